@@ -1,0 +1,28 @@
+# Sourced by ./run and ./test: installs missing packages, then builds a preset.
+
+# Installs what packages.txt lists and this machine lacks; waits for another installer's lock.
+install_packages() {
+  local wanted missing=() sudo=()
+  mapfile -t wanted < <(grep -v '^#' packages.txt)
+  local have
+  have=$(dpkg-query -W -f '${Package} ${db:Status-Status}\n' "${wanted[@]}" 2>/dev/null | sed -n 's/ installed$//p')
+  for package in "${wanted[@]}"; do
+    grep -qxF "$package" <<<"$have" || missing+=("$package")
+  done
+  [ ${#missing[@]} -eq 0 ] && return 0
+  [ "$(id -u)" -eq 0 ] || sudo=(sudo)
+  echo "Installing: ${missing[*]}"
+  "${sudo[@]}" apt-get -o DPkg::Lock::Timeout=600 -qq update >/dev/null || echo 'The package lists could not be refreshed; going on with the old ones.' >&2
+  "${sudo[@]}" env DEBIAN_FRONTEND=noninteractive apt-get -o DPkg::Lock::Timeout=600 -qq install -y \
+    --no-install-recommends "${missing[@]}" >/dev/null
+}
+
+# build PRESET [TARGET ...]: prints nothing but errors; KX_JOBS limits the parallel jobs.
+build() {
+  local preset=$1 log
+  shift
+  mkdir -p "build/$preset"
+  log=build/$preset/build.log
+  [ -f "build/$preset/build.ninja" ] || cmake --preset "$preset" >"$log" 2>&1 || { cat "$log" >&2; return 1; }
+  ninja -C "build/$preset" -j "${KX_JOBS:-$(nproc)}" "$@" >"$log" 2>&1 || { grep -v '^\[' "$log" | head -n 100 >&2; return 1; }
+}
