@@ -1,0 +1,31 @@
+// Runtime errors. Raising one makes an exception object that the interpreter dispatches after the instruction.
+// Both answer 1 when the script goes on with the exception pending and 0 when the run is ending.
+#pragma once
+#include <cstdint>
+#include <string>
+
+#include "platform/text/text.h"
+
+namespace kx {
+
+struct ObThis;
+
+int32_t rt_error(ObThis*, uint32_t message_id);
+
+// One error on its way between the raiser, the host and other sessions.
+struct ErrorStruct {
+  ObThis* session = nullptr;
+  std::u16string text;
+  int16_t number = 0;
+  uint16_t line = 0;
+  std::u16string group_name, class_name, routine_name;
+};
+int32_t rt_error_using_struct(ObThis*, const ErrorStruct&, std::u16string_view class_name = {});
+
+// Message ids are 20500 plus the error number, 24999 plus it from 25000 on.
+enum ErrorNumber : uint32_t {
+  err_divide_by_zero = 20501, err_null_object = 20502, err_array_boundary = 20503, err_external_library = 20514,
+  err_external_call = 20515, err_bad_routine = 20521, err_overflow = 20525, err_no_memory = 20608
+};
+
+}  // namespace kx

@@ -1,0 +1,209 @@
+// What a library entry holds, in memory: a group with its classes, routines, prototypes and constants.
+// Stored forms are read and written by runtime/classes only; nothing else depends on sizes or distances here.
+// A group is complete before it is published to other sessions and never written afterwards: whatever a session
+// marks or resolves, it keeps in its own GroupSlot.
+#pragma once
+#include <cstdint>
+#include <memory>
+#include <string>
+#include <string_view>
+#include <unordered_map>
+#include <vector>
+
+#include "runtime/h/value.h"
+
+namespace kx {
+
+// A class by number: group id in the low half, class id in the high half.
+using OB_CLASS_HNDL = uint32_t;
+constexpr uint16_t no_class = 0xC000;
+constexpr OB_CLASS_HNDL class_handle(uint16_t group, uint16_t id) { return group | uint32_t(id) << 16; }
+constexpr uint16_t handle_group(OB_CLASS_HNDL h) { return uint16_t(h); }
+constexpr uint16_t handle_class(OB_CLASS_HNDL h) { return uint16_t(h >> 16); }
+
+// What the two top bits of a class id say.
+enum class ClassKind : uint8_t { simple, system, group, none };
+constexpr ClassKind class_kind(uint16_t id) { return ClassKind(id >> 14); }
+
+// Constant data by 32-bit offset, never by address. Bit 31 of an offset chooses the pool: set the group's, clear the
+// running routine's; offset() takes it off.
+constexpr uint32_t pool_of_group = 0x80000000;
+constexpr uint32_t no_offset = 0xFFFF;
+
+enum PoolKind : uint16_t {
+  pool_text = 0, pool_u16 = 1, pool_u32 = 2, pool_double = 4, pool_decimal = 5, pool_datetime = 6, pool_parameters = 7,
+  pool_bounds = 8, pool_cursor = 9, pool_field_ref = 12, pool_call_ref = 13, pool_node = 15, pool_class_ref = 18,
+  pool_array = 19, pool_cross_group = 21, pool_u16_list = 22, pool_longlong = 23, pool_kind_count = 24
+};
+
+struct ConstPool {
+  struct Mapping {
+    uint32_t offset;
+    uint16_t kind, count;
+  };
+  std::vector<uint8_t> data;
+  std::vector<Mapping> mappings;
+  uint32_t increment = 0;
+  bool share_texts = false;                                  // only pools made here find an equal text again
+  std::unordered_map<std::u16string, uint32_t> texts;        // filled while share_texts
+
+  static constexpr uint32_t offset(uint32_t reference) { return reference & ~pool_of_group; }
+  std::u16string_view text(uint32_t reference) const;        // empty for an offset outside the pool
+  const uint8_t* at(uint32_t reference, size_t size) const;  // null unless size bytes lie there
+};
+
+struct GlobalSymbol {
+  enum Kind : uint8_t { variable, type, function };
+  uint32_t name = 0;
+  uint16_t group = no_group, a = 0, b = 0, flags = 0;
+};
+
+// One entry of any table with names: types, fields, variables, routine names.
+struct LookupEntry {
+  uint16_t a = 0, b = 0;
+  uint32_t extra = 0xFFFF;
+  uint32_t name = 0;
+  OBDATA node;                       // flags bit 8: in use; bits 6-7: reference kind
+  bool in_use() const { return node.flags & flag_in_use; }
+  int reference_kind() const { return (node.flags & mode_mask) >> 6; }
+};
+
+// Indexes are stable: a deleted entry only goes out of use, and several may share a name.
+struct SymbolTable {
+  uint16_t increment = 16, pool_increment = 50, buckets = 8;  // stored, without meaning here
+  ConstPool names;
+  std::vector<LookupEntry> entries;
+  std::unordered_multimap<std::u16string, uint16_t> index;    // by folded name; complete before the group is shared
+  bool indexed = false;
+
+  std::u16string_view name(uint16_t i) const { return names.text(entries[i].name); }
+};
+
+struct OB_PCODE_BLK {
+  struct Line {
+    uint16_t line, pc;
+  };
+  uint16_t depth = 0;                // declared; the verifier works out its own
+  std::vector<uint16_t> code;
+  std::vector<Line> lines;           // sorted by pc
+};
+
+struct DecodedRoutine;               // runtime/engine
+
+struct Routine {
+  uint16_t kind = 0;                 // 1 a script, 0 a free slot
+  uint16_t prototype = 0;
+  OB_PCODE_BLK code;
+  SymbolTable locals;                // parameters first
+  ConstPool constants;
+  std::string source;                // for the development environment
+};
+
+struct Parameter {
+  enum Mode : uint8_t { by_value, by_reference, open_list, readonly };
+  uint32_t name = no_offset, bounds = no_offset;
+  uint16_t type = 0;
+  uint8_t bits = 0;                  // bit 0 array, bits 1-2 mode
+  bool is_array() const { return bits & 1; }
+  Mode mode() const { return Mode(bits >> 1 & 3); }
+};
+
+struct OB_PROTOTYPE {
+  enum Kind : uint8_t { script, script1, external, system_function, procedure, native, extension };
+  uint32_t name = 0, signature = no_offset, parameters = no_offset, alias = no_offset, library = no_offset;
+  uint16_t slot = 0xFFFF, module = 0xFFFF, routine = 0xFFFF, system_id = 0, return_type = 0;
+  uint16_t bits = 0;                 // parameter count, event, kind, access, mark
+  uint16_t event_id = 0;
+  uint8_t state = 0;                 // bit 0 obsolete, 1 local, 3 external
+  uint8_t exception_count = 0;
+  uint32_t exceptions = no_offset;
+
+  int parameter_count() const { return bits & 0xFF; }
+  bool is_event() const { return bits & 0x100; }
+  Kind kind() const { return Kind(bits >> 9 & 7); }
+  int access() const { return bits >> 12 & 3; }
+};
+
+struct OB_TYPE_DESCRIPT {
+  enum Kind : uint8_t { a_class, an_enum, init_source, indirect, var_block, inherited };
+  uint16_t flags = 0;                // bit 0 in use, 1-3 kind, 7 has source, 8 autoinstantiate
+  uint16_t id = no_class;
+  uint16_t inherited_class = 0;      // enum: number of values
+  uint16_t container_class = 0;
+  bool in_use() const { return flags & 1; }
+  Kind kind() const { return Kind(flags >> 1 & 7); }
+  bool autoinstantiate() const { return flags & 0x100; }
+};
+
+struct OB_CLASS_HEADER {
+  uint16_t ancestor = no_class, enclosing = no_class;
+  uint16_t prototypes = 0, functions = 0, events = 0, local_events = 0;
+  uint16_t current_routine = 0, last_function = 0xFFFF;
+  uint16_t slots = 0, function_slots = 0, event_slots = 0;
+  uint16_t event_map_entries = 0, compiled_records = 0, indirect_attributes = 0, image_values = 0, first_user_field = 0;
+};
+
+// Who implements a slot. Unused: all 0xFFFF.
+struct VtableSlot {
+  uint16_t routine = 0xFFFF, prototype = 0xFFFF, group = 0xFFFF, type = 0xFFFF;
+};
+struct EventMapEntry {
+  uint16_t event_id, slot;
+};
+struct CompiledSlot {
+  uint16_t slot, prototype, type;
+};
+struct IndirectAttribute {
+  uint32_t name, reserved;
+  uint16_t arguments, kind;
+  uint32_t unused;
+};
+struct EnumValue {
+  uint32_t name;
+  uint16_t value;
+};
+
+class OB_RUNTIME_CLASS;              // runtime/h/object.h
+
+struct OB_CLASS_ENTRY {
+  std::string source;
+  OB_TYPE_DESCRIPT descriptor;
+  OB_CLASS_HEADER header;            // classes only
+  SymbolTable fields;
+  std::vector<OB_PROTOTYPE> prototypes;
+  SymbolTable modules;               // routine names; an entry's value is its prototype
+  std::vector<Routine> routines;
+  std::vector<VtableSlot> vtable;
+  std::vector<EventMapEntry> event_map;          // ascending event id
+  std::vector<CompiledSlot> compiled;            // stored; the vtable is rebuilt from it
+  std::vector<IndirectAttribute> indirect_attributes;
+  std::vector<OBDATA> image;                     // first value of every field, inherited ones first
+  std::vector<EnumValue> values;                 // enumerations only, sorted by name
+  std::unique_ptr<OB_RUNTIME_CLASS> runtime;
+};
+
+struct OB_TYPEDEF {
+  SymbolTable types;                 // the directory; a class id's low 14 bits index it
+  SymbolTable enum_values;
+  ConstPool names, arguments;
+  std::vector<std::unique_ptr<OB_CLASS_ENTRY>> classes;
+};
+
+struct OB_GROUP_DATA {
+  uint32_t name = 0, edit_time = 0, compile_time = 0;
+  uint16_t flags = 0, reserved = 0;
+  uint16_t id = no_group;
+  uint32_t version = 0x300EE;
+  uint16_t object_type = 0;
+  bool modified = false, shared_data_present = false;
+  std::u16string entry_name;         // with extension
+  SymbolTable shared;                // the template that each session copies
+  ConstPool constants;
+  OB_TYPEDEF types;
+  std::vector<GlobalSymbol> globals;
+
+  std::u16string_view group_name() const { return constants.text(name); }
+  int kind() const { return flags >> 2 & 7; }
+};
+
+}  // namespace kx

@@ -1,0 +1,5 @@
+#include "runtime/h/hooks.h"
+
+namespace kx {
+Hooks hooks;
+}

@@ -1,0 +1,49 @@
+// How built-in functions written in C++ are called: native(session, argument count), arguments read in order, one
+// result set. Answers 1 when it has done its work, also after raising an error; 0 makes the call fail.
+#pragma once
+#include <string>
+
+#include "runtime/h/value.h"
+
+namespace kx {
+
+using NativeFunction = int32_t (*)(ObThis*, uint32_t count);
+
+// The arguments of the running native: slots of the value stack, or nodes that its caller made.
+struct ArgumentList {
+  OBDATA* nodes = nullptr;
+  uint32_t stride = sizeof(OBDATA);  // 32 when they are slots
+  uint32_t count = 0;
+  uint32_t next = 0;                 // arg_index
+};
+
+// Every getter moves on to the next argument, says whether it was null, and gives null when there is none left.
+// Converting getters free what they read; a node, text or blob that is handed over belongs to the native.
+OBDATA* ot_get_next_evaled_arg(ObThis*);                     // a character arrives as a string
+OBDATA* ot_get_next_evaled_arg_no_convert(ObThis*);
+OBDATA* ot_get_next_lvalue_arg(ObThis*);
+int16_t ot_get_intarg(ObThis*, bool& null);
+uint16_t ot_get_uintarg(ObThis*, bool& null);
+int32_t ot_get_longarg(ObThis*, bool& null);
+uint32_t ot_get_ulongarg(ObThis*, bool& null);
+float ot_get_floatarg(ObThis*, bool& null);
+double ot_get_doublearg(ObThis*, bool& null);
+int64_t ot_get_longlongarg(ObThis*, bool& null);
+Decimal ot_get_decarg(ObThis*, bool& null);
+bool ot_get_boolarg(ObThis*, bool& null);
+OB_OBJECT_BASE* ot_get_obinstarg(ObThis*, bool& null);
+OB_OBJECT_BASE* ot_get_curr_obinst_expr(ObThis*);            // the object whose function this is
+std::u16string ot_get_stringarg(ObThis*, bool& null);        // a copy; the argument is freed
+DateTime ot_get_datearg(ObThis*, bool& null);
+
+void ot_set_return_val(ObThis*, const OBDATA& value);        // takes the payload over
+void ot_set_return_string(ObThis*, std::u16string_view text);
+void ot_set_return_dec(ObThis*, const Decimal& value);
+void ot_set_return_date(ObThis*, const DateTime& value, uint16_t type);
+void ot_set_null_return_val(ObThis*, uint16_t type);
+void ot_no_return_val(ObThis*);
+
+// The address of a native by the library and alias of its declaration; null when there is none (yet).
+NativeFunction find_native(std::u16string_view library, std::u16string_view alias);
+
+}  // namespace kx

@@ -1,0 +1,157 @@
+// Run-time instances and their classes. Everything a script can hold as an object derives from OB_OBJECT_BASE;
+// the ones that live in this session (OB_OBJECT_LOCAL) are single blocks, header and fields, from the slabs of their
+// class, so that creating and dropping one takes a few dozen instructions.
+#pragma once
+#include <atomic>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "runtime/h/group.h"
+
+namespace kx {
+
+struct SessionClass;
+struct DecodedRoutine;
+
+// Result codes of calls; an event that can't be called gives the same number positive: event_form().
+enum CallResult : int32_t {
+  call_done = 0,
+  call_not_implemented = int32_t(0x80040C40),
+  call_no_routine = int32_t(0x80040C41),
+  call_system_definition = int32_t(0x80040C42),
+  call_wrong_count = int32_t(0x80040C43),
+  call_not_accessible = int32_t(0x80040C46),
+  call_bad_reference = int32_t(0x80040C47),
+  call_ambiguous = int32_t(0x80040C48),
+  call_no_slot = int32_t(0x80040C4A),
+  call_failed = int32_t(0x80004005),
+  call_stopped = int32_t(0x80040C61),
+  call_was_stopping = int32_t(0x80040C62),
+  call_no_script = 0x40C51
+};
+constexpr int32_t event_form(int32_t code) { return (code + 0x10) & 0x7FFFFFFF; }
+
+// A place that holds an object: a field, item, global or package, registered so that destroying the object clears it.
+// Locals and frames only count. `inside` says that the place lies in another script value, which the collector
+// reaches through its container; places outside are roots.
+struct Holder {
+  OBDATA* place;
+  bool counted, inside;
+};
+
+class OB_OBJECT_BASE {
+ public:
+  explicit OB_OBJECT_BASE(ObThis* session) : session(session) {}
+  virtual ~OB_OBJECT_BASE() = default;
+  OB_OBJECT_BASE(const OB_OBJECT_BASE&) = delete;
+  OB_OBJECT_BASE& operator=(const OB_OBJECT_BASE&) = delete;
+
+  // Runs the destructor event, clears every place that holds the object, and frees it.
+  virtual int32_t destroy(bool even_on_failure) = 0;
+  virtual OB_RUNTIME_CLASS* getClassInfo() const { return nullptr; }
+  virtual std::u16string_view getClassName() const { return {}; }
+  virtual OB_OBJECT_BASE* getParent() const { return nullptr; }
+  virtual uint32_t getNumFields() const { return 0; }
+  virtual uint32_t getFirstUserField() const { return 0; }
+  virtual int32_t getField(uint32_t field, OBDATA& value) = 0;             // the node as it stands
+  virtual int32_t setField(uint32_t field, const OBDATA& value) = 0;       // takes the value over
+  virtual OBDATA* getFieldRef(uint32_t field) { (void)field; return nullptr; }
+  virtual int32_t invokeStatic(OB_RUNTIME_CLASS* type, uint16_t slot, uint32_t count, OBDATA* arguments,
+                               OBDATA& result) = 0;
+  virtual int32_t invokeDynamic(OB_RUNTIME_CLASS* type, bool event, std::u16string_view name, uint32_t count,
+                                OBDATA* arguments, OBDATA& result) = 0;
+  virtual int32_t invokeStaticAsync(OB_RUNTIME_CLASS* type, uint16_t slot, uint32_t count, OBDATA* arguments) = 0;
+  virtual int32_t invokeDynamicAsync(OB_RUNTIME_CLASS* type, bool event, std::u16string_view name, uint32_t count,
+                                     OBDATA* arguments) = 0;
+  virtual bool isNonLocal() const { return true; }
+  virtual void markUsed() { used = true; }
+  virtual OB_OBJECT_BASE* copy() { return nullptr; }
+
+  int32_t addHolder(OBDATA* place, bool counted, bool inside);
+  int32_t removeHolder(OBDATA* place);                       // clears the place if it still holds this object
+  int32_t updateHolder(OBDATA* from, OBDATA* to);
+  void releaseHolders();
+  void moveHolders(OB_OBJECT_BASE* target);
+
+  ObThis* session;
+  SessionClass* type = nullptr;      // null for objects that live elsewhere
+  int32_t holder_count = 0;          // all: listed places, locals and frames
+  int32_t counted_holders = 0;       // those that keep it alive
+  bool used = false;                 // the collector's mark
+  bool stacked = false;              // a temporary slot may hold it, so look there before it dies
+  bool live = true;
+  bool no_destructor = false;        // its constructor left an exception
+  uint32_t underlying = 0;           // handle of a native object attached to it
+  std::unique_ptr<std::vector<Holder>> holders;
+};
+
+// An instance of a script class in this session. The fields follow the header.
+class OB_OBJECT_LOCAL final : public OB_OBJECT_BASE {
+ public:
+  using OB_OBJECT_BASE::OB_OBJECT_BASE;
+  OBDATA* fields() { return reinterpret_cast<OBDATA*>(this + 1); }
+  const OBDATA* fields() const { return reinterpret_cast<const OBDATA*>(this + 1); }
+
+  int32_t destroy(bool even_on_failure) override;
+  OB_RUNTIME_CLASS* getClassInfo() const override;
+  std::u16string_view getClassName() const override;
+  OB_OBJECT_BASE* getParent() const override { return parent.object; }
+  uint32_t getNumFields() const override;
+  uint32_t getFirstUserField() const override;
+  int32_t getField(uint32_t field, OBDATA& value) override;
+  int32_t setField(uint32_t field, const OBDATA& value) override;
+  OBDATA* getFieldRef(uint32_t field) override;
+  int32_t invokeStatic(OB_RUNTIME_CLASS*, uint16_t, uint32_t, OBDATA*, OBDATA&) override;
+  int32_t invokeDynamic(OB_RUNTIME_CLASS*, bool, std::u16string_view, uint32_t, OBDATA*, OBDATA&) override;
+  int32_t invokeStaticAsync(OB_RUNTIME_CLASS*, uint16_t, uint32_t, OBDATA*) override;
+  int32_t invokeDynamicAsync(OB_RUNTIME_CLASS*, bool, std::u16string_view, uint32_t, OBDATA*) override;
+  bool isNonLocal() const override { return false; }
+  void markUsed() override;
+  OB_OBJECT_BASE* copy() override;
+
+  OBDATA parent;                     // registered as a holder that doesn't count
+};
+
+// What a call needs, one row for each slot of a class. Sessions share the rows: `sig` is written last (release) and
+// read first (acquire), and is 0, which matches no call, for whatever takes the slow path.
+struct CallTarget {
+  const void* code = nullptr;        // first decoded instruction
+  DecodedRoutine* routine = nullptr;
+  uint32_t bytes = 0;                // stack room of a frame
+  std::atomic<uint16_t> sig{0};
+  uint16_t parameters = 0;
+};
+
+// A class as calls see it; it belongs to its group and is shared with it.
+class OB_RUNTIME_CLASS {
+ public:
+  OB_GROUP_DATA* group = nullptr;
+  OB_CLASS_ENTRY* entry = nullptr;
+  uint16_t id = no_class;
+  uint16_t depth = 0;
+  OB_RUNTIME_CLASS* parent = nullptr;
+  std::u16string name;
+  std::vector<CallTarget> targets;   // by slot
+  const OBDATA* image() const { return entry->image.data(); }
+  uint32_t field_count() const { return uint32_t(entry->image.size()); }
+
+  OB_CLASS_HNDL handle() const { return class_handle(group->id, id); }
+};
+
+// A class within one session: its instances and their memory.
+struct SessionClass {
+  OB_RUNTIME_CLASS* shared = nullptr;
+  CallTarget* targets = nullptr;
+  uint32_t slots = 0, fields = 0;
+  uint32_t instance_size = 0;
+  // No constructor or destructor script, no menu rule, no field that owns a payload: creation copies the image and
+  // release puts the block on the free list.
+  bool light = false;
+  OB_OBJECT_LOCAL* free_list = nullptr;
+  std::vector<std::unique_ptr<std::byte[]>> slabs;
+  uint32_t slab_used = 0;
+  uint32_t live = 0;
+};
+
+}  // namespace kx

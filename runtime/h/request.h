@@ -1,0 +1,38 @@
+// Work for a session that arrives from other sessions, threads, or its own scripts as posted calls.
+#pragma once
+#include <array>
+#include <atomic>
+#include <cstdint>
+#include <memory>
+
+namespace kx {
+
+struct ObThis;
+using RequestId = std::array<uint8_t, 16>;
+
+// Added from any thread, run by the session's own. Whoever queues a request shares it with the queue.
+class ObRequest {
+ public:
+  virtual ~ObRequest() = default;
+  virtual int32_t execute(ObThis*) = 0;
+  virtual int32_t abort(ObThis*) { return 0; }        // a fault ended execute: undo what the request owns
+  virtual void cancel(ObThis*) {}                     // the queue was cleared instead of running it
+  virtual bool isSync() const { return false; }       // its sender waits for the end
+  virtual bool isLocal() const { return false; }      // posted within this process
+  virtual bool isReply() const { return false; }
+  virtual void markReferences(ObThis*) {}             // objects it holds, for the collector
+
+  RequestId id{};                                     // of the queue that waits for the reply
+  uint32_t sequence = next_sequence();
+
+ private:
+  static uint32_t next_sequence() {
+    static std::atomic<uint32_t> last{0};
+    return ++last;
+  }
+};
+using RequestPtr = std::shared_ptr<ObRequest>;
+
+int32_t ob_add_request(ObThis*, RequestPtr);
+
+}  // namespace kx

@@ -1,0 +1,123 @@
+// ObThis: one running session. One thread owns it; others only queue requests. Each folder owns a part of it.
+//
+// Some things go by several names in older code and in people's heads. Here they are called:
+//   halt_flag         stop flag, closing flag               skip_close_event   halt-in-progress
+//   image_rebuild     load-check word, binding check        running            collection switch, run-state flag
+//   restrictions      secure-mode word                      reentry_marks      level stack
+//   outside_call      no-debugger-stop flag                 held_instance      kept-object slot
+//   call_level        routine nesting level                 a group's id       group index
+//   last_exception    caught exception
+#pragma once
+#include <atomic>
+#include <memory>
+#include <mutex>
+#include <string>
+#include <thread>
+#include <vector>
+
+#include "runtime/h/group.h"
+#include "runtime/h/native.h"
+#include "runtime/h/object.h"
+
+namespace kx {
+
+class GroupLoader;          // runtime/objmgr
+struct LibraryList;         // runtime/objmgr
+struct AppInfo;             // runtime/windows
+class ObRequestQueue;       // runtime/objmgr
+class Pool;                 // platform/memory
+struct DebuggerState;       // runtime/engine
+struct TraceState;          // runtime/trace
+struct SqlState;            // runtime/sql
+struct SessionLinks;        // runtime/objmgr: shared objects, connections, timers
+
+enum class SessionMode : uint8_t {
+  development_run = 0, building = 1, deployed = 2, extension_import = 3, debugging = 4, idle = 5, appl_report = 6,
+  compile_planning = 7, object_report = 8, no_scripts = 9
+};
+
+// A session's own record of a group: values, instances and marks that other sessions don't see.
+struct GroupSlot {
+  enum Lock : uint8_t { locked = 0, pinned = 1, unlocked = 2, write_locked = 3 };
+  std::u16string name;                                   // entry name; survives unloading
+  OB_GROUP_DATA* data = nullptr;                         // complete, or null
+  void* info = nullptr;                                  // the loader's record, of which the slot holds a reference
+  Lock lock = unlocked;
+  uint32_t lock_count = 0;
+  bool linked = false, used = false;
+  std::vector<LookupEntry> shared;                       // this session's shared variables, addresses stable
+  std::vector<GlobalSymbol> globals;                     // with this session's resolved references
+  std::vector<std::unique_ptr<SessionClass>> classes;    // by class-table slot, made on first use
+};
+
+struct Frame;               // runtime/engine
+
+// What the interpreter touches on every call comes first.
+struct EngineState {
+  std::atomic<uint32_t> attention{0};                    // why a run must look up: stop, debugger, trace
+  std::atomic<std::byte*> limit{nullptr};                // end of the value stack; 0 makes calls take the slow path
+  std::byte* real_limit = nullptr;
+  OT_EXPR_STACK_SLOT* expr_stack = nullptr;
+  OT_EXPR_STACK_SLOT* expr_stack_top = nullptr;          // exact whenever anything outside the loop runs
+  Frame* frames = nullptr;
+  Frame* frame = nullptr;                                // the running one
+  OB_OBJECT_BASE* pending_exception = nullptr;
+  OB_OBJECT_BASE* last_exception = nullptr;
+  uint32_t call_level = 0;
+  std::vector<uint32_t> reentry_marks;
+  bool halt_flag = false, halting = false, skip_close_event = false, outside_call = false;
+  bool in_error_event = false, error_quiet = false;
+};
+
+struct CallState {
+  ArgumentList arguments;                                // of the running native
+  OB_OBJECT_BASE* curr_rtinst = nullptr;                 // the object whose native runs; scripts: ob_current_instance()
+  OT_EXPR_STACK_SLOT result;                             // what the running native answers
+  bool return_set = false;
+};
+
+struct ObThis {
+  EngineState engine;
+  CallState call;
+  SessionMode mode = SessionMode::idle;
+  bool mode4_memo = false, running = false, image_rebuild = true, native_mode = false;
+
+  std::unique_ptr<Pool> pool;                            // payloads of this session
+  std::vector<GroupSlot> group_table;                    // by group id
+  OB_GROUP_DATA* typedef_group = nullptr;                // the built-in classes
+  uint16_t typedef_group_id = 0;
+  OB_GROUP_DATA* current_group = nullptr;                // whose classes are being resolved
+  std::shared_ptr<GroupLoader> group_loader;
+  std::unique_ptr<LibraryList> liblist;
+  uint32_t last_error = 0;                               // status of the last lookup or load
+
+  OB_CLASS_HNDL appl_class = class_handle(0, no_class);
+  OBDATA appl_object;
+  std::unique_ptr<AppInfo> app_info;
+  std::u16string module_path, system_library;
+
+  std::unique_ptr<ObRequestQueue> request_queue;
+  std::recursive_mutex critical_section;                 // of the root session; see ob_enter_critical_section
+  ObThis* parent = nullptr;
+  std::atomic<std::thread::id> owner_thread{};
+  std::atomic<bool> on_own_thread{false};
+  std::unique_ptr<SessionLinks> links;
+
+  uint32_t restrictions = 0;
+  uint32_t error_status = 0;
+  bool server_component = false;
+  int32_t (*host_error_callback)(ObThis*, const struct ErrorStruct*, int32_t& show, int32_t& action) = nullptr;
+
+  std::unique_ptr<DebuggerState> debugger;
+  std::unique_ptr<TraceState> trace;
+  std::unique_ptr<SqlState> sql;
+
+  ObThis();
+  ~ObThis();
+  ObThis(const ObThis&) = delete;
+  ObThis& operator=(const ObThis&) = delete;
+};
+
+ObThis* rt_get_current_this();                           // of the calling thread
+
+}  // namespace kx

@@ -1,0 +1,173 @@
+// The value node: every typed value that the machine moves travels in one.
+#pragma once
+#include <bit>
+#include <cstddef>
+#include <cstdint>
+
+namespace kx {
+
+struct ObThis;
+struct Decimal;       // platform/number/number.h
+struct DateTime;      // platform/date/date.h: the 12-byte record
+struct ScriptArray;   // runtime/h/array.h
+struct RefPackage;
+class OB_OBJECT_BASE;
+
+// Type codes below 0x4000; from there on a type is a class id (see group.h).
+enum TypeCode : uint16_t {
+  type_void = 0, type_integer = 1, type_long = 2, type_real = 3, type_double = 4, type_decimal = 5, type_string = 6,
+  type_boolean = 7, type_any = 8, type_uint = 9, type_ulong = 10, type_blob = 11, type_date = 12, type_time = 13,
+  type_datetime = 14, type_cursor = 15, type_dbproc = 16, type_basictype = 17, type_character = 18,
+  type_objhandle = 19, type_longlong = 20, type_code_count = 21
+};
+
+// Flag word of a node.
+constexpr uint16_t flag_null = 0x0001;
+constexpr uint16_t flag_enumerated = 0x0002;        // class code: an enumerated value
+constexpr uint16_t flag_autoinstantiate = 0x0004;   // class code: the node makes and owns its object
+constexpr uint16_t places_mask = 0x003E;            // decimal: places, 31 = not fixed; blob: 1 = fixed length
+constexpr uint16_t places_shift = 1;
+constexpr uint16_t mode_mask = 0x00C0;              // how an argument is passed
+constexpr uint16_t mode_reference = 0x0080;         // the value is a RefPackage
+constexpr uint16_t mode_readonly = 0x00C0;          // the value is the caller's
+constexpr uint16_t flag_in_use = 0x0100;            // entries of symbol tables
+constexpr uint16_t style_mask = 0x1C00;
+constexpr uint16_t style_shift = 10;
+constexpr uint16_t flag_array = 0x2000;
+
+// Storage styles. In memory double and longlong lie in the value word whatever the style says.
+enum StorageStyle : uint16_t {
+  style_none = 0, style_word = 1, style_real = 2, style_heap = 3, style_constant = 4, style_none5 = 5,
+  style_obsolete = 6, style_long = 7
+};
+
+// Who frees what a node points to.
+enum Mark : uint16_t {
+  mark_owned = 0,      // this node
+  mark_place = 1,      // nobody: the value word is the address of a place to assign to
+  mark_borrowed = 2    // nobody here: it belongs to a variable or a constant pool; storing it copies
+};
+
+constexpr uint16_t no_group = 0xFFFF;
+
+// A string is NUL-terminated UTF-16 and a blob is {u32 length, bytes, one zero byte}. Both lie in payload blocks
+// (platform/memory/memory.h) whose exact size is known, constants too, so their length costs nothing to ask.
+struct OBDATA {
+  union {
+    int64_t i = 0;
+    uint64_t u;
+    double d;
+    void* p;
+    char16_t* text;
+    uint8_t* blob;
+    Decimal* dec;
+    DateTime* date;
+    ScriptArray* array;
+    OB_OBJECT_BASE* object;
+    OBDATA* place;
+    RefPackage* ref;
+  };
+  uint16_t flags = 0;
+  uint16_t type = 0;
+  uint16_t group = no_group;   // where a class id from 0x8000 is to be read
+  uint16_t mark = mark_owned;
+
+  bool is_null() const { return flags & flag_null; }
+  bool is_array() const { return flags & flag_array; }
+  bool is_reference() const { return (flags & mode_mask) == mode_reference; }
+  bool is_class() const { return type >= 0x4000; }
+  bool is_enumerated() const { return is_class() && (flags & flag_enumerated); }
+  // An object variable, empty or not.
+  bool is_object() const { return is_class() && !(flags & (flag_enumerated | flag_array)) && !is_reference(); }
+  StorageStyle style() const { return StorageStyle((flags & style_mask) >> style_shift); }
+  int places() const { return (flags & places_mask) >> places_shift; }
+  float real() const { return std::bit_cast<float>(uint32_t(u)); }
+};
+static_assert(sizeof(OBDATA) == 16 && offsetof(OBDATA, flags) == 8);
+
+// A slot of the value stack, and a local variable: room for a decimal behind the node, which then points at it.
+struct OT_EXPR_STACK_SLOT {
+  OBDATA node;
+  alignas(8) uint8_t payload[16];
+};
+static_assert(sizeof(OT_EXPR_STACK_SLOT) == 32);
+
+// The flag words that computed values carry.
+constexpr uint16_t flags_word = 0x0500, flags_real = 0x0900, flags_heap = 0x0D00, flags_long = 0x1D00;
+constexpr uint16_t flags_array = 0x2D00, flags_enumerated = 0x0502;
+
+constexpr uint16_t flags_of_type(uint16_t type) {
+  switch (type) {
+    case type_integer: case type_boolean: case type_uint: case type_character: return flags_word;
+    case type_long: case type_ulong: case type_objhandle: case type_any: return flags_long;
+    case type_real: return flags_real;
+    default: return flags_heap;
+  }
+}
+
+// Nodes are made here and nowhere else. Narrow values are zero-extended, so words compare at full width.
+constexpr OBDATA make_node(uint64_t word, uint16_t flags, uint16_t type, uint16_t group = no_group,
+                           uint16_t mark = mark_owned) {
+  OBDATA n;
+  n.u = word;
+  n.flags = flags;
+  n.type = type;
+  n.group = group;
+  n.mark = mark;
+  return n;
+}
+constexpr OBDATA node_integer(int16_t v) { return make_node(uint16_t(v), flags_word, type_integer); }
+constexpr OBDATA node_uint(uint16_t v) { return make_node(v, flags_word, type_uint); }
+constexpr OBDATA node_boolean(bool v) { return make_node(v, flags_word, type_boolean); }
+constexpr OBDATA node_character(char16_t v) { return make_node(v, flags_word, type_character); }
+constexpr OBDATA node_long(int32_t v) { return make_node(uint32_t(v), flags_long, type_long); }
+constexpr OBDATA node_ulong(uint32_t v) { return make_node(v, flags_long, type_ulong); }
+constexpr OBDATA node_objhandle(uint32_t v) { return make_node(v, flags_long, type_objhandle); }
+constexpr OBDATA node_longlong(int64_t v) { return make_node(uint64_t(v), flags_heap, type_longlong); }
+constexpr OBDATA node_real(float v) { return make_node(std::bit_cast<uint32_t>(v), flags_real, type_real); }
+constexpr OBDATA node_double(double v) { return make_node(std::bit_cast<uint64_t>(v), flags_heap, type_double); }
+constexpr OBDATA node_null(uint16_t type, uint16_t group = no_group) {
+  return make_node(0, flags_of_type(type) | flag_null, type, group);
+}
+constexpr OBDATA node_enumerated(uint16_t value, uint16_t type, uint16_t group) {
+  return make_node(value, flags_enumerated, type, group);
+}
+
+// These take over the payload, or the array with its items; a null pointer makes a null value.
+inline OBDATA node_pointer(void* payload, uint16_t type, uint16_t mark = mark_owned) {
+  return make_node(reinterpret_cast<uintptr_t>(payload), payload ? flags_heap : flags_heap | flag_null, type, no_group,
+                   mark);
+}
+inline OBDATA node_string(char16_t* text, uint16_t mark = mark_owned) { return node_pointer(text, type_string, mark); }
+inline OBDATA node_blob(uint8_t* blob, uint16_t mark = mark_owned) { return node_pointer(blob, type_blob, mark); }
+inline OBDATA node_decimal(Decimal* dec, uint16_t mark = mark_owned) { return node_pointer(dec, type_decimal, mark); }
+inline OBDATA node_date(DateTime* date, uint16_t type, uint16_t mark = mark_owned) {
+  return node_pointer(date, type, mark);
+}
+inline OBDATA node_array(ScriptArray* array, uint16_t item_type, uint16_t group = no_group) {
+  return make_node(reinterpret_cast<uintptr_t>(array), array ? flags_array : flags_array | flag_null, item_type, group);
+}
+// An object reference as a value; it holds nothing until it is assigned to a place.
+inline OBDATA node_object(OB_OBJECT_BASE* object, uint16_t type, uint16_t group) {
+  return make_node(reinterpret_cast<uintptr_t>(object), object ? flags_heap : flags_heap | flag_null, type, group);
+}
+inline OBDATA node_reference(RefPackage* ref, uint16_t flags, uint16_t type, uint16_t group) {
+  return make_node(reinterpret_cast<uintptr_t>(ref), uint16_t((flags & ~mode_mask) | mode_reference), type, group);
+}
+
+// A place passed by reference: a node, a field, or an item of an array field of an object. An item of a plain array
+// is {the array's own place, index} and looked up at each use, since arrays can shrink meanwhile.
+struct RefPackage {
+  enum Kind : uint8_t { a_node, a_field, a_field_item, an_item };
+  Kind kind = a_node;
+  uint16_t group = no_group;
+  uint16_t type = 0;
+  uint16_t flags = 0;
+  OBDATA target;                  // a_node, an_item: .place; else the object, of which the package is a holder
+  uint32_t field = 0;
+  uint32_t item = 0;              // from 0
+  // Tells a live control that the field has changed; null when nobody wants to know.
+  int32_t (*notify)(ObThis*, OB_OBJECT_BASE*, uint32_t field, uint32_t item) = nullptr;
+};
+
+}  // namespace kx
