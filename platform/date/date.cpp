@@ -1,0 +1,150 @@
+// The calendar: days are counted from 1970-01-01 in the Gregorian calendar, also before it began.
+#include "platform/date/date.h"
+
+#include <algorithm>
+#include <chrono>
+#include <cmath>
+#include <ctime>
+
+namespace kx {
+namespace {
+
+constexpr int first_day_number = -40587;         // 1858-11-17
+constexpr double microseconds_of_day = 86400e6;
+
+// The algorithm counts years from March, so that the leap day comes last.
+int days_from_civil(int year, int month, int day) {
+  year -= month <= 2;
+  const int era = (year >= 0 ? year : year - 399) / 400;
+  const int year_of_era = year - era * 400;
+  const int day_of_year = (153 * (month > 2 ? month - 3 : month + 9) + 2) / 5 + day - 1;
+  return era * 146097 + year_of_era * 365 + year_of_era / 4 - year_of_era / 100 + day_of_year - 719468;
+}
+
+void civil_from_days(DateTime& result, int days) {
+  days += 719468;
+  const int era = (days >= 0 ? days : days - 146096) / 146097;
+  const int day_of_era = days - era * 146097;
+  const int year_of_era = (day_of_era - day_of_era / 1460 + day_of_era / 36524 - day_of_era / 146096) / 365;
+  const int day_of_year = day_of_era - (365 * year_of_era + year_of_era / 4 - year_of_era / 100);
+  const int shifted_month = (5 * day_of_year + 2) / 153;
+  const int month = shifted_month < 10 ? shifted_month + 3 : shifted_month - 9;
+  result.day = uint8_t(day_of_year - (153 * shifted_month + 2) / 5 + 1);
+  result.month = uint8_t(month - 1);
+  result.year = int16_t(year_of_era + era * 400 + (month <= 2) - 1900);
+}
+
+int days_of(const DateTime& value) {
+  if (!value.has_date()) return days_from_civil(1900, 1, 1);
+  return days_from_civil(value.year + 1900, std::min<int>(value.month, 11) + 1, std::max<int>(value.day, 1));
+}
+
+int seconds_of(const DateTime& value) {
+  return value.has_time() ? value.hour * 3600 + value.minute * 60 + value.second : 0;
+}
+
+int days_in_month(int year, int month) {
+  if (month == 2) return year % 4 == 0 && (year % 100 != 0 || year % 400 == 0) ? 29 : 28;
+  return month == 4 || month == 6 || month == 9 || month == 11 ? 30 : 31;
+}
+
+bool is_date(int year, int month, int day) {
+  return year >= 1 && year <= 9999 && month >= 1 && month <= 12 && day >= 1 && day <= days_in_month(year, month);
+}
+
+bool is_time(int hour, int minute, int second, int64_t microseconds) {
+  return unsigned(hour) < 24 && unsigned(minute) < 60 && unsigned(second) < 60 && uint64_t(microseconds) < 1'000'000;
+}
+
+}  // namespace
+
+bool datetime_set(DateTime& result, int year, int month, int day, int hour, int minute, int second,
+                  int microseconds) {
+  result = {};
+  const bool no_date = year == 0 && month == 0 && day == 0;
+  if (!is_time(hour, minute, second, microseconds) || !(no_date || is_date(year, month, day))) return false;
+  if (!no_date) {
+    result.year = int16_t(year - 1900);
+    result.month = uint8_t(month - 1);
+    result.day = uint8_t(day);
+  }
+  result.microseconds = uint32_t(microseconds);
+  result.hour = uint8_t(hour);
+  result.minute = uint8_t(minute);
+  result.second = uint8_t(second);
+  return true;
+}
+
+DateTime datetime_now() {
+  using namespace std::chrono;
+  const auto now = duration_cast<microseconds>(system_clock::now().time_since_epoch()).count();
+  const time_t seconds = time_t(now / 1'000'000);
+  tm local{};
+  localtime_r(&seconds, &local);
+  DateTime result;
+  datetime_set(result, local.tm_year + 1900, local.tm_mon + 1, local.tm_mday, local.tm_hour, local.tm_min,
+               std::min(local.tm_sec, 59), int(now % 1'000'000));
+  return result;
+}
+
+DateTime datetime_normal(const DateTime& value) {
+  DateTime result = value;
+  result.reserved = 0;
+  if (!is_date(value.year + 1900, value.month + 1, value.day)) {
+    result.year = 0;
+    result.month = 0;
+    result.day = 1;
+  }
+  if (!is_time(value.hour, value.minute, value.second, value.microseconds)) {
+    result.hour = result.minute = result.second = 0;
+    result.microseconds = 0;
+  }
+  return result;
+}
+
+DateTime date_add_days(const DateTime& value, int days) {
+  constexpr int64_t earliest = -12'000'000, latest = 12'000'000;  // what the year field can hold
+  DateTime result = value;
+  civil_from_days(result, int(std::clamp<int64_t>(int64_t(days_of(value)) + days, earliest, latest)));
+  return result;
+}
+
+int date_diff_days(const DateTime& a, const DateTime& b) { return days_of(a) - days_of(b); }
+
+int time_diff_seconds(const DateTime& a, const DateTime& b) { return seconds_of(a) - seconds_of(b); }
+
+int time_diff_micro(const DateTime& a, const DateTime& b) {
+  const auto micro = [](const DateTime& value) { return value.has_time() ? int(value.microseconds) : 0; };
+  return micro(a) - micro(b);
+}
+
+int date_weekday(const DateTime& value) {
+  const int weekday = (days_of(value) + 4) % 7;
+  return weekday < 0 ? weekday + 7 : weekday;
+}
+
+void datetime_to_daynum(const DateTime& value, double& day, double& fraction) {
+  day = days_of(value) - first_day_number;
+  fraction = value.has_time() ? (seconds_of(value) * 1e6 + value.microseconds) / microseconds_of_day : 0;
+}
+
+bool datetime_from_daynum(DateTime& result, double day, double fraction) {
+  result = {};
+  if (!(std::abs(day) < 1e8 && std::abs(fraction) < 1e8)) return false;
+  double whole = std::floor(day);
+  int64_t rest = std::llround((day - whole + fraction) * microseconds_of_day);
+  const int64_t length = int64_t(microseconds_of_day);
+  int64_t more = rest / length;
+  if (rest % length < 0) --more;
+  rest -= more * length;
+  const int64_t days = int64_t(whole) + more + first_day_number;
+  if (days < days_from_civil(1, 1, 1) || days > days_from_civil(9999, 12, 31)) return false;
+  civil_from_days(result, int(days));
+  result.microseconds = uint32_t(rest % 1'000'000);
+  result.second = uint8_t(rest / 1'000'000 % 60);
+  result.minute = uint8_t(rest / 60'000'000 % 60);
+  result.hour = uint8_t(rest / 3'600'000'000);
+  return true;
+}
+
+}  // namespace kx

@@ -1,0 +1,66 @@
+// Display formats: the pictures by which numbers, text, dates and times are shown, such as "#,##0.00;(#,##0.00)".
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include "platform/date/date.h"
+#include "platform/number/number.h"
+
+namespace kx {
+
+// What the formats in brackets stand for, and the texts that other pictures need.
+struct DisplaySettings {
+  std::u16string decimal_separator = u".";
+  std::u16string group_separator = u",";
+  std::u16string currency = u"$#,##0.00;($#,##0.00)";    // [CURRENCY]
+  std::u16string short_date = u"m/d/yyyy";               // [SHORTDATE]; its order is that of dates being read
+  std::u16string long_date = u"dddd, mmmm d, yyyy";      // [LONGDATE]
+  std::u16string time = u"hh:mm:ss";                     // [TIME]
+  std::u16string am = u"AM", pm = u"PM";
+  std::array<std::u16string, 12> months = {u"January", u"February", u"March", u"April", u"May", u"June", u"July",
+                                           u"August", u"September", u"October", u"November", u"December"};
+  std::array<std::u16string, 7> days = {u"Sunday", u"Monday", u"Tuesday", u"Wednesday", u"Thursday", u"Friday",
+                                        u"Saturday"};
+  size_t short_name = 3;  // letters of a short month or day
+};
+const DisplaySettings& display_settings();
+// For the whole program, at its start: texts that are being formatted keep the old settings.
+void set_display_settings(DisplaySettings settings);
+
+// A compiled format; cheap to make for the formats in brackets, and to copy for all. Formats in common:
+//   [GENERAL]                      the value as it stands; also what an empty format means
+//   "text" 'text' \c               shown as they are, like every character without a meaning
+//   [red] [255]                    colours, ignored
+//   ;                              separates sections
+// Numbers: positive;negative;zero;null.
+//   0 #  a digit, # only when it counts   .  the point   ,  between digits: groups of three   %  times 100
+//   E+00 e-##0  the exponent, with + always signed   [CURRENCY]
+// Dates and times: value;null. am/pm makes the hours 1 to 12; m after h or before s is the minute.
+//   d dd ddd dddd   m mm mmm mmmm   yy yyyy   h hh   m mm   s ss   f to ffffff   am/pm AM/PM a/p A/P
+//   [SHORTDATE] [DATE] [LONGDATE] [TIME]
+// Text: value;null. Each @ shows a character, the last one all that remain.
+class DisplayFormat {
+ public:
+  struct Picture;
+  std::shared_ptr<const Picture> picture;  // none: [GENERAL]
+};
+
+// Nothing when the format is wrong: an open quote or bracket, too many sections, two points.
+std::optional<DisplayFormat> compile_number_format(std::u16string_view format);
+std::optional<DisplayFormat> compile_datetime_format(std::u16string_view format);
+std::optional<DisplayFormat> compile_string_format(std::u16string_view format);
+
+// Each appends to `text`. A null value shows the section for null, or nothing. Doubles have 15 digits that count.
+void format_double(std::u16string& text, const DisplayFormat& format, double value, bool null = false);
+void format_real(std::u16string& text, const DisplayFormat& format, float value, bool null = false);
+void format_int64(std::u16string& text, const DisplayFormat& format, int64_t value, bool null = false);
+void format_decimal(std::u16string& text, const DisplayFormat& format, const Decimal& value, bool null = false);
+void format_string(std::u16string& text, const DisplayFormat& format, std::u16string_view value, bool null = false);
+void format_datetime(std::u16string& text, const DisplayFormat& format, const DateTime& value, bool null = false);
+
+}  // namespace kx

@@ -1,0 +1,83 @@
+// Decimals: exact numbers of 28 digits with 0 to 30 of them behind the point, in 16 bytes.
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <string_view>
+
+namespace kx {
+
+using uint128 = unsigned __int128;
+
+inline constexpr int max_decimal_places = 30;
+inline constexpr uint128 max_decimal_digits = uint128(9'999'999'999'999'999'999u) * 1'000'000'000 + 999'999'999;
+
+// Scripts, libraries and peers see these 16 bytes: u16 sign (bit 15) and bits 80 to 94 of the digits, u16 places, bits
+// 0 to 79 of the digits, u16 0. `Decimal{}` is 0. A number keeps its places: 12.50 equals 12.5, but is stored as it is.
+struct Decimal {
+  uint64_t head;  // sign, high digits and places, then bits 0 to 31 of the digits
+  uint64_t tail;  // bits 32 to 79 of the digits
+
+  bool negative() const { return head & 0x8000; }
+  int places() const { return int(head >> 16 & 0xFFFF); }
+  // The number without its sign and point: 1250 for 12.50.
+  uint128 digits() const { return uint128(head & 0x7FFF) << 80 | uint128(tail & 0xFFFF'FFFF'FFFF) << 32 | head >> 32; }
+  bool is_zero() const { return ((head & ~uint64_t(0xFFFF'8000)) | tail) == 0; }
+
+  static Decimal make(bool negative, int places, uint128 digits) {
+    const uint64_t low = uint64_t(digits), high = uint64_t(digits >> 64);
+    return {low << 32 | uint64_t(places) << 16 | uint64_t(negative && digits != 0) << 15 | high >> 16,
+            low >> 32 | (high & 0xFFFF) << 32};
+  }
+};
+static_assert(sizeof(Decimal) == 16);
+
+// Whether 16 bytes from outside (a blob, a library, a peer) are a decimal. Calculating with others gives nonsense, but
+// does no harm.
+bool dec_valid(const Decimal& value);
+
+// ---- Arithmetic. False when the result has more than 28 digits before the point; it is then 0. Digits behind the
+// point that don't fit are rounded away, halves away from zero. The result may be one of the operands.
+
+bool dec_add(Decimal& result, const Decimal& a, const Decimal& b);
+bool dec_sub(Decimal& result, const Decimal& a, const Decimal& b);
+bool dec_mul(Decimal& result, const Decimal& a, const Decimal& b);
+bool dec_div(Decimal& result, const Decimal& a, const Decimal& b);  // false also for b = 0
+bool dec_mod(Decimal& result, const Decimal& a, const Decimal& b);  // with the sign of a; false for b = 0
+// Whole exponents up to 28 digits, others about 18. False also where no real number is the result.
+bool dec_pow(Decimal& result, const Decimal& a, const Decimal& b);
+
+// To exactly this number of places, zeros appended as far as there is room; false unless it is 0 to 30.
+bool dec_round(Decimal& result, const Decimal& value, int places);
+bool dec_truncate(Decimal& result, const Decimal& value, int places);
+
+int dec_compare(const Decimal& a, const Decimal& b);  // -1, 0, 1
+inline const Decimal& dec_min(const Decimal& a, const Decimal& b) { return dec_compare(a, b) < 0 ? a : b; }
+inline const Decimal& dec_max(const Decimal& a, const Decimal& b) { return dec_compare(a, b) > 0 ? a : b; }
+inline Decimal dec_neg(const Decimal& value) {
+  return {value.is_zero() ? value.head : value.head ^ 0x8000, value.tail};
+}
+inline Decimal dec_abs(const Decimal& value) { return {value.head & ~uint64_t(0x8000), value.tail}; }
+
+// ---- Conversions
+
+// For every whole type; an unsigned long goes through int64_t unharmed.
+inline Decimal dec_from_longlong(int64_t value) {
+  return Decimal::make(value < 0, 0, value < 0 ? 0 - uint64_t(value) : uint64_t(value));
+}
+// The decimal that people would write for the number: 0.1, not 0.1000000000000000055. False when it doesn't fit.
+bool dec_from_double(Decimal& result, double value);
+bool dec_from_real(Decimal& result, float value);
+// Blanks around, a sign, digits with or without a point, an exponent. False for anything else and for what doesn't fit.
+bool dec_from_string(Decimal& result, std::u16string_view text);
+bool dec_from_string(Decimal& result, std::string_view text);
+
+// Fractions are cut, and of numbers too large the low 64 bits are kept; the low bits of those serve the smaller types.
+int64_t dec_to_longlong(const Decimal& value);
+double dec_to_double(const Decimal& value);
+float dec_to_real(const Decimal& value);
+// With all places: "12.50", "-0.05".
+std::u16string dec_to_string(const Decimal& value);
+std::string dec_to_ascii(const Decimal& value);
+
+}  // namespace kx
