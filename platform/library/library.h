@@ -1,0 +1,98 @@
+// Library files (.kxl, .kxd, executables): named entries in one container. Whoever opens a library sees one whole
+// state of it, even beside a writer, after a killed writer or a full disk.
+#pragma once
+#include <cstddef>
+#include <cstdint>
+#include <deque>
+#include <memory>
+#include <span>
+#include <stdexcept>
+#include <string>
+#include <string_view>
+#include <vector>
+
+namespace kx {
+
+enum class LibraryStatus { ok = 0, failed = -1, exists = -2, damaged = -3, busy = -4, missing = -12 };
+
+struct LibraryError : std::runtime_error {
+  LibraryError(LibraryStatus why, const std::string& text) : std::runtime_error(text), status(why) {}
+  LibraryStatus status;
+};
+
+struct LibraryEntry {
+  std::u16string_view name, comment;  // valid while the library is open
+  int64_t time = 0;                   // last change, in seconds since 1970 (UTC)
+  uint64_t length = 0;
+};
+
+struct LibraryData {
+  std::span<const std::byte> bytes;      // aligned to 16 bytes
+  std::unique_ptr<std::byte[]> storage;  // null when the bytes are part of the program
+};
+
+class LibraryFile;
+
+// An open library, used by one thread at a time. Names are found without regard to letter case. Whatever can't be
+// read or written throws a LibraryError that says why.
+class Library {
+ public:
+  enum Mode { read_only, read_write };
+
+  // Opening for writing waits up to ten seconds for another writer. `path` is in UTF-8.
+  explicit Library(const std::string& path, Mode mode = read_only);
+  explicit Library(std::span<const std::byte> image);
+  ~Library();  // changes that were not committed are dropped
+  Library(const Library&) = delete;
+  Library& operator=(const Library&) = delete;
+
+  // A new, empty library. With `host`, the new file is a copy of that file with the library at its end.
+  static void create(const std::string& path, std::u16string_view comment = {}, const std::string& host = {});
+
+  const LibraryEntry* find(std::u16string_view name) const;
+  LibraryData read(const LibraryEntry& entry) const;
+  std::vector<LibraryEntry> entries() const;  // in the order of their names
+  const std::u16string& comment() const { return comment_; }
+  const std::string& path() const { return path_; }
+
+  // Changes; they are seen by this object at once and by everybody else after commit().
+  void write(std::u16string_view name, std::span<const std::byte> data, std::u16string_view comment = {},
+             int64_t time = 0);      // time 0: now
+  bool remove(std::u16string_view name);  // false when there is no such entry
+  void set_comment(std::u16string_view comment);
+  void copy(const Library& from, std::span<const std::u16string> names);  // with comments and times
+  void commit();                     // all changes or none; ends the writing, so other writers may go on
+
+  // One current entry, read or written in pieces. A written entry takes its place when it is closed.
+  LibraryStatus open_entry(std::u16string_view name, Mode mode, std::u16string_view comment = {});
+  size_t read_entry(std::span<std::byte> buffer);
+  size_t write_entry(std::span<const std::byte> data);
+  void close_entry();
+
+ private:
+  struct Item;
+  struct Current;
+  Item* lookup(std::u16string_view name) const;
+  Item& add(std::u16string_view name);
+  void index(uint32_t item, uint32_t hash);
+  void load();
+  std::vector<const Item*> sorted() const;
+
+  std::string path_;
+  std::u16string comment_;
+  std::unique_ptr<LibraryFile> file_;
+  std::vector<std::byte> directory_;      // names and comments of the items point into it or into texts_
+  std::deque<std::u16string> texts_;
+  std::deque<Item> items_;
+  std::vector<uint64_t> index_;           // open addressing: hash and item number + 1
+  std::unique_ptr<Current> current_;
+  bool changed_ = false;
+};
+
+// A library that is part of the program: opening `name` (without a directory) gives this image.
+void publish_library(const std::string& name, std::span<const std::byte> image);
+
+// Deletes a library file; false when there is none or the file is no library.
+bool delete_library(const std::string& path);
+
+}  // namespace kx

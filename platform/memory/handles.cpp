@@ -1,0 +1,88 @@
+// The table of 32-bit handles: 5 bits kind, 6 bits generation, 20 bits index. Lookups take no lock.
+#include "platform/memory/memory.h"
+
+#include <atomic>
+#include <deque>
+#include <stdexcept>
+
+namespace kx {
+namespace {
+
+constexpr uint32_t index_bits = 20, generation_bits = 6, chunk_size = 1024;
+constexpr uint32_t index_mask = (1u << index_bits) - 1;
+constexpr uint32_t generation_step = 1u << index_bits, generation_mask = ((1u << generation_bits) - 1) << index_bits;
+constexpr uint32_t kind_shift = index_bits + generation_bits;
+
+struct Slot {
+  std::atomic<uint32_t> handle = 0;  // the handle that is valid now, or 0
+  std::atomic<void*> object = nullptr;
+  uint32_t generation = 0;
+};
+
+struct Table {
+  std::atomic<Slot*> chunks[(1u << index_bits) / chunk_size] = {};
+  std::mutex mutex;  // guards what follows and all changes of slots
+  uint32_t used = 0;
+  std::deque<uint32_t> free;
+};
+
+// Never destroyed: handles may be freed while the process ends.
+Table& table() {
+  static Table* const the_table = new Table;
+  return *the_table;
+}
+
+Slot* slot_of(Table& t, uint32_t handle) {
+  const uint32_t index = handle & index_mask;
+  Slot* chunk = t.chunks[index / chunk_size].load(std::memory_order_acquire);
+  return chunk ? chunk + index % chunk_size : nullptr;
+}
+
+// Freed slots wait in line, so that a stale handle is not soon taken for a new one.
+uint32_t take_index(Table& t) {
+  if (t.free.size() >= chunk_size || (t.used > index_mask && !t.free.empty())) {
+    const uint32_t index = t.free.front();
+    t.free.pop_front();
+    return index;
+  }
+  if (t.used > index_mask) throw std::length_error("no handles are left");
+  if (t.used % chunk_size == 0) t.chunks[t.used / chunk_size].store(new Slot[chunk_size], std::memory_order_release);
+  return t.used++;
+}
+
+}  // namespace
+
+uint32_t handle_create(HandleKind kind, void* object) {
+  if (!object) return 0;
+  Table& t = table();
+  std::lock_guard lock(t.mutex);
+  const uint32_t index = take_index(t);
+  Slot* slot = slot_of(t, index);
+  const uint32_t handle = uint32_t(kind) << kind_shift | slot->generation | index;
+  slot->object.store(object, std::memory_order_release);
+  slot->handle.store(handle, std::memory_order_release);
+  return handle;
+}
+
+void* handle_find(HandleKind kind, uint32_t handle) noexcept {
+  if (handle >> kind_shift != uint32_t(kind)) return nullptr;
+  const Slot* slot = slot_of(table(), handle);
+  if (!slot || slot->handle.load(std::memory_order_acquire) != handle) return nullptr;
+  void* object = slot->object.load(std::memory_order_acquire);
+  // The slot may have been given to another object in between.
+  return slot->handle.load(std::memory_order_acquire) == handle ? object : nullptr;
+}
+
+void* handle_free(HandleKind kind, uint32_t handle) noexcept {
+  Table& t = table();
+  std::lock_guard lock(t.mutex);
+  void* object = handle_find(kind, handle);
+  if (!object) return nullptr;
+  Slot* slot = slot_of(t, handle);
+  slot->handle.store(0, std::memory_order_release);
+  slot->generation = (slot->generation + generation_step) & generation_mask;
+  t.free.push_back(handle & index_mask);
+  return object;
+}
+
+}  // namespace kx

@@ -1,0 +1,111 @@
+// Memory of script values and groups (pools and sub-pools), and the process-wide table of 32-bit handles.
+#pragma once
+#include <cstddef>
+#include <cstdint>
+#include <memory>
+#include <memory_resource>
+#include <mutex>
+#include <string>
+#include <string_view>
+#include <vector>
+
+namespace kx {
+
+struct PoolStats {
+  uint64_t blocks = 0;     // blocks in use
+  uint64_t allocated = 0;  // bytes in those blocks
+  uint64_t total = 0;      // bytes taken from the system
+};
+
+struct PoolRun;
+
+// Blocks that belong together: each can be freed alone, or all at once with the sub-pool. Used by one thread at a
+// time, unless it was made `locked`; then any thread may allocate, resize and free its blocks.
+class SubPool {
+ public:
+  SubPool(uint32_t id, std::string name, bool locked);
+  ~SubPool() { clear(); }
+  SubPool(const SubPool&) = delete;
+  SubPool& operator=(const SubPool&) = delete;
+
+  void* alloc(size_t bytes);                    // aligned to 16 bytes, not zeroed; std::bad_alloc when exhausted
+  char16_t* dup(std::u16string_view text);      // a copy with a terminating NUL
+  void* dup(const void* data, size_t bytes);
+  void clear() noexcept;                        // frees every block
+
+  uint32_t id() const { return id_; }           // names the sub-pool in traces
+  const std::string& name() const { return name_; }
+  PoolStats stats() const;
+
+ private:
+  friend void pool_free(void*) noexcept;
+  friend void* pool_resize(void*, size_t);
+  static constexpr int class_count = 24;
+
+  std::unique_lock<std::mutex> guard() const;
+  void* alloc_block(size_t bytes);
+  void* alloc_large(size_t bytes);
+  void* resize_large(PoolRun* run, size_t bytes);
+  void free_block(void* block) noexcept;
+  void* resize_block(void* block, size_t bytes);
+  PoolRun* add_run(int size_class);
+  void drop_run(PoolRun* run) noexcept;
+
+  PoolRun* open_[class_count] = {};             // runs with room, by size class
+  PoolRun* full_ = nullptr;                     // runs without room, and large blocks
+  PoolStats stats_;
+  const uint32_t id_;
+  const bool locked_;
+  const std::string name_;
+  mutable std::mutex mutex_;
+};
+
+// By the block's address alone. Null is allowed; a resize keeps the contents and may move the block.
+void pool_free(void* block) noexcept;
+void* pool_resize(void* block, size_t bytes);
+size_t pool_block_size(const void* block);      // the bytes asked for
+
+// The memory of a session or a loader: its own blocks and any number of sub-pools. Everything goes with the pool.
+class Pool {
+ public:
+  explicit Pool(std::string name, bool locked = false);
+  SubPool& own() { return *subpools_.front(); }
+  SubPool& create_subpool(std::string name);
+  void free_subpool(SubPool& subpool);          // the sub-pool and its blocks are gone
+  PoolStats stats() const;
+  const std::string& name() const { return subpools_.front()->name(); }
+
+ private:
+  const bool locked_;
+  mutable std::mutex mutex_;
+  std::vector<std::unique_ptr<SubPool>> subpools_;
+};
+
+// Lets standard containers live in a sub-pool.
+class PoolResource final : public std::pmr::memory_resource {
+ public:
+  explicit PoolResource(SubPool& subpool) : subpool_(subpool) {}
+
+ private:
+  void* do_allocate(size_t bytes, size_t alignment) override;
+  void do_deallocate(void* block, size_t, size_t) override { pool_free(block); }
+  bool do_is_equal(const memory_resource& other) const noexcept override { return this == &other; }
+  SubPool& subpool_;
+};
+
+// What a script may hold as a number: a 32-bit handle, always positive. A stale handle, one of another kind or any
+// other number finds nothing. 0 is no handle. Add kinds as they are needed.
+enum class HandleKind : uint8_t { window = 1, menu, font, brush, pen, bitmap, cursor, icon, image_list, surface, region,
+  timer, module, trace_file, profile, trace_tree, node, connection, storage, stream, channel, print_job, process,
+  object, last = 31 };
+
+uint32_t handle_create(HandleKind kind, void* object);           // 0 for a null object
+void* handle_find(HandleKind kind, uint32_t handle) noexcept;  // any thread; the object's owner keeps it alive
+void* handle_free(HandleKind kind, uint32_t handle) noexcept;  // what the handle named, or null
+
+template <class T>
+T* handle_find(HandleKind kind, uint32_t handle) noexcept {
+  return static_cast<T*>(handle_find(kind, handle));
+}
+
+}  // namespace kx

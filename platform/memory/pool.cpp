@@ -1,0 +1,291 @@
+// Sub-pools: blocks of up to 1,024 bytes are cut from runs, one size class to a run; a larger block is a run of its
+// own. A run that becomes empty goes back to the system, so that no size class keeps what others need.
+#include "platform/memory/memory.h"
+
+#include <algorithm>
+#include <atomic>
+#include <bit>
+#include <cstdlib>
+#include <cstring>
+#include <new>
+
+namespace kx {
+
+struct alignas(16) PoolRun {
+  SubPool* owner;
+  PoolRun* previous;
+  PoolRun* next;
+  void* free_list;   // freed blocks, linked through their first word
+  char* unused;      // never handed out yet, up to `end`
+  char* end;
+  uint32_t live;
+  int32_t size_class;  // -1: one large block
+};
+
+namespace {
+
+struct alignas(16) Header {
+  PoolRun* run;
+  size_t bytes;
+};
+
+#ifdef KX_SANITIZED
+constexpr size_t largest_small = 0;  // every block from malloc, so that the sanitizer sees its borders
+#else
+constexpr size_t largest_small = 1024;
+#endif
+
+// 16, 32 ... 256, then four steps for each doubling.
+int size_class(size_t bytes) {
+  if (bytes <= 256) return bytes ? int((bytes - 1) / 16) : 0;
+  const int shift = std::bit_width(bytes - 1) - 3;
+  return 16 + (shift - 6) * 4 + int((bytes - 1) >> shift) - 4;
+}
+
+size_t class_bytes(int size_class) {
+  if (size_class < 16) return size_t(size_class + 1) * 16;
+  return size_t(5 + size_class % 4) << (6 + (size_class - 16) / 4);
+}
+
+Header* header_of(const void* block) { return static_cast<Header*>(const_cast<void*>(block)) - 1; }
+bool has_room(const PoolRun* run) { return run->free_list || run->unused < run->end; }
+
+size_t capacity(const Header* header) {
+  const PoolRun* run = header->run;
+  return run->size_class < 0 ? size_t(run->end - reinterpret_cast<const char*>(header + 1))
+                             : class_bytes(run->size_class);
+}
+
+size_t run_bytes(const PoolRun* run) { return size_t(run->end - reinterpret_cast<const char*>(run)); }
+
+size_t large_run_bytes(size_t block_bytes) {
+  if (block_bytes > PTRDIFF_MAX / 2) throw std::bad_alloc();
+  return (sizeof(PoolRun) + sizeof(Header) + block_bytes + 15) & ~size_t(15);
+}
+
+void link(PoolRun*& list, PoolRun* run) {
+  run->previous = nullptr;
+  run->next = list;
+  if (list) list->previous = run;
+  list = run;
+}
+
+void unlink(PoolRun*& list, PoolRun* run) {
+  (run->previous ? run->previous->next : list) = run->next;
+  if (run->next) run->next->previous = run->previous;
+}
+
+}  // namespace
+
+SubPool::SubPool(uint32_t id, std::string name, bool locked) : id_(id), locked_(locked), name_(std::move(name)) {}
+
+std::unique_lock<std::mutex> SubPool::guard() const {
+  return locked_ ? std::unique_lock(mutex_) : std::unique_lock<std::mutex>();
+}
+
+void* SubPool::alloc(size_t bytes) {
+  if (!locked_) return alloc_block(bytes);
+  std::lock_guard lock(mutex_);
+  return alloc_block(bytes);
+}
+
+void* SubPool::dup(const void* data, size_t bytes) {
+  void* copy = alloc(bytes);
+  if (bytes) std::memcpy(copy, data, bytes);
+  return copy;
+}
+
+char16_t* SubPool::dup(std::u16string_view text) {
+  auto* copy = static_cast<char16_t*>(alloc((text.size() + 1) * sizeof(char16_t)));
+  std::copy(text.begin(), text.end(), copy);
+  copy[text.size()] = 0;
+  return copy;
+}
+
+void* SubPool::alloc_block(size_t bytes) {
+  if (bytes > largest_small || !largest_small) return alloc_large(bytes);
+  const int c = size_class(bytes);
+  PoolRun* run = open_[c];
+  if (!run) run = add_run(c);
+  Header* header;
+  if (run->free_list) {
+    header = static_cast<Header*>(run->free_list);
+    run->free_list = *reinterpret_cast<void**>(header);
+  } else {
+    header = reinterpret_cast<Header*>(run->unused);
+    run->unused += sizeof(Header) + class_bytes(c);
+  }
+  ++run->live;
+  if (!has_room(run)) {
+    unlink(open_[c], run);
+    link(full_, run);
+  }
+  header->run = run;
+  header->bytes = bytes;
+  ++stats_.blocks;
+  stats_.allocated += bytes;
+  return header + 1;
+}
+
+void* SubPool::alloc_large(size_t bytes) {
+  const size_t total = large_run_bytes(bytes);
+  auto* run = static_cast<PoolRun*>(std::malloc(total));
+  if (!run) throw std::bad_alloc();
+  *run = {this, nullptr, nullptr, nullptr, nullptr, reinterpret_cast<char*>(run) + total, 1, -1};
+  link(full_, run);
+  auto* header = reinterpret_cast<Header*>(run + 1);
+  *header = {run, bytes};
+  ++stats_.blocks;
+  stats_.allocated += bytes;
+  stats_.total += total;
+  return header + 1;
+}
+
+// Runs grow with the sub-pool: a small group takes a few kilobytes, a busy session 64 KB at a time.
+PoolRun* SubPool::add_run(int c) {
+  const size_t block = sizeof(Header) + class_bytes(c);
+  const size_t count = std::max<size_t>(4, std::clamp<size_t>(stats_.total / 8, 512, 65536) / block);
+  const size_t total = sizeof(PoolRun) + count * block;
+  auto* run = static_cast<PoolRun*>(std::malloc(total));
+  if (!run) throw std::bad_alloc();
+  char* first = reinterpret_cast<char*>(run + 1);
+  *run = {this, nullptr, nullptr, nullptr, first, first + count * block, 0, c};
+  link(open_[c], run);
+  stats_.total += total;
+  return run;
+}
+
+void SubPool::drop_run(PoolRun* run) noexcept {
+  stats_.total -= run_bytes(run);
+  std::free(run);
+}
+
+void SubPool::free_block(void* block) noexcept {
+  Header* header = header_of(block);
+  PoolRun* run = header->run;
+  --stats_.blocks;
+  stats_.allocated -= header->bytes;
+  if (run->size_class < 0) {
+    unlink(full_, run);
+    return drop_run(run);
+  }
+  PoolRun*& open = open_[run->size_class];
+  if (!has_room(run)) {
+    unlink(full_, run);
+    link(open, run);
+  }
+  *reinterpret_cast<void**>(header) = run->free_list;
+  run->free_list = header;
+  if (--run->live == 0 && (run->previous || run->next)) {
+    unlink(open, run);
+    drop_run(run);
+  }
+}
+
+void* SubPool::resize_block(void* block, size_t bytes) {
+  Header* header = header_of(block);
+  const size_t room = capacity(header), old = header->bytes;
+  if (bytes <= room && bytes >= room / 2) {
+    header->bytes = bytes;
+    stats_.allocated += bytes - old;
+    return block;
+  }
+  if (header->run->size_class < 0 && bytes > largest_small) return resize_large(header->run, bytes);
+  void* moved = alloc_block(bytes);
+  std::memcpy(moved, block, std::min(old, bytes));
+  free_block(block);
+  return moved;
+}
+
+// A block that grows will probably grow again: it gets a quarter more, so that building up a text takes linear time.
+void* SubPool::resize_large(PoolRun* run, size_t bytes) {
+  const size_t old = reinterpret_cast<Header*>(run + 1)->bytes, old_total = run_bytes(run);
+  const size_t total = large_run_bytes(bytes > old && largest_small ? bytes + bytes / 4 : bytes);
+  unlink(full_, run);
+  auto* moved = static_cast<PoolRun*>(std::realloc(run, total));
+  if (!moved) {
+    link(full_, run);
+    throw std::bad_alloc();
+  }
+  moved->end = reinterpret_cast<char*>(moved) + total;
+  link(full_, moved);
+  auto* header = reinterpret_cast<Header*>(moved + 1);
+  *header = {moved, bytes};
+  stats_.allocated += bytes - old;
+  stats_.total += total - old_total;
+  return header + 1;
+}
+
+void SubPool::clear() noexcept {
+  const auto lock = guard();
+  const auto drop_all = [](PoolRun*& list) {
+    while (PoolRun* run = list) {
+      list = run->next;
+      std::free(run);
+    }
+  };
+  for (PoolRun*& list : open_) drop_all(list);
+  drop_all(full_);
+  stats_ = {};
+}
+
+PoolStats SubPool::stats() const {
+  const auto lock = guard();
+  return stats_;
+}
+
+void pool_free(void* block) noexcept {
+  if (!block) return;
+  SubPool* owner = header_of(block)->run->owner;
+  if (!owner->locked_) return owner->free_block(block);
+  std::lock_guard lock(owner->mutex_);
+  owner->free_block(block);
+}
+
+void* pool_resize(void* block, size_t bytes) {
+  SubPool* owner = header_of(block)->run->owner;
+  const auto lock = owner->guard();
+  return owner->resize_block(block, bytes);
+}
+
+size_t pool_block_size(const void* block) { return header_of(block)->bytes; }
+
+Pool::Pool(std::string name, bool locked) : locked_(locked) {
+  subpools_.push_back(std::make_unique<SubPool>(0, std::move(name), locked));
+}
+
+SubPool& Pool::create_subpool(std::string name) {
+  static std::atomic<uint32_t> last_id;
+  auto subpool = std::make_unique<SubPool>(++last_id, std::move(name), locked_);
+  std::lock_guard lock(mutex_);
+  return *subpools_.emplace_back(std::move(subpool));
+}
+
+void Pool::free_subpool(SubPool& subpool) {
+  std::unique_ptr<SubPool> gone;  // its blocks are freed after the lock is released
+  std::lock_guard lock(mutex_);
+  const auto at = std::find_if(subpools_.begin() + 1, subpools_.end(), [&](auto& s) { return s.get() == &subpool; });
+  if (at == subpools_.end()) return;
+  gone = std::move(*at);
+  *at = std::move(subpools_.back());
+  subpools_.pop_back();
+}
+
+PoolStats Pool::stats() const {
+  std::lock_guard lock(mutex_);
+  PoolStats sum;
+  for (const auto& subpool : subpools_) {
+    const PoolStats one = subpool->stats();
+    sum.blocks += one.blocks;
+    sum.allocated += one.allocated;
+    sum.total += one.total;
+  }
+  return sum;
+}
+
+void* PoolResource::do_allocate(size_t bytes, size_t alignment) {
+  if (alignment > 16) throw std::bad_alloc();
+  return subpool_.alloc(bytes);
+}
+
+}  // namespace kx
