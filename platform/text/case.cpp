@@ -1,0 +1,121 @@
+// Upper and lower case, and names compared without regard to case.
+#include <unicode/uchar.h>
+
+#include <cstring>
+
+#include "platform/text/text.h"
+
+namespace kx {
+namespace {
+
+// Four units at a time in one word: most texts are ASCII, and then a word takes a handful of instructions.
+constexpr uint64_t every(uint16_t unit) { return 0x0001000100010001u * unit; }
+
+bool ascii_word(uint64_t word) { return !(word & every(0xFF80)); }
+
+// 0x20 in each unit from `first` to `last`; all units must be ASCII.
+uint64_t case_bits(uint64_t word, char first, char last) {
+  return ((word + every(0x80 - first)) & ~(word + every(0x7F - last)) & every(0x80)) >> 2;
+}
+
+uint64_t load(const char16_t* text) {
+  uint64_t word;
+  std::memcpy(&word, text, sizeof word);
+  return word;
+}
+
+uint64_t load_rest(const char16_t* text, size_t count) {  // count < 4
+  uint64_t word = 0;
+  std::memcpy(&word, text, count * sizeof *text);
+  return word;
+}
+
+uint64_t lower_word(uint64_t word) {
+  if (ascii_word(word)) return word | case_bits(word, 'A', 'Z');
+  char16_t units[4];
+  std::memcpy(units, &word, sizeof word);
+  for (char16_t& c : units) c = to_lower(c);
+  return load(units);
+}
+
+uint64_t upper_word(uint64_t word) {
+  if (ascii_word(word)) return word ^ case_bits(word, 'a', 'z');
+  char16_t units[4];
+  std::memcpy(units, &word, sizeof word);
+  for (char16_t& c : units) c = to_upper(c);
+  return load(units);
+}
+
+template <uint64_t convert(uint64_t)>
+void convert_in_place(char16_t* at, size_t count) {
+  for (; count >= 4; at += 4, count -= 4) {
+    uint64_t word = convert(load(at));
+    std::memcpy(at, &word, sizeof word);
+  }
+  uint64_t word = convert(load_rest(at, count));
+  std::memcpy(at, &word, count * sizeof *at);
+}
+
+// The partner of a letter, unless that lies in ASCII or outside the 16-bit range.
+char16_t partner(char16_t c, UChar32 other) { return other < 0x80 || other > 0xFFFF ? c : char16_t(other); }
+
+}  // namespace
+
+char16_t detail::to_lower_wide(char16_t c) { return partner(c, u_tolower(c)); }
+char16_t detail::to_upper_wide(char16_t c) { return partner(c, u_toupper(c)); }
+
+void lower_in_place(std::span<char16_t> text) { convert_in_place<lower_word>(text.data(), text.size()); }
+void upper_in_place(std::span<char16_t> text) { convert_in_place<upper_word>(text.data(), text.size()); }
+
+std::u16string to_lower(std::u16string_view text) {
+  std::u16string result(text);
+  lower_in_place(result);
+  return result;
+}
+
+std::u16string to_upper(std::u16string_view text) {
+  std::u16string result(text);
+  upper_in_place(result);
+  return result;
+}
+
+bool is_right_to_left(char16_t c) {
+  if (c < 0x80) return false;
+  UCharDirection direction = u_charDirection(c);
+  return direction == U_RIGHT_TO_LEFT || direction == U_RIGHT_TO_LEFT_ARABIC;
+}
+
+bool same_name(std::u16string_view a, std::u16string_view b) {
+  if (a.size() != b.size()) return false;
+  const char16_t *x = a.data(), *y = b.data();
+  size_t count = a.size();
+  for (; count >= 4; x += 4, y += 4, count -= 4) {
+    uint64_t v = load(x), w = load(y);
+    if (v != w && lower_word(v) != lower_word(w)) return false;
+  }
+  return lower_word(load_rest(x, count)) == lower_word(load_rest(y, count));
+}
+
+int compare_names(std::u16string_view a, std::u16string_view b) {
+  size_t common = std::min(a.size(), b.size());
+  for (size_t i = 0; i < common; ++i) {
+    if (a[i] == b[i]) continue;
+    if (int difference = to_lower(a[i]) - to_lower(b[i])) return difference;
+  }
+  return a.size() < b.size() ? -1 : a.size() > b.size();
+}
+
+size_t hash_name(std::u16string_view name) {
+  uint64_t hash = name.size();
+  auto mix = [&](uint64_t word) {
+    hash = (hash ^ lower_word(word)) * 0x9E3779B97F4A7C15u;
+    hash ^= hash >> 32;
+  };
+  const char16_t* at = name.data();
+  size_t count = name.size();
+  for (; count >= 4; at += 4, count -= 4) mix(load(at));
+  mix(load_rest(at, count));
+  return hash;
+}
+
+}  // namespace kx

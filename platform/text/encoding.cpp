@@ -1,0 +1,297 @@
+// UTF-8, UTF-16 and code pages.
+#include <unicode/ucnv.h>
+
+#include <cstdlib>
+#include <cstring>
+#include <memory>
+#include <mutex>
+#include <shared_mutex>
+
+#include "platform/text/text.h"
+
+namespace kx {
+namespace {
+
+constexpr char32_t replacement = 0xFFFD;
+
+bool is_lead(char16_t c) { return (c & 0xFC00) == 0xD800; }
+bool is_trail(char16_t c) { return (c & 0xFC00) == 0xDC00; }
+
+// Reads one character at `at`, which moves past it; past one byte, or the well-formed beginning of a sequence, when
+// there is none. The table of first and second bytes leaves out overlong forms, surrogates and what lies above U+10FFFF.
+bool next_utf8(const char*& at, const char* end, char32_t& c) {
+  uint8_t first = uint8_t(*at++);
+  if (first < 0x80) return c = first, true;
+  int more = first < 0xC2 ? 0 : first < 0xE0 ? 1 : first < 0xF0 ? 2 : first < 0xF5 ? 3 : 0;
+  if (!more) return false;
+  uint8_t low = first == 0xE0 ? 0xA0 : first == 0xF0 ? 0x90 : 0x80;
+  uint8_t high = first == 0xED ? 0x9F : first == 0xF4 ? 0x8F : 0xBF;
+  c = first & (0x3F >> more);
+  for (; more; --more, ++at, low = 0x80, high = 0xBF) {
+    if (at == end || uint8_t(*at) < low || uint8_t(*at) > high) return false;
+    c = c << 6 | (uint8_t(*at) & 0x3F);
+  }
+  return true;
+}
+
+char16_t* put_utf16(char16_t* out, char32_t c) {
+  if (c < 0x10000) return *out++ = char16_t(c), out;
+  *out++ = char16_t(0xD7C0 + (c >> 10));
+  *out++ = char16_t(0xDC00 | (c & 0x3FF));
+  return out;
+}
+
+// Copies the ASCII bytes in front, eight at a time.
+void copy_ascii(const char*& at, const char* end, char16_t*& out) {
+  for (uint64_t word; end - at >= 8; at += 8, out += 8) {
+    std::memcpy(&word, at, 8);
+    if (word & 0x8080808080808080u) return;
+    for (int i = 0; i < 8; ++i) out[i] = uint8_t(at[i]);
+  }
+}
+
+// Converts up to the end, or to the first fault unless faults are replaced.
+std::u16string convert_utf8(std::string_view bytes, bool replace, size_t* used) {
+  std::u16string text(bytes.size(), u'\0');  // no character takes more units than bytes
+  const char *at = bytes.data(), *end = at + bytes.size();
+  char16_t* out = text.data();
+  while (copy_ascii(at, end, out), at != end) {
+    const char* start = at;
+    char32_t c = 0;
+    if (!next_utf8(at, end, c)) {
+      if (!replace) {
+        at = start;
+        break;
+      }
+      c = replacement;
+    }
+    out = put_utf16(out, c);
+  }
+  if (used) *used = at - bytes.data();
+  text.resize(out - text.data());
+  return text;
+}
+
+// Nothing for half of a surrogate pair, unless it is replaced.
+std::optional<std::string> convert_utf16(std::u16string_view text, bool replace) {
+  std::string bytes;
+  bytes.reserve(text.size() + text.size() / 8);
+  for (size_t i = 0; i < text.size(); ++i) {
+    char32_t c = text[i];
+    if (c < 0x80) {
+      bytes += char(c);
+      continue;
+    }
+    if (is_lead(text[i]) && i + 1 < text.size() && is_trail(text[i + 1])) {
+      c = 0x10000 + ((c & 0x3FF) << 10) + (text[++i] & 0x3FF);
+    } else if (is_lead(text[i]) || is_trail(text[i])) {
+      if (!replace) return std::nullopt;
+      c = replacement;
+    }
+    if (c < 0x800) {
+      bytes += char(0xC0 | c >> 6);
+    } else if (c < 0x10000) {
+      bytes += char(0xE0 | c >> 12);
+      bytes += char(0x80 | (c >> 6 & 0x3F));
+    } else {
+      bytes += char(0xF0 | c >> 18);
+      bytes += char(0x80 | (c >> 12 & 0x3F));
+      bytes += char(0x80 | (c >> 6 & 0x3F));
+    }
+    bytes += char(0x80 | (c & 0x3F));
+  }
+  return bytes;
+}
+
+// ---- The ANSI code page
+
+struct CloseConverter {
+  void operator()(UConverter* converter) const { ucnv_close(converter); }
+};
+using Converter = std::unique_ptr<UConverter, CloseConverter>;
+
+// Stops at what it cannot convert. Opening is cheap after the first time, and a converter serves one thread only.
+Converter open_converter(const char* page) {
+  UErrorCode status = U_ZERO_ERROR;
+  Converter converter(ucnv_open(page, &status));
+  if (U_FAILURE(status)) return nullptr;
+  ucnv_setToUCallBack(converter.get(), UCNV_TO_U_CALLBACK_STOP, nullptr, nullptr, nullptr, &status);
+  ucnv_setFromUCallBack(converter.get(), UCNV_FROM_U_CALLBACK_STOP, nullptr, nullptr, nullptr, &status);
+  return U_FAILURE(status) ? nullptr : std::move(converter);
+}
+
+// The name that ICU knows a code page by, "" for UTF-8, nothing for an unknown one.
+std::optional<std::string> page_name(std::string_view name) {
+  std::string page(name);
+  if (!page.empty() && page.find_first_not_of("0123456789") == page.npos) {
+    page = page == "65001" ? "UTF-8" : "windows-" + page;
+    if (!open_converter(page.c_str())) page = "ibm-" + std::string(name);
+  }
+  Converter converter = page.empty() ? nullptr : open_converter(page.c_str());
+  if (!converter) return std::nullopt;
+  if (ucnv_getType(converter.get()) == UCNV_UTF8) return "";
+  UErrorCode status = U_ZERO_ERROR;
+  return ucnv_getName(converter.get(), &status);
+}
+
+// The character set after the point of "de_DE.ISO-8859-1@euro".
+std::string locale_page() {
+  for (const char* name : {"LC_ALL", "LC_CTYPE", "LANG"}) {
+    const char* value = std::getenv(name);
+    if (!value || !*value) continue;
+    std::string_view locale(value);
+    size_t point = locale.find('.');
+    if (point == locale.npos) return "";
+    locale.remove_prefix(point + 1);
+    std::string_view page = locale.substr(0, locale.find('@'));
+    return page == "UTF-8" || page == "utf8" ? "" : page_name(page).value_or("");
+  }
+  return "";
+}
+
+struct AnsiPage {
+  std::shared_mutex mutex;
+  std::string name = locale_page();
+};
+
+AnsiPage& ansi_page() {
+  static AnsiPage page;
+  return page;
+}
+
+std::string current_page() {
+  AnsiPage& page = ansi_page();
+  std::shared_lock lock(page.mutex);
+  return page.name;
+}
+
+template <class Unit>
+std::basic_string_view<Unit> until_zero(std::basic_string_view<Unit> text) {
+  return text.substr(0, text.find(Unit(0)));
+}
+
+// A byte order mark is left as it stands: writers put it in front in the form they want.
+std::string swap_bytes(std::string bytes) {
+  for (size_t i = 0; i + 1 < bytes.size(); i += 2) {
+    bool mark = (uint8_t(bytes[i]) ^ uint8_t(bytes[i + 1])) == 1 && uint8_t(bytes[i] & bytes[i + 1]) == 0xFE;
+    if (!mark) std::swap(bytes[i], bytes[i + 1]);
+  }
+  return bytes;
+}
+
+std::u16string units_until_zero(std::string_view bytes, bool swap) {
+  std::u16string text(bytes.size() / 2, u'\0');
+  std::memcpy(text.data(), bytes.data(), text.size() * 2);
+  text.resize(until_zero(std::u16string_view(text)).size());
+  if (swap) {
+    for (char16_t& c : text) c = char16_t(c << 8 | c >> 8);
+  }
+  return text;
+}
+
+bool drop_prefix(std::string_view& bytes, std::string_view prefix) {
+  bool found = bytes.starts_with(prefix);
+  if (found) bytes.remove_prefix(prefix.size());
+  return found;
+}
+
+}  // namespace
+
+std::u16string to_utf16(std::string_view utf8) { return convert_utf8(utf8, true, nullptr); }
+std::string to_utf8(std::u16string_view text) { return *convert_utf16(text, true); }
+
+bool is_utf8(std::string_view bytes) {
+  char32_t c;
+  for (const char *at = bytes.data(), *end = at + bytes.size(); at != end;) {
+    if (!next_utf8(at, end, c)) return false;
+  }
+  return true;
+}
+
+bool set_ansi_code_page(std::string_view name) {
+  std::optional<std::string> known = page_name(name);
+  if (!known) return false;
+  AnsiPage& page = ansi_page();
+  std::unique_lock lock(page.mutex);
+  page.name = *known;
+  return true;
+}
+
+std::string ansi_code_page() {
+  std::string page = current_page();
+  return page.empty() ? "UTF-8" : page;
+}
+
+std::optional<std::string> to_ansi(std::u16string_view text) {
+  std::string page = current_page();
+  if (page.empty()) return convert_utf16(text, false);
+  Converter converter = open_converter(page.c_str());
+  if (!converter) return std::nullopt;
+  std::string bytes(UCNV_GET_MAX_BYTES_FOR_STRING(text.size(), ucnv_getMaxCharSize(converter.get())), '\0');
+  UErrorCode status = U_ZERO_ERROR;
+  char* out = bytes.data();
+  const char16_t* at = text.data();
+  ucnv_fromUnicode(converter.get(), &out, out + bytes.size(), &at, at + text.size(), nullptr, true, &status);
+  if (U_FAILURE(status)) return std::nullopt;
+  bytes.resize(out - bytes.data());
+  return bytes;
+}
+
+std::u16string from_ansi(std::string_view bytes, size_t* used) {
+  std::string page = current_page();
+  if (page.empty()) return convert_utf8(bytes, false, used);
+  if (used) *used = 0;
+  Converter converter = open_converter(page.c_str());
+  if (!converter) return {};
+  std::u16string text(bytes.size() * 2 + 2, u'\0');
+  UErrorCode status = U_ZERO_ERROR;
+  char16_t* out = text.data();
+  const char* at = bytes.data();
+  ucnv_toUnicode(converter.get(), &out, out + text.size(), &at, at + bytes.size(), nullptr, true, &status);
+  if (U_FAILURE(status)) {
+    char invalid[32];
+    int8_t count = sizeof invalid;
+    UErrorCode ignored = U_ZERO_ERROR;
+    ucnv_getInvalidChars(converter.get(), invalid, &count, &ignored);
+    if (U_SUCCESS(ignored)) at -= count;
+  }
+  if (used) *used = at - bytes.data();
+  text.resize(out - text.data());
+  return text;
+}
+
+std::u16string from_foreign_ansi(std::string_view bytes) {
+  size_t used;
+  std::u16string text = from_ansi(bytes, &used);
+  if (used == bytes.size()) return text;
+  const char* setting = std::getenv("KX_REPLACE_ERRCHAR");
+  if (!setting || (*setting != 't' && *setting != 'T')) return text;
+  while (used != bytes.size()) {
+    bytes.remove_prefix(used + 1);
+    text += u'?' + from_ansi(bytes, &used);
+  }
+  return text;
+}
+
+std::optional<std::string> encode(std::u16string_view text, Encoding encoding) {
+  std::string_view units(reinterpret_cast<const char*>(text.data()), text.size() * 2);
+  switch (encoding) {
+    case Encoding::ansi: return to_ansi(text);
+    case Encoding::utf16le: return std::string(units);
+    case Encoding::utf8: return to_utf8(text);
+    case Encoding::utf16be: return swap_bytes(std::string(units));
+  }
+  return std::nullopt;
+}
+
+std::u16string decode(std::string_view bytes, Encoding encoding) {
+  switch (encoding) {
+    case Encoding::ansi: return from_ansi(until_zero(bytes));
+    case Encoding::utf16le: drop_prefix(bytes, "\xFF\xFE"); return units_until_zero(bytes, false);
+    case Encoding::utf8: drop_prefix(bytes, "\xEF\xBB\xBF"); return to_utf16(until_zero(bytes));
+    case Encoding::utf16be: drop_prefix(bytes, "\xFE\xFF"); return units_until_zero(bytes, true);
+  }
+  return {};
+}
+
+}  // namespace kx
