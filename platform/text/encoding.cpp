@@ -51,8 +51,8 @@ void copy_ascii(const char*& at, const char* end, char16_t*& out) {
 }
 
 // Converts up to the end, or to the first fault unless faults are replaced.
-std::u16string convert_utf8(std::string_view bytes, bool replace, size_t* used) {
-  std::u16string text(bytes.size(), u'\0');  // no character takes more units than bytes
+void convert_utf8(std::string_view bytes, bool replace, size_t* used, std::u16string& text) {
+  text.resize(bytes.size());  // no character takes more units than bytes
   const char *at = bytes.data(), *end = at + bytes.size();
   char16_t* out = text.data();
   while (copy_ascii(at, end, out), at != end) {
@@ -69,6 +69,11 @@ std::u16string convert_utf8(std::string_view bytes, bool replace, size_t* used) 
   }
   if (used) *used = at - bytes.data();
   text.resize(out - text.data());
+}
+
+std::u16string convert_utf8(std::string_view bytes, bool replace, size_t* used) {
+  std::u16string text;
+  convert_utf8(bytes, replace, used, text);
   return text;
 }
 
@@ -198,6 +203,7 @@ bool drop_prefix(std::string_view& bytes, std::string_view prefix) {
 }  // namespace
 
 std::u16string to_utf16(std::string_view utf8) { return convert_utf8(utf8, true, nullptr); }
+void to_utf16(std::string_view utf8, std::u16string& text) { convert_utf8(utf8, true, nullptr, text); }
 std::string to_utf8(std::u16string_view text) { return *convert_utf16(text, true); }
 
 bool is_utf8(std::string_view bytes) {

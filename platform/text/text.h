@@ -15,6 +15,7 @@ namespace kx {
 
 // Bytes that are no UTF-8, and halves of surrogate pairs, become U+FFFD.
 std::u16string to_utf16(std::string_view utf8);
+void to_utf16(std::string_view utf8, std::u16string& text);  // into a text that is kept and keeps its memory
 std::string to_utf8(std::u16string_view text);
 bool is_utf8(std::string_view bytes);
 

@@ -1,0 +1,219 @@
+// Databases: connections, statements and the values that cross. The driver is named by the first word of `dbms`
+// ("sqlite", "odbc"); each is a library of its own that is opened when first used.
+#pragma once
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <optional>
+#include <span>
+#include <string>
+#include <string_view>
+#include <variant>
+#include <vector>
+
+#include "platform/date/date.h"
+#include "platform/number/number.h"
+
+namespace kx::db {
+
+// Kinds of data, by the numbers that scripts, descriptions and pipelines know.
+enum class Type : uint8_t {
+  none = 0, fixed_text = 1, text = 2, real64 = 3, decimal = 4, integer = 5, int16 = 6, date = 7, time = 8, datetime = 9,
+  long_text = 14, blob = 15, boolean = 16, money = 17, timestamp = 18, uint16 = 19, uint32 = 20, real32 = 21,
+  int32 = 22, int64 = 23
+};
+
+// A value on its way in or out; nothing is null. Texts and blobs are borrowed: what goes in must live for the call,
+// what comes out lives until the next operation on its statement. A date has no time, a time no date (date.h).
+using Bytes = std::span<const uint8_t>;
+using Value = std::variant<std::monostate, int64_t, double, Decimal, DateTime, std::u16string_view, Bytes>;
+inline bool is_null(const Value& value) { return value.index() == 0; }
+
+// How an operation went. Every operation sets all of it afresh.
+struct Outcome {
+  int32_t status = 0;           // 0 success, 100 no (more) rows, -1 error
+  int32_t code = 0;             // as `status`, for an error the server's own number: never 0, 1, 100 or 999
+  int64_t rows = 0;             // changed or fetched
+  std::u16string message;       // of an error
+  std::u16string return_text;   // what the server had to say beside a success
+  bool ok() const { return status == 0; }
+};
+
+// A text that is overwritten before its memory is given back.
+class Secret {
+ public:
+  Secret() = default;
+  Secret(std::u16string_view text) { assign(text); }
+  Secret(const char16_t* text) { assign(text); }
+  Secret(const Secret& other) { assign(other); }
+  Secret& operator=(const Secret& other) { return this == &other ? *this : (wipe(), assign(other), *this); }
+  ~Secret() { wipe(); }
+  operator std::u16string_view() const { return {text_.data(), text_.size()}; }
+  bool empty() const { return text_.empty(); }
+
+ private:
+  void assign(std::u16string_view text) { text_.assign(text.begin(), text.end()); }
+  void wipe();
+  std::vector<char16_t> text_;  // unlike a string it keeps nothing inside itself
+};
+
+// What a transaction object says about its connection.
+struct Settings {
+  std::u16string dbms, database, userid, logid, servername, lock;
+  Secret dbpass, logpass, dbparm;
+  bool operator==(const Settings& other) const;  // passwords exactly, all else without regard to case
+};
+
+// One option of `dbparm`: KEY=VALUE, separated by commas, keys in any case, values with or without quotes. A key alone
+// has the value "". `is_on` is true for one that stands there and doesn't say "no", "off", "false" or "0".
+std::optional<std::u16string> option(std::u16string_view dbparm, std::u16string_view key);
+bool is_on(std::u16string_view dbparm, std::u16string_view key);
+
+// What a connection can do.
+struct Capabilities {
+  int bind_style = 2;                 // how bound values stand in the text: 0 not at all, 1 ":1", 2 "?", 3 "@Parm1"
+  int32_t longest_text = 32766;
+  bool autocommit = true;             // each statement can be committed by itself
+  bool describe = true;               // a statement's result is known before it runs
+  bool describe_at_fetch = false;     // ... only when the first row is fetched
+  bool deferred = false;              // statements run when their result is first asked for
+  bool positioned = false;            // UPDATE and DELETE ... WHERE CURRENT OF
+  bool positioned_on_cursor = true;   // ... run on the cursor's own statement
+  bool fetch_first = false, fetch_last = false, fetch_prior = false;
+  bool procedures = false;
+  bool array_arguments = false, blob_arguments = false;  // of procedures
+  bool transactional_ddl = false;
+  bool primary_keys = false;          // a new table gets its key as a primary key, else as a unique index
+  bool owners = false;                // table names can have an owner in front
+  bool commit_at_disconnect = false;  // open work is kept when the connection ends, else rolled back
+};
+
+// A column of a result or of a table.
+struct Column {
+  std::u16string name;
+  Type type = Type::text;
+  std::u16string type_name;           // as the server calls it, "" for an expression
+  int32_t type_id = 0;
+  int32_t length = 0;                 // in characters, digits or bytes; 0 when there is no limit
+  int32_t scale = 0;
+  bool nullable = true;
+  std::u16string table, owner;        // where a result's column comes from, "" for an expression
+  std::u16string default_text;        // of a table's column, as it stands in SQL
+};
+
+enum class Direction { next, first, last, prior };
+
+// A statement with its results. Several can be open on one connection; dropping one ends it.
+class Statement {
+ public:
+  virtual ~Statement() = default;
+
+  // Of the result at hand; none when the statement gives no rows.
+  const std::vector<Column>& columns() const { return columns_; }
+  // The kinds in which rows are to arrive from now on, by column. Unless told, each arrives in its column's own kind.
+  void bind(std::span<const Type> types) { types_.assign(types.begin(), types.end()); }
+  // Status 100 before the first and after the last row. A value that doesn't fit its kind is an error.
+  virtual const Outcome& fetch(Direction direction = Direction::next) = 0;
+  std::span<const Value> row() const { return row_; }
+  // Moves on to the next result of a procedure; false when there is none.
+  virtual bool next_result() { return false; }
+
+ protected:
+  std::vector<Column> columns_;
+  std::vector<Type> types_;
+  std::vector<Value> row_;
+};
+using StatementPtr = std::unique_ptr<Statement>;
+
+struct Argument {
+  Value value;                        // in; afterwards what an output argument holds, until the next operation
+  Type type = Type::text;             // the kind in which the result is to arrive
+  bool output = false;
+};
+
+struct TableName {
+  std::u16string name, owner;
+};
+
+// A type of the server, for creating tables.
+struct TypeEntry {
+  std::u16string name;
+  int32_t id = 0;
+  Type type = Type::text;
+  bool has_length = false, has_scale = false;
+};
+
+// One link to a database. Used by one thread at a time. Dropping it rolls back what is open and ends its statements,
+// which then only give errors.
+class Connection {
+ public:
+  virtual ~Connection() = default;
+  Connection(const Connection&) = delete;
+  Connection& operator=(const Connection&) = delete;
+
+  const Outcome& outcome() const { return outcome_; }  // of the last operation on the connection or its statements
+  const Capabilities& capabilities() const { return capabilities_; }
+  const Settings& settings() const { return settings_; }
+  void set_dbparm(std::u16string_view dbparm);         // for what can change while connected, such as "disablebind"
+  virtual bool alive() = 0;                            // asks the server
+
+  // Outside a transaction each statement is committed by itself. begin() inside one and commit() and rollback()
+  // outside one do nothing, successfully.
+  virtual const Outcome& begin() = 0;
+  virtual const Outcome& commit() = 0;
+  virtual const Outcome& rollback() = 0;
+  bool in_transaction() const { return in_transaction_; }
+
+  // Runs a statement, once. Values take the place of its markers: "?" in their order, ":3" and "@Parm3" the third.
+  // When it fails, earlier work of the transaction stays. `result` gets the statement when it has rows to give.
+  virtual const Outcome& execute(std::u16string_view text, std::span<const Value> values = {},
+                                 StatementPtr* result = nullptr) = 0;
+  // As `execute`, for a declared cursor: it can be scrolled and named in WHERE CURRENT OF, as far as
+  // `capabilities` says.
+  virtual const Outcome& open_cursor(std::u16string_view name, std::u16string_view text, std::span<const Value> values,
+                                     StatementPtr& result) = 0;
+  // UPDATE or DELETE of the row that the cursor stands on, with or without "where current of NAME" in the text.
+  virtual const Outcome& execute_at(Statement& cursor, std::u16string_view text, std::span<const Value> values) = 0;
+  // "execute NAME ?, ?": a procedure that may give results.
+  virtual const Outcome& execute_procedure(std::u16string_view text, std::span<const Value> values,
+                                           StatementPtr& result) = 0;
+  // A procedure with output arguments, and a function when `result` is given.
+  virtual const Outcome& call(std::u16string_view name, std::span<Argument> arguments, Argument* result = nullptr) = 0;
+  // The columns that a statement would give; it doesn't run.
+  virtual const Outcome& describe(std::u16string_view text, std::vector<Column>& columns) = 0;
+
+  // A value as it stands in SQL, and a name, in the server's delimiters when it needs them. Names are taken as they
+  // are stored; `stored_name` says how the server stores one that was written without delimiters.
+  virtual std::u16string literal(const Value& value);
+  std::u16string quote_name(std::u16string_view name);
+  virtual std::u16string stored_name(std::u16string_view name) { return std::u16string(name); }
+
+  // The catalog. `find_table` looks for the name as it is, then as it would be stored, and without an owner or with
+  // one that has no such table also where the server itself would look.
+  virtual const std::vector<TypeEntry>& types() = 0;                                    // the preferred ones first
+  virtual std::optional<TableName> find_table(const TableName& name) = 0;
+  virtual const Outcome& table_columns(const TableName& table, std::vector<Column>& columns) = 0;
+  // The primary key, else a unique index; none when the table has neither.
+  virtual const Outcome& key_columns(const TableName& table, std::vector<std::u16string>& names) = 0;
+
+ protected:
+  explicit Connection(const Settings& settings) : settings_(settings) {}
+  const Outcome& succeed(int64_t rows = 0);
+  const Outcome& no_row();
+  const Outcome& fail(int32_t code, std::u16string_view message);
+
+  Outcome outcome_;
+  Capabilities capabilities_;
+  Settings settings_;
+  bool in_transaction_ = false;
+};
+using ConnectionPtr = std::unique_ptr<Connection>;
+
+// Nothing when it fails; `outcome` says why.
+ConnectionPtr connect(const Settings& settings, Outcome& outcome);
+
+// Puts a driver beside the ones that come as libraries, or in place of one: for hosts with a database of their own.
+using Driver = std::function<ConnectionPtr(const Settings&, Outcome&)>;
+void add_driver(std::string_view name, Driver driver);
+
+}  // namespace kx::db
