@@ -8,6 +8,8 @@
 
 namespace kx {
 
+struct CompilerEntries;              // runtime/h/compile.h
+
 struct Hooks {
   // Shows a message box and answers the number of the button chosen. Without windows the headless responder does.
   int32_t (*message_box)(ObThis*, std::u16string_view title, std::u16string_view text, uint32_t style) = nullptr;
@@ -15,6 +17,7 @@ struct Hooks {
   int32_t (*field_update)(ObThis*, OB_OBJECT_BASE*, uint32_t field, uint32_t item) = nullptr;
   // Dispatches one message of the thread's queue; 0 when there is none.
   int32_t (*pump_message)(ObThis*) = nullptr;
+  const CompilerEntries* compiler = nullptr;
 };
 
 extern Hooks hooks;

@@ -1,0 +1,46 @@
+// libkxcmp100: script source to classes and p-code. Hosts call these; the runtime reaches the same functions through
+// hooks.compiler. docs/language.md describes the language.
+#pragma once
+#include <mutex>
+#include <span>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "runtime/h/compile.h"
+
+namespace kx {
+
+// Cuts a source text into its pieces. Each runs from the end of the one before it to its own `end` line, comments
+// above it included; the last takes the rest.
+std::vector<SourceBlock> scn_source(std::u16string_view text);
+
+// Compiles pieces of a source text into an empty group of the session: its types, fields and the headers of its
+// scripts (declarations), the scripts, or both. Files that refer to each other take two passes of declarations over
+// all of them, then the full pass. 1 when there was no error; cm_errors has them otherwise.
+int32_t cm_src_block_compile(ObThis*, uint16_t group, std::u16string_view file, std::u16string_view text,
+                             std::span<const SourceBlock> blocks, CompilePass pass);
+
+// The value of an expression in the routine that the debugger has stopped.
+int32_t cm_evaluate_expression(ObThis*, std::u16string_view expression, OBDATA& result);
+
+// Records a message of the runtime against the file being compiled.
+void cm_compiler_error(ObThis*, uint32_t message, std::u16string_view argument = {});
+const std::vector<CompileError>& cm_errors(ObThis*);
+void cm_free_error_list(ObThis*);
+
+bool cm_is_word_reserved(std::u16string_view word);
+
+// Held over all passes of a compile, since declarations collect in lists that the process has once.
+std::recursive_mutex& cm_compile_lock();
+
+// A bundle holds several source files, each begun by a line `-- NAME --` that stands alone. `first_line` is the place
+// of a file's first line in the bundle, counted from 1.
+struct BundleFile {
+  std::u16string name;
+  std::u16string_view text;
+  uint32_t first_line;
+};
+std::vector<BundleFile> cm_split_bundle(std::u16string_view text);
+
+}  // namespace kx

@@ -1,0 +1,67 @@
+// The compiler as the runtime sees it. It is a library of its own, loaded when first needed; then hooks.compiler
+// points at its entries.
+#pragma once
+#include <cstdint>
+#include <span>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "runtime/h/value.h"
+
+namespace kx {
+
+// What a piece of an object's source is.
+enum class SourceKind : int32_t {
+  forward = 0,                // forward ... end forward: types to come
+  variables = 1,              // global variables, shared variables
+  continuation = 2,           // goes on with the declaration before it; the compiler makes none
+  type = 3,
+  script = 5,
+  external_prototypes = 7,
+  instance_variables = 8,
+  forward_prototypes = 9
+};
+
+// One piece of a source text. The pieces stand in the order of the text, and only blank lines lie between them.
+// Names are in lower case.
+struct SourceBlock {
+  SourceKind kind = SourceKind::type;
+  uint32_t first_line = 1, last_line = 1;
+  uint32_t start = 0, length = 0;   // characters of the text, the last line's end included
+  std::u16string name;              // of the type, function or event; "global" or "shared" for variables
+  std::u16string owner;             // the type above a script, prototypes or instance variables
+  bool is_event = false;
+};
+
+struct CompileError {
+  std::u16string file;              // source entry or file name
+  uint32_t line = 0;                // 0: the file as a whole
+  uint32_t number = 0;              // a message number, 0 for the compiler's own messages
+  bool warning = false;
+  std::u16string text;
+};
+
+enum class CompilePass : int32_t { declarations = 0, scripts = 1, full = 2 };
+
+// Messages that the runtime reports while it compiles.
+enum CompileMessage : uint32_t {
+  compile_overflow = 627, compile_no_file = 718, compile_no_scan = 719, compile_reference_argument = 793,
+  compile_not_declared = 814
+};
+
+// One compile at a time in a process: whoever compiles holds the lock of cm_compile_lock for all its passes.
+struct CompilerEntries {
+  // Never fails: text that is no source becomes pieces that don't compile.
+  std::vector<SourceBlock> (*source_blocks)(std::u16string_view text);
+  // Compiles pieces of a text into the new group of that id; 1 when all went well. `file` names it in messages.
+  int32_t (*compile_blocks)(ObThis*, uint16_t group, std::u16string_view file, std::u16string_view text,
+                            std::span<const SourceBlock> blocks, CompilePass pass);
+  int32_t (*evaluate)(ObThis*, std::u16string_view expression, OBDATA& result);
+  void (*error)(ObThis*, uint32_t message, std::u16string_view argument);
+  const std::vector<CompileError>& (*errors)(ObThis*);
+  void (*free_error_list)(ObThis*);
+  bool (*is_word_reserved)(std::u16string_view word);
+};
+
+}  // namespace kx
