@@ -108,11 +108,12 @@ std::u16string longlong_text(int64_t value);
 // One value for a format. Texts need to live for the call only.
 class FormatValue {
  public:
-  enum class Kind { whole, real, text, utf8 };
+  enum class Kind { whole, character, real, text, utf8 };
 
   template <class T>
     requires(std::is_integral_v<T> || std::is_enum_v<T>)
   FormatValue(T value) : kind(Kind::whole), whole(int64_t(value)), size(sizeof(T)) {}
+  FormatValue(char16_t value) : kind(Kind::character), whole(value), size(sizeof value) {}
   FormatValue(double value) : kind(Kind::real), real(value) {}
   FormatValue(std::u16string_view value) : kind(Kind::text), text(value.data()), size(value.size()) {}
   FormatValue(const std::u16string& value) : FormatValue(std::u16string_view(value)) {}

@@ -1,0 +1,189 @@
+// Dictionary order. ICU's collator decides; most ASCII texts are settled in front of it by a table made from it.
+#include <unicode/ucol.h>
+#include <unicode/uset.h>
+
+#include <algorithm>
+#include <atomic>
+#include <bit>
+#include <cstdlib>
+#include <cstring>
+#include <memory>
+#include <mutex>
+#include <numeric>
+#include <stdexcept>
+
+#include "platform/text/text.h"
+
+namespace kx {
+namespace {
+
+struct CloseCollator {
+  void operator()(UCollator* collator) const { ucol_close(collator); }
+};
+struct CloseSet {
+  void operator()(USet* set) const { uset_close(set); }
+};
+using Collator = std::unique_ptr<UCollator, CloseCollator>;
+
+UCollationResult compare(const UCollator* collator, std::u16string_view a, std::u16string_view b) {
+  return ucol_strcoll(collator, a.data(), int32_t(a.size()), b.data(), int32_t(b.size()));
+}
+
+Collator open_collator(const std::string& language, UCollationStrength strength) {
+  UErrorCode status = U_ZERO_ERROR;
+  Collator collator(ucol_open(language.c_str(), &status));
+  // Some languages pass over punctuation, but texts that differ in it must not be equal.
+  ucol_setAttribute(collator.get(), UCOL_ALTERNATE_HANDLING, UCOL_NON_IGNORABLE, &status);
+  if (U_FAILURE(status)) throw std::runtime_error("no collation data: " + std::string(u_errorName(status)));
+  ucol_setStrength(collator.get(), strength);
+  return collator;
+}
+
+struct Language {
+  explicit Language(const std::string& name)
+      : full(open_collator(name, UCOL_TERTIARY)), nocase(open_collator(name, UCOL_SECONDARY)) {
+    rank_letters(open_collator(name, UCOL_PRIMARY).get());
+    lower_first = compare(full.get(), u"a", u"A") == UCOL_LESS ? -1 : 1;
+  }
+
+  Collator full, nocase;
+  // The place of each ASCII character, the same for both cases of a letter. 0 for one that can't be judged alone: it
+  // has no weight, or the language sorts it together with the character before it, as Danish does with "aa".
+  uint8_t rank[128] = {};
+  int lower_first;
+
+ private:
+  void rank_letters(const UCollator* primary);
+  void drop_joined(const UCollator* collator);
+};
+
+void Language::rank_letters(const UCollator* primary) {
+  char16_t order[128];
+  std::iota(order, order + 128, u'\0');
+  auto sign = [&](const char16_t& a, const char16_t& b) { return compare(primary, {&a, 1}, {&b, 1}); };
+  std::stable_sort(order, order + 128, [&](const char16_t& a, const char16_t& b) { return sign(a, b) < 0; });
+  uint8_t place = 1;
+  for (int i = 0; i < 128; ++i) {
+    char16_t c = order[i];
+    if (i && sign(order[i - 1], c) != UCOL_EQUAL) ++place;
+    if (compare(primary, {&c, 1}, u"") != UCOL_EQUAL) rank[c] = place;
+  }
+  // Characters of one place that are no two cases of a letter differ in a finer way, which is the collator's business.
+  for (char16_t a = 0; a < 128; ++a) {
+    for (char16_t b = 0; b < a; ++b) {
+      if (rank[a] && rank[a] == rank[b] && to_lower(a) != to_lower(b)) rank[a] = rank[b] = 0;
+    }
+  }
+  drop_joined(primary);
+}
+
+void Language::drop_joined(const UCollator* collator) {
+  UErrorCode status = U_ZERO_ERROR;
+  std::unique_ptr<USet, CloseSet> joined(uset_openEmpty());
+  ucol_getContractionsAndExpansions(collator, joined.get(), nullptr, true, &status);
+  if (U_FAILURE(status)) throw std::runtime_error("no collation data: " + std::string(u_errorName(status)));
+  for (int32_t i = 0, count = uset_getItemCount(joined.get()); i < count; ++i) {
+    char16_t text[256];
+    UChar32 first, last;
+    int32_t size = uset_getItem(joined.get(), i, &first, &last, text, std::size(text), &status);
+    if (size == 0 || text[0] == 0xFDD1) continue;  // a range of characters, and marks that no text holds
+    for (int32_t at = 1; at < std::min<int32_t>(size, std::size(text)); ++at) {
+      if (text[at] < 128) rank[text[at]] = 0;
+    }
+  }
+}
+
+// ---- The language in use. One that was replaced stays alive, since another thread may be comparing with it.
+
+std::atomic<const Language*> current{nullptr};
+
+std::string user_language() {
+  for (const char* name : {"LC_ALL", "LC_COLLATE", "LANG"}) {
+    const char* value = std::getenv(name);
+    if (!value || !*value) continue;
+    std::string language(value, std::strcspn(value, ".@"));
+    return language == "C" || language == "POSIX" ? "root" : language;
+  }
+  return "root";
+}
+
+const Language& load_language(std::string name, bool replace) {
+  static std::mutex mutex;
+  static auto& all = *new std::vector<std::unique_ptr<Language>>;  // threads may still compare while the process ends
+  std::lock_guard lock(mutex);
+  if (!replace && current) return *current;
+  all.push_back(std::make_unique<Language>(name.empty() ? user_language() : name));
+  current.store(all.back().get(), std::memory_order_release);
+  return *all.back();
+}
+
+const Language& language() {
+  const Language* known = current.load(std::memory_order_acquire);
+  return known ? *known : load_language("", false);
+}
+
+// ---- The way past the collator
+
+size_t common_prefix(std::u16string_view a, std::u16string_view b) {
+  size_t count = std::min(a.size(), b.size()), at = 0;
+  for (; at + 4 <= count; at += 4) {
+    uint64_t v, w;
+    std::memcpy(&v, a.data() + at, 8);
+    std::memcpy(&w, b.data() + at, 8);
+    if (v != w) return at + std::countr_zero(v ^ w) / 16;
+  }
+  while (at < count && a[at] == b[at]) ++at;
+  return at;
+}
+
+// Has weight in every language, so two texts that first differ in such characters are never equal.
+bool has_weight(char16_t c) { return (c >= u' ' && c < 0x7F) || (c >= u'\t' && c <= u'\r'); }
+
+constexpr int undecided = 2;
+
+int compare_ascii(const Language& language, std::u16string_view a, std::u16string_view b, size_t at,
+                  int lower_first) {
+  // The end counts as a character before all others.
+  auto rank = [&](std::u16string_view text, size_t i) {
+    return i >= text.size() ? -1 : text[i] < 128 ? int(language.rank[text[i]]) : 0;
+  };
+  int by_case = 0;
+  for (;; ++at) {
+    int x = rank(a, at), y = rank(b, at);
+    if (!x || !y) return undecided;
+    if (x != y) return !rank(a, at + 1) || !rank(b, at + 1) ? undecided : x < y ? -1 : 1;
+    if (x < 0) return by_case;
+    if (!by_case && a[at] != b[at]) by_case = a[at] > b[at] ? lower_first : -lower_first;
+  }
+}
+
+}  // namespace
+
+int compare_text(std::u16string_view a, std::u16string_view b) {
+  size_t at = common_prefix(a, b);
+  if (at == a.size() && at == b.size()) return 0;
+  const Language& known = language();
+  int result = compare_ascii(known, a, b, at, known.lower_first);
+  return result != undecided ? result : compare(known.full.get(), a, b);
+}
+
+int compare_text_nocase(std::u16string_view a, std::u16string_view b) {
+  size_t at = common_prefix(a, b);
+  if (at == a.size() && at == b.size()) return 0;
+  const Language& known = language();
+  int result = compare_ascii(known, a, b, at, 0);
+  return result != undecided ? result : compare(known.nocase.get(), a, b);
+}
+
+bool equal_text(std::u16string_view a, std::u16string_view b) {
+  size_t at = common_prefix(a, b);
+  if (at == a.size() && at == b.size()) return true;
+  if ((at == a.size() || has_weight(a[at])) && (at == b.size() || has_weight(b[at]))) return false;
+  return compare(language().full.get(), a, b) == UCOL_EQUAL;
+}
+
+int compare_char(char16_t a, char16_t b) { return compare_text({&a, 1}, {&b, 1}); }
+
+void set_text_language(std::string_view name) { load_language(std::string(name), true); }
+
+}  // namespace kx

@@ -1,0 +1,159 @@
+// Fills in message formats from typed values.
+#include <charconv>
+
+#include "platform/text/text.h"
+
+namespace kx {
+namespace {
+
+struct Conversion {
+  bool left = false, plus = false, blank = false, zero = false, prefix = false;
+  size_t width = 0;
+  int precision = -1;  // none
+  int bits = 32;
+  char16_t type = 0;  // 0 when the format ends too early
+};
+
+constexpr int longest = 4096;  // padding and digits beyond this are a broken format
+
+class Reader {
+ public:
+  explicit Reader(std::u16string_view format) : rest_(format) {}
+
+  // The text up to the next conversion.
+  std::u16string_view plain() {
+    std::u16string_view text = rest_.substr(0, rest_.find(u'%'));
+    rest_.remove_prefix(text.size());
+    return text;
+  }
+
+  bool at_end() const { return rest_.empty(); }
+
+  Conversion conversion() {
+    Conversion c;
+    rest_.remove_prefix(1);
+    while (take(u"-", c.left) || take(u"+", c.plus) || take(u" ", c.blank) || take(u"0", c.zero) ||
+           take(u"#", c.prefix)) {}
+    c.width = number();
+    if (take(u".")) c.precision = number();
+    c.bits = bits();
+    if (!rest_.empty()) {
+      c.type = rest_[0];
+      rest_.remove_prefix(1);
+    }
+    return c;
+  }
+
+ private:
+  bool take(std::u16string_view word) {
+    if (!rest_.starts_with(word)) return false;
+    rest_.remove_prefix(word.size());
+    return true;
+  }
+  bool take(std::u16string_view word, bool& flag) { return take(word) && (flag = true); }
+
+  int number() {
+    int value = 0;
+    for (; !rest_.empty() && rest_[0] >= u'0' && rest_[0] <= u'9'; rest_.remove_prefix(1)) {
+      value = std::min(value * 10 + rest_[0] - u'0', longest);
+    }
+    return value;
+  }
+
+  int bits() {
+    struct { std::u16string_view word; int bits; } sizes[] = {
+      {u"I64", 64}, {u"I32", 32}, {u"I", 64}, {u"ll", 64}, {u"L", 64}, {u"l", 32}, {u"hh", 8}, {u"h", 16}, {u"w", 32}};
+    for (auto& size : sizes) {
+      if (take(size.word)) return size.bits;
+    }
+    return 32;
+  }
+
+  std::u16string_view rest_;
+};
+
+// ---- One value
+
+void put_padded(std::u16string& out, const Conversion& c, std::u16string_view sign, std::u16string_view body,
+                bool zeros) {
+  size_t size = sign.size() + body.size(), padding = c.width > size ? c.width - size : 0;
+  if (!c.left && !zeros) out.append(padding, u' ');
+  out += sign;
+  if (!c.left && zeros) out.append(padding, u'0');
+  out += body;
+  if (c.left) out.append(padding, u' ');
+}
+
+std::u16string_view sign_of(bool negative, const Conversion& c) {
+  return negative ? u"-" : c.plus ? u"+" : c.blank ? u" " : u"";
+}
+
+void put_whole(std::u16string& out, const Conversion& c, int64_t value) {
+  const int unused = 64 - c.bits;
+  bool is_signed = c.type == u'd' || c.type == u'i';
+  bool negative = is_signed && int64_t(uint64_t(value) << unused) < 0;
+  uint64_t size = uint64_t(negative ? 0 - uint64_t(value) : uint64_t(value)) << unused >> unused;
+  int base = c.type == u'x' || c.type == u'X' ? 16 : c.type == u'o' ? 8 : 10;
+
+  char digits[24];
+  size_t count = std::to_chars(digits, std::end(digits), size, base).ptr - digits;
+  std::u16string body(c.precision > int(count) ? c.precision - count : 0, u'0');
+  body.append(digits, digits + count);
+  if (c.type == u'X') upper_in_place(body);
+  std::u16string_view sign = is_signed ? sign_of(negative, c) : u"";
+  if (c.prefix && size) sign = c.type == u'x' ? u"0x" : c.type == u'X' ? u"0X" : c.type == u'o' ? u"0" : sign;
+  put_padded(out, c, sign, body, c.zero && c.precision < 0);
+}
+
+void put_real(std::u16string& out, const Conversion& c, double value) {
+  char16_t type = to_lower(c.type);
+  auto style = type == u'f' ? std::chars_format::fixed
+                            : type == u'e' ? std::chars_format::scientific : std::chars_format::general;
+  char digits[512];  // the largest double has 309 before the point
+  char* end = std::to_chars(digits, std::end(digits), value, style, c.precision < 0 ? 6 : std::min(c.precision, 100)).ptr;
+  bool negative = digits[0] == '-';
+  std::u16string body(digits + negative, end);
+  if (type != c.type) upper_in_place(body);
+  put_padded(out, c, sign_of(negative, c), body, c.zero && value - value == 0);
+}
+
+std::u16string text_of(const FormatValue& value) {
+  switch (value.kind) {
+    case FormatValue::Kind::whole: return longlong_text(value.whole);
+    case FormatValue::Kind::character: return std::u16string(1, char16_t(value.whole));
+    case FormatValue::Kind::real: return double_text(value.real);
+    case FormatValue::Kind::text: return std::u16string(value.text, value.size);
+    case FormatValue::Kind::utf8: return to_utf16({value.utf8, value.size});
+  }
+  return {};
+}
+
+void put_value(std::u16string& out, const Conversion& c, const FormatValue& value) {
+  bool whole = value.kind == FormatValue::Kind::whole || value.kind == FormatValue::Kind::character;
+  bool real = value.kind == FormatValue::Kind::real;
+  std::u16string_view wholes = u"diuxXo", reals = u"fFeEgG";
+  if (whole && wholes.find(c.type) != wholes.npos) return put_whole(out, c, value.whole);
+  if ((whole || real) && reals.find(c.type) != reals.npos) return put_real(out, c, real ? value.real : value.whole);
+  std::u16string text = whole && to_lower(c.type) == u'c' ? std::u16string(1, char16_t(value.whole)) : text_of(value);
+  if (c.precision >= 0 && to_lower(c.type) == u's') text.resize(std::min(text.size(), size_t(c.precision)));
+  put_padded(out, c, u"", text, false);
+}
+
+}  // namespace
+
+std::u16string format_values(std::u16string_view format, std::span<const FormatValue> values) {
+  std::u16string out;
+  Reader reader(format);
+  size_t next = 0;
+  while (out += reader.plain(), !reader.at_end()) {
+    Conversion c = reader.conversion();
+    if (c.type == u'%') {
+      out += u'%';
+    } else if (c.type && next < values.size()) {
+      put_value(out, c, values[next++]);
+    }
+  }
+  return out;
+}
+
+}  // namespace kx
