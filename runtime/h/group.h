@@ -8,8 +8,10 @@
 #include <string>
 #include <string_view>
 #include <unordered_map>
+#include <utility>
 #include <vector>
 
+#include "platform/memory/memory.h"
 #include "runtime/h/value.h"
 
 namespace kx {
@@ -25,56 +27,106 @@ constexpr uint16_t handle_class(OB_CLASS_HNDL h) { return uint16_t(h >> 16); }
 enum class ClassKind : uint8_t { simple, system, group, none };
 constexpr ClassKind class_kind(uint16_t id) { return ClassKind(id >> 14); }
 
+// Finds texts again: open addressing by a hash that the owner computes. Items with equal texts come in ascending order.
+class TextIndex {
+ public:
+  static constexpr uint32_t none = 0xFFFFFFFF;
+
+  // The first item above `after` (none: any item) for which `same` holds.
+  template <class Same>
+  uint32_t find(uint32_t hash, Same&& same, uint32_t after = none) const {
+    if (cells_.empty()) return none;
+    const size_t mask = cells_.size() - 1;
+    for (size_t i = hash & mask; cells_[i].item != none; i = (i + 1) & mask) {
+      const Cell& c = cells_[i];
+      if (c.hash == hash && (after == none || c.item > after) && same(c.item)) return c.item;
+    }
+    return none;
+  }
+  void add(uint32_t hash, uint32_t item);   // items are added in ascending order
+  void reserve(size_t items);
+  void clear() { cells_.clear(), used_ = 0; }
+  bool empty() const { return !used_; }
+
+ private:
+  struct Cell {
+    uint32_t hash = 0, item = none;
+  };
+  std::vector<Cell> cells_;
+  size_t used_ = 0;
+};
+
 // Constant data by 32-bit offset, never by address. Bit 31 of an offset chooses the pool: set the group's, clear the
-// running routine's; offset() takes it off.
+// running routine's; offset() takes it off. Every datum lies on an even offset.
 constexpr uint32_t pool_of_group = 0x80000000;
 constexpr uint32_t no_offset = 0xFFFF;
 
 enum PoolKind : uint16_t {
   pool_text = 0, pool_u16 = 1, pool_u32 = 2, pool_double = 4, pool_decimal = 5, pool_datetime = 6, pool_parameters = 7,
-  pool_bounds = 8, pool_cursor = 9, pool_field_ref = 12, pool_call_ref = 13, pool_node = 15, pool_class_ref = 18,
-  pool_array = 19, pool_cross_group = 21, pool_u16_list = 22, pool_longlong = 23, pool_kind_count = 24
+  pool_bounds = 8, pool_cursor = 9, pool_field_ref = 12, pool_call_ref = 13, pool_node = 15, pool_indirect = 17,
+  pool_class_ref = 18, pool_array = 19, pool_cross_group = 21, pool_u16_list = 22, pool_longlong = 23,
+  pool_kind_count = 24
+};
+
+// Copies of pooled values with the header that value payloads have (see value.h); they live as long as their pool.
+class PooledPayloads {
+ public:
+  PooledPayloads() = default;
+  PooledPayloads(const PooledPayloads&) {}                   // a copied pool makes its own
+  PooledPayloads(PooledPayloads&& other) noexcept : blocks(std::move(other.blocks)) { other.blocks.clear(); }
+  PooledPayloads& operator=(PooledPayloads other) noexcept { return blocks.swap(other.blocks), *this; }
+  ~PooledPayloads();
+  std::unordered_map<uint32_t, void*> blocks;
 };
 
 struct ConstPool {
-  struct Mapping {
+  struct Mapping {                                           // where data other than texts and blobs lie
     uint32_t offset;
     uint16_t kind, count;
   };
   std::vector<uint8_t> data;
   std::vector<Mapping> mappings;
-  uint32_t increment = 0;
-  bool share_texts = false;                                  // only pools made here find an equal text again
-  std::unordered_map<std::u16string, uint32_t> texts;        // filled while share_texts
+  TextIndex texts;                                           // by content; made when the first text is added
+  mutable PooledPayloads payloads;
 
   static constexpr uint32_t offset(uint32_t reference) { return reference & ~pool_of_group; }
   std::u16string_view text(uint32_t reference) const;        // empty for an offset outside the pool
-  const uint8_t* at(uint32_t reference, size_t size) const;  // null unless size bytes lie there
+  const uint8_t* at(uint32_t reference, size_t size) const;  // null unless size bytes lie there; may be unaligned
 };
 
+// What a group declares for the whole application, and what it uses of other groups.
 struct GlobalSymbol {
   enum Kind : uint8_t { variable, type, function };
-  uint32_t name = 0;
-  uint16_t group = no_group, a = 0, b = 0, flags = 0;
+  uint32_t name = 0;                 // in the group's pool
+  uint16_t group = no_group;
+  uint16_t a = 0, b = 0;             // class: system ancestor, id; variable: type, index; function: class id, number
+  uint16_t flags = 0;                // bits 0-2 kind, 3-4 scope, 5-6 resolved, 7-9 level, 10-11 class reference flags
+
+  Kind kind() const { return Kind(flags & 7); }
+  bool is_declaration() const { return (flags >> 3 & 3) == 1; }
+  bool is_reference() const { return (flags >> 3 & 3) == 0; }
+  bool is_resolved() const { return (flags & 0x60) == 0x20; }
+  int level() const { return flags >> 7 & 7; }
 };
 
 // One entry of any table with names: types, fields, variables, routine names.
 struct LookupEntry {
-  uint16_t a = 0, b = 0;
-  uint32_t extra = 0xFFFF;
-  uint32_t name = 0;
+  uint16_t a = 0, b = 0;             // variables: attributes; not used
+  uint32_t extra = 0xFFFF;           // arrays: their bounds in the table's pool
+  uint32_t name = 0;                 // in the table's pool
   OBDATA node;                       // flags bit 8: in use; bits 6-7: reference kind
   bool in_use() const { return node.flags & flag_in_use; }
   int reference_kind() const { return (node.flags & mode_mask) >> 6; }
+  bool is_routine_reference() const { return (node.flags & 0x3E) == 2; }   // module symbols: declared in another group
 };
 
-// Indexes are stable: a deleted entry only goes out of use, and several may share a name.
+// Indexes are stable: a deleted entry only goes out of use, and several may share a name. The functions that declare
+// and find names are in runtime/classes/groups.h.
 struct SymbolTable {
   uint16_t increment = 16, pool_increment = 50, buckets = 8;  // stored, without meaning here
   ConstPool names;
   std::vector<LookupEntry> entries;
-  std::unordered_multimap<std::u16string, uint16_t> index;    // by folded name; complete before the group is shared
-  bool indexed = false;
+  TextIndex index;                   // by folded name, always complete
 
   std::u16string_view name(uint16_t i) const { return names.text(entries[i].name); }
 };
@@ -128,19 +180,20 @@ struct OB_TYPE_DESCRIPT {
   enum Kind : uint8_t { a_class, an_enum, init_source, indirect, var_block, inherited };
   uint16_t flags = 0;                // bit 0 in use, 1-3 kind, 7 has source, 8 autoinstantiate
   uint16_t id = no_class;
-  uint16_t inherited_class = 0;      // enum: number of values
+  uint16_t inherited_class = 0;
   uint16_t container_class = 0;
   bool in_use() const { return flags & 1; }
   Kind kind() const { return Kind(flags >> 1 & 7); }
   bool autoinstantiate() const { return flags & 0x100; }
 };
 
+// The other stored counts are the sizes of the vectors in OB_CLASS_ENTRY.
 struct OB_CLASS_HEADER {
   uint16_t ancestor = no_class, enclosing = no_class;
-  uint16_t prototypes = 0, functions = 0, events = 0, local_events = 0;
+  uint16_t functions = 0, events = 0, local_events = 0;             // prototypes of each sort
   uint16_t current_routine = 0, last_function = 0xFFFF;
-  uint16_t slots = 0, function_slots = 0, event_slots = 0;
-  uint16_t event_map_entries = 0, compiled_records = 0, indirect_attributes = 0, image_values = 0, first_user_field = 0;
+  uint16_t slots = 0, function_slots = 0, event_slots = 0;          // of the vtable, inherited ones included
+  uint16_t first_user_field = 0;
 };
 
 // Who implements a slot. Unused: all 0xFFFF.
@@ -166,6 +219,8 @@ struct EnumValue {
 class OB_RUNTIME_CLASS;              // runtime/h/object.h
 
 struct OB_CLASS_ENTRY {
+  OB_CLASS_ENTRY();
+  ~OB_CLASS_ENTRY();
   std::string source;
   OB_TYPE_DESCRIPT descriptor;
   OB_CLASS_HEADER header;            // classes only
@@ -190,12 +245,13 @@ struct OB_TYPEDEF {
 };
 
 struct OB_GROUP_DATA {
+  SubPool values{0, "group", true};  // payloads of the values below; it goes last
   uint32_t name = 0, edit_time = 0, compile_time = 0;
   uint16_t flags = 0, reserved = 0;
   uint16_t id = no_group;
   uint32_t version = 0x300EE;
   uint16_t object_type = 0;
-  bool modified = false, shared_data_present = false;
+  bool modified = false;
   std::u16string entry_name;         // with extension
   SymbolTable shared;                // the template that each session copies
   ConstPool constants;

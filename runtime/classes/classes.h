@@ -1,0 +1,3 @@
+// Classes and types: compiled groups, what they hold, and how classes are declared and found.
+#pragma once
+#include "runtime/classes/groups.h"

@@ -1,0 +1,154 @@
+// What a compiled group is made of: constant pools, tables of names, global symbols, routines, class records; and the
+// group as a whole, read from and written to the bytes of a library entry, or printed as text.
+#pragma once
+#include <optional>
+#include <span>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "runtime/h/array.h"
+#include "runtime/h/group.h"
+
+namespace kx {
+
+class Library;             // platform/library
+enum class SessionMode : uint8_t;
+
+// ---- Constant pools. An equal text, with its end, or blob is stored once.
+
+ConstPool ob_init_conpool();                                                    // holds seven blanks at offset 0
+// `size` bytes in all; the answer is no_offset when the pool is full.
+uint32_t ob_add_const_data(ConstPool&, const void* data, PoolKind kind, uint16_t count, size_t size);
+uint32_t add_text(ConstPool&, std::u16string_view text);
+
+// The pooled string, blob, decimal or date as a value payload, to be borrowed by nodes. It stays where it is as long as
+// the pool lives. Any thread may ask. Null when the offset does not lead to such a value.
+void* payload_constant(const ConstPool&, uint32_t reference, uint16_t type);
+inline const char16_t* text_constant(const ConstPool& pool, uint32_t reference) {
+  return static_cast<const char16_t*>(payload_constant(pool, reference, type_string));
+}
+
+// A live value (heap payload, array) as a constant of the pool, as stored nodes need it; nothing when the pool is full.
+// `selector` is pool_of_group or 0 and goes into the offsets. Objects become empty places; other nodes stay the same.
+std::optional<OBDATA> constant_node(ConstPool&, uint32_t selector, const OBDATA& value);
+
+// The bounds of an array variable or parameter; nothing when it is no bounds record.
+struct ArrayBounds {
+  bool unbounded = true;
+  uint16_t item_flags = 0;
+  std::vector<ArrayBound> bounds;
+};
+std::optional<ArrayBounds> get_array_bounds(const ConstPool&, uint32_t reference);
+uint32_t add_array_bounds(ConstPool&, const ArrayBounds&);
+
+// ---- Tables of names. All answer an entry's index, or 0xFFFF. Names are found whatever their letter case, and only
+// while their entries are in use. A table holds 3,276 entries.
+
+uint16_t ob_looksym_declare(SymbolTable&, std::u16string_view name);            // the existing entry, or a new one
+uint16_t ob_looksym_dup_declare(SymbolTable&, std::u16string_view name);        // always a new one
+uint16_t ob_looksym_reference(const SymbolTable&, std::u16string_view name);
+uint16_t ob_looksym_next_reference(const SymbolTable&, std::u16string_view name, uint16_t after);
+bool ob_looksym_rename(SymbolTable&, std::u16string_view old_name, std::u16string_view new_name);
+void ob_looksym_delete(SymbolTable&, uint16_t index);
+void ob_reset_looksym(SymbolTable&);
+
+uint16_t ob_var_declare(SymbolTable&, std::u16string_view name, uint16_t flags, uint16_t attributes, uint16_t type);
+uint16_t ob_array_declare(SymbolTable&, std::u16string_view name, uint16_t flags, uint16_t attributes, uint16_t type,
+                          const ArrayBounds& bounds);
+void ob_free_symtab_values(ObThis*, std::vector<LookupEntry>&);                 // releases what the variables own
+
+// ---- Global symbols. The adders answer the record's index, an existing record's too, or 0xFFFF.
+
+uint16_t ob_add_glbsym_class(OB_GROUP_DATA&, std::u16string_view name, bool declaration, int level, uint16_t group,
+                             uint16_t id, uint16_t system_ancestor);
+uint16_t ob_add_glbsym_var(OB_GROUP_DATA&, std::u16string_view name, bool declaration, uint16_t type, uint16_t index);
+uint16_t ob_add_glbsym_func(OB_GROUP_DATA&, std::u16string_view name, bool declaration, uint16_t id, uint16_t number);
+const GlobalSymbol* ob_glbsym_decl_search(const OB_GROUP_DATA&, std::u16string_view name, GlobalSymbol::Kind kind);
+
+// ---- Routines of a class. An id is the index in the list, with bit 15 set for an event.
+
+uint16_t ob_add_routine(OB_CLASS_ENTRY&, bool event, uint16_t prototype);       // 0xFFFF when there are 32,767
+// A fresh routine in the same place; without `renew` it keeps its code and constants.
+void ob_reuse_routine(OB_CLASS_ENTRY&, uint16_t id, uint16_t prototype, bool renew);
+void ob_del_routine(Routine&);
+Routine* ob_fetch_routine(OB_CLASS_ENTRY&, uint16_t id);                        // null past the end of the list
+
+// ---- Prototypes
+
+std::u16string_view prototype_name(const OB_GROUP_DATA&, const OB_PROTOTYPE&);  // an event's without its "+"
+Parameter get_parameter(const OB_GROUP_DATA&, const OB_PROTOTYPE&, int index);  // type_void when the pool is damaged
+std::vector<uint16_t> get_exceptions(const OB_GROUP_DATA&, const OB_PROTOTYPE&);
+// Return type, then per parameter its mode, type and bounds: "LSRL[0TO5]".
+std::u16string ob_build_proto_signature(ObThis*, OB_GROUP_DATA&, uint16_t return_type, std::span<const Parameter>);
+
+// ---- Types. A class is named by the group that mentions it and its id there; `group` becomes the one that holds it.
+
+OB_CLASS_ENTRY* ob_get_class_entry(ObThis*, OB_GROUP_DATA*& group, uint16_t id);  // null for anything that is no class
+uint16_t ob_get_nested_class(ObThis*, OB_GROUP_DATA*, uint16_t id);               // the class around it, or no_class
+bool ob_is_class_indirect(const OB_GROUP_DATA&, uint16_t id);                     // lives in another group
+// Made on first use; in a loaded group it exists before other sessions see the group.
+OB_RUNTIME_CLASS* ob_get_runtime_class(ObThis*, OB_GROUP_DATA*, uint16_t id);
+
+struct TypeName {
+  std::u16string_view name;
+  uint16_t id;
+  OB_TYPE_DESCRIPT::Kind kind;
+};
+std::vector<TypeName> ob_list_types(const OB_GROUP_DATA&);                        // declared here, in directory order
+std::vector<TypeName> ob_list_group_classes(const OB_GROUP_DATA&);                // classes and enumerations only
+
+// A new class-table slot; the directory entry is the caller's.
+OB_CLASS_ENTRY& add_class_slot(OB_TYPEDEF&, OB_TYPE_DESCRIPT::Kind kind);
+void ob_del_type_descript(ObThis*, OB_GROUP_DATA&, uint16_t slot);
+bool ob_type_delete(ObThis*, OB_GROUP_DATA*, uint16_t id);
+bool ob_class_rename(ObThis*, OB_GROUP_DATA*, uint16_t id, std::u16string_view name);
+void ob_set_class_src(ObThis*, OB_GROUP_DATA*, uint16_t id, std::string text);
+
+// Accessor functions of a class's fields, of the class itself or its nearest ancestor that has any.
+std::span<const IndirectAttribute> ob_type_indattr_search(ObThis*, OB_GROUP_DATA*, uint16_t& id);
+
+// Vtables, event maps and images of a group that was read; false when a class could not be completed.
+bool ob_build_typedef_tables(ObThis*, OB_GROUP_DATA&);
+
+// ---- The group as a whole
+
+enum GroupCode : uint32_t {                       // also the session's last_error after a lookup or load
+  group_read = 0, group_not_opened = 1, group_damaged = 2, group_too_old = 5, group_missing = 6, group_not_for_mode = 7,
+  group_incomplete = 14
+};
+
+struct GroupResult {
+  std::unique_ptr<OB_GROUP_DATA> group;           // null unless the code is group_read
+  uint32_t code = group_read;
+};
+
+constexpr uint32_t group_version = 0x300EE;
+
+// Groups of kind 1 can only be read for an extension's import or while a compile is planned.
+GroupResult read_group(std::span<const uint8_t> bytes, SessionMode);
+GroupResult read_group_globals(std::span<const uint8_t> bytes);                   // name, times, global symbols, pool
+
+struct GroupHeader {
+  uint32_t version = 0, name = 0, edit_time = 0, compile_time = 0;
+  uint16_t object_type = 0, entry_flags = 0, flags = 0, reserved = 0;
+  bool complete() const { return entry_flags & 1; }
+};
+std::optional<GroupHeader> read_group_header(std::span<const uint8_t> bytes);
+
+// Live values are written as constants; the group itself stays as it is. Throws std::length_error with a text for the
+// user when something is too large for its stored form. `linked` keeps what references were resolved to.
+std::vector<uint8_t> write_group(const OB_GROUP_DATA&, bool linked = false);
+
+// The same on an entry of a library.
+GroupResult ob_read_group(const Library&, std::u16string_view entry, SessionMode);
+GroupResult ob_read_group_globals(const Library&, std::u16string_view entry);
+GroupHeader ob_read_group_header(const Library&, std::u16string_view entry, uint32_t& code);
+
+// ---- Text for people
+
+enum class DumpLevel { group, classes, code };
+std::string dump_group(const OB_GROUP_DATA&, DumpLevel);
+int32_t ob_extern_dump_group(ObThis*, uint32_t count);                            // native: (group name [, level])
+
+}  // namespace kx
