@@ -103,9 +103,9 @@ DateTime datetime_normal(const DateTime& value) {
 }
 
 DateTime date_add_days(const DateTime& value, int days) {
-  constexpr int64_t earliest = -12'000'000, latest = 12'000'000;  // what the year field can hold
+  constexpr int64_t limit = 11'900'000;  // what the year field can hold
   DateTime result = value;
-  civil_from_days(result, int(std::clamp<int64_t>(int64_t(days_of(value)) + days, earliest, latest)));
+  civil_from_days(result, int(std::clamp<int64_t>(int64_t(days_of(value)) + days, -limit, limit)));
   return result;
 }
 

@@ -36,22 +36,71 @@ static_assert(sizeof(Decimal) == 16);
 // does no harm.
 bool dec_valid(const Decimal& value);
 
+namespace detail {  // for operands of any size
+bool dec_add_any(Decimal& result, const Decimal& a, const Decimal& b);
+bool dec_sub_any(Decimal& result, const Decimal& a, const Decimal& b);
+bool dec_mul_any(Decimal& result, const Decimal& a, const Decimal& b);
+int dec_compare_any(const Decimal& a, const Decimal& b);
+bool dec_round_any(Decimal& result, const Decimal& value, int places, bool half_up);
+
+// Both below 2^62, with the same number of places: a sum of 64-bit numbers.
+inline bool alike(const Decimal& a, const Decimal& b) {
+  return ((a.head ^ b.head) & 0xFFFF'0000) == 0 && ((a.head | b.head) & 0x7FFF) == 0 && (a.tail | b.tail) >> 30 == 0;
+}
+inline int64_t signed_digits(const Decimal& value) {
+  const int64_t sign = -int64_t(value.head >> 15 & 1);
+  return (int64_t(value.tail << 32 | value.head >> 32) ^ sign) - sign;
+}
+inline Decimal from_signed(int64_t digits, uint64_t like) {
+  const int64_t sign = digits >> 63;
+  const uint64_t size = uint64_t((digits ^ sign) - sign);
+  return {size << 32 | (like & 0xFFFF'0000) | (uint64_t(sign) & 0x8000), size >> 32};
+}
+}  // namespace detail
+
 // ---- Arithmetic. False when the result has more than 28 digits before the point; it is then 0. Digits behind the
 // point that don't fit are rounded away, halves away from zero. The result may be one of the operands.
 
-bool dec_add(Decimal& result, const Decimal& a, const Decimal& b);
-bool dec_sub(Decimal& result, const Decimal& a, const Decimal& b);
-bool dec_mul(Decimal& result, const Decimal& a, const Decimal& b);
+inline bool dec_add(Decimal& result, const Decimal& a, const Decimal& b) {
+  if (!detail::alike(a, b)) return detail::dec_add_any(result, a, b);
+  result = detail::from_signed(detail::signed_digits(a) + detail::signed_digits(b), a.head);
+  return true;
+}
+inline bool dec_sub(Decimal& result, const Decimal& a, const Decimal& b) {
+  if (!detail::alike(a, b)) return detail::dec_sub_any(result, a, b);
+  result = detail::from_signed(detail::signed_digits(a) - detail::signed_digits(b), a.head);
+  return true;
+}
+inline bool dec_mul(Decimal& result, const Decimal& a, const Decimal& b) {
+  constexpr uint64_t limit = uint64_t(max_decimal_digits >> 64);
+  const uint128 product = uint128(a.tail << 32 | a.head >> 32) * (b.tail << 32 | b.head >> 32);
+  const int places = a.places() + b.places();
+  if (((a.head | b.head) & 0x7FFF) != 0 || (a.tail | b.tail) >> 32 != 0 || uint64_t(product >> 64) >= limit ||
+      places > max_decimal_places)
+    return detail::dec_mul_any(result, a, b);
+  result = Decimal::make(a.negative() != b.negative(), places, product);
+  return true;
+}
 bool dec_div(Decimal& result, const Decimal& a, const Decimal& b);  // false also for b = 0
 bool dec_mod(Decimal& result, const Decimal& a, const Decimal& b);  // with the sign of a; false for b = 0
-// Whole exponents up to 28 digits, others about 18. False also where no real number is the result.
+// Exact to 28 digits for whole exponents, to about 18 for others. False also where there is no real result.
 bool dec_pow(Decimal& result, const Decimal& a, const Decimal& b);
 
 // To exactly this number of places, zeros appended as far as there is room; false unless it is 0 to 30.
-bool dec_round(Decimal& result, const Decimal& value, int places);
-bool dec_truncate(Decimal& result, const Decimal& value, int places);
+inline bool dec_round(Decimal& result, const Decimal& value, int places) {
+  if (value.places() != places) return detail::dec_round_any(result, value, places, true);
+  result = value;
+  return true;
+}
+inline bool dec_truncate(Decimal& result, const Decimal& value, int places) {
+  return detail::dec_round_any(result, value, places, false);
+}
 
-int dec_compare(const Decimal& a, const Decimal& b);  // -1, 0, 1
+inline int dec_compare(const Decimal& a, const Decimal& b) {  // -1, 0, 1
+  if (!detail::alike(a, b)) return detail::dec_compare_any(a, b);
+  const int64_t x = detail::signed_digits(a), y = detail::signed_digits(b);
+  return (x > y) - (x < y);
+}
 inline const Decimal& dec_min(const Decimal& a, const Decimal& b) { return dec_compare(a, b) < 0 ? a : b; }
 inline const Decimal& dec_max(const Decimal& a, const Decimal& b) { return dec_compare(a, b) > 0 ? a : b; }
 inline Decimal dec_neg(const Decimal& value) {

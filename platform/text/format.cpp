@@ -1,5 +1,4 @@
 // Fills in message formats from typed values.
-#include <algorithm>
 #include <charconv>
 
 #include "platform/text/text.h"

@@ -1,5 +1,4 @@
 // Plain numbers as text and back, the same in every locale.
-#include <algorithm>
 #include <charconv>
 #include <cmath>
 #include <limits>

@@ -1,0 +1,177 @@
+// Decimals from and to text, whole and floating numbers.
+#include <algorithm>
+#include <charconv>
+#include <cmath>
+#include <cstring>
+#include <limits>
+
+#include "platform/number/number.h"
+#include "platform/number/wide.h"
+
+namespace kx {
+namespace {
+
+constexpr int text_size = 40;  // a sign, "0.", 30 digits
+
+int write(const Decimal& value, char (&text)[text_size]) {
+  char digits[text_size];
+  uint64_t low = 0;
+  const uint64_t high = uint64_t(divide(value.digits(), uint64_t(powers[19]), low));
+  char* end = digits;
+  if (high != 0) {
+    end = std::to_chars(digits, digits + 20, high).ptr;
+    char rest[20];
+    const auto count = std::to_chars(rest, rest + 20, low).ptr - rest;
+    end = std::fill_n(end, 19 - count, '0');
+    end = std::copy_n(rest, count, end);
+  } else {
+    end = std::to_chars(digits, digits + 20, low).ptr;
+  }
+  const int count = int(end - digits), places = std::min(value.places(), max_decimal_places);
+  char* to = text;
+  if (value.negative()) *to++ = '-';
+  if (count > places) {
+    to = std::copy_n(digits, count - places, to);
+  } else {
+    *to++ = '0';
+  }
+  if (places > 0) {
+    *to++ = '.';
+    to = std::fill_n(to, std::max(places - count, 0), '0');
+    to = std::copy(end - std::min(places, count), end, to);
+  }
+  return int(to - text);
+}
+
+// The digits of a text and where its point is; digits that no decimal can hold are dropped while reading.
+template <class Char>
+struct NumberReader {
+  const Char* at;
+  const Char* end;
+  uint128 digits = 0;
+  int64_t places = 0;
+  bool negative = false;
+
+  bool digit() const { return at != end && unsigned(*at - Char('0')) < 10; }
+  bool take(char c) {
+    if (at == end || *at != Char(c)) return false;
+    ++at;
+    return true;
+  }
+  void skip_blanks() {
+    while (at != end && (*at == Char(' ') || (*at >= Char('\t') && *at <= Char('\r')))) ++at;
+  }
+
+  bool read() {
+    skip_blanks();
+    negative = take('-');
+    if (!negative) take('+');
+    const bool whole = read_digits(0);
+    const bool fraction = take('.') && read_digits(1);
+    if (!whole && !fraction) return false;
+    if ((take('e') || take('E')) && !read_exponent()) return false;
+    skip_blanks();
+    return at == end;
+  }
+
+  bool read_digits(int place) {
+    const Char* begin = at;
+    for (; digit(); ++at) {
+      if (digits < powers[35]) {
+        digits = digits * 10 + unsigned(*at - Char('0'));
+        places += place;
+      } else {
+        places += place - 1;
+      }
+    }
+    return at != begin;
+  }
+
+  bool read_exponent() {
+    const bool minus = take('-');
+    if (!minus) take('+');
+    if (!digit()) return false;
+    int64_t exponent = 0;
+    for (; digit(); ++at) exponent = std::min<int64_t>(exponent * 10 + (*at - Char('0')), 1'000'000'000'000);
+    places += minus ? exponent : -exponent;
+    return true;
+  }
+};
+
+template <class Char>
+bool parse(Decimal& result, std::basic_string_view<Char> text) {
+  result = {};
+  NumberReader<Char> reader{text.data(), text.data() + text.size()};
+  if (!reader.read()) return false;
+  if (reader.places > max_decimal_places + 40) return true;  // as good as 0
+  if (reader.places >= 0) return detail::dec_finish(result, reader.negative, int(reader.places), reader.digits);
+  if (reader.digits == 0) return true;
+  if (reader.places < -30) return false;
+  return detail::dec_finish(result, reader.negative, 0, Wide::product(reader.digits, powers[-reader.places]));
+}
+
+// A quotient of two exactly held numbers is the nearest one; the rest go by their text.
+template <class Real, int exact_power>
+Real to_real(const Decimal& value) {
+  static constexpr auto exact = [] {
+    std::array<Real, exact_power + 1> result{1};
+    for (int i = 1; i <= exact_power; ++i) result[i] = result[i - 1] * 10;
+    return result;
+  }();
+  const uint128 digits = value.digits();
+  Real result = 0;
+  if (digits >> std::numeric_limits<Real>::digits == 0 && value.places() <= exact_power) {
+    result = Real(uint64_t(digits)) / exact[value.places()];
+    return value.negative() ? -result : result;
+  }
+  char text[text_size];
+  std::from_chars(text, text + write(value, text), result);
+  return result;
+}
+
+// The shortest text that reads back as the same number is the one people mean.
+template <class Real>
+bool from_real(Decimal& result, Real value) {
+  char text[64];
+  const char* end = std::to_chars(text, text + sizeof text, value, std::chars_format::scientific).ptr;
+  return parse(result, std::string_view(text, size_t(end - text)));
+}
+
+}  // namespace
+
+bool dec_from_double(Decimal& result, double value) {
+  // Up to 15 digits there is one decimal for a double: found without text when it has few places.
+  if (const double hundreds = std::nearbyint(value * 100); std::abs(hundreds) < 1e15 && hundreds / 100 == value) {
+    const int64_t digits = int64_t(hundreds);
+    const int places = digits % 100 == 0 ? 0 : digits % 10 == 0 ? 1 : 2;
+    constexpr uint64_t divisors[] = {100, 10, 1};
+    result = Decimal::make(digits < 0, places, uint64_t(std::abs(digits)) / divisors[places]);
+    return true;
+  }
+  return from_real(result, value);
+}
+
+bool dec_from_real(Decimal& result, float value) { return from_real(result, value); }
+bool dec_from_string(Decimal& result, std::u16string_view text) { return parse(result, text); }
+bool dec_from_string(Decimal& result, std::string_view text) { return parse(result, text); }
+
+int64_t dec_to_longlong(const Decimal& value) {
+  uint128 digits = value.digits();
+  if (const int places = std::min(value.places(), max_decimal_places); places > 0) digits /= powers[places];
+  return int64_t(value.negative() ? 0 - uint64_t(digits) : uint64_t(digits));
+}
+
+double dec_to_double(const Decimal& value) { return to_real<double, 22>(value); }
+float dec_to_real(const Decimal& value) { return to_real<float, 10>(value); }
+
+std::string dec_to_ascii(const Decimal& value) {
+  char text[text_size];
+  return std::string(text, size_t(write(value, text)));
+}
+
+std::u16string dec_to_string(const Decimal& value) {
+  char text[text_size];
+  return std::u16string(text, text + write(value, text));
+}
+
+}  // namespace kx

@@ -1,0 +1,230 @@
+// Decimal arithmetic: exact in up to 256 bits, then rounded once to 28 digits and 30 places.
+#include "platform/number/number.h"
+
+#include <algorithm>
+#include <charconv>
+#include <cmath>
+
+#include "platform/number/wide.h"
+
+namespace kx {
+using detail::dec_finish;
+
+namespace {
+
+constexpr int digit_limit = 28;
+
+// What is left of a decimal from outside that nobody checked stays within the tables.
+int safe_places(const Decimal& value) { return std::min(value.places(), max_decimal_places); }
+
+bool is_word(const Decimal& value) { return (value.head & 0x7FFF) == 0 && value.tail >> 32 == 0; }
+
+// The number of digits, 0 for 0; every power of ten up to 10^38 is in the table.
+int count_digits(uint128 value) {
+  const int bits = value >> 64 ? 64 + std::bit_width(uint64_t(value >> 64)) : std::bit_width(uint64_t(value));
+  const int guess = bits * 1233 >> 12;
+  return guess + (value >= powers[guess]);
+}
+
+// Drops digits at the end, at least one, and tells whether they are a half or more. At most 38 may stay.
+uint128 without_end(Wide value, int drop, bool& up) {
+  for (; drop > 19; drop -= 19) value.divide_by(uint64_t(powers[19]));
+  const uint64_t power = uint64_t(powers[drop]);
+  const uint64_t rest = value.divide_by(power);
+  up = rest >= power / 2;
+  return value.low();
+}
+
+bool overflow(Decimal& result) {
+  result = {};
+  return false;
+}
+
+// Drops the zeros at the end of a quotient that are more than the operands ask for.
+Decimal without_zeros(bool negative, int places, uint128 digits, int wanted) {
+  uint64_t rest = 0;
+  for (int step = 16; step > 0; step /= 2) {
+    while (places - step >= wanted && (uint64_t(digits) & ((uint64_t(1) << step) - 1)) == 0) {
+      const uint128 shorter = divide(digits, uint64_t(powers[step]), rest);
+      if (rest != 0) break;
+      digits = shorter;
+      places -= step;
+    }
+  }
+  return Decimal::make(negative, places, digits);
+}
+
+bool add(Decimal& result, const Decimal& a, const Decimal& b, bool b_negative) {
+  const int places = std::max(safe_places(a), safe_places(b));
+  const int a_power = places - safe_places(a), b_power = places - safe_places(b);
+  if (is_word(a) && is_word(b) && a_power + b_power < 19) {
+    const __int128 x = __int128(uint128(a.tail << 32 | a.head >> 32) * uint64_t(powers[a_power]));
+    const __int128 y = __int128(uint128(b.tail << 32 | b.head >> 32) * uint64_t(powers[b_power]));
+    const __int128 sum = (a.negative() ? -x : x) + (b_negative ? -y : y);
+    const uint128 digits = uint128(sum < 0 ? -sum : sum);
+    if (digits <= max_decimal_digits) {
+      result = Decimal::make(sum < 0, places, digits);
+      return true;
+    }
+  }
+  const Wide x = Wide::product(a.digits(), powers[a_power]), y = Wide::product(b.digits(), powers[b_power]);
+  if (a.negative() == b_negative) return dec_finish(result, b_negative, places, x + y);
+  return x < y ? dec_finish(result, b_negative, places, y - x) : dec_finish(result, a.negative(), places, x - y);
+}
+
+bool whole_power(Decimal& result, Decimal base, uint64_t exponent) {
+  result = dec_from_longlong(1);
+  for (;; exponent >>= 1) {
+    if (exponent & 1 && !dec_mul(result, result, base)) return false;
+    if (exponent <= 1) return true;
+    if (!dec_mul(base, base, base)) return overflow(result);
+  }
+}
+
+// The processor's widest floating numbers have 19 digits.
+bool real_power(Decimal& result, const Decimal& a, const Decimal& b) {
+  const auto wide = [](const Decimal& value) {
+    const std::string text = dec_to_ascii(value);
+    long double number = 0;
+    std::from_chars(text.data(), text.data() + text.size(), number);
+    return number;
+  };
+  char text[64];
+  const long double power = std::pow(wide(a), wide(b));
+  const char* end = std::to_chars(text, text + sizeof text, power, std::chars_format::scientific, 17).ptr;
+  return dec_from_string(result, std::string_view(text, size_t(end - text)));
+}
+
+}  // namespace
+
+bool dec_valid(const Decimal& value) {
+  return value.tail >> 48 == 0 && value.places() <= max_decimal_places && value.digits() <= max_decimal_digits;
+}
+
+namespace detail {
+
+bool dec_finish(Decimal& result, bool negative, int places, Wide value) {
+  const int least_digits = ((value.bits() - 1) * 1233 >> 12) + 1;
+  int drop = std::max({0, places - max_decimal_places, least_digits - digit_limit});
+  if (drop > places) return overflow(result);
+  bool up = false;
+  uint128 digits = drop > 0 ? without_end(value, drop, up) : value.low();
+  if (digits > max_decimal_digits) {
+    uint64_t dropped = 0;
+    digits = divide(digits, 10, dropped);
+    up = dropped >= 5;
+    ++drop;
+  }
+  digits += up;
+  if (digits > max_decimal_digits) {
+    digits /= 10;
+    ++drop;
+  }
+  if (drop > places) return overflow(result);
+  result = Decimal::make(negative, places - drop, digits);
+  return true;
+}
+
+bool dec_add_any(Decimal& result, const Decimal& a, const Decimal& b) { return add(result, a, b, b.negative()); }
+bool dec_sub_any(Decimal& result, const Decimal& a, const Decimal& b) { return add(result, a, b, !b.negative()); }
+
+bool dec_mul_any(Decimal& result, const Decimal& a, const Decimal& b) {
+  return dec_finish(result, a.negative() != b.negative(), safe_places(a) + safe_places(b),
+                Wide::product(a.digits(), b.digits()));
+}
+
+int dec_compare_any(const Decimal& a, const Decimal& b) {
+  if (a.is_zero() && b.is_zero()) return 0;
+  if (a.negative() != b.negative()) return a.negative() ? -1 : 1;
+  const int more = safe_places(a) - safe_places(b);
+  const Wide x = more < 0 ? Wide::product(a.digits(), powers[-more]) : Wide(a.digits());
+  const Wide y = more > 0 ? Wide::product(b.digits(), powers[more]) : Wide(b.digits());
+  return x == y ? 0 : (x < y) != a.negative() ? -1 : 1;
+}
+
+bool dec_round_any(Decimal& result, const Decimal& value, int places, bool half_up) {
+  if (places < 0 || places > max_decimal_places) return overflow(result);
+  const int drop = safe_places(value) - places;
+  uint128 digits = value.digits();
+  if (drop > 0 && drop < 20 && is_word(value)) {
+    const uint64_t power = uint64_t(powers[drop]), word = uint64_t(digits), shorter = word / power;
+    digits = shorter + (half_up && word - shorter * power >= power / 2);
+  } else if (drop > 0) {
+    bool up = false;
+    digits = without_end(digits, drop, up);
+    digits += half_up && up;
+  } else {
+    const int room = digits == 0 ? -drop : digit_limit - count_digits(digits);
+    const int zeros = std::clamp(-drop, 0, std::max(room, 0));
+    digits *= powers[zeros];
+    places = safe_places(value) + zeros;
+  }
+  result = Decimal::make(value.negative(), places, digits);
+  return true;
+}
+
+}  // namespace detail
+
+bool dec_div(Decimal& result, const Decimal& a, const Decimal& b) {
+  const uint128 divisor = b.digits(), digits = a.digits();
+  if (divisor == 0) return overflow(result);
+  const bool negative = a.negative() != b.negative();
+  const int places = safe_places(a) - safe_places(b), wanted = std::max(places, 0);
+  // Most quotients in a business are short.
+  constexpr int few = 4;
+  const uint64_t small = uint64_t(digits) * 10000;
+  if (digits < uint64_t(1) << 50 && uint64_t(divisor) == divisor && places + few >= wanted &&
+      places + few <= max_decimal_places && small % uint64_t(divisor) == 0) {
+    result = without_zeros(negative, places + few, small / uint64_t(divisor), wanted);
+    return true;
+  }
+  // Enough digits for 28 in the quotient, sometimes 29.
+  const int more = std::min(digit_limit - count_digits(digits) + count_digits(divisor), max_decimal_places - places);
+  const int power = std::min(more, digit_limit);
+  int quotient_places = places + more;
+  uint128 rest = 0;
+  uint128 quotient = Wide::product(digits * powers[more - power], powers[power]).divided_by(divisor, rest);
+  bool up = rest >= divisor - rest;
+  if (quotient > max_decimal_digits) {
+    uint64_t dropped = 0;
+    quotient = divide(quotient, 10, dropped);
+    --quotient_places;
+    up = dropped >= 5;
+  }
+  quotient += up;
+  if (quotient_places < 0 || quotient > max_decimal_digits)
+    return dec_finish(result, negative, quotient_places, quotient);
+  result = without_zeros(negative, quotient_places, quotient, std::min(wanted, quotient_places));
+  return true;
+}
+
+bool dec_mod(Decimal& result, const Decimal& a, const Decimal& b) {
+  const uint128 divisor = b.digits();
+  if (divisor == 0) return overflow(result);
+  uint128 rest = a.digits();
+  int more = safe_places(b) - safe_places(a);
+  const int places = std::max(safe_places(a), safe_places(b));
+  if (more < 0) {
+    const Wide scaled = Wide::product(divisor, powers[-more]);
+    if (!(Wide(rest) < scaled)) rest %= scaled.low();
+  } else {
+    rest %= divisor;
+    for (; more > 0; more -= 9) rest = rest * powers[std::min(more, 9)] % divisor;
+  }
+  result = Decimal::make(a.negative(), places, rest);
+  return true;
+}
+
+bool dec_pow(Decimal& result, const Decimal& a, const Decimal& b) {
+  const int64_t whole = dec_to_longlong(b);
+  if (dec_compare(b, dec_from_longlong(whole)) != 0) return real_power(result, a, b);
+  const Decimal one = dec_from_longlong(1), base = a;
+  if (whole >= 0) return whole_power(result, base, uint64_t(whole));
+  // The base is turned round where that makes it larger, since small numbers lose digits.
+  const uint64_t exponent = 0 - uint64_t(whole);
+  if (dec_compare(dec_abs(base), one) < 0) return dec_div(result, one, base) && whole_power(result, result, exponent);
+  if (!whole_power(result, base, exponent)) return true;  // close to 0
+  return dec_div(result, one, result);
+}
+
+}  // namespace kx

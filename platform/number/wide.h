@@ -1,0 +1,135 @@
+// Whole numbers of 256 bits: what lies between the operands of decimal arithmetic and its rounded result.
+#pragma once
+
+#include <array>
+#include <bit>
+#include <cstdint>
+
+#include "platform/number/number.h"
+
+namespace kx {
+
+inline constexpr auto powers = [] {  // of ten
+  std::array<uint128, 39> result{1};
+  for (size_t i = 1; i < result.size(); ++i) result[i] = result[i - 1] * 10;
+  return result;
+}();
+
+// (high, low) / divisor for high < divisor, which the processor does in one instruction.
+inline uint64_t divide_word(uint64_t high, uint64_t low, uint64_t divisor, uint64_t& rest) {
+#ifdef __x86_64__
+  uint64_t quotient;
+  __asm__("divq %[divisor]" : "=a"(quotient), "=d"(rest) : "a"(low), "d"(high), [divisor] "rm"(divisor) : "cc");
+  return quotient;
+#else
+  const uint128 value = uint128(high) << 64 | low;
+  rest = uint64_t(value % divisor);
+  return uint64_t(value / divisor);
+#endif
+}
+
+inline uint128 divide(uint128 value, uint64_t divisor, uint64_t& rest) {
+  const uint64_t high = uint64_t(value >> 64);
+  const uint64_t quotient = high / divisor;
+  return uint128(quotient) << 64 | divide_word(high % divisor, uint64_t(value), divisor, rest);
+}
+
+struct Wide {
+  std::array<uint64_t, 4> words{};  // the lowest first
+
+  Wide() = default;
+  Wide(uint128 value) : words{uint64_t(value), uint64_t(value >> 64)} {}
+
+  static Wide product(uint128 a, uint128 b) {
+    const uint64_t a0 = uint64_t(a), a1 = uint64_t(a >> 64), b0 = uint64_t(b), b1 = uint64_t(b >> 64);
+    const uint128 low = uint128(a0) * b0, cross1 = uint128(a0) * b1, cross2 = uint128(a1) * b0;
+    const uint128 middle = (low >> 64) + uint64_t(cross1) + uint64_t(cross2);
+    const uint128 high = uint128(a1) * b1 + (cross1 >> 64) + (cross2 >> 64) + (middle >> 64);
+    Wide result;
+    result.words = {uint64_t(low), uint64_t(middle), uint64_t(high), uint64_t(high >> 64)};
+    return result;
+  }
+
+  uint128 low() const { return uint128(words[1]) << 64 | words[0]; }
+  uint128 high() const { return uint128(words[3]) << 64 | words[2]; }
+
+  int bits() const {
+    for (int i = 3; i >= 0; --i)
+      if (words[i]) return i * 64 + std::bit_width(words[i]);
+    return 0;
+  }
+
+  bool operator<(const Wide& other) const {
+    return high() != other.high() ? high() < other.high() : low() < other.low();
+  }
+  bool operator==(const Wide& other) const = default;
+
+  Wide operator+(const Wide& other) const {
+    Wide result(low() + other.low());
+    const uint128 upper = high() + other.high() + (result.low() < other.low());
+    result.words[2] = uint64_t(upper);
+    result.words[3] = uint64_t(upper >> 64);
+    return result;
+  }
+  Wide operator-(const Wide& other) const {
+    Wide result(low() - other.low());
+    const uint128 upper = high() - other.high() - (low() < other.low());
+    result.words[2] = uint64_t(upper);
+    result.words[3] = uint64_t(upper >> 64);
+    return result;
+  }
+
+  // Answers the remainder.
+  uint64_t divide_by(uint64_t divisor) {
+    uint64_t rest = 0;
+    int i = 3;
+    while (i > 0 && words[i] == 0) --i;
+    for (; i >= 0; --i) words[i] = divide_word(rest, words[i], divisor, rest);
+    return rest;
+  }
+
+  // For a quotient below 2^128.
+  uint128 divided_by(uint128 divisor, uint128& rest) const {
+    if (const uint64_t small = uint64_t(divisor); small == divisor) {
+      uint64_t left = words[2];
+      const uint64_t quotient = divide_word(left, words[1], small, left);
+      const uint64_t next = divide_word(left, words[0], small, left);
+      rest = left;
+      return uint128(quotient) << 64 | next;
+    }
+    const int shift = std::countl_zero(uint64_t(divisor >> 64));
+    divisor <<= shift;
+    rest = shift ? high() << shift | low() >> (128 - shift) : high();
+    const uint128 bottom = low() << shift;
+    const uint64_t quotient = divide_step(rest, uint64_t(bottom >> 64), divisor);
+    const uint64_t next = divide_step(rest, uint64_t(bottom), divisor);
+    rest >>= shift;
+    return uint128(quotient) << 64 | next;
+  }
+
+ private:
+  // (rest, next) / divisor for rest < divisor with the top bit set: guessed from the top words, then put right.
+  static uint64_t divide_step(uint128& rest, uint64_t next, uint128 divisor) {
+    const uint64_t top = uint64_t(divisor >> 64), bottom = uint64_t(divisor);
+    uint64_t guess = ~uint64_t(0), left = uint64_t(rest) + top;
+    bool exact = left < top;
+    if (uint64_t(rest >> 64) < top) {
+      guess = divide_word(uint64_t(rest >> 64), uint64_t(rest), top, left);
+      exact = false;
+    }
+    while (!exact && uint128(guess) * bottom > (uint128(left) << 64 | next)) {
+      --guess;
+      left += top;
+      exact = left < top;
+    }
+    rest = (rest << 64 | next) - guess * divisor;
+    return guess;
+  }
+};
+
+namespace detail {
+// Rounds to 28 digits and 30 places; false when there are more than 28 digits before the point.
+bool dec_finish(Decimal& result, bool negative, int places, Wide value);
+}
+
+}  // namespace kx
