@@ -32,6 +32,7 @@ struct LibraryData {
 };
 
 class LibraryFile;
+class LibraryOutput;
 
 // An open library, used by one thread at a time. Names are found without regard to letter case. Whatever can't be
 // read or written throws a LibraryError that says why.
@@ -49,8 +50,8 @@ class Library {
   // A new, empty library. With `host`, the new file is a copy of that file with the library at its end.
   static void create(const std::string& path, std::u16string_view comment = {}, const std::string& host = {});
 
-  const LibraryEntry* find(std::u16string_view name) const;
-  LibraryData read(const LibraryEntry& entry) const;
+  const LibraryEntry* find(std::u16string_view name) const;  // valid until the next change; null when missing
+  LibraryData read(std::u16string_view name) const;
   std::vector<LibraryEntry> entries() const;  // in the order of their names
   const std::u16string& comment() const { return comment_; }
   const std::string& path() const { return path_; }
@@ -72,21 +73,24 @@ class Library {
  private:
   struct Item;
   struct Current;
+  void load();
+  size_t slot(std::u16string_view name, uint32_t hash) const;
   Item* lookup(std::u16string_view name) const;
   Item& add(std::u16string_view name);
-  void index(uint32_t item, uint32_t hash);
-  void load();
+  void start_change();
   std::vector<const Item*> sorted() const;
+  std::vector<std::byte> save(LibraryOutput& out, bool all) const;
+  bool wasteful() const;
 
   std::string path_;
   std::u16string comment_;
+  bool writing_ = false, changed_ = false;
   std::unique_ptr<LibraryFile> file_;
-  std::vector<std::byte> directory_;      // names and comments of the items point into it or into texts_
-  std::deque<std::u16string> texts_;
-  std::deque<Item> items_;
-  std::vector<uint64_t> index_;           // open addressing: hash and item number + 1
+  std::vector<std::byte> directory_;  // holds the names and comments that were read
+  std::deque<std::u16string> texts_;  // and these the new ones
+  std::vector<Item> items_;
+  std::vector<uint64_t> index_;       // open addressing: hash of the name, item number + 1
   std::unique_ptr<Current> current_;
-  bool changed_ = false;
 };
 
 // A library that is part of the program: opening `name` (without a directory) gives this image.

@@ -63,7 +63,8 @@ class SubPool {
 // By the block's address alone. Null is allowed; a resize keeps the contents and may move the block.
 void pool_free(void* block) noexcept;
 void* pool_resize(void* block, size_t bytes);
-size_t pool_block_size(const void* block);      // the bytes asked for
+// The bytes asked for; they stand in front of the block.
+inline size_t pool_block_size(const void* block) { return static_cast<const size_t*>(block)[-1]; }
 
 // The memory of a session or a loader: its own blocks and any number of sub-pools. Everything goes with the pool.
 class Pool {

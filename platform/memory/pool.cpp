@@ -26,8 +26,9 @@ namespace {
 
 struct alignas(16) Header {
   PoolRun* run;
-  size_t bytes;
+  size_t bytes;  // pool_block_size() reads it
 };
+static_assert(offsetof(Header, bytes) + sizeof(size_t) == sizeof(Header));
 
 #ifdef KX_SANITIZED
 constexpr size_t largest_small = 0;  // every block from malloc, so that the sanitizer sees its borders
@@ -247,8 +248,6 @@ void* pool_resize(void* block, size_t bytes) {
   const auto lock = owner->guard();
   return owner->resize_block(block, bytes);
 }
-
-size_t pool_block_size(const void* block) { return header_of(block)->bytes; }
 
 Pool::Pool(std::string name, bool locked) : locked_(locked) {
   subpools_.push_back(std::make_unique<SubPool>(0, std::move(name), locked));

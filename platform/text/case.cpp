@@ -1,6 +1,7 @@
 // Upper and lower case, and names compared without regard to case.
 #include <unicode/uchar.h>
 
+#include <algorithm>
 #include <cstring>
 
 #include "platform/text/text.h"

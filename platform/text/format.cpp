@@ -1,4 +1,5 @@
 // Fills in message formats from typed values.
+#include <algorithm>
 #include <charconv>
 
 #include "platform/text/text.h"

@@ -1,4 +1,5 @@
 // Plain numbers as text and back, the same in every locale.
+#include <algorithm>
 #include <charconv>
 #include <cmath>
 #include <limits>

@@ -17,7 +17,6 @@ enum class SessionMode : uint8_t;
 
 // ---- Constant pools. An equal text, with its end, or blob is stored once.
 
-ConstPool ob_init_conpool();                                                    // holds seven blanks at offset 0
 // `size` bytes in all; the answer is no_offset when the pool is full.
 uint32_t ob_add_const_data(ConstPool&, const void* data, PoolKind kind, uint16_t count, size_t size);
 uint32_t add_text(ConstPool&, std::u16string_view text);
@@ -32,6 +31,15 @@ inline const char16_t* text_constant(const ConstPool& pool, uint32_t reference) 
 // A live value (heap payload, array) as a constant of the pool, as stored nodes need it; nothing when the pool is full.
 // `selector` is pool_of_group or 0 and goes into the offsets. Objects become empty places; other nodes stay the same.
 std::optional<OBDATA> constant_node(ConstPool&, uint32_t selector, const OBDATA& value);
+
+// An array that such a constant holds. Its items may be constants themselves, with the same selector.
+struct ArrayConstant {
+  uint16_t item_type = 0, item_flags = 0;
+  bool unbounded = false;
+  std::vector<ArrayBound> bounds;
+  std::vector<OBDATA> items;
+};
+std::optional<ArrayConstant> get_array_constant(const ConstPool&, uint32_t reference);
 
 // The bounds of an array variable or parameter; nothing when it is no bounds record.
 struct ArrayBounds {

@@ -79,13 +79,11 @@ PooledPayloads::~PooledPayloads() {
   for (const auto& [offset, block] : blocks) pool_free(block);
 }
 
-ConstPool ob_init_conpool() {
-  ConstPool pool;
-  add_text(pool, u"       ");
-  return pool;
-}
-
 uint32_t ob_add_const_data(ConstPool& pool, const void* data, PoolKind kind, uint16_t count, size_t size) {
+  if (pool.data.empty()) {
+    const char16_t* blanks = u"       ";                                 // no real datum lies at offset 0
+    pool.data.assign(reinterpret_cast<const uint8_t*>(blanks), reinterpret_cast<const uint8_t*>(blanks + 8));
+  }
   const uint32_t hash = kind == pool_text ? hash_bytes(data, size) : 0;
   if (kind == pool_text) {
     if (pool.texts.empty()) index_texts(pool);
@@ -108,6 +106,163 @@ uint32_t ob_add_const_data(ConstPool& pool, const void* data, PoolKind kind, uin
 uint32_t add_text(ConstPool& pool, std::u16string_view text) {
   const std::u16string copy(text.substr(0, text.find(u'\0')));          // with its terminator
   return ob_add_const_data(pool, copy.c_str(), pool_text, 1, (copy.size() + 1) * 2);
+}
+
+// ---- Tables of names
+
+namespace {
+
+constexpr size_t most_entries = 0xFFFF / 20;      // the stored table has a 16-bit size
+constexpr uint16_t no_index = 0xFFFF;
+
+uint16_t find_entry(const SymbolTable& table, std::u16string_view name, uint32_t after) {
+  return uint16_t(table.index.find(uint32_t(hash_name(name)), [&](uint32_t i) {
+    return table.entries[i].in_use() && same_name(table.name(uint16_t(i)), name);
+  }, after));
+}
+
+}  // namespace
+
+void index_names(SymbolTable& table) {
+  table.index.clear();
+  table.index.reserve(table.entries.size());
+  for (uint32_t i = 0; i < table.entries.size(); ++i) {
+    if (table.entries[i].in_use()) table.index.add(uint32_t(hash_name(table.name(uint16_t(i)))), i);
+  }
+}
+
+uint16_t ob_looksym_reference(const SymbolTable& table, std::u16string_view name) {
+  return find_entry(table, name, TextIndex::none);
+}
+
+uint16_t ob_looksym_next_reference(const SymbolTable& table, std::u16string_view name, uint16_t after) {
+  return find_entry(table, name, after);
+}
+
+uint16_t ob_looksym_declare(SymbolTable& table, std::u16string_view name) {
+  const uint16_t known = ob_looksym_reference(table, name);
+  return known != no_index ? known : ob_looksym_dup_declare(table, name);
+}
+
+uint16_t ob_looksym_dup_declare(SymbolTable& table, std::u16string_view name) {
+  if (table.entries.size() >= most_entries) return no_index;
+  LookupEntry entry;
+  entry.name = add_text(table.names, name);
+  if (entry.name == no_offset) return no_index;
+  entry.node = make_node(0, flag_in_use, no_class);
+  const uint32_t index = uint32_t(table.entries.size());
+  table.entries.push_back(entry);
+  table.index.add(uint32_t(hash_name(name)), index);
+  return uint16_t(index);
+}
+
+bool ob_looksym_rename(SymbolTable& table, std::u16string_view old_name, std::u16string_view new_name) {
+  const uint16_t i = ob_looksym_reference(table, old_name);
+  if (i == no_index) return false;
+  const uint32_t name = add_text(table.names, new_name);
+  if (name == no_offset) return false;
+  table.entries[i].name = name;
+  index_names(table);
+  return true;
+}
+
+void ob_looksym_delete(SymbolTable& table, uint16_t index) {
+  if (index < table.entries.size()) table.entries[index].node.flags &= uint16_t(~flag_in_use);
+}
+
+void ob_reset_looksym(SymbolTable& table) {
+  table = SymbolTable{table.increment, table.pool_increment, table.buckets, {}, {}, {}};
+}
+
+uint16_t ob_var_declare(SymbolTable& table, std::u16string_view name, uint16_t flags, uint16_t attributes,
+                        uint16_t type) {
+  const uint16_t index = ob_looksym_declare(table, name);
+  if (index == no_index) return index;
+  LookupEntry& entry = table.entries[index];
+  entry.a = attributes;
+  entry.node = make_node(0, flags | flag_in_use, type);
+  const StorageStyle style = entry.node.style();
+  if (style == style_none || style == style_none5) entry.node.u = 0xFFFF;
+  return index;
+}
+
+uint16_t ob_array_declare(SymbolTable& table, std::u16string_view name, uint16_t flags, uint16_t attributes,
+                          uint16_t type, const ArrayBounds& bounds) {
+  ArrayBounds record = bounds;
+  record.item_flags = flags & uint16_t(~flag_array);
+  const uint32_t offset = add_array_bounds(table.names, record);
+  const uint16_t index = offset == no_offset ? no_index : ob_looksym_declare(table, name);
+  if (index == no_index) return index;
+  LookupEntry& entry = table.entries[index];
+  entry.a = attributes;
+  entry.extra = offset;
+  const uint16_t style = style_heap << style_shift;
+  entry.node = make_node(0, uint16_t((flags & ~style_mask) | style | flag_in_use), type);
+  return index;
+}
+
+// ---- Global symbols
+
+namespace {
+
+constexpr uint16_t reference_scope = 0, declaration_scope = 1;
+
+GlobalSymbol* find_symbol(OB_GROUP_DATA& group, std::u16string_view name, GlobalSymbol::Kind kind, uint16_t scope) {
+  for (GlobalSymbol& symbol : group.globals) {
+    if (symbol.kind() == kind && (symbol.flags >> 3 & 3) == scope && same_name(group.constants.text(symbol.name), name))
+      return &symbol;
+  }
+  return nullptr;
+}
+
+// The existing record, or a new one at the end; null when there is no room.
+GlobalSymbol* declare_symbol(OB_GROUP_DATA& group, std::u16string_view name, GlobalSymbol::Kind kind, bool declaration,
+                             int level) {
+  const uint16_t scope = declaration ? declaration_scope : reference_scope;
+  if (GlobalSymbol* known = find_symbol(group, name, kind, scope)) {
+    if (level < known->level()) known->flags = uint16_t((known->flags & ~0x380) | level << 7);
+    return known;
+  }
+  if (group.globals.size() >= no_index) return nullptr;
+  GlobalSymbol symbol;
+  symbol.name = add_text(group.constants, name);
+  if (symbol.name == no_offset) return nullptr;
+  symbol.flags = uint16_t(kind | scope << 3 | level << 7);
+  group.globals.push_back(symbol);
+  return &group.globals.back();
+}
+
+uint16_t symbol_index(const OB_GROUP_DATA& group, const GlobalSymbol* symbol) {
+  return symbol ? uint16_t(symbol - group.globals.data()) : no_index;
+}
+
+uint16_t set_symbol(OB_GROUP_DATA& group, GlobalSymbol* symbol, uint16_t a, uint16_t b) {
+  if (symbol) symbol->a = a, symbol->b = b;
+  return symbol_index(group, symbol);
+}
+
+}  // namespace
+
+uint16_t ob_add_glbsym_class(OB_GROUP_DATA& group, std::u16string_view name, bool declaration, int level,
+                             uint16_t class_group, uint16_t id, uint16_t system_ancestor) {
+  GlobalSymbol* symbol = declare_symbol(group, name, GlobalSymbol::type, declaration, level & 7);
+  if (symbol) symbol->group = class_group;
+  return set_symbol(group, symbol, system_ancestor, id);
+}
+
+uint16_t ob_add_glbsym_var(OB_GROUP_DATA& group, std::u16string_view name, bool declaration, uint16_t type,
+                           uint16_t index) {
+  return set_symbol(group, declare_symbol(group, name, GlobalSymbol::variable, declaration, 0), type, index);
+}
+
+uint16_t ob_add_glbsym_func(OB_GROUP_DATA& group, std::u16string_view name, bool declaration, uint16_t id,
+                            uint16_t number) {
+  return set_symbol(group, declare_symbol(group, name, GlobalSymbol::function, declaration, 0), id, number);
+}
+
+const GlobalSymbol* ob_glbsym_decl_search(const OB_GROUP_DATA& group, std::u16string_view name,
+                                          GlobalSymbol::Kind kind) {
+  return find_symbol(const_cast<OB_GROUP_DATA&>(group), name, kind, declaration_scope);
 }
 
 }  // namespace kx

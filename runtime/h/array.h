@@ -1,39 +1,48 @@
-// Script arrays: {element type, bounds, items}. Items never move while they live, since their addresses are
-// registered with the objects they hold: an unbounded array grows in chunks.
+// Script arrays: {item type, bounds, items}. Items never move while they live, since their addresses are registered
+// with the objects they hold: an unbounded array grows in chunks.
 #pragma once
-#include <memory>
-#include <vector>
-
 #include "runtime/h/group.h"
 
 namespace kx {
 
 struct ArrayBound {
   int32_t lower, upper;
-  uint32_t extent() const { return uint32_t(int64_t(upper) - lower + 1); }
+  uint32_t extent() const { return upper < lower ? 0 : uint32_t(int64_t(upper) - lower + 1); }
 };
 
+// One payload block: this, the bounds, and a bounded array's items. Made and freed by the functions of values.h.
 struct ScriptArray {
-  static constexpr uint32_t first_chunk = 16;   // each further chunk holds as many items as all before it
+  static constexpr uint32_t max_items = 1u << 28;
 
-  OB_CLASS_HNDL item_class = 0;                 // group 0xFFFF for simple types, the type in the high half
-  uint16_t item_flags = 0;                      // flag word of new items
+  OBDATA empty;                    // what a new item begins as: its type, flags and group
+  OBDATA* items = nullptr;         // the first chunk
+  OBDATA** chunks = nullptr;       // unbounded: the others; each holds as many items as all before it
+  uint32_t count = 0;              // items in use
+  uint32_t first_size = 0;         // items of the first chunk; unbounded: a power of two
+  uint16_t dimensions = 0;         // 1 when unbounded
   bool unbounded = false;
   bool owns_items = true;
-  uint32_t count = 0;                           // items in use
-  std::vector<ArrayBound> bounds;               // one for each dimension; an unbounded array has none
-  std::vector<std::unique_ptr<OBDATA[]>> chunks;   // a bounded array has one
 
-  uint16_t item_type() const { return handle_class(item_class); }
-  uint16_t item_group() const { return handle_group(item_class); }
+  uint16_t item_type() const { return empty.type; }
+  OB_CLASS_HNDL item_class() const { return class_handle(empty.group, empty.type); }
+  // One for each dimension; an unbounded array has none.
+  std::span<ArrayBound> bounds() { return {reinterpret_cast<ArrayBound*>(this + 1), unbounded ? 0u : dimensions}; }
+  std::span<const ArrayBound> bounds() const { return const_cast<ScriptArray*>(this)->bounds(); }
 
   // The item at a place counted from 0, which must be below count.
   OBDATA* at(uint32_t i) {
-    if (!unbounded || i < first_chunk) return &chunks[0][i];
-    int chunk = std::bit_width(i / first_chunk);
-    return &chunks[chunk][i - (first_chunk << (chunk - 1))];
+    if (i < first_size) [[likely]] return items + i;
+    const int chunk = std::bit_width(i) - std::bit_width(first_size);
+    return chunks[chunk] + (i - (first_size << chunk));
   }
   const OBDATA* at(uint32_t i) const { return const_cast<ScriptArray*>(this)->at(i); }
+};
+
+// The shape of a declared array, as libraries store it.
+struct ArrayDefinition {
+  bool bounded = false;
+  uint16_t item_flags = 0;
+  std::vector<ArrayBound> bounds;
 };
 
 }  // namespace kx

@@ -76,7 +76,7 @@ class PooledPayloads {
   PooledPayloads(PooledPayloads&& other) noexcept : blocks(std::move(other.blocks)) { other.blocks.clear(); }
   PooledPayloads& operator=(PooledPayloads other) noexcept { return blocks.swap(other.blocks), *this; }
   ~PooledPayloads();
-  std::unordered_map<uint32_t, void*> blocks;
+  std::unordered_map<uint64_t, void*> blocks;                // by offset and type
 };
 
 struct ConstPool {
@@ -90,7 +90,7 @@ struct ConstPool {
   mutable PooledPayloads payloads;
 
   static constexpr uint32_t offset(uint32_t reference) { return reference & ~pool_of_group; }
-  std::u16string_view text(uint32_t reference) const;        // empty for an offset outside the pool
+  std::u16string_view text(uint32_t reference) const;        // empty, without data, when no text lies there
   const uint8_t* at(uint32_t reference, size_t size) const;  // null unless size bytes lie there; may be unaligned
 };
 

@@ -1,5 +1,8 @@
 // How built-in functions written in C++ are called: native(session, argument count), arguments read in order, one
 // result set. Answers 1 when it has done its work, also after raising an error; 0 makes the call fail.
+//
+// The caller releases the arguments after the call, so a native frees nothing, and a text or node that it has read
+// lives until it returns. What it wants to keep it takes with ot_take_arg, or copies.
 #pragma once
 #include <string>
 
@@ -9,7 +12,8 @@ namespace kx {
 
 using NativeFunction = int32_t (*)(ObThis*, uint32_t count);
 
-// The arguments of the running native: slots of the value stack, or nodes that its caller made.
+// The arguments of the running native: slots of the value stack, or nodes that its caller made. Whoever calls a
+// native, also from within another, sets a list of its own and restores the old one afterwards.
 struct ArgumentList {
   OBDATA* nodes = nullptr;
   uint32_t stride = sizeof(OBDATA);  // 32 when they are slots
@@ -18,10 +22,10 @@ struct ArgumentList {
 };
 
 // Every getter moves on to the next argument, says whether it was null, and gives null when there is none left.
-// Converting getters free what they read; a node, text or blob that is handed over belongs to the native.
 OBDATA* ot_get_next_evaled_arg(ObThis*);                     // a character arrives as a string
 OBDATA* ot_get_next_evaled_arg_no_convert(ObThis*);
-OBDATA* ot_get_next_lvalue_arg(ObThis*);
+OBDATA* ot_get_next_lvalue_arg(ObThis*);                     // its .ref goes to ot_assign_ref_... (values.h)
+OBDATA ot_take_arg(ObThis*);                                 // the value, for the native to keep
 int16_t ot_get_intarg(ObThis*, bool& null);
 uint16_t ot_get_uintarg(ObThis*, bool& null);
 int32_t ot_get_longarg(ObThis*, bool& null);
@@ -33,11 +37,12 @@ Decimal ot_get_decarg(ObThis*, bool& null);
 bool ot_get_boolarg(ObThis*, bool& null);
 OB_OBJECT_BASE* ot_get_obinstarg(ObThis*, bool& null);
 OB_OBJECT_BASE* ot_get_curr_obinst_expr(ObThis*);            // the object whose function this is
-std::u16string ot_get_stringarg(ObThis*, bool& null);        // a copy; the argument is freed
+std::u16string_view ot_get_stringarg(ObThis*, bool& null);
+std::span<const uint8_t> ot_get_blobarg(ObThis*, bool& null);
 DateTime ot_get_datearg(ObThis*, bool& null);
 
-void ot_set_return_val(ObThis*, const OBDATA& value);        // takes the payload over
-void ot_set_return_string(ObThis*, std::u16string_view text);
+void ot_set_return_val(ObThis*, const OBDATA& value);        // takes an owned payload over, copies a borrowed one
+void ot_set_return_string(ObThis*, std::u16string_view text);  // up to its first character 0
 void ot_set_return_dec(ObThis*, const Decimal& value);
 void ot_set_return_date(ObThis*, const DateTime& value, uint16_t type);
 void ot_set_null_return_val(ObThis*, uint16_t type);

@@ -25,7 +25,6 @@ class GroupLoader;          // runtime/objmgr
 struct LibraryList;         // runtime/objmgr
 struct AppInfo;             // runtime/windows
 class ObRequestQueue;       // runtime/objmgr
-class Pool;                 // platform/memory
 struct DebuggerState;       // runtime/engine
 struct TraceState;          // runtime/trace
 struct SqlState;            // runtime/sql
@@ -82,7 +81,8 @@ struct ObThis {
   SessionMode mode = SessionMode::idle;
   bool mode4_memo = false, running = false, image_rebuild = true, native_mode = false;
 
-  std::unique_ptr<Pool> pool;                            // payloads of this session
+  std::unique_ptr<Pool> pool;                            // memory of this session
+  SubPool* lvalue_subpool = nullptr;                     // its part for the payloads of values
   std::vector<GroupSlot> group_table;                    // by group id
   OB_GROUP_DATA* typedef_group = nullptr;                // the built-in classes
   uint16_t typedef_group_id = 0;

@@ -3,12 +3,16 @@
 #include <bit>
 #include <cstddef>
 #include <cstdint>
+#include <span>
+#include <string_view>
+
+#include "platform/date/date.h"
+#include "platform/memory/memory.h"
+#include "platform/number/number.h"
 
 namespace kx {
 
 struct ObThis;
-struct Decimal;       // platform/number/number.h
-struct DateTime;      // platform/date/date.h: the 12-byte record
 struct ScriptArray;   // runtime/h/array.h
 struct RefPackage;
 class OB_OBJECT_BASE;
@@ -45,13 +49,17 @@ enum StorageStyle : uint16_t {
 enum Mark : uint16_t {
   mark_owned = 0,      // this node
   mark_place = 1,      // nobody: the value word is the address of a place to assign to
-  mark_borrowed = 2    // nobody here: it belongs to a variable or a constant pool; storing it copies
+  // Nobody here: it belongs to a variable, a constant, an image or the slot itself. Storing it in another place copies.
+  // A place may hold a borrowed value too, if the owner outlives it: so first values of variables and fields, which
+  // are bit copies of a routine's or a class's constants, cost nothing.
+  mark_borrowed = 2
 };
 
 constexpr uint16_t no_group = 0xFFFF;
 
 // A string is NUL-terminated UTF-16 and a blob is {u32 length, bytes, one zero byte}. Both lie in payload blocks
-// (platform/memory/memory.h) whose exact size is known, constants too, so their length costs nothing to ask.
+// (platform/memory/memory.h) whose exact size is known, constants too, so their length costs nothing to ask. A null
+// pointer without the null flag is the empty string, the empty blob, 0 or 1900-01-01 00:00:00.
 struct OBDATA {
   union {
     int64_t i = 0;
@@ -85,10 +93,14 @@ struct OBDATA {
 };
 static_assert(sizeof(OBDATA) == 16 && offsetof(OBDATA, flags) == 8);
 
-// A slot of the value stack, and a local variable: room for a decimal behind the node, which then points at it.
+// A slot of the value stack, and a local variable: room for a decimal behind the node, which then points at it and is
+// marked borrowed. A decimal that is to stay is therefore copied with set(), everything else as a plain node.
 struct OT_EXPR_STACK_SLOT {
   OBDATA node;
-  alignas(8) uint8_t payload[16];
+  Decimal payload;
+
+  inline void set(const OBDATA& value);
+  inline void set_decimal(const Decimal& value);
 };
 static_assert(sizeof(OT_EXPR_STACK_SLOT) == 32);
 
@@ -133,6 +145,9 @@ constexpr OBDATA node_enumerated(uint16_t value, uint16_t type, uint16_t group) 
   return make_node(value, flags_enumerated, type, group);
 }
 
+// The empty string or blob, 0, or 1900-01-01 00:00:00.
+constexpr OBDATA node_empty(uint16_t type) { return make_node(0, flags_of_type(type), type); }
+
 // These take over the payload, or the array with its items; a null pointer makes a null value.
 inline OBDATA node_pointer(void* payload, uint16_t type, uint16_t mark = mark_owned) {
   return make_node(reinterpret_cast<uintptr_t>(payload), payload ? flags_heap : flags_heap | flag_null, type, no_group,
@@ -154,6 +169,65 @@ inline OBDATA node_object(OB_OBJECT_BASE* object, uint16_t type, uint16_t group)
 inline OBDATA node_reference(RefPackage* ref, uint16_t flags, uint16_t type, uint16_t group) {
   return make_node(reinterpret_cast<uintptr_t>(ref), uint16_t((flags & ~mode_mask) | mode_reference), type, group);
 }
+
+// The same value for somebody who only looks at it: whoever gets it frees nothing and copies what he keeps.
+inline OBDATA node_borrowed(OBDATA value) {
+  value.mark = mark_borrowed;
+  return value;
+}
+
+constexpr int any_places = 31;
+inline Decimal decimal_of(const OBDATA& n) {
+  return n.dec ? *n.dec : Decimal::make(false, n.places() == any_places ? 0 : n.places(), 0);
+}
+inline void OT_EXPR_STACK_SLOT::set_decimal(const Decimal& value) {
+  payload = value;
+  node = node_decimal(&payload, mark_borrowed);
+}
+inline void OT_EXPR_STACK_SLOT::set(const OBDATA& value) {
+  if (value.type != type_decimal || value.is_array() || value.is_reference()) [[likely]] {
+    node = value;
+    return;
+  }
+  payload = decimal_of(value);
+  node = value;
+  node.dec = &payload;
+  node.mark = mark_borrowed;
+}
+
+// ---- Questions about types
+
+// 0 takes any type, 1 numbers, 2 compared by identity, 3 text and time.
+constexpr int ot_type_attr(uint16_t type) {
+  if (type >= 0x4000) return type < 0xC000 ? 2 : 0;
+  constexpr uint64_t attributes = 0x1B2'BF94'B554;  // two bits for each type code
+  return type < type_code_count ? int(attributes >> (type * 2) & 3) : 0;
+}
+constexpr bool is_numeric(uint16_t type) { return ot_type_attr(type) == 1; }
+
+constexpr bool held_by_pointer(uint16_t type) {
+  constexpr uint32_t types = 1u << type_decimal | 1u << type_string | 1u << type_blob | 1u << type_date |
+                             1u << type_time | 1u << type_datetime | 1u << type_cursor | 1u << type_dbproc;
+  return type < type_code_count && types >> type & 1;
+}
+// Whether the value word is an address of something that the node may own or hold.
+constexpr bool ot_type_loc(const OBDATA& n) {
+  if (n.flags & flag_array) return true;
+  if (n.type < 0x4000) return held_by_pointer(n.type);
+  return n.type < 0xC000 && !(n.flags & flag_enumerated);
+}
+
+// ---- Reading what a node points to; null and missing values are empty
+
+inline size_t text_length(const char16_t* payload) { return pool_block_size(payload) / sizeof(char16_t) - 1; }
+inline std::u16string_view text_of(const OBDATA& n) {
+  return n.text ? std::u16string_view(n.text, text_length(n.text)) : std::u16string_view();
+}
+inline std::span<const uint8_t> bytes_of(const OBDATA& n) {
+  if (!n.blob) return {};
+  return {n.blob + sizeof(uint32_t), *reinterpret_cast<const uint32_t*>(n.blob)};
+}
+inline DateTime date_of(const OBDATA& n) { return n.date ? *n.date : DateTime{}; }
 
 // A place passed by reference: a node, a field, or an item of an array field of an object. An item of a plain array
 // is {the array's own place, index} and looked up at each use, since arrays can shrink meanwhile.

@@ -65,4 +65,13 @@ TEST(TextFormat, WrongFormatsAreHarmless) {
   EXPECT_EQ(format_text(u"%.99999f", std::numeric_limits<double>::max()).size(), 410u);
 }
 
+TEST(TextMessages, FoundByNumber) {
+  EXPECT_EQ(message_text(200), u"Invalid retrieval arguments.\r\n\r\n'%s'");
+  EXPECT_EQ(message_text(32506), u"Release");
+  EXPECT_EQ(message_text(20509), u"");
+  EXPECT_EQ(message_text(-1), u"");
+  EXPECT_EQ(format_message(20105, 12, u"of_check") + format_message(20106, u"u_cust", "w_main"),
+            u" at line 12 in function of_check of object u_cust of w_main.");
+}
+
 }  // namespace kx

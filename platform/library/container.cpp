@@ -1,0 +1,230 @@
+#include "platform/library/container.h"
+
+#include <fcntl.h>
+#include <unistd.h>
+
+#include <bit>
+#include <cstring>
+#include <system_error>
+
+namespace kx {
+namespace {
+
+constexpr std::array<char, 8> root_magic = {'K', 'X', 'L', 'I', 'B', '1', '\r', '\n'};
+constexpr std::array<char, 8> tail_magic = {'K', 'X', 'L', 'I', 'B', 'E', 'N', 'D'};
+constexpr uint64_t root_distance = 4096;  // a torn write of one disk sector hurts one root only
+
+struct Tail {
+  uint64_t length, length_checksum;
+  std::array<char, 8> magic;
+};
+
+template <class T>
+std::span<const std::byte> bytes_of(const T& value) {
+  return std::as_bytes(std::span(&value, 1));
+}
+
+[[noreturn]] void damaged(const std::string& path, const char* what) {
+  throw LibraryError(LibraryStatus::damaged, path + ": " + what);
+}
+
+// Runs what may fail in the file system and names the library in the error.
+template <class Action>
+auto reporting(const std::string& path, Action action) {
+  try {
+    return action();
+  } catch (const std::system_error& error) {
+    const int code = error.code().value();
+    const LibraryStatus status = code == ENOENT      ? LibraryStatus::missing
+                                 : code == EEXIST    ? LibraryStatus::exists
+                                 : code == ETIMEDOUT ? LibraryStatus::busy
+                                                     : LibraryStatus::failed;
+    throw LibraryError(status, path + ": " + (status == LibraryStatus::busy ? "another program is writing this library"
+                                                                            : error.code().message()));
+  }
+}
+
+}  // namespace
+
+uint64_t checksum(std::span<const std::byte> data) {
+  constexpr uint64_t p1 = 0x9E3779B185EBCA87, p2 = 0xC2B2AE3D27D4EB4F, p3 = 0x165667B19E3779F9,
+                     p4 = 0x85EBCA77C2B2AE63, p5 = 0x27D4EB2F165667C5;
+  const std::byte* p = data.data();
+  const std::byte* const end = p + data.size();
+  const auto word = [&]<class T>(T value) {
+    std::memcpy(&value, p, sizeof value);
+    p += sizeof value;
+    return uint64_t(value);
+  };
+  const auto round = [](uint64_t sum, uint64_t input) { return std::rotl(sum + input * p2, 31) * p1; };
+  uint64_t h = p5;
+  if (data.size() >= 32) {
+    uint64_t a = p1 + p2, b = p2, c = 0, d = 0 - p1;
+    do {
+      a = round(a, word(uint64_t()));
+      b = round(b, word(uint64_t()));
+      c = round(c, word(uint64_t()));
+      d = round(d, word(uint64_t()));
+    } while (end - p >= 32);
+    h = std::rotl(a, 1) + std::rotl(b, 7) + std::rotl(c, 12) + std::rotl(d, 18);
+    for (const uint64_t lane : {a, b, c, d}) h = (h ^ round(0, lane)) * p1 + p4;
+  }
+  h += data.size();
+  while (end - p >= 8) h = std::rotl(h ^ round(0, word(uint64_t())), 27) * p1 + p4;
+  if (end - p >= 4) h = std::rotl(h ^ word(uint32_t()) * p1, 23) * p2 + p3;
+  while (p < end) h = std::rotl(h ^ word(uint8_t()) * p5, 11) * p1;
+  h = (h ^ h >> 33) * p2;
+  h = (h ^ h >> 29) * p3;
+  return h ^ h >> 32;
+}
+
+uint64_t LibraryOutput::append(std::span<const std::byte> data) {
+  const size_t padding = size_t(0 - end_ % 16) % 16;
+  buffer_.resize(buffer_.size() + padding);
+  const uint64_t at = end_ + padding;
+  end_ = at + data.size();
+  if (buffer_.size() + data.size() < 65536) {
+    buffer_.insert(buffer_.end(), data.begin(), data.end());
+  } else {
+    const uint64_t end = std::exchange(end_, at);
+    flush();
+    end_ = end;
+    write_at(fd_, data, base_ + at);
+  }
+  return at;
+}
+
+void LibraryOutput::flush() {
+  write_at(fd_, buffer_, base_ + end_ - buffer_.size());
+  buffer_.clear();
+}
+
+LibraryFile::LibraryFile(const std::string& path, bool writing) : path_(path) {
+  reporting(path_, [&] {
+    file_ = writing ? open_locked(path, O_RDWR) : open_file(path, O_RDONLY);
+    size_ = file_size(file_.get());
+    find_container();
+    choose_root();
+  });
+}
+
+LibraryFile::LibraryFile(std::span<const std::byte> image) : path_("library"), image_(image), size_(image.size()) {
+  choose_root();
+}
+
+void LibraryFile::find_container() {
+  std::array<char, 8> first;
+  if (read_at(file_.get(), std::as_writable_bytes(std::span(first)), 0) == 8 && first == root_magic) return;
+  std::array<char, 8> second;
+  if (read_at(file_.get(), std::as_writable_bytes(std::span(second)), root_distance) == 8 && second == root_magic) return;
+  Tail tail;
+  if (size_ < sizeof tail) throw LibraryError(LibraryStatus::failed, path_ + ": this file is no library");
+  read_at(file_.get(), std::as_writable_bytes(std::span(&tail, 1)), size_ - sizeof tail);
+  const uint64_t room = size_ - sizeof tail;
+  if (tail.magic != tail_magic || tail.length > room || tail.length_checksum != checksum(bytes_of(tail.length)))
+    throw LibraryError(LibraryStatus::failed, path_ + ": this file is no library");
+  base_ = room - tail.length;
+  size_ = tail.length;
+}
+
+void LibraryFile::choose_root() {
+  if (size_ < first_data) damaged(path_, "the library is cut off");
+  for (const uint64_t at : {uint64_t(0), root_distance}) {
+    Root root;
+    read(at, std::as_writable_bytes(std::span(&root, 1)));
+    if (valid(root) && root.generation > root_.generation) root_ = root;
+  }
+  if (root_.generation == 0) damaged(path_, "the library has no valid root record");
+  const uint64_t offset = root_.directory_offset, length = root_.directory_length;
+  if (offset < first_data || offset > size_ || length > size_ - offset) damaged(path_, "the library is cut off");
+}
+
+std::vector<std::byte> LibraryFile::directory() const {
+  std::vector<std::byte> bytes(root_.directory_length);
+  reporting(path_, [&] { read(root_.directory_offset, bytes); });
+  if (checksum(bytes) != root_.directory_checksum) damaged(path_, "the library's directory is damaged");
+  return bytes;
+}
+
+void LibraryFile::read(uint64_t offset, std::span<std::byte> buffer) const {
+  if (in_memory()) {
+    std::memcpy(buffer.data(), image_.data() + offset, buffer.size());
+  } else if (reporting(path_, [&] { return read_at(file_.get(), buffer, base_ + offset); }) < buffer.size()) {
+    damaged(path_, "the library is cut off");
+  }
+}
+
+LibraryFile::Root LibraryFile::make_root(uint64_t generation, uint64_t offset, std::span<const std::byte> directory) {
+  Root root{root_magic, generation, offset, directory.size(), checksum(directory), 0};
+  root.root_checksum = checksum(bytes_of(root).first(offsetof(Root, root_checksum)));
+  return root;
+}
+
+bool LibraryFile::valid(const Root& root) {
+  return root.magic == root_magic &&
+         root.root_checksum == checksum(bytes_of(root).first(offsetof(Root, root_checksum)));
+}
+
+void LibraryFile::write_root(int fd, uint64_t base, const Root& root) {
+  write_at(fd, bytes_of(root), base + (root.generation % 2 ? root_distance : 0));
+}
+
+void LibraryFile::write_tail(int fd, uint64_t base, uint64_t end) {
+  if (base) write_at(fd, bytes_of(Tail{end, checksum(bytes_of(end)), tail_magic}), base + end);
+}
+
+void LibraryFile::append(const Save& save) {
+  reporting(path_, [&] {
+    const int fd = file_.get();
+    Root root;
+    try {
+      LibraryOutput out(fd, 0, end());
+      const std::vector<std::byte> directory = save(out, false);
+      root = make_root(root_.generation + 1, out.append(directory), directory);
+      out.flush();
+      sync_file(fd);
+    } catch (...) {
+      if (::ftruncate(fd, off_t(end())) != 0) {}  // the next writer overwrites what stays
+      throw;
+    }
+    write_root(fd, 0, root);
+    sync_file(fd);
+    root_ = root;
+  });
+}
+
+// The new file holds what stands before the container, every entry, and a tail if the old one had one.
+void LibraryFile::rewrite(const Save& save) {
+  reporting(path_, [&] {
+    FileReplacement draft(path_, file_.get());
+    copy_start(file_.get(), draft.fd(), base_);
+    LibraryOutput out(draft.fd(), base_, first_data);
+    const std::vector<std::byte> directory = save(out, true);
+    const Root root = make_root(root_.generation + 1, out.append(directory), directory);
+    out.flush();
+    write_root(draft.fd(), base_, root);
+    write_root(draft.fd(), base_, make_root(root_.generation, root.directory_offset, directory));
+    write_tail(draft.fd(), base_, out.end());
+    draft.commit();
+  });
+}
+
+void LibraryFile::create(const std::string& path, std::span<const std::byte> directory, const std::string& host) {
+  reporting(path, [&] {
+    FileReplacement draft(path);
+    uint64_t base = 0;
+    if (!host.empty()) {
+      const FileDescriptor file = open_file(host, O_RDONLY);
+      base = file_size(file.get());
+      copy_start(file.get(), draft.fd(), base);
+    }
+    LibraryOutput out(draft.fd(), base, first_data);
+    const uint64_t at = out.append(directory);
+    out.flush();
+    for (const uint64_t generation : {1, 2}) write_root(draft.fd(), base, make_root(generation, at, directory));
+    write_tail(draft.fd(), base, out.end());
+    draft.commit();
+  });
+}
+
+}  // namespace kx

@@ -1,0 +1,75 @@
+// The container of a library file: where its directory lies and how it changes.
+//
+//   0      root record        two of them; the newer one that is whole names the directory
+//   4096   root record
+//   8192   data of the entries, then the directory; each change appends new data and a new directory
+//
+// Integers are little-endian; data and directories begin at multiples of 16. Behind another file, the container is
+// followed by a tail that tells its length, and is never changed in place: a changed copy replaces the whole file.
+#pragma once
+#include <array>
+#include <functional>
+
+#include "platform/file/safe_update.h"
+#include "platform/library/library.h"
+
+namespace kx {
+
+uint64_t checksum(std::span<const std::byte> data);  // XXH64
+
+// Writes what is appended at a place of the new state.
+class LibraryOutput {
+ public:
+  LibraryOutput(int fd, uint64_t base, uint64_t end) : fd_(fd), base_(base), end_(end) {}
+  uint64_t append(std::span<const std::byte> data);  // where the data begins in the container
+  void flush();
+  uint64_t end() const { return end_; }
+
+ private:
+  const int fd_;
+  const uint64_t base_;
+  uint64_t end_;  // of the container, with what waits in the buffer
+  std::vector<std::byte> buffer_;
+};
+
+class LibraryFile {
+ public:
+  static constexpr uint64_t first_data = 8192;
+
+  LibraryFile(const std::string& path, bool writing);
+  explicit LibraryFile(std::span<const std::byte> image);
+
+  // Appends the changed entries, or with `all` every entry, and gives the directory that fits.
+  using Save = std::function<std::vector<std::byte>(LibraryOutput& out, bool all)>;
+
+  static void create(const std::string& path, std::span<const std::byte> directory, const std::string& host);
+  void append(const Save& save);
+  void rewrite(const Save& save);
+  bool appendable() const { return base_ == 0; }
+
+  std::vector<std::byte> directory() const;
+  uint64_t end() const { return root_.directory_offset + root_.directory_length; }  // of the state that rules
+  bool in_memory() const { return !file_; }
+  std::span<const std::byte> view(uint64_t offset, uint64_t length) const { return image_.subspan(offset, length); }
+  void read(uint64_t offset, std::span<std::byte> buffer) const;
+
+ private:
+  struct Root {
+    std::array<char, 8> magic;
+    uint64_t generation, directory_offset, directory_length, directory_checksum, root_checksum;
+  };
+  static Root make_root(uint64_t generation, uint64_t offset, std::span<const std::byte> directory);
+  static bool valid(const Root& root);
+  static void write_root(int fd, uint64_t base, const Root& root);
+  static void write_tail(int fd, uint64_t base, uint64_t end);
+  void find_container();
+  void choose_root();
+
+  std::string path_;
+  FileDescriptor file_;
+  std::span<const std::byte> image_;
+  uint64_t base_ = 0, size_ = 0;  // the container's place in the file
+  Root root_{};
+};
+
+}  // namespace kx

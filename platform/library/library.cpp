@@ -1,0 +1,373 @@
+// The directory of a library: lookups, changes, and the current entry.
+//
+// In the file it is {u32 entries, u32 length of the comment, the comment}, then for each entry, in the order of the
+// names: {u64 offset, u64 length, u64 checksum, i64 time, u32 length of the name, u32 length of the comment, both
+// texts in UTF-16}. Every part is padded to 8 bytes.
+#include "platform/library/library.h"
+
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <atomic>
+#include <cstring>
+#include <ctime>
+#include <map>
+#include <mutex>
+
+#include "platform/library/container.h"
+#include "platform/text/text.h"
+
+namespace kx {
+namespace {
+
+struct Record {
+  uint64_t offset, length, checksum;
+  int64_t time;
+  uint32_t name_length, comment_length;
+};
+
+// Takes the parts of a directory out of its bytes and never leaves them.
+class DirectoryReader {
+ public:
+  DirectoryReader(std::span<const std::byte> rest, const std::string& path) : rest_(rest), path_(path) {}
+
+  template <class T>
+  T take() {
+    T value;
+    std::memcpy(&value, take(sizeof value), sizeof value);
+    return value;
+  }
+  std::u16string_view text(uint32_t length) {
+    return {reinterpret_cast<const char16_t*>(take(uint64_t(length) * 2)), length};
+  }
+  void pad() { take(rest_.size() % 8); }
+  bool at_end() const { return rest_.empty(); }
+  [[noreturn]] void damaged() const {
+    throw LibraryError(LibraryStatus::damaged, path_ + ": the library's directory is damaged");
+  }
+
+ private:
+  const std::byte* take(uint64_t count) {
+    if (count > rest_.size()) damaged();
+    const std::byte* at = rest_.data();
+    rest_ = rest_.subspan(count);
+    return at;
+  }
+  std::span<const std::byte> rest_;
+  const std::string& path_;
+};
+
+class DirectoryWriter {
+ public:
+  template <class T>
+  void put(const T& value) {
+    const auto bytes = std::as_bytes(std::span(&value, 1));
+    bytes_.insert(bytes_.end(), bytes.begin(), bytes.end());
+  }
+  void text(std::u16string_view text) {
+    const auto bytes = std::as_bytes(std::span(text));
+    bytes_.insert(bytes_.end(), bytes.begin(), bytes.end());
+  }
+  void pad() { bytes_.resize((bytes_.size() + 7) / 8 * 8); }
+  std::vector<std::byte> finish() { return std::move(bytes_); }
+
+ private:
+  std::vector<std::byte> bytes_;
+};
+
+std::mutex published_mutex;
+std::map<std::u16string, std::span<const std::byte>, NameLess>& published() {
+  static std::map<std::u16string, std::span<const std::byte>, NameLess> images;
+  return images;
+}
+
+std::unique_ptr<LibraryFile> open_container(const std::string& path, bool writing) {
+  if (!writing) {
+    std::lock_guard lock(published_mutex);
+    const auto image = published().find(to_utf16(path));
+    if (image != published().end()) return std::make_unique<LibraryFile>(image->second);
+  }
+  return std::make_unique<LibraryFile>(path, writing);
+}
+
+}  // namespace
+
+struct Library::Item : LibraryEntry {
+  uint64_t offset = 0, checksum = 0;
+  std::unique_ptr<std::vector<std::byte>> changed;  // data not yet in the file
+  bool removed = false;
+};
+
+struct Library::Current {
+  std::u16string name, comment;
+  LibraryData data;
+  size_t position = 0;
+  std::vector<std::byte> written;
+  bool writing;
+};
+
+Library::Library(const std::string& path, Mode mode)
+    : path_(path), writing_(mode == read_write), file_(open_container(path, writing_)) {
+  load();
+}
+
+Library::Library(std::span<const std::byte> image) : path_("library"), file_(std::make_unique<LibraryFile>(image)) {
+  load();
+}
+
+Library::~Library() = default;
+
+void Library::load() {
+  directory_ = file_->directory();
+  DirectoryReader reader(directory_, path_);
+  const auto count = reader.take<uint32_t>();
+  comment_ = reader.text(reader.take<uint32_t>());
+  reader.pad();
+  if (count > directory_.size() / sizeof(Record)) reader.damaged();
+  items_.reserve(count);
+  index_.assign(std::bit_ceil(size_t(count) * 2 + 2), 0);
+  for (uint32_t i = 0; i < count; ++i) {
+    const auto record = reader.take<Record>();
+    const auto name = reader.text(record.name_length), comment = reader.text(record.comment_length);
+    reader.pad();
+    if (record.offset % 16 || record.offset < LibraryFile::first_data || record.offset > file_->end() ||
+        record.length > file_->end() - record.offset || name.empty() || lookup(name))
+      reader.damaged();
+    Item& item = add(name);
+    item.comment = comment;
+    item.time = record.time;
+    item.length = record.length;
+    item.offset = record.offset;
+    item.checksum = record.checksum;
+  }
+  if (!reader.at_end()) reader.damaged();
+}
+
+// The slot of a name in the index: the one that holds it, or the empty one where it belongs.
+size_t Library::slot(std::u16string_view name, uint32_t hash) const {
+  const size_t mask = index_.size() - 1;
+  for (size_t at = hash & mask;; at = (at + 1) & mask) {
+    if (!index_[at]) return at;
+    if (index_[at] >> 32 == hash && same_name(items_[uint32_t(index_[at]) - 1].name, name)) return at;
+  }
+}
+
+Library::Item* Library::lookup(std::u16string_view name) const {
+  const uint64_t found = index_[slot(name, uint32_t(hash_name(name)))];
+  return found ? const_cast<Item*>(&items_[uint32_t(found) - 1]) : nullptr;
+}
+
+// `name` has to live as long as the library.
+Library::Item& Library::add(std::u16string_view name) {
+  if ((items_.size() + 1) * 2 > index_.size()) {
+    const std::vector<uint64_t> old(index_.size() * 2);
+    for (uint64_t entry : std::exchange(index_, old))
+      if (entry) index_[slot(items_[uint32_t(entry) - 1].name, uint32_t(entry >> 32))] = entry;
+  }
+  const uint32_t hash = uint32_t(hash_name(name));
+  index_[slot(name, hash)] = uint64_t(hash) << 32 | (items_.size() + 1);
+  Item& item = items_.emplace_back();
+  item.name = name;
+  return item;
+}
+
+const LibraryEntry* Library::find(std::u16string_view name) const {
+  const Item* item = lookup(name);
+  return item && !item->removed ? item : nullptr;
+}
+
+LibraryData Library::read(std::u16string_view name) const {
+  const Item* item = lookup(name);
+  if (!item || item->removed) throw LibraryError(LibraryStatus::missing, path_ + ": no entry " + to_utf8(name));
+  LibraryData data;
+  if (file_->in_memory()) {
+    data.bytes = file_->view(item->offset, item->length);
+  } else {
+    data.storage = std::make_unique_for_overwrite<std::byte[]>(item->length);
+    data.bytes = {data.storage.get(), item->length};
+    if (item->changed) {
+      std::copy(item->changed->begin(), item->changed->end(), data.storage.get());
+      return data;
+    }
+    file_->read(item->offset, {data.storage.get(), item->length});
+  }
+  if (checksum(data.bytes) != item->checksum)
+    throw LibraryError(LibraryStatus::damaged, path_ + ": entry " + to_utf8(name) + " is damaged");
+  return data;
+}
+
+std::vector<const Library::Item*> Library::sorted() const {
+  std::vector<const Item*> list;
+  list.reserve(items_.size());
+  for (const Item& item : items_)
+    if (!item.removed) list.push_back(&item);
+  const auto before = [](const Item* a, const Item* b) { return compare_names(a->name, b->name) < 0; };
+  if (!std::is_sorted(list.begin(), list.end(), before)) std::sort(list.begin(), list.end(), before);
+  return list;
+}
+
+std::vector<LibraryEntry> Library::entries() const {
+  std::vector<LibraryEntry> list;
+  for (const Item* item : sorted()) list.push_back(*item);
+  return list;
+}
+
+void Library::start_change() {
+  if (!writing_) throw LibraryError(LibraryStatus::failed, path_ + ": this library is open for reading only");
+  changed_ = true;
+}
+
+void Library::write(std::u16string_view name, std::span<const std::byte> data, std::u16string_view comment,
+                    int64_t time) {
+  start_change();
+  if (name.empty()) throw LibraryError(LibraryStatus::failed, path_ + ": an entry needs a name");
+  auto bytes = std::make_unique<std::vector<std::byte>>(data.begin(), data.end());
+  const std::u16string_view kept_comment = texts_.emplace_back(comment);
+  Item* item = lookup(name);
+  if (!item) item = &add(texts_.emplace_back(name));
+  item->comment = kept_comment;
+  item->time = time ? time : std::time(nullptr);
+  item->length = data.size();
+  item->changed = std::move(bytes);
+  item->removed = false;
+}
+
+bool Library::remove(std::u16string_view name) {
+  start_change();
+  Item* item = lookup(name);
+  if (!item || item->removed) return false;
+  item->removed = true;
+  item->changed.reset();
+  return true;
+}
+
+void Library::set_comment(std::u16string_view comment) {
+  start_change();
+  comment_ = comment;
+}
+
+void Library::copy(const Library& from, std::span<const std::u16string> names) {
+  for (const std::u16string& name : names) {
+    const LibraryData data = from.read(name);
+    const LibraryEntry* entry = from.find(name);
+    write(entry->name, data.bytes, entry->comment, entry->time);
+  }
+}
+
+std::vector<std::byte> Library::save(LibraryOutput& out, bool all) const {
+  const std::vector<const Item*> items = sorted();
+  DirectoryWriter directory;
+  directory.put(uint32_t(items.size()));
+  directory.put(uint32_t(comment_.size()));
+  directory.text(comment_);
+  directory.pad();
+  std::vector<std::byte> data;
+  for (const Item* item : items) {
+    Record record{item->offset, item->length, item->checksum, item->time, uint32_t(item->name.size()),
+                  uint32_t(item->comment.size())};
+    if (item->changed) {
+      record.offset = out.append(*item->changed);
+      record.checksum = kx::checksum(*item->changed);
+    } else if (all) {
+      data.resize(item->length);
+      file_->read(item->offset, data);
+      record.offset = out.append(data);
+    }
+    directory.put(record);
+    directory.text(item->name);
+    directory.text(item->comment);
+    directory.pad();
+  }
+  return directory.finish();
+}
+
+// More dead bytes than live ones are worth a new file.
+bool Library::wasteful() const {
+  uint64_t kept = 0, added = 0;
+  for (const Item& item : items_)
+    if (!item.removed) (item.changed ? added : kept) += item.length;
+  const uint64_t dead = file_->end() - LibraryFile::first_data - kept;
+  return dead > kept + added + 65536;
+}
+
+void Library::commit() {
+  if (changed_) {
+    const auto save_to = [this](LibraryOutput& out, bool all) { return save(out, all); };
+    bool saved = false;
+    if (file_->appendable() && wasteful()) {
+      try {
+        file_->rewrite(save_to);
+        saved = true;
+      } catch (const LibraryError&) {
+        // Appending needs less room, and no right to create files.
+      }
+    }
+    if (!saved) file_->appendable() ? file_->append(save_to) : file_->rewrite(save_to);
+  }
+  items_.clear();
+  index_.assign(2, 0);
+  file_.reset();
+  writing_ = changed_ = false;
+}
+
+void Library::create(const std::string& path, std::u16string_view comment, const std::string& host) {
+  DirectoryWriter directory;
+  directory.put(uint32_t(0));
+  directory.put(uint32_t(comment.size()));
+  directory.text(comment);
+  directory.pad();
+  LibraryFile::create(path, directory.finish(), host);
+}
+
+LibraryStatus Library::open_entry(std::u16string_view name, Mode mode, std::u16string_view comment) {
+  current_.reset();
+  auto current = std::make_unique<Current>();
+  current->writing = mode == read_write;
+  if (current->writing) {
+    start_change();
+    current->name = name;
+    current->comment = comment;
+  } else {
+    if (!find(name)) return LibraryStatus::missing;
+    current->data = read(name);
+  }
+  current_ = std::move(current);
+  return LibraryStatus::ok;
+}
+
+size_t Library::read_entry(std::span<std::byte> buffer) {
+  if (!current_ || current_->writing) return 0;
+  const auto rest = current_->data.bytes.subspan(current_->position);
+  const size_t count = std::min(rest.size(), buffer.size());
+  std::copy_n(rest.begin(), count, buffer.begin());
+  current_->position += count;
+  return count;
+}
+
+size_t Library::write_entry(std::span<const std::byte> data) {
+  if (!current_ || !current_->writing) return 0;
+  current_->written.insert(current_->written.end(), data.begin(), data.end());
+  return data.size();
+}
+
+void Library::close_entry() {
+  const std::unique_ptr<Current> current = std::move(current_);
+  if (current && current->writing) write(current->name, current->written, current->comment);
+}
+
+void publish_library(const std::string& name, std::span<const std::byte> image) {
+  std::lock_guard lock(published_mutex);
+  published()[to_utf16(name)] = image;
+}
+
+bool delete_library(const std::string& path) {
+  try {
+    const LibraryFile file(path, true);
+  } catch (const LibraryError& error) {
+    if (error.status != LibraryStatus::damaged) return false;
+  }
+  return ::unlink(path.c_str()) == 0;
+}
+
+}  // namespace kx

@@ -1,0 +1,196 @@
+// Values in constant pools: what nodes borrow while the machine runs, and live values on their way into a file.
+#include <cstring>
+#include <mutex>
+
+#include "platform/date/date.h"
+#include "platform/number/number.h"
+#include "runtime/classes/groups.h"
+#include "runtime/classes/stored.h"
+
+namespace kx {
+
+// ---- Reading
+
+namespace {
+
+template <class T>
+T load(const uint8_t* at) {
+  T value;
+  std::memcpy(&value, at, sizeof value);
+  return value;
+}
+
+std::span<const uint8_t> pooled_bytes(const ConstPool& pool, uint32_t reference, uint16_t type) {
+  auto bytes = [&](size_t size) {
+    const uint8_t* at = pool.at(reference, size);
+    return at ? std::span(at, size) : std::span<const uint8_t>();
+  };
+  switch (type) {
+    case type_string: {
+      const std::u16string_view text = pool.text(reference);
+      return text.data() ? bytes((text.size() + 1) * 2) : std::span<const uint8_t>();
+    }
+    case type_blob: {
+      const uint8_t* length = pool.at(reference, 4);
+      return length ? bytes(size_t(load<uint32_t>(length)) + 5) : std::span<const uint8_t>();
+    }
+    case type_decimal: return bytes(sizeof(Decimal));
+    case type_date: case type_time: case type_datetime: return bytes(sizeof(DateTime));
+    default: return {};
+  }
+}
+
+}  // namespace
+
+void* payload_constant(const ConstPool& pool, uint32_t reference, uint16_t type) {
+  static std::mutex mutex;                                        // asked once for each constant of a routine
+  static SubPool& memory = *new SubPool(0, "constants", true);    // outlives every group
+  std::lock_guard lock(mutex);
+  const uint64_t key = uint64_t(type) << 32 | ConstPool::offset(reference);
+  const auto known = pool.payloads.blocks.find(key);
+  if (known != pool.payloads.blocks.end()) return known->second;
+  const std::span<const uint8_t> bytes = pooled_bytes(pool, reference, type);
+  if (bytes.empty()) return nullptr;
+  return pool.payloads.blocks[key] = memory.dup(bytes.data(), bytes.size());
+}
+
+// ---- Array bounds: u16 number of dimensions, with bit 14 set for a bounded array; u16 item flags; pairs of bounds
+
+namespace {
+
+constexpr uint16_t bounded_flag = 0x4000, dimensions_mask = 0x3FFF;
+constexpr uint64_t most_items = 0x7FFFFFFF;
+
+// False when the extents are impossible.
+bool read_bounds(const uint8_t* at, uint16_t dimensions, std::vector<ArrayBound>& bounds, uint64_t& items) {
+  bounds.resize(dimensions);
+  std::memcpy(bounds.data(), at, dimensions * sizeof(ArrayBound));
+  items = 1;
+  for (const ArrayBound& b : bounds) {
+    if (b.upper < b.lower) return false;
+    items *= uint64_t(int64_t(b.upper) - b.lower + 1);
+    if (items > most_items) return false;
+  }
+  return true;
+}
+
+}  // namespace
+
+std::optional<ArrayBounds> get_array_bounds(const ConstPool& pool, uint32_t reference) {
+  const uint8_t* head = pool.at(reference, 4);
+  if (!head) return {};
+  const uint16_t word = load<uint16_t>(head), dimensions = word & dimensions_mask;
+  const uint8_t* pairs = pool.at(ConstPool::offset(reference) + 4, dimensions * sizeof(ArrayBound));
+  ArrayBounds result{!(word & ~dimensions_mask), load<uint16_t>(head + 2), {}};
+  if (!pairs) return {};
+  if (result.unbounded) return result;
+  uint64_t items;
+  if (!read_bounds(pairs, dimensions, result.bounds, items)) return {};
+  return result;
+}
+
+uint32_t add_array_bounds(ConstPool& pool, const ArrayBounds& bounds) {
+  const uint16_t dimensions = uint16_t(bounds.bounds.size());
+  std::vector<uint16_t> record = {uint16_t(dimensions | (bounds.unbounded ? 0 : bounded_flag)), bounds.item_flags};
+  record.resize(2 + dimensions * sizeof(ArrayBound) / 2);
+  if (dimensions) std::memcpy(&record[2], bounds.bounds.data(), dimensions * sizeof(ArrayBound));
+  return ob_add_const_data(pool, record.data(), pool_bounds, 1, record.size() * 2);
+}
+
+// ---- Arrays: a descriptor, the bounds, the items
+
+namespace {
+
+struct StoredArray {
+  uint16_t item_group, item_type, unbounded, item_flags;
+  uint32_t count;
+  uint16_t item_size, dimensions;
+  uint32_t addresses[3];                                          // of the array's time in memory
+  uint16_t owns_items, unused;
+};
+static_assert(sizeof(StoredArray) == 32);
+
+}  // namespace
+
+std::optional<ArrayConstant> get_array_constant(const ConstPool& pool, uint32_t reference) {
+  const uint32_t begin = ConstPool::offset(reference);
+  const uint8_t* head = pool.at(begin, sizeof(StoredArray));
+  if (!head) return {};
+  const auto stored = load<StoredArray>(head);
+  const size_t items_at = sizeof(StoredArray) + stored.dimensions * sizeof(ArrayBound);
+  const uint8_t* whole = pool.at(begin, items_at + size_t(stored.count) * sizeof(StoredNode));
+  ArrayConstant result{stored.item_type, stored.item_flags, stored.unbounded != 0, {}, {}};
+  uint64_t items;
+  if (!whole || stored.item_size != sizeof(StoredNode)) return {};
+  if (!stored.count && result.unbounded) return result;
+  if (!read_bounds(whole + sizeof(StoredArray), stored.dimensions, result.bounds, items)) return {};
+  if (stored.count && stored.count != items) return {};
+  result.items.resize(stored.count);
+  for (uint32_t i = 0; i < stored.count; ++i) {
+    if (!load_value_node(load<StoredNode>(whole + items_at + i * sizeof(StoredNode)), result.items[i])) return {};
+  }
+  if (result.unbounded) result.bounds.clear();
+  return result;
+}
+
+// ---- Writing
+
+namespace {
+
+std::optional<OBDATA> constant(const OBDATA& value, uint32_t selector, uint32_t offset) {
+  if (offset == no_offset) return {};
+  OBDATA node = value;
+  node.u = offset | selector;
+  node.flags = uint16_t((value.flags & ~style_mask) | style_constant << style_shift);
+  node.mark = mark_owned;
+  return node;
+}
+
+std::optional<OBDATA> array_constant(ConstPool& pool, uint32_t selector, const OBDATA& value) {
+  const ScriptArray& array = *value.array;
+  std::vector<ArrayBound> bounds(array.bounds().begin(), array.bounds().end());
+  if (array.unbounded) bounds = {{1, int32_t(array.count)}};
+  const StoredArray head{no_group, array.item_type(), array.unbounded, array.empty.flags, array.count,
+                         sizeof(StoredNode), uint16_t(bounds.size()), {}, 1, 0};
+  std::vector<uint8_t> bytes(sizeof head + bounds.size() * sizeof(ArrayBound) + array.count * sizeof(StoredNode));
+  uint8_t* at = bytes.data();
+  auto put = [&](const void* data, size_t size) { std::memcpy(at, data, size), at += size; };
+  put(&head, sizeof head);
+  if (!bounds.empty()) put(bounds.data(), bounds.size() * sizeof(ArrayBound));
+  for (uint32_t i = 0; i < array.count; ++i) {
+    const std::optional<OBDATA> item = constant_node(pool, selector, *array.at(i));
+    if (!item) return {};
+    const StoredNode stored = store_node(*item);
+    put(&stored, sizeof stored);
+  }
+  return constant(value, selector, ob_add_const_data(pool, bytes.data(), pool_array, 1, bytes.size()));
+}
+
+OBDATA empty_place(const OBDATA& value) {
+  OBDATA node = value;
+  node.u = 0;
+  node.mark = mark_owned;
+  return node;
+}
+
+}  // namespace
+
+std::optional<OBDATA> constant_node(ConstPool& pool, uint32_t selector, const OBDATA& value) {
+  if (value.style() != style_heap || value.is_reference()) return value;
+  if (!value.u || value.is_null()) return empty_place(value);
+  if (value.is_array()) return array_constant(pool, selector, value);
+  auto add = [&](PoolKind kind, const void* data, size_t size) {
+    return constant(value, selector, ob_add_const_data(pool, data, kind, 1, size));
+  };
+  switch (value.type) {
+    case type_double: return add(pool_double, &value.d, 8);
+    case type_longlong: return add(pool_longlong, &value.i, 8);
+    case type_decimal: return add(pool_decimal, value.dec, sizeof(Decimal));
+    case type_string: return add(pool_text, value.text, (std::char_traits<char16_t>::length(value.text) + 1) * 2);
+    case type_blob: return add(pool_text, value.blob, size_t(load<uint32_t>(value.blob)) + 5);
+    case type_date: case type_time: case type_datetime: return add(pool_datetime, value.date, sizeof(DateTime));
+    default: return value.is_class() ? std::optional(empty_place(value)) : std::nullopt;
+  }
+}
+
+}  // namespace kx

@@ -1,0 +1,133 @@
+// The interpreter: what p-code consists of, how routines are run from outside a script, where a run stands, and the
+// debugger's interface. Scripts call each other inside the interpreter's loop and never come through here.
+#pragma once
+#include <cstdint>
+#include <functional>
+#include <optional>
+#include <span>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "runtime/engine/opcodes.h"
+#include "runtime/h/request.h"
+#include "runtime/h/session.h"
+
+namespace kx {
+
+// ---- The value stack of a session
+
+void ot_init_expr_stack(ObThis*);             // reserves its address space; slots never move
+void ot_free_expr_stack(ObThis*);
+
+// ---- Running routines
+
+// Whom a call is made to: an instance, a class without one, or a class's routine on an instance of another class.
+struct CallReceiver {
+  OB_OBJECT_BASE* instance = nullptr;
+  std::optional<OB_CLASS_HNDL> type;          // the instance's own class when absent
+};
+
+struct CallOptions {
+  bool is_event = false;
+  bool check_arguments = false;               // they come from outside: compare and convert
+  bool outside_call = false;                  // errors don't stop in the debugger or show messages
+};
+
+enum CallStatus : uint32_t { call_ran = 0, call_not_run = 1, call_went_wrong = 2, call_bad_arguments = 4 };
+
+// Runs the routine in a slot of the class's table. Plain arguments are handed over when it runs; the caller keeps what
+// it passes by reference or read-only. The result is rtReturnValGet's.
+uint32_t rtRoutineExec(ObThis*, const CallReceiver&, uint16_t slot, std::span<const OBDATA> arguments,
+                       const CallOptions& = {});
+uint32_t rtRoutineExecByName(ObThis*, const CallReceiver&, std::u16string_view name, std::span<const OBDATA> arguments,
+                             const CallOptions& = {});
+OBDATA* rtReturnValGet(ObThis*);              // of the call that returned last
+void rtReturnValFree(ObThis*);
+
+// An instance of the class of that name, from the library list; null when there is none.
+OB_OBJECT_BASE* rt_create_obinst(ObThis*, std::u16string_view class_name);
+
+// A call to be queued with ob_add_request. The arguments are handed over.
+RequestPtr create_posted_call_info(ObThis*, const CallReceiver&, uint16_t slot, std::vector<OBDATA> arguments,
+                                   const CallOptions& = {});
+bool ot_post_call(ObThis*, OB_RUNTIME_CLASS*, uint16_t slot, std::span<const OBDATA> arguments);
+
+// Runs a block of p-code that leaves one value, in the running routine's place while a debugger is attached.
+std::optional<OBDATA> ot_eval_expr(ObThis*, OB_GROUP_DATA*, const OB_PCODE_BLK&);
+
+// The outermost call has ended: settles a pending exception and collects garbage.
+void rt_hit_level_0(ObThis*);
+
+// Ends the application's run from code that a script called on this thread; doesn't return then.
+// -1: no session on the thread, -2: no script runs.
+int32_t rt_external_halt();
+
+// ---- Finding routines and their signatures
+
+struct RT_ROUTINE_INFO {
+  uint16_t group_id = no_group;
+  std::u16string name, alias, library, system_event;
+  uint16_t return_type = 0;
+  bool is_event = false, open_list = false;   // an open list takes any number of further arguments
+  int access = 0;
+  std::vector<OBDATA> arguments;              // type, passing mode and array bit of each fixed one
+  std::vector<std::u16string> argument_names, array_bounds;
+};
+
+// A slot of the class's table, or 0xFFFF.
+uint16_t rtRoutineSearch(ObThis*, const CallReceiver&, std::u16string_view name, std::span<const OBDATA> arguments,
+                         bool is_event);
+std::optional<RT_ROUTINE_INFO> rtRoutineInfo(ObThis*, const CallReceiver&, uint16_t slot);
+// Turns the described arguments into a list to be filled in and passed on, and frees what it made.
+void rtInitializeInfoForCall(ObThis*, RT_ROUTINE_INFO&);
+void rtCleanupInfoAfterCall(ObThis*, RT_ROUTINE_INFO&);
+
+struct RoutineCounts {
+  uint16_t slots, functions, events;
+};
+std::optional<RoutineCounts> rtRoutineCount(ObThis*, const CallReceiver&);
+
+struct ClassDescription {
+  std::u16string name;
+  bool autoinstantiate = false, is_main_class = false;
+  uint16_t system_class = no_class;           // the first built-in ancestor
+};
+std::optional<ClassDescription> rtGetClassDescrip(ObThis*, OB_CLASS_HNDL);
+
+// ---- Where a run stands
+
+// The object whose script or native runs, or null.
+OB_OBJECT_BASE* ob_current_instance(ObThis*);
+// The group whose code runs, or that a native was called from; null outside of scripts.
+OB_GROUP_DATA* ob_running_group(ObThis*);
+
+struct CodePlace {
+  OB_GROUP_DATA* group = nullptr;
+  OB_CLASS_ENTRY* type = nullptr;
+  uint16_t class_id = no_class;
+  uint16_t routine = 0xFFFF;                  // in the class's list
+  uint16_t prototype = 0xFFFF;
+  bool is_event = false;
+  uint16_t line = 0;                          // of the instruction that runs, 0 when the code has no lines
+  std::u16string_view routine_name() const;
+};
+// The running script routine, or its `depth`th caller.
+std::optional<CodePlace> rt_code_place(ObThis*, uint32_t depth = 0);
+uint16_t rt_get_current_line(ObThis*);
+
+// Objects on the value stack are neither counted nor listed there. A slot of a call that is ending no longer counts.
+bool stack_holds(ObThis*, const OB_OBJECT_BASE*);
+void stack_forget(ObThis*, const OB_OBJECT_BASE*);            // empties the slots of an object that dies
+void visit_stack(ObThis*, const std::function<void(OBDATA&)>&);
+
+// Payloads that scripts still look at although their variable has let go. Whoever frees a payload or an array that a
+// variable, field or item owned asks first: true means that the stack keeps it and frees it later.
+bool stack_keeps(ObThis*, void* payload, void (*free)(ObThis*, void*));
+
+// ---- Texts of errors
+
+std::u16string rt_build_error_context_text(ObThis*, std::u16string_view text, uint16_t line);
+std::u16string rt_format_msg_arg(uint32_t message, std::u16string_view argument);
+
+}  // namespace kx

@@ -1,0 +1,280 @@
+// Values: payloads, conversion, assignment, arrays, comparison, and the operators on type any.
+//
+// Who owns what: a function that takes an OBDATA by value takes over what the node owns (mark_owned) and copies what it
+// has to keep of a borrowed one; const OBDATA& only looks. Functions that can raise a runtime error answer 1 when the
+// script goes on, an exception perhaps pending, and 0 when the run is ending.
+#pragma once
+#include "platform/text/text.h"
+#include "runtime/h/array.h"
+#include "runtime/h/error.h"
+#include "runtime/h/native.h"
+#include "runtime/h/session.h"
+
+namespace kx {
+
+// ---- Payloads, in the session's value memory
+
+// Room for a text of this length; the terminator is set.
+char16_t* ob_alloc_string(ObThis*, size_t length);
+char16_t* ob_dup_string(ObThis*, std::u16string_view text);
+// Length, room for the bytes, and the zero byte behind them.
+uint8_t* ob_alloc_blob(ObThis*, size_t length);
+uint8_t* ob_dup_blob(ObThis*, std::span<const uint8_t> bytes);
+
+OBDATA node_string(ObThis*, std::u16string_view text);
+OBDATA node_blob(ObThis*, std::span<const uint8_t> bytes);
+OBDATA node_decimal(ObThis*, const Decimal& value);
+OBDATA node_date(ObThis*, const DateTime& value, uint16_t type);
+
+// ---- Types
+
+uint16_t ot_type_srch(std::u16string_view keyword);              // 0xFFFF: no simple type
+std::u16string_view ot_get_class_name(ObThis*, uint16_t type, uint16_t group = no_group);
+std::u16string_view ot_get_class_name(ObThis*, const OBDATA&);   // of an object: its own class
+// Flag word and empty value of a variable, field or item of a declared type.
+uint16_t ot_type_node_flags(ObThis*, OB_CLASS_HNDL type);
+OBDATA ot_init_node_for_type(ObThis*, OB_CLASS_HNDL type);
+bool ot_class_compare(ObThis*, OB_CLASS_HNDL a, OB_CLASS_HNDL b);  // one type, however it is referred to
+
+struct DeclaredType {
+  uint16_t type, group = no_group;
+  bool array = false;
+  DeclaredType(uint16_t type, uint16_t group = no_group, bool array = false) : type(type), group(group), array(array) {}
+  explicit DeclaredType(const OBDATA& n) : type(n.type), group(n.group), array(n.is_array()) {}
+};
+// Whether a value of type b may be passed or assigned to a place of type a: 0 yes, 1 other item types, 2 other types,
+// 3 an array against a single value, 4 no type. `relation` gets 1 or more when b's class is a or descends from it.
+int ot_check_types(ObThis*, const DeclaredType& a, const DeclaredType& b, int* relation = nullptr);
+bool ot_is_same_type(ObThis*, const DeclaredType& a, const DeclaredType& b);
+uint16_t ot_math_type_convert(uint16_t a, uint16_t b);           // the type in which a and b are combined
+
+// ---- Storage
+
+// Frees a text, blob, decimal or date that the node owns, and empties the node.
+inline void ot_free_val_ptr(OBDATA& n) {
+  if (n.mark == mark_owned && held_by_pointer(n.type) && !(n.flags & (flag_array | mode_mask))) pool_free(n.p);
+  n.u = 0;
+}
+void ot_free_out_node_slow(ObThis*, OBDATA&);
+// Releases whatever the node owns: payload, array with its items, the hold on an object. The node is empty afterwards.
+inline void ot_free_out_node(ObThis* s, OBDATA& n) {
+  if (n.u && ot_type_loc(n)) ot_free_out_node_slow(s, n);
+}
+// Makes a bit copy of another node independent: payload and array are copied, an object is held (a structure copied).
+// The node must be the place where the value stays.
+void ot_copy_data_node(ObThis*, OBDATA&);
+// The same value with a payload of its own, for a value on its way: what isn't borrowed is handed through, an object is
+// only passed on.
+OBDATA ot_own_value(ObThis*, OBDATA value);
+// Gives a variable, field or item its first value: an autoinstantiated object, a blob of declared length. All other
+// types begin with what ot_init_node_for_type says.
+void ot_init_var_node(ObThis*, OBDATA&);
+
+// Between the constants of a library and memory. A stored node names its value by offset (style_constant).
+// `memory` must live as long as the node, which only borrows from it.
+bool ot_resolve_const(SubPool& memory, const ConstPool& pool, OBDATA& node);
+// The other way, for writing: the node's value goes into the pool. False when the pool is full.
+bool ot_heap_value_to_const(ConstPool& pool, OBDATA& node);
+
+// ---- Numbers from any numeric node. Too large ones keep their low bits; null and other types read as 0.
+
+int64_t ot_get_longlong_value(const OBDATA&);
+inline int16_t ot_get_int_value(const OBDATA& n) { return int16_t(ot_get_longlong_value(n)); }
+inline uint16_t ot_get_uint_value(const OBDATA& n) { return uint16_t(ot_get_longlong_value(n)); }
+inline int32_t ot_get_long_value(const OBDATA& n) { return int32_t(ot_get_longlong_value(n)); }
+inline uint32_t ot_get_ulong_value(const OBDATA& n) { return uint32_t(ot_get_longlong_value(n)); }
+double ot_get_double_value(const OBDATA&);
+float ot_get_float_value(const OBDATA&);
+Decimal ot_get_dec_value(const OBDATA&);
+char16_t ot_get_char_value(const OBDATA&);                       // a character, or the first one of a string
+// A string, a character or an array of characters.
+std::u16string ot_get_string_value(const OBDATA&);
+
+// Turns the value into the other type, as arguments and any values are converted; false when there is no such
+// conversion. The null flag stays. Numbers, string and character, character array and string.
+bool ot_convert_value(ObThis*, OT_EXPR_STACK_SLOT& value, uint16_t type, bool array = false);
+
+// ---- Text and blobs
+
+OBDATA ot_get_string_from_char(ObThis*, char16_t c);             // character 0 gives the empty string
+// Both are taken over, and an owned `a` grows in place. Null if one is null.
+OBDATA ot_string_cat(ObThis*, OBDATA a, OBDATA b);
+OBDATA ot_binary_cat(ObThis*, OBDATA a, OBDATA b);
+// place += text, for a place of type string that isn't null.
+void ot_append_string(ObThis*, OBDATA& place, std::u16string_view text);
+
+// ---- Assignment. The target is a variable, field or item; its flags and declared type stay.
+
+int32_t ot_set_lvalue(ObThis*, OBDATA& target, OBDATA source, bool check_class = false);
+
+void ot_assign_lvalue_dec(ObThis*, OBDATA& target, const Decimal& value, bool null = false);
+inline void ot_assign_lvalue_double(OBDATA& target, double value, bool null = false) {
+  target.d = value;
+  target.flags = uint16_t((target.flags & ~flag_null) | null);
+}
+inline void ot_assign_lvalue_longlong(OBDATA& target, int64_t value, bool null = false) {
+  target.i = value;
+  target.flags = uint16_t((target.flags & ~flag_null) | null);
+}
+void ot_assign_lvalue_string(ObThis*, OBDATA& target, OBDATA value);     // also date, time, datetime
+void ot_assign_lvalue_blob(ObThis*, OBDATA& target, OBDATA value);
+void ot_assign_lvalue_array(ObThis*, OBDATA& target, OBDATA value);
+void ot_assign_lvalue_any(ObThis*, OBDATA& target, OBDATA value, uint16_t declared_type = type_any);
+// Holds the object in place of the old one, which may die of it.
+void ot_assign_lvalue_obinst(ObThis*, OBDATA& target, OB_OBJECT_BASE* object);
+// The same after checking its class (error 23); a structure is copied.
+int32_t ot_assign_obinst_checked(ObThis*, OBDATA& target, OB_OBJECT_BASE* object);
+int32_t ot_check_obinst_assign(ObThis*, const OBDATA& target, OB_OBJECT_BASE* object);
+bool ot_assign_global_var_obinst(ObThis*, std::u16string_view name, OB_OBJECT_BASE* object);
+
+// ---- Places passed by reference
+
+RefPackage* ot_build_simple_refpak(ObThis*, OBDATA& place);
+RefPackage* ot_build_field_refpak(ObThis*, OB_OBJECT_BASE* object, uint32_t field, bool notify);
+RefPackage* ot_build_field_item_refpak(ObThis*, OB_OBJECT_BASE* object, uint32_t field, uint32_t item);
+RefPackage* ot_build_item_refpak(ObThis*, OBDATA& array_place, uint32_t item);
+void ot_free_refpak(ObThis*, RefPackage*);
+// The node to read or to store into; null after an error: the object is gone, the item out of bounds.
+OBDATA* ot_ref_place(ObThis*, RefPackage&);
+
+// Stores through a package and tells a live control of it.
+int32_t ot_assign_ref_any(ObThis*, RefPackage*, OBDATA value);
+inline int32_t ot_assign_ref_int(ObThis* s, RefPackage* r, int16_t v) {
+  return ot_assign_ref_any(s, r, node_integer(v));
+}
+inline int32_t ot_assign_ref_uint(ObThis* s, RefPackage* r, uint16_t v) {
+  return ot_assign_ref_any(s, r, node_uint(v));
+}
+inline int32_t ot_assign_ref_long(ObThis* s, RefPackage* r, int32_t v) { return ot_assign_ref_any(s, r, node_long(v)); }
+inline int32_t ot_assign_ref_ulong(ObThis* s, RefPackage* r, uint32_t v) {
+  return ot_assign_ref_any(s, r, node_ulong(v));
+}
+inline int32_t ot_assign_ref_longlong(ObThis* s, RefPackage* r, int64_t v) {
+  return ot_assign_ref_any(s, r, node_longlong(v));
+}
+inline int32_t ot_assign_ref_float(ObThis* s, RefPackage* r, float v) { return ot_assign_ref_any(s, r, node_real(v)); }
+inline int32_t ot_assign_ref_double(ObThis* s, RefPackage* r, double v) {
+  return ot_assign_ref_any(s, r, node_double(v));
+}
+inline int32_t ot_assign_ref_bool(ObThis* s, RefPackage* r, bool v) { return ot_assign_ref_any(s, r, node_boolean(v)); }
+inline int32_t ot_assign_ref_char(ObThis* s, RefPackage* r, char16_t v) {
+  return ot_assign_ref_any(s, r, node_character(v));
+}
+int32_t ot_assign_ref_dec(ObThis*, RefPackage*, const Decimal&);
+int32_t ot_assign_ref_string(ObThis*, RefPackage*, std::u16string_view);
+int32_t ot_assign_ref_blob(ObThis*, RefPackage*, std::span<const uint8_t>);
+int32_t ot_assign_ref_date(ObThis*, RefPackage*, const DateTime&, uint16_t type = type_date);
+int32_t ot_assign_ref_obinst(ObThis*, RefPackage*, OB_OBJECT_BASE*);
+int32_t ot_assign_ref_null(ObThis*, RefPackage*);
+
+// CREATE and CREATE USING straight into a place; null after an error.
+OB_OBJECT_BASE* ot_create_obinst_at_lval(ObThis*, RefPackage*);
+OB_OBJECT_BASE* ot_create_obinst_with_name(ObThis*, RefPackage*, std::u16string_view class_name);
+
+// ---- Fields of objects by index. A field that doesn't exist reads as 0.
+
+OBDATA ob_get_field(OB_OBJECT_BASE*, uint32_t field);            // borrowed
+int32_t ob_set_field(OB_OBJECT_BASE*, uint32_t field, const OBDATA& value);
+OBDATA* ot_get_field_lv(ObThis*, OB_OBJECT_BASE*, uint32_t field);                      // null after error 2
+OBDATA* ot_get_field_item_lv(ObThis*, OB_OBJECT_BASE*, uint32_t field, uint32_t item);  // items from 0
+inline int16_t ob_get_int_field(OB_OBJECT_BASE* o, uint32_t field) { return int16_t(ob_get_field(o, field).u); }
+inline uint16_t ob_get_uint_field(OB_OBJECT_BASE* o, uint32_t field) { return uint16_t(ob_get_field(o, field).u); }
+inline int32_t ob_get_long_field(OB_OBJECT_BASE* o, uint32_t field) { return int32_t(ob_get_field(o, field).u); }
+inline uint32_t ob_get_ulong_field(OB_OBJECT_BASE* o, uint32_t field) { return uint32_t(ob_get_field(o, field).u); }
+inline float ob_get_float_field(OB_OBJECT_BASE* o, uint32_t field) { return ob_get_field(o, field).real(); }
+// The text lives until the field is set again.
+std::u16string_view ob_get_string_field(OB_OBJECT_BASE*, uint32_t field);
+OB_OBJECT_BASE* ob_get_inst_field(OB_OBJECT_BASE*, uint32_t field);
+ScriptArray* ob_get_array_field(OB_OBJECT_BASE*, uint32_t field);
+inline int32_t ob_set_int_field(OB_OBJECT_BASE* o, uint32_t f, int16_t v) {
+  return ob_set_field(o, f, node_integer(v));
+}
+inline int32_t ob_set_uint_field(OB_OBJECT_BASE* o, uint32_t f, uint16_t v) { return ob_set_field(o, f, node_uint(v)); }
+inline int32_t ob_set_long_field(OB_OBJECT_BASE* o, uint32_t f, int32_t v) { return ob_set_field(o, f, node_long(v)); }
+inline int32_t ob_set_ulong_field(OB_OBJECT_BASE* o, uint32_t f, uint32_t v) {
+  return ob_set_field(o, f, node_ulong(v));
+}
+inline int32_t ob_set_float_field(OB_OBJECT_BASE* o, uint32_t f, float v) { return ob_set_field(o, f, node_real(v)); }
+int32_t ob_set_string_field(OB_OBJECT_BASE*, uint32_t field, std::u16string_view text);
+int32_t ob_set_array_field(OB_OBJECT_BASE*, uint32_t field, ScriptArray*);
+int32_t ob_set_obinst_field(OB_OBJECT_BASE*, uint32_t field, OB_OBJECT_BASE* value);
+inline OB_OBJECT_BASE* ob_get_parent_obinst(OB_OBJECT_BASE* o) { return o ? o->getParent() : nullptr; }
+
+// ---- Arrays
+
+ScriptArray* ot_array_create_bounded(ObThis*, OB_CLASS_HNDL item, uint16_t item_flags, std::span<const ArrayBound>);
+ScriptArray* ot_array_create_unbounded(ObThis*, OB_CLASS_HNDL item, uint16_t item_flags, uint32_t count = 0);
+OBDATA ob_init_array(ObThis*, const ArrayDefinition&, OB_CLASS_HNDL item);  // a declared array's first value
+void ob_array_free(ObThis*, ScriptArray*);
+void ot_free_array(ObThis*, OBDATA& node);
+ScriptArray* ot_copy_array(ObThis*, const ScriptArray&);
+
+// Makes an unbounded array at least this long; false after an error (bounded, or too long).
+bool ot_array_grow(ObThis*, ScriptArray&, uint32_t count);
+// The item at a place counted from 0 for storing; an unbounded array grows. Null after an error.
+inline OBDATA* ot_array_index(ObThis* s, ScriptArray& a, uint32_t i) {
+  if (i >= a.count && !ot_array_grow(s, a, i + 1)) [[unlikely]] return nullptr;
+  return a.at(i);
+}
+void ot_reset_array(ObThis*, OBDATA& node, uint32_t count);      // a new unbounded array with items of the old type
+void ot_clear_array_items(ObThis*, ScriptArray&);                // every item gets its first value again
+// Subscripts to the place from 0, the first subscript varying fastest; -1 out of bounds.
+int64_t ob_array_get_index_from_subs(const ScriptArray&, std::span<const int32_t> subscripts);
+uint32_t ob_get_array_len(const ArrayDefinition&);
+std::u16string ob_format_array_bounds(const ArrayDefinition&);   // "[10]", "[0 TO 9]", "[]"
+
+OBDATA ot_create_chararray_from_string(ObThis*, std::u16string_view text);
+OBDATA ot_create_bounded_chararray_from_string(ObThis*, std::u16string_view text, ArrayBound bound);
+std::u16string ot_get_string_from_chararray(const ScriptArray&);  // up to the first character 0
+
+// An array of another shape and item type for a variable of that type. Bounds make a bounded array, none an unbounded
+// one. The source (an array, or a string for an array of characters) is taken over. Null after an error.
+ScriptArray* ot_convert_array(ObThis*, OBDATA source, OB_CLASS_HNDL item, std::span<const ArrayBound> bounds);
+// A new structure whose fields take the items in order. Null after an error.
+OB_OBJECT_BASE* ot_convert_array_to_object(ObThis*, const ScriptArray&, OB_CLASS_HNDL type);
+
+// ---- Comparison. `null` is set as soon as a null takes part.
+
+// The comparison of one simple type's values, neither null: negative, 0, positive. Times count in whole seconds.
+int ot_compare_values(const OBDATA& a, const OBDATA& b);
+bool ot_is_value_eq(ObThis*, const OBDATA& a, const OBDATA& b, bool& null);
+bool ot_is_array_eq(ObThis*, const ScriptArray* a, const ScriptArray* b, bool& null);
+bool ot_is_struct_eq(ObThis*, OB_OBJECT_BASE* a, OB_OBJECT_BASE* b, bool& null);
+
+// ---- Operators on type any. They take their operands over; the result may be an operand's own slot. After an error
+// that leaves no result the slot holds a null any.
+
+int32_t ot_add_any(ObThis*, OT_EXPR_STACK_SLOT& result, OBDATA a, OBDATA b);
+int32_t ot_sub_any(ObThis*, OT_EXPR_STACK_SLOT& result, OBDATA a, OBDATA b);
+int32_t ot_mul_any(ObThis*, OT_EXPR_STACK_SLOT& result, OBDATA a, OBDATA b);
+int32_t ot_div_any(ObThis*, OT_EXPR_STACK_SLOT& result, OBDATA a, OBDATA b);
+int32_t ot_mod_any(ObThis*, OT_EXPR_STACK_SLOT& result, OBDATA a, OBDATA b);
+int32_t ot_pow_any(ObThis*, OT_EXPR_STACK_SLOT& result, OBDATA a, OBDATA b);
+int32_t ot_min_any(ObThis*, OT_EXPR_STACK_SLOT& result, OBDATA a, OBDATA b);
+int32_t ot_max_any(ObThis*, OT_EXPR_STACK_SLOT& result, OBDATA a, OBDATA b);
+int32_t ot_eq_any(ObThis*, OT_EXPR_STACK_SLOT& result, OBDATA a, OBDATA b);
+int32_t ot_ne_any(ObThis*, OT_EXPR_STACK_SLOT& result, OBDATA a, OBDATA b);
+int32_t ot_gt_any(ObThis*, OT_EXPR_STACK_SLOT& result, OBDATA a, OBDATA b);
+int32_t ot_lt_any(ObThis*, OT_EXPR_STACK_SLOT& result, OBDATA a, OBDATA b);
+int32_t ot_ge_any(ObThis*, OT_EXPR_STACK_SLOT& result, OBDATA a, OBDATA b);
+int32_t ot_le_any(ObThis*, OT_EXPR_STACK_SLOT& result, OBDATA a, OBDATA b);
+int32_t ot_and_any(ObThis*, OT_EXPR_STACK_SLOT& result, OBDATA a, OBDATA b);
+int32_t ot_or_any(ObThis*, OT_EXPR_STACK_SLOT& result, OBDATA a, OBDATA b);
+int32_t ot_not_any(ObThis*, OT_EXPR_STACK_SLOT& result, OBDATA a);
+int32_t ot_neg_any(ObThis*, OT_EXPR_STACK_SLOT& result, OBDATA a);
+int32_t ot_abs_any(ObThis*, OT_EXPR_STACK_SLOT& result, OBDATA a);
+int32_t ot_ceiling_any(ObThis*, OT_EXPR_STACK_SLOT& result, OBDATA a);
+int32_t ot_incr_any(ObThis*, OBDATA& place);
+int32_t ot_decr_any(ObThis*, OBDATA& place);
+
+// Turns what an any variable held into the expected type. After an error (29, 63, 19 or 91; 48, 49 or 61 for an array
+// that should become a structure) the value stays as it was.
+int32_t ot_convert_any(ObThis*, OT_EXPR_STACK_SLOT& value, OB_CLASS_HNDL type);
+
+// ---- The rest
+
+int32_t ot_halt(ObThis*, bool run_close_event);                  // the HALT statement
+void ot_randomize(ObThis*, uint32_t seed);
+int32_t ot_rand(ObThis*, int32_t n);                             // 1 to n; 0 when n is below 1
+
+}  // namespace kx
