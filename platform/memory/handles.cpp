@@ -85,4 +85,10 @@ void* handle_free(HandleKind kind, uint32_t handle) noexcept {
   return object;
 }
 
+uint32_t object_stamp() {
+  static std::atomic<uint32_t> last;
+  const uint32_t stamp = ++last;
+  return stamp ? stamp : object_stamp();
+}
+
 }  // namespace kx

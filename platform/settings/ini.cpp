@@ -1,0 +1,192 @@
+// INI files. Lines are kept as the bytes they are; only the one that changes is written anew.
+#include <fcntl.h>
+
+#include <algorithm>
+#include <array>
+#include <cstdlib>
+#include <system_error>
+
+#include "platform/file/safe_update.h"
+#include "platform/settings/settings.h"
+
+namespace kx {
+namespace {
+
+// What the bytes 0x80 to 0x9F mean in a western European file; the others from 0xA0 on are their own code point.
+constexpr std::array<char16_t, 32> western = {
+    0x20AC, 0x81,   0x201A, 0x0192, 0x201E, 0x2026, 0x2020, 0x2021, 0x02C6, 0x2030, 0x0160, 0x2039, 0x0152, 0x8D,   0x017D, 0x8F,
+    0x90,   0x2018, 0x2019, 0x201C, 0x201D, 0x2022, 0x2013, 0x2014, 0x02DC, 0x2122, 0x0161, 0x203A, 0x0153, 0x9D,   0x017E, 0x0178};
+
+bool is_blank(char16_t c) { return c <= u' '; }
+
+std::u16string_view trim(std::u16string_view text) {
+  while (!text.empty() && is_blank(text.front())) text.remove_prefix(1);
+  while (!text.empty() && is_blank(text.back())) text.remove_suffix(1);
+  return text;
+}
+
+std::u16string_view unquote(std::u16string_view text) {
+  text = trim(text);
+  const bool quoted = text.size() > 1 && (text[0] == u'"' || text[0] == u'\'') && text.back() == text[0];
+  return quoted ? text.substr(1, text.size() - 2) : text;
+}
+
+class IniText {
+ public:
+  explicit IniText(std::string_view bytes);
+  std::optional<std::u16string> get(std::u16string_view section, std::u16string_view key) const;
+  bool set(std::u16string_view section, std::u16string_view key, std::u16string_view value);
+  std::string bytes() const;
+
+ private:
+  struct Place {
+    size_t key;          // the line with the key, or npos
+    size_t section_end;  // behind the last line of the section that is not blank; npos without the section
+    std::u16string line, value;
+    size_t value_at;
+  };
+  static constexpr size_t npos = size_t(-1);
+  Place find(std::u16string_view section, std::u16string_view key) const;
+  std::u16string decoded(std::string_view line) const;
+  std::optional<std::string> encoded(std::u16string_view line) const;
+
+  Encoding encoding_ = Encoding::utf8;
+  bool western_ = false;
+  std::vector<std::string> lines_;  // with their ends; the first one with the byte order mark
+};
+
+IniText::IniText(std::string_view bytes) {
+  size_t used = 0, unit = 1, low = 0;
+  if (bytes.starts_with("\xFF\xFE") || bytes.starts_with("\xFE\xFF")) {
+    low = bytes[0] == '\xFF' ? 0 : 1;
+    encoding_ = low ? Encoding::utf16be : Encoding::utf16le;
+    unit = 2;
+  } else if (!is_utf8(bytes)) {
+    encoding_ = Encoding::ansi;
+    from_ansi(bytes, &used);
+    western_ = used < bytes.size();
+  }
+  for (size_t start = 0, at = 0; start < bytes.size(); start = at) {
+    for (bool end = false; !end && at < bytes.size(); at += unit)
+      end = at + unit > bytes.size() || (bytes[at + low] == '\n' && (unit == 1 || bytes[at + 1 - low] == 0));
+    at = std::min(at, bytes.size());
+    lines_.emplace_back(bytes.substr(start, at - start));
+  }
+}
+
+std::u16string IniText::decoded(std::string_view line) const {
+  if (!western_) return decode(line, encoding_);
+  std::u16string text;
+  for (const char c : line) text += (c & 0xE0) == 0x80 ? western[c & 0x1F] : char16_t(uint8_t(c));
+  return text;
+}
+
+std::optional<std::string> IniText::encoded(std::u16string_view line) const {
+  if (!western_) return encode(line, encoding_);
+  std::string bytes;
+  for (const char16_t c : line) {
+    const size_t high = size_t(std::find(western.begin(), western.end(), c) - western.begin());
+    if (high == western.size() && c > 0xFF) return std::nullopt;
+    bytes += high < western.size() ? char(0x80 + high) : char(c);
+  }
+  return bytes;
+}
+
+IniText::Place IniText::find(std::u16string_view section, std::u16string_view key) const {
+  Place place{npos, npos, {}, {}, 0};
+  for (size_t i = 0; i < lines_.size(); ++i) {
+    const std::u16string line = decoded(lines_[i]);
+    const std::u16string_view text = trim(line);
+    if (text.starts_with(u'[')) {
+      if (place.section_end != npos) return place;
+      if (same_name(trim(text.substr(1, text.find(u']') - 1)), trim(section))) place.section_end = i + 1;
+    } else if (place.section_end != npos && !text.empty()) {
+      place.section_end = i + 1;
+      const size_t equals = line.find(u'=');
+      if (text[0] == u';' || equals == line.npos || !same_name(trim(line.substr(0, equals)), trim(key))) continue;
+      place.key = i;
+      place.value_at = equals + 1;
+      place.value = unquote(line.substr(equals + 1));
+      place.line = line;
+      return place;
+    }
+  }
+  return place;
+}
+
+std::optional<std::u16string> IniText::get(std::u16string_view section, std::u16string_view key) const {
+  Place place = find(section, key);
+  if (place.key == npos) return std::nullopt;
+  return std::move(place.value);
+}
+
+bool IniText::set(std::u16string_view section, std::u16string_view key, std::u16string_view value) {
+  std::u16string end = u"\n";
+  if (!lines_.empty()) {
+    if (decoded(lines_[0]).ends_with(u"\r\n")) end = u"\r\n";
+    if (!decoded(lines_.back()).ends_with(u'\n')) lines_.back() += *encoded(end);
+  }
+  const Place place = find(section, key);
+  std::u16string line;
+  if (place.key != npos) {
+    line = place.line.substr(0, place.value_at);
+  } else {
+    if (place.section_end == npos) line.append(u"[").append(section).append(u"]").append(end);
+    line.append(key).append(u"=");
+  }
+  const std::optional<std::string> written = encoded(line.append(value).append(end));
+  if (!written) return false;
+  const size_t lines = lines_.size() + (place.key != npos ? 0 : place.section_end != npos ? 1 : 2);
+  if (place.key != npos) lines_[place.key] = *written;
+  else lines_.insert(place.section_end == npos ? lines_.end() : lines_.begin() + ptrdiff_t(place.section_end), *written);
+  // A name or value with a line end, or a name that reads as something else, would not come back.
+  const IniText changed(bytes());
+  return changed.get(section, key) == unquote(value) && changed.lines_.size() == lines;
+}
+
+std::string IniText::bytes() const {
+  std::string all;
+  for (const std::string& line : lines_) all += line;
+  return all;
+}
+
+std::string read_all(int fd) {
+  std::string bytes(file_size(fd), 0);
+  bytes.resize(read_at(fd, std::as_writable_bytes(std::span(bytes)), 0));
+  return bytes;
+}
+
+}  // namespace
+
+std::optional<std::u16string> ini_get(const std::string& path, std::u16string_view section, std::u16string_view key) {
+  try {
+    return IniText(read_all(open_file(path, O_RDONLY).get())).get(section, key);
+  } catch (const std::system_error&) {
+    return std::nullopt;
+  }
+}
+
+int32_t ini_get_int(const std::string& path, std::u16string_view section, std::u16string_view key, int32_t missing) {
+  const std::optional<std::u16string> value = ini_get(path, section, key);
+  return value ? int32_t(parse_longlong(*value)) : missing;
+}
+
+bool ini_set(const std::string& path, std::u16string_view section, std::u16string_view key,
+             std::u16string_view value) {
+  try {
+    const FileDescriptor file = open_locked(path, O_RDWR);
+    const std::string old = read_all(file.get());
+    IniText text(old);
+    if (!text.set(section, key, value)) return false;
+    const std::string changed = text.bytes();
+    if (changed == old) return true;
+    FileReplacement draft(path, file.get());
+    write_at(draft.fd(), std::as_bytes(std::span(changed)), 0);
+    draft.commit();
+    return true;
+  } catch (const std::system_error&) {
+    return false;
+  }
+}
+
+}  // namespace kx

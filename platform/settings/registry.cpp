@@ -1,0 +1,333 @@
+// The registry's file has the form of registration files: "[key]", then lines "name"="text" or "name"=hex(TYPE):bytes,
+// with @ for the default value, in UTF-8.
+#include <fcntl.h>
+#include <sys/stat.h>
+
+#include <charconv>
+#include <cstdio>
+#include <cstdlib>
+#include <filesystem>
+#include <system_error>
+
+#include "platform/settings/settings.h"
+
+namespace kx {
+namespace {
+
+constexpr std::u16string_view roots[] = {u"HKEY_CLASSES_ROOT", u"HKEY_LOCAL_MACHINE", u"HKEY_USERS",
+                                         u"HKEY_CURRENT_USER", u"HKEY_PERFORMANCE_DATA", u"HKEY_CURRENT_CONFIG",
+                                         u"HKEY_DYN_DATA"};
+constexpr std::string_view first_line = "REGEDIT4";
+
+// The path as the store keeps it: the root's whole name, single backslashes. "" without a root.
+std::u16string full_path(std::u16string_view key) {
+  std::u16string path;
+  for (size_t at = 0; at <= key.size();) {
+    const size_t end = std::min(key.find(u'\\', at), key.size());
+    const std::u16string_view part = key.substr(at, end - at);
+    at = end + 1;
+    if (path.empty()) {
+      for (const std::u16string_view root : roots)
+        if (path.empty() && !part.empty() && same_name(part, root.substr(0, part.size()))) path = root;
+      if (path.empty()) return path;
+    } else if (!part.empty()) {
+      path.append(u"\\").append(part);
+    }
+  }
+  return path;
+}
+
+bool is_root(std::u16string_view path) { return path.find(u'\\') == path.npos; }
+
+// Names stand on one line of the file.
+bool is_plain(std::u16string_view text) {
+  return std::none_of(text.begin(), text.end(), [](char16_t c) { return c < u' '; }) && to_utf16(to_utf8(text)) == text;
+}
+
+std::string in_quotes(std::u16string_view text) {
+  std::string out = "\"";
+  for (const char c : to_utf8(text)) {
+    if (c == '"' || c == '\\') out += '\\';
+    out += c;
+  }
+  return out + '"';
+}
+
+// Takes a quoted text off the front of a line.
+std::optional<std::u16string> take_quoted(std::string_view& line) {
+  if (!line.starts_with('"')) return std::nullopt;
+  std::string text;
+  for (size_t i = 1; i < line.size(); ++i) {
+    if (line[i] == '"') {
+      line.remove_prefix(i + 1);
+      return to_utf16(text);
+    }
+    if (line[i] == '\\' && ++i == line.size()) break;
+    text += line[i];
+  }
+  return std::nullopt;
+}
+
+std::string value_line(const std::u16string& name, const RegistryValue& value) {
+  std::string line = (name.empty() ? "@" : in_quotes(name)) + "=";
+  const std::u16string text = registry_text(value);
+  if (value.type == RegistryType::string && registry_text(text).bytes == value.bytes && is_plain(text))
+    return line + in_quotes(text) + "\n";
+  line += "hex(" + std::to_string(uint32_t(value.type)) + "):";
+  for (size_t i = 0; i < value.bytes.size(); ++i) {
+    char byte[4];
+    std::snprintf(byte, sizeof byte, i ? ",%02x" : "%02x", uint8_t(value.bytes[i]));
+    line += byte;
+  }
+  return line + "\n";
+}
+
+std::optional<RegistryValue> parse_value(std::string_view text) {
+  RegistryValue value;
+  if (text.starts_with('"')) {
+    const std::optional<std::u16string> string = take_quoted(text);
+    if (!string || !text.empty()) return std::nullopt;
+    return registry_text(*string);
+  }
+  const auto number = [&](auto& result, int base) {
+    const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), result, base);
+    text.remove_prefix(size_t(end - text.data()));
+    return error == std::errc();
+  };
+  uint32_t type = 3, word;
+  if (text.starts_with("dword:")) {
+    text.remove_prefix(6);
+    if (!number(word, 16) || !text.empty()) return std::nullopt;
+    return RegistryValue{RegistryType::number, std::string(reinterpret_cast<const char*>(&word), 4)};
+  }
+  if (!text.starts_with("hex")) return std::nullopt;
+  text.remove_prefix(3);
+  if (text.starts_with('(')) {
+    text.remove_prefix(1);
+    if (!number(type, 16) || !text.starts_with(')')) return std::nullopt;
+    text.remove_prefix(1);
+  }
+  for (char before = ':'; !text.empty() && text[0] == before; before = ',') {
+    uint8_t byte;
+    text.remove_prefix(1);
+    if (text.empty()) break;
+    if (!number(byte, 16)) return std::nullopt;
+    value.bytes += char(byte);
+  }
+  value.type = RegistryType(type);
+  if (!text.empty()) return std::nullopt;
+  return value;
+}
+
+using Values = std::map<std::u16string, RegistryValue, NameLess>;
+using Keys = std::map<std::u16string, Values, NameLess>;
+
+Values& make_key(Keys& keys, const std::u16string& path) {
+  for (size_t at = path.find(u'\\'); at != path.npos; at = path.find(u'\\', at + 1)) keys[path.substr(0, at)];
+  return keys[path];
+}
+
+// The number of the first line that makes no sense; 0 when all do.
+int parse_keys(std::string_view text, Keys& keys) {
+  Values* values = nullptr;
+  int number = 0;
+  while (!text.empty()) {
+    const size_t end = std::min(text.find('\n'), text.size());
+    std::string_view line = text.substr(0, end);
+    text.remove_prefix(std::min(end + 1, text.size()));
+    ++number;
+    while (!line.empty() && uint8_t(line.back()) <= ' ') line.remove_suffix(1);
+    if (line.empty() || line[0] == ';' || (number == 1 && line == first_line)) continue;
+    if (line[0] == '[' && line.back() == ']') {
+      const std::u16string path = full_path(to_utf16(line.substr(1, line.size() - 2)));
+      if (path.empty()) return number;
+      values = &make_key(keys, path);
+      continue;
+    }
+    std::optional<std::u16string> name = u"";
+    if (line[0] == '@') line.remove_prefix(1);
+    else name = take_quoted(line);
+    if (!values || !name || !line.starts_with('=')) return number;
+    std::optional<RegistryValue> value = parse_value(line.substr(1));
+    if (!value) return number;
+    (*values)[*name] = std::move(*value);
+  }
+  return 0;
+}
+
+std::string config_path(const char* variable, const char* name) {
+  if (const char* path = std::getenv(variable); path && *path) return path;
+  const char *config = std::getenv("XDG_CONFIG_HOME"), *home = std::getenv("HOME");
+  const std::string folder = config && *config ? config : std::string(home ? home : "") + "/.config";
+  return folder + "/kx/" + name;
+}
+
+}  // namespace
+
+RegistryValue registry_text(std::u16string_view text) {
+  std::string bytes(text.size() * 2 + 2, 0);
+  std::memcpy(bytes.data(), text.data(), text.size() * 2);
+  return {RegistryType::string, std::move(bytes)};
+}
+
+std::u16string registry_text(const RegistryValue& value) {
+  std::u16string text(value.bytes.size() / 2, 0);
+  std::memcpy(text.data(), value.bytes.data(), text.size() * 2);
+  if (text.ends_with(u'\0')) text.pop_back();
+  return text;
+}
+
+Registry::Registry(const std::string& path) : path_(path) {}
+
+// Reads the file unless it is the one that keys_ stands for.
+bool Registry::load(FileDescriptor file) {
+  struct stat now, old;
+  if (::fstat(file.get(), &now) != 0) return false;
+  const int64_t changed = int64_t(now.st_mtim.tv_sec) * 1'000'000'000 + now.st_mtim.tv_nsec;
+  if (file_ && ::fstat(file_.get(), &old) == 0 && old.st_ino == now.st_ino && old.st_dev == now.st_dev &&
+      changed == changed_)
+    return true;
+  std::string text(size_t(now.st_size), 0);
+  text.resize(read_at(file.get(), std::as_writable_bytes(std::span(text)), 0));
+  Keys keys;
+  for (const std::u16string_view root : roots) keys[std::u16string(root)];
+  if (const int line = parse_keys(text, keys)) {
+    std::fprintf(stderr, "%s:%d: this line of the registry makes no sense; correct or remove it\n", path_.c_str(), line);
+    return false;
+  }
+  keys_ = std::move(keys);
+  file_ = std::move(file);
+  changed_ = changed;
+  return true;
+}
+
+const Registry::Keys* Registry::read() {
+  try {
+    return load(open_file(path_, O_RDONLY)) ? &keys_ : nullptr;
+  } catch (const std::system_error& error) {
+    static const Keys none = [] {
+      Keys keys;
+      for (const std::u16string_view root : roots) keys[std::u16string(root)];
+      return keys;
+    }();
+    return error.code() == std::errc::no_such_file_or_directory ? &none : nullptr;
+  }
+}
+
+bool Registry::change(const std::function<bool(Keys&)>& edit) {
+  const std::lock_guard lock(mutex_);
+  try {
+    const std::filesystem::path folder = std::filesystem::path(path_).parent_path();
+    if (!folder.empty()) std::filesystem::create_directories(folder);
+    const FileDescriptor file = open_locked(path_, O_RDWR | O_CREAT);
+    if (file_size(file.get()) == 0) ::fchmod(file.get(), 0600);  // applications keep passwords here
+    if (!load(open_file(path_, O_RDONLY))) return false;
+    Keys keys = keys_;
+    if (!edit(keys)) return false;
+    std::string text(first_line);
+    text += '\n';
+    for (const auto& [key, values] : keys) {
+      if (is_root(key) && values.empty()) continue;
+      text += "\n[" + to_utf8(key) + "]\n";
+      for (const auto& [name, value] : values) text += value_line(name, value);
+    }
+    FileReplacement draft(path_, file.get());
+    write_at(draft.fd(), std::as_bytes(std::span(text)), 0);
+    draft.commit();
+    return true;
+  } catch (const std::system_error&) {
+    return false;
+  }
+}
+
+bool Registry::has_key(std::u16string_view key) {
+  const std::lock_guard lock(mutex_);
+  const Keys* keys = read();
+  return keys && keys->contains(full_path(key));
+}
+
+std::optional<RegistryValue> Registry::get(std::u16string_view key, std::u16string_view name) {
+  const std::lock_guard lock(mutex_);
+  const Keys* keys = read();
+  if (!keys) return std::nullopt;
+  const auto found = keys->find(full_path(key));
+  if (found == keys->end()) return std::nullopt;
+  const auto value = found->second.find(name);
+  if (value == found->second.end()) return std::nullopt;
+  return value->second;
+}
+
+std::optional<std::vector<std::u16string>> Registry::keys(std::u16string_view key) {
+  const std::lock_guard lock(mutex_);
+  const Keys* keys = read();
+  const std::u16string path = full_path(key), start = path + u"\\";
+  if (!keys || !keys->contains(path)) return std::nullopt;
+  std::vector<std::u16string> names;
+  for (auto at = keys->lower_bound(start); at != keys->end(); ++at) {
+    if (!same_name(std::u16string_view(at->first).substr(0, start.size()), start)) break;
+    if (at->first.find(u'\\', start.size()) == at->first.npos) names.push_back(at->first.substr(start.size()));
+  }
+  return names;
+}
+
+std::optional<std::vector<std::u16string>> Registry::values(std::u16string_view key) {
+  const std::lock_guard lock(mutex_);
+  const Keys* keys = read();
+  const auto found = keys ? keys->find(full_path(key)) : Keys::const_iterator();
+  if (!keys || found == keys->end()) return std::nullopt;
+  std::vector<std::u16string> names;
+  for (const auto& [name, value] : found->second) names.push_back(name);
+  return names;
+}
+
+bool Registry::create_key(std::u16string_view key) {
+  const std::u16string path = full_path(key);
+  if (path.empty() || !is_plain(path)) return false;
+  return has_key(path) || change([&](Keys& keys) { return make_key(keys, path), true; });
+}
+
+bool Registry::set(std::u16string_view key, std::u16string_view name, const RegistryValue& value) {
+  const std::u16string path = full_path(key);
+  const bool known_type = value.type >= RegistryType::string && value.type <= RegistryType::multi_string;
+  if (path.empty() || !is_plain(path) || !is_plain(name) || !known_type) return false;
+  return change([&](Keys& keys) {
+    make_key(keys, path)[std::u16string(name)] = value;
+    return true;
+  });
+}
+
+bool Registry::remove_value(std::u16string_view key, std::u16string_view name) {
+  return change([&](Keys& keys) {
+    const auto found = keys.find(full_path(key));
+    return found != keys.end() && found->second.erase(std::u16string(name)) > 0;
+  });
+}
+
+bool Registry::remove_key(std::u16string_view key) {
+  const std::u16string path = full_path(key);
+  if (path.empty() || is_root(path)) return false;
+  return change([&](Keys& keys) {
+    const auto found = keys.find(path);
+    if (found == keys.end()) return false;
+    const std::u16string start = path + u"\\";
+    const auto below = keys.lower_bound(start);
+    if (below != keys.end() && same_name(std::u16string_view(below->first).substr(0, start.size()), start)) return false;
+    keys.erase(found);
+    return true;
+  });
+}
+
+bool Registry::import(std::u16string_view text) {
+  return change([&](Keys& keys) { return parse_keys(to_utf8(text), keys) == 0; });
+}
+
+Registry& registry() {
+  static Registry the_registry(config_path("KX_REGISTRY", "registry"));
+  return the_registry;
+}
+
+std::u16string get_setting(std::u16string_view section, std::u16string_view key, std::u16string_view missing) {
+  return ini_get(config_path("KX_SETTINGS", "settings.ini"), section, key).value_or(std::u16string(missing));
+}
+
+}  // namespace kx

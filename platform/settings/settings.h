@@ -1,0 +1,78 @@
+// Settings: INI files and the registry. Several programs may change them at once; nothing is lost, and a change is in
+// the file whole or not at all.
+#pragma once
+#include <cstddef>
+#include <cstdint>
+#include <functional>
+#include <map>
+#include <mutex>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "platform/file/safe_update.h"
+#include "platform/text/text.h"
+
+namespace kx {
+
+// ---- INI files. Sections and keys are found without regard to case; the first one counts.
+
+// Nothing when the file, the section or the key is missing. One pair of quotes around the value is dropped.
+std::optional<std::u16string> ini_get(const std::string& path, std::u16string_view section, std::u16string_view key);
+// The number at the beginning of the value, 0 when there is none; `missing` when there is no such key.
+int32_t ini_get_int(const std::string& path, std::u16string_view section, std::u16string_view key, int32_t missing);
+// Changes or adds one line and keeps the rest, its encoding and its line ends. False when there is no such file, it
+// can't be written, or the value has no form in it.
+bool ini_set(const std::string& path, std::u16string_view section, std::u16string_view key, std::u16string_view value);
+
+// ---- The registry: keys with named values of types 1 to 7, in one file of the user.
+
+enum class RegistryType : uint32_t { string = 1, expand_string, binary, number, number_big_endian, link, multi_string };
+
+struct RegistryValue {
+  RegistryType type = RegistryType::string;
+  std::string bytes;  // as they were set; texts in UTF-16 with their NUL
+};
+
+RegistryValue registry_text(std::u16string_view text);       // a value of type `string`
+std::u16string registry_text(const RegistryValue& value);    // without the NUL
+
+// A key path is a root name (HKEY_CLASSES_ROOT, HKEY_CURRENT_USER, HKEY_LOCAL_MACHINE ...), then a backslash and the
+// key's own path. A root name may be shortened. Functions answer false or nothing for a path without a root, a missing
+// key or value, and a store that can't be read or written.
+class Registry {
+ public:
+  explicit Registry(const std::string& path);
+
+  bool has_key(std::u16string_view key);
+  std::optional<RegistryValue> get(std::u16string_view key, std::u16string_view name);  // name "": the default value
+  std::optional<std::vector<std::u16string>> keys(std::u16string_view key);
+  std::optional<std::vector<std::u16string>> values(std::u16string_view key);
+
+  bool create_key(std::u16string_view key);  // with every key above it
+  bool set(std::u16string_view key, std::u16string_view name, const RegistryValue& value);  // creates the key
+  bool remove_value(std::u16string_view key, std::u16string_view name);
+  bool remove_key(std::u16string_view key);  // not a root, nor a key with keys below it
+  bool import(std::u16string_view text);     // the lines of a registration file ("REGEDIT4")
+
+ private:
+  using Values = std::map<std::u16string, RegistryValue, NameLess>;
+  using Keys = std::map<std::u16string, Values, NameLess>;  // by whole path; every key above a key is there too
+  const Keys* read();
+  bool change(const std::function<bool(Keys&)>& edit);
+  bool load(FileDescriptor file);
+
+  const std::string path_;
+  std::mutex mutex_;     // guards what follows
+  FileDescriptor file_;  // what keys_ was read from; open, so that no other file gets its number
+  int64_t changed_ = 0;  // when that file changed last, in nanoseconds
+  Keys keys_;
+};
+
+Registry& registry();  // the file $KX_REGISTRY, else "registry" in the folder below
+
+// The system's own settings: $KX_SETTINGS, else "settings.ini" in the folder "kx" of the user's configuration.
+std::u16string get_setting(std::u16string_view section, std::u16string_view key, std::u16string_view missing);
+
+}  // namespace kx

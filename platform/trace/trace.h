@@ -1,0 +1,62 @@
+// The debug trace: what a run does, written line by line to a file for whoever looks for a fault. Each session has
+// its own. (Trace files for profiling are another matter: runtime/trace.)
+#pragma once
+#include <atomic>
+#include <cstdint>
+#include <mutex>
+#include <string>
+#include <string_view>
+
+#include "platform/file/safe_update.h"
+#include "platform/text/text.h"
+
+namespace kx {
+
+// Levels are switches, not thresholds: 30 to 36 routines and lines, 46 and 47 groups, 52 to 56 compiling and property
+// entries, 91 progress of builds.
+class DebugTrace {
+ public:
+  bool open(const std::string& path);  // a new file, in UTF-8; "" closes it. False when it can't be written
+  void set_level(int level, bool on);
+  void switch_on(bool on);
+  // The one test that a run pays for.
+  bool on(int level) const { return active_[level / 64 & 1].load(std::memory_order_relaxed) >> level % 64 & 1; }
+
+  template <class... Values>
+  void write(int level, std::u16string_view format, const Values&... values) {
+    if (on(level)) write_line(format_text(format, values...));
+  }
+  void indent(int steps) { depth_ += steps; }  // negative: back
+
+ private:
+  void write_line(std::u16string_view text);
+  void update();
+
+  std::atomic<uint64_t> active_[2] = {};
+  std::atomic<int> depth_ = 0;
+  std::mutex mutex_;  // guards what follows
+  uint64_t levels_[2] = {};
+  bool switched_on_ = false;
+  FileDescriptor file_;
+};
+
+// Writes a name and indents what is traced until the end of the scope.
+class TraceScope {
+ public:
+  TraceScope(DebugTrace& trace, int level, std::u16string_view name) : trace_(trace), open_(trace.on(level)) {
+    if (!open_) return;
+    trace_.write(level, u"%s", name);
+    trace_.indent(1);
+  }
+  ~TraceScope() {
+    if (open_) trace_.indent(-1);
+  }
+  TraceScope(const TraceScope&) = delete;
+  TraceScope& operator=(const TraceScope&) = delete;
+
+ private:
+  DebugTrace& trace_;
+  const bool open_;
+};
+
+}  // namespace kx
