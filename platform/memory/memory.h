@@ -109,7 +109,4 @@ T* handle_find(HandleKind kind, uint32_t handle) noexcept {
   return static_cast<T*>(handle_find(kind, handle));
 }
 
-// A number that no other call in this process has given (it wraps after 2^32 calls; never 0).
-uint32_t object_stamp();
-
 }  // namespace kx
