@@ -36,10 +36,10 @@ DateTime datetime_normal(const DateTime& value);
 
 enum class DateKind { datetime = 1, date = 2, time = 3 };
 
-// Reads "2004-3-5", "20040305", "3/5/2004" (in the order of the short date format), "5-Mar-2004", "March 5, 2004";
-// "9:5:3.25", "9:05 pm", "21"; a date and a time with a blank or "T" between them. Years of two digits lie between 1950
-// and 2049. A date or a time may have the other part behind or before it, which is then left out; a datetime needs the
-// date. False, and an empty record, when the text is nothing of the kind.
+// Reads "2004-3-5", "3/5/2004" (in the order of the short date format), "5-Mar-2004", "Friday, March 5, 2004";
+// "9:5:3.25", "9:05 pm", "21"; a date, a blank or "T", and a time. Years of two digits lie between 1950 and 2049. The
+// part that isn't asked for may be there and is left out; a datetime without a time is at 00:00:00. False, and an empty
+// record, when the text is nothing of the kind.
 bool datetime_parse(DateTime& result, std::u16string_view text, DateKind kind);
 
 DateTime date_add_days(const DateTime& value, int days);  // the time stays

@@ -1,0 +1,224 @@
+// Compiles display formats.
+#include <array>
+
+#include "platform/format/picture.h"
+#include "platform/text/text.h"
+
+namespace kx {
+namespace {
+
+using Picture = DisplayFormat::Picture;
+using Is = Picture::Is;
+using Kind = Picture::Kind;
+
+class Compiler {
+ public:
+  Compiler(Picture& picture, Kind kind) : picture_(picture), kind_(kind) { picture_.sections.emplace_back(); }
+
+  // False when the format is wrong. The formats behind names in brackets are read as if they stood there.
+  bool read(std::u16string_view format, bool nested = false) {
+    size_t at = 0;
+    while (at < format.size()) {
+      const char16_t c = format[at];
+      if (c == u'"' || c == u'\'' || c == u'[') {
+        const size_t end = format.find(c == u'[' ? u']' : c, at + 1);
+        if (end == std::u16string_view::npos) return false;
+        const std::u16string_view inside = format.substr(at + 1, end - at - 1);
+        at = end + 1;
+        if (c != u'[') {
+          text(inside);
+        } else if (!nested && !name(inside, at == format.size())) {
+          return false;
+        }
+      } else if (c == u'\\') {
+        if (at + 1 == format.size()) return false;
+        text(format.substr(at + 1, 1));
+        at += 2;
+      } else if (c == u';') {
+        if (picture_.sections.size() == (kind_ == Kind::number ? 4 : 2)) return false;
+        picture_.sections.emplace_back();
+        ++at;
+      } else {
+        const size_t used = kind_ == Kind::number     ? number(format.substr(at))
+                            : kind_ == Kind::datetime ? datetime(format.substr(at))
+                                                      : string(c);
+        if (used == 0) text(format.substr(at, 1));
+        at += used == 0 ? 1 : used;
+      }
+    }
+    return true;
+  }
+
+  bool finish() {
+    for (Picture::Section& section : picture_.sections) {
+      if (section.coloured && section.items.empty()) section.items.push_back({Is::general});
+      if (kind_ == Kind::number && !finish_number(section)) return false;
+      if (kind_ == Kind::datetime) finish_datetime(section);
+    }
+    return true;
+  }
+
+ private:
+  std::vector<Picture::Item>& items() { return picture_.sections.back().items; }
+
+  void text(std::u16string_view text) {
+    if (items().empty() || items().back().is != Is::text) items().push_back({Is::text});
+    items().back().text += text;
+  }
+
+  // What stands in brackets. Names without a meaning are colours.
+  bool name(std::u16string_view name, bool last) {
+    const DisplaySettings& settings = display_settings();
+    if (same_name(name, u"general")) {
+      if (kind_ == Kind::datetime) return read(settings.short_date, true);
+      items().push_back({Is::general});
+      return true;
+    }
+    if (same_name(name, u"currency")) return kind_ == Kind::number && currency(last);
+    const struct {
+      std::u16string_view name;
+      const std::u16string& format;
+    } dates[] = {{u"shortdate", settings.short_date}, {u"date", settings.short_date},
+                 {u"longdate", settings.long_date}, {u"time", settings.time}};
+    for (const auto& date : dates)
+      if (same_name(name, date.name)) return kind_ == Kind::datetime && read(date.format, true);
+    picture_.sections.back().coloured = true;
+    return true;
+  }
+
+  // Each section takes the currency format's own form for it; standing alone, [CURRENCY] brings all of them.
+  bool currency(bool last) {
+    Picture money;
+    Compiler compiler(money, kind_);
+    if (!compiler.read(display_settings().currency, true)) return false;
+    const size_t index = picture_.sections.size() - 1;
+    if (index == 0 && last && items().empty()) {
+      picture_ = std::move(money);
+    } else {
+      const auto& from = money.sections[std::min(index, money.sections.size() - 1)].items;
+      items().insert(items().end(), from.begin(), from.end());
+      picture_.sections.back().grouped |= money.sections[0].grouped;
+    }
+    return true;
+  }
+
+  // Each of these answers how many characters it used, 0 for those without a meaning.
+
+  size_t string(char16_t c) {
+    if (c != u'@') return 0;
+    items().push_back({Is::character});
+    return 1;
+  }
+
+  size_t number(std::u16string_view rest) {
+    const auto is_digit = [&](size_t at) { return at < rest.size() && (rest[at] == u'0' || rest[at] == u'#'); };
+    const bool after_digit = !items().empty() && (items().back().is == Is::digit || items().back().is == Is::zero);
+    switch (rest[0]) {
+      case u'0': items().push_back({Is::zero}); return 1;
+      case u'#': items().push_back({Is::digit}); return 1;
+      case u'.': items().push_back({Is::point}); return 1;
+      case u'%': items().push_back({Is::percent}); return 1;
+      case u',':
+        if (!after_digit || !is_digit(1)) return 0;
+        picture_.sections.back().grouped = true;
+        return 1;
+      case u'E':
+      case u'e': {
+        if (rest.size() < 3 || (rest[1] != u'+' && rest[1] != u'-') || !is_digit(2)) return 0;
+        size_t end = 2;
+        uint8_t zeros = 0;
+        for (; is_digit(end); ++end) zeros = uint8_t(zeros + (rest[end] == u'0' && zeros < 10));
+        items().push_back({Is::exponent, zeros, rest[1] == u'+', false, std::u16string(rest.substr(0, 1))});
+        return end;
+      }
+      default: return 0;
+    }
+  }
+
+  size_t datetime(std::u16string_view rest) {
+    for (std::u16string_view half : {u"am/pm", u"a/p"}) {
+      if (!same_name(rest.substr(0, half.size()), half)) continue;
+      items().push_back({Is::half, 1, half.size() == 3, rest[0] == u'a'});
+      return half.size();
+    }
+    constexpr std::u16string_view letters = u"dmyhsf";
+    constexpr Is parts[] = {Is::day, Is::month, Is::year, Is::hour, Is::second, Is::fraction};
+    const size_t part = letters.find(to_lower(rest[0]));
+    if (part == std::u16string_view::npos) return 0;
+    size_t count = 1;
+    while (count < rest.size() && count < 6 && to_lower(rest[count]) == letters[part]) ++count;
+    items().push_back({parts[part], uint8_t(count)});
+    return count;
+  }
+
+  static bool finish_number(Picture::Section& section) {
+    bool behind_point = false;
+    for (const Picture::Item& item : section.items) {
+      if (item.is == Is::point) {
+        if (behind_point) return false;
+        behind_point = true;
+      } else if (item.is == Is::digit || item.is == Is::zero) {
+        ++(behind_point ? section.fraction : section.whole);
+        if (behind_point && item.is == Is::zero) section.fewest_fraction = section.fraction;
+        if (!behind_point && (item.is == Is::zero || section.fewest_whole > 0)) ++section.fewest_whole;
+      } else if (item.is == Is::percent) {
+        ++section.percents;
+      } else if (item.is == Is::exponent) {
+        if (section.exponent) return false;
+        section.exponent = true;
+      }
+    }
+    return true;
+  }
+
+  // An m after the hours or before the seconds is the minute.
+  static void finish_datetime(Picture::Section& section) {
+    Picture::Item* before = nullptr;
+    for (Picture::Item& item : section.items) {
+      if (item.is == Is::text) continue;
+      const auto is_minute = [](const Picture::Item* other) { return other->is == Is::month && other->count <= 2; };
+      if (before && before->is == Is::hour && is_minute(&item)) item.is = Is::minute;
+      if (before && item.is == Is::second && is_minute(before)) before->is = Is::minute;
+      section.half_days |= item.is == Is::half;
+      before = &item;
+    }
+  }
+
+  Picture& picture_;
+  Kind kind_;
+};
+
+// Scripts name a format with every value they show, so each thread remembers its last ones.
+struct Remembered {
+  Kind kind;
+  const DisplaySettings* settings = nullptr;
+  std::u16string text;
+  DisplayFormat format;
+};
+
+std::optional<DisplayFormat> compile(std::u16string_view text, Kind kind) {
+  if (kind != Kind::datetime && (text.empty() || same_name(text, u"[general]"))) return DisplayFormat();
+  if (text.empty()) text = u"[general]";
+  thread_local std::array<Remembered, 8> memory;
+  thread_local size_t oldest = 0;
+  const DisplaySettings* settings = &display_settings();
+  for (const Remembered& known : memory)
+    if (known.kind == kind && known.text == text && known.settings == settings) return known.format;
+
+  auto picture = std::make_shared<Picture>();
+  Compiler compiler(*picture, kind);
+  if (!compiler.read(text) || !compiler.finish()) return std::nullopt;
+  DisplayFormat format{std::move(picture)};
+  memory[oldest++ % memory.size()] = {kind, settings, std::u16string(text), format};
+  return format;
+}
+
+}  // namespace
+
+std::optional<DisplayFormat> compile_number_format(std::u16string_view format) { return compile(format, Kind::number); }
+std::optional<DisplayFormat> compile_datetime_format(std::u16string_view format) {
+  return compile(format, Kind::datetime);
+}
+std::optional<DisplayFormat> compile_string_format(std::u16string_view format) { return compile(format, Kind::string); }
+
+}  // namespace kx

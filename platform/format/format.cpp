@@ -1,0 +1,318 @@
+// Shows values by compiled display formats.
+#include <algorithm>
+#include <charconv>
+#include <cmath>
+
+#include "platform/format/picture.h"
+#include "platform/text/text.h"
+
+namespace kx {
+namespace {
+
+using Picture = DisplayFormat::Picture;
+using Is = Picture::Is;
+using Section = Picture::Section;
+
+// A number as 0.DIGITS times ten to the power `point`, without zeros at either end.
+struct Number {
+  char digits[40];
+  int count = 0;
+  int point = 0;
+  bool negative = false;
+
+  char digit(int place) const {  // 0 is the one before the point, -1 the one behind it
+    const int index = point - 1 - place;
+    return index >= 0 && index < count ? digits[index] : '0';
+  }
+  void set(const char* begin, const char* end, int places) {
+    while (begin != end && *begin == '0') ++begin;
+    count = int(end - begin);
+    point = count - places;
+    std::copy(begin, end, digits);
+    trim();
+  }
+  void trim() {
+    while (count > 0 && digits[count - 1] == '0') --count;
+    if (count == 0) point = 0, negative = false;
+  }
+  // Keeps the digits down to a place; halves go away from zero.
+  void round(int place) {
+    const int kept = point - place;
+    if (kept >= count) return;
+    const bool up = kept >= 0 && digits[kept] >= '5';
+    count = std::max(kept, 0);
+    if (up) {
+      while (count > 0 && digits[count - 1] == '9') --count;
+      if (count > 0) {
+        ++digits[count - 1];
+      } else {
+        digits[count++] = '1';
+        ++point;
+      }
+    }
+    trim();
+  }
+};
+
+Number number_of(int64_t value) {
+  Number number;
+  char text[24];
+  number.negative = value < 0;
+  number.set(text, std::to_chars(text, text + sizeof text, value < 0 ? 0 - uint64_t(value) : uint64_t(value)).ptr, 0);
+  return number;
+}
+
+Number number_of(const Decimal& value) {
+  Number number;
+  char text[40];
+  char* begin = text + sizeof text;
+  for (uint128 digits = value.digits(); digits != 0; digits /= 10) *--begin = char('0' + int(digits % 10));
+  number.negative = value.negative();
+  number.set(begin, text + sizeof text, value.places());
+  return number;
+}
+
+// Whole numbers are exact up to 2^63; of others the 15 digits count that every double holds.
+Number number_of(double value) {
+  if (std::abs(value) < 0x1p63 && value == std::trunc(value)) return number_of(int64_t(value));
+  Number number;
+  char text[32];
+  const char* end = std::to_chars(text, text + sizeof text, std::abs(value), std::chars_format::scientific, 14).ptr;
+  int exponent = 0;
+  std::from_chars(text + 17 + (text[17] == '+'), end, exponent);  // d.dddddddddddddde+dd
+  text[1] = text[0];
+  number.negative = value < 0;
+  number.set(text + 1, text + 16, 14 - exponent);
+  return number;
+}
+
+void append_number(std::u16string& text, uint64_t value, size_t fewest) {
+  char digits[24];
+  char* end = std::to_chars(digits, digits + sizeof digits, value).ptr;
+  text.append(fewest > size_t(end - digits) ? fewest - size_t(end - digits) : 0, u'0');
+  text.append(+digits, end);
+}
+
+// [GENERAL]: always a point, so that scripts and databases read it back.
+void append_general(std::u16string& text, const Number& number) {
+  if (number.negative) text += u'-';
+  if (number.point > 19 || number.point < -4) {
+    text += char16_t(number.digit(number.point - 1));
+    if (number.count > 1) {
+      text += u'.';
+      text.append(number.digits + 1, number.digits + number.count);
+    }
+    text += number.point > 0 ? u"E+" : u"E-";
+    return append_number(text, uint64_t(std::abs(number.point - 1)), 1);
+  }
+  for (int place = std::max(number.point - 1, 0); place >= 0; --place) text += char16_t(number.digit(place));
+  if (number.count > number.point) text += u'.';
+  for (int place = -1; place >= number.point - number.count; --place) text += char16_t(number.digit(place));
+}
+
+// The digits at the first place in a picture and, behind it, those that have no place of their own.
+class NumberWriter {
+ public:
+  NumberWriter(std::u16string& text, const Section& section, const Number& number, int exponent)
+      : text_(text), section_(section), number_(number), exponent_(exponent) {
+    left_ = section.whole;
+    digits_ = std::max(number.point, section.fewest_whole);
+    behind_ = std::max(section.fewest_fraction, number.count - number.point);
+  }
+
+  void write(const Picture::Item& item, const DisplaySettings& settings) {
+    switch (item.is) {
+      case Is::digit:
+      case Is::zero: digit(settings); break;
+      case Is::point:
+        if (left_ == 0 && section_.whole == 0) whole(digits_, 0, settings);
+        behind_point_ = true;
+        if (behind_ > 0 || section_.fraction == 0) text_ += settings.decimal_separator;
+        break;
+      case Is::percent: text_ += u'%'; break;
+      case Is::exponent:
+        text_ += item.text;
+        if (exponent_ < 0 || item.option) text_ += exponent_ < 0 ? u'-' : u'+';
+        append_number(text_, uint64_t(std::abs(exponent_)), item.count);
+        break;
+      default: text_ += item.text;
+    }
+  }
+
+ private:
+  void digit(const DisplaySettings& settings) {
+    if (behind_point_) {
+      if (place_ < behind_) text_ += char16_t(number_.digit(-1 - place_));
+      ++place_;
+      return;
+    }
+    // The first place takes all digits that are more than there are places.
+    const int from = left_ == section_.whole ? digits_ : std::min(digits_, left_);
+    whole(from, --left_, settings);
+  }
+  void whole(int from, int to, const DisplaySettings& settings) {
+    for (int place = from - 1; place >= to; --place) {
+      text_ += char16_t(number_.digit(place));
+      if (section_.grouped && place > 0 && place % 3 == 0) text_ += settings.group_separator;
+    }
+  }
+
+  std::u16string& text_;
+  const Section& section_;
+  const Number& number_;
+  int exponent_;
+  int left_;    // places before the point still to come
+  int digits_;  // digits before the point
+  int behind_;  // digits behind it
+  int place_ = 0;
+  bool behind_point_ = false;
+};
+
+// Rounds to what a section shows. With an exponent, the digits before the point fill their places.
+int fit(Number& number, const Section& section) {
+  number.point += number.count > 0 ? 2 * section.percents : 0;
+  if (!section.exponent) {
+    number.round(-section.fraction);
+    return 0;
+  }
+  const int whole = std::max(section.whole, 1);
+  int exponent = number.count > 0 ? number.point - whole : 0;
+  number.point -= exponent;
+  number.round(-section.fraction);
+  if (number.point > whole) {
+    --number.point;
+    ++exponent;
+  }
+  return exponent;
+}
+
+const Section* pick(const Picture& picture, const Number& number, bool null) {
+  const size_t count = picture.sections.size();
+  if (null) return count == 4 ? &picture.sections[3] : nullptr;
+  if (number.count == 0 && count > 2) return &picture.sections[2];
+  return &picture.sections[number.negative && count > 1 ? 1 : 0];
+}
+
+template <class General>
+void format_number(std::u16string& text, const DisplayFormat& format, const Number& value, bool null, General general) {
+  if (!format.picture) {
+    if (!null) general();
+    return;
+  }
+  const Section* section = pick(*format.picture, value, null);
+  if (!section) return;
+  Number number = null ? Number() : value;
+  int exponent = fit(number, *section);
+  if (number.count == 0 && value.count > 0) {  // nothing is left of it: the format for zero
+    section = pick(*format.picture, number, null);
+    exponent = fit(number, *section);
+  }
+  const DisplaySettings& settings = display_settings();
+  if (number.negative && format.picture->sections.size() == 1) text += u'-';
+  number.negative = false;
+  NumberWriter writer(text, *section, number, exponent);
+  for (const Picture::Item& item : section->items) {
+    if (item.is == Is::general) {
+      Number whole = value;
+      whole.negative = false;
+      append_general(text, whole);
+    } else {
+      writer.write(item, settings);
+    }
+  }
+}
+
+void write_part(std::u16string& text, const Picture::Item& item, const DateTime& value, bool half_days) {
+  const DisplaySettings& settings = display_settings();
+  const size_t name_length = item.count == 3 ? settings.short_name : text.npos;
+  const size_t digits = std::min<size_t>(item.count, 2);
+  switch (item.is) {
+    case Is::day:
+      if (item.count <= 2) return append_number(text, value.day, digits);
+      return void(text.append(settings.days[size_t(date_weekday(value))], 0, name_length));
+    case Is::month:
+      if (item.count <= 2) return append_number(text, value.month + 1u, digits);
+      return void(text.append(settings.months[value.month], 0, name_length));
+    case Is::year: {
+      const unsigned year = unsigned(value.year + 1900);
+      return item.count <= 2 ? append_number(text, year % 100, 2) : append_number(text, year, 4);
+    }
+    case Is::hour:
+      return append_number(text, half_days ? (value.hour + 11u) % 12 + 1 : value.hour, digits);
+    case Is::minute: return append_number(text, value.minute, digits);
+    case Is::second: return append_number(text, value.second, digits);
+    case Is::fraction: {
+      uint32_t fraction = value.microseconds;
+      for (int i = item.count; i < 6; ++i) fraction /= 10;
+      return append_number(text, fraction, item.count);
+    }
+    case Is::half: {
+      const std::u16string& half = value.hour < 12 ? settings.am : settings.pm;
+      return void(text.append(item.small ? to_lower(half) : half, 0, item.option ? 1 : text.npos));
+    }
+    default: text += item.text;
+  }
+}
+
+}  // namespace
+
+void format_double(std::u16string& text, const DisplayFormat& format, double value, bool null) {
+  if (!std::isfinite(value) && !null) {
+    text += std::isnan(value) ? u"NaN" : value < 0 ? u"-Infinity" : u"Infinity";
+    return;
+  }
+  const Number number = null ? Number() : number_of(value);
+  format_number(text, format, number, null, [&] { append_general(text, number); });
+}
+
+void format_real(std::u16string& text, const DisplayFormat& format, float value, bool null) {
+  char digits[32];
+  double widened = value;  // the double that is written like the real: 0.1, not 0.100000001490116
+  if (std::isfinite(value))
+    std::from_chars(digits, std::to_chars(digits, digits + sizeof digits, value).ptr, widened);
+  format_double(text, format, widened, null);
+}
+
+void format_int64(std::u16string& text, const DisplayFormat& format, int64_t value, bool null) {
+  const Number number = null ? Number() : number_of(value);
+  format_number(text, format, number, null, [&] { append_general(text, number); });
+}
+
+void format_decimal(std::u16string& text, const DisplayFormat& format, const Decimal& value, bool null) {
+  const Number number = null || !format.picture ? Number() : number_of(value);
+  format_number(text, format, number, null, [&] { text += dec_to_string(value); });
+}
+
+void format_string(std::u16string& text, const DisplayFormat& format, std::u16string_view value, bool null) {
+  if (!format.picture) {
+    if (!null) text += value;
+    return;
+  }
+  const auto& sections = format.picture->sections;
+  if (null && sections.size() < 2) return;
+  const auto& items = sections[null ? 1 : 0].items;
+  size_t left = size_t(std::count_if(items.begin(), items.end(), [](auto& item) { return item.is == Is::character; }));
+  for (const Picture::Item& item : items) {
+    if (item.is == Is::text) {
+      text += item.text;
+    } else {
+      const bool all = item.is == Is::general || --left == 0;
+      text += value.substr(0, all ? value.npos : 1);
+      value.remove_prefix(all ? value.size() : std::min<size_t>(value.size(), 1));
+    }
+  }
+}
+
+void format_datetime(std::u16string& text, const DisplayFormat& format, const DateTime& value, bool null) {
+  if (!format.picture) {
+    if (const auto general = compile_datetime_format(u"[GENERAL]")) format_datetime(text, *general, value, null);
+    return;
+  }
+  const auto& sections = format.picture->sections;
+  if (null && sections.size() < 2) return;
+  const Section& section = sections[null ? 1 : 0];
+  const DateTime shown = datetime_normal(value);
+  for (const Picture::Item& item : section.items) write_part(text, item, shown, section.half_days);
+}
+
+}  // namespace kx

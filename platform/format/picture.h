@@ -1,0 +1,40 @@
+// What a display format is compiled to: a list of items for each section.
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "platform/format/format.h"
+
+namespace kx {
+
+struct DisplayFormat::Picture {
+  enum class Kind { number = 1, datetime = 2, string = 3 };
+  enum class Is : uint8_t {
+    text, general,
+    digit, zero, point, percent, exponent,                         // numbers; `zero` is a digit that always shows
+    day, month, year, hour, minute, second, fraction, half,        // dates and times; `half` is AM or PM
+    character,                                                     // text
+  };
+  struct Item {
+    Is is;
+    uint8_t count = 1;    // letters of a part of a date or time; the fewest digits of an exponent
+    bool option = false;  // an exponent shows its plus sign; AM and PM are cut to a letter
+    bool small = false;   // am instead of AM
+    std::u16string text;  // the text; the letter of an exponent
+  };
+  struct Section {
+    std::vector<Item> items;
+    bool coloured = false;
+    bool grouped = false;      // thousands are separated
+    bool exponent = false;
+    bool half_days = false;    // hours count from 1 to 12
+    int whole = 0, fraction = 0;                // places for digits before and behind the point
+    int fewest_whole = 0, fewest_fraction = 0;  // of them always shown
+    int percents = 0;
+  };
+
+  std::vector<Section> sections;
+};
+
+}  // namespace kx
