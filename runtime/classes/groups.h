@@ -88,7 +88,8 @@ std::u16string_view prototype_name(const OB_GROUP_DATA&, const OB_PROTOTYPE&);  
 Parameter get_parameter(const OB_GROUP_DATA&, const OB_PROTOTYPE&, int index);  // type_void when the pool is damaged
 std::vector<uint16_t> get_exceptions(const OB_GROUP_DATA&, const OB_PROTOTYPE&);
 // Return type, then per parameter its mode, type and bounds: "LSRL[0TO5]".
-std::u16string ob_build_proto_signature(ObThis*, OB_GROUP_DATA&, uint16_t return_type, std::span<const Parameter>);
+std::u16string ob_build_proto_signature(ObThis*, const OB_GROUP_DATA&, uint16_t return_type,
+                                        std::span<const Parameter>);
 
 // ---- Types. A class is named by the group that mentions it and its id there; `group` becomes the one that holds it.
 
@@ -97,6 +98,8 @@ uint16_t ob_get_nested_class(ObThis*, OB_GROUP_DATA*, uint16_t id);             
 bool ob_is_class_indirect(const OB_GROUP_DATA&, uint16_t id);                     // lives in another group
 // Made on first use; in a loaded group it exists before other sessions see the group.
 OB_RUNTIME_CLASS* ob_get_runtime_class(ObThis*, OB_GROUP_DATA*, uint16_t id);
+
+std::u16string_view type_name(const OB_GROUP_DATA&, const OB_CLASS_ENTRY&);       // as the directory has it
 
 struct TypeName {
   std::u16string_view name;
@@ -114,9 +117,13 @@ bool ob_class_rename(ObThis*, OB_GROUP_DATA*, uint16_t id, std::u16string_view n
 void ob_set_class_src(ObThis*, OB_GROUP_DATA*, uint16_t id, std::string text);
 
 // Accessor functions of a class's fields, of the class itself or its nearest ancestor that has any.
-std::span<const IndirectAttribute> ob_type_indattr_search(ObThis*, OB_GROUP_DATA*, uint16_t& id);
+// `group` and `id` become those of that class.
+std::span<const IndirectAttribute> ob_type_indattr_search(ObThis*, OB_GROUP_DATA*& group, uint16_t& id);
 
-// Vtables, event maps and images of a group that was read; false when a class could not be completed.
+// Finds again the class that an inherited one stands for; false when it is gone.
+bool ob_resolve_inherited_slot(ObThis*, OB_GROUP_DATA&, OB_CLASS_ENTRY&);
+
+// Vtables, event maps and images of a group whose ancestors have changed; false when a class could not be completed.
 bool ob_build_typedef_tables(ObThis*, OB_GROUP_DATA&);
 
 // ---- The group as a whole
@@ -151,7 +158,7 @@ std::vector<uint8_t> write_group(const OB_GROUP_DATA&, bool linked = false);
 // The same on an entry of a library.
 GroupResult ob_read_group(const Library&, std::u16string_view entry, SessionMode);
 GroupResult ob_read_group_globals(const Library&, std::u16string_view entry);
-GroupHeader ob_read_group_header(const Library&, std::u16string_view entry, uint32_t& code);
+std::optional<GroupHeader> ob_read_group_header(Library&, std::u16string_view entry);   // reads no more than that
 
 // ---- Text for people
 

@@ -1,4 +1,4 @@
-// Value nodes as library entries and constant pools hold them: 8 bytes.
+// The records of compiled groups as library entries hold them, little-endian and without gaps.
 #pragma once
 #include <cstring>
 
@@ -6,11 +6,20 @@
 
 namespace kx {
 
+struct EntryHeader {
+  uint32_t version;
+  uint16_t object_type, flags;       // bit 0: the entry is complete
+};
+static_assert(sizeof(EntryHeader) == 8);
+
 struct StoredNode {
   uint32_t value;
   uint16_t flags, type;
 };
 static_assert(sizeof(StoredNode) == 8);
+
+// Whether a type exists at all.
+constexpr bool simple_or_class(uint16_t type) { return type < type_code_count || type >= 0x4000; }
 
 // Numbers, offsets and table indexes; live values must have become constants before.
 inline StoredNode store_node(const OBDATA& node) { return {uint32_t(node.u), node.flags, node.type}; }
@@ -25,7 +34,7 @@ inline OBDATA load_plain_node(const StoredNode& stored) {
 // A value. Whatever the flags say, no word from outside is ever taken for an address: only constants and what lives in
 // the word itself keep it. False for a type that doesn't exist.
 inline bool load_value_node(const StoredNode& stored, OBDATA& node) {
-  if (stored.type >= type_code_count && stored.type < 0x4000) return false;
+  if (!simple_or_class(stored.type)) return false;
   node = load_plain_node(stored);
   const StorageStyle style = node.style();
   bool keep;
@@ -39,5 +48,46 @@ inline bool load_value_node(const StoredNode& stored, OBDATA& node) {
   if (!keep || node.is_reference()) node.u = 0;
   return true;
 }
+
+struct StoredEntry {
+  uint16_t a, b;
+  uint32_t extra, name;
+  StoredNode node;
+};
+static_assert(sizeof(StoredEntry) == 20);
+constexpr size_t most_entries = 0xFFFF / sizeof(StoredEntry);    // a table has a 16-bit size in bytes
+
+struct StoredEnumValue {
+  uint32_t name;
+  uint16_t value, unused;
+};
+static_assert(sizeof(StoredEnumValue) == sizeof(EnumValue) && sizeof(GlobalSymbol) == 12);
+
+struct StoredCell {
+  uint16_t kind, prototype;
+};
+constexpr size_t most_routines = 0x7FFF;                          // bit 15 of a routine id says: event
+
+struct StoredDescriptor {
+  uint16_t flags, id, inherited_class, container_class;           // an enumeration: its number of values
+  uint32_t reserved[2];
+};
+static_assert(sizeof(StoredDescriptor) == 16);
+
+struct StoredClassHeader {
+  uint16_t ancestor, enclosing, prototypes, functions, events, local_events, current_routine, last_function, slots,
+      function_slots, event_slots, event_map, compiled, indirect_attributes, image, first_user_field;
+};
+static_assert(sizeof(StoredClassHeader) == 32);
+
+struct StoredPrototype {
+  uint32_t name, signature, parameters, alias, library;
+  uint16_t slot, module, routine, system_id, return_type, bits, event_id;
+  uint8_t state, exception_count;
+  uint32_t reserved[2], exceptions;
+};
+static_assert(sizeof(StoredPrototype) == 48);
+
+void index_names(SymbolTable&);      // after reading one
 
 }  // namespace kx

@@ -3,7 +3,8 @@
 
 #include "platform/text/text.h"
 #include "runtime/classes/groups.h"
-#include "runtime/h/object.h"
+#include "runtime/classes/stored.h"
+#include "runtime/values/values.h"
 
 namespace kx {
 
@@ -112,7 +113,6 @@ uint32_t add_text(ConstPool& pool, std::u16string_view text) {
 
 namespace {
 
-constexpr size_t most_entries = 0xFFFF / 20;      // the stored table has a 16-bit size
 constexpr uint16_t no_index = 0xFFFF;
 
 uint16_t find_entry(const SymbolTable& table, std::u16string_view name, uint32_t after) {
@@ -199,6 +199,12 @@ uint16_t ob_array_declare(SymbolTable& table, std::u16string_view name, uint16_t
   const uint16_t style = style_heap << style_shift;
   entry.node = make_node(0, uint16_t((flags & ~style_mask) | style | flag_in_use), type);
   return index;
+}
+
+void ob_free_symtab_values(ObThis* session, std::vector<LookupEntry>& entries) {
+  for (LookupEntry& entry : entries) {
+    if (entry.in_use() && entry.reference_kind() == 0) ot_free_out_node(session, entry.node);
+  }
 }
 
 // ---- Global symbols

@@ -1,0 +1,368 @@
+// Reads compiled groups. Every length, count, offset and index is checked here, once, so that whoever uses a group can
+// follow what it says: directory entries lead to class records, prototypes to routines, vtable records to slots.
+#include <array>
+#include <cstring>
+
+#include "platform/library/library.h"
+#include "runtime/classes/groups.h"
+#include "runtime/classes/stored.h"
+#include "runtime/h/session.h"
+
+namespace kx {
+namespace {
+
+struct Damaged {};
+
+void require(bool condition) {
+  if (!condition) throw Damaged();
+}
+
+class Reader {
+ public:
+  explicit Reader(std::span<const uint8_t> bytes) : at_(bytes.data()), left_(bytes.size()) {}
+
+  const uint8_t* take(size_t size) {
+    require(size <= left_);
+    const uint8_t* at = at_;
+    at_ += size;
+    left_ -= size;
+    return at;
+  }
+  template <class T>
+  T get() {
+    T value;
+    std::memcpy(&value, take(sizeof value), sizeof value);
+    return value;
+  }
+  // Records whose stored form is their form in memory.
+  template <class T>
+  void array(std::vector<T>& items, size_t count) {
+    const uint8_t* from = take(count * sizeof(T));
+    items.resize(count);
+    if (count) std::memcpy(items.data(), from, count * sizeof(T));
+  }
+
+  size_t globals = 0;                // global symbols of the group, to which variables may refer
+
+ private:
+  const uint8_t* at_;
+  size_t left_;
+};
+
+// ---- Pools and tables
+
+void read_pool(Reader& in, ConstPool& pool) {
+  const uint32_t data = in.get<uint32_t>(), mappings = in.get<uint32_t>();
+  require(mappings % sizeof(ConstPool::Mapping) == 0);
+  in.array(pool.data, data);
+  in.array(pool.mappings, mappings / sizeof(ConstPool::Mapping));
+}
+
+// Before version 0x30001 a pool had no mappings, before 0x30011 their fields stood in another order.
+void read_old_pool(Reader& in, ConstPool& pool, uint32_t version) {
+  if (version >= 0x30011) return read_pool(in, pool);
+  const uint32_t data = in.get<uint32_t>(), mappings = version >= 0x30001 ? in.get<uint32_t>() : 0;
+  require(mappings % sizeof(ConstPool::Mapping) == 0);
+  in.array(pool.data, data);
+  for (uint32_t i = 0; i < mappings / sizeof(ConstPool::Mapping); ++i) {
+    const uint16_t kind = in.get<uint16_t>();
+    const uint32_t offset = in.get<uint32_t>();
+    pool.mappings.push_back({offset, kind, in.get<uint16_t>()});
+  }
+}
+
+enum class TableUse { directory, variables, fields };
+
+OBDATA read_entry_node(const Reader& in, const StoredNode& stored, TableUse use) {
+  if (use == TableUse::directory) return load_plain_node(stored);
+  if ((stored.flags & mode_mask) >> 6 == 1) {
+    require(use == TableUse::variables && stored.value < in.globals);
+    return make_node(stored.value, stored.flags, stored.type);
+  }
+  OBDATA node;
+  require(load_value_node(stored, node));
+  return node;
+}
+
+void read_table(Reader& in, SymbolTable& table, TableUse use) {
+  table.increment = in.get<uint16_t>();
+  table.pool_increment = in.get<uint16_t>();
+  table.buckets = in.get<uint16_t>();
+  read_pool(in, table.names);
+  const size_t size = in.get<uint16_t>();
+  require(size % sizeof(StoredEntry) == 0);
+  const uint8_t* from = in.take(size);
+  table.entries.resize(size / sizeof(StoredEntry));
+  for (LookupEntry& entry : table.entries) {
+    StoredEntry stored;
+    std::memcpy(&stored, from, sizeof stored);
+    from += sizeof stored;
+    entry = {stored.a, stored.b, stored.extra, stored.name, read_entry_node(in, stored.node, use)};
+  }
+  index_names(table);
+}
+
+// ---- Routines
+
+void read_code(Reader& in, OB_PCODE_BLK& code) {
+  const uint16_t bytes = in.get<uint16_t>(), lines = in.get<uint16_t>();
+  code.depth = in.get<uint16_t>();
+  require(bytes % 2 == 0);
+  in.array(code.code, bytes / 2);
+  in.array(code.lines, lines);
+}
+
+void read_routines(Reader& in, std::vector<Routine>& routines) {
+  std::vector<StoredCell> cells;
+  in.array(cells, in.get<uint16_t>());
+  require(cells.size() <= most_routines);
+  routines.resize(cells.size());
+  for (size_t i = 0; i < cells.size(); ++i) {
+    Routine& routine = routines[i];
+    routine.kind = cells[i].kind;
+    routine.prototype = cells[i].prototype;
+    if (routine.kind != 1) continue;
+    read_code(in, routine.code);
+    read_table(in, routine.locals, TableUse::variables);
+    read_pool(in, routine.constants);
+  }
+}
+
+// ---- Classes
+
+OB_PROTOTYPE read_prototype(Reader& in) {
+  const auto s = in.get<StoredPrototype>();
+  OB_PROTOTYPE p;
+  p.name = s.name, p.signature = s.signature, p.parameters = s.parameters, p.alias = s.alias, p.library = s.library;
+  p.slot = s.slot, p.module = s.module, p.routine = s.routine, p.system_id = s.system_id;
+  p.return_type = s.return_type, p.bits = s.bits, p.event_id = s.event_id, p.state = s.state;
+  p.exception_count = s.exception_count, p.exceptions = s.exceptions;
+  return p;
+}
+
+// What others follow without looking.
+void check_class(OB_CLASS_ENTRY& type, size_t globals) {
+  const size_t prototypes = type.prototypes.size();
+  for (const OB_PROTOTYPE& p : type.prototypes) {
+    require(simple_or_class(p.return_type));
+    require(p.slot == 0xFFFF || p.slot < type.header.slots);
+    require(p.module == 0xFFFF || p.module < type.modules.entries.size());
+    if (p.kind() <= OB_PROTOTYPE::script1) require(p.routine == 0xFFFF || (p.routine & 0x7FFFu) < type.routines.size());
+  }
+  for (const CompiledSlot& c : type.compiled) require(c.slot < type.header.slots && c.prototype < prototypes);
+  for (const EventMapEntry& e : type.event_map) require(e.slot < type.header.slots);
+  for (LookupEntry& m : type.modules.entries) {            // a deleted prototype may leave its name behind
+    if (m.is_routine_reference()) require(m.node.u < globals);
+    else if (m.node.u >= prototypes) m.node.u = 0xFFFF;
+  }
+}
+
+void read_class(Reader& in, OB_CLASS_ENTRY& type, const StoredClassHeader& counts) {
+  read_routines(in, type.routines);
+  in.array(type.compiled, counts.compiled);
+  in.array(type.event_map, counts.event_map);
+  read_table(in, type.modules, TableUse::directory);
+  read_table(in, type.fields, TableUse::fields);
+  type.image.reserve(counts.image);
+  for (size_t i = 0; i < counts.image; ++i) {
+    OBDATA node;
+    require(load_value_node(in.get<StoredNode>(), node));
+    type.image.push_back(node);
+  }
+  in.array(type.indirect_attributes, counts.indirect_attributes);
+  type.prototypes.reserve(counts.prototypes);
+  for (size_t i = 0; i < counts.prototypes; ++i) type.prototypes.push_back(read_prototype(in));
+  check_class(type, in.globals);
+}
+
+OB_CLASS_HEADER class_header(const StoredClassHeader& s) {
+  return {s.ancestor, s.enclosing, s.functions, s.events, s.local_events, s.current_routine, s.last_function, s.slots,
+          s.function_slots, s.event_slots, s.first_user_field};
+}
+
+// A directory entry leads to a class record or to a global symbol of this group.
+void check_directory(const OB_GROUP_DATA& group) {
+  const OB_TYPEDEF& types = group.types;
+  for (const LookupEntry& entry : types.types.entries) {
+    const int kind = entry.reference_kind();
+    if (!entry.in_use() || kind == 3 || entry.node.type == no_class) continue;      // no type, or only reserved
+    require(entry.node.u < (kind == 1 ? group.globals.size() : types.classes.size()));
+  }
+  for (const auto& type : types.classes) {
+    const uint16_t id = type->descriptor.id;
+    if (type->descriptor.in_use()) require(id == no_class || (id & 0x3FFFu) < types.types.entries.size());
+  }
+}
+
+// Following ancestors, or the classes around a class, comes to an end within the group.
+void check_chains(const OB_GROUP_DATA& group, uint16_t OB_CLASS_HEADER::*next) {
+  const OB_TYPEDEF& types = group.types;
+  auto follow = [&](const OB_CLASS_ENTRY& type) -> const OB_CLASS_ENTRY* {
+    const uint16_t id = type.header.*next;
+    // Built-in ids count only in the group that declares them itself.
+    if (class_kind(id) == ClassKind::none || class_kind(id) != class_kind(type.descriptor.id)) return nullptr;
+    if ((id & 0x3FFFu) >= types.types.entries.size()) return nullptr;
+    const LookupEntry& entry = types.types.entries[id & 0x3FFF];
+    return entry.in_use() && entry.reference_kind() == 0 && entry.node.type != no_class
+               ? types.classes[entry.node.u].get() : nullptr;
+  };
+  for (const auto& type : types.classes) {
+    size_t steps = 0;
+    for (const OB_CLASS_ENTRY* c = type.get(); c; c = follow(*c)) require(steps++ <= types.classes.size());
+  }
+}
+
+void read_types(Reader& in, OB_GROUP_DATA& group) {
+  OB_TYPEDEF& types = group.types;
+  const uint16_t slots = in.get<uint16_t>(), headers = in.get<uint16_t>();
+  read_pool(in, types.names);
+  read_pool(in, types.arguments);
+  read_table(in, types.types, TableUse::directory);
+  read_table(in, types.enum_values, TableUse::directory);
+  std::vector<StoredDescriptor> descriptors;
+  std::vector<StoredClassHeader> class_headers;
+  if (slots) {
+    in.array(descriptors, slots);
+    in.array(class_headers, headers);
+  }
+  size_t next_header = 0;
+  types.classes.reserve(slots);
+  for (const StoredDescriptor& stored : descriptors) {
+    OB_CLASS_ENTRY& type = *types.classes.emplace_back(std::make_unique<OB_CLASS_ENTRY>());
+    type.descriptor = {stored.flags, stored.id, stored.inherited_class, stored.container_class};
+    const OB_TYPE_DESCRIPT::Kind kind = type.descriptor.kind();
+    const StoredClassHeader* header = nullptr;
+    if (kind == OB_TYPE_DESCRIPT::a_class) {
+      require(next_header < class_headers.size());
+      header = &class_headers[next_header++];
+      type.header = class_header(*header);
+    }
+    if (!type.descriptor.in_use()) continue;
+    if (header) read_class(in, type, *header);
+    else if (kind == OB_TYPE_DESCRIPT::an_enum) in.array(type.values, stored.inherited_class);
+  }
+  check_directory(group);
+  check_chains(group, &OB_CLASS_HEADER::ancestor);
+  check_chains(group, &OB_CLASS_HEADER::enclosing);
+}
+
+// ---- The group
+
+void read_globals(Reader& in, OB_GROUP_DATA& group, uint32_t version) {
+  const uint16_t count = in.get<uint16_t>();
+  if (version >= 0x30003) return in.array(group.globals, count);
+  for (uint16_t i = 0; i < count; ++i) {                    // five 16-bit fields
+    GlobalSymbol symbol;
+    symbol.name = in.get<uint16_t>();
+    symbol.group = in.get<uint16_t>();
+    symbol.a = in.get<uint16_t>();
+    symbol.b = in.get<uint16_t>();
+    symbol.flags = in.get<uint16_t>();
+    group.globals.push_back(symbol);
+  }
+}
+
+void read_head(Reader& in, OB_GROUP_DATA& group, const EntryHeader& header) {
+  group.version = header.version;
+  group.object_type = header.object_type;
+  group.name = header.version < 0x30003 ? in.get<uint16_t>() : in.get<uint32_t>();
+  group.edit_time = in.get<uint32_t>();
+  group.compile_time = in.get<uint32_t>();
+  group.flags = in.get<uint16_t>();
+  if (header.version >= 0x30011) group.reserved = in.get<uint16_t>();
+}
+
+template <class Read>
+GroupResult guarded(std::span<const uint8_t> bytes, const Read& read) {
+  auto group = std::make_unique<OB_GROUP_DATA>();
+  try {
+    Reader in(bytes);
+    const uint32_t code = read(in, *group);
+    if (code != group_read) return {nullptr, code};
+    return {std::move(group), group_read};
+  } catch (const Damaged&) {
+    return {nullptr, group_damaged};
+  }
+}
+
+}  // namespace
+
+GroupResult read_group(std::span<const uint8_t> bytes, SessionMode mode) {
+  return guarded(bytes, [&](Reader& in, OB_GROUP_DATA& group) -> uint32_t {
+    const auto header = in.get<EntryHeader>();
+    if (header.version < group_version) return group_too_old;
+    if (!(header.flags & 1)) return group_incomplete;
+    read_head(in, group, header);
+    const bool any_kind = mode == SessionMode::extension_import || mode == SessionMode::compile_planning;
+    if (group.kind() == 1 && !any_kind) return group_not_for_mode;
+    read_globals(in, group, header.version);
+    in.globals = group.globals.size();
+    read_pool(in, group.constants);
+    read_table(in, group.shared, TableUse::variables);
+    read_types(in, group);
+    return group_read;
+  });
+}
+
+GroupResult read_group_globals(std::span<const uint8_t> bytes) {
+  return guarded(bytes, [](Reader& in, OB_GROUP_DATA& group) -> uint32_t {
+    const auto header = in.get<EntryHeader>();
+    if (header.version < 0x10000) return group_too_old;
+    read_head(in, group, header);
+    read_globals(in, group, header.version);
+    read_old_pool(in, group.constants, header.version);
+    return group_read;
+  });
+}
+
+std::optional<GroupHeader> read_group_header(std::span<const uint8_t> bytes) {
+  try {
+    Reader in(bytes);
+    const auto entry = in.get<EntryHeader>();
+    GroupHeader result{entry.version, 0, 0, 0, entry.object_type, entry.flags, 0, 0};
+    if (entry.version < 0x10000) return result;
+    OB_GROUP_DATA group;
+    read_head(in, group, entry);
+    result.name = group.name, result.edit_time = group.edit_time, result.compile_time = group.compile_time;
+    result.flags = group.flags, result.reserved = group.reserved;
+    return result;
+  } catch (const Damaged&) {
+    return {};
+  }
+}
+
+// ---- Entries of libraries
+
+namespace {
+
+template <class Read>
+GroupResult read_entry(const Library& library, std::u16string_view name, const Read& read) {
+  try {
+    const LibraryData data = library.read(name);
+    GroupResult result = read({reinterpret_cast<const uint8_t*>(data.bytes.data()), data.bytes.size()});
+    if (result.group) result.group->entry_name = name;
+    return result;
+  } catch (const LibraryError& error) {
+    return {nullptr, error.status == LibraryStatus::missing ? group_missing : group_not_opened};
+  }
+}
+
+}  // namespace
+
+GroupResult ob_read_group(const Library& library, std::u16string_view entry, SessionMode mode) {
+  return read_entry(library, entry, [&](std::span<const uint8_t> bytes) { return read_group(bytes, mode); });
+}
+
+GroupResult ob_read_group_globals(const Library& library, std::u16string_view entry) {
+  return read_entry(library, entry, read_group_globals);
+}
+
+std::optional<GroupHeader> ob_read_group_header(Library& library, std::u16string_view entry) {
+  std::array<uint8_t, sizeof(EntryHeader) + 16> bytes;
+  if (library.open_entry(entry, Library::read_only) != LibraryStatus::ok) return {};
+  const size_t size = library.read_entry(std::as_writable_bytes(std::span(bytes)));
+  library.close_entry();
+  return read_group_header(std::span(bytes).first(size));
+}
+
+}  // namespace kx

@@ -1,0 +1,259 @@
+// Routines, prototypes and class records: from a number to the record, and what belongs to making and dropping one.
+#include <cstring>
+
+#include "platform/text/text.h"
+#include "runtime/classes/classes.h"
+#include "runtime/classes/stored.h"
+#include "runtime/h/object.h"
+#include "runtime/h/session.h"
+#include "runtime/values/values.h"
+
+namespace kx {
+
+OB_CLASS_ENTRY::OB_CLASS_ENTRY() = default;
+OB_CLASS_ENTRY::~OB_CLASS_ENTRY() = default;
+
+// ---- Routines
+
+namespace {
+
+constexpr uint16_t event_bit = 0x8000;
+
+SymbolTable local_table() {
+  SymbolTable table;
+  table.pool_increment = 100;
+  return table;
+}
+
+}  // namespace
+
+uint16_t ob_add_routine(OB_CLASS_ENTRY& type, bool event, uint16_t prototype) {
+  if (type.routines.size() >= most_routines) return 0xFFFF;
+  Routine& routine = type.routines.emplace_back();
+  routine.kind = 1;
+  routine.prototype = prototype;
+  routine.locals = local_table();
+  return uint16_t((type.routines.size() - 1) | (event ? event_bit : 0));
+}
+
+void ob_reuse_routine(OB_CLASS_ENTRY& type, uint16_t id, uint16_t prototype, bool renew) {
+  Routine* routine = ob_fetch_routine(type, id);
+  if (!routine) return;
+  if (renew) {
+    routine->constants = {};
+    routine->code = {};
+  }
+  routine->locals = local_table();
+  routine->kind = 1;
+  routine->prototype = prototype;
+}
+
+void ob_del_routine(Routine& routine) {
+  const uint16_t prototype = routine.prototype;
+  routine = {};
+  routine.prototype = prototype;
+}
+
+Routine* ob_fetch_routine(OB_CLASS_ENTRY& type, uint16_t id) {
+  const size_t index = id & ~event_bit;
+  return index < type.routines.size() ? &type.routines[index] : nullptr;
+}
+
+// ---- Prototypes
+
+std::u16string_view prototype_name(const OB_GROUP_DATA& group, const OB_PROTOTYPE& prototype) {
+  std::u16string_view name = group.types.names.text(prototype.name);
+  if (prototype.is_event() && name.starts_with(u'+')) name.remove_prefix(1);
+  return name;
+}
+
+Parameter get_parameter(const OB_GROUP_DATA& group, const OB_PROTOTYPE& prototype, int index) {
+  static_assert(sizeof(Parameter) == 12);                         // as it is stored
+  Parameter result;
+  const size_t begin = ConstPool::offset(prototype.parameters) + size_t(index) * sizeof(Parameter);
+  const uint8_t* at = begin <= 0x7FFFFFFF ? group.types.arguments.at(uint32_t(begin), sizeof(Parameter)) : nullptr;
+  if (at) std::memcpy(&result, at, sizeof(Parameter));
+  return simple_or_class(result.type) ? result : Parameter{};
+}
+
+std::vector<uint16_t> get_exceptions(const OB_GROUP_DATA& group, const OB_PROTOTYPE& prototype) {
+  std::vector<uint16_t> result(prototype.exception_count);
+  const uint8_t* at = group.types.names.at(prototype.exceptions, result.size() * 2);
+  if (!at || result.empty()) return {};
+  std::memcpy(result.data(), at, result.size() * 2);
+  return result;
+}
+
+namespace {
+
+void add_type_element(ObThis* session, std::u16string& text, const OB_GROUP_DATA& group, uint16_t type) {
+  static constexpr std::u16string_view letters = u"QILFDMSBANUOYTWJPGHZK";
+  if (type < letters.size()) {
+    text += letters[type];
+  } else {
+    text += u'C';
+    text += ob_class_name(session, class_handle(group.id, type));
+    text += u'.';
+  }
+}
+
+void add_bounds_element(std::u16string& text, const std::optional<ArrayBounds>& bounds) {
+  text += u'[';
+  if (bounds && !bounds->unbounded) {
+    for (size_t i = 0; i < bounds->bounds.size(); ++i) {
+      const ArrayBound b = bounds->bounds[i];
+      if (i) text += u',';
+      if (b.lower != 1) text += longlong_text(b.lower) + u"TO";
+      text += longlong_text(b.upper);
+    }
+  }
+  text += u']';
+}
+
+}  // namespace
+
+std::u16string ob_build_proto_signature(ObThis* session, const OB_GROUP_DATA& group, uint16_t return_type,
+                                        std::span<const Parameter> parameters) {
+  std::u16string text;
+  add_type_element(session, text, group, return_type);
+  for (const Parameter& p : parameters) {
+    constexpr std::u16string_view modes[] = {u"", u"R", u"V", u"X"};
+    text += modes[p.mode()];
+    if (p.mode() != Parameter::open_list) add_type_element(session, text, group, p.type);
+    if (p.is_array()) add_bounds_element(text, get_array_bounds(group.types.names, p.bounds));
+  }
+  return text;
+}
+
+// ---- Types
+
+std::u16string_view type_name(const OB_GROUP_DATA& group, const OB_CLASS_ENTRY& type) {
+  const SymbolTable& types = group.types.types;
+  const size_t index = type.descriptor.id & 0x3FFF;
+  return index < types.entries.size() ? types.name(uint16_t(index)) : std::u16string_view();
+}
+
+OB_CLASS_ENTRY* ob_get_class_entry(ObThis* session, OB_GROUP_DATA*& group, uint16_t id) {
+  if (!group || !ob_class_indirect(session, group, id) || !group) return nullptr;
+  const SymbolTable& types = group->types.types;
+  const size_t index = id & 0x3FFF;
+  if (id == no_class || index >= types.entries.size() || !types.entries[index].in_use()) return nullptr;
+  const size_t slot = types.entries[index].node.u;
+  return slot < group->types.classes.size() ? group->types.classes[slot].get() : nullptr;
+}
+
+uint16_t ob_get_nested_class(ObThis* session, OB_GROUP_DATA* group, uint16_t id) {
+  const OB_CLASS_ENTRY* type = ob_get_class_entry(session, group, id);
+  return type ? type->header.enclosing : no_class;
+}
+
+bool ob_is_class_indirect(const OB_GROUP_DATA& group, uint16_t id) {
+  const std::vector<LookupEntry>& entries = group.types.types.entries;
+  const size_t index = id & 0x3FFF;
+  return index < entries.size() && entries[index].reference_kind() == 1;
+}
+
+OB_RUNTIME_CLASS* ob_get_runtime_class(ObThis* session, OB_GROUP_DATA* group, uint16_t id) {
+  OB_CLASS_ENTRY* type = ob_get_class_entry(session, group, id);
+  if (!type) return nullptr;
+  if (!type->runtime) type->runtime = ob_new_runtime_class(session, *group, *type);
+  return type->runtime.get();
+}
+
+std::vector<TypeName> ob_list_types(const OB_GROUP_DATA& group) {
+  const SymbolTable& types = group.types.types;
+  std::vector<TypeName> result;
+  for (size_t i = 0; i < types.entries.size(); ++i) {
+    const LookupEntry& entry = types.entries[i];
+    if (!entry.in_use() || entry.reference_kind() & 1 || entry.node.u >= group.types.classes.size()) continue;
+    const OB_TYPE_DESCRIPT& type = group.types.classes[entry.node.u]->descriptor;
+    if (type.in_use()) result.push_back({types.name(uint16_t(i)), type.id, type.kind()});
+  }
+  return result;
+}
+
+std::vector<TypeName> ob_list_group_classes(const OB_GROUP_DATA& group) {
+  std::vector<TypeName> result;
+  for (const auto& type : group.types.classes) {
+    const OB_TYPE_DESCRIPT& d = type->descriptor;
+    if (d.in_use() && d.kind() <= OB_TYPE_DESCRIPT::an_enum) result.push_back({type_name(group, *type), d.id, d.kind()});
+  }
+  return result;
+}
+
+OB_CLASS_ENTRY& add_class_slot(OB_TYPEDEF& types, OB_TYPE_DESCRIPT::Kind kind) {
+  OB_CLASS_ENTRY& type = *types.classes.emplace_back(std::make_unique<OB_CLASS_ENTRY>());
+  type.descriptor.flags = uint16_t(1 | kind << 1);
+  return type;
+}
+
+void ob_del_type_descript(ObThis* session, OB_GROUP_DATA& group, uint16_t slot) {
+  if (slot >= group.types.classes.size()) return;
+  std::unique_ptr<OB_CLASS_ENTRY>& type = group.types.classes[slot];
+  for (OBDATA& value : type->image) ot_free_out_node(session, value);
+  OB_TYPE_DESCRIPT descriptor = type->descriptor;
+  descriptor.flags &= uint16_t(~1);
+  type = std::make_unique<OB_CLASS_ENTRY>();
+  type->descriptor = descriptor;
+}
+
+bool ob_type_delete(ObThis* session, OB_GROUP_DATA* group, uint16_t id) {
+  if (!ob_get_class_entry(session, group, id)) return false;
+  SymbolTable& types = group->types.types;
+  const uint16_t index = id & 0x3FFF;
+  ob_del_type_descript(session, *group, uint16_t(types.entries[index].node.u));
+  ob_looksym_delete(types, index);
+  return true;
+}
+
+bool ob_class_rename(ObThis* session, OB_GROUP_DATA* group, uint16_t id, std::u16string_view name) {
+  const OB_CLASS_ENTRY* type = ob_get_class_entry(session, group, id);
+  return type && ob_looksym_rename(group->types.types, type_name(*group, *type), name);
+}
+
+void ob_set_class_src(ObThis* session, OB_GROUP_DATA* group, uint16_t id, std::string text) {
+  if (OB_CLASS_ENTRY* type = ob_get_class_entry(session, group, id)) {
+    type->source = std::move(text);
+    type->descriptor.flags |= 0x80;
+  }
+}
+
+// A class inherited with an object of another group is named OUTER`INNER.
+bool ob_resolve_inherited_slot(ObThis* session, OB_GROUP_DATA& group, OB_CLASS_ENTRY& type) {
+  const std::u16string_view name = type_name(group, type);
+  OB_GROUP_DATA* outer = &group;
+  uint16_t outer_id = type.descriptor.container_class;
+  if (!ob_class_indirect(session, outer, outer_id) || !outer) return false;
+  const uint16_t inner = ob_type_reference(*outer, name.substr(name.find(u'`') + 1));
+  if (inner == no_class) return false;
+  type.descriptor.inherited_class = inner;
+  return true;
+}
+
+bool ob_build_typedef_tables(ObThis* session, OB_GROUP_DATA& group) {
+  for (const auto& type : group.types.classes) {
+    if (!type->descriptor.in_use()) continue;
+    bool built = true;
+    if (type->descriptor.kind() == OB_TYPE_DESCRIPT::a_class) {
+      built = ob_build_proto_vtable(session, group, *type) &&
+              (session->mode == SessionMode::extension_import ||
+               ob_build_instance_image(session, group, type->descriptor.id));
+      built |= !session->running;                                 // only an application needs them all
+    } else if (type->descriptor.kind() == OB_TYPE_DESCRIPT::inherited) {
+      built = ob_resolve_inherited_slot(session, group, *type);
+    }
+    if (!built) return false;
+  }
+  return true;
+}
+
+std::span<const IndirectAttribute> ob_type_indattr_search(ObThis* session, OB_GROUP_DATA*& group, uint16_t& id) {
+  while (const OB_CLASS_ENTRY* type = ob_get_class_entry(session, group, id)) {
+    id = type->descriptor.id;
+    if (!type->indirect_attributes.empty()) return type->indirect_attributes;
+    id = type->header.ancestor;
+  }
+  return {};
+}
+
+}  // namespace kx
