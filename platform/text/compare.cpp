@@ -1,4 +1,4 @@
-// Dictionary order. ICU's collator decides; most ASCII texts are settled in front of it by a table made from it.
+// Dictionary order. ICU's collator decides; most Latin texts are settled in front of it by a table made from it.
 #include <unicode/ucol.h>
 #include <unicode/uset.h>
 
@@ -39,6 +39,8 @@ Collator open_collator(const std::string& language, UCollationStrength strength)
   return collator;
 }
 
+constexpr char16_t latin_end = 0x180;
+
 struct Language {
   explicit Language(const std::string& name)
       : full(open_collator(name, UCOL_TERTIARY)), nocase(open_collator(name, UCOL_SECONDARY)) {
@@ -47,9 +49,10 @@ struct Language {
   }
 
   Collator full, nocase;
-  // The place of each ASCII character, the same for both cases of a letter. 0 for one that can't be judged alone: it
-  // has no weight, or the language sorts it together with the character before it, as Danish does with "aa".
-  uint8_t rank[128] = {};
+  // The place of each character, the same for all cases and accents of a letter. 0 for one that can't be judged alone: it
+  // has no weight, counts as two letters, or the language sorts it together with the character before it, as Danish does
+  // with "aa".
+  uint8_t rank[latin_end] = {};
   int lower_first;
 
  private:
@@ -59,20 +62,25 @@ struct Language {
 
 void Language::rank_letters(const UCollator* primary) {
   char16_t order[128];
-  std::iota(order, order + 128, u'\0');
+  std::iota(order, std::end(order), u'\0');
   auto sign = [&](const char16_t& a, const char16_t& b) { return compare(primary, {&a, 1}, {&b, 1}); };
-  std::stable_sort(order, order + 128, [&](const char16_t& a, const char16_t& b) { return sign(a, b) < 0; });
+  auto less = [&](const char16_t& a, const char16_t& b) { return sign(a, b) == UCOL_LESS; };
+  std::stable_sort(order, std::end(order), less);
   uint8_t place = 1;
   for (int i = 0; i < 128; ++i) {
     char16_t c = order[i];
-    if (i && sign(order[i - 1], c) != UCOL_EQUAL) ++place;
+    if (i && less(order[i - 1], c)) ++place;
     if (compare(primary, {&c, 1}, u"") != UCOL_EQUAL) rank[c] = place;
   }
-  // Characters of one place that are no two cases of a letter differ in a finer way, which is the collator's business.
+  // ASCII characters of one place that are no two cases of a letter: the collator alone knows how they differ.
   for (char16_t a = 0; a < 128; ++a) {
     for (char16_t b = 0; b < a; ++b) {
       if (rank[a] && rank[a] == rank[b] && to_lower(a) != to_lower(b)) rank[a] = rank[b] = 0;
     }
+  }
+  for (char16_t c = 128; c < latin_end; ++c) {
+    const char16_t* plain = std::lower_bound(order, std::end(order), c, less);
+    if (plain != std::end(order) && sign(*plain, c) == UCOL_EQUAL) rank[c] = rank[*plain];
   }
   drop_joined(primary);
 }
@@ -88,7 +96,7 @@ void Language::drop_joined(const UCollator* collator) {
     int32_t size = uset_getItem(joined.get(), i, &first, &last, text, std::size(text), &status);
     if (size == 0 || text[0] == 0xFDD1) continue;  // a range of characters, and marks that no text holds
     for (int32_t at = 1; at < std::min<int32_t>(size, std::size(text)); ++at) {
-      if (text[at] < 128) rank[text[at]] = 0;
+      if (text[at] < latin_end) rank[text[at]] = 0;
     }
   }
 }
@@ -141,20 +149,25 @@ bool has_weight(char16_t c) { return (c >= u' ' && c < 0x7F) || (c >= u'\t' && c
 
 constexpr int undecided = 2;
 
-int compare_ascii(const Language& language, std::u16string_view a, std::u16string_view b, size_t at,
+int compare_latin(const Language& language, std::u16string_view a, std::u16string_view b, size_t at,
                   int lower_first) {
-  // The end counts as a character before all others.
-  auto rank = [&](std::u16string_view text, size_t i) {
-    return i >= text.size() ? -1 : text[i] < 128 ? int(language.rank[text[i]]) : 0;
-  };
+  auto rank = [&](char16_t c) { return c < latin_end ? language.rank[c] : 0; };
+  // What follows a character may change its place: a combining accent, the second half of a "ch".
+  auto alone = [&](std::u16string_view text) { return at + 1 >= text.size() || rank(text[at + 1]); };
   int by_case = 0;
-  for (;; ++at) {
-    int x = rank(a, at), y = rank(b, at);
+  for (size_t common = std::min(a.size(), b.size()); at < common; ++at) {
+    char16_t c = a[at], d = b[at];
+    int x = rank(c), y = rank(d);
     if (!x || !y) return undecided;
-    if (x != y) return !rank(a, at + 1) || !rank(b, at + 1) ? undecided : x < y ? -1 : 1;
-    if (x < 0) return by_case;
-    if (!by_case && a[at] != b[at]) by_case = a[at] > b[at] ? lower_first : -lower_first;
+    if (x != y) return alone(a) && alone(b) ? (x < y ? -1 : 1) : undecided;
+    if (c != d && (c | d) >= 128) return undecided;  // accents count before case
+    by_case = by_case ? by_case : c - d;
   }
+  if (a.size() != b.size()) {
+    if (!rank(a.size() > at ? a[at] : b[at])) return undecided;
+    return a.size() < b.size() ? -1 : 1;
+  }
+  return by_case > 0 ? lower_first : by_case < 0 ? -lower_first : 0;
 }
 
 }  // namespace
@@ -163,7 +176,7 @@ int compare_text(std::u16string_view a, std::u16string_view b) {
   size_t at = common_prefix(a, b);
   if (at == a.size() && at == b.size()) return 0;
   const Language& known = language();
-  int result = compare_ascii(known, a, b, at, known.lower_first);
+  int result = compare_latin(known, a, b, at, known.lower_first);
   return result != undecided ? result : compare(known.full.get(), a, b);
 }
 
@@ -171,7 +184,7 @@ int compare_text_nocase(std::u16string_view a, std::u16string_view b) {
   size_t at = common_prefix(a, b);
   if (at == a.size() && at == b.size()) return 0;
   const Language& known = language();
-  int result = compare_ascii(known, a, b, at, 0);
+  int result = compare_latin(known, a, b, at, 0);
   return result != undecided ? result : compare(known.nocase.get(), a, b);
 }
 

@@ -8,6 +8,7 @@
 #include <string>
 #include <string_view>
 #include <type_traits>
+#include <vector>
 
 namespace kx {
 
@@ -90,6 +91,28 @@ int compare_text_nocase(std::u16string_view a, std::u16string_view b);  // for s
 int compare_char(char16_t a, char16_t b);
 // A language such as "de_DE"; "" returns to the user's own.
 void set_text_language(std::string_view language);
+
+// ---- Patterns, as Match takes them: found anywhere in the text, letter case counts.
+//   ^ $   at the begin and the end: only there      .  any character      \c  the character c itself
+//   [abc] [a-z0-9] [^ab]  one of these characters, or none of them
+//   * + ?  after a character or set: any number of times, at least once, at most once
+
+class TextPattern {
+ public:
+  // Nothing for a wrong pattern: an open bracket, nothing to repeat, a single "\" at the end.
+  static std::optional<TextPattern> compile(std::u16string_view pattern);
+  bool found_in(std::u16string_view text) const;
+
+ private:
+  struct Item {
+    std::u16string ranges;  // first and last character of each
+    bool exclude = false, repeat = false, optional = false;
+    bool takes(char16_t c) const;
+  };
+
+  std::vector<Item> items_;
+  bool at_begin_ = false, at_end_ = false;
+};
 
 // ---- Numbers, always with a point and without grouping
 

@@ -1,0 +1,90 @@
+// Text patterns. All ways to match are followed at once, so the time grows only with text times pattern.
+#include <algorithm>
+
+#include "platform/text/text.h"
+
+namespace kx {
+namespace {
+
+// A character of a set, which "\" may precede; false at the end of the pattern.
+bool take(std::u16string_view pattern, size_t& at, char16_t& c) {
+  if (at < pattern.size() && pattern[at] == u'\\') ++at;
+  if (at >= pattern.size()) return false;
+  c = pattern[at++];
+  return true;
+}
+
+// Reads a set behind its "[". A "]" that comes first belongs to it.
+bool take_set(std::u16string_view pattern, size_t& at, std::u16string& ranges) {
+  do {
+    char16_t first, last;
+    if (!take(pattern, at, first)) return false;
+    last = first;
+    if (at + 1 < pattern.size() && pattern[at] == u'-' && pattern[at + 1] != u']' && !take(pattern, ++at, last)) {
+      return false;
+    }
+    ranges += {first, last};
+  } while (at < pattern.size() && pattern[at] != u']');
+  return at++ < pattern.size();
+}
+
+}  // namespace
+
+std::optional<TextPattern> TextPattern::compile(std::u16string_view pattern) {
+  TextPattern result;
+  result.at_begin_ = pattern.starts_with(u'^');
+  size_t at = result.at_begin_;
+  while (at < pattern.size()) {
+    Item item;
+    char16_t c = pattern[at];
+    if (c == u'$' && at + 1 == pattern.size()) {
+      result.at_end_ = true;
+      break;
+    }
+    if (c == u'*' || c == u'+' || c == u'?') return std::nullopt;
+    if (c == u'.') {
+      ++at;
+      item.exclude = true;  // none of no characters
+    } else if (c == u'[') {
+      item.exclude = ++at < pattern.size() && pattern[at] == u'^';
+      at += item.exclude;
+      if (!take_set(pattern, at, item.ranges)) return std::nullopt;
+    } else {
+      if (!take(pattern, at, c)) return std::nullopt;
+      item.ranges = {c, c};
+    }
+    char16_t times = at < pattern.size() ? pattern[at] : u'\0';
+    if (times == u'+') result.items_.push_back(item);
+    item.repeat = times == u'*' || times == u'+';
+    item.optional = item.repeat || times == u'?';
+    at += item.optional;
+    result.items_.push_back(std::move(item));
+  }
+  return result;
+}
+
+bool TextPattern::Item::takes(char16_t c) const {
+  for (size_t i = 0; i < ranges.size(); i += 2) {
+    if (c >= ranges[i] && c <= ranges[i + 1]) return !exclude;
+  }
+  return exclude;
+}
+
+bool TextPattern::found_in(std::u16string_view text) const {
+  const size_t end = items_.size();
+  // Whether the items before this one can have matched what ends here.
+  std::vector<char> reached(end + 1), next(end + 1);
+  for (size_t at = 0;; ++at) {
+    if (at == 0 || !at_begin_) reached[0] = true;
+    for (size_t i = 0; i < end; ++i) reached[i + 1] |= reached[i] && items_[i].optional;
+    if (reached[end] && (!at_end_ || at == text.size())) return true;
+    if (at == text.size()) return false;
+    std::fill(next.begin(), next.end(), false);
+    for (size_t i = 0; i < end; ++i) {
+      if (reached[i] && items_[i].takes(text[at])) next[items_[i].repeat ? i : i + 1] = true;
+    }
+    reached.swap(next);
+  }
+}
+
+}  // namespace kx
