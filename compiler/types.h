@@ -1,0 +1,52 @@
+// Types as the compiler handles them, and what may become what.
+#pragma once
+#include <cstdint>
+#include <span>
+
+#include "runtime/h/array.h"
+
+namespace kx::compiler {
+
+constexpr uint16_t type_unknown = 0x3FFF;   // an error about it has been reported
+
+struct Type {
+  uint16_t id = type_void;                  // a type code, or a class in the group that declares it
+  uint16_t group = no_group;
+  uint8_t places = 31;                      // of a decimal; 31 is any number. A blob: 1 = of fixed length
+  bool is_array = false;
+  bool enumerated = false;
+  bool structure = false;                   // a class whose variables make and own their objects
+  std::span<const ArrayBound> bounds;       // of an array with fixed bounds
+
+  Type() = default;
+  constexpr Type(uint16_t code) : id(code) {}
+
+  bool known() const { return id != type_unknown; }
+  bool is_class() const { return id >= 0x4000; }
+  bool is_void() const { return id == type_void && !is_array; }
+  bool is_any() const { return id == type_any && !is_array; }
+  bool is_object() const { return is_class() && !enumerated && !is_array; }
+  bool is_numeric() const;
+  bool is_text() const { return !is_array && (id == type_string || id == type_character); }
+  bool is_character_array() const { return is_array && id == type_character; }
+  bool is_boolean() const { return id == type_boolean && !is_array; }
+  bool is_enumerated() const { return enumerated && !is_array; }
+  // Held by pointer, so that somebody has to free it.
+  bool on_heap() const {
+    return is_array || id == type_string || id == type_blob || id == type_date || id == type_time ||
+           id == type_datetime;
+  }
+  bool same_class(const Type& other) const { return id == other.id && (id < 0x4000 || group == other.group); }
+  bool same(const Type& other) const { return same_class(other) && is_array == other.is_array; }
+  Type item() const {
+    Type t = *this;
+    t.is_array = false;
+    t.bounds = {};
+    return t;
+  }
+};
+
+// The type two numbers compute in: the later of long, ulong, longlong, decimal, real, double.
+uint16_t promoted(uint16_t a, uint16_t b);
+
+}  // namespace kx::compiler
