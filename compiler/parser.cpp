@@ -62,7 +62,7 @@ std::u16string Parser::found() {
   if (t.kind == Tok::end) return u"the end of the text";
   if (t.kind == Tok::line_end) return u"the end of the line";
   std::u16string_view word = scanner_.text().substr(t.at, std::min<size_t>(t.length, 40));
-  return u"'" + std::u16string(word) + u"'";
+  return u"'" + std::u16string(word.substr(0, word.find_first_of(u"\r\n"))) + u"'";
 }
 
 void Parser::expected(const char16_t* wanted) {

@@ -282,6 +282,7 @@ bool Parser::at_sql() {
 bool Parser::at_declaration() {
   if (!at(Tok::name)) return false;
   if (look(1).kind == Tok::name) return !(at_word(u"post") || at_word(u"dynamic")) || look(2).kind != Tok::open_round;
+  if (is_keyword(look(1).kind) && look(2).kind == Tok::equal) return true;      // a name that can't be one
   return look(1).kind == Tok::open_round && look(2).kind == Tok::whole && look(3).kind == Tok::close_round &&
          look(4).kind == Tok::name;
 }

@@ -1,0 +1,120 @@
+// What people are told about sources that can't be read, and that any text at all can be read without harm.
+#include <gmock/gmock.h>
+
+#include <chrono>
+#include <random>
+
+#include "tests/compiler/source.h"
+
+using namespace kx;
+using namespace kx::compiler;
+using testing::ElementsAre;
+
+namespace {
+
+std::vector<std::string> script_errors(const std::string& lines) {
+  return parse_errors(to_utf16("function long f (long a)\n" + lines + "\nend function\n"));
+}
+
+TEST(Parser, SampleHasNoErrors) {
+  std::u16string text = read_sample();
+  auto files = cm_split_bundle(text);
+  ASSERT_EQ(files.size(), 10u);
+  for (const BundleFile& file : files) EXPECT_THAT(parse_errors(file.text), ElementsAre()) << to_utf8(file.name);
+}
+
+// Pieces written back with a line end after each are the same pieces again, however often that is done.
+TEST(Parser, PiecesSurviveRewriting) {
+  std::u16string text = u"// head\nglobal type n_a from n_b\n   long x\nend type\n\n// about f\nfunction long f ()\n"
+                        u"   return 1   /* end function */\nend function\nevent foo\nend event\n\n\n// tail\n";
+  std::vector<std::u16string> before;
+  for (int round = 0; round < 4; ++round) {
+    std::vector<std::u16string> pieces;
+    std::u16string rewritten;
+    for (const SourceBlock& b : scn_source(text)) {
+      pieces.push_back(text.substr(b.start, b.length));
+      rewritten += pieces.back() + u"\r\n";
+    }
+    ASSERT_EQ(pieces.size(), 3u);
+    if (round > 1) {
+      EXPECT_EQ(pieces, before);
+    }
+    before = pieces;
+    text = rewritten;
+  }
+  EXPECT_TRUE(text.find(u"// tail") != text.npos && text.find(u"// about f") != text.npos);
+}
+
+TEST(Parser, OneMessageForEachFault) {
+  const struct { const char* lines; std::vector<std::string> errors; } cases[] = {
+      {"x = \ny = 2 +* 3\nz = (1 + 2", {"2: expected an expression but found the end of the line",
+       "3: expected an expression but found '*'", "4: expected ')' but found the end of the line"}},
+      {"if a then\n  while a\n  b = 1\nend if", {"3: the 'while' of this line has no 'end while'"}},
+      {"if a > then\n  b = 1\nelse\n  b = 2\nend if", {"2: expected an expression but found 'then'"}},
+      {"if a then b = 1 else b = 2", {"2: an 'if' in one line has no 'else': give each part lines of its own, and 'end if'"}},
+      {"for i = 1 too 3\nend for\nend while", {"2: expected 'to' but found 'too'", "4: 'end while' closes nothing"}},
+      {"commit\nb = 1", {"2: expected ';' at the end of the SQL statement"}},
+      {"select a into :b from c\nif a then\nend if\nx = 12abc", {
+       "2: the SQL statement that begins here has no ';' at its end", "5: '12abc': a name can't begin with a digit"}},
+      {"a = \"abc\nb = '~q'", {"2: '\"abc': this text has no end: \" is missing",
+       "3: ~q has no meaning in a text; write ~~ for the sign ~ itself"}},
+      {"a = 99999999999999999999", {"2: 99999999999999999999 is too large for a whole number; write "
+       "99999999999999999999.0 for a decimal"}},
+      {"long return = 1", {"2: expected a name but found 'return', which is a word of the language and can't be a name"}},
+  };
+  for (const auto& c : cases) EXPECT_EQ(script_errors(c.lines), c.errors) << c.lines;
+}
+
+TEST(Parser, SqlText) {
+  const struct { const char* source; const char* text; size_t inputs, outputs; } cases[] = {
+      {"select a, b::int // first\n into :x, :o.y[1]:ind from t where c = :z and d = ':no' using tr;",
+       "select a, b::int \n from t where c = ? and d = ':no'", 1, 2},
+      {"updateblob t set\n p=:b where id = :i;", "updateblob t set p= ? where id = ?", 2, 0},
+      {"declare p procedure for shop.find(:low, 5);", "execute shop.find ?, 5", 1, 0},
+      {"declare c cursor for select id from t where a > :low;", "select id from t where a > ?", 1, 0},
+      {"delete from t using u where t.a = u.a and t.b = :b;", "delete from t using u where t.a = u.a and t.b = ?", 1, 0},
+  };
+  for (const auto& c : cases) {
+    NameTable names;
+    Errors errors;
+    Arena arena;
+    std::u16string source = to_utf16(c.source);
+    SqlStatement* s = Parser(names, errors, arena, source, 1).sql_declaration();
+    ASSERT_TRUE(s) << c.source;
+    EXPECT_EQ(to_utf8(s->text), c.text);
+    EXPECT_EQ(s->inputs.size(), c.inputs);
+    EXPECT_EQ(s->outputs.size(), c.outputs);
+    for (size_t i = 0; i < s->markers.size(); i += 2) EXPECT_EQ(s->text[s->markers[i]], u'?');
+  }
+}
+
+// Pieces of the sample, cut and mixed. KX_FUZZ_SECONDS makes it go on for longer.
+TEST(Parser, SurvivesAnyText) {
+  std::u16string sample = read_sample();
+  const char* seconds = getenv("KX_FUZZ_SECONDS");
+  auto stop = std::chrono::steady_clock::now() + std::chrono::milliseconds(seconds ? atoi(seconds) * 1000 : 500);
+  std::mt19937 random(seconds ? std::random_device{}() : 1);
+  auto pick = [&](size_t n) { return n ? random() % n : 0; };
+  const std::u16string_view bits[] = {u"(", u")", u"[", u"{", u"\"", u"'", u"/*", u"*/", u"&", u"\n", u";", u":", u"end",
+                                      u"if", u"then", u"else", u"select", u"event", u"~", u".", u"...", u"-", u"`"};
+  while (std::chrono::steady_clock::now() < stop) {
+    std::u16string text = sample.substr(pick(sample.size()), pick(3000));
+    for (size_t changes = pick(20); changes--;) {
+      size_t at = pick(text.size());
+      switch (pick(4)) {
+        case 0: text.erase(at, pick(30)); break;
+        case 1: text.insert(at, bits[pick(std::size(bits))]); break;
+        case 2: text.insert(at, sample.substr(pick(sample.size()), pick(60))); break;
+        default: if (!text.empty()) text[at] = char16_t(random());
+      }
+    }
+    parse_errors(text);
+  }
+  for (std::u16string_view bit : bits) {
+    std::u16string text = u"function long f ()\nx = ";
+    for (int i = 0; i < 20000; ++i) text += bit;
+    parse_errors(text);
+  }
+}
+
+}  // namespace
