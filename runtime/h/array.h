@@ -38,11 +38,4 @@ struct ScriptArray {
   const OBDATA* at(uint32_t i) const { return const_cast<ScriptArray*>(this)->at(i); }
 };
 
-// The shape of a declared array, as libraries store it.
-struct ArrayDefinition {
-  bool bounded = false;
-  uint16_t item_flags = 0;
-  std::vector<ArrayBound> bounds;
-};
-
 }  // namespace kx

@@ -123,6 +123,15 @@ struct CallTarget {
   uint16_t parameters = 0;
 };
 
+// Drops the hold that a place has on its object and empties the place; an object that nobody holds or uses any more
+// dies. A place on the value stack is a local variable, whose hold was only counted; a place elsewhere that isn't listed
+// with the object held nothing.
+void ob_clear_instance_ref(ObThis*, OBDATA* place);
+// What an assignment by value stores: a copy, unless nobody holds the object yet.
+OB_OBJECT_BASE* ob_copy_rtinst(ObThis*, OB_OBJECT_BASE*);
+// A new instance; null after an error.
+OB_OBJECT_BASE* ob_create_object(ObThis*, OB_CLASS_HNDL type);
+
 // A class as calls see it; it belongs to its group and is shared with it.
 class OB_RUNTIME_CLASS {
  public:

@@ -118,6 +118,11 @@ struct ObThis {
   ObThis& operator=(const ObThis&) = delete;
 };
 
+// Whether the address is that of a local variable or temporary.
+inline bool on_value_stack(const ObThis* s, const void* address) {
+  return address >= s->engine.expr_stack && address < s->engine.real_limit;
+}
+
 ObThis* rt_get_current_this();                           // of the calling thread
 
 }  // namespace kx

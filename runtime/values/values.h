@@ -12,6 +12,8 @@
 
 namespace kx {
 
+struct ArrayBounds;   // runtime/classes/groups.h
+
 // ---- Payloads, in the session's value memory
 
 // Room for a text of this length; the terminator is set.
@@ -50,9 +52,14 @@ uint16_t ot_math_type_convert(uint16_t a, uint16_t b);           // the type in 
 
 // ---- Storage
 
-// Frees a text, blob, decimal or date that the node owns, and empties the node.
+// Whether the node has a text, blob, decimal or date of its own.
+inline bool owns_payload(const OBDATA& n) {
+  constexpr uint16_t how = style_mask | flag_array | mode_mask;
+  return n.mark == mark_owned && (n.flags & how) == style_heap << style_shift && held_by_pointer(n.type);
+}
+// Frees it and empties the node.
 inline void ot_free_val_ptr(OBDATA& n) {
-  if (n.mark == mark_owned && held_by_pointer(n.type) && !(n.flags & (flag_array | mode_mask))) pool_free(n.p);
+  if (owns_payload(n)) pool_free(n.p);
   n.u = 0;
 }
 void ot_free_out_node_slow(ObThis*, OBDATA&);
@@ -69,12 +76,6 @@ OBDATA ot_own_value(ObThis*, OBDATA value);
 // Gives a variable, field or item its first value: an autoinstantiated object, a blob of declared length. All other
 // types begin with what ot_init_node_for_type says.
 void ot_init_var_node(ObThis*, OBDATA&);
-
-// Between the constants of a library and memory. A stored node names its value by offset (style_constant).
-// `memory` must live as long as the node, which only borrows from it.
-bool ot_resolve_const(SubPool& memory, const ConstPool& pool, OBDATA& node);
-// The other way, for writing: the node's value goes into the pool. False when the pool is full.
-bool ot_heap_value_to_const(ConstPool& pool, OBDATA& node);
 
 // ---- Numbers from any numeric node. Too large ones keep their low bits; null and other types read as 0.
 
@@ -204,7 +205,7 @@ inline OB_OBJECT_BASE* ob_get_parent_obinst(OB_OBJECT_BASE* o) { return o ? o->g
 
 ScriptArray* ot_array_create_bounded(ObThis*, OB_CLASS_HNDL item, uint16_t item_flags, std::span<const ArrayBound>);
 ScriptArray* ot_array_create_unbounded(ObThis*, OB_CLASS_HNDL item, uint16_t item_flags, uint32_t count = 0);
-OBDATA ob_init_array(ObThis*, const ArrayDefinition&, OB_CLASS_HNDL item);  // a declared array's first value
+OBDATA ob_init_array(ObThis*, const ArrayBounds&, OB_CLASS_HNDL item);  // a declared array's first value
 void ob_array_free(ObThis*, ScriptArray*);
 void ot_free_array(ObThis*, OBDATA& node);
 ScriptArray* ot_copy_array(ObThis*, const ScriptArray&);
@@ -220,8 +221,7 @@ void ot_reset_array(ObThis*, OBDATA& node, uint32_t count);      // a new unboun
 void ot_clear_array_items(ObThis*, ScriptArray&);                // every item gets its first value again
 // Subscripts to the place from 0, the first subscript varying fastest; -1 out of bounds.
 int64_t ob_array_get_index_from_subs(const ScriptArray&, std::span<const int32_t> subscripts);
-uint32_t ob_get_array_len(const ArrayDefinition&);
-std::u16string ob_format_array_bounds(const ArrayDefinition&);   // "[10]", "[0 TO 9]", "[]"
+std::u16string ob_format_array_bounds(const ArrayBounds&);       // "[10]", "[0 TO 9]", "[]"
 
 OBDATA ot_create_chararray_from_string(ObThis*, std::u16string_view text);
 OBDATA ot_create_bounded_chararray_from_string(ObThis*, std::u16string_view text, ArrayBound bound);

@@ -1,0 +1,120 @@
+// Payloads of values: making, copying and releasing them.
+#include <cstring>
+
+#include "runtime/values/internal.h"
+
+namespace kx {
+
+char16_t* ob_alloc_string(ObThis* s, size_t length) {
+  auto* text = static_cast<char16_t*>(s->lvalue_subpool->alloc((length + 1) * sizeof(char16_t)));
+  text[length] = 0;
+  return text;
+}
+
+char16_t* ob_dup_string(ObThis* s, std::u16string_view text) { return s->lvalue_subpool->dup(text); }
+
+uint8_t* ob_alloc_blob(ObThis* s, size_t length) {
+  if (length > UINT32_MAX - 5) throw std::bad_alloc();
+  auto* blob = static_cast<uint8_t*>(s->lvalue_subpool->alloc(length + 5));
+  *reinterpret_cast<uint32_t*>(blob) = uint32_t(length);
+  blob[length + 4] = 0;
+  return blob;
+}
+
+uint8_t* ob_dup_blob(ObThis* s, std::span<const uint8_t> bytes) {
+  uint8_t* blob = ob_alloc_blob(s, bytes.size());
+  std::copy(bytes.begin(), bytes.end(), blob + 4);
+  return blob;
+}
+
+OBDATA node_string(ObThis* s, std::u16string_view text) {
+  return text.empty() ? node_empty(type_string) : node_string(ob_dup_string(s, text));
+}
+OBDATA node_blob(ObThis* s, std::span<const uint8_t> bytes) {
+  return bytes.empty() ? node_empty(type_blob) : node_blob(ob_dup_blob(s, bytes));
+}
+OBDATA node_decimal(ObThis* s, const Decimal& value) {
+  return node_decimal(static_cast<Decimal*>(s->lvalue_subpool->dup(&value, sizeof value)));
+}
+OBDATA node_date(ObThis* s, const DateTime& value, uint16_t type) {
+  return node_date(static_cast<DateTime*>(s->lvalue_subpool->dup(&value, sizeof value)), type);
+}
+
+namespace {
+
+// Decimals and dates may lie anywhere, texts and blobs lie in blocks that know their size.
+size_t payload_size(const OBDATA& n) {
+  switch (n.type) {
+    case type_decimal: return sizeof(Decimal);
+    case type_date: case type_time: case type_datetime: return sizeof(DateTime);
+    default: return pool_block_size(n.p);
+  }
+}
+
+}  // namespace
+
+void hold_object(ObThis* s, OBDATA& place, OB_OBJECT_BASE* object) {
+  place.object = object;
+  if (!object) return;
+  if (on_value_stack(s, &place)) {
+    ++object->holder_count;
+    ++object->counted_holders;
+  } else {
+    object->addHolder(&place, true, true);
+  }
+}
+
+void free_value(ObThis* s, OBDATA value) {
+  if (!value.u || !ot_type_loc(value)) return;
+  if (!value.is_object()) return ot_free_out_node_slow(s, value);
+  if (!value.object->holder_count) ob_clear_instance_ref(s, &value);
+}
+
+OBDATA ot_own_value(ObThis* s, OBDATA value) {
+  if (value.mark != mark_borrowed || value.is_reference()) return value;
+  value.mark = mark_owned;
+  if (!value.u || !ot_type_loc(value) || value.is_object()) return value;
+  if (value.is_array()) value.array = ot_copy_array(s, *value.array);
+  else value.p = s->lvalue_subpool->dup(value.p, payload_size(value));
+  value.flags &= ~mode_mask;
+  return value;
+}
+
+void ot_free_out_node_slow(ObThis* s, OBDATA& n) {
+  if (n.mark == mark_owned && !(n.flags & mode_mask)) {
+    if (n.is_array()) {
+      ob_array_free(s, std::exchange(n.array, nullptr));
+    } else if (n.is_class()) {
+      ob_clear_instance_ref(s, &n);
+    } else if (owns_payload(n)) {
+      pool_free(n.p);
+    }
+  }
+  n.u = 0;
+}
+
+void ot_copy_data_node(ObThis* s, OBDATA& n) {
+  if (!n.u || !ot_type_loc(n) || n.is_reference()) return;
+  if (!n.is_object()) {
+    n.mark = mark_borrowed;
+    n = ot_own_value(s, n);
+    return;
+  }
+  OB_OBJECT_BASE* object = n.flags & flag_autoinstantiate ? ob_copy_rtinst(s, n.object) : n.object;
+  n.object = nullptr;
+  hold_object(s, n, object);
+}
+
+void ot_init_var_node(ObThis* s, OBDATA& n) {
+  if (n.type == type_blob && n.style() == style_long) {
+    const size_t length = uint32_t(n.u);
+    n.blob = ob_alloc_blob(s, length);
+    std::memset(n.blob + 4, 0, length);
+    n.flags = uint16_t((n.flags & ~style_mask) | style_heap << style_shift);
+    return;
+  }
+  if (!n.is_object() || !(n.flags & flag_autoinstantiate) || n.object || s->mode == SessionMode::extension_import) return;
+  hold_object(s, n, ob_create_object(s, class_handle(n.group, n.type)));
+}
+
+}  // namespace kx

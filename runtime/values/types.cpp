@@ -1,0 +1,154 @@
+// Type codes: keywords, names, the empty value of a declared type, and which types fit together.
+#include <algorithm>
+
+#include "runtime/values/internal.h"
+
+namespace kx {
+namespace {
+
+struct Keyword {
+  std::u16string_view name;
+  uint16_t type;
+};
+// U+0001 begins the names that no script can write.
+constexpr Keyword keywords[] = {
+    {u"\1basictype", type_basictype}, {u"\1cursor", type_cursor}, {u"\1dbproc", type_dbproc}, {u"\1void", type_void},
+    {u"any", type_any}, {u"blob", type_blob}, {u"boolean", type_boolean}, {u"char", type_character},
+    {u"character", type_character}, {u"date", type_date}, {u"datetime", type_datetime}, {u"dec", type_decimal},
+    {u"decimal", type_decimal}, {u"double", type_double}, {u"int", type_integer}, {u"integer", type_integer},
+    {u"long", type_long}, {u"longlong", type_longlong}, {u"objhandle", type_objhandle}, {u"real", type_real},
+    {u"string", type_string}, {u"time", type_time}, {u"uint", type_uint}, {u"ulong", type_ulong},
+    {u"unsignedint", type_uint}, {u"unsignedinteger", type_uint}, {u"unsignedlong", type_ulong}, {u"vartype", type_any}};
+
+constexpr std::u16string_view type_names[type_code_count] = {
+    u"\1void", u"integer", u"long", u"real", u"double", u"decimal", u"string", u"boolean", u"any", u"unsignedinteger",
+    u"unsignedlong", u"blob", u"date", u"time", u"datetime", u"\1cursor", u"\1dbproc", u"\1basictype", u"character",
+    u"objhandle", u"longlong"};
+
+constexpr uint16_t style_flags(StorageStyle style) { return uint16_t(style << style_shift); }
+
+uint16_t simple_type_flags(uint16_t type) {
+  switch (type) {
+    case type_integer: case type_boolean: case type_any: case type_uint: case type_character:
+      return style_flags(style_word);
+    case type_long: case type_ulong: case type_objhandle: return style_flags(style_long);
+    case type_real: return style_flags(style_real);
+    case type_decimal: return style_flags(style_heap) | places_mask;
+    case type_cursor: case type_dbproc: return style_flags(style_constant);
+    default: return style_flags(style_heap);
+  }
+}
+
+}  // namespace
+
+uint16_t ot_type_srch(std::u16string_view keyword) {
+  const auto* end = std::end(keywords);
+  const auto* found = std::lower_bound(std::begin(keywords), end, keyword,
+                                       [](const Keyword& k, std::u16string_view name) { return k.name < name; });
+  return found != end && found->name == keyword ? found->type : uint16_t(0xFFFF);
+}
+
+OB_GROUP_DATA* group_of_type(ObThis* s, uint16_t type, uint16_t group) {
+  if (class_kind(type) == ClassKind::system && s->typedef_group) return s->typedef_group;
+  if (group < s->group_table.size() && s->group_table[group].data) return s->group_table[group].data;
+  return group == no_group ? s->current_group : nullptr;
+}
+
+const OB_CLASS_ENTRY* class_entry(ObThis* s, uint16_t type, uint16_t group) {
+  OB_GROUP_DATA* data = group_of_type(s, type, group);
+  return data ? ob_get_class_entry(s, data, type) : nullptr;
+}
+
+std::u16string_view ot_get_class_name(ObThis* s, uint16_t type, uint16_t group) {
+  if (type < 0x4000) return type < type_code_count ? type_names[type] : std::u16string_view();
+  const OB_GROUP_DATA* data = group_of_type(s, type, group);
+  const size_t index = type & 0x3FFF;
+  return data && index < data->types.types.entries.size() ? data->types.types.name(uint16_t(index))
+                                                          : std::u16string_view();
+}
+
+std::u16string_view ot_get_class_name(ObThis* s, const OBDATA& n) {
+  return n.is_object() && n.object ? n.object->getClassName() : ot_get_class_name(s, n.type, n.group);
+}
+
+uint16_t ot_type_node_flags(ObThis* s, OB_CLASS_HNDL type) {
+  const uint16_t id = handle_class(type);
+  if (id < 0x4000) return simple_type_flags(id);
+  const OB_CLASS_ENTRY* entry = class_entry(s, id, handle_group(type));
+  if (entry && entry->descriptor.kind() == OB_TYPE_DESCRIPT::an_enum) {
+    return style_flags(style_word) | flag_enumerated;
+  }
+  return uint16_t(style_flags(style_heap) | (entry && entry->descriptor.autoinstantiate() ? flag_autoinstantiate : 0));
+}
+
+OBDATA ot_init_node_for_type(ObThis* s, OB_CLASS_HNDL type) {
+  const uint16_t id = handle_class(type);
+  return make_node(0, ot_type_node_flags(s, type), id, id < 0x4000 ? no_group : handle_group(type));
+}
+
+bool ot_class_compare(ObThis* s, OB_CLASS_HNDL a, OB_CLASS_HNDL b) {
+  const OB_CLASS_ENTRY* entry = class_entry(s, handle_class(a), handle_group(a));
+  return entry && entry == class_entry(s, handle_class(b), handle_group(b));
+}
+
+bool ot_is_same_type(ObThis* s, const DeclaredType& a, const DeclaredType& b) {
+  if (a.type < 0x4000 || b.type < 0x4000) return a.type == b.type;
+  return ot_class_compare(s, class_handle(a.group, a.type), class_handle(b.group, b.type));
+}
+
+uint16_t ot_math_type_convert(uint16_t a, uint16_t b) {
+  if (!ot_type_attr(a) || a >= type_code_count) return b;
+  if (!ot_type_attr(b)) return a;
+  const auto is_one_of = [b](auto... types) { return ((b == types) || ...); };
+  switch (a) {
+    case type_integer: case type_long: return b == type_integer ? type_long : b == type_uint ? type_ulong : b;
+    case type_uint: case type_ulong: return is_one_of(type_integer, type_long, type_uint) ? type_ulong : b;
+    case type_longlong:
+      return is_one_of(type_integer, type_long, type_uint, type_ulong) ? type_longlong : b;
+    case type_decimal:
+      return is_one_of(type_integer, type_long, type_uint, type_ulong, type_longlong) ? type_decimal : b;
+    case type_real:
+      return is_one_of(type_integer, type_long, type_decimal, type_uint, type_ulong, type_longlong) ? type_real : b;
+    case type_double: return type_double;
+    default: return b;
+  }
+}
+
+namespace {
+
+bool scalars_fit(ObThis* s, const DeclaredType& a, const DeclaredType& b, int& relation) {
+  if (!ot_type_attr(a.type) || !ot_type_attr(b.type)) return true;
+  switch (ot_type_attr(a.type)) {
+    case 1: return is_numeric(b.type);
+    case 3:
+      return a.type == b.type || (a.type == type_string && b.type == type_character) ||
+             (a.type == type_character && b.type == type_string);
+    default:
+      if (a.type < 0x4000 || b.type < 0x4000) return a.type == b.type;
+      const int found = ob_find_type_ancestor(s, class_handle(a.group, a.type), class_handle(b.group, b.type));
+      if (found >= 1) relation = found;
+      return found >= 1;
+  }
+}
+
+}  // namespace
+
+int ot_check_types(ObThis* s, const DeclaredType& a, const DeclaredType& b, int* relation) {
+  int found = 0;
+  const auto answer = [&](int result) {
+    if (relation) *relation = found;
+    return result;
+  };
+  if (a.type == no_class || b.type == no_class) return answer(4);
+  if (a.array != b.array) {
+    const DeclaredType &array = a.array ? a : b, &single = a.array ? b : a;
+    const bool text = array.type == type_character && single.type == type_string;
+    return answer(text || single.type == type_any ? 0 : 3);
+  }
+  const bool texts = (a.type == type_string && b.type == type_character) ||
+                     (a.type == type_character && b.type == type_string);
+  if ((a.array && texts) || scalars_fit(s, a, b, found)) return answer(0);
+  return answer(a.array ? 1 : 2);
+}
+
+}  // namespace kx
