@@ -131,6 +131,9 @@ void ob_clear_instance_ref(ObThis*, OBDATA* place);
 OB_OBJECT_BASE* ob_copy_rtinst(ObThis*, OB_OBJECT_BASE*);
 // A new instance; null after an error.
 OB_OBJECT_BASE* ob_create_object(ObThis*, OB_CLASS_HNDL type);
+// 1: the same class, or a is an ancestor of b; 2: b is an ancestor of a; negative when both are autoinstantiated and
+// differ; 0: neither.
+int ob_find_type_ancestor(ObThis*, OB_CLASS_HNDL a, OB_CLASS_HNDL b);
 
 // A class as calls see it; it belongs to its group and is shared with it.
 class OB_RUNTIME_CLASS {

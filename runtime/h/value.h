@@ -59,7 +59,8 @@ constexpr uint16_t no_group = 0xFFFF;
 
 // A string is NUL-terminated UTF-16 and a blob is {u32 length, bytes, one zero byte}. Both lie in payload blocks
 // (platform/memory/memory.h) whose exact size is known, constants too, so their length costs nothing to ask. A null
-// pointer without the null flag is the empty string, the empty blob, 0 or 1900-01-01 00:00:00.
+// pointer without the null flag is the empty string, the empty blob, 0 or 1900-01-01 00:00:00. A cursor or dbproc is the
+// offset of its declaration in the constants of `group`.
 struct OBDATA {
   union {
     int64_t i = 0;
@@ -207,7 +208,7 @@ constexpr bool is_numeric(uint16_t type) { return ot_type_attr(type) == 1; }
 
 constexpr bool held_by_pointer(uint16_t type) {
   constexpr uint32_t types = 1u << type_decimal | 1u << type_string | 1u << type_blob | 1u << type_date |
-                             1u << type_time | 1u << type_datetime | 1u << type_cursor | 1u << type_dbproc;
+                             1u << type_time | 1u << type_datetime;
   return type < type_code_count && types >> type & 1;
 }
 // Whether the value word is an address of something that the node may own or hold.
@@ -233,13 +234,14 @@ inline DateTime date_of(const OBDATA& n) { return n.date ? *n.date : DateTime{};
 // is {the array's own place, index} and looked up at each use, since arrays can shrink meanwhile.
 struct RefPackage {
   enum Kind : uint8_t { a_node, a_field, a_field_item, an_item };
+  static constexpr uint32_t whole_field = 0xFFFFFFFF;
   Kind kind = a_node;
   uint16_t group = no_group;
-  uint16_t type = 0;
+  uint16_t type = 0;              // declared; a place of type any takes every value with its type
   uint16_t flags = 0;
   OBDATA target;                  // a_node, an_item: .place; else the object, of which the package is a holder
   uint32_t field = 0;
-  uint32_t item = 0;              // from 0
+  uint32_t item = whole_field;    // from 0
   // Tells a live control that the field has changed; null when nobody wants to know.
   int32_t (*notify)(ObThis*, OB_OBJECT_BASE*, uint32_t field, uint32_t item) = nullptr;
 };

@@ -26,6 +26,28 @@ class Operand {
   ObThis* session_;
 };
 
+// ---- Arrays
+
+// What a new item begins as; flags 0 stand for those of the declared type.
+OBDATA empty_item(ObThis*, OB_CLASS_HNDL item, uint16_t flags = 0);
+uint32_t count_items(std::span<const ArrayBound>);              // at most UINT32_MAX
+// The first `filled` items are left for the caller to fill; the others get their first values. Null after an error.
+ScriptArray* make_array(ObThis*, const OBDATA& empty, std::span<const ArrayBound> bounds, uint32_t count,
+                        uint32_t filled);
+OBDATA array_node(ScriptArray*);                                // a value of the array's own type
+
+// What to answer after a function that has raised an error and only says that it failed.
+inline int32_t after_error(const ObThis* s) { return !s->engine.halt_flag; }
+
+// A number in another numeric type; a decimal lies in `room` and is borrowed from there, which may be its old place.
+OBDATA convert_number(const OBDATA&, uint16_t type, Decimal& room);
+
+// The value in a field's declared type, to be handed to setField.
+OBDATA value_for_field(ObThis*, const OBDATA& declared, OBDATA value);
+
+// Whether the object is of the class or descends from it.
+bool object_is_a(ObThis*, OB_OBJECT_BASE*, OB_CLASS_HNDL type);
+
 // The group that a class id is to be read in, and what stands there; null when it can't be had.
 OB_GROUP_DATA* group_of_type(ObThis*, uint16_t type, uint16_t group);
 const OB_CLASS_ENTRY* class_entry(ObThis*, uint16_t type, uint16_t group);

@@ -1,6 +1,7 @@
 // Payloads of values: making, copying and releasing them.
 #include <cstring>
 
+#include "runtime/engine/engine.h"
 #include "runtime/values/internal.h"
 
 namespace kx {
@@ -65,9 +66,10 @@ void hold_object(ObThis* s, OBDATA& place, OB_OBJECT_BASE* object) {
 }
 
 void free_value(ObThis* s, OBDATA value) {
-  if (!value.u || !ot_type_loc(value)) return;
-  if (!value.is_object()) return ot_free_out_node_slow(s, value);
-  if (!value.object->holder_count) ob_clear_instance_ref(s, &value);
+  if (!value.u || !ot_type_loc(value) || value.mark != mark_owned || value.flags & mode_mask) return;
+  if (value.is_array()) ob_array_free(s, value.array);
+  else if (!value.is_class()) ot_free_val_ptr(value);
+  else if (!value.object->holder_count) ob_clear_instance_ref(s, &value);
 }
 
 OBDATA ot_own_value(ObThis* s, OBDATA value) {
@@ -81,16 +83,13 @@ OBDATA ot_own_value(ObThis* s, OBDATA value) {
 }
 
 void ot_free_out_node_slow(ObThis* s, OBDATA& n) {
-  if (n.mark == mark_owned && !(n.flags & mode_mask)) {
-    if (n.is_array()) {
-      ob_array_free(s, std::exchange(n.array, nullptr));
-    } else if (n.is_class()) {
-      ob_clear_instance_ref(s, &n);
-    } else if (owns_payload(n)) {
-      pool_free(n.p);
-    }
-  }
-  n.u = 0;
+  if (n.is_object() && !n.is_reference()) return ob_clear_instance_ref(s, &n);
+  const OBDATA old = std::exchange(n, make_node(0, n.flags, n.type, n.group));
+  const bool owned = old.mark == mark_owned && !(old.flags & mode_mask);
+  if (!owned || (!old.is_array() && !owns_payload(old))) return;
+  const auto free = old.is_array() ? [](ObThis* s, void* p) { ob_array_free(s, static_cast<ScriptArray*>(p)); }
+                                   : [](ObThis*, void* p) { pool_free(p); };
+  if (!stack_keeps(s, old.p, free)) free(s, old.p);
 }
 
 void ot_copy_data_node(ObThis* s, OBDATA& n) {

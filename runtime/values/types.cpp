@@ -59,6 +59,15 @@ const OB_CLASS_ENTRY* class_entry(ObThis* s, uint16_t type, uint16_t group) {
   return data ? ob_get_class_entry(s, data, type) : nullptr;
 }
 
+bool object_is_a(ObThis* s, OB_OBJECT_BASE* object, OB_CLASS_HNDL type) {
+  const uint16_t id = handle_class(type);
+  OB_GROUP_DATA* data = group_of_type(s, id, handle_group(type));
+  const OB_RUNTIME_CLASS* wanted = data ? ob_get_runtime_class(s, data, id) : nullptr;
+  const OB_RUNTIME_CLASS* own = object->getClassInfo();
+  while (own && own != wanted) own = own->parent;
+  return wanted && own;
+}
+
 std::u16string_view ot_get_class_name(ObThis* s, uint16_t type, uint16_t group) {
   if (type < 0x4000) return type < type_code_count ? type_names[type] : std::u16string_view();
   const OB_GROUP_DATA* data = group_of_type(s, type, group);
@@ -101,17 +110,25 @@ uint16_t ot_math_type_convert(uint16_t a, uint16_t b) {
   if (!ot_type_attr(b)) return a;
   const auto is_one_of = [b](auto... types) { return ((b == types) || ...); };
   switch (a) {
-    case type_integer: case type_long: return b == type_integer ? type_long : b == type_uint ? type_ulong : b;
-    case type_uint: case type_ulong: return is_one_of(type_integer, type_long, type_uint) ? type_ulong : b;
+    case type_integer: case type_long:
+      if (b == type_integer) return type_long;
+      if (b == type_uint) return type_ulong;
+      break;
+    case type_uint: case type_ulong:
+      if (is_one_of(type_integer, type_long, type_uint)) return type_ulong;
+      break;
     case type_longlong:
-      return is_one_of(type_integer, type_long, type_uint, type_ulong) ? type_longlong : b;
+      if (is_one_of(type_integer, type_long, type_uint, type_ulong)) return type_longlong;
+      break;
     case type_decimal:
-      return is_one_of(type_integer, type_long, type_uint, type_ulong, type_longlong) ? type_decimal : b;
+      if (is_one_of(type_integer, type_long, type_uint, type_ulong, type_longlong)) return type_decimal;
+      break;
     case type_real:
-      return is_one_of(type_integer, type_long, type_decimal, type_uint, type_ulong, type_longlong) ? type_real : b;
+      if (is_one_of(type_integer, type_long, type_decimal, type_uint, type_ulong, type_longlong)) return type_real;
+      break;
     case type_double: return type_double;
-    default: return b;
   }
+  return b;
 }
 
 namespace {

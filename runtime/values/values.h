@@ -125,12 +125,12 @@ void ot_assign_lvalue_any(ObThis*, OBDATA& target, OBDATA value, uint16_t declar
 void ot_assign_lvalue_obinst(ObThis*, OBDATA& target, OB_OBJECT_BASE* object);
 // The same after checking its class (error 23); a structure is copied.
 int32_t ot_assign_obinst_checked(ObThis*, OBDATA& target, OB_OBJECT_BASE* object);
-int32_t ot_check_obinst_assign(ObThis*, const OBDATA& target, OB_OBJECT_BASE* object);
 bool ot_assign_global_var_obinst(ObThis*, std::u16string_view name, OB_OBJECT_BASE* object);
 
 // ---- Places passed by reference
 
-RefPackage* ot_build_simple_refpak(ObThis*, OBDATA& place);
+// `declared_type` is type_any for a variable declared so, whatever it holds.
+RefPackage* ot_build_simple_refpak(ObThis*, OBDATA& place, uint16_t declared_type);
 RefPackage* ot_build_field_refpak(ObThis*, OB_OBJECT_BASE* object, uint32_t field, bool notify);
 RefPackage* ot_build_field_item_refpak(ObThis*, OB_OBJECT_BASE* object, uint32_t field, uint32_t item);
 RefPackage* ot_build_item_refpak(ObThis*, OBDATA& array_place, uint32_t item);
@@ -167,6 +167,9 @@ int32_t ot_assign_ref_blob(ObThis*, RefPackage*, std::span<const uint8_t>);
 int32_t ot_assign_ref_date(ObThis*, RefPackage*, const DateTime&, uint16_t type = type_date);
 int32_t ot_assign_ref_obinst(ObThis*, RefPackage*, OB_OBJECT_BASE*);
 int32_t ot_assign_ref_null(ObThis*, RefPackage*);
+
+// A field as an argument passed by reference; storing into it reaches a live control. To be freed with ot_free_refpak.
+OBDATA ob_instance_fldupdate_refpkt(ObThis*, OB_OBJECT_BASE*, uint32_t field);
 
 // CREATE and CREATE USING straight into a place; null after an error.
 OB_OBJECT_BASE* ot_create_obinst_at_lval(ObThis*, RefPackage*);

@@ -1,0 +1,114 @@
+// Arrays for variables of another shape or item type, and arrays that become structures.
+#include "runtime/engine/engine.h"
+#include "runtime/values/internal.h"
+
+namespace kx {
+namespace {
+
+// An object counts as what it is, whatever the variable that holds it.
+DeclaredType type_of_value(const OBDATA& n) {
+  DeclaredType type(n);
+  if (!n.is_object() || !n.object) return type;
+  if (const OB_RUNTIME_CLASS* own = n.object->getClassInfo()) type = DeclaredType(own->id, own->group->id);
+  return type;
+}
+
+bool fits_item(ObThis* s, const OBDATA& target, const OBDATA& value) {
+  if (!ot_check_types(s, DeclaredType(target), type_of_value(value))) return true;
+  rt_error(s, err_any_mismatch, ot_get_class_name(s, target.type, target.group), ot_get_class_name(s, value));
+  return false;
+}
+
+bool items_fit(ObThis* s, const OBDATA& target, const ScriptArray& source) {
+  if (target.type == type_any) return true;
+  if (source.item_type() != type_any) return fits_item(s, target, source.empty);
+  for (uint32_t i = 0; i < source.count; ++i) {
+    if (!fits_item(s, target, *source.at(i))) return false;
+  }
+  return true;
+}
+
+void copy_item(ObThis* s, OBDATA& target, const OBDATA& value) {
+  if (target.type == type_any) return ot_assign_lvalue_any(s, target, node_borrowed(value));
+  if (!value.is_object()) return void(ot_set_lvalue(s, target, node_borrowed(value)));
+  target.object = value.object;
+  target.flags |= value.flags & flag_null;
+  ot_copy_data_node(s, target);
+}
+
+bool is_structure(const OBDATA& n) { return n.is_object() && n.flags & flag_autoinstantiate; }
+
+// The items become the fields that the class itself declares, each in the field's own type.
+bool fill_structure(ObThis* s, OB_OBJECT_BASE* object, const ScriptArray& items) {
+  const OB_RUNTIME_CLASS* type = object->getClassInfo();
+  const uint32_t first = object->getFirstUserField();
+  bool done = type && type->field_count() >= first + items.count;
+  for (uint32_t i = 0; done && i < items.count; ++i) {
+    const OBDATA& declared = type->image()[first + i];
+    OBDATA value = node_borrowed(*items.at(i));
+    const bool dates = (value.type == type_date && declared.type == type_datetime) ||
+                       (value.type == type_datetime && declared.type == type_date);
+    if (dates) value.type = declared.type;
+    done = !ot_check_types(s, DeclaredType(declared), type_of_value(value)) &&
+           object->setField(first + i, value_for_field(s, declared, value)) >= 0;
+  }
+  if (!done) rt_error(s, err_array_object_type);
+  return done;
+}
+
+// An array of any whose items are arrays, for an array of structures.
+bool fill_structures(ObThis* s, ScriptArray& target, const ScriptArray& source) {
+  for (uint32_t i = 0; i < std::min(target.count, source.count); ++i) {
+    const OBDATA& item = *source.at(i);
+    if (!item.is_array() || !item.array) return rt_error(s, err_array_object_type), false;
+    if (!target.at(i)->object || !fill_structure(s, target.at(i)->object, *item.array)) return false;
+  }
+  return true;
+}
+
+}  // namespace
+
+ScriptArray* ot_convert_array(ObThis* s, OBDATA value, OB_CLASS_HNDL item, std::span<const ArrayBound> bounds) {
+  Operand source(s, value);
+  const OBDATA empty = empty_item(s, item);
+  if (!value.is_array() && value.type == type_string && empty.type == type_character && !value.is_null()) {
+    return (bounds.size() == 1 ? ot_create_bounded_chararray_from_string(s, text_of(value), bounds[0])
+                               : ot_create_chararray_from_string(s, text_of(value))).array;
+  }
+  if (!value.is_array()) return rt_error(s, err_any_no_array), nullptr;
+  if (!value.array) return rt_error(s, err_null_array), nullptr;
+
+  ScriptArray& old = *value.array;
+  const bool same_items = old.item_type() == empty.type && old.empty.group == empty.group;
+  if (same_items && old.unbounded && bounds.empty() && value.mark == mark_owned) return source.take().array;
+
+  const uint32_t count = bounds.empty() ? old.count : count_items(bounds);
+  if (is_structure(empty) && old.item_type() == type_any && old.dimensions == 1 && bounds.size() <= 1 && old.count &&
+      old.at(0)->is_array()) {
+    ScriptArray* made = make_array(s, empty, bounds, count, 0);
+    if (!made || fill_structures(s, *made, old)) return made;
+    return ob_array_free(s, made), nullptr;
+  }
+  if (!items_fit(s, empty, old)) return nullptr;
+  const uint32_t copied = std::min(count, old.count);
+  ScriptArray* made = make_array(s, empty, bounds, count, copied);
+  for (uint32_t i = 0; made && i < copied; ++i) copy_item(s, *made->at(i), *old.at(i));
+  return made;
+}
+
+OB_OBJECT_BASE* ot_convert_array_to_object(ObThis* s, const ScriptArray& items, OB_CLASS_HNDL type) {
+  const uint16_t id = handle_class(type);
+  OB_GROUP_DATA* group = group_of_type(s, id, handle_group(type));
+  const OB_CLASS_ENTRY* entry = group ? ob_get_class_entry(s, group, id) : nullptr;
+  if (!entry) return rt_error(s, err_array_object_type), nullptr;
+  if (items.count && items.at(0)->is_array()) return rt_error(s, err_object_array), nullptr;
+  if (entry->image.size() - entry->header.first_user_field != items.count) {
+    return rt_error(s, err_array_object_size), nullptr;
+  }
+  OB_OBJECT_BASE* object = ob_create_object(s, type);
+  if (!object || fill_structure(s, object, items)) return object;
+  object->destroy(true);
+  return nullptr;
+}
+
+}  // namespace kx

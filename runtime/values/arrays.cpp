@@ -1,0 +1,239 @@
+// Arrays: making, growing, copying and freeing them. Values can nest as deep as a script likes, so nothing here calls
+// itself for an inner array.
+#include <cstring>
+
+#include "runtime/engine/engine.h"
+#include "runtime/values/internal.h"
+
+namespace kx {
+namespace {
+
+constexpr uint32_t smallest_chunk = 8;
+constexpr int most_chunks = std::bit_width(ScriptArray::max_items) - std::bit_width(smallest_chunk) + 1;
+
+bool can_own(const ScriptArray& array) { return ot_type_loc(array.empty) || array.empty.type == type_any; }
+
+// Items that begin with something of their own: objects of structures, blobs of declared length.
+bool begins_with_value(const OBDATA& empty) {
+  return (empty.is_object() && empty.flags & flag_autoinstantiate) ||
+         (empty.type == type_blob && empty.style() == style_long);
+}
+
+ScriptArray* new_array(SubPool& pool, const OBDATA& empty, std::span<const ArrayBound> bounds, uint32_t count) {
+  const size_t head = sizeof(ScriptArray) + bounds.size_bytes();
+  auto* array = new (pool.alloc(head + count * sizeof(OBDATA))) ScriptArray;
+  array->empty = empty;
+  array->unbounded = bounds.empty();
+  array->dimensions = bounds.empty() ? 1 : uint16_t(bounds.size());
+  std::copy(bounds.begin(), bounds.end(), array->bounds().begin());
+  if (!bounds.empty()) {
+    array->items = reinterpret_cast<OBDATA*>(reinterpret_cast<char*>(array) + head);
+    array->count = array->first_size = count;
+  }
+  return array;
+}
+
+// Memory for so many items of an unbounded array.
+void make_room(SubPool& pool, ScriptArray& array, uint32_t count) {
+  if (!array.items) {
+    const uint32_t size = std::max(smallest_chunk, std::bit_ceil(count));
+    array.items = static_cast<OBDATA*>(pool.alloc(size * sizeof(OBDATA)));
+    array.first_size = size;
+  }
+  if (count <= array.first_size) return;
+  if (!array.chunks) {
+    array.chunks = static_cast<OBDATA**>(pool.alloc(most_chunks * sizeof(OBDATA*)));
+    std::fill_n(array.chunks, most_chunks, nullptr);
+  }
+  for (uint32_t i = 0, size = array.first_size; size < count; ++i, size *= 2) {
+    if (!array.chunks[i]) array.chunks[i] = static_cast<OBDATA*>(pool.alloc(size * sizeof(OBDATA)));
+  }
+}
+
+void free_memory(ScriptArray* array) {
+  if (array->unbounded) {
+    pool_free(array->items);
+    for (int i = 0; array->chunks && i < most_chunks; ++i) pool_free(array->chunks[i]);
+    pool_free(array->chunks);
+  }
+  pool_free(array);
+}
+
+// A copy that still shares the payloads of its items.
+ScriptArray* shallow_copy(SubPool& pool, const ScriptArray& source) {
+  ScriptArray* copy = new_array(pool, source.empty, source.bounds(), source.unbounded ? 0 : source.count);
+  if (source.unbounded && source.count) make_room(pool, *copy, source.count);
+  copy->count = source.count;
+  for (uint32_t i = 0; i < source.count; ++i) *copy->at(i) = *source.at(i);
+  return copy;
+}
+
+}  // namespace
+
+OBDATA empty_item(ObThis* s, OB_CLASS_HNDL item, uint16_t flags) {
+  OBDATA empty = ot_init_node_for_type(s, item);
+  if (flags) empty.flags = flags & (style_mask | places_mask);
+  return empty;
+}
+
+uint32_t count_items(std::span<const ArrayBound> bounds) {
+  uint64_t count = 1;
+  for (const ArrayBound& b : bounds) count = std::min<uint64_t>(count * b.extent(), UINT32_MAX);
+  return uint32_t(count);
+}
+
+ScriptArray* make_array(ObThis* s, const OBDATA& empty, std::span<const ArrayBound> bounds, uint32_t count,
+                        uint32_t filled) {
+  if (count > ScriptArray::max_items) return rt_error(s, err_no_memory), nullptr;
+  ScriptArray* array = new_array(*s->lvalue_subpool, empty, bounds, bounds.empty() ? 0 : count);
+  if (count && bounds.empty()) make_room(*s->lvalue_subpool, *array, count);
+  array->count = count;
+  for (uint32_t i = 0; i < count; ++i) *array->at(i) = empty;
+  for (uint32_t i = filled; i < count && begins_with_value(empty); ++i) ot_init_var_node(s, *array->at(i));
+  return array;
+}
+
+ScriptArray* ot_array_create_bounded(ObThis* s, OB_CLASS_HNDL item, uint16_t item_flags,
+                                     std::span<const ArrayBound> bounds) {
+  return make_array(s, empty_item(s, item, item_flags), bounds, count_items(bounds), 0);
+}
+
+ScriptArray* ot_array_create_unbounded(ObThis* s, OB_CLASS_HNDL item, uint16_t item_flags, uint32_t count) {
+  return make_array(s, empty_item(s, item, item_flags), {}, count, 0);
+}
+
+bool ot_array_grow(ObThis* s, ScriptArray& array, uint32_t count) {
+  if (count <= array.count) return true;
+  if (!array.unbounded || !count) return rt_error(s, err_array_boundary), false;
+  if (count > ScriptArray::max_items) return rt_error(s, err_no_memory), false;
+  try {
+    make_room(*s->lvalue_subpool, array, count);
+  } catch (const std::bad_alloc&) {
+    return rt_error(s, err_no_memory), false;
+  }
+  const uint32_t old = array.count;
+  for (uint32_t i = old; i < count; ++i) *array.at(i) = array.empty;
+  array.count = count;
+  if (!begins_with_value(array.empty)) return true;
+  for (uint32_t i = old; i < count; ++i) ot_init_var_node(s, *array.at(i));
+  return true;
+}
+
+OBDATA array_node(ScriptArray* array) {
+  if (!array) return {};
+  OBDATA node = node_array(array, array->item_type(), array->empty.group);
+  node.flags |= array->empty.flags & places_mask;
+  return node;
+}
+
+OBDATA ob_init_array(ObThis* s, const ArrayBounds& declared, OB_CLASS_HNDL item) {
+  return array_node(declared.unbounded ? ot_array_create_unbounded(s, item, declared.item_flags)
+                                       : ot_array_create_bounded(s, item, declared.item_flags, declared.bounds));
+}
+
+void ob_array_free(ObThis* s, ScriptArray* array) {
+  std::vector<ScriptArray*> inner;
+  for (; array; inner.pop_back()) {
+    if (array->owns_items && can_own(*array)) {
+      for (uint32_t i = 0; i < array->count; ++i) {
+        OBDATA& item = *array->at(i);
+        if (item.is_array() && item.mark == mark_owned && item.array) inner.push_back(item.array);
+        else ot_free_out_node(s, item);
+      }
+    }
+    free_memory(array);
+    if (inner.empty()) return;
+    array = inner.back();
+  }
+}
+
+void ot_free_array(ObThis* s, OBDATA& node) {
+  if (node.is_array()) ot_free_out_node(s, node);
+}
+
+ScriptArray* ot_copy_array(ObThis* s, const ScriptArray& source) {
+  ScriptArray* result = shallow_copy(*s->lvalue_subpool, source);
+  std::vector<ScriptArray*> inner{};
+  for (ScriptArray* array = result;; array = inner.back(), inner.pop_back()) {
+    for (uint32_t i = 0; can_own(*array) && i < array->count; ++i) {
+      OBDATA& item = *array->at(i);
+      if (!item.is_array() || !item.array) {
+        ot_copy_data_node(s, item);
+        continue;
+      }
+      item.array = shallow_copy(*s->lvalue_subpool, *item.array);
+      item.mark = mark_owned;
+      inner.push_back(item.array);
+    }
+    if (inner.empty()) return result;
+  }
+}
+
+void ot_reset_array(ObThis* s, OBDATA& node, uint32_t count) {
+  if (!node.is_array() || !node.array) return;
+  const OBDATA empty = node.array->empty;
+  ScriptArray* fresh = ot_array_create_unbounded(s, class_handle(empty.group, empty.type), empty.flags, count);
+  ot_assign_lvalue_array(s, node, array_node(fresh));
+}
+
+void ot_clear_array_items(ObThis* s, ScriptArray& array) {
+  for (uint32_t i = 0; i < array.count; ++i) {
+    OBDATA& item = *array.at(i);
+    ot_free_out_node(s, item);
+    item = array.empty;
+    if (begins_with_value(item)) ot_init_var_node(s, item);
+  }
+}
+
+int64_t ob_array_get_index_from_subs(const ScriptArray& array, std::span<const int32_t> subscripts) {
+  const ArrayBound whole{1, int32_t(array.count)};
+  const auto bounds = array.unbounded ? std::span(&whole, 1) : array.bounds();
+  if (subscripts.size() != bounds.size()) return -1;
+  int64_t index = 0, stride = 1;
+  for (size_t i = 0; i < bounds.size(); ++i) {
+    if (subscripts[i] < bounds[i].lower || subscripts[i] > bounds[i].upper) return -1;
+    index += stride * (int64_t(subscripts[i]) - bounds[i].lower);
+    stride *= bounds[i].extent();
+  }
+  return index;
+}
+
+std::u16string ob_format_array_bounds(const ArrayBounds& declared) {
+  std::u16string text = u"[";
+  if (!declared.unbounded) {
+    for (const ArrayBound& b : declared.bounds) {
+      if (text.size() > 1) text += u", ";
+      if (b.lower != 1) text += longlong_text(b.lower) + u" TO ";
+      text += longlong_text(b.upper);
+    }
+  }
+  return text += u"]";
+}
+
+// ---- Arrays of characters
+
+OBDATA ot_create_chararray_from_string(ObThis* s, std::u16string_view text) {
+  ScriptArray* array = ot_array_create_unbounded(s, class_handle(no_group, type_character), 0, uint32_t(text.size()));
+  for (uint32_t i = 0; i < array->count; ++i) *array->at(i) = node_character(text[i]);
+  return array_node(array);
+}
+
+OBDATA ot_create_bounded_chararray_from_string(ObThis* s, std::u16string_view text, ArrayBound bound) {
+  ScriptArray* array = ot_array_create_bounded(s, class_handle(no_group, type_character), 0, {&bound, 1});
+  for (uint32_t i = 0; array && i < std::min<size_t>(array->count, text.size()); ++i) {
+    array->items[i] = node_character(text[i]);
+  }
+  return array_node(array);
+}
+
+std::u16string ot_get_string_from_chararray(const ScriptArray& array) {
+  std::u16string text;
+  for (uint32_t i = 0; i < array.count; ++i) {
+    const char16_t c = char16_t(array.at(i)->u);
+    if (!c || array.at(i)->is_null()) break;
+    text += c;
+  }
+  return text;
+}
+
+}  // namespace kx

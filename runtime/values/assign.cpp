@@ -1,0 +1,237 @@
+// Assignment: storing a value in a variable, field or array item.
+#include <cstring>
+
+#include "runtime/values/internal.h"
+
+namespace kx {
+namespace {
+
+constexpr uint16_t heap_style = style_heap << style_shift;
+
+void set_flags(OBDATA& target, const OBDATA& value, uint16_t style) {
+  target.flags = uint16_t((target.flags & ~(flag_null | style_mask | mode_mask)) | style | (value.flags & flag_null));
+}
+
+bool has_fixed_places(const OBDATA& n) { return n.type == type_decimal && n.places() != any_places; }
+bool has_fixed_length(const OBDATA& n) { return n.type == type_blob && n.places() == 1; }
+
+// Decimals, and blobs of fixed length, keep their memory meanwhile.
+void set_null(ObThis* s, OBDATA& target) {
+  if (target.type != type_decimal && !has_fixed_length(target)) ot_free_out_node(s, target);
+  target.flags |= flag_null;
+}
+
+// The payload of `value` becomes the target's own.
+void take_payload(ObThis* s, OBDATA& target, OBDATA value) {
+  if (value.is_null()) {
+    free_value(s, value);
+    return set_null(s, target);
+  }
+  value = ot_own_value(s, value);
+  ot_free_out_node(s, target);
+  target.p = value.p;
+  target.mark = mark_owned;
+  set_flags(target, value, heap_style);
+}
+
+// The 16 bytes that a decimal place keeps its value in: its slot's own, or a block.
+Decimal* decimal_room(ObThis* s, OBDATA& place) {
+  auto* behind = reinterpret_cast<Decimal*>(&place + 1);
+  const bool has_own = place.dec && (place.flags & style_mask) == heap_style;
+  if (has_own && (place.mark == mark_owned || place.dec == behind)) return place.dec;
+  if (on_value_stack(s, &place)) {
+    place.mark = mark_borrowed;
+    return place.dec = behind;
+  }
+  place.mark = mark_owned;
+  return place.dec = static_cast<Decimal*>(s->lvalue_subpool->alloc(sizeof(Decimal)));
+}
+
+void store_decimal(ObThis* s, OBDATA& target, Decimal value) {
+  if (has_fixed_places(target)) dec_round(value, value, target.places());
+  *decimal_room(s, target) = value;
+  target.flags = uint16_t((target.flags & ~(flag_null | style_mask)) | heap_style);
+}
+
+void round_items(ObThis* s, ScriptArray& array, uint16_t places) {
+  const auto fix = [places](uint16_t flags) { return uint16_t((flags & ~places_mask) | places); };
+  array.empty.flags = fix(array.empty.flags);
+  for (uint32_t i = 0; i < array.count; ++i) {
+    OBDATA& item = *array.at(i);
+    item.flags = fix(item.flags);
+    if (!item.is_null()) store_decimal(s, item, decimal_of(item));
+  }
+}
+
+bool fits(ObThis* s, const OBDATA& target, OB_OBJECT_BASE* object) {
+  return object_is_a(s, object, class_handle(target.group, target.type));
+}
+
+int32_t wrong_class(ObThis* s, const OBDATA& target, OB_OBJECT_BASE* object) {
+  return rt_error(s, err_object_type, object->getClassName(), ot_get_class_name(s, target.type, target.group));
+}
+
+int32_t mismatch(ObThis* s, const OBDATA& target, const OBDATA& value) {
+  const int32_t answer = rt_error(s, err_any_conversion, ot_get_class_name(s, value),
+                                  ot_get_class_name(s, target.type, target.group));
+  free_value(s, value);
+  return answer;
+}
+
+void store_number(ObThis* s, OBDATA& target, const OBDATA& value) {
+  if (target.type == type_decimal) return store_decimal(s, target, ot_get_dec_value(value));
+  Decimal unused;
+  target.u = value.type == target.type ? value.u : convert_number(value, target.type, unused).u;
+  target.flags &= ~(flag_null | mode_mask);
+}
+
+int32_t store_class_value(ObThis* s, OBDATA& target, const OBDATA& value, bool check_class) {
+  if (target.flags & flag_enumerated) {
+    if (!value.is_enumerated()) return mismatch(s, target, value);
+    target.u = uint16_t(value.u);
+  } else {
+    if (!value.is_object()) return mismatch(s, target, value);
+    if (check_class && value.object && !fits(s, target, value.object)) return wrong_class(s, target, value.object);
+    ot_assign_lvalue_obinst(s, target, value.object);
+  }
+  target.flags &= ~(flag_null | mode_mask);
+  return 1;
+}
+
+// Neither is an array, the value is not null.
+int32_t set_single_value(ObThis* s, OBDATA& target, OBDATA value, bool check_class) {
+  if (target.is_class()) return store_class_value(s, target, value, check_class);
+  if (is_numeric(target.type) && is_numeric(value.type)) {
+    store_number(s, target, value);
+    free_value(s, value);
+    return 1;
+  }
+  const bool text = value.type == type_string || value.type == type_character;
+  if (text && target.type == type_character) {
+    target.u = ot_get_char_value(value);
+    target.flags &= ~(flag_null | mode_mask);
+    free_value(s, value);
+    return 1;
+  }
+  if (text && target.type == type_string) {
+    take_payload(s, target, value.type == type_string ? value : node_string(s, ot_get_string_value(value)));
+    return 1;
+  }
+  if (target.type != value.type) return mismatch(s, target, value);
+  if (target.type == type_blob) ot_assign_lvalue_blob(s, target, value);
+  else if (held_by_pointer(target.type)) take_payload(s, target, value);
+  else set_flags(target, value, value.flags & style_mask), target.u = value.u, target.group = value.group;
+  return 1;
+}
+
+}  // namespace
+
+void ot_assign_lvalue_dec(ObThis* s, OBDATA& target, const Decimal& value, bool null) {
+  if (null) target.flags |= flag_null;
+  else store_decimal(s, target, value);
+}
+
+void ot_assign_lvalue_string(ObThis* s, OBDATA& target, OBDATA value) { take_payload(s, target, value); }
+
+void ot_assign_lvalue_blob(ObThis* s, OBDATA& target, OBDATA value) {
+  const size_t length = bytes_of(target).size();
+  if (!has_fixed_length(target) || value.is_null() || bytes_of(value).size() == length) {
+    return take_payload(s, target, value);
+  }
+  Operand source(s, value);
+  const auto bytes = bytes_of(value).first(std::min(length, bytes_of(value).size()));
+  OBDATA sized = node_blob(ob_alloc_blob(s, length));
+  std::copy(bytes.begin(), bytes.end(), sized.blob + 4);
+  std::memset(sized.blob + 4 + bytes.size(), 0, length - bytes.size());
+  take_payload(s, target, sized);
+}
+
+void ot_assign_lvalue_array(ObThis* s, OBDATA& target, OBDATA value) {
+  value = ot_own_value(s, value);
+  const OBDATA old = target;
+  target.array = value.array;
+  target.mark = mark_owned;
+  target.flags = uint16_t((target.flags & ~(flag_null | mode_mask | style_mask)) | flag_array | heap_style |
+                          (value.flags & flag_null));
+  if (value.array && has_fixed_places(target)) round_items(s, *value.array, target.flags & places_mask);
+  OBDATA gone = old;
+  ot_free_out_node(s, gone);
+}
+
+void ot_assign_lvalue_obinst(ObThis* s, OBDATA& target, OB_OBJECT_BASE* object) {
+  const bool null = !object;
+  if (object == target.object && null == target.is_null()) return;
+  OBDATA keep = node_object(object, target.type, target.group);
+  if (target.object) {
+    // The old object may die of it, and its destructor may destroy the new one, which then leaves `keep`.
+    if (object) object->addHolder(&keep, false, false);
+    ob_clear_instance_ref(s, &target);
+    if (keep.object) std::exchange(object, keep.object)->removeHolder(&keep);
+    else object = nullptr;
+  }
+  target.flags = uint16_t((target.flags & ~(flag_null | mode_mask | style_mask)) | heap_style | !object);
+  target.mark = mark_owned;
+  hold_object(s, target, object);
+}
+
+int32_t ot_assign_obinst_checked(ObThis* s, OBDATA& target, OB_OBJECT_BASE* object) {
+  if (object && !fits(s, target, object)) return wrong_class(s, target, object);
+  ot_assign_lvalue_obinst(s, target, target.flags & flag_autoinstantiate ? ob_copy_rtinst(s, object) : object);
+  return 1;
+}
+
+// A place of type any takes the value's type along.
+void ot_assign_lvalue_any(ObThis* s, OBDATA& target, OBDATA value, uint16_t declared_type) {
+  constexpr uint16_t taken = flag_null | places_mask | style_mask | flag_array;
+  value = ot_own_value(s, value);
+  const bool object = value.is_object() && value.object;
+  OBDATA keep = value;
+  if (object) value.object->addHolder(&keep, false, false);     // the old value may die, and take this one with it
+  ot_free_out_node(s, target);
+
+  const uint16_t type = declared_type == type_any ? value.type : declared_type;
+  target = make_node(0, uint16_t((target.flags & ~(taken | mode_mask)) | (value.flags & taken)), type, value.group);
+  if (type == type_decimal) target.flags |= places_mask;
+  if (type == type_blob) target.flags &= ~places_mask;
+  if (object) {
+    OB_OBJECT_BASE* alive = keep.object;
+    if (alive) alive->removeHolder(&keep);
+    else target.flags |= flag_null;
+    hold_object(s, target, alive);
+  } else if (type == type_decimal && !value.is_array()) {
+    if (!value.is_null()) store_decimal(s, target, decimal_of(value));
+    free_value(s, value);
+  } else {
+    target.u = value.u;
+  }
+}
+
+int32_t ot_set_lvalue(ObThis* s, OBDATA& target, OBDATA value, bool check_class) {
+  if (value.is_reference()) {
+    ot_free_out_node(s, target);
+    target.ref = value.ref;
+    target.mark = mark_borrowed;
+    if (target.type == type_any) target.type = value.type, target.flags = value.flags, target.group = value.group;
+    constexpr uint16_t taken = mode_mask | style_mask;
+    target.flags = uint16_t((target.flags & ~(taken | flag_null)) | (value.flags & taken));
+    return 1;
+  }
+  if (target.type == type_any) return ot_assign_lvalue_any(s, target, value), 1;
+  if (target.is_array()) {
+    if (value.is_array()) return ot_assign_lvalue_array(s, target, value), 1;
+    if (value.type == type_string && target.type == type_character) {
+      Operand text(s, value);
+      const OBDATA characters = value.is_null() ? node_array(nullptr, type_character)
+                                                : ot_create_chararray_from_string(s, text_of(value));
+      return ot_assign_lvalue_array(s, target, characters), 1;
+    }
+  } else if (value.is_null()) {
+    free_value(s, value);
+    return set_null(s, target), 1;
+  } else if (!value.is_array()) {
+    return set_single_value(s, target, value, check_class);
+  }
+  return mismatch(s, target, value);
+}
+
+}  // namespace kx

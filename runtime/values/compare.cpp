@@ -1,0 +1,114 @@
+// Comparison of values of one type, and of whole arrays and structures.
+#include "runtime/values/internal.h"
+
+namespace kx {
+namespace {
+
+template <class T>
+int sign_of(T x, T y) {
+  return x < y ? -1 : x > y;
+}
+
+bool is_structure(const OBDATA& n) { return n.flags & flag_autoinstantiate; }
+
+// Where a comparison stands in two arrays or two structures.
+struct Level {
+  const ScriptArray* arrays[2] = {};
+  OB_OBJECT_BASE* objects[2] = {};
+  uint32_t next = 0, count = 0;
+
+  OBDATA item(int side, uint32_t i) const {
+    return objects[side] ? ob_get_field(objects[side], i) : node_borrowed(*arrays[side]->at(i));
+  }
+};
+
+enum class Outcome { equal, different, null };
+
+// Compares what has no parts; adds a level for what has.
+Outcome compare(const OBDATA& a, const OBDATA& b, std::vector<Level>& levels);
+
+Outcome enter(const ScriptArray* a, const ScriptArray* b, std::vector<Level>& levels) {
+  if (!a || !b) return a == b ? Outcome::equal : Outcome::different;
+  if (a->count != b->count) return Outcome::different;
+  levels.push_back({{a, b}, {}, 0, a->count});
+  return Outcome::equal;
+}
+
+Outcome enter(OB_OBJECT_BASE* a, OB_OBJECT_BASE* b, std::vector<Level>& levels) {
+  if (a == b || !a || !b) return a == b ? Outcome::equal : Outcome::different;
+  if (a->getNumFields() != b->getNumFields()) return Outcome::different;
+  levels.push_back({{}, {a, b}, 0, a->getNumFields()});
+  return Outcome::equal;
+}
+
+Outcome compare(const OBDATA& a, const OBDATA& b, std::vector<Level>& levels) {
+  if (a.is_null() || b.is_null()) return Outcome::null;
+  if (a.is_array() || b.is_array()) {
+    return a.is_array() && b.is_array() ? enter(a.array, b.array, levels) : Outcome::different;
+  }
+  if (a.is_object() && b.is_object()) {
+    if (is_structure(a) || is_structure(b)) return enter(a.object, b.object, levels);
+    return a.object == b.object ? Outcome::equal : Outcome::different;
+  }
+  if (a.is_class() && b.is_class() && a.is_enumerated() == b.is_enumerated()) {
+    return a.u == b.u ? Outcome::equal : Outcome::different;
+  }
+  if (a.type != b.type) return Outcome::different;
+  const bool equal = a.type == type_string ? equal_text(text_of(a), text_of(b)) : ot_compare_values(a, b) == 0;
+  return equal ? Outcome::equal : Outcome::different;
+}
+
+bool finish(Outcome outcome, std::vector<Level>& levels, bool& null) {
+  while (outcome == Outcome::equal && !levels.empty()) {
+    Level& level = levels.back();
+    if (level.next == level.count) {
+      levels.pop_back();
+      continue;
+    }
+    const uint32_t i = level.next++;
+    outcome = compare(level.item(0, i), level.item(1, i), levels);
+  }
+  null = null || outcome == Outcome::null;
+  return outcome == Outcome::equal;
+}
+
+}  // namespace
+
+int ot_compare_values(const OBDATA& a, const OBDATA& b) {
+  switch (a.type) {
+    case type_real: return sign_of(a.real(), b.real());
+    case type_double: return sign_of(a.d, b.d);
+    case type_decimal: return dec_compare(decimal_of(a), decimal_of(b));
+    case type_string: return compare_text(text_of(a), text_of(b));
+    case type_character: return compare_char(char16_t(a.u), char16_t(b.u));
+    case type_blob: {
+      const auto x = bytes_of(a), y = bytes_of(b);
+      return sign_of(std::string_view(reinterpret_cast<const char*>(x.data()), x.size()),
+                     std::string_view(reinterpret_cast<const char*>(y.data()), y.size()));
+    }
+    case type_date: return date_diff_days(date_of(a), date_of(b));
+    case type_time: return time_diff_seconds(date_of(a), date_of(b));
+    case type_datetime: {
+      const int days = date_diff_days(date_of(a), date_of(b));
+      return days ? days : time_diff_seconds(date_of(a), date_of(b));
+    }
+    case type_integer: case type_long: case type_longlong: case type_uint: case type_ulong:
+      return sign_of(ot_get_longlong_value(a), ot_get_longlong_value(b));
+    default: return sign_of(a.u, b.u);
+  }
+}
+
+bool ot_is_value_eq(ObThis*, const OBDATA& a, const OBDATA& b, bool& null) {
+  std::vector<Level> levels;
+  return finish(compare(a, b, levels), levels, null);
+}
+bool ot_is_array_eq(ObThis*, const ScriptArray* a, const ScriptArray* b, bool& null) {
+  std::vector<Level> levels;
+  return finish(enter(a, b, levels), levels, null);
+}
+bool ot_is_struct_eq(ObThis*, OB_OBJECT_BASE* a, OB_OBJECT_BASE* b, bool& null) {
+  std::vector<Level> levels;
+  return finish(enter(a, b, levels), levels, null);
+}
+
+}  // namespace kx

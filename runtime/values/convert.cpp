@@ -1,0 +1,165 @@
+// Reading numbers and text out of nodes of any type, and turning values into another type.
+#include <cmath>
+
+#include "runtime/values/internal.h"
+
+namespace kx {
+namespace {
+
+// Towards zero; what lies outside of 64 bits has no low bits worth keeping.
+int64_t whole_part(double value) {
+  constexpr double limit = 9223372036854775808.0;
+  return value >= -limit && value < limit ? int64_t(value) : INT64_MIN;
+}
+
+bool reads_as_zero(const OBDATA& n) {
+  return n.is_null() && (n.type == type_double || n.type == type_longlong || n.type == type_decimal);
+}
+
+}  // namespace
+
+int64_t ot_get_longlong_value(const OBDATA& n) {
+  if (reads_as_zero(n)) return 0;
+  switch (n.type) {
+    case type_integer: return int16_t(n.u);
+    case type_uint: return uint16_t(n.u);
+    case type_long: return int32_t(n.u);
+    case type_ulong: return uint32_t(n.u);
+    case type_real: return whole_part(n.real());
+    case type_double: return whole_part(n.d);
+    case type_longlong: return n.i;
+    case type_decimal: return dec_to_longlong(decimal_of(n));
+    default: return 0;
+  }
+}
+
+double ot_get_double_value(const OBDATA& n) {
+  if (reads_as_zero(n)) return 0;
+  switch (n.type) {
+    case type_real: return n.real();
+    case type_double: return n.d;
+    case type_decimal: return dec_to_double(decimal_of(n));
+    default: return double(ot_get_longlong_value(n));
+  }
+}
+
+float ot_get_float_value(const OBDATA& n) {
+  if (reads_as_zero(n)) return 0;
+  switch (n.type) {
+    case type_real: return n.real();
+    case type_double: return float(n.d);
+    case type_decimal: return dec_to_real(decimal_of(n));
+    default: return float(ot_get_longlong_value(n));
+  }
+}
+
+Decimal ot_get_dec_value(const OBDATA& n) {
+  if (n.is_null()) return {};
+  Decimal result{};
+  switch (n.type) {
+    case type_decimal: return decimal_of(n);
+    case type_real: return dec_from_real(result, n.real()) ? result : Decimal{};
+    case type_double: return dec_from_double(result, n.d) ? result : Decimal{};
+    default: return dec_from_longlong(ot_get_longlong_value(n));
+  }
+}
+
+char16_t ot_get_char_value(const OBDATA& n) {
+  if (n.type != type_string) return n.type == type_character ? char16_t(n.u) : u'\0';
+  return n.text ? n.text[0] : u'\0';
+}
+
+std::u16string ot_get_string_value(const OBDATA& n) {
+  if (n.type == type_character && n.is_array()) return n.array ? ot_get_string_from_chararray(*n.array) : u"";
+  if (n.type == type_character) return std::u16string(n.u ? 1 : 0, char16_t(n.u));
+  return n.type == type_string ? std::u16string(text_of(n)) : u"";
+}
+
+OBDATA convert_number(const OBDATA& n, uint16_t type, Decimal& room) {
+  OBDATA result;
+  switch (type) {
+    case type_integer: result = node_integer(ot_get_int_value(n)); break;
+    case type_uint: result = node_uint(ot_get_uint_value(n)); break;
+    case type_long: result = node_long(ot_get_long_value(n)); break;
+    case type_ulong: result = node_ulong(ot_get_ulong_value(n)); break;
+    case type_longlong: result = node_longlong(ot_get_longlong_value(n)); break;
+    case type_real: result = node_real(ot_get_float_value(n)); break;
+    case type_double: result = node_double(ot_get_double_value(n)); break;
+    default:
+      room = ot_get_dec_value(n);
+      result = node_decimal(&room, mark_borrowed);
+  }
+  result.flags |= n.flags & flag_null;
+  return result;
+}
+
+namespace {
+
+// Text into another form of text: the value is consumed when that is possible.
+bool convert_text(ObThis* s, OBDATA& value, uint16_t type, bool array) {
+  const bool from_array = value.is_array(), null = value.is_null();
+  if (from_array ? value.type != type_character || array || type != type_string
+                 : value.type != type_string && value.type != type_character) {
+    return false;
+  }
+  Operand old(s, value);
+  if (array) {
+    if (type != type_character || value.type != type_string) return old.take(), false;
+    value = null ? node_array(nullptr, type_character) : ot_create_chararray_from_string(s, text_of(value));
+  } else if (type == type_character) {
+    value = node_character(null ? u'\0' : ot_get_char_value(value));
+    value.flags |= null;
+  } else {
+    value = null ? node_null(type_string) : node_string(s, ot_get_string_value(value));
+  }
+  return true;
+}
+
+}  // namespace
+
+bool ot_convert_value(ObThis* s, OT_EXPR_STACK_SLOT& slot, uint16_t type, bool array) {
+  OBDATA& value = slot.node;
+  if (value.type == type && value.is_array() == array) return true;
+  if (type == type_string || type == type_character) return convert_text(s, value, type, array);
+  if (array || value.is_array() || !is_numeric(type) || !is_numeric(value.type)) return false;
+  Operand old(s, value);
+  value = convert_number(*old, type, slot.payload);
+  return true;
+}
+
+int32_t ot_convert_any(ObThis* s, OT_EXPR_STACK_SLOT& slot, OB_CLASS_HNDL type) {
+  const OBDATA& value = slot.node;
+  const uint16_t id = handle_class(type), group = handle_group(type);
+  const DeclaredType wanted(id, group);
+  const bool object = id >= 0x4000 && !(ot_type_node_flags(s, type) & flag_enumerated);
+
+  if (value.is_array() && object) {
+    if (value.array && value.array->dimensions != 1) {
+      return rt_error(s, err_array_object_dimensions, value.array->dimensions);
+    }
+    if (!value.array) return rt_error(s, err_null_array);
+    OB_OBJECT_BASE* made = ot_convert_array_to_object(s, *value.array, type);
+    if (!made) return after_error(s);
+    free_value(s, value);
+    slot.node = node_object(made, id, group);
+    return 1;
+  }
+  if (value.is_array() && (id != type_string || value.type != type_character)) return rt_error(s, err_any_array);
+  if (value.type == type_void) return rt_error(s, err_no_return_value);
+
+  if (value.is_object() && object) {
+    if (!value.object || value.is_null()) return 1;
+    if (object_is_a(s, value.object, type)) {
+      if (value.flags & flag_autoinstantiate) slot.node.object = ob_copy_rtinst(s, value.object);
+      return 1;
+    }
+  } else if (id >= 0x4000 && !object) {
+    if (value.is_enumerated() && ot_is_same_type(s, DeclaredType(value), wanted)) return 1;
+  } else if (id < 0x4000 && ot_convert_value(s, slot, id)) {
+    return 1;
+  }
+  return rt_error(s, value.type == type_any ? err_any_uninitialized : err_any_conversion, ot_get_class_name(s, value),
+                  ot_get_class_name(s, id, group));
+}
+
+}  // namespace kx

@@ -1,0 +1,368 @@
+// The operators on type any: the operands' own types decide what is computed.
+#include <cfloat>
+#include <cmath>
+
+#include "runtime/values/internal.h"
+
+namespace kx {
+namespace {
+
+enum class Math { add, sub, mul, div, pow, mod, min, max };
+
+// An error after which the script goes on with a result: 1 to store it, 0 when the run is ending.
+using Answer = int32_t;
+
+// Nothing of the operands may stay in the slot when there is no result.
+Answer no_result(OT_EXPR_STACK_SLOT& result, Answer answer) {
+  result.node = node_null(type_any);
+  return answer;
+}
+
+Answer give(OT_EXPR_STACK_SLOT& result, OBDATA value, bool null = false, Answer answer = 1) {
+  if (!answer) return no_result(result, answer);
+  value.flags |= null;
+  result.set(value);
+  return 1;
+}
+
+std::u16string_view name_of(ObThis* s, const OBDATA& n) { return ot_get_class_name(s, n.type, n.group); }
+
+Answer mismatch(ObThis* s, OT_EXPR_STACK_SLOT& result, const OBDATA& a, const OBDATA& b) {
+  return no_result(result, rt_error(s, err_any_mismatch, name_of(s, a), name_of(s, b)));
+}
+Answer illegal(ObThis* s, OT_EXPR_STACK_SLOT& result, const OBDATA& a) {
+  return no_result(result, rt_error(s, err_any_illegal, name_of(s, a)));
+}
+
+OBDATA zero(uint16_t type, Decimal& room) { return convert_number(node_long(0), type, room); }
+
+// Whole numbers as all 64 bits: what a narrower type keeps of the result is the same.
+int64_t whole_operand(const OBDATA& n, uint16_t type) {
+  const int64_t value = ot_get_longlong_value(n);
+  return type == type_long ? int32_t(value) : type == type_ulong ? uint32_t(value) : value;
+}
+
+bool is_whole(double value) { return value == std::trunc(value); }
+
+Answer divide_by_zero(ObThis* s, OT_EXPR_STACK_SLOT& result, uint16_t type, bool null) {
+  Decimal room{};
+  return give(result, zero(type, room), null, rt_error(s, err_divide_by_zero));
+}
+
+Answer whole_math(ObThis* s, OT_EXPR_STACK_SLOT& result, Math op, uint16_t type, int64_t x, int64_t y) {
+  int64_t value = 0;
+  switch (op) {
+    case Math::add: value = int64_t(uint64_t(x) + uint64_t(y)); break;
+    case Math::sub: value = int64_t(uint64_t(x) - uint64_t(y)); break;
+    case Math::mul: value = int64_t(uint64_t(x) * uint64_t(y)); break;
+    case Math::div:
+      if (!y) return divide_by_zero(s, result, type_double, false);
+      return give(result, node_double(double(x) / double(y)));
+    case Math::mod:
+      if (!y) return divide_by_zero(s, result, type, true);
+      value = y == -1 ? 0 : x % y;
+      break;
+    case Math::pow: value = ot_get_longlong_value(node_double(std::pow(double(x), double(y)))); break;
+    case Math::min: value = std::min(x, y); break;
+    case Math::max: value = std::max(x, y); break;
+  }
+  Decimal unused;
+  return give(result, convert_number(node_longlong(value), type, unused));
+}
+
+Answer floating_math(ObThis* s, OT_EXPR_STACK_SLOT& result, Math op, uint16_t type, double x, double y) {
+  const bool real = type == type_real;
+  double value = 0;
+  switch (op) {
+    case Math::add: value = x + y; break;
+    case Math::sub: value = x - y; break;
+    case Math::mul: value = x * y; break;
+    case Math::div:
+    case Math::mod:
+      if (y == 0) return divide_by_zero(s, result, type, op == Math::mod);
+      value = op == Math::div ? x / y : std::fmod(x, y);
+      break;
+    case Math::pow:
+      if (x < 0 && !is_whole(y)) {
+        Decimal room{};
+        return give(result, zero(type, room), false, rt_error(s, err_negative_power));
+      }
+      value = std::pow(x, y);
+      break;
+    case Math::min: value = x < y ? x : y; break;
+    case Math::max: value = x > y ? x : y; break;
+  }
+  const bool tested = op == Math::mul || op == Math::div || op == Math::pow || (!real && op <= Math::sub);
+  const bool overflow = tested && std::fabs(value) >= (real ? FLT_MAX : DBL_MAX);
+  return give(result, real ? node_real(float(value)) : node_double(value), false,
+              overflow ? rt_error(s, err_overflow) : 1);
+}
+
+Answer decimal_math(ObThis* s, OT_EXPR_STACK_SLOT& result, Math op, const Decimal& x, const Decimal& y) {
+  Decimal value{};
+  bool fits = true;
+  switch (op) {
+    case Math::add: fits = dec_add(value, x, y); break;
+    case Math::sub: fits = dec_sub(value, x, y); break;
+    case Math::mul: fits = dec_mul(value, x, y); break;
+    case Math::div:
+    case Math::mod:
+      if (y.is_zero()) return divide_by_zero(s, result, type_decimal, op == Math::mod);
+      fits = op == Math::div ? dec_div(value, x, y) : dec_mod(value, x, y);
+      break;
+    case Math::pow:
+      if (x.negative() && !is_whole(dec_to_double(y))) {
+        return give(result, node_decimal(&value, mark_borrowed), false, rt_error(s, err_negative_power));
+      }
+      fits = dec_pow(value, x, y);
+      break;
+    case Math::min: value = dec_min(x, y); break;
+    case Math::max: value = dec_max(x, y); break;
+  }
+  return give(result, node_decimal(&value, mark_borrowed), false, fits ? 1 : rt_error(s, err_overflow));
+}
+
+// Both operands are numbers.
+Answer math(ObThis* s, OT_EXPR_STACK_SLOT& result, Math op, const OBDATA& a, const OBDATA& b) {
+  const uint16_t type = ot_math_type_convert(a.type, b.type);
+  if (a.is_null() || b.is_null()) {
+    const bool whole = type != type_real && type != type_double && type != type_decimal;
+    Decimal room{};
+    return give(result, zero(op == Math::div && whole ? uint16_t(type_double) : type, room), true);
+  }
+  switch (type) {
+    case type_real: return floating_math(s, result, op, type, ot_get_float_value(a), ot_get_float_value(b));
+    case type_double: return floating_math(s, result, op, type, ot_get_double_value(a), ot_get_double_value(b));
+    case type_decimal: return decimal_math(s, result, op, ot_get_dec_value(a), ot_get_dec_value(b));
+    default: return whole_math(s, result, op, type, whole_operand(a, type), whole_operand(b, type));
+  }
+}
+
+Answer arithmetic(ObThis* s, OT_EXPR_STACK_SLOT& result, Math op, OBDATA first, OBDATA second) {
+  const Operand a(s, first), b(s, second);
+  if (a->is_array() || b->is_array()) return no_result(result, rt_error(s, err_any_array));
+  if (is_numeric(a->type) && is_numeric(b->type)) return math(s, result, op, *a, *b);
+  if (op < Math::mod) return mismatch(s, result, *a, *b);
+  return illegal(s, result, is_numeric(a->type) ? *b : *a);
+}
+
+}  // namespace
+
+int32_t ot_add_any(ObThis* s, OT_EXPR_STACK_SLOT& result, OBDATA a, OBDATA b) {
+  const bool joined = a.type == b.type && (a.type == type_string || a.type == type_blob);
+  if (!joined || a.is_array() || b.is_array()) return arithmetic(s, result, Math::add, a, b);
+  result.node = a.type == type_string ? ot_string_cat(s, a, b) : ot_binary_cat(s, a, b);
+  return 1;
+}
+int32_t ot_sub_any(ObThis* s, OT_EXPR_STACK_SLOT& result, OBDATA a, OBDATA b) {
+  return arithmetic(s, result, Math::sub, a, b);
+}
+int32_t ot_mul_any(ObThis* s, OT_EXPR_STACK_SLOT& result, OBDATA a, OBDATA b) {
+  return arithmetic(s, result, Math::mul, a, b);
+}
+int32_t ot_div_any(ObThis* s, OT_EXPR_STACK_SLOT& result, OBDATA a, OBDATA b) {
+  return arithmetic(s, result, Math::div, a, b);
+}
+int32_t ot_mod_any(ObThis* s, OT_EXPR_STACK_SLOT& result, OBDATA a, OBDATA b) {
+  return arithmetic(s, result, Math::mod, a, b);
+}
+int32_t ot_pow_any(ObThis* s, OT_EXPR_STACK_SLOT& result, OBDATA a, OBDATA b) {
+  return arithmetic(s, result, Math::pow, a, b);
+}
+int32_t ot_min_any(ObThis* s, OT_EXPR_STACK_SLOT& result, OBDATA a, OBDATA b) {
+  return arithmetic(s, result, Math::min, a, b);
+}
+int32_t ot_max_any(ObThis* s, OT_EXPR_STACK_SLOT& result, OBDATA a, OBDATA b) {
+  return arithmetic(s, result, Math::max, a, b);
+}
+
+// ---- One operand. The result keeps its type.
+
+namespace {
+
+enum class Unary { neg, abs, ceiling };
+
+Decimal ceiling(const Decimal& x) {
+  Decimal whole{};
+  dec_truncate(whole, x, 0);
+  if (dec_compare(whole, x) < 0) dec_add(whole, whole, dec_from_longlong(1));
+  return whole;
+}
+
+double floating_unary(Unary op, double x) {
+  return op == Unary::neg ? -x : op == Unary::abs ? std::fabs(x) : std::ceil(x);
+}
+
+OBDATA unary_value(Unary op, const OBDATA& a, Decimal& room) {
+  switch (a.type) {
+    case type_real: return node_real(float(floating_unary(op, a.real())));
+    case type_double: return node_double(floating_unary(op, a.d));
+    case type_decimal: {
+      const Decimal x = decimal_of(a);
+      room = op == Unary::neg ? dec_neg(x) : op == Unary::abs ? dec_abs(x) : ceiling(x);
+      return node_decimal(&room, mark_borrowed);
+    }
+    default: {
+      const int64_t x = ot_get_longlong_value(a);
+      const bool negate = op == Unary::neg || (op == Unary::abs && x < 0);
+      return convert_number(node_longlong(negate ? int64_t(0 - uint64_t(x)) : x), a.type, room);
+    }
+  }
+}
+
+Answer unary(ObThis* s, OT_EXPR_STACK_SLOT& result, Unary op, OBDATA operand) {
+  const Operand a(s, operand);
+  if (a->is_array()) return no_result(result, rt_error(s, err_any_array));
+  if (!is_numeric(a->type)) return illegal(s, result, *a);
+  Decimal room{};
+  return give(result, a->is_null() ? zero(a->type, room) : unary_value(op, *a, room), a->is_null());
+}
+
+Answer step(ObThis* s, OBDATA& place, int by) {
+  if (place.is_array()) return rt_error(s, err_any_array);
+  if (place.is_null()) return 1;
+  if (!is_numeric(place.type)) return rt_error(s, err_any_illegal, name_of(s, place));
+  OT_EXPR_STACK_SLOT next;
+  Answer answer = 1;
+  switch (place.type) {
+    case type_real: next.node = node_real(place.real() + float(by)); break;
+    case type_double:
+    case type_decimal: answer = math(s, next, Math::add, place, node_integer(int16_t(by))); break;
+    default: {
+      const int64_t value = int64_t(uint64_t(ot_get_longlong_value(place)) + uint64_t(int64_t(by)));
+      next.node = convert_number(node_longlong(value), place.type, next.payload);
+    }
+  }
+  if (!answer) return answer;
+  if (place.type == type_decimal) ot_assign_lvalue_dec(s, place, decimal_of(next.node));
+  else place.u = next.node.u;
+  return 1;
+}
+
+}  // namespace
+
+int32_t ot_neg_any(ObThis* s, OT_EXPR_STACK_SLOT& result, OBDATA a) { return unary(s, result, Unary::neg, a); }
+int32_t ot_abs_any(ObThis* s, OT_EXPR_STACK_SLOT& result, OBDATA a) { return unary(s, result, Unary::abs, a); }
+int32_t ot_ceiling_any(ObThis* s, OT_EXPR_STACK_SLOT& result, OBDATA a) { return unary(s, result, Unary::ceiling, a); }
+int32_t ot_incr_any(ObThis* s, OBDATA& place) { return step(s, place, 1); }
+int32_t ot_decr_any(ObThis* s, OBDATA& place) { return step(s, place, -1); }
+
+// ---- Comparison
+
+namespace {
+
+enum class Relation { eq, ne, gt, lt, ge, le };
+
+bool holds(Relation r, int sign) {
+  switch (r) {
+    case Relation::eq: return sign == 0;
+    case Relation::ne: return sign != 0;
+    case Relation::gt: return sign > 0;
+    case Relation::lt: return sign < 0;
+    case Relation::ge: return sign >= 0;
+    default: return sign <= 0;
+  }
+}
+
+template <class T>
+int sign_of(T x, T y) {
+  return x < y ? -1 : x > y;
+}
+
+Answer numbers(OT_EXPR_STACK_SLOT& result, Relation r, const OBDATA& a, const OBDATA& b) {
+  const uint16_t type = ot_math_type_convert(a.type, b.type);
+  if (type == type_real || type == type_double) {   // what is no number differs from everything
+    const bool real = type == type_real;
+    const double x = real ? ot_get_float_value(a) : ot_get_double_value(a);
+    const double y = real ? ot_get_float_value(b) : ot_get_double_value(b);
+    const bool unordered = x != x || y != y;
+    return give(result, node_boolean(unordered ? r == Relation::ne : holds(r, sign_of(x, y))));
+  }
+  const int sign = type == type_decimal ? dec_compare(ot_get_dec_value(a), ot_get_dec_value(b))
+                                        : sign_of(whole_operand(a, type), whole_operand(b, type));
+  return give(result, node_boolean(holds(r, sign)));
+}
+
+bool is_text(const OBDATA& n) { return n.type == type_string || n.type == type_character; }
+
+// At least one operand is an array.
+Answer arrays(ObThis* s, OT_EXPR_STACK_SLOT& result, Relation r, const OBDATA& a, const OBDATA& b) {
+  const auto characters = [](const OBDATA& n) { return n.is_array() && n.type == type_character; };
+  const auto string = [](const OBDATA& n) { return !n.is_array() && n.type == type_string; };
+  const bool text = (characters(a) && string(b)) || (string(a) && characters(b));
+  if (a.is_null() || b.is_null()) return give(result, node_boolean(false), true);
+  if (text) return give(result, node_boolean(holds(r, compare_text(ot_get_string_value(a), ot_get_string_value(b)))));
+  if (!a.is_array() || !b.is_array() || r > Relation::ne) {
+    return give(result, node_boolean(false), false, rt_error(s, err_any_array));
+  }
+  bool null = false;
+  const bool equal = ot_is_array_eq(s, a.array, b.array, null);
+  return give(result, node_boolean(equal == (r == Relation::eq)), null);
+}
+
+Answer compare(ObThis* s, OT_EXPR_STACK_SLOT& result, Relation r, OBDATA first, OBDATA second) {
+  const Operand a(s, first), b(s, second);
+  if (a->is_array() || b->is_array()) return arrays(s, result, r, *a, *b);
+  const bool null = a->is_null() || b->is_null(), equality = r <= Relation::ne;
+  const bool both_numbers = is_numeric(a->type) && is_numeric(b->type);
+  const bool both_text = is_text(*a) && is_text(*b);
+  const bool same = ot_is_same_type(s, DeclaredType(*a), DeclaredType(*b));
+  const bool ordered = both_numbers || ot_type_attr(a->type) == 3;
+  if ((!both_numbers && !both_text && !same) || (!equality && !ordered)) return mismatch(s, result, *a, *b);
+  if (null) return give(result, node_boolean(false), true);
+  if (both_numbers) return numbers(result, r, *a, *b);
+  if (!same || a->type == type_character) {
+    const char16_t x = ot_get_char_value(*a), y = ot_get_char_value(*b);
+    return give(result, node_boolean(holds(r, equality ? sign_of(x, y) : compare_char(x, y))));
+  }
+  const int sign = ot_type_attr(a->type) == 3 || a->type == type_blob ? ot_compare_values(*a, *b) : sign_of(a->u, b->u);
+  return give(result, node_boolean(holds(r, sign)));
+}
+
+}  // namespace
+
+int32_t ot_eq_any(ObThis* s, OT_EXPR_STACK_SLOT& result, OBDATA a, OBDATA b) {
+  return compare(s, result, Relation::eq, a, b);
+}
+int32_t ot_ne_any(ObThis* s, OT_EXPR_STACK_SLOT& result, OBDATA a, OBDATA b) {
+  return compare(s, result, Relation::ne, a, b);
+}
+int32_t ot_gt_any(ObThis* s, OT_EXPR_STACK_SLOT& result, OBDATA a, OBDATA b) {
+  return compare(s, result, Relation::gt, a, b);
+}
+int32_t ot_lt_any(ObThis* s, OT_EXPR_STACK_SLOT& result, OBDATA a, OBDATA b) {
+  return compare(s, result, Relation::lt, a, b);
+}
+int32_t ot_ge_any(ObThis* s, OT_EXPR_STACK_SLOT& result, OBDATA a, OBDATA b) {
+  return compare(s, result, Relation::ge, a, b);
+}
+int32_t ot_le_any(ObThis* s, OT_EXPR_STACK_SLOT& result, OBDATA a, OBDATA b) {
+  return compare(s, result, Relation::le, a, b);
+}
+
+// ---- Logic
+
+namespace {
+
+Answer logic(ObThis* s, OT_EXPR_STACK_SLOT& result, bool both, OBDATA first, OBDATA second) {
+  const Operand a(s, first), b(s, second);
+  if (a->is_array() || b->is_array()) return no_result(result, rt_error(s, err_any_array));
+  if (a->type != type_boolean || b->type != type_boolean) {
+    return both ? mismatch(s, result, *a, *b) : illegal(s, result, a->type == type_boolean ? *b : *a);
+  }
+  return give(result, node_boolean(both ? a->u && b->u : a->u || b->u), a->is_null() || b->is_null());
+}
+
+}  // namespace
+
+int32_t ot_and_any(ObThis* s, OT_EXPR_STACK_SLOT& result, OBDATA a, OBDATA b) { return logic(s, result, true, a, b); }
+int32_t ot_or_any(ObThis* s, OT_EXPR_STACK_SLOT& result, OBDATA a, OBDATA b) { return logic(s, result, false, a, b); }
+
+int32_t ot_not_any(ObThis* s, OT_EXPR_STACK_SLOT& result, OBDATA operand) {
+  const Operand a(s, operand);
+  if (a->is_array()) return no_result(result, rt_error(s, err_any_array));
+  if (a->type != type_boolean) return illegal(s, result, *a);
+  return give(result, node_boolean(!a->u), a->is_null());
+}
+
+}  // namespace kx

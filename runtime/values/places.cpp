@@ -1,0 +1,206 @@
+// Places that are reached through an object or passed by reference, and the fields of objects by index.
+#include "runtime/engine/engine.h"
+#include "runtime/h/hooks.h"
+#include "runtime/values/internal.h"
+
+namespace kx {
+namespace {
+
+RefPackage* new_package(ObThis* s, RefPackage::Kind kind, uint32_t item) {
+  auto* r = new (s->lvalue_subpool->alloc(sizeof(RefPackage))) RefPackage;
+  r->kind = kind;
+  r->item = item;
+  return r;
+}
+
+// The node that a field is declared with.
+OBDATA declared_field(OB_OBJECT_BASE* object, uint32_t field) {
+  const OB_RUNTIME_CLASS* type = object->getClassInfo();
+  return type && field < type->field_count() ? type->image()[field] : ob_get_field(object, field);
+}
+
+RefPackage* new_field_package(ObThis* s, RefPackage::Kind kind, OB_OBJECT_BASE* object, uint32_t field, uint32_t item) {
+  const OBDATA declared = declared_field(object, field);
+  RefPackage* r = new_package(s, kind, item);
+  r->field = field;
+  r->type = declared.type;
+  r->group = declared.group;
+  r->flags = declared.flags;
+  r->target = node_object(object, declared.type, declared.group);
+  object->addHolder(&r->target, true, false);
+  return r;
+}
+
+bool names_field(const RefPackage& r) { return r.kind == RefPackage::a_field || r.kind == RefPackage::a_field_item; }
+
+int32_t store(ObThis* s, const RefPackage& r, OBDATA& place, OBDATA value) {
+  if (r.type == type_any) return ot_assign_lvalue_any(s, place, value), 1;
+  if (place.is_object() && value.is_object()) return ot_assign_obinst_checked(s, place, value.object);
+  return ot_set_lvalue(s, place, value, true);
+}
+
+}  // namespace
+
+OBDATA value_for_field(ObThis* s, const OBDATA& declared, OBDATA value) {
+  if (value.is_object() && declared.flags & flag_autoinstantiate) value.object = ob_copy_rtinst(s, value.object);
+  if (value.is_object() || declared.type == type_any) return ot_own_value(s, value);
+  OBDATA converted = make_node(0, declared.flags & ~flag_null, declared.type, declared.group);
+  ot_set_lvalue(s, converted, value);
+  return converted;
+}
+
+RefPackage* ot_build_simple_refpak(ObThis* s, OBDATA& place, uint16_t declared_type) {
+  RefPackage* r = new_package(s, RefPackage::a_node, 0);
+  r->type = declared_type;
+  r->group = place.group;
+  r->flags = place.flags;
+  r->target.place = &place;
+  return r;
+}
+
+RefPackage* ot_build_item_refpak(ObThis* s, OBDATA& array_place, uint32_t item) {
+  RefPackage* r = new_package(s, RefPackage::an_item, item);
+  r->target.place = &array_place;
+  r->flags = array_place.flags & ~flag_array;
+  r->type = array_place.array ? array_place.array->item_type() : array_place.type;
+  r->group = array_place.group;
+  return r;
+}
+
+RefPackage* ot_build_field_refpak(ObThis* s, OB_OBJECT_BASE* object, uint32_t field, bool notify) {
+  RefPackage* r = new_field_package(s, RefPackage::a_field, object, field, RefPackage::whole_field);
+  if (notify) r->notify = hooks.field_update;
+  return r;
+}
+
+RefPackage* ot_build_field_item_refpak(ObThis* s, OB_OBJECT_BASE* object, uint32_t field, uint32_t item) {
+  RefPackage* r = new_field_package(s, RefPackage::a_field_item, object, field, item);
+  r->flags &= ~flag_array;
+  r->notify = hooks.field_update;
+  return r;
+}
+
+void ot_free_refpak(ObThis* s, RefPackage* r) {
+  if (!r) return;
+  if (names_field(*r) && r->target.object) ob_clear_instance_ref(s, &r->target);
+  pool_free(r);
+}
+
+OBDATA ob_instance_fldupdate_refpkt(ObThis* s, OB_OBJECT_BASE* object, uint32_t field) {
+  RefPackage* r = ot_build_field_refpak(s, object, field, true);
+  return node_reference(r, r->flags, r->type, r->group);
+}
+
+OBDATA* ot_ref_place(ObThis* s, RefPackage& r) {
+  switch (r.kind) {
+    case RefPackage::a_node: return r.target.place;
+    case RefPackage::a_field: return ot_get_field_lv(s, r.target.object, r.field);
+    case RefPackage::a_field_item: return ot_get_field_item_lv(s, r.target.object, r.field, r.item);
+    case RefPackage::an_item: break;
+  }
+  OBDATA& array = *r.target.place;
+  if (array.is_array() && array.array) return ot_array_index(s, *array.array, r.item);
+  rt_error(s, err_subscript);
+  return nullptr;
+}
+
+int32_t ot_assign_ref_any(ObThis* s, RefPackage* r, OBDATA value) {
+  if (names_field(*r) && !r->target.object) {
+    free_value(s, value);
+    return rt_error(s, err_null_object);
+  }
+  int32_t answer = 1;
+  if (r->kind == RefPackage::a_field) {
+    const OBDATA declared = make_node(0, r->flags, r->type, r->group);
+    r->target.object->setField(r->field, value_for_field(s, declared, value));
+  } else {
+    OBDATA* place = ot_ref_place(s, *r);
+    if (!place) free_value(s, value);
+    answer = place ? store(s, *r, *place, value) : after_error(s);
+  }
+  if (r->notify && r->target.object) r->notify(s, r->target.object, r->field, r->item);
+  return answer;
+}
+
+int32_t ot_assign_ref_dec(ObThis* s, RefPackage* r, const Decimal& value) {
+  Decimal copy = value;
+  return ot_assign_ref_any(s, r, node_decimal(&copy, mark_borrowed));
+}
+int32_t ot_assign_ref_string(ObThis* s, RefPackage* r, std::u16string_view text) {
+  return ot_assign_ref_any(s, r, node_string(s, text));
+}
+int32_t ot_assign_ref_blob(ObThis* s, RefPackage* r, std::span<const uint8_t> bytes) {
+  return ot_assign_ref_any(s, r, node_blob(s, bytes));
+}
+int32_t ot_assign_ref_date(ObThis* s, RefPackage* r, const DateTime& value, uint16_t type) {
+  return ot_assign_ref_any(s, r, node_date(s, value, type));
+}
+int32_t ot_assign_ref_obinst(ObThis* s, RefPackage* r, OB_OBJECT_BASE* object) {
+  return ot_assign_ref_any(s, r, node_object(object, r->type, r->group));
+}
+int32_t ot_assign_ref_null(ObThis* s, RefPackage* r) { return ot_assign_ref_any(s, r, node_null(r->type, r->group)); }
+
+OB_OBJECT_BASE* ot_create_obinst_at_lval(ObThis* s, RefPackage* r) {
+  OB_OBJECT_BASE* object = ob_create_object(s, class_handle(r->group, r->type));
+  if (object) ot_assign_ref_obinst(s, r, object);
+  return object;
+}
+
+OB_OBJECT_BASE* ot_create_obinst_with_name(ObThis* s, RefPackage* r, std::u16string_view class_name) {
+  OB_OBJECT_BASE* object = rt_create_obinst(s, class_name);
+  if (object) ot_assign_ref_obinst(s, r, object);
+  else if (!s->engine.pending_exception) rt_error(s, err_unknown_type, class_name);
+  return object;
+}
+
+// ---- Fields
+
+OBDATA ob_get_field(OB_OBJECT_BASE* object, uint32_t field) {
+  OBDATA value;
+  if (object->getField(field, value) < 0) return node_null(type_long);
+  return node_borrowed(value);
+}
+
+int32_t ob_set_field(OB_OBJECT_BASE* object, uint32_t field, const OBDATA& value) {
+  return object->setField(field, value);
+}
+
+OBDATA* ot_get_field_lv(ObThis* s, OB_OBJECT_BASE* object, uint32_t field) {
+  if (object) return object->getFieldRef(field);
+  rt_error(s, err_null_object);
+  return nullptr;
+}
+
+OBDATA* ot_get_field_item_lv(ObThis* s, OB_OBJECT_BASE* object, uint32_t field, uint32_t item) {
+  if (!object) return ot_get_field_lv(s, object, field);
+  ScriptArray* array = ob_get_array_field(object, field);
+  return array ? ot_array_index(s, *array, item) : nullptr;
+}
+
+std::u16string_view ob_get_string_field(OB_OBJECT_BASE* object, uint32_t field) {
+  const OBDATA value = ob_get_field(object, field);
+  return value.type == type_string && !value.is_array() && !value.is_null() ? text_of(value) : std::u16string_view();
+}
+
+OB_OBJECT_BASE* ob_get_inst_field(OB_OBJECT_BASE* object, uint32_t field) {
+  const OBDATA value = ob_get_field(object, field);
+  return value.is_object() ? value.object : nullptr;
+}
+
+ScriptArray* ob_get_array_field(OB_OBJECT_BASE* object, uint32_t field) {
+  const OBDATA value = ob_get_field(object, field);
+  return value.is_array() ? value.array : nullptr;
+}
+
+int32_t ob_set_string_field(OB_OBJECT_BASE* object, uint32_t field, std::u16string_view text) {
+  return object->setField(field, node_string(object->session, text));
+}
+int32_t ob_set_array_field(OB_OBJECT_BASE* object, uint32_t field, ScriptArray* array) {
+  return object->setField(field, node_array(array, array ? array->item_type() : uint16_t(type_void)));
+}
+int32_t ob_set_obinst_field(OB_OBJECT_BASE* object, uint32_t field, OB_OBJECT_BASE* value) {
+  const OBDATA declared = declared_field(object, field);
+  return object->setField(field, node_object(value, declared.type, declared.group));
+}
+
+}  // namespace kx
