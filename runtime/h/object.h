@@ -124,7 +124,7 @@ struct CallTarget {
 };
 
 // Drops the hold that a place has on its object and empties the place; an object that nobody holds or uses any more
-// dies. A place on the value stack is a local variable, whose hold was only counted; a place elsewhere that isn't listed
+// dies. A place on the value stack is a local variable, whose hold was only counted; any other place that isn't listed
 // with the object held nothing.
 void ob_clear_instance_ref(ObThis*, OBDATA* place);
 // What an assignment by value stores: a copy, unless nobody holds the object yet.

@@ -11,6 +11,7 @@
 #include <atomic>
 #include <memory>
 #include <mutex>
+#include <random>
 #include <string>
 #include <thread>
 #include <vector>
@@ -103,6 +104,9 @@ struct ObThis {
   std::atomic<bool> on_own_thread{false};
   std::unique_ptr<SessionLinks> links;
 
+  std::minstd_rand random;                               // of the script function rand
+  uint32_t gc_interval = 500;                            // least milliseconds between two collections
+
   uint32_t restrictions = 0;
   uint32_t error_status = 0;
   bool server_component = false;
@@ -122,6 +126,9 @@ struct ObThis {
 inline bool on_value_stack(const ObThis* s, const void* address) {
   return address >= s->engine.expr_stack && address < s->engine.real_limit;
 }
+
+void FN_RtTerminate(ObThis*, bool close_windows);        // ends the application's run
+int32_t ob_run_garbage_collection(ObThis*, bool force);
 
 ObThis* rt_get_current_this();                           // of the calling thread
 

@@ -112,8 +112,54 @@ void ot_init_var_node(ObThis* s, OBDATA& n) {
     n.flags = uint16_t((n.flags & ~style_mask) | style_heap << style_shift);
     return;
   }
-  if (!n.is_object() || !(n.flags & flag_autoinstantiate) || n.object || s->mode == SessionMode::extension_import) return;
-  hold_object(s, n, ob_create_object(s, class_handle(n.group, n.type)));
+  if (!n.is_object() || !(n.flags & flag_autoinstantiate) || n.object) return;
+  if (s->mode != SessionMode::extension_import) hold_object(s, n, ob_create_object(s, class_handle(n.group, n.type)));
+}
+
+namespace {
+
+// Arrays in arrays come from scripts only; a library that nests them deeper is damaged.
+constexpr int deepest_constant = 8;
+
+OBDATA live_value(ObThis* s, const ConstPool& pool, const OBDATA& stored, int depth);
+
+ScriptArray* live_array(ObThis* s, const ConstPool& pool, const OBDATA& stored, int depth) {
+  const auto constant = get_array_constant(pool, uint32_t(stored.u));
+  if (!constant || depth > deepest_constant) return nullptr;
+  const OBDATA empty = empty_item(s, class_handle(stored.group, constant->item_type), constant->item_flags);
+  const uint32_t filled = uint32_t(constant->items.size());
+  const uint32_t count = constant->unbounded ? filled : count_items(constant->bounds);
+  ScriptArray* array = make_array(s, empty, constant->bounds, count, std::min(filled, count));
+  for (uint32_t i = 0; array && i < std::min(filled, count); ++i) {
+    OBDATA& item = *array->at(i);
+    item = ot_own_value(s, live_value(s, pool, constant->items[i], depth + 1));
+    ot_init_var_node(s, item);
+  }
+  return array;
+}
+
+OBDATA live_value(ObThis* s, const ConstPool& pool, const OBDATA& stored, int depth) {
+  const bool cursor = stored.type == type_cursor || stored.type == type_dbproc;
+  if (stored.style() != style_constant || cursor) return stored;
+  OBDATA value = stored;
+  value.u = 0;
+  value.flags = uint16_t((stored.flags & ~style_mask) | style_heap << style_shift);
+  if (stored.is_array()) {
+    value.array = live_array(s, pool, stored, depth);
+  } else if (stored.type == type_double || stored.type == type_longlong) {
+    const uint8_t* bytes = pool.at(uint32_t(stored.u), sizeof value.u);
+    if (bytes) std::memcpy(&value.u, bytes, sizeof value.u);
+  } else if (held_by_pointer(stored.type)) {
+    value.p = payload_constant(pool, uint32_t(stored.u), stored.type);
+    value.mark = mark_borrowed;
+  }
+  return value;
+}
+
+}  // namespace
+
+OBDATA ot_resolve_const(ObThis* s, const ConstPool& pool, const OBDATA& stored) {
+  return live_value(s, pool, stored, 0);
 }
 
 }  // namespace kx

@@ -18,7 +18,8 @@ constexpr Keyword keywords[] = {
     {u"decimal", type_decimal}, {u"double", type_double}, {u"int", type_integer}, {u"integer", type_integer},
     {u"long", type_long}, {u"longlong", type_longlong}, {u"objhandle", type_objhandle}, {u"real", type_real},
     {u"string", type_string}, {u"time", type_time}, {u"uint", type_uint}, {u"ulong", type_ulong},
-    {u"unsignedint", type_uint}, {u"unsignedinteger", type_uint}, {u"unsignedlong", type_ulong}, {u"vartype", type_any}};
+    {u"unsignedint", type_uint}, {u"unsignedinteger", type_uint}, {u"unsignedlong", type_ulong},
+    {u"vartype", type_any}};
 
 constexpr std::u16string_view type_names[type_code_count] = {
     u"\1void", u"integer", u"long", u"real", u"double", u"decimal", u"string", u"boolean", u"any", u"unsignedinteger",

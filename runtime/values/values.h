@@ -76,6 +76,9 @@ OBDATA ot_own_value(ObThis*, OBDATA value);
 // Gives a variable, field or item its first value: an autoinstantiated object, a blob of declared length. All other
 // types begin with what ot_init_node_for_type says.
 void ot_init_var_node(ObThis*, OBDATA&);
+// A node as libraries store it (style_constant: its value is an offset in the pool) as a live value. Texts, blobs,
+// decimals and dates are borrowed from the pool, so that bit copies of the node will do; an array is made anew.
+OBDATA ot_resolve_const(ObThis*, const ConstPool&, const OBDATA& stored);
 
 // ---- Numbers from any numeric node. Too large ones keep their low bits; null and other types read as 0.
 
@@ -279,5 +282,12 @@ int32_t ot_convert_any(ObThis*, OT_EXPR_STACK_SLOT& value, OB_CLASS_HNDL type);
 int32_t ot_halt(ObThis*, bool run_close_event);                  // the HALT statement
 void ot_randomize(ObThis*, uint32_t seed);
 int32_t ot_rand(ObThis*, int32_t n);                             // 1 to n; 0 when n is below 1
+
+// Natives
+int32_t ot_GarbageCollect(ObThis*, uint32_t);
+int32_t ot_GarbageCollectGetTimeLimit(ObThis*, uint32_t);
+int32_t ot_GarbageCollectSetTimeLimit(ObThis*, uint32_t);
+int32_t ot_cause_gpf(ObThis*, uint32_t);
+int32_t ot_system_memory(ObThis*, uint32_t);
 
 }  // namespace kx

@@ -1,0 +1,183 @@
+// The contract between scripts and built-in functions: reading arguments and setting the result. And the functions of
+// this folder that scripts call.
+#include "runtime/engine/engine.h"
+#include "runtime/values/internal.h"
+
+namespace kx {
+namespace {
+
+OBDATA* next_argument(ObThis* s) {
+  ArgumentList& list = s->call.arguments;
+  if (list.next >= list.count) return nullptr;
+  return reinterpret_cast<OBDATA*>(reinterpret_cast<char*>(list.nodes) + size_t(list.next++) * list.stride);
+}
+
+// The next argument, and whether there is a value in it.
+OBDATA* next_value(ObThis* s, bool& null) {
+  OBDATA* n = next_argument(s);
+  null = !n || n->is_null();
+  return n;
+}
+
+OBDATA* next_text(ObThis* s, bool& null) {
+  OBDATA* n = ot_get_next_evaled_arg(s);
+  null = !n || n->is_null();
+  return null || n->is_array() || n->type != type_string ? nullptr : n;
+}
+
+template <class T>
+T number_argument(ObThis* s, bool& null, T (*read)(const OBDATA&)) {
+  const OBDATA* n = next_value(s, null);
+  return n && !n->is_array() ? read(*n) : T{};
+}
+
+}  // namespace
+
+OBDATA* ot_get_next_evaled_arg_no_convert(ObThis* s) { return next_argument(s); }
+OBDATA* ot_get_next_lvalue_arg(ObThis* s) { return next_argument(s); }
+
+OBDATA* ot_get_next_evaled_arg(ObThis* s) {
+  OBDATA* n = next_argument(s);
+  if (!n || n->type != type_character || n->is_null() || n->is_reference()) return n;
+  const Operand old(s, *n);
+  *n = node_string(s, ot_get_string_value(*old));
+  return n;
+}
+
+OBDATA ot_take_arg(ObThis* s) {
+  OBDATA* n = ot_get_next_evaled_arg(s);
+  if (!n) return node_null(type_any);
+  const OBDATA value = ot_own_value(s, *n);
+  if (n->mark == mark_owned && ot_type_loc(*n)) n->u = 0;
+  return value;
+}
+
+int16_t ot_get_intarg(ObThis* s, bool& null) { return number_argument(s, null, ot_get_int_value); }
+uint16_t ot_get_uintarg(ObThis* s, bool& null) { return number_argument(s, null, ot_get_uint_value); }
+int32_t ot_get_longarg(ObThis* s, bool& null) { return number_argument(s, null, ot_get_long_value); }
+uint32_t ot_get_ulongarg(ObThis* s, bool& null) { return number_argument(s, null, ot_get_ulong_value); }
+int64_t ot_get_longlongarg(ObThis* s, bool& null) { return number_argument(s, null, ot_get_longlong_value); }
+float ot_get_floatarg(ObThis* s, bool& null) { return number_argument(s, null, ot_get_float_value); }
+double ot_get_doublearg(ObThis* s, bool& null) { return number_argument(s, null, ot_get_double_value); }
+Decimal ot_get_decarg(ObThis* s, bool& null) { return number_argument(s, null, ot_get_dec_value); }
+
+bool ot_get_boolarg(ObThis* s, bool& null) {
+  const OBDATA* n = next_value(s, null);
+  return !null && n->type == type_boolean && n->u;
+}
+
+OB_OBJECT_BASE* ot_get_obinstarg(ObThis* s, bool& null) {
+  const OBDATA* n = next_value(s, null);
+  return !null && n->is_object() ? n->object : nullptr;
+}
+
+OB_OBJECT_BASE* ot_get_curr_obinst_expr(ObThis* s) { return s->call.curr_rtinst; }
+
+std::u16string_view ot_get_stringarg(ObThis* s, bool& null) {
+  const OBDATA* n = next_text(s, null);
+  return n ? text_of(*n) : std::u16string_view();
+}
+
+std::span<const uint8_t> ot_get_blobarg(ObThis* s, bool& null) {
+  const OBDATA* n = next_value(s, null);
+  return !null && n->type == type_blob && !n->is_array() ? bytes_of(*n) : std::span<const uint8_t>();
+}
+
+DateTime ot_get_datearg(ObThis* s, bool& null) {
+  const OBDATA* n = next_value(s, null);
+  const bool date = !null && !n->is_array() && n->type >= type_date && n->type <= type_datetime;
+  return date ? date_of(*n) : DateTime{};
+}
+
+// ---- Results
+
+void ot_set_return_val(ObThis* s, const OBDATA& value) {
+  if (s->call.return_set) free_value(s, s->call.result.node);
+  const OBDATA own = value.type == type_decimal && !value.is_array() ? value : ot_own_value(s, value);
+  s->call.result.set(own);
+  if (own.type == type_decimal && !own.is_array()) free_value(s, own);
+  s->call.return_set = true;
+}
+
+void ot_set_return_string(ObThis* s, std::u16string_view text) {
+  ot_set_return_val(s, node_string(s, text.substr(0, text.find(u'\0'))));
+}
+void ot_set_return_dec(ObThis* s, const Decimal& value) {
+  Decimal copy = value;
+  ot_set_return_val(s, node_decimal(&copy, mark_borrowed));
+}
+void ot_set_return_date(ObThis* s, const DateTime& value, uint16_t type) {
+  ot_set_return_val(s, node_date(s, value, type));
+}
+void ot_set_null_return_val(ObThis* s, uint16_t type) { ot_set_return_val(s, node_null(type)); }
+
+void ot_no_return_val(ObThis* s) {
+  if (s->call.return_set) free_value(s, s->call.result.node);
+  s->call.result = {};
+  s->call.return_set = false;
+}
+
+// ---- HALT and random numbers
+
+int32_t ot_halt(ObThis* s, bool run_close_event) {
+  EngineState& engine = s->engine;
+  if (engine.halting || (engine.halt_flag && engine.skip_close_event)) return 0;
+  constexpr uint16_t close_event = 19;
+  engine.halting = true;
+  FN_RtTerminate(s, true);
+  if (run_close_event && s->appl_object.object) {
+    engine.skip_close_event = engine.halt_flag = false;
+    rtRoutineExec(s, {s->appl_object.object, {}}, close_event, {}, {.is_event = true});
+  }
+  engine.skip_close_event = engine.halt_flag = true;
+  engine.halting = false;
+  return 0;
+}
+
+void ot_randomize(ObThis* s, uint32_t seed) { s->random.seed(seed); }
+int32_t ot_rand(ObThis* s, int32_t n) { return n < 1 ? 0 : int32_t(s->random() % uint32_t(n)) + 1; }
+
+// ---- Natives
+
+int32_t ot_GarbageCollect(ObThis* s, uint32_t) {
+  ob_run_garbage_collection(s, true);
+  ot_no_return_val(s);
+  return 1;
+}
+
+int32_t ot_GarbageCollectGetTimeLimit(ObThis* s, uint32_t) {
+  ot_set_return_val(s, node_long(int32_t(s->gc_interval)));
+  return 1;
+}
+
+int32_t ot_GarbageCollectSetTimeLimit(ObThis* s, uint32_t) {
+  bool null;
+  const int32_t interval = ot_get_longarg(s, null);
+  OBDATA old = node_long(int32_t(s->gc_interval));
+  old.flags |= null;
+  if (!null) s->gc_interval = uint32_t(interval);
+  ot_set_return_val(s, old);
+  return 1;
+}
+
+// Lets people try what happens when a built-in function breaks.
+int32_t ot_cause_gpf(ObThis* s, uint32_t) {
+  ot_set_return_val(s, node_long(0));
+  rt_error(s, err_protection_fault);
+  return 1;
+}
+
+// Bytes that the session has from the system, that values use, and the rest.
+int32_t ot_system_memory(ObThis* s, uint32_t count) {
+  const PoolStats stats = s->pool->stats();
+  const uint64_t figures[] = {stats.total, stats.allocated, stats.total - std::min(stats.total, stats.allocated)};
+  const auto as_long = [](uint64_t bytes) { return int32_t(std::min<uint64_t>(bytes, INT32_MAX)); };
+  for (uint32_t i = 0; i < std::min(count, 3u); ++i) {
+    const OBDATA* place = ot_get_next_lvalue_arg(s);
+    if (place && place->is_reference()) ot_assign_ref_long(s, place->ref, as_long(figures[i]));
+  }
+  ot_set_return_val(s, node_long(as_long(stats.total)));
+  return 1;
+}
+
+}  // namespace kx
