@@ -1,4 +1,4 @@
-// The table of 32-bit handles: 5 bits kind, 6 bits generation, 20 bits index. Lookups take no lock.
+// The table of handles: a handle is 11 bits generation and 20 bits index, the slot knows the kind. Lookups take no lock.
 #include "platform/memory/memory.h"
 
 #include <atomic>
@@ -8,15 +8,15 @@
 namespace kx {
 namespace {
 
-constexpr uint32_t index_bits = 20, generation_bits = 6, chunk_size = 1024;
+constexpr uint32_t index_bits = 20, chunk_size = 1024;
 constexpr uint32_t index_mask = (1u << index_bits) - 1;
-constexpr uint32_t generation_step = 1u << index_bits, generation_mask = ((1u << generation_bits) - 1) << index_bits;
-constexpr uint32_t kind_shift = index_bits + generation_bits;
+constexpr uint32_t generation_step = 1u << index_bits, generation_mask = 0x7FFFFFFF & ~index_mask;
 
 struct Slot {
   std::atomic<uint32_t> handle = 0;  // the handle that is valid now, or 0
+  std::atomic<HandleKind> kind = {};
   std::atomic<void*> object = nullptr;
-  uint32_t generation = 0;
+  uint32_t generation = generation_step;
 };
 
 struct Table {
@@ -58,16 +58,17 @@ uint32_t handle_create(HandleKind kind, void* object) {
   std::lock_guard lock(t.mutex);
   const uint32_t index = take_index(t);
   Slot* slot = slot_of(t, index);
-  const uint32_t handle = uint32_t(kind) << kind_shift | slot->generation | index;
+  const uint32_t handle = slot->generation | index;
+  slot->kind.store(kind, std::memory_order_release);
   slot->object.store(object, std::memory_order_release);
   slot->handle.store(handle, std::memory_order_release);
   return handle;
 }
 
 void* handle_find(HandleKind kind, uint32_t handle) noexcept {
-  if (handle >> kind_shift != uint32_t(kind)) return nullptr;
   const Slot* slot = slot_of(table(), handle);
-  if (!slot || slot->handle.load(std::memory_order_acquire) != handle) return nullptr;
+  if (!handle || !slot || slot->handle.load(std::memory_order_acquire) != handle) return nullptr;
+  if (slot->kind.load(std::memory_order_acquire) != kind) return nullptr;
   void* object = slot->object.load(std::memory_order_acquire);
   // The slot may have been given to another object in between.
   return slot->handle.load(std::memory_order_acquire) == handle ? object : nullptr;
@@ -81,6 +82,7 @@ void* handle_free(HandleKind kind, uint32_t handle) noexcept {
   Slot* slot = slot_of(t, handle);
   slot->handle.store(0, std::memory_order_release);
   slot->generation = (slot->generation + generation_step) & generation_mask;
+  if (!slot->generation) slot->generation = generation_step;
   t.free.push_back(handle & index_mask);
   return object;
 }

@@ -142,10 +142,10 @@ void* SubPool::alloc_large(size_t bytes) {
   return header + 1;
 }
 
-// Runs grow with the sub-pool: a small group takes a few kilobytes, a busy session 64 KB at a time.
+// Runs grow with the sub-pool: a small group takes a few kilobytes, a busy session 16 KB at a time.
 PoolRun* SubPool::add_run(int c) {
   const size_t block = sizeof(Header) + class_bytes(c);
-  const size_t count = std::max<size_t>(4, std::clamp<size_t>(stats_.total / 8, 512, 65536) / block);
+  const size_t count = std::max<size_t>(4, std::clamp<size_t>(stats_.total / 8, 512, 16384) / block);
   const size_t total = sizeof(PoolRun) + count * block;
   auto* run = static_cast<PoolRun*>(std::malloc(total));
   if (!run) throw std::bad_alloc();

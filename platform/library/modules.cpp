@@ -1,0 +1,162 @@
+#include "platform/library/modules.h"
+
+#include <dlfcn.h>
+
+#include <filesystem>
+#include <map>
+#include <mutex>
+#include <optional>
+#include <set>
+#include <vector>
+
+#include "platform/text/text.h"
+
+namespace kx {
+namespace {
+
+using Functions = std::map<std::string, void*, std::less<>>;
+
+struct State {
+  std::mutex mutex;
+  std::map<std::u16string, std::weak_ptr<Module>, NameLess> loaded;
+  std::map<std::u16string, Functions, NameLess> provided;  // by name without folder and ".dll"
+  std::set<std::u16string, NameLess> hidden;
+  std::vector<std::string> folders;
+};
+
+State& state() {
+  static State* const the_state = new State;  // modules may be released while the process ends
+  return *the_state;
+}
+
+struct Name {
+  std::string folder, stem;
+  bool exact;  // already the name of a shared object
+};
+
+Name split_name(std::u16string_view name) {
+  std::string path = to_utf8(name);
+  for (char& c : path)
+    if (c == '\\') c = '/';
+  if (path.size() > 1 && path[1] == ':') path.erase(0, 2);
+  const size_t slash = path.rfind('/');
+  Name result{slash == path.npos ? "" : path.substr(0, slash + 1), path.substr(slash + 1), false};
+  result.exact = result.stem.ends_with(".so") || result.stem.find(".so.") != path.npos;
+  if (!result.exact && result.stem.size() > 4 && same_name(to_utf16(result.stem.substr(result.stem.size() - 4)), u".dll"))
+    result.stem.resize(result.stem.size() - 4);
+  return result;
+}
+
+std::u16string key_of(std::u16string_view name) { return to_utf16(split_name(name).stem); }
+
+class LoadedModule final : public Module {
+ public:
+  LoadedModule(std::u16string key, void* library) : key_(std::move(key)), library_(library) {}
+  ~LoadedModule() override {
+    if (library_) ::dlclose(library_);
+  }
+  void* find(std::string_view function) const override {
+    {
+      const std::lock_guard lock(state().mutex);
+      const auto library = state().provided.find(key_);
+      if (library != state().provided.end()) {
+        const auto found = library->second.find(function);
+        if (found != library->second.end()) return found->second;
+      }
+    }
+    return library_ ? ::dlsym(library_, std::string(function).c_str()) : nullptr;
+  }
+
+ private:
+  const std::u16string key_;
+  void* const library_;
+};
+
+std::vector<std::string> file_names(const Name& name) {
+  if (name.exact) return {name.stem};
+  const std::string lower = to_utf8(to_lower(to_utf16(name.stem)));
+  std::vector<std::string> names = {"lib" + name.stem + ".so", name.stem + ".so"};
+  if (lower != name.stem) names.insert(names.end(), {"lib" + lower + ".so", lower + ".so"});
+  return names;
+}
+
+// A file that is there but can't be loaded tells more than one that is missing.
+void* open_library(const Name& name, std::vector<std::string> folders, std::string& why) {
+  if (!name.folder.empty()) folders = {name.folder};
+  for (const std::string& folder : folders) {
+    for (const std::string& file : file_names(name)) {
+      const std::string path = folder + (folder.ends_with('/') ? "" : "/") + file;
+      std::error_code ignored;
+      if (!std::filesystem::exists(path, ignored)) continue;
+      if (void* library = ::dlopen(path.c_str(), RTLD_NOW)) return library;
+      why = ::dlerror();
+    }
+  }
+  if (!name.folder.empty()) return nullptr;
+  for (const std::string& file : file_names(name)) {
+    if (void* library = ::dlopen(file.c_str(), RTLD_NOW)) return library;
+    const char* reason = ::dlerror();
+    if (why.empty()) why = reason;
+  }
+  return nullptr;
+}
+
+std::vector<std::string> module_folders() {
+  std::error_code ignored;
+  std::vector<std::string> folders = {std::filesystem::read_symlink("/proc/self/exe", ignored).parent_path()};
+  const std::lock_guard lock(state().mutex);
+  folders.insert(folders.end(), state().folders.begin(), state().folders.end());
+  return folders;
+}
+
+}  // namespace
+
+std::shared_ptr<Module> load_module(std::u16string_view name, std::string* why) {
+  const Name parts = split_name(name);
+  const std::u16string key = to_utf16(parts.stem), full = to_utf16(parts.folder) + key;
+  State& s = state();
+  bool provided;
+  {
+    const std::lock_guard lock(s.mutex);
+    if (parts.stem.empty() || s.hidden.contains(key)) {
+      if (why) *why = to_utf8(name) + ": no such library";
+      return nullptr;
+    }
+    const auto found = s.loaded.find(full);
+    if (found != s.loaded.end())
+      if (std::shared_ptr<Module> module = found->second.lock()) return module;
+    provided = s.provided.contains(key);
+  }
+  // Without the lock: the constructors of a library may come back here.
+  std::string reason;
+  void* library = open_library(parts, module_folders(), reason);
+  if (!library && !provided) {
+    if (why) *why = reason.empty() ? to_utf8(name) + ": no such library" : reason;
+    return nullptr;
+  }
+  auto module = std::make_shared<LoadedModule>(key, library);
+  const std::lock_guard lock(s.mutex);
+  std::weak_ptr<Module>& slot = s.loaded[full];
+  if (std::shared_ptr<Module> other = slot.lock()) return other;
+  slot = module;
+  return module;
+}
+
+void add_module_folder(const std::string& folder) {
+  const std::lock_guard lock(state().mutex);
+  std::vector<std::string>& folders = state().folders;
+  if (std::find(folders.begin(), folders.end(), folder) == folders.end()) folders.push_back(folder);
+}
+
+void provide_function(std::u16string_view library, const std::string& function, void* address) {
+  const std::lock_guard lock(state().mutex);
+  state().provided[key_of(library)][function] = address;
+}
+
+void hide_module(std::u16string_view name, bool hidden) {
+  const std::lock_guard lock(state().mutex);
+  if (hidden) state().hidden.insert(key_of(name));
+  else state().hidden.erase(key_of(name));
+}
+
+}  // namespace kx

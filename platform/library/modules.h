@@ -1,0 +1,28 @@
+// External libraries: applications name them as they always did ("foo.dll"), here they are shared objects
+// ("libfoo.so") or functions that the host program provides itself.
+#pragma once
+#include <memory>
+#include <string>
+#include <string_view>
+
+namespace kx {
+
+class Module {
+ public:
+  virtual ~Module() = default;  // the library may be unloaded
+  virtual void* find(std::string_view function) const = 0;  // its address, or null
+};
+
+// Names are compared without regard to case; the same name gives the same module as long as somebody holds it. Null
+// when there is no such library; `why` then gets the loader's reason.
+std::shared_ptr<Module> load_module(std::u16string_view name, std::string* why = nullptr);
+
+// Another folder to look for libraries in, after the program's own and before the system's.
+void add_module_folder(const std::string& folder);
+
+// Functions of the host come before those of a library with the same name. A null address hides a function.
+void provide_function(std::u16string_view library, const std::string& function, void* address);
+// A hidden library can't be loaded, whether it is there or not.
+void hide_module(std::u16string_view name, bool hidden);
+
+}  // namespace kx

@@ -1,0 +1,110 @@
+// The debug trace, events and clocks, external libraries.
+#include <cmath>
+#include <filesystem>
+#include <fstream>
+
+#include "platform/library/modules.h"
+#include "platform/thread/thread.h"
+#include "platform/trace/trace.h"
+
+namespace kx {
+namespace {
+
+TEST(DebugTraceTest, WritesTheLevelsThatAreOn) {
+  const std::string path = testing::TempDir() + "trace.dbg";
+  DebugTrace trace;
+  trace.set_level(30, true);
+  trace.set_level(91, true);
+  trace.set_level(31, true);
+  trace.set_level(31, false);
+  trace.set_level(200, true);
+  EXPECT_FALSE(trace.on(30)) << "no file";
+  ASSERT_TRUE(trace.open(path));
+  trace.write(30, u"too early");
+  trace.switch_on(true);
+  {
+    TraceScope scope(trace, 30, u"routine");
+    trace.write(91, u"%ld '%s'\n", 5, u"Größe");
+    trace.write(31, u"not this");
+  }
+  trace.write(30, u"end");
+  EXPECT_TRUE(trace.open(""));
+  EXPECT_FALSE(trace.on(30));
+  std::ifstream file(path);
+  EXPECT_EQ(std::string(std::istreambuf_iterator<char>(file), {}), "routine\n  5 'Größe'\nend\n");
+  std::filesystem::remove(path);
+  EXPECT_FALSE(trace.open(testing::TempDir() + "no folder/trace.dbg"));
+}
+
+TEST(EventTest, ThreadsWakeEachOther) {
+  using std::chrono::milliseconds;
+  Event manual, automatic(true);
+  EXPECT_FALSE(manual.wait(milliseconds(0)));
+  manual.set();
+  manual.set();
+  EXPECT_TRUE(manual.wait() && manual.wait());
+  manual.reset();
+  EXPECT_FALSE(manual.wait(milliseconds(1)));
+
+  // Each call of an automatic event wakes one waiter.
+  std::atomic<int> woken = 0;
+  Event answer(true);
+  {
+    std::vector<std::jthread> threads;
+    for (int i = 0; i < 3; ++i) {
+      threads.push_back(start_thread("waiter", [&](std::stop_token) {
+        Event* const both[] = {&manual, &automatic};
+        while (wait_any(both) == 1) {
+          ++woken;
+          answer.set();
+        }
+      }));
+    }
+    for (int i = 0; i < 100; ++i) {
+      automatic.set();
+      ASSERT_TRUE(answer.wait(milliseconds(5000)));
+    }
+    manual.set();
+  }
+  EXPECT_EQ(woken, 100);
+}
+
+TEST(ClockTest, CanBeSet) {
+  struct Still final : Clock {
+    int64_t utc_micro() const override { return 0; }
+    int64_t elapsed_nano() const override { return (int64_t(1) << 32) * 1'000'000 + 7'000'000; }
+  } const still;
+  const int64_t before = current_clock().utc_micro();
+  set_clock(&still);
+  EXPECT_EQ(tick_count(), 7u) << "wrapped";
+  EXPECT_EQ(current_clock().utc_micro(), 0);
+  set_clock(nullptr);
+  EXPECT_GE(current_clock().utc_micro(), before);
+}
+
+TEST(ModuleTest, FindsLibrariesByTheirOldNames) {
+  const auto shared = load_module(u"KXSHR100.DLL");
+  ASSERT_TRUE(shared);
+  EXPECT_EQ(shared, load_module(u"kxshr100"));
+  EXPECT_EQ(shared->find("no such function"), nullptr);
+  const auto math = load_module(u"libm.so.6");
+  ASSERT_TRUE(math && math->find("cos"));
+  EXPECT_EQ(reinterpret_cast<double (*)(double)>(math->find("cos"))(0), 1);
+
+  std::string why;
+  EXPECT_FALSE(load_module(u"c:\\none\\orders.dll", &why));
+  EXPECT_NE(why, "");
+  int function;
+  provide_function(u"orders.dll", "total", &function);
+  ASSERT_TRUE(load_module(u"Orders"));
+  EXPECT_EQ(load_module(u"Orders")->find("total"), &function);
+  provide_function(u"orders.dll", "total", nullptr);
+  EXPECT_EQ(load_module(u"Orders")->find("total"), nullptr);
+  hide_module(u"ORDERS.dll", true);
+  EXPECT_FALSE(load_module(u"orders.dll"));
+  hide_module(u"orders.dll", false);
+  EXPECT_TRUE(load_module(u"orders.dll"));
+}
+
+}  // namespace
+}  // namespace kx
