@@ -9,9 +9,9 @@
 #include <unistd.h>
 
 #include <algorithm>
-#include <atomic>
 #include <cstring>
 #include <ctime>
+#include <deque>
 #include <map>
 #include <mutex>
 
@@ -82,21 +82,28 @@ std::map<std::u16string, std::span<const std::byte>, NameLess>& published() {
   return images;
 }
 
-std::unique_ptr<LibraryFile> open_container(const std::string& path, bool writing) {
-  if (!writing) {
-    std::lock_guard lock(published_mutex);
-    const auto image = published().find(to_utf16(path));
-    if (image != published().end()) return std::make_unique<LibraryFile>(image->second);
-  }
-  return std::make_unique<LibraryFile>(path, writing);
-}
-
 }  // namespace
 
 struct Library::Item : LibraryEntry {
   uint64_t offset = 0, checksum = 0;
   std::unique_ptr<std::vector<std::byte>> changed;  // data not yet in the file
   bool removed = false;
+};
+
+// What an open library knows. Once loaded for reading, it never changes.
+struct Library::Contents {
+  Contents(std::unique_ptr<LibraryFile> container, const std::string& path);
+  size_t slot(std::u16string_view name, uint32_t hash) const;
+  Item* lookup(std::u16string_view name);
+  Item& add(std::u16string_view name);
+  bool wasteful() const;
+
+  std::unique_ptr<LibraryFile> file;
+  std::u16string comment;
+  std::vector<std::byte> directory;  // holds the names and comments that were read
+  std::deque<std::u16string> texts;  // and these the new ones
+  std::vector<Item> items;
+  std::vector<uint64_t> index;       // open addressing: hash of the name, item number + 1
 };
 
 struct Library::Current {
@@ -108,34 +115,56 @@ struct Library::Current {
 };
 
 Library::Library(const std::string& path, Mode mode)
-    : path_(path), writing_(mode == read_write), file_(open_container(path, writing_)) {
-  load();
-}
+    : path_(path), writing_(mode == read_write),
+      contents_(writing_ ? std::make_shared<Contents>(std::make_unique<LibraryFile>(path, true), path) : load(path)) {}
 
-Library::Library(std::span<const std::byte> image) : path_("library"), file_(std::make_unique<LibraryFile>(image)) {
-  load();
-}
+Library::Library(std::span<const std::byte> image)
+    : path_("library"), contents_(std::make_shared<Contents>(std::make_unique<LibraryFile>(image), path_)) {}
 
 Library::~Library() = default;
 
-void Library::load() {
-  directory_ = file_->directory();
-  DirectoryReader reader(directory_, path_);
+// Groups are loaded one by one, each time from a library opened anew: the directory is read only when it has changed.
+std::shared_ptr<Library::Contents> Library::load(const std::string& path) {
+  static std::mutex mutex;
+  static std::vector<std::pair<std::string, std::shared_ptr<Contents>>> recent;
+  constexpr size_t most = 32;
+  {
+    const std::lock_guard lock(published_mutex);
+    const auto image = published().find(to_utf16(path));
+    if (image != published().end())
+      return std::make_shared<Contents>(std::make_unique<LibraryFile>(image->second), path);
+  }
+  const std::lock_guard lock(mutex);
+  const auto known = std::find_if(recent.begin(), recent.end(), [&](const auto& one) { return one.first == path; });
+  if (known != recent.end()) {
+    if (known->second->file->is_current()) return known->second;
+    recent.erase(known);
+  }
+  auto contents = std::make_shared<Contents>(std::make_unique<LibraryFile>(path, false), path);
+  if (recent.size() == most) recent.erase(recent.begin());
+  recent.emplace_back(path, contents);
+  return contents;
+}
+
+Library::Contents::Contents(std::unique_ptr<LibraryFile> container, const std::string& path)
+    : file(std::move(container)), directory(file->directory()) {
+  DirectoryReader reader(directory, path);
   const auto count = reader.take<uint32_t>();
-  comment_ = reader.text(reader.take<uint32_t>());
+  comment = reader.text(reader.take<uint32_t>());
   reader.pad();
-  if (count > directory_.size() / sizeof(Record)) reader.damaged();
-  items_.reserve(count);
-  index_.assign(std::bit_ceil(size_t(count) * 2 + 2), 0);
+  if (count > directory.size() / sizeof(Record)) reader.damaged();
+  items.reserve(count);
+  index.assign(std::bit_ceil(size_t(count) * 2 + 2), 0);
   for (uint32_t i = 0; i < count; ++i) {
     const auto record = reader.take<Record>();
-    const auto name = reader.text(record.name_length), comment = reader.text(record.comment_length);
+    const auto name = reader.text(record.name_length), note = reader.text(record.comment_length);
     reader.pad();
-    if (record.offset % 16 || record.offset < LibraryFile::first_data || record.offset > file_->end() ||
-        record.length > file_->end() - record.offset || name.empty() || lookup(name))
+    if (record.offset % 16 || record.offset < LibraryFile::first_data || record.offset > file->end() ||
+        record.length > file->end() - record.offset || name.empty())
       reader.damaged();
     Item& item = add(name);
-    item.comment = comment;
+    if (items.size() == i) reader.damaged();  // that name was there already
+    item.comment = note;
     item.time = record.time;
     item.length = record.length;
     item.offset = record.offset;
@@ -145,44 +174,55 @@ void Library::load() {
 }
 
 // The slot of a name in the index: the one that holds it, or the empty one where it belongs.
-size_t Library::slot(std::u16string_view name, uint32_t hash) const {
-  const size_t mask = index_.size() - 1;
+size_t Library::Contents::slot(std::u16string_view name, uint32_t hash) const {
+  const size_t mask = index.size() - 1;
   for (size_t at = hash & mask;; at = (at + 1) & mask) {
-    if (!index_[at]) return at;
-    if (index_[at] >> 32 == hash && same_name(items_[uint32_t(index_[at]) - 1].name, name)) return at;
+    if (!index[at]) return at;
+    if (index[at] >> 32 == hash && same_name(items[uint32_t(index[at]) - 1].name, name)) return at;
   }
 }
 
-Library::Item* Library::lookup(std::u16string_view name) const {
-  const uint64_t found = index_[slot(name, uint32_t(hash_name(name)))];
-  return found ? const_cast<Item*>(&items_[uint32_t(found) - 1]) : nullptr;
+Library::Item* Library::Contents::lookup(std::u16string_view name) {
+  const uint64_t found = index[slot(name, uint32_t(hash_name(name)))];
+  return found ? &items[uint32_t(found) - 1] : nullptr;
 }
 
-// `name` has to live as long as the library.
-Library::Item& Library::add(std::u16string_view name) {
-  if ((items_.size() + 1) * 2 > index_.size()) {
-    const std::vector<uint64_t> old(index_.size() * 2);
-    for (uint64_t entry : std::exchange(index_, old))
-      if (entry) index_[slot(items_[uint32_t(entry) - 1].name, uint32_t(entry >> 32))] = entry;
+// The item of that name, new or not. A new one keeps `name`, which has to live as long as the contents.
+Library::Item& Library::Contents::add(std::u16string_view name) {
+  if ((items.size() + 1) * 2 > index.size()) {
+    const std::vector<uint64_t> larger(index.size() * 2);
+    for (const uint64_t entry : std::exchange(index, larger))
+      if (entry) index[slot(items[uint32_t(entry) - 1].name, uint32_t(entry >> 32))] = entry;
   }
   const uint32_t hash = uint32_t(hash_name(name));
-  index_[slot(name, hash)] = uint64_t(hash) << 32 | (items_.size() + 1);
-  Item& item = items_.emplace_back();
+  uint64_t& entry = index[slot(name, hash)];
+  if (entry) return items[uint32_t(entry) - 1];
+  Item& item = items.emplace_back();
   item.name = name;
+  entry = uint64_t(hash) << 32 | items.size();
   return item;
 }
 
-const LibraryEntry* Library::find(std::u16string_view name) const {
-  const Item* item = lookup(name);
+Library::Item* Library::lookup(std::u16string_view name) const {
+  Item* item = contents_ ? contents_->lookup(name) : nullptr;
   return item && !item->removed ? item : nullptr;
+}
+
+const std::u16string& Library::comment() const {
+  static const std::u16string none;
+  return contents_ ? contents_->comment : none;
+}
+
+const LibraryEntry* Library::find(std::u16string_view name) const {
+  return lookup(name);
 }
 
 LibraryData Library::read(std::u16string_view name) const {
   const Item* item = lookup(name);
-  if (!item || item->removed) throw LibraryError(LibraryStatus::missing, path_ + ": no entry " + to_utf8(name));
+  if (!item) throw LibraryError(LibraryStatus::missing, path_ + ": no entry " + to_utf8(name));
   LibraryData data;
-  if (file_->in_memory()) {
-    data.bytes = file_->view(item->offset, item->length);
+  if (contents_->file->in_memory()) {
+    data.bytes = contents_->file->view(item->offset, item->length);
   } else {
     data.storage = std::make_unique_for_overwrite<std::byte[]>(item->length);
     data.bytes = {data.storage.get(), item->length};
@@ -190,7 +230,7 @@ LibraryData Library::read(std::u16string_view name) const {
       std::copy(item->changed->begin(), item->changed->end(), data.storage.get());
       return data;
     }
-    file_->read(item->offset, {data.storage.get(), item->length});
+    contents_->file->read(item->offset, {data.storage.get(), item->length});
   }
   if (checksum(data.bytes) != item->checksum)
     throw LibraryError(LibraryStatus::damaged, path_ + ": entry " + to_utf8(name) + " is damaged");
@@ -199,8 +239,9 @@ LibraryData Library::read(std::u16string_view name) const {
 
 std::vector<const Library::Item*> Library::sorted() const {
   std::vector<const Item*> list;
-  list.reserve(items_.size());
-  for (const Item& item : items_)
+  if (!contents_) return list;
+  list.reserve(contents_->items.size());
+  for (const Item& item : contents_->items)
     if (!item.removed) list.push_back(&item);
   const auto before = [](const Item* a, const Item* b) { return compare_names(a->name, b->name) < 0; };
   if (!std::is_sorted(list.begin(), list.end(), before)) std::sort(list.begin(), list.end(), before);
@@ -223,9 +264,9 @@ void Library::write(std::u16string_view name, std::span<const std::byte> data, s
   start_change();
   if (name.empty()) throw LibraryError(LibraryStatus::failed, path_ + ": an entry needs a name");
   auto bytes = std::make_unique<std::vector<std::byte>>(data.begin(), data.end());
-  const std::u16string_view kept_comment = texts_.emplace_back(comment);
-  Item* item = lookup(name);
-  if (!item) item = &add(texts_.emplace_back(name));
+  const std::u16string_view kept_comment = contents_->texts.emplace_back(comment);
+  Item* item = contents_->lookup(name);
+  if (!item) item = &contents_->add(contents_->texts.emplace_back(name));
   item->comment = kept_comment;
   item->time = time ? time : std::time(nullptr);
   item->length = data.size();
@@ -236,7 +277,7 @@ void Library::write(std::u16string_view name, std::span<const std::byte> data, s
 bool Library::remove(std::u16string_view name) {
   start_change();
   Item* item = lookup(name);
-  if (!item || item->removed) return false;
+  if (!item) return false;
   item->removed = true;
   item->changed.reset();
   return true;
@@ -244,7 +285,7 @@ bool Library::remove(std::u16string_view name) {
 
 void Library::set_comment(std::u16string_view comment) {
   start_change();
-  comment_ = comment;
+  contents_->comment = comment;
 }
 
 void Library::copy(const Library& from, std::span<const std::u16string> names) {
@@ -259,8 +300,8 @@ std::vector<std::byte> Library::save(LibraryOutput& out, bool all) const {
   const std::vector<const Item*> items = sorted();
   DirectoryWriter directory;
   directory.put(uint32_t(items.size()));
-  directory.put(uint32_t(comment_.size()));
-  directory.text(comment_);
+  directory.put(uint32_t(comment().size()));
+  directory.text(comment());
   directory.pad();
   std::vector<std::byte> data;
   for (const Item* item : items) {
@@ -271,7 +312,7 @@ std::vector<std::byte> Library::save(LibraryOutput& out, bool all) const {
       record.checksum = kx::checksum(*item->changed);
     } else if (all) {
       data.resize(item->length);
-      file_->read(item->offset, data);
+      contents_->file->read(item->offset, data);
       record.offset = out.append(data);
     }
     directory.put(record);
@@ -283,31 +324,30 @@ std::vector<std::byte> Library::save(LibraryOutput& out, bool all) const {
 }
 
 // More dead bytes than live ones are worth a new file.
-bool Library::wasteful() const {
+bool Library::Contents::wasteful() const {
   uint64_t kept = 0, added = 0;
-  for (const Item& item : items_)
+  for (const Item& item : items)
     if (!item.removed) (item.changed ? added : kept) += item.length;
-  const uint64_t dead = file_->end() - LibraryFile::first_data - kept;
+  const uint64_t dead = file->end() - LibraryFile::first_data - kept;
   return dead > kept + added + 65536;
 }
 
 void Library::commit() {
   if (changed_) {
+    LibraryFile& file = *contents_->file;
     const auto save_to = [this](LibraryOutput& out, bool all) { return save(out, all); };
     bool saved = false;
-    if (file_->appendable() && wasteful()) {
+    if (file.appendable() && contents_->wasteful()) {
       try {
-        file_->rewrite(save_to);
+        file.rewrite(save_to);
         saved = true;
       } catch (const LibraryError&) {
         // Appending needs less room, and no right to create files.
       }
     }
-    if (!saved) file_->appendable() ? file_->append(save_to) : file_->rewrite(save_to);
+    if (!saved) file.appendable() ? file.append(save_to) : file.rewrite(save_to);
   }
-  items_.clear();
-  index_.assign(2, 0);
-  file_.reset();
+  contents_.reset();
   writing_ = changed_ = false;
 }
 

@@ -3,7 +3,6 @@
 #pragma once
 #include <cstddef>
 #include <cstdint>
-#include <deque>
 #include <memory>
 #include <span>
 #include <stdexcept>
@@ -53,7 +52,7 @@ class Library {
   const LibraryEntry* find(std::u16string_view name) const;  // valid until the next change; null when missing
   LibraryData read(std::u16string_view name) const;
   std::vector<LibraryEntry> entries() const;  // in the order of their names
-  const std::u16string& comment() const { return comment_; }
+  const std::u16string& comment() const;
   const std::string& path() const { return path_; }
 
   // Changes; they are seen by this object at once and by everybody else after commit().
@@ -62,7 +61,7 @@ class Library {
   bool remove(std::u16string_view name);  // false when there is no such entry
   void set_comment(std::u16string_view comment);
   void copy(const Library& from, std::span<const std::u16string> names);  // with comments and times
-  void commit();                     // all changes or none; ends the writing, so other writers may go on
+  void commit();                     // all changes or none; then the library is closed and others may write
 
   // One current entry, read or written in pieces. A written entry takes its place when it is closed.
   LibraryStatus open_entry(std::u16string_view name, Mode mode, std::u16string_view comment = {});
@@ -72,24 +71,17 @@ class Library {
 
  private:
   struct Item;
+  struct Contents;
   struct Current;
-  void load();
-  size_t slot(std::u16string_view name, uint32_t hash) const;
+  static std::shared_ptr<Contents> load(const std::string& path);
   Item* lookup(std::u16string_view name) const;
-  Item& add(std::u16string_view name);
   void start_change();
   std::vector<const Item*> sorted() const;
   std::vector<std::byte> save(LibraryOutput& out, bool all) const;
-  bool wasteful() const;
 
   std::string path_;
-  std::u16string comment_;
   bool writing_ = false, changed_ = false;
-  std::unique_ptr<LibraryFile> file_;
-  std::vector<std::byte> directory_;  // holds the names and comments that were read
-  std::deque<std::u16string> texts_;  // and these the new ones
-  std::vector<Item> items_;
-  std::vector<uint64_t> index_;       // open addressing: hash of the name, item number + 1
+  std::shared_ptr<Contents> contents_;  // shared by all who read the same state of the file
   std::unique_ptr<Current> current_;
 };
 

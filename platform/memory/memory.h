@@ -13,11 +13,27 @@ namespace kx {
 
 struct PoolStats {
   uint64_t blocks = 0;     // blocks in use
-  uint64_t allocated = 0;  // bytes in those blocks
+  uint64_t allocated = 0;  // bytes those blocks can hold
   uint64_t total = 0;      // bytes taken from the system
 };
 
-struct PoolRun;
+class SubPool;
+
+struct alignas(16) PoolRun {  // see pool.cpp
+  SubPool* owner;
+  int32_t size_class;  // -1: one large block
+  uint32_t live;
+  PoolRun *previous, *next;
+  struct PoolHeader* free_list;
+  char* unused;        // never handed out yet, up to `end`
+  char* end;
+};
+
+struct PoolHeader {    // in front of each block
+  PoolRun* run;
+  size_t bytes;        // as asked for
+  PoolHeader*& next() { return *reinterpret_cast<PoolHeader**>(this + 1); }  // of a free block
+};
 
 // Blocks that belong together: each can be freed alone, or all at once with the sub-pool. Used by one thread at a
 // time, unless it was made `locked`; then any thread may allocate, resize and free its blocks.
@@ -41,21 +57,29 @@ class SubPool {
   friend void pool_free(void*) noexcept;
   friend void* pool_resize(void*, size_t);
   static constexpr int class_count = 24;
+  static constexpr uint32_t most_recent = 15;
 
   std::unique_lock<std::mutex> guard() const;
-  void* alloc_block(size_t bytes);
-  void* alloc_large(size_t bytes);
-  void* resize_large(PoolRun* run, size_t bytes);
-  void free_block(void* block) noexcept;
+  void* alloc_slow(size_t bytes);
+  void free_slow(PoolHeader* block) noexcept;
+  PoolHeader* take_block(size_t bytes);
+  void give_block(PoolHeader* block) noexcept;
   void* resize_block(void* block, size_t bytes);
+  PoolHeader* add_large(size_t bytes);
+  void* resize_large(PoolRun* run, size_t bytes);
   PoolRun* add_run(int size_class);
   void drop_run(PoolRun* run) noexcept;
 
+  struct Recent {                               // blocks freed last: the next ones to be used
+    PoolHeader* first = nullptr;
+    uint32_t count = 0;
+  };
+  Recent recent_[class_count];
+  const bool locked_;
+  const uint32_t id_;
   PoolRun* open_[class_count] = {};             // runs with room, by size class
   PoolRun* full_ = nullptr;                     // runs without room, and large blocks
-  PoolStats stats_;
-  const uint32_t id_;
-  const bool locked_;
+  uint64_t total_ = 0;
   const std::string name_;
   mutable std::mutex mutex_;
 };
@@ -63,8 +87,32 @@ class SubPool {
 // By the block's address alone. Null is allowed; a resize keeps the contents and may move the block.
 void pool_free(void* block) noexcept;
 void* pool_resize(void* block, size_t bytes);
-// The bytes asked for; they stand in front of the block.
-inline size_t pool_block_size(const void* block) { return static_cast<const size_t*>(block)[-1]; }
+// The bytes asked for.
+inline size_t pool_block_size(const void* block) { return (static_cast<const PoolHeader*>(block) - 1)->bytes; }
+
+inline void* SubPool::alloc(size_t bytes) {
+  if (bytes - 1 >= 256 || locked_) return alloc_slow(bytes);
+  Recent& recent = recent_[(bytes - 1) / 16];
+  PoolHeader* block = recent.first;
+  if (!block) return alloc_slow(bytes);
+  recent.first = block->next();
+  --recent.count;
+  block->bytes = bytes;
+  return block + 1;
+}
+
+inline void pool_free(void* address) noexcept {
+  if (!address) return;
+  PoolHeader* block = static_cast<PoolHeader*>(address) - 1;
+  const PoolRun* run = block->run;
+  SubPool* owner = run->owner;
+  if (run->size_class < 0 || owner->locked_) return owner->free_slow(block);
+  SubPool::Recent& recent = owner->recent_[run->size_class];
+  if (recent.count == SubPool::most_recent) return owner->free_slow(block);
+  block->next() = recent.first;
+  recent.first = block;
+  ++recent.count;
+}
 
 // The memory of a session or a loader: its own blocks and any number of sub-pools. Everything goes with the pool.
 class Pool {

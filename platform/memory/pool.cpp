@@ -11,24 +11,9 @@
 
 namespace kx {
 
-struct alignas(16) PoolRun {
-  SubPool* owner;
-  PoolRun* previous;
-  PoolRun* next;
-  void* free_list;   // freed blocks, linked through their first word
-  char* unused;      // never handed out yet, up to `end`
-  char* end;
-  uint32_t live;
-  int32_t size_class;  // -1: one large block
-};
+static_assert(sizeof(PoolHeader) == 16 && sizeof(PoolRun) % 16 == 0);  // blocks are aligned to 16 bytes
 
 namespace {
-
-struct alignas(16) Header {
-  PoolRun* run;
-  size_t bytes;  // pool_block_size() reads it
-};
-static_assert(offsetof(Header, bytes) + sizeof(size_t) == sizeof(Header));
 
 #ifdef KX_SANITIZED
 constexpr size_t largest_small = 0;  // every block from malloc, so that the sanitizer sees its borders
@@ -48,12 +33,12 @@ size_t class_bytes(int size_class) {
   return size_t(5 + size_class % 4) << (6 + (size_class - 16) / 4);
 }
 
-Header* header_of(const void* block) { return static_cast<Header*>(const_cast<void*>(block)) - 1; }
+PoolHeader* first_block(PoolRun* run) { return reinterpret_cast<PoolHeader*>(run + 1); }
 bool has_room(const PoolRun* run) { return run->free_list || run->unused < run->end; }
 
-size_t capacity(const Header* header) {
-  const PoolRun* run = header->run;
-  return run->size_class < 0 ? size_t(run->end - reinterpret_cast<const char*>(header + 1))
+size_t capacity(const PoolHeader* block) {
+  const PoolRun* run = block->run;
+  return run->size_class < 0 ? size_t(run->end - reinterpret_cast<const char*>(block + 1))
                              : class_bytes(run->size_class);
 }
 
@@ -61,7 +46,7 @@ size_t run_bytes(const PoolRun* run) { return size_t(run->end - reinterpret_cast
 
 size_t large_run_bytes(size_t block_bytes) {
   if (block_bytes > PTRDIFF_MAX / 2) throw std::bad_alloc();
-  return (sizeof(PoolRun) + sizeof(Header) + block_bytes + 15) & ~size_t(15);
+  return (sizeof(PoolRun) + sizeof(PoolHeader) + block_bytes + 15) & ~size_t(15);
 }
 
 void link(PoolRun*& list, PoolRun* run) {
@@ -78,16 +63,10 @@ void unlink(PoolRun*& list, PoolRun* run) {
 
 }  // namespace
 
-SubPool::SubPool(uint32_t id, std::string name, bool locked) : id_(id), locked_(locked), name_(std::move(name)) {}
+SubPool::SubPool(uint32_t id, std::string name, bool locked) : locked_(locked), id_(id), name_(std::move(name)) {}
 
 std::unique_lock<std::mutex> SubPool::guard() const {
   return locked_ ? std::unique_lock(mutex_) : std::unique_lock<std::mutex>();
-}
-
-void* SubPool::alloc(size_t bytes) {
-  if (!locked_) return alloc_block(bytes);
-  std::lock_guard lock(mutex_);
-  return alloc_block(bytes);
 }
 
 void* SubPool::dup(const void* data, size_t bytes) {
@@ -103,69 +82,38 @@ char16_t* SubPool::dup(std::u16string_view text) {
   return copy;
 }
 
-void* SubPool::alloc_block(size_t bytes) {
-  if (bytes > largest_small || !largest_small) return alloc_large(bytes);
+void* SubPool::alloc_slow(size_t bytes) {
+  const auto lock = guard();
+  return take_block(bytes) + 1;
+}
+
+void SubPool::free_slow(PoolHeader* block) noexcept {
+  const auto lock = guard();
+  give_block(block);
+}
+
+PoolHeader* SubPool::take_block(size_t bytes) {
+  if (bytes > largest_small || !largest_small) return add_large(bytes);
   const int c = size_class(bytes);
-  PoolRun* run = open_[c];
-  if (!run) run = add_run(c);
-  Header* header;
-  if (run->free_list) {
-    header = static_cast<Header*>(run->free_list);
-    run->free_list = *reinterpret_cast<void**>(header);
+  PoolRun* run = open_[c] ? open_[c] : add_run(c);
+  PoolHeader* block = run->free_list;
+  if (block) {
+    run->free_list = block->next();
   } else {
-    header = reinterpret_cast<Header*>(run->unused);
-    run->unused += sizeof(Header) + class_bytes(c);
+    block = reinterpret_cast<PoolHeader*>(run->unused);
+    run->unused += sizeof(PoolHeader) + class_bytes(c);
   }
   ++run->live;
   if (!has_room(run)) {
     unlink(open_[c], run);
     link(full_, run);
   }
-  header->run = run;
-  header->bytes = bytes;
-  ++stats_.blocks;
-  stats_.allocated += bytes;
-  return header + 1;
+  *block = {run, bytes};
+  return block;
 }
 
-void* SubPool::alloc_large(size_t bytes) {
-  const size_t total = large_run_bytes(bytes);
-  auto* run = static_cast<PoolRun*>(std::malloc(total));
-  if (!run) throw std::bad_alloc();
-  *run = {this, nullptr, nullptr, nullptr, nullptr, reinterpret_cast<char*>(run) + total, 1, -1};
-  link(full_, run);
-  auto* header = reinterpret_cast<Header*>(run + 1);
-  *header = {run, bytes};
-  ++stats_.blocks;
-  stats_.allocated += bytes;
-  stats_.total += total;
-  return header + 1;
-}
-
-// Runs grow with the sub-pool: a small group takes a few kilobytes, a busy session 16 KB at a time.
-PoolRun* SubPool::add_run(int c) {
-  const size_t block = sizeof(Header) + class_bytes(c);
-  const size_t count = std::max<size_t>(4, std::clamp<size_t>(stats_.total / 8, 512, 16384) / block);
-  const size_t total = sizeof(PoolRun) + count * block;
-  auto* run = static_cast<PoolRun*>(std::malloc(total));
-  if (!run) throw std::bad_alloc();
-  char* first = reinterpret_cast<char*>(run + 1);
-  *run = {this, nullptr, nullptr, nullptr, first, first + count * block, 0, c};
-  link(open_[c], run);
-  stats_.total += total;
-  return run;
-}
-
-void SubPool::drop_run(PoolRun* run) noexcept {
-  stats_.total -= run_bytes(run);
-  std::free(run);
-}
-
-void SubPool::free_block(void* block) noexcept {
-  Header* header = header_of(block);
-  PoolRun* run = header->run;
-  --stats_.blocks;
-  stats_.allocated -= header->bytes;
+void SubPool::give_block(PoolHeader* block) noexcept {
+  PoolRun* run = block->run;
   if (run->size_class < 0) {
     unlink(full_, run);
     return drop_run(run);
@@ -175,33 +123,63 @@ void SubPool::free_block(void* block) noexcept {
     unlink(full_, run);
     link(open, run);
   }
-  *reinterpret_cast<void**>(header) = run->free_list;
-  run->free_list = header;
+  block->next() = run->free_list;
+  run->free_list = block;
   if (--run->live == 0 && (run->previous || run->next)) {
     unlink(open, run);
     drop_run(run);
   }
 }
 
-void* SubPool::resize_block(void* block, size_t bytes) {
-  Header* header = header_of(block);
-  const size_t room = capacity(header), old = header->bytes;
+PoolHeader* SubPool::add_large(size_t bytes) {
+  const size_t total = large_run_bytes(bytes);
+  auto* run = static_cast<PoolRun*>(std::malloc(total));
+  if (!run) throw std::bad_alloc();
+  *run = {this, -1, 1, nullptr, nullptr, nullptr, nullptr, reinterpret_cast<char*>(run) + total};
+  link(full_, run);
+  total_ += total;
+  *first_block(run) = {run, bytes};
+  return first_block(run);
+}
+
+// Runs grow with the sub-pool: a small group takes a few kilobytes, a busy session 16 KB at a time.
+PoolRun* SubPool::add_run(int c) {
+  const size_t block = sizeof(PoolHeader) + class_bytes(c);
+  const size_t count = std::max<size_t>(4, std::clamp<size_t>(total_ / 8, 512, 16384) / block);
+  const size_t total = sizeof(PoolRun) + count * block;
+  auto* run = static_cast<PoolRun*>(std::malloc(total));
+  if (!run) throw std::bad_alloc();
+  char* first = reinterpret_cast<char*>(run + 1);
+  *run = {this, c, 0, nullptr, nullptr, nullptr, first, first + count * block};
+  link(open_[c], run);
+  total_ += total;
+  return run;
+}
+
+void SubPool::drop_run(PoolRun* run) noexcept {
+  total_ -= run_bytes(run);
+  std::free(run);
+}
+
+void* SubPool::resize_block(void* address, size_t bytes) {
+  PoolHeader* block = static_cast<PoolHeader*>(address) - 1;
+  const size_t room = capacity(block);
   if (bytes <= room && bytes >= room / 2) {
-    header->bytes = bytes;
-    stats_.allocated += bytes - old;
-    return block;
+    block->bytes = bytes;
+    return address;
   }
-  if (header->run->size_class < 0 && bytes > largest_small) return resize_large(header->run, bytes);
-  void* moved = alloc_block(bytes);
-  std::memcpy(moved, block, std::min(old, bytes));
-  free_block(block);
-  return moved;
+  if (block->run->size_class < 0 && bytes > largest_small) return resize_large(block->run, bytes);
+  PoolHeader* moved = take_block(bytes);
+  std::memcpy(moved + 1, address, std::min(block->bytes, bytes));
+  give_block(block);
+  return moved + 1;
 }
 
 // A block that grows will probably grow again: it gets a quarter more, so that building up a text takes linear time.
 void* SubPool::resize_large(PoolRun* run, size_t bytes) {
-  const size_t old = reinterpret_cast<Header*>(run + 1)->bytes, old_total = run_bytes(run);
-  const size_t total = large_run_bytes(bytes > old && largest_small ? bytes + bytes / 4 : bytes);
+  const size_t old_total = run_bytes(run);
+  const bool grows = bytes > first_block(run)->bytes && largest_small;
+  const size_t total = large_run_bytes(grows ? bytes + bytes / 4 : bytes);
   unlink(full_, run);
   auto* moved = static_cast<PoolRun*>(std::realloc(run, total));
   if (!moved) {
@@ -210,11 +188,9 @@ void* SubPool::resize_large(PoolRun* run, size_t bytes) {
   }
   moved->end = reinterpret_cast<char*>(moved) + total;
   link(full_, moved);
-  auto* header = reinterpret_cast<Header*>(moved + 1);
-  *header = {moved, bytes};
-  stats_.allocated += bytes - old;
-  stats_.total += total - old_total;
-  return header + 1;
+  total_ += total - old_total;
+  *first_block(moved) = {moved, bytes};
+  return first_block(moved) + 1;
 }
 
 void SubPool::clear() noexcept {
@@ -227,24 +203,29 @@ void SubPool::clear() noexcept {
   };
   for (PoolRun*& list : open_) drop_all(list);
   drop_all(full_);
-  stats_ = {};
+  for (Recent& recent : recent_) recent = {};
+  total_ = 0;
 }
 
+// Counted when asked for, so that nobody pays for it before.
 PoolStats SubPool::stats() const {
   const auto lock = guard();
-  return stats_;
-}
-
-void pool_free(void* block) noexcept {
-  if (!block) return;
-  SubPool* owner = header_of(block)->run->owner;
-  if (!owner->locked_) return owner->free_block(block);
-  std::lock_guard lock(owner->mutex_);
-  owner->free_block(block);
+  PoolStats stats{0, 0, total_};
+  const auto add = [&](int c, uint64_t blocks, size_t bytes) {
+    stats.blocks += blocks;
+    stats.allocated += blocks * (c < 0 ? bytes : class_bytes(c));
+  };
+  const auto add_runs = [&](PoolRun* run) {
+    for (; run; run = run->next) add(run->size_class, run->live, run->size_class < 0 ? first_block(run)->bytes : 0);
+  };
+  for (PoolRun* list : open_) add_runs(list);
+  add_runs(full_);
+  for (int c = 0; c < class_count; ++c) add(c, 0 - uint64_t(recent_[c].count), 0);
+  return stats;
 }
 
 void* pool_resize(void* block, size_t bytes) {
-  SubPool* owner = header_of(block)->run->owner;
+  SubPool* owner = (static_cast<PoolHeader*>(block) - 1)->run->owner;
   const auto lock = owner->guard();
   return owner->resize_block(block, bytes);
 }

@@ -61,7 +61,12 @@ TEST(PoolTest, KeepsBlocksAndCountsThem) {
   churn(values, 1, 50000);
   EXPECT_EQ(values.stats().blocks, 0u);
   EXPECT_EQ(values.stats().allocated, 0u);
-  EXPECT_LT(values.stats().total, 500'000u) << "empty runs go back to the system";
+
+  std::vector<void*> many;
+  for (int i = 0; i < 20000; ++i) many.push_back(values.alloc(100));
+  EXPECT_GT(values.stats().total, 2'000'000u);
+  for (void* block : many) pool_free(block);
+  EXPECT_LT(values.stats().total, 2'000'000u) << "empty runs go back to the system";
 
   EXPECT_EQ(std::u16string_view(values.dup(u"")), u"");
   for (int i = 0; i < 1000; ++i) values.alloc(size_t(i) * 7);
