@@ -118,6 +118,15 @@ int time_diff_micro(const DateTime& a, const DateTime& b) {
   return micro(a) - micro(b);
 }
 
+DateTime time_add_seconds(const DateTime& value, int seconds) {
+  const int64_t moved = std::clamp<int64_t>(int64_t(seconds_of(value)) + seconds, 0, 86399);
+  DateTime result;
+  result.hour = uint8_t(moved / 3600);
+  result.minute = uint8_t(moved / 60 % 60);
+  result.second = uint8_t(moved % 60);
+  return result;
+}
+
 int date_weekday(const DateTime& value) {
   const int weekday = (days_of(value) + 4) % 7;
   return weekday < 0 ? weekday + 7 : weekday;

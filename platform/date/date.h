@@ -46,6 +46,8 @@ DateTime date_add_days(const DateTime& value, int days);  // the time stays
 int date_diff_days(const DateTime& a, const DateTime& b);      // positive when a is later
 int time_diff_seconds(const DateTime& a, const DateTime& b);   // whole seconds
 int time_diff_micro(const DateTime& a, const DateTime& b);     // the fractions of the second
+// A time moved by whole seconds, without the fraction. It never leaves the day, but stops at 00:00:00 or 23:59:59.
+DateTime time_add_seconds(const DateTime& value, int seconds);
 int date_weekday(const DateTime& value);                       // 0 is Sunday
 
 // Day numbers count from 1858-11-17; the fraction is the part of the day that has passed.

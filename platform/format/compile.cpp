@@ -197,8 +197,8 @@ struct Remembered {
 };
 
 std::optional<DisplayFormat> compile(std::u16string_view text, Kind kind) {
-  if (kind != Kind::datetime && (text.empty() || same_name(text, u"[general]"))) return DisplayFormat();
-  if (text.empty()) text = u"[general]";
+  if (text.empty()) text = u"[GENERAL]";
+  if (kind != Kind::datetime && (text == u"[GENERAL]" || same_name(text, u"[general]"))) return DisplayFormat();
   thread_local std::array<Remembered, 8> memory;
   thread_local size_t oldest = 0;
   const DisplaySettings* settings = &display_settings();

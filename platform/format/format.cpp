@@ -72,9 +72,8 @@ Number number_of(const Decimal& value) {
   return number;
 }
 
-// Whole numbers are exact up to 2^63; of others the 15 digits count that every double holds.
+// The 15 digits that every double holds.
 Number number_of(double value) {
-  if (std::abs(value) < 0x1p63 && value == std::trunc(value)) return number_of(int64_t(value));
   Number number;
   char text[32];
   const char* end = std::to_chars(text, text + sizeof text, std::abs(value), std::chars_format::scientific, 14).ptr;
@@ -86,11 +85,17 @@ Number number_of(double value) {
   return number;
 }
 
+void append_digits(std::u16string& text, const char* begin, const char* end) {
+  const size_t size = text.size();
+  text.resize(size + size_t(end - begin));
+  std::copy(begin, end, text.begin() + ptrdiff_t(size));
+}
+
 void append_number(std::u16string& text, uint64_t value, size_t fewest) {
   char digits[24];
-  char* end = std::to_chars(digits, digits + sizeof digits, value).ptr;
+  const char* end = std::to_chars(digits, digits + sizeof digits, value).ptr;
   text.append(fewest > size_t(end - digits) ? fewest - size_t(end - digits) : 0, u'0');
-  text.append(+digits, end);
+  append_digits(text, digits, end);
 }
 
 // [GENERAL]: always a point, so that scripts and databases read it back.
@@ -100,7 +105,7 @@ void append_general(std::u16string& text, const Number& number) {
     text += char16_t(number.digit(number.point - 1));
     if (number.count > 1) {
       text += u'.';
-      text.append(number.digits + 1, number.digits + number.count);
+      append_digits(text, number.digits + 1, number.digits + number.count);
     }
     text += number.point > 0 ? u"E+" : u"E-";
     return append_number(text, uint64_t(std::abs(number.point - 1)), 1);
@@ -261,6 +266,7 @@ void format_double(std::u16string& text, const DisplayFormat& format, double val
     text += std::isnan(value) ? u"NaN" : value < 0 ? u"-Infinity" : u"Infinity";
     return;
   }
+  if (std::abs(value) < 0x1p63 && value == std::trunc(value)) return format_int64(text, format, int64_t(value), null);
   const Number number = null ? Number() : number_of(value);
   format_number(text, format, number, null, [&] { append_general(text, number); });
 }
@@ -274,8 +280,11 @@ void format_real(std::u16string& text, const DisplayFormat& format, float value,
 }
 
 void format_int64(std::u16string& text, const DisplayFormat& format, int64_t value, bool null) {
-  const Number number = null ? Number() : number_of(value);
-  format_number(text, format, number, null, [&] { append_general(text, number); });
+  const Number number = null || !format.picture ? Number() : number_of(value);
+  format_number(text, format, number, null, [&] {
+    char digits[24];
+    append_digits(text, digits, std::to_chars(digits, digits + sizeof digits, value).ptr);
+  });
 }
 
 void format_decimal(std::u16string& text, const DisplayFormat& format, const Decimal& value, bool null) {

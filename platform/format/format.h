@@ -13,15 +13,16 @@
 
 namespace kx {
 
-// What the formats in brackets stand for, and the texts that other pictures need.
+// What the formats in brackets stand for, and the texts that other pictures need. Section "intl" of the settings file
+// can change those that have a key here.
 struct DisplaySettings {
-  std::u16string decimal_separator = u".";
-  std::u16string group_separator = u",";
-  std::u16string currency = u"$#,##0.00;($#,##0.00)";    // [CURRENCY]
-  std::u16string short_date = u"m/d/yyyy";               // [SHORTDATE]; its order is that of dates being read
-  std::u16string long_date = u"dddd, mmmm d, yyyy";      // [LONGDATE]
-  std::u16string time = u"hh:mm:ss";                     // [TIME]
-  std::u16string am = u"AM", pm = u"PM";
+  std::u16string decimal_separator = u".";             // sDecimal
+  std::u16string group_separator = u",";               // sThousand
+  std::u16string currency = u"$#,##0.00;($#,##0.00)";  // sCurrency: [CURRENCY]
+  std::u16string short_date = u"m/d/yyyy";             // sShortDate: [SHORTDATE], and the order of dates being read
+  std::u16string long_date = u"dddd, mmmm d, yyyy";    // sLongDate: [LONGDATE]
+  std::u16string time = u"hh:mm:ss";                   // sTimeFormat: [TIME]
+  std::u16string am = u"AM", pm = u"PM";               // s1159, s2359
   std::array<std::u16string, 12> months = {u"January", u"February", u"March", u"April", u"May", u"June", u"July",
                                            u"August", u"September", u"October", u"November", u"December"};
   std::array<std::u16string, 7> days = {u"Sunday", u"Monday", u"Tuesday", u"Wednesday", u"Thursday", u"Friday",

@@ -4,16 +4,34 @@
 #include <mutex>
 
 #include "platform/format/format.h"
+#include "platform/settings/settings.h"
 
 namespace kx {
 namespace {
+
 std::atomic<const DisplaySettings*> current;
+
+DisplaySettings read_settings() {
+  DisplaySettings result;
+  const struct {
+    std::u16string_view key;
+    std::u16string& value;
+  } keys[] = {
+      {u"sDecimal", result.decimal_separator}, {u"sThousand", result.group_separator},
+      {u"sCurrency", result.currency},         {u"sShortDate", result.short_date},
+      {u"sLongDate", result.long_date},        {u"sTimeFormat", result.time},
+      {u"s1159", result.am},                   {u"s2359", result.pm},
+  };
+  for (const auto& [key, value] : keys) value = get_setting(u"intl", key, value);
+  return result;
 }
 
+}  // namespace
+
 const DisplaySettings& display_settings() {
-  static const DisplaySettings english;
-  const DisplaySettings* settings = current.load(std::memory_order_acquire);
-  return settings ? *settings : english;
+  if (const DisplaySettings* settings = current.load(std::memory_order_acquire)) return *settings;
+  static const DisplaySettings from_file = read_settings();
+  return from_file;
 }
 
 void set_display_settings(DisplaySettings settings) {

@@ -153,7 +153,10 @@ bool dec_from_double(Decimal& result, double value) {
 
 bool dec_from_real(Decimal& result, float value) { return from_real(result, value); }
 bool dec_from_string(Decimal& result, std::u16string_view text) { return parse(result, text); }
-bool dec_from_string(Decimal& result, std::string_view text) { return parse(result, text); }
+bool dec_from_string(Decimal& result, std::string_view text) {
+  if (text.ends_with('\0')) text.remove_suffix(1);
+  return parse(result, text);
+}
 
 int64_t dec_to_longlong(const Decimal& value) {
   uint128 digits = value.digits();

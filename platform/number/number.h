@@ -119,7 +119,7 @@ bool dec_from_double(Decimal& result, double value);
 bool dec_from_real(Decimal& result, float value);
 // Blanks around, a sign, digits with or without a point, an exponent. False for anything else and for what doesn't fit.
 bool dec_from_string(Decimal& result, std::u16string_view text);
-bool dec_from_string(Decimal& result, std::string_view text);
+bool dec_from_string(Decimal& result, std::string_view text);  // from peers, it may end in a NUL
 
 // Fractions are cut, and of numbers too large the low 64 bits are kept; the low bits of those serve the smaller types.
 int64_t dec_to_longlong(const Decimal& value);

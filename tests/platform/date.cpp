@@ -39,6 +39,9 @@ TEST(Date, Calendar) {
   }
   EXPECT_EQ(show(day), "2310-09-02 00:00:00.000000");
   EXPECT_EQ(time_diff_seconds(date(2024, 1, 1, 0, 0, 30), date(2000, 1, 1, 23)), 30 - 23 * 3600);
+  EXPECT_EQ(show(time_add_seconds(date(2024, 1, 1, 10, 59, 30, 5), 60)), "1900-01-00 11:00:30.000000");
+  EXPECT_EQ(show(time_add_seconds(date(0, 0, 0, 23, 59), 120)), "1900-01-00 23:59:59.000000");
+  EXPECT_EQ(show(time_add_seconds(date(0, 0, 0, 0, 0, 30), -60)), "1900-01-00 00:00:00.000000");
 
   DateTime wrong;
   const int impossible[][3] = {{2023, 2, 29}, {1900, 2, 29}, {0, 1, 1}, {10000, 1, 1}, {2024, 13, 1}, {2024, 4, 31}};
