@@ -27,7 +27,7 @@ uint64_t load(const char16_t* text) {
 
 uint64_t load_rest(const char16_t* text, size_t count) {  // count < 4
   uint64_t word = 0;
-  std::memcpy(&word, text, count * sizeof *text);
+  if (count) std::memcpy(&word, text, count * sizeof *text);
   return word;
 }
 
@@ -53,6 +53,7 @@ void convert_in_place(char16_t* at, size_t count) {
     uint64_t word = convert(load(at));
     std::memcpy(at, &word, sizeof word);
   }
+  if (!count) return;
   uint64_t word = convert(load_rest(at, count));
   std::memcpy(at, &word, count * sizeof *at);
 }

@@ -87,15 +87,14 @@ void Language::rank_letters(const UCollator* primary) {
 
 void Language::drop_joined(const UCollator* collator) {
   UErrorCode status = U_ZERO_ERROR;
-  std::unique_ptr<USet, CloseSet> joined(uset_openEmpty());
-  ucol_getContractionsAndExpansions(collator, joined.get(), nullptr, true, &status);
+  // What the language adds to the common order, in which no Latin character joins the one before it.
+  std::unique_ptr<USet, CloseSet> own(ucol_getTailoredSet(collator, &status));
   if (U_FAILURE(status)) throw std::runtime_error("no collation data: " + std::string(u_errorName(status)));
-  for (int32_t i = 0, count = uset_getItemCount(joined.get()); i < count; ++i) {
+  for (int32_t i = 0, count = uset_getItemCount(own.get()); i < count; ++i) {
     char16_t text[256];
     UChar32 first, last;
-    int32_t size = uset_getItem(joined.get(), i, &first, &last, text, std::size(text), &status);
-    if (size == 0 || text[0] == 0xFDD1) continue;  // a range of characters, and marks that no text holds
-    for (int32_t at = 1; at < std::min<int32_t>(size, std::size(text)); ++at) {
+    int32_t size = uset_getItem(own.get(), i, &first, &last, text, std::size(text), &status);
+    for (int32_t at = 1; at < std::min<int32_t>(size, std::size(text)); ++at) {  // a range of characters has size 0
       if (text[at] < latin_end) rank[text[at]] = 0;
     }
   }

@@ -186,7 +186,7 @@ std::string swap_bytes(std::string bytes) {
 
 std::u16string units_until_zero(std::string_view bytes, bool swap) {
   std::u16string text(bytes.size() / 2, u'\0');
-  std::memcpy(text.data(), bytes.data(), text.size() * 2);
+  if (!text.empty()) std::memcpy(text.data(), bytes.data(), text.size() * 2);
   text.resize(until_zero(std::u16string_view(text)).size());
   if (swap) {
     for (char16_t& c : text) c = char16_t(c << 8 | c >> 8);

@@ -114,6 +114,24 @@ class TextPattern {
   bool at_begin_ = false, at_end_ = false;
 };
 
+// ---- Reading settings such as: Log='/tmp/my trace', Level=1
+
+struct TextToken {
+  enum Kind { end, word, number, quoted, symbol } kind = end;
+  std::u16string_view text;  // a part of the text that is read; of a quoted one what stands between the quotes
+};
+
+// Words are made of letters, digits and _ . : / \ -, numbers of digits with or without a sign. Any other character, like
+// a quote that is not closed, is a symbol. Blanks only separate.
+class TextScanner {
+ public:
+  explicit TextScanner(std::u16string_view text) : rest_(text) {}
+  TextToken next();
+
+ private:
+  std::u16string_view rest_;
+};
+
 // ---- Numbers, always with a point and without grouping
 
 // Blanks around, a sign, digits with or without a point, an exponent.

@@ -71,4 +71,15 @@ TEST(TextEncoding, BlobsOfEveryEncoding) {
   EXPECT_EQ(decode("\xEF\xBB\xBF\xC3\xA9", Encoding::utf8), u"é");
 }
 
+// Views without any memory behind them are empty texts everywhere.
+TEST(TextEncoding, EmptyViews) {
+  CodePage western("1252");
+  const std::u16string_view none;
+  EXPECT_EQ(to_utf8(none) + *to_ansi(none) + *encode(none, Encoding::utf16be), "");
+  EXPECT_EQ(to_utf16({}) + from_ansi({}) + decode({}, Encoding::utf16le) + to_upper(none) + format_text(none), u"");
+  EXPECT_TRUE(same_name(none, u"") && equal_text(none, u"") && equal_text(none, u"\u0001") && !is_number(none));
+  EXPECT_EQ(hash_name(none), hash_name(u""));
+  EXPECT_LT(compare_text(none, u"\u4E00"), 0);
+}
+
 }  // namespace kx

@@ -1,0 +1,44 @@
+// Splits settings into words, numbers, quoted texts and symbols.
+#include <unicode/uchar.h>
+
+#include <algorithm>
+
+#include "platform/text/text.h"
+
+namespace kx {
+namespace {
+
+bool is_word_part(char16_t c) {
+  return u_isalnum(c) || std::u16string_view(u"_.:/\\-").find(c) != std::u16string_view::npos;
+}
+
+bool is_whole_number(std::u16string_view text) {
+  if (text.starts_with(u'-') || text.starts_with(u'+')) text.remove_prefix(1);
+  return !text.empty() && text.find_first_not_of(u"0123456789") == text.npos;
+}
+
+}  // namespace
+
+TextToken TextScanner::next() {
+  rest_.remove_prefix(std::min(rest_.find_first_not_of(u" \t\r\n"), rest_.size()));
+  if (rest_.empty()) return {};
+  auto take = [this](TextToken::Kind kind, size_t size) {
+    TextToken token{kind, rest_.substr(0, size)};
+    rest_.remove_prefix(size);
+    return token;
+  };
+  char16_t first = rest_[0];
+  if (first == u'"' || first == u'\'') {
+    size_t close = rest_.find(first, 1);
+    if (close == rest_.npos) return take(TextToken::symbol, 1);
+    TextToken token = take(TextToken::quoted, close + 1);
+    token.text = token.text.substr(1, close - 1);
+    return token;
+  }
+  size_t size = std::find_if_not(rest_.begin() + (first == u'+'), rest_.end(), is_word_part) - rest_.begin();
+  if (is_whole_number(rest_.substr(0, size))) return take(TextToken::number, size);
+  if (size == 0 || first == u'+') return take(TextToken::symbol, 1);
+  return take(TextToken::word, size);
+}
+
+}  // namespace kx
