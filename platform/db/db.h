@@ -45,11 +45,13 @@ class Secret {
   Secret() = default;
   Secret(std::u16string_view text) { assign(text); }
   Secret(const char16_t* text) { assign(text); }
+  Secret(const std::u16string& text) { assign(text); }
   Secret(const Secret& other) { assign(other); }
   Secret& operator=(const Secret& other) { return this == &other ? *this : (wipe(), assign(other), *this); }
   ~Secret() { wipe(); }
   operator std::u16string_view() const { return {text_.data(), text_.size()}; }
   bool empty() const { return text_.empty(); }
+  size_t size() const { return text_.size(); }
 
  private:
   void assign(std::u16string_view text) { text_.assign(text.begin(), text.end()); }
@@ -200,12 +202,13 @@ class Connection {
   explicit Connection(const Settings& settings) : settings_(settings) {}
   const Outcome& succeed(int64_t rows = 0);
   const Outcome& no_row();
-  const Outcome& fail(int32_t code, std::u16string_view message);
+  const Outcome& fail(int32_t code, std::u16string message);
 
   Outcome outcome_;
   Capabilities capabilities_;
   Settings settings_;
   bool in_transaction_ = false;
+  char16_t delimiter_ = u'"';   // of names
 };
 using ConnectionPtr = std::unique_ptr<Connection>;
 

@@ -1,0 +1,81 @@
+// What the drivers share: values from one kind to another, a look into SQL texts, statements kept for another use.
+#pragma once
+#include "platform/db/db.h"
+
+namespace kx::db {
+
+// The alternatives of a value in which the types arrive.
+enum class Group { text, whole, real, decimal, moment, blob };
+constexpr Group group_of(Type type) {
+  switch (type) {
+    case Type::real64: case Type::real32: return Group::real;
+    case Type::decimal: case Type::money: return Group::decimal;
+    case Type::date: case Type::time: case Type::datetime: return Group::moment;
+    case Type::blob: return Group::blob;
+    case Type::integer: case Type::int16: case Type::boolean: case Type::uint16: case Type::uint32: case Type::int32:
+    case Type::int64: return Group::whole;
+    default: return Group::text;
+  }
+}
+
+// Turns a value into the kind asked for, as a variable of that type would take it: fractions of whole numbers are cut,
+// a missing part of a date and time is filled in. A new text is written to `buffer`. False when it doesn't fit.
+bool convert(Value& value, Type type, std::u16string& buffer);
+std::u16string conversion_message(const Column& column, Type type);
+
+// "2004-03-05 09:05:03.250000", or only the part that the value has; returns the length.
+size_t write_datetime(const DateTime& value, char16_t (&text)[32]);
+
+// Error codes of our own; a server's are its own affair.
+constexpr int32_t code_not_available = -20001, code_conversion = -20002, code_closed = -20003, code_refused = -20004;
+const Outcome& closed_outcome();  // for a statement whose connection is gone
+
+// A word, name, text, number or sign of an SQL text. Names and texts keep their quotes.
+struct Token {
+  std::u16string_view text;
+  size_t at = 0;       // where it begins
+  int depth = 0;       // of the parentheses around it
+  bool is(std::u16string_view word) const;
+};
+
+// Gives the tokens one by one and passes over blanks and comments.
+class Tokens {
+ public:
+  explicit Tokens(std::u16string_view text) : text_(text) {}
+  bool next(Token& token);  // false, and an empty token, at the end
+  // Goes on to the next `word` outside all parentheses.
+  bool find(std::u16string_view word, Token& token);
+
+ private:
+  std::u16string_view text_;
+  size_t at_ = 0;
+  int depth_ = 0;
+};
+
+// An UPDATE or DELETE with `condition` in place of "where current of NAME"; empty when it has a condition of its own.
+std::u16string positioned_text(std::u16string_view text, std::u16string_view condition);
+
+// Keeps prepared statements for another use, the latest at hand. `Prepared` has the `text` it was made from.
+template <class Prepared>
+class StatementCache {
+ public:
+  std::unique_ptr<Prepared> take(std::u16string_view text) {
+    for (size_t i = idle_.size(); i-- > 0;) {
+      if (idle_[i]->text != text) continue;
+      auto found = std::move(idle_[i]);
+      idle_.erase(idle_.begin() + i);
+      return found;
+    }
+    return nullptr;
+  }
+  void give(std::unique_ptr<Prepared> prepared) {
+    if (idle_.size() == 40) idle_.erase(idle_.begin());
+    idle_.push_back(std::move(prepared));
+  }
+  void clear() { idle_.clear(); }
+
+ private:
+  std::vector<std::unique_ptr<Prepared>> idle_;
+};
+
+}  // namespace kx::db

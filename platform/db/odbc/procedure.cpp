@@ -1,0 +1,163 @@
+// Stored procedures of server databases.
+#include <algorithm>
+#include <cstring>
+
+#include "platform/db/odbc/odbc.h"
+
+namespace kx::db {
+namespace {
+
+constexpr size_t longest_result = 32767;  // characters, and twice as many bytes
+
+// Readies a slot for an argument that comes back: the value goes in and out in the same form, all but numbers and
+// blobs as text.
+bool prepare_output(Slot& slot, const Argument& argument, int mode) {
+  const Group group = group_of(argument.type);
+  slot.kind = group == Group::whole ? SQL_C_SBIGINT : group == Group::real ? SQL_C_DOUBLE
+              : group == Group::blob ? SQL_C_BINARY : SQL_C_WCHAR;
+  slot.length = SQL_NULL_DATA;
+  if (slot.kind == SQL_C_WCHAR || slot.kind == SQL_C_BINARY) slot.text.resize(longest_result + 1);
+  Value value = argument.value;
+  if (mode == SQL_PARAM_OUTPUT || is_null(value)) return true;
+  std::u16string buffer;
+  if (!convert(value, slot.kind == SQL_C_WCHAR ? Type::text : argument.type, buffer)) return false;
+  slot.length = 0;
+  if (auto* number = std::get_if<int64_t>(&value)) slot.whole = *number;
+  if (auto* number = std::get_if<double>(&value)) slot.real = *number;
+  Bytes bytes;
+  if (auto* text = std::get_if<std::u16string_view>(&value)) {
+    bytes = Bytes(reinterpret_cast<const uint8_t*>(text->data()), text->size() * 2);
+  } else if (auto* blob = std::get_if<Bytes>(&value)) {
+    bytes = *blob;
+  }
+  if (bytes.empty()) return true;
+  if (bytes.size() / 2 > longest_result) slot.text.resize(bytes.size() / 2 + 2);
+  std::memcpy(slot.text.data(), bytes.data(), bytes.size());
+  slot.length = SQLLEN(bytes.size());
+  return true;
+}
+
+SQLSMALLINT sql_type(const Slot& slot) {
+  return slot.kind == SQL_C_SBIGINT ? SQL_BIGINT : slot.kind == SQL_C_DOUBLE ? SQL_DOUBLE
+         : slot.kind == SQL_C_BINARY ? SQL_VARBINARY : SQL_WVARCHAR;
+}
+
+// Servers look for a procedure by the types of its arguments, and widen whole numbers but never narrow them.
+SQLSMALLINT narrowest(const Slot& slot) {
+  if (slot.length == SQL_NULL_DATA || slot.whole == int16_t(slot.whole)) return SQL_SMALLINT;
+  return slot.whole == int32_t(slot.whole) ? SQL_INTEGER : SQL_BIGINT;
+}
+
+// "{call NAME(?, ?)}", the driver's own form for every server.
+std::u16string call_text(std::u16string_view name, std::u16string_view arguments, bool gives_value, bool plain) {
+  std::u16string text = plain ? u"call " : gives_value ? u"{? = call " : u"{call ";
+  return text.append(name).append(u"(").append(arguments).append(plain ? u")" : u")}");
+}
+
+}  // namespace
+
+const Procedure& OdbcConnection::find_procedure(std::u16string_view name) {
+  if (auto known = procedures_.find(name); known != procedures_.end()) return known->second;
+  Procedure& procedure = procedures_[std::u16string(name)];
+  const size_t point = name.rfind(u'.');
+  const std::u16string plain = stored_name(name.substr(point == name.npos ? 0 : point + 1));
+  auto prepared = std::make_unique<OdbcPrepared>(link_, u"");
+  const SQLRETURN answer = SQLProcedureColumnsW(prepared->handle, nullptr, 0, nullptr, 0, wide(plain.data()),
+                                                SQLSMALLINT(plain.size()), nullptr, 0);
+  StatementPtr columns;
+  finish(std::move(prepared), answer, &columns);
+  int64_t last = INT64_MAX;
+  while (columns && columns->fetch().ok()) {
+    const auto row = columns->row();
+    if (std::get<std::u16string_view>(row[2]) != plain) continue;  // the name was taken for a pattern
+    const auto* mode = std::get_if<int64_t>(&row[4]);
+    const auto* position = row.size() > 17 ? std::get_if<int64_t>(&row[17]) : nullptr;
+    if (!mode || *mode == SQL_RESULT_COL) continue;
+    if (!position || *position <= last) procedure.modes.emplace_back();  // the next one of the same name
+    last = position ? *position : 0;
+    if (*mode != SQL_RETURN_VALUE) procedure.modes.back().push_back(int(*mode));
+  }
+  if (postgres_) {
+    const Value value = std::u16string_view(plain);
+    execute(u"select 1 from pg_proc where proname = ? and prokind = 'p'", {&value, 1}, &columns);
+    procedure.plain_call = columns && columns->fetch().ok();
+  }
+  return procedure;
+}
+
+const Outcome& OdbcConnection::execute_procedure(std::u16string_view text, std::span<const Value> values,
+                                                 StatementPtr& result) {
+  result.reset();
+  Tokens tokens(text);
+  Token token;
+  tokens.next(token);
+  if (token.is(u"execute") || token.is(u"exec")) tokens.next(token);
+  const size_t start = token.at;
+  size_t end = start + token.text.size();
+  while (tokens.next(token) && token.is(u".") && tokens.next(token)) end = token.at + token.text.size();
+  const std::u16string_view name = text.substr(start, end - start);
+  std::u16string_view arguments = text.substr(std::min(token.at, text.size()));
+  if (token.is(u"(")) {
+    arguments.remove_prefix(1);
+    arguments = arguments.substr(0, arguments.rfind(u')'));
+  }
+  const bool plain = postgres_ && find_procedure(name).plain_call;
+  return run(prepare(call_text(name, arguments, false, plain), false), values, &result);
+}
+
+const Outcome& OdbcConnection::call(std::u16string_view name, std::span<Argument> arguments, Argument* result) {
+  const Procedure& procedure = find_procedure(name);
+  const auto modes = std::ranges::find_if(procedure.modes, [&](auto& list) { return list.size() == arguments.size(); });
+  std::u16string markers;
+  for (size_t i = 0; i < arguments.size(); i++) markers += i ? u", ?" : u"?";
+  if (!set_mode()) return outcome_;
+  auto prepared = std::make_unique<OdbcPrepared>(link_, u"");
+
+  called_.assign(arguments.size() + 1, {});
+  auto bind = [&](size_t number, Slot& slot, const Argument& argument, int mode) {
+    SQLSMALLINT type = 0, digits = 0;
+    SQLULEN size = longest_result;
+    void* data = nullptr;
+    if (mode == SQL_PARAM_INPUT) {
+      slot.set(argument.value, type, size, digits, data);
+    } else {
+      if (!prepare_output(slot, argument, mode)) return false;
+      type = sql_type(slot);
+      data = slot.place();
+    }
+    if (slot.kind == SQL_C_SBIGINT) type = narrowest(slot);
+    return SQL_SUCCEEDED(SQLBindParameter(prepared->handle, SQLUSMALLINT(number), SQLSMALLINT(mode), slot.kind, type,
+                                          size, digits, data,
+                                          mode == SQL_PARAM_INPUT ? std::max<SQLLEN>(slot.length, 0) : slot.room(),
+                                          &slot.length));
+  };
+  bool bound = !result || bind(1, called_.back(), *result, SQL_PARAM_OUTPUT);
+  std::vector<int> used;
+  for (size_t i = 0; bound && i < arguments.size(); i++) {
+    used.push_back(modes != procedure.modes.end() ? (*modes)[i]
+                   : arguments[i].output           ? SQL_PARAM_INPUT_OUTPUT
+                                                   : SQL_PARAM_INPUT);
+    bound = bind(i + 1 + (result != nullptr), called_[i], arguments[i], used[i]);
+  }
+  if (!bound) return fail(code_conversion, u"An argument of the procedure can't be passed");
+
+  const std::u16string text = call_text(name, markers, result, procedure.plain_call);
+  const SQLRETURN answer = SQLExecDirectW(prepared->handle, wide(text.data()), SQLINTEGER(text.size()));
+  finish(std::move(prepared), answer, nullptr);
+  if (!outcome_.ok()) return outcome_;
+  called_texts_.assign(called_.size(), {});
+  auto take = [&](size_t i, Argument& argument) {
+    Slot& slot = called_[i];
+    if (slot.room() && slot.length != SQL_NULL_DATA && (slot.length < 0 || slot.length > slot.room() - 2)) {
+      slot.length = slot.room() - 2;  // no more than this is given back
+    }
+    return slot.value(argument.value) && convert(argument.value, argument.type, called_texts_[i]);
+  };
+  bool taken = !result || take(arguments.size(), *result);
+  for (size_t i = 0; i < arguments.size(); i++) {
+    if (arguments[i].output && used[i] != SQL_PARAM_INPUT) taken = take(i, arguments[i]) && taken;
+  }
+  return taken ? outcome_ : fail(code_conversion, u"A result of the procedure doesn't fit its variable");
+}
+
+}  // namespace kx::db

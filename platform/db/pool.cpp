@@ -1,0 +1,67 @@
+#include "platform/db/pool.h"
+
+#include <algorithm>
+
+#include "platform/text/text.h"
+
+namespace kx::db {
+
+Pool::Pool(size_t minimum, size_t maximum, std::chrono::milliseconds wait)
+    : minimum_(minimum), maximum_(maximum), wait_(wait) {}
+
+bool Pool::full() const {
+  std::lock_guard guard(mutex_);
+  return entries_.size() >= maximum_;
+}
+
+// Marks an entry as used, with the connection that is free in it, if any; null when all are in use.
+Pool::Entry* Pool::reserve(const Settings& settings, ConnectionPtr& found) {
+  auto entry = std::ranges::find_if(entries_, [&](Entry& e) { return e.free && e.settings == settings; });
+  if (entry == entries_.end() && entries_.size() < maximum_) return &entries_.emplace_back(Entry{settings, nullptr});
+  if (entry == entries_.end()) entry = std::ranges::find_if(entries_, [](Entry& e) { return e.free != nullptr; });
+  if (entry == entries_.end()) return nullptr;
+  found = std::move(entry->free);
+  return &*entry;
+}
+
+ConnectionPtr Pool::take(const Settings& settings, Outcome& outcome) {
+  std::unique_lock lock(mutex_);
+  Entry* entry = nullptr;
+  ConnectionPtr found;
+  if (!freed_.wait_for(lock, wait_, [&] { return (entry = reserve(settings, found)) != nullptr; })) {
+    outcome = {-1, 999, 0, std::u16string(message_text(25718)), u""};
+    return nullptr;
+  }
+  const bool same = found && entry->settings == settings;
+  lock.unlock();
+  // Servers close links that were idle for long.
+  if (same && found->alive()) {
+    found->set_dbparm(settings.dbparm);
+    outcome = {};
+  } else {
+    found.reset();
+    found = connect(settings, outcome);
+  }
+  lock.lock();
+  entry->settings = settings;
+  entry->used = found.get();
+  if (!found) {
+    entries_.remove_if([&](const Entry& e) { return &e == entry; });
+    freed_.notify_one();
+  }
+  return found;
+}
+
+void Pool::give_back(ConnectionPtr connection, bool reusable) {
+  std::unique_lock lock(mutex_);
+  const auto entry = std::ranges::find(entries_, connection.get(), &Entry::used);
+  if (entry == entries_.end()) return;
+  entry->used = nullptr;
+  if (reusable && entries_.size() <= minimum_) entry->free = std::move(connection);
+  else entries_.erase(entry);
+  freed_.notify_one();
+  lock.unlock();
+  connection.reset();
+}
+
+}  // namespace kx::db

@@ -1,0 +1,39 @@
+// Connections that stay open between one use and the next, shared by the sessions of an application.
+#pragma once
+#include <chrono>
+#include <condition_variable>
+#include <list>
+#include <mutex>
+
+#include "platform/db/db.h"
+
+namespace kx::db {
+
+class Pool {
+ public:
+  // Free connections beyond the minimum are closed, and no more than the maximum are open at a time.
+  Pool(size_t minimum, size_t maximum, std::chrono::milliseconds wait);
+
+  // A free connection with the same settings, else a new one, in place of a free one when the pool is full. When all
+  // are in use it waits; after the pool's wait time it gives nothing, and the outcome has status -1 and code 999.
+  ConnectionPtr take(const Settings& settings, Outcome& outcome);
+  // `reusable`: the connection is in order and outside a transaction.
+  void give_back(ConnectionPtr connection, bool reusable = true);
+  bool full() const;
+
+ private:
+  struct Entry {
+    Settings settings;
+    ConnectionPtr free;                // null while in use
+    const Connection* used = nullptr;
+  };
+  Entry* reserve(const Settings& settings, ConnectionPtr& found);
+
+  const size_t minimum_, maximum_;
+  const std::chrono::milliseconds wait_;
+  mutable std::mutex mutex_;
+  std::condition_variable freed_;
+  std::list<Entry> entries_;           // they don't move: a thread that connects holds on to its own
+};
+
+}  // namespace kx::db

@@ -1,0 +1,329 @@
+// The embedded database: connecting, transactions, running statements.
+#include <algorithm>
+
+#include "platform/db/sqlite/sqlite.h"
+#include "platform/text/text.h"
+
+namespace kx::db {
+namespace {
+
+std::u16string text16(const void* text) { return text ? static_cast<const char16_t*>(text) : u""; }
+
+// A marker's number: ":3", "@Parm3" and "?3" name a value, all others take the next one.
+int place_of(const char* name, int index) {
+  std::string_view text = name ? name : "";
+  text.remove_prefix(text.starts_with("@Parm") ? 5 : text.empty() ? 0 : 1);
+  int number = 0;
+  for (const char c : text) {
+    if (c < '0' || c > '9' || number > 100'000) return index;
+    number = number * 10 + (c - '0');
+  }
+  return number > 0 ? number - 1 : index;
+}
+
+// The table that an UPDATE or DELETE changes, without its owner and delimiters.
+std::u16string changed_table(std::u16string_view text) {
+  Tokens tokens(text);
+  Token token;
+  tokens.next(token);
+  if (token.is(u"delete")) tokens.next(token);
+  tokens.next(token);
+  std::u16string_view name = token.text;
+  while (tokens.next(token) && token.is(u".") && tokens.next(token)) name = token.text;
+  if (name.size() >= 2 && std::u16string_view(u"\"[`'").find(name[0]) != name.npos) name = name.substr(1, name.size() - 2);
+  return std::u16string(name);
+}
+
+}  // namespace
+
+ConnectionPtr SqliteConnection::open(const Settings& settings, Outcome& outcome) {
+  auto refuse = [&](int32_t code, std::u16string message) -> ConnectionPtr {
+    outcome = {-1, code, 0, std::move(message), u""};
+    return nullptr;
+  };
+  if (settings.database.empty()) return refuse(code_refused, u"No database file is named");
+  const int create = is_on(settings.dbparm, u"create") ? SQLITE_OPEN_CREATE : 0;
+  sqlite3* database = nullptr;
+  const int result = sqlite3_open_v2(to_utf8(settings.database).c_str(), &database,
+                                     SQLITE_OPEN_READWRITE | SQLITE_OPEN_NOMUTEX | create, nullptr);
+  if (!database) throw std::bad_alloc();
+  std::unique_ptr<SqliteConnection> connection(new SqliteConnection(settings, database));
+  // A file that is no database shows only when it is read.
+  if (result != SQLITE_OK || sqlite3_exec(database, "select count(*) from sqlite_schema", nullptr, nullptr, nullptr)) {
+    const std::u16string reason = text16(sqlite3_errmsg16(database));
+    return refuse(-sqlite3_extended_errcode(database), format_text(u"%s: %s", settings.database, reason));
+  }
+  outcome = connection->succeed();
+  return connection;
+}
+
+SqliteConnection::SqliteConnection(const Settings& settings, sqlite3* database)
+    : Connection(settings), database_(database) {
+  sqlite3_extended_result_codes(database, 1);
+  sqlite3_busy_timeout(database, 10'000);
+  sqlite3_db_config(database, SQLITE_DBCONFIG_DQS_DML, 0, nullptr);  // "x" is a name, never a text
+  sqlite3_db_config(database, SQLITE_DBCONFIG_DQS_DDL, 0, nullptr);
+  sqlite3_db_config(database, SQLITE_DBCONFIG_ENABLE_FKEY, 1, nullptr);
+  sqlite3_set_authorizer(database, note_read, this);
+  capabilities_.positioned = true;
+  capabilities_.transactional_ddl = true;
+  capabilities_.fetch_first = capabilities_.fetch_last = capabilities_.fetch_prior =
+      is_on(settings.dbparm, u"scroll");
+  set_dbparm(settings.dbparm);
+}
+
+SqliteConnection::~SqliteConnection() {
+  while (!open_.empty()) open_.back()->close();
+  cache_.clear();
+  sqlite3_close_v2(database_);  // rolls back what is open
+}
+
+// ---- Transactions
+
+const Outcome& SqliteConnection::run_plain(const char* text) {
+  const bool done = sqlite3_exec(database_, text, nullptr, nullptr, nullptr) == SQLITE_OK;
+  done ? succeed() : fail_here();
+  in_transaction_ = !sqlite3_get_autocommit(database_);
+  return outcome_;
+}
+
+const Outcome& SqliteConnection::begin() {
+  return in_transaction_ ? succeed() : run_plain("begin");
+}
+
+const Outcome& SqliteConnection::commit() {
+  if (lost_) {
+    lost_ = in_transaction_ = false;
+    return fail(code_refused, u"Nothing was committed: an earlier error ended the transaction and undid its work");
+  }
+  return in_transaction_ ? run_plain("commit") : succeed();
+}
+
+const Outcome& SqliteConnection::rollback() {
+  if (lost_) lost_ = in_transaction_ = false;
+  return in_transaction_ ? run_plain("rollback") : succeed();
+}
+
+// A full disk and the like make the database undo a whole transaction. What follows must not be taken for its
+// continuation, each statement committed by itself.
+void SqliteConnection::check_transaction() {
+  const bool open = !sqlite3_get_autocommit(database_);
+  if (in_transaction_ && !open && outcome_.status == -1) lost_ = true;
+  else in_transaction_ = open;
+}
+
+const Outcome& SqliteConnection::fail_here() {
+  return fail(-sqlite3_extended_errcode(database_), text16(sqlite3_errmsg16(database_)));
+}
+
+// ---- Statements
+
+int SqliteConnection::note_read(void* connection, int action, const char* table, const char* column,
+                                const char* database, const char*) {
+  if (action == SQLITE_READ && table && column && database) {
+    static_cast<SqliteConnection*>(connection)->reads_.push_back({database, table, column});
+  }
+  return SQLITE_OK;
+}
+
+bool SqliteConnection::reads_fractions() {
+  return std::ranges::any_of(reads_, [&](const Read& read) {
+    const char* declared = nullptr;
+    sqlite3_table_column_metadata(database_, read.database.c_str(), read.table.c_str(), read.column.c_str(), &declared,
+                                  nullptr, nullptr, nullptr, nullptr);
+    const Type type = type_of_declaration(to_utf16(declared ? declared : ""));
+    return type == Type::decimal || type == Type::real64 || type == Type::real32;
+  });
+}
+
+std::unique_ptr<Prepared> SqliteConnection::prepare(std::u16string_view text) {
+  if (auto known = cache_.take(text)) {
+    known->has_row_id = false;
+    return known;
+  }
+  auto prepared = std::make_unique<Prepared>();
+  prepared->text = text;
+  sqlite3_stmt* handle = nullptr;
+  const void* rest = nullptr;
+  reads_.clear();
+  const int bytes = int(std::min<size_t>(text.size() * sizeof(char16_t), INT32_MAX - 1));
+  if (sqlite3_prepare16_v3(database_, prepared->text.c_str(), bytes, SQLITE_PREPARE_PERSISTENT, &handle, &rest)) {
+    fail_here();
+    return nullptr;
+  }
+  prepared->handle.reset(handle);
+  Token token;
+  Tokens after(static_cast<const char16_t*>(rest));
+  while (after.next(token) && token.is(u";")) {}
+  if (!handle || !token.text.empty()) {
+    fail(code_refused, handle ? u"Only one statement can be run at a time" : u"There is no statement to run");
+    return nullptr;
+  }
+  for (int i = 0; i < sqlite3_bind_parameter_count(handle); i++) {
+    prepared->places.push_back(place_of(sqlite3_bind_parameter_name(handle, i + 1), i));
+  }
+  Tokens(prepared->text).next(token);
+  prepared->reads = sqlite3_stmt_readonly(handle);
+  prepared->counts = !prepared->reads && (token.is(u"insert") || token.is(u"update") || token.is(u"delete") ||
+                                          token.is(u"replace") || token.is(u"with"));
+  prepared->reads_fractions = reads_fractions();
+  return prepared;
+}
+
+// A cursor on one table also asks for the row's id, which positioned statements need.
+std::unique_ptr<Prepared> SqliteConnection::prepare_cursor(std::u16string_view text) {
+  Tokens tokens(text);
+  Token token, from;
+  tokens.next(token);
+  bool simple = token.is(u"select") && tokens.next(token) && !token.is(u"distinct") && tokens.find(u"from", from);
+  while (simple && tokens.next(token)) {
+    if (token.depth > 0) continue;
+    for (const auto* word : {u",", u"join", u"group", u"having", u"union", u"except", u"intersect"}) {
+      if (token.is(word)) simple = false;
+    }
+    if (token.is(u"where") || token.is(u"order")) break;
+  }
+  if (simple) {
+    std::u16string extended(text);
+    extended.insert(from.at, u", _rowid_ ");
+    auto prepared = prepare(extended);
+    if (prepared) {
+      const int last = sqlite3_column_count(prepared->handle.get()) - 1;
+      prepared->row_table = text16(sqlite3_column_table_name16(prepared->handle.get(), last));
+      prepared->has_row_id = !prepared->row_table.empty();
+      if (prepared->has_row_id) return prepared;
+    }
+  }
+  return prepare(text);
+}
+
+void SqliteConnection::release(std::unique_ptr<Prepared> prepared) {
+  sqlite3_reset(prepared->handle.get());
+  sqlite3_clear_bindings(prepared->handle.get());
+  cache_.give(std::move(prepared));
+}
+
+bool SqliteConnection::bind(const Prepared& prepared, std::span<const Value> values, bool copy) {
+  sqlite3_stmt* handle = prepared.handle.get();
+  const auto keep = copy ? SQLITE_TRANSIENT : SQLITE_STATIC;
+  for (int i = 0; i < int(prepared.places.size()); i++) {
+    if (size_t(prepared.places[i]) >= values.size()) {
+      fail(code_refused, format_text(u"The statement needs a value for marker %d", prepared.places[i] + 1));
+      return false;
+    }
+    const Value& value = values[prepared.places[i]];
+    int result = SQLITE_OK;
+    if (auto* number = std::get_if<int64_t>(&value)) {
+      result = sqlite3_bind_int64(handle, i + 1, *number);
+    } else if (auto* number = std::get_if<double>(&value)) {
+      result = sqlite3_bind_double(handle, i + 1, *number);
+    } else if (auto* text = std::get_if<std::u16string_view>(&value)) {
+      const char16_t* start = text->data() ? text->data() : u"";
+      result = sqlite3_bind_text64(handle, i + 1, reinterpret_cast<const char*>(start), text->size() * 2, keep,
+                                   SQLITE_UTF16);
+    } else if (auto* bytes = std::get_if<Bytes>(&value)) {
+      result = bytes->empty() ? sqlite3_bind_zeroblob(handle, i + 1, 0)
+                              : sqlite3_bind_blob64(handle, i + 1, bytes->data(), bytes->size(), keep);
+    } else if (auto* moment = std::get_if<DateTime>(&value)) {
+      char16_t text[32];
+      const size_t length = write_datetime(*moment, text);
+      result = sqlite3_bind_text64(handle, i + 1, reinterpret_cast<const char*>(text), length * 2, SQLITE_TRANSIENT,
+                                   SQLITE_UTF16);
+    } else if (auto* number = std::get_if<Decimal>(&value)) {
+      // As a number where it is one here too, so that it compares with expressions; as its digits where it isn't.
+      const std::string text = dec_to_ascii(*number);
+      result = number->digits() < 1'000'000'000'000'000
+                   ? number->places() == 0 ? sqlite3_bind_int64(handle, i + 1, dec_to_longlong(*number))
+                                           : sqlite3_bind_double(handle, i + 1, dec_to_double(*number))
+                   : sqlite3_bind_text(handle, i + 1, text.c_str(), int(text.size()), SQLITE_TRANSIENT);
+    } else {
+      result = sqlite3_bind_null(handle, i + 1);
+    }
+    if (result != SQLITE_OK) return fail_here(), false;
+  }
+  return true;
+}
+
+const Outcome& SqliteConnection::run(std::unique_ptr<Prepared> prepared, std::span<const Value> values,
+                                     StatementPtr* result, bool scrolls) {
+  if (!prepared) return outcome_;
+  sqlite3_stmt* handle = prepared->handle.get();
+  const bool gives_rows = result && sqlite3_column_count(handle) > 0;
+  if (lost_) return fail(code_refused, u"An earlier error ended the transaction: roll back first");
+  if (!bind(*prepared, values, gives_rows)) return outcome_;
+  if (!prepared->reads) {
+    for (SqliteStatement* other : open_) other->read_rest();
+  }
+  if (gives_rows) {
+    auto statement = std::make_unique<SqliteStatement>(*this, std::move(prepared), scrolls);
+    if (statement->start()) {
+      succeed();
+      *result = std::move(statement);
+    }
+  } else {
+    const int code = sqlite3_step(handle);
+    if (code == SQLITE_DONE || code == SQLITE_ROW) succeed(prepared->counts ? sqlite3_changes64(database_) : 0);
+    else fail_here();
+    release(std::move(prepared));
+  }
+  check_transaction();
+  return outcome_;
+}
+
+const Outcome& SqliteConnection::execute(std::u16string_view text, std::span<const Value> values,
+                                         StatementPtr* result) {
+  if (result) result->reset();
+  return run(prepare(text), values, result);
+}
+
+const Outcome& SqliteConnection::open_cursor(std::u16string_view, std::u16string_view text,
+                                             std::span<const Value> values, StatementPtr& result) {
+  result.reset();
+  return run(prepare_cursor(text), values, &result, capabilities_.fetch_prior);
+}
+
+const Outcome& SqliteConnection::execute_at(Statement& cursor, std::u16string_view text,
+                                            std::span<const Value> values) {
+  std::u16string table;
+  int64_t row_id = 0;
+  const auto* statement = dynamic_cast<SqliteStatement*>(&cursor);
+  if (!statement || !statement->current(table, row_id)) {
+    return fail(code_refused, u"The cursor stands on no row of a single table");
+  }
+  if (!same_name(changed_table(text), table)) {
+    return fail(code_refused, format_text(u"The cursor reads table \"%s\"", table));
+  }
+  const std::u16string here = positioned_text(text, u"_rowid_ = ?");
+  if (here.empty()) return fail(code_refused, u"A positioned statement has no condition of its own");
+  std::vector<Value> all(values.begin(), values.end());
+  all.push_back(row_id);
+  return run(prepare(here), all, nullptr);
+}
+
+const Outcome& SqliteConnection::execute_procedure(std::u16string_view, std::span<const Value>, StatementPtr& result) {
+  result.reset();
+  return fail(code_refused, u"This database has no stored procedures");
+}
+
+const Outcome& SqliteConnection::call(std::u16string_view, std::span<Argument>, Argument*) {
+  return fail(code_refused, u"This database has no stored procedures");
+}
+
+const Outcome& SqliteConnection::describe(std::u16string_view text, std::vector<Column>& columns) {
+  columns.clear();
+  auto prepared = prepare(text);
+  if (!prepared) return outcome_;
+  describe_columns(*prepared);
+  columns = prepared->columns;
+  for (Column& column : columns) {
+    if (column.type == Type::none) column.type = Type::text;
+  }
+  release(std::move(prepared));
+  return succeed();
+}
+
+}  // namespace kx::db
+
+extern "C" kx::db::Connection* kx_db_connect(const kx::db::Settings& settings, kx::db::Outcome& outcome) {
+  return kx::db::SqliteConnection::open(settings, outcome).release();
+}

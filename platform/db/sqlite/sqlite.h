@@ -1,0 +1,124 @@
+// The embedded database: its connection and statements.
+#pragma once
+#include <sqlite3.h>
+
+#include <deque>
+
+#include "platform/db/driver.h"
+
+namespace kx::db {
+
+struct Finalize {
+  void operator()(sqlite3_stmt* handle) const { sqlite3_finalize(handle); }
+};
+struct FreeValue {
+  void operator()(sqlite3_value* value) const { sqlite3_value_free(value); }
+};
+
+// A statement ready to run, and what has been found out about it.
+struct Prepared {
+  std::u16string text;
+  std::unique_ptr<sqlite3_stmt, Finalize> handle;
+  std::vector<int> places;          // which value each marker takes, from 0
+  bool reads = false;               // changes nothing
+  bool counts = false;              // inserts, updates or deletes rows
+  bool reads_fractions = false;     // from some column, so that a result that begins with 2 can go on with 2.5
+  bool has_row_id = false;          // one more column at the end tells the id of the row, in `row_table`
+  std::u16string row_table;
+  std::vector<Column> columns;      // of the result, as the tables were after so many changes of theirs
+  int version = -1;
+};
+
+class SqliteConnection;
+
+class SqliteStatement final : public Statement {
+ public:
+  // A scrolling one keeps all rows that it has read.
+  SqliteStatement(SqliteConnection& connection, std::unique_ptr<Prepared> prepared, bool scrolls);
+  ~SqliteStatement() override { close(); }
+  const Outcome& fetch(Direction direction) override;
+
+  bool start();                     // reads ahead to the first row; false when that failed
+  void read_rest();                 // so that coming changes don't reach this result
+  void close();
+  // The row that WHERE CURRENT OF means; false when the result doesn't tell.
+  bool current(std::u16string& table, int64_t& row_id) const;
+
+ private:
+  using Row = std::vector<std::unique_ptr<sqlite3_value, FreeValue>>;
+  bool step();                      // false at the end, or after an error that `failure_` tells
+  Row copy_row() const;
+  const Outcome& scroll(Direction direction);
+  const Outcome& deliver(const Row* row);  // null: the row on which the database stands
+  const Outcome& end();
+
+  SqliteConnection* connection_;    // null once it is gone
+  std::unique_ptr<Prepared> prepared_;
+  const bool scrolls_;
+  bool ready_ = false;              // the database stands on a row that was not delivered yet
+  bool done_ = false;
+  Outcome failure_;                 // what ended the rows, when it was an error
+  std::deque<Row> kept_;            // rows read ahead; when scrolling, all
+  Row delivered_;                   // keeps the blobs of the row that was taken from `kept_`
+  size_t position_ = 0;             // when scrolling: of the row delivered last, from 1; 0 before the first
+  int64_t row_id_ = 0;
+  bool on_row_ = false;
+  std::vector<std::u16string> buffers_;
+};
+
+class SqliteConnection final : public Connection {
+ public:
+  static ConnectionPtr open(const Settings& settings, Outcome& outcome);
+  ~SqliteConnection() override;
+  bool alive() override { return true; }
+
+  const Outcome& begin() override;
+  const Outcome& commit() override;
+  const Outcome& rollback() override;
+
+  const Outcome& execute(std::u16string_view text, std::span<const Value> values, StatementPtr* result) override;
+  const Outcome& open_cursor(std::u16string_view name, std::u16string_view text, std::span<const Value> values,
+                             StatementPtr& result) override;
+  const Outcome& execute_at(Statement& cursor, std::u16string_view text, std::span<const Value> values) override;
+  const Outcome& execute_procedure(std::u16string_view, std::span<const Value>, StatementPtr&) override;
+  const Outcome& call(std::u16string_view, std::span<Argument>, Argument*) override;
+  const Outcome& describe(std::u16string_view text, std::vector<Column>& columns) override;
+
+  const std::vector<TypeEntry>& types() override;
+  std::optional<TableName> find_table(const TableName& name) override;
+  const Outcome& table_columns(const TableName& table, std::vector<Column>& columns) override;
+  const Outcome& key_columns(const TableName& table, std::vector<std::u16string>& names) override;
+
+ private:
+  friend class SqliteStatement;
+  SqliteConnection(const Settings& settings, sqlite3* database);
+  std::unique_ptr<Prepared> prepare(std::u16string_view text);   // null: the outcome says why
+  std::unique_ptr<Prepared> prepare_cursor(std::u16string_view text);
+  void release(std::unique_ptr<Prepared> prepared);
+  void describe_columns(Prepared& prepared);
+  bool reads_fractions();
+  // `copy`: the values are needed after the call.
+  bool bind(const Prepared& prepared, std::span<const Value> values, bool copy);
+  const Outcome& run(std::unique_ptr<Prepared> prepared, std::span<const Value> values, StatementPtr* result,
+                     bool scrolls = false);
+  const Outcome& run_plain(const char* text);
+  const Outcome& fail_here();                                    // with the database's own code and message
+  void check_transaction();                                      // after every statement
+
+  struct Read {
+    std::string database, table, column;
+  };
+  static int note_read(void* connection, int action, const char* table, const char* column, const char* database,
+                       const char*);
+
+  sqlite3* database_;
+  StatementCache<Prepared> cache_;
+  std::vector<SqliteStatement*> open_;
+  std::vector<Read> reads_;         // the columns that the statement being prepared uses
+  bool lost_ = false;               // the database gave up the transaction by itself
+};
+
+// The kind of a column by its declared type; none when that says nothing.
+Type type_of_declaration(std::u16string_view declared);
+
+}  // namespace kx::db

@@ -1,0 +1,224 @@
+// Conversions between the kinds of values.
+#include "platform/db/driver.h"
+
+#include <charconv>
+#include <cmath>
+#include <cstring>
+
+#include "platform/text/text.h"
+
+namespace kx::db {
+namespace {
+
+using std::get_if;
+using std::u16string_view;
+
+// Unsigned variables also take the numbers whose bits they share.
+bool in_range(int64_t value, Type type) {
+  switch (type) {
+    case Type::int16: case Type::boolean: return value == int16_t(value);
+    case Type::uint16: return value >= INT16_MIN && value <= UINT16_MAX;
+    case Type::uint32: return value >= INT32_MIN && value <= UINT32_MAX;
+    case Type::integer: case Type::int32: return value == int32_t(value);
+    default: return true;
+  }
+}
+
+bool whole_of(const Decimal& value, int64_t& result) {
+  Decimal whole;
+  if (!dec_truncate(whole, value, 0) || whole.digits() > uint128(INT64_MAX) + whole.negative()) return false;
+  result = dec_to_longlong(whole);
+  return true;
+}
+
+bool to_whole(const Value& value, int64_t& result) {
+  if (auto* number = get_if<int64_t>(&value)) return result = *number, true;
+  if (auto* number = get_if<double>(&value)) {
+    if (!(std::fabs(*number) < 0x1p63)) return false;
+    return result = int64_t(*number), true;
+  }
+  if (auto* number = get_if<Decimal>(&value)) return whole_of(*number, result);
+  if (auto* text = get_if<u16string_view>(&value)) {
+    Decimal number;
+    return dec_from_string(number, *text) && whole_of(number, result);
+  }
+  return false;
+}
+
+bool to_real(const Value& value, double& result) {
+  if (auto* number = get_if<int64_t>(&value)) return result = double(*number), true;
+  if (auto* number = get_if<Decimal>(&value)) return result = dec_to_double(*number), true;
+  if (auto* text = get_if<u16string_view>(&value)) return is_number(*text) && (result = parse_double(*text), true);
+  return false;
+}
+
+bool to_decimal(const Value& value, Decimal& result) {
+  if (auto* number = get_if<int64_t>(&value)) return result = dec_from_longlong(*number), true;
+  if (auto* number = get_if<double>(&value)) return dec_from_double(result, *number);
+  if (auto* text = get_if<u16string_view>(&value)) return dec_from_string(result, *text);
+  return false;
+}
+
+// Digits of the form "2004-03-05", without a look at the settings by which people write dates.
+bool read_digits(u16string_view text, size_t at, size_t count, int& result) {
+  result = 0;
+  for (size_t i = at; i < at + count; i++) {
+    if (i >= text.size() || text[i] < u'0' || text[i] > u'9') return false;
+    result = result * 10 + (text[i] - u'0');
+  }
+  return true;
+}
+
+bool read_standard_time(u16string_view text, DateTime& result) {
+  int hour, minute, second, fraction = 0;
+  if (text.size() < 8 || text[2] != u':' || text[5] != u':' || !read_digits(text, 0, 2, hour) ||
+      !read_digits(text, 3, 2, minute) || !read_digits(text, 6, 2, second) || hour > 23 || minute > 59 || second > 59) {
+    return false;
+  }
+  if (text.size() > 8) {
+    const size_t digits = text.size() - 9;
+    if (text[8] != u'.' || digits == 0 || digits > 6 || !read_digits(text, 9, digits, fraction)) return false;
+    for (size_t i = digits; i < 6; i++) fraction *= 10;
+  }
+  result.hour = uint8_t(hour);
+  result.minute = uint8_t(minute);
+  result.second = uint8_t(second);
+  result.microseconds = uint32_t(fraction);
+  return true;
+}
+
+bool read_standard(u16string_view text, DateTime& result) {
+  result = {};
+  result.year = DateTime::no_date;
+  int year, month, day;
+  if (text.size() >= 10 && text[4] == u'-' && text[7] == u'-') {
+    if (!read_digits(text, 0, 4, year) || !read_digits(text, 5, 2, month) || !read_digits(text, 8, 2, day) ||
+        !datetime_set(result, year, month, day)) {
+      return false;
+    }
+    result.hour = DateTime::no_time;
+    if (text.size() == 10) return true;
+    if (text[10] != u' ' && text[10] != u'T') return false;
+    text.remove_prefix(11);
+  }
+  return read_standard_time(text, result);
+}
+
+bool to_moment(const Value& value, Type type, DateTime& result) {
+  if (auto* moment = get_if<DateTime>(&value)) {
+    result = *moment;
+  } else if (auto* text = get_if<u16string_view>(&value)) {
+    const DateKind kind = type == Type::date ? DateKind::date : type == Type::time ? DateKind::time : DateKind::datetime;
+    if (!read_standard(*text, result) && !datetime_parse(result, *text, kind)) return false;
+  } else {
+    return false;
+  }
+  if (type == Type::date) {
+    if (!result.has_date()) return false;
+    const DateTime all = result;
+    result = {};
+    result.year = all.year, result.month = all.month, result.day = all.day, result.hour = DateTime::no_time;
+  } else if (type == Type::time) {
+    if (!result.has_time()) return false;
+    result.year = DateTime::no_date, result.month = result.day = 0;
+  } else {
+    result = datetime_normal(result);
+  }
+  return true;
+}
+
+template <class Number>
+u16string_view write_number(Number number, std::u16string& buffer) {
+  char digits[32];
+  const auto end = std::to_chars(digits, digits + sizeof digits, number).ptr;
+  buffer.assign(digits, end);
+  return buffer;
+}
+
+bool to_text(const Value& value, std::u16string& buffer, u16string_view& result) {
+  if (auto* number = get_if<int64_t>(&value)) return result = write_number(*number, buffer), true;
+  if (auto* number = get_if<double>(&value)) return result = buffer = double_text(*number), true;
+  if (auto* number = get_if<Decimal>(&value)) return result = buffer = dec_to_string(*number), true;
+  if (auto* moment = get_if<DateTime>(&value)) {
+    char16_t text[32];
+    buffer.assign(text, write_datetime(*moment, text));
+    return result = buffer, true;
+  }
+  if (auto* bytes = get_if<Bytes>(&value)) {
+    const std::string_view utf8(reinterpret_cast<const char*>(bytes->data()), bytes->size());
+    if (!is_utf8(utf8)) return false;
+    to_utf16(utf8, buffer);
+    return result = buffer, true;
+  }
+  return false;
+}
+
+template <class T>
+bool put(Value& value, bool fits, const T& result) {
+  if (fits) value = result;
+  return fits;
+}
+
+}  // namespace
+
+bool convert(Value& value, Type type, std::u16string& buffer) {
+  if (is_null(value)) return true;
+  switch (group_of(type)) {
+    case Group::text: {
+      u16string_view text;
+      return std::holds_alternative<u16string_view>(value) || put(value, to_text(value, buffer, text), text);
+    }
+    case Group::whole: {
+      int64_t number = 0;
+      return put(value, to_whole(value, number) && in_range(number, type), number);
+    }
+    case Group::real: {
+      double number = 0;
+      return std::holds_alternative<double>(value) || put(value, to_real(value, number), number);
+    }
+    case Group::decimal: {
+      Decimal number{};
+      return std::holds_alternative<Decimal>(value) || put(value, to_decimal(value, number), number);
+    }
+    case Group::moment: {
+      DateTime moment;
+      return put(value, to_moment(value, type, moment), moment);
+    }
+    case Group::blob: {  // a text's own bytes, as a script's blob has them
+      auto* text = get_if<u16string_view>(&value);
+      if (text) value = Bytes(reinterpret_cast<const uint8_t*>(text->data()), text->size() * sizeof(char16_t));
+      return std::holds_alternative<Bytes>(value);
+    }
+  }
+  return false;
+}
+
+size_t write_datetime(const DateTime& value, char16_t (&text)[32]) {
+  size_t length = 0;
+  auto put_digits = [&](int number, int digits, char16_t after) {
+    for (int i = digits - 1; i >= 0; i--, number /= 10) text[length + i] = char16_t(u'0' + number % 10);
+    length += digits;
+    if (after) text[length++] = after;
+  };
+  if (value.has_date()) {
+    const DateTime date = datetime_normal(value);
+    put_digits(date.year + 1900, 4, u'-');
+    put_digits(date.month + 1, 2, u'-');
+    put_digits(date.day, 2, value.has_time() ? u' ' : u'\0');
+  }
+  if (value.has_time()) {
+    put_digits(value.hour, 2, u':');
+    put_digits(value.minute, 2, u':');
+    put_digits(value.second, 2, u'.');
+    put_digits(int(value.microseconds), 6, u'\0');
+  }
+  return length;
+}
+
+std::u16string conversion_message(const Column& column, Type type) {
+  static constexpr const char* kinds[] = {"a text", "a whole number of this size", "a number", "a decimal",
+                                          "a date or time", "a blob"};
+  return format_text(u"The value of column \"%s\" is not %s", column.name, kinds[int(group_of(type))]);
+}
+
+}  // namespace kx::db

@@ -1,0 +1,353 @@
+// Connections, transactions and results behave alike on every database.
+#include <fstream>
+
+#include "tests/db/database.h"
+
+namespace kx::db {
+namespace {
+
+class Database : public DatabaseTest {
+ protected:
+  void SetUp() override {
+    DatabaseTest::SetUp();
+    if (connection_) run(u"create table item (id integer primary key, name varchar(40))");
+  }
+  void fill(int count) {
+    for (int i = 1; i <= count; i++) run(u"insert into item values (?, ?)", {int64_t(i), u"n"});
+  }
+};
+DATABASES(Database, "sqlite", "postgres");
+
+TEST_P(Database, ReportsByOneContract) {
+  fill(2);
+  struct Case {
+    const char16_t* text;
+    int status;
+    int64_t rows;
+  };
+  const std::vector<Case> cases = {{u"update item set name = 'x'", 0, 2}, {u"update item set name = 'x' where id = 9", 0, 0},
+                                   {u"delete from item where id = 9", 0, 0}, {u"create table other (x integer)", 0, 0},
+                                   {u"insert into item values (1, 'again')", -1, 0}, {u"selct 1", -1, 0},
+                                   {u"select * from nowhere", -1, 0}, {u"", -1, 0},
+                                   {u"insert into item values (?, 'no value')", -1, 0}};
+  for (const Case& test : cases) {
+    SCOPED_TRACE(narrow(test.text));
+    const Outcome& outcome = connection_->execute(test.text);
+    EXPECT_EQ(outcome.status, test.status) << testing::PrintToString(outcome);
+    EXPECT_EQ(outcome.rows, test.rows);
+    const bool plain = outcome.code == 0 || outcome.code == 1 || outcome.code == 100 || outcome.code == 999;
+    EXPECT_EQ(plain, test.status == 0) << outcome.code;
+    EXPECT_EQ(outcome.message.empty(), test.status == 0);
+  }
+  const auto found = query(u"select id from item order by id");
+  EXPECT_EQ(found->fetch().rows, 1);
+  EXPECT_TRUE(found->fetch().ok());
+  for (int i = 0; i < 2; i++) {
+    const Outcome& end = found->fetch();
+    EXPECT_EQ(end.status, 100);
+    EXPECT_EQ(end.code, 100);
+  }
+}
+
+// An error in the middle of a result is no end of the rows.
+TEST_P(Database, FailsInTheMiddleOfAResult) {
+  fill(3);
+  StatementPtr found;
+  connection_->execute(server() ? u"select 1 / (3 - id) from item order by id"
+                                : u"select abs(case id when 3 then -9223372036854775807 - 1 else id end) from item",
+                       {}, &found);
+  while (connection_->outcome().ok()) found->fetch();
+  EXPECT_EQ(connection_->outcome().status, -1);
+  EXPECT_NE(connection_->outcome().code, 1);
+}
+
+TEST_P(Database, KeepsEarlierWorkAfterAFailure) {
+  ASSERT_TRUE(connection_->begin().ok());
+  fill(1);
+  EXPECT_FALSE(connection_->execute(u"insert into item values (1, 'twice')").ok());
+  EXPECT_FALSE(connection_->execute(u"select * from nowhere").ok());
+  run(u"insert into item values (2, 'b')");
+  EXPECT_EQ(all(u"select count(*) from item"), "2");
+  EXPECT_TRUE(connection_->commit().ok());
+  EXPECT_EQ(all(u"select id from item order by id"), "1;2");
+}
+
+TEST_P(Database, TransactionsBeginAndEndWhereTheyShould) {
+  const auto other = open();
+  auto seen = [&] {
+    StatementPtr found;
+    other->execute(u"select count(*) from item", {}, &found);
+    return found ? rest(*found) : "";
+  };
+  EXPECT_TRUE(connection_->commit().ok());    // outside one
+  EXPECT_TRUE(connection_->rollback().ok());
+  fill(1);                                    // committed by itself
+  EXPECT_EQ(seen(), "1");
+  EXPECT_TRUE(connection_->begin().ok());
+  EXPECT_TRUE(connection_->begin().ok());
+  EXPECT_TRUE(connection_->in_transaction());
+  run(u"insert into item values (2, 'b')");
+  EXPECT_EQ(seen(), "1");
+  EXPECT_TRUE(connection_->commit().ok());
+  EXPECT_EQ(seen(), "2");
+  run(u"insert into item values (3, 'c')");   // by itself again
+  EXPECT_EQ(seen(), "3");
+  connection_->begin();
+  run(u"delete from item");
+  EXPECT_TRUE(connection_->rollback().ok());
+  EXPECT_EQ(seen(), "3");
+  connection_->begin();
+  run(u"delete from item");
+  connection_.reset();                        // open work is undone
+  EXPECT_EQ(seen(), "3");
+  connection_ = open();
+}
+
+// A result stays what it was when its own rows are changed while it is read.
+TEST_P(Database, ReadsSeveralResultsWhileRowsChange) {
+  fill(50);
+  run(u"create index item_name on item (name, id)");
+  connection_->begin();
+  const auto outer = query(u"select id from item where name >= 'a' order by name, id");
+  const auto inner = query(u"select id from item order by id desc");
+  int count = 0;
+  while (outer->fetch().ok() && count < 1000) {
+    const int64_t id = std::get<int64_t>(outer->row()[0]);
+    EXPECT_TRUE(inner->fetch().ok());
+    EXPECT_EQ(std::get<int64_t>(inner->row()[0]), 51 - id);
+    run(u"update item set name = 'z' where id = ?", {id});
+    run(u"insert into item values (?, 'y')", {id + 1000});
+    count++;
+  }
+  EXPECT_EQ(count, 50);
+  connection_->commit();
+}
+
+TEST_P(Database, ScrollsThroughACursor) {
+  fill(3);
+  StatementPtr cursor;
+  ASSERT_TRUE(connection_->open_cursor(u"c", u"select id from item order by id", {}, cursor).ok());
+  ASSERT_TRUE(connection_->capabilities().fetch_prior);
+  using enum Direction;
+  const std::vector<std::pair<Direction, int>> steps = {{prior, 0}, {next, 1}, {next, 2}, {last, 3}, {next, 0}, {prior, 3},
+                                                        {first, 1}, {prior, 0}, {next, 1}, {last, 3}, {prior, 2}};
+  for (size_t i = 0; i < steps.size(); i++) {
+    const Outcome& outcome = cursor->fetch(steps[i].first);
+    EXPECT_EQ(outcome.status, steps[i].second ? 0 : 100) << "step " << i << testing::PrintToString(outcome);
+    if (!outcome.ok()) continue;
+    EXPECT_EQ(std::get<int64_t>(cursor->row()[0]), steps[i].second) << "step " << i;
+  }
+}
+
+TEST_P(Database, ChangesTheRowOfACursor) {
+  if (server()) {  // this one needs its cursors on the server
+    std::u16string text(std::u16string_view(settings_.dbparm));
+    text.insert(text.size() - 1, u";UseDeclareFetch=1;Fetch=1");
+    settings_.dbparm = text + u", positioned=yes";
+    connection_ = open();
+    run(u"set search_path to " + place_);
+  }
+  fill(4);
+  ASSERT_TRUE(connection_->capabilities().positioned);
+  connection_->begin();
+  StatementPtr cursor;
+  ASSERT_TRUE(connection_->open_cursor(u"c", u"select name, id from item where id > 1", {}, cursor).ok());
+  EXPECT_EQ(cursor->columns().size(), 2u);
+  EXPECT_FALSE(connection_->execute_at(*cursor, u"delete from item", {}).ok()) << "before the first row";
+  ASSERT_TRUE(cursor->fetch().ok());
+  EXPECT_TRUE(connection_->execute_at(*cursor, u"update item set name = ? where current of c", std::vector<Value>{u"new"}).ok())
+      << testing::PrintToString(connection_->outcome());
+  EXPECT_EQ(connection_->outcome().rows, 1);
+  ASSERT_TRUE(cursor->fetch().ok());
+  EXPECT_TRUE(connection_->execute_at(*cursor, u"delete from item", {}).ok());
+  ASSERT_TRUE(cursor->fetch().ok());
+  EXPECT_FALSE(connection_->execute_at(*cursor, u"delete from item where id = 1", {}).ok());
+  cursor.reset();
+  connection_->commit();
+  EXPECT_EQ(all(u"select id, name from item order by id"), "1,n;2,new;4,n");
+}
+
+TEST_P(Database, StatementsOutliveTheirConnection) {
+  fill(3);
+  const auto found = query(u"select id from item");
+  found->fetch();
+  connection_.reset();
+  EXPECT_EQ(found->fetch().status, -1);
+  connection_ = open();
+}
+
+TEST_P(Database, KnowsItsCatalog) {
+  run(u"create table \"Odd Name\" (\"Order\" integer not null, b varchar(10) default 'x', constraint odd_u unique (b, \"Order\"))");
+  const auto item = connection_->find_table({u"Item", u""});
+  ASSERT_TRUE(item);
+  EXPECT_EQ(narrow(item->name), "item");
+  EXPECT_FALSE(connection_->find_table({u"it_m", u""}));
+  std::vector<std::u16string> key;
+  ASSERT_TRUE(connection_->key_columns(*item, key).ok());
+  EXPECT_EQ(key, std::vector<std::u16string>{u"id"});
+
+  const auto odd = connection_->find_table({u"Odd Name", u"nobody"});
+  ASSERT_TRUE(odd);
+  ASSERT_TRUE(connection_->key_columns(*odd, key).ok());
+  EXPECT_EQ(key, (std::vector<std::u16string>{u"b", u"Order"}));
+  std::vector<Column> columns;
+  ASSERT_TRUE(connection_->table_columns(*odd, columns).ok());
+  ASSERT_EQ(columns.size(), 2u);
+  EXPECT_EQ(narrow(columns[0].name), "Order");
+  EXPECT_FALSE(columns[0].nullable);
+  EXPECT_EQ(columns[1].length, 10);
+  EXPECT_EQ(narrow(columns[1].default_text).substr(0, 3), "'x'");
+
+  for (const char16_t* name : {u"plain", u"Odd \"x\"", u"order", u"UPPER", u"1st"}) {
+    const std::u16string quoted = connection_->quote_name(name);
+    run(u"create table t (" + quoted + u" integer)");
+    EXPECT_EQ(narrow(query(u"select * from t")->columns()[0].name), narrow(name));
+    run(u"drop table t");
+  }
+  EXPECT_EQ(narrow(connection_->quote_name(u"plain")), "plain");
+  for (const TypeEntry& type : connection_->types()) {
+    run(u"create table t (x " + type.name + (type.has_scale ? u"(9, 2)" : type.has_length ? u"(9)" : u"") + u")");
+    EXPECT_EQ(query(u"select x from t")->columns()[0].type, type.type) << narrow(type.name);
+    run(u"drop table t");
+  }
+}
+
+// ---- What only one of them has
+
+class Embedded : public Database {};
+DATABASES(Embedded, "sqlite");
+
+TEST_P(Embedded, MakesAFileOnlyWhenAsked) {
+  Outcome outcome;
+  Settings settings;
+  settings.dbms = u"SQLite 3";
+  settings.database = settings_.database + u".new";
+  EXPECT_FALSE(connect(settings, outcome));
+  EXPECT_EQ(outcome.status, -1);
+  EXPECT_FALSE(std::filesystem::exists(narrow(settings.database)));
+  settings.dbparm = u"Create = 'yes'";
+  EXPECT_TRUE(connect(settings, outcome)) << testing::PrintToString(outcome);
+  std::ofstream(narrow(settings.database)) << "This is no database, but it is long enough to look like one. ......................";
+  EXPECT_FALSE(connect(settings, outcome));
+  EXPECT_NE(outcome.message, u"");
+  std::filesystem::remove(narrow(settings.database));
+}
+
+// When the database gives up a whole transaction, the rest of it isn't committed bit by bit.
+TEST_P(Embedded, LosesATransactionAsAWhole) {
+  fill(1);
+  connection_->begin();
+  run(u"insert into item values (2, 'b')");
+  EXPECT_FALSE(connection_->execute(u"insert or rollback into item values (1, 'again')").ok());
+  EXPECT_FALSE(connection_->execute(u"insert into item values (3, 'c')").ok());
+  EXPECT_FALSE(connection_->commit().ok());
+  EXPECT_EQ(all(u"select id from item"), "1");
+  run(u"insert into item values (4, 'd')");
+}
+
+TEST_P(Embedded, TakesNumberedValuesAndOnlyOneStatement) {
+  run(u"insert into item values (:2, @Parm1)", {u"first", int64_t(7)});
+  EXPECT_EQ(all(u"select * from item"), "7,first");
+  EXPECT_FALSE(connection_->execute(u"delete from item; select 1").ok());
+  EXPECT_FALSE(connection_->execute(u"select \"unknown\" from item").ok());
+  EXPECT_EQ(all(u"select count(*) from item; -- all"), "1");
+}
+
+class Server : public Database {};
+DATABASES(Server, "postgres");
+
+TEST_P(Server, KeepsPasswordsToItself) {
+  Outcome outcome;
+  settings_.logpass = u"wr{o}ng;pass";
+  EXPECT_FALSE(connect(settings_, outcome));
+  EXPECT_EQ(outcome.status, -1);
+  EXPECT_EQ(outcome.message.find(u"ng;pass"), outcome.message.npos) << narrow(outcome.message);
+  run(u"drop role if exists kx_odd");
+  run(u"create role kx_odd login password 'p;w}d= {x'");
+  settings_.logid = u"kx_odd";
+  settings_.logpass = u"p;w}d= {x";
+  EXPECT_TRUE(connect(settings_, outcome)) << testing::PrintToString(outcome);
+  run(u"drop role kx_odd");
+}
+
+TEST_P(Server, ConnectsAgainAfterALostLink) {
+  const std::string id = all(u"select pg_backend_pid()");
+  const auto other = open();
+  EXPECT_TRUE(connection_->alive());
+  other->execute(u"select pg_terminate_backend(" + to_utf16(id) + u")");
+  EXPECT_EQ(connection_->execute(u"select 1").status, -1);
+  EXPECT_FALSE(connection_->alive());
+  connection_ = open();
+  EXPECT_EQ(all(u"select 1"), "1");
+}
+
+TEST_P(Server, CallsProcedures) {
+  run(u"create function twice(a integer) returns text language sql as 'select (2 * a)::text'");
+  run(u"create function split(a integer, out half integer, inout b text, out d date) language sql as "
+      u"$$ select a / 2, b || '!', date '2024-02-29' $$");
+  run(u"create procedure add_item(id integer, inout count numeric) language plpgsql as "
+      u"$$ begin insert into item values (id, 'p'); count := count + 0.25; raise notice 'added %', id; end $$");
+  Argument number{int64_t(21), Type::int32}, result{{}, Type::text};
+  ASSERT_TRUE(connection_->call(u"twice", {&number, 1}, &result).ok()) << testing::PrintToString(connection_->outcome());
+  EXPECT_EQ(narrow(std::get<std::u16string_view>(result.value)), "42");
+
+  std::vector<Argument> split = {{int64_t(9), Type::int32}, {{}, Type::int32, true}, {u"hey", Type::text, true}, {{}, Type::date, true}};
+  ASSERT_TRUE(connection_->call(u"split", split).ok()) << testing::PrintToString(connection_->outcome());
+  EXPECT_EQ(std::get<int64_t>(split[1].value), 4);
+  EXPECT_EQ(narrow(std::get<std::u16string_view>(split[2].value)), "hey!");
+  EXPECT_EQ(std::get<DateTime>(split[3].value).month, 1);
+
+  Decimal start;
+  dec_from_string(start, std::string_view("1.50"));
+  run(u"create function half(a numeric) returns numeric language sql as 'select a / 2'");
+  Argument five{5.0, Type::real64}, half{{}, Type::real64};
+  ASSERT_TRUE(connection_->call(u"half", {&five, 1}, &half).ok()) << testing::PrintToString(connection_->outcome());
+  EXPECT_EQ(std::get<double>(half.value), 2.5);
+
+  std::vector<Argument> add = {{int64_t(5), Type::int32}, {start, Type::decimal, true}};
+  ASSERT_TRUE(connection_->call(u"add_item", add).ok()) << testing::PrintToString(connection_->outcome());
+  EXPECT_EQ(dec_to_ascii(std::get<Decimal>(add[1].value)), "1.75");
+  EXPECT_EQ(narrow(connection_->outcome().return_text), "NOTICE: added 5");
+  EXPECT_EQ(all(u"select * from item"), "5,p");
+  EXPECT_FALSE(connection_->call(u"nowhere", {}).ok());
+}
+
+TEST_P(Server, ReadsTheResultsOfProcedures) {
+  fill(3);
+  run(u"create function find_items(low integer) returns setof item language sql as 'select * from item where id >= low order by id'");
+  StatementPtr results;
+  const Value low = int64_t(2);
+  ASSERT_TRUE(connection_->execute_procedure(u"execute find_items ?", {&low, 1}, results).ok())
+      << testing::PrintToString(connection_->outcome());
+  EXPECT_EQ(rest(*results), "2,n;3,n");
+  EXPECT_FALSE(results->next_result());
+
+  connection_->execute(u"select id from item; select name, id from item where id = 3", {}, &results);
+  EXPECT_EQ(rest(*results), "1;2;3");
+  ASSERT_TRUE(results->next_result());
+  EXPECT_EQ(results->columns().size(), 2u);
+  EXPECT_EQ(rest(*results), "n,3");
+  EXPECT_FALSE(results->next_result());
+}
+
+}  // namespace
+
+TEST(DatabaseSettings, OptionsAndDrivers) {
+  const std::u16string_view text = u"a=1, Name = 'x, y''z' ,quiet,off=No,ConnectString=\"DSN=a;UID=b\"";
+  EXPECT_EQ(option(text, u"NAME"), u"x, y'z");
+  EXPECT_EQ(option(text, u"quiet"), u"");
+  EXPECT_EQ(option(text, u"connectstring"), u"DSN=a;UID=b");
+  EXPECT_FALSE(option(text, u"b"));
+  EXPECT_TRUE(is_on(text, u"quiet"));
+  EXPECT_FALSE(is_on(text, u"off"));
+  for (const char16_t* dbms : {u"", u"nothing", u"../sqlite", u"sqlite/x"}) {
+    Outcome outcome;
+    Settings settings;
+    settings.dbms = dbms;
+    EXPECT_FALSE(connect(settings, outcome));
+    EXPECT_EQ(outcome.status, -1);
+    EXPECT_FALSE(outcome.message.empty());
+  }
+}
+
+}  // namespace kx::db
