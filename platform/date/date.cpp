@@ -9,7 +9,8 @@
 namespace kx {
 namespace {
 
-constexpr int first_day_number = -40587;         // 1858-11-17
+constexpr int first_day = -719162, last_day = 2932896;  // 0001-01-01, 9999-12-31
+constexpr int first_day_number = -40587;                // 1858-11-17
 constexpr double microseconds_of_day = 86400e6;
 
 // The algorithm counts years from March, so that the leap day comes last.
@@ -103,9 +104,8 @@ DateTime datetime_normal(const DateTime& value) {
 }
 
 DateTime date_add_days(const DateTime& value, int days) {
-  constexpr int64_t limit = 11'900'000;  // what the year field can hold
   DateTime result = value;
-  civil_from_days(result, int(std::clamp<int64_t>(int64_t(days_of(value)) + days, -limit, limit)));
+  civil_from_days(result, int(std::clamp<int64_t>(int64_t(days_of(value)) + days, first_day, last_day)));
   return result;
 }
 
@@ -147,7 +147,7 @@ bool datetime_from_daynum(DateTime& result, double day, double fraction) {
   if (rest % length < 0) --more;
   rest -= more * length;
   const int64_t days = int64_t(whole) + more + first_day_number;
-  if (days < days_from_civil(1, 1, 1) || days > days_from_civil(9999, 12, 31)) return false;
+  if (days < first_day || days > last_day) return false;
   civil_from_days(result, int(days));
   result.microseconds = uint32_t(rest % 1'000'000);
   result.second = uint8_t(rest / 1'000'000 % 60);

@@ -19,8 +19,8 @@ struct DateTime {
   uint8_t reserved = 0;
 
   // Some callers mark what a record is for. The functions below read a missing part as zeros.
-  static constexpr uint8_t no_time = 255;        // in `hour`
-  static constexpr int16_t no_date = -0x7FFF;    // in `year`
+  static constexpr uint8_t no_time = 255;      // in `hour`
+  static constexpr int16_t no_date = -0x7FFF;  // in `year`
   bool has_time() const { return hour != no_time; }
   bool has_date() const { return year != no_date; }
 };
@@ -42,13 +42,13 @@ enum class DateKind { datetime = 1, date = 2, time = 3 };
 // record, when the text is nothing of the kind.
 bool datetime_parse(DateTime& result, std::u16string_view text, DateKind kind);
 
-DateTime date_add_days(const DateTime& value, int days);  // the time stays
-int date_diff_days(const DateTime& a, const DateTime& b);      // positive when a is later
-int time_diff_seconds(const DateTime& a, const DateTime& b);   // whole seconds
-int time_diff_micro(const DateTime& a, const DateTime& b);     // the fractions of the second
+DateTime date_add_days(const DateTime& value, int days);  // the time stays; stops at the years 1 and 9999
 // A time moved by whole seconds, without the fraction. It never leaves the day, but stops at 00:00:00 or 23:59:59.
 DateTime time_add_seconds(const DateTime& value, int seconds);
-int date_weekday(const DateTime& value);                       // 0 is Sunday
+int date_diff_days(const DateTime& a, const DateTime& b);     // positive when a is later
+int time_diff_seconds(const DateTime& a, const DateTime& b);  // whole seconds
+int time_diff_micro(const DateTime& a, const DateTime& b);    // the fractions of the second
+int date_weekday(const DateTime& value);                      // 0 is Sunday
 
 // Day numbers count from 1858-11-17; the fraction is the part of the day that has passed.
 void datetime_to_daynum(const DateTime& value, double& day, double& fraction);

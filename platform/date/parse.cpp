@@ -102,8 +102,8 @@ bool Scanner::date(int& year, int& month, int& day) {
     return c.digits != 0 && other.digits != 0 && full_year(year_first ? a : c, year);
   }
   if (c.digits == 0 || first == 0 || first != second || first == u',') return false;
-  const size_t d = settings.short_date.find(u'd'), m = settings.short_date.find(u'm'),
-               y = settings.short_date.find(u'y');
+  const size_t d = settings.short_date.find_first_of(u"dD"), m = settings.short_date.find_first_of(u"mM"),
+               y = settings.short_date.find_first_of(u"yY");
   if (year_first || (y < m && y < d && c.digits != 4)) {
     month = b.value;
     day = c.value;

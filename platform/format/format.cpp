@@ -173,8 +173,9 @@ class NumberWriter {
   bool behind_point_ = false;
 };
 
-// Rounds to what a section shows. With an exponent, the digits before the point fill their places.
+// Rounds to what a section shows, unless it has no digits of its own. With an exponent, the digits before the point fill their places.
 int fit(Number& number, const Section& section) {
+  if (section.whole + section.fraction == 0) return 0;
   number.point += number.count > 0 ? 2 * section.percents : 0;
   if (!section.exponent) {
     number.round(-section.fraction);

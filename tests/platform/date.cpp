@@ -28,6 +28,8 @@ TEST(Date, Calendar) {
   EXPECT_EQ(date_diff_days(date(2024, 3, 1), date(2024, 2, 28)), 2);
   EXPECT_EQ(date_diff_days(date(1900, 2, 28), date(1900, 3, 1)), -1);
   EXPECT_EQ(show(date_add_days(date(2023, 12, 31, 10, 5), 60)), "2024-02-29 10:05:00.000000");
+  EXPECT_EQ(date_diff_days(date_add_days(date(9999, 12, 30), 5), date(9999, 12, 31)), 0);
+  EXPECT_EQ(date_diff_days(date_add_days(date(1, 1, 2), -5), date(1, 1, 1)), 0);
   DateTime day = date(1899, 12, 25);
   for (int i = 0; i < 150000; ++i) {  // four centuries, day by day
     const DateTime next = date_add_days(day, 1);
@@ -124,7 +126,7 @@ TEST(Date, ReadsText) {
 
 TEST(Date, ReadsTheOrderOfTheSettings) {
   DisplaySettings german;
-  german.short_date = u"dd.mm.yyyy";
+  german.short_date = u"DD.MM.YYYY";
   german.months[2] = u"M\u00e4rz";
   set_display_settings(german);
   DateTime value;
