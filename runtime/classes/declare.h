@@ -1,21 +1,309 @@
-// Declaring classes and finding them: from the class that a group mentions to the group that holds it.
+// Declaring classes and finding what they have: types, fields, functions, events, enumerations, variables.
+//
+// Everything is declared in a group in memory, before other sessions see it. A declaration stands in its class record at
+// once; ob_type_process_protos then gives the class its table of slots, and ob_build_instance_image the first values of
+// its fields. Declaring again what is there changes it and keeps its number.
+//
+// A class has a number of its own in every group that mentions it. What a group's references stand for is found by
+// name, once, and kept in the session's own record of the group.
 #pragma once
 #include <memory>
+#include <optional>
+#include <span>
+#include <string>
 #include <string_view>
+#include <vector>
 
-#include "runtime/h/group.h"
+#include "runtime/classes/groups.h"
+#include "runtime/h/object.h"
 
 namespace kx {
 
+// ---- Finding classes
+
+// A class or enumeration in the group that declares it; empty when there is none.
+struct ClassPlace {
+  OB_GROUP_DATA* group = nullptr;
+  OB_CLASS_ENTRY* entry = nullptr;
+
+  explicit operator bool() const { return entry; }
+  bool operator==(const ClassPlace&) const = default;
+  uint16_t id() const { return entry ? entry->descriptor.id : no_class; }
+  OB_CLASS_HNDL handle() const { return class_handle(group ? group->id : no_group, id()); }
+  std::u16string_view name() const { return entry ? type_name(*group, *entry) : std::u16string_view(); }
+  OB_TYPE_DESCRIPT::Kind kind() const { return entry ? entry->descriptor.kind() : OB_TYPE_DESCRIPT::indirect; }
+  bool is_object() const { return kind() == OB_TYPE_DESCRIPT::a_class; }
+  bool is_enum() const { return kind() == OB_TYPE_DESCRIPT::an_enum; }
+  bool is_system() const { return class_kind(id()) == ClassKind::system; }
+};
+
+ClassPlace ob_find_class(ObThis*, OB_CLASS_HNDL);
+ClassPlace ob_find_class(ObThis*, OB_GROUP_DATA* group, uint16_t id);        // as the group mentions it
+ClassPlace ob_find_class(ObThis*, std::u16string_view name);                 // along the library list
 // The class as the group that declares it names it; false, no_class and no group when it can't be found.
 bool ob_class_indirect(ObThis*, OB_GROUP_DATA*& group, uint16_t& id);
 std::u16string_view ob_class_name(ObThis*, OB_CLASS_HNDL);
 // The group's own or external class of that name, or no_class.
 uint16_t ob_type_reference(const OB_GROUP_DATA&, std::u16string_view name);
 
-bool ob_build_proto_vtable(ObThis*, OB_GROUP_DATA&, OB_CLASS_ENTRY&);
-bool ob_build_instance_image(ObThis*, OB_GROUP_DATA&, uint16_t id);
+ClassPlace ob_get_parent_class(ObThis*, const ClassPlace&);                  // its ancestor
+ClassPlace ob_get_within_class(ObThis*, const ClassPlace&);                  // the class around it
+ClassPlace ob_get_primary_class(ObThis*, const ClassPlace&);                 // the outermost one; of a lone type: the group's
+ClassPlace ob_get_ancestor_system_class(ObThis*, const ClassPlace&);         // the first built-in one, itself included
+bool ob_is_an_ancestor(ObThis*, const ClassPlace& type, const ClassPlace& ancestor);   // or the same class
+// A class of that name declared in the class's file, or in an ancestor's.
+ClassPlace ob_type_reference_inherited(ObThis*, const ClassPlace&, std::u16string_view name);
+bool ob_is_class_inherited(ObThis*, const ClassPlace&);                      // from a class that isn't built in
+// Whether an ancestor's group was edited after this one was compiled.
+bool ob_is_ancestor_group_newer(ObThis*, const ClassPlace&);
 
+// ---- What a group calls the classes of others. An id from 0x8000, or no_class when there is no such class.
+
+// By name, as sources have it: its own types, built-in ones, then those of the library list. `level` orders references:
+// 0 to an ancestor, 2 to all others.
+uint16_t ob_get_local_class(ObThis*, OB_GROUP_DATA&, std::u16string_view name, int level = 2);
+uint16_t ob_get_local_class(ObThis*, OB_GROUP_DATA&, const ClassPlace&, int level = 2);
+uint16_t ob_add_external_class_ref(ObThis*, OB_GROUP_DATA&, std::u16string_view name, OB_CLASS_HNDL target, int level);
+// OUTER`INNER: a class within a class of another file.
+uint16_t ob_decl_indirect_sec_class(ObThis*, OB_GROUP_DATA&, std::u16string_view outer, std::u16string_view inner);
+// Marks a reference to a class of which scripts create objects; reports tell these apart.
+void ob_update_glob_class_instflag(OB_GROUP_DATA&, uint16_t id);
+
+// ---- Who may use a member
+
+enum class MemberAccess : uint8_t { open, own, descendant, stranger };       // relation of the user to the class
+enum AccessCode : uint8_t { access_public, access_private, access_protected, access_system };
+MemberAccess ob_get_proto_access_type(ObThis*, const ClassPlace& type, const ClassPlace& user);
+// `inherited`: the member belongs to an ancestor of that class.
+bool ob_is_class_member_accessable(int access, MemberAccess, bool inherited, bool from_system = false);
+
+// ---- Declaring types. The answer is the class id, or no_class when the directory is full.
+
+uint16_t ob_type_declare(ObThis*, OB_GROUP_DATA&, std::u16string_view name, OB_TYPE_DESCRIPT::Kind,
+                         uint16_t ancestor = no_class, uint16_t enclosing = no_class, bool autoinstantiate = false);
+// An object class with all that comes with it: the slots of its ancestor, its own versions of the classes within the
+// ancestor, and the field that holds it in the class around it.
+uint16_t ob_class_declare(ObThis*, OB_GROUP_DATA&, std::u16string_view name, uint16_t ancestor,
+                          uint16_t enclosing = no_class, bool autoinstantiate = false);
+// Empties the class before its members are declared anew.
+void ob_type_init_process(OB_CLASS_ENTRY&);
+
+// Values without a number get their place in the list, counted from 0. False when a name is taken by another type.
+struct EnumItem {
+  std::u16string_view name;
+  std::optional<int16_t> value;
+};
+bool ob_enum_decl_process(OB_GROUP_DATA&, uint16_t id, std::span<const EnumItem>);
+
+struct EnumReference {
+  uint16_t group = no_group, type = no_class;
+  int16_t value = 0;
+};
+// A value by its name alone: of the group, else of the built-in types.
+std::optional<EnumReference> ob_enum_reference(ObThis*, const OB_GROUP_DATA&, std::u16string_view name);
+std::u16string_view ob_get_enum_value_name(ObThis*, OB_CLASS_HNDL type, int16_t value);
+struct EnumValueInfo {
+  std::u16string_view name;
+  int16_t value;
+};
+std::vector<EnumValueInfo> ob_get_enum_info(ObThis*, OB_CLASS_HNDL type);    // by name
+bool ob_is_type_enum(ObThis*, OB_CLASS_HNDL type);
+
+// ---- Fields
+
+enum FieldAttribute : uint16_t {
+  field_indirect = 0x02,               // read and written through functions
+  field_constant = 0x04,
+  field_redeclared = 0x08,             // gives an inherited field another first value
+  field_no_slot = field_indirect | field_constant | field_redeclared
+};
+constexpr uint16_t flag_variable = 0x0200;   // of a field or variable: declared as such, not made for an inner object
+constexpr uint16_t access_shift = 14;        // of a field's flags
+
+struct FieldDeclaration {
+  std::u16string_view name;
+  uint16_t type = type_void;                 // as the group names it
+  std::optional<ArrayBounds> bounds = {};    // of an array
+  uint8_t access = access_public, read = access_public, write = access_public;
+  bool constant = false;
+  bool variable = true;                      // false: it holds an inner object
+  int places = -1;                           // decimal(2)
+  uint32_t length = 0;                       // blob(16)
+};
+// The field's number in the class's own table; 0xFFFF when the name is taken, also by an inherited field of another type.
+uint16_t ob_type_field_decl(ObThis*, const ClassPlace&, const FieldDeclaration&);
+// Takes a live value of the field's type; the caller keeps it. False when the group's constants are full.
+bool ob_set_field_init_value(const ClassPlace&, uint16_t field, const OBDATA& value);
+
+struct FieldFunction {
+  enum Kind : uint16_t { get, set, unused = 7 };
+  std::u16string_view name;
+  uint16_t arguments = 0;
+  Kind kind = get;
+};
+bool ob_field_decl_indattr_funcs(const ClassPlace&, uint16_t field, std::span<const FieldFunction>);
+std::vector<FieldFunction> ob_field_get_indattr_funcs(const OB_CLASS_ENTRY&, uint16_t field);
+
+struct FieldPlace {
+  enum Status : uint8_t { found, unknown, not_accessible };
+  Status status = unknown;
+  uint16_t slot = 0xFFFF;                    // in the object; of constants and indirect fields: none
+  uint16_t index = 0xFFFF;                   // in the table of the class that declares it
+  ClassPlace owner;                          // that class
+  const LookupEntry* entry = nullptr;        // there
+  OB_CLASS_HNDL type = 0;                    // for an inner object the asked class's own version
+  MemberAccess relation = MemberAccess::open;  // of the user
+  bool inherited = false;
+
+  explicit operator bool() const { return status == found; }
+  bool is_array() const { return entry->node.is_array(); }
+  int read_access() const { return entry->a >> 4 & 3; }
+  int write_access() const { return entry->a >> 6 & 3; }
+};
+// In the class and its ancestors. `user` is the class whose script asks; without one everything is accessible.
+FieldPlace ob_type_field_ref(ObThis*, const ClassPlace&, std::u16string_view name, const ClassPlace& user = {});
+// In the class's own table.
+FieldPlace ob_type_field_search(ObThis*, const ClassPlace&, std::u16string_view name);
+
+// All fields, inherited ones first. With `slots_only` the list is that of an object's fields.
+struct FieldInfo {
+  std::u16string_view name;
+  ClassPlace owner;                          // the class that declares it
+  const LookupEntry* entry = nullptr;        // there
+  ClassPlace value_owner;                    // whose first value it has: the last class that declared it again
+  const LookupEntry* value = nullptr;        // there
+  OB_CLASS_HNDL type = 0;
+  std::optional<ArrayBounds> bounds;         // of an array
+  uint16_t slot = 0xFFFF;
+
+  int access() const { return entry->node.flags >> access_shift; }
+  bool constant() const { return entry->a & field_constant; }
+  bool indirect() const { return entry->a & field_indirect; }
+};
+std::vector<FieldInfo> ob_get_type_field_info(ObThis*, const ClassPlace&, bool slots_only = false);
+
+// The first values of all fields, inherited ones first, as live values that objects copy bit by bit; what they point to
+// belongs to the group. Declares what the group needs to name the types of inherited fields.
+bool ob_build_instance_image(ObThis*, OB_GROUP_DATA&, uint16_t id);
+// Whether the live object behind an instance must hear of an assignment to this field.
+bool ob_field_requires_update_notification(ObThis*, const ClassPlace&, uint16_t slot);
+
+// ---- Functions and events
+
+struct ParameterDeclaration {
+  std::u16string_view name;
+  uint16_t type = type_void;                 // as the group names it
+  Parameter::Mode mode = Parameter::by_value;
+  std::optional<ArrayBounds> bounds = {};    // of an array
+};
+
+struct PrototypeDeclaration {
+  std::u16string_view name;                  // an event's without "+"
+  bool event = false;
+  uint16_t return_type = type_void;
+  std::vector<ParameterDeclaration> parameters = {};
+  OB_PROTOTYPE::Kind kind = OB_PROTOTYPE::script;
+  uint8_t access = access_public;
+  std::u16string_view library = {}, alias = {};   // of functions in other libraries
+  uint16_t system_id = 0;                    // of system functions
+  uint16_t event_id = 0xFFFF;                // the system event that runs it
+  std::vector<uint16_t> exceptions = {};     // classes named behind `throws`
+  bool local = true;                         // declared here for the first time; set it to false and the slot is reported
+  bool external = false, obsolete = false;
+};
+
+// The prototype's number; that of an equal one if the class has it. 0xFFFF when there is no room.
+uint16_t ob_type_proto_decl(ObThis*, const ClassPlace&, const PrototypeDeclaration&);
+// An event. One that is bound to a system event has that one's parameters; one that an ancestor has keeps its own.
+// Neither is asked when the declaration has parameters. 0xFFFF for a system event that doesn't exist.
+uint16_t ob_new_event(ObThis*, const ClassPlace&, PrototypeDeclaration, std::u16string_view system_event = {},
+                      bool has_parameters = false);
+// Takes an inherited function or event over into the class, to be given a script there.
+uint16_t ob_type_proto_clone(ObThis*, const ClassPlace&, uint16_t slot);
+// The script of a prototype, empty, to be filled in; the parameters are its first variables.
+Routine* ob_rout_declare(ObThis*, const ClassPlace&, uint16_t prototype);
+// A symbol of the class for a function of another group, whose global symbol record has that number.
+uint16_t ob_declare_outside_routine(OB_CLASS_ENTRY&, std::u16string_view name, uint16_t reference);
+// Counts what was declared and makes the table of slots.
+bool ob_type_process_protos(ObThis*, const ClassPlace&);
+bool ob_type_proto_delete(ObThis*, const ClassPlace&, uint16_t prototype);
+bool ob_delete_event(ObThis*, const ClassPlace&, std::u16string_view name);
+
+bool ob_build_proto_vtable(ObThis*, OB_GROUP_DATA&, OB_CLASS_ENTRY&);
+
+// ---- Completing a group that was read, before other sessions see it; ancestors first
+
+bool ob_build_class_vtab(ObThis*, OB_GROUP_DATA&, OB_CLASS_ENTRY&);          // from the ancestor's and its own records
+void ob_load_instance_image(ObThis*, OB_GROUP_DATA&, OB_CLASS_ENTRY&);       // constants become live values
 std::unique_ptr<OB_RUNTIME_CLASS> ob_new_runtime_class(ObThis*, OB_GROUP_DATA&, OB_CLASS_ENTRY&);
+
+// ---- Finding functions and events
+
+struct PrototypePlace {
+  ClassPlace owner;                          // the class that implements it
+  const OB_PROTOTYPE* prototype = nullptr;
+  uint16_t index = 0xFFFF;                   // there
+  uint16_t slot = 0xFFFF;
+
+  explicit operator bool() const { return prototype; }
+};
+PrototypePlace ob_type_vtable_module_srch(ObThis*, const ClassPlace&, uint16_t slot);   // who implements the slot
+PrototypePlace ob_get_prototype(ObThis*, const ClassPlace&, uint16_t slot);             // who declared it, for its signature
+// The event with its first declaration; the search starts at the topmost ancestor.
+PrototypePlace ob_find_first_event(ObThis*, const ClassPlace&, std::u16string_view name);
+// The nearest class that has the event, and the system event that runs it.
+PrototypePlace ob_get_event_token_id(ObThis*, const ClassPlace&, std::u16string_view name);
+uint16_t ob_get_event_id_from_token(const OB_CLASS_ENTRY&, uint16_t system_event);      // a slot, or 0xFFFF
+uint16_t ob_get_routid_from_vtable_id(const OB_CLASS_ENTRY&, uint16_t slot);            // 0xFFFF: nothing to run
+// Whether the slot runs a script: the class's own, or an ancestor's too.
+bool ob_does_event_script_exist(ObThis*, const ClassPlace&, uint16_t slot, bool inherited = true);
+std::u16string_view ob_get_routine_name(ObThis*, const ClassPlace&, uint16_t slot);
+
+enum class RoutineFilter : uint8_t { functions, events, both };
+// In order of declaration, the ancestors' first.
+std::vector<PrototypePlace> ob_get_type_proto_names(ObThis*, const ClassPlace&, RoutineFilter, bool ancestors);
+
+// By name alone: call_ambiguous when there are several, call_no_routine when there is none.
+int32_t ob_find_method_by_name(ObThis*, const ClassPlace&, std::u16string_view name, bool public_only, PrototypePlace&);
+// By name and signature text; an empty signature takes any.
+PrototypePlace ob_find_method_by_signature(ObThis*, const ClassPlace&, std::u16string_view name,
+                                           std::u16string_view signature, bool public_only);
+
+// ---- Choosing among functions of one name by the types of the arguments
+
+struct CallArgument {
+  uint16_t type = type_void;
+  uint16_t group = no_group;                 // of a class id from 0x8000
+  bool is_array = false;
+  bool assignable = false;                   // a variable, which can be passed by reference
+  std::span<const ArrayBound> bounds = {};   // of a bounded array
+};
+
+enum class CallMatch : uint8_t {
+  found = 0, unknown = 1, wrong_count = 2, wrong_type = 3, not_accessible = 4, not_a_variable = 5, not_loaded = 6,
+  wrong_reference = 7, conflict = 8, narrower_reference = 9, ambiguous = 10
+};
+
+// Without a match `result` says why. `exact_bounds`: an array passed by reference must have the declared bounds, not
+// only as many items.
+PrototypePlace ob_type_proto_search(ObThis*, const ClassPlace&, std::u16string_view name, bool event, MemberAccess,
+                                    std::span<const CallArgument>, CallMatch& result, bool exact_bounds = false);
+// The same, unless an ancestor has a function that differs only in its result or in how arguments are passed.
+PrototypePlace ob_type_proto_ref(ObThis*, const ClassPlace&, std::u16string_view name, bool event, MemberAccess,
+                                 std::span<const CallArgument>, CallMatch& result, bool exact_bounds = false);
+// A function called without an object: an external one of the application, a global one, a built-in one.
+PrototypePlace ob_func_search(ObThis*, std::u16string_view name, std::span<const CallArgument>, CallMatch& result);
+
+// ---- Variables of groups, and what code refers to in other groups
+
+// The variable behind a global symbol of the group, in the group that declares it; null after an error.
+OBDATA* ob_global_indirect(ObThis*, OB_GROUP_DATA*& group, uint16_t& index);
+// From a routine symbol that stands for a function of another group to the one that declares it.
+bool ob_func_indirect(ObThis*, OB_GROUP_DATA*& group, OB_CLASS_ENTRY*& type, uint16_t& symbol);
+OBDATA* ob_get_global_var_data(ObThis*, std::u16string_view name);           // null: no such variable
+// The session's own variables of a group, with their first values. The objects that variables make come last.
+void ob_init_shared_variables(ObThis*, OB_GROUP_DATA&);
+void ob_init_group_objects(ObThis*, OB_GROUP_DATA&);
+bool ob_clear_group_objects(ObThis*, OB_GROUP_DATA&);                        // whether there were any
 
 }  // namespace kx

@@ -1,0 +1,21 @@
+// System events: what happens to windows, controls and other built-in objects, and can run an event of a class.
+#pragma once
+#include <cstdint>
+#include <span>
+#include <string_view>
+
+namespace kx {
+
+struct SystemEventArgument {
+  uint16_t type;                       // a type code or built-in class
+  bool by_reference;
+  std::u16string_view name;
+};
+
+constexpr uint16_t no_system_event = 0xFFFF;
+
+uint16_t FN_SysEvtSrch(std::u16string_view name);                          // "kxm_clicked"; any letter case
+std::u16string_view FN_SysEvtName(uint16_t event);
+std::span<const SystemEventArgument> FN_LookupEventDecl(uint16_t event);   // every system event returns a long
+
+}  // namespace kx
