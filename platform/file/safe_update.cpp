@@ -34,6 +34,12 @@ std::string folder_of(const std::string& path) {
   return slash == std::string::npos ? "./" : path.substr(0, slash + 1);
 }
 
+bool is_file_at(int fd, const std::string& path) {
+  struct stat opened, named;
+  return ::fstat(fd, &opened) == 0 && ::stat(path.c_str(), &named) == 0 && opened.st_dev == named.st_dev &&
+         opened.st_ino == named.st_ino;
+}
+
 }  // namespace
 
 FileDescriptor::~FileDescriptor() {
@@ -59,12 +65,6 @@ FileDescriptor open_locked(const std::string& path, int flags, std::chrono::mill
     }
     if (is_file_at(file.get(), path)) return file;  // else the one before us has replaced it
   }
-}
-
-bool is_file_at(int fd, const std::string& path) {
-  struct stat opened, named;
-  return ::fstat(fd, &opened) == 0 && ::stat(path.c_str(), &named) == 0 && opened.st_dev == named.st_dev &&
-         opened.st_ino == named.st_ino;
 }
 
 uint64_t file_size(int fd) {

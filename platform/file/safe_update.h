@@ -33,7 +33,6 @@ FileDescriptor open_file(const std::string& path, int flags);
 FileDescriptor open_locked(const std::string& path, int flags,
                            std::chrono::milliseconds patience = std::chrono::seconds(10));
 
-bool is_file_at(int fd, const std::string& path);  // false when another file has taken that name
 uint64_t file_size(int fd);
 size_t read_at(int fd, std::span<std::byte> buffer, uint64_t offset);  // fewer bytes only at the end of the file
 void write_at(int fd, std::span<const std::byte> data, uint64_t offset);

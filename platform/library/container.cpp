@@ -3,6 +3,7 @@
 #include <fcntl.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <bit>
 #include <cstring>
 #include <system_error>
@@ -129,26 +130,14 @@ void LibraryFile::find_container() {
 
 void LibraryFile::choose_root() {
   if (size_ < first_data) damaged(path_, "the library is cut off");
-  roots_ = read_roots();
-  for (const Root& root : roots_)
+  for (const uint64_t at : {uint64_t(0), root_distance}) {
+    Root root;
+    read(at, std::as_writable_bytes(std::span(&root, 1)));
     if (valid(root) && root.generation > root_.generation) root_ = root;
+  }
   if (root_.generation == 0) damaged(path_, "the library has no valid root record");
   const uint64_t offset = root_.directory_offset, length = root_.directory_length;
   if (offset < first_data || offset > size_ || length > size_ - offset) damaged(path_, "the library is cut off");
-}
-
-std::array<LibraryFile::Root, 2> LibraryFile::read_roots() const {
-  std::array<Root, 2> roots;
-  for (size_t i : {0, 1}) read(i * root_distance, std::as_writable_bytes(std::span(&roots[i], 1)));
-  return roots;
-}
-
-bool LibraryFile::is_current() const {
-  try {
-    return is_file_at(file_.get(), path_) && read_roots() == roots_;
-  } catch (const LibraryError&) {
-    return false;
-  }
 }
 
 std::vector<std::byte> LibraryFile::directory() const {
@@ -160,7 +149,7 @@ std::vector<std::byte> LibraryFile::directory() const {
 
 void LibraryFile::read(uint64_t offset, std::span<std::byte> buffer) const {
   if (in_memory()) {
-    std::memcpy(buffer.data(), image_.data() + offset, buffer.size());
+    std::copy_n(image_.begin() + ptrdiff_t(offset), buffer.size(), buffer.begin());
   } else if (reporting(path_, [&] { return read_at(file_.get(), buffer, base_ + offset); }) < buffer.size()) {
     damaged(path_, "the library is cut off");
   }

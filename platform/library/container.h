@@ -34,6 +34,11 @@ class LibraryOutput {
 
 class LibraryFile {
  public:
+  struct Root {
+    std::array<char, 8> magic;
+    uint64_t generation, directory_offset, directory_length, directory_checksum, root_checksum;
+    bool operator==(const Root&) const = default;
+  };
   static constexpr uint64_t first_data = 8192;
 
   LibraryFile(const std::string& path, bool writing);
@@ -46,8 +51,8 @@ class LibraryFile {
   void append(const Save& save);
   void rewrite(const Save& save);
   bool appendable() const { return base_ == 0; }
-  bool is_current() const;  // the file of that name still is this one, in this state
 
+  const Root& root() const { return root_; }  // the one that rules; it stands for the whole directory
   std::vector<std::byte> directory() const;
   uint64_t end() const { return root_.directory_offset + root_.directory_length; }  // of the state that rules
   bool in_memory() const { return !file_; }
@@ -55,12 +60,6 @@ class LibraryFile {
   void read(uint64_t offset, std::span<std::byte> buffer) const;
 
  private:
-  struct Root {
-    std::array<char, 8> magic;
-    uint64_t generation, directory_offset, directory_length, directory_checksum, root_checksum;
-    bool operator==(const Root&) const = default;
-  };
-  std::array<Root, 2> read_roots() const;
   static Root make_root(uint64_t generation, uint64_t offset, std::span<const std::byte> directory);
   static bool valid(const Root& root);
   static void write_root(int fd, uint64_t base, const Root& root);
@@ -72,7 +71,6 @@ class LibraryFile {
   FileDescriptor file_;
   std::span<const std::byte> image_;
   uint64_t base_ = 0, size_ = 0;  // the container's place in the file
-  std::array<Root, 2> roots_{};  // as they were found
   Root root_{};
 };
 

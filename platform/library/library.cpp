@@ -82,6 +82,15 @@ std::map<std::u16string, std::span<const std::byte>, NameLess>& published() {
   return images;
 }
 
+std::unique_ptr<LibraryFile> open_container(const std::string& path, bool writing) {
+  if (!writing) {
+    const std::lock_guard lock(published_mutex);
+    const auto image = published().find(to_utf16(path));
+    if (image != published().end()) return std::make_unique<LibraryFile>(image->second);
+  }
+  return std::make_unique<LibraryFile>(path, writing);
+}
+
 }  // namespace
 
 struct Library::Item : LibraryEntry {
@@ -92,13 +101,12 @@ struct Library::Item : LibraryEntry {
 
 // What an open library knows. Once loaded for reading, it never changes.
 struct Library::Contents {
-  Contents(std::unique_ptr<LibraryFile> container, const std::string& path);
+  Contents(const LibraryFile& file, const std::string& path);
   size_t slot(std::u16string_view name, uint32_t hash) const;
   Item* lookup(std::u16string_view name);
   Item& add(std::u16string_view name);
-  bool wasteful() const;
 
-  std::unique_ptr<LibraryFile> file;
+  const LibraryFile::Root root;
   std::u16string comment;
   std::vector<std::byte> directory;  // holds the names and comments that were read
   std::deque<std::u16string> texts;  // and these the new ones
@@ -114,41 +122,40 @@ struct Library::Current {
   bool writing;
 };
 
+Library::Library(const std::string& path, std::unique_ptr<LibraryFile> file, bool writing)
+    : path_(path), writing_(writing), file_(std::move(file)),
+      contents_(writing ? std::make_shared<Contents>(*file_, path) : load(*file_, path)) {}
+
 Library::Library(const std::string& path, Mode mode)
-    : path_(path), writing_(mode == read_write),
-      contents_(writing_ ? std::make_shared<Contents>(std::make_unique<LibraryFile>(path, true), path) : load(path)) {}
+    : Library(path, open_container(path, mode == read_write), mode == read_write) {}
 
 Library::Library(std::span<const std::byte> image)
-    : path_("library"), contents_(std::make_shared<Contents>(std::make_unique<LibraryFile>(image), path_)) {}
+    : Library("library", std::make_unique<LibraryFile>(image), false) {}
 
 Library::~Library() = default;
 
-// Groups are loaded one by one, each time from a library opened anew: the directory is read only when it has changed.
-std::shared_ptr<Library::Contents> Library::load(const std::string& path) {
+// Groups are loaded one by one, each time from a library opened anew: its directory is read only when it has changed.
+std::shared_ptr<Library::Contents> Library::load(const LibraryFile& file, const std::string& path) {
   static std::mutex mutex;
   static std::vector<std::pair<std::string, std::shared_ptr<Contents>>> recent;
   constexpr size_t most = 32;
-  {
-    const std::lock_guard lock(published_mutex);
-    const auto image = published().find(to_utf16(path));
-    if (image != published().end())
-      return std::make_shared<Contents>(std::make_unique<LibraryFile>(image->second), path);
-  }
+  if (file.in_memory()) return std::make_shared<Contents>(file, path);
   const std::lock_guard lock(mutex);
   const auto known = std::find_if(recent.begin(), recent.end(), [&](const auto& one) { return one.first == path; });
   if (known != recent.end()) {
-    if (known->second->file->is_current()) return known->second;
+    if (known->second->root == file.root()) return known->second;
     recent.erase(known);
   }
-  auto contents = std::make_shared<Contents>(std::make_unique<LibraryFile>(path, false), path);
+  auto contents = std::make_shared<Contents>(file, path);
   if (recent.size() == most) recent.erase(recent.begin());
   recent.emplace_back(path, contents);
   return contents;
 }
 
-Library::Contents::Contents(std::unique_ptr<LibraryFile> container, const std::string& path)
-    : file(std::move(container)), directory(file->directory()) {
+Library::Contents::Contents(const LibraryFile& file, const std::string& path)
+    : root(file.root()), directory(file.directory()) {
   DirectoryReader reader(directory, path);
+  if (directory.size() % 8) reader.damaged();  // nothing in it would be aligned
   const auto count = reader.take<uint32_t>();
   comment = reader.text(reader.take<uint32_t>());
   reader.pad();
@@ -159,8 +166,8 @@ Library::Contents::Contents(std::unique_ptr<LibraryFile> container, const std::s
     const auto record = reader.take<Record>();
     const auto name = reader.text(record.name_length), note = reader.text(record.comment_length);
     reader.pad();
-    if (record.offset % 16 || record.offset < LibraryFile::first_data || record.offset > file->end() ||
-        record.length > file->end() - record.offset || name.empty())
+    if (record.offset % 16 || record.offset < LibraryFile::first_data || record.offset > file.end() ||
+        record.length > file.end() - record.offset || name.empty())
       reader.damaged();
     Item& item = add(name);
     if (items.size() == i) reader.damaged();  // that name was there already
@@ -221,8 +228,8 @@ LibraryData Library::read(std::u16string_view name) const {
   const Item* item = lookup(name);
   if (!item) throw LibraryError(LibraryStatus::missing, path_ + ": no entry " + to_utf8(name));
   LibraryData data;
-  if (contents_->file->in_memory()) {
-    data.bytes = contents_->file->view(item->offset, item->length);
+  if (file_->in_memory()) {
+    data.bytes = file_->view(item->offset, item->length);
   } else {
     data.storage = std::make_unique_for_overwrite<std::byte[]>(item->length);
     data.bytes = {data.storage.get(), item->length};
@@ -230,7 +237,7 @@ LibraryData Library::read(std::u16string_view name) const {
       std::copy(item->changed->begin(), item->changed->end(), data.storage.get());
       return data;
     }
-    contents_->file->read(item->offset, {data.storage.get(), item->length});
+    file_->read(item->offset, {data.storage.get(), item->length});
   }
   if (checksum(data.bytes) != item->checksum)
     throw LibraryError(LibraryStatus::damaged, path_ + ": entry " + to_utf8(name) + " is damaged");
@@ -312,7 +319,7 @@ std::vector<std::byte> Library::save(LibraryOutput& out, bool all) const {
       record.checksum = kx::checksum(*item->changed);
     } else if (all) {
       data.resize(item->length);
-      contents_->file->read(item->offset, data);
+      file_->read(item->offset, data);
       record.offset = out.append(data);
     }
     directory.put(record);
@@ -324,20 +331,20 @@ std::vector<std::byte> Library::save(LibraryOutput& out, bool all) const {
 }
 
 // More dead bytes than live ones are worth a new file.
-bool Library::Contents::wasteful() const {
+bool Library::wasteful() const {
   uint64_t kept = 0, added = 0;
-  for (const Item& item : items)
+  for (const Item& item : contents_->items)
     if (!item.removed) (item.changed ? added : kept) += item.length;
-  const uint64_t dead = file->end() - LibraryFile::first_data - kept;
+  const uint64_t dead = file_->end() - LibraryFile::first_data - kept;
   return dead > kept + added + 65536;
 }
 
 void Library::commit() {
   if (changed_) {
-    LibraryFile& file = *contents_->file;
+    LibraryFile& file = *file_;
     const auto save_to = [this](LibraryOutput& out, bool all) { return save(out, all); };
     bool saved = false;
-    if (file.appendable() && contents_->wasteful()) {
+    if (file.appendable() && wasteful()) {
       try {
         file.rewrite(save_to);
         saved = true;
@@ -348,6 +355,7 @@ void Library::commit() {
     if (!saved) file.appendable() ? file.append(save_to) : file.rewrite(save_to);
   }
   contents_.reset();
+  file_.reset();
   writing_ = changed_ = false;
 }
 

@@ -73,14 +73,17 @@ class Library {
   struct Item;
   struct Contents;
   struct Current;
-  static std::shared_ptr<Contents> load(const std::string& path);
+  Library(const std::string& path, std::unique_ptr<LibraryFile> file, bool writing);
+  static std::shared_ptr<Contents> load(const LibraryFile& file, const std::string& path);
   Item* lookup(std::u16string_view name) const;
   void start_change();
   std::vector<const Item*> sorted() const;
   std::vector<std::byte> save(LibraryOutput& out, bool all) const;
+  bool wasteful() const;
 
   std::string path_;
   bool writing_ = false, changed_ = false;
+  std::unique_ptr<LibraryFile> file_;
   std::shared_ptr<Contents> contents_;  // shared by all who read the same state of the file
   std::unique_ptr<Current> current_;
 };

@@ -183,7 +183,7 @@ TEST_F(LibraryTest, SurvivesKilledWriters) {
       mmap(nullptr, 4096, PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0));
   std::minstd_rand random(1);
   const int kills = getenv("KX_KILLS") ? atoi(getenv("KX_KILLS")) : 60;
-  for (int kill = 0; kill < kills; ++kill) {
+  for (int kill = 0; kill < kills || !*committed; ++kill) {
     const pid_t writer = fork();
     if (writer == 0) {
       for (int state = *committed + 1;; ++state) {
@@ -196,7 +196,7 @@ TEST_F(LibraryTest, SurvivesKilledWriters) {
         *committed = state;
       }
     }
-    usleep(useconds_t(random() % 12000));
+    usleep(useconds_t(random() % unsigned(12000 + kill * 100)));
     ::kill(writer, SIGKILL);
     waitpid(writer, nullptr, 0);
     const Library library(path);
