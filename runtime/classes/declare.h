@@ -1,8 +1,8 @@
 // Declaring classes and finding what they have: types, fields, functions, events, enumerations, variables.
 //
-// Everything is declared in a group in memory, before other sessions see it. A declaration stands in its class record at
-// once; ob_type_process_protos then gives the class its table of slots, and ob_build_instance_image the first values of
-// its fields. Declaring again what is there changes it and keeps its number.
+// Everything is declared in a group in memory, before other sessions see it. A declaration stands in its class record
+// at once; ob_type_process_protos then gives the class its table of slots, and ob_build_instance_image the first values
+// of its fields. Declaring again what is there changes it and keeps its number.
 //
 // A class has a number of its own in every group that mentions it. What a group's references stand for is found by
 // name, once, and kept in the session's own record of the group.
@@ -48,7 +48,7 @@ uint16_t ob_type_reference(const OB_GROUP_DATA&, std::u16string_view name);
 
 ClassPlace ob_get_parent_class(ObThis*, const ClassPlace&);                  // its ancestor
 ClassPlace ob_get_within_class(ObThis*, const ClassPlace&);                  // the class around it
-ClassPlace ob_get_primary_class(ObThis*, const ClassPlace&);                 // the outermost one; of a lone type: the group's
+ClassPlace ob_get_primary_class(ObThis*, const ClassPlace&);                 // the one that the file is named after
 ClassPlace ob_get_ancestor_system_class(ObThis*, const ClassPlace&);         // the first built-in one, itself included
 bool ob_is_an_ancestor(ObThis*, const ClassPlace& type, const ClassPlace& ancestor);   // or the same class
 // A class of that name declared in the class's file, or in an ancestor's.
@@ -120,7 +120,7 @@ enum FieldAttribute : uint16_t {
 constexpr uint16_t flag_variable = 0x0200;   // of a field or variable: declared as such, not made for an inner object
 constexpr uint16_t access_shift = 14;        // of a field's flags
 
-struct FieldDeclaration {
+struct FieldDeclaration {                    // also of a group's variable
   std::u16string_view name;
   uint16_t type = type_void;                 // as the group names it
   std::optional<ArrayBounds> bounds = {};    // of an array
@@ -130,8 +130,11 @@ struct FieldDeclaration {
   int places = -1;                           // decimal(2)
   uint32_t length = 0;                       // blob(16)
 };
-// The field's number in the class's own table; 0xFFFF when the name is taken, also by an inherited field of another type.
+// The field's number in the class's own table; 0xFFFF when the name is taken, also by an inherited field of another
+// type.
 uint16_t ob_type_field_decl(ObThis*, const ClassPlace&, const FieldDeclaration&);
+// Gives an inherited field a first value of its own: the number for the next function. 0xFFFF: there is no such field.
+uint16_t ob_type_field_redecl(ObThis*, const ClassPlace&, std::u16string_view name);
 // Takes a live value of the field's type; the caller keeps it. False when the group's constants are full.
 bool ob_set_field_init_value(const ClassPlace&, uint16_t field, const OBDATA& value);
 
@@ -142,7 +145,7 @@ struct FieldFunction {
   Kind kind = get;
 };
 bool ob_field_decl_indattr_funcs(const ClassPlace&, uint16_t field, std::span<const FieldFunction>);
-std::vector<FieldFunction> ob_field_get_indattr_funcs(const OB_CLASS_ENTRY&, uint16_t field);
+std::vector<FieldFunction> ob_field_get_indattr_funcs(const ClassPlace&, uint16_t field);
 
 struct FieldPlace {
   enum Status : uint8_t { found, unknown, not_accessible };
@@ -208,7 +211,7 @@ struct PrototypeDeclaration {
   uint16_t system_id = 0;                    // of system functions
   uint16_t event_id = 0xFFFF;                // the system event that runs it
   std::vector<uint16_t> exceptions = {};     // classes named behind `throws`
-  bool local = true;                         // declared here for the first time; set it to false and the slot is reported
+  bool local = true;                         // false: report it when no ancestor has it
   bool external = false, obsolete = false;
 };
 
@@ -220,8 +223,9 @@ uint16_t ob_new_event(ObThis*, const ClassPlace&, PrototypeDeclaration, std::u16
                       bool has_parameters = false);
 // Takes an inherited function or event over into the class, to be given a script there.
 uint16_t ob_type_proto_clone(ObThis*, const ClassPlace&, uint16_t slot);
-// The script of a prototype, empty, to be filled in; the parameters are its first variables.
-Routine* ob_rout_declare(ObThis*, const ClassPlace&, uint16_t prototype);
+// The script of a prototype, to be filled in; it stays there until the next one is declared. Declare all of them before
+// the slots are made: a slot names its script.
+Routine* ob_rout_declare(const ClassPlace&, uint16_t prototype);
 // A symbol of the class for a function of another group, whose global symbol record has that number.
 uint16_t ob_declare_outside_routine(OB_CLASS_ENTRY&, std::u16string_view name, uint16_t reference);
 // Counts what was declared and makes the table of slots.
@@ -248,7 +252,7 @@ struct PrototypePlace {
   explicit operator bool() const { return prototype; }
 };
 PrototypePlace ob_type_vtable_module_srch(ObThis*, const ClassPlace&, uint16_t slot);   // who implements the slot
-PrototypePlace ob_get_prototype(ObThis*, const ClassPlace&, uint16_t slot);             // who declared it, for its signature
+PrototypePlace ob_get_prototype(ObThis*, const ClassPlace&, uint16_t slot);             // who declared it first
 // The event with its first declaration; the search starts at the topmost ancestor.
 PrototypePlace ob_find_first_event(ObThis*, const ClassPlace&, std::u16string_view name);
 // The nearest class that has the event, and the system event that runs it.
@@ -296,12 +300,16 @@ PrototypePlace ob_func_search(ObThis*, std::u16string_view name, std::span<const
 
 // ---- Variables of groups, and what code refers to in other groups
 
+// The variable's number; 0xFFFF when the name is taken. A global one needs a global symbol, too.
+uint16_t ob_global_var_declare(ObThis*, OB_GROUP_DATA&, const FieldDeclaration&);
+bool ob_global_set_var(OB_GROUP_DATA&, uint16_t index, const OBDATA& first_value);
+
 // The variable behind a global symbol of the group, in the group that declares it; null after an error.
 OBDATA* ob_global_indirect(ObThis*, OB_GROUP_DATA*& group, uint16_t& index);
 // From a routine symbol that stands for a function of another group to the one that declares it.
 bool ob_func_indirect(ObThis*, OB_GROUP_DATA*& group, OB_CLASS_ENTRY*& type, uint16_t& symbol);
 OBDATA* ob_get_global_var_data(ObThis*, std::u16string_view name);           // null: no such variable
-// The session's own variables of a group, with their first values. The objects that variables make come last.
+// The session's own variables of a group, with their first values; then the structures that some of them begin with.
 void ob_init_shared_variables(ObThis*, OB_GROUP_DATA&);
 void ob_init_group_objects(ObThis*, OB_GROUP_DATA&);
 bool ob_clear_group_objects(ObThis*, OB_GROUP_DATA&);                        // whether there were any

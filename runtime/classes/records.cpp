@@ -2,7 +2,7 @@
 #include <cstring>
 
 #include "platform/text/text.h"
-#include "runtime/classes/classes.h"
+#include "runtime/classes/internal.h"
 #include "runtime/classes/stored.h"
 #include "runtime/h/object.h"
 #include "runtime/h/session.h"
@@ -92,7 +92,7 @@ void add_type_element(ObThis* session, std::u16string& text, const OB_GROUP_DATA
     text += letters[type];
   } else {
     text += u'C';
-    text += ob_class_name(session, class_handle(group.id, type));
+    text += ob_find_class(session, const_cast<OB_GROUP_DATA*>(&group), type).name();
     text += u'.';
   }
 }
@@ -190,7 +190,7 @@ OB_CLASS_ENTRY& add_class_slot(OB_TYPEDEF& types, OB_TYPE_DESCRIPT::Kind kind) {
 void ob_del_type_descript(ObThis* session, OB_GROUP_DATA& group, uint16_t slot) {
   if (slot >= group.types.classes.size()) return;
   std::unique_ptr<OB_CLASS_ENTRY>& type = group.types.classes[slot];
-  for (OBDATA& value : type->image) ot_free_out_node(session, value);
+  free_image(session, type->image);
   OB_TYPE_DESCRIPT descriptor = type->descriptor;
   descriptor.flags &= uint16_t(~1);
   type = std::make_unique<OB_CLASS_ENTRY>();
@@ -231,7 +231,8 @@ bool ob_resolve_inherited_slot(ObThis* session, OB_GROUP_DATA& group, OB_CLASS_E
 }
 
 bool ob_build_typedef_tables(ObThis* session, OB_GROUP_DATA& group) {
-  for (const auto& type : group.types.classes) {
+  for (size_t i = 0; i < group.types.classes.size(); ++i) {       // images can declare more
+    OB_CLASS_ENTRY* type = group.types.classes[i].get();
     if (!type->descriptor.in_use()) continue;
     bool built = true;
     if (type->descriptor.kind() == OB_TYPE_DESCRIPT::a_class) {

@@ -21,6 +21,7 @@ enum CallResult : int32_t {
   call_no_routine = int32_t(0x80040C41),
   call_system_definition = int32_t(0x80040C42),
   call_wrong_count = int32_t(0x80040C43),
+  call_overloaded = int32_t(0x80040C44),
   call_not_accessible = int32_t(0x80040C46),
   call_bad_reference = int32_t(0x80040C47),
   call_ambiguous = int32_t(0x80040C48),

@@ -358,3 +358,5 @@ TEST(Groups, TooLargeForTheStoredFormIsRefused) {
 }
 
 }  // namespace
+
+std::vector<uint8_t> demo_application() { return demo_bytes(); }

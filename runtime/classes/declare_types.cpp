@@ -1,0 +1,156 @@
+// Declaring types: object classes with what they inherit, enumerations, the versions that a file has of the objects
+// within an ancestor.
+#include <algorithm>
+
+#include "platform/text/text.h"
+#include "runtime/classes/internal.h"
+
+namespace kx {
+namespace {
+
+constexpr uint16_t declared_type = 0x1500, type_kind_mask = 0x0E, autoinstantiate_bit = 0x100;
+
+// The directory entry and record of that name, made when they are new.
+OB_CLASS_ENTRY* declare_entry(ObThis* s, OB_GROUP_DATA& group, std::u16string_view name, OB_TYPE_DESCRIPT::Kind kind) {
+  SymbolTable& types = group.types.types;
+  const uint16_t index = ob_looksym_declare(types, to_lower(name));
+  if (index == 0xFFFF) return nullptr;
+  LookupEntry& entry = types.entries[index];
+  const bool known = entry.node.flags & style_mask && entry.reference_kind() != 1;
+  if (!known) {
+    entry.node = make_node(group.types.classes.size(), declared_type, 0);
+    add_class_slot(group.types, kind).descriptor.id = uint16_t(index | (&group == s->typedef_group ? 0x4000 : 0x8000));
+  }
+  OB_CLASS_ENTRY& type = *group.types.classes[entry.node.u];
+  type.descriptor.flags = uint16_t((type.descriptor.flags & ~type_kind_mask) | kind << 1);
+  return &type;
+}
+
+bool is_structure(ObThis* s, const ClassPlace& type) {
+  if (!s->typedef_group) return false;
+  const uint16_t structure = ob_type_reference(*s->typedef_group, u"structure");
+  return ob_is_an_ancestor(s, type, ob_find_class(s, s->typedef_group, structure));
+}
+
+// The class needs names for the types of what it inherits from another file.
+void declare_inherited_types(ObThis* s, const ClassPlace& type) {
+  const ClassPlace ancestor = ob_get_parent_class(s, type);
+  if (!ancestor || ancestor.group == type.group || ancestor.is_system()) return;
+  for (const FieldInfo& field : ob_get_type_field_info(s, ancestor))
+    if (handle_class(field.type) >= 0x4000) ob_promote_class(s, type, ob_find_class(s, field.type));
+}
+
+}  // namespace
+
+ClassPlace own_version(ObThis* s, const ClassPlace& around, const ClassPlace& type) {
+  if (!type || type.group == around.group || type.is_system() || !type.is_object()) return type;
+  const ClassPlace own = ob_find_class(s, around.group, ob_type_reference(*around.group, type.name()));
+  return ob_is_an_ancestor(s, own, type) ? own : type;
+}
+
+uint16_t ob_promote_class(ObThis* s, const ClassPlace& around, const ClassPlace& type) {
+  const ClassPlace own = own_version(s, around, type);
+  const ClassPlace main = ob_get_primary_class(s, type);
+  const bool inner_object = own == type && type.group != around.group && type.is_object() && !type.is_system() &&
+                            main && main != type && !is_structure(s, type) &&
+                            ob_is_an_ancestor(s, ob_get_primary_class(s, around), main);
+  if (!inner_object) return ob_get_local_class(s, *around.group, own);
+  const uint16_t ancestor = ob_get_local_class(s, *around.group, type);
+  const ClassPlace outer = own_version(s, around, ob_get_within_class(s, type));
+  const uint16_t within = outer.group == around.group ? outer.id() : ob_get_primary_class(s, around).id();
+  const uint16_t id = ob_type_declare(s, *around.group, type.name(), OB_TYPE_DESCRIPT::a_class, ancestor, within);
+  if (id != no_class) ob_build_instance_image(s, *around.group, id);
+  return id;
+}
+
+uint16_t ob_type_declare(ObThis* s, OB_GROUP_DATA& group, std::u16string_view name, OB_TYPE_DESCRIPT::Kind kind,
+                         uint16_t ancestor, uint16_t enclosing, bool autoinstantiate) {
+  OB_CLASS_ENTRY* entry = declare_entry(s, group, name, kind);
+  if (!entry) return no_class;
+  const ClassPlace type{&group, entry};
+  if (!type.is_object()) return type.id();
+  const ClassPlace above = ob_find_class(s, &group, ancestor);
+  if (ob_is_an_ancestor(s, above, type)) return no_class;        // classes that descend from each other
+  entry->header.ancestor = ancestor;
+  entry->header.enclosing = enclosing;
+  autoinstantiate |= above && above.entry->descriptor.autoinstantiate();
+  entry->descriptor.flags = uint16_t((entry->descriptor.flags & ~autoinstantiate_bit) |
+                                     (autoinstantiate ? autoinstantiate_bit : 0));
+  entry->runtime.reset();
+  ob_build_proto_vtable(s, group, *entry);
+  declare_inherited_types(s, type);
+  return type.id();
+}
+
+uint16_t ob_class_declare(ObThis* s, OB_GROUP_DATA& group, std::u16string_view name, uint16_t ancestor,
+                          uint16_t enclosing, bool autoinstantiate) {
+  const uint16_t id = ob_type_declare(s, group, name, OB_TYPE_DESCRIPT::a_class, ancestor, enclosing, autoinstantiate);
+  const ClassPlace around = ob_find_class(s, &group, enclosing);
+  if (id == no_class || !around) return id;
+  const std::u16string field = to_lower(name);
+  const FieldPlace known = ob_type_field_search(s, around, field);
+  if (known) return known.entry->node.type == id ? id : no_class;
+  return ob_type_field_decl(s, around, {.name = field, .type = id, .variable = false}) == 0xFFFF ? no_class : id;
+}
+
+void ob_type_init_process(OB_CLASS_ENTRY& type) {
+  for (size_t i = 0; i < type.fields.entries.size(); ++i) {
+    const LookupEntry& field = type.fields.entries[i];
+    if (field.in_use() && field.node.flags & flag_variable) ob_looksym_delete(type.fields, uint16_t(i));
+  }
+  type.prototypes.clear();
+  type.routines.clear();
+  ob_reset_looksym(type.modules);
+}
+
+// ---- Enumerations. One table has the names of all values of a group.
+
+bool ob_enum_decl_process(OB_GROUP_DATA& group, uint16_t id, std::span<const EnumItem> items) {
+  SymbolTable& names = group.types.enum_values;
+  OB_CLASS_ENTRY& type = *group.types.classes[group.types.types.entries[id & 0x3FFF].node.u];
+  for (size_t i = 0; i < names.entries.size(); ++i)
+    if (names.entries[i].in_use() && names.entries[i].node.type == id) ob_looksym_delete(names, uint16_t(i));
+  type.values.clear();
+  for (size_t i = 0; i < items.size(); ++i) {
+    const std::u16string name = to_lower(items[i].name);
+    if (ob_looksym_reference(names, name) != 0xFFFF) return false;
+    const uint16_t index = ob_looksym_declare(names, name);
+    if (index == 0xFFFF) return false;
+    const uint16_t value = uint16_t(items[i].value.value_or(int16_t(i)));
+    names.entries[index].node = make_node(value, flags_word, id);
+    type.values.push_back({names.entries[index].name, value});
+  }
+  std::ranges::sort(type.values, {}, [&](const EnumValue& v) { return names.names.text(v.name); });
+  return true;
+}
+
+std::optional<EnumReference> ob_enum_reference(ObThis* s, const OB_GROUP_DATA& group, std::u16string_view name) {
+  for (const OB_GROUP_DATA* where : {&group, static_cast<const OB_GROUP_DATA*>(s->typedef_group)}) {
+    const uint16_t index = where ? ob_looksym_reference(where->types.enum_values, name) : 0xFFFF;
+    if (index == 0xFFFF) continue;
+    const OBDATA& value = where->types.enum_values.entries[index].node;
+    return EnumReference{where->id, value.type, int16_t(value.u)};
+  }
+  return {};
+}
+
+std::vector<EnumValueInfo> ob_get_enum_info(ObThis* s, OB_CLASS_HNDL type) {
+  const ClassPlace place = ob_find_class(s, type);
+  std::vector<EnumValueInfo> result;
+  if (!place.is_enum()) return result;
+  for (const EnumValue& v : place.entry->values)
+    result.push_back({place.group->types.enum_values.names.text(v.name), int16_t(v.value)});
+  return result;
+}
+
+std::u16string_view ob_get_enum_value_name(ObThis* s, OB_CLASS_HNDL type, int16_t value) {
+  const ClassPlace place = ob_find_class(s, type);
+  if (place.is_enum())
+    for (const EnumValue& v : place.entry->values)
+      if (int16_t(v.value) == value) return place.group->types.enum_values.names.text(v.name);
+  return {};
+}
+
+bool ob_is_type_enum(ObThis* s, OB_CLASS_HNDL type) { return ob_find_class(s, type).is_enum(); }
+
+}  // namespace kx

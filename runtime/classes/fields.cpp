@@ -1,0 +1,335 @@
+// Fields of classes: declaring and finding them, and the image from which objects are made.
+//
+// A field that needs room in an object has a slot. Slots are counted from the topmost ancestor down, in the order of
+// the tables; constants, indirect fields and fields that are declared again have none of their own.
+#include <algorithm>
+#include <cstring>
+
+#include "platform/text/text.h"
+#include "runtime/classes/internal.h"
+#include "runtime/classes/stored.h"
+#include "runtime/values/values.h"
+
+namespace kx {
+namespace {
+
+constexpr uint16_t no_field = 0xFFFF;
+// Of a field's flags; the others are its table's.
+constexpr uint16_t value_flags = flag_null | places_mask | style_mask | flag_array | flag_in_use;
+
+bool has_slot(const LookupEntry& field) { return field.in_use() && !(field.a & field_no_slot); }
+
+uint16_t count_slots(const SymbolTable& fields, size_t end) {
+  return uint16_t(std::count_if(fields.entries.begin(), fields.entries.begin() + ptrdiff_t(end), has_slot));
+}
+
+uint16_t first_slot(ObThis* s, const ClassPlace& type) {
+  size_t slots = 0;
+  for (const ClassPlace& c : ancestors_of(s, type))
+    slots += count_slots(c.entry->fields, c.entry->fields.entries.size());
+  return uint16_t(slots);
+}
+
+uint16_t slot_of(ObThis* s, const FieldPlace& field) {
+  if (!has_slot(*field.entry)) return no_field;
+  return uint16_t(first_slot(s, field.owner) + count_slots(field.owner.entry->fields, field.index));
+}
+
+// In the class's own table, redeclarations included.
+FieldPlace own_field(const ClassPlace& type, std::u16string_view name) {
+  FieldPlace place;
+  if (!type.is_object()) return place;
+  place.index = ob_looksym_reference(type.entry->fields, name);
+  if (place.index == no_field) return place;
+  place.status = FieldPlace::found;
+  place.owner = type;
+  place.entry = &type.entry->fields.entries[place.index];
+  return place;
+}
+
+OB_CLASS_HNDL field_type(ObThis* s, const ClassPlace& around, const ClassPlace& owner, uint16_t type) {
+  if (type < 0x4000) return class_handle(no_group, type);
+  const ClassPlace declared = ob_find_class(s, owner.group, type);
+  return declared ? own_version(s, around, declared).handle() : class_handle(owner.group->id, type);
+}
+
+std::optional<ArrayBounds> declared_bounds(const ClassPlace& owner, const LookupEntry& field) {
+  return field.node.is_array() ? get_array_bounds(owner.entry->fields.names, field.extra) : std::nullopt;
+}
+
+}  // namespace
+
+uint16_t declared_flags(ObThis* s, OB_GROUP_DATA& group, uint16_t type) {
+  if (type < 0x4000) return ot_type_node_flags(s, class_handle(no_group, type));
+  const ClassPlace place = ob_find_class(s, &group, type);
+  if (place.is_enum()) return style_word << style_shift | flag_enumerated;
+  const bool made_with_it = place && place.entry->descriptor.autoinstantiate();
+  return uint16_t(style_heap << style_shift | (made_with_it ? flag_autoinstantiate : 0));
+}
+
+// ---- Finding fields
+
+FieldPlace ob_type_field_search(ObThis* s, const ClassPlace& type, std::u16string_view name) {
+  FieldPlace place = own_field(type, name);
+  if (!place || place.entry->a & field_redeclared) return {};
+  place.type = field_type(s, type, type, place.entry->node.type);
+  place.slot = slot_of(s, place);
+  return place;
+}
+
+FieldPlace ob_type_field_ref(ObThis* s, const ClassPlace& type, std::u16string_view name, const ClassPlace& user) {
+  FieldPlace place;
+  const ClassPlace owner = climb(s, type, [&](const ClassPlace& c) {
+    place = own_field(c, name);
+    return place && !(place.entry->a & field_redeclared);
+  });
+  if (!owner) return {};
+  place.slot = slot_of(s, place);
+  place.type = field_type(s, type, owner, place.entry->node.type);
+  place.relation = ob_get_proto_access_type(s, type, user);
+  place.inherited = owner != type;
+  const int access = place.entry->node.flags >> access_shift;
+  if (!ob_is_class_member_accessable(access, place.relation, place.inherited, user && user.is_system()))
+    place.status = FieldPlace::not_accessible;
+  return place;
+}
+
+std::vector<FieldInfo> ob_get_type_field_info(ObThis* s, const ClassPlace& type, bool slots_only) {
+  std::vector<ClassPlace> line = ancestors_of(s, type);
+  line.insert(line.begin(), type);
+  std::vector<FieldInfo> result;
+  uint16_t slot = 0;
+  for (auto owner = line.rbegin(); owner != line.rend() && owner->is_object(); ++owner) {
+    const SymbolTable& fields = owner->entry->fields;
+    for (size_t i = 0; i < fields.entries.size(); ++i) {
+      const LookupEntry& field = fields.entries[i];
+      if (!field.in_use()) continue;
+      const std::u16string_view name = fields.name(uint16_t(i));
+      if (field.a & field_redeclared) {
+        const auto first = std::ranges::find_if(result, [&](const FieldInfo& f) { return same_name(f.name, name); });
+        if (first != result.end()) first->value_owner = *owner, first->value = &field;
+      } else if (has_slot(field) || !slots_only) {
+        result.push_back({name, *owner, &field, *owner, &field, field_type(s, type, *owner, field.node.type),
+                          declared_bounds(*owner, field), has_slot(field) ? slot++ : no_field});
+      }
+    }
+  }
+  return result;
+}
+
+// ---- Declaring fields
+
+namespace {
+
+bool may_redeclare(ObThis* s, const ClassPlace& type, const FieldPlace& inherited, const FieldDeclaration& d) {
+  const bool was_variable = inherited.entry->node.flags & flag_variable;
+  if (inherited.is_array() != d.bounds.has_value() || (d.variable && !was_variable)) return false;
+  if (d.type < 0x4000) return handle_class(inherited.type) == d.type;
+  const ClassPlace wanted = ob_find_class(s, type.group, d.type);
+  return wanted && wanted == ob_find_class(s, inherited.type);
+}
+
+uint16_t add_variable(SymbolTable& table, std::u16string_view name, uint16_t flags, uint16_t attributes, uint16_t type,
+                      const std::optional<ArrayBounds>& bounds, uint64_t word = 0) {
+  const uint16_t index = ob_looksym_declare(table, to_lower(name));
+  if (index == no_field) return index;
+  LookupEntry& entry = table.entries[index];
+  entry.a = attributes;
+  if (bounds) {
+    ArrayBounds record = *bounds;
+    record.item_flags = flags & (style_mask | places_mask);
+    entry.extra = add_array_bounds(table.names, record);
+    flags = uint16_t((flags & ~style_mask) | flag_array | style_heap << style_shift);
+  }
+  entry.node = make_node(bounds ? 0 : word, flags | flag_in_use, type);
+  return index;
+}
+
+uint16_t declare_variable(ObThis* s, OB_GROUP_DATA& group, SymbolTable& table, const FieldDeclaration& d,
+                          uint16_t attributes) {
+  uint16_t flags = declared_flags(s, group, d.type);
+  uint64_t word = 0;
+  if (d.type == type_decimal && d.places >= 0) flags = uint16_t((flags & ~places_mask) | d.places << places_shift);
+  if (d.type == type_blob && d.length) {
+    flags = uint16_t((flags & ~style_mask) | style_long << style_shift | 1 << places_shift);
+    word = d.length;
+  }
+  flags |= uint16_t((d.variable ? flag_variable : 0) | d.access << access_shift);
+  attributes |= uint16_t(d.read << 4 | d.write << 6 | (d.constant ? field_constant : 0));
+  return add_variable(table, d.name, flags, attributes, d.type, d.bounds, word);
+}
+
+bool set_first_value(OB_GROUP_DATA& group, LookupEntry& entry, const OBDATA& value) {
+  const std::optional<OBDATA> constant = constant_node(group.constants, pool_of_group, value);
+  if (!constant) return false;
+  const uint16_t from_value = flag_null | style_mask;
+  entry.node.u = constant->u;
+  entry.node.flags = uint16_t((entry.node.flags & ~from_value) | (constant->flags & from_value));
+  return true;
+}
+
+}  // namespace
+
+uint16_t ob_global_var_declare(ObThis* s, OB_GROUP_DATA& group, const FieldDeclaration& d) {
+  const bool taken = ob_looksym_reference(group.shared, d.name) != no_field;
+  return taken ? no_field : declare_variable(s, group, group.shared, d, 0);
+}
+
+bool ob_global_set_var(OB_GROUP_DATA& group, uint16_t index, const OBDATA& value) {
+  return set_first_value(group, group.shared.entries[index], value);
+}
+
+uint16_t ob_type_field_decl(ObThis* s, const ClassPlace& type, const FieldDeclaration& d) {
+  if (!type.is_object() || own_field(type, d.name)) return no_field;
+  const FieldPlace inherited = ob_type_field_ref(s, type, d.name);
+  if (inherited && !may_redeclare(s, type, inherited, d)) return no_field;
+  return declare_variable(s, *type.group, type.entry->fields, d, inherited ? field_redeclared : 0);
+}
+
+uint16_t ob_type_field_redecl(ObThis* s, const ClassPlace& type, std::u16string_view name) {
+  if (const FieldPlace own = own_field(type, name)) return own.index;
+  const FieldPlace inherited = ob_type_field_ref(s, type, name);
+  if (!inherited || inherited.slot == no_field) return no_field;
+  const uint16_t type_id = handle_class(inherited.type) < 0x4000
+                               ? handle_class(inherited.type)
+                               : ob_promote_class(s, type, ob_find_class(s, inherited.type));
+  const uint16_t flags = inherited.entry->node.flags & uint16_t(~flag_array);
+  const uint16_t attributes = uint16_t(inherited.entry->a | field_redeclared);
+  return add_variable(type.entry->fields, name, flags, attributes, type_id,
+                      declared_bounds(inherited.owner, *inherited.entry));
+}
+
+bool ob_set_field_init_value(const ClassPlace& type, uint16_t field, const OBDATA& value) {
+  return set_first_value(*type.group, type.entry->fields.entries[field], value);
+}
+
+// The record of an indirect field's functions stands in the table's constants, their names in the group's.
+bool ob_field_decl_indattr_funcs(const ClassPlace& type, uint16_t field, std::span<const FieldFunction> functions) {
+  std::vector<IndirectAttribute> record;
+  for (const FieldFunction& f : functions) {
+    const uint32_t name = f.kind == FieldFunction::unused ? no_offset : add_text(type.group->constants, f.name);
+    record.push_back({name, 0, f.arguments, f.kind, 0});
+  }
+  while (record.size() < 6) record.push_back({no_offset, 0, 0, FieldFunction::unused, 0});
+  const uint32_t offset = ob_add_const_data(type.entry->fields.names, record.data(), pool_indirect,
+                                            uint16_t(record.size()), record.size() * sizeof(IndirectAttribute));
+  if (offset == no_offset) return false;
+  LookupEntry& entry = type.entry->fields.entries[field];
+  entry.a |= field_indirect;
+  entry.node.u = offset;
+  entry.node.flags = uint16_t((entry.node.flags & ~style_mask) | style_constant << style_shift);
+  return true;
+}
+
+std::vector<FieldFunction> ob_field_get_indattr_funcs(const ClassPlace& type, uint16_t field) {
+  std::vector<FieldFunction> result;
+  const SymbolTable& fields = type.entry->fields;
+  if (field >= fields.entries.size() || !(fields.entries[field].a & field_indirect)) return result;
+  IndirectAttribute record[6];
+  const uint8_t* at = fields.names.at(uint32_t(fields.entries[field].node.u), sizeof record);
+  if (!at) return result;
+  std::memcpy(record, at, sizeof record);
+  for (const IndirectAttribute& f : record) {
+    if (f.name == no_offset || f.kind == FieldFunction::unused) continue;
+    result.push_back({type.group->constants.text(f.name), f.arguments, FieldFunction::Kind(f.kind)});
+  }
+  return result;
+}
+
+// ---- Images
+
+namespace {
+
+// Values made meanwhile belong to the group, which outlives the session. Structures make no objects for an image.
+class GroupValues {
+ public:
+  GroupValues(ObThis* s, OB_GROUP_DATA& group) : s_(s), pool_(s->lvalue_subpool), mode_(s->mode) {
+    s->lvalue_subpool = &group.values;
+    s->mode = SessionMode::extension_import;
+  }
+  ~GroupValues() { s_->lvalue_subpool = pool_, s_->mode = mode_; }
+
+ private:
+  ObThis* s_;
+  SubPool* pool_;
+  SessionMode mode_;
+};
+
+// A field as objects begin with it: they copy the node, and what it points to stays the group's.
+OBDATA image_value(ObThis* s, OB_GROUP_DATA& value_group, OBDATA stored, uint16_t type, uint16_t group) {
+  stored.flags &= value_flags;
+  stored.type = type;
+  stored.group = type < 0x4000 ? no_group : group;
+  if (type == type_cursor || type == type_dbproc) stored.group = value_group.id;
+  else stored = ot_resolve_const(s, value_group.constants, stored);
+  stored = ot_own_value(s, stored);
+  if (stored.u && owns_payload(stored)) stored.mark = mark_borrowed;
+  return stored;
+}
+
+OBDATA first_value(ObThis* s, const ClassPlace& type, const FieldInfo& field) {
+  const uint16_t id = handle_class(field.type) < 0x4000 ? handle_class(field.type)
+                                                        : ob_promote_class(s, type, ob_find_class(s, field.type));
+  const OBDATA& stored = field.value->node;
+  if (!field.bounds || stored.style() == style_constant)
+    return image_value(s, *field.value_owner.group, stored, id, type.group->id);
+  return ob_init_array(s, *field.bounds, class_handle(type.group->id, id));
+}
+
+}  // namespace
+
+void free_image(ObThis* s, std::vector<OBDATA>& image) {
+  for (OBDATA& value : image) {
+    if (value.style() == style_constant || value.is_object()) continue;
+    value.mark = mark_owned;
+    ot_free_out_node(s, value);
+  }
+  image.clear();
+}
+
+bool ob_build_instance_image(ObThis* s, OB_GROUP_DATA& group, uint16_t id) {
+  const ClassPlace type = ob_find_class(s, &group, id);
+  if (!type.is_object()) return false;
+  const std::vector<FieldInfo> fields = ob_get_type_field_info(s, type, true);
+  std::vector<OBDATA> image;
+  GroupValues values(s, *type.group);
+  for (const FieldInfo& field : fields) image.push_back(first_value(s, type, field));
+  free_image(s, type.entry->image);
+  type.entry->image = std::move(image);
+  const ClassPlace ancestor = ob_get_parent_class(s, type);
+  type.entry->header.first_user_field = type.is_system() || !ancestor ? uint16_t(fields.size())
+                                                                      : ancestor.entry->header.first_user_field;
+  return true;
+}
+
+void ob_load_instance_image(ObThis* s, OB_GROUP_DATA& group, OB_CLASS_ENTRY& type) {
+  std::vector<FieldInfo> fields;                                 // only for cursors, whose constants aren't copied
+  GroupValues values(s, group);
+  for (size_t i = 0; i < type.image.size(); ++i) {
+    OBDATA& value = type.image[i];
+    const bool cursor = value.type == type_cursor || value.type == type_dbproc;
+    if (cursor && fields.empty()) fields = ob_get_type_field_info(s, {&group, &type}, true);
+    if (cursor && i < fields.size()) {
+      value = image_value(s, *fields[i].value_owner.group, fields[i].value->node, value.type, group.id);
+    } else if (value.is_array() && value.style() != style_constant) {
+      if (fields.empty()) fields = ob_get_type_field_info(s, {&group, &type}, true);
+      if (i < fields.size() && fields[i].bounds)
+        value = ob_init_array(s, *fields[i].bounds, class_handle(group.id, value.type));
+    } else {
+      value = image_value(s, group, value, value.type, group.id);
+    }
+  }
+}
+
+bool ob_field_requires_update_notification(ObThis* s, const ClassPlace& type, uint16_t slot) {
+  const ClassPlace system = ob_get_ancestor_system_class(s, type);
+  if (!system || slot >= system.entry->image.size()) return false;
+  constexpr std::u16string_view live[] = {u"application", u"graphicobject", u"graxis", u"grdispattr", u"transaction",
+                                          u"pipeline"};
+  return std::ranges::any_of(live, [&](std::u16string_view name) {
+    const ClassPlace above = ob_find_class(s, system.group, ob_type_reference(*system.group, name));
+    return above && ob_is_an_ancestor(s, system, above);
+  });
+}
+
+}  // namespace kx

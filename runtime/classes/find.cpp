@@ -1,0 +1,304 @@
+// From a class as somebody names it to the group that declares it, and what stands around and above it.
+#include <algorithm>
+
+#include "platform/text/text.h"
+#include "runtime/classes/internal.h"
+#include "runtime/objmgr/loader.h"
+
+namespace kx {
+
+// ---- References of a group, as this session knows them
+
+GlobalSymbol* session_symbol(ObThis* s, OB_GROUP_DATA& group, uint32_t index) {
+  if (index >= group.globals.size()) return nullptr;
+  if (group.id >= s->group_table.size()) return &group.globals[index];
+  std::vector<GlobalSymbol>& known = s->group_table[group.id].globals;
+  if (known.size() < group.globals.size())                       // more were declared
+    known.insert(known.end(), group.globals.begin() + ptrdiff_t(known.size()), group.globals.end());
+  return &known[index];
+}
+
+bool resolve_symbol(ObThis* s, OB_GROUP_DATA& group, GlobalSymbol& symbol) {
+  return symbol.is_resolved() || (ob_resolve_indirect_ref(s, group, symbol) && symbol.is_resolved());
+}
+
+namespace {
+
+bool nowhere(OB_GROUP_DATA*& group, uint16_t& id) {
+  group = nullptr;
+  id = no_class;
+  return false;
+}
+
+bool follow_reference(ObThis* s, OB_GROUP_DATA*& group, uint16_t& id, uint32_t symbol) {
+  GlobalSymbol* reference = session_symbol(s, *group, symbol);
+  if (!reference) return nowhere(group, id);
+  const bool known = reference->is_resolved();
+  if (!known && !resolve_symbol(s, *group, *reference)) return nowhere(group, id);
+  OB_GROUP_DATA* target = ob_group_data_srch(s, reference->group);
+  if (!target) return nowhere(group, id);
+  const uint16_t target_id = reference->b;
+  if (!known && s->running && s->image_rebuild && !ob_validate_class_ancestors(s, *target, target_id))
+    return nowhere(group, id);
+  group = target;
+  id = target_id;
+  return true;
+}
+
+OB_GROUP_DATA* group_of(ObThis* s, OB_CLASS_HNDL type) {
+  if (class_kind(handle_class(type)) == ClassKind::system) return s->typedef_group;
+  return handle_group(type) == no_group ? s->current_group : ob_group_data_srch(s, handle_group(type));
+}
+
+}  // namespace
+
+bool ob_class_indirect(ObThis* s, OB_GROUP_DATA*& group, uint16_t& id) {
+  if (!group || class_kind(id) == ClassKind::simple || class_kind(id) == ClassKind::none) return nowhere(group, id);
+  if (class_kind(id) == ClassKind::system && group != s->typedef_group) {
+    group = s->typedef_group;
+    return group || nowhere(group, id);
+  }
+  const std::vector<LookupEntry>& entries = group->types.types.entries;
+  const size_t index = id & 0x3FFF;
+  if (index >= entries.size() || !entries[index].in_use()) return nowhere(group, id);
+  const LookupEntry& entry = entries[index];
+  if (entry.reference_kind() == 1) return follow_reference(s, group, id, uint32_t(entry.node.u));
+  if (entry.reference_kind() != 2) return true;
+  if (entry.node.u >= group->types.classes.size()) return nowhere(group, id);
+  const OB_TYPE_DESCRIPT& inherited = group->types.classes[entry.node.u]->descriptor;
+  uint16_t outer = inherited.container_class;
+  if (inherited.inherited_class == no_class || !ob_class_indirect(s, group, outer)) return nowhere(group, id);
+  id = inherited.inherited_class;
+  return true;
+}
+
+// ---- Finding a class
+
+ClassPlace ob_find_class(ObThis* s, OB_GROUP_DATA* group, uint16_t id) {
+  OB_CLASS_ENTRY* entry = ob_get_class_entry(s, group, id);
+  return entry ? ClassPlace{group, entry} : ClassPlace();
+}
+
+ClassPlace ob_find_class(ObThis* s, OB_CLASS_HNDL type) {
+  return ob_find_class(s, group_of(s, type), handle_class(type));
+}
+
+ClassPlace ob_find_class(ObThis* s, std::u16string_view name) {
+  return ob_find_class(s, ob_find_class_in_liblist(s, name));
+}
+
+std::u16string_view ob_class_name(ObThis* s, OB_CLASS_HNDL type) { return ob_find_class(s, type).name(); }
+
+uint16_t ob_type_reference(const OB_GROUP_DATA& group, std::u16string_view name) {
+  const SymbolTable& types = group.types.types;
+  const uint16_t index = ob_looksym_reference(types, name);
+  if (index == 0xFFFF) return no_class;
+  const LookupEntry& entry = types.entries[index];
+  if (entry.reference_kind() == 1) return uint16_t(0x8000 | index);
+  return entry.node.u < group.types.classes.size() ? group.types.classes[entry.node.u]->descriptor.id : no_class;
+}
+
+ClassPlace ob_get_parent_class(ObThis* s, const ClassPlace& type) {
+  return type.is_object() ? ob_find_class(s, type.group, type.entry->header.ancestor) : ClassPlace();
+}
+
+ClassPlace ob_get_within_class(ObThis* s, const ClassPlace& type) {
+  return type.is_object() ? ob_find_class(s, type.group, type.entry->header.enclosing) : ClassPlace();
+}
+
+ClassPlace ob_get_primary_class(ObThis* s, const ClassPlace& type) {
+  ClassPlace outermost = type;
+  for (int steps = 0; steps < most_ancestors; ++steps) {
+    const ClassPlace around = ob_get_within_class(s, outermost);
+    if (!around) break;
+    outermost = around;
+  }
+  if (!outermost || outermost.group == s->typedef_group) return outermost;
+  if (same_name(outermost.name(), outermost.group->group_name())) return outermost;
+  return ob_find_class(s, outermost.group, ob_type_reference(*outermost.group, outermost.group->group_name()));
+}
+
+std::vector<ClassPlace> ancestors_of(ObThis* s, const ClassPlace& type) {
+  std::vector<ClassPlace> result;
+  for (ClassPlace c = ob_get_parent_class(s, type); c && result.size() < most_ancestors; c = ob_get_parent_class(s, c))
+    result.push_back(c);
+  return result;
+}
+
+ClassPlace ob_get_ancestor_system_class(ObThis* s, const ClassPlace& type) {
+  return climb(s, type, [](const ClassPlace& c) { return c.is_system(); });
+}
+
+bool ob_is_an_ancestor(ObThis* s, const ClassPlace& type, const ClassPlace& ancestor) {
+  return bool(climb(s, type, [&](const ClassPlace& c) { return c == ancestor; }));
+}
+
+int ob_find_type_ancestor(ObThis* s, OB_CLASS_HNDL a, OB_CLASS_HNDL b) {
+  const ClassPlace first = ob_find_class(s, a), second = ob_find_class(s, b);
+  if (!first || !second) return 0;
+  if (first == second) return 1;
+  const int found = ob_is_an_ancestor(s, second, first) ? 1 : ob_is_an_ancestor(s, first, second) ? 2 : 0;
+  return first.entry->descriptor.autoinstantiate() && second.entry->descriptor.autoinstantiate() ? -found : found;
+}
+
+ClassPlace ob_type_reference_inherited(ObThis* s, const ClassPlace& type, std::u16string_view name) {
+  uint16_t id = no_class;
+  const ClassPlace c = climb(s, type, [&](const ClassPlace& c) {
+    id = c.is_system() ? no_class : ob_type_reference(*c.group, name);
+    return id != no_class && !ob_is_class_indirect(*c.group, id);
+  });
+  return ob_find_class(s, c.group, id);
+}
+
+bool ob_is_class_inherited(ObThis* s, const ClassPlace& type) {
+  const ClassPlace ancestor = ob_get_parent_class(s, type);
+  if (!ancestor || ancestor.is_system()) return false;
+  if (type.entry->header.enclosing == no_class) return true;
+  // An inner object is inherited when its ancestor is the same object of its file's ancestor.
+  return type.group->types.types.entries[type.entry->header.ancestor & 0x3FFF].reference_kind() == 2;
+}
+
+bool ob_is_ancestor_group_newer(ObThis* s, const ClassPlace& type) {
+  ClassPlace c = type;
+  for (int steps = 0; c && !c.is_system() && steps < most_ancestors; ++steps) {
+    if (c.entry->header.ancestor == no_class) return false;
+    const ClassPlace ancestor = ob_get_parent_class(s, c);
+    if (!ancestor) return true;
+    if (!ancestor.is_system() && ancestor.group->edit_time > type.group->compile_time) return true;
+    c = ancestor;
+  }
+  return false;
+}
+
+bool same_type(ObThis* s, OB_GROUP_DATA& a_group, uint16_t a, OB_GROUP_DATA& b_group, uint16_t b) {
+  if (a < 0x4000 || b < 0x4000) return a == b;
+  const ClassPlace place = ob_find_class(s, &a_group, a);
+  return place && place == ob_find_class(s, &b_group, b);
+}
+
+// ---- Who may use a member
+
+MemberAccess ob_get_proto_access_type(ObThis* s, const ClassPlace& type, const ClassPlace& user) {
+  if (!user) return MemberAccess::open;
+  if (user == type || user.kind() == OB_TYPE_DESCRIPT::var_block) return MemberAccess::own;
+  const ClassPlace primary = ob_get_primary_class(s, user);
+  if (primary == type) return MemberAccess::own;
+  const bool descends = ob_is_an_ancestor(s, user, type) || ob_is_an_ancestor(s, primary, type);
+  return descends ? MemberAccess::descendant : MemberAccess::stranger;
+}
+
+bool ob_is_class_member_accessable(int access, MemberAccess user, bool inherited, bool from_system) {
+  if (user == MemberAccess::open || access == access_public) return true;
+  if (user == MemberAccess::own && !inherited) return true;
+  if (user == MemberAccess::stranger) return false;
+  return access == access_protected || (access == access_system && from_system);
+}
+
+// ---- What a group calls the classes of others
+
+namespace {
+
+constexpr uint16_t level_bits = 0x380;
+
+void lower_level(OB_GROUP_DATA& group, uint16_t id, int level) {
+  if (class_kind(id) != ClassKind::group || !ob_is_class_indirect(group, id)) return;
+  GlobalSymbol& symbol = group.globals[group.types.types.entries[id & 0x3FFF].node.u];
+  if (level < symbol.level()) symbol.flags = uint16_t((symbol.flags & ~level_bits) | level << 7);
+}
+
+// The directory entry for a reference. Another entry of that name can stand for something else.
+uint16_t declare_reference(OB_GROUP_DATA& group, std::u16string_view name, uint16_t symbol) {
+  SymbolTable& types = group.types.types;
+  for (uint16_t i = ob_looksym_reference(types, name); i != 0xFFFF; i = ob_looksym_next_reference(types, name, i))
+    if (types.entries[i].reference_kind() == 1 && types.entries[i].node.u == symbol) return uint16_t(0x8000 | i);
+  const uint16_t index = ob_looksym_dup_declare(types, name);
+  if (index == 0xFFFF) return no_class;
+  types.entries[index].node = make_node(symbol, 0x1540, 0);
+  return uint16_t(0x8000 | index);
+}
+
+// The number under which the group already knows the class, by that name.
+uint16_t known_reference(ObThis* s, OB_GROUP_DATA& group, std::u16string_view name, const ClassPlace& type) {
+  const SymbolTable& types = group.types.types;
+  for (uint16_t i = ob_looksym_reference(types, name); i != 0xFFFF; i = ob_looksym_next_reference(types, name, i)) {
+    const uint16_t id = uint16_t(0x8000 | i);
+    if (types.entries[i].reference_kind() && ob_find_class(s, &group, id) == type) return id;
+  }
+  return no_class;
+}
+
+uint16_t declare_inner(OB_GROUP_DATA& group, std::u16string_view qualified, uint16_t outer, uint16_t inner) {
+  SymbolTable& types = group.types.types;
+  const uint16_t index = ob_looksym_declare(types, qualified);
+  if (index == 0xFFFF) return no_class;
+  LookupEntry& entry = types.entries[index];
+  if (entry.reference_kind() != 2) {
+    entry.node = make_node(group.types.classes.size(), 0x1580, 0);
+    add_class_slot(group.types, OB_TYPE_DESCRIPT::inherited).descriptor.id = uint16_t(0x8000 | index);
+  }
+  OB_TYPE_DESCRIPT& descriptor = group.types.classes[entry.node.u]->descriptor;
+  descriptor.inherited_class = inner;
+  descriptor.container_class = outer;
+  return descriptor.id;
+}
+
+}  // namespace
+
+uint16_t ob_add_external_class_ref(ObThis* s, OB_GROUP_DATA& group, std::u16string_view name, OB_CLASS_HNDL target,
+                                   int level) {
+  const ClassPlace type = ob_find_class(s, target);
+  if (!type) return no_class;
+  if (type.group == &group || type.is_system()) return type.id();
+  const uint16_t system = ob_get_ancestor_system_class(s, type).id();
+  const uint16_t index = ob_add_glbsym_class(group, name, false, level, no_group, type.id(), system);
+  GlobalSymbol* symbol = index == 0xFFFF ? nullptr : session_symbol(s, group, index);
+  if (!symbol) return no_class;
+  if (group.id < s->group_table.size()) {                        // what it stands for needs no search
+    *symbol = group.globals[index];
+    symbol->group = type.group->id;
+    symbol->flags |= 0x20;
+  }
+  return declare_reference(group, name, index);
+}
+
+uint16_t ob_get_local_class(ObThis* s, OB_GROUP_DATA& group, std::u16string_view name, int level) {
+  uint16_t id = ob_type_reference(group, name);
+  if (id == no_class && s->typedef_group) id = ob_type_reference(*s->typedef_group, name);
+  if (id != no_class) {
+    lower_level(group, id, level);
+    return id;
+  }
+  const OB_CLASS_HNDL found = ob_find_class_in_liblist(s, name);
+  return handle_class(found) == no_class ? no_class : ob_add_external_class_ref(s, group, name, found, level);
+}
+
+uint16_t ob_get_local_class(ObThis* s, OB_GROUP_DATA& group, const ClassPlace& type, int level) {
+  if (!type || type.group == &group || type.is_system()) return type.id();
+  const ClassPlace primary = ob_get_primary_class(s, type);
+  const bool inner = primary && primary != type;
+  const std::u16string name = inner ? std::u16string(primary.name()) + u'`' + std::u16string(type.name())
+                                    : std::u16string(type.name());
+  const uint16_t known = known_reference(s, group, name, type);
+  if (known != no_class) {
+    lower_level(group, known, level);
+    return known;
+  }
+  if (!inner) return ob_add_external_class_ref(s, group, name, type.handle(), level);
+  const uint16_t outer = ob_get_local_class(s, group, primary);
+  return outer == no_class ? no_class : declare_inner(group, name, outer, type.id());
+}
+
+uint16_t ob_decl_indirect_sec_class(ObThis* s, OB_GROUP_DATA& group, std::u16string_view outer,
+                                    std::u16string_view inner) {
+  const ClassPlace around = ob_find_class(s, &group, ob_get_local_class(s, group, outer));
+  if (!around) return no_class;
+  const ClassPlace type = ob_find_class(s, around.group, ob_type_reference(*around.group, inner));
+  return type && type.group == around.group ? ob_get_local_class(s, group, type) : no_class;
+}
+
+void ob_update_glob_class_instflag(OB_GROUP_DATA& group, uint16_t id) {
+  if (class_kind(id) == ClassKind::group && ob_is_class_indirect(group, id))
+    group.globals[group.types.types.entries[id & 0x3FFF].node.u].flags |= 0x800;
+}
+
+}  // namespace kx

@@ -1,0 +1,48 @@
+// What the files about declaring and finding share.
+#pragma once
+#include "runtime/classes/declare.h"
+#include "runtime/h/session.h"
+
+namespace kx {
+
+// What stands above a class, nearest first. Damaged libraries can make circles: a walk ends after so many steps.
+constexpr int most_ancestors = 1000;
+std::vector<ClassPlace> ancestors_of(ObThis*, const ClassPlace&);
+
+// The first class from this one upwards for which `found` holds.
+template <class Found>
+ClassPlace climb(ObThis* s, ClassPlace c, const Found& found) {
+  for (int steps = 0; c && steps < most_ancestors; c = ob_get_parent_class(s, c), ++steps)
+    if (found(c)) return c;
+  return {};
+}
+
+// The record of a group's global symbol in which this session keeps what it stands for; null when there is none. A
+// group without a number belongs to this session alone.
+GlobalSymbol* session_symbol(ObThis*, OB_GROUP_DATA&, uint32_t index);
+// Looks it up when that hasn't happened yet. False when it can't be had.
+bool resolve_symbol(ObThis*, OB_GROUP_DATA&, GlobalSymbol&);
+
+// A class within an ancestor of `around` is replaced by the version that the group of `around` has of it.
+ClassPlace own_version(ObThis*, const ClassPlace& around, const ClassPlace& type);
+// The same type as the group of `around` names it, declared there when need be.
+uint16_t ob_promote_class(ObThis*, const ClassPlace& around, const ClassPlace& type);
+
+// The flag word of a variable, field or item of that type.
+uint16_t declared_flags(ObThis*, OB_GROUP_DATA&, uint16_t type);
+
+// Frees what the first values of the fields own.
+void free_image(ObThis*, std::vector<OBDATA>& image);
+
+// Whether two types as two groups name them are the same.
+bool same_type(ObThis*, OB_GROUP_DATA& a_group, uint16_t a, OB_GROUP_DATA& b_group, uint16_t b);
+
+// All functions or events of that name which the class has, in the order of their slots.
+std::vector<PrototypePlace> routines_named(ObThis*, const ClassPlace&, std::u16string_view name, RoutineFilter);
+
+// Whether two declarations take arguments of the same types.
+enum class Likeness : uint8_t { different, same, passed_otherwise };
+Likeness compare_parameters(ObThis*, OB_GROUP_DATA& a_group, const OB_PROTOTYPE& a, OB_GROUP_DATA& b_group,
+                            std::span<const Parameter> b);
+
+}  // namespace kx

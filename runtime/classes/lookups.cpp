@@ -1,0 +1,150 @@
+// Finding functions and events by slot, by name, by signature.
+#include <algorithm>
+
+#include "platform/text/text.h"
+#include "runtime/classes/internal.h"
+#include "runtime/objmgr/loader.h"
+
+namespace kx {
+namespace {
+
+constexpr uint16_t none = 0xFFFF;
+
+PrototypePlace prototype_place(const ClassPlace& owner, uint16_t index) {
+  if (!owner || index >= owner.entry->prototypes.size()) return {};
+  const OB_PROTOTYPE& p = owner.entry->prototypes[index];
+  return {owner, &p, index, p.slot};
+}
+
+// The first event of that name which the class itself declares.
+PrototypePlace own_event(const ClassPlace& type, std::u16string_view name) {
+  if (!type.is_object()) return {};
+  std::u16string stored(name);
+  if (!name.starts_with(u'+')) stored.insert(0, 1, u'+');
+  const uint16_t symbol = ob_looksym_reference(type.entry->modules, stored);
+  if (symbol == none) return {};
+  return prototype_place(type, uint16_t(type.entry->modules.entries[symbol].node.u));
+}
+
+}  // namespace
+
+// ---- By slot
+
+PrototypePlace ob_type_vtable_module_srch(ObThis* s, const ClassPlace& type, uint16_t slot) {
+  if (!type || slot >= type.entry->vtable.size()) return {};
+  const VtableSlot& v = type.entry->vtable[slot];
+  if (v.prototype == none) return {};
+  if (v.group == type.group->id && v.type == type.id()) return prototype_place(type, v.prototype);
+  // The built-in classes can have another group number in every session.
+  OB_GROUP_DATA* group = class_kind(v.type) == ClassKind::system ? s->typedef_group
+                         : v.group == type.group->id             ? type.group
+                                                                 : ob_group_data_srch(s, v.group);
+  return prototype_place(ob_find_class(s, group, v.type), v.prototype);
+}
+
+PrototypePlace ob_get_prototype(ObThis* s, const ClassPlace& type, uint16_t slot) {
+  PrototypePlace result = ob_type_vtable_module_srch(s, type, slot);
+  if (!result) return result;
+  for (const ClassPlace& c : ancestors_of(s, type)) {
+    const PrototypePlace above = ob_type_vtable_module_srch(s, c, slot);
+    if (!above) break;
+    result = above;
+  }
+  return result;
+}
+
+uint16_t ob_get_routid_from_vtable_id(const OB_CLASS_ENTRY& type, uint16_t slot) {
+  return slot < type.vtable.size() ? type.vtable[slot].routine : none;
+}
+
+bool ob_does_event_script_exist(ObThis* s, const ClassPlace& type, uint16_t slot, bool inherited) {
+  const PrototypePlace found = ob_type_vtable_module_srch(s, type, slot);
+  if (!found || found.prototype->routine == none || (!inherited && found.owner != type)) return false;
+  const Routine* routine = ob_fetch_routine(*found.owner.entry, found.prototype->routine);
+  return routine && routine->kind;
+}
+
+std::u16string_view ob_get_routine_name(ObThis* s, const ClassPlace& type, uint16_t slot) {
+  const PrototypePlace found = ob_type_vtable_module_srch(s, type, slot);
+  return found ? prototype_name(*found.owner.group, *found.prototype) : u"<UNKNOWN EVENT>";
+}
+
+// ---- Events
+
+PrototypePlace ob_find_first_event(ObThis* s, const ClassPlace& type, std::u16string_view name) {
+  PrototypePlace result = own_event(type, name);
+  for (const ClassPlace& c : ancestors_of(s, type))
+    if (const PrototypePlace above = own_event(c, name)) result = above;
+  return result;
+}
+
+PrototypePlace ob_get_event_token_id(ObThis* s, const ClassPlace& type, std::u16string_view name) {
+  PrototypePlace found;
+  climb(s, type, [&](const ClassPlace& c) { return bool(found = own_event(c, name)); });
+  return found;
+}
+
+uint16_t ob_get_event_id_from_token(const OB_CLASS_ENTRY& type, uint16_t system_event) {
+  const auto at = std::ranges::lower_bound(type.event_map, system_event, {}, &EventMapEntry::event_id);
+  return at != type.event_map.end() && at->event_id == system_event ? at->slot : none;
+}
+
+// ---- Lists and names
+
+std::vector<PrototypePlace> ob_get_type_proto_names(ObThis* s, const ClassPlace& type, RoutineFilter filter,
+                                                    bool with_ancestors) {
+  std::vector<ClassPlace> line;
+  if (with_ancestors) line = ancestors_of(s, type);
+  line.insert(line.begin(), type);
+  std::vector<PrototypePlace> result;
+  for (auto c = line.rbegin(); c != line.rend() && c->is_object(); ++c) {
+    for (size_t i = 0; i < c->entry->prototypes.size(); ++i) {
+      const bool event = c->entry->prototypes[i].is_event();
+      if (filter == RoutineFilter::both || event == (filter == RoutineFilter::events))
+        result.push_back(prototype_place(*c, uint16_t(i)));
+    }
+  }
+  return result;
+}
+
+std::vector<PrototypePlace> routines_named(ObThis* s, const ClassPlace& type, std::u16string_view name,
+                                           RoutineFilter filter) {
+  std::vector<uint16_t> slots;
+  std::vector<ClassPlace> line = ancestors_of(s, type);
+  line.push_back(type);
+  const std::u16string stored[] = {std::u16string(name), u"+" + std::u16string(name)};
+  for (const ClassPlace& c : line) {
+    if (!c.is_object()) continue;
+    const SymbolTable& symbols = c.entry->modules;
+    for (int event = filter == RoutineFilter::events; event <= (filter != RoutineFilter::functions); ++event)
+      for (uint16_t i = ob_looksym_reference(symbols, stored[event]); i != none;
+           i = ob_looksym_next_reference(symbols, stored[event], i))
+        if (const LookupEntry& symbol = symbols.entries[i]; !symbol.is_routine_reference())
+          slots.push_back(prototype_place(c, uint16_t(symbol.node.u)).slot);
+  }
+  std::ranges::sort(slots);
+  slots.erase(std::unique(slots.begin(), slots.end()), slots.end());
+  std::vector<PrototypePlace> result;
+  for (const uint16_t slot : slots)
+    if (const PrototypePlace p = ob_type_vtable_module_srch(s, type, slot)) result.push_back(p);
+  return result;
+}
+
+int32_t ob_find_method_by_name(ObThis* s, const ClassPlace& type, std::u16string_view name, bool public_only,
+                               PrototypePlace& found) {
+  std::vector<PrototypePlace> all = routines_named(s, type, name, RoutineFilter::both);
+  if (public_only) std::erase_if(all, [](const PrototypePlace& p) { return p.prototype->access() != access_public; });
+  found = all.size() == 1 ? all[0] : PrototypePlace();
+  return all.size() == 1 ? call_done : all.empty() ? call_no_routine : call_overloaded;
+}
+
+PrototypePlace ob_find_method_by_signature(ObThis* s, const ClassPlace& type, std::u16string_view name,
+                                           std::u16string_view signature, bool public_only) {
+  for (const PrototypePlace& p : routines_named(s, type, name, RoutineFilter::both)) {
+    if (public_only && p.prototype->access() != access_public) continue;
+    if (signature.empty() || p.owner.group->types.arguments.text(p.prototype->signature) == signature) return p;
+  }
+  return {};
+}
+
+}  // namespace kx

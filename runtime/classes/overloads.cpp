@@ -1,0 +1,262 @@
+// Which function of a name a call means. Every argument ranks each candidate: 0 is an exact match, larger numbers are
+// worse. Candidates are compared argument by argument; the first difference decides.
+#include <algorithm>
+
+#include "platform/text/text.h"
+#include "runtime/classes/internal.h"
+#include "runtime/objmgr/loader.h"
+
+namespace kx {
+namespace {
+
+using Rank = uint16_t;
+constexpr Rank narrowing = 32000;           // plus the number of levels between the two classes
+constexpr Rank through_any = 65490, taken_by_list = 65500, no_match = 65533, not_ranked = 65534;
+
+// Numbers: the argument's type in the rows, the parameter's in the columns.
+constexpr uint16_t numbers[] = {type_integer, type_long, type_real, type_double, type_decimal, type_uint, type_ulong,
+                                type_longlong};
+constexpr uint8_t number_ranks[8][8] = {
+    {0, 2, 4, 5, 6, 1, 3, 7},
+    {6, 0, 2, 3, 4, 5, 1, 7},
+    {6, 4, 0, 1, 2, 5, 3, 7},
+    {6, 4, 2, 0, 1, 5, 3, 7},
+    {6, 4, 2, 1, 0, 5, 3, 7},
+    {6, 2, 3, 4, 5, 0, 1, 7},
+    {6, 1, 2, 3, 4, 5, 0, 7},
+    {7, 5, 2, 3, 1, 6, 4, 0}};
+
+// Text: string, character, string array, character array
+constexpr Rank text_ranks[4][4] = {
+    {0, 2, no_match, 1},
+    {1, 0, no_match, no_match},
+    {no_match, no_match, 0, no_match},
+    {1, no_match, no_match, 0}};
+
+constexpr int number_index(uint16_t type) { return int(std::ranges::find(numbers, type) - numbers); }
+constexpr bool is_text(uint16_t type) { return type == type_string || type == type_character; }
+constexpr int text_index(uint16_t type, bool array) { return (type == type_character) + 2 * array; }
+
+// Which results are told in place of which others: bit n of a row stands for result n.
+constexpr uint16_t tells_more_than[11] = {0, 0b1, 0b11, 0b1010000111, 0b1010001111, 0b1010011111, 0b11110111111,
+                                          0b111, 0b1010111111, 0b111, 0b1110111111};
+CallMatch ob_proto_error_upgrade(CallMatch current, CallMatch found) {
+  return tells_more_than[int(found)] >> int(current) & 1 ? found : current;
+}
+
+struct Argument : CallArgument {
+  std::vector<ClassPlace> classes;          // its own and what stands above it
+};
+
+// False when a class can't be had.
+bool describe(ObThis* s, const CallArgument& given, Argument& a) {
+  static_cast<CallArgument&>(a) = given;
+  if (given.type < 0x4000) return given.type < type_code_count;
+  const ClassPlace own = ob_find_class(s, class_handle(given.group, given.type));
+  if (!own) return false;
+  a.classes = ancestors_of(s, own);
+  a.classes.insert(a.classes.begin(), own);
+  return true;
+}
+
+Rank rank_class(ObThis* s, const Argument& a, const ClassPlace& wanted) {
+  const auto above = std::ranges::find(a.classes, wanted);
+  if (above != a.classes.end()) return Rank(above - a.classes.begin());
+  const std::vector<ClassPlace> line = ancestors_of(s, wanted);
+  const auto below = std::ranges::find(line, a.classes.front());
+  return below == line.end() ? no_match : Rank(narrowing + (below - line.begin()) + 1);
+}
+
+Rank rank_type(ObThis* s, const Argument& a, OB_GROUP_DATA& group, const Parameter& p) {
+  if (a.type == type_void || a.type == type_any) return p.type == type_any ? 0 : through_any;
+  if (p.type == type_any) return p.is_array() && !a.is_array ? no_match : through_any;
+  if (is_text(a.type))
+    return is_text(p.type) ? text_ranks[text_index(a.type, a.is_array)][text_index(p.type, p.is_array())] : no_match;
+  if (a.is_array != p.is_array()) return no_match;
+  if (is_numeric(a.type))
+    return is_numeric(p.type) ? number_ranks[number_index(a.type)][number_index(p.type)] : no_match;
+  if (a.type < 0x4000) return a.type == p.type ? 0 : no_match;
+  const ClassPlace wanted = p.type < 0x4000 ? ClassPlace() : ob_find_class(s, &group, p.type);
+  return wanted ? rank_class(s, a, wanted) : no_match;
+}
+
+// A place for an array takes one of the same shape.
+Rank rank_bounds(const Argument& a, const OB_GROUP_DATA& group, const Parameter& p, bool exact) {
+  std::optional<ArrayBounds> declared;
+  if (p.is_array()) declared = get_array_bounds(group.types.names, p.bounds);
+  if (!declared || declared->unbounded != a.bounds.empty() || declared->bounds.size() != a.bounds.size())
+    return no_match;
+  const bool same = std::ranges::equal(declared->bounds, a.bounds, [exact](const ArrayBound& x, const ArrayBound& y) {
+    return exact ? x.lower == y.lower && x.upper == y.upper : x.extent() == y.extent();
+  });
+  return same ? 0 : no_match;
+}
+
+// Built-in functions that are declared private although reflection offers them to scripts.
+constexpr std::u16string_view bound_queries[] = {u"get1dlowerbound", u"getindirectarrayupperbound",
+                                                 u"getindirectarray2upperbound", u"getindirectarray3upperbound"};
+// Built-in functions whose `ref any` parameter takes a variable of every type.
+constexpr std::u16string_view take_every_variable[] = {u"lowerbound", u"upperbound", u"setnull"};
+
+bool is_one_of(std::u16string_view name, std::span<const std::u16string_view> names) {
+  return std::ranges::any_of(names, [&](std::u16string_view n) { return same_name(n, name); });
+}
+
+class Search {
+ public:
+  Search(ObThis* s, const ClassPlace& type, std::vector<Argument> arguments, bool exact_bounds)
+      : s_(s), type_(type), arguments_(std::move(arguments)), exact_bounds_(exact_bounds),
+        best_ranks_(arguments_.size(), not_ranked) {}
+
+  PrototypePlace run(std::u16string_view name, bool event, MemberAccess user, CallMatch& result) {
+    const bool bound_query = !event && is_one_of(name, bound_queries);
+    const RoutineFilter filter = event ? RoutineFilter::events : RoutineFilter::functions;
+    for (const PrototypePlace& p : routines_named(s_, type_, name, filter)) {
+      if (bound_query && p.owner.is_system()) user = MemberAccess::open;
+      const bool inherited = p.owner.group != type_.group;
+      if (!ob_is_class_member_accessable(p.prototype->access(), user, inherited)) {
+        if (reason_ <= CallMatch::unknown) reason_ = CallMatch::not_accessible;
+      } else if (consider(p)) {
+        break;
+      }
+    }
+    result = tied_ ? CallMatch::ambiguous : best_ ? CallMatch::found : reason_;
+    return tied_ ? PrototypePlace() : best_;
+  }
+
+ private:
+  // True when no other candidate can be better.
+  bool consider(const PrototypePlace& p) {
+    const int declared = p.prototype->parameter_count(), given = int(arguments_.size());
+    const auto is_list = [&](int i) {
+      return get_parameter(*p.owner.group, *p.prototype, i).mode() == Parameter::open_list;
+    };
+    if (declared - 1 > given) {
+      if (reason_ == CallMatch::unknown || reason_ == CallMatch::not_accessible) reason_ = CallMatch::wrong_count;
+      return false;
+    }
+    std::vector<Rank> ranks(arguments_.size(), taken_by_list);
+    bool better = !declared && !given;
+    for (int i = 0; i < std::min(declared, given); ++i) {
+      Rank& rank = ranks[size_t(i)];
+      rank = rank_argument(p, i);
+      if (rank == no_match || (!better && rank > best_ranks_[size_t(i)])) return reject();
+      better |= rank < best_ranks_[size_t(i)];
+    }
+    const bool open_list = declared && is_list(declared - 1);
+    if (given != declared && !open_list) return reason_ = CallMatch::wrong_count, false;
+    if (better || !best_) {
+      best_ = p;
+      best_ranks_ = ranks;
+      tied_ = false;
+    } else if (!open_list) {
+      tied_ = true;
+    }
+    return better && std::ranges::all_of(ranks, [](Rank r) { return r == 0; });
+  }
+
+  bool reject() {
+    const bool told = reason_ == CallMatch::not_a_variable || reason_ == CallMatch::wrong_reference ||
+                      reason_ == CallMatch::narrower_reference;
+    if (!told) reason_ = CallMatch::wrong_type;
+    return false;
+  }
+
+  Rank rank_argument(const PrototypePlace& p, int i) {
+    const Argument& a = arguments_[size_t(i)];
+    const OB_GROUP_DATA& group = *p.owner.group;
+    const Parameter parameter = get_parameter(group, *p.prototype, i);
+    if (parameter.mode() == Parameter::open_list) return taken_by_list;
+    if (parameter.mode() != Parameter::by_reference) return rank_type(s_, a, *p.owner.group, parameter);
+    if (!a.assignable) return refuse(CallMatch::not_a_variable);
+    const bool takes_any = is_one_of(prototype_name(group, *p.prototype), take_every_variable);
+    const Rank rank = rank_type(s_, a, *p.owner.group, parameter);
+    if (rank == 0) return a.is_array && !takes_any ? rank_bounds(a, group, parameter, exact_bounds_) : rank;
+    if (rank == through_any && takes_any) return rank;
+    if (a.classes.empty() || rank >= through_any || (rank >= narrowing && a.is_array))
+      return refuse(CallMatch::wrong_reference);
+    return rank >= narrowing ? refuse(CallMatch::narrower_reference) : rank;
+  }
+
+  Rank refuse(CallMatch why) {
+    reason_ = why;
+    return no_match;
+  }
+
+  ObThis* s_;
+  const ClassPlace& type_;
+  const std::vector<Argument> arguments_;
+  const bool exact_bounds_;
+  CallMatch reason_ = CallMatch::unknown;
+  std::vector<Rank> best_ranks_;
+  PrototypePlace best_;
+  bool tied_ = false;
+};
+
+// A function of an ancestor with the same parameters that differs in its result or in how arguments are passed: a call
+// could mean either.
+bool ob_proto_overload_search(ObThis* s, const PrototypePlace& chosen) {
+  OB_GROUP_DATA& group = *chosen.owner.group;
+  std::vector<Parameter> parameters;
+  for (int i = 0; i < chosen.prototype->parameter_count(); ++i)
+    parameters.push_back(get_parameter(group, *chosen.prototype, i));
+  const std::u16string_view name = prototype_name(group, *chosen.prototype);
+  for (const ClassPlace& c : ancestors_of(s, chosen.owner)) {
+    for (const PrototypePlace& p : routines_named(s, c, name, RoutineFilter::functions)) {
+      if (p.owner != c) continue;
+      const Likeness found = compare_parameters(s, *c.group, *p.prototype, group, parameters);
+      if (found == Likeness::different) continue;
+      if (found == Likeness::passed_otherwise ||
+          !same_type(s, *c.group, p.prototype->return_type, group, chosen.prototype->return_type)) return true;
+    }
+  }
+  return false;
+}
+
+}  // namespace
+
+PrototypePlace ob_type_proto_search(ObThis* s, const ClassPlace& type, std::u16string_view name, bool event,
+                                    MemberAccess user, std::span<const CallArgument> given, CallMatch& result,
+                                    bool exact_bounds) {
+  std::vector<Argument> arguments(given.size());
+  for (size_t i = 0; i < given.size(); ++i) {
+    if (describe(s, given[i], arguments[i])) continue;
+    result = CallMatch::wrong_type;
+    return {};
+  }
+  return Search(s, type, std::move(arguments), exact_bounds).run(name, event, user, result);
+}
+
+PrototypePlace ob_type_proto_ref(ObThis* s, const ClassPlace& type, std::u16string_view name, bool event,
+                                 MemberAccess user, std::span<const CallArgument> arguments, CallMatch& result,
+                                 bool exact_bounds) {
+  const PrototypePlace found = ob_type_proto_search(s, type, name, event, user, arguments, result, exact_bounds);
+  if (!found || event || !ob_proto_overload_search(s, found)) return found;
+  result = CallMatch::conflict;
+  return {};
+}
+
+PrototypePlace ob_func_search(ObThis* s, std::u16string_view name, std::span<const CallArgument> arguments,
+                              CallMatch& result) {
+  CallMatch found = CallMatch::unknown;
+  result = CallMatch::unknown;
+  const auto search = [&](const ClassPlace& type) {
+    const PrototypePlace p = ob_type_proto_ref(s, type, name, false, MemberAccess::open, arguments, found, true);
+    result = p ? CallMatch::found : ob_proto_error_upgrade(result, found);
+    return p;
+  };
+  if (const ClassPlace application = ob_find_class(s, ob_get_appl_info(s))) {
+    const PrototypePlace p = search(application);
+    if (p && p.prototype->kind() == OB_PROTOTYPE::external) return p;
+    result = CallMatch::unknown;
+  }
+  s->last_error = 0;
+  const GlobalDeclaration global = ob_global_func_decl_search(s, name);
+  if (s->last_error == group_too_old) return result = CallMatch::not_loaded, PrototypePlace();
+  if (const ClassPlace function = ob_find_class(s, class_handle(global.group, global.class_id)))
+    if (const PrototypePlace p = search(function)) return p;
+  if (!s->typedef_group) return {};
+  return search(ob_find_class(s, s->typedef_group, ob_type_reference(*s->typedef_group, u"systemfunctions")));
+}
+
+}  // namespace kx

@@ -1,0 +1,328 @@
+// Declaring functions and events, and the table that says who implements each slot of a class.
+#include <algorithm>
+#include <cstdlib>
+#include <deque>
+
+#include "platform/text/text.h"
+#include "runtime/classes/internal.h"
+#include "runtime/classes/stored.h"
+#include "runtime/h/compile.h"
+#include "runtime/h/hooks.h"
+#include "runtime/windows/events.h"
+
+namespace kx {
+namespace {
+
+constexpr uint16_t none = 0xFFFF;
+constexpr uint16_t routine_symbol = 0x1500;                      // flags of an entry among the routine names
+constexpr uint8_t state_obsolete = 1, state_local = 2, state_external = 8;
+constexpr size_t most_parameters = 255, most_prototypes = 0xFFFE;
+
+std::u16string stored_name(std::u16string_view name, bool event) {
+  return (event ? u"+" : u"") + to_lower(name);
+}
+
+std::vector<Parameter> stored_parameters(ConstPool& names, std::span<const ParameterDeclaration> declared) {
+  std::vector<Parameter> result;
+  for (const ParameterDeclaration& d : declared) {
+    Parameter p;
+    p.name = d.name.empty() ? no_offset : add_text(names, to_lower(d.name));
+    p.bounds = d.bounds ? add_array_bounds(names, *d.bounds) : no_offset;
+    p.type = d.type;
+    p.bits = uint8_t((d.bounds ? 1 : 0) | d.mode << 1);
+    result.push_back(p);
+  }
+  return result;
+}
+
+template <class T>
+uint32_t add_list(ConstPool& pool, PoolKind kind, const std::vector<T>& items) {
+  if (items.empty()) return no_offset;
+  return ob_add_const_data(pool, items.data(), kind, uint16_t(items.size()), items.size() * sizeof(T));
+}
+
+// An event has one declaration in a class, whatever its parameters; functions of one name differ in their types.
+bool declares_same(ObThis* s, OB_GROUP_DATA& group, const OB_PROTOTYPE& p, const PrototypeDeclaration& d,
+                   std::span<const Parameter> parameters) {
+  if (p.is_event() != d.event || !same_name(prototype_name(group, p), d.name)) return false;
+  return d.event || compare_parameters(s, group, p, group, parameters) != Likeness::different;
+}
+
+// The existing one, or an empty one at the end with a name for code to call it by.
+uint16_t declare_prototype(ObThis* s, const ClassPlace& type, const PrototypeDeclaration& d,
+                           std::span<const Parameter> parameters) {
+  std::vector<OB_PROTOTYPE>& prototypes = type.entry->prototypes;
+  const auto known = std::ranges::find_if(prototypes, [&](const OB_PROTOTYPE& p) {
+    return declares_same(s, *type.group, p, d, parameters);
+  });
+  if (known != prototypes.end()) return uint16_t(known - prototypes.begin());
+  if (prototypes.size() >= most_prototypes) return none;
+  const uint16_t symbol = ob_looksym_dup_declare(type.entry->modules, stored_name(d.name, d.event));
+  if (symbol == none) return none;
+  const uint16_t index = uint16_t(prototypes.size());
+  type.entry->modules.entries[symbol].node = make_node(index, routine_symbol, no_class);
+  prototypes.emplace_back().module = symbol;
+  return index;
+}
+
+}  // namespace
+
+Likeness compare_parameters(ObThis* s, OB_GROUP_DATA& a_group, const OB_PROTOTYPE& a, OB_GROUP_DATA& b_group,
+                            std::span<const Parameter> b) {
+  if (size_t(a.parameter_count()) != b.size()) return Likeness::different;
+  Likeness result = Likeness::same;
+  for (size_t i = 0; i < b.size(); ++i) {
+    const Parameter p = get_parameter(a_group, a, int(i));
+    if (p.is_array() != b[i].is_array() || !same_type(s, a_group, p.type, b_group, b[i].type))
+      return Likeness::different;
+    if (p.mode() == b[i].mode()) continue;
+    if (p.mode() == Parameter::open_list) return Likeness::different;
+    result = Likeness::passed_otherwise;
+  }
+  return result;
+}
+
+uint16_t ob_type_proto_decl(ObThis* s, const ClassPlace& type, const PrototypeDeclaration& d) {
+  if (!type.is_object() || d.parameters.size() > most_parameters) return none;
+  OB_TYPEDEF& types = type.group->types;
+  const std::vector<Parameter> parameters = stored_parameters(types.names, d.parameters);
+  const uint16_t index = declare_prototype(s, type, d, parameters);
+  if (index == none) return none;
+  OB_PROTOTYPE& p = type.entry->prototypes[index];
+  p.name = add_text(types.names, stored_name(d.name, d.event));
+  p.parameters = add_list(types.arguments, pool_parameters, parameters);
+  p.exceptions = add_list(types.names, pool_u16_list, d.exceptions);
+  p.exception_count = uint8_t(d.exceptions.size());
+  p.signature = add_text(types.arguments, ob_build_proto_signature(s, *type.group, d.return_type, parameters));
+  p.library = d.library.empty() ? no_offset : add_text(types.names, d.library);
+  p.alias = d.alias.empty() ? no_offset : add_text(types.names, d.alias);
+  p.system_id = d.system_id;
+  p.return_type = d.return_type;
+  p.bits = uint16_t(parameters.size() | (d.event ? 0x100 : 0) | d.kind << 9 | d.access << 12);
+  p.event_id = d.event_id;
+  p.state = uint8_t((d.obsolete ? state_obsolete : 0) | (d.local ? state_local : 0) |
+                    (d.external ? state_external : 0));
+  return index;
+}
+
+Routine* ob_rout_declare(const ClassPlace& type, uint16_t prototype) {
+  OB_PROTOTYPE& p = type.entry->prototypes[prototype];
+  if (p.routine == none) p.routine = ob_add_routine(*type.entry, p.is_event(), prototype);
+  else ob_reuse_routine(*type.entry, p.routine, prototype, true);
+  return p.routine == none ? nullptr : ob_fetch_routine(*type.entry, p.routine);
+}
+
+uint16_t ob_declare_outside_routine(OB_CLASS_ENTRY& type, std::u16string_view name, uint16_t reference) {
+  SymbolTable& modules = type.modules;
+  for (uint16_t i = ob_looksym_reference(modules, name); i != none; i = ob_looksym_next_reference(modules, name, i))
+    if (modules.entries[i].is_routine_reference() && modules.entries[i].node.u == reference) return i;
+  const uint16_t symbol = ob_looksym_dup_declare(modules, to_lower(name));
+  if (symbol != none) modules.entries[symbol].node = make_node(reference, routine_symbol | 2, no_class);
+  return symbol;
+}
+
+// ---- Taking inherited declarations over
+
+namespace {
+
+// Names are copied: they can lie in a pool that grows while they are declared again.
+struct CopiedDeclaration : PrototypeDeclaration {
+  std::deque<std::u16string> texts;
+
+  std::u16string_view keep(std::u16string_view text) { return texts.emplace_back(text); }
+  void copy_parameters(ObThis* s, OB_GROUP_DATA& target, const PrototypePlace& from);
+};
+
+void CopiedDeclaration::copy_parameters(ObThis* s, OB_GROUP_DATA& target, const PrototypePlace& from) {
+  OB_GROUP_DATA& source = *from.owner.group;
+  const auto local = [&](uint16_t type) {
+    return type < 0x4000 ? type : ob_get_local_class(s, target, ob_find_class(s, &source, type));
+  };
+  return_type = local(from.prototype->return_type);
+  parameters.clear();
+  for (int i = 0; i < from.prototype->parameter_count(); ++i) {
+    const Parameter p = get_parameter(source, *from.prototype, i);
+    std::optional<ArrayBounds> bounds;
+    if (p.is_array()) bounds = get_array_bounds(source.types.names, p.bounds).value_or(ArrayBounds());
+    const std::u16string_view name = p.name == no_offset ? u"" : source.types.names.text(p.name);
+    parameters.push_back({keep(name), local(p.type), p.mode(), bounds});
+  }
+}
+
+}  // namespace
+
+uint16_t ob_new_event(ObThis* s, const ClassPlace& type, PrototypeDeclaration d, std::u16string_view system_event,
+                      bool has_parameters) {
+  CopiedDeclaration event{std::move(d), {}};
+  event.event = true;
+  if (!system_event.empty()) {
+    event.event_id = FN_SysEvtSrch(system_event);
+    if (event.event_id == no_system_event) return none;
+  }
+  if (has_parameters) return ob_type_proto_decl(s, type, event);
+  if (event.event_id != no_system_event) {
+    event.return_type = type_long;
+    event.parameters.clear();
+    for (const SystemEventArgument& a : FN_LookupEventDecl(event.event_id))
+      event.parameters.push_back({a.name, a.type, a.by_reference ? Parameter::by_reference : Parameter::by_value});
+  } else if (const PrototypePlace inherited = ob_find_first_event(s, ob_get_parent_class(s, type), event.name)) {
+    event.copy_parameters(s, *type.group, inherited);
+  }
+  return ob_type_proto_decl(s, type, event);
+}
+
+uint16_t ob_type_proto_clone(ObThis* s, const ClassPlace& type, uint16_t slot) {
+  const PrototypePlace from = ob_type_vtable_module_srch(s, type, slot);
+  if (!from || from.owner == type) return from.index;
+  CopiedDeclaration d;
+  d.name = d.keep(prototype_name(*from.owner.group, *from.prototype));
+  d.event = from.prototype->is_event();
+  d.access = uint8_t(from.prototype->access());
+  d.event_id = from.prototype->event_id;
+  d.copy_parameters(s, *type.group, from);
+  for (const uint16_t thrown : get_exceptions(*from.owner.group, *from.prototype))
+    d.exceptions.push_back(ob_get_local_class(s, *type.group, ob_find_class(s, from.owner.group, thrown)));
+  const uint16_t index = ob_type_proto_decl(s, type, d);
+  return index != none && ob_type_process_protos(s, type) ? index : none;
+}
+
+// ---- Taking declarations away
+
+bool ob_type_proto_delete(ObThis* s, const ClassPlace& type, uint16_t prototype) {
+  OB_CLASS_ENTRY& entry = *type.entry;
+  if (prototype >= entry.prototypes.size()) return false;
+  const OB_PROTOTYPE gone = entry.prototypes[prototype];
+  ob_looksym_delete(entry.modules, gone.module);
+  if (gone.routine != none) ob_del_routine(*ob_fetch_routine(entry, gone.routine));
+  entry.prototypes.erase(entry.prototypes.begin() + prototype);
+  for (LookupEntry& symbol : entry.modules.entries)
+    if (symbol.in_use() && !symbol.is_routine_reference() && symbol.node.u > prototype) --symbol.node.u;
+  for (Routine& routine : entry.routines)
+    if (routine.kind && routine.prototype > prototype) --routine.prototype;
+  return ob_type_process_protos(s, type);
+}
+
+bool ob_delete_event(ObThis* s, const ClassPlace& type, std::u16string_view name) {
+  const uint16_t symbol = ob_looksym_reference(type.entry->modules, stored_name(name, true));
+  return symbol != none && ob_type_proto_delete(s, type, uint16_t(type.entry->modules.entries[symbol].node.u));
+}
+
+// ---- Slots
+
+namespace {
+
+bool warns_of_undeclared() {
+  const char* setting = std::getenv("KX_WARNING_FOR_NODECLARATION");
+  if (!setting) return true;
+  const std::u16string value = to_lower(to_utf16(setting));
+  constexpr std::u16string_view off[] = {u"false", u"f", u"no", u"n", u"0"};
+  return std::ranges::find(off, value) == std::end(off);
+}
+
+// What the prototype overrides; of several declarations the topmost class has the first.
+const OB_PROTOTYPE* find_overridden(const OB_GROUP_DATA& group, const OB_PROTOTYPE& p,
+                                    std::span<const ClassPlace> ancestors) {
+  const std::u16string_view name = group.types.names.text(p.name), signature = group.types.arguments.text(p.signature);
+  for (auto c = ancestors.rbegin(); c != ancestors.rend(); ++c) {
+    const SymbolTable& modules = c->entry->modules;
+    for (uint16_t i = ob_looksym_reference(modules, name); i != none; i = ob_looksym_next_reference(modules, name, i)) {
+      const LookupEntry& symbol = modules.entries[i];
+      if (symbol.is_routine_reference() || symbol.node.u >= c->entry->prototypes.size()) continue;
+      const OB_PROTOTYPE& found = c->entry->prototypes[symbol.node.u];
+      const bool same = c->group->types.arguments.text(found.signature) == signature;
+      if (same && found.is_event() == p.is_event()) return &found;
+    }
+  }
+  return nullptr;
+}
+
+void map_event(std::vector<EventMapEntry>& map, uint16_t event_id, uint16_t slot) {
+  const auto at = std::ranges::lower_bound(map, event_id, {}, &EventMapEntry::event_id);
+  if (at == map.end() || at->event_id != event_id) map.insert(at, {event_id, slot});
+}
+
+}  // namespace
+
+bool ob_build_proto_vtable(ObThis* s, OB_GROUP_DATA& group, OB_CLASS_ENTRY& entry) {
+  const std::vector<ClassPlace> ancestors = ancestors_of(s, {&group, &entry});
+  OB_CLASS_HEADER& header = entry.header;
+  entry.vtable.clear();
+  entry.event_map.clear();
+  entry.compiled.clear();
+  header.function_slots = header.event_slots = 0;
+  if (!ancestors.empty()) {
+    const OB_CLASS_ENTRY& above = *ancestors.front().entry;
+    entry.vtable = above.vtable;
+    entry.event_map = above.event_map;
+    header.function_slots = above.header.function_slots;
+    header.event_slots = above.header.event_slots;
+  }
+  for (size_t i = 0; i < entry.prototypes.size(); ++i) {
+    OB_PROTOTYPE& p = entry.prototypes[i];
+    if (const OB_PROTOTYPE* overridden = find_overridden(group, p, ancestors)) {
+      if (overridden->slot >= entry.vtable.size()) return false;
+      p.slot = overridden->slot;
+      p.state &= uint8_t(~state_local);
+      if (p.is_event() && overridden->event_id != none) p.event_id = overridden->event_id;
+    } else {
+      if (entry.vtable.size() >= none) return false;
+      p.slot = uint16_t(entry.vtable.size());
+      entry.vtable.emplace_back();
+      ++(p.is_event() ? header.event_slots : header.function_slots);
+      if (!(p.state & state_local) && hooks.compiler && warns_of_undeclared())
+        hooks.compiler->error(s, compile_not_declared, prototype_name(group, p));
+    }
+    entry.vtable[p.slot] = {p.routine, uint16_t(i), group.id, entry.descriptor.id};
+    if (p.is_event() && p.event_id != none && p.routine != none) map_event(entry.event_map, p.event_id, p.slot);
+  }
+  header.slots = uint16_t(entry.vtable.size());
+  if (entry.runtime) entry.runtime->targets.clear();
+  return true;
+}
+
+bool ob_type_process_protos(ObThis* s, const ClassPlace& type) {
+  OB_CLASS_ENTRY& entry = *type.entry;
+  const bool built = ob_build_proto_vtable(s, *type.group, entry);
+  OB_CLASS_HEADER& header = entry.header;
+  header.events = uint16_t(std::ranges::count_if(entry.prototypes, &OB_PROTOTYPE::is_event));
+  header.functions = uint16_t(entry.prototypes.size() - header.events);
+  header.local_events = uint16_t(std::ranges::count_if(entry.prototypes, [](const OB_PROTOTYPE& p) {
+    return p.is_event() && p.state & state_local;
+  }));
+  const bool ends_with_function = !entry.prototypes.empty() && !entry.prototypes.back().is_event();
+  header.last_function = ends_with_function ? uint16_t(entry.prototypes.size() - 1) : none;
+  return built;
+}
+
+// ---- Classes that were read
+
+bool ob_build_class_vtab(ObThis* s, OB_GROUP_DATA& group, OB_CLASS_ENTRY& entry) {
+  const ClassPlace ancestor = ob_get_parent_class(s, {&group, &entry});
+  if (!ancestor && entry.header.ancestor != no_class) return false;
+  entry.vtable = ancestor ? ancestor.entry->vtable : std::vector<VtableSlot>();
+  entry.vtable.resize(std::max<size_t>(entry.vtable.size(), entry.header.slots));
+  for (const CompiledSlot& own : entry.compiled) {
+    if (own.slot >= entry.vtable.size() || own.prototype >= entry.prototypes.size()) return false;
+    OB_PROTOTYPE& p = entry.prototypes[own.prototype];
+    p.slot = own.slot;
+    entry.vtable[own.slot] = {p.routine, own.prototype, group.id, entry.descriptor.id};
+  }
+  entry.compiled.clear();
+  return true;
+}
+
+std::unique_ptr<OB_RUNTIME_CLASS> ob_new_runtime_class(ObThis* s, OB_GROUP_DATA& group, OB_CLASS_ENTRY& entry) {
+  auto result = std::make_unique<OB_RUNTIME_CLASS>();
+  const ClassPlace type{&group, &entry};
+  result->group = &group;
+  result->entry = &entry;
+  result->id = entry.descriptor.id;
+  result->name = type.name();
+  if (ancestors_of(s, type).size() == most_ancestors) return result;   // a circle
+  if (const ClassPlace ancestor = ob_get_parent_class(s, type))
+    result->parent = ob_get_runtime_class(s, ancestor.group, ancestor.id());
+  if (result->parent) result->depth = uint16_t(result->parent->depth + 1);
+  return result;
+}
+
+}  // namespace kx

@@ -1,0 +1,103 @@
+// The variables of groups as a session has them, and from a reference in one group to what another declares.
+#include "runtime/classes/internal.h"
+#include "runtime/objmgr/loader.h"
+#include "runtime/values/values.h"
+
+namespace kx {
+namespace {
+
+constexpr uint16_t value_flags = flag_null | places_mask | style_mask | flag_array | flag_in_use;
+
+// Structures, and arrays of them, begin with objects: their classes may run code, so the group must be complete.
+bool begins_with_objects(const LookupEntry& variable) {
+  const OBDATA& n = variable.node;
+  return variable.in_use() && !variable.reference_kind() && n.is_class() && n.flags & flag_autoinstantiate &&
+         !(n.flags & flag_enumerated);
+}
+
+void init_variable(ObThis* s, OB_GROUP_DATA& group, LookupEntry& variable) {
+  OBDATA& n = variable.node;
+  if (n.is_array() && n.style() != style_constant) {
+    const std::optional<ArrayBounds> bounds = get_array_bounds(group.shared.names, variable.extra);
+    if (bounds) n = ob_init_array(s, *bounds, class_handle(n.group, n.type));
+    n.flags |= flag_in_use;
+    return;
+  }
+  n = ot_resolve_const(s, group.constants, n);
+  ot_init_var_node(s, n);
+}
+
+std::vector<LookupEntry>& variables_of(ObThis* s, OB_GROUP_DATA& group) {
+  std::vector<LookupEntry>& variables = s->group_table[group.id].shared;
+  if (variables.size() < group.shared.entries.size()) ob_init_shared_variables(s, group);
+  return variables;
+}
+
+OBDATA* find_variable(ObThis* s, OB_GROUP_DATA* group, uint16_t index) {
+  if (!group || group->id >= s->group_table.size()) return nullptr;
+  std::vector<LookupEntry>& variables = variables_of(s, *group);
+  return index < variables.size() ? &variables[index].node : nullptr;
+}
+
+}  // namespace
+
+void ob_init_shared_variables(ObThis* s, OB_GROUP_DATA& group) {
+  std::vector<LookupEntry>& variables = s->group_table[group.id].shared;
+  ob_free_symtab_values(s, variables);
+  variables = group.shared.entries;
+  for (LookupEntry& variable : variables) {
+    if (!variable.in_use() || variable.reference_kind()) continue;
+    OBDATA& n = variable.node;
+    n.flags &= value_flags;
+    n.group = n.is_class() || n.type == type_cursor || n.type == type_dbproc ? group.id : no_group;
+    if (!begins_with_objects(variable)) init_variable(s, group, variable);
+  }
+}
+
+void ob_init_group_objects(ObThis* s, OB_GROUP_DATA& group) {
+  for (LookupEntry& variable : variables_of(s, group))
+    if (begins_with_objects(variable) && !variable.node.u) init_variable(s, group, variable);
+}
+
+bool ob_clear_group_objects(ObThis* s, OB_GROUP_DATA& group) {
+  bool any = false;
+  for (LookupEntry& variable : s->group_table[group.id].shared) {
+    if (!begins_with_objects(variable) || !variable.node.u) continue;
+    ot_free_out_node(s, variable.node);
+    any = true;
+  }
+  return any;
+}
+
+OBDATA* ob_get_global_var_data(ObThis* s, std::u16string_view name) {
+  const GlobalDeclaration found = ob_global_decl_search(s, name);
+  return found.group == no_group ? nullptr : find_variable(s, ob_group_data_srch(s, found.group), found.index);
+}
+
+OBDATA* ob_global_indirect(ObThis* s, OB_GROUP_DATA*& group, uint16_t& index) {
+  GlobalSymbol* symbol = session_symbol(s, *group, index);
+  if (!symbol) return nullptr;
+  if (symbol->is_reference()) {
+    if (!resolve_symbol(s, *group, *symbol)) return nullptr;
+    group = ob_group_data_srch(s, symbol->group);
+  }
+  index = symbol->b;
+  return find_variable(s, group, index);
+}
+
+bool ob_func_indirect(ObThis* s, OB_GROUP_DATA*& group, OB_CLASS_ENTRY*& type, uint16_t& symbol) {
+  for (int steps = 0; steps < most_ancestors; ++steps) {
+    if (!type || symbol >= type->modules.entries.size()) return false;
+    const LookupEntry& entry = type->modules.entries[symbol];
+    if (!entry.is_routine_reference()) return true;
+    GlobalSymbol* reference = session_symbol(s, *group, uint32_t(entry.node.u));
+    if (!reference || (reference->is_reference() && !resolve_symbol(s, *group, *reference))) return false;
+    if (reference->is_reference()) group = ob_group_data_srch(s, reference->group);
+    const uint16_t class_id = reference->a;
+    symbol = reference->b;
+    type = group ? ob_get_class_entry(s, group, class_id) : nullptr;
+  }
+  return false;
+}
+
+}  // namespace kx

@@ -1,0 +1,302 @@
+// Declaring classes: slots, fields, overloads, inheritance over several groups, and the same after writing and reading.
+#include "runtime/classes/declare.h"
+
+#include <gtest/gtest.h>
+
+#include "platform/text/text.h"
+#include "runtime/values/values.h"
+
+using namespace kx;
+
+std::vector<uint8_t> demo_application();             // groups.cpp
+
+// No script runs here that could still look at a value.
+namespace kx {
+[[gnu::weak]] bool stack_keeps(ObThis*, void*, void (*)(ObThis*, void*)) { return false; }
+}
+
+namespace {
+
+// A session whose groups are made here, beginning with the built-in classes that others descend from.
+class Declaring : public testing::Test {
+ protected:
+  Declaring() : s(reinterpret_cast<ObThis*>(memory_)) {
+    new (&s->pool) std::unique_ptr<Pool>(new Pool("test"));
+    s->lvalue_subpool = &s->pool->create_subpool("values");
+    new (&s->group_table) std::vector<GroupSlot>();
+    new (&s->mode) SessionMode(SessionMode::idle);
+    declare_built_in();
+  }
+  ~Declaring() override {
+    for (GroupSlot& slot : s->group_table) ob_free_symtab_values(s, slot.shared);
+    EXPECT_EQ(s->lvalue_subpool->stats().blocks, 0u) << "leaked values";
+    groups_.clear();
+    s->group_table.~vector();
+    s->pool.reset();
+  }
+
+  OB_GROUP_DATA& new_group(std::u16string_view name) {
+    OB_GROUP_DATA& group = *groups_.emplace_back(std::make_unique<OB_GROUP_DATA>());
+    group.name = add_text(group.constants, name);
+    group.id = uint16_t(s->group_table.size());
+    s->group_table.emplace_back().data = &group;
+    return group;
+  }
+  // The group as another session gets it: written, read and completed.
+  OB_GROUP_DATA& reload(OB_GROUP_DATA& group) {
+    GroupResult result = read_group(write_group(group), SessionMode::deployed);
+    EXPECT_EQ(result.code, group_read);
+    OB_GROUP_DATA& fresh = *groups_.emplace_back(std::move(result.group));
+    fresh.id = group.id;
+    s->group_table[group.id].data = &fresh;
+    for (const auto& type : fresh.types.classes) {
+      if (type->descriptor.kind() != OB_TYPE_DESCRIPT::a_class) continue;
+      EXPECT_TRUE(ob_build_class_vtab(s, fresh, *type));
+      ob_load_instance_image(s, fresh, *type);
+    }
+    return fresh;
+  }
+
+  ClassPlace place(OB_GROUP_DATA& group, std::u16string_view name) {
+    return ob_find_class(s, &group, ob_type_reference(group, name));
+  }
+  ClassPlace declare(OB_GROUP_DATA& group, std::u16string_view name, std::u16string_view ancestor,
+                     std::u16string_view enclosing = {}) {
+    const uint16_t above = ancestor.empty() ? no_class : ob_get_local_class(s, group, ancestor, 0);
+    const uint16_t around = enclosing.empty() ? no_class : ob_type_reference(group, enclosing);
+    return ob_find_class(s, &group, ob_class_declare(s, group, name, above, around));
+  }
+  // What a library list would find: classes of other groups that this one may name.
+  void mention(OB_GROUP_DATA& group, const ClassPlace& type) {
+    EXPECT_NE(ob_add_external_class_ref(s, group, type.name(), type.handle(), 0), no_class);
+  }
+  void complete(OB_GROUP_DATA& group) {
+    for (size_t i = 0; i < group.types.classes.size(); ++i) {     // images can declare more
+      const ClassPlace type{&group, group.types.classes[i].get()};
+      if (!type.is_object()) continue;
+      EXPECT_TRUE(ob_type_process_protos(s, type));
+      EXPECT_TRUE(ob_build_instance_image(s, group, type.id()));
+    }
+  }
+  // With a script.
+  uint16_t function(const ClassPlace& type, std::u16string_view name, uint16_t result,
+                    std::vector<ParameterDeclaration> parameters = {}, uint8_t access = access_public) {
+    const uint16_t p = ob_type_proto_decl(s, type, {.name = name, .return_type = result,
+                                                    .parameters = std::move(parameters), .access = access});
+    EXPECT_NE(ob_rout_declare(type, p), nullptr);
+    return p;
+  }
+  uint16_t event(const ClassPlace& type, std::u16string_view name, std::vector<ParameterDeclaration> parameters = {},
+                 bool script = true) {
+    const bool given = !parameters.empty();
+    const uint16_t p = ob_new_event(s, type, {.name = name, .parameters = std::move(parameters)}, {}, given);
+    if (script) ob_rout_declare(type, p);
+    return p;
+  }
+  std::string slot_text(const ClassPlace& type, uint16_t slot) {
+    const PrototypePlace p = ob_type_vtable_module_srch(s, type, slot);
+    return p ? to_utf8(p.owner.name()) + "." + to_utf8(prototype_name(*p.owner.group, *p.prototype)) : "";
+  }
+
+  ObThis* s;
+  OB_GROUP_DATA* built_in = nullptr;
+
+ private:
+  void declare_built_in() {
+    built_in = s->typedef_group = &new_group(u"_typedef");
+    for (int i = 0; i < 0x6D; ++i)                                // as many enumerations stand before the classes
+      ob_type_declare(s, *built_in, to_utf16("enumeration" + std::to_string(i)), OB_TYPE_DESCRIPT::an_enum);
+    const ClassPlace root = declare(*built_in, u"fluxobject", u"");
+    event(root, u"create");
+    event(root, u"destroy");
+    for (int i = 2; i < 19; ++i) function(root, to_utf16("native" + std::to_string(i)), type_long);
+    ob_type_process_protos(s, root);
+    for (std::u16string_view name : {u"function_object", u"structure", u"nonvisualobject", u"graphicobject",
+                                     u"windowobject", u"dragobject", u"drawobject", u"grdispattr", u"userobject",
+                                     u"application"})
+      declare(*built_in, name, u"fluxobject");
+    place(*built_in, u"structure").entry->descriptor.flags |= 0x100;
+    const ClassPlace application = place(*built_in, u"application");
+    for (std::u16string_view name : {u"close", u"idle"}) event(application, name, {}, false);
+    event(application, u"open", {{.type = type_string}}, false);
+    for (std::u16string_view name : {u"systemerror", u"connectionbegin", u"connectionend"})
+      event(application, name, {}, false);
+    function(application, u"setlibrarylist", type_integer);
+    function(application, u"settranspool", type_integer);
+    ob_type_process_protos(s, application);
+    // The types of the stored application's first values.
+    const uint16_t fields[] = {6, 7, 7, 6, 6, 6, 7, 6, 6, 1, 6, 7, 7};
+    for (size_t i = 0; i < std::size(fields); ++i)
+      ob_type_field_decl(s, application, {.name = to_utf16("field" + std::to_string(i)), .type = fields[i]});
+    complete(*built_in);
+  }
+
+  alignas(ObThis) std::byte memory_[sizeof(ObThis)] = {};
+  std::vector<std::unique_ptr<OB_GROUP_DATA>> groups_;
+};
+
+// An application known byte by byte, declared anew.
+TEST_F(Declaring, MakesTheGroupThatIsStored) {
+  OB_GROUP_DATA& group = new_group(u"demo");
+  const ClassPlace demo = declare(group, u"demo", u"application");
+  ASSERT_EQ(demo.entry->header.ancestor, 0x4077);
+  ob_add_glbsym_class(group, u"demo", true, 3, no_group, demo.id(), 0x4077);
+  ob_global_var_declare(s, group, {.name = u"gl_result", .type = type_long});
+  const uint16_t open = event(demo, u"open");
+  const PrototypeDeclaration of_add{.name = u"of_add", .return_type = type_long,
+                                    .parameters = {{.type = type_long}, {.type = type_long}}, .local = false};
+  const uint16_t add = ob_type_proto_decl(s, demo, of_add);
+  ob_rout_declare(demo, add);
+  ASSERT_TRUE(ob_type_process_protos(s, demo));
+  ASSERT_TRUE(ob_build_instance_image(s, group, demo.id()));
+  EXPECT_EQ(demo.entry->prototypes[open].slot, 21);
+  EXPECT_EQ(demo.entry->prototypes[add].slot, 27);
+  EXPECT_EQ(demo.entry->image.size(), 13u);
+
+  const GroupResult known = read_group(demo_application(), SessionMode::deployed);
+  ASSERT_TRUE(known.group);
+  const OB_CLASS_ENTRY& stored = *known.group->types.classes[0];
+  const auto bits = [](const OBDATA& n) { return std::tuple(n.u, n.flags, n.type); };
+  EXPECT_TRUE(std::ranges::equal(demo.entry->image, stored.image, {}, bits, bits));
+  for (size_t i = 0; i < stored.prototypes.size(); ++i) {
+    const auto record = [](const OB_PROTOTYPE& p) {
+      return std::tuple(p.name, p.signature, p.parameters, p.slot, p.module, p.routine, p.bits, p.state);
+    };
+    EXPECT_EQ(record(demo.entry->prototypes[i]), record(stored.prototypes[i]));
+  }
+}
+
+// ---- A window, its descendant in another file, and a descendant of that
+
+class Inheriting : public Declaring {
+ protected:
+  Inheriting() {
+    declare_base();
+    declare_main();
+    last = &new_group(u"w_last");
+    mention(*last, place(*main, u"w_main"));
+    const ClassPlace w_last = declare(*last, u"w_last", u"w_main");
+    event(w_last, u"ue_done");
+    ob_type_process_protos(s, w_last);
+    ob_build_instance_image(s, *last, w_last.id());
+  }
+
+  void declare_base() {
+    base = &new_group(u"w_base");
+    const ClassPlace w_base = declare(*base, u"w_base", u"userobject");
+    const ClassPlace point = declare(*base, u"s_point", u"structure");
+    ob_type_field_decl(s, point, {.name = u"x", .type = type_long});
+    const ClassPlace tab = declare(*base, u"tab_1", u"userobject", u"w_base");
+    const ClassPlace page = declare(*base, u"page_1", u"userobject", u"tab_1");
+    EXPECT_TRUE(tab && page);
+    const auto field = [&](const FieldDeclaration& d, const OBDATA& value = {}) {
+      const uint16_t index = ob_type_field_decl(s, w_base, d);
+      EXPECT_NE(index, 0xFFFF) << to_utf8(d.name);
+      EXPECT_TRUE(!value.type || ob_set_field_init_value(w_base, index, value));
+      return index;
+    };
+    OBDATA name = node_string(s, u"base"), list = array(type_string, {u"a", u"b"});
+    field({.name = u"il_count", .type = type_long, .access = access_private}, node_long(5));
+    field({.name = u"is_name", .type = type_string, .access = access_protected}, name);
+    field({.name = u"most", .type = type_long, .constant = true}, node_long(7));
+    const FieldFunction functions[] = {{u"of_size", 0, FieldFunction::get}, {u"of_set_size", 1, FieldFunction::set}};
+    ob_field_decl_indattr_funcs(w_base, field({.name = u"size", .type = type_string}), functions);
+    field({.name = u"is_list", .type = type_string, .bounds = ArrayBounds()}, list);
+    field({.name = u"il_grid", .type = type_long, .bounds = ArrayBounds{false, 0, {{0, 2}, {1, 2}}}});
+    field({.name = u"idc_rate", .type = type_decimal, .places = 2});
+    field({.name = u"ib_key", .type = type_blob, .length = 16});
+    field({.name = u"ip_at", .type = point.id()});
+    ot_free_out_node(s, name);
+    ot_free_out_node(s, list);
+    function(w_base, u"of_go", type_long, {{u"count", type_long}});
+    function(w_base, u"of_go", type_long, {{u"name", type_string}});
+    function(w_base, u"of_move", type_void, {{u"to", point.id(), Parameter::by_reference}, {u"tab", tab.id()}});
+    event(w_base, u"ue_done", {{u"how", type_long}});
+    complete(*base);
+  }
+
+  void declare_main() {
+    main = &new_group(u"w_main");
+    mention(*main, place(*base, u"w_base"));
+    const ClassPlace w_main = declare(*main, u"w_main", u"w_base");
+    const uint16_t again = ob_type_field_redecl(s, w_main, u"is_name");
+    OBDATA name = node_string(s, u"main");
+    EXPECT_TRUE(ob_set_field_init_value(w_main, again, name));
+    ot_free_out_node(s, name);
+    ob_type_field_decl(s, w_main, {.name = u"id_own", .type = type_double});
+    const uint16_t point = ob_get_local_class(s, *main, place(*base, u"s_point"));
+    const uint16_t tab = ob_type_reference(*main, u"tab_1");
+    function(w_main, u"of_go", type_long, {{u"total", type_long}});
+    function(w_main, u"of_go", type_long, {{u"part", type_double}});
+    function(w_main, u"of_move", type_void, {{u"to", point, Parameter::by_reference}, {u"tab", tab}});
+    event(w_main, u"ue_done");
+    complete(*main);
+  }
+
+  OBDATA array(uint16_t type, std::vector<std::u16string_view> items) {
+    ScriptArray* a = ot_array_create_unbounded(s, class_handle(no_group, type), 0, uint32_t(items.size()));
+    for (uint32_t i = 0; i < items.size(); ++i) *a->at(i) = node_string(s, items[i]);
+    return node_array(a, type);
+  }
+
+  // "is_name string main", with the class that a type is in its group
+  std::vector<std::string> fields(const ClassPlace& type) {
+    std::vector<std::string> lines;
+    for (const FieldInfo& f : ob_get_type_field_info(s, type, true)) {
+      const OBDATA& n = type.entry->image.at(f.slot);
+      const ClassPlace c = ob_find_class(s, class_handle(n.group, n.type));
+      std::string line = to_utf8(f.name) + " " + to_utf8(c ? c.name() : ot_get_class_name(s, n.type));
+      if (c) line += " of " + to_utf8(c.group->group_name()) + (n.flags & flag_autoinstantiate ? ", made with it" : "");
+      else line += " " + value(n);
+      lines.push_back(line);
+    }
+    return lines;
+  }
+  std::string value(const OBDATA& n) {
+    if (n.is_array()) {
+      std::string text = std::to_string(n.array->count);
+      for (uint32_t i = 0; i < n.array->count && n.type == type_string; ++i) text += "," + value(*n.array->at(i));
+      return text + (n.array->unbounded ? "[]" : "[fixed]");
+    }
+    if (n.type == type_string) return "'" + to_utf8(text_of(n)) + "'";
+    if (n.type == type_blob) return std::to_string(n.u) + (n.style() == style_long ? " bytes" : "");
+    return std::to_string(ot_get_longlong_value(n)) + (n.type == type_decimal ? "." + std::to_string(n.places()) : "");
+  }
+  std::vector<std::string> slots(const ClassPlace& type) {
+    std::vector<std::string> lines;
+    for (uint16_t slot = 19; slot < type.entry->vtable.size(); ++slot) lines.push_back(slot_text(type, slot));
+    return lines;
+  }
+
+  OB_GROUP_DATA *base, *main, *last;
+};
+
+TEST_F(Inheriting, KeepsSlotsAndFieldsOfAncestors) {
+  const auto check = [&] {
+    EXPECT_EQ(slots(place(*base, u"w_base")),
+              (std::vector<std::string>{"w_base.of_go", "w_base.of_go", "w_base.of_move", "w_base.ue_done"}));
+    EXPECT_EQ(slots(place(*main, u"w_main")),
+              (std::vector<std::string>{"w_main.of_go", "w_base.of_go", "w_main.of_move", "w_main.ue_done",
+                                        "w_main.of_go"}));
+    EXPECT_EQ(slots(place(*last, u"w_last")),
+              (std::vector<std::string>{"w_main.of_go", "w_base.of_go", "w_main.of_move", "w_last.ue_done",
+                                        "w_main.of_go"}));
+    EXPECT_EQ(fields(place(*last, u"w_last")),
+              (std::vector<std::string>{"tab_1 tab_1 of w_last", "il_count long 5", "is_name string 'main'",
+                                        "is_list string 2,'a','b'[]", "il_grid long 6[fixed]", "idc_rate decimal 0.2",
+                                        "ib_key blob 16 bytes", "ip_at s_point of w_base, made with it",
+                                        "id_own double 0"}));
+    // Every file has its own version of the objects within.
+    EXPECT_EQ(ob_get_within_class(s, place(*last, u"page_1")), place(*last, u"tab_1"));
+    EXPECT_EQ(ob_get_primary_class(s, place(*last, u"page_1")), place(*last, u"w_last"));
+    EXPECT_EQ(ob_get_parent_class(s, place(*last, u"tab_1")), place(*main, u"tab_1"));
+    EXPECT_TRUE(ob_is_class_inherited(s, place(*last, u"tab_1")));
+  };
+  check();
+  base = &reload(*base);
+  main = &reload(*main);
+  last = &reload(*last);
+  check();
+}
+
+}  // namespace
