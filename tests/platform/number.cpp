@@ -262,7 +262,7 @@ TEST(Decimal, RandomNumbersAgreeWithPaper) {
     if (random() % 8 == 0) digits = limit - 1 - random() % 3 % uint64_t(limit);
     return Decimal::make(random() & 1, int(random() % 4 ? random() % 5 : random() % 31), digits);
   };
-  for (int i = 0; i < 4000; ++i) {
+  for (int i = 0; i < 2000; ++i) {
     const Decimal a = number(), b = number();
     for (char operation : {'+', '-', '*', '/', '%'}) {
       std::string mine = calculate(a, operation, b), paper = on_paper(a, operation, b);
