@@ -7,7 +7,7 @@ namespace kx {
 
 struct ArrayBound {
   int32_t lower, upper;
-  uint32_t extent() const { return upper < lower ? 0 : uint32_t(int64_t(upper) - lower + 1); }
+  uint64_t extent() const { return upper < lower ? 0 : uint64_t(int64_t(upper) - lower + 1); }
 };
 
 // One payload block: this, the bounds, and a bounded array's items. Made and freed by the functions of values.h.

@@ -33,7 +33,11 @@ ScriptArray* new_array(SubPool& pool, const OBDATA& empty, std::span<const Array
   return array;
 }
 
-// Memory for so many items of an unbounded array.
+// Items that an unbounded array has memory for: its first chunk, and then always a doubling.
+uint32_t room(const ScriptArray& array) {
+  return array.items ? std::max(array.first_size, std::bit_ceil(array.count)) : 0;
+}
+
 void make_room(SubPool& pool, ScriptArray& array, uint32_t count) {
   if (!array.items) {
     const uint32_t size = std::max(smallest_chunk, std::bit_ceil(count));
@@ -102,14 +106,17 @@ ScriptArray* ot_array_create_unbounded(ObThis* s, OB_CLASS_HNDL item, uint16_t i
   return make_array(s, empty_item(s, item, item_flags), {}, count, 0);
 }
 
-bool ot_array_grow(ObThis* s, ScriptArray& array, uint32_t count) {
-  if (count <= array.count) return true;
-  if (!array.unbounded || !count) return rt_error(s, err_array_boundary), false;
-  if (count > ScriptArray::max_items) return rt_error(s, err_no_memory), false;
-  try {
-    make_room(*s->lvalue_subpool, array, count);
-  } catch (const std::bad_alloc&) {
-    return rt_error(s, err_no_memory), false;
+bool ot_array_grow(ObThis* s, ScriptArray& array, uint64_t wanted) {
+  if (wanted <= array.count) return true;
+  if (!array.unbounded) return rt_error(s, err_array_boundary), false;
+  if (wanted > ScriptArray::max_items) return rt_error(s, err_no_memory), false;
+  const uint32_t count = uint32_t(wanted);
+  if (count > room(array)) {
+    try {
+      make_room(*s->lvalue_subpool, array, count);
+    } catch (const std::bad_alloc&) {
+      return rt_error(s, err_no_memory), false;
+    }
   }
   const uint32_t old = array.count;
   for (uint32_t i = old; i < count; ++i) *array.at(i) = array.empty;

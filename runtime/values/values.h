@@ -217,10 +217,10 @@ void ot_free_array(ObThis*, OBDATA& node);
 ScriptArray* ot_copy_array(ObThis*, const ScriptArray&);
 
 // Makes an unbounded array at least this long; false after an error (bounded, or too long).
-bool ot_array_grow(ObThis*, ScriptArray&, uint32_t count);
+bool ot_array_grow(ObThis*, ScriptArray&, uint64_t count);
 // The item at a place counted from 0 for storing; an unbounded array grows. Null after an error.
 inline OBDATA* ot_array_index(ObThis* s, ScriptArray& a, uint32_t i) {
-  if (i >= a.count && !ot_array_grow(s, a, i + 1)) [[unlikely]] return nullptr;
+  if (i >= a.count && !ot_array_grow(s, a, uint64_t(i) + 1)) [[unlikely]] return nullptr;
   return a.at(i);
 }
 void ot_reset_array(ObThis*, OBDATA& node, uint32_t count);      // a new unbounded array with items of the old type
