@@ -108,6 +108,13 @@ void copy_start(int from, int to, uint64_t length) {
   }
 }
 
+void make_runnable_like(int from, int to) {
+  struct stat model, file;
+  if (::fstat(from, &model) != 0 || ::fstat(to, &file) != 0 ||
+      ::fchmod(to, file.st_mode | (model.st_mode & 0111 & (file.st_mode >> 2))) != 0)
+    fail(errno, "chmod");
+}
+
 FileReplacement::FileReplacement(const std::string& path, int old) : path_(real_path(path)), replaces_(old >= 0) {
   static std::atomic<unsigned> last;
   struct stat status;

@@ -38,6 +38,7 @@ size_t read_at(int fd, std::span<std::byte> buffer, uint64_t offset);  // fewer 
 void write_at(int fd, std::span<const std::byte> data, uint64_t offset);
 void sync_file(int fd);
 void copy_start(int from, int to, uint64_t length);  // to the same place in the other file
+void make_runnable_like(int from, int to);           // for those who may read it
 
 // A new version of a file, written beside it. Without commit() the old one stays.
 class FileReplacement {

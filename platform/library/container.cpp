@@ -218,6 +218,7 @@ void LibraryFile::create(const std::string& path, std::span<const std::byte> dir
       const FileDescriptor file = open_file(host, O_RDONLY);
       base = file_size(file.get());
       copy_start(file.get(), draft.fd(), base);
+      make_runnable_like(file.get(), draft.fd());
     }
     LibraryOutput out(draft.fd(), base, first_data);
     const uint64_t at = out.append(directory);

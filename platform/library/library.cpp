@@ -10,13 +10,13 @@
 
 #include <algorithm>
 #include <cstring>
-#include <ctime>
 #include <deque>
 #include <map>
 #include <mutex>
 
 #include "platform/library/container.h"
 #include "platform/text/text.h"
+#include "platform/thread/thread.h"
 
 namespace kx {
 namespace {
@@ -275,7 +275,7 @@ void Library::write(std::u16string_view name, std::span<const std::byte> data, s
   Item* item = contents_->lookup(name);
   if (!item) item = &contents_->add(contents_->texts.emplace_back(name));
   item->comment = kept_comment;
-  item->time = time ? time : std::time(nullptr);
+  item->time = time ? time : current_clock().utc_micro() / 1'000'000;
   item->length = data.size();
   item->changed = std::move(bytes);
   item->removed = false;

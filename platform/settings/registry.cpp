@@ -1,7 +1,9 @@
 // The registry's file has the form of registration files: "[key]", then lines "name"="text" or "name"=hex(TYPE):bytes,
 // with @ for the default value, in UTF-8.
 #include <fcntl.h>
+#include <pwd.h>
 #include <sys/stat.h>
+#include <unistd.h>
 
 #include <charconv>
 #include <cstdio>
@@ -158,6 +160,7 @@ int parse_keys(std::string_view text, Keys& keys) {
 std::string config_path(const char* variable, const char* name) {
   if (const char* path = std::getenv(variable); path && *path) return path;
   const char *config = std::getenv("XDG_CONFIG_HOME"), *home = std::getenv("HOME");
+  if (const passwd* user = home ? nullptr : ::getpwuid(::getuid())) home = user->pw_dir;  // services have no HOME
   const std::string folder = config && *config ? config : std::string(home ? home : "") + "/.config";
   return folder + "/kx/" + name;
 }

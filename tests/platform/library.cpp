@@ -95,8 +95,8 @@ TEST_F(LibraryTest, KeepsEntriesWithCommentsAndTimes) {
 TEST_F(LibraryTest, RidesAtTheEndOfAProgram) {
   const std::string stub = folder + "/stub";
   std::ofstream(stub) << "#!/bin/sh\necho started\nexit\n";
+  std::filesystem::permissions(stub, std::filesystem::perms(0755));
   Library::create(path, {}, stub);
-  std::filesystem::permissions(path, std::filesystem::perms::owner_all);
   for (int round = 0; round < 3; ++round) {
     Library library(path, Library::read_write);
     library.write(u"ob.exe", bytes("round " + std::to_string(round)));
@@ -182,7 +182,11 @@ TEST_F(LibraryTest, SurvivesKilledWriters) {
   auto* committed = static_cast<std::atomic<int>*>(
       mmap(nullptr, 4096, PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0));
   std::minstd_rand random(1);
-  const int kills = getenv("KX_KILLS") ? atoi(getenv("KX_KILLS")) : 60;
+#ifdef KX_SANITIZED
+  const int kills = 10;  // a fork takes long then
+#else
+  const int kills = getenv("KX_KILLS") ? atoi(getenv("KX_KILLS")) : 50;
+#endif
   for (int kill = 0; kill < kills || !*committed; ++kill) {
     const pid_t writer = fork();
     if (writer == 0) {

@@ -1,9 +1,10 @@
-// The debug trace, events and clocks, external libraries.
+// The debug trace, events and clocks, external libraries, identifiers.
 #include <cmath>
 #include <filesystem>
 #include <fstream>
 
 #include "platform/library/modules.h"
+#include "platform/text/guid.h"
 #include "platform/thread/thread.h"
 #include "platform/trace/trace.h"
 
@@ -104,6 +105,19 @@ TEST(ModuleTest, FindsLibrariesByTheirOldNames) {
   EXPECT_FALSE(load_module(u"orders.dll"));
   hide_module(u"orders.dll", false);
   EXPECT_TRUE(load_module(u"orders.dll"));
+}
+
+TEST(GuidTest, ReadsWhatItPrints) {
+  const Guid id = new_guid();
+  EXPECT_NE(id, new_guid());
+  EXPECT_EQ(parse_guid(guid_text(id)), id);
+  const Guid known{0x6B29FC40, 0xCA47, 0x1067, {0xB3, 0x1D, 0, 0xDD, 1, 6, 0x62, 0xDA}};
+  EXPECT_EQ(guid_text(known), u"{6B29FC40-CA47-1067-B31D-00DD010662DA}");
+  EXPECT_EQ(parse_guid(u"  {6b29fc40-ca47-1067-b31d-00dd010662da} x"), known);
+  EXPECT_EQ(parse_guid(u"{6Bx-----------------------------------"), std::nullopt);
+  EXPECT_EQ(parse_guid(u"\t{6B29FC40-CA47-1067-B31D-00DD010662DA}"), std::nullopt);
+  EXPECT_EQ(parse_guid(u"{6B29FC40-CA47-1067-B31D-00DD010662DA"), std::nullopt);
+  EXPECT_EQ(parse_guid(u"    "), std::nullopt);
 }
 
 }  // namespace

@@ -1,0 +1,52 @@
+#include "platform/text/guid.h"
+
+#include <sys/random.h>
+
+#include <cerrno>
+#include <cstdio>
+#include <system_error>
+
+#include "platform/text/text.h"
+
+namespace kx {
+
+Guid new_guid() {
+  Guid id;
+  if (::getrandom(&id, sizeof id, 0) != ssize_t(sizeof id))
+    throw std::system_error(errno, std::generic_category(), "getrandom");
+  id.data3 = uint16_t((id.data3 & 0x0FFF) | 0x4000);        // what marks an identifier
+  id.data4[0] = uint8_t((id.data4[0] & 0x3F) | 0x80);       // as a random one
+  return id;
+}
+
+std::u16string guid_text(const Guid& id) {
+  char text[39];
+  const auto& d = id.data4;
+  std::snprintf(text, sizeof text, "{%08X-%04X-%04X-%02X%02X-%02X%02X%02X%02X%02X%02X}", id.data1, id.data2, id.data3,
+                d[0], d[1], d[2], d[3], d[4], d[5], d[6], d[7]);
+  return to_utf16(text);
+}
+
+std::optional<Guid> parse_guid(std::u16string_view text) {
+  text.remove_prefix(std::min(text.find_first_not_of(u' '), text.size()));
+  constexpr std::u16string_view shape = u"{________-____-____-____-____________}";
+  if (text.size() < shape.size()) return std::nullopt;
+  for (size_t i = 0; i < shape.size(); ++i)
+    if (shape[i] != u'_' && text[i] != shape[i]) return std::nullopt;
+  const auto field = [&](size_t at, size_t digits) {
+    uint32_t value = 0;
+    for (const char16_t c : text.substr(at, digits)) {
+      const char16_t lower = to_lower(c);
+      const bool digit = c >= u'0' && c <= u'9', letter = lower >= u'a' && lower <= u'f';
+      if (!digit && !letter) break;
+      value = value << 4 | uint32_t(digit ? c - u'0' : lower - u'a' + 10);
+    }
+    return value;
+  };
+  Guid id{field(1, 8), uint16_t(field(10, 4)), uint16_t(field(15, 4)), {}};
+  constexpr uint8_t places[] = {20, 22, 25, 27, 29, 31, 33, 35};
+  for (size_t i = 0; i < 8; ++i) id.data4[i] = uint8_t(field(places[i], 2));
+  return id;
+}
+
+}  // namespace kx
