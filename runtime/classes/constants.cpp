@@ -64,7 +64,7 @@ constexpr uint64_t most_items = 0x7FFFFFFF;
 // False when the extents are impossible.
 bool read_bounds(const uint8_t* at, uint16_t dimensions, std::vector<ArrayBound>& bounds, uint64_t& items) {
   bounds.resize(dimensions);
-  std::memcpy(bounds.data(), at, dimensions * sizeof(ArrayBound));
+  if (dimensions) std::memcpy(bounds.data(), at, dimensions * sizeof(ArrayBound));
   items = 1;
   for (const ArrayBound& b : bounds) {
     if (b.upper < b.lower) return false;

@@ -12,6 +12,7 @@
 
 namespace kx {
 
+class DebugTrace;          // platform/trace
 class Library;             // platform/library
 enum class SessionMode : uint8_t;
 
@@ -163,7 +164,10 @@ std::optional<GroupHeader> ob_read_group_header(Library&, std::u16string_view en
 // ---- Text for people
 
 enum class DumpLevel { group, classes, code };
-std::string dump_group(const OB_GROUP_DATA&, DumpLevel);
+// `builtin` names the built-in classes. `pools` adds what lies in the constant pools, byte by byte.
+std::string dump_group(const OB_GROUP_DATA&, DumpLevel, const OB_GROUP_DATA* builtin = nullptr, bool pools = false);
+// Into the debug trace, as far as its levels 43 (groups), 44 (classes) and 45 (code) are on.
+void ob_dump_group(DebugTrace&, const OB_GROUP_DATA&, std::string_view library);
 int32_t ob_extern_dump_group(ObThis*, uint32_t count);                            // native: (group name [, level])
 
 }  // namespace kx

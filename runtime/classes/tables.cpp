@@ -196,8 +196,8 @@ uint16_t ob_array_declare(SymbolTable& table, std::u16string_view name, uint16_t
   LookupEntry& entry = table.entries[index];
   entry.a = attributes;
   entry.extra = offset;
-  const uint16_t style = style_heap << style_shift;
-  entry.node = make_node(0, uint16_t((flags & ~style_mask) | style | flag_in_use), type);
+  const uint16_t bits = style_heap << style_shift | flag_array | flag_in_use;
+  entry.node = make_node(0, uint16_t((flags & ~style_mask) | bits), type);
   return index;
 }
 

@@ -16,6 +16,7 @@
 #include <thread>
 #include <vector>
 
+#include "platform/trace/trace.h"
 #include "runtime/h/group.h"
 #include "runtime/h/native.h"
 #include "runtime/h/object.h"
@@ -112,6 +113,7 @@ struct ObThis {
   bool server_component = false;
   int32_t (*host_error_callback)(ObThis*, const struct ErrorStruct*, int32_t& show, int32_t& action) = nullptr;
 
+  DebugTrace debug_trace;
   std::unique_ptr<DebuggerState> debugger;
   std::unique_ptr<TraceState> trace;
   std::unique_ptr<SqlState> sql;

@@ -248,14 +248,15 @@ void use(const OB_GROUP_DATA& g) {
       else payload_constant(g.constants, uint32_t(node.u), node.type);
     }
   }
-  // dump_group(g, DumpLevel::code);
 }
 
 uint32_t try_bytes(const Bytes& bytes) {
+  static int count = 0;
   const GroupResult read = read_group(bytes, SessionMode::deployed);
   if (!read.group) return read.code;
   use(*read.group);
   write_group(*read.group);
+  if (++count % 64 == 0) dump_group(*read.group, DumpLevel::code, nullptr, true);
   return group_read;
 }
 
@@ -276,6 +277,24 @@ TEST(Groups, DamagedBytesDoNoHarm) {
       bytes[i] = whole[i];
     }
     EXPECT_GT(refused, 0u);
+  }
+}
+
+TEST(Groups, DumpSaysWhatNumbersMean) {
+  const GroupResult demo = read_group(demo_bytes(), SessionMode::deployed);
+  const std::string text = dump_group(*demo.group, DumpLevel::code);
+  for (const char* line : {
+           "\n    of_add RoutId(1) vtab(27) mod(1) proto(1) args(2) LLL  ; long of_add(long, long)\n",
+           "\n      @000 (SM_PUSH_SHARED_VAR_LV 0), opcode: 285  ; gl_result  ; line 1\n",
+           "\n      @018 (SM_DOTFUNCCALL 40 32768 2 0), opcode: 43  ; of_add\n"}) {
+    EXPECT_NE(text.find(line), text.npos) << line << text;
+  }
+  EXPECT_EQ(dump_group(*demo.group, DumpLevel::classes).find("opcode"), text.npos);
+  const std::string full = dump_group(*full_group(), DumpLevel::code, nullptr, true);
+  for (const char* line : {"string = \"Gr\u00fc\u00dfe\"", "{1, 0, 3, 4}", "-12.50", "2024-02-29 13:05:06.000007",
+                           "private event long e_b(ref string as_text, ref long[]) throws w_full, class 4010",
+                           "grid, field id: 16  ; long[3, -1 to 1]", "Enum colour  ; blue = 1"}) {
+    EXPECT_NE(full.find(line), full.npos) << line << full;
   }
 }
 
