@@ -51,8 +51,11 @@ ClassPlace ob_get_within_class(ObThis*, const ClassPlace&);                  // 
 ClassPlace ob_get_primary_class(ObThis*, const ClassPlace&);                 // the one that the file is named after
 ClassPlace ob_get_ancestor_system_class(ObThis*, const ClassPlace&);         // the first built-in one, itself included
 bool ob_is_an_ancestor(ObThis*, const ClassPlace& type, const ClassPlace& ancestor);   // or the same class
-// A class of that name declared in the class's file, or in an ancestor's.
+// The class of an inner object by its name, as CREATE finds it: one within this class or its ancestors, else one of
+// their files.
 ClassPlace ob_type_reference_inherited(ObThis*, const ClassPlace&, std::u16string_view name);
+// Those that are the given one or descend from it, in order of declaration.
+std::vector<ClassPlace> ob_get_classes_within_group(ObThis*, OB_GROUP_DATA&, const ClassPlace& ancestor);
 bool ob_is_class_inherited(ObThis*, const ClassPlace&);                      // from a class that isn't built in
 // Whether an ancestor's group was edited after this one was compiled.
 bool ob_is_ancestor_group_newer(ObThis*, const ClassPlace&);
@@ -63,6 +66,7 @@ bool ob_is_ancestor_group_newer(ObThis*, const ClassPlace&);
 // 0 to an ancestor, 2 to all others.
 uint16_t ob_get_local_class(ObThis*, OB_GROUP_DATA&, std::u16string_view name, int level = 2);
 uint16_t ob_get_local_class(ObThis*, OB_GROUP_DATA&, const ClassPlace&, int level = 2);
+uint16_t ob_resolve_type_name(ObThis*, OB_GROUP_DATA&, std::u16string_view name);      // simple types, too
 uint16_t ob_add_external_class_ref(ObThis*, OB_GROUP_DATA&, std::u16string_view name, OB_CLASS_HNDL target, int level);
 // OUTER`INNER: a class within a class of another file.
 uint16_t ob_decl_indirect_sec_class(ObThis*, OB_GROUP_DATA&, std::u16string_view outer, std::u16string_view inner);
@@ -87,6 +91,10 @@ uint16_t ob_class_declare(ObThis*, OB_GROUP_DATA&, std::u16string_view name, uin
                           uint16_t enclosing = no_class, bool autoinstantiate = false);
 // Empties the class before its members are declared anew.
 void ob_type_init_process(OB_CLASS_ENTRY&);
+
+// With its field in the class around it, and with the classes within it that are or descend from the given one.
+bool ob_class_delete(ObThis*, const ClassPlace&);
+bool ob_class_delete_and_withinclass(ObThis*, const ClassPlace&, const ClassPlace& ancestor);
 
 // Values without a number get their place in the list, counted from 0. False when a name is taken by another type.
 struct EnumItem {

@@ -4,6 +4,7 @@
 #include "platform/text/text.h"
 #include "runtime/classes/internal.h"
 #include "runtime/objmgr/loader.h"
+#include "runtime/values/values.h"
 
 namespace kx {
 
@@ -142,12 +143,25 @@ int ob_find_type_ancestor(ObThis* s, OB_CLASS_HNDL a, OB_CLASS_HNDL b) {
 }
 
 ClassPlace ob_type_reference_inherited(ObThis* s, const ClassPlace& type, std::u16string_view name) {
-  uint16_t id = no_class;
-  const ClassPlace c = climb(s, type, [&](const ClassPlace& c) {
-    id = c.is_system() ? no_class : ob_type_reference(*c.group, name);
-    return id != no_class && !ob_is_class_indirect(*c.group, id);
+  ClassPlace inner, any;
+  climb(s, type, [&](const ClassPlace& c) {
+    const uint16_t id = c.is_system() ? no_class : ob_type_reference(*c.group, name);
+    if (id == no_class || ob_is_class_indirect(*c.group, id)) return false;
+    const ClassPlace found = ob_find_class(s, c.group, id);
+    if (!any) any = found;
+    if (ob_get_within_class(s, found) == c) inner = found;
+    return bool(inner);
   });
-  return ob_find_class(s, c.group, id);
+  return inner ? inner : any;
+}
+
+std::vector<ClassPlace> ob_get_classes_within_group(ObThis* s, OB_GROUP_DATA& group, const ClassPlace& ancestor) {
+  std::vector<ClassPlace> result;
+  for (const auto& entry : group.types.classes) {
+    const ClassPlace type{&group, entry.get()};
+    if (entry->descriptor.in_use() && ob_is_an_ancestor(s, type, ancestor)) result.push_back(type);
+  }
+  return result;
 }
 
 bool ob_is_class_inherited(ObThis* s, const ClassPlace& type) {
@@ -286,6 +300,11 @@ uint16_t ob_get_local_class(ObThis* s, OB_GROUP_DATA& group, const ClassPlace& t
   if (!inner) return ob_add_external_class_ref(s, group, name, type.handle(), level);
   const uint16_t outer = ob_get_local_class(s, group, primary);
   return outer == no_class ? no_class : declare_inner(group, name, outer, type.id());
+}
+
+uint16_t ob_resolve_type_name(ObThis* s, OB_GROUP_DATA& group, std::u16string_view name) {
+  const uint16_t simple = ot_type_srch(to_lower(name));
+  return simple == 0xFFFF ? ob_get_local_class(s, group, name) : simple;
 }
 
 uint16_t ob_decl_indirect_sec_class(ObThis* s, OB_GROUP_DATA& group, std::u16string_view outer,

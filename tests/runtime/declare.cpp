@@ -299,4 +299,224 @@ TEST_F(Inheriting, KeepsSlotsAndFieldsOfAncestors) {
   check();
 }
 
+// ---- Which function a call means
+
+struct Call {
+  std::u16string_view name;
+  std::vector<CallArgument> arguments;
+  const char* chosen;                // the parameters of the function found, or why there is none
+};
+
+TEST_F(Inheriting, ChoosesAmongFunctionsOfOneName) {
+  OB_GROUP_DATA& group = new_group(u"n_calls");
+  mention(group, place(*base, u"w_base"));
+  mention(group, place(*main, u"w_main"));
+  const ClassPlace type = declare(group, u"n_calls", u"nonvisualobject");
+  const uint16_t w_base = ob_type_reference(group, u"w_base"), w_main = ob_type_reference(group, u"w_main");
+  const auto add = [&](std::u16string_view name, std::vector<std::pair<uint16_t, Parameter::Mode>> parameters) {
+    std::vector<ParameterDeclaration> declared;
+    for (const auto& [id, mode] : parameters) declared.push_back({.type = id, .mode = mode});
+    function(type, name, type_void, declared);
+  };
+  constexpr auto value = Parameter::by_value, ref = Parameter::by_reference, list = Parameter::open_list;
+  add(u"one", {{type_long, value}});
+  add(u"one", {{type_double, value}});
+  add(u"two", {{type_integer, value}, {type_string, value}});
+  add(u"two", {{type_long, value}, {type_character, value}});
+  add(u"mix", {{type_long, value}, {type_string, value}});
+  add(u"mix", {{type_integer, value}, {type_character, value}});
+  add(u"tie", {{type_string, value}, {type_any, value}});
+  add(u"tie", {{type_string, value}, {type_long, value}});
+  add(u"open", {{type_string, value}, {type_any, list}});
+  add(u"open", {{type_string, value}, {type_long, value}});
+  add(u"place", {{type_long, ref}});
+  add(u"object", {{w_base, value}});
+  add(u"object", {{w_main, value}});
+  add(u"objectref", {{w_main, ref}});
+  add(u"grid", {{type_long, ref}});
+  function(type, u"grid", type_void, {{.type = type_long, .mode = ref, .bounds = ArrayBounds{false, 0, {{1, 3}}}}});
+  event(type, u"ue_only", {{.type = type_long}});
+  ob_type_process_protos(s, type);
+
+  const auto var = [](uint16_t id) { return CallArgument{.type = id, .assignable = true}; };
+  const auto object = [](const ClassPlace& c) {
+    return CallArgument{.type = c.id(), .group = c.group->id, .assignable = true};
+  };
+  const ArrayBound three[] = {{0, 2}}, four[] = {{1, 4}};
+  const auto array = [&](std::span<const ArrayBound> bounds) {
+    return CallArgument{.type = type_long, .is_array = true, .assignable = true, .bounds = bounds};
+  };
+  const ClassPlace base_class = place(*base, u"w_base"), main_class = place(*main, u"w_main"),
+                   last_class = place(*last, u"w_last");
+  const Call calls[] = {
+      {u"one", {{type_integer}}, "L"},
+      {u"ONE", {{type_real}}, "D"},
+      {u"one", {{type_any}}, "10"},                              // both equally
+      {u"one", {{type_string}}, "3"},
+      {u"one", {}, "2"},
+      {u"two", {{type_integer}, {type_string}}, "IS"},
+      {u"mix", {{type_integer}, {type_string}}, "IH"},           // the first argument decides
+      {u"tie", {{type_string}, {type_integer}}, "SL"},
+      {u"open", {{type_string}}, "SV"},
+      {u"open", {{type_string}, {type_long}}, "SL"},
+      {u"open", {{type_string}, {type_long}, {type_date}}, "SV"},
+      {u"place", {var(type_long)}, "RL"},
+      {u"place", {{type_long}}, "5"},                            // a constant
+      {u"place", {var(type_integer)}, "7"},
+      {u"object", {object(base_class)}, "Cw_base."},
+      {u"object", {object(last_class)}, "Cw_main."},             // the nearest ancestor
+      {u"objectref", {object(last_class)}, "RCw_main."},
+      {u"objectref", {object(base_class)}, "9"},
+      {u"grid", {array(three)}, "RL[3]"},                        // as many items
+      {u"grid", {array(four)}, "7"},
+      {u"ue_only", {{type_long}}, "1"},
+      {u"nothing", {}, "1"}};
+  for (const Call& call : calls) {
+    CallMatch result;
+    const PrototypePlace p = ob_type_proto_ref(s, type, call.name, false, MemberAccess::open, call.arguments, result);
+    std::string found = p ? to_utf8(group.types.arguments.text(p.prototype->signature)).substr(1)
+                          : std::to_string(int(result));
+    EXPECT_EQ(found, call.chosen) << to_utf8(call.name);
+  }
+  // A function of an ancestor that differs only in how its argument is passed.
+  function(main_class, u"of_step", type_void, {{.type = type_long, .mode = ref}});
+  ob_type_process_protos(s, main_class);
+  function(last_class, u"of_step", type_void, {{.type = type_long}});
+  ob_type_process_protos(s, last_class);
+  const CallArgument number{type_long};
+  CallMatch result;
+  EXPECT_FALSE(ob_type_proto_ref(s, last_class, u"of_step", false, MemberAccess::open, {&number, 1}, result));
+  EXPECT_EQ(result, CallMatch::conflict);
+}
+
+TEST_F(Inheriting, LetsOnlyThoseUseMembersWhoMay) {
+  const ClassPlace w_base = place(*base, u"w_base"), w_main = place(*main, u"w_main"), page = place(*main, u"page_1");
+  const ClassPlace stranger = place(*built_in, u"application");
+  using Status = FieldPlace::Status;
+  const struct { ClassPlace type; std::u16string_view name; ClassPlace user; Status status; } cases[] = {
+      {w_base, u"il_count", w_base, Status::found},
+      {w_base, u"il_count", place(*base, u"page_1"), Status::found},   // within the window
+      {w_main, u"il_count", w_main, Status::not_accessible},           // private to the ancestor
+      {w_base, u"il_count", stranger, Status::not_accessible},
+      {w_main, u"is_name", w_main, Status::found},                     // protected
+      {w_base, u"is_name", page, Status::found},
+      {w_base, u"is_name", stranger, Status::not_accessible},
+      {w_main, u"IP_AT", stranger, Status::found},
+      {w_main, u"of_go", w_main, Status::unknown}};
+  for (const auto& c : cases)
+    EXPECT_EQ(ob_type_field_ref(s, c.type, c.name, c.user).status, c.status) << to_utf8(c.name);
+
+  const FieldPlace size = ob_type_field_ref(s, w_main, u"size");
+  EXPECT_EQ(size.slot, 0xFFFF);
+  ASSERT_EQ(ob_field_get_indattr_funcs(size.owner, size.index).size(), 2u);
+  EXPECT_EQ(ob_field_get_indattr_funcs(size.owner, size.index)[1].name, u"of_set_size");
+  // An inherited name can only be declared again with its own type.
+  EXPECT_EQ(ob_type_field_decl(s, w_main, {.name = u"il_grid", .type = type_long}), 0xFFFF);
+  EXPECT_EQ(ob_type_field_decl(s, w_main, {.name = u"idc_rate", .type = type_string}), 0xFFFF);
+}
+
+// ---- Classes that descend from each other, events bound to system events, values, variables
+
+TEST_F(Declaring, RefusesCircles) {
+  OB_GROUP_DATA& group = new_group(u"n_a");
+  const ClassPlace a = declare(group, u"n_a", u"nonvisualobject"), b = declare(group, u"n_b", u"n_a");
+  EXPECT_EQ(ob_class_declare(s, group, u"n_a", b.id()), no_class);
+  EXPECT_EQ(ob_class_declare(s, group, u"n_a", a.id()), no_class);
+  EXPECT_TRUE(ob_is_an_ancestor(s, b, a));
+  a.entry->header.ancestor = b.id();                              // as damaged files could have it
+  EXPECT_FALSE(ob_get_ancestor_system_class(s, a));
+  EXPECT_EQ(ob_new_runtime_class(s, group, *a.entry)->parent, nullptr);
+}
+
+TEST_F(Inheriting, DeletesClassesWithThoseInside) {
+  const uint16_t forward = ob_type_declare(s, *main, u"_initsrc", OB_TYPE_DESCRIPT::init_source);
+  ob_set_class_src(s, main, forward, "forward\ntype tab_1 from w_base`tab_1 within w_main\nend type\n"
+                                     "type tab_12 from userobject\nend type\nend forward\n");
+  EXPECT_TRUE(ob_class_delete_and_withinclass(s, place(*main, u"tab_1"), place(*built_in, u"userobject")));
+  EXPECT_FALSE(place(*main, u"tab_1"));
+  EXPECT_FALSE(place(*main, u"page_1"));
+  EXPECT_TRUE(place(*main, u"w_main"));
+  EXPECT_EQ(place(*main, u"_initsrc").entry->source, "forward\ntype tab_12 from userobject\nend type\nend forward\n");
+}
+
+TEST_F(Declaring, RunsEventsOfAncestorsSystemEvents) {
+  OB_GROUP_DATA& group = new_group(u"u_a");
+  const ClassPlace a = declare(group, u"u_a", u"userobject"), b = declare(group, u"u_b", u"u_a");
+  const auto bound = [&](std::u16string_view name, uint16_t id, bool script) {
+    const uint16_t p = ob_new_event(s, a, {.name = name, .event_id = id}, {}, true);
+    if (script) ob_rout_declare(a, p);
+  };
+  bound(u"resize", 509, true);
+  bound(u"clicked", 344, false);
+  ob_type_process_protos(s, a);
+  event(b, u"clicked");
+  ob_type_process_protos(s, b);
+  EXPECT_EQ(ob_get_event_id_from_token(*a.entry, 344), 0xFFFF);   // nothing to run
+  EXPECT_EQ(ob_get_event_id_from_token(*b.entry, 344), 20);
+  EXPECT_EQ(ob_get_event_id_from_token(*b.entry, 509), 19);
+  EXPECT_EQ(ob_get_event_token_id(s, b, u"Clicked").prototype->event_id, 344);
+  EXPECT_TRUE(ob_does_event_script_exist(s, b, 19));
+  EXPECT_FALSE(ob_does_event_script_exist(s, b, 19, false));
+  ASSERT_TRUE(ob_delete_event(s, b, u"clicked"));
+  EXPECT_EQ(slot_text(b, 20), "u_a.clicked");
+  EXPECT_EQ(ob_get_event_id_from_token(*b.entry, 344), 0xFFFF);
+}
+
+TEST_F(Declaring, NamesValuesOfEnumerations) {
+  const uint16_t icon = ob_type_declare(s, *built_in, u"icon", OB_TYPE_DESCRIPT::an_enum);
+  const EnumItem icons[] = {{u"stop", 5}, {u"information", {}}, {u"question", int16_t(-2)}};
+  ASSERT_TRUE(ob_enum_decl_process(*built_in, icon, icons));
+  OB_GROUP_DATA& group = new_group(u"colour");
+  const uint16_t colour = ob_type_declare(s, group, u"colour", OB_TYPE_DESCRIPT::an_enum);
+  const EnumItem colours[] = {{u"Red", {}}, {u"Blue", {}}}, twice[] = {{u"grey", {}}, {u"Grey", {}}};
+  ASSERT_TRUE(ob_enum_decl_process(group, colour, twice) == false && ob_enum_decl_process(group, colour, colours));
+  const auto question = ob_enum_reference(s, group, u"QUESTION"), blue = ob_enum_reference(s, group, u"blue");
+  ASSERT_TRUE(question && blue && !ob_enum_reference(s, *built_in, u"blue") && !ob_enum_reference(s, group, u"grey"));
+  EXPECT_EQ(std::tuple(question->type, question->value), std::tuple(icon, int16_t(-2)));
+  EXPECT_EQ(std::tuple(blue->group, blue->type, blue->value), std::tuple(group.id, colour, int16_t(1)));
+  std::string list;
+  for (const EnumValueInfo& v : ob_get_enum_info(s, class_handle(0, icon)))
+    list += to_utf8(v.name) + std::to_string(v.value) + " ";
+  EXPECT_EQ(list, "information1 question-2 stop5 ");
+  EXPECT_EQ(ob_get_enum_value_name(s, class_handle(group.id, colour), 0), u"red");
+}
+
+TEST_F(Declaring, KeepsVariablesAndReferencesInTheSession) {
+  OB_GROUP_DATA &owner = new_group(u"app"), &user = new_group(u"n_user");
+  const uint16_t total = ob_global_var_declare(s, owner, {.name = u"gs_title", .type = type_string});
+  OBDATA title = node_string(s, u"Orders");
+  ASSERT_TRUE(ob_global_set_var(owner, total, title));
+  ot_free_out_node(s, title);
+  ob_global_var_declare(s, owner, {.name = u"gl_list", .type = type_long, .bounds = ArrayBounds{false, 0, {{1, 4}}}});
+  uint16_t index = ob_add_glbsym_var(user, u"gs_title", false, type_string, 0xFFFF);
+  s->group_table[user.id].globals = user.globals;                 // what a search would find
+  GlobalSymbol& known = s->group_table[user.id].globals[index];
+  known.group = owner.id, known.b = total, known.flags |= 0x20;
+  OB_GROUP_DATA* group = &user;
+  OBDATA* variable = ob_global_indirect(s, group, index);
+  ASSERT_TRUE(variable);
+  EXPECT_EQ(group, &owner);
+  EXPECT_EQ(text_of(*variable), u"Orders");
+  EXPECT_FALSE(user.globals[0].is_resolved());                    // others share the group
+  EXPECT_EQ(s->group_table[owner.id].shared[1].node.array->count, 4u);
+
+  // A function of another file, called through a symbol of the calling class.
+  OB_GROUP_DATA& f_add = new_group(u"f_add");
+  const ClassPlace function_class = declare(f_add, u"f_add", u"function_object");
+  const uint16_t prototype = function(function_class, u"f_add", type_long);
+  ob_type_process_protos(s, function_class);
+  const ClassPlace caller = declare(user, u"n_user", u"nonvisualobject");
+  uint16_t symbol = ob_declare_outside_routine(*caller.entry, u"f_add",
+                                               ob_add_glbsym_func(user, u"f_add", false, no_class, 0xFFFF));
+  s->group_table[user.id].globals.push_back(user.globals.back());
+  GlobalSymbol& called = s->group_table[user.id].globals.back();
+  called.group = f_add.id, called.a = function_class.id(), called.flags |= 0x20;
+  called.b = function_class.entry->prototypes[prototype].module;
+  OB_CLASS_ENTRY* type = caller.entry;
+  group = &user;
+  ASSERT_TRUE(ob_func_indirect(s, group, type, symbol));
+  EXPECT_EQ(type, function_class.entry);
+  EXPECT_EQ(type->modules.entries[symbol].node.u, prototype);
+}
+
 }  // namespace
