@@ -97,12 +97,10 @@ ScriptArray* ot_convert_array(ObThis* s, OBDATA value, OB_CLASS_HNDL item, std::
 }
 
 OB_OBJECT_BASE* ot_convert_array_to_object(ObThis* s, const ScriptArray& items, OB_CLASS_HNDL type) {
-  const uint16_t id = handle_class(type);
-  OB_GROUP_DATA* group = group_of_type(s, id, handle_group(type));
-  const OB_CLASS_ENTRY* entry = group ? ob_get_class_entry(s, group, id) : nullptr;
-  if (!entry) return rt_error(s, err_array_object_type), nullptr;
+  const ClassPlace place = ob_find_class(s, type);
+  if (!place.is_object()) return rt_error(s, err_array_object_type), nullptr;
   if (items.count && items.at(0)->is_array()) return rt_error(s, err_object_array), nullptr;
-  if (entry->image.size() - entry->header.first_user_field != items.count) {
+  if (place.entry->image.size() - place.entry->header.first_user_field != items.count) {
     return rt_error(s, err_array_object_size), nullptr;
   }
   OB_OBJECT_BASE* object = ob_create_object(s, type);

@@ -127,7 +127,7 @@ bool ot_array_grow(ObThis* s, ScriptArray& array, uint64_t wanted) {
 }
 
 OBDATA array_node(ScriptArray* array) {
-  if (!array) return {};
+  if (!array) return node_array(nullptr, type_any);
   OBDATA node = node_array(array, array->item_type(), array->empty.group);
   node.flags |= array->empty.flags & places_mask;
   return node;

@@ -1,6 +1,6 @@
 // What the files of this folder share.
 #pragma once
-#include "runtime/classes/groups.h"
+#include "runtime/classes/classes.h"
 #include "runtime/values/values.h"
 
 namespace kx {
@@ -47,9 +47,5 @@ OBDATA value_for_field(ObThis*, const OBDATA& declared, OBDATA value);
 
 // Whether the object is of the class or descends from it.
 bool object_is_a(ObThis*, OB_OBJECT_BASE*, OB_CLASS_HNDL type);
-
-// The group that a class id is to be read in, and what stands there; null when it can't be had.
-OB_GROUP_DATA* group_of_type(ObThis*, uint16_t type, uint16_t group);
-const OB_CLASS_ENTRY* class_entry(ObThis*, uint16_t type, uint16_t group);
 
 }  // namespace kx

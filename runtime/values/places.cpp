@@ -138,6 +138,9 @@ int32_t ot_assign_ref_date(ObThis* s, RefPackage* r, const DateTime& value, uint
 int32_t ot_assign_ref_obinst(ObThis* s, RefPackage* r, OB_OBJECT_BASE* object) {
   return ot_assign_ref_any(s, r, node_object(object, r->type, r->group));
 }
+int32_t ot_assign_ref_array(ObThis* s, RefPackage* r, ScriptArray* array) {
+  return ot_assign_ref_any(s, r, array_node(array));
+}
 int32_t ot_assign_ref_null(ObThis* s, RefPackage* r) { return ot_assign_ref_any(s, r, node_null(r->type, r->group)); }
 
 OB_OBJECT_BASE* ot_create_obinst_at_lval(ObThis* s, RefPackage* r) {

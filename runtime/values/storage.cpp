@@ -73,12 +73,13 @@ void free_value(ObThis* s, OBDATA value) {
 }
 
 OBDATA ot_own_value(ObThis* s, OBDATA value) {
-  if (value.mark != mark_borrowed || value.is_reference()) return value;
+  const bool callers = value.flags & mode_mask;       // a readonly argument
+  if (value.is_reference() || (value.mark != mark_borrowed && !callers)) return value;
   value.mark = mark_owned;
+  value.flags &= ~mode_mask;
   if (!value.u || !ot_type_loc(value) || value.is_object()) return value;
   if (value.is_array()) value.array = ot_copy_array(s, *value.array);
   else value.p = s->lvalue_subpool->dup(value.p, payload_size(value));
-  value.flags &= ~mode_mask;
   return value;
 }
 

@@ -49,32 +49,17 @@ uint16_t ot_type_srch(std::u16string_view keyword) {
   return found != end && found->name == keyword ? found->type : uint16_t(0xFFFF);
 }
 
-OB_GROUP_DATA* group_of_type(ObThis* s, uint16_t type, uint16_t group) {
-  if (class_kind(type) == ClassKind::system && s->typedef_group) return s->typedef_group;
-  if (group < s->group_table.size() && s->group_table[group].data) return s->group_table[group].data;
-  return group == no_group ? s->current_group : nullptr;
-}
-
-const OB_CLASS_ENTRY* class_entry(ObThis* s, uint16_t type, uint16_t group) {
-  OB_GROUP_DATA* data = group_of_type(s, type, group);
-  return data ? ob_get_class_entry(s, data, type) : nullptr;
-}
-
 bool object_is_a(ObThis* s, OB_OBJECT_BASE* object, OB_CLASS_HNDL type) {
-  const uint16_t id = handle_class(type);
-  OB_GROUP_DATA* data = group_of_type(s, id, handle_group(type));
-  const OB_RUNTIME_CLASS* wanted = data ? ob_get_runtime_class(s, data, id) : nullptr;
+  const ClassPlace place = ob_find_class(s, type);
+  const OB_RUNTIME_CLASS* wanted = place ? ob_get_runtime_class(s, place.group, place.id()) : nullptr;
   const OB_RUNTIME_CLASS* own = object->getClassInfo();
   while (own && own != wanted) own = own->parent;
   return wanted && own;
 }
 
 std::u16string_view ot_get_class_name(ObThis* s, uint16_t type, uint16_t group) {
-  if (type < 0x4000) return type < type_code_count ? type_names[type] : std::u16string_view();
-  const OB_GROUP_DATA* data = group_of_type(s, type, group);
-  const size_t index = type & 0x3FFF;
-  return data && index < data->types.types.entries.size() ? data->types.types.name(uint16_t(index))
-                                                          : std::u16string_view();
+  if (type >= 0x4000) return ob_class_name(s, class_handle(group, type));
+  return type < type_code_count ? type_names[type] : std::u16string_view();
 }
 
 std::u16string_view ot_get_class_name(ObThis* s, const OBDATA& n) {
@@ -84,11 +69,10 @@ std::u16string_view ot_get_class_name(ObThis* s, const OBDATA& n) {
 uint16_t ot_type_node_flags(ObThis* s, OB_CLASS_HNDL type) {
   const uint16_t id = handle_class(type);
   if (id < 0x4000) return simple_type_flags(id);
-  const OB_CLASS_ENTRY* entry = class_entry(s, id, handle_group(type));
-  if (entry && entry->descriptor.kind() == OB_TYPE_DESCRIPT::an_enum) {
-    return style_flags(style_word) | flag_enumerated;
-  }
-  return uint16_t(style_flags(style_heap) | (entry && entry->descriptor.autoinstantiate() ? flag_autoinstantiate : 0));
+  const ClassPlace place = ob_find_class(s, type);
+  if (place.is_enum()) return style_flags(style_word) | flag_enumerated;
+  const bool structure = place && place.entry->descriptor.autoinstantiate();
+  return uint16_t(style_flags(style_heap) | (structure ? flag_autoinstantiate : 0));
 }
 
 OBDATA ot_init_node_for_type(ObThis* s, OB_CLASS_HNDL type) {
@@ -97,8 +81,8 @@ OBDATA ot_init_node_for_type(ObThis* s, OB_CLASS_HNDL type) {
 }
 
 bool ot_class_compare(ObThis* s, OB_CLASS_HNDL a, OB_CLASS_HNDL b) {
-  const OB_CLASS_ENTRY* entry = class_entry(s, handle_class(a), handle_group(a));
-  return entry && entry == class_entry(s, handle_class(b), handle_group(b));
+  const ClassPlace place = ob_find_class(s, a);
+  return place && place == ob_find_class(s, b);
 }
 
 bool ot_is_same_type(ObThis* s, const DeclaredType& a, const DeclaredType& b) {

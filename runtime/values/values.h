@@ -128,7 +128,6 @@ void ot_assign_lvalue_any(ObThis*, OBDATA& target, OBDATA value, uint16_t declar
 void ot_assign_lvalue_obinst(ObThis*, OBDATA& target, OB_OBJECT_BASE* object);
 // The same after checking its class (error 23); a structure is copied.
 int32_t ot_assign_obinst_checked(ObThis*, OBDATA& target, OB_OBJECT_BASE* object);
-bool ot_assign_global_var_obinst(ObThis*, std::u16string_view name, OB_OBJECT_BASE* object);
 
 // ---- Places passed by reference
 
@@ -169,6 +168,7 @@ int32_t ot_assign_ref_string(ObThis*, RefPackage*, std::u16string_view);
 int32_t ot_assign_ref_blob(ObThis*, RefPackage*, std::span<const uint8_t>);
 int32_t ot_assign_ref_date(ObThis*, RefPackage*, const DateTime&, uint16_t type = type_date);
 int32_t ot_assign_ref_obinst(ObThis*, RefPackage*, OB_OBJECT_BASE*);
+int32_t ot_assign_ref_array(ObThis*, RefPackage*, ScriptArray*);
 int32_t ot_assign_ref_null(ObThis*, RefPackage*);
 
 // A field as an argument passed by reference; storing into it reaches a live control. To be freed with ot_free_refpak.

@@ -50,8 +50,6 @@ class PlainObject final : public OB_OBJECT_BASE {
 // What the object manager and the interpreter do for values, as far as these tests need it.
 int32_t rt_error_text(ObThis*, uint32_t id, std::u16string_view) { return last_error = id - 20500, 1; }
 bool stack_keeps(ObThis*, void*, void (*)(ObThis*, void*)) { return false; }
-bool ob_class_indirect(ObThis*, OB_GROUP_DATA*&, uint16_t&) { return true; }
-int ob_find_type_ancestor(ObThis*, OB_CLASS_HNDL a, OB_CLASS_HNDL b) { return a == b; }
 
 int32_t OB_OBJECT_BASE::addHolder(OBDATA* place, bool counted, bool inside) {
   if (!holders) holders = std::make_unique<std::vector<Holder>>();
