@@ -48,9 +48,10 @@ struct Database {
     if (!select) sqlite3_prepare_v2(connection, "SELECT data FROM entries WHERE name = ?", -1, &select, nullptr);
     sqlite3_bind_text(select, 1, name.data(), int(name.size()), SQLITE_STATIC);
     sqlite3_step(select);
-    const size_t size = size_t(sqlite3_column_bytes(select, 0)) + *static_cast<const char*>(sqlite3_column_blob(select, 0));
+    const size_t size = size_t(sqlite3_column_bytes(select, 0));
+    const char first = *static_cast<const char*>(sqlite3_column_blob(select, 0));
     sqlite3_reset(select);
-    return size;
+    return size + first;
   }
   sqlite3* connection;
   sqlite3_stmt* select = nullptr;
@@ -93,9 +94,11 @@ int main() {
     library.write(wide[i], bytes);
     library.commit();
   });
-  compare("open, change an entry, close", change, microseconds(50, [&](int i) { Database(theirs).write(names[i], data); }));
+  compare("open, change an entry, close", change,
+          microseconds(50, [&](int i) { Database(theirs).write(names[i], data); }));
   const double open = microseconds(200, [&](int i) { seen += kx::Library(mine).read(wide[i]).bytes.size(); });
-  compare("open, read an entry, close", open, microseconds(200, [&](int i) { seen += Database(theirs).read(names[i]); }));
+  compare("open, read an entry, close", open,
+          microseconds(200, [&](int i) { seen += Database(theirs).read(names[i]); }));
   const kx::Library library(mine);
   Database database(theirs);
   const double read = microseconds(lookups, [&](int i) { seen += library.read(wide[order[i]]).bytes.size(); });

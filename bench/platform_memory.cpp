@@ -25,9 +25,9 @@ double nanoseconds(size_t texts, Make make, Free free) {
     free(block);
     block = make(sizes[i & 4095]);
   }
-  const double time = std::chrono::duration<double, std::nano>(std::chrono::steady_clock::now() - start).count() / count;
+  const std::chrono::duration<double, std::nano> time = std::chrono::steady_clock::now() - start;
   for (void* block : alive) free(block);
-  return time;
+  return time.count() / count;
 }
 
 }  // namespace

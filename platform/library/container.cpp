@@ -114,10 +114,10 @@ LibraryFile::LibraryFile(std::span<const std::byte> image) : path_("library"), i
 }
 
 void LibraryFile::find_container() {
-  std::array<char, 8> first;
-  if (read_at(file_.get(), std::as_writable_bytes(std::span(first)), 0) == 8 && first == root_magic) return;
-  std::array<char, 8> second;
-  if (read_at(file_.get(), std::as_writable_bytes(std::span(second)), root_distance) == 8 && second == root_magic) return;
+  for (const uint64_t at : {uint64_t(0), root_distance}) {
+    std::array<char, 8> magic;
+    if (read_at(file_.get(), std::as_writable_bytes(std::span(magic)), at) == 8 && magic == root_magic) return;
+  }
   Tail tail;
   if (size_ < sizeof tail) throw LibraryError(LibraryStatus::failed, path_ + ": this file is no library");
   read_at(file_.get(), std::as_writable_bytes(std::span(&tail, 1)), size_ - sizeof tail);

@@ -282,9 +282,9 @@ void Library::write(std::u16string_view name, std::span<const std::byte> data, s
 }
 
 bool Library::remove(std::u16string_view name) {
-  start_change();
   Item* item = lookup(name);
   if (!item) return false;
+  start_change();
   item->removed = true;
   item->changed.reset();
   return true;

@@ -42,8 +42,8 @@ Name split_name(std::u16string_view name) {
   const size_t slash = path.rfind('/');
   Name result{slash == path.npos ? "" : path.substr(0, slash + 1), path.substr(slash + 1), false};
   result.exact = result.stem.ends_with(".so") || result.stem.find(".so.") != path.npos;
-  if (!result.exact && result.stem.size() > 4 && same_name(to_utf16(result.stem.substr(result.stem.size() - 4)), u".dll"))
-    result.stem.resize(result.stem.size() - 4);
+  const size_t dot = result.stem.rfind('.');
+  if (!result.exact && dot != path.npos && same_name(to_utf16(result.stem.substr(dot)), u".dll")) result.stem.resize(dot);
   return result;
 }
 

@@ -1,4 +1,5 @@
-// The table of handles: a handle is 11 bits generation and 20 bits index, the slot knows the kind. Lookups take no lock.
+// The table of handles: a handle is 11 bits generation and 20 bits index, the slot knows the kind.
+// Lookups take no lock.
 #include "platform/memory/memory.h"
 
 #include <atomic>

@@ -14,8 +14,9 @@ namespace {
 
 // What the bytes 0x80 to 0x9F mean in a western European file; the others from 0xA0 on are their own code point.
 constexpr std::array<char16_t, 32> western = {
-    0x20AC, 0x81,   0x201A, 0x0192, 0x201E, 0x2026, 0x2020, 0x2021, 0x02C6, 0x2030, 0x0160, 0x2039, 0x0152, 0x8D,   0x017D, 0x8F,
-    0x90,   0x2018, 0x2019, 0x201C, 0x201D, 0x2022, 0x2013, 0x2014, 0x02DC, 0x2122, 0x0161, 0x203A, 0x0153, 0x9D,   0x017E, 0x0178};
+    0x20AC, 0x81,   0x201A, 0x0192, 0x201E, 0x2026, 0x2020, 0x2021, 0x02C6, 0x2030, 0x0160,
+    0x2039, 0x0152, 0x8D,   0x017D, 0x8F,   0x90,   0x2018, 0x2019, 0x201C, 0x201D, 0x2022,
+    0x2013, 0x2014, 0x02DC, 0x2122, 0x0161, 0x203A, 0x0153, 0x9D,   0x017E, 0x0178};
 
 bool is_blank(char16_t c) { return c <= u' '; }
 
@@ -138,7 +139,7 @@ bool IniText::set(std::u16string_view section, std::u16string_view key, std::u16
   if (!written) return false;
   const size_t lines = lines_.size() + (place.key != npos ? 0 : place.section_end != npos ? 1 : 2);
   if (place.key != npos) lines_[place.key] = *written;
-  else lines_.insert(place.section_end == npos ? lines_.end() : lines_.begin() + ptrdiff_t(place.section_end), *written);
+  else lines_.insert(lines_.begin() + ptrdiff_t(std::min(place.section_end, lines_.size())), *written);
   // A name or value with a line end, or a name that reads as something else, would not come back.
   const IniText changed(bytes());
   return changed.get(section, key) == unquote(value) && changed.lines_.size() == lines;

@@ -41,6 +41,10 @@ std::u16string full_path(std::u16string_view key) {
 
 bool is_root(std::u16string_view path) { return path.find(u'\\') == path.npos; }
 
+bool is_below(std::u16string_view path, std::u16string_view start) {
+  return same_name(path.substr(0, start.size()), start);
+}
+
 // Names stand on one line of the file.
 bool is_plain(std::u16string_view text) {
   return std::none_of(text.begin(), text.end(), [](char16_t c) { return c < u' '; }) && to_utf16(to_utf8(text)) == text;
@@ -195,7 +199,8 @@ bool Registry::load(FileDescriptor file) {
   Keys keys;
   for (const std::u16string_view root : roots) keys[std::u16string(root)];
   if (const int line = parse_keys(text, keys)) {
-    std::fprintf(stderr, "%s:%d: this line of the registry makes no sense; correct or remove it\n", path_.c_str(), line);
+    std::fprintf(stderr, "%s:%d: this line of the registry makes no sense; correct or remove it\n", path_.c_str(),
+                 line);
     return false;
   }
   keys_ = std::move(keys);
@@ -267,7 +272,7 @@ std::optional<std::vector<std::u16string>> Registry::keys(std::u16string_view ke
   if (!keys || !keys->contains(path)) return std::nullopt;
   std::vector<std::u16string> names;
   for (auto at = keys->lower_bound(start); at != keys->end(); ++at) {
-    if (!same_name(std::u16string_view(at->first).substr(0, start.size()), start)) break;
+    if (!is_below(at->first, start)) break;
     if (at->first.find(u'\\', start.size()) == at->first.npos) names.push_back(at->first.substr(start.size()));
   }
   return names;
@@ -314,7 +319,7 @@ bool Registry::remove_key(std::u16string_view key) {
     if (found == keys.end()) return false;
     const std::u16string start = path + u"\\";
     const auto below = keys.lower_bound(start);
-    if (below != keys.end() && same_name(std::u16string_view(below->first).substr(0, start.size()), start)) return false;
+    if (below != keys.end() && is_below(below->first, start)) return false;
     keys.erase(found);
     return true;
   });

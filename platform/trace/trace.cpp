@@ -10,7 +10,8 @@ namespace kx {
 
 bool DebugTrace::open(const std::string& path) {
   FileDescriptor file;
-  if (!path.empty()) file = FileDescriptor(::open(path.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_APPEND | O_CLOEXEC, 0666));
+  constexpr int flags = O_WRONLY | O_CREAT | O_TRUNC | O_APPEND | O_CLOEXEC;
+  if (!path.empty()) file = FileDescriptor(::open(path.c_str(), flags, 0666));
   const std::lock_guard lock(mutex_);
   file_ = std::move(file);
   update();

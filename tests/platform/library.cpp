@@ -9,33 +9,22 @@
 
 #include <atomic>
 #include <cstring>
-#include <filesystem>
-#include <fstream>
 #include <random>
 #include <thread>
+
+#include "tests/platform/temp_folder.h"
 
 namespace kx {
 namespace {
 
-struct LibraryTest : testing::Test {
-  LibraryTest() {
-    std::string pattern = testing::TempDir() + "library.XXXXXX";
-    folder = mkdtemp(pattern.data());
-    path = folder + "/app.kxl";
-  }
-  ~LibraryTest() override { std::filesystem::remove_all(folder); }
-  std::string folder, path;
+struct LibraryTest : TempFolder {
+  const std::string path = folder + "/app.kxl";
 };
 
 std::span<const std::byte> bytes(const std::string& text) { return std::as_bytes(std::span(text)); }
 
 std::string text(const LibraryData& data) {
   return {reinterpret_cast<const char*>(data.bytes.data()), data.bytes.size()};
-}
-
-std::string file_text(const std::string& path) {
-  std::ifstream file(path, std::ios::binary);
-  return {std::istreambuf_iterator<char>(file), {}};
 }
 
 LibraryStatus failure(const std::function<void()>& action) {
@@ -193,7 +182,8 @@ TEST_F(LibraryTest, SurvivesKilledWriters) {
       for (int state = *committed + 1;; ++state) {
         Library library(path, Library::read_write);
         const std::string value = std::to_string(state) + "/";
-        for (const char16_t* name : {u"a", u"b", u"c"}) library.write(name, bytes(value + std::string(state * 7919 % 60000, '.')));
+        const std::string data = value + std::string(size_t(state) * 7919 % 60000, '.');
+        for (const char16_t* name : {u"a", u"b", u"c"}) library.write(name, bytes(data));
         library.write(u"n" + std::u16string(1, char16_t('0' + state % 10)), bytes(value));
         library.remove(u"n" + std::u16string(1, char16_t('0' + (state + 5) % 10)));
         library.commit();

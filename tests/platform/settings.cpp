@@ -5,26 +5,17 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
-#include <filesystem>
-#include <fstream>
 #include <random>
+
+#include "tests/platform/temp_folder.h"
 
 namespace kx {
 namespace {
 
-struct SettingsTest : testing::Test {
-  SettingsTest() {
-    std::string pattern = testing::TempDir() + "settings.XXXXXX";
-    folder = mkdtemp(pattern.data());
-    path = folder + "/app.ini";
-  }
-  ~SettingsTest() override { std::filesystem::remove_all(folder); }
+struct SettingsTest : TempFolder {
   void save(const std::string& text) const { std::ofstream(path, std::ios::binary) << text; }
-  std::string saved() const {
-    std::ifstream file(path, std::ios::binary);
-    return {std::istreambuf_iterator<char>(file), {}};
-  }
-  std::string folder, path;
+  std::string saved() const { return file_text(path); }
+  const std::string path = folder + "/app.ini";
 };
 
 TEST_F(SettingsTest, ReadsIniFiles) {
