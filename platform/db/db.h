@@ -198,6 +198,12 @@ class Connection {
   // The primary key, else a unique index; none when the table has neither.
   virtual const Outcome& key_columns(const TableName& table, std::vector<std::u16string>& names) = 0;
 
+  // Statements that make and drop tables. A column's type stands in `type_name`, with its length and scale beside it
+  // when `types` says that it takes them. The key becomes what `capabilities` says.
+  std::u16string table_text(const TableName& table);
+  std::u16string create_table_text(const TableName& table, std::span<const Column> columns);
+  std::u16string key_text(const TableName& table, std::u16string_view key, std::span<const std::u16string> columns);
+
  protected:
   explicit Connection(const Settings& settings) : settings_(settings) {}
   const Outcome& succeed(int64_t rows = 0);

@@ -1,5 +1,7 @@
 // What the drivers share: values from one kind to another, a look into SQL texts, statements kept for another use.
 #pragma once
+#include <cstring>
+
 #include "platform/db/db.h"
 
 namespace kx::db {
@@ -61,7 +63,8 @@ class StatementCache {
  public:
   std::unique_ptr<Prepared> take(std::u16string_view text) {
     for (size_t i = idle_.size(); i-- > 0;) {
-      if (idle_[i]->text != text) continue;
+      const std::u16string& known = idle_[i]->text;
+      if (known.size() != text.size() || std::memcmp(known.data(), text.data(), text.size() * 2)) continue;
       auto found = std::move(idle_[i]);
       idle_.erase(idle_.begin() + i);
       return found;

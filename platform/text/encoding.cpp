@@ -77,11 +77,25 @@ std::u16string convert_utf8(std::string_view bytes, bool replace, size_t* used) 
   return text;
 }
 
-// Nothing for half of a surrogate pair, unless it is replaced.
-std::optional<std::string> convert_utf16(std::u16string_view text, bool replace) {
-  std::string bytes;
-  bytes.reserve(text.size() + text.size() / 8);
-  for (size_t i = 0; i < text.size(); ++i) {
+// Writes the ASCII characters in front, four at a time; returns how many.
+size_t narrow_ascii(std::u16string_view text, char* out) {
+  size_t i = 0;
+  for (uint64_t word; text.size() - i >= 4; i += 4) {
+    std::memcpy(&word, text.data() + i, 8);
+    if (word & 0xFF80'FF80'FF80'FF80u) break;
+    word = (word | word >> 8) & 0x0000'FFFF'0000'FFFFu;
+    const auto four = uint32_t(word | word >> 16);
+    std::memcpy(out + i, &four, 4);
+  }
+  return i;
+}
+
+// False for half of a surrogate pair, unless it is replaced.
+bool convert_utf16(std::u16string_view text, bool replace, std::string& bytes) {
+  bytes.resize(text.size());
+  size_t i = narrow_ascii(text, bytes.data());
+  bytes.resize(i);
+  for (; i < text.size(); ++i) {
     char32_t c = text[i];
     if (c < 0x80) {
       bytes += char(c);
@@ -90,7 +104,7 @@ std::optional<std::string> convert_utf16(std::u16string_view text, bool replace)
     if (is_lead(text[i]) && i + 1 < text.size() && is_trail(text[i + 1])) {
       c = 0x10000 + ((c & 0x3FF) << 10) + (text[++i] & 0x3FF);
     } else if (is_lead(text[i]) || is_trail(text[i])) {
-      if (!replace) return std::nullopt;
+      if (!replace) return false;
       c = replacement;
     }
     if (c < 0x800) {
@@ -105,7 +119,7 @@ std::optional<std::string> convert_utf16(std::u16string_view text, bool replace)
     }
     bytes += char(0x80 | (c & 0x3F));
   }
-  return bytes;
+  return true;
 }
 
 // ---- The ANSI code page
@@ -204,7 +218,12 @@ bool drop_prefix(std::string_view& bytes, std::string_view prefix) {
 
 std::u16string to_utf16(std::string_view utf8) { return convert_utf8(utf8, true, nullptr); }
 void to_utf16(std::string_view utf8, std::u16string& text) { convert_utf8(utf8, true, nullptr, text); }
-std::string to_utf8(std::u16string_view text) { return *convert_utf16(text, true); }
+std::string to_utf8(std::u16string_view text) {
+  std::string bytes;
+  convert_utf16(text, true, bytes);
+  return bytes;
+}
+void to_utf8(std::u16string_view text, std::string& bytes) { convert_utf16(text, true, bytes); }
 
 bool is_utf8(std::string_view bytes) {
   char32_t c;
@@ -230,7 +249,11 @@ std::string ansi_code_page() {
 
 std::optional<std::string> to_ansi(std::u16string_view text) {
   std::string page = current_page();
-  if (page.empty()) return convert_utf16(text, false);
+  if (page.empty()) {
+    std::string bytes;
+    if (!convert_utf16(text, false, bytes)) return std::nullopt;
+    return bytes;
+  }
   Converter converter = open_converter(page.c_str());
   if (!converter) return std::nullopt;
   std::string bytes(UCNV_GET_MAX_BYTES_FOR_STRING(text.size(), ucnv_getMaxCharSize(converter.get())), '\0');

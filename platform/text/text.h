@@ -18,6 +18,7 @@ namespace kx {
 std::u16string to_utf16(std::string_view utf8);
 void to_utf16(std::string_view utf8, std::u16string& text);  // into a text that is kept and keeps its memory
 std::string to_utf8(std::u16string_view text);
+void to_utf8(std::u16string_view text, std::string& bytes);
 bool is_utf8(std::string_view bytes);
 
 // The one-byte or multibyte code page that scripts call ANSI. At the start it is the locale's, and UTF-8 where the

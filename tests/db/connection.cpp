@@ -3,6 +3,9 @@
 
 #include "tests/db/database.h"
 
+// The server's driver loses a little memory whenever it can't prepare a statement.
+extern "C" const char* __lsan_default_suppressions() { return "leak:psqlodbc"; }
+
 namespace kx::db {
 namespace {
 
@@ -14,6 +17,12 @@ class Database : public DatabaseTest {
   }
   void fill(int count) {
     for (int i = 1; i <= count; i++) run(u"insert into item values (?, ?)", {int64_t(i), u"n"});
+  }
+  // With more in the driver's connection text, and in `dbparm`.
+  void reconnect(std::u16string_view more, std::u16string_view options = u"") {
+    std::u16string text(std::u16string_view(settings_.dbparm));
+    settings_.dbparm = text.insert(text.rfind(u'\''), more).append(options);
+    connection_ = open();
   }
 };
 DATABASES(Database, "sqlite", "postgres");
@@ -141,11 +150,7 @@ TEST_P(Database, ScrollsThroughACursor) {
 
 TEST_P(Database, ChangesTheRowOfACursor) {
   if (server()) {  // this one needs its cursors on the server
-    std::u16string text(std::u16string_view(settings_.dbparm));
-    text.insert(text.size() - 1, u";UseDeclareFetch=1;Fetch=1");
-    settings_.dbparm = text + u", positioned=yes";
-    connection_ = open();
-    run(u"set search_path to " + place_);
+    reconnect(u";UseDeclareFetch=1;Fetch=1", u", positioned=yes");
   }
   fill(4);
   ASSERT_TRUE(connection_->capabilities().positioned);
@@ -205,10 +210,35 @@ TEST_P(Database, KnowsItsCatalog) {
     run(u"drop table t");
   }
   EXPECT_EQ(narrow(connection_->quote_name(u"plain")), "plain");
+}
+
+// A table with a column of every type, made as it is described.
+TEST_P(Database, MakesTables) {
+  std::vector<Column> made, found;
   for (const TypeEntry& type : connection_->types()) {
-    run(u"create table t (x " + type.name + (type.has_scale ? u"(9, 2)" : type.has_length ? u"(9)" : u"") + u")");
-    EXPECT_EQ(query(u"select x from t")->columns()[0].type, type.type) << narrow(type.name);
-    run(u"drop table t");
+    made.push_back({.name = u"The " + type.name, .type = type.type, .type_name = type.name, .length = 9, .scale = 2,
+                    .nullable = made.size() > 1});
+  }
+  made[1].default_text = u"'x'";
+  const TableName table{u"Made", u""};
+  const std::vector<std::u16string> key = {made[1].name, made[0].name};
+  run(connection_->create_table_text(table, made));
+  run(connection_->key_text(table, u"made_x", key));
+  run(u"insert into " + connection_->table_text(table) + u" (" + connection_->quote_name(made[0].name) + u") values ('a')");
+
+  const auto stored = connection_->find_table(table);
+  ASSERT_TRUE(stored);
+  std::vector<std::u16string> names;
+  connection_->key_columns(*stored, names);
+  EXPECT_EQ(names, key);
+  connection_->table_columns(*stored, found);
+  ASSERT_EQ(found.size(), made.size());
+  for (size_t i = 0; i < made.size(); i++) {
+    SCOPED_TRACE(narrow(made[i].name));
+    EXPECT_EQ(found[i].name, made[i].name);
+    EXPECT_EQ(found[i].type, made[i].type);
+    EXPECT_EQ(found[i].nullable, made[i].nullable);
+    EXPECT_TRUE(made[i].type != Type::decimal || (found[i].length == 9 && found[i].scale == 2));
   }
 }
 
@@ -270,6 +300,23 @@ TEST_P(Server, KeepsPasswordsToItself) {
   run(u"drop role kx_odd");
 }
 
+// A driver that doesn't protect a transaction from a failed statement: the server then says yes to a commit, but undoes
+// it all.
+TEST_P(Server, SeesWhenACommitIsNone) {
+  reconnect(u";Protocol=7.4-0");
+  connection_->begin();
+  fill(1);
+  EXPECT_FALSE(connection_->execute(u"select 1 / 0").ok());
+  EXPECT_EQ(connection_->commit().status, -1);
+  EXPECT_EQ(all(u"select count(*) from item"), "0");
+}
+
+TEST_P(Server, NoticesThatATableHasChanged) {
+  for (int i = 0; i < 3; i++) all(u"select * from item");
+  open()->execute(u"alter table item add other integer");
+  EXPECT_EQ(query(u"select * from item")->columns().size(), 3u);
+}
+
 TEST_P(Server, ConnectsAgainAfterALostLink) {
   const std::string id = all(u"select pg_backend_pid()");
   const auto other = open();
@@ -322,7 +369,13 @@ TEST_P(Server, ReadsTheResultsOfProcedures) {
   EXPECT_EQ(rest(*results), "2,n;3,n");
   EXPECT_FALSE(results->next_result());
 
-  connection_->execute(u"select id from item; select name, id from item where id = 3", {}, &results);
+  // A procedure gives several results as cursors, which the driver reads when it is told to.
+  reconnect(u";FetchRefcursors=1");
+  run(u"create procedure two(inout a refcursor, inout b refcursor) language plpgsql as $$ begin "
+      u"open a for select id from item order by id; open b for select name, id from item where id = 3; end $$");
+  connection_->begin();
+  ASSERT_TRUE(connection_->execute_procedure(u"execute two 'a', 'b'", {}, results).ok())
+      << testing::PrintToString(connection_->outcome());
   EXPECT_EQ(rest(*results), "1;2;3");
   ASSERT_TRUE(results->next_result());
   EXPECT_EQ(results->columns().size(), 2u);

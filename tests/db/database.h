@@ -39,7 +39,7 @@ class DatabaseTest : public testing::TestWithParam<const char*> {
     }
     connection_ = open();
     if (!server()) run(u"pragma synchronous = off");  // quick: nobody needs these files after a power cut
-    if (server()) run(u"create schema " + place_), run(u"set search_path to " + place_);
+    if (server()) run(u"create schema " + place_);
   }
 
   void TearDown() override {
@@ -52,7 +52,7 @@ class DatabaseTest : public testing::TestWithParam<const char*> {
     Outcome outcome;
     auto connection = connect(settings_, outcome);
     EXPECT_TRUE(connection) << testing::PrintToString(outcome);
-    if (connection && connection_ && server()) connection->execute(u"set search_path to " + place_);
+    if (connection && server()) connection->execute(u"set search_path to " + place_);
     return connection;
   }
 

@@ -170,11 +170,13 @@ const Outcome& OdbcConnection::begin() {
 }
 
 const Outcome& OdbcConnection::end_transaction(SQLSMALLINT how) {
-  if (!in_transaction_) return succeed();
-  in_transaction_ = false;
-  if (!manual_) return succeed();  // nothing was run
   // This server confirms the commit of a transaction that an error has ended, although it undoes it.
-  if (how == SQL_COMMIT && postgres_ && failed_ && !execute(u"select 1", {}, nullptr).ok()) {
+  const bool ended = in_transaction_ && manual_ && how == SQL_COMMIT && postgres_ && failed_ &&
+                     !execute(u"select 1", {}, nullptr).ok();
+  const bool nothing_ran = !in_transaction_ || !manual_;
+  in_transaction_ = false;
+  if (nothing_ran) return succeed();
+  if (ended) {
     const Outcome reason = outcome_;
     SQLEndTran(SQL_HANDLE_DBC, link_, SQL_ROLLBACK);
     return outcome_ = reason;
@@ -243,7 +245,12 @@ const Outcome& OdbcConnection::run(std::unique_ptr<OdbcPrepared> prepared, std::
     }
   }
   const SQLRETURN answer = SQLExecute(prepared->handle);
-  return finish(std::move(prepared), answer, result);
+  const std::u16string text = prepared->ran ? prepared->text : u"";
+  prepared->ran = true;
+  finish(std::move(prepared), answer, result);
+  // The server refuses a kept plan whose tables have changed since, before it does anything.
+  const bool outdated = postgres_ && !text.empty() && outcome_.message.starts_with(u"SQLSTATE = 0A000");
+  return outdated ? run(prepare(text, false), values, result) : outcome_;
 }
 
 const Outcome& OdbcConnection::finish(std::unique_ptr<OdbcPrepared> prepared, SQLRETURN answer, StatementPtr* result) {

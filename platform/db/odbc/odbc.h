@@ -53,6 +53,7 @@ struct OdbcPrepared {
   OdbcPrepared(SQLHDBC connection, std::u16string_view text) : text(text), handle(connection) {}
   std::u16string text;
   OdbcHandle<SQL_HANDLE_STMT> handle;
+  bool ran = false;
   std::vector<Slot> parameters;
   std::vector<Slot> slots;       // of the columns, as long as the driver knows them
   std::vector<Column> columns;

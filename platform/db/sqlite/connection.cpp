@@ -162,6 +162,7 @@ std::unique_ptr<Prepared> SqliteConnection::prepare(std::u16string_view text) {
   for (int i = 0; i < sqlite3_bind_parameter_count(handle); i++) {
     prepared->places.push_back(place_of(sqlite3_bind_parameter_name(handle, i + 1), i));
   }
+  prepared->texts.resize(prepared->places.size());
   Tokens(prepared->text).next(token);
   prepared->reads = sqlite3_stmt_readonly(handle);
   prepared->counts = !prepared->reads && (token.is(u"insert") || token.is(u"update") || token.is(u"delete") ||
@@ -199,43 +200,53 @@ std::unique_ptr<Prepared> SqliteConnection::prepare_cursor(std::u16string_view t
 
 void SqliteConnection::release(std::unique_ptr<Prepared> prepared) {
   sqlite3_reset(prepared->handle.get());
-  sqlite3_clear_bindings(prepared->handle.get());
+  if (prepared->large) {
+    sqlite3_clear_bindings(prepared->handle.get());
+    prepared->texts.assign(prepared->places.size(), {});
+    prepared->large = false;
+  }
   cache_.give(std::move(prepared));
 }
 
-bool SqliteConnection::bind(const Prepared& prepared, std::span<const Value> values, bool copy) {
+bool SqliteConnection::bind(Prepared& prepared, std::span<const Value> values, bool copy) {
   sqlite3_stmt* handle = prepared.handle.get();
-  const auto keep = copy ? SQLITE_TRANSIENT : SQLITE_STATIC;
   for (int i = 0; i < int(prepared.places.size()); i++) {
     if (size_t(prepared.places[i]) >= values.size()) {
       fail(code_refused, format_text(u"The statement needs a value for marker %d", prepared.places[i] + 1));
       return false;
     }
     const Value& value = values[prepared.places[i]];
+    std::string& text = prepared.texts[i];
+    auto bind_text = [&] {
+      return sqlite3_bind_text64(handle, i + 1, text.c_str(), text.size(), SQLITE_STATIC, SQLITE_UTF8);
+    };
     int result = SQLITE_OK;
     if (auto* number = std::get_if<int64_t>(&value)) {
       result = sqlite3_bind_int64(handle, i + 1, *number);
     } else if (auto* number = std::get_if<double>(&value)) {
       result = sqlite3_bind_double(handle, i + 1, *number);
-    } else if (auto* text = std::get_if<std::u16string_view>(&value)) {
-      const char16_t* start = text->data() ? text->data() : u"";
-      result = sqlite3_bind_text64(handle, i + 1, reinterpret_cast<const char*>(start), text->size() * 2, keep,
-                                   SQLITE_UTF16);
+    } else if (auto* characters = std::get_if<std::u16string_view>(&value)) {
+      to_utf8(*characters, text);
+      prepared.large |= text.size() > 10'000;
+      result = bind_text();
     } else if (auto* bytes = std::get_if<Bytes>(&value)) {
+      prepared.large = true;
       result = bytes->empty() ? sqlite3_bind_zeroblob(handle, i + 1, 0)
-                              : sqlite3_bind_blob64(handle, i + 1, bytes->data(), bytes->size(), keep);
+                              : sqlite3_bind_blob64(handle, i + 1, bytes->data(), bytes->size(),
+                                                    copy ? SQLITE_TRANSIENT : SQLITE_STATIC);
     } else if (auto* moment = std::get_if<DateTime>(&value)) {
-      char16_t text[32];
-      const size_t length = write_datetime(*moment, text);
-      result = sqlite3_bind_text64(handle, i + 1, reinterpret_cast<const char*>(text), length * 2, SQLITE_TRANSIENT,
-                                   SQLITE_UTF16);
+      char16_t written[32];
+      to_utf8({written, write_datetime(*moment, written)}, text);
+      result = bind_text();
     } else if (auto* number = std::get_if<Decimal>(&value)) {
       // As a number where it is one here too, so that it compares with expressions; as its digits where it isn't.
-      const std::string text = dec_to_ascii(*number);
-      result = number->digits() < 1'000'000'000'000'000
-                   ? number->places() == 0 ? sqlite3_bind_int64(handle, i + 1, dec_to_longlong(*number))
-                                           : sqlite3_bind_double(handle, i + 1, dec_to_double(*number))
-                   : sqlite3_bind_text(handle, i + 1, text.c_str(), int(text.size()), SQLITE_TRANSIENT);
+      if (number->digits() >= 1'000'000'000'000'000) {
+        text = dec_to_ascii(*number);
+        result = bind_text();
+      } else {
+        result = number->places() == 0 ? sqlite3_bind_int64(handle, i + 1, dec_to_longlong(*number))
+                                       : sqlite3_bind_double(handle, i + 1, dec_to_double(*number));
+      }
     } else {
       result = sqlite3_bind_null(handle, i + 1);
     }

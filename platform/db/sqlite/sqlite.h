@@ -20,6 +20,8 @@ struct Prepared {
   std::u16string text;
   std::unique_ptr<sqlite3_stmt, Finalize> handle;
   std::vector<int> places;          // which value each marker takes, from 0
+  std::vector<std::string> texts;   // that the markers hold
+  bool large = false;               // they hold more than should be kept
   bool reads = false;               // changes nothing
   bool counts = false;              // inserts, updates or deletes rows
   bool reads_fractions = false;     // from some column, so that a result that begins with 2 can go on with 2.5
@@ -97,8 +99,8 @@ class SqliteConnection final : public Connection {
   void release(std::unique_ptr<Prepared> prepared);
   void describe_columns(Prepared& prepared);
   bool reads_fractions();
-  // `copy`: the values are needed after the call.
-  bool bind(const Prepared& prepared, std::span<const Value> values, bool copy);
+  // `copy`: blobs are needed after the call.
+  bool bind(Prepared& prepared, std::span<const Value> values, bool copy);
   const Outcome& run(std::unique_ptr<Prepared> prepared, std::span<const Value> values, StatementPtr* result,
                      bool scrolls = false);
   const Outcome& run_plain(const char* text);

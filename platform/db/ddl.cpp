@@ -1,0 +1,39 @@
+// Statements that make tables.
+#include <algorithm>
+
+#include "platform/db/db.h"
+#include "platform/text/text.h"
+
+namespace kx::db {
+
+std::u16string Connection::table_text(const TableName& table) {
+  return (table.owner.empty() ? u"" : quote_name(table.owner) + u".") + quote_name(table.name);
+}
+
+std::u16string Connection::create_table_text(const TableName& table, std::span<const Column> columns) {
+  std::u16string text = u"CREATE TABLE " + table_text(table) + u" (";
+  for (const Column& column : columns) {
+    if (&column != columns.data()) text += u", ";
+    text += quote_name(column.name) + u" " + column.type_name;
+    const auto entry = std::ranges::find(types(), column.type_name, &TypeEntry::name);
+    if (entry != types().end() && entry->has_length && column.length > 0) {
+      text += u"(" + longlong_text(column.length);
+      if (entry->has_scale) text += u", " + longlong_text(column.scale);
+      text += u")";
+    }
+    if (!column.default_text.empty()) text += u" DEFAULT " + column.default_text;
+    if (!column.nullable) text += u" NOT NULL";
+  }
+  return text + u")";
+}
+
+std::u16string Connection::key_text(const TableName& table, std::u16string_view key,
+                                    std::span<const std::u16string> columns) {
+  std::u16string list;
+  for (const std::u16string& column : columns) list += (list.empty() ? u"" : u", ") + quote_name(column);
+  return (capabilities_.primary_keys
+              ? u"ALTER TABLE " + table_text(table) + u" ADD CONSTRAINT " + quote_name(key) + u" PRIMARY KEY ("
+              : u"CREATE UNIQUE INDEX " + quote_name(key) + u" ON " + table_text(table) + u" (") + list + u")";
+}
+
+}  // namespace kx::db
