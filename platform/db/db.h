@@ -158,6 +158,7 @@ class Connection {
   const Settings& settings() const { return settings_; }
   void set_dbparm(std::u16string_view dbparm);         // for what can change while connected, such as "disablebind"
   virtual bool alive() = 0;                            // asks the server
+  virtual void* native_handle() { return nullptr; }    // the database library's own, for extensions
 
   // Outside a transaction each statement is committed by itself. begin() inside one and commit() and rollback()
   // outside one do nothing, successfully.

@@ -321,7 +321,8 @@ const Outcome& OdbcConnection::describe(std::u16string_view text, std::vector<Co
   if (!SQL_SUCCEEDED(SQLNumResultCols(prepared->handle, &count))) return fail_here(*prepared);
   describe_columns(*prepared);
   columns = prepared->columns;
-  return succeed();  // the statement goes: it hasn't run, and its columns aren't bound
+  release(std::move(prepared));
+  return succeed();
 }
 
 }  // namespace kx::db

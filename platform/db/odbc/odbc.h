@@ -91,6 +91,7 @@ class OdbcConnection final : public Connection {
   static ConnectionPtr open(const Settings& settings, Outcome& outcome);
   ~OdbcConnection() override;
   bool alive() override;
+  void* native_handle() override { return link_; }
 
   const Outcome& begin() override;
   const Outcome& commit() override { return end_transaction(SQL_COMMIT); }

@@ -73,6 +73,7 @@ class SqliteConnection final : public Connection {
   static ConnectionPtr open(const Settings& settings, Outcome& outcome);
   ~SqliteConnection() override;
   bool alive() override { return true; }
+  void* native_handle() override { return database_; }
 
   const Outcome& begin() override;
   const Outcome& commit() override;
