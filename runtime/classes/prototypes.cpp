@@ -41,26 +41,24 @@ uint32_t add_list(ConstPool& pool, PoolKind kind, const std::vector<T>& items) {
   return ob_add_const_data(pool, items.data(), kind, uint16_t(items.size()), items.size() * sizeof(T));
 }
 
-// An event has one declaration in a class, whatever its parameters; functions of one name differ in their types.
-bool declares_same(ObThis* s, OB_GROUP_DATA& group, const OB_PROTOTYPE& p, const PrototypeDeclaration& d,
-                   std::span<const Parameter> parameters) {
-  if (p.is_event() != d.event || !same_name(prototype_name(group, p), d.name)) return false;
-  return d.event || compare_parameters(s, group, p, group, parameters) != Likeness::different;
-}
-
-// The existing one, or an empty one at the end with a name for code to call it by.
+// The existing one, or an empty one at the end with a name for code to call it by. An event has one declaration in a
+// class, whatever its parameters; functions of one name differ in their types.
 uint16_t declare_prototype(ObThis* s, const ClassPlace& type, const PrototypeDeclaration& d,
                            std::span<const Parameter> parameters) {
+  SymbolTable& symbols = type.entry->modules;
   std::vector<OB_PROTOTYPE>& prototypes = type.entry->prototypes;
-  const auto known = std::ranges::find_if(prototypes, [&](const OB_PROTOTYPE& p) {
-    return declares_same(s, *type.group, p, d, parameters);
-  });
-  if (known != prototypes.end()) return uint16_t(known - prototypes.begin());
+  const std::u16string name = stored_name(d.name, d.event);
+  for (uint16_t i = ob_looksym_reference(symbols, name); i != none; i = ob_looksym_next_reference(symbols, name, i)) {
+    if (symbols.entries[i].is_routine_reference()) continue;
+    const uint16_t known = uint16_t(symbols.entries[i].node.u);
+    if (d.event || compare_parameters(s, *type.group, prototypes[known], *type.group, parameters) != Likeness::different)
+      return known;
+  }
   if (prototypes.size() >= most_prototypes) return none;
-  const uint16_t symbol = ob_looksym_dup_declare(type.entry->modules, stored_name(d.name, d.event));
+  const uint16_t symbol = ob_looksym_dup_declare(symbols, name);
   if (symbol == none) return none;
   const uint16_t index = uint16_t(prototypes.size());
-  type.entry->modules.entries[symbol].node = make_node(index, routine_symbol, no_class);
+  symbols.entries[symbol].node = make_node(index, routine_symbol, no_class);
   prototypes.emplace_back().module = symbol;
   return index;
 }

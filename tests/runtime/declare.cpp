@@ -10,11 +10,6 @@ using namespace kx;
 
 std::vector<uint8_t> demo_application();             // groups.cpp
 
-// No script runs here that could still look at a value.
-namespace kx {
-[[gnu::weak]] bool stack_keeps(ObThis*, void*, void (*)(ObThis*, void*)) { return false; }
-}
-
 namespace {
 
 // A session whose groups are made here, beginning with the built-in classes that others descend from.
