@@ -58,6 +58,7 @@ std::optional<OBDATA> ot_eval_expr(ObThis*, OB_GROUP_DATA*, const OB_PCODE_BLK&)
 
 // The outermost call has ended: settles a pending exception and collects garbage.
 void rt_hit_level_0(ObThis*);
+void rt_handle_uncaught_exception(ObThis*);   // runtime/objmgr
 
 // Ends the application's run from code that a script called on this thread; doesn't return then.
 // -1: no session on the thread, -2: no script runs.
@@ -111,6 +112,7 @@ struct CodePlace {
   bool is_event = false;
   uint16_t line = 0;                          // of the instruction that runs, 0 when the code has no lines
   std::u16string_view routine_name() const;
+  std::u16string_view class_name() const;
 };
 // The running script routine, or its `depth`th caller.
 std::optional<CodePlace> rt_code_place(ObThis*, uint32_t depth = 0);
@@ -123,7 +125,10 @@ void visit_stack(ObThis*, const std::function<void(OBDATA&)>&);
 
 // Payloads that scripts still look at although their variable has let go. Whoever frees a payload or an array that a
 // variable, field or item owned asks first: true means that the stack keeps it and frees it later.
-bool stack_keeps(ObThis*, void* payload, void (*free)(ObThis*, void*));
+bool stack_looks_at(ObThis*, void* payload, void (*free)(ObThis*, void*));
+inline bool stack_keeps(ObThis* s, void* payload, void (*free)(ObThis*, void*)) {
+  return s->engine.lent && stack_looks_at(s, payload, free);
+}
 
 // ---- Texts of errors
 

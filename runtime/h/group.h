@@ -3,6 +3,7 @@
 // A group is complete before it is published to other sessions and never written afterwards: whatever a session
 // marks or resolves, it keeps in its own GroupSlot.
 #pragma once
+#include <atomic>
 #include <cstdint>
 #include <memory>
 #include <string>
@@ -142,6 +143,17 @@ struct OB_PCODE_BLK {
 
 struct DecodedRoutine;               // runtime/engine
 
+// The form in which the interpreter runs a routine, made when it is first called; a copied routine makes its own.
+class DecodedHolder {
+ public:
+  DecodedHolder() = default;
+  DecodedHolder(const DecodedHolder&) {}
+  DecodedHolder& operator=(const DecodedHolder&) { return clear(), *this; }
+  ~DecodedHolder() { clear(); }
+  void clear();                      // before the routine's code, variables or constants change
+  std::atomic<DecodedRoutine*> routine{nullptr};
+};
+
 struct Routine {
   uint16_t kind = 0;                 // 1 a script, 0 a free slot
   uint16_t prototype = 0;
@@ -149,6 +161,7 @@ struct Routine {
   SymbolTable locals;                // parameters first
   ConstPool constants;
   std::string source;                // for the development environment
+  mutable DecodedHolder decoded;
 };
 
 struct Parameter {

@@ -14,6 +14,10 @@ namespace kx {
 struct SessionClass;
 struct DecodedRoutine;
 
+// The class of objects that live elsewhere. It has no slots and no fields, which sends the interpreter to their virtual
+// functions.
+extern SessionClass foreign_class;
+
 // Result codes of calls; an event that can't be called gives the same number positive: event_form().
 enum CallResult : int32_t {
   call_done = 0,
@@ -76,7 +80,7 @@ class OB_OBJECT_BASE {
   void moveHolders(OB_OBJECT_BASE* target);
 
   ObThis* session;
-  SessionClass* type = nullptr;      // null for objects that live elsewhere
+  SessionClass* type = &foreign_class;
   int32_t holder_count = 0;          // all: listed places, locals and frames
   int32_t counted_holders = 0;       // those that keep it alive
   bool used = false;                 // the collector's mark
@@ -110,6 +114,7 @@ class OB_OBJECT_LOCAL final : public OB_OBJECT_BASE {
   bool isNonLocal() const override { return false; }
   void markUsed() override;
   OB_OBJECT_BASE* copy() override;
+  void release_fields();
 
   OBDATA parent;                     // registered as a holder that doesn't count
 };
@@ -117,8 +122,9 @@ class OB_OBJECT_LOCAL final : public OB_OBJECT_BASE {
 // What a call needs, one row for each slot of a class. Sessions share the rows: `sig` is written last (release) and
 // read first (acquire), and is 0, which matches no call, for whatever takes the slow path.
 struct CallTarget {
+  OB_RUNTIME_CLASS* type = nullptr;  // whose row it is
   const void* code = nullptr;        // first decoded instruction
-  DecodedRoutine* routine = nullptr;
+  const DecodedRoutine* routine = nullptr;
   uint32_t bytes = 0;                // stack room of a frame
   std::atomic<uint16_t> sig{0};
   uint16_t parameters = 0;
@@ -150,20 +156,30 @@ class OB_RUNTIME_CLASS {
   uint32_t field_count() const { return uint32_t(entry->image.size()); }
 
   OB_CLASS_HNDL handle() const { return class_handle(group->id, id); }
+
+  // Calls from outside the interpreter, answered with a CallResult. The arguments are handed over, except for what is
+  // passed by reference or read-only. An event that can't be called is no error.
+  int32_t invokeStatic(ObThis*, OB_OBJECT_BASE*, uint16_t slot, std::span<OBDATA> arguments, OBDATA& result);
+  int32_t invokeDynamic(ObThis*, OB_OBJECT_BASE*, bool event, std::u16string_view name, std::span<OBDATA> arguments,
+                        OBDATA& result);
+  int32_t invokeStaticAsync(ObThis*, OB_OBJECT_BASE*, uint16_t slot, std::span<OBDATA> arguments);
+  int32_t invokeDynamicAsync(ObThis*, OB_OBJECT_BASE*, bool event, std::u16string_view name, std::span<OBDATA> arguments);
 };
 
-// A class within one session: its instances and their memory.
+// A class within one session: its instances and their memory. The interpreter reads the first line; slots and fields
+// are 0 for a class whose layout the running code may not know.
 struct SessionClass {
-  OB_RUNTIME_CLASS* shared = nullptr;
   CallTarget* targets = nullptr;
   uint32_t slots = 0, fields = 0;
-  uint32_t instance_size = 0;
-  // No constructor or destructor script, no menu rule, no field that owns a payload: creation copies the image and
-  // release puts the block on the free list.
+  // No constructor or destructor script, no menu rule, no field that begins with an array or object of its own: creation
+  // copies the image and release only releases the fields.
   bool light = false;
-  OB_OBJECT_LOCAL* free_list = nullptr;
+  bool plain = false;                          // and no field can ever own or hold anything
+  uint64_t object_meta = 0;                    // flags, type and group of a value that refers to an instance
+  OB_OBJECT_LOCAL* free_list = nullptr;        // linked through the parent
+  OB_RUNTIME_CLASS* shared = nullptr;
   std::vector<std::unique_ptr<std::byte[]>> slabs;
-  uint32_t slab_used = 0;
+  uint32_t slab_used = 0;                      // instances of the last slab that were ever handed out
   uint32_t live = 0;
 };
 

@@ -48,31 +48,70 @@ struct GroupSlot {
   bool linked = false, used = false;
   std::vector<LookupEntry> shared;                       // this session's shared variables, addresses stable
   std::vector<GlobalSymbol> globals;                     // with this session's resolved references
-  std::vector<std::unique_ptr<SessionClass>> classes;    // by class-table slot, made on first use
+  std::vector<std::unique_ptr<SessionClass>> classes;    // by the low bits of the class id, made on first use
 };
 
-struct Frame;               // runtime/engine
+// runtime/engine
+struct Frame;
+struct Ins;
+
+// A try statement that a routine is in.
+struct TryBlock {
+  enum State : uint8_t { in_body, in_catch, in_finally, after_finally };
+  const Frame* frame;
+  const Ins *catch_at, *finally_at;
+  uint32_t slots;                                        // of the frame in use where it began
+  uint32_t gosubs, lent;
+  State state = in_body;
+};
+// A finally part that runs, and where it returns to.
+struct Gosub {
+  const Frame* frame;
+  const Ins *target, *back;
+  OB_OBJECT_BASE* exception;                             // set aside meanwhile
+};
+
+// Why a run must look up before it goes on.
+enum Attention : uint32_t { attention_stop = 1, attention_debugger = 2, attention_trace = 4 };
 
 // What the interpreter touches on every call comes first.
 struct EngineState {
-  std::atomic<uint32_t> attention{0};                    // why a run must look up: stop, debugger, trace
-  std::atomic<std::byte*> limit{nullptr};                // end of the value stack; 0 makes calls take the slow path
+  std::atomic<uint32_t> attention{0};
+  std::atomic<std::byte*> limit{nullptr};                // end of the value stack; null sends every call to its slow path
   std::byte* real_limit = nullptr;
   OT_EXPR_STACK_SLOT* expr_stack = nullptr;
   OT_EXPR_STACK_SLOT* expr_stack_top = nullptr;          // exact whenever anything outside the loop runs
   Frame* frames = nullptr;
   Frame* frame = nullptr;                                // the running one
+  void** links = nullptr;                                // what code refers to by number; see runtime/engine/links.h
   OB_OBJECT_BASE* pending_exception = nullptr;
   OB_OBJECT_BASE* last_exception = nullptr;
-  uint32_t call_level = 0;
+  uint32_t call_level = 0;                               // calls from outside, creations and destructions in progress
+  uint32_t lent = 0;                                     // calls during which the stack looks at payloads of others
+  std::shared_ptr<struct RetainedPayloads> retained;     // freed when the last loan ends
+  std::vector<TryBlock> tries;
+  std::vector<Gosub> gosubs;
+  bool run_stopped = false;                              // the run ends without an exception
   std::vector<uint32_t> reentry_marks;
-  bool halt_flag = false, halting = false, skip_close_event = false, outside_call = false;
+  bool halting = false, skip_close_event = false, outside_call = false;
   bool in_error_event = false, error_quiet = false;
+
+  // From any thread; the running script sees it at its next call or backward jump.
+  void request(Attention why) {
+    attention |= why;
+    limit = nullptr;
+  }
+  bool halt_flag() const { return attention.load(std::memory_order_relaxed) & attention_stop; }
+  void set_halt_flag(bool on) {
+    if (on) request(attention_stop);
+    else attention &= ~uint32_t(attention_stop);
+  }
 };
 
 struct CallState {
   ArgumentList arguments;                                // of the running native
   OB_OBJECT_BASE* curr_rtinst = nullptr;                 // the object whose native runs; scripts: ob_current_instance()
+  const Frame* frame = nullptr;                          // the frame that called the native
   OT_EXPR_STACK_SLOT result;                             // what the running native answers
   bool return_set = false;
 };

@@ -37,7 +37,7 @@ ScriptArray* make_array(ObThis*, const OBDATA& empty, std::span<const ArrayBound
 OBDATA array_node(ScriptArray*);                                // a value of the array's own type
 
 // What to answer after a function that has raised an error and only says that it failed.
-inline int32_t after_error(const ObThis* s) { return !s->engine.halt_flag; }
+inline int32_t after_error(const ObThis* s) { return !s->engine.halt_flag(); }
 
 // A number in another numeric type; a decimal lies in `room` and is borrowed from there, which may be its old place.
 OBDATA convert_number(const OBDATA&, uint16_t type, Decimal& room);

@@ -121,15 +121,17 @@ void ot_no_return_val(ObThis* s) {
 
 int32_t ot_halt(ObThis* s, bool run_close_event) {
   EngineState& engine = s->engine;
-  if (engine.halting || (engine.halt_flag && engine.skip_close_event)) return 0;
+  if (engine.halting || (engine.halt_flag() && engine.skip_close_event)) return 0;
   constexpr uint16_t close_event = 19;
   engine.halting = true;
   FN_RtTerminate(s, true);
   if (run_close_event && s->appl_object.object) {
-    engine.skip_close_event = engine.halt_flag = false;
+    engine.skip_close_event = false;
+    engine.set_halt_flag(false);
     rtRoutineExec(s, {s->appl_object.object, {}}, close_event, {}, {.is_event = true});
   }
-  engine.skip_close_event = engine.halt_flag = true;
+  engine.skip_close_event = true;
+  engine.set_halt_flag(true);
   engine.halting = false;
   return 0;
 }

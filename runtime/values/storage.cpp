@@ -54,15 +54,9 @@ size_t payload_size(const OBDATA& n) {
 
 }  // namespace
 
-void hold_object(ObThis* s, OBDATA& place, OB_OBJECT_BASE* object) {
+void hold_object(ObThis*, OBDATA& place, OB_OBJECT_BASE* object) {
   place.object = object;
-  if (!object) return;
-  if (on_value_stack(s, &place)) {
-    ++object->holder_count;
-    ++object->counted_holders;
-  } else {
-    object->addHolder(&place, true, true);
-  }
+  if (object) object->addHolder(&place, true, true);
 }
 
 void free_value(ObThis* s, OBDATA value) {

@@ -5,85 +5,59 @@
 #include "runtime/classes/declare.h"
 #include "runtime/classes/groups.h"
 #include "runtime/engine/engine.h"
+#include "runtime/engine/links.h"
+#include "runtime/objmgr/objects.h"
 
 namespace kx {
 namespace {
 
 uint32_t last_error;
-
-class PlainObject final : public OB_OBJECT_BASE {
- public:
-  PlainObject(ObThis* s, OB_RUNTIME_CLASS* type, std::vector<OBDATA> values)
-      : OB_OBJECT_BASE(s), type_(type), fields_(std::move(values)) {
-    for (OBDATA& field : fields_) ot_copy_data_node(session, field);
-  }
-  ~PlainObject() override {
-    for (OBDATA& field : fields_) ot_free_out_node(session, field);
-  }
-  int32_t destroy(bool) override { return delete this, 0; }
-  OB_RUNTIME_CLASS* getClassInfo() const override { return type_; }
-  std::u16string_view getClassName() const override { return type_->name; }
-  uint32_t getNumFields() const override { return uint32_t(fields_.size()); }
-  int32_t getField(uint32_t i, OBDATA& value) override {
-    if (i >= fields_.size()) return -1;
-    value = fields_[i];
-    return 0;
-  }
-  int32_t setField(uint32_t i, const OBDATA& value) override {
-    if (type_->image()[i].type == type_any) return ot_assign_lvalue_any(session, fields_[i], value), 0;
-    return ot_set_lvalue(session, fields_[i], value) - 1;
-  }
-  OBDATA* getFieldRef(uint32_t i) override { return i < fields_.size() ? &fields_[i] : nullptr; }
-  int32_t invokeStatic(OB_RUNTIME_CLASS*, uint16_t, uint32_t, OBDATA*, OBDATA&) override { return -1; }
-  int32_t invokeDynamic(OB_RUNTIME_CLASS*, bool, std::u16string_view, uint32_t, OBDATA*, OBDATA&) override { return -1; }
-  int32_t invokeStaticAsync(OB_RUNTIME_CLASS*, uint16_t, uint32_t, OBDATA*) override { return -1; }
-  int32_t invokeDynamicAsync(OB_RUNTIME_CLASS*, bool, std::u16string_view, uint32_t, OBDATA*) override { return -1; }
-  OB_OBJECT_BASE* copy() override { return new PlainObject(session, type_, fields_); }
-
- private:
-  OB_RUNTIME_CLASS* type_;
-  std::vector<OBDATA> fields_;
-};
+constexpr uint32_t number_field = 1;
 
 }  // namespace
 
-// What the object manager and the interpreter do for values, as far as these tests need it.
-int32_t rt_error_text(ObThis*, uint32_t id, std::u16string_view) { return last_error = id - 20500, 1; }
-bool stack_keeps(ObThis*, void*, void (*)(ObThis*, void*)) { return false; }
-
-int32_t OB_OBJECT_BASE::addHolder(OBDATA* place, bool counted, bool inside) {
-  if (!holders) holders = std::make_unique<std::vector<Holder>>();
-  holders->push_back({place, counted, inside});
-  return ++holder_count, 0;
+// What other parts of the runtime do, as far as these tests need it. A session with a class "runtimeerror" gets objects
+// of it; in the others an error is only noted.
+int32_t rt_error_text(ObThis* s, uint32_t id, std::u16string_view) {
+  if (s->engine.halt_flag()) return 0;
+  const ClassPlace type = ob_find_class(s, s->current_group, ob_type_reference(*s->current_group, u"runtimeerror"));
+  last_error = id - 20500;
+  if (!type) return 1;
+  OB_OBJECT_BASE* error = ob_create_object(s, type.handle());
+  error->getFieldRef(number_field)->u = last_error;
+  s->engine.pending_exception = error;
+  last_error = 0;
+  return 1;
 }
-int32_t OB_OBJECT_BASE::removeHolder(OBDATA* place) {
-  place->object = nullptr;
-  if (!holders || !std::erase_if(*holders, [&](const Holder& h) { return h.place == place; })) return -1;
-  return --holder_count, 0;
+int32_t rt_error_using_struct(ObThis* s, const ErrorStruct& e, std::u16string_view) {
+  return rt_error_text(s, uint32_t(e.number) + 20500, e.text);
 }
-void ob_clear_instance_ref(ObThis*, OBDATA* place) {
-  OB_OBJECT_BASE* object = place->object;
-  object->removeHolder(place);
-  if (!object->holder_count) object->destroy(true);
+void rt_handle_uncaught_exception(ObThis* s) {
+  last_error = uint32_t(s->engine.pending_exception->getFieldRef(number_field)->u);
+  ob_let_go(s, std::exchange(s->engine.pending_exception, nullptr));
 }
-OB_OBJECT_BASE* ob_copy_rtinst(ObThis*, OB_OBJECT_BASE* object) {
-  return object && object->holder_count ? object->copy() : object;
-}
-OB_OBJECT_BASE* ob_create_object(ObThis* s, OB_CLASS_HNDL type) {
-  OB_RUNTIME_CLASS* info = ob_get_runtime_class(s, s->current_group, handle_class(type));
-  return new PlainObject(s, info, info->entry->image);
-}
+int32_t ob_run_garbage_collection(ObThis*, bool) { return 0; }
 
 TestSession::TestSession() : session_(reinterpret_cast<ObThis*>(memory_)) {
   new (&session_->pool) std::unique_ptr<Pool>(new Pool("test"));
   session_->lvalue_subpool = &session_->pool->create_subpool("values");
   new (&session_->random) std::minstd_rand;
+  new (&session_->engine) EngineState;
+  new (&session_->call) CallState;
+  new (&session_->group_table) std::vector<GroupSlot>(1);
   session_->gc_interval = 500;
+  session_->current_group = session_->group_table[0].data = new OB_GROUP_DATA;
+  session_->current_group->id = 0;
+  ot_init_expr_stack(session_);
   last_error = 0;
 }
 
 TestSession::~TestSession() {
   if (session_->call.return_set) ot_no_return_val(session_);
+  forget_links(session_, session_->current_group);
+  ot_free_expr_stack(session_);
+  session_->group_table.~vector();
+  session_->engine.~EngineState();
   delete session_->current_group;
   EXPECT_EQ(session_->lvalue_subpool->stats().blocks, 0u) << "leaked values";
   EXPECT_EQ(last_error, 0u) << "unexpected runtime error";
@@ -93,7 +67,6 @@ TestSession::~TestSession() {
 uint32_t TestSession::error() { return std::exchange(last_error, 0); }
 
 OB_CLASS_HNDL TestSession::add_class(std::u16string_view name, std::vector<OBDATA> fields, bool structure) {
-  if (!session_->current_group) session_->current_group = new OB_GROUP_DATA;
   OB_GROUP_DATA& group = *session_->current_group;
   const uint16_t index = ob_looksym_declare(group.types.types, name);
   group.types.types.entries[index].node.u = group.types.classes.size();
@@ -101,12 +74,7 @@ OB_CLASS_HNDL TestSession::add_class(std::u16string_view name, std::vector<OBDAT
   entry.descriptor.id = index | 0x8000;
   if (structure) entry.descriptor.flags |= 0x100;
   entry.image = std::move(fields);
-  entry.runtime = std::make_unique<OB_RUNTIME_CLASS>();
-  entry.runtime->group = &group;
-  entry.runtime->entry = &entry;
-  entry.runtime->id = entry.descriptor.id;
-  entry.runtime->name = name;
-  return class_handle(no_group, entry.descriptor.id);
+  return class_handle(group.id, entry.descriptor.id);
 }
 
 std::string show(const ScriptArray& array) {

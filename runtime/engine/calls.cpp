@@ -1,0 +1,485 @@
+// Calls that aren't plain: the first one of a routine, arguments to be compared, natives, foreign objects, errors. And
+// what happens when a routine ends in any way but the simplest.
+#include "runtime/engine/calls.h"
+
+#include <mutex>
+
+#include "runtime/classes/classes.h"
+#include "runtime/engine/decode.h"
+#include "runtime/engine/engine.h"
+#include "runtime/engine/external.h"
+#include "runtime/engine/slow.h"
+#include "runtime/h/error.h"
+#include "runtime/objmgr/objects.h"
+#include "runtime/values/values.h"
+
+namespace kx {
+namespace {
+
+std::recursive_mutex decoding;
+
+// ---- Who implements a slot
+
+struct Implementation {
+  OB_GROUP_DATA* group = nullptr;
+  OB_CLASS_ENTRY* type = nullptr;
+  const OB_PROTOTYPE* prototype = nullptr;
+  const Routine* routine = nullptr;          // scripts only
+  uint16_t class_id = no_class, prototype_index = 0xFFFF, routine_index = 0xFFFF;
+};
+
+Implementation find_implementation(ObThis* s, const CallTarget& target) {
+  Implementation found;
+  const size_t slot = size_t(&target - target.type->targets.data());
+  if (slot >= target.type->entry->vtable.size()) return found;
+  const VtableSlot& v = target.type->entry->vtable[slot];
+  found.group = target.type->group;
+  if (v.group != found.group->id) found.group = v.group < s->group_table.size() ? s->group_table[v.group].data : nullptr;
+  found.type = found.group ? ob_get_class_entry(s, found.group, v.type) : nullptr;
+  if (!found.type || v.prototype >= found.type->prototypes.size()) return {};
+  found.class_id = v.type;
+  found.prototype_index = v.prototype;
+  found.prototype = &found.type->prototypes[v.prototype];
+  const uint16_t index = v.routine & 0x7FFF;
+  if (v.routine != 0xFFFF && index < found.type->routines.size() && found.type->routines[index].kind) {
+    found.routine = &found.type->routines[index];
+    found.routine_index = v.routine;
+  }
+  return found;
+}
+
+std::vector<uint16_t> parameter_types(const DecodedRoutine& routine) {
+  std::vector<uint16_t> types;
+  for (uint16_t k = 0; k < routine.parameters; ++k) types.push_back(known_type(routine.frame.initial[k]));
+  return types;
+}
+
+// Decodes the routine for all sessions. Throws BadCode.
+const DecodedRoutine* decoded(ObThis* s, const Implementation& from) {
+  std::lock_guard lock(decoding);
+  if (const DecodedRoutine* known = from.routine->decoded.routine) return known;
+  auto routine = std::make_unique<DecodedRoutine>();
+  routine->source = from.routine;
+  routine->group = from.group;
+  routine->type = from.type;
+  routine->class_id = from.class_id;
+  routine->prototype = from.prototype_index;
+  routine->index = from.routine_index;
+  routine->return_type = from.prototype->return_type;
+  routine->parameters = uint16_t(from.prototype->parameter_count());
+  routine->words = from.routine->code.code.data();
+  if (routine->parameters > from.routine->locals.entries.size()) throw BadCode("parameters without variables");
+  decode(s, *routine, false);
+  routine->first_variable = routine->frame.initial.data() + routine->parameters;
+  routine->last_variable = routine->frame.initial.data() + routine->frame.initial.size();
+  routine->sig = signature_number(parameter_types(*routine));
+  from.routine->decoded.routine = routine.get();
+  return routine.release();
+}
+
+void publish(CallTarget& target, const DecodedRoutine& routine) {
+  std::lock_guard lock(decoding);
+  if (target.routine) return;
+  target.code = routine.lean.code.data();
+  target.bytes = routine.frame.bytes;
+  target.parameters = routine.parameters;
+  target.routine = &routine;
+  target.sig.store(routine.sig, std::memory_order_release);
+}
+
+int32_t damaged(ObThis* s, const Implementation& from, const BadCode& error) {
+  ErrorStruct e;
+  e.session = s;
+  e.number = int16_t(err_damaged_code - 24999);
+  e.group_name = from.group->group_name();
+  e.class_name = type_name(*from.group, *from.type);
+  e.routine_name = prototype_name(*from.group, *from.prototype);
+  e.text = u"The code of " + e.routine_name + u" in " + e.class_name + u" is damaged: " + to_utf16(error.what());
+  return rt_error_using_struct(s, e);
+}
+
+// ---- Arguments
+
+// Whether the argument can lie where the routine finds its parameter; numbers are converted.
+uint32_t match_argument(ObThis* s, const OBDATA& declared, Slot& argument) {
+  OBDATA& value = argument.node;
+  if (declared.is_reference() != value.is_reference()) return err_reference_argument;
+  if (declared.is_reference() || (declared.type == type_any && !declared.is_array())) return 0;
+  if (known_type(declared) == known_type(value)) return 0;
+  if (value.is_null()) {
+    value = declared;
+    value.u = 0;
+    value.flags |= flag_null;
+    return 0;
+  }
+  const bool numbers = is_numeric(declared.type) && is_numeric(value.type) && !declared.is_array() && !value.is_array();
+  return numbers && ot_convert_value(s, argument, declared.type) ? 0 : uint32_t(err_bad_routine);
+}
+
+bool match_arguments(ObThis* s, const DecodedRoutine& routine, Slot* slot0, uint32_t count) {
+  uint32_t error = count == routine.parameters ? 0 : uint32_t(err_argument_count);
+  for (uint32_t k = 0; k < count && !error; ++k) error = match_argument(s, routine.frame.initial[k], slot0[1 + k]);
+  return !error || (rt_error(s, error), false);
+}
+
+void release_arguments(ObThis* s, Slot* first, uint32_t count) {
+  for (uint32_t k = 0; k < count; ++k) drop_temporary(s, first[k], false);
+}
+
+OBDATA reference_to(const OB_OBJECT_BASE* object) {
+  if (!object) return make_node(0, flags_heap, no_class);
+  OBDATA node;
+  std::memcpy(&node.flags, &object->type->object_meta, sizeof object->type->object_meta);
+  node.object = const_cast<OB_OBJECT_BASE*>(object);
+  return node;
+}
+
+// ---- Entering
+
+Entered push_frame(ObThis* s, const DecodedRoutine& routine, OB_OBJECT_BASE* object, Slot* slot0) {
+  EngineState& e = s->engine;
+  if (reinterpret_cast<std::byte*>(slot0) + routine.frame.bytes > e.real_limit) {
+    rt_error(s, err_no_memory);
+    return Entered::failed;
+  }
+  const bool watched = e.attention & (attention_debugger | attention_trace);
+  const Ins* code = watched ? hooked_code(s, routine) : routine.lean.code.data();
+  if (object) ++object->holder_count;
+  slot0->node = reference_to(object);
+  Slot* variable = slot0 + 1 + routine.parameters;
+  for (const OBDATA* from = routine.first_variable; from != routine.last_variable; ++from) (variable++)->node = *from;
+  *++e.frame = {code, slot0, &routine};
+  return Entered::frame;
+}
+
+// Functions that aren't scripts. The arguments are released here.
+Entered run_other_kind(ObThis* s, const Implementation& from, OB_OBJECT_BASE* object, Slot* slot0, uint32_t count) {
+  Slot result;
+  bool done = false;
+  switch (from.prototype->kind()) {
+    case OB_PROTOTYPE::script: case OB_PROTOTYPE::script1:
+      // An event without a script does nothing; a function without one can't be called.
+      done = from.prototype->is_event();
+      result.node = node_null(from.prototype->return_type ? from.prototype->return_type : uint16_t(type_any));
+      if (!done) rt_error(s, err_bad_routine);
+      break;
+    case OB_PROTOTYPE::native: {
+      const NativeFunction native = native_address(*from.group, *from.prototype);
+      done = native && run_native(s, native, object, slot0 + 1, count, result);
+      break;
+    }
+    case OB_PROTOTYPE::external:
+      done = ot_run_dllfunccall(s, *from.group, from.class_id, *from.prototype, {&slot0[1].node, sizeof(Slot), count}, result);
+      break;
+    case OB_PROTOTYPE::procedure:
+      done = object && ot_run_rpcfunccall(s, object, *from.group, from.class_id, *from.prototype,
+                                          {&slot0[1].node, sizeof(Slot), count}, result);
+      break;
+    default: break;
+  }
+  release_arguments(s, slot0 + 1, count);
+  if (!done && !s->engine.pending_exception && !s->engine.halt_flag()) rt_error(s, err_bad_routine);
+  move_out(*slot0, result);
+  return done ? Entered::done : Entered::failed;
+}
+
+// Objects that live elsewhere run their own functions.
+Entered call_foreign(OB_OBJECT_BASE* object, uint16_t slot, Slot* slot0, uint32_t count) {
+  std::vector<OBDATA> arguments;
+  for (uint32_t k = 0; k < count; ++k) arguments.push_back(slot0[1 + k].node);
+  OBDATA result;
+  const int32_t status = object->invokeStatic(nullptr, slot, count, arguments.data(), result);
+  for (uint32_t k = 0; k < count; ++k) slot0[1 + k].node = OBDATA{};
+  slot0->set(result);
+  return status >= 0 ? Entered::done : Entered::failed;
+}
+
+}  // namespace
+
+void DecodedHolder::clear() { delete routine.exchange(nullptr); }
+
+void prepare_targets(OB_RUNTIME_CLASS& type) {
+  std::lock_guard lock(decoding);
+  if (type.targets.size() != type.entry->vtable.size()) type.targets = std::vector<CallTarget>(type.entry->vtable.size());
+  for (CallTarget& t : type.targets) t.type = &type;
+}
+
+const Ins* hooked_code(ObThis* s, const DecodedRoutine& routine) {
+  std::lock_guard lock(decoding);
+  if (!routine.hooked) decode(s, const_cast<DecodedRoutine&>(routine), true);
+  return routine.hooked->code.data();
+}
+
+Entered enter(ObThis* s, CallTarget& target, OB_OBJECT_BASE* object, Slot* slot0, uint32_t count) {
+  if (!target.sig.load(std::memory_order_acquire)) {
+    const Implementation from = find_implementation(s, target);
+    if (!from.prototype) {
+      rt_error(s, err_bad_routine);
+      return Entered::failed;
+    }
+    if (!from.routine) return run_other_kind(s, from, object, slot0, count);
+    try {
+      publish(target, *decoded(s, from));
+    } catch (const BadCode& error) {
+      damaged(s, from, error);
+      return Entered::failed;
+    }
+  }
+  if (!match_arguments(s, *target.routine, slot0, count)) return Entered::failed;
+  return push_frame(s, *target.routine, object, slot0);
+}
+
+const Ins* enter_call(ObThis* s, const Ins* call) {
+  EngineState& e = s->engine;
+  Frame& caller = *e.frame;
+  e.limit = e.real_limit;
+  const uint32_t attention = e.attention;
+  if (attention & attention_stop) return unwind(s, call);
+  if (attention) e.limit = nullptr;                        // every call comes here while somebody watches
+  const uint16_t* op = caller.routine->words + caller.routine->code_of(call).where(call).pc;
+  const InsCode code = ins_code(call->label);
+  Slot* slot0 = &slot_at(caller.base, call->a);
+  OB_OBJECT_BASE* object = nullptr;
+  CallTarget* target = nullptr;
+  uint32_t count = op[2];
+  if (code == ins_CALL_GLOBAL) {
+    void* known = e.links[uint32_t(call->c)];
+    target = static_cast<CallTarget*>(known ? known : resolve_link(s, uint32_t(call->c)));
+  } else {
+    count = op[3];
+    object = slot_at(caller.base, call->c1).node.object;
+    if (!object) return raise(s, call, err_null_object);
+    SessionClass* type = object->type;
+    if (code == ins_CALL_CLASS) {
+      void* known = e.links[uint32_t(call[1].c)];
+      type = static_cast<SessionClass*>(known ? known : resolve_link(s, uint32_t(call[1].c)));
+    }
+    if (type && call->b < type->slots) target = &type->targets[call->b];
+  }
+  slot0->node = reference_to(object);                      // nobody may see what it held before
+  e.expr_stack_top = slot0 + 1 + count;
+  Entered entered = Entered::failed;
+  if (target) {
+    entered = enter(s, *target, object, slot0, count);
+  } else if (object && object->isNonLocal()) {
+    entered = call_foreign(object, call->b, slot0, count);
+  } else if (!e.pending_exception) {
+    rt_error(s, err_bad_routine);
+  }
+  const Ins* next = call + (code == ins_CALL_CLASS ? 2 : 1);
+  if (entered != Entered::frame) return look_up(s, next, entered == Entered::failed);
+  caller.ip = next;
+  return e.frame->ip;
+}
+
+// ---- Natives
+
+bool run_native(ObThis* s, NativeFunction native, OB_OBJECT_BASE* object, Slot* arguments, uint32_t count, Slot& result) {
+  CallState& call = s->call;
+  const ArgumentList outer_arguments = call.arguments;
+  const Frame* outer_frame = call.frame;
+  OB_OBJECT_BASE* outer_object = call.curr_rtinst;
+  call.arguments = {&arguments->node, sizeof(Slot), count, 0};
+  call.curr_rtinst = object;
+  call.frame = s->engine.frame;
+  call.return_set = false;
+  s->engine.expr_stack_top = arguments + count;
+  const int32_t status = native(s, count);
+  call.arguments = outer_arguments;
+  call.frame = outer_frame;
+  call.curr_rtinst = outer_object;
+  release_arguments(s, arguments, count);
+  if (call.return_set) move_out(result, call.result);
+  else result.node = make_node(0, flag_in_use, type_void);
+  call.return_set = false;
+  return status > 0 && !s->engine.halt_flag();
+}
+
+bool call_native(ObThis* s, const Ins* ip, Slot* base) {
+  auto native = reinterpret_cast<NativeFunction>(const_cast<void*>(ip[1].label));
+  Slot* first = &slot_at(base, ip->a);
+  Slot result;
+  if (!native) {
+    release_arguments(s, first, ip->b);
+    return rt_error(s, err_bad_routine);
+  }
+  const bool done = run_native(s, native, nullptr, first, ip->b, result);
+  move_out(*first, result);
+  if (!done && !s->engine.pending_exception && !s->engine.halt_flag()) return rt_error(s, err_bad_routine);
+  return true;
+}
+
+// ---- Leaving
+
+namespace {
+
+// The variables end, then the hold on the object whose script it was.
+void release_frame(ObThis* s, OB_OBJECT_BASE* object) {
+  EngineState& e = s->engine;
+  Frame& frame = *e.frame;
+  e.expr_stack_top = frame.base + 1 + frame.routine->frame.initial.size();
+  for (uint16_t slot : frame.routine->frame.release) ot_free_out_node(s, frame.base[slot].node);
+  while (!e.tries.empty() && e.tries.back().frame == &frame) e.tries.pop_back();
+  while (!e.gosubs.empty() && e.gosubs.back().frame == &frame) e.gosubs.pop_back();
+  e.expr_stack_top = frame.base + 1;
+  if (object && !--object->holder_count) ob_let_go(s, object);
+}
+
+// The result leaves its variable if that is going to end anyway.
+void put_result(ObThis* s, const Ins* ip, Slot* base, const DecodedRoutine& routine) {
+  Slot& from = slot_at(base, ip->a);
+  const auto& ending = routine.frame.release;
+  const bool ends = std::find(ending.begin(), ending.end(), ip->a / slot_words) != ending.end();
+  OBDATA value = from.node;
+  if (value.is_object()) {
+    if (value.object) value.object->stacked = true;
+    base->node = value;
+    return;
+  }
+  if (value.type == type_decimal && !value.is_array()) return base->set(value);
+  if (ip->b && !ends && value.mark == mark_owned) value.mark = mark_borrowed;
+  base->node = ot_own_value(s, value);
+  if (value.mark == mark_owned && ot_type_loc(value)) from.node.u = 0;
+}
+
+const Ins* pop_frame(ObThis* s) {
+  EngineState& e = s->engine;
+  --e.frame;
+  return look_up(s, e.frame->ip, false);
+}
+
+}  // namespace
+
+const Ins* leave_routine(ObThis* s, const Ins* ip) {
+  EngineState& e = s->engine;
+  Frame& frame = *e.frame;
+  OB_OBJECT_BASE* object = frame.base->node.is_object() ? frame.base->node.object : nullptr;
+  bool too_large = false;
+  if (ins_code(ip->label) == ins_RETURN) {
+    frame.base->node = make_node(0, flag_in_use, type_void);
+  } else {
+    put_result(s, ip, frame.base, *frame.routine);
+    too_large = is_largest(frame.base->node);
+  }
+  release_frame(s, object);
+  if (too_large) {
+    --e.frame;
+    const bool go_on = rt_error(s, err_overflow);
+    return look_up(s, e.frame->ip, !go_on);
+  }
+  return pop_frame(s);
+}
+
+const Ins* leave_last_call(ObThis* s, OB_OBJECT_BASE* object) {
+  s->engine.expr_stack_top = s->engine.frame->base + 1;
+  ob_let_go(s, object);
+  return pop_frame(s);
+}
+
+// ---- Errors and stops
+
+const Ins* look_up(ObThis* s, const Ins* next, bool failed) {
+  EngineState& e = s->engine;
+  if (!failed && !e.pending_exception && !e.halt_flag()) return next;
+  if (!e.pending_exception) e.run_stopped = true;
+  return unwind(s, next);
+}
+
+const Ins* raise(ObThis* s, const Ins* at, uint32_t message) {
+  rt_error(s, message);
+  return look_up(s, at, true);
+}
+
+namespace {
+
+// Releases the temporaries of the running frame from a slot on.
+void cut_stack(ObThis* s, uint32_t from, const Ins* ip) {
+  EngineState& e = s->engine;
+  const uint32_t live = e.frame->routine->code_of(ip).where(ip).live;
+  for (uint32_t slot = from; slot < live; ++slot)
+    if (e.frame->base[slot].node.mark == mark_owned) drop_temporary(s, e.frame->base[slot], false);
+}
+
+// Where the running routine handles the exception; null when it doesn't. An exception in a finally part is kept until
+// the try statement ends.
+const Ins* dispatch(ObThis* s, const Ins* next) {
+  EngineState& e = s->engine;
+  if (e.tries.empty() || e.tries.back().frame != e.frame) return nullptr;
+  TryBlock& block = e.tries.back();
+  e.last_exception = std::exchange(e.pending_exception, nullptr);
+  if (block.state >= TryBlock::in_finally) {
+    block.state = TryBlock::after_finally;
+    return next;
+  }
+  cut_stack(s, block.slots, e.frame->ip);
+  e.gosubs.resize(block.gosubs);
+  e.lent = block.lent;
+  const bool in_body = block.state == TryBlock::in_body;
+  block.state = in_body ? TryBlock::in_catch : TryBlock::in_finally;
+  return in_body ? block.catch_at : block.finally_at;
+}
+
+}  // namespace
+
+const Ins* unwind(ObThis* s, const Ins* next) {
+  EngineState& e = s->engine;
+  for (;;) {
+    const bool stop = e.run_stopped || e.halt_flag();
+    if (!e.frame->routine) {
+      e.run_stopped = stop;
+      return nullptr;
+    }
+    if (!stop)
+      if (const Ins* handler = dispatch(s, next)) return handler;
+    // Destructors of what ends here run without the exception, which must outlive them.
+    OB_OBJECT_BASE* exception = std::exchange(e.pending_exception, nullptr);
+    if (exception) ++exception->holder_count;
+    OB_OBJECT_BASE* object = e.frame->base->node.is_object() ? e.frame->base->node.object : nullptr;
+    e.frame->base->node = node_null(type_any);
+    release_frame(s, object);
+    if (exception) --exception->holder_count;
+    e.pending_exception = exception;
+    --e.frame;
+    next = e.frame->ip;
+  }
+}
+
+// ---- Try statements
+
+const Ins* push_try(ObThis* s, const Ins* at) {
+  EngineState& e = s->engine;
+  constexpr size_t most = 100'000;
+  if (e.tries.size() >= most) return raise(s, at, err_no_memory);
+  const uint32_t live = e.frame->routine->code_of(at).where(at).live;
+  e.tries.push_back({e.frame, at + int16_t(at->a), at + int16_t(at->b), live, uint32_t(e.gosubs.size()), e.lent});
+  return at + 1;
+}
+
+const Ins* pop_try(ObThis* s, const Ins* at) {
+  EngineState& e = s->engine;
+  if (!e.tries.empty() && e.tries.back().frame == e.frame) e.tries.pop_back();
+  if (!e.last_exception) return at + 1;
+  e.pending_exception = std::exchange(e.last_exception, nullptr);
+  return unwind(s, at + 1);
+}
+
+const Ins* gosub(ObThis* s, const Ins* at) {
+  EngineState& e = s->engine;
+  if (!e.tries.empty() && e.tries.back().frame == e.frame) e.tries.back().state = TryBlock::in_finally;
+  e.gosubs.push_back({e.frame, at + at->c, at + 1, std::exchange(e.last_exception, nullptr)});
+  return at + at->c;
+}
+
+const Ins* return_sub(ObThis* s, const Ins* at) {
+  EngineState& e = s->engine;
+  const bool inside = !e.gosubs.empty() && e.gosubs.back().frame == e.frame;
+  const bool in_try = !e.tries.empty() && e.tries.back().frame == e.frame;
+  const Gosub sub = inside ? e.gosubs.back() : Gosub{};
+  if (inside) e.gosubs.pop_back();
+  if (!inside || !in_try) return raise(s, at, err_gosub);
+  e.tries.back().state = TryBlock::after_finally;
+  if (!e.last_exception) e.last_exception = sub.exception;
+  return sub.back;
+}
+
+}  // namespace kx

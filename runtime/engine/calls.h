@@ -1,0 +1,49 @@
+// What the interpreter's loop leaves to ordinary functions: calls that aren't plain, returning, exceptions.
+#pragma once
+#include "runtime/engine/code.h"
+#include "runtime/h/native.h"
+
+namespace kx {
+
+// ---- For the decoder
+
+struct BuiltIn {
+  NativeFunction address = nullptr;          // null while no library has it
+  uint16_t return_type = 0, known_type = 0;
+};
+// A function of a built-in class, by its slot.
+BuiltIn find_built_in(ObThis*, uint16_t class_id, uint16_t slot);
+
+// ---- A call whose arguments lie behind slot 0 of the new frame
+
+enum class Entered { frame, done, failed };   // a routine waits to be run; the result lies in slot 0; an error
+Entered enter(ObThis*, CallTarget&, OB_OBJECT_BASE*, Slot* slot0, uint32_t arguments);
+bool run_native(ObThis*, NativeFunction, OB_OBJECT_BASE*, Slot* arguments, uint32_t count, Slot& result);
+const Ins* exit_instruction();
+// Fills in whose rows the targets of a class are. Any session may be the first.
+void prepare_targets(OB_RUNTIME_CLASS&);
+// The code for a session that a debugger or a trace watches.
+const Ins* hooked_code(ObThis*, const DecodedRoutine&);
+
+// ---- For the loop. All are called with the session's frame and stack top in order, and answer where to go on: at an
+// instruction of the session's current frame, or nowhere (null) when the run is over.
+
+const Ins* enter_call(ObThis*, const Ins* call);
+const Ins* leave_routine(ObThis*, const Ins* at);          // RETURN_ANY, RETURN
+const Ins* look_up(ObThis*, const Ins* next, bool failed);  // after something may have happened
+const Ins* raise(ObThis*, const Ins* at, uint32_t message);
+const Ins* unwind(ObThis*, const Ins* next);               // an exception is pending, or the run is to stop
+
+const Ins* push_try(ObThis*, const Ins* at);
+const Ins* pop_try(ObThis*, const Ins* at);
+const Ins* gosub(ObThis*, const Ins* at);
+const Ins* return_sub(ObThis*, const Ins* at);
+
+// Runs decoded code from the session's current frame until the routine below it has returned. False when the run was
+// stopped.
+bool interpret(ObThis*);
+
+// An object has lost its last holder: it dies unless the stack refers to it.
+void object_unheld(ObThis*, OB_OBJECT_BASE*);
+
+}  // namespace kx

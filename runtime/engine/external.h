@@ -1,0 +1,17 @@
+// Functions outside of scripts that calls end in: natives, functions of other libraries, stored procedures.
+#pragma once
+#include "runtime/engine/code.h"
+#include "runtime/h/native.h"
+
+namespace kx {
+
+// The native that a prototype declares by library and alias; null when no library has it.
+NativeFunction native_address(const OB_GROUP_DATA&, const OB_PROTOTYPE&);
+
+// Calls a function of a shared library. False when the call failed; the arguments stay the caller's.
+bool ot_run_dllfunccall(ObThis*, OB_GROUP_DATA&, uint16_t class_id, const OB_PROTOTYPE&, ArgumentList, Slot& result);
+// Calls a stored procedure of the database that the transaction object is connected to.
+bool ot_run_rpcfunccall(ObThis*, OB_OBJECT_BASE* transaction, OB_GROUP_DATA&, uint16_t class_id, const OB_PROTOTYPE&,
+                        ArgumentList, Slot& result);
+
+}  // namespace kx

@@ -1,0 +1,44 @@
+// Instructions without a form of their own in the loop. Each family of the instruction table has a file of handlers.
+#pragma once
+#include <span>
+#include <utility>
+
+#include "runtime/engine/code.h"
+#include "runtime/engine/opcodes.h"
+
+namespace kx {
+
+// `top` is the slot behind the operands; what the instruction leaves goes where the lowest one was. op[0] is the opcode,
+// op[1] the first operand word. Answers 1 to go on, perhaps with an exception pending, and 0 to end the run.
+//
+// A value is taken out of its slot with take(), so that nothing is released twice when an exception empties the stack.
+using Handler = int32_t (*)(ObThis*, Slot* top, const uint16_t* op);
+
+struct HandlerEntry {
+  uint16_t opcode;
+  Handler handler;
+};
+
+std::span<const HandlerEntry> object_handlers();
+std::span<const HandlerEntry> call_handlers();
+std::span<const HandlerEntry> copy_handlers();
+std::span<const HandlerEntry> push_handlers();
+std::span<const HandlerEntry> control_handlers();
+std::span<const HandlerEntry> exception_handlers();
+std::span<const HandlerEntry> arithmetic_handlers();
+std::span<const HandlerEntry> compare_handlers();
+std::span<const HandlerEntry> conversion_handlers();
+std::span<const HandlerEntry> assignment_handlers();
+std::span<const HandlerEntry> array_handlers();
+std::span<const HandlerEntry> inline_function_handlers();
+
+// By opcode; retired and missing ones raise an internal error.
+extern const Handler* const handlers;
+
+inline OBDATA take(Slot& slot) {
+  OBDATA value = slot.node;
+  slot.node = OBDATA{};
+  return value;
+}
+
+}  // namespace kx

@@ -1,0 +1,28 @@
+// What code refers to but each session resolves for itself: shared and global variables, classes, global functions.
+// Instructions name them by one number for the whole process; each session has a table of addresses.
+#pragma once
+#include "runtime/engine/code.h"
+
+namespace kx {
+
+struct Link {
+  enum Kind : uint8_t {
+    shared_variable,   // number: its place in the group's table; gives its OBDATA
+    global_variable,   // number: the group's global symbol; gives the declaring group's OBDATA
+    object_class,      // number: a class id as the group writes it; gives the SessionClass
+    function           // number: a routine symbol of the class in `type`, `slot` its slot; gives the CallTarget
+  };
+  Kind kind;
+  OB_GROUP_DATA* group;
+  uint16_t number;
+  uint16_t slot = 0;
+  OB_CLASS_ENTRY* type = nullptr;
+  bool operator==(const Link&) const = default;
+};
+
+uint32_t link_number(const Link&);                 // the same for the same thing. Throws BadCode when there are too many
+const Link& link_of(uint32_t number);
+void* resolve_link(ObThis*, uint32_t number);      // also enters it in the session's table; null after an error
+void forget_links(ObThis*, const OB_GROUP_DATA*);  // the session has dropped or rebuilt the group
+
+}  // namespace kx

@@ -1,0 +1,488 @@
+// The loop. Each instruction ends by jumping to the next one's label; whatever isn't short is a function elsewhere.
+//
+// Nodes are read and written as two 8-byte halves. Compilers like to merge them into one 16-byte move, which then has to
+// wait until both halves are stored; the empty asm in `copy` keeps them apart.
+#include <cfloat>
+#include <cmath>
+#include <cstring>
+
+#include "runtime/engine/calls.h"
+#include "runtime/engine/handlers.h"
+#include "runtime/engine/slow.h"
+#include "runtime/h/array.h"
+#include "runtime/h/error.h"
+#include "runtime/objmgr/objects.h"
+
+namespace kx {
+namespace {
+
+const void* const* labels;
+
+uint64_t meta(const OBDATA& n) {
+  uint64_t m;
+  std::memcpy(&m, &n.flags, sizeof m);
+  return m;
+}
+void put(OBDATA& n, uint64_t word, uint64_t m) {
+  n.u = word;
+  std::memcpy(&n.flags, &m, sizeof m);
+}
+void copy(OBDATA& to, const OBDATA& from) {
+  uint64_t word = from.u;
+  asm("" : "+r"(word));
+  put(to, word, meta(from));
+}
+
+constexpr uint64_t meta_of(uint16_t type) {
+  return flags_of_type(type) | uint64_t(type) << 16 | uint64_t(no_group) << 32;
+}
+constexpr uint64_t null_bit = flag_null, borrowed = uint64_t(mark_borrowed) << 48;
+// What a plain number of a type has in the low half of its meta word, null or not.
+constexpr uint32_t kind_mask = 0xFFFF0000 | flag_array | mode_mask;
+
+// A real as a whole number: cut, and the lowest number when it is too large.
+int64_t whole(double v) { return std::fabs(v) < 0x1p63 ? int64_t(v) : INT64_MIN; }
+
+bool interrupted(const EngineState& e) {
+  return e.pending_exception || e.attention.load(std::memory_order_relaxed);
+}
+
+// How the types of the instructions lie in the value word.
+#define VALUE_INT(n) int16_t((n).u)
+#define VALUE_UINT(n) uint16_t((n).u)
+#define VALUE_LONG(n) int32_t((n).u)
+#define VALUE_ULONG(n) uint32_t((n).u)
+#define VALUE_LONGLONG(n) (n).i
+#define VALUE_FLOAT(n) (n).real()
+#define VALUE_DOUBLE(n) (n).d
+#define WORD_INT(v) uint64_t(uint16_t(v))
+#define WORD_UINT(v) uint64_t(uint16_t(v))
+#define WORD_LONG(v) uint64_t(uint32_t(v))
+#define WORD_ULONG(v) uint64_t(uint32_t(v))
+#define WORD_LONGLONG(v) uint64_t(v)
+#define WORD_FLOAT(v) uint64_t(std::bit_cast<uint32_t>(float(v)))
+#define WORD_DOUBLE(v) std::bit_cast<uint64_t>(double(v))
+// The number in an instruction.
+#define NUMBER_INT(c) int16_t(c)
+#define NUMBER_UINT(c) uint16_t(c)
+#define NUMBER_LONG(c) (c)
+#define NUMBER_ULONG(c) uint32_t(c)
+#define NUMBER_LONGLONG(c) int64_t(c)
+#define NUMBER_FLOAT(c) float(c)
+#define NUMBER_DOUBLE(c) double(c)
+#define META_INT meta_of(type_integer)
+#define META_UINT meta_of(type_uint)
+#define META_LONG meta_of(type_long)
+#define META_ULONG meta_of(type_ulong)
+#define META_LONGLONG meta_of(type_longlong)
+#define META_FLOAT meta_of(type_real)
+#define META_DOUBLE meta_of(type_double)
+
+#define R(offset) (*reinterpret_cast<OBDATA*>(reinterpret_cast<uint64_t*>(base) + (offset)))
+#define SLOT(offset) reinterpret_cast<Slot*>(reinterpret_cast<uint64_t*>(base) + (offset))
+#define GO goto *ip->label
+#define NEXT do { ++ip; GO; } while (0)
+#define NULLS(x, y) ((meta(x) | meta(y)) & null_bit)
+// Everything outside the loop finds the frame and the top of the stack in the session.
+#define SYNC() (frame->ip = ip, e.frame = frame, sync_top(e, *frame, ip))
+// Goes on where a function says.
+#define FOLLOW(call)                                   \
+  do {                                                 \
+    SYNC();                                            \
+    const Ins* to = (call);                            \
+    if (!to) return !std::exchange(e.run_stopped, false); \
+    frame = e.frame, base = frame->base, ip = to;      \
+    GO;                                                \
+  } while (0)
+// Goes on behind this instruction unless its function has failed or left something to look at.
+#define AFTER(words, call)                                                     \
+  do {                                                                         \
+    SYNC();                                                                    \
+    const bool failed = !(call);                                               \
+    if (failed || interrupted(e)) [[unlikely]] FOLLOW(look_up(s, ip + (words), failed)); \
+    ip += (words);                                                             \
+    GO;                                                                        \
+  } while (0)
+#define JUMP_BY(distance) do { ip += (distance); GO; } while (0)
+#define JUMP_BACK_BY(distance)                                                                          \
+  do {                                                                                                  \
+    ip += (distance);                                                                                   \
+    if (e.attention.load(std::memory_order_relaxed)) [[unlikely]] FOLLOW(look_up(s, ip, false));        \
+    GO;                                                                                                 \
+  } while (0)
+
+}  // namespace
+
+bool interpret(ObThis* s) {
+  static const void* const table[] = {
+#define X(name) &&L_##name,
+    KX_ALL_INS(X)
+#undef X
+  };
+  if (!s) {
+    labels = table;
+    return true;
+  }
+  EngineState& e = s->engine;
+  Frame* frame = e.frame;
+  Slot* base = frame->base;
+  const Ins* ip = frame->ip;
+  GO;
+
+  // ---- Values
+
+  L_EXIT: e.frame = frame; return true;
+  L_MOVE: copy(R(ip->a), R(ip->b)); NEXT;
+  L_MOVE_ANY: move_any(*SLOT(ip->a), *SLOT(ip->b)); NEXT;
+  L_MOVE_OUT: move_out(*SLOT(ip->a), *SLOT(ip->b)); NEXT;
+  L_STORE: {
+    OBDATA &to = R(ip->a), &from = R(ip->b);
+    const uint64_t m = (meta(to) & ~null_bit) | (meta(from) & null_bit);
+    put(to, from.u, m);
+    NEXT;
+  }
+  L_LOAD: put(R(ip->a), ip->b == type_longlong ? uint64_t(int64_t(ip->c)) : uint32_t(ip->c), meta_of(ip->b)); NEXT;
+  L_LOAD_CONST: copy(R(ip->a), reinterpret_cast<const OBDATA&>(ip[1])); ip += 2; GO;
+  L_AND: {
+    OBDATA &x = R(ip->b), &y = R(ip->c);
+    put(R(ip->a), uint16_t(x.u) && uint16_t(y.u), NULLS(x, y) | meta_of(type_boolean));
+    NEXT;
+  }
+  L_OR: {
+    OBDATA &x = R(ip->b), &y = R(ip->c);
+    const bool either = (!x.is_null() && uint16_t(x.u)) || (!y.is_null() && uint16_t(y.u));
+    put(R(ip->a), either, (meta(x) & meta(y) & null_bit) | meta_of(type_boolean));
+    NEXT;
+  }
+  L_NOT: put(R(ip->a), !uint16_t(R(ip->b).u), (meta(R(ip->b)) & null_bit) | meta_of(type_boolean)); NEXT;
+
+  // ---- Numbers
+
+#define BINARY(T, name, op)                                                    \
+  L_##name##_##T: {                                                            \
+    OBDATA &x = R(ip->b), &y = R(ip->c);                                       \
+    const uint64_t m = NULLS(x, y) | META_##T, v = WORD_##T(x.u op y.u);       \
+    put(R(ip->a), v, m);                                                       \
+    NEXT;                                                                      \
+  }
+#define COUNT(name, T, limit)                                                  \
+  L_##name##_##T: {                                                            \
+    OBDATA& x = R(ip->a);                                                      \
+    const bool below = VALUE_##T(x) < NUMBER_##T(limit) && !(meta(x) & null_bit);        \
+    x.u = WORD_##T(x.u + 1);                                                   \
+    if (!below) NEXT;                                                          \
+    JUMP_BACK_BY(int16_t(ip->b));                                              \
+  }
+#define INTEGER(unused, T)                                                     \
+  BINARY(T, ADD, +) BINARY(T, SUB, -) BINARY(T, MULT, *)                       \
+  L_ADDI_##T: {                                                                \
+    OBDATA& x = R(ip->b);                                                      \
+    const uint64_t m = (meta(x) & null_bit) | META_##T, v = WORD_##T(x.u + uint64_t(int64_t(ip->c))); \
+    put(R(ip->a), v, m);                                                       \
+    NEXT;                                                                      \
+  }                                                                            \
+  L_NEGATE_##T: {                                                              \
+    OBDATA& x = R(ip->b);                                                      \
+    const uint64_t m = (meta(x) & null_bit) | META_##T, v = WORD_##T(0 - x.u); \
+    put(R(ip->a), v, m);                                                       \
+    NEXT;                                                                      \
+  }                                                                            \
+  L_NEXT_##T: {                                                                \
+    OBDATA& limit = R(ip->c);                                                  \
+    OBDATA& x = R(ip->a);                                                      \
+    const bool below = VALUE_##T(x) < VALUE_##T(limit) && !NULLS(x, limit);    \
+    x.u = WORD_##T(x.u + 1);                                                   \
+    if (!below) NEXT;                                                          \
+    JUMP_BACK_BY(int16_t(ip->b));                                              \
+  }                                                                            \
+  COUNT(NEXTI, T, ip->c)
+  KX_INTEGERS(INTEGER, )
+
+  // The largest number as a result counts as an overflow; which results do is the instruction's affair.
+#define REAL(T, name, op, edge)                                                \
+  L_##name##_##T: {                                                            \
+    OBDATA &x = R(ip->b), &y = R(ip->c);                                       \
+    const uint64_t m = NULLS(x, y) | META_##T;                                 \
+    const double v = double(VALUE_##T(x)) op double(VALUE_##T(y));             \
+    put(R(ip->a), WORD_##T(v), m);                                             \
+    if (std::fabs(v) >= (edge)) [[unlikely]] AFTER(1, check_overflow(s, ip, v)); \
+    NEXT;                                                                      \
+  }
+#define REALS(T, edge)                                                         \
+  REAL(T, ADD, +, edge) REAL(T, SUB, -, edge) REAL(T, MULT, *, edge)           \
+  L_NEGATE_##T: {                                                              \
+    OBDATA& x = R(ip->b);                                                      \
+    const uint64_t m = (meta(x) & null_bit) | META_##T;                        \
+    put(R(ip->a), WORD_##T(-VALUE_##T(x)), m);                                 \
+    NEXT;                                                                      \
+  }                                                                            \
+  L_DIV_##T: {                                                                 \
+    OBDATA &x = R(ip->b), &y = R(ip->c);                                       \
+    if (VALUE_##T(y) == 0) [[unlikely]] AFTER(1, divide_by_zero(s, ip, base)); \
+    const uint64_t m = NULLS(x, y) | META_##T;                                 \
+    const double v = double(VALUE_##T(x)) / double(VALUE_##T(y));              \
+    put(R(ip->a), WORD_##T(v), m);                                             \
+    if (std::fabs(v) >= (edge)) [[unlikely]] AFTER(1, check_overflow(s, ip, v)); \
+    NEXT;                                                                      \
+  }
+  REALS(FLOAT, FLT_MAX)
+  REALS(DOUBLE, DBL_MAX)
+
+#define RELATION(T, name, op)                                                                                  \
+  L_##name##_##T: {                                                                                            \
+    OBDATA &x = R(ip->b), &y = R(ip->c);                                                                       \
+    const uint64_t m = NULLS(x, y) | meta_of(type_boolean), v = VALUE_##T(x) op VALUE_##T(y);                  \
+    put(R(ip->a), v, m);                                                                                       \
+    NEXT;                                                                                                      \
+  }                                                                                                            \
+  L_JN##name##_##T: {                                                                                          \
+    OBDATA &x = R(ip->a), &y = R(ip->c);                                                                       \
+    if (VALUE_##T(x) op VALUE_##T(y) && !NULLS(x, y)) NEXT;                                                    \
+    JUMP_BY(int16_t(ip->b));                                                                                   \
+  }                                                                                                            \
+  L_J##name##_##T: {                                                                                           \
+    OBDATA &x = R(ip->a), &y = R(ip->c);                                                                       \
+    if (!(VALUE_##T(x) op VALUE_##T(y) && !NULLS(x, y))) NEXT;                                                 \
+    JUMP_BACK_BY(int16_t(ip->b));                                                                              \
+  }                                                                                                            \
+  L_JN##name##I_##T: {                                                                                         \
+    OBDATA& x = R(ip->a);                                                                                      \
+    if (VALUE_##T(x) op NUMBER_##T(ip->c) && !(meta(x) & null_bit)) NEXT;                                      \
+    JUMP_BY(int16_t(ip->b));                                                                                   \
+  }                                                                                                            \
+  L_J##name##I_##T: {                                                                                          \
+    OBDATA& x = R(ip->a);                                                                                      \
+    if (!(VALUE_##T(x) op NUMBER_##T(ip->c) && !(meta(x) & null_bit))) NEXT;                                   \
+    JUMP_BACK_BY(int16_t(ip->b));                                                                              \
+  }
+#define RELATIONS(unused, T) \
+  RELATION(T, EQ, ==) RELATION(T, NE, !=) RELATION(T, GT, >) RELATION(T, LT, <) RELATION(T, GE, >=) RELATION(T, LE, <=)
+  KX_INTEGERS(RELATIONS, )
+  KX_REALS(RELATIONS, )
+
+#define CONVERT(F, T, how)                                                     \
+  L_##F##_TO_##T: {                                                            \
+    OBDATA& x = R(ip->b);                                                      \
+    const uint64_t m = (meta(x) & null_bit) | META_##T;                        \
+    put(R(ip->a), WORD_##T(how(VALUE_##F(x))), m);                             \
+    NEXT;                                                                      \
+  }
+#define FROM_WHOLE(T) CONVERT(INT, T, ) CONVERT(UINT, T, ) CONVERT(LONG, T, ) CONVERT(ULONG, T, ) CONVERT(LONGLONG, T, )
+#define TO_INTEGER(unused, T) FROM_WHOLE(T) CONVERT(FLOAT, T, whole) CONVERT(DOUBLE, T, whole)
+#define TO_REAL(unused, T) FROM_WHOLE(T) CONVERT(FLOAT, T, ) CONVERT(DOUBLE, T, )
+  KX_INTEGERS(TO_INTEGER, )
+  KX_REALS(TO_REAL, )
+
+  // ---- Jumps
+
+  L_JUMP: JUMP_BY(ip->c);
+  L_JUMP_BACK: JUMP_BACK_BY(ip->c);
+  L_JUMP_FALSE: {
+    OBDATA& x = R(ip->a);
+    if (!(meta(x) & null_bit) && uint16_t(x.u)) NEXT;
+    JUMP_BACK_BY(ip->c);
+  }
+  L_JUMP_TRUE: {
+    OBDATA& x = R(ip->a);
+    if ((meta(x) & null_bit) || uint16_t(x.u) != 1) NEXT;
+    JUMP_BACK_BY(ip->c);
+  }
+
+  // ---- Fields, variables, items
+
+  L_GET_FIELD: {
+    OB_OBJECT_BASE* o = R(ip->b).object;
+    if (!o || ip->c0 >= o->type->fields) [[unlikely]] AFTER(1, get_field(s, ip, base));
+    const OBDATA& field = static_cast<OB_OBJECT_LOCAL*>(o)->fields()[ip->c0];
+    put(R(ip->a), field.u, meta(field) | borrowed);
+    NEXT;
+  }
+  L_SET_FIELD: {
+    OB_OBJECT_BASE* o = R(ip->b).object;
+    if (!o || ip->c0 >= o->type->fields) [[unlikely]] AFTER(1, set_field(s, ip, base));
+    OBDATA& field = static_cast<OB_OBJECT_LOCAL*>(o)->fields()[ip->c0];
+    const uint64_t m = meta(field);
+    if ((uint32_t(m) & kind_mask) != uint32_t(ip->c1) << 16) [[unlikely]] AFTER(1, set_field(s, ip, base));
+    OBDATA& value = R(ip->a);
+    put(field, value.u, (m & ~null_bit) | (meta(value) & null_bit));
+    NEXT;
+  }
+  L_GET_VARIABLE: {
+    const OBDATA* variable = static_cast<const OBDATA*>(e.links[uint32_t(ip->c)]);
+    if (!variable) [[unlikely]] AFTER(1, get_variable(s, ip, base));
+    put(R(ip->a), variable->u, meta(*variable) | borrowed);
+    NEXT;
+  }
+  L_SET_VARIABLE: {
+    OBDATA* variable = static_cast<OBDATA*>(e.links[uint32_t(ip->c)]);
+    if (!variable || (uint32_t(meta(*variable)) & kind_mask) != uint32_t(ip->b) << 16) [[unlikely]]
+      AFTER(1, set_variable(s, ip, base));
+    OBDATA& value = R(ip->a);
+    put(*variable, value.u, (meta(*variable) & ~null_bit) | (meta(value) & null_bit));
+    NEXT;
+  }
+  L_GET_ITEM: {
+    const OBDATA &array = R(ip->b), &index = R(ip->c0);
+    const uint32_t i = uint32_t(index.u) - 1;
+    if (!array.is_array() || !array.array || index.is_null() || i >= array.array->count) [[unlikely]]
+      AFTER(1, get_item(s, ip, base));
+    const OBDATA& item = *array.array->at(i);
+    put(R(ip->a), item.u, meta(item) | borrowed);
+    NEXT;
+  }
+  L_SET_ITEM: {
+    const OBDATA &array = R(ip->b), &index = R(ip->c0);
+    const uint32_t i = uint32_t(index.u) - 1;
+    if (!array.is_array() || !array.array || index.is_null() || i >= array.array->count) [[unlikely]]
+      AFTER(1, set_item(s, ip, base));
+    OBDATA& item = *array.array->at(i);
+    const uint64_t m = meta(item);
+    if ((uint32_t(m) & kind_mask) != uint32_t(ip->c1) << 16) [[unlikely]] AFTER(1, set_item(s, ip, base));
+    OBDATA& value = R(ip->a);
+    put(item, value.u, (m & ~null_bit) | (meta(value) & null_bit));
+    NEXT;
+  }
+  L_PLACE: *SLOT(ip->a) = place_of(R(ip->b)); NEXT;
+  L_LINK_PLACE: AFTER(1, link_place(s, ip, base));
+  L_ITEM_PLACE: AFTER(1, item_place(s, ip, base));
+  L_FIELD_REF: AFTER(1, field_reference(s, ip, base));
+  L_FREE_REF: free_reference(s, *SLOT(ip->a)); NEXT;
+  L_ASSIGN: AFTER(1, assign_value(s, R(ip->a), *SLOT(ip->b), ip->c0, ip->c1));
+  L_CHANGE: AFTER(1, change_value(s, R(ip->a), *SLOT(ip->b), ip->c0, ip->c1));
+  L_ASSIGN_FIELD: AFTER(1, assign_field(s, ip, base));
+
+  // ---- Objects
+
+  L_CHECK_OBJECT: {
+    const OBDATA& x = R(ip->a);
+    if (x.is_object() && x.mark != mark_place && x.object && !x.is_null()) [[likely]] NEXT;
+    FOLLOW(raise(s, ip, err_null_object));
+  }
+  L_CREATE: {
+    SessionClass* type = static_cast<SessionClass*>(e.links[uint32_t(ip->c)]);
+    if (!type || !type->light) [[unlikely]] AFTER(1, create_object(s, ip, base));
+    OB_OBJECT_LOCAL* o = take_instance(s, *type);
+    o->stacked = ip->b;
+    put(R(ip->a), reinterpret_cast<uintptr_t>(o), type->object_meta);
+    NEXT;
+  }
+  L_ASSIGN_OBJECT: {
+    OBDATA &variable = R(ip->a), &value = R(ip->b);
+    OB_OBJECT_BASE *o = value.object, *old = variable.object;
+    const uint64_t m = (meta(variable) & ~null_bit) | (meta(value) & null_bit);
+    if (o == old) {
+      put(variable, variable.u, m);
+      NEXT;
+    }
+    if (o) ++o->holder_count;
+    put(variable, reinterpret_cast<uintptr_t>(o), m);
+    if (!old || --old->holder_count) NEXT;
+    if (old->type->plain && !old->stacked && !old->holders) [[likely]] {
+      recycle_instance(static_cast<OB_OBJECT_LOCAL*>(old));
+      NEXT;
+    }
+    AFTER(1, (object_unheld(s, old), true));
+  }
+  L_HOLD: {
+    OBDATA &argument = R(ip->a), &parameter = R(ip->b);
+    if (&argument != &parameter) copy(parameter, argument);
+    if (parameter.is_object() && parameter.object) ++parameter.object->holder_count;
+    NEXT;
+  }
+  L_INIT: AFTER(1, init_variable(s, R(ip->a), uint16_t(ip->c)));
+  L_DROP: AFTER(1, drop_temporary(s, *SLOT(ip->a), ip->b));
+  L_CAT: AFTER(1, concatenate(s, ip, base));
+  L_APPEND: AFTER(1, append(s, R(ip->a), *SLOT(ip->b), ip->c));
+
+  // ---- Calls. A row of the class's table that has the instruction's signature needs no further look.
+
+#define PUSH_FRAME(target, length)                                                     \
+  do {                                                                                 \
+    const DecodedRoutine* routine = (target).routine;                                  \
+    Slot* variable = slot0 + 1 + (target).parameters;                                  \
+    for (const OBDATA *from = routine->first_variable, *end = routine->last_variable; from != end; ++from) \
+      copy((variable++)->node, *from);                                                 \
+    frame->ip = ip + (length);                                                         \
+    ++frame;                                                                           \
+    frame->base = base = slot0;                                                        \
+    frame->routine = routine;                                                          \
+    ip = static_cast<const Ins*>((target).code);                                       \
+    GO;                                                                                \
+  } while (0)
+#define HAS_ROOM(target) \
+  (reinterpret_cast<std::byte*>(slot0) + (target).bytes <= e.limit.load(std::memory_order_relaxed))
+
+  L_CALL: {
+    const OBDATA& object = R(ip->c1);
+    OB_OBJECT_BASE* o = object.object;
+    if (!o || ip->b >= o->type->slots) [[unlikely]] FOLLOW(enter_call(s, ip));
+    const CallTarget& target = o->type->targets[ip->b];
+    Slot* slot0 = SLOT(ip->a);
+    if (target.sig.load(std::memory_order_acquire) != ip->c0 || !HAS_ROOM(target)) [[unlikely]] FOLLOW(enter_call(s, ip));
+    ++o->holder_count;
+    if (ip->a != ip->c1) copy(slot0->node, object);
+    PUSH_FRAME(target, 1);
+  }
+  L_CALL_CLASS: FOLLOW(enter_call(s, ip));
+  L_CALL_GLOBAL: {
+    const CallTarget* target = static_cast<const CallTarget*>(e.links[uint32_t(ip->c)]);
+    Slot* slot0 = SLOT(ip->a);
+    if (!target || target->sig.load(std::memory_order_acquire) != ip->b || !HAS_ROOM(*target)) [[unlikely]]
+      FOLLOW(enter_call(s, ip));
+    put(slot0->node, 0, no_object_meta);
+    PUSH_FRAME(*target, 1);
+  }
+  L_CALL_NATIVE: AFTER(2, call_native(s, ip, base));
+
+  L_RETURN_NUMBER: {
+    const OBDATA& value = R(ip->a);
+    if (ip->b && is_largest(value)) [[unlikely]] FOLLOW(leave_routine(s, ip));
+    OB_OBJECT_BASE* o = base->node.object;
+    copy(base->node, value);
+    if (o && !--o->holder_count) [[unlikely]] FOLLOW(leave_last_call(s, o));
+    --frame;
+    base = frame->base, ip = frame->ip;
+    GO;
+  }
+  L_RETURN: {
+    if (!ip->b) FOLLOW(leave_routine(s, ip));
+    OB_OBJECT_BASE* o = base->node.object;
+    put(base->node, 0, no_value_meta);
+    if (o && !--o->holder_count) [[unlikely]] FOLLOW(leave_last_call(s, o));
+    --frame;
+    base = frame->base, ip = frame->ip;
+    GO;
+  }
+  L_RETURN_ANY: FOLLOW(leave_routine(s, ip));
+  L_LEND: ++e.lent; NEXT;
+  L_RETURN_LOAN: if (!--e.lent) free_returned(s); NEXT;
+
+  // ---- The rest
+
+  L_PUSH_TRY: FOLLOW(push_try(s, ip));
+  L_POP_TRY: FOLLOW(pop_try(s, ip));
+  L_GOSUB: FOLLOW(gosub(s, ip));
+  L_RETURN_SUB: FOLLOW(return_sub(s, ip));
+  L_RAISE: FOLLOW(raise(s, ip, uint32_t(ip->c)));
+  L_GENERAL: AFTER(1, handlers[ip->b](s, SLOT(ip->a), frame->routine->words + ip->c));
+  L_HOOK: FOLLOW(run_hook(s, ip));
+}
+
+const void* const* const ins_labels = (interpret(nullptr), labels);
+
+InsCode ins_code(const void* label) {
+  for (int i = 0; i < ins_count; ++i)
+    if (ins_labels[i] == label) return InsCode(i);
+  return ins_count;
+}
+
+std::string_view ins_name(InsCode code) {
+  static constexpr std::string_view names[] = {
+#define X(name) #name,
+    KX_ALL_INS(X)
+#undef X
+    "?"};
+  return names[code];
+}
+
+}  // namespace kx

@@ -1,0 +1,284 @@
+// The long halves of the loop's instructions: numbers out of range, fields, variables, items, assignments, strings.
+#include "runtime/engine/slow.h"
+
+#include <cfloat>
+#include <cmath>
+
+#include "runtime/classes/classes.h"
+#include "runtime/engine/engine.h"
+#include "runtime/engine/links.h"
+#include "runtime/engine/opcodes.h"
+#include "runtime/h/error.h"
+#include "runtime/h/hooks.h"
+#include "runtime/objmgr/objects.h"
+#include "runtime/values/values.h"
+
+namespace kx {
+namespace {
+
+uint16_t opcode_at(ObThis* s, const Ins* ip) {
+  const DecodedRoutine& routine = *s->engine.frame->routine;
+  return routine.words[routine.code_of(ip).where(ip).pc];
+}
+
+bool is_compound(uint16_t op) {
+  return (op >= SM_ADDASSIGN_INT && op <= SM_MULTASSIGN_DOUBLE) || (op >= SM_ADDASSIGN_LONGLONG && op <= SM_MULTASSIGN_LONGLONG);
+}
+
+// A null value of the type that was expected, where there is nothing to read.
+OBDATA nothing_of(OBDATA like) {
+  like.u = 0;
+  like.flags = uint16_t((like.flags & ~flag_array) | flag_null);
+  like.mark = mark_owned;
+  return like;
+}
+
+}  // namespace
+
+// ---- Slots
+
+void move_any_slow(Slot& to, const Slot& from) {
+  to.node = from.node;
+  if (from.node.is_reference()) {
+    to.node.mark = mark_borrowed;
+  } else if (from.node.is_array()) {
+    to.payload = from.node.mark == mark_owned ? Decimal{reinterpret_cast<uintptr_t>(&from.node), 0} : from.payload;
+    to.node.mark = mark_borrowed;
+  } else if (from.node.type == type_decimal) {
+    to.set(from.node);
+  } else if (from.node.is_object() && from.node.object) {
+    from.node.object->stacked = true;
+  }
+}
+
+void move_out(Slot& to, Slot& from) {
+  const bool inside = from.node.type == type_decimal && from.node.dec == &from.payload;
+  to = from;
+  if (inside) to.node.dec = &to.payload;
+  from.node = OBDATA{};
+}
+
+// ---- Numbers
+
+bool is_largest(const OBDATA& n) {
+  if (n.is_null() || n.is_array()) return false;
+  return (n.type == type_double && n.d == DBL_MAX) || (n.type == type_real && n.real() == FLT_MAX);
+}
+
+// The result is in place already. Plain operators only object to the very largest number, compound assignments to
+// everything beyond it; a sum of reals never overflows.
+bool check_overflow(ObThis* s, const Ins* ip, double result) {
+  const OBDATA& n = slot_at(s->engine.frame->base, ip->a).node;
+  const uint16_t op = opcode_at(s, ip);
+  if (n.is_null() || op == SM_ADD_FLOAT || op == SM_SUB_FLOAT) return true;
+  const double largest = n.type == type_real ? FLT_MAX : DBL_MAX;
+  if (is_compound(op) ? std::fabs(result) <= largest : result != largest) return true;
+  return rt_error(s, err_overflow);
+}
+
+bool divide_by_zero(ObThis* s, const Ins* ip, Slot* base) {
+  const OBDATA x = slot_at(base, ip->b).node, y = slot_at(base, ip->c).node;
+  const bool null = x.is_null() || y.is_null();
+  OBDATA result = y.type == type_real ? node_real(y.real()) : node_double(0);
+  if (null) result.flags |= flag_null;
+  slot_at(base, ip->a).node = result;
+  return (null && y.type == type_real) || rt_error(s, err_divide_by_zero);
+}
+
+// ---- Places
+
+Slot place_of(OBDATA& variable) {
+  Slot slot;
+  slot.node = make_node(reinterpret_cast<uintptr_t>(&variable), variable.flags, variable.type, variable.group, mark_place);
+  return slot;
+}
+
+bool get_field(ObThis* s, const Ins* ip, Slot* base) {
+  Slot& result = slot_at(base, ip->a);
+  OB_OBJECT_BASE* object = slot_at(base, ip->b).node.object;
+  if (!object) {
+    result.node = node_null(type_any);
+    return rt_error(s, err_null_object);
+  }
+  OBDATA value;
+  if (object->getField(ip->c0, value) < 0) {
+    result.node = node_null(type_any);
+    return rt_error(s, err_property);
+  }
+  result.set(node_borrowed(value));
+  return true;
+}
+
+// A number into a place of another type of its size, as boolean and character variables take integers.
+static bool store_number(ObThis* s, OBDATA& target, const OBDATA& value) {
+  if (target.type == type_any && !target.is_array()) {
+    ot_assign_lvalue_any(s, target, value);
+    return true;
+  }
+  if (target.is_array() || target.is_reference() || (ot_type_loc(target) && !target.is_enumerated())) {
+    return rt_error(s, err_damaged_code);
+  }
+  target.u = value.u;
+  target.flags = uint16_t((target.flags & ~flag_null) | (value.flags & flag_null));
+  return true;
+}
+
+bool set_field(ObThis* s, const Ins* ip, Slot* base) {
+  OB_OBJECT_BASE* object = slot_at(base, ip->b).node.object;
+  const OBDATA& value = slot_at(base, ip->a).node;
+  if (!object) return rt_error(s, err_null_object);
+  if (OBDATA* field = object->getFieldRef(ip->c0)) return store_number(s, *field, value);
+  return object->setField(ip->c0, value) >= 0 || rt_error(s, err_property);
+}
+
+bool assign_field(ObThis* s, const Ins* ip, Slot* base) {
+  OB_OBJECT_BASE* object = slot_at(base, ip->b).node.object;
+  Slot& value = slot_at(base, ip->a);
+  const uint16_t opcode = ip->c1 & 0x3FF;
+  const bool notify = ip->c1 & 0x4000, of_variable = ip->c1 & 0x8000;
+  if (!object) return rt_error(s, err_null_object);
+  if (OBDATA* field = object->getFieldRef(ip->c0)) {
+    if (!assign_value(s, *field, value, opcode, of_variable)) return false;
+  } else if (object->setField(ip->c0, of_variable ? node_borrowed(value.node) : std::exchange(value.node, {})) < 0) {
+    return rt_error(s, err_property);
+  }
+  return !notify || !hooks.field_update || hooks.field_update(s, object, ip->c0, 0) >= 0;
+}
+
+bool field_reference(ObThis* s, const Ins* ip, Slot* base) {
+  OB_OBJECT_BASE* object = slot_at(base, ip->b).node.object;
+  if (!object) return rt_error(s, err_null_object);
+  RefPackage* ref = ot_build_field_refpak(s, object, ip->c0, ip->c1);
+  slot_at(base, ip->a).node = node_reference(ref, ref->flags, ref->type, ref->group);
+  return true;
+}
+
+void free_reference(ObThis* s, Slot& slot) {
+  const OBDATA node = std::exchange(slot.node, {});
+  if (node.is_reference() && node.mark == mark_owned) ot_free_refpak(s, node.ref);
+}
+
+static OBDATA* linked_variable(ObThis* s, uint32_t link) {
+  void* known = s->engine.links[link];
+  return static_cast<OBDATA*>(known ? known : resolve_link(s, link));
+}
+
+bool get_variable(ObThis* s, const Ins* ip, Slot* base) {
+  const OBDATA* variable = linked_variable(s, uint32_t(ip->c));
+  slot_at(base, ip->a).node = variable ? node_borrowed(*variable) : node_null(type_any);
+  return variable || s->engine.pending_exception;
+}
+
+bool set_variable(ObThis* s, const Ins* ip, Slot* base) {
+  OBDATA* variable = linked_variable(s, uint32_t(ip->c));
+  return variable ? store_number(s, *variable, slot_at(base, ip->a).node) : s->engine.pending_exception != nullptr;
+}
+
+bool link_place(ObThis* s, const Ins* ip, Slot* base) {
+  OBDATA* variable = linked_variable(s, uint32_t(ip->c));
+  if (variable) slot_at(base, ip->a) = place_of(*variable);
+  return variable || s->engine.pending_exception;
+}
+
+// ---- Array items
+
+// The subscript counted from 0, or -1 after an error.
+static int64_t item_index(ObThis* s, const OBDATA& array, const OBDATA& subscript, bool grows, bool& go_on) {
+  const int64_t i = int64_t(int32_t(subscript.u)) - 1;
+  const uint32_t count = array.is_array() && array.array ? array.array->count : 0;
+  const bool open = grows && array.is_array() && array.array && array.array->unbounded;
+  if (!subscript.is_null() && i >= 0 && (i < count || open)) return i;
+  go_on = rt_error(s, subscript.is_null() ? err_null_subscript : err_array_boundary);
+  return -1;
+}
+
+bool get_item(ObThis* s, const Ins* ip, Slot* base) {
+  const OBDATA array = slot_at(base, ip->b).node;
+  bool go_on = true;
+  if (array.is_array() && array.array) item_index(s, array, slot_at(base, ip->c0).node, false, go_on);
+  slot_at(base, ip->a).node = nothing_of(array);
+  return go_on;
+}
+
+bool set_item(ObThis* s, const Ins* ip, Slot* base) {
+  const OBDATA array = slot_at(base, ip->b).node;
+  if (!array.is_array() || !array.array) return true;              // an array that isn't there takes nothing
+  bool go_on = true;
+  const int64_t i = item_index(s, array, slot_at(base, ip->c0).node, true, go_on);
+  if (i < 0) return go_on;
+  OBDATA* item = ot_array_index(s, *array.array, uint32_t(i));
+  return item ? store_number(s, *item, slot_at(base, ip->a).node) : s->engine.pending_exception != nullptr;
+}
+
+// The array and, behind it, the index; the item is looked up when something is stored.
+bool item_place(ObThis* s, const Ins* ip, Slot* base) {
+  const Slot array = slot_at(base, ip->b);
+  Slot& result = slot_at(base, ip->a);
+  bool go_on = true;
+  int64_t i = -1;
+  if (array.node.is_array() && array.node.array) i = item_index(s, array.node, slot_at(base, ip->c0).node, true, go_on);
+  result.node = node_borrowed(array.node);
+  result.payload = {uint64_t(i), 0};
+  return go_on;
+}
+
+// ---- Objects, strings, temporaries
+
+bool create_object(ObThis* s, const Ins* ip, Slot* base) {
+  void* known = s->engine.links[uint32_t(ip->c)];
+  auto* type = static_cast<SessionClass*>(known ? known : resolve_link(s, uint32_t(ip->c)));
+  OB_OBJECT_BASE* object = type ? ob_create_object(s, *type) : nullptr;
+  slot_at(base, ip->a).node = object ? node_object(object, type->shared->id, type->shared->group->id) : node_null(type_any);
+  return object || s->engine.pending_exception;
+}
+
+bool init_variable(ObThis* s, OBDATA& variable, uint16_t number) {
+  const DecodedRoutine& routine = *s->engine.frame->routine;
+  const SymbolTable& variables = routine.source->locals;
+  if (!variable.is_array()) {
+    ot_init_var_node(s, variable);
+    return true;
+  }
+  const auto bounds = get_array_bounds(variables.names, variables.entries[number].extra);
+  if (!bounds) return rt_error(s, err_damaged_code);
+  variable = ob_init_array(s, *bounds, class_handle(variable.group, variable.type));
+  return true;
+}
+
+bool drop_temporary(ObThis* s, Slot& slot, bool object_dies) {
+  OBDATA value = std::exchange(slot.node, {});
+  if (value.is_reference()) {
+    if (value.mark == mark_owned) ot_free_refpak(s, value.ref);
+  } else if (value.is_object()) {
+    if (object_dies && value.object) ob_let_go(s, value.object);
+  } else {
+    ot_free_out_node(s, value);
+  }
+  return true;
+}
+
+static OBDATA text_operand(Slot& slot, bool of_variable) {
+  if (slot.node.type != type_string || slot.node.is_array() || slot.node.is_reference()) return node_null(type_string);
+  return of_variable ? node_borrowed(slot.node) : std::exchange(slot.node, {});
+}
+
+bool concatenate(ObThis* s, const Ins* ip, Slot* base) {
+  const OBDATA a = text_operand(slot_at(base, ip->b), ip->c1 & 1), b = text_operand(slot_at(base, ip->c0), ip->c1 & 2);
+  slot_at(base, ip->a).node = ot_string_cat(s, a, b);
+  return !s->engine.run_stopped;
+}
+
+bool append(ObThis* s, OBDATA& variable, Slot& value, bool of_variable) {
+  OBDATA text = text_operand(value, of_variable);
+  if (variable.is_null() || text.is_null()) {
+    ot_assign_lvalue_string(s, variable, node_null(type_string));
+  } else if (text.text == variable.text) {
+    ot_append_string(s, variable, std::u16string(text_of(text)));
+  } else {
+    ot_append_string(s, variable, text_of(text));
+  }
+  ot_free_val_ptr(text);
+  return true;
+}
+
+}  // namespace kx

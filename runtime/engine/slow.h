@@ -1,0 +1,63 @@
+// The long halves of the loop's instructions. Those that get the instruction read its operands from it; all answer
+// false when the run has to end.
+#pragma once
+#include "runtime/engine/calls.h"
+
+namespace kx {
+
+// The top of the stack as it is before the instruction.
+inline void sync_top(EngineState& e, const Frame& frame, const Ins* ip) {
+  e.expr_stack_top = frame.routine ? frame.base + frame.routine->code_of(ip).where(ip).live : frame.base;
+}
+
+constexpr uint64_t no_object_meta = flags_heap | uint64_t(no_class) << 16 | uint64_t(no_group) << 32;
+constexpr uint64_t no_value_meta = flag_in_use | uint64_t(no_group) << 32;
+
+// Copies of slots. Decimals lie in the slot itself; an array remembers the variable that it is read from.
+void move_any_slow(Slot& to, const Slot& from);
+inline void move_any(Slot& to, const Slot& from) {
+  if (from.node.type != type_decimal && from.node.type < 0x4000 && !from.node.is_array()) {
+    to.node = from.node;
+    if (to.node.mark == mark_owned) to.node.mark = mark_borrowed;
+  } else {
+    move_any_slow(to, from);
+  }
+}
+void move_out(Slot& to, Slot& from);
+
+// Numbers
+bool check_overflow(ObThis*, const Ins*, double result);
+bool divide_by_zero(ObThis*, const Ins*, Slot* base);
+bool is_largest(const OBDATA&);                      // what counts as an overflow of the called routine
+
+// Places
+bool get_field(ObThis*, const Ins*, Slot* base);
+bool set_field(ObThis*, const Ins*, Slot* base);
+bool assign_field(ObThis*, const Ins*, Slot* base);
+bool field_reference(ObThis*, const Ins*, Slot* base);
+bool get_variable(ObThis*, const Ins*, Slot* base);
+bool set_variable(ObThis*, const Ins*, Slot* base);
+bool link_place(ObThis*, const Ins*, Slot* base);
+bool get_item(ObThis*, const Ins*, Slot* base);
+bool set_item(ObThis*, const Ins*, Slot* base);
+bool item_place(ObThis*, const Ins*, Slot* base);
+Slot place_of(OBDATA& variable);
+OBDATA* target_place(ObThis*, const Slot& target);   // behind a place, an item or a package; null when there is none
+void free_reference(ObThis*, Slot&);
+
+// What an assignment, increment or compound assignment stores. `of_variable`: the value stays where it is.
+bool assign_value(ObThis*, OBDATA& target, Slot& value, uint16_t opcode, bool of_variable);
+bool change_value(ObThis*, OBDATA& target, Slot& value, uint16_t opcode, bool of_variable);
+
+// The rest
+bool create_object(ObThis*, const Ins*, Slot* base);
+bool init_variable(ObThis*, OBDATA& variable, uint16_t number);
+bool drop_temporary(ObThis*, Slot&, bool object_dies);
+bool concatenate(ObThis*, const Ins*, Slot* base);
+bool append(ObThis*, OBDATA& variable, Slot& value, bool of_variable);
+bool call_native(ObThis*, const Ins*, Slot* base);
+const Ins* leave_last_call(ObThis*, OB_OBJECT_BASE*);
+void free_returned(ObThis*);                         // payloads that were kept for the time of a loan
+const Ins* run_hook(ObThis*, const Ins*);
+
+}  // namespace kx

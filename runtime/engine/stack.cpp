@@ -1,0 +1,157 @@
+// The value stack and the frames on it: their memory, where a run stands, and which objects and payloads it looks at.
+#include <sys/mman.h>
+
+#include <mutex>
+
+#include "runtime/classes/classes.h"
+#include "runtime/engine/calls.h"
+#include "runtime/engine/engine.h"
+#include "runtime/engine/slow.h"
+
+namespace kx {
+namespace {
+
+// Address space only: memory comes as the stack grows. A frame takes at least one slot.
+constexpr size_t stack_slots = 1 << 20;
+constexpr size_t spare_slots = 256;             // for natives that are called with a full stack
+constexpr size_t link_count = 1 << 20;
+
+template <class T>
+T* reserve(size_t count) {
+  void* memory = mmap(nullptr, count * sizeof(T), PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
+  if (memory == MAP_FAILED) throw std::bad_alloc();
+  return static_cast<T*>(memory);
+}
+
+template <class T>
+void release(T*& memory, size_t count) {
+  if (memory) munmap(memory, count * sizeof(T));
+  memory = nullptr;
+}
+
+struct Retained {
+  void* payload;
+  void (*free)(ObThis*, void*);
+};
+
+}  // namespace
+
+struct RetainedPayloads {
+  std::vector<Retained> all;
+};
+
+void ot_init_expr_stack(ObThis* s) {
+  EngineState& e = s->engine;
+  e.expr_stack = e.expr_stack_top = reserve<Slot>(stack_slots);
+  e.frames = e.frame = reserve<Frame>(stack_slots);
+  e.links = reserve<void*>(link_count);
+  e.real_limit = reinterpret_cast<std::byte*>(e.expr_stack + stack_slots - spare_slots);
+  e.limit = e.real_limit;
+  *e.frame = {nullptr, e.expr_stack, nullptr};
+}
+
+void ot_free_expr_stack(ObThis* s) {
+  EngineState& e = s->engine;
+  free_returned(s);
+  release(e.expr_stack, stack_slots);
+  release(e.frames, stack_slots);
+  release(e.links, link_count);
+  e.expr_stack_top = nullptr;
+  e.frame = nullptr;
+  e.limit = e.real_limit = nullptr;
+}
+
+// ---- Objects on the stack
+
+void visit_stack(ObThis* s, const std::function<void(OBDATA&)>& visit) {
+  const EngineState& e = s->engine;
+  for (Slot* slot = e.expr_stack; slot < e.expr_stack_top; ++slot) visit(slot->node);
+}
+
+bool stack_holds(ObThis* s, const OB_OBJECT_BASE* object) {
+  if (!object->stacked) return false;
+  const EngineState& e = s->engine;
+  for (const Slot* slot = e.expr_stack; slot < e.expr_stack_top; ++slot)
+    if (slot->node.object == object && slot->node.is_object()) return true;
+  return false;
+}
+
+void stack_forget(ObThis* s, const OB_OBJECT_BASE* object) {
+  visit_stack(s, [object](OBDATA& value) {
+    if (value.object == object && value.is_object()) value.object = nullptr;
+  });
+}
+
+// ---- Payloads on loan
+
+bool stack_looks_at(ObThis* s, void* payload, void (*free)(ObThis*, void*)) {
+  EngineState& e = s->engine;
+  for (const Slot* slot = e.expr_stack; slot < e.expr_stack_top; ++slot) {
+    if (slot->node.p != payload || slot->node.mark != mark_borrowed) continue;
+    if (!e.retained) e.retained = std::make_shared<RetainedPayloads>();
+    e.retained->all.push_back({payload, free});
+    return true;
+  }
+  return false;
+}
+
+void free_returned(ObThis* s) {
+  if (!s->engine.retained) return;
+  const auto retained = std::move(s->engine.retained);
+  for (const Retained& r : retained->all) r.free(s, r.payload);
+}
+
+// ---- Where a run stands
+
+namespace {
+
+const Frame* script_frame(ObThis* s, uint32_t depth) {
+  for (const Frame* f = s->engine.frame; f && f > s->engine.frames; --f)
+    if (f->routine && !depth--) return f;
+  return nullptr;
+}
+
+// The instruction that runs; an outer frame already stands behind its call.
+uint16_t line_of(const DecodedRoutine& routine, const Ins* ip, bool outer) {
+  const std::vector<OB_PCODE_BLK::Line>& lines = routine.source->code.lines;
+  const uint32_t pc = routine.code_of(ip).where(ip - outer).pc * 2u;
+  auto after = std::upper_bound(lines.begin(), lines.end(), pc, [](uint32_t at, const auto& line) { return at < line.pc; });
+  return after == lines.begin() ? 0 : std::prev(after)->line;
+}
+
+}  // namespace
+
+std::u16string_view CodePlace::routine_name() const {
+  return type && prototype < type->prototypes.size() ? prototype_name(*group, type->prototypes[prototype])
+                                                     : std::u16string_view();
+}
+
+std::u16string_view CodePlace::class_name() const { return type ? type_name(*group, *type) : std::u16string_view(); }
+
+std::optional<CodePlace> rt_code_place(ObThis* s, uint32_t depth) {
+  const Frame* frame = script_frame(s, depth);
+  if (!frame) return {};
+  const DecodedRoutine& r = *frame->routine;
+  CodePlace place{r.group, r.type, r.class_id, r.index, r.prototype};
+  place.is_event = r.type && r.prototype < r.type->prototypes.size() && r.type->prototypes[r.prototype].is_event();
+  place.line = line_of(r, frame->ip, frame != s->engine.frame);
+  return place;
+}
+
+uint16_t rt_get_current_line(ObThis* s) {
+  const auto place = rt_code_place(s);
+  return place ? place->line : 0;
+}
+
+OB_OBJECT_BASE* ob_current_instance(ObThis* s) {
+  if (s->call.curr_rtinst && s->call.frame == s->engine.frame) return s->call.curr_rtinst;
+  const Frame* frame = script_frame(s, 0);
+  return frame && frame->base->node.is_object() ? frame->base->node.object : nullptr;
+}
+
+OB_GROUP_DATA* ob_running_group(ObThis* s) {
+  const Frame* frame = script_frame(s, 0);
+  return frame ? frame->routine->group : nullptr;
+}
+
+}  // namespace kx

@@ -1,0 +1,52 @@
+// Checks a block of p-code before it first runs: afterwards the interpreter can trust every jump, depth and slot kind.
+#pragma once
+#include <string>
+#include <unordered_map>
+#include <vector>
+
+#include "runtime/engine/code.h"
+#include "runtime/engine/opcodes.h"
+
+namespace kx {
+
+// The value stack before an instruction, with the letters of opcodes.def for its slots (v p i r d c).
+struct StackState {
+  std::string slots;
+  struct Region {                    // a try statement or a subroutine: it leaves the slots below `floor` alone
+    uint16_t at;                     // its SM_PUSH_TRY, or the subroutine's first instruction
+    uint16_t floor;
+    bool is_try;
+    bool operator==(const Region&) const = default;
+  };
+  std::vector<Region> regions;       // from the outside
+  bool result = false;               // a call or concatenation has left its result beside the stack
+
+  bool operator==(const StackState&) const = default;
+};
+
+// Places in the code are counted in words.
+struct VerifiedCode {
+  std::unordered_map<uint32_t, StackState> labels;   // jump targets and the first instructions of lines
+  std::vector<bool> targets;                         // where jumps really go
+  std::vector<bool> reached;                         // instructions that can run
+  std::vector<uint16_t> jumps_back;                  // targets of backward jumps: heads of loops
+  uint32_t depth = 0;                                // the highest
+};
+
+// Throws BadCode.
+VerifiedCode verify(const OB_PCODE_BLK&);
+
+// Replaces what an instruction takes by what it leaves, as opcodes.def says. Throws BadCode when it doesn't fit.
+void apply_stack_use(const uint16_t* instruction, StackState&);
+
+// The same letters one by one, without what only looks below the top.
+void expand_stack_use(const uint16_t* instruction, std::string& takes, std::string& leaves);
+
+// The targets of an instruction's jumps, in bytes; at most two.
+struct JumpTargets {
+  uint16_t at[2];
+  int count;
+};
+JumpTargets jump_targets(const uint16_t* instruction);
+
+}  // namespace kx

@@ -1,0 +1,64 @@
+// Objects in places: creating them, holding them, letting go of them. The value stack only counts what it holds.
+#pragma once
+#include "runtime/h/object.h"
+#include "runtime/h/session.h"
+
+namespace kx {
+
+// A new instance of a class, held by nobody yet; null after an error or when its constructor failed.
+OB_OBJECT_BASE* ob_create_object(ObThis*, OB_CLASS_HNDL type);
+OB_OBJECT_BASE* ob_create_object(ObThis*, SessionClass&, OB_OBJECT_BASE* parent = nullptr);
+// By name, as CREATE USING does it: from the object's library entry first. Raises error 30 or 31.
+OB_OBJECT_BASE* ob_create_object_using(ObThis*, OB_OBJECT_BASE* near, std::u16string_view class_name);
+
+// The place holds the object that it refers to from now on.
+void ob_insert_instance_ref(ObThis*, OBDATA* place);
+// Empties the place. An object that has lost its last holder dies at once, unless a running script still refers to it.
+void ob_clear_instance_ref(ObThis*, OBDATA* place);
+void ob_clear_instance_ref_no_del(ObThis*, OBDATA* place);
+// The same for a value on its way, which never held the object.
+void ob_let_go(ObThis*, OB_OBJECT_BASE*);
+bool ob_rtinst_in_use(ObThis*, const OB_OBJECT_BASE*);
+
+// What an assignment by value stores: a copy when others hold the object, else the object itself.
+OB_OBJECT_BASE* ob_copy_rtinst(ObThis*, OB_OBJECT_BASE*);
+
+// A class of a group as this session uses it; null when there is none.
+SessionClass* ob_session_class(ObThis*, OB_GROUP_DATA* group, uint16_t class_id);
+
+// ---- Memory of local instances: slabs of equal blocks, and a list of free ones for each class
+
+void add_slab(ObThis*, SessionClass&);
+
+// An instance with its class's first values and nothing else; enough for light classes.
+inline OB_OBJECT_LOCAL* take_instance(ObThis* s, SessionClass& type) {
+  if (!type.free_list) [[unlikely]] add_slab(s, type);
+  OB_OBJECT_LOCAL* o = type.free_list;
+  type.free_list = static_cast<OB_OBJECT_LOCAL*>(o->parent.object);
+  o->parent.object = nullptr;
+  o->holder_count = o->counted_holders = 0;
+  o->used = o->stacked = o->no_destructor = false;
+  o->live = true;
+  o->underlying = 0;
+  ++type.live;
+  const OBDATA* image = type.shared->image();
+  OBDATA* fields = o->fields();
+  for (uint32_t i = 0, n = type.shared->field_count(); i < n; ++i) {
+    uint64_t word = image[i].u;
+    asm("" : "+r"(word));              // keeps the two halves apart: readers load them separately
+    fields[i] = image[i];
+    fields[i].u = word;
+  }
+  return o;
+}
+
+// Back to the free list. Its fields own nothing and nobody refers to it any more.
+inline void recycle_instance(OB_OBJECT_LOCAL* o) {
+  SessionClass& type = *o->type;
+  o->live = false;
+  o->parent.object = type.free_list;
+  type.free_list = o;
+  --type.live;
+}
+
+}  // namespace kx
