@@ -13,6 +13,7 @@ struct Type {
   uint16_t id = type_void;                  // a type code, or a class in the group that declares it
   uint16_t group = no_group;
   uint8_t places = 31;                      // of a decimal; 31 is any number. A blob: 1 = of fixed length
+  uint16_t size = 0;                        // of a blob of fixed length
   bool is_array = false;
   bool enumerated = false;
   bool structure = false;                   // a class whose variables make and own their objects

@@ -1,5 +1,6 @@
 // Reading sources as the compiler does, for tests.
 #pragma once
+#include <algorithm>
 #include <fstream>
 #include <sstream>
 

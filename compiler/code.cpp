@@ -1,0 +1,458 @@
+// The code of statements and scripts.
+#include "compiler/code.h"
+
+namespace kx::compiler {
+
+CodeWriter::CodeWriter(Model& model, NameTable& names, Arena& arena, Errors& errors, Routine& routine,
+                       ConstPool& group)
+    : model_(model), names_(names), arena_(arena), errors_(errors), code_(routine, group), check_(model, names, arena, errors) {}
+
+void CodeWriter::script(const Script& s, std::span<const Argument> parameters, const Type& result, uint32_t base_line) {
+  base_line_ = base_line;
+  result_ = result;
+  const Prototype& h = s.header;
+  for (size_t i = 0; i < parameters.size(); ++i) {
+    const Argument& a = parameters[i];
+    if (a.mode == Parameter::open_list) continue;
+    Local v;
+    v.name = i < h.parameters.size() ? h.parameters[i].name : a.name;     // events without a list: as declared
+    v.type = a.type;
+    v.reference = a.mode == Parameter::by_reference;
+    v.readonly = a.mode == Parameter::readonly;
+    v.parameter = true;
+    uint16_t mode = v.reference ? mode_reference : v.readonly ? mode_readonly : 0;
+    if (v.name && check_.find_local(v.name))
+      errors_.add(h.parameters[i].place.line, u"there are two parameters '%s'", v.name->text);
+    v.index = code_.variable(v.name ? v.name->text : u"\1p" + std::u16string(1, char16_t(u'0' + i)), v.type,
+                             local_id(v.type), mode);
+    check_.locals.push_back(v);
+  }
+  code_.line(h.place.line - base_line);
+  block(s.body);
+  code_.line(s.last_line - base_line);
+  finish();
+  if (!code_.finish()) errors_.add(h.place.line, u"this script is too long: split it");
+}
+
+void CodeWriter::body(Statement* first, const Type& result) {
+  result_ = result;
+  block(first);
+  finish();
+  code_.finish();
+}
+
+// The end of a function without a `return` is an error when it runs.
+void CodeWriter::finish() { code_.add(SM_RETURN, 0, !result_.is_void()); }
+
+bool CodeWriter::expression(Expr* e, Type& type) {
+  size_t before = errors_.count();
+  type = check_.value(e);
+  if (!type.known() || errors_.count() > before) return false;
+  keep(*e, type);
+  return code_.finish() && errors_.count() == before;
+}
+
+void CodeWriter::block(Statement* s) {
+  for (; s; s = s->after) {
+    if (s->line > base_line_) code_.line(s->line - base_line_);
+    statement(*s);
+    if (!held_.empty()) let_go();
+  }
+}
+
+void CodeWriter::statement(Statement& s) {
+  switch (s.kind) {
+    case Statement::declare: return declare(static_cast<Declare&>(s));
+    case Statement::evaluate: {
+      Expr*& e = static_cast<Evaluate&>(s).value;
+      if (!check_.call(e).known()) return;
+      raw(*e);
+      code_.add(SM_LVALUE_EXPR);
+      return;
+    }
+    case Statement::assign: {
+      Assign& a = static_cast<Assign&>(s);
+      Expr* target = a.target;
+      if (!check_.target(target)) {
+        check_.value(a.value);
+        return;
+      }
+      if (!a.combined) {
+        if (check_.value_for(a.value, target->type, u"'" + (target->name ? target->name->text : std::u16string(u"this item")) + u"'"))
+          assign(*target, *a.value);
+        return;
+      }
+      Expr* sum = arena_.make<Expr>();
+      sum->kind = Expr::binary;
+      sum->op = a.op;
+      sum->place = a.target->place;
+      sum->left = target;
+      sum->right = a.value;
+      Type type = check_.value(sum);
+      if (!type.known()) return;
+      if (check_.fits(type, target->type)) combine(*target, *sum);
+      else errors_.add(s.line, u"the result is %s, which %s can't take", check_.type_text(type), check_.type_text(target->type));
+      return;
+    }
+    case Statement::step: {
+      Step& a = static_cast<Step&>(s);
+      if (!check_.target(a.target)) return;
+      const Type& t = a.target->type;
+      if (!t.is_numeric() && !t.is_any()) {
+        errors_.add(s.line, u"only numbers can be counted %s, but this is %s", a.down ? u"down" : u"up", check_.type_text(t));
+      } else if (set_by_call(*a.target)) {
+        Constant one;
+        one.type = type_integer;
+        one.whole = 1;
+        Expr* sum = arena_.make<Expr>();
+        sum->kind = Expr::binary;
+        sum->op = a.down ? Op::subtract : Op::add;
+        sum->place = a.target->place;
+        sum->left = a.target;
+        sum->right = check_.literal(a.target->place, one);
+        check_.value(sum);
+        combine(*a.target, *sum);
+      } else {
+        step(*a.target, a.down);
+      }
+      return;
+    }
+    case Statement::choice: return choice(static_cast<Choice&>(s));
+    case Statement::loop: return loop(static_cast<Loop&>(s));
+    case Statement::count: return count(static_cast<Count&>(s));
+    case Statement::leave: case Statement::next: return leave(s);
+    case Statement::give: return give(static_cast<Give&>(s));
+    case Statement::attempt: return attempt(static_cast<Attempt&>(s));
+    case Statement::raise: {
+      Expr*& e = static_cast<Raise&>(s).value;
+      Type t = check_.value(e);
+      auto throwable = model_.find_class(names_.find("throwable"));
+      if (!t.known()) return;
+      if (!t.is_object() || (throwable && !model_.descends(t, *throwable))) {
+        errors_.add(s.line, u"only exceptions can be thrown, but this is %s", check_.type_text(t));
+        return;
+      }
+      push(*e, t);
+      code_.add(SM_THROW_EXCEPTION);
+      return;
+    }
+    case Statement::destroy: {
+      Expr*& e = static_cast<Destroy&>(s).value;
+      Type t = check_.value(e);
+      if (!t.known()) return;
+      if (!t.is_object() || t.structure) {
+        errors_.add(s.line, u"only objects can be destroyed, but this is %s", check_.type_text(t));
+        return;
+      }
+      push(*e, t);
+      code_.add(SM_DESTROY);
+      return;
+    }
+    case Statement::halt: code_.add(SM_HALT, !static_cast<Halt&>(s).close); return;
+    case Statement::sql: return sql(*static_cast<SqlNode&>(s).sql);
+  }
+}
+
+// Exceptions of several clauses may have one name and different classes, and a variable after them the same name again.
+uint16_t CodeWriter::new_variable(Name name, const Type& type) {
+  for (const Local& old : named_)
+    if (old.name == name) return old.type.same(type) ? old.index : code_.hidden(type, local_id(type));
+  uint16_t index = code_.variable(name->text, type, local_id(type));
+  named_.push_back({name, type, index, false, false, false, {}});
+  return index;
+}
+
+bool CodeWriter::add_local(const Variable& v, const Type& type) {
+  if (const Local* old = check_.find_local(v.name)) {
+    errors_.add(v.place.line, old->parameter ? u"'%s' is a parameter of this script already"
+                                                              : u"'%s' is declared in this script already", v.name->text);
+    return false;
+  }
+  Local local{v.name, type, 0, false, false, false, {}};
+  if (type.known()) local.index = new_variable(v.name, type);
+  if (local.index == 0xFFFF) {
+    errors_.add(v.place.line, u"this script has too many variables: split it");
+    return false;
+  }
+  check_.locals.push_back(local);
+  return type.known();
+}
+
+void CodeWriter::declare(Declare& s) {
+  for (Variable& v : s.variables) {
+    Type type = check_.declared(v.type, v.bounds);
+    Expr* value = v.value;
+    bool ok = !value || (type.known() ? check_.value_for(value, type, u"'" + v.name->text + u"'") : check_.value(value).known());
+    if (!add_local(v, type) || !value || !ok) continue;
+    Expr target;
+    target.kind = Expr::named;
+    target.name = v.name;
+    target.type = type;
+    Binding b;
+    b.index = check_.locals.back().index;
+    target.binding = &b;
+    assign(target, *value);
+  }
+}
+
+void CodeWriter::choice(Choice& s) {
+  PCode::Label other = code_.label(), end = code_.label();
+  if (s.condition) {
+    check_.condition(s.condition);
+    if (s.condition->type.known()) {
+      push(*s.condition, type_boolean);
+      code_.jump(SM_JUMPFALSE, other);
+    }
+  }
+  block(s.then);
+  if (s.otherwise) code_.jump(SM_JUMP, end);
+  code_.place(other);
+  block(s.otherwise);
+  code_.place(end);
+}
+
+void CodeWriter::loop(Loop& s) {
+  PCode::Label again = code_.label(), out = code_.label();
+  code_.place(again);
+  if (s.condition) {
+    check_.condition(s.condition);
+    if (s.condition->type.known()) {
+      push(*s.condition, type_boolean);
+      code_.jump(SM_JUMPFALSE, out);
+    }
+  }
+  loops_.push_back({again, out, tries_.size()});
+  block(s.body);
+  loops_.pop_back();
+  code_.jump(SM_JUMP, again);
+  code_.place(out);
+}
+
+// The limit is computed once. Comparing before stepping ends the loop at the type's last number, too.
+void CodeWriter::count(Count& s) {
+  PCode::Label again = code_.label(), out = code_.label();
+  bool ok = s.variable && check_.target(s.variable);
+  Type type = ok ? s.variable->type : Type(type_unknown);
+  if (ok && (!type.is_numeric() || set_by_call(*s.variable))) {
+    errors_.add(s.line, u"'%s' can't count: it is %s, not a variable with a number", s.variable->name->text, check_.type_text(type));
+    ok = false;
+  }
+  if (s.variable) {
+    ok &= check_.value_for(s.first, type, u"the first value of the loop");
+    ok &= check_.value_for(s.last, type, u"the last value of the loop");
+    if (s.by) ok &= check_.value_for(s.by, type, u"'step'");
+  }
+  if (!ok) {
+    loops_.push_back({again, out, tries_.size()});
+    block(s.body);
+    loops_.pop_back();
+    return;
+  }
+  assign(*s.variable, *s.first);
+  Expr* last = s.last->constant ? s.last : hold_value(*s.last, type);
+  const Constant* by = s.by ? s.by->constant : nullptr;
+  bool by_one = !s.by || (by && by->type.id != type_decimal && by->whole == 1 && by->real == 0);
+  if (!by_one) return count_by(s, type, last, again, out);
+  PCode::Label body = code_.label();
+  push(*s.variable, type);
+  push(*last, type);
+  code_.add(opcode(Act::less_equal, type.id));
+  code_.jump(SM_JUMPFALSE, out);
+  code_.place(body);
+  loops_.push_back({again, out, tries_.size()});
+  block(s.body);
+  loops_.pop_back();
+  code_.line(s.line - base_line_);
+  code_.place(again);
+  push(*s.variable, type);
+  push(*last, type);
+  code_.add(opcode(Act::less, type.id));
+  step(*s.variable, false);
+  code_.jump(SM_JUMPTRUE, body);
+  code_.place(out);
+}
+
+// With `step`: before each step the variable is compared with the limit less one step.
+void CodeWriter::count_by(Count& s, const Type& type, Expr* last, PCode::Label again, PCode::Label out) {
+  bool whole = promoted(type.id, type_longlong) == type_longlong;
+  Type wide = whole ? Type(type_longlong) : type;
+  Expr* by = s.by->constant ? s.by : hold_value(*s.by, type);
+  Expr* limit = nullptr;
+  if (whole && last->constant && by->constant) {
+    Constant c = *last->constant;
+    c.type = type_longlong;
+    c.whole -= by->constant->whole;
+    Constant narrow = c;
+    if (check_.convert(narrow, type) && narrow.whole == c.whole) limit = check_.literal(s.by->place, narrow), wide = type;
+  }
+  if (!limit) {
+    Expr* difference = arena_.make<Expr>();
+    difference->kind = Expr::binary;
+    difference->op = Op::subtract;
+    difference->left = last;
+    difference->right = by;
+    difference->type = wide;
+    limit = hold_value(*difference, wide);
+  }
+  PCode::Label body = code_.label(), down = code_.label();
+  const Constant* c = by->constant;
+  int sign = !c ? 0 : type.id == type_decimal ? (c->decimal.negative() ? -1 : 1) : c->whole < 0 || c->real < 0 ? -1 : 1;
+  Constant nothing;
+  nothing.type = type;
+  Expr* zero = check_.literal(s.by->place, nothing);
+  auto test = [&](Expr* bound, const Type& t, bool upwards) {
+    push(*s.variable, t);
+    push(*bound, t);
+    code_.add(opcode(upwards ? Act::less_equal : Act::greater_equal, t.id));
+  };
+  // Jumps out when the loop is over; a step known only now decides the direction.
+  auto guard = [&](Expr* bound, const Type& t, PCode::Label go_on) {
+    if (sign) {
+      test(bound, t, sign > 0);
+      code_.jump(SM_JUMPFALSE, out);
+      return;
+    }
+    PCode::Label other = code_.label();
+    push(*by, type);
+    push(*zero, type);
+    code_.add(opcode(Act::greater_equal, type.id));
+    code_.jump(SM_JUMPFALSE, other);
+    test(bound, t, true);
+    code_.jump(SM_JUMPFALSE, out);
+    code_.jump(SM_JUMP, go_on);
+    code_.place(other);
+    test(bound, t, false);
+    code_.jump(SM_JUMPFALSE, out);
+  };
+  guard(last, type, body);
+  code_.place(body);
+  loops_.push_back({again, out, tries_.size()});
+  block(s.body);
+  loops_.pop_back();
+  code_.line(s.line - base_line_);
+  code_.place(again);
+  auto advance = [&] {
+    Place p = push_place(*s.variable);
+    push(*by, type);
+    code_.add(opcode(Act::add_assign, type.id), p.form, 0);
+  };
+  if (sign) {
+    test(limit, wide, sign > 0);
+    advance();
+    code_.jump(SM_JUMPTRUE, body);
+  } else {
+    // The variable ends one step past the limit, as it does with a constant step.
+    push(*by, type);
+    push(*zero, type);
+    code_.add(opcode(Act::greater_equal, type.id));
+    code_.jump(SM_JUMPFALSE, down);
+    test(limit, wide, true);
+    advance();
+    code_.jump(SM_JUMPTRUE, body);
+    code_.jump(SM_JUMP, out);
+    code_.place(down);
+    test(limit, wide, false);
+    advance();
+    code_.jump(SM_JUMPTRUE, body);
+  }
+  code_.place(out);
+}
+
+// Calls the `finally` part of every try that is left, from the inside.
+void CodeWriter::leave_tries(size_t down_to) {
+  for (size_t i = tries_.size(); i-- > down_to;) {
+    if (tries_[i].has_last) code_.jump(SM_GOSUB, tries_[i].last);
+    code_.add(SM_POP_TRY);
+  }
+}
+
+void CodeWriter::leave(const Statement& s) {
+  bool exit = s.kind == Statement::leave;
+  if (loops_.empty()) {
+    errors_.add(s.line, u"'%s' stands only in a loop", exit ? u"exit" : u"continue");
+    return;
+  }
+  const LoopScope& loop = loops_.back();
+  for (size_t i = loop.tries; i < tries_.size(); ++i)
+    if (tries_[i].in_last) {
+      errors_.add(s.line, u"a 'finally' part can't be left by '%s'", exit ? u"exit" : u"continue");
+      return;
+    }
+  leave_tries(loop.tries);
+  code_.jump(SM_JUMP, exit ? loop.out : loop.again);
+}
+
+void CodeWriter::give(Give& s) {
+  for (const TryScope& t : tries_)
+    if (t.in_last) {
+      errors_.add(s.line, u"a 'finally' part can't be left by 'return'");
+      if (s.value) check_.value(s.value);
+      return;
+    }
+  if (!s.value) {
+    if (!result_.is_void() && result_.known()) {
+      errors_.add(s.line, u"'return' needs a value here: %s", check_.type_text(result_));
+      return;
+    }
+    leave_tries(0);
+    code_.add(SM_RETURN, 0, 0);
+    return;
+  }
+  if (result_.is_void()) {
+    if (check_.value(s.value).known()) errors_.add(s.line, u"this script has no result, so 'return' takes no value");
+    return;
+  }
+  if (!check_.value_for(s.value, result_, u"the result")) return;
+  Expr* value = s.value;
+  if (!tries_.empty()) value = value->constant ? value : hold_value(*value, result_);
+  if (!tries_.empty()) leave_tries(0);
+  keep(*value, result_);
+  code_.add(SM_RETURN, 1, 0);
+}
+
+// The parts lie one after another: body, clauses, the call of the `finally` part, that part itself.
+void CodeWriter::attempt(Attempt& s) {
+  PCode::Label clause = code_.label(), last = code_.label(), part = code_.label(), end = code_.label();
+  code_.jump(SM_PUSH_TRY, clause, last);
+  tries_.push_back({part, s.has_last, false, loops_.size()});
+  block(s.body);
+  code_.jump(SM_JUMP, last);
+  code_.place(clause);
+  for (Clause& c : s.clauses) {
+    PCode::Label next = code_.label();
+    Type type = c.name ? check_.declared(c.type, {}) : Type(type_unknown);
+    auto throwable = model_.find_class(names_.find("throwable"));
+    if (type.known() && (!type.is_object() || (throwable && !model_.descends(type, *throwable)))) {
+      errors_.add(c.place.line, u"'%s' is no exception, so it can't be caught", c.type.name->text);
+      type = type_unknown;
+    }
+    size_t locals = check_.locals.size();
+    Local variable{c.name, type, 0, false, false, false, {}};
+    if (type.known()) {
+      variable.index = new_variable(c.name, type);
+      code_.line(c.place.line - base_line_);
+      code_.add(SM_PUSH_LOCAL_VAR_RP, variable.index);
+      code_.add(SM_CATCH_EXCEPTION);
+      code_.jump(SM_JUMPFALSE, next);
+    }
+    if (c.name) check_.locals.push_back(variable);
+    block(c.body);
+    if (c.name) check_.locals[locals].name = nullptr;           // known in its clause only
+    code_.jump(SM_JUMP, last);
+    code_.place(next);
+  }
+  code_.place(last);
+  if (s.has_last) code_.jump(SM_GOSUB, part);
+  code_.add(SM_POP_TRY);
+  if (s.has_last) {
+    code_.jump(SM_JUMP, end);
+    code_.place(part);
+    tries_.back().in_last = true;
+    block(s.last);
+    code_.add(SM_RETURN_SUB);
+  }
+  tries_.pop_back();
+  code_.place(end);
+}
+
+}  // namespace kx::compiler
