@@ -1,0 +1,20 @@
+// The compiled groups that come with the machine, as one library: the built-in classes, the application that runs when
+// none is named, and what tells a script about the program around it. They are made from builtin.decl at build time.
+#pragma once
+#include <cstddef>
+#include <span>
+#include <string_view>
+
+namespace kx {
+
+constexpr std::u16string_view builtin_library = u"kxvm100.dll";
+constexpr std::u16string_view builtin_group = u"_typedef.grp";
+constexpr std::u16string_view default_application = u"__kx_default_application.apl";
+
+// From then on opening the library `builtin_library` gives these groups. Any number of calls, from any thread.
+void publish_builtin_library();
+
+// The library's bytes, part of the program.
+std::span<const std::byte> builtin_library_image();
+
+}  // namespace kx

@@ -1,0 +1,30 @@
+// The table of system events.
+#include "runtime/windows/events.h"
+
+#include <gtest/gtest.h>
+
+#include "runtime/h/value.h"
+
+using namespace kx;
+
+TEST(SystemEvents, AreFoundByName) {
+  for (uint16_t i = 0; i < FN_SysEvtCount(); ++i) EXPECT_EQ(FN_SysEvtSrch(FN_SysEvtName(i)), i);
+  EXPECT_EQ(FN_SysEvtSrch(u"KXM_Activate"), 0);
+  EXPECT_EQ(FN_SysEvtSrch(u"kxm_inkpgesture"), 672);
+  EXPECT_EQ(FN_SysEvtSrch(u"kxm_none"), no_system_event);
+  EXPECT_EQ(FN_SysEvtName(673), u"");
+}
+
+TEST(SystemEvents, DeclareTheirArguments) {
+  const auto size = FN_LookupEventDecl(FN_SysEvtSrch(u"kxm_size"));
+  ASSERT_EQ(size.size(), 3u);
+  EXPECT_EQ(size[0].name, u"sizetype");
+  EXPECT_EQ(size[0].type, type_ulong);
+  EXPECT_EQ(size[2].type, type_integer);
+  const auto text = FN_LookupEventDecl(FN_SysEvtSrch(u"kxm_gettext"));
+  ASSERT_EQ(text.size(), 1u);
+  EXPECT_TRUE(text[0].by_reference);
+  EXPECT_EQ(FN_SysEvtArgKind(672), 0);
+  EXPECT_TRUE(FN_LookupEventDecl(672).empty());
+  EXPECT_EQ(FN_LookupEventDecl(561).back().name, u"handle2");
+}
