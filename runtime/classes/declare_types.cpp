@@ -76,7 +76,7 @@ uint16_t ob_type_declare(ObThis* s, OB_GROUP_DATA& group, std::u16string_view na
   autoinstantiate |= above && above.entry->descriptor.autoinstantiate();
   entry->descriptor.flags = uint16_t((entry->descriptor.flags & ~autoinstantiate_bit) |
                                      (autoinstantiate ? autoinstantiate_bit : 0));
-  entry->runtime.reset();
+  if (entry->runtime) describe_runtime_class(s, type, *entry->runtime);
   ob_build_proto_vtable(s, group, *entry);
   declare_inherited_types(s, type);
   return type.id();

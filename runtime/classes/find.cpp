@@ -131,7 +131,11 @@ ClassPlace ob_get_ancestor_system_class(ObThis* s, const ClassPlace& type) {
 }
 
 bool ob_is_an_ancestor(ObThis* s, const ClassPlace& type, const ClassPlace& ancestor) {
-  return bool(climb(s, type, [&](const ClassPlace& c) { return c == ancestor; }));
+  if (!type || !ancestor) return false;
+  if (!type.entry->runtime) return bool(climb(s, type, [&](const ClassPlace& c) { return c == ancestor; }));
+  const OB_RUNTIME_CLASS* c = type.entry->runtime.get();
+  while (c && c->entry != ancestor.entry) c = c->parent;
+  return c;
 }
 
 int ob_find_type_ancestor(ObThis* s, OB_CLASS_HNDL a, OB_CLASS_HNDL b) {

@@ -23,6 +23,10 @@ GlobalSymbol* session_symbol(ObThis*, OB_GROUP_DATA&, uint32_t index);
 // Looks it up when that hasn't happened yet. False when it can't be had.
 bool resolve_symbol(ObThis*, OB_GROUP_DATA&, GlobalSymbol&);
 
+// What a run-time class knows of its class. It stays where it is when its class is declared anew, since those of
+// descendants point to it.
+void describe_runtime_class(ObThis*, const ClassPlace&, OB_RUNTIME_CLASS&);
+
 // A class within an ancestor of `around` is replaced by the version that the group of `around` has of it.
 ClassPlace own_version(ObThis*, const ClassPlace& around, const ClassPlace& type);
 // The same type as the group of `around` names it, declared there when need be.

@@ -244,6 +244,7 @@ void map_event(std::vector<EventMapEntry>& map, uint16_t event_id, uint16_t slot
 bool ob_build_proto_vtable(ObThis* s, OB_GROUP_DATA& group, OB_CLASS_ENTRY& entry) {
   const std::vector<ClassPlace> ancestors = ancestors_of(s, {&group, &entry});
   OB_CLASS_HEADER& header = entry.header;
+  if (ancestors.empty() && header.ancestor != no_class) return false;
   entry.vtable.clear();
   entry.event_map.clear();
   entry.compiled.clear();
@@ -309,17 +310,22 @@ bool ob_build_class_vtab(ObThis* s, OB_GROUP_DATA& group, OB_CLASS_ENTRY& entry)
   return true;
 }
 
+void describe_runtime_class(ObThis* s, const ClassPlace& type, OB_RUNTIME_CLASS& runtime) {
+  runtime.group = type.group;
+  runtime.entry = type.entry;
+  runtime.id = type.id();
+  runtime.name = type.name();
+  runtime.parent = nullptr;
+  runtime.depth = 0;
+  if (ancestors_of(s, type).size() == most_ancestors) return;          // a circle
+  if (const ClassPlace ancestor = ob_get_parent_class(s, type))
+    runtime.parent = ob_get_runtime_class(s, ancestor.group, ancestor.id());
+  if (runtime.parent) runtime.depth = uint16_t(runtime.parent->depth + 1);
+}
+
 std::unique_ptr<OB_RUNTIME_CLASS> ob_new_runtime_class(ObThis* s, OB_GROUP_DATA& group, OB_CLASS_ENTRY& entry) {
   auto result = std::make_unique<OB_RUNTIME_CLASS>();
-  const ClassPlace type{&group, &entry};
-  result->group = &group;
-  result->entry = &entry;
-  result->id = entry.descriptor.id;
-  result->name = type.name();
-  if (ancestors_of(s, type).size() == most_ancestors) return result;   // a circle
-  if (const ClassPlace ancestor = ob_get_parent_class(s, type))
-    result->parent = ob_get_runtime_class(s, ancestor.group, ancestor.id());
-  if (result->parent) result->depth = uint16_t(result->parent->depth + 1);
+  describe_runtime_class(s, {&group, &entry}, *result);
   return result;
 }
 
