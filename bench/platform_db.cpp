@@ -19,7 +19,8 @@ import sqlite3, time
 c = sqlite3.connect(':memory:', isolation_level=None)
 c.execute('create table item (id integer, name varchar(40), price double)')
 t = time.perf_counter(); c.execute('begin')
-for i in range(1000000): c.execute('insert into item values (?, ?, ?)', (i, 'Item with a name of usual length', i * 0.5))
+for i in range(1000000):
+  c.execute('insert into item values (?, ?, ?)', (i, 'Item with a name of usual length', i * 0.5))
 c.execute('commit'); a = time.perf_counter()
 for id, name, price in c.execute('select id, name, price from item'): pass
 print('%-40s %8.1f ns insert %8.1f ns fetch' % ('Python', (a - t) * 1000, (time.perf_counter() - a) * 1000))
@@ -89,7 +90,8 @@ int main() {
     long long sum = 0;
     while (found->fetch().ok()) {
       const auto row = found->row();
-      sum += std::get<int64_t>(row[0]) + (long long)(std::get<double>(row[2])) + std::get<std::u16string_view>(row[1]).back();
+      sum += std::get<int64_t>(row[0]) + (long long)(std::get<double>(row[2]));
+      sum += std::get<std::u16string_view>(row[1]).back();
     }
     keep(sum);
   }, "SQLite in C", [&] { plain.fetch(); });

@@ -108,7 +108,7 @@ bool to_moment(const Value& value, Type type, DateTime& result) {
   if (auto* moment = get_if<DateTime>(&value)) {
     result = *moment;
   } else if (auto* text = get_if<u16string_view>(&value)) {
-    const DateKind kind = type == Type::date ? DateKind::date : type == Type::time ? DateKind::time : DateKind::datetime;
+    const auto kind = type == Type::date ? DateKind::date : type == Type::time ? DateKind::time : DateKind::datetime;
     if (!read_standard(*text, result) && !datetime_parse(result, *text, kind)) return false;
   } else {
     return false;

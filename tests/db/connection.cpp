@@ -34,11 +34,12 @@ TEST_P(Database, ReportsByOneContract) {
     int status;
     int64_t rows;
   };
-  const std::vector<Case> cases = {{u"update item set name = 'x'", 0, 2}, {u"update item set name = 'x' where id = 9", 0, 0},
-                                   {u"delete from item where id = 9", 0, 0}, {u"create table other (x integer)", 0, 0},
-                                   {u"insert into item values (1, 'again')", -1, 0}, {u"selct 1", -1, 0},
-                                   {u"select * from nowhere", -1, 0}, {u"", -1, 0},
-                                   {u"insert into item values (?, 'no value')", -1, 0}};
+  const std::vector<Case> cases = {
+      {u"update item set name = 'x'", 0, 2},           {u"update item set name = 'x' where id = 9", 0, 0},
+      {u"delete from item where id = 9", 0, 0},        {u"create table other (x integer)", 0, 0},
+      {u"insert into item values (1, 'again')", -1, 0}, {u"insert into item values (?, 'no value')", -1, 0},
+      {u"select * from nowhere", -1, 0},               {u"selct 1", -1, 0},
+      {u"", -1, 0}};
   for (const Case& test : cases) {
     SCOPED_TRACE(narrow(test.text));
     const Outcome& outcome = connection_->execute(test.text);
@@ -95,6 +96,9 @@ TEST_P(Database, TransactionsBeginAndEndWhereTheyShould) {
   EXPECT_TRUE(connection_->begin().ok());
   EXPECT_TRUE(connection_->begin().ok());
   EXPECT_TRUE(connection_->in_transaction());
+  StatementPtr cursor;                        // one who only reads keeps nobody from writing
+  connection_->open_cursor(u"c", u"select id from item", {}, cursor);
+  EXPECT_TRUE(other->execute(u"update item set name = 'other'").ok()) << testing::PrintToString(other->outcome());
   run(u"insert into item values (2, 'b')");
   EXPECT_EQ(seen(), "1");
   EXPECT_TRUE(connection_->commit().ok());
@@ -132,14 +136,28 @@ TEST_P(Database, ReadsSeveralResultsWhileRowsChange) {
   connection_->commit();
 }
 
+// Values of a row can go straight into another statement, even one that changes the table they come from.
+TEST_P(Database, CopiesRowsAsTheyAreRead) {
+  run(server() ? u"create table b (id integer, x bytea, t text)" : u"create table b (id integer, x blob, t text)");
+  const std::vector<uint8_t> bytes(5000, 7);
+  for (int i = 0; i < 3; i++) run(u"insert into b values (?, ?, 'text')", {int64_t(i), Bytes(bytes)});
+  const auto found = query(u"select id, x, t from b");
+  while (found->fetch().ok()) {
+    EXPECT_TRUE(connection_->execute(u"insert into b values (?, ?, ?)", found->row()).ok());
+    EXPECT_EQ(std::get<Bytes>(found->row()[1]).size(), bytes.size());
+  }
+  EXPECT_EQ(all(u"select count(*), count(distinct x) from b where t = 'text'"), "6,1");
+}
+
 TEST_P(Database, ScrollsThroughACursor) {
   fill(3);
   StatementPtr cursor;
   ASSERT_TRUE(connection_->open_cursor(u"c", u"select id from item order by id", {}, cursor).ok());
   ASSERT_TRUE(connection_->capabilities().fetch_prior);
   using enum Direction;
-  const std::vector<std::pair<Direction, int>> steps = {{prior, 0}, {next, 1}, {next, 2}, {last, 3}, {next, 0}, {prior, 3},
-                                                        {first, 1}, {prior, 0}, {next, 1}, {last, 3}, {prior, 2}};
+  const std::vector<std::pair<Direction, int>> steps = {{prior, 0}, {next, 1},  {next, 2},  {last, 3},
+                                                        {next, 0},  {prior, 3}, {first, 1}, {prior, 0},
+                                                        {next, 1},  {last, 3},  {prior, 2}};
   for (size_t i = 0; i < steps.size(); i++) {
     const Outcome& outcome = cursor->fetch(steps[i].first);
     EXPECT_EQ(outcome.status, steps[i].second ? 0 : 100) << "step " << i << testing::PrintToString(outcome);
@@ -160,7 +178,8 @@ TEST_P(Database, ChangesTheRowOfACursor) {
   EXPECT_EQ(cursor->columns().size(), 2u);
   EXPECT_FALSE(connection_->execute_at(*cursor, u"delete from item", {}).ok()) << "before the first row";
   ASSERT_TRUE(cursor->fetch().ok());
-  EXPECT_TRUE(connection_->execute_at(*cursor, u"update item set name = ? where current of c", std::vector<Value>{u"new"}).ok())
+  const Value name = u"new";
+  EXPECT_TRUE(connection_->execute_at(*cursor, u"update item set name = ? where current of c", {&name, 1}).ok())
       << testing::PrintToString(connection_->outcome());
   EXPECT_EQ(connection_->outcome().rows, 1);
   ASSERT_TRUE(cursor->fetch().ok());
@@ -182,7 +201,8 @@ TEST_P(Database, StatementsOutliveTheirConnection) {
 }
 
 TEST_P(Database, KnowsItsCatalog) {
-  run(u"create table \"Odd Name\" (\"Order\" integer not null, b varchar(10) default 'x', constraint odd_u unique (b, \"Order\"))");
+  run(u"create table \"Odd Name\" (\"Order\" integer not null, b varchar(10) default 'x', "
+      u"constraint odd_u unique (b, \"Order\"))");
   const auto item = connection_->find_table({u"Item", u""});
   ASSERT_TRUE(item);
   EXPECT_EQ(narrow(item->name), "item");
@@ -224,7 +244,8 @@ TEST_P(Database, MakesTables) {
   const std::vector<std::u16string> key = {made[1].name, made[0].name};
   run(connection_->create_table_text(table, made));
   run(connection_->key_text(table, u"made_x", key));
-  run(u"insert into " + connection_->table_text(table) + u" (" + connection_->quote_name(made[0].name) + u") values ('a')");
+  run(u"insert into " + connection_->table_text(table) + u" (" + connection_->quote_name(made[0].name) +
+      u") values ('a')");
 
   const auto stored = connection_->find_table(table);
   ASSERT_TRUE(stored);
@@ -257,7 +278,7 @@ TEST_P(Embedded, MakesAFileOnlyWhenAsked) {
   EXPECT_FALSE(std::filesystem::exists(narrow(settings.database)));
   settings.dbparm = u"Create = 'yes'";
   EXPECT_TRUE(connect(settings, outcome)) << testing::PrintToString(outcome);
-  std::ofstream(narrow(settings.database)) << "This is no database, but it is long enough to look like one. ......................";
+  std::ofstream(narrow(settings.database)) << std::string(1000, 'x');  // no database, but long enough for one
   EXPECT_FALSE(connect(settings, outcome));
   EXPECT_NE(outcome.message, u"");
   std::filesystem::remove(narrow(settings.database));
@@ -335,10 +356,12 @@ TEST_P(Server, CallsProcedures) {
   run(u"create procedure add_item(id integer, inout count numeric) language plpgsql as "
       u"$$ begin insert into item values (id, 'p'); count := count + 0.25; raise notice 'added %', id; end $$");
   Argument number{int64_t(21), Type::int32}, result{{}, Type::text};
-  ASSERT_TRUE(connection_->call(u"twice", {&number, 1}, &result).ok()) << testing::PrintToString(connection_->outcome());
+  ASSERT_TRUE(connection_->call(u"twice", {&number, 1}, &result).ok())
+      << testing::PrintToString(connection_->outcome());
   EXPECT_EQ(narrow(std::get<std::u16string_view>(result.value)), "42");
 
-  std::vector<Argument> split = {{int64_t(9), Type::int32}, {{}, Type::int32, true}, {u"hey", Type::text, true}, {{}, Type::date, true}};
+  std::vector<Argument> split = {
+      {int64_t(9), Type::int32}, {{}, Type::int32, true}, {u"hey", Type::text, true}, {{}, Type::date, true}};
   ASSERT_TRUE(connection_->call(u"split", split).ok()) << testing::PrintToString(connection_->outcome());
   EXPECT_EQ(std::get<int64_t>(split[1].value), 4);
   EXPECT_EQ(narrow(std::get<std::u16string_view>(split[2].value)), "hey!");
@@ -361,7 +384,8 @@ TEST_P(Server, CallsProcedures) {
 
 TEST_P(Server, ReadsTheResultsOfProcedures) {
   fill(3);
-  run(u"create function find_items(low integer) returns setof item language sql as 'select * from item where id >= low order by id'");
+  run(u"create function find_items(low integer) returns setof item language sql as "
+      u"'select * from item where id >= low order by id'");
   StatementPtr results;
   const Value low = int64_t(2);
   ASSERT_TRUE(connection_->execute_procedure(u"execute find_items ?", {&low, 1}, results).ok())

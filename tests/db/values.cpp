@@ -123,8 +123,8 @@ TEST_P(Values, ChangeTheirKind) {
       {u"'2024-02-29 10:11:12'", Type::date, date_only(2024, 2, 29)},
       {u"'2024-02-29 10:11:12'", Type::time, time_only(10, 11, 12, 0)},
       {u"'2024-02-29'", Type::datetime, moment(2024, 2, 29, 0, 0, 0, 0)},
-      {u"'2024-02-30'", Type::date, {}},            {u"'ab'", Type::blob, Bytes(reinterpret_cast<const uint8_t*>(u"ab"), 4)},
-      {u"5", Type::date, {}}};
+      {u"'2024-02-30'", Type::date, {}},            {u"5", Type::date, {}},
+      {u"'ab'", Type::blob, Bytes(reinterpret_cast<const uint8_t*>(u"ab"), 4)}};
   for (const Case& test : cases) {
     SCOPED_TRACE(narrow(test.sql));
     const auto found = query(u"select " + std::u16string(test.sql));
@@ -136,9 +136,10 @@ TEST_P(Values, ChangeTheirKind) {
 
 TEST_P(Values, DescribedBeforeAndAfterRunning) {
   run(u"create table item (id integer primary key, name varchar(40) not null, price decimal(10, 2), made date)");
+  const auto* text = u"select id, name, price, made, id + 1 as next from item where id = ?";
   std::vector<Column> columns;
-  ASSERT_TRUE(connection_->describe(u"select id, name, price, made, id + 1 as next from item where id = ?", columns).ok());
-  const auto found = query(u"select id, name, price, made, id + 1 as next from item where id = ?", {int64_t(1)});
+  ASSERT_TRUE(connection_->describe(text, columns).ok());
+  const auto found = query(text, {int64_t(1)});
   for (const auto& list : {columns, found->columns()}) {
     ASSERT_EQ(list.size(), 5u);
     EXPECT_EQ(list[0].type, Type::integer);

@@ -32,7 +32,8 @@ SQLSMALLINT c_type_of(const Column& column) {
     case Group::real: return SQL_C_DOUBLE;
     case Group::blob: return SQL_C_BINARY;
     case Group::moment:  // times can have parts of seconds, which only their text shows
-      return column.type == Type::date ? SQL_C_TYPE_DATE : column.type == Type::time ? SQL_C_WCHAR : SQL_C_TYPE_TIMESTAMP;
+      if (column.type == Type::time) return SQL_C_WCHAR;
+      return column.type == Type::date ? SQL_C_TYPE_DATE : SQL_C_TYPE_TIMESTAMP;
     default: return SQL_C_WCHAR;
   }
 }
@@ -102,7 +103,8 @@ void OdbcConnection::bind_columns(OdbcPrepared& prepared) {
 }
 
 std::u16string OdbcConnection::stored_name(std::u16string_view name) {
-  return name_case_ == SQL_IC_UPPER ? to_upper(name) : name_case_ == SQL_IC_LOWER ? to_lower(name) : std::u16string(name);
+  if (name_case_ == SQL_IC_UPPER) return to_upper(name);
+  return name_case_ == SQL_IC_LOWER ? to_lower(name) : std::u16string(name);
 }
 
 std::u16string OdbcConnection::literal(const Value& value) {
@@ -148,8 +150,8 @@ std::optional<TableName> OdbcConnection::find_table(const TableName& wanted) {
       for (const std::u16string& place : {whole, quote_name(name)}) {
         StatementPtr found;
         const Value value = std::u16string_view(place);
-        execute(u"select c.relname::text, n.nspname::text from pg_class c join pg_namespace n on n.oid = c.relnamespace "
-                u"where c.oid = to_regclass(?)", {&value, 1}, &found);
+        execute(u"select c.relname::text, n.nspname::text from pg_class c "
+                u"join pg_namespace n on n.oid = c.relnamespace where c.oid = to_regclass(?)", {&value, 1}, &found);
         if (found && found->fetch().ok()) {
           return TableName{std::u16string(text_at(*found, 0)), std::u16string(text_at(*found, 1))};
         }

@@ -141,7 +141,8 @@ const Outcome& OdbcConnection::fail_here(SQLSMALLINT kind, SQLHANDLE handle) {
   for (SQLSMALLINT i = 1; i <= 20; i++) {
     char16_t state[6] = {}, text[4000] = {};
     SQLINTEGER native = 0;
-    if (!SQL_SUCCEEDED(SQLGetDiagRecW(kind, handle, i, wide(state), &native, wide(text), std::size(text), nullptr))) break;
+    const SQLRETURN more = SQLGetDiagRecW(kind, handle, i, wide(state), &native, wide(text), std::size(text), nullptr);
+    if (!SQL_SUCCEEDED(more)) break;
     if (i == 1) code = native, message = u"SQLSTATE = " + std::u16string(state);
     message.append(u"\n").append(text);
   }
@@ -235,12 +236,10 @@ const Outcome& OdbcConnection::run(std::unique_ptr<OdbcPrepared> prepared, std::
   prepared->parameters.resize(values.size());
   for (size_t i = 0; i < values.size(); i++) {
     Slot& slot = prepared->parameters[i];
-    SQLSMALLINT type = 0, digits = 0;
-    SQLULEN size = 0;
-    void* data = nullptr;
-    slot.set(values[i], type, size, digits, data);
-    if (!SQL_SUCCEEDED(SQLBindParameter(prepared->handle, SQLUSMALLINT(i + 1), SQL_PARAM_INPUT, slot.kind, type, size,
-                                        digits, data, std::max<SQLLEN>(slot.length, 0), &slot.length))) {
+    const Slot::Parameter to = slot.set(values[i]);
+    if (!SQL_SUCCEEDED(SQLBindParameter(prepared->handle, SQLUSMALLINT(i + 1), SQL_PARAM_INPUT, slot.kind, to.type,
+                                        to.size, to.digits, const_cast<void*>(to.data),
+                                        std::max<SQLLEN>(slot.length, 0), &slot.length))) {
       return fail_here(*prepared);
     }
   }

@@ -42,7 +42,15 @@ struct Slot {
   };
   std::u16string text;           // texts, and bytes
 
-  void set(const Value& value, SQLSMALLINT& sql_type, SQLULEN& size, SQLSMALLINT& digits, void*& data);
+  // Takes the value, or its address, and tells the server's type for it.
+  struct Parameter {
+    SQLSMALLINT type = 0;
+    SQLULEN size = 0;
+    SQLSMALLINT digits = 0;
+    const void* data = nullptr;
+  };
+  Parameter set(const Value& value);
+  Parameter set_moment(const DateTime& value);
   void bind(SQLHSTMT handle, size_t column);
   void* place() { return kind == SQL_C_WCHAR || kind == SQL_C_BINARY ? static_cast<void*>(text.data()) : &whole; }
   SQLLEN room() const { return kind == SQL_C_WCHAR || kind == SQL_C_BINARY ? SQLLEN(text.size() * 2) : 0; }

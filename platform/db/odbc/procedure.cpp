@@ -115,21 +115,17 @@ const Outcome& OdbcConnection::call(std::u16string_view name, std::span<Argument
 
   called_.assign(arguments.size() + 1, {});
   auto bind = [&](size_t number, Slot& slot, const Argument& argument, int mode) {
-    SQLSMALLINT type = 0, digits = 0;
-    SQLULEN size = longest_result;
-    void* data = nullptr;
+    Slot::Parameter to;
     if (mode == SQL_PARAM_INPUT) {
-      slot.set(argument.value, type, size, digits, data);
+      to = slot.set(argument.value);
     } else {
       if (!prepare_output(slot, argument, mode)) return false;
-      type = sql_type(slot);
-      data = slot.place();
+      to = {sql_type(slot), longest_result, 0, slot.place()};
     }
-    if (slot.kind == SQL_C_SBIGINT) type = narrowest(slot);
-    return SQL_SUCCEEDED(SQLBindParameter(prepared->handle, SQLUSMALLINT(number), SQLSMALLINT(mode), slot.kind, type,
-                                          size, digits, data,
-                                          mode == SQL_PARAM_INPUT ? std::max<SQLLEN>(slot.length, 0) : slot.room(),
-                                          &slot.length));
+    if (slot.kind == SQL_C_SBIGINT) to.type = narrowest(slot);
+    const SQLLEN room = mode == SQL_PARAM_INPUT ? std::max<SQLLEN>(slot.length, 0) : slot.room();
+    return SQL_SUCCEEDED(SQLBindParameter(prepared->handle, SQLUSMALLINT(number), SQLSMALLINT(mode), slot.kind, to.type,
+                                          to.size, to.digits, const_cast<void*>(to.data), room, &slot.length));
   };
   bool bound = !result || bind(1, called_.back(), *result, SQL_PARAM_OUTPUT);
   std::vector<int> used;

@@ -4,46 +4,55 @@
 
 namespace kx::db {
 
-void Slot::set(const Value& value, SQLSMALLINT& sql_type, SQLULEN& size, SQLSMALLINT& digits, void*& data) {
-  auto as = [&](SQLSMALLINT c_type, SQLSMALLINT type, SQLULEN width, void* from, SQLLEN bytes, SQLSMALLINT places = 0) {
-    kind = c_type, sql_type = type, size = width, digits = places, data = from, length = bytes;
+Slot::Parameter Slot::set(const Value& value) {
+  auto as_text = [&](std::u16string_view characters, SQLSMALLINT type) {
+    kind = SQL_C_WCHAR, length = SQLLEN(characters.size() * 2);
+    return Parameter{type, std::max<size_t>(characters.size(), 1), 0, characters.data() ? characters.data() : u""};
   };
-  auto as_text = [&](std::u16string_view characters, SQLSMALLINT type, SQLSMALLINT places = 0) {
-    static const char16_t nothing[1] = {};
-    as(SQL_C_WCHAR, type, std::max<size_t>(characters.size(), 1), wide(characters.data() ? characters.data() : nothing),
-       SQLLEN(characters.size() * 2), places);
-  };
+  length = 0;
   if (auto* number = std::get_if<int64_t>(&value)) {
-    whole = *number;
-    as(SQL_C_SBIGINT, SQL_BIGINT, 19, &whole, 0);
-  } else if (auto* number = std::get_if<double>(&value)) {
-    real = *number;
-    as(SQL_C_DOUBLE, SQL_DOUBLE, 15, &real, 0);
-  } else if (auto* number = std::get_if<Decimal>(&value)) {
-    text = dec_to_string(*number);
-    as_text(text, SQL_NUMERIC, SQLSMALLINT(number->places()));
-    size = 38;
-  } else if (auto* characters = std::get_if<std::u16string_view>(&value)) {
-    as_text(*characters, characters->size() > 4000 ? SQL_WLONGVARCHAR : SQL_WVARCHAR);
-  } else if (auto* bytes = std::get_if<Bytes>(&value)) {
-    as(SQL_C_BINARY, bytes->size() > 8000 ? SQL_LONGVARBINARY : SQL_VARBINARY, std::max<size_t>(bytes->size(), 1),
-       bytes->empty() ? static_cast<void*>(&whole) : const_cast<uint8_t*>(bytes->data()), SQLLEN(bytes->size()));
-  } else if (auto* time = std::get_if<DateTime>(&value); time && !time->has_date()) {  // there is no struct with parts of seconds
-    char16_t written[32];
-    text.assign(written, write_datetime(*time, written));
-    if (time->microseconds == 0) text.resize(8);
-    as_text(text, SQL_WVARCHAR);
-  } else if (time && !time->has_time()) {
-    date = {SQLSMALLINT(time->year + 1900), SQLUSMALLINT(time->month + 1), time->day};
-    as(SQL_C_TYPE_DATE, SQL_TYPE_DATE, 10, &date, 0);
-  } else if (time) {
-    const DateTime whole_time = datetime_normal(*time);
-    moment = {SQLSMALLINT(whole_time.year + 1900), SQLUSMALLINT(whole_time.month + 1), whole_time.day, whole_time.hour,
-              whole_time.minute, whole_time.second, whole_time.microseconds * 1000};
-    as(SQL_C_TYPE_TIMESTAMP, SQL_TYPE_TIMESTAMP, 26, &moment, 0, 6);
-  } else {
-    as(SQL_C_CHAR, SQL_VARCHAR, 1, &whole, SQL_NULL_DATA);
+    kind = SQL_C_SBIGINT, whole = *number;
+    return {SQL_BIGINT, 19, 0, &whole};
   }
+  if (auto* number = std::get_if<double>(&value)) {
+    kind = SQL_C_DOUBLE, real = *number;
+    return {SQL_DOUBLE, 15, 0, &real};
+  }
+  if (auto* number = std::get_if<Decimal>(&value)) {
+    text = dec_to_string(*number);
+    const Parameter digits = as_text(text, SQL_NUMERIC);
+    return {SQL_NUMERIC, 38, SQLSMALLINT(number->places()), digits.data};
+  }
+  if (auto* characters = std::get_if<std::u16string_view>(&value)) {
+    return as_text(*characters, characters->size() > 4000 ? SQL_WLONGVARCHAR : SQL_WVARCHAR);
+  }
+  if (auto* bytes = std::get_if<Bytes>(&value)) {
+    kind = SQL_C_BINARY, length = SQLLEN(bytes->size());
+    return {SQLSMALLINT(length > 8000 ? SQL_LONGVARBINARY : SQL_VARBINARY), std::max<size_t>(bytes->size(), 1), 0,
+            bytes->empty() ? static_cast<const void*>(&whole) : bytes->data()};
+  }
+  if (auto* time = std::get_if<DateTime>(&value)) return set_moment(*time);
+  kind = SQL_C_CHAR, length = SQL_NULL_DATA;
+  return {SQL_VARCHAR, 1, 0, &whole};
+}
+
+Slot::Parameter Slot::set_moment(const DateTime& value) {
+  if (!value.has_date()) {  // as text, since the struct for times has no parts of seconds
+    char16_t written[32];
+    text.assign(written, write_datetime(value, written));
+    if (value.microseconds == 0) text.resize(8);
+    return set(std::u16string_view(text));
+  }
+  const DateTime all = datetime_normal(value);
+  const auto year = SQLSMALLINT(all.year + 1900);
+  const auto month = SQLUSMALLINT(all.month + 1);
+  if (!value.has_time()) {
+    kind = SQL_C_TYPE_DATE, date = {year, month, all.day};
+    return {SQL_TYPE_DATE, 10, 0, &date};
+  }
+  kind = SQL_C_TYPE_TIMESTAMP;
+  moment = {year, month, all.day, all.hour, all.minute, all.second, all.microseconds * 1000};
+  return {SQL_TYPE_TIMESTAMP, 26, 6, &moment};
 }
 
 bool Slot::value(Value& value) const {
@@ -121,7 +130,8 @@ const Outcome& OdbcStatement::fetch(Direction direction) {
   if (!SQL_SUCCEEDED(answer)) return connection_->fail_here(*prepared_);
   for (size_t i = 0; i < columns_.size(); i++) {
     Slot& slot = prepared_->slots[i];
-    const bool cut = slot.bound && slot.kind == SQL_C_WCHAR && (slot.length == SQL_NO_TOTAL || slot.length + 2 > slot.room());
+    const bool cut = slot.bound && slot.kind == SQL_C_WCHAR &&
+                     (slot.length == SQL_NO_TOTAL || slot.length + 2 > slot.room());
     if ((!slot.bound || cut) && !get_long(i)) return connection_->fail_here(*prepared_);
     if (cut) slot.bind(prepared_->handle, i);
     const Type type = i < types_.size() ? types_[i] : columns_[i].type;

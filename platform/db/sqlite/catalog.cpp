@@ -7,8 +7,6 @@
 namespace kx::db {
 namespace {
 
-std::u16string text16(const void* text) { return text ? static_cast<const char16_t*>(text) : u""; }
-
 const std::vector<TypeEntry> type_list = {
     {u"varchar", 2, Type::text, true, false},      {u"char", 1, Type::fixed_text, true, false},
     {u"integer", 5, Type::integer, false, false},  {u"smallint", 6, Type::int16, false, false},

@@ -7,8 +7,6 @@
 namespace kx::db {
 namespace {
 
-std::u16string text16(const void* text) { return text ? static_cast<const char16_t*>(text) : u""; }
-
 // A marker's number: ":3", "@Parm3" and "?3" name a value, all others take the next one.
 int place_of(const char* name, int index) {
   std::string_view text = name ? name : "";
@@ -30,8 +28,8 @@ std::u16string changed_table(std::u16string_view text) {
   tokens.next(token);
   std::u16string_view name = token.text;
   while (tokens.next(token) && token.is(u".") && tokens.next(token)) name = token.text;
-  if (name.size() >= 2 && std::u16string_view(u"\"[`'").find(name[0]) != name.npos) name = name.substr(1, name.size() - 2);
-  return std::u16string(name);
+  const bool quoted = name.size() >= 2 && std::u16string_view(u"\"[`'").find(name[0]) != name.npos;
+  return std::u16string(quoted ? name.substr(1, name.size() - 2) : name);
 }
 
 }  // namespace
@@ -79,16 +77,17 @@ SqliteConnection::~SqliteConnection() {
 }
 
 // ---- Transactions
+// The database's own transaction begins with the first change: one that has only read would keep others from writing
+// for as long as it lasts. It takes the lock for writing at once, since two that read first could wait for each other.
 
 const Outcome& SqliteConnection::run_plain(const char* text) {
   const bool done = sqlite3_exec(database_, text, nullptr, nullptr, nullptr) == SQLITE_OK;
-  done ? succeed() : fail_here();
-  in_transaction_ = !sqlite3_get_autocommit(database_);
-  return outcome_;
+  return done ? succeed() : fail_here();
 }
 
 const Outcome& SqliteConnection::begin() {
-  return in_transaction_ ? succeed() : run_plain("begin");
+  in_transaction_ = true;
+  return succeed();
 }
 
 const Outcome& SqliteConnection::commit() {
@@ -96,20 +95,14 @@ const Outcome& SqliteConnection::commit() {
     lost_ = in_transaction_ = false;
     return fail(code_refused, u"Nothing was committed: an earlier error ended the transaction and undid its work");
   }
-  return in_transaction_ ? run_plain("commit") : succeed();
+  if (is_writing() && !run_plain("commit").ok()) return outcome_;  // it can be tried again
+  in_transaction_ = false;
+  return succeed();
 }
 
 const Outcome& SqliteConnection::rollback() {
-  if (lost_) lost_ = in_transaction_ = false;
-  return in_transaction_ ? run_plain("rollback") : succeed();
-}
-
-// A full disk and the like make the database undo a whole transaction. What follows must not be taken for its
-// continuation, each statement committed by itself.
-void SqliteConnection::check_transaction() {
-  const bool open = !sqlite3_get_autocommit(database_);
-  if (in_transaction_ && !open && outcome_.status == -1) lost_ = true;
-  else in_transaction_ = open;
+  lost_ = in_transaction_ = false;
+  return is_writing() ? run_plain("rollback") : succeed();
 }
 
 const Outcome& SqliteConnection::fail_here() {
@@ -167,6 +160,7 @@ std::unique_ptr<Prepared> SqliteConnection::prepare(std::u16string_view text) {
   prepared->reads = sqlite3_stmt_readonly(handle);
   prepared->counts = !prepared->reads && (token.is(u"insert") || token.is(u"update") || token.is(u"delete") ||
                                           token.is(u"replace") || token.is(u"with"));
+  for (const auto* word : {u"pragma", u"vacuum", u"attach", u"detach"}) prepared->stands_alone |= token.is(word);
   prepared->reads_fractions = reads_fractions();
   return prepared;
 }
@@ -255,6 +249,12 @@ bool SqliteConnection::bind(Prepared& prepared, std::span<const Value> values, b
   return true;
 }
 
+// Readies the connection for a statement that may change something.
+bool SqliteConnection::prepare_change(const Prepared& prepared) {
+  for (SqliteStatement* other : open_) other->read_ahead();
+  return !in_transaction_ || is_writing() || prepared.stands_alone || run_plain("begin immediate").ok();
+}
+
 const Outcome& SqliteConnection::run(std::unique_ptr<Prepared> prepared, std::span<const Value> values,
                                      StatementPtr* result, bool scrolls) {
   if (!prepared) return outcome_;
@@ -262,9 +262,8 @@ const Outcome& SqliteConnection::run(std::unique_ptr<Prepared> prepared, std::sp
   const bool gives_rows = result && sqlite3_column_count(handle) > 0;
   if (lost_) return fail(code_refused, u"An earlier error ended the transaction: roll back first");
   if (!bind(*prepared, values, gives_rows)) return outcome_;
-  if (!prepared->reads) {
-    for (SqliteStatement* other : open_) other->read_rest();
-  }
+  if (!prepared->reads && !prepare_change(*prepared)) return outcome_;
+  const bool was_writing = is_writing();
   if (gives_rows) {
     auto statement = std::make_unique<SqliteStatement>(*this, std::move(prepared), scrolls);
     if (statement->start()) {
@@ -277,7 +276,9 @@ const Outcome& SqliteConnection::run(std::unique_ptr<Prepared> prepared, std::sp
     else fail_here();
     release(std::move(prepared));
   }
-  check_transaction();
+  // A full disk and the like make the database undo the whole transaction. What follows must not be taken for its
+  // continuation, each statement committed by itself.
+  lost_ = was_writing && !is_writing() && outcome_.status == -1;
   return outcome_;
 }
 
@@ -290,7 +291,11 @@ const Outcome& SqliteConnection::execute(std::u16string_view text, std::span<con
 const Outcome& SqliteConnection::open_cursor(std::u16string_view, std::u16string_view text,
                                              std::span<const Value> values, StatementPtr& result) {
   result.reset();
-  return run(prepare_cursor(text), values, &result, capabilities_.fetch_prior);
+  run(prepare_cursor(text), values, &result, capabilities_.fetch_prior);
+  if (!result) return outcome_;
+  // One that stays open would keep others from writing, unless it has all its rows.
+  static_cast<SqliteStatement&>(*result).read_ahead(10'000);
+  return succeed();  // an error in a later row is told when that is fetched
 }
 
 const Outcome& SqliteConnection::execute_at(Statement& cursor, std::u16string_view text,

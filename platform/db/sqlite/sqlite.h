@@ -8,6 +8,9 @@
 
 namespace kx::db {
 
+// A text that the database may also leave out.
+inline std::u16string text16(const void* text) { return text ? static_cast<const char16_t*>(text) : u""; }
+
 struct Finalize {
   void operator()(sqlite3_stmt* handle) const { sqlite3_finalize(handle); }
 };
@@ -24,6 +27,7 @@ struct Prepared {
   bool large = false;               // they hold more than should be kept
   bool reads = false;               // changes nothing
   bool counts = false;              // inserts, updates or deletes rows
+  bool stands_alone = false;        // belongs to no transaction
   bool reads_fractions = false;     // from some column, so that a result that begins with 2 can go on with 2.5
   bool has_row_id = false;          // one more column at the end tells the id of the row, in `row_table`
   std::u16string row_table;
@@ -41,7 +45,7 @@ class SqliteStatement final : public Statement {
   const Outcome& fetch(Direction direction) override;
 
   bool start();                     // reads ahead to the first row; false when that failed
-  void read_rest();                 // so that coming changes don't reach this result
+  void read_ahead(size_t rows = SIZE_MAX);  // what is read is safe from coming changes
   void close();
   // The row that WHERE CURRENT OF means; false when the result doesn't tell.
   bool current(std::u16string& table, int64_t& row_id) const;
@@ -61,7 +65,6 @@ class SqliteStatement final : public Statement {
   bool done_ = false;
   Outcome failure_;                 // what ended the rows, when it was an error
   std::deque<Row> kept_;            // rows read ahead; when scrolling, all
-  Row delivered_;                   // keeps the blobs of the row that was taken from `kept_`
   size_t position_ = 0;             // when scrolling: of the row delivered last, from 1; 0 before the first
   int64_t row_id_ = 0;
   bool on_row_ = false;
@@ -106,7 +109,8 @@ class SqliteConnection final : public Connection {
                      bool scrolls = false);
   const Outcome& run_plain(const char* text);
   const Outcome& fail_here();                                    // with the database's own code and message
-  void check_transaction();                                      // after every statement
+  bool is_writing() const { return !sqlite3_get_autocommit(database_); }
+  bool prepare_change(const Prepared& prepared);
 
   struct Read {
     std::string database, table, column;

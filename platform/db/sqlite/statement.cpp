@@ -67,17 +67,8 @@ SqliteStatement::Row SqliteStatement::copy_row() const {
   return row;
 }
 
-void SqliteStatement::read_rest() {
-  if (done_) return;
-  // Blobs of the row at hand lie in the database's memory, which the next step takes back.
-  for (size_t i = 0; i < row_.size(); i++) {
-    const auto* bytes = std::get_if<Bytes>(&row_[i]);
-    if (!bytes || bytes->empty() || bytes->data() == reinterpret_cast<uint8_t*>(buffers_[i].data())) continue;
-    buffers_[i].resize((bytes->size() + 1) / 2);
-    std::memcpy(buffers_[i].data(), bytes->data(), bytes->size());
-    row_[i] = Bytes(reinterpret_cast<uint8_t*>(buffers_[i].data()), bytes->size());
-  }
-  while (ready_ || step()) {
+void SqliteStatement::read_ahead(size_t rows) {
+  while (kept_.size() < rows && (ready_ || step())) {
     kept_.push_back(copy_row());
     ready_ = false;
   }
@@ -96,9 +87,9 @@ const Outcome& SqliteStatement::fetch(Direction direction) {
     return connection_->fail(code_refused, u"This result can only be read forwards");
   }
   if (!kept_.empty()) {
-    delivered_ = std::move(kept_.front());
+    const Row row = std::move(kept_.front());
     kept_.pop_front();
-    return deliver(&delivered_);
+    return deliver(&row);
   }
   if (!ready_ && !step()) return end();
   ready_ = false;
@@ -106,15 +97,12 @@ const Outcome& SqliteStatement::fetch(Direction direction) {
 }
 
 const Outcome& SqliteStatement::scroll(Direction direction) {
-  if (direction == Direction::last) read_rest();
+  if (direction == Direction::last) read_ahead();
   const size_t target = direction == Direction::first  ? 1
                         : direction == Direction::last ? kept_.size()
                         : direction == Direction::next ? position_ + 1
                                                        : std::max<size_t>(position_, 1) - 1;
-  while (kept_.size() < target && (ready_ || step())) {
-    kept_.push_back(copy_row());
-    ready_ = false;
-  }
+  read_ahead(target);
   position_ = std::min(target, kept_.size() + 1);
   return target >= 1 && target <= kept_.size() ? deliver(&kept_[target - 1]) : end();
 }
@@ -132,9 +120,11 @@ const Outcome& SqliteStatement::deliver(const Row* row) {
       case SQLITE_NULL: value = std::monostate(); continue;
       case SQLITE_INTEGER: value = int64_t(sqlite3_value_int64(source)); break;
       case SQLITE_FLOAT: value = sqlite3_value_double(source); break;
-      case SQLITE_BLOB: {
-        const auto* bytes = static_cast<const uint8_t*>(sqlite3_value_blob(source));
-        value = Bytes(bytes, size_t(sqlite3_value_bytes(source)));
+      case SQLITE_BLOB: {  // copied, so that reading ahead doesn't take it away
+        const auto size = size_t(sqlite3_value_bytes(source));
+        buffers_[i].resize((size + 1) / 2);
+        if (size) std::memcpy(buffers_[i].data(), sqlite3_value_blob(source), size);
+        value = Bytes(reinterpret_cast<const uint8_t*>(buffers_[i].data()), size);
         break;
       }
       default: {
