@@ -146,7 +146,7 @@ class PoolResource final : public std::pmr::memory_resource {
 // other number finds nothing. 0 is no handle. Add kinds as they are needed.
 enum class HandleKind : uint8_t { window = 1, menu, font, brush, pen, bitmap, cursor, icon, image_list, surface, region,
   timer, module, trace_file, profile, trace_tree, node, connection, storage, stream, channel, print_job, process,
-  object };
+  object, text };
 
 uint32_t handle_create(HandleKind kind, void* object);           // 0 for a null object
 void* handle_find(HandleKind kind, uint32_t handle) noexcept;  // any thread; the object's owner keeps it alive

@@ -43,7 +43,4 @@ const Ins* return_sub(ObThis*, const Ins* at);
 // stopped.
 bool interpret(ObThis*);
 
-// An object has lost its last holder: it dies unless the stack refers to it.
-void object_unheld(ObThis*, OB_OBJECT_BASE*);
-
 }  // namespace kx

@@ -56,6 +56,8 @@ bool ot_post_call(ObThis*, OB_RUNTIME_CLASS*, uint16_t slot, std::span<const OBD
 // Runs a block of p-code that leaves one value, in the running routine's place while a debugger is attached.
 std::optional<OBDATA> ot_eval_expr(ObThis*, OB_GROUP_DATA*, const OB_PCODE_BLK&);
 
+// How deep the session is in calls, creations and destructions.
+uint32_t rt_nesting_level(const ObThis*);
 // The outermost call has ended: settles a pending exception and collects garbage.
 void rt_hit_level_0(ObThis*);
 void rt_handle_uncaught_exception(ObThis*);   // runtime/objmgr
@@ -133,6 +135,5 @@ inline bool stack_keeps(ObThis* s, void* payload, void (*free)(ObThis*, void*)) 
 // ---- Texts of errors
 
 std::u16string rt_build_error_context_text(ObThis*, std::u16string_view text, uint16_t line);
-std::u16string rt_format_msg_arg(uint32_t message, std::u16string_view argument);
 
 }  // namespace kx

@@ -60,9 +60,9 @@ bool run_frames(ObThis* s) {
   }
 }
 
-uint32_t nesting_level(const EngineState& e) { return e.call_level + uint32_t(e.frame - e.frames); }
-
 }  // namespace
+
+uint32_t rt_nesting_level(const ObThis* s) { return s->engine.call_level + uint32_t(s->engine.frame - s->engine.frames); }
 
 int32_t run_slot(ObThis* s, CallTarget& target, OB_OBJECT_BASE* object, std::span<OBDATA> arguments, Slot& result) {
   EngineState& e = s->engine;
@@ -87,7 +87,7 @@ int32_t run_slot(ObThis* s, CallTarget& target, OB_OBJECT_BASE* object, std::spa
   e.frame = outer;
   e.expr_stack_top = top;
   e.lent = lent;
-  const uint32_t level = nesting_level(e);
+  const uint32_t level = rt_nesting_level(s);
   if (!level || (!e.reentry_marks.empty() && e.reentry_marks.back() == level)) rt_hit_level_0(s);
   return ran ? call_done : entered == Entered::failed ? call_failed : call_stopped;
 }

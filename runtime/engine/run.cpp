@@ -381,7 +381,7 @@ bool interpret(ObThis* s) {
       recycle_instance(static_cast<OB_OBJECT_LOCAL*>(old));
       NEXT;
     }
-    AFTER(1, (object_unheld(s, old), true));
+    AFTER(1, (ob_let_go(s, old), true));
   }
   L_HOLD: {
     OBDATA &argument = R(ip->a), &parameter = R(ip->b);

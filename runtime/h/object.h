@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "runtime/h/group.h"
+#include "runtime/h/holders.h"
 
 namespace kx {
 
@@ -37,14 +38,6 @@ enum CallResult : int32_t {
 };
 constexpr int32_t event_form(int32_t code) { return (code + 0x10) & 0x7FFFFFFF; }
 
-// A place that holds an object: a field, item, global or package, registered so that destroying the object clears it.
-// Locals and frames only count. `inside` says that the place lies in another script value, which the collector
-// reaches through its container; places outside are roots.
-struct Holder {
-  OBDATA* place;
-  bool counted, inside;
-};
-
 class OB_OBJECT_BASE {
  public:
   explicit OB_OBJECT_BASE(ObThis* session) : session(session) {}
@@ -70,7 +63,6 @@ class OB_OBJECT_BASE {
   virtual int32_t invokeDynamicAsync(OB_RUNTIME_CLASS* type, bool event, std::u16string_view name, uint32_t count,
                                      OBDATA* arguments) = 0;
   virtual bool isNonLocal() const { return true; }
-  virtual void markUsed() { used = true; }
   virtual OB_OBJECT_BASE* copy() { return nullptr; }
 
   int32_t addHolder(OBDATA* place, bool counted, bool inside);
@@ -88,7 +80,7 @@ class OB_OBJECT_BASE {
   bool live = true;
   bool no_destructor = false;        // its constructor left an exception
   uint32_t underlying = 0;           // handle of a native object attached to it
-  std::unique_ptr<std::vector<Holder>> holders;
+  HolderList holders;                // fields, items, globals, packages; locals and frames only count
 };
 
 // An instance of a script class in this session. The fields follow the header.
@@ -112,7 +104,6 @@ class OB_OBJECT_LOCAL final : public OB_OBJECT_BASE {
   int32_t invokeStaticAsync(OB_RUNTIME_CLASS*, uint16_t, uint32_t, OBDATA*) override;
   int32_t invokeDynamicAsync(OB_RUNTIME_CLASS*, bool, std::u16string_view, uint32_t, OBDATA*) override;
   bool isNonLocal() const override { return false; }
-  void markUsed() override;
   OB_OBJECT_BASE* copy() override;
   void release_fields();
 
@@ -175,11 +166,12 @@ struct SessionClass {
   // copies the image and release only releases the fields.
   bool light = false;
   bool plain = false;                          // and no field can ever own or hold anything
+  bool menu = false;                           // descends from the built-in menu
   uint64_t object_meta = 0;                    // flags, type and group of a value that refers to an instance
   OB_OBJECT_LOCAL* free_list = nullptr;        // linked through the parent
   OB_RUNTIME_CLASS* shared = nullptr;
   std::vector<std::unique_ptr<std::byte[]>> slabs;
-  uint32_t slab_used = 0;                      // instances of the last slab that were ever handed out
+  uint32_t instance_size = 0;
   uint32_t live = 0;
 };
 

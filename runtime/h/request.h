@@ -1,14 +1,15 @@
 // Work for a session that arrives from other sessions, threads, or its own scripts as posted calls.
 #pragma once
-#include <array>
 #include <atomic>
 #include <cstdint>
 #include <memory>
 
+#include "platform/text/guid.h"
+
 namespace kx {
 
 struct ObThis;
-using RequestId = std::array<uint8_t, 16>;
+using RequestId = Guid;
 
 // Added from any thread, run by the session's own. Whoever queues a request shares it with the queue.
 class ObRequest {

@@ -14,6 +14,7 @@
 #include <random>
 #include <string>
 #include <thread>
+#include <utility>
 #include <vector>
 
 #include "platform/trace/trace.h"
@@ -27,10 +28,11 @@ class GroupLoader;          // runtime/objmgr
 struct LibraryList;         // runtime/objmgr
 struct AppInfo;             // runtime/windows
 class ObRequestQueue;       // runtime/objmgr
+class ObDispatchHandler;    // runtime/objmgr
 struct DebuggerState;       // runtime/engine
 struct TraceState;          // runtime/trace
 struct SqlState;            // runtime/sql
-struct SessionLinks;        // runtime/objmgr: shared objects, connections, timers
+struct SessionLinks;        // runtime/objmgr: shared objects, connections to other sessions
 
 enum class SessionMode : uint8_t {
   development_run = 0, building = 1, deployed = 2, extension_import = 3, debugging = 4, idle = 5, appl_report = 6,
@@ -116,6 +118,17 @@ struct CallState {
   bool return_set = false;
 };
 
+// What creating instances and collecting them keep in mind.
+struct ObjectState {
+  std::vector<const OB_RUNTIME_CLASS*> creation_list;    // classes whose instances get their first values just now
+  uint32_t ending = 0;                                   // objects that took each other along just now
+  std::vector<OB_OBJECT_BASE*> waiting_to_end;           // further ones, when a chain is long
+  uint32_t gc_last_tick = 0;                             // the end of the last collection
+  bool gc_running = false;
+  class Marker* marker = nullptr;                        // of the running collection
+};
+
+// What other folders own is held by shared pointers, so that only they need to know the types.
 struct ObThis {
   EngineState engine;
   CallState call;
@@ -127,37 +140,41 @@ struct ObThis {
   std::vector<GroupSlot> group_table;                    // by group id
   OB_GROUP_DATA* typedef_group = nullptr;                // the built-in classes
   uint16_t typedef_group_id = 0;
-  OB_GROUP_DATA* current_group = nullptr;                // whose classes are being resolved
+  OB_GROUP_DATA* current_group = nullptr;                // whose classes are being resolved; see GroupContext
   std::shared_ptr<GroupLoader> group_loader;
-  std::unique_ptr<LibraryList> liblist;
+  std::shared_ptr<LibraryList> liblist;
   uint32_t last_error = 0;                               // status of the last lookup or load
+  ObjectState objects;
 
   OB_CLASS_HNDL appl_class = class_handle(0, no_class);
-  OBDATA appl_object;
-  std::unique_ptr<AppInfo> app_info;
+  OBDATA appl_object;                                    // a holder of the application object
+  std::shared_ptr<AppInfo> app_info;                     // null without windows
   std::u16string module_path, system_library;
 
   std::unique_ptr<ObRequestQueue> request_queue;
+  ObDispatchHandler* dispatch_handler = nullptr;
   std::recursive_mutex critical_section;                 // of the root session; see ob_enter_critical_section
   ObThis* parent = nullptr;
-  std::atomic<std::thread::id> owner_thread{};
-  std::atomic<bool> on_own_thread{false};
-  std::unique_ptr<SessionLinks> links;
+  std::atomic<std::thread::id> owner_thread{};           // none: whoever comes may run the session
+  std::atomic<bool> on_own_thread{false}, delete_on_exit{false};
+  std::shared_ptr<SessionLinks> links;
 
   std::minstd_rand random;                               // of the script function rand
   uint32_t gc_interval = 500;                            // least milliseconds between two collections
 
   uint32_t restrictions = 0;
-  uint32_t error_status = 0;
-  bool server_component = false;
+  bool trace_disabled = false, plugin = false, server_component = false;
+  bool raw_errors = false, suppress_messages = false;
+  bool ended_by_error = false;                           // the run ended because nobody handled an error
   int32_t (*host_error_callback)(ObThis*, const struct ErrorStruct*, int32_t& show, int32_t& action) = nullptr;
 
   DebugTrace debug_trace;
-  std::unique_ptr<DebuggerState> debugger;
-  std::unique_ptr<TraceState> trace;
-  std::unique_ptr<SqlState> sql;
+  std::shared_ptr<DebuggerState> debugger;
+  std::shared_ptr<TraceState> trace;
+  std::shared_ptr<SqlState> sql;
 
-  ObThis();
+  // In idle mode, without groups, and bound to the calling thread. `system_library` holds the built-in classes.
+  explicit ObThis(std::u16string_view system_library = {});
   ~ObThis();
   ObThis(const ObThis&) = delete;
   ObThis& operator=(const ObThis&) = delete;
@@ -168,7 +185,10 @@ inline bool on_value_stack(const ObThis* s, const void* address) {
   return address >= s->engine.expr_stack && address < s->engine.real_limit;
 }
 
-void FN_RtTerminate(ObThis*, bool close_windows);        // ends the application's run
+// Closes all windows of the application, which ends its message loop.
+void FN_RtTerminate(ObThis*, bool final);
+// Destroys objects that nothing in use refers to, and drops groups that nobody needs. Without `force` only when the last
+// collection is long enough ago.
 int32_t ob_run_garbage_collection(ObThis*, bool force);
 
 ObThis* rt_get_current_this();                           // of the calling thread

@@ -4,28 +4,70 @@
 #include "runtime/objmgr/objects.h"
 
 namespace kx {
-namespace {
 
-bool on_value_stack(const ObThis* s, const OBDATA* place) {
-  const auto* at = reinterpret_cast<const std::byte*>(place);
-  return at >= reinterpret_cast<const std::byte*>(s->engine.expr_stack) && at < s->engine.real_limit;
+// ---- The list
+
+void HolderList::add(const Holder& holder) {
+  if (!word_) {
+    word_ = pack(holder);
+    return;
+  }
+  if (single()) {
+    auto longer = std::make_unique<Many>();
+    longer->all.push_back(word_);
+    word_ = reinterpret_cast<uintptr_t>(longer.release());
+  }
+  Many& m = *many();
+  m.all.push_back(pack(holder));
+  if (!m.index.empty()) {
+    m.index[holder.place] = uint32_t(m.all.size() - 1);
+  } else if (m.all.size() == indexed_from) {
+    for (uint32_t i = 0; i < m.all.size(); ++i) m.index[unpack(m.all[i]).place] = i;
+  }
 }
 
-Holder* find(std::vector<Holder>* holders, const OBDATA* place) {
-  if (!holders) return nullptr;
-  for (Holder& h : *holders)
-    if (h.place == place) return &h;
-  return nullptr;
+Holder HolderList::remove(const OBDATA* place) {
+  if (!word_) return {};
+  if (single()) {
+    const Holder holder = unpack(word_);
+    if (holder.place != place) return {};
+    word_ = 0;
+    return holder;
+  }
+  Many& m = *many();
+  size_t at = m.all.size();
+  if (m.index.empty()) {
+    while (at > 0 && unpack(m.all[at - 1]).place != place) --at;
+    if (!at) return {};
+    --at;
+  } else {
+    const auto found = m.index.find(place);
+    if (found == m.index.end()) return {};
+    at = found->second;
+    m.index.erase(found);
+  }
+  const Holder holder = unpack(m.all[at]);
+  if (at + 1 < m.all.size()) {
+    m.all[at] = m.all.back();
+    if (!m.index.empty()) m.index[unpack(m.all[at]).place] = uint32_t(at);
+  }
+  m.all.pop_back();
+  if (m.all.empty()) clear();
+  return holder;
 }
 
-}  // namespace
+void HolderList::clear() {
+  if (word_ && !single()) delete many();
+  word_ = 0;
+}
+
+// ---- Of an object
 
 int32_t OB_OBJECT_BASE::addHolder(OBDATA* place, bool counted, bool inside) {
   ++holder_count;
   if (on_value_stack(session, place)) return 0;
   counted_holders += counted;
-  if (!holders) holders = std::make_unique<std::vector<Holder>>();
-  holders->push_back({place, counted, inside});
+  holders.add({place, counted, inside});
   return 0;
 }
 
@@ -34,12 +76,9 @@ int32_t OB_OBJECT_BASE::removeHolder(OBDATA* place) {
   if (on_value_stack(session, place)) {
     if (!held) return call_failed;
   } else {
-    Holder* holder = find(holders.get(), place);
-    if (!holder) return call_failed;
-    counted_holders -= holder->counted;
-    *holder = holders->back();
-    holders->pop_back();
-    if (holders->empty()) holders.reset();
+    const Holder holder = holders.remove(place);
+    if (!holder.place) return call_failed;
+    counted_holders -= holder.counted;
   }
   --holder_count;
   if (held) place->object = nullptr;
@@ -47,30 +86,29 @@ int32_t OB_OBJECT_BASE::removeHolder(OBDATA* place) {
 }
 
 int32_t OB_OBJECT_BASE::updateHolder(OBDATA* from, OBDATA* to) {
-  Holder* holder = find(holders.get(), from);
-  if (!holder) return call_failed;
-  if (from != to && from->object == this) holder->place = to;
+  if (from == to) return 0;
+  Holder holder = holders.remove(from);
+  if (!holder.place) return call_failed;
+  if (from->object == this) holder.place = to;
+  holders.add(holder);
   return 0;
 }
 
 void OB_OBJECT_BASE::releaseHolders() {
-  const auto listed = std::move(holders);
-  if (listed) {
-    for (const Holder& h : *listed)
-      if (h.place->object == this) h.place->object = nullptr;
-  }
-  stack_forget(session, this);
+  const HolderList listed = std::move(holders);
+  listed.each([this](const Holder& h) {
+    if (h.place->object == this) h.place->object = nullptr;
+  });
+  if (stacked || holder_count > int32_t(listed.size())) stack_forget(session, this);
   holder_count = counted_holders = 0;
 }
 
 void OB_OBJECT_BASE::moveHolders(OB_OBJECT_BASE* target) {
-  const auto listed = std::move(holders);
-  if (listed) {
-    for (const Holder& h : *listed) {
-      h.place->object = target;
-      target->addHolder(h.place, h.counted, h.inside);
-    }
-  }
+  const HolderList listed = std::move(holders);
+  listed.each([target](const Holder& h) {
+    h.place->object = target;
+    target->addHolder(h.place, h.counted, h.inside);
+  });
   visit_stack(session, [&](OBDATA& value) {
     if (value.object != this || !value.is_object()) return;
     value.object = target;
@@ -80,8 +118,15 @@ void OB_OBJECT_BASE::moveHolders(OB_OBJECT_BASE* target) {
   holder_count = counted_holders = 0;
 }
 
+// ---- Places of the session
+
 void ob_insert_instance_ref(ObThis*, OBDATA* place) {
   if (place->object) place->object->addHolder(place, true, true);
+}
+
+void ob_insert_outside_ref(ObThis*, OBDATA* place, OB_OBJECT_BASE* object) {
+  *place = node_object(object, no_class, no_group);
+  if (object) object->addHolder(place, true, false);
 }
 
 void ob_clear_instance_ref(ObThis* s, OBDATA* place) {
@@ -103,16 +148,40 @@ bool ob_rtinst_in_use(ObThis* s, const OB_OBJECT_BASE* object) {
          (s->call.result.node.is_object() && s->call.result.node.object == object) || stack_holds(s, object);
 }
 
-void ob_let_go(ObThis* s, OB_OBJECT_BASE* object) {
-  if (object->holder_count || !object->live || ob_rtinst_in_use(s, object)) return;
-  if (object->type->light && !object->holders) {
-    auto* local = static_cast<OB_OBJECT_LOCAL*>(object);
-    ++object->holder_count;                          // its fields may refer to it
-    if (!object->type->plain) local->release_fields();
-    object->holder_count = 0;
-    return recycle_instance(local);
+namespace {
+
+void end_object(OB_OBJECT_BASE* object) {
+  if (!object->type->light || object->holders) {
+    object->destroy(true);
+    return;
   }
-  object->destroy(true);
+  auto* local = static_cast<OB_OBJECT_LOCAL*>(object);
+  ++object->holder_count;                          // its fields may refer to it
+  if (!object->type->plain) local->release_fields();
+  object->holder_count = 0;
+  recycle_instance(local);
+}
+
+}  // namespace
+
+// An object takes those along that only it holds. Long chains of them are worked off one by one.
+void ob_let_go(ObThis* s, OB_OBJECT_BASE* object) {
+  constexpr uint32_t deepest = 100;
+  if (object->holder_count || !object->live || ob_rtinst_in_use(s, object)) return;
+  ObjectState& o = s->objects;
+  if (o.ending == deepest) {
+    ++object->holder_count;
+    o.waiting_to_end.push_back(object);
+    return;
+  }
+  ++o.ending;
+  end_object(object);
+  while (o.ending == 1 && !o.waiting_to_end.empty()) {
+    object = o.waiting_to_end.back();
+    o.waiting_to_end.pop_back();
+    if (!--object->holder_count && object->live && !ob_rtinst_in_use(s, object)) end_object(object);
+  }
+  --o.ending;
 }
 
 }  // namespace kx

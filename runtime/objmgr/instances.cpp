@@ -3,13 +3,15 @@
 #include "runtime/engine/calls.h"
 #include "runtime/engine/engine.h"
 #include "runtime/objmgr/objects.h"
+#include "runtime/objmgr/run.h"
+#include "runtime/objmgr/sessions.h"
 #include "runtime/values/values.h"
 
 namespace kx {
 namespace {
 
-constexpr uint32_t slab_instances = 128;
 constexpr uint16_t constructor_slot = 0, destructor_slot = 1;
+constexpr uint16_t menu_class = 0x40A3;
 
 // Whether a field begins with a value of its own instead of a bit copy of the image.
 bool needs_own_value(const OBDATA& field) {
@@ -42,7 +44,8 @@ SessionClass* ob_session_class(ObThis* s, OB_GROUP_DATA* group, uint16_t class_i
   type.targets = shared->targets.data();
   type.slots = uint32_t(shared->targets.size());
   type.fields = shared->field_count();
-  type.light = !has_script(entry, constructor_slot) && !has_script(entry, destructor_slot) &&
+  for (const OB_RUNTIME_CLASS* c = shared; c && !type.menu; c = c->parent) type.menu = c->id == menu_class;
+  type.light = !type.menu && shared->entry->header.enclosing == no_class && !has_script(entry, constructor_slot) && !has_script(entry, destructor_slot) &&
                std::none_of(entry.image.begin(), entry.image.end(), needs_own_value);
   type.plain = type.light && std::all_of(entry.image.begin(), entry.image.end(), owns_nothing_ever);
   const OBDATA reference = make_node(0, flags_heap, shared->id, shared->group->id);
@@ -52,6 +55,7 @@ SessionClass* ob_session_class(ObThis* s, OB_GROUP_DATA* group, uint16_t class_i
 
 void add_slab(ObThis* s, SessionClass& type) {
   const size_t size = sizeof(OB_OBJECT_LOCAL) + type.shared->field_count() * sizeof(OBDATA);
+  type.instance_size = uint32_t(size);
   std::byte* slab = type.slabs.emplace_back(new std::byte[size * slab_instances]).get();
   for (uint32_t i = slab_instances; i-- > 0;) {
     auto* o = new (slab + i * size) OB_OBJECT_LOCAL(s);
@@ -67,34 +71,108 @@ void add_slab(ObThis* s, SessionClass& type) {
 OB_OBJECT_BASE* ob_create_object(ObThis* s, OB_CLASS_HNDL type) {
   const ClassPlace place = handle_group(type) == no_group ? ob_find_class(s, s->current_group, handle_class(type))
                                                           : ob_find_class(s, type);
-  SessionClass* found = place ? ob_session_class(s, place.group, place.id()) : nullptr;
+  SessionClass* found = place.is_object() ? ob_session_class(s, place.group, place.id()) : nullptr;
   return found ? ob_create_object(s, *found) : nullptr;
 }
+
+OB_OBJECT_BASE* ob_create_object_using(ObThis* s, OB_OBJECT_BASE* near, std::u16string_view class_name) {
+  const std::u16string name = to_lower(class_name);
+  ClassPlace place;
+  if (const OB_RUNTIME_CLASS* of = near ? near->getClassInfo() : nullptr) {
+    const uint16_t id = ob_type_reference(*of->group, name);
+    if (id != no_class) place = ob_find_class(s, of->group, id);
+  }
+  if (!place) place = ob_find_class(s, name);
+  if (!place.is_object()) {
+    rt_error(s, err_no_data_type, class_name);
+    return nullptr;
+  }
+  if (place.entry->descriptor.autoinstantiate()) {
+    rt_error(s, err_create_structure, class_name);
+    return nullptr;
+  }
+  SessionClass* type = ob_session_class(s, place.group, place.id());
+  return type ? ob_create_object(s, *type) : nullptr;
+}
+
+namespace {
+
+// Fields that begin with more than a bit copy of the class's first values. False after an error: a structure that has
+// itself as a field can't be made.
+bool init_fields(ObThis* s, OB_OBJECT_LOCAL* o) {
+  const OB_RUNTIME_CLASS& type = *o->type->shared;
+  std::vector<const OB_RUNTIME_CLASS*>& list = s->objects.creation_list;
+  if (std::find(list.begin(), list.end(), &type) != list.end()) {
+    rt_error(s, err_circular, list.front()->name);
+    return false;
+  }
+  list.push_back(&type);
+  for (uint32_t i = 0; i < type.field_count(); ++i) {
+    OBDATA& field = o->fields()[i];
+    if (field.is_array()) ot_copy_data_node(s, field);
+    else if (needs_own_value(field)) ot_init_var_node(s, field);
+  }
+  list.pop_back();
+  return !s->engine.pending_exception;
+}
+
+void set_parent(OB_OBJECT_LOCAL* o, OB_OBJECT_BASE* parent) {
+  o->parent = node_object(parent, no_class, no_group);
+  if (parent) parent->addHolder(&o->parent, false, true);
+}
+
+// A menu that a script makes belongs to the window in which the script runs.
+void set_menu_owner(ObThis* s, OB_OBJECT_LOCAL* menu) {
+  constexpr uint32_t owner_field = 9;
+  OB_OBJECT_BASE* from = ob_current_instance(s);
+  OB_OBJECT_BASE* owner = nullptr;
+  if (from && from->type->menu) {
+    owner = ob_get_inst_field(from, owner_field);
+  } else {
+    for (owner = from; owner && owner->getParent();) owner = owner->getParent();
+  }
+  if (owner_field < menu->getNumFields()) ot_assign_lvalue_obinst(s, menu->fields()[owner_field], owner);
+}
+
+// A pending exception would end the script at once, so it waits.
+int32_t run_life_event(OB_OBJECT_LOCAL* o, uint16_t slot) {
+  EngineState& e = o->session->engine;
+  OB_OBJECT_BASE* const waiting = std::exchange(e.pending_exception, nullptr);
+  if (waiting) ++waiting->holder_count;
+  OBDATA nothing;
+  const int32_t status = o->invokeStatic(nullptr, slot, 0, nullptr, nothing);
+  ot_free_out_node(o->session, nothing);
+  if (!waiting) return status;
+  --waiting->holder_count;
+  if (OB_OBJECT_BASE* newer = std::exchange(e.pending_exception, waiting)) ob_let_go(o->session, newer);
+  return status;
+}
+
+}  // namespace
 
 OB_OBJECT_BASE* ob_create_object(ObThis* s, SessionClass& type, OB_OBJECT_BASE* parent) {
   OB_OBJECT_LOCAL* o = take_instance(s, type);
   o->stacked = true;
   if (type.light) return o;
+  ++o->holder_count;                                  // its own scripts may let go of the object
   if (!parent && type.shared->entry->header.enclosing != no_class) parent = ob_current_instance(s);
-  if (parent) {
-    o->parent = node_object(parent, parent->getClassInfo()->id, parent->getClassInfo()->group->id);
-    parent->addHolder(&o->parent, false, true);
-  }
-  for (uint32_t i = 0; i < type.shared->field_count(); ++i) {
-    OBDATA& field = o->fields()[i];
-    if (field.is_array()) ot_copy_data_node(s, field);
-    else if (needs_own_value(field)) ot_init_var_node(s, field);
-  }
-  if (s->engine.halt_flag() || !has_script(*type.shared->entry, constructor_slot)) return o;
-  OBDATA nothing;
-  ++o->holder_count;                                  // the constructor may let go of the object
-  const int32_t status = o->invokeStatic(nullptr, constructor_slot, 0, nullptr, nothing);
-  --o->holder_count;
-  if (status < 0) {
+  set_parent(o, parent);
+  if (!init_fields(s, o)) {
+    o->no_destructor = true;
     o->destroy(true);
     return nullptr;
   }
-  o->no_destructor = s->engine.pending_exception;
+  if (type.menu && s->running) set_menu_owner(s, o);
+  if (!s->engine.halt_flag() && has_script(*type.shared->entry, constructor_slot)) {
+    const int32_t status = run_life_event(o, constructor_slot);
+    if (!o->live) return nullptr;                     // it has destroyed itself
+    if (status < 0) {
+      o->destroy(true);
+      return nullptr;
+    }
+    o->no_destructor = s->engine.pending_exception;
+  }
+  --o->holder_count;
   return o;
 }
 
@@ -106,10 +184,7 @@ OB_OBJECT_BASE* OB_OBJECT_LOCAL::copy() {
   OB_OBJECT_LOCAL* o = take_instance(session, *type);
   o->no_destructor = no_destructor;
   o->underlying = underlying;
-  if (parent.object) {
-    o->parent = parent;
-    parent.object->addHolder(&o->parent, false, true);
-  }
+  set_parent(o, parent.object);
   for (uint32_t i = 0; i < type->shared->field_count(); ++i) {
     o->fields()[i] = fields()[i];
     ot_copy_data_node(session, o->fields()[i]);
@@ -125,23 +200,38 @@ void OB_OBJECT_LOCAL::release_fields() {
 
 int32_t OB_OBJECT_LOCAL::destroy(bool) {
   if (!live) return call_failed;
-  EngineState& e = session->engine;
-  ++e.call_level;
-  live = false;
+  ObThis* const s = session;
   int32_t status = call_done;
-  if (!no_destructor && has_script(*type->shared->entry, destructor_slot)) {
-    const bool halted = e.halt_flag();
-    e.set_halt_flag(false);
-    OBDATA nothing;
-    status = invokeStatic(nullptr, destructor_slot, 0, nullptr, nothing);
-    if (halted) e.set_halt_flag(true);
+  {
+    const RtLevelGuard level(s);
+    live = false;
+    if (!no_destructor && has_script(*type->shared->entry, destructor_slot)) {
+      // The script runs although the application is ending, and a stop that it asks for stays.
+      const bool halted = s->engine.halt_flag(), suspended = FN_RtSuspended(s);
+      s->engine.set_halt_flag(false);
+      FN_RtSuspend(s, false);
+      status = run_life_event(this, destructor_slot);
+      if (suspended) FN_RtSuspend(s, true);
+      if (halted) s->engine.set_halt_flag(true);
+    }
+    releaseHolders();
+    if (s->call.curr_rtinst == this) s->call.curr_rtinst = nullptr;
+    if (parent.object) ob_clear_instance_ref_no_del(s, &parent);
+    release_fields();
+    recycle_instance(this);
   }
-  releaseHolders();
-  if (parent.object) ob_clear_instance_ref_no_del(session, &parent);
-  release_fields();
-  recycle_instance(this);
-  if (!--e.call_level || (!e.reentry_marks.empty() && e.reentry_marks.back() == e.call_level)) rt_hit_level_0(session);
   return status;
+}
+
+void ob_destroy_group_instances(ObThis* s, uint16_t group, bool run_scripts) {
+  if (group >= s->group_table.size()) return;
+  std::vector<OB_OBJECT_LOCAL*> all;
+  for (const auto& type : s->group_table[group].classes)
+    if (type) each_instance(*type, [&](OB_OBJECT_LOCAL* o) { all.push_back(o); });
+  for (OB_OBJECT_LOCAL* o : all) {
+    if (!run_scripts) o->no_destructor = true;
+    o->destroy(true);
+  }
 }
 
 // ---- Fields and class
@@ -161,34 +251,54 @@ int32_t OB_OBJECT_LOCAL::getField(uint32_t field, OBDATA& value) {
 }
 
 int32_t OB_OBJECT_LOCAL::setField(uint32_t field, const OBDATA& value) {
-  if (field >= getNumFields() || (fields()[field].is_array() && !value.is_array() && !value.is_null())) return call_failed;
-  ot_set_lvalue(session, fields()[field], value);
-  return call_done;
+  if (field >= getNumFields()) return call_failed;
+  const OBDATA& declared = type->shared->image()[field];
+  if (declared.is_array() && !value.is_array() && !value.is_null()) return call_failed;
+  if (declared.type == type_any && !declared.is_array()) {
+    ot_assign_lvalue_any(session, fields()[field], value);
+    return call_done;
+  }
+  return ot_set_lvalue(session, fields()[field], value) ? call_done : call_failed;
 }
 
 OBDATA* OB_OBJECT_LOCAL::getFieldRef(uint32_t field) { return field < getNumFields() ? &fields()[field] : nullptr; }
 
-void OB_OBJECT_LOCAL::markUsed() { used = true; }
+// ---- Calls. One that fails without a word of its own becomes a runtime error.
 
-// ---- Calls
+static int32_t reported(ObThis* s, int32_t status, uint32_t otherwise) {
+  if (status >= 0 || s->engine.pending_exception || status == call_stopped || status == call_was_stopping) return status;
+  switch (status) {
+    case call_wrong_count: rt_error(s, err_argument_count); break;
+    case call_not_accessible: rt_error(s, err_not_accessible); break;
+    case call_bad_reference: rt_error(s, err_reference_argument); break;
+    case call_ambiguous: rt_error(s, err_ambiguous); break;
+    default: rt_error(s, otherwise);
+  }
+  return status;
+}
 
 int32_t OB_OBJECT_LOCAL::invokeStatic(OB_RUNTIME_CLASS* from, uint16_t slot, uint32_t count, OBDATA* arguments,
                                       OBDATA& result) {
-  return (from ? from : type->shared)->invokeStatic(session, this, slot, {arguments, count}, result);
+  const int32_t status = (from ? from : type->shared)->invokeStatic(session, this, slot, {arguments, count}, result);
+  return reported(session, status, err_bad_routine);
 }
 
 int32_t OB_OBJECT_LOCAL::invokeDynamic(OB_RUNTIME_CLASS* from, bool event, std::u16string_view name, uint32_t count,
                                        OBDATA* arguments, OBDATA& result) {
-  return (from ? from : type->shared)->invokeDynamic(session, this, event, name, {arguments, count}, result);
+  const int32_t status =
+      (from ? from : type->shared)->invokeDynamic(session, this, event, name, {arguments, count}, result);
+  return reported(session, status, err_dynamic_function);
 }
 
 int32_t OB_OBJECT_LOCAL::invokeStaticAsync(OB_RUNTIME_CLASS* from, uint16_t slot, uint32_t count, OBDATA* arguments) {
-  return (from ? from : type->shared)->invokeStaticAsync(session, this, slot, {arguments, count});
+  const int32_t status = (from ? from : type->shared)->invokeStaticAsync(session, this, slot, {arguments, count});
+  return reported(session, status, err_bad_routine);
 }
 
 int32_t OB_OBJECT_LOCAL::invokeDynamicAsync(OB_RUNTIME_CLASS* from, bool event, std::u16string_view name,
                                             uint32_t count, OBDATA* arguments) {
-  return (from ? from : type->shared)->invokeDynamicAsync(session, this, event, name, {arguments, count});
+  const int32_t status = (from ? from : type->shared)->invokeDynamicAsync(session, this, event, name, {arguments, count});
+  return reported(session, status, err_dynamic_function);
 }
 
 }  // namespace kx

@@ -1,6 +1,9 @@
 // Groups and names along a session's library list. A group is loaded when somebody asks for it.
 #pragma once
+#include <span>
+#include <string>
 #include <string_view>
+#include <vector>
 
 #include "runtime/h/session.h"
 
@@ -13,6 +16,26 @@ inline OB_GROUP_DATA* ob_group_data_srch(ObThis* s, uint16_t group) {
   if (group < s->group_table.size() && s->group_table[group].data) [[likely]] return s->group_table[group].data;
   return group == no_group ? nullptr : ob_load_group(s, group);
 }
+
+// Takes the group from the session, which must have emptied its slot (ob_empty_group_slot) and gives back its reference.
+void ob_remove_group(ObThis*, uint16_t group);
+void ob_close_groups(ObThis*);                           // all of them, the library list and the loader
+void ob_liblist_free_cached_lists(ObThis*);
+
+// ---- The library list and what a run needs of it
+
+bool ob_set_liblist(ObThis*, std::span<const std::u16string> libraries);
+std::vector<std::u16string> ob_get_liblist(const ObThis*);
+void ob_set_default_appl(ObThis*, std::u16string_view library, std::u16string_view name);
+// The built-in classes: opened from the system library, or used together with another session.
+bool ob_open_typedef_group(ObThis*);
+bool ob_share_typedef_group(ObThis*, ObThis* from);
+void ob_unshare_typedef_group(ObThis*);
+// The group of an object by its name and the built-in class from which its kind descends; no_group when there is none.
+uint16_t ob_group_reference(ObThis*, std::u16string_view library, std::u16string_view name, uint16_t system_class);
+bool ob_link_project(ObThis*, uint16_t application);
+// Opens the libraries at the end of a program and finds its application; no_class when there is none.
+OB_CLASS_HNDL ob_init_executable(ObThis*, std::u16string_view path);
 
 // ---- Names, sought in the order of the library list; groups that are being compiled count too
 

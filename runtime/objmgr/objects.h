@@ -13,6 +13,8 @@ OB_OBJECT_BASE* ob_create_object_using(ObThis*, OB_OBJECT_BASE* near, std::u16st
 
 // The place holds the object that it refers to from now on.
 void ob_insert_instance_ref(ObThis*, OBDATA* place);
+// The same for a place that lies in no script value; it gets the object first.
+void ob_insert_outside_ref(ObThis*, OBDATA* place, OB_OBJECT_BASE*);
 // Empties the place. An object that has lost its last holder dies at once, unless a running script still refers to it.
 void ob_clear_instance_ref(ObThis*, OBDATA* place);
 void ob_clear_instance_ref_no_del(ObThis*, OBDATA* place);
@@ -28,7 +30,18 @@ SessionClass* ob_session_class(ObThis*, OB_GROUP_DATA* group, uint16_t class_id)
 
 // ---- Memory of local instances: slabs of equal blocks, and a list of free ones for each class
 
+constexpr uint32_t slab_instances = 128;
 void add_slab(ObThis*, SessionClass&);
+
+template <class Visit>
+void each_instance(const SessionClass& type, Visit&& visit) {
+  for (const auto& slab : type.slabs) {
+    for (uint32_t i = 0; i < slab_instances; ++i) {
+      auto* o = reinterpret_cast<OB_OBJECT_LOCAL*>(slab.get() + i * size_t(type.instance_size));
+      if (o->live) visit(o);
+    }
+  }
+}
 
 // An instance with its class's first values and nothing else; enough for light classes.
 inline OB_OBJECT_LOCAL* take_instance(ObThis* s, SessionClass& type) {

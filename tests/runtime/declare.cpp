@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 
 #include "platform/text/text.h"
+#include "runtime/objmgr/sessions.h"
 #include "runtime/values/values.h"
 
 using namespace kx;
@@ -15,19 +16,10 @@ namespace {
 // A session whose groups are made here, beginning with the built-in classes that others descend from.
 class Declaring : public testing::Test {
  protected:
-  Declaring() : s(reinterpret_cast<ObThis*>(memory_)) {
-    new (&s->pool) std::unique_ptr<Pool>(new Pool("test"));
-    s->lvalue_subpool = &s->pool->create_subpool("values");
-    new (&s->group_table) std::vector<GroupSlot>();
-    new (&s->mode) SessionMode(SessionMode::idle);
-    declare_built_in();
-  }
+  Declaring() { declare_built_in(); }
   ~Declaring() override {
-    for (GroupSlot& slot : s->group_table) ob_free_symtab_values(s, slot.shared);
+    for (size_t id = 0; id < s->group_table.size(); ++id) ob_empty_group_slot(s, uint16_t(id));
     EXPECT_EQ(s->lvalue_subpool->stats().blocks, 0u) << "leaked values";
-    groups_.clear();
-    s->group_table.~vector();
-    s->pool.reset();
   }
 
   OB_GROUP_DATA& new_group(std::u16string_view name) {
@@ -93,7 +85,7 @@ class Declaring : public testing::Test {
     return p ? to_utf8(p.owner.name()) + "." + to_utf8(prototype_name(*p.owner.group, *p.prototype)) : "";
   }
 
-  ObThis* s;
+  ObThis* const s = &session_;
   OB_GROUP_DATA* built_in = nullptr;
 
  private:
@@ -126,8 +118,8 @@ class Declaring : public testing::Test {
     complete(*built_in);
   }
 
-  alignas(ObThis) std::byte memory_[sizeof(ObThis)] = {};
   std::vector<std::unique_ptr<OB_GROUP_DATA>> groups_;
+  ObThis session_;
 };
 
 // An application known byte by byte, declared anew.

@@ -39,8 +39,6 @@ OBDATA object_of(uint16_t class_id) { return make_node(0, flags_heap, class_id, 
 
 // ---- The session
 
-Machine::Machine() { add_class(u"runtimeerror", {node_empty(type_string), node_long(0)}, 0); }
-
 uint16_t Machine::add_class(std::u16string_view name, std::vector<OBDATA> fields, uint16_t slots) {
   const uint16_t id = handle_class(TestSession::add_class(name, std::move(fields), false));
   group().types.classes[id & 0x3FFF]->vtable.resize(slots);

@@ -29,7 +29,6 @@ OBDATA object_of(uint16_t class_id);
 // A session with scripts.
 class Machine : public TestSession {
  public:
-  Machine();
   uint16_t add_class(std::u16string_view name, std::vector<OBDATA> fields, uint16_t slots);
   // Puts a script into a slot of the class; 0 is the constructor's, 1 the destructor's. Parameters come first among the variables.
   void script(uint16_t class_id, uint16_t slot, std::u16string_view name, uint16_t return_type, int parameters,

@@ -4,70 +4,82 @@
 
 #include "runtime/classes/declare.h"
 #include "runtime/classes/groups.h"
-#include "runtime/engine/engine.h"
-#include "runtime/engine/links.h"
-#include "runtime/objmgr/objects.h"
+#include "runtime/objmgr/objmgr.h"
 
 namespace kx {
 namespace {
 
-uint32_t last_error;
-constexpr uint32_t number_field = 1;
+constexpr uint32_t number_field = 6;
+constexpr uint16_t last_built_in = 0x4125;
+
+// What nobody caught.
+thread_local uint32_t uncaught;
+int32_t note_error(ObThis*, const ErrorStruct* e, int32_t& show, int32_t& action) {
+  uncaught = uint32_t(e->number);
+  show = 0;
+  action = 1;
+  return 0;
+}
+
+void add_built_in(OB_GROUP_DATA& group, uint16_t id, std::u16string_view name, uint16_t ancestor, std::vector<OBDATA> fields) {
+  ob_looksym_rename(group.types.types, to_utf16("type" + std::to_string(id)), name);
+  group.types.types.entries[id & 0x3FFF].node.u = group.types.classes.size();
+  OB_CLASS_ENTRY& entry = add_class_slot(group.types, OB_TYPE_DESCRIPT::a_class);
+  entry.descriptor.id = id;
+  entry.header.ancestor = ancestor;
+  entry.image = std::move(fields);
+}
+
+OB_GROUP_DATA* built_in_classes() {
+  static const std::unique_ptr<OB_GROUP_DATA> all = [] {
+    auto group = std::make_unique<OB_GROUP_DATA>();
+    group->id = 1;
+    for (int id = 0x4000; id <= last_built_in; ++id) ob_looksym_declare(group->types.types, to_utf16("type" + std::to_string(id)));
+    const OBDATA text = node_empty(type_string), number = node_integer(0);
+    const std::vector<OBDATA> fields = {text, text, text, text, text, number, number};
+    add_built_in(*group, 0x4100, u"throwable", no_class, {text, text});
+    add_built_in(*group, 0x4102, u"runtimeerror", 0x4100, fields);
+    add_built_in(*group, 0x4103, u"nullobjecterror", 0x4102, fields);
+    add_built_in(*group, 0x4104, u"dividebyzeroerror", 0x4102, fields);
+    add_built_in(*group, 0x4125, u"zqruntimeerror", 0x4102, fields);
+    return group;
+  }();
+  return all.get();
+}
 
 }  // namespace
 
-// What other parts of the runtime do, as far as these tests need it. A session with a class "runtimeerror" gets objects
-// of it; in the others an error is only noted.
-int32_t rt_error_text(ObThis* s, uint32_t id, std::u16string_view) {
-  if (s->engine.halt_flag()) return 0;
-  const ClassPlace type = ob_find_class(s, s->current_group, ob_type_reference(*s->current_group, u"runtimeerror"));
-  last_error = id - 20500;
-  if (!type) return 1;
-  OB_OBJECT_BASE* error = ob_create_object(s, type.handle());
-  error->getFieldRef(number_field)->u = last_error;
-  s->engine.pending_exception = error;
-  last_error = 0;
-  return 1;
-}
-int32_t rt_error_using_struct(ObThis* s, const ErrorStruct& e, std::u16string_view) {
-  return rt_error_text(s, uint32_t(e.number) + 20500, e.text);
-}
-void rt_handle_uncaught_exception(ObThis* s) {
-  last_error = uint32_t(s->engine.pending_exception->getFieldRef(number_field)->u);
-  ob_let_go(s, std::exchange(s->engine.pending_exception, nullptr));
-}
-int32_t ob_run_garbage_collection(ObThis*, bool) { return 0; }
-
-TestSession::TestSession() : session_(reinterpret_cast<ObThis*>(memory_)) {
-  new (&session_->pool) std::unique_ptr<Pool>(new Pool("test"));
-  session_->lvalue_subpool = &session_->pool->create_subpool("values");
-  new (&session_->random) std::minstd_rand;
-  new (&session_->engine) EngineState;
-  new (&session_->call) CallState;
-  new (&session_->group_table) std::vector<GroupSlot>(1);
-  session_->gc_interval = 500;
-  session_->current_group = session_->group_table[0].data = new OB_GROUP_DATA;
-  session_->current_group->id = 0;
-  ot_init_expr_stack(session_);
-  last_error = 0;
+TestSession::TestSession() : group_(std::make_unique<OB_GROUP_DATA>()), session_(std::make_unique<ObThis>()) {
+  group_->id = 0;
+  session_->group_table.resize(2);
+  session_->current_group = session_->group_table[0].data = group_.get();
+  session_->typedef_group = session_->group_table[1].data = built_in_classes();
+  session_->typedef_group_id = 1;
+  session_->host_error_callback = note_error;
+  uncaught = 0;
 }
 
 TestSession::~TestSession() {
-  if (session_->call.return_set) ot_no_return_val(session_);
-  forget_links(session_, session_->current_group);
-  ot_free_expr_stack(session_);
-  session_->group_table.~vector();
-  session_->engine.~EngineState();
-  delete session_->current_group;
+  if (session_->call.return_set) ot_no_return_val(session_.get());
+  EXPECT_EQ(error(), 0u) << "unexpected runtime error";
+  ob_empty_group_slot(session_.get(), 0);
+  ob_empty_group_slot(session_.get(), 1);
   EXPECT_EQ(session_->lvalue_subpool->stats().blocks, 0u) << "leaked values";
-  EXPECT_EQ(last_error, 0u) << "unexpected runtime error";
-  session_->pool.reset();
 }
 
-uint32_t TestSession::error() { return std::exchange(last_error, 0); }
+uint32_t TestSession::error() {
+  ObThis* const s = session_.get();
+  uint32_t number = std::exchange(uncaught, 0);
+  if (OB_OBJECT_BASE* pending = std::exchange(s->engine.pending_exception, nullptr)) {
+    number = uint32_t(ob_get_long_field(pending, number_field));
+    ob_let_go(s, pending);
+  }
+  s->engine.set_halt_flag(false);
+  return number;
+}
 
 OB_CLASS_HNDL TestSession::add_class(std::u16string_view name, std::vector<OBDATA> fields, bool structure) {
-  OB_GROUP_DATA& group = *session_->current_group;
+  OB_GROUP_DATA& group = *group_;
   const uint16_t index = ob_looksym_declare(group.types.types, name);
   group.types.types.entries[index].node.u = group.types.classes.size();
   OB_CLASS_ENTRY& entry = add_class_slot(group.types, OB_TYPE_DESCRIPT::a_class);

@@ -1,4 +1,4 @@
-// A session for tests of values: memory, errors that are written down, and objects with plain fields.
+// A session for tests, with a group of its own and the built-in classes of runtime errors.
 #pragma once
 #include <memory>
 #include <string>
@@ -12,15 +12,15 @@ class TestSession {
  public:
   TestSession();
   ~TestSession();                                   // fails the test if a value was leaked
-  operator ObThis*() { return session_; }
-  ObThis* operator->() { return session_; }
+  operator ObThis*() { return session_.get(); }
+  ObThis* operator->() { return session_.get(); }
   uint32_t error();                                 // number of the last runtime error, which is then forgotten
   // A class with these fields in the session's own group.
   OB_CLASS_HNDL add_class(std::u16string_view name, std::vector<OBDATA> fields, bool structure);
 
  private:
-  alignas(ObThis) std::byte memory_[sizeof(ObThis)] = {};
-  ObThis* session_;
+  std::unique_ptr<OB_GROUP_DATA> group_;
+  std::unique_ptr<ObThis> session_;
 };
 
 std::string show(const OBDATA&);                    // "long 5", "null string", "{integer 1, string ab}"

@@ -1,0 +1,243 @@
+// The loop of a session's thread: one request or one window message at a time, garbage between them. And sessions that
+// have a thread of their own.
+#include <map>
+
+#include "runtime/objmgr/queue.h"
+#include "runtime/objmgr/run.h"
+#include "runtime/objmgr/sessions.h"
+#include "runtime/windows/messages.h"
+
+namespace kx {
+
+ObDispatchHandler* ob_set_windows_dispatch_handler(ObThis* s, ObDispatchHandler* handler) {
+  ObDispatchHandler* const old = std::exchange(s->dispatch_handler, handler);
+  if (old) old->attach(nullptr);
+  if (handler) handler->attach(s);
+  return old;
+}
+
+// ---- Window messages
+
+namespace {
+
+bool is_user_input(const Message& m) {
+  constexpr uint32_t keys = 0x100, last_key = 0x108, mouse = 0x201, last_mouse = 0x209;
+  return m.window && ((m.message >= keys && m.message <= last_key) || (m.message >= mouse && m.message <= last_mouse));
+}
+
+}  // namespace
+
+int32_t FN_DispatchHandler::pumpOneMessage(bool& got_message, bool& stop) {
+  AppInfo* const app = session ? session->app_info.get() : nullptr;
+  Message m;
+  stop = false;
+  got_message = MessageQueue::of_thread()->peek(m, true);
+  if (got_message) {
+    if (app && app->idleTimerOn && is_user_input(m)) app->idleClock = tick_count();
+    const bool for_thread = !m.window;
+    if (m.message == WM_QUIT || (for_thread && m.message == WM_USER && stop_on_user_)) stop = true;
+    else dispatch_message(m);
+  }
+  if (!app) return queue_done;
+  if (app->pendingLoopExits > 0) {
+    --app->pendingLoopExits;
+    stop = true;
+  } else if (app->loopExitFlag) {
+    app->loopExitFlag = false;
+    stop = true;
+  }
+  return queue_done;
+}
+
+// ---- One pass
+
+namespace {
+
+// A request on the session's own thread must not take the thread along when it fails.
+int32_t run_request(ObThis* s, ObRequest& request) {
+  if (!s->on_own_thread) return request.execute(s);
+  try {
+    return request.execute(s);
+  } catch (const std::exception& e) {
+    s->debug_trace.write(31, u"A request was aborted: %s", to_utf16(e.what()));
+  }
+  try {
+    return request.abort(s);
+  } catch (const std::exception&) {
+    return queue_failed;
+  }
+}
+
+struct Pass {
+  int32_t result = queue_done;
+  bool more = true, exit = false;
+};
+
+Pass execute_one(ObThis* s, ObRequestQueue::Mode mode, bool allow_pump, bool exit) {
+  ObRequestQueue& queue = *s->request_queue;
+  Pass pass;
+  pass.exit = exit;
+  if (const RequestPtr request = queue.nextRequest(mode)) {
+    const RequestId outer = queue.getId();
+    if (request->isSync()) queue.setId(request->id);         // its sender may call back meanwhile
+    pass.result = run_request(s, *request);
+    queue.setId(outer);
+    if (!s->engine.call_level) ob_run_garbage_collection(s, false);
+  } else if (!exit && mode != ObRequestQueue::nested && allow_pump) {
+    bool got_message = false;
+    ObDispatchHandler* const handler = s->dispatch_handler;
+    if (handler && handler->pumpOneMessage(got_message, pass.exit) >= 0 && !pass.exit && !got_message) handler->onIdle();
+    if (!got_message) {
+      if (handler) pass.result = queue_idle;
+      pass.more = false;
+    }
+  }
+  pass.more = queue.hasRequests(mode) && (pass.exit || pass.more);
+  return pass;
+}
+
+}  // namespace
+
+int32_t ob_execute_single_message(ObThis* s, bool local_only, bool allow_pump, bool& more) {
+  const Pass pass = execute_one(s, local_only ? ObRequestQueue::local : ObRequestQueue::everything, allow_pump, false);
+  more = pass.more;
+  return pass.result;
+}
+
+int32_t ob_run_dispatch_loop(ObThis* s, bool local_only, bool exit_on_idle) {
+  if (!on_owner_thread(s)) return queue_failed;
+  const ObRequestQueue::Mode mode = local_only ? ObRequestQueue::local : ObRequestQueue::everything;
+  const bool outer = s->request_queue->setInOwnLoop(true);
+  Pass pass;
+  do {
+    if (!pass.more && (pass.exit || exit_on_idle || !s->request_queue->wait(mode))) break;
+    pass = execute_one(s, mode, true, pass.exit);
+  } while (pass.result >= 0);
+  s->request_queue->setInOwnLoop(outer);
+  return pass.result;
+}
+
+// ---- Waiting for another session
+
+namespace {
+
+// Who waits for whom. A wait ends when the other session gets to the request, and one that waits itself only gets to
+// nested ones. Waits in a ring without a nested one would last for ever.
+class WaitingSessions {
+ public:
+  bool add(ObThis* s, ObThis* from) {
+    std::lock_guard lock(mutex_);
+    const bool nested = from->request_queue->getId() == s->request_queue->getId();
+    for (ObThis* at = from; !nested;) {
+      if (at == s) return false;
+      const auto next = waits_.find(at);
+      if (next == waits_.end() || next->second.back().nested) break;
+      at = next->second.back().from;
+    }
+    waits_[s].push_back({from, nested});
+    return true;
+  }
+  void remove(ObThis* s) {
+    std::lock_guard lock(mutex_);
+    const auto found = waits_.find(s);
+    found->second.pop_back();
+    if (found->second.empty()) waits_.erase(found);
+  }
+
+ private:
+  struct Wait {
+    ObThis* from;
+    bool nested;
+  };
+  std::mutex mutex_;
+  std::map<ObThis*, std::vector<Wait>> waits_;
+} waiting_sessions;
+
+int32_t wait_for_reply(ObThis* s, RequestPtr& reply) {
+  ObRequestQueue& queue = *s->request_queue;
+  for (Pass pass;;) {
+    if (queue.replyReady()) return queue.takeReply(reply);
+    if (!pass.more && (pass.exit || !queue.wait(ObRequestQueue::nested))) break;
+    if (queue.replyReady()) return queue.takeReply(reply);
+    pass = execute_one(s, ObRequestQueue::nested, true, pass.exit);
+    if (pass.result < 0) {
+      queue.dropWait();
+      return pass.result;
+    }
+  }
+  queue.dropWait();
+  return queue_aborted;
+}
+
+}  // namespace
+
+int32_t ob_wait_for_reply(ObThis* s, RequestPtr& reply, ObThis* from) {
+  reply.reset();
+  if (!on_owner_thread(s)) return queue_failed;
+  if (from && !waiting_sessions.add(s, from)) {
+    s->request_queue->dropWait();
+    return queue_aborted;
+  }
+  const int32_t result = wait_for_reply(s, reply);
+  if (from) waiting_sessions.remove(s);
+  return result;
+}
+
+// ---- Sessions with a thread of their own
+
+namespace {
+
+std::mutex threads_guard;
+std::vector<std::jthread>& session_threads() {
+  static auto* const all = new std::vector<std::jthread>;    // at exit nobody waits for them
+  return *all;
+}
+
+void run_session_thread(ObThis* s) {
+  s->on_own_thread = true;
+  rt_add_task(s);
+  do FN_DoMessageLoop(s);
+  while (!s->request_queue->isClosed());
+  const bool destroy = s->delete_on_exit;
+  s->on_own_thread = false;
+  const std::shared_ptr<Event> ended = s->request_queue->shutDownDone();
+  if (destroy) {
+    ended->set();
+    FN_RuntimeDestroy(s);
+  } else {
+    s->owner_thread = std::thread::id();
+    ended->set();                                            // the session may go from here on
+  }
+  rt_clear_thread();
+}
+
+}  // namespace
+
+int32_t ob_activate_session(ObThis* s) {
+  const SessionLock lock(s);
+  if (s->owner_thread.load() != std::thread::id()) return queue_failed;
+  std::lock_guard guard(threads_guard);
+  std::jthread thread = start_thread("session", [s](std::stop_token) {
+    ob_enter_critical_section(s);                            // until the owner is known
+    ob_leave_critical_section(s);
+    run_session_thread(s);
+  });
+  s->owner_thread = thread.get_id();
+  session_threads().push_back(std::move(thread));
+  return queue_done;
+}
+
+int32_t ob_deactivate_session(ObThis* s, bool destroy) {
+  s->delete_on_exit = destroy;
+  return s->request_queue->shutDown();
+}
+
+void ob_join_session_threads() {
+  std::vector<std::jthread> ended;
+  {
+    std::lock_guard guard(threads_guard);
+    ended.swap(session_threads());
+  }
+}
+
+}  // namespace kx

@@ -1,0 +1,24 @@
+// What becomes of runtime errors: exception objects, the application's error event, the host, the message box. Raising
+// them is in runtime/h/error.h.
+#pragma once
+#include <optional>
+
+#include "runtime/h/error.h"
+#include "runtime/h/session.h"
+
+namespace kx {
+
+inline uint32_t rt_normalize_error_id(uint32_t id) { return id < 25000 ? id - 20500 : id - 24999; }
+// Fills in the place where the running script stands.
+void rt_fill_error_location(ObThis*, ErrorStruct&, std::u16string_view text, int32_t number);
+
+// Errors that scripts make up, for the global error object. With `run_event` the application's systemerror event runs.
+bool rt_user_error(ObThis*, int32_t number, std::u16string_view text, bool run_event);
+
+// The content of the global error object, to be passed on; nothing when there is no error.
+std::optional<ErrorStruct> _rt_get_current_error_struct(ObThis*);
+
+// A message box that interrupts everything. A request to quit that came before it stays.
+void rt_error_message_box(ObThis*, std::u16string_view text, std::u16string_view caption);
+
+}  // namespace kx

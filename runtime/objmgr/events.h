@@ -1,0 +1,14 @@
+// Events that scripts run by name or number, now or later, and the timers of timing objects.
+#pragma once
+#include "runtime/h/session.h"
+
+namespace kx {
+
+// Natives: (event name or trigevent value [, word, long or string])
+int32_t fnPostEvent(ObThis*, uint32_t count);              // whether it was queued
+int32_t fnTriggerEvent(ObThis*, uint32_t count);           // 1 when it ran, else -1
+
+int32_t timer_Start(ObThis*, uint32_t count);              // (interval in seconds)
+int32_t timer_Stop(ObThis*, uint32_t count);
+
+}  // namespace kx

@@ -1,0 +1,121 @@
+// Work that reaches a session from its own scripts, from other sessions and from other threads, and the loop in which
+// the session's thread does it.
+#pragma once
+#include <deque>
+#include <mutex>
+#include <vector>
+
+#include "platform/thread/thread.h"
+#include "runtime/h/request.h"
+#include "runtime/h/session.h"
+
+namespace kx {
+
+enum QueueStatus : int32_t {
+  queue_done = 0,
+  queue_failed = int32_t(0x80004005),        // closed, or another thread's session
+  queue_aborted = int32_t(0x80040C70),       // the wait for a reply was broken off
+  queue_nobody_waits = int32_t(0x80040C72),
+  queue_idle = 0x40C73
+};
+
+// Any thread may add requests; the session's own takes them out, in this order: what belongs to a call that is running
+// here (nested), synchronous requests, local posts, remote posts.
+class ObRequestQueue {
+ public:
+  enum Mode { everything = 0, local = 1, nested = 2 };     // local: nested requests and local posts
+
+  explicit ObRequestQueue(ObThis*);
+  ~ObRequestQueue();
+
+  int32_t addRequest(RequestPtr);
+  RequestPtr nextRequest(Mode);
+  bool hasRequests(Mode) const;
+  // Until there is a request of the mode or, unless the mode is nested, a window message. False when nothing can come.
+  bool wait(Mode);
+  bool isClosed() const;
+  void cancelAll();
+  void markReferences();                                    // for the collector
+
+  // Replies: whoever sends a request to another session expects its sequence number first.
+  void expectReply(uint32_t sequence);
+  bool replyReady() const;
+  int32_t takeReply(RequestPtr& reply);
+  void abortWaits();
+  void dropWait();                                          // the last one, which has been given up
+
+  // Refuses new requests and ends the loop. From another thread it waits for that end.
+  int32_t shutDown();
+  std::shared_ptr<Event> shutDownDone() const { return ended_; }   // to be set when the session's loop has ended
+
+  // Requests that carry this id belong to the call that runs here.
+  RequestId getId() const;
+  void setId(const RequestId&);
+  bool setInOwnLoop(bool);
+  // The session's thread runs a message loop that isn't ours: requests announce themselves with a message.
+  void setExternalMessageLoop(bool);
+
+ private:
+  struct Wait {
+    uint32_t sequence;
+    RequestPtr reply;
+    bool aborted;
+  };
+  int32_t signal();
+  void onNotify();
+  bool has(Mode) const;
+
+  ObThis* const session_;
+  mutable std::mutex mutex_;                                // guards all that follows
+  std::deque<RequestPtr> nested_, sync_, local_, remote_;
+  std::vector<Wait> waits_;
+  RequestId id_;
+  bool closed_ = false, in_own_loop_ = false, notify_pending_ = false;
+  std::shared_ptr<class MessageQueue> notify_;              // of the thread with a foreign loop
+  Event wake_{true};
+  const std::shared_ptr<Event> ended_ = std::make_shared<Event>();
+};
+
+// Pumps window messages between two requests.
+class ObDispatchHandler {
+ public:
+  virtual ~ObDispatchHandler() = default;
+  virtual void attach(ObThis* s) { session = s; }
+  virtual int32_t pumpOneMessage(bool& got_message, bool& stop) = 0;
+  virtual int32_t onIdle() { return 0; }
+
+ protected:
+  ObThis* session = nullptr;
+};
+// Pumps the message queue of the calling thread.
+class FN_DispatchHandler final : public ObDispatchHandler {
+ public:
+  explicit FN_DispatchHandler(bool stop_on_user = false) : stop_on_user_(stop_on_user) {}   // a host's message ends it
+  int32_t pumpOneMessage(bool& got_message, bool& stop) override;
+
+ private:
+  const bool stop_on_user_;
+};
+
+ObDispatchHandler* ob_set_windows_dispatch_handler(ObThis*, ObDispatchHandler*);   // answers the old one
+
+// ---- The loop. These run on the session's own thread.
+
+int32_t ob_run_dispatch_loop(ObThis*, bool local_only, bool exit_on_idle);
+int32_t ob_execute_single_message(ObThis*, bool local_only, bool allow_pump, bool& more);
+// Runs nested requests only. Sessions that wait for each other in a ring would never end: the last one of them gets
+// queue_aborted, if it says from whom it waits for an answer.
+int32_t ob_wait_for_reply(ObThis*, RequestPtr& reply, ObThis* from = nullptr);
+int32_t ob_expect_reply(ObThis*, uint32_t sequence);
+RequestId ob_get_queue_id(ObThis*);
+int32_t ob_abort_reply_waits(ObThis*);
+void ob_set_external_message_loop(ObThis*, bool on);
+
+// ---- A session on a thread of its own
+
+int32_t ob_activate_session(ObThis*);
+// Ends its loop; with `destroy` the thread then destroys the session. From another thread it waits for the end.
+int32_t ob_deactivate_session(ObThis*, bool destroy);
+void ob_join_session_threads();                             // of sessions that have ended or are ending
+
+}  // namespace kx

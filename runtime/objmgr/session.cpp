@@ -1,0 +1,118 @@
+// A session's life, and the session of a thread.
+#include "runtime/classes/classes.h"
+#include "runtime/engine/engine.h"
+#include "runtime/objmgr/objmgr.h"
+#include "runtime/values/values.h"
+#include "runtime/windows/app_info.h"
+
+namespace kx {
+namespace {
+
+thread_local ObThis* current_this = nullptr;
+
+}  // namespace
+
+ObThis* rt_get_current_this() { return current_this; }
+bool rt_is_running_exe() { return current_this && current_this->mode == SessionMode::deployed; }
+void rt_add_task(ObThis* s) { current_this = s; }
+void rt_clear_thread() { current_this = nullptr; }
+
+// ---- Creation and end
+
+ObThis::ObThis(std::u16string_view library)
+    : pool(std::make_unique<Pool>("session")),
+      lvalue_subpool(&pool->create_subpool("values")),
+      system_library(library),
+      request_queue(std::make_unique<ObRequestQueue>(this)) {
+  objects.gc_last_tick = tick_count();
+  ot_init_expr_stack(this);
+  rt_add_task(this);
+}
+
+ObThis::~ObThis() {
+  ObThis* const caller = rt_get_current_this();
+  rt_add_task(this);
+  ob_set_windows_dispatch_handler(this, nullptr);
+  request_queue.reset();
+  links.reset();
+  ob_clear_instance_ref_no_del(this, &appl_object);
+  if (call.return_set) ot_free_out_node(this, call.result.node);
+  // Whoever stops a run first lets the objects run their destructors.
+  for (uint16_t id = 0; id < group_table.size(); ++id) ob_destroy_group_instances(this, id, false);
+  for (GroupSlot& slot : group_table) {
+    ob_free_symtab_values(this, slot.shared);
+    slot.shared.clear();
+  }
+  sql.reset();
+  if (group_loader) ob_close_groups(this);
+  ot_free_expr_stack(this);
+  rt_add_task(caller == this ? nullptr : caller);
+}
+
+ObThis* ob_mgr_init(std::u16string_view system_library) { return new ObThis(system_library); }
+void ob_mgr_terminate(ObThis* s) { delete s; }
+
+// ---- Mode and run
+
+SessionMode ob_set_mode(ObThis* s, SessionMode mode) {
+  const SessionMode old = std::exchange(s->mode, mode);
+  const bool import = (old == SessionMode::extension_import) != (mode == SessionMode::extension_import);
+  if (import || (old == SessionMode::debugging && mode != SessionMode::debugging)) ob_liblist_free_cached_lists(s);
+  return old;
+}
+
+// Idle sessions run in the development mode, or under the debugger when it has asked for the next run.
+void ob_set_runtime(ObThis* s, bool on) {
+  const bool was_running = std::exchange(s->running, on);
+  if (!was_running) {
+    if (s->mode == SessionMode::idle && on) s->mode = SessionMode::development_run;
+  } else if (s->mode == SessionMode::idle && s->mode4_memo) {
+    s->mode = SessionMode::debugging;
+    s->mode4_memo = false;
+  } else {
+    if (s->mode == SessionMode::debugging) s->mode4_memo = true;
+    else ob_liblist_free_cached_lists(s);
+    if (s->mode != SessionMode::deployed) ob_set_mode(s, SessionMode::idle);
+  }
+}
+
+void ob_start_run(ObThis* s) {
+  s->engine.expr_stack_top = s->engine.expr_stack;
+  if (s->mode != SessionMode::deployed) ob_clear_unlocked_groups(s);
+  ob_set_runtime(s, true);
+  ob_init_locked_groups(s);
+  s->engine.set_halt_flag(false);
+  s->ended_by_error = false;
+}
+
+void ob_stop_run(ObThis* s) {
+  s->request_queue->cancelAll();
+  ob_reset_locked_groups(s);
+  ob_clear_unlocked_groups(s);
+  ob_set_runtime(s, false);
+  if (s->mode != SessionMode::deployed) ob_get_appl_info(s);
+  s->engine.set_halt_flag(false);
+}
+
+void ob_mgr_restart(ObThis* s) {
+  s->engine.set_halt_flag(false);
+  s->engine.skip_close_event = false;
+}
+
+// ---- Locks and levels
+
+static ObThis* root_of(ObThis* s) {
+  while (s->parent) s = s->parent;
+  return s;
+}
+void ob_enter_critical_section(ObThis* s) { root_of(s)->critical_section.lock(); }
+void ob_leave_critical_section(ObThis* s) { root_of(s)->critical_section.unlock(); }
+
+RtLevelGuard::~RtLevelGuard() {
+  EngineState& e = session_->engine;
+  --e.call_level;
+  const uint32_t level = rt_nesting_level(session_);
+  if (!level || (!e.reentry_marks.empty() && e.reentry_marks.back() == level)) rt_hit_level_0(session_);
+}
+
+}  // namespace kx

@@ -1,0 +1,29 @@
+// Message boxes. All go through one responder; without a display it prints "[title] text", or just the text when the
+// title is empty, on standard output and takes the default button.
+#pragma once
+#include <cstdint>
+#include <functional>
+#include <string_view>
+
+#include "runtime/h/session.h"
+
+namespace kx {
+
+enum MessageBoxStyle : uint32_t {
+  box_ok = 0, box_ok_cancel = 1, box_abort_retry_ignore = 2, box_yes_no_cancel = 3, box_yes_no = 4, box_retry_cancel = 5,
+  box_buttons = 0xF,
+  box_stop = 0x10, box_question = 0x20, box_exclamation = 0x30, box_information = 0x40, box_icons = 0xF0,
+  box_second_default = 0x100, box_third_default = 0x200, box_defaults = 0xF00,
+  box_system_modal = 0x1000, box_task_modal = 0x2000
+};
+enum MessageBoxButton : int32_t { id_ok = 1, id_cancel, id_abort, id_retry, id_ignore, id_yes, id_no };
+
+MessageBoxButton FN_MessageBox(ObThis*, std::u16string_view title, std::u16string_view text, uint32_t style);
+// An error that ends the application. Without a display the message goes to standard error.
+void FN_ErrorBox(ObThis*, std::u16string_view title, std::u16string_view message);
+
+// Answers the boxes in place of a person, for tests and programs that drive others. An empty function: nobody does.
+using DialogResponder = std::function<MessageBoxButton(ObThis*, std::u16string_view title, std::u16string_view text, uint32_t style)>;
+void set_dialog_responder(DialogResponder);
+
+}  // namespace kx
