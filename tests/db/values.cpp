@@ -96,6 +96,14 @@ TEST_P(Values, ComeBackAsTheyWere) {
   }
 }
 
+TEST_P(ServerValues, BackslashesStayWhateverTheyMean) {
+  for (const char16_t* meaning : {u"on", u"off"}) {
+    connection_ = open();
+    run(u"set standard_conforming_strings = " + std::u16string(meaning));
+    EXPECT_EQ(all(u"select " + connection_->literal(u"a\\' b\\")), "a\\' b\\");
+  }
+}
+
 // The embedded database keeps 15 digits, a server all 28.
 TEST_P(ServerValues, DecimalsAreExact) {
   const Value exact = decimal("12345678901234567890.12345678");

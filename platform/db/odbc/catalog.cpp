@@ -115,9 +115,16 @@ std::u16string OdbcConnection::literal(const Value& value) {
     return u"'\\x" + Connection::literal(value).substr(2) + u"::bytea";
   }
   std::u16string text = Connection::literal(value);
-  const bool backslashes = postgres_ || same_name(server_, u"MySQL") || same_name(server_, u"MariaDB");
-  if (!std::holds_alternative<std::u16string_view>(value) || !backslashes || text.find(u'\\') == text.npos) return text;
-  std::u16string escaped = postgres_ ? u"E" : u"";
+  if (!std::holds_alternative<std::u16string_view>(value) || text.find(u'\\') == text.npos) return text;
+  if (!escapes_) {  // some servers give backslashes a meaning, depending on their settings
+    const Outcome before = outcome_;
+    StatementPtr answer;
+    execute(u"select '\\\\'", {}, &answer);
+    escapes_ = answer && answer->fetch().ok() && text_at(*answer, 0).size() == 1;
+    outcome_ = before;
+  }
+  if (!*escapes_) return text;
+  std::u16string escaped;
   for (const char16_t c : text) escaped.append(c == u'\\' ? 2 : 1, c);
   return escaped;
 }

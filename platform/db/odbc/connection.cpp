@@ -105,8 +105,7 @@ std::u16string OdbcConnection::info_text(SQLUSMALLINT what) const {
 }
 
 void OdbcConnection::learn() {
-  server_ = info_text(SQL_DBMS_NAME);
-  postgres_ = same_name(server_, u"PostgreSQL");
+  postgres_ = same_name(info_text(SQL_DBMS_NAME), u"PostgreSQL");
   name_case_ = info(SQL_IDENTIFIER_CASE);
   static_cursors_ = info(SQL_SCROLL_OPTIONS) & SQL_SO_STATIC;
   one_at_a_time_ = info(SQL_MAX_CONCURRENT_ACTIVITIES) == 1;
