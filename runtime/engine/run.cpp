@@ -390,7 +390,11 @@ bool interpret(ObThis* s) {
     NEXT;
   }
   L_INIT: AFTER(1, init_variable(s, R(ip->a), uint16_t(ip->c)));
-  L_DROP: AFTER(1, drop_temporary(s, *SLOT(ip->a), ip->b));
+  L_DROP: {
+    const OBDATA& value = R(ip->a);
+    if (!value.u || !(ot_type_loc(value) || value.is_reference())) NEXT;
+    AFTER(1, drop_temporary(s, *SLOT(ip->a), ip->b));
+  }
   L_CAT: AFTER(1, concatenate(s, ip, base));
   L_APPEND: AFTER(1, append(s, R(ip->a), *SLOT(ip->b), ip->c));
 
