@@ -53,6 +53,10 @@ RequestPtr create_posted_call_info(ObThis*, const CallReceiver&, uint16_t slot, 
                                    const CallOptions& = {});
 bool ot_post_call(ObThis*, OB_RUNTIME_CLASS*, uint16_t slot, std::span<const OBDATA> arguments);
 
+// Raises the error that a CallResult stands for, unless there is one already, and hands the result on. `other`: for all
+// failures without an error of their own.
+int32_t rt_report_call(ObThis*, int32_t status, uint32_t other);
+
 // Runs a block of p-code that leaves one value, in the running routine's place while a debugger is attached.
 std::optional<OBDATA> ot_eval_expr(ObThis*, OB_GROUP_DATA*, const OB_PCODE_BLK&);
 

@@ -112,32 +112,4 @@ CallTarget* function_target(ObThis* s, uint16_t symbol, uint16_t, uint16_t routi
   return static_cast<CallTarget*>(known ? known : resolve_link(s, link));
 }
 
-// ---- Calls of a class's functions
-
-namespace {
-
-CallTarget* find_target(OB_RUNTIME_CLASS& type, uint16_t slot) {
-  if (type.targets.empty()) prepare_targets(type);
-  return slot < type.targets.size() ? &type.targets[slot] : nullptr;
-}
-
-// A result as a value of its own.
-OBDATA take_result(ObThis* s, Slot& slot) {
-  const OBDATA value = std::exchange(slot.node, {});
-  return value.type == type_decimal && !value.is_array() && !value.is_null() ? node_decimal(s, decimal_of(value)) : value;
-}
-
-}  // namespace
-
-int32_t OB_RUNTIME_CLASS::invokeStatic(ObThis* s, OB_OBJECT_BASE* object, uint16_t slot, std::span<OBDATA> arguments,
-                                       OBDATA& result) {
-  result = node_null(type_any);
-  CallTarget* target = find_target(*this, slot);
-  if (!target) return call_no_slot;
-  Slot value;
-  const int32_t status = run_slot(s, *target, object, arguments, value);
-  if (status >= 0 && value.node.type != type_void) result = take_result(s, value);
-  return status;
-}
-
 }  // namespace kx

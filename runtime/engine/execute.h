@@ -1,5 +1,8 @@
 // Running routines from outside the interpreter's loop, as events and functions elsewhere in the machine do.
 #pragma once
+#include <optional>
+
+#include "runtime/classes/declare.h"
 #include "runtime/engine/calls.h"
 
 namespace kx {
@@ -10,6 +13,17 @@ struct HaltRun {};
 // The arguments are handed over, except for packages and read-only values. Answers a CallResult; an error is pending or
 // the run was stopped when it is negative.
 int32_t run_slot(ObThis*, CallTarget&, OB_OBJECT_BASE*, std::span<OBDATA> arguments, Slot& result);
+
+// A slot of the class's table, or null.
+CallTarget* find_target(OB_RUNTIME_CLASS&, uint16_t slot);
+// A result as a value of its own, for callers without slots.
+OBDATA take_result(ObThis*, Slot&);
+
+// What overloads are chosen by.
+CallArgument describe_argument(ObThis*, const OBDATA&);
+// Arguments from outside, converted to what the routine expects: null after a mismatch. What the list owned is the new
+// list's; read-only values and packages stay the caller's.
+std::optional<std::vector<OBDATA>> match_call(ObThis*, const OB_GROUP_DATA&, const OB_PROTOTYPE&, std::span<OBDATA>);
 
 // The row behind SM_PUSH_FUNC_CLASS and a routine number; null after an error.
 CallTarget* function_target(ObThis*, uint16_t symbol, uint16_t type, uint16_t routine);

@@ -116,6 +116,7 @@ struct CallState {
   const Frame* frame = nullptr;                          // the frame that called the native
   OT_EXPR_STACK_SLOT result;                             // what the running native answers
   bool return_set = false;
+  OT_EXPR_STACK_SLOT returned;                           // by the last routine that was called from outside of scripts
 };
 
 // What creating instances and collecting them keep in mind.

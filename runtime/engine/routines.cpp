@@ -1,0 +1,182 @@
+// Routines for everybody else in the machine: running them by slot or name, and learning their signatures.
+#include "runtime/classes/classes.h"
+#include "runtime/engine/engine.h"
+#include "runtime/engine/execute.h"
+#include "runtime/engine/slow.h"
+#include "runtime/h/error.h"
+#include "runtime/objmgr/objects.h"
+#include "runtime/values/values.h"
+#include "runtime/windows/events.h"
+
+namespace kx {
+namespace {
+
+OB_RUNTIME_CLASS* runtime_class(ObThis* s, const CallReceiver& receiver) {
+  if (!receiver.type) return receiver.instance ? receiver.instance->getClassInfo() : nullptr;
+  const ClassPlace type = ob_find_class(s, *receiver.type);
+  return type ? ob_get_runtime_class(s, type.group, type.id()) : nullptr;
+}
+
+// What a call from outside finds in the session and puts back. A stop that is requested meanwhile stays.
+class OutsideCall {
+ public:
+  OutsideCall(ObThis* s, bool outside)
+      : engine_(s->engine), outside_(std::exchange(engine_.outside_call, outside)), halted_(engine_.halt_flag()) {
+    if (halted_) engine_.set_halt_flag(false);
+  }
+  ~OutsideCall() {
+    engine_.outside_call = outside_;
+    if (halted_) engine_.set_halt_flag(true);
+  }
+
+ private:
+  EngineState& engine_;
+  const bool outside_, halted_;
+};
+
+void keep_result(ObThis* s, Slot& value) {
+  rtReturnValFree(s);
+  move_out(s->call.returned, value);
+}
+
+uint32_t bad_arguments(ObThis* s, std::u16string_view name, bool event) {
+  if (!event) rt_error(s, err_bad_arguments, name);
+  return call_bad_arguments;
+}
+
+uint32_t run(ObThis* s, OB_RUNTIME_CLASS& type, OB_OBJECT_BASE* object, uint16_t slot, std::span<OBDATA> arguments,
+             const PrototypePlace& found) {
+  CallTarget* target = find_target(type, slot);
+  const bool script = found.prototype->kind() <= OB_PROTOTYPE::script1;
+  Slot result;
+  result.node = node_null(found.prototype->return_type ? found.prototype->return_type : uint16_t(type_any));
+  if (!target || (script && ob_get_routid_from_vtable_id(*type.entry, slot) == 0xFFFF)) {
+    keep_result(s, result);
+    return call_not_run;
+  }
+  const int32_t status = run_slot(s, *target, object, arguments, result);
+  keep_result(s, result);
+  return status >= 0 ? call_ran : call_went_wrong;
+}
+
+}  // namespace
+
+uint32_t rtRoutineExec(ObThis* s, const CallReceiver& receiver, uint16_t slot, std::span<const OBDATA> arguments,
+                       const CallOptions& options) {
+  OB_RUNTIME_CLASS* type = runtime_class(s, receiver);
+  if (!type) return call_not_run;
+  const PrototypePlace found = ob_type_vtable_module_srch(s, {type->group, type->entry}, slot);
+  if (!found) return call_not_run;
+  const OutsideCall scope(s, options.outside_call);
+  std::vector<OBDATA> own(arguments.begin(), arguments.end());
+  if (!options.check_arguments) return run(s, *type, receiver.instance, slot, own, found);
+  auto matched = match_call(s, *found.owner.group, *found.prototype, own);
+  return matched ? run(s, *type, receiver.instance, slot, *matched, found)
+                 : bad_arguments(s, prototype_name(*found.owner.group, *found.prototype), options.is_event);
+}
+
+uint32_t rtRoutineExecByName(ObThis* s, const CallReceiver& receiver, std::u16string_view name,
+                             std::span<const OBDATA> arguments, const CallOptions& options) {
+  const uint16_t slot = rtRoutineSearch(s, receiver, name, arguments, options.is_event);
+  if (slot == 0xFFFF) return bad_arguments(s, name, false);
+  CallOptions checked = options;
+  checked.check_arguments = true;
+  return rtRoutineExec(s, receiver, slot, arguments, checked);
+}
+
+OBDATA* rtReturnValGet(ObThis* s) { return &s->call.returned.node; }
+
+void rtReturnValFree(ObThis* s) { drop_temporary(s, s->call.returned, true); }
+
+OB_OBJECT_BASE* rt_create_obinst(ObThis* s, std::u16string_view class_name) {
+  const ClassPlace type = ob_find_class(s, class_name);
+  return type.is_object() ? ob_create_object(s, type.handle()) : nullptr;
+}
+
+// ---- Signatures
+
+uint16_t rtRoutineSearch(ObThis* s, const CallReceiver& receiver, std::u16string_view name,
+                         std::span<const OBDATA> arguments, bool is_event) {
+  const OB_RUNTIME_CLASS* type = runtime_class(s, receiver);
+  if (!type) return 0xFFFF;
+  std::vector<CallArgument> described;
+  for (const OBDATA& a : arguments) described.push_back(describe_argument(s, a));
+  CallMatch match;
+  return ob_type_proto_ref(s, {type->group, type->entry}, name, is_event, MemberAccess::open, described, match).slot;
+}
+
+std::optional<RT_ROUTINE_INFO> rtRoutineInfo(ObThis* s, const CallReceiver& receiver, uint16_t slot) {
+  const OB_RUNTIME_CLASS* type = runtime_class(s, receiver);
+  if (!type) return {};
+  const PrototypePlace found = ob_type_vtable_module_srch(s, {type->group, type->entry}, slot);
+  if (!found) return {};
+  const OB_GROUP_DATA& group = *found.owner.group;
+  const OB_PROTOTYPE& prototype = *found.prototype;
+  const ConstPool& names = group.types.names;
+  RT_ROUTINE_INFO info;
+  info.group_id = group.id;
+  info.name = prototype_name(group, prototype);
+  if (prototype.alias != no_offset) info.alias = names.text(prototype.alias);
+  if (prototype.library != no_offset) info.library = names.text(prototype.library);
+  if (prototype.is_event()) info.system_event = FN_SysEvtName(prototype.event_id);
+  info.return_type = prototype.return_type;
+  info.is_event = prototype.is_event();
+  info.access = prototype.access();
+  for (int i = 0; i < prototype.parameter_count(); ++i) {
+    const Parameter p = get_parameter(group, prototype, i);
+    if (p.mode() == Parameter::open_list) {
+      info.open_list = true;
+      break;
+    }
+    const uint16_t mode = p.mode() == Parameter::by_reference ? mode_reference : p.mode() == Parameter::readonly ? mode_readonly : 0;
+    const uint16_t flags = uint16_t(mode | (p.is_array() ? flag_array : 0));
+    info.arguments.push_back(make_node(0, flags, p.type, p.type < 0x4000 ? no_group : group.id));
+    info.argument_names.emplace_back(names.text(p.name));
+    if (p.is_array()) info.array_bounds.emplace_back(ob_format_array_bounds(get_array_bounds(names, p.bounds).value_or(ArrayBounds{})));
+  }
+  return info;
+}
+
+void rtInitializeInfoForCall(ObThis* s, RT_ROUTINE_INFO& info) {
+  for (OBDATA& argument : info.arguments) {
+    if (!argument.is_reference()) {
+      argument.flags |= flag_null;
+      continue;
+    }
+    auto* variable = new OBDATA(ot_init_node_for_type(s, class_handle(argument.group, argument.type)));
+    variable->flags |= flag_null;
+    RefPackage* ref = ot_build_simple_refpak(s, *variable, argument.type);
+    argument = node_reference(ref, argument.flags, argument.type, argument.group);
+  }
+}
+
+void rtCleanupInfoAfterCall(ObThis* s, RT_ROUTINE_INFO& info) {
+  for (OBDATA& argument : info.arguments) {
+    if (!argument.is_reference() || !argument.ref) continue;
+    OBDATA* variable = argument.ref->target.place;
+    ot_free_out_node(s, *variable);
+    delete variable;
+    ot_free_refpak(s, argument.ref);
+    argument.ref = nullptr;
+  }
+}
+
+std::optional<RoutineCounts> rtRoutineCount(ObThis* s, const CallReceiver& receiver) {
+  const OB_RUNTIME_CLASS* type = runtime_class(s, receiver);
+  if (!type) return {};
+  const OB_CLASS_HEADER& header = type->entry->header;
+  return RoutineCounts{uint16_t(type->entry->vtable.size()), header.functions, header.events};
+}
+
+std::optional<ClassDescription> rtGetClassDescrip(ObThis* s, OB_CLASS_HNDL handle) {
+  const ClassPlace type = ob_find_class(s, handle);
+  if (!type.is_object()) return {};
+  ClassDescription d;
+  d.name = type.name();
+  d.autoinstantiate = type.entry->descriptor.autoinstantiate();
+  d.is_main_class = d.autoinstantiate && same_name(d.name, type.group->group_name());
+  d.system_class = ob_get_ancestor_system_class(s, type).id();
+  return d;
+}
+
+}  // namespace kx
