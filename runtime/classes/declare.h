@@ -40,6 +40,10 @@ struct ClassPlace {
 ClassPlace ob_find_class(ObThis*, OB_CLASS_HNDL);
 ClassPlace ob_find_class(ObThis*, OB_GROUP_DATA* group, uint16_t id);        // as the group mentions it
 ClassPlace ob_find_class(ObThis*, std::u16string_view name);                 // along the library list
+// As sources of the group have it: its own types, built-in ones, then those of the library list.
+ClassPlace ob_find_class(ObThis*, OB_GROUP_DATA&, std::u16string_view name);
+// A simple type's code, a class along the library list, or no_class.
+OB_CLASS_HNDL ob_get_class_from_name(ObThis*, std::u16string_view name);
 // The class as the group that declares it names it; false, no_class and no group when it can't be found.
 bool ob_class_indirect(ObThis*, OB_GROUP_DATA*& group, uint16_t& id);
 std::u16string_view ob_class_name(ObThis*, OB_CLASS_HNDL);
@@ -62,13 +66,13 @@ bool ob_is_ancestor_group_newer(ObThis*, const ClassPlace&);
 
 // ---- What a group calls the classes of others. An id from 0x8000, or no_class when there is no such class.
 
-// By name, as sources have it: its own types, built-in ones, then those of the library list. `level` orders references:
-// 0 to an ancestor, 2 to all others.
+// By name, as sources have it. `level` orders references: 0 to an ancestor, 2 to all others.
 uint16_t ob_get_local_class(ObThis*, OB_GROUP_DATA&, std::u16string_view name, int level = 2);
 uint16_t ob_get_local_class(ObThis*, OB_GROUP_DATA&, const ClassPlace&, int level = 2);
 uint16_t ob_resolve_type_name(ObThis*, OB_GROUP_DATA&, std::u16string_view name);      // simple types, too
 uint16_t ob_add_external_class_ref(ObThis*, OB_GROUP_DATA&, std::u16string_view name, OB_CLASS_HNDL target, int level);
 // OUTER`INNER: a class within a class of another file.
+std::u16string ob_build_qual_sec_class_name(std::u16string_view outer, std::u16string_view inner);
 uint16_t ob_decl_indirect_sec_class(ObThis*, OB_GROUP_DATA&, std::u16string_view outer, std::u16string_view inner);
 // Marks a reference to a class of which scripts create objects; reports tell these apart.
 void ob_update_glob_class_instflag(OB_GROUP_DATA&, uint16_t id);
@@ -198,6 +202,13 @@ std::vector<FieldInfo> ob_get_type_field_info(ObThis*, const ClassPlace&, bool s
 bool ob_build_instance_image(ObThis*, OB_GROUP_DATA&, uint16_t id);
 // Whether the live object behind an instance must hear of an assignment to this field.
 bool ob_field_requires_update_notification(ObThis*, const ClassPlace&, uint16_t slot);
+
+// ---- Objects
+
+ClassPlace ob_get_obinst_class_hndl(const OB_OBJECT_BASE*);                  // none: null, or it lives elsewhere
+// New objects of built-in classes; null after an error. A child is stored in a field of its parent.
+OB_OBJECT_BASE* ob_instantiate_system_object(ObThis*, uint16_t system_class);
+OB_OBJECT_BASE* ob_instantiate_child_object(ObThis*, OB_OBJECT_BASE* parent, uint16_t system_class, uint32_t field);
 
 // ---- Functions and events
 

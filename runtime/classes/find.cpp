@@ -88,6 +88,18 @@ ClassPlace ob_find_class(ObThis* s, std::u16string_view name) {
   return ob_find_class(s, ob_find_class_in_liblist(s, name));
 }
 
+ClassPlace ob_find_class(ObThis* s, OB_GROUP_DATA& group, std::u16string_view name) {
+  const uint16_t id = ob_type_reference(group, name);
+  if (id != no_class) return ob_find_class(s, &group, id);
+  const uint16_t built_in = s->typedef_group ? ob_type_reference(*s->typedef_group, name) : no_class;
+  return built_in != no_class ? ob_find_class(s, s->typedef_group, built_in) : ob_find_class(s, name);
+}
+
+OB_CLASS_HNDL ob_get_class_from_name(ObThis* s, std::u16string_view name) {
+  const uint16_t simple = ot_type_srch(to_lower(name));
+  return simple == 0xFFFF ? ob_find_class_in_liblist(s, name) : class_handle(no_group, simple);
+}
+
 std::u16string_view ob_class_name(ObThis* s, OB_CLASS_HNDL type) { return ob_find_class(s, type).name(); }
 
 uint16_t ob_type_reference(const OB_GROUP_DATA& group, std::u16string_view name) {
@@ -194,6 +206,23 @@ bool same_type(ObThis* s, OB_GROUP_DATA& a_group, uint16_t a, OB_GROUP_DATA& b_g
   return place && place == ob_find_class(s, &b_group, b);
 }
 
+// ---- Objects
+
+ClassPlace ob_get_obinst_class_hndl(const OB_OBJECT_BASE* object) {
+  const OB_RUNTIME_CLASS* type = object ? object->getClassInfo() : nullptr;
+  return type ? ClassPlace{type->group, type->entry} : ClassPlace();
+}
+
+OB_OBJECT_BASE* ob_instantiate_system_object(ObThis* s, uint16_t system_class) {
+  return ob_create_object(s, class_handle(s->typedef_group_id, system_class));
+}
+
+OB_OBJECT_BASE* ob_instantiate_child_object(ObThis* s, OB_OBJECT_BASE* parent, uint16_t system_class, uint32_t field) {
+  OB_OBJECT_BASE* child = ob_instantiate_system_object(s, system_class);
+  if (child) ob_set_obinst_field(parent, field, child);
+  return child;
+}
+
 // ---- Who may use a member
 
 MemberAccess ob_get_proto_access_type(ObThis* s, const ClassPlace& type, const ClassPlace& user) {
@@ -280,21 +309,17 @@ uint16_t ob_add_external_class_ref(ObThis* s, OB_GROUP_DATA& group, std::u16stri
 }
 
 uint16_t ob_get_local_class(ObThis* s, OB_GROUP_DATA& group, std::u16string_view name, int level) {
-  uint16_t id = ob_type_reference(group, name);
-  if (id == no_class && s->typedef_group) id = ob_type_reference(*s->typedef_group, name);
-  if (id != no_class) {
-    lower_level(group, id, level);
-    return id;
-  }
-  const OB_CLASS_HNDL found = ob_find_class_in_liblist(s, name);
-  return handle_class(found) == no_class ? no_class : ob_add_external_class_ref(s, group, name, found, level);
+  const uint16_t id = ob_type_reference(group, name);
+  if (id == no_class) return ob_get_local_class(s, group, ob_find_class(s, group, name), level);
+  lower_level(group, id, level);
+  return id;
 }
 
 uint16_t ob_get_local_class(ObThis* s, OB_GROUP_DATA& group, const ClassPlace& type, int level) {
   if (!type || type.group == &group || type.is_system()) return type.id();
   const ClassPlace primary = ob_get_primary_class(s, type);
   const bool inner = primary && primary != type;
-  const std::u16string name = inner ? std::u16string(primary.name()) + u'`' + std::u16string(type.name())
+  const std::u16string name = inner ? ob_build_qual_sec_class_name(primary.name(), type.name())
                                     : std::u16string(type.name());
   const uint16_t known = known_reference(s, group, name, type);
   if (known != no_class) {
@@ -309,6 +334,10 @@ uint16_t ob_get_local_class(ObThis* s, OB_GROUP_DATA& group, const ClassPlace& t
 uint16_t ob_resolve_type_name(ObThis* s, OB_GROUP_DATA& group, std::u16string_view name) {
   const uint16_t simple = ot_type_srch(to_lower(name));
   return simple == 0xFFFF ? ob_get_local_class(s, group, name) : simple;
+}
+
+std::u16string ob_build_qual_sec_class_name(std::u16string_view outer, std::u16string_view inner) {
+  return std::u16string(outer) + u'`' + std::u16string(inner);
 }
 
 uint16_t ob_decl_indirect_sec_class(ObThis* s, OB_GROUP_DATA& group, std::u16string_view outer,
