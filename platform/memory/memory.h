@@ -30,8 +30,11 @@ struct alignas(16) PoolRun {  // see pool.cpp
 };
 
 struct PoolHeader {    // in front of each block
+  static constexpr uint64_t one_owner = uint64_t(1) << 48;
   PoolRun* run;
-  size_t bytes;        // as asked for
+  uint64_t size;       // the bytes asked for, and from bit 48 on the number of further owners
+  size_t bytes() const { return size & (one_owner - 1); }
+  bool shared() const { return size >= one_owner; }
   PoolHeader*& next() { return *reinterpret_cast<PoolHeader**>(this + 1); }  // of a free block
 };
 
@@ -47,6 +50,9 @@ class SubPool {
   void* alloc(size_t bytes);                    // aligned to 16 bytes, not zeroed; std::bad_alloc when exhausted
   char16_t* dup(std::u16string_view text);      // a copy with a terminating NUL
   void* dup(const void* data, size_t bytes);
+  // The block itself with one more owner, who frees it too, or a copy if it isn't this sub-pool's. For contents that
+  // nobody changes from then on; resizing gives the caller a block of his own.
+  void* share(void* block);
   void clear() noexcept;                        // frees every block
 
   uint32_t id() const { return id_; }           // names the sub-pool in traces
@@ -88,7 +94,7 @@ class SubPool {
 void pool_free(void* block) noexcept;
 void* pool_resize(void* block, size_t bytes);
 // The bytes asked for.
-inline size_t pool_block_size(const void* block) { return (static_cast<const PoolHeader*>(block) - 1)->bytes; }
+inline size_t pool_block_size(const void* block) { return (static_cast<const PoolHeader*>(block) - 1)->bytes(); }
 
 inline void* SubPool::alloc(size_t bytes) {
   if (bytes - 1 >= 256 || locked_) return alloc_slow(bytes);
@@ -97,8 +103,16 @@ inline void* SubPool::alloc(size_t bytes) {
   if (!block) return alloc_slow(bytes);
   recent.first = block->next();
   --recent.count;
-  block->bytes = bytes;
+  block->size = bytes;
   return block + 1;
+}
+
+inline void* SubPool::share(void* address) {
+  PoolHeader* block = static_cast<PoolHeader*>(address) - 1;
+  const uint64_t size = block->size + PoolHeader::one_owner;
+  if (block->run->owner != this || locked_ || size < PoolHeader::one_owner) return dup(address, block->bytes());
+  block->size = size;
+  return address;
 }
 
 inline void pool_free(void* address) noexcept {
@@ -106,6 +120,10 @@ inline void pool_free(void* address) noexcept {
   PoolHeader* block = static_cast<PoolHeader*>(address) - 1;
   const PoolRun* run = block->run;
   SubPool* owner = run->owner;
+  if (block->shared()) {
+    block->size -= PoolHeader::one_owner;
+    return;
+  }
   if (run->size_class < 0 || owner->locked_) return owner->free_slow(block);
   SubPool::Recent& recent = owner->recent_[run->size_class];
   if (recent.count == SubPool::most_recent) return owner->free_slow(block);

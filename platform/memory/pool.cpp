@@ -164,21 +164,23 @@ void SubPool::drop_run(PoolRun* run) noexcept {
 void* SubPool::resize_block(void* address, size_t bytes) {
   PoolHeader* block = static_cast<PoolHeader*>(address) - 1;
   const size_t room = capacity(block);
-  if (bytes <= room && bytes >= room / 2) {
-    block->bytes = bytes;
+  const bool shared = block->shared();
+  if (!shared && bytes <= room && bytes >= room / 2) {
+    block->size = bytes;
     return address;
   }
-  if (block->run->size_class < 0 && bytes > largest_small) return resize_large(block->run, bytes);
+  if (!shared && block->run->size_class < 0 && bytes > largest_small) return resize_large(block->run, bytes);
   PoolHeader* moved = take_block(bytes);
-  std::memcpy(moved + 1, address, std::min(block->bytes, bytes));
-  give_block(block);
+  std::memcpy(moved + 1, address, std::min(block->bytes(), bytes));
+  if (shared) block->size -= PoolHeader::one_owner;
+  else give_block(block);
   return moved + 1;
 }
 
 // A block that grows will probably grow again: it gets a quarter more, so that building up a text takes linear time.
 void* SubPool::resize_large(PoolRun* run, size_t bytes) {
   const size_t old_total = run_bytes(run);
-  const bool grows = bytes > first_block(run)->bytes && largest_small;
+  const bool grows = bytes > first_block(run)->bytes() && largest_small;
   const size_t total = large_run_bytes(grows ? bytes + bytes / 4 : bytes);
   unlink(full_, run);
   auto* moved = static_cast<PoolRun*>(std::realloc(run, total));
@@ -216,7 +218,7 @@ PoolStats SubPool::stats() const {
     stats.allocated += blocks * (c < 0 ? bytes : class_bytes(c));
   };
   const auto add_runs = [&](PoolRun* run) {
-    for (; run; run = run->next) add(run->size_class, run->live, run->size_class < 0 ? first_block(run)->bytes : 0);
+    for (; run; run = run->next) add(run->size_class, run->live, run->size_class < 0 ? first_block(run)->bytes() : 0);
   };
   for (PoolRun* list : open_) add_runs(list);
   add_runs(full_);

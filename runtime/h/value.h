@@ -58,9 +58,10 @@ enum Mark : uint16_t {
 constexpr uint16_t no_group = 0xFFFF;
 
 // A string is NUL-terminated UTF-16 and a blob is {u32 length, bytes, one zero byte}. Both lie in payload blocks
-// (platform/memory/memory.h) whose exact size is known, constants too, so their length costs nothing to ask. A null
-// pointer without the null flag is the empty string, the empty blob, 0 or 1900-01-01 00:00:00. A cursor or dbproc is
-// the offset of its declaration in the constants of `group`.
+// (platform/memory/memory.h) whose exact size is known, constants too, so their length costs nothing to ask. Copies
+// share the block, so what it holds never changes once it is a value. Decimals and dates are copied.
+// A null pointer without the null flag is the empty string, the empty blob, 0 or 1900-01-01 00:00:00. A cursor or
+// dbproc is the offset of its declaration in the constants of `group`.
 struct OBDATA {
   union {
     int64_t i = 0;

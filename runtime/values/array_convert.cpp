@@ -1,5 +1,4 @@
 // Arrays for variables of another shape or item type, and arrays that become structures.
-#include "runtime/engine/engine.h"
 #include "runtime/values/internal.h"
 
 namespace kx {

@@ -2,7 +2,6 @@
 // itself for an inner array.
 #include <cstring>
 
-#include "runtime/engine/engine.h"
 #include "runtime/values/internal.h"
 
 namespace kx {

@@ -28,10 +28,11 @@ void take_payload(ObThis* s, OBDATA& target, OBDATA value) {
     return set_null(s, target);
   }
   value = ot_own_value(s, value);
-  ot_free_out_node(s, target);
+  const OBDATA old = target;
   target.p = value.p;
   target.mark = mark_owned;
   set_flags(target, value, heap_style);
+  if (old.p && owns_payload(old)) free_shown_payload(s, old.p);
 }
 
 // The 16 bytes that a decimal place keeps its value in: its slot's own, or a block.

@@ -1,12 +1,17 @@
 // What the files of this folder share.
 #pragma once
 #include "runtime/classes/classes.h"
+#include "runtime/engine/engine.h"
 #include "runtime/values/values.h"
 
 namespace kx {
 
 // Puts the object into an empty place and counts the place as its holder.
 void hold_object(ObThis*, OBDATA& place, OB_OBJECT_BASE* object);
+// Frees what a place owned, unless the value stack still looks at it.
+inline void free_shown_payload(ObThis* s, void* payload) {
+  if (!stack_keeps(s, payload, [](ObThis*, void* p) { pool_free(p); })) pool_free(payload);
+}
 // Lets go of a value that nobody wants. Unlike a place it holds no object, but the last one to see an object ends it.
 void free_value(ObThis*, OBDATA value);
 

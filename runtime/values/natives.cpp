@@ -1,6 +1,5 @@
 // The contract between scripts and built-in functions: reading arguments and setting the result. And the functions of
 // this folder that scripts call.
-#include "runtime/engine/engine.h"
 #include "runtime/values/internal.h"
 
 namespace kx {

@@ -1,5 +1,4 @@
 // Places that are reached through an object or passed by reference, and the fields of objects by index.
-#include "runtime/engine/engine.h"
 #include "runtime/h/hooks.h"
 #include "runtime/values/internal.h"
 

@@ -1,7 +1,6 @@
 // Payloads of values: making, copying and releasing them.
 #include <cstring>
 
-#include "runtime/engine/engine.h"
 #include "runtime/values/internal.h"
 
 namespace kx {
@@ -41,19 +40,6 @@ OBDATA node_date(ObThis* s, const DateTime& value, uint16_t type) {
   return node_date(static_cast<DateTime*>(s->lvalue_subpool->dup(&value, sizeof value)), type);
 }
 
-namespace {
-
-// Decimals and dates may lie anywhere, texts and blobs lie in blocks that know their size.
-size_t payload_size(const OBDATA& n) {
-  switch (n.type) {
-    case type_decimal: return sizeof(Decimal);
-    case type_date: case type_time: case type_datetime: return sizeof(DateTime);
-    default: return pool_block_size(n.p);
-  }
-}
-
-}  // namespace
-
 void hold_object(ObThis*, OBDATA& place, OB_OBJECT_BASE* object) {
   place.object = object;
   if (object) object->addHolder(&place, true, true);
@@ -73,17 +59,17 @@ OBDATA ot_own_value(ObThis* s, OBDATA value) {
   value.flags &= ~mode_mask;
   if (!value.u || !ot_type_loc(value) || value.is_object()) return value;
   if (value.is_array()) value.array = ot_copy_array(s, *value.array);
-  else value.p = s->lvalue_subpool->dup(value.p, payload_size(value));
+  else if (value.type == type_string || value.type == type_blob) value.p = s->lvalue_subpool->share(value.p);
+  else value.p = s->lvalue_subpool->dup(value.p, value.type == type_decimal ? sizeof(Decimal) : sizeof(DateTime));
   return value;
 }
 
 void ot_free_out_node_slow(ObThis* s, OBDATA& n) {
   if (n.is_object() && !n.is_reference()) return ob_clear_instance_ref(s, &n);
   const OBDATA old = std::exchange(n, make_node(0, n.flags, n.type, n.group));
-  const bool owned = old.mark == mark_owned && !(old.flags & mode_mask);
-  if (!owned || (!old.is_array() && !owns_payload(old))) return;
-  const auto free = old.is_array() ? [](ObThis* s, void* p) { ob_array_free(s, static_cast<ScriptArray*>(p)); }
-                                   : [](ObThis*, void* p) { pool_free(p); };
+  if (owns_payload(old)) return free_shown_payload(s, old.p);
+  if (!old.is_array() || old.mark != mark_owned || old.flags & mode_mask) return;
+  const auto free = [](ObThis* s, void* p) { ob_array_free(s, static_cast<ScriptArray*>(p)); };
   if (!stack_keeps(s, old.p, free)) free(s, old.p);
 }
 

@@ -1,13 +1,10 @@
 // Joining texts and blobs. A text that nobody else sees grows in place, so that building one up takes linear time.
 #include <cstring>
 
-#include "runtime/engine/engine.h"
 #include "runtime/values/internal.h"
 
 namespace kx {
 namespace {
-
-void free_payload(ObThis*, void* payload) { pool_free(payload); }
 
 // The owned, non-empty text with another behind it, which may be a part of the same.
 char16_t* grow(char16_t* text, std::u16string_view tail) {
@@ -51,7 +48,7 @@ OBDATA ot_string_cat(ObThis* s, OBDATA first, OBDATA second) {
 void ot_append_string(ObThis* s, OBDATA& place, std::u16string_view tail) {
   if (tail.empty() || too_long(s, text_of(place), tail)) return;
   const bool owned = place.text && owns_payload(place);
-  if (owned && !stack_keeps(s, place.text, free_payload)) {
+  if (owned && !stack_keeps(s, place.text, [](ObThis*, void* p) { pool_free(p); })) {
     place.text = grow(place.text, tail);
     return;
   }
