@@ -6,13 +6,16 @@
 
 #include "platform/text/text.h"
 #include "runtime/h/value.h"
+#include "runtime/typedef/ids/types.h"
 
 namespace kx {
 namespace {
 
 // Built-in classes among the arguments.
-constexpr uint16_t type_zqbuffer = 0x4011, type_keycode = 0x4036, type_sqlpreviewtype = 0x405B,
-                   type_sqlpreviewfunction = 0x405C, type_dragobject = 0x4073, type_zqobject = 0x4094;
+constexpr uint16_t type_zqbuffer = ids::type::zqbuffer, type_keycode = ids::type::keycode,
+                   type_sqlpreviewtype = ids::type::sqlpreviewtype,
+                   type_sqlpreviewfunction = ids::type::sqlpreviewfunction, type_dragobject = ids::type::dragobject,
+                   type_zqobject = ids::type::zqobject;
 
 constexpr SystemEventArgument arguments[] = {
 #define ARG(type, name) {type_##type, false, u"" #name},
@@ -62,7 +65,22 @@ constexpr auto by_name = [] {
   return order;
 }();
 
+struct PostedEvent {
+  uint16_t type, value, slot;
+};
+
+constexpr PostedEvent posted_events[] = {
+#include "runtime/typedef/posted_events.inc"
+};
+
 }  // namespace
+
+uint16_t posted_event_slot(uint16_t type, uint16_t value) {
+  const auto* found = std::ranges::find_if(posted_events, [&](const PostedEvent& e) {
+    return e.type == type && e.value == value;
+  });
+  return found != std::end(posted_events) ? found->slot : 0xFFFF;
+}
 
 uint16_t FN_SysEvtCount() { return uint16_t(events.size()); }
 

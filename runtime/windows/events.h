@@ -21,4 +21,8 @@ std::u16string_view FN_SysEvtNameSorted(uint16_t place);                   // in
 std::span<const SystemEventArgument> FN_LookupEventDecl(uint16_t event);   // every system event returns a long
 uint8_t FN_SysEvtArgKind(uint16_t event);                                  // how a message becomes its arguments
 
+// The slot of an event that postevent or triggerevent names by a value of the enumeration trigevent. 0xFFFF: objects of
+// this built-in class have no such event.
+uint16_t posted_event_slot(uint16_t type, uint16_t value);
+
 }  // namespace kx

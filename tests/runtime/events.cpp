@@ -4,6 +4,9 @@
 #include <gtest/gtest.h>
 
 #include "runtime/h/value.h"
+#include "runtime/typedef/ids/enums.h"
+#include "runtime/typedef/ids/types.h"
+#include "runtime/typedef/ids/window.h"
 
 using namespace kx;
 
@@ -27,4 +30,10 @@ TEST(SystemEvents, DeclareTheirArguments) {
   EXPECT_EQ(FN_SysEvtArgKind(672), 0);
   EXPECT_TRUE(FN_LookupEventDecl(672).empty());
   EXPECT_EQ(FN_LookupEventDecl(561).back().name, u"handle2");
+}
+
+TEST(SystemEvents, AreNamedByEnumeratedValues) {
+  EXPECT_EQ(posted_event_slot(ids::type::window, ids::trigevent::resize), ids::window::event::resize);
+  EXPECT_EQ(posted_event_slot(ids::type::commandbutton, ids::trigevent::rbuttondown), 44);
+  EXPECT_EQ(posted_event_slot(ids::type::nonvisualobject, ids::trigevent::resize), 0xFFFF);
 }

@@ -1,0 +1,76 @@
+// What builtin.decl says, with a number for every type, slot and field. Its own first lines explain how it is written.
+#pragma once
+#include <cstdint>
+#include <map>
+#include <string>
+#include <utility>
+#include <vector>
+
+namespace kx::typedefs {
+
+struct TypeName {
+  std::string name;
+  bool array = false;
+};
+
+struct ParameterLine {
+  enum Mode { value, reference, readonly, open_list };
+  Mode mode = value;
+  TypeName type;
+  std::string name;
+};
+
+// One form of a function, or an event.
+struct FunctionLine {
+  int line = 0;
+  std::string name;
+  std::string result = "void";
+  std::vector<ParameterLine> parameters;
+  bool event = false, obsolete = false, is_private = false;
+  std::string system_event;
+  std::string library, alias;                    // of a native
+  std::string script;
+  uint16_t slot = 0;
+};
+
+struct FieldLine {
+  std::string name;
+  TypeName type;
+  std::string first;                             // its first value as written; empty: null, 0, false, ""
+  uint16_t index = 0;                            // in an object
+};
+
+struct PropertyLine {
+  std::string name;
+  TypeName type;
+  std::vector<std::pair<std::string, std::string>> functions;   // {"get", "getname"}, {"item", "getargument"} ...
+};
+
+struct TypeLines {
+  int line = 0;
+  uint16_t id = 0;
+  std::string name;
+  bool is_enum = false;
+  std::vector<std::pair<std::string, int>> values;
+
+  const TypeLines* ancestor = nullptr;
+  uint16_t slots = 0, field_count = 0;           // inherited ones included
+  bool structure = false, posts = false;
+  std::vector<FieldLine> fields;
+  std::vector<PropertyLine> properties;
+  std::vector<FunctionLine> functions;           // and events, in the order of their declaration
+};
+
+struct Declarations {
+  std::vector<TypeLines> types;                  // by id
+
+  const TypeLines& type(const std::string& name) const;
+};
+
+constexpr uint16_t first_builtin_id = 0x4000;
+const char* const machine_library = "kxvm100.dll";
+
+// Throws a std::runtime_error with file and line for whatever isn't right.
+Declarations read_declarations(const std::string& path);
+
+}  // namespace kx::typedefs

@@ -1,0 +1,63 @@
+// Finds the native functions behind the built-in classes by library and alias.
+#include <algorithm>
+#include <iterator>
+#include <memory>
+#include <mutex>
+#include <string>
+#include <vector>
+
+#include "platform/library/modules.h"
+#include "platform/text/text.h"
+#include "runtime/h/native.h"
+#include "runtime/typedef/typedef.h"
+
+namespace kx {
+
+// Natives that don't exist yet have the address 0.
+#define NATIVE(name) [[gnu::weak]] int32_t name(ObThis*, uint32_t);
+#include "runtime/typedef/natives.inc"
+#undef NATIVE
+
+namespace {
+
+struct Native {
+  const char* name;
+  NativeFunction function;
+};
+
+const Native natives[] = {
+#define NATIVE(name) {#name, name},
+#include "runtime/typedef/natives.inc"
+#undef NATIVE
+};
+
+NativeFunction find_own(const std::string& alias) {
+  const auto name = [](const Native& n) { return std::string_view(n.name); };
+  const Native* found = std::ranges::lower_bound(natives, alias, {}, name);
+  return found != std::end(natives) && found->name == alias ? found->function : nullptr;
+}
+
+// Once used, a library stays loaded: calls keep the addresses.
+std::shared_ptr<Module> keep_loaded(std::shared_ptr<Module> module) {
+  static std::mutex mutex;
+  static std::vector<std::shared_ptr<Module>>& kept = *new std::vector<std::shared_ptr<Module>>;
+  std::lock_guard lock(mutex);
+  if (std::ranges::find(kept, module) == kept.end()) kept.push_back(module);
+  return module;
+}
+
+}  // namespace
+
+NativeFunction find_native(std::u16string_view library, std::u16string_view alias) {
+  const std::string name = to_utf8(alias);
+  if (same_name(library, builtin_library)) return find_own(name);
+  std::shared_ptr<Module> module = load_module(library);
+  if (!module) return nullptr;
+  // The sibling libraries define their natives as this one does: int32_t kx::NAME(ObThis*, uint32_t).
+  void* found = module->find("_ZN2kx" + std::to_string(name.size()) + name + "EPNS_6ObThisEj");
+  if (!found) found = module->find(name);
+  if (found) keep_loaded(module);
+  return reinterpret_cast<NativeFunction>(found);
+}
+
+}  // namespace kx
