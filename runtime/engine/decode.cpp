@@ -75,6 +75,7 @@ void Decoder::lay_out_frame() {
 void Decoder::lay_out_variable(uint16_t number) {
   OBDATA node = routine_.source->locals.entries[number].node;
   node.flags |= flag_in_use;
+  if (class_kind(node.type) == ClassKind::group) node.group = routine_.group->id;
   const uint16_t type = known_type(node);
   const bool parameter = number < routine_.parameters;
   const bool lent = node.flags & mode_mask;              // a package or a value that stays the caller's

@@ -57,8 +57,9 @@ bool ot_post_call(ObThis*, OB_RUNTIME_CLASS*, uint16_t slot, std::span<const OBD
 // failures without an error of their own.
 int32_t rt_report_call(ObThis*, int32_t status, uint32_t other);
 
-// Runs a block of p-code that leaves one value, in the running routine's place while a debugger is attached.
-std::optional<OBDATA> ot_eval_expr(ObThis*, OB_GROUP_DATA*, const OB_PCODE_BLK&);
+// Runs code that leaves one value, in the running routine's place while a debugger is attached: it uses that routine's
+// variables and object, but has constants of its own.
+std::optional<OBDATA> ot_eval_expr(ObThis*, OB_GROUP_DATA*, const Routine& expression);
 
 // How deep the session is in calls, creations and destructions.
 uint32_t rt_nesting_level(const ObThis*);

@@ -184,7 +184,8 @@ bool assign_value(ObThis* s, OBDATA& target, Slot& value, uint16_t opcode, bool 
       if (!target.is_array() || !(v.is_array() || v.is_null())) break;
       return ot_assign_lvalue_array(s, target, taken(value, of_variable)), true;
     case SM_ASSIGN_ANY:
-      if (target.type != type_any && !fits) return ot_set_lvalue(s, target, taken(value, of_variable));
+      if (target.type != type_any && !(target.flags & flag_any) && !fits)
+        return ot_set_lvalue(s, target, taken(value, of_variable));
       return ot_assign_lvalue_any(s, target, taken(value, of_variable)), true;
     case SM_ASSIGN_OBINST: case SM_ASSIGN_ANCESTOR: {
       if (!target.is_object() || !(v.is_object() || v.is_null())) break;

@@ -195,7 +195,7 @@ void Decoder::general(const uint16_t* op) {
   if (!pattern.empty() && (pattern[0] == '@' || pattern[0] == '&')) first = std::min(first, stack_.size() - op[1]);
   const bool calls = can_call_out(op);
   if (calls) settle();
-  flush(calls ? 0 : first);
+  flush(first);
   if (calls) begin_loan();
   emit(ins_GENERAL, off(next_slot()), op[0], int32_t(op - block_.code.data()));
   if (calls) end_loan();

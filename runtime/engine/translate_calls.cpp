@@ -54,6 +54,7 @@ void Decoder::call_object(const uint16_t* op) {
   if (op[4] & 3) return general(op), after_general_call(object);      // posted, or found by name
   const CallRef call = read_record<CallRef>(pool(operand32(op)), operand32(op));
   settle(object);
+  flush(object + 1);                                // fields passed by reference
   const uint16_t sig = signature(arguments), target = object_slot(object), first = own_slot(object);
   begin_loan();
   if (call.type == no_class) {
@@ -107,6 +108,7 @@ void Decoder::call_function(const uint16_t* op) {
 void Decoder::call_native(const uint16_t* op) {
   const size_t arguments = op[2], begin = stack_.size() - arguments;
   settle();
+  flush(begin);
   const uint16_t first = own_slot(begin);
   begin_loan();
   emit(ins_CALL_NATIVE, off(first), uint32_t(arguments), op[1]);

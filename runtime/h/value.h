@@ -38,6 +38,7 @@ constexpr uint16_t flag_in_use = 0x0100;            // entries of symbol tables
 constexpr uint16_t style_mask = 0x1C00;
 constexpr uint16_t style_shift = 10;
 constexpr uint16_t flag_array = 0x2000;
+constexpr uint16_t flag_any = 0x8000;               // a place declared any, whatever it holds now
 
 // Storage styles. In memory double and longlong lie in the value word whatever the style says.
 enum StorageStyle : uint16_t {

@@ -185,6 +185,7 @@ int32_t ot_assign_obinst_checked(ObThis* s, OBDATA& target, OB_OBJECT_BASE* obje
 void ot_assign_lvalue_any(ObThis* s, OBDATA& target, OBDATA value, uint16_t declared_type) {
   constexpr uint16_t taken = flag_null | places_mask | style_mask | flag_array;
   value = ot_own_value(s, value);
+  if (target.type == type_any) target.flags |= flag_any;
   const bool object = value.is_object() && value.object;
   OBDATA keep = value;
   if (object) value.object->addHolder(&keep, false, false);     // the old value may die, and take this one with it
@@ -217,7 +218,7 @@ int32_t ot_set_lvalue(ObThis* s, OBDATA& target, OBDATA value, bool check_class)
     target.flags = uint16_t((target.flags & ~(taken | flag_null)) | (value.flags & taken));
     return 1;
   }
-  if (target.type == type_any) return ot_assign_lvalue_any(s, target, value), 1;
+  if (target.type == type_any || target.flags & flag_any) return ot_assign_lvalue_any(s, target, value), 1;
   if (target.is_array()) {
     if (value.is_array()) return ot_assign_lvalue_array(s, target, value), 1;
     if (value.type == type_string && target.type == type_character) {
