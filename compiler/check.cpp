@@ -1,6 +1,8 @@
 // Names, fields, items and operators.
 #include "compiler/check.h"
 
+#include "runtime/values/values.h"
+
 namespace kx::compiler {
 
 Checker::Checker(Model& model, NameTable& names, Arena& arena, Errors& errors)
@@ -28,17 +30,9 @@ std::u16string Checker::type_text(const Type& t) {
 // ---- Types
 
 Type Checker::declared(const TypeName& t, const Bounds& b) {
-  static const struct { const char16_t* word; uint16_t type; } words[] = {
-      {u"integer", type_integer}, {u"int", type_integer}, {u"long", type_long}, {u"longlong", type_longlong},
-      {u"string", type_string}, {u"boolean", type_boolean}, {u"decimal", type_decimal}, {u"dec", type_decimal},
-      {u"double", type_double}, {u"real", type_real}, {u"any", type_any}, {u"date", type_date}, {u"time", type_time},
-      {u"datetime", type_datetime}, {u"blob", type_blob}, {u"char", type_character}, {u"character", type_character},
-      {u"uint", type_uint}, {u"unsignedint", type_uint}, {u"unsignedinteger", type_uint}, {u"ulong", type_ulong},
-      {u"unsignedlong", type_ulong}, {u"objhandle", type_objhandle}};
   Type type = type_unknown;
   if (!t.name) return type;
-  for (auto& w : words)
-    if (t.name->text == w.word) type = w.type;
+  if (uint16_t simple = ot_type_srch(t.name->text); simple != 0xFFFF) type = simple;
   if (!type.known()) {
     if (auto found = model_.find_class(t.name)) {
       type = *found;
@@ -181,7 +175,7 @@ bool Checker::variable(Expr& e, Name name, bool objects) {
     }
   }
   if (auto global = model_.find_global(name, objects)) {
-    bind(e, Binding::global)->index = global->index;
+    bind(e, global->own ? Binding::shared : Binding::global)->index = global->index;
     e.type = global->type;
     return true;
   }
@@ -422,6 +416,16 @@ bool Checker::target(Expr*& e) {
     }
   }
   return true;
+}
+
+// A variable that holds a dynamic staging area. Anything else in its place is a name of the database's.
+bool Checker::is_staging(Expr* e) {
+  if (!e) return false;
+  size_t errors = errors_.items.size();
+  Type t = value(e);
+  errors_.items.resize(std::min(errors, errors_.items.size()));
+  auto staging = model_.find_class(names_.find("dynamicstagingarea"));
+  return t.known() && t.is_object() && staging && model_.descends(t, *staging);
 }
 
 }  // namespace kx::compiler

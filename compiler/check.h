@@ -30,6 +30,7 @@ class Checker {
   // The value as something of that type; says what is wrong when it can't be.
   bool value_for(Expr*& e, const Type& type, std::u16string_view place);
 
+  bool is_staging(Expr* e);
   Type declared(const TypeName&, const Bounds&);
   bool fits(const Type& from, const Type& to);
   bool convert(Constant&, const Type& to);

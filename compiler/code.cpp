@@ -5,7 +5,7 @@ namespace kx::compiler {
 
 CodeWriter::CodeWriter(Model& model, NameTable& names, Arena& arena, Errors& errors, Routine& routine,
                        ConstPool& group)
-    : model_(model), names_(names), arena_(arena), errors_(errors), code_(routine, group), check_(model, names, arena, errors) {}
+    : model_(model), names_(names), arena_(arena), errors_(errors), group_(group), code_(routine), check_(model, names, arena, errors) {}
 
 void CodeWriter::script(const Script& s, std::span<const Argument> parameters, const Type& result, uint32_t base_line) {
   base_line_ = base_line;
@@ -44,12 +44,11 @@ void CodeWriter::body(Statement* first, const Type& result) {
 // The end of a function without a `return` is an error when it runs.
 void CodeWriter::finish() { code_.add(SM_RETURN, 0, !result_.is_void()); }
 
-bool CodeWriter::expression(Expr* e, Type& type) {
-  size_t before = errors_.count();
-  type = check_.value(e);
-  if (!type.known() || errors_.count() > before) return false;
-  keep(*e, type);
-  return code_.finish() && errors_.count() == before;
+bool CodeWriter::expression(Expr* e, const std::vector<Local>& variables) {
+  check_.locals = variables;
+  if (!check_.value(e).known() || errors_.count()) return false;
+  keep(*e, e->type);
+  return code_.finish() && !errors_.count();
 }
 
 void CodeWriter::block(Statement* s) {

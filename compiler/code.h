@@ -7,6 +7,9 @@
 
 namespace kx::compiler {
 
+// The record of a `declare ... cursor` or `declare ... procedure`: its place in the group's constants.
+uint32_t declare_statement(ConstPool& group, const SqlStatement& s, bool dynamic, uint32_t identity);
+
 class CodeWriter {
  public:
   CodeWriter(Model& model, NameTable& names, Arena& arena, Errors& errors, Routine& routine,
@@ -16,8 +19,8 @@ class CodeWriter {
   void script(const Script& s, std::span<const Argument> parameters, const Type& result, uint32_t base_line);
   // Code without a source text, for constructors: statements that the compiler made itself.
   void body(Statement* first, const Type& result);
-  // One value that stays on the stack; false after an error.
-  bool expression(Expr* e, Type& type);
+  // One value that stays on the stack, computed from a running routine's variables. False after an error.
+  bool expression(Expr* e, const std::vector<Local>& variables);
 
  private:
   // Who has to free what lies on the stack: nobody, since it lies in the slot; a constant pool; a variable; whoever
@@ -99,7 +102,6 @@ class CodeWriter {
   struct Cursor { const SqlStatement* declaration = nullptr; Expr* variable = nullptr; bool dynamic = false; };
   void sql(SqlStatement& s);
   void sql_declare(const SqlStatement& s);
-  uint32_t sql_text_record(const SqlStatement& s, SqlRecord record);
   void sql_select(SqlStatement& s);
   void sql_change(SqlStatement& s);
   void sql_open(SqlStatement& s, const Cursor& c);
@@ -114,7 +116,6 @@ class CodeWriter {
   uint16_t push_inputs(std::span<HostVariable> inputs);
   uint16_t push_outputs(std::span<HostVariable> outputs, SqlRecord& record);
   void return_indicators();
-  bool is_staging(Expr* e);
 
   uint16_t local_id(const Type& t) { return t.is_class() ? model_.local_id(t) : t.id; }
   Expr* local_variable(const Type& type);
@@ -126,6 +127,7 @@ class CodeWriter {
   NameTable& names_;
   Arena& arena_;
   Errors& errors_;
+  ConstPool& group_;
   PCode code_;
   Checker check_;
   Type result_;

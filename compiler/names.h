@@ -52,10 +52,11 @@ struct GivenArgument {
 };
 
 struct SharedVariable {
-  uint16_t index = 0;                        // in the group's table, or of its global symbol record
+  uint16_t index = 0;                        // in the file's own table, else of its global symbol record
   Type type;
   const Constant* constant = nullptr;
   std::u16string_view sql;                   // a cursor's or procedure's declaration
+  bool own = false;                          // declared in this file
 };
 
 // The class system as the script being compiled sees it. Classes are named by the group that declares them.

@@ -18,6 +18,7 @@ class Parser {
   std::span<Variable> variables();                   // global, shared and instance variables
   std::span<Prototype> prototypes(bool external);
   Script* script(bool with_body);
+  Statement* statements();                           // without a header
   // A single expression, and nothing after it.
   Expr* single_expression();
   // One `declare ... cursor` or `declare ... procedure`, as it was written.

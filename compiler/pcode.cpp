@@ -36,7 +36,7 @@ uint16_t node_flags(const Type& t) {
   return uint16_t(flags | style << style_shift | (t.is_array ? flag_array : 0));
 }
 
-PCode::PCode(Routine& routine, ConstPool& group) : routine_(routine), group_(group), code_(routine.code.code) {
+PCode::PCode(Routine& routine) : routine_(routine), code_(routine.code.code) {
   code_.clear();
   routine.code.lines.clear();
 }
@@ -83,12 +83,6 @@ uint16_t PCode::variable(std::u16string_view name, const Type& type, uint16_t lo
   if (index != 0xFFFF && type.size && !type.is_array && type.id == type_blob) routine_.locals.entries[index].node.u = type.size;
   return index;
 }
-
-uint32_t PCode::sql_constant(const void* data, PoolKind kind, size_t size, uint16_t count) {
-  return ob_add_const_data(group_, data, kind, count, size) | pool_of_group;
-}
-
-uint32_t PCode::sql_constant(std::u16string_view text) { return add_text(group_, text) | pool_of_group; }
 
 // The variable's value is its statement record.
 uint16_t PCode::cursor(std::u16string_view name, bool procedure, uint32_t record) {

@@ -15,8 +15,7 @@ uint16_t node_flags(const Type&);
 
 class PCode {
  public:
-  // SQL statements lie in the group's pool, everything else in the routine's own.
-  PCode(Routine& routine, ConstPool& group);
+  explicit PCode(Routine& routine);
 
   struct Label { int id = -1; };
   Label label() {
@@ -44,9 +43,6 @@ class PCode {
   template <class Record>
   uint32_t record(const Record& r, PoolKind kind) { return constant(&r, kind, sizeof r); }
 
-  uint32_t sql_constant(const void* data, PoolKind kind, size_t size, uint16_t count = 1);
-  uint32_t sql_constant(std::u16string_view text);
-
   // The number of a new variable; 0xFFFF when there are too many. Names that begin with U+0001 can't clash.
   uint16_t variable(std::u16string_view name, const Type& type, uint16_t local_class, uint16_t mode = 0);
   uint16_t hidden(const Type& type, uint16_t local_class);
@@ -60,7 +56,6 @@ class PCode {
   void write(std::span<const uint16_t> words);
 
   Routine& routine_;
-  ConstPool& group_;
   std::vector<uint16_t>& code_;
   std::vector<int32_t> places_;
   std::vector<std::pair<uint32_t, int>> jumps_;         // word that holds a target, label

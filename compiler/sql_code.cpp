@@ -47,12 +47,33 @@ void CodeWriter::sql(SqlStatement& s) {
 
 // ---- Statement records
 
-uint32_t CodeWriter::sql_text_record(const SqlStatement& s, SqlRecord record) {
-  record.text = code_.sql_constant(s.text);
-  record.inputs = uint16_t(s.markers.size() / 2);
+namespace {
+
+// Statements lie in the group's pool, where the database runtime looks for them.
+uint32_t sql_constant(ConstPool& group, const void* data, PoolKind kind, size_t size, uint16_t count = 1) {
+  return ob_add_const_data(group, data, kind, count, size) | pool_of_group;
+}
+
+uint32_t add_record(ConstPool& group, const SqlRecord& r) { return sql_constant(group, &r, pool_cursor, sizeof r); }
+
+uint32_t add_text_record(ConstPool& group, const SqlStatement& s, SqlRecord r) {
+  r.text = add_text(group, s.text) | pool_of_group;
+  r.inputs = uint16_t(s.markers.size() / 2);
   if (!s.markers.empty())
-    record.markers = code_.sql_constant(s.markers.data(), pool_u16_list, s.markers.size_bytes(), uint16_t(s.markers.size()));
-  return code_.sql_constant(&record, pool_cursor, sizeof record);
+    r.markers = sql_constant(group, s.markers.data(), pool_u16_list, s.markers.size_bytes(), uint16_t(s.markers.size()));
+  return add_record(group, r);
+}
+
+}  // namespace
+
+uint32_t declare_statement(ConstPool& group, const SqlStatement& s, bool dynamic, uint32_t identity) {
+  SqlRecord r;
+  r.name = add_text(group, s.cursor->text) | pool_of_group;
+  r.declaration = add_text(group, s.declaration) | pool_of_group;
+  r.identity = identity;
+  if (!dynamic) return add_text_record(group, s, r);
+  r.staged = 0xFFFF;
+  return add_record(group, r);
 }
 
 void CodeWriter::sql_declare(const SqlStatement& s) {
@@ -61,24 +82,13 @@ void CodeWriter::sql_declare(const SqlStatement& s) {
     return;
   }
   bool procedure = s.kind == SqlStatement::declare_procedure;
-  SqlRecord record;
-  record.name = code_.sql_constant(s.cursor->text);
-  record.declaration = code_.sql_constant(s.declaration);
-  record.identity = model_.next_identity();
-  bool dynamic = s.staging && is_staging(s.staging);
+  bool dynamic = check_.is_staging(s.staging);
   if (s.staging && !procedure && !dynamic) {
     errors_.add(s.place.line, u"a cursor is declared for a select statement or a dynamic staging area such as sqlsa");
     return;
   }
-  uint32_t reference;
-  if (dynamic) {
-    record.staged = 0xFFFF;
-    reference = code_.sql_constant(&record, pool_cursor, sizeof record);
-  } else {
-    reference = sql_text_record(s, record);
-  }
   Local local{s.cursor, Type(procedure ? type_dbproc : type_cursor), 0, false, false, false, s.declaration};
-  local.index = code_.cursor(s.cursor->text, procedure, reference);
+  local.index = code_.cursor(s.cursor->text, procedure, declare_statement(group_, s, dynamic, model_.next_identity()));
   check_.locals.push_back(local);
 }
 
@@ -93,8 +103,8 @@ void CodeWriter::sql_select(SqlStatement& s) {
   uint16_t out = push_outputs(s.outputs, outer);
   uint16_t in = push_inputs(s.inputs);
   push_transaction(s.transaction, s.place.line);
-  outer.inner = sql_text_record(s, {});
-  uint32_t record = code_.sql_constant(&outer, pool_cursor, sizeof outer);
+  outer.inner = add_text_record(group_, s, {});
+  uint32_t record = add_record(group_, outer);
   code_.add32(s.kind == SqlStatement::select ? SM_DBSELECT : SM_DBSELECTBLOB, record, in, out);
   return_indicators();
 }
@@ -117,7 +127,7 @@ void CodeWriter::sql_change(SqlStatement& s) {
   } else {
     push_transaction(s.transaction, s.place.line);
   }
-  uint32_t record = sql_text_record(s, {});
+  uint32_t record = add_text_record(group_, s, {});
   Opcode op = blob                                  ? SM_DBUPDATEBLOB
               : s.kind == SqlStatement::insert      ? SM_DBINSERT
               : s.kind == SqlStatement::update      ? (cursor ? SM_DBUPDATEWITHCURS : SM_DBUPDATE)
@@ -145,7 +155,7 @@ std::optional<CodeWriter::Cursor> CodeWriter::find_cursor(Name name, uint32_t li
   if (!c.declaration) return std::nullopt;
   check_.value(e);
   c.variable = e;
-  c.dynamic = c.declaration->staging && is_staging(c.declaration->staging);
+  c.dynamic = check_.is_staging(c.declaration->staging);
   return c;
 }
 
@@ -174,7 +184,7 @@ void CodeWriter::sql_open(SqlStatement& s, const Cursor& c) {
     return code_.add(procedure ? SM_DBEXECUTE : SM_DBOPEN, in);
   }
   SqlRecord record;
-  uint32_t reference = code_.sql_constant(&record, pool_cursor, sizeof record);
+  uint32_t reference = add_record(group_, record);
   if (s.descriptor) {
     push_object(s.descriptor, "dynamicdescriptionarea", u"'using descriptor'");
     push_cursor(c);
@@ -194,12 +204,12 @@ void CodeWriter::sql_fetch(SqlStatement& s, const Cursor& c) {
     push_object(s.descriptor, "dynamicdescriptionarea", u"'using descriptor'");
     push_cursor(c);
     push_source(s, c);
-    return code_.add32(SM_DBFETCHWITHDESC, code_.sql_constant(&record, pool_cursor, sizeof record));
+    return code_.add32(SM_DBFETCHWITHDESC, add_record(group_, record));
   }
   uint16_t out = push_outputs(s.outputs, record);
   push_cursor(c);
   push_source(s, c);
-  code_.add32(SM_DBFETCH, code_.sql_constant(&record, pool_cursor, sizeof record), out);
+  code_.add32(SM_DBFETCH, add_record(group_, record), out);
   return_indicators();
 }
 
@@ -208,7 +218,7 @@ void CodeWriter::sql_execute_staged(SqlStatement& s) {
   push_object(s.staging, "dynamicstagingarea", u"'execute'");
   uint16_t in = push_inputs(s.inputs);
   SqlRecord record;
-  code_.add32(SM_DBEXECUTEDYN, code_.sql_constant(&record, pool_cursor, sizeof record), in);
+  code_.add32(SM_DBEXECUTEDYN, add_record(group_, record), in);
 }
 
 // ---- What statements take from the stack
@@ -275,7 +285,7 @@ uint16_t CodeWriter::push_outputs(std::span<HostVariable> outputs, SqlRecord& re
     }
     push_reference(*indicator);
   }
-  record.outputs = code_.sql_constant(flags.data(), pool_u16_list, flags.size() * 2, uint16_t(flags.size()));
+  record.outputs = sql_constant(group_, flags.data(), pool_u16_list, flags.size() * 2, uint16_t(flags.size()));
   record.columns = uint16_t(outputs.size());
   return count;
 }
@@ -283,15 +293,6 @@ uint16_t CodeWriter::push_outputs(std::span<HostVariable> outputs, SqlRecord& re
 void CodeWriter::return_indicators() {
   for (auto& [target, value] : indicators_) assign(*target, *value);
   indicators_.clear();
-}
-
-// A variable that holds a dynamic staging area. Anything else is a name of the database's.
-bool CodeWriter::is_staging(Expr* e) {
-  size_t errors = errors_.items.size();
-  Type t = check_.value(e);
-  errors_.items.resize(std::min(errors, errors_.items.size()));
-  auto staging = model_.find_class(names_.find("dynamicstagingarea"));
-  return t.known() && t.is_object() && staging && model_.descends(t, *staging);
 }
 
 }  // namespace kx::compiler

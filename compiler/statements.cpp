@@ -336,6 +336,12 @@ Statement* Parser::assignment_or_call() {
   return s;
 }
 
+Statement* Parser::statements() {
+  Statement* first = body();
+  if (!at(Tok::end)) errors_.add(look().line, u"expected a statement but found %s", found());
+  return first;
+}
+
 Script* Parser::script(bool with_body) {
   Script* s = arena_.make<Script>();
   skip_line_ends();

@@ -1,0 +1,39 @@
+// Expressions that a debugger asks for while a script is stopped.
+#include "compiler/compiler.h"
+#include "compiler/declare.h"
+#include "runtime/engine/engine.h"
+
+namespace kx {
+
+using namespace compiler;
+
+int32_t cm_evaluate_expression(ObThis* session, std::u16string_view text, OBDATA& result) {
+  std::lock_guard lock(cm_compile_lock());
+  const std::optional<CodePlace> place = rt_code_place(session);
+  if (!place || !place->group || !place->type) return 0;
+  NameTable names;
+  Arena arena;
+  Errors errors;
+  GroupModel model(session, *place->group, names, arena);
+  model.set_self({place->group, place->type});
+  std::vector<Local> variables;
+  const SymbolTable& table = place->type->routines[place->routine].locals;
+  for (uint16_t i = 0; i < table.entries.size(); ++i) {
+    const LookupEntry& entry = table.entries[i];
+    if (!entry.in_use()) continue;
+    Local v;
+    v.name = names.find(table.name(i));
+    v.type = model.variable_type(*place->group, table, entry);
+    v.index = i;
+    v.reference = entry.node.is_reference();
+    variables.push_back(v);
+  }
+  Expr* e = Parser(names, errors, arena, text, 1).single_expression();
+  Routine code;
+  if (!e || !CodeWriter(model, names, arena, errors, code, place->group->constants).expression(e, variables)) return 0;
+  const std::optional<OBDATA> value = ot_eval_expr(session, place->group, code);
+  if (value) result = *value;
+  return value.has_value();
+}
+
+}  // namespace kx
