@@ -141,7 +141,7 @@ struct ObThis {
   std::vector<GroupSlot> group_table;                    // by group id
   OB_GROUP_DATA* typedef_group = nullptr;                // the built-in classes
   uint16_t typedef_group_id = 0;
-  OB_GROUP_DATA* current_group = nullptr;                // whose classes are being resolved; see GroupContext
+  OB_GROUP_DATA* current_group = nullptr;                // whose classes are being resolved
   std::shared_ptr<GroupLoader> group_loader;
   std::shared_ptr<LibraryList> liblist;
   uint32_t last_error = 0;                               // status of the last lookup or load

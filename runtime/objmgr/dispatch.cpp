@@ -2,6 +2,7 @@
 // have a thread of their own.
 #include <map>
 
+#include "runtime/engine/engine.h"
 #include "runtime/objmgr/queue.h"
 #include "runtime/objmgr/run.h"
 #include "runtime/objmgr/sessions.h"
@@ -82,7 +83,7 @@ Pass execute_one(ObThis* s, ObRequestQueue::Mode mode, bool allow_pump, bool exi
     if (request->isSync()) queue.setId(request->id);         // its sender may call back meanwhile
     pass.result = run_request(s, *request);
     queue.setId(outer);
-    if (!s->engine.call_level) ob_run_garbage_collection(s, false);
+    if (!rt_nesting_level(s)) ob_run_garbage_collection(s, false);
   } else if (!exit && mode != ObRequestQueue::nested && allow_pump) {
     bool got_message = false;
     ObDispatchHandler* const handler = s->dispatch_handler;
@@ -187,27 +188,28 @@ int32_t ob_wait_for_reply(ObThis* s, RequestPtr& reply, ObThis* from) {
 
 namespace {
 
+struct SessionThread {
+  std::shared_ptr<std::atomic<bool>> ending = std::make_shared<std::atomic<bool>>(false);
+  std::jthread thread;
+};
 std::mutex threads_guard;
-std::vector<std::jthread>& session_threads() {
-  static auto* const all = new std::vector<std::jthread>;    // at exit nobody waits for them
+std::vector<SessionThread>& session_threads() {
+  static auto* const all = new std::vector<SessionThread>;   // at exit nobody waits for them
   return *all;
 }
 
-void run_session_thread(ObThis* s) {
+void run_session_thread(ObThis* s, std::atomic<bool>& ending) {
   s->on_own_thread = true;
   rt_add_task(s);
   do FN_DoMessageLoop(s);
   while (!s->request_queue->isClosed());
   const bool destroy = s->delete_on_exit;
-  s->on_own_thread = false;
   const std::shared_ptr<Event> ended = s->request_queue->shutDownDone();
-  if (destroy) {
-    ended->set();
-    FN_RuntimeDestroy(s);
-  } else {
-    s->owner_thread = std::thread::id();
-    ended->set();                                            // the session may go from here on
-  }
+  s->on_own_thread = false;
+  ending = true;
+  if (!destroy) s->owner_thread = std::thread::id();
+  ended->set();                                              // a session that stays may go from here on
+  if (destroy) FN_RuntimeDestroy(s);
   rt_clear_thread();
 }
 
@@ -216,14 +218,15 @@ void run_session_thread(ObThis* s) {
 int32_t ob_activate_session(ObThis* s) {
   const SessionLock lock(s);
   if (s->owner_thread.load() != std::thread::id()) return queue_failed;
-  std::lock_guard guard(threads_guard);
-  std::jthread thread = start_thread("session", [s](std::stop_token) {
+  SessionThread started;
+  started.thread = start_thread("session", [s, ending = started.ending](std::stop_token) {
     ob_enter_critical_section(s);                            // until the owner is known
     ob_leave_critical_section(s);
-    run_session_thread(s);
+    run_session_thread(s, *ending);
   });
-  s->owner_thread = thread.get_id();
-  session_threads().push_back(std::move(thread));
+  s->owner_thread = started.thread.get_id();
+  std::lock_guard guard(threads_guard);
+  session_threads().push_back(std::move(started));
   return queue_done;
 }
 
@@ -233,11 +236,12 @@ int32_t ob_deactivate_session(ObThis* s, bool destroy) {
 }
 
 void ob_join_session_threads() {
-  std::vector<std::jthread> ended;
-  {
-    std::lock_guard guard(threads_guard);
-    ended.swap(session_threads());
-  }
+  std::vector<SessionThread> ending;                         // joined when it goes, without the lock
+  std::lock_guard guard(threads_guard);
+  std::vector<SessionThread>& all = session_threads();
+  const auto first = std::partition(all.begin(), all.end(), [](const SessionThread& t) { return !*t.ending; });
+  ending.assign(std::make_move_iterator(first), std::make_move_iterator(all.end()));
+  all.erase(first, all.end());
 }
 
 }  // namespace kx

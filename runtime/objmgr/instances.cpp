@@ -106,13 +106,17 @@ bool init_fields(ObThis* s, OB_OBJECT_LOCAL* o) {
     rt_error(s, err_circular, list.front()->name);
     return false;
   }
+  struct Entry {
+    std::vector<const OB_RUNTIME_CLASS*>& list;
+    ~Entry() { list.pop_back(); }
+  };
   list.push_back(&type);
+  const Entry entry{list};
   for (uint32_t i = 0; i < type.field_count(); ++i) {
     OBDATA& field = o->fields()[i];
     if (field.is_array()) ot_copy_data_node(s, field);
     else if (needs_own_value(field)) ot_init_var_node(s, field);
   }
-  list.pop_back();
   return !s->engine.pending_exception;
 }
 
@@ -148,30 +152,36 @@ int32_t run_life_event(OB_OBJECT_LOCAL* o, uint16_t slot) {
   return status;
 }
 
+// Everything beyond the copied first values. False when the object couldn't be made and is gone.
+bool complete(ObThis* s, OB_OBJECT_LOCAL* o, OB_OBJECT_BASE* parent) {
+  const SessionClass& type = *o->type;
+  if (!parent && type.shared->entry->header.enclosing != no_class) parent = ob_current_instance(s);
+  set_parent(o, parent);
+  o->no_destructor = true;
+  if (!init_fields(s, o)) return o->destroy(true), false;
+  if (type.menu && s->running) set_menu_owner(s, o);
+  o->no_destructor = false;
+  if (s->engine.halt_flag() || !has_script(*type.shared->entry, constructor_slot)) return true;
+  const int32_t status = run_life_event(o, constructor_slot);
+  if (!o->live) return false;                         // it has destroyed itself
+  if (status < 0) return o->destroy(true), false;
+  o->no_destructor = s->engine.pending_exception;
+  return true;
+}
+
 }  // namespace
 
 OB_OBJECT_BASE* ob_create_object(ObThis* s, SessionClass& type, OB_OBJECT_BASE* parent) {
   OB_OBJECT_LOCAL* o = take_instance(s, type);
   o->stacked = true;
   if (type.light) return o;
-  ++o->holder_count;                                  // its own scripts may let go of the object
-  if (!parent && type.shared->entry->header.enclosing != no_class) parent = ob_current_instance(s);
-  set_parent(o, parent);
-  if (!init_fields(s, o)) {
-    o->no_destructor = true;
-    o->destroy(true);
-    return nullptr;
+  ++o->holder_count;                                  // its own scripts may let go of it, and garbage may be collected
+  bool made;
+  {
+    const RtLevelGuard level(s);
+    made = complete(s, o, parent);
   }
-  if (type.menu && s->running) set_menu_owner(s, o);
-  if (!s->engine.halt_flag() && has_script(*type.shared->entry, constructor_slot)) {
-    const int32_t status = run_life_event(o, constructor_slot);
-    if (!o->live) return nullptr;                     // it has destroyed itself
-    if (status < 0) {
-      o->destroy(true);
-      return nullptr;
-    }
-    o->no_destructor = s->engine.pending_exception;
-  }
+  if (!made) return nullptr;
   --o->holder_count;
   return o;
 }
@@ -223,14 +233,19 @@ int32_t OB_OBJECT_LOCAL::destroy(bool) {
   return status;
 }
 
+// Destructors may make new objects, but not for ever.
 void ob_destroy_group_instances(ObThis* s, uint16_t group, bool run_scripts) {
+  constexpr int patience = 3;
   if (group >= s->group_table.size()) return;
   std::vector<OB_OBJECT_LOCAL*> all;
-  for (const auto& type : s->group_table[group].classes)
-    if (type) each_instance(*type, [&](OB_OBJECT_LOCAL* o) { all.push_back(o); });
-  for (OB_OBJECT_LOCAL* o : all) {
-    if (!run_scripts) o->no_destructor = true;
-    o->destroy(true);
+  for (int round = 0; round == 0 || !all.empty(); ++round) {
+    all.clear();
+    for (const auto& type : s->group_table[group].classes)
+      if (type) each_instance(*type, [&](OB_OBJECT_LOCAL* o) { all.push_back(o); });
+    for (OB_OBJECT_LOCAL* o : all) {
+      if (!run_scripts || round >= patience) o->no_destructor = true;
+      o->destroy(true);
+    }
   }
 }
 

@@ -202,8 +202,10 @@ void FN_DoMessageLoop(ObThis* s) {
 
 namespace {
 
+// What was posted before the application was halted or restarted doesn't run any more.
 void run_until_idle_or_closed(ObThis* s) {
   if (s->app_info->openWindows) FN_DoMessageLoop(s);
+  else if (s->engine.halt_flag()) s->request_queue->cancelAll();
   else ob_run_dispatch_loop(s, true, true);
 }
 

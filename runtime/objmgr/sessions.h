@@ -40,30 +40,6 @@ inline bool on_owner_thread(const ObThis* s) {
 bool rt_is_running_exe();                              // the thread works for a deployed application
 void rt_add_task(ObThis*);
 void rt_clear_thread();
-// Works for another session until the end of the scope.
-class ThreadBinding {
- public:
-  explicit ThreadBinding(ObThis* s) : previous_(rt_get_current_this()) { rt_add_task(s); }
-  ~ThreadBinding() { rt_add_task(previous_); }
-  ThreadBinding(const ThreadBinding&) = delete;
-  ThreadBinding& operator=(const ThreadBinding&) = delete;
-
- private:
-  ObThis* const previous_;
-};
-
-// The group whose classes are being resolved, until the end of the scope.
-class GroupContext {
- public:
-  GroupContext(ObThis* s, OB_GROUP_DATA* group) : session_(s), previous_(std::exchange(s->current_group, group)) {}
-  ~GroupContext() { session_->current_group = previous_; }
-  GroupContext(const GroupContext&) = delete;
-  GroupContext& operator=(const GroupContext&) = delete;
-
- private:
-  ObThis* const session_;
-  OB_GROUP_DATA* const previous_;
-};
 
 // A call that others than scripts make: when the outermost one ends, a pending exception is settled and garbage is
 // collected.

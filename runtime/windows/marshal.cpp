@@ -6,9 +6,6 @@
 #include "runtime/windows/events.h"
 
 namespace kx {
-
-uint8_t FN_SysEvtArgKind(uint16_t event);
-
 namespace {
 
 // Where an argument comes from: a whole parameter of the message, the low or high half of its low 32 bits, a text.

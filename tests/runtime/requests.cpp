@@ -1,0 +1,234 @@
+// Requests between sessions and threads, window messages, timers, and the loop that takes them.
+#include <gtest/gtest.h>
+
+#include <atomic>
+#include <latch>
+
+#include "runtime/objmgr/objmgr.h"
+#include "runtime/windows/messages.h"
+
+namespace kx {
+namespace {
+
+using Work = std::function<void(ObThis*)>;
+
+class Post final : public ObRequest {
+ public:
+  explicit Post(Work work, std::atomic<int>* cancelled = nullptr) : work_(std::move(work)), cancelled_(cancelled) {}
+  int32_t execute(ObThis* s) override { return work_(s), 0; }
+  void cancel(ObThis*) override {
+    if (cancelled_) ++*cancelled_;
+  }
+  bool isLocal() const override { return true; }
+
+ private:
+  const Work work_;
+  std::atomic<int>* const cancelled_;
+};
+
+class Reply final : public ObRequest {
+ public:
+  int32_t execute(ObThis*) override { return queue_failed; }
+  bool isSync() const override { return true; }
+  bool isReply() const override { return true; }
+};
+
+// A call into another session: the sender waits, and answers calls back meanwhile.
+class Call final : public ObRequest {
+ public:
+  Call(ObThis* from, Work work) : from_(from), work_(std::move(work)) { id = ob_get_queue_id(from); }
+  int32_t execute(ObThis* s) override {
+    work_(s);
+    auto reply = std::make_shared<Reply>();
+    reply->sequence = sequence;
+    return ob_add_request(from_, reply);
+  }
+  bool isSync() const override { return true; }
+
+ private:
+  ObThis* const from_;
+  const Work work_;
+};
+
+int32_t call(ObThis* from, ObThis* to, Work work) {
+  auto request = std::make_shared<Call>(from, std::move(work));
+  ob_expect_reply(from, request->sequence);
+  if (const int32_t status = ob_add_request(to, request); status < 0) return status;
+  RequestPtr reply;
+  return ob_wait_for_reply(from, reply, to);
+}
+
+// On a thread of its own until the end of the scope.
+class Helper {
+ public:
+  Helper() : session(ob_mgr_init()) {
+    rt_clear_thread();
+    ob_set_mode(session, SessionMode::deployed);
+    EXPECT_EQ(ob_activate_session(session), 0);
+    EXPECT_EQ(ob_activate_session(session), queue_failed);
+  }
+  ~Helper() {
+    EXPECT_EQ(ob_deactivate_session(session, true), 0);
+    ob_join_session_threads();
+  }
+  operator ObThis*() const { return session; }
+  ObThis* const session;
+};
+
+TEST(RequestThreads, PostsArriveInOrderAndNoneIsLost) {
+  constexpr int posters = 4, posts = 5'000;
+  std::vector<int> last(posters, -1);
+  int arrived = 0;
+  {
+    const Helper session;
+    std::vector<std::jthread> threads;
+    for (int p = 0; p < posters; ++p) {
+      threads.emplace_back([&, p] {
+        for (int i = 0; i < posts; ++i) {
+          const Work work = [&, p, i](ObThis* s) {
+            EXPECT_EQ(s, rt_get_current_this());
+            EXPECT_EQ(std::exchange(last[p], i), i - 1);
+            ++arrived;
+          };
+          EXPECT_EQ(ob_add_request(session, std::make_shared<Post>(work)), 0);
+        }
+      });
+    }
+    threads.clear();
+  }
+  EXPECT_EQ(arrived, posters * posts);
+}
+
+TEST(RequestThreads, CallsBackRunWhileTheCallerWaits) {
+  const Helper a, b;
+  int depth = 0;
+  std::latch done(1);
+  const Work work = [&](ObThis*) {
+    const int32_t result = call(a, b, [&](ObThis* in_b) {
+      EXPECT_EQ(call(in_b, a, [&](ObThis*) { ++depth; }), 0);
+      ++depth;
+    });
+    EXPECT_EQ(result, 0);
+    done.count_down();
+  };
+  ob_add_request(a, std::make_shared<Post>(work));
+  done.wait();
+  EXPECT_EQ(depth, 2);
+}
+
+// Independent calls in opposite directions would wait for each other for ever.
+TEST(RequestThreads, MutualWaitsAreNoticed) {
+  const Helper a, b;
+  for (int round = 0; round < 50; ++round) {
+    std::latch both(2), done(2);
+    std::atomic<int> aborted = 0;
+    const auto work = [&](ObThis* from, ObThis* to) {
+      return std::make_shared<Post>([&, from, to](ObThis*) {
+        both.arrive_and_wait();
+        const int32_t result = call(from, to, [](ObThis*) {});
+        EXPECT_TRUE(result == 0 || result == queue_aborted);
+        aborted += result == queue_aborted;
+        done.count_down();
+      });
+    };
+    ob_add_request(a, work(a, b));
+    ob_add_request(b, work(b, a));
+    done.wait();
+    EXPECT_LE(aborted, 1);
+  }
+}
+
+TEST(RequestThreads, ShutDownAtAnyMoment) {
+  for (int round = 0; round < 50; ++round) {
+    std::atomic<int> ran = 0, cancelled = 0, refused = 0;
+    std::jthread poster;
+    {
+      ObThis* const s = ob_mgr_init();
+      rt_clear_thread();
+      ob_activate_session(s);
+      std::latch started(1);
+      std::atomic<bool> gone = false;
+      poster = std::jthread([&, s] {
+        for (int i = 0; i < 200; ++i) {
+          refused += ob_add_request(s, std::make_shared<Post>([&](ObThis*) { ++ran; }, &cancelled)) < 0;
+          if (i == 20) started.count_down();
+        }
+        gone = true;
+      });
+      started.wait();
+      EXPECT_EQ(ob_deactivate_session(s, false), 0);
+      poster.join();
+      EXPECT_EQ(ob_add_request(s, std::make_shared<Post>([](ObThis*) {})), queue_failed);
+      ob_mgr_terminate(s);
+    }
+    ob_join_session_threads();
+    EXPECT_EQ(ran + cancelled + refused, 200);
+  }
+}
+
+TEST(Requests, RepliesFindTheirWait) {
+  ObThis s;
+  ObRequestQueue& queue = *s.request_queue;
+  const auto reply = [](uint32_t sequence) {
+    auto r = std::make_shared<Reply>();
+    r->sequence = sequence;
+    return r;
+  };
+  queue.expectReply(1);
+  queue.expectReply(2);
+  EXPECT_EQ(queue.addRequest(reply(3)), queue_nobody_waits);
+  EXPECT_EQ(queue.addRequest(reply(1)), 0);
+  EXPECT_FALSE(queue.replyReady());                        // the upper wait comes first
+  EXPECT_EQ(queue.addRequest(reply(2)), 0);
+  RequestPtr taken;
+  EXPECT_EQ(queue.takeReply(taken), 0);
+  EXPECT_EQ(taken->sequence, 2u);
+  queue.abortWaits();
+  EXPECT_EQ(queue.takeReply(taken), queue_aborted);
+}
+
+TEST(Requests, LoopEndsOnQuitExitOrWhenIdle) {
+  ObThis s;
+  FN_Init(&s, true);
+  FN_DispatchHandler handler;
+  ob_set_windows_dispatch_handler(&s, &handler);
+  int ran = 0;
+  const auto post = [&] { ob_add_request(&s, std::make_shared<Post>([&](ObThis*) { ++ran; })); };
+  post();
+  post();
+  EXPECT_EQ(ob_run_dispatch_loop(&s, true, true), 0);
+  EXPECT_EQ(ran, 2);
+  EXPECT_EQ(ob_run_dispatch_loop(&s, true, true), queue_idle);
+  post();
+  MessageQueue::of_thread()->post_quit(3);
+  EXPECT_EQ(ob_run_dispatch_loop(&s, false, false), 0);
+  EXPECT_EQ(ran, 3);
+  // An outer loop that was asked to end still ends after an inner one.
+  s.app_info->pendingLoopExits = 1;
+  MessageQueue::of_thread()->post_quit(0);
+  FN_DoMessageLoop(&s);
+  EXPECT_EQ(s.app_info->pendingLoopExits, 1);
+  ob_set_windows_dispatch_handler(&s, nullptr);
+}
+
+TEST(Requests, MessagesComeInTheirOrder) {
+  MessageQueue& queue = *MessageQueue::of_thread();
+  static int ticks;
+  ticks = 0;
+  const uint32_t timer = queue.set_timer(0, 0, 0, [](uint32_t, uint32_t, uint32_t) { ++ticks; });
+  std::this_thread::sleep_for(std::chrono::milliseconds(12));
+  queue.post_quit(7);
+  queue.post({.message = WM_USER + 1});
+  queue.post({.message = WM_USER + 2});
+  std::vector<uint32_t> order;
+  for (Message m; queue.peek(m, true); dispatch_message(m)) order.push_back(m.message);
+  EXPECT_EQ(order, (std::vector<uint32_t>{WM_USER + 1, WM_USER + 2, WM_QUIT, WM_TIMER}));
+  EXPECT_EQ(ticks, 1);
+  Event never;
+  queue.wait(never);                                       // the next tick ends it
+  EXPECT_TRUE(queue.kill_timer(0, timer));
+  EXPECT_FALSE(queue.kill_timer(0, timer));
+}
+
+}  // namespace
+}  // namespace kx
