@@ -29,22 +29,15 @@ struct Implementation {
 };
 
 Implementation find_implementation(ObThis* s, const CallTarget& target) {
-  Implementation found;
-  const size_t slot = size_t(&target - target.type->targets.data());
-  if (slot >= target.type->entry->vtable.size()) return found;
-  const VtableSlot& v = target.type->entry->vtable[slot];
-  found.group = target.type->group;
-  if (v.group != found.group->id) found.group = v.group < s->group_table.size() ? s->group_table[v.group].data : nullptr;
-  found.type = found.group ? ob_get_class_entry(s, found.group, v.type) : nullptr;
-  if (!found.type || v.prototype >= found.type->prototypes.size()) return {};
-  found.class_id = v.type;
-  found.prototype_index = v.prototype;
-  found.prototype = &found.type->prototypes[v.prototype];
-  const uint16_t index = v.routine & 0x7FFF;
-  if (v.routine != 0xFFFF && index < found.type->routines.size() && found.type->routines[index].kind) {
-    found.routine = &found.type->routines[index];
-    found.routine_index = v.routine;
-  }
+  const OB_RUNTIME_CLASS& type = *target.type;
+  const PrototypePlace p = ob_type_vtable_module_srch(s, {type.group, type.entry}, uint16_t(&target - type.targets.data()));
+  if (!p) return {};
+  Implementation found{p.owner.group, p.owner.entry, p.prototype, nullptr, p.owner.id(), p.index};
+  const uint16_t index = p.prototype->routine;
+  const Routine* routine = index == 0xFFFF ? nullptr : ob_fetch_routine(*p.owner.entry, index);
+  if (!routine || !routine->kind) return found;
+  found.routine = routine;
+  found.routine_index = index;
   return found;
 }
 

@@ -77,12 +77,9 @@ OB_OBJECT_BASE* ob_create_object(ObThis* s, OB_CLASS_HNDL type) {
 
 OB_OBJECT_BASE* ob_create_object_using(ObThis* s, OB_OBJECT_BASE* near, std::u16string_view class_name) {
   const std::u16string name = to_lower(class_name);
-  ClassPlace place;
-  if (const OB_RUNTIME_CLASS* of = near ? near->getClassInfo() : nullptr) {
-    const uint16_t id = ob_type_reference(*of->group, name);
-    if (id != no_class) place = ob_find_class(s, of->group, id);
-  }
-  if (!place) place = ob_find_class(s, name);
+  const ClassPlace from = ob_get_obinst_class_hndl(near);
+  ClassPlace place = ob_type_reference_inherited(s, from, name);
+  if (!place) place = from ? ob_find_class(s, *from.group, name) : ob_find_class(s, name);
   if (!place.is_object()) {
     rt_error(s, err_no_data_type, class_name);
     return nullptr;
@@ -96,6 +93,13 @@ OB_OBJECT_BASE* ob_create_object_using(ObThis* s, OB_OBJECT_BASE* near, std::u16
 }
 
 namespace {
+
+// The class's first values have no objects, so structures in an array are made now.
+void copy_array(ObThis* s, OBDATA& field) {
+  ot_copy_data_node(s, field);
+  if (!field.array || !field.array->empty.is_object() || !(field.array->empty.flags & flag_autoinstantiate)) return;
+  for (uint32_t i = 0; i < field.array->count; ++i) ot_init_var_node(s, *field.array->at(i));
+}
 
 // Fields that begin with more than a bit copy of the class's first values. False after an error: a structure that has
 // itself as a field can't be made.
@@ -114,7 +118,7 @@ bool init_fields(ObThis* s, OB_OBJECT_LOCAL* o) {
   const Entry entry{list};
   for (uint32_t i = 0; i < type.field_count(); ++i) {
     OBDATA& field = o->fields()[i];
-    if (field.is_array()) ot_copy_data_node(s, field);
+    if (field.is_array()) copy_array(s, field);
     else if (needs_own_value(field)) ot_init_var_node(s, field);
   }
   return !s->engine.pending_exception;

@@ -94,8 +94,8 @@ class Declaring : public testing::Test {
     for (int i = 0; i < 0x6D; ++i)                                // as many enumerations stand before the classes
       ob_type_declare(s, *built_in, to_utf16("enumeration" + std::to_string(i)), OB_TYPE_DESCRIPT::an_enum);
     const ClassPlace root = declare(*built_in, u"fluxobject", u"");
-    event(root, u"create");
-    event(root, u"destroy");
+    event(root, u"create", {}, false);
+    event(root, u"destroy", {}, false);
     for (int i = 2; i < 19; ++i) function(root, to_utf16("native" + std::to_string(i)), type_long);
     ob_type_process_protos(s, root);
     for (std::u16string_view name : {u"function_object", u"structure", u"nonvisualobject", u"graphicobject",
@@ -193,6 +193,7 @@ class Inheriting : public Declaring {
     field({.name = u"idc_rate", .type = type_decimal, .places = 2});
     field({.name = u"ib_key", .type = type_blob, .length = 16});
     field({.name = u"ip_at", .type = point.id()});
+    field({.name = u"ip_path", .type = point.id(), .bounds = ArrayBounds{false, 0, {{1, 2}}}});
     ot_free_out_node(s, name);
     ot_free_out_node(s, list);
     function(w_base, u"of_go", type_long, {{u"count", type_long}});
@@ -272,7 +273,7 @@ TEST_F(Inheriting, KeepsSlotsAndFieldsOfAncestors) {
               (std::vector<std::string>{"tab_1 tab_1 of w_last", "il_count long 5", "is_name string 'main'",
                                         "is_list string 2,'a','b'[]", "il_grid long 6[fixed]", "idc_rate decimal 0.2",
                                         "ib_key blob 16 bytes", "ip_at s_point of w_base, made with it",
-                                        "id_own double 0"}));
+                                        "ip_path s_point of w_base, made with it", "id_own double 0"}));
     // Every file has its own version of the objects within.
     EXPECT_EQ(ob_get_within_class(s, place(*last, u"page_1")), place(*last, u"tab_1"));
     EXPECT_EQ(ob_get_primary_class(s, place(*last, u"page_1")), place(*last, u"w_last"));
@@ -424,6 +425,26 @@ TEST_F(Inheriting, DeletesClassesWithThoseInside) {
   EXPECT_FALSE(place(*main, u"page_1"));
   EXPECT_TRUE(place(*main, u"w_main"));
   EXPECT_EQ(place(*main, u"_initsrc").entry->source, "forward\ntype tab_12 from userobject\nend type\nend forward\n");
+}
+
+TEST_F(Inheriting, MakesObjects) {
+  const ClassPlace w_last = place(*last, u"w_last");
+  OB_OBJECT_BASE* object = ob_create_object(s, w_last.handle());
+  ASSERT_TRUE(object);
+  const auto field = [&](std::u16string_view name) -> OBDATA& {
+    return *object->getFieldRef(ob_type_field_ref(s, w_last, name).slot);
+  };
+  EXPECT_EQ(value(field(u"is_name")), "'main'");
+  ot_append_string(s, *field(u"is_list").array->at(1), u"c");
+  EXPECT_EQ(value(field(u"is_list")), "2,'a','bc'[]");
+  EXPECT_EQ(value(w_last.entry->image[ob_type_field_ref(s, w_last, u"is_list").slot]), "2,'a','b'[]");
+  EXPECT_EQ(field(u"ib_key").blob[0], 16);
+  for (OB_OBJECT_BASE* point : {field(u"ip_at").object, field(u"ip_path").array->at(0)->object,
+                                field(u"ip_path").array->at(1)->object}) {
+    ASSERT_TRUE(point);
+    EXPECT_EQ(ob_get_obinst_class_hndl(point), place(*base, u"s_point"));
+  }
+  object->destroy(true);
 }
 
 TEST_F(Declaring, RunsEventsOfAncestorsSystemEvents) {
