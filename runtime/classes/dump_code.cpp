@@ -48,8 +48,7 @@ std::u16string DumpWriter::type_text(uint16_t type) const {
     if (name.starts_with(u'\1')) name.remove_prefix(1);
     return std::u16string(name);
   }
-  const bool own = class_kind(type) == class_kind(group.types.classes.empty() ? 0x8000
-                                                                              : group.types.classes[0]->descriptor.id);
+  const bool own = class_kind(type) == (&group == builtin ? ClassKind::system : ClassKind::group);
   const OB_GROUP_DATA* home = own ? &group : class_kind(type) == ClassKind::system ? builtin : nullptr;
   const size_t index = type & 0x3FFF;
   if (!home || index >= home->types.types.entries.size()) return format_text(u"class %04x", type);
@@ -365,7 +364,7 @@ void DumpWriter::constants(const ConstPool& pool, std::u16string_view title, Dum
       offset += uint32_t(size);
     }
   }
-  const std::span<const uint8_t> data = pool.data;
+  const std::span<const uint8_t> data = pool.bytes();
   for (size_t at = 0; at < data.size(); at += 8) {
     line(level, u"%s", byte_line(data.subspan(at, std::min<size_t>(8, data.size() - at))));
   }

@@ -142,7 +142,8 @@ struct GroupResult {
 constexpr uint32_t group_version = 0x300EE;
 
 // Groups of kind 1 can only be read for an extension's import or while a compile is planned.
-GroupResult read_group(std::span<const uint8_t> bytes, SessionMode);
+// `lasting` bytes are part of the program: their classes are read when they are first asked for.
+GroupResult read_group(std::span<const uint8_t> bytes, SessionMode, bool lasting = false);
 GroupResult read_group_globals(std::span<const uint8_t> bytes);                   // name, times, global symbols, pool
 
 struct GroupHeader {

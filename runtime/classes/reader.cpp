@@ -2,6 +2,7 @@
 // follow what it says: directory entries lead to class records, prototypes to routines, vtable records to slots.
 #include <array>
 #include <cstring>
+#include <mutex>
 
 #include "platform/library/library.h"
 #include "runtime/classes/groups.h"
@@ -19,7 +20,8 @@ void require(bool condition) {
 
 class Reader {
  public:
-  explicit Reader(std::span<const uint8_t> bytes) : at_(bytes.data()), left_(bytes.size()) {}
+  explicit Reader(std::span<const uint8_t> bytes, bool lasting = false)
+      : lasting(lasting), at_(bytes.data()), left_(bytes.size()) {}
 
   const uint8_t* take(size_t size) {
     require(size <= left_);
@@ -42,6 +44,9 @@ class Reader {
     if (count) std::memcpy(items.data(), from, count * sizeof(T));
   }
 
+  const uint8_t* position() const { return at_; }
+
+  const bool lasting;                // the bytes are part of the program: what can stay there does
   size_t globals = 0;                // global symbols of the group, to which variables may refer
 
  private:
@@ -54,7 +59,11 @@ class Reader {
 void read_pool(Reader& in, ConstPool& pool) {
   const uint32_t data = in.get<uint32_t>(), mappings = in.get<uint32_t>();
   require(mappings % sizeof(ConstPool::Mapping) == 0);
-  in.array(pool.data, data);
+  if (in.lasting && reinterpret_cast<uintptr_t>(in.position()) % alignof(char16_t) == 0) {
+    pool.fixed = {in.take(data), data};
+  } else {
+    in.array(pool.data, data);
+  }
   in.array(pool.mappings, mappings / sizeof(ConstPool::Mapping));
 }
 
@@ -188,9 +197,12 @@ void check_directory(const OB_GROUP_DATA& group) {
     if (!entry.in_use() || kind == 3 || entry.node.type == no_class) continue;      // no type, or only reserved
     require(entry.node.u < (kind == 1 ? group.globals.size() : types.classes.size()));
   }
-  for (const auto& type : types.classes) {
+}
+
+void check_ids(const OB_GROUP_DATA& group) {
+  for (const ClassSlot& type : group.types.classes) {
     const uint16_t id = type->descriptor.id;
-    if (type->descriptor.in_use()) require(id == no_class || (id & 0x3FFFu) < types.types.entries.size());
+    if (type->descriptor.in_use()) require(id == no_class || (id & 0x3FFFu) < group.types.types.entries.size());
   }
 }
 
@@ -212,6 +224,90 @@ void check_chains(const OB_GROUP_DATA& group, uint16_t OB_CLASS_HEADER::*next) {
   }
 }
 
+// ---- Passing over a class
+
+void skip_pool(Reader& in) {
+  const uint32_t data = in.get<uint32_t>(), mappings = in.get<uint32_t>();
+  in.take(data);
+  in.take(mappings);
+}
+
+void skip_table(Reader& in) {
+  in.take(6);
+  skip_pool(in);
+  in.take(in.get<uint16_t>());
+}
+
+void skip_class(Reader& in, const StoredClassHeader& counts) {
+  std::vector<StoredCell> cells;
+  in.array(cells, in.get<uint16_t>());
+  for (const StoredCell& cell : cells) {
+    if (cell.kind != 1) continue;
+    const uint16_t code = in.get<uint16_t>(), lines = in.get<uint16_t>();
+    in.take(2 + code + lines * sizeof(OB_PCODE_BLK::Line));
+    skip_table(in);
+    skip_pool(in);
+  }
+  in.take(counts.compiled * sizeof(CompiledSlot) + counts.event_map * sizeof(EventMapEntry));
+  skip_table(in);
+  skip_table(in);
+  in.take(counts.image * sizeof(StoredNode) + counts.indirect_attributes * sizeof(IndirectAttribute) +
+          counts.prototypes * sizeof(StoredPrototype));
+}
+
+}  // namespace
+
+struct StoredClass {
+  size_t globals;
+  StoredDescriptor descriptor;
+  StoredClassHeader header;          // classes only
+  std::span<const uint8_t> body;
+
+  OB_TYPE_DESCRIPT::Kind kind() const { return OB_TYPE_DESCRIPT{descriptor.flags}.kind(); }
+  bool has_body() const { return descriptor.flags & 1 && kind() <= OB_TYPE_DESCRIPT::an_enum; }
+};
+
+namespace {
+
+std::unique_ptr<OB_CLASS_ENTRY> read_entry(Reader& in, const StoredClass& stored) {
+  auto type = std::make_unique<OB_CLASS_ENTRY>();
+  const StoredDescriptor& d = stored.descriptor;
+  type->descriptor = {d.flags, d.id, d.inherited_class, d.container_class};
+  if (stored.kind() == OB_TYPE_DESCRIPT::a_class) type->header = class_header(stored.header);
+  if (!stored.has_body()) return type;
+  if (stored.kind() == OB_TYPE_DESCRIPT::a_class) read_class(in, *type, stored.header);
+  else in.array(type->values, d.inherited_class);
+  return type;
+}
+
+void skip_entry(Reader& in, StoredClass& stored) {
+  const uint8_t* begin = in.position();
+  if (!stored.has_body()) return;
+  if (stored.kind() == OB_TYPE_DESCRIPT::a_class) skip_class(in, stored.header);
+  else in.take(stored.descriptor.inherited_class * sizeof(StoredEnumValue));
+  stored.body = {begin, in.position()};
+}
+
+// Descriptors, and the headers of those that are classes.
+std::vector<StoredClass> read_class_table(Reader& in, size_t slots, size_t header_count) {
+  std::vector<StoredDescriptor> descriptors;
+  std::vector<StoredClassHeader> headers;
+  if (slots) {
+    in.array(descriptors, slots);
+    in.array(headers, header_count);
+  }
+  std::vector<StoredClass> result;
+  result.reserve(slots);
+  size_t next = 0;
+  for (const StoredDescriptor& descriptor : descriptors) {
+    StoredClass& stored = result.emplace_back(StoredClass{in.globals, descriptor, {}, {}});
+    if (stored.kind() != OB_TYPE_DESCRIPT::a_class) continue;
+    require(next < headers.size());
+    stored.header = headers[next++];
+  }
+  return result;
+}
+
 void read_types(Reader& in, OB_GROUP_DATA& group) {
   OB_TYPEDEF& types = group.types;
   const uint16_t slots = in.get<uint16_t>(), headers = in.get<uint16_t>();
@@ -219,29 +315,22 @@ void read_types(Reader& in, OB_GROUP_DATA& group) {
   read_pool(in, types.arguments);
   read_table(in, types.types, TableUse::directory);
   read_table(in, types.enum_values, TableUse::directory);
-  std::vector<StoredDescriptor> descriptors;
-  std::vector<StoredClassHeader> class_headers;
-  if (slots) {
-    in.array(descriptors, slots);
-    in.array(class_headers, headers);
-  }
-  size_t next_header = 0;
+  auto table = std::make_shared<std::vector<StoredClass>>(read_class_table(in, slots, headers));
   types.classes.reserve(slots);
-  for (const StoredDescriptor& stored : descriptors) {
-    OB_CLASS_ENTRY& type = *types.classes.emplace_back(std::make_unique<OB_CLASS_ENTRY>());
-    type.descriptor = {stored.flags, stored.id, stored.inherited_class, stored.container_class};
-    const OB_TYPE_DESCRIPT::Kind kind = type.descriptor.kind();
-    const StoredClassHeader* header = nullptr;
-    if (kind == OB_TYPE_DESCRIPT::a_class) {
-      require(next_header < class_headers.size());
-      header = &class_headers[next_header++];
-      type.header = class_header(*header);
+  for (StoredClass& stored : *table) {
+    if (in.lasting) {
+      skip_entry(in, stored);
+      types.classes.emplace_back(stored);
+    } else {
+      types.classes.emplace_back(read_entry(in, stored));
     }
-    if (!type.descriptor.in_use()) continue;
-    if (header) read_class(in, type, *header);
-    else if (kind == OB_TYPE_DESCRIPT::an_enum) in.array(type.values, stored.inherited_class);
   }
   check_directory(group);
+  if (in.lasting) {
+    types.stored = std::move(table);
+    return;
+  }
+  check_ids(group);
   check_chains(group, &OB_CLASS_HEADER::ancestor);
   check_chains(group, &OB_CLASS_HEADER::enclosing);
 }
@@ -273,10 +362,9 @@ void read_head(Reader& in, OB_GROUP_DATA& group, const EntryHeader& header) {
 }
 
 template <class Read>
-GroupResult guarded(std::span<const uint8_t> bytes, const Read& read) {
+GroupResult guarded(Reader in, const Read& read) {
   auto group = std::make_unique<OB_GROUP_DATA>();
   try {
-    Reader in(bytes);
     const uint32_t code = read(in, *group);
     if (code != group_read) return {nullptr, code};
     return {std::move(group), group_read};
@@ -287,8 +375,8 @@ GroupResult guarded(std::span<const uint8_t> bytes, const Read& read) {
 
 }  // namespace
 
-GroupResult read_group(std::span<const uint8_t> bytes, SessionMode mode) {
-  return guarded(bytes, [&](Reader& in, OB_GROUP_DATA& group) -> uint32_t {
+GroupResult read_group(std::span<const uint8_t> bytes, SessionMode mode, bool lasting) {
+  return guarded(Reader(bytes, lasting), [&](Reader& in, OB_GROUP_DATA& group) -> uint32_t {
     const auto header = in.get<EntryHeader>();
     if (header.version < group_version) return group_too_old;
     if (!(header.flags & 1)) return group_incomplete;
@@ -305,7 +393,7 @@ GroupResult read_group(std::span<const uint8_t> bytes, SessionMode mode) {
 }
 
 GroupResult read_group_globals(std::span<const uint8_t> bytes) {
-  return guarded(bytes, [](Reader& in, OB_GROUP_DATA& group) -> uint32_t {
+  return guarded(Reader(bytes), [](Reader& in, OB_GROUP_DATA& group) -> uint32_t {
     const auto header = in.get<EntryHeader>();
     if (header.version < 0x10000) return group_too_old;
     read_head(in, group, header);
@@ -331,15 +419,33 @@ std::optional<GroupHeader> read_group_header(std::span<const uint8_t> bytes) {
   }
 }
 
+// A class that can't be read is none: the bytes are the program's own, and were checked when it was built.
+OB_CLASS_ENTRY* ClassSlot::read() const {
+  static std::mutex mutex;
+  std::lock_guard lock(mutex);
+  if (OB_CLASS_ENTRY* entry = entry_.load(std::memory_order_acquire)) return entry;
+  std::unique_ptr<OB_CLASS_ENTRY> entry;
+  try {
+    Reader in(stored_->body, true);
+    in.globals = stored_->globals;
+    entry = read_entry(in, *stored_);
+  } catch (const Damaged&) {
+    entry = std::make_unique<OB_CLASS_ENTRY>();
+  }
+  entry->complete = entry->descriptor.kind() != OB_TYPE_DESCRIPT::a_class || !entry->descriptor.in_use();
+  entry_.store(entry.get(), std::memory_order_release);
+  return entry.release();
+}
+
 // ---- Entries of libraries
 
 namespace {
 
 template <class Read>
-GroupResult read_entry(const Library& library, std::u16string_view name, const Read& read) {
+GroupResult read_library(const Library& library, std::u16string_view name, const Read& read) {
   try {
     const LibraryData data = library.read(name);
-    GroupResult result = read({reinterpret_cast<const uint8_t*>(data.bytes.data()), data.bytes.size()});
+    GroupResult result = read({reinterpret_cast<const uint8_t*>(data.bytes.data()), data.bytes.size()}, !data.storage);
     if (result.group) result.group->entry_name = name;
     return result;
   } catch (const LibraryError& error) {
@@ -350,11 +456,13 @@ GroupResult read_entry(const Library& library, std::u16string_view name, const R
 }  // namespace
 
 GroupResult ob_read_group(const Library& library, std::u16string_view entry, SessionMode mode) {
-  return read_entry(library, entry, [&](std::span<const uint8_t> bytes) { return read_group(bytes, mode); });
+  return read_library(library, entry, [&](std::span<const uint8_t> bytes, bool lasting) {
+    return read_group(bytes, mode, lasting);
+  });
 }
 
 GroupResult ob_read_group_globals(const Library& library, std::u16string_view entry) {
-  return read_entry(library, entry, read_group_globals);
+  return read_library(library, entry, [](std::span<const uint8_t> bytes, bool) { return read_group_globals(bytes); });
 }
 
 std::optional<GroupHeader> ob_read_group_header(Library& library, std::u16string_view entry) {

@@ -1,5 +1,6 @@
 // Routines, prototypes and class records: from a number to the record, and what belongs to making and dropping one.
 #include <cstring>
+#include <mutex>
 
 #include "platform/text/text.h"
 #include "runtime/classes/internal.h"
@@ -133,13 +134,30 @@ std::u16string_view type_name(const OB_GROUP_DATA& group, const OB_CLASS_ENTRY& 
   return index < types.entries.size() ? types.name(uint16_t(index)) : std::u16string_view();
 }
 
+namespace {
+
+// The rest of a class that was read on demand. Its ancestors are completed on the way, by the same thread.
+void complete_class(ObThis* session, OB_GROUP_DATA& group, OB_CLASS_ENTRY& type) {
+  static std::recursive_mutex mutex;
+  std::lock_guard lock(mutex);
+  if (type.complete.load(std::memory_order_relaxed)) return;
+  ob_build_class_vtab(session, group, type);
+  type.runtime = ob_new_runtime_class(session, group, type);
+  type.complete.store(true, std::memory_order_release);
+}
+
+}  // namespace
+
 OB_CLASS_ENTRY* ob_get_class_entry(ObThis* session, OB_GROUP_DATA*& group, uint16_t id) {
   if (!group || !ob_class_indirect(session, group, id) || !group) return nullptr;
   const SymbolTable& types = group->types.types;
   const size_t index = id & 0x3FFF;
   if (id == no_class || index >= types.entries.size() || !types.entries[index].in_use()) return nullptr;
   const size_t slot = types.entries[index].node.u;
-  return slot < group->types.classes.size() ? group->types.classes[slot].get() : nullptr;
+  if (slot >= group->types.classes.size()) return nullptr;
+  OB_CLASS_ENTRY* type = group->types.classes[slot].get();
+  if (!type->complete.load(std::memory_order_acquire)) [[unlikely]] complete_class(session, *group, *type);
+  return type;
 }
 
 uint16_t ob_get_nested_class(ObThis* session, OB_GROUP_DATA* group, uint16_t id) {
@@ -189,11 +207,11 @@ OB_CLASS_ENTRY& add_class_slot(OB_TYPEDEF& types, OB_TYPE_DESCRIPT::Kind kind) {
 
 void ob_del_type_descript(ObThis* session, OB_GROUP_DATA& group, uint16_t slot) {
   if (slot >= group.types.classes.size()) return;
-  std::unique_ptr<OB_CLASS_ENTRY>& type = group.types.classes[slot];
+  ClassSlot& type = group.types.classes[slot];
   free_image(session, type->image);
   OB_TYPE_DESCRIPT descriptor = type->descriptor;
   descriptor.flags &= uint16_t(~1);
-  type = std::make_unique<OB_CLASS_ENTRY>();
+  type.reset(std::make_unique<OB_CLASS_ENTRY>());
   type->descriptor = descriptor;
 }
 

@@ -43,8 +43,8 @@ uint32_t hash_bytes(const void* data, size_t size) {
 // A pool that was read has no index yet. Texts and blobs have no records of their own, but a text begins behind the
 // end of another datum, and equal bytes serve as well as the text itself.
 void index_texts(ConstPool& pool) {
-  const size_t units = pool.data.size() / 2;
-  const char16_t* text = reinterpret_cast<const char16_t*>(pool.data.data());
+  const size_t units = pool.bytes().size() / 2;
+  const char16_t* text = reinterpret_cast<const char16_t*>(pool.bytes().data());
   for (size_t begin = 0, i = 0; i < units; ++i) {
     if (text[i]) continue;
     pool.texts.add(hash_bytes(text + begin, (i + 1 - begin) * 2), uint32_t(begin * 2));
@@ -63,17 +63,19 @@ size_t alignment(PoolKind kind) {
 }  // namespace
 
 std::u16string_view ConstPool::text(uint32_t reference) const {
+  const std::span<const uint8_t> all = bytes();
   const size_t begin = offset(reference);
-  if (begin & 1 || begin >= data.size()) return {};
-  const char16_t* first = reinterpret_cast<const char16_t*>(data.data() + begin);
-  const size_t most = (data.size() - begin) / 2;
+  if (begin & 1 || begin >= all.size()) return {};
+  const char16_t* first = reinterpret_cast<const char16_t*>(all.data() + begin);
+  const size_t most = (all.size() - begin) / 2;
   const char16_t* end = std::char_traits<char16_t>::find(first, most, u'\0');
   return end ? std::u16string_view(first, end - first) : std::u16string_view();
 }
 
 const uint8_t* ConstPool::at(uint32_t reference, size_t size) const {
+  const std::span<const uint8_t> all = bytes();
   const size_t begin = offset(reference);
-  return begin <= data.size() && size <= data.size() - begin ? data.data() + begin : nullptr;
+  return begin <= all.size() && size <= all.size() - begin ? all.data() + begin : nullptr;
 }
 
 PooledPayloads::~PooledPayloads() {
@@ -81,6 +83,10 @@ PooledPayloads::~PooledPayloads() {
 }
 
 uint32_t ob_add_const_data(ConstPool& pool, const void* data, PoolKind kind, uint16_t count, size_t size) {
+  if (!pool.fixed.empty()) {
+    pool.data.assign(pool.fixed.begin(), pool.fixed.end());
+    pool.fixed = {};
+  }
   if (pool.data.empty()) {
     const char16_t* blanks = u"       ";                                 // no real datum lies at offset 0
     pool.data.assign(reinterpret_cast<const uint8_t*>(blanks), reinterpret_cast<const uint8_t*>(blanks + 8));

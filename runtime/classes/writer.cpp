@@ -16,9 +16,9 @@ class Writer {
   void put(const T& value) {
     bytes(&value, sizeof value);
   }
-  template <class T>
-  void array(const std::vector<T>& items) {
-    bytes(items.data(), items.size() * sizeof(T));
+  template <class Items>
+  void array(const Items& items) {
+    bytes(items.data(), items.size() * sizeof(*items.data()));
   }
   void append(const Writer& other) { array(other.out); }
 
@@ -39,9 +39,9 @@ uint16_t count16(size_t count, const char* what, std::u16string_view where, size
 }
 
 void write_pool(Writer& out, const ConstPool& pool) {
-  out.put(uint32_t(pool.data.size()));
+  out.put(uint32_t(pool.bytes().size()));
   out.put(uint32_t(pool.mappings.size() * sizeof(ConstPool::Mapping)));
-  out.array(pool.data);
+  out.array(pool.bytes());
   out.array(pool.mappings);
 }
 

@@ -6,6 +6,7 @@
 #include <atomic>
 #include <cstdint>
 #include <memory>
+#include <span>
 #include <string>
 #include <string_view>
 #include <unordered_map>
@@ -86,11 +87,13 @@ struct ConstPool {
     uint16_t kind, count;
   };
   std::vector<uint8_t> data;
+  std::span<const uint8_t> fixed;                            // in place of data: part of the program, until one is added
   std::vector<Mapping> mappings;
   TextIndex texts;                                           // by content; made when the first text is added
   mutable PooledPayloads payloads;
 
   static constexpr uint32_t offset(uint32_t reference) { return reference & ~pool_of_group; }
+  std::span<const uint8_t> bytes() const { return data.empty() ? fixed : data; }
   std::u16string_view text(uint32_t reference) const;        // empty, without data, when no text lies there
   const uint8_t* at(uint32_t reference, size_t size) const;  // null unless size bytes lie there; may be unaligned
 };
@@ -248,13 +251,40 @@ struct OB_CLASS_ENTRY {
   std::vector<OBDATA> image;                     // first value of every field, inherited ones first
   std::vector<EnumValue> values;                 // enumerations only, sorted by name
   std::unique_ptr<OB_RUNTIME_CLASS> runtime;
+  // False while vtable and runtime are to be made by ob_get_class_entry: in a class that was read on demand.
+  std::atomic<bool> complete{true};
+};
+
+struct StoredClass;                  // runtime/classes/reader.cpp
+
+// A slot of the class table. The built-in classes are read one by one, when they are first asked for.
+class ClassSlot {
+ public:
+  explicit ClassSlot(std::unique_ptr<OB_CLASS_ENTRY> entry) : entry_(entry.release()) {}
+  explicit ClassSlot(const StoredClass& stored) : stored_(&stored) {}
+  ClassSlot(ClassSlot&& other) noexcept : entry_(other.entry_.exchange(nullptr)), stored_(other.stored_) {}
+  ~ClassSlot() { delete entry_.load(); }
+
+  void reset(std::unique_ptr<OB_CLASS_ENTRY> entry) { delete entry_.exchange(entry.release()); }
+  OB_CLASS_ENTRY* get() const {
+    OB_CLASS_ENTRY* entry = entry_.load(std::memory_order_acquire);
+    return entry ? entry : read();
+  }
+  OB_CLASS_ENTRY* operator->() const { return get(); }
+  OB_CLASS_ENTRY& operator*() const { return *get(); }
+
+ private:
+  OB_CLASS_ENTRY* read() const;
+  mutable std::atomic<OB_CLASS_ENTRY*> entry_{nullptr};
+  const StoredClass* stored_ = nullptr;
 };
 
 struct OB_TYPEDEF {
   SymbolTable types;                 // the directory; a class id's low 14 bits index it
   SymbolTable enum_values;
   ConstPool names, arguments;
-  std::vector<std::unique_ptr<OB_CLASS_ENTRY>> classes;
+  std::shared_ptr<void> stored;      // what the slots are read from
+  std::vector<ClassSlot> classes;
 };
 
 struct OB_GROUP_DATA {

@@ -4,10 +4,13 @@
 #include <gtest/gtest.h>
 
 #include <cstring>
+#include <thread>
 
 #include "platform/date/date.h"
 #include "platform/number/number.h"
+#include "runtime/h/object.h"
 #include "runtime/h/session.h"
+#include "tests/runtime/test_session.h"
 
 using namespace kx;
 
@@ -231,6 +234,50 @@ TEST(Groups, LiveValuesBecomeConstants) {
   EXPECT_EQ(std::u16string_view(text_constant(c.routines[0].constants, uint32_t(local.u))), u"local");
   EXPECT_EQ(get_array_bounds(c.fields.names, c.fields.entries.back().extra)->bounds[1].lower, -1);
   EXPECT_EQ(ob_looksym_reference(c.fields, u"fieldb"), 0xFFFF);
+}
+
+// The built-in classes: a line of descendants, each with a function of its own.
+Bytes built_in_bytes(int count) {
+  OB_GROUP_DATA g;
+  for (int i = 0; i < count; ++i) {
+    const uint16_t index = add_type(g, u"c" + std::u16string(1, char16_t(0x4E00 + i)), OB_TYPE_DESCRIPT::a_class);
+    OB_CLASS_ENTRY& type = *g.types.classes[index];
+    type.descriptor.id = uint16_t(0x4000 | index);
+    type.header.ancestor = i ? type.descriptor.id - 1 : no_class;
+    type.header.slots = uint16_t(i + 1);
+    add_prototype(g, type, OB_PROTOTYPE::native, false);
+    type.prototypes[0].slot = uint16_t(i);
+    type.compiled = {{uint16_t(i), 0, type.descriptor.id}};
+  }
+  return write_group(g);
+}
+
+// They are read when they are first asked for, by whatever thread comes first.
+TEST(Groups, ThreadsShareBuiltInClasses) {
+  constexpr int count = 40;
+  const Bytes bytes = built_in_bytes(count);
+  EXPECT_EQ(write_group(*read_group(bytes, SessionMode::deployed, true).group), bytes);
+  const GroupResult read = read_group(bytes, SessionMode::deployed, true);
+  read.group->id = 0;
+  OB_CLASS_ENTRY* found[4][count];
+  TestSession sessions[4];
+  std::vector<std::thread> threads;
+  for (int t = 0; t < 4; ++t) {
+    threads.emplace_back([&, t] {
+      TestSession& session = sessions[t];
+      session->typedef_group = read.group.get();
+      for (int i = 0; i < count; ++i) {
+        const int c = t % 2 ? i : count - 1 - i;
+        OB_GROUP_DATA* group = read.group.get();
+        found[t][c] = ob_get_class_entry(session, group, uint16_t(0x4000 + c));
+        EXPECT_EQ(found[t][c]->vtable.size(), size_t(c + 1));
+        EXPECT_EQ(found[t][c]->vtable.front().type, 0x4000);
+        EXPECT_EQ(found[t][c]->runtime->depth, c);
+      }
+    });
+  }
+  for (std::thread& thread : threads) thread.join();
+  for (int t = 1; t < 4; ++t) EXPECT_TRUE(std::equal(found[0], found[0] + count, found[t]));
 }
 
 // What a user of the group does without further checks.
