@@ -49,7 +49,7 @@ class HolderList {
   static constexpr size_t indexed_from = 32;
   struct Many {
     std::vector<uint64_t> all;
-    std::unordered_map<const OBDATA*, uint32_t> index;        // empty in short lists
+    std::unique_ptr<std::unordered_map<const OBDATA*, uint32_t>> index;       // of long lists
   };
   bool single() const { return word_ & 1; }
   Many* many() const { return reinterpret_cast<Many*>(word_); }

@@ -19,10 +19,11 @@ void HolderList::add(const Holder& holder) {
   }
   Many& m = *many();
   m.all.push_back(pack(holder));
-  if (!m.index.empty()) {
-    m.index[holder.place] = uint32_t(m.all.size() - 1);
+  if (m.index) {
+    (*m.index)[holder.place] = uint32_t(m.all.size() - 1);
   } else if (m.all.size() == indexed_from) {
-    for (uint32_t i = 0; i < m.all.size(); ++i) m.index[unpack(m.all[i]).place] = i;
+    m.index = std::make_unique<std::unordered_map<const OBDATA*, uint32_t>>();
+    for (uint32_t i = 0; i < m.all.size(); ++i) (*m.index)[unpack(m.all[i]).place] = i;
   }
 }
 
@@ -36,23 +37,27 @@ Holder HolderList::remove(const OBDATA* place) {
   }
   Many& m = *many();
   size_t at = m.all.size();
-  if (m.index.empty()) {
+  if (!m.index) {
     while (at > 0 && unpack(m.all[at - 1]).place != place) --at;
     if (!at) return {};
     --at;
   } else {
-    const auto found = m.index.find(place);
-    if (found == m.index.end()) return {};
+    const auto found = m.index->find(place);
+    if (found == m.index->end()) return {};
     at = found->second;
-    m.index.erase(found);
+    m.index->erase(found);
   }
   const Holder holder = unpack(m.all[at]);
   if (at + 1 < m.all.size()) {
     m.all[at] = m.all.back();
-    if (!m.index.empty()) m.index[unpack(m.all[at]).place] = uint32_t(at);
+    if (m.index) (*m.index)[unpack(m.all[at]).place] = uint32_t(at);
   }
   m.all.pop_back();
-  if (m.all.empty()) clear();
+  if (m.all.size() == 1) {
+    const uint64_t last = m.all[0];
+    clear();
+    word_ = last;
+  }
   return holder;
 }
 
