@@ -286,7 +286,6 @@ void ob_empty_group_slot(ObThis* s, uint16_t group) {
 }
 
 void ob_clear_unlocked_groups(ObThis* s) {
-  const SessionLock lock(s);
   for (uint16_t id = 0; id < s->group_table.size(); ++id) {
     if (s->group_table[id].lock != GroupSlot::unlocked) continue;
     if (s->group_table[id].info) ob_remove_group(s, id);
@@ -306,7 +305,6 @@ void ob_init_locked_groups(ObThis* s) {
 }
 
 void ob_reset_locked_groups(ObThis* s) {
-  const SessionLock lock(s);
   for (uint32_t id = uint32_t(s->group_table.size()); id-- > 0;) {
     if (!s->group_table[id].data) continue;
     ob_destroy_group_instances(s, uint16_t(id), true);
