@@ -450,12 +450,11 @@ TEST_F(Inheriting, MakesObjects) {
 TEST_F(Declaring, RunsEventsOfAncestorsSystemEvents) {
   OB_GROUP_DATA& group = new_group(u"u_a");
   const ClassPlace a = declare(group, u"u_a", u"userobject"), b = declare(group, u"u_b", u"u_a");
-  const auto bound = [&](std::u16string_view name, uint16_t id, bool script) {
-    const uint16_t p = ob_new_event(s, a, {.name = name, .event_id = id}, {}, true);
-    if (script) ob_rout_declare(a, p);
-  };
-  bound(u"resize", 509, true);
-  bound(u"clicked", 344, false);
+  const uint16_t resize = ob_new_event(s, a, {.name = u"resize"}, u"kxm_size");
+  ob_rout_declare(a, resize);
+  EXPECT_EQ(a.group->types.arguments.text(a.entry->prototypes[resize].signature), u"LUII");
+  ob_new_event(s, a, {.name = u"clicked"}, u"kxm_lbuttonclk");
+  EXPECT_EQ(ob_new_event(s, a, {.name = u"none"}, u"kxm_none"), 0xFFFF);
   ob_type_process_protos(s, a);
   event(b, u"clicked");
   ob_type_process_protos(s, b);
