@@ -151,7 +151,7 @@ uint16_t ob_type_field_redecl(ObThis*, const ClassPlace&, std::u16string_view na
 bool ob_set_field_init_value(const ClassPlace&, uint16_t field, const OBDATA& value);
 
 struct FieldFunction {
-  enum Kind : uint16_t { get, set, unused = 7 };
+  enum Kind : uint16_t { get, set, get_item, set_item, upper_bound = 5, lower_bound, unused };
   std::u16string_view name;
   uint16_t arguments = 0;
   Kind kind = get;

@@ -1,0 +1,55 @@
+// The library of built-in types that is part of the machine.
+#include <gtest/gtest.h>
+
+#include <set>
+
+#include "platform/library/library.h"
+#include "platform/text/text.h"
+#include "runtime/classes/classes.h"
+#include "runtime/h/native.h"
+#include "runtime/h/session.h"
+#include "runtime/typedef/ids/types.h"
+#include "runtime/typedef/typedef.h"
+
+using namespace kx;
+
+namespace {
+
+std::unique_ptr<OB_GROUP_DATA> read_builtin_types() {
+  publish_builtin_library();
+  GroupResult result = ob_read_group(Library(to_utf8(builtin_library)), builtin_group, SessionMode::deployed);
+  EXPECT_EQ(result.code, group_read);
+  return std::move(result.group);
+}
+
+// Compiled applications go by these numbers.
+TEST(BuiltinTypes, AreComplete) {
+  const auto group = read_builtin_types();
+  ASSERT_TRUE(group);
+  size_t classes = 0, with_natives = 0, bindings = 0;
+  std::set<std::string> functions;
+  for (const auto& type : group->types.classes) {
+    if (type->descriptor.kind() != OB_TYPE_DESCRIPT::a_class) continue;
+    ++classes;
+    size_t own = 0;
+    for (const OB_PROTOTYPE& p : type->prototypes) {
+      if (p.kind() != OB_PROTOTYPE::native && p.routine == 0xFFFF) continue;
+      ++own;
+      const std::u16string_view library = group->types.names.text(p.library);
+      const bool shared = p.kind() == OB_PROTOTYPE::native && same_name(library, builtin_library);
+      functions.insert(shared ? to_utf8(group->types.names.text(p.alias)) : std::to_string(bindings + own));
+    }
+    bindings += own;
+    with_natives += own != 0;
+  }
+  EXPECT_EQ(group->types.classes.size(), 302u);
+  EXPECT_EQ(classes, 179u);
+  EXPECT_EQ(with_natives, 86u);
+  EXPECT_EQ(bindings, 2498u);
+  EXPECT_EQ(functions.size(), 1637u);
+  const OB_CLASS_ENTRY& ravelin = *group->types.classes[ids::type::ravelin - 0x4000];
+  EXPECT_EQ(ravelin.header.slots, 436);
+  EXPECT_EQ(ravelin.image.size(), 31u);
+}
+
+}  // namespace
