@@ -142,6 +142,7 @@ void complete_class(ObThis* session, OB_GROUP_DATA& group, OB_CLASS_ENTRY& type)
   std::lock_guard lock(mutex);
   if (type.complete.load(std::memory_order_relaxed)) return;
   ob_build_class_vtab(session, group, type);
+  ob_load_instance_image(session, group, type);
   type.runtime = ob_new_runtime_class(session, group, type);
   type.complete.store(true, std::memory_order_release);
 }

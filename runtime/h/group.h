@@ -300,6 +300,7 @@ struct OB_GROUP_DATA {
   ConstPool constants;
   OB_TYPEDEF types;
   std::vector<GlobalSymbol> globals;
+  std::vector<std::shared_ptr<OB_GROUP_DATA>> ancestors;   // have the classes from which its own descend
 
   std::u16string_view group_name() const { return constants.text(name); }
   int kind() const { return flags >> 2 & 7; }

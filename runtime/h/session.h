@@ -44,10 +44,10 @@ struct GroupSlot {
   enum Lock : uint8_t { locked = 0, pinned = 1, unlocked = 2, write_locked = 3 };
   std::u16string name;                                   // entry name; survives unloading
   OB_GROUP_DATA* data = nullptr;                         // complete, or null
-  void* info = nullptr;                                  // the loader's record, of which the slot holds a reference
+  std::shared_ptr<OB_GROUP_DATA> share;                  // keeps it; null for groups that others keep
   Lock lock = unlocked;
   uint32_t lock_count = 0;
-  bool linked = false, used = false;
+  bool linked = false, validated = false, used = false;
   std::vector<LookupEntry> shared;                       // this session's shared variables, addresses stable
   std::vector<GlobalSymbol> globals;                     // with this session's resolved references
   std::vector<std::unique_ptr<SessionClass>> classes;    // by the low bits of the class id, made on first use

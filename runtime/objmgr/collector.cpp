@@ -162,7 +162,7 @@ void collect_groups(ObThis* s) {
       marker.mark(id);
   }
   for (uint16_t id = 0; id < s->group_table.size(); ++id)
-    if (s->group_table[id].info && s->group_table[id].data && !s->group_table[id].used) ob_remove_group(s, id);
+    if (s->group_table[id].share && s->group_table[id].data && !s->group_table[id].used) ob_remove_group(s, id);
 }
 
 }  // namespace
@@ -288,7 +288,7 @@ void ob_empty_group_slot(ObThis* s, uint16_t group) {
 void ob_clear_unlocked_groups(ObThis* s) {
   for (uint16_t id = 0; id < s->group_table.size(); ++id) {
     if (s->group_table[id].lock != GroupSlot::unlocked) continue;
-    if (s->group_table[id].info) ob_remove_group(s, id);
+    if (s->group_table[id].share) ob_remove_group(s, id);
     else ob_empty_group_slot(s, id);
   }
 }

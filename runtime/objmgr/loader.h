@@ -1,5 +1,10 @@
 // Groups and names along a session's library list. A group is loaded when somebody asks for it.
+//
+// Sessions with equal library lists share a loader. It numbers the groups and has one copy of each, complete and never
+// changed; what a session makes of a group (variables, objects, resolved references) is in its own GroupSlot. A group in
+// the making belongs to its session alone: others have it as the library does.
 #pragma once
+#include <memory>
 #include <span>
 #include <string>
 #include <string_view>
@@ -9,7 +14,7 @@
 
 namespace kx {
 
-// ---- Groups by number
+// ---- Groups by number. The built-in classes are group 0.
 
 OB_GROUP_DATA* ob_load_group(ObThis*, uint16_t group);   // null when it can't be had; last_error tells why
 inline OB_GROUP_DATA* ob_group_data_srch(ObThis* s, uint16_t group) {
@@ -17,30 +22,51 @@ inline OB_GROUP_DATA* ob_group_data_srch(ObThis* s, uint16_t group) {
   return group == no_group ? nullptr : ob_load_group(s, group);
 }
 
-// Takes the group from the session, which must have emptied its slot (ob_empty_group_slot) and gives back its reference.
+// Takes the group from the session, with its objects and variables. It keeps its number and is loaded again on demand.
 void ob_remove_group(ObThis*, uint16_t group);
 void ob_close_groups(ObThis*);                           // all of them, the library list and the loader
-void ob_liblist_free_cached_lists(ObThis*);
+std::vector<uint16_t> ob_get_groups(const ObThis*);      // those that are loaded
+std::u16string ob_get_group_lib(ObThis*, uint16_t group);
 
-// ---- The library list and what a run needs of it
+// ---- Groups by name. Entry names have the extension of their kind: "w_main.win".
 
+uint16_t ob_find_group_id(ObThis*, std::u16string_view library, std::u16string_view entry);  // as far as it is known
+OB_GROUP_DATA* ob_loader_open_group(ObThis*, std::u16string_view library, std::u16string_view entry);
+std::u16string ob_find_lib_of_group(ObThis*, std::u16string_view entry);   // the first that has it; empty: none
+// The group of an object by its name and the built-in class from which its kind descends; no_group when there is none.
+// Without a library it is sought along the list.
+uint16_t ob_group_reference(ObThis*, std::u16string_view library, std::u16string_view name, uint16_t system_class);
+// The same, but an object that doesn't exist gets an empty group.
+uint16_t ob_group_declare(ObThis*, std::u16string_view library, std::u16string_view name, uint16_t system_class);
+
+// ---- Groups in the making
+
+std::unique_ptr<OB_GROUP_DATA> ob_create_group_structure(std::u16string_view name);
+// An empty group, in place of the one that the session has had under that name; null when there are too many.
+OB_GROUP_DATA* ob_new_group(ObThis*, std::u16string_view library, std::u16string_view entry);
+void ob_stamp_group_time(OB_GROUP_DATA&);                // changed just now
+
+// ---- The library list. It begins with the built-in classes, which the functions here don't mention.
+
+// Objects of classes that the new list has, too, live on.
 bool ob_set_liblist(ObThis*, std::span<const std::u16string> libraries);
+bool ob_add_liblist(ObThis*, std::span<const std::u16string> libraries);       // at its end
+bool ob_validate_liblist(ObThis*, std::span<const std::u16string> libraries);  // false: objects would lose their class
 std::vector<std::u16string> ob_get_liblist(const ObThis*);
+void ob_liblist_free_cached_lists(ObThis*);              // libraries may have changed
 void ob_set_default_appl(ObThis*, std::u16string_view library, std::u16string_view name);
+
 // The built-in classes: opened from the system library, or used together with another session.
 bool ob_open_typedef_group(ObThis*);
 bool ob_share_typedef_group(ObThis*, ObThis* from);
 void ob_unshare_typedef_group(ObThis*);
-// The group of an object by its name and the built-in class from which its kind descends; no_group when there is none.
-uint16_t ob_group_reference(ObThis*, std::u16string_view library, std::u16string_view name, uint16_t system_class);
-bool ob_link_project(ObThis*, uint16_t application);
-// Opens the libraries at the end of a program and finds its application; no_class when there is none.
-OB_CLASS_HNDL ob_init_executable(ObThis*, std::u16string_view path);
 
-// ---- Names, sought in the order of the library list; groups that are being compiled count too
+// ---- Names, sought in the order of the library list; groups in the making count, too
 
 // Classes, structures and enumerations; no_class when there is none.
 OB_CLASS_HNDL ob_find_class_in_liblist(ObThis*, std::u16string_view name);
+OB_CLASS_HNDL ob_find_class_in_lib(ObThis*, std::u16string_view library, std::u16string_view name);
+bool ob_is_a_system_class(const ObThis*, std::u16string_view name);
 
 struct GlobalDeclaration {
   uint16_t group = no_group;                             // no_group: not found
@@ -49,16 +75,43 @@ struct GlobalDeclaration {
 };
 GlobalDeclaration ob_global_decl_search(ObThis*, std::u16string_view name);
 GlobalDeclaration ob_global_func_decl_search(ObThis*, std::u16string_view name);
+GlobalDeclaration ob_find_func_in_named_lib(ObThis*, std::u16string_view library, std::u16string_view name);
 
 // The class of the running application, or no_class.
 OB_CLASS_HNDL ob_get_appl_info(ObThis*);
+// Names of the application's global variables of that class.
+std::vector<std::u16string> ob_get_global_vars_of_class(ObThis*, OB_CLASS_HNDL type);
 
 // ---- References between groups
 
 // Finds what a reference of the group stands for and stores it there. `reference` belongs to this session.
 // False after an error; when the failure was only recorded, the answer is true and the reference has no group.
 bool ob_resolve_indirect_ref(ObThis*, const OB_GROUP_DATA&, GlobalSymbol& reference);
+
+// Begins a run or a build of the application in that group; false when there is none. Runs find what code refers to when
+// they get there. In mode building everything that the application needs is found now, and stays in the slots.
+bool ob_link_project(ObThis*, uint16_t application);
+bool ob_link_group_refs(ObThis*, uint16_t group);        // with every group that it leads to
+bool ob_link_function_ref(ObThis*, std::u16string_view function, const OB_GROUP_DATA& from);
+void ob_clear_glbsym_ref_marks(ObThis*);
+// Whether a missing target lets the work go on: a run gets a runtime error, a build a line in its list.
+bool ob_link_report_unresolved(ObThis*, uint32_t message, const OB_GROUP_DATA* from, std::u16string_view name);
+std::vector<std::u16string> ob_take_link_errors(ObThis*);
+// Libraries that will stand beside what is being built: references to them are found at run time.
+void ob_set_separate_libraries(ObThis*, std::vector<std::u16string> libraries);
+
+// Opens the libraries at the end of a program and finds its application; no_class when there is none.
+OB_CLASS_HNDL ob_init_executable(ObThis*, std::u16string_view path);
+
+// ---- Ancestors that changed after a class was compiled
+
+struct AncestryFault {
+  bool conflict = false;                                 // an ancestor's group declares the class's name, too
+  std::u16string type, group, other;                     // `other`: where the line ends, or the conflicting group
+};
+std::vector<AncestryFault> ob_validate_class(ObThis*, OB_CLASS_HNDL);
 // Whether all ancestors of the class can be had; raises an error otherwise.
 bool ob_validate_class_ancestors(ObThis*, OB_GROUP_DATA&, uint16_t id);
+bool ob_is_ancestor_class_modified(ObThis*, OB_CLASS_HNDL);
 
 }  // namespace kx

@@ -1,0 +1,32 @@
+// What libraries hold, told by the names of their entries: an object's name, a dot and the extension of its kind.
+#pragma once
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "runtime/h/session.h"
+
+namespace kx {
+
+// The built-in classes from which the kinds of objects descend.
+enum ObjectKind : uint16_t {
+  kind_function = 16494, kind_structure = 16495, kind_user_object = 16502, kind_application = 16503,
+  kind_data_object = 16509, kind_window = 16511, kind_menu = 16547, kind_proxy = 16585
+};
+
+std::u16string ob_get_qualified_name(std::u16string_view name, uint16_t kind);   // "w_main.win"
+std::u16string ob_src_entry_name(std::u16string_view entry);                     // "w_main.srw"
+std::u16string_view object_name(std::u16string_view entry);                      // "w_main"
+std::u16string_view entry_extension(std::u16string_view entry);                  // ".win"
+
+// Names of the objects of a kind, without extensions, in the listed libraries or in one. What can't be read has none.
+std::vector<std::u16string> ob_get_objnames_of_class(ObThis*, uint16_t kind);
+std::vector<std::u16string> ob_get_objnames_of_class_in_lib(ObThis*, uint16_t kind, std::u16string_view library);
+bool ob_has_object_of_class(ObThis*, uint16_t kind);
+std::vector<OB_CLASS_HNDL> ob_get_obj_classhndls_of_class(ObThis*, uint16_t kind);
+// The class that an entry is named after.
+OB_CLASS_HNDL ob_classhndl_of_entry(ObThis*, std::u16string_view library, std::u16string_view entry);
+// Compiled entries; applications and data-presentation objects only when asked for.
+std::vector<std::u16string> ob_list_lib_objects(std::u16string_view library, bool applications, bool data_objects);
+
+}  // namespace kx
