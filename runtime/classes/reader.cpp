@@ -432,7 +432,8 @@ OB_CLASS_ENTRY* ClassSlot::read() const {
   } catch (const Damaged&) {
     entry = std::make_unique<OB_CLASS_ENTRY>();
   }
-  entry->complete = entry->descriptor.kind() != OB_TYPE_DESCRIPT::a_class || !entry->descriptor.in_use();
+  if (entry->descriptor.in_use() && entry->descriptor.kind() == OB_TYPE_DESCRIPT::a_class)
+    entry->state = OB_CLASS_ENTRY::as_stored;
   entry_.store(entry.get(), std::memory_order_release);
   return entry.release();
 }

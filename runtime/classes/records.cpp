@@ -140,11 +140,12 @@ namespace {
 void complete_class(ObThis* session, OB_GROUP_DATA& group, OB_CLASS_ENTRY& type) {
   static std::recursive_mutex mutex;
   std::lock_guard lock(mutex);
-  if (type.complete.load(std::memory_order_relaxed)) return;
+  if (type.state.load(std::memory_order_relaxed) != OB_CLASS_ENTRY::as_stored) return;
+  type.state.store(OB_CLASS_ENTRY::in_work, std::memory_order_relaxed);     // this thread may meet the class again
   ob_build_class_vtab(session, group, type);
   ob_load_instance_image(session, group, type);
   type.runtime = ob_new_runtime_class(session, group, type);
-  type.complete.store(true, std::memory_order_release);
+  type.state.store(OB_CLASS_ENTRY::complete, std::memory_order_release);
 }
 
 }  // namespace
@@ -157,7 +158,8 @@ OB_CLASS_ENTRY* ob_get_class_entry(ObThis* session, OB_GROUP_DATA*& group, uint1
   const size_t slot = types.entries[index].node.u;
   if (slot >= group->types.classes.size()) return nullptr;
   OB_CLASS_ENTRY* type = group->types.classes[slot].get();
-  if (!type->complete.load(std::memory_order_acquire)) [[unlikely]] complete_class(session, *group, *type);
+  if (type->state.load(std::memory_order_acquire) != OB_CLASS_ENTRY::complete) [[unlikely]]
+    complete_class(session, *group, *type);
   return type;
 }
 

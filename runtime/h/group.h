@@ -251,8 +251,9 @@ struct OB_CLASS_ENTRY {
   std::vector<OBDATA> image;                     // first value of every field, inherited ones first
   std::vector<EnumValue> values;                 // enumerations only, sorted by name
   std::unique_ptr<OB_RUNTIME_CLASS> runtime;
-  // False while vtable and runtime are to be made by ob_get_class_entry: in a class that was read on demand.
-  std::atomic<bool> complete{true};
+  // A class that was read on demand gets its vtable, live image and runtime from ob_get_class_entry.
+  enum State : uint8_t { as_stored, in_work, complete };
+  std::atomic<State> state{complete};
 };
 
 struct StoredClass;                  // runtime/classes/reader.cpp
@@ -283,7 +284,7 @@ struct OB_TYPEDEF {
   SymbolTable types;                 // the directory; a class id's low 14 bits index it
   SymbolTable enum_values;
   ConstPool names, arguments;
-  std::shared_ptr<void> stored;      // what the slots are read from
+  std::shared_ptr<void> stored;      // what the slots are read from; null in a group that was read as a whole
   std::vector<ClassSlot> classes;
 };
 

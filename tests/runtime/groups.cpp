@@ -248,6 +248,7 @@ Bytes built_in_bytes(int count) {
     add_prototype(g, type, OB_PROTOTYPE::native, false);
     type.prototypes[0].slot = uint16_t(i);
     type.compiled = {{uint16_t(i), 0, type.descriptor.id}};
+    type.image.assign(size_t(i) + 1, node_double(0.5));
   }
   return write_group(g);
 }
@@ -272,6 +273,7 @@ TEST(Groups, ThreadsShareBuiltInClasses) {
         found[t][c] = ob_get_class_entry(session, group, uint16_t(0x4000 + c));
         EXPECT_EQ(found[t][c]->vtable.size(), size_t(c + 1));
         EXPECT_EQ(found[t][c]->vtable.front().type, 0x4000);
+        EXPECT_EQ(found[t][c]->image.back().d, 0.5);
         EXPECT_EQ(found[t][c]->runtime->depth, c);
       }
     });
