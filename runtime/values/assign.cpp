@@ -182,26 +182,28 @@ int32_t ot_assign_obinst_checked(ObThis* s, OBDATA& target, OB_OBJECT_BASE* obje
 }
 
 // A place of type any takes the value's type along.
-void ot_assign_lvalue_any(ObThis* s, OBDATA& target, OBDATA value, uint16_t declared_type) {
+void ot_assign_lvalue_any(ObThis* s, OBDATA& target, OBDATA value) {
   constexpr uint16_t taken = flag_null | places_mask | style_mask | flag_array;
-  value = ot_own_value(s, value);
+  const bool decimal = value.type == type_decimal && !value.is_array();
+  const Decimal number = decimal ? decimal_of(value) : Decimal{};
+  if (!decimal) value = ot_own_value(s, value);
   if (target.type == type_any) target.flags |= flag_any;
   const bool object = value.is_object() && value.object;
   OBDATA keep = value;
   if (object) value.object->addHolder(&keep, false, false);     // the old value may die, and take this one with it
   ot_free_out_node(s, target);
 
-  const uint16_t type = declared_type == type_any ? value.type : declared_type;
-  target = make_node(0, uint16_t((target.flags & ~(taken | mode_mask)) | (value.flags & taken)), type, value.group);
-  if (type == type_decimal) target.flags |= places_mask;
-  if (type == type_blob) target.flags &= ~places_mask;
+  const uint16_t flags = uint16_t((target.flags & ~(taken | mode_mask)) | (value.flags & taken));
+  target = make_node(0, flags, value.type, value.group);
+  if (value.type == type_decimal) target.flags |= places_mask;
+  if (value.type == type_blob) target.flags &= ~places_mask;
   if (object) {
     OB_OBJECT_BASE* alive = keep.object;
     if (alive) alive->removeHolder(&keep);
     else target.flags |= flag_null;
     hold_object(s, target, alive);
-  } else if (type == type_decimal && !value.is_array()) {
-    if (!value.is_null()) store_decimal(s, target, decimal_of(value));
+  } else if (decimal) {
+    if (!value.is_null()) store_decimal(s, target, number);
     free_value(s, value);
   } else {
     target.u = value.u;

@@ -11,17 +11,12 @@ OBDATA* next_argument(ObThis* s) {
   return reinterpret_cast<OBDATA*>(reinterpret_cast<char*>(list.nodes) + size_t(list.next++) * list.stride);
 }
 
-// The next argument, and whether there is a value in it.
-OBDATA* next_value(ObThis* s, bool& null) {
-  OBDATA* n = next_argument(s);
+// The next argument's value, also when it is passed by reference, and whether there is one.
+const OBDATA* next_value(ObThis* s, bool& null) {
+  const OBDATA* n = ot_get_next_evaled_arg(s);
+  if (n && n->is_reference()) n = ot_ref_place(s, *n->ref);
   null = !n || n->is_null();
   return n;
-}
-
-OBDATA* next_text(ObThis* s, bool& null) {
-  OBDATA* n = ot_get_next_evaled_arg(s);
-  null = !n || n->is_null();
-  return null || n->is_array() || n->type != type_string ? nullptr : n;
 }
 
 template <class T>
@@ -45,9 +40,11 @@ OBDATA* ot_get_next_evaled_arg(ObThis* s) {
 
 OBDATA ot_take_arg(ObThis* s) {
   OBDATA* n = ot_get_next_evaled_arg(s);
-  if (!n) return node_null(type_any);
+  const OBDATA* place = n && n->is_reference() ? ot_ref_place(s, *n->ref) : nullptr;
+  if (place) return ot_own_value(s, node_borrowed(*place));
+  if (!n || n->is_reference()) return node_null(type_any);
   const OBDATA value = ot_own_value(s, *n);
-  if (n->mark == mark_owned && ot_type_loc(*n)) n->u = 0;
+  if (owns_payload(*n) || (n->is_array() && n->mark == mark_owned)) n->u = 0;
   return value;
 }
 
@@ -73,8 +70,8 @@ OB_OBJECT_BASE* ot_get_obinstarg(ObThis* s, bool& null) {
 OB_OBJECT_BASE* ot_get_curr_obinst_expr(ObThis* s) { return s->call.curr_rtinst; }
 
 std::u16string_view ot_get_stringarg(ObThis* s, bool& null) {
-  const OBDATA* n = next_text(s, null);
-  return n ? text_of(*n) : std::u16string_view();
+  const OBDATA* n = next_value(s, null);
+  return !null && n->type == type_string && !n->is_array() ? text_of(*n) : std::u16string_view();
 }
 
 std::span<const uint8_t> ot_get_blobarg(ObThis* s, bool& null) {

@@ -54,7 +54,8 @@ void free_value(ObThis* s, OBDATA value) {
 
 OBDATA ot_own_value(ObThis* s, OBDATA value) {
   const bool callers = value.flags & mode_mask;       // a readonly argument
-  if (value.is_reference() || (value.mark != mark_borrowed && !callers)) return value;
+  if (value.mark != mark_borrowed && !callers) return value;
+  if (value.is_reference() || value.style() == style_constant) return value;
   value.mark = mark_owned;
   value.flags &= ~mode_mask;
   if (!value.u || !ot_type_loc(value) || value.is_object()) return value;
@@ -68,7 +69,7 @@ void ot_free_out_node_slow(ObThis* s, OBDATA& n) {
   if (n.is_object() && !n.is_reference()) return ob_clear_instance_ref(s, &n);
   const OBDATA old = std::exchange(n, make_node(0, n.flags, n.type, n.group));
   if (owns_payload(old)) return free_shown_payload(s, old.p);
-  if (!old.is_array() || old.mark != mark_owned || old.flags & mode_mask) return;
+  if (!old.is_array() || old.mark != mark_owned || old.flags & mode_mask || old.style() == style_constant) return;
   const auto free = [](ObThis* s, void* p) { ob_array_free(s, static_cast<ScriptArray*>(p)); };
   if (!stack_keeps(s, old.p, free)) free(s, old.p);
 }

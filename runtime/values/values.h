@@ -123,7 +123,7 @@ inline void ot_assign_lvalue_longlong(OBDATA& target, int64_t value, bool null =
 void ot_assign_lvalue_string(ObThis*, OBDATA& target, OBDATA value);     // also date, time, datetime
 void ot_assign_lvalue_blob(ObThis*, OBDATA& target, OBDATA value);
 void ot_assign_lvalue_array(ObThis*, OBDATA& target, OBDATA value);
-void ot_assign_lvalue_any(ObThis*, OBDATA& target, OBDATA value, uint16_t declared_type = type_any);
+void ot_assign_lvalue_any(ObThis*, OBDATA& target, OBDATA value);
 // Holds the object in place of the old one, which may die of it.
 void ot_assign_lvalue_obinst(ObThis*, OBDATA& target, OB_OBJECT_BASE* object);
 // The same after checking its class (error 23); a structure is copied.
