@@ -44,9 +44,9 @@ TEST(BuiltinTypes, AreComplete) {
   }
   EXPECT_EQ(group->types.classes.size(), 302u);
   EXPECT_EQ(classes, 179u);
-  EXPECT_EQ(with_natives, 86u);
-  EXPECT_EQ(bindings, 2498u);
-  EXPECT_EQ(functions.size(), 1637u);
+  EXPECT_EQ(with_natives, 88u);
+  EXPECT_EQ(bindings, 2542u);
+  EXPECT_EQ(functions.size(), 1681u);
   const OB_CLASS_ENTRY& ravelin = *group->types.classes[ids::type::ravelin - 0x4000];
   EXPECT_EQ(ravelin.header.slots, 436);
   EXPECT_EQ(ravelin.image.size(), 31u);

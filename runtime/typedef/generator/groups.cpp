@@ -12,6 +12,7 @@
 #include "platform/text/text.h"
 #include "runtime/classes/classes.h"
 #include "runtime/typedef/generator/declarations.h"
+#include "runtime/typedef/generator/scripts.h"
 #include "runtime/typedef/typedef.h"
 #include "runtime/values/values.h"
 
@@ -40,6 +41,10 @@ class BuiltinGroup {
       declare_members(type);
       complete(type);
     }
+    for (const TypeLines& type : declarations_.types)
+      for (size_t i = 0; i < type.functions.size(); ++i)
+        if (!type.functions[i].script.empty())
+          compile_script(session_.get(), place(type), uint16_t(i), script_text(type.functions[i]));
     return write_group(group_);
   }
 
@@ -136,6 +141,21 @@ class BuiltinGroup {
     const uint16_t index = system_event.empty() ? ob_type_proto_decl(session_.get(), place(type), d)
                                                 : ob_new_event(session_.get(), place(type), d, system_event);
     if (index == 0xFFFF) fail(type.name + "." + f.name + " can't be declared");
+    if (!f.script.empty()) ob_rout_declare(place(type), index);
+  }
+
+  static std::u16string script_text(const FunctionLine& f) {
+    std::string text;
+    for (size_t begin = 0, end; begin < f.script.size(); begin = end + 2) {
+      end = std::min(f.script.find("; ", begin), f.script.size());
+      text += f.script.substr(begin, end - begin) + "\n";
+    }
+    if (f.event) return to_utf16(text);
+    std::string parameters;
+    for (const ParameterLine& p : f.parameters) parameters += (parameters.empty() ? "" : ", ") + p.type.name + " " + p.name;
+    const std::string kind = f.result == "void" ? "subroutine" : "function";
+    const std::string header = kind + " " + (f.result == "void" ? "" : f.result + " ") + f.name;
+    return to_utf16(header + " (" + parameters + ")\n" + text + "end " + kind + "\n");
   }
 
   static Parameter::Mode mode(const ParameterLine& p) {
