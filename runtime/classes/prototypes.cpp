@@ -217,8 +217,19 @@ bool warns_of_undeclared() {
   return std::ranges::find(off, value) == std::end(off);
 }
 
+// Signatures name classes without their files. A file's own version of an inner object stands for the inherited one.
+bool names_same_classes(ObThis* s, OB_GROUP_DATA& group, const OB_PROTOTYPE& p, OB_GROUP_DATA& above,
+                        const OB_PROTOTYPE& overridden) {
+  const auto agree = [&](uint16_t own, uint16_t inherited) {
+    return own < 0x4000 || ob_is_an_ancestor(s, ob_find_class(s, &group, own), ob_find_class(s, &above, inherited));
+  };
+  for (int i = 0; i < p.parameter_count(); ++i)
+    if (!agree(get_parameter(group, p, i).type, get_parameter(above, overridden, i).type)) return false;
+  return agree(p.return_type, overridden.return_type);
+}
+
 // What the prototype overrides; of several declarations the topmost class has the first.
-const OB_PROTOTYPE* find_overridden(const OB_GROUP_DATA& group, const OB_PROTOTYPE& p,
+const OB_PROTOTYPE* find_overridden(ObThis* s, OB_GROUP_DATA& group, const OB_PROTOTYPE& p,
                                     std::span<const ClassPlace> ancestors) {
   const std::u16string_view name = group.types.names.text(p.name), signature = group.types.arguments.text(p.signature);
   for (auto c = ancestors.rbegin(); c != ancestors.rend(); ++c) {
@@ -227,8 +238,8 @@ const OB_PROTOTYPE* find_overridden(const OB_GROUP_DATA& group, const OB_PROTOTY
       const LookupEntry& symbol = modules.entries[i];
       if (symbol.is_routine_reference() || symbol.node.u >= c->entry->prototypes.size()) continue;
       const OB_PROTOTYPE& found = c->entry->prototypes[symbol.node.u];
-      const bool same = c->group->types.arguments.text(found.signature) == signature;
-      if (same && found.is_event() == p.is_event()) return &found;
+      if (found.is_event() == p.is_event() && c->group->types.arguments.text(found.signature) == signature &&
+          names_same_classes(s, group, p, *c->group, found)) return &found;
     }
   }
   return nullptr;
@@ -258,7 +269,7 @@ bool ob_build_proto_vtable(ObThis* s, OB_GROUP_DATA& group, OB_CLASS_ENTRY& entr
   }
   for (size_t i = 0; i < entry.prototypes.size(); ++i) {
     OB_PROTOTYPE& p = entry.prototypes[i];
-    if (const OB_PROTOTYPE* overridden = find_overridden(group, p, ancestors)) {
+    if (const OB_PROTOTYPE* overridden = find_overridden(s, group, p, ancestors)) {
       if (overridden->slot >= entry.vtable.size()) return false;
       p.slot = overridden->slot;
       p.state &= uint8_t(~state_local);

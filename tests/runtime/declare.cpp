@@ -427,6 +427,17 @@ TEST_F(Inheriting, DeletesClassesWithThoseInside) {
   EXPECT_EQ(place(*main, u"_initsrc").entry->source, "forward\ntype tab_12 from userobject\nend type\nend forward\n");
 }
 
+// Structures of two files can have one name.
+TEST_F(Inheriting, TellsClassesOfOneNameApart) {
+  OB_GROUP_DATA& group = new_group(u"w_other");
+  mention(group, place(*base, u"w_base"));
+  const ClassPlace w_other = declare(group, u"w_other", u"w_base"), point = declare(group, u"s_point", u"structure");
+  const uint16_t move = function(w_other, u"of_move", type_void,
+                                 {{u"to", point.id(), Parameter::by_reference}, {u"tab", ob_type_reference(group, u"tab_1")}});
+  ob_type_process_protos(s, w_other);
+  EXPECT_EQ(w_other.entry->prototypes[move].slot, place(*base, u"w_base").entry->header.slots);
+}
+
 TEST_F(Inheriting, MakesObjects) {
   const ClassPlace w_last = place(*last, u"w_last");
   OB_OBJECT_BASE* object = ob_create_object(s, w_last.handle());
