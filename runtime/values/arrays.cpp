@@ -204,6 +204,11 @@ int64_t ob_array_get_index_from_subs(const ScriptArray& array, std::span<const i
   return index;
 }
 
+std::vector<ArrayBound> ob_get_array_info(const ScriptArray& array) {
+  if (array.unbounded) return {{1, int32_t(array.count)}};
+  return {array.bounds().begin(), array.bounds().end()};
+}
+
 std::u16string ob_format_array_bounds(const ArrayBounds& declared) {
   std::u16string text = u"[";
   if (!declared.unbounded) {

@@ -227,6 +227,7 @@ void ot_reset_array(ObThis*, OBDATA& node, uint32_t count);      // a new unboun
 void ot_clear_array_items(ObThis*, ScriptArray&);                // every item gets its first value again
 // Subscripts to the place from 0, the first subscript varying fastest; -1 out of bounds.
 int64_t ob_array_get_index_from_subs(const ScriptArray&, std::span<const int32_t> subscripts);
+std::vector<ArrayBound> ob_get_array_info(const ScriptArray&);  // an unbounded array is one from 1 to its last item
 std::u16string ob_format_array_bounds(const ArrayBounds&);       // "[10]", "[0 TO 9]", "[]"
 
 OBDATA ot_create_chararray_from_string(ObThis*, std::u16string_view text);

@@ -450,6 +450,8 @@ TEST_F(Inheriting, MakesObjects) {
   EXPECT_EQ(value(field(u"is_list")), "2,'a','bc'[]");
   EXPECT_EQ(value(w_last.entry->image[ob_type_field_ref(s, w_last, u"is_list").slot]), "2,'a','b'[]");
   EXPECT_EQ(field(u"ib_key").blob[0], 16);
+  EXPECT_EQ(ob_get_array_info(*field(u"is_list").array)[0].upper, 2);
+  EXPECT_EQ(ob_get_array_info(*field(u"il_grid").array)[0].upper, 2);
   for (OB_OBJECT_BASE* point : {field(u"ip_at").object, field(u"ip_path").array->at(0)->object,
                                 field(u"ip_path").array->at(1)->object}) {
     ASSERT_TRUE(point);
