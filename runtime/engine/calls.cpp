@@ -193,7 +193,8 @@ void DecodedHolder::clear() { delete routine.exchange(nullptr); }
 
 void prepare_targets(OB_RUNTIME_CLASS& type) {
   std::lock_guard lock(decoding);
-  if (type.targets.size() != type.entry->vtable.size()) type.targets = std::vector<CallTarget>(type.entry->vtable.size());
+  if (type.targets.size() == type.entry->vtable.size()) return;          // others may be reading them
+  type.targets = std::vector<CallTarget>(type.entry->vtable.size());
   for (CallTarget& t : type.targets) t.type = &type;
 }
 

@@ -133,6 +133,8 @@ class GroupMarker {
         const bool needed = g.kind() == GlobalSymbol::function || (g.kind() == GlobalSymbol::type && !g.level());
         if (g.is_reference() && g.is_resolved() && needed) waiting_.push_back(g.group);
       }
+      if (const OB_GROUP_DATA* data = session_->group_table[id].data)
+        for (const auto& ancestor : data->ancestors) waiting_.push_back(ancestor->id);
     }
   }
 
@@ -302,6 +304,8 @@ void ob_clear_all_other_unlocked_groups(ObThis* s, uint16_t group) {
 void ob_init_locked_groups(ObThis* s) {
   for (uint16_t id = 0; id < s->group_table.size(); ++id)
     if (s->group_table[id].data && ob_is_group_locked(s, id)) ob_init_shared_variables(s, *s->group_table[id].data);
+  for (uint16_t id = 0; id < s->group_table.size(); ++id)
+    if (s->group_table[id].data && ob_is_group_locked(s, id)) ob_init_group_objects(s, *s->group_table[id].data);
 }
 
 void ob_reset_locked_groups(ObThis* s) {

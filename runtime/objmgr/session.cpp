@@ -79,6 +79,7 @@ void ob_set_runtime(ObThis* s, bool on) {
 void ob_start_run(ObThis* s) {
   s->engine.expr_stack_top = s->engine.expr_stack;
   if (s->mode != SessionMode::deployed) ob_clear_unlocked_groups(s);
+  ob_liblist_free_cached_lists(s);
   ob_set_runtime(s, true);
   ob_init_locked_groups(s);
   s->engine.set_halt_flag(false);
