@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 
 #include "platform/text/text.h"
+#include "runtime/objmgr/loader.h"
 #include "runtime/objmgr/sessions.h"
 #include "runtime/values/values.h"
 
@@ -91,8 +92,6 @@ class Declaring : public testing::Test {
  private:
   void declare_built_in() {
     built_in = s->typedef_group = &new_group(u"_typedef");
-    for (int i = 0; i < 0x6D; ++i)                                // as many enumerations stand before the classes
-      ob_type_declare(s, *built_in, to_utf16("enumeration" + std::to_string(i)), OB_TYPE_DESCRIPT::an_enum);
     const ClassPlace root = declare(*built_in, u"fluxobject", u"");
     event(root, u"create", {}, false);
     event(root, u"destroy", {}, false);
@@ -103,18 +102,6 @@ class Declaring : public testing::Test {
                                      u"application"})
       declare(*built_in, name, u"fluxobject");
     place(*built_in, u"structure").entry->descriptor.flags |= 0x100;
-    const ClassPlace application = place(*built_in, u"application");
-    for (std::u16string_view name : {u"close", u"idle"}) event(application, name, {}, false);
-    event(application, u"open", {{.type = type_string}}, false);
-    for (std::u16string_view name : {u"systemerror", u"connectionbegin", u"connectionend"})
-      event(application, name, {}, false);
-    function(application, u"setlibrarylist", type_integer);
-    function(application, u"settranspool", type_integer);
-    ob_type_process_protos(s, application);
-    // The types of the stored application's first values.
-    const uint16_t fields[] = {6, 7, 7, 6, 6, 6, 7, 6, 6, 1, 6, 7, 7};
-    for (size_t i = 0; i < std::size(fields); ++i)
-      ob_type_field_decl(s, application, {.name = to_utf16("field" + std::to_string(i)), .type = fields[i]});
     complete(*built_in);
   }
 
@@ -122,35 +109,29 @@ class Declaring : public testing::Test {
   ObThis session_;
 };
 
-// An application known byte by byte, declared anew.
-TEST_F(Declaring, MakesTheGroupThatIsStored) {
-  OB_GROUP_DATA& group = new_group(u"demo");
-  const ClassPlace demo = declare(group, u"demo", u"application");
-  ASSERT_EQ(demo.entry->header.ancestor, 0x4077);
-  ob_add_glbsym_class(group, u"demo", true, 3, no_group, demo.id(), 0x4077);
+// An application known byte by byte, declared anew below the real built-in classes.
+TEST(DeclaringApplications, MakesTheGroupThatIsStored) {
+  ObThis session;
+  ObThis* const s = &session;
+  ASSERT_TRUE(ob_set_liblist(s, {}) && ob_open_typedef_group(s));
+  OB_GROUP_DATA& group = *ob_new_group(s, u"demo.kxd", u"demo.apl");
+  const uint16_t application = ob_get_local_class(s, group, u"application");
+  const ClassPlace demo = ob_find_class(s, &group, ob_class_declare(s, group, u"demo", application));
+  ASSERT_TRUE(demo);
+  ob_add_glbsym_class(group, u"demo", true, 3, no_group, demo.id(), application);
   ob_global_var_declare(s, group, {.name = u"gl_result", .type = type_long});
-  const uint16_t open = event(demo, u"open");
-  const PrototypeDeclaration of_add{.name = u"of_add", .return_type = type_long,
-                                    .parameters = {{.type = type_long}, {.type = type_long}}, .local = false};
-  const uint16_t add = ob_type_proto_decl(s, demo, of_add);
-  ob_rout_declare(demo, add);
-  ASSERT_TRUE(ob_type_process_protos(s, demo));
-  ASSERT_TRUE(ob_build_instance_image(s, group, demo.id()));
-  EXPECT_EQ(demo.entry->prototypes[open].slot, 21);
-  EXPECT_EQ(demo.entry->prototypes[add].slot, 27);
-  EXPECT_EQ(demo.entry->image.size(), 13u);
+  ob_rout_declare(demo, ob_new_event(s, demo, {.name = u"open", .parameters = {{.type = type_string}}}, {}, true));
+  ob_rout_declare(demo, ob_type_proto_decl(s, demo, {.name = u"of_add", .return_type = type_long,
+                                                     .parameters = {{.type = type_long}, {.type = type_long}},
+                                                     .local = false}));
+  ASSERT_TRUE(ob_type_process_protos(s, demo) && ob_build_instance_image(s, group, demo.id()));
 
   const GroupResult known = read_group(demo_application(), SessionMode::deployed);
   ASSERT_TRUE(known.group);
-  const OB_CLASS_ENTRY& stored = *known.group->types.classes[0];
-  const auto bits = [](const OBDATA& n) { return std::tuple(n.u, n.flags, n.type); };
-  EXPECT_TRUE(std::ranges::equal(demo.entry->image, stored.image, {}, bits, bits));
-  for (size_t i = 0; i < stored.prototypes.size(); ++i) {
-    const auto record = [](const OB_PROTOTYPE& p) {
-      return std::tuple(p.name, p.signature, p.parameters, p.slot, p.module, p.routine, p.bits, p.state);
-    };
-    EXPECT_EQ(record(demo.entry->prototypes[i]), record(stored.prototypes[i]));
-  }
+  known.group->id = group.id;
+  known.group->entry_name = group.entry_name;
+  EXPECT_EQ(dump_group(group, DumpLevel::classes, s->typedef_group),
+            dump_group(*known.group, DumpLevel::classes, s->typedef_group));
 }
 
 // ---- A window, its descendant in another file, and a descendant of that
@@ -432,8 +413,9 @@ TEST_F(Inheriting, TellsClassesOfOneNameApart) {
   OB_GROUP_DATA& group = new_group(u"w_other");
   mention(group, place(*base, u"w_base"));
   const ClassPlace w_other = declare(group, u"w_other", u"w_base"), point = declare(group, u"s_point", u"structure");
+  const uint16_t tab = ob_type_reference(group, u"tab_1");
   const uint16_t move = function(w_other, u"of_move", type_void,
-                                 {{u"to", point.id(), Parameter::by_reference}, {u"tab", ob_type_reference(group, u"tab_1")}});
+                                 {{u"to", point.id(), Parameter::by_reference}, {u"tab", tab}});
   ob_type_process_protos(s, w_other);
   EXPECT_EQ(w_other.entry->prototypes[move].slot, place(*base, u"w_base").entry->header.slots);
 }
