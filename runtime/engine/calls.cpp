@@ -311,8 +311,12 @@ namespace {
 void release_frame(ObThis* s, OB_OBJECT_BASE* object) {
   EngineState& e = s->engine;
   Frame& frame = *e.frame;
-  e.expr_stack_top = frame.base + 1 + frame.routine->frame.initial.size();
-  for (uint16_t slot : frame.routine->frame.release) ot_free_out_node(s, frame.base[slot].node);
+  const DecodedRoutine& routine = *frame.routine;
+  e.expr_stack_top = frame.base + 1 + routine.frame.initial.size();
+  // An object that came as an argument has its own variable here; the argument itself no longer keeps it alive.
+  for (uint16_t k = 0; k < routine.parameters; ++k)
+    if (routine.frame.variable_slot[k] != k + 1) frame.base[k + 1].node.u = 0;
+  for (uint16_t slot : routine.frame.release) ot_free_out_node(s, frame.base[slot].node);
   while (!e.tries.empty() && e.tries.back().frame == &frame) e.tries.pop_back();
   while (!e.gosubs.empty() && e.gosubs.back().frame == &frame) e.gosubs.pop_back();
   e.expr_stack_top = frame.base + 1;

@@ -257,14 +257,17 @@ bool drop_temporary(ObThis* s, Slot& slot, bool object_dies) {
   return true;
 }
 
-static OBDATA text_operand(Slot& slot, bool of_variable) {
-  if (slot.node.type != type_string || slot.node.is_array() || slot.node.is_reference()) return node_null(type_string);
+static OBDATA text_operand(Slot& slot, bool of_variable, uint16_t type = type_string) {
+  if (slot.node.type != type || slot.node.is_array() || slot.node.is_reference()) return node_null(type);
   return of_variable ? node_borrowed(slot.node) : std::exchange(slot.node, {});
 }
 
 bool concatenate(ObThis* s, const Ins* ip, Slot* base) {
-  const OBDATA a = text_operand(slot_at(base, ip->b), ip->c1 & 1), b = text_operand(slot_at(base, ip->c0), ip->c1 & 2);
-  slot_at(base, ip->a).node = ot_string_cat(s, a, b);
+  const bool blobs = ip->c1 & 4;
+  const uint16_t type = blobs ? type_blob : type_string;
+  const OBDATA a = text_operand(slot_at(base, ip->b), ip->c1 & 1, type);
+  const OBDATA b = text_operand(slot_at(base, ip->c0), ip->c1 & 2, type);
+  slot_at(base, ip->a).node = blobs ? ot_binary_cat(s, a, b) : ot_string_cat(s, a, b);
   return !s->engine.run_stopped;
 }
 

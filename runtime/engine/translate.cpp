@@ -143,7 +143,7 @@ void Decoder::translate(const uint16_t* op) {
     case SM_JUMP: return jump_to(op[1] / 2);
     case SM_JUMPTRUE: case SM_JUMPFALSE: return jump_if(op);
     case SM_RETURN: return return_value(op);
-    case SM_CAT_STRING: return concatenate(op);
+    case SM_CAT_STRING: case SM_CAT_BINARY: return concatenate(op);
     case SM_PUSH_RESULT: return take_result(0);
     case SM_POP_POP: case SM_POP_FREE: case SM_FREE_POP: case SM_FREE_FREE: return take_result(2);
     case SM_POP_N_TIMES: return take_result(op[1]);
@@ -426,9 +426,10 @@ void Decoder::concatenate(const uint16_t* op) {
     return skip_to(after + 2);
   }
   const uint16_t a = slot_of(left);
-  emit(ins_CAT, off(result), off(a), off(b), uint32_t(stack_[left].of_variable | b_stays << 1));
+  const bool blobs = op[0] == SM_CAT_BINARY;
+  emit(ins_CAT, off(result), off(a), off(b), uint32_t(stack_[left].of_variable | b_stays << 1 | blobs << 2));
   pop(2);
-  push_result(type_string, false);
+  push_result(blobs ? type_blob : type_string, false);
   skip_to(next + 1);
 }
 

@@ -26,15 +26,18 @@ T read_record(const ConstPool& pool, uint32_t reference) {
 
 }  // namespace
 
-// Signatures number the types of a call's arguments. An argument of unknown type is compared when the call is made.
+// Signatures number the types of a call's arguments. An argument of unknown type is compared when the call is made: the
+// call then has a number that no routine has. It isn't 0, which stands for routines that aren't decoded yet.
 uint16_t Decoder::signature(size_t arguments) const {
+  constexpr uint16_t no_match = 0xFFFF;
   std::vector<uint16_t> types;
   for (size_t i = stack_.size() - arguments; i < stack_.size(); ++i) {
     const Operand& o = stack_[i];
-    if (o.kind == 'v' && o.type == unknown_type) return 0;
+    if (o.kind == 'v' && o.type == unknown_type) return no_match;
     types.push_back(o.kind == 'r' ? uint16_t(known_reference) : o.type);
   }
-  return signature_number(types);
+  const uint16_t number = signature_number(types);
+  return number ? number : no_match;
 }
 
 // A value that lies on the stack during a call may belong to a variable that the called routine changes.
