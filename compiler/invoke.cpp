@@ -67,6 +67,10 @@ CodeWriter::Hold CodeWriter::call_routine(const Target& t, std::span<Expr*> argu
 // their caller's.
 bool CodeWriter::push_reference(Expr& e) {
   if (e.kind == Expr::index) {
+    if (!faulty(*e.left) && e.left->binding && e.left->binding->kind == Binding::member) {
+      push_field_item(e);
+      return true;
+    }
     push(*e.left, e.left->type);
     subscripts(e, e.left->type);
     code_.add(SM_INDEX_RP);

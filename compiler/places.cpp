@@ -71,13 +71,8 @@ CodeWriter::Place CodeWriter::push_own_place(Expr& e) {
   }
   if (e.kind == Expr::index) {
     Expr& a = *e.left;
-    bool live = a.binding && a.binding->kind == Binding::member && a.binding->field->notifies;
-    if (live) {
-      receiver(a.kind == Expr::member ? a.left : nullptr, a.binding->depth);
-      const Field& f = *a.binding->field;
-      code_.add32(SM_PUSH_CONST_REF, code_.record(FieldRef{code_.text(f.name->text), f.slot}, pool_field_ref));
-      subscripts(e, a.type);
-      code_.add(SM_DOT_FLD_UPDATE_INDEX_RP);
+    if (a.binding && a.binding->kind == Binding::member && a.binding->field->notifies) {
+      push_field_item(e);
       return {2, e.type};
     }
     push(a, a.type);
@@ -97,6 +92,16 @@ CodeWriter::Place CodeWriter::push_own_place(Expr& e) {
                                SM_PUSH_LOCAL_GLOBREF_LV};
   code_.add(ops[b.kind], b.index);
   return {0, e.type};
+}
+
+// An item of an object's array field as a package, which holds the object and tells it about changes.
+void CodeWriter::push_field_item(Expr& e) {
+  Expr& a = *e.left;
+  const Field& f = *a.binding->field;
+  receiver(a.kind == Expr::member ? a.left : nullptr, a.binding->depth);
+  code_.add32(SM_PUSH_CONST_REF, code_.record(FieldRef{code_.text(f.name->text), f.slot}, pool_field_ref));
+  subscripts(e, a.type);
+  code_.add(SM_DOT_FLD_UPDATE_INDEX_RP);
 }
 
 // Stores the private value on top of the stack, which is of type `from`, into the place below it.
