@@ -52,4 +52,27 @@ TEST(BuiltinTypes, AreComplete) {
   EXPECT_EQ(ravelin.image.size(), 31u);
 }
 
+// Objects that come with the classes, each with its ancestor and the functions that it replaces.
+TEST(BuiltinTypes, ComeWithObjects) {
+  publish_builtin_library();
+  const Library library(to_utf8(builtin_library));
+  const struct {
+    std::u16string_view entry;
+    uint16_t ancestor;
+    std::vector<uint16_t> slots;
+  } objects[] = {{default_application, ids::type::application, {0, 1}},
+                 {u"plugincontextinformation.udo", ids::type::contextinformation, {22, 23}},
+                 {u"rtxcontextinformation.udo", ids::type::contextinformation, {22, 23}},
+                 {u"plugincontextkeyword.udo", ids::type::contextkeyword, {22}}};
+  for (const auto& object : objects) {
+    const GroupResult result = ob_read_group(library, object.entry, SessionMode::deployed);
+    ASSERT_EQ(result.code, group_read) << to_utf8(object.entry);
+    const OB_CLASS_ENTRY& type = *result.group->types.classes[0];
+    EXPECT_EQ(type.header.ancestor, object.ancestor);
+    std::vector<uint16_t> slots;
+    for (const OB_PROTOTYPE& p : type.prototypes) slots.push_back(p.slot);
+    EXPECT_EQ(slots, object.slots) << to_utf8(object.entry);
+  }
+}
+
 }  // namespace

@@ -1,7 +1,7 @@
-// Makes the library of compiled groups that is part of the machine, from builtin.decl, by the operations that declare
-// any class.
+// Makes the library of compiled groups that is part of the machine: the built-in classes from builtin.decl, by the
+// operations that declare any class, and objects from their sources.
 //
-//   kx_groups builtin.decl LIBRARY
+//   kx_groups LIBRARY builtin.decl SOURCE...
 #include <algorithm>
 #include <filesystem>
 #include <iostream>
@@ -11,6 +11,8 @@
 #include "platform/library/library.h"
 #include "platform/text/text.h"
 #include "runtime/classes/classes.h"
+#include "runtime/objmgr/entries.h"
+#include "runtime/objmgr/loader.h"
 #include "runtime/typedef/generator/declarations.h"
 #include "runtime/typedef/generator/scripts.h"
 #include "runtime/typedef/typedef.h"
@@ -204,14 +206,31 @@ void write_library(const std::string& path, const Entries& entries) {
   std::filesystem::rename(fresh, path);
 }
 
+// Objects that need no more than the built-in classes, which are in the library by now.
+void add_object(Entries& entries, const std::u16string& library, const std::string& source) {
+  ObThis s(library);
+  if (!ob_open_typedef_group(&s)) throw std::runtime_error("the built-in classes can't be opened");
+  const std::u16string name = std::filesystem::path(source).stem().u16string();
+  const std::u16string entry = ob_get_qualified_name(name, source.ends_with(".sra") ? kind_application : kind_user_object);
+  OB_GROUP_DATA& group = *ob_new_group(&s, library, entry);
+  compile_object(&s, group, source);
+  group.edit_time = group.compile_time = library_time;
+  entries[entry] = write_group(group);
+}
+
 }  // namespace
 }  // namespace kx::typedefs
 
 int main(int count, char** arguments) try {
-  if (count != 3) return std::cerr << "kx_groups builtin.decl LIBRARY\n", 2;
+  if (count < 3) return std::cerr << "kx_groups LIBRARY builtin.decl SOURCE...\n", 2;
   using namespace kx::typedefs;
-  const Declarations declarations = read_declarations(arguments[1]);
-  write_library(arguments[2], {{std::u16string(kx::builtin_group), BuiltinGroup(declarations).make()}});
+  const Declarations declarations = read_declarations(arguments[2]);
+  Entries entries = {{std::u16string(kx::builtin_group), BuiltinGroup(declarations).make()}};
+  const std::string library = arguments[1], classes = library + ".classes";
+  write_library(classes, entries);
+  for (int i = 3; i < count; ++i) add_object(entries, kx::to_utf16(classes), arguments[i]);
+  std::filesystem::remove(classes);
+  write_library(library, entries);
 } catch (const std::exception& e) {
   return std::cerr << e.what() << "\n", 1;
 }

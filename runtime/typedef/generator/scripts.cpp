@@ -1,8 +1,11 @@
 #include "runtime/typedef/generator/scripts.h"
 
+#include <filesystem>
+#include <fstream>
 #include <stdexcept>
 
 #include "compiler/code.h"
+#include "compiler/compiler.h"
 #include "compiler/model.h"
 #include "compiler/parser.h"
 
@@ -25,6 +28,17 @@ void compile_script(ObThis* s, const ClassPlace& type, uint16_t prototype, const
   else if (const Script* script = parser.script(true)) code.script(*script, target.arguments, target.result, 0);
   routine.source = to_utf8(text);
   if (!errors.items.empty()) throw std::runtime_error(to_utf8(errors.items[0].text) + "\n" + routine.source);
+}
+
+void compile_object(ObThis* s, OB_GROUP_DATA& group, const std::string& path) {
+  std::ifstream file(path);
+  const std::u16string text = to_utf16(std::string(std::istreambuf_iterator<char>(file), {}));
+  const std::u16string name = std::filesystem::path(path).filename().u16string();
+  if (cm_src_block_compile(s, group.id, name, text, scn_source(text), CompilePass::full)) return;
+  std::string messages;
+  for (const CompileError& e : cm_errors(s))
+    messages += path + ":" + std::to_string(e.line) + ": " + to_utf8(e.text) + "\n";
+  throw std::runtime_error(messages);
 }
 
 }  // namespace kx::typedefs

@@ -11,4 +11,7 @@ namespace kx::typedefs {
 // has its slots by then. Throws a std::runtime_error with the compiler's message.
 void compile_script(ObThis*, const ClassPlace&, uint16_t prototype, const std::u16string& text);
 
+// The object of a source file, compiled into an empty group of the session.
+void compile_object(ObThis*, OB_GROUP_DATA& group, const std::string& path);
+
 }  // namespace kx::typedefs
