@@ -46,12 +46,27 @@ ErrorStruct make_error(ObThis* s, uint32_t id, std::u16string_view text) {
   return e;
 }
 
-OB_OBJECT_BASE* create_exception(ObThis* s, const ErrorStruct& e, std::u16string_view class_name) {
+// An error in the scripts of the new object must not hide the one that it is made for: then it comes without them.
+OB_OBJECT_BASE* create_object(ObThis* s, const ErrorStruct& e, std::u16string_view class_name) {
   const uint16_t type = e.number == 1    ? class_dividebyzeroerror
                         : e.number == 2  ? class_nullobjecterror
                         : e.number == 69 ? class_zqruntimeerror : class_runtimeerror;
-  OB_OBJECT_BASE* object = !class_name.empty() ? rt_create_obinst(s, class_name)
-                           : s->typedef_group  ? ob_create_object(s, class_handle(s->typedef_group_id, type)) : nullptr;
+  EngineState& engine = s->engine;
+  engine.error_quiet = true;
+  OB_OBJECT_BASE* object = class_name.empty() ? nullptr : rt_create_obinst(s, class_name);
+  const OB_CLASS_HNDL own = class_handle(s->typedef_group_id, type);
+  if (!object && s->typedef_group) object = ob_create_object(s, own);
+  if (!object && s->typedef_group) {
+    engine.set_halt_flag(true);                          // keeps constructors from running
+    object = ob_create_object(s, own);
+    engine.set_halt_flag(false);
+  }
+  engine.error_quiet = false;
+  return object;
+}
+
+OB_OBJECT_BASE* create_exception(ObThis* s, const ErrorStruct& e, std::u16string_view class_name) {
+  OB_OBJECT_BASE* const object = create_object(s, e, class_name);
   if (!object) return nullptr;
   ob_set_string_field(object, exception_group, e.group_name);
   ob_set_string_field(object, exception_class, e.class_name);

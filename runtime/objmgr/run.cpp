@@ -118,11 +118,9 @@ bool FN_CreateApplicationObject(ObThis* s, OB_CLASS_HNDL type) {
   {
     const RtLevelGuard level(s);
     end_previous(s, type);
-    if (app.restart) {
-      ob_clear_unlocked_groups(s);
-      ob_mgr_restart(s);
-    }
+    if (app.restart) ob_clear_unlocked_groups(s);
   }
+  ob_mgr_restart(s);                                     // whatever the end of the old one has left
   app.active = true;
   OB_OBJECT_BASE* application;
   {

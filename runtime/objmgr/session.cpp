@@ -98,6 +98,7 @@ void ob_stop_run(ObThis* s) {
 void ob_mgr_restart(ObThis* s) {
   s->engine.set_halt_flag(false);
   s->engine.skip_close_event = false;
+  s->ended_by_error = false;
 }
 
 // ---- Locks and levels
