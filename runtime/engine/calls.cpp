@@ -136,6 +136,7 @@ Entered push_frame(ObThis* s, const DecodedRoutine& routine, OB_OBJECT_BASE* obj
     return Entered::failed;
   }
   const bool watched = e.attention & (attention_debugger | attention_trace);
+  if (watched) ot_dbg_funccall(s, routine, true);
   const Ins* code = watched ? hooked_code(s, routine) : routine.lean.code.data();
   if (object) ++object->holder_count;
   slot0->node = reference_to(object);
@@ -312,6 +313,7 @@ void release_frame(ObThis* s, OB_OBJECT_BASE* object) {
   EngineState& e = s->engine;
   Frame& frame = *e.frame;
   const DecodedRoutine& routine = *frame.routine;
+  if (e.attention) [[unlikely]] end_watched_routine(s);
   e.expr_stack_top = frame.base + 1 + routine.frame.initial.size();
   // An object that came as an argument has its own variable here; the argument itself no longer keeps it alive.
   for (uint16_t k = 0; k < routine.parameters; ++k)

@@ -70,6 +70,7 @@ int32_t run_slot(ObThis* s, CallTarget& target, OB_OBJECT_BASE* object, std::spa
   Slot* const top = e.expr_stack_top;
   if (reinterpret_cast<std::byte*>(top + arguments.size() + 8) > e.real_limit) return rt_error(s, err_no_memory), call_failed;
   if (e.halt_flag()) return call_was_stopping;
+  if (outer == e.frames) watch_trace(s);
   const NativeScope scope(s->call);
   const uint32_t lent = e.lent;
   *++e.frame = {exit_instruction(), top, nullptr};

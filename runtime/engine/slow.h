@@ -59,5 +59,8 @@ bool call_native(ObThis*, const Ins*, Slot* base);
 const Ins* leave_last_call(ObThis*, OB_OBJECT_BASE*);
 void free_returned(ObThis*);                         // payloads that were kept for the time of a loan
 const Ins* run_hook(ObThis*, const Ins*);
+void ot_dbg_funccall(ObThis*, const DecodedRoutine&, bool begins);   // the trace's line about a call
+void end_watched_routine(ObThis*);                   // variables that are watched are about to end
+void watch_trace(ObThis*);                           // before a run: whether the trace wants to see it
 
 }  // namespace kx

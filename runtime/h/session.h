@@ -93,6 +93,7 @@ struct EngineState {
   std::shared_ptr<struct RetainedPayloads> retained;     // freed when the last loan ends
   std::vector<TryBlock> tries;
   std::vector<Gosub> gosubs;
+  uint16_t trace_line = 0;                               // the last one that the trace has written
   bool run_stopped = false;                              // the run ends without an exception
   std::vector<uint32_t> reentry_marks;
   bool halting = false, skip_close_event = false, outside_call = false;

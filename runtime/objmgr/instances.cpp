@@ -284,40 +284,28 @@ OBDATA* OB_OBJECT_LOCAL::getFieldRef(uint32_t field) { return field < getNumFiel
 
 // ---- Calls. One that fails without a word of its own becomes a runtime error.
 
-static int32_t reported(ObThis* s, int32_t status, uint32_t otherwise) {
-  if (status >= 0 || s->engine.pending_exception || status == call_stopped || status == call_was_stopping) return status;
-  switch (status) {
-    case call_wrong_count: rt_error(s, err_argument_count); break;
-    case call_not_accessible: rt_error(s, err_not_accessible); break;
-    case call_bad_reference: rt_error(s, err_reference_argument); break;
-    case call_ambiguous: rt_error(s, err_ambiguous); break;
-    default: rt_error(s, otherwise);
-  }
-  return status;
-}
-
 int32_t OB_OBJECT_LOCAL::invokeStatic(OB_RUNTIME_CLASS* from, uint16_t slot, uint32_t count, OBDATA* arguments,
                                       OBDATA& result) {
   const int32_t status = (from ? from : type->shared)->invokeStatic(session, this, slot, {arguments, count}, result);
-  return reported(session, status, err_bad_routine);
+  return rt_report_call(session, status, err_bad_routine);
 }
 
 int32_t OB_OBJECT_LOCAL::invokeDynamic(OB_RUNTIME_CLASS* from, bool event, std::u16string_view name, uint32_t count,
                                        OBDATA* arguments, OBDATA& result) {
   const int32_t status =
       (from ? from : type->shared)->invokeDynamic(session, this, event, name, {arguments, count}, result);
-  return reported(session, status, err_dynamic_function);
+  return rt_report_call(session, status, err_dynamic_function);
 }
 
 int32_t OB_OBJECT_LOCAL::invokeStaticAsync(OB_RUNTIME_CLASS* from, uint16_t slot, uint32_t count, OBDATA* arguments) {
   const int32_t status = (from ? from : type->shared)->invokeStaticAsync(session, this, slot, {arguments, count});
-  return reported(session, status, err_bad_routine);
+  return rt_report_call(session, status, err_bad_routine);
 }
 
 int32_t OB_OBJECT_LOCAL::invokeDynamicAsync(OB_RUNTIME_CLASS* from, bool event, std::u16string_view name,
                                             uint32_t count, OBDATA* arguments) {
   const int32_t status = (from ? from : type->shared)->invokeDynamicAsync(session, this, event, name, {arguments, count});
-  return reported(session, status, err_dynamic_function);
+  return rt_report_call(session, status, err_dynamic_function);
 }
 
 }  // namespace kx

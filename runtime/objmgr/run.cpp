@@ -1,6 +1,7 @@
 #include "runtime/objmgr/run.h"
 
 #include "runtime/classes/classes.h"
+#include "runtime/engine/debugger.h"
 #include "runtime/engine/engine.h"
 #include "runtime/objmgr/loader.h"
 #include "runtime/objmgr/objects.h"
@@ -38,7 +39,7 @@ bool set_up(ObThis* s, const RuntimeOptions& options, bool windows) {
   s->module_path = options.module_path;
   if (windows) FN_Init(s, true);
   if (!ob_set_liblist(s, options.libraries)) return false;
-  ob_start_run(s);
+  rt_start_run(s);
   if (!(options.sharing ? ob_share_typedef_group(s, options.sharing) : ob_open_typedef_group(s))) return false;
   const std::u16string_view name = options.application.empty() ? default_application : options.application;
   OB_CLASS_HNDL type;
@@ -61,7 +62,7 @@ ObThis* FN_RuntimeCreateMinimum(const RuntimeOptions& options) { return create_r
 
 void FN_RuntimeDestroy(ObThis* s) {
   FN_FreeAppInfo(s);
-  ob_stop_run(s);
+  rt_stop_run(s);
   if (s->parent) ob_unshare_typedef_group(s);
   FN_Uninit(s);
   ob_mgr_terminate(s);
@@ -214,7 +215,7 @@ int32_t exit_value(const ObThis* s, int32_t value) { return s->ended_by_error ? 
 std::optional<int32_t> FN_RunApplication(ObThis* s, const ApplicationRun& run) {
   s->image_rebuild = !(run.flags & 1);
   s->owner_thread = std::this_thread::get_id();
-  ob_start_run(s);
+  rt_start_run(s);
   std::optional<int32_t> result;
   OB_CLASS_HNDL type;
   if (open_application(s, run.library, run.application, type)) {
@@ -234,7 +235,7 @@ std::optional<int32_t> FN_RunApplication(ObThis* s, const ApplicationRun& run) {
     rt_set_class_handle(s, host_class, host_object.object);
     ob_clear_instance_ref(s, &host_object);
   }
-  ob_stop_run(s);
+  rt_stop_run(s);
   return result;
 }
 
@@ -273,7 +274,7 @@ int32_t FN_RunExecutable(const ExecutableRecord& record) {
   const OB_CLASS_HNDL type = ob_init_executable(s, record.path);
   if (handle_class(type) != no_class) {
     s->owner_thread = std::this_thread::get_id();
-    ob_start_run(s);
+    rt_start_run(s);
     s->app_info->runFlags |= 2;
     s->app_info->commandLine = record.command_line;
     s->app_info->firstShowCommand = record.show_command;
@@ -284,7 +285,7 @@ int32_t FN_RunExecutable(const ExecutableRecord& record) {
     ob_run_dispatch_loop(s, true, true);
     const int32_t value = FN_CloseApplication(s, true);
     result = exit_value(s, value);
-    ob_stop_run(s);
+    rt_stop_run(s);
   }
   FN_Uninit(s);
   ob_mgr_terminate(s);

@@ -47,7 +47,7 @@ uint16_t Machine::add_class(std::u16string_view name, std::vector<OBDATA> fields
 
 void Machine::script(uint16_t class_id, uint16_t slot, std::u16string_view name, uint16_t return_type, int parameters,
                      std::vector<OBDATA> variables, const Code& code) {
-  OB_CLASS_ENTRY& entry = *group().types.classes[class_id & 0x3FFF];
+  OB_CLASS_ENTRY& entry = this->entry(class_id);
   OB_PROTOTYPE prototype;
   prototype.name = add_text(group().types.names, name);
   prototype.return_type = return_type;
@@ -58,7 +58,11 @@ void Machine::script(uint16_t class_id, uint16_t slot, std::u16string_view name,
   Routine& routine = entry.routines.emplace_back();
   routine.kind = 1;
   routine.code.code = code.words();
-  for (const OBDATA& variable : variables) routine.locals.entries.emplace_back().node = variable;
+  for (const OBDATA& variable : variables) {
+    LookupEntry& local = routine.locals.entries.emplace_back();
+    local.node = variable;
+    if (variable.is_array()) local.extra = add_array_bounds(routine.locals.names, {});
+  }
 }
 
 namespace {
@@ -91,6 +95,14 @@ OBDATA Machine::run(OB_OBJECT_BASE* object, uint16_t slot, std::vector<OBDATA> a
   status = object->invokeStatic(nullptr, slot, uint32_t(arguments.size()), arguments.data(), result);
   --object->holder_count;
   return result;
+}
+
+void Machine::forget_code(uint16_t class_id) {
+  for (Routine& r : entry(class_id).routines) r.decoded.clear();
+  for (CallTarget& t : entry(class_id).runtime->targets) {
+    t.sig = 0;
+    t.routine = nullptr;
+  }
 }
 
 uint32_t Machine::live(uint16_t class_id) { return ob_session_class(*this, &group(), class_id)->live; }

@@ -47,6 +47,8 @@ class Machine : public TestSession {
   OBDATA run(OB_OBJECT_BASE*, uint16_t slot, std::vector<OBDATA> arguments = {});
   int32_t status = 0;                               // of the last run
   uint32_t live(uint16_t class_id);                 // instances
+  OB_CLASS_ENTRY& entry(uint16_t class_id) { return *group().types.classes[class_id & 0x3FFF]; }
+  void forget_code(uint16_t class_id);              // its scripts have been changed
 
  private:
   OB_GROUP_DATA& group() { return *(*this)->current_group; }
