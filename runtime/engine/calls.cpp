@@ -37,7 +37,7 @@ Implementation find_implementation(ObThis* s, const CallTarget& target) {
   const Routine* routine = index == 0xFFFF ? nullptr : ob_fetch_routine(*p.owner.entry, index);
   if (!routine || !routine->kind) return found;
   found.routine = routine;
-  found.routine_index = index;
+  found.routine_index = index & 0x7FFF;
   return found;
 }
 
@@ -63,8 +63,6 @@ const DecodedRoutine* decoded(ObThis* s, const Implementation& from) {
   routine->words = from.routine->code.code.data();
   if (routine->parameters > from.routine->locals.entries.size()) throw BadCode("parameters without variables");
   decode(s, *routine, false);
-  routine->first_variable = routine->frame.initial.data() + routine->parameters;
-  routine->last_variable = routine->frame.initial.data() + routine->frame.initial.size();
   routine->sig = signature_number(parameter_types(*routine));
   from.routine->decoded.routine = routine.get();
   return routine.release();
@@ -129,23 +127,6 @@ OBDATA reference_to(const OB_OBJECT_BASE* object) {
 
 // ---- Entering
 
-Entered push_frame(ObThis* s, const DecodedRoutine& routine, OB_OBJECT_BASE* object, Slot* slot0) {
-  EngineState& e = s->engine;
-  if (reinterpret_cast<std::byte*>(slot0) + routine.frame.bytes > e.real_limit) {
-    rt_error(s, err_no_memory);
-    return Entered::failed;
-  }
-  const bool watched = e.attention & (attention_debugger | attention_trace);
-  if (watched) ot_dbg_funccall(s, routine, true);
-  const Ins* code = watched ? hooked_code(s, routine) : routine.lean.code.data();
-  if (object) ++object->holder_count;
-  slot0->node = reference_to(object);
-  Slot* variable = slot0 + 1 + routine.parameters;
-  for (const OBDATA* from = routine.first_variable; from != routine.last_variable; ++from) (variable++)->node = *from;
-  *++e.frame = {code, slot0, &routine};
-  return Entered::frame;
-}
-
 // Functions that aren't scripts. The arguments are released here.
 Entered run_other_kind(ObThis* s, const Implementation& from, OB_OBJECT_BASE* object, Slot* slot0, uint32_t count) {
   Slot result;
@@ -189,6 +170,23 @@ Entered call_foreign(OB_OBJECT_BASE* object, uint16_t slot, Slot* slot0, uint32_
 }
 
 }  // namespace
+
+Entered push_frame(ObThis* s, const DecodedRoutine& routine, OB_OBJECT_BASE* object, Slot* slot0) {
+  EngineState& e = s->engine;
+  if (reinterpret_cast<std::byte*>(slot0) + routine.frame.bytes > e.real_limit) {
+    rt_error(s, err_no_memory);
+    return Entered::failed;
+  }
+  const bool watched = e.attention & (attention_debugger | attention_trace);
+  if (watched) ot_dbg_funccall(s, routine, true);
+  const Ins* code = watched ? hooked_code(s, routine) : routine.lean.code.data();
+  if (object) ++object->holder_count;
+  slot0->node = reference_to(object);
+  Slot* variable = slot0 + 1 + routine.parameters;
+  for (const OBDATA* from = routine.first_variable; from != routine.last_variable; ++from) (variable++)->node = *from;
+  *++e.frame = {code, slot0, &routine};
+  return Entered::frame;
+}
 
 void DecodedHolder::clear() { delete routine.exchange(nullptr); }
 

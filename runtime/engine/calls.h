@@ -18,6 +18,7 @@ BuiltIn find_built_in(ObThis*, uint16_t class_id, uint16_t slot);
 
 enum class Entered { frame, done, failed };   // a routine waits to be run; the result lies in slot 0; an error
 Entered enter(ObThis*, CallTarget&, OB_OBJECT_BASE*, Slot* slot0, uint32_t arguments);
+Entered push_frame(ObThis*, const DecodedRoutine&, OB_OBJECT_BASE*, Slot* slot0);   // the arguments fit
 bool run_native(ObThis*, NativeFunction, OB_OBJECT_BASE*, Slot* arguments, uint32_t count, Slot& result);
 const Ins* exit_instruction();
 // Fills in whose rows the targets of a class are. Any session may be the first.

@@ -70,6 +70,7 @@ struct DecodedRoutine {
   uint16_t parameters = 0;
   uint16_t return_type = 0;
   uint16_t sig = 0;
+  bool is_expression = false;                 // its value stays on the stack when it ends
 
   const DecodedCode& code_of(const Ins* ip) const { return hooked && hooked->contains(ip) ? *hooked : lean; }
 };
@@ -87,9 +88,6 @@ struct BadCode : std::runtime_error {
 
 // Checks the code, works out its stack depth and decodes it. Throws BadCode.
 void decode(ObThis*, DecodedRoutine&, bool hooked);
-// An expression's code: its value stays on the stack when it ends.
-void decode_expression(ObThis*, DecodedRoutine&, const OB_PCODE_BLK&);
-
 // ---- The instructions of the loop. X(name); a is the result's slot unless noted.
 
 #define KX_INTEGERS(X, Y) X(Y, INT) X(Y, UINT) X(Y, LONG) X(Y, ULONG) X(Y, LONGLONG)
@@ -174,6 +172,7 @@ enum InsCode : uint16_t {
 // Where the loop jumps for each instruction.
 extern const void* const* const ins_labels;
 InsCode ins_code(const void* label);
+const Ins* next_instruction(const Ins*);
 std::string_view ins_name(InsCode);
 
 }  // namespace kx

@@ -214,12 +214,18 @@ void Decoder::emit_word(int32_t number) {
 }
 
 void Decoder::finish() {
+  if (routine_.is_expression && !stack_.empty()) {
+    const uint16_t value = slot_of(stack_.size() - 1);
+    emit(ins_RETURN_ANY, off(value), top().of_variable);
+  }
   emit(ins_RETURN);
   fix_jumps();
   if (hooked_) {
     routine_.hooked = std::make_unique<DecodedCode>(std::move(code_));
   } else {
     routine_.frame = std::move(frame_);
+    routine_.first_variable = routine_.frame.initial.data() + routine_.parameters;
+    routine_.last_variable = routine_.frame.initial.data() + routine_.frame.initial.size();
     routine_.lean = std::move(code_);
   }
 }

@@ -54,7 +54,7 @@ bool run_frames(ObThis* s) {
     } catch (const std::bad_alloc&) {
       rt_error(s, err_no_memory);
     }
-    const Ins* next = unwind(s, e.frame->ip + 1);
+    const Ins* next = unwind(s, next_instruction(e.frame->ip));
     if (!next) return !std::exchange(e.run_stopped, false);
     e.frame->ip = next;
   }
@@ -64,7 +64,25 @@ bool run_frames(ObThis* s) {
 
 uint32_t rt_nesting_level(const ObThis* s) { return s->engine.call_level + uint32_t(s->engine.frame - s->engine.frames); }
 
-int32_t run_slot(ObThis* s, CallTarget& target, OB_OBJECT_BASE* object, std::span<OBDATA> arguments, Slot& result) {
+namespace {
+
+// Plain arguments go over to the new frame; packages and read-only values stay the caller's.
+void hand_over(Slot& slot, OBDATA& argument) {
+  if (argument.flags & mode_mask) {
+    slot.set(node_borrowed(argument));
+    if (!argument.is_reference()) slot.node.flags &= uint16_t(~mode_mask);
+  } else if (argument.type == type_decimal && !argument.is_array()) {
+    slot.set(argument);
+    ot_free_val_ptr(argument);
+  } else {
+    slot.node = argument;
+    argument.u = 0;
+  }
+}
+
+// `enter` puts the routine's frame behind one that ends the run.
+template <class Enter>
+int32_t run_from_outside(ObThis* s, std::span<OBDATA> arguments, Slot& result, Enter&& enter) {
   EngineState& e = s->engine;
   Frame* const outer = e.frame;
   Slot* const top = e.expr_stack_top;
@@ -74,23 +92,73 @@ int32_t run_slot(ObThis* s, CallTarget& target, OB_OBJECT_BASE* object, std::spa
   const NativeScope scope(s->call);
   const uint32_t lent = e.lent;
   *++e.frame = {exit_instruction(), top, nullptr};
-  for (size_t i = 0; i < arguments.size(); ++i) {
-    const bool kept = arguments[i].flags & mode_mask;
-    top[1 + i].set(kept ? node_borrowed(arguments[i]) : arguments[i]);
-    top[1 + i].node.flags &= arguments[i].is_reference() ? 0xFFFF : uint16_t(~mode_mask);
-    if (!kept) arguments[i].u = 0;
-  }
   top->node = OBDATA{};
+  for (size_t i = 0; i < arguments.size(); ++i) hand_over(top[1 + i], arguments[i]);
   e.expr_stack_top = top + 1 + arguments.size();
-  const Entered entered = enter(s, target, object, top, uint32_t(arguments.size()));
+  const Entered entered = enter(top);
   const bool ran = entered == Entered::done || (entered == Entered::frame && run_frames(s));
   move_out(result, *top);
   e.frame = outer;
   e.expr_stack_top = top;
   e.lent = lent;
-  const uint32_t level = rt_nesting_level(s);
-  if (!level || (!e.reentry_marks.empty() && e.reentry_marks.back() == level)) rt_hit_level_0(s);
   return ran ? call_done : entered == Entered::failed ? call_failed : call_stopped;
+}
+
+}  // namespace
+
+int32_t run_slot(ObThis* s, CallTarget& target, OB_OBJECT_BASE* object, std::span<OBDATA> arguments, Slot& result) {
+  const uint32_t count = uint32_t(arguments.size());
+  const int32_t status =
+      run_from_outside(s, arguments, result, [&](Slot* slot0) { return enter(s, target, object, slot0, count); });
+  const uint32_t level = rt_nesting_level(s);
+  const std::vector<uint32_t>& marks = s->engine.reentry_marks;
+  if (!level || (!marks.empty() && marks.back() == level)) rt_hit_level_0(s);
+  return status;
+}
+
+// The expression has a frame of its own, with the running routine's variables lent to it.
+std::optional<OBDATA> ot_eval_expr(ObThis* s, OB_GROUP_DATA* group, const Routine& expression) {
+  const Frame* here = s->engine.frame;
+  while (here > s->engine.frames && !here->routine) --here;
+  const DecodedRoutine* around = here > s->engine.frames ? here->routine : nullptr;
+  Routine code;
+  code.code = expression.code;
+  code.constants = expression.constants;
+  code.locals = around ? around->source->locals : expression.locals;
+  DecodedRoutine routine;
+  if (around) routine = {nullptr, around->group, around->type, around->class_id, around->prototype, around->index};
+  routine.group = group;
+  routine.source = &code;
+  routine.words = code.code.code.data();
+  routine.is_expression = true;
+  routine.parameters = uint16_t(around ? code.locals.entries.size() : 0);
+  std::vector<OBDATA> variables;
+  for (uint16_t k = 0; k < routine.parameters; ++k) {
+    variables.push_back(node_borrowed(here->base[around->frame.variable_slot[k]].node));
+    if (!variables.back().is_reference()) variables.back().flags |= mode_readonly;
+  }
+  try {
+    decode(s, routine, false);
+  } catch (const BadCode&) {
+    return {};
+  }
+  OB_OBJECT_BASE* object = around && here->base->node.is_object() ? here->base->node.object : nullptr;
+  Slot result;
+  const int32_t status = run_from_outside(s, variables, result, [&](Slot* slot0) {
+    return push_frame(s, routine, object, slot0);
+  });
+  if (status < 0 || s->engine.pending_exception) return {};
+  return take_result(s, result);
+}
+
+int32_t rt_external_halt() {
+  ObThis* s = rt_get_current_this();
+  if (!s) return -1;
+  if (s->engine.frame == s->engine.frames) return -2;
+  FN_RtTerminate(s, false);
+  s->engine.skip_close_event = true;
+  s->engine.set_halt_flag(true);
+  throw HaltRun();
 }
 
 void rt_hit_level_0(ObThis* s) {

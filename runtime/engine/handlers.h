@@ -35,6 +35,12 @@ std::span<const HandlerEntry> inline_function_handlers();
 // By opcode; retired and missing ones raise an internal error.
 extern const Handler* const handlers;
 
+// Code from damaged libraries puts anything anywhere: whoever follows a pointer asks for the type first.
+inline bool is_single(const OBDATA& n, uint16_t type) { return n.type == type && !n.is_array() && !n.is_reference(); }
+inline std::u16string_view text_in(const Slot& slot) {
+  return is_single(slot.node, type_string) && !slot.node.is_null() ? text_of(slot.node) : std::u16string_view();
+}
+
 inline OBDATA take(Slot& slot) {
   OBDATA value = slot.node;
   slot.node = OBDATA{};

@@ -23,7 +23,8 @@ int32_t nothing(ObThis*, Slot*, const uint16_t*) { return 1; }
 int32_t string_to_char(ObThis* s, Slot* top, const uint16_t* op) {
   Slot& slot = top[-op[1]];
   const bool null = slot.node.is_null();
-  const char16_t first = null ? u'\0' : ot_get_char_value(slot.node);
+  const std::u16string_view text = text_in(slot);
+  const char16_t first = text.empty() ? u'\0' : text[0];
   drop_temporary(s, slot, false);
   slot.node = node_character(first);
   if (null) slot.node.flags |= flag_null;
@@ -39,7 +40,7 @@ int32_t char_to_string(ObThis* s, Slot* top, const uint16_t* op) {
 int32_t string_to_array(ObThis* s, Slot* top, const uint16_t* op) {
   Slot& slot = top[-op[1]];
   const OBDATA array = slot.node.is_null() ? node_array(nullptr, type_character)
-                                           : ot_create_chararray_from_string(s, text_of(slot.node));
+                                           : ot_create_chararray_from_string(s, text_in(slot));
   drop_temporary(s, slot, false);
   slot.node = array;
   return 1;
@@ -49,8 +50,7 @@ int32_t string_to_array(ObThis* s, Slot* top, const uint16_t* op) {
 int32_t string_to_bounded_array(ObThis* s, Slot* top, const uint16_t* op) {
   Slot& slot = top[-op[1]];
   const ArrayBound bounds{int32_t(top[-1].node.u), int32_t(top[-2].node.u)};
-  const std::u16string_view text = slot.node.is_null() ? std::u16string_view() : text_of(slot.node);
-  const OBDATA array = ot_create_bounded_chararray_from_string(s, text, bounds);
+  const OBDATA array = ot_create_bounded_chararray_from_string(s, text_in(slot), bounds);
   drop_temporary(s, slot, false);
   slot.node = array;
   return 1;

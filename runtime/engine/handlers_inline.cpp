@@ -146,12 +146,10 @@ int32_t any_one(ObThis* s, Slot* top, const uint16_t*) {
 
 // ---- Text. The argument is released; a null one gives a null result.
 
-bool is_text(const OBDATA& n) { return n.type == type_string && !n.is_array() && !n.is_reference(); }
-
 template <class Make>
 int32_t from_text(ObThis* s, Slot& slot, uint16_t type, Make&& make) {
-  const bool null = slot.node.is_null() || !is_text(slot.node);
-  const OBDATA result = null ? node_null(type) : make(text_of(slot.node));
+  const bool null = slot.node.is_null() || !is_single(slot.node, type_string);
+  const OBDATA result = null ? node_null(type) : make(text_in(slot));
   drop_temporary(s, slot, false);
   slot.node = result;
   return 1;

@@ -480,6 +480,11 @@ InsCode ins_code(const void* label) {
   return ins_count;
 }
 
+const Ins* next_instruction(const Ins* ip) {
+  const InsCode code = ins_code(ip->label);
+  return ip + (code == ins_LOAD_CONST || code == ins_CALL_CLASS || code == ins_CALL_NATIVE ? 2 : 1);
+}
+
 std::string_view ins_name(InsCode code) {
   static constexpr std::string_view names[] = {
 #define X(name) #name,

@@ -375,7 +375,7 @@ void Decoder::jump_to(uint32_t target) {
   flush();
   if (target > pc_) return jump(emit(ins_JUMP), target, Fix::c);
   const uint32_t head = uint32_t(where_[target]);
-  const int form = hooked_ ? -1 : relation_form(ins_code(code_.code[head].label));
+  const int form = hooked_ || head >= code_.code.size() ? -1 : relation_form(ins_code(code_.code[head].label));
   if (form == jump_not || form == jump_not + with_number) {
     const Ins test = code_.code[head];
     const auto leads = std::find_if(fixes_.begin(), fixes_.end(), [&](const Fix& f) { return f.at == head; });
