@@ -101,7 +101,8 @@ int32_t run_from_outside(ObThis* s, std::span<OBDATA> arguments, Slot& result, E
   e.frame = outer;
   e.expr_stack_top = top;
   e.lent = lent;
-  return ran ? call_done : entered == Entered::failed ? call_failed : call_stopped;
+  if (ran || e.pending_exception) return call_done;       // an exception says all there is to say
+  return entered == Entered::failed ? call_failed : call_stopped;
 }
 
 }  // namespace
@@ -165,7 +166,7 @@ void rt_hit_level_0(ObThis* s) {
   EngineState& e = s->engine;
   if (e.pending_exception) {
     if (e.halt_flag()) {
-      e.pending_exception = nullptr;
+      ob_let_go(s, std::exchange(e.pending_exception, nullptr));
       FN_RtTerminate(s, true);
     } else {
       rt_handle_uncaught_exception(s);
