@@ -79,8 +79,9 @@ void cm_free_error_list(ObThis* session) {
 
 // The runtime finds the compiler here as soon as its library is loaded.
 namespace {
-const CompilerEntries entries = {scn_source, cm_src_block_compile, cm_evaluate_expression, cm_compiler_error, cm_errors,
-                                 cm_free_error_list, cm_is_word_reserved};
+const CompilerEntries entries = {cm_compile_lock, cm_split_bundle, scn_source, cm_src_block_compile,
+                                 cm_evaluate_expression, cm_compiler_error, cm_errors, cm_free_error_list,
+                                 cm_is_word_reserved};
 [[maybe_unused]] const bool offered = (hooks.compiler = &entries, true);
 }  // namespace
 

@@ -1,7 +1,6 @@
 // libkxcmp100: script source to classes and p-code. Hosts call these; the runtime reaches the same functions through
 // hooks.compiler. docs/language.md describes the language.
 #pragma once
-#include <mutex>
 #include <span>
 #include <string>
 #include <string_view>
@@ -34,13 +33,6 @@ bool cm_is_word_reserved(std::u16string_view word);
 // Held over all passes of a compile, since declarations collect in lists that the process has once.
 std::recursive_mutex& cm_compile_lock();
 
-// A bundle holds several source files, each begun by a line `-- NAME --` that stands alone. `first_line` is the place
-// of a file's first line in the bundle, counted from 1.
-struct BundleFile {
-  std::u16string name;
-  std::u16string_view text;
-  uint32_t first_line;
-};
 std::vector<BundleFile> cm_split_bundle(std::u16string_view text);
 
 }  // namespace kx

@@ -16,6 +16,12 @@ int32_t destroy(ObThis* s, Slot* top, const uint16_t*) {
   return !s->engine.halt_flag() || s->engine.pending_exception;
 }
 
+// No transaction object can be connected yet, so this has nothing to end.
+int32_t disconnect(ObThis* s, Slot* top, const uint16_t*) {
+  drop_temporary(s, top[-1], false);
+  return 1;
+}
+
 int32_t halt(ObThis* s, Slot*, const uint16_t* op) {
   if (s->server_component) return rt_error(s, err_halt_in_server), 1;
   ot_halt(s, !op[1]);
@@ -38,6 +44,7 @@ int32_t free_call_arguments(ObThis* s, Slot* top, const uint16_t* op) {
 constexpr HandlerEntry control_entries[] = {
     {SM_DESTROY, destroy},
     {SM_HALT, halt},
+    {SM_DBSTOP, disconnect},
     {SM_AND_ANY, binary<ot_and_any>},
     {SM_OR_ANY, binary<ot_or_any>},
     {SM_NOT_ANY, not_any},

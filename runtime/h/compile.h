@@ -2,6 +2,7 @@
 // points at its entries.
 #pragma once
 #include <cstdint>
+#include <mutex>
 #include <span>
 #include <string>
 #include <string_view>
@@ -50,8 +51,18 @@ enum CompileMessage : uint32_t {
   compile_not_declared = 814
 };
 
-// One compile at a time in a process: whoever compiles holds the lock of cm_compile_lock for all its passes.
+// A bundle holds several source files in one text, each begun by a line `-- NAME --` that stands alone. `first_line` is
+// the place of a file's first line in the bundle, counted from 1.
+struct BundleFile {
+  std::u16string name;
+  std::u16string_view text;
+  uint32_t first_line;
+};
+
 struct CompilerEntries {
+  // One compile at a time in a process: whoever compiles holds this lock for all passes.
+  std::recursive_mutex& (*lock)();
+  std::vector<BundleFile> (*split_bundle)(std::u16string_view text);
   // Never fails: text that is no source becomes pieces that don't compile.
   std::vector<SourceBlock> (*source_blocks)(std::u16string_view text);
   // Compiles pieces of a text into the new group of that id; 1 when all went well. `file` names it in messages.

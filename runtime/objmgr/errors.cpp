@@ -13,6 +13,7 @@ namespace {
 
 constexpr uint32_t first_internal = 25000, not_handled = 20596;
 constexpr uint16_t systemerror_event = 22;
+constexpr int most_being_made = 20;
 
 enum ErrorClass : uint16_t {
   class_runtimeerror = 0x4102, class_nullobjecterror = 0x4103, class_dividebyzeroerror = 0x4104, class_zqruntimeerror = 0x4125
@@ -138,8 +139,13 @@ int32_t rt_error_using_struct(ObThis* s, const ErrorStruct& e, std::u16string_vi
   if (engine.error_quiet) return 1;
   if (engine.halt_flag()) return 0;
   OB_OBJECT_BASE* const earlier = engine.pending_exception;
-  engine.pending_exception = nullptr;                    // scripts of the new object may run
-  engine.pending_exception = create_exception(s, e, class_name);
+  engine.pending_exception = nullptr;                    // scripts of the new object may run, and fail in turn
+  thread_local int being_made = 0;
+  struct Making {
+    Making() { ++being_made; }
+    ~Making() { --being_made; }
+  } making;
+  if (being_made <= most_being_made) engine.pending_exception = create_exception(s, e, class_name);
   if (earlier) ob_let_go(s, earlier);
   return 1;
 }

@@ -22,7 +22,7 @@ void print(std::FILE* file, const std::u16string& text) {
   std::fflush(file);
 }
 
-MessageBoxButton default_button(uint32_t style) {
+MessageBoxButton default_of(uint32_t style) {
   static constexpr MessageBoxButton buttons[][3] = {{id_ok},           {id_ok, id_cancel}, {id_abort, id_retry, id_ignore},
                                                     {id_yes, id_no, id_cancel}, {id_yes, id_no}, {id_retry, id_cancel}};
   const uint32_t kind = style & box_buttons, place = (style & box_defaults) >> 8;
@@ -38,11 +38,14 @@ void set_dialog_responder(DialogResponder r) {
 }
 
 MessageBoxButton FN_MessageBox(ObThis* s, std::u16string_view title, std::u16string_view text, uint32_t style) {
-  if (const DialogResponder answer = current_responder()) return answer(s, title, text, style);
+  if (const DialogResponder answer = current_responder()) {
+    const MessageBoxButton button = answer(s, title, text, style);
+    return button == default_button ? default_of(style) : button;
+  }
   std::u16string line(text);
   if (!title.empty()) line = u"[" + std::u16string(title) + u"] " + line;
   print(stdout, line);
-  return default_button(style);
+  return default_of(style);
 }
 
 void FN_ErrorBox(ObThis* s, std::u16string_view title, std::u16string_view message) {

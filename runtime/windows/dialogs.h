@@ -16,13 +16,14 @@ enum MessageBoxStyle : uint32_t {
   box_second_default = 0x100, box_third_default = 0x200, box_defaults = 0xF00,
   box_system_modal = 0x1000, box_task_modal = 0x2000
 };
-enum MessageBoxButton : int32_t { id_ok = 1, id_cancel, id_abort, id_retry, id_ignore, id_yes, id_no };
+enum MessageBoxButton : int32_t { default_button = 0, id_ok = 1, id_cancel, id_abort, id_retry, id_ignore, id_yes, id_no };
 
 MessageBoxButton FN_MessageBox(ObThis*, std::u16string_view title, std::u16string_view text, uint32_t style);
 // An error that ends the application. Without a display the message goes to standard error.
 void FN_ErrorBox(ObThis*, std::u16string_view title, std::u16string_view message);
 
-// Answers the boxes in place of a person, for tests and programs that drive others. An empty function: nobody does.
+// Answers the boxes in place of a person, for tests and programs that drive others; default_button takes that one. An
+// empty function: nobody does.
 using DialogResponder = std::function<MessageBoxButton(ObThis*, std::u16string_view title, std::u16string_view text, uint32_t style)>;
 void set_dialog_responder(DialogResponder);
 

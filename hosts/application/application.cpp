@@ -1,0 +1,117 @@
+#include "hosts/application/application.h"
+
+#include <unistd.h>
+
+#include <fstream>
+#include <iterator>
+
+#include "platform/text/text.h"
+#include "runtime/build/compile.h"
+#include "runtime/objmgr/entries.h"
+#include "runtime/objmgr/loader.h"
+#include "runtime/objmgr/run.h"
+#include "runtime/objmgr/sessions.h"
+
+namespace kx {
+namespace {
+
+std::u16string read_text(const std::string& path) {
+  std::ifstream in(path, std::ios::binary);
+  const std::string bytes{std::istreambuf_iterator<char>(in), {}};
+  if (!in || std::filesystem::is_directory(path)) throw CommandError(path + ": can't be read");
+  return to_utf16(bytes);
+}
+
+const CompilerEntries& compiler() {
+  const CompilerEntries* entries = ob_load_compiler();
+  if (!entries) throw CommandError("the compiler, libkxcmp100.so, isn't beside this program");
+  return *entries;
+}
+
+// A session that ends with the object.
+struct Session {
+  Session() : session(ob_mgr_init()) {}
+  ~Session() { ob_mgr_terminate(session); }
+  ObThis* const session;
+};
+
+}  // namespace
+
+// ---- Sources
+
+std::string SourceFiles::Error::message() const {
+  return path + ":" + std::to_string(line) + (warning ? ": warning: " : ": ") + to_utf8(text);
+}
+
+void SourceFiles::add(const std::string& path, const std::u16string& library) {
+  std::u16string text = read_text(path);
+  const size_t first = files_.size();
+  if (path.ends_with(".kxs")) {
+    for (const BundleFile& part : compiler().split_bundle(text))
+      files_.push_back({path, library, part.name, std::u16string(part.text), part.first_line});
+    if (files_.size() == first)
+      throw CommandError(path + ": has no line like '-- demo.sra --', with which a source begins");
+  } else {
+    files_.push_back({path, library, to_utf16(std::filesystem::path(path).filename().string()), std::move(text), 1});
+  }
+  for (const File& file : std::span(files_).subspan(first))
+    if (ob_compiled_entry_name(file.name).empty())
+      throw CommandError(file.path + ": '" + to_utf8(file.name) + "' is no source: .sra .srw .sru .srm .srs .srf");
+}
+
+std::u16string SourceFiles::application() const {
+  for (const File& file : files_)
+    if (ob_compiled_entry_name(file.name).ends_with(u".apl")) return std::u16string(object_name(file.name));
+  return {};
+}
+
+void SourceFiles::keep_errors(ObThis* s) {
+  for (const CompileError& error : compiler().errors(s)) {
+    const File* file = nullptr;
+    for (const File& one : files_)
+      if (same_name(one.name, error.file)) file = &one;
+    errors_.push_back({file ? file->path : to_utf8(error.file), error.line + (file && error.line ? file->first_line - 1 : 0),
+                       error.warning, error.text});
+  }
+  compiler().free_error_list(s);
+}
+
+bool SourceFiles::compile(const LibraryNames& libraries) {
+  const Session one;
+  ObThis* const s = one.session;
+  std::vector<ObjectSource> sources;
+  for (const File& file : files_) sources.push_back({file.library, file.name, file.text});
+  const bool compiled = ob_set_liblist(s, libraries) && ob_open_typedef_group(s) && ob_compile_sources(s, sources);
+  keep_errors(s);
+  return compiled;
+}
+
+// ---- Running
+
+std::optional<int> run_application(const LibraryNames& libraries, std::u16string_view name,
+                                   std::u16string_view command_line) {
+  const Session one;
+  ObThis* const s = one.session;
+  ob_set_mode(s, SessionMode::deployed);
+  FN_Init(s, false);
+  std::optional<int> status;
+  if (ob_set_liblist(s, libraries) && ob_open_typedef_group(s))
+    status = FN_RunApplication(s, {.application = name, .command_line = command_line});
+  FN_Uninit(s);
+  return status;
+}
+
+// ---- Files
+
+TemporaryFolder::TemporaryFolder() {
+  std::string name = std::filesystem::temp_directory_path() / "kx-XXXXXX";
+  if (!mkdtemp(name.data())) throw CommandError(name + ": this folder can't be made");
+  path_ = name;
+}
+
+TemporaryFolder::~TemporaryFolder() {
+  std::error_code ignored;
+  std::filesystem::remove_all(path_, ignored);
+}
+
+}  // namespace kx

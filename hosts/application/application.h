@@ -1,0 +1,67 @@
+// What programs that compile and run applications have in common.
+#pragma once
+#include <filesystem>
+#include <optional>
+#include <span>
+#include <stdexcept>
+#include <string>
+#include <vector>
+
+#include "runtime/h/session.h"
+
+namespace kx {
+
+// Something that a person has to put right.
+struct CommandError : std::runtime_error {
+  using std::runtime_error::runtime_error;
+};
+
+using LibraryNames = std::vector<std::u16string>;
+
+class SourceFiles {
+ public:
+  struct Error {
+    std::string path;
+    uint32_t line;
+    bool warning;
+    std::u16string text;
+    std::string message() const;           // FILE:LINE: text
+  };
+
+  // Sources or bundles (.kxs), to become part of that library.
+  void add(const std::string& path, const std::u16string& library);
+  // Whether all is well and in the libraries, which may refer to each other.
+  bool compile(const LibraryNames& libraries);
+  const std::vector<Error>& errors() const { return errors_; }
+  std::u16string application() const;      // the name of the first one; empty: there is none
+
+ private:
+  struct File {
+    std::string path;
+    std::u16string library, name, text;
+    uint32_t first_line;
+  };
+  void keep_errors(ObThis*);
+  std::vector<File> files_;
+  std::vector<Error> errors_;
+};
+
+// Runs on the calling thread until the application has ended. The answer is its exit status, or nothing when there is no
+// such application.
+std::optional<int> run_application(const LibraryNames& libraries, std::u16string_view name,
+                                   std::u16string_view command_line);
+
+// A folder that goes with the object.
+class TemporaryFolder {
+ public:
+  TemporaryFolder();
+  ~TemporaryFolder();
+  TemporaryFolder(const TemporaryFolder&) = delete;
+  TemporaryFolder& operator=(const TemporaryFolder&) = delete;
+  std::u16string file(const std::string& name) const { return (path_ / name).u16string(); }
+
+ private:
+  std::filesystem::path path_;
+};
+
+}  // namespace kx

@@ -1,0 +1,18 @@
+// The commands of the program kx. Each gets the words after its name and answers the exit status.
+#pragma once
+#include <span>
+
+#include "hosts/application/application.h"
+
+namespace kx {
+
+using Words = std::span<const char* const>;
+
+// Tells all errors on standard error.
+bool compile_files(SourceFiles&, const LibraryNames& libraries);
+
+int compile_command(Words);
+int run_command(Words);
+int dump_command(Words);
+
+}  // namespace kx

@@ -1,0 +1,30 @@
+// kx dump: a compiled entry as text.
+#include <cstdio>
+
+#include "hosts/kx/commands.h"
+#include "platform/library/library.h"
+#include "platform/text/text.h"
+#include "runtime/classes/groups.h"
+#include "runtime/h/session.h"
+#include "runtime/typedef/typedef.h"
+
+namespace kx {
+
+int dump_command(Words words) {
+  if (words.size() != 2) throw CommandError("kx dump: a library and the name of an entry, please");
+  publish_builtin_library();
+  const Library library(words[0]);
+  const std::u16string entry = to_utf16(words[1]);
+  if (!library.find(entry)) {
+    std::string names;
+    for (const LibraryEntry& one : library.entries()) names += "\n  " + to_utf8(one.name);
+    throw CommandError(std::string(words[0]) + " has no entry " + words[1] + (names.empty() ? "" : ", but:") + names);
+  }
+  const GroupResult group = ob_read_group(library, entry, SessionMode::deployed);
+  if (!group.group) throw CommandError(std::string(words[1]) + " is no compiled entry, or it is damaged");
+  const GroupResult builtin = ob_read_group(Library(to_utf8(builtin_library)), builtin_group, SessionMode::deployed);
+  std::fputs(dump_group(*group.group, DumpLevel::code, builtin.group.get()).c_str(), stdout);
+  return 0;
+}
+
+}  // namespace kx

@@ -1,0 +1,53 @@
+// kx: compiles applications, runs them, and shows what compiled libraries hold.
+#include <cstdio>
+#include <cstring>
+
+#include "hosts/kx/commands.h"
+#include "platform/library/library.h"
+
+using namespace kx;
+
+namespace {
+
+constexpr char usage[] =
+    "kx compile -o app.kxl FILE ...                      sources or bundles (.kxs) into a library\n"
+    "kx run app.kxl[:more.kxl] APPLICATION [ARGUMENT ...]\n"
+    "kx run FILE.kxs [ARGUMENT ...]                      compiles a bundle and runs its application\n"
+    "kx dump app.kxl ENTRY                               what a compiled entry holds\n"
+    "kx version\n";
+
+int version_command(Words) {
+  std::puts("kx 10.0");
+  return 0;
+}
+
+int help_command(Words) {
+  std::fputs(usage, stdout);
+  return 0;
+}
+
+struct Command {
+  const char* name;
+  int (*run)(Words);
+};
+constexpr Command commands[] = {{"compile", compile_command}, {"run", run_command},         {"dump", dump_command},
+                                {"version", version_command}, {"--version", version_command}, {"help", help_command},
+                                {"--help", help_command}};
+
+}  // namespace
+
+int main(int count, char** words) {
+  for (const Command& command : commands) {
+    if (count < 2 || std::strcmp(words[1], command.name) != 0) continue;
+    try {
+      return command.run(Words(words + 2, size_t(count) - 2));
+    } catch (const CommandError& error) {
+      std::fprintf(stderr, "%s\n", error.what());
+    } catch (const LibraryError& error) {
+      std::fprintf(stderr, "%s\n", error.what());
+    }
+    return 1;
+  }
+  std::fputs(usage, stderr);
+  return 2;
+}

@@ -1,0 +1,91 @@
+// Built-in functions that turn values into numbers and text.
+#include "runtime/sysfuncs/format.h"
+#include "runtime/values/values.h"
+
+namespace kx {
+namespace {
+
+constexpr size_t longest_number = 100;
+
+// What a text stands for; 0 when it is no number.
+std::u16string_view number_text(std::u16string_view text) {
+  return text.size() <= longest_number && is_number(text) ? text : u"0";
+}
+
+template <class T>
+T from_bytes(const OBDATA& blob) {
+  T value{};
+  const std::span<const uint8_t> bytes = bytes_of(blob);
+  if (bytes.size() >= sizeof value) std::memcpy(&value, bytes.data(), sizeof value);
+  return value;
+}
+
+// Answers the conversion of the one argument. `parse` reads a text, `get` a number.
+template <class T, class Get, class Parse, class Node>
+int32_t convert(ObThis* s, uint16_t type, Get&& get, Parse&& parse, Node&& node) {
+  const OBDATA value = *ot_get_next_evaled_arg(s);
+  if (value.is_null()) {
+    ot_set_null_return_val(s, type);
+    return 1;
+  }
+  T result{};
+  if (value.is_array()) result = T{};
+  else if (value.type == type_string) result = parse(number_text(text_of(value)));
+  else if (value.type == type_blob) result = from_bytes<T>(value);
+  else if (is_numeric(value.type)) result = get(value);
+  ot_set_return_val(s, node(result));
+  return 1;
+}
+
+int64_t whole(std::u16string_view text) { return int64_t(std::clamp(parse_double(text), -9.2e18, 9.2e18)); }
+
+}  // namespace
+
+int32_t fnInteger(ObThis* s, uint32_t) {
+  return convert<int16_t>(s, type_integer, ot_get_int_value, [](auto text) { return int16_t(whole(text)); }, node_integer);
+}
+int32_t fnLong(ObThis* s, uint32_t) {
+  return convert<int32_t>(s, type_long, ot_get_long_value, [](auto text) { return int32_t(whole(text)); }, node_long);
+}
+int32_t fnLonglong(ObThis* s, uint32_t) {
+  return convert<int64_t>(s, type_longlong, ot_get_longlong_value, [](auto text) { return parse_longlong(text); },
+                          node_longlong);
+}
+int32_t fnReal(ObThis* s, uint32_t) {
+  return convert<float>(s, type_real, ot_get_float_value, [](auto text) { return float(parse_double(text)); }, node_real);
+}
+int32_t fnDouble(ObThis* s, uint32_t) {
+  return convert<double>(s, type_double, ot_get_double_value, [](auto text) { return parse_double(text); }, node_double);
+}
+
+namespace {
+
+std::u16string text_by_format(const OBDATA& value, std::u16string_view format) {
+  const bool null = value.is_null();
+  switch (value.type) {
+    case type_integer: case type_long: case type_uint: case type_ulong: case type_longlong:
+      return FN_FormatLongLong(format, ot_get_longlong_value(value), null);
+    case type_real: case type_double: return FN_FormatDouble(format, ot_get_double_value(value), null);
+    case type_decimal: return FN_FormatDecimal(format, null ? Decimal{} : decimal_of(value), null);
+    case type_string: return FN_FormatString(format, text_of(value), null);
+    case type_boolean: return FN_FormatString(format, value.u ? u"true" : u"false", null);
+    case type_date: case type_time: case type_datetime: return FN_FormatDateTime(format, date_of(value), null);
+    default: return {};
+  }
+}
+
+}  // namespace
+
+// (value [, display format])
+int32_t fnString(ObThis* s, uint32_t count) {
+  const OBDATA value = *ot_get_next_evaled_arg(s);
+  bool no_format = true;
+  const std::u16string_view format = count > 1 ? ot_get_stringarg(s, no_format) : std::u16string_view();
+  if (value.is_null() && count < 2) ot_set_null_return_val(s, type_string);
+  else if (value.is_array()) ot_set_return_string(s, {});
+  else if (format.empty()) ot_set_return_string(s, value.is_null() ? u"" : FN_FormatData(value).value_or(u""));
+  else ot_set_return_string(s, text_by_format(value, format));
+  return 1;
+}
+
+}  // namespace kx

@@ -1,0 +1,52 @@
+// Built-in functions about values and their types.
+#include "runtime/classes/classes.h"
+#include "runtime/engine/engine.h"
+#include "runtime/values/values.h"
+
+namespace kx {
+
+int32_t fnSetNull(ObThis* s, uint32_t) {
+  const OBDATA* variable = ot_get_next_lvalue_arg(s);
+  const bool stored = variable && ot_assign_ref_null(s, variable->ref);
+  ot_set_return_val(s, node_integer(stored ? 1 : -1));
+  return 1;
+}
+
+int32_t fnClassName(ObThis* s, uint32_t) {
+  const OBDATA value = *ot_get_next_evaled_arg_no_convert(s);
+  if (value.is_null()) {
+    ot_set_null_return_val(s, type_string);
+  } else if (!value.is_class()) {
+    ot_set_return_string(s, ot_get_class_name(s, value.type));
+  } else if (!value.is_object()) {
+    ot_set_return_string(s, {});
+  } else if (!value.object) {
+    rt_error(s, 20502);
+    ot_set_return_string(s, {});
+  } else {
+    ot_set_return_string(s, value.object->getClassName());
+  }
+  return 1;
+}
+
+int32_t fnObjClassName(ObThis* s, uint32_t) {
+  const OB_OBJECT_BASE* object = ot_get_curr_obinst_expr(s);
+  ot_set_return_string(s, object ? std::u16string(object->getClassName()) : std::u16string());
+  return 1;
+}
+
+// A new runtimeerror knows the script that made it.
+int32_t fnRuntimeErrorCreate(ObThis* s, uint32_t) {
+  OB_OBJECT_BASE* const error = ot_get_curr_obinst_expr(s);
+  uint32_t depth = 0;
+  std::optional<CodePlace> place = rt_code_place(s);
+  while (place && place->group == s->typedef_group) place = rt_code_place(s, ++depth);
+  if (!error || !place || !place->group || !place->type) return 1;
+  ob_set_string_field(error, 2, place->group->group_name());
+  ob_set_string_field(error, 3, place->class_name());
+  ob_set_string_field(error, 4, place->routine_name());
+  ob_set_int_field(error, 5, int16_t(place->line));
+  return 1;
+}
+
+}  // namespace kx

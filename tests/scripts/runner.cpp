@@ -1,0 +1,228 @@
+// Compiles and runs scripts, all at once, and compares what they print with what stands beside the printing lines:
+//
+//   messagebox("", 7 / 2)            // expect: 3.5
+//   messagebox("", i)                // expect: 1 | 2 | 3        a line that prints several times
+//   n = "text"                       // error: what the compiler says about this line
+//   // expect: ...                   on a line of its own: printed when no script runs, such as an unhandled error
+//   // status: 3                     the exit status, if not 0
+//   // arguments: a b                the command line
+//
+// A text printed by a called script may also be expected at the call. Texts stand in the comments as ~n and ~r have them
+// in scripts. Usage: test_scripts [FILE.kxs ...]
+#include <algorithm>
+#include <atomic>
+#include <cstdio>
+#include <cstdlib>
+#include <filesystem>
+#include <fstream>
+#include <map>
+#include <mutex>
+#include <sstream>
+#include <thread>
+
+#include "hosts/application/application.h"
+#include "platform/text/text.h"
+#include "runtime/build/compile.h"
+#include "runtime/engine/engine.h"
+#include "runtime/windows/dialogs.h"
+
+using namespace kx;
+
+namespace {
+
+using Texts = std::vector<std::string>;
+
+std::string trim(std::string_view text) {
+  const size_t first = text.find_first_not_of(" \t\r"), last = text.find_last_not_of(" \t\r");
+  return first == text.npos ? std::string() : std::string(text.substr(first, last - first + 1));
+}
+
+std::string escaped(std::u16string_view text) {
+  std::string line;
+  for (const char c : to_utf8(text)) line += c == '\n' ? "~n" : c == '\r' ? "~r" : c == '\t' ? "~t" : std::string(1, c);
+  return trim(line);
+}
+
+class ScriptTest {
+ public:
+  explicit ScriptTest(std::string path) : path_(std::move(path)) { read(); }
+  void run();
+  void printed(ObThis*, std::u16string_view text);       // by the running script
+  const std::string& differences() const { return differences_; }
+
+ private:
+  struct Script {
+    std::u16string owner, name;
+    bool is_event;
+    uint32_t first_line, last_line;
+  };
+  void read();
+  void find_scripts(const std::string& text);
+  uint32_t line_of(const CodePlace&) const;              // in the file; 0: none of its scripts
+  void compare(const std::map<uint32_t, Texts>& expected, const std::map<uint32_t, Texts>& seen);
+  void differ(uint32_t line, const std::string& what) {
+    differences_ += path_ + ":" + std::to_string(line) + ": " + what + "\n";
+  }
+
+  const std::string path_;
+  std::vector<std::string> lines_;
+  std::vector<Script> scripts_;
+  std::map<uint32_t, Texts> expected_, expected_errors_, seen_;   // line 0: without a running script
+  std::string differences_, arguments_;
+  int status_ = 0;
+};
+
+thread_local ScriptTest* running = nullptr;
+
+// ---- What the file says
+
+Texts split(std::string_view list) {
+  Texts texts;
+  for (size_t at = 0; at != list.npos;) {
+    const size_t stop = list.find(" | ", at);
+    texts.push_back(trim(list.substr(at, stop == list.npos ? stop : stop - at)));
+    at = stop == list.npos ? stop : stop + 3;
+  }
+  return texts;
+}
+
+void ScriptTest::read() {
+  std::ifstream in(path_);
+  std::stringstream text;
+  text << in.rdbuf();
+  for (std::string line; std::getline(text, line);) lines_.push_back(line);
+  for (uint32_t i = 0; i < lines_.size(); ++i) {
+    const auto note = [&](std::string_view word) -> std::optional<std::string> {
+      const size_t at = lines_[i].find("// " + std::string(word) + ":");
+      return at == std::string::npos ? std::nullopt : std::optional(lines_[i].substr(at + word.size() + 4));
+    };
+    const bool alone = trim(lines_[i]).starts_with("//");
+    if (const auto value = note("expect")) {
+      Texts& texts = expected_[alone ? 0 : i + 1];
+      for (std::string& one : split(*value)) texts.push_back(std::move(one));
+    }
+    if (const auto value = note("error")) expected_errors_[i + 1].push_back(trim(*value));
+    if (const auto value = note("status")) status_ = std::atoi(value->c_str());
+    if (const auto value = note("arguments")) arguments_ = trim(*value);
+  }
+  find_scripts(text.str());
+}
+
+void ScriptTest::find_scripts(const std::string& bytes) {
+  const CompilerEntries& compiler = *ob_load_compiler();
+  const std::u16string text = to_utf16(bytes);
+  for (const BundleFile& file : compiler.split_bundle(text)) {
+    for (const SourceBlock& block : compiler.source_blocks(file.text)) {
+      if (block.kind != SourceKind::script) continue;
+      uint32_t first = block.first_line + file.first_line - 1;
+      const uint32_t last = block.last_line + file.first_line - 1;
+      while (first < last && (trim(lines_[first - 1]).empty() || trim(lines_[first - 1]).starts_with("//"))) ++first;
+      scripts_.push_back({block.owner.empty() ? block.name : block.owner, block.name, block.is_event, first, last});
+    }
+  }
+}
+
+// Scripts may share a name; then the one with something to expect there is meant.
+uint32_t ScriptTest::line_of(const CodePlace& place) const {
+  uint32_t found = 0;
+  for (const Script& script : scripts_) {
+    const uint32_t line = script.first_line + place.line - 1;
+    if (!place.line || line > script.last_line || script.is_event != place.is_event) continue;
+    if (!same_name(script.name, place.routine_name()) || !same_name(script.owner, place.class_name())) continue;
+    if (expected_.contains(line)) return line;
+    if (!found) found = line;
+  }
+  return found;
+}
+
+// ---- What happens
+
+void ScriptTest::printed(ObThis* s, std::u16string_view text) {
+  uint32_t line = 0;
+  for (uint32_t depth = 0;; ++depth) {
+    const std::optional<CodePlace> place = rt_code_place(s, depth);
+    if (!place) break;
+    const uint32_t here = line_of(*place);
+    if (!line) line = here;
+    if (!expected_.contains(here)) continue;
+    line = here;
+    break;
+  }
+  seen_[line].push_back(escaped(text));
+}
+
+void ScriptTest::compare(const std::map<uint32_t, Texts>& expected, const std::map<uint32_t, Texts>& seen) {
+  std::map<uint32_t, std::pair<Texts, Texts>> lines;
+  for (const auto& [line, texts] : expected) lines[line].first = texts;
+  for (const auto& [line, texts] : seen) lines[line].second = texts;
+  const auto join = [](const Texts& texts) {
+    std::string list;
+    for (const std::string& text : texts) list += (list.empty() ? "" : " | ") + text;
+    return texts.empty() ? "nothing" : "'" + list + "'";
+  };
+  for (const auto& [line, texts] : lines)
+    if (texts.first != texts.second) differ(line, join(texts.second) + ", expected " + join(texts.first));
+}
+
+void ScriptTest::run() {
+  running = this;
+  try {
+    const TemporaryFolder folder;
+    const LibraryNames libraries{folder.file("test.kxl")};
+    SourceFiles files;
+    files.add(path_, libraries.front());
+    const bool compiled = files.compile(libraries);
+    std::map<uint32_t, Texts> errors;
+    for (const SourceFiles::Error& error : files.errors()) errors[error.line].push_back(escaped(error.text));
+    compare(expected_errors_, errors);
+    if (compiled) {
+      const std::optional<int> status = run_application(libraries, files.application(), to_utf16(arguments_));
+      if (!status) differ(1, "the application didn't start");
+      else if (*status != status_) differ(1, "exit status " + std::to_string(*status) + ", expected " + std::to_string(status_));
+      compare(expected_, seen_);
+    } else if (expected_errors_.empty()) {
+      differ(1, "doesn't compile");
+    }
+  } catch (const std::exception& error) {
+    differ(1, error.what());
+  }
+  running = nullptr;
+}
+
+std::vector<std::string> scripts_to_run(int count, char** words) {
+  std::vector<std::string> paths(words + 1, words + count);
+  if (paths.empty())
+    for (const auto& file : std::filesystem::directory_iterator(KX_SOURCE "/tests/scripts"))
+      if (file.path().extension() == ".kxs") paths.push_back(file.path());
+  std::ranges::sort(paths);
+  return paths;
+}
+
+}  // namespace
+
+int main(int count, char** words) {
+  if (!ob_load_compiler()) return std::puts("the compiler can't be loaded"), 1;
+  set_dialog_responder([](ObThis* s, std::u16string_view title, std::u16string_view text, uint32_t) {
+    if (running) running->printed(s, title.empty() ? text : u"[" + std::u16string(title) + u"] " + std::u16string(text));
+    return default_button;
+  });
+  const std::vector<std::string> paths = scripts_to_run(count, words);
+  std::atomic<size_t> next = 0, failed = 0;
+  std::mutex output;
+  const auto work = [&] {
+    for (size_t i; (i = next++) < paths.size();) {
+      ScriptTest test(paths[i]);
+      test.run();
+      if (test.differences().empty()) continue;
+      ++failed;
+      const std::lock_guard lock(output);
+      std::fputs(test.differences().c_str(), stdout);
+    }
+  };
+  std::vector<std::thread> threads;
+  for (size_t i = std::min<size_t>(paths.size(), std::max(2u, std::thread::hardware_concurrency())); i > 0; --i)
+    threads.emplace_back(work);
+  for (std::thread& thread : threads) thread.join();
+  std::printf("%zu of %zu scripts do as they should\n", paths.size() - failed, paths.size());
+  return failed != 0;
+}
