@@ -30,7 +30,7 @@ void CodeWriter::script(const Script& s, std::span<const Argument> parameters, c
   code_.line(h.place.line - base_line);
   block(s.body);
   code_.line(s.last_line - base_line);
-  finish();
+  finish(h.event);
   if (!code_.finish()) errors_.add(h.place.line, u"this script is too long: split it");
 }
 
@@ -41,8 +41,8 @@ void CodeWriter::body(Statement* first, const Type& result) {
   code_.finish();
 }
 
-// The end of a function without a `return` is an error when it runs.
-void CodeWriter::finish() { code_.add(SM_RETURN, 0, !result_.is_void()); }
+// The end of a function without a `return` is an error when it runs; an event then answers nothing.
+void CodeWriter::finish(bool event) { code_.add(SM_RETURN, 0, !event && !result_.is_void()); }
 
 bool CodeWriter::expression(Expr* e, const std::vector<Local>& variables) {
   check_.locals = variables;

@@ -97,7 +97,7 @@ class CodeWriter {
   void leave_tries(size_t down_to);
   uint16_t new_variable(Name name, const Type& type);
   bool add_local(const Variable& v, const Type& type);
-  void finish();
+  void finish(bool event = false);
 
   // sql_code.cpp
   struct Cursor { const SqlStatement* declaration = nullptr; Expr* variable = nullptr; bool dynamic = false; };

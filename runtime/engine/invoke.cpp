@@ -193,6 +193,7 @@ class PostedCall final : public ObRequest {
     if (!has_object_ || object_.object) {
       status = rtRoutineExec(s, {object_.object, type_}, slot_, arguments_, options_);
       rtReturnValFree(s);
+      if (status == call_ran || status == call_went_wrong) forget_handed_over();
     }
     release();
     return status == call_went_wrong ? int32_t(call_failed) : call_done;
@@ -207,6 +208,10 @@ class PostedCall final : public ObRequest {
     if (argument.is_reference() || argument.mark != mark_borrowed) return;
     argument.flags &= uint16_t(~mode_mask);
     argument = ot_own_value(session_, argument);
+  }
+  void forget_handed_over() {
+    for (OBDATA& a : arguments_)
+      if (!a.is_object() && !(a.flags & mode_mask)) a.u = 0;
   }
   void release() {
     for (OBDATA& a : arguments_) {
