@@ -14,7 +14,7 @@ struct Table {
     std::fill(std::begin(by_opcode), std::end(by_opcode), missing);
     for (auto family : {push_handlers(), control_handlers(), exception_handlers(), object_handlers(), call_handlers(),
                         copy_handlers(), arithmetic_handlers(), compare_handlers(), conversion_handlers(),
-                        assignment_handlers(), array_handlers(), inline_function_handlers()})
+                        assignment_handlers(), array_handlers(), inline_function_handlers(), sql_handlers()})
       for (const HandlerEntry& entry : family) by_opcode[entry.opcode] = entry.handler;
   }
 };

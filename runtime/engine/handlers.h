@@ -31,6 +31,7 @@ std::span<const HandlerEntry> conversion_handlers();
 std::span<const HandlerEntry> assignment_handlers();
 std::span<const HandlerEntry> array_handlers();
 std::span<const HandlerEntry> inline_function_handlers();
+std::span<const HandlerEntry> sql_handlers();
 
 // By opcode; retired and missing ones raise an internal error.
 extern const Handler* const handlers;

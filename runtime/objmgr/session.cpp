@@ -2,6 +2,7 @@
 #include "runtime/classes/classes.h"
 #include "runtime/engine/engine.h"
 #include "runtime/objmgr/objmgr.h"
+#include "runtime/sql/sql.h"
 #include "runtime/values/values.h"
 #include "runtime/windows/app_info.h"
 
@@ -88,6 +89,7 @@ void ob_start_run(ObThis* s) {
 
 void ob_stop_run(ObThis* s) {
   s->request_queue->cancelAll();
+  if (s->sql) rtdb_disconnect_all(s);
   ob_reset_locked_groups(s);
   ob_clear_unlocked_groups(s);
   ob_set_runtime(s, false);

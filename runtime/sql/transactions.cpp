@@ -1,0 +1,216 @@
+// CONNECT, DISCONNECT, COMMIT and ROLLBACK; the pool of connections.
+#include "runtime/sql/transactions.h"
+
+#include "platform/text/text.h"
+#include "runtime/objmgr/sessions.h"
+#include "runtime/typedef/ids/transaction.h"
+#include "runtime/values/values.h"
+
+namespace kx {
+
+namespace fields = ids::transaction;
+
+// ---- Status fields
+
+void set_status(OB_OBJECT_BASE* t, int32_t code, int32_t server_code, int64_t rows, std::u16string_view text) {
+  ob_set_long_field(t, fields::sqlcode, code);
+  ob_set_long_field(t, fields::sqldbcode, server_code);
+  ob_set_long_field(t, fields::sqlnrows, int32_t(std::min<int64_t>(rows, INT32_MAX)));
+  ob_set_string_field(t, fields::sqlerrtext, text);
+}
+
+void set_status(OB_OBJECT_BASE* t, int32_t code, int message) { set_status(t, code, 0, 0, message_text(message)); }
+
+bool take_status(OB_OBJECT_BASE* t, const db::Outcome& outcome, bool with_rows) {
+  const bool done = outcome.code == 0 && outcome.ok();
+  set_status(t, outcome.status, outcome.code, done && with_rows ? outcome.rows : 0,
+             done ? std::u16string_view() : outcome.message);
+  return done;
+}
+
+// ---- The connected ones
+
+namespace {
+
+SqlState& state(ObThis* s) {
+  if (!s->sql) s->sql = std::make_shared<SqlState>();
+  return *s->sql;
+}
+
+std::shared_ptr<db::Pool> pool_of(ObThis* s) {
+  ObThis* root = s;
+  while (root->parent) root = root->parent;
+  ob_enter_critical_section(s);
+  std::shared_ptr<db::Pool> pool = root->sql ? root->sql->pool : nullptr;
+  ob_leave_critical_section(s);
+  return pool;
+}
+
+Transaction* find(ObThis* s, const OB_OBJECT_BASE* object) {
+  if (s->sql)
+    for (Transaction& t : s->sql->transactions)
+      if (t.object.object == object) return &t;
+  return nullptr;
+}
+
+Transaction& add(ObThis* s, OB_OBJECT_BASE* object, db::Connection* connection, bool autocommit) {
+  Transaction& t = state(s).transactions.emplace_back();
+  t.object = node_object(object, no_class, no_group);
+  object->addHolder(&t.object, false, false);
+  t.connection = connection;
+  t.autocommit = autocommit;
+  return t;
+}
+
+void remove(ObThis* s, Transaction* t) {
+  if (t->object.object) t->object.object->removeHolder(&t->object);
+  s->sql->transactions.remove_if([t](const Transaction& other) { return &other == t; });
+}
+
+// Ends open work; answers how that went.
+db::Outcome finish_work(Transaction& t) {
+  t.statements.clear();
+  return t.connection->capabilities().commit_at_disconnect ? t.connection->commit() : t.connection->rollback();
+}
+
+// Without its record, which goes away.
+void let_go(ObThis* s, Transaction* t, bool in_order) {
+  db::ConnectionPtr own = std::move(t->own);
+  const bool pooled = t->pooled;
+  remove(s, t);
+  if (!own || !pooled) return;
+  if (auto pool = pool_of(s)) pool->give_back(std::move(own), in_order);
+}
+
+db::Settings settings_of(OB_OBJECT_BASE* t) {
+  auto text = [t](uint16_t field) { return std::u16string(ob_get_string_field(t, field)); };
+  db::Settings settings{.dbms = text(fields::dbms), .database = text(fields::database), .userid = text(fields::userid),
+                        .logid = text(fields::logid), .servername = text(fields::servername), .lock = text(fields::lock)};
+  settings.dbpass = ob_get_string_field(t, fields::dbpass);
+  settings.logpass = ob_get_string_field(t, fields::logpass);
+  settings.dbparm = ob_get_string_field(t, fields::dbparm);
+  return settings;
+}
+
+void set_return_data(OB_OBJECT_BASE* t, const db::Outcome& outcome) {
+  ob_set_string_field(t, fields::sqlreturndata, outcome.return_text);
+}
+
+// COMMIT and ROLLBACK. Without autocommit the next transaction begins at once.
+int32_t end_transaction(ObThis* s, OB_OBJECT_BASE* object, const db::Outcome& (db::Connection::*operation)()) {
+  if (!object) return rt_error(s, err_null_object);
+  Transaction* t = rtdb_transaction_resolve(s, object);
+  if (!t) return 1;
+  t->statements.clear();
+  const bool done = take_status(object, (t->connection->*operation)());
+  if (!t->autocommit && !t->connection->begin().ok() && done) take_status(object, t->connection->outcome());
+  return 1;
+}
+
+}  // namespace
+
+Transaction* rtdb_transaction_resolve(ObThis* s, OB_OBJECT_BASE* object) {
+  if (Transaction* t = find(s, object)) return t;
+  const auto pool = s->parent ? pool_of(s) : nullptr;
+  set_status(object, -1, pool && pool->full() ? 25718 : 25708);
+  return nullptr;
+}
+
+db::Connection* rtdb_connection(ObThis* s, OB_OBJECT_BASE* object) {
+  Transaction* t = object ? rtdb_transaction_resolve(s, object) : nullptr;
+  return t ? t->connection : nullptr;
+}
+
+// ---- The statements
+
+int32_t rtdb_start(ObThis* s, OB_OBJECT_BASE* object) {
+  if (!object) return rt_error(s, err_null_object);
+  if (find(s, object)) return set_status(object, -1, 25709), 1;
+  const db::Settings settings = settings_of(object);
+  const auto pool = pool_of(s);
+  db::Outcome outcome;
+  db::ConnectionPtr connection = pool ? pool->take(settings, outcome) : db::connect(settings, outcome);
+  take_status(object, outcome, false);
+  if (!connection) return 1;
+  const bool autocommit = ob_get_int_field(object, fields::autocommit) && connection->capabilities().autocommit;
+  Transaction& t = add(s, object, connection.get(), autocommit);
+  t.own = std::move(connection);
+  t.pooled = pool != nullptr;
+  set_return_data(object, outcome);
+  if (!autocommit && !t.connection->begin().ok()) take_status(object, t.connection->outcome());
+  return 1;
+}
+
+int32_t rtdb_stop(ObThis* s, OB_OBJECT_BASE* object) {
+  if (!object) return rt_error(s, err_null_object);
+  Transaction* t = rtdb_transaction_resolve(s, object);
+  if (!t) return 1;
+  const db::Outcome outcome = finish_work(*t);
+  if (t->own) set_return_data(object, outcome);
+  let_go(s, t, outcome.ok());
+  take_status(object, outcome, false);             // work that couldn't be kept is no success
+  return 1;
+}
+
+int32_t rtdb_commit(ObThis* s, OB_OBJECT_BASE* object) { return end_transaction(s, object, &db::Connection::commit); }
+int32_t rtdb_rollback(ObThis* s, OB_OBJECT_BASE* object) { return end_transaction(s, object, &db::Connection::rollback); }
+
+void rtdb_set_transaction(ObThis* s, OB_OBJECT_BASE* object, db::Connection* connection, bool autocommit) {
+  if (connection) add(s, object, connection, autocommit);
+  else if (Transaction* t = find(s, object)) remove(s, t);
+}
+
+void rtdb_disconnect_all(ObThis* s) {
+  if (!s->sql) return;
+  while (!s->sql->transactions.empty()) {
+    Transaction& t = s->sql->transactions.front();
+    const bool in_order = finish_work(t).ok();
+    let_go(s, &t, in_order);
+  }
+  ob_enter_critical_section(s);
+  s->sql->pool = nullptr;
+  ob_leave_critical_section(s);
+}
+
+// ---- Changes while connected
+
+void FN_TransactionFieldUpdate(ObThis* s, OB_OBJECT_BASE* object, uint32_t field) {
+  if (field != fields::autocommit && field != fields::dbparm) return;
+  Transaction* t = rtdb_transaction_resolve(s, object);
+  if (!t) return;
+  if (field == fields::dbparm) return t->connection->set_dbparm(ob_get_string_field(object, fields::dbparm));
+  const bool on = ob_get_int_field(object, fields::autocommit);
+  if (on == t->autocommit) return;
+  if (on && !t->connection->capabilities().autocommit) {
+    ob_set_field(object, fields::autocommit, node_boolean(false));
+    return;
+  }
+  t->autocommit = on;
+  if (on) t->statements.clear();
+  const db::Outcome& outcome = on ? t->connection->commit() : t->connection->begin();
+  if (!outcome.ok()) take_status(object, outcome);
+}
+
+// integer settranspool(integer minimum, integer maximum, integer seconds): before the first CONNECT, once for all
+// sessions of the application.
+int32_t rtdb_set_trans_pool(ObThis* s, uint32_t count) {
+  bool null = false, any_null = false;
+  int16_t value[3] = {};
+  for (uint32_t i = 0; i < 3 && i < count; ++i) {
+    value[i] = ot_get_intarg(s, null);
+    any_null |= null;
+  }
+  const auto [minimum, maximum, seconds] = value;
+  const bool right = count == 3 && !any_null && minimum >= 1 && maximum >= minimum && seconds >= 0 && !s->parent &&
+                     state(s).transactions.empty();
+  if (right) {
+    auto pool = std::make_shared<db::Pool>(minimum, maximum, std::chrono::seconds(seconds));
+    ob_enter_critical_section(s);
+    s->sql->pool = std::move(pool);
+    ob_leave_critical_section(s);
+  }
+  ot_set_return_val(s, node_integer(right ? 1 : -1));
+  return 1;
+}
+
+}  // namespace kx

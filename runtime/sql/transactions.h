@@ -1,0 +1,41 @@
+// The connected transaction objects of a session, and the status fields.
+#pragma once
+#include <list>
+
+#include "platform/db/pool.h"
+#include "runtime/sql/sql.h"
+
+namespace kx {
+
+// An open cursor or a procedure that was executed.
+struct OpenStatement {
+  std::u16string name;
+  uint32_t identity = 0;                 // of its declaration
+  bool procedure = false;
+  db::StatementPtr result;               // null when there is none (any more)
+  size_t columns = 0;                    // that a FETCH must have
+};
+
+struct Transaction {
+  OBDATA object;                         // a holder that doesn't keep it alive
+  db::Connection* connection = nullptr;
+  db::ConnectionPtr own;                 // null for somebody else's connection
+  bool autocommit = false;
+  bool pooled = false;
+  std::list<OpenStatement> statements;
+};
+
+struct SqlState {
+  std::list<Transaction> transactions;
+  std::shared_ptr<db::Pool> pool;        // of a root session
+};
+
+void set_status(OB_OBJECT_BASE* transaction, int32_t code, int32_t server_code, int64_t rows, std::u16string_view text);
+void set_status(OB_OBJECT_BASE* transaction, int32_t code, int message);
+// The outcome of an operation; false when it failed, or found no row.
+bool take_status(OB_OBJECT_BASE* transaction, const db::Outcome&, bool with_rows = true);
+
+// Null, with the reason in the status fields, when the object isn't connected.
+Transaction* rtdb_transaction_resolve(ObThis*, OB_OBJECT_BASE* transaction);
+
+}  // namespace kx
