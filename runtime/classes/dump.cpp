@@ -2,6 +2,7 @@
 #include "runtime/classes/dump.h"
 
 #include "platform/trace/trace.h"
+#include "runtime/classes/declare.h"
 #include "runtime/classes/groups.h"
 #include "runtime/h/session.h"
 
@@ -177,9 +178,21 @@ class GroupDump : public DumpWriter {
         continue;
       }
       line(dump_classes, u"Direct reference to %s, field id: %d", type.fields.name(uint16_t(i)), i);
-      note(variable_text(type.fields, entry, type.fields.names));
+      note(entry.a & field_indirect ? accessor_text(type, uint16_t(i))
+                                    : variable_text(type.fields, entry, type.fields.names));
     }
     pool_dump(type.fields.names, u"Field symbol table constant pool", dump_classes);
+  }
+
+  // "string get of_get set of_set"
+  std::u16string accessor_text(const OB_CLASS_ENTRY& type, uint16_t field) const {
+    std::u16string text = type_text(type.fields.entries[field].node.type);
+    const ClassPlace place{const_cast<OB_GROUP_DATA*>(&group), const_cast<OB_CLASS_ENTRY*>(&type)};
+    for (const FieldFunction& f : ob_field_get_indattr_funcs(place, field)) {
+      text.append(f.kind == FieldFunction::get ? u" get " : f.kind == FieldFunction::set ? u" set " : u" through ");
+      text.append(f.name);
+    }
+    return text;
   }
 
   void modules(const OB_CLASS_ENTRY& type) {

@@ -5,6 +5,7 @@
 #include <mutex>
 
 #include "platform/library/library.h"
+#include "runtime/classes/declare.h"
 #include "runtime/classes/groups.h"
 #include "runtime/classes/stored.h"
 #include "runtime/h/session.h"
@@ -82,15 +83,18 @@ void read_old_pool(Reader& in, ConstPool& pool, uint32_t version) {
 
 enum class TableUse { directory, variables, fields };
 
-OBDATA read_entry_node(const Reader& in, const StoredNode& stored, TableUse use) {
-  if (use == TableUse::directory) return load_plain_node(stored);
-  if ((stored.flags & mode_mask) >> 6 == 1) {
-    require(use == TableUse::variables && stored.value < in.globals);
-    return make_node(stored.value, stored.flags, stored.type);
+OBDATA read_entry_node(const Reader& in, const StoredEntry& stored, TableUse use) {
+  const StoredNode& node = stored.node;
+  if (use == TableUse::directory) return load_plain_node(node);
+  // A field that is read and written by functions has the place of their names for a value.
+  if (use == TableUse::fields && stored.a & field_indirect) return load_plain_node(node);
+  if ((node.flags & mode_mask) >> 6 == 1) {
+    require(use == TableUse::variables && node.value < in.globals);
+    return make_node(node.value, node.flags, node.type);
   }
-  OBDATA node;
-  require(load_value_node(stored, node));
-  return node;
+  OBDATA result;
+  require(load_value_node(node, result));
+  return result;
 }
 
 void read_table(Reader& in, SymbolTable& table, TableUse use) {
@@ -106,7 +110,7 @@ void read_table(Reader& in, SymbolTable& table, TableUse use) {
     StoredEntry stored;
     std::memcpy(&stored, from, sizeof stored);
     from += sizeof stored;
-    entry = {stored.a, stored.b, stored.extra, stored.name, read_entry_node(in, stored.node, use)};
+    entry = {stored.a, stored.b, stored.extra, stored.name, read_entry_node(in, stored, use)};
   }
   index_names(table);
 }

@@ -7,9 +7,11 @@
 #include <thread>
 
 #include "platform/date/date.h"
+#include "platform/library/library.h"
 #include "platform/number/number.h"
 #include "runtime/h/object.h"
 #include "runtime/h/session.h"
+#include "runtime/typedef/typedef.h"
 #include "tests/runtime/test_session.h"
 
 using namespace kx;
@@ -280,6 +282,21 @@ TEST(Groups, ThreadsShareBuiltInClasses) {
   }
   for (std::thread& thread : threads) thread.join();
   for (int t = 1; t < 4; ++t) EXPECT_TRUE(std::equal(found[0], found[0] + count, found[t]));
+}
+
+// The machine's own library: 302 types with everything that a class can have.
+TEST(Groups, BuiltInLibraryIsWrittenAsItWasRead) {
+  const Library library(builtin_library_image());
+  for (const LibraryEntry& entry : library.entries()) {
+    const LibraryData data = library.read(entry.name);
+    const auto* first = reinterpret_cast<const uint8_t*>(data.bytes.data());
+    const Bytes bytes(first, first + data.bytes.size());
+    for (const bool lasting : {false, true}) {
+      const GroupResult read = read_group(bytes, SessionMode::deployed, lasting);
+      ASSERT_EQ(read.code, group_read) << to_utf8(entry.name);
+      EXPECT_TRUE(write_group(*read.group) == bytes) << to_utf8(entry.name) << (lasting ? ", on demand" : "");
+    }
+  }
 }
 
 // What a user of the group does without further checks.
