@@ -23,6 +23,8 @@ fs::path existing_name(const fs::path& folder, const fs::path& name) {
 }  // namespace
 
 std::string native_path(std::u16string_view path) {
+  const auto is_letter = [](char16_t c) { return to_lower(c) >= u'a' && to_lower(c) <= u'z'; };
+  if (path.size() > 1 && path[1] == u':' && is_letter(path[0])) path.remove_prefix(2);
   std::string text = to_utf8(path);
   std::ranges::replace(text, '\\', '/');
   std::error_code error;

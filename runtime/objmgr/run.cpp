@@ -7,6 +7,7 @@
 #include "runtime/objmgr/objects.h"
 #include "runtime/objmgr/queue.h"
 #include "runtime/objmgr/sessions.h"
+#include "runtime/sysfuncs/files.h"
 #include "runtime/values/values.h"
 #include "runtime/windows/messages.h"
 
@@ -172,6 +173,7 @@ int32_t FN_CloseApplication(ObThis* s, bool fire_close_event) {
 }
 
 void FN_FreeAppInfo(ObThis* s) {
+  FN_FileCloseAll(s);
   if (!s->app_info) return;
   AppInfo& app = *s->app_info;
   release(s, app.applicationObject);

@@ -1,0 +1,159 @@
+#include "platform/file/shared_file.h"
+
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <cstdio>
+#include <cstdlib>
+#include <filesystem>
+#include <system_error>
+
+#include "platform/file/paths.h"
+#include "platform/text/text.h"
+
+namespace kx {
+namespace {
+
+namespace fs = std::filesystem;
+constexpr size_t longest_path = 259;
+
+// ---- Who uses a file. Each user holds a lock on one byte, far behind any content, for all that it does or forbids.
+// The system drops the locks with the descriptor, even of a killed program.
+
+enum class Claim : off_t { reads, writes, keeps_readers_out, keeps_writers_out };
+
+struct flock lock_on(Claim claim, short type) {
+  struct flock lock = {};
+  lock.l_type = type;
+  lock.l_whence = SEEK_SET;
+  lock.l_start = (off_t(1) << 62) + off_t(claim);
+  lock.l_len = 1;
+  return lock;
+}
+void make_claim(int fd, Claim claim) {
+  struct flock lock = lock_on(claim, F_RDLCK);
+  ::fcntl(fd, F_OFD_SETLK, &lock);   // file systems without locks know no rules either
+}
+bool claimed_by_others(int fd, Claim claim) {
+  struct flock lock = lock_on(claim, F_WRLCK);
+  return ::fcntl(fd, F_OFD_GETLK, &lock) == 0 && lock.l_type != F_UNLCK;
+}
+
+// Says first, then looks: of two that come at the same time both may be refused, but never both let in.
+bool agree(int fd, const FileUse& use) {
+  const std::pair<bool, std::pair<Claim, Claim>> rules[] = {
+      {use.read, {Claim::reads, Claim::keeps_readers_out}},
+      {use.write, {Claim::writes, Claim::keeps_writers_out}},
+      {!use.others_read, {Claim::keeps_readers_out, Claim::reads}},
+      {!use.others_write, {Claim::keeps_writers_out, Claim::writes}}};
+  for (const auto& [applies, claims] : rules)
+    if (applies) make_claim(fd, claims.first);
+  for (const auto& [applies, claims] : rules)
+    if (applies && claimed_by_others(fd, claims.second)) return false;
+  return true;
+}
+
+bool in_use(const std::string& path) {
+  const FileDescriptor file(::open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK));
+  return file && (claimed_by_others(file.get(), Claim::reads) || claimed_by_others(file.get(), Claim::writes));
+}
+
+bool is_folder(const std::string& path) {
+  std::error_code error;
+  return fs::is_directory(path, error);
+}
+
+void copy_contents(const FileDescriptor& from, FileReplacement& to) {
+  copy_start(from.get(), to.fd(), file_size(from.get()));
+  to.commit();
+}
+
+// Of a new file; an old one keeps its permissions.
+void take_permissions(int from, int to) {
+  struct stat model;
+  if (::fstat(from, &model) == 0) ::fchmod(to, model.st_mode & 0777);
+}
+
+// To another disk. The old file goes when the new one is safe.
+bool carry(const std::string& from, const std::string& to) {
+  return copy_file(from, to, false) && ::unlink(from.c_str()) == 0;
+}
+
+}  // namespace
+
+std::optional<std::string> full_path(std::u16string_view name) {
+  if (name.empty()) return {};
+  std::error_code error;
+  const fs::path path = fs::absolute(native_path(name), error).lexically_normal();
+  if (error || to_utf16(path.native()).size() > longest_path) return {};
+  return path.native();
+}
+
+std::optional<std::string> find_file(std::u16string_view name) {
+  std::error_code error;
+  const auto existing = [&](std::u16string_view candidate) {
+    std::optional<std::string> path = full_path(candidate);
+    return path && fs::exists(*path, error) ? path : std::nullopt;
+  };
+  if (name.find_first_of(u"/\\:") != name.npos) return existing(name);
+  const auto in_folder = [&](const fs::path& folder) {
+    return existing(to_utf16(folder.native()).append(u"/").append(name));
+  };
+  if (name.empty()) return {};
+  if (auto found = in_folder(fs::read_symlink("/proc/self/exe", error).parent_path())) return found;
+  if (auto found = existing(name)) return found;
+  const char* all = std::getenv("PATH");
+  for (std::string_view rest = all ? all : ""; !rest.empty();) {
+    const std::string_view folder = rest.substr(0, rest.find(':'));
+    rest.remove_prefix(std::min(rest.size(), folder.size() + 1));
+    if (folder.empty()) continue;
+    if (auto found = in_folder(folder)) return found;
+  }
+  return {};
+}
+
+FileDescriptor open_shared(const std::string& path, const FileUse& use) {
+  // Locks need a file that can be read; where it can't, it is opened without.
+  const int flags = O_CLOEXEC | (use.create ? O_CREAT : 0);
+  FileDescriptor file(::open(path.c_str(), flags | (use.write ? O_RDWR : O_RDONLY), 0666));
+  if (!file && use.write && errno == EACCES) file = FileDescriptor(::open(path.c_str(), flags | O_WRONLY, 0666));
+  struct stat status;
+  if (!file || ::fstat(file.get(), &status) != 0 || S_ISDIR(status.st_mode) || !agree(file.get(), use))
+    return FileDescriptor();
+  return file;
+}
+
+bool delete_file(const std::string& path) { return !is_folder(path) && !in_use(path) && ::unlink(path.c_str()) == 0; }
+
+bool copy_file(const std::string& from, const std::string& to, bool replace) {
+  try {
+    std::error_code error;
+    if (fs::equivalent(from, to, error) || is_folder(to)) return false;
+    const FileDescriptor source = open_shared(from, {});
+    if (!source) return false;
+    if (replace && fs::exists(to, error)) {
+      if (in_use(to)) return false;
+      const FileDescriptor old = open_locked(to, O_RDWR);
+      FileReplacement target(to, old.get());
+      copy_contents(source, target);
+    } else {
+      FileReplacement target(to);
+      take_permissions(source.get(), target.fd());
+      copy_contents(source, target);
+    }
+    return true;
+  } catch (const std::system_error&) {
+    return false;
+  }
+}
+
+bool move_file(const std::string& from, const std::string& to) {
+  if (in_use(from)) return false;
+  if (::renameat2(AT_FDCWD, from.c_str(), AT_FDCWD, to.c_str(), RENAME_NOREPLACE) == 0) return true;
+  if (errno == EXDEV) return carry(from, to);
+  if (errno != EINVAL && errno != ENOSYS) return false;
+  return ::link(from.c_str(), to.c_str()) == 0 && ::unlink(from.c_str()) == 0;  // a file system without that flag
+}
+
+}  // namespace kx

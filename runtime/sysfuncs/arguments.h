@@ -1,0 +1,74 @@
+// What most built-in functions have in common: they read their arguments in order and answer null if one was null.
+#pragma once
+#include "runtime/values/values.h"
+
+namespace kx {
+
+class Arguments {
+ public:
+  explicit Arguments(ObThis* s, uint32_t count = 0) : s_(s), left_(count) {}
+
+  std::u16string_view text() { return read(ot_get_stringarg); }
+  std::span<const uint8_t> blob() { return read(ot_get_blobarg); }
+  int16_t integer() { return read(ot_get_intarg); }
+  int32_t whole() { return read(ot_get_longarg); }
+  int64_t longlong() { return read(ot_get_longlongarg); }
+  double number() { return read(ot_get_doublearg); }
+  bool boolean() { return read(ot_get_boolarg); }
+  Decimal decimal() { return read(ot_get_decarg); }
+  uint16_t choice() { return uint16_t(any().u); }  // a value of an enumerated type
+  DateTime date() { return read(ot_get_datearg); }
+  // The value itself, whatever its type; one passed by reference is looked up.
+  OBDATA any() {
+    const OBDATA* n = ot_get_next_evaled_arg(s_);
+    if (n && n->is_reference()) n = ot_ref_place(s_, *n->ref);
+    null |= !n || n->is_null();
+    left_ -= left_ != 0;
+    return n ? node_borrowed(*n) : node_null(type_any);
+  }
+  // The place behind an argument passed by reference.
+  RefPackage* place() {
+    const OBDATA* n = ot_get_next_lvalue_arg(s_);
+    left_ -= left_ != 0;
+    return n && n->is_reference() ? n->ref : nullptr;
+  }
+  bool more() const { return left_ != 0; }  // for natives that have said how many there are
+
+  // These end the native: 1 is what it returns.
+  int32_t answer(const OBDATA& value) {
+    if (null) ot_set_null_return_val(s_, value.type);
+    else ot_set_return_val(s_, value);
+    return 1;
+  }
+  int32_t answer_text(std::u16string_view text) {
+    return answer(null ? node_null(type_string) : node_string(s_, text));
+  }
+  int32_t answer_date(const DateTime& value, uint16_t type) {
+    return answer(null ? node_null(type) : node_date(s_, value, type));
+  }
+
+  bool null = false;  // one of those read so far was
+
+ private:
+  template <class T>
+  T read(T (*get)(ObThis*, bool&)) {
+    bool missing = false;
+    const T value = get(s_, missing);
+    null |= missing;
+    left_ -= left_ != 0;
+    return value;
+  }
+
+  ObThis* const s_;
+  uint32_t left_;
+};
+
+// Sessions that run code from outside reach no files, settings, programs or libraries: the error is raised, and the
+// native returns 0.
+inline bool refused_when_secured(ObThis* s, std::u16string_view function) {
+  if (!s->restrictions) return false;
+  rt_error(s, 20569, function);
+  return true;
+}
+
+}  // namespace kx

@@ -1,0 +1,149 @@
+// Built-in functions that turn texts into bytes and back, and edit blobs; and those that put numbers together.
+#include "runtime/sysfuncs/arguments.h"
+
+namespace kx {
+namespace {
+
+std::span<const uint8_t> as_bytes(std::string_view chars) {
+  return {reinterpret_cast<const uint8_t*>(chars.data()), chars.size()};
+}
+
+// A text that has no form in the encoding becomes a single 0.
+int32_t answer_encoded(ObThis* s, Arguments& arguments, std::u16string_view text, uint16_t encoding) {
+  if (arguments.null) return arguments.answer(node_null(type_blob));
+  const std::string bytes = encode(text, Encoding(encoding)).value_or(std::string(1, '\0'));
+  return arguments.answer(node_blob(s, as_bytes(bytes)));
+}
+int32_t answer_encoded(ObThis* s, Encoding encoding) {
+  Arguments arguments(s);
+  const std::u16string_view text = arguments.text();
+  return answer_encoded(s, arguments, text, uint16_t(encoding));
+}
+int32_t answer_decoded(ObThis* s, Encoding encoding) {
+  Arguments arguments(s);
+  const std::span<const uint8_t> bytes = arguments.blob();
+  return arguments.answer_text(decode({reinterpret_cast<const char*>(bytes.data()), bytes.size()}, encoding));
+}
+
+template <class T>
+std::string bytes_of_value(const T& value) {
+  return std::string(reinterpret_cast<const char*>(&value), sizeof value);
+}
+
+// What BlobEdit writes; nothing for types without such a form.
+std::optional<std::string> written_form(const OBDATA& value, uint16_t encoding) {
+  if (value.is_array()) return {};
+  switch (value.type) {
+    case type_integer: case type_uint: return bytes_of_value(uint16_t(value.u));
+    case type_long: case type_ulong: case type_real: return bytes_of_value(uint32_t(value.u));
+    case type_boolean: return bytes_of_value(int32_t(int16_t(value.u)));
+    case type_double: case type_longlong: return bytes_of_value(value.u);
+    case type_decimal: return bytes_of_value(decimal_of(value));
+    case type_date: case type_time: case type_datetime: return bytes_of_value(date_of(value));
+    case type_blob: {
+      const std::span<const uint8_t> bytes = bytes_of(value);
+      return std::string(bytes.begin(), bytes.end());
+    }
+    case type_string: {
+      std::optional<std::string> text = encode(text_of(value), Encoding(encoding));
+      const bool wide = encoding == uint16_t(Encoding::utf16le) || encoding == uint16_t(Encoding::utf16be);
+      if (text) text->append(wide ? 2 : 1, '\0');
+      return text;
+    }
+    default: return {};
+  }
+}
+
+// Writes into the blob itself when nobody else has it, else into a copy.
+int32_t overwrite(ObThis* s, RefPackage* ref, OBDATA& place, size_t at, std::string_view bytes) {
+  const auto* header = reinterpret_cast<const PoolHeader*>(place.blob) - 1;
+  if (owns_payload(place) && !header->shared() && !ref->notify) {
+    std::memcpy(place.blob + sizeof(uint32_t) + at, bytes.data(), bytes.size());
+    return 1;
+  }
+  uint8_t* copy = ob_dup_blob(s, bytes_of(place));
+  std::memcpy(copy + sizeof(uint32_t) + at, bytes.data(), bytes.size());
+  return ot_assign_ref_any(s, ref, node_blob(copy));
+}
+
+}  // namespace
+
+// ---- Texts
+
+int32_t fnBlob(ObThis* s, uint32_t count) {
+  Arguments arguments(s, count);
+  const std::u16string_view text = arguments.text();
+  return answer_encoded(s, arguments, text, arguments.more() ? arguments.choice() : uint16_t(Encoding::utf16le));
+}
+int32_t fnToUnicode(ObThis* s, uint32_t) { return answer_encoded(s, Encoding::utf16le); }
+int32_t fnToAnsi(ObThis* s, uint32_t) { return answer_encoded(s, Encoding::ansi); }
+int32_t fnToUTF8(ObThis* s, uint32_t) { return answer_encoded(s, Encoding::utf8); }
+int32_t fnFromUnicode(ObThis* s, uint32_t) { return answer_decoded(s, Encoding::utf16le); }
+int32_t fnFromAnsi(ObThis* s, uint32_t) { return answer_decoded(s, Encoding::ansi); }
+int32_t fnFromUTF8(ObThis* s, uint32_t) { return answer_decoded(s, Encoding::utf8); }
+
+// ---- Parts of blobs, counted from 1
+
+int32_t fnBlobMid(ObThis* s, uint32_t count) {
+  Arguments arguments(s, count);
+  const std::span<const uint8_t> bytes = arguments.blob();
+  const uint32_t start = uint32_t(arguments.longlong());
+  const uint32_t length = arguments.more() ? uint32_t(arguments.longlong()) : UINT32_MAX;
+  if (arguments.null) return arguments.answer(node_null(type_blob));
+  const size_t at = std::min<size_t>(start ? start - 1 : 0, bytes.size());
+  return arguments.answer(node_blob(s, bytes.subspan(at, std::min<size_t>(length, bytes.size() - at))));
+}
+
+// Answers the position behind what it has written; null when it doesn't fit.
+int32_t fnBlobEdit(ObThis* s, uint32_t count) {
+  Arguments arguments(s, count);
+  RefPackage* ref = arguments.place();
+  OBDATA* place = ref ? ot_ref_place(s, *ref) : nullptr;
+  const uint32_t position = uint32_t(arguments.longlong());
+  const OBDATA value = arguments.any();
+  const uint16_t encoding = arguments.more() ? arguments.choice() : uint16_t(Encoding::utf16le);
+  arguments.null |= !place || place->is_null() || place->type != type_blob || place->is_array();
+  const std::optional<std::string> bytes = arguments.null ? std::nullopt : written_form(value, encoding);
+  arguments.null |= !bytes || !position || position - 1 + bytes->size() > bytes_of(*place).size();
+  if (arguments.null) return arguments.answer(node_null(type_ulong));
+  if (!bytes->empty() && !overwrite(s, ref, *place, position - 1, *bytes)) return 0;
+  return arguments.answer(node_ulong(uint32_t(position + bytes->size())));
+}
+
+// ---- Numbers from two halves, and decimals
+
+int32_t fnLong2(ObThis* s, uint32_t) {
+  Arguments arguments(s);
+  const uint16_t low = uint16_t(arguments.integer()), high = uint16_t(arguments.integer());
+  return arguments.answer(node_long(int32_t(low | uint32_t(high) << 16)));
+}
+int32_t fnLonglong2(ObThis* s, uint32_t) {
+  Arguments arguments(s);
+  const uint32_t low = uint32_t(arguments.whole()), high = uint32_t(arguments.whole());
+  return arguments.answer(node_longlong(int64_t(low | uint64_t(high) << 32)));
+}
+
+int32_t fnDec(ObThis* s, uint32_t) {
+  constexpr size_t longest_number = 100;
+  Arguments arguments(s);
+  const OBDATA value = arguments.any();
+  Decimal result{};
+  if (arguments.null) {
+    ot_set_null_return_val(s, type_decimal);
+    return 1;
+  }
+  if (value.is_array()) {
+    result = {};
+  } else if (value.type == type_string) {
+    if (text_of(value).size() > longest_number || !dec_from_string(result, text_of(value))) result = {};
+  } else if (value.type == type_blob && bytes_of(value).size() >= sizeof result) {
+    std::memcpy(&result, bytes_of(value).data(), sizeof result);
+    if (!dec_valid(result)) result = {};
+  } else if (is_numeric(value.type)) {
+    result = ot_get_dec_value(value);
+  }
+  ot_set_return_dec(s, result);
+  return 1;
+}
+
+}  // namespace kx

@@ -1,0 +1,170 @@
+// Built-in functions that take dates and times apart, put them together and calculate with them.
+#include "runtime/sysfuncs/arguments.h"
+
+namespace kx {
+namespace {
+
+const DateTime first_day{.day = 1};   // what a date becomes that doesn't exist
+
+template <class Part>
+int32_t answer_part(ObThis* s, Part&& part) {
+  Arguments arguments(s);
+  const DateTime value = arguments.date();
+  return arguments.answer(node_integer(int16_t(part(value))));
+}
+
+int year_of(const DateTime& value) {
+  const int year = value.year + 1900;
+  return year < 1000 || year > 9999 ? -1 : year;
+}
+
+bool is_time(int hour, int minute, int second, int32_t microseconds) {
+  return hour < 24 && minute < 60 && second < 60 && microseconds >= 0 && microseconds <= 999999;
+}
+
+DateTime date_part(const DateTime& value) {
+  return value.day ? DateTime{.year = value.year, .month = value.month, .day = value.day} : first_day;
+}
+DateTime time_part(const DateTime& value) {
+  return {.microseconds = value.microseconds, .hour = value.hour, .minute = value.minute, .second = value.second};
+}
+
+// A date written out as text, or the 12 bytes of one.
+std::optional<DateTime> date_in_blob(std::span<const uint8_t> bytes) {
+  DateTime result;
+  if (bytes.size() < sizeof result) return {};
+  const std::string_view chars(reinterpret_cast<const char*>(bytes.data()), bytes.size());
+  if (datetime_parse(result, decode(chars, Encoding::utf16le), DateKind::datetime)) return result;
+  std::memcpy(&result, bytes.data(), sizeof result);
+  return datetime_normal(result);
+}
+
+// Any value as a date, time or both; nothing when it is none.
+std::optional<DateTime> to_date(const OBDATA& value, DateKind kind) {
+  if (value.is_array()) return {};
+  DateTime result;
+  switch (value.type) {
+    case type_string:
+      if (datetime_parse(result, text_of(value), kind)) return result;
+      return {};
+    case type_blob: return date_in_blob(bytes_of(value));
+    case type_date: return date_part(date_of(value));
+    case type_time: return time_part(date_of(value));
+    case type_datetime: return datetime_normal(date_of(value));
+    default: return {};
+  }
+}
+
+}  // namespace
+
+// ---- Parts
+
+int32_t fnYear(ObThis* s, uint32_t) { return answer_part(s, year_of); }
+int32_t fnMonth(ObThis* s, uint32_t) { return answer_part(s, [](const DateTime& d) { return d.month + 1; }); }
+int32_t fnDay(ObThis* s, uint32_t) { return answer_part(s, [](const DateTime& d) { return d.day; }); }
+int32_t fnHour(ObThis* s, uint32_t) { return answer_part(s, [](const DateTime& d) { return d.hour; }); }
+int32_t fnMinute(ObThis* s, uint32_t) { return answer_part(s, [](const DateTime& d) { return d.minute; }); }
+int32_t fnSecond(ObThis* s, uint32_t) { return answer_part(s, [](const DateTime& d) { return d.second; }); }
+int32_t fnDayNumber(ObThis* s, uint32_t) {
+  return answer_part(s, [](const DateTime& d) { return date_weekday(d) + 1; });
+}
+int32_t fnDayName(ObThis* s, uint32_t) {
+  constexpr int sunday = 300;
+  Arguments arguments(s);
+  return arguments.answer_text(message_text(sunday + date_weekday(arguments.date())));
+}
+
+// ---- Calculating
+
+int32_t fnDaysAfter(ObThis* s, uint32_t) {
+  Arguments arguments(s);
+  const DateTime from = arguments.date(), to = arguments.date();
+  return arguments.answer(node_long(date_diff_days(to, from)));
+}
+int32_t fnSecondsAfter(ObThis* s, uint32_t) {
+  Arguments arguments(s);
+  const DateTime from = arguments.date(), to = arguments.date();
+  return arguments.answer(node_long(time_diff_seconds(to, from)));
+}
+int32_t fnRelativeDate(ObThis* s, uint32_t) {
+  Arguments arguments(s);
+  const DateTime date = arguments.date();
+  return arguments.answer_date(date_add_days(date, arguments.integer()), type_date);
+}
+int32_t fnRelativeTime(ObThis* s, uint32_t) {
+  Arguments arguments(s);
+  const DateTime time = arguments.date();
+  return arguments.answer_date(time_add_seconds(time, arguments.whole()), type_time);
+}
+
+int32_t fnToday(ObThis* s, uint32_t) {
+  ot_set_return_date(s, datetime_now(), type_date);
+  return 1;
+}
+int32_t fnNow(ObThis* s, uint32_t) {
+  ot_set_return_date(s, datetime_now(), type_time);
+  return 1;
+}
+
+// ---- Making. A date that doesn't exist is the first day of 1900, such a time is midnight; a datetime is null.
+
+int32_t fnDate(ObThis* s, uint32_t count) {
+  Arguments arguments(s);
+  if (count == 1)
+    return arguments.answer_date(date_part(to_date(arguments.any(), DateKind::date).value_or(first_day)), type_date);
+  const int16_t year = arguments.integer();
+  const bool null = arguments.null;
+  const int16_t month = arguments.integer(), day = arguments.integer();
+  DateTime date;
+  if (arguments.null || !month || !day || !datetime_set(date, year, month, day)) date = first_day;
+  arguments.null = null;
+  return arguments.answer_date(date, type_date);
+}
+
+int32_t fnTime(ObThis* s, uint32_t count) {
+  Arguments arguments(s, count);
+  if (count == 1)
+    return arguments.answer_date(time_part(to_date(arguments.any(), DateKind::time).value_or(DateTime())), type_time);
+  const uint8_t hour = uint8_t(arguments.integer());
+  const bool null = arguments.null;
+  const uint8_t minute = uint8_t(arguments.integer()), second = uint8_t(arguments.integer());
+  const int32_t microseconds = arguments.more() ? arguments.whole() : 0;
+  DateTime time;
+  if (!arguments.null && is_time(hour, minute, second, microseconds))
+    time = {.microseconds = uint32_t(microseconds), .hour = hour, .minute = minute, .second = second};
+  arguments.null = null;
+  return arguments.answer_date(time, type_time);
+}
+
+int32_t fnDateTime(ObThis* s, uint32_t count) {
+  Arguments arguments(s);
+  std::optional<DateTime> result;
+  if (count == 1) {
+    result = to_date(arguments.any(), DateKind::datetime);
+  } else {
+    const DateTime date = datetime_normal(arguments.date()), time = datetime_normal(arguments.date());
+    DateTime both;
+    if (datetime_set(both, date.year + 1900, date.month + 1, date.day, time.hour, time.minute, time.second,
+                     int(time.microseconds)))
+      result = both;
+  }
+  arguments.null |= !result;
+  return arguments.answer_date(result.value_or(DateTime()), type_datetime);
+}
+
+// ---- Tests
+
+namespace {
+
+int32_t answer_parses(ObThis* s, DateKind kind) {
+  Arguments arguments(s);
+  DateTime result;
+  return arguments.answer(node_boolean(datetime_parse(result, arguments.text(), kind)));
+}
+
+}  // namespace
+
+int32_t fnIsDate(ObThis* s, uint32_t) { return answer_parses(s, DateKind::date); }
+int32_t fnIsTime(ObThis* s, uint32_t) { return answer_parses(s, DateKind::time); }
+
+}  // namespace kx

@@ -1,0 +1,174 @@
+// Built-in functions that tell a script about its run, its objects, and values; and errors that scripts raise.
+#include "platform/thread/thread.h"
+#include "runtime/classes/classes.h"
+#include "runtime/engine/engine.h"
+#include "runtime/objmgr/errors.h"
+#include "runtime/objmgr/run.h"
+#include "runtime/sysfuncs/arguments.h"
+#include "runtime/typedef/ids/application.h"
+#include "runtime/typedef/ids/enums.h"
+#include "runtime/typedef/ids/environment.h"
+#include "runtime/typedef/ids/runtimeerror.h"
+#include "runtime/typedef/ids/types.h"
+
+namespace kx {
+namespace {
+
+int32_t answer_object(ObThis* s, OB_OBJECT_BASE* object, uint16_t type) {
+  OBDATA value = node_object(object, type, no_group);
+  value.flags &= ~flag_null;                             // a reference to no object isn't a null value
+  ot_set_return_val(s, value);
+  return 1;
+}
+
+}  // namespace
+
+// ---- The run
+
+int32_t fnCommandParm(ObThis* s, uint32_t) {
+  return Arguments(s).answer_text(s->app_info ? s->app_info->commandLine : std::u16string());
+}
+int32_t fnCPU(ObThis* s, uint32_t) {
+  const uint32_t start = s->app_info ? s->app_info->startTicks : 0;
+  return Arguments(s).answer(node_long(int32_t(tick_count() - start)));
+}
+int32_t fnGetApplication(ObThis* s, uint32_t) { return answer_object(s, s->appl_object.object, ids::type::application); }
+int32_t fnGetParent(ObThis* s, uint32_t) {
+  return answer_object(s, ob_get_parent_obinst(ot_get_curr_obinst_expr(s)), ids::type::fluxobject);
+}
+
+// Scripts of long standing ask for a system of the NT kind and for its processor. What they draw on is the windows'
+// business: without any the screen has no size.
+int32_t fnGetEnvironment(ObThis* s, uint32_t) {
+  namespace field = ids::environment;
+  constexpr uint32_t enterprise_run = 2;
+  constexpr int16_t english = 9;
+  Arguments arguments(s);
+  const OBDATA place = arguments.any();
+  if (!place.is_object() || !place.object) {
+    arguments.null &= place.is_null() && !place.is_object();
+    return arguments.answer(node_integer(-1));
+  }
+  const bool desktop = !s->app_info || !(s->app_info->runFlags & enterprise_run);
+  const std::pair<uint16_t, int16_t> values[] = {
+      {field::kxtype, desktop},          {field::kxmajorrevision, 10},  {field::kxminorrevision, 2},
+      {field::kxfixesrevision, 1},       {field::kxbuildnumber, 9858},  {field::ostype, 1},
+      {field::osmajorrevision, 10},      {field::osminorrevision, 0},   {field::osfixesrevision, 0},
+      {field::cputype, 3},               {field::win16, 0},             {field::machinecode, s->native_mode},
+      {field::language, english},        {field::charset, 1}};
+  for (const auto& [number, value] : values) ob_set_int_field(place.object, number, value);
+  for (const uint16_t number : {field::screenwidth, field::screenheight, field::numberofcolors})
+    ob_set_long_field(place.object, number, 0);
+  return arguments.answer(node_integer(1));
+}
+
+// ---- Values
+
+int32_t fnIsNull(ObThis* s, uint32_t) {
+  const bool null = Arguments(s).any().is_null();
+  ot_set_return_val(s, node_boolean(null));
+  return 1;
+}
+int32_t fnIsValid(ObThis* s, uint32_t) {
+  const OBDATA value = Arguments(s).any();
+  ot_set_return_val(s, node_boolean(value.is_object() && value.object && value.object->live));
+  return 1;
+}
+int32_t fnIsNumber(ObThis* s, uint32_t) {
+  Arguments arguments(s);
+  return arguments.answer(node_boolean(is_number(arguments.text())));
+}
+int32_t fnRgb(ObThis* s, uint32_t) {
+  Arguments arguments(s);
+  const uint8_t red = uint8_t(arguments.integer()), green = uint8_t(arguments.integer());
+  const uint8_t blue = uint8_t(arguments.integer());
+  return arguments.answer(node_long(red | green << 8 | blue << 16));
+}
+
+namespace {
+
+int32_t answer_bound(ObThis* s, uint32_t count, int32_t ArrayBound::* side) {
+  Arguments arguments(s, count);
+  const OBDATA array = arguments.any();
+  const int dimension = arguments.more() ? arguments.integer() : 1;
+  if (arguments.null || !array.is_array()) return arguments.answer(node_long(-1));
+  const std::vector<ArrayBound> bounds = array.array ? ob_get_array_info(*array.array) : std::vector{ArrayBound{1, 0}};
+  const bool exists = dimension >= 1 && size_t(dimension) <= bounds.size();
+  return arguments.answer(node_long(exists ? bounds[dimension - 1].*side : -1));
+}
+
+}  // namespace
+
+int32_t fnLowerBound(ObThis* s, uint32_t count) { return answer_bound(s, count, &ArrayBound::lower); }
+int32_t fnUpperBound(ObThis* s, uint32_t count) { return answer_bound(s, count, &ArrayBound::upper); }
+
+// The object's built-in class as a value of the enumerated type `object`, whose names are those of the classes.
+int32_t fnTypeOf(ObThis* s, uint32_t) {
+  constexpr uint16_t unnamed[] = {ids::type::resultset, ids::type::resultsets, ids::type::adoresultset};
+  const OB_OBJECT_BASE* object = ot_get_curr_obinst_expr(s);
+  const OB_RUNTIME_CLASS* type = object ? object->getClassInfo() : nullptr;
+  while (type && class_kind(type->id) != ClassKind::system) type = type->parent;
+  if (type && std::ranges::find(unnamed, type->id) == std::end(unnamed)) {
+    const std::u16string_view name = type->id == ids::type::function_object ? u"functionobject" : type->name;
+    for (const EnumValueInfo& value : ob_get_enum_info(s, class_handle(s->typedef_group_id, ids::type::object))) {
+      if (!same_name(value.name, name)) continue;
+      ot_set_return_val(s, node_enumerated(uint16_t(value.value), ids::type::object, no_group));
+      return 1;
+    }
+  }
+  OBDATA none = node_enumerated(0, ids::type::object, no_group);
+  none.flags |= flag_null;
+  ot_set_return_val(s, none);
+  return 1;
+}
+
+// ---- Errors
+
+int32_t fnSignalError(ObThis* s, uint32_t) {
+  const CallOptions event{.is_event = true};
+  if (s->appl_object.object) {
+    rtRoutineExec(s, {s->appl_object.object, {}}, ids::application::event::systemerror, {}, event);
+    rtReturnValFree(s);
+  }
+  return Arguments(s).answer(node_integer(1));
+}
+
+namespace {
+
+int32_t make_error(ObThis* s, bool run_event) {
+  Arguments arguments(s);
+  const int16_t number = arguments.integer();
+  const std::u16string text(arguments.text());
+  rt_user_error(s, number, text, run_event);
+  ot_set_return_val(s, node_integer(1));
+  return 1;
+}
+
+}  // namespace
+
+int32_t fnSignalErrorMsg(ObThis* s, uint32_t) { return make_error(s, true); }
+int32_t fnPopulateError(ObThis* s, uint32_t) { return make_error(s, false); }
+
+// A new error object tells where it was made: in the script that created it, not in the built-in class's own.
+int32_t fnRuntimeErrorCreate(ObThis* s, uint32_t) {
+  OB_OBJECT_BASE* error = ot_get_curr_obinst_expr(s);
+  std::optional<CodePlace> place = rt_code_place(s);
+  for (uint32_t depth = 1; place && place->group == s->typedef_group; ++depth) place = rt_code_place(s, depth);
+  if (error && place && place->group) {
+    ob_set_string_field(error, ids::runtimeerror::objectname, place->group->group_name());
+    ob_set_string_field(error, ids::runtimeerror::class_, place->class_name());
+    ob_set_string_field(error, ids::runtimeerror::routinename, place->routine_name());
+    ob_set_int_field(error, ids::runtimeerror::line, int16_t(place->line));
+  }
+  ot_no_return_val(s);
+  return 1;
+}
+
+int32_t fnLocalCorbaObjectError(ObThis* s, uint32_t) {
+  constexpr uint32_t err_not_local = 20595;
+  ot_set_return_val(s, node_integer(-1));
+  rt_error(s, err_not_local);
+  return 1;
+}
+
+}  // namespace kx

@@ -1,0 +1,134 @@
+// Built-in functions that calculate.
+#include <cmath>
+
+#include "platform/thread/thread.h"
+#include "runtime/sysfuncs/arguments.h"
+
+namespace kx {
+namespace {
+
+constexpr uint32_t err_range = 20607;
+
+// Answers what `calculate` makes of the one argument.
+template <class Calculate>
+int32_t answer_number(ObThis* s, Calculate&& calculate) {
+  Arguments arguments(s);
+  const double x = arguments.number();
+  return arguments.answer(node_double(arguments.null ? 0 : calculate(x)));
+}
+// The same for a function that isn't defined everywhere.
+template <class Defined, class Calculate>
+int32_t answer_where(ObThis* s, Defined&& defined, uint32_t error, Calculate&& calculate, bool keep) {
+  return answer_number(s, [&](double x) {
+    if (defined(x)) return double(calculate(x));
+    rt_error(s, error);
+    return keep ? x : 0.0;
+  });
+}
+bool positive(double x) { return x > 0; }
+bool not_negative(double x) { return x >= 0; }
+bool is_sine(double x) { return x >= -1 && x <= 1; }
+
+// The low bits of the whole part, as everywhere when numbers become smaller types.
+int16_t to_integer(double x) { return ot_get_int_value(node_double(x)); }
+
+template <class Choose>
+int32_t answer_of_two(ObThis* s, Choose&& choose) {
+  Arguments arguments(s);
+  const double x = arguments.number(), y = arguments.number();
+  return arguments.answer(node_double(arguments.null ? 0 : choose(x, y)));
+}
+
+int32_t answer_decimal(ObThis* s, bool (*change)(Decimal&, const Decimal&, int)) {
+  Arguments arguments(s);
+  const Decimal value = arguments.decimal();
+  const int16_t places = arguments.integer();
+  Decimal result{};
+  if (arguments.null || !change(result, value, places)) ot_set_null_return_val(s, type_decimal);
+  else ot_set_return_dec(s, result);
+  return 1;
+}
+
+double factorial(int n) {
+  double product = 1;
+  for (int i = 2; i <= n; ++i) product *= i;
+  return product;
+}
+
+}  // namespace
+
+int32_t fnAbs(ObThis* s, uint32_t) { return answer_number(s, [](double x) { return std::fabs(x); }); }
+int32_t fnCeiling(ObThis* s, uint32_t) { return answer_number(s, [](double x) { return std::ceil(x); }); }
+int32_t fnExp(ObThis* s, uint32_t) { return answer_number(s, [](double x) { return std::exp(x); }); }
+int32_t fnSin(ObThis* s, uint32_t) { return answer_number(s, [](double x) { return std::sin(x); }); }
+int32_t fnCos(ObThis* s, uint32_t) { return answer_number(s, [](double x) { return std::cos(x); }); }
+int32_t fnTan(ObThis* s, uint32_t) { return answer_number(s, [](double x) { return std::tan(x); }); }
+int32_t fnArcTan(ObThis* s, uint32_t) { return answer_number(s, [](double x) { return std::atan(x); }); }
+int32_t fnPi(ObThis* s, uint32_t) { return answer_number(s, [](double x) { return x * 3.141592653589793; }); }
+
+int32_t fnArcSin(ObThis* s, uint32_t) {
+  return answer_where(s, is_sine, err_range, [](double x) { return std::asin(x); }, false);
+}
+int32_t fnArcCos(ObThis* s, uint32_t) {
+  return answer_where(s, is_sine, err_range, [](double x) { return std::acos(x); }, false);
+}
+int32_t fnLog(ObThis* s, uint32_t) {
+  return answer_where(s, positive, err_negative, [](double x) { return std::log(x); }, true);
+}
+int32_t fnLogTen(ObThis* s, uint32_t) {
+  return answer_where(s, not_negative, err_negative, [](double x) { return x == 0 ? 0 : std::log10(x); }, true);
+}
+int32_t fnSqrt(ObThis* s, uint32_t) {
+  return answer_where(s, not_negative, err_negative, [](double x) { return std::sqrt(x); }, true);
+}
+
+int32_t fnMax(ObThis* s, uint32_t) { return answer_of_two(s, [](double x, double y) { return x > y ? x : y; }); }
+int32_t fnMin(ObThis* s, uint32_t) { return answer_of_two(s, [](double x, double y) { return x < y ? x : y; }); }
+int32_t fnMod(ObThis* s, uint32_t) {
+  Arguments arguments(s);
+  const double x = arguments.number(), y = arguments.number();
+  if (arguments.null || y != 0) return arguments.answer(node_double(arguments.null ? 0 : std::fmod(x, y)));
+  ot_set_null_return_val(s, type_double);
+  return rt_error(s, err_divide_by_zero);
+}
+int32_t fnFact(ObThis* s, uint32_t) {
+  Arguments arguments(s);
+  const int16_t n = to_integer(arguments.number());
+  arguments.null |= n > 170;                                 // more than a double holds
+  return arguments.answer(node_double(arguments.null ? 0 : factorial(n)));
+}
+
+int32_t fnInt(ObThis* s, uint32_t) {
+  Arguments arguments(s);
+  return arguments.answer(node_integer(to_integer(std::floor(arguments.number()))));
+}
+int32_t fnIntHigh(ObThis* s, uint32_t) {
+  Arguments arguments(s);
+  return arguments.answer(node_integer(int16_t(uint32_t(arguments.whole()) >> 16)));
+}
+int32_t fnIntLow(ObThis* s, uint32_t) {
+  Arguments arguments(s);
+  return arguments.answer(node_integer(int16_t(arguments.whole())));
+}
+int32_t fnSign(ObThis* s, uint32_t) {
+  Arguments arguments(s);
+  const double x = arguments.number();
+  return arguments.answer(node_integer(int16_t((x > 0) - (x < 0))));
+}
+
+int32_t fnRound(ObThis* s, uint32_t) { return answer_decimal(s, dec_round); }
+int32_t fnTruncate(ObThis* s, uint32_t) { return answer_decimal(s, dec_truncate); }
+
+int32_t fnRand(ObThis* s, uint32_t) {
+  Arguments arguments(s);
+  const int32_t n = arguments.whole();
+  return arguments.answer(node_long(arguments.null ? 0 : ot_rand(s, n)));
+}
+int32_t fnRandomize(ObThis* s, uint32_t) {
+  Arguments arguments(s);
+  const int32_t seed = arguments.whole();
+  if (!arguments.null) ot_randomize(s, seed ? uint32_t(seed) : tick_count());
+  return arguments.answer(node_integer(1));
+}
+
+}  // namespace kx

@@ -1,0 +1,167 @@
+// Built-in functions that read and change settings: INI files and the registry.
+#include "platform/settings/settings.h"
+
+#include "platform/file/shared_file.h"
+#include "runtime/sysfuncs/arguments.h"
+
+namespace kx {
+namespace {
+
+constexpr size_t longest_value = 4096;         // characters of an INI file's value, bytes of the registry's
+
+int32_t answer_done(Arguments& arguments, bool done) { return arguments.answer(node_integer(done ? 1 : -1)); }
+
+std::string_view chars(std::span<const uint8_t> bytes) {
+  return {reinterpret_cast<const char*>(bytes.data()), bytes.size()};
+}
+std::string with_terminator(std::u16string_view text) {
+  return std::string(reinterpret_cast<const char*>(text.data()), text.size() * 2).append(2, '\0');
+}
+
+}  // namespace
+
+// ---- INI files
+
+int32_t fnProfileInt(ObThis* s, uint32_t) {
+  if (refused_when_secured(s, u"ProfileInt")) return 0;
+  Arguments arguments(s);
+  const std::optional<std::string> file = find_file(arguments.text());
+  const std::u16string_view section = arguments.text(), key = arguments.text();
+  const int16_t missing = arguments.integer();
+  const int32_t value = !arguments.null && file ? ini_get_int(*file, section, key, missing) : missing;
+  return arguments.answer(node_integer(int16_t(value)));
+}
+int32_t fnProfileString(ObThis* s, uint32_t) {
+  if (refused_when_secured(s, u"ProfileString")) return 0;
+  Arguments arguments(s);
+  const std::optional<std::string> file = find_file(arguments.text());
+  const std::u16string_view section = arguments.text(), key = arguments.text(), missing = arguments.text();
+  const std::optional<std::u16string> value = !arguments.null && file ? ini_get(*file, section, key) : std::nullopt;
+  return arguments.answer_text((value ? std::u16string_view(*value) : missing).substr(0, longest_value - 1));
+}
+int32_t fnSetProfileString(ObThis* s, uint32_t) {
+  if (refused_when_secured(s, u"SetProfileString")) return 0;
+  Arguments arguments(s);
+  const std::optional<std::string> file = find_file(arguments.text());
+  const std::u16string_view section = arguments.text(), key = arguments.text(), value = arguments.text();
+  return answer_done(arguments, !arguments.null && file && ini_set(*file, section, key, value));
+}
+
+// ---- The registry
+
+namespace {
+
+bool is_text(RegistryType type) {
+  return type == RegistryType::string || type == RegistryType::expand_string || type == RegistryType::link;
+}
+bool is_number(RegistryType type) {
+  return type == RegistryType::number || type == RegistryType::number_big_endian;
+}
+
+int32_t store_texts(ObThis* s, RefPackage* ref, std::span<const std::u16string> texts) {
+  ScriptArray* array = ot_array_create_unbounded(s, class_handle(no_group, type_string), flags_of_type(type_string),
+                                                 uint32_t(texts.size()));
+  for (uint32_t i = 0; array && i < texts.size(); ++i) *array->at(i) = node_string(s, texts[i]);
+  return ot_assign_ref_array(s, ref, array);
+}
+
+// Texts one after another, each with its terminator; an empty one ends the list.
+std::vector<std::u16string> split_texts(std::string_view bytes) {
+  std::u16string all(bytes.size() / 2, u'\0');
+  std::memcpy(all.data(), bytes.data(), all.size() * 2);
+  std::vector<std::u16string> texts;
+  for (std::u16string_view rest = all; !rest.empty() && rest[0];) {
+    texts.emplace_back(rest.substr(0, rest.find(u'\0')));
+    rest.remove_prefix(std::min(rest.size(), texts.back().size() + 1));
+  }
+  return texts;
+}
+
+bool store_value(ObThis* s, RefPackage* ref, const RegistryValue& value) {
+  if (is_text(value.type)) return ot_assign_ref_string(s, ref, registry_text(value));
+  if (value.type == RegistryType::multi_string) return store_texts(s, ref, split_texts(value.bytes));
+  if (!is_number(value.type))
+    return ot_assign_ref_blob(s, ref, {reinterpret_cast<const uint8_t*>(value.bytes.data()), value.bytes.size()});
+  uint32_t number = 0;
+  std::memcpy(&number, value.bytes.data(), std::min(sizeof number, value.bytes.size()));
+  return ot_assign_ref_ulong(s, ref, number);
+}
+
+// The bytes that a script's value has in the registry; nothing when it is of another type.
+std::optional<std::string> registry_bytes(const OBDATA& value, RegistryType type) {
+  if (type == RegistryType::multi_string) {
+    if (!value.is_array() || value.type != type_string) return {};
+    std::string bytes;
+    for (uint32_t i = 0; value.array && i < value.array->count; ++i) bytes += with_terminator(text_of(*value.array->at(i)));
+    return bytes.append(2, '\0');
+  }
+  if (value.is_array()) return {};
+  if (is_text(type) && value.type == type_string) return with_terminator(text_of(value));
+  if (type == RegistryType::binary && value.type == type_blob && !bytes_of(value).empty())
+    return std::string(chars(bytes_of(value)));
+  if (!is_number(type) || !kx::is_numeric(value.type)) return {};
+  const uint32_t number = ot_get_ulong_value(value);
+  return std::string(reinterpret_cast<const char*>(&number), sizeof number);
+}
+
+int32_t answer_names(ObThis* s, std::optional<std::vector<std::u16string>> (Registry::*list)(std::u16string_view)) {
+  Arguments arguments(s);
+  const std::u16string_view key = arguments.text();
+  RefPackage* ref = arguments.place();
+  const auto names = arguments.null || !ref ? std::nullopt : (registry().*list)(key);
+  return answer_done(arguments, names && store_texts(s, ref, *names));
+}
+
+}  // namespace
+
+int32_t fnRegistryGet(ObThis* s, uint32_t) {
+  if (refused_when_secured(s, u"RegistryGet")) return 0;
+  Arguments arguments(s);
+  const std::u16string_view key = arguments.text(), name = arguments.text();
+  RefPackage* ref = arguments.place();
+  const std::optional<RegistryValue> value = arguments.null ? std::nullopt : registry().get(key, name);
+  const bool text = value && (value->type == RegistryType::string || value->type == RegistryType::expand_string);
+  return answer_done(arguments, ref && text && ot_assign_ref_string(s, ref, registry_text(*value)));
+}
+int32_t fnRegistryGet2(ObThis* s, uint32_t) {
+  if (refused_when_secured(s, u"RegistryGet2")) return 0;
+  Arguments arguments(s);
+  const std::u16string_view key = arguments.text(), name = arguments.text();
+  const RegistryType type = RegistryType(arguments.choice());
+  RefPackage* ref = arguments.place();
+  const std::optional<RegistryValue> value = arguments.null ? std::nullopt : registry().get(key, name);
+  const bool fits = value && value->type == type && value->bytes.size() <= longest_value;
+  return answer_done(arguments, ref && fits && store_value(s, ref, *value));
+}
+
+int32_t fnRegistrySet(ObThis* s, uint32_t) {
+  if (refused_when_secured(s, u"RegistrySet")) return 0;
+  Arguments arguments(s);
+  const std::u16string_view key = arguments.text(), name = arguments.text(), value = arguments.text();
+  return answer_done(arguments, !arguments.null && registry().set(key, name, registry_text(value)));
+}
+int32_t fnRegistrySet2(ObThis* s, uint32_t) {
+  if (refused_when_secured(s, u"RegistrySet")) return 0;
+  Arguments arguments(s);
+  const std::u16string_view key = arguments.text(), name = arguments.text();
+  const RegistryType type = RegistryType(arguments.choice());
+  const OBDATA value = arguments.any();
+  const std::optional<std::string> bytes = arguments.null ? std::nullopt : registry_bytes(value, type);
+  return answer_done(arguments, bytes && registry().set(key, name, {type, *bytes}));
+}
+
+int32_t fnRegistryDelete(ObThis* s, uint32_t) {
+  if (refused_when_secured(s, u"RegistryDelete")) return 0;
+  Arguments arguments(s);
+  const std::u16string_view key = arguments.text(), name = arguments.text();
+  if (arguments.null) return answer_done(arguments, false);
+  return answer_done(arguments, name.empty() ? registry().remove_key(key) : registry().remove_value(key, name));
+}
+int32_t fnRegistryKeys(ObThis* s, uint32_t) {
+  return refused_when_secured(s, u"RegistryKeys") ? 0 : answer_names(s, &Registry::keys);
+}
+int32_t fnRegistryValues(ObThis* s, uint32_t) {
+  return refused_when_secured(s, u"RegistryValues") ? 0 : answer_names(s, &Registry::values);
+}
+
+}  // namespace kx

@@ -1,0 +1,336 @@
+// Built-in functions that measure, search, cut, pad, trim and change texts. Those that end in A do the same to the bytes
+// that a text has in the ANSI code page.
+#include "runtime/sysfuncs/arguments.h"
+
+namespace kx {
+namespace {
+
+// ---- The rules, for characters and for bytes. Positions count from 1; what lies outside of the text is cut off.
+
+template <class C>
+using View = std::basic_string_view<C>;
+
+size_t within(int64_t count, size_t most) { return size_t(std::clamp<int64_t>(count, 0, int64_t(most))); }
+
+template <class C>
+View<C> left_part(View<C> text, int32_t count) {
+  return text.substr(0, within(count, text.size()));
+}
+template <class C>
+View<C> right_part(View<C> text, int32_t count) {
+  return text.substr(text.size() - within(count, text.size()));
+}
+template <class C>
+View<C> middle(View<C> text, int32_t start, int32_t count) {
+  return text.substr(within(int64_t(start) - 1, text.size()), within(count, text.size()));
+}
+
+template <class C>
+int32_t position(View<C> text, View<C> sought, int32_t start) {
+  if (text.empty() || sought.empty() || start < 1 || size_t(start) > text.size()) return 0;
+  return int32_t(text.find(sought, size_t(start) - 1) + 1);   // npos + 1 is 0
+}
+
+template <class C>
+std::basic_string<C> replaced(View<C> text, int32_t start, int32_t count, View<C> by) {
+  const size_t begin = within(int64_t(start) - 1, text.size());
+  const size_t end = begin + within(count, text.size() - begin);
+  std::basic_string<C> result;
+  result.reserve(text.size() - (end - begin) + by.size());
+  return result.append(text.substr(0, begin)).append(by).append(text.substr(end));
+}
+
+template <class C>
+void fill_with(std::span<C> room, View<C> pattern) {
+  for (size_t done = 0; done < room.size(); done += pattern.size())
+    std::copy_n(pattern.data(), std::min(pattern.size(), room.size() - done), room.data() + done);
+}
+
+// ---- Answers
+
+int32_t answer_filled(ObThis* s, Arguments& arguments, std::u16string_view pattern, int32_t count) {
+  if (arguments.null || pattern.empty() || count <= 0) return arguments.answer_text({});
+  try {
+    char16_t* text = ob_alloc_string(s, size_t(count));
+    fill_with(std::span(text, size_t(count)), pattern);
+    return arguments.answer(node_string(text));
+  } catch (const std::bad_alloc&) {
+    rt_error(s, err_no_memory);
+    return arguments.answer_text({});
+  }
+}
+
+// Answers what `work` makes of the texts' bytes; an empty text when one has characters that the code page lacks.
+template <class Work>
+int32_t answer_bytes(Arguments& arguments, std::u16string_view text, Work&& work) {
+  const std::optional<std::string> bytes = arguments.null ? std::nullopt : to_ansi(text);
+  return arguments.answer_text(bytes ? from_ansi(work(std::string_view(*bytes))) : std::u16string());
+}
+
+std::u16string_view without_left_blanks(std::u16string_view text) {
+  return text.substr(std::min(text.find_first_not_of(u' '), text.size()));
+}
+std::u16string_view without_right_blanks(std::u16string_view text) {
+  return text.substr(0, text.find_last_not_of(u' ') + 1);
+}
+
+template <class Change>
+int32_t answer_changed(ObThis* s, Change&& change) {
+  Arguments arguments(s);
+  const std::u16string_view text = arguments.text();
+  if (arguments.null || text.empty()) return arguments.answer_text({});
+  char16_t* copy = ob_alloc_string(s, text.size());
+  std::ranges::copy(text, copy);
+  change(std::span(copy, text.size()));
+  return arguments.answer(node_string(copy));
+}
+
+void capitalize_words(std::span<char16_t> text) {
+  char16_t before = u' ';
+  for (char16_t& c : text) {
+    c = before == u' ' ? to_upper(c) : to_lower(c);
+    before = c;
+  }
+}
+
+}  // namespace
+
+// ---- Cutting
+
+int32_t fnLeft(ObThis* s, uint32_t) {
+  Arguments arguments(s);
+  const std::u16string_view text = arguments.text();
+  return arguments.answer_text(left_part(text, arguments.whole()));
+}
+int32_t fnRight(ObThis* s, uint32_t) {
+  Arguments arguments(s);
+  const std::u16string_view text = arguments.text();
+  return arguments.answer_text(right_part(text, arguments.whole()));
+}
+int32_t fnMid(ObThis* s, uint32_t count) {
+  Arguments arguments(s, count);
+  const std::u16string_view text = arguments.text();
+  const int32_t start = arguments.whole();
+  return arguments.answer_text(middle(text, start, arguments.more() ? arguments.whole() : INT32_MAX));
+}
+int32_t fnReplace(ObThis* s, uint32_t) {
+  Arguments arguments(s);
+  const std::u16string_view text = arguments.text();
+  const int32_t start = arguments.whole(), count = arguments.whole();
+  const std::u16string_view by = arguments.text();
+  return arguments.answer_text(arguments.null ? std::u16string() : replaced(text, start, count, by));
+}
+
+int32_t fnLeftA(ObThis* s, uint32_t) {
+  Arguments arguments(s);
+  const std::u16string_view text = arguments.text();
+  const int32_t count = arguments.whole();
+  return answer_bytes(arguments, text, [&](std::string_view bytes) { return left_part(bytes, count); });
+}
+int32_t fnRightA(ObThis* s, uint32_t) {
+  Arguments arguments(s);
+  const std::u16string_view text = arguments.text();
+  const int32_t count = arguments.whole();
+  return answer_bytes(arguments, text, [&](std::string_view bytes) { return right_part(bytes, count); });
+}
+int32_t fnMidA(ObThis* s, uint32_t count) {
+  Arguments arguments(s, count);
+  const std::u16string_view text = arguments.text();
+  const int32_t start = arguments.whole(), length = arguments.more() ? arguments.whole() : INT32_MAX;
+  return answer_bytes(arguments, text, [&](std::string_view bytes) { return middle(bytes, start, length); });
+}
+int32_t fnReplaceA(ObThis* s, uint32_t) {
+  Arguments arguments(s);
+  const std::u16string_view text = arguments.text();
+  const int32_t start = arguments.whole(), count = arguments.whole();
+  const std::optional<std::string> by = to_ansi(arguments.text());
+  if (!by) return arguments.answer_text({});
+  return answer_bytes(arguments, text,
+                      [&](std::string_view bytes) { return replaced(bytes, start, count, std::string_view(*by)); });
+}
+
+// ---- Searching
+
+int32_t fnPos(ObThis* s, uint32_t count) {
+  Arguments arguments(s, count);
+  const std::u16string_view text = arguments.text(), sought = arguments.text();
+  return arguments.answer(node_long(position(text, sought, arguments.more() ? arguments.whole() : 1)));
+}
+int32_t fnPosA(ObThis* s, uint32_t count) {
+  Arguments arguments(s, count);
+  const std::optional<std::string> text = to_ansi(arguments.text()), sought = to_ansi(arguments.text());
+  const int32_t start = arguments.more() ? arguments.whole() : 1;
+  if (!text || !sought) return arguments.answer(node_long(-1));
+  return arguments.answer(node_long(position(std::string_view(*text), std::string_view(*sought), start)));
+}
+// The last one that lies wholly within the first `start` characters.
+int32_t fnLastPos(ObThis* s, uint32_t count) {
+  Arguments arguments(s, count);
+  const std::u16string_view text = arguments.text(), sought = arguments.text();
+  const std::u16string_view part = left_part(text, arguments.more() ? arguments.whole() : INT32_MAX);
+  return arguments.answer(node_long(part.empty() || sought.empty() ? 0 : int32_t(part.rfind(sought) + 1)));
+}
+int32_t fnMatch(ObThis* s, uint32_t) {
+  Arguments arguments(s);
+  const std::u16string_view text = arguments.text(), pattern = arguments.text();
+  if (arguments.null || text.empty() || pattern.empty()) return arguments.answer(node_boolean(false));
+  const std::optional<TextPattern> compiled = TextPattern::compile(pattern);
+  return arguments.answer(node_boolean(compiled && compiled->found_in(text)));
+}
+
+// ---- Measuring
+
+int32_t fnLen(ObThis* s, uint32_t) {
+  Arguments arguments(s);
+  const OBDATA value = arguments.any();
+  if (value.type == type_blob) return arguments.answer(node_long(int32_t(bytes_of(value).size())));
+  return arguments.answer(node_long(value.type == type_string ? int32_t(text_of(value).size()) : 0));
+}
+int32_t fnLenA(ObThis* s, uint32_t) {
+  Arguments arguments(s);
+  const OBDATA value = arguments.any();
+  if (value.type == type_blob) return arguments.answer(node_long(int32_t(bytes_of(value).size())));
+  const std::optional<std::string> bytes = to_ansi(value.type == type_string ? text_of(value) : u"");
+  return arguments.answer(node_long(bytes ? int32_t(bytes->size()) : -1));
+}
+
+// ---- Making
+
+int32_t fnFill(ObThis* s, uint32_t) {
+  Arguments arguments(s);
+  const std::u16string_view pattern = arguments.text();
+  return answer_filled(s, arguments, pattern, arguments.whole());
+}
+int32_t fnSpace(ObThis* s, uint32_t) {
+  Arguments arguments(s);
+  return answer_filled(s, arguments, u" ", arguments.whole());
+}
+int32_t fnFillA(ObThis* s, uint32_t) {
+  Arguments arguments(s);
+  const std::u16string_view pattern = arguments.text();
+  const int32_t count = arguments.whole();
+  return answer_bytes(arguments, pattern, [&](std::string_view bytes) {
+    std::string filled(bytes.empty() ? 0 : within(count, INT32_MAX), ' ');
+    fill_with(std::span(filled), bytes);
+    return filled;
+  });
+}
+
+// ---- Changing
+
+int32_t fnLeftTrim(ObThis* s, uint32_t) {
+  Arguments arguments(s);
+  return arguments.answer_text(without_left_blanks(arguments.text()));
+}
+int32_t fnRightTrim(ObThis* s, uint32_t) {
+  Arguments arguments(s);
+  return arguments.answer_text(without_right_blanks(arguments.text()));
+}
+int32_t fnTrim(ObThis* s, uint32_t) {
+  Arguments arguments(s);
+  return arguments.answer_text(without_left_blanks(without_right_blanks(arguments.text())));
+}
+int32_t fnUpper(ObThis* s, uint32_t) { return answer_changed(s, upper_in_place); }
+int32_t fnLower(ObThis* s, uint32_t) { return answer_changed(s, lower_in_place); }
+int32_t fnWordCap(ObThis* s, uint32_t) { return answer_changed(s, capitalize_words); }
+
+// ---- Characters and their numbers
+
+int32_t fnAsc(ObThis* s, uint32_t) {
+  Arguments arguments(s);
+  const std::u16string_view text = arguments.text();
+  return arguments.answer(node_uint(text.empty() ? 0 : text[0]));
+}
+int32_t fnAscA(ObThis* s, uint32_t) {
+  Arguments arguments(s);
+  const std::optional<std::string> bytes = to_ansi(arguments.text());
+  return arguments.answer(node_integer(!bytes ? -1 : bytes->empty() ? 0 : int16_t(uint8_t((*bytes)[0]))));
+}
+
+namespace {
+
+char16_t first_unit(const OBDATA& value) {
+  const std::span<const uint8_t> bytes = bytes_of(value);
+  return bytes.size() < 2 ? 0 : char16_t(bytes[0] | bytes[1] << 8);
+}
+char16_t ansi_character(char byte) {
+  const std::u16string text = from_ansi({&byte, 1});
+  return text.empty() ? 0 : text[0];
+}
+
+}  // namespace
+
+int32_t fnChar(ObThis* s, uint32_t) {
+  Arguments arguments(s);
+  const OBDATA value = arguments.any();
+  char16_t c = 0;
+  if (arguments.null || value.is_array()) c = 0;
+  else if (value.type == type_blob) c = first_unit(value);
+  else if (value.type == type_string) c = ot_get_char_value(value);
+  else if (is_numeric(value.type)) c = char16_t(ot_get_int_value(value));
+  return arguments.answer(node_character(c));
+}
+int32_t fnCharA(ObThis* s, uint32_t) {
+  Arguments arguments(s);
+  const OBDATA value = arguments.any();
+  char16_t c = 0;
+  if (arguments.null || value.is_array()) {
+    c = 0;
+  } else if (value.type == type_blob) {
+    c = first_unit(value);
+  } else if (value.type == type_string) {
+    const std::optional<std::string> bytes = to_ansi(text_of(value));
+    if (bytes && !bytes->empty()) c = ansi_character((*bytes)[0]);
+  } else if (is_numeric(value.type)) {
+    const uint16_t number = uint16_t(ot_get_int_value(value));
+    c = number < 256 ? ansi_character(char(number)) : char16_t(int8_t(number));
+  }
+  return arguments.answer(node_character(c));
+}
+
+// ---- Right-to-left scripts
+
+namespace {
+
+bool is_digit(char16_t c) { return c >= u'0' && c <= u'9'; }
+bool is_right_to_left_or_digit(char16_t c) { return is_right_to_left(c) || is_digit(c); }
+
+int32_t answer_all(ObThis* s, bool (*test)(char16_t)) {
+  Arguments arguments(s);
+  return arguments.answer(node_boolean(std::ranges::all_of(arguments.text(), test)));
+}
+int32_t answer_any(ObThis* s) {
+  Arguments arguments(s);
+  return arguments.answer(node_boolean(std::ranges::any_of(arguments.text(), is_right_to_left)));
+}
+
+}  // namespace
+
+int32_t fnIsArabic(ObThis* s, uint32_t) { return answer_any(s); }   // its argument is a single character
+int32_t fnAnyArabic(ObThis* s, uint32_t) { return answer_any(s); }
+int32_t fnIsAllArabic(ObThis* s, uint32_t) { return answer_all(s, is_right_to_left); }
+int32_t fnIsArabicAndNumbers(ObThis* s, uint32_t) { return answer_all(s, is_right_to_left_or_digit); }
+int32_t fnIsHebrew(ObThis* s, uint32_t) { return answer_any(s); }
+int32_t fnAnyHebrew(ObThis* s, uint32_t) { return answer_any(s); }
+int32_t fnIsAllHebrew(ObThis* s, uint32_t) { return answer_all(s, is_right_to_left); }
+int32_t fnIsHebrewAndNumbers(ObThis* s, uint32_t) { return answer_all(s, is_right_to_left_or_digit); }
+
+int32_t fnReverse(ObThis* s, uint32_t) {
+  return answer_changed(s, [](std::span<char16_t> text) { std::ranges::reverse(text); });
+}
+
+// ---- Older names
+
+int32_t fnFillW(ObThis* s, uint32_t count) { return fnFill(s, count); }
+int32_t fnLeftW(ObThis* s, uint32_t count) { return fnLeft(s, count); }
+int32_t fnLeftTrimW(ObThis* s, uint32_t count) { return fnLeftTrim(s, count); }
+int32_t fnLenW(ObThis* s, uint32_t count) { return fnLen(s, count); }
+int32_t fnMatchW(ObThis* s, uint32_t count) { return fnMatch(s, count); }
+int32_t fnMidW(ObThis* s, uint32_t count) { return fnMid(s, count); }
+int32_t fnPosW(ObThis* s, uint32_t count) { return fnPos(s, count); }
+int32_t fnReplaceW(ObThis* s, uint32_t count) { return fnReplace(s, count); }
+int32_t fnRightW(ObThis* s, uint32_t count) { return fnRight(s, count); }
+int32_t fnRightTrimW(ObThis* s, uint32_t count) { return fnRightTrim(s, count); }
+int32_t fnTrimW(ObThis* s, uint32_t count) { return fnTrim(s, count); }
+
+}  // namespace kx
