@@ -76,9 +76,17 @@ std::u16string text_by_format(const OBDATA& value, std::u16string_view format) {
 
 }  // namespace
 
-// (value [, display format])
+// (value [, display format]) or (blob [, encoding])
 int32_t fnString(ObThis* s, uint32_t count) {
   const OBDATA value = *ot_get_next_evaled_arg(s);
+  if (value.type == type_blob && !value.is_array()) {
+    const OBDATA encoding = count > 1 ? *ot_get_next_evaled_arg(s) : node_integer(int16_t(Encoding::utf16le));
+    const std::span<const uint8_t> bytes = bytes_of(value);
+    const std::string_view chars(reinterpret_cast<const char*>(bytes.data()), bytes.size());
+    if (value.is_null() || encoding.is_null()) ot_set_null_return_val(s, type_string);
+    else ot_set_return_string(s, decode(chars, Encoding(uint16_t(encoding.u))));
+    return 1;
+  }
   bool no_format = true;
   const std::u16string_view format = count > 1 ? ot_get_stringarg(s, no_format) : std::u16string_view();
   if (value.is_null() && count < 2) ot_set_null_return_val(s, type_string);

@@ -8,7 +8,6 @@
 #include "runtime/typedef/ids/application.h"
 #include "runtime/typedef/ids/enums.h"
 #include "runtime/typedef/ids/environment.h"
-#include "runtime/typedef/ids/runtimeerror.h"
 #include "runtime/typedef/ids/types.h"
 
 namespace kx {
@@ -56,7 +55,11 @@ int32_t fnGetEnvironment(ObThis* s, uint32_t) {
       {field::osmajorrevision, 10},      {field::osminorrevision, 0},   {field::osfixesrevision, 0},
       {field::cputype, 3},               {field::win16, 0},             {field::machinecode, s->native_mode},
       {field::language, english},        {field::charset, 1}};
-  for (const auto& [number, value] : values) ob_set_int_field(place.object, number, value);
+  for (const auto& [number, value] : values) {
+    OBDATA node = ob_get_field(place.object, number);   // of its own type: integer or enumerated
+    node.u = uint16_t(value);
+    ob_set_field(place.object, number, node);
+  }
   for (const uint16_t number : {field::screenwidth, field::screenheight, field::numberofcolors})
     ob_set_long_field(place.object, number, 0);
   return arguments.answer(node_integer(1));
@@ -148,21 +151,6 @@ int32_t make_error(ObThis* s, bool run_event) {
 
 int32_t fnSignalErrorMsg(ObThis* s, uint32_t) { return make_error(s, true); }
 int32_t fnPopulateError(ObThis* s, uint32_t) { return make_error(s, false); }
-
-// A new error object tells where it was made: in the script that created it, not in the built-in class's own.
-int32_t fnRuntimeErrorCreate(ObThis* s, uint32_t) {
-  OB_OBJECT_BASE* error = ot_get_curr_obinst_expr(s);
-  std::optional<CodePlace> place = rt_code_place(s);
-  for (uint32_t depth = 1; place && place->group == s->typedef_group; ++depth) place = rt_code_place(s, depth);
-  if (error && place && place->group) {
-    ob_set_string_field(error, ids::runtimeerror::objectname, place->group->group_name());
-    ob_set_string_field(error, ids::runtimeerror::class_, place->class_name());
-    ob_set_string_field(error, ids::runtimeerror::routinename, place->routine_name());
-    ob_set_int_field(error, ids::runtimeerror::line, int16_t(place->line));
-  }
-  ot_no_return_val(s);
-  return 1;
-}
 
 int32_t fnLocalCorbaObjectError(ObThis* s, uint32_t) {
   constexpr uint32_t err_not_local = 20595;

@@ -202,6 +202,8 @@ std::vector<std::string> scripts_to_run(int count, char** words) {
 
 int main(int count, char** words) {
   if (!ob_load_compiler()) return std::puts("the compiler can't be loaded"), 1;
+  const TemporaryFolder settings;
+  ::setenv("KX_REGISTRY", to_utf8(settings.file("registry")).c_str(), 1);
   set_dialog_responder([](ObThis* s, std::u16string_view title, std::u16string_view text, uint32_t) {
     if (running) running->printed(s, title.empty() ? text : u"[" + std::u16string(title) + u"] " + std::u16string(text));
     return default_button;

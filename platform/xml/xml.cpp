@@ -1,0 +1,120 @@
+#include "platform/xml/xml.h"
+
+#include <libxml/parser.h>
+#include <libxml/parserInternals.h>
+#include <libxml/xmlschemas.h>
+
+#include <climits>
+#include <filesystem>
+#include <memory>
+#include <mutex>
+
+#include "platform/text/text.h"
+
+namespace kx {
+namespace {
+
+struct Free {
+  void operator()(xmlParserCtxt* p) const { xmlFreeParserCtxt(p); }
+  void operator()(xmlDoc* p) const { xmlFreeDoc(p); }
+  void operator()(xmlSchema* p) const { xmlSchemaFree(p); }
+  void operator()(xmlSchemaParserCtxt* p) const { xmlSchemaFreeParserCtxt(p); }
+  void operator()(xmlSchemaValidCtxt* p) const { xmlSchemaFreeValidCtxt(p); }
+  void operator()(xmlValidCtxt* p) const { xmlFreeValidCtxt(p); }
+  void operator()(xmlChar* p) const { xmlFree(p); }
+};
+template <class T>
+using Held = std::unique_ptr<T, Free>;
+
+bool is_local(std::string_view name) { return name.find("://") == name.npos || name.starts_with("file:///"); }
+
+// Documents may name a document type or a schema on this machine, but can't make the parser read anything else.
+xmlParserInputPtr open_grammar(const char* url, const char*, xmlParserCtxtPtr parser) {
+  const std::string_view name = url ? url : "";
+  const bool grammar = name.ends_with(".dtd") || name.ends_with(".xsd");
+  return grammar && is_local(name) ? xmlNewInputFromFile(parser, url) : nullptr;
+}
+
+void note(XmlProblem& problem, const xmlError* error) {
+  if (!error || problem.line) return;                    // the first one counts
+  problem.kind = error->level == XML_ERR_FATAL ? u"Fatal error" : error->level == XML_ERR_ERROR ? u"Error" : u"Warning";
+  std::string_view text = error->message ? error->message : "";
+  while (text.ends_with('\n')) text.remove_suffix(1);
+  problem.text = to_utf16(text);
+  problem.line = std::max(error->line, 1);
+  problem.column = error->int2;
+}
+void on_error(void* problem, xmlErrorPtr error) {
+  if (error->level >= XML_ERR_ERROR) note(*static_cast<XmlProblem*>(problem), error);
+}
+
+// The schema that the root element names, as a path.
+std::string schema_of(const xmlDoc* document, const std::string& path) {
+  const auto* space = reinterpret_cast<const xmlChar*>("http://www.w3.org/2001/XMLSchema-instance");
+  const xmlNode* root = xmlDocGetRootElement(document);
+  const auto attribute = [&](const char* name) {
+    const Held<xmlChar> value(xmlGetNsProp(root, reinterpret_cast<const xmlChar*>(name), space));
+    return std::string(value ? reinterpret_cast<const char*>(value.get()) : "");
+  };
+  std::string location = attribute("noNamespaceSchemaLocation");
+  if (location.empty()) {                                // pairs of a namespace and a place
+    location = attribute("schemaLocation");
+    location.erase(0, location.find_last_of(" \t\r\n") + 1);
+  }
+  if (location.empty() || !is_local(location)) return "";
+  return (std::filesystem::path(path).parent_path() / location).native();
+}
+
+bool check_schema(xmlDoc* document, const std::string& file, XmlProblem& problem) {
+  const Held<xmlSchemaParserCtxt> parser(xmlSchemaNewParserCtxt(file.c_str()));
+  if (!parser) return false;
+  xmlSchemaSetParserStructuredErrors(parser.get(), on_error, &problem);
+  const Held<xmlSchema> schema(xmlSchemaParse(parser.get()));
+  const Held<xmlSchemaValidCtxt> validator(schema ? xmlSchemaNewValidCtxt(schema.get()) : nullptr);
+  if (!validator) return false;
+  xmlSchemaSetValidStructuredErrors(validator.get(), on_error, &problem);
+  return xmlSchemaValidateDoc(validator.get(), document) == 0;
+}
+
+bool check(std::string_view text, const std::string& path, const XmlChecks& checks, XmlProblem& problem) {
+  const Held<xmlParserCtxt> parser(xmlNewParserCtxt());
+  if (!parser || text.size() > INT_MAX) return false;
+  const bool validating = checks.validation != XmlChecks::never;
+  const int options = XML_PARSE_NONET | XML_PARSE_NOERROR | XML_PARSE_NOWARNING | (validating ? XML_PARSE_DTDLOAD : 0);
+  const Held<xmlDoc> document(xmlCtxtReadMemory(parser.get(), text.data(), int(text.size()),
+                                                path.empty() ? nullptr : path.c_str(),
+                                                path.empty() ? "UTF-8" : nullptr, options));
+  if (!document || !parser->wellFormed || (checks.namespaces && !parser->nsWellFormed)) {
+    note(problem, xmlCtxtGetLastError(parser.get()));
+    return false;
+  }
+  if (!validating) return true;
+  bool described = false;
+  if (xmlGetIntSubset(document.get())) {
+    described = true;
+    const Held<xmlValidCtxt> validator(xmlNewValidCtxt());
+    if (!validator || !xmlValidateDocument(validator.get(), document.get())) return false;
+  }
+  const std::string schema = checks.schema ? schema_of(document.get(), path) : "";
+  if (!schema.empty()) return check_schema(document.get(), schema, problem);
+  if (described || checks.validation == XmlChecks::when_described) return true;
+  problem = {u"Error", u"The document names no grammar", 1, 0};
+  return false;
+}
+
+}  // namespace
+
+extern "C" [[gnu::visibility("default")]] bool kx_check_xml(std::string_view text, const std::string& path,
+                                                            const XmlChecks& checks, XmlProblem& problem) {
+  static std::once_flag once;
+  std::call_once(once, [] {
+    xmlInitParser();
+    xmlSetExternalEntityLoader(open_grammar);
+  });
+  xmlSetStructuredErrorFunc(&problem, on_error);         // of this thread
+  const bool sound = check(text, path, checks, problem);
+  xmlSetStructuredErrorFunc(nullptr, nullptr);
+  return sound;
+}
+
+}  // namespace kx

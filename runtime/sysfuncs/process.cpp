@@ -1,0 +1,199 @@
+// Built-in functions that start programs, wait, and let the session do other work; and what scripts share with the
+// person at the screen: clipboard, pointer, beep.
+#include <spawn.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include "platform/file/paths.h"
+#include "platform/thread/thread.h"
+#include "runtime/engine/engine.h"
+#include "runtime/objmgr/queue.h"
+#include "runtime/objmgr/run.h"
+#include "runtime/sysfuncs/arguments.h"
+#include "runtime/typedef/ids/application.h"
+#include "runtime/typedef/ids/message.h"
+#include "runtime/typedef/ids/types.h"
+#include "runtime/windows/messages.h"
+
+extern char** environ;
+
+namespace kx {
+namespace {
+
+// Blanks separate words, except between double quotes. Nothing else has a meaning: no shell ever sees the command.
+std::vector<std::string> words_of(std::u16string_view command) {
+  std::vector<std::string> words;
+  std::u16string word;
+  bool quoted = false, any = false;
+  const auto finish = [&] {
+    if (any) words.push_back(to_utf8(word));
+    word.clear();
+    any = false;
+  };
+  for (size_t i = 0; i < command.size(); ++i) {
+    const char16_t c = command[i];
+    if (c == u'\\' && i + 1 < command.size() && command[i + 1] == u'"') {
+      word += command[++i];
+      any = true;
+    } else if (c == u'"') {
+      quoted = !quoted;
+      any = true;
+    } else if (!quoted && (c == u' ' || c == u'\t')) {
+      finish();
+    } else {
+      word += c;
+      any = true;
+    }
+  }
+  finish();
+  return words;
+}
+
+bool start_program(std::vector<std::string> words) {
+  if (words.empty()) return false;
+  words[0] = native_path(to_utf16(words[0]));
+  std::vector<char*> arguments;
+  for (std::string& word : words) arguments.push_back(word.data());
+  arguments.push_back(nullptr);
+  posix_spawnattr_t attributes;
+  if (::posix_spawnattr_init(&attributes) != 0) return false;
+  ::posix_spawnattr_setflags(&attributes, POSIX_SPAWN_SETSID);
+  pid_t child = 0;
+  const int error = ::posix_spawnp(&child, arguments[0], nullptr, &attributes, arguments.data(), environ);
+  ::posix_spawnattr_destroy(&attributes);
+  if (error) return false;
+  // Nobody asks how it ends, but the system keeps its record until somebody does.
+  start_thread("child", [child](std::stop_token) {
+    while (::waitpid(child, nullptr, 0) < 0 && errno == EINTR) {}
+  }).detach();
+  return true;
+}
+
+}  // namespace
+
+int32_t fnRun(ObThis* s, uint32_t count) {
+  if (refused_when_secured(s, u"Run")) return 0;
+  Arguments arguments(s, count);
+  const std::u16string_view command = arguments.text();
+  if (arguments.more()) arguments.any();                 // how its window begins is up to the desktop
+  return arguments.answer(node_integer(!arguments.null && start_program(words_of(command)) ? 1 : -1));
+}
+
+int32_t fnDoScript(ObThis* s, uint32_t) {
+  if (refused_when_secured(s, u"DoScript")) return 0;
+  Arguments arguments(s);
+  arguments.text();
+  RefPackage* result = arguments.place();
+  if (!arguments.null && result) ot_assign_ref_string(s, result, {});
+  return arguments.answer(node_integer(-1));             // there are no scripts of the desktop's own
+}
+
+// ---- Time
+
+int32_t fnSleep(ObThis* s, uint32_t) {
+  Arguments arguments(s);
+  const int32_t seconds = arguments.whole();
+  if (!arguments.null && seconds > 0) std::this_thread::sleep_for(std::chrono::seconds(seconds));
+  return arguments.answer(node_integer(1));
+}
+
+int32_t fnYield(ObThis* s, uint32_t) {
+  bool any = false;
+  for (bool more = true; more;) {
+    more = false;
+    any |= ob_execute_single_message(s, false, true, more) != queue_idle;
+  }
+  ot_set_return_val(s, node_boolean(any));
+  return 1;
+}
+
+namespace {
+
+void look_for_idleness(uint32_t, uint32_t, uint32_t time) {
+  ObThis* s = rt_get_current_this();
+  AppInfo* app = s ? s->app_info.get() : nullptr;
+  if (!app || !app->idleTimerOn || !s->appl_object.object || time - app->idleClock < app->idleSeconds * 1000) return;
+  app->idleClock = time;
+  rtRoutineExec(s, {s->appl_object.object, {}}, ids::application::event::idle, {}, {.is_event = true});
+  rtReturnValFree(s);
+}
+
+}  // namespace
+
+// The application's idle event runs when nobody has touched keyboard and mouse for so many seconds.
+int32_t fnIdle(ObThis* s, uint32_t) {
+  Arguments arguments(s);
+  const int16_t seconds = arguments.integer();
+  AppInfo* app = s->app_info.get();
+  if (arguments.null || !app) return arguments.answer(node_integer(-1));
+  const std::shared_ptr<MessageQueue>& queue = MessageQueue::of_thread();
+  if (seconds <= 0) {
+    const bool stopped = app->idleTimerOn && queue->kill_timer(0, app->idleTimerId);
+    app->idleTimerOn = false;
+    return arguments.answer(node_integer(stopped ? 1 : -1));
+  }
+  app->idleClock = tick_count();
+  app->idleSeconds = uint32_t(seconds);
+  if (!app->idleTimerOn) app->idleTimerId = queue->set_timer(0, 0, 1000, look_for_idleness);
+  app->idleTimerOn = true;
+  return arguments.answer(node_integer(1));
+}
+
+int32_t fnRestart(ObThis* s, uint32_t) {
+  if (s->app_info) s->app_info->restart = true;
+  FN_CloseAllWindows(s, true);
+  ot_set_return_val(s, node_integer(1));
+  return 1;
+}
+
+// What the running event answers to whoever caused it.
+int32_t fnSetActionCode(ObThis* s, uint32_t) {
+  Arguments arguments(s);
+  const int32_t code = arguments.whole();
+  OB_OBJECT_BASE* message = s->app_info ? s->app_info->messageObject.object : nullptr;
+  if (!message || arguments.null) return arguments.answer(node_integer(-1));
+  ob_set_int_field(message, ids::message::processed, 1);
+  ob_set_long_field(message, ids::message::returnvalue, code);
+  return arguments.answer(node_integer(1));
+}
+
+// ---- The person at the screen
+
+namespace {
+
+std::mutex desk_mutex;
+std::u16string clipboard_text;
+uint16_t last_pointer = 0;
+
+}  // namespace
+
+// Answers what the clipboard held before.
+int32_t fnClipboardSys(ObThis* s, uint32_t count) {
+  Arguments arguments(s, count);
+  const bool replace = arguments.more();
+  const std::u16string_view text = replace ? arguments.text() : std::u16string_view();
+  std::lock_guard lock(desk_mutex);
+  const std::u16string old = replace && !arguments.null ? std::exchange(clipboard_text, text) : clipboard_text;
+  return arguments.answer_text(old);
+}
+
+int32_t fnSetPointer(ObThis* s, uint32_t) {
+  Arguments arguments(s);
+  const uint16_t pointer = arguments.choice();
+  std::lock_guard lock(desk_mutex);
+  OBDATA old = node_enumerated(last_pointer, ids::type::pointer, no_group);
+  if (arguments.null) old.flags |= flag_null;
+  else last_pointer = pointer;
+  ot_set_return_val(s, old);
+  return 1;
+}
+
+int32_t fnBeep(ObThis* s, uint32_t) {
+  constexpr int16_t most = 10;
+  Arguments arguments(s);
+  const std::string bells(size_t(std::clamp<int16_t>(arguments.integer(), 0, most)), '\a');
+  if (::isatty(STDERR_FILENO)) std::fputs(bells.c_str(), stderr);
+  return arguments.answer(node_integer(1));
+}
+
+}  // namespace kx

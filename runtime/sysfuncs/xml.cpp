@@ -1,0 +1,96 @@
+// Built-in functions that check XML documents.
+#include <system_error>
+
+#include "platform/file/shared_file.h"
+#include "platform/library/modules.h"
+#include "platform/xml/xml.h"
+#include "runtime/sysfuncs/arguments.h"
+#include "runtime/windows/dialogs.h"
+
+namespace kx {
+namespace {
+
+constexpr int no_parser = 1100, caption = 1102, place = 1103, not_parsed = 1104, unknown = 1106;
+constexpr int32_t wrong_arguments = -2;
+
+CheckXml parser() {
+  static const std::shared_ptr<Module> module = load_module(u"kxxml.dll");
+  static const auto check = module ? reinterpret_cast<CheckXml>(module->find("kx_check_xml")) : nullptr;
+  return check;
+}
+
+// The optional arguments tell by their types what they are.
+struct Choices {
+  XmlChecks checks;
+  RefPackage* errors = nullptr;
+};
+std::optional<Choices> read_choices(ObThis* s, uint32_t count) {
+  Choices result;
+  bool* const switches[] = {&result.checks.namespaces, &result.checks.schema, &result.checks.full_schema};
+  size_t booleans = 0;
+  while (--count) {
+    const OBDATA* n = ot_get_next_evaled_arg_no_convert(s);
+    if (!n) return {};
+    if (n->is_reference()) {
+      result.errors = n->ref;
+    } else if (n->type == type_boolean && booleans < std::size(switches)) {
+      *switches[booleans++] = n->u != 0 && !n->is_null();
+    } else if (n->is_enumerated() && !n->is_null() && n->u <= XmlChecks::when_described) {
+      result.checks.validation = XmlChecks::Validation(n->u);
+    } else {
+      return {};
+    }
+  }
+  return result;
+}
+
+std::u16string error_text(int message, const XmlProblem* problem) {
+  std::u16string text(message_text(message));
+  text += u"\r\n";
+  if (problem && !problem->text.empty()) {
+    text.append(problem->kind).append(u"\r\n").append(problem->text).append(u", ");
+    text += format_message(place, problem->line, problem->column);
+  } else if (problem) {
+    text += message_text(unknown);
+  }
+  return text;
+}
+
+std::optional<std::string> contents(const std::string& path) {
+  try {
+    const FileDescriptor file = open_shared(path, {});
+    if (!file) return {};
+    std::string bytes(file_size(file.get()), '\0');
+    bytes.resize(read_at(file.get(), std::as_writable_bytes(std::span(bytes)), 0));
+    return bytes;
+  } catch (const std::system_error&) {
+    return {};
+  }
+}
+
+int32_t answer_checked(ObThis* s, uint32_t count, bool is_file) {
+  if (refused_when_secured(s, is_file ? u"XMLParseFile" : u"XMLParseString")) return 0;
+  Arguments arguments(s);
+  const std::u16string source(arguments.text());
+  if (arguments.null) return arguments.answer(node_long(wrong_arguments));
+  const std::optional<Choices> choices = read_choices(s, count);
+  if (!choices) return arguments.answer(node_long(wrong_arguments));
+
+  std::u16string errors;
+  XmlProblem problem;
+  const std::optional<std::string> path = is_file ? find_file(source) : std::string();
+  const std::optional<std::string> document = !path ? std::nullopt : is_file ? contents(*path) : to_utf8(source);
+  if (!parser()) errors = error_text(no_parser, nullptr);
+  else if (!document || !parser()(*document, *path, choices->checks, problem)) errors = error_text(not_parsed, &problem);
+
+  if (choices->errors) ot_assign_ref_string(s, choices->errors, errors);
+  else if (!errors.empty()) FN_MessageBox(s, message_text(caption), errors, box_ok | box_stop | box_task_modal);
+  return arguments.answer(node_long(errors.empty() ? 0 : -1));
+}
+
+}  // namespace
+
+int32_t fnXMLParseFile(ObThis* s, uint32_t count) { return answer_checked(s, count, true); }
+int32_t fnXMLParseString(ObThis* s, uint32_t count) { return answer_checked(s, count, false); }
+
+}  // namespace kx
