@@ -112,7 +112,8 @@ int32_t fnTypeOf(ObThis* s, uint32_t) {
   const OB_RUNTIME_CLASS* type = object ? object->getClassInfo() : nullptr;
   while (type && class_kind(type->id) != ClassKind::system) type = type->parent;
   if (type && std::ranges::find(unnamed, type->id) == std::end(unnamed)) {
-    const std::u16string_view name = type->id == ids::type::function_object ? u"functionobject" : type->name;
+    std::u16string_view name = type->name;
+    if (type->id == ids::type::function_object) name = u"functionobject";
     for (const EnumValueInfo& value : ob_get_enum_info(s, class_handle(s->typedef_group_id, ids::type::object))) {
       if (!same_name(value.name, name)) continue;
       ot_set_return_val(s, node_enumerated(uint16_t(value.value), ids::type::object, no_group));
