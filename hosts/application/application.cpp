@@ -80,7 +80,7 @@ bool SourceFiles::compile(const LibraryNames& libraries) {
   const Session one;
   ObThis* const s = one.session;
   std::vector<ObjectSource> sources;
-  for (const File& file : files_) sources.push_back({file.library, file.name, file.text});
+  for (const File& file : files_) sources.push_back({{file.library, file.name}, file.text});
   const bool compiled = ob_set_liblist(s, libraries) && ob_open_typedef_group(s) && ob_compile_sources(s, sources);
   keep_errors(s);
   return compiled;

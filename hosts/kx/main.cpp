@@ -3,7 +3,6 @@
 #include <cstring>
 
 #include "hosts/kx/commands.h"
-#include "platform/library/library.h"
 
 using namespace kx;
 
@@ -17,7 +16,7 @@ constexpr char usage[] =
     "kx version\n";
 
 int version_command(Words) {
-  std::puts("kx 10.0");
+  std::puts("kx 10.2.1");
   return 0;
 }
 
@@ -41,9 +40,7 @@ int main(int count, char** words) {
     if (count < 2 || std::strcmp(words[1], command.name) != 0) continue;
     try {
       return command.run(Words(words + 2, size_t(count) - 2));
-    } catch (const CommandError& error) {
-      std::fprintf(stderr, "%s\n", error.what());
-    } catch (const LibraryError& error) {
+    } catch (const std::exception& error) {
       std::fprintf(stderr, "%s\n", error.what());
     }
     return 1;

@@ -3,8 +3,10 @@
 #include <dlfcn.h>
 
 #include <algorithm>
+#include <ctime>
 #include <filesystem>
 #include <memory>
+#include <optional>
 #include <vector>
 
 #include "platform/file/paths.h"
@@ -27,33 +29,65 @@ const CompilerEntries* ob_load_compiler() {
 std::u16string ob_compiled_entry_name(std::u16string_view source) {
   for (const std::u16string_view entry : {u".apl", u".fun", u".men", u".str", u".udo", u".win", u".xxy"})
     if (same_name(entry_extension(source), ob_src_entry_name(entry)))
-      return std::u16string(object_name(source)).append(entry);
+      return to_lower(object_name(source)).append(entry);
   return {};
 }
 
 namespace {
 
+// The libraries of a compile, opened when they are first read.
+class Shelves {
+ public:
+  const Library* open(const std::u16string& path) {
+    for (const auto& [name, library] : open_)
+      if (name == path) return library.get();
+    std::unique_ptr<Library> library;
+    try {
+      library = std::make_unique<Library>(native_path(path));
+    } catch (const LibraryError&) {
+      // There is none yet. One that can't be read is told when it is to be written.
+    }
+    return open_.emplace_back(path, std::move(library)).second.get();
+  }
+  std::optional<std::u16string> text(const LibraryObject& object) {
+    const Library* library = open(object.library);
+    if (!library || !library->find(object.source)) return {};
+    const LibraryData data = library->read(object.source);
+    std::u16string text(data.bytes.size() / sizeof(char16_t), 0);
+    std::memcpy(text.data(), data.bytes.data(), text.size() * sizeof(char16_t));
+    return text;
+  }
+  std::optional<GroupHeader> header(const std::u16string& path, std::u16string_view entry) {
+    open(path);
+    for (const auto& [name, library] : open_)
+      if (name == path && library && library->find(entry)) return ob_read_group_header(*library, entry);
+    return {};
+  }
+
+ private:
+  std::vector<std::pair<std::u16string, std::unique_ptr<Library>>> open_;
+};
+
 class Compilation {
  public:
-  Compilation(ObThis* s, std::span<const ObjectSource> sources) : s_(s), compiler_(*hooks.compiler) {
-    for (const ObjectSource& source : sources)
-      objects_.push_back({&source, to_lower(ob_compiled_entry_name(source.name)), compiler_.source_blocks(source.text)});
-  }
+  explicit Compilation(ObThis* s) : s_(s), compiler_(*hooks.compiler) {}
+  void add(ObjectSource source, bool edited);
   bool run();
   void save();
 
  private:
   struct Object {
-    const ObjectSource* source;
-    std::u16string entry;
+    ObjectSource source;
+    bool edited;
+    std::u16string entry;                                // compiled
     std::vector<SourceBlock> blocks;
     uint16_t group = no_group;
     bool declared = false;
   };
 
-  void choose_application();
   void declare_ancestors_first();
   bool compile(Object&, CompilePass);
+  void stamp();
 
   ObThis* const s_;
   const CompilerEntries& compiler_;
@@ -61,23 +95,20 @@ class Compilation {
   std::vector<std::shared_ptr<OB_GROUP_DATA>> outdated_;  // others may refer to them until they are compiled again
 };
 
-// Its global variables are known everywhere.
-void Compilation::choose_application() {
-  for (const Object& object : objects_)
-    if (object.entry.ends_with(u".apl")) return ob_set_default_appl(s_, object.source->library, object_name(object.entry));
-  if (!s_->liblist->appl_entry.empty()) return;
-  const std::vector<std::u16string> names = ob_get_objnames_of_class(s_, kind_application);
-  if (!names.empty()) ob_set_default_appl(s_, {}, names.front());
+void Compilation::add(ObjectSource source, bool edited) {
+  std::u16string entry = ob_compiled_entry_name(source.source);
+  std::vector<SourceBlock> blocks = compiler_.source_blocks(source.text);
+  s_->debug_trace.write(56, u"Found %d source blocks for %s.\n", int(blocks.size()), source.source);
+  objects_.push_back({std::move(source), edited, std::move(entry), std::move(blocks)});
 }
 
 bool Compilation::compile(Object& object, CompilePass pass) {
-  const uint16_t known = ob_find_group_id(s_, object.source->library, object.entry);
+  const uint16_t known = ob_find_group_id(s_, object.source.library, object.entry);
   if (known != no_group) outdated_.push_back(s_->group_table[known].share);
-  const OB_GROUP_DATA* group = ob_new_group(s_, object.source->library, object.entry);
+  const OB_GROUP_DATA* group = ob_new_group(s_, object.source.library, object.entry);
   if (!group) return compiler_.error(s_, compile_overflow, {}), false;
   object.group = group->id;
-  const std::u16string& text = object.source->text;
-  if (compiler_.compile_blocks(s_, object.group, object.source->name, text, object.blocks, pass) == 1) return true;
+  if (compiler_.compile_blocks(s_, object.group, object.source.source, object.source.text, object.blocks, pass) == 1) return true;
   ob_remove_group(s_, object.group);
   return false;
 }
@@ -95,9 +126,9 @@ void Compilation::declare_ancestors_first() {
 }
 
 bool Compilation::run() {
-  choose_application();
+  compiler_.free_error_list(s_);
   declare_ancestors_first();
-  for (Object& object : objects_)                       // now that all types are known, for the members
+  for (Object& object : objects_)                        // now that all types are known, for the members
     if (object.declared) compile(object, CompilePass::declarations);
   compiler_.free_error_list(s_);
   bool all = true;
@@ -105,24 +136,72 @@ bool Compilation::run() {
   return all;
 }
 
-std::span<const std::byte> bytes_of(std::u16string_view text) { return std::as_bytes(std::span(text)); }
+// An object that was only compiled again keeps the time of its last change. Times count in seconds: the new ones are
+// later than those of whatever used the old objects, however fast one compile follows the other.
+void Compilation::stamp() {
+  Shelves shelves;
+  uint32_t now = uint32_t(std::time(nullptr));
+  std::vector<std::optional<GroupHeader>> before;
+  for (const Object& object : objects_) {
+    before.push_back(shelves.header(object.source.library, object.entry));
+    if (before.back() && before.back()->compile_time) now = std::max(now, before.back()->compile_time + 1);
+  }
+  for (size_t i = 0; i < objects_.size(); ++i) {
+    OB_GROUP_DATA& group = *s_->group_table[objects_[i].group].data;
+    const bool unchanged = !objects_[i].edited && before[i] && before[i]->version >= group_version;
+    group.edit_time = unchanged ? before[i]->edit_time : now;
+    group.compile_time = now;
+  }
+}
 
 void Compilation::save() {
+  stamp();
   std::vector<std::u16string> libraries;
   for (const Object& object : objects_)
-    if (std::ranges::find(libraries, object.source->library) == libraries.end()) libraries.push_back(object.source->library);
+    if (std::ranges::find(libraries, object.source.library) == libraries.end()) libraries.push_back(object.source.library);
   for (const std::u16string& name : libraries) {
     const std::string path = native_path(name);
     if (!std::filesystem::exists(path)) Library::create(path);
     Library library(path, Library::read_write);
     for (const Object& object : objects_) {
-      if (object.source->library != name) continue;
+      if (object.source.library != name) continue;
       const std::vector<uint8_t> group = write_group(*s_->group_table[object.group].data);
       library.write(object.entry, std::as_bytes(std::span(group)));
-      library.write(ob_src_entry_name(object.entry), bytes_of(object.source->text));
+      if (object.edited) library.write(ob_src_entry_name(object.entry), std::as_bytes(std::span(object.source.text)));
     }
     library.commit();
   }
+  ob_liblist_free_cached_lists(s_);
+}
+
+// Its global variables are known everywhere.
+void choose_application(ObThis* s, std::span<const LibraryObject* const> objects) {
+  for (const LibraryObject* object : objects)
+    if (same_name(entry_extension(object->source), u".sra"))
+      return ob_set_default_appl(s, object->library, object_name(object->source));
+  if (!library_list(s).appl_entry.empty()) return;
+  const std::vector<std::u16string> names = ob_get_objnames_of_class(s, kind_application);
+  if (!names.empty()) ob_set_default_appl(s, {}, names.front());
+}
+
+bool same_object(const LibraryObject& a, const LibraryObject& b) {
+  return same_name(a.library, b.library) && same_name(a.source, b.source);
+}
+
+bool compile_all(ObThis* s, std::span<const ObjectSource> edited, std::span<const LibraryObject> others) {
+  Compilation compilation(s);
+  for (const ObjectSource& source : edited) compilation.add(source, true);
+  Shelves shelves;
+  bool complete = true;
+  for (const LibraryObject& object : others) {
+    if (std::ranges::any_of(edited, [&](const ObjectSource& source) { return same_object(source, object); })) continue;
+    std::optional<std::u16string> text = shelves.text(object);
+    if (text) compilation.add({object, std::move(*text)}, false);
+    else hooks.compiler->error(s, compile_no_file, object.source), complete = false;
+  }
+  if (!complete || !compilation.run()) return false;
+  compilation.save();
+  return true;
 }
 
 }  // namespace
@@ -131,10 +210,28 @@ bool ob_compile_sources(ObThis* s, std::span<const ObjectSource> sources) {
   const CompilerEntries* compiler = ob_load_compiler();
   if (!compiler) return false;
   std::lock_guard lock(compiler->lock());
-  Compilation compilation(s, sources);
-  if (!compilation.run()) return false;
-  compilation.save();
-  return true;
+  std::vector<const LibraryObject*> given;
+  std::vector<ObjectSource> edited;
+  Shelves shelves;
+  for (const ObjectSource& source : sources) {
+    given.push_back(&source);
+    if (shelves.text(source) != source.text) edited.push_back(source);
+  }
+  choose_application(s, given);
+  const std::vector<LibraryObject> names(edited.begin(), edited.end());
+  const CompileList list = ob_build_ordered_compile_list(s, CompileExtent::changed, names);
+  const std::vector<LibraryObject> others(list.entries.begin(), list.entries.end());
+  return compile_all(s, edited, others);
+}
+
+bool ob_compile_lib_entries(ObThis* s, std::span<const LibraryObject> objects) {
+  const CompilerEntries* compiler = ob_load_compiler();
+  if (!compiler) return false;
+  std::lock_guard lock(compiler->lock());
+  std::vector<const LibraryObject*> given;
+  for (const LibraryObject& object : objects) given.push_back(&object);
+  choose_application(s, given);
+  return compile_all(s, {}, objects);
 }
 
 }  // namespace kx

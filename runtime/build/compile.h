@@ -1,10 +1,11 @@
-// From sources to the compiled objects of a library. The compiler itself is a library of its own, loaded here when it is
-// first needed.
+// From sources to the compiled objects of libraries. The compiler itself is a library of its own, loaded here when it is
+// first needed. A compiled object's source lies beside it in the library, as it was given.
 #pragma once
 #include <cstdint>
 #include <span>
 #include <string>
 
+#include "runtime/build/compile_list.h"
 #include "runtime/h/compile.h"
 #include "runtime/h/session.h"
 
@@ -13,17 +14,21 @@ namespace kx {
 // The compiler's entries, or null when its library isn't there.
 const CompilerEntries* ob_load_compiler();
 
-struct ObjectSource {
-  std::u16string library;              // that the object belongs to
-  std::u16string name;                 // with the extension of its kind: "w_main.srw"
-  std::u16string text;
-};
 // "w_main.win" for "w_main.srw"; empty when it is no name of a source.
 std::u16string ob_compiled_entry_name(std::u16string_view source);
 
-// Compiles objects that may refer to each other and to whatever the session's libraries have. When all is well, they are
-// in their libraries together with their sources; otherwise the libraries are as before, and the compiler's list of
-// errors tells why. Throws a LibraryError when a library can't be written.
+struct ObjectSource : LibraryObject {
+  std::u16string text;
+};
+
+// New or changed sources of objects, which may refer to each other and to whatever the session's libraries have. They
+// are compiled together with what depends on them; sources that are in their library already change nothing. When all is
+// well, the libraries have the new objects; otherwise they are as before, and the compiler's list of errors tells why.
+// Throws a LibraryError when a library can't be written, and a std::length_error when an object is too large.
 bool ob_compile_sources(ObThis*, std::span<const ObjectSource>);
+
+// The same for objects whose sources are in their libraries, such as those of a CompileList.
+bool ob_compile_lib_entries(ObThis*, std::span<const LibraryObject>);
+inline bool ob_compile_lib_entry(ObThis* s, const LibraryObject& object) { return ob_compile_lib_entries(s, {&object, 1}); }
 
 }  // namespace kx

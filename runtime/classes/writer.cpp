@@ -186,6 +186,7 @@ std::vector<uint8_t> write_group(const OB_GROUP_DATA& group, bool linked) {
   out.put(group.reserved);
   out.put(count16(group.globals.size(), "global names", group.group_name()));
   for (GlobalSymbol symbol : group.globals) {
+    if (!linked) symbol.group = no_group;                // numbers of groups mean something in their session only
     if (!linked && symbol.is_reference()) symbol.flags &= uint16_t(~0x60);
     out.put(symbol);
   }

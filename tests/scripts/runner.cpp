@@ -21,9 +21,13 @@
 #include <thread>
 
 #include "hosts/application/application.h"
+#include "platform/library/library.h"
 #include "platform/text/text.h"
 #include "runtime/build/compile.h"
+#include "runtime/classes/groups.h"
 #include "runtime/engine/engine.h"
+#include "runtime/objmgr/loader.h"
+#include "runtime/objmgr/sessions.h"
 #include "runtime/windows/dialogs.h"
 
 using namespace kx;
@@ -58,6 +62,7 @@ class ScriptTest {
   };
   void read();
   void find_scripts(const std::string& text);
+  void compile_again(const LibraryNames&);
   uint32_t line_of(const CodePlace&) const;              // in the file; 0: none of its scripts
   void compare(const std::map<uint32_t, Texts>& expected, const std::map<uint32_t, Texts>& seen);
   void differ(uint32_t line, const std::string& what) {
@@ -164,6 +169,34 @@ void ScriptTest::compare(const std::map<uint32_t, Texts>& expected, const std::m
     if (texts.first != texts.second) differ(line, join(texts.second) + ", expected " + join(texts.first));
 }
 
+// Compiled objects by name, without their times.
+std::map<std::u16string, std::vector<uint8_t>> compiled_objects(const std::u16string& library) {
+  std::map<std::u16string, std::vector<uint8_t>> objects;
+  const Library file(to_utf8(library));
+  for (const LibraryEntry& entry : file.entries()) {
+    const GroupResult read = ob_read_group(file, entry.name, SessionMode::deployed);
+    if (!read.group) continue;
+    read.group->edit_time = read.group->compile_time = 0;
+    objects.emplace(entry.name, write_group(*read.group));
+  }
+  return objects;
+}
+
+// From the sources in the library, in another order: the code must be the same.
+void ScriptTest::compile_again(const LibraryNames& libraries) {
+  const auto before = compiled_objects(libraries.front());
+  ObThis* const s = ob_mgr_init();
+  ob_set_liblist(s, libraries);
+  ob_open_typedef_group(s);
+  const CompileList list = ob_build_ordered_compile_list(s, CompileExtent::everything);
+  if (!ob_compile_lib_entries(s, std::vector<LibraryObject>(list.entries.begin(), list.entries.end())))
+    differ(1, "can't be compiled again from the library");
+  ob_mgr_terminate(s);
+  const auto after = compiled_objects(libraries.front());
+  for (const auto& [name, bytes] : before)
+    if (after.at(name) != bytes) differ(1, to_utf8(name) + " differs when it is compiled again");
+}
+
 void ScriptTest::run() {
   running = this;
   try {
@@ -176,6 +209,7 @@ void ScriptTest::run() {
     for (const SourceFiles::Error& error : files.errors()) errors[error.line].push_back(escaped(error.text));
     compare(expected_errors_, errors);
     if (compiled) {
+      compile_again(libraries);
       const std::optional<int> status = run_application(libraries, files.application(), to_utf16(arguments_));
       if (!status) differ(1, "the application didn't start");
       else if (*status != status_) differ(1, "exit status " + std::to_string(*status) + ", expected " + std::to_string(status_));

@@ -1,0 +1,246 @@
+#include "runtime/build/compile_list.h"
+
+#include <algorithm>
+#include <array>
+#include <deque>
+#include <memory>
+#include <optional>
+
+#include "platform/file/paths.h"
+#include "platform/library/library.h"
+#include "platform/text/text.h"
+#include "runtime/build/compile.h"
+#include "runtime/classes/classes.h"
+#include "runtime/objmgr/entries.h"
+#include "runtime/objmgr/group_loader.h"
+#include "runtime/objmgr/loader.h"
+#include "runtime/objmgr/sessions.h"
+
+namespace kx {
+namespace {
+
+constexpr std::u16string_view globals_of_every_application[] = {u"sqlca", u"sqlda", u"sqlsa", u"error", u"message"};
+constexpr std::u16string_view reason_names[] = {u"OB_CMP_DONTCOMPILE", u"OB_CMP_INHERITED", u"OB_CMP_REFERENCE",
+                                                u"OB_CMP_VERSION", u"OB_CMP_PARTIALLY_BUILT"};
+
+class CompilePlanner {
+ public:
+  CompilePlanner(ObThis* s, CompileExtent extent) : s_(s), everything_(extent == CompileExtent::everything) {
+    for (const std::u16string& path : ob_get_liblist(s))
+      if (!same_name(entry_extension(path), u".kxd")) add_library(path);
+  }
+  void edited(const LibraryObject&);
+  CompileList run();
+  void add_data_objects(CompileList&);
+
+ private:
+  struct Node {
+    const std::u16string& library;
+    std::u16string entry;                                // compiled
+    std::unique_ptr<OB_GROUP_DATA> group;                // its head and global symbols
+    CompileReason reason = CompileReason::up_to_date;
+    uint32_t stamp = 0;                                  // the last change of the object and of what it descends from
+    bool seen = false, listed = false;
+  };
+  struct Shelf {
+    std::u16string path;
+    std::unique_ptr<Library> file;                       // null: there is none yet
+    std::unordered_map<std::u16string, Node*, NameHash, NameEqual> objects;   // by name
+  };
+
+  void add_library(const std::u16string& path);
+  Node& add_node(Shelf&, std::u16string_view entry);
+  Node* find(std::u16string_view name);
+  bool declared_by_machine(std::u16string_view name) const { return ob_is_a_system_class(s_, name); }
+  // Whether the change of one calls for compiling the other.
+  static bool calls_for(const Node& changed, const Node& user) {
+    return changed.reason != CompileReason::up_to_date || changed.stamp > user.group->compile_time;
+  }
+  void look_at_ancestors(Node&);
+  void look_at_references(Node&);
+  void list(Node&);
+
+  ObThis* const s_;
+  const bool everything_;
+  std::deque<Shelf> shelves_;
+  std::deque<Node> nodes_;
+  std::vector<Node*> order_;
+};
+
+void CompilePlanner::add_library(const std::u16string& path) {
+  Shelf& shelf = shelves_.emplace_back();
+  shelf.path = path;
+  try {
+    shelf.file = std::make_unique<Library>(native_path(path));
+  } catch (const LibraryError&) {
+    return;                                              // nothing was compiled there yet
+  }
+  for (const LibraryEntry& entry : shelf.file->entries()) {
+    const std::u16string compiled = ob_compiled_entry_name(entry.name);
+    if (!compiled.empty()) add_node(shelf, compiled);
+  }
+}
+
+CompilePlanner::Node& CompilePlanner::add_node(Shelf& shelf, std::u16string_view entry) {
+  Node& node = nodes_.emplace_back(Node{shelf.path, std::u16string(entry), nullptr});
+  shelf.objects.emplace(std::u16string(object_name(entry)), &node);
+  if (shelf.file && shelf.file->find(entry)) node.group = ob_read_group_globals(*shelf.file, entry).group;
+  return node;
+}
+
+CompilePlanner::Node* CompilePlanner::find(std::u16string_view name) {
+  name = name.substr(0, name.find(u'`'));                // what is within an object comes with it
+  for (Shelf& shelf : shelves_)
+    if (const auto at = shelf.objects.find(name); at != shelf.objects.end()) return at->second;
+  return nullptr;
+}
+
+void CompilePlanner::edited(const LibraryObject& object) {
+  for (Shelf& shelf : shelves_) {
+    if (!same_name(shelf.path, object.library)) continue;
+    const std::u16string entry = ob_compiled_entry_name(object.source);
+    const auto known = shelf.objects.find(object_name(entry));
+    Node& node = known == shelf.objects.end() ? add_node(shelf, entry) : *known->second;
+    node.group.reset();                                  // as if it had never been compiled
+  }
+}
+
+// What it descends from, and what the objects within it descend from.
+void CompilePlanner::look_at_ancestors(Node& node) {
+  if (std::exchange(node.seen, true)) return;
+  s_->debug_trace.write(53, u"Processing: %s in %s\n", node.entry, node.library);
+  if (!node.group || node.group->version < group_version) {
+    node.reason = CompileReason::version;
+    return;
+  }
+  node.stamp = node.group->edit_time;
+  bool changed = false, missing = false;
+  for (const GlobalSymbol& symbol : node.group->globals) {
+    if (symbol.kind() != GlobalSymbol::type || !symbol.is_reference() || symbol.level() != 0) continue;
+    const std::u16string_view name = node.group->constants.text(symbol.name);
+    Node* const ancestor = find(name);
+    if (!ancestor) {
+      missing |= !declared_by_machine(name);
+      continue;
+    }
+    look_at_ancestors(*ancestor);
+    list(*ancestor);
+    changed |= calls_for(*ancestor, node);
+    node.stamp = std::max(node.stamp, ancestor->stamp);
+  }
+  if (missing || node.group->kind() == 1) node.reason = CompileReason::partially_built;
+  else if (changed) node.reason = CompileReason::inherited;
+  else if (everything_) node.reason = CompileReason::version;
+}
+
+void CompilePlanner::look_at_references(Node& node) {
+  if (node.reason != CompileReason::up_to_date) return;
+  for (const GlobalSymbol& symbol : node.group->globals) {
+    if (!symbol.is_reference()) continue;
+    const std::u16string_view name = node.group->constants.text(symbol.name);
+    const bool variable = symbol.kind() == GlobalSymbol::variable;
+    if (variable && std::ranges::any_of(globals_of_every_application, [&](auto one) { return same_name(one, name); })) continue;
+    Node* used = find(name);                             // objects are variables, too
+    if (!used && variable) used = find(object_name(library_list(s_).appl_entry));
+    if (!used && declared_by_machine(name)) continue;
+    if (used && used != &node) {
+      look_at_ancestors(*used);
+      list(*used);
+    }
+    if (used && (used == &node || !calls_for(*used, node))) continue;
+    node.reason = CompileReason::reference;
+    return;
+  }
+}
+
+void CompilePlanner::list(Node& node) {
+  if (!std::exchange(node.listed, true)) order_.push_back(&node);
+}
+
+CompileList CompilePlanner::run() {
+  // Others refer to the application's variables, so it comes first.
+  for (const bool applications : {true, false}) {
+    for (Node& node : nodes_) {
+      if (same_name(entry_extension(node.entry), u".apl") != applications) continue;
+      look_at_ancestors(node);
+      look_at_references(node);
+      list(node);
+    }
+  }
+  CompileList result;
+  for (const Node* node : order_) {
+    const std::u16string source = ob_src_entry_name(node->entry);
+    const std::u16string_view reason = reason_names[size_t(node->reason)];
+    if (node->reason == CompileReason::up_to_date) {
+      s_->debug_trace.write(52, u"Don't Compile: %s in %s type %s\n", node->entry, node->library, reason);
+      continue;
+    }
+    s_->debug_trace.write(52, u"Compile: %s in %s type %s\n", source, node->library, reason);
+    result.entries.push_back({{node->library, source}, node->reason});
+    result.old_versions |= node->reason == CompileReason::version;
+    result.partially_built |= node->reason == CompileReason::partially_built;
+  }
+  if (result.partially_built) s_->debug_trace.write(52, u"Compile Inconsistencies.\n");
+  if (result.old_versions) s_->debug_trace.write(52, u"Version Inconsistencies.\n");
+  if (!result.partially_built && !result.old_versions) s_->debug_trace.write(52, u"No Inconsistencies.\n");
+  return result;
+}
+
+void CompilePlanner::add_data_objects(CompileList& list) {
+  std::vector<CompileList::Entry> sources;
+  for (const Shelf& shelf : shelves_)
+    for (const LibraryEntry& entry : shelf.file ? shelf.file->entries() : std::vector<LibraryEntry>())
+      if (same_name(entry_extension(entry.name), u".srd"))
+        sources.push_back({{shelf.path, std::u16string(entry.name)}, CompileReason::version});
+  list.entries.insert(list.entries.begin(), sources.begin(), sources.end());
+}
+
+}  // namespace
+
+CompileList ob_build_ordered_compile_list(ObThis* s, CompileExtent extent, std::span<const LibraryObject> edited) {
+  CompilePlanner planner(s, extent);
+  for (const LibraryObject& object : edited) planner.edited(object);
+  CompileList list = planner.run();
+  if (extent != CompileExtent::changed) planner.add_data_objects(list);
+  return list;
+}
+
+// ---- Who descends from whom
+
+namespace {
+
+class Hierarchy {
+ public:
+  explicit Hierarchy(ObThis* s) : s_(s) {}
+  uint32_t add(const ClassPlace& type);
+  std::vector<HierarchyEntry> result;
+
+ private:
+  ObThis* const s_;
+  std::unordered_map<OB_CLASS_HNDL, uint32_t> places_;
+};
+
+uint32_t Hierarchy::add(const ClassPlace& type) {
+  if (!type || type.is_system()) return HierarchyEntry::no_parent;
+  const OB_CLASS_HNDL handle = type.handle();
+  if (const auto known = places_.find(handle); known != places_.end()) return known->second;
+  const std::u16string name(type.name());
+  const uint32_t parent = add(ob_get_parent_class(s_, type));
+  result.push_back({name, handle, parent});
+  return places_[handle] = uint32_t(result.size() - 1);
+}
+
+}  // namespace
+
+std::vector<HierarchyEntry> ob_build_hierarchy_list(ObThis* s, uint16_t kind) {
+  Hierarchy hierarchy(s);
+  for (const std::u16string& library : ob_get_liblist(s)) {
+    for (const std::u16string& name : ob_get_objnames_of_class_in_lib(s, kind, library)) {
+      const OB_GROUP_DATA* group = ob_loader_open_group(s, library, ob_get_qualified_name(name, kind));
+      if (group) hierarchy.add(ob_find_class(s, class_handle(group->id, ob_type_reference(*group, name))));
+    }
+  }
+  return std::move(hierarchy.result);
+}
+
+}  // namespace kx

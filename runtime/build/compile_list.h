@@ -1,0 +1,48 @@
+// What has to be compiled again after a change, in which order, and who descends from whom.
+#pragma once
+#include <span>
+#include <string>
+#include <vector>
+
+#include "runtime/h/session.h"
+
+namespace kx {
+
+struct LibraryObject {
+  std::u16string library;
+  std::u16string source;               // the entry with its source: "w_main.srw"
+};
+
+enum class CompileReason : uint8_t {
+  up_to_date,
+  inherited,                           // an ancestor has changed
+  reference,                           // something that it mentions has changed
+  version,                             // it is new, changed, or compiled by an old version; or everything is wanted
+  partially_built                      // something that it mentions was missing
+};
+
+struct CompileList {
+  struct Entry : LibraryObject {
+    CompileReason reason;
+  };
+  std::vector<Entry> entries;          // ancestors first
+  bool old_versions = false, partially_built = false;
+};
+
+enum class CompileExtent : uint8_t { changed, everything, changed_and_data_objects };
+
+// Looks at the compiled entries of the session's libraries, except those that have no sources (.kxd). What `edited` names
+// counts as changed.
+CompileList ob_build_ordered_compile_list(ObThis*, CompileExtent, std::span<const LibraryObject> edited = {});
+
+// All windows, menus, user objects or applications (an ObjectKind) of the session's libraries, each with the place of its
+// ancestor in the same list.
+struct HierarchyEntry {
+  static constexpr uint32_t no_parent = 0xFFFF'FFFF;
+  std::u16string name;
+  OB_CLASS_HNDL type;
+  uint32_t parent;                     // no_parent: it descends from a built-in class
+};
+std::vector<HierarchyEntry> ob_build_hierarchy_list(ObThis*, uint16_t kind);
+
+}  // namespace kx

@@ -1,0 +1,110 @@
+// Compiling objects into libraries, and again after changes.
+#include "runtime/build/compile.h"
+
+#include "hosts/application/application.h"
+#include "platform/library/library.h"
+#include "platform/text/text.h"
+#include "runtime/classes/groups.h"
+#include "runtime/h/hooks.h"
+#include "runtime/objmgr/entries.h"
+#include "runtime/objmgr/loader.h"
+#include "runtime/objmgr/sessions.h"
+
+using namespace kx;
+
+namespace {
+
+class Compile : public testing::Test {
+ protected:
+  Compile() : base(folder.file("base.kxl")), app(folder.file("app.kxl")) {}
+
+  template <class Work>
+  auto in_session(Work&& work) {
+    ObThis* const s = ob_mgr_init();
+    const std::u16string libraries[] = {app, base};
+    EXPECT_TRUE(ob_set_liblist(s, libraries) && ob_open_typedef_group(s));
+    auto result = work(s);
+    ob_mgr_terminate(s);
+    return result;
+  }
+
+  // Each text is "NAME.srX" and the source. The answer is the errors, "FILE:LINE: TEXT".
+  std::vector<std::string> compile(std::vector<ObjectSource> sources) {
+    return in_session([&](ObThis* s) {
+      std::vector<std::string> errors;
+      const bool compiled = ob_compile_sources(s, sources);
+      for (const CompileError& e : hooks.compiler->errors(s))
+        errors.push_back(to_utf8(e.file) + ":" + std::to_string(e.line) + ": " + to_utf8(e.text));
+      EXPECT_EQ(compiled, errors.empty());
+      return errors;
+    });
+  }
+
+  // "n_base version" for each object that has to be compiled.
+  std::vector<std::string> to_compile(std::vector<LibraryObject> edited = {}) {
+    return in_session([&](ObThis* s) {
+      std::vector<std::string> list;
+      static const char* const reasons[] = {"", " inherited", " reference", " version", " partially built"};
+      for (const auto& entry : ob_build_ordered_compile_list(s, CompileExtent::changed, edited).entries)
+        list.push_back(to_utf8(object_name(entry.source)) + reasons[size_t(entry.reason)]);
+      return list;
+    });
+  }
+
+  static std::u16string object(const std::string& name, const std::string& ancestor, const std::string& result) {
+    return to_utf16("global type " + name + " from " + ancestor + "\nend type\n\npublic function long value ()\n   return " +
+                    result + "\nend function\n");
+  }
+
+  int64_t compiled_at(const std::u16string& library, std::u16string_view entry) {
+    return in_session([&](ObThis*) {
+      Library file(to_utf8(library));
+      return int64_t(ob_read_group_header(file, entry).value().compile_time);
+    });
+  }
+
+  const TemporaryFolder folder;
+  const std::u16string base, app;
+};
+
+// Their classes refer to each other across the libraries, and the oldest ancestor comes last.
+TEST_F(Compile, OnlyWhatAChangeConcerns) {
+  const std::vector<ObjectSource> sources = {
+      {{app, u"n_grandchild.sru"}, object("n_grandchild", "n_child", "super.value() + 1")},
+      {{app, u"n_child.sru"}, object("n_child", "n_base", "super.value() + 1")},
+      {{app, u"n_other.sru"}, object("n_other", "nonvisualobject", "5")},
+      {{app, u"demo.sra"}, u"global type demo from application\nend type\n\nglobal variables\n   n_other g_other\n"
+                           u"end variables\n"},
+      {{base, u"n_base.sru"}, object("n_base", "nonvisualobject", "1") + u"\nfunction long children (n_child c)\n   "
+                                                                         u"return c.value()\nend function\n"}};
+  EXPECT_EQ(compile(sources), std::vector<std::string>());
+  EXPECT_EQ(to_compile(), std::vector<std::string>());
+  const int64_t other = compiled_at(app, u"n_other.udo"), child = compiled_at(app, u"n_grandchild.udo");
+
+  EXPECT_EQ(to_compile({{app, u"n_grandchild.sru"}}), std::vector<std::string>{"n_grandchild version"});
+  std::vector<ObjectSource> changed = sources;
+  changed[4].text = object("n_base", "nonvisualobject", "2");
+  EXPECT_EQ(to_compile({{base, u"n_base.sru"}}),
+            (std::vector<std::string>{"n_base version", "n_child inherited", "n_grandchild inherited"}));
+  EXPECT_EQ(compile(changed), std::vector<std::string>());
+  EXPECT_EQ(compiled_at(app, u"n_other.udo"), other) << "the sources that haven't changed are left alone";
+  EXPECT_GT(compiled_at(app, u"n_grandchild.udo"), child);
+  EXPECT_EQ(to_compile(), std::vector<std::string>());
+
+  // An ancestor that doesn't fit its descendants changes nothing.
+  changed[4].text = u"global type n_base from nonvisualobject\nend type\n";
+  EXPECT_EQ(compile({changed[4]}).size(), 1u);
+  EXPECT_EQ(to_compile(), std::vector<std::string>());
+}
+
+TEST_F(Compile, HierarchyAcrossLibraries) {
+  ASSERT_TRUE(compile({{{app, u"n_a.sru"}, object("n_a", "n_b", "1")}, {{base, u"n_b.sru"}, object("n_b", "nonvisualobject", "1")},
+                       {{base, u"n_c.sru"}, object("n_c", "n_b", "1")}}).empty());
+  const auto list = in_session([](ObThis* s) { return ob_build_hierarchy_list(s, kind_user_object); });
+  std::vector<std::string> lines;
+  for (const HierarchyEntry& entry : list)
+    lines.push_back(to_utf8(entry.name) + (entry.parent < list.size() ? " from " + to_utf8(list[entry.parent].name) : ""));
+  EXPECT_EQ(lines, (std::vector<std::string>{"n_b", "n_a from n_b", "n_c from n_b"}));
+}
+
+}  // namespace
