@@ -88,7 +88,7 @@ bool CodeWriter::push_reference(Expr& e) {
 CodeWriter::Hold CodeWriter::property_value(Expr& e) {
   Miss miss;
   const Field& f = *e.binding->field;
-  const Target* get = model_.find_routine(owner(e), f.get, false, {}, miss);
+  const Target* get = model_.find_accessor(owner(e), f.get, {}, miss);
   if (!get || get->result.is_void()) {
     errors_.add(e.place.line, u"there is no function '%s' without parameters, which gives '%s' its value", f.get->text,
                 e.name->text);

@@ -164,7 +164,8 @@ const Field* GroupModel::find_field(const Type& t, Name name) {
   if (found.entry->a & field_constant) f.constant = constant(*found.owner.group, found.entry->node, f.type);
   if (found.entry->a & field_indirect)
     for (const FieldFunction& function : ob_field_get_indattr_funcs(found.owner, found.index))
-      (function.kind == FieldFunction::get ? f.get : f.set) = names_.find(function.name);
+      if (function.kind <= FieldFunction::set)
+        (function.kind == FieldFunction::get ? f.get : f.set) = names_.find(function.name);
   if (f.type.id == type_cursor || f.type.id == type_dbproc) f.sql = cursor_source(*found.owner.group, found.entry->node);
   f.notifies = f.slot != 0xFFFF && ob_field_requires_update_notification(s_, type, f.slot);
   return known->second = arena_.make<Field>(f);
@@ -228,9 +229,10 @@ const Target* GroupModel::target(const PrototypePlace& p) {
   return known->second = arena_.make<Target>(t);
 }
 
-GroupModel::Found GroupModel::search(const ClassPlace& type, Name name, bool event, std::span<const GivenArgument> given) {
+GroupModel::Found GroupModel::search(const ClassPlace& type, Name name, bool event, std::span<const GivenArgument> given,
+                                     const ClassPlace& user) {
   std::string key;
-  put(key, self_.entry);
+  put(key, user.entry);
   put(key, type.entry);
   put(key, name);
   put(key, event);
@@ -247,17 +249,24 @@ GroupModel::Found GroupModel::search(const ClassPlace& type, Name name, bool eve
   for (const GivenArgument& g : given)
     arguments.push_back({g.type.id, g.type.group, g.type.is_array, g.variable, g.type.bounds});
   CallMatch match;
-  const MemberAccess access = ob_get_proto_access_type(s_, type, self_);
+  const MemberAccess access = ob_get_proto_access_type(s_, type, user);
   const PrototypePlace found = ob_type_proto_ref(s_, type, name->text, event, access, arguments, match);
   known->second = found ? Found{target(found), Miss::none} : Found{nullptr, Miss(match)};
   return known->second;
+}
+
+const Target* GroupModel::find_accessor(const Type& t, Name name, std::span<const GivenArgument> given, Miss& miss) {
+  const ClassPlace type = place(t);
+  const Found found = type ? search(type, name, false, given, {}) : Found{nullptr, Miss::unknown};
+  miss = found.miss;
+  return found.target;
 }
 
 const Target* GroupModel::find_routine(const Type& t, Name name, bool event, std::span<const GivenArgument> given,
                                        Miss& miss) {
   const ClassPlace type = place(t);
   if (!type) return miss = Miss::unknown, nullptr;
-  Found found = search(type, name, event, given);
+  Found found = search(type, name, event, given, self_);
   miss = found.miss;
   if (found.target && t.id == class_systemfunctions) {
     Target system = *found.target;
@@ -286,7 +295,7 @@ const Target* GroupModel::find_function(Name name, std::span<const GivenArgument
   }
   for (const ClassPlace& type : {application, function->second}) {
     if (!type) continue;
-    const Found found = search(type, name, false, given);
+    const Found found = search(type, name, false, given, self_);
     if (!found.target) {
       if (found.miss != Miss::unknown) miss = found.miss;
       continue;

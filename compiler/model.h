@@ -40,6 +40,7 @@ class GroupModel : public Model {
   std::optional<SharedVariable> find_shared(Name) override;
   std::optional<SharedVariable> find_global(Name, bool object) override;
   const Target* find_routine(const Type&, Name, bool event, std::span<const GivenArgument>, Miss&) override;
+  const Target* find_accessor(const Type&, Name, std::span<const GivenArgument>, Miss&) override;
   const Target* find_function(Name, std::span<const GivenArgument>, Miss&) override;
   Type system_functions() override;
   uint32_t next_identity() override;
@@ -51,7 +52,8 @@ class GroupModel : public Model {
   std::u16string_view cursor_source(const OB_GROUP_DATA&, const OBDATA& value);
   Type with_bounds(Type, const std::optional<ArrayBounds>&);
   std::optional<SharedVariable> own_variable(Name, bool object);
-  Found search(const ClassPlace&, Name, bool event, std::span<const GivenArgument>);
+  // `user` is the class whose script calls; without one everything is accessible.
+  Found search(const ClassPlace&, Name, bool event, std::span<const GivenArgument>, const ClassPlace& user);
   const Target* outside_function(const PrototypePlace&, Name);
 
   ObThis* s_;

@@ -78,6 +78,8 @@ class Model {
   // A global variable; with `object`, one named like its class.
   virtual std::optional<SharedVariable> find_global(Name, bool object) = 0;
   virtual const Target* find_routine(const Type&, Name, bool event, std::span<const GivenArgument>, Miss&) = 0;
+  // The function behind a property; whoever may use the property may call it.
+  virtual const Target* find_accessor(const Type&, Name, std::span<const GivenArgument>, Miss&) = 0;
   // The application's external functions, then global ones.
   virtual const Target* find_function(Name, std::span<const GivenArgument>, Miss&) = 0;
   virtual Type system_functions() = 0;                         // the class of the built-in functions

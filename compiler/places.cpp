@@ -144,7 +144,7 @@ void CodeWriter::set_property(Expr& target, Expr& value) {
   const Field& f = *target.binding->field;
   Miss miss = Miss::unknown;
   const GivenArgument given[] = {{f.type, false}};
-  const Target* set = f.set ? model_.find_routine(owner(target), f.set, false, given, miss) : nullptr;
+  const Target* set = f.set ? model_.find_accessor(owner(target), f.set, given, miss) : nullptr;
   if (!set) {
     errors_.add(target.place.line, u"'%s' has no function that could set it to %s", target.name->text,
                 check_.type_text(f.type));
