@@ -79,7 +79,9 @@ class Model {
   virtual std::optional<SharedVariable> find_global(Name, bool object) = 0;
   virtual const Target* find_routine(const Type&, Name, bool event, std::span<const GivenArgument>, Miss&) = 0;
   // The function behind a property; whoever may use the property may call it.
-  virtual const Target* find_accessor(const Type&, Name, std::span<const GivenArgument>, Miss&) = 0;
+  virtual const Target* find_accessor(const Type& type, Name name, std::span<const GivenArgument> given, Miss& miss) {
+    return find_routine(type, name, false, given, miss);
+  }
   // The application's external functions, then global ones.
   virtual const Target* find_function(Name, std::span<const GivenArgument>, Miss&) = 0;
   virtual Type system_functions() = 0;                         // the class of the built-in functions

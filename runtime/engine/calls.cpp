@@ -11,6 +11,7 @@
 #include "runtime/engine/slow.h"
 #include "runtime/h/error.h"
 #include "runtime/objmgr/objects.h"
+#include "runtime/typedef/ids/types.h"
 #include "runtime/values/values.h"
 
 namespace kx {
@@ -140,7 +141,8 @@ Entered run_other_kind(ObThis* s, const Implementation& from, OB_OBJECT_BASE* ob
       break;
     case OB_PROTOTYPE::native: {
       const NativeFunction native = native_address(*from.group, *from.prototype);
-      done = native && run_native(s, native, object, slot0 + 1, count, result);
+      if (native) done = run_native(s, native, object, slot0 + 1, count, result);
+      else native_missing(s, *from.group, *from.prototype);
       break;
     }
     case OB_PROTOTYPE::external:
@@ -294,7 +296,7 @@ bool call_native(ObThis* s, const Ins* ip, Slot* base) {
   Slot result;
   if (!native) {
     release_arguments(s, first, ip->b);
-    return rt_error(s, err_bad_routine);
+    return built_in_missing(s, ids::type::systemfunctions, uint16_t(ip->c));
   }
   const bool done = run_native(s, native, nullptr, first, ip->b, result);
   move_out(*first, result);

@@ -13,6 +13,7 @@ struct BuiltIn {
 };
 // A function of a built-in class, by its slot.
 BuiltIn find_built_in(ObThis*, uint16_t class_id, uint16_t slot);
+int32_t built_in_missing(ObThis*, uint16_t class_id, uint16_t slot);   // the runtime error of calling it all the same
 
 // ---- A call whose arguments lie behind slot 0 of the new frame
 

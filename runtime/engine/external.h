@@ -7,6 +7,8 @@ namespace kx {
 
 // The native that a prototype declares by library and alias; null when no library has it.
 NativeFunction native_address(const OB_GROUP_DATA&, const OB_PROTOTYPE&);
+// The runtime error that says which function or library is missing.
+int32_t native_missing(ObThis*, const OB_GROUP_DATA&, const OB_PROTOTYPE&);
 
 // Calls a function of a shared library. False when the call failed; the arguments stay the caller's.
 bool ot_run_dllfunccall(ObThis*, OB_GROUP_DATA&, uint16_t class_id, const OB_PROTOTYPE&, ArgumentList, Slot& result);

@@ -5,6 +5,7 @@
 #include <mutex>
 #include <shared_mutex>
 
+#include "platform/library/modules.h"
 #include "runtime/classes/classes.h"
 #include "runtime/engine/calls.h"
 #include "runtime/engine/engine.h"
@@ -12,6 +13,7 @@
 #include "runtime/engine/decode.h"
 #include "runtime/h/error.h"
 #include "runtime/objmgr/objects.h"
+#include "runtime/typedef/typedef.h"
 
 namespace kx {
 namespace {
@@ -92,21 +94,38 @@ void forget_links(ObThis* s, const OB_GROUP_DATA*) {
 
 // ---- Natives
 
+static std::u16string_view native_name(const OB_GROUP_DATA& group, const OB_PROTOTYPE& prototype) {
+  return prototype.alias == no_offset ? prototype_name(group, prototype) : group.types.names.text(prototype.alias);
+}
+
 NativeFunction native_address(const OB_GROUP_DATA& group, const OB_PROTOTYPE& prototype) {
-  const ConstPool& names = group.types.names;
-  const std::u16string_view alias = prototype.alias == no_offset ? prototype_name(group, prototype)
-                                                                 : names.text(prototype.alias);
-  return find_native(names.text(prototype.library), alias);
+  return find_native(group.types.names.text(prototype.library), native_name(group, prototype));
+}
+
+int32_t native_missing(ObThis* s, const OB_GROUP_DATA& group, const OB_PROTOTYPE& prototype) {
+  const std::u16string_view library = group.types.names.text(prototype.library);
+  if (!same_name(library, builtin_library) && !load_module(library)) return rt_error(s, err_external_library, library);
+  return rt_error(s, err_external_call, native_name(group, prototype));
+}
+
+static const OB_PROTOTYPE* built_in_prototype(ObThis* s, uint16_t class_id, uint16_t slot) {
+  OB_GROUP_DATA* group = s->typedef_group;
+  const OB_CLASS_ENTRY* type = group ? ob_get_class_entry(s, group, class_id) : nullptr;
+  if (!type || slot >= type->vtable.size() || type->vtable[slot].prototype >= type->prototypes.size()) return nullptr;
+  return &type->prototypes[type->vtable[slot].prototype];
 }
 
 BuiltIn find_built_in(ObThis* s, uint16_t class_id, uint16_t slot) {
-  OB_GROUP_DATA* group = s->typedef_group;
-  const OB_CLASS_ENTRY* type = group ? ob_get_class_entry(s, group, class_id) : nullptr;
-  if (!type || slot >= type->vtable.size() || type->vtable[slot].prototype >= type->prototypes.size()) return {};
-  const OB_PROTOTYPE& prototype = type->prototypes[type->vtable[slot].prototype];
-  const uint16_t result = prototype.return_type;
-  return {native_address(*group, prototype), result,
+  const OB_PROTOTYPE* prototype = built_in_prototype(s, class_id, slot);
+  if (!prototype) return {};
+  const uint16_t result = prototype->return_type;
+  return {native_address(*s->typedef_group, *prototype), result,
           result && result < type_code_count && result != type_any ? result : unknown_type};
+}
+
+int32_t built_in_missing(ObThis* s, uint16_t class_id, uint16_t slot) {
+  const OB_PROTOTYPE* prototype = built_in_prototype(s, class_id, slot);
+  return prototype ? native_missing(s, *s->typedef_group, *prototype) : rt_error(s, err_bad_routine);
 }
 
 }  // namespace kx

@@ -5,9 +5,12 @@
 
 #include "compiler/compiler.h"
 #include "platform/library/library.h"
+#include "platform/library/modules.h"
 #include "platform/text/text.h"
 #include "runtime/classes/classes.h"
 #include "runtime/objmgr/objmgr.h"
+#include "runtime/typedef/ids/application.h"
+#include "runtime/typedef/ids/types.h"
 #include "runtime/windows/dialogs.h"
 
 using namespace kx;
@@ -45,6 +48,7 @@ class Application : public testing::Test {
   // Types can refer to files behind theirs, so declarations are read twice before the scripts.
   void compile(std::u16string_view bundle) {
     const std::unique_ptr<ObThis> s(ob_mgr_init());
+    std::filesystem::remove(to_utf8(library_));
     Library::create(to_utf8(library_));
     ASSERT_TRUE(ob_set_liblist(s.get(), {&library_, 1}) && ob_open_typedef_group(s.get()));
     const std::vector<BundleFile> files = cm_split_bundle(bundle);
@@ -156,6 +160,81 @@ event close
    message.longparm = message.wordparm
 end event
 )") + std::u16string(counter)), 24);
+}
+
+int32_t series_count(ObThis* s, uint32_t) { return ot_set_return_val(s, node_integer(7)), 1; }
+
+// Natives of libraries that may be absent: the error names what is missing, and a library that comes later is used.
+TEST_F(Application, FindsNativesWhenTheyAreCalled) {
+  constexpr std::u16string_view demo = uR"(
+-- demo.sra --
+global type demo from application
+end type
+
+event open (string commandline)
+   graph g
+   g = create graph
+   message.wordparm = g.seriescount()
+   halt close
+end event
+
+event close
+   message.longparm = message.wordparm
+end event
+)";
+  hide_module(u"kxzqe100.dll", true);
+  run(demo);
+  EXPECT_NE(boxes.find("Error opening DLL library kxzqe100.dll"), boxes.npos) << boxes;
+  hide_module(u"kxzqe100.dll", false);
+  provide_function(u"kxzqe100.dll", "other", reinterpret_cast<void*>(series_count));
+  run(demo);
+  EXPECT_NE(boxes.find("Error calling external function fngrSeriesCount"), boxes.npos) << boxes;
+  provide_function(u"kxzqe100.dll", "fngrSeriesCount", reinterpret_cast<void*>(series_count));
+  EXPECT_EQ(run(demo), 7);
+}
+
+TEST_F(Application, RunsTheScriptsOfBuiltInClasses) {
+  EXPECT_EQ(run(uR"(
+-- demo.sra --
+global type demo from application
+end type
+
+event open (string commandline)
+   throwable t
+   corbaunion u
+   t = create throwable
+   t.setmessage("a")
+   u = create corbaunion
+   u.setvalue(12.50)
+   u.setdiscriminatortype(3)
+   decimal d
+   d = u.getvalue()
+   if t.getmessage() = "a" and d = 12.5 then message.wordparm = 40 + u.getdiscriminatortype()
+   halt close
+end event
+
+event close
+   message.longparm = message.wordparm
+end event
+)"), 43);
+}
+
+// Every application has these objects, also the one that runs when none is named.
+TEST_F(Application, RunsWithoutAName) {
+  ObThis* const s = FN_RuntimeCreate({});
+  ASSERT_TRUE(s);
+  OBDATA name;
+  s->appl_object.object->getField(ids::application::appname, name);
+  EXPECT_EQ(to_utf8(text_of(name)), "__kx_default_application");
+  const std::pair<std::u16string_view, uint16_t> objects[] = {
+      {u"sqlca", ids::type::transaction}, {u"sqlda", ids::type::dynamicdescriptionarea},
+      {u"sqlsa", ids::type::dynamicstagingarea}, {u"error", ids::type::error}, {u"message", ids::type::message}};
+  for (const auto& [variable, type] : objects) {
+    const OBDATA* value = ob_get_global_var_data(s, variable);
+    ASSERT_TRUE(value && value->object) << to_utf8(variable);
+    EXPECT_EQ(value->object->getClassInfo()->id, type);
+  }
+  FN_RuntimeDestroy(s);
 }
 
 }  // namespace

@@ -154,7 +154,8 @@ class BuiltinGroup {
     }
     if (f.event) return to_utf16(text);
     std::string parameters;
-    for (const ParameterLine& p : f.parameters) parameters += (parameters.empty() ? "" : ", ") + p.type.name + " " + p.name;
+    for (const ParameterLine& p : f.parameters)
+      parameters += (parameters.empty() ? "" : ", ") + p.type.name + " " + p.name;
     const std::string kind = f.result == "void" ? "subroutine" : "function";
     const std::string header = kind + " " + (f.result == "void" ? "" : f.result + " ") + f.name;
     return to_utf16(header + " (" + parameters + ")\n" + text + "end " + kind + "\n");
@@ -211,7 +212,8 @@ void add_object(Entries& entries, const std::u16string& library, const std::stri
   ObThis s(library);
   if (!ob_open_typedef_group(&s)) throw std::runtime_error("the built-in classes can't be opened");
   const std::u16string name = std::filesystem::path(source).stem().u16string();
-  const std::u16string entry = ob_get_qualified_name(name, source.ends_with(".sra") ? kind_application : kind_user_object);
+  const bool application = source.ends_with(".sra");
+  const std::u16string entry = ob_get_qualified_name(name, application ? kind_application : kind_user_object);
   OB_GROUP_DATA& group = *ob_new_group(&s, library, entry);
   compile_object(&s, group, source);
   group.edit_time = group.compile_time = library_time;
