@@ -6,9 +6,6 @@
 
 namespace kx {
 
-struct Transaction;         // a connected transaction object
-struct SqlRecord;
-
 // Slots of the value stack: values going in, references coming out. They stay the caller's.
 using HostVariables = std::span<OT_EXPR_STACK_SLOT>;
 
@@ -18,6 +15,33 @@ int32_t rtdb_start(ObThis*, OB_OBJECT_BASE* transaction);        // CONNECT
 int32_t rtdb_stop(ObThis*, OB_OBJECT_BASE* transaction);         // DISCONNECT
 int32_t rtdb_commit(ObThis*, OB_OBJECT_BASE* transaction);
 int32_t rtdb_rollback(ObThis*, OB_OBJECT_BASE* transaction);
+
+// ---- Statements. `statement` is the reference to its record in the running script's group, `cursor` the value of a
+// cursor or procedure variable, and `source` the transaction object or, for a dynamic cursor, its staging area.
+
+int32_t rtdb_select(ObThis*, uint32_t statement, HostVariables in, HostVariables out, OB_OBJECT_BASE* transaction);
+int32_t rtdb_change(ObThis*, uint32_t statement, HostVariables in, OB_OBJECT_BASE* transaction);  // INSERT, UPDATE, DELETE
+int32_t rtdb_change_at(ObThis*, uint32_t statement, HostVariables in, OB_OBJECT_BASE* source, const OBDATA& cursor);
+int32_t rtdb_selectblob(ObThis*, uint32_t statement, HostVariables in, HostVariables out, OB_OBJECT_BASE* transaction);
+int32_t rtdb_updateblob(ObThis*, uint32_t statement, HostVariables in, OB_OBJECT_BASE* transaction);  // the blob first
+
+int32_t rtdb_open(ObThis*, HostVariables in, OB_OBJECT_BASE* transaction, const OBDATA& cursor);
+int32_t rtdb_execute(ObThis*, HostVariables in, OB_OBJECT_BASE* transaction, const OBDATA& procedure);
+int32_t rtdb_fetch(ObThis*, uint32_t statement, HostVariables out, OB_OBJECT_BASE* source, const OBDATA& cursor);
+int32_t rtdb_close(ObThis*, OB_OBJECT_BASE* source, const OBDATA& cursor);
+
+int32_t rtdb_executeimmed(ObThis*, std::u16string_view text, OB_OBJECT_BASE* transaction);
+int32_t rtdb_prepare(ObThis*, OB_OBJECT_BASE* staging, std::u16string_view text, OB_OBJECT_BASE* transaction);
+int32_t rtdb_describe(ObThis*, OB_OBJECT_BASE* staging, OB_OBJECT_BASE* description);
+int32_t rtdb_executedyn(ObThis*, HostVariables in, OB_OBJECT_BASE* staging);
+int32_t rtdb_opendyn(ObThis*, HostVariables in, OB_OBJECT_BASE* staging, const OBDATA& cursor);
+int32_t rtdb_execdynproc(ObThis*, HostVariables in, OB_OBJECT_BASE* staging, const OBDATA& procedure);
+int32_t rtdb_opendynwithdesc(ObThis*, OB_OBJECT_BASE* staging, OB_OBJECT_BASE* description, const OBDATA& cursor);
+int32_t rtdb_execdynwithdesc(ObThis*, OB_OBJECT_BASE* staging, OB_OBJECT_BASE* description, const OBDATA& procedure);
+int32_t rtdb_fetchwithdesc(ObThis*, uint32_t statement, OB_OBJECT_BASE* staging, OB_OBJECT_BASE* description,
+                           const OBDATA& cursor);
+
+// ---- For others who use a script's connection
 
 // The connection behind a transaction object; null, with the reason in its status fields, when it isn't connected.
 // It lasts until the object is disconnected.

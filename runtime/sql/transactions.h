@@ -3,6 +3,7 @@
 #include <list>
 
 #include "platform/db/pool.h"
+#include "runtime/sql/host.h"
 #include "runtime/sql/sql.h"
 
 namespace kx {
@@ -14,6 +15,7 @@ struct OpenStatement {
   bool procedure = false;
   db::StatementPtr result;               // null when there is none (any more)
   size_t columns = 0;                    // that a FETCH must have
+  std::vector<OutputVariable> outputs;   // of the last FETCH; keeps its memory
 };
 
 struct Transaction {

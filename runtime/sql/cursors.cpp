@@ -1,0 +1,178 @@
+// Cursors and the results of procedures: OPEN, EXECUTE, FETCH, CLOSE, and changes of the row that a cursor stands on.
+#include "platform/text/text.h"
+#include "runtime/sql/statements.h"
+#include "runtime/typedef/ids/dynamicstagingarea.h"
+#include "runtime/values/values.h"
+
+namespace kx {
+
+constexpr uint32_t not_prepared = 20520;
+
+// ---- The transaction
+
+CursorSource transaction_of(ObThis* s, OB_OBJECT_BASE* object) {
+  if (!object) return {.go_on = rt_error(s, err_null_object)};
+  return {object, rtdb_transaction_resolve(s, object)};
+}
+
+CursorSource staged_transaction(ObThis* s, OB_OBJECT_BASE* staging) {
+  if (!staging) return {.go_on = rt_error(s, err_null_object)};
+  OB_OBJECT_BASE* object = ob_get_inst_field(staging, ids::dynamicstagingarea::currenttrans);
+  return object ? transaction_of(s, object) : CursorSource{.go_on = rt_error(s, not_prepared)};
+}
+
+namespace {
+
+CursorSource source_of(ObThis* s, OB_OBJECT_BASE* source, const Compiled& cursor) {
+  return cursor.dynamic() ? staged_transaction(s, source) : transaction_of(s, source);
+}
+
+OpenStatement* search(Transaction& t, const Compiled& cursor) {
+  for (OpenStatement& open : t.statements)
+    if (open.identity == cursor.record.identity && open.name == cursor.name()) return &open;
+  return nullptr;
+}
+
+void drop(Transaction& t, const OpenStatement* open) {
+  t.statements.remove_if([open](const OpenStatement& other) { return &other == open; });
+}
+
+// Results without columns are passed over.
+bool move_to_rows(db::StatementPtr& result) {
+  while (result && result->columns().empty())
+    if (!result->next_result()) result = nullptr;
+  return result != nullptr;
+}
+
+bool changes_rows(std::u16string_view text) {
+  const std::u16string_view word = text.substr(0, 6);
+  return same_name(word, u"insert") || same_name(word, u"update") || same_name(word, u"delete");
+}
+
+}  // namespace
+
+// ---- Opening
+
+OpenStatement* find_open(const CursorSource& source, const Compiled& cursor, bool cursor_expected) {
+  OpenStatement* open = search(*source.transaction, cursor);
+  if (!open) set_status(source.object, -1, cursor_expected ? 25012 : 25013);
+  return open;
+}
+
+void open_statement(const CursorSource& source, const Compiled& cursor, std::u16string_view text, const Inputs& in,
+                    bool procedure, bool dynamic) {
+  Transaction& t = *source.transaction;
+  if (search(t, cursor)) return set_status(source.object, -1, procedure ? 25704 : 25703);
+  OpenStatement open{.name = std::u16string(cursor.name()), .identity = cursor.record.identity, .procedure = procedure};
+  db::Connection& connection = *t.connection;
+  const db::Outcome& outcome = procedure ? connection.execute_procedure(text, in, open.result)
+                                         : connection.open_cursor(open.name, text, in, open.result);
+  if (!take_status(source.object, outcome)) return;
+  const bool at_fetch = !procedure && connection.capabilities().describe_at_fetch;
+  if (!at_fetch && !move_to_rows(open.result)) {
+    if (dynamic && changes_rows(text)) t.statements.push_back(std::move(open));
+    else set_status(source.object, procedure ? 100 : 0, 25011);    // it ran, and there is nothing to fetch
+    return;
+  }
+  if (!at_fetch) set_status(source.object, 0, 25011);
+  open.columns = open.result ? open.result->columns().size() : 0;
+  t.statements.push_back(std::move(open));
+}
+
+namespace {
+
+int32_t open_declared(ObThis* s, HostVariables in, OB_OBJECT_BASE* object, const OBDATA& variable, bool procedure) {
+  const Compiled cursor(s, variable);
+  if (!cursor) return damaged(s);
+  const CursorSource source = transaction_of(s, object);
+  if (source.transaction) open_statement(source, cursor, cursor.text(), Inputs(in), procedure, false);
+  return source.go_on;
+}
+
+}  // namespace
+
+int32_t rtdb_open(ObThis* s, HostVariables in, OB_OBJECT_BASE* transaction, const OBDATA& cursor) {
+  return open_declared(s, in, transaction, cursor, false);
+}
+int32_t rtdb_execute(ObThis* s, HostVariables in, OB_OBJECT_BASE* transaction, const OBDATA& procedure) {
+  return open_declared(s, in, transaction, procedure, true);
+}
+
+// ---- Fetching
+
+namespace {
+
+db::Direction direction_of(const SqlRecord& fetch) {
+  constexpr db::Direction known[] = {db::Direction::first, db::Direction::last, db::Direction::prior};
+  return fetch.direction >= 2 && fetch.direction <= 4 ? known[fetch.direction - 2] : db::Direction::next;
+}
+
+}  // namespace
+
+bool direction_supported(const CursorSource& source, const SqlRecord& fetch) {
+  const db::Capabilities& can = source.transaction->connection->capabilities();
+  const db::Direction direction = direction_of(fetch);
+  const bool supported = direction == db::Direction::first  ? can.fetch_first
+                         : direction == db::Direction::last ? can.fetch_last
+                         : direction == db::Direction::prior ? can.fetch_prior
+                                                             : true;
+  if (!supported) set_status(source.object, -1, 25714);
+  return supported;
+}
+
+// The variables stand in open.outputs.
+int32_t fetch_row(ObThis* s, const CursorSource& source, OpenStatement& open, const SqlRecord& fetch) {
+  if (!open.columns && !open.procedure && open.result) open.columns = open.outputs.size();   // described only now
+  if (open.columns && open.columns != open.outputs.size()) return set_status(source.object, -1, 25705), 1;
+  if (!open.result) return set_status(source.object, 100, 25011), 1;
+  std::vector<db::Type> types;
+  ask_for(*open.result, open.outputs, types);
+  const db::Outcome& outcome = open.result->fetch(direction_of(fetch));
+  if (take_status(source.object, outcome)) return store_row(s, open.outputs, open.result->row());
+  if (open.procedure && outcome.status == 100) {
+    // The next FETCH reads from the procedure's next result.
+    if (!open.result->next_result() || !move_to_rows(open.result)) open.result = nullptr;
+    else open.columns = open.result->columns().size();
+  }
+  return 1;
+}
+
+int32_t rtdb_fetch(ObThis* s, uint32_t statement, HostVariables out, OB_OBJECT_BASE* object, const OBDATA& variable) {
+  const Compiled fetch(s, statement), cursor(s, variable);
+  if (!fetch || !cursor) return damaged(s);
+  const CursorSource source = source_of(s, object, cursor);
+  if (!source.transaction || !direction_supported(source, fetch.record)) return source.go_on;
+  OpenStatement* open = find_open(source, cursor, true);
+  if (!open) return 1;
+  return fetch.outputs(out, open->outputs) ? fetch_row(s, source, *open, fetch.record) : damaged(s);
+}
+
+int32_t rtdb_close(ObThis* s, OB_OBJECT_BASE* object, const OBDATA& variable) {
+  const Compiled cursor(s, variable);
+  if (!cursor) return damaged(s);
+  const CursorSource source = source_of(s, object, cursor);
+  if (!source.transaction) return source.go_on;
+  if (const OpenStatement* open = find_open(source, cursor, false)) {
+    drop(*source.transaction, open);
+    set_status(source.object, 0, 25011);
+  }
+  return 1;
+}
+
+// ---- UPDATE and DELETE ... WHERE CURRENT OF
+
+int32_t rtdb_change_at(ObThis* s, uint32_t statement, HostVariables in, OB_OBJECT_BASE* object, const OBDATA& variable) {
+  const Compiled compiled(s, statement), cursor(s, variable);
+  if (!compiled || !cursor) return damaged(s);
+  const CursorSource source = source_of(s, object, cursor);
+  if (!source.transaction) return source.go_on;
+  db::Connection& connection = *source.transaction->connection;
+  if (!connection.capabilities().positioned) return set_status(source.object, -1, 25712), 1;
+  OpenStatement* open = find_open(source, cursor, true);
+  if (!open) return 1;
+  if (!open->result) return set_status(source.object, -1, 25012), 1;
+  take_status(source.object, connection.execute_at(*open->result, compiled.text(), Inputs(in)));
+  return 1;
+}
+
+}  // namespace kx

@@ -1,0 +1,282 @@
+// Dynamic SQL: texts made at run time, prepared in a staging area and described in a description area.
+#include "platform/db/driver.h"
+#include "runtime/engine/code.h"
+#include "runtime/sql/statements.h"
+#include "runtime/typedef/ids/dynamicdescriptionarea.h"
+#include "runtime/typedef/ids/dynamicstagingarea.h"
+#include "runtime/values/values.h"
+
+namespace kx {
+namespace {
+
+namespace staging_fields = ids::dynamicstagingarea;
+namespace fields = ids::dynamicdescriptionarea;
+
+// The values of the enumerated type parmtype. Each has an array for inputs and one for outputs, in the same order.
+enum ParmType : uint16_t {
+  typeunknown, typeinteger, typelong, typereal, typedouble, typedecimal, typestring, typeboolean, typeuint, typeulong,
+  typedate, typetime, typedatetime, parm_types
+};
+uint16_t input_array(uint16_t type) { return fields::inintparm - 1 + (type ? type : uint16_t(typestring)); }
+uint16_t output_array(uint16_t type) { return fields::outintparm - 1 + (type ? type : uint16_t(typestring)); }
+
+ParmType parm_type(db::Type type) {
+  switch (type) {
+    case db::Type::real64: case db::Type::money: return typedouble;
+    case db::Type::decimal: return typedecimal;
+    case db::Type::integer: case db::Type::int32: return typelong;
+    case db::Type::int16: return typeinteger;
+    case db::Type::date: return typedate;
+    case db::Type::time: return typetime;
+    case db::Type::datetime: return typedatetime;
+    case db::Type::boolean: return typeboolean;
+    case db::Type::uint16: return typeuint;
+    case db::Type::uint32: return typeulong;
+    case db::Type::real32: return typereal;
+    default: return typestring;
+  }
+}
+
+// Those that stand in texts, quoted names and comments are none.
+size_t count_markers(std::u16string_view text) {
+  size_t count = 0;
+  db::Tokens tokens(text);
+  for (db::Token token; tokens.next(token);) count += token.text == u"?";
+  return count;
+}
+
+std::u16string command_of(OB_OBJECT_BASE* staging) {
+  return std::u16string(ob_get_string_field(staging, staging_fields::command));
+}
+
+// ---- The description area's arrays
+
+void reset_array(ObThis* s, OB_OBJECT_BASE* area, uint16_t field, size_t count) {
+  if (OBDATA* place = ot_get_field_lv(s, area, field)) ot_reset_array(s, *place, uint32_t(count));
+}
+
+void reset_inputs(ObThis* s, OB_OBJECT_BASE* area, size_t count) {
+  ob_set_int_field(area, fields::numinputs, int16_t(count));
+  for (uint16_t field = fields::inparmtype; field <= fields::indatetimeparm; ++field) reset_array(s, area, field, count);
+}
+
+void reset_outputs(ObThis* s, OB_OBJECT_BASE* area, size_t count) {
+  for (uint16_t field = fields::outintparm; field <= fields::outdatetimeparm; ++field) reset_array(s, area, field, count);
+}
+
+void describe_outputs(ObThis* s, OB_OBJECT_BASE* area, std::span<const db::Column> columns) {
+  ob_set_int_field(area, fields::numoutputs, int16_t(columns.size()));
+  reset_array(s, area, fields::outparmtype, columns.size());
+  ScriptArray* types = ob_get_array_field(area, fields::outparmtype);
+  for (uint32_t i = 0; types && i < columns.size() && i < types->count; ++i) {
+    types->at(i)->u = parm_type(columns[i].type);
+    types->at(i)->flags &= ~flag_null;
+  }
+}
+
+// The item of an array field, counted from 1; null when there is none.
+const OBDATA* item(OB_OBJECT_BASE* area, uint16_t field, int32_t index) {
+  ScriptArray* array = ob_get_array_field(area, field);
+  return array && index >= 1 && uint32_t(index) <= array->count ? array->at(uint32_t(index - 1)) : nullptr;
+}
+
+Inputs described_inputs(OB_OBJECT_BASE* area) {
+  Inputs in;
+  const int16_t count = ob_get_int_field(area, fields::numinputs);
+  for (int32_t i = 1; i <= count; ++i) {
+    const OBDATA* type = item(area, fields::inparmtype, i);
+    const OBDATA* value = type && type->u < parm_types ? item(area, input_array(uint16_t(type->u)), i) : nullptr;
+    in.add(value ? *value : node_null(type_string));
+  }
+  return in;
+}
+
+void open_dynamic(const CursorSource& source, const Compiled& cursor, OB_OBJECT_BASE* staging, const Inputs& in,
+                  bool procedure) {
+  const std::u16string text = command_of(staging);
+  if (in.size() != count_markers(text)) return set_status(source.object, -1, 25713);
+  open_statement(source, cursor, text, in, procedure, true);
+}
+
+int32_t open_with_values(ObThis* s, HostVariables in, OB_OBJECT_BASE* staging, const OBDATA& variable, bool procedure) {
+  const Compiled cursor(s, variable);
+  if (!cursor) return damaged(s);
+  const CursorSource source = staged_transaction(s, staging);
+  if (source.transaction) open_dynamic(source, cursor, staging, Inputs(in), procedure);
+  return source.go_on;
+}
+
+int32_t open_described(ObThis* s, OB_OBJECT_BASE* staging, OB_OBJECT_BASE* area, const OBDATA& variable, bool procedure) {
+  const Compiled cursor(s, variable);
+  if (!cursor) return damaged(s);
+  const CursorSource source = staged_transaction(s, staging);
+  if (!source.transaction) return source.go_on;
+  if (!area) return rt_error(s, err_null_object);
+  open_dynamic(source, cursor, staging, described_inputs(area), procedure);
+  return 1;
+}
+
+}  // namespace
+
+// ---- The statements
+
+int32_t rtdb_executeimmed(ObThis* s, std::u16string_view text, OB_OBJECT_BASE* transaction) {
+  const CursorSource source = transaction_of(s, transaction);
+  if (source.transaction) take_status(source.object, source.transaction->connection->execute(text));
+  return source.go_on;
+}
+
+int32_t rtdb_prepare(ObThis* s, OB_OBJECT_BASE* staging, std::u16string_view text, OB_OBJECT_BASE* transaction) {
+  if (!staging) return rt_error(s, err_null_object);
+  const CursorSource source = transaction_of(s, transaction);
+  if (!source.transaction) return source.go_on;
+  ob_set_int_field(staging, staging_fields::numparms, int16_t(count_markers(text)));
+  ob_set_string_field(staging, staging_fields::command, text.empty() ? u" " : text);
+  ob_set_obinst_field(staging, staging_fields::currenttrans, transaction);
+  set_status(transaction, 0, 25011);
+  return 1;
+}
+
+int32_t rtdb_describe(ObThis* s, OB_OBJECT_BASE* staging, OB_OBJECT_BASE* area) {
+  const CursorSource source = staged_transaction(s, staging);
+  if (!source.transaction) return source.go_on;
+  if (!area) return rt_error(s, err_null_object);
+  const std::u16string text = command_of(staging);
+  db::Connection& connection = *source.transaction->connection;
+  reset_inputs(s, area, count_markers(text));
+  std::vector<db::Column> columns;
+  set_status(source.object, 0, 25011);
+  if (connection.capabilities().describe && !take_status(source.object, connection.describe(text, columns), false)) {
+    columns.clear();
+  }
+  describe_outputs(s, area, columns);
+  reset_outputs(s, area, columns.size());
+  return 1;
+}
+
+int32_t rtdb_executedyn(ObThis* s, HostVariables in, OB_OBJECT_BASE* staging) {
+  const CursorSource source = staged_transaction(s, staging);
+  if (!source.transaction) return source.go_on;
+  const std::u16string text = command_of(staging);
+  if (in.size() != count_markers(text)) set_status(source.object, -1, 25713);
+  else take_status(source.object, source.transaction->connection->execute(text, Inputs(in)));
+  return 1;
+}
+
+int32_t rtdb_opendyn(ObThis* s, HostVariables in, OB_OBJECT_BASE* staging, const OBDATA& cursor) {
+  return open_with_values(s, in, staging, cursor, false);
+}
+int32_t rtdb_execdynproc(ObThis* s, HostVariables in, OB_OBJECT_BASE* staging, const OBDATA& procedure) {
+  return open_with_values(s, in, staging, procedure, true);
+}
+int32_t rtdb_opendynwithdesc(ObThis* s, OB_OBJECT_BASE* staging, OB_OBJECT_BASE* description, const OBDATA& cursor) {
+  return open_described(s, staging, description, cursor, false);
+}
+int32_t rtdb_execdynwithdesc(ObThis* s, OB_OBJECT_BASE* staging, OB_OBJECT_BASE* description, const OBDATA& procedure) {
+  return open_described(s, staging, description, procedure, true);
+}
+
+int32_t rtdb_fetchwithdesc(ObThis* s, uint32_t statement, OB_OBJECT_BASE* staging, OB_OBJECT_BASE* area,
+                           const OBDATA& variable) {
+  const Compiled fetch(s, statement), cursor(s, variable);
+  if (!fetch || !cursor) return damaged(s);
+  if (!area) return rt_error(s, err_null_object);
+  const CursorSource source = staged_transaction(s, staging);
+  if (!source.transaction || !direction_supported(source, fetch.record)) return source.go_on;
+  OpenStatement* open = find_open(source, cursor, true);
+  if (!open) return 1;
+  if (!open->result && !open->columns) return set_status(source.object, -1, 25715), 1;
+  const std::vector<db::Column> columns = open->result ? open->result->columns() : std::vector<db::Column>(open->columns);
+  const ScriptArray* values = ob_get_array_field(area, fields::outintparm);
+  if (!values || values->count != columns.size()) reset_outputs(s, area, columns.size());
+  describe_outputs(s, area, columns);
+  std::vector<OutputVariable> outputs;
+  for (uint32_t i = 0; i < columns.size(); ++i)
+    outputs.push_back({ot_build_field_item_refpak(s, area, output_array(parm_type(columns[i].type)), i), nullptr});
+  open->outputs = outputs;
+  const int32_t go_on = fetch_row(s, source, *open, fetch.record);
+  for (const OutputVariable& out : outputs) ot_free_refpak(s, out.variable);
+  return go_on;
+}
+
+// ---- Functions of the description area
+
+namespace {
+
+// Both null when the function answers null.
+struct Asked {
+  OB_OBJECT_BASE* area;
+  int32_t index;
+};
+Asked asked(ObThis* s) {
+  bool null;
+  const int32_t index = ot_get_intarg(s, null);
+  return {null ? nullptr : ot_get_curr_obinst_expr(s), index};
+}
+
+int32_t answer_moment(ObThis* s, uint16_t field, uint16_t type) {
+  const auto [area, index] = asked(s);
+  if (!area) return ot_set_null_return_val(s, type), 1;
+  const OBDATA* value = item(area, fields::outparmtype, index) ? item(area, field, index) : nullptr;
+  if (value && value->is_null()) ot_set_null_return_val(s, type);
+  else ot_set_return_date(s, value ? date_of(*value) : DateTime{}, type);
+  return 1;
+}
+
+}  // namespace
+
+int32_t fnGetDynamicNumber(ObThis* s, uint32_t) {
+  const auto [area, index] = asked(s);
+  if (!area) return ot_set_null_return_val(s, type_double), 1;
+  const OBDATA* type = item(area, fields::outparmtype, index);
+  const OBDATA* value = nullptr;
+  if (type) {
+    const bool number = (type->u >= typeinteger && type->u <= typedecimal) || (type->u >= typeboolean && type->u <= typeulong);
+    value = item(area, output_array(number ? uint16_t(type->u) : uint16_t(typedouble)), index);
+  }
+  if (value && value->is_null()) return ot_set_null_return_val(s, type_double), 1;
+  const double number = !value                        ? 0
+                        : value->type == type_boolean ? double(uint16_t(value->u) != 0)
+                                                      : ot_get_double_value(*value);
+  ot_set_return_val(s, node_double(number));
+  return 1;
+}
+
+int32_t fnGetDynamicString(ObThis* s, uint32_t) {
+  const auto [area, index] = asked(s);
+  const OBDATA* value = area ? item(area, fields::outstringparm, index) : nullptr;
+  if (!area || (value && value->is_null())) ot_set_null_return_val(s, type_string);
+  else ot_set_return_string(s, value ? text_of(*value) : std::u16string_view());
+  return 1;
+}
+
+int32_t fnGetDynamicDate(ObThis* s, uint32_t) { return answer_moment(s, fields::outdateparm, type_date); }
+int32_t fnGetDynamicTime(ObThis* s, uint32_t) { return answer_moment(s, fields::outtimeparm, type_time); }
+int32_t fnGetDynamicDateTime(ObThis* s, uint32_t) { return answer_moment(s, fields::outdatetimeparm, type_datetime); }
+
+int32_t fnSetDynamicParm(ObThis* s, uint32_t) {
+  const auto [area, index] = asked(s);
+  if (!area) return ot_set_null_return_val(s, type_integer), 1;
+  constexpr std::pair<uint16_t, ParmType> known[] = {
+      {type_integer, typeinteger}, {type_long, typelong}, {type_real, typereal}, {type_double, typedouble},
+      {type_decimal, typedecimal}, {type_string, typestring}, {type_boolean, typeboolean}, {type_uint, typeuint},
+      {type_ulong, typeulong}, {type_date, typedate}, {type_time, typetime}, {type_datetime, typedatetime}};
+  const OBDATA* value = ot_get_next_evaled_arg(s);
+  const bool possible = value && !value->is_array() && item(area, fields::inintparm, index);
+  uint16_t type = typeunknown;
+  if (possible)
+    for (const auto& [of_value, parm] : known)
+      if (value->type == of_value) type = parm;
+  if (possible) {
+    if (OBDATA* place = ot_get_field_item_lv(s, area, fields::inparmtype, uint32_t(index - 1))) place->u = type;
+  }
+  if (type) {
+    if (OBDATA* place = ot_get_field_item_lv(s, area, input_array(type), uint32_t(index - 1))) {
+      ot_set_lvalue(s, *place, node_borrowed(*value));
+    }
+  }
+  ot_set_return_val(s, node_integer(type ? 1 : -1));
+  return 1;
+}
+
+}  // namespace kx

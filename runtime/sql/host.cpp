@@ -1,0 +1,158 @@
+#include "runtime/sql/host.h"
+
+#include <cstring>
+
+#include "runtime/engine/code.h"
+#include "runtime/values/values.h"
+
+namespace kx {
+
+// ---- Going in
+
+db::Value database_value(const OBDATA& n, std::deque<std::u16string>& texts) {
+  if (n.is_null()) return {};
+  auto made = [&](std::u16string text) { return std::u16string_view(texts.emplace_back(std::move(text))); };
+  if (n.is_array()) return made(ot_get_string_value(n));           // of characters
+  if (n.is_class()) return n.is_enumerated() ? db::Value(int64_t(uint16_t(n.u))) : db::Value();
+  switch (n.type) {
+    case type_integer: case type_long: case type_uint: case type_ulong: case type_longlong: return ot_get_longlong_value(n);
+    case type_boolean: return int64_t(uint16_t(n.u) != 0);
+    case type_real: return double(n.real());
+    case type_double: return n.d;
+    case type_decimal: return decimal_of(n);
+    case type_date: case type_time: case type_datetime: {
+      DateTime moment = datetime_normal(date_of(n));
+      if (n.type == type_date) moment.hour = DateTime::no_time;
+      if (n.type == type_time) moment.year = DateTime::no_date;
+      return moment;
+    }
+    case type_blob: {
+      static constexpr uint8_t none = 0;
+      const db::Bytes bytes = bytes_of(n);
+      return bytes.data() ? bytes : db::Bytes(&none, 0);
+    }
+    case type_character: return made(ot_get_string_value(n));
+    default: return n.text ? text_of(n) : std::u16string_view(u"");
+  }
+}
+
+// ---- Coming out
+
+db::Type database_type(uint16_t type) {
+  switch (type) {
+    case type_integer: case type_boolean: return db::Type::int16;
+    case type_long: return db::Type::int32;
+    case type_real: return db::Type::real32;
+    case type_double: return db::Type::real64;
+    case type_decimal: return db::Type::decimal;
+    case type_uint: return db::Type::uint16;
+    case type_ulong: return db::Type::uint32;
+    case type_blob: return db::Type::blob;
+    case type_date: return db::Type::date;
+    case type_time: return db::Type::time;
+    case type_datetime: return db::Type::datetime;
+    case type_longlong: return db::Type::int64;
+    default: return db::Type::text;
+  }
+}
+
+OBDATA script_value(ObThis* s, const db::Value& value, uint16_t type) {
+  if (const auto* whole = std::get_if<int64_t>(&value)) {
+    switch (type) {
+      case type_integer: return node_integer(int16_t(*whole));
+      case type_boolean: return node_boolean(*whole != 0);
+      case type_uint: return node_uint(uint16_t(*whole));
+      case type_long: return node_long(int32_t(*whole));
+      case type_ulong: return node_ulong(uint32_t(*whole));
+      default: return node_longlong(*whole);
+    }
+  }
+  if (const auto* number = std::get_if<double>(&value)) {
+    return type == type_real ? node_real(float(*number)) : node_double(*number);
+  }
+  if (const auto* number = std::get_if<Decimal>(&value)) {
+    return node_decimal(const_cast<Decimal*>(number), mark_borrowed);
+  }
+  if (const auto* moment = std::get_if<DateTime>(&value)) return node_date(s, datetime_normal(*moment), type);
+  if (const auto* bytes = std::get_if<db::Bytes>(&value)) return node_blob(s, *bytes);
+  if (const auto* text = std::get_if<std::u16string_view>(&value)) {
+    if (type != type_character) return node_string(s, *text);
+    return node_character(text->empty() ? u'\0' : text->front());
+  }
+  return node_null(type);
+}
+
+namespace {
+
+// A bounded array of characters keeps its size, any other is made anew.
+int32_t store_characters(ObThis* s, RefPackage* variable, const db::Value& value) {
+  OBDATA* place = ot_ref_place(s, *variable);
+  if (!place) return s->engine.pending_exception != nullptr;
+  const auto* text = std::get_if<std::u16string_view>(&value);
+  if (!place->array || place->array->unbounded) {
+    ot_assign_lvalue_array(s, *place, ot_create_chararray_from_string(s, text ? *text : std::u16string_view()));
+    return 1;
+  }
+  for (uint32_t i = 0; i < place->array->count; ++i) {
+    const OBDATA character = node_character(text && i < text->size() ? (*text)[i] : u'\0');
+    ot_set_lvalue(s, *place->array->at(i), text ? character : node_null(type_character));
+  }
+  return 1;
+}
+
+}  // namespace
+
+int32_t store(ObThis* s, const OutputVariable& out, const db::Value& value) {
+  RefPackage* const variable = out.variable;
+  const bool characters = variable->type == type_character && variable->flags & flag_array;
+  const int32_t go_on = characters          ? store_characters(s, variable, value)
+                        : db::is_null(value) ? ot_assign_ref_null(s, variable)
+                                             : ot_assign_ref_any(s, variable, script_value(s, value, variable->type));
+  if (!go_on || !out.indicator) return go_on;
+  return ot_assign_ref_int(s, out.indicator, db::is_null(value) ? -1 : 0);
+}
+
+// ---- Statements
+
+int32_t damaged(ObThis* s) { return rt_error(s, err_damaged_code), 0; }
+
+Compiled::Compiled(ObThis* s, uint32_t reference) { read(s->engine.frame->routine->group->constants, reference); }
+
+Compiled::Compiled(ObThis* s, const OBDATA& cursor) {
+  if (cursor.type != type_cursor && cursor.type != type_dbproc) return;
+  const OB_GROUP_DATA* group = s->engine.frame->routine->group;
+  if (cursor.group != no_group) group = cursor.group < s->group_table.size() ? s->group_table[cursor.group].data : nullptr;
+  if (group) read(group->constants, uint32_t(cursor.u));
+}
+
+void Compiled::read(const ConstPool& constants, uint32_t reference) {
+  const uint8_t* data = constants.at(reference, sizeof record);
+  if (!data) return;
+  std::memcpy(&record, data, sizeof record);
+  pool = &constants;
+}
+
+std::u16string_view Compiled::text() const { return record.text == 0xFFFF ? u"" : pool->text(record.text); }
+std::u16string_view Compiled::name() const { return record.name == 0xFFFF ? u"" : pool->text(record.name); }
+
+bool Compiled::outputs(HostVariables variables, std::vector<OutputVariable>& list) const {
+  list.clear();
+  const uint8_t* flags = pool->at(record.outputs, record.columns * sizeof(uint16_t));
+  size_t next = 0;
+  auto take = [&]() -> RefPackage* {
+    if (next == variables.size()) return nullptr;
+    const OBDATA& node = variables[next++].node;
+    return node.is_reference() ? node.ref : nullptr;
+  };
+  for (uint16_t i = 0; flags && i < record.columns; ++i) {
+    uint16_t flag;
+    std::memcpy(&flag, flags + i * sizeof flag, sizeof flag);
+    const bool indicated = flag & sql_has_indicator;
+    OutputVariable& out = list.emplace_back(take());
+    if (indicated) out.indicator = take();
+    if (!out.variable || (indicated && !out.indicator)) return false;
+  }
+  return flags && next == variables.size();
+}
+
+}  // namespace kx

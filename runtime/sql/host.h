@@ -1,0 +1,65 @@
+// Between scripts and the database: host variables, values, and the records of statements.
+#pragma once
+#include <deque>
+
+#include "runtime/h/statement.h"
+#include "runtime/sql/sql.h"
+
+namespace kx {
+
+// ---- Going in
+
+// A value as the database takes it. Texts are borrowed, or kept in `texts` when they have to be made.
+db::Value database_value(const OBDATA&, std::deque<std::u16string>& texts);
+
+class Inputs {
+ public:
+  explicit Inputs(HostVariables variables) {
+    for (const OT_EXPR_STACK_SLOT& v : variables) add(v.node);
+  }
+  Inputs() = default;
+  void add(const OBDATA& value) { values_.push_back(database_value(value, texts_)); }
+  size_t size() const { return values_.size(); }
+  operator std::span<const db::Value>() const { return values_; }
+
+ private:
+  std::vector<db::Value> values_;
+  std::deque<std::u16string> texts_;
+};
+
+// ---- Coming out
+
+// The kind in which a variable of this type wants its value.
+db::Type database_type(uint16_t type);
+// A value of that kind for a variable of the type. It may lie in the database's value.
+OBDATA script_value(ObThis*, const db::Value&, uint16_t type);
+
+struct OutputVariable {
+  RefPackage* variable = nullptr;
+  RefPackage* indicator = nullptr;
+};
+// Into the variable, and -1 or 0 into its indicator.
+int32_t store(ObThis*, const OutputVariable&, const db::Value&);
+
+// ---- Statements as they are compiled
+
+struct Compiled {
+  SqlRecord record;
+  const ConstPool* pool = nullptr;          // null: there is no such record
+
+  Compiled(ObThis*, uint32_t reference);    // in the running script's group
+  Compiled(ObThis*, const OBDATA& cursor);
+  explicit operator bool() const { return pool; }
+  std::u16string_view text() const;
+  std::u16string_view name() const;
+  bool dynamic() const { return record.staged == 0xFFFF; }
+  // The host variables with their indicators; false when they aren't what the record says.
+  bool outputs(HostVariables, std::vector<OutputVariable>&) const;
+
+ private:
+  void read(const ConstPool&, uint32_t reference);
+};
+
+int32_t damaged(ObThis*);
+
+}  // namespace kx
