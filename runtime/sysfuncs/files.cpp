@@ -88,8 +88,9 @@ struct LineEnd {
 };
 LineEnd find_line_end(std::string_view bytes, Encoding encoding) {
   if (!is_wide(encoding)) {
-    const size_t at = bytes.find_first_of("\r\n");
-    return at == bytes.npos ? LineEnd{bytes.size(), 0} : LineEnd{at, char16_t(bytes[at])};
+    const std::string_view line = bytes.substr(0, bytes.find('\n'));
+    const size_t at = std::min(line.find('\r'), line.size());
+    return {at, at < bytes.size() ? char16_t(bytes[at]) : u'\0'};
   }
   const bool big = encoding == Encoding::utf16be;
   for (size_t at = 0; at + 1 < bytes.size(); at += 2)
