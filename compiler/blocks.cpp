@@ -43,6 +43,13 @@ bool opens(const Opening& s, SourceBlock& b) {
   return false;
 }
 
+// Structures and enumerations have no scripts.
+bool has_scripts(const Opening& type) {
+  for (int i = 2; i < type.count; ++i)
+    if (type.is(i, u"from")) return !type.is(i + 1, u"structure") && !type.is(i + 1, u"enumerated");
+  return true;
+}
+
 bool closes(const Opening& s, SourceKind kind) {
   if (s.kind(0) != Tok::kw_end) return false;
   switch (kind) {
@@ -104,14 +111,15 @@ class Splitter {
         close(uint32_t(line_start), s.words[0].line - 1);
       }
       open(std::move(next));
+      if (block_.kind == SourceKind::type && has_scripts(s)) owner_ = block_.name;
     }
   }
 
   void open(SourceBlock&& next) {
     block_ = std::move(next);
     open_ = true;
-    if (block_.kind == SourceKind::type) owner_ = block_.name;
-    else if (block_.kind != SourceKind::variables && block_.kind != SourceKind::forward) block_.owner = owner_;
+    const SourceKind kind = block_.kind;
+    if (kind != SourceKind::type && kind != SourceKind::variables && kind != SourceKind::forward) block_.owner = owner_;
   }
 
   void close(uint32_t stop, uint32_t last_line) {

@@ -55,6 +55,7 @@ Type Checker::any_call(Expr*& e) {
 
 Type Checker::bare_call(Expr*& e, std::vector<GivenArgument>& given) {
   if (e->flags & call_dynamic) {
+    if (!in_object(*e, u"a dynamic call")) return type_unknown;
     Expr* self = arena_.make<Expr>();
     self->kind = Expr::self;
     self->place = e->place;
@@ -65,7 +66,7 @@ Type Checker::bare_call(Expr*& e, std::vector<GivenArgument>& given) {
   Miss miss = Miss::unknown;
   do {
     uint16_t depth = 0;
-    for (Type object = model_.self(); !object.is_void(); object = model_.enclosing(object), ++depth) {
+    for (Type object = model_.object(); !object.is_void(); object = model_.enclosing(object), ++depth) {
       Miss here;
       if (const Target* t = model_.find_routine(object, e->name, false, given, here))
         return bind_call(*e, Binding::method, *t, depth);
@@ -89,6 +90,7 @@ Type Checker::bare_call(Expr*& e, std::vector<GivenArgument>& given) {
 Type Checker::member_call(Expr& e, std::vector<GivenArgument>& given) {
   Type object = e.left->type;
   if (e.left->kind == Expr::ancestor) {
+    if (!in_object(e, u"'super'")) return type_unknown;
     object = model_.ancestor(model_.self());
     if (e.left->name) {
       auto named = model_.find_class(e.left->name);

@@ -99,8 +99,9 @@ Type Checker::value(Expr*& e, const Type* wanted) {
     case Expr::literal: return e->type;
     case Expr::list: type = list(*e, wanted); break;
     case Expr::named: return name(e, wanted);
-    case Expr::self: type = model_.self(); break;
+    case Expr::self: type = in_object(*e, u"'this'") ? model_.self() : Type(type_unknown); break;
     case Expr::parent:
+      if (!in_object(*e, u"'parent'")) return e->type = type_unknown;
       type = model_.enclosing(model_.self());
       if (type.is_void()) {
         errors_.add(e->place.line, u"there is no object around this one, so 'parent' means nothing here");
@@ -122,6 +123,12 @@ Type Checker::value(Expr*& e, const Type* wanted) {
     case Expr::binary: type = binary(e); break;
   }
   return e->type = type;
+}
+
+bool Checker::in_object(const Expr& e, const char16_t* what) {
+  if (!model_.object().is_void()) return true;
+  errors_.add(e.place.line, u"%s needs an object, and a global function has none", what);
+  return false;
 }
 
 void Checker::condition(Expr*& e) {
@@ -181,7 +188,7 @@ bool Checker::variable(Expr& e, Name name, bool objects) {
   }
   if (objects) return false;
   uint16_t depth = 0;
-  for (Type object = model_.self(); !object.is_void(); object = model_.enclosing(object), ++depth) {
+  for (Type object = model_.object(); !object.is_void(); object = model_.enclosing(object), ++depth) {
     if (const Field* field = model_.find_field(object, name)) {
       bind(e, Binding::member)->depth = depth;
       e.type = use_field(e, *field);
@@ -268,12 +275,6 @@ Type Checker::item(Expr& e) {
   if (dimensions != e.items.size()) {
     errors_.add(e.place.line, u"this array takes %u subscripts, not %u", dimensions, e.items.size());
     return type_unknown;
-  }
-  for (size_t i = 0; i < array.bounds.size(); ++i) {
-    const Constant* c = e.items[i]->constant;
-    if (c && (c->whole < array.bounds[i].lower || c->whole > array.bounds[i].upper))
-      errors_.add(e.place.line, u"%lld lies outside the bounds %d to %d", c->whole, array.bounds[i].lower,
-                  array.bounds[i].upper);
   }
   return array.item();
 }

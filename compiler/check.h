@@ -26,6 +26,7 @@ class Checker {
   Type value(Expr*& e, const Type* wanted = nullptr);
   Type call(Expr*& e);                       // a statement: there may be no result
   void condition(Expr*& e);
+  bool in_object(const Expr&, const char16_t* what);
   bool target(Expr*& e);                     // something that can be assigned to
   // The value as something of that type; says what is wrong when it can't be.
   bool value_for(Expr*& e, const Type& type, std::u16string_view place);

@@ -60,6 +60,11 @@ Type GroupModel::variable_type(const OB_GROUP_DATA& group, const SymbolTable& ta
   return entry.node.is_array() ? with_bounds(t, get_array_bounds(table.names, entry.extra)) : t;
 }
 
+void GroupModel::set_self(const ClassPlace& type) {
+  self_ = type;
+  has_object_ = type && ob_get_ancestor_system_class(s_, type).name() != u"function_object";
+}
+
 std::optional<Type> GroupModel::find_class(Name name) {
   auto [known, added] = classes_.try_emplace(name);
   if (!added) return known->second;

@@ -16,7 +16,7 @@ class GroupModel : public Model {
       : s_(session), group_(group), names_(names), arena_(arena) {}
 
   // The class whose scripts are compiled next. Classes must have their slots by then.
-  void set_self(const ClassPlace& type) { self_ = type; }
+  void set_self(const ClassPlace&);
   // Forgets what was found, since more has been declared.
   void forget();
 
@@ -29,6 +29,7 @@ class GroupModel : public Model {
   const Target* target(const PrototypePlace&);
 
   Type self() override { return type_of(self_); }
+  Type object() override { return has_object_ ? self() : Type(type_void); }
   std::optional<Type> find_class(Name) override;
   std::u16string class_name(const Type&) override;
   uint16_t local_id(const Type&) override;
@@ -61,6 +62,7 @@ class GroupModel : public Model {
   NameTable& names_;
   Arena& arena_;
   ClassPlace self_;
+  bool has_object_ = false;
   uint32_t declared_ = 0;                                      // cursors and procedures
   std::unordered_map<Name, std::optional<Type>> classes_;
   std::unordered_map<uint64_t, uint16_t> local_ids_;

@@ -65,6 +65,7 @@ class Model {
   virtual ~Model() = default;
 
   virtual Type self() = 0;                                     // the class whose script is compiled
+  virtual Type object() = 0;                                   // the same, or void for a global function
   virtual std::optional<Type> find_class(Name) = 0;            // classes, structures and enumerations
   virtual std::u16string class_name(const Type&) = 0;
   virtual uint16_t local_id(const Type&) = 0;                  // as the group being compiled mentions it

@@ -33,6 +33,7 @@ class World : public Model {
   ConstPool group;
 
   Type self() override { return type(self_); }
+  Type object() override { return self(); }
   std::optional<Type> find_class(Name n) override {
     Class* c = find(n);
     return c ? std::optional(type(c)) : std::nullopt;
