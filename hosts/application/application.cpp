@@ -37,6 +37,17 @@ struct Session {
 
 }  // namespace
 
+LibraryNames library_names(std::string_view list) {
+  LibraryNames names;
+  for (size_t at = 0; at <= list.size();) {
+    const size_t stop = std::min(list.find(':', at), list.size());
+    if (stop == at) throw CommandError("'" + std::string(list) + "' is no list of libraries");
+    names.push_back(to_utf16(list.substr(at, stop - at)));
+    at = stop + 1;
+  }
+  return names;
+}
+
 // ---- Sources
 
 std::string SourceFiles::Error::message() const {

@@ -17,6 +17,7 @@ struct CommandError : std::runtime_error {
 };
 
 using LibraryNames = std::vector<std::u16string>;
+LibraryNames library_names(std::string_view list);         // "app.kxl:more.kxl"
 
 class SourceFiles {
  public:

@@ -1,4 +1,4 @@
-// kx compile: sources into libraries.
+// kx compile: sources into libraries. `-o app.kxl:more.kxl` also looks at what more.kxl has.
 #include <cstdio>
 
 #include "hosts/kx/commands.h"
@@ -14,13 +14,21 @@ bool compile_files(SourceFiles& files, const LibraryNames& libraries) {
 
 int compile_command(Words words) {
   SourceFiles files;
-  LibraryNames libraries;
+  LibraryNames libraries, others;
+  std::u16string output;
   for (size_t i = 0; i < words.size(); ++i) {
     const std::string word = words[i];
-    if (word == "-o" && i + 1 < words.size()) libraries.push_back(to_utf16(words[++i]));
-    else if (libraries.empty()) throw CommandError("kx compile: first comes -o LIBRARY");
-    else files.add(word, libraries.back());
+    if (word == "-o" && i + 1 < words.size()) {
+      const LibraryNames named = library_names(words[++i]);
+      libraries.push_back(output = named.front());
+      others.insert(others.end(), named.begin() + 1, named.end());
+    } else if (output.empty()) {
+      throw CommandError("kx compile: first comes -o LIBRARY");
+    } else {
+      files.add(word, output);
+    }
   }
+  libraries.insert(libraries.end(), others.begin(), others.end());
   return compile_files(files, libraries) ? 0 : 1;
 }
 

@@ -9,7 +9,7 @@ using namespace kx;
 namespace {
 
 constexpr char usage[] =
-    "kx compile -o app.kxl FILE ...                      sources or bundles (.kxs) into a library\n"
+    "kx compile -o app.kxl[:more.kxl] FILE ...           sources or bundles (.kxs) into a library\n"
     "kx run app.kxl[:more.kxl] APPLICATION [ARGUMENT ...]\n"
     "kx run FILE.kxs [ARGUMENT ...]                      compiles a bundle and runs its application\n"
     "kx dump app.kxl ENTRY                               what a compiled entry holds\n"

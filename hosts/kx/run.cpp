@@ -17,18 +17,6 @@ int run(const LibraryNames& libraries, const std::u16string& application, Words 
   return *status;
 }
 
-LibraryNames library_list(std::string_view words) {
-  LibraryNames libraries;
-  for (size_t at = 0; at <= words.size();) {
-    const size_t stop = std::min(words.find(':', at), words.size());
-    const std::string path(words.substr(at, stop - at));
-    if (!std::filesystem::exists(path)) throw CommandError(path + ": there is no such library");
-    libraries.push_back(to_utf16(path));
-    at = stop + 1;
-  }
-  return libraries;
-}
-
 }  // namespace
 
 int run_command(Words words) {
@@ -36,7 +24,10 @@ int run_command(Words words) {
   const std::string first = words[0];
   if (!first.ends_with(".kxs")) {
     if (words.size() < 2) throw CommandError("kx run: the name of the application is missing");
-    return run(library_list(first), to_utf16(words[1]), words.subspan(2));
+    const LibraryNames libraries = library_names(first);
+    for (const std::u16string& library : libraries)
+      if (!std::filesystem::exists(library)) throw CommandError(to_utf8(library) + ": there is no such library");
+    return run(libraries, to_utf16(words[1]), words.subspan(2));
   }
   const TemporaryFolder folder;
   const LibraryNames libraries{folder.file("bundle.kxl")};

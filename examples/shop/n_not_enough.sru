@@ -1,0 +1,2 @@
+global type n_not_enough from exception
+end type
