@@ -1,5 +1,7 @@
 // Built-in functions that start programs, wait, and let the session do other work; and what scripts share with the
 // person at the screen: clipboard, pointer, beep.
+#include "runtime/sysfuncs/process.h"
+
 #include <spawn.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -49,6 +51,8 @@ std::vector<std::string> words_of(std::u16string_view command) {
   return words;
 }
 
+}  // namespace
+
 bool start_program(std::vector<std::string> words) {
   if (words.empty()) return false;
   words[0] = native_path(to_utf16(words[0]));
@@ -68,8 +72,6 @@ bool start_program(std::vector<std::string> words) {
   }).detach();
   return true;
 }
-
-}  // namespace
 
 int32_t fnRun(ObThis* s, uint32_t count) {
   if (refused_when_secured(s, u"Run")) return 0;

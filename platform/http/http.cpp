@@ -1,0 +1,81 @@
+#include "platform/http/http.h"
+
+#include <curl/curl.h>
+#include <strings.h>
+
+#include <memory>
+#include <string_view>
+
+namespace kx {
+namespace {
+
+constexpr size_t longest_address = 4096, most_bytes = size_t(1) << 31;
+
+struct Free {
+  void operator()(CURL* p) const { curl_easy_cleanup(p); }
+  void operator()(CURLU* p) const { curl_url_cleanup(p); }
+  void operator()(curl_slist* p) const { curl_slist_free_all(p); }
+  void operator()(char* p) const { curl_free(p); }
+};
+template <class T>
+using Held = std::unique_ptr<T, Free>;
+
+size_t take(char* data, size_t size, size_t count, void* target) {
+  std::string& response = *static_cast<std::string*>(target);
+  if (response.size() + size * count > most_bytes) return 0;
+  response.append(data, size * count);
+  return size * count;
+}
+
+curl_slist* header_list(std::string_view lines) {
+  curl_slist* list = nullptr;
+  while (!lines.empty()) {
+    const std::string line(lines.substr(0, lines.find_first_of("\r\n")));
+    lines.remove_prefix(std::min(lines.size(), line.size() + 1));
+    if (!line.empty()) list = curl_slist_append(list, line.c_str());
+  }
+  return list;
+}
+
+HttpOutcome fetch(const HttpRequest& request, std::string& response) {
+  const Held<CURLU> url(curl_url());
+  const Held<CURL> client(curl_easy_init());
+  if (!url || !client) return HttpOutcome::failed;
+  if (request.url.size() > longest_address ||
+      curl_url_set(url.get(), CURLUPART_URL, request.url.c_str(), CURLU_URLENCODE | CURLU_GUESS_SCHEME) != CURLUE_OK)
+    return HttpOutcome::wrong_address;
+  char* part = nullptr;
+  curl_url_get(url.get(), CURLUPART_SCHEME, &part, 0);
+  const Held<char> scheme(part);
+  if (request.post && (!scheme || ::strcasecmp(scheme.get(), "http") != 0)) return HttpOutcome::wrong_scheme;
+  if (request.port) curl_url_set(url.get(), CURLUPART_PORT, std::to_string(request.port).c_str(), 0);
+
+  const Held<curl_slist> headers(header_list(request.headers));
+  curl_easy_setopt(client.get(), CURLOPT_CURLU, url.get());
+  curl_easy_setopt(client.get(), CURLOPT_PROTOCOLS_STR, "http,https,ftp");
+  curl_easy_setopt(client.get(), CURLOPT_REDIR_PROTOCOLS_STR, "http,https");
+  curl_easy_setopt(client.get(), CURLOPT_FOLLOWLOCATION, 1L);
+  curl_easy_setopt(client.get(), CURLOPT_MAXREDIRS, 10L);
+  curl_easy_setopt(client.get(), CURLOPT_CONNECTTIMEOUT, 30L);
+  curl_easy_setopt(client.get(), CURLOPT_LOW_SPEED_LIMIT, 1L);   // a server that falls silent doesn't hold us for ever
+  curl_easy_setopt(client.get(), CURLOPT_LOW_SPEED_TIME, 60L);
+  curl_easy_setopt(client.get(), CURLOPT_NOSIGNAL, 1L);
+  curl_easy_setopt(client.get(), CURLOPT_USERAGENT, "Quarvelstone");
+  curl_easy_setopt(client.get(), CURLOPT_WRITEFUNCTION, take);
+  curl_easy_setopt(client.get(), CURLOPT_WRITEDATA, &response);
+  if (request.post) {
+    curl_easy_setopt(client.get(), CURLOPT_POSTFIELDSIZE_LARGE, curl_off_t(request.data.size()));
+    curl_easy_setopt(client.get(), CURLOPT_POSTFIELDS, request.data.data());
+    curl_easy_setopt(client.get(), CURLOPT_HTTPHEADER, headers.get());
+  }
+  return curl_easy_perform(client.get()) == CURLE_OK ? HttpOutcome::done : HttpOutcome::failed;
+}
+
+}  // namespace
+
+extern "C" [[gnu::visibility("default")]] HttpOutcome kx_http_fetch(const HttpRequest& request, std::string& response) {
+  static const CURLcode ready = curl_global_init(CURL_GLOBAL_DEFAULT);
+  return ready == CURLE_OK ? fetch(request, response) : HttpOutcome::failed;
+}
+
+}  // namespace kx
