@@ -67,6 +67,7 @@ void Decoder::lay_out_frame() {
   for (size_t at = 0; at < block_.code.size(); at += 1 + opcode_info(block_.code[at])->operands)
     if (block_.code[at] == SM_PUSH_LOCAL_VAR_RP && block_.code[at + 1] < variables.size())
       shared_[frame_.variable_slot[block_.code[at + 1]]] = true;
+  if (verified_.leaves_value && !routine_.is_expression) throw BadCode("it leaves values behind");
   if (!verified_.jumps_back.empty()) lay_out_constants();
   first_temp_ = uint32_t(frame_.initial.size() + 1);
   frame_.bytes = uint32_t((first_temp_ + verified_.depth + 3) * sizeof(Slot));

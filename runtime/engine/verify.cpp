@@ -103,7 +103,10 @@ class Verifier {
   void follow(uint32_t at) {
     StackState state = out_.labels[at];
     for (;;) {
-      if (at == code_.size()) return;
+      if (at == code_.size()) {
+        out_.leaves_value |= !state.slots.empty();
+        return;
+      }
       out_.reached[at] = true;
       const uint16_t* op = &code_[at];
       const uint32_t next = at + 1 + opcode_info(op[0])->operands;
@@ -145,7 +148,10 @@ class Verifier {
         if (state.regions.empty() || state.regions.back().is_try) return false;   // raises an error when it runs
         if (state.slots.size() != state.regions.back().floor) bad(op, "leaves values behind");
         return false;
-      case SM_RETURN: case SM_THROW_EXCEPTION: return false;
+      case SM_RETURN:
+        if (!state.slots.empty()) bad(op, "leaves values behind");
+        return false;
+      case SM_THROW_EXCEPTION: return false;
       default: return opcode_info(op[0])->family != OpFamily::retired;
     }
   }

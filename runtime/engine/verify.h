@@ -31,6 +31,7 @@ struct VerifiedCode {
   std::vector<bool> reached;                         // instructions that can run
   std::vector<uint16_t> jumps_back;                  // targets of backward jumps: heads of loops
   uint32_t depth = 0;                                // the highest
+  bool leaves_value = false;                         // at its end, as expressions do
 };
 
 // Throws BadCode.
