@@ -64,7 +64,7 @@ struct ScriptFile {
   // Some bytes from the position on; none at the end of the file.
   std::string_view ahead(int64_t at) {
     if (at < buffer_at || at >= buffer_at + int64_t(buffer.size())) {
-      constexpr size_t block = 64 * 1024;
+      const size_t block = alone ? 64 * 1024 : 4 * 1024;
       buffer.resize(block);
       buffer.resize(read_at(file.get(), std::as_writable_bytes(std::span(buffer)), uint64_t(at)));
       buffer_at = at;

@@ -7,6 +7,7 @@
 #include <unistd.h>
 
 #include "platform/file/paths.h"
+#include "platform/file/shared_file.h"
 #include "platform/thread/thread.h"
 #include "runtime/engine/engine.h"
 #include "runtime/objmgr/queue.h"
@@ -73,6 +74,10 @@ bool start_program(std::vector<std::string> words) {
   return true;
 }
 
+bool open_on_desktop(const std::string& target) {
+  return (std::getenv("DISPLAY") || std::getenv("WAYLAND_DISPLAY")) && start_program({"xdg-open", target});
+}
+
 int32_t fnRun(ObThis* s, uint32_t count) {
   if (refused_when_secured(s, u"Run")) return 0;
   Arguments arguments(s, count);
@@ -88,6 +93,22 @@ int32_t fnDoScript(ObThis* s, uint32_t) {
   RefPackage* result = arguments.place();
   if (!arguments.null && result) ot_assign_ref_string(s, result, {});
   return arguments.answer(node_integer(-1));             // there are no scripts of the desktop's own
+}
+
+// (file, command [, topic or keyword]). The desktop's viewers know no topic numbers and keywords, so they begin at the
+// start. A file may be followed by a page within it ("a.chm::/b.htm") and a window name ("a.chm>main").
+int32_t fnShowHelp(ObThis* s, uint32_t count) {
+  enum Command : uint16_t { index, topic, keyword };
+  if (refused_when_secured(s, u"ShowHelp")) return 0;
+  Arguments arguments(s, count);
+  std::u16string_view file = arguments.text();
+  const uint16_t command = arguments.choice();
+  const bool has_subject = arguments.more();
+  if (has_subject) arguments.any();
+  file = file.substr(0, std::min(file.find(u'>'), file.find(u"::")));
+  const bool fits = (command == topic || command == keyword) == has_subject;
+  const std::optional<std::string> path = arguments.null || !fits ? std::nullopt : find_file(file);
+  return arguments.answer(node_integer(path && open_on_desktop(*path) ? 1 : -1));
 }
 
 // ---- Time

@@ -7,5 +7,7 @@ namespace kx {
 
 // The program and its arguments, as they stand; nobody waits for its end. False when there is no such program.
 bool start_program(std::vector<std::string> words);
+// Opens a file or an address with the program that the person's desktop has for it. False without a desktop.
+bool open_on_desktop(const std::string& target);
 
 }  // namespace kx

@@ -157,7 +157,7 @@ int32_t ob_hlink_to_url(ObThis* s, uint32_t) {
   Arguments arguments(s);
   const std::u16string_view url = arguments.text();
   const bool known = std::ranges::any_of(schemes, [&](auto scheme) { return same_name(url.substr(0, scheme.size()), scheme); });
-  return arguments.answer(node_integer(known && start_program({"xdg-open", to_utf8(url)}) ? 1 : -1));
+  return arguments.answer(node_integer(known && open_on_desktop(to_utf8(url)) ? 1 : -1));
 }
 int32_t ob_destroy_inet(ObThis* s, uint32_t) { return done_without_result(s); }
 

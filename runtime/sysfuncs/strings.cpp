@@ -174,7 +174,12 @@ int32_t fnMatch(ObThis* s, uint32_t) {
   Arguments arguments(s);
   const std::u16string_view text = arguments.text(), pattern = arguments.text();
   if (arguments.null || text.empty() || pattern.empty()) return arguments.answer(node_boolean(false));
-  const std::optional<TextPattern> compiled = TextPattern::compile(pattern);
+  thread_local std::u16string last;                          // loops ask for the same one again and again
+  thread_local std::optional<TextPattern> compiled;
+  if (last != pattern) {
+    compiled = TextPattern::compile(pattern);
+    last = pattern;
+  }
   return arguments.answer(node_boolean(compiled && compiled->found_in(text)));
 }
 
