@@ -35,6 +35,20 @@ std::vector<Parameter> stored_parameters(ConstPool& names, std::span<const Param
   return result;
 }
 
+// As Parameter, without a byte that nobody sets: equal declarations make equal files.
+struct StoredParameter {
+  uint32_t name, bounds;
+  uint16_t type;
+  uint8_t bits, unused;
+};
+static_assert(sizeof(StoredParameter) == sizeof(Parameter));
+
+std::vector<StoredParameter> parameter_records(std::span<const Parameter> parameters) {
+  std::vector<StoredParameter> result;
+  for (const Parameter& p : parameters) result.push_back({p.name, p.bounds, p.type, p.bits, 0});
+  return result;
+}
+
 template <class T>
 uint32_t add_list(ConstPool& pool, PoolKind kind, const std::vector<T>& items) {
   if (items.empty()) return no_offset;
@@ -88,7 +102,7 @@ uint16_t ob_type_proto_decl(ObThis* s, const ClassPlace& type, const PrototypeDe
   if (index == none) return none;
   OB_PROTOTYPE& p = type.entry->prototypes[index];
   p.name = add_text(types.names, stored_name(d.name, d.event));
-  p.parameters = add_list(types.arguments, pool_parameters, parameters);
+  p.parameters = add_list(types.arguments, pool_parameters, parameter_records(parameters));
   p.exceptions = add_list(types.names, pool_u16_list, d.exceptions);
   p.exception_count = uint8_t(d.exceptions.size());
   p.signature = add_text(types.arguments, ob_build_proto_signature(s, *type.group, d.return_type, parameters));
