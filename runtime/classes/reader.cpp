@@ -5,6 +5,7 @@
 #include <mutex>
 
 #include "platform/library/library.h"
+#include "runtime/classes/bytes.h"
 #include "runtime/classes/declare.h"
 #include "runtime/classes/groups.h"
 #include "runtime/classes/stored.h"
@@ -13,46 +14,12 @@
 namespace kx {
 namespace {
 
-struct Damaged {};
-
-void require(bool condition) {
-  if (!condition) throw Damaged();
-}
-
-class Reader {
+class Reader : public ByteReader {
  public:
-  explicit Reader(std::span<const uint8_t> bytes, bool lasting = false)
-      : lasting(lasting), at_(bytes.data()), left_(bytes.size()) {}
-
-  const uint8_t* take(size_t size) {
-    require(size <= left_);
-    const uint8_t* at = at_;
-    at_ += size;
-    left_ -= size;
-    return at;
-  }
-  template <class T>
-  T get() {
-    T value;
-    std::memcpy(&value, take(sizeof value), sizeof value);
-    return value;
-  }
-  // Records whose stored form is their form in memory.
-  template <class T>
-  void array(std::vector<T>& items, size_t count) {
-    const uint8_t* from = take(count * sizeof(T));
-    items.resize(count);
-    if (count) std::memcpy(items.data(), from, count * sizeof(T));
-  }
-
-  const uint8_t* position() const { return at_; }
+  explicit Reader(std::span<const uint8_t> bytes, bool lasting = false) : ByteReader(bytes), lasting(lasting) {}
 
   const bool lasting;                // the bytes are part of the program: what can stay there does
   size_t globals = 0;                // global symbols of the group, to which variables may refer
-
- private:
-  const uint8_t* at_;
-  size_t left_;
 };
 
 // ---- Pools and tables

@@ -4,32 +4,14 @@
 #include <stdexcept>
 
 #include "platform/text/text.h"
+#include "runtime/classes/bytes.h"
 #include "runtime/classes/groups.h"
 #include "runtime/classes/stored.h"
 
 namespace kx {
 namespace {
 
-class Writer {
- public:
-  template <class T>
-  void put(const T& value) {
-    bytes(&value, sizeof value);
-  }
-  template <class Items>
-  void array(const Items& items) {
-    bytes(items.data(), items.size() * sizeof(*items.data()));
-  }
-  void append(const Writer& other) { array(other.out); }
-
-  std::vector<uint8_t> out;
-
- private:
-  void bytes(const void* data, size_t size) {
-    const uint8_t* at = static_cast<const uint8_t*>(data);
-    out.insert(out.end(), at, at + size);
-  }
-};
+using Writer = ByteWriter;
 
 // A number that must fit in 16 bits.
 uint16_t count16(size_t count, const char* what, std::u16string_view where, size_t most = 0xFFFF) {

@@ -288,6 +288,8 @@ struct OB_TYPEDEF {
   std::vector<ClassSlot> classes;
 };
 
+struct PropertyTable;                // runtime/classes/properties.h
+
 struct OB_GROUP_DATA {
   SubPool values{0, "group", true};  // payloads of the values below; it goes last
   uint32_t name = 0, edit_time = 0, compile_time = 0;
@@ -301,6 +303,7 @@ struct OB_GROUP_DATA {
   ConstPool constants;
   OB_TYPEDEF types;
   std::vector<GlobalSymbol> globals;
+  std::shared_ptr<PropertyTable> properties;               // null until somebody asks
   std::vector<std::shared_ptr<OB_GROUP_DATA>> ancestors;   // have the classes from which its own descend
 
   std::u16string_view group_name() const { return constants.text(name); }

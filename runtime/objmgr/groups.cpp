@@ -183,6 +183,21 @@ std::u16string ob_get_group_lib(ObThis* s, uint16_t group) {
   return info ? info->library->path : std::u16string();
 }
 
+std::vector<uint8_t> ob_read_beside(ObThis* s, uint16_t group, std::u16string_view entry) {
+  if (!s->group_loader) return {};
+  std::lock_guard lock(s->group_loader->mutex);
+  const GroupInfo* info = s->group_loader->info(group);
+  const Library* library = info ? info->library->open() : nullptr;
+  if (!library || !library->find(entry)) return {};
+  try {
+    const LibraryData data = library->read(entry);
+    const uint8_t* bytes = reinterpret_cast<const uint8_t*>(data.bytes.data());
+    return {bytes, bytes + data.bytes.size()};
+  } catch (const LibraryError&) {
+    return {};
+  }
+}
+
 uint16_t ob_find_group_id(ObThis* s, std::u16string_view library, std::u16string_view entry) {
   if (!s->group_loader) return no_group;
   std::lock_guard lock(s->group_loader->mutex);

@@ -1,9 +1,9 @@
 // From what a group refers to by name to where that is: while an application runs, while one is built, and in programs
 // that carry their libraries at their end.
 #include <algorithm>
-#include <cstring>
 
 #include "platform/file/paths.h"
+#include "runtime/classes/bytes.h"
 #include "runtime/classes/classes.h"
 #include "runtime/h/error.h"
 #include "runtime/objmgr/entries.h"
@@ -170,47 +170,32 @@ struct ProgramTable {
   std::vector<std::u16string> libraries, groups;
 };
 
-class TableReader {
- public:
-  explicit TableReader(std::span<const std::byte> bytes) : rest_(bytes) {}
-  uint16_t word() {
-    uint16_t value = 0;
-    if (rest_.size() < sizeof value) return damaged_ = true, uint16_t(0);
-    std::memcpy(&value, rest_.data(), sizeof value);
-    rest_ = rest_.subspan(sizeof value);
-    return value;
-  }
-  std::u16string text() {
-    std::u16string text;
-    while (const char16_t c = word()) text += c;
-    return text;
-  }
-  std::vector<std::u16string> texts() {
-    std::vector<std::u16string> list;
-    for (uint16_t left = word(); left && !damaged_; --left) list.push_back(text());
-    return list;
-  }
-  bool damaged() const { return damaged_; }
-
- private:
-  std::span<const std::byte> rest_;
-  bool damaged_ = false;
-};
+std::u16string read_text(ByteReader& in) {
+  std::u16string text;
+  while (const char16_t c = in.get<char16_t>()) text += c;
+  return text;
+}
+std::vector<std::u16string> read_texts(ByteReader& in) {
+  std::vector<std::u16string> list;
+  for (uint16_t left = in.get<uint16_t>(); left; --left) list.push_back(read_text(in));
+  return list;
+}
 
 std::optional<ProgramTable> read_program_table(std::u16string_view path) {
   try {
     const LibraryData data = Library(native_path(path)).read(u"ob.exe");
-    TableReader in(data.bytes);
+    ByteReader in({reinterpret_cast<const uint8_t*>(data.bytes.data()), data.bytes.size()});
     ProgramTable table;
-    table.trace_enabled = in.word();
-    table.application = in.text();
-    table.libraries = in.texts();
-    table.groups = in.texts();
-    if (!in.damaged()) return table;
+    table.trace_enabled = in.get<uint16_t>();
+    table.application = read_text(in);
+    table.libraries = read_texts(in);
+    table.groups = read_texts(in);
+    return table;
   } catch (const LibraryError&) {
-    // No library, or none with that entry.
+    return {};                                           // no library, or none with that entry
+  } catch (const Damaged&) {
+    return {};
   }
-  return {};
 }
 
 // References in the program are numbers, so its groups get theirs from the table.

@@ -28,6 +28,9 @@ void ob_close_groups(ObThis*);                           // all of them, the lib
 std::vector<uint16_t> ob_get_groups(const ObThis*);      // those that are loaded
 std::u16string ob_get_group_lib(ObThis*, uint16_t group);
 
+// Another entry of the group's library; empty when there is none.
+std::vector<uint8_t> ob_read_beside(ObThis*, uint16_t group, std::u16string_view entry);
+
 // ---- Groups by name. Entry names have the extension of their kind: "w_main.win".
 
 uint16_t ob_find_group_id(ObThis*, std::u16string_view library, std::u16string_view entry);  // as far as it is known

@@ -3,13 +3,17 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <filesystem>
 #include <functional>
 #include <thread>
 
 #include "platform/library/library.h"
 #include "platform/text/text.h"
+#include "platform/trace/trace.h"
 #include "runtime/classes/classes.h"
+#include "runtime/classes/properties.h"
+#include "runtime/h/error.h"
 #include "runtime/objmgr/entries.h"
 #include "runtime/objmgr/objects.h"
 #include "runtime/objmgr/sessions.h"
@@ -21,20 +25,18 @@ namespace {
 
 using Declare = std::function<void(ObThis*, const ClassPlace&)>;
 
-// Libraries in a folder of their own, with a few built-in classes.
+// Libraries in a folder of their own.
 class Libraries : public testing::Test {
  protected:
   Libraries() : folder_(testing::TempDir() + "kx_loader_" + std::to_string(getpid())) {
     std::filesystem::create_directories(folder_);
-    system = path("system.dll");
-    make_built_in();
   }
   ~Libraries() override { std::filesystem::remove_all(folder_); }
 
   std::u16string path(const std::string& name) const { return to_utf16(folder_ + "/" + name); }
 
   std::unique_ptr<ObThis> session(std::vector<std::u16string> libraries, SessionMode mode = SessionMode::deployed) {
-    auto s = std::make_unique<ObThis>(system);
+    auto s = std::make_unique<ObThis>();
     s->mode = mode;
     EXPECT_TRUE(ob_set_liblist(s.get(), libraries) && ob_open_typedef_group(s.get()));
     return s;
@@ -73,28 +75,7 @@ class Libraries : public testing::Test {
     write(library, entry, group);
   }
 
-  std::u16string system;
-
  private:
-  void make_built_in() {
-    ObThis s;
-    const auto group = ob_create_group_structure(u"_typedef");
-    group->id = 0;
-    s.group_table.resize(1);
-    s.typedef_group = s.group_table[0].data = group.get();
-    uint16_t root = no_class;
-    for (std::u16string_view name : {u"fluxobject", u"function_object", u"structure", u"nonvisualobject", u"application"}) {
-      const uint16_t id = ob_class_declare(&s, *group, name, root, no_class);
-      if (root == no_class) root = id;
-      const ClassPlace type = ob_find_class(&s, group.get(), id);
-      for (std::u16string_view event : {u"create", u"destroy"})
-        if (id == root) ob_new_event(&s, type, {.name = event});
-      ob_type_process_protos(&s, type);
-      ob_build_instance_image(&s, *group, id);
-    }
-    write(system, u"_typedef.grp", *group);
-    ob_empty_group_slot(&s, 0);
-  }
   const std::string folder_;
 };
 
@@ -103,6 +84,14 @@ void with_function(ObThis* s, const ClassPlace& type, std::u16string_view name) 
 }
 Declare function(std::u16string_view name) {
   return [name](ObThis* s, const ClassPlace& type) { with_function(s, type, name); };
+}
+
+// What a class has beyond the built-in ones, in the order of the slots.
+std::string own_functions(ObThis* s, const ClassPlace& type) {
+  std::string names;
+  for (size_t slot = ob_get_ancestor_system_class(s, type).entry->vtable.size(); slot < type.entry->vtable.size(); ++slot)
+    names += (names.empty() ? "" : " ") + to_utf8(ob_get_routine_name(s, type, uint16_t(slot)));
+  return names;
 }
 
 std::string name_of(ObThis* s, OB_CLASS_HNDL type) { return to_utf8(ob_class_name(s, type)); }
@@ -133,8 +122,7 @@ TEST_F(Libraries, FindsWhatObjectsDeclareForEachOther) {
 
   // The ancestor's functions come with the class.
   const ClassPlace child = ob_find_class(s, u"n_child");
-  EXPECT_EQ(child.entry->vtable.size(), 4u);
-  EXPECT_EQ(to_utf8(ob_get_routine_name(s, child, 2)), "of_base");
+  EXPECT_EQ(own_functions(s, child), "of_base of_child");
   EXPECT_EQ(child.entry->runtime->parent->entry, ob_find_class(s, u"n_base").entry);
   // A group that was dropped is loaded again under its number.
   const OB_CLASS_HNDL type = child.handle();
@@ -177,9 +165,176 @@ TEST_F(Libraries, ClassesFollowTheirAncestors) {
   }, {}, 10);
   const auto s = session({library});
   const ClassPlace child = ob_find_class(s.get(), u"n_child");
-  ASSERT_EQ(child.entry->vtable.size(), 5u);
-  EXPECT_EQ(to_utf8(ob_get_routine_name(s.get(), child, 3)), "of_one");
-  EXPECT_EQ(to_utf8(ob_get_routine_name(s.get(), child, 4)), "of_child");
+  EXPECT_EQ(own_functions(s.get(), child), "of_new of_one of_child");
+}
+
+// Objects live on when their library stays in the list, in whatever place.
+TEST_F(Libraries, AnotherListKeepsObjects) {
+  const std::u16string one = path("one.kxl"), two = path("two.kxl"), three = path("three.kxl");
+  add(one, u"n_one.udo", u"nonvisualobject", function(u"of_one"));
+  add(two, u"n_two.udo", u"nonvisualobject");
+  add(three, u"n_one.udo", u"nonvisualobject", function(u"of_three"));
+  const auto owner = session({one, two});
+  ObThis* const s = owner.get();
+  const ClassPlace type = ob_find_class(s, u"n_one");
+  ASSERT_TRUE(ob_find_class(s, u"n_two"));
+  OBDATA variable;
+  ob_insert_outside_ref(s, &variable, ob_create_object(s, type.handle()));
+  EXPECT_FALSE(ob_validate_liblist(s, std::vector{two}));
+  ASSERT_TRUE(ob_validate_liblist(s, std::vector{three, one}));
+  ob_set_liblist(s, std::vector{three, one});
+  EXPECT_EQ(ob_get_liblist(s), (std::vector{three, one}));
+  EXPECT_EQ(to_utf8(variable.object->getClassName()), "n_one");
+  EXPECT_EQ(ob_find_class(s, type.handle()), type);
+  const ClassPlace now = ob_find_class(s, u"n_one");
+  EXPECT_EQ(ob_get_group_lib(s, now.group->id), three);
+  EXPECT_EQ(own_functions(s, now), "of_three");
+  EXPECT_FALSE(ob_find_class(s, u"n_two"));
+  ob_add_liblist(s, std::vector{two});
+  EXPECT_TRUE(ob_find_class(s, u"n_two"));
+  ob_clear_instance_ref(s, &variable);
+}
+
+// A group in the making is there for its own session only, until it is written.
+TEST_F(Libraries, GroupsInTheMakingBelongToTheirSession) {
+  const std::u16string library = path("app.kxl");
+  add(library, u"n_old.udo", u"nonvisualobject");
+  const auto maker = session({library}), other = session({library});
+  OB_GROUP_DATA& made = declare(maker.get(), library, u"n_new.udo", u"n_old", function(u"of_new"));
+  declare(maker.get(), library, u"n_old.udo", u"nonvisualobject", function(u"of_changed"));
+  EXPECT_EQ(ob_find_class(maker.get(), u"n_new").group, &made);
+  EXPECT_EQ(ob_find_class(maker.get(), u"n_old").entry->prototypes.size(), 1u);
+  EXPECT_FALSE(ob_find_class(other.get(), u"n_new"));
+  EXPECT_TRUE(ob_find_class(other.get(), u"n_old").entry->prototypes.empty());
+}
+
+std::vector<std::string> errors;
+int32_t note_error(ObThis*, const ErrorStruct* e, int32_t& show, int32_t& action) {
+  errors.push_back(to_utf8(e->text));
+  show = 0;
+  action = 1;
+  return 0;
+}
+
+// What an application refers to: missing things are told when they are needed, and in a build all at once.
+TEST_F(Libraries, MissingTargetsAreToldInTheirPlace) {
+  const std::u16string library = path("app.kxl"), other = path("other.kxl");
+  add(other, u"n_other.udo", u"nonvisualobject");
+  add(library, u"n_part.udo", u"nonvisualobject", [](ObThis*, const ClassPlace& type) {
+    ob_add_glbsym_class(*type.group, u"n_gone", false, 2, no_group, 0x8000, no_class);
+    ob_add_glbsym_func(*type.group, u"f_gone", false, no_class, 0xFFFF);
+  });
+  add(library, u"demo.apl", u"application", [](ObThis*, const ClassPlace& type) {
+    ob_add_glbsym_class(*type.group, u"n_part", false, 2, no_group, 0x8000, no_class);
+    ob_add_glbsym_class(*type.group, u"n_other", false, 2, no_group, 0x8000, no_class);
+  }, {other});
+  const auto build = session({library, other}, SessionMode::building);
+  ob_set_separate_libraries(build.get(), {other});
+  const uint16_t demo = ob_group_reference(build.get(), {}, u"demo", kind_application);
+  ASSERT_TRUE(ob_link_group_refs(build.get(), demo));
+  const std::vector<std::u16string> missing = ob_take_link_errors(build.get());
+  ASSERT_EQ(missing.size(), 2u);
+  EXPECT_EQ(to_utf8(missing[0]), "Unresolved external class 'n_gone' referenced from object 'n_part.udo'");
+  const std::vector<GlobalSymbol>& linked = build->group_table[demo].globals;
+  const auto is_linked = [&](size_t from_end) { return linked.at(linked.size() - from_end).is_resolved(); };
+  EXPECT_TRUE(is_linked(2));
+  EXPECT_FALSE(is_linked(1));                            // found when the application runs
+  EXPECT_EQ(build->group_table[demo].data, nullptr);
+
+  const auto run = session({library, other});
+  run->host_error_callback = note_error;
+  run->running = true;
+  errors.clear();
+  ASSERT_TRUE(ob_link_project(run.get(), ob_group_reference(run.get(), {}, u"demo", kind_application)));
+  const ClassPlace part = ob_find_class(run.get(), u"n_part");
+  EXPECT_TRUE(errors.empty());
+  GlobalSymbol gone = *std::ranges::find(part.group->globals, GlobalSymbol::function, &GlobalSymbol::kind);
+  {
+    const RtLevelGuard level(run.get());
+    EXPECT_FALSE(ob_resolve_indirect_ref(run.get(), *part.group, gone));
+  }
+  EXPECT_EQ(errors, std::vector<std::string>{"Unresolvable external f_gone when linking reference"});
+}
+
+// A program with its libraries at its end.
+TEST_F(Libraries, ProgramsFindTheirApplication) {
+  const std::u16string program = path("demo.exe"), beside = path("beside.kxl");
+  add(beside, u"n_beside.udo", u"nonvisualobject");
+  add(program, u"demo.apl", u"application");
+  add(program, u"n_part.udo", u"nonvisualobject");
+  std::u16string table{1};
+  table += std::u16string(u"demo.apl") + u'\0' + u'\1' + beside + u'\0' + u'\3';
+  for (std::u16string_view name : {u"_typedef.grp", u"n_part.udo", u"demo.apl"}) table.append(name) += u'\0';
+  for (const bool whole : {true, false}) {
+    Library file(to_utf8(program), Library::read_write);
+    file.write(u"ob.exe", std::as_bytes(std::span(table).first(whole ? table.size() : 12)));
+    file.commit();
+    ObThis s;
+    s.mode = SessionMode::deployed;
+    const OB_CLASS_HNDL type = ob_init_executable(&s, program);
+    EXPECT_EQ(handle_class(type) != no_class, whole);
+    if (!whole) continue;
+    EXPECT_EQ(name_of(&s, type), "demo");
+    EXPECT_EQ(handle_group(type), 2);
+    EXPECT_EQ(ob_find_class(&s, u"n_part").group->id, 1);
+    EXPECT_TRUE(ob_find_class(&s, u"n_beside"));
+  }
+}
+
+// A group whose ancestor is gone, and one whose ancestor has got an object with its name.
+TEST_F(Libraries, BrokenAncestryIsTold) {
+  const std::u16string library = path("app.kxl");
+  add(library, u"n_base.udo", u"nonvisualobject");
+  add(library, u"n_child.udo", u"n_base");
+  add(library, u"n_base.udo", u"nonvisualobject", [](ObThis* s, const ClassPlace& type) {
+    ob_class_declare(s, *type.group, u"n_child", ob_get_local_class(s, *type.group, u"nonvisualobject"), no_class);
+  }, {}, 10);
+  const auto s = session({library});
+  const std::vector<AncestryFault> faults = ob_validate_class(s.get(), ob_find_class_in_liblist(s.get(), u"n_child"));
+  ASSERT_EQ(faults.size(), 1u);
+  EXPECT_TRUE(faults[0].conflict);
+  EXPECT_EQ(to_utf8(faults[0].type + u" " + faults[0].other), "n_child n_base");
+  EXPECT_TRUE(ob_validate_class(s.get(), ob_find_class_in_liblist(s.get(), u"n_base")).empty());
+
+  Library file(to_utf8(library), Library::read_write);
+  file.remove(u"n_base.udo");
+  file.commit();
+  EXPECT_EQ(handle_class(ob_find_class_in_liblist(session({library}).get(), u"n_child")), no_class);
+}
+
+// Texts that tools attach to classes come with the group's library, from the ancestors first.
+TEST_F(Libraries, PropertiesLieBesideTheirGroup) {
+  const std::u16string library = path("app.kxl");
+  DebugTrace trace;
+  std::vector<uint8_t> bytes;
+  const auto attach = [&](std::u16string_view name, uint16_t id) {
+    OB_GROUP_DATA group;
+    ob_create_property_set(group, id).Add(u"help", name);
+    PropertySet& argument = ob_create_property_set(group, id, {PropertyOwner::argument, 3, 1});
+    ob_create_property_set(group, id, {PropertyOwner::field, 70000}).Add(u"format", u"60000");
+    argument.Add(u"unit", u"mm");
+    argument.Add(u"unit", u"inch");
+    bytes = group.properties->Write(trace, name);
+    Library file(to_utf8(library), Library::read_write);
+    file.write(std::u16string(name) + u".prp", std::as_bytes(std::span(bytes)));
+    file.commit();
+  };
+  add(library, u"n_base.udo", u"nonvisualobject");
+  add(library, u"n_child.udo", u"n_base");
+  attach(u"n_base", 0x8000);
+  attach(u"n_child", 0x8001);                            // its ancestor has the first number
+  const auto s = session({library});
+  const OB_CLASS_HNDL type = ob_find_class_in_liblist(s.get(), u"n_child");
+  EXPECT_EQ(ob_get_property(s.get(), type, u"help"), u"n_child");
+  EXPECT_EQ(ob_get_property(s.get(), type, u"Help"), std::nullopt);
+  EXPECT_EQ(ob_get_property(s.get(), type, u"unit", {PropertyOwner::argument, 3, 1}), u"mm");
+  const PropertySet all = ob_get_property_set(s.get(), type);
+  ASSERT_EQ(all.items.size(), 2u);
+  EXPECT_EQ(all.items[0].second, u"n_base");
+  const std::u16string_view name = u"n_child";
+  EXPECT_EQ(PropertyTable::Read(bytes, trace, name)->Write(trace, name), bytes);
+  for (size_t size = 0; size < bytes.size(); ++size)
+    EXPECT_FALSE(PropertyTable::Read(std::span(bytes).first(size), trace, name));
 }
 
 TEST_F(Libraries, ThreadsLoadAndUnloadGroups) {

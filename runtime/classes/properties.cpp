@@ -1,0 +1,286 @@
+#include "runtime/classes/properties.h"
+
+#include <algorithm>
+#include <mutex>
+
+#include "platform/trace/trace.h"
+#include "runtime/classes/bytes.h"
+#include "runtime/classes/internal.h"
+#include "runtime/objmgr/loader.h"
+
+namespace kx {
+namespace {
+
+constexpr int trace_level = 54;
+
+// Of a table's lists: everything is told to the trace, one step deeper for each list.
+class TraceStep {
+ public:
+  explicit TraceStep(DebugTrace& trace) : trace_(trace) { trace_.indent(1); }
+  ~TraceStep() { trace_.indent(-1); }
+
+ private:
+  DebugTrace& trace_;
+};
+
+template <class Sets>
+auto* find_id(Sets& sets, uint32_t id) {
+  const auto at = std::ranges::find(sets, id, [](const auto& set) { return uint32_t(set.id); });
+  return at == sets.end() ? nullptr : &*at;
+}
+template <class Sets>
+auto& find_or_add(Sets& sets, uint32_t id) {
+  if (auto* known = find_id(sets, id)) return *known;
+  auto& set = sets.emplace_back();
+  set.id = decltype(set.id)(id);
+  return set;
+}
+
+}  // namespace
+
+const std::u16string* PropertySet::Find(std::u16string_view name) const {
+  const auto at = std::ranges::find(items, name, &std::pair<std::u16string, std::u16string>::first);
+  return at == items.end() ? nullptr : &at->second;
+}
+
+// ---- The stored form: a pool of texts, then counts, ids and pairs of offsets
+
+namespace {
+
+class PropertyWriter {
+ public:
+  explicit PropertyWriter(DebugTrace& trace) : trace_(trace) {}
+  std::vector<uint8_t> write(const PropertyTable&, std::u16string_view group);
+
+ private:
+  void pairs(const PropertySet&);
+  void routines(const ClassPropertySet&);
+  void fields(const ClassPropertySet&);
+
+  DebugTrace& trace_;
+  ConstPool pool_;
+  ByteWriter out_;
+};
+
+void PropertyWriter::pairs(const PropertySet& set) {
+  const TraceStep step(trace_);
+  out_.put(uint32_t(set.items.size()));
+  for (const auto& [name, value] : set.items) {
+    trace_.write(trace_level, u"Write property: '%s' = '%s'", name, value);
+    out_.put(add_text(pool_, name));
+    out_.put(add_text(pool_, value));
+  }
+}
+
+void PropertyWriter::routines(const ClassPropertySet& type) {
+  trace_.write(trace_level, u"Write routine properties (class id:%d) : %d routine props", type.id, type.routines.size());
+  const TraceStep step(trace_);
+  out_.put(uint32_t(type.routines.size()));
+  for (const RoutinePropertySet& routine : type.routines) {
+    trace_.write(trace_level, u"Write routine properties (vtableID:%d)", routine.id);
+    out_.put(routine.id);
+    pairs(routine.properties);
+    trace_.write(trace_level, u"Write routine arg properties (vtableID:%d) : %d arg properties", routine.id,
+                 routine.arguments.size());
+    out_.put(uint32_t(routine.arguments.size()));
+    for (const RoutineArgPropertySet& argument : routine.arguments) {
+      trace_.write(trace_level, u"Write routine arg properties (arg id:%d)", argument.id);
+      out_.put(argument.id);
+      pairs(argument.properties);
+    }
+  }
+}
+
+void PropertyWriter::fields(const ClassPropertySet& type) {
+  trace_.write(trace_level, u"Write field properties   (class id:%d) : %d field props", type.id, type.fields.size());
+  const TraceStep step(trace_);
+  out_.put(uint32_t(type.fields.size()));
+  for (const FieldPropertySet& field : type.fields) {
+    trace_.write(trace_level, u"Write field properties (field id:%d)", field.id);
+    out_.put(field.id);
+    pairs(field.properties);
+  }
+}
+
+std::vector<uint8_t> PropertyWriter::write(const PropertyTable& table, std::u16string_view group) {
+  trace_.write(trace_level, u"Write group properties (%s) : %d class entries", group, table.classes.size());
+  out_.put(uint32_t(table.classes.size()));
+  for (const ClassPropertySet& type : table.classes) {
+    const TraceStep step(trace_);
+    trace_.write(trace_level, u"Write class properties (class id:%d)", type.id);
+    out_.put(type.id);
+    pairs(type.properties);
+    routines(type);
+    fields(type);
+  }
+  ByteWriter entry;
+  entry.put(uint32_t(pool_.bytes().size()));
+  entry.put(uint32_t(0));
+  entry.array(pool_.bytes());
+  entry.append(out_);
+  return std::move(entry.out);
+}
+
+class PropertyReader {
+ public:
+  PropertyReader(std::span<const uint8_t> bytes, DebugTrace& trace) : in_(bytes), trace_(trace) {}
+  PropertyTable read(std::u16string_view group);
+
+ private:
+  // Every record has at least so many bytes: no count can ask for more than there is.
+  uint32_t count(size_t record) {
+    const uint32_t records = in_.get<uint32_t>();
+    require(records <= in_.left() / record);
+    return records;
+  }
+  std::u16string text() {
+    const std::u16string_view text = pool_.text(in_.get<uint32_t>());
+    require(text.data());
+    return std::u16string(text);
+  }
+  void pairs(PropertySet&);
+  void routines(ClassPropertySet&);
+  void fields(ClassPropertySet&);
+
+  ByteReader in_;
+  DebugTrace& trace_;
+  ConstPool pool_;
+};
+
+void PropertyReader::pairs(PropertySet& set) {
+  const TraceStep step(trace_);
+  for (uint32_t left = count(8); left; --left) {
+    std::u16string name = text(), value = text();
+    trace_.write(trace_level, u"Read property: '%s' = '%s'", name, value);
+    set.items.emplace_back(std::move(name), std::move(value));
+  }
+}
+
+void PropertyReader::routines(ClassPropertySet& type) {
+  uint32_t left = count(10);
+  trace_.write(trace_level, u"Read routine properties (class id:%d) : %d routine props", type.id, left);
+  const TraceStep step(trace_);
+  for (; left; --left) {
+    RoutinePropertySet& routine = type.routines.emplace_back();
+    routine.id = in_.get<uint16_t>();
+    trace_.write(trace_level, u"Read routine properties (vtableID:%d)", routine.id);
+    pairs(routine.properties);
+    for (uint32_t arguments = count(8); arguments; --arguments) {
+      RoutineArgPropertySet& argument = routine.arguments.emplace_back();
+      argument.id = in_.get<uint32_t>();
+      pairs(argument.properties);
+    }
+  }
+}
+
+void PropertyReader::fields(ClassPropertySet& type) {
+  uint32_t left = count(8);
+  trace_.write(trace_level, u"Read field properties   (class id:%d) : %d field props", type.id, left);
+  const TraceStep step(trace_);
+  for (; left; --left) {
+    FieldPropertySet& field = type.fields.emplace_back();
+    field.id = in_.get<uint32_t>();
+    trace_.write(trace_level, u"Read field properties (field id:%d)", field.id);
+    pairs(field.properties);
+  }
+}
+
+PropertyTable PropertyReader::read(std::u16string_view group) {
+  const uint32_t data = in_.get<uint32_t>(), mappings = in_.get<uint32_t>();
+  in_.array(pool_.data, data);
+  in_.take(mappings);
+  PropertyTable table;
+  uint32_t left = count(14);
+  trace_.write(trace_level, u"Read group properties (%s) : %d entries", group, left);
+  for (; left; --left) {
+    const TraceStep step(trace_);
+    ClassPropertySet& type = table.classes.emplace_back();
+    type.id = in_.get<uint16_t>();
+    trace_.write(trace_level, u"Read class properties (class id:%d)", type.id);
+    pairs(type.properties);
+    routines(type);
+    fields(type);
+  }
+  return table;
+}
+
+}  // namespace
+
+std::vector<uint8_t> PropertyTable::Write(DebugTrace& trace, std::u16string_view group) const {
+  return PropertyWriter(trace).write(*this, group);
+}
+
+std::optional<PropertyTable> PropertyTable::Read(std::span<const uint8_t> bytes, DebugTrace& trace,
+                                                 std::u16string_view group) {
+  try {
+    return PropertyReader(bytes, trace).read(group);
+  } catch (const Damaged&) {
+    return std::nullopt;
+  }
+}
+
+// ---- A group's table
+
+namespace {
+
+const PropertyTable& table_of(ObThis* s, OB_GROUP_DATA& group) {
+  static std::mutex mutex;
+  {
+    std::lock_guard lock(mutex);
+    if (group.properties) return *group.properties;
+  }
+  const std::u16string name(group.group_name());
+  const std::vector<uint8_t> bytes = ob_read_beside(s, group.id, name + u".prp");
+  auto table = std::make_shared<PropertyTable>();
+  if (!bytes.empty()) *table = PropertyTable::Read(bytes, s->debug_trace, name).value_or(PropertyTable());
+  std::lock_guard lock(mutex);
+  if (!group.properties) group.properties = std::move(table);
+  return *group.properties;
+}
+
+}  // namespace
+
+const PropertySet* ob_find_property_set(ObThis* s, OB_GROUP_DATA& group, uint16_t class_id, PropertyOwner owner) {
+  const ClassPropertySet* type = find_id(table_of(s, group).classes, class_id);
+  if (!type || owner.kind == PropertyOwner::type) return type ? &type->properties : nullptr;
+  if (owner.kind == PropertyOwner::field) {
+    const FieldPropertySet* field = find_id(type->fields, owner.id);
+    return field ? &field->properties : nullptr;
+  }
+  const RoutinePropertySet* routine = find_id(type->routines, owner.id & 0xFFFF);
+  if (!routine || owner.kind == PropertyOwner::routine) return routine ? &routine->properties : nullptr;
+  const RoutineArgPropertySet* argument = find_id(routine->arguments, owner.argument_id);
+  return argument ? &argument->properties : nullptr;
+}
+
+PropertySet& ob_create_property_set(OB_GROUP_DATA& group, uint16_t class_id, PropertyOwner owner) {
+  if (!group.properties) group.properties = std::make_shared<PropertyTable>();
+  ClassPropertySet& type = find_or_add(group.properties->classes, class_id);
+  if (owner.kind == PropertyOwner::type) return type.properties;
+  if (owner.kind == PropertyOwner::field) return find_or_add(type.fields, owner.id).properties;
+  RoutinePropertySet& routine = find_or_add(type.routines, owner.id & 0xFFFF);
+  if (owner.kind == PropertyOwner::routine) return routine.properties;
+  return find_or_add(routine.arguments, owner.argument_id).properties;
+}
+
+std::optional<std::u16string> ob_get_property(ObThis* s, OB_CLASS_HNDL type, std::u16string_view name,
+                                              PropertyOwner owner) {
+  const ClassPlace place = ob_find_class(s, type);
+  const PropertySet* set = place ? ob_find_property_set(s, *place.group, place.id(), owner) : nullptr;
+  const std::u16string* value = set ? set->Find(name) : nullptr;
+  return value ? std::optional(*value) : std::nullopt;
+}
+
+PropertySet ob_get_property_set(ObThis* s, OB_CLASS_HNDL type, PropertyOwner owner) {
+  PropertySet all;
+  const ClassPlace place = ob_find_class(s, type);
+  if (!place) return all;
+  std::vector<ClassPlace> line = ancestors_of(s, place);
+  line.insert(line.begin(), place);
+  for (auto c = line.rbegin(); c != line.rend(); ++c)
+    if (const PropertySet* set = ob_find_property_set(s, *c->group, c->id(), owner))
+      all.items.insert(all.items.end(), set->items.begin(), set->items.end());
+  return all;
+}
+
+}  // namespace kx

@@ -1,0 +1,69 @@
+// Named texts that tools attach to classes, to their fields and functions, and to the arguments of those. They lie
+// beside the group in its library, in an entry NAME.prp, and are read when somebody asks.
+#pragma once
+#include <deque>
+#include <optional>
+#include <span>
+#include <string>
+#include <string_view>
+#include <utility>
+#include <vector>
+
+#include "runtime/h/group.h"
+
+namespace kx {
+
+class DebugTrace;
+
+// In the order in which they were added; a name may come twice, and letter case counts.
+struct PropertySet {
+  std::vector<std::pair<std::u16string, std::u16string>> items;
+
+  void Add(std::u16string_view name, std::u16string_view value) { items.emplace_back(name, value); }
+  const std::u16string* Find(std::u16string_view name) const;    // the first; null when there is none
+};
+
+struct RoutineArgPropertySet {
+  uint32_t id = 0;
+  PropertySet properties;
+};
+struct RoutinePropertySet {
+  uint16_t id = 0;                     // its slot
+  PropertySet properties;
+  std::deque<RoutineArgPropertySet> arguments;
+};
+struct FieldPropertySet {
+  uint32_t id = 0;
+  PropertySet properties;
+};
+struct ClassPropertySet {
+  uint16_t id = 0;
+  PropertySet properties;
+  std::deque<RoutinePropertySet> routines;
+  std::deque<FieldPropertySet> fields;
+};
+struct PropertyTable {
+  std::deque<ClassPropertySet> classes;
+
+  std::vector<uint8_t> Write(DebugTrace&, std::u16string_view group) const;
+  // Nothing when the bytes are damaged.
+  static std::optional<PropertyTable> Read(std::span<const uint8_t>, DebugTrace&, std::u16string_view group);
+};
+
+// What of a class has the properties.
+struct PropertyOwner {
+  enum Kind : uint8_t { type, field, routine, argument } kind = type;
+  uint32_t id = 0;                     // of the field or routine
+  uint32_t argument_id = 0;
+};
+
+// Null when the group has none there.
+const PropertySet* ob_find_property_set(ObThis*, OB_GROUP_DATA&, uint16_t class_id, PropertyOwner = {});
+// Of a group in the making. It stays where it is while others are added.
+PropertySet& ob_create_property_set(OB_GROUP_DATA&, uint16_t class_id, PropertyOwner = {});
+// The class's own property of that name.
+std::optional<std::u16string> ob_get_property(ObThis*, OB_CLASS_HNDL type, std::u16string_view name, PropertyOwner = {});
+// Those of the topmost ancestor first. A name that several classes have comes several times.
+PropertySet ob_get_property_set(ObThis*, OB_CLASS_HNDL type, PropertyOwner = {});
+
+}  // namespace kx
