@@ -57,6 +57,7 @@ struct ScriptFile {
   int64_t position = 0;
   std::string buffer;                          // what was read ahead, for reading lines
   int64_t buffer_at = 0;
+  std::string line;                            // one that is longer than that
 
   int64_t size() const { return int64_t(file_size(file.get())); }
   std::string_view mark() const { return mark_of(encoding); }
@@ -98,29 +99,40 @@ LineEnd find_line_end(std::string_view bytes, Encoding encoding) {
   return {bytes.size() & ~size_t(1), 0};
 }
 
+// How long the line is together with its end; 0 when more of the file must be seen to tell.
+size_t whole_line(std::string_view ahead, const LineEnd& end, Encoding encoding) {
+  const size_t unit = is_wide(encoding) ? 2 : 1, length = end.at + unit;
+  if (!end.character || length + unit > ahead.size()) return 0;
+  const bool pair = end.character == u'\r' && find_line_end(ahead.substr(length, unit), encoding).character == u'\n';
+  return pair ? length + unit : length;
+}
+
 // The next line without its end, at most about this many bytes; the position moves behind it. Lines end in CR LF, CR
-// or LF. Nothing at the end of the file.
-std::optional<std::string> next_line(ScriptFile& f, size_t most) {
+// or LF. Nothing at the end of the file. The line stays until the next one is read.
+std::optional<std::string_view> next_line(ScriptFile& f, size_t most) {
   if (!f.alone) f.buffer.clear();
   f.skip_mark();
-  std::string line;
-  bool any = false;
-  while (line.size() < most) {
+  const size_t unit = is_wide(f.encoding) ? 2 : 1;
+  f.line.clear();
+  for (bool any = false; f.line.size() < most; any = true) {
     const std::string_view ahead = f.ahead(f.position);
+    if (ahead.size() < unit) return any ? std::optional<std::string_view>(f.line) : std::nullopt;
     const LineEnd end = find_line_end(ahead, f.encoding);
-    const size_t unit = is_wide(f.encoding) ? 2 : 1;
-    if (ahead.size() < unit) break;
-    any = true;
-    line.append(ahead.substr(0, end.at));
+    if (const size_t length = whole_line(ahead, end, f.encoding)) {
+      f.position += int64_t(length);
+      if (!any) return ahead.substr(0, end.at);
+      f.line.append(ahead.substr(0, end.at));
+      return f.line;
+    }
+    f.line.append(ahead.substr(0, end.at));
     f.position += int64_t(end.at);
     if (!end.character) continue;
     f.position += int64_t(unit);
-    const std::string_view behind = end.character == u'\r' ? f.ahead(f.position) : std::string_view();
-    const LineEnd next = find_line_end(behind.substr(0, unit), f.encoding);
-    if (next.character == u'\n') f.position += int64_t(unit);
-    break;
+    if (end.character != u'\r') return f.line;
+    if (find_line_end(f.ahead(f.position).substr(0, unit), f.encoding).character == u'\n') f.position += int64_t(unit);
+    return f.line;
   }
-  return any ? std::optional(std::move(line)) : std::nullopt;
+  return f.line;
 }
 
 // The longest part of the text that takes no more bytes, without half of a pair at its end. Nothing when the encoding
@@ -316,8 +328,27 @@ Target next_target(ObThis* s, Arguments& arguments) {
   const OBDATA* place = ref ? ot_ref_place(s, *ref) : nullptr;
   return {ref, place && !place->is_array() ? place->type : uint16_t(type_any)};
 }
+// False when there is more than ASCII characters.
+[[gnu::optimize("O3")]] bool widen(std::string_view bytes, char16_t* text) {
+  bool other = false;
+  for (size_t i = 0; i < bytes.size(); ++i) {
+    text[i] = uint8_t(bytes[i]);
+    other |= int8_t(bytes[i]) <= 0;
+  }
+  return !other;
+}
+void store_text(ObThis* s, RefPackage* ref, std::string_view bytes, Encoding encoding) {
+  char16_t* plain = is_wide(encoding) || bytes.empty() ? nullptr : ob_alloc_string(s, bytes.size());
+  if (plain && widen(bytes, plain)) {
+    ot_assign_ref_any(s, ref, node_string(plain));
+    return;
+  }
+  pool_free(plain);
+  const std::u16string text = text_of_bytes(bytes, encoding);
+  ot_assign_ref_string(s, ref, std::u16string_view(text).substr(0, text.find(u'\0')));
+}
 void store(ObThis* s, const Target& target, std::string_view bytes, Encoding encoding) {
-  if (target.type == type_string) ot_assign_ref_string(s, target.ref, text_of_bytes(bytes, encoding));
+  if (target.type == type_string) store_text(s, target.ref, bytes, encoding);
   else ot_assign_ref_blob(s, target.ref, {reinterpret_cast<const uint8_t*>(bytes.data()), bytes.size()});
 }
 
@@ -346,8 +377,8 @@ int64_t read_piece(ObThis* s, ScriptFile& f, const Target& target, size_t most) 
 }
 
 int64_t read_line(ObThis* s, ScriptFile& f, const Target& target) {
-  const std::optional<std::string> line = next_line(f, unlimited);
-  store(s, target, line.value_or(std::string()), f.encoding);
+  const std::optional<std::string_view> line = next_line(f, unlimited);
+  store_text(s, target.ref, line.value_or(""), f.encoding);
   return line ? int64_t(line->size()) : end_of_file;
 }
 
@@ -356,13 +387,17 @@ int64_t read_short_line(ObThis* s, ScriptFile& f, const Target& target) {
   constexpr size_t bytes_of_character = 4;
   f.skip_mark();
   const int64_t start = f.position;
-  const std::optional<std::string> line = next_line(f, bytes_of_character * (most_at_once + 1));
+  const std::optional<std::string_view> line = next_line(f, bytes_of_character * (most_at_once + 1));
   if (!line) return end_of_file;
+  if (line->size() <= most_at_once) {
+    store_text(s, target.ref, *line, f.encoding);
+    return int64_t(line->size());
+  }
   std::u16string text = text_of_bytes(*line, f.encoding);
   if (text.size() > most_at_once) {
     text.resize(most_at_once);
     if ((text.back() & 0xFC00) == 0xD800) text.pop_back();
-    f.position = start + int64_t(std::min(encode(text, f.encoding).value_or(*line).size(), line->size()));
+    f.position = start + int64_t(std::min(encode(text, f.encoding).value_or(std::string(*line)).size(), line->size()));
   }
   ot_assign_ref_string(s, target.ref, text);
   return int64_t(std::min(text.size() == most_at_once ? most_at_once : line->size(), most_at_once));
