@@ -59,15 +59,20 @@ OpenStatement* find_open(const CursorSource& source, const Compiled& cursor, boo
   return open;
 }
 
+bool still_closed(const CursorSource& source, const Compiled& cursor, bool procedure) {
+  const bool open = search(*source.transaction, cursor);
+  if (open) set_status(source.object, -1, procedure ? 25704 : 25703);
+  return !open;
+}
+
 void open_statement(const CursorSource& source, const Compiled& cursor, std::u16string_view text, const Inputs& in,
                     bool procedure, bool dynamic) {
   Transaction& t = *source.transaction;
-  if (search(t, cursor)) return set_status(source.object, -1, procedure ? 25704 : 25703);
   OpenStatement open{.name = std::u16string(cursor.name()), .identity = cursor.record.identity, .procedure = procedure};
   db::Connection& connection = *t.connection;
   const db::Outcome& outcome = procedure ? connection.execute_procedure(text, in, open.result)
                                          : connection.open_cursor(open.name, text, in, open.result);
-  if (!take_status(source.object, outcome)) return;
+  if (!statement_done(source.object, outcome)) return;
   const bool at_fetch = !procedure && connection.capabilities().describe_at_fetch;
   if (!at_fetch && !move_to_rows(open.result)) {
     if (dynamic && changes_rows(text)) t.statements.push_back(std::move(open));
@@ -85,7 +90,9 @@ int32_t open_declared(ObThis* s, HostVariables in, OB_OBJECT_BASE* object, const
   const Compiled cursor(s, variable);
   if (!cursor) return damaged(s);
   const CursorSource source = transaction_of(s, object);
-  if (source.transaction) open_statement(source, cursor, cursor.text(), Inputs(in), procedure, false);
+  if (source.transaction && still_closed(source, cursor, procedure)) {
+    open_statement(source, cursor, cursor.text(), Inputs(in), procedure, false);
+  }
   return source.go_on;
 }
 
@@ -125,10 +132,13 @@ int32_t fetch_row(ObThis* s, const CursorSource& source, OpenStatement& open, co
   if (!open.columns && !open.procedure && open.result) open.columns = open.outputs.size();   // described only now
   if (open.columns && open.columns != open.outputs.size()) return set_status(source.object, -1, 25705), 1;
   if (!open.result) return set_status(source.object, 100, 25011), 1;
-  std::vector<db::Type> types;
-  ask_for(*open.result, open.outputs, types);
+  ask_for(*open.result, open.outputs, open.types);
   const db::Outcome& outcome = open.result->fetch(direction_of(fetch));
-  if (take_status(source.object, outcome)) return store_row(s, open.outputs, open.result->row());
+  if (take_status(source.object, outcome)) {
+    const std::vector<OutputVariable> outputs = open.outputs;
+    std::vector<OBDATA> values = script_values(s, outputs, open.result->row());
+    return store(s, outputs, values);
+  }
   if (open.procedure && outcome.status == 100) {
     // The next FETCH reads from the procedure's next result.
     if (!open.result->next_result() || !move_to_rows(open.result)) open.result = nullptr;
@@ -161,7 +171,8 @@ int32_t rtdb_close(ObThis* s, OB_OBJECT_BASE* object, const OBDATA& variable) {
 
 // ---- UPDATE and DELETE ... WHERE CURRENT OF
 
-int32_t rtdb_change_at(ObThis* s, uint32_t statement, HostVariables in, OB_OBJECT_BASE* object, const OBDATA& variable) {
+int32_t rtdb_change_at(ObThis* s, uint32_t statement, HostVariables in, OB_OBJECT_BASE* object,
+                       const OBDATA& variable) {
   const Compiled compiled(s, statement), cursor(s, variable);
   if (!compiled || !cursor) return damaged(s);
   const CursorSource source = source_of(s, object, cursor);
@@ -171,7 +182,7 @@ int32_t rtdb_change_at(ObThis* s, uint32_t statement, HostVariables in, OB_OBJEC
   OpenStatement* open = find_open(source, cursor, true);
   if (!open) return 1;
   if (!open->result) return set_status(source.object, -1, 25012), 1;
-  take_status(source.object, connection.execute_at(*open->result, compiled.text(), Inputs(in)));
+  statement_done(source.object, connection.execute_at(*open->result, compiled.text(), Inputs(in)));
   return 1;
 }
 

@@ -57,11 +57,11 @@ void reset_array(ObThis* s, OB_OBJECT_BASE* area, uint16_t field, size_t count) 
 
 void reset_inputs(ObThis* s, OB_OBJECT_BASE* area, size_t count) {
   ob_set_int_field(area, fields::numinputs, int16_t(count));
-  for (uint16_t field = fields::inparmtype; field <= fields::indatetimeparm; ++field) reset_array(s, area, field, count);
+  for (uint16_t f = fields::inparmtype; f <= fields::indatetimeparm; ++f) reset_array(s, area, f, count);
 }
 
 void reset_outputs(ObThis* s, OB_OBJECT_BASE* area, size_t count) {
-  for (uint16_t field = fields::outintparm; field <= fields::outdatetimeparm; ++field) reset_array(s, area, field, count);
+  for (uint16_t f = fields::outintparm; f <= fields::outdatetimeparm; ++f) reset_array(s, area, f, count);
 }
 
 void describe_outputs(ObThis* s, OB_OBJECT_BASE* area, std::span<const db::Column> columns) {
@@ -94,6 +94,7 @@ Inputs described_inputs(OB_OBJECT_BASE* area) {
 void open_dynamic(const CursorSource& source, const Compiled& cursor, OB_OBJECT_BASE* staging, const Inputs& in,
                   bool procedure) {
   const std::u16string text = command_of(staging);
+  if (!still_closed(source, cursor, procedure)) return;
   if (in.size() != count_markers(text)) return set_status(source.object, -1, 25713);
   open_statement(source, cursor, text, in, procedure, true);
 }
@@ -106,7 +107,8 @@ int32_t open_with_values(ObThis* s, HostVariables in, OB_OBJECT_BASE* staging, c
   return source.go_on;
 }
 
-int32_t open_described(ObThis* s, OB_OBJECT_BASE* staging, OB_OBJECT_BASE* area, const OBDATA& variable, bool procedure) {
+int32_t open_described(ObThis* s, OB_OBJECT_BASE* staging, OB_OBJECT_BASE* area, const OBDATA& variable,
+                       bool procedure) {
   const Compiled cursor(s, variable);
   if (!cursor) return damaged(s);
   const CursorSource source = staged_transaction(s, staging);
@@ -122,7 +124,7 @@ int32_t open_described(ObThis* s, OB_OBJECT_BASE* staging, OB_OBJECT_BASE* area,
 
 int32_t rtdb_executeimmed(ObThis* s, std::u16string_view text, OB_OBJECT_BASE* transaction) {
   const CursorSource source = transaction_of(s, transaction);
-  if (source.transaction) take_status(source.object, source.transaction->connection->execute(text));
+  if (source.transaction) statement_done(source.object, source.transaction->connection->execute(text));
   return source.go_on;
 }
 
@@ -159,7 +161,7 @@ int32_t rtdb_executedyn(ObThis* s, HostVariables in, OB_OBJECT_BASE* staging) {
   if (!source.transaction) return source.go_on;
   const std::u16string text = command_of(staging);
   if (in.size() != count_markers(text)) set_status(source.object, -1, 25713);
-  else take_status(source.object, source.transaction->connection->execute(text, Inputs(in)));
+  else statement_done(source.object, source.transaction->connection->execute(text, Inputs(in)));
   return 1;
 }
 
@@ -186,7 +188,8 @@ int32_t rtdb_fetchwithdesc(ObThis* s, uint32_t statement, OB_OBJECT_BASE* stagin
   OpenStatement* open = find_open(source, cursor, true);
   if (!open) return 1;
   if (!open->result && !open->columns) return set_status(source.object, -1, 25715), 1;
-  const std::vector<db::Column> columns = open->result ? open->result->columns() : std::vector<db::Column>(open->columns);
+  const std::vector<db::Column> columns =
+      open->result ? open->result->columns() : std::vector<db::Column>(open->columns);
   const ScriptArray* values = ob_get_array_field(area, fields::outintparm);
   if (!values || values->count != columns.size()) reset_outputs(s, area, columns.size());
   describe_outputs(s, area, columns);
@@ -231,8 +234,9 @@ int32_t fnGetDynamicNumber(ObThis* s, uint32_t) {
   const OBDATA* type = item(area, fields::outparmtype, index);
   const OBDATA* value = nullptr;
   if (type) {
-    const bool number = (type->u >= typeinteger && type->u <= typedecimal) || (type->u >= typeboolean && type->u <= typeulong);
-    value = item(area, output_array(number ? uint16_t(type->u) : uint16_t(typedouble)), index);
+    const uint64_t t = type->u;
+    const bool number = t >= typeinteger && t <= typeulong && t != typestring;
+    value = item(area, output_array(number ? uint16_t(t) : uint16_t(typedouble)), index);
   }
   if (value && value->is_null()) return ot_set_null_return_val(s, type_double), 1;
   const double number = !value                        ? 0

@@ -15,7 +15,8 @@ db::Value database_value(const OBDATA& n, std::deque<std::u16string>& texts) {
   if (n.is_array()) return made(ot_get_string_value(n));           // of characters
   if (n.is_class()) return n.is_enumerated() ? db::Value(int64_t(uint16_t(n.u))) : db::Value();
   switch (n.type) {
-    case type_integer: case type_long: case type_uint: case type_ulong: case type_longlong: return ot_get_longlong_value(n);
+    case type_integer: case type_long: case type_uint: case type_ulong: case type_longlong:
+      return ot_get_longlong_value(n);
     case type_boolean: return int64_t(uint16_t(n.u) != 0);
     case type_real: return double(n.real());
     case type_double: return n.d;
@@ -70,9 +71,7 @@ OBDATA script_value(ObThis* s, const db::Value& value, uint16_t type) {
   if (const auto* number = std::get_if<double>(&value)) {
     return type == type_real ? node_real(float(*number)) : node_double(*number);
   }
-  if (const auto* number = std::get_if<Decimal>(&value)) {
-    return node_decimal(const_cast<Decimal*>(number), mark_borrowed);
-  }
+  if (const auto* number = std::get_if<Decimal>(&value)) return node_decimal(s, *number);
   if (const auto* moment = std::get_if<DateTime>(&value)) return node_date(s, datetime_normal(*moment), type);
   if (const auto* bytes = std::get_if<db::Bytes>(&value)) return node_blob(s, *bytes);
   if (const auto* text = std::get_if<std::u16string_view>(&value)) {
@@ -85,31 +84,54 @@ OBDATA script_value(ObThis* s, const db::Value& value, uint16_t type) {
 namespace {
 
 // A bounded array of characters keeps its size, any other is made anew.
-int32_t store_characters(ObThis* s, RefPackage* variable, const db::Value& value) {
+int32_t store_characters(ObThis* s, RefPackage* variable, const OBDATA& value) {
   OBDATA* place = ot_ref_place(s, *variable);
   if (!place) return s->engine.pending_exception != nullptr;
-  const auto* text = std::get_if<std::u16string_view>(&value);
+  const std::u16string_view text = text_of(value);
   if (!place->array || place->array->unbounded) {
-    ot_assign_lvalue_array(s, *place, ot_create_chararray_from_string(s, text ? *text : std::u16string_view()));
+    ot_assign_lvalue_array(s, *place, ot_create_chararray_from_string(s, text));
     return 1;
   }
   for (uint32_t i = 0; i < place->array->count; ++i) {
-    const OBDATA character = node_character(text && i < text->size() ? (*text)[i] : u'\0');
-    ot_set_lvalue(s, *place->array->at(i), text ? character : node_null(type_character));
+    const OBDATA character = node_character(i < text.size() ? text[i] : u'\0');
+    ot_set_lvalue(s, *place->array->at(i), value.is_null() ? node_null(type_character) : character);
   }
   return 1;
 }
 
+bool is_character_array(const RefPackage& r) { return r.type == type_character && r.flags & flag_array; }
+
+int32_t store_one(ObThis* s, const OutputVariable& out, OBDATA value) {
+  const bool null = value.is_null();
+  int32_t go_on;
+  if (is_character_array(*out.variable)) {
+    go_on = store_characters(s, out.variable, value);
+    ot_free_out_node(s, value);
+  } else {
+    go_on = null ? ot_assign_ref_null(s, out.variable) : ot_assign_ref_any(s, out.variable, value);
+  }
+  return go_on && out.indicator ? ot_assign_ref_int(s, out.indicator, null ? -1 : 0) : go_on;
+}
+
 }  // namespace
 
-int32_t store(ObThis* s, const OutputVariable& out, const db::Value& value) {
-  RefPackage* const variable = out.variable;
-  const bool characters = variable->type == type_character && variable->flags & flag_array;
-  const int32_t go_on = characters          ? store_characters(s, variable, value)
-                        : db::is_null(value) ? ot_assign_ref_null(s, variable)
-                                             : ot_assign_ref_any(s, variable, script_value(s, value, variable->type));
-  if (!go_on || !out.indicator) return go_on;
-  return ot_assign_ref_int(s, out.indicator, db::is_null(value) ? -1 : 0);
+std::vector<OBDATA> script_values(ObThis* s, std::span<const OutputVariable> outputs, std::span<const db::Value> row) {
+  std::vector<OBDATA> values;
+  values.reserve(outputs.size());
+  for (size_t i = 0; i < outputs.size() && i < row.size(); ++i) {
+    const RefPackage& variable = *outputs[i].variable;
+    values.push_back(script_value(s, row[i], is_character_array(variable) ? uint16_t(type_string) : variable.type));
+  }
+  return values;
+}
+
+int32_t store(ObThis* s, std::span<const OutputVariable> outputs, std::span<OBDATA> values) {
+  int32_t go_on = 1;
+  for (size_t i = 0; i < values.size(); ++i) {
+    if (go_on) go_on = store_one(s, outputs[i], values[i]);
+    else ot_free_out_node(s, values[i]);
+  }
+  return go_on;
 }
 
 // ---- Statements
@@ -121,7 +143,9 @@ Compiled::Compiled(ObThis* s, uint32_t reference) { read(s->engine.frame->routin
 Compiled::Compiled(ObThis* s, const OBDATA& cursor) {
   if (cursor.type != type_cursor && cursor.type != type_dbproc) return;
   const OB_GROUP_DATA* group = s->engine.frame->routine->group;
-  if (cursor.group != no_group) group = cursor.group < s->group_table.size() ? s->group_table[cursor.group].data : nullptr;
+  if (cursor.group != no_group) {
+    group = cursor.group < s->group_table.size() ? s->group_table[cursor.group].data : nullptr;
+  }
   if (group) read(group->constants, uint32_t(cursor.u));
 }
 

@@ -31,15 +31,18 @@ class Inputs {
 
 // The kind in which a variable of this type wants its value.
 db::Type database_type(uint16_t type);
-// A value of that kind for a variable of the type. It may lie in the database's value.
+// A value of that kind for a variable of the type, independent of the database's.
 OBDATA script_value(ObThis*, const db::Value&, uint16_t type);
 
 struct OutputVariable {
   RefPackage* variable = nullptr;
   RefPackage* indicator = nullptr;
 };
-// Into the variable, and -1 or 0 into its indicator.
-int32_t store(ObThis*, const OutputVariable&, const db::Value&);
+// What an assignment takes away can end objects, whose scripts may do anything to the connection. So all values are made
+// first, and storing them is the last that a statement does.
+std::vector<OBDATA> script_values(ObThis*, std::span<const OutputVariable>, std::span<const db::Value>);
+// Takes the values over. An indicator gets -1 or 0.
+int32_t store(ObThis*, std::span<const OutputVariable>, std::span<OBDATA>);
 
 // ---- Statements as they are compiled
 

@@ -20,7 +20,8 @@ int32_t rtdb_rollback(ObThis*, OB_OBJECT_BASE* transaction);
 // cursor or procedure variable, and `source` the transaction object or, for a dynamic cursor, its staging area.
 
 int32_t rtdb_select(ObThis*, uint32_t statement, HostVariables in, HostVariables out, OB_OBJECT_BASE* transaction);
-int32_t rtdb_change(ObThis*, uint32_t statement, HostVariables in, OB_OBJECT_BASE* transaction);  // INSERT, UPDATE, DELETE
+// INSERT, UPDATE, DELETE
+int32_t rtdb_change(ObThis*, uint32_t statement, HostVariables in, OB_OBJECT_BASE* transaction);
 int32_t rtdb_change_at(ObThis*, uint32_t statement, HostVariables in, OB_OBJECT_BASE* source, const OBDATA& cursor);
 int32_t rtdb_selectblob(ObThis*, uint32_t statement, HostVariables in, HostVariables out, OB_OBJECT_BASE* transaction);
 int32_t rtdb_updateblob(ObThis*, uint32_t statement, HostVariables in, OB_OBJECT_BASE* transaction);  // the blob first

@@ -11,12 +11,6 @@ void ask_for(db::Statement& result, std::span<const OutputVariable> outputs, std
   result.bind(types);
 }
 
-int32_t store_row(ObThis* s, std::span<const OutputVariable> outputs, std::span<const db::Value> row) {
-  for (size_t i = 0; i < outputs.size() && i < row.size(); ++i)
-    if (!store(s, outputs[i], row[i])) return 0;
-  return 1;
-}
-
 // The first row goes into the variables, also when there are more of them.
 int32_t rtdb_select(ObThis* s, uint32_t statement, HostVariables in, HostVariables out, OB_OBJECT_BASE* object) {
   const Compiled outer(s, statement);
@@ -28,16 +22,17 @@ int32_t rtdb_select(ObThis* s, uint32_t statement, HostVariables in, HostVariabl
   Transaction* t = rtdb_transaction_resolve(s, object);
   if (!t) return 1;
   db::StatementPtr result;
-  if (!take_status(object, t->connection->execute(inner.text(), Inputs(in), &result)) || !result) return 1;
+  if (!statement_done(object, t->connection->execute(inner.text(), Inputs(in), &result)) || !result) return 1;
   if (result->columns().size() != outputs.size()) return set_status(object, -1, 25705), 1;
   std::vector<db::Type> types;
   ask_for(*result, outputs, types);
   if (!take_status(object, result->fetch())) return 1;
-  const int32_t go_on = store_row(s, outputs, result->row());
+  std::vector<OBDATA> values = script_values(s, outputs, result->row());
   const db::Outcome& next = result->fetch();
   if (next.ok()) set_status(object, -1, 25706);
   else if (next.status != 100) take_status(object, next);
-  return go_on;
+  result = nullptr;
+  return store(s, outputs, values);
 }
 
 namespace {
@@ -49,7 +44,9 @@ std::u16string plain_text(std::u16string_view text, std::u16string_view verb) {
 
 int32_t change(ObThis* s, OB_OBJECT_BASE* object, std::u16string_view text, HostVariables in) {
   if (!object) return rt_error(s, err_null_object);
-  if (Transaction* t = rtdb_transaction_resolve(s, object)) take_status(object, t->connection->execute(text, Inputs(in)));
+  if (Transaction* t = rtdb_transaction_resolve(s, object)) {
+    statement_done(object, t->connection->execute(text, Inputs(in)));
+  }
   return 1;
 }
 
@@ -74,10 +71,13 @@ int32_t rtdb_selectblob(ObThis* s, uint32_t statement, HostVariables in, HostVar
   outputs.resize(1);
   db::StatementPtr result;
   const std::u16string text = plain_text(inner.text(), u"select");
-  if (!take_status(object, t->connection->execute(text, Inputs(in), &result)) || !result) return 1;
+  if (!statement_done(object, t->connection->execute(text, Inputs(in), &result)) || !result) return 1;
   std::vector<db::Type> types;
   ask_for(*result, outputs, types);
-  return take_status(object, result->fetch()) ? store_row(s, outputs, result->row()) : 1;
+  if (!take_status(object, result->fetch())) return 1;
+  std::vector<OBDATA> values = script_values(s, outputs, result->row());
+  result = nullptr;
+  return store(s, outputs, values);
 }
 
 int32_t rtdb_updateblob(ObThis* s, uint32_t statement, HostVariables in, OB_OBJECT_BASE* object) {

@@ -28,22 +28,34 @@ bool take_status(OB_OBJECT_BASE* t, const db::Outcome& outcome, bool with_rows) 
   return done;
 }
 
+static void set_return_data(OB_OBJECT_BASE* t, const db::Outcome& outcome) {
+  if (!outcome.return_text.empty() || !ob_get_string_field(t, fields::sqlreturndata).empty()) {
+    ob_set_string_field(t, fields::sqlreturndata, outcome.return_text);
+  }
+}
+
+bool statement_done(OB_OBJECT_BASE* t, const db::Outcome& outcome) {
+  set_return_data(t, outcome);
+  return take_status(t, outcome);
+}
+
 // ---- The connected ones
 
 namespace {
 
 SqlState& state(ObThis* s) {
-  if (!s->sql) s->sql = std::make_shared<SqlState>();
+  if (!s->sql) {
+    const SessionLock lock(s);           // sessions below this one look for its pool
+    s->sql = std::make_shared<SqlState>();
+  }
   return *s->sql;
 }
 
 std::shared_ptr<db::Pool> pool_of(ObThis* s) {
   ObThis* root = s;
   while (root->parent) root = root->parent;
-  ob_enter_critical_section(s);
-  std::shared_ptr<db::Pool> pool = root->sql ? root->sql->pool : nullptr;
-  ob_leave_critical_section(s);
-  return pool;
+  const SessionLock lock(s);
+  return root->sql ? root->sql->pool : nullptr;
 }
 
 Transaction* find(ObThis* s, const OB_OBJECT_BASE* object) {
@@ -85,15 +97,12 @@ void let_go(ObThis* s, Transaction* t, bool in_order) {
 db::Settings settings_of(OB_OBJECT_BASE* t) {
   auto text = [t](uint16_t field) { return std::u16string(ob_get_string_field(t, field)); };
   db::Settings settings{.dbms = text(fields::dbms), .database = text(fields::database), .userid = text(fields::userid),
-                        .logid = text(fields::logid), .servername = text(fields::servername), .lock = text(fields::lock)};
+                        .logid = text(fields::logid), .servername = text(fields::servername),
+                        .lock = text(fields::lock)};
   settings.dbpass = ob_get_string_field(t, fields::dbpass);
   settings.logpass = ob_get_string_field(t, fields::logpass);
   settings.dbparm = ob_get_string_field(t, fields::dbparm);
   return settings;
-}
-
-void set_return_data(OB_OBJECT_BASE* t, const db::Outcome& outcome) {
-  ob_set_string_field(t, fields::sqlreturndata, outcome.return_text);
 }
 
 // COMMIT and ROLLBACK. Without autocommit the next transaction begins at once.
@@ -153,7 +162,9 @@ int32_t rtdb_stop(ObThis* s, OB_OBJECT_BASE* object) {
 }
 
 int32_t rtdb_commit(ObThis* s, OB_OBJECT_BASE* object) { return end_transaction(s, object, &db::Connection::commit); }
-int32_t rtdb_rollback(ObThis* s, OB_OBJECT_BASE* object) { return end_transaction(s, object, &db::Connection::rollback); }
+int32_t rtdb_rollback(ObThis* s, OB_OBJECT_BASE* object) {
+  return end_transaction(s, object, &db::Connection::rollback);
+}
 
 void rtdb_set_transaction(ObThis* s, OB_OBJECT_BASE* object, db::Connection* connection, bool autocommit) {
   if (connection) add(s, object, connection, autocommit);
@@ -167,9 +178,9 @@ void rtdb_disconnect_all(ObThis* s) {
     const bool in_order = finish_work(t).ok();
     let_go(s, &t, in_order);
   }
-  ob_enter_critical_section(s);
-  s->sql->pool = nullptr;
-  ob_leave_critical_section(s);
+  std::shared_ptr<db::Pool> pool;        // closes its connections when the lock is free again
+  const SessionLock lock(s);
+  pool.swap(s->sql->pool);
 }
 
 // ---- Changes while connected
@@ -205,9 +216,8 @@ int32_t rtdb_set_trans_pool(ObThis* s, uint32_t count) {
                      state(s).transactions.empty();
   if (right) {
     auto pool = std::make_shared<db::Pool>(minimum, maximum, std::chrono::seconds(seconds));
-    ob_enter_critical_section(s);
+    const SessionLock lock(s);
     s->sql->pool = std::move(pool);
-    ob_leave_critical_section(s);
   }
   ot_set_return_val(s, node_integer(right ? 1 : -1));
   return 1;

@@ -15,7 +15,8 @@ struct OpenStatement {
   bool procedure = false;
   db::StatementPtr result;               // null when there is none (any more)
   size_t columns = 0;                    // that a FETCH must have
-  std::vector<OutputVariable> outputs;   // of the last FETCH; keeps its memory
+  std::vector<OutputVariable> outputs;   // of the last FETCH, and the kinds they asked for: they keep their memory
+  std::vector<db::Type> types;
 };
 
 struct Transaction {
@@ -36,6 +37,8 @@ void set_status(OB_OBJECT_BASE* transaction, int32_t code, int32_t server_code, 
 void set_status(OB_OBJECT_BASE* transaction, int32_t code, int message);
 // The outcome of an operation; false when it failed, or found no row.
 bool take_status(OB_OBJECT_BASE* transaction, const db::Outcome&, bool with_rows = true);
+// The same for a statement that ran, with what the server had to say beside it.
+bool statement_done(OB_OBJECT_BASE* transaction, const db::Outcome&);
 
 // Null, with the reason in the status fields, when the object isn't connected.
 Transaction* rtdb_transaction_resolve(ObThis*, OB_OBJECT_BASE* transaction);
