@@ -28,14 +28,15 @@ const CompilerEntries& compiler() {
   return *entries;
 }
 
-// A session that ends with the object.
-struct Session {
-  Session() : session(ob_mgr_init()) {}
-  ~Session() { ob_mgr_terminate(session); }
-  ObThis* const session;
-};
-
 }  // namespace
+
+// ---- Sessions
+
+ApplicationSession::ApplicationSession(const LibraryNames& libraries) : session_(ob_mgr_init()) {
+  ob_set_liblist(session_, libraries);
+  ob_open_typedef_group(session_);
+}
+ApplicationSession::~ApplicationSession() { ob_mgr_terminate(session_); }
 
 LibraryNames library_names(std::string_view list) {
   LibraryNames names;
@@ -88,12 +89,11 @@ void SourceFiles::keep_errors(ObThis* s) {
 }
 
 bool SourceFiles::compile(const LibraryNames& libraries) {
-  const Session one;
-  ObThis* const s = one.session;
+  const ApplicationSession session(libraries);
   std::vector<ObjectSource> sources;
   for (const File& file : files_) sources.push_back({{file.library, file.name}, file.text});
-  const bool compiled = ob_set_liblist(s, libraries) && ob_open_typedef_group(s) && ob_compile_sources(s, sources);
-  keep_errors(s);
+  const bool compiled = ob_compile_sources(session.get(), sources);
+  keep_errors(session.get());
   return compiled;
 }
 
@@ -101,14 +101,14 @@ bool SourceFiles::compile(const LibraryNames& libraries) {
 
 std::optional<int> run_application(const LibraryNames& libraries, std::u16string_view name,
                                    std::u16string_view command_line) {
-  const Session one;
-  ObThis* const s = one.session;
+  ObThis* const s = ob_mgr_init();
   ob_set_mode(s, SessionMode::deployed);
   FN_Init(s, false);
   std::optional<int> status;
   if (ob_set_liblist(s, libraries) && ob_open_typedef_group(s))
     status = FN_RunApplication(s, {.application = name, .command_line = command_line});
   FN_Uninit(s);
+  ob_mgr_terminate(s);
   return status;
 }
 

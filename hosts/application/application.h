@@ -19,6 +19,19 @@ struct CommandError : std::runtime_error {
 using LibraryNames = std::vector<std::u16string>;
 LibraryNames library_names(std::string_view list);         // "app.kxl:more.kxl"
 
+// A session with these libraries and the built-in classes, in which nothing runs.
+class ApplicationSession {
+ public:
+  explicit ApplicationSession(const LibraryNames& libraries);
+  ~ApplicationSession();
+  ApplicationSession(const ApplicationSession&) = delete;
+  ApplicationSession& operator=(const ApplicationSession&) = delete;
+  ObThis* get() const { return session_; }
+
+ private:
+  ObThis* const session_;
+};
+
 class SourceFiles {
  public:
   struct Error {

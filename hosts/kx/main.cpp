@@ -13,6 +13,8 @@ constexpr char usage[] =
     "kx run app.kxl[:more.kxl] APPLICATION [ARGUMENT ...]\n"
     "kx run FILE.kxs [ARGUMENT ...]                      compiles a bundle and runs its application\n"
     "kx dump app.kxl ENTRY                               what a compiled entry holds\n"
+    "kx build -o demo app.kxl[:more.kxl] APPLICATION     a program that needs nothing but the runtime's libraries\n"
+    "kx build -o app.kxd app.kxl[:more.kxl]              a library without sources\n"
     "kx version\n";
 
 int version_command(Words) {
@@ -29,9 +31,9 @@ struct Command {
   const char* name;
   int (*run)(Words);
 };
-constexpr Command commands[] = {{"compile", compile_command}, {"run", run_command},         {"dump", dump_command},
-                                {"version", version_command}, {"--version", version_command}, {"help", help_command},
-                                {"--help", help_command}};
+constexpr Command commands[] = {
+    {"compile", compile_command}, {"run", run_command}, {"dump", dump_command}, {"build", build_command},
+    {"version", version_command}, {"--version", version_command}, {"help", help_command}, {"--help", help_command}};
 
 }  // namespace
 

@@ -132,7 +132,11 @@ bool Compilation::run() {
     if (object.declared) compile(object, CompilePass::declarations);
   compiler_.free_error_list(s_);
   bool all = true;
-  for (Object& object : objects_) all &= compile(object, CompilePass::full);
+  for (Object& object : objects_) {
+    if (compile(object, CompilePass::full)) continue;
+    if (object.declared) compile(object, CompilePass::declarations);   // others may well be right about it
+    all = false;
+  }
   return all;
 }
 

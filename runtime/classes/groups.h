@@ -154,8 +154,9 @@ struct GroupHeader {
 std::optional<GroupHeader> read_group_header(std::span<const uint8_t> bytes);
 
 // Live values are written as constants; the group itself stays as it is. Throws std::length_error with a text for the
-// user when something is too large for its stored form. `linked` keeps what references were resolved to.
-std::vector<uint8_t> write_group(const OB_GROUP_DATA&, bool linked = false);
+// user when something is too large for its stored form. `linked`: the group's global symbols with what they were resolved
+// to, for programs that carry all their groups.
+std::vector<uint8_t> write_group(const OB_GROUP_DATA&, const std::vector<GlobalSymbol>* linked = nullptr);
 
 // The same on an entry of a library.
 GroupResult ob_read_group(const Library&, std::u16string_view entry, SessionMode);

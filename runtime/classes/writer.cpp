@@ -152,7 +152,7 @@ void write_types(Writer& out, const OB_GROUP_DATA& group, const ValuePool& value
 
 }  // namespace
 
-std::vector<uint8_t> write_group(const OB_GROUP_DATA& group, bool linked) {
+std::vector<uint8_t> write_group(const OB_GROUP_DATA& group, const std::vector<GlobalSymbol>* linked) {
   ConstPool constants = group.constants;
   const ValuePool values{constants, pool_of_group};
   Writer behind_pool;
@@ -167,7 +167,7 @@ std::vector<uint8_t> write_group(const OB_GROUP_DATA& group, bool linked) {
   out.put(group.flags);
   out.put(group.reserved);
   out.put(count16(group.globals.size(), "global names", group.group_name()));
-  for (GlobalSymbol symbol : group.globals) {
+  for (GlobalSymbol symbol : linked ? *linked : group.globals) {
     if (!linked) symbol.group = no_group;                // numbers of groups mean something in their session only
     if (!linked && symbol.is_reference()) symbol.flags &= uint16_t(~0x60);
     out.put(symbol);

@@ -1,6 +1,7 @@
 // From what a group refers to by name to where that is: while an application runs, while one is built, and in programs
 // that carry their libraries at their end.
 #include <algorithm>
+#include <filesystem>
 
 #include "platform/file/paths.h"
 #include "runtime/classes/bytes.h"
@@ -226,13 +227,19 @@ OB_CLASS_HNDL find_application(ObThis* s, std::u16string_view program, const std
 
 }  // namespace
 
+// Libraries are delivered beside the program; they may also lie where it is started.
+static std::u16string delivered_library(std::u16string_view program, const std::u16string& name) {
+  const std::u16string beside = std::u16string(program.substr(0, program.rfind(u'/') + 1)) + name;
+  return std::filesystem::exists(native_path(beside)) ? beside : name;
+}
+
 OB_CLASS_HNDL ob_init_executable(ObThis* s, std::u16string_view path) {
   const std::optional<ProgramTable> table = read_program_table(path);
   if (!table) return class_handle(no_group, no_class);
   s->module_path = path;
   s->trace_disabled |= !table->trace_enabled;
   std::vector<std::u16string> libraries{std::u16string(path)};
-  libraries.insert(libraries.end(), table->libraries.begin(), table->libraries.end());
+  for (const std::u16string& name : table->libraries) libraries.push_back(delivered_library(path, name));
   ob_set_liblist(s, libraries);
   if (!number_groups(s, path, table->groups) || !ob_open_typedef_group(s)) {
     rt_error(s, err_no_library);

@@ -272,7 +272,7 @@ int32_t FN_RunExecutable(const ExecutableRecord& record) {
   s->image_rebuild = false;
   s->native_mode = record.native_code;
   FN_Init(s, false);
-  int32_t result = 0;
+  int32_t result = 1;                                    // unless there is an application
   const OB_CLASS_HNDL type = ob_init_executable(s, record.path);
   if (handle_class(type) != no_class) {
     s->owner_thread = std::this_thread::get_id();

@@ -1,0 +1,49 @@
+// kx build: programs and libraries to be given away.
+#include <cstdio>
+
+#include "hosts/kx/commands.h"
+#include "platform/text/text.h"
+#include "runtime/build/deliver.h"
+#include "runtime/objmgr/entries.h"
+#include "runtime/objmgr/loader.h"
+#include "runtime/objmgr/sessions.h"
+
+namespace kx {
+namespace {
+
+std::string launcher() {
+  return (std::filesystem::read_symlink("/proc/self/exe").parent_path() / "kxlauncher").string();
+}
+
+int tell(const BuildResult& result) {
+  for (const std::u16string& message : result.messages) std::fprintf(stderr, "%s\n", to_utf8(message).c_str());
+  return result ? 0 : 1;
+}
+
+bool is_delivered(const std::u16string& library) { return same_name(entry_extension(library), u".kxd"); }
+
+}  // namespace
+
+int build_command(Words words) {
+  if (words.size() < 3 || std::string_view(words[0]) != "-o")
+    throw CommandError("kx build: -o OUTPUT, libraries and, for a program, its application are needed");
+  BuildRequest request;
+  request.output = to_utf16(words[1]);
+  const LibraryNames libraries = library_names(words[2]);
+  for (const std::u16string& library : libraries)
+    if (!std::filesystem::exists(library)) throw CommandError(to_utf8(library) + ": there is no such library");
+  const ApplicationSession session(libraries);
+  if (words.size() == 3) {
+    std::vector<ConsolidatedInput> inputs;
+    for (const std::u16string& library : libraries) inputs.push_back({library, ConsolidatedInput::everything});
+    return tell(ob_create_consolidated_library(session.get(), request, inputs));
+  }
+  request.launcher = launcher();
+  for (const std::u16string& library : libraries)
+    if (is_delivered(library)) request.separate.push_back(library);
+  for (const char* object : words.subspan(4)) request.objects.push_back(to_utf16(object));
+  ob_set_default_appl(session.get(), {}, to_utf16(words[3]));
+  return tell(ob_create_executable(session.get(), request));
+}
+
+}  // namespace kx

@@ -1,0 +1,446 @@
+#include "runtime/build/deliver.h"
+
+#include <algorithm>
+#include <filesystem>
+#include <fstream>
+#include <iterator>
+#include <memory>
+
+#include "platform/file/paths.h"
+#include "platform/library/library.h"
+#include "platform/thread/thread.h"
+#include "runtime/build/resources.h"
+#include "runtime/classes/classes.h"
+#include "runtime/objmgr/entries.h"
+#include "runtime/objmgr/group_loader.h"
+#include "runtime/objmgr/loader.h"
+#include "runtime/objmgr/sessions.h"
+#include "runtime/values/values.h"
+
+namespace kx {
+namespace {
+
+constexpr uint32_t referenced_from = 25800, unresolved_class = 25903, unresolved_function = 25904,
+                   unresolved_variable = 25905, missing_application = 25952, duplicate_objects = 25961;
+
+struct Cancelled {};
+
+// A session for the build alone, with the libraries and the application of the one that asks for it.
+class BuildSession {
+ public:
+  BuildSession(const ObThis* from, SessionMode mode) : s(ob_mgr_init(from->system_library)) {
+    ob_set_mode(s, mode);
+    ob_set_liblist(s, ob_get_liblist(from));
+    ob_open_typedef_group(s);
+    if (!from->liblist || from->liblist->appl_entry.empty()) return;
+    ob_set_default_appl(s, from->liblist->appl_library, object_name(from->liblist->appl_entry));
+  }
+  ~BuildSession() { ob_mgr_terminate(s); }
+  BuildSession(const BuildSession&) = delete;
+  BuildSession& operator=(const BuildSession&) = delete;
+
+  uint16_t application() const {
+    const LibraryList& list = *s->liblist;
+    return list.appl_entry.empty() ? no_group
+                                   : ob_group_reference(s, list.appl_library, object_name(list.appl_entry), kind_application);
+  }
+
+  ObThis* const s;
+};
+
+// A file that takes its place when it is whole.
+class Draft {
+ public:
+  explicit Draft(const std::u16string& output) : output_(native_path(output)), path_(output_ + ".new") { drop(); }
+  ~Draft() { drop(); }
+  Draft(const Draft&) = delete;
+  Draft& operator=(const Draft&) = delete;
+  const std::string& path() const { return path_; }
+  void commit() { std::filesystem::rename(path_, output_); }
+
+ private:
+  void drop() {
+    std::error_code ignored;
+    std::filesystem::remove(path_, ignored);
+  }
+  const std::string output_, path_;
+};
+
+std::u16string delivered_name(const std::u16string& library) {
+  return std::filesystem::path(native_path(library)).filename().replace_extension(".kxd").u16string();
+}
+
+void tell(const BuildRequest& request, std::u16string_view entry, std::u16string_view library) {
+  if (request.progress && !request.progress(entry, library)) throw Cancelled();
+}
+
+// ---- What an application leads to
+
+class LinkedApplication {
+ public:
+  LinkedApplication(ObThis* from, const BuildRequest& request) : build_(from, SessionMode::building), request_(request) {}
+
+  bool link(BuildResult&);
+  bool collect_resources(BuildResult&);
+  void write(Library&);
+  void write_table(Library&);
+  // Names of the linked entries of one library.
+  std::vector<std::u16string> entries_of(std::u16string_view library);
+  const Resources& resources() const { return resources_; }
+  void write_resources(Library&);
+
+ private:
+  bool is_built_in(uint16_t group) { return same_name(ob_get_group_lib(s_, group), s_->liblist->nodes.front().path); }
+  bool is_separate(uint16_t group) {
+    const std::u16string library = ob_get_group_lib(s_, group);
+    return std::ranges::any_of(request_.separate, [&](const auto& one) { return same_name(one, library); });
+  }
+  bool is_delivered(uint16_t group) {
+    return s_->group_table[group].linked && !is_built_in(group) && !is_separate(group);
+  }
+  void tell_unresolved(BuildResult&);
+  std::vector<GlobalSymbol> linked_symbols(uint16_t group);
+
+  const BuildSession build_;
+  ObThis* const s_ = build_.s;
+  const BuildRequest& request_;
+  Resources resources_;
+};
+
+// References that lead nowhere stay in the program: they may find something when it runs.
+void LinkedApplication::tell_unresolved(BuildResult& result) {
+  for (uint32_t id = 0; id < s_->group_table.size(); ++id) {
+    if (!is_delivered(uint16_t(id))) continue;
+    const OB_GROUP_DATA* group = ob_group_data_srch(s_, uint16_t(id));
+    for (const GlobalSymbol& symbol : s_->group_table[id].globals) {
+      if (!group || !symbol.is_reference() || symbol.is_resolved()) continue;
+      const std::u16string name(group->constants.text(symbol.name));
+      const bool found = symbol.kind() == GlobalSymbol::type       ? handle_class(ob_find_class_in_liblist(s_, name)) != no_class
+                         : symbol.kind() == GlobalSymbol::function ? ob_global_func_decl_search(s_, name).group != no_group
+                                                                   : ob_global_decl_search(s_, name).group != no_group;
+      if (found) continue;
+      const uint32_t message = symbol.kind() == GlobalSymbol::type       ? unresolved_class
+                               : symbol.kind() == GlobalSymbol::function ? unresolved_function : unresolved_variable;
+      result.messages.push_back(format_message(int(message), name) +
+                                format_message(int(referenced_from), s_->group_table[id].name));
+    }
+  }
+}
+
+bool LinkedApplication::link(BuildResult& result) {
+  ob_set_separate_libraries(s_, request_.separate);
+  const uint16_t application = build_.application();
+  if (application == no_group || !ob_link_project(s_, application)) {
+    result.messages.emplace_back(message_text(missing_application));
+    return false;
+  }
+  for (const std::u16string& name : request_.objects) {
+    const OB_CLASS_HNDL type = ob_find_class_in_liblist(s_, name);
+    if (handle_class(type) == no_class) result.messages.push_back(format_message(int(unresolved_class), name));
+    else ob_link_group_refs(s_, handle_group(type));
+  }
+  tell_unresolved(result);
+  return true;
+}
+
+bool LinkedApplication::collect_resources(BuildResult& result) {
+  for (uint32_t id = 0; id < s_->group_table.size(); ++id) {
+    const std::u16string extension = to_lower(entry_extension(s_->group_table[id].name));
+    if (!is_delivered(uint16_t(id)) || (extension != u".udo" && extension != u".win")) continue;
+    if (OB_GROUP_DATA* group = ob_group_data_srch(s_, uint16_t(id))) ob_collect_object_resources(s_, *group, resources_);
+  }
+  result.messages.insert(result.messages.end(), resources_.messages.begin(), resources_.messages.end());
+  return resources_.messages.empty();
+}
+
+std::vector<std::u16string> LinkedApplication::entries_of(std::u16string_view library) {
+  std::vector<std::u16string> names;
+  for (uint32_t id = 0; id < s_->group_table.size(); ++id)
+    if (is_delivered(uint16_t(id)) && same_name(ob_get_group_lib(s_, uint16_t(id)), library))
+      names.push_back(s_->group_table[id].name);
+  return names;
+}
+
+// The entry that a program reads when it starts. References in its objects are numbers, so the names stand in the order
+// of the groups; those that it doesn't have leave a name that nobody looks for.
+void LinkedApplication::write_table(Library& out) {
+  std::u16string table;
+  const auto text = [&](const std::u16string& name) { table.append(name).push_back(0); };
+  table.push_back(1);
+  text(s_->liblist->appl_entry);
+  table.push_back(char16_t(request_.separate.size()));
+  for (const std::u16string& library : request_.separate) text(delivered_name(library));
+  table.push_back(char16_t(s_->group_table.size()));
+  for (uint32_t id = 0; id < s_->group_table.size(); ++id) {
+    const std::u16string& name = s_->group_table[id].name;
+    text(!name.empty() && (is_built_in(uint16_t(id)) || is_delivered(uint16_t(id))) ? name : u"_" + to_utf16(std::to_string(id)));
+  }
+  out.write(u"ob.exe", std::as_bytes(std::span(table)));
+}
+
+// What the program doesn't carry is found by name when it runs.
+std::vector<GlobalSymbol> LinkedApplication::linked_symbols(uint16_t group) {
+  std::vector<GlobalSymbol> symbols = s_->group_table[group].globals;
+  for (GlobalSymbol& symbol : symbols) {
+    if (!symbol.is_reference()) continue;
+    if (symbol.is_resolved() && (is_built_in(symbol.group) || is_delivered(symbol.group))) continue;
+    symbol.flags &= uint16_t(~0x60);
+    symbol.group = no_group;
+  }
+  return symbols;
+}
+
+void LinkedApplication::write(Library& out) {
+  write_table(out);
+  for (uint32_t id = 0; id < s_->group_table.size(); ++id) {
+    if (!is_delivered(uint16_t(id))) continue;
+    const OB_GROUP_DATA* group = ob_group_data_srch(s_, uint16_t(id));
+    if (!group) throw LibraryError(LibraryStatus::damaged, to_utf8(s_->group_table[id].name) + " can't be read");
+    const std::u16string entry = s_->group_table[id].name;
+    tell(request_, entry, ob_get_group_lib(s_, uint16_t(id)));
+    const std::vector<GlobalSymbol> symbols = linked_symbols(uint16_t(id));
+    const std::vector<uint8_t> bytes = write_group(*group, &symbols);
+    out.write(entry, std::as_bytes(std::span(bytes)));
+  }
+  write_resources(out);
+}
+
+void write_file(Library& out, std::u16string_view name, const std::string& path) {
+  std::ifstream in(path, std::ios::binary);
+  const std::string bytes{std::istreambuf_iterator<char>(in), {}};
+  if (!in) throw LibraryError(LibraryStatus::failed, path + " can't be read");
+  out.write(name, std::as_bytes(std::span(bytes)));
+}
+
+void LinkedApplication::write_resources(Library& out) {
+  for (const std::u16string& file : resources_.files) write_file(out, file, ob_resource_path(s_, file));
+  for (const Resources::DataObject& object : resources_.data_objects) {
+    const std::u16string names[] = {object.entry};
+    if (!out.find(object.entry)) out.copy(Library(native_path(object.library)), names);
+  }
+}
+
+// What goes wrong on the way is a message, and the old output stays.
+template <class Work>
+BuildResult attempt(Work&& work) {
+  BuildResult result;
+  try {
+    result.done = work(result);
+  } catch (const Cancelled&) {
+    // whoever cancelled knows
+  } catch (const std::exception& error) {
+    result.messages.push_back(to_utf16(error.what()));
+  }
+  return result;
+}
+
+}  // namespace
+
+BuildResult ob_create_executable(ObThis* from, const BuildRequest& request) {
+  return attempt([&](BuildResult& result) {
+    from->debug_trace.write(91, u"%ld 'Starting .exe generation'\n", int32_t(tick_count()));
+    tell(request, {}, {});
+    LinkedApplication application(from, request);
+    if (!application.link(result) || !application.collect_resources(result)) return false;
+    Draft draft(request.output);
+    Library::create(draft.path(), {}, request.launcher);
+    Library out(draft.path(), Library::read_write);
+    application.write(out);
+    out.commit();
+    draft.commit();
+    from->debug_trace.write(91, u"%ld 'Finished .exe generation'\n", int32_t(tick_count()));
+    return true;
+  });
+}
+
+// ---- Libraries
+
+namespace {
+
+bool is_source(std::u16string_view entry) {
+  const std::u16string extension = to_lower(entry_extension(entry));
+  return extension.starts_with(u".pr") || (extension.starts_with(u".sr") && extension != u".srp");
+}
+
+std::vector<std::u16string> delivered_entries(const Library& library, std::u16string_view extension = {}) {
+  std::vector<std::u16string> names;
+  for (const LibraryEntry& entry : library.entries())
+    if (!is_source(entry.name) && (extension.empty() || same_name(entry_extension(entry.name), extension)))
+      names.emplace_back(entry.name);
+  return names;
+}
+
+// Collects what goes into one library; the first object of a name wins.
+class Consolidation {
+ public:
+  Consolidation(const BuildRequest& request, Library& out) : request_(request), out_(out) {}
+
+  void copy(const std::u16string& library, const Library& from, const std::vector<std::u16string>& names) {
+    for (const std::u16string& name : names) {
+      if (out_.find(name)) {
+        duplicates_ += name + u" (" + library + u")\r\n";
+        continue;
+      }
+      tell(request_, name, library);
+      out_.copy(from, {&name, 1});
+    }
+  }
+  void tell_duplicates(BuildResult& result) const {
+    if (!duplicates_.empty()) result.messages.push_back(std::u16string(message_text(duplicate_objects)) + duplicates_);
+  }
+
+ private:
+  const BuildRequest& request_;
+  Library& out_;
+  std::u16string duplicates_;
+};
+
+}  // namespace
+
+BuildResult ob_create_library(ObThis*, const BuildRequest& request, const std::u16string& source) {
+  return attempt([&](BuildResult&) {
+    tell(request, {}, {});
+    const Library from(native_path(source));
+    Draft draft(request.output);
+    Library::create(draft.path(), from.comment());
+    Library out(draft.path(), Library::read_write);
+    Consolidation(request, out).copy(source, from, delivered_entries(from));
+    out.commit();
+    draft.commit();
+    return true;
+  });
+}
+
+BuildResult ob_create_consolidated_library(ObThis* from, const BuildRequest& request,
+                                           std::span<const ConsolidatedInput> inputs,
+                                           std::span<const std::u16string> files) {
+  return attempt([&](BuildResult& result) {
+    using What = ConsolidatedInput::What;
+    BuildRequest link = request;
+    for (const ConsolidatedInput& input : inputs) {
+      Library check(native_path(input.library));         // all of them can be read, before anything is written
+      if (input.what == What::separate || input.what == What::everything) link.separate.push_back(input.library);
+    }
+    const bool links = std::ranges::any_of(inputs, [](auto& i) { return i.what == What::used || i.what == What::used_and_data_objects; });
+    LinkedApplication application(from, link);
+    if (links && (!application.link(result) || !application.collect_resources(result))) return false;
+
+    if (links || !files.empty() || std::ranges::any_of(inputs, [](auto& i) { return i.what == What::everything; })) {
+      Draft draft(request.output);
+      Library::create(draft.path());
+      Library out(draft.path(), Library::read_write);
+      Consolidation consolidation(request, out);
+      for (const ConsolidatedInput& input : inputs) {
+        const Library library(native_path(input.library));
+        if (input.what == What::everything) consolidation.copy(input.library, library, delivered_entries(library));
+        if (input.what == What::used_and_data_objects)
+          consolidation.copy(input.library, library, delivered_entries(library, u".zqo"));
+      }
+      for (const ConsolidatedInput& input : inputs)
+        if (input.what == What::used || input.what == What::used_and_data_objects)
+          consolidation.copy(input.library, Library(native_path(input.library)), application.entries_of(input.library));
+      if (links) application.write_resources(out);
+      for (const std::u16string& file : files) write_file(out, file, ob_resource_path(from, file));
+      consolidation.tell_duplicates(result);
+      out.commit();
+      draft.commit();
+    }
+
+    for (const ConsolidatedInput& input : inputs) {
+      if (input.what != What::separate) continue;
+      BuildRequest one;
+      one.output = std::filesystem::path(native_path(input.library)).replace_extension(".kxd").u16string();
+      if (!same_name(one.output, input.library)) {
+        const BuildResult built = ob_create_library(from, one, input.library);
+        result.messages.insert(result.messages.end(), built.messages.begin(), built.messages.end());
+        if (!built) return false;
+      }
+      result.separate.push_back(one.output);
+    }
+    return true;
+  });
+}
+
+std::u16string ob_sanitize_kx_name(std::u16string_view name) {
+  std::u16string result;
+  static constexpr std::pair<char16_t, char16_t> signs[] = {{u'.', u'_'}, {u'-', u'D'}, {u'@', u'A'}, {u'#', u'N'},
+                                                            {u'$', u'L'}, {u'%', u'R'}, {1, u'H'},    {u'_', u'_'}};
+  for (const char16_t c : name) {
+    const auto sign = std::ranges::find(signs, c, &std::pair<char16_t, char16_t>::first);
+    const char16_t lower = c >= u'A' && c <= u'Z' ? char16_t(c + 32) : c;
+    if (sign != std::end(signs)) result += sign->second;
+    else if ((lower >= u'a' && lower <= u'z') || (c >= u'0' && c <= u'9')) result += lower;
+    else result.append({u'X', u"0123456789ABCDEF"[c >> 4 & 15], u"0123456789ABCDEF"[c & 15]});
+  }
+  return result;
+}
+
+// ---- Reports
+
+namespace {
+
+class Reporter {
+ public:
+  Reporter(ObThis* s, bool deep) : s_(s), deep_(deep), seen_(size_t(no_group) + 1) {}
+
+  ReportEntry object(uint16_t group) {
+    const std::u16string entry = s_->group_table[group].name;
+    ReportEntry report{ob_get_group_lib(s_, group), std::u16string(object_name(entry)), kind_of(entry), {}};
+    seen_[group] = true;
+    const OB_GROUP_DATA* data = ob_group_data_srch(s_, group);
+    if (!data) return report;
+    std::vector<GlobalSymbol> symbols = data->globals;
+    for (GlobalSymbol& symbol : symbols)
+      if (symbol.is_reference() && symbol.kind() != GlobalSymbol::variable) add_target(report, group, symbol);
+    if (report.kind == kind_user_object || report.kind == kind_window) add_data_objects(report, group);
+    return report;
+  }
+
+ private:
+  static uint16_t kind_of(std::u16string_view entry) {
+    for (const uint16_t kind : {kind_application, kind_data_object, kind_function, kind_menu, kind_structure, kind_user_object})
+      if (same_name(entry, ob_get_qualified_name(object_name(entry), kind))) return kind;
+    return kind_window;
+  }
+  static bool has(const ReportEntry& parent, std::u16string_view name) {
+    return std::ranges::any_of(parent.children, [&](const ReportEntry& child) { return same_name(child.name, name); });
+  }
+  void add_target(ReportEntry& parent, uint16_t from, GlobalSymbol& symbol) {
+    const OB_GROUP_DATA* data = ob_group_data_srch(s_, from);
+    if (!data || !ob_resolve_indirect_ref(s_, *data, symbol) || !symbol.is_resolved()) return;
+    const std::u16string entry = s_->group_table[symbol.group].name;
+    if (entry.starts_with(u'_') || has(parent, object_name(entry))) return;
+    if (deep_ && !seen_[symbol.group]) parent.children.push_back(object(symbol.group));
+    else parent.children.push_back({ob_get_group_lib(s_, symbol.group), std::u16string(object_name(entry)), kind_of(entry), {}});
+  }
+  void add_data_objects(ReportEntry& parent, uint16_t group) {
+    Resources resources;
+    if (OB_GROUP_DATA* data = ob_group_data_srch(s_, group)) ob_collect_object_resources(s_, *data, resources);
+    for (const Resources::DataObject& object : resources.data_objects)
+      if (!has(parent, object_name(object.entry)))
+        parent.children.push_back({object.library, std::u16string(object_name(object.entry)), kind_data_object, {}});
+  }
+
+  ObThis* const s_;
+  const bool deep_;
+  std::vector<bool> seen_;
+};
+
+}  // namespace
+
+std::optional<ReportEntry> ob_create_appl_report(ObThis* from) {
+  const BuildSession build(from, SessionMode::appl_report);
+  const uint16_t application = build.application();
+  if (application == no_group) return {};
+  return Reporter(build.s, true).object(application);
+}
+
+std::optional<ReportEntry> ob_create_object_report(ObThis* from, std::u16string_view library, std::u16string_view name,
+                                                   uint16_t kind) {
+  const BuildSession build(from, SessionMode::object_report);
+  const OB_GROUP_DATA* group = ob_loader_open_group(build.s, library, ob_get_qualified_name(name, kind));
+  if (!group) return {};
+  return Reporter(build.s, false).object(group->id);
+}
+
+}  // namespace kx

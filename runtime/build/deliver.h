@@ -1,0 +1,69 @@
+// What is given to the people who use an application: programs that carry its compiled objects, and libraries without
+// sources. Each is written beside the old one and takes its place when it is whole.
+#pragma once
+#include <functional>
+#include <optional>
+#include <span>
+#include <string>
+#include <vector>
+
+#include "runtime/h/session.h"
+
+namespace kx {
+
+struct BuildRequest {
+  std::u16string output;
+  // Program that starts what is at its own end; a copy of it becomes the output.
+  std::string launcher;
+  // Libraries of the session's list that are delivered beside the program, as .kxd: their objects are found when it runs.
+  std::vector<std::u16string> separate;
+  // Objects that no other mentions, because their names are put together by scripts.
+  std::vector<std::u16string> objects;
+  // Called for each object with its entry and library; false cancels the build.
+  std::function<bool(std::u16string_view entry, std::u16string_view library)> progress;
+};
+
+struct BuildResult {
+  bool done = false;
+  std::vector<std::u16string> messages;              // also warnings of a build that is done
+  std::vector<std::u16string> separate;              // libraries that were built, too
+  explicit operator bool() const { return done; }
+};
+
+// The session's default application with every object that it leads to, and the files that these name.
+BuildResult ob_create_executable(ObThis*, const BuildRequest&);
+
+// A copy of a library without the sources.
+BuildResult ob_create_library(ObThis*, const BuildRequest&, const std::u16string& source);
+
+// Several libraries in one.
+struct ConsolidatedInput {
+  enum What : uint8_t {
+    separate,                                        // built as a library of its own: app.kxd for app.kxl
+    used,                                            // the objects that the session's application leads to
+    used_and_data_objects,                           // and all data-presentation objects
+    everything
+  };
+  std::u16string library;
+  What what = everything;
+};
+// `files` are added as they are. An object that several libraries have is taken from the first one.
+BuildResult ob_create_consolidated_library(ObThis*, const BuildRequest&, std::span<const ConsolidatedInput>,
+                                           std::span<const std::u16string> files = {});
+
+// A name as other tools accept it: lower-case letters, digits, _ and escapes.
+std::u16string ob_sanitize_kx_name(std::u16string_view name);
+
+// ---- What uses what
+
+struct ReportEntry {
+  std::u16string library, name;
+  uint16_t kind = 0;                                 // an ObjectKind
+  std::vector<ReportEntry> children;                 // the objects that it mentions
+};
+// Every object that the session's default application leads to, each explained where it is first mentioned.
+std::optional<ReportEntry> ob_create_appl_report(ObThis*);
+// What one object mentions itself.
+std::optional<ReportEntry> ob_create_object_report(ObThis*, std::u16string_view library, std::u16string_view name, uint16_t kind);
+
+}  // namespace kx

@@ -1,0 +1,80 @@
+#include "runtime/build/resources.h"
+
+#include <algorithm>
+#include <filesystem>
+
+#include "platform/file/paths.h"
+#include "runtime/classes/classes.h"
+#include "runtime/objmgr/entries.h"
+#include "runtime/objmgr/group_loader.h"
+#include "runtime/objmgr/loader.h"
+#include "runtime/values/values.h"
+
+namespace kx {
+namespace {
+
+constexpr uint32_t unresolved_data_object = 25901, unresolved_file = 25902;
+
+// Fields of built-in classes that name files.
+constexpr std::u16string_view file_fields[] = {u"disabledname", u"icon", u"largepicturename", u"picturename", u"pointer",
+                                               u"smallpicturename", u"statepicturename"};
+
+class Collector {
+ public:
+  Collector(ObThis* s, Resources& found) : s_(s), found_(found) {}
+
+  void object(const ClassPlace& type) {
+    for (const FieldInfo& field : ob_get_type_field_info(s_, type, true)) {
+      if (!field.owner.is_system() || field.slot >= type.entry->image.size()) continue;
+      const OBDATA& value = type.entry->image[field.slot];
+      if (value.type != type_string || value.is_null()) continue;
+      if (field.name == u"dataobject" && !value.is_array()) data_object(text_of(value));
+      if (std::ranges::find(file_fields, field.name) == std::end(file_fields)) continue;
+      if (!value.is_array()) file(text_of(value));
+      for (uint32_t i = 0; value.is_array() && value.array && i < value.array->count; ++i) file(text_of(*value.array->at(i)));
+    }
+  }
+
+ private:
+  // Names that end with ! are pictures and pointers of the system.
+  void file(std::u16string_view name) {
+    if (name.empty() || name.ends_with(u'!') || std::ranges::find(found_.files, name) != found_.files.end()) return;
+    if (ob_resource_path(s_, name).empty()) found_.messages.push_back(format_message(unresolved_file, name));
+    else found_.files.emplace_back(name);
+  }
+
+  void data_object(std::u16string_view name) {
+    if (name.empty()) return;
+    const std::u16string entry = ob_get_qualified_name(name, kind_data_object);
+    const std::u16string library = ob_find_lib_of_group(s_, entry);
+    if (library.empty()) {
+      found_.messages.push_back(format_message(unresolved_data_object, name));
+      return;
+    }
+    const bool known = std::ranges::any_of(found_.data_objects, [&](const auto& one) { return same_name(one.entry, entry); });
+    if (!known) found_.data_objects.push_back({library, entry});
+  }
+
+  ObThis* const s_;
+  Resources& found_;
+};
+
+}  // namespace
+
+std::string ob_resource_path(ObThis* s, std::u16string_view name) {
+  const std::string path = native_path(name);
+  std::error_code ignored;
+  if (std::filesystem::is_regular_file(path, ignored)) return path;
+  const std::filesystem::path folder = std::filesystem::path(native_path(library_list(s).appl_library)).parent_path();
+  const std::string beside = native_path((folder / path).u16string());
+  return std::filesystem::is_regular_file(beside, ignored) ? beside : std::string();
+}
+
+void ob_collect_object_resources(ObThis* s, OB_GROUP_DATA& group, Resources& found) {
+  Collector collector(s, found);
+  for (const ClassSlot& slot : group.types.classes)
+    if (slot->descriptor.in_use() && slot->descriptor.kind() == OB_TYPE_DESCRIPT::a_class)
+      collector.object({&group, slot.get()});
+}
+
+}  // namespace kx
