@@ -42,8 +42,14 @@ bool is_file_at(int fd, const std::string& path) {
 
 }  // namespace
 
+// A program that another thread is starting may still have a copy of the descriptor; the locks don't wait for it.
 FileDescriptor::~FileDescriptor() {
-  if (fd_ >= 0) ::close(fd_);
+  if (fd_ < 0) return;
+  struct flock all = {};
+  all.l_type = F_UNLCK;
+  ::fcntl(fd_, F_OFD_SETLK, &all);
+  ::flock(fd_, LOCK_UN);
+  ::close(fd_);
 }
 
 FileDescriptor open_file(const std::string& path, int flags) {
