@@ -8,7 +8,7 @@ end type
 
 public subroutine add (string name, long quantity)
    try
-      items[upperbound(items) + 1] = g_stock.take(name, quantity)
+      items[upperbound(items) + 1] = g_stock.take(customer, name, quantity)
    catch (n_not_enough e)
       remarks += "   Not delivered: " + e.text + ".~n"
    end try

@@ -1,4 +1,5 @@
-// A day in a small shop: orders come in, the store room gives what it has, and everybody gets an invoice.
+// A day in a small shop: orders come in, the store room gives what it has, and everybody gets an invoice. The shop
+// keeps its books in a database, whose file is the command line, so each run is a new day.
 global type shop from application
 end type
 
@@ -8,10 +9,12 @@ end variables
 
 event open (string commandline)
    n_order order
+   if commandline = "" then commandline = ":memory:"
    g_stock = create n_stock
-   g_stock.put("Door, oak", 189.00, 3)
-   g_stock.put("Hinge, brass", 4.25, 100)
-   g_stock.put("Handle", 12.90, 8)
+   g_stock.open_store(commandline)
+   g_stock.put("Door, oak", 189.00, 1)         // what the lorry has brought
+   g_stock.put("Hinge, brass", 4.25, 50)
+   g_stock.put("Handle", 12.90, 3)
 
    order = create n_order
    order.customer = "Anna Berg"
@@ -31,4 +34,6 @@ end event
 
 subroutine closing ()
    messagebox("", "Left in the store: " + g_stock.summary())
+   messagebox("", "Sold since the shop opened: " + string(g_stock.sold()) + " articles")
+   g_stock.close_store()
 end subroutine
