@@ -117,10 +117,12 @@ void decode(ObThis*, DecodedRoutine&, bool hooked);
   X(LOAD)          /* a = the number c of type b */ \
   X(LOAD_CONST)    /* a = the node in the next word */ \
   X(AND) X(OR) X(NOT) \
+  X(MOD_LONG) \
   X(JUMP) X(JUMP_BACK)                 /* by c */ \
   X(JUMP_FALSE) X(JUMP_TRUE)           /* a is the condition */ \
   X(GET_FIELD)     /* a = field c0 of object b */ \
   X(SET_FIELD)     /* field c0, of type c1, of object b = the number a */ \
+  X(ADD_FIELD_LONG) X(ADD_FIELD_DOUBLE)   /* field c0, of type c1, of object b grows by a */ \
   X(GET_VARIABLE)  /* a = the variable of link c */ \
   X(SET_VARIABLE)  /* the variable of link c, of type b, = the number a */ \
   X(GET_ITEM)      /* a = item c0 of array b */ \

@@ -1,6 +1,8 @@
 // The decoder walks through the p-code with a description of every slot of the value stack. What is only pushed is not
 // copied: the instruction that uses it names the slot where it lies anyway.
 #pragma once
+#include <optional>
+
 #include "runtime/engine/links.h"
 #include "runtime/engine/verify.h"
 
@@ -107,6 +109,7 @@ class Decoder {
   void convert(const uint16_t* op, InsCode, uint16_t type);
   void jump_if(const uint16_t* op);
   void jump_to(uint32_t target);
+  std::optional<uint32_t> test_of_loop(uint32_t head) const;
   void concatenate(const uint16_t* op);
   void copy_value(const uint16_t* op);
   void return_value(const uint16_t* op);

@@ -158,6 +158,15 @@ bool interpret(ObThis* s) {
 
   // ---- Numbers
 
+  L_MOD_LONG: {
+    OBDATA &x = R(ip->b), &y = R(ip->c);
+    const int32_t divisor = VALUE_LONG(y);
+    const uint64_t m = NULLS(x, y) | META_LONG;
+    if (divisor == 0 && !(m & null_bit)) [[unlikely]] FOLLOW(raise(s, ip, err_divide_by_zero));
+    put(R(ip->a), divisor + 1u < 2 ? 0 : WORD_LONG(VALUE_LONG(x) % divisor), m);
+    NEXT;
+  }
+
 #define BINARY(T, name, op)                                                    \
   L_##name##_##T: {                                                            \
     OBDATA &x = R(ip->b), &y = R(ip->c);                                       \
@@ -307,6 +316,19 @@ bool interpret(ObThis* s) {
     put(field, value.u, (m & ~null_bit) | (meta(value) & null_bit));
     NEXT;
   }
+#define ADD_FIELD(T, in, edge_reached)                                                                         \
+  L_ADD_FIELD_##T: {                                                                                           \
+    OB_OBJECT_BASE* o = R(ip->b).object;                                                                       \
+    if (!o || ip->c0 >= o->type->fields) [[unlikely]] AFTER(1, add_to_field(s, ip, base));                     \
+    OBDATA &field = static_cast<OB_OBJECT_LOCAL*>(o)->fields()[ip->c0], &value = R(ip->a);                     \
+    const auto sum = field.in + value.in;                                                                      \
+    const bool plain = (uint32_t(meta(field)) & (kind_mask | null_bit)) == uint32_t(ip->c1) << 16;             \
+    if (!plain || (meta(value) & null_bit) || edge_reached) [[unlikely]] AFTER(1, add_to_field(s, ip, base));  \
+    field.u = WORD_##T(sum);                                                                                   \
+    NEXT;                                                                                                      \
+  }
+  ADD_FIELD(LONG, u, false)
+  ADD_FIELD(DOUBLE, d, std::fabs(sum) >= DBL_MAX)
   L_GET_VARIABLE: {
     const OBDATA* variable = static_cast<const OBDATA*>(e.links[uint32_t(ip->c)]);
     if (!variable) [[unlikely]] AFTER(1, get_variable(s, ip, base));

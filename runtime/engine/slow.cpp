@@ -123,12 +123,27 @@ static bool store_number(ObThis* s, OBDATA& target, const OBDATA& value) {
   return true;
 }
 
+static bool store_field(ObThis* s, OB_OBJECT_BASE* object, uint16_t index, const OBDATA& value) {
+  if (!object) return rt_error(s, err_null_object);
+  if (OBDATA* field = object->getFieldRef(index)) return store_number(s, *field, value);
+  return object->setField(index, value) >= 0 || rt_error(s, err_property);
+}
+
 bool set_field(ObThis* s, const Ins* ip, Slot* base) {
+  return store_field(s, slot_at(base, ip->b).node.object, ip->c0, slot_at(base, ip->a).node);
+}
+
+bool add_to_field(ObThis* s, const Ins* ip, Slot* base) {
   OB_OBJECT_BASE* object = slot_at(base, ip->b).node.object;
   const OBDATA& value = slot_at(base, ip->a).node;
   if (!object) return rt_error(s, err_null_object);
-  if (OBDATA* field = object->getFieldRef(ip->c0)) return store_number(s, *field, value);
-  return object->setField(ip->c0, value) >= 0 || rt_error(s, err_property);
+  OBDATA now;
+  if (object->getField(ip->c0, now) < 0) return rt_error(s, err_property);
+  const bool null = now.is_null() || value.is_null();
+  OBDATA sum = ip->c1 == type_double ? node_double(now.d + value.d) : node_long(int32_t(now.u + value.u));
+  if (null) sum.flags |= flag_null;
+  if (!null && ip->c1 == type_double && std::fabs(sum.d) > DBL_MAX) return rt_error(s, err_overflow);
+  return store_field(s, object, ip->c0, sum);
 }
 
 bool assign_field(ObThis* s, const Ins* ip, Slot* base) {

@@ -33,6 +33,7 @@ bool is_largest(const OBDATA&);                      // what counts as an overfl
 // Places
 bool get_field(ObThis*, const Ins*, Slot* base);
 bool set_field(ObThis*, const Ins*, Slot* base);
+bool add_to_field(ObThis*, const Ins*, Slot* base);
 bool assign_field(ObThis*, const Ins*, Slot* base);
 bool field_reference(ObThis*, const Ins*, Slot* base);
 bool get_variable(ObThis*, const Ins*, Slot* base);

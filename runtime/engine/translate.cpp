@@ -33,6 +33,7 @@ constexpr std::array<NumberForm, opcode_count> make_number_forms() {
   for (uint16_t op : {SM_SUB_INT, SM_SUB_UINT, SM_SUB_LONG, SM_SUB_ULONG, SM_SUB_LONGLONG}) f[op].sign = -1;
   f[SM_DIV_FLOAT] = {NumberForm::binary, ins_DIV_FLOAT, type_real};
   f[SM_DIV_DOUBLE] = {NumberForm::binary, ins_DIV_DOUBLE, type_double};
+  f[SM_MOD_LONG] = {NumberForm::binary, ins_MOD_LONG, type_long};
   for (uint16_t op : {SM_EQ_BOOL, SM_EQ_CHAR, SM_EQ_ENUM}) f[op] = f[SM_EQ_INT];
   for (uint16_t op : {SM_NE_BOOL, SM_NE_CHAR, SM_NE_ENUM}) f[op] = f[SM_NE_INT];
 #define TO(F, T, code) f[SM_CNV_##F##_TO_##T] = {NumberForm::conversion, ins_##F##_TO_##T, code};
@@ -58,6 +59,12 @@ constexpr int jump_not = 1, jump_back = 2, with_number = 2;
 
 // The form of an instruction that compares, or -1.
 int relation_form(InsCode code) { return code >= ins_EQ_INT && code < ins_INT_TO_INT ? (code - ins_EQ_INT) % 5 : -1; }
+
+bool is_sum(InsCode code) {
+  constexpr int per_type = ins_ADD_UINT - ins_ADD_INT;
+  if (code >= ins_ADD_INT && code < ins_ADD_FLOAT) return (code - ins_ADD_INT) % per_type < ins_NEXT_INT - ins_ADD_INT;
+  return (code >= ins_ADD_FLOAT && code < ins_EQ_INT) || code >= ins_INT_TO_INT;
+}
 
 bool is_plain_assignment(uint16_t op) {
   return (op >= SM_ASSIGN_ARRAY && op <= SM_ASSIGN_ENUM) || op == SM_ASSIGN_ANY || op == SM_ASSIGN_LONGLONG;
@@ -370,21 +377,36 @@ void Decoder::jump_if(const uint16_t* op) {
   jump(emit(op[0] == SM_JUMPTRUE ? ins_JUMP_TRUE : ins_JUMP_FALSE, off(condition)), op[1] / 2, Fix::c);
 }
 
+// The comparison that leads out of the loop which begins here, behind at most a few sums; or nothing.
+std::optional<uint32_t> Decoder::test_of_loop(uint32_t head) const {
+  for (uint32_t at = head; at < std::min(head + 4, uint32_t(code_.code.size())); ++at) {
+    const InsCode code = ins_code(code_.code[at].label);
+    const int form = relation_form(code);
+    if (form == jump_not || form == jump_not + with_number) return at;
+    if (!is_sum(code) && code != ins_MOVE && code != ins_GET_FIELD) break;
+  }
+  return {};
+}
+
 // A jump back to a test that leads out of the loop repeats the test here, the other way round.
 void Decoder::jump_to(uint32_t target) {
   flush();
   if (target > pc_) return jump(emit(ins_JUMP), target, Fix::c);
   const uint32_t head = uint32_t(where_[target]);
-  const int form = hooked_ || head >= code_.code.size() ? -1 : relation_form(ins_code(code_.code[head].label));
-  if (form == jump_not || form == jump_not + with_number) {
-    const Ins test = code_.code[head];
-    const auto leads = std::find_if(fixes_.begin(), fixes_.end(), [&](const Fix& f) { return f.at == head; });
+  if (const std::optional<uint32_t> last = hooked_ ? std::nullopt : test_of_loop(head)) {
+    for (uint32_t at = head; at < *last; ++at) {
+      code_.code.push_back(Ins(code_.code[at]));
+      code_.at.push_back(At(code_.at[at]));
+    }
+    const Ins test = code_.code[*last];
+    const auto leads = std::find_if(fixes_.begin(), fixes_.end(), [&](const Fix& f) { return f.at == *last; });
     const uint32_t out = leads->target;
     const uint32_t at = emit(InsCode(ins_code(test.label) + jump_back - jump_not), test.a, 0, test.c);
-    const int32_t distance = int32_t(head) + 1 - int32_t(at);
+    const int32_t distance = int32_t(*last) + 1 - int32_t(at);
     if (distance != int16_t(distance)) throw BadCode("a loop is too long");
     code_.code[at].b = uint16_t(distance);
-    return jump(emit(ins_JUMP), out, Fix::c);
+    if (out != next_) jump(emit(ins_JUMP), out, Fix::c);
+    return;
   }
   jump(emit(ins_JUMP_BACK), target, Fix::c);
 }

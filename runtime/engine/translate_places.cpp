@@ -248,6 +248,14 @@ void Decoder::change(const uint16_t* op) {
   if (ins == ins_EXIT || !(field || target.where == Operand::link)) return general(op);
   const uint16_t value = has_value ? slot_of(stack_.size() - 1) : 0;
   const uint16_t result = uint16_t(own_slot(stack_.size()) + 1), type = number_type(op[0]);
+  const InsCode grow = ins == ins_ADD_DOUBLE                           ? ins_ADD_FIELD_DOUBLE
+                       : ins == ins_ADD_LONG || ins == ins_ADDI_LONG ? ins_ADD_FIELD_LONG
+                                                                     : ins_EXIT;
+  if (field && grow != ins_EXIT) {
+    if (!has_value) emit(ins_LOAD, off(result), type, is_decrement(op[0]) ? -1 : 1);
+    emit(grow, off(has_value ? value : result), off(target.slot), uint32_t(target.value), type);
+    return pop(1 + has_value);
+  }
   if (field) emit(ins_GET_FIELD, off(result), off(target.slot), uint32_t(target.value), 0);
   else emit(ins_GET_VARIABLE, off(result), 0, target.value);
   emit(ins, off(result), off(result), has_value ? int32_t(off(value)) : is_decrement(op[0]) ? -1 : 1);
