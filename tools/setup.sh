@@ -5,7 +5,7 @@ install_packages() {
   local wanted missing=() sudo=()
   mapfile -t wanted < <(grep -v '^#' packages.txt)
   local have
-  have=$(dpkg-query -W -f '${Package} ${db:Status-Status}\n' "${wanted[@]}" 2>/dev/null | sed -n 's/ installed$//p')
+  have=$(dpkg-query -W -f '${Package} ${db:Status-Status}\n' "${wanted[@]}" 2>/dev/null | sed -n 's/ installed$//p') || true
   for package in "${wanted[@]}"; do
     grep -qxF "$package" <<<"$have" || missing+=("$package")
   done
