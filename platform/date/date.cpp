@@ -2,9 +2,10 @@
 #include "platform/date/date.h"
 
 #include <algorithm>
-#include <chrono>
 #include <cmath>
 #include <ctime>
+
+#include "platform/thread/thread.h"
 
 namespace kx {
 namespace {
@@ -77,8 +78,7 @@ bool datetime_set(DateTime& result, int year, int month, int day, int hour, int 
 }
 
 DateTime datetime_now() {
-  using namespace std::chrono;
-  const auto now = duration_cast<microseconds>(system_clock::now().time_since_epoch()).count();
+  const int64_t now = current_clock().utc_micro();
   const time_t seconds = time_t(now / 1'000'000);
   tm local{};
   localtime_r(&seconds, &local);

@@ -130,7 +130,10 @@ FileReplacement::FileReplacement(const std::string& path, int old) : path_(real_
   // While the lock on the old version is held, the name of the draft is ours too: what a killed writer left goes.
   if (!replaces_) draft_ += std::to_string(::getpid()) + "." + std::to_string(++last);
   ::unlink(draft_.c_str());
-  file_ = open_file(draft_, O_RDWR | O_CREAT | O_EXCL | O_NOFOLLOW);
+  // Nobody else may open it before it has the permissions of the old version.
+  constexpr int flags = O_RDWR | O_CREAT | O_EXCL | O_NOFOLLOW | O_CLOEXEC;
+  file_ = FileDescriptor(::open(draft_.c_str(), flags, replaces_ ? 0600 : 0666));
+  if (!file_) fail(errno, draft_);
   if (!replaces_) return;
   const bool same_owner = ::fchown(file_.get(), status.st_uid, status.st_gid) == 0;
   // With another owner a set-user-id bit would mean something else.

@@ -136,6 +136,8 @@ void LibraryFile::choose_root() {
     if (valid(root) && root.generation > root_.generation) root_ = root;
   }
   if (root_.generation == 0) damaged(path_, "the library has no valid root record");
+  // A writer may have appended what this root names since the size was taken.
+  if (!in_memory() && appendable()) size_ = file_size(file_.get());
   const uint64_t offset = root_.directory_offset, length = root_.directory_length;
   if (offset < first_data || offset > size_ || length > size_ - offset) damaged(path_, "the library is cut off");
 }

@@ -178,6 +178,10 @@ bool dec_div(Decimal& result, const Decimal& a, const Decimal& b) {
     result = without_zeros(negative, places + few, small / uint64_t(divisor), wanted);
     return true;
   }
+  if (digits == 0) {
+    result = Decimal::make(false, wanted, 0);
+    return true;
+  }
   // Enough digits for 28 in the quotient, sometimes 29.
   const int more = std::min(digit_limit - count_digits(digits) + count_digits(divisor), max_decimal_places - places);
   const int power = std::min(more, digit_limit);

@@ -241,6 +241,24 @@ TEST_F(LibraryTest, SurvivesAFullDisk) {
   EXPECT_EQ(std::distance(std::filesystem::directory_iterator(folder), {}), 1) << "a draft was left behind";
 }
 
+TEST_F(LibraryTest, ThreadsReadWhileOthersWrite) {
+  Library::create(path);
+  std::atomic<int> refused = 0;
+  std::vector<std::jthread> readers;
+  for (int thread = 0; thread < 4; ++thread) {
+    readers.emplace_back([&](std::stop_token stop) {
+      while (!stop.stop_requested()) refused += failure([&] { Library library(path); }) != LibraryStatus::ok;
+    });
+  }
+  for (int i = 0; i < 100; ++i) {
+    Library library(path, Library::read_write);
+    library.write(u"name", {});
+    library.commit();
+  }
+  readers.clear();
+  EXPECT_EQ(refused, 0);
+}
+
 TEST_F(LibraryTest, ThreadsWriteOneAfterTheOther) {
   Library::create(path);
   std::vector<std::jthread> threads;

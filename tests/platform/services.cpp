@@ -3,6 +3,7 @@
 #include <filesystem>
 #include <fstream>
 
+#include "platform/date/date.h"
 #include "platform/library/modules.h"
 #include "platform/text/guid.h"
 #include "platform/thread/thread.h"
@@ -79,6 +80,7 @@ TEST(ClockTest, CanBeSet) {
   set_clock(&still);
   EXPECT_EQ(tick_count(), 7u) << "wrapped";
   EXPECT_EQ(current_clock().utc_micro(), 0);
+  EXPECT_LE(datetime_now().year, 70);
   set_clock(nullptr);
   EXPECT_GE(current_clock().utc_micro(), before);
 }
