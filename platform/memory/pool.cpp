@@ -181,7 +181,8 @@ void* SubPool::resize_block(void* address, size_t bytes) {
 void* SubPool::resize_large(PoolRun* run, size_t bytes) {
   const size_t old_total = run_bytes(run);
   const bool grows = bytes > first_block(run)->bytes() && largest_small;
-  const size_t total = large_run_bytes(grows ? bytes + bytes / 4 : bytes);
+  // With absurd sizes the sum wraps round.
+  const size_t total = large_run_bytes(grows ? std::max(bytes, bytes + bytes / 4) : bytes);
   unlink(full_, run);
   auto* moved = static_cast<PoolRun*>(std::realloc(run, total));
   if (!moved) {

@@ -75,6 +75,9 @@ TEST(PoolTest, KeepsBlocksAndCountsThem) {
   EXPECT_EQ(pool.stats().blocks, 1u);
   pool_free(own);
   EXPECT_THROW(pool.own().alloc(SIZE_MAX - 8), std::bad_alloc);
+  void* const large = pool.own().alloc(5000);
+  EXPECT_THROW(pool_resize(large, SIZE_MAX / 5 * 4 + 1), std::bad_alloc);
+  pool_free(large);
   EXPECT_EQ(pool.stats().allocated, 0u);
 }
 
