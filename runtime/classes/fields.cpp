@@ -240,7 +240,19 @@ std::vector<FieldFunction> ob_field_get_indattr_funcs(const ClassPlace& type, ui
 
 namespace {
 
+// An object can have fields whose class is missing: scripts are told when they need it.
+class QuietErrors {
+ public:
+  explicit QuietErrors(ObThis* s) : quiet_(s->engine.error_quiet), before_(quiet_) { quiet_ = true; }
+  ~QuietErrors() { quiet_ = before_; }
+
+ private:
+  bool& quiet_;
+  const bool before_;
+};
+
 // Values made meanwhile belong to the group, which outlives the session. Structures make no objects for an image.
+// Whatever can load other groups has to happen before.
 class GroupValues {
  public:
   GroupValues(ObThis* s, OB_GROUP_DATA& group) : s_(s), pool_(s->lvalue_subpool), mode_(s->mode) {
@@ -290,6 +302,7 @@ void free_image(ObThis* s, std::vector<OBDATA>& image) {
 bool ob_build_instance_image(ObThis* s, OB_GROUP_DATA& group, uint16_t id) {
   const ClassPlace type = ob_find_class(s, &group, id);
   if (!type.is_object()) return false;
+  const QuietErrors quiet(s);
   const std::vector<FieldInfo> fields = ob_get_type_field_info(s, type, true);
   std::vector<OBDATA> image;
   GroupValues values(s, *type.group);
@@ -303,16 +316,18 @@ bool ob_build_instance_image(ObThis* s, OB_GROUP_DATA& group, uint16_t id) {
 }
 
 void ob_load_instance_image(ObThis* s, OB_GROUP_DATA& group, OB_CLASS_ENTRY& type) {
-  std::vector<FieldInfo> fields;                                 // only for cursors, whose constants aren't copied
+  const auto is_cursor = [](const OBDATA& v) { return v.type == type_cursor || v.type == type_dbproc; };
+  const auto is_array = [](const OBDATA& v) { return v.is_array() && v.style() != style_constant; };
+  const QuietErrors quiet(s);
+  std::vector<FieldInfo> fields;                                 // only for what an image doesn't say itself
+  if (std::ranges::any_of(type.image, [&](const OBDATA& v) { return is_cursor(v) || is_array(v); }))
+    fields = ob_get_type_field_info(s, {&group, &type}, true);
   GroupValues values(s, group);
   for (size_t i = 0; i < type.image.size(); ++i) {
     OBDATA& value = type.image[i];
-    const bool cursor = value.type == type_cursor || value.type == type_dbproc;
-    if (cursor && fields.empty()) fields = ob_get_type_field_info(s, {&group, &type}, true);
-    if (cursor && i < fields.size()) {
+    if (is_cursor(value) && i < fields.size()) {
       value = image_value(s, *fields[i].value_owner.group, fields[i].value->node, value.type, group.id);
-    } else if (value.is_array() && value.style() != style_constant) {
-      if (fields.empty()) fields = ob_get_type_field_info(s, {&group, &type}, true);
+    } else if (!is_cursor(value) && is_array(value)) {
       if (i < fields.size() && fields[i].bounds)
         value = ob_init_array(s, *fields[i].bounds, class_handle(group.id, value.type));
     } else {

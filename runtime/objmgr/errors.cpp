@@ -132,11 +132,11 @@ int32_t rt_error_text(ObThis* s, uint32_t id, std::u16string_view text) {
 
 int32_t rt_error_using_struct(ObThis* s, const ErrorStruct& e, std::u16string_view class_name) {
   EngineState& engine = s->engine;
+  if (engine.error_quiet) return 1;
   if (s->mode == SessionMode::extension_import) {
     FN_RtTerminate(s, true);
     return 0;
   }
-  if (engine.error_quiet) return 1;
   if (engine.halt_flag()) return 0;
   OB_OBJECT_BASE* const earlier = engine.pending_exception;
   engine.pending_exception = nullptr;                    // scripts of the new object may run, and fail in turn

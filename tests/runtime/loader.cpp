@@ -256,6 +256,27 @@ TEST_F(Libraries, MissingTargetsAreToldInTheirPlace) {
   EXPECT_EQ(errors, std::vector<std::string>{"Unresolvable external f_gone when linking reference"});
 }
 
+// Objects live without what their fields could hold, also when their class is put together anew.
+TEST_F(Libraries, FieldsCanBeOfMissingClasses) {
+  const std::u16string library = path("app.kxl"), other = path("other.kxl");
+  add(other, u"n_gone.udo", u"nonvisualobject");
+  for (const uint32_t base_is_newer : {0, 10}) {
+    add(library, u"n_base.udo", u"nonvisualobject", {}, {}, base_is_newer);
+    add(library, u"n_holder.udo", u"n_base", [](ObThis* s, const ClassPlace& type) {
+      const uint16_t gone = ob_get_local_class(s, *type.group, u"n_gone");
+      ob_type_field_decl(s, type, {.name = u"one", .type = gone});
+      ob_type_field_decl(s, type, {.name = u"many", .type = gone, .bounds = ArrayBounds()});
+    }, {other});
+    const auto run = session({library});
+    run->running = true;
+    const RtLevelGuard level(run.get());
+    OB_OBJECT_BASE* holder = ob_create_object(run.get(), ob_find_class_in_liblist(run.get(), u"n_holder"));
+    ASSERT_TRUE(holder);
+    EXPECT_FALSE(run->engine.halt_flag() || run->engine.pending_exception);
+    holder->destroy(true);
+  }
+}
+
 // A program with its libraries at its end.
 TEST_F(Libraries, ProgramsFindTheirApplication) {
   const std::u16string program = path("demo.exe"), beside = path("beside.kxl");
