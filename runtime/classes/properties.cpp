@@ -73,7 +73,8 @@ void PropertyWriter::pairs(const PropertySet& set) {
 }
 
 void PropertyWriter::routines(const ClassPropertySet& type) {
-  trace_.write(trace_level, u"Write routine properties (class id:%d) : %d routine props", type.id, type.routines.size());
+  trace_.write(trace_level, u"Write routine properties (class id:%d) : %d routine props", type.id,
+               type.routines.size());
   const TraceStep step(trace_);
   out_.put(uint32_t(type.routines.size()));
   for (const RoutinePropertySet& routine : type.routines) {

@@ -62,7 +62,8 @@ const PropertySet* ob_find_property_set(ObThis*, OB_GROUP_DATA&, uint16_t class_
 // Of a group in the making. It stays where it is while others are added.
 PropertySet& ob_create_property_set(OB_GROUP_DATA&, uint16_t class_id, PropertyOwner = {});
 // The class's own property of that name.
-std::optional<std::u16string> ob_get_property(ObThis*, OB_CLASS_HNDL type, std::u16string_view name, PropertyOwner = {});
+std::optional<std::u16string> ob_get_property(ObThis*, OB_CLASS_HNDL type, std::u16string_view name,
+                                              PropertyOwner = {});
 // Those of the topmost ancestor first. A name that several classes have comes several times.
 PropertySet ob_get_property_set(ObThis*, OB_CLASS_HNDL type, PropertyOwner = {});
 

@@ -245,10 +245,8 @@ bool ob_resolve_inherited_slot(ObThis* session, OB_GROUP_DATA& group, OB_CLASS_E
   OB_GROUP_DATA* outer = &group;
   uint16_t outer_id = type.descriptor.container_class;
   if (!ob_class_indirect(session, outer, outer_id) || !outer) return false;
-  const uint16_t inner = ob_type_reference(*outer, name.substr(name.find(u'`') + 1));
-  if (inner == no_class) return false;
-  type.descriptor.inherited_class = inner;
-  return true;
+  type.descriptor.inherited_class = ob_type_reference(*outer, name.substr(name.find(u'`') + 1));
+  return type.descriptor.inherited_class != no_class;
 }
 
 bool ob_build_typedef_tables(ObThis* session, OB_GROUP_DATA& group) {

@@ -86,7 +86,8 @@ bool ob_validate_class_ancestors(ObThis* s, OB_GROUP_DATA& group, uint16_t id) {
 
 bool ob_is_ancestor_class_modified(ObThis* s, OB_CLASS_HNDL type) {
   const uint16_t group = handle_group(type);
-  if (handle_class(type) == no_class || (group < s->group_table.size() && s->group_table[group].validated)) return false;
+  const bool validated = group < s->group_table.size() && s->group_table[group].validated;
+  if (handle_class(type) == no_class || validated) return false;
   const ClassPlace place = ob_find_class(s, type);
   return !place || ob_is_ancestor_group_newer(s, place);
 }

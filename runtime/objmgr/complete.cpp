@@ -1,5 +1,5 @@
-// A group that was just read gets what its stored form leaves out: tables of slots, live first values, run-time classes.
-// Classes are completed ancestors first, which can lead into other groups and back.
+// A group that was just read gets what its stored form leaves out: tables of slots, live first values, run-time
+// classes. Classes are completed ancestors first, which can lead into other groups and back.
 #include <algorithm>
 
 #include "runtime/classes/classes.h"

@@ -14,7 +14,8 @@ namespace kx {
 FileState FileState::of(const std::string& path) {
   struct stat file;
   if (::stat(path.c_str(), &file)) return {};
-  return {file.st_dev, file.st_ino, uint64_t(file.st_size), file.st_mtim.tv_sec * 1'000'000'000LL + file.st_mtim.tv_nsec};
+  const int64_t changed = file.st_mtim.tv_sec * 1'000'000'000LL + file.st_mtim.tv_nsec;
+  return {file.st_dev, file.st_ino, uint64_t(file.st_size), changed};
 }
 
 const Library* GroupLibrary::open() {

@@ -2,8 +2,8 @@
 // group that is in use.
 //
 // A running application keeps the libraries as they were when its first session began: whatever is written to them
-// meanwhile is seen by later sessions, with a loader of their own. A session that develops has its loader alone and sees
-// every change.
+// meanwhile is seen by later sessions, with a loader of their own. A session that develops has its loader alone and
+// sees every change.
 //
 // Locks: the list of loaders, then a loader's own lock, held while a group is read and completed. Nobody takes the lock
 // of a session while holding one of them.
@@ -92,6 +92,7 @@ struct LibraryNode {
 struct LibraryList {
   std::vector<LibraryNode> nodes;                        // the system library first
   std::vector<uint16_t> making;                          // groups that exist in this session only
+  std::shared_ptr<OB_GROUP_DATA> working;                // a version that was set aside
   std::vector<uint16_t> fresh;                           // their variables may wait for objects
   int loading = 0;                                       // loads in progress, one within the other
   std::u16string appl_library, appl_entry;

@@ -3,6 +3,7 @@
 
 #include "platform/thread/thread.h"
 #include "runtime/classes/classes.h"
+#include "runtime/objmgr/edit.h"
 #include "runtime/objmgr/entries.h"
 #include "runtime/objmgr/group_loader.h"
 #include "runtime/objmgr/loader.h"
@@ -285,6 +286,19 @@ OB_GROUP_DATA* ob_new_group(ObThis* s, std::u16string_view library, std::u16stri
   put_in_slot(s, data, entry);
   s->liblist->making.push_back(group);
   return data.get();
+}
+
+void ob_replace_group(ObThis* s, uint16_t group, std::shared_ptr<OB_GROUP_DATA> data) {
+  const Loading loading(s);
+  const std::u16string name = group_slot(s, group).name;
+  ob_remove_group(s, group);
+  data->id = group;
+  data->entry_name = name;
+  put_in_slot(s, data, name);
+  s->liblist->making.push_back(group);
+  const auto is_complete = [](const auto& type) { return type->runtime != nullptr; };
+  if (std::ranges::none_of(data->types.classes, is_complete)) complete_group(s, *data);
+  make_variables(s, *data);
 }
 
 void ob_stamp_group_time(OB_GROUP_DATA& group) {

@@ -93,7 +93,8 @@ bool ob_set_liblist(ObThis* s, std::span<const std::u16string> libraries) {
   const std::vector<NumberedGroup> kept = groups_to_keep(s, names);
   clear_other_slots(s, kept);
   const bool common = s->mode == SessionMode::deployed && kept.empty();
-  const std::shared_ptr<GroupLoader> loader = common ? GroupLoader::shared(names) : std::make_shared<GroupLoader>(names, false);
+  const std::shared_ptr<GroupLoader> loader =
+      common ? GroupLoader::shared(names) : std::make_shared<GroupLoader>(names, false);
   const std::shared_ptr<GroupLoader> old = s->group_loader;
   {
     std::lock_guard lock(loader->mutex);
@@ -119,7 +120,8 @@ bool ob_add_liblist(ObThis* s, std::span<const std::u16string> libraries) {
 bool ob_validate_liblist(ObThis* s, std::span<const std::u16string> libraries) {
   const Names names = with_system_library(s, libraries);
   for (uint32_t id = 1; id < s->group_table.size(); ++id) {
-    const bool live = std::ranges::any_of(s->group_table[id].classes, [](const auto& type) { return type && type->live; });
+    const auto& classes = s->group_table[id].classes;
+    const bool live = std::ranges::any_of(classes, [](const auto& type) { return type && type->live; });
     if (live && !has_name(names, ob_get_group_lib(s, uint16_t(id)))) return false;
   }
   return true;

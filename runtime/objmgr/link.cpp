@@ -18,7 +18,8 @@ namespace {
 constexpr uint16_t resolution_bits = 0x60, resolved = 0x20;
 constexpr uint32_t unresolved_function_object = 25901, unresolved_class = 25903, unresolved_function = 25904,
                    unresolved_variable = 25905, referenced_from = 25800, first_general_message = 25951;
-constexpr uint32_t err_unresolved = 20507, err_outdated_file = 20511, err_no_application = 25000, err_no_library = 25001;
+constexpr uint32_t err_unresolved = 20507, err_outdated_file = 20511, err_no_application = 25000,
+                   err_no_library = 25001;
 
 bool outdated(const ObThis* s) { return s->last_error == group_too_old || s->last_error == group_not_for_mode; }
 
@@ -28,12 +29,12 @@ bool outdated(const ObThis* s) { return s->last_error == group_too_old || s->las
 
 bool ob_link_report_unresolved(ObThis* s, uint32_t message, const OB_GROUP_DATA* from, std::u16string_view name) {
   if (s->engine.halt_flag()) return false;
-  LibraryList& list = library_list(s);
-  if (s->running && !list.linking) return rt_error(s, outdated(s) ? err_outdated_file : err_unresolved, name), false;
-  if (list.linking || s->mode == SessionMode::appl_report || s->mode == SessionMode::object_report) return true;
+  const bool linking = s->liblist && s->liblist->linking;
+  if (s->running && !linking) return rt_error(s, outdated(s) ? err_outdated_file : err_unresolved, name), false;
+  if (linking || s->mode == SessionMode::appl_report || s->mode == SessionMode::object_report) return true;
   std::u16string text = format_message(int(message), name);
   if (from && message < first_general_message) text += format_message(referenced_from, from->entry_name);
-  list.link_errors.push_back(std::move(text));
+  library_list(s).link_errors.push_back(std::move(text));
   return true;
 }
 

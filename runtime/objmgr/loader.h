@@ -1,8 +1,8 @@
 // Groups and names along a session's library list. A group is loaded when somebody asks for it.
 //
-// Sessions with equal library lists share a loader. It numbers the groups and has one copy of each, complete and never
-// changed; what a session makes of a group (variables, objects, resolved references) is in its own GroupSlot. A group in
-// the making belongs to its session alone: others have it as the library does.
+// Applications with equal library lists share a loader. It numbers the groups and has one copy of each, complete and
+// never changed; what a session makes of a group (variables, objects, resolved references) is in its own GroupSlot. A
+// group in the making belongs to its session alone: others have it as the library does.
 #pragma once
 #include <memory>
 #include <span>
@@ -91,8 +91,8 @@ std::vector<std::u16string> ob_get_global_vars_of_class(ObThis*, OB_CLASS_HNDL t
 // False after an error; when the failure was only recorded, the answer is true and the reference has no group.
 bool ob_resolve_indirect_ref(ObThis*, const OB_GROUP_DATA&, GlobalSymbol& reference);
 
-// Begins a run or a build of the application in that group; false when there is none. Runs find what code refers to when
-// they get there. In mode building everything that the application needs is found now, and stays in the slots.
+// Begins a run or a build of the application in that group; false when there is none. Runs find what code refers to
+// when they get there. In mode building everything that the application needs is found now, and stays in the slots.
 bool ob_link_project(ObThis*, uint16_t application);
 bool ob_link_group_refs(ObThis*, uint16_t group);        // with every group that it leads to
 bool ob_link_function_ref(ObThis*, std::u16string_view function, const OB_GROUP_DATA& from);

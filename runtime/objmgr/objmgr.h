@@ -1,6 +1,7 @@
 // The object manager: sessions, the objects that live in them, running an application, the work that reaches a session
 // from outside, and what becomes of errors.
 #pragma once
+#include "runtime/objmgr/edit.h"
 #include "runtime/objmgr/entries.h"
 #include "runtime/objmgr/errors.h"
 #include "runtime/objmgr/events.h"

@@ -14,6 +14,7 @@
 #include "runtime/classes/classes.h"
 #include "runtime/classes/properties.h"
 #include "runtime/h/error.h"
+#include "runtime/objmgr/edit.h"
 #include "runtime/objmgr/entries.h"
 #include "runtime/objmgr/objects.h"
 #include "runtime/objmgr/sessions.h"
@@ -89,7 +90,8 @@ Declare function(std::u16string_view name) {
 // What a class has beyond the built-in ones, in the order of the slots.
 std::string own_functions(ObThis* s, const ClassPlace& type) {
   std::string names;
-  for (size_t slot = ob_get_ancestor_system_class(s, type).entry->vtable.size(); slot < type.entry->vtable.size(); ++slot)
+  size_t slot = ob_get_ancestor_system_class(s, type).entry->vtable.size();
+  for (; slot < type.entry->vtable.size(); ++slot)
     names += (names.empty() ? "" : " ") + to_utf8(ob_get_routine_name(s, type, uint16_t(slot)));
   return names;
 }
@@ -321,6 +323,49 @@ TEST_F(Libraries, BrokenAncestryIsTold) {
   file.remove(u"n_base.udo");
   file.commit();
   EXPECT_EQ(handle_class(ob_find_class_in_liblist(session({library}).get(), u"n_child")), no_class);
+}
+
+// An object goes from library to library with all its entries, and changes its name.
+TEST_F(Libraries, ObjectsAreCopiedRenamedAndSaved) {
+  const std::u16string one = path("one.kxl"), two = path("two.kxl");
+  add(one, u"n_part.udo", u"nonvisualobject", function(u"of_part"));
+  add(one, u"n_user.udo", u"n_part", function(u"of_user"));
+  add(two, u"n_other.udo", u"nonvisualobject");
+  const auto entries = [](const std::u16string& library) {
+    std::string names;
+    for (const LibraryEntry& entry : Library(to_utf8(library)).entries()) names += to_utf8(entry.name) + " ";
+    return names;
+  };
+  {
+    Library file(to_utf8(one), Library::read_write);
+    for (std::u16string_view entry : {u"n_part.sru", u"n_part.bin"}) file.write(entry, std::as_bytes(std::span("abcd", 4)));
+    file.commit();
+  }
+  EXPECT_TRUE(ob_copy_group_with_name(u"n_part.udo", one, two));
+  EXPECT_EQ(entries(two), "n_other.udo n_part.bin n_part.sru n_part.udo ");
+  EXPECT_FALSE(ob_move_group_with_name(u"n_other.udo", two, one));     // moved, but there was no source
+  EXPECT_EQ(entries(two), "n_part.bin n_part.sru n_part.udo ");
+  EXPECT_FALSE(ob_copy_group_with_name(u"n_gone.udo", one, two));
+
+  const auto owner = session({one, two}, SessionMode::idle);
+  ObThis* const s = owner.get();
+  OB_GROUP_DATA* renamed = ob_rename_group(s, ob_find_class(s, u"n_user").group->id, u"n_new");
+  ASSERT_TRUE(renamed);
+  ob_create_property_set(*renamed, 0x8000).Add(u"help", u"new");
+  EXPECT_EQ(own_functions(s, ob_find_class(s, u"n_new")), "of_part of_user");
+  ASSERT_TRUE(ob_group_save(s, renamed->id, two));
+  EXPECT_EQ(entries(two), "n_new.prp n_new.udo n_part.bin n_part.sru n_part.udo ");
+  const auto later = session({two});
+  EXPECT_EQ(own_functions(later.get(), ob_find_class(later.get(), u"n_new")), "of_part of_user");
+  EXPECT_TRUE(ob_delete_group_with_name(s, two, u"n_part", kind_user_object));
+  EXPECT_EQ(entries(two), "n_new.prp n_new.udo ");
+
+  // One version is set aside while the library's own is looked at.
+  OB_GROUP_DATA* copy = ob_copy_group(s, ob_find_class(s, u"n_part").group->id, u"n_part", one);
+  ASSERT_TRUE(copy && ob_save_working_group(s, copy->id));
+  EXPECT_NE(ob_find_class(s, u"n_part").group, copy);
+  ob_restore_working_group(s);
+  EXPECT_EQ(ob_find_class(s, u"n_part").group, copy);
 }
 
 // Texts that tools attach to classes come with the group's library, from the ancestors first.
