@@ -3,6 +3,7 @@
 #include <dlfcn.h>
 
 #include <algorithm>
+#include <cstring>
 #include <ctime>
 #include <filesystem>
 #include <memory>
@@ -12,6 +13,7 @@
 #include "platform/file/paths.h"
 #include "platform/library/library.h"
 #include "platform/text/text.h"
+#include "runtime/build/generate.h"
 #include "runtime/classes/groups.h"
 #include "runtime/h/hooks.h"
 #include "runtime/objmgr/entries.h"
@@ -33,6 +35,14 @@ std::u16string ob_compiled_entry_name(std::u16string_view source) {
   return {};
 }
 
+std::optional<std::u16string> ob_read_source_entry(const Library& library, std::u16string_view source) {
+  if (!library.find(source)) return {};
+  const LibraryData data = library.read(source);
+  std::u16string text(data.bytes.size() / sizeof(char16_t), 0);
+  std::memcpy(text.data(), data.bytes.data(), text.size() * sizeof(char16_t));
+  return text;
+}
+
 namespace {
 
 // The libraries of a compile, opened when they are first read.
@@ -51,11 +61,7 @@ class Shelves {
   }
   std::optional<std::u16string> text(const LibraryObject& object) {
     const Library* library = open(object.library);
-    if (!library || !library->find(object.source)) return {};
-    const LibraryData data = library->read(object.source);
-    std::u16string text(data.bytes.size() / sizeof(char16_t), 0);
-    std::memcpy(text.data(), data.bytes.data(), text.size() * sizeof(char16_t));
-    return text;
+    return library ? ob_read_source_entry(*library, object.source) : std::nullopt;
   }
   std::optional<GroupHeader> header(const std::u16string& path, std::u16string_view entry) {
     open(path);
@@ -74,6 +80,7 @@ class Compilation {
   void add(ObjectSource source, bool edited);
   bool run();
   void save();
+  bool create_proxies();
 
  private:
   struct Object {
@@ -172,10 +179,19 @@ void Compilation::save() {
       const std::vector<uint8_t> group = write_group(*s_->group_table[object.group].data);
       library.write(object.entry, std::as_bytes(std::span(group)));
       if (object.edited) library.write(ob_src_entry_name(object.entry), std::as_bytes(std::span(object.source.text)));
+      library.remove(std::u16string(object_name(object.entry)) + u".prp");   // its numbers meant the old object's members
     }
     library.commit();
   }
   ob_liblist_free_cached_lists(s_);
+}
+
+bool Compilation::create_proxies() {
+  bool all = true;
+  for (const Object& object : objects_)
+    if (object.edited && (object.entry.ends_with(u".udo") || object.entry.ends_with(u".xxy")))
+      all &= ob_create_nvo_proxy(s_, object.group, object.source.library);
+  return all;
 }
 
 // Its global variables are known everywhere.
@@ -205,7 +221,7 @@ bool compile_all(ObThis* s, std::span<const ObjectSource> edited, std::span<cons
   }
   if (!complete || !compilation.run()) return false;
   compilation.save();
-  return true;
+  return compilation.create_proxies();
 }
 
 }  // namespace

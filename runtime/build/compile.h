@@ -2,6 +2,7 @@
 // first needed. A compiled object's source lies beside it in the library, as it was given.
 #pragma once
 #include <cstdint>
+#include <optional>
 #include <span>
 #include <string>
 
@@ -11,11 +12,16 @@
 
 namespace kx {
 
+class Library;                         // platform/library
+
 // The compiler's entries, or null when its library isn't there.
 const CompilerEntries* ob_load_compiler();
 
 // "w_main.win" for "w_main.srw"; empty when it is no name of a source.
 std::u16string ob_compiled_entry_name(std::u16string_view source);
+
+// The text of a source entry; nothing when there is none.
+std::optional<std::u16string> ob_read_source_entry(const Library&, std::u16string_view source);
 
 struct ObjectSource : LibraryObject {
   std::u16string text;

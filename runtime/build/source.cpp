@@ -1,0 +1,170 @@
+#include "runtime/build/source.h"
+
+#include <algorithm>
+
+#include "platform/file/paths.h"
+#include "platform/library/library.h"
+#include "platform/text/text.h"
+#include "runtime/classes/classes.h"
+#include "runtime/h/hooks.h"
+
+namespace kx {
+namespace {
+
+bool blank(char16_t c) { return c == u' ' || c == u'\t'; }
+bool part_of_name(char16_t c) {
+  return (c >= u'0' && c <= u'9') || (c >= u'A' && c <= u'Z') || (c >= u'a' && c <= u'z') || c == u'-' || c == u'`' ||
+         std::u16string_view(u"_#%$").find(c) != std::u16string_view::npos || c >= 128;
+}
+
+size_t skip_comments(std::u16string_view text) {
+  size_t at = 0;
+  for (;;) {
+    while (at < text.size() && (blank(text[at]) || text[at] == u'\r' || text[at] == u'\n')) ++at;
+    const std::u16string_view rest = text.substr(at);
+    const bool line = rest.starts_with(u"//");
+    if (!line && !rest.starts_with(u"/*")) return at;
+    const size_t end = line ? rest.find(u'\n') : rest.find(u"*/");
+    if (end == rest.npos) return text.size();
+    at += end + (line ? 1 : 2);
+  }
+}
+
+// The line that declares a function: up to the bracket that closes its parameters, with what it throws.
+std::u16string_view heading(std::u16string_view script) {
+  script.remove_prefix(skip_comments(script));
+  const size_t close = script.find(u')');
+  if (close == script.npos) return script;
+  size_t end = close + 1, at = end;
+  const auto blanks = [&] { while (at < script.size() && blank(script[at])) ++at; };
+  const auto name = [&] { while (at < script.size() && part_of_name(script[at])) ++at; };
+  blanks();
+  if (!same_name(script.substr(at, 6), u"throws")) return script.substr(0, end);
+  at += 6;
+  for (;;) {
+    blanks();
+    name();
+    end = at;
+    blanks();
+    if (at >= script.size() || script[at] != u',') return script.substr(0, end);
+    ++at;
+  }
+}
+
+std::u16string_view declared_name(std::u16string_view line) {
+  size_t end = line.find(u'(');
+  if (end == line.npos) return {};
+  while (end && blank(line[end - 1])) --end;
+  size_t begin = end;
+  while (begin && part_of_name(line[begin - 1])) --begin;
+  return line.substr(begin, end - begin);
+}
+
+}  // namespace
+
+ObjectText::ObjectText(std::u16string text) : text_(std::move(text)), blocks_(ob_load_compiler()->source_blocks(text_)) {}
+
+const SourceBlock* ObjectText::find(const SourceKey& key) const {
+  uint32_t left = key.overload;
+  for (const SourceBlock& block : blocks_) {
+    if (block.kind != key.kind || !same_name(block.owner, key.owner) || block.is_event != key.is_event) continue;
+    if (!key.name.empty() && !same_name(block.name, key.name)) continue;
+    if (!left--) return &block;
+  }
+  return nullptr;
+}
+
+void ObjectText::replace(size_t start, size_t length, std::u16string_view piece) {
+  const std::u16string_view line_end = text_.find(u"\r\n") == text_.npos ? u"\n" : u"\r\n";
+  std::u16string lines(piece);
+  if (!lines.empty() && lines.back() != u'\n') lines += line_end;
+  if (!length && start && text_[start - 1] != u'\n') lines.insert(0, line_end);
+  text_.replace(start, length, lines);
+  blocks_ = hooks.compiler->source_blocks(text_);
+}
+
+// Behind the last piece of the type, or of the whole; what declares something stands before the scripts.
+size_t ObjectText::place_for(const SourceKey& key) const {
+  size_t place = key.kind == SourceKind::forward ? 0 : text_.size();
+  for (const SourceBlock& block : blocks_) {
+    const bool own = key.owner.empty() || same_name(block.owner, key.owner) ||
+                     (block.kind == SourceKind::type && same_name(block.name, key.owner));
+    if (!own || key.kind == SourceKind::forward || key.kind == SourceKind::type) continue;
+    if (key.kind != SourceKind::script && block.kind == SourceKind::script) break;
+    place = block.start + block.length;
+  }
+  return place;
+}
+
+std::vector<std::u16string> ObjectText::functions_of(std::u16string_view owner) const {
+  std::vector<std::u16string> names;
+  for (const SourceBlock& block : blocks_)
+    if (block.kind == SourceKind::script && !block.is_event && same_name(block.owner, owner)) names.push_back(block.name);
+  return names;
+}
+
+void ObjectText::store(const SourceKey& key, std::u16string_view piece) {
+  const std::vector<std::u16string> functions = functions_of(key.owner);
+  if (const SourceBlock* block = find(key)) replace(block->start, block->length, piece);
+  else if (!piece.empty()) replace(place_for(key), 0, piece);
+  if (key.kind == SourceKind::script && !key.is_event) build_forward_prototypes(key.owner, functions);
+}
+
+// Functions that never had a script, such as those of remote objects, keep their lines.
+void ObjectText::build_forward_prototypes(std::u16string_view owner, const std::vector<std::u16string>& had_scripts) {
+  const SourceBlock* old = find({SourceKind::forward_prototypes, owner});
+  if (!old) return;
+  const std::u16string_view line_end = text_.find(u"\r\n") == text_.npos ? u"\n" : u"\r\n";
+  std::u16string lines;
+  std::u16string_view rest = text_of(*old);
+  while (!rest.empty()) {
+    const std::u16string_view line = rest.substr(0, std::min(rest.find(u'\n'), rest.size() - 1) + 1);
+    rest.remove_prefix(line.size());
+    const std::u16string_view name = declared_name(line);
+    if (std::ranges::any_of(had_scripts, [&](const std::u16string& one) { return same_name(one, name); })) continue;
+    if (rest.empty())                                    // before "end prototypes"
+      for (const SourceBlock& block : blocks_)
+        if (block.kind == SourceKind::script && !block.is_event && same_name(block.owner, owner))
+          lines.append(heading(text_of(block))).append(line_end);
+    lines += line;
+  }
+  replace(old->start, old->length, lines);
+}
+
+std::optional<ObjectText> ob_load_source_entry(const LibraryObject& object) {
+  std::optional<std::u16string> text = ob_read_source_entry(Library(native_path(object.library)), object.source);
+  return text && ob_load_compiler() ? std::optional<ObjectText>(std::move(*text)) : std::nullopt;
+}
+
+// ---- Compiled entries
+
+namespace {
+
+std::optional<GroupHeader> header_of(const std::u16string& library, std::u16string_view entry) {
+  try {
+    Library file(native_path(library));
+    return ob_read_group_header(file, entry);
+  } catch (const LibraryError&) {
+    return {};
+  }
+}
+
+}  // namespace
+
+EntryFormat ob_is_vers2_obj(const std::u16string& library, std::u16string_view entry) {
+  const std::optional<GroupHeader> header = header_of(library, entry);
+  if (!header) return EntryFormat::unreadable;
+  if (header->version < group_version) return EntryFormat::old;
+  if ((header->flags >> 2 & 7) == 1) return EntryFormat::partially_built;
+  return header->version == group_version ? EntryFormat::current : EntryFormat::newer;
+}
+
+bool ob_entryInheritsFromClass(ObThis* s, const std::u16string& library, std::u16string_view class_name,
+                               std::u16string_view entry) {
+  const std::optional<GroupHeader> header = header_of(library, entry);
+  const ClassPlace wanted = ob_find_class(s, class_name);
+  const ClassPlace own = header ? ob_find_class(s, s->typedef_group, header->object_type) : ClassPlace();
+  return wanted && own && ob_is_an_ancestor(s, own, wanted);
+}
+
+}  // namespace kx

@@ -1,0 +1,55 @@
+// The source of an object piece by piece, for programs that edit it. What isn't touched stays as it was written.
+#pragma once
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "runtime/build/compile.h"
+
+namespace kx {
+
+// Which piece: the kind; the type that it belongs to; for scripts the name, and the number among those that share it.
+struct SourceKey {
+  SourceKind kind;
+  std::u16string_view owner = {};      // of scripts, prototypes and instance variables
+  std::u16string_view name = {};       // of a type or script; "global" or "shared" for variables
+  bool is_event = false;
+  uint32_t overload = 0;
+};
+
+class ObjectText {
+ public:
+  // The compiler's library must be there.
+  explicit ObjectText(std::u16string text);
+  const std::u16string& text() const { return text_; }
+  const std::vector<SourceBlock>& blocks() const { return blocks_; }
+  std::u16string_view text_of(const SourceBlock& block) const { return std::u16string_view(text_).substr(block.start, block.length); }
+  const SourceBlock* find(const SourceKey&) const;
+
+  // In place of such a piece, or where such pieces stand. An empty text takes the piece out.
+  void store(const SourceKey&, std::u16string_view piece);
+
+ private:
+  void replace(size_t start, size_t length, std::u16string_view piece);
+  size_t place_for(const SourceKey&) const;
+  // The "forward prototypes" of a type follow its functions.
+  void build_forward_prototypes(std::u16string_view owner, const std::vector<std::u16string>& had_scripts);
+  std::vector<std::u16string> functions_of(std::u16string_view owner) const;
+
+  std::u16string text_;
+  std::vector<SourceBlock> blocks_;
+};
+
+// The source of an object as its library has it; nothing when there is none. Throws a LibraryError when the library can't
+// be read. ob_compile_sources puts the edited text back.
+std::optional<ObjectText> ob_load_source_entry(const LibraryObject&);
+
+// ---- Questions about a compiled entry that need no more than its head
+
+enum class EntryFormat : uint8_t { unreadable, old, partially_built, current, newer };
+EntryFormat ob_is_vers2_obj(const std::u16string& library, std::u16string_view entry);
+// Whether the object's built-in ancestor is or descends from the class of that name.
+bool ob_entryInheritsFromClass(ObThis*, const std::u16string& library, std::u16string_view class_name, std::u16string_view entry);
+
+}  // namespace kx

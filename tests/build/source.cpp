@@ -1,0 +1,109 @@
+// Sources that programs edit or write.
+#include "runtime/build/source.h"
+
+#include "hosts/application/application.h"
+#include "platform/library/library.h"
+#include "platform/text/text.h"
+#include "runtime/build/generate.h"
+#include "runtime/classes/declare.h"
+#include "runtime/h/hooks.h"
+#include "runtime/objmgr/entries.h"
+#include "runtime/objmgr/loader.h"
+#include "runtime/values/values.h"
+
+using namespace kx;
+
+namespace {
+
+constexpr char16_t edited[] =
+    u"// About it.\nglobal type n_a from nonvisualobject\nend type\n\nforward prototypes\nfunction long remote (long n)\n"
+    u"function long first ()\nend prototypes\n\n   // kept as it is\nfunction long first ()\n   return 1\nend function\n";
+
+TEST(ObjectText, KeepsWhatIsNotTouched) {
+  ObjectText text(edited);
+  const SourceKey first{SourceKind::script, u"n_a", u"first"};
+  ASSERT_TRUE(text.find(first));
+  text.store({SourceKind::script, u"n_a", u"second"},
+             u"public function long second (string s) throws n_x, n_y // why\n   return 2\nend function");
+  text.store({SourceKind::instance_variables, u"n_a"}, u"instance variables\n   long total\nend variables");
+  text.store(first, u"");
+  EXPECT_EQ(to_utf8(text.text()),
+            "// About it.\nglobal type n_a from nonvisualobject\nend type\n\nforward prototypes\nfunction long remote (long n)\n"
+            "public function long second (string s) throws n_x, n_y\nend prototypes\ninstance variables\n   long total\n"
+            "end variables\n\npublic function long second (string s) throws n_x, n_y // why\n   return 2\nend function\n");
+  EXPECT_FALSE(text.find(first));
+}
+
+class Written : public testing::Test {
+ protected:
+  // All is well when there is nothing to tell.
+  std::string compile(ObThis* s, std::u16string_view name, std::u16string text) {
+    const ObjectSource source{{library, std::u16string(name)}, std::move(text)};
+    const bool compiled = ob_compile_sources(s, {&source, 1});
+    return (compiled ? "" : "failed ") + errors(s);
+  }
+  static std::string errors(ObThis* s) {
+    std::string all;
+    for (const CompileError& e : hooks.compiler->errors(s)) all += std::to_string(e.line) + ": " + to_utf8(e.text) + "\n";
+    return all;
+  }
+  std::string source(std::u16string_view entry) {
+    return to_utf8(ob_read_source_entry(Library(to_utf8(library)), entry).value_or(u"none"));
+  }
+  const TemporaryFolder folder;
+  const std::u16string library = folder.file("app.kxl");
+};
+
+constexpr char16_t service[] =
+    u"global type n_service from nonvisualobject\nprivate:\n   long hidden\npublic:\n   string names[]\n"
+    u"   constant decimal RATE = 1.50\n   event type long changed (ref string s)\nend type\n\n"
+    u"function string find (readonly string what, long n[])\n   return what\nend function\n\n"
+    u"private subroutine secret ()\nend subroutine\n";
+
+TEST_F(Written, ClassesWithThePublicFaceOfAnother) {
+  const ApplicationSession session({library});
+  ObThis* const s = session.get();
+  ASSERT_EQ(compile(s, u"n_service.sru", service), "");
+  const OB_CLASS_HNDL type = ob_find_class_in_liblist(s, u"n_service");
+  ASSERT_TRUE(ob_create_interface_class(s, type, u"n_proxy", library)) << errors(s);
+  EXPECT_EQ(source(u"n_proxy.srx"),
+            "global type n_proxy from nonvisualobject\r\n   proxyname = \"n_service\"\r\npublic:\r\n   string names[]\r\n"
+            "   constant decimal rate = 1.50\r\n   event type long changed (ref string s)\r\nend type\r\n\r\n"
+            "forward prototypes\r\npublic function string find (readonly string what, long n[])\r\nend prototypes\r\n\r\n"
+            "public function long setconnect (connection theconnection)\r\n"
+            "   return theconnection.createinstancefromproxy(this)\r\nend function\r\n");
+  const std::u16string faces = folder.file("faces.kxl");
+  ASSERT_TRUE(ob_create_interface_in_library(s, {&type, 1}, faces, true)) << errors(s);
+  EXPECT_FALSE(ob_create_interface_class(s, type, u"n x\nend type", library)) << "this is no name";
+}
+
+TEST_F(Written, ObjectsThatAskForAProxyGetOne) {
+  const ApplicationSession session({library});
+  std::u16string text = service;
+  text.insert(text.find(u"private:"), u"   proxyname = \"n_there\"\n");
+  ASSERT_EQ(compile(session.get(), u"n_service.sru", text), "");
+  EXPECT_NE(source(u"n_there.srx").find("proxyname = \"n_service\""), std::string::npos);
+}
+
+TEST_F(Written, LiteralsOfEveryType) {
+  const ApplicationSession session({});
+  ObThis* const s = session.get();
+  DateTime moment;
+  datetime_set(moment, 2004, 3, 5, 9, 5, 3, 500);
+  const std::pair<OBDATA, const char*> cases[] = {
+      {node_integer(-5), "-5"}, {node_ulong(0xFFFFFFFF), "4294967295"}, {node_double(1.5), "1.5"}, {node_boolean(true), "true"},
+      {node_string(s, u"a\t\"b~\x0E"), "\"a~t~\"b~~\x0E\""}, {node_date(s, moment, type_date), "date(\"2004-3-5\")"},
+      {node_date(s, moment, type_datetime), "datetime(date(\"2004-3-5\"),time(\"9:5:3.000500\"))"}};
+  for (const auto& [value, text] : cases) EXPECT_EQ(to_utf8(source_literal(value)), text);
+}
+
+TEST_F(Written, EntriesAnswerQuestionsUnloaded) {
+  const ApplicationSession session({library});
+  ASSERT_EQ(compile(session.get(), u"n_service.sru", service), "");
+  EXPECT_EQ(ob_is_vers2_obj(library, u"n_service.udo"), EntryFormat::current);
+  EXPECT_EQ(ob_is_vers2_obj(library, u"n_none.udo"), EntryFormat::unreadable);
+  EXPECT_TRUE(ob_entryInheritsFromClass(session.get(), library, u"fluxobject", u"n_service.udo"));
+  EXPECT_FALSE(ob_entryInheritsFromClass(session.get(), library, u"window", u"n_service.udo"));
+}
+
+}  // namespace
