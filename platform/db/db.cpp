@@ -7,6 +7,7 @@
 #include <mutex>
 
 #include "platform/db/driver.h"
+#include "platform/library/modules.h"
 #include "platform/text/text.h"
 
 namespace kx::db {
@@ -15,19 +16,12 @@ namespace {
 std::mutex driver_lock;
 std::map<std::string, Driver, std::less<>> drivers;
 
-std::string folder_of_this_library() {
-  Dl_info info;
-  if (!dladdr(reinterpret_cast<void*>(&folder_of_this_library), &info) || !info.dli_fname) return "";
-  const std::string_view path = info.dli_fname;
-  return std::string(path.substr(0, path.rfind('/') + 1));
-}
-
 Driver open_driver(const std::string& name, std::u16string& message) {
   std::lock_guard guard(driver_lock);
   if (auto known = drivers.find(name); known != drivers.end()) return known->second;
   // Settings come from outside: the name can only choose among the files that belong to us.
   const bool sound = !name.empty() && name.find_first_not_of("abcdefghijklmnopqrstuvwxyz0123456789_") == name.npos;
-  void* library = sound ? dlopen((folder_of_this_library() + "libkxdb_" + name + ".so").c_str(), RTLD_NOW) : nullptr;
+  void* library = sound ? load_own_library("libkxdb_" + name + ".so") : nullptr;
   using Connect = Connection* (*)(const Settings&, Outcome&);
   const auto connect = library ? reinterpret_cast<Connect>(dlsym(library, "kx_db_connect")) : nullptr;
   if (!connect) {

@@ -111,6 +111,13 @@ std::vector<std::string> module_folders() {
 
 }  // namespace
 
+void* load_own_library(const std::string& file) {
+  Dl_info info;
+  if (!::dladdr(reinterpret_cast<void*>(&load_own_library), &info) || !info.dli_fname) return nullptr;
+  const std::string_view path = info.dli_fname;
+  return ::dlopen((std::string(path.substr(0, path.rfind('/') + 1)) + file).c_str(), RTLD_NOW);
+}
+
 std::shared_ptr<Module> load_module(std::u16string_view name, std::string* why) {
   const Name parts = split_name(name);
   const std::u16string key = to_utf16(parts.stem), full = to_utf16(parts.folder) + key;

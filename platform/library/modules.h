@@ -17,6 +17,10 @@ class Module {
 // when there is no such library; `why` then gets the loader's reason.
 std::shared_ptr<Module> load_module(std::u16string_view name, std::string* why = nullptr);
 
+// One of the system's own libraries ("libkxcmp100.so"): they stand beside this one, wherever the program is. Null when it
+// can't be loaded; dlerror tells why.
+void* load_own_library(const std::string& file);
+
 // Another folder to look for libraries in, after the program's own and before the system's.
 void add_module_folder(const std::string& folder);
 

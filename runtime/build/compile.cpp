@@ -1,7 +1,5 @@
 #include "runtime/build/compile.h"
 
-#include <dlfcn.h>
-
 #include <algorithm>
 #include <cstring>
 #include <ctime>
@@ -12,6 +10,7 @@
 
 #include "platform/file/paths.h"
 #include "platform/library/library.h"
+#include "platform/library/modules.h"
 #include "platform/text/text.h"
 #include "runtime/build/generate.h"
 #include "runtime/classes/groups.h"
@@ -22,9 +21,9 @@
 
 namespace kx {
 
-// It stands beside this library, wherever the program is, and fills in the hook when it is loaded.
+// It fills in the hook when it is loaded.
 const CompilerEntries* ob_load_compiler() {
-  [[maybe_unused]] static void* const library = hooks.compiler ? nullptr : ::dlopen("libkxcmp100.so", RTLD_LAZY);
+  [[maybe_unused]] static void* const library = hooks.compiler ? nullptr : load_own_library("libkxcmp100.so");
   return hooks.compiler;
 }
 
