@@ -87,6 +87,7 @@ class GroupCompiler {
   GroupModel model_;
   Checker check_;
   bool complain_ = false;
+  bool full_ = false;                                           // no room for more functions, as was reported
   std::vector<Piece> pieces_;
   std::vector<std::pair<ClassPlace, Property*>> parts_;         // values of fields of parts: category.label
   struct Made { ClassPlace place; uint16_t prototype; std::u16string text; };

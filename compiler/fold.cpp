@@ -2,6 +2,7 @@
 #include <cmath>
 
 #include "compiler/check.h"
+#include "runtime/values/values.h"
 
 namespace kx::compiler {
 
@@ -19,12 +20,6 @@ int64_t cut(int64_t value, uint16_t type) {
 
 bool is_whole(uint16_t type) {
   return type == type_integer || type == type_uint || type == type_long || type == type_ulong || type == type_longlong;
-}
-
-// Fractions are cut and high bits dropped.
-int64_t whole_part(double value) {
-  if (!(std::abs(value) < 9.2e18)) return std::isnan(value) ? 0 : value > 0 ? INT64_MAX : INT64_MIN;
-  return int64_t(value);
 }
 
 double as_double(const Constant& c) {
@@ -54,7 +49,7 @@ bool Checker::convert(Constant& c, const Type& to) {
     if (is_whole(to.id)) {
       c.whole = is_whole(c.type.id)            ? c.whole
                 : c.type.id == type_decimal    ? dec_to_longlong(c.decimal)
-                                               : whole_part(c.real);
+                                               : ot_get_longlong_value(node_double(c.real));
       c.whole = cut(c.whole, to.id);
     } else if (to.id == type_decimal) {
       if (is_whole(c.type.id)) c.decimal = dec_from_longlong(c.whole);
@@ -115,6 +110,10 @@ bool Checker::fold_numbers(Op op, const Constant& left, const Constant& right, C
                                                     : order(a.real, b.real));
     return true;
   }
+  if (op == Op::power) {                                         // the machine decides about what is none, or too large
+    const double base = as_double(a), exponent = as_double(b);
+    if (std::fabs(exponent) >= 0x1p31 || !(std::fabs(std::pow(base, exponent)) < 0x1p63)) return false;
+  }
   if (type == type_decimal) {
     switch (op) {
       case Op::add: return dec_add(result.decimal, a.decimal, b.decimal);
@@ -126,7 +125,7 @@ bool Checker::fold_numbers(Op op, const Constant& left, const Constant& right, C
   }
   if (is_whole(type)) {
     uint64_t x = uint64_t(a.whole), y = uint64_t(b.whole);
-    if (op == Op::power) result.whole = whole_part(std::round(std::pow(double(a.whole), double(b.whole))));
+    if (op == Op::power) result.whole = std::llround(std::pow(double(a.whole), double(b.whole)));
     else result.whole = int64_t(op == Op::add ? x + y : op == Op::subtract ? x - y : x * y);
     result.whole = cut(result.whole, type);
     return true;

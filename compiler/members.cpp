@@ -1,4 +1,6 @@
 // Declaring fields, variables, functions and events.
+#include <utility>
+
 #include "compiler/declare.h"
 
 #include "runtime/objmgr/loader.h"
@@ -234,8 +236,9 @@ void GroupCompiler::declare_script(Piece& p) {
   } else {
     const size_t before = p.place.entry->prototypes.size();
     p.prototype = ob_type_proto_decl(s_, p.place, prototype(p.place, h));
-    if (p.prototype == none) errors_.add(h.place.line, u"'%s' can't be declared: the type has too many functions", h.name->text);
-    else if (p.prototype < before)
+    if (p.prototype == none && !std::exchange(full_, true))
+      errors_.add(h.place.line, u"'%s' can't be declared: there are too many functions, or parameters of it", h.name->text);
+    if (p.prototype != none && p.prototype < before)
       errors_.add(h.place.line, u"there is a function '%s' with these parameters already", h.name->text);
   }
   if (p.prototype == none) return;
