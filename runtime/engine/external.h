@@ -12,6 +12,8 @@ int32_t native_missing(ObThis*, const OB_GROUP_DATA&, const OB_PROTOTYPE&);
 
 // Calls a function of a shared library. False when the call failed; the arguments stay the caller's.
 bool ot_run_dllfunccall(ObThis*, OB_GROUP_DATA&, uint16_t class_id, const OB_PROTOTYPE&, ArgumentList, Slot& result);
+// Unloads the libraries that the session's calls have loaded.
+void rt_free_dll_cache(ObThis*);
 // Calls a stored procedure of the database that the transaction object is connected to.
 bool ot_run_rpcfunccall(ObThis*, OB_OBJECT_BASE* transaction, OB_GROUP_DATA&, uint16_t class_id, const OB_PROTOTYPE&,
                         ArgumentList, Slot& result);

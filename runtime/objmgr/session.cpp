@@ -1,6 +1,7 @@
 // A session's life, and the session of a thread.
 #include "runtime/classes/classes.h"
 #include "runtime/engine/engine.h"
+#include "runtime/engine/external.h"
 #include "runtime/objmgr/objmgr.h"
 #include "runtime/sql/sql.h"
 #include "runtime/values/values.h"
@@ -47,6 +48,7 @@ ObThis::~ObThis() {
   sql.reset();
   if (group_loader) ob_close_groups(this);
   ot_free_expr_stack(this);
+  rt_free_dll_cache(this);
   rt_add_task(caller == this ? nullptr : caller);
 }
 
@@ -93,6 +95,7 @@ void ob_stop_run(ObThis* s) {
   ob_reset_locked_groups(s);
   ob_clear_unlocked_groups(s);
   ob_set_runtime(s, false);
+  rt_free_dll_cache(s);
   if (s->mode != SessionMode::deployed) ob_get_appl_info(s);
   s->engine.set_halt_flag(false);
 }

@@ -1,0 +1,502 @@
+// Calls of functions in other shared libraries. They get copies of the script's values, in the forms that C knows, and
+// what they change in arguments passed by reference is stored afterwards.
+#include <cstring>
+#include <map>
+#include <mutex>
+#include <unordered_map>
+
+#include "platform/library/modules.h"
+#include "runtime/classes/classes.h"
+#include "runtime/engine/execute.h"
+#include "runtime/engine/external.h"
+#include "runtime/values/foreign.h"
+#include "runtime/values/values.h"
+
+namespace kx {
+namespace {
+
+constexpr uint32_t err_argument_type = 20510, err_null_structure = 20568, err_secured = 20570;
+
+// ---- Libraries, which stay loaded until the run ends
+
+using Libraries = std::map<std::u16string, std::shared_ptr<Module>, NameLess>;
+struct LibraryCache {
+  std::mutex mutex;
+  std::map<const ObThis*, Libraries> sessions;
+};
+LibraryCache& cache() {
+  static LibraryCache* const all = new LibraryCache;
+  return *all;
+}
+
+std::shared_ptr<Module> find_or_load(const ObThis* s, std::u16string_view name) {
+  while (s->parent) s = s->parent;
+  {
+    std::lock_guard lock(cache().mutex);
+    const Libraries& libraries = cache().sessions[s];
+    if (const auto found = libraries.find(name); found != libraries.end()) return found->second;
+  }
+  std::shared_ptr<Module> module = load_module(name);     // its constructors may take their time
+  std::lock_guard lock(cache().mutex);
+  if (module) cache().sessions[s].emplace(name, module);
+  return module;
+}
+
+// An alias is the exported name and options, all separated by ";".
+struct Alias {
+  std::u16string_view text, function;
+  bool ansi = false;
+  explicit Alias(std::u16string_view text) : text(text), function(text.substr(0, text.find(u';'))) {
+    for (size_t at = text.find(u';'); at != text.npos;) {
+      const size_t next = text.find(u';', at + 1);
+      ansi |= same_name(text.substr(at + 1, next == text.npos ? next : next - at - 1), u"ansi");
+      at = next;
+    }
+  }
+};
+
+void* find_function(ObThis* s, std::u16string_view library, const Alias& alias) {
+  const std::shared_ptr<Module> module = find_or_load(s, library);
+  if (!module) return rt_error(s, err_external_library, library), nullptr;
+  void* const address = module->find(to_utf8(alias.function));
+  if (!address) rt_error(s, err_external_call, alias.text);
+  return address;
+}
+
+// ---- Memory that the function sees
+
+using Bytes = std::vector<std::byte>;
+
+class Buffers {
+ public:
+  void* add(const void* data, size_t size) {
+    // The zeros behind end every text, and forgive functions that write a little too much.
+    constexpr size_t margin = 64;
+    auto memory = std::make_unique<std::byte[]>(size + margin);
+    if (size) std::memcpy(memory.get(), data, size);
+    void* const address = memory.get();
+    buffers_.emplace(address, Buffer{std::move(memory), size});
+    return address;
+  }
+  template <class T>
+  void* add(const T& value) { return add(&value, sizeof value); }
+  // Its bytes without the margin; null for an address that isn't ours.
+  const size_t* size(const void* address) const {
+    const auto found = buffers_.find(address);
+    return found == buffers_.end() ? nullptr : &found->second.size;
+  }
+
+ private:
+  struct Buffer {
+    std::unique_ptr<std::byte[]> memory;
+    size_t size;
+  };
+  std::unordered_map<const void*, Buffer> buffers_;
+};
+
+std::string ansi_bytes(std::u16string_view text) {
+  if (std::optional<std::string> bytes = to_ansi(text)) return *std::move(bytes);
+  std::string bytes;
+  for (const char16_t c : text) bytes += to_ansi({&c, 1}).value_or("?");
+  return bytes;
+}
+
+char ansi_byte(char16_t c) { return c ? ansi_bytes({&c, 1})[0] : '\0'; }
+
+// A byte that the function has left alone stands for the old character, which may have had more of them.
+char16_t from_ansi_byte(char c, char16_t old = 0) {
+  if (c == ansi_byte(old)) return old;
+  const std::u16string text = c ? from_foreign_ansi({&c, 1}) : std::u16string();
+  return text.empty() ? u'\0' : text[0];
+}
+
+// What a function has left in a packed buffer, read in order.
+struct Reader {
+  std::span<const std::byte> bytes;
+  template <class T>
+  T take() {
+    T value{};
+    const size_t size = std::min(sizeof value, bytes.size());
+    std::memcpy(&value, bytes.data(), size);
+    bytes = bytes.subspan(size);
+    return value;
+  }
+};
+
+bool is_structure(const OBDATA& n) { return n.is_object(); }
+bool is_fixed_blob(const OBDATA& n) { return n.type == type_blob && n.places() == 1; }
+
+class Call {
+ public:
+  Call(ObThis* s, std::u16string name, bool ansi) : s_(s), name_(std::move(name)), ansi_(ansi) {}
+
+  bool add(const OBDATA& argument, const Parameter* declared);
+  bool run(void* function, uint16_t return_type, Slot& result);
+
+ private:
+  struct Back {
+    RefPackage* place;
+    uint16_t type;
+    void* memory;
+  };
+  bool unsupported() { return rt_error(s_, err_argument_type, name_), false; }
+  bool faulted() { return rt_error(s_, err_external_call, name_), false; }
+  void pass(ffi_type& type, uint64_t word) {
+    arguments_.push_back({.type = &type, .word = word});
+  }
+  void pass(const void* address) { pass(ffi_type_pointer, reinterpret_cast<uintptr_t>(address)); }
+
+  void* text(const OBDATA&);
+  void* blob(const OBDATA& n) { return n.blob ? buffers_.add(bytes_of(n).data(), bytes_of(n).size()) : nullptr; }
+  void* date(const OBDATA& n) { return n.is_null() ? nullptr : buffers_.add(date_of(n)); }
+  bool add_value(const OBDATA&, uint16_t type);
+  bool add_reference(RefPackage&);
+  bool add_packed(const OBDATA&, void** memory);
+
+  bool pack(const OBDATA&, Bytes&, bool item);
+  bool unpack(OBDATA& place, Reader&, bool item);
+  template <class Visit>
+  bool each_part(const OBDATA& whole, const Visit& visit);
+  bool read_text(const void* address, OBDATA& value);
+  bool store(const Back&);
+  bool set_result(const ForeignValue&, uint16_t type, Slot& result);
+
+  ObThis* const s_;
+  const std::u16string name_;
+  const bool ansi_;
+  Buffers buffers_;
+  std::vector<ForeignValue> arguments_;
+  std::vector<Back> back_;
+};
+
+// ---- Arguments
+
+void* Call::text(const OBDATA& n) {
+  if (n.is_null()) return nullptr;
+  std::u16string text = ot_get_string_value(n);
+  // This one wants a list of texts.
+  if (arguments_.size() == 3 && same_name(name_, u"sqlconfigdatasource"))
+    std::replace(text.begin(), text.end(), u';', u'\0');
+  if (!ansi_) return buffers_.add(text.c_str(), (text.size() + 1) * sizeof(char16_t));
+  const std::string bytes = ansi_bytes(text);
+  return buffers_.add(bytes.c_str(), bytes.size() + 1);
+}
+
+bool Call::add(const OBDATA& argument, const Parameter* declared) {
+  if (argument.is_reference()) return add_reference(*argument.ref);
+  if (argument.is_array() || is_structure(argument)) return add_packed(argument, nullptr);
+  return add_value(argument, declared ? declared->type : argument.type);
+}
+
+bool Call::add_value(const OBDATA& n, uint16_t type) {
+  const auto is_text = [](uint16_t t) { return t == type_string || t == type_character; };
+  const bool converts = (is_numeric(n.type) && is_numeric(type)) || (is_text(n.type) && is_text(type));
+  if (!n.is_null() && n.type != type && !converts) return unsupported();
+  switch (type) {
+    case type_integer: pass(ffi_type_sint32, uint32_t(ot_get_int_value(n))); break;
+    case type_boolean: pass(ffi_type_sint32, uint32_t(int16_t(n.u))); break;
+    case type_uint: pass(ffi_type_uint32, ot_get_uint_value(n)); break;
+    case type_long: pass(ffi_type_sint32, uint32_t(ot_get_long_value(n))); break;
+    case type_ulong: pass(ffi_type_uint32, ot_get_ulong_value(n)); break;
+    case type_longlong: pass(ffi_type_sint64, uint64_t(ot_get_longlong_value(n))); break;
+    case type_real: pass(ffi_type_float, std::bit_cast<uint32_t>(ot_get_float_value(n))); break;
+    case type_double: case type_decimal: pass(ffi_type_double, std::bit_cast<uint64_t>(ot_get_double_value(n))); break;
+    case type_string: pass(text(n)); break;
+    case type_character: {
+      const char16_t c = n.is_null() ? u'\0' : ot_get_char_value(n);
+      pass(ffi_type_sint32, uint32_t(ansi_ ? int32_t(int8_t(ansi_byte(c))) : int32_t(int16_t(c))));
+      break;
+    }
+    case type_blob: pass(blob(n)); break;
+    case type_date: case type_time: case type_datetime: pass(date(n)); break;
+    default: return unsupported();
+  }
+  return true;
+}
+
+bool Call::add_packed(const OBDATA& n, void** memory) {
+  Bytes bytes;
+  if (!pack(n, bytes, false)) return false;
+  void* const address = buffers_.add(bytes.data(), bytes.size());
+  if (memory) *memory = address;
+  pass(address);
+  return true;
+}
+
+bool Call::add_reference(RefPackage& ref) {
+  const OBDATA* const n = ot_ref_place(s_, ref);
+  if (!n) return false;
+  Back back{&ref, n->type, nullptr};
+  if (n->is_array() || is_structure(*n)) {
+    if (!add_packed(*n, &back.memory)) return false;
+    back_.push_back(back);
+    return true;
+  }
+  switch (n->type) {
+    case type_string: back.memory = text(*n); break;
+    case type_blob: back.memory = blob(*n); break;
+    case type_character: back.memory = buffers_.add(uint64_t(ansi_ ? uint8_t(ansi_byte(char16_t(n->u))) : n->u)); break;
+    case type_decimal: back.memory = buffers_.add(ot_get_double_value(*n)); break;
+    case type_date: case type_time: case type_datetime: back.memory = buffers_.add(date(*n)); break;
+    case type_integer: case type_uint: case type_boolean: case type_long: case type_ulong: case type_longlong:
+    case type_real: case type_double:
+      back.memory = buffers_.add(n->u);
+      break;
+    default: return unsupported();
+  }
+  pass(back.memory);
+  if (back.memory) back_.push_back(back);
+  return true;
+}
+
+// ---- Structures and arrays: their parts one behind the other, without gaps
+
+template <class Visit>
+bool Call::each_part(const OBDATA& whole, const Visit& visit) {
+  if (whole.is_array()) {
+    for (uint32_t i = 0; whole.array && i < whole.array->count; ++i)
+      if (!visit(*whole.array->at(i), true)) return false;
+    return true;
+  }
+  OB_OBJECT_BASE* const object = whole.object;
+  if (!object) return rt_error(s_, err_null_structure, name_), false;
+  const OB_RUNTIME_CLASS* const type = object->getClassInfo();
+  if (!type || !type->entry->descriptor.autoinstantiate()) return unsupported();
+  for (uint32_t i = 0; i < object->getNumFields(); ++i) {
+    OBDATA* const field = object->getFieldRef(i);
+    if (!field || !visit(*field, false)) return field ? false : unsupported();
+  }
+  return true;
+}
+
+bool Call::pack(const OBDATA& n, Bytes& out, bool item) {
+  if (n.is_array() || is_structure(n))
+    return each_part(n, [&](const OBDATA& part, bool of_array) { return pack(part, out, of_array); });
+  const auto put = [&](const void* data, size_t size) {
+    const auto* first = static_cast<const std::byte*>(data);
+    out.insert(out.end(), first, first + size);
+  };
+  const auto put_address = [&](const void* address) { put(&address, sizeof address); };
+  switch (n.type) {
+    case type_integer: case type_uint: case type_boolean: put(&n.u, 2); break;
+    case type_long: case type_ulong: case type_real: put(&n.u, 4); break;
+    case type_double: case type_longlong: put(&n.u, 8); break;
+    case type_decimal: {
+      const double number = ot_get_double_value(n);
+      put(&number, sizeof number);
+      break;
+    }
+    case type_string: put_address(text(n)); break;
+    case type_character: {
+      const char16_t c = char16_t(n.u);
+      const std::string bytes = !ansi_ ? "" : item && c ? ansi_bytes({&c, 1}) : std::string(1, ansi_byte(c));
+      if (ansi_) put(bytes.data(), bytes.size());
+      else put(&c, sizeof c);
+      break;
+    }
+    case type_blob:
+      if (is_fixed_blob(n)) put(bytes_of(n).data(), bytes_of(n).size());
+      else put_address(blob(n));
+      break;
+    case type_date: case type_time: case type_datetime: put_address(date(n)); break;
+    default: break;                      // takes no room
+  }
+  return true;
+}
+
+bool Call::unpack(OBDATA& place, Reader& in, bool item) {
+  if (place.is_array() || is_structure(place))
+    return each_part(place, [&](OBDATA& part, bool of_array) { return unpack(part, in, of_array); });
+  const auto set = [&](const OBDATA& value) { return ot_set_lvalue(s_, place, value) != 0; };
+  switch (place.type) {
+    case type_integer: return set(node_integer(in.take<int16_t>()));
+    case type_uint: return set(node_uint(in.take<uint16_t>()));
+    case type_boolean: return set(node_boolean(in.take<uint16_t>() != 0));
+    case type_long: return set(node_long(in.take<int32_t>()));
+    case type_ulong: return set(node_ulong(in.take<uint32_t>()));
+    case type_real: return set(node_real(in.take<float>()));
+    case type_double: return set(node_double(in.take<double>()));
+    case type_longlong: return set(node_longlong(in.take<int64_t>()));
+    case type_decimal: ot_assign_lvalue_dec(s_, place, ot_get_dec_value(node_double(in.take<double>()))); return true;
+    case type_character: {
+      if (!ansi_) return set(node_character(in.take<char16_t>()));
+      // Items may have had several bytes each.
+      const auto* bytes = reinterpret_cast<const char*>(in.bytes.data());
+      for (size_t size = 2; item && size <= std::min<size_t>(4, in.bytes.size()) && uint8_t(*bytes) >= 0x80; ++size) {
+        size_t used = 0;
+        const std::u16string one = from_ansi({bytes, size}, &used);
+        if (used != size || one.size() != 1) continue;
+        in.bytes = in.bytes.subspan(size);
+        return set(node_character(one[0]));
+      }
+      return set(node_character(from_ansi_byte(in.take<char>(), char16_t(place.u))));
+    }
+    case type_string: {
+      OBDATA value;
+      return read_text(in.take<const void*>(), value) && set(value);
+    }
+    case type_blob: {
+      if (!is_fixed_blob(place)) {
+        const void* const address = in.take<const void*>();
+        const size_t* const size = buffers_.size(address);
+        return !size || set(node_blob(s_, {static_cast<const uint8_t*>(address), *size}));
+      }
+      const size_t size = std::min(bytes_of(place).size(), in.bytes.size());
+      const auto* const bytes = reinterpret_cast<const uint8_t*>(in.bytes.data());
+      in.bytes = in.bytes.subspan(size);
+      return set(node_blob(s_, {bytes, size}));
+    }
+    case type_date: case type_time: case type_datetime: in.take<const void*>(); return true;
+    default: return true;
+  }
+}
+
+// ---- Afterwards
+
+bool Call::read_text(const void* address, OBDATA& value) {
+  value = node_null(type_string);
+  if (!address) return true;
+  const size_t* const size = buffers_.size(address);
+  if (ansi_) {
+    const auto* const bytes = static_cast<const char*>(address);
+    const std::optional<std::string_view> text =
+        size ? std::string_view(bytes, strnlen(bytes, *size)) : foreign_text(bytes);
+    if (!text) return faulted();
+    value = node_string(s_, from_foreign_ansi(*text));
+    return true;
+  }
+  const auto* const units = static_cast<const char16_t*>(address);
+  std::optional<std::u16string_view> text;
+  if (size) text = std::u16string_view(units, *size / sizeof(char16_t)), text = text->substr(0, text->find(u'\0'));
+  else text = foreign_text(units);
+  if (!text) return faulted();
+  value = node_string(s_, *text);
+  return true;
+}
+
+bool Call::store(const Back& back) {
+  const auto set = [&](const OBDATA& value) { return ot_assign_ref_any(s_, back.place, value) != 0; };
+  OBDATA* const place = ot_ref_place(s_, *back.place);
+  if (!place) return false;
+  Reader in{{static_cast<const std::byte*>(back.memory), *buffers_.size(back.memory)}};
+  if (place->is_array() || is_structure(*place)) {
+    if (!unpack(*place, in, false)) return false;
+    RefPackage& r = *back.place;
+    if (r.notify && r.target.object) r.notify(s_, r.target.object, r.field, r.item);
+    return true;
+  }
+  switch (back.type) {
+    case type_integer: return set(node_integer(in.take<int16_t>()));
+    case type_uint: return set(node_uint(in.take<uint16_t>()));
+    case type_boolean: return set(node_boolean(in.take<uint16_t>() != 0));
+    case type_long: return set(node_long(in.take<int32_t>()));
+    case type_ulong: return set(node_ulong(in.take<uint32_t>()));
+    case type_longlong: return set(node_longlong(in.take<int64_t>()));
+    case type_real: return set(node_real(in.take<float>()));
+    case type_double: return set(node_double(in.take<double>()));
+    case type_decimal: return ot_assign_ref_dec(s_, back.place, ot_get_dec_value(node_double(in.take<double>()))) != 0;
+    case type_character: return
+      set(node_character(ansi_ ? from_ansi_byte(in.take<char>(), char16_t(place->u)) : in.take<char16_t>()));
+    case type_blob: return set(node_blob(s_, {reinterpret_cast<const uint8_t*>(in.bytes.data()), in.bytes.size()}));
+    case type_string: {
+      OBDATA value;
+      return read_text(back.memory, value) && set(value);
+    }
+    default: {
+      const void* const record = in.take<const void*>();
+      DateTime date;
+      if (!record) return true;
+      return read_foreign(record, &date, sizeof date) ? set(node_date(s_, date, back.type)) : faulted();
+    }
+  }
+}
+
+ffi_type* result_form(uint16_t type) {
+  switch (type) {
+    case type_void: return &ffi_type_void;
+    case type_integer: case type_long: case type_boolean: case type_character: return &ffi_type_sint32;
+    case type_uint: case type_ulong: return &ffi_type_uint32;
+    case type_longlong: return &ffi_type_sint64;
+    case type_real: return &ffi_type_float;
+    case type_double: case type_decimal: return &ffi_type_double;
+    case type_string: case type_blob: case type_date: case type_time: case type_datetime: return &ffi_type_pointer;
+    default: return nullptr;
+  }
+}
+
+bool Call::set_result(const ForeignValue& r, uint16_t type, Slot& result) {
+  switch (type) {
+    case type_void: break;
+    case type_integer: result.set(node_integer(int16_t(r.word))); break;
+    case type_uint: result.set(node_uint(uint16_t(r.word))); break;
+    case type_boolean: result.set(node_boolean(uint16_t(r.word) != 0)); break;
+    case type_long: result.set(node_long(int32_t(r.word))); break;
+    case type_ulong: result.set(node_ulong(uint32_t(r.word))); break;
+    case type_longlong: result.set(node_longlong(int64_t(r.word))); break;
+    case type_real: result.set(node_real(r.real)); break;
+    case type_double: result.set(node_double(r.number)); break;
+    case type_decimal: result.set_decimal(ot_get_dec_value(node_double(r.number))); break;
+    case type_character: result.set(node_character(ansi_ ? from_ansi_byte(char(r.word)) : char16_t(r.word))); break;
+    case type_string: {
+      OBDATA value;
+      if (!read_text(r.pointer, value)) return false;
+      result.set(value.is_null() ? node_empty(type_string) : value);
+      break;
+    }
+    case type_date: case type_time: case type_datetime: {
+      DateTime date;
+      if (r.pointer && !read_foreign(r.pointer, &date, sizeof date)) return faulted();
+      result.set(node_date(s_, date, type));
+      break;
+    }
+    default: return unsupported();
+  }
+  return true;
+}
+
+bool Call::run(void* function, uint16_t return_type, Slot& result) {
+  ForeignValue answer{.type = result_form(return_type)};
+  if (!answer.type) return unsupported();
+  try {
+    if (!run_foreign(function, arguments_, answer)) return faulted();
+  } catch (const HaltRun&) {
+    return false;
+  } catch (...) {
+    return faulted();
+  }
+  if (!set_result(answer, return_type, result)) return false;
+  for (const Back& back : back_)
+    if (!store(back)) return false;
+  return true;
+}
+
+}  // namespace
+
+bool ot_run_dllfunccall(ObThis* s, OB_GROUP_DATA& group, uint16_t, const OB_PROTOTYPE& prototype, ArgumentList list,
+                        Slot& result) {
+  const std::u16string name(prototype_name(group, prototype));
+  if (s->restrictions) return rt_error(s, err_secured, name), false;
+  const Alias alias(prototype.alias == no_offset ? name : group.types.names.text(prototype.alias));
+  void* const function = find_function(s, group.types.names.text(prototype.library), alias);
+  if (!function) return false;
+  Call call(s, name, alias.ansi);
+  for (uint32_t i = 0; i < list.count; ++i) {
+    const auto* const argument = reinterpret_cast<const std::byte*>(list.nodes) + i * list.stride;
+    Parameter declared;
+    if (int(i) < prototype.parameter_count()) declared = get_parameter(group, prototype, int(i));
+    const bool known = declared.type && declared.mode() != Parameter::open_list;
+    if (!call.add(*reinterpret_cast<const OBDATA*>(argument), known ? &declared : nullptr)) return false;
+  }
+  return call.run(function, prototype.return_type, result);
+}
+
+void rt_free_dll_cache(ObThis* s) {
+  Libraries unloaded;                    // without the lock
+  std::lock_guard lock(cache().mutex);
+  if (const auto found = cache().sessions.find(s); found != cache().sessions.end()) {
+    unloaded.swap(found->second);
+    cache().sessions.erase(found);
+  }
+}
+
+}  // namespace kx

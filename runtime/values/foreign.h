@@ -1,0 +1,30 @@
+// Running code that isn't ours: a processor fault in it ends the call, not the program.
+#pragma once
+#include <ffi.h>
+
+#include <optional>
+#include <span>
+#include <string_view>
+
+namespace kx {
+
+// An argument or result as the machine passes it.
+struct ForeignValue {
+  ffi_type* type = &ffi_type_void;
+  union {
+    uint64_t word = 0;
+    float real;
+    double number;
+    void* pointer;
+  };
+};
+
+// False after a fault. Exceptions of the function come through.
+bool run_foreign(void* function, std::span<ForeignValue> arguments, ForeignValue& result);
+
+// What stands at an address that a foreign function gave; nothing when it can't be read.
+std::optional<std::string_view> foreign_text(const char* text);
+std::optional<std::u16string_view> foreign_text(const char16_t* text);
+bool read_foreign(const void* from, void* to, size_t size);
+
+}  // namespace kx

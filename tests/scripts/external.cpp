@@ -1,0 +1,52 @@
+// Functions that external.kxs calls: "kxtest.dll".
+#include <cstdint>
+#include <cstring>
+
+extern "C" {
+
+#pragma pack(push, 1)
+struct Record {
+  int16_t number;
+  double price;
+  const char* text;
+  char code[4];
+  int32_t items[2];
+};
+#pragma pack(pop)
+
+int32_t change_record(Record* r) {
+  const int32_t before = r->number + int32_t(r->price) + int32_t(std::strlen(r->text)) + r->items[1];
+  r->number = -7;
+  r->price = 2.5;
+  r->text = "other";
+  std::memcpy(r->code, "wxyz", 4);
+  r->items[0] = 100;
+  return before;
+}
+
+int32_t double_all(int32_t* items, int32_t count) {
+  int32_t sum = 0;
+  for (int32_t i = 0; i < count; ++i) sum += items[i] *= 2;
+  return sum;
+}
+
+void change_numbers(int16_t* a, int32_t* b, int64_t* c, float* d, double* e, uint16_t* f) {
+  *a = int16_t(-*a);
+  *b = -*b;
+  *c = -*c;
+  *d /= 2;
+  *e /= 4;
+  *f = !*f;
+}
+
+const char16_t* wide(const char16_t* text) { return text ? text + 1 : u"null"; }
+void fill_wide(char16_t* text) {
+  for (; *text; ++text) *text = u'\u00e9';
+}
+float half(float value) { return value / 2; }
+
+int32_t divide(int32_t a, int32_t b) { return a / b; }
+int32_t read_at(int64_t address) { return *reinterpret_cast<volatile int32_t*>(address); }
+const char* text_at(int64_t address) { return reinterpret_cast<const char*>(address); }
+void throw_something() { throw 1; }
+}
