@@ -27,7 +27,7 @@ struct DebuggerState {
   Step step = Step::none;
   uint32_t line = 0;                      // the last one seen
   uint32_t run_to_line = 0;
-  uint32_t stepping_level = 0;            // where the debugger last had control
+  uint32_t stepping_level = 0, stepping_line = 0;   // where the debugger last had control
   const Frame* last_frame = nullptr;
   const Ins* jump = nullptr;              // where to go on after a stop
 };
@@ -96,16 +96,16 @@ bool rt_breakpoint(ObThis* s, const BreakRequest& request, bool set) {
   if (!s->debugger || !lines) return false;
   auto& all = s->debugger->breakpoints;
   const uint32_t line = line_with_code(*lines, request.line);
-  const uint16_t group = handle_group(request.type), type = handle_class(request.type);
+  const uint16_t group = handle_group(request.type), type = handle_class(request.type), routine = request.routine & 0x7FFF;
   if (set) {
     auto b = std::make_unique<RT_BREAK>();
-    *b = {group, type, request.routine, line, std::u16string(request.condition), request.pass_count, 0, nullptr,
+    *b = {group, type, routine, line, std::u16string(request.condition), request.pass_count, 0, nullptr,
           request.id ? request.id : ++last_break_id, s};
     all.push_back(std::move(b));
     return true;
   }
   const auto found = std::find_if(all.begin(), all.end(), [&](const auto& b) {
-    return b->type == type && (b->group == group || type == no_class) && b->routine == request.routine && b->line == line;
+    return b->type == type && (b->group == group || type == no_class) && b->routine == routine && b->line == line;
   });
   if (found == all.end()) return false;
   all.erase(found);
@@ -325,8 +325,10 @@ class LineHook {
       if (leaving && outermost() && opcode_ == SM_RETURN) return report(RT_BREAK{});
       if (step == Step::into) return report(here(step_break_id));
     }
-    const bool stepped_over = step == Step::over && debugger_.stepping_level == level_ && line_ != debugger_.line;
-    return !stepped_over || report(here(step_break_id));
+    // The rest of a line that a called routine returns to belongs to the step.
+    const bool new_place = level_ < debugger_.stepping_level ||
+                           (level_ == debugger_.stepping_level && line_ != debugger_.stepping_line);
+    return step != Step::over || !new_place || report(here(step_break_id));
   }
 
   bool outermost() const { return int64_t(level_) - FN_RtRespCnt(session_) <= 1; }
@@ -348,6 +350,7 @@ class LineHook {
     const DebugAnswer answer = callbacks.on_break ? callbacks.on_break(stop, callbacks.data) : DebugAnswer::go_on;
     debugger_.step = Step::none;
     debugger_.stepping_level = level_;
+    debugger_.stepping_line = line_;
     switch (answer) {
       case DebugAnswer::stop: return false;
       case DebugAnswer::step_into: debugger_.step = Step::into; break;

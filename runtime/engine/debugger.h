@@ -49,7 +49,7 @@ bool rt_stop_debug(ObThis*);                          // a script that still run
 
 struct BreakRequest {
   OB_CLASS_HNDL type = 0;
-  uint16_t routine = 0;
+  uint16_t routine = 0;                               // as prototypes name it, with bit 15 for events, or without
   uint32_t line = 0;
   uint32_t pass_count = 0;
   std::u16string_view condition = {};

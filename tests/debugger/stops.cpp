@@ -1,0 +1,143 @@
+// Where a debugger stops an application, and what it can do there.
+#include "runtime/engine/debugger.h"
+
+#include <fstream>
+#include <functional>
+
+#include "hosts/application/application.h"
+#include "platform/text/text.h"
+#include "runtime/classes/classes.h"
+#include "runtime/engine/engine.h"
+#include "runtime/objmgr/entries.h"
+#include "runtime/objmgr/objmgr.h"
+#include "runtime/windows/dialogs.h"
+
+using namespace kx;
+
+namespace {
+
+constexpr const char* source = R"(
+-- demo.sra --
+global type demo from application
+end type
+
+event open
+   long i, sum
+   string text
+   for i = 1 to 5
+      sum = this.twice(sum + i)
+   end for
+   text = "done"
+   sum = 0
+   sum = this.twice(21)
+   text = string(sum)
+   messagebox("", text)
+end event
+
+function long twice (long n)
+   long result
+   result = n * 2
+
+   return result
+end function
+)";
+
+class Debugger : public testing::Test {
+ protected:
+  Debugger() : libraries_{folder_.file("demo.kxl")} {
+    const std::string path = to_utf8(folder_.file("demo.kxs"));
+    std::ofstream(path) << source;
+    SourceFiles files;
+    files.add(path, libraries_.front());
+    EXPECT_TRUE(files.compile(libraries_));
+    set_dialog_responder([this](ObThis*, std::u16string_view, std::u16string_view text, uint32_t) {
+      stops.push_back("'" + to_utf8(text) + "'");
+      return default_button;
+    });
+  }
+  ~Debugger() override { set_dialog_responder({}); }
+
+  struct At {
+    std::u16string_view routine;
+    uint32_t line, pass_count = 0;
+    std::u16string_view condition = {};
+  };
+
+  // The stops in order, as "routine line". Each takes the next answer; then the run goes on.
+  std::vector<std::string> run(std::vector<At> breakpoints, std::vector<DebugAnswer> answers = {}) {
+    stops.clear();
+    answers_ = std::move(answers);
+    ObThis* const s = ob_mgr_init();
+    FN_Init(s, false);
+    EXPECT_TRUE(ob_set_liblist(s, libraries_) && ob_open_typedef_group(s));
+    rt_start_debug(s, {on_break, on_watch, this});
+    const OB_CLASS_HNDL type = ob_classhndl_of_entry(s, libraries_.front(), u"demo.apl");
+    for (const At& at : breakpoints)
+      EXPECT_TRUE(rt_breakpoint(s, {type, routine(s, type, at.routine), at.line, at.pass_count, at.condition}));
+    FN_RunApplication(s, {.application = u"demo"});
+    rt_stop_debug(s);
+    FN_Uninit(s);
+    ob_mgr_terminate(s);
+    return stops;
+  }
+
+  std::vector<std::string> stops;
+  std::function<void(ObThis*)> at_first_stop;
+
+ private:
+  static uint16_t routine(ObThis* s, OB_CLASS_HNDL type, std::u16string_view name) {
+    const ClassPlace place = ob_find_class(s, type);
+    for (const OB_PROTOTYPE& p : place.is_object() ? place.entry->prototypes : std::vector<OB_PROTOTYPE>())
+      if (p.routine != 0xFFFF && same_name(prototype_name(*place.group, p), name)) return p.routine;
+    ADD_FAILURE() << to_utf8(name);
+    return 0;
+  }
+
+  static DebugAnswer on_break(const RT_BREAK& stop, void* data) {
+    Debugger& test = *static_cast<Debugger*>(data);
+    if (stop.left_script()) return test.stops.push_back("left"), DebugAnswer::go_on;
+    const CodePlace place = *rt_code_place(stop.session);
+    EXPECT_EQ(place.line, stop.line);
+    test.stops.push_back(to_utf8(place.routine_name()) + " " + std::to_string(stop.line) + (stop.watchpoint ? " changed" : ""));
+    if (const auto work = std::exchange(test.at_first_stop, nullptr)) work(stop.session);
+    if (test.answers_.empty()) return DebugAnswer::go_on;
+    const DebugAnswer answer = test.answers_.front();
+    test.answers_.erase(test.answers_.begin());
+    return answer;
+  }
+  static void on_watch(const RT_WATCHPOINT&, void* data) { static_cast<Debugger*>(data)->stops.push_back("expired"); }
+
+  const TemporaryFolder folder_;
+  const LibraryNames libraries_;
+  std::vector<DebugAnswer> answers_;
+};
+
+using Stops = std::vector<std::string>;
+constexpr auto into = DebugAnswer::step_into, over = DebugAnswer::step_over, out = DebugAnswer::step_out;
+
+TEST_F(Debugger, StopsAtBreakpoints) {
+  EXPECT_EQ(run({{u"twice", 4, 2}}), (Stops{"twice 3", "twice 3", "twice 3", "'42'"}));    // line 4 has no code
+  EXPECT_EQ(run({{u"twice", 3, 0, u"n = 26"}}), (Stops{"twice 3", "'42'"}));
+  EXPECT_EQ(run({{u"open", 7}}, {DebugAnswer::stop}), (Stops{"open 7"}));
+}
+
+TEST_F(Debugger, Steps) {
+  EXPECT_EQ(run({{u"open", 9}}, {into, out, over, over, over}),
+            (Stops{"open 9", "twice 3", "open 9", "open 10", "open 11", "'42'", "left"}));
+  EXPECT_EQ(run({{u"twice", 5, 6}}, {over, over}), (Stops{"twice 5", "open 9", "open 10", "'42'"}));
+  EXPECT_EQ(run({{u"open", 8}}, {over, over, over}), (Stops{"open 8", "open 9", "open 10", "open 11", "'42'"}));
+  at_first_stop = [](ObThis* s) { rt_set_run_to_line(s, 10); };
+  EXPECT_EQ(run({{u"open", 8}}, {DebugAnswer::run_to_line}), (Stops{"open 8", "open 10", "'42'"}));
+}
+
+TEST_F(Debugger, WatchesAndChanges) {
+  at_first_stop = [](ObThis* s) { EXPECT_TRUE(rt_create_watchpoint(s, {.frame = 0, .index = 3})); };
+  EXPECT_EQ(run({{u"open", 7}}), (Stops{"open 7", "open 8 changed", "open 11 changed", "'42'", "expired"}));
+  at_first_stop = [](ObThis* s) {
+    EXPECT_TRUE(rt_set_pcode_to_line(s, 10));
+    rt_frame_variable(s, 0, 2)->u = 7;
+  };
+  EXPECT_EQ(run({{u"open", 8}}), (Stops{"open 8", "'7'"}));
+}
+
+}  // namespace
