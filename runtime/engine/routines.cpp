@@ -5,6 +5,7 @@
 #include "runtime/engine/slow.h"
 #include "runtime/h/error.h"
 #include "runtime/objmgr/objects.h"
+#include "runtime/objmgr/run.h"
 #include "runtime/values/values.h"
 #include "runtime/windows/events.h"
 
@@ -21,17 +22,21 @@ OB_RUNTIME_CLASS* runtime_class(ObThis* s, const CallReceiver& receiver) {
 class OutsideCall {
  public:
   OutsideCall(ObThis* s, bool outside)
-      : engine_(s->engine), outside_(std::exchange(engine_.outside_call, outside)), halted_(engine_.halt_flag()) {
+      : session_(s), engine_(s->engine), outside_(std::exchange(engine_.outside_call, outside)),
+        halted_(engine_.halt_flag()), suspended_(FN_RtSuspended(s)) {
     if (halted_) engine_.set_halt_flag(false);
+    FN_RtSuspend(s, false);                        // windows are live during the call
   }
   ~OutsideCall() {
     engine_.outside_call = outside_;
     if (halted_) engine_.set_halt_flag(true);
+    if (suspended_) FN_RtSuspend(session_, true);
   }
 
  private:
+  ObThis* const session_;
   EngineState& engine_;
-  const bool outside_, halted_;
+  const bool outside_, halted_, suspended_;
 };
 
 void keep_result(ObThis* s, Slot& value) {
