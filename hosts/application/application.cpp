@@ -17,9 +17,12 @@ namespace {
 
 std::u16string read_text(const std::string& path) {
   std::ifstream in(path, std::ios::binary);
-  const std::string bytes{std::istreambuf_iterator<char>(in), {}};
+  std::string bytes{std::istreambuf_iterator<char>(in), {}};
   if (!in || std::filesystem::is_directory(path)) throw CommandError(path + ": can't be read");
-  return to_utf16(bytes);
+  if (bytes.starts_with("\xEF\xBB\xBF")) bytes.erase(0, 3);
+  std::u16string text = to_utf16(bytes);
+  if (to_utf8(text) != bytes) throw CommandError(path + ": isn't UTF-8");
+  return text;
 }
 
 const CompilerEntries& compiler() {
@@ -66,9 +69,14 @@ void SourceFiles::add(const std::string& path, const std::u16string& library) {
   } else {
     files_.push_back({path, library, to_utf16(std::filesystem::path(path).filename().string()), std::move(text), 1});
   }
-  for (const File& file : std::span(files_).subspan(first))
+  for (size_t i = first; i < files_.size(); ++i) {
+    const File& file = files_[i];
+    for (const File& other : std::span(files_).first(i))
+      if (same_name(other.name, file.name) && same_name(other.library, library))
+        throw CommandError(path + ": '" + to_utf8(file.name) + "' is in " + other.path + ", too");
     if (ob_compiled_entry_name(file.name).empty())
       throw CommandError(file.path + ": '" + to_utf8(file.name) + "' is no source: .sra .srw .sru .srm .srs .srf");
+  }
 }
 
 std::u16string SourceFiles::application() const {
@@ -82,8 +90,8 @@ void SourceFiles::keep_errors(ObThis* s) {
     const File* file = nullptr;
     for (const File& one : files_)
       if (same_name(one.name, error.file)) file = &one;
-    errors_.push_back({file ? file->path : to_utf8(error.file), error.line + (file && error.line ? file->first_line - 1 : 0),
-                       error.warning, error.text});
+    errors_.push_back({file ? file->path : to_utf8(error.file),
+                       error.line + (file && error.line ? file->first_line - 1 : 0), error.warning, error.text});
   }
   compiler().free_error_list(s);
 }

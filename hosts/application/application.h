@@ -60,8 +60,8 @@ class SourceFiles {
   std::vector<Error> errors_;
 };
 
-// Runs on the calling thread until the application has ended. The answer is its exit status, or nothing when there is no
-// such application.
+// Runs on the calling thread until the application has ended. The answer is its exit status, or nothing when there is
+// no such application.
 std::optional<int> run_application(const LibraryNames& libraries, std::u16string_view name,
                                    std::u16string_view command_line);
 

@@ -2,6 +2,7 @@
 #include <cstdio>
 
 #include "hosts/kx/commands.h"
+#include "platform/library/modules.h"
 #include "platform/text/text.h"
 #include "runtime/build/deliver.h"
 #include "runtime/objmgr/entries.h"
@@ -10,10 +11,6 @@
 
 namespace kx {
 namespace {
-
-std::string launcher() {
-  return (std::filesystem::read_symlink("/proc/self/exe").parent_path() / "kxlauncher").string();
-}
 
 int tell(const BuildResult& result) {
   for (const std::u16string& message : result.messages) std::fprintf(stderr, "%s\n", to_utf8(message).c_str());
@@ -38,7 +35,7 @@ int build_command(Words words) {
     for (const std::u16string& library : libraries) inputs.push_back({library, ConsolidatedInput::everything});
     return tell(ob_create_consolidated_library(session.get(), request, inputs));
   }
-  request.launcher = launcher();
+  request.launcher = runtime_folder() + "kxlauncher";
   for (const std::u16string& library : libraries)
     if (is_delivered(library)) request.separate.push_back(library);
   for (const char* object : words.subspan(4)) request.objects.push_back(to_utf16(object));

@@ -13,7 +13,8 @@ int main(int count, char** words) {
   try {
     if (!kx::Library(program.string()).find(u"ob.exe")) throw kx::LibraryError(kx::LibraryStatus::missing, "");
   } catch (const kx::LibraryError&) {
-    return std::fprintf(stderr, "%s: this program carries no application; `kx build` makes one that does\n", words[0]), 1;
+    return std::fprintf(stderr, "%s: this program carries no application; `kx build` makes one that does\n", words[0]),
+           1;
   }
   std::u16string command_line;
   for (int i = 1; i < count; ++i) command_line += (i > 1 ? u" " : u"") + kx::to_utf16(words[i]);

@@ -111,12 +111,14 @@ std::vector<std::string> module_folders() {
 
 }  // namespace
 
-void* load_own_library(const std::string& file) {
+std::string runtime_folder() {
   Dl_info info;
-  if (!::dladdr(reinterpret_cast<void*>(&load_own_library), &info) || !info.dli_fname) return nullptr;
+  if (!::dladdr(reinterpret_cast<const void*>(&runtime_folder), &info) || !info.dli_fname) return "";
   const std::string_view path = info.dli_fname;
-  return ::dlopen((std::string(path.substr(0, path.rfind('/') + 1)) + file).c_str(), RTLD_NOW);
+  return std::string(path.substr(0, path.rfind('/') + 1));
 }
+
+void* load_own_library(const std::string& file) { return ::dlopen((runtime_folder() + file).c_str(), RTLD_NOW); }
 
 std::shared_ptr<Module> load_module(std::u16string_view name, std::string* why) {
   const Name parts = split_name(name);

@@ -7,6 +7,9 @@
 
 namespace kx {
 
+// Where this system's own libraries are, with a slash at the end.
+std::string runtime_folder();
+
 class Module {
  public:
   virtual ~Module() = default;  // the library may be unloaded

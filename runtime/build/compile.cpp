@@ -114,7 +114,8 @@ bool Compilation::compile(Object& object, CompilePass pass) {
   const OB_GROUP_DATA* group = ob_new_group(s_, object.source.library, object.entry);
   if (!group) return compiler_.error(s_, compile_overflow, {}), false;
   object.group = group->id;
-  if (compiler_.compile_blocks(s_, object.group, object.source.source, object.source.text, object.blocks, pass) == 1) return true;
+  if (compiler_.compile_blocks(s_, object.group, object.source.source, object.source.text, object.blocks, pass) == 1)
+    return true;
   ob_remove_group(s_, object.group);
   return false;
 }
@@ -124,7 +125,8 @@ void Compilation::declare_ancestors_first() {
   auto next = objects_.begin();
   for (bool more = true; more;) {
     const auto begin = next;
-    for (Object& object : std::span(begin, objects_.end())) object.declared = compile(object, CompilePass::declarations);
+    for (Object& object : std::span(begin, objects_.end()))
+      object.declared = compile(object, CompilePass::declarations);
     next = std::stable_partition(begin, objects_.end(), [](const Object& object) { return object.declared; });
     more = next != begin && next != objects_.end();
   }
@@ -168,7 +170,8 @@ void Compilation::save() {
   stamp();
   std::vector<std::u16string> libraries;
   for (const Object& object : objects_)
-    if (std::ranges::find(libraries, object.source.library) == libraries.end()) libraries.push_back(object.source.library);
+    if (std::ranges::find(libraries, object.source.library) == libraries.end())
+      libraries.push_back(object.source.library);
   for (const std::u16string& name : libraries) {
     const std::string path = native_path(name);
     if (!std::filesystem::exists(path)) Library::create(path);
@@ -178,7 +181,8 @@ void Compilation::save() {
       const std::vector<uint8_t> group = write_group(*s_->group_table[object.group].data);
       library.write(object.entry, std::as_bytes(std::span(group)));
       if (object.edited) library.write(ob_src_entry_name(object.entry), std::as_bytes(std::span(object.source.text)));
-      library.remove(std::u16string(object_name(object.entry)) + u".prp");   // its numbers meant the old object's members
+      // Texts that tools attached mean the old object's members by number.
+      library.remove(std::u16string(object_name(object.entry)) + u".prp");
     }
     library.commit();
   }

@@ -1,5 +1,5 @@
-// From sources to the compiled objects of libraries. The compiler itself is a library of its own, loaded here when it is
-// first needed. A compiled object's source lies beside it in the library, as it was given.
+// From sources to the compiled objects of libraries. The compiler is a library of its own, loaded when it is first
+// needed. A compiled object's source lies beside it in the library, as it was given.
 #pragma once
 #include <cstdint>
 #include <optional>
@@ -28,13 +28,15 @@ struct ObjectSource : LibraryObject {
 };
 
 // New or changed sources of objects, which may refer to each other and to whatever the session's libraries have. They
-// are compiled together with what depends on them; sources that are in their library already change nothing. When all is
-// well, the libraries have the new objects; otherwise they are as before, and the compiler's list of errors tells why.
-// Throws a LibraryError when a library can't be written, and a std::length_error when an object is too large.
+// are compiled together with what depends on them; sources that are in their library already change nothing. When all
+// is well, the libraries have the new objects; otherwise they are as before, and the compiler's list of errors tells
+// why. Throws a LibraryError when a library can't be written, and a std::length_error when an object is too large.
 bool ob_compile_sources(ObThis*, std::span<const ObjectSource>);
 
 // The same for objects whose sources are in their libraries, such as those of a CompileList.
 bool ob_compile_lib_entries(ObThis*, std::span<const LibraryObject>);
-inline bool ob_compile_lib_entry(ObThis* s, const LibraryObject& object) { return ob_compile_lib_entries(s, {&object, 1}); }
+inline bool ob_compile_lib_entry(ObThis* s, const LibraryObject& object) {
+  return ob_compile_lib_entries(s, {&object, 1});
+}
 
 }  // namespace kx

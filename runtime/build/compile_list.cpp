@@ -139,7 +139,8 @@ void CompilePlanner::look_at_references(Node& node) {
     if (!symbol.is_reference()) continue;
     const std::u16string_view name = node.group->constants.text(symbol.name);
     const bool variable = symbol.kind() == GlobalSymbol::variable;
-    if (variable && std::ranges::any_of(globals_of_every_application, [&](auto one) { return same_name(one, name); })) continue;
+    if (variable && std::ranges::any_of(globals_of_every_application, [&](auto one) { return same_name(one, name); }))
+      continue;
     Node* used = find(name);                             // objects are variables, too
     if (!used && variable) used = find(object_name(library_list(s_).appl_entry));
     if (!used && declared_by_machine(name)) continue;

@@ -31,12 +31,12 @@ struct CompileList {
 
 enum class CompileExtent : uint8_t { changed, everything, changed_and_data_objects };
 
-// Looks at the compiled entries of the session's libraries, except those that have no sources (.kxd). What `edited` names
-// counts as changed.
+// Looks at the compiled entries of the session's libraries, except those that have no sources (.kxd). What `edited`
+// names counts as changed.
 CompileList ob_build_ordered_compile_list(ObThis*, CompileExtent, std::span<const LibraryObject> edited = {});
 
-// All windows, menus, user objects or applications (an ObjectKind) of the session's libraries, each with the place of its
-// ancestor in the same list.
+// All windows, menus, user objects or applications (an ObjectKind) of the session's libraries, each with the place of
+// its ancestor in the same list.
 struct HierarchyEntry {
   static constexpr uint32_t no_parent = 0xFFFF'FFFF;
   std::u16string name;

@@ -41,8 +41,9 @@ class BuildSession {
 
   uint16_t application() const {
     const LibraryList& list = *s->liblist;
-    return list.appl_entry.empty() ? no_group
-                                   : ob_group_reference(s, list.appl_library, object_name(list.appl_entry), kind_application);
+    return list.appl_entry.empty()
+               ? no_group
+               : ob_group_reference(s, list.appl_library, object_name(list.appl_entry), kind_application);
   }
 
   ObThis* const s;
@@ -78,7 +79,8 @@ void tell(const BuildRequest& request, std::u16string_view entry, std::u16string
 
 class LinkedApplication {
  public:
-  LinkedApplication(ObThis* from, const BuildRequest& request) : build_(from, SessionMode::building), request_(request) {}
+  LinkedApplication(ObThis* from, const BuildRequest& request)
+      : build_(from, SessionMode::building), request_(request) {}
 
   bool link(BuildResult&);
   bool collect_resources(BuildResult&);
@@ -99,6 +101,7 @@ class LinkedApplication {
     return s_->group_table[group].linked && !is_built_in(group) && !is_separate(group);
   }
   void tell_unresolved(BuildResult&);
+  uint32_t missing(GlobalSymbol::Kind, std::u16string_view name);
   std::vector<GlobalSymbol> linked_symbols(uint16_t group);
 
   const BuildSession build_;
@@ -110,21 +113,25 @@ class LinkedApplication {
 // References that lead nowhere stay in the program: they may find something when it runs.
 void LinkedApplication::tell_unresolved(BuildResult& result) {
   for (uint32_t id = 0; id < s_->group_table.size(); ++id) {
-    if (!is_delivered(uint16_t(id))) continue;
-    const OB_GROUP_DATA* group = ob_group_data_srch(s_, uint16_t(id));
+    const OB_GROUP_DATA* group = is_delivered(uint16_t(id)) ? ob_group_data_srch(s_, uint16_t(id)) : nullptr;
+    if (!group) continue;
     for (const GlobalSymbol& symbol : s_->group_table[id].globals) {
-      if (!group || !symbol.is_reference() || symbol.is_resolved()) continue;
       const std::u16string name(group->constants.text(symbol.name));
-      const bool found = symbol.kind() == GlobalSymbol::type       ? handle_class(ob_find_class_in_liblist(s_, name)) != no_class
-                         : symbol.kind() == GlobalSymbol::function ? ob_global_func_decl_search(s_, name).group != no_group
-                                                                   : ob_global_decl_search(s_, name).group != no_group;
-      if (found) continue;
-      const uint32_t message = symbol.kind() == GlobalSymbol::type       ? unresolved_class
-                               : symbol.kind() == GlobalSymbol::function ? unresolved_function : unresolved_variable;
-      result.messages.push_back(format_message(int(message), name) +
-                                format_message(int(referenced_from), s_->group_table[id].name));
+      const uint32_t message = symbol.is_reference() && !symbol.is_resolved() ? missing(symbol.kind(), name) : 0;
+      if (message)
+        result.messages.push_back(format_message(int(message), name) +
+                                  format_message(int(referenced_from), s_->group_table[id].name));
     }
   }
+}
+
+// The message about a name that no library has; 0: one does.
+uint32_t LinkedApplication::missing(GlobalSymbol::Kind kind, std::u16string_view name) {
+  if (kind == GlobalSymbol::type)
+    return handle_class(ob_find_class_in_liblist(s_, name)) == no_class ? unresolved_class : 0;
+  const bool function = kind == GlobalSymbol::function;
+  const GlobalDeclaration found = function ? ob_global_func_decl_search(s_, name) : ob_global_decl_search(s_, name);
+  return found.group != no_group ? 0 : function ? unresolved_function : unresolved_variable;
 }
 
 bool LinkedApplication::link(BuildResult& result) {
@@ -147,7 +154,8 @@ bool LinkedApplication::collect_resources(BuildResult& result) {
   for (uint32_t id = 0; id < s_->group_table.size(); ++id) {
     const std::u16string extension = to_lower(entry_extension(s_->group_table[id].name));
     if (!is_delivered(uint16_t(id)) || (extension != u".udo" && extension != u".win")) continue;
-    if (OB_GROUP_DATA* group = ob_group_data_srch(s_, uint16_t(id))) ob_collect_object_resources(s_, *group, resources_);
+    if (OB_GROUP_DATA* group = ob_group_data_srch(s_, uint16_t(id)))
+      ob_collect_object_resources(s_, *group, resources_);
   }
   result.messages.insert(result.messages.end(), resources_.messages.begin(), resources_.messages.end());
   return resources_.messages.empty();
@@ -173,7 +181,9 @@ void LinkedApplication::write_table(Library& out) {
   table.push_back(char16_t(s_->group_table.size()));
   for (uint32_t id = 0; id < s_->group_table.size(); ++id) {
     const std::u16string& name = s_->group_table[id].name;
-    text(!name.empty() && (is_built_in(uint16_t(id)) || is_delivered(uint16_t(id))) ? name : u"_" + to_utf16(std::to_string(id)));
+    text(!name.empty() && (is_built_in(uint16_t(id)) || is_delivered(uint16_t(id)))
+             ? name
+             : u"_" + to_utf16(std::to_string(id)));
   }
   out.write(u"ob.exe", std::as_bytes(std::span(table)));
 }
@@ -321,7 +331,8 @@ BuildResult ob_create_consolidated_library(ObThis* from, const BuildRequest& req
       Library check(native_path(input.library));         // all of them can be read, before anything is written
       if (input.what == What::separate || input.what == What::everything) link.separate.push_back(input.library);
     }
-    const bool links = std::ranges::any_of(inputs, [](auto& i) { return i.what == What::used || i.what == What::used_and_data_objects; });
+    const bool links = std::ranges::any_of(
+        inputs, [](auto& i) { return i.what == What::used || i.what == What::used_and_data_objects; });
     LinkedApplication application(from, link);
     if (links && (!application.link(result) || !application.collect_resources(result))) return false;
 
@@ -398,7 +409,8 @@ class Reporter {
 
  private:
   static uint16_t kind_of(std::u16string_view entry) {
-    for (const uint16_t kind : {kind_application, kind_data_object, kind_function, kind_menu, kind_structure, kind_user_object})
+    for (const uint16_t kind :
+         {kind_application, kind_data_object, kind_function, kind_menu, kind_structure, kind_user_object})
       if (same_name(entry, ob_get_qualified_name(object_name(entry), kind))) return kind;
     return kind_window;
   }
@@ -411,7 +423,9 @@ class Reporter {
     const std::u16string entry = s_->group_table[symbol.group].name;
     if (entry.starts_with(u'_') || has(parent, object_name(entry))) return;
     if (deep_ && !seen_[symbol.group]) parent.children.push_back(object(symbol.group));
-    else parent.children.push_back({ob_get_group_lib(s_, symbol.group), std::u16string(object_name(entry)), kind_of(entry), {}});
+    else
+      parent.children.push_back(
+          {ob_get_group_lib(s_, symbol.group), std::u16string(object_name(entry)), kind_of(entry), {}});
   }
   void add_data_objects(ReportEntry& parent, uint16_t group) {
     Resources resources;

@@ -15,7 +15,8 @@ struct BuildRequest {
   std::u16string output;
   // Program that starts what is at its own end; a copy of it becomes the output.
   std::string launcher;
-  // Libraries of the session's list that are delivered beside the program, as .kxd: their objects are found when it runs.
+  // Libraries of the session's list that are delivered beside the program, as .kxd; their objects are found when it
+  // runs.
   std::vector<std::u16string> separate;
   // Objects that no other mentions, because their names are put together by scripts.
   std::vector<std::u16string> objects;
@@ -64,6 +65,7 @@ struct ReportEntry {
 // Every object that the session's default application leads to, each explained where it is first mentioned.
 std::optional<ReportEntry> ob_create_appl_report(ObThis*);
 // What one object mentions itself.
-std::optional<ReportEntry> ob_create_object_report(ObThis*, std::u16string_view library, std::u16string_view name, uint16_t kind);
+std::optional<ReportEntry> ob_create_object_report(ObThis*, std::u16string_view library, std::u16string_view name,
+                                                   uint16_t kind);
 
 }  // namespace kx

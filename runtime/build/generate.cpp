@@ -14,8 +14,9 @@ namespace kx {
 namespace {
 
 std::u16string text_literal(std::u16string_view text) {
-  static constexpr std::pair<char16_t, char16_t> escapes[] = {{u'\b', u'b'}, {u'\t', u't'}, {u'\n', u'n'}, {u'\v', u'v'},
-                                                              {u'\f', u'f'}, {u'\r', u'r'}, {u'~', u'~'},  {u'"', u'"'}};
+  static constexpr std::pair<char16_t, char16_t> escapes[] = {{u'\b', u'b'}, {u'\t', u't'}, {u'\n', u'n'},
+                                                              {u'\v', u'v'}, {u'\f', u'f'}, {u'\r', u'r'},
+                                                              {u'~', u'~'},  {u'"', u'"'}};
   std::u16string literal = u"\"";
   for (const char16_t c : text) {
     const auto escape = std::ranges::find(escapes, c, &std::pair<char16_t, char16_t>::first);
@@ -66,12 +67,15 @@ class FaceWriter {
   std::u16string fields(const ClassPlace& without) {
     std::u16string text;
     for (const FieldInfo& field : ob_get_type_field_info(s_, type_))
-      if (field.access() == access_public && !field.owner.is_system() && !has_field(without, field.name)) text += line(field);
+      if (field.access() == access_public && !field.owner.is_system() && !has_field(without, field.name))
+        text += line(field);
     return text;
   }
   std::u16string events(uint16_t first) {
     std::u16string text;
-    each(first, [&](const PrototypePlace& found) { if (found.prototype->is_event()) text += u"   event " + line(found); });
+    each(first, [&](const PrototypePlace& found) {
+      if (found.prototype->is_event()) text += u"   event " + line(found);
+    });
     return text;
   }
   std::u16string functions(uint16_t first) {
@@ -129,7 +133,8 @@ class FaceWriter {
       if (parameter.mode() == Parameter::by_reference) text += u"ref ";
       if (parameter.mode() == Parameter::readonly) text += u"readonly ";
       text += type_name(group, parameter.type) + u" " + std::u16string(group.types.names.text(parameter.name));
-      if (const auto bounds = parameter.is_array() ? get_array_bounds(group.types.names, parameter.bounds) : std::nullopt)
+      if (const auto bounds =
+              parameter.is_array() ? get_array_bounds(group.types.names, parameter.bounds) : std::nullopt)
         text += ob_format_array_bounds(*bounds);
     }
     return text + u")\r\n";
@@ -165,7 +170,8 @@ std::u16string proxy_source(ObThis* s, OB_CLASS_HNDL handle, std::u16string_view
   const uint16_t first = slots_of(ob_get_ancestor_system_class(s, type));
   const std::u16string_view known_as = proxy_name.empty() ? type.name() : proxy_name;
   return with_functions(u"global type " + std::u16string(name) + u" from nonvisualobject\r\n   proxyname = " +
-                            text_literal(known_as) + u"\r\npublic:\r\n" + face.fields({}) + face.events(first) + u"end type\r\n",
+                            text_literal(known_as) + u"\r\npublic:\r\n" + face.fields({}) + face.events(first) +
+                            u"end type\r\n",
                         face.functions(first)) +
          u"\r\npublic function long setconnect (connection theconnection)\r\n"
          u"   return theconnection.createinstancefromproxy(this)\r\nend function\r\n";
@@ -177,8 +183,8 @@ namespace {
 
 bool is_name(std::u16string_view name) {
   for (const char16_t c : name)
-    if (c < 128 && !(c >= u'0' && c <= u'9') && !((c | 32) >= u'a' && (c | 32) <= u'z') && c != u'_' && c != u'#' && c != u'%' &&
-        c != u'$' && c != u'-')
+    if (c < 128 && !(c >= u'0' && c <= u'9') && !((c | 32) >= u'a' && (c | 32) <= u'z') && c != u'_' && c != u'#' &&
+        c != u'%' && c != u'$' && c != u'-')
       return false;
   return !name.empty() && !(name[0] >= u'0' && name[0] <= u'9') && name[0] != u'-';
 }
@@ -196,7 +202,8 @@ bool ob_create_interface_class(ObThis* s, OB_CLASS_HNDL type, std::u16string_vie
   return write_class(s, name, library, proxy_source(s, type, name, proxy_name));
 }
 
-bool ob_create_interface_in_library(ObThis* s, std::span<const OB_CLASS_HNDL> types, const std::u16string& library, bool renew) {
+bool ob_create_interface_in_library(ObThis* s, std::span<const OB_CLASS_HNDL> types, const std::u16string& library,
+                                    bool renew) {
   std::vector<ObjectSource> sources;
   for (const OB_CLASS_HNDL type : types) {
     const std::u16string name(ob_class_name(s, type));

@@ -20,7 +20,8 @@ std::u16string proxy_source(ObThis*, OB_CLASS_HNDL type, std::u16string_view nam
 bool ob_create_interface_class(ObThis*, OB_CLASS_HNDL type, std::u16string_view name, const std::u16string& library,
                                std::u16string_view proxy_name = {});
 // Interfaces of several classes. `renew`: the library has nothing else afterwards.
-bool ob_create_interface_in_library(ObThis*, std::span<const OB_CLASS_HNDL> types, const std::u16string& library, bool renew);
+bool ob_create_interface_in_library(ObThis*, std::span<const OB_CLASS_HNDL> types, const std::u16string& library,
+                                    bool renew);
 
 // After a compile: an object with a value for `proxyname` gets its proxy, and a remote object is written anew.
 bool ob_create_nvo_proxy(ObThis*, uint16_t group, const std::u16string& library);

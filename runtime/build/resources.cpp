@@ -16,8 +16,9 @@ namespace {
 constexpr uint32_t unresolved_data_object = 25901, unresolved_file = 25902;
 
 // Fields of built-in classes that name files.
-constexpr std::u16string_view file_fields[] = {u"disabledname", u"icon", u"largepicturename", u"picturename", u"pointer",
-                                               u"smallpicturename", u"statepicturename"};
+constexpr std::u16string_view file_fields[] = {u"disabledname",    u"icon",    u"largepicturename",
+                                               u"picturename",     u"pointer", u"smallpicturename",
+                                               u"statepicturename"};
 
 class Collector {
  public:
@@ -31,7 +32,8 @@ class Collector {
       if (field.name == u"dataobject" && !value.is_array()) data_object(text_of(value));
       if (std::ranges::find(file_fields, field.name) == std::end(file_fields)) continue;
       if (!value.is_array()) file(text_of(value));
-      for (uint32_t i = 0; value.is_array() && value.array && i < value.array->count; ++i) file(text_of(*value.array->at(i)));
+      for (uint32_t i = 0; value.is_array() && value.array && i < value.array->count; ++i)
+        file(text_of(*value.array->at(i)));
     }
   }
 
@@ -51,7 +53,8 @@ class Collector {
       found_.messages.push_back(format_message(unresolved_data_object, name));
       return;
     }
-    const bool known = std::ranges::any_of(found_.data_objects, [&](const auto& one) { return same_name(one.entry, entry); });
+    const bool known =
+        std::ranges::any_of(found_.data_objects, [&](const auto& one) { return same_name(one.entry, entry); });
     if (!known) found_.data_objects.push_back({library, entry});
   }
 

@@ -62,7 +62,8 @@ std::u16string_view declared_name(std::u16string_view line) {
 
 }  // namespace
 
-ObjectText::ObjectText(std::u16string text) : text_(std::move(text)), blocks_(ob_load_compiler()->source_blocks(text_)) {}
+ObjectText::ObjectText(std::u16string text)
+    : text_(std::move(text)), blocks_(ob_load_compiler()->source_blocks(text_)) {}
 
 const SourceBlock* ObjectText::find(const SourceKey& key) const {
   uint32_t left = key.overload;
@@ -99,7 +100,8 @@ size_t ObjectText::place_for(const SourceKey& key) const {
 std::vector<std::u16string> ObjectText::functions_of(std::u16string_view owner) const {
   std::vector<std::u16string> names;
   for (const SourceBlock& block : blocks_)
-    if (block.kind == SourceKind::script && !block.is_event && same_name(block.owner, owner)) names.push_back(block.name);
+    if (block.kind == SourceKind::script && !block.is_event && same_name(block.owner, owner))
+      names.push_back(block.name);
   return names;
 }
 

@@ -24,7 +24,9 @@ class ObjectText {
   explicit ObjectText(std::u16string text);
   const std::u16string& text() const { return text_; }
   const std::vector<SourceBlock>& blocks() const { return blocks_; }
-  std::u16string_view text_of(const SourceBlock& block) const { return std::u16string_view(text_).substr(block.start, block.length); }
+  std::u16string_view text_of(const SourceBlock& block) const {
+    return std::u16string_view(text_).substr(block.start, block.length);
+  }
   const SourceBlock* find(const SourceKey&) const;
 
   // In place of such a piece, or where such pieces stand. An empty text takes the piece out.
@@ -41,8 +43,8 @@ class ObjectText {
   std::vector<SourceBlock> blocks_;
 };
 
-// The source of an object as its library has it; nothing when there is none. Throws a LibraryError when the library can't
-// be read. ob_compile_sources puts the edited text back.
+// The source of an object as its library has it; nothing when there is none. Throws a LibraryError when the library
+// can't be read. ob_compile_sources puts the edited text back.
 std::optional<ObjectText> ob_load_source_entry(const LibraryObject&);
 
 // ---- Questions about a compiled entry that need no more than its head
@@ -50,6 +52,7 @@ std::optional<ObjectText> ob_load_source_entry(const LibraryObject&);
 enum class EntryFormat : uint8_t { unreadable, old, partially_built, current, newer };
 EntryFormat ob_is_vers2_obj(const std::u16string& library, std::u16string_view entry);
 // Whether the object's built-in ancestor is or descends from the class of that name.
-bool ob_entryInheritsFromClass(ObThis*, const std::u16string& library, std::u16string_view class_name, std::u16string_view entry);
+bool ob_entryInheritsFromClass(ObThis*, const std::u16string& library, std::u16string_view class_name,
+                               std::u16string_view entry);
 
 }  // namespace kx

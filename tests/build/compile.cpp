@@ -52,8 +52,8 @@ class Compile : public testing::Test {
   }
 
   static std::u16string object(const std::string& name, const std::string& ancestor, const std::string& result) {
-    return to_utf16("global type " + name + " from " + ancestor + "\nend type\n\npublic function long value ()\n   return " +
-                    result + "\nend function\n");
+    return to_utf16("global type " + name + " from " + ancestor +
+                    "\nend type\n\npublic function long value ()\n   return " + result + "\nend function\n");
   }
 
   int64_t compiled_at(const std::u16string& library, std::u16string_view entry) {
@@ -98,12 +98,15 @@ TEST_F(Compile, OnlyWhatAChangeConcerns) {
 }
 
 TEST_F(Compile, HierarchyAcrossLibraries) {
-  ASSERT_TRUE(compile({{{app, u"n_a.sru"}, object("n_a", "n_b", "1")}, {{base, u"n_b.sru"}, object("n_b", "nonvisualobject", "1")},
-                       {{base, u"n_c.sru"}, object("n_c", "n_b", "1")}}).empty());
+  ASSERT_TRUE(compile({{{app, u"n_a.sru"}, object("n_a", "n_b", "1")},
+                       {{base, u"n_b.sru"}, object("n_b", "nonvisualobject", "1")},
+                       {{base, u"n_c.sru"}, object("n_c", "n_b", "1")}})
+                  .empty());
   const auto list = in_session([](ObThis* s) { return ob_build_hierarchy_list(s, kind_user_object); });
   std::vector<std::string> lines;
   for (const HierarchyEntry& entry : list)
-    lines.push_back(to_utf8(entry.name) + (entry.parent < list.size() ? " from " + to_utf8(list[entry.parent].name) : ""));
+    lines.push_back(to_utf8(entry.name) +
+                    (entry.parent < list.size() ? " from " + to_utf8(list[entry.parent].name) : ""));
   EXPECT_EQ(lines, (std::vector<std::string>{"n_b", "n_a from n_b", "n_c from n_b"}));
 }
 

@@ -16,8 +16,9 @@ using namespace kx;
 namespace {
 
 constexpr char16_t edited[] =
-    u"// About it.\nglobal type n_a from nonvisualobject\nend type\n\nforward prototypes\nfunction long remote (long n)\n"
-    u"function long first ()\nend prototypes\n\n   // kept as it is\nfunction long first ()\n   return 1\nend function\n";
+    u"// About it.\nglobal type n_a from nonvisualobject\nend type\n\n"
+    u"forward prototypes\nfunction long remote (long n)\nfunction long first ()\nend prototypes\n\n"
+    u"   // kept as it is\nfunction long first ()\n   return 1\nend function\n";
 
 TEST(ObjectText, KeepsWhatIsNotTouched) {
   ObjectText text(edited);
@@ -27,10 +28,12 @@ TEST(ObjectText, KeepsWhatIsNotTouched) {
              u"public function long second (string s) throws n_x, n_y // why\n   return 2\nend function");
   text.store({SourceKind::instance_variables, u"n_a"}, u"instance variables\n   long total\nend variables");
   text.store(first, u"");
-  EXPECT_EQ(to_utf8(text.text()),
-            "// About it.\nglobal type n_a from nonvisualobject\nend type\n\nforward prototypes\nfunction long remote (long n)\n"
-            "public function long second (string s) throws n_x, n_y\nend prototypes\ninstance variables\n   long total\n"
-            "end variables\n\npublic function long second (string s) throws n_x, n_y // why\n   return 2\nend function\n");
+  EXPECT_EQ(
+      to_utf8(text.text()),
+      "// About it.\nglobal type n_a from nonvisualobject\nend type\n\n"
+      "forward prototypes\nfunction long remote (long n)\n"
+      "public function long second (string s) throws n_x, n_y\nend prototypes\ninstance variables\n   long total\n"
+      "end variables\n\npublic function long second (string s) throws n_x, n_y // why\n   return 2\nend function\n");
   EXPECT_FALSE(text.find(first));
 }
 
@@ -44,7 +47,8 @@ class Written : public testing::Test {
   }
   static std::string errors(ObThis* s) {
     std::string all;
-    for (const CompileError& e : hooks.compiler->errors(s)) all += std::to_string(e.line) + ": " + to_utf8(e.text) + "\n";
+    for (const CompileError& e : hooks.compiler->errors(s))
+      all += std::to_string(e.line) + ": " + to_utf8(e.text) + "\n";
     return all;
   }
   std::string source(std::u16string_view entry) {
@@ -66,12 +70,13 @@ TEST_F(Written, ClassesWithThePublicFaceOfAnother) {
   ASSERT_EQ(compile(s, u"n_service.sru", service), "");
   const OB_CLASS_HNDL type = ob_find_class_in_liblist(s, u"n_service");
   ASSERT_TRUE(ob_create_interface_class(s, type, u"n_proxy", library)) << errors(s);
-  EXPECT_EQ(source(u"n_proxy.srx"),
-            "global type n_proxy from nonvisualobject\r\n   proxyname = \"n_service\"\r\npublic:\r\n   string names[]\r\n"
-            "   constant decimal rate = 1.50\r\n   event type long changed (ref string s)\r\nend type\r\n\r\n"
-            "forward prototypes\r\npublic function string find (readonly string what, long n[])\r\nend prototypes\r\n\r\n"
-            "public function long setconnect (connection theconnection)\r\n"
-            "   return theconnection.createinstancefromproxy(this)\r\nend function\r\n");
+  EXPECT_EQ(
+      source(u"n_proxy.srx"),
+      "global type n_proxy from nonvisualobject\r\n   proxyname = \"n_service\"\r\npublic:\r\n   string names[]\r\n"
+      "   constant decimal rate = 1.50\r\n   event type long changed (ref string s)\r\nend type\r\n\r\n"
+      "forward prototypes\r\npublic function string find (readonly string what, long n[])\r\nend prototypes\r\n\r\n"
+      "public function long setconnect (connection theconnection)\r\n"
+      "   return theconnection.createinstancefromproxy(this)\r\nend function\r\n");
   const std::u16string faces = folder.file("faces.kxl");
   ASSERT_TRUE(ob_create_interface_in_library(s, {&type, 1}, faces, true)) << errors(s);
   EXPECT_FALSE(ob_create_interface_class(s, type, u"n x\nend type", library)) << "this is no name";
@@ -91,8 +96,12 @@ TEST_F(Written, LiteralsOfEveryType) {
   DateTime moment;
   datetime_set(moment, 2004, 3, 5, 9, 5, 3, 500);
   const std::pair<OBDATA, const char*> cases[] = {
-      {node_integer(-5), "-5"}, {node_ulong(0xFFFFFFFF), "4294967295"}, {node_double(1.5), "1.5"}, {node_boolean(true), "true"},
-      {node_string(s, u"a\t\"b~\x0E"), "\"a~t~\"b~~\x0E\""}, {node_date(s, moment, type_date), "date(\"2004-3-5\")"},
+      {node_integer(-5), "-5"},
+      {node_ulong(0xFFFFFFFF), "4294967295"},
+      {node_double(1.5), "1.5"},
+      {node_boolean(true), "true"},
+      {node_string(s, u"a\t\"b~\x0E"), "\"a~t~\"b~~\x0E\""},
+      {node_date(s, moment, type_date), "date(\"2004-3-5\")"},
       {node_date(s, moment, type_datetime), "datetime(date(\"2004-3-5\"),time(\"9:5:3.000500\"))"}};
   for (const auto& [value, text] : cases) EXPECT_EQ(to_utf8(source_literal(value)), text);
 }

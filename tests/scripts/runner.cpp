@@ -7,8 +7,8 @@
 //   // status: 3                     the exit status, if not 0
 //   // arguments: a b                the command line
 //
-// A text printed by a called script may also be expected at the call. Texts stand in the comments as ~n and ~r have them
-// in scripts. Usage: test_scripts [FILE.kxs ...]
+// A text printed by a called script may also be expected at the call. Line ends stand in the comments as ~n, as in
+// scripts. Usage: test_scripts [FILE.kxs ...]
 #include <algorithm>
 #include <atomic>
 #include <cstdio>
@@ -212,7 +212,8 @@ void ScriptTest::run() {
       compile_again(libraries);
       const std::optional<int> status = run_application(libraries, files.application(), to_utf16(arguments_));
       if (!status) differ(1, "the application didn't start");
-      else if (*status != status_) differ(1, "exit status " + std::to_string(*status) + ", expected " + std::to_string(status_));
+      else if (*status != status_)
+        differ(1, "exit status " + std::to_string(*status) + ", expected " + std::to_string(status_));
       compare(expected_, seen_);
     } else if (expected_errors_.empty()) {
       differ(1, "doesn't compile");
@@ -239,7 +240,8 @@ int main(int count, char** words) {
   const TemporaryFolder settings;
   ::setenv("KX_REGISTRY", to_utf8(settings.file("registry")).c_str(), 1);
   set_dialog_responder([](ObThis* s, std::u16string_view title, std::u16string_view text, uint32_t) {
-    if (running) running->printed(s, title.empty() ? text : u"[" + std::u16string(title) + u"] " + std::u16string(text));
+    if (running)
+      running->printed(s, title.empty() ? text : u"[" + std::u16string(title) + u"] " + std::u16string(text));
     return default_button;
   });
   const std::vector<std::string> paths = scripts_to_run(count, words);
