@@ -229,6 +229,9 @@ std::vector<std::string> scripts_to_run(int count, char** words) {
   if (paths.empty())
     for (const auto& file : std::filesystem::directory_iterator(KX_SOURCE "/tests/scripts"))
       if (file.path().extension() == ".kxs") paths.push_back(file.path());
+#ifdef __SANITIZE_THREAD__
+  std::erase_if(paths, [](const std::string& path) { return path.ends_with("external.kxs"); });  // it can't follow faults
+#endif
   std::ranges::sort(paths);
   return paths;
 }
