@@ -145,10 +145,13 @@ std::optional<OBDATA> ot_eval_expr(ObThis* s, OB_GROUP_DATA* group, const Routin
   }
   OB_OBJECT_BASE* object = around && here->base->node.is_object() ? here->base->node.object : nullptr;
   Slot result;
+  OB_OBJECT_BASE* const outer = std::exchange(s->engine.pending_exception, nullptr);
   const int32_t status = run_from_outside(s, variables, result, [&](Slot* slot0) {
     return push_frame(s, routine, object, slot0);
   });
-  if (status < 0 || s->engine.pending_exception) return {};
+  OB_OBJECT_BASE* const failure = std::exchange(s->engine.pending_exception, outer);      // not the script's
+  if (failure) ob_let_go(s, failure);
+  if (status < 0 || failure) return {};
   return take_result(s, result);
 }
 

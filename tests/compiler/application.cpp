@@ -11,6 +11,7 @@
 #include "runtime/objmgr/objmgr.h"
 #include "runtime/typedef/ids/application.h"
 #include "runtime/typedef/ids/types.h"
+#include "runtime/values/values.h"
 #include "runtime/windows/dialogs.h"
 
 using namespace kx;
@@ -160,6 +161,43 @@ event close
    message.longparm = message.wordparm
 end event
 )") + std::u16string(counter)), 24);
+}
+
+// The boxes name expressions, which are evaluated where the script stands.
+TEST_F(Application, EvaluatesExpressionsWhileAScriptStands) {
+  std::string values;
+  set_dialog_responder([&](ObThis* s, std::u16string_view, std::u16string_view text, uint32_t) {
+    OBDATA value;
+    if (!cm_evaluate_expression(s, text, value)) return values += "none\n", id_ok;
+    values += (value.type == type_string ? to_utf8(value.text) : std::to_string(ot_get_long_value(value))) + "\n";
+    ot_free_out_node(s, value);
+    return id_ok;
+  });
+  run(std::u16string(uR"script(
+-- demo.sra --
+global type demo from application
+   long field = 30
+end type
+
+event open (string commandline)
+   long a = 5, list[] = {4, 6}
+   string s = "text"
+   n_counter c
+   c = create n_counter
+   c.total = 100
+   messagebox("", "a * 2 + list[2] + field")
+   messagebox("", "s + '!'")
+   messagebox("", "c.add(a)")
+   messagebox("", "c.total")
+   messagebox("", "1 +")
+   messagebox("", "nothing")
+   messagebox("", "len(s)")
+   messagebox("", "list[a]")
+   messagebox("", "a")
+   halt close
+end event
+)script") + std::u16string(counter));
+  EXPECT_EQ(values, "46\ntext!\n105\n105\nnone\nnone\n4\nnone\n5\n");
 }
 
 int32_t series_count(ObThis* s, uint32_t) { return ot_set_return_val(s, node_integer(7)), 1; }
