@@ -413,7 +413,7 @@ const Ins* dispatch(ObThis* s, const Ins* next) {
   }
   cut_stack(s, block.slots, e.frame->ip);
   e.gosubs.resize(block.gosubs);
-  e.lent = block.lent;
+  cut_loans(s, block.lent);
   const bool in_body = block.state == TryBlock::in_body;
   block.state = in_body ? TryBlock::in_catch : TryBlock::in_finally;
   return in_body ? block.catch_at : block.finally_at;

@@ -100,7 +100,7 @@ int32_t run_from_outside(ObThis* s, std::span<OBDATA> arguments, Slot& result, E
   move_out(result, *top);
   e.frame = outer;
   e.expr_stack_top = top;
-  e.lent = lent;
+  cut_loans(s, lent);
   if (ran || e.pending_exception) return call_done;       // an exception says all there is to say
   return entered == Entered::failed ? call_failed : call_stopped;
 }

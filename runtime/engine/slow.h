@@ -59,6 +59,10 @@ bool append(ObThis*, OBDATA& variable, Slot& value, bool of_variable);
 bool call_native(ObThis*, const Ins*, Slot* base);
 const Ins* leave_last_call(ObThis*, OB_OBJECT_BASE*);
 void free_returned(ObThis*);                         // payloads that were kept for the time of a loan
+inline void cut_loans(ObThis* s, uint32_t left) {    // those of calls that won't return
+  s->engine.lent = left;
+  if (!left) free_returned(s);
+}
 const Ins* run_hook(ObThis*, const Ins*);
 void ot_dbg_funccall(ObThis*, const DecodedRoutine&, bool begins);   // the trace's line about a call
 void end_watched_routine(ObThis*);                   // variables that are watched are about to end
