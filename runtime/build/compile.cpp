@@ -4,6 +4,7 @@
 #include <cstring>
 #include <ctime>
 #include <filesystem>
+#include <map>
 #include <memory>
 #include <optional>
 #include <vector>
@@ -166,26 +167,27 @@ void Compilation::stamp() {
   }
 }
 
+// All libraries are written before the first one shows it. Their order keeps two compiles from waiting for each other.
 void Compilation::save() {
   stamp();
-  std::vector<std::u16string> libraries;
-  for (const Object& object : objects_)
-    if (std::ranges::find(libraries, object.source.library) == libraries.end())
-      libraries.push_back(object.source.library);
-  for (const std::u16string& name : libraries) {
+  std::map<std::u16string, std::unique_ptr<Library>> libraries;
+  for (const Object& object : objects_) libraries[object.source.library];
+  for (auto& [name, library] : libraries) {
     const std::string path = native_path(name);
     if (!std::filesystem::exists(path)) Library::create(path);
-    Library library(path, Library::read_write);
-    for (const Object& object : objects_) {
-      if (object.source.library != name) continue;
-      const std::vector<uint8_t> group = write_group(*s_->group_table[object.group].data);
-      library.write(object.entry, std::as_bytes(std::span(group)));
-      if (object.edited) library.write(ob_src_entry_name(object.entry), std::as_bytes(std::span(object.source.text)));
-      // Texts that tools attached mean the old object's members by number.
-      library.remove(std::u16string(object_name(object.entry)) + u".prp");
-    }
-    library.commit();
+    library = std::make_unique<Library>(path, Library::read_write);
   }
+  for (const Object& object : objects_) {
+    Library& library = *libraries[object.source.library];
+    const std::vector<uint8_t> group = write_group(*s_->group_table[object.group].data);
+    library.write(object.entry, std::as_bytes(std::span(group)));
+    if (object.edited)
+      library.write(ob_src_entry_name(object.entry), std::as_bytes(std::span(object.source.text)));
+    // Texts that tools attached mean the old object's members by number.
+    library.remove(std::u16string(object_name(object.entry)) + u".prp");
+  }
+  for (auto& [name, library] : libraries) library->commit();
+  libraries.clear();
   ob_liblist_free_cached_lists(s_);
 }
 
