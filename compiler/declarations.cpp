@@ -76,6 +76,14 @@ void Parser::variable_list(std::vector<Variable>& list, const Variable& modifier
   while (accept(Tok::comma));
 }
 
+bool Parser::declared_statement(Variable& v) {
+  if (!at_word(u"declare") || !look(1).name) return false;
+  v.place = place();
+  v.sql = sql();
+  v.name = v.sql->cursor;
+  return true;
+}
+
 // private, protectedwrite, constant ... in front of a field
 bool Parser::field_modifier(Variable& v) {
   static const struct { const char16_t* word; uint8_t Variable::* part; uint8_t value; } words[] = {
@@ -120,10 +128,7 @@ std::span<Variable> Parser::variables() {
       }
       Variable v = section;
       while (field_modifier(v)) {}
-      if (at_word(u"declare") && look(1).name) {
-        v.place = place();
-        v.sql = sql();
-        v.name = v.sql->cursor;
+      if (declared_statement(v)) {
         list.push_back(v);
         continue;
       }
@@ -342,10 +347,7 @@ void Parser::type_line(TypeDeclaration& type, Variable& section, std::vector<Var
   }
   Variable v = section;
   while (field_modifier(v)) {}
-  if (at_word(u"declare") && look(1).name) {
-    v.place = place();
-    v.sql = sql();
-    v.name = v.sql->cursor;
+  if (declared_statement(v)) {
     fields.push_back(v);
     return;
   }

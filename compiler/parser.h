@@ -98,6 +98,7 @@ class Parser {
   Variable field(const Variable& modifiers);
   void variable_list(std::vector<Variable>& list, const Variable& modifiers);
   bool field_modifier(Variable& modifiers);
+  bool declared_statement(Variable& cursor);   // `declare NAME cursor ...` among fields and variables
   void type_line(TypeDeclaration& type, Variable& section, std::vector<Variable>&, std::vector<Property>&,
                  std::vector<Prototype>&, std::vector<EnumItem>&);
   Prototype event_line();

@@ -13,13 +13,6 @@ namespace kx {
 
 namespace {
 
-template <class T>
-T load(const uint8_t* at) {
-  T value;
-  std::memcpy(&value, at, sizeof value);
-  return value;
-}
-
 std::span<const uint8_t> pooled_bytes(const ConstPool& pool, uint32_t reference, uint16_t type) {
   auto bytes = [&](size_t size) {
     const uint8_t* at = pool.at(reference, size);

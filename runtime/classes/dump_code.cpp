@@ -6,18 +6,12 @@
 #include "platform/number/number.h"
 #include "runtime/classes/dump.h"
 #include "runtime/classes/groups.h"
+#include "runtime/classes/stored.h"
 #include "runtime/engine/opcodes.h"
 #include "runtime/values/values.h"
 
 namespace kx {
 namespace {
-
-template <class T>
-T load(const uint8_t* at) {
-  T value;
-  std::memcpy(&value, at, sizeof value);
-  return value;
-}
 
 std::u16string date_text(const DateTime& d, uint16_t type) {
   const std::u16string date = format_text(u"%04d-%02d-%02d", d.year + 1900, d.month + 1, d.day);

@@ -12,6 +12,14 @@ struct EntryHeader {
 };
 static_assert(sizeof(EntryHeader) == 8);
 
+// A value from stored bytes, which need not be aligned.
+template <class T>
+T load(const uint8_t* at) {
+  T value;
+  std::memcpy(&value, at, sizeof value);
+  return value;
+}
+
 struct StoredNode {
   uint32_t value;
   uint16_t flags, type;
