@@ -62,6 +62,7 @@ std::u16string unquote(std::u16string_view value) {
     return std::u16string(value);
   }
   std::u16string result;
+  result.reserve(value.size());  // growing would leave pieces of a password behind
   for (size_t i = 1; i + 1 < value.size(); i++) {
     result += value[i];
     if (value[i] == value[0] && value[i + 1] == value[0] && i + 2 < value.size()) i++;
@@ -100,7 +101,7 @@ bool is_on(std::u16string_view dbparm, std::u16string_view key) {
 
 void Connection::set_dbparm(std::u16string_view dbparm) {
   settings_.dbparm = dbparm;
-  capabilities_.bind_style = is_on(dbparm, u"disablebind") ? 0 : 2;
+  capabilities_.binds = !is_on(dbparm, u"disablebind");
   capabilities_.commit_at_disconnect = is_on(dbparm, u"commitatdisconnect");
 }
 

@@ -63,7 +63,7 @@ class Secret {
 struct Settings {
   std::u16string dbms, database, userid, logid, servername, lock;
   Secret dbpass, logpass, dbparm;
-  bool operator==(const Settings& other) const;  // passwords exactly, all else without regard to case
+  bool operator==(const Settings& other) const;  // only dbms, server and lock without regard to case
 };
 
 // One option of `dbparm`: KEY=VALUE, separated by commas, keys in any case, values with or without quotes. A key alone
@@ -73,7 +73,7 @@ bool is_on(std::u16string_view dbparm, std::u16string_view key);
 
 // What a connection can do.
 struct Capabilities {
-  int bind_style = 2;                 // how bound values stand in the text: 0 not at all, 1 ":1", 2 "?", 3 "@Parm1"
+  bool binds = true;                  // false: callers are asked to write values into the text
   int32_t longest_text = 32766;
   bool autocommit = true;             // each statement can be committed by itself
   bool describe = true;               // a statement's result is known before it runs
@@ -131,6 +131,7 @@ struct Argument {
   Value value;                        // in; afterwards what an output argument holds, until the next operation
   Type type = Type::text;             // the kind in which the result is to arrive
   bool output = false;
+  std::optional<std::vector<Value>> items;  // of an array, in place of `value`
 };
 
 struct TableName {

@@ -43,16 +43,21 @@ struct Token {
 // Gives the tokens one by one and passes over blanks and comments.
 class Tokens {
  public:
-  explicit Tokens(std::u16string_view text) : text_(text) {}
+  // Square brackets enclose a name for some servers, and the items of an array for others.
+  explicit Tokens(std::u16string_view text, bool bracketed_names = true) : text_(text), brackets_(bracketed_names) {}
   bool next(Token& token);  // false, and an empty token, at the end
   // Goes on to the next `word` outside all parentheses.
   bool find(std::u16string_view word, Token& token);
 
  private:
   std::u16string_view text_;
+  bool brackets_;
   size_t at_ = 0;
   int depth_ = 0;
 };
+
+// Where the markers "?" stand. Those in texts, quoted names and comments are none.
+std::vector<size_t> find_markers(std::u16string_view text);
 
 // An UPDATE or DELETE with `condition` in place of "where current of NAME"; empty when it has a condition of its own.
 std::u16string positioned_text(std::u16string_view text, std::u16string_view condition);

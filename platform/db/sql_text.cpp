@@ -60,7 +60,7 @@ bool Tokens::next(Token& token) {
   const size_t start = at_;
   const char16_t first = at(at_);
   if (first == u')') depth_--;
-  if (first == u'\'' || first == u'"' || first == u'`' || first == u'[') {
+  if (first == u'\'' || first == u'"' || first == u'`' || (first == u'[' && brackets_)) {
     const char16_t last = first == u'[' ? u']' : first;
     for (at_++; at_ < text_.size() && (at(at_) != last || at(at_ + 1) == last); at_++) at_ += at(at_) == last;
     at_ = std::min(at_ + 1, text_.size());
@@ -79,6 +79,15 @@ bool Tokens::find(std::u16string_view word, Token& token) {
     if (token.depth == 0 && token.is(word)) return true;
   }
   return false;
+}
+
+std::vector<size_t> find_markers(std::u16string_view text) {
+  std::vector<size_t> places;
+  Tokens tokens(text, false);
+  for (Token token; tokens.next(token);) {
+    if (token.text == u"?") places.push_back(token.at);
+  }
+  return places;
 }
 
 std::u16string positioned_text(std::u16string_view text, std::u16string_view condition) {

@@ -10,20 +10,20 @@ constexpr uint32_t not_prepared = 20520;
 
 // ---- The transaction
 
-CursorSource transaction_of(ObThis* s, OB_OBJECT_BASE* object) {
+SqlSource transaction_of(ObThis* s, OB_OBJECT_BASE* object) {
   if (!object) return {.go_on = rt_error(s, err_null_object)};
   return {object, rtdb_transaction_resolve(s, object)};
 }
 
-CursorSource staged_transaction(ObThis* s, OB_OBJECT_BASE* staging) {
+SqlSource staged_transaction(ObThis* s, OB_OBJECT_BASE* staging) {
   if (!staging) return {.go_on = rt_error(s, err_null_object)};
   OB_OBJECT_BASE* object = ob_get_inst_field(staging, ids::dynamicstagingarea::currenttrans);
-  return object ? transaction_of(s, object) : CursorSource{.go_on = rt_error(s, not_prepared)};
+  return object ? transaction_of(s, object) : SqlSource{.go_on = rt_error(s, not_prepared)};
 }
 
 namespace {
 
-CursorSource source_of(ObThis* s, OB_OBJECT_BASE* source, const Compiled& cursor) {
+SqlSource source_of(ObThis* s, OB_OBJECT_BASE* source, const Compiled& cursor) {
   return cursor.dynamic() ? staged_transaction(s, source) : transaction_of(s, source);
 }
 
@@ -53,33 +53,35 @@ bool changes_rows(std::u16string_view text) {
 
 // ---- Opening
 
-OpenStatement* find_open(const CursorSource& source, const Compiled& cursor, bool cursor_expected) {
+OpenStatement* rtdb_find_statement(const SqlSource& source, const Compiled& cursor, bool cursor_expected) {
   OpenStatement* open = search(*source.transaction, cursor);
-  if (!open) set_status(source.object, -1, cursor_expected ? 25012 : 25013);
+  if (!open) rtdb_set_status(source.object, -1, cursor_expected ? 25012 : 25013);
   return open;
 }
 
-bool still_closed(const CursorSource& source, const Compiled& cursor, bool procedure) {
+bool still_closed(const SqlSource& source, const Compiled& cursor, bool procedure) {
   const bool open = search(*source.transaction, cursor);
-  if (open) set_status(source.object, -1, procedure ? 25704 : 25703);
+  if (open) rtdb_set_status(source.object, -1, procedure ? 25704 : 25703);
   return !open;
 }
 
-void open_statement(const CursorSource& source, const Compiled& cursor, std::u16string_view text, const Inputs& in,
-                    bool procedure, bool dynamic) {
+void rtdb_open_statement(const SqlSource& source, const Compiled& cursor, std::u16string_view text, Inputs in,
+                         bool procedure, bool dynamic) {
   Transaction& t = *source.transaction;
   OpenStatement open{.name = std::u16string(cursor.name()), .identity = cursor.record.identity, .procedure = procedure};
   db::Connection& connection = *t.connection;
+  text = in.build_sql_text(connection, text);
   const db::Outcome& outcome = procedure ? connection.execute_procedure(text, in, open.result)
                                          : connection.open_cursor(open.name, text, in, open.result);
   if (!statement_done(source.object, outcome)) return;
   const bool at_fetch = !procedure && connection.capabilities().describe_at_fetch;
   if (!at_fetch && !move_to_rows(open.result)) {
-    if (dynamic && changes_rows(text)) t.statements.push_back(std::move(open));
-    else set_status(source.object, procedure ? 100 : 0, 25011);    // it ran, and there is nothing to fetch
+    if (connection.outcome().status == -1) rtdb_take_status(source.object, connection.outcome());
+    else if (dynamic && changes_rows(text)) t.statements.push_back(std::move(open));
+    else rtdb_set_status(source.object, procedure ? 100 : 0, 25011);    // it ran, and there is nothing to fetch
     return;
   }
-  if (!at_fetch) set_status(source.object, 0, 25011);
+  if (!at_fetch) rtdb_set_status(source.object, 0, 25011);
   open.columns = open.result ? open.result->columns().size() : 0;
   t.statements.push_back(std::move(open));
 }
@@ -89,9 +91,9 @@ namespace {
 int32_t open_declared(ObThis* s, HostVariables in, OB_OBJECT_BASE* object, const OBDATA& variable, bool procedure) {
   const Compiled cursor(s, variable);
   if (!cursor) return damaged(s);
-  const CursorSource source = transaction_of(s, object);
+  const SqlSource source = transaction_of(s, object);
   if (source.transaction && still_closed(source, cursor, procedure)) {
-    open_statement(source, cursor, cursor.text(), Inputs(in), procedure, false);
+    rtdb_open_statement(source, cursor, cursor.text(), Inputs(in), procedure, false);
   }
   return source.go_on;
 }
@@ -116,25 +118,25 @@ db::Direction direction_of(const SqlRecord& fetch) {
 
 }  // namespace
 
-bool direction_supported(const CursorSource& source, const SqlRecord& fetch) {
+bool rtdb_fetch_supported(const SqlSource& source, const SqlRecord& fetch) {
   const db::Capabilities& can = source.transaction->connection->capabilities();
   const db::Direction direction = direction_of(fetch);
   const bool supported = direction == db::Direction::first  ? can.fetch_first
                          : direction == db::Direction::last ? can.fetch_last
                          : direction == db::Direction::prior ? can.fetch_prior
                                                              : true;
-  if (!supported) set_status(source.object, -1, 25714);
+  if (!supported) rtdb_set_status(source.object, -1, 25714);
   return supported;
 }
 
 // The variables stand in open.outputs.
-int32_t fetch_row(ObThis* s, const CursorSource& source, OpenStatement& open, const SqlRecord& fetch) {
+int32_t rtdb_fetch_row(ObThis* s, const SqlSource& source, OpenStatement& open, const SqlRecord& fetch) {
   if (!open.columns && !open.procedure && open.result) open.columns = open.outputs.size();   // described only now
-  if (open.columns && open.columns != open.outputs.size()) return set_status(source.object, -1, 25705), 1;
-  if (!open.result) return set_status(source.object, 100, 25011), 1;
-  ask_for(*open.result, open.outputs, open.types);
+  if (open.columns && open.columns != open.outputs.size()) return rtdb_set_status(source.object, -1, 25705), 1;
+  if (!open.result) return rtdb_set_status(source.object, 100, 25011), 1;
+  rtdb_bind_types(*open.result, open.outputs, open.types);
   const db::Outcome& outcome = open.result->fetch(direction_of(fetch));
-  if (take_status(source.object, outcome)) {
+  if (rtdb_take_status(source.object, outcome)) {
     const std::vector<OutputVariable> outputs = open.outputs;
     std::vector<OBDATA> values = script_values(s, outputs, open.result->row());
     return store(s, outputs, values);
@@ -143,6 +145,8 @@ int32_t fetch_row(ObThis* s, const CursorSource& source, OpenStatement& open, co
     // The next FETCH reads from the procedure's next result.
     if (!open.result->next_result() || !move_to_rows(open.result)) open.result = nullptr;
     else open.columns = open.result->columns().size();
+    const db::Outcome& next = source.transaction->connection->outcome();
+    if (next.status == -1) rtdb_take_status(source.object, next);       // it failed after the rows that it gave
   }
   return 1;
 }
@@ -150,21 +154,21 @@ int32_t fetch_row(ObThis* s, const CursorSource& source, OpenStatement& open, co
 int32_t rtdb_fetch(ObThis* s, uint32_t statement, HostVariables out, OB_OBJECT_BASE* object, const OBDATA& variable) {
   const Compiled fetch(s, statement), cursor(s, variable);
   if (!fetch || !cursor) return damaged(s);
-  const CursorSource source = source_of(s, object, cursor);
-  if (!source.transaction || !direction_supported(source, fetch.record)) return source.go_on;
-  OpenStatement* open = find_open(source, cursor, true);
+  const SqlSource source = source_of(s, object, cursor);
+  if (!source.transaction || !rtdb_fetch_supported(source, fetch.record)) return source.go_on;
+  OpenStatement* open = rtdb_find_statement(source, cursor, true);
   if (!open) return 1;
-  return fetch.outputs(out, open->outputs) ? fetch_row(s, source, *open, fetch.record) : damaged(s);
+  return fetch.outputs(out, open->outputs) ? rtdb_fetch_row(s, source, *open, fetch.record) : damaged(s);
 }
 
 int32_t rtdb_close(ObThis* s, OB_OBJECT_BASE* object, const OBDATA& variable) {
   const Compiled cursor(s, variable);
   if (!cursor) return damaged(s);
-  const CursorSource source = source_of(s, object, cursor);
+  const SqlSource source = source_of(s, object, cursor);
   if (!source.transaction) return source.go_on;
-  if (const OpenStatement* open = find_open(source, cursor, false)) {
+  if (const OpenStatement* open = rtdb_find_statement(source, cursor, false)) {
     drop(*source.transaction, open);
-    set_status(source.object, 0, 25011);
+    rtdb_set_status(source.object, 0, 25011);
   }
   return 1;
 }
@@ -175,14 +179,16 @@ int32_t rtdb_change_at(ObThis* s, uint32_t statement, HostVariables in, OB_OBJEC
                        const OBDATA& variable) {
   const Compiled compiled(s, statement), cursor(s, variable);
   if (!compiled || !cursor) return damaged(s);
-  const CursorSource source = source_of(s, object, cursor);
+  const SqlSource source = source_of(s, object, cursor);
   if (!source.transaction) return source.go_on;
   db::Connection& connection = *source.transaction->connection;
-  if (!connection.capabilities().positioned) return set_status(source.object, -1, 25712), 1;
-  OpenStatement* open = find_open(source, cursor, true);
+  if (!connection.capabilities().positioned) return rtdb_set_status(source.object, -1, 25712), 1;
+  OpenStatement* open = rtdb_find_statement(source, cursor, true);
   if (!open) return 1;
-  if (!open->result) return set_status(source.object, -1, 25012), 1;
-  statement_done(source.object, connection.execute_at(*open->result, compiled.text(), Inputs(in)));
+  if (!open->result) return rtdb_set_status(source.object, -1, 25012), 1;
+  Inputs values(in);
+  const std::u16string_view text = values.build_sql_text(connection, compiled.text());
+  statement_done(source.object, connection.execute_at(*open->result, text, values));
   return 1;
 }
 

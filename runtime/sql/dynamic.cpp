@@ -37,13 +37,7 @@ ParmType parm_type(db::Type type) {
   }
 }
 
-// Those that stand in texts, quoted names and comments are none.
-size_t count_markers(std::u16string_view text) {
-  size_t count = 0;
-  db::Tokens tokens(text);
-  for (db::Token token; tokens.next(token);) count += token.text == u"?";
-  return count;
-}
+size_t rtdb_count_parameter_markers(std::u16string_view text) { return db::find_markers(text).size(); }
 
 std::u16string command_of(OB_OBJECT_BASE* staging) {
   return std::u16string(ob_get_string_field(staging, staging_fields::command));
@@ -91,18 +85,17 @@ Inputs described_inputs(OB_OBJECT_BASE* area) {
   return in;
 }
 
-void open_dynamic(const CursorSource& source, const Compiled& cursor, OB_OBJECT_BASE* staging, const Inputs& in,
-                  bool procedure) {
+void open_dynamic(const SqlSource& source, const Compiled& cursor, OB_OBJECT_BASE* staging, Inputs in, bool procedure) {
   const std::u16string text = command_of(staging);
   if (!still_closed(source, cursor, procedure)) return;
-  if (in.size() != count_markers(text)) return set_status(source.object, -1, 25713);
-  open_statement(source, cursor, text, in, procedure, true);
+  if (in.size() != rtdb_count_parameter_markers(text)) return rtdb_set_status(source.object, -1, 25713);
+  rtdb_open_statement(source, cursor, text, std::move(in), procedure, true);
 }
 
 int32_t open_with_values(ObThis* s, HostVariables in, OB_OBJECT_BASE* staging, const OBDATA& variable, bool procedure) {
   const Compiled cursor(s, variable);
   if (!cursor) return damaged(s);
-  const CursorSource source = staged_transaction(s, staging);
+  const SqlSource source = staged_transaction(s, staging);
   if (source.transaction) open_dynamic(source, cursor, staging, Inputs(in), procedure);
   return source.go_on;
 }
@@ -111,7 +104,7 @@ int32_t open_described(ObThis* s, OB_OBJECT_BASE* staging, OB_OBJECT_BASE* area,
                        bool procedure) {
   const Compiled cursor(s, variable);
   if (!cursor) return damaged(s);
-  const CursorSource source = staged_transaction(s, staging);
+  const SqlSource source = staged_transaction(s, staging);
   if (!source.transaction) return source.go_on;
   if (!area) return rt_error(s, err_null_object);
   open_dynamic(source, cursor, staging, described_inputs(area), procedure);
@@ -123,32 +116,32 @@ int32_t open_described(ObThis* s, OB_OBJECT_BASE* staging, OB_OBJECT_BASE* area,
 // ---- The statements
 
 int32_t rtdb_executeimmed(ObThis* s, std::u16string_view text, OB_OBJECT_BASE* transaction) {
-  const CursorSource source = transaction_of(s, transaction);
-  if (source.transaction) statement_done(source.object, source.transaction->connection->execute(text));
+  const SqlSource source = transaction_of(s, transaction);
+  if (source.transaction) rtdb_run_statement(source, text, {});
   return source.go_on;
 }
 
 int32_t rtdb_prepare(ObThis* s, OB_OBJECT_BASE* staging, std::u16string_view text, OB_OBJECT_BASE* transaction) {
   if (!staging) return rt_error(s, err_null_object);
-  const CursorSource source = transaction_of(s, transaction);
+  const SqlSource source = transaction_of(s, transaction);
   if (!source.transaction) return source.go_on;
-  ob_set_int_field(staging, staging_fields::numparms, int16_t(count_markers(text)));
+  ob_set_int_field(staging, staging_fields::numparms, int16_t(rtdb_count_parameter_markers(text)));
   ob_set_string_field(staging, staging_fields::command, text.empty() ? u" " : text);
   ob_set_obinst_field(staging, staging_fields::currenttrans, transaction);
-  set_status(transaction, 0, 25011);
+  rtdb_set_status(transaction, 0, 25011);
   return 1;
 }
 
 int32_t rtdb_describe(ObThis* s, OB_OBJECT_BASE* staging, OB_OBJECT_BASE* area) {
-  const CursorSource source = staged_transaction(s, staging);
+  const SqlSource source = staged_transaction(s, staging);
   if (!source.transaction) return source.go_on;
   if (!area) return rt_error(s, err_null_object);
   const std::u16string text = command_of(staging);
   db::Connection& connection = *source.transaction->connection;
-  reset_inputs(s, area, count_markers(text));
+  reset_inputs(s, area, rtdb_count_parameter_markers(text));
   std::vector<db::Column> columns;
-  set_status(source.object, 0, 25011);
-  if (connection.capabilities().describe && !take_status(source.object, connection.describe(text, columns), false)) {
+  rtdb_set_status(source.object, 0, 25011);
+  if (connection.capabilities().describe && !rtdb_take_status(source.object, connection.describe(text, columns), false)) {
     columns.clear();
   }
   describe_outputs(s, area, columns);
@@ -157,11 +150,11 @@ int32_t rtdb_describe(ObThis* s, OB_OBJECT_BASE* staging, OB_OBJECT_BASE* area) 
 }
 
 int32_t rtdb_executedyn(ObThis* s, HostVariables in, OB_OBJECT_BASE* staging) {
-  const CursorSource source = staged_transaction(s, staging);
+  const SqlSource source = staged_transaction(s, staging);
   if (!source.transaction) return source.go_on;
   const std::u16string text = command_of(staging);
-  if (in.size() != count_markers(text)) set_status(source.object, -1, 25713);
-  else statement_done(source.object, source.transaction->connection->execute(text, Inputs(in)));
+  if (!in.empty() && in.size() != rtdb_count_parameter_markers(text)) rtdb_set_status(source.object, -1, 25713);
+  else rtdb_run_statement(source, text, Inputs(in));
   return 1;
 }
 
@@ -183,11 +176,11 @@ int32_t rtdb_fetchwithdesc(ObThis* s, uint32_t statement, OB_OBJECT_BASE* stagin
   const Compiled fetch(s, statement), cursor(s, variable);
   if (!fetch || !cursor) return damaged(s);
   if (!area) return rt_error(s, err_null_object);
-  const CursorSource source = staged_transaction(s, staging);
-  if (!source.transaction || !direction_supported(source, fetch.record)) return source.go_on;
-  OpenStatement* open = find_open(source, cursor, true);
+  const SqlSource source = staged_transaction(s, staging);
+  if (!source.transaction || !rtdb_fetch_supported(source, fetch.record)) return source.go_on;
+  OpenStatement* open = rtdb_find_statement(source, cursor, true);
   if (!open) return 1;
-  if (!open->result && !open->columns) return set_status(source.object, -1, 25715), 1;
+  if (!open->result && !open->columns) return rtdb_set_status(source.object, -1, 25715), 1;
   const std::vector<db::Column> columns =
       open->result ? open->result->columns() : std::vector<db::Column>(open->columns);
   const ScriptArray* values = ob_get_array_field(area, fields::outintparm);
@@ -197,7 +190,7 @@ int32_t rtdb_fetchwithdesc(ObThis* s, uint32_t statement, OB_OBJECT_BASE* stagin
   for (uint32_t i = 0; i < columns.size(); ++i)
     outputs.push_back({ot_build_field_item_refpak(s, area, output_array(parm_type(columns[i].type)), i), nullptr});
   open->outputs = outputs;
-  const int32_t go_on = fetch_row(s, source, *open, fetch.record);
+  const int32_t go_on = rtdb_fetch_row(s, source, *open, fetch.record);
   for (const OutputVariable& out : outputs) ot_free_refpak(s, out.variable);
   return go_on;
 }

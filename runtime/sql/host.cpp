@@ -2,6 +2,7 @@
 
 #include <cstring>
 
+#include "platform/db/driver.h"
 #include "runtime/engine/code.h"
 #include "runtime/values/values.h"
 
@@ -9,9 +10,9 @@ namespace kx {
 
 // ---- Going in
 
-db::Value database_value(const OBDATA& n, std::deque<std::u16string>& texts) {
+db::Value database_value(const OBDATA& n, std::forward_list<std::u16string>& texts) {
   if (n.is_null()) return {};
-  auto made = [&](std::u16string text) { return std::u16string_view(texts.emplace_back(std::move(text))); };
+  auto made = [&](std::u16string text) { return std::u16string_view(texts.emplace_front(std::move(text))); };
   if (n.is_array()) return made(ot_get_string_value(n));           // of characters
   if (n.is_class()) return n.is_enumerated() ? db::Value(int64_t(uint16_t(n.u))) : db::Value();
   switch (n.type) {
@@ -35,6 +36,21 @@ db::Value database_value(const OBDATA& n, std::deque<std::u16string>& texts) {
     case type_character: return made(ot_get_string_value(n));
     default: return n.text ? text_of(n) : std::u16string_view(u"");
   }
+}
+
+std::u16string_view Inputs::build_sql_text(db::Connection& connection, std::u16string_view text) {
+  if (connection.capabilities().binds) return text;
+  const std::vector<size_t> markers = db::find_markers(text);
+  if (markers.size() != values_.size()) return text;               // the database will say what is wrong
+  std::u16string& built = texts_.emplace_front();
+  size_t copied = 0;
+  for (size_t i = 0; i < markers.size(); ++i) {
+    if (std::holds_alternative<db::Bytes>(values_[i])) continue;   // blobs travel beside the text all the same
+    built.append(text.substr(copied, markers[i] - copied)).append(connection.literal(values_[i]));
+    copied = markers[i] + 1;
+  }
+  std::erase_if(values_, [](const db::Value& value) { return !std::holds_alternative<db::Bytes>(value); });
+  return built.append(text.substr(copied));
 }
 
 // ---- Coming out

@@ -1,6 +1,6 @@
 // Between scripts and the database: host variables, values, and the records of statements.
 #pragma once
-#include <deque>
+#include <forward_list>
 
 #include "runtime/h/statement.h"
 #include "runtime/sql/sql.h"
@@ -10,21 +10,24 @@ namespace kx {
 // ---- Going in
 
 // A value as the database takes it. Texts are borrowed, or kept in `texts` when they have to be made.
-db::Value database_value(const OBDATA&, std::deque<std::u16string>& texts);
+db::Value database_value(const OBDATA&, std::forward_list<std::u16string>& texts);
 
 class Inputs {
  public:
   explicit Inputs(HostVariables variables) {
+    values_.reserve(variables.size());
     for (const OT_EXPR_STACK_SLOT& v : variables) add(v.node);
   }
   Inputs() = default;
   void add(const OBDATA& value) { values_.push_back(database_value(value, texts_)); }
   size_t size() const { return values_.size(); }
   operator std::span<const db::Value>() const { return values_; }
+  // The text that goes to the database. Where the connection doesn't bind, the values move into it as literals.
+  std::u16string_view build_sql_text(db::Connection&, std::u16string_view text);
 
  private:
   std::vector<db::Value> values_;
-  std::deque<std::u16string> texts_;
+  std::forward_list<std::u16string> texts_;
 };
 
 // ---- Coming out

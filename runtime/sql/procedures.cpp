@@ -17,8 +17,13 @@ bool can_pass(uint16_t type) {
 struct Call {
   std::vector<db::Argument> arguments;
   std::vector<OutputVariable> places;    // without a variable for what only goes in
-  std::deque<std::u16string> texts;
+  std::forward_list<std::u16string> texts;
 };
+
+bool can_pass(const ScriptArray& array) {
+  const uint16_t type = array.item_type();
+  return array.dimensions == 1 && can_pass(type) && type != type_blob && type != type_character && type != type_any;
+}
 
 // False after an error.
 bool add_argument(ObThis* s, Call& call, const OBDATA& argument, const db::Capabilities& can,
@@ -27,23 +32,42 @@ bool add_argument(ObThis* s, Call& call, const OBDATA& argument, const db::Capab
   const OBDATA* value = place ? ot_ref_place(s, *place) : &argument;
   if (!value) return false;
   const uint16_t type = place && place->type != type_any ? place->type : value->type;
-  if (value->is_array()) return rt_error(s, no_arrays, name), false;
+  call.places.push_back({place, nullptr});
+  if (value->is_array()) {
+    if (!can.array_arguments) return rt_error(s, no_arrays, name), false;
+    if (!value->array || !can_pass(*value->array)) return rt_error(s, bad_argument, name), false;
+    std::vector<db::Value> items;
+    for (uint32_t i = 0; i < value->array->count; ++i) items.push_back(database_value(*value->array->at(i), call.texts));
+    call.arguments.push_back({{}, database_type(value->array->item_type()), place != nullptr, std::move(items)});
+    return true;
+  }
   if (!can_pass(type) || (type == type_blob && !can.blob_arguments)) return rt_error(s, bad_argument, name), false;
   call.arguments.push_back({database_value(*value, call.texts), database_type(type), place != nullptr});
-  call.places.push_back({place, nullptr});
   return true;
+}
+
+// A bounded array takes as many items as it has room for, an unbounded one all.
+OBDATA array_value(ObThis* s, const ScriptArray& old, std::span<const db::Value> items) {
+  ScriptArray* array = !old.unbounded ? ot_copy_array(s, old)
+                                      : ot_array_create_unbounded(s, old.item_class(), old.empty.flags, items.size());
+  for (uint32_t i = 0; i < array->count && i < items.size(); ++i)
+    ot_set_lvalue(s, *array->at(i), script_value(s, items[i], array->item_type()));
+  return node_array(array, array->item_type());
 }
 
 bool write_back(ObThis* s, const Call& call) {
   std::vector<OutputVariable> variables;
-  std::vector<db::Value> values;
+  std::vector<OBDATA> values;
   for (size_t i = 0; i < call.places.size(); ++i) {
-    if (!call.places[i].variable) continue;
+    RefPackage* variable = call.places[i].variable;
+    if (!variable) continue;
+    const db::Argument& argument = call.arguments[i];
+    const OBDATA& old = *ot_ref_place(s, *variable);               // no script has run since it was read
     variables.push_back(call.places[i]);
-    values.push_back(call.arguments[i].value);
+    values.push_back(argument.items ? array_value(s, *old.array, *argument.items)
+                                    : script_value(s, argument.value, old.type));
   }
-  std::vector<OBDATA> made = script_values(s, variables, values);
-  return store(s, variables, made);
+  return store(s, variables, values);
 }
 
 }  // namespace
@@ -65,7 +89,7 @@ bool ot_run_rpcfunccall(ObThis* s, OB_OBJECT_BASE* object, OB_GROUP_DATA& group,
   if (type != type_void && !can_pass(type)) return rt_error(s, bad_argument, name), false;
   db::Argument answer{.type = database_type(type), .output = true};
   const db::Outcome& outcome = connection.call(alias.empty() ? name : alias, call.arguments, type ? &answer : nullptr);
-  const bool done = take_status(object, outcome, false);
+  const bool done = rtdb_take_status(object, outcome, false);
   OBDATA value = done && type ? script_value(s, answer.value, type) : node_null(type);
   result.set(value);
   if (type == type_decimal) ot_free_val_ptr(value);                // the slot has a copy

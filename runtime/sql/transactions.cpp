@@ -12,18 +12,18 @@ namespace fields = ids::transaction;
 
 // ---- Status fields
 
-void set_status(OB_OBJECT_BASE* t, int32_t code, int32_t server_code, int64_t rows, std::u16string_view text) {
+void rtdb_set_status(OB_OBJECT_BASE* t, int32_t code, int32_t server_code, int64_t rows, std::u16string_view text) {
   ob_set_long_field(t, fields::sqlcode, code);
   ob_set_long_field(t, fields::sqldbcode, server_code);
   ob_set_long_field(t, fields::sqlnrows, int32_t(std::min<int64_t>(rows, INT32_MAX)));
   ob_set_string_field(t, fields::sqlerrtext, text);
 }
 
-void set_status(OB_OBJECT_BASE* t, int32_t code, int message) { set_status(t, code, 0, 0, message_text(message)); }
+void rtdb_set_status(OB_OBJECT_BASE* t, int32_t code, int message) { rtdb_set_status(t, code, 0, 0, message_text(message)); }
 
-bool take_status(OB_OBJECT_BASE* t, const db::Outcome& outcome, bool with_rows) {
+bool rtdb_take_status(OB_OBJECT_BASE* t, const db::Outcome& outcome, bool with_rows) {
   const bool done = outcome.code == 0 && outcome.ok();
-  set_status(t, outcome.status, outcome.code, done && with_rows ? outcome.rows : 0,
+  rtdb_set_status(t, outcome.status, outcome.code, done && with_rows ? outcome.rows : 0,
              done ? std::u16string_view() : outcome.message);
   return done;
 }
@@ -36,7 +36,7 @@ static void set_return_data(OB_OBJECT_BASE* t, const db::Outcome& outcome) {
 
 bool statement_done(OB_OBJECT_BASE* t, const db::Outcome& outcome) {
   set_return_data(t, outcome);
-  return take_status(t, outcome);
+  return rtdb_take_status(t, outcome);
 }
 
 // ---- The connected ones
@@ -76,6 +76,7 @@ Transaction& add(ObThis* s, OB_OBJECT_BASE* object, db::Connection* connection, 
 
 void remove(ObThis* s, Transaction* t) {
   if (t->object.object) t->object.object->removeHolder(&t->object);
+  handle_free(HandleKind::connection, t->handle);
   s->sql->transactions.remove_if([t](const Transaction& other) { return &other == t; });
 }
 
@@ -111,8 +112,8 @@ int32_t end_transaction(ObThis* s, OB_OBJECT_BASE* object, const db::Outcome& (d
   Transaction* t = rtdb_transaction_resolve(s, object);
   if (!t) return 1;
   t->statements.clear();
-  const bool done = take_status(object, (t->connection->*operation)());
-  if (!t->autocommit && !t->connection->begin().ok() && done) take_status(object, t->connection->outcome());
+  const bool done = rtdb_take_status(object, (t->connection->*operation)());
+  if (!t->autocommit && !t->connection->begin().ok() && done) rtdb_take_status(object, t->connection->outcome());
   return 1;
 }
 
@@ -121,7 +122,7 @@ int32_t end_transaction(ObThis* s, OB_OBJECT_BASE* object, const db::Outcome& (d
 Transaction* rtdb_transaction_resolve(ObThis* s, OB_OBJECT_BASE* object) {
   if (Transaction* t = find(s, object)) return t;
   const auto pool = s->parent ? pool_of(s) : nullptr;
-  set_status(object, -1, pool && pool->full() ? 25718 : 25708);
+  rtdb_set_status(object, -1, pool && pool->full() ? 25718 : 25708);
   return nullptr;
 }
 
@@ -134,19 +135,19 @@ db::Connection* rtdb_connection(ObThis* s, OB_OBJECT_BASE* object) {
 
 int32_t rtdb_start(ObThis* s, OB_OBJECT_BASE* object) {
   if (!object) return rt_error(s, err_null_object);
-  if (find(s, object)) return set_status(object, -1, 25709), 1;
+  if (find(s, object)) return rtdb_set_status(object, -1, 25709), 1;
   const db::Settings settings = settings_of(object);
   const auto pool = pool_of(s);
   db::Outcome outcome;
   db::ConnectionPtr connection = pool ? pool->take(settings, outcome) : db::connect(settings, outcome);
-  take_status(object, outcome, false);
+  rtdb_take_status(object, outcome, false);
   if (!connection) return 1;
   const bool autocommit = ob_get_int_field(object, fields::autocommit) && connection->capabilities().autocommit;
   Transaction& t = add(s, object, connection.get(), autocommit);
   t.own = std::move(connection);
   t.pooled = pool != nullptr;
   set_return_data(object, outcome);
-  if (!autocommit && !t.connection->begin().ok()) take_status(object, t.connection->outcome());
+  if (!autocommit && !t.connection->begin().ok()) rtdb_take_status(object, t.connection->outcome());
   return 1;
 }
 
@@ -157,7 +158,7 @@ int32_t rtdb_stop(ObThis* s, OB_OBJECT_BASE* object) {
   const db::Outcome outcome = finish_work(*t);
   if (t->own) set_return_data(object, outcome);
   let_go(s, t, outcome.ok());
-  take_status(object, outcome, false);             // work that couldn't be kept is no success
+  rtdb_take_status(object, outcome, false);             // work that couldn't be kept is no success
   return 1;
 }
 
@@ -185,21 +186,38 @@ void rtdb_disconnect_all(ObThis* s) {
 
 // ---- Changes while connected
 
+// Turning it on commits what is open. While that work can be neither kept nor dropped, it stays off.
+static void rtdb_reset_autocommit(Transaction& t, bool on) {
+  if (on == t.autocommit || (on && !t.connection->capabilities().autocommit)) return;
+  if (on) t.statements.clear();
+  const db::Outcome& outcome = on ? t.connection->commit() : t.connection->begin();
+  if (!outcome.ok()) rtdb_take_status(t.object.object, outcome);
+  t.autocommit = !t.connection->in_transaction();
+}
+
 void FN_TransactionFieldUpdate(ObThis* s, OB_OBJECT_BASE* object, uint32_t field) {
   if (field != fields::autocommit && field != fields::dbparm) return;
   Transaction* t = rtdb_transaction_resolve(s, object);
   if (!t) return;
   if (field == fields::dbparm) return t->connection->set_dbparm(ob_get_string_field(object, fields::dbparm));
   const bool on = ob_get_int_field(object, fields::autocommit);
-  if (on == t->autocommit) return;
-  if (on && !t->connection->capabilities().autocommit) {
-    ob_set_field(object, fields::autocommit, node_boolean(false));
-    return;
-  }
-  t->autocommit = on;
-  if (on) t->statements.clear();
-  const db::Outcome& outcome = on ? t->connection->commit() : t->connection->begin();
-  if (!outcome.ok()) take_status(object, outcome);
+  rtdb_reset_autocommit(*t, on);
+  if (on != t->autocommit) ob_set_field(object, fields::autocommit, node_boolean(t->autocommit));
+}
+
+// ---- Natives
+
+// long dbhandle([uint kind]): extensions find the database library's own connection under this handle, until the
+// object is disconnected. There is only kind 0.
+int32_t fnDBHandle(ObThis* s, uint32_t count) {
+  bool null = false;
+  const int16_t kind = count ? ot_get_intarg(s, null) : 0;
+  OB_OBJECT_BASE* object = ot_get_curr_obinst_expr(s);
+  if (null || !object) return ot_set_null_return_val(s, type_long), 1;
+  Transaction* t = rtdb_transaction_resolve(s, object);
+  if (t && !t->handle) t->handle = handle_create(HandleKind::connection, t->connection->native_handle());
+  ot_set_return_val(s, node_long(t && kind == 0 ? int32_t(t->handle) : 0));
+  return 1;
 }
 
 // integer settranspool(integer minimum, integer maximum, integer seconds): before the first CONNECT, once for all

@@ -25,6 +25,7 @@ struct Transaction {
   db::ConnectionPtr own;                 // null for somebody else's connection
   bool autocommit = false;
   bool pooled = false;
+  uint32_t handle = 0;                   // of the database library's own connection, once a script has asked for it
   std::list<OpenStatement> statements;
 };
 
@@ -33,10 +34,10 @@ struct SqlState {
   std::shared_ptr<db::Pool> pool;        // of a root session
 };
 
-void set_status(OB_OBJECT_BASE* transaction, int32_t code, int32_t server_code, int64_t rows, std::u16string_view text);
-void set_status(OB_OBJECT_BASE* transaction, int32_t code, int message);
+void rtdb_set_status(OB_OBJECT_BASE* transaction, int32_t code, int32_t server_code, int64_t rows, std::u16string_view text);
+void rtdb_set_status(OB_OBJECT_BASE* transaction, int32_t code, int message);
 // The outcome of an operation; false when it failed, or found no row.
-bool take_status(OB_OBJECT_BASE* transaction, const db::Outcome&, bool with_rows = true);
+bool rtdb_take_status(OB_OBJECT_BASE* transaction, const db::Outcome&, bool with_rows = true);
 // The same for a statement that ran, with what the server had to say beside it.
 bool statement_done(OB_OBJECT_BASE* transaction, const db::Outcome&);
 

@@ -13,12 +13,12 @@ uint16_t system_class(const OB_OBJECT_BASE* object) {
   return type ? type->id : no_class;
 }
 
-int32_t update_field(ObThis* s, OB_OBJECT_BASE* object, uint32_t field, uint32_t) {
+int32_t FN_FieldUpdate(ObThis* s, OB_OBJECT_BASE* object, uint32_t field, uint32_t) {
   if (system_class(object) == ids::type::transaction) FN_TransactionFieldUpdate(s, object, field);
   return 1;
 }
 
-[[maybe_unused]] const bool installed = (hooks.field_update = update_field, true);
+[[maybe_unused]] const bool installed = (hooks.field_update = FN_FieldUpdate, true);
 
 }  // namespace
 }  // namespace kx

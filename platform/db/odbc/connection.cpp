@@ -116,6 +116,7 @@ void OdbcConnection::learn() {
   capabilities_.positioned = info(SQL_POSITIONED_STATEMENTS) != 0 || is_on(settings_.dbparm, u"positioned");
   capabilities_.procedures = info_text(SQL_PROCEDURES) == u"Y";
   capabilities_.blob_arguments = true;
+  capabilities_.array_arguments = postgres_;  // there is no form that all servers know
   capabilities_.transactional_ddl = info(SQL_TXN_CAPABLE) == SQL_TC_ALL;
   capabilities_.primary_keys = true;
   capabilities_.owners = info(SQL_SCHEMA_USAGE) != 0;
@@ -226,12 +227,17 @@ std::unique_ptr<OdbcPrepared> OdbcConnection::prepare(std::u16string_view text, 
 
 void OdbcConnection::release(std::unique_ptr<OdbcPrepared> prepared) {
   SQLFreeStmt(prepared->handle, SQL_CLOSE);
+  for (Slot& slot : prepared->slots) {
+    if (!slot.bound && slot.text.size() > 10'000) slot.text = std::u16string();
+  }
   if (!prepared->text.empty()) cache_.give(std::move(prepared));
 }
 
 const Outcome& OdbcConnection::run(std::unique_ptr<OdbcPrepared> prepared, std::span<const Value> values,
                                    StatementPtr* result) {
   if (!prepared) return outcome_;
+  // The driver still knows where the values of the last run were.
+  if (values.size() < prepared->parameters.size()) SQLFreeStmt(prepared->handle, SQL_RESET_PARAMS);
   prepared->parameters.resize(values.size());
   for (size_t i = 0; i < values.size(); i++) {
     Slot& slot = prepared->parameters[i];

@@ -3,6 +3,7 @@
 #include <sql.h>
 #include <sqlext.h>
 
+#include <deque>
 #include <functional>
 #include <map>
 
@@ -150,7 +151,7 @@ class OdbcConnection final : public Connection {
   std::vector<TypeEntry> types_;
   std::map<std::u16string, Procedure, std::less<>> procedures_;
   std::vector<Slot> called_;     // what the last procedure gave back
-  std::vector<std::u16string> called_texts_;
+  std::deque<std::u16string> called_texts_;
   std::optional<bool> escapes_;  // whether a backslash in a text begins an escape, once that matters
   bool postgres_ = false;
   bool manual_ = false;          // the driver waits for commits

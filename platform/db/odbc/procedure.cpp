@@ -3,20 +3,57 @@
 #include <cstring>
 
 #include "platform/db/odbc/odbc.h"
+#include "platform/text/text.h"
 
 namespace kx::db {
 namespace {
 
-constexpr size_t longest_result = 32767;  // characters, and twice as many bytes
+// In characters, and twice as many bytes. A longer text is cut; a longer blob or array is an error.
+constexpr size_t longest_text = 32767, longest_data = 4 << 20;
+
+// An array as the server reads and writes it: {"a","b \"c\"",NULL}.
+std::u16string array_text(std::span<const Value> items) {
+  std::u16string text = u"{", buffer;
+  for (Value item : items) {
+    if (text.size() > 1) text += u',';
+    if (is_null(item) || !convert(item, Type::text, buffer)) {
+      text += u"NULL";
+      continue;
+    }
+    text += u'"';
+    for (const char16_t c : std::get<std::u16string_view>(item)) (c == u'"' || c == u'\\' ? text += u'\\' : text) += c;
+    text += u'"';
+  }
+  return text += u'}';
+}
+
+// False unless it has one dimension and all items fit their kind.
+bool read_array(std::u16string_view text, Argument& array, std::deque<std::u16string>& texts) {
+  if (text.starts_with(u'[')) text.remove_prefix(text.find(u'=') + 1);  // its bounds
+  if (!text.starts_with(u'{') || !text.ends_with(u'}') || text.starts_with(u"{{")) return false;
+  for (size_t at = 1; at + 1 < text.size(); at++) {
+    std::u16string& item = texts.emplace_back();
+    const bool quoted = text[at] == u'"';
+    for (at += quoted; at + 1 < text.size() && text[at] != (quoted ? u'"' : u','); at++) {
+      item += text[at += text[at] == u'\\'];
+    }
+    at += quoted;
+    Value& value = array.items->emplace_back(std::u16string_view(item));
+    if (!quoted && item == u"NULL") value = {};
+    else if (group_of(array.type) == Group::whole && (item == u"t" || item == u"f")) value = int64_t(item == u"t");
+    if (!convert(value, array.type, item)) return false;
+  }
+  return true;
+}
 
 // Readies a slot for an argument that comes back: the value goes in and out in the same form, all but numbers and
 // blobs as text.
-bool prepare_output(Slot& slot, const Argument& argument, int mode) {
+bool prepare_output(Slot& slot, const Argument& argument, int mode, size_t longest) {
   const Group group = group_of(argument.type);
   slot.kind = group == Group::whole ? SQL_C_SBIGINT : group == Group::real ? SQL_C_DOUBLE
               : group == Group::blob ? SQL_C_BINARY : SQL_C_WCHAR;
   slot.length = SQL_NULL_DATA;
-  if (slot.kind == SQL_C_WCHAR || slot.kind == SQL_C_BINARY) slot.text.resize(longest_result + 1);
+  if (slot.kind == SQL_C_WCHAR || slot.kind == SQL_C_BINARY) slot.text.resize(longest + 1);
   Value value = argument.value;
   if (mode == SQL_PARAM_OUTPUT || is_null(value)) return true;
   std::u16string buffer;
@@ -31,7 +68,7 @@ bool prepare_output(Slot& slot, const Argument& argument, int mode) {
     bytes = *blob;
   }
   if (bytes.empty()) return true;
-  if (bytes.size() / 2 > longest_result) slot.text.resize(bytes.size() / 2 + 2);
+  if (bytes.size() / 2 > longest) slot.text.resize(bytes.size() / 2 + 2);
   std::memcpy(slot.text.data(), bytes.data(), bytes.size());
   slot.length = SQLLEN(bytes.size());
   return true;
@@ -114,13 +151,17 @@ const Outcome& OdbcConnection::call(std::u16string_view name, std::span<Argument
   auto prepared = std::make_unique<OdbcPrepared>(link_, u"");
 
   called_.assign(arguments.size() + 1, {});
-  auto bind = [&](size_t number, Slot& slot, const Argument& argument, int mode) {
+  called_texts_.clear();
+  auto bind = [&](size_t number, Slot& slot, const Argument& given, int mode) {
+    Argument argument{given.value, given.type};
+    if (given.items) argument = {std::u16string_view(called_texts_.emplace_back(array_text(*given.items))), Type::text};
     Slot::Parameter to;
     if (mode == SQL_PARAM_INPUT) {
       to = slot.set(argument.value);
     } else {
-      if (!prepare_output(slot, argument, mode)) return false;
-      to = {sql_type(slot), longest_result, 0, slot.place()};
+      const size_t longest = given.items || given.type == Type::blob ? longest_data : longest_text;
+      if (!prepare_output(slot, argument, mode, longest)) return false;
+      to = {sql_type(slot), longest, 0, slot.place()};
     }
     if (slot.kind == SQL_C_SBIGINT) to.type = narrowest(slot);
     const SQLLEN room = mode == SQL_PARAM_INPUT ? std::max<SQLLEN>(slot.length, 0) : slot.room();
@@ -141,13 +182,16 @@ const Outcome& OdbcConnection::call(std::u16string_view name, std::span<Argument
   const SQLRETURN answer = SQLExecDirectW(prepared->handle, wide(text.data()), SQLINTEGER(text.size()));
   finish(std::move(prepared), answer, nullptr);
   if (!outcome_.ok()) return outcome_;
-  called_texts_.assign(called_.size(), {});
   auto take = [&](size_t i, Argument& argument) {
     Slot& slot = called_[i];
     if (slot.room() && slot.length != SQL_NULL_DATA && (slot.length < 0 || slot.length > slot.room() - 2)) {
-      slot.length = slot.room() - 2;  // no more than this is given back
+      if (argument.items || argument.type == Type::blob) return false;
+      slot.length = slot.room() - 2;
     }
-    return slot.value(argument.value) && convert(argument.value, argument.type, called_texts_[i]);
+    if (!slot.value(argument.value)) return false;
+    if (!argument.items) return convert(argument.value, argument.type, called_texts_.emplace_back());
+    argument.items->clear();
+    return is_null(argument.value) || read_array(std::get<std::u16string_view>(argument.value), argument, called_texts_);
   };
   bool taken = !result || take(arguments.size(), *result);
   for (size_t i = 0; i < arguments.size(); i++) {

@@ -171,12 +171,13 @@ std::unique_ptr<Prepared> SqliteConnection::prepare_cursor(std::u16string_view t
   Token token, from;
   tokens.next(token);
   bool simple = token.is(u"select") && tokens.next(token) && !token.is(u"distinct") && tokens.find(u"from", from);
-  while (simple && tokens.next(token)) {
+  for (bool tables = true; simple && tokens.next(token);) {
     if (token.depth > 0) continue;
-    for (const auto* word : {u",", u"join", u"group", u"having", u"union", u"except", u"intersect"}) {
+    tables = tables && !token.is(u"where") && !token.is(u"order");
+    simple = !(tables && token.is(u","));
+    for (const auto* word : {u"join", u"group", u"having", u"union", u"except", u"intersect"}) {
       if (token.is(word)) simple = false;
     }
-    if (token.is(u"where") || token.is(u"order")) break;
   }
   if (simple) {
     std::u16string extended(text);
@@ -271,7 +272,8 @@ const Outcome& SqliteConnection::run(std::unique_ptr<Prepared> prepared, std::sp
       *result = std::move(statement);
     }
   } else {
-    const int code = sqlite3_step(handle);
+    int code = sqlite3_step(handle);
+    while (code == SQLITE_ROW && !prepared->reads) code = sqlite3_step(handle);  // a change can still fail at its end
     if (code == SQLITE_DONE || code == SQLITE_ROW) succeed(prepared->counts ? sqlite3_changes64(database_) : 0);
     else fail_here();
     release(std::move(prepared));
