@@ -4,6 +4,7 @@
 int main(void) {
   sqlite3* database;
   sqlite3_stmt* statement;
+  sqlite3_config(SQLITE_CONFIG_MEMSTATUS, 0);
   sqlite3_open_v2(":memory:", &database, SQLITE_OPEN_READWRITE | SQLITE_OPEN_NOMUTEX, NULL);
   sqlite3_exec(database, "create table item (id integer, name varchar(40), price double); begin", NULL, NULL, NULL);
   sqlite3_prepare_v2(database, "insert into item values (?, ?, ?)", -1, &statement, NULL);

@@ -12,11 +12,22 @@ namespace fields = ids::transaction;
 
 // ---- Status fields
 
+// Row after row the fields stay as they are, and looking is much cheaper than setting.
+static void update(OB_OBJECT_BASE* t, uint32_t field, int32_t value) {
+  const OBDATA* old = t->getFieldRef(field);
+  if (!old || old->is_null() || int32_t(old->u) != value) ob_set_long_field(t, field, value);
+}
+
+static void update(OB_OBJECT_BASE* t, uint32_t field, std::u16string_view text) {
+  const OBDATA* old = t->getFieldRef(field);
+  if (!old || old->is_null() || old->type != type_string || text_of(*old) != text) ob_set_string_field(t, field, text);
+}
+
 void rtdb_set_status(OB_OBJECT_BASE* t, int32_t code, int32_t server_code, int64_t rows, std::u16string_view text) {
-  ob_set_long_field(t, fields::sqlcode, code);
-  ob_set_long_field(t, fields::sqldbcode, server_code);
-  ob_set_long_field(t, fields::sqlnrows, int32_t(std::min<int64_t>(rows, INT32_MAX)));
-  ob_set_string_field(t, fields::sqlerrtext, text);
+  update(t, fields::sqlcode, code);
+  update(t, fields::sqldbcode, server_code);
+  update(t, fields::sqlnrows, int32_t(std::min<int64_t>(rows, INT32_MAX)));
+  update(t, fields::sqlerrtext, text);
 }
 
 void rtdb_set_status(OB_OBJECT_BASE* t, int32_t code, int message) { rtdb_set_status(t, code, 0, 0, message_text(message)); }
@@ -24,18 +35,12 @@ void rtdb_set_status(OB_OBJECT_BASE* t, int32_t code, int message) { rtdb_set_st
 bool rtdb_take_status(OB_OBJECT_BASE* t, const db::Outcome& outcome, bool with_rows) {
   const bool done = outcome.code == 0 && outcome.ok();
   rtdb_set_status(t, outcome.status, outcome.code, done && with_rows ? outcome.rows : 0,
-             done ? std::u16string_view() : outcome.message);
+                  done ? std::u16string_view() : outcome.message);
   return done;
 }
 
-static void set_return_data(OB_OBJECT_BASE* t, const db::Outcome& outcome) {
-  if (!outcome.return_text.empty() || !ob_get_string_field(t, fields::sqlreturndata).empty()) {
-    ob_set_string_field(t, fields::sqlreturndata, outcome.return_text);
-  }
-}
-
 bool statement_done(OB_OBJECT_BASE* t, const db::Outcome& outcome) {
-  set_return_data(t, outcome);
+  update(t, fields::sqlreturndata, outcome.return_text);
   return rtdb_take_status(t, outcome);
 }
 
@@ -146,7 +151,7 @@ int32_t rtdb_start(ObThis* s, OB_OBJECT_BASE* object) {
   Transaction& t = add(s, object, connection.get(), autocommit);
   t.own = std::move(connection);
   t.pooled = pool != nullptr;
-  set_return_data(object, outcome);
+  update(object, fields::sqlreturndata, outcome.return_text);
   if (!autocommit && !t.connection->begin().ok()) rtdb_take_status(object, t.connection->outcome());
   return 1;
 }
@@ -156,7 +161,7 @@ int32_t rtdb_stop(ObThis* s, OB_OBJECT_BASE* object) {
   Transaction* t = rtdb_transaction_resolve(s, object);
   if (!t) return 1;
   const db::Outcome outcome = finish_work(*t);
-  if (t->own) set_return_data(object, outcome);
+  if (t->own) update(object, fields::sqlreturndata, outcome.return_text);
   let_go(s, t, outcome.ok());
   rtdb_take_status(object, outcome, false);             // work that couldn't be kept is no success
   return 1;

@@ -39,6 +39,8 @@ ConnectionPtr SqliteConnection::open(const Settings& settings, Outcome& outcome)
     outcome = {-1, code, 0, std::move(message), u""};
     return nullptr;
   };
+  // Counting its memory costs a lock for each allocation. A host that uses the library already keeps its own choice.
+  [[maybe_unused]] static const int configured = sqlite3_config(SQLITE_CONFIG_MEMSTATUS, 0);
   if (settings.database.empty()) return refuse(code_refused, u"No database file is named");
   const int create = is_on(settings.dbparm, u"create") ? SQLITE_OPEN_CREATE : 0;
   sqlite3* database = nullptr;
