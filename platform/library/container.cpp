@@ -109,7 +109,8 @@ LibraryFile::LibraryFile(const std::string& path, bool writing) : path_(path) {
   });
 }
 
-LibraryFile::LibraryFile(std::span<const std::byte> image) : path_("library"), image_(image), size_(image.size()) {
+LibraryFile::LibraryFile(std::span<const std::byte> image, bool published)
+    : path_("library"), image_(image), size_(image.size()), published_(published) {
   choose_root();
 }
 

@@ -42,7 +42,7 @@ class LibraryFile {
   static constexpr uint64_t first_data = 8192;
 
   LibraryFile(const std::string& path, bool writing);
-  explicit LibraryFile(std::span<const std::byte> image);
+  explicit LibraryFile(std::span<const std::byte> image, bool published = false);
 
   // Appends the changed entries, or with `all` every entry, and gives the directory that fits.
   using Save = std::function<std::vector<std::byte>(LibraryOutput& out, bool all)>;
@@ -55,6 +55,7 @@ class LibraryFile {
   const Root& root() const { return root_; }  // the one that rules; it stands for the whole directory
   std::vector<std::byte> directory() const;
   uint64_t end() const { return root_.directory_offset + root_.directory_length; }  // of the state that rules
+  bool published() const { return published_; }  // part of the program, and as sound as its code
   bool in_memory() const { return !file_; }
   std::span<const std::byte> view(uint64_t offset, uint64_t length) const { return image_.subspan(offset, length); }
   void read(uint64_t offset, std::span<std::byte> buffer) const;
@@ -72,6 +73,7 @@ class LibraryFile {
   std::span<const std::byte> image_;
   uint64_t base_ = 0, size_ = 0;  // the container's place in the file
   Root root_{};
+  bool published_ = false;
 };
 
 }  // namespace kx

@@ -86,7 +86,7 @@ std::unique_ptr<LibraryFile> open_container(const std::string& path, bool writin
   if (!writing) {
     const std::lock_guard lock(published_mutex);
     const auto image = published().find(to_utf16(path));
-    if (image != published().end()) return std::make_unique<LibraryFile>(image->second);
+    if (image != published().end()) return std::make_unique<LibraryFile>(image->second, true);
   }
   return std::make_unique<LibraryFile>(path, writing);
 }
@@ -239,7 +239,7 @@ LibraryData Library::read(std::u16string_view name) const {
     }
     file_->read(item->offset, {data.storage.get(), item->length});
   }
-  if (checksum(data.bytes) != item->checksum)
+  if (!file_->published() && checksum(data.bytes) != item->checksum)
     throw LibraryError(LibraryStatus::damaged, path_ + ": entry " + to_utf8(name) + " is damaged");
   return data;
 }

@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "platform/text/icu.h"
 #include "platform/text/text.h"
 
 namespace kx {
@@ -63,8 +64,8 @@ char16_t partner(char16_t c, UChar32 other) { return other < 0x80 || other > 0xF
 
 }  // namespace
 
-char16_t detail::to_lower_wide(char16_t c) { return partner(c, u_tolower(c)); }
-char16_t detail::to_upper_wide(char16_t c) { return partner(c, u_toupper(c)); }
+char16_t detail::to_lower_wide(char16_t c) { return partner(c, KX_ICU(u_tolower)(c)); }
+char16_t detail::to_upper_wide(char16_t c) { return partner(c, KX_ICU(u_toupper)(c)); }
 
 void lower_in_place(std::span<char16_t> text) { convert_in_place<lower_word>(text.data(), text.size()); }
 void upper_in_place(std::span<char16_t> text) { convert_in_place<upper_word>(text.data(), text.size()); }
@@ -83,7 +84,7 @@ std::u16string to_upper(std::u16string_view text) {
 
 bool is_right_to_left(char16_t c) {
   if (c < 0x80) return false;
-  UCharDirection direction = u_charDirection(c);
+  UCharDirection direction = KX_ICU(u_charDirection)(c);
   return direction == U_RIGHT_TO_LEFT || direction == U_RIGHT_TO_LEFT_ARABIC;
 }
 

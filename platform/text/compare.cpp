@@ -12,30 +12,31 @@
 #include <numeric>
 #include <stdexcept>
 
+#include "platform/text/icu.h"
 #include "platform/text/text.h"
 
 namespace kx {
 namespace {
 
 struct CloseCollator {
-  void operator()(UCollator* collator) const { ucol_close(collator); }
+  void operator()(UCollator* collator) const { KX_ICU(ucol_close)(collator); }
 };
 struct CloseSet {
-  void operator()(USet* set) const { uset_close(set); }
+  void operator()(USet* set) const { KX_ICU(uset_close)(set); }
 };
 using Collator = std::unique_ptr<UCollator, CloseCollator>;
 
 UCollationResult compare(const UCollator* collator, std::u16string_view a, std::u16string_view b) {
-  return ucol_strcoll(collator, a.data(), int32_t(a.size()), b.data(), int32_t(b.size()));
+  return KX_ICU(ucol_strcoll)(collator, a.data(), int32_t(a.size()), b.data(), int32_t(b.size()));
 }
 
 Collator open_collator(const std::string& language, UCollationStrength strength) {
   UErrorCode status = U_ZERO_ERROR;
-  Collator collator(ucol_open(language.c_str(), &status));
+  Collator collator(KX_ICU(ucol_open)(language.c_str(), &status));
   // Some languages pass over punctuation, but texts that differ in it must not be equal.
-  ucol_setAttribute(collator.get(), UCOL_ALTERNATE_HANDLING, UCOL_NON_IGNORABLE, &status);
-  if (U_FAILURE(status)) throw std::runtime_error("no collation data: " + std::string(u_errorName(status)));
-  ucol_setStrength(collator.get(), strength);
+  KX_ICU(ucol_setAttribute)(collator.get(), UCOL_ALTERNATE_HANDLING, UCOL_NON_IGNORABLE, &status);
+  if (U_FAILURE(status)) throw std::runtime_error("no collation data: " + std::string(KX_ICU(u_errorName)(status)));
+  KX_ICU(ucol_setStrength)(collator.get(), strength);
   return collator;
 }
 
@@ -88,12 +89,12 @@ void Language::rank_letters(const UCollator* primary) {
 void Language::drop_joined(const UCollator* collator) {
   UErrorCode status = U_ZERO_ERROR;
   // What the language adds to the common order, in which no Latin character joins the one before it.
-  std::unique_ptr<USet, CloseSet> own(ucol_getTailoredSet(collator, &status));
-  if (U_FAILURE(status)) throw std::runtime_error("no collation data: " + std::string(u_errorName(status)));
-  for (int32_t i = 0, count = uset_getItemCount(own.get()); i < count; ++i) {
+  std::unique_ptr<USet, CloseSet> own(KX_ICU(ucol_getTailoredSet)(collator, &status));
+  if (U_FAILURE(status)) throw std::runtime_error("no collation data: " + std::string(KX_ICU(u_errorName)(status)));
+  for (int32_t i = 0, count = KX_ICU(uset_getItemCount)(own.get()); i < count; ++i) {
     char16_t text[256];
     UChar32 first, last;
-    int32_t size = uset_getItem(own.get(), i, &first, &last, text, std::size(text), &status);
+    int32_t size = KX_ICU(uset_getItem)(own.get(), i, &first, &last, text, std::size(text), &status);
     for (int32_t at = 1; at < std::min<int32_t>(size, std::size(text)); ++at) {  // a range of characters has size 0
       if (text[at] < latin_end) rank[text[at]] = 0;
     }

@@ -7,6 +7,7 @@
 #include <mutex>
 #include <shared_mutex>
 
+#include "platform/text/icu.h"
 #include "platform/text/text.h"
 
 namespace kx {
@@ -125,17 +126,17 @@ bool convert_utf16(std::u16string_view text, bool replace, std::string& bytes) {
 // ---- The ANSI code page
 
 struct CloseConverter {
-  void operator()(UConverter* converter) const { ucnv_close(converter); }
+  void operator()(UConverter* converter) const { KX_ICU(ucnv_close)(converter); }
 };
 using Converter = std::unique_ptr<UConverter, CloseConverter>;
 
 // Stops at what it cannot convert. Opening is cheap after the first time, and a converter serves one thread only.
 Converter open_converter(const char* page) {
   UErrorCode status = U_ZERO_ERROR;
-  Converter converter(ucnv_open(page, &status));
+  Converter converter(KX_ICU(ucnv_open)(page, &status));
   if (U_FAILURE(status)) return nullptr;
-  ucnv_setToUCallBack(converter.get(), UCNV_TO_U_CALLBACK_STOP, nullptr, nullptr, nullptr, &status);
-  ucnv_setFromUCallBack(converter.get(), UCNV_FROM_U_CALLBACK_STOP, nullptr, nullptr, nullptr, &status);
+  KX_ICU(ucnv_setToUCallBack)(converter.get(), KX_ICU(UCNV_TO_U_CALLBACK_STOP), nullptr, nullptr, nullptr, &status);
+  KX_ICU(ucnv_setFromUCallBack)(converter.get(), KX_ICU(UCNV_FROM_U_CALLBACK_STOP), nullptr, nullptr, nullptr, &status);
   return U_FAILURE(status) ? nullptr : std::move(converter);
 }
 
@@ -148,9 +149,9 @@ std::optional<std::string> page_name(std::string_view name) {
   }
   Converter converter = page.empty() ? nullptr : open_converter(page.c_str());
   if (!converter) return std::nullopt;
-  if (ucnv_getType(converter.get()) == UCNV_UTF8) return "";
+  if (KX_ICU(ucnv_getType)(converter.get()) == UCNV_UTF8) return "";
   UErrorCode status = U_ZERO_ERROR;
-  return ucnv_getName(converter.get(), &status);
+  return KX_ICU(ucnv_getName)(converter.get(), &status);
 }
 
 // The character set after the point of "de_DE.ISO-8859-1@euro".
@@ -256,11 +257,11 @@ std::optional<std::string> to_ansi(std::u16string_view text) {
   }
   Converter converter = open_converter(page.c_str());
   if (!converter) return std::nullopt;
-  std::string bytes(UCNV_GET_MAX_BYTES_FOR_STRING(text.size(), ucnv_getMaxCharSize(converter.get())), '\0');
+  std::string bytes(UCNV_GET_MAX_BYTES_FOR_STRING(text.size(), KX_ICU(ucnv_getMaxCharSize)(converter.get())), '\0');
   UErrorCode status = U_ZERO_ERROR;
   char* out = bytes.data();
   const char16_t* at = text.data();
-  ucnv_fromUnicode(converter.get(), &out, out + bytes.size(), &at, at + text.size(), nullptr, true, &status);
+  KX_ICU(ucnv_fromUnicode)(converter.get(), &out, out + bytes.size(), &at, at + text.size(), nullptr, true, &status);
   if (U_FAILURE(status)) return std::nullopt;
   bytes.resize(out - bytes.data());
   return bytes;
@@ -276,12 +277,12 @@ std::u16string from_ansi(std::string_view bytes, size_t* used) {
   UErrorCode status = U_ZERO_ERROR;
   char16_t* out = text.data();
   const char* at = bytes.data();
-  ucnv_toUnicode(converter.get(), &out, out + text.size(), &at, at + bytes.size(), nullptr, true, &status);
+  KX_ICU(ucnv_toUnicode)(converter.get(), &out, out + text.size(), &at, at + bytes.size(), nullptr, true, &status);
   if (U_FAILURE(status)) {
     char invalid[32];
     int8_t count = sizeof invalid;
     UErrorCode ignored = U_ZERO_ERROR;
-    ucnv_getInvalidChars(converter.get(), invalid, &count, &ignored);
+    KX_ICU(ucnv_getInvalidChars)(converter.get(), invalid, &count, &ignored);
     if (U_SUCCESS(ignored)) at -= count;
   }
   if (used) *used = at - bytes.data();

@@ -3,13 +3,16 @@
 
 #include <algorithm>
 
+#include "platform/text/icu.h"
 #include "platform/text/text.h"
 
 namespace kx {
 namespace {
 
 bool is_word_part(char16_t c) {
-  return u_isalnum(c) || std::u16string_view(u"_.:/\\-").find(c) != std::u16string_view::npos;
+  if (c >= 0x80) return KX_ICU(u_isalnum)(c);
+  return (c >= u'0' && c <= u'9') || to_lower(c) != to_upper(c) ||
+         std::u16string_view(u"_.:/\\-").find(c) != std::u16string_view::npos;
 }
 
 bool is_whole_number(std::u16string_view text) {
