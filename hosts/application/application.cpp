@@ -108,8 +108,9 @@ bool SourceFiles::compile(const LibraryNames& libraries) {
 // ---- Running
 
 std::optional<int> run_application(const LibraryNames& libraries, std::u16string_view name,
-                                   std::u16string_view command_line) {
+                                   std::u16string_view command_line, bool machine_code) {
   ObThis* const s = ob_mgr_init();
+  s->native_mode = machine_code;
   ob_set_mode(s, SessionMode::deployed);
   FN_Init(s, false);
   std::optional<int> status;

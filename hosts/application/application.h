@@ -63,7 +63,7 @@ class SourceFiles {
 // Runs on the calling thread until the application has ended. The answer is its exit status, or nothing when there is
 // no such application.
 std::optional<int> run_application(const LibraryNames& libraries, std::u16string_view name,
-                                   std::u16string_view command_line);
+                                   std::u16string_view command_line, bool machine_code = false);
 
 // A folder that goes with the object.
 class TemporaryFolder {

@@ -53,7 +53,7 @@ BuildResult ob_create_consolidated_library(ObThis*, const BuildRequest&, std::sp
                                            std::span<const std::u16string> files = {});
 
 // A name as other tools accept it: lower-case letters, digits, _ and escapes.
-std::u16string ob_sanitize_kx_name(std::u16string_view name);
+std::u16string ob_sanitize_kx_name(std::u16string_view name, size_t longest = SIZE_MAX);
 
 // ---- What uses what
 

@@ -206,6 +206,8 @@ const Ins* hooked_code(ObThis* s, const DecodedRoutine& routine) {
 }
 
 Entered enter(ObThis* s, CallTarget& target, OB_OBJECT_BASE* object, Slot* slot0, uint32_t count) {
+  if (s->native_mode) [[unlikely]]
+    if (const auto entered = rt_execute_native_routine(s, target, object, slot0, count)) return *entered;
   if (!target.sig.load(std::memory_order_acquire)) {
     const Implementation from = find_implementation(s, target);
     if (!from.prototype) {
@@ -230,7 +232,7 @@ const Ins* enter_call(ObThis* s, const Ins* call) {
   e.limit = e.real_limit;
   const uint32_t attention = e.attention;
   if (attention & attention_stop) return unwind(s, call);
-  if (attention) e.limit = nullptr;                        // every call comes here while somebody watches
+  if (attention || s->native_mode) e.limit = nullptr;      // every call comes here while somebody watches
   const uint16_t* op = caller.routine->words + caller.routine->code_of(call).where(call).pc;
   const InsCode code = ins_code(call->label);
   Slot* slot0 = &slot_at(caller.base, call->a);

@@ -1,5 +1,7 @@
 // What the interpreter's loop leaves to ordinary functions: calls that aren't plain, returning, exceptions.
 #pragma once
+#include <optional>
+
 #include "runtime/engine/code.h"
 #include "runtime/h/native.h"
 
@@ -19,6 +21,8 @@ int32_t built_in_missing(ObThis*, uint16_t class_id, uint16_t slot);   // the ru
 
 enum class Entered { frame, done, failed };   // a routine waits to be run; the result lies in slot 0; an error
 Entered enter(ObThis*, CallTarget&, OB_OBJECT_BASE*, Slot* slot0, uint32_t arguments);
+// The same through the tables of a session that runs machine code; nothing when the slot runs as in any other session.
+std::optional<Entered> rt_execute_native_routine(ObThis*, const CallTarget&, OB_OBJECT_BASE*, Slot* slot0, uint32_t arguments);
 Entered push_frame(ObThis*, const DecodedRoutine&, OB_OBJECT_BASE*, Slot* slot0);   // the arguments fit
 bool run_native(ObThis*, NativeFunction, OB_OBJECT_BASE*, Slot* arguments, uint32_t count, Slot& result);
 const Ins* exit_instruction();

@@ -5,6 +5,7 @@
 #include "runtime/engine/slow.h"
 #include "runtime/h/error.h"
 #include "runtime/objmgr/objects.h"
+#include "runtime/typedef/binding.h"
 #include "runtime/values/values.h"
 
 namespace kx {
@@ -103,6 +104,7 @@ int32_t OB_RUNTIME_CLASS::invokeStatic(ObThis* s, OB_OBJECT_BASE* object, uint16
   if (!target) return call_no_slot;
   Slot value;
   const int32_t status = run_slot(s, *target, object, arguments, value);
+  if (s->native_mode && status >= 0 && ob_bound_slot(s, *this, slot).empty) return call_no_script;
   if (status >= 0 && value.node.type != type_void) result = take_result(s, value);
   else drop_temporary(s, value, false);
   return status;
@@ -165,6 +167,7 @@ int32_t OB_RUNTIME_CLASS::invokeDynamic(ObThis* s, OB_OBJECT_BASE* object, bool 
   PrototypePlace found;
   const int32_t status = find_slot(s, *this, event, name, arguments, found);
   if (!found) return status;
+  if (s->native_mode && !event && ob_bound_slot(s, *this, found.slot).empty) return call_no_routine;
   auto matched = match_call(s, *found.owner.group, *found.prototype, arguments);
   return matched ? invokeStatic(s, object, found.slot, *matched, result) : int32_t(call_failed);
 }

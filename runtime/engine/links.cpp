@@ -5,7 +5,6 @@
 #include <mutex>
 #include <shared_mutex>
 
-#include "platform/library/modules.h"
 #include "runtime/classes/classes.h"
 #include "runtime/engine/calls.h"
 #include "runtime/engine/engine.h"
@@ -103,9 +102,8 @@ NativeFunction native_address(const OB_GROUP_DATA& group, const OB_PROTOTYPE& pr
 }
 
 int32_t native_missing(ObThis* s, const OB_GROUP_DATA& group, const OB_PROTOTYPE& prototype) {
-  const std::u16string_view library = group.types.names.text(prototype.library);
-  if (!same_name(library, builtin_library) && !load_module(library)) return rt_error(s, err_external_library, library);
-  return rt_error(s, err_external_call, native_name(group, prototype));
+  ot_get_dll_funcptr_by_name(s, group.types.names.text(prototype.library), native_name(group, prototype));
+  return s->engine.pending_exception || s->engine.error_quiet;
 }
 
 static const OB_PROTOTYPE* built_in_prototype(ObThis* s, uint16_t class_id, uint16_t slot) {

@@ -6,6 +6,7 @@
 #include "runtime/h/error.h"
 #include "runtime/objmgr/objects.h"
 #include "runtime/objmgr/run.h"
+#include "runtime/typedef/binding.h"
 #include "runtime/values/values.h"
 #include "runtime/windows/events.h"
 
@@ -55,9 +56,10 @@ uint32_t run(ObThis* s, OB_RUNTIME_CLASS& type, OB_OBJECT_BASE* object, uint16_t
   const bool script = found.prototype->kind() <= OB_PROTOTYPE::script1;
   Slot result;
   result.node = node_null(found.prototype->return_type ? found.prototype->return_type : uint16_t(type_any));
-  if (!target || (script && ob_get_routid_from_vtable_id(*type.entry, slot) == 0xFFFF)) {
+  const BoundSlot bound = s->native_mode ? ob_bound_slot(s, type, slot) : BoundSlot();
+  if (!target || bound.empty || (script && !bound.function && ob_get_routid_from_vtable_id(*type.entry, slot) == 0xFFFF)) {
     keep_result(s, result);
-    return call_not_run;
+    return bound.empty && !found.prototype->is_event() ? call_went_wrong : call_not_run;
   }
   const int32_t status = run_slot(s, *target, object, arguments, result);
   keep_result(s, result);

@@ -7,6 +7,7 @@
 #include "runtime/engine/calls.h"
 #include "runtime/engine/engine.h"
 #include "runtime/engine/slow.h"
+#include "runtime/typedef/binding.h"
 
 namespace kx {
 namespace {
@@ -129,6 +130,8 @@ std::u16string_view CodePlace::routine_name() const {
 std::u16string_view CodePlace::class_name() const { return type ? type_name(*group, *type) : std::u16string_view(); }
 
 std::optional<CodePlace> rt_code_place(ObThis* s, uint32_t depth) {
+  if (s->native_error_ctx)
+    if (const auto place = machine_code_place(s, depth)) return place;
   const Frame* frame = script_frame(s, depth);
   if (!frame) return {};
   const DecodedRoutine& r = *frame->routine;

@@ -32,6 +32,8 @@ class ObDispatchHandler;    // runtime/objmgr
 struct DebuggerState;       // runtime/engine
 struct TraceState;          // runtime/trace
 struct SqlState;            // runtime/sql
+struct MachineCodeState;    // runtime/typedef
+class RoutineFrame;         // include/kx/machine_code.h
 struct SessionLinks;        // runtime/objmgr: shared objects, connections to other sessions
 
 enum class SessionMode : uint8_t {
@@ -174,6 +176,8 @@ struct ObThis {
   std::shared_ptr<DebuggerState> debugger;
   std::shared_ptr<TraceState> trace;
   std::shared_ptr<SqlState> sql;
+  std::shared_ptr<MachineCodeState> machine_code;        // null unless native_mode
+  RoutineFrame* native_error_ctx = nullptr;              // the innermost routine in machine code
 
   // In idle mode, without groups, and bound to the calling thread. `system_library` holds the built-in classes.
   explicit ObThis(std::u16string_view system_library = {});

@@ -8,6 +8,7 @@
 #include "runtime/objmgr/group_loader.h"
 #include "runtime/objmgr/loader.h"
 #include "runtime/objmgr/sessions.h"
+#include "runtime/typedef/binding.h"
 #include "runtime/typedef/typedef.h"
 
 namespace kx {
@@ -26,6 +27,7 @@ class Loading {
   ~Loading() {
     --list_.loading;
     lock_.unlock();
+    if (s_->native_mode && !list_.loading) ob_bind_group_classes(s_);
     while (!list_.loading && !list_.fresh.empty()) {
       const uint16_t group = list_.fresh.back();
       list_.fresh.pop_back();
@@ -44,6 +46,7 @@ void put_in_slot(ObThis* s, const std::shared_ptr<OB_GROUP_DATA>& group, std::u1
   slot.name = name;
   slot.data = group.get();
   slot.share = group;
+  if (s->native_mode) ob_group_awaits_binding(s, group->id);
 }
 
 void make_variables(ObThis* s, OB_GROUP_DATA& group) {

@@ -8,7 +8,7 @@
 
 #include "platform/library/modules.h"
 #include "platform/text/text.h"
-#include "runtime/h/native.h"
+#include "runtime/h/error.h"
 #include "runtime/typedef/typedef.h"
 
 namespace kx {
@@ -37,16 +37,14 @@ NativeFunction find_own(const std::string& alias) {
   return found != std::end(natives) && found->name == alias ? found->function : nullptr;
 }
 
-// Once used, a library stays loaded: calls keep the addresses.
-std::shared_ptr<Module> keep_loaded(std::shared_ptr<Module> module) {
+}  // namespace
+
+void keep_loaded(const std::shared_ptr<Module>& module) {
   static std::mutex mutex;
   static std::vector<std::shared_ptr<Module>>& kept = *new std::vector<std::shared_ptr<Module>>;
   std::lock_guard lock(mutex);
   if (std::ranges::find(kept, module) == kept.end()) kept.push_back(module);
-  return module;
 }
-
-}  // namespace
 
 NativeFunction find_native(std::u16string_view library, std::u16string_view alias) {
   const std::string name = to_utf8(alias);
@@ -58,6 +56,13 @@ NativeFunction find_native(std::u16string_view library, std::u16string_view alia
   if (!found) found = module->find(name);
   if (found) keep_loaded(module);
   return reinterpret_cast<NativeFunction>(found);
+}
+
+NativeFunction ot_get_dll_funcptr_by_name(ObThis* s, std::u16string_view library, std::u16string_view alias) {
+  if (const NativeFunction function = find_native(library, alias)) return function;
+  if (same_name(library, builtin_library) || load_module(library)) rt_error(s, err_external_call, alias);
+  else rt_error(s, err_external_library, library);
+  return nullptr;
 }
 
 }  // namespace kx

@@ -2,10 +2,15 @@
 // none is named, and what tells a script about the program around it. They are made from builtin.decl at build time.
 #pragma once
 #include <cstddef>
+#include <memory>
 #include <span>
 #include <string_view>
 
+#include "runtime/h/native.h"
+
 namespace kx {
+
+class Module;
 
 constexpr std::u16string_view builtin_library = u"kxvm100.dll";
 constexpr std::u16string_view builtin_group = u"_typedef.grp";
@@ -16,5 +21,10 @@ void publish_builtin_library();
 
 // The library's bytes, part of the program.
 std::span<const std::byte> builtin_library_image();
+
+// As find_native, but null comes with error 14 for a missing library, 15 for a missing function.
+NativeFunction ot_get_dll_funcptr_by_name(ObThis*, std::u16string_view library, std::u16string_view alias);
+// Once used, a library stays loaded: calls keep the addresses.
+void keep_loaded(const std::shared_ptr<Module>&);
 
 }  // namespace kx

@@ -8,7 +8,9 @@
 //   // arguments: a b                the command line
 //
 // A text printed by a called script may also be expected at the call. Line ends stand in the comments as ~n, as in
-// scripts. Usage: test_scripts [FILE.kxs ...]
+// scripts. Usage: test_scripts [--machine-code] [FILE.kxs ...]
+//
+// With --machine-code the built-in classes run through their tables of functions, and all must print the same.
 #include <algorithm>
 #include <atomic>
 #include <cstdio>
@@ -78,6 +80,7 @@ class ScriptTest {
 };
 
 thread_local ScriptTest* running = nullptr;
+bool machine_code = false;
 
 // ---- What the file says
 
@@ -209,8 +212,9 @@ void ScriptTest::run() {
     for (const SourceFiles::Error& error : files.errors()) errors[error.line].push_back(escaped(error.text));
     compare(expected_errors_, errors);
     if (compiled) {
-      compile_again(libraries);
-      const std::optional<int> status = run_application(libraries, files.application(), to_utf16(arguments_));
+      if (!machine_code) compile_again(libraries);
+      const std::optional<int> status =
+          run_application(libraries, files.application(), to_utf16(arguments_), machine_code);
       if (!status) differ(1, "the application didn't start");
       else if (*status != status_)
         differ(1, "exit status " + std::to_string(*status) + ", expected " + std::to_string(status_));
@@ -226,6 +230,7 @@ void ScriptTest::run() {
 
 std::vector<std::string> scripts_to_run(int count, char** words) {
   std::vector<std::string> paths(words + 1, words + count);
+  machine_code = std::erase(paths, "--machine-code");
   if (paths.empty())
     for (const auto& file : std::filesystem::directory_iterator(KX_SOURCE "/tests/scripts"))
       if (file.path().extension() == ".kxs") paths.push_back(file.path());

@@ -259,6 +259,15 @@ void check_types(const Declarations& d, const std::string& path) {
 
 }  // namespace
 
+std::vector<std::string> statements_of(const FunctionLine& f) {
+  std::vector<std::string> statements;
+  for (size_t begin = 0, end; begin < f.script.size(); begin = end + 2) {
+    end = std::min(f.script.find("; ", begin), f.script.size());
+    statements.push_back(f.script.substr(begin, end - begin));
+  }
+  return statements;
+}
+
 const TypeLines& Declarations::type(const std::string& name) const {
   const auto found = std::ranges::find(types, name, &TypeLines::name);
   if (found == types.end()) throw std::runtime_error("there is no type '" + name + "'");

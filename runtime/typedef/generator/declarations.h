@@ -33,6 +33,9 @@ struct FunctionLine {
   uint16_t slot = 0;
 };
 
+// The statements of its script, one by one.
+std::vector<std::string> statements_of(const FunctionLine&);
+
 struct FieldLine {
   std::string name;
   TypeName type;

@@ -99,6 +99,7 @@ class BuiltinGroup {
 
   OBDATA first_value(const TypeLines& type, const FieldLine& f) {
     const uint16_t id = type_id(f.type.name);
+    if (f.first == "null") return node_null(id);
     if (id == type_boolean) return node_boolean(f.first == "true");
     if (id == type_integer) return node_integer(int16_t(std::stoi(f.first, nullptr, 0)));
     if (id == type_long) return node_long(int32_t(std::stol(f.first, nullptr, 0)));
@@ -148,10 +149,7 @@ class BuiltinGroup {
 
   static std::u16string script_text(const FunctionLine& f) {
     std::string text;
-    for (size_t begin = 0, end; begin < f.script.size(); begin = end + 2) {
-      end = std::min(f.script.find("; ", begin), f.script.size());
-      text += f.script.substr(begin, end - begin) + "\n";
-    }
+    for (const std::string& statement : statements_of(f)) text += statement + "\n";
     if (f.event) return to_utf16(text);
     std::string parameters;
     for (const ParameterLine& p : f.parameters)

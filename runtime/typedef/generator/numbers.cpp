@@ -1,5 +1,5 @@
 // Writes what C++ code needs of the built-in types: headers with the numbers of types, fields and slots, the list of
-// native functions, and which slot an event has when it is named by a value of trigevent.
+// native functions, the tables of machine code, and which slot an event has as a value of trigevent.
 //
 //   kx_numbers builtin.decl FOLDER
 #include <algorithm>
@@ -10,6 +10,7 @@
 #include <sstream>
 
 #include "runtime/typedef/generator/declarations.h"
+#include "runtime/typedef/generator/tables.h"
 
 using namespace kx::typedefs;
 
@@ -116,6 +117,7 @@ int main(int count, char** arguments) try {
   for (const TypeLines& t : d.types)
     if (!t.is_enum) write("ids/" + t.name + ".h", class_header(t));
   write("natives.inc", native_list(d));
+  write("tables.inc", machine_code_tables(d));
   write("posted_events.inc", posted_events(d));
 } catch (const std::exception& e) {
   return std::cerr << e.what() << "\n", 1;

@@ -1,0 +1,137 @@
+// What a module of machine code is written against: a library of an application whose scripts are functions in C++.
+// docs/machine-code.md shows a whole one.
+//
+// Such a library keeps its compiled groups, which declare classes, fields and routines as always. A session that runs
+// machine code asks the module for the tables of each group that it loads, and calls their functions in place of p-code.
+#pragma once
+#include <atomic>
+#include <initializer_list>
+
+#include "runtime/h/error.h"
+#include "runtime/h/native.h"
+
+// The one symbol that a module exports. It answers the GroupEntry of "_getVtableInfo_NAME@12", NAME being a group's name
+// as ob_sanitize_kx_name writes it, or null. (Such a name can't be a symbol itself: "@" would begin its version.)
+extern "C" void* kx_module_lookup(const char* entry_name);
+
+namespace kx {
+
+struct OB_GROUP_DATA;
+
+// Changes with everything in this header and the two above on which compiled modules depend. Others are refused.
+constexpr uint32_t machine_code_version = 1;
+
+// ---- The tables of a group
+
+struct NativeMethodRecord {
+  uint16_t slot = 0;
+  NativeFunction function = nullptr;
+};
+
+// The class's own functions; it has the ancestor's in all other slots.
+struct NativeClassRecord {
+  uint16_t class_id = 0;
+  uint32_t count = 0, first = 0;               // among the group's methods
+};
+
+struct TypedefGroupDescriptor {
+  uint32_t version = machine_code_version;
+  std::span<const NativeMethodRecord> methods;  // the first is empty
+  std::span<const NativeClassRecord> classes;   // every object class of the group, in the order of its directory
+};
+
+// Names a group within the whole process, whatever number it has in a session. A module has a static one for each group.
+struct GroupIndex {
+  static constexpr uint32_t unset = 0xFFFFFFFF;
+  std::atomic<uint32_t> word{unset};
+};
+
+// Called whenever a session loads the group: registers it, and answers its tables.
+using GroupEntry = void (*)(ObThis*, uint16_t group, const TypedefGroupDescriptor**);
+void ob_register_machine_code_group(ObThis*, GroupIndex&, uint16_t group);
+
+// ---- Around every routine
+
+// Counts a call and makes a group the current one, or none when the session hasn't loaded it.
+class GroupScope {
+ public:
+  GroupScope(ObThis*, const GroupIndex&);
+  ~GroupScope();
+  GroupScope(const GroupScope&) = delete;
+  GroupScope& operator=(const GroupScope&) = delete;
+  uint16_t group() const;                      // its number in the session, or no_group
+
+ protected:
+  ObThis* const session_;
+  OB_GROUP_DATA *const group_, *const outer_group_;
+};
+
+// A routine is a native (see native.h) that begins with its frame and ends by one of the frame's tails. Steps answer
+// whether the routine goes on:
+//
+//   RoutineFrame f(s, orders_index, {node_long(0)});
+//   if (!f.invoke(f.self(), total)) return f.error_tail();
+//   return f.finish(node_borrowed(f.result()));
+class RoutineFrame : public GroupScope {
+ public:
+  // With the first values of the local variables. They lie where the collector sees them, and end with the frame.
+  RoutineFrame(ObThis*, const GroupIndex&, std::initializer_list<OBDATA> locals = {});
+  ~RoutineFrame();
+
+  uint16_t line = 0;                           // of the script, for the texts of errors
+  OBDATA* variable(uint32_t index);            // parameters first, then locals; null when there is none
+  OB_OBJECT_BASE* self();                      // the object whose routine this is; null after error 2
+  OBDATA& result();                            // of the last call, until the next one
+
+  // A routine of an object, as its own class has it or as an ancestor does, named as the routine's group names it.
+  // Arguments are handed over, unless they are borrowed.
+  bool invoke(OB_OBJECT_BASE*, uint16_t slot, std::span<OBDATA> arguments = {});
+  bool invoke_as(uint16_t class_id, OB_OBJECT_BASE*, uint16_t slot, std::span<OBDATA> arguments = {});
+  // A global or built-in function, which has a class but no object.
+  bool call(uint16_t class_id, uint16_t slot, std::span<OBDATA> arguments = {});
+  bool create(uint16_t class_id);              // the new object is the result
+  // After anything else that can fail or raise an error.
+  bool check(bool succeeded = true);
+
+  int32_t finish();
+  int32_t finish(const OBDATA& value);
+  int32_t error_tail();                        // 1: an exception is on its way; 0: a step has failed
+
+ private:
+  friend struct FrameChain;
+  bool after_call(int32_t status, std::span<OBDATA> arguments, const OBDATA& value);
+  void keep_result(const OBDATA&);
+
+  const ArgumentList arguments_;
+  OT_EXPR_STACK_SLOT* const slots_;            // the object, the last result, the locals
+  const uint32_t slot_count_;
+  RoutineFrame* const outer_;
+  const void* const caller_;                   // the interpreter's frame when this one began
+  uint16_t class_id_, prototype_;
+  bool failed_ = false;
+};
+
+// ---- In place of instructions. They answer 1, or 0 when there is no such place or the run has to end.
+
+OBDATA node_string(ObThis*, std::u16string_view text);
+
+// a + b becomes the routine's result.
+int32_t otcg_string_cat(ObThis*, std::u16string_view a, bool a_null, std::u16string_view b, bool b_null);
+int32_t otcg_binary_cat(ObThis*, std::span<const uint8_t> a, bool a_null, std::span<const uint8_t> b, bool b_null);
+// A place that only refers to its object holds it from now on. Frames do this for their routine's arguments.
+void otcg_add_object_argument_reference(ObThis*, OBDATA& argument);
+uint16_t otcg_embedded_group(ObThis*, uint16_t group, uint16_t class_id);   // the group that declares the class
+
+// Variables of the running routine as its frame counts them; a reference stands for the place behind it.
+OBDATA* ot_get_local_var(ObThis*, uint32_t index);
+OBDATA* ot_get_shared_var(ObThis*, uint16_t group, uint32_t index);
+OBDATA* ot_get_field_lv(ObThis*, OB_OBJECT_BASE*, uint32_t field);
+// These take the value over, unless it is borrowed. Items count from 1.
+int32_t ot_set_local_var(ObThis*, uint32_t index, OBDATA value);
+int32_t ot_set_shared_var(ObThis*, uint16_t group, uint32_t index, OBDATA value);
+int32_t ot_set_obinst_var(ObThis*, OB_OBJECT_BASE*, uint32_t field, OBDATA value);
+int32_t ot_set_local_array_item(ObThis*, uint32_t index, uint32_t item, OBDATA value);
+int32_t ot_set_shared_array_item(ObThis*, uint16_t group, uint32_t index, uint32_t item, OBDATA value);
+int32_t ot_set_obinst_array_item(ObThis*, OB_OBJECT_BASE*, uint32_t field, uint32_t item, OBDATA value);
+
+}  // namespace kx

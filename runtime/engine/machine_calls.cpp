@@ -1,0 +1,32 @@
+// Calls in a session that runs machine code: the class's table of functions comes before p-code and declarations.
+#include "runtime/classes/classes.h"
+#include "runtime/engine/slow.h"
+#include "runtime/typedef/binding.h"
+
+namespace kx {
+
+std::optional<Entered> rt_execute_native_routine(ObThis* s, const CallTarget& target, OB_OBJECT_BASE* object, Slot* slot0,
+                                                 uint32_t count) {
+  const OB_RUNTIME_CLASS& type = *target.type;
+  const uint16_t slot = uint16_t(&target - type.targets.data());
+  const BoundSlot bound = ob_bound_slot(s, type, slot);
+  const PrototypePlace found = ob_type_vtable_module_srch(s, {type.group, type.entry}, slot);
+  if (!found || (!bound.function && !bound.empty)) return {};
+  Slot result;
+  bool done = true;
+  if (bound.function) {
+    s->machine_code->called_class = found.owner.handle();
+    s->machine_code->called_prototype = found.index;
+    done = run_native(s, bound.function, object, slot0 + 1, count, result);
+  } else {
+    for (uint32_t k = 0; k < count; ++k) drop_temporary(s, slot0[1 + k], false);
+    const uint16_t declared = found.prototype->return_type;
+    result.node = node_null(declared ? declared : uint16_t(type_any), declared >= 0x4000 ? found.owner.group->id : no_group);
+  }
+  move_out(*slot0, result);
+  // Callers from outside see for themselves that it has failed.
+  if (!done && s->engine.frame->routine && !s->engine.pending_exception) rt_error(s, err_bad_routine);
+  return done ? Entered::done : Entered::failed;
+}
+
+}  // namespace kx

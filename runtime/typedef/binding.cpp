@@ -1,0 +1,167 @@
+// Finds the tables of a group in its module, checks them, and gives each class one function for each slot.
+#include "runtime/typedef/binding.h"
+
+#include <dlfcn.h>
+
+#include <algorithm>
+
+#include "platform/library/modules.h"
+#include "runtime/build/deliver.h"
+#include "runtime/classes/classes.h"
+#include "runtime/objmgr/entries.h"
+#include "runtime/objmgr/loader.h"
+#include "runtime/typedef/typedef.h"
+
+namespace kx {
+namespace {
+
+MachineCodeState& state_of(ObThis* s) {
+  if (!s->machine_code) s->machine_code = std::make_shared<MachineCodeState>();
+  return *s->machine_code;
+}
+
+uint32_t ob_group_get_next_index() {
+  static std::atomic<uint32_t> count{0};
+  return count++;
+}
+
+// ---- The entry of a group
+
+// Libraries that are no modules have nothing but p-code.
+bool has_machine_code(const ObThis* s, std::u16string_view library) {
+  const std::u16string name = to_lower(library);
+  return name.ends_with(u".dll") || name.ends_with(u".so") || same_name(library, s->module_path);
+}
+
+std::u16string entry_name(std::u16string_view library, std::u16string_view group) {
+  constexpr size_t longest_identifier = 122;
+  if (same_name(library, builtin_library)) return u"getVtableInfo_" + std::u16string(group);
+  return u"_getVtableInfo_" + ob_sanitize_kx_name(group, longest_identifier) + u"@12";
+}
+
+// Nothing after error 14: the module can't be had.
+std::optional<GroupEntry> find_entry(ObThis* s, std::u16string_view library, std::u16string_view group) {
+  if (same_name(library, builtin_library))
+    return same_name(group, object_name(builtin_group)) ? getVtableInfo__typedef : builtin_object_entry(group);
+  void* lookup = nullptr;
+  if (same_name(library, s->module_path)) {
+    lookup = ::dlsym(RTLD_DEFAULT, "kx_module_lookup");
+  } else if (const std::shared_ptr<Module> module = s->restrictions ? nullptr : load_module(library)) {
+    lookup = module->find("kx_module_lookup");
+    if (lookup) keep_loaded(module);
+  } else {
+    return rt_error(s, err_external_library, library), std::nullopt;
+  }
+  const auto find = reinterpret_cast<decltype(&kx_module_lookup)>(lookup);
+  return reinterpret_cast<GroupEntry>(find ? find(to_utf8(entry_name(library, group)).c_str()) : nullptr);
+}
+
+// A module that was made for other versions of the classes would have the wrong functions called.
+bool fits(const TypedefGroupDescriptor& descriptor, const OB_GROUP_DATA& group) {
+  if (descriptor.version != machine_code_version) return false;
+  auto record = descriptor.classes.begin();
+  for (const ClassSlot& type : group.types.classes) {
+    if (!type->descriptor.in_use() || type->descriptor.kind() != OB_TYPE_DESCRIPT::a_class) continue;
+    if (record == descriptor.classes.end() || record->class_id != type->descriptor.id) return false;
+    if (uint64_t(record->first) + record->count > descriptor.methods.size()) return false;
+    for (const NativeMethodRecord& method : descriptor.methods.subspan(record->first, record->count))
+      if (method.slot >= type->header.slots) return false;
+    ++record;
+  }
+  return record == descriptor.classes.end();
+}
+
+// Two names can give the same identifier.
+bool belongs_to_another(ObThis* s, const TypedefGroupDescriptor* descriptor) {
+  const std::vector<BoundGroup>& groups = s->machine_code->groups;
+  return std::ranges::find(groups, descriptor, &BoundGroup::descriptor) != groups.end();
+}
+
+// The group can be used after an error, too, but its scripts have no functions.
+void bind_group(ObThis* s, const OB_GROUP_DATA& group) {
+  const std::u16string library = ob_get_group_lib(s, group.id), name(object_name(s->group_table[group.id].name));
+  std::vector<BoundGroup>& groups = s->machine_code->groups;
+  if (group.id >= groups.size()) groups.resize(group.id + size_t(1));
+  groups[group.id] = {&group == s->typedef_group || has_machine_code(s, library)};
+  if (!groups[group.id].machine_code) return;
+  const std::optional<GroupEntry> entry = find_entry(s, library, name);
+  if (!entry) return;
+  const TypedefGroupDescriptor* descriptor = nullptr;
+  const std::vector<uint16_t> map = s->machine_code->MachineCodeGroupMap;
+  if (*entry) (*entry)(s, group.id, &descriptor);
+  // The build has checked the built-in classes, which are read only when they are needed.
+  if (descriptor && (&group == s->typedef_group || (fits(*descriptor, group) && !belongs_to_another(s, descriptor)))) {
+    groups[group.id].descriptor = descriptor;
+    return;
+  }
+  s->machine_code->MachineCodeGroupMap = map;
+  rt_error(s, err_external_call, entry_name(library, name));
+}
+
+// ---- The table of a class
+
+const std::vector<NativeFunction>& table_of(ObThis* s, const OB_RUNTIME_CLASS&);
+
+std::vector<NativeFunction> ob_build_runtime_class_methods(ObThis* s, const OB_RUNTIME_CLASS& type) {
+  const BoundGroup& group = s->machine_code->groups[type.group->id];
+  const std::vector<VtableSlot>& slots = type.entry->vtable;
+  std::vector<NativeFunction> table;
+  if (type.parent && (group.descriptor || !group.machine_code)) table = table_of(s, *type.parent);
+  table.resize(slots.size());
+  if (!group.machine_code)                               // its own scripts are interpreted
+    for (size_t i = 0; i < slots.size(); ++i)
+      if (slots[i].group == type.group->id && slots[i].type == type.id) table[i] = nullptr;
+  if (!group.descriptor) return table;
+  const auto record = std::ranges::find(group.descriptor->classes, type.id, &NativeClassRecord::class_id);
+  if (record == group.descriptor->classes.end()) return table;
+  for (const NativeMethodRecord& method : group.descriptor->methods.subspan(record->first, record->count))
+    if (method.slot < table.size()) table[method.slot] = method.function;
+  return table;
+}
+
+const std::vector<NativeFunction>& table_of(ObThis* s, const OB_RUNTIME_CLASS& type) {
+  static const std::vector<NativeFunction> none;
+  std::vector<BoundGroup>& groups = state_of(s).groups;
+  if (type.group->id >= groups.size()) return none;
+  std::vector<std::vector<NativeFunction>>& tables = groups[type.group->id].tables;
+  const size_t index = type.id & 0x3FFF;
+  if (index >= tables.size()) tables.resize(index + 1);
+  if (tables[index].empty()) {
+    std::vector<NativeFunction> table = ob_build_runtime_class_methods(s, type);     // which can move the others
+    tables[index] = std::move(table);
+  }
+  return tables[index];
+}
+
+}  // namespace
+
+void ob_register_machine_code_group(ObThis* s, GroupIndex& index, uint16_t group) {
+  uint32_t unset = GroupIndex::unset;
+  if (index.word == unset) index.word.compare_exchange_strong(unset, ob_group_get_next_index());
+  std::vector<uint16_t>& map = state_of(s).MachineCodeGroupMap;
+  if (index.word >= map.size()) map.resize(index.word + size_t(1), no_group);
+  map[index.word] = group;
+}
+
+void ob_group_awaits_binding(ObThis* s, uint16_t group) {
+  state_of(s).unbound.push_back(group);
+  s->engine.limit = nullptr;                             // the interpreter's short way to a routine leads to its p-code
+}
+
+void ob_bind_group_classes(ObThis* s) {
+  ++s->engine.call_level;                                // making an error must not end with a collection of groups
+  for (const uint16_t id : std::exchange(state_of(s).unbound, {}))
+    if (const OB_GROUP_DATA* group = s->group_table[id].data) bind_group(s, *group);
+  --s->engine.call_level;
+}
+
+BoundSlot ob_bound_slot(ObThis* s, const OB_RUNTIME_CLASS& type, uint16_t slot) {
+  const std::vector<NativeFunction>& table = table_of(s, type);
+  if (slot < table.size() && table[slot]) return {table[slot]};
+  const PrototypePlace found = ob_type_vtable_module_srch(s, {type.group, type.entry}, slot);
+  if (!found || found.prototype->kind() > OB_PROTOTYPE::script1) return {};
+  const std::vector<BoundGroup>& groups = s->machine_code->groups;
+  return {nullptr, found.owner.group->id < groups.size() && groups[found.owner.group->id].machine_code};
+}
+
+}  // namespace kx

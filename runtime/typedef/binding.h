@@ -1,0 +1,48 @@
+// Sessions that run machine code: which function stands in which slot. Groups are shared with sessions that interpret
+// them, so all of this is the session's own.
+#pragma once
+#include <optional>
+#include <vector>
+
+#include "kx/machine_code.h"
+#include "runtime/engine/engine.h"
+
+namespace kx {
+
+struct BoundGroup {
+  bool machine_code = false;                             // else its library has p-code only, which is interpreted
+  const TypedefGroupDescriptor* descriptor = nullptr;    // null: the module has failed to give one
+  std::vector<std::vector<NativeFunction>> tables;       // by the low bits of the class id, made on first use
+};
+
+struct MachineCodeState {
+  std::vector<uint16_t> MachineCodeGroupMap;             // by GroupIndex: the group's number in this session
+  std::vector<BoundGroup> groups;                        // by that number
+  std::vector<uint16_t> unbound;                         // loaded just now
+  OB_CLASS_HNDL called_class = 0;                        // the routine that is about to make its frame
+  uint16_t called_prototype = 0xFFFF;
+};
+
+// The loader tells which groups have come, and has them bound when it is free again: modules run code of their own.
+void ob_group_awaits_binding(ObThis*, uint16_t group);
+void ob_bind_group_classes(ObThis*);
+
+struct BoundSlot {
+  NativeFunction function = nullptr;
+  // A script of a group of machine code for which there is no function. With neither, the slot runs as in any session:
+  // it is p-code, or a function that its declaration names.
+  bool empty = false;
+};
+BoundSlot ob_bound_slot(ObThis*, const OB_RUNTIME_CLASS&, uint16_t slot);
+
+// The routine in machine code that is the `depth`th of all running ones. If that is a script instead, `depth` then
+// counts scripts only.
+std::optional<CodePlace> machine_code_place(ObThis*, uint32_t& depth);
+
+// ---- The groups that come with the machine
+
+extern GroupIndex typedef_index;
+void getVtableInfo__typedef(ObThis*, uint16_t group, const TypedefGroupDescriptor**);
+GroupEntry builtin_object_entry(std::u16string_view group_name);   // of those in objects/; null when there is none
+
+}  // namespace kx

@@ -1,0 +1,255 @@
+// The frame of a routine in machine code, and what such routines call where p-code has an instruction.
+#include "runtime/classes/classes.h"
+#include "runtime/engine/code.h"
+#include "runtime/objmgr/loader.h"
+#include "runtime/objmgr/objects.h"
+#include "runtime/typedef/binding.h"
+#include "runtime/typedef/ids/types.h"
+#include "runtime/values/values.h"
+
+namespace kx {
+namespace {
+
+enum FrameSlot : uint32_t { own_object, last_result, first_local };
+
+OB_GROUP_DATA* group_of(ObThis* s, const GroupIndex& index) {
+  if (!s->machine_code) return nullptr;
+  const std::vector<uint16_t>& map = s->machine_code->MachineCodeGroupMap;
+  const uint32_t word = index.word.load(std::memory_order_relaxed);
+  return word < map.size() ? ob_group_data_srch(s, map[word]) : nullptr;
+}
+
+Slot* take_slots(EngineState& e, size_t count) {
+  constexpr size_t always = 64;                          // the stack has some to spare, for natives
+  if (count > always && reinterpret_cast<std::byte*>(e.expr_stack_top + count) > e.real_limit) throw std::bad_alloc();
+  std::fill_n(e.expr_stack_top, count, Slot{});
+  return std::exchange(e.expr_stack_top, e.expr_stack_top + count);
+}
+
+void discard(ObThis* s, OBDATA& value) {
+  if (!value.is_object() && !value.is_reference() && !(value.flags & mode_mask)) ot_free_out_node(s, value);
+}
+
+}  // namespace
+
+GroupScope::GroupScope(ObThis* s, const GroupIndex& index)
+    : session_(s), group_((s->last_error = 0, group_of(s, index))), outer_group_(std::exchange(s->current_group, group_)) {
+  ++s->engine.call_level;
+}
+
+GroupScope::~GroupScope() {
+  --session_->engine.call_level;
+  session_->current_group = outer_group_;
+}
+
+uint16_t GroupScope::group() const { return group_ ? group_->id : no_group; }
+
+// ---- Beginning and end
+
+RoutineFrame::RoutineFrame(ObThis* s, const GroupIndex& index, std::initializer_list<OBDATA> locals)
+    : GroupScope(s, index), arguments_(s->call.arguments), slots_(take_slots(s->engine, first_local + locals.size())),
+      slot_count_(uint32_t(first_local + locals.size())), outer_(std::exchange(s->native_error_ctx, this)),
+      caller_(s->engine.frame), class_id_(no_class), prototype_(0xFFFF) {
+  if (MachineCodeState* state = s->machine_code.get(); state && handle_group(state->called_class) == group()) {
+    class_id_ = handle_class(std::exchange(state->called_class, class_handle(no_group, no_class)));
+    prototype_ = state->called_prototype;
+  }
+  slots_[own_object].node = node_object(s->call.curr_rtinst, ids::type::fluxobject, no_group);
+  for (size_t i = 0; i < locals.size(); ++i) slots_[first_local + i].node = locals.begin()[i];
+  for (uint32_t i = 0; i < slot_count_; ++i) otcg_add_object_argument_reference(s, slots_[i].node);
+  for (uint32_t i = 0; i < arguments_.count; ++i) otcg_add_object_argument_reference(s, *variable(i));
+}
+
+RoutineFrame::~RoutineFrame() {
+  ObThis* const s = session_;
+  s->engine.expr_stack_top = slots_ + slot_count_;
+  for (uint32_t i = 0; i < arguments_.count; ++i)
+    if (variable(i)->is_object()) ot_free_out_node(s, *variable(i));
+  for (uint32_t i = slot_count_; i-- > 0;) ot_free_out_node(s, slots_[i].node);
+  s->engine.expr_stack_top = slots_;
+  s->native_error_ctx = outer_;
+}
+
+int32_t RoutineFrame::finish() {
+  if (!check()) return error_tail();
+  ot_no_return_val(session_);
+  return 1;
+}
+
+int32_t RoutineFrame::finish(const OBDATA& value) {
+  ot_set_return_val(session_, value);
+  if (value.is_object() && value.object) value.object->stacked = true;
+  return check() ? 1 : error_tail();
+}
+
+int32_t RoutineFrame::error_tail() {
+  ot_set_null_return_val(session_, type_any);
+  return !failed_;
+}
+
+// ---- Steps
+
+OBDATA* RoutineFrame::variable(uint32_t index) {
+  if (index < arguments_.count)
+    return reinterpret_cast<OBDATA*>(reinterpret_cast<std::byte*>(arguments_.nodes) + size_t(index) * arguments_.stride);
+  index -= arguments_.count;
+  return index < slot_count_ - first_local ? &slots_[first_local + index].node : nullptr;
+}
+
+OBDATA& RoutineFrame::result() { return slots_[last_result].node; }
+
+OB_OBJECT_BASE* RoutineFrame::self() {
+  OB_OBJECT_BASE* const object = slots_[own_object].node.object;
+  if (object) return object;
+  rt_error(session_, err_null_object);
+  if (!session_->engine.pending_exception) check(false);
+  return nullptr;
+}
+
+bool RoutineFrame::check(bool succeeded) {
+  if (!succeeded && !session_->engine.pending_exception) rt_error(session_, err_machine_code);
+  failed_ |= !succeeded;
+  return !failed_ && !session_->engine.pending_exception;
+}
+
+void RoutineFrame::keep_result(const OBDATA& value) {
+  OBDATA& place = result();
+  if (value.is_object() && value.object) ++value.object->holder_count;      // before the last one goes, which may hold it
+  ot_free_out_node(session_, place);
+  place = value;
+}
+
+bool RoutineFrame::after_call(int32_t status, std::span<OBDATA> arguments, const OBDATA& value) {
+  keep_result(value);
+  if (status >= 0) return check();
+  for (OBDATA& argument : arguments) discard(session_, argument);           // nobody has taken them
+  if (session_->engine.pending_exception) return false;
+  session_->debug_trace.write(31, u"*** WE HAVE A PROBLEM HERE. Error = 6c4 ***");
+  return check(false);
+}
+
+bool RoutineFrame::invoke(OB_OBJECT_BASE* object, uint16_t slot, std::span<OBDATA> arguments) {
+  return invoke_as(no_class, object, slot, arguments);
+}
+
+bool RoutineFrame::invoke_as(uint16_t class_id, OB_OBJECT_BASE* object, uint16_t slot, std::span<OBDATA> arguments) {
+  OB_RUNTIME_CLASS* const type = class_id == no_class ? nullptr : ob_get_runtime_class(session_, group_, class_id);
+  if (!object && check()) rt_error(session_, err_null_object);
+  OBDATA value;
+  const bool possible = object && (type || class_id == no_class) && check();
+  const int32_t status =
+      possible ? object->invokeStatic(type, slot, uint32_t(arguments.size()), arguments.data(), value) : call_failed;
+  return after_call(status, arguments, value);
+}
+
+bool RoutineFrame::call(uint16_t class_id, uint16_t slot, std::span<OBDATA> arguments) {
+  OB_RUNTIME_CLASS* const type = ob_get_runtime_class(session_, group_, class_id);
+  OBDATA value;
+  const int32_t status = type && check() ? type->invokeStatic(session_, nullptr, slot, arguments, value) : call_failed;
+  return after_call(rt_report_call(session_, status, err_bad_routine), arguments, value);
+}
+
+bool RoutineFrame::create(uint16_t class_id) {
+  OB_OBJECT_BASE* const object = ob_create_object(session_, class_handle(group(), class_id));
+  keep_result(node_object(object, class_id, group()));
+  return check(object);
+}
+
+// ---- Where a run stands
+
+struct FrameChain {
+  static std::optional<CodePlace> place(ObThis* s, uint32_t& depth) {
+    const Frame* script = s->engine.frame;
+    uint32_t passed = 0, scripts = 0;
+    for (const RoutineFrame* f = s->native_error_ctx; f; f = f->outer_) {
+      for (; script > f->caller_; --script) scripts += script->routine != nullptr;
+      if (scripts + passed > depth) break;
+      if (!f->group_) continue;
+      if (scripts + passed++ < depth) continue;
+      OB_GROUP_DATA* group = f->group_;
+      OB_CLASS_ENTRY* const type = f->class_id_ == no_class ? nullptr : ob_get_class_entry(s, group, f->class_id_);
+      return CodePlace{.group = f->group_, .type = type, .class_id = f->class_id_, .prototype = f->prototype_, .line = f->line};
+    }
+    depth -= passed;
+    return {};
+  }
+};
+
+std::optional<CodePlace> machine_code_place(ObThis* s, uint32_t& depth) { return FrameChain::place(s, depth); }
+
+// ---- In place of instructions
+
+namespace {
+
+int32_t store(ObThis* s, OBDATA* place, OBDATA value) {
+  if (!place) return discard(s, value), 0;
+  if (!(place->flags & flag_any) && (place->type != type_any || place->is_array())) return ot_set_lvalue(s, *place, value);
+  ot_assign_lvalue_any(s, *place, value);
+  return 1;
+}
+
+int32_t store_item(ObThis* s, const OBDATA* place, uint32_t item, OBDATA value) {
+  if (!place || !place->is_array() || !place->array) return store(s, nullptr, value);
+  if (!item) rt_error(s, err_array_boundary);
+  return store(s, item ? ot_array_index(s, *place->array, item - 1) : nullptr, value);
+}
+
+}  // namespace
+
+int32_t otcg_string_cat(ObThis* s, std::u16string_view a, bool a_null, std::u16string_view b, bool b_null) {
+  const bool null = a_null || b_null;
+  ot_set_return_val(s, null ? node_null(type_string) : ot_string_cat(s, node_string(s, a), node_string(s, b)));
+  return null || !s->call.result.node.is_null() || !s->engine.halt_flag();
+}
+
+int32_t otcg_binary_cat(ObThis* s, std::span<const uint8_t> a, bool a_null, std::span<const uint8_t> b, bool b_null) {
+  const bool null = a_null || b_null;
+  ot_set_return_val(s, null ? node_null(type_blob) : ot_binary_cat(s, node_blob(s, a), node_blob(s, b)));
+  return null || !s->call.result.node.is_null() || !s->engine.halt_flag();
+}
+
+void otcg_add_object_argument_reference(ObThis*, OBDATA& argument) {
+  if (argument.is_object() && argument.object) argument.object->addHolder(&argument, true, false);
+}
+
+uint16_t otcg_embedded_group(ObThis* s, uint16_t group, uint16_t class_id) {
+  return handle_group(ob_find_class(s, class_handle(group, class_id)).handle());
+}
+
+OBDATA* ot_get_local_var(ObThis* s, uint32_t index) {
+  OBDATA* const variable = s->native_error_ctx ? s->native_error_ctx->variable(index) : nullptr;
+  return variable && variable->is_reference() ? ot_ref_place(s, *variable->ref) : variable;
+}
+
+OBDATA* ot_get_shared_var(ObThis* s, uint16_t group, uint32_t index) {
+  if (!ob_group_data_srch(s, group)) return nullptr;
+  std::vector<LookupEntry>& variables = s->group_table[group].shared;
+  return index < variables.size() ? &variables[index].node : nullptr;
+}
+
+int32_t ot_set_local_var(ObThis* s, uint32_t index, OBDATA value) {
+  OBDATA* const variable = s->native_error_ctx ? s->native_error_ctx->variable(index) : nullptr;
+  return variable && variable->is_reference() ? ot_assign_ref_any(s, variable->ref, value) : store(s, variable, value);
+}
+
+int32_t ot_set_shared_var(ObThis* s, uint16_t group, uint32_t index, OBDATA value) {
+  return store(s, ot_get_shared_var(s, group, index), value);
+}
+
+int32_t ot_set_obinst_var(ObThis* s, OB_OBJECT_BASE* object, uint32_t field, OBDATA value) {
+  return object ? object->setField(field, value) == call_done : store(s, nullptr, value);
+}
+
+int32_t ot_set_local_array_item(ObThis* s, uint32_t index, uint32_t item, OBDATA value) {
+  return store_item(s, ot_get_local_var(s, index), item, value);
+}
+
+int32_t ot_set_shared_array_item(ObThis* s, uint16_t group, uint32_t index, uint32_t item, OBDATA value) {
+  return store_item(s, ot_get_shared_var(s, group, index), item, value);
+}
+
+int32_t ot_set_obinst_array_item(ObThis* s, OB_OBJECT_BASE* object, uint32_t field, uint32_t item, OBDATA value) {
+  return store_item(s, object ? object->getFieldRef(field) : nullptr, item, value);
+}
+
+}  // namespace kx

@@ -1,0 +1,153 @@
+// The objects that come with the machine: their scripts as machine code, which must do what the sources in objects/
+// do, and how a host makes those that tell about it.
+#include "runtime/objmgr/objects.h"
+
+#include <array>
+
+#include "runtime/classes/classes.h"
+#include "runtime/objmgr/entries.h"
+#include "runtime/objmgr/loader.h"
+#include "runtime/typedef/binding.h"
+#include "runtime/typedef/host_context.h"
+#include "runtime/typedef/ids/application.h"
+#include "runtime/typedef/ids/contextinformation.h"
+#include "runtime/typedef/ids/contextkeyword.h"
+#include "runtime/typedef/ids/types.h"
+#include "runtime/typedef/typedef.h"
+#include "runtime/values/values.h"
+
+namespace kx {
+namespace {
+
+enum Object { application, plug_in, control, keywords, object_count };
+GroupIndex indexes[object_count];
+
+std::u16string_view name_of(Object object) {
+  switch (object) {
+    case application: return object_name(default_application);
+    case plug_in: return u"plugincontextinformation";
+    case control: return u"rtxcontextinformation";
+    default: return u"plugincontextkeyword";
+  }
+}
+
+// ---- The default application
+
+OBDATA* global(ObThis* s, const RoutineFrame& f, std::u16string_view name) {
+  const OB_GROUP_DATA* group = ob_group_data_srch(s, f.group());
+  return group ? ot_get_shared_var(s, f.group(), ob_looksym_reference(group->shared, name)) : nullptr;
+}
+
+int32_t create_application(ObThis* s, uint32_t) {
+  RoutineFrame f(s, indexes[application]);
+  if (!f.self()) return f.error_tail();
+  ob_set_string_field(f.self(), ids::application::appname, name_of(application));
+  for (const std::u16string_view name : {u"message", u"sqlca", u"sqlda", u"sqlsa", u"error"}) {
+    OBDATA* const variable = global(s, f, name);
+    if (!f.check(variable) || !f.create(variable->type)) return f.error_tail();
+    ot_assign_lvalue_obinst(s, *variable, f.result().object);
+  }
+  return f.finish();
+}
+
+int32_t destroy_application(ObThis* s, uint32_t) {
+  RoutineFrame f(s, indexes[application]);
+  for (const std::u16string_view name : {u"sqlca", u"sqlda", u"sqlsa", u"error", u"message"}) {
+    const OBDATA* variable = global(s, f, name);
+    if (!variable || variable->is_null() || !variable->object) continue;
+    if (!f.check(variable->object->destroy(true) >= 0)) return f.error_tail();
+  }
+  return f.finish();
+}
+
+// ---- The program around
+
+enum ContextField : uint32_t { issecuremode = ids::contextkeyword::handle + 1, snames, svalues };
+
+int32_t answer_name(ObThis* s, Object object, std::u16string_view plain, std::u16string_view secure) {
+  RoutineFrame f(s, indexes[object]);
+  if (!f.self()) return f.error_tail();
+  const OBDATA mode = ob_get_field(f.self(), issecuremode);
+  ot_set_local_var(s, 0, node_string(s, !mode.is_null() && mode.u == 1 ? secure : plain));
+  return f.finish(node_integer(1));
+}
+
+int32_t plug_in_name(ObThis* s, uint32_t) {
+  return answer_name(s, plug_in, u"Quarvelstone Window Plug-in", u"Quarvelstone Window Plug-in Secure");
+}
+int32_t plug_in_short_name(ObThis* s, uint32_t) { return answer_name(s, plug_in, u"KXWinPlugin", u"KXWinPluginScr"); }
+int32_t control_name(ObThis* s, uint32_t) {
+  return answer_name(s, control, u"Quarvelstone Window ActiveX", u"Quarvelstone Window ActiveX Secure");
+}
+int32_t control_short_name(ObThis* s, uint32_t) { return answer_name(s, control, u"KXRX70", u"KXRXS70"); }
+
+// Nothing beyond the end.
+std::optional<OBDATA> item_of(OB_OBJECT_BASE* object, uint32_t field, uint32_t index) {
+  const ScriptArray* list = ob_get_array_field(object, field);
+  return list && index < list->count ? std::optional(node_borrowed(*list->at(index))) : std::nullopt;
+}
+
+int32_t get_keywords(ObThis* s, uint32_t count) {
+  enum Variable : uint32_t { name, values };
+  RoutineFrame f(s, indexes[keywords]);
+  if (!f.check(count == 2) || !f.self()) return f.error_tail();
+  const OBDATA& wanted = *f.variable(name);
+  uint32_t hits = 0;
+  for (uint32_t i = 0; const std::optional<OBDATA> known = item_of(f.self(), snames, i); ++i) {
+    if (wanted.is_null() || known->is_null() || to_lower(text_of(*known)) != to_lower(text_of(wanted))) continue;
+    const OBDATA value = item_of(f.self(), svalues, i).value_or(node_null(type_string));
+    if (!f.check(ot_set_local_array_item(s, values, ++hits, value))) return f.error_tail();
+  }
+  if (hits) return f.finish(node_integer(1));
+  OBDATA arguments[] = {node_borrowed(wanted), node_borrowed(*f.variable(values))};
+  if (!f.invoke_as(ids::type::contextkeyword, f.self(), ids::contextkeyword::function::getcontextkeywords, arguments))
+    return f.error_tail();
+  return f.finish(node_integer(!f.result().is_null() && ot_get_int_value(f.result()) != -1 ? 1 : -1));
+}
+
+// ---- Their tables. Each group has one class.
+
+template <Object object, uint16_t first_slot, NativeFunction... functions>
+void getVtableInfo(ObThis* s, uint16_t group, const TypedefGroupDescriptor** answer) {
+  uint16_t slot = first_slot;
+  static const std::array methods{NativeMethodRecord{}, NativeMethodRecord{slot++, functions}...};
+  static const NativeClassRecord type{0x8000, sizeof...(functions), 1};
+  static const TypedefGroupDescriptor descriptor{.methods = methods, .classes = {&type, 1}};
+  *answer = &descriptor;
+  ob_register_machine_code_group(s, indexes[object], group);
+}
+
+OB_OBJECT_BASE* create_context(ObThis* s, Object object, bool secure) {
+  const ClassPlace type = ob_find_class(s, name_of(object));
+  OB_OBJECT_BASE* const made = type.is_object() ? ob_create_object(s, type.handle()) : nullptr;
+  if (made) ob_set_int_field(made, issecuremode, secure);
+  return made;
+}
+
+}  // namespace
+
+GroupEntry builtin_object_entry(std::u16string_view name) {
+  constexpr uint16_t getname = ids::contextinformation::function::getname;
+  if (same_name(name, name_of(application)))
+    return getVtableInfo<application, ids::application::event::create, create_application, destroy_application>;
+  if (same_name(name, name_of(plug_in))) return getVtableInfo<plug_in, getname, plug_in_name, plug_in_short_name>;
+  if (same_name(name, name_of(control))) return getVtableInfo<control, getname, control_name, control_short_name>;
+  if (same_name(name, name_of(keywords)))
+    return getVtableInfo<keywords, ids::contextkeyword::function::getcontextkeywords, get_keywords>;
+  return nullptr;
+}
+
+OB_OBJECT_BASE* ob_create_context_information(ObThis* s, HostKind host, bool secure) {
+  return create_context(s, host == HostKind::plug_in ? plug_in : control, secure);
+}
+
+OB_OBJECT_BASE* ob_create_context_keywords(ObThis* s, std::span<const ContextKeyword> given, bool secure) {
+  OB_OBJECT_BASE* const made = create_context(s, keywords, secure);
+  for (uint32_t i = 0; made && i < given.size(); ++i) {
+    ot_set_obinst_array_item(s, made, snames, i + 1, node_string(s, given[i].name));
+    ot_set_obinst_array_item(s, made, svalues, i + 1, node_string(s, given[i].value));
+  }
+  return made;
+}
+
+}  // namespace kx

@@ -1,0 +1,126 @@
+// The built-in classes as machine code: natives of this library, forwarders to those of its siblings, and their few
+// scripts as functions. The build writes the rows and the scripts, from builtin.decl. Rows hold no addresses, so that a
+// program which never runs machine code has nothing to relocate for them.
+#include <array>
+#include <utility>
+
+#include "runtime/sql/sql.h"
+#include "runtime/typedef/binding.h"
+#include "runtime/typedef/ids/fluxobject.h"
+#include "runtime/typedef/typedef.h"
+#include "runtime/values/values.h"
+
+namespace kx {
+
+GroupIndex typedef_index;
+
+namespace {
+
+// The statements that the scripts of built-in classes are made of, one to a line.
+class Statements : public RoutineFrame {
+ public:
+  Statements(ObThis* s, uint16_t lines_before) : RoutineFrame(s, typedef_index) { line = lines_before; }
+
+  bool call(uint16_t slot) { return begin() && invoke(self(), slot); }
+  bool call_with_class_name(uint16_t slot) {
+    if (!call(ids::fluxobject::function::classname)) return false;
+    OBDATA name = std::exchange(result(), {});
+    return invoke(self(), slot, {&name, 1});
+  }
+  bool call_with_field(uint16_t slot, uint32_t field) {
+    if (!begin()) return false;
+    const OBDATA reference = ob_instance_fldupdate_refpkt(session_, self(), field);
+    OBDATA argument = node_borrowed(reference);
+    invoke(self(), slot, {&argument, 1});
+    ot_free_refpak(session_, reference.ref);
+    return check();
+  }
+  bool store_result(uint32_t field, uint16_t slot) { return call(slot) && store(field, result()); }
+  bool store_argument(uint32_t field, uint32_t index) {
+    const OBDATA* argument = variable(index);
+    return begin() && check(argument) && store(field, *argument);
+  }
+  bool disconnect() { return begin() && check(rtdb_stop(session_, self())); }
+  int32_t answer_field(uint32_t field) { return begin() ? finish(ob_get_field(self(), field)) : error_tail(); }
+
+ private:
+  bool begin() { return ++line, self(); }
+  bool store(uint32_t field, const OBDATA& value) {
+    if (!self()) return false;
+    RefPackage* const place = ot_build_field_refpak(session_, self(), field, true);
+    ot_assign_ref_any(session_, place, node_borrowed(value));
+    ot_free_refpak(session_, place);
+    return check();
+  }
+};
+
+struct Export {
+  uint32_t library, name;                                // in export_names
+};
+
+struct MethodRow {
+  enum Kind : uint8_t { native, forwarder, script };
+  uint16_t slot;
+  Kind kind;
+  uint16_t number;                                       // among the exports, or the scripts
+};
+
+template <size_t number>
+int32_t typdef_method_body(ObThis*, uint32_t);
+
+// export_names, exports (the forwarders' first), forwarder_count, script_count, the scripts, method_rows, class_records
+#include "runtime/typedef/tables.inc"
+
+// ---- Functions of the sibling libraries, which are looked for when they are first called
+
+std::atomic<NativeFunction> BoundFunctionCache[forwarder_count];
+
+[[gnu::noinline]] int32_t forward(ObThis* s, uint32_t count, size_t number) {
+  const GroupScope scope(s, typedef_index);
+  NativeFunction function = BoundFunctionCache[number];
+  if (!function) {
+    const Export& wanted = exports[number];
+    function = ot_get_dll_funcptr_by_name(s, to_utf16(export_names + wanted.library), to_utf16(export_names + wanted.name));
+    if (function) BoundFunctionCache[number] = function;
+  }
+  const int32_t status = function ? function(s, count) : 0;
+  if (function && !s->engine.halt_flag()) return status;
+  if (!s->engine.pending_exception) rt_error(s, err_machine_code);
+  return 0;
+}
+
+template <size_t number>
+int32_t typdef_fwd(ObThis* s, uint32_t count) {
+  return forward(s, count, number);
+}
+
+// ---- The tables
+
+template <size_t... forwarders, size_t... scripts>
+std::vector<NativeMethodRecord> make_methods(std::index_sequence<forwarders...>, std::index_sequence<scripts...>) {
+  std::array<NativeFunction, forwarder_count> forwarder;
+  std::array<NativeFunction, script_count> script;
+  [[maybe_unused]] const bool filled[] = {(forwarder[forwarders] = typdef_fwd<forwarders>, true)...,
+                                          (script[scripts] = typdef_method_body<scripts>, true)...};
+  std::vector<NativeMethodRecord> methods(1);
+  for (const MethodRow& row : method_rows) {
+    const NativeFunction function = row.kind == MethodRow::script      ? script[row.number]
+                                    : row.kind == MethodRow::forwarder ? forwarder[row.number]
+                                    : find_native(builtin_library, to_utf16(export_names + exports[row.number].name));
+    methods.push_back({row.slot, function});
+  }
+  methods.emplace_back();
+  return methods;
+}
+
+}  // namespace
+
+void getVtableInfo__typedef(ObThis* s, uint16_t group, const TypedefGroupDescriptor** answer) {
+  static const auto* const methods =
+      new std::vector(make_methods(std::make_index_sequence<forwarder_count>(), std::make_index_sequence<script_count>()));
+  static const TypedefGroupDescriptor descriptor{.methods = *methods, .classes = class_records};
+  *answer = &descriptor;
+  ob_register_machine_code_group(s, typedef_index, group);
+}
+
+}  // namespace kx
