@@ -151,7 +151,10 @@ std::optional<OBDATA> GroupCompiler::live_value(Expr& given, const Type& type) {
 }
 
 OBDATA GroupCompiler::live_value(const Constant& c) {
-  if (c.type.enumerated) return node_enumerated(uint16_t(c.whole), c.type.id, c.type.group);
+  if (c.type.enumerated) {                               // it is stored in this group
+    const ClassPlace type = ob_find_class(s_, class_handle(c.type.group, c.type.id));
+    return node_enumerated(uint16_t(c.whole), ob_get_local_class(s_, group_, type), group_.id);
+  }
   switch (c.type.id) {
     case type_integer: return node_integer(int16_t(c.whole));
     case type_long: return node_long(int32_t(c.whole));

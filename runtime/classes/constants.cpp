@@ -11,9 +11,7 @@ namespace kx {
 
 // ---- Reading
 
-namespace {
-
-std::span<const uint8_t> pooled_bytes(const ConstPool& pool, uint32_t reference, uint16_t type) {
+std::span<const uint8_t> pooled_value(const ConstPool& pool, uint32_t reference, uint16_t type) {
   auto bytes = [&](size_t size) {
     const uint8_t* at = pool.at(reference, size);
     return at ? std::span(at, size) : std::span<const uint8_t>();
@@ -33,8 +31,6 @@ std::span<const uint8_t> pooled_bytes(const ConstPool& pool, uint32_t reference,
   }
 }
 
-}  // namespace
-
 void* payload_constant(const ConstPool& pool, uint32_t reference, uint16_t type) {
   static std::mutex mutex;                                        // asked once for each constant of a routine
   static SubPool& memory = *new SubPool(0, "constants", true);    // outlives every group
@@ -42,7 +38,7 @@ void* payload_constant(const ConstPool& pool, uint32_t reference, uint16_t type)
   const uint64_t key = uint64_t(type) << 32 | ConstPool::offset(reference);
   const auto known = pool.payloads.blocks.find(key);
   if (known != pool.payloads.blocks.end()) return known->second;
-  const std::span<const uint8_t> bytes = pooled_bytes(pool, reference, type);
+  const std::span<const uint8_t> bytes = pooled_value(pool, reference, type);
   if (bytes.empty()) return nullptr;
   return pool.payloads.blocks[key] = memory.dup(bytes.data(), bytes.size());
 }
@@ -184,6 +180,19 @@ std::optional<OBDATA> constant_node(ConstPool& pool, uint32_t selector, const OB
     case type_date: case type_time: case type_datetime: return add(pool_datetime, value.date, sizeof(DateTime));
     default: return value.is_class() ? std::optional(empty_place(value)) : std::nullopt;
   }
+}
+
+std::optional<OBDATA> any_constant(ConstPool& pool, uint32_t selector, const OBDATA& value) {
+  const std::optional<OBDATA> held = constant_node(pool, selector, value);
+  if (!held) return {};
+  const StoredNode stored = store_node(*held);
+  return constant(node_empty(type_any), selector, ob_add_const_data(pool, &stored, pool_node, 1, sizeof stored));
+}
+
+std::optional<OBDATA> get_any_constant(const ConstPool& pool, uint32_t reference) {
+  const uint8_t* at = pool.at(reference, sizeof(StoredNode));
+  OBDATA held;
+  return at && load_value_node(load<StoredNode>(at), held) ? std::optional(held) : std::nullopt;
 }
 
 }  // namespace kx

@@ -55,6 +55,8 @@ ClassPlace ob_get_within_class(ObThis*, const ClassPlace&);                  // 
 ClassPlace ob_get_primary_class(ObThis*, const ClassPlace&);                 // the one that the file is named after
 ClassPlace ob_get_ancestor_system_class(ObThis*, const ClassPlace&);         // the first built-in one, itself included
 bool ob_is_an_ancestor(ObThis*, const ClassPlace& type, const ClassPlace& ancestor);   // or the same class
+// The nearest class from `a` upwards from which `b` descends; a class doesn't descend from itself.
+ClassPlace ob_find_common_ancestor(ObThis*, const ClassPlace& a, const ClassPlace& b);
 // The class of an inner object by its name, as CREATE finds it: one within this class or its ancestors, else one of
 // their files.
 ClassPlace ob_type_reference_inherited(ObThis*, const ClassPlace&, std::u16string_view name);
@@ -96,6 +98,7 @@ uint16_t ob_class_declare(ObThis*, OB_GROUP_DATA&, std::u16string_view name, uin
 // Empties the class before its members are declared anew.
 void ob_type_init_process(OB_CLASS_ENTRY&);
 
+bool ob_class_rename(ObThis*, const ClassPlace&, std::u16string_view name);            // and the field that holds it
 // With its field in the class around it, and with the classes within it that are or descend from the given one.
 bool ob_class_delete(ObThis*, const ClassPlace&);
 bool ob_class_delete_and_withinclass(ObThis*, const ClassPlace&, const ClassPlace& ancestor);
@@ -256,6 +259,11 @@ bool ob_build_proto_vtable(ObThis*, OB_GROUP_DATA&, OB_CLASS_ENTRY&);
 
 // ---- Completing a group that was read, before other sessions see it; ancestors first
 
+// Whether its values, variables and types are what their declarations say.
+bool ob_check_group(const OB_GROUP_DATA&, bool built_in);
+// The image and the slots that a class was stored with, against its fields and its complete ancestor.
+enum class StoredTables { usable, of_other_ancestor, damaged };
+StoredTables ob_check_stored_tables(ObThis*, const ClassPlace&, const ClassPlace& ancestor);
 bool ob_build_class_vtab(ObThis*, OB_GROUP_DATA&, OB_CLASS_ENTRY&);          // from the ancestor's and its own records
 void ob_load_instance_image(ObThis*, OB_GROUP_DATA&, OB_CLASS_ENTRY&);       // constants become live values
 std::unique_ptr<OB_RUNTIME_CLASS> ob_new_runtime_class(ObThis*, OB_GROUP_DATA&, OB_CLASS_ENTRY&);
@@ -327,6 +335,7 @@ bool ob_global_set_var(OB_GROUP_DATA&, uint16_t index, const OBDATA& first_value
 OBDATA* ob_global_indirect(ObThis*, OB_GROUP_DATA*& group, uint16_t& index);
 // From a routine symbol that stands for a function of another group to the one that declares it.
 bool ob_func_indirect(ObThis*, OB_GROUP_DATA*& group, OB_CLASS_ENTRY*& type, uint16_t& symbol);
+OBDATA* ob_get_shared_var_node(ObThis*, OB_GROUP_DATA*, uint16_t index);     // the session's own; null: there is none
 OBDATA* ob_get_global_var_data(ObThis*, std::u16string_view name);           // null: no such variable
 // The session's own variables of a group, with their first values; then the structures that some of them begin with.
 void ob_init_shared_variables(ObThis*, OB_GROUP_DATA&);

@@ -103,6 +103,14 @@ void ob_type_init_process(OB_CLASS_ENTRY& type) {
   ob_reset_looksym(type.modules);
 }
 
+bool ob_class_rename(ObThis* s, const ClassPlace& type, std::u16string_view name) {
+  const std::u16string from(type.name()), to = to_lower(name);
+  if (!type || ob_type_reference(*type.group, to) != no_class) return false;
+  if (const ClassPlace around = ob_get_within_class(s, type)) ob_looksym_rename(around.entry->fields, from, to);
+  if (type.entry->runtime) type.entry->runtime->name = to;
+  return ob_looksym_rename(type.group->types.types, from, to);
+}
+
 // ---- Taking classes away
 
 bool ob_class_delete(ObThis* s, const ClassPlace& type) {

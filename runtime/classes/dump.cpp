@@ -303,15 +303,16 @@ std::string dump_group(const OB_GROUP_DATA& group, DumpLevel level, const OB_GRO
 }
 
 void ob_dump_group(DebugTrace& trace, const OB_GROUP_DATA& group, std::string_view library) {
-  if (!trace.on(dump_groups)) return;
-  const DumpLevel level = !trace.on(dump_classes)    ? DumpLevel::group
-                          : !trace.on(dump_routines) ? DumpLevel::classes
-                                                     : DumpLevel::code;
+  const bool whole = trace.on(trace_loaded_groups);
+  if (!whole && !trace.on(dump_groups)) return;
+  const DumpLevel level = !whole && !trace.on(dump_classes) ? DumpLevel::group
+                          : !trace.on(dump_routines)        ? DumpLevel::classes
+                                                            : DumpLevel::code;
   GroupDump dump(group, nullptr, level, true);
   dump.dump(library);
   for (const DumpLine& line : dump.lines) {
     trace.indent(line.depth);
-    trace.write(line.level, u"%s", line.text);
+    trace.write(whole ? trace_loaded_groups : line.level, u"%s", line.text);
     trace.indent(-line.depth);
   }
 }

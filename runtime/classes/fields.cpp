@@ -13,7 +13,7 @@
 namespace kx {
 namespace {
 
-constexpr uint16_t no_field = 0xFFFF;
+constexpr uint16_t no_field = 0xFFFF, root_class = 0x406D;
 // Of a field's flags; the others are its table's.
 constexpr uint16_t value_flags = flag_null | places_mask | style_mask | flag_array | flag_in_use;
 
@@ -107,7 +107,8 @@ std::vector<FieldInfo> ob_get_type_field_info(ObThis* s, const ClassPlace& type,
       const std::u16string_view name = fields.name(uint16_t(i));
       if (field.a & field_redeclared) {
         const auto first = std::ranges::find_if(result, [&](const FieldInfo& f) { return same_name(f.name, name); });
-        if (first != result.end()) first->value_owner = *owner, first->value = &field;
+        if (first == result.end() || !same_shape(first->entry->node, field.node)) continue;   // the ancestor has changed
+        first->value_owner = *owner, first->value = &field;
       } else if (has_slot(field) || !slots_only) {
         result.push_back({name, *owner, &field, *owner, &field, field_type(s, type, *owner, field.node.type),
                           declared_bounds(*owner, field), has_slot(field) ? slot++ : no_field});
@@ -160,7 +161,8 @@ uint16_t declare_variable(ObThis* s, OB_GROUP_DATA& group, SymbolTable& table, c
 }
 
 bool set_first_value(OB_GROUP_DATA& group, LookupEntry& entry, const OBDATA& value) {
-  const std::optional<OBDATA> constant = constant_node(group.constants, pool_of_group, value);
+  const bool any = entry.node.type == type_any && !entry.node.is_array();
+  const std::optional<OBDATA> constant = (any ? any_constant : constant_node)(group.constants, pool_of_group, value);
   if (!constant) return false;
   const uint16_t from_value = flag_null | style_mask;
   entry.node.u = constant->u;
@@ -240,17 +242,6 @@ std::vector<FieldFunction> ob_field_get_indattr_funcs(const ClassPlace& type, ui
 
 namespace {
 
-// An object can have fields whose class is missing: scripts are told when they need it.
-class QuietErrors {
- public:
-  explicit QuietErrors(ObThis* s) : quiet_(s->engine.error_quiet), before_(quiet_) { quiet_ = true; }
-  ~QuietErrors() { quiet_ = before_; }
-
- private:
-  bool& quiet_;
-  const bool before_;
-};
-
 // Values made meanwhile belong to the group, which outlives the session. Structures make no objects for an image.
 // Whatever can load other groups has to happen before.
 class GroupValues {
@@ -272,20 +263,31 @@ OBDATA image_value(ObThis* s, OB_GROUP_DATA& value_group, OBDATA stored, uint16_
   stored.flags &= value_flags;
   stored.type = type;
   stored.group = type < 0x4000 ? no_group : group;
-  if (type == type_cursor || type == type_dbproc) stored.group = value_group.id;
+  if (stays_in_pool(stored)) stored.group = value_group.id;
   else stored = ot_resolve_const(s, value_group.constants, stored);
   stored = ot_own_value(s, stored);
   if (stored.u && owns_payload(stored)) stored.mark = mark_borrowed;
   return stored;
 }
 
-OBDATA first_value(ObThis* s, const ClassPlace& type, const FieldInfo& field) {
-  const uint16_t id = handle_class(field.type) < 0x4000 ? handle_class(field.type)
-                                                        : ob_promote_class(s, type, ob_find_class(s, field.type));
+// As the class's group names it. One that is missing, and that only an ancestor can name, is any object.
+uint16_t image_type(ObThis* s, const ClassPlace& type, const FieldInfo& field) {
+  if (handle_class(field.type) < 0x4000) return handle_class(field.type);
+  const uint16_t id = ob_promote_class(s, type, ob_find_class(s, field.type));
+  return id != no_class ? id : field.owner.group == type.group ? field.entry->node.type : root_class;
+}
+
+OBDATA first_value(ObThis* s, const ClassPlace& type, const FieldInfo& field, uint16_t id) {
   const OBDATA& stored = field.value->node;
   if (!field.bounds || stored.style() == style_constant)
     return image_value(s, *field.value_owner.group, stored, id, type.group->id);
   return ob_init_array(s, *field.bounds, class_handle(type.group->id, id));
+}
+
+void set_first_user_field(ObThis* s, const ClassPlace& type) {
+  const ClassPlace ancestor = type.is_system() ? ClassPlace() : ob_get_parent_class(s, type);
+  type.entry->header.first_user_field = ancestor ? ancestor.entry->header.first_user_field
+                                                 : uint16_t(type.entry->image.size());
 }
 
 }  // namespace
@@ -304,30 +306,32 @@ bool ob_build_instance_image(ObThis* s, OB_GROUP_DATA& group, uint16_t id) {
   if (!type.is_object()) return false;
   const QuietErrors quiet(s);
   const std::vector<FieldInfo> fields = ob_get_type_field_info(s, type, true);
+  std::vector<uint16_t> types;
+  for (const FieldInfo& field : fields) types.push_back(image_type(s, type, field));
   std::vector<OBDATA> image;
   GroupValues values(s, *type.group);
-  for (const FieldInfo& field : fields) image.push_back(first_value(s, type, field));
+  for (size_t i = 0; i < fields.size(); ++i) image.push_back(first_value(s, type, fields[i], types[i]));
   free_image(s, type.entry->image);
   type.entry->image = std::move(image);
-  const ClassPlace ancestor = ob_get_parent_class(s, type);
-  type.entry->header.first_user_field = type.is_system() || !ancestor ? uint16_t(fields.size())
-                                                                      : ancestor.entry->header.first_user_field;
+  set_first_user_field(s, type);
   return true;
 }
 
 void ob_load_instance_image(ObThis* s, OB_GROUP_DATA& group, OB_CLASS_ENTRY& type) {
-  const auto is_cursor = [](const OBDATA& v) { return v.type == type_cursor || v.type == type_dbproc; };
   const auto is_array = [](const OBDATA& v) { return v.is_array() && v.style() != style_constant; };
   const QuietErrors quiet(s);
   std::vector<FieldInfo> fields;                                 // only for what an image doesn't say itself
-  if (std::ranges::any_of(type.image, [&](const OBDATA& v) { return is_cursor(v) || is_array(v); }))
+  if (std::ranges::any_of(type.image, [&](const OBDATA& v) { return stays_in_pool(v) || is_array(v); }))
     fields = ob_get_type_field_info(s, {&group, &type}, true);
+  for (const OBDATA& value : type.image)
+    if (value.is_array() && value.is_class()) ob_find_class(s, &group, value.type);
+  set_first_user_field(s, {&group, &type});
   GroupValues values(s, group);
   for (size_t i = 0; i < type.image.size(); ++i) {
     OBDATA& value = type.image[i];
-    if (is_cursor(value) && i < fields.size()) {
+    if (stays_in_pool(value) && i < fields.size()) {
       value = image_value(s, *fields[i].value_owner.group, fields[i].value->node, value.type, group.id);
-    } else if (!is_cursor(value) && is_array(value)) {
+    } else if (is_array(value)) {
       if (i < fields.size() && fields[i].bounds)
         value = ob_init_array(s, *fields[i].bounds, class_handle(group.id, value.type));
     } else {

@@ -14,8 +14,10 @@ GlobalSymbol* session_symbol(ObThis* s, OB_GROUP_DATA& group, uint32_t index) {
   if (index >= group.globals.size()) return nullptr;
   if (group.id >= s->group_table.size()) return &group.globals[index];
   std::vector<GlobalSymbol>& known = s->group_table[group.id].globals;
-  if (known.size() < group.globals.size())                       // more were declared
-    known.insert(known.end(), group.globals.begin() + ptrdiff_t(known.size()), group.globals.end());
+  while (known.size() < group.globals.size()) {                  // more were declared
+    GlobalSymbol& symbol = known.emplace_back(group.globals[known.size()]);
+    if (symbol.is_reference() && !ob_is_program_group(s, group.id)) symbol.flags &= uint16_t(~0x60);
+  }
   return &known[index];
 }
 
@@ -148,6 +150,11 @@ bool ob_is_an_ancestor(ObThis* s, const ClassPlace& type, const ClassPlace& ance
   const OB_RUNTIME_CLASS* c = type.entry->runtime.get();
   while (c && c->entry != ancestor.entry) c = c->parent;
   return c;
+}
+
+ClassPlace ob_find_common_ancestor(ObThis* s, const ClassPlace& a, const ClassPlace& b) {
+  const ClassPlace above = ob_get_parent_class(s, b);
+  return climb(s, a, [&](const ClassPlace& c) { return ob_is_an_ancestor(s, above, c); });
 }
 
 int ob_find_type_ancestor(ObThis* s, OB_CLASS_HNDL a, OB_CLASS_HNDL b) {

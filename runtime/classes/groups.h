@@ -33,6 +33,11 @@ inline const char16_t* text_constant(const ConstPool& pool, uint32_t reference) 
 // `selector` is pool_of_group or 0 and goes into the offsets. Objects become empty places; other nodes stay the same.
 std::optional<OBDATA> constant_node(ConstPool&, uint32_t selector, const OBDATA& value);
 
+// The first value of a variable of type any: a constant that holds the value with its own type.
+std::optional<OBDATA> any_constant(ConstPool&, uint32_t selector, const OBDATA& value);
+std::optional<OBDATA> get_any_constant(const ConstPool&, uint32_t reference);
+inline bool is_any_constant(const OBDATA& n) { return n.type == type_any && n.style() == style_constant && !n.is_array(); }
+
 // An array that such a constant holds. Its items may be constants themselves, with the same selector.
 struct ArrayConstant {
   uint16_t item_type = 0, item_flags = 0;
@@ -114,7 +119,6 @@ std::vector<TypeName> ob_list_group_classes(const OB_GROUP_DATA&);              
 OB_CLASS_ENTRY& add_class_slot(OB_TYPEDEF&, OB_TYPE_DESCRIPT::Kind kind);
 void ob_del_type_descript(ObThis*, OB_GROUP_DATA&, uint16_t slot);
 bool ob_type_delete(ObThis*, OB_GROUP_DATA*, uint16_t id);
-bool ob_class_rename(ObThis*, OB_GROUP_DATA*, uint16_t id, std::u16string_view name);
 void ob_set_class_src(ObThis*, OB_GROUP_DATA*, uint16_t id, std::string text);
 
 // Accessor functions of a class's fields, of the class itself or its nearest ancestor that has any.
@@ -123,9 +127,6 @@ std::span<const IndirectAttribute> ob_type_indattr_search(ObThis*, OB_GROUP_DATA
 
 // Finds again the class that an inherited one stands for; false when it is gone.
 bool ob_resolve_inherited_slot(ObThis*, OB_GROUP_DATA&, OB_CLASS_ENTRY&);
-
-// Vtables, event maps and images of a group whose ancestors have changed; false when a class could not be completed.
-bool ob_build_typedef_tables(ObThis*, OB_GROUP_DATA&);
 
 // ---- The group as a whole
 
@@ -168,7 +169,9 @@ std::optional<GroupHeader> ob_read_group_header(Library&, std::u16string_view en
 enum class DumpLevel { group, classes, code };
 // `builtin` names the built-in classes. `pools` adds what lies in the constant pools, byte by byte.
 std::string dump_group(const OB_GROUP_DATA&, DumpLevel, const OB_GROUP_DATA* builtin = nullptr, bool pools = false);
-// Into the debug trace, as far as its levels 43 (groups), 44 (classes) and 45 (code) are on.
+// Into the debug trace, as far as its levels 43 (groups), 44 (classes) and 45 (code) are on. The level at which
+// groups are dumped when they are loaded stands for 43 and 44: a command line switches only one on.
+constexpr int trace_loaded_groups = 46;
 void ob_dump_group(DebugTrace&, const OB_GROUP_DATA&, std::string_view library);
 int32_t ob_extern_dump_group(ObThis*, uint32_t count);                            // native: (group name [, level])
 

@@ -17,6 +17,27 @@ ClassPlace climb(ObThis* s, ClassPlace c, const Found& found) {
   return {};
 }
 
+// Classes that are missing raise no errors meanwhile: scripts are told when they need them.
+class QuietErrors {
+ public:
+  explicit QuietErrors(ObThis* s) : quiet_(s->engine.error_quiet), before_(quiet_) { quiet_ = true; }
+  ~QuietErrors() { quiet_ = before_; }
+
+ private:
+  bool& quiet_;
+  const bool before_;
+};
+
+constexpr uint8_t state_obsolete = 1, state_local = 2, state_external = 8;     // of a prototype
+
+// Values that are the place of a constant in the pool of their `group`, also while they live.
+inline bool stays_in_pool(const OBDATA& n) {
+  return is_any_constant(n) || ((n.type == type_cursor || n.type == type_dbproc) && !n.is_array());
+}
+
+// Whether two places hold values of one kind, in the same way.
+bool same_shape(const OBDATA& a, const OBDATA& b);
+
 // The record of a group's global symbol in which this session keeps what it stands for; null when there is none. A
 // group without a number belongs to this session alone.
 GlobalSymbol* session_symbol(ObThis*, OB_GROUP_DATA&, uint32_t index);

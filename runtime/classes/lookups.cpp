@@ -44,7 +44,7 @@ PrototypePlace ob_type_vtable_module_srch(ObThis* s, const ClassPlace& type, uin
 
 PrototypePlace ob_get_prototype(ObThis* s, const ClassPlace& type, uint16_t slot) {
   PrototypePlace result = ob_type_vtable_module_srch(s, type, slot);
-  if (!result) return result;
+  if (!result || result.prototype->state & state_local) return result;
   for (const ClassPlace& c : ancestors_of(s, type)) {
     const PrototypePlace above = ob_type_vtable_module_srch(s, c, slot);
     if (!above) break;

@@ -222,9 +222,7 @@ std::optional<PropertyTable> PropertyTable::Read(std::span<const uint8_t> bytes,
 
 // ---- A group's table
 
-namespace {
-
-const PropertyTable& table_of(ObThis* s, OB_GROUP_DATA& group) {
+const PropertyTable& ob_get_property_table(ObThis* s, OB_GROUP_DATA& group) {
   static std::mutex mutex;
   {
     std::lock_guard lock(mutex);
@@ -239,10 +237,8 @@ const PropertyTable& table_of(ObThis* s, OB_GROUP_DATA& group) {
   return *group.properties;
 }
 
-}  // namespace
-
 const PropertySet* ob_find_property_set(ObThis* s, OB_GROUP_DATA& group, uint16_t class_id, PropertyOwner owner) {
-  const ClassPropertySet* type = find_id(table_of(s, group).classes, class_id);
+  const ClassPropertySet* type = find_id(ob_get_property_table(s, group).classes, class_id);
   if (!type || owner.kind == PropertyOwner::type) return type ? &type->properties : nullptr;
   if (owner.kind == PropertyOwner::field) {
     const FieldPropertySet* field = find_id(type->fields, owner.id);

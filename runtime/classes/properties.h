@@ -57,6 +57,7 @@ struct PropertyOwner {
   uint32_t argument_id = 0;
 };
 
+const PropertyTable& ob_get_property_table(ObThis*, OB_GROUP_DATA&);
 // Null when the group has none there.
 const PropertySet* ob_find_property_set(ObThis*, OB_GROUP_DATA&, uint16_t class_id, PropertyOwner = {});
 // Of a group in the making. It stays where it is while others are added.

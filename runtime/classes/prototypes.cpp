@@ -15,7 +15,6 @@ namespace {
 
 constexpr uint16_t none = 0xFFFF;
 constexpr uint16_t routine_symbol = 0x1500;                      // flags of an entry among the routine names
-constexpr uint8_t state_obsolete = 1, state_local = 2, state_external = 8;
 constexpr size_t most_parameters = 255, most_prototypes = 0xFFFE;
 
 std::u16string stored_name(std::u16string_view name, bool event) {

@@ -156,7 +156,7 @@ OB_CLASS_ENTRY* ob_get_class_entry(ObThis* session, OB_GROUP_DATA*& group, uint1
   const size_t index = id & 0x3FFF;
   if (id == no_class || index >= types.entries.size() || !types.entries[index].in_use()) return nullptr;
   const size_t slot = types.entries[index].node.u;
-  if (slot >= group->types.classes.size()) return nullptr;
+  if (types.entries[index].reference_kind() || slot >= group->types.classes.size()) return nullptr;
   OB_CLASS_ENTRY* type = group->types.classes[slot].get();
   if (type->state.load(std::memory_order_acquire) != OB_CLASS_ENTRY::complete) [[unlikely]]
     complete_class(session, *group, *type);
@@ -227,11 +227,6 @@ bool ob_type_delete(ObThis* session, OB_GROUP_DATA* group, uint16_t id) {
   return true;
 }
 
-bool ob_class_rename(ObThis* session, OB_GROUP_DATA* group, uint16_t id, std::u16string_view name) {
-  const OB_CLASS_ENTRY* type = ob_get_class_entry(session, group, id);
-  return type && ob_looksym_rename(group->types.types, type_name(*group, *type), name);
-}
-
 void ob_set_class_src(ObThis* session, OB_GROUP_DATA* group, uint16_t id, std::string text) {
   if (OB_CLASS_ENTRY* type = ob_get_class_entry(session, group, id)) {
     type->source = std::move(text);
@@ -247,24 +242,6 @@ bool ob_resolve_inherited_slot(ObThis* session, OB_GROUP_DATA& group, OB_CLASS_E
   if (!ob_class_indirect(session, outer, outer_id) || !outer) return false;
   type.descriptor.inherited_class = ob_type_reference(*outer, name.substr(name.find(u'`') + 1));
   return type.descriptor.inherited_class != no_class;
-}
-
-bool ob_build_typedef_tables(ObThis* session, OB_GROUP_DATA& group) {
-  for (size_t i = 0; i < group.types.classes.size(); ++i) {       // images can declare more
-    OB_CLASS_ENTRY* type = group.types.classes[i].get();
-    if (!type->descriptor.in_use()) continue;
-    bool built = true;
-    if (type->descriptor.kind() == OB_TYPE_DESCRIPT::a_class) {
-      built = ob_build_proto_vtable(session, group, *type) &&
-              (session->mode == SessionMode::extension_import ||
-               ob_build_instance_image(session, group, type->descriptor.id));
-      built |= !session->running;                                 // only an application needs them all
-    } else if (type->descriptor.kind() == OB_TYPE_DESCRIPT::inherited) {
-      built = ob_resolve_inherited_slot(session, group, *type);
-    }
-    if (!built) return false;
-  }
-  return true;
 }
 
 std::span<const IndirectAttribute> ob_type_indattr_search(ObThis* session, OB_GROUP_DATA*& group, uint16_t& id) {

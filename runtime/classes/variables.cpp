@@ -23,7 +23,7 @@ void init_variable(ObThis* s, OB_GROUP_DATA& group, LookupEntry& variable) {
     n.flags |= flag_in_use;
     return;
   }
-  n = ot_resolve_const(s, group.constants, n);
+  if (!stays_in_pool(n)) n = ot_resolve_const(s, group.constants, n);
   ot_init_var_node(s, n);
 }
 
@@ -33,23 +33,26 @@ std::vector<LookupEntry>& variables_of(ObThis* s, OB_GROUP_DATA& group) {
   return variables;
 }
 
-OBDATA* find_variable(ObThis* s, OB_GROUP_DATA* group, uint16_t index) {
+}  // namespace
+
+OBDATA* ob_get_shared_var_node(ObThis* s, OB_GROUP_DATA* group, uint16_t index) {
   if (!group || group->id >= s->group_table.size()) return nullptr;
   std::vector<LookupEntry>& variables = variables_of(s, *group);
   return index < variables.size() ? &variables[index].node : nullptr;
 }
-
-}  // namespace
 
 void ob_init_shared_variables(ObThis* s, OB_GROUP_DATA& group) {
   std::vector<LookupEntry>& variables = s->group_table[group.id].shared;
   ob_free_symtab_values(s, variables);
   variables = group.shared.entries;
   for (LookupEntry& variable : variables) {
-    if (!variable.in_use() || variable.reference_kind()) continue;
     OBDATA& n = variable.node;
+    if (!variable.in_use() || variable.reference_kind()) {       // its word is no value
+      n = make_node(0, n.flags & flag_in_use, type_void);
+      continue;
+    }
     n.flags &= value_flags;
-    n.group = n.is_class() || n.type == type_cursor || n.type == type_dbproc ? group.id : no_group;
+    n.group = n.is_class() || stays_in_pool(n) ? group.id : no_group;
     if (!begins_with_objects(variable)) init_variable(s, group, variable);
   }
 }
@@ -71,7 +74,8 @@ bool ob_clear_group_objects(ObThis* s, OB_GROUP_DATA& group) {
 
 OBDATA* ob_get_global_var_data(ObThis* s, std::u16string_view name) {
   const GlobalDeclaration found = ob_global_decl_search(s, name);
-  return found.group == no_group ? nullptr : find_variable(s, ob_group_data_srch(s, found.group), found.index);
+  return found.group == no_group ? nullptr
+                                 : ob_get_shared_var_node(s, ob_group_data_srch(s, found.group), found.index);
 }
 
 OBDATA* ob_global_indirect(ObThis* s, OB_GROUP_DATA*& group, uint16_t& index) {
@@ -82,7 +86,7 @@ OBDATA* ob_global_indirect(ObThis* s, OB_GROUP_DATA*& group, uint16_t& index) {
     group = ob_group_data_srch(s, symbol->group);
   }
   index = symbol->b;
-  return find_variable(s, group, index);
+  return ob_get_shared_var_node(s, group, index);
 }
 
 bool ob_func_indirect(ObThis* s, OB_GROUP_DATA*& group, OB_CLASS_ENTRY*& type, uint16_t& symbol) {

@@ -74,7 +74,9 @@ void Decoder::lay_out_frame() {
 }
 
 void Decoder::lay_out_variable(uint16_t number) {
-  OBDATA node = routine_.source->locals.entries[number].node;
+  const LookupEntry& variable = routine_.source->locals.entries[number];
+  OBDATA node = variable.reference_kind() == 1 ? node_long(0) : variable.node;     // only a name for a global one
+  if (!node.is_array()) node = ot_resolve_const(session_, pool(uint32_t(node.u)), node);
   node.flags |= flag_in_use;
   if (class_kind(node.type) == ClassKind::group) node.group = routine_.group->id;
   const uint16_t type = known_type(node);

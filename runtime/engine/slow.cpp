@@ -254,6 +254,11 @@ bool init_variable(ObThis* s, OBDATA& variable, uint16_t number) {
     ot_init_var_node(s, variable);
     return true;
   }
+  if (OBDATA first = variables.entries[number].node; first.style() == style_constant) {
+    first.group = variable.group;
+    variable = ot_resolve_const(s, first.u & pool_of_group ? routine.group->constants : routine.source->constants, first);
+    return true;
+  }
   const auto bounds = get_array_bounds(variables.names, variables.entries[number].extra);
   if (!bounds) return rt_error(s, err_damaged_code);
   variable = ob_init_array(s, *bounds, class_handle(variable.group, variable.type));

@@ -3,7 +3,9 @@
 #include <algorithm>
 
 #include "runtime/classes/classes.h"
+#include "runtime/engine/links.h"
 #include "runtime/h/error.h"
+#include "runtime/objmgr/group_loader.h"
 #include "runtime/objmgr/loader.h"
 
 namespace kx {
@@ -90,6 +92,20 @@ bool ob_is_ancestor_class_modified(ObThis* s, OB_CLASS_HNDL type) {
   if (handle_class(type) == no_class || validated) return false;
   const ClassPlace place = ob_find_class(s, type);
   return !place || ob_is_ancestor_group_newer(s, place);
+}
+
+bool ob_rebuild_instance_image(ObThis* s, OB_CLASS_HNDL handle) {
+  const ClassPlace type = ob_find_class(s, handle);
+  if (!type.is_object()) return false;
+  const uint16_t group = type.group->id;
+  GroupSlot& slot = s->group_table[group];
+  if (slot.validated || type.is_system()) return true;
+  if (std::ranges::any_of(slot.classes, [](const auto& one) { return one && one->live; })) return false;
+  const std::vector<uint16_t>& making = library_list(s).making;
+  if (std::ranges::find(making, group) == making.end()) return ob_remove_group(s, group), ob_load_group(s, group);
+  slot.classes.clear();
+  forget_links(s, type.group);
+  return ob_build_instance_image(s, *type.group, type.id());
 }
 
 }  // namespace kx

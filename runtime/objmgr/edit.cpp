@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <filesystem>
 
 #include "platform/file/paths.h"
 #include "platform/library/library.h"
@@ -42,9 +43,11 @@ Done remove_object(std::u16string_view library, std::u16string_view entry) {
   try {
     Library file(native_path(library), Library::read_write);
     const std::vector<std::u16string> entries = existing(file, entries_of_object(entry));
+    const Done done = done_with(entries, entry);
+    if (done == Done::nothing) return done;
     for (const std::u16string& one : entries) file.remove(one);
     file.commit();
-    return done_with(entries, entry);
+    return done;
   } catch (const LibraryError&) {
     return Done::nothing;
   }
@@ -55,7 +58,9 @@ Done copy_object(std::u16string_view entry, std::u16string_view from, std::u16st
     const Library source(native_path(from));
     const std::vector<std::u16string> entries = existing(source, entries_of_object(entry));
     const Done done = done_with(entries, entry);
-    if (done == Done::nothing || native_path(from) == native_path(to)) return Done::nothing;
+    std::error_code missing;
+    if (done == Done::nothing || std::filesystem::equivalent(native_path(from), native_path(to), missing))
+      return Done::nothing;
     Library target(native_path(to), Library::read_write);
     target.copy(source, entries);
     target.commit();
@@ -129,6 +134,7 @@ bool ob_group_save(ObThis* s, uint16_t group, std::u16string_view library, std::
   if (!data) return false;
   const std::u16string from = ob_get_group_lib(s, group), source_entry = ob_src_entry_name(data->entry_name);
   const std::u16string source = source_text(s, group, source_entry);
+  ob_get_property_table(s, *data);                       // they are written anew, whether somebody has read them or not
   if (!same_name(from, library)) data = ob_move_group(s, group, library);
   if (!data) return false;
   try {
@@ -140,7 +146,7 @@ bool ob_group_save(ObThis* s, uint16_t group, std::u16string_view library, std::
   } catch (const LibraryError&) {
     return false;
   }
-  data->modified = false;
+  if (data->modified) data->modified = false;            // others may share one that has no changes
   ob_liblist_free_cached_lists(s);
   return true;
 }
@@ -161,11 +167,11 @@ void rename_everywhere(OB_GROUP_DATA& group, std::u16string_view name) {
 }
 
 OB_GROUP_DATA* copy_to(ObThis* s, uint16_t group, std::u16string_view library, std::u16string_view entry) {
-  const OB_GROUP_DATA* old = ob_group_data_srch(s, group);
+  OB_GROUP_DATA* old = ob_group_data_srch(s, group);
   if (!old) return nullptr;
   std::shared_ptr<OB_GROUP_DATA> copy = read_group(write_group(*old), s->mode).group;
   if (!copy) return nullptr;
-  if (old->properties) copy->properties = std::make_shared<PropertyTable>(*old->properties);
+  copy->properties = std::make_shared<PropertyTable>(ob_get_property_table(s, *old));
   rename_everywhere(*copy, object_name(entry));
   const OB_GROUP_DATA* place = ob_new_group(s, library, entry);
   if (!place) return nullptr;

@@ -98,6 +98,7 @@ struct LibraryList {
   std::u16string appl_library, appl_entry;
 
   // What linking knows and finds.
+  size_t program_groups = 0;                             // so many have their numbers from the running program
   bool linking = false;
   std::vector<std::u16string> link_errors, separate_libraries;
 };

@@ -15,7 +15,7 @@ constexpr uint16_t menu_class = 0x40A3;
 
 // Whether a field begins with a value of its own instead of a bit copy of the image.
 bool needs_own_value(const OBDATA& field) {
-  return field.is_array() || (field.is_object() && field.flags & flag_autoinstantiate) ||
+  return field.is_array() || is_any_constant(field) || (field.is_object() && field.flags & flag_autoinstantiate) ||
          (field.type == type_blob && field.style() == style_long);
 }
 

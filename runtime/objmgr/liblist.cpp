@@ -105,6 +105,7 @@ bool ob_set_liblist(ObThis* s, std::span<const std::u16string> libraries) {
     if (s->typedef_group) loader->info(0)->data = s->group_table[0].share;
     if (!s->liblist) s->liblist = std::make_shared<LibraryList>();
     s->liblist->nodes = nodes_of(*loader, names);
+    s->liblist->program_groups = 0;
   }
   const SessionLock lock(s);
   s->group_loader = loader;
@@ -113,7 +114,8 @@ bool ob_set_liblist(ObThis* s, std::span<const std::u16string> libraries) {
 
 bool ob_add_liblist(ObThis* s, std::span<const std::u16string> libraries) {
   if (libraries.empty()) return false;
-  for (const std::u16string& library : libraries) library_node(s, library).kind = LibraryNode::listed;
+  for (const std::u16string& library : libraries)
+    if (LibraryNode& node = library_node(s, library); node.kind == LibraryNode::found) node.kind = LibraryNode::listed;
   return true;
 }
 

@@ -209,6 +209,7 @@ bool number_groups(ObThis* s, std::u16string_view program, const std::vector<std
     GroupLibrary& library = built_in ? *s->liblist->nodes.front().library : loader.library(program);
     if (loader.number(library, names[i]) != i) return false;
   }
+  s->liblist->program_groups = names.size();
   return true;
 }
 
@@ -227,6 +228,8 @@ OB_CLASS_HNDL find_application(ObThis* s, std::u16string_view program, const std
 }
 
 }  // namespace
+
+bool ob_is_program_group(const ObThis* s, uint16_t group) { return s->liblist && group < s->liblist->program_groups; }
 
 // Libraries are delivered beside the program; they may also lie where it is started.
 static std::u16string delivered_library(std::u16string_view program, const std::u16string& name) {

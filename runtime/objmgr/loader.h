@@ -103,6 +103,8 @@ std::vector<std::u16string> ob_take_link_errors(ObThis*);
 // Libraries that will stand beside what is being built: references to them are found at run time.
 void ob_set_separate_libraries(ObThis*, std::vector<std::u16string> libraries);
 
+// Whether the group came with the running program, whose numbers for groups still hold: its references have them.
+bool ob_is_program_group(const ObThis*, uint16_t group);
 // Opens the libraries at the end of a program and finds its application; no_class when there is none.
 OB_CLASS_HNDL ob_init_executable(ObThis*, std::u16string_view path);
 
@@ -116,5 +118,8 @@ std::vector<AncestryFault> ob_validate_class(ObThis*, OB_CLASS_HNDL);
 // Whether all ancestors of the class can be had; raises an error otherwise.
 bool ob_validate_class_ancestors(ObThis*, OB_GROUP_DATA&, uint16_t id);
 bool ob_is_ancestor_class_modified(ObThis*, OB_CLASS_HNDL);
+// Gives the class the fields that its ancestors have now; a group from a library is loaded anew for that. False while
+// objects of the group live.
+bool ob_rebuild_instance_image(ObThis*, OB_CLASS_HNDL);
 
 }  // namespace kx

@@ -1,6 +1,7 @@
 // Payloads of values: making, copying and releasing them.
 #include <cstring>
 
+#include "runtime/objmgr/loader.h"
 #include "runtime/values/internal.h"
 
 namespace kx {
@@ -87,6 +88,14 @@ void ot_copy_data_node(ObThis* s, OBDATA& n) {
 }
 
 void ot_init_var_node(ObThis* s, OBDATA& n) {
+  if (is_any_constant(n)) {
+    const OB_GROUP_DATA* group = ob_group_data_srch(s, n.group);
+    std::optional<OBDATA> first = group ? get_any_constant(group->constants, uint32_t(n.u)) : std::nullopt;
+    n = node_empty(type_any);
+    if (first && first->is_class()) first->group = group->id;
+    if (first) ot_assign_lvalue_any(s, n, ot_resolve_const(s, group->constants, *first));
+    return;
+  }
   if (n.type == type_blob && n.style() == style_long) {
     const size_t length = uint32_t(n.u);
     n.blob = ob_alloc_blob(s, length);
@@ -108,13 +117,14 @@ OBDATA live_value(ObThis* s, const ConstPool& pool, const OBDATA& stored, int de
 ScriptArray* live_array(ObThis* s, const ConstPool& pool, const OBDATA& stored, int depth) {
   const auto constant = get_array_constant(pool, uint32_t(stored.u));
   if (!constant || depth > deepest_constant) return nullptr;
-  const OBDATA empty = empty_item(s, class_handle(stored.group, constant->item_type), constant->item_flags);
+  const OBDATA empty = empty_item(s, class_handle(stored.group, stored.type), constant->item_flags);
   const uint32_t filled = uint32_t(constant->items.size());
   const uint32_t count = constant->unbounded ? filled : count_items(constant->bounds);
   ScriptArray* array = make_array(s, empty, constant->bounds, count, std::min(filled, count));
   for (uint32_t i = 0; array && i < std::min(filled, count); ++i) {
     OBDATA& item = *array->at(i);
     item = ot_own_value(s, live_value(s, pool, constant->items[i], depth + 1));
+    if (empty.is_class()) item.type = empty.type, item.group = empty.group;     // as this group names it
     ot_init_var_node(s, item);
   }
   return array;
