@@ -1,0 +1,373 @@
+#include "runtime/classes/info.h"
+
+#include <algorithm>
+
+#include "platform/text/text.h"
+#include "runtime/classes/internal.h"
+#include "runtime/engine/debugger.h"
+#include "runtime/engine/engine.h"
+#include "runtime/objmgr/entries.h"
+#include "runtime/objmgr/loader.h"
+#include "runtime/values/values.h"
+#include "runtime/windows/events.h"
+
+namespace kx {
+
+// ---- Classes
+
+ClassPlace ob_global_reference_of_class(ObThis* s, std::u16string_view name, uint16_t system_class) {
+  const QuietErrors quiet(s);
+  const ClassPlace type = ob_find_class(s, name);
+  return ob_is_an_ancestor(s, type, ob_find_class(s, s->typedef_group, system_class)) ? type : ClassPlace();
+}
+
+ClassPlace ob_global_reference_in_lib(ObThis* s, std::u16string_view library, std::u16string_view name, uint16_t kind) {
+  const QuietErrors quiet(s);
+  return ob_find_class(s, ob_classhndl_of_entry(s, library, ob_get_qualified_name(name, kind)));
+}
+
+uint16_t ob_get_system_class(ObThis* s, OB_CLASS_HNDL type) {
+  const QuietErrors quiet(s);
+  return ob_get_ancestor_system_class(s, ob_find_class(s, type)).id();
+}
+
+uint16_t ob_get_obinst_system_class(ObThis* s, const OB_OBJECT_BASE* object) {
+  return ob_get_ancestor_system_class(s, ob_get_obinst_class_hndl(object)).id();
+}
+
+std::vector<ClassPlace> ob_get_enums_within_group(OB_GROUP_DATA& group) {
+  std::vector<ClassPlace> result;
+  for (const ClassSlot& entry : group.types.classes)
+    if (const ClassPlace type{&group, entry.get()}; entry->descriptor.in_use() && type.is_enum()) result.push_back(type);
+  return result;
+}
+
+std::vector<ClassPlace> ob_get_orphaned_classes(ObThis* s, OB_GROUP_DATA& group) {
+  const QuietErrors quiet(s);
+  std::vector<ClassPlace> result;
+  for (const ClassSlot& entry : group.types.classes) {
+    const ClassPlace type{&group, entry.get()};
+    if (entry->descriptor.in_use() && type.is_object() && !ob_get_ancestor_system_class(s, type)) result.push_back(type);
+  }
+  return result;
+}
+
+// ---- Variables
+
+namespace {
+
+bool is_internal(const VariableInfo& variable) { return variable.name.starts_with(u'\1'); }
+
+// A missing class is still known by the name under which the group refers to it.
+std::u16string_view name_of_type(ObThis* s, OB_GROUP_DATA& group, uint16_t type) {
+  if (class_kind(type) != ClassKind::group) return ot_get_class_name(s, type);
+  const SymbolTable& types = group.types.types;
+  const std::u16string_view name = (type & 0x3FFFu) < types.entries.size() ? types.name(type & 0x3FFF) : u"";
+  return name.substr(name.find(u'`') + 1);
+}
+
+// What the declaration says, with the empty value of its type.
+VariableInfo declared(ObThis* s, OB_GROUP_DATA& group, const SymbolTable& table, const LookupEntry& entry) {
+  const OBDATA& n = entry.node;
+  VariableInfo info;
+  info.name = table.names.text(entry.name);
+  info.type_name = name_of_type(s, group, n.type);
+  info.value = make_node(0, flags_of_type(n.type) | flag_null, n.type, n.is_class() ? group.id : no_group);
+  if (n.is_array()) info.bounds = get_array_bounds(table.names, entry.extra);
+  info.access = uint8_t(n.flags >> access_shift);
+  info.read = entry.a >> 4 & 3;
+  info.write = entry.a >> 6 & 3;
+  info.constant = entry.a & field_constant;
+  info.indirect = entry.a & field_indirect;
+  info.writable = !info.constant;
+  info.variable = n.flags & flag_variable;
+  return info;
+}
+
+void set_value(ObThis* s, VariableInfo& info, const OBDATA& value) {
+  info.value = node_borrowed(value);
+  if (value.is_enumerated() && !value.is_array() && !value.is_null())
+    info.value_name = ob_get_enum_value_name(s, class_handle(value.group, value.type), int16_t(value.u));
+}
+
+void set_node(ObThis* s, VariableInfo& info, OBDATA* node) {
+  if (!node) return;
+  info.node = node;
+  info.watchpoint = rt_find_watchpoint_for_node(s, node);
+  set_value(s, info, *node);
+}
+
+std::optional<VariableInfo> group_variable(ObThis* s, OB_GROUP_DATA* group, uint16_t index) {
+  if (!group || index >= group->shared.entries.size()) return {};
+  const LookupEntry& entry = group->shared.entries[index];
+  if (!entry.in_use() || entry.reference_kind()) return {};
+  VariableInfo info = declared(s, *group, group->shared, entry);
+  info.index = index;
+  set_node(s, info, ob_get_shared_var_node(s, group, index));
+  return info;
+}
+
+template <class Wanted>
+VariableList group_variables(ObThis* s, uint16_t id, VariableScope scope, const Wanted& wanted) {
+  const QuietErrors quiet(s);
+  VariableList list;
+  OB_GROUP_DATA* group = ob_group_data_srch(s, id);
+  for (uint16_t i = 0; group && i < group->shared.entries.size(); ++i) {
+    std::optional<VariableInfo> info = group_variable(s, group, i);
+    if (!info || is_internal(*info) || same_name(info->name, group->group_name())) continue;
+    const bool global = ob_glbsym_decl_search(*group, info->name, GlobalSymbol::variable);
+    const bool in_scope = scope == VariableScope::both || global == (scope == VariableScope::global);
+    if (in_scope && wanted(*group, group->shared.entries[i].node.type)) list.push_back(std::move(*info));
+  }
+  return list;
+}
+
+std::optional<VariableInfo> named(VariableList list, std::u16string_view name) {
+  const auto at = std::ranges::find_if(list, [&](const VariableInfo& one) { return same_name(one.name, name); });
+  return at == list.end() ? std::nullopt : std::optional(std::move(*at));
+}
+
+}  // namespace
+
+VariableList ob_get_shared_var_info(ObThis* s, uint16_t group, VariableScope scope) {
+  return group_variables(s, group, scope, [](OB_GROUP_DATA&, uint16_t) { return true; });
+}
+
+VariableList ob_get_shared_vars_of_class(ObThis* s, uint16_t group, VariableScope scope, OB_CLASS_HNDL wanted) {
+  return group_variables(s, group, scope, [&](OB_GROUP_DATA& data, uint16_t type) {
+    if (type < 0x4000) return type == handle_class(wanted);
+    return ob_is_an_ancestor(s, ob_find_class(s, &data, type), ob_find_class(s, wanted));
+  });
+}
+
+VariableList ob_get_local_var_info(ObThis* s, uint32_t depth) {
+  const QuietErrors quiet(s);
+  VariableList list;
+  const std::optional<CodePlace> place = rt_code_place(s, depth);
+  const Routine* routine = place && place->type ? ob_fetch_routine(*place->type, place->routine) : nullptr;
+  for (uint16_t i = 0; routine && i < routine->locals.entries.size(); ++i) {
+    const LookupEntry& entry = routine->locals.entries[i];
+    VariableInfo info = declared(s, *place->group, routine->locals, entry);
+    if (!entry.in_use() || entry.reference_kind() == 1 || is_internal(info)) continue;
+    info.index = i;
+    set_node(s, info, rt_frame_variable(s, depth, i));
+    list.push_back(std::move(info));
+  }
+  return list;
+}
+
+std::optional<VariableInfo> ob_named_global_var_info(ObThis* s, std::u16string_view name) {
+  const QuietErrors quiet(s);
+  const GlobalDeclaration found = ob_global_decl_search(s, name);
+  return group_variable(s, ob_group_data_srch(s, found.group), found.index);
+}
+
+std::optional<VariableInfo> ob_named_shared_var_info(ObThis* s, uint16_t id, std::u16string_view name) {
+  const QuietErrors quiet(s);
+  OB_GROUP_DATA* group = ob_group_data_srch(s, id);
+  const auto info = group ? group_variable(s, group, ob_looksym_reference(group->shared, name)) : std::nullopt;
+  return info && info->variable ? info : std::nullopt;
+}
+
+std::optional<VariableInfo> ob_named_local_var_info(ObThis* s, std::u16string_view name, uint32_t depth) {
+  return named(ob_get_local_var_info(s, depth), name);
+}
+
+std::optional<VariableInfo> ob_named_special_var_info(ObThis* s, std::u16string_view name) {
+  const bool parent = same_name(name, u"parent");
+  OB_OBJECT_BASE* object = parent || same_name(name, u"this") ? ob_current_instance(s) : nullptr;
+  if (object && parent) object = object->getParent();
+  if (!object) return {};
+  const OB_CLASS_HNDL type = ob_get_obinst_class_hndl(object).handle();
+  VariableInfo info;
+  info.name = parent ? u"parent" : u"this";
+  info.type_name = object->getClassName();
+  info.value = node_borrowed(node_object(object, handle_class(type), handle_group(type)));
+  return info;
+}
+
+std::u16string ob_get_array_bounds_string(const OBDATA& value) {
+  if (!value.is_array() || value.is_reference() || !value.array) return {};
+  const std::span<const ArrayBound> bounds = value.array->bounds();
+  return ob_format_array_bounds({value.array->unbounded, 0, {bounds.begin(), bounds.end()}});
+}
+
+// ---- Fields
+
+namespace {
+
+VariableInfo declared(ObThis* s, const ClassPlace& type, const FieldInfo& field) {
+  const SymbolTable& table = field.owner.entry->fields;
+  VariableInfo info = declared(s, *field.owner.group, table, *field.entry);
+  info.index = field.slot;
+  info.inherited = field.owner != type;
+  info.built_in = field.owner.is_system();
+  if (!info.indirect) return info;
+  info.functions = ob_field_get_indattr_funcs(field.owner, uint16_t(field.entry - table.entries.data()));
+  const auto has = [&](FieldFunction::Kind whole, FieldFunction::Kind item) {
+    return std::ranges::any_of(info.functions, [&](const FieldFunction& f) { return f.kind == whole || f.kind == item; });
+  };
+  info.readable = has(FieldFunction::get, FieldFunction::get_item);
+  info.writable = has(FieldFunction::set, FieldFunction::set_item);
+  return info;
+}
+
+}  // namespace
+
+VariableList ob_get_obinst_all_field_info(ObThis* s, OB_OBJECT_BASE* object, bool slots_only) {
+  const QuietErrors quiet(s);
+  const ClassPlace type = ob_get_obinst_class_hndl(object);
+  VariableList list;
+  for (const FieldInfo& field : ob_get_type_field_info(s, type, slots_only)) {
+    VariableInfo& info = list.emplace_back(declared(s, type, field));
+    info.object = object;
+    if (field.slot != 0xFFFF) set_node(s, info, object->getFieldRef(field.slot));
+  }
+  return list;
+}
+
+VariableList ob_get_obinst_field_info(ObThis* s, OB_OBJECT_BASE* object, bool slots_only) {
+  VariableList list = ob_get_obinst_all_field_info(s, object, slots_only);
+  std::erase_if(list, is_internal);
+  return list;
+}
+
+std::optional<VariableInfo> ob_named_field_info(ObThis* s, OB_OBJECT_BASE* object, std::u16string_view name) {
+  return named(ob_get_obinst_all_field_info(s, object, true), name);
+}
+
+VariableList ob_get_class_field_info(ObThis* s, const ClassPlace& type) {
+  const QuietErrors quiet(s);
+  VariableList list;
+  for (const FieldInfo& field : ob_get_type_field_info(s, type)) {
+    VariableInfo info = declared(s, type, field);
+    if (field.slot < type.entry->image.size()) {
+      set_value(s, info, type.entry->image[field.slot]);
+    } else if (info.constant && !info.bounds) {
+      OBDATA value = field.value->node;
+      value.flags &= flag_null | places_mask | style_mask;
+      value.group = info.value.group;
+      set_value(s, info, ot_resolve_const(s, field.value_owner.group->constants, value));
+    }
+    if (!is_internal(info)) list.push_back(std::move(info));
+  }
+  return list;
+}
+
+VariableList ob_get_instance_field_info(ObThis* s, const ClassPlace& type) {
+  VariableList list = ob_get_class_field_info(s, type);
+  std::erase_if(list, [](const VariableInfo& f) { return !f.variable || (f.inherited && f.access == access_private); });
+  return list;
+}
+
+std::vector<FieldInfo> ob_get_fields_of_class(ObThis* s, const ClassPlace& type, const ClassPlace& ancestor,
+                                              bool variables_only) {
+  const QuietErrors quiet(s);
+  std::vector<FieldInfo> fields = ob_get_type_field_info(s, type, true);
+  std::erase_if(fields, [&](const FieldInfo& field) {
+    if (!field.entry->node.is_object() || (variables_only && !(field.entry->node.flags & flag_variable))) return true;
+    return !ob_is_an_ancestor(s, ob_get_parent_class(s, ob_find_class(s, field.type)), ancestor);
+  });
+  return fields;
+}
+
+// ---- Functions and events
+
+std::vector<EventInfo> ob_get_class_event_info(ObThis* s, const ClassPlace& type) {
+  std::vector<EventInfo> events;
+  for (const PrototypePlace& p : ob_get_type_proto_names(s, type, RoutineFilter::events, true))
+    if (p.prototype->state & state_local)
+      events.push_back({prototype_name(*p.owner.group, *p.prototype), std::u16string(FN_SysEvtName(p.prototype->event_id)),
+                        p.owner, p.slot});
+  return events;
+}
+
+namespace {
+
+ArgumentInfo argument(ObThis* s, OB_GROUP_DATA& group, const Parameter& p) {
+  if (p.mode() == Parameter::open_list) return {{}, {}, p.mode(), {}};
+  const ConstPool& names = group.types.names;
+  ArgumentInfo info{names.text(p.name), name_of_type(s, group, p.type), p.mode(), {}};
+  if (p.is_array()) info.bounds = ob_format_array_bounds(get_array_bounds(names, p.bounds).value_or(ArrayBounds()));
+  return info;
+}
+
+void take_names_from_script(std::vector<ArgumentInfo>& arguments, const PrototypePlace& running) {
+  const Routine* script = ob_fetch_routine(*running.owner.entry, running.prototype->routine);
+  for (uint16_t i = 0; script && i < std::min(arguments.size(), script->locals.entries.size()); ++i)
+    if (!script->locals.name(i).starts_with(u'\1')) arguments[i].name = script->locals.name(i);
+}
+
+PrototypePlace global_function(ObThis* s, const GlobalDeclaration& found) {
+  const ClassPlace type = found.group == no_group ? ClassPlace() : ob_find_class(s, class_handle(found.group, found.class_id));
+  if (!type || found.index >= type.entry->modules.entries.size()) return {};
+  const uint64_t prototype = type.entry->modules.entries[found.index].node.u;
+  if (prototype >= type.entry->prototypes.size()) return {};
+  return ob_type_vtable_module_srch(s, type, type.entry->prototypes[prototype].slot);
+}
+
+}  // namespace
+
+std::optional<PrototypeInfo> ob_get_proto_info(ObThis* s, const ClassPlace& type, uint16_t slot) {
+  const QuietErrors quiet(s);
+  const PrototypePlace first = ob_get_prototype(s, type, slot);
+  if (!first) return {};
+  OB_GROUP_DATA& group = *first.owner.group;
+  const OB_PROTOTYPE& p = *first.prototype;
+  PrototypeInfo info;
+  info.name = prototype_name(group, p);
+  if (p.return_type != type_void) info.return_type = name_of_type(s, group, p.return_type);
+  info.signature = group.types.arguments.text(p.signature);
+  if (p.kind() == OB_PROTOTYPE::external) info.library = group.types.names.text(p.library);
+  for (int i = 0; i < p.parameter_count(); ++i) info.arguments.push_back(argument(s, group, get_parameter(group, p, i)));
+  take_names_from_script(info.arguments, ob_type_vtable_module_srch(s, type, slot));
+  for (const uint16_t thrown : get_exceptions(group, p))
+    if (const ClassPlace exception = ob_find_class(s, &group, thrown)) info.exceptions.push_back(exception);
+  info.access = uint8_t(p.access());
+  info.event = p.is_event();
+  if (info.event) info.event_id = p.event_id;
+  info.external_event = p.state & state_external;
+  info.obsolete = p.state & state_obsolete;
+  info.inherited = first.owner != type;
+  return info;
+}
+
+bool ob_was_event_prototype_changed(ObThis* s, const ClassPlace& type, uint16_t slot) {
+  const PrototypePlace above = ob_type_vtable_module_srch(s, ob_get_parent_class(s, type), slot);
+  if (!above || !above.prototype->is_event()) return false;
+  const PrototypePlace own = ob_get_event_token_id(s, type, prototype_name(*above.owner.group, *above.prototype));
+  const auto signature = [](const PrototypePlace& p) { return p.owner.group->types.arguments.text(p.prototype->signature); };
+  return own.owner == type && signature(own) != signature(above);
+}
+
+bool ob_has_events(const ClassPlace& type) { return type.is_object() && type.entry->header.local_events; }
+
+bool ob_has_scripts(const ClassPlace& type) {
+  return type.is_object() && std::ranges::any_of(type.entry->prototypes, [](const OB_PROTOTYPE& p) {
+    return p.is_event() && p.slot >= 2 && p.routine != 0xFFFF;
+  });
+}
+
+std::vector<std::u16string_view> ob_get_dll_func_names(ObThis* s) {
+  const QuietErrors quiet(s);
+  std::vector<std::u16string_view> names;
+  const ClassPlace application = ob_find_class(s, ob_get_appl_info(s));
+  for (const PrototypePlace& p : ob_get_type_proto_names(s, application, RoutineFilter::functions, false)) {
+    const OB_PROTOTYPE::Kind kind = p.prototype->kind();
+    if (kind == OB_PROTOTYPE::external || kind == OB_PROTOTYPE::procedure || kind == OB_PROTOTYPE::native)
+      names.push_back(prototype_name(*p.owner.group, *p.prototype));
+  }
+  return names;
+}
+
+PrototypePlace ob_get_global_func_index(ObThis* s, std::u16string_view name) {
+  const QuietErrors quiet(s);
+  return global_function(s, ob_global_func_decl_search(s, name));
+}
+
+PrototypePlace ob_get_func_index_in_lib(ObThis* s, std::u16string_view library, std::u16string_view name) {
+  const QuietErrors quiet(s);
+  return global_function(s, ob_find_func_in_named_lib(s, library, name));
+}
+
+}  // namespace kx

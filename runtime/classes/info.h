@@ -1,0 +1,110 @@
+// What debuggers, reflection and component layers ask about classes, variables and functions. Nothing here raises a
+// runtime error: what can't be had gives an empty answer. Names stay valid while their group is loaded, values until a
+// script runs.
+#pragma once
+#include "runtime/classes/declare.h"
+
+namespace kx {
+
+struct RT_WATCHPOINT;                        // runtime/engine/debugger.h
+
+// ---- Classes
+
+// Along the library list, if it is that built-in class or descends from it.
+ClassPlace ob_global_reference_of_class(ObThis*, std::u16string_view name, uint16_t system_class);
+// The object of that name and kind in one library.
+ClassPlace ob_global_reference_in_lib(ObThis*, std::u16string_view library, std::u16string_view name, uint16_t kind);
+// The first built-in class above it, or no_class.
+uint16_t ob_get_system_class(ObThis*, OB_CLASS_HNDL);
+uint16_t ob_get_obinst_system_class(ObThis*, const OB_OBJECT_BASE*);
+std::vector<ClassPlace> ob_get_enums_within_group(OB_GROUP_DATA&);
+// Those whose line of ancestors breaks off.
+std::vector<ClassPlace> ob_get_orphaned_classes(ObThis*, OB_GROUP_DATA&);
+
+// ---- Variables and fields. Lists leave out the compiler's own variables, whose names no script can write.
+
+struct VariableInfo {
+  uint16_t index = 0xFFFF;                   // in its table, or the field's slot; constant and indirect fields have none
+  std::u16string_view name, type_name;
+  OBDATA value;                              // borrowed; of a class's field: its first value
+  std::u16string_view value_name;            // of an enumerated value
+  std::optional<ArrayBounds> bounds;         // of an array, as declared
+  uint8_t access = access_public, read = access_public, write = access_public;
+  bool constant = false, indirect = false, readable = true, writable = true;
+  bool inherited = false, built_in = false;  // fields: where they are declared
+  bool variable = false;                     // declared as such, not made for an object
+  std::vector<FieldFunction> functions;      // of an indirect field
+  OB_OBJECT_BASE* object = nullptr;          // whose field it is
+  OBDATA* node = nullptr;                    // what a debugger can watch or change; for `ref` the caller's variable
+  RT_WATCHPOINT* watchpoint = nullptr;       // on that node
+};
+using VariableList = std::vector<VariableInfo>;
+
+enum class VariableScope : uint8_t { shared = 1, global = 2, both = 3 };
+// Without the variable that is named after the group.
+VariableList ob_get_shared_var_info(ObThis*, uint16_t group, VariableScope);
+// Those of a simple type, or of a class and its descendants.
+VariableList ob_get_shared_vars_of_class(ObThis*, uint16_t group, VariableScope, OB_CLASS_HNDL type);
+// Of the running script, or its `depth`th caller.
+VariableList ob_get_local_var_info(ObThis*, uint32_t depth = 0);
+
+// With `slots_only` the list has no constants and indirect fields; else they come without values.
+VariableList ob_get_obinst_field_info(ObThis*, OB_OBJECT_BASE*, bool slots_only);
+VariableList ob_get_obinst_all_field_info(ObThis*, OB_OBJECT_BASE*, bool slots_only);    // the compiler's own, too
+VariableList ob_get_class_field_info(ObThis*, const ClassPlace&);
+// Only what was declared as a variable, without the private ones of ancestors.
+VariableList ob_get_instance_field_info(ObThis*, const ClassPlace&);
+// Fields for one object of a class that descends from the given one.
+std::vector<FieldInfo> ob_get_fields_of_class(ObThis*, const ClassPlace&, const ClassPlace& ancestor,
+                                              bool variables_only = false);
+
+std::optional<VariableInfo> ob_named_global_var_info(ObThis*, std::u16string_view name);
+std::optional<VariableInfo> ob_named_shared_var_info(ObThis*, uint16_t group, std::u16string_view name);
+std::optional<VariableInfo> ob_named_local_var_info(ObThis*, std::u16string_view name, uint32_t depth = 0);
+std::optional<VariableInfo> ob_named_special_var_info(ObThis*, std::u16string_view name);  // "this", "parent"
+std::optional<VariableInfo> ob_named_field_info(ObThis*, OB_OBJECT_BASE*, std::u16string_view name);
+
+// "[0 TO 9]", "[]"; empty when it is no array.
+std::u16string ob_get_array_bounds_string(const OBDATA& value);
+
+// ---- Functions and events, by their slot
+
+struct EventInfo {
+  std::u16string_view name;
+  std::u16string system_event;               // that runs it
+  ClassPlace owner;                          // the class that declares it
+  uint16_t slot;
+};
+std::vector<EventInfo> ob_get_class_event_info(ObThis*, const ClassPlace&);              // the ancestors' first
+
+struct ArgumentInfo {
+  std::u16string_view name, type_name;       // an open list has neither
+  Parameter::Mode mode = Parameter::by_value;
+  std::u16string bounds;                     // of an array: "[]", "[10]"
+};
+// As it was first declared; the names of the arguments are those in the script that runs.
+struct PrototypeInfo {
+  std::u16string_view name, return_type;     // no type: it returns nothing
+  std::u16string_view signature;
+  std::u16string_view library;               // of an external function
+  std::vector<ArgumentInfo> arguments;
+  std::vector<ClassPlace> exceptions;        // named behind `throws`
+  uint8_t access = access_public;
+  uint16_t event_id = 0xFFFF;                // the system event that runs it
+  bool event = false, external_event = false, obsolete = false, inherited = false;
+};
+std::optional<PrototypeInfo> ob_get_proto_info(ObThis*, const ClassPlace&, uint16_t slot);
+// Whether the class declares an inherited event again with other parameters.
+bool ob_was_event_prototype_changed(ObThis*, const ClassPlace&, uint16_t slot);
+
+// Whether the class declares events of its own; whether it has scripts for any but constructor and destructor.
+bool ob_has_events(const ClassPlace&);
+bool ob_has_scripts(const ClassPlace&);
+
+// What the application declares as functions of other libraries or of a database.
+std::vector<std::u16string_view> ob_get_dll_func_names(ObThis*);
+// A global function: its class and slot.
+PrototypePlace ob_get_global_func_index(ObThis*, std::u16string_view name);
+PrototypePlace ob_get_func_index_in_lib(ObThis*, std::u16string_view library, std::u16string_view name);
+
+}  // namespace kx
