@@ -8,6 +8,7 @@
 #include "runtime/engine/decode.h"
 #include "runtime/engine/engine.h"
 #include "runtime/engine/external.h"
+#include "runtime/engine/rebind.h"
 #include "runtime/engine/slow.h"
 #include "runtime/h/error.h"
 #include "runtime/objmgr/objects.h"
@@ -50,6 +51,7 @@ std::vector<uint16_t> parameter_types(const DecodedRoutine& routine) {
 
 // Decodes the routine for all sessions. Throws BadCode.
 const DecodedRoutine* decoded(ObThis* s, const Implementation& from) {
+  auto embedded = find_embedded(s, from.group, from.routine->code);      // loads groups, so without the lock
   std::lock_guard lock(decoding);
   if (const DecodedRoutine* known = from.routine->decoded.routine) return known;
   auto routine = std::make_unique<DecodedRoutine>();
@@ -62,6 +64,7 @@ const DecodedRoutine* decoded(ObThis* s, const Implementation& from) {
   routine->return_type = from.prototype->return_type;
   routine->parameters = uint16_t(from.prototype->parameter_count());
   routine->words = from.routine->code.code.data();
+  routine->embedded = std::move(embedded);
   if (routine->parameters > from.routine->locals.entries.size()) throw BadCode("parameters without variables");
   decode(s, *routine, false);
   routine->sig = signature_number(parameter_types(*routine));
@@ -99,6 +102,7 @@ uint32_t match_argument(ObThis* s, const OBDATA& declared, Slot& argument) {
   if (declared.is_reference() || (declared.type == type_any && !declared.is_array())) return 0;
   if (known_type(declared) == known_type(value)) return 0;
   if (value.is_null()) {
+    drop_temporary(s, argument, false);
     value = declared;
     value.u = 0;
     value.flags |= flag_null;
@@ -128,6 +132,10 @@ OBDATA reference_to(const OB_OBJECT_BASE* object) {
 
 // ---- Entering
 
+void trace_call(ObThis* s, std::u16string_view label, const Implementation& from) {
+  if (s->debug_trace.on(30)) ot_dbg_funccall(s, label, *from.group, *from.type, *from.prototype);
+}
+
 // Functions that aren't scripts. The arguments are released here.
 Entered run_other_kind(ObThis* s, const Implementation& from, OB_OBJECT_BASE* object, Slot* slot0, uint32_t count) {
   Slot result;
@@ -140,21 +148,28 @@ Entered run_other_kind(ObThis* s, const Implementation& from, OB_OBJECT_BASE* ob
       if (!done) rt_error(s, err_bad_routine);
       break;
     case OB_PROTOTYPE::native: {
+      s->debug_trace.write(30, u"Executing system dll function\n");
       const NativeFunction native = native_address(*from.group, *from.prototype);
       if (native) done = run_native(s, native, object, slot0 + 1, count, result);
       else native_missing(s, *from.group, *from.prototype);
       break;
     }
     case OB_PROTOTYPE::external:
+      trace_call(s, u"Executing external function", from);
       done = ot_run_dllfunccall(s, *from.group, from.class_id, *from.prototype, {&slot0[1].node, sizeof(Slot), count}, result);
       break;
     case OB_PROTOTYPE::procedure:
+      s->debug_trace.write(30, u"Executing rpc function\n");
       done = object && ot_run_rpcfunccall(s, object, *from.group, from.class_id, *from.prototype,
                                           {&slot0[1].node, sizeof(Slot), count}, result);
+      break;
+    case OB_PROTOTYPE::system_function:
+      report_inconsistency(s, "rtevthnd", "We should never be executing an OB_SYSTEM_FUNC_DEF");
       break;
     default: break;
   }
   release_arguments(s, slot0 + 1, count);
+  if (done && is_largest(result.node)) done = rt_error(s, err_overflow);
   if (!done && !s->engine.pending_exception && !s->engine.halt_flag()) rt_error(s, err_bad_routine);
   move_out(*slot0, result);
   return done ? Entered::done : Entered::failed;
@@ -180,7 +195,7 @@ Entered push_frame(ObThis* s, const DecodedRoutine& routine, OB_OBJECT_BASE* obj
     return Entered::failed;
   }
   const bool watched = e.attention & (attention_debugger | attention_trace);
-  if (watched) ot_dbg_funccall(s, routine, true);
+  if (watched) trace_routine(s, routine, true);
   const Ins* code = watched ? hooked_code(s, routine) : routine.lean.code.data();
   if (object) ++object->holder_count;
   slot0->node = reference_to(object);
@@ -231,12 +246,13 @@ const Ins* enter_call(ObThis* s, const Ins* call) {
   Frame& caller = *e.frame;
   e.limit = e.real_limit;
   const uint32_t attention = e.attention;
-  if (attention & attention_stop) return unwind(s, call);
+  if (attention & attention_stop) return unwind(s, nullptr);
   if (attention || s->native_mode) e.limit = nullptr;      // every call comes here while somebody watches
   const uint16_t* op = caller.routine->words + caller.routine->code_of(call).where(call).pc;
   const InsCode code = ins_code(call->label);
   Slot* slot0 = &slot_at(caller.base, call->a);
   OB_OBJECT_BASE* object = nullptr;
+  SessionClass* type = nullptr;
   CallTarget* target = nullptr;
   uint32_t count = op[2];
   if (code == ins_CALL_GLOBAL) {
@@ -245,9 +261,8 @@ const Ins* enter_call(ObThis* s, const Ins* call) {
   } else {
     count = op[3];
     object = slot_at(caller.base, call->c1).node.object;
-    if (!object) return raise(s, call, err_null_object);
-    SessionClass* type = object->type;
-    if (code == ins_CALL_CLASS) {
+    type = object ? object->type : nullptr;
+    if (object && code == ins_CALL_CLASS) {
       void* known = e.links[uint32_t(call[1].c)];
       type = static_cast<SessionClass*>(known ? known : resolve_link(s, uint32_t(call[1].c)));
     }
@@ -260,11 +275,20 @@ const Ins* enter_call(ObThis* s, const Ins* call) {
     entered = enter(s, *target, object, slot0, count);
   } else if (object && object->isNonLocal()) {
     entered = call_foreign(object, call->b, slot0, count);
+  } else if (type && is_rebound(*type)) {
+    target = target_by_name(s, *type, op, slot0 + 1);
+    if (target) entered = enter(s, *target, object, slot0, count);
+    else if (!e.pending_exception && !e.halt_flag()) entered = Entered::done;       // an event that is gone
+    if (!target) release_arguments(s, slot0 + 1, count), slot0->node = node_null(type_any);
   } else if (!e.pending_exception) {
-    rt_error(s, err_bad_routine);
+    rt_error(s, object || code == ins_CALL_GLOBAL ? err_bad_routine : err_null_object);
+  }
+  if (entered == Entered::failed) {
+    release_arguments(s, slot0, count + 1);
+    slot0->node = node_null(type_any);
   }
   const Ins* next = call + (code == ins_CALL_CLASS ? 2 : 1);
-  if (entered != Entered::frame) return look_up(s, next, entered == Entered::failed);
+  if (entered != Entered::frame) return look_up(s, next, entered == Entered::failed && !e.pending_exception);
   caller.ip = next;
   return e.frame->ip;
 }
@@ -298,12 +322,13 @@ bool call_native(ObThis* s, const Ins* ip, Slot* base) {
   Slot result;
   if (!native) {
     release_arguments(s, first, ip->b);
+    first->node = node_null(type_any);
     return built_in_missing(s, ids::type::systemfunctions, uint16_t(ip->c));
   }
   const bool done = run_native(s, native, nullptr, first, ip->b, result);
   move_out(*first, result);
   if (!done && !s->engine.pending_exception && !s->engine.halt_flag()) return rt_error(s, err_bad_routine);
-  return true;
+  return !is_largest(first->node) || rt_error(s, err_overflow);
 }
 
 // ---- Leaving
@@ -321,7 +346,7 @@ void release_frame(ObThis* s, OB_OBJECT_BASE* object) {
   for (uint16_t k = 0; k < routine.parameters; ++k)
     if (routine.frame.variable_slot[k] != k + 1) frame.base[k + 1].node.u = 0;
   for (uint16_t slot : routine.frame.release) ot_free_out_node(s, frame.base[slot].node);
-  while (!e.tries.empty() && e.tries.back().frame == &frame) e.tries.pop_back();
+  while (!e.tries.empty() && e.tries.back().frame == &frame) e.tries.pop_back(), e.last_exception = nullptr;
   while (!e.gosubs.empty() && e.gosubs.back().frame == &frame) e.gosubs.pop_back();
   e.expr_stack_top = frame.base + 1;
   if (object && !--object->holder_count) ob_let_go(s, object);
@@ -384,7 +409,7 @@ const Ins* look_up(ObThis* s, const Ins* next, bool failed) {
   EngineState& e = s->engine;
   if (!failed && !e.pending_exception && !e.halt_flag()) return next;
   if (!e.pending_exception) e.run_stopped = true;
-  return unwind(s, next);
+  return unwind(s, failed ? nullptr : next);
 }
 
 const Ins* raise(ObThis* s, const Ins* at, uint32_t message) {
@@ -392,55 +417,91 @@ const Ins* raise(ObThis* s, const Ins* at, uint32_t message) {
   return look_up(s, at, true);
 }
 
+// A temporary that is out of use owns nothing, so all can be looked at, whatever the instruction was doing.
+void cut_stack(ObThis* s, uint32_t from) {
+  EngineState& e = s->engine;
+  Slot* const base = e.frame->base;
+  Slot* const end = base + e.frame->routine->frame.bytes / sizeof(Slot);
+  e.expr_stack_top = base + from;
+  for (Slot* slot = base + from; slot < end; ++slot) {
+    const OBDATA& value = slot->node;
+    if (value.mark == mark_owned && value.u && (value.is_reference() || ot_type_loc(value))) drop_temporary(s, *slot, false);
+  }
+}
+
 namespace {
 
-// Releases the temporaries of the running frame from a slot on.
-void cut_stack(ObThis* s, uint32_t from, const Ins* ip) {
-  EngineState& e = s->engine;
-  const uint32_t live = e.frame->routine->code_of(ip).where(ip).live;
-  for (uint32_t slot = from; slot < live; ++slot)
-    if (e.frame->base[slot].node.mark == mark_owned) drop_temporary(s, e.frame->base[slot], false);
+// Scripts that run while a frame is cleared, such as destructors, don't see the exception, which must outlive them.
+class ExceptionAside {
+ public:
+  explicit ExceptionAside(ObThis* s) : session_(s), exception_(std::exchange(s->engine.pending_exception, nullptr)) {
+    if (exception_) ++exception_->holder_count;
+  }
+  ~ExceptionAside() {
+    if (!exception_ || !exception_->live) return;
+    --exception_->holder_count;
+    session_->engine.pending_exception = exception_;
+  }
+
+ private:
+  ObThis* const session_;
+  OB_OBJECT_BASE* const exception_;
+};
+
+void cut_to(ObThis* s, const TryBlock& block) {
+  const ExceptionAside aside(s);
+  const uint32_t lent = block.lent;
+  s->engine.gosubs.resize(std::min<size_t>(block.gosubs, s->engine.gosubs.size()));
+  cut_stack(s, block.slots);
+  cut_loans(s, lent);
 }
 
 // Where the running routine handles the exception; null when it doesn't. An exception in a finally part is kept until
 // the try statement ends.
-const Ins* dispatch(ObThis* s, const Ins* next) {
+const Ins* rt_dispatch_exception(ObThis* s, const Ins* next) {
   EngineState& e = s->engine;
-  if (e.tries.empty() || e.tries.back().frame != e.frame) return nullptr;
-  TryBlock& block = e.tries.back();
-  e.last_exception = std::exchange(e.pending_exception, nullptr);
-  if (block.state >= TryBlock::in_finally) {
-    block.state = TryBlock::after_finally;
-    return next;
+  for (; !e.tries.empty() && e.tries.back().frame == e.frame; e.tries.pop_back()) {
+    const TryBlock block = e.tries.back();
+    const Ins* to = nullptr;
+    if (block.state < TryBlock::in_finally) {
+      const bool in_body = block.state == TryBlock::in_body;
+      s->debug_trace.write(30, in_body ? u"Jumping to Catch block.\n" : u"Jumping to Finally block.\n");
+      e.tries.back().state = in_body ? TryBlock::in_catch : TryBlock::in_finally;
+      to = in_body ? block.catch_at : block.finally_at;
+    } else if (e.gosubs.size() > block.gosubs) {
+      Gosub& part = e.gosubs[block.gosubs];
+      e.pending_exception->stacked = true;
+      if (next) return part.exception = std::exchange(e.pending_exception, nullptr), next;
+      to = part.back;
+    } else {
+      continue;
+    }
+    cut_to(s, block);
+    e.last_exception = std::exchange(e.pending_exception, nullptr);
+    return to;
   }
-  cut_stack(s, block.slots, e.frame->ip);
-  e.gosubs.resize(block.gosubs);
-  cut_loans(s, block.lent);
-  const bool in_body = block.state == TryBlock::in_body;
-  block.state = in_body ? TryBlock::in_catch : TryBlock::in_finally;
-  return in_body ? block.catch_at : block.finally_at;
+  return nullptr;
 }
 
 }  // namespace
 
 const Ins* unwind(ObThis* s, const Ins* next) {
   EngineState& e = s->engine;
-  for (;;) {
-    const bool stop = e.run_stopped || e.halt_flag();
+  for (bool stop = std::exchange(e.run_stopped, false);;) {
+    stop |= e.halt_flag() || !e.pending_exception;
     if (!e.frame->routine) {
       e.run_stopped = stop;
       return nullptr;
     }
     if (!stop)
-      if (const Ins* handler = dispatch(s, next)) return handler;
-    // Destructors of what ends here run without the exception, which must outlive them.
-    OB_OBJECT_BASE* exception = std::exchange(e.pending_exception, nullptr);
-    if (exception) ++exception->holder_count;
-    OB_OBJECT_BASE* object = e.frame->base->node.is_object() ? e.frame->base->node.object : nullptr;
-    e.frame->base->node = node_null(type_any);
-    release_frame(s, object);
-    if (exception) --exception->holder_count;
-    e.pending_exception = exception;
+      if (const Ins* handler = rt_dispatch_exception(s, next)) return handler;
+    {
+      const ExceptionAside aside(s);
+      cut_stack(s, uint32_t(e.frame->routine->frame.initial.size() + 1));
+      OB_OBJECT_BASE* object = e.frame->base->node.is_object() ? e.frame->base->node.object : nullptr;
+      e.frame->base->node = node_null(type_any);
+      release_frame(s, object);
+    }
     --e.frame;
     next = e.frame->ip;
   }
@@ -468,6 +529,7 @@ const Ins* pop_try(ObThis* s, const Ins* at) {
 const Ins* gosub(ObThis* s, const Ins* at) {
   EngineState& e = s->engine;
   if (!e.tries.empty() && e.tries.back().frame == e.frame) e.tries.back().state = TryBlock::in_finally;
+  if (e.last_exception) e.last_exception->stacked = true;
   e.gosubs.push_back({e.frame, at + at->c, at + 1, std::exchange(e.last_exception, nullptr)});
   return at + at->c;
 }

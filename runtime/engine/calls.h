@@ -31,6 +31,10 @@ void prepare_targets(OB_RUNTIME_CLASS&);
 // The code for a session that a debugger or a trace watches.
 const Ins* hooked_code(ObThis*, const DecodedRoutine&);
 
+// The frame of the running script or of its `depth`th caller, as a debugger has chosen to see them; or null.
+const Frame* script_frame(ObThis*, uint32_t depth);
+uint32_t calls_taken_off(const ObThis*);      // by a debugger
+
 // ---- For the loop. All are called with the session's frame and stack top in order, and answer where to go on: at an
 // instruction of the session's current frame, or nowhere (null) when the run is over.
 
@@ -38,7 +42,9 @@ const Ins* enter_call(ObThis*, const Ins* call);
 const Ins* leave_routine(ObThis*, const Ins* at);          // RETURN_ANY, RETURN
 const Ins* look_up(ObThis*, const Ins* next, bool failed);  // after something may have happened
 const Ins* raise(ObThis*, const Ins* at, uint32_t message);
-const Ins* unwind(ObThis*, const Ins* next);               // an exception is pending, or the run is to stop
+// An exception is pending, or the run is to stop. A finally part goes on at `next`; it ends when that is null, since the
+// instruction has left no result.
+const Ins* unwind(ObThis*, const Ins* next);
 
 const Ins* push_try(ObThis*, const Ins* at);
 const Ins* pop_try(ObThis*, const Ins* at);
@@ -47,6 +53,6 @@ const Ins* return_sub(ObThis*, const Ins* at);
 
 // Runs decoded code from the session's current frame until the routine below it has returned. False when the run was
 // stopped.
-bool interpret(ObThis*);
+bool rt_execute_pcode(ObThis*);
 
 }  // namespace kx

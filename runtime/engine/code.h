@@ -38,6 +38,7 @@ static_assert(sizeof(Ins) == 16);
 // For each instruction: the p-code it comes from, and how many slots of the frame are in use before it.
 struct At {
   uint16_t pc, live;
+  uint32_t field;                             // the reference of the field that it works on, if it does
 };
 
 struct DecodedCode {
@@ -71,6 +72,23 @@ struct DecodedRoutine {
   uint16_t return_type = 0;
   uint16_t sig = 0;
   bool is_expression = false;                 // its value stays on the stack when it ends
+
+  // From that word of the p-code on, constants, variables and class ids are those of another group.
+  struct Embedded {
+    uint32_t from;
+    OB_GROUP_DATA* group;
+    std::shared_ptr<OB_GROUP_DATA> share;
+  };
+  std::vector<Embedded> embedded;
+  OB_GROUP_DATA* group_at(uint32_t pc) const {
+    OB_GROUP_DATA* found = group;
+    for (const Embedded& part : embedded)
+      if (part.from <= pc) found = part.group;
+    return found;
+  }
+  const ConstPool& pool_at(uint32_t pc, uint32_t reference) const {
+    return reference & pool_of_group ? group_at(pc)->constants : source->constants;
+  }
 
   const DecodedCode& code_of(const Ins* ip) const { return hooked && hooked->contains(ip) ? *hooked : lean; }
 };

@@ -3,12 +3,15 @@
 
 #include <algorithm>
 #include <atomic>
+#include <cstdio>
 
 #include "runtime/classes/classes.h"
 #include "runtime/engine/calls.h"
 #include "runtime/engine/engine.h"
 #include "runtime/engine/opcodes.h"
+#include "runtime/engine/remote_debug.h"
 #include "runtime/engine/slow.h"
+#include "runtime/engine/verify.h"
 #include "runtime/h/compile.h"
 #include "runtime/h/hooks.h"
 #include "runtime/objmgr/objects.h"
@@ -30,6 +33,10 @@ struct DebuggerState {
   uint32_t stepping_level = 0, stepping_line = 0;   // where the debugger last had control
   const Frame* last_frame = nullptr;
   const Ins* jump = nullptr;              // where to go on after a stop
+  const Frame* jump_frame = nullptr;
+  const Frame* taken_from = nullptr;      // the innermost frame while calls are taken off
+  uint32_t taken_off = 0;
+  bool remote = false;
 };
 
 namespace {
@@ -63,6 +70,40 @@ uint32_t line_with_code(const std::vector<OB_PCODE_BLK::Line>& lines, uint32_t w
   return best ? best : first;
 }
 
+// An array or an object counts as changed when it is another one.
+OBDATA snapshot_of(ObThis* s, const OBDATA& value) {
+  return value.is_array() || value.is_class() ? node_borrowed(value) : ot_own_value(s, node_borrowed(value));
+}
+
+void release_snapshot(ObThis* s, RT_WATCHPOINT& w) {
+  if (!w.snapshot.is_class()) ot_free_out_node(s, w.snapshot);
+}
+
+void release(ObThis* s, RT_WATCHPOINT& w) {
+  if (w.object.object) ob_clear_instance_ref_no_del(s, &w.object);
+  release_snapshot(s, w);
+}
+
+// Null when the array has no such item just now.
+OBDATA* watched_node(const RT_WATCHPOINT& w) {
+  if (!w.item) return w.node;
+  return w.node->is_array() && w.node->array && *w.item < w.node->array->count ? w.node->array->at(*w.item) : nullptr;
+}
+
+// The script stands still until the debugger has answered. The record is its own, whatever it does to the lists.
+DebugAnswer ask(DebuggerState& debugger, const RT_BREAK stop) {
+  const DebugCallbacks& callbacks = debugger.callbacks;
+  const DebugAnswer answer = callbacks.on_break ? callbacks.on_break(stop, callbacks.data) : DebugAnswer::go_on;
+  debugger.taken_off = 0;
+  return answer;
+}
+
+void expire(ObThis* s, RT_WATCHPOINT& w) {
+  const DebugCallbacks callbacks = s->debugger->callbacks;
+  if (callbacks.on_watch) callbacks.on_watch(w, callbacks.data);
+  rt_delete_watchpoint(s, &w);
+}
+
 }  // namespace
 
 // ---- Attaching
@@ -81,8 +122,7 @@ bool rt_stop_debug(ObThis* s) {
   s->debugger.reset();
   s->engine.attention &= ~uint32_t(attention_debugger);
   if (!debugger) return false;
-  for (const auto& w : debugger->watchpoints)
-    if (w->object.object) ob_clear_instance_ref(s, &w->object);
+  for (const auto& w : debugger->watchpoints) release(s, *w);
   ob_set_mode(s, SessionMode::idle);
   if (routine_level(s)) s->engine.set_halt_flag(true);
   else ob_stop_run(s);
@@ -101,15 +141,20 @@ bool rt_breakpoint(ObThis* s, const BreakRequest& request, bool set) {
     auto b = std::make_unique<RT_BREAK>();
     *b = {group, type, routine, line, std::u16string(request.condition), request.pass_count, 0, nullptr,
           request.id ? request.id : ++last_break_id, s};
-    all.push_back(std::move(b));
-    return true;
+    const RT_BREAK& added = *all.emplace_back(std::move(b));
+    return !s->debugger->remote || !rt_remote_set_breakpoint(s, added);
   }
   const auto found = std::find_if(all.begin(), all.end(), [&](const auto& b) {
     return b->type == type && (b->group == group || type == no_class) && b->routine == routine && b->line == line;
   });
   if (found == all.end()) return false;
+  const std::unique_ptr<RT_BREAK> cleared = std::move(*found);
   all.erase(found);
-  return true;
+  return !s->debugger->remote || !rt_remote_unset_breakpoint(s, *cleared);
+}
+
+void rt_set_remote_debugging(ObThis* s, bool on) {
+  if (s->debugger) s->debugger->remote = on;
 }
 
 bool rt_is_line_executable(ObThis* s, OB_CLASS_HNDL type, uint16_t routine, uint32_t line) {
@@ -143,8 +188,7 @@ bool is_hit(ObThis* s, RT_BREAK& b) {
 // At this line, or in the text between it and the next line with code.
 RT_BREAK* find_break(ObThis* s, const DecodedRoutine& routine, uint32_t line, uint32_t next_line) {
   RT_BREAK* candidate = nullptr;
-  const auto all = s->debugger->breakpoints.size();
-  for (size_t i = 0; i < all && i < s->debugger->breakpoints.size(); ++i) {
+  for (size_t i = 0; s->debugger && i < s->debugger->breakpoints.size(); ++i) {
     RT_BREAK& b = *s->debugger->breakpoints[i];
     const bool here = b.routine == routine.index && (b.type == no_class || (b.type == routine.class_id && b.group == routine.group->id));
     if (!here || b.line < line || (b.line > line && next_line && b.line >= next_line) || !is_hit(s, b)) continue;
@@ -159,32 +203,31 @@ RT_BREAK* find_break(ObThis* s, const DecodedRoutine& routine, uint32_t line, ui
 // ---- Watchpoints
 
 OBDATA* rt_frame_variable(ObThis* s, uint32_t depth, uint16_t number) {
-  const Frame* f = s->engine.frame;
-  for (; f > s->engine.frames; --f)
-    if (f->routine && !depth--) break;
-  if (f <= s->engine.frames || number >= f->routine->frame.variable_slot.size()) return nullptr;
+  const Frame* f = script_frame(s, depth);
+  if (!f || number >= f->routine->frame.variable_slot.size()) return nullptr;
   OBDATA& variable = f->base[f->routine->frame.variable_slot[number]].node;
   return variable.is_reference() && variable.ref ? ot_ref_place(s, *variable.ref) : &variable;
 }
 
-RT_WATCHPOINT* rt_create_watchpoint(ObThis* s, const WatchTarget& target, int32_t id) {
+RT_WATCHPOINT* rt_create_watchpoint(ObThis* s, const WatchTarget& target, int32_t id, uint32_t remote_argument) {
   if (!s->debugger) return nullptr;
   OBDATA* node = target.frame    ? rt_frame_variable(s, *target.frame, uint16_t(target.index))
                  : target.object ? target.object->getFieldRef(target.index)
                                  : target.variable;
-  if (node && target.item)
-    node = node->is_array() && node->array && *target.item < node->array->count ? node->array->at(*target.item) : nullptr;
-  if (!node) return nullptr;
+  const OBDATA* value = node ? watched_node({node, target.item}) : nullptr;
+  if (!value) return nullptr;
   RT_WATCHPOINT& w = *s->debugger->watchpoints.emplace_back(std::make_unique<RT_WATCHPOINT>());
   w.node = node;
-  w.snapshot = ot_own_value(s, node_borrowed(*node));
-  w.level = target.frame ? routine_level(s) - *target.frame : 0;
+  w.item = target.item;
+  w.snapshot = snapshot_of(s, *value);
+  w.level = target.frame ? routine_level(s) - calls_taken_off(s) - *target.frame : 0;
   w.id = id ? id : ++last_watch_id;
   w.of_object = target.object;
   if (target.object) {
     w.object = node_object(target.object, no_class, no_group);
     target.object->addHolder(&w.object, false, false);
   }
+  if (s->debugger->remote) rt_remote_set_watchpoint(w.id, target, remote_argument);
   return &w;
 }
 
@@ -193,8 +236,8 @@ void rt_delete_watchpoint(ObThis* s, RT_WATCHPOINT* watchpoint) {
   auto& all = s->debugger->watchpoints;
   const auto found = std::find_if(all.begin(), all.end(), [&](const auto& w) { return w.get() == watchpoint; });
   if (found == all.end()) return;
-  if (watchpoint->object.object) ob_clear_instance_ref(s, &watchpoint->object);
-  if (!watchpoint->snapshot.is_object()) ot_free_out_node(s, watchpoint->snapshot);
+  if (s->debugger->remote) rt_remote_unset_watchpoint(watchpoint->id);
+  release(s, *watchpoint);
   all.erase(found);
 }
 
@@ -215,23 +258,14 @@ bool same_value(ObThis* s, const OBDATA& a, const OBDATA& b) {
   return a.is_null() || ot_is_value_eq(s, a, b, null);
 }
 
-// The first one that has changed. Those whose object has died are reported and gone.
+// The first one that has changed. Those whose object or item is no more are reported and gone.
 RT_WATCHPOINT* changed_watchpoint(ObThis* s) {
-  RT_WATCHPOINT* changed = nullptr;
-  auto& all = s->debugger->watchpoints;
-  for (size_t i = 0; i < all.size();) {
-    RT_WATCHPOINT& w = *all[i];
-    if (w.of_object && !w.object.object) {
-      if (s->debugger->callbacks.on_watch) s->debugger->callbacks.on_watch(w, s->debugger->callbacks.data);
-      rt_delete_watchpoint(s, &w);
-      continue;
-    }
-    ++i;
-    if (changed || same_value(s, w.snapshot, *w.node)) continue;
-    if (!w.snapshot.is_object()) ot_free_out_node(s, w.snapshot);
-    w.snapshot = ot_own_value(s, node_borrowed(*w.node));
-    changed = &w;
-  }
+  const auto is_gone = [](const RT_WATCHPOINT& w) { return (w.of_object && !w.object.object) || !watched_node(w); };
+  while (RT_WATCHPOINT* w = find_watchpoint(s, is_gone)) expire(s, *w);
+  RT_WATCHPOINT* changed = find_watchpoint(s, [s](const RT_WATCHPOINT& w) { return !same_value(s, w.snapshot, *watched_node(w)); });
+  if (!changed) return nullptr;
+  release_snapshot(s, *changed);
+  changed->snapshot = snapshot_of(s, *watched_node(*changed));
   return changed;
 }
 
@@ -241,16 +275,16 @@ RT_WATCHPOINT* rt_find_watchpoint_for_watchid(ObThis* s, int32_t id) {
   return find_watchpoint(s, [id](const RT_WATCHPOINT& w) { return w.id == id; });
 }
 RT_WATCHPOINT* rt_find_watchpoint_for_node(ObThis* s, const OBDATA* node) {
-  return find_watchpoint(s, [node](const RT_WATCHPOINT& w) { return w.node == node; });
+  return find_watchpoint(s, [node](const RT_WATCHPOINT& w) {
+    return (!w.of_object || w.object.object) && watched_node(w) == node;
+  });
 }
 
 void rt_expire_local_watchpoints(ObThis* s) {
   if (!s->debugger) return;
   const uint32_t level = routine_level(s);
-  while (RT_WATCHPOINT* w = find_watchpoint(s, [level](const RT_WATCHPOINT& w) { return w.level >= level && w.level; })) {
-    if (s->debugger->callbacks.on_watch) s->debugger->callbacks.on_watch(*w, s->debugger->callbacks.data);
-    rt_delete_watchpoint(s, w);                       // its variable is about to end
-  }
+  while (RT_WATCHPOINT* w = find_watchpoint(s, [level](const RT_WATCHPOINT& w) { return w.level >= level && w.level; }))
+    expire(s, *w);                                    // its variable is about to end
 }
 
 // ---- Stepping
@@ -272,6 +306,7 @@ class LineHook {
 
   // False when the debugger ends the run.
   bool run() {
+    if (session_->engine.skip_close_event) debugger_.step = Step::none;      // nobody steps through the end after a halt
     look_ahead();
     bool go_on = true;
     const bool same_routine = session_->engine.frame == debugger_.last_frame && at_.pc;
@@ -345,9 +380,7 @@ class LineHook {
   }
 
   bool report(const RT_BREAK& stop) {
-    const DebugCallbacks callbacks = debugger_.callbacks;
-    const auto keep = session_->debugger;             // the callback may detach the debugger
-    const DebugAnswer answer = callbacks.on_break ? callbacks.on_break(stop, callbacks.data) : DebugAnswer::go_on;
+    const DebugAnswer answer = ask(debugger_, stop);
     debugger_.step = Step::none;
     debugger_.stepping_level = level_;
     debugger_.stepping_line = line_;
@@ -361,7 +394,7 @@ class LineHook {
     }
     const bool ends = answer == DebugAnswer::step_out || (opcode_ == SM_RETURN && debugger_.step != Step::none);
     if (ends && outermost()) {
-      if (callbacks.on_break) callbacks.on_break(RT_BREAK{}, callbacks.data);
+      ask(debugger_, RT_BREAK{});
       debugger_.step = Step::none;
     }
     return true;
@@ -392,21 +425,30 @@ void trace_instruction(ObThis* s, const DecodedRoutine& routine, uint32_t pc) {
 
 }  // namespace
 
-void ot_dbg_funccall(ObThis* s, const DecodedRoutine& routine, bool begins) {
-  const OB_PROTOTYPE* prototype = routine.type ? &routine.type->prototypes[routine.prototype] : nullptr;
+void ot_dbg_funccall(ObThis* s, std::u16string_view label, const OB_GROUP_DATA& group, const OB_CLASS_ENTRY& type,
+                     const OB_PROTOTYPE& prototype) {
+  s->debug_trace.write(s->debug_trace.on(30) ? 30 : 33, u"%s %s for class %s, lib entry %s\n", label,
+                       to_upper(prototype_name(group, prototype)), to_upper(type_name(group, type)), to_upper(group.group_name()));
+}
+
+void report_inconsistency(ObThis* s, std::string_view source, std::string_view text) {
+  s->debug_trace.write(0, u"Internal Error: %s", text);
+  std::fprintf(stderr, "%.*s: %.*s\n", int(source.size()), source.data(), int(text.size()), text.data());
+}
+
+void trace_routine(ObThis* s, const DecodedRoutine& routine, bool begins) {
+  const OB_PROTOTYPE* prototype = routine.type && !routine.is_expression ? &routine.type->prototypes[routine.prototype] : nullptr;
   const bool event = prototype && prototype->is_event();
   const int level = event && s->debug_trace.on(33) ? 33 : 30;
   if (!prototype || !s->debug_trace.on(level)) return;
   if (!begins) s->debug_trace.indent(-1);
-  s->debug_trace.write(level, u"%s %s for class %s, lib entry %s\n",
-                       begins ? (event ? u"Executing event" : u"Executing function") : event ? u"End event" : u"End function",
-                       to_upper(prototype_name(*routine.group, *prototype)), to_upper(type_name(*routine.group, *routine.type)),
-                       to_upper(routine.group->group_name()));
+  const auto* label = begins ? (event ? u"Executing event" : u"Executing function") : event ? u"End event" : u"End function";
+  ot_dbg_funccall(s, label, *routine.group, *routine.type, *prototype);
   if (begins) s->debug_trace.indent(1);
 }
 
 void end_watched_routine(ObThis* s) {
-  ot_dbg_funccall(s, *s->engine.frame->routine, false);
+  trace_routine(s, *s->engine.frame->routine, false);
   rt_expire_local_watchpoints(s);
 }
 
@@ -417,29 +459,40 @@ void watch_trace(ObThis* s) {
   else if (s->engine.attention & attention_trace) s->engine.attention &= ~uint32_t(attention_trace);
 }
 
-const Ins* run_hook(ObThis* s, const Ins* ip) {
+const Ins* rt_debug_line_hook(ObThis* s, const Ins* ip) {
   const DecodedRoutine& routine = *s->engine.frame->routine;
   if (s->engine.attention & attention_trace) trace_instruction(s, routine, routine.code_of(ip).where(ip).pc);
   if (!s->debugger || routine.source->code.lines.empty()) return ip + 1;
-  const auto debugger = s->debugger;
-  if (!LineHook(s, ip).run()) return look_up(s, ip + 1, true);
+  const auto debugger = s->debugger;                  // a callback may detach it
+  if (!debugger->jump && !LineHook(s, ip).run()) return look_up(s, ip + 1, true);
   const Ins* jump = std::exchange(debugger->jump, nullptr);
-  return look_up(s, jump ? jump : ip + 1, false);
+  if (!jump || debugger->jump_frame != s->engine.frame || !routine.hooked->contains(jump)) return look_up(s, ip + 1, false);
+  cut_stack(s, uint32_t(routine.frame.initial.size() + 1));
+  return look_up(s, jump, false);
+}
+
+// The try statements and finally parts that a line lies in; null when it can't be reached or begins within an expression.
+static const std::vector<StackState::Region>* regions_at(const VerifiedCode& code, const OB_PCODE_BLK::Line& line) {
+  const auto found = code.labels.find(line.pc / 2u);
+  return found != code.labels.end() && found->second.slots.empty() ? &found->second.regions : nullptr;
 }
 
 bool rt_set_pcode_to_line(ObThis* s, uint32_t line) {
   const Frame& frame = *s->engine.frame;
   if (!s->debugger || !frame.routine || !frame.routine->hooked || !frame.routine->hooked->contains(frame.ip)) return false;
   const DecodedCode& code = *frame.routine->hooked;
-  for (const OB_PCODE_BLK::Line& l : frame.routine->source->code.lines) {
-    if (l.line != line) continue;
-    for (size_t i = 0; i < code.code.size(); ++i) {
-      if (code.at[i].pc * 2 != l.pc || code.code[i].label != ins_labels[ins_HOOK]) continue;
-      const bool in_try = !s->engine.tries.empty() && s->engine.tries.back().frame == &frame;
-      if (in_try || code.at[i].live != code.where(frame.ip).live) return false;
-      s->debugger->jump = &code.code[i];
-      return true;
-    }
+  const OB_PCODE_BLK& block = frame.routine->source->code;
+  const auto to = std::ranges::find(block.lines, line, &OB_PCODE_BLK::Line::line);
+  const auto behind = std::ranges::upper_bound(block.lines, code.where(frame.ip).pc * 2, {}, &OB_PCODE_BLK::Line::pc);
+  if (!line || to == block.lines.end() || behind == block.lines.begin() || calls_taken_off(s)) return false;
+  const VerifiedCode verified = verify(block);
+  const auto *here = regions_at(verified, behind[-1]), *there = regions_at(verified, *to);
+  if (!here || !there || *here != *there) return false;
+  for (size_t i = 0; i < code.code.size(); ++i) {
+    if (code.at[i].pc * 2 != to->pc || code.code[i].label != ins_labels[ins_HOOK]) continue;
+    s->debugger->jump = &code.code[i];
+    s->debugger->jump_frame = &frame;
+    return true;
   }
   return false;
 }
@@ -448,21 +501,45 @@ void rt_set_run_to_line(ObThis* s, uint32_t line) {
   if (s->debugger) s->debugger->run_to_line = line;
 }
 
+// ---- The calls that have led to a stop
+
+// Scripts that an expression calls meanwhile see all frames.
+uint32_t calls_taken_off(const ObThis* s) {
+  return s->debugger && s->debugger->taken_from == s->engine.frame ? s->debugger->taken_off : 0;
+}
+
+bool ob_dbg_pop_call_stack_ntimes(ObThis* s, uint32_t count) {
+  if (!s->debugger) return !count;
+  const uint32_t taken = calls_taken_off(s), left = routine_level(s) - taken;
+  s->debugger->taken_from = s->engine.frame;
+  s->debugger->taken_off = taken + std::min(count, left);
+  return count <= left;
+}
+
+bool ob_dbg_push_call_stack_ntimes(ObThis* s, uint32_t count) {
+  const uint32_t taken = calls_taken_off(s);
+  if (taken) s->debugger->taken_off = taken - std::min(count, taken);
+  return count <= taken;
+}
+
+std::optional<RT_BREAK> ob_get_current_stack_location(ObThis* s) {
+  const auto place = rt_code_place(s);
+  if (!place) return {};
+  return RT_BREAK{.group = place->group->id, .type = place->class_id, .routine = place->routine, .line = place->line,
+                  .session = s};
+}
+
 // ---- Stops from outside the hook
 
 void rt_debugger_stop(ObThis* s) {
-  const auto place = rt_code_place(s);
   const auto debugger = s->debugger;
-  if (!debugger || !place || !debugger->callbacks.on_break) return;
-  RT_BREAK stop;
-  stop.group = place->group->id;
-  stop.type = place->class_id;
-  stop.routine = place->routine;
-  stop.line = place->line;
-  stop.id = ++last_break_id;
-  stop.session = s;
+  std::optional<RT_BREAK> stop = debugger && debugger->callbacks.on_break ? ob_get_current_stack_location(s) : std::nullopt;
+  if (!stop) return;
+  stop->id = ++last_break_id;
   const SessionMode mode = std::exchange(s->mode, SessionMode::idle);
-  const DebugAnswer answer = debugger->callbacks.on_break(stop, debugger->callbacks.data);
+  const DebugAnswer answer = ask(*debugger, *stop);
+  debugger->stepping_level = routine_level(s);
+  debugger->stepping_line = stop->line;
   if (answer == DebugAnswer::go_on) debugger->step = Step::none;
   if (answer >= DebugAnswer::step_into) debugger->step = Step(int(answer) - 2);
   s->mode = mode;

@@ -12,6 +12,7 @@ namespace kx {
 
 struct RT_WATCHPOINT {
   OBDATA* node = nullptr;              // what is watched
+  std::optional<uint32_t> item;        // of that array, from 0
   OBDATA object;                       // whose field it is, if any; emptied when the object dies
   bool of_object = false;
   OBDATA snapshot;                     // its value when it was last compared
@@ -68,17 +69,27 @@ struct WatchTarget {
   uint32_t index = 0;
   std::optional<uint32_t> item;                       // from 0
 };
-RT_WATCHPOINT* rt_create_watchpoint(ObThis*, const WatchTarget&, int32_t id = 0);   // null when there is nothing to watch
+// Null when there is nothing to watch. `remote_argument` is for the library that debugs remote components.
+RT_WATCHPOINT* rt_create_watchpoint(ObThis*, const WatchTarget&, int32_t id = 0, uint32_t remote_argument = 0);
 void rt_delete_watchpoint(ObThis*, RT_WATCHPOINT*);
 RT_WATCHPOINT* rt_find_watchpoint_for_watchid(ObThis*, int32_t id);
 RT_WATCHPOINT* rt_find_watchpoint_for_node(ObThis*, const OBDATA* node);
 
 // ---- While a script stands still
 
-// Goes on at another line of the running routine, if one begins there with as much on the stack.
+// Goes on at another line of the running routine, if one begins there within the same try statements.
 bool rt_set_pcode_to_line(ObThis*, uint32_t line);
 void rt_set_run_to_line(ObThis*, uint32_t line);      // for the answer run_to_line
 OBDATA* rt_frame_variable(ObThis*, uint32_t depth, uint16_t number);   // null when there is none
+
+// Takes the innermost calls off, so that their caller counts as the running routine for variables, expressions and
+// places; and puts them back, as going on does. False when there weren't as many.
+bool ob_dbg_pop_call_stack_ntimes(ObThis*, uint32_t count);
+bool ob_dbg_push_call_stack_ntimes(ObThis*, uint32_t count);
+std::optional<RT_BREAK> ob_get_current_stack_location(ObThis*);        // none when no script runs
+
+// Whether breakpoints and watchpoints are passed on to the components of a server; see remote_debug.h.
+void rt_set_remote_debugging(ObThis*, bool on);
 
 // ---- For the rest of the runtime
 

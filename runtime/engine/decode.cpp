@@ -39,7 +39,9 @@ void Decoder::run() {
     if (!verified_.reached[pc_]) continue;
     begin_instruction();
     if (hooked_) emit(ins_HOOK);
+    check_operands(op);
     translate(op);
+    describe_result(op);
   }
   begin_instruction();
   finish();
@@ -64,11 +66,13 @@ void Decoder::lay_out_frame() {
     std::erase(frame_.release, uint16_t(k + 1));
     frame_.release.push_back(frame_.variable_slot[k]);
   }
-  for (size_t at = 0; at < block_.code.size(); at += 1 + opcode_info(block_.code[at])->operands)
+  for (size_t at = 0; at < block_.code.size(); at += 1 + opcode_info(block_.code[at])->operands) {
     if (block_.code[at] == SM_PUSH_LOCAL_VAR_RP && block_.code[at + 1] < variables.size())
       shared_[frame_.variable_slot[block_.code[at + 1]]] = true;
+    has_try_ |= block_.code[at] == SM_PUSH_TRY || block_.code[at] == SM_GOSUB;
+  }
   if (verified_.leaves_value && !routine_.is_expression) throw BadCode("it leaves values behind");
-  if (!verified_.jumps_back.empty()) lay_out_constants();
+  if (!verified_.jumps_back.empty() && routine_.embedded.empty()) lay_out_constants();
   first_temp_ = uint32_t(frame_.initial.size() + 1);
   frame_.bytes = uint32_t((first_temp_ + verified_.depth + 3) * sizeof(Slot));
 }
@@ -124,10 +128,6 @@ OBDATA Decoder::pooled_number(const uint16_t* op) const {
   int64_t word;
   std::memcpy(&word, data, 8);
   return op[0] == SM_PUSH_CONST_DOUBLE ? node_double(std::bit_cast<double>(word)) : node_longlong(word);
-}
-
-const ConstPool& Decoder::pool(uint32_t reference) const {
-  return reference & pool_of_group ? routine_.group->constants : routine_.source->constants;
 }
 
 void Decoder::emit_prologue() {
@@ -186,7 +186,7 @@ uint32_t Decoder::emit(InsCode code, uint32_t a, uint32_t b, int32_t c) {
   if (a > 0xFFFF || b > 0xFFFF) throw BadCode("the frame is too large");
   Ins ins{ins_labels[code], uint16_t(a), uint16_t(b), {c}};
   code_.code.push_back(ins);
-  code_.at.push_back({uint16_t(pc_), live()});
+  code_.at.push_back({uint16_t(pc_), live(), field_});
   movable_ = -1;
   return uint32_t(code_.code.size() - 1);
 }
@@ -274,7 +274,10 @@ void Decoder::move_to(size_t i, uint16_t to) {
     case Operand::constant: emit_constant(to, o.node); break;
     case Operand::variable: throw BadCode("a jump leads into an assignment");
     case Operand::link: emit(ins_LINK_PLACE, off(to), 0, o.value); break;
-    case Operand::field: emit(ins_FIELD_REF, off(to), off(o.slot), uint32_t(o.value), o.notify); break;
+    case Operand::field:
+      field_ = o.reference;
+      emit(ins_FIELD_REF, off(to), off(o.slot), uint32_t(o.value), o.notify);
+      break;
     case Operand::item: emit(ins_ITEM_PLACE, off(to), off(o.slot), off(o.index), 0); break;
     case Operand::function: case Operand::released: break;
   }

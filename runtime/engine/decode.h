@@ -38,6 +38,7 @@ struct Operand {
   uint16_t slot = 0;
   uint16_t index = 0;
   int32_t value = 0;
+  uint32_t reference = 0;      // of a field, in the pool
   OBDATA node;
   bool of_variable = false;    // the slot belongs to a variable: whoever keeps the value copies it
   bool foreign = false;        // other routines can change the variable that the value belongs to
@@ -94,6 +95,10 @@ class Decoder {
   int hidden_slot(const OBDATA&) const;                   // of a constant that lies in the frame, or -1
   OBDATA pooled_number(const uint16_t* op) const;
 
+  // operands.cpp: what is known of the values that instructions take and leave
+  void check_operands(const uint16_t* op) const;
+  void describe_result(const uint16_t* op);
+
   // translate.cpp: one instruction of the p-code each
   void translate(const uint16_t* op);
   void general(const uint16_t* op);
@@ -144,7 +149,8 @@ class Decoder {
   void create(const uint16_t* op);
 
   uint32_t operand32(const uint16_t* op, int first = 1) const { return op[first] | uint32_t(op[first + 1]) << 16; }
-  const ConstPool& pool(uint32_t reference) const;
+  OB_GROUP_DATA* group() const { return routine_.group_at(pc_); }
+  const ConstPool& pool(uint32_t reference) const { return routine_.pool_at(pc_, reference); }
   const uint16_t* next_op(const uint16_t* op) const;      // null when a jump leads there
   void skip_to(const uint16_t* op) { next_ = uint32_t(op - block_.code.data()); }
 
@@ -163,6 +169,7 @@ class Decoder {
   size_t hidden_from_ = SIZE_MAX;       // constants in the frame
   uint32_t first_temp_ = 1;
   uint32_t pc_ = 0, next_ = 0;
+  uint32_t field_ = 0;                  // the reference of the field that the next instructions work on
   int64_t movable_ = -1;                // the instruction that made the top temporary and can write elsewhere
   uint16_t result_slot_ = 0, result_type_ = unknown_type;
   bool loan_ = false, has_try_ = false;

@@ -36,14 +36,34 @@ struct CallOptions {
 
 enum CallStatus : uint32_t { call_ran = 0, call_not_run = 1, call_went_wrong = 2, call_bad_arguments = 4 };
 
-// Runs the routine in a slot of the class's table. Plain arguments are handed over when it runs; the caller keeps what
-// it passes by reference or read-only. The result is rtReturnValGet's.
+// Runs the routine in a slot of the class's table. Plain arguments are handed over when it runs or when they are checked;
+// the caller keeps what it passes by reference or read-only. The result is rtReturnValGet's.
 uint32_t rtRoutineExec(ObThis*, const CallReceiver&, uint16_t slot, std::span<const OBDATA> arguments,
                        const CallOptions& = {});
 uint32_t rtRoutineExecByName(ObThis*, const CallReceiver&, std::u16string_view name, std::span<const OBDATA> arguments,
                              const CallOptions& = {});
 OBDATA* rtReturnValGet(ObThis*);              // of the call that returned last
 void rtReturnValFree(ObThis*);
+
+// A global function for the data-presentation engine. Each value is null or points to a text, a Decimal, a DateTime or a
+// number of the type's size. The answer is rtReturnValGet's, or null when the function hasn't run.
+struct FunctionCall {
+  OB_CLASS_HNDL type;
+  uint16_t slot;
+  std::span<const uint16_t> types;            // of the arguments
+};
+OBDATA* ot_func_call(ObThis*, const FunctionCall&, std::span<const void* const> values);
+
+// An argument through which a routine changes the caller's variable.
+void rtReferenceArgCreate(ObThis*, OBDATA& argument, OBDATA& variable);
+void rtReferenceArgFree(ObThis*, OBDATA& argument);
+// A value, or a package, of the caller's own. The copy holds its object, so it must stay where it is until it is freed.
+void rtDataCopy(ObThis*, OBDATA& to, const OBDATA& from);
+void rtDataFree(ObThis*, OBDATA&);
+
+// Makes the failure of a native extension the pending exception.
+void rt_create_kxx_runtime_error(ObThis*, std::u16string_view text, std::u16string_view extension,
+                                 std::u16string_view class_name, std::u16string_view routine);
 
 // An instance of the class of that name, from the library list; null when there is none.
 OB_OBJECT_BASE* rt_create_obinst(ObThis*, std::u16string_view class_name);

@@ -1,9 +1,12 @@
 // The front of the interpreter for everybody but scripts: a frame that ends the run lies below the routine's own.
 #include "runtime/engine/execute.h"
 
+#include <pthread.h>
+
 #include "runtime/classes/classes.h"
 #include "runtime/engine/engine.h"
 #include "runtime/engine/links.h"
+#include "runtime/engine/rebind.h"
 #include "runtime/engine/slow.h"
 #include "runtime/h/error.h"
 #include "runtime/objmgr/objects.h"
@@ -48,13 +51,13 @@ bool run_frames(ObThis* s) {
   EngineState& e = s->engine;
   for (;;) {
     try {
-      return interpret(s);
+      return rt_execute_pcode(s);
     } catch (const HaltRun&) {
       e.run_stopped = true;
     } catch (const std::bad_alloc&) {
       rt_error(s, err_no_memory);
     }
-    const Ins* next = unwind(s, next_instruction(e.frame->ip));
+    const Ins* next = unwind(s, nullptr);
     if (!next) return !std::exchange(e.run_stopped, false);
     e.frame->ip = next;
   }
@@ -65,6 +68,16 @@ bool run_frames(ObThis* s) {
 uint32_t rt_nesting_level(const ObThis* s) { return s->engine.call_level + uint32_t(s->engine.frame - s->engine.frames); }
 
 namespace {
+
+// A native that is called from outside may end the run, too.
+template <class Enter>
+Entered enter_or_halt(Enter&& enter) {
+  try {
+    return enter();
+  } catch (const HaltRun&) {
+    return Entered::failed;
+  }
+}
 
 // Plain arguments go over to the new frame; packages and read-only values stay the caller's.
 void hand_over(Slot& slot, OBDATA& argument) {
@@ -80,26 +93,55 @@ void hand_over(Slot& slot, OBDATA& argument) {
   }
 }
 
+// Scripts that call each other through native code use up the thread's own stack.
+bool thread_stack_is_full() {
+  thread_local const uintptr_t lowest = [] {
+    constexpr size_t reserve = 256 << 10;          // for natives, and for reporting the error
+    void* start = nullptr;
+    size_t size = 0;
+    pthread_attr_t attributes;
+    if (pthread_getattr_np(pthread_self(), &attributes)) return uintptr_t(0);
+    pthread_attr_getstack(&attributes, &start, &size);
+    pthread_attr_destroy(&attributes);
+    return reinterpret_cast<uintptr_t>(start) + std::min(reserve, size / 4);
+  }();
+  return reinterpret_cast<uintptr_t>(__builtin_frame_address(0)) < lowest;
+}
+
+// A script that is interrupted by an error or a destructor may have temporaries beyond the top, so all its slots are left
+// alone. Those in between may hold anything.
+Slot* first_free_slot(const EngineState& e) {
+  Slot* const end = e.frame->routine ? e.frame->base + e.frame->routine->frame.bytes / sizeof(Slot) : e.expr_stack_top;
+  return std::max(end, e.expr_stack_top);
+}
+
 // `enter` puts the routine's frame behind one that ends the run.
 template <class Enter>
 int32_t run_from_outside(ObThis* s, std::span<OBDATA> arguments, Slot& result, Enter&& enter) {
   EngineState& e = s->engine;
   Frame* const outer = e.frame;
-  Slot* const top = e.expr_stack_top;
-  if (reinterpret_cast<std::byte*>(top + arguments.size() + 8) > e.real_limit) return rt_error(s, err_no_memory), call_failed;
+  Slot* const outer_top = e.expr_stack_top;
+  Slot* const gap = first_free_slot(e);
+  Slot* const top = gap + 1;
+  const bool has_room = reinterpret_cast<std::byte*>(top + arguments.size() + 8) <= e.real_limit;
+  if (!has_room || (outer != e.frames && thread_stack_is_full())) return rt_error(s, err_no_memory), call_failed;
   if (e.halt_flag()) return call_was_stopping;
   if (outer == e.frames) watch_trace(s);
   const NativeScope scope(s->call);
   const uint32_t lent = e.lent;
   *++e.frame = {exit_instruction(), top, nullptr};
+  gap->node = make_node(uint64_t(gap - outer_top), 0, type_void, no_group, mark_gap);
   top->node = OBDATA{};
   for (size_t i = 0; i < arguments.size(); ++i) hand_over(top[1 + i], arguments[i]);
   e.expr_stack_top = top + 1 + arguments.size();
-  const Entered entered = enter(top);
+  const Entered entered = enter_or_halt([&] { return enter(top); });
   const bool ran = entered == Entered::done || (entered == Entered::frame && run_frames(s));
   move_out(result, *top);
+  if (entered == Entered::failed)
+    for (size_t i = 0; i < arguments.size(); ++i) drop_temporary(s, top[1 + i], false);
+  gap->node = OBDATA{};
   e.frame = outer;
-  e.expr_stack_top = top;
+  e.expr_stack_top = outer_top;
   cut_loans(s, lent);
   if (ran || e.pending_exception) return call_done;       // an exception says all there is to say
   return entered == Entered::failed ? call_failed : call_stopped;
@@ -113,15 +155,21 @@ int32_t run_slot(ObThis* s, CallTarget& target, OB_OBJECT_BASE* object, std::spa
       run_from_outside(s, arguments, result, [&](Slot* slot0) { return enter(s, target, object, slot0, count); });
   const uint32_t level = rt_nesting_level(s);
   const std::vector<uint32_t>& marks = s->engine.reentry_marks;
-  if (!level || (!marks.empty() && marks.back() == level)) rt_hit_level_0(s);
+  if (level && (marks.empty() || marks.back() != level)) return status;
+  const bool object_returned = result.node.is_object() && result.node.object;
+  if (object_returned) result.node.object->addHolder(&result.node, true, false);      // garbage may be collected
+  rt_hit_level_0(s);
+  if (OB_OBJECT_BASE* alive = object_returned ? result.node.object : nullptr) {
+    alive->removeHolder(&result.node);
+    result.node.object = alive;
+  }
   return status;
 }
 
 // The expression has a frame of its own, with the running routine's variables lent to it.
 std::optional<OBDATA> ot_eval_expr(ObThis* s, OB_GROUP_DATA* group, const Routine& expression) {
-  const Frame* here = s->engine.frame;
-  while (here > s->engine.frames && !here->routine) --here;
-  const DecodedRoutine* around = here > s->engine.frames ? here->routine : nullptr;
+  const Frame* here = script_frame(s, 0);
+  const DecodedRoutine* around = here ? here->routine : nullptr;
   Routine code;
   code.code = expression.code;
   code.constants = expression.constants;
@@ -139,6 +187,7 @@ std::optional<OBDATA> ot_eval_expr(ObThis* s, OB_GROUP_DATA* group, const Routin
     if (!variables.back().is_reference()) variables.back().flags |= mode_readonly;
   }
   try {
+    routine.embedded = find_embedded(s, group, code.code);
     decode(s, routine, false);
   } catch (const BadCode&) {
     return {};
@@ -180,7 +229,7 @@ void rt_hit_level_0(ObThis* s) {
 
 CallTarget* function_target(ObThis* s, uint16_t symbol, uint16_t, uint16_t routine) {
   const DecodedRoutine& here = *s->engine.frame->routine;
-  const uint32_t link = link_number({Link::function, here.group, symbol, routine, here.type});
+  const uint32_t link = link_number({Link::function, ob_running_group(s), symbol, routine, here.type});
   void* known = s->engine.links[link];
   return static_cast<CallTarget*>(known ? known : resolve_link(s, link));
 }

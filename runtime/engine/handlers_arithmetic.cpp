@@ -17,7 +17,7 @@ int32_t put_decimal(Slot& slot, const Decimal& value, bool null) {
   return 1;
 }
 
-Decimal decimal_at(const Slot& slot) { return slot.node.type == type_decimal ? decimal_of(slot.node) : Decimal{}; }
+Decimal decimal_at(const Slot& slot) { return is_single(slot.node, type_decimal) ? decimal_of(slot.node) : Decimal{}; }
 
 // ---- Decimals
 

@@ -1,4 +1,5 @@
 // Arrays: subscripts, items, literals, and arrays of one shape for variables of another.
+#include "runtime/engine/engine.h"
 #include "runtime/engine/handlers.h"
 #include "runtime/engine/slow.h"
 #include "runtime/h/error.h"
@@ -59,9 +60,7 @@ int32_t no_value(Slot& slot) {
 }
 
 int32_t read_item(Slot& array, ScriptArray& items, uint32_t index) {
-  OBDATA& item = *items.at(index);
-  array.set(node_borrowed(item));
-  if (item.is_array()) array.payload = {reinterpret_cast<uintptr_t>(&item), 0};
+  array.set(node_borrowed(*items.at(index)));
   return 1;
 }
 
@@ -89,13 +88,32 @@ int32_t item_to_store(ObThis*, Slot* top, const uint16_t*) {
   return 1;
 }
 
+// The variable that has this array: one of the running routine, one that it got by reference, or one of a group.
+OBDATA* variable_with(ObThis* s, const ScriptArray* array) {
+  const auto has_it = [array](const OBDATA* v) { return v && v->is_array() && !v->is_reference() && v->array == array; };
+  const Frame& frame = *s->engine.frame;
+  for (uint16_t slot : frame.routine->frame.variable_slot) {
+    OBDATA* variable = &frame.base[slot].node;
+    if (variable->is_reference() && variable->is_array() && variable->ref) {
+      RefPackage& ref = *variable->ref;
+      variable = ref.kind == RefPackage::a_node || ref.target.object ? ot_ref_place(s, ref) : nullptr;
+    }
+    if (has_it(variable)) return variable;
+  }
+  for (GroupSlot& group : s->group_table)
+    for (LookupEntry& variable : group.shared)
+      if (has_it(&variable.node)) return &variable.node;
+  return nullptr;
+}
+
 // An item passed by reference is looked up in its variable whenever it is used.
 int32_t item_package(ObThis* s, Slot* top, const uint16_t*) {
   Slot& array = top[-2];
-  auto* variable = reinterpret_cast<OBDATA*>(array.payload.head);
   const uint32_t index = index_of(top[-1]);
-  if (!array.node.is_array() || index == no_item || !variable) {
-    return rt_error(s, err_subscript), s->engine.pending_exception != nullptr;
+  OBDATA* variable = array.node.is_array() && index != no_item ? variable_with(s, array.node.array) : nullptr;
+  if (!variable) {
+    if (!s->engine.pending_exception) rt_error(s, err_subscript);
+    return 0;
   }
   RefPackage* ref = ot_build_item_refpak(s, *variable, index);
   array.node = node_reference(ref, ref->flags, ref->type, ref->group);
@@ -106,11 +124,11 @@ int32_t item_package(ObThis* s, Slot* top, const uint16_t*) {
 
 uint16_t item_group(ObThis* s, uint16_t type) {
   if (type < 0x4000) return no_group;
-  return class_kind(type) == ClassKind::system ? s->typedef_group_id : s->engine.frame->routine->group->id;
+  return class_kind(type) == ClassKind::system ? s->typedef_group_id : ob_running_group(s)->id;
 }
 
 int32_t fill(ObThis* s, ScriptArray* array, Slot* first, uint32_t count, uint16_t type) {
-  if (!array) return s->engine.pending_exception != nullptr;
+  if (!array) return 0;
   int32_t go_on = 1;
   for (uint32_t i = 0; i < count; ++i) {
     if (i < array->count && go_on) go_on = ot_set_lvalue(s, *array->at(i), take(first[i]));

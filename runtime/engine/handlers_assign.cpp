@@ -104,8 +104,8 @@ int32_t change_real(ObThis* s, OBDATA& target, const OBDATA& value, const Action
 
 // Form 1 leaves the package to whoever made it.
 void release_target(ObThis* s, Slot& target, uint16_t form) {
-  if (target.node.is_reference() && form != 1) free_reference(s, target);
-  target.node = OBDATA{};
+  if (target.node.is_reference() && form == 1) target.node = OBDATA{};
+  else if (target.node.mark == mark_owned) drop_temporary(s, target, false);
 }
 
 int32_t after(const ObThis* s, bool done) { return done || s->engine.pending_exception; }
@@ -114,7 +114,7 @@ int32_t assign(ObThis* s, Slot* top, const uint16_t* op) {
   Slot &target = top[-2], &value = top[-1];
   RefPackage* package = target.node.is_reference() ? target.node.ref : nullptr;
   int32_t go_on = 1;
-  if (package && package->notify) {
+  if (package && package->notify && op[0] != SM_ASSIGN_ARRAY) {
     go_on = ot_assign_ref_any(s, package, take(value));
   } else if (OBDATA* place = target_place(s, target)) {
     go_on = assign_value(s, *place, value, op[0], false);
@@ -137,7 +137,7 @@ int32_t change(ObThis* s, Slot* top, const uint16_t* op) {
   if (OBDATA* place = target_place(s, target)) {
     if (package && package->notify) {
       Slot copy;
-      copy.set(ot_own_value(s, node_borrowed(*place)));
+      copy.set(node_borrowed(*place));
       go_on = change_value(s, copy.node, value, op[0], false) && ot_assign_ref_any(s, package, copy.node);
     } else {
       go_on = change_value(s, *place, value, op[0], false);
@@ -165,7 +165,7 @@ bool assign_value(ObThis* s, OBDATA& target, Slot& value, uint16_t opcode, bool 
   const Action& action = actions[opcode];
   const OBDATA& v = value.node;
   if (width(action.type)) {
-    if (target.type == type_any && !target.is_array()) return ot_assign_lvalue_any(s, target, v), true;
+    if (target.type == type_any && !target.is_array()) return ot_assign_lvalue_any(s, target, taken(value, of_variable)), true;
     if (!takes_number(target, action.type)) return rt_error(s, err_damaged_code);
     return set_word(target, v), true;
   }
@@ -204,7 +204,8 @@ bool change_value(ObThis* s, OBDATA& target, Slot& value, uint16_t opcode, bool)
   const bool step = action.change == Change::increment || action.change == Change::decrement;
   const bool null = target.is_null() || (!step && value.node.is_null());
   if (action.type == type_decimal) {
-    if (target.type != type_decimal || target.is_array()) return rt_error(s, err_damaged_code);
+    if (!is_single(target, type_decimal) || !(step || null || is_single(value.node, type_decimal)))
+      return rt_error(s, err_damaged_code);
     if (null) return step || (ot_assign_lvalue_dec(s, target, {}, true), true);
     return change_decimal(s, target, value.node, action.change);
   }

@@ -10,16 +10,11 @@ namespace kx {
 namespace {
 
 int32_t destroy(ObThis* s, Slot* top, const uint16_t*) {
-  const OBDATA object = take(top[-1]);
+  const OBDATA object = top[-1].node;
+  drop_temporary(s, top[-1], false);
   if (object.is_null() || !object.is_object() || !object.object) return 1;
   object.object->destroy(true);
   return !s->engine.halt_flag() || s->engine.pending_exception;
-}
-
-// No transaction object can be connected yet, so this has nothing to end.
-int32_t disconnect(ObThis* s, Slot* top, const uint16_t*) {
-  drop_temporary(s, top[-1], false);
-  return 1;
 }
 
 int32_t halt(ObThis* s, Slot*, const uint16_t* op) {
@@ -44,7 +39,6 @@ int32_t free_call_arguments(ObThis* s, Slot* top, const uint16_t* op) {
 constexpr HandlerEntry control_entries[] = {
     {SM_DESTROY, destroy},
     {SM_HALT, halt},
-    {SM_DBSTOP, disconnect},
     {SM_AND_ANY, binary<ot_and_any>},
     {SM_OR_ANY, binary<ot_or_any>},
     {SM_NOT_ANY, not_any},
@@ -65,20 +59,17 @@ bool is_a(ObThis* s, OB_CLASS_HNDL ancestor, const OB_OBJECT_BASE* object) {
 int32_t catch_exception(ObThis* s, Slot* top, const uint16_t*) {
   Slot& slot = top[-1];
   EngineState& e = s->engine;
-  const RefPackage* variable = slot.node.ref;
-  const bool fits = e.last_exception && is_a(s, class_handle(variable->group, variable->type), e.last_exception);
-  int32_t go_on = 1;
-  if (fits) {
-    go_on = ot_assign_ref_obinst(s, slot.node.ref, e.last_exception);
-    e.last_exception = nullptr;
-  }
+  RefPackage* variable = slot.node.is_reference() ? slot.node.ref : nullptr;
+  const bool fits = variable && e.last_exception && is_a(s, class_handle(variable->group, variable->type), e.last_exception);
+  const int32_t go_on = !fits || ot_assign_ref_obinst(s, variable, std::exchange(e.last_exception, nullptr));
   free_reference(s, slot);
   slot.node = node_boolean(fits);
   return go_on;
 }
 
 int32_t throw_exception(ObThis* s, Slot* top, const uint16_t*) {
-  const OBDATA thrown = take(top[-1]);
+  const OBDATA thrown = top[-1].node;
+  drop_temporary(s, top[-1], false);
   OB_OBJECT_BASE* exception = thrown.is_object() ? thrown.object : nullptr;
   if (!exception || thrown.is_null()) return rt_error(s, err_null_object), 1;
   if (is_a(s, class_handle(s->typedef_group_id, class_runtimeerror), exception)) {
@@ -89,6 +80,7 @@ int32_t throw_exception(ObThis* s, Slot* top, const uint16_t*) {
       ob_set_int_field(exception, field_line, int16_t(place->line));
     }
   }
+  exception->stacked = true;
   s->engine.pending_exception = exception;
   return 1;
 }

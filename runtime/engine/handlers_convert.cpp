@@ -75,7 +75,7 @@ int32_t from_any(ObThis* s, Slot* top, const uint16_t* op) {
 // A built-in type is read in the built-in group, any other in the group whose code runs.
 int32_t from_any_to_class(ObThis* s, Slot* top, const uint16_t* op) {
   const bool built_in = class_kind(op[2]) == ClassKind::system;
-  const uint16_t group = built_in ? s->typedef_group_id : s->engine.frame->routine->group->id;
+  const uint16_t group = built_in ? s->typedef_group_id : ob_running_group(s)->id;
   return ot_convert_any(s, top[-op[1]], class_handle(group, op[2]));
 }
 

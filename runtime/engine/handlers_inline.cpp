@@ -14,29 +14,31 @@ namespace {
 
 // ---- Numbers, in place
 
-int32_t int_of(ObThis*, Slot* top, const uint16_t*) {
-  OBDATA& n = top[-1].node;
-  const double whole = std::floor(n.d);
-  const bool null = n.is_null();
-  n = node_integer(whole >= INT16_MIN && whole <= INT16_MAX ? int16_t(whole) : int16_t(0));
-  if (null) n.flags |= flag_null;
+int32_t replace(OBDATA& n, const OBDATA& result) {
+  const uint16_t null = n.flags & flag_null;
+  n = result;
+  n.flags |= null;
   return 1;
 }
 
-template <class T>
+int32_t int_of(ObThis*, Slot* top, const uint16_t*) {
+  OBDATA& n = top[-1].node;
+  const double whole = std::floor(n.d);
+  return replace(n, node_integer(whole >= INT16_MIN && whole <= INT16_MAX ? int16_t(whole) : int16_t(0)));
+}
+
+template <class T, uint16_t type>
 int32_t abs_whole(ObThis*, Slot* top, const uint16_t*) {
   OBDATA& n = top[-1].node;
   const T v = T(n.u);
   using U = std::make_unsigned_t<T>;
-  n.u = v < 0 ? U(0) - U(v) : U(v);                      // the lowest number stays
-  return 1;
+  return replace(n, make_node(v < 0 ? U(0) - U(v) : U(v), flags_of_type(type), type));      // the lowest number stays
 }
 
 template <double (*function)(double)>
 int32_t real(ObThis*, Slot* top, const uint16_t*) {
   OBDATA& n = top[-1].node;
-  if (!n.is_null()) n.d = function(n.d);
-  return 1;
+  return replace(n, node_double(n.is_null() ? 0 : function(n.d)));
 }
 double times_pi(double x) { return x * 3.141592653589793; }
 
@@ -47,8 +49,7 @@ int32_t partial(ObThis* s, Slot* top, const uint16_t* op) {
   const bool zero_is_fine = op[0] != SM_LOG;
   if (n.is_null() || (op[0] == SM_LOGTEN && n.d == 0)) return 1;
   if (!(n.d > 0 || (zero_is_fine && n.d == 0))) return rt_error(s, err_negative);
-  n.d = function(n.d);
-  return 1;
+  return replace(n, node_double(function(n.d)));
 }
 
 int32_t factorial(ObThis*, Slot* top, const uint16_t*) {
@@ -64,24 +65,23 @@ int32_t factorial(ObThis*, Slot* top, const uint16_t*) {
 template <int shift>
 int32_t half(ObThis*, Slot* top, const uint16_t*) {
   OBDATA& n = top[-1].node;
-  const bool null = n.is_null();
-  n = node_integer(null ? int16_t(-1) : int16_t(uint32_t(n.u) >> shift));
-  if (null) n.flags |= flag_null;
-  return 1;
+  return replace(n, node_integer(n.is_null() ? int16_t(-1) : int16_t(uint32_t(n.u) >> shift)));
 }
 
 int32_t random_long(ObThis* s, Slot* top, const uint16_t*) {
   OBDATA& n = top[-1].node;
-  n.u = uint32_t(ot_rand(s, int32_t(n.u)));
-  return 1;
+  return replace(n, node_long(ot_rand(s, int32_t(n.u))));
 }
 
-int32_t nothing(ObThis*, Slot*, const uint16_t*) { return 1; }   // no compiler makes these
+int32_t not_generated(ObThis* s, Slot*, const uint16_t* op) {
+  report_inconsistency(s, "sfintfun", std::string(rt_pcode_name_index(op[0]).substr(3)) + " should not be generated");
+  return 1;
+}
 
 int32_t abs_decimal(ObThis*, Slot* top, const uint16_t*) {
   Slot& slot = top[-1];
   const bool null = slot.node.is_null();
-  slot.set_decimal(null || slot.node.type != type_decimal ? Decimal{} : dec_abs(decimal_of(slot.node)));
+  slot.set_decimal(null || !is_single(slot.node, type_decimal) ? Decimal{} : dec_abs(decimal_of(slot.node)));
   if (null) slot.node.flags |= flag_null;
   return 1;
 }
@@ -125,7 +125,7 @@ int32_t decimal_pair(ObThis* s, Slot* top, const uint16_t*) {
     a.node.flags |= flag_null;
     return 1;
   }
-  if (a.node.type != type_decimal || top[-1].node.type != type_decimal) return rt_error(s, err_damaged_code);
+  if (!is_single(a.node, type_decimal) || !is_single(top[-1].node, type_decimal)) return rt_error(s, err_damaged_code);
   const Decimal x = decimal_of(a.node), y = decimal_of(top[-1].node);
   Decimal result{};
   if (pick != Pick::remainder) result = pick == Pick::least ? dec_min(x, y) : dec_max(x, y);
@@ -223,9 +223,10 @@ int32_t is_null(ObThis* s, Slot* top, const uint16_t*) {
   return 1;
 }
 
-int32_t is_valid(ObThis*, Slot* top, const uint16_t*) {
+int32_t is_valid(ObThis* s, Slot* top, const uint16_t*) {
   OBDATA& n = top[-1].node;
-  const bool null = n.is_null(), valid = n.is_object() && n.object && n.object->live;
+  const bool null = n.is_null(), valid = n.is_object() && n.object;
+  drop_temporary(s, top[-1], false);
   n = node_boolean(!null && valid);
   if (null) n.flags |= flag_null;
   return 1;
@@ -237,8 +238,8 @@ int32_t is_valid(ObThis*, Slot* top, const uint16_t*) {
 
 constexpr HandlerEntry entries[] = {
     {SM_INT, int_of},
-    {SM_ABS_LONG, abs_whole<int32_t>},
-    {SM_ABS_LONGLONG, abs_whole<int64_t>},
+    {SM_ABS_LONG, abs_whole<int32_t, type_long>},
+    {SM_ABS_LONGLONG, abs_whole<int64_t, type_longlong>},
     {SM_ABS_DOUBLE, real<std::fabs>},
     {SM_ABS_DEC, abs_decimal},
     {SM_ABS_ANY, any_one<ot_abs_any>},
@@ -256,8 +257,8 @@ constexpr HandlerEntry entries[] = {
     {SM_INTHIGH, half<16>},
     {SM_INTLOW, half<0>},
     {SM_RAND_LONG, random_long},
-    {SM_RAND_DOUBLE, nothing},
-    {SM_RAND_LONGLONG, nothing},
+    {SM_RAND_DOUBLE, not_generated},
+    {SM_RAND_LONGLONG, not_generated},
     PAIRS(LONG, int32_t, type_long),
     PAIRS(ULONG, uint32_t, type_ulong),
     PAIRS(LONGLONG, int64_t, type_longlong),

@@ -6,8 +6,10 @@
 #include "runtime/engine/engine.h"
 #include "runtime/engine/execute.h"
 #include "runtime/engine/handlers.h"
+#include "runtime/engine/rebind.h"
 #include "runtime/engine/slow.h"
 #include "runtime/h/error.h"
+#include "runtime/objmgr/loader.h"
 #include "runtime/objmgr/objects.h"
 #include "runtime/values/values.h"
 
@@ -17,8 +19,7 @@ namespace {
 uint32_t operand32(const uint16_t* op) { return op[1] | uint32_t(op[2]) << 16; }
 
 const ConstPool& pool(ObThis* s, uint32_t reference) {
-  const DecodedRoutine& routine = *s->engine.frame->routine;
-  return reference & pool_of_group ? routine.group->constants : routine.source->constants;
+  return reference & pool_of_group ? ob_running_group(s)->constants : s->engine.frame->routine->source->constants;
 }
 
 int32_t after(const ObThis* s, bool done) { return done || s->engine.pending_exception; }
@@ -53,12 +54,11 @@ int32_t create_using(ObThis* s, Slot* top, const uint16_t*) {
 int32_t field_item_package(ObThis* s, Slot* top, const uint16_t*) {
   const OBDATA object = top[-3].node, index = top[-1].node;
   const uint32_t reference = uint32_t(top[-2].node.u);
+  drop_temporary(s, top[-3], false);
   if (object.is_null() || !object.is_object() || !object.object) return rt_error(s, err_null_object), after(s, false);
   if (index.is_null() || int32_t(index.u) < 0) return rt_error(s, err_array_boundary), after(s, false);
-  const uint8_t* data = pool(s, reference).at(reference, 6);
-  if (!data) return rt_error(s, err_damaged_code), 0;
-  uint16_t field;
-  std::memcpy(&field, data + 4, sizeof field);
+  const uint32_t field = referenced_field(s, pool(s, reference), reference, object.object);
+  if (!object.object->isNonLocal() && field >= object.object->getNumFields()) return rt_error(s, err_property);
   RefPackage* ref = ot_build_field_item_refpak(s, object.object, field, uint32_t(index.u));
   top[-3].node = node_reference(ref, ref->flags, ref->type, ref->group);
   return 1;
@@ -73,7 +73,15 @@ int32_t duplicate_target(ObThis* s, Slot* top, const uint16_t*) {
   return 1;
 }
 
+// The code that follows was decoded for that class's group, which this session needs, too.
+int32_t enter_embedded(ObThis* s, Slot*, const uint16_t* op) {
+  const DecodedRoutine& routine = *s->engine.frame->routine;
+  const OB_GROUP_DATA* group = routine.group_at(uint32_t(op + 2 - routine.words));
+  return ob_group_data_srch(s, group->id) == group || (rt_error(s, err_bad_routine), 0);
+}
+
 constexpr HandlerEntry object_entries[] = {
+    {SM_ENTER_EMBEDDED, enter_embedded},
     {SM_CREATE, create_by_name},
     {SM_CREATE_USING, create_using},
     {SM_DOT_FLD_UPDATE_INDEX_RP, field_item_package},
@@ -105,71 +113,70 @@ constexpr HandlerEntry copy_entries[] = {
 
 // ---- Calls. The result takes the place of the object or, without one, of the first argument.
 
-constexpr uint16_t call_posted = 1, call_by_name = 2, call_event = 4;
-
-// Arguments as other callers than scripts pass them; what they owned is the call's now.
-std::vector<OBDATA> take_arguments(ObThis* s, Slot* first, uint32_t count) {
+// The arguments stay in their slots for the time of the call, which copies what it keeps.
+std::vector<OBDATA> lend_arguments(Slot* first, uint32_t count) {
   std::vector<OBDATA> arguments;
-  for (uint32_t i = 0; i < count; ++i) {
-    const OBDATA value = take(first[i]);
-    arguments.push_back(value.type == type_decimal && !value.is_array() ? node_decimal(s, decimal_of(value)) : value);
-  }
+  for (uint32_t i = 0; i < count; ++i) arguments.push_back(node_borrowed(first[i].node));
   return arguments;
 }
 
-int32_t finish_call(ObThis* s, Slot& slot, int32_t status, const OBDATA& result) {
-  slot.set(result);
+int32_t finish_call(ObThis* s, Slot* slot, Slot* top, int32_t status, OBDATA result) {
+  OB_OBJECT_BASE* const returned = result.is_object() ? result.object : nullptr;
+  if (returned) ++returned->holder_count;
+  for (Slot* argument = slot; argument < top; ++argument) drop_temporary(s, *argument, true);
+  if (returned && returned->live) --returned->holder_count;
+  else if (returned) result.object = nullptr;
+  slot->set(result);
+  if (is_single(result, type_decimal)) ot_free_val_ptr(result);
+  if (status >= 0 && is_largest(result)) return rt_error(s, err_overflow);
   return status >= 0 || s->engine.pending_exception;
 }
 
 int32_t call_object(ObThis* s, Slot* top, const uint16_t* op) {
-  struct {
-    uint16_t slot, type;
-    uint32_t name;
-  } call;
+  CallRef call;
   const ConstPool& constants = pool(s, operand32(op));
   const uint8_t* data = constants.at(operand32(op), sizeof call);
   if (!data) return rt_error(s, err_damaged_code), 0;
   std::memcpy(&call, data, sizeof call);
   Slot& target = top[-1 - int(op[3])];
   OB_OBJECT_BASE* object = target.node.is_object() ? target.node.object : nullptr;
-  std::vector<OBDATA> arguments = take_arguments(s, &target + 1, op[3]);
-  if (!object || target.node.is_null()) return rt_error(s, err_null_object);
+  std::vector<OBDATA> arguments = lend_arguments(&target + 1, op[3]);
+  if (!object || target.node.is_null()) return rt_error(s, err_null_object), finish_call(s, &target, top, -1, node_null(type_any));
   OB_RUNTIME_CLASS* type = nullptr;
-  if (call.type != no_class) type = ob_get_runtime_class(s, s->engine.frame->routine->group, call.type);
+  if (call.type != no_class) type = ob_get_runtime_class(s, ob_running_group(s), call.type);
   const bool event = op[4] & call_event;
   const std::u16string_view name = constants.text(call.name);
   OBDATA result = make_node(0, flag_in_use, type_void);
   int32_t status;
   if (!(op[4] & call_posted)) {
     status = object->invokeDynamic(type, event, name, op[3], arguments.data(), result);
-  } else if (op[4] & call_by_name) {
+  } else if (op[4] & call_by_name || is_rebound(*object->type)) {
     status = object->invokeDynamicAsync(type, event, name, op[3], arguments.data());
   } else {
     status = object->invokeStaticAsync(type, call.slot, op[3], arguments.data());
   }
-  return finish_call(s, target, status, result);
+  return finish_call(s, &target, top, status, result);
 }
 
 int32_t post_function(ObThis* s, Slot* top, const uint16_t* op) {
   const uint32_t function = uint32_t(top[-1].node.u);
   Slot* first = top - 1 - op[2];
-  std::vector<OBDATA> arguments = take_arguments(s, first, op[2]);
+  std::vector<OBDATA> arguments = lend_arguments(first, op[2]);
   CallTarget* target = function_target(s, uint16_t(function), uint16_t(function >> 16), op[1]);
-  if (!target) return after(s, false);
+  if (!target) return 0;
   const bool posted = ot_post_call(s, target->type, uint16_t(target - target->type->targets.data()), arguments);
-  return finish_call(s, *first, posted ? 0 : -1, make_node(0, flag_in_use, type_void));
+  return finish_call(s, first, top, posted ? 0 : -1, make_node(0, flag_in_use, type_void));
 }
 
 // An event of the object whose script runs.
 int32_t call_event_here(ObThis* s, Slot* top, const uint16_t* op) {
   OB_OBJECT_BASE* object = ob_current_instance(s);
-  std::vector<OBDATA> arguments = take_arguments(s, top - op[2], op[2]);
-  if (!object) return rt_error(s, err_null_object);
-  OB_RUNTIME_CLASS* type = ob_get_runtime_class(s, s->engine.frame->routine->group, op[3]);
+  std::vector<OBDATA> arguments = lend_arguments(top - op[2], op[2]);
+  if (!object) return rt_error(s, err_null_object), 0;
+  OB_RUNTIME_CLASS* type = ob_get_runtime_class(s, ob_running_group(s), op[3]);
   OBDATA result;
   const int32_t status = object->invokeStatic(type, op[1], op[2], arguments.data(), result);
-  return finish_call(s, *(top - op[2]), status, result);
+  return finish_call(s, top - op[2], top, status, result);
 }
 
 constexpr HandlerEntry call_entries[] = {

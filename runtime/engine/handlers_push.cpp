@@ -22,32 +22,34 @@ OBDATA* argument_place(ObThis* s, uint16_t number) {
   return ot_ref_place(s, *argument->ref);
 }
 
-int32_t after_failure(const ObThis* s) { return s->engine.pending_exception != nullptr; }
+int32_t without_result(const ObThis* s, Slot* top) {
+  top->node = node_null(type_any);
+  return s->engine.pending_exception != nullptr;
+}
 
 int32_t push_argument(ObThis* s, Slot* top, const uint16_t* op) {
   const OBDATA* place = argument_place(s, op[1]);
-  if (!place) return after_failure(s);
+  if (!place) return without_result(s, top);
   top->set(node_borrowed(*place));
-  if (place->is_array()) top->payload = {reinterpret_cast<uintptr_t>(place), 0};
   return 1;
 }
 
 int32_t push_argument_place(ObThis* s, Slot* top, const uint16_t* op) {
   OBDATA* place = argument_place(s, op[1]);
-  if (!place) return after_failure(s);
+  if (!place) return without_result(s, top);
   *top = place_of(*place);
   return 1;
 }
 
 int32_t push_argument_package(ObThis* s, Slot* top, const uint16_t* op) {
   const OBDATA* argument = variable(s, op[1]);
-  if (!argument || !argument->is_reference()) return rt_error(s, err_damaged_code);
+  if (!argument || !argument->is_reference()) return rt_error(s, err_damaged_code), 0;
   top->node = node_borrowed(*argument);
   return 1;
 }
 
 int32_t push_package(ObThis* s, Slot* top, OBDATA* place, uint16_t declared_type) {
-  if (!place) return after_failure(s);
+  if (!place) return without_result(s, top);
   RefPackage* ref = ot_build_simple_refpak(s, *place, declared_type);
   top->node = node_reference(ref, ref->flags, ref->type, ref->group);
   return 1;
@@ -55,15 +57,15 @@ int32_t push_package(ObThis* s, Slot* top, OBDATA* place, uint16_t declared_type
 
 int32_t push_variable_package(ObThis* s, Slot* top, const uint16_t* op) {
   OBDATA* place = variable(s, op[1]);
-  if (!place) return rt_error(s, err_damaged_code);
+  if (!place) return rt_error(s, err_damaged_code), 0;
   return push_package(s, top, place, s->engine.frame->routine->source->locals.entries[op[1]].node.type);
 }
 
 template <Link::Kind kind>
 int32_t push_linked_package(ObThis* s, Slot* top, const uint16_t* op) {
-  OB_GROUP_DATA* group = s->engine.frame->routine->group;
+  OB_GROUP_DATA* group = ob_running_group(s);
   const bool shared = kind == Link::shared_variable;
-  if (op[1] >= (shared ? group->shared.entries.size() : group->globals.size())) return rt_error(s, err_damaged_code);
+  if (op[1] >= (shared ? group->shared.entries.size() : group->globals.size())) return rt_error(s, err_damaged_code), 0;
   const uint32_t link = link_number({kind, group, op[1]});
   void* known = s->engine.links[link];
   auto* place = static_cast<OBDATA*>(known ? known : resolve_link(s, link));
@@ -87,12 +89,12 @@ int32_t push_object(Slot* top, OB_OBJECT_BASE* object) {
 int32_t push_nth_parent(ObThis* s, Slot* top, const uint16_t* op) {
   OB_OBJECT_BASE* object = running_object(s);
   for (uint16_t i = 0; object && i < op[1]; ++i) object = object->getParent();
-  return object ? push_object(top, object) : (rt_error(s, err_null_object), after_failure(s));
+  return object ? push_object(top, object) : (rt_error(s, err_null_object), without_result(s, top));
 }
 
 int32_t push_parent(ObThis* s, Slot* top, const uint16_t*) {
   OB_OBJECT_BASE* object = running_object(s);
-  if (!object) return rt_error(s, err_null_object), after_failure(s);
+  if (!object) return rt_error(s, err_null_object), without_result(s, top);
   OB_OBJECT_BASE* parent = object->getParent();
   top->node = node_null(no_class);
   return parent ? push_object(top, parent) : rt_error(s, err_no_parent);
@@ -100,7 +102,7 @@ int32_t push_parent(ObThis* s, Slot* top, const uint16_t*) {
 
 int32_t push_primary(ObThis* s, Slot* top, const uint16_t*) {
   OB_OBJECT_BASE* object = running_object(s);
-  if (!object) return rt_error(s, err_null_object), after_failure(s);
+  if (!object) return rt_error(s, err_null_object), without_result(s, top);
   while (object->getParent()) object = object->getParent();
   return push_object(top, object);
 }

@@ -5,6 +5,7 @@
 #include "runtime/engine/slow.h"
 #include "runtime/h/error.h"
 #include "runtime/objmgr/objects.h"
+#include "runtime/objmgr/sessions.h"
 #include "runtime/typedef/binding.h"
 #include "runtime/values/values.h"
 
@@ -90,9 +91,14 @@ std::optional<std::vector<OBDATA>> match_call(ObThis* s, const OB_GROUP_DATA& gr
     else result[i] = arguments[i].is_reference() ? node_borrowed(arguments[i]) : argument_value(s, arguments[i]);
   }
   if (fits) return result;
-  for (OBDATA& value : result)
-    if (!value.is_object()) ot_free_out_node(s, value);
+  free_arguments(s, result);
+  free_arguments(s, arguments);
   return {};
+}
+
+void free_arguments(ObThis* s, std::span<OBDATA> arguments) {
+  for (OBDATA& value : arguments)
+    if (!value.is_object() && !(value.flags & mode_mask)) ot_free_out_node(s, value);
 }
 
 // ---- By slot
@@ -112,7 +118,7 @@ int32_t OB_RUNTIME_CLASS::invokeStatic(ObThis* s, OB_OBJECT_BASE* object, uint16
 
 // ---- By name
 
-CallArgument describe_argument(ObThis* s, const OBDATA& argument) {
+CallArgument ob_get_arg_type_info(ObThis* s, const OBDATA& argument) {
   CallArgument a;
   const OBDATA* value = &argument;
   if (argument.is_reference()) {
@@ -144,12 +150,13 @@ int32_t failure_of(CallMatch match) {
   }
 }
 
-// The slot that a name and its arguments stand for, as far as the running script may use it.
+}  // namespace
+
 int32_t find_slot(ObThis* s, const OB_RUNTIME_CLASS& runtime, bool event, std::u16string_view name,
                   std::span<const OBDATA> arguments, PrototypePlace& found) {
   const ClassPlace type{runtime.group, runtime.entry};
   std::vector<CallArgument> described;
-  for (const OBDATA& a : arguments) described.push_back(describe_argument(s, a));
+  for (const OBDATA& a : arguments) described.push_back(ob_get_arg_type_info(s, a));
   const auto here = rt_code_place(s);
   const MemberAccess relation = here && here->type ? ob_get_proto_access_type(s, type, {here->group, here->type})
                                                    : MemberAccess::open;
@@ -159,8 +166,6 @@ int32_t find_slot(ObThis* s, const OB_RUNTIME_CLASS& runtime, bool event, std::u
   return event ? event_form(failure_of(match)) : failure_of(match);
 }
 
-}  // namespace
-
 int32_t OB_RUNTIME_CLASS::invokeDynamic(ObThis* s, OB_OBJECT_BASE* object, bool event, std::u16string_view name,
                                         std::span<OBDATA> arguments, OBDATA& result) {
   result = node_null(type_any);
@@ -169,7 +174,10 @@ int32_t OB_RUNTIME_CLASS::invokeDynamic(ObThis* s, OB_OBJECT_BASE* object, bool 
   if (!found) return status;
   if (s->native_mode && !event && ob_bound_slot(s, *this, found.slot).empty) return call_no_routine;
   auto matched = match_call(s, *found.owner.group, *found.prototype, arguments);
-  return matched ? invokeStatic(s, object, found.slot, *matched, result) : int32_t(call_failed);
+  if (!matched) return call_failed;
+  const int32_t outcome = invokeStatic(s, object, found.slot, *matched, result);
+  free_arguments(s, *matched);
+  return outcome;
 }
 
 // ---- Posted: the arguments wait in the session's queue
@@ -196,19 +204,23 @@ class PostedCall final : public ObRequest {
     if (!has_object_ || object_.object) {
       status = rtRoutineExec(s, {object_.object, type_}, slot_, arguments_, options_);
       rtReturnValFree(s);
-      if (status == call_ran || status == call_went_wrong) forget_handed_over();
+      if (status == call_ran || status == call_went_wrong || options_.check_arguments) forget_handed_over();
     }
     release();
     return status == call_went_wrong ? int32_t(call_failed) : call_done;
   }
   void cancel(ObThis*) override { release(); }
   bool isLocal() const override { return true; }
+  void markReferences(ObThis* s) override {
+    for (const OBDATA& a : arguments_) ob_mark_value_references(s, a);
+  }
 
  private:
   // Nothing that belongs to the caller lives until then.
   void keep(OBDATA& argument) {
     if (argument.is_object() && argument.object) return argument.object->addHolder(&argument, true, false), void();
-    if (argument.is_reference() || argument.mark != mark_borrowed) return;
+    if (argument.is_reference() && argument.mark == mark_borrowed) return rtDataCopy(session_, argument, OBDATA(argument));
+    if (argument.mark != mark_borrowed) return;
     argument.flags &= uint16_t(~mode_mask);
     argument = ot_own_value(session_, argument);
   }
@@ -242,12 +254,12 @@ RequestPtr create_posted_call_info(ObThis* s, const CallReceiver& receiver, uint
 }
 
 int32_t OB_RUNTIME_CLASS::invokeStaticAsync(ObThis* s, OB_OBJECT_BASE* object, uint16_t slot, std::span<OBDATA> arguments) {
-  s->debug_trace.write(30, u"Executing POSTED function");
   const ClassPlace type{group, entry};
   const PrototypePlace found = ob_type_vtable_module_srch(s, type, slot);
   if (!found) return call_no_slot;
   auto matched = match_call(s, *found.owner.group, *found.prototype, arguments);
   if (!matched) return call_failed;
+  if (s->debug_trace.on(30)) ot_dbg_funccall(s, u"Executing POSTED function", *group, *entry, *found.prototype);
   const bool own = object && object->getClassInfo() == this;
   const CallReceiver receiver{object, own ? std::nullopt : std::optional(handle())};
   const CallOptions options{.is_event = found.prototype->is_event()};

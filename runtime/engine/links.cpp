@@ -45,7 +45,7 @@ CallTarget* global_function(ObThis* s, const Link& link) {
   uint16_t symbol = link.number;
   if (!type || !ob_func_indirect(s, group, type, symbol)) return nullptr;
   SessionClass* found = ob_session_class(s, group, type->descriptor.id);
-  return found && link.slot < found->slots ? &found->targets[link.slot] : nullptr;
+  return found && link.slot < found->shared->targets.size() ? &found->targets[link.slot] : nullptr;
 }
 
 }  // namespace

@@ -6,7 +6,7 @@ namespace {
 
 constexpr OpcodeInfo table[] = {
 #define OP(number, name, operands, effect, takes, leaves, family) \
-  {"SM_" #name, operands, OpFamily::family, effect, takes, leaves},
+  {#name, operands, OpFamily::family, effect, takes, leaves},
 #include "runtime/engine/opcodes.def"
 #undef OP
 };

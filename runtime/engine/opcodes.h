@@ -6,7 +6,7 @@
 namespace kx {
 
 enum Opcode : uint16_t {
-#define OP(number, name, operands, effect, takes, leaves, family) SM_##name = number,
+#define OP(number, name, operands, effect, takes, leaves, family) name = number,
 #include "runtime/engine/opcodes.def"
 #undef OP
 };

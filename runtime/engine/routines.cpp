@@ -7,6 +7,8 @@
 #include "runtime/objmgr/objects.h"
 #include "runtime/objmgr/run.h"
 #include "runtime/typedef/binding.h"
+#include "runtime/typedef/ids/kxxruntimeerror.h"
+#include "runtime/typedef/ids/types.h"
 #include "runtime/values/values.h"
 #include "runtime/windows/events.h"
 
@@ -50,20 +52,47 @@ uint32_t bad_arguments(ObThis* s, std::u16string_view name, bool event) {
   return call_bad_arguments;
 }
 
+// An object that lives elsewhere has its scripts there.
+uint32_t forward(ObThis* s, OB_RUNTIME_CLASS& type, OB_OBJECT_BASE& object, uint16_t slot, std::span<OBDATA> arguments) {
+  Slot result;
+  const int32_t status = object.invokeStatic(&type, slot, uint32_t(arguments.size()), arguments.data(), result.node);
+  for (OBDATA& handed_over : arguments) handed_over = {};
+  keep_result(s, result);
+  return status >= 0 ? call_ran : call_went_wrong;
+}
+
 uint32_t run(ObThis* s, OB_RUNTIME_CLASS& type, OB_OBJECT_BASE* object, uint16_t slot, std::span<OBDATA> arguments,
              const PrototypePlace& found) {
   CallTarget* target = find_target(type, slot);
   const bool script = found.prototype->kind() <= OB_PROTOTYPE::script1;
   Slot result;
   result.node = node_null(found.prototype->return_type ? found.prototype->return_type : uint16_t(type_any));
+  if (object && object->isNonLocal() && script && ob_get_routid_from_vtable_id(*type.entry, slot) == 0xFFFF)
+    return forward(s, type, *object, slot, arguments);
   const BoundSlot bound = s->native_mode ? ob_bound_slot(s, type, slot) : BoundSlot();
   if (!target || bound.empty || (script && !bound.function && ob_get_routid_from_vtable_id(*type.entry, slot) == 0xFFFF)) {
     keep_result(s, result);
     return bound.empty && !found.prototype->is_event() ? call_went_wrong : call_not_run;
   }
   const int32_t status = run_slot(s, *target, object, arguments, result);
+  free_arguments(s, arguments);                    // of a call that has failed before it began
   keep_result(s, result);
   return status >= 0 ? call_ran : call_went_wrong;
+}
+
+OBDATA value_at(ObThis* s, uint16_t type, const void* value) {
+  if (!value) return node_null(type);
+  switch (type) {
+    case type_string: return node_string(s, static_cast<const char16_t*>(value));
+    case type_decimal: return node_decimal(s, *static_cast<const Decimal*>(value));
+    case type_date: case type_time: case type_datetime: return node_date(s, *static_cast<const DateTime*>(value), type);
+    case type_double: case type_longlong: return make_node(*static_cast<const uint64_t*>(value), flags_heap, type);
+    case type_long: case type_ulong: case type_real:
+      return make_node(*static_cast<const uint32_t*>(value), flags_of_type(type), type);
+    case type_integer: case type_uint: case type_boolean: case type_character:
+      return make_node(*static_cast<const uint16_t*>(value), flags_word, type);
+    default: return node_null(type);
+  }
 }
 
 }  // namespace
@@ -78,8 +107,10 @@ uint32_t rtRoutineExec(ObThis* s, const CallReceiver& receiver, uint16_t slot, s
   std::vector<OBDATA> own(arguments.begin(), arguments.end());
   if (!options.check_arguments) return run(s, *type, receiver.instance, slot, own, found);
   auto matched = match_call(s, *found.owner.group, *found.prototype, own);
-  return matched ? run(s, *type, receiver.instance, slot, *matched, found)
-                 : bad_arguments(s, prototype_name(*found.owner.group, *found.prototype), options.is_event);
+  if (!matched) return bad_arguments(s, prototype_name(*found.owner.group, *found.prototype), options.is_event);
+  const uint32_t status = run(s, *type, receiver.instance, slot, *matched, found);
+  free_arguments(s, *matched);
+  return status;
 }
 
 uint32_t rtRoutineExecByName(ObThis* s, const CallReceiver& receiver, std::u16string_view name,
@@ -95,6 +126,58 @@ OBDATA* rtReturnValGet(ObThis* s) { return &s->call.returned.node; }
 
 void rtReturnValFree(ObThis* s) { drop_temporary(s, s->call.returned, true); }
 
+OBDATA* ot_func_call(ObThis* s, const FunctionCall& call, std::span<const void* const> values) {
+  std::vector<OBDATA> arguments;
+  for (size_t i = 0; i < call.types.size(); ++i) arguments.push_back(value_at(s, call.types[i], values[i]));
+  const ClassPlace type = s->debug_trace.on(30) ? ob_find_class(s, call.type) : ClassPlace();
+  const PrototypePlace traced = type ? ob_type_vtable_module_srch(s, type, call.slot) : PrototypePlace();
+  if (traced) ot_dbg_funccall(s, u"Executing ZQ function", *traced.owner.group, *traced.owner.entry, *traced.prototype);
+  const uint32_t status = rtRoutineExec(s, {nullptr, call.type}, call.slot, arguments);
+  if (traced) ot_dbg_funccall(s, u"End ZQ function", *traced.owner.group, *traced.owner.entry, *traced.prototype);
+  if (status == call_not_run) free_arguments(s, arguments);
+  return status == call_ran ? rtReturnValGet(s) : nullptr;
+}
+
+// ---- Values of callers outside
+
+void rtReferenceArgCreate(ObThis* s, OBDATA& argument, OBDATA& variable) {
+  RefPackage* ref = ot_build_simple_refpak(s, variable, variable.flags & flag_any ? uint16_t(type_any) : variable.type);
+  argument = node_reference(ref, variable.flags, variable.type, variable.group);
+}
+
+void rtReferenceArgFree(ObThis* s, OBDATA& argument) {
+  if (argument.is_reference()) ot_free_refpak(s, std::exchange(argument.ref, nullptr));
+}
+
+void rtDataCopy(ObThis* s, OBDATA& to, const OBDATA& from) {
+  to = from;
+  if (!to.is_reference()) return ot_copy_data_node(s, to);
+  to.mark = mark_owned;
+  if (!to.ref) return;
+  to.ref = new (s->lvalue_subpool->alloc(sizeof(RefPackage))) RefPackage(*to.ref);
+  const bool of_object = to.ref->kind == RefPackage::a_field || to.ref->kind == RefPackage::a_field_item;
+  if (of_object && to.ref->target.object) to.ref->target.object->addHolder(&to.ref->target, true, false);
+}
+
+void rtDataFree(ObThis* s, OBDATA& value) {
+  if (value.is_reference()) rtReferenceArgFree(s, value);
+  else ot_free_out_node(s, value);
+}
+
+// ---- Objects
+
+void rt_create_kxx_runtime_error(ObThis* s, std::u16string_view text, std::u16string_view extension,
+                                 std::u16string_view class_name, std::u16string_view routine) {
+  namespace fields = ids::kxxruntimeerror;
+  OB_OBJECT_BASE* error = ob_create_object(s, class_handle(s->typedef_group_id, ids::type::kxxruntimeerror));
+  if (!error) return;
+  ob_set_string_field(error, fields::text, text);
+  ob_set_string_field(error, fields::extensiontext, extension);
+  ob_set_string_field(error, fields::class_, class_name);
+  ob_set_string_field(error, fields::routinename, routine);
+  s->engine.pending_exception = error;
+}
+
 OB_OBJECT_BASE* rt_create_obinst(ObThis* s, std::u16string_view class_name) {
   const ClassPlace type = ob_find_class(s, class_name);
   return type.is_object() ? ob_create_object(s, type.handle()) : nullptr;
@@ -107,7 +190,7 @@ uint16_t rtRoutineSearch(ObThis* s, const CallReceiver& receiver, std::u16string
   const OB_RUNTIME_CLASS* type = runtime_class(s, receiver);
   if (!type) return 0xFFFF;
   std::vector<CallArgument> described;
-  for (const OBDATA& a : arguments) described.push_back(describe_argument(s, a));
+  for (const OBDATA& a : arguments) described.push_back(ob_get_arg_type_info(s, a));
   CallMatch match;
   return ob_type_proto_ref(s, {type->group, type->entry}, name, is_event, MemberAccess::open, described, match).slot;
 }
@@ -151,7 +234,7 @@ void rtInitializeInfoForCall(ObThis* s, RT_ROUTINE_INFO& info) {
       continue;
     }
     auto* variable = new OBDATA(ot_init_node_for_type(s, class_handle(argument.group, argument.type)));
-    variable->flags |= flag_null;
+    variable->flags |= flag_null | (argument.flags & flag_array);
     RefPackage* ref = ot_build_simple_refpak(s, *variable, argument.type);
     argument = node_reference(ref, argument.flags, argument.type, argument.group);
   }

@@ -113,7 +113,7 @@ bool interrupted(const EngineState& e) {
 
 }  // namespace
 
-bool interpret(ObThis* s) {
+bool rt_execute_pcode(ObThis* s) {
   static const void* const table[] = {
 #define X(name) &&L_##name,
     KX_ALL_INS(X)
@@ -162,7 +162,8 @@ bool interpret(ObThis* s) {
     OBDATA &x = R(ip->b), &y = R(ip->c);
     const int32_t divisor = VALUE_LONG(y);
     const uint64_t m = NULLS(x, y) | META_LONG;
-    if (divisor == 0 && !(m & null_bit)) [[unlikely]] FOLLOW(raise(s, ip, err_divide_by_zero));
+    if (divisor == 0 && !(m & null_bit)) [[unlikely]]
+      AFTER(1, (put(R(ip->a), WORD_LONG(x.u), m), rt_error(s, err_divide_by_zero)));
     put(R(ip->a), divisor + 1u < 2 ? 0 : WORD_LONG(VALUE_LONG(x) % divisor), m);
     NEXT;
   }
@@ -378,7 +379,7 @@ bool interpret(ObThis* s) {
   L_CHECK_OBJECT: {
     const OBDATA& x = R(ip->a);
     if (x.is_object() && x.mark != mark_place && x.object && !x.is_null()) [[likely]] NEXT;
-    FOLLOW(raise(s, ip, err_null_object));
+    AFTER(1, rt_error(s, err_null_object) && !x.u);       // what follows copes with no object, but not with another value
   }
   L_CREATE: {
     SessionClass* type = static_cast<SessionClass*>(e.links[uint32_t(ip->c)]);
@@ -481,7 +482,9 @@ bool interpret(ObThis* s) {
   }
   L_RETURN_ANY: FOLLOW(leave_routine(s, ip));
   L_LEND: ++e.lent; NEXT;
-  L_RETURN_LOAN: if (!--e.lent) free_returned(s); NEXT;
+  L_RETURN_LOAN:
+    if (!--e.lent && e.retained) [[unlikely]] AFTER(1, (free_returned(s), true));
+    NEXT;
 
   // ---- The rest
 
@@ -491,10 +494,10 @@ bool interpret(ObThis* s) {
   L_RETURN_SUB: FOLLOW(return_sub(s, ip));
   L_RAISE: FOLLOW(raise(s, ip, uint32_t(ip->c)));
   L_GENERAL: AFTER(1, handlers[ip->b](s, SLOT(ip->a), frame->routine->words + ip->c));
-  L_HOOK: FOLLOW(run_hook(s, ip));
+  L_HOOK: FOLLOW(rt_debug_line_hook(s, ip));
 }
 
-const void* const* const ins_labels = (interpret(nullptr), labels);
+const void* const* const ins_labels = (rt_execute_pcode(nullptr), labels);
 
 InsCode ins_code(const void* label) {
   for (int i = 0; i < ins_count; ++i)

@@ -8,6 +8,7 @@
 #include "runtime/engine/engine.h"
 #include "runtime/engine/links.h"
 #include "runtime/engine/opcodes.h"
+#include "runtime/engine/rebind.h"
 #include "runtime/h/error.h"
 #include "runtime/h/hooks.h"
 #include "runtime/objmgr/objects.h"
@@ -39,10 +40,7 @@ OBDATA nothing_of(OBDATA like) {
 
 void move_any_slow(Slot& to, const Slot& from) {
   to.node = from.node;
-  if (from.node.is_reference()) {
-    to.node.mark = mark_borrowed;
-  } else if (from.node.is_array()) {
-    to.payload = from.node.mark == mark_owned ? Decimal{reinterpret_cast<uintptr_t>(&from.node), 0} : from.payload;
+  if (from.node.is_reference() || from.node.is_array()) {
     to.node.mark = mark_borrowed;
   } else if (from.node.type == type_decimal) {
     to.set(from.node);
@@ -72,6 +70,7 @@ bool check_overflow(ObThis* s, const Ins* ip, double result) {
   const uint16_t op = opcode_at(s, ip);
   if (n.is_null() || op == SM_ADD_FLOAT || op == SM_SUB_FLOAT) return true;
   const double largest = n.type == type_real ? FLT_MAX : DBL_MAX;
+  if (op == SM_DIV_FLOAT) result = n.real();
   if (is_compound(op) ? std::fabs(result) <= largest : result != largest) return true;
   return rt_error(s, err_overflow);
 }
@@ -101,7 +100,7 @@ bool get_field(ObThis* s, const Ins* ip, Slot* base) {
     return rt_error(s, err_null_object);
   }
   OBDATA value;
-  if (object->getField(ip->c0, value) < 0) {
+  if (object->getField(field_of(s, ip, object), value) < 0) {
     result.node = node_null(type_any);
     return rt_error(s, err_property);
   }
@@ -112,7 +111,7 @@ bool get_field(ObThis* s, const Ins* ip, Slot* base) {
 // A number into a place of another type of its size, as boolean and character variables take integers.
 static bool store_number(ObThis* s, OBDATA& target, const OBDATA& value) {
   if (target.type == type_any && !target.is_array()) {
-    ot_assign_lvalue_any(s, target, value);
+    ot_assign_lvalue_any(s, target, node_borrowed(value));
     return true;
   }
   if (target.is_array() || target.is_reference() || (ot_type_loc(target) && !target.is_enumerated())) {
@@ -123,14 +122,15 @@ static bool store_number(ObThis* s, OBDATA& target, const OBDATA& value) {
   return true;
 }
 
-static bool store_field(ObThis* s, OB_OBJECT_BASE* object, uint16_t index, const OBDATA& value) {
+static bool store_field(ObThis* s, OB_OBJECT_BASE* object, const Ins* ip, const OBDATA& value) {
   if (!object) return rt_error(s, err_null_object);
+  const uint32_t index = field_of(s, ip, object);
   if (OBDATA* field = object->getFieldRef(index)) return store_number(s, *field, value);
   return object->setField(index, value) >= 0 || rt_error(s, err_property);
 }
 
 bool set_field(ObThis* s, const Ins* ip, Slot* base) {
-  return store_field(s, slot_at(base, ip->b).node.object, ip->c0, slot_at(base, ip->a).node);
+  return store_field(s, slot_at(base, ip->b).node.object, ip, slot_at(base, ip->a).node);
 }
 
 bool add_to_field(ObThis* s, const Ins* ip, Slot* base) {
@@ -138,12 +138,12 @@ bool add_to_field(ObThis* s, const Ins* ip, Slot* base) {
   const OBDATA& value = slot_at(base, ip->a).node;
   if (!object) return rt_error(s, err_null_object);
   OBDATA now;
-  if (object->getField(ip->c0, now) < 0) return rt_error(s, err_property);
+  if (object->getField(field_of(s, ip, object), now) < 0) return rt_error(s, err_property);
   const bool null = now.is_null() || value.is_null();
   OBDATA sum = ip->c1 == type_double ? node_double(now.d + value.d) : node_long(int32_t(now.u + value.u));
   if (null) sum.flags |= flag_null;
   if (!null && ip->c1 == type_double && std::fabs(sum.d) > DBL_MAX) return rt_error(s, err_overflow);
-  return store_field(s, object, ip->c0, sum);
+  return store_field(s, object, ip, sum);
 }
 
 bool assign_field(ObThis* s, const Ins* ip, Slot* base) {
@@ -152,18 +152,22 @@ bool assign_field(ObThis* s, const Ins* ip, Slot* base) {
   const uint16_t opcode = ip->c1 & 0x3FF;
   const bool notify = ip->c1 & 0x4000, of_variable = ip->c1 & 0x8000;
   if (!object) return rt_error(s, err_null_object);
-  if (OBDATA* field = object->getFieldRef(ip->c0)) {
+  const uint32_t index = field_of(s, ip, object);
+  if (OBDATA* field = object->getFieldRef(index)) {
     if (!assign_value(s, *field, value, opcode, of_variable)) return false;
-  } else if (object->setField(ip->c0, of_variable ? node_borrowed(value.node) : std::exchange(value.node, {})) < 0) {
+  } else if (object->setField(index, of_variable ? node_borrowed(value.node) : std::exchange(value.node, {})) < 0) {
     return rt_error(s, err_property);
   }
-  return !notify || !hooks.field_update || hooks.field_update(s, object, ip->c0, 0) >= 0;
+  return !notify || !hooks.field_update || hooks.field_update(s, object, index, 0) >= 0;
 }
 
 bool field_reference(ObThis* s, const Ins* ip, Slot* base) {
   OB_OBJECT_BASE* object = slot_at(base, ip->b).node.object;
+  slot_at(base, ip->a).node = OBDATA{};
   if (!object) return rt_error(s, err_null_object);
-  RefPackage* ref = ot_build_field_refpak(s, object, ip->c0, ip->c1);
+  const uint32_t index = field_of(s, ip, object);
+  if (!object->isNonLocal() && index >= object->getNumFields()) return rt_error(s, err_property);
+  RefPackage* ref = ot_build_field_refpak(s, object, index, ip->c1);
   slot_at(base, ip->a).node = node_reference(ref, ref->flags, ref->type, ref->group);
   return true;
 }
@@ -191,7 +195,7 @@ bool set_variable(ObThis* s, const Ins* ip, Slot* base) {
 
 bool link_place(ObThis* s, const Ins* ip, Slot* base) {
   OBDATA* variable = linked_variable(s, uint32_t(ip->c));
-  if (variable) slot_at(base, ip->a) = place_of(*variable);
+  slot_at(base, ip->a) = variable ? place_of(*variable) : Slot{};
   return variable || s->engine.pending_exception;
 }
 
@@ -251,6 +255,7 @@ bool init_variable(ObThis* s, OBDATA& variable, uint16_t number) {
   const DecodedRoutine& routine = *s->engine.frame->routine;
   const SymbolTable& variables = routine.source->locals;
   if (!variable.is_array()) {
+    variable.mark = mark_owned;
     ot_init_var_node(s, variable);
     return true;
   }

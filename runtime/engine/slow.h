@@ -13,7 +13,10 @@ inline void sync_top(EngineState& e, const Frame& frame, const Ins* ip) {
 constexpr uint64_t no_object_meta = flags_heap | uint64_t(no_class) << 16 | uint64_t(no_group) << 32;
 constexpr uint64_t no_value_meta = flag_in_use | uint64_t(no_group) << 32;
 
-// Copies of slots. Decimals lie in the slot itself; an array remembers the variable that it is read from.
+// The mark of a slot that says how many below it are left out by whoever searches the stack.
+constexpr uint16_t mark_gap = 3;
+
+// Copies of slots. Decimals lie in the slot itself.
 void move_any_slow(Slot& to, const Slot& from);
 inline void move_any(Slot& to, const Slot& from) {
   if (from.node.type != type_decimal && from.node.type < 0x4000 && !from.node.is_array()) {
@@ -59,12 +62,15 @@ bool append(ObThis*, OBDATA& variable, Slot& value, bool of_variable);
 bool call_native(ObThis*, const Ins*, Slot* base);
 const Ins* leave_last_call(ObThis*, OB_OBJECT_BASE*);
 void free_returned(ObThis*);                         // payloads that were kept for the time of a loan
+void cut_stack(ObThis*, uint32_t from_slot);         // releases what the running frame's temporaries own
 inline void cut_loans(ObThis* s, uint32_t left) {    // those of calls that won't return
   s->engine.lent = left;
   if (!left) free_returned(s);
 }
-const Ins* run_hook(ObThis*, const Ins*);
-void ot_dbg_funccall(ObThis*, const DecodedRoutine&, bool begins);   // the trace's line about a call
+const Ins* rt_debug_line_hook(ObThis*, const Ins*);
+void trace_routine(ObThis*, const DecodedRoutine&, bool begins);
+void ot_dbg_funccall(ObThis*, std::u16string_view label, const OB_GROUP_DATA&, const OB_CLASS_ENTRY&, const OB_PROTOTYPE&);
+void report_inconsistency(ObThis*, std::string_view source, std::string_view text);   // a fault of the system itself
 void end_watched_routine(ObThis*);                   // variables that are watched are about to end
 void watch_trace(ObThis*);                           // before a run: whether the trace wants to see it
 

@@ -64,53 +64,67 @@ void ot_free_expr_stack(ObThis* s) {
 
 // ---- Objects on the stack
 
+// Whether the test holds for a slot that is in use.
+template <class Test>
+static bool any_slot(const EngineState& e, Test&& test) {
+  for (Slot* slot = e.expr_stack_top; slot-- != e.expr_stack;) {
+    if (slot->node.mark == mark_gap) [[unlikely]] slot -= slot->node.u;
+    else if (test(slot->node)) return true;
+  }
+  return false;
+}
+
 void visit_stack(ObThis* s, const std::function<void(OBDATA&)>& visit) {
-  const EngineState& e = s->engine;
-  for (Slot* slot = e.expr_stack; slot < e.expr_stack_top; ++slot) visit(slot->node);
+  any_slot(s->engine, [&visit](OBDATA& value) { return visit(value), false; });
 }
 
 bool stack_holds(ObThis* s, const OB_OBJECT_BASE* object) {
   if (!object->stacked) return false;
   const EngineState& e = s->engine;
-  for (const Slot* slot = e.expr_stack; slot < e.expr_stack_top; ++slot)
-    if (slot->node.object == object && slot->node.is_object()) return true;
-  return false;
+  return any_slot(e, [object](const OBDATA& value) { return value.object == object && value.is_object(); }) ||
+         std::ranges::any_of(e.gosubs, [object](const Gosub& sub) { return sub.exception == object; });
 }
 
 void stack_forget(ObThis* s, const OB_OBJECT_BASE* object) {
   visit_stack(s, [object](OBDATA& value) {
     if (value.object == object && value.is_object()) value.object = nullptr;
   });
+  EngineState& e = s->engine;
+  for (Gosub& sub : e.gosubs)
+    if (sub.exception == object) sub.exception = nullptr;
+  if (e.last_exception == object) e.last_exception = nullptr;
 }
 
 // ---- Payloads on loan
 
 bool stack_looks_at(ObThis* s, void* payload, void (*free)(ObThis*, void*)) {
   EngineState& e = s->engine;
-  for (const Slot* slot = e.expr_stack; slot < e.expr_stack_top; ++slot) {
-    if (slot->node.p != payload || slot->node.mark != mark_borrowed) continue;
-    if (!e.retained) e.retained = std::make_shared<RetainedPayloads>();
-    e.retained->all.push_back({payload, free});
-    return true;
-  }
-  return false;
+  if (!any_slot(e, [payload](const OBDATA& value) { return value.p == payload && value.mark == mark_borrowed; })) return false;
+  if (!e.retained) e.retained = std::make_shared<RetainedPayloads>();
+  e.retained->all.push_back({payload, free});
+  return true;
 }
 
+// What the stack still looks at, such as the left operand beside a call's result, waits for the next time.
 void free_returned(ObThis* s) {
   if (!s->engine.retained) return;
   const auto retained = std::move(s->engine.retained);
-  for (const Retained& r : retained->all) r.free(s, r.payload);
+  ++s->engine.lent;
+  for (const Retained& r : retained->all)
+    if (!stack_looks_at(s, r.payload, r.free)) r.free(s, r.payload);
+  --s->engine.lent;
 }
 
 // ---- Where a run stands
 
-namespace {
-
 const Frame* script_frame(ObThis* s, uint32_t depth) {
+  if (s->debugger) depth += calls_taken_off(s);
   for (const Frame* f = s->engine.frame; f && f > s->engine.frames; --f)
     if (f->routine && !depth--) return f;
   return nullptr;
 }
+
+namespace {
 
 // The instruction that runs; an outer frame already stands behind its call.
 uint16_t line_of(const DecodedRoutine& routine, const Ins* ip, bool outer) {
@@ -147,14 +161,18 @@ uint16_t rt_get_current_line(ObThis* s) {
 }
 
 OB_OBJECT_BASE* ob_current_instance(ObThis* s) {
-  if (s->call.curr_rtinst && s->call.frame == s->engine.frame) return s->call.curr_rtinst;
+  if (s->call.curr_rtinst && s->call.frame == s->engine.frame && !(s->debugger && calls_taken_off(s)))
+    return s->call.curr_rtinst;
   const Frame* frame = script_frame(s, 0);
   return frame && frame->base->node.is_object() ? frame->base->node.object : nullptr;
 }
 
 OB_GROUP_DATA* ob_running_group(ObThis* s) {
   const Frame* frame = script_frame(s, 0);
-  return frame ? frame->routine->group : nullptr;
+  if (!frame) return nullptr;
+  const DecodedRoutine& routine = *frame->routine;
+  if (routine.embedded.empty()) return routine.group;
+  return routine.group_at(routine.code_of(frame->ip).where(frame->ip - (frame != s->engine.frame)).pc);
 }
 
 }  // namespace kx

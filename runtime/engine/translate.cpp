@@ -107,14 +107,14 @@ void Decoder::translate(const uint16_t* op) {
     case SM_PUSH_LOCAL_VAR_LV: return push_variable_place(op);
     case SM_PUSH_SHARED_VAR: case SM_PUSH_SHARED_VAR_DOUBLE: case SM_PUSH_SHARED_VAR_LONGLONG:
     case SM_PUSH_SHARED_VAR_DEC: case SM_PUSH_SHARED_VAR_ANY:
-      return push_link({Link::shared_variable, routine_.group, op[1]}, 'v');
-    case SM_PUSH_SHARED_VAR_LV: return push_link({Link::shared_variable, routine_.group, op[1]}, 'p');
+      return push_link({Link::shared_variable, group(), op[1]}, 'v');
+    case SM_PUSH_SHARED_VAR_LV: return push_link({Link::shared_variable, group(), op[1]}, 'p');
     case SM_PUSH_LOCAL_GLOBREF: case SM_PUSH_LOCAL_GLOBREF_DOUBLE: case SM_PUSH_LOCAL_GLOBREF_LONGLONG:
     case SM_PUSH_LOCAL_GLOBREF_DEC: case SM_PUSH_LOCAL_GLOBREF_ANY: case SM_PUSH_SHARED_GLOBREF:
     case SM_PUSH_SHARED_GLOBREF_DOUBLE: case SM_PUSH_SHARED_GLOBREF_LONGLONG: case SM_PUSH_SHARED_GLOBREF_DEC:
-    case SM_PUSH_SHARED_GLOBREF_ANY: return push_link({Link::global_variable, routine_.group, op[1]}, 'v');
+    case SM_PUSH_SHARED_GLOBREF_ANY: return push_link({Link::global_variable, group(), op[1]}, 'v');
     case SM_PUSH_LOCAL_GLOBREF_LV: case SM_PUSH_SHARED_GLOBREF_LV:
-      return push_link({Link::global_variable, routine_.group, op[1]}, 'p');
+      return push_link({Link::global_variable, group(), op[1]}, 'p');
     case SM_PUSH_THIS: {
       Operand o;
       o.where = Operand::frame;
@@ -131,7 +131,7 @@ void Decoder::translate(const uint16_t* op) {
     case SM_PUSH_CONST_FLOAT: return push_constant(node_real(std::bit_cast<float>(operand32(op))));
     case SM_PUSH_CONST_DOUBLE: case SM_PUSH_CONST_LONGLONG: return push_constant(pooled_number(op));
     case SM_PUSH_CONST_ENUM: return push_constant(node_enumerated(op[1], op[2], session_->typedef_group_id));
-    case SM_PUSH_NULL: return push_constant(node_null(op[1], op[1] >= 0x4000 ? routine_.group->id : no_group));
+    case SM_PUSH_NULL: return push_constant(node_null(op[1], op[1] >= 0x4000 ? group()->id : no_group));
     case SM_PUSH_CONST_STRING: return push_pooled(op, type_string);
     case SM_PUSH_CONST_DEC: return push_pooled(op, type_decimal);
     case SM_PUSH_CONST_DATE: return push_pooled(op, type_date);
@@ -156,6 +156,7 @@ void Decoder::translate(const uint16_t* op) {
     case SM_POP_N_TIMES: return take_result(op[1]);
     case SM_FREE_NODE_N: case SM_FREE_REF_PAK_N: return free_argument(op);
     case SM_DIV_INT: case SM_DIV_UINT: case SM_DIV_LONG: case SM_DIV_ULONG: case SM_DIV_LONGLONG: case SM_BREAKPOINT:
+    case SM_EXIT_EMBEDDED:
       return;
     case SM_POP: case SM_FREE: case SM_LVALUE_EXPR: {
       Operand& o = top();
@@ -187,6 +188,7 @@ void Decoder::translate(const uint16_t* op) {
     default: break;
   }
   switch (opcode_info(op[0])->family) {
+    case OpFamily::retired: emit(ins_RAISE, 0, 0, err_damaged_code); return;
     case OpFamily::copy: return copy_value(op);
     case OpFamily::assign: return is_plain_assignment(op[0]) ? assign(op) : change(op);
     default: return general(op);
@@ -413,7 +415,7 @@ void Decoder::jump_to(uint32_t target) {
 
 void Decoder::return_value(const uint16_t* op) {
   if (op[2]) {
-    emit(ins_RAISE, 0, 0, 20518);
+    emit(ins_RAISE, 0, 0, err_no_result);
     return;
   }
   if (!op[1]) {
@@ -423,7 +425,7 @@ void Decoder::return_value(const uint16_t* op) {
   const uint16_t slot = slot_of(stack_.size() - 1);
   const Operand o = top();
   const bool real = routine_.return_type == type_real || routine_.return_type == type_double;
-  if (is_word(o.type) && frame_.release.empty() && !has_try_) emit(ins_RETURN_NUMBER, off(slot), real);
+  if (is_word(o.type) && frame_.release.empty() && !has_try_ && !hooked_) emit(ins_RETURN_NUMBER, off(slot), real);
   else emit(ins_RETURN_ANY, off(slot), o.of_variable, real);
   pop();
 }

@@ -4,16 +4,12 @@
 #include "runtime/classes/classes.h"
 #include "runtime/engine/calls.h"
 #include "runtime/engine/decode.h"
+#include "runtime/engine/rebind.h"
 
 namespace kx {
 namespace {
 
 constexpr uint16_t class_systemfunctions = 16580;
-
-struct CallRef {
-  uint16_t slot, type;
-  uint32_t name;
-};
 
 template <class T>
 T read_record(const ConstPool& pool, uint32_t reference) {
@@ -64,7 +60,7 @@ void Decoder::call_object(const uint16_t* op) {
     emit(ins_CALL, off(first), call.slot, sig, off(target));
   } else {
     emit(ins_CALL_CLASS, off(first), call.slot, sig, off(target));
-    emit_word(int32_t(link_number({Link::object_class, routine_.group, call.type})));
+    emit_word(int32_t(link_number({Link::object_class, group(), call.type})));
   }
   end_loan();
   after_call(first, unknown_type);
@@ -99,6 +95,8 @@ void Decoder::call_function(const uint16_t* op) {
   const Operand function = top();
   if (op[3] & 1) {
     const size_t first = stack_.size() - 1 - op[2];
+    if (function.where != Operand::function) throw BadCode("a call without its function's class");
+    top().where = Operand::offset;                  // the handler finds the function's numbers in its slot
     return general(op), after_general_call(first);
   }
   if (function.where != Operand::function) throw BadCode("a call without its function's class");
@@ -143,7 +141,7 @@ void Decoder::call_global(const uint16_t* op, uint32_t function) {
     o.slot = to;
   }
   begin_loan();
-  Link link{Link::function, routine_.group, uint16_t(function), op[1], routine_.type};
+  Link link{Link::function, group(), uint16_t(function), op[1], routine_.type};
   emit(ins_CALL_GLOBAL, off(first), sig, int32_t(link_number(link)));
   end_loan();
   after_call(first, unknown_type);
@@ -163,7 +161,7 @@ void Decoder::create(const uint16_t* op) {
   begin_loan();
   const uint16_t* next = next_op(op);
   const bool kept = next && next[0] == SM_ASSIGN_OBINST && !stack_.empty() && top().where == Operand::variable;
-  emit(ins_CREATE, off(next_slot()), !kept, int32_t(link_number({Link::object_class, routine_.group, type})));
+  emit(ins_CREATE, off(next_slot()), !kept, int32_t(link_number({Link::object_class, group(), type})));
   end_loan();
   push_result(known_object, false);
 }

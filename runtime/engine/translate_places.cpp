@@ -3,6 +3,7 @@
 
 #include "runtime/classes/classes.h"
 #include "runtime/engine/decode.h"
+#include "runtime/engine/rebind.h"
 
 namespace kx {
 namespace {
@@ -61,11 +62,6 @@ InsCode change_ins(uint16_t op) {
 
 bool is_decrement(uint16_t op) { return (op >= SM_DECR_INT && op <= SM_DECR_DOUBLE) || op == SM_DECR_LONGLONG; }
 
-struct FieldRef {
-  uint32_t name;
-  uint16_t index;
-};
-
 }  // namespace
 
 // ---- Fields
@@ -81,6 +77,7 @@ uint16_t Decoder::field_index(const Operand& offset) const {
 // The routine's own class is known; other objects may be of any class below the declared one.
 uint16_t Decoder::field_type(const Operand& object, uint16_t field) const {
   if (object.where != Operand::frame || object.slot || !routine_.type) return unknown_type;
+  if (routine_.type->runtime && changed_since(*routine_.type->runtime, *routine_.group)) return unknown_type;
   const std::vector<OBDATA>& image = routine_.type->image;
   return field < image.size() ? known_type(image[field]) : unknown_type;
 }
@@ -88,6 +85,7 @@ uint16_t Decoder::field_type(const Operand& object, uint16_t field) const {
 void Decoder::read_field(const uint16_t* op) {
   const size_t i = stack_.size() - 2;
   const uint16_t index = field_index(top());
+  field_ = uint32_t(top().value);
   uint16_t type = field_type(stack_[i], index);
   if (type == unknown_type && op[0] == SM_DOT_DOUBLE) type = type_double;
   if (type == unknown_type && op[0] == SM_DOT_LONGLONG) type = type_longlong;
@@ -104,6 +102,7 @@ void Decoder::field_place(const uint16_t* op) {
   field.where = Operand::field;
   field.kind = 'r';
   field.value = field_index(top());
+  field.reference = uint32_t(top().value);
   field.notify = op[1] == 2;
   field.type = field_type(stack_[i], uint16_t(field.value));
   field.slot = object_slot(i);
@@ -223,17 +222,19 @@ void Decoder::assign_field(const uint16_t* op) {
   const uint16_t type = number_type(op[0]);
   const uint16_t value = slot_of(stack_.size() - 1);
   const Operand& field = top(1);
+  const uint32_t reference = field_ = field.reference;
   if (type != unknown_type && !field.notify) {
     emit(ins_SET_FIELD, off(value), off(field.slot), uint32_t(field.value), is_word(field.type) ? field.type : type);
     return pop(2);
   }
-  const uint32_t how = op[0] | uint32_t(field.notify) << 14 | uint32_t(top().of_variable) << 15;
+  const uint32_t how = op[0] | uint32_t(field.notify && op[0] != SM_ASSIGN_ARRAY) << 14 | uint32_t(top().of_variable) << 15;
   const uint16_t object = field.slot;
   const uint32_t index = uint32_t(field.value);
   const Operand kept = top();
   pop();
   settle();
   push(kept);
+  field_ = reference;
   emit(ins_ASSIGN_FIELD, off(value), off(object), index, how);
   pop(2);
 }
@@ -247,6 +248,7 @@ void Decoder::change(const uint16_t* op) {
   const bool field = target.where == Operand::field && !target.notify;
   if (ins == ins_EXIT || !(field || target.where == Operand::link)) return general(op);
   const uint16_t value = has_value ? slot_of(stack_.size() - 1) : 0;
+  field_ = target.reference;
   const uint16_t result = uint16_t(own_slot(stack_.size()) + 1), type = number_type(op[0]);
   const InsCode grow = ins == ins_ADD_DOUBLE                           ? ins_ADD_FIELD_DOUBLE
                        : ins == ins_ADD_LONG || ins == ins_ADDI_LONG ? ins_ADD_FIELD_LONG
@@ -311,6 +313,7 @@ void Decoder::duplicate_target(const uint16_t* op) {
     value.slot = own;
   }
   push(value);
+  field_ = target.reference;
   if (target.where == Operand::field) emit(ins_GET_FIELD, off(current.slot), off(target.slot), uint32_t(target.value), 0);
 }
 

@@ -151,7 +151,6 @@ class Verifier {
       case SM_RETURN:
         if (!state.slots.empty()) bad(op, "leaves values behind");
         return false;
-      case SM_THROW_EXCEPTION: return false;
       default: return opcode_info(op[0])->family != OpFamily::retired;
     }
   }

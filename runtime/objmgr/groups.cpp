@@ -3,6 +3,7 @@
 
 #include "platform/thread/thread.h"
 #include "runtime/classes/classes.h"
+#include "runtime/engine/rebind.h"
 #include "runtime/objmgr/edit.h"
 #include "runtime/objmgr/entries.h"
 #include "runtime/objmgr/group_loader.h"
@@ -52,6 +53,7 @@ void put_in_slot(ObThis* s, const std::shared_ptr<OB_GROUP_DATA>& group, std::u1
 void make_variables(ObThis* s, OB_GROUP_DATA& group) {
   if (s->mode == SessionMode::building || s->mode == SessionMode::compile_planning) return;
   ob_init_shared_variables(s, group);
+  check_binding(s, group);
   if (s->running) s->liblist->fresh.push_back(group.id);
 }
 

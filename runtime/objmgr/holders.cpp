@@ -84,6 +84,7 @@ int32_t OB_OBJECT_BASE::removeHolder(OBDATA* place) {
     const Holder holder = holders.remove(place);
     if (!holder.place) return call_failed;
     counted_holders -= holder.counted;
+    stacked |= session->engine.lent != 0;          // a caller may have read it from this place
   }
   --holder_count;
   if (held) place->object = nullptr;
@@ -104,7 +105,7 @@ void OB_OBJECT_BASE::releaseHolders() {
   listed.each([this](const Holder& h) {
     if (h.place->object == this) h.place->object = nullptr;
   });
-  if (stacked || holder_count > int32_t(listed.size())) stack_forget(session, this);
+  if (stacked || session->engine.lent || holder_count > int32_t(listed.size())) stack_forget(session, this);
   holder_count = counted_holders = 0;
 }
 

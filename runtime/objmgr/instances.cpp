@@ -2,6 +2,7 @@
 #include "runtime/classes/classes.h"
 #include "runtime/engine/calls.h"
 #include "runtime/engine/engine.h"
+#include "runtime/engine/rebind.h"
 #include "runtime/objmgr/objects.h"
 #include "runtime/objmgr/run.h"
 #include "runtime/objmgr/sessions.h"
@@ -44,6 +45,7 @@ SessionClass* ob_session_class(ObThis* s, OB_GROUP_DATA* group, uint16_t class_i
   type.targets = shared->targets.data();
   type.slots = uint32_t(shared->targets.size());
   type.fields = shared->field_count();
+  check_binding(s, type);
   for (const OB_RUNTIME_CLASS* c = shared; c && !type.menu; c = c->parent) type.menu = c->id == menu_class;
   type.light = !type.menu && shared->entry->header.enclosing == no_class && !has_script(entry, constructor_slot) && !has_script(entry, destructor_slot) &&
                std::none_of(entry.image.begin(), entry.image.end(), needs_own_value);
@@ -75,11 +77,14 @@ OB_OBJECT_BASE* ob_create_object(ObThis* s, OB_CLASS_HNDL type) {
   return found ? ob_create_object(s, *found) : nullptr;
 }
 
+// The class that a script of `from` means: its own or an inherited version of an inner object, else any of that name.
+static ClassPlace ot_find_new_class(ObThis* s, const ClassPlace& from, std::u16string_view name) {
+  if (const ClassPlace inner = ob_type_reference_inherited(s, from, name)) return inner;
+  return from ? ob_find_class(s, *from.group, name) : ob_find_class(s, name);
+}
+
 OB_OBJECT_BASE* ob_create_object_using(ObThis* s, OB_OBJECT_BASE* near, std::u16string_view class_name) {
-  const std::u16string name = to_lower(class_name);
-  const ClassPlace from = ob_get_obinst_class_hndl(near);
-  ClassPlace place = ob_type_reference_inherited(s, from, name);
-  if (!place) place = from ? ob_find_class(s, *from.group, name) : ob_find_class(s, name);
+  const ClassPlace place = ot_find_new_class(s, ob_get_obinst_class_hndl(near), to_lower(class_name));
   if (!place.is_object()) {
     rt_error(s, err_no_data_type, class_name);
     return nullptr;

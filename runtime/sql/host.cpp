@@ -4,6 +4,7 @@
 
 #include "platform/db/driver.h"
 #include "runtime/engine/code.h"
+#include "runtime/engine/engine.h"
 #include "runtime/values/values.h"
 
 namespace kx {
@@ -154,11 +155,11 @@ int32_t store(ObThis* s, std::span<const OutputVariable> outputs, std::span<OBDA
 
 int32_t damaged(ObThis* s) { return rt_error(s, err_damaged_code), 0; }
 
-Compiled::Compiled(ObThis* s, uint32_t reference) { read(s->engine.frame->routine->group->constants, reference); }
+Compiled::Compiled(ObThis* s, uint32_t reference) { read(ob_running_group(s)->constants, reference); }
 
 Compiled::Compiled(ObThis* s, const OBDATA& cursor) {
   if (cursor.type != type_cursor && cursor.type != type_dbproc) return;
-  const OB_GROUP_DATA* group = s->engine.frame->routine->group;
+  const OB_GROUP_DATA* group = ob_running_group(s);
   if (cursor.group != no_group) {
     group = cursor.group < s->group_table.size() ? s->group_table[cursor.group].data : nullptr;
   }

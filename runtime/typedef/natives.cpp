@@ -8,6 +8,7 @@
 
 #include "platform/library/modules.h"
 #include "platform/text/text.h"
+#include "runtime/engine/remote_debug.h"
 #include "runtime/h/error.h"
 #include "runtime/typedef/typedef.h"
 
@@ -34,7 +35,7 @@ const Native natives[] = {
 NativeFunction find_own(const std::string& alias) {
   const auto name = [](const Native& n) { return std::string_view(n.name); };
   const Native* found = std::ranges::lower_bound(natives, alias, {}, name);
-  return found != std::end(natives) && found->name == alias ? found->function : nullptr;
+  return found != std::end(natives) && found->name == alias ? found->function : find_remote_debug_native(alias);
 }
 
 }  // namespace
