@@ -112,6 +112,7 @@ std::optional<int> run_application(const LibraryNames& libraries, std::u16string
   ObThis* const s = ob_mgr_init();
   s->native_mode = machine_code;
   ob_set_mode(s, SessionMode::deployed);
+  rt_init();
   FN_Init(s, false);
   std::optional<int> status;
   if (ob_set_liblist(s, libraries) && ob_open_typedef_group(s))

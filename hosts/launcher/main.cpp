@@ -3,7 +3,6 @@
 #include <filesystem>
 
 #include "platform/library/library.h"
-#include "platform/text/text.h"
 #include "runtime/objmgr/run.h"
 
 int main(int count, char** words) {
@@ -16,8 +15,5 @@ int main(int count, char** words) {
     return std::fprintf(stderr, "%s: this program carries no application; `kx build` makes one that does\n", words[0]),
            1;
   }
-  std::u16string command_line;
-  for (int i = 1; i < count; ++i) command_line += (i > 1 ? u" " : u"") + kx::to_utf16(words[i]);
-  const std::u16string path = program.u16string();
-  return kx::FN_RunExecutable({.path = path, .command_line = command_line});
+  return kx::FN_RunExecutable({words + 1, words + count});
 }

@@ -27,22 +27,41 @@ size_t take(char* data, size_t size, size_t count, void* target) {
   return size * count;
 }
 
-curl_slist* header_list(std::string_view lines) {
+// The script's lines come first. A name without a value keeps the client from making up that header.
+curl_slist* header_list(const HttpRequest& request) {
+  if (!request.post) return curl_slist_append(nullptr, "Pragma: no-cache");
   curl_slist* list = nullptr;
+  std::string_view lines = request.headers;
+  bool accept = false;
   while (!lines.empty()) {
     const std::string line(lines.substr(0, lines.find_first_of("\r\n")));
     lines.remove_prefix(std::min(lines.size(), line.size() + 1));
     if (!line.empty()) list = curl_slist_append(list, line.c_str());
+    accept |= ::strncasecmp(line.c_str(), "Accept:", 7) == 0;
   }
-  return list;
+  if (!accept) list = curl_slist_append(list, "Accept: image/gif, image/x-xbitmap, image/jpeg, image/pjpeg, */*");
+  return curl_slist_append(list, "Content-Type:");
+}
+
+// Behind the server's name, blanks and what isn't ASCII become %XX. What is escaped already stays.
+std::string escaped(std::string_view address) {
+  const size_t scheme = address.find("://");
+  const size_t path = address.find_first_of("/?", scheme == address.npos ? 0 : scheme + 3);
+  std::string result(address.substr(0, path));
+  for (const unsigned char c : address.substr(result.size())) {
+    if (c > ' ' && c < 0x7F) result += char(c);
+    else result += {'%', "0123456789ABCDEF"[c >> 4], "0123456789ABCDEF"[c & 15]};
+  }
+  return result;
 }
 
 HttpOutcome fetch(const HttpRequest& request, std::string& response) {
   const Held<CURLU> url(curl_url());
   const Held<CURL> client(curl_easy_init());
   if (!url || !client) return HttpOutcome::failed;
-  if (request.url.size() > longest_address ||
-      curl_url_set(url.get(), CURLUPART_URL, request.url.c_str(), CURLU_URLENCODE | CURLU_GUESS_SCHEME) != CURLUE_OK)
+  const std::string address = escaped(request.url);
+  if (address.size() > longest_address ||
+      curl_url_set(url.get(), CURLUPART_URL, address.c_str(), CURLU_GUESS_SCHEME) != CURLUE_OK)
     return HttpOutcome::wrong_address;
   char* part = nullptr;
   curl_url_get(url.get(), CURLUPART_SCHEME, &part, 0);
@@ -50,7 +69,7 @@ HttpOutcome fetch(const HttpRequest& request, std::string& response) {
   if (request.post && (!scheme || ::strcasecmp(scheme.get(), "http") != 0)) return HttpOutcome::wrong_scheme;
   if (request.port) curl_url_set(url.get(), CURLUPART_PORT, std::to_string(request.port).c_str(), 0);
 
-  const Held<curl_slist> headers(header_list(request.headers));
+  const Held<curl_slist> headers(header_list(request));
   curl_easy_setopt(client.get(), CURLOPT_CURLU, url.get());
   curl_easy_setopt(client.get(), CURLOPT_PROTOCOLS_STR, "http,https,ftp");
   curl_easy_setopt(client.get(), CURLOPT_REDIR_PROTOCOLS_STR, "http,https");
@@ -63,10 +82,11 @@ HttpOutcome fetch(const HttpRequest& request, std::string& response) {
   curl_easy_setopt(client.get(), CURLOPT_USERAGENT, "Quarvelstone");
   curl_easy_setopt(client.get(), CURLOPT_WRITEFUNCTION, take);
   curl_easy_setopt(client.get(), CURLOPT_WRITEDATA, &response);
+  curl_easy_setopt(client.get(), CURLOPT_HTTPHEADER, headers.get());
   if (request.post) {
+    curl_easy_setopt(client.get(), CURLOPT_HTTP_VERSION, CURL_HTTP_VERSION_1_0);
     curl_easy_setopt(client.get(), CURLOPT_POSTFIELDSIZE_LARGE, curl_off_t(request.data.size()));
     curl_easy_setopt(client.get(), CURLOPT_POSTFIELDS, request.data.data());
-    curl_easy_setopt(client.get(), CURLOPT_HTTPHEADER, headers.get());
   }
   return curl_easy_perform(client.get()) == CURLE_OK ? HttpOutcome::done : HttpOutcome::failed;
 }

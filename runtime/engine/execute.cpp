@@ -156,13 +156,9 @@ int32_t run_slot(ObThis* s, CallTarget& target, OB_OBJECT_BASE* object, std::spa
   const uint32_t level = rt_nesting_level(s);
   const std::vector<uint32_t>& marks = s->engine.reentry_marks;
   if (level && (marks.empty() || marks.back() != level)) return status;
-  const bool object_returned = result.node.is_object() && result.node.object;
-  if (object_returned) result.node.object->addHolder(&result.node, true, false);      // garbage may be collected
+  s->objects.results.push_back(&result.node);
   rt_hit_level_0(s);
-  if (OB_OBJECT_BASE* alive = object_returned ? result.node.object : nullptr) {
-    alive->removeHolder(&result.node);
-    result.node.object = alive;
-  }
+  s->objects.results.pop_back();
   return status;
 }
 

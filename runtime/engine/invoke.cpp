@@ -5,6 +5,7 @@
 #include "runtime/engine/slow.h"
 #include "runtime/h/error.h"
 #include "runtime/objmgr/objects.h"
+#include "runtime/objmgr/run.h"
 #include "runtime/objmgr/sessions.h"
 #include "runtime/typedef/binding.h"
 #include "runtime/values/values.h"
@@ -197,11 +198,12 @@ class PostedCall final : public ObRequest {
   }
   ~PostedCall() override { release(); }
 
-  // Without the object that it was meant for, the call has nothing to do.
+  // Without the object that it was meant for, or when the application has been ended, the call has nothing to do.
   int32_t execute(ObThis* s) override {
     s->debug_trace.write(30, u"Starting posted function or event\n");
     uint32_t status = call_ran;
-    if (!has_object_ || object_.object) {
+    const bool ended = s->engine.halt_flag() && FN_RtSuspended(s);
+    if (!ended && (!has_object_ || object_.object)) {
       status = rtRoutineExec(s, {object_.object, type_}, slot_, arguments_, options_);
       rtReturnValFree(s);
       if (status == call_ran || status == call_went_wrong || options_.check_arguments) forget_handed_over();

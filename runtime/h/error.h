@@ -21,10 +21,10 @@ int32_t rt_error(ObThis* session, uint32_t message_id, const Values&... values) 
 // One error on its way between the raiser, the host and other sessions.
 struct ErrorStruct {
   ObThis* session = nullptr;
-  std::u16string text;
+  std::u16string text = {};
   int16_t number = 0;
   uint16_t line = 0;
-  std::u16string group_name, class_name, routine_name;
+  std::u16string group_name = {}, class_name = {}, routine_name = {};
 };
 int32_t rt_error_using_struct(ObThis*, const ErrorStruct&, std::u16string_view class_name = {});
 

@@ -31,6 +31,7 @@ class ObRequestQueue;       // runtime/objmgr
 class ObDispatchHandler;    // runtime/objmgr
 struct DebuggerState;       // runtime/engine
 struct TraceState;          // runtime/trace
+struct HostServices;        // runtime/sysfuncs
 struct SqlState;            // runtime/sql
 struct MachineCodeState;    // runtime/typedef
 class RoutineFrame;         // include/kx/machine_code.h
@@ -127,6 +128,9 @@ struct ObjectState {
   std::vector<const OB_RUNTIME_CLASS*> creation_list;    // classes whose instances get their first values just now
   uint32_t ending = 0;                                   // objects that took each other along just now
   std::vector<OB_OBJECT_BASE*> waiting_to_end;           // further ones, when a chain is long
+  std::vector<OBDATA*> results;                          // of calls that have ended, on their way to native callers
+  bool locked_menu = false, menus_locked = false;        // asked for the next creation; in force within it
+  uint32_t creating = 0;                                 // creations within each other
   uint32_t gc_last_tick = 0;                             // the end of the last collection
   bool gc_running = false;
   class Marker* marker = nullptr;                        // of the running collection
@@ -178,6 +182,7 @@ struct ObThis {
   std::shared_ptr<SqlState> sql;
   std::shared_ptr<MachineCodeState> machine_code;        // null unless native_mode
   RoutineFrame* native_error_ctx = nullptr;              // the innermost routine in machine code
+  std::shared_ptr<HostServices> host_context;            // null when the host offers nothing
 
   // In idle mode, without groups, and bound to the calling thread. `system_library` holds the built-in classes.
   explicit ObThis(std::u16string_view system_library = {});

@@ -92,6 +92,8 @@ void mark_all(ObThis* s, Marker& marker) {
   marker.object(e.last_exception);
   marker.object(s->call.curr_rtinst);
   marker.value(s->call.result.node);
+  marker.value(s->call.returned.node);
+  for (const OBDATA* result : s->objects.results) marker.value(*result);
   for (GroupSlot& slot : s->group_table)
     for (const LookupEntry& variable : slot.shared)
       if (variable.in_use()) marker.value(variable.node);
@@ -242,6 +244,7 @@ bool ob_is_group_locked(const ObThis* s, uint16_t group) {
   return lock_of(s, group) == GroupSlot::locked || ob_is_group_write_locked(s, group);
 }
 bool ob_is_group_write_locked(const ObThis* s, uint16_t group) { return lock_of(s, group) == GroupSlot::write_locked; }
+bool ob_is_group_unlocked(const ObThis* s, uint16_t group) { return lock_of(s, group) == GroupSlot::unlocked; }
 
 uint32_t ob_get_group_lock_count(const ObThis* s) {
   uint32_t count = 0;

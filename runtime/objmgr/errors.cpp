@@ -1,6 +1,7 @@
 #include "runtime/objmgr/errors.h"
 
 #include "runtime/classes/classes.h"
+#include "runtime/engine/debugger.h"
 #include "runtime/engine/engine.h"
 #include "runtime/objmgr/objects.h"
 #include "runtime/objmgr/run.h"
@@ -32,19 +33,6 @@ void fill_place(ObThis* s, ErrorStruct& e) {
   e.group_name = place && place->group ? place->group->group_name() : u"<no group>";
   e.class_name = place && place->type ? place->class_name() : u"<no class>";
   e.routine_name = place && place->type ? place->routine_name() : u"<no rout>";
-}
-
-ErrorStruct make_error(ObThis* s, uint32_t id, std::u16string_view text) {
-  ErrorStruct e;
-  fill_place(s, e);
-  if (s->raw_errors) {
-    e.number = int16_t(id);
-    e.text = text;
-  } else {
-    e.number = int16_t(rt_normalize_error_id(id));
-    e.text = id < first_internal ? rt_build_error_context_text(s, text, e.line) : std::u16string(text);
-  }
-  return e;
 }
 
 // An error in the scripts of the new object must not hide the one that it is made for: then it comes without them.
@@ -80,7 +68,28 @@ OB_OBJECT_BASE* create_exception(ObThis* s, const ErrorStruct& e, std::u16string
 
 // ---- The host and the message box
 
-// Whether the host wants the message to be shown. It may also end the application.
+std::atomic<HostLog> host_log = nullptr;
+
+bool is_fatal(const ErrorStruct& e) { return e.number >= int32_t(first_internal); }
+
+void rt_show_error_message(ObThis* s, const ErrorStruct& e) {
+  s->debug_trace.write(0, u"%s", e.text);
+  if (s->suppress_messages) return;
+  const std::u16string caption = format_message(is_fatal(e) ? 20101 : 20100, int(e.number));
+  if (const HostLog log = host_log) log(caption, e.text);
+  else if (!s->server_component) rt_error_message_box(s, e.text, caption);
+}
+
+// A debugger stops at every error, even one that a script is going to catch.
+bool debugger_sees_errors(const ObThis* s) {
+  const EngineState& e = s->engine;
+  return s->debugger && !e.error_quiet && !e.halt_flag() && !e.outside_call && !e.in_error_event;
+}
+
+}  // namespace
+
+void rt_set_host_log(HostLog log) { host_log = log; }
+
 bool rt_call_error_handler(ObThis* s, const ErrorStruct& e, bool may_halt) {
   if (!s->host_error_callback) return true;
   enum Action : int32_t { go_on = 1, halt = 2 };         // all others: halt, and run the close event
@@ -89,14 +98,6 @@ bool rt_call_error_handler(ObThis* s, const ErrorStruct& e, bool may_halt) {
   if (may_halt && action != go_on) ot_halt(s, action != halt);
   return show == 1;
 }
-
-void rt_show_error_message(ObThis* s, int32_t number, std::u16string_view text) {
-  s->debug_trace.write(0, u"%s", text);
-  if (s->suppress_messages || s->server_component) return;
-  rt_error_message_box(s, text, format_message(number < int32_t(first_internal) ? 20100 : 20101, number));
-}
-
-}  // namespace
 
 void rt_error_message_box(ObThis* s, std::u16string_view text, std::u16string_view caption) {
   MessageQueue& messages = *MessageQueue::of_thread();
@@ -124,10 +125,23 @@ void rt_fill_error_location(ObThis* s, ErrorStruct& e, std::u16string_view text,
   e.number = int16_t(number);
 }
 
+ErrorStruct rt_fill_error_struct(ObThis* s, uint32_t id, std::u16string_view text) {
+  ErrorStruct e;
+  fill_place(s, e);
+  if (s->raw_errors) {
+    e.number = int16_t(id);
+    e.text = text;
+  } else {
+    e.number = int16_t(rt_normalize_error_id(id));
+    e.text = id < first_internal ? rt_build_error_context_text(s, text, e.line) : std::u16string(text);
+  }
+  return e;
+}
+
 // ---- Raising
 
 int32_t rt_error_text(ObThis* s, uint32_t id, std::u16string_view text) {
-  return rt_error_using_struct(s, make_error(s, id, text));
+  return rt_error_using_struct(s, rt_fill_error_struct(s, id, text));
 }
 
 int32_t rt_error_using_struct(ObThis* s, const ErrorStruct& e, std::u16string_view class_name) {
@@ -138,15 +152,19 @@ int32_t rt_error_using_struct(ObThis* s, const ErrorStruct& e, std::u16string_vi
     return 0;
   }
   if (engine.halt_flag()) return 0;
-  OB_OBJECT_BASE* const earlier = engine.pending_exception;
-  engine.pending_exception = nullptr;                    // scripts of the new object may run, and fail in turn
+  OBDATA earlier;                                        // scripts of the new object may run, and fail in turn
+  ob_insert_outside_ref(s, &earlier, std::exchange(engine.pending_exception, nullptr));
   thread_local int being_made = 0;
   struct Making {
     Making() { ++being_made; }
     ~Making() { --being_made; }
   } making;
+  if (debugger_sees_errors(s)) {                         // first, so that what the debugger evaluates finds no exception
+    if (rt_call_error_handler(s, e, true)) rt_show_error_message(s, e);
+    rt_debugger_stop(s);
+  }
   if (being_made <= most_being_made) engine.pending_exception = create_exception(s, e, class_name);
-  if (earlier) ob_let_go(s, earlier);
+  ob_clear_instance_ref(s, &earlier);
   return 1;
 }
 
@@ -160,7 +178,7 @@ bool is_runtime_error(ObThis* s, const OB_OBJECT_BASE& exception) {
 }
 
 ErrorStruct read_exception(ObThis* s, OB_OBJECT_BASE* exception) {
-  if (!exception || !is_runtime_error(s, *exception)) return make_error(s, not_handled, message_text(not_handled));
+  if (!exception || !is_runtime_error(s, *exception)) return rt_fill_error_struct(s, not_handled, message_text(not_handled));
   ErrorStruct e;
   e.session = s;
   e.text = ob_get_string_field(exception, exception_text);
@@ -198,12 +216,15 @@ void fill_global_error(ObThis* s, const ErrorStruct& e) {
   ob_set_long_field(error, error_line, e.line);
 }
 
+// Under a debugger the scripts stop, but the application's windows and objects stay to be looked at.
 void end_run(ObThis* s, const ErrorStruct& e) {
-  fill_global_error(s, e);
+  const bool debugged = debugger_sees_errors(s);
+  if (!is_fatal(e)) fill_global_error(s, e);
   FN_RtSuspend(s, true);
-  if (rt_call_error_handler(s, e, !s->engine.outside_call)) rt_show_error_message(s, e.number, e.text);
+  if (rt_call_error_handler(s, e, !s->engine.outside_call)) rt_show_error_message(s, e);
   s->ended_by_error = true;
   s->debug_trace.write(32, u"Initiating shutdown code");
+  if (debugged) return s->engine.set_halt_flag(true);
   FN_RtTerminate(s, true);
   s->debug_trace.write(32, u"Terminating shutdown code");
 }
@@ -217,7 +238,7 @@ void rt_handle_uncaught_exception(ObThis* s) {
   if (exception) ob_let_go(s, exception);
   if (engine.outside_call) {
     if (s->mode != SessionMode::idle && s->mode != SessionMode::no_scripts) end_run(s, e);
-  } else if (!engine.in_error_event && has_systemerror_script(s)) {
+  } else if (!is_fatal(e) && !engine.in_error_event && has_systemerror_script(s)) {
     engine.in_error_event = true;
     fill_global_error(s, e);
     run_systemerror(s);

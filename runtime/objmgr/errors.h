@@ -9,7 +9,13 @@
 namespace kx {
 
 inline uint32_t rt_normalize_error_id(uint32_t id) { return id < 25000 ? id - 20500 : id - 24999; }
-// Fills in the place where the running script stands.
+// The error with that message id and text, raised where the running script stands.
+ErrorStruct rt_fill_error_struct(ObThis*, uint32_t message_id, std::u16string_view text);
+template <class... Values>
+ErrorStruct _rt_build_error_struct(ObThis* s, uint32_t message_id, const Values&... values) {
+  return rt_fill_error_struct(s, message_id, format_message(int(message_id), values...));
+}
+// Fills in the place only; text and number stay as they are given.
 void rt_fill_error_location(ObThis*, ErrorStruct&, std::u16string_view text, int32_t number);
 
 // Errors that scripts make up, for the global error object. With `run_event` the application's systemerror event runs.
@@ -17,6 +23,12 @@ bool rt_user_error(ObThis*, int32_t number, std::u16string_view text, bool run_e
 
 // The content of the global error object, to be passed on; nothing when there is no error.
 std::optional<ErrorStruct> _rt_get_current_error_struct(ObThis*);
+
+// Asks the session's host_error_callback whether the message is to be shown. The host may also end the application.
+bool rt_call_error_handler(ObThis*, const ErrorStruct&, bool may_halt);
+// A host without people takes the messages of all its sessions for its log; null gives the message box back.
+using HostLog = void (*)(std::u16string_view caption, std::u16string_view text);
+void rt_set_host_log(HostLog);
 
 // A message box that interrupts everything. A request to quit that came before it stays.
 void rt_error_message_box(ObThis*, std::u16string_view text, std::u16string_view caption);

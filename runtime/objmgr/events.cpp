@@ -29,15 +29,15 @@ class FN_EventRequest final : public ObRequest {
     long_argument = int32_t(handle_create(HandleKind::text, &text_));   // a long can't hold an address
   }
 
-  int32_t execute(ObThis*) override { return int32_t(run()); }
+  int32_t execute(ObThis*) override { return int32_t(FN_RunEventNow()); }
   bool isLocal() const override { return true; }
 
   // A CallStatus. An application that is suspended runs no events, which counts as success.
-  uint32_t run() {
+  uint32_t FN_RunEventNow() {
     OB_OBJECT_BASE* const object = target_.object;
     if (!object || FN_RtSuspended(session_)) return call_ran;
     if (has_arguments) {
-      set_message_arguments();
+      fnSetMessageArgs();
       if (system_event != no_system_event) {
         const uint32_t status =
             FN_MarshalEventArgs(session_, object, uint32_t(word_argument), long_argument, system_event, slot);
@@ -53,7 +53,7 @@ class FN_EventRequest final : public ObRequest {
   int32_t word_argument = 0, long_argument = 0;
 
  private:
-  void set_message_arguments() {
+  void fnSetMessageArgs() {
     OB_OBJECT_BASE* message = session_->app_info ? session_->app_info->messageObject.object : nullptr;
     if (!message) return;
     ob_set_long_field(message, message_word_field, word_argument);
@@ -77,15 +77,15 @@ class FN_EventRequest final : public ObRequest {
 };
 
 // The event by its name or number; false when the object has none such.
-bool resolve(ObThis* s, FN_EventRequest& request, OB_OBJECT_BASE* object, const OBDATA& event) {
+bool fnResolveEventId(ObThis* s, FN_EventRequest& request, OB_OBJECT_BASE* object, const OBDATA& event) {
   const OB_RUNTIME_CLASS* type = object->getClassInfo();
   if (!type) return false;
   const ClassPlace place = ob_find_class(s, type->handle());
-  const std::u16string name =
+  const uint16_t built_in = ob_get_ancestor_system_class(s, place).id();
+  const PrototypePlace found =
       event.type == type_string
-          ? to_lower(text_of(event))
-          : std::u16string(ob_get_enum_value_name(s, class_handle(event.group, event.type), int16_t(event.u)));
-  const PrototypePlace found = ob_get_event_token_id(s, place, name);
+          ? ob_get_event_token_id(s, place, to_lower(text_of(event)))
+          : ob_get_prototype(s, place, posted_event_slot(built_in, uint16_t(event.u)));
   if (!found || found.slot == 0xFFFF) return false;
   request.slot = found.slot;
   request.system_event = found.prototype->event_id;
@@ -95,7 +95,7 @@ bool resolve(ObThis* s, FN_EventRequest& request, OB_OBJECT_BASE* object, const 
 enum class Built { request, null, unknown };
 
 // Reads the arguments of the native.
-Built build(ObThis* s, uint32_t count, std::shared_ptr<FN_EventRequest>& request) {
+Built fnBuildEventRequest(ObThis* s, uint32_t count, std::shared_ptr<FN_EventRequest>& request) {
   OB_OBJECT_BASE* const object = ot_get_curr_obinst_expr(s);
   const OBDATA* event = ot_get_next_evaled_arg(s);
   if (!object || !event || event->is_null()) return Built::null;
@@ -109,14 +109,14 @@ Built build(ObThis* s, uint32_t count, std::shared_ptr<FN_EventRequest>& request
     if (last && last->type == type_string) request->set_text(text_of(*last));
     else if (last) request->long_argument = ot_get_long_value(*last);
   }
-  return resolve(s, *request, object, *event) ? Built::request : Built::unknown;
+  return fnResolveEventId(s, *request, object, *event) ? Built::request : Built::unknown;
 }
 
 }  // namespace
 
 int32_t fnPostEvent(ObThis* s, uint32_t count) {
   std::shared_ptr<FN_EventRequest> request;
-  const Built built = build(s, count, request);
+  const Built built = fnBuildEventRequest(s, count, request);
   if (built == Built::null) ot_set_null_return_val(s, type_boolean);
   else ot_set_return_val(s, node_boolean(built == Built::request && ob_add_request(s, request) >= 0));
   return 1;
@@ -129,9 +129,9 @@ int32_t fnTriggerEvent(ObThis* s, uint32_t count) {
     return 1;
   }
   std::shared_ptr<FN_EventRequest> request;
-  const Built built = build(s, count, request);
+  const Built built = fnBuildEventRequest(s, count, request);
   if (built == Built::null) ot_set_null_return_val(s, type_integer);
-  else ot_set_return_val(s, node_integer(built == Built::request && request->run() == call_ran ? 1 : -1));
+  else ot_set_return_val(s, node_integer(built == Built::request && request->FN_RunEventNow() == call_ran ? 1 : -1));
   return 1;
 }
 

@@ -10,5 +10,6 @@ int32_t fnTriggerEvent(ObThis*, uint32_t count);           // 1 when it ran, els
 
 int32_t timer_Start(ObThis*, uint32_t count);              // (interval in seconds)
 int32_t timer_Stop(ObThis*, uint32_t count);
+void ob_stop_timers(ObThis*);                              // the session ends
 
 }  // namespace kx

@@ -1,9 +1,24 @@
 // Who holds an object. Places in variables of groups, fields, items and packages are listed with the object, so that it
 // can empty them when it dies; the value stack is searched instead.
 #include "runtime/engine/engine.h"
+#include "runtime/objmgr/loader.h"
 #include "runtime/objmgr/objects.h"
 
 namespace kx {
+
+namespace {
+
+bool refers_to(const OBDATA& value, const OB_OBJECT_BASE* object) { return value.object == object && value.is_object(); }
+
+// The result of a call that native code has made, while that code may still look at it.
+OBDATA* result_with(ObThis* s, const OB_OBJECT_BASE* object) {
+  if (refers_to(s->call.returned.node, object)) return &s->call.returned.node;
+  for (OBDATA* result : s->objects.results)
+    if (refers_to(*result, object)) return result;
+  return nullptr;
+}
+
+}  // namespace
 
 // ---- The list
 
@@ -106,6 +121,7 @@ void OB_OBJECT_BASE::releaseHolders() {
     if (h.place->object == this) h.place->object = nullptr;
   });
   if (stacked || session->engine.lent || holder_count > int32_t(listed.size())) stack_forget(session, this);
+  while (OBDATA* result = result_with(session, this)) result->object = nullptr;
   holder_count = counted_holders = 0;
 }
 
@@ -125,6 +141,12 @@ void OB_OBJECT_BASE::moveHolders(OB_OBJECT_BASE* target) {
 }
 
 // ---- Places of the session
+
+OBDATA* ob_shared_lv(ObThis* s, uint16_t group, uint16_t variable) {
+  if (!ob_group_data_srch(s, group)) return nullptr;
+  std::vector<LookupEntry>& variables = s->group_table[group].shared;
+  return variable < variables.size() ? &variables[variable].node : nullptr;
+}
 
 void ob_insert_instance_ref(ObThis*, OBDATA* place) {
   if (place->object) place->object->addHolder(place, true, true);
@@ -151,7 +173,7 @@ void ob_clear_instance_ref_no_del(ObThis*, OBDATA* place) {
 bool ob_rtinst_in_use(ObThis* s, const OB_OBJECT_BASE* object) {
   const EngineState& e = s->engine;
   return object == e.pending_exception || object == e.last_exception || object == s->call.curr_rtinst ||
-         (s->call.result.node.is_object() && s->call.result.node.object == object) || stack_holds(s, object);
+         refers_to(s->call.result.node, object) || result_with(s, object) || stack_holds(s, object);
 }
 
 namespace {

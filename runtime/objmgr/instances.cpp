@@ -181,6 +181,10 @@ bool complete(ObThis* s, OB_OBJECT_LOCAL* o, OB_OBJECT_BASE* parent) {
 }  // namespace
 
 OB_OBJECT_BASE* ob_create_object(ObThis* s, SessionClass& type, OB_OBJECT_BASE* parent) {
+  ObjectState& state = s->objects;
+  if (!state.creating) state.menus_locked = state.locked_menu;
+  else if (state.menus_locked && type.menu && ob_is_group_locked(s, type.shared->group->id)) return nullptr;
+  state.locked_menu = false;
   OB_OBJECT_LOCAL* o = take_instance(s, type);
   o->stacked = true;
   if (type.light) return o;
@@ -188,7 +192,9 @@ OB_OBJECT_BASE* ob_create_object(ObThis* s, SessionClass& type, OB_OBJECT_BASE* 
   bool made;
   {
     const RtLevelGuard level(s);
+    ++state.creating;
     made = complete(s, o, parent);
+    --state.creating;
   }
   if (!made) return nullptr;
   --o->holder_count;
@@ -199,16 +205,28 @@ OB_OBJECT_BASE* ob_copy_rtinst(ObThis*, OB_OBJECT_BASE* object) {
   return object && object->holder_count ? object->copy() : object;
 }
 
+// Structures can lie in each other as deep as a script likes: the inner ones wait in a list for their fields.
 OB_OBJECT_BASE* OB_OBJECT_LOCAL::copy() {
-  OB_OBJECT_LOCAL* o = take_instance(session, *type);
-  o->no_destructor = no_destructor;
-  o->underlying = underlying;
-  set_parent(o, parent.object);
-  for (uint32_t i = 0; i < type->shared->field_count(); ++i) {
-    o->fields()[i] = fields()[i];
-    ot_copy_data_node(session, o->fields()[i]);
+  using Unfilled = std::vector<std::pair<OB_OBJECT_LOCAL*, const OB_OBJECT_LOCAL*>>;
+  static thread_local Unfilled* outer = nullptr;
+  OB_OBJECT_LOCAL* const made = take_instance(session, *type);
+  made->no_destructor = no_destructor;
+  made->underlying = underlying;
+  set_parent(made, parent.object);
+  if (outer) return outer->emplace_back(made, this), made;
+  struct Outermost {
+    Unfilled inner;
+    Outermost() { outer = &inner; }
+    ~Outermost() { outer = nullptr; }
+  } list;
+  for (Unfilled::value_type next{made, this};; next = list.inner.back(), list.inner.pop_back()) {
+    const auto [to, from] = next;
+    for (uint32_t i = 0; i < from->getNumFields(); ++i) {
+      to->fields()[i] = from->fields()[i];
+      ot_copy_data_node(session, to->fields()[i]);
+    }
+    if (list.inner.empty()) return made;
   }
-  return o;
 }
 
 // ---- Ending
@@ -277,7 +295,11 @@ int32_t OB_OBJECT_LOCAL::getField(uint32_t field, OBDATA& value) {
 int32_t OB_OBJECT_LOCAL::setField(uint32_t field, const OBDATA& value) {
   if (field >= getNumFields()) return call_failed;
   const OBDATA& declared = type->shared->image()[field];
-  if (declared.is_array() && !value.is_array() && !value.is_null()) return call_failed;
+  if (declared.is_array() && !value.is_array()) {
+    if (!value.is_null()) return call_failed;
+    ot_assign_lvalue_array(session, fields()[field], node_array(nullptr, declared.type));
+    return call_done;
+  }
   if (declared.type == type_any && !declared.is_array()) {
     ot_assign_lvalue_any(session, fields()[field], value);
     return call_done;

@@ -25,6 +25,9 @@ bool ob_rtinst_in_use(ObThis*, const OB_OBJECT_BASE*);
 // What an assignment by value stores: a copy when others hold the object, else the object itself.
 OB_OBJECT_BASE* ob_copy_rtinst(ObThis*, OB_OBJECT_BASE*);
 
+// A shared or global variable that the group declares, by its number; null when there is none.
+OBDATA* ob_shared_lv(ObThis*, uint16_t group, uint16_t variable);
+
 // A class of a group as this session uses it; null when there is none.
 SessionClass* ob_session_class(ObThis*, OB_GROUP_DATA* group, uint16_t class_id);
 

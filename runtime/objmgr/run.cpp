@@ -1,5 +1,8 @@
 #include "runtime/objmgr/run.h"
 
+#include <filesystem>
+#include <fstream>
+
 #include "runtime/classes/classes.h"
 #include "runtime/engine/debugger.h"
 #include "runtime/engine/engine.h"
@@ -23,6 +26,20 @@ constexpr std::u16string_view default_application = u"__kx_default_application";
 
 // ---- Creating a runtime
 
+void rt_init() {
+  const char* const wanted = std::getenv("KX_DEFAULT_LOCALE");
+  if (!wanted || !same_name(to_utf16(wanted), u"system")) return;
+  std::string page = "UTF-8";
+  for (const char* path : {"/etc/default/locale", "/etc/locale.conf"}) {
+    std::ifstream file(path);
+    for (std::string line; std::getline(file, line);) {  // LANG="de_DE.ISO-8859-1@euro"
+      const size_t point = line.find('.');
+      if (line.starts_with("LANG=") && point != line.npos) page = line.substr(point + 1);
+    }
+  }
+  set_ansi_code_page(page.substr(0, page.find_first_of("@\"' ")));
+}
+
 namespace {
 
 bool open_application(ObThis* s, std::u16string_view library, std::u16string_view name, OB_CLASS_HNDL& type) {
@@ -35,6 +52,7 @@ bool open_application(ObThis* s, std::u16string_view library, std::u16string_vie
 
 bool set_up(ObThis* s, const RuntimeOptions& options, bool windows) {
   ob_set_mode(s, SessionMode::deployed);
+  rt_init();
   s->image_rebuild = false;
   s->native_mode = options.native_code;
   s->module_path = options.module_path;
@@ -99,6 +117,14 @@ void end_previous(ObThis* s, OB_CLASS_HNDL type) {
   release(s, s->app_info->messageObject);
 }
 
+// Objects go first, while the variables that their destructors may use are still there.
+void forget_last_start(ObThis* s) {
+  for (uint32_t id = uint32_t(s->group_table.size()); id-- > 0;)
+    if (ob_is_group_unlocked(s, uint16_t(id))) ob_destroy_group_instances(s, uint16_t(id), true);
+  ob_clear_unlocked_groups(s);
+  s->request_queue->cancelAll();
+}
+
 void prepare_app_info(ObThis* s, OB_CLASS_HNDL type, OB_OBJECT_BASE* application) {
   AppInfo& app = *s->app_info;
   ob_insert_outside_ref(s, &app.applicationObject, application);
@@ -120,7 +146,7 @@ bool FN_CreateApplicationObject(ObThis* s, OB_CLASS_HNDL type) {
   {
     const RtLevelGuard level(s);
     end_previous(s, type);
-    if (app.restart) ob_clear_unlocked_groups(s);
+    if (app.restart) forget_last_start(s);
   }
   ob_mgr_restart(s);                                     // whatever the end of the old one has left
   app.active = true;
@@ -133,7 +159,7 @@ bool FN_CreateApplicationObject(ObThis* s, OB_CLASS_HNDL type) {
     if (variable) ot_assign_lvalue_obinst(s, *variable, application);
   }
   if (!application) {
-    app.active = false;
+    app.active = app.restart = false;
     return false;
   }
   rt_set_class_handle(s, type, application);
@@ -147,16 +173,17 @@ bool FN_StartApplication(ObThis* s, OB_CLASS_HNDL type) {
   if (!FN_CreateApplicationObject(s, type)) return false;
   FN_DispatchHandler handler;
   ObDispatchHandler* const outer = ob_set_windows_dispatch_handler(s, &handler);
-  const OBDATA command_line = node_string(s, s->app_info->commandLine);
+  OBDATA command_line = node_string(s, s->app_info->commandLine);
   const CallOptions event{.is_event = true};
   const uint32_t status = rtRoutineExec(s, {FN_GetApplicationObInst(s), {}}, open_event, {&command_line, 1}, event);
   rtReturnValFree(s);
+  if (status == call_not_run) ot_free_out_node(s, command_line);
   ob_set_windows_dispatch_handler(s, outer);
   return status == call_ran;
 }
 
 int32_t FN_CloseApplication(ObThis* s, bool fire_close_event) {
-  if (!FN_GetApplicationObInst(s)) return 0;
+  if (!FN_GetApplicationObInst(s)) return FN_FreeAppInfo(s), 0;
   int32_t exit_value = 0;
   if (fire_close_event) {
     if (!s->engine.skip_close_event) {
@@ -212,47 +239,72 @@ void run_until_idle_or_closed(ObThis* s) {
 
 int32_t exit_value(const ObThis* s, int32_t value) { return s->ended_by_error ? 1 : value; }
 
-}  // namespace
-
-std::optional<int32_t> FN_RunApplication(ObThis* s, const ApplicationRun& run) {
+// Links the application, which takes the place of the host's own. That one is kept, if it is another one.
+bool begin_hosted_run(ObThis* s, const ApplicationRun& run, OB_CLASS_HNDL& type) {
   s->image_rebuild = !(run.flags & 1);
   s->owner_thread = std::this_thread::get_id();
   rt_start_run(s);
+  if (!s->app_info || !open_application(s, run.library, run.application, type)) return false;
+  AppInfo& app = *s->app_info;
+  app.hostClass = s->appl_class;
+  ob_insert_outside_ref(s, &app.hostObject, s->appl_class == type ? nullptr : s->appl_object.object);
+  app.runFlags = run.flags;
+  app.commandLine = run.command_line;
+  app.firstShowCommand = -1;
+  return true;
+}
+
+void end_hosted_run(ObThis* s) {
+  if (AppInfo* const app = s->app_info.get(); app && app->hostClass) {
+    rt_set_class_handle(s, *std::exchange(app->hostClass, {}), app->hostObject.object);
+    release(s, app->hostObject);
+  }
+  rt_stop_run(s);
+}
+
+}  // namespace
+
+std::optional<int32_t> FN_RunApplication(ObThis* s, const ApplicationRun& run) {
   std::optional<int32_t> result;
   OB_CLASS_HNDL type;
-  if (open_application(s, run.library, run.application, type)) {
-    // The host's own application object, if it is another one, comes back afterwards.
-    const OB_CLASS_HNDL host_class = s->appl_class;
-    OBDATA host_object;
-    ob_insert_outside_ref(s, &host_object, host_class == type ? nullptr : s->appl_object.object);
-    s->app_info->runFlags = run.flags;
-    s->app_info->commandLine = run.command_line;
-    s->app_info->firstShowCommand = -1;
+  if (begin_hosted_run(s, run, type)) {
     do {
-      if (!FN_StartApplication(s, type)) break;
+      if (!FN_StartApplication(s, type) && !s->app_info->restart) break;
       run_until_idle_or_closed(s);
     } while (s->app_info->restart);
     const int32_t value = FN_CloseApplication(s, true);
     result = exit_value(s, value);
-    rt_set_class_handle(s, host_class, host_object.object);
-    ob_clear_instance_ref(s, &host_object);
   }
-  rt_stop_run(s);
+  end_hosted_run(s);
   return result;
+}
+
+bool FN_StartTamrixDebug(ObThis* s, const ApplicationRun& run) {
+  OB_CLASS_HNDL type;
+  if (!begin_hosted_run(s, run, type)) return false;
+  s->app_info->active = true;
+  return true;
+}
+
+void FN_StopTamrixDebug(ObThis* s) {
+  if (s->app_info) s->app_info->active = false;
+  end_hosted_run(s);
 }
 
 namespace {
 
-// Switches among the application's own arguments: /KXDEBUG, /DEBUG=12. They start the debug trace.
+// Switches among the application's own arguments start the debug trace: /DEBUG=12, and /KXDEBUG, which is the last.
 void start_debug_trace(ObThis* s, const ExecutableRecord& record) {
   const std::u16string line = to_upper(record.command_line);
-  bool on = line.find(u"/KXDEBUG") != line.npos || line.find(u"-KXDEBUG") != line.npos;
+  bool on = false;
   int level = 0;
-  for (size_t i = 0; i + 7 <= line.size(); ++i) {
-    if ((line[i] != '/' && line[i] != '-') || line.compare(i + 1, 6, u"DEBUG=") != 0) continue;
-    on = true;
-    for (i += 7; i < line.size() && line[i] >= '0' && line[i] <= '9'; ++i) level = std::min(level * 10 + line[i] - '0', 127);
-    --i;
+  for (size_t i = line.find_first_of(u"/-"); i != line.npos; i = line.find_first_of(u"/-", i + 1)) {
+    const std::u16string_view rest = std::u16string_view(line).substr(i + 1);
+    const bool last = rest.starts_with(u"KXDEBUG"), with_level = rest.starts_with(u"DEBUG=");
+    on |= last || with_level;
+    if (last) break;
+    for (size_t k = 6; with_level && k < rest.size() && rest[k] >= '0' && rest[k] <= '9'; ++k)
+      level = std::min(level * 10 + rest[k] - '0', 127);
   }
   if (!on) return;
   std::string path = to_utf8(record.path);
@@ -265,10 +317,11 @@ void start_debug_trace(ObThis* s, const ExecutableRecord& record) {
 
 }  // namespace
 
-int32_t FN_RunExecutable(const ExecutableRecord& record) {
+int32_t FN_RunExecutableEx(const ExecutableRecord& record) {
   ObThis* const s = ob_mgr_init();
   start_debug_trace(s, record);
   ob_set_mode(s, SessionMode::deployed);
+  rt_init();
   s->image_rebuild = false;
   s->native_mode = record.native_code;
   FN_Init(s, false);
@@ -292,6 +345,14 @@ int32_t FN_RunExecutable(const ExecutableRecord& record) {
   FN_Uninit(s);
   ob_mgr_terminate(s);
   return result;
+}
+
+int32_t FN_RunExecutable(std::span<char* const> arguments) {
+  std::error_code unknown;
+  const std::u16string path = std::filesystem::read_symlink("/proc/self/exe", unknown).u16string();
+  std::u16string command_line;
+  for (char* const& word : arguments) command_line += (&word == arguments.data() ? u"" : u" ") + to_utf16(word);
+  return FN_RunExecutableEx({.path = path, .command_line = command_line});
 }
 
 }  // namespace kx

@@ -19,7 +19,9 @@ struct RuntimeOptions {
 // Null when the application can't be found or linked.
 ObThis* FN_RuntimeCreate(const RuntimeOptions&);
 ObThis* FN_RuntimeCreateMinimum(const RuntimeOptions&);       // without windows and application object
-void FN_RuntimeDestroy(ObThis*);
+void FN_RuntimeDestroy(ObThis*);                              // either kind
+// Chooses the ANSI code page: the user's, or the system's when KX_DEFAULT_LOCALE is "system".
+void rt_init();
 
 // ---- Running. All answer when the application has ended.
 
@@ -36,7 +38,14 @@ struct ExecutableRecord {
   int32_t show_command = -1;
   bool native_code = false;
 };
-int32_t FN_RunExecutable(const ExecutableRecord&);
+// In a runtime of its own. The exit value; 1 after an error that nobody handled, or without an application.
+int32_t FN_RunExecutableEx(const ExecutableRecord&);
+// The same for the running program and the words behind its name.
+int32_t FN_RunExecutable(std::span<char* const> arguments);
+
+// A run in which the application's components can be debugged: it has no application object, and no event runs.
+bool FN_StartTamrixDebug(ObThis*, const ApplicationRun&);     // false when the application couldn't be linked
+void FN_StopTamrixDebug(ObThis*);
 
 void FN_DoMessageLoop(ObThis*);                    // until the application or somebody else ends it
 

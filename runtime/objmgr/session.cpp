@@ -1,4 +1,7 @@
 // A session's life, and the session of a thread.
+#include <array>
+
+#include "platform/file/paths.h"
 #include "runtime/classes/classes.h"
 #include "runtime/engine/engine.h"
 #include "runtime/engine/external.h"
@@ -11,13 +14,41 @@ namespace kx {
 namespace {
 
 thread_local ObThis* current_this = nullptr;
+thread_local std::array<void*, 4> task_info = {};
 
 }  // namespace
 
 ObThis* rt_get_current_this() { return current_this; }
 bool rt_is_running_exe() { return current_this && current_this->mode == SessionMode::deployed; }
 void rt_add_task(ObThis* s) { current_this = s; }
-void rt_clear_thread() { current_this = nullptr; }
+void rt_move_thread(ObThis* s) {
+  current_this = s;
+  task_info = {};
+}
+void rt_clear_thread() { rt_move_thread(nullptr); }
+
+void* rt_get_current_task_info(int32_t word) { return size_t(word) < task_info.size() ? task_info[word] : nullptr; }
+bool rt_set_current_task_info(int32_t word, void* value) {
+  if (size_t(word) >= task_info.size()) return false;
+  task_info[word] = value;
+  return true;
+}
+
+void rt_dbg_outfile(std::u16string_view path) {
+  if (current_this) current_this->debug_trace.open(native_path(path));
+}
+void rt_dbg_set(int level) {
+  if (current_this) current_this->debug_trace.set_level(level, true);
+}
+void rt_dbg_del(int level) {
+  if (current_this) current_this->debug_trace.set_level(level, false);
+}
+void rt_dbg_on() {
+  if (current_this) current_this->debug_trace.switch_on(true);
+}
+void rt_dbg_off() {
+  if (current_this) current_this->debug_trace.switch_on(false);
+}
 
 // ---- Creation and end
 
@@ -35,10 +66,12 @@ ObThis::~ObThis() {
   ObThis* const caller = rt_get_current_this();
   rt_add_task(this);
   ob_set_windows_dispatch_handler(this, nullptr);
+  ob_stop_timers(this);
   request_queue.reset();
   links.reset();
   ob_clear_instance_ref_no_del(this, &appl_object);
   if (call.return_set) ot_free_out_node(this, call.result.node);
+  if (!call.returned.node.is_object()) rtReturnValFree(this);
   // Whoever stops a run first lets the objects run their destructors.
   for (uint16_t id = 0; id < group_table.size(); ++id) ob_destroy_group_instances(this, id, false);
   for (GroupSlot& slot : group_table) {
@@ -46,10 +79,12 @@ ObThis::~ObThis() {
     slot.shared.clear();
   }
   sql.reset();
+  host_context.reset();
   if (group_loader) ob_close_groups(this);
   ot_free_expr_stack(this);
   rt_free_dll_cache(this);
-  rt_add_task(caller == this ? nullptr : caller);
+  if (caller == this) rt_clear_thread();
+  else rt_add_task(caller);
 }
 
 ObThis* ob_mgr_init(std::u16string_view system_library) { return new ObThis(system_library); }
@@ -94,6 +129,7 @@ void ob_stop_run(ObThis* s) {
   if (s->sql) rtdb_disconnect_all(s);
   ob_reset_locked_groups(s);
   ob_clear_unlocked_groups(s);
+  s->request_queue->cancelAll();                         // what destructors have posted isn't for the next run
   ob_set_runtime(s, false);
   rt_free_dll_cache(s);
   if (s->mode != SessionMode::deployed) ob_get_appl_info(s);

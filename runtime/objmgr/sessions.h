@@ -39,7 +39,18 @@ inline bool on_owner_thread(const ObThis* s) {
 
 bool rt_is_running_exe();                              // the thread works for a deployed application
 void rt_add_task(ObThis*);
+// A thread has four words that are its host's to use. These two empty them, too.
+void rt_move_thread(ObThis*);
 void rt_clear_thread();
+void* rt_get_current_task_info(int32_t word);
+bool rt_set_current_task_info(int32_t word, void* value);
+
+// The debug trace of the thread's session, if it has one.
+void rt_dbg_outfile(std::u16string_view path);
+void rt_dbg_set(int level);
+void rt_dbg_del(int level);
+void rt_dbg_on();
+void rt_dbg_off();
 
 // A call that others than scripts make: when the outermost one ends, a pending exception is settled and garbage is
 // collected.
@@ -62,7 +73,11 @@ bool ob_lock_group_readwrite(ObThis*, uint16_t group);
 bool ob_unlock_group_readlock(ObThis*, uint16_t group);
 bool ob_is_group_locked(const ObThis*, uint16_t group);
 bool ob_is_group_write_locked(const ObThis*, uint16_t group);
+bool ob_is_group_unlocked(const ObThis*, uint16_t group);   // the built-in classes are neither
 uint32_t ob_get_group_lock_count(const ObThis*);
+inline bool ob_is_any_group_locked(const ObThis* s) { return ob_get_group_lock_count(s) != 0; }
+// The next object that is created goes without those of its menus that are locked.
+inline void ob_check_for_locked_menu(ObThis* s) { s->objects.locked_menu = true; }
 bool ob_is_ancestor_locked(ObThis*, uint16_t group, GroupSlot::Lock);
 bool ob_is_descendent_locked(ObThis*, uint16_t group, GroupSlot::Lock);
 void ob_clear_unlocked_groups(ObThis*);

@@ -2,6 +2,7 @@
 #include "runtime/engine/engine.h"
 #include "runtime/objmgr/events.h"
 #include "runtime/objmgr/objects.h"
+#include "runtime/objmgr/sessions.h"
 #include "runtime/values/values.h"
 #include "runtime/windows/messages.h"
 
@@ -11,49 +12,79 @@ namespace {
 constexpr uint32_t running_field = 1, interval_field = 2;
 constexpr uint16_t timer_event = 24;
 
-class Timer {
+// A session may move to another thread, which can stop its timers: they then end at their next tick.
+class TimerObjects {
  public:
-  Timer(ObThis* s, OB_OBJECT_BASE* timed) : session(s) { ob_insert_outside_ref(s, &object, timed); }
-  ~Timer() { ob_clear_instance_ref_no_del(session, &object); }
-  Timer(const Timer&) = delete;
-  Timer& operator=(const Timer&) = delete;
+  void add(ObThis* s, OB_OBJECT_BASE* object, uint32_t milliseconds, TimerProc call) {
+    const std::shared_ptr<MessageQueue>& queue = MessageQueue::of_thread();
+    const std::lock_guard lock(mutex_);
+    Timer& timer = timers_[{queue, queue->set_timer(0, 0, milliseconds, call)}];
+    timer.session = s;
+    ob_insert_outside_ref(s, &timer.object, object);
+  }
+  // Those of the session's objects that have been destroyed go, too. No object: all of them.
+  void remove(ObThis* s, const OB_OBJECT_BASE* object) {
+    const std::lock_guard lock(mutex_);
+    for (auto at = timers_.begin(); at != timers_.end();) {
+      auto& [key, timer] = *at;
+      if (timer.session != s || (object && timer.object.object && timer.object.object != object)) {
+        ++at;
+        continue;
+      }
+      if (key.first == MessageQueue::of_thread()) key.first->kill_timer(0, key.second);
+      ob_clear_instance_ref_no_del(s, &timer.object);
+      at = timers_.erase(at);
+    }
+  }
+  // Whose event is due, if this thread may run it.
+  OB_OBJECT_BASE* due(uint32_t id) {
+    const std::lock_guard lock(mutex_);
+    const auto found = timers_.find({MessageQueue::of_thread(), id});
+    if (found != timers_.end()) {
+      if (!on_owner_thread(found->second.session)) return nullptr;
+      if (found->second.object.object) return found->second.object.object;
+      timers_.erase(found);
+    }
+    MessageQueue::of_thread()->kill_timer(0, id);
+    return nullptr;
+  }
 
-  ObThis* const session;
-  OBDATA object;                     // holds the timing object; empty when that was destroyed
+ private:
+  struct Timer {
+    ObThis* session;
+    OBDATA object;                   // holds the timing object; empty when that was destroyed
+  };
+  std::mutex mutex_;
+  std::map<std::pair<std::shared_ptr<MessageQueue>, uint32_t>, Timer> timers_;
 };
 
-// By their numbers in the thread's message queue.
-std::unordered_map<uint32_t, Timer>& timers() {
-  static thread_local std::unordered_map<uint32_t, Timer> all;
-  return all;
+TimerObjects& ob_get_timer_object_mgr() {
+  static auto* const all = new TimerObjects;             // sessions may outlive main
+  return *all;
 }
 
-void stop(uint32_t id) {
-  MessageQueue::of_thread()->kill_timer(0, id);
-  timers().erase(id);
-}
-
-void tick(uint32_t, uint32_t id, uint32_t) {
-  const auto found = timers().find(id);
-  if (found == timers().end()) return;
-  ObThis* const s = found->second.session;
-  OB_OBJECT_BASE* const object = found->second.object.object;
-  if (!object) return stop(id);
+void obTimerProc(uint32_t, uint32_t id, uint32_t) {
+  OB_OBJECT_BASE* const object = ob_get_timer_object_mgr().due(id);
+  if (!object) return;
+  ObThis *const s = object->session, *const outer = rt_get_current_this();   // a thread may serve several
+  rt_add_task(s);
   OBDATA result;
   object->invokeStatic(nullptr, timer_event, 0, nullptr, result);
   ot_free_out_node(s, result);
+  rt_add_task(outer);
 }
 
 bool start(ObThis* s, OB_OBJECT_BASE* object, double seconds) {
   const double milliseconds = seconds * 1000;
   if (!object || !(seconds > 0) || milliseconds > UINT32_MAX || ob_get_field(object, running_field).u) return false;
-  const uint32_t id = MessageQueue::of_thread()->set_timer(0, 0, uint32_t(milliseconds), tick);
-  timers().try_emplace(id, s, object);
+  ob_get_timer_object_mgr().add(s, object, uint32_t(milliseconds), obTimerProc);
   if (ob_set_field(object, interval_field, node_double(seconds)) < 0) return false;
   return ob_set_field(object, running_field, node_boolean(true)) >= 0;
 }
 
 }  // namespace
+
+void ob_stop_timers(ObThis* s) { ob_get_timer_object_mgr().remove(s, nullptr); }
 
 int32_t timer_Start(ObThis* s, uint32_t) {
   bool null = false;
@@ -66,13 +97,7 @@ int32_t timer_Start(ObThis* s, uint32_t) {
 int32_t timer_Stop(ObThis* s, uint32_t) {
   OB_OBJECT_BASE* const object = ot_get_curr_obinst_expr(s);
   const bool running = object && ob_get_field(object, running_field).u;
-  if (running) {
-    for (const auto& [id, timer] : timers()) {
-      if (timer.object.object != object) continue;
-      stop(id);
-      break;
-    }
-  }
+  if (running) ob_get_timer_object_mgr().remove(s, object);
   const bool stopped = running && ob_set_field(object, running_field, node_boolean(false)) >= 0;
   ot_set_return_val(s, node_integer(stopped ? 1 : -1));
   return 1;

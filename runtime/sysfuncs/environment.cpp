@@ -130,6 +130,7 @@ int32_t fnTypeOf(ObThis* s, uint32_t) {
 
 int32_t fnSignalError(ObThis* s, uint32_t) {
   const CallOptions event{.is_event = true};
+  rt_call_error_handler(s, {.session = s}, false);
   if (s->appl_object.object) {
     rtRoutineExec(s, {s->appl_object.object, {}}, ids::application::event::systemerror, {}, event);
     rtReturnValFree(s);

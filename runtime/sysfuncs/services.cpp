@@ -1,5 +1,8 @@
 // Context services: objects through which an application learns about the program around it, and reaches the internet.
+#include "runtime/sysfuncs/services.h"
+
 #include <cstdlib>
+#include <map>
 
 #include "platform/http/http.h"
 #include "platform/library/modules.h"
@@ -9,10 +12,21 @@
 #include "runtime/objmgr/objects.h"
 #include "runtime/sysfuncs/arguments.h"
 #include "runtime/sysfuncs/process.h"
+#include "runtime/typedef/ids/contextinformation.h"
+#include "runtime/typedef/ids/contextkeyword.h"
+#include "runtime/typedef/ids/inet.h"
 #include "runtime/typedef/ids/service.h"
 #include "runtime/typedef/ids/types.h"
 
 namespace kx {
+
+// Scripts can read and change the field in which an object keeps the number of its host's service.
+struct HostServices {
+  std::shared_ptr<HostContext> context;
+  std::map<uint32_t, std::shared_ptr<HostService>> by_number;
+  uint32_t last_number = 0;
+};
+
 namespace {
 
 constexpr uint32_t no_internet = 8;            // in the session's restrictions
@@ -40,12 +54,53 @@ OB_OBJECT_BASE* make_service(ObThis* s, std::u16string_view name) {
   return nullptr;
 }
 
-int32_t done_without_result(ObThis* s) {
+// ---- The host's services
+
+HostServices& host_services(ObThis* s) {
+  if (!s->host_context) s->host_context = std::make_shared<HostServices>();
+  return *s->host_context;
+}
+
+std::optional<uint32_t> host_field(const OB_OBJECT_BASE* object) {
+  for (const OB_RUNTIME_CLASS* type = object ? object->getClassInfo() : nullptr; type; type = type->parent) {
+    if (type->id == ids::type::contextinformation) return ids::contextinformation::handle;
+    if (type->id == ids::type::contextkeyword) return ids::contextkeyword::handle;
+    if (type->id == ids::type::inet) return ids::inet::__host;
+  }
+  return {};
+}
+
+// Of the object whose function runs. Without a host, one that knows nothing.
+std::shared_ptr<HostService> host_service(ObThis* s) {
+  OB_OBJECT_BASE* const object = ot_get_curr_obinst_expr(s);
+  if (const std::optional<uint32_t> field = s->host_context ? host_field(object) : std::nullopt) {
+    const auto found = s->host_context->by_number.find(ob_get_ulong_field(object, *field));
+    if (found != s->host_context->by_number.end()) return found->second;
+  }
+  return std::make_shared<HostService>();
+}
+
+int32_t release_host_service(ObThis* s) {
+  ob_set_host_service(s, ot_get_curr_obinst_expr(s), nullptr);
   ot_no_return_val(s);
   return 1;
 }
 
 }  // namespace
+
+void ob_set_session_icontext(ObThis* s, std::shared_ptr<HostContext> context) {
+  host_services(s).context = std::move(context);
+}
+
+bool ob_set_host_service(ObThis* s, OB_OBJECT_BASE* object, std::shared_ptr<HostService> service) {
+  const std::optional<uint32_t> field = host_field(object);
+  if (!field) return false;
+  HostServices& host = host_services(s);
+  host.by_number.erase(ob_get_ulong_field(object, *field));
+  const uint32_t number = service ? ++host.last_number : 0;
+  if (service) host.by_number[number] = std::move(service);
+  return ob_set_ulong_field(object, *field, number) >= 0;
+}
 
 // getcontextservice(name, service): 1, 0 without such a service, or the service's own error code
 int32_t ob_get_service(ObThis* s, uint32_t) {
@@ -53,10 +108,12 @@ int32_t ob_get_service(ObThis* s, uint32_t) {
   const std::u16string name(arguments.text());
   RefPackage* ref = arguments.place();
   if (arguments.null || !ref) return arguments.answer(node_null(type_integer));
-  OB_OBJECT_BASE* service = make_service(s, name);
+  const std::shared_ptr<HostContext> host = s->host_context ? s->host_context->context : nullptr;
+  OB_OBJECT_BASE* service = host ? host->getService(s, name, ob_current_instance(s)) : nullptr;
+  if (!service) service = make_service(s, name);
   if (!service) return arguments.answer(node_integer(0));
   const int16_t error = ob_get_int_field(service, ids::service::errorcode);
-  if (error) ob_let_go(s, service);
+  if (error) service->destroy(true);
   else ot_assign_ref_obinst(s, ref, service);
   return arguments.answer(node_integer(error ? error : 1));
 }
@@ -65,38 +122,65 @@ int32_t ob_get_service(ObThis* s, uint32_t) {
 
 namespace {
 
-int32_t answer_about(ObThis* s, const OBDATA& value) {
+// The value goes into the argument, unless the status is a failure.
+int32_t answer_about(ObThis* s, int32_t status, OBDATA value) {
   Arguments arguments(s);
   RefPackage* ref = arguments.place();
-  return arguments.answer(node_integer(ref && ot_assign_ref_any(s, ref, value) ? 1 : -1));
+  if (ref && status >= 0) return arguments.answer(node_integer(ot_assign_ref_any(s, ref, value) ? 1 : -1));
+  ot_free_out_node(s, value);
+  return arguments.answer(node_integer(-1));
+}
+
+int32_t answer_text(ObThis* s, HostService::Text which, std::u16string_view own) {
+  std::u16string text;
+  const int32_t status = host_service(s)->getText(s, which, text);
+  return status == service_absent ? answer_about(s, 0, node_string(s, own)) : answer_about(s, status, node_string(s, text));
+}
+
+int32_t answer_version(ObThis* s, HostService::Version which, int16_t own) {
+  int16_t number = 0;
+  const int32_t status = host_service(s)->getVersion(s, which, number);
+  return status == service_absent ? answer_about(s, 0, node_integer(own)) : answer_about(s, status, node_integer(number));
 }
 
 }  // namespace
 
-int32_t ob_get_ci_name(ObThis* s, uint32_t) { return answer_about(s, node_string(s, u"Quarvelstone Runtime")); }
-int32_t ob_get_ci_short_name(ObThis* s, uint32_t) { return answer_about(s, node_string(s, u"KXRun")); }
-int32_t ob_get_ci_co_name(ObThis* s, uint32_t) { return answer_about(s, node_string(s, u"Heltrix, Inc.")); }
-int32_t ob_get_ci_ver_name(ObThis* s, uint32_t) { return answer_about(s, node_string(s, u"10.2.1")); }
-int32_t ob_get_ci_majver(ObThis* s, uint32_t) { return answer_about(s, node_integer(10)); }
-int32_t ob_get_ci_minver(ObThis* s, uint32_t) { return answer_about(s, node_integer(2)); }
-int32_t ob_get_ci_fixver(ObThis* s, uint32_t) { return answer_about(s, node_integer(1)); }
-int32_t ob_get_ci_host_object(ObThis* s, uint32_t) { return Arguments(s).answer(node_integer(-1)); }  // nobody's guest
-int32_t ob_destroy_ci(ObThis* s, uint32_t) { return done_without_result(s); }
+int32_t ob_get_ci_name(ObThis* s, uint32_t) { return answer_text(s, HostService::name, u"Quarvelstone Runtime"); }
+int32_t ob_get_ci_short_name(ObThis* s, uint32_t) { return answer_text(s, HostService::short_name, u"KXRun"); }
+int32_t ob_get_ci_co_name(ObThis* s, uint32_t) { return answer_text(s, HostService::company_name, u"Heltrix, Inc."); }
+int32_t ob_get_ci_ver_name(ObThis* s, uint32_t) { return answer_text(s, HostService::version_name, u"10.2.1"); }
+int32_t ob_get_ci_majver(ObThis* s, uint32_t) { return answer_version(s, HostService::major, 10); }
+int32_t ob_get_ci_minver(ObThis* s, uint32_t) { return answer_version(s, HostService::minor, 2); }
+int32_t ob_get_ci_fixver(ObThis* s, uint32_t) { return answer_version(s, HostService::fixes, 1); }
+int32_t ob_get_ci_host_object(ObThis* s, uint32_t) {
+  OB_OBJECT_BASE* object = nullptr;
+  const int32_t status = host_service(s)->getHostObject(s, object);
+  return answer_about(s, status, node_object(status < 0 ? nullptr : object, ids::type::fluxobject, s->typedef_group_id));
+}
+int32_t ob_destroy_ci(ObThis* s, uint32_t) { return release_host_service(s); }
 
-// The environment variable of that name, as the only item of a list.
+// Without a host: the environment variable of that name, as the only item of a list.
 int32_t ob_get_context_keywords(ObThis* s, uint32_t) {
   Arguments arguments(s);
-  const std::string name = to_utf8(arguments.text());
+  const std::u16string_view name = arguments.text();
   RefPackage* ref = arguments.place();
   if (arguments.null || !ref) return arguments.answer(node_null(type_integer));
-  const char* value = std::getenv(name.c_str());
+  std::vector<std::u16string> values;
+  bool found = true;
+  if (const int32_t status = host_service(s)->getKeywords(s, name, values); status == service_absent) {
+    const char* value = std::getenv(to_utf8(name).c_str());
+    values.assign(value ? 1 : 0, to_utf16(value ? value : ""));
+    found = value;
+  } else if (status < 0) {
+    return arguments.answer(node_integer(-1));
+  }
   ScriptArray* list = ot_array_create_unbounded(s, class_handle(no_group, type_string), flags_of_type(type_string),
-                                                value ? 1 : 0);
-  if (value) *list->at(0) = node_string(s, to_utf16(value));
+                                                uint32_t(values.size()));
+  for (uint32_t i = 0; i < values.size(); ++i) *list->at(i) = node_string(s, values[i]);
   ot_assign_ref_array(s, ref, list);
-  return arguments.answer(node_integer(value ? 1 : -1));
+  return arguments.answer(node_integer(found ? 1 : -1));
 }
-int32_t ob_destroy_ck(ObThis* s, uint32_t) { return done_without_result(s); }
+int32_t ob_destroy_ck(ObThis* s, uint32_t) { return release_host_service(s); }
 
 // ---- The internet
 
@@ -108,57 +192,77 @@ HttpOutcome fetch(const HttpRequest& request, std::string& response) {
   return client ? client(request, response) : HttpOutcome::failed;
 }
 
-// Hands what has arrived to the function internetdata of the application's object.
-int16_t deliver(ObThis* s, OB_OBJECT_BASE* target, std::string_view response) {
-  if (response.empty()) return -1;
-  const OBDATA data = node_blob(s, {reinterpret_cast<const uint8_t*>(response.data()), response.size()});
-  const bool ran = rtRoutineExecByName(s, {target, {}}, u"internetdata", {&data, 1}) == call_ran;
-  rtReturnValFree(s);
-  return ran ? 1 : -1;
-}
-
-int32_t answer_fetched(ObThis* s, Arguments& arguments, const HttpRequest& request, const OBDATA& target) {
-  if (arguments.null && !target.is_object()) return arguments.answer(node_null(type_integer));
-  arguments.null = false;
-  if (!target.object) return arguments.answer(node_integer(-1));
+int16_t fetch_for(ObThis* s, const HttpRequest& request, OB_OBJECT_BASE* result) {
   std::string response;
   switch (fetch(request, response)) {
-    case HttpOutcome::done: return arguments.answer(node_integer(deliver(s, target.object, response)));
-    case HttpOutcome::wrong_address: return arguments.answer(node_integer(-2));
-    case HttpOutcome::wrong_scheme: return arguments.answer(node_integer(-5));
-    default: return arguments.answer(node_integer(request.post ? -6 : -1));
+    case HttpOutcome::done: break;
+    case HttpOutcome::wrong_address: return -2;
+    case HttpOutcome::wrong_scheme: return -5;
+    default: return request.post ? -6 : -1;
   }
+  const std::span data(reinterpret_cast<const uint8_t*>(response.data()), response.size());
+  return !data.empty() && ob_inet_deliver(s, result, data) ? 1 : -1;
+}
+
+// The host's answer, if it has one.
+template <class Own>
+int32_t answer_fetched(Arguments& arguments, int32_t status, const Own& own) {
+  return arguments.answer(node_integer(status == service_absent ? own() : status ? -1 : 1));
+}
+
+// A variable without an object is a failure, not a null.
+OB_OBJECT_BASE* result_object(Arguments& arguments) {
+  const bool null = arguments.null;
+  const OBDATA result = arguments.any();
+  if (result.is_object()) arguments.null = null;
+  return result.is_object() && !arguments.null ? result.object : nullptr;
 }
 
 }  // namespace
 
+bool ob_inet_deliver(ObThis* s, OB_OBJECT_BASE* result, std::span<const uint8_t> bytes) {
+  OBDATA data = node_blob(s, bytes);
+  const OBDATA lent = node_borrowed(data);
+  const bool ran = rtRoutineExecByName(s, {result, {}}, u"internetdata", {&lent, 1}) == call_ran;
+  rtReturnValFree(s);
+  ot_free_out_node(s, data);
+  return ran;
+}
+
 int32_t ob_get_url(ObThis* s, uint32_t) {
   Arguments arguments(s);
-  const HttpRequest request{.url = to_utf8(arguments.text())};
-  if (arguments.null) return arguments.answer(node_null(type_integer));
-  return answer_fetched(s, arguments, request, arguments.any());
+  const std::u16string_view url = arguments.text();
+  OB_OBJECT_BASE* const result = result_object(arguments);
+  if (!result) return arguments.answer(node_integer(-1));
+  return answer_fetched(arguments, host_service(s)->getUrl(s, url, result),
+                        [&] { return fetch_for(s, {.url = to_utf8(url)}, result); });
 }
 
 // (address, data, headers [, port], object)
 int32_t ob_put_url(ObThis* s, uint32_t count) {
   Arguments arguments(s);
-  HttpRequest request{.url = to_utf8(arguments.text()), .post = true};
+  const std::u16string_view url = arguments.text();
   const std::span<const uint8_t> data = arguments.blob();
-  request.data.assign(data.begin(), data.end());
-  request.headers = to_utf8(arguments.text());
-  if (count > 4) request.port = uint16_t(arguments.whole());
-  if (arguments.null) return arguments.answer(node_null(type_integer));
-  return answer_fetched(s, arguments, request, arguments.any());
+  const std::u16string_view headers = arguments.text();
+  const uint16_t port = count > 4 ? uint16_t(arguments.whole()) : 0;
+  OB_OBJECT_BASE* const result = result_object(arguments);
+  if (!result) return arguments.answer(node_integer(-1));
+  return answer_fetched(arguments, host_service(s)->postUrl(s, url, data, headers, result), [&] {
+    return fetch_for(s, {to_utf8(url), true, {data.begin(), data.end()}, to_utf8(headers), port}, result);
+  });
 }
 
 // Opens the address as the desktop does, if it is one of those that only show something.
 int32_t ob_hlink_to_url(ObThis* s, uint32_t) {
-  constexpr std::u16string_view schemes[] = {u"http:", u"https:", u"ftp:", u"mailto:", u"file:"};
+  static constexpr std::u16string_view schemes[] = {u"http:", u"https:", u"ftp:", u"mailto:"};
   Arguments arguments(s);
   const std::u16string_view url = arguments.text();
-  const bool known = std::ranges::any_of(schemes, [&](auto scheme) { return same_name(url.substr(0, scheme.size()), scheme); });
-  return arguments.answer(node_integer(known && open_on_desktop(to_utf8(url)) ? 1 : -1));
+  if (arguments.null) return arguments.answer(node_integer(-1));
+  return answer_fetched(arguments, host_service(s)->hyperlinkToUrl(s, url), [url]() -> int16_t {
+    const auto begins = [url](std::u16string_view scheme) { return same_name(url.substr(0, scheme.size()), scheme); };
+    return std::ranges::any_of(schemes, begins) && open_on_desktop(to_utf8(url)) ? 1 : -1;
+  });
 }
-int32_t ob_destroy_inet(ObThis* s, uint32_t) { return done_without_result(s); }
+int32_t ob_destroy_inet(ObThis* s, uint32_t) { return release_host_service(s); }
 
 }  // namespace kx

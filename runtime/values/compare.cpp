@@ -35,7 +35,7 @@ Outcome enter(const ScriptArray* a, const ScriptArray* b, std::vector<Level>& le
 }
 
 Outcome enter(OB_OBJECT_BASE* a, OB_OBJECT_BASE* b, std::vector<Level>& levels) {
-  if (a == b || !a || !b) return a == b ? Outcome::equal : Outcome::different;
+  if (!a || !b) return a == b ? Outcome::equal : Outcome::different;
   if (a->getNumFields() != b->getNumFields()) return Outcome::different;
   levels.push_back({{}, {a, b}, 0, a->getNumFields()});
   return Outcome::equal;

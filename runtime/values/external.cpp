@@ -29,7 +29,7 @@ LibraryCache& cache() {
   return *all;
 }
 
-std::shared_ptr<Module> find_or_load(const ObThis* s, std::u16string_view name) {
+std::shared_ptr<Module> ot_find_or_load_dll(const ObThis* s, std::u16string_view name) {
   while (s->parent) s = s->parent;
   {
     std::lock_guard lock(cache().mutex);
@@ -43,24 +43,12 @@ std::shared_ptr<Module> find_or_load(const ObThis* s, std::u16string_view name) 
 }
 
 // An alias is the exported name and options, all separated by ";".
-struct Alias {
-  std::u16string_view text, function;
-  bool ansi = false;
-  explicit Alias(std::u16string_view text) : text(text), function(text.substr(0, text.find(u';'))) {
-    for (size_t at = text.find(u';'); at != text.npos;) {
-      const size_t next = text.find(u';', at + 1);
-      ansi |= same_name(text.substr(at + 1, next == text.npos ? next : next - at - 1), u"ansi");
-      at = next;
-    }
+bool wants_ansi(std::u16string_view alias) {
+  for (size_t at = alias.find(u';'); at != alias.npos; at = alias.find(u';')) {
+    alias.remove_prefix(at + 1);
+    if (same_name(alias.substr(0, alias.find(u';')), u"ansi")) return true;
   }
-};
-
-void* find_function(ObThis* s, std::u16string_view library, const Alias& alias) {
-  const std::shared_ptr<Module> module = find_or_load(s, library);
-  if (!module) return rt_error(s, err_external_library, library), nullptr;
-  void* const address = module->find(to_utf8(alias.function));
-  if (!address) rt_error(s, err_external_call, alias.text);
-  return address;
+  return false;
 }
 
 // ---- Memory that the function sees
@@ -178,7 +166,8 @@ void* Call::text(const OBDATA& n) {
   if (arguments_.size() == 3 && same_name(name_, u"sqlconfigdatasource"))
     std::replace(text.begin(), text.end(), u';', u'\0');
   if (!ansi_) return buffers_.add(text.c_str(), (text.size() + 1) * sizeof(char16_t));
-  const std::string bytes = ansi_bytes(text);
+  std::string bytes = ansi_bytes(text);
+  bytes.resize(std::max(bytes.size(), 2 * text.size() + 1));      // as much room as the text has here
   return buffers_.add(bytes.c_str(), bytes.size() + 1);
 }
 
@@ -458,7 +447,7 @@ bool Call::run(void* function, uint16_t return_type, Slot& result) {
   ForeignValue answer{.type = result_form(return_type)};
   if (!answer.type) return unsupported();
   try {
-    if (!run_foreign(function, arguments_, answer)) return faulted();
+    if (!run_foreign(s_, function, arguments_, answer)) return faulted();
   } catch (const HaltRun&) {
     return false;
   } catch (...) {
@@ -472,14 +461,22 @@ bool Call::run(void* function, uint16_t return_type, Slot& result) {
 
 }  // namespace
 
+static void* ot_resolve_dllfunc_address(ObThis* s, std::u16string_view library, std::u16string_view alias) {
+  const std::shared_ptr<Module> module = ot_find_or_load_dll(s, library);
+  if (!module) return rt_error(s, err_external_library, library), nullptr;
+  void* const address = module->find(to_utf8(alias.substr(0, alias.find(u';'))));
+  if (!address) rt_error(s, err_external_call, alias);
+  return address;
+}
+
 bool ot_run_dllfunccall(ObThis* s, OB_GROUP_DATA& group, uint16_t, const OB_PROTOTYPE& prototype, ArgumentList list,
                         Slot& result) {
   const std::u16string name(prototype_name(group, prototype));
   if (s->restrictions) return rt_error(s, err_secured, name), false;
-  const Alias alias(prototype.alias == no_offset ? name : group.types.names.text(prototype.alias));
-  void* const function = find_function(s, group.types.names.text(prototype.library), alias);
+  const std::u16string_view alias = prototype.alias == no_offset ? name : group.types.names.text(prototype.alias);
+  void* const function = ot_resolve_dllfunc_address(s, group.types.names.text(prototype.library), alias);
   if (!function) return false;
-  Call call(s, name, alias.ansi);
+  Call call(s, name, wants_ansi(alias));
   for (uint32_t i = 0; i < list.count; ++i) {
     const auto* const argument = reinterpret_cast<const std::byte*>(list.nodes) + i * list.stride;
     Parameter declared;

@@ -7,7 +7,10 @@
 #include <string>
 #include <vector>
 
+#include <sys/mman.h>
 #include <ucontext.h>
+
+#include "runtime/h/session.h"
 
 // Bounds of this library's code, from the linker.
 extern "C" [[gnu::visibility("hidden")]] const char __ehdr_start[];
@@ -21,7 +24,8 @@ struct sigaction previous[NSIG];
 
 struct Guard {
   sigjmp_buf back;
-  bool reading;                          // our own code follows a foreign address
+  const ObThis* caller;                  // null: our own code follows a foreign address
+  const Frame* frame;                    // while the caller has another, the function has called a script back
 };
 thread_local Guard* volatile guard = nullptr;
 
@@ -34,9 +38,13 @@ bool in_own_code(const void* context) {
   return at >= uintptr_t(__ehdr_start) && at < uintptr_t(etext);
 }
 
+bool is_foreign(const Guard& g, const void* context) {
+  return !g.caller || (g.caller->engine.frame == g.frame && !in_own_code(context));
+}
+
 void on_fault(int signal, siginfo_t* info, void* context) {
   Guard* const active = guard;
-  if (active && info->si_code > 0 && (active->reading || !in_own_code(context))) siglongjmp(active->back, 1);
+  if (active && info->si_code > 0 && is_foreign(*active, context)) siglongjmp(active->back, 1);
   const struct sigaction& old = previous[signal];
   if (old.sa_flags & SA_SIGINFO) return old.sa_sigaction(signal, info, context);
   if (old.sa_handler != SIG_DFL && old.sa_handler != SIG_IGN) return old.sa_handler(signal);
@@ -57,13 +65,41 @@ void install_handlers() {
   });
 }
 
+// Where the handler runs when a function has used up the thread's stack. The host may have given the thread one.
+class SpareStack {
+ public:
+  SpareStack() {
+    stack_t stack = {};
+    if (::sigaltstack(nullptr, &stack) != 0 || !(stack.ss_flags & SS_DISABLE)) return;
+    memory_ = ::mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_STACK, -1, 0);
+    stack = {.ss_sp = memory_, .ss_flags = 0, .ss_size = size};
+    if (memory_ != MAP_FAILED) ::sigaltstack(&stack, nullptr);
+  }
+  ~SpareStack() {
+    if (memory_ == MAP_FAILED) return;
+    const stack_t none = {.ss_sp = nullptr, .ss_flags = SS_DISABLE, .ss_size = 0};
+    ::sigaltstack(&none, nullptr);
+    ::munmap(memory_, size);
+  }
+
+ private:
+  static constexpr size_t size = 256 << 10;
+  void* memory_ = MAP_FAILED;
+};
+
+void prepare_thread() {
+  install_handlers();
+  static thread_local const SpareStack spare;
+}
+
 // `run` must hold nothing that a jump out of it would lose.
 template <class Run>
-[[gnu::noinline]] bool guarded(bool reading, const Run& run) {
-  install_handlers();
+[[gnu::noinline]] bool guarded(const ObThis* caller, const Run& run) {
+  prepare_thread();
   Guard* const outer = guard;
   Guard here;
-  here.reading = reading;
+  here.caller = caller;
+  here.frame = caller ? caller->engine.frame : nullptr;
   if (sigsetjmp(here.back, 0)) {
     guard = outer;
     return false;
@@ -87,13 +123,13 @@ std::optional<std::basic_string_view<Char>> text_at(const Char* text) {
     while (*end) ++end;
     length = size_t(end - text);
   };
-  if (!guarded(true, measure)) return std::nullopt;
+  if (!guarded(nullptr, measure)) return std::nullopt;
   return std::basic_string_view<Char>(text, length);
 }
 
 }  // namespace
 
-bool run_foreign(void* function, std::span<ForeignValue> arguments, ForeignValue& result) {
+bool run_foreign(const ObThis* s, void* function, std::span<ForeignValue> arguments, ForeignValue& result) {
   std::vector<ffi_type*> types;
   std::vector<void*> values;
   for (ForeignValue& argument : arguments) {
@@ -102,14 +138,14 @@ bool run_foreign(void* function, std::span<ForeignValue> arguments, ForeignValue
   }
   ffi_cif cif;
   if (ffi_prep_cif(&cif, FFI_DEFAULT_ABI, unsigned(types.size()), result.type, types.data()) != FFI_OK) return false;
-  return guarded(false, [&] { ffi_call(&cif, FFI_FN(function), &result.word, values.data()); });
+  return guarded(s, [&] { ffi_call(&cif, FFI_FN(function), &result.word, values.data()); });
 }
 
 std::optional<std::string_view> foreign_text(const char* text) { return text_at(text); }
 std::optional<std::u16string_view> foreign_text(const char16_t* text) { return text_at(text); }
 
 bool read_foreign(const void* from, void* to, size_t size) {
-  return guarded(true, [=] { std::memcpy(to, from, size); });
+  return guarded(nullptr, [=] { std::memcpy(to, from, size); });
 }
 
 }  // namespace kx

@@ -1,4 +1,4 @@
-// Running code that isn't ours: a processor fault in it ends the call, not the program.
+// Running code that isn't ours: a processor fault or stack overflow in it ends the call, not the program.
 #pragma once
 #include <ffi.h>
 
@@ -7,6 +7,8 @@
 #include <string_view>
 
 namespace kx {
+
+struct ObThis;
 
 // An argument or result as the machine passes it.
 struct ForeignValue {
@@ -20,7 +22,7 @@ struct ForeignValue {
 };
 
 // False after a fault. Exceptions of the function come through.
-bool run_foreign(void* function, std::span<ForeignValue> arguments, ForeignValue& result);
+bool run_foreign(const ObThis*, void* function, std::span<ForeignValue> arguments, ForeignValue& result);
 
 // What stands at an address that a foreign function gave; nothing when it can't be read.
 std::optional<std::string_view> foreign_text(const char* text);

@@ -125,6 +125,7 @@ int32_t ot_halt(ObThis* s, bool run_close_event) {
     engine.skip_close_event = false;
     engine.set_halt_flag(false);
     rtRoutineExec(s, {s->appl_object.object, {}}, close_event, {}, {.is_event = true});
+    rtReturnValFree(s);
   }
   engine.skip_close_event = true;
   engine.set_halt_flag(true);
@@ -133,7 +134,7 @@ int32_t ot_halt(ObThis* s, bool run_close_event) {
 }
 
 void ot_randomize(ObThis* s, uint32_t seed) { s->random.seed(seed); }
-int32_t ot_rand(ObThis* s, int32_t n) { return n < 1 ? 0 : int32_t(s->random() % uint32_t(n)) + 1; }
+int32_t ot_rand(ObThis* s, int32_t n) { return n < 1 ? 0 : int32_t(s->random() & 0x7FFF) % n + 1; }
 
 // ---- Natives
 

@@ -49,7 +49,9 @@ Answer divide_by_zero(ObThis* s, OT_EXPR_STACK_SLOT& result, uint16_t type, bool
   return give(result, zero(type, room), null, rt_error(s, err_divide_by_zero));
 }
 
-Answer whole_math(ObThis* s, OT_EXPR_STACK_SLOT& result, Math op, uint16_t type, int64_t x, int64_t y) {
+// Quotients and powers are computed as doubles, so a negative operand stays negative beside an unsigned one.
+Answer whole_math(ObThis* s, OT_EXPR_STACK_SLOT& result, Math op, uint16_t type, const OBDATA& a, const OBDATA& b) {
+  const int64_t x = whole_operand(a, type), y = whole_operand(b, type);
   int64_t value = 0;
   switch (op) {
     case Math::add: value = int64_t(uint64_t(x) + uint64_t(y)); break;
@@ -57,12 +59,14 @@ Answer whole_math(ObThis* s, OT_EXPR_STACK_SLOT& result, Math op, uint16_t type,
     case Math::mul: value = int64_t(uint64_t(x) * uint64_t(y)); break;
     case Math::div:
       if (!y) return divide_by_zero(s, result, type_double, false);
-      return give(result, node_double(double(x) / double(y)));
+      return give(result, node_double(ot_get_double_value(a) / ot_get_double_value(b)));
     case Math::mod:
       if (!y) return divide_by_zero(s, result, type, true);
       value = y == -1 ? 0 : x % y;
       break;
-    case Math::pow: value = ot_get_longlong_value(node_double(std::pow(double(x), double(y)))); break;
+    case Math::pow:
+      value = ot_get_longlong_value(node_double(std::pow(ot_get_double_value(a), ot_get_double_value(b))));
+      break;
     case Math::min: value = std::min(x, y); break;
     case Math::max: value = std::max(x, y); break;
   }
@@ -134,7 +138,7 @@ Answer math(ObThis* s, OT_EXPR_STACK_SLOT& result, Math op, const OBDATA& a, con
     case type_real: return floating_math(s, result, op, type, ot_get_float_value(a), ot_get_float_value(b));
     case type_double: return floating_math(s, result, op, type, ot_get_double_value(a), ot_get_double_value(b));
     case type_decimal: return decimal_math(s, result, op, ot_get_dec_value(a), ot_get_dec_value(b));
-    default: return whole_math(s, result, op, type, whole_operand(a, type), whole_operand(b, type));
+    default: return whole_math(s, result, op, type, a, b);
   }
 }
 

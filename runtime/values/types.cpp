@@ -91,7 +91,7 @@ bool ot_is_same_type(ObThis* s, const DeclaredType& a, const DeclaredType& b) {
 }
 
 uint16_t ot_math_type_convert(uint16_t a, uint16_t b) {
-  if (!ot_type_attr(a) || a >= type_code_count) return b;
+  if (!ot_type_attr(a)) return b;
   if (!ot_type_attr(b)) return a;
   const auto is_one_of = [b](auto... types) { return ((b == types) || ...); };
   switch (a) {

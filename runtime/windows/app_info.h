@@ -1,6 +1,7 @@
 // The record of one application's run that windows, events and built-in functions share.
 #pragma once
 #include <cstdint>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -35,6 +36,8 @@ struct AppInfo {
   std::vector<std::u16string> libraryList;     // searched for resources while the application runs
   OBDATA applicationObject, messageObject;     // holders
   OB_CLASS_HNDL applicationClass = class_handle(0, no_class);
+  std::optional<OB_CLASS_HNDL> hostClass;      // the host's own application, while another one runs in its runtime
+  OBDATA hostObject;
   uint32_t ddeTimeout = 20000;                 // milliseconds
 };
 

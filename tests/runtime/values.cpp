@@ -165,6 +165,7 @@ TEST(Values, OperatorsOnAnyCompute) {
       {ot_add_any, text(u"ab"), text(u"cd"), "string abcd"},
       {ot_add_any, node_null(type_string), text(u"cd"), "null string"},
       {ot_div_any, node_integer(7), node_integer(2), "double 3.5"},
+      {ot_div_any, node_long(-4), node_uint(2), "double -2"},
       {ot_div_any, node_double(7), node_long(0), "double 0", 1},
       {ot_div_any, decimal("7"), decimal("0.00"), "decimal 0", 1},
       {ot_div_any, node_null(type_long), node_long(0), "null double"},

@@ -48,5 +48,9 @@ float half(float value) { return value / 2; }
 int32_t divide(int32_t a, int32_t b) { return a / b; }
 int32_t read_at(int64_t address) { return *reinterpret_cast<volatile int32_t*>(address); }
 const char* text_at(int64_t address) { return reinterpret_cast<const char*>(address); }
+int32_t descend(int32_t depth) {
+  volatile char room[200] = {1};
+  return depth < 0 ? 0 : descend(depth + 1) + room[0];
+}
 void throw_something() { throw 1; }
 }

@@ -1,0 +1,52 @@
+// What a program that embeds the machine can offer to scripts through getcontextservice. Functions answer 0, or a
+// negative status; service_absent leaves the answer to the runtime.
+#pragma once
+#include <memory>
+#include <span>
+#include <string>
+#include <vector>
+
+#include "runtime/h/session.h"
+
+namespace kx {
+
+constexpr int32_t service_absent = int32_t(0x80004001);
+
+// What stands behind an object of class contextinformation, contextkeyword or inet.
+class HostService {
+ public:
+  virtual ~HostService() = default;
+
+  enum Text { name, short_name, company_name, version_name };
+  enum Version { major, minor, fixes };
+  virtual int32_t getText(ObThis*, Text, std::u16string&) { return service_absent; }
+  virtual int32_t getVersion(ObThis*, Version, int16_t&) { return service_absent; }
+  virtual int32_t getHostObject(ObThis*, OB_OBJECT_BASE*&) { return service_absent; }
+
+  virtual int32_t getKeywords(ObThis*, std::u16string_view /*keyword*/, std::vector<std::u16string>&) {
+    return service_absent;
+  }
+
+  // The host hands what arrives to the result object with ob_inet_deliver, now or later.
+  virtual int32_t getUrl(ObThis*, std::u16string_view /*url*/, OB_OBJECT_BASE* /*result*/) { return service_absent; }
+  virtual int32_t postUrl(ObThis*, std::u16string_view /*url*/, std::span<const uint8_t> /*data*/,
+                          std::u16string_view /*headers*/, OB_OBJECT_BASE* /*result*/) {
+    return service_absent;
+  }
+  virtual int32_t hyperlinkToUrl(ObThis*, std::u16string_view /*url*/) { return service_absent; }
+};
+
+class HostContext {
+ public:
+  virtual ~HostContext() = default;
+  // A new object that descends from service; null leaves the answer to the runtime.
+  virtual OB_OBJECT_BASE* getService(ObThis*, std::u16string_view name, OB_OBJECT_BASE* asking) = 0;
+};
+
+void ob_set_session_icontext(ObThis*, std::shared_ptr<HostContext>);
+// The object asks the host first from now on, and keeps its service while it lives. False for one of another class.
+bool ob_set_host_service(ObThis*, OB_OBJECT_BASE* service, std::shared_ptr<HostService>);
+// Calls the function internetdata of an internetresult; whether it ran.
+bool ob_inet_deliver(ObThis*, OB_OBJECT_BASE* result, std::span<const uint8_t> data);
+
+}  // namespace kx
