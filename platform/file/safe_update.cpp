@@ -121,7 +121,8 @@ void make_runnable_like(int from, int to) {
     fail(errno, "chmod");
 }
 
-FileReplacement::FileReplacement(const std::string& path, int old) : path_(real_path(path)), replaces_(old >= 0) {
+FileReplacement::FileReplacement(const std::string& path, int old, unsigned permissions)
+    : path_(real_path(path)), replaces_(old >= 0) {
   static std::atomic<unsigned> last;
   struct stat status;
   if (replaces_ && ::fstat(old, &status) != 0) fail(errno, path_);
@@ -132,7 +133,7 @@ FileReplacement::FileReplacement(const std::string& path, int old) : path_(real_
   ::unlink(draft_.c_str());
   // Nobody else may open it before it has the permissions of the old version.
   constexpr int flags = O_RDWR | O_CREAT | O_EXCL | O_NOFOLLOW | O_CLOEXEC;
-  file_ = FileDescriptor(::open(draft_.c_str(), flags, replaces_ ? 0600 : 0666));
+  file_ = FileDescriptor(::open(draft_.c_str(), flags, replaces_ ? 0600 : permissions));
   if (!file_) fail(errno, draft_);
   if (!replaces_) return;
   const bool same_owner = ::fchown(file_.get(), status.st_uid, status.st_gid) == 0;

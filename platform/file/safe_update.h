@@ -44,8 +44,9 @@ void make_runnable_like(int from, int to);           // for those who may read i
 class FileReplacement {
  public:
   // `old` is the open and locked file that is to be replaced; the new version keeps its permissions. Without it there
-  // must be no such file yet, neither now nor at commit(): errc::file_exists.
-  explicit FileReplacement(const std::string& path, int old = -1);
+  // must be no such file yet, neither now nor at commit(): errc::file_exists; it has `permissions` from the start, less
+  // those that the user never gives.
+  explicit FileReplacement(const std::string& path, int old = -1, unsigned permissions = 0666);
   ~FileReplacement();
   FileReplacement(const FileReplacement&) = delete;
   FileReplacement& operator=(const FileReplacement&) = delete;

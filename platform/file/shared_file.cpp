@@ -69,15 +69,17 @@ void copy_contents(const FileDescriptor& from, FileReplacement& to) {
   to.commit();
 }
 
-// Of a new file; an old one keeps its permissions.
-void take_permissions(int from, int to) {
-  struct stat model;
-  if (::fstat(from, &model) == 0) ::fchmod(to, model.st_mode & 0777);
+unsigned permissions_of(const FileDescriptor& file) {
+  struct stat status;
+  return ::fstat(file.get(), &status) == 0 ? status.st_mode & 0777 : 0600;
 }
 
-// To another disk. The old file goes when the new one is safe.
+// To another disk. The old file goes when the new one is safe; if it can't, the new one does.
 bool carry(const std::string& from, const std::string& to) {
-  return copy_file(from, to, false) && ::unlink(from.c_str()) == 0;
+  if (!copy_file(from, to, false)) return false;
+  if (::unlink(from.c_str()) == 0) return true;
+  ::unlink(to.c_str());
+  return false;
 }
 
 }  // namespace
@@ -88,6 +90,12 @@ std::optional<std::string> full_path(std::u16string_view name) {
   const fs::path path = fs::absolute(native_path(name), error).lexically_normal();
   if (error || to_utf16(path.native()).size() > longest_path) return {};
   return path.native();
+}
+
+std::u16string current_folder() {
+  std::error_code error;
+  const std::u16string path = to_utf16(fs::current_path(error).native());
+  return path.size() > longest_path ? std::u16string() : path;
 }
 
 std::optional<std::string> find_file(std::u16string_view name) {
@@ -138,8 +146,7 @@ bool copy_file(const std::string& from, const std::string& to, bool replace) {
       FileReplacement target(to, old.get());
       copy_contents(source, target);
     } else {
-      FileReplacement target(to);
-      take_permissions(source.get(), target.fd());
+      FileReplacement target(to, -1, permissions_of(source));
       copy_contents(source, target);
     }
     return true;

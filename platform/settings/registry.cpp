@@ -21,20 +21,21 @@ constexpr std::u16string_view roots[] = {u"HKEY_CLASSES_ROOT", u"HKEY_LOCAL_MACH
                                          u"HKEY_DYN_DATA"};
 constexpr std::string_view first_line = "REGEDIT4";
 
+// The first root whose name begins like this one; "" when there is none.
+std::u16string_view FN_RegistryParseRoot(std::u16string_view name) {
+  for (const std::u16string_view root : roots)
+    if (!name.empty() && same_name(name, root.substr(0, name.size()))) return root;
+  return {};
+}
+
 // The path as the store keeps it: the root's whole name, single backslashes. "" without a root.
 std::u16string full_path(std::u16string_view key) {
-  std::u16string path;
-  for (size_t at = 0; at <= key.size();) {
-    const size_t end = std::min(key.find(u'\\', at), key.size());
-    const std::u16string_view part = key.substr(at, end - at);
-    at = end + 1;
-    if (path.empty()) {
-      for (const std::u16string_view root : roots)
-        if (path.empty() && !part.empty() && same_name(part, root.substr(0, part.size()))) path = root;
-      if (path.empty()) return path;
-    } else if (!part.empty()) {
-      path.append(u"\\").append(part);
-    }
+  size_t at = std::min(key.find(u'\\'), key.size());
+  std::u16string path(FN_RegistryParseRoot(key.substr(0, at)));
+  while (!path.empty() && ++at < key.size()) {
+    const std::u16string_view part = key.substr(at, key.find(u'\\', at) - at);
+    if (!part.empty()) path.append(u"\\").append(part);
+    at += part.size();
   }
   return path;
 }
@@ -79,7 +80,7 @@ std::string value_line(const std::u16string& name, const RegistryValue& value) {
   const std::u16string text = registry_text(value);
   if (value.type == RegistryType::string && registry_text(text).bytes == value.bytes && is_plain(text))
     return line + in_quotes(text) + "\n";
-  line += "hex(" + std::to_string(uint32_t(value.type)) + "):";
+  line += to_utf8(format_text(u"hex(%x):", value.type));
   for (size_t i = 0; i < value.bytes.size(); ++i) {
     char byte[4];
     std::snprintf(byte, sizeof byte, i ? ",%02x" : "%02x", uint8_t(value.bytes[i]));
@@ -133,16 +134,21 @@ Values& make_key(Keys& keys, const std::u16string& path) {
   return keys[path];
 }
 
+// Takes a line off the front of the text, without the blanks at its end.
+std::string_view take_line(std::string_view& text) {
+  std::string_view line = text.substr(0, text.find('\n'));
+  text.remove_prefix(std::min(line.size() + 1, text.size()));
+  while (!line.empty() && uint8_t(line.back()) <= ' ') line.remove_suffix(1);
+  return line;
+}
+
 // The number of the first line that makes no sense; 0 when all do.
 int parse_keys(std::string_view text, Keys& keys) {
   Values* values = nullptr;
   int number = 0;
   while (!text.empty()) {
-    const size_t end = std::min(text.find('\n'), text.size());
-    std::string_view line = text.substr(0, end);
-    text.remove_prefix(std::min(end + 1, text.size()));
+    std::string_view line = take_line(text);
     ++number;
-    while (!line.empty() && uint8_t(line.back()) <= ' ') line.remove_suffix(1);
     if (line.empty() || line[0] == ';' || (number == 1 && line == first_line)) continue;
     if (line[0] == '[' && line.back() == ']') {
       const std::u16string path = full_path(to_utf16(line.substr(1, line.size() - 2)));
@@ -154,7 +160,12 @@ int parse_keys(std::string_view text, Keys& keys) {
     if (line[0] == '@') line.remove_prefix(1);
     else name = take_quoted(line);
     if (!values || !name || !line.starts_with('=')) return number;
-    std::optional<RegistryValue> value = parse_value(line.substr(1));
+    std::string written(line.substr(1));
+    for (; written.starts_with("hex") && written.ends_with('\\') && !text.empty(); ++number) {   // it goes on
+      line = take_line(text);
+      written.replace(written.size() - 1, 1, line.substr(std::min(line.find_first_not_of(" \t"), line.size())));
+    }
+    std::optional<RegistryValue> value = parse_value(written);
     if (!value) return number;
     (*values)[*name] = std::move(*value);
   }

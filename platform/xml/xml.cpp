@@ -8,7 +8,9 @@
 #include <filesystem>
 #include <memory>
 #include <mutex>
+#include <sstream>
 
+#include "platform/file/paths.h"
 #include "platform/text/text.h"
 
 namespace kx {
@@ -31,8 +33,9 @@ bool is_local(std::string_view name) { return name.find("://") == name.npos || n
 // Documents may name a document type or a schema on this machine, but can't make the parser read anything else.
 xmlParserInputPtr open_grammar(const char* url, const char*, xmlParserCtxtPtr parser) {
   const std::string_view name = url ? url : "";
-  const bool grammar = name.ends_with(".dtd") || name.ends_with(".xsd");
-  return grammar && is_local(name) ? xmlNewInputFromFile(parser, url) : nullptr;
+  const std::u16string lower = to_lower(to_utf16(name));
+  if (!is_local(name) || !(lower.ends_with(u".dtd") || lower.ends_with(u".xsd"))) return nullptr;
+  return xmlNewInputFromFile(parser, name.starts_with("file:") ? url : native_path(to_utf16(name)).c_str());
 }
 
 void note(XmlProblem& problem, const xmlError* error) {
@@ -48,7 +51,7 @@ void on_error(void* problem, xmlErrorPtr error) {
   if (error->level >= XML_ERR_ERROR) note(*static_cast<XmlProblem*>(problem), error);
 }
 
-// The schema that the root element names, as a path.
+// The schema that the root element names for itself, as a path or an address.
 std::string schema_of(const xmlDoc* document, const std::string& path) {
   const auto* space = reinterpret_cast<const xmlChar*>("http://www.w3.org/2001/XMLSchema-instance");
   const xmlNode* root = xmlDocGetRootElement(document);
@@ -56,13 +59,13 @@ std::string schema_of(const xmlDoc* document, const std::string& path) {
     const Held<xmlChar> value(xmlGetNsProp(root, reinterpret_cast<const xmlChar*>(name), space));
     return std::string(value ? reinterpret_cast<const char*>(value.get()) : "");
   };
-  std::string location = attribute("noNamespaceSchemaLocation");
-  if (location.empty()) {                                // pairs of a namespace and a place
-    location = attribute("schemaLocation");
-    location.erase(0, location.find_last_of(" \t\r\n") + 1);
-  }
-  if (location.empty() || !is_local(location)) return "";
-  return (std::filesystem::path(path).parent_path() / location).native();
+  std::string location = root->ns ? "" : attribute("noNamespaceSchemaLocation");
+  const std::string own = root->ns && root->ns->href ? reinterpret_cast<const char*>(root->ns->href) : "";
+  std::istringstream pairs(attribute("schemaLocation"));
+  for (std::string name, place; pairs >> name >> place;)
+    if (location.empty() || name == own) location = place;
+  if (location.empty() || location.find("://") != location.npos) return location;
+  return std::filesystem::path(path).parent_path() / native_path(to_utf16(location));
 }
 
 bool check_schema(xmlDoc* document, const std::string& file, XmlProblem& problem) {
@@ -80,7 +83,8 @@ bool check(std::string_view text, const std::string& path, const XmlChecks& chec
   const Held<xmlParserCtxt> parser(xmlNewParserCtxt());
   if (!parser || text.size() > INT_MAX) return false;
   const bool validating = checks.validation != XmlChecks::never;
-  const int options = XML_PARSE_NONET | XML_PARSE_NOERROR | XML_PARSE_NOWARNING | (validating ? XML_PARSE_DTDLOAD : 0);
+  const int options = XML_PARSE_NONET | XML_PARSE_NOERROR | XML_PARSE_NOWARNING | (validating ? XML_PARSE_DTDLOAD : 0) |
+                      (path.empty() ? XML_PARSE_IGNORE_ENC : 0);   // a text has been decoded, whatever it says
   const Held<xmlDoc> document(xmlCtxtReadMemory(parser.get(), text.data(), int(text.size()),
                                                 path.empty() ? nullptr : path.c_str(),
                                                 path.empty() ? "UTF-8" : nullptr, options));

@@ -35,6 +35,7 @@ struct HostServices;        // runtime/sysfuncs
 struct SqlState;            // runtime/sql
 struct MachineCodeState;    // runtime/typedef
 class RoutineFrame;         // include/kx/machine_code.h
+struct OpenFiles;           // runtime/sysfuncs
 struct SessionLinks;        // runtime/objmgr: shared objects, connections to other sessions
 
 enum class SessionMode : uint8_t {
@@ -183,6 +184,7 @@ struct ObThis {
   std::shared_ptr<MachineCodeState> machine_code;        // null unless native_mode
   RoutineFrame* native_error_ctx = nullptr;              // the innermost routine in machine code
   std::shared_ptr<HostServices> host_context;            // null when the host offers nothing
+  std::shared_ptr<OpenFiles> openFiles;
 
   // In idle mode, without groups, and bound to the calling thread. `system_library` holds the built-in classes.
   explicit ObThis(std::u16string_view system_library = {});

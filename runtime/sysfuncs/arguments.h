@@ -17,6 +17,7 @@ class Arguments {
   bool boolean() { return read(ot_get_boolarg); }
   Decimal decimal() { return read(ot_get_decarg); }
   uint16_t choice() { return uint16_t(any().u); }  // a value of an enumerated type
+  OB_OBJECT_BASE* object() { return read(ot_get_obinstarg); }
   DateTime date() { return read(ot_get_datearg); }
   // The value itself, whatever its type; one passed by reference is looked up.
   OBDATA any() {
@@ -62,6 +63,14 @@ class Arguments {
   ObThis* const s_;
   uint32_t left_;
 };
+
+// Gives a variable a list of texts.
+inline int32_t assign_texts(ObThis* s, RefPackage* ref, std::span<const std::u16string> texts) {
+  ScriptArray* array = ot_array_create_unbounded(s, class_handle(no_group, type_string), flags_of_type(type_string),
+                                                 uint32_t(texts.size()));
+  for (uint32_t i = 0; array && i < texts.size(); ++i) *array->at(i) = node_string(s, texts[i]);
+  return ot_assign_ref_array(s, ref, array);
+}
 
 // Sessions that run code from outside reach no files, settings, programs or libraries: the error is raised, and the
 // native returns 0.

@@ -1,4 +1,7 @@
 // Built-in functions that turn values into numbers and text.
+#include <fcntl.h>
+#include <unistd.h>
+
 #include "runtime/sysfuncs/format.h"
 #include "runtime/values/values.h"
 
@@ -60,16 +63,36 @@ int32_t fnDouble(ObThis* s, uint32_t) {
 
 namespace {
 
-std::u16string text_by_format(const OBDATA& value, std::u16string_view format) {
+// What stands at an address that a foreign function has answered; nothing where there is no memory.
+std::u16string text_in_memory(int64_t address) {
+  constexpr size_t longest = 32767;
+  const FileDescriptor memory(::open("/proc/self/mem", O_RDONLY | O_CLOEXEC));
+  std::u16string text(longest, u'\0');
+  std::ignore = ::pread(memory.get(), text.data(), longest * 2, address);
+  return text.c_str();
+}
+
+// A long has no room for an address: texts that come with events and messages are named by handles.
+std::u16string text_at_address(ObThis* s, int64_t address) {
+  if (address > int64_t(UINT32_MAX)) return s->restrictions ? std::u16string() : text_in_memory(address);
+  const auto* text = handle_find<std::u16string>(HandleKind::text, uint32_t(address));
+  return text ? *text : std::u16string();
+}
+
+std::u16string text_by_format(ObThis* s, const OBDATA& value, std::u16string_view format) {
+  if (is_numeric(value.type) && value.type != type_decimal && same_name(format, u"address"))
+    return text_at_address(s, ot_get_longlong_value(value));
   const bool null = value.is_null();
   switch (value.type) {
     case type_integer: case type_long: case type_uint: case type_ulong: case type_longlong:
       return FN_FormatLongLong(format, ot_get_longlong_value(value), null);
-    case type_real: case type_double: return FN_FormatDouble(format, ot_get_double_value(value), null);
+    case type_real: return FN_FormatReal(format, value.real(), null);
+    case type_double: return FN_FormatDouble(format, value.d, null);
     case type_decimal: return FN_FormatDecimal(format, null ? Decimal{} : decimal_of(value), null);
     case type_string: return FN_FormatString(format, text_of(value), null);
     case type_boolean: return FN_FormatString(format, value.u ? u"true" : u"false", null);
-    case type_date: case type_time: case type_datetime: return FN_FormatDateTime(format, date_of(value), null);
+    case type_time: return FN_FormatDateTime(same_name(format, u"[general]") ? u"[TIME]" : format, date_of(value), null);
+    case type_date: case type_datetime: return FN_FormatDateTime(format, date_of(value), null);
     default: return {};
   }
 }
@@ -87,12 +110,12 @@ int32_t fnString(ObThis* s, uint32_t count) {
     else ot_set_return_string(s, decode(chars, Encoding(uint16_t(encoding.u))));
     return 1;
   }
-  bool no_format = true;
-  const std::u16string_view format = count > 1 ? ot_get_stringarg(s, no_format) : std::u16string_view();
-  if (value.is_null() && count < 2) ot_set_null_return_val(s, type_string);
+  bool null_format = false;
+  const std::u16string_view format = count > 1 ? ot_get_stringarg(s, null_format) : std::u16string_view();
+  if (null_format || (value.is_null() && count < 2)) ot_set_null_return_val(s, type_string);
   else if (value.is_array()) ot_set_return_string(s, {});
   else if (format.empty()) ot_set_return_string(s, value.is_null() ? u"" : FN_FormatData(value).value_or(u""));
-  else ot_set_return_string(s, text_by_format(value, format));
+  else ot_set_return_string(s, text_by_format(s, value, format));
   return 1;
 }
 

@@ -1,7 +1,9 @@
 // Built-in functions that talk to the person at the screen.
+#include "runtime/sysfuncs/arguments.h"
 #include "runtime/sysfuncs/format.h"
-#include "runtime/values/values.h"
+#include "runtime/typedef/ids/application.h"
 #include "runtime/windows/dialogs.h"
+#include "runtime/windows/window.h"
 
 namespace kx {
 namespace {
@@ -23,41 +25,60 @@ int16_t place_of(MessageBoxButton button, uint32_t box) {
 
 // A thread shows one box at a time.
 thread_local bool box_open = false;
+// A request to quit that came before it would close it at once, and waits.
 struct BoxGuard {
   BoxGuard() { box_open = true; }
-  ~BoxGuard() { box_open = false; }
+  ~BoxGuard() {
+    box_open = false;
+    if (quit) MessageQueue::of_thread()->post_quit(*quit);
+  }
+  const std::optional<int32_t> quit = MessageQueue::of_thread()->take_quit();
 };
 
 }  // namespace
 
 // (title, text [, icon] [, buttons] [, default button])
 int32_t fnMessageBox(ObThis* s, uint32_t count) {
-  bool null = false;
-  const std::u16string title(ot_get_stringarg(s, null));
-  const OBDATA text = *ot_get_next_evaled_arg(s);
+  Arguments arguments(s, count);
+  const std::u16string title(arguments.text());
+  const OBDATA text = arguments.any();
   uint16_t choices[] = {0, 0, 1};                        // icon, buttons, default button
-  null |= text.is_null();
-  for (uint32_t i = 2; i < count && i < 5; ++i) {
-    const OBDATA choice = *ot_get_next_evaled_arg(s);
-    null |= choice.is_null();
-    choices[i - 2] = uint16_t(choice.u);
-  }
-  if (null) {
-    ot_set_null_return_val(s, type_integer);
-    return 1;
-  }
-  if (box_open) {
-    ot_set_return_val(s, node_integer(-1));
-    return 1;
-  }
+  for (uint16_t& choice : choices)
+    if (arguments.more()) choice = arguments.choice();
+  if (arguments.null || box_open) return arguments.answer(node_integer(-1));
   const uint32_t box = choices[1] < std::size(buttons) ? buttons[choices[1]] : uint32_t(box_ok);
   uint32_t style = box_task_modal | box | (choices[0] < std::size(icons) ? icons[choices[0]] : uint32_t(box_information));
   if (choices[2] == 2) style |= box_second_default;
   if (choices[2] == 3) style |= box_third_default;
+  OB_OBJECT_BASE* const application = s->appl_object.object;
+  if (application && ob_get_int_field(application, ids::application::righttoleft)) style |= box_right_to_left;
   const BoxGuard guard;
   const MessageBoxButton button = FN_MessageBox(s, title, FN_FormatData(text).value_or(u""), style);
-  ot_set_return_val(s, node_integer(place_of(button, box)));
-  return 1;
+  return arguments.answer(node_integer(place_of(button, box)));
+}
+
+// (colour [, the person's own colours]). The dialog belongs to the application's main window.
+int32_t fnChooseColor(ObThis* s, uint32_t count) {
+  Arguments arguments(s, count);
+  RefPackage* const chosen = arguments.place();
+  RefPackage* const own = arguments.more() ? arguments.place() : nullptr;
+  const OBDATA* color = chosen ? ot_ref_place(s, *chosen) : nullptr;
+  const OBDATA* list = own ? ot_ref_place(s, *own) : nullptr;
+  if (!color || color->is_null() || (own && (!list || list->is_null())) || !main_window(s))
+    return arguments.answer(node_integer(-1));
+  ColorChoice choice{.color = ot_get_long_value(*color)};
+  choice.custom.fill(0xFFFFFF);
+  ScriptArray* items = list && list->is_array() ? list->array : nullptr;
+  for (uint32_t i = 0; items && i < items->count && i < choice.custom.size(); ++i)
+    choice.custom[i] = ot_get_long_value(*items->at(i));
+  if (!FN_AskForColor(s, choice)) return arguments.answer(node_integer(0));
+
+  ot_assign_ref_long(s, chosen, choice.color);
+  list = own ? ot_ref_place(s, *own) : nullptr;          // scripts may have run meanwhile
+  items = list && list->is_array() ? list->array : nullptr;
+  for (uint32_t i = 0; items && i < choice.custom.size() && (i < items->count || items->unbounded); ++i)
+    if (OBDATA* item = ot_array_index(s, *items, i)) ot_set_lvalue(s, *item, node_long(choice.custom[i]));
+  return arguments.answer(node_integer(1));
 }
 
 }  // namespace kx

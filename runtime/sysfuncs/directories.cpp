@@ -1,51 +1,40 @@
 // Built-in functions that work on folders.
+#include <sys/stat.h>
+#include <unistd.h>
+
 #include <filesystem>
 
-#include "platform/file/paths.h"
+#include "platform/file/shared_file.h"
 #include "runtime/sysfuncs/arguments.h"
 
 namespace kx {
 namespace {
 
-namespace fs = std::filesystem;
-
-template <class Work>
-int32_t answer_folder(ObThis* s, std::u16string_view function, Work&& work) {
+// `work` answers 0 when it is done, as the system does.
+int32_t answer_folder(ObThis* s, std::u16string_view function, int (*work)(const char* path)) {
   if (refused_when_secured(s, function)) return 0;
   Arguments arguments(s);
-  const std::string path = native_path(arguments.text());
-  std::error_code error;
-  const bool done = !arguments.null && !path.empty() && work(path, error) && !error;
-  return arguments.answer(node_integer(done ? 1 : -1));
+  const std::optional<std::string> path = full_path(arguments.text());
+  return arguments.answer(node_integer(path && work(path->c_str()) == 0 ? 1 : -1));
 }
 
 }  // namespace
 
 int32_t fnGetCurrentDirectory(ObThis* s, uint32_t) {
   if (refused_when_secured(s, u"GetCurrentDirectory")) return 0;
-  std::error_code error;
-  return Arguments(s).answer_text(to_utf16(fs::current_path(error).native()));
+  return Arguments(s).answer_text(current_folder());
 }
-int32_t fnChangeDirectory(ObThis* s, uint32_t) {
-  return answer_folder(s, u"ChangeDirectory", [](const fs::path& path, std::error_code& error) {
-    fs::current_path(path, error);
-    return true;
-  });
-}
+int32_t fnChangeDirectory(ObThis* s, uint32_t) { return answer_folder(s, u"ChangeDirectory", ::chdir); }
 int32_t fnCreateDirectory(ObThis* s, uint32_t) {
-  return answer_folder(s, u"CreateDirectory",
-                       [](const fs::path& path, std::error_code& error) { return fs::create_directory(path, error); });
+  return answer_folder(s, u"CreateDirectory", [](const char* path) { return ::mkdir(path, 0777); });
 }
-int32_t fnRemoveDirectory(ObThis* s, uint32_t) {
-  return answer_folder(s, u"RemoveDirectory", [](const fs::path& path, std::error_code& error) {
-    return fs::is_directory(path, error) && fs::remove(path, error);   // only an empty one
-  });
-}
+int32_t fnRemoveDirectory(ObThis* s, uint32_t) { return answer_folder(s, u"RemoveDirectory", ::rmdir); }
 int32_t fnDirectoryExists(ObThis* s, uint32_t) {
   if (refused_when_secured(s, u"DirectoryExists")) return 0;
   Arguments arguments(s);
+  const std::optional<std::string> path = full_path(arguments.text());
   std::error_code error;
-  return arguments.answer(node_boolean(fs::is_directory(native_path(arguments.text()), error)));
+  return arguments.answer(node_boolean(path && std::filesystem::is_directory(*path, error)));
 }
 
 }  // namespace kx

@@ -73,9 +73,9 @@ int32_t fnIsNull(ObThis* s, uint32_t) {
   return 1;
 }
 int32_t fnIsValid(ObThis* s, uint32_t) {
-  const OBDATA value = Arguments(s).any();
-  ot_set_return_val(s, node_boolean(value.is_object() && value.object && value.object->live));
-  return 1;
+  Arguments arguments(s);
+  const OBDATA value = arguments.any();
+  return arguments.answer(node_boolean(value.is_object() && value.object && value.object->live));
 }
 int32_t fnIsNumber(ObThis* s, uint32_t) {
   Arguments arguments(s);

@@ -1,8 +1,7 @@
 // Built-in functions that let a person choose files and folders; and conversions between pixels and units.
 #include "runtime/windows/file_dialogs.h"
 
-#include <filesystem>
-
+#include "platform/file/shared_file.h"
 #include "runtime/sysfuncs/arguments.h"
 #include "runtime/windows/units.h"
 
@@ -23,15 +22,11 @@ uint32_t dialog_flags(uint32_t bits) {
   return flags;
 }
 
-std::u16string current_folder() {
-  std::error_code error;
-  return to_utf16(std::filesystem::current_path(error).native());
-}
 std::u16string file_name(std::u16string_view path) {
   return std::u16string(path.substr(path.find_last_of(u"/\\") + 1));   // npos + 1 is 0
 }
 std::u16string folder_name(std::u16string_view path) {
-  return std::u16string(path.substr(0, std::min(path.find_last_of(u"/\\"), path.size())));
+  return std::u16string(path.substr(0, std::max<size_t>(path.find_last_of(u"/\\"), 1)));   // the root keeps its slash
 }
 
 // "Text Files,*.txt,All Files,*.*"; a text without a comma filters nothing.
@@ -59,10 +54,9 @@ std::u16string text_at(ObThis* s, RefPackage* ref) {
 bool store_answer(ObThis* s, RefPackage* path, RefPackage* file, bool multiple, const std::vector<std::u16string>& chosen) {
   if (!ot_assign_ref_string(s, path, chosen.size() > 1 ? folder_name(chosen[0]) : chosen[0])) return false;
   if (!multiple) return ot_assign_ref_string(s, file, file_name(chosen[0]));
-  ScriptArray* names = ot_array_create_unbounded(s, class_handle(no_group, type_string), flags_of_type(type_string),
-                                                 uint32_t(chosen.size()));
-  for (uint32_t i = 0; i < chosen.size(); ++i) *names->at(i) = node_string(s, file_name(chosen[i]));
-  return ot_assign_ref_array(s, file, names);
+  std::vector<std::u16string> names;
+  for (const std::u16string& one : chosen) names.push_back(file_name(one));
+  return assign_texts(s, file, names);
 }
 
 // (title, path, file or files [, extension] [, filter] [, folder] [, flags])

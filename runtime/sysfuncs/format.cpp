@@ -28,6 +28,9 @@ std::u16string_view or_own(std::u16string_view format, std::u16string_view own) 
 std::u16string FN_FormatDouble(std::u16string_view format, double value, bool null) {
   return formatted(compile_number_format(format), [&](auto& text, auto& f) { format_double(text, f, value, null); });
 }
+std::u16string FN_FormatReal(std::u16string_view format, float value, bool null) {
+  return formatted(compile_number_format(format), [&](auto& text, auto& f) { format_real(text, f, value, null); });
+}
 std::u16string FN_FormatLongLong(std::u16string_view format, int64_t value, bool null) {
   return formatted(compile_number_format(format), [&](auto& text, auto& f) { format_int64(text, f, value, null); });
 }
@@ -48,11 +51,7 @@ std::optional<std::u16string> FN_FormatData(const OBDATA& value) {
   switch (value.type) {
     case type_integer: case type_long: case type_uint: case type_ulong: case type_longlong:
       return FN_FormatLongLong({}, ot_get_longlong_value(value));
-    case type_real: {
-      std::u16string text;
-      format_real(text, {}, value.real());
-      return text;
-    }
+    case type_real: return FN_FormatReal({}, value.real());
     case type_double: return FN_FormatDouble({}, value.d);
     case type_decimal: return FN_FormatDecimal({}, decimal_of(value));
     case type_string: return std::u16string(text_of(value));

@@ -13,6 +13,7 @@ std::optional<std::u16string> FN_FormatData(const OBDATA& value);
 
 // Empty when the format is wrong. An empty format is the type's own.
 std::u16string FN_FormatDouble(std::u16string_view format, double value, bool null = false);
+std::u16string FN_FormatReal(std::u16string_view format, float value, bool null = false);
 std::u16string FN_FormatLongLong(std::u16string_view format, int64_t value, bool null = false);
 std::u16string FN_FormatDecimal(std::u16string_view format, const Decimal& value, bool null = false);
 std::u16string FN_FormatString(std::u16string_view format, std::u16string_view value, bool null = false);

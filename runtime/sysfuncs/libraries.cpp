@@ -41,23 +41,24 @@ std::u16string when(int64_t time) {
   return text;
 }
 
-// Name, change, comment and, with `kinds_too`, the kind: a line for each entry, its parts separated by tabs.
-std::u16string directory(std::u16string_view library, uint16_t type, bool kinds_too) {
-  const bool compiled = is_compiled(library);
+// The line of an entry: name, change, comment and kind, separated by tabs.
+std::u16string FN_LibraryEntryList(const LibraryEntry& entry, std::u16string_view kind) {
+  std::u16string comment(entry.comment.substr(0, 256));
+  std::ranges::replace_if(comment, [](char16_t c) { return c == u'\r' || c == u'\n' || c == u'\t'; }, u' ');
+  return format_text(u"%s\t%s\t%s\t%s\n", entry.name.substr(0, entry.name.find(u'.')), when(entry.time), comment, kind);
+}
+
+std::u16string FN_LibraryDirectoryList(std::u16string_view library, uint16_t type, bool kinds_too) {
+  const bool compiled = is_compiled(library), all = type == 0 || type > 10;
   std::u16string lines;
   const Library file(native_path(library));
   for (const LibraryEntry& entry : file.entries()) {
-    const std::u16string_view extension = entry.name.substr(std::min(entry.name.find(u'.'), entry.name.size() - 1) + 1);
-    const EntryKind* kind = std::ranges::find_if(kinds, [&](const EntryKind& k) {
-      return same_name(extension, k.source) || (compiled && same_name(extension, k.compiled));
-    });
-    const bool wanted = kind != std::end(kinds) && (type == 0 || type > 10 || type == kind->listed_as) &&
-                        (type == 0 || type > 10 || same_name(extension, compiled ? kind->compiled : kind->source));
-    if (!wanted) continue;
-    std::u16string comment(entry.comment.substr(0, 256));
-    std::ranges::replace_if(comment, [](char16_t c) { return c == u'\r' || c == u'\n' || c == u'\t'; }, u' ');
-    lines.append(entry.name.substr(0, entry.name.find(u'.'))).append(u"\t").append(when(entry.time));
-    lines.append(u"\t").append(comment).append(u"\t").append(kinds_too ? kind->name : u"").append(u"\n");
+    const std::u16string_view extension = entry.name.substr(entry.name.find(u'.') + 1);
+    for (const EntryKind& kind : kinds) {
+      const bool usual = same_name(extension, compiled ? kind.compiled : kind.source);
+      if (all ? usual || same_name(extension, kind.source) : usual && type == kind.listed_as)
+        lines += FN_LibraryEntryList(entry, kinds_too ? kind.name : u"");
+    }
   }
   return lines;
 }
@@ -78,7 +79,7 @@ int32_t answer_directory(ObThis* s, bool kinds_too) {
   const std::u16string_view library = arguments.text();
   const uint16_t type = arguments.choice();
   if (arguments.null) return arguments.answer_text({});
-  return arguments.answer_text(attempt(std::u16string(), [&] { return directory(library, type, kinds_too); }));
+  return arguments.answer_text(attempt(std::u16string(), [&] { return FN_LibraryDirectoryList(library, type, kinds_too); }));
 }
 
 // Names separated by commas, without the blanks around them.
@@ -157,14 +158,13 @@ int32_t fnGetLibraryList(ObThis* s, uint32_t) {
 }
 
 int32_t fnSetLibraryList(ObThis* s, uint32_t) {
-  constexpr size_t most = 501;
   if (refused_when_secured(s, u"SetLibraryList")) return 0;
   Arguments arguments(s);
   std::vector<std::u16string> names = names_in(arguments.text(), true);
   if (arguments.null || s->mode != SessionMode::deployed) return arguments.answer(node_integer(-1));
-  names.insert(names.begin(), s->module_path);
-  names.resize(std::min(names.size(), most));
-  return arguments.answer(node_integer(ob_validate_liblist(s, names) && ob_set_liblist(s, names) ? 1 : -1));
+  if (!s->module_path.empty()) names.insert(names.begin(), s->module_path);
+  if (!ob_validate_liblist(s, names)) return arguments.answer(node_integer(-2));
+  return arguments.answer(node_integer(ob_set_liblist(s, names) ? 1 : -1));
 }
 
 int32_t fnAddToLibraryList(ObThis* s, uint32_t) {

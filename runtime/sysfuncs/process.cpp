@@ -16,7 +16,8 @@
 #include "runtime/typedef/ids/application.h"
 #include "runtime/typedef/ids/message.h"
 #include "runtime/typedef/ids/types.h"
-#include "runtime/windows/messages.h"
+#include "runtime/windows/dialogs.h"
+#include "runtime/windows/window.h"
 
 extern char** environ;
 
@@ -63,8 +64,12 @@ bool start_program(std::vector<std::string> words) {
   posix_spawnattr_t attributes;
   if (::posix_spawnattr_init(&attributes) != 0) return false;
   ::posix_spawnattr_setflags(&attributes, POSIX_SPAWN_SETSID);
+  posix_spawn_file_actions_t files;
+  ::posix_spawn_file_actions_init(&files);
+  ::posix_spawn_file_actions_addclosefrom_np(&files, STDERR_FILENO + 1);   // such as connections to databases
   pid_t child = 0;
-  const int error = ::posix_spawnp(&child, arguments[0], nullptr, &attributes, arguments.data(), environ);
+  const int error = ::posix_spawnp(&child, arguments[0], &files, &attributes, arguments.data(), environ);
+  ::posix_spawn_file_actions_destroy(&files);
   ::posix_spawnattr_destroy(&attributes);
   if (error) return false;
   // Nobody asks how it ends, but the system keeps its record until somebody does.
@@ -95,20 +100,42 @@ int32_t fnDoScript(ObThis* s, uint32_t) {
   return arguments.answer(node_integer(-1));             // there are no scripts of the desktop's own
 }
 
-// (file, command [, topic or keyword]). The desktop's viewers know no topic numbers and keywords, so they begin at the
-// start. A file may be followed by a page within it ("a.chm::/b.htm") and a window name ("a.chm>main").
+namespace {
+
+// The desktop's viewers know no topic numbers and keywords, so they begin at the start. A file may be followed by a
+// page within it ("a.chm::/b.htm") and a window name ("a.chm>main").
+bool show_help(std::u16string_view file) {
+  const std::optional<std::string> path = find_file(file.substr(0, std::min(file.find(u'>'), file.find(u"::"))));
+  return path && open_on_desktop(*path);
+}
+
+}  // namespace
+
+// (file, command [, topic or keyword])
 int32_t fnShowHelp(ObThis* s, uint32_t count) {
   enum Command : uint16_t { index, topic, keyword };
   if (refused_when_secured(s, u"ShowHelp")) return 0;
   Arguments arguments(s, count);
-  std::u16string_view file = arguments.text();
+  const std::u16string_view file = arguments.text();
   const uint16_t command = arguments.choice();
   const bool has_subject = arguments.more();
   if (has_subject) arguments.any();
-  file = file.substr(0, std::min(file.find(u'>'), file.find(u"::")));
   const bool fits = (command == topic || command == keyword) == has_subject;
-  const std::optional<std::string> path = arguments.null || !fits ? std::nullopt : find_file(file);
-  return arguments.answer(node_integer(path && open_on_desktop(*path) ? 1 : -1));
+  return arguments.answer(node_integer(!arguments.null && fits && show_help(file) ? 1 : -1));
+}
+
+// (file or the text itself, control, topic)
+int32_t fnShowPopupHelp(ObThis* s, uint32_t) {
+  if (refused_when_secured(s, u"ShowPopupHelp")) return 0;
+  Arguments arguments(s);
+  const std::u16string text(arguments.text());
+  const uint32_t control = window_of(arguments.object());
+  arguments.whole();
+  if (arguments.null || text.empty() || !control || !main_window(s)) return arguments.answer(node_integer(-1));
+  const std::u16string name = to_lower(text);
+  if (name.ends_with(u".hlp") || name.find(u"::/") != name.npos) return arguments.answer(node_integer(show_help(text) ? 1 : -1));
+  FN_MessageBox(s, {}, text, box_ok | box_information);
+  return arguments.answer(node_integer(1));
 }
 
 // ---- Time
@@ -126,6 +153,16 @@ int32_t fnYield(ObThis* s, uint32_t) {
     more = false;
     any |= ob_execute_single_message(s, false, true, more) != queue_idle;
   }
+  // A host's own messages, which no loop of ours takes. Its request to quit must still reach it.
+  MessageQueue& queue = *MessageQueue::of_thread();
+  for (Message message; s->plugin && queue.peek(message, true); dispatch_message(message)) {
+    constexpr uint32_t err_closed_in_yield = 25005;
+    any = true;
+    if (message.message != WM_QUIT) continue;
+    rt_error(s, err_closed_in_yield);
+    queue.post_quit(0);
+    break;
+  }
   ot_set_return_val(s, node_boolean(any));
   return 1;
 }
@@ -135,7 +172,8 @@ namespace {
 void look_for_idleness(uint32_t, uint32_t, uint32_t time) {
   ObThis* s = rt_get_current_this();
   AppInfo* app = s ? s->app_info.get() : nullptr;
-  if (!app || !app->idleTimerOn || !s->appl_object.object || time - app->idleClock < app->idleSeconds * 1000) return;
+  if (!app || !app->idleTimerOn || app->suspended || !s->appl_object.object) return;
+  if (time - app->idleClock < app->idleSeconds * 1000) return;
   app->idleClock = time;
   rtRoutineExec(s, {s->appl_object.object, {}}, ids::application::event::idle, {}, {.is_event = true});
   rtReturnValFree(s);

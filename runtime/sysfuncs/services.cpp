@@ -174,10 +174,7 @@ int32_t ob_get_context_keywords(ObThis* s, uint32_t) {
   } else if (status < 0) {
     return arguments.answer(node_integer(-1));
   }
-  ScriptArray* list = ot_array_create_unbounded(s, class_handle(no_group, type_string), flags_of_type(type_string),
-                                                uint32_t(values.size()));
-  for (uint32_t i = 0; i < values.size(); ++i) *list->at(i) = node_string(s, values[i]);
-  ot_assign_ref_array(s, ref, list);
+  assign_texts(s, ref, values);
   return arguments.answer(node_integer(found ? 1 : -1));
 }
 int32_t ob_destroy_ck(ObThis* s, uint32_t) { return release_host_service(s); }

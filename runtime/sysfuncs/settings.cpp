@@ -18,6 +18,12 @@ std::string with_terminator(std::u16string_view text) {
   return std::string(reinterpret_cast<const char*>(text.data()), text.size() * 2).append(2, '\0');
 }
 
+// An INI file that exists and isn't kept for itself by somebody who has it open.
+std::optional<std::string> find_profile(std::u16string_view name, bool write = false) {
+  const std::optional<std::string> path = find_file(name);
+  return path && open_shared(*path, {.write = write}) ? path : std::nullopt;
+}
+
 }  // namespace
 
 // ---- INI files
@@ -25,7 +31,7 @@ std::string with_terminator(std::u16string_view text) {
 int32_t fnProfileInt(ObThis* s, uint32_t) {
   if (refused_when_secured(s, u"ProfileInt")) return 0;
   Arguments arguments(s);
-  const std::optional<std::string> file = find_file(arguments.text());
+  const std::optional<std::string> file = find_profile(arguments.text());
   const std::u16string_view section = arguments.text(), key = arguments.text();
   const int16_t missing = arguments.integer();
   const int32_t value = !arguments.null && file ? ini_get_int(*file, section, key, missing) : missing;
@@ -34,7 +40,7 @@ int32_t fnProfileInt(ObThis* s, uint32_t) {
 int32_t fnProfileString(ObThis* s, uint32_t) {
   if (refused_when_secured(s, u"ProfileString")) return 0;
   Arguments arguments(s);
-  const std::optional<std::string> file = find_file(arguments.text());
+  const std::optional<std::string> file = find_profile(arguments.text());
   const std::u16string_view section = arguments.text(), key = arguments.text(), missing = arguments.text();
   const std::optional<std::u16string> value = !arguments.null && file ? ini_get(*file, section, key) : std::nullopt;
   return arguments.answer_text((value ? std::u16string_view(*value) : missing).substr(0, longest_value - 1));
@@ -42,7 +48,7 @@ int32_t fnProfileString(ObThis* s, uint32_t) {
 int32_t fnSetProfileString(ObThis* s, uint32_t) {
   if (refused_when_secured(s, u"SetProfileString")) return 0;
   Arguments arguments(s);
-  const std::optional<std::string> file = find_file(arguments.text());
+  const std::optional<std::string> file = find_profile(arguments.text(), true);
   const std::u16string_view section = arguments.text(), key = arguments.text(), value = arguments.text();
   return answer_done(arguments, !arguments.null && file && ini_set(*file, section, key, value));
 }
@@ -58,13 +64,6 @@ bool is_number(RegistryType type) {
   return type == RegistryType::number || type == RegistryType::number_big_endian;
 }
 
-int32_t store_texts(ObThis* s, RefPackage* ref, std::span<const std::u16string> texts) {
-  ScriptArray* array = ot_array_create_unbounded(s, class_handle(no_group, type_string), flags_of_type(type_string),
-                                                 uint32_t(texts.size()));
-  for (uint32_t i = 0; array && i < texts.size(); ++i) *array->at(i) = node_string(s, texts[i]);
-  return ot_assign_ref_array(s, ref, array);
-}
-
 // Texts one after another, each with its terminator; an empty one ends the list.
 std::vector<std::u16string> split_texts(std::string_view bytes) {
   std::u16string all(bytes.size() / 2, u'\0');
@@ -77,9 +76,13 @@ std::vector<std::u16string> split_texts(std::string_view bytes) {
   return texts;
 }
 
+// False when the variable is of another type.
 bool store_value(ObThis* s, RefPackage* ref, const RegistryValue& value) {
+  const OBDATA* place = ot_ref_place(s, *ref);
+  const uint16_t type = is_number(value.type) ? type_ulong : value.type == RegistryType::binary ? type_blob : type_string;
+  if (!place || place->type != type || place->is_array() != (value.type == RegistryType::multi_string)) return false;
   if (is_text(value.type)) return ot_assign_ref_string(s, ref, registry_text(value));
-  if (value.type == RegistryType::multi_string) return store_texts(s, ref, split_texts(value.bytes));
+  if (value.type == RegistryType::multi_string) return assign_texts(s, ref, split_texts(value.bytes));
   if (!is_number(value.type))
     return ot_assign_ref_blob(s, ref, {reinterpret_cast<const uint8_t*>(value.bytes.data()), value.bytes.size()});
   uint32_t number = 0;
@@ -109,7 +112,7 @@ int32_t answer_names(ObThis* s, std::optional<std::vector<std::u16string>> (Regi
   const std::u16string_view key = arguments.text();
   RefPackage* ref = arguments.place();
   const auto names = arguments.null || !ref ? std::nullopt : (registry().*list)(key);
-  return answer_done(arguments, names && store_texts(s, ref, *names));
+  return answer_done(arguments, names && assign_texts(s, ref, *names));
 }
 
 }  // namespace
@@ -146,6 +149,8 @@ int32_t fnRegistrySet2(ObThis* s, uint32_t) {
   const std::u16string_view key = arguments.text(), name = arguments.text();
   const RegistryType type = RegistryType(arguments.choice());
   const OBDATA value = arguments.any();
+  if (type == RegistryType::multi_string && value.is_array() && value.array)
+    arguments.null |= ob_get_array_info(*value.array).size() != 1;
   const std::optional<std::string> bytes = arguments.null ? std::nullopt : registry_bytes(value, type);
   return answer_done(arguments, bytes && registry().set(key, name, {type, *bytes}));
 }

@@ -44,7 +44,7 @@ std::optional<Choices> read_choices(ObThis* s, uint32_t count) {
   return result;
 }
 
-std::u16string error_text(int message, const XmlProblem* problem) {
+std::u16string FN_XMLErrorText(int message, const XmlProblem* problem) {
   std::u16string text(message_text(message));
   text += u"\r\n";
   if (problem && !problem->text.empty()) {
@@ -80,8 +80,9 @@ int32_t answer_checked(ObThis* s, uint32_t count, bool is_file) {
   XmlProblem problem;
   const std::optional<std::string> path = is_file ? find_file(source) : std::string();
   const std::optional<std::string> document = !path ? std::nullopt : is_file ? contents(*path) : to_utf8(source);
-  if (!parser()) errors = error_text(no_parser, nullptr);
-  else if (!document || !parser()(*document, *path, choices->checks, problem)) errors = error_text(not_parsed, &problem);
+  if (!parser()) errors = FN_XMLErrorText(no_parser, nullptr);
+  else if (!document) errors = FN_XMLErrorText(not_parsed, nullptr) + u"This file can't be read: " + source;
+  else if (!parser()(*document, *path, choices->checks, problem)) errors = FN_XMLErrorText(not_parsed, &problem);
 
   if (choices->errors) ot_assign_ref_string(s, choices->errors, errors);
   else if (!errors.empty()) FN_MessageBox(s, message_text(caption), errors, box_ok | box_stop | box_task_modal);

@@ -10,10 +10,12 @@ namespace {
 
 std::mutex guard;
 DialogResponder responder;
+ColorResponder color_responder;
 
-DialogResponder current_responder() {
+template <class Responder>
+Responder current(const Responder& which) {
   std::lock_guard lock(guard);
-  return responder;
+  return which;
 }
 
 void print(std::FILE* file, const std::u16string& text) {
@@ -38,7 +40,7 @@ void set_dialog_responder(DialogResponder r) {
 }
 
 MessageBoxButton FN_MessageBox(ObThis* s, std::u16string_view title, std::u16string_view text, uint32_t style) {
-  if (const DialogResponder answer = current_responder()) {
+  if (const DialogResponder answer = current(responder)) {
     const MessageBoxButton button = answer(s, title, text, style);
     return button == default_button ? default_of(style) : button;
   }
@@ -48,8 +50,19 @@ MessageBoxButton FN_MessageBox(ObThis* s, std::u16string_view title, std::u16str
   return default_of(style);
 }
 
+void set_color_responder(ColorResponder r) {
+  std::lock_guard lock(guard);
+  color_responder = std::move(r);
+}
+
+bool FN_AskForColor(ObThis* s, ColorChoice& choice) {
+  if (const ColorResponder answer = current(color_responder)) return answer(s, choice);
+  print(stderr, u"nobody is there to choose a colour");
+  return false;
+}
+
 void FN_ErrorBox(ObThis* s, std::u16string_view title, std::u16string_view message) {
-  if (const DialogResponder answer = current_responder()) {
+  if (const DialogResponder answer = current(responder)) {
     answer(s, title, format_message(20103, message), box_ok | box_stop | box_task_modal);
   } else {
     print(stderr, std::u16string(message));

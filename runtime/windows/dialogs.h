@@ -1,6 +1,7 @@
-// Message boxes. All go through one responder; without a display it prints "[title] text", or just the text when the
-// title is empty, on standard output and takes the default button.
+// Message boxes and the choice of a colour. All boxes go through one responder; without a display it prints
+// "[title] text", or just the text when the title is empty, on standard output and takes the default button.
 #pragma once
+#include <array>
 #include <cstdint>
 #include <functional>
 #include <string_view>
@@ -14,7 +15,7 @@ enum MessageBoxStyle : uint32_t {
   box_buttons = 0xF,
   box_stop = 0x10, box_question = 0x20, box_exclamation = 0x30, box_information = 0x40, box_icons = 0xF0,
   box_second_default = 0x100, box_third_default = 0x200, box_defaults = 0xF00,
-  box_system_modal = 0x1000, box_task_modal = 0x2000
+  box_system_modal = 0x1000, box_task_modal = 0x2000, box_right_to_left = 0x180000
 };
 enum MessageBoxButton : int32_t { default_button = 0, id_ok = 1, id_cancel, id_abort, id_retry, id_ignore, id_yes, id_no };
 
@@ -26,5 +27,14 @@ void FN_ErrorBox(ObThis*, std::u16string_view title, std::u16string_view message
 // empty function: nobody does.
 using DialogResponder = std::function<MessageBoxButton(ObThis*, std::u16string_view title, std::u16string_view text, uint32_t style)>;
 void set_dialog_responder(DialogResponder);
+
+struct ColorChoice {
+  int32_t color = 0;
+  std::array<int32_t, 16> custom{};            // those that the person has mixed
+};
+// False when it is cancelled, as it is when nobody answers.
+bool FN_AskForColor(ObThis*, ColorChoice&);
+using ColorResponder = std::function<bool(ObThis*, ColorChoice&)>;
+void set_color_responder(ColorResponder);
 
 }  // namespace kx

@@ -2,6 +2,8 @@
 
 #include <bit>
 
+#include "runtime/windows/window.h"
+
 namespace kx {
 namespace {
 
@@ -41,11 +43,13 @@ void MessageQueue::post_quit(int32_t exit_code) {
 }
 
 bool MessageQueue::peek(Message& message, bool remove) {
+  handle_sent();
   {
     std::lock_guard lock(mutex_);
     if (!posted_.empty()) {
       message = posted_.front();
       if (remove) posted_.pop_front();
+      if (remove && message.input) note_keys(message);
       return true;
     }
     if (quit_) {
@@ -53,7 +57,7 @@ bool MessageQueue::peek(Message& message, bool remove) {
       if (remove) quit_.reset();
       return true;
     }
-    arrived_.reset();
+    if (sent_.empty()) arrived_.reset();
   }
   return next_timer(message, remove);
 }
@@ -68,6 +72,60 @@ void MessageQueue::wait(Event& other) {
   if (peek(message, false)) return;
   Event* const both[] = {&arrived_, &other};
   wait_any(both, until_next_timer());
+}
+
+void MessageQueue::note_keys(const Message& m) {
+  constexpr uint8_t buttons[] = {1, 2, 4};             // left, right, middle; each has three messages
+  if (m.message == WM_KEYDOWN || m.message == WM_SYSKEYDOWN) keys_[uint8_t(m.wparam)] = true;
+  if (m.message == WM_KEYUP || m.message == WM_SYSKEYUP) keys_[uint8_t(m.wparam)] = false;
+  if (const uint32_t n = m.message - WM_LBUTTONDOWN; n < 9) keys_[buttons[n / 3]] = n % 3 != 1;
+}
+
+// ---- Messages that other threads wait for
+
+void MessageQueue::hand_over(std::shared_ptr<SentMessage> sent) {
+  std::lock_guard lock(mutex_);
+  sent_.push_back(std::move(sent));
+  arrived_.set();
+  sent_or_answered_.notify_one();
+}
+
+void MessageQueue::answer(SentMessage& sent, int64_t result) {
+  std::lock_guard lock(sent.sender->mutex_);
+  sent.result = result;
+  sent.sender->sent_or_answered_.notify_one();
+}
+
+void MessageQueue::handle_sent() {
+  for (std::unique_lock lock(mutex_); !sent_.empty(); lock.lock()) {
+    const std::shared_ptr<SentMessage> sent = std::move(sent_.front());
+    sent_.pop_front();
+    lock.unlock();
+    try {
+      answer(*sent, dispatch_message(sent->message));
+    } catch (...) {
+      answer(*sent, 0);
+      throw;
+    }
+  }
+}
+
+int64_t MessageQueue::wait_for_result(const SentMessage& sent) {
+  for (;; handle_sent()) {
+    std::unique_lock lock(mutex_);
+    sent_or_answered_.wait(lock, [&] { return sent.result || !sent_.empty(); });
+    if (sent.result) return *sent.result;
+  }
+}
+
+void MessageQueue::forget_window(uint32_t window) {
+  std::erase_if(timers_, [window](const auto& timer) { return timer.first.first == window; });
+  std::vector<std::shared_ptr<SentMessage>> waiting;
+  {
+    std::lock_guard lock(mutex_);
+    std::erase_if(sent_, [&](const auto& sent) { return sent->message.window == window && (waiting.push_back(sent), true); });
+  }
+  for (const auto& sent : waiting) answer(*sent, 0);
 }
 
 // ---- Timers
@@ -104,13 +162,14 @@ std::optional<std::chrono::milliseconds> MessageQueue::until_next_timer() const 
   return std::chrono::milliseconds((rest + nanoseconds - 1) / nanoseconds);
 }
 
-void dispatch_message(const Message& message) {
-  if (message.window) return;                          // it has gone meanwhile
+int64_t dispatch_message(const Message& message) {
+  if (message.window) return Window::deliver(message);
   if (message.message == call_message) {
     std::bit_cast<void (*)(void*)>(message.wparam)(std::bit_cast<void*>(message.lparam));
   } else if (message.message == WM_TIMER && message.lparam) {
     std::bit_cast<TimerProc>(message.lparam)(0, uint32_t(message.wparam), message.time);
   }
+  return 0;
 }
 
 }  // namespace kx

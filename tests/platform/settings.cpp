@@ -96,6 +96,10 @@ TEST_F(SettingsTest, FindsAndRemovesRegistryKeys) {
   EXPECT_EQ(registry.get(u"HKEY_C\\orders.1\\clsid", u"N")->bytes, std::string("\x0A\0\0\0", 4));
   EXPECT_EQ(registry.keys(u"HKEY_CLASSES_ROOT"), (std::vector<std::u16string>{u"Orders-2", u"Orders.1"}));
   EXPECT_TRUE(registry.has_key(u"HKEY_LOCAL_MACHINE"));
+  EXPECT_TRUE(registry.import(u"[HKEY_USERS\\a]\r\n\"long\"=hex(b):01,02,\\\r\n  03,\\\r\n  ff\r\n\"next\"=\"x\"\r\n"));
+  EXPECT_EQ(registry.get(u"HKEY_USERS\\a", u"long")->bytes, "\x01\x02\x03\xFF");
+  EXPECT_EQ(registry.get(u"HKEY_USERS\\a", u"long")->type, RegistryType(11));
+  EXPECT_FALSE(registry.import(u"[HKEY_USERS\\a]\n\"cut\"=hex:01,\\"));
   EXPECT_FALSE(registry.import(u"[HKEY_CLASSES_ROOT\\New]\n\"half"));
   EXPECT_FALSE(registry.has_key(u"HKEY_CLASSES_ROOT\\New"));
   EXPECT_FALSE(registry.remove_key(u"HKEY_CLASSES_ROOT\\Orders.1")) << "it has keys below it";

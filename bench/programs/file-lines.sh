@@ -1,0 +1,1 @@
+exec wc -l <lines.txt

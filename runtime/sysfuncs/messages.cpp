@@ -1,0 +1,65 @@
+// Built-in functions that reach windows through their messages, and ask what the keyboard has said.
+#include "runtime/sysfuncs/arguments.h"
+#include "runtime/windows/app_info.h"
+#include "runtime/windows/window.h"
+
+namespace kx {
+namespace {
+
+// A text that travels with a message, which names it by a handle.
+struct MessageText {
+  explicit MessageText(std::u16string_view value) : text(value), handle(handle_create(HandleKind::text, &text)) {}
+  ~MessageText() { handle_free(HandleKind::text, handle); }
+  std::u16string text;
+  const uint32_t handle;
+};
+
+// (window handle, message, word, long or text)
+Message read_message(Arguments& arguments) {
+  Message message{.window = uint32_t(arguments.whole()), .message = uint16_t(arguments.whole()),
+                  .wparam = uint32_t(arguments.whole())};
+  const OBDATA value = arguments.any();
+  message.lparam = ot_get_long_value(value);
+  if (value.type != type_string) return message;
+  const auto text = std::make_shared<MessageText>(text_of(value));
+  message.lparam = text->handle;
+  message.attachment = text;
+  return message;
+}
+
+}  // namespace
+
+int32_t fnPost(ObThis* s, uint32_t) {
+  if (refused_when_secured(s, u"Post")) return 0;
+  Arguments arguments(s);
+  const Message message = read_message(arguments);
+  return arguments.answer(node_boolean(!arguments.null && Window::post(message)));
+}
+
+int32_t fnSend(ObThis* s, uint32_t) {
+  if (refused_when_secured(s, u"Send")) return 0;
+  Arguments arguments(s);
+  const Message message = read_message(arguments);
+  return arguments.answer(node_long(arguments.null ? -1 : int32_t(Window::send(message).value_or(-1))));
+}
+
+// (seconds [, window]). Less than a millisecond stops the window's timer.
+int32_t fnTimer(ObThis* s, uint32_t count) {
+  constexpr uint32_t script_timer = 1;
+  Arguments arguments(s, count);
+  const float time = float(arguments.number()) * 1000;
+  const uint32_t window = arguments.more() ? window_of(arguments.object()) : s->app_info ? s->app_info->currentWindow : 0;
+  if (arguments.null || !Window::is_own(window)) return arguments.answer(node_integer(-1));
+  MessageQueue& queue = *MessageQueue::of_thread();
+  if (!(time >= 1)) return arguments.answer(node_integer(queue.kill_timer(window, script_timer) ? 1 : -1));
+  queue.set_timer(window, script_timer, time >= 0x1p32f ? UINT32_MAX : uint32_t(time), nullptr);
+  return arguments.answer(node_integer(1));
+}
+
+int32_t fnKeyDown(ObThis* s, uint32_t) {
+  Arguments arguments(s);
+  const uint16_t key = arguments.choice();
+  return arguments.answer(node_boolean(key < 256 && MessageQueue::of_thread()->key_down(uint8_t(key))));
+}
+
+}  // namespace kx

@@ -1,0 +1,72 @@
+// A file that a script has open: its encoding, its position, and reading and writing from there. What the system can't
+// do throws a std::system_error.
+#pragma once
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "platform/file/safe_update.h"
+#include "platform/text/text.h"
+
+namespace kx {
+
+// ---- Texts as files have them
+
+std::string_view mark_of(Encoding);
+inline bool is_wide(Encoding encoding) { return encoding == Encoding::utf16le || encoding == Encoding::utf16be; }
+Encoding detect_encoding(const FileDescriptor&);         // by its mark
+
+// Bytes without a character in their encoding become U+FFFD instead of ending the text.
+std::u16string text_of_bytes(std::string_view bytes, Encoding);
+// The bytes without a character that begins at their end and isn't complete.
+std::string_view whole_characters(std::string_view bytes, Encoding);
+// The bytes of the first so many characters.
+std::string_view first_characters(std::string_view bytes, Encoding, size_t count);
+// As many whole characters as fit into `most` bytes. Nothing when the encoding lacks one.
+std::optional<std::string> bytes_of_text(std::u16string_view text, Encoding, size_t most);
+
+// ---- The file
+
+class ScriptFile {
+ public:
+  enum Mode : uint16_t { line_mode, stream_mode, text_mode };
+  enum Lock : uint16_t { lock_read_write, lock_read, lock_write, shared };
+  enum Origin : uint16_t { from_beginning, from_current, from_end };
+  struct Choices {
+    uint16_t mode = line_mode, write = 0, lock = lock_read_write, replace = 0;
+    std::optional<Encoding> encoding;          // of a file that exists it must be the one that its mark tells
+  };
+
+  bool open(const std::string& path, const Choices&);
+  bool flush() const;                          // false: something that was written hasn't arrived
+  int descriptor() const;                      // standing at the position
+
+  // The new position, or -1. Those of texts count from behind the mark.
+  int64_t seek(int64_t distance, uint16_t origin);
+  void skip_mark();
+  bool at_end() const { return position >= size(); }
+  std::string peek(size_t most) const;         // what stands at the position
+  // The next line without its end (CR LF, CR or LF); nothing at the end of the file. Of a longer one at least `enough`
+  // bytes are read. It stays until the next one is read.
+  std::optional<std::string_view> next_line(size_t enough);
+  // With the line end, if it is a line, and with the mark, if it is `marked` and begins the file.
+  void write(std::string_view data, bool marked);
+
+  Mode mode = line_mode;
+  bool writes = false;
+  Encoding encoding = Encoding::ansi;
+  int64_t position = 0;
+
+ private:
+  int64_t size() const { return int64_t(file_size(file_.get())); }
+  std::string_view ahead();
+
+  FileDescriptor file_;
+  bool alone_ = false;                         // nobody else changes it
+  int64_t written_ = 0;                        // its length, as far as this writer knows
+  std::string buffer_;                         // what was read ahead, for reading lines
+  int64_t buffer_at_ = 0, buffer_end_ = 0;
+  std::string line_;                           // one that is longer than that
+};
+
+}  // namespace kx

@@ -1,0 +1,182 @@
+// What scripts leave on the disk, what they make of others' files, and files that others have or that can't grow.
+#include <sys/inotify.h>
+#include <sys/resource.h>
+#include <sys/wait.h>
+
+#include <csignal>
+
+#include "platform/file/shared_file.h"
+#include "tests/functions/script.h"
+
+namespace kx {
+namespace {
+
+using namespace std::string_literals;
+using Files = Script;
+
+TEST_F(Files, HaveTheBytesOfTheirEncodingAndMode) {
+  const struct {
+    std::string encoding, mark, text, line_end;
+  } encodings[] = {{"encodingansi", "", "a\xC3\xA9", "\r\n"},
+                   {"encodingutf16le", "\xFF\xFE", "a\0\xE9\0"s, "\r\0\n\0"s},
+                   {"encodingutf8", "\xEF\xBB\xBF", "a\xC3\xA9", "\r\n"},
+                   {"encodingutf16be", "\xFE\xFF", "\0a\0\xE9"s, "\0\r\0\n"s}};
+  for (const auto& [encoding, mark, text, end] : encodings) {
+    const std::string n = std::to_string(text.size()), twice = std::to_string(2 * text.size());
+    const struct {
+      std::string mode, answers, bytes, read;
+    } modes[] = {
+        {"linemode", n + " " + n + " -1 -1", mark + text + end + text + end, n + " aé " + n + " aé -1"},
+        {"streammode", n + " -1 2 2", mark + text + "xyxy", std::to_string(text.size() + 4) + " * -1 * -100"},
+        {"textmode", "-1 " + n + " -1 2", mark + text + "xy", "-1 * " + std::to_string(text.size() + 2) + " * -100"}};
+    for (const auto& m : modes) {
+      SCOPED_TRACE(encoding + " " + m.mode);
+      std::filesystem::remove("f");
+      EXPECT_EQ(run("f = fileopen('f', " + m.mode + ", write, lockwrite, replace, " + encoding + ")\n b = toutf8('xy')\n"
+                    "say(filewrite(f, 'aé')); say(filewriteex(f, 'aé')); say(filewrite(f, b)); say(filewriteex(f, b))"),
+                m.answers);
+      EXPECT_EQ(file_text("f"), m.bytes);
+      const std::string show = m.mode == "linemode" ? "say(s)\n" : "if s = '' or left(s, 2) = 'aé' then say('*')\n";
+      EXPECT_EQ(run("f = fileopen('f', " + m.mode + ")\n say(fileread(f, s))\n" + show + "say(filereadex(f, s))\n" + show +
+                    "say(filereadex(f, b))"),
+                m.read);
+    }
+  }
+}
+
+TEST_F(Files, AreReadLineByLineWhateverTheyHold) {
+  const auto times = [](const std::string& part, size_t count) {
+    std::string all;
+    while (count--) all += part;
+    return all;
+  };
+  const struct {
+    std::string bytes, older, newer;           // bytes:characters of each line, by FileRead and by FileReadEx
+  } cases[] = {
+      {"ab\r\ncd", "2:2 2:2", "2:2 2:2"},
+      {"a\rb\n\nc\r\r\n", "1:1 1:1 0:0 1:1 0:0", "1:1 1:1 0:0 1:1 0:0"},
+      {"\xEF\xBB\xBF", "", ""},
+      {"\xFF\xFE\x0A\x01\n\0b"s, "2:1", "2:1"},
+      {times("a", 40000) + "\nb", "32765:32765 7235:7235 1:1", "40000:40000 1:1"},
+      {times("a", 32765) + "\r\nb", "32765:32765 1:1", "32765:32765 1:1"},
+      {times("a", 65535) + "\r\nb", "32765:32765 32765:32765 5:5 1:1", "65535:65535 1:1"},
+      {"\xEF\xBB\xBF" + times("€", 40000) + "\nb", "32765:32765 21705:7235 1:1", "120000:40000 1:1"},
+      {"\xFE\xFF" + times("\0a"s, 40000) + "\0\n\0b"s, "32765:32765 14470:7235 2:1", "80000:40000 2:1"},
+      {times("a\xE9", 20000) + "\nb", "32765:32765 7235:7235 1:1", "40000:40000 1:1"},
+      {"\xEF\xBB\xBF" "a\xE9", "2:2", "104"},
+  };
+  const auto lines = [&](const std::string& read, const std::string& lock) {
+    return run("f = fileopen('f', linemode, read, " + lock + ")\n try\n while true\n n = " + read + "(f, s)\n"
+               "if n = -100 then exit\n say(string(n) + ':' + string(len(s)))\n end while\n"
+               "catch (runtimeerror e)\n say(e.number)\n end try");
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(&c - cases);
+    save("f", c.bytes);
+    EXPECT_EQ(lines("fileread", "lockwrite"), c.older);
+    EXPECT_EQ(lines("filereadex", "lockwrite"), c.newer);
+    EXPECT_EQ(lines("filereadex", "shared"), c.newer);
+  }
+}
+
+TEST_F(Files, AreCutBetweenCharacters) {
+  EXPECT_EQ(run("f = fileopen('f', streammode, write)\n say(filewrite(f, fill('€', 20000) + fill('a', 20000)))\n"
+                "say(filewrite(f, fill('€', 3))); fileclose(f)\n f = fileopen('f', streammode)\n"
+                "say(fileread(f, s)); say(fileread(f, s)); say(s); fileseek(f, 0); say(filereadex(f, b, 0))"),
+            "32763 9 32763 9 €€€ 0");
+}
+
+TEST_F(Files, ThatAnotherProcessHoldsAreLeftAlone) {
+  save("held.ini", "[a]\nk=1\n");
+  int ready[2];
+  ASSERT_EQ(pipe(ready), 0);
+  const pid_t holder = fork();
+  if (!holder) {
+    const FileDescriptor file = open_shared("held.ini", {.others_read = false, .others_write = false});
+    if (write(ready[1], "", 1) == 1) pause();
+    _exit(0);
+  }
+  char byte;
+  ASSERT_EQ(read(ready[0], &byte, 1), 1);
+  const std::string lines = "s = 'held.ini'\n say(fileexists(s)); say(filelength(s)); say(fileencoding(s))\n"
+                            "f = fileopen(s, linemode, read, shared); say(f); fileclose(f)\n"
+                            "say(setprofilestring(s, 'a', 'k', '2')); say(profileint(s, 'a', 'k', 7))\n"
+                            "say(filecopy(s, 'copy')); say(filemove(s, 'moved')); say(filedelete(s))";
+  EXPECT_EQ(run("say(fileopen('held.ini', linemode, write, shared, replace))\n" + lines), "-1 true -1 null -1 -1 7 -2 -2 false");
+  kill(holder, SIGKILL);
+  waitpid(holder, nullptr, 0);
+  EXPECT_EQ(run(lines), "true 8 0 1 1 2 1 1 false");
+}
+
+TEST_F(Files, KeepNoHalfOfWhatDoesNotFit) {
+  save("large", std::string(200, 'x'));
+  save("a.ini", "[a]\nk=1\n");
+  rlimit before;
+  getrlimit(RLIMIT_FSIZE, &before);
+  const auto handler = signal(SIGXFSZ, SIG_IGN);
+  const std::string said = run("host()\n f = fileopen('f', linemode, write)\n say(filewrite(f, 'first'))\n"
+                               "say(filewrite(f, space(200))); say(filewrite(f, 'last')); say(filecopy('large', 'copy'))\n"
+                               "say(filecopy('large', 'a.ini', true)); say(setprofilestring('a.ini', 'a', 'k', fill('x', 200)))",
+                               [&](ObThis*) {
+                                 const rlimit small{100, before.rlim_max};
+                                 setrlimit(RLIMIT_FSIZE, &small);
+                               });
+  setrlimit(RLIMIT_FSIZE, &before);
+  signal(SIGXFSZ, handler);
+  EXPECT_EQ(said, "5 -1 4 -2 -2 -1");
+  EXPECT_EQ(file_text("f"), "first\r\nlast\r\n");
+  EXPECT_EQ(file_text("a.ini"), "[a]\nk=1\n");
+  EXPECT_FALSE(std::filesystem::exists("copy"));
+}
+
+TEST_F(Files, HavePathsOfAtMost259Characters) {
+  const std::string deep = folder + "/" + std::string(150, 'd') + "/" + std::string(148 - folder.size(), 'e');
+  ASSERT_EQ(deep.size(), 300u);
+  std::filesystem::create_directories(deep + "/inner");
+  save(deep + "f", "x");
+  save("a", "x");
+  EXPECT_EQ(run("s = '" + deep + "f'\n say(fileopen(s)); say(fileexists(s)); say(filelength(s)); say(filedelete(s))\n"
+                "say(filecopy(s, 'b')); say(filecopy('a', s + '2')); say(filemove('a', s + '2')); s = '" + deep + "'\n"
+                "say(directoryexists(s)); say(createdirectory(s + '2')); say(changedirectory(s))\n"
+                "say(fileopen(left(s, 259), linemode, write)); say(fileopen(left(s, 260), linemode, write))"),
+            "-1 false -1 false -1 -2 -2 false -1 -1 1 -1");
+}
+
+// Permissions that are set after a file has been made come too late for whoever has opened it meanwhile.
+TEST_F(Files, ThatArePrivateAreSoFromTheStartWhenCopied) {
+  save("secret", "x");
+  std::filesystem::permissions("secret", std::filesystem::perms(0600));
+  const FileDescriptor changes(inotify_init1(IN_NONBLOCK));
+  ASSERT_GE(inotify_add_watch(changes.get(), ".", IN_ATTRIB), 0);
+  ASSERT_TRUE(kx::copy_file("secret", "copy", false));
+  char event[512];
+  EXPECT_LT(read(changes.get(), event, sizeof event), 0);
+  EXPECT_EQ(std::filesystem::status("copy").permissions(), std::filesystem::perms(0600));
+}
+
+TEST_F(Files, WithXmlAreCheckedByGrammarsOfThisMachineOnly) {
+  save("Order.XSD", "<schema xmlns='http://www.w3.org/2001/XMLSchema'><element name='n' type='int'/></schema>");
+  save("secret.txt", "<wrong");
+  std::string laughs = "<!DOCTYPE a [<!ENTITY e0 'ha'>";
+  for (int i = 1; i < 30; ++i)
+    laughs += to_utf8(format_text(u"<!ENTITY e%d '&e%d;&e%d;&e%d;'>", i, i - 1, i - 1, i - 1));
+  const auto number = [](const std::string& schema, const std::string& value) {
+    return "<n xmlns:x='http://www.w3.org/2001/XMLSchema-instance' x:noNamespaceSchemaLocation='" + schema + "'>" + value + "</n>";
+  };
+  const std::pair<std::string, std::string> cases[] = {
+      {number(".\\order.xsd", "17"), "0"},
+      {number("Order.XSD", "many"), "-1"},
+      {number("missing.xsd", "17"), "-1"},
+      {number("http://127.0.0.1:1/order.xsd", "17"), "-1"},
+      {"<!DOCTYPE a [<!ELEMENT a ANY><!ENTITY x SYSTEM 'secret.txt'>]><a>&x;</a>", "0"},
+      {laughs + "<!ELEMENT a ANY>]><a>&e29;</a>", "-1"},
+      {"<a:b/>", "-1"},
+  };
+  for (const auto& [document, answer] : cases) {
+    save("d.xml", document);
+    EXPECT_EQ(run("say(xmlparsefile('d.xml', valauto, s, true, true))"), answer) << document;
+  }
+}
+
+}  // namespace
+}  // namespace kx
