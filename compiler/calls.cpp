@@ -12,7 +12,7 @@ bool Checker::check_arguments(Expr& e, std::vector<GivenArgument>& given) {
     known &= t.known();
     e.calls_out |= x->calls_out;
     bool variable = !x->constant && (x->kind == Expr::named || x->kind == Expr::member || x->kind == Expr::index);
-    if (x->binding && x->binding->kind == Binding::member && x->binding->field->get) variable = false;
+    if (property_of(x->kind == Expr::index ? *x->left : *x)) variable = false;
     if (x->binding && x->binding->kind == Binding::outside_member) variable = false;
     if (x->kind == Expr::named && variable)
       if (const Local* local = find_local(x->name); local && local->readonly) variable = false;

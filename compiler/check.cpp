@@ -411,6 +411,10 @@ bool Checker::target(Expr*& e) {
       errors_.add(place->place.line, u"'%s' is readonly and can't be given a value", root->name->text);
       return false;
     }
+    if (root != e && property_of(*root)) {
+      errors_.add(place->place.line, u"'%s' is a property and can only be set as a whole", root->name->text);
+      return false;
+    }
     if (b->kind == Binding::member && (!b->field->writable || (b->field->get && !b->field->set))) {
       errors_.add(place->place.line, u"'%s' can't be given a value here", root->name->text);
       return false;

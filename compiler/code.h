@@ -65,6 +65,8 @@ class CodeWriter {
                     const Type* version = nullptr);
   Hold outside(Expr& e, const char* function, Expr* value);
   Hold property_value(Expr& e);
+  Hold property_item(Expr& e);
+  Hold property_call(Expr& property, Name function, std::span<Expr*> arguments, const Type& wanted);
   bool push_reference(Expr& e);                      // true: a package that has to be freed
 
   // places.cpp

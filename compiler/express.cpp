@@ -256,8 +256,10 @@ void CodeWriter::array_index(Expr& e, const Type& array) {
 CodeWriter::Hold CodeWriter::item(Expr& e) {
   if (e.left->binding && e.left->binding->kind == Binding::outside_member)
     return outside(e, "__get_attribute_item", nullptr);
+  const Field* property = property_of(*e.left);
+  if (property && property->get_item) return property_item(e);
   Type array = e.left->type;
-  push(*e.left, array);
+  push(property ? *hold_value(*e.left, array) : *e.left, array);
   subscripts(e, array);
   bool check = array.bounds.empty() && !(growing_ && e.type.structure);
   Hold hold = e.type.on_heap() || e.type.structure ? Hold::variable : Hold::word;
@@ -458,6 +460,9 @@ CodeWriter::Hold CodeWriter::in_line(Expr& e) {
       code_.add(f.op);
       return Hold::word;
     case InLine::bound: {
+      if (const Field* property = property_of(first))
+        if (Name function = f.op == SM_UPPERBOUND ? property->upper_bound : property->lower_bound)
+          return property_call(first, function, e.items.subspan(1), e.type);
       Hold hold = push(first, first.type);
       if (e.items.size() == 2) push(*e.items[1], type_integer);
       code_.add(f.op, e.items.size(), hold == Hold::temporary);

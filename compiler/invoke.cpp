@@ -85,17 +85,33 @@ bool CodeWriter::push_reference(Expr& e) {
   return b.kind != Binding::reference;
 }
 
-CodeWriter::Hold CodeWriter::property_value(Expr& e) {
+CodeWriter::Hold CodeWriter::property_call(Expr& property, Name function, std::span<Expr*> arguments, const Type& wanted) {
+  std::vector<GivenArgument> given;
+  for (const Expr* x : arguments) given.push_back({x->type, false});
   Miss miss;
-  const Field& f = *e.binding->field;
-  const Target* get = model_.find_accessor(owner(e), f.get, {}, miss);
+  const Target* get = model_.find_accessor(owner(property), function, given, miss);
   if (!get || get->result.is_void()) {
-    errors_.add(e.place.line, u"there is no function '%s' without parameters, which gives '%s' its value", f.get->text,
-                e.name->text);
+    errors_.add(property.place.line, u"there is no function '%s'%s, which gives '%s' its value", function->text,
+                given.empty() ? u" without parameters" : u" for such arguments", property.name->text);
     return Hold::word;
   }
-  receiver(e.kind == Expr::member ? e.left : nullptr, e.binding->depth);
-  return convert(get->result, e.type, call_routine(*get, {}, 0, false));
+  receiver(property.kind == Expr::member ? property.left : nullptr, property.binding->depth);
+  return convert(get->result, wanted, call_routine(*get, arguments, 0, false));
+}
+
+CodeWriter::Hold CodeWriter::property_value(Expr& e) { return property_call(e, e.binding->field->get, {}, e.type); }
+
+// The function gets the number of subscripts, and a list of them.
+CodeWriter::Hold CodeWriter::property_item(Expr& e) {
+  Constant count;
+  count.type = type_uint;
+  count.whole = int64_t(e.items.size());
+  Expr* subscripts = arena_.make<Expr>(e);
+  subscripts->kind = Expr::list;
+  subscripts->type = type_long;
+  subscripts->type.is_array = true;
+  Expr* arguments[] = {check_.literal(e.place, count), subscripts};
+  return property_call(*e.left, e.left->binding->field->get_item, arguments, e.type);
 }
 
 // Members of an object that only it knows are named by text: o.x, o.x[i], o.f(a), each also with a new value.

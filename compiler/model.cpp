@@ -168,9 +168,10 @@ const Field* GroupModel::find_field(const Type& t, Name name) {
   f.writable = !hidden && ob_is_class_member_accessable(found.write_access(), found.relation, found.inherited);
   if (found.entry->a & field_constant) f.constant = constant(*found.owner.group, found.entry->node, f.type);
   if (found.entry->a & field_indirect)
-    for (const FieldFunction& function : ob_field_get_indattr_funcs(found.owner, found.index))
-      if (function.kind <= FieldFunction::set)
-        (function.kind == FieldFunction::get ? f.get : f.set) = names_.find(function.name);
+    for (const FieldFunction& function : ob_field_get_indattr_funcs(found.owner, found.index)) {
+      Name* const places[] = {&f.get, &f.set, &f.get_item, nullptr, nullptr, &f.upper_bound, &f.lower_bound};
+      if (function.kind < std::size(places) && places[function.kind]) *places[function.kind] = names_.find(function.name);
+    }
   if (f.type.id == type_cursor || f.type.id == type_dbproc) f.sql = cursor_source(*found.owner.group, found.entry->node);
   f.notifies = f.slot != 0xFFFF && ob_field_requires_update_notification(s_, type, f.slot);
   return known->second = arena_.make<Field>(f);

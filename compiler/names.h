@@ -13,6 +13,7 @@ struct Field {
   uint16_t slot = 0;
   const Constant* constant = nullptr;        // of a constant: it has no slot
   Name get = nullptr, set = nullptr;         // of a property: the functions that run for it
+  Name get_item = nullptr, upper_bound = nullptr, lower_bound = nullptr;   // of an array: these needn't make all of it
   bool readable = true, writable = true;     // from the script being compiled
   bool notifies = false;                     // a live object wants to know when it changes
   std::u16string_view sql;                   // a cursor's or procedure's declaration
@@ -108,5 +109,11 @@ struct Binding {
   const Field* field = nullptr;
   const Target* target = nullptr;
 };
+
+// The field that an expression names, if functions stand for it.
+inline const Field* property_of(const Expr& e) {
+  const Field* field = e.kind != Expr::index && e.binding && e.binding->kind == Binding::member ? e.binding->field : nullptr;
+  return field && (field->get || field->set) ? field : nullptr;
+}
 
 }  // namespace kx::compiler

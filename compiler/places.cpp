@@ -11,7 +11,7 @@ struct FieldRef { uint32_t name; uint16_t slot, none = 0; };
 bool CodeWriter::set_by_call(const Expr& e) {
   const Binding* b = e.kind == Expr::index ? e.left->binding : e.binding;
   if (b && b->kind == Binding::outside_member) return true;
-  return e.kind != Expr::index && b && b->kind == Binding::member && (b->field->get || b->field->set);
+  return property_of(e);
 }
 
 Expr* CodeWriter::local_variable(const Type& type) {

@@ -222,7 +222,7 @@ std::optional<PropertyTable> PropertyTable::Read(std::span<const uint8_t> bytes,
 
 // ---- A group's table
 
-const PropertyTable& ob_get_property_table(ObThis* s, OB_GROUP_DATA& group) {
+PropertyTable& ob_get_property_table(ObThis* s, OB_GROUP_DATA& group) {
   static std::mutex mutex;
   {
     std::lock_guard lock(mutex);
@@ -250,14 +250,21 @@ const PropertySet* ob_find_property_set(ObThis* s, OB_GROUP_DATA& group, uint16_
   return argument ? &argument->properties : nullptr;
 }
 
-PropertySet& ob_create_property_set(OB_GROUP_DATA& group, uint16_t class_id, PropertyOwner owner) {
-  if (!group.properties) group.properties = std::make_shared<PropertyTable>();
-  ClassPropertySet& type = find_or_add(group.properties->classes, class_id);
-  if (owner.kind == PropertyOwner::type) return type.properties;
-  if (owner.kind == PropertyOwner::field) return find_or_add(type.fields, owner.id).properties;
-  RoutinePropertySet& routine = find_or_add(type.routines, owner.id & 0xFFFF);
-  if (owner.kind == PropertyOwner::routine) return routine.properties;
-  return find_or_add(routine.arguments, owner.argument_id).properties;
+ClassPropertySet& ob_create_class_properties(ObThis* s, OB_GROUP_DATA& group, uint16_t class_id) {
+  return find_or_add(ob_get_property_table(s, group).classes, class_id);
+}
+
+FieldPropertySet& ob_create_field_properties(ObThis* s, OB_GROUP_DATA& group, uint16_t class_id, uint32_t field) {
+  return find_or_add(ob_create_class_properties(s, group, class_id).fields, field);
+}
+
+RoutinePropertySet& ob_create_routine_properties(ObThis* s, OB_GROUP_DATA& group, uint16_t class_id, uint16_t slot) {
+  return find_or_add(ob_create_class_properties(s, group, class_id).routines, slot);
+}
+
+RoutineArgPropertySet& ob_create_routine_arg_properties(ObThis* s, OB_GROUP_DATA& group, uint16_t class_id, uint16_t slot,
+                                                        uint32_t argument) {
+  return find_or_add(ob_create_routine_properties(s, group, class_id, slot).arguments, argument);
 }
 
 std::optional<std::u16string> ob_get_property(ObThis* s, OB_CLASS_HNDL type, std::u16string_view name,

@@ -50,7 +50,17 @@ struct PropertyTable {
   static std::optional<PropertyTable> Read(std::span<const uint8_t>, DebugTrace&, std::u16string_view group);
 };
 
-// What of a class has the properties.
+// The group's table, read from its library when nobody has asked before; empty when there is none.
+PropertyTable& ob_get_property_table(ObThis*, OB_GROUP_DATA&);
+
+// Of a group that the session has for itself; made when missing. They stay where they are while others are added.
+ClassPropertySet& ob_create_class_properties(ObThis*, OB_GROUP_DATA&, uint16_t class_id);
+FieldPropertySet& ob_create_field_properties(ObThis*, OB_GROUP_DATA&, uint16_t class_id, uint32_t field);
+RoutinePropertySet& ob_create_routine_properties(ObThis*, OB_GROUP_DATA&, uint16_t class_id, uint16_t slot);
+RoutineArgPropertySet& ob_create_routine_arg_properties(ObThis*, OB_GROUP_DATA&, uint16_t class_id, uint16_t slot,
+                                                        uint32_t argument);
+
+// What of a class has the properties: itself, a field, a routine, or an argument of one.
 struct PropertyOwner {
   enum Kind : uint8_t { type, field, routine, argument } kind = type;
   uint32_t id = 0;                     // of the field or routine
@@ -60,8 +70,6 @@ struct PropertyOwner {
 const PropertyTable& ob_get_property_table(ObThis*, OB_GROUP_DATA&);
 // Null when the group has none there.
 const PropertySet* ob_find_property_set(ObThis*, OB_GROUP_DATA&, uint16_t class_id, PropertyOwner = {});
-// Of a group in the making. It stays where it is while others are added.
-PropertySet& ob_create_property_set(OB_GROUP_DATA&, uint16_t class_id, PropertyOwner = {});
 // The class's own property of that name.
 std::optional<std::u16string> ob_get_property(ObThis*, OB_CLASS_HNDL type, std::u16string_view name,
                                               PropertyOwner = {});

@@ -115,18 +115,20 @@ bool ob_delete_group(ObThis* s, uint16_t group) {
 
 // ---- Saving
 
-void ob_group_write_entries(ObThis* s, Library& library, const OB_GROUP_DATA& group,
+void ob_group_write_entries(ObThis* s, Library& library, OB_GROUP_DATA& group,
                             std::optional<std::u16string_view> source, std::u16string_view comment) {
   const std::vector<uint8_t> compiled = write_group(group);
   library.write(group.entry_name, std::as_bytes(std::span(compiled)));
   if (source) library.write(ob_src_entry_name(group.entry_name), std::as_bytes(std::span(*source)), comment);
   const std::u16string name(object_name(group.entry_name)), properties = name + u".prp";
-  if (!group.properties || group.properties->classes.empty()) {
+  const PropertyTable& table = ob_get_property_table(s, group);          // also those that nobody has asked for
+  if (table.classes.empty()) {
     library.remove(properties);
   } else {
-    const std::vector<uint8_t> bytes = group.properties->Write(s->debug_trace, name);
+    const std::vector<uint8_t> bytes = table.Write(s->debug_trace, name);
     library.write(properties, std::as_bytes(std::span(bytes)));
   }
+  if (s->debug_trace.on(47)) ob_dump_group(s->debug_trace, group, to_utf8(ob_get_group_lib(s, group.id)));
 }
 
 bool ob_group_save(ObThis* s, uint16_t group, std::u16string_view library, std::u16string_view comment) {

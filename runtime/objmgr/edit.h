@@ -21,7 +21,7 @@ bool ob_delete_group(ObThis*, uint16_t group);
 // ---- Groups of a session
 
 // Writes the group with its properties and, when it is given, its source. The library has to be committed.
-void ob_group_write_entries(ObThis*, Library&, const OB_GROUP_DATA&, std::optional<std::u16string_view> source = {},
+void ob_group_write_entries(ObThis*, Library&, OB_GROUP_DATA&, std::optional<std::u16string_view> source = {},
                             std::u16string_view comment = {});
 // From then on the group belongs to that library.
 bool ob_group_save(ObThis*, uint16_t group, std::u16string_view library, std::u16string_view comment = {});

@@ -3,6 +3,7 @@
 
 #include "platform/thread/thread.h"
 #include "runtime/classes/classes.h"
+#include "runtime/classes/properties.h"
 #include "runtime/engine/rebind.h"
 #include "runtime/objmgr/edit.h"
 #include "runtime/objmgr/entries.h"
@@ -275,6 +276,7 @@ void ob_unshare_typedef_group(ObThis* s) {
 std::unique_ptr<OB_GROUP_DATA> ob_create_group_structure(std::u16string_view name) {
   auto group = std::make_unique<OB_GROUP_DATA>();
   group->name = add_text(group->constants, name);
+  group->properties = std::make_shared<PropertyTable>();   // not those of an earlier object of that name
   return group;
 }
 

@@ -351,7 +351,7 @@ TEST_F(Libraries, ObjectsAreCopiedRenamedAndSaved) {
   ObThis* const s = owner.get();
   OB_GROUP_DATA* renamed = ob_rename_group(s, ob_find_class(s, u"n_user").group->id, u"n_new");
   ASSERT_TRUE(renamed);
-  ob_create_property_set(*renamed, 0x8000).Add(u"help", u"new");
+  ob_create_class_properties(s, *renamed, 0x8000).properties.Add(u"help", u"new");
   EXPECT_EQ(own_functions(s, ob_find_class(s, u"n_new")), "of_part of_user");
   ASSERT_TRUE(ob_group_save(s, renamed->id, two));
   EXPECT_EQ(entries(two), "n_new.prp n_new.udo n_part.bin n_part.sru n_part.udo ");
@@ -374,21 +374,22 @@ TEST_F(Libraries, PropertiesLieBesideTheirGroup) {
   DebugTrace trace;
   std::vector<uint8_t> bytes;
   const auto attach = [&](std::u16string_view name, uint16_t id) {
-    OB_GROUP_DATA group;
-    ob_create_property_set(group, id).Add(u"help", name);
-    PropertySet& argument = ob_create_property_set(group, id, {PropertyOwner::argument, 3, 1});
-    ob_create_property_set(group, id, {PropertyOwner::field, 70000}).Add(u"format", u"60000");
+    const auto tool = session({library}, SessionMode::idle);
+    OB_GROUP_DATA& group = *ob_find_class(tool.get(), name).group;
+    ob_create_class_properties(tool.get(), group, id).properties.Add(u"help", name);
+    PropertySet& argument = ob_create_routine_arg_properties(tool.get(), group, id, 3, 1).properties;
+    ob_create_field_properties(tool.get(), group, id, 70000).properties.Add(u"format", u"60000");
     argument.Add(u"unit", u"mm");
     argument.Add(u"unit", u"inch");
     bytes = group.properties->Write(trace, name);
-    Library file(to_utf8(library), Library::read_write);
-    file.write(std::u16string(name) + u".prp", std::as_bytes(std::span(bytes)));
-    file.commit();
+    ASSERT_TRUE(ob_group_save(tool.get(), group.id, library));
   };
   add(library, u"n_base.udo", u"nonvisualobject");
   add(library, u"n_child.udo", u"n_base");
   attach(u"n_base", 0x8000);
   attach(u"n_child", 0x8001);                            // its ancestor has the first number
+  const auto editor = session({library}, SessionMode::idle);             // it never looks at them
+  ASSERT_TRUE(ob_group_save(editor.get(), ob_find_class(editor.get(), u"n_child").group->id, library));
   const auto s = session({library});
   const OB_CLASS_HNDL type = ob_find_class_in_liblist(s.get(), u"n_child");
   EXPECT_EQ(ob_get_property(s.get(), type, u"help"), u"n_child");
