@@ -67,7 +67,6 @@ struct PropertyOwner {
   uint32_t argument_id = 0;
 };
 
-const PropertyTable& ob_get_property_table(ObThis*, OB_GROUP_DATA&);
 // Null when the group has none there.
 const PropertySet* ob_find_property_set(ObThis*, OB_GROUP_DATA&, uint16_t class_id, PropertyOwner = {});
 // The class's own property of that name.

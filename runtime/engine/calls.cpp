@@ -176,13 +176,14 @@ Entered run_other_kind(ObThis* s, const Implementation& from, OB_OBJECT_BASE* ob
 }
 
 // Objects that live elsewhere run their own functions.
-Entered call_foreign(OB_OBJECT_BASE* object, uint16_t slot, Slot* slot0, uint32_t count) {
+Entered call_foreign(ObThis* s, OB_OBJECT_BASE* object, uint16_t slot, Slot* slot0, uint32_t count) {
   std::vector<OBDATA> arguments;
-  for (uint32_t k = 0; k < count; ++k) arguments.push_back(slot0[1 + k].node);
+  for (uint32_t k = 0; k < count; ++k) arguments.push_back(node_borrowed(slot0[1 + k].node));
   OBDATA result;
   const int32_t status = object->invokeStatic(nullptr, slot, count, arguments.data(), result);
-  for (uint32_t k = 0; k < count; ++k) slot0[1 + k].node = OBDATA{};
   slot0->set(result);
+  if (result.type == type_decimal && !result.is_array()) ot_free_val_ptr(result);
+  for (uint32_t k = 0; k < count; ++k) drop_temporary(s, slot0[1 + k], true);
   return status >= 0 ? Entered::done : Entered::failed;
 }
 
@@ -274,7 +275,7 @@ const Ins* enter_call(ObThis* s, const Ins* call) {
   if (target) {
     entered = enter(s, *target, object, slot0, count);
   } else if (object && object->isNonLocal()) {
-    entered = call_foreign(object, call->b, slot0, count);
+    entered = call_foreign(s, object, call->b, slot0, count);
   } else if (type && is_rebound(*type)) {
     target = target_by_name(s, *type, op, slot0 + 1);
     if (target) entered = enter(s, *target, object, slot0, count);

@@ -34,6 +34,12 @@ OBDATA nothing_of(OBDATA like) {
   return like;
 }
 
+// The field itself; null when its object lives elsewhere and has to be told of a new value.
+OBDATA* own_field(OB_OBJECT_BASE* object, uint32_t field) { return object->isNonLocal() ? nullptr : object->getFieldRef(field); }
+
+// Such an object may have raised an error of its own.
+bool field_failed(ObThis* s) { return s->engine.pending_exception || rt_error(s, err_property); }
+
 }  // namespace
 
 // ---- Slots
@@ -102,7 +108,7 @@ bool get_field(ObThis* s, const Ins* ip, Slot* base) {
   OBDATA value;
   if (object->getField(field_of(s, ip, object), value) < 0) {
     result.node = node_null(type_any);
-    return rt_error(s, err_property);
+    return field_failed(s);
   }
   result.set(node_borrowed(value));
   return true;
@@ -125,8 +131,8 @@ static bool store_number(ObThis* s, OBDATA& target, const OBDATA& value) {
 static bool store_field(ObThis* s, OB_OBJECT_BASE* object, const Ins* ip, const OBDATA& value) {
   if (!object) return rt_error(s, err_null_object);
   const uint32_t index = field_of(s, ip, object);
-  if (OBDATA* field = object->getFieldRef(index)) return store_number(s, *field, value);
-  return object->setField(index, value) >= 0 || rt_error(s, err_property);
+  if (OBDATA* field = own_field(object, index)) return store_number(s, *field, value);
+  return object->setField(index, value) >= 0 || field_failed(s);
 }
 
 bool set_field(ObThis* s, const Ins* ip, Slot* base) {
@@ -138,7 +144,7 @@ bool add_to_field(ObThis* s, const Ins* ip, Slot* base) {
   const OBDATA& value = slot_at(base, ip->a).node;
   if (!object) return rt_error(s, err_null_object);
   OBDATA now;
-  if (object->getField(field_of(s, ip, object), now) < 0) return rt_error(s, err_property);
+  if (object->getField(field_of(s, ip, object), now) < 0) return field_failed(s);
   const bool null = now.is_null() || value.is_null();
   OBDATA sum = ip->c1 == type_double ? node_double(now.d + value.d) : node_long(int32_t(now.u + value.u));
   if (null) sum.flags |= flag_null;
@@ -153,10 +159,10 @@ bool assign_field(ObThis* s, const Ins* ip, Slot* base) {
   const bool notify = ip->c1 & 0x4000, of_variable = ip->c1 & 0x8000;
   if (!object) return rt_error(s, err_null_object);
   const uint32_t index = field_of(s, ip, object);
-  if (OBDATA* field = object->getFieldRef(index)) {
+  if (OBDATA* field = own_field(object, index)) {
     if (!assign_value(s, *field, value, opcode, of_variable)) return false;
   } else if (object->setField(index, of_variable ? node_borrowed(value.node) : std::exchange(value.node, {})) < 0) {
-    return rt_error(s, err_property);
+    return field_failed(s);
   }
   return !notify || !hooks.field_update || hooks.field_update(s, object, index, 0) >= 0;
 }

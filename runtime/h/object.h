@@ -47,6 +47,8 @@ class OB_OBJECT_BASE {
 
   // Runs the destructor event, clears every place that holds the object, and frees it.
   virtual int32_t destroy(bool even_on_failure) = 0;
+  // Nobody here holds it any more. What stands for an object elsewhere then ends without that object.
+  virtual void discard() { destroy(true); }
   virtual OB_RUNTIME_CLASS* getClassInfo() const { return nullptr; }
   virtual std::u16string_view getClassName() const { return {}; }
   virtual OB_OBJECT_BASE* getParent() const { return nullptr; }

@@ -1,6 +1,7 @@
 // Objects that only refer to each other, and groups that nobody needs any more. What scripts, variables, requests and
 // places outside refer to is marked; the rest goes. Marking works from a list, so chains may be of any length.
 #include "runtime/classes/classes.h"
+#include "runtime/distrib/distrib.h"
 #include "runtime/engine/engine.h"
 #include "runtime/engine/links.h"
 #include "runtime/objmgr/loader.h"
@@ -98,6 +99,7 @@ void mark_all(ObThis* s, Marker& marker) {
     for (const LookupEntry& variable : slot.shared)
       if (variable.in_use()) marker.value(variable.node);
   s->request_queue->markReferences();
+  ob_mark_fetched_values(s);
   each_class(s, [&marker](SessionClass& type) {
     each_instance(type, [&marker](OB_OBJECT_LOCAL* o) {
       if (!o->used && held_from_outside(*o)) marker.object(o);
@@ -158,6 +160,7 @@ void collect_groups(ObThis* s) {
   if (s->request_queue->hasRequests(ObRequestQueue::everything)) return;   // they may call anything
   GroupMarker marker(s);
   marker.mark(handle_group(s->appl_class));
+  for (const OB_OBJECT_BASE* proxy : ob_get_proxies(s)) marker.mark(proxy->getClassInfo()->group->id);
   for (uint32_t depth = 0; const auto place = rt_code_place(s, depth); ++depth) marker.mark(place->group->id);
   for (uint16_t id = 0; id < s->group_table.size(); ++id) {
     const GroupSlot& slot = s->group_table[id];
@@ -181,6 +184,7 @@ int32_t ob_run_garbage_collection(ObThis* s, bool force) {
   }
   for (OB_OBJECT_LOCAL* garbage : condemn(s))
     if (garbage->live && garbage->used) garbage->destroy(true);
+  ob_collect_proxies(s);
   collect_groups(s);
   o.gc_last_tick = tick_count();
   o.gc_running = false;

@@ -3,7 +3,7 @@
 #include <map>
 
 #include "runtime/engine/engine.h"
-#include "runtime/objmgr/queue.h"
+#include "runtime/objmgr/process.h"
 #include "runtime/objmgr/run.h"
 #include "runtime/objmgr/sessions.h"
 #include "runtime/windows/messages.h"
@@ -69,6 +69,16 @@ int32_t run_request(ObThis* s, ObRequest& request) {
   }
 }
 
+// A session that was started for an object ends when nobody can reach it any more, or when its scripts have halted it.
+void end_when_done(ObThis* s) {
+  ObSession* const session = s->links->session_object.get();
+  if (!session) return;
+  session->lookAtObject();
+  if (!session->isDone()) return;
+  s->request_queue->close();
+  if (s->engine.halt_flag()) s->request_queue->cancelAll();
+}
+
 struct Pass {
   int32_t result = queue_done;
   bool more = true, exit = false;
@@ -93,6 +103,7 @@ Pass execute_one(ObThis* s, ObRequestQueue::Mode mode, bool allow_pump, bool exi
       pass.more = false;
     }
   }
+  if (s->on_own_thread) end_when_done(s);
   pass.more = queue.hasRequests(mode) && (pass.exit || pass.more);
   return pass;
 }
@@ -122,66 +133,71 @@ int32_t ob_run_dispatch_loop(ObThis* s, bool local_only, bool exit_on_idle) {
 
 namespace {
 
-// Who waits for whom. A wait ends when the other session gets to the request, and one that waits itself only gets to
-// nested ones. Waits in a ring without a nested one would last for ever.
-class WaitingSessions {
+// Threads that sleep until another one answers. When they form a ring and none of them has anything to do, nobody will.
+class Sleepers {
  public:
-  bool add(ObThis* s, ObThis* from) {
+  void add(ObRequestQueue& queue, std::thread::id from) {
     std::lock_guard lock(mutex_);
-    const bool nested = from->request_queue->getId() == s->request_queue->getId();
-    for (ObThis* at = from; !nested;) {
-      if (at == s) return false;
-      const auto next = waits_.find(at);
-      if (next == waits_.end() || next->second.back().nested) break;
-      at = next->second.back().from;
+    const Sleeper* const first = &(all_[std::this_thread::get_id()] = {&queue, from});
+    const Sleeper *at = first, *loser = nullptr;
+    for (size_t steps = 0; steps < all_.size(); ++steps) {
+      const auto next = all_.find(at->from);
+      if (next == all_.end() || !at->queue->isStuck()) return;
+      // Whoever carries out a request has its sender's id.
+      if (!loser && next->second.queue->getId() != at->queue->getId()) loser = at;
+      at = &next->second;
+      if (at == first) return (loser ? loser : first)->queue->abortLastWait();
     }
-    waits_[s].push_back({from, nested});
-    return true;
   }
-  void remove(ObThis* s) {
+  void remove() {
     std::lock_guard lock(mutex_);
-    const auto found = waits_.find(s);
-    found->second.pop_back();
-    if (found->second.empty()) waits_.erase(found);
+    all_.erase(std::this_thread::get_id());
   }
 
  private:
-  struct Wait {
-    ObThis* from;
-    bool nested;
+  struct Sleeper {
+    ObRequestQueue* queue;
+    std::thread::id from;
   };
-  std::mutex mutex_;
-  std::map<ObThis*, std::vector<Wait>> waits_;
-} waiting_sessions;
+  std::mutex mutex_;                                         // taken before that of a queue
+  std::map<std::thread::id, Sleeper> all_;
+};
 
-int32_t wait_for_reply(ObThis* s, RequestPtr& reply) {
-  ObRequestQueue& queue = *s->request_queue;
-  for (Pass pass;;) {
-    if (queue.replyReady()) return queue.takeReply(reply);
-    if (!pass.more && (pass.exit || !queue.wait(ObRequestQueue::nested))) break;
-    if (queue.replyReady()) return queue.takeReply(reply);
-    pass = execute_one(s, ObRequestQueue::nested, true, pass.exit);
-    if (pass.result < 0) {
-      queue.dropWait();
-      return pass.result;
-    }
-  }
-  queue.dropWait();
-  return queue_aborted;
+// False when nothing can come any more.
+bool sleep_for_reply(ObRequestQueue& queue, std::thread::id from) {
+  static Sleepers* const sleepers = new Sleepers;
+  sleepers->add(queue, from);
+  const bool woken = queue.wait(ObRequestQueue::nested);
+  sleepers->remove();
+  return woken;
 }
 
 }  // namespace
 
-int32_t ob_wait_for_reply(ObThis* s, RequestPtr& reply, ObThis* from) {
+int32_t ob_wait_for_reply(ObThis* s, RequestPtr& reply, std::thread::id from) {
   reply.reset();
   if (!on_owner_thread(s)) return queue_failed;
-  if (from && !waiting_sessions.add(s, from)) {
-    s->request_queue->dropWait();
-    return queue_aborted;
+  ObRequestQueue& queue = *s->request_queue;
+  Pass pass;
+  while (!queue.replyReady() && pass.result >= 0) {
+    if (!pass.more && !sleep_for_reply(queue, from)) pass.result = queue_aborted;
+    else if (!queue.replyReady()) pass = execute_one(s, ObRequestQueue::nested, false, false);
   }
-  const int32_t result = wait_for_reply(s, reply);
-  if (from) waiting_sessions.remove(s);
-  return result;
+  if (queue.replyReady()) return queue.takeReply(reply);
+  queue.dropWait();
+  return pass.result;
+}
+
+int32_t ob_send_and_wait(ObThis* s, ObRequest& request, const std::function<int32_t()>& send, RequestPtr& reply,
+                         std::thread::id from) {
+  if (!on_owner_thread(s)) return queue_failed;
+  if (s->request_queue->isClosed()) return queue_aborted;    // no reply would get in
+  request.id = ob_get_queue_id(s);
+  ob_expect_reply(s, request.sequence);
+  const int32_t status = send();
+  if (status >= 0) return ob_wait_for_reply(s, reply, from);
+  s->request_queue->dropWait();
+  return status;
 }
 
 // ---- Sessions with a thread of their own
@@ -202,7 +218,7 @@ void run_session_thread(ObThis* s, std::atomic<bool>& ending) {
   s->on_own_thread = true;
   rt_add_task(s);
   do FN_DoMessageLoop(s);
-  while (!s->request_queue->isClosed());
+  while (!s->request_queue->isClosed() || s->request_queue->hasRequests(ObRequestQueue::everything));
   const bool destroy = s->delete_on_exit;
   const std::shared_ptr<Event> ended = s->request_queue->shutDownDone();
   s->on_own_thread = false;
@@ -215,16 +231,21 @@ void run_session_thread(ObThis* s, std::atomic<bool>& ending) {
 
 }  // namespace
 
-int32_t ob_activate_session(ObThis* s) {
+int32_t ob_activate_session(ObThis* s, std::jthread* thread) {
   const SessionLock lock(s);
   if (s->owner_thread.load() != std::thread::id()) return queue_failed;
   SessionThread started;
-  started.thread = start_thread("session", [s, ending = started.ending](std::stop_token) {
-    ob_enter_critical_section(s);                            // until the owner is known
-    ob_leave_critical_section(s);
-    run_session_thread(s, *ending);
-  });
+  try {
+    started.thread = start_thread("session", [s, ending = started.ending](std::stop_token) {
+      ob_enter_critical_section(s);                          // until the owner is known
+      ob_leave_critical_section(s);
+      run_session_thread(s, *ending);
+    });
+  } catch (const std::system_error&) {
+    return queue_failed;
+  }
   s->owner_thread = started.thread.get_id();
+  if (thread) return *thread = std::move(started.thread), queue_done;
   std::lock_guard guard(threads_guard);
   session_threads().push_back(std::move(started));
   return queue_done;

@@ -180,7 +180,7 @@ namespace {
 
 void end_object(OB_OBJECT_BASE* object) {
   if (!object->type->light || object->holders) {
-    object->destroy(true);
+    object->discard();
     return;
   }
   auto* local = static_cast<OB_OBJECT_LOCAL*>(object);

@@ -1,5 +1,6 @@
 // Instances of script classes: memory, creation, fields, copies, destruction.
 #include "runtime/classes/classes.h"
+#include "runtime/distrib/distrib.h"
 #include "runtime/engine/calls.h"
 #include "runtime/engine/engine.h"
 #include "runtime/engine/rebind.h"
@@ -274,6 +275,7 @@ void ob_destroy_group_instances(ObThis* s, uint16_t group, bool run_scripts) {
       o->destroy(true);
     }
   }
+  ob_discard_proxies(s, group);
 }
 
 // ---- Fields and class

@@ -88,13 +88,12 @@ LibraryNode& library_node(ObThis* s, std::u16string_view path) {
   return nodes.emplace_back(LibraryNode{LibraryNode::found, std::u16string(path), &s->group_loader->library(path)});
 }
 
-bool ob_set_liblist(ObThis* s, std::span<const std::u16string> libraries) {
+bool ob_set_liblist(ObThis* s, std::span<const std::u16string> libraries, std::shared_ptr<GroupLoader> loader) {
   const Names names = with_system_library(s, libraries);
   const std::vector<NumberedGroup> kept = groups_to_keep(s, names);
   clear_other_slots(s, kept);
   const bool common = s->mode == SessionMode::deployed && kept.empty();
-  const std::shared_ptr<GroupLoader> loader =
-      common ? GroupLoader::shared(names) : std::make_shared<GroupLoader>(names, false);
+  if (!loader) loader = common ? GroupLoader::shared(names) : std::make_shared<GroupLoader>(names, false);
   const std::shared_ptr<GroupLoader> old = s->group_loader;
   {
     std::lock_guard lock(loader->mutex);

@@ -51,8 +51,12 @@ void ob_stamp_group_time(OB_GROUP_DATA&);                // changed just now
 
 // ---- The library list. It begins with the built-in classes, which the functions here don't mention.
 
-// Objects of classes that the new list has, too, live on.
-bool ob_set_liblist(ObThis*, std::span<const std::u16string> libraries);
+// Objects of classes that the new list has, too, live on. A new session that is given the loader of another one has the
+// same classes under the same numbers, even if the libraries have been replaced meanwhile.
+bool ob_set_liblist(ObThis*, std::span<const std::u16string> libraries, std::shared_ptr<GroupLoader> = {});
+inline std::shared_ptr<GroupLoader> ob_common_loader(const ObThis* s) {
+  return s->mode == SessionMode::deployed ? s->group_loader : nullptr;
+}
 bool ob_add_liblist(ObThis*, std::span<const std::u16string> libraries);       // at its end
 bool ob_validate_liblist(ObThis*, std::span<const std::u16string> libraries);  // false: objects would lose their class
 std::vector<std::u16string> ob_get_liblist(const ObThis*);

@@ -22,6 +22,11 @@ void ob_clear_instance_ref_no_del(ObThis*, OBDATA* place);
 void ob_let_go(ObThis*, OB_OBJECT_BASE*);
 bool ob_rtinst_in_use(ObThis*, const OB_OBJECT_BASE*);
 
+// Structures and the like, which are copied where other objects are shared.
+inline bool ob_is_rtinst_autoinstantiate(const OB_OBJECT_BASE& object) {
+  return !object.isNonLocal() && object.getClassInfo()->entry->descriptor.autoinstantiate();
+}
+
 // What an assignment by value stores: a copy when others hold the object, else the object itself.
 OB_OBJECT_BASE* ob_copy_rtinst(ObThis*, OB_OBJECT_BASE*);
 

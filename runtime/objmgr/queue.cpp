@@ -31,6 +31,7 @@ int32_t ObRequestQueue::addRequest(RequestPtr request) {
       waiting->aborted = false;
       return signal();
     }
+    if (no_local_ && request->isLocal()) return queue_failed;
     std::deque<RequestPtr>* list = &sync_;
     if (!request->isSync()) list = request->isLocal() ? &local_ : &remote_;
     else if (request->id == id_) list = &nested_;
@@ -39,7 +40,8 @@ int32_t ObRequestQueue::addRequest(RequestPtr request) {
       return signal();
     }
   }
-  return request->execute(session_);                   // synchronous and from the session's own thread
+  const ThreadBinding binding(session_);               // synchronous, and from a session on the same thread
+  return request->execute(session_);
 }
 
 // The thread may wait for the queue or be in somebody else's message loop. Called with the lock held: once it is free,
@@ -57,6 +59,7 @@ void ObRequestQueue::onNotify() {
     std::lock_guard lock(mutex_);
     notify_pending_ = false;                           // what comes from now on announces itself anew
   }
+  const ThreadBinding binding(session_);
   ob_run_dispatch_loop(session_, false, true);
 }
 
@@ -153,17 +156,35 @@ void ObRequestQueue::abortWaits() {
   signal();
 }
 
+void ObRequestQueue::abortLastWait() {
+  std::lock_guard lock(mutex_);
+  if (!waits_.empty() && !waits_.back().reply) waits_.back().aborted = true;
+  signal();
+}
+
+bool ObRequestQueue::isStuck() const {
+  std::lock_guard lock(mutex_);
+  return !closed_ && nested_.empty() && !waits_.empty() && !waits_.back().reply && !waits_.back().aborted;
+}
+
 // ---- Ending
+
+bool ObRequestQueue::close() {
+  std::lock_guard lock(mutex_);
+  if (std::exchange(closed_, true)) return false;
+  signal();
+  return true;
+}
+
+void ObRequestQueue::refuseLocalPosts() {
+  std::lock_guard lock(mutex_);
+  no_local_ = true;
+}
 
 int32_t ObRequestQueue::shutDown() {
   const bool own_thread = on_owner_thread(session_);
-  std::shared_ptr<Event> ended;
-  {
-    std::lock_guard lock(mutex_);
-    if (std::exchange(closed_, true)) return queue_failed;
-    ended = ended_;
-    signal();
-  }
+  const std::shared_ptr<Event> ended = ended_;
+  if (!close()) return queue_failed;
   if (!own_thread) ended->wait();                      // by then the session may be gone
   return queue_done;
 }

@@ -2,6 +2,7 @@
 // the session's thread does it.
 #pragma once
 #include <deque>
+#include <functional>
 #include <mutex>
 #include <vector>
 
@@ -15,6 +16,7 @@ enum QueueStatus : int32_t {
   queue_done = 0,
   queue_failed = int32_t(0x80004005),        // closed, or another thread's session
   queue_aborted = int32_t(0x80040C70),       // the wait for a reply was broken off
+  queue_retry = int32_t(0x80040C60),         // whoever handled a failure wants the request sent again
   queue_nobody_waits = int32_t(0x80040C72),
   queue_idle = 0x40C73
 };
@@ -42,10 +44,14 @@ class ObRequestQueue {
   bool replyReady() const;
   int32_t takeReply(RequestPtr& reply);
   void abortWaits();
+  void abortLastWait();
+  bool isStuck() const;                                     // only another thread can end the last wait
   void dropWait();                                          // the last one, which has been given up
 
   // Refuses new requests and ends the loop. From another thread it waits for that end.
   int32_t shutDown();
+  bool close();                                             // the same without waiting; false the second time
+  void refuseLocalPosts();                                  // the session can't give itself new work any more
   std::shared_ptr<Event> shutDownDone() const { return ended_; }   // to be set when the session's loop has ended
 
   // Requests that carry this id belong to the call that runs here.
@@ -70,10 +76,19 @@ class ObRequestQueue {
   std::deque<RequestPtr> nested_, sync_, local_, remote_;
   std::vector<Wait> waits_;
   RequestId id_;
-  bool closed_ = false, in_own_loop_ = false, notify_pending_ = false;
+  bool closed_ = false, no_local_ = false, in_own_loop_ = false, notify_pending_ = false;
   std::shared_ptr<class MessageQueue> notify_;              // of the thread with a foreign loop
   Event wake_{true};
   const std::shared_ptr<Event> ended_ = std::make_shared<Event>();
+};
+
+// The answer to a request, with that request's sequence number.
+class ObDataRequest : public ObRequest {
+ public:
+  explicit ObDataRequest(uint32_t answered) { sequence = answered; }
+  int32_t execute(ObThis*) override { return queue_failed; }
+  bool isSync() const override { return true; }
+  bool isReply() const override { return true; }
 };
 
 // Pumps window messages between two requests.
@@ -103,9 +118,11 @@ ObDispatchHandler* ob_set_windows_dispatch_handler(ObThis*, ObDispatchHandler*);
 
 int32_t ob_run_dispatch_loop(ObThis*, bool local_only, bool exit_on_idle);
 int32_t ob_execute_single_message(ObThis*, bool local_only, bool allow_pump, bool& more);
-// Runs nested requests only. Sessions that wait for each other in a ring would never end: the last one of them gets
-// queue_aborted, if it says from whom it waits for an answer.
-int32_t ob_wait_for_reply(ObThis*, RequestPtr& reply, ObThis* from = nullptr);
+// Runs nested requests only. Sessions that wait for each other in a ring would never end: if they say from which thread
+// they expect the answer, the last one whose request hasn't been begun gets queue_aborted.
+int32_t ob_wait_for_reply(ObThis*, RequestPtr& reply, std::thread::id from = {});
+// Hands a synchronous request over with `send`, and waits for its reply.
+int32_t ob_send_and_wait(ObThis*, ObRequest&, const std::function<int32_t()>& send, RequestPtr& reply, std::thread::id from);
 int32_t ob_expect_reply(ObThis*, uint32_t sequence);
 RequestId ob_get_queue_id(ObThis*);
 int32_t ob_abort_reply_waits(ObThis*);
@@ -113,7 +130,8 @@ void ob_set_external_message_loop(ObThis*, bool on);
 
 // ---- A session on a thread of its own
 
-int32_t ob_activate_session(ObThis*);
+// With `thread` the caller is the one to join it.
+int32_t ob_activate_session(ObThis*, std::jthread* thread = nullptr);
 // Ends its loop; with `destroy` the thread then destroys the session. From another thread it waits for the end.
 int32_t ob_deactivate_session(ObThis*, bool destroy);
 void ob_join_session_threads();                             // of sessions that have ended or are ending

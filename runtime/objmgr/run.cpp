@@ -8,7 +8,7 @@
 #include "runtime/engine/engine.h"
 #include "runtime/objmgr/loader.h"
 #include "runtime/objmgr/objects.h"
-#include "runtime/objmgr/queue.h"
+#include "runtime/objmgr/process.h"
 #include "runtime/objmgr/sessions.h"
 #include "runtime/sysfuncs/files.h"
 #include "runtime/values/values.h"
@@ -50,21 +50,27 @@ bool open_application(ObThis* s, std::u16string_view library, std::u16string_vie
   return handle_class(type) != no_class;
 }
 
+bool set_up_application(ObThis* s, std::u16string_view name, bool with_object) {
+  if (name.empty()) name = default_application;
+  OB_CLASS_HNDL type;
+  if (!open_application(s, {}, name, type)) return false;
+  ob_set_default_appl(s, {}, name);
+  return !with_object || FN_CreateApplicationObject(s, type);
+}
+
 bool set_up(ObThis* s, const RuntimeOptions& options, bool windows) {
   ob_set_mode(s, SessionMode::deployed);
   rt_init();
   s->image_rebuild = false;
   s->native_mode = options.native_code;
   s->module_path = options.module_path;
+  s->restrictions = options.restrictions;
+  if (options.sharing) s->system_library = options.sharing->system_library;
   if (windows) FN_Init(s, true);
-  if (!ob_set_liblist(s, options.libraries)) return false;
+  if (!ob_set_liblist(s, options.libraries, options.loader)) return false;
   rt_start_run(s);
   if (!(options.sharing ? ob_share_typedef_group(s, options.sharing) : ob_open_typedef_group(s))) return false;
-  const std::u16string_view name = options.application.empty() ? default_application : options.application;
-  OB_CLASS_HNDL type;
-  if (!open_application(s, {}, name, type)) return false;
-  ob_set_default_appl(s, {}, name);
-  return !windows || FN_CreateApplicationObject(s, type);
+  return set_up_application(s, options.application, windows);
 }
 
 ObThis* create_runtime(const RuntimeOptions& options, bool windows) {
@@ -79,7 +85,15 @@ ObThis* create_runtime(const RuntimeOptions& options, bool windows) {
 ObThis* FN_RuntimeCreate(const RuntimeOptions& options) { return create_runtime(options, true); }
 ObThis* FN_RuntimeCreateMinimum(const RuntimeOptions& options) { return create_runtime(options, false); }
 
+ObThis* FN_RuntimeCreateChild(ObThis* parent) {
+  ObThis* const s = ob_mgr_create_child(parent);
+  if (!s || set_up_application(s, ob_class_name(parent, parent->appl_class), true)) return s;
+  FN_RuntimeDestroy(s);
+  return nullptr;
+}
+
 void FN_RuntimeDestroy(ObThis* s) {
+  ob_destroy_process_mgr(s);
   FN_FreeAppInfo(s);
   rt_stop_run(s);
   if (s->parent) ob_unshare_typedef_group(s);
@@ -242,7 +256,6 @@ int32_t exit_value(const ObThis* s, int32_t value) { return s->ended_by_error ? 
 // Links the application, which takes the place of the host's own. That one is kept, if it is another one.
 bool begin_hosted_run(ObThis* s, const ApplicationRun& run, OB_CLASS_HNDL& type) {
   s->image_rebuild = !(run.flags & 1);
-  s->owner_thread = std::this_thread::get_id();
   rt_start_run(s);
   if (!s->app_info || !open_application(s, run.library, run.application, type)) return false;
   AppInfo& app = *s->app_info;
@@ -268,6 +281,7 @@ std::optional<int32_t> FN_RunApplication(ObThis* s, const ApplicationRun& run) {
   std::optional<int32_t> result;
   OB_CLASS_HNDL type;
   if (begin_hosted_run(s, run, type)) {
+    ob_register_main_session(s, type);
     do {
       if (!FN_StartApplication(s, type) && !s->app_info->restart) break;
       run_until_idle_or_closed(s);
@@ -275,6 +289,7 @@ std::optional<int32_t> FN_RunApplication(ObThis* s, const ApplicationRun& run) {
     const int32_t value = FN_CloseApplication(s, true);
     result = exit_value(s, value);
   }
+  ob_destroy_process_mgr(s);
   end_hosted_run(s);
   return result;
 }
@@ -328,7 +343,7 @@ int32_t FN_RunExecutableEx(const ExecutableRecord& record) {
   int32_t result = 1;                                    // unless there is an application
   const OB_CLASS_HNDL type = ob_init_executable(s, record.path);
   if (handle_class(type) != no_class) {
-    s->owner_thread = std::this_thread::get_id();
+    ob_register_main_session(s, type);
     rt_start_run(s);
     s->app_info->runFlags |= 2;
     s->app_info->commandLine = record.command_line;
@@ -340,6 +355,7 @@ int32_t FN_RunExecutableEx(const ExecutableRecord& record) {
     ob_run_dispatch_loop(s, true, true);
     const int32_t value = FN_CloseApplication(s, true);
     result = exit_value(s, value);
+    ob_destroy_process_mgr(s);
     rt_stop_run(s);
   }
   FN_Uninit(s);

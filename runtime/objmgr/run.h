@@ -15,11 +15,14 @@ struct RuntimeOptions {
   std::span<const std::u16string> libraries = {};
   ObThis* sharing = nullptr;                       // whose built-in classes are used, too
   bool native_code = false;
+  std::shared_ptr<GroupLoader> loader = {};        // of a session with the same libraries; see ob_set_liblist
+  uint32_t restrictions = 0;                       // what its scripts may not do
 };
 // Null when the application can't be found or linked.
 ObThis* FN_RuntimeCreate(const RuntimeOptions&);
 ObThis* FN_RuntimeCreateMinimum(const RuntimeOptions&);       // without windows and application object
-void FN_RuntimeDestroy(ObThis*);                              // either kind
+ObThis* FN_RuntimeCreateChild(ObThis* parent);                // of the same application; see ob_mgr_create_child
+void FN_RuntimeDestroy(ObThis*);                              // any kind
 // Chooses the ANSI code page: the user's, or the system's when KX_DEFAULT_LOCALE is "system".
 void rt_init();
 

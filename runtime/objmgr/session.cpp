@@ -3,6 +3,7 @@
 
 #include "platform/file/paths.h"
 #include "runtime/classes/classes.h"
+#include "runtime/engine/debugger.h"
 #include "runtime/engine/engine.h"
 #include "runtime/engine/external.h"
 #include "runtime/objmgr/objmgr.h"
@@ -56,7 +57,8 @@ ObThis::ObThis(std::u16string_view library)
     : pool(std::make_unique<Pool>("session")),
       lvalue_subpool(&pool->create_subpool("values")),
       system_library(library),
-      request_queue(std::make_unique<ObRequestQueue>(this)) {
+      request_queue(std::make_unique<ObRequestQueue>(this)),
+      links(std::make_shared<SessionLinks>()) {
   objects.gc_last_tick = tick_count();
   ot_init_expr_stack(this);
   rt_add_task(this);
@@ -65,10 +67,10 @@ ObThis::ObThis(std::u16string_view library)
 ObThis::~ObThis() {
   ObThis* const caller = rt_get_current_this();
   rt_add_task(this);
+  ob_destroy_process_mgr(this);
   ob_set_windows_dispatch_handler(this, nullptr);
   ob_stop_timers(this);
   request_queue.reset();
-  links.reset();
   ob_clear_instance_ref_no_del(this, &appl_object);
   if (call.return_set) ot_free_out_node(this, call.result.node);
   if (!call.returned.node.is_object()) rtReturnValFree(this);
@@ -83,11 +85,26 @@ ObThis::~ObThis() {
   if (group_loader) ob_close_groups(this);
   ot_free_expr_stack(this);
   rt_free_dll_cache(this);
+  links.reset();
   if (caller == this) rt_clear_thread();
   else rt_add_task(caller);
 }
 
 ObThis* ob_mgr_init(std::u16string_view system_library) { return new ObThis(system_library); }
+ObThis* ob_mgr_create_child(ObThis* parent) {
+  ObThis* const s = ob_mgr_init(parent->system_library);
+  ob_set_mode(s, SessionMode::deployed);
+  s->image_rebuild = false;
+  s->native_mode = parent->native_mode;
+  s->module_path = parent->module_path;
+  s->restrictions = parent->restrictions;
+  FN_Init(s, true);
+  if (ob_set_liblist(s, ob_get_liblist(parent), ob_common_loader(parent)) && ob_share_typedef_group(s, parent))
+    return rt_start_run(s), s;
+  ob_mgr_terminate(s);
+  return nullptr;
+}
+
 void ob_mgr_terminate(ObThis* s) { delete s; }
 
 // ---- Mode and run
@@ -144,12 +161,12 @@ void ob_mgr_restart(ObThis* s) {
 
 // ---- Locks and levels
 
-static ObThis* root_of(ObThis* s) {
+ObThis* ob_root_session(ObThis* s) {
   while (s->parent) s = s->parent;
   return s;
 }
-void ob_enter_critical_section(ObThis* s) { root_of(s)->critical_section.lock(); }
-void ob_leave_critical_section(ObThis* s) { root_of(s)->critical_section.unlock(); }
+void ob_enter_critical_section(ObThis* s) { ob_root_session(s)->critical_section.lock(); }
+void ob_leave_critical_section(ObThis* s) { ob_root_session(s)->critical_section.unlock(); }
 
 RtLevelGuard::~RtLevelGuard() {
   EngineState& e = session_->engine;

@@ -5,6 +5,9 @@
 namespace kx {
 
 ObThis* ob_mgr_init(std::u16string_view system_library = {});
+// A running session with the parent's libraries and classes, but variables and objects of its own; null on failure. It is
+// made on the parent's thread and must end before the parent.
+ObThis* ob_mgr_create_child(ObThis* parent);
 void ob_mgr_terminate(ObThis*);
 // A run begins with empty stacks and fresh variables; in mode deployed it keeps the groups that are loaded.
 void ob_start_run(ObThis*);
@@ -15,6 +18,7 @@ inline SessionMode ob_get_mode(const ObThis* s) { return s->mode; }
 SessionMode ob_set_mode(ObThis*, SessionMode);         // answers the old one
 void ob_set_runtime(ObThis*, bool on);
 
+ObThis* ob_root_session(ObThis*);                      // the outermost parent, or the session itself
 // The lock of a session and of all that share its groups. It guards the table of groups and the library list.
 void ob_enter_critical_section(ObThis*);
 void ob_leave_critical_section(ObThis*);
@@ -51,6 +55,18 @@ void rt_dbg_set(int level);
 void rt_dbg_del(int level);
 void rt_dbg_on();
 void rt_dbg_off();
+
+// The thread works for another session until the end of the scope.
+class ThreadBinding {
+ public:
+  explicit ThreadBinding(ObThis* s) : outer_(rt_get_current_this()) { rt_add_task(s); }
+  ~ThreadBinding() { rt_add_task(outer_); }
+  ThreadBinding(const ThreadBinding&) = delete;
+  ThreadBinding& operator=(const ThreadBinding&) = delete;
+
+ private:
+  ObThis* const outer_;
+};
 
 // A call that others than scripts make: when the outermost one ends, a pending exception is settled and garbage is
 // collected.

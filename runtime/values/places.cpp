@@ -18,6 +18,9 @@ OBDATA declared_field(OB_OBJECT_BASE* object, uint32_t field) {
   return type && field < type->field_count() ? type->image()[field] : ob_get_field(object, field);
 }
 
+// A package that has somebody to tell is stored through setField, as objects that live elsewhere need it.
+int32_t nothing_to_tell(ObThis*, OB_OBJECT_BASE*, uint32_t, uint32_t) { return 0; }
+
 RefPackage* new_field_package(ObThis* s, RefPackage::Kind kind, OB_OBJECT_BASE* object, uint32_t field, uint32_t item) {
   const OBDATA declared = declared_field(object, field);
   RefPackage* r = new_package(s, kind, item);
@@ -68,7 +71,8 @@ RefPackage* ot_build_item_refpak(ObThis* s, OBDATA& array_place, uint32_t item) 
 
 RefPackage* ot_build_field_refpak(ObThis* s, OB_OBJECT_BASE* object, uint32_t field, bool notify) {
   RefPackage* r = new_field_package(s, RefPackage::a_field, object, field, RefPackage::whole_field);
-  if (notify) r->notify = hooks.field_update;
+  if (object->isNonLocal()) r->notify = nothing_to_tell;
+  else if (notify) r->notify = hooks.field_update;
   return r;
 }
 

@@ -55,7 +55,7 @@ int32_t call(ObThis* from, ObThis* to, Work work) {
   ob_expect_reply(from, request->sequence);
   if (const int32_t status = ob_add_request(to, request); status < 0) return status;
   RequestPtr reply;
-  return ob_wait_for_reply(from, reply, to);
+  return ob_wait_for_reply(from, reply, to->owner_thread);
 }
 
 // On a thread of its own until the end of the scope.

@@ -1,0 +1,129 @@
+// Objects that live elsewhere: proxies, and the calls that they send.
+//
+// A proxy knows a link and a number. For each operation the link gives it a channel, which carries the arguments there and
+// the answer back, and takes a request with that channel to the object's session. Between the sessions of one process the
+// channel is memory that both use in turn (inproc.cpp); another way of travelling needs a link and a channel of its own.
+#pragma once
+#include <memory>
+#include <span>
+#include <string>
+#include <vector>
+
+#include "runtime/h/error.h"
+#include "runtime/h/request.h"
+#include "runtime/h/session.h"
+
+namespace kx {
+
+class OB_OBJECT_REMOTE;
+struct ObExport;            // runtime/objmgr
+
+// What is asked of an object.
+struct RemoteCall {
+  enum Kind : uint8_t { call = 1, set_field = 2, get_field = 3, destroy = 4 };
+  Kind kind = call;
+  uint16_t number = 0xFFFF;                    // the field, or the slot of the routine
+  std::u16string name = {};                    // of a routine that is found by name
+  bool event = false;
+  bool reply_wanted = true;
+  uint32_t target = 0;
+};
+
+// One call and its answer.
+class OB_MARSHALING {
+ public:
+  explicit OB_MARSHALING(RemoteCall call) : call(std::move(call)) {}
+  virtual ~OB_MARSHALING() = default;
+
+  // ---- The calling side. The arguments stay the caller's.
+
+  virtual int32_t finishRequest(ObThis*, std::span<const OBDATA> arguments) = 0;
+  // `status` tells how sending and waiting ended. Stores what was passed by reference, or raises the other side's error.
+  virtual int32_t receiveReply(ObThis*, int32_t status, const RequestPtr& reply, std::span<const OBDATA> arguments,
+                               OBDATA& result) = 0;
+
+  // ---- The serving side. One of the last two ends its work, also when no reply is wanted.
+
+  virtual bool beginServing() = 0;                           // false: the caller has given up
+  virtual OB_OBJECT_BASE* getTarget(ObThis*) = 0;            // null: destroyed
+  virtual std::vector<OBDATA>* getArguments(ObThis*) = 0;    // null: they can't be had in this session
+  virtual bool setResult(ObThis*, const OBDATA&) = 0;        // copies it, and what was passed by reference
+  virtual void sendReply(ObThis*) = 0;
+  virtual void sendErrorReply(ObThis*, const ErrorStruct&) = 0;
+
+  const RemoteCall call;
+  uint32_t sequence = 0;                                     // of the request that carries it
+};
+
+// Runs a channel's call in the object's session. Whoever waits gets an answer, whatever happens.
+class ObInprocRequest final : public ObRequest {
+ public:
+  explicit ObInprocRequest(std::shared_ptr<OB_MARSHALING>);
+  int32_t execute(ObThis*) override;
+  int32_t abort(ObThis*) override;
+  void cancel(ObThis*) override;
+  bool isSync() const override { return channel->call.reply_wanted; }
+
+  const std::shared_ptr<OB_MARSHALING> channel;
+};
+
+// The way to where objects live.
+class ObInterfaceBase {
+ public:
+  virtual ~ObInterfaceBase() = default;
+  virtual std::shared_ptr<OB_MARSHALING> createChannel(ObThis* caller, RemoteCall) = 0;    // null: the link is closing
+  virtual int32_t addRequest(const RequestPtr&) = 0;
+  virtual std::thread::id thread() { return {}; }            // that answers, if it is one of this process
+  virtual std::shared_ptr<ObExport> exported() { return nullptr; }     // the object as its session in this process shares it
+  // The proxy has ended, and the other side needn't keep the object for it any longer.
+  virtual void detachProxy(OB_OBJECT_REMOTE&) {}
+};
+
+// Stands for an object elsewhere. Destroying it destroys that object; when it only loses its last holder, the object stays.
+// Like local instances, proxies are used again and their memory stays with the session.
+class OB_OBJECT_REMOTE final : public OB_OBJECT_BASE {
+ public:
+  using OB_OBJECT_BASE::OB_OBJECT_BASE;
+  // `type` is the class that the object has here. Nobody holds the proxy yet.
+  static OB_OBJECT_REMOTE* create(ObThis*, std::shared_ptr<ObInterfaceBase>, uint32_t handle, OB_RUNTIME_CLASS& type);
+
+  int32_t destroy(bool even_on_failure) override;
+  void discard() override;
+  OB_RUNTIME_CLASS* getClassInfo() const override { return class_; }
+  std::u16string_view getClassName() const override { return class_->name; }
+  uint32_t getNumFields() const override { return class_->field_count(); }
+  uint32_t getFirstUserField() const override { return class_->entry->header.first_user_field; }
+  // Each time the value is fetched anew. The proxy keeps it until the next time.
+  int32_t getField(uint32_t field, OBDATA& value) override;
+  OBDATA* getFieldRef(uint32_t field) override;
+  int32_t setField(uint32_t field, const OBDATA& value) override;
+  int32_t invokeStatic(OB_RUNTIME_CLASS*, uint16_t, uint32_t, OBDATA*, OBDATA&) override;
+  int32_t invokeDynamic(OB_RUNTIME_CLASS*, bool, std::u16string_view, uint32_t, OBDATA*, OBDATA&) override;
+  int32_t invokeStaticAsync(OB_RUNTIME_CLASS*, uint16_t, uint32_t, OBDATA*) override;
+  int32_t invokeDynamicAsync(OB_RUNTIME_CLASS*, bool, std::u16string_view, uint32_t, OBDATA*) override;
+
+  const std::shared_ptr<ObInterfaceBase>& getRemoteInterface() const { return link_; }
+  uint32_t getRemoteHandle() const { return handle_; }
+
+ private:
+  friend void ob_mark_fetched_values(ObThis*);
+  int32_t invoke(RemoteCall, std::span<OBDATA> arguments, OBDATA& result);
+  int32_t send(RemoteCall, std::span<const OBDATA> arguments, OBDATA& result);
+
+  std::shared_ptr<ObInterfaceBase> link_;
+  uint32_t handle_ = 0;
+  OB_RUNTIME_CLASS* class_ = nullptr;
+  std::vector<std::unique_ptr<OBDATA>> fetched_;             // by field
+};
+
+// For an object of a session of this process; null when this session doesn't know its class.
+OB_OBJECT_REMOTE* ob_create_proxy(ObThis*, const std::shared_ptr<ObExport>&);
+
+// ---- The proxies of a session, for the collector and for the end of a run
+
+std::vector<OB_OBJECT_BASE*> ob_get_proxies(ObThis*);
+void ob_mark_fetched_values(ObThis*);
+void ob_collect_proxies(ObThis*);                            // those that nobody ever came to hold
+void ob_discard_proxies(ObThis*, uint16_t group);            // with a class of that group; no_group: all
+
+}  // namespace kx

@@ -1,0 +1,138 @@
+// Calls between the sessions of one process. The caller fills the channel, the serving session reads the very same object
+// and writes the answer into it; the queues between them see to it that only one works on it at a time.
+#include "runtime/distrib/parcel.h"
+#include "runtime/values/values.h"
+
+namespace kx {
+namespace {
+
+constexpr uint32_t err_distributed = 20550;
+
+class ObInprocChannel final : public OB_MARSHALING {
+ public:
+  ObInprocChannel(RemoteCall call, std::shared_ptr<ObSession> caller, std::shared_ptr<ObExport> target)
+      : OB_MARSHALING(std::move(call)), caller_(std::move(caller)), target_(std::move(target)) {}
+
+  // ---- The calling side
+
+  int32_t finishRequest(ObThis* s, std::span<const OBDATA> arguments) override {
+    for (const OBDATA& argument : arguments)
+      if (!parcels_.emplace_back().pack(s, argument)) return call_failed;
+    return call_done;
+  }
+
+  // A request that nobody has begun is withdrawn with the wait: its caller hears that it has failed.
+  int32_t receiveReply(ObThis* s, int32_t status, const RequestPtr&, std::span<const OBDATA> arguments,
+                       OBDATA& result) override {
+    if (status < 0) {
+      taken_ = true;
+      if (status == queue_aborted) rt_error(s, err_distributed, reason_for_abort(s));
+      return status;
+    }
+    if (call.kind == RemoteCall::call) caller_->releaseUnused();
+    if (error_) return rt_error_using_struct(s, *error_), call_failed;
+    Arrivals arrivals(s);
+    bool known = true;
+    for (size_t i = 0; i < parcels_.size() && known; ++i) {
+      OBDATA value;
+      if (!parcels_[i].bytes.empty() && (known = arrivals.unpack(parcels_[i], value)))
+        ot_assign_ref_any(s, arguments[i].ref, value);
+    }
+    known = known && arrivals.unpack(result_, result);
+    arrivals.handOver(result);
+    parcels_.clear();
+    result_ = {};
+    return known ? call_done : call_failed;
+  }
+
+  // ---- The serving side
+
+  bool beginServing() override { return !taken_.exchange(true); }
+  OB_OBJECT_BASE* getTarget(ObThis*) override { return target_->home->findObject(target_->stamp); }
+
+  std::vector<OBDATA>* getArguments(ObThis* s) override {
+    arrivals_.emplace(s);
+    for (const Parcel& parcel : parcels_)
+      if (!arrivals_->unpack(parcel, arguments_.emplace_back())) return nullptr;
+    // A call by name passes every variable by reference. Only what has changed goes back, so it is noted now.
+    for (size_t i = 0; i < parcels_.size(); ++i) {
+      parcels_[i] = {};
+      variables_.push_back(arguments_[i].is_reference() ? arguments_[i].ref->target.place : nullptr);
+      if (variables_[i] && !call.name.empty()) parcels_[i].pack(s, *variables_[i]);
+    }
+    return &arguments_;
+  }
+
+  bool setResult(ObThis* s, const OBDATA& result) override {
+    for (size_t i = 0; i < variables_.size(); ++i) {
+      Parcel now;
+      if (variables_[i] && !now.pack(s, *variables_[i])) return false;
+      parcels_[i] = now.same(parcels_[i]) ? Parcel() : std::move(now);
+    }
+    return result_.pack(s, result);
+  }
+
+  // All that was lent for the call is given up first, so the caller finds its objects free.
+  void sendReply(ObThis* s) override {
+    for (OBDATA& argument : arguments_) {
+      if (argument.is_reference() || argument.is_object()) continue;
+      argument.flags &= uint16_t(~mode_mask);
+      ot_free_out_node(s, argument);
+    }
+    arguments_.clear();
+    arrivals_.reset();
+    if (target_) std::exchange(target_, nullptr)->home->lookAtObject();
+    if (call.reply_wanted) caller_->addRequest(std::make_shared<ObDataRequest>(sequence));
+  }
+
+  void sendErrorReply(ObThis* s, const ErrorStruct& error) override {
+    error_ = error;
+    error_->session = nullptr;
+    parcels_.clear();
+    result_ = {};
+    sendReply(s);
+  }
+
+ private:
+  static std::u16string_view reason_for_abort(ObThis* s) {
+    return s->request_queue->isClosed() ? u"this session is ending (80040C70)" : u"sessions wait for each other (80040C70)";
+  }
+
+  const std::shared_ptr<ObSession> caller_;
+  std::shared_ptr<ObExport> target_;
+  std::atomic<bool> taken_{false};                       // by the serving session, or back by the caller
+  std::vector<Parcel> parcels_;                          // the arguments; then the new values of variables, or empty ones
+  Parcel result_;
+  std::optional<ErrorStruct> error_;
+
+  std::optional<Arrivals> arrivals_;                     // these three exist while the call is served
+  std::vector<OBDATA> arguments_;
+  std::vector<OBDATA*> variables_;
+};
+
+// Holds its object; nothing has to be sent when the proxy ends.
+class ObInprocLink final : public ObInterfaceBase {
+ public:
+  explicit ObInprocLink(std::shared_ptr<ObExport> object) : object_(std::move(object)) {}
+  std::shared_ptr<OB_MARSHALING> createChannel(ObThis* caller, RemoteCall call) override {
+    const std::shared_ptr<ObSession>& from = ob_get_session_object(caller);
+    if (call.reply_wanted && from->isClosed()) return nullptr;
+    return std::make_shared<ObInprocChannel>(std::move(call), from, object_);
+  }
+  int32_t addRequest(const RequestPtr& request) override { return object_->home->addRequest(request); }
+  std::thread::id thread() override { return object_->home->thread(); }
+  std::shared_ptr<ObExport> exported() override { return object_; }
+
+ private:
+  const std::shared_ptr<ObExport> object_;
+};
+
+}  // namespace
+
+OB_OBJECT_REMOTE* ob_create_proxy(ObThis* s, const std::shared_ptr<ObExport>& object) {
+  const ClassPlace place = object->type.find(s);
+  OB_RUNTIME_CLASS* const type = place.is_object() ? ob_get_runtime_class(s, place.group, place.id()) : nullptr;
+  return type ? OB_OBJECT_REMOTE::create(s, std::make_shared<ObInprocLink>(object), object->stamp, *type) : nullptr;
+}
+
+}  // namespace kx

@@ -1,0 +1,261 @@
+// A value is written as its node, the number of its class if it has one, and what it points to. Both ends are this code in
+// one process, so nothing is checked but the classes.
+#include "runtime/distrib/parcel.h"
+
+#include <cstring>
+
+#include "runtime/objmgr/objects.h"
+#include "runtime/typedef/ids/types.h"
+#include "runtime/values/values.h"
+
+namespace kx {
+namespace {
+
+constexpr int deepest = 200;
+
+enum class Form : uint8_t { plain, payload, array, structure, object, variable };
+struct Head {
+  uint64_t word;
+  uint16_t flags, type;                                  // from 0x4000: that plus a place in the parcel's types
+  Form form;
+  uint8_t padding[3] = {};
+};
+
+bool takes_any(const OBDATA& place) { return place.flags & flag_any || (place.type == type_any && !place.is_array()); }
+bool is_statement(const OBDATA& n) { return n.type == type_cursor || n.type == type_dbproc; }   // which stay behind
+
+class Packer {
+ public:
+  Packer(ObThis* s, Parcel& parcel) : s_(s), parcel_(parcel) {}
+
+  bool variable(RefPackage& package) {
+    const OBDATA* place = ot_ref_place(s_, package);
+    if (!place) return false;
+    const bool any = takes_any(*place) || (package.type == type_any && place->type != type_any);
+    head(any ? ot_init_node_for_type(s_, class_handle(no_group, type_any))
+             : make_node(0, place->flags, package.type, package.group), Form::variable);
+    return value(*place, 0);
+  }
+
+  bool value(const OBDATA& n, int depth) {
+    if (depth > deepest) return false;
+    if (!ot_type_loc(n)) return head(n, Form::plain, n.u), true;
+    if (n.is_object()) return object(n, depth);
+    if (!n.u) return head(n, Form::plain), true;
+    if (n.is_array()) return array(n, depth);
+    if (n.type == type_string) payload(n, n.text, text_of(n).size() * sizeof(char16_t));
+    else if (n.type == type_blob) payload(n, bytes_of(n).data(), bytes_of(n).size());
+    else payload(n, n.p, n.type == type_decimal ? sizeof(Decimal) : sizeof(DateTime));
+    return true;
+  }
+
+ private:
+  void put(const void* data, size_t size) { parcel_.bytes.append(static_cast<const char*>(data), size); }
+
+  void head(const OBDATA& n, Form form, uint64_t word = 0) {
+    Head head{word, uint16_t(n.flags & ~(mode_mask | flag_any)), n.type, form};
+    if (n.is_class() && n.type != no_class) {
+      const OB_CLASS_HNDL type = class_handle(n.group, n.type);
+      const size_t known = size_t(std::ranges::find(handles_, type) - handles_.begin());
+      if (known == handles_.size()) handles_.push_back(type), parcel_.types.emplace_back(s_, type);
+      head.type = uint16_t(0x4000 + known);
+    }
+    put(&head, sizeof head);
+  }
+
+  void payload(const OBDATA& n, const void* data, size_t size) {
+    head(n, Form::payload, size);
+    put(data, size);
+  }
+
+  bool array(const OBDATA& n, int depth) {
+    const ScriptArray& a = *n.array;
+    head(n, Form::array, a.count);
+    head(a.empty, Form::plain, a.bounds().size());
+    put(a.bounds().data(), a.bounds().size_bytes());
+    for (uint32_t i = 0; i < a.count; ++i)
+      if (!value(*a.at(i), depth + 1)) return false;
+    return true;
+  }
+
+  // A proxy is passed on as the object that it stands for, so that no call takes a detour.
+  bool object(const OBDATA& n, int depth) {
+    OB_OBJECT_BASE* const o = n.object;
+    if (!o) return head(make_node(0, n.flags, ids::type::fluxobject, s_->typedef_group_id), Form::plain), true;
+    const OB_RUNTIME_CLASS* type = o->getClassInfo();
+    if (!type) return false;
+    if (ob_is_rtinst_autoinstantiate(*o)) {
+      head(make_node(0, flags_heap | flag_autoinstantiate, type->id, type->group->id), Form::structure, o->getNumFields());
+      for (uint32_t i = 0; i < o->getNumFields(); ++i)
+        if (!value(ob_get_field(o, i), depth + 1)) return false;
+      return true;
+    }
+    const auto* proxy = dynamic_cast<OB_OBJECT_REMOTE*>(o);
+    const std::shared_ptr<ObExport> elsewhere = proxy ? proxy->getRemoteInterface()->exported() : nullptr;
+    head(make_node(0, flags_heap, type_void), Form::object, parcel_.objects.size());
+    parcel_.objects.push_back(elsewhere ? elsewhere : ob_get_session_object(s_)->getObjectWrapper(*o));
+    return true;
+  }
+
+  ObThis* const s_;
+  Parcel& parcel_;
+  std::vector<OB_CLASS_HNDL> handles_;
+};
+
+}  // namespace
+
+bool Parcel::pack(ObThis* s, const OBDATA& value) {
+  Packer packer(s, *this);
+  return value.is_reference() ? packer.variable(*value.ref) : packer.value(value, 0);
+}
+
+// After a failure `out` still has what was made so far.
+class Unpacker {
+ public:
+  Unpacker(Arrivals& arrivals, const Parcel& parcel) : s_(arrivals.session_), arrivals_(arrivals), parcel_(parcel) {}
+
+  bool read(OBDATA& out) {
+    for (const TypeReference& type : parcel_.types)
+      if (!types_.emplace_back(type.find(s_))) return false;
+    return value(out, nullptr);
+  }
+
+ private:
+  const char* take(size_t size) { return parcel_.bytes.data() + std::exchange(at_, at_ + size); }
+  template <class T>
+  T take() {
+    T value;
+    std::memcpy(static_cast<void*>(&value), take(sizeof value), sizeof value);
+    return value;
+  }
+
+  OBDATA node(const Head& head) const {
+    if (head.type < 0x4000 || head.type == no_class) return make_node(0, head.flags, head.type);
+    const ClassPlace& type = types_[head.type - 0x4000];
+    return make_node(0, head.flags, type.id(), type.group->id);
+  }
+
+  // `ready`: a new structure that the value's place has begun with.
+  bool value(OBDATA& out, OB_OBJECT_BASE* ready) {
+    const Head head = take<Head>();
+    out = node(head);
+    switch (head.form) {
+      case Form::plain: return out.u = head.word, true;
+      case Form::payload: return out.p = payload(out.type, head.word), true;
+      case Form::array: return array(out, uint32_t(head.word));
+      case Form::structure: return structure(out, uint32_t(head.word), ready);
+      case Form::object: return object(out, parcel_.objects[head.word]);
+      case Form::variable: return variable(out);
+    }
+    return false;
+  }
+
+  void* payload(uint16_t type, size_t size) {
+    const char* data = take(size);
+    if (type == type_blob) return ob_dup_blob(s_, {reinterpret_cast<const uint8_t*>(data), size});
+    if (type != type_string) return s_->lvalue_subpool->dup(data, size);
+    return std::memcpy(ob_alloc_string(s_, size / sizeof(char16_t)), data, size);
+  }
+
+  bool array(OBDATA& out, uint32_t count) {
+    const Head item = take<Head>();
+    const OBDATA empty = node(item);
+    std::vector<ArrayBound> bounds(item.word);
+    for (ArrayBound& bound : bounds) bound = take<ArrayBound>();
+    const OB_CLASS_HNDL type = class_handle(empty.group, empty.type);
+    out.array = bounds.empty() ? ot_array_create_unbounded(s_, type, empty.flags, count)
+                               : ot_array_create_bounded(s_, type, empty.flags, bounds);
+    for (uint32_t i = 0; i < count; ++i)
+      if (!out.array || !fill(*out.array->at(i))) return false;
+    return true;
+  }
+
+  bool structure(OBDATA& out, uint32_t fields, OB_OBJECT_BASE* ready) {
+    const OB_CLASS_HNDL type = class_handle(out.group, out.type);
+    out.object = ready && ready->getClassInfo()->handle() == type ? ready : keep(ob_create_object(s_, type));
+    if (!out.object || out.object->getNumFields() != fields) return false;
+    for (uint32_t i = 0; i < fields; ++i)
+      if (!fill(*out.object->getFieldRef(i))) return false;
+    return true;
+  }
+
+  // An object that comes home is itself again.
+  bool object(OBDATA& out, const std::shared_ptr<ObExport>& shared) {
+    const bool own = shared->home == s_->links->session_object;
+    OB_OBJECT_BASE* const o = keep(own ? shared->home->findObject(shared->stamp) : ob_create_proxy(s_, shared));
+    out = o ? node_object(o, o->getClassInfo()->id, o->getClassInfo()->group->id)
+            : make_node(0, flags_heap, ids::type::fluxobject, s_->typedef_group_id);
+    return o || own;
+  }
+
+  bool variable(OBDATA& out) {
+    OBDATA& place = arrivals_.variables_.emplace_back(out);
+    RefPackage* const package = arrivals_.packages_.emplace_back(ot_build_simple_refpak(s_, place, place.type));
+    out = node_borrowed(node_reference(package, place.flags, place.type, place.group));
+    return fill(place);
+  }
+
+  // The place gets the next value as the other session had it.
+  bool fill(OBDATA& place) {
+    OBDATA given;
+    const bool read = value(given, place.is_object() && place.flags & flag_autoinstantiate ? place.object : nullptr);
+    const bool fits = takes_any(place) || (given.is_array() == place.is_array() && given.is_object() == place.is_object() &&
+                                           (given.is_class() ? place.is_class() : given.type == place.type));
+    if (!read || !fits) {
+      if (!given.is_object()) ot_free_out_node(s_, given);
+      return read && given.is_null() && (place.flags |= flag_null);
+    }
+    if (takes_any(place)) {
+      ot_assign_lvalue_any(s_, place, given);
+    } else if (place.is_object()) {
+      ot_assign_lvalue_obinst(s_, place, given.object);
+      place.flags = uint16_t((place.flags & ~flag_null) | given.is_null());
+    } else if (!is_statement(place)) {
+      ot_free_out_node(s_, place);
+      const uint16_t declared = place.flags & places_mask;
+      place = make_node(given.u, uint16_t((given.flags & ~places_mask) | declared), place.type, place.group);
+    }
+    return true;
+  }
+
+  OB_OBJECT_BASE* keep(OB_OBJECT_BASE* object) {
+    if (!object) return nullptr;
+    object->stacked = true;
+    ob_insert_outside_ref(s_, &arrivals_.holders_.emplace_back(), object);
+    return object;
+  }
+
+  ObThis* const s_;
+  Arrivals& arrivals_;
+  const Parcel& parcel_;
+  std::vector<ClassPlace> types_;
+  size_t at_ = 0;
+};
+
+bool Arrivals::unpack(const Parcel& parcel, OBDATA& value) {
+  value = node_null(type_any);
+  if (Unpacker(*this, parcel).read(value)) return true;
+  drop_value(session_, value);
+  value = node_null(type_any);
+  return false;
+}
+
+void Arrivals::handOver(const OBDATA& value) {
+  if (!value.is_object() || !value.object) return;
+  for (OBDATA& holder : holders_)
+    if (holder.object == value.object) ob_clear_instance_ref_no_del(session_, &holder);
+}
+
+Arrivals::~Arrivals() {
+  for (RefPackage* package : packages_) ot_free_refpak(session_, package);
+  for (OBDATA& variable : variables_) ot_free_out_node(session_, variable);
+  for (OBDATA& holder : holders_) ob_clear_instance_ref(session_, &holder);
+}
+
+void drop_value(ObThis* s, OBDATA& value) {
+  if (value.mark != mark_owned || value.flags & mode_mask) return;
+  if (!value.is_object()) ot_free_out_node(s, value);
+  else if (value.object) ob_let_go(s, std::exchange(value.object, nullptr));
+}
+
+}  // namespace kx

@@ -1,0 +1,106 @@
+// What the session of an object does with the request of a proxy. Errors never reach its own error handling: they go to
+// the caller, and those of posts end here.
+#include "runtime/distrib/parcel.h"
+#include "runtime/engine/engine.h"
+#include "runtime/objmgr/errors.h"
+#include "runtime/objmgr/objects.h"
+#include "runtime/objmgr/sessions.h"
+#include "runtime/typedef/ids/runtimeerror.h"
+#include "runtime/typedef/ids/types.h"
+#include "runtime/values/values.h"
+
+namespace kx {
+namespace {
+
+ErrorStruct failure(ObThis* s, RemoteCall::Kind kind) {
+  const uint32_t message = remote_failure(kind);
+  ErrorStruct e;
+  rt_fill_error_location(s, e, format_message(int(message), unknown_target), int32_t(rt_normalize_error_id(message)));
+  return e;
+}
+
+// The exception object stays here; its text, number and place travel.
+ErrorStruct take_exception(ObThis* s, RemoteCall::Kind kind) {
+  namespace field = ids::runtimeerror;
+  ErrorStruct e = failure(s, kind);
+  OB_OBJECT_BASE* const exception = std::exchange(s->engine.pending_exception, nullptr);
+  if (!exception) return e;
+  const auto is_a = [&](uint16_t type) {
+    return ob_find_type_ancestor(s, class_handle(s->typedef_group_id, type), exception->getClassInfo()->handle()) == 1;
+  };
+  if (is_a(ids::type::throwable) && !ob_get_string_field(exception, field::text).empty())
+    e.text = ob_get_string_field(exception, field::text);
+  if (is_a(ids::type::runtimeerror)) {
+    e.number = int16_t(ob_get_long_field(exception, field::number));
+    e.line = uint16_t(ob_get_long_field(exception, field::line));
+    e.group_name = ob_get_string_field(exception, field::objectname);
+    e.class_name = ob_get_string_field(exception, field::class_);
+    e.routine_name = ob_get_string_field(exception, field::routinename);
+  }
+  ob_let_go(s, exception);
+  return e;
+}
+
+// A routine doesn't take over what it only reads.
+void lend_readonly(ObThis* s, OB_OBJECT_BASE& object, const RemoteCall& call, std::span<OBDATA> arguments) {
+  const OB_RUNTIME_CLASS& type = *object.getClassInfo();
+  const uint16_t slot = call.name.empty() ? call.number : rtRoutineSearch(s, {&object, {}}, call.name, arguments, call.event);
+  const PrototypePlace found = ob_type_vtable_module_srch(s, {type.group, type.entry}, slot);
+  for (int i = 0; found && i < std::min<int>(found.prototype->parameter_count(), int(arguments.size())); ++i)
+    if (get_parameter(*found.owner.group, *found.prototype, i).mode() == Parameter::readonly && !arguments[i].is_reference())
+      arguments[i].flags |= mode_readonly;
+}
+
+int32_t carry_out(ObThis* s, OB_MARSHALING& channel, OBDATA& result) {
+  const RemoteCall& call = channel.call;
+  std::vector<OBDATA>* const arguments = channel.getArguments(s);
+  OB_OBJECT_BASE* const object = channel.getTarget(s);
+  if (!arguments) return call_failed;
+  if (!object && call.kind == RemoteCall::call) rt_error(s, err_null_object);
+  if (!object) return call.kind == RemoteCall::destroy ? call_done : call_failed;
+  const uint32_t count = uint32_t(arguments->size());
+  switch (call.kind) {
+    case RemoteCall::call:
+      lend_readonly(s, *object, call, *arguments);
+      return call.name.empty() ? object->invokeStatic(nullptr, call.number, count, arguments->data(), result)
+                               : object->invokeDynamic(nullptr, call.event, call.name, count, arguments->data(), result);
+    case RemoteCall::set_field:
+      if (count != 1 || call.number >= object->getNumFields()) return call_failed;
+      return object->setField(call.number, std::exchange(arguments->front(), {}));
+    case RemoteCall::get_field: {
+      const int32_t status = object->getField(call.number, result);
+      result = node_borrowed(result);
+      return status;
+    }
+    case RemoteCall::destroy: return object->destroy(false);
+  }
+  return call_failed;
+}
+
+}  // namespace
+
+ObInprocRequest::ObInprocRequest(std::shared_ptr<OB_MARSHALING> given) : channel(std::move(given)) {
+  channel->sequence = sequence;
+}
+
+int32_t ObInprocRequest::execute(ObThis* s) {
+  if (!channel->beginServing()) return queue_done;
+  const RtLevelGuard level(s);
+  OBDATA result = node_null(type_any);
+  const bool done = carry_out(s, *channel, result) >= 0 && !s->engine.pending_exception &&
+                    (!isSync() || channel->setResult(s, result));
+  drop_value(s, result);
+  if (done) return channel->sendReply(s), queue_done;
+  const ErrorStruct error = take_exception(s, channel->call.kind);
+  if (!isSync()) s->debug_trace.write(30, u"A posted remote function failed: %s\n", error.text);
+  channel->sendErrorReply(s, error);
+  return queue_done;
+}
+
+int32_t ObInprocRequest::abort(ObThis* s) { return channel->sendErrorReply(s, failure(s, channel->call.kind)), queue_done; }
+
+void ObInprocRequest::cancel(ObThis* s) {
+  if (channel->beginServing()) abort(s);
+}
+
+}  // namespace kx
