@@ -84,7 +84,7 @@ bool prepare_arguments(ObThis* s, const RemoteCall& call, std::vector<OBDATA>& a
 }
 
 void trace_call(ObThis* s, const OB_RUNTIME_CLASS& type, const RemoteCall& call) {
-  if (!s->debug_trace.is_on(30)) return;
+  if (!s->debug_trace.on(30)) return;
   std::u16string_view name = call.name;
   if (const PrototypePlace found = name.empty() ? ob_type_vtable_module_srch(s, {type.group, type.entry}, call.number)
                                                 : PrototypePlace())

@@ -4,6 +4,7 @@
 #include <map>
 #include <unordered_map>
 
+#include "platform/text/text.h"
 #include "runtime/classes/classes.h"
 #include "runtime/objmgr/queue.h"
 
@@ -126,7 +127,7 @@ class ObProcessMgr {
   std::mutex mutex_;
   std::optional<Application> main_;
   std::vector<Running> sessions_;
-  std::map<std::u16string, Shared, std::less<>> shared_;
+  std::map<std::u16string, Shared, NameLess> shared_;
   bool closing_ = false;
 };
 
