@@ -258,7 +258,7 @@ TEST_F(Damage, LocalVariablesBeginWithConstants) {
     OBDATA& text = entry_of(open.locals, u"greeting").node;
     text = make_node(add_text(open.constants, u"hello "), flag_in_use | style_constant << style_shift, type_string);
   });
-  EXPECT_EQ(printed, std::string("hello ") + right);
+  EXPECT_EQ(printed, "hello " + std::string(right));
 }
 
 // KX_ROUNDS asks for more than a moment of this.
