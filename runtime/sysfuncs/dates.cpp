@@ -61,7 +61,7 @@ std::optional<DateTime> to_date(const OBDATA& value, DateKind kind) {
 
 int32_t fnYear(ObThis* s, uint32_t) { return answer_part(s, year_of); }
 int32_t fnMonth(ObThis* s, uint32_t) { return answer_part(s, [](const DateTime& d) { return d.month + 1; }); }
-int32_t fnDay(ObThis* s, uint32_t) { return answer_part(s, [](const DateTime& d) { return d.day; }); }
+int32_t fnDay(ObThis* s, uint32_t) { return answer_part(s, [](const DateTime& d) { return date_part(d).day; }); }
 int32_t fnHour(ObThis* s, uint32_t) { return answer_part(s, [](const DateTime& d) { return d.hour; }); }
 int32_t fnMinute(ObThis* s, uint32_t) { return answer_part(s, [](const DateTime& d) { return d.minute; }); }
 int32_t fnSecond(ObThis* s, uint32_t) { return answer_part(s, [](const DateTime& d) { return d.second; }); }

@@ -244,8 +244,10 @@ std::vector<std::string> scripts_to_run(int count, char** words) {
 }  // namespace
 
 int main(int count, char** words) {
+  ::setenv("LC_ALL", "C.UTF-8", 1);                      // nothing of the user's own may change what scripts print
   if (!ob_load_compiler()) return std::puts("the compiler can't be loaded"), 1;
   const TemporaryFolder settings;
+  ::setenv("KX_SETTINGS", to_utf8(settings.file("settings.ini")).c_str(), 1);
   ::setenv("KX_REGISTRY", to_utf8(settings.file("registry")).c_str(), 1);
   set_dialog_responder([](ObThis* s, std::u16string_view title, std::u16string_view text, uint32_t) {
     if (running)
