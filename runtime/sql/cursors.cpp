@@ -136,11 +136,7 @@ int32_t rtdb_fetch_row(ObThis* s, const SqlSource& source, OpenStatement& open, 
   if (!open.result) return rtdb_set_status(source.object, 100, 25011), 1;
   rtdb_bind_types(*open.result, open.outputs, open.types);
   const db::Outcome& outcome = open.result->fetch(direction_of(fetch));
-  if (rtdb_take_status(source.object, outcome)) {
-    const std::vector<OutputVariable> outputs = open.outputs;
-    std::vector<OBDATA> values = script_values(s, outputs, open.result->row());
-    return store(s, outputs, values);
-  }
+  if (rtdb_take_status(source.object, outcome)) return Outputs(s, open.outputs, open.result->row()).store(s);
   if (open.procedure && outcome.status == 100) {
     // The next FETCH reads from the procedure's next result.
     if (!open.result->next_result() || !move_to_rows(open.result)) open.result = nullptr;

@@ -132,21 +132,19 @@ int32_t store_one(ObThis* s, const OutputVariable& out, OBDATA value) {
 
 }  // namespace
 
-std::vector<OBDATA> script_values(ObThis* s, std::span<const OutputVariable> outputs, std::span<const db::Value> row) {
-  std::vector<OBDATA> values;
-  values.reserve(outputs.size());
+Outputs::Outputs(ObThis* s, std::span<const OutputVariable> outputs, std::span<const db::Value> row) {
+  values_.reserve(outputs.size());
   for (size_t i = 0; i < outputs.size() && i < row.size(); ++i) {
     const RefPackage& variable = *outputs[i].variable;
-    values.push_back(script_value(s, row[i], is_character_array(variable) ? uint16_t(type_string) : variable.type));
+    add(outputs[i], script_value(s, row[i], is_character_array(variable) ? uint16_t(type_string) : variable.type));
   }
-  return values;
 }
 
-int32_t store(ObThis* s, std::span<const OutputVariable> outputs, std::span<OBDATA> values) {
+int32_t Outputs::store(ObThis* s) {
   int32_t go_on = 1;
-  for (size_t i = 0; i < values.size(); ++i) {
-    if (go_on) go_on = store_one(s, outputs[i], values[i]);
-    else ot_free_out_node(s, values[i]);
+  for (auto& [out, value] : values_) {
+    if (go_on) go_on = store_one(s, out, value);
+    else ot_free_out_node(s, value);
   }
   return go_on;
 }

@@ -1,6 +1,7 @@
 // Between scripts and the database: host variables, values, and the records of statements.
 #pragma once
 #include <forward_list>
+#include <memory_resource>
 
 #include "runtime/h/statement.h"
 #include "runtime/sql/sql.h"
@@ -43,9 +44,19 @@ struct OutputVariable {
 };
 // What an assignment takes away can end objects, whose scripts may do anything to the connection. So all values are made
 // first, and storing them is the last that a statement does.
-std::vector<OBDATA> script_values(ObThis*, std::span<const OutputVariable>, std::span<const db::Value>);
-// Takes the values over. An indicator gets -1 or 0.
-int32_t store(ObThis*, std::span<const OutputVariable>, std::span<OBDATA>);
+class Outputs {
+ public:
+  Outputs() = default;
+  Outputs(ObThis*, std::span<const OutputVariable>, std::span<const db::Value> row);
+  void add(const OutputVariable& out, const OBDATA& value) { values_.emplace_back(out, value); }
+  // Gives the values away. An indicator gets -1 or 0.
+  int32_t store(ObThis*);
+
+ private:
+  std::byte usual_[1024];                                          // most rows need no other memory
+  std::pmr::monotonic_buffer_resource memory_{usual_, sizeof usual_};
+  std::pmr::vector<std::pair<OutputVariable, OBDATA>> values_{&memory_};
+};
 
 // ---- Statements as they are compiled
 

@@ -56,18 +56,16 @@ OBDATA array_value(ObThis* s, const ScriptArray& old, std::span<const db::Value>
 }
 
 bool write_back(ObThis* s, const Call& call) {
-  std::vector<OutputVariable> variables;
-  std::vector<OBDATA> values;
+  Outputs values;
   for (size_t i = 0; i < call.places.size(); ++i) {
     RefPackage* variable = call.places[i].variable;
     if (!variable) continue;
     const db::Argument& argument = call.arguments[i];
     const OBDATA& old = *ot_ref_place(s, *variable);               // no script has run since it was read
-    variables.push_back(call.places[i]);
-    values.push_back(argument.items ? array_value(s, *old.array, *argument.items)
-                                    : script_value(s, argument.value, old.type));
+    values.add(call.places[i], argument.items ? array_value(s, *old.array, *argument.items)
+                                              : script_value(s, argument.value, old.type));
   }
-  return store(s, variables, values);
+  return values.store(s);
 }
 
 }  // namespace

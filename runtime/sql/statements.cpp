@@ -32,12 +32,12 @@ int32_t rtdb_select(ObThis* s, uint32_t statement, HostVariables in, HostVariabl
   std::vector<db::Type> types;
   rtdb_bind_types(*result, outputs, types);
   if (!rtdb_take_status(object, result->fetch())) return 1;
-  std::vector<OBDATA> values = script_values(s, outputs, result->row());
+  Outputs values(s, outputs, result->row());
   const db::Outcome& next = result->fetch();
   if (next.ok()) rtdb_set_status(object, -1, 25706);
   else if (next.status != 100) rtdb_take_status(object, next);
   result = nullptr;
-  return store(s, outputs, values);
+  return values.store(s);
 }
 
 int32_t rtdb_change(ObThis* s, uint32_t statement, HostVariables in, OB_OBJECT_BASE* object) {
@@ -72,9 +72,9 @@ int32_t rtdb_selectblob(ObThis* s, uint32_t statement, HostVariables in, HostVar
   const db::Outcome& outcome = result->fetch();
   if (outcome.status == 100) return rtdb_set_status(object, 100, 1, 0, u""), 1;    // "no value" has a code of its own
   if (!rtdb_take_status(object, outcome)) return 1;
-  std::vector<OBDATA> values = script_values(s, outputs, result->row());
+  Outputs values(s, outputs, result->row());
   result = nullptr;
-  return store(s, outputs, values);
+  return values.store(s);
 }
 
 int32_t rtdb_updateblob(ObThis* s, uint32_t statement, HostVariables in, OB_OBJECT_BASE* object) {
