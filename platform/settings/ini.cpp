@@ -66,6 +66,8 @@ IniText::IniText(std::string_view bytes) {
     encoding_ = Encoding::ansi;
     from_ansi(bytes, &used);
     western_ = used < bytes.size();
+  } else if (std::ranges::all_of(bytes, [](char c) { return uint8_t(c) < 0x80; })) {
+    encoding_ = Encoding::ansi;                          // as the file functions will read what is added
   }
   for (size_t start = 0, at = 0; start < bytes.size(); start = at) {
     for (bool end = false; !end && at < bytes.size(); at += unit)
@@ -160,8 +162,10 @@ std::string read_all(int fd) {
 }  // namespace
 
 std::optional<std::u16string> ini_get(const std::string& path, std::u16string_view section, std::u16string_view key) {
+  const FileDescriptor file(::open(path.c_str(), O_RDONLY | O_CLOEXEC));   // most users have no settings: no exception
+  if (!file) return std::nullopt;
   try {
-    return IniText(read_all(open_file(path, O_RDONLY).get())).get(section, key);
+    return IniText(read_all(file.get())).get(section, key);
   } catch (const std::system_error&) {
     return std::nullopt;
   }

@@ -3,6 +3,7 @@
 #include <filesystem>
 #include <fstream>
 
+#include "platform/settings/settings.h"
 #include "runtime/classes/classes.h"
 #include "runtime/engine/debugger.h"
 #include "runtime/engine/engine.h"
@@ -27,6 +28,10 @@ constexpr std::u16string_view default_application = u"__kx_default_application";
 // ---- Creating a runtime
 
 void rt_init() {
+  if (const std::string page = to_utf8(get_setting(u"intl", u"sCodePage", {})); !page.empty()) {
+    if (set_ansi_code_page(page)) return;
+    std::fprintf(stderr, "The settings name a code page that doesn't exist: %s\n", page.c_str());
+  }
   const char* const wanted = std::getenv("KX_DEFAULT_LOCALE");
   if (!wanted || !same_name(to_utf16(wanted), u"system")) return;
   std::string page = "UTF-8";

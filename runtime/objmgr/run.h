@@ -23,7 +23,7 @@ ObThis* FN_RuntimeCreate(const RuntimeOptions&);
 ObThis* FN_RuntimeCreateMinimum(const RuntimeOptions&);       // without windows and application object
 ObThis* FN_RuntimeCreateChild(ObThis* parent);                // of the same application; see ob_mgr_create_child
 void FN_RuntimeDestroy(ObThis*);                              // any kind
-// Chooses the ANSI code page: the user's, or the system's when KX_DEFAULT_LOCALE is "system".
+// Chooses the ANSI code page: that of the settings, else the user's, or the system's when KX_DEFAULT_LOCALE is "system".
 void rt_init();
 
 // ---- Running. All answer when the application has ended.

@@ -33,6 +33,13 @@ class Arguments {
     left_ -= left_ != 0;
     return n && n->is_reference() ? n->ref : nullptr;
   }
+  // The same for functions to which a variable that is null is a null argument.
+  RefPackage* variable() {
+    RefPackage* ref = place();
+    const OBDATA* value = ref ? ot_ref_place(s_, *ref) : nullptr;
+    null |= value && value->is_null();
+    return ref;
+  }
   bool more() const { return left_ != 0; }  // for natives that have said how many there are
 
   // These end the native: 1 is what it returns.

@@ -105,24 +105,27 @@ int32_t answer_bound(ObThis* s, uint32_t count, int32_t ArrayBound::* side) {
 int32_t fnLowerBound(ObThis* s, uint32_t count) { return answer_bound(s, count, &ArrayBound::lower); }
 int32_t fnUpperBound(ObThis* s, uint32_t count) { return answer_bound(s, count, &ArrayBound::upper); }
 
-// The object's built-in class as a value of the enumerated type `object`, whose names are those of the classes.
+namespace {
+
+// The value of the enumerated type `object` that is named as a built-in class is.
+std::optional<uint16_t> FN_ObjectEnumFromClassId(ObThis* s, const OB_RUNTIME_CLASS& type) {
+  if (type.id == ids::type::resultset || type.id == ids::type::resultsets || type.id == ids::type::adoresultset) return {};
+  const std::u16string_view name = type.id == ids::type::function_object ? u"functionobject" : std::u16string_view(type.name);
+  for (const EnumValueInfo& value : ob_get_enum_info(s, class_handle(s->typedef_group_id, ids::type::object)))
+    if (same_name(value.name, name)) return uint16_t(value.value);
+  return {};
+}
+
+}  // namespace
+
 int32_t fnTypeOf(ObThis* s, uint32_t) {
-  constexpr uint16_t unnamed[] = {ids::type::resultset, ids::type::resultsets, ids::type::adoresultset};
   const OB_OBJECT_BASE* object = ot_get_curr_obinst_expr(s);
   const OB_RUNTIME_CLASS* type = object ? object->getClassInfo() : nullptr;
   while (type && class_kind(type->id) != ClassKind::system) type = type->parent;
-  if (type && std::ranges::find(unnamed, type->id) == std::end(unnamed)) {
-    std::u16string_view name = type->name;
-    if (type->id == ids::type::function_object) name = u"functionobject";
-    for (const EnumValueInfo& value : ob_get_enum_info(s, class_handle(s->typedef_group_id, ids::type::object))) {
-      if (!same_name(value.name, name)) continue;
-      ot_set_return_val(s, node_enumerated(uint16_t(value.value), ids::type::object, no_group));
-      return 1;
-    }
-  }
-  OBDATA none = node_enumerated(0, ids::type::object, no_group);
-  none.flags |= flag_null;
-  ot_set_return_val(s, none);
+  const std::optional<uint16_t> value = type ? FN_ObjectEnumFromClassId(s, *type) : std::nullopt;
+  OBDATA result = node_enumerated(value.value_or(0), ids::type::object, no_group);
+  if (!value) result.flags |= flag_null;
+  ot_set_return_val(s, result);
   return 1;
 }
 

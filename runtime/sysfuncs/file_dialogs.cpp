@@ -64,8 +64,8 @@ int32_t answer_chosen(ObThis* s, uint32_t count, FileQuestion::Kind kind) {
   if (refused_when_secured(s, kind == FileQuestion::open ? u"GetFileOpenName" : u"GetFileSaveName")) return 0;
   Arguments arguments(s, count);
   FileQuestion question{.kind = kind, .title = std::u16string(arguments.text()), .filters = {{u"All Files (*.*)", u"*.*"}}};
-  RefPackage* path = arguments.place();
-  RefPackage* file = arguments.place();
+  RefPackage* path = arguments.variable();
+  RefPackage* file = arguments.variable();
   const OBDATA* files = file ? ot_ref_place(s, *file) : nullptr;
   if (!path || !files) return 1;                         // the object that had them is gone: an error is pending
   question.multiple = files->is_array();
@@ -97,7 +97,7 @@ int32_t fnGetFolder(ObThis* s, uint32_t) {
   if (refused_when_secured(s, u"GetFolder")) return 0;
   Arguments arguments(s);
   FileQuestion question{.kind = FileQuestion::folder, .title = std::u16string(arguments.text())};
-  RefPackage* folder = arguments.place();
+  RefPackage* folder = arguments.variable();
   const std::u16string start = text_at(s, folder);
   question.start_folder = start.substr(std::min(start.find_first_not_of(u' '), start.size()));
   const FileAnswer chosen = arguments.null || !folder ? FileAnswer() : FN_AskForFiles(s, question);

@@ -91,7 +91,7 @@ int32_t answer_sought(ObThis* s, uint32_t count, bool wide) {
   const int64_t distance = arguments.longlong();
   const uint16_t origin = arguments.more() ? arguments.choice() : uint16_t(ScriptFile::from_beginning);
   const int64_t position = arguments.null || !f ? -1 : attempt([&] { return f->seek(distance, origin); });
-  return arguments.answer(wide ? node_longlong(position) : node_long(int32_t(position)));
+  return arguments.answer(wide ? node_longlong(position) : node_long(int32_t(std::min<int64_t>(position, INT32_MAX))));
 }
 
 }  // namespace
@@ -112,6 +112,7 @@ struct Target {
 Target next_target(ObThis* s, Arguments& arguments, bool strict) {
   RefPackage* ref = arguments.place();
   const OBDATA* place = ref ? ot_ref_place(s, *ref) : nullptr;
+  arguments.null |= place && place->is_null();
   const uint16_t type = place && !place->is_array() ? place->type : uint16_t(type_any);
   return {s, ref, type == type_string, type == type_blob, strict};
 }

@@ -6,6 +6,8 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <filesystem>
+
 #include "platform/file/paths.h"
 #include "platform/file/shared_file.h"
 #include "platform/thread/thread.h"
@@ -88,7 +90,13 @@ int32_t fnRun(ObThis* s, uint32_t count) {
   Arguments arguments(s, count);
   const std::u16string_view command = arguments.text();
   if (arguments.more()) arguments.any();                 // how its window begins is up to the desktop
-  return arguments.answer(node_integer(!arguments.null && start_program(words_of(command)) ? 1 : -1));
+  std::vector<std::string> words = words_of(command);
+  if (arguments.null || words.empty()) return arguments.answer(node_integer(-1));
+  // Programs are found as files are, such as those that are delivered beside this one.
+  const std::optional<std::string> near = find_file(to_utf16(words[0]));
+  std::error_code error;
+  if (near && std::filesystem::is_regular_file(*near, error) && ::access(near->c_str(), X_OK) == 0) words[0] = *near;
+  return arguments.answer(node_integer(start_program(std::move(words)) ? 1 : -1));
 }
 
 int32_t fnDoScript(ObThis* s, uint32_t) {
@@ -169,7 +177,7 @@ int32_t fnYield(ObThis* s, uint32_t) {
 
 namespace {
 
-void look_for_idleness(uint32_t, uint32_t, uint32_t time) {
+void FN_EvtTimerWnd(uint32_t, uint32_t, uint32_t time) {
   ObThis* s = rt_get_current_this();
   AppInfo* app = s ? s->app_info.get() : nullptr;
   if (!app || !app->idleTimerOn || app->suspended || !s->appl_object.object) return;
@@ -195,7 +203,7 @@ int32_t fnIdle(ObThis* s, uint32_t) {
   }
   app->idleClock = tick_count();
   app->idleSeconds = uint32_t(seconds);
-  if (!app->idleTimerOn) app->idleTimerId = queue->set_timer(0, 0, 1000, look_for_idleness);
+  if (!app->idleTimerOn) app->idleTimerId = queue->set_timer(0, 0, 1000, FN_EvtTimerWnd);
   app->idleTimerOn = true;
   return arguments.answer(node_integer(1));
 }

@@ -25,19 +25,34 @@ View<C> middle(View<C> text, int32_t start, int32_t count) {
   return text.substr(within(int64_t(start) - 1, text.size()), within(count, text.size()));
 }
 
+// Looks at many places at once, for the first and the last character of what is sought.
 template <class C>
-int32_t position(View<C> text, View<C> sought, int32_t start) {
-  if (text.empty() || sought.empty() || start < 1 || size_t(start) > text.size()) return 0;
-  return int32_t(text.find(sought, size_t(start) - 1) + 1);   // npos + 1 is 0
+size_t find_from(View<C> text, View<C> sought, size_t at) {
+  using Some [[gnu::vector_size(16)]] = C;
+  constexpr size_t step = sizeof(Some) / sizeof(C);
+  for (const size_t last = sought.size() - 1; at + last + step <= text.size(); at += step) {
+    Some firsts, lasts;
+    std::memcpy(&firsts, text.data() + at, sizeof firsts);
+    std::memcpy(&lasts, text.data() + at + last, sizeof lasts);
+    const auto likely = (firsts == sought.front()) & (lasts == sought.back());
+    if (!std::bit_cast<unsigned __int128>(likely)) continue;
+    for (size_t i = 0; i < step; ++i)
+      if (likely[i] && std::equal(sought.begin(), sought.end(), text.begin() + at + i)) return at + i;
+  }
+  return text.find(sought, at);
 }
 
 template <class C>
-std::basic_string<C> replaced(View<C> text, int32_t start, int32_t count, View<C> by) {
+int32_t position(View<C> text, View<C> sought, int32_t start) {
+  if (text.empty() || sought.empty() || start < 1 || size_t(start) > text.size()) return 0;
+  return int32_t(find_from(text, sought, size_t(start) - 1) + 1);   // npos + 1 is 0
+}
+
+// What stands before and behind a part.
+template <class C>
+std::pair<View<C>, View<C>> around(View<C> text, int32_t start, int32_t count) {
   const size_t begin = within(int64_t(start) - 1, text.size());
-  const size_t end = begin + within(count, text.size() - begin);
-  std::basic_string<C> result;
-  result.reserve(text.size() - (end - begin) + by.size());
-  return result.append(text.substr(0, begin)).append(by).append(text.substr(end));
+  return {text.substr(0, begin), text.substr(begin + within(count, text.size() - begin))};
 }
 
 template <class C>
@@ -118,7 +133,13 @@ int32_t fnReplace(ObThis* s, uint32_t) {
   const std::u16string_view text = arguments.text();
   const int32_t start = arguments.whole(), count = arguments.whole();
   const std::u16string_view by = arguments.text();
-  return arguments.answer_text(arguments.null ? std::u16string() : replaced(text, start, count, by));
+  const auto [before, behind] = around(text, start, count);
+  const size_t length = before.size() + by.size() + behind.size();
+  if (arguments.null || !length) return arguments.answer_text({});
+  char16_t* const result = ob_alloc_string(s, length);
+  char16_t* end = result;
+  for (const std::u16string_view part : {before, by, behind}) end = std::ranges::copy(part, end).out;
+  return arguments.answer(node_string(result));
 }
 
 int32_t fnLeftA(ObThis* s, uint32_t) {
@@ -145,8 +166,10 @@ int32_t fnReplaceA(ObThis* s, uint32_t) {
   const int32_t start = arguments.whole(), count = arguments.whole();
   const std::optional<std::string> by = to_ansi(arguments.text());
   if (!by) return arguments.answer_text({});
-  return answer_bytes(arguments, text,
-                      [&](std::string_view bytes) { return replaced(bytes, start, count, std::string_view(*by)); });
+  return answer_bytes(arguments, text, [&](std::string_view bytes) {
+    const auto [before, behind] = around(bytes, start, count);
+    return std::string(before).append(*by).append(behind);
+  });
 }
 
 // ---- Searching

@@ -32,7 +32,8 @@ std::optional<Choices> read_choices(ObThis* s, uint32_t count) {
     const OBDATA* n = ot_get_next_evaled_arg_no_convert(s);
     if (!n) return {};
     if (n->is_reference()) {
-      result.errors = n->ref;
+      const OBDATA* variable = ot_ref_place(s, *n->ref);
+      if (variable && !variable->is_null()) result.errors = n->ref;
     } else if (n->type == type_boolean && booleans < std::size(switches)) {
       *switches[booleans++] = n->u != 0 && !n->is_null();
     } else if (n->is_enumerated() && !n->is_null() && n->u <= XmlChecks::when_described) {
@@ -68,7 +69,7 @@ std::optional<std::string> contents(const std::string& path) {
   }
 }
 
-int32_t answer_checked(ObThis* s, uint32_t count, bool is_file) {
+int32_t FN_XMLParse(ObThis* s, uint32_t count, bool is_file) {
   if (refused_when_secured(s, is_file ? u"XMLParseFile" : u"XMLParseString")) return 0;
   Arguments arguments(s);
   const std::u16string source(arguments.text());
@@ -91,7 +92,7 @@ int32_t answer_checked(ObThis* s, uint32_t count, bool is_file) {
 
 }  // namespace
 
-int32_t fnXMLParseFile(ObThis* s, uint32_t count) { return answer_checked(s, count, true); }
-int32_t fnXMLParseString(ObThis* s, uint32_t count) { return answer_checked(s, count, false); }
+int32_t fnXMLParseFile(ObThis* s, uint32_t count) { return FN_XMLParse(s, count, true); }
+int32_t fnXMLParseString(ObThis* s, uint32_t count) { return FN_XMLParse(s, count, false); }
 
 }  // namespace kx
