@@ -9,7 +9,7 @@ namespace {
 // Sorted by name.
 const InLine functions[] = {
     {u"abs", InLine::own_type, SM_ABS_ANY, type_any, type_any},
-    {u"asc", InLine::text, SM_ASC, type_string, type_integer},
+    {u"asc", InLine::text, SM_ASC, type_string, type_uint},
     {u"ceiling", InLine::plain, SM_CEILING, type_double, type_double},
     {u"cos", InLine::plain, SM_COS, type_double, type_double},
     {u"exp", InLine::plain, SM_EXP, type_double, type_double},

@@ -430,6 +430,7 @@ CodeWriter::Hold CodeWriter::in_line(Expr& e) {
     case InLine::text: {
       Hold hold = push(first, type_string);
       code_.add(f.op, hold == Hold::temporary);
+      if (f.op == SM_ASC) code_.add(SM_CNV_INT_TO_UINT, 1);   // the instruction's number has a sign, the function's none
       return f.result == type_string ? Hold::temporary : Hold::word;
     }
     case InLine::own_type:

@@ -127,9 +127,8 @@ FileDescriptor open_shared(const std::string& path, const FileUse& use) {
   FileDescriptor file(::open(path.c_str(), flags | (use.write ? O_RDWR : O_RDONLY), 0666));
   if (!file && use.write && errno == EACCES) file = FileDescriptor(::open(path.c_str(), flags | O_WRONLY, 0666));
   struct stat status;
-  if (!file || ::fstat(file.get(), &status) != 0 || S_ISDIR(status.st_mode) || !agree(file.get(), use))
-    return FileDescriptor();
-  return file;
+  if (!file || ::fstat(file.get(), &status) != 0 || S_ISDIR(status.st_mode)) return FileDescriptor();
+  return !S_ISREG(status.st_mode) || agree(file.get(), use) ? std::move(file) : FileDescriptor();   // devices are everybody's
 }
 
 bool delete_file(const std::string& path) { return !is_folder(path) && !in_use(path) && ::unlink(path.c_str()) == 0; }

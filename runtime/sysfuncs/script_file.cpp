@@ -107,7 +107,7 @@ bool ScriptFile::open(const std::string& path, const Choices& how) {
   encoding = how.encoding.value_or(found);
   if (exists && encoding != found) return false;
   if (!writes) return true;
-  if (how.replace && ::ftruncate(file_.get(), 0) != 0) return false;
+  if (how.replace && size() && ::ftruncate(file_.get(), 0) != 0) return false;
   if (how.replace && mode != stream_mode) write_at(file_.get(), std::as_bytes(std::span(mark_of(encoding))), 0);
   position = written_ = size();
   return true;

@@ -86,6 +86,17 @@ TEST_F(Files, AreCutBetweenCharacters) {
             "32763 9 32763 9 €€€ 0");
 }
 
+TEST_F(Files, WithoutAMarkAreInTheCodePageOfTheSettings) {
+  save("settings.ini", "[intl]\nsCodePage=1252\n");
+  save("f", "caf\xE9 \x80\r\n");
+  save("a.ini", "[a]\n");
+  setenv("KX_SETTINGS", "settings.ini", 1);
+  EXPECT_EQ(run("say(fileread(fileopen('f'), s)); say(s); setprofilestring('a.ini', 'a', 'k', s)"), "6 café €");
+  setenv("KX_SETTINGS", "/dev/null", 1);
+  set_ansi_code_page("UTF-8");
+  EXPECT_EQ(file_text("a.ini"), "[a]\nk=caf\xE9 \x80\n");
+}
+
 TEST_F(Files, ThatAnotherProcessHoldsAreLeftAlone) {
   save("held.ini", "[a]\nk=1\n");
   int ready[2];
