@@ -179,7 +179,7 @@ void Compilation::save() {
   }
   for (const Object& object : objects_) {
     Library& library = *libraries[object.source.library];
-    const std::vector<uint8_t> group = write_group(*s_->group_table[object.group].data);
+    const std::vector<uint8_t> group = ob_group_write(*s_->group_table[object.group].data);
     library.write(object.entry, std::as_bytes(std::span(group)));
     if (object.edited)
       library.write(ob_src_entry_name(object.entry), std::as_bytes(std::span(object.source.text)));

@@ -209,7 +209,7 @@ void LinkedApplication::write(Library& out) {
     const std::u16string entry = s_->group_table[id].name;
     tell(request_, entry, ob_get_group_lib(s_, uint16_t(id)));
     const std::vector<GlobalSymbol> symbols = linked_symbols(uint16_t(id));
-    const std::vector<uint8_t> bytes = write_group(*group, &symbols);
+    const std::vector<uint8_t> bytes = ob_group_write(*group, &symbols);
     out.write(entry, std::as_bytes(std::span(bytes)));
   }
   write_resources(out);

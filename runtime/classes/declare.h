@@ -57,6 +57,8 @@ ClassPlace ob_get_ancestor_system_class(ObThis*, const ClassPlace&);         // 
 bool ob_is_an_ancestor(ObThis*, const ClassPlace& type, const ClassPlace& ancestor);   // or the same class
 // The nearest class from `a` upwards from which `b` descends; a class doesn't descend from itself.
 ClassPlace ob_find_common_ancestor(ObThis*, const ClassPlace& a, const ClassPlace& b);
+// The first class above an inner object that its file doesn't inherit along with it; none when that is built in.
+ClassPlace ob_get_sec_class_ancestor(ObThis*, const ClassPlace&);
 // The class of an inner object by its name, as CREATE finds it: one within this class or its ancestors, else one of
 // their files.
 ClassPlace ob_type_reference_inherited(ObThis*, const ClassPlace&, std::u16string_view name);
@@ -253,6 +255,10 @@ uint16_t ob_declare_outside_routine(OB_CLASS_ENTRY&, std::u16string_view name, u
 // Counts what was declared and makes the table of slots.
 bool ob_type_process_protos(ObThis*, const ClassPlace&);
 bool ob_type_proto_delete(ObThis*, const ClassPlace&, uint16_t prototype);
+// Binds the class's own event to another system event, or to none; false when there is no such event.
+bool ob_modify_event(ObThis*, const ClassPlace&, std::u16string_view name, std::u16string_view system_event);
+// Declares the class's own event of that slot anew, perhaps under another name; it keeps its script.
+bool ob_update_event(ObThis*, const ClassPlace&, uint16_t slot, const PrototypeDeclaration&);
 bool ob_delete_event(ObThis*, const ClassPlace&, std::u16string_view name);
 
 bool ob_build_proto_vtable(ObThis*, OB_GROUP_DATA&, OB_CLASS_ENTRY&);
@@ -294,7 +300,9 @@ enum class RoutineFilter : uint8_t { functions, events, both };
 // In order of declaration, the ancestors' first.
 std::vector<PrototypePlace> ob_get_type_proto_names(ObThis*, const ClassPlace&, RoutineFilter, bool ancestors);
 
-// By name alone: call_ambiguous when there are several, call_no_routine when there is none.
+// All functions or events of that name which the class has, in the order of their slots.
+std::vector<PrototypePlace> ob_lookup_routine_by_name(ObThis*, const ClassPlace&, std::u16string_view name, RoutineFilter);
+// By name alone: call_overloaded when there are several, call_no_routine when there is none.
 int32_t ob_find_method_by_name(ObThis*, const ClassPlace&, std::u16string_view name, bool public_only, PrototypePlace&);
 // By name and signature text; an empty signature takes any.
 PrototypePlace ob_find_method_by_signature(ObThis*, const ClassPlace&, std::u16string_view name,

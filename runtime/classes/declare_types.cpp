@@ -11,7 +11,8 @@ namespace {
 constexpr uint16_t declared_type = 0x1500, type_kind_mask = 0x0E, autoinstantiate_bit = 0x100;
 
 // The directory entry and record of that name, made when they are new.
-OB_CLASS_ENTRY* declare_entry(ObThis* s, OB_GROUP_DATA& group, std::u16string_view name, OB_TYPE_DESCRIPT::Kind kind) {
+OB_CLASS_ENTRY* ob_type_declare_class(ObThis* s, OB_GROUP_DATA& group, std::u16string_view name,
+                                      OB_TYPE_DESCRIPT::Kind kind) {
   SymbolTable& types = group.types.types;
   const uint16_t index = ob_looksym_declare(types, to_lower(name));
   if (index == 0xFFFF) return nullptr;
@@ -19,7 +20,8 @@ OB_CLASS_ENTRY* declare_entry(ObThis* s, OB_GROUP_DATA& group, std::u16string_vi
   const bool known = entry.node.flags & style_mask && entry.reference_kind() != 1;
   if (!known) {
     entry.node = make_node(group.types.classes.size(), declared_type, 0);
-    add_class_slot(group.types, kind).descriptor.id = uint16_t(index | (&group == s->typedef_group ? 0x4000 : 0x8000));
+    const uint16_t id = uint16_t(index | (&group == s->typedef_group ? 0x4000 : 0x8000));
+    ob_type_descript_add_slot(group.types, kind).descriptor.id = id;
   }
   OB_CLASS_ENTRY& type = *group.types.classes[entry.node.u];
   type.descriptor.flags = uint16_t((type.descriptor.flags & ~type_kind_mask) | kind << 1);
@@ -33,7 +35,7 @@ bool is_structure(ObThis* s, const ClassPlace& type) {
 }
 
 // The class needs names for the types of what it inherits from another file.
-void declare_inherited_types(ObThis* s, const ClassPlace& type) {
+void ob_set_inherited_field_types(ObThis* s, const ClassPlace& type) {
   const ClassPlace ancestor = ob_get_parent_class(s, type);
   if (!ancestor || ancestor.group == type.group || ancestor.is_system()) return;
   for (const FieldInfo& field : ob_get_type_field_info(s, ancestor))
@@ -65,7 +67,7 @@ uint16_t ob_promote_class(ObThis* s, const ClassPlace& around, const ClassPlace&
 
 uint16_t ob_type_declare(ObThis* s, OB_GROUP_DATA& group, std::u16string_view name, OB_TYPE_DESCRIPT::Kind kind,
                          uint16_t ancestor, uint16_t enclosing, bool autoinstantiate) {
-  OB_CLASS_ENTRY* entry = declare_entry(s, group, name, kind);
+  OB_CLASS_ENTRY* entry = ob_type_declare_class(s, group, name, kind);
   if (!entry) return no_class;
   const ClassPlace type{&group, entry};
   if (!type.is_object()) return type.id();
@@ -78,7 +80,7 @@ uint16_t ob_type_declare(ObThis* s, OB_GROUP_DATA& group, std::u16string_view na
                                      (autoinstantiate ? autoinstantiate_bit : 0));
   if (entry->runtime) describe_runtime_class(s, type, *entry->runtime);
   ob_build_proto_vtable(s, group, *entry);
-  declare_inherited_types(s, type);
+  ob_set_inherited_field_types(s, type);
   return type.id();
 }
 

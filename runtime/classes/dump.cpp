@@ -4,7 +4,7 @@
 #include "platform/trace/trace.h"
 #include "runtime/classes/declare.h"
 #include "runtime/classes/groups.h"
-#include "runtime/h/session.h"
+#include "runtime/objmgr/loader.h"
 
 namespace kx {
 namespace {
@@ -302,17 +302,18 @@ std::string dump_group(const OB_GROUP_DATA& group, DumpLevel level, const OB_GRO
   return text;
 }
 
-void ob_dump_group(DebugTrace& trace, const OB_GROUP_DATA& group, std::string_view library) {
-  const bool whole = trace.on(trace_loaded_groups);
-  if (!whole && !trace.on(dump_groups)) return;
+void ob_dump_group(ObThis* s, const OB_GROUP_DATA& group, DumpOccasion occasion) {
+  DebugTrace& trace = s->debug_trace;
+  if (!trace.on(occasion)) return;
+  const bool whole = occasion != dump_on_request;
   const DumpLevel level = !whole && !trace.on(dump_classes) ? DumpLevel::group
                           : !trace.on(dump_routines)        ? DumpLevel::classes
                                                             : DumpLevel::code;
-  GroupDump dump(group, nullptr, level, true);
-  dump.dump(library);
+  GroupDump dump(group, s->typedef_group, level, true);
+  dump.dump(to_utf8(ob_get_group_lib(s, group.id)));
   for (const DumpLine& line : dump.lines) {
     trace.indent(line.depth);
-    trace.write(whole ? trace_loaded_groups : line.level, u"%s", line.text);
+    trace.write(whole ? int(occasion) : int(line.level), u"%s", line.text);
     trace.indent(-line.depth);
   }
 }
@@ -327,7 +328,7 @@ int32_t ob_extern_dump_group(ObThis* session, uint32_t count) {
   for (const GroupSlot& slot : session->group_table) {
     const std::u16string_view entry = slot.name;
     if (slot.data && (same_name(entry, name) || same_name(entry.substr(0, entry.rfind(u'.')), name))) {
-      ob_dump_group(trace, *slot.data, "");
+      ob_dump_group(session, *slot.data, dump_on_request);
     }
   }
   for (int i = 0; i < 3; ++i) trace.set_level(dump_groups + i, were_on[i]);

@@ -38,9 +38,9 @@ bool follow_reference(ObThis* s, OB_GROUP_DATA*& group, uint16_t& id, uint32_t s
   if (!reference) return nowhere(group, id);
   const bool known = reference->is_resolved();
   if (!known && !resolve_symbol(s, *group, *reference)) return nowhere(group, id);
+  const uint16_t target_id = reference->b;
   OB_GROUP_DATA* target = ob_group_data_srch(s, reference->group);
   if (!target) return nowhere(group, id);
-  const uint16_t target_id = reference->b;
   if (!known && s->running && s->image_rebuild && !ob_validate_class_ancestors(s, *target, target_id))
     return nowhere(group, id);
   group = target;
@@ -113,8 +113,13 @@ uint16_t ob_type_reference(const OB_GROUP_DATA& group, std::u16string_view name)
   return entry.node.u < group.types.classes.size() ? group.types.classes[entry.node.u]->descriptor.id : no_class;
 }
 
+// A loaded class stays with the ancestor that it was completed with, whatever that name leads to by now.
 ClassPlace ob_get_parent_class(ObThis* s, const ClassPlace& type) {
-  return type.is_object() ? ob_find_class(s, type.group, type.entry->header.ancestor) : ClassPlace();
+  if (!type.is_object()) return {};
+  const bool completed = !type.group->ancestors.empty() && type.entry->runtime;
+  const OB_RUNTIME_CLASS* above = completed ? type.entry->runtime->parent : nullptr;
+  if (above && ob_group_data_srch(s, above->group->id) == above->group) return {above->group, above->entry};
+  return ob_find_class(s, type.group, type.entry->header.ancestor);
 }
 
 ClassPlace ob_get_within_class(ObThis* s, const ClassPlace& type) {
@@ -155,6 +160,14 @@ bool ob_is_an_ancestor(ObThis* s, const ClassPlace& type, const ClassPlace& ance
 ClassPlace ob_find_common_ancestor(ObThis* s, const ClassPlace& a, const ClassPlace& b) {
   const ClassPlace above = ob_get_parent_class(s, b);
   return climb(s, a, [&](const ClassPlace& c) { return ob_is_an_ancestor(s, above, c); });
+}
+
+ClassPlace ob_get_sec_class_ancestor(ObThis* s, const ClassPlace& type) {
+  ClassPlace primary = ob_get_primary_class(s, type);
+  return climb(s, ob_get_parent_class(s, type), [&](const ClassPlace& c) {
+    primary = ob_get_parent_class(s, primary);
+    return !c.is_system() && c.group != primary.group;
+  });
 }
 
 int ob_find_type_ancestor(ObThis* s, OB_CLASS_HNDL a, OB_CLASS_HNDL b) {
@@ -254,14 +267,14 @@ namespace {
 
 constexpr uint16_t level_bits = 0x380;
 
-void lower_level(OB_GROUP_DATA& group, uint16_t id, int level) {
+void ob_update_class_ref(OB_GROUP_DATA& group, uint16_t id, int level) {
   if (class_kind(id) != ClassKind::group || !ob_is_class_indirect(group, id)) return;
   GlobalSymbol& symbol = group.globals[group.types.types.entries[id & 0x3FFF].node.u];
   if (level < symbol.level()) symbol.flags = uint16_t((symbol.flags & ~level_bits) | level << 7);
 }
 
 // The directory entry for a reference. Another entry of that name can stand for something else.
-uint16_t declare_reference(OB_GROUP_DATA& group, std::u16string_view name, uint16_t symbol) {
+uint16_t ob_indirect_type_declare(OB_GROUP_DATA& group, std::u16string_view name, uint16_t symbol) {
   SymbolTable& types = group.types.types;
   for (uint16_t i = ob_looksym_reference(types, name); i != 0xFFFF; i = ob_looksym_next_reference(types, name, i))
     if (types.entries[i].reference_kind() == 1 && types.entries[i].node.u == symbol) return uint16_t(0x8000 | i);
@@ -281,14 +294,14 @@ uint16_t known_reference(ObThis* s, OB_GROUP_DATA& group, std::u16string_view na
   return no_class;
 }
 
-uint16_t declare_inner(OB_GROUP_DATA& group, std::u16string_view qualified, uint16_t outer, uint16_t inner) {
+uint16_t ob_inherited_type_declare(OB_GROUP_DATA& group, std::u16string_view qualified, uint16_t outer, uint16_t inner) {
   SymbolTable& types = group.types.types;
   const uint16_t index = ob_looksym_declare(types, qualified);
   if (index == 0xFFFF) return no_class;
   LookupEntry& entry = types.entries[index];
   if (entry.reference_kind() != 2) {
     entry.node = make_node(group.types.classes.size(), 0x1580, 0);
-    add_class_slot(group.types, OB_TYPE_DESCRIPT::inherited).descriptor.id = uint16_t(0x8000 | index);
+    ob_type_descript_add_slot(group.types, OB_TYPE_DESCRIPT::inherited).descriptor.id = uint16_t(0x8000 | index);
   }
   OB_TYPE_DESCRIPT& descriptor = group.types.classes[entry.node.u]->descriptor;
   descriptor.inherited_class = inner;
@@ -312,13 +325,13 @@ uint16_t ob_add_external_class_ref(ObThis* s, OB_GROUP_DATA& group, std::u16stri
     symbol->group = type.group->id;
     symbol->flags |= 0x20;
   }
-  return declare_reference(group, name, index);
+  return ob_indirect_type_declare(group, name, index);
 }
 
 uint16_t ob_get_local_class(ObThis* s, OB_GROUP_DATA& group, std::u16string_view name, int level) {
   const uint16_t id = ob_type_reference(group, name);
   if (id == no_class) return ob_get_local_class(s, group, ob_find_class(s, group, name), level);
-  lower_level(group, id, level);
+  ob_update_class_ref(group, id, level);
   return id;
 }
 
@@ -330,12 +343,12 @@ uint16_t ob_get_local_class(ObThis* s, OB_GROUP_DATA& group, const ClassPlace& t
                                     : std::u16string(type.name());
   const uint16_t known = known_reference(s, group, name, type);
   if (known != no_class) {
-    lower_level(group, known, level);
+    ob_update_class_ref(group, known, level);
     return known;
   }
   if (!inner) return ob_add_external_class_ref(s, group, name, type.handle(), level);
   const uint16_t outer = ob_get_local_class(s, group, primary);
-  return outer == no_class ? no_class : declare_inner(group, name, outer, type.id());
+  return outer == no_class ? no_class : ob_inherited_type_declare(group, name, outer, type.id());
 }
 
 uint16_t ob_resolve_type_name(ObThis* s, OB_GROUP_DATA& group, std::u16string_view name) {

@@ -12,7 +12,6 @@
 
 namespace kx {
 
-class DebugTrace;          // platform/trace
 class Library;             // platform/library
 enum class SessionMode : uint8_t;
 
@@ -102,7 +101,7 @@ std::u16string ob_build_proto_signature(ObThis*, const OB_GROUP_DATA&, uint16_t 
 OB_CLASS_ENTRY* ob_get_class_entry(ObThis*, OB_GROUP_DATA*& group, uint16_t id);  // null for anything that is no class
 uint16_t ob_get_nested_class(ObThis*, OB_GROUP_DATA*, uint16_t id);               // the class around it, or no_class
 bool ob_is_class_indirect(const OB_GROUP_DATA&, uint16_t id);                     // lives in another group
-// Made on first use; in a loaded group it exists before other sessions see the group.
+// Of an object class. Made on first use; in a loaded group it exists before other sessions see the group.
 OB_RUNTIME_CLASS* ob_get_runtime_class(ObThis*, OB_GROUP_DATA*, uint16_t id);
 
 std::u16string_view type_name(const OB_GROUP_DATA&, const OB_CLASS_ENTRY&);       // as the directory has it
@@ -116,7 +115,7 @@ std::vector<TypeName> ob_list_types(const OB_GROUP_DATA&);                      
 std::vector<TypeName> ob_list_group_classes(const OB_GROUP_DATA&);                // classes and enumerations only
 
 // A new class-table slot; the directory entry is the caller's.
-OB_CLASS_ENTRY& add_class_slot(OB_TYPEDEF&, OB_TYPE_DESCRIPT::Kind kind);
+OB_CLASS_ENTRY& ob_type_descript_add_slot(OB_TYPEDEF&, OB_TYPE_DESCRIPT::Kind kind);
 void ob_del_type_descript(ObThis*, OB_GROUP_DATA&, uint16_t slot);
 bool ob_type_delete(ObThis*, OB_GROUP_DATA*, uint16_t id);
 void ob_set_class_src(ObThis*, OB_GROUP_DATA*, uint16_t id, std::string text);
@@ -144,8 +143,8 @@ constexpr uint32_t group_version = 0x300EE;
 
 // Groups of kind 1 can only be read for an extension's import or while a compile is planned.
 // `lasting` bytes are part of the program: their classes are read when they are first asked for.
-GroupResult read_group(std::span<const uint8_t> bytes, SessionMode, bool lasting = false);
-GroupResult read_group_globals(std::span<const uint8_t> bytes);                   // name, times, global symbols, pool
+GroupResult ob_group_read(std::span<const uint8_t> bytes, SessionMode, bool lasting = false);
+GroupResult ob_group_glbsym_read(std::span<const uint8_t> bytes);                   // name, times, global symbols, pool
 
 struct GroupHeader {
   uint32_t version = 0, name = 0, edit_time = 0, compile_time = 0;
@@ -157,7 +156,7 @@ std::optional<GroupHeader> read_group_header(std::span<const uint8_t> bytes);
 // Live values are written as constants; the group itself stays as it is. Throws std::length_error with a text for the
 // user when something is too large for its stored form. `linked`: the group's global symbols with what they were resolved
 // to, for programs that carry all their groups.
-std::vector<uint8_t> write_group(const OB_GROUP_DATA&, const std::vector<GlobalSymbol>* linked = nullptr);
+std::vector<uint8_t> ob_group_write(const OB_GROUP_DATA&, const std::vector<GlobalSymbol>* linked = nullptr);
 
 // The same on an entry of a library.
 GroupResult ob_read_group(const Library&, std::u16string_view entry, SessionMode);
@@ -169,10 +168,10 @@ std::optional<GroupHeader> ob_read_group_header(Library&, std::u16string_view en
 enum class DumpLevel { group, classes, code };
 // `builtin` names the built-in classes. `pools` adds what lies in the constant pools, byte by byte.
 std::string dump_group(const OB_GROUP_DATA&, DumpLevel, const OB_GROUP_DATA* builtin = nullptr, bool pools = false);
-// Into the debug trace, as far as its levels 43 (groups), 44 (classes) and 45 (code) are on. The level at which
-// groups are dumped when they are loaded stands for 43 and 44: a command line switches only one on.
-constexpr int trace_loaded_groups = 46;
-void ob_dump_group(DebugTrace&, const OB_GROUP_DATA&, std::string_view library);
+// Into the debug trace, as far as its levels 43 (groups), 44 (classes) and 45 (code) are on. The level of an occasion
+// stands for 43 and 44: a command line switches only one on.
+enum DumpOccasion { dump_on_request = 43, dump_when_loaded = 46, dump_when_written = 47 };
+void ob_dump_group(ObThis*, const OB_GROUP_DATA&, DumpOccasion);
 int32_t ob_extern_dump_group(ObThis*, uint32_t count);                            // native: (group name [, level])
 
 }  // namespace kx

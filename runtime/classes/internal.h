@@ -62,9 +62,6 @@ void free_image(ObThis*, std::vector<OBDATA>& image);
 // Whether two types as two groups name them are the same.
 bool same_type(ObThis*, OB_GROUP_DATA& a_group, uint16_t a, OB_GROUP_DATA& b_group, uint16_t b);
 
-// All functions or events of that name which the class has, in the order of their slots.
-std::vector<PrototypePlace> routines_named(ObThis*, const ClassPlace&, std::u16string_view name, RoutineFilter);
-
 // Whether two declarations take arguments of the same types.
 enum class Likeness : uint8_t { different, same, passed_otherwise };
 Likeness compare_parameters(ObThis*, OB_GROUP_DATA& a_group, const OB_PROTOTYPE& a, OB_GROUP_DATA& b_group,

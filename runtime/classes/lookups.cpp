@@ -107,7 +107,7 @@ std::vector<PrototypePlace> ob_get_type_proto_names(ObThis* s, const ClassPlace&
   return result;
 }
 
-std::vector<PrototypePlace> routines_named(ObThis* s, const ClassPlace& type, std::u16string_view name,
+std::vector<PrototypePlace> ob_lookup_routine_by_name(ObThis* s, const ClassPlace& type, std::u16string_view name,
                                            RoutineFilter filter) {
   std::vector<uint16_t> slots;
   std::vector<ClassPlace> line = ancestors_of(s, type);
@@ -132,7 +132,7 @@ std::vector<PrototypePlace> routines_named(ObThis* s, const ClassPlace& type, st
 
 int32_t ob_find_method_by_name(ObThis* s, const ClassPlace& type, std::u16string_view name, bool public_only,
                                PrototypePlace& found) {
-  std::vector<PrototypePlace> all = routines_named(s, type, name, RoutineFilter::both);
+  std::vector<PrototypePlace> all = ob_lookup_routine_by_name(s, type, name, RoutineFilter::both);
   if (public_only) std::erase_if(all, [](const PrototypePlace& p) { return p.prototype->access() != access_public; });
   found = all.size() == 1 ? all[0] : PrototypePlace();
   return all.size() == 1 ? call_done : all.empty() ? call_no_routine : call_overloaded;
@@ -140,7 +140,7 @@ int32_t ob_find_method_by_name(ObThis* s, const ClassPlace& type, std::u16string
 
 PrototypePlace ob_find_method_by_signature(ObThis* s, const ClassPlace& type, std::u16string_view name,
                                            std::u16string_view signature, bool public_only) {
-  for (const PrototypePlace& p : routines_named(s, type, name, RoutineFilter::both)) {
+  for (const PrototypePlace& p : ob_lookup_routine_by_name(s, type, name, RoutineFilter::both)) {
     if (public_only && p.prototype->access() != access_public) continue;
     if (signature.empty() || p.owner.group->types.arguments.text(p.prototype->signature) == signature) return p;
   }

@@ -111,7 +111,7 @@ class Search {
   PrototypePlace run(std::u16string_view name, bool event, MemberAccess user, CallMatch& result) {
     const bool bound_query = !event && is_one_of(name, bound_queries);
     const RoutineFilter filter = event ? RoutineFilter::events : RoutineFilter::functions;
-    for (const PrototypePlace& p : routines_named(s_, type_, name, filter)) {
+    for (const PrototypePlace& p : ob_lookup_routine_by_name(s_, type_, name, filter)) {
       if (bound_query && p.owner.is_system()) user = MemberAccess::open;
       const bool inherited = p.owner.group != type_.group;
       if (!ob_is_class_member_accessable(p.prototype->access(), user, inherited)) {
@@ -202,7 +202,7 @@ bool ob_proto_overload_search(ObThis* s, const PrototypePlace& chosen) {
     parameters.push_back(get_parameter(group, *chosen.prototype, i));
   const std::u16string_view name = prototype_name(group, *chosen.prototype);
   for (const ClassPlace& c : ancestors_of(s, chosen.owner)) {
-    for (const PrototypePlace& p : routines_named(s, c, name, RoutineFilter::functions)) {
+    for (const PrototypePlace& p : ob_lookup_routine_by_name(s, c, name, RoutineFilter::functions)) {
       if (p.owner != c) continue;
       const Likeness found = compare_parameters(s, *c.group, *p.prototype, group, parameters);
       if (found == Likeness::different) continue;

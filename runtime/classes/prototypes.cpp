@@ -197,7 +197,24 @@ uint16_t ob_type_proto_clone(ObThis* s, const ClassPlace& type, uint16_t slot) {
   return index != none && ob_type_process_protos(s, type) ? index : none;
 }
 
-// ---- Taking declarations away
+// ---- Changing declarations and taking them away
+
+bool ob_modify_event(ObThis* s, const ClassPlace& type, std::u16string_view name, std::u16string_view system_event) {
+  const PrototypePlace event = ob_get_event_token_id(s, type, name);
+  const uint16_t id = system_event.empty() ? no_system_event : FN_SysEvtSrch(system_event);
+  if (!event || event.owner != type || (id == no_system_event && !system_event.empty())) return false;
+  type.entry->prototypes[event.index].event_id = id;
+  return ob_type_process_protos(s, type);
+}
+
+bool ob_update_event(ObThis* s, const ClassPlace& type, uint16_t slot, const PrototypeDeclaration& d) {
+  const PrototypePlace event = ob_type_vtable_module_srch(s, type, slot);
+  if (!event || event.owner != type || !event.prototype->is_event() || !d.event) return false;
+  SymbolTable& symbols = type.entry->modules;
+  const std::u16string from(symbols.name(event.prototype->module)), to = stored_name(d.name, true);
+  if (from != to && (ob_looksym_reference(symbols, to) != none || !ob_looksym_rename(symbols, from, to))) return false;
+  return ob_type_proto_decl(s, type, d) != none && ob_type_process_protos(s, type);
+}
 
 bool ob_type_proto_delete(ObThis* s, const ClassPlace& type, uint16_t prototype) {
   OB_CLASS_ENTRY& entry = *type.entry;

@@ -24,7 +24,7 @@ class Reader : public ByteReader {
 
 // ---- Pools and tables
 
-void read_pool(Reader& in, ConstPool& pool) {
+void ob_const_read(Reader& in, ConstPool& pool) {
   const uint32_t data = in.get<uint32_t>(), mappings = in.get<uint32_t>();
   require(mappings % sizeof(ConstPool::Mapping) == 0);
   if (in.lasting && reinterpret_cast<uintptr_t>(in.position()) % alignof(char16_t) == 0) {
@@ -36,8 +36,8 @@ void read_pool(Reader& in, ConstPool& pool) {
 }
 
 // Before version 0x30001 a pool had no mappings, before 0x30011 their fields stood in another order.
-void read_old_pool(Reader& in, ConstPool& pool, uint32_t version) {
-  if (version >= 0x30011) return read_pool(in, pool);
+void ob_old_const_read(Reader& in, ConstPool& pool, uint32_t version) {
+  if (version >= 0x30011) return ob_const_read(in, pool);
   const uint32_t data = in.get<uint32_t>(), mappings = version >= 0x30001 ? in.get<uint32_t>() : 0;
   require(mappings % sizeof(ConstPool::Mapping) == 0);
   in.array(pool.data, data);
@@ -64,11 +64,11 @@ OBDATA read_entry_node(const Reader& in, const StoredEntry& stored, TableUse use
   return result;
 }
 
-void read_table(Reader& in, SymbolTable& table, TableUse use) {
+void ob_looksym_read(Reader& in, SymbolTable& table, TableUse use) {
   table.increment = in.get<uint16_t>();
   table.pool_increment = in.get<uint16_t>();
   table.buckets = in.get<uint16_t>();
-  read_pool(in, table.names);
+  ob_const_read(in, table.names);
   const size_t size = in.get<uint16_t>();
   require(size % sizeof(StoredEntry) == 0);
   const uint8_t* from = in.take(size);
@@ -79,12 +79,12 @@ void read_table(Reader& in, SymbolTable& table, TableUse use) {
     from += sizeof stored;
     entry = {stored.a, stored.b, stored.extra, stored.name, read_entry_node(in, stored, use)};
   }
-  index_names(table);
+  ob_build_symtab(table);
 }
 
 // ---- Routines
 
-void read_code(Reader& in, OB_PCODE_BLK& code) {
+void ob_pcode_read(Reader& in, OB_PCODE_BLK& code) {
   const uint16_t bytes = in.get<uint16_t>(), lines = in.get<uint16_t>();
   code.depth = in.get<uint16_t>();
   require(bytes % 2 == 0);
@@ -92,7 +92,7 @@ void read_code(Reader& in, OB_PCODE_BLK& code) {
   in.array(code.lines, lines);
 }
 
-void read_routines(Reader& in, std::vector<Routine>& routines) {
+void ob_routlist_read(Reader& in, std::vector<Routine>& routines) {
   std::vector<StoredCell> cells;
   in.array(cells, in.get<uint16_t>());
   require(cells.size() <= most_routines);
@@ -102,9 +102,9 @@ void read_routines(Reader& in, std::vector<Routine>& routines) {
     routine.kind = cells[i].kind;
     routine.prototype = cells[i].prototype;
     if (routine.kind != 1) continue;
-    read_code(in, routine.code);
-    read_table(in, routine.locals, TableUse::variables);
-    read_pool(in, routine.constants);
+    ob_pcode_read(in, routine.code);
+    ob_looksym_read(in, routine.locals, TableUse::variables);
+    ob_const_read(in, routine.constants);
   }
 }
 
@@ -137,12 +137,12 @@ void check_class(OB_CLASS_ENTRY& type, size_t globals) {
   }
 }
 
-void read_class(Reader& in, OB_CLASS_ENTRY& type, const StoredClassHeader& counts) {
-  read_routines(in, type.routines);
+void ob_read_class_body(Reader& in, OB_CLASS_ENTRY& type, const StoredClassHeader& counts) {
+  ob_routlist_read(in, type.routines);
   in.array(type.compiled, counts.compiled);
   in.array(type.event_map, counts.event_map);
-  read_table(in, type.modules, TableUse::directory);
-  read_table(in, type.fields, TableUse::fields);
+  ob_looksym_read(in, type.modules, TableUse::directory);
+  ob_looksym_read(in, type.fields, TableUse::fields);
   type.image.reserve(counts.image);
   for (size_t i = 0; i < counts.image; ++i) {
     OBDATA node;
@@ -246,7 +246,7 @@ std::unique_ptr<OB_CLASS_ENTRY> read_entry(Reader& in, const StoredClass& stored
   type->descriptor = {d.flags, d.id, d.inherited_class, d.container_class};
   if (stored.kind() == OB_TYPE_DESCRIPT::a_class) type->header = class_header(stored.header);
   if (!stored.has_body()) return type;
-  if (stored.kind() == OB_TYPE_DESCRIPT::a_class) read_class(in, *type, stored.header);
+  if (stored.kind() == OB_TYPE_DESCRIPT::a_class) ob_read_class_body(in, *type, stored.header);
   else in.array(type->values, d.inherited_class);
   return type;
 }
@@ -279,13 +279,13 @@ std::vector<StoredClass> read_class_table(Reader& in, size_t slots, size_t heade
   return result;
 }
 
-void read_types(Reader& in, OB_GROUP_DATA& group) {
+void ob_typedef_read(Reader& in, OB_GROUP_DATA& group) {
   OB_TYPEDEF& types = group.types;
   const uint16_t slots = in.get<uint16_t>(), headers = in.get<uint16_t>();
-  read_pool(in, types.names);
-  read_pool(in, types.arguments);
-  read_table(in, types.types, TableUse::directory);
-  read_table(in, types.enum_values, TableUse::directory);
+  ob_const_read(in, types.names);
+  ob_const_read(in, types.arguments);
+  ob_looksym_read(in, types.types, TableUse::directory);
+  ob_looksym_read(in, types.enum_values, TableUse::directory);
   auto table = std::make_shared<std::vector<StoredClass>>(read_class_table(in, slots, headers));
   types.classes.reserve(slots);
   for (StoredClass& stored : *table) {
@@ -308,7 +308,7 @@ void read_types(Reader& in, OB_GROUP_DATA& group) {
 
 // ---- The group
 
-void read_globals(Reader& in, OB_GROUP_DATA& group, uint32_t version) {
+void ob_glbsym_read(Reader& in, OB_GROUP_DATA& group, uint32_t version) {
   const uint16_t count = in.get<uint16_t>();
   if (version >= 0x30003) return in.array(group.globals, count);
   for (uint16_t i = 0; i < count; ++i) {                    // five 16-bit fields
@@ -346,7 +346,7 @@ GroupResult guarded(Reader in, const Read& read) {
 
 }  // namespace
 
-GroupResult read_group(std::span<const uint8_t> bytes, SessionMode mode, bool lasting) {
+GroupResult ob_group_read(std::span<const uint8_t> bytes, SessionMode mode, bool lasting) {
   return guarded(Reader(bytes, lasting), [&](Reader& in, OB_GROUP_DATA& group) -> uint32_t {
     const auto header = in.get<EntryHeader>();
     if (header.version < group_version) return group_too_old;
@@ -354,22 +354,22 @@ GroupResult read_group(std::span<const uint8_t> bytes, SessionMode mode, bool la
     read_head(in, group, header);
     const bool any_kind = mode == SessionMode::extension_import || mode == SessionMode::compile_planning;
     if (group.kind() == 1 && !any_kind) return group_not_for_mode;
-    read_globals(in, group, header.version);
+    ob_glbsym_read(in, group, header.version);
     in.globals = group.globals.size();
-    read_pool(in, group.constants);
-    read_table(in, group.shared, TableUse::variables);
-    read_types(in, group);
+    ob_const_read(in, group.constants);
+    ob_looksym_read(in, group.shared, TableUse::variables);
+    ob_typedef_read(in, group);
     return group_read;
   });
 }
 
-GroupResult read_group_globals(std::span<const uint8_t> bytes) {
+GroupResult ob_group_glbsym_read(std::span<const uint8_t> bytes) {
   return guarded(Reader(bytes), [](Reader& in, OB_GROUP_DATA& group) -> uint32_t {
     const auto header = in.get<EntryHeader>();
     if (header.version < 0x10000) return group_too_old;
     read_head(in, group, header);
-    read_globals(in, group, header.version);
-    read_old_pool(in, group.constants, header.version);
+    ob_glbsym_read(in, group, header.version);
+    ob_old_const_read(in, group.constants, header.version);
     return group_read;
   });
 }
@@ -429,12 +429,12 @@ GroupResult read_library(const Library& library, std::u16string_view name, const
 
 GroupResult ob_read_group(const Library& library, std::u16string_view entry, SessionMode mode) {
   return read_library(library, entry, [&](std::span<const uint8_t> bytes, bool lasting) {
-    return read_group(bytes, mode, lasting);
+    return ob_group_read(bytes, mode, lasting);
   });
 }
 
 GroupResult ob_read_group_globals(const Library& library, std::u16string_view entry) {
-  return read_library(library, entry, [](std::span<const uint8_t> bytes, bool) { return read_group_globals(bytes); });
+  return read_library(library, entry, [](std::span<const uint8_t> bytes, bool) { return ob_group_glbsym_read(bytes); });
 }
 
 std::optional<GroupHeader> ob_read_group_header(Library& library, std::u16string_view entry) {

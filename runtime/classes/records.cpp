@@ -176,7 +176,7 @@ bool ob_is_class_indirect(const OB_GROUP_DATA& group, uint16_t id) {
 
 OB_RUNTIME_CLASS* ob_get_runtime_class(ObThis* session, OB_GROUP_DATA* group, uint16_t id) {
   OB_CLASS_ENTRY* type = ob_get_class_entry(session, group, id);
-  if (!type) return nullptr;
+  if (!type || type->descriptor.kind() != OB_TYPE_DESCRIPT::a_class) return nullptr;
   if (!type->runtime) type->runtime = ob_new_runtime_class(session, *group, *type);
   return type->runtime.get();
 }
@@ -202,7 +202,7 @@ std::vector<TypeName> ob_list_group_classes(const OB_GROUP_DATA& group) {
   return result;
 }
 
-OB_CLASS_ENTRY& add_class_slot(OB_TYPEDEF& types, OB_TYPE_DESCRIPT::Kind kind) {
+OB_CLASS_ENTRY& ob_type_descript_add_slot(OB_TYPEDEF& types, OB_TYPE_DESCRIPT::Kind kind) {
   OB_CLASS_ENTRY& type = *types.classes.emplace_back(std::make_unique<OB_CLASS_ENTRY>());
   type.descriptor.flags = uint16_t(1 | kind << 1);
   return type;

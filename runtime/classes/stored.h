@@ -99,6 +99,6 @@ static_assert(sizeof(StoredPrototype) == 48);
 // The bytes of a pooled string, blob, decimal or date; none when no such value lies there.
 std::span<const uint8_t> pooled_value(const ConstPool&, uint32_t reference, uint16_t type);
 
-void index_names(SymbolTable&);      // after reading one
+void ob_build_symtab(SymbolTable&);      // after reading one
 
 }  // namespace kx

@@ -129,7 +129,7 @@ uint16_t find_entry(const SymbolTable& table, std::u16string_view name, uint32_t
 
 }  // namespace
 
-void index_names(SymbolTable& table) {
+void ob_build_symtab(SymbolTable& table) {
   table.index.clear();
   table.index.reserve(table.entries.size());
   for (uint32_t i = 0; i < table.entries.size(); ++i) {
@@ -168,7 +168,7 @@ bool ob_looksym_rename(SymbolTable& table, std::u16string_view old_name, std::u1
   const uint32_t name = add_text(table.names, new_name);
   if (name == no_offset) return false;
   table.entries[i].name = name;
-  index_names(table);
+  ob_build_symtab(table);
   return true;
 }
 

@@ -28,9 +28,8 @@ void init_variable(ObThis* s, OB_GROUP_DATA& group, LookupEntry& variable) {
 }
 
 std::vector<LookupEntry>& variables_of(ObThis* s, OB_GROUP_DATA& group) {
-  std::vector<LookupEntry>& variables = s->group_table[group.id].shared;
-  if (variables.size() < group.shared.entries.size()) ob_init_shared_variables(s, group);
-  return variables;
+  if (s->group_table[group.id].shared.size() < group.shared.entries.size()) ob_init_shared_variables(s, group);
+  return s->group_table[group.id].shared;
 }
 
 }  // namespace
@@ -42,10 +41,9 @@ OBDATA* ob_get_shared_var_node(ObThis* s, OB_GROUP_DATA* group, uint16_t index) 
 }
 
 void ob_init_shared_variables(ObThis* s, OB_GROUP_DATA& group) {
-  std::vector<LookupEntry>& variables = s->group_table[group.id].shared;
-  ob_free_symtab_values(s, variables);
-  variables = group.shared.entries;
-  for (LookupEntry& variable : variables) {
+  ob_free_symtab_values(s, s->group_table[group.id].shared);     // destructors can load groups, and the table moves
+  s->group_table[group.id].shared = group.shared.entries;
+  for (LookupEntry& variable : s->group_table[group.id].shared) {
     OBDATA& n = variable.node;
     if (!variable.in_use() || variable.reference_kind()) {       // its word is no value
       n = make_node(0, n.flags & flag_in_use, type_void);

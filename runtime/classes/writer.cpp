@@ -20,7 +20,7 @@ uint16_t count16(size_t count, const char* what, std::u16string_view where, size
                           std::to_string(most) + ")");
 }
 
-void write_pool(Writer& out, const ConstPool& pool) {
+void ob_const_write(Writer& out, const ConstPool& pool) {
   out.put(uint32_t(pool.bytes().size()));
   out.put(uint32_t(pool.mappings.size() * sizeof(ConstPool::Mapping)));
   out.array(pool.bytes());
@@ -39,11 +39,12 @@ struct ValuePool {
   }
 };
 
-void write_table(Writer& out, const SymbolTable& table, std::u16string_view where, const ValuePool* values = nullptr) {
+void ob_looksym_write(Writer& out, const SymbolTable& table, std::u16string_view where,
+                      const ValuePool* values = nullptr) {
   out.put(table.increment);
   out.put(table.pool_increment);
   out.put(table.buckets);
-  write_pool(out, table.names);
+  ob_const_write(out, table.names);
   count16(table.entries.size(), "names", where, most_entries);
   out.put(uint16_t(table.entries.size() * sizeof(StoredEntry)));
   for (size_t i = 0; i < table.entries.size(); ++i) {
@@ -65,11 +66,11 @@ void write_routine(Writer& out, const Routine& routine, std::u16string_view wher
   out.array(routine.code.lines);
   ConstPool constants = routine.constants;
   const ValuePool values{constants, 0};
-  write_table(out, routine.locals, where, &values);
-  write_pool(out, constants);
+  ob_looksym_write(out, routine.locals, where, &values);
+  ob_const_write(out, constants);
 }
 
-void write_routines(Writer& out, const std::vector<Routine>& routines, std::u16string_view where) {
+void ob_routlist_write(Writer& out, const std::vector<Routine>& routines, std::u16string_view where) {
   out.put(count16(routines.size(), "scripts", where, most_routines));
   for (const Routine& routine : routines) out.put(StoredCell{routine.kind, routine.prototype});
   for (const Routine& routine : routines) {
@@ -84,7 +85,7 @@ StoredPrototype stored_prototype(const OB_PROTOTYPE& p) {
 
 // The slots that the class implements itself; a group whose vtables weren't built still has the records that it was
 // read with.
-std::vector<CompiledSlot> compiled_slots(const OB_GROUP_DATA& group, const OB_CLASS_ENTRY& type) {
+std::vector<CompiledSlot> ob_get_class_vtab_routines(const OB_GROUP_DATA& group, const OB_CLASS_ENTRY& type) {
   if (type.vtable.empty()) return type.compiled;
   std::vector<CompiledSlot> result;
   for (size_t i = 0; i < type.vtable.size(); ++i) {
@@ -104,19 +105,19 @@ StoredClassHeader stored_header(const OB_CLASS_ENTRY& type, size_t compiled, std
           count16(type.image.size(), "instance variables", where), h.first_user_field};
 }
 
-void write_class(Writer& out, const OB_CLASS_ENTRY& type, const std::vector<CompiledSlot>& compiled,
+void ob_write_class_body(Writer& out, const OB_CLASS_ENTRY& type, const std::vector<CompiledSlot>& compiled,
                  std::u16string_view where, const ValuePool& values) {
-  write_routines(out, type.routines, where);
+  ob_routlist_write(out, type.routines, where);
   out.array(compiled);
   out.array(type.event_map);
-  write_table(out, type.modules, where);
-  write_table(out, type.fields, where, &values);
+  ob_looksym_write(out, type.modules, where);
+  ob_looksym_write(out, type.fields, where, &values);
   for (const OBDATA& node : type.image) out.put(values.store(node, where));
   out.array(type.indirect_attributes);
   for (const OB_PROTOTYPE& p : type.prototypes) out.put(stored_prototype(p));
 }
 
-void write_types(Writer& out, const OB_GROUP_DATA& group, const ValuePool& values) {
+void ob_typedef_write(Writer& out, const OB_GROUP_DATA& group, const ValuePool& values) {
   const OB_TYPEDEF& types = group.types;
   const std::u16string_view where = group.group_name();
   Writer descriptors, headers, bodies;
@@ -129,22 +130,22 @@ void write_types(Writer& out, const OB_GROUP_DATA& group, const ValuePool& value
     const std::u16string_view name = type_name(group, *type);
     std::vector<CompiledSlot> compiled;
     if (d.kind() == OB_TYPE_DESCRIPT::a_class) {
-      compiled = compiled_slots(group, *type);
+      compiled = ob_get_class_vtab_routines(group, *type);
       headers.put(stored_header(*type, compiled.size(), name));
       ++header_count;
     }
     if (!d.in_use()) continue;
-    if (d.kind() == OB_TYPE_DESCRIPT::a_class) write_class(bodies, *type, compiled, name, values);
+    if (d.kind() == OB_TYPE_DESCRIPT::a_class) ob_write_class_body(bodies, *type, compiled, name, values);
     if (is_enum) {
       for (const EnumValue& value : type->values) bodies.put(StoredEnumValue{value.name, value.value, 0});
     }
   }
   out.put(count16(types.classes.size(), "types", where));
   out.put(header_count);
-  write_pool(out, types.names);
-  write_pool(out, types.arguments);
-  write_table(out, types.types, where);
-  write_table(out, types.enum_values, where);
+  ob_const_write(out, types.names);
+  ob_const_write(out, types.arguments);
+  ob_looksym_write(out, types.types, where);
+  ob_looksym_write(out, types.enum_values, where);
   out.append(descriptors);
   out.append(headers);
   out.append(bodies);
@@ -152,12 +153,12 @@ void write_types(Writer& out, const OB_GROUP_DATA& group, const ValuePool& value
 
 }  // namespace
 
-std::vector<uint8_t> write_group(const OB_GROUP_DATA& group, const std::vector<GlobalSymbol>* linked) {
+std::vector<uint8_t> ob_group_write(const OB_GROUP_DATA& group, const std::vector<GlobalSymbol>* linked) {
   ConstPool constants = group.constants;
   const ValuePool values{constants, pool_of_group};
   Writer behind_pool;
-  write_table(behind_pool, group.shared, group.group_name(), &values);
-  write_types(behind_pool, group, values);
+  ob_looksym_write(behind_pool, group.shared, group.group_name(), &values);
+  ob_typedef_write(behind_pool, group, values);
 
   Writer out;
   out.put(EntryHeader{group.version, group.object_type, 1});
@@ -172,7 +173,7 @@ std::vector<uint8_t> write_group(const OB_GROUP_DATA& group, const std::vector<G
     if (!linked && symbol.is_reference()) symbol.flags &= uint16_t(~0x60);
     out.put(symbol);
   }
-  write_pool(out, constants);
+  ob_const_write(out, constants);
   out.append(behind_pool);
   return std::move(out.out);
 }

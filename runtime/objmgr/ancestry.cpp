@@ -100,7 +100,7 @@ bool ob_rebuild_instance_image(ObThis* s, OB_CLASS_HNDL handle) {
   const uint16_t group = type.group->id;
   GroupSlot& slot = s->group_table[group];
   if (slot.validated || type.is_system()) return true;
-  if (std::ranges::any_of(slot.classes, [](const auto& one) { return one && one->live; })) return false;
+  if (std::ranges::count(ob_get_groups_in_use(s), group)) return false;
   const std::vector<uint16_t>& making = library_list(s).making;
   if (std::ranges::find(making, group) == making.end()) return ob_remove_group(s, group), ob_load_group(s, group);
   slot.classes.clear();

@@ -147,10 +147,6 @@ class GroupMarker {
   std::vector<uint16_t> waiting_;
 };
 
-bool has_instances(const GroupSlot& slot) {
-  return std::any_of(slot.classes.begin(), slot.classes.end(), [](const auto& type) { return type && type->live; });
-}
-
 bool is_structure(ObThis* s, OB_GROUP_DATA& group) {
   const ClassPlace main = ob_find_class(s, &group, ob_type_reference(group, group.group_name()));
   return main && main.entry->descriptor.autoinstantiate();
@@ -160,19 +156,25 @@ void collect_groups(ObThis* s) {
   if (s->request_queue->hasRequests(ObRequestQueue::everything)) return;   // they may call anything
   GroupMarker marker(s);
   marker.mark(handle_group(s->appl_class));
-  for (const OB_OBJECT_BASE* proxy : ob_get_proxies(s)) marker.mark(proxy->getClassInfo()->group->id);
-  for (uint32_t depth = 0; const auto place = rt_code_place(s, depth); ++depth) marker.mark(place->group->id);
+  for (const uint16_t id : ob_get_groups_in_use(s)) marker.mark(id);
   for (uint16_t id = 0; id < s->group_table.size(); ++id) {
     const GroupSlot& slot = s->group_table[id];
     if (!slot.data) continue;
-    if (slot.lock != GroupSlot::unlocked || !slot.shared.empty() || has_instances(slot) || is_structure(s, *slot.data))
-      marker.mark(id);
+    if (slot.lock != GroupSlot::unlocked || !slot.shared.empty() || is_structure(s, *slot.data)) marker.mark(id);
   }
   for (uint16_t id = 0; id < s->group_table.size(); ++id)
     if (s->group_table[id].share && s->group_table[id].data && !s->group_table[id].used) ob_remove_group(s, id);
 }
 
 }  // namespace
+
+std::vector<uint16_t> ob_get_groups_in_use(ObThis* s) {
+  std::vector<uint16_t> groups;
+  each_class(s, [&groups](const SessionClass& type) { groups.push_back(type.shared->group->id); });
+  for (const OB_OBJECT_BASE* proxy : ob_get_proxies(s)) groups.push_back(proxy->getClassInfo()->group->id);
+  for (uint32_t depth = 0; const auto place = rt_code_place(s, depth); ++depth) groups.push_back(place->group->id);
+  return groups;
+}
 
 int32_t ob_run_garbage_collection(ObThis* s, bool force) {
   ObjectState& o = s->objects;
@@ -284,14 +286,16 @@ bool ob_is_descendent_locked(ObThis* s, uint16_t group, GroupSlot::Lock lock) {
 
 // ---- The groups of a run
 
+// Destructors can load groups, which moves the table, and make objects of this one.
 void ob_empty_group_slot(ObThis* s, uint16_t group) {
-  GroupSlot* slot = slot_of(s, group);
-  if (!slot) return;
+  if (!slot_of(s, group)) return;
   ob_destroy_group_instances(s, group, true);
-  forget_links(s, slot->data);
   ob_free_symtab_values(s, s->group_table[group].shared);
-  s->group_table[group].shared.clear();
-  s->group_table[group].classes.clear();
+  ob_destroy_group_instances(s, group, false);
+  GroupSlot& slot = s->group_table[group];
+  forget_links(s, slot.data);
+  slot.shared.clear();
+  slot.classes.clear();
 }
 
 void ob_clear_unlocked_groups(ObThis* s) {

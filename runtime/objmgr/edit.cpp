@@ -1,6 +1,7 @@
 #include "runtime/objmgr/edit.h"
 
 #include <algorithm>
+#include <cctype>
 #include <cstring>
 #include <filesystem>
 
@@ -39,7 +40,7 @@ Done done_with(const std::vector<std::u16string>& entries, std::u16string_view e
   return entries.size() > 1 && same_name(entries[1], ob_src_entry_name(entry)) ? Done::all : Done::without_source;
 }
 
-Done remove_object(std::u16string_view library, std::u16string_view entry) {
+Done ob_delete_group_entries(std::u16string_view library, std::u16string_view entry) {
   try {
     Library file(native_path(library), Library::read_write);
     const std::vector<std::u16string> entries = existing(file, entries_of_object(entry));
@@ -53,7 +54,7 @@ Done remove_object(std::u16string_view library, std::u16string_view entry) {
   }
 }
 
-Done copy_object(std::u16string_view entry, std::u16string_view from, std::u16string_view to) {
+Done ob_copy_group_entries(std::u16string_view entry, std::u16string_view from, std::u16string_view to) {
   try {
     const Library source(native_path(from));
     const std::vector<std::u16string> entries = existing(source, entries_of_object(entry));
@@ -70,14 +71,18 @@ Done copy_object(std::u16string_view entry, std::u16string_view from, std::u16st
   }
 }
 
-std::u16string source_text(ObThis* s, uint16_t group, std::u16string_view entry) {
-  const std::vector<uint8_t> bytes = ob_read_beside(s, group, entry);
+std::u16string binary_entry(std::u16string_view entry) { return std::u16string(object_name(entry)) + u".bin"; }
+
+// Those that a copy has brought along, else those in the group's library.
+Belongings ob_load_group_source(ObThis* s, const OB_GROUP_DATA& group) {
+  if (const auto own = s->liblist->belongings.find(group.id); own != s->liblist->belongings.end()) return own->second;
+  const std::vector<uint8_t> bytes = ob_read_beside(s, group.id, ob_src_entry_name(group.entry_name));
   std::u16string text(bytes.size() / sizeof(char16_t), u'\0');
   if (!text.empty()) std::memcpy(text.data(), bytes.data(), text.size() * sizeof(char16_t));
-  return text;
+  return {text, ob_read_beside(s, group.id, binary_entry(group.entry_name))};
 }
 
-void forget(ObThis* s, uint16_t group) {
+void ob_clear_group_slot(ObThis* s, uint16_t group) {
   ob_remove_group(s, group);
   if (group < s->group_table.size()) s->group_table[group] = {};
 }
@@ -87,19 +92,19 @@ void forget(ObThis* s, uint16_t group) {
 // ---- Objects in libraries
 
 bool ob_copy_group_with_name(std::u16string_view entry, std::u16string_view from, std::u16string_view to) {
-  return copy_object(entry, from, to) == Done::all;
+  return ob_copy_group_entries(entry, from, to) == Done::all;
 }
 
 // The copy is safe before the old one goes.
 bool ob_move_group_with_name(std::u16string_view entry, std::u16string_view from, std::u16string_view to) {
-  return copy_object(entry, from, to) != Done::nothing && remove_object(from, entry) == Done::all;
+  return ob_copy_group_entries(entry, from, to) != Done::nothing && ob_delete_group_entries(from, entry) == Done::all;
 }
 
 bool ob_delete_group_with_name(ObThis* s, std::u16string_view library, std::u16string_view name, uint16_t kind) {
   const std::u16string entry = ob_get_qualified_name(name, kind);
   const uint16_t group = ob_find_group_id(s, library, entry);
-  const bool removed = remove_object(library, entry) == Done::all;
-  if (group != no_group) forget(s, group);
+  const bool removed = ob_delete_group_entries(library, entry) == Done::all;
+  if (group != no_group) ob_clear_group_slot(s, group);
   ob_liblist_free_cached_lists(s);
   return removed;
 }
@@ -107,8 +112,8 @@ bool ob_delete_group_with_name(ObThis* s, std::u16string_view library, std::u16s
 bool ob_delete_group(ObThis* s, uint16_t group) {
   if (group >= s->group_table.size() || s->group_table[group].name.empty()) return false;
   const std::u16string entry = s->group_table[group].name, library = ob_get_group_lib(s, group);
-  const bool removed = remove_object(library, entry) == Done::all;
-  forget(s, group);
+  const bool removed = ob_delete_group_entries(library, entry) == Done::all;
+  ob_clear_group_slot(s, group);
   ob_liblist_free_cached_lists(s);
   return removed;
 }
@@ -117,7 +122,7 @@ bool ob_delete_group(ObThis* s, uint16_t group) {
 
 void ob_group_write_entries(ObThis* s, Library& library, OB_GROUP_DATA& group,
                             std::optional<std::u16string_view> source, std::u16string_view comment) {
-  const std::vector<uint8_t> compiled = write_group(group);
+  const std::vector<uint8_t> compiled = ob_group_write(group);
   library.write(group.entry_name, std::as_bytes(std::span(compiled)));
   if (source) library.write(ob_src_entry_name(group.entry_name), std::as_bytes(std::span(*source)), comment);
   const std::u16string name(object_name(group.entry_name)), properties = name + u".prp";
@@ -128,22 +133,21 @@ void ob_group_write_entries(ObThis* s, Library& library, OB_GROUP_DATA& group,
     const std::vector<uint8_t> bytes = table.Write(s->debug_trace, name);
     library.write(properties, std::as_bytes(std::span(bytes)));
   }
-  if (s->debug_trace.on(47)) ob_dump_group(s->debug_trace, group, to_utf8(ob_get_group_lib(s, group.id)));
+  ob_dump_group(s, group, dump_when_written);
 }
 
 bool ob_group_save(ObThis* s, uint16_t group, std::u16string_view library, std::u16string_view comment) {
   OB_GROUP_DATA* data = ob_group_data_srch(s, group);
   if (!data) return false;
-  const std::u16string from = ob_get_group_lib(s, group), source_entry = ob_src_entry_name(data->entry_name);
-  const std::u16string source = source_text(s, group, source_entry);
-  ob_get_property_table(s, *data);                       // they are written anew, whether somebody has read them or not
-  if (!same_name(from, library)) data = ob_move_group(s, group, library);
+  if (!same_name(ob_get_group_lib(s, group), library)) data = ob_move_group(s, group, library);
   if (!data) return false;
+  const Belongings beside = ob_load_group_source(s, *data);
   try {
     Library file(native_path(library), Library::read_write);
     std::optional<std::u16string_view> text;
-    if (!source.empty()) text = source;
+    if (!beside.source.empty()) text = beside.source;
     ob_group_write_entries(s, file, *data, text, comment);
+    if (!beside.binary.empty()) file.write(binary_entry(data->entry_name), std::as_bytes(std::span(beside.binary)));
     file.commit();
   } catch (const LibraryError&) {
     return false;
@@ -153,13 +157,51 @@ bool ob_group_save(ObThis* s, uint16_t group, std::u16string_view library, std::
   return true;
 }
 
+bool ob_group_save_win(ObThis* s, uint16_t group, std::u16string_view library, std::u16string_view comment, bool option) {
+  constexpr uint16_t window_option = 2;
+  OB_GROUP_DATA* data = ob_group_data_srch(s, group);
+  if (data && data->object_type == kind_window && bool(data->flags & window_option) != option) {
+    data = ob_move_group(s, group, library);             // others may share the one that was loaded
+    if (data) data->flags ^= window_option;
+  }
+  return data && ob_group_save(s, data->id, library, comment);
+}
+
 // ---- Other versions of a group
 
 namespace {
 
+bool in_word(char16_t c) { return c > 127 || std::isalnum(c) || std::ranges::count(std::u16string_view(u"_#%$"), c); }
+
+// Of the word, text in quotes, comment or other character with which a source goes on.
+size_t token_length(std::u16string_view text) {
+  const auto through = [&](std::u16string_view end) {
+    return std::min(text.find(end, 2), text.size() - end.size()) + end.size();
+  };
+  if (text.starts_with(u"//")) return through(u"\n");
+  if (text.starts_with(u"/*")) return through(u"*/");
+  size_t end = 1;
+  if (text[0] == u'"' || text[0] == u'\'') {
+    while (end < text.size() && text[end] != text[0]) end += text[end] == u'~' ? 2 : 1;
+    return end + 1;
+  }
+  const auto is_dash = [&] { return text[end] == u'-' && end + 1 < text.size() && in_word(text[end + 1]); };
+  while (in_word(text[0]) && end < text.size() && (in_word(text[end]) || is_dash())) ++end;
+  return end;
+}
+
+std::u16string with_other_name(std::u16string_view source, std::u16string_view old, std::u16string_view name) {
+  std::u16string result;
+  for (size_t at = 0; at < source.size();) {
+    const std::u16string_view token = source.substr(at, token_length(source.substr(at)));
+    result += same_name(token, old) ? name : token;
+    at += token.size();
+  }
+  return result;
+}
+
 void rename_everywhere(OB_GROUP_DATA& group, std::u16string_view name) {
   const std::u16string old(group.group_name());
-  if (same_name(old, name)) return;
   ob_looksym_rename(group.types.types, old, to_lower(name));
   ob_looksym_rename(group.shared, old, to_lower(name));
   for (GlobalSymbol& symbol : group.globals)
@@ -170,22 +212,27 @@ void rename_everywhere(OB_GROUP_DATA& group, std::u16string_view name) {
 
 OB_GROUP_DATA* copy_to(ObThis* s, uint16_t group, std::u16string_view library, std::u16string_view entry) {
   OB_GROUP_DATA* old = ob_group_data_srch(s, group);
-  if (!old) return nullptr;
-  std::shared_ptr<OB_GROUP_DATA> copy = read_group(write_group(*old), s->mode).group;
+  const std::u16string_view name = object_name(entry);
+  const bool renamed = old && !same_name(old->group_name(), name);
+  if (!old || (renamed && ob_type_reference(*old, name) != no_class)) return nullptr;
+  Belongings beside = ob_load_group_source(s, *old);
+  if (renamed) beside.source = with_other_name(beside.source, old->group_name(), name);
+  std::shared_ptr<OB_GROUP_DATA> copy = ob_group_read(ob_group_write(*old), s->mode).group;
   if (!copy) return nullptr;
   copy->properties = std::make_shared<PropertyTable>(ob_get_property_table(s, *old));
-  rename_everywhere(*copy, object_name(entry));
+  if (renamed) rename_everywhere(*copy, name);
   const OB_GROUP_DATA* place = ob_new_group(s, library, entry);
   if (!place) return nullptr;
   const uint16_t number = place->id;
   ob_stamp_group_time(*copy);
   ob_replace_group(s, number, copy);
+  if (s->group_table[number].data) s->liblist->belongings[number] = std::move(beside);
   return s->group_table[number].data;
 }
 
 OB_GROUP_DATA* copy_in_place(ObThis* s, uint16_t group, std::u16string_view library, std::u16string_view entry) {
   OB_GROUP_DATA* copy = copy_to(s, group, library, entry);
-  if (copy && copy->id != group) forget(s, group);
+  if (copy && copy->id != group) ob_clear_group_slot(s, group);
   return copy;
 }
 
@@ -289,7 +336,7 @@ bool ob_nuke_orphan_class(ObThis* s, std::u16string_view library, std::u16string
   {
     const InheritedMenu menu(s, library, entry);
     if (menu.type()) orphans = orphans_of(s, *menu.type().group);
-    if (!orphans.empty()) source.text = source_text(s, menu.type().group->id, source.source);
+    if (!orphans.empty()) source.text = ob_load_group_source(s, *menu.type().group).source;
   }
   const CompilerEntries* compiler = source.text.empty() ? nullptr : ob_load_compiler();
   if (!compiler) return false;

@@ -25,9 +25,11 @@ void ob_group_write_entries(ObThis*, Library&, OB_GROUP_DATA&, std::optional<std
                             std::u16string_view comment = {});
 // From then on the group belongs to that library.
 bool ob_group_save(ObThis*, uint16_t group, std::u16string_view library, std::u16string_view comment = {});
+// The same; a window keeps a flag of its editor.
+bool ob_group_save_win(ObThis*, uint16_t group, std::u16string_view library, std::u16string_view comment, bool option);
 
-// The same object under another name or in another library, in the making until it is saved. Null when it can't be
-// loaded or there are too many groups.
+// The same object under another name or in another library, in the making until it is saved; its source has the new
+// name, too. Null when it can't be loaded, when it uses a type of that name, or when there are too many groups.
 OB_GROUP_DATA* ob_copy_group(ObThis*, uint16_t group, std::u16string_view name, std::u16string_view library);
 OB_GROUP_DATA* ob_rename_group(ObThis*, uint16_t group, std::u16string_view name);       // in its place
 OB_GROUP_DATA* ob_move_group(ObThis*, uint16_t group, std::u16string_view library);      // in its place

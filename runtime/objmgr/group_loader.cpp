@@ -3,6 +3,7 @@
 #include <sys/stat.h>
 
 #include <algorithm>
+#include <filesystem>
 
 #include "platform/file/paths.h"
 #include "runtime/typedef/typedef.h"
@@ -18,21 +19,31 @@ FileState FileState::of(const std::string& path) {
   return {file.st_dev, file.st_ino, uint64_t(file.st_size), changed};
 }
 
+namespace {
+
+std::string file_of(std::u16string_view library) {
+  if (same_name(library, builtin_library)) return to_utf8(builtin_library);
+  std::error_code unknown;
+  return std::filesystem::absolute(native_path(library), unknown);
+}
+
+}  // namespace
+
+GroupLibrary::GroupLibrary(std::u16string name) : path(std::move(name)), file_path(file_of(path)) {}
+
 const Library* GroupLibrary::open() {
   if (std::exchange(opened_, true)) return file_.get();
-  const bool built_in = same_name(path, builtin_library);
-  if (built_in) publish_builtin_library();
-  file_path_ = built_in ? to_utf8(path) : native_path(path);
-  state_ = FileState::of(file_path_);
+  if (same_name(path, builtin_library)) publish_builtin_library();
+  state_ = FileState::of(file_path);
   try {
-    file_ = std::make_unique<Library>(file_path_);
+    file_ = std::make_unique<Library>(file_path);
   } catch (const LibraryError&) {
     file_.reset();                                       // it has no groups
   }
   return file_.get();
 }
 
-bool GroupLibrary::changed() const { return opened_ && FileState::of(file_path_) != state_; }
+bool GroupLibrary::changed() const { return opened_ && FileState::of(file_path) != state_; }
 
 void GroupLibrary::refresh() {
   if (changed()) opened_ = false;
@@ -50,7 +61,7 @@ std::vector<std::weak_ptr<GroupLoader>>& loaders() {
 
 }  // namespace
 
-std::shared_ptr<GroupLoader> GroupLoader::shared(const Names& libraries) {
+std::shared_ptr<GroupLoader> GroupLoader::getLoader(const Names& libraries) {
   std::lock_guard lock(loaders_guard);
   std::vector<std::weak_ptr<GroupLoader>>& all = loaders();
   std::erase_if(all, [](const auto& one) { return one.expired(); });
@@ -63,33 +74,33 @@ std::shared_ptr<GroupLoader> GroupLoader::shared(const Names& libraries) {
 
 GroupLoader::GroupLoader(const Names& libraries, bool common) : names_(libraries), common_(common) {
   for (const std::u16string& path : libraries) library(path);
+  for (size_t i = 1; common && i < libraries_.size(); ++i) libraries_[i]->open();
   number(*libraries_.front(), builtin_group);
 }
 
-// Groups that need each other would keep each other for ever.
-GroupLoader::~GroupLoader() {
-  for (const GroupInfo& info : groups_)
-    if (const std::shared_ptr<OB_GROUP_DATA> group = info.data.lock(); group && !handed_over_) group->ancestors.clear();
-}
-
+// The same names can be other files: in another working directory, or in another letter case.
 bool GroupLoader::serves(const Names& libraries) {
   if (!std::ranges::equal(names_, libraries, same_name)) return false;
   std::lock_guard lock(mutex);
-  return std::ranges::none_of(libraries_, [](const auto& library) { return library->changed(); });
+  const auto is_same_file = [this](const std::u16string& name) {
+    return FileState::of(file_of(name)) == FileState::of(library(name).file_path);
+  };
+  return std::ranges::all_of(libraries, is_same_file) &&
+         std::ranges::none_of(libraries_, [](const auto& library) { return library->changed(); });
 }
 
-GroupLibrary* GroupLoader::find_library(std::u16string_view path) {
+GroupLibrary* GroupLoader::findLibrary(std::u16string_view path) {
   const auto at = std::ranges::find_if(libraries_, [&](const auto& library) { return same_name(library->path, path); });
   return at == libraries_.end() ? nullptr : at->get();
 }
 
 GroupLibrary& GroupLoader::library(std::u16string_view path) {
-  if (GroupLibrary* known = find_library(path)) return *known;
+  if (GroupLibrary* known = findLibrary(path)) return *known;
   return *libraries_.emplace_back(std::make_unique<GroupLibrary>(std::u16string(path)));
 }
 
 GroupInfo* GroupLoader::info(uint16_t group) {
-  return group < groups_.size() && groups_[group].library ? &groups_[group] : nullptr;
+  return group < groups_.size() ? &groups_[group] : nullptr;
 }
 
 uint16_t GroupLoader::find(const GroupLibrary& library, std::u16string_view entry) const {
@@ -100,16 +111,31 @@ uint16_t GroupLoader::find(const GroupLibrary& library, std::u16string_view entr
 uint16_t GroupLoader::number(GroupLibrary& library, std::u16string_view entry) {
   const uint16_t known = find(library, entry);
   if (known != no_group || groups_.size() >= no_group) return known;
-  const uint16_t group = uint16_t(groups_.size());
-  take_over(group, library, entry, nullptr);
-  return group;
+  groups_.push_back({std::u16string(entry), &library, {}});
+  return library.numbers[std::u16string(entry)] = uint16_t(groups_.size() - 1);
 }
 
-void GroupLoader::take_over(uint16_t group, GroupLibrary& library, std::u16string_view entry,
-                            const std::shared_ptr<OB_GROUP_DATA>& data) {
-  if (group >= groups_.size()) groups_.resize(group + size_t(1));
-  groups_[group] = {std::u16string(entry), &library, data};
-  library.numbers[std::u16string(entry)] = group;
+void GroupLoader::take_over(GroupLoader& old) {
+  std::lock_guard lock(old.mutex);
+  for (const auto& known : old.libraries_)
+    if (FileState::of(known->file_path) != FileState()) library(known->path).file_path = known->file_path;
+  for (size_t i = 1; i < old.groups_.size(); ++i) number(library(old.groups_[i].library->path), old.groups_[i].name);
+  rings_ = old.rings_;
+}
+
+std::vector<std::shared_ptr<OB_GROUP_DATA>> with_ancestors(const std::shared_ptr<OB_GROUP_DATA>& group) {
+  std::vector<std::shared_ptr<OB_GROUP_DATA>> all{group};
+  for (size_t i = 0; i < all.size(); ++i)
+    for (const auto& ancestor : all[i]->ancestors)
+      if (std::ranges::find(all, ancestor) == all.end()) all.push_back(ancestor);
+  return all;
+}
+
+void GroupLoader::publish(const std::shared_ptr<OB_GROUP_DATA>& group) {
+  groups_[group->id].data = group;
+  const auto leads_back = [&](const auto& one) { return std::ranges::count(one->ancestors, group) != 0; };
+  if (std::ranges::any_of(with_ancestors(group), leads_back))
+    rings_.emplace_back(nullptr, [group](void*) { group->ancestors.clear(); });
 }
 
 void GroupLoader::refresh() {

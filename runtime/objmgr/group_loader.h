@@ -31,17 +31,17 @@ struct FileState {
 };
 
 struct GroupLibrary {
-  explicit GroupLibrary(std::u16string path) : path(std::move(path)) {}
+  explicit GroupLibrary(std::u16string path);
   const Library* open();                                 // null when it can't be read
   bool changed() const;                                  // since it was opened
   void refresh();                                        // opened anew if it has changed
 
   const std::u16string path;                             // as the first session has it
+  std::string file_path;                                 // absolute: scripts can change the working directory
   std::unordered_map<std::u16string, uint16_t, NameHash, NameEqual> numbers;   // of its groups, by entry name
 
  private:
   std::unique_ptr<Library> file_;
-  std::string file_path_;
   FileState state_;
   bool opened_ = false;
 };
@@ -56,22 +56,20 @@ class GroupLoader {
  public:
   using Names = std::vector<std::u16string>;
   // `libraries` begins with the one that has the built-in classes.
-  static std::shared_ptr<GroupLoader> shared(const Names& libraries);
+  static std::shared_ptr<GroupLoader> getLoader(const Names& libraries);
   GroupLoader(const Names& libraries, bool common);
-  ~GroupLoader();
 
   GroupLibrary& library(std::u16string_view path);       // takes it in when it's new
-  GroupLibrary* find_library(std::u16string_view path);
+  GroupLibrary* findLibrary(std::u16string_view path);
   uint16_t find(const GroupLibrary&, std::u16string_view entry) const;
   uint16_t number(GroupLibrary&, std::u16string_view entry);   // no_group when there are too many
-  // Gives a group the number that it had with another loader.
-  void take_over(uint16_t number, GroupLibrary&, std::u16string_view entry, const std::shared_ptr<OB_GROUP_DATA>&);
+  void take_over(GroupLoader& old);                      // its libraries and numbers, without the groups
+  // Others may use the group from now on. It is complete, and so are those that its classes descend from.
+  void publish(const std::shared_ptr<OB_GROUP_DATA>&);
   GroupInfo* info(uint16_t group);
   void refresh();                                        // libraries may have changed; without effect on a common one
-  void hand_over() { handed_over_ = true; }              // its groups live on with another loader
 
   std::recursive_mutex mutex;
-  std::vector<const OB_GROUP_DATA*> unfinished;          // being completed just now, one for the other
 
  private:
   bool serves(const Names& libraries);
@@ -79,8 +77,12 @@ class GroupLoader {
   const bool common_;                                    // other sessions can have it, too
   std::vector<std::unique_ptr<GroupLibrary>> libraries_;
   std::vector<GroupInfo> groups_;
-  bool handed_over_ = false;
+  // Groups whose classes descend from each other would keep each other for ever: the last loader to know them parts them.
+  std::vector<std::shared_ptr<void>> rings_;
 };
+
+// The group itself, then all in which its classes have ancestors.
+std::vector<std::shared_ptr<OB_GROUP_DATA>> with_ancestors(const std::shared_ptr<OB_GROUP_DATA>&);
 
 // A session's library list.
 struct LibraryNode {
@@ -89,10 +91,18 @@ struct LibraryNode {
   std::u16string path;
   GroupLibrary* library;                                 // of the session's loader
 };
+// What lies beside a compiled object.
+struct Belongings {
+  std::u16string source;
+  std::vector<uint8_t> binary;
+};
 struct LibraryList {
   std::vector<LibraryNode> nodes;                        // the system library first
   std::vector<uint16_t> making;                          // groups that exist in this session only
+  std::unordered_map<uint16_t, Belongings> belongings;   // of those that are copies, until they are saved
   std::shared_ptr<OB_GROUP_DATA> working;                // a version that was set aside
+  class Completion* completion = nullptr;                // of the groups that have just been read
+  std::vector<uint16_t> arrived;                         // not yet offered to others, and without variables
   std::vector<uint16_t> fresh;                           // their variables may wait for objects
   int loading = 0;                                       // loads in progress, one within the other
   std::u16string appl_library, appl_entry;
@@ -113,7 +123,8 @@ bool has_entry(ObThis*, GroupLibrary&, std::u16string_view entry);
 OB_GROUP_DATA* find_own_group(ObThis*, const GroupLibrary&, std::u16string_view entry);   // one that is in the making
 // The group of an entry, loaded if need be; null when it can't be had.
 OB_GROUP_DATA* open_entry(ObThis*, GroupLibrary&, std::u16string_view entry);
-// What a group that was just read lacks; false when it can't be used. It lies in the session's slot.
-bool complete_group(ObThis*, OB_GROUP_DATA&);
+// What a group in the session's slot lacks when it has just been read; false, and the slot is empty, when it can't be
+// used. One that is read for the sake of another is complete when that one is.
+bool ob_group_complete(ObThis*, OB_GROUP_DATA&);
 
 }  // namespace kx

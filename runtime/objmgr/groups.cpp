@@ -58,30 +58,53 @@ void make_variables(ObThis* s, OB_GROUP_DATA& group) {
   if (s->running) s->liblist->fresh.push_back(group.id);
 }
 
-// The group and all that its classes descend from, when the session can use them as they are: it may have begun with
-// another version of one.
-std::vector<std::shared_ptr<OB_GROUP_DATA>> usable(const ObThis* s, const std::shared_ptr<OB_GROUP_DATA>& group) {
-  std::vector<std::shared_ptr<OB_GROUP_DATA>> all;
-  if (group) all.push_back(group);
-  for (size_t i = 0; i < all.size(); ++i) {
-    const OB_GROUP_DATA* own = all[i]->id < s->group_table.size() ? s->group_table[all[i]->id].data : nullptr;
-    if ((own && own != all[i].get()) || !s->group_loader->info(all[i]->id)) return {};
-    for (const auto& ancestor : all[i]->ancestors)
-      if (std::ranges::find(all, ancestor) == all.end()) all.push_back(ancestor);
-  }
-  return all;
+void arrive(ObThis* s, uint16_t group) {
+  if (!std::ranges::count(s->liblist->arrived, group)) s->liblist->arrived.push_back(group);
 }
 
+// Others can use a group, too, unless this session has something special among its ancestors.
+void offer(ObThis* s, const std::shared_ptr<OB_GROUP_DATA>& group) {
+  GroupLoader& loader = *s->group_loader;
+  const LibraryList& list = *s->liblist;
+  const auto is_published = [&](const auto& one) { return loader.info(one->id)->data.lock() == one; };
+  const auto is_common = [&](const auto& one) {
+    return is_published(one) || (std::ranges::count(list.arrived, one->id) && !std::ranges::count(list.making, one->id) &&
+                                 loader.info(one->id)->data.expired());
+  };
+  if (!is_published(group) && std::ranges::all_of(with_ancestors(group), is_common)) loader.publish(group);
+}
+
+// The last steps for groups that have come into their slots, when all of them are complete.
+void settle(ObThis* s) {
+  LibraryList& list = *s->liblist;
+  if (list.completion) return;
+  std::erase_if(list.arrived, [s](uint16_t group) { return !s->group_table[group].data; });
+  for (const uint16_t group : list.arrived) offer(s, s->group_table[group].share);
+  for (const uint16_t group : std::exchange(list.arrived, {})) {
+    ob_dump_group(s, *s->group_table[group].data, dump_when_loaded);
+    make_variables(s, *s->group_table[group].data);
+  }
+}
+
+// The group and all that its classes descend from, when the session can use them as they are: it may have begun with
+// another version of one.
 bool take_loaded(ObThis* s, const GroupInfo& info) {
-  const auto groups = usable(s, info.data.lock());
+  const std::shared_ptr<OB_GROUP_DATA> loaded = info.data.lock();
+  if (!loaded) return false;
+  const auto groups = with_ancestors(loaded);
+  const auto fits = [s](const auto& group) {
+    const OB_GROUP_DATA* own = group_slot(s, group->id).data;
+    return !own || own == group.get();
+  };
+  if (!std::ranges::all_of(groups, fits)) return false;
   for (const auto& group : groups) {
-    if (group->id < s->group_table.size() && s->group_table[group->id].data) continue;
+    if (s->group_table[group->id].data) continue;
     const GroupInfo& found = *s->group_loader->info(group->id);
     library_node(s, found.library->path);
     put_in_slot(s, group, found.name);
-    make_variables(s, *group);
+    arrive(s, group->id);
   }
-  return !groups.empty();
+  return true;
 }
 
 std::shared_ptr<OB_GROUP_DATA> read(ObThis* s, const GroupInfo& info) {
@@ -93,27 +116,20 @@ std::shared_ptr<OB_GROUP_DATA> read(ObThis* s, const GroupInfo& info) {
 }
 
 OB_GROUP_DATA* load(ObThis* s, uint16_t group) {
-  GroupLoader& loader = *s->group_loader;
-  const GroupInfo info = *loader.info(group);
+  const GroupInfo info = *s->group_loader->info(group);
   if (!take_loaded(s, info)) {
     const std::shared_ptr<OB_GROUP_DATA> data = read(s, info);
     if (!data) return nullptr;
     data->id = group;
     library_node(s, info.library->path);
     put_in_slot(s, data, info.name);
-    if (!complete_group(s, *data)) {
-      ob_remove_group(s, group);
-      s->last_error = group_damaged;
-      return nullptr;
-    }
-    // Others can use it, too, unless this session has something special among its ancestors.
-    const bool common = std::ranges::all_of(data->ancestors, [&](const std::shared_ptr<OB_GROUP_DATA>& ancestor) {
-      return loader.info(ancestor->id)->data.lock() == ancestor;
-    });
-    if (common) loader.info(group)->data = data;
-    make_variables(s, *data);
+    arrive(s, group);
+    ob_group_complete(s, *data);
   }
-  return s->group_table[group].data;
+  settle(s);
+  OB_GROUP_DATA* const loaded = s->group_table[group].data;
+  s->last_error = loaded ? group_read : group_damaged;
+  return loaded;
 }
 
 }  // namespace
@@ -122,7 +138,7 @@ OB_GROUP_DATA* ob_load_group(ObThis* s, uint16_t group) {
   s->last_error = group_read;
   if (!s->group_loader) return nullptr;
   const Loading loading(s);
-  if (s->group_loader->info(group)) return load(s, group);
+  if (s->group_loader->info(group)) return group_slot(s, group).data ? s->group_table[group].data : load(s, group);
   s->last_error = group_missing;
   return nullptr;
 }
@@ -165,7 +181,7 @@ void ob_remove_group(ObThis* s, uint16_t group) {
   slot.data = nullptr;
   slot.validated = false;
   if (!slot.linked) slot.globals.clear();
-  if (s->liblist) std::erase(s->liblist->making, group);
+  if (s->liblist) std::erase(s->liblist->making, group), s->liblist->belongings.erase(group);
   slot.share.reset();
 }
 
@@ -208,7 +224,7 @@ std::vector<uint8_t> ob_read_beside(ObThis* s, uint16_t group, std::u16string_vi
 uint16_t ob_find_group_id(ObThis* s, std::u16string_view library, std::u16string_view entry) {
   if (!s->group_loader) return no_group;
   std::lock_guard lock(s->group_loader->mutex);
-  const GroupLibrary* known = s->group_loader->find_library(library);
+  const GroupLibrary* known = s->group_loader->findLibrary(library);
   const uint16_t group = known ? s->group_loader->find(*known, entry) : no_group;
   return group < s->group_table.size() && !s->group_table[group].name.empty() ? group : no_group;
 }
@@ -228,7 +244,7 @@ std::shared_ptr<OB_GROUP_DATA> built_in_group(ObThis* s, GroupInfo& info) {
   group->id = 0;
   put_in_slot(s, group, info.name);
   s->typedef_group = group.get();
-  if (!complete_group(s, *group)) return nullptr;
+  if (!ob_group_complete(s, *group)) return nullptr;
   known->emplace_back(info.library->path, group);
   return group;
 }
@@ -304,8 +320,9 @@ void ob_replace_group(ObThis* s, uint16_t group, std::shared_ptr<OB_GROUP_DATA> 
   put_in_slot(s, data, name);
   s->liblist->making.push_back(group);
   const auto is_complete = [](const auto& type) { return type->runtime != nullptr; };
-  if (std::ranges::none_of(data->types.classes, is_complete)) complete_group(s, *data);
-  make_variables(s, *data);
+  if (std::ranges::none_of(data->types.classes, is_complete)) ob_group_complete(s, *data);
+  arrive(s, group);
+  settle(s);
 }
 
 void ob_stamp_group_time(OB_GROUP_DATA& group) {

@@ -26,41 +26,33 @@ Names with_system_library(const ObThis* s, std::span<const std::u16string> libra
   return names;
 }
 
-struct NumberedGroup {
-  uint16_t id;
-  std::u16string library;
-};
-
-// Those of libraries that the new list has, too, and what somebody locked in a library that was never listed.
-std::vector<NumberedGroup> groups_to_keep(ObThis* s, const Names& names) {
-  std::vector<NumberedGroup> kept;
-  bool any_loaded = false;
-  for (uint32_t id = 1; s->group_loader && id < s->group_table.size(); ++id) {
-    const GroupSlot& slot = s->group_table[id];
-    NumberedGroup group{uint16_t(id), ob_get_group_lib(s, uint16_t(id))};
-    if (slot.name.empty() || !(has_name(names, group.library) || ob_is_group_locked(s, group.id))) continue;
-    any_loaded |= slot.data != nullptr;
-    kept.push_back(std::move(group));
-  }
-  if (!any_loaded) kept.clear();                         // numbers without a group are worth nothing
-  return kept;
+// A group stays when the new list has its library and those of its ancestors, or when somebody has locked them.
+bool stays(ObThis* s, uint16_t id, const Names& names) {
+  const std::shared_ptr<OB_GROUP_DATA>& loaded = s->group_table[id].share;
+  return !loaded || std::ranges::all_of(with_ancestors(loaded), [&](const auto& group) {
+    return has_name(names, ob_get_group_lib(s, group->id)) || ob_is_group_locked(s, group->id);
+  });
 }
 
-// Slot 0 stays: objects of the built-in classes need no library.
-void clear_other_slots(ObThis* s, const std::vector<NumberedGroup>& kept) {
-  for (uint32_t id = uint32_t(s->group_table.size()); id-- > 1;) {
-    if (std::ranges::any_of(kept, [id](const NumberedGroup& group) { return group.id == id; })) continue;
-    ob_remove_group(s, uint16_t(id));
+// Slot 0 stays: objects of the built-in classes need no library. The answer is whether any other group does.
+bool drop_other_groups(ObThis* s, const Names& names) {
+  std::vector<uint16_t> leaving;
+  for (uint32_t id = uint32_t(s->group_table.size()); id-- > 1;)
+    if (!s->group_table[id].data || !stays(s, uint16_t(id), names)) leaving.push_back(uint16_t(id));
+  for (const uint16_t id : leaving) ob_destroy_group_instances(s, id, true);
+  for (const uint16_t id : leaving) {
+    ob_remove_group(s, id);
     s->group_table[id] = {};
   }
+  return std::ranges::any_of(ob_get_groups(s), [](uint16_t id) { return id != 0; });
 }
 
-void move_groups(ObThis* s, const std::vector<NumberedGroup>& groups, GroupLoader& loader) {
-  const std::vector<uint16_t>& making = s->liblist->making;
-  for (const NumberedGroup& group : groups) {
-    GroupSlot& slot = s->group_table[group.id];
-    const bool own = std::ranges::find(making, group.id) != making.end();
-    loader.take_over(group.id, loader.library(group.library), slot.name, own ? nullptr : slot.share);
+// Every number keeps its meaning: values and waiting calls may still have it.
+void move_groups(ObThis* s, GroupLoader& loader) {
+  loader.take_over(*s->group_loader);
+  for (const uint16_t id : ob_get_groups(s)) {
+    GroupSlot& slot = s->group_table[id];
+    if (!std::ranges::count(s->liblist->making, id)) loader.info(id)->data = slot.share;
     slot.globals.clear();                                // what they stand for is sought along the new list
   }
   forget_links(s, nullptr);
@@ -90,17 +82,12 @@ LibraryNode& library_node(ObThis* s, std::u16string_view path) {
 
 bool ob_set_liblist(ObThis* s, std::span<const std::u16string> libraries, std::shared_ptr<GroupLoader> loader) {
   const Names names = with_system_library(s, libraries);
-  const std::vector<NumberedGroup> kept = groups_to_keep(s, names);
-  clear_other_slots(s, kept);
-  const bool common = s->mode == SessionMode::deployed && kept.empty();
-  if (!loader) loader = common ? GroupLoader::shared(names) : std::make_shared<GroupLoader>(names, false);
-  const std::shared_ptr<GroupLoader> old = s->group_loader;
+  const bool any_kept = s->group_loader && drop_other_groups(s, names);
+  if (!loader && !any_kept && s->mode == SessionMode::deployed) loader = GroupLoader::getLoader(names);
+  if (!loader || any_kept) loader = std::make_shared<GroupLoader>(names, false);
+  if (any_kept) move_groups(s, *loader);                 // nobody else knows this loader
   {
     std::lock_guard lock(loader->mutex);
-    if (!kept.empty()) {
-      move_groups(s, kept, *loader);
-      old->hand_over();
-    }
     if (s->typedef_group) loader->info(0)->data = s->group_table[0].share;
     if (!s->liblist) s->liblist = std::make_shared<LibraryList>();
     s->liblist->nodes = nodes_of(*loader, names);
@@ -120,12 +107,7 @@ bool ob_add_liblist(ObThis* s, std::span<const std::u16string> libraries) {
 
 bool ob_validate_liblist(ObThis* s, std::span<const std::u16string> libraries) {
   const Names names = with_system_library(s, libraries);
-  for (uint32_t id = 1; id < s->group_table.size(); ++id) {
-    const auto& classes = s->group_table[id].classes;
-    const bool live = std::ranges::any_of(classes, [](const auto& type) { return type && type->live; });
-    if (live && !has_name(names, ob_get_group_lib(s, uint16_t(id)))) return false;
-  }
-  return true;
+  return std::ranges::all_of(ob_get_groups_in_use(s), [&](uint16_t id) { return stays(s, id, names); });
 }
 
 std::vector<std::u16string> ob_get_liblist(const ObThis* s) {

@@ -183,7 +183,7 @@ std::vector<std::u16string> read_texts(ByteReader& in) {
   return list;
 }
 
-std::optional<ProgramTable> read_program_table(std::u16string_view path) {
+std::optional<ProgramTable> ob_read_exe_table(std::u16string_view path) {
   try {
     const LibraryData data = Library(native_path(path)).read(u"ob.exe");
     ByteReader in({reinterpret_cast<const uint8_t*>(data.bytes.data()), data.bytes.size()});
@@ -238,7 +238,7 @@ static std::u16string delivered_library(std::u16string_view program, const std::
 }
 
 OB_CLASS_HNDL ob_init_executable(ObThis* s, std::u16string_view path) {
-  const std::optional<ProgramTable> table = read_program_table(path);
+  const std::optional<ProgramTable> table = ob_read_exe_table(path);
   if (!table) return class_handle(no_group, no_class);
   s->module_path = path;
   s->trace_disabled |= !table->trace_enabled;

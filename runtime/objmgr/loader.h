@@ -26,6 +26,7 @@ inline OB_GROUP_DATA* ob_group_data_srch(ObThis* s, uint16_t group) {
 void ob_remove_group(ObThis*, uint16_t group);
 void ob_close_groups(ObThis*);                           // all of them, the library list and the loader
 std::vector<uint16_t> ob_get_groups(const ObThis*);      // those that are loaded
+std::vector<uint16_t> ob_get_groups_in_use(ObThis*);     // by objects or running scripts; a group can come twice
 std::u16string ob_get_group_lib(ObThis*, uint16_t group);
 
 // Another entry of the group's library; empty when there is none.
@@ -58,7 +59,8 @@ inline std::shared_ptr<GroupLoader> ob_common_loader(const ObThis* s) {
   return s->mode == SessionMode::deployed ? s->group_loader : nullptr;
 }
 bool ob_add_liblist(ObThis*, std::span<const std::u16string> libraries);       // at its end
-bool ob_validate_liblist(ObThis*, std::span<const std::u16string> libraries);  // false: objects would lose their class
+// False when objects or running scripts would lose their class, or one of its ancestors.
+bool ob_validate_liblist(ObThis*, std::span<const std::u16string> libraries);
 std::vector<std::u16string> ob_get_liblist(const ObThis*);
 void ob_liblist_free_cached_lists(ObThis*);              // libraries may have changed
 void ob_set_default_appl(ObThis*, std::u16string_view library, std::u16string_view name);
@@ -123,7 +125,7 @@ std::vector<AncestryFault> ob_validate_class(ObThis*, OB_CLASS_HNDL);
 bool ob_validate_class_ancestors(ObThis*, OB_GROUP_DATA&, uint16_t id);
 bool ob_is_ancestor_class_modified(ObThis*, OB_CLASS_HNDL);
 // Gives the class the fields that its ancestors have now; a group from a library is loaded anew for that. False while
-// objects of the group live.
+// the group is in use.
 bool ob_rebuild_instance_image(ObThis*, OB_CLASS_HNDL);
 
 }  // namespace kx

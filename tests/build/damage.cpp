@@ -2,6 +2,7 @@
 // and their scripts run, with wrong results and errors perhaps, but without harm.
 #include <algorithm>
 #include <condition_variable>
+#include <cstring>
 #include <fstream>
 #include <random>
 #include <thread>
@@ -10,6 +11,7 @@
 #include "platform/library/library.h"
 #include "platform/text/text.h"
 #include "runtime/classes/classes.h"
+#include "runtime/classes/info.h"
 #include "runtime/objmgr/objmgr.h"
 #include "runtime/windows/dialogs.h"
 
@@ -56,6 +58,9 @@ global type n_base from nonvisualobject
    s_point place, corners[2]
    long grid[2, 0 to 1]
    constant string UNIT = "mm"
+   n_child kids[]
+   long half get gethalf set sethalf
+   event type long changed (ref string s, any v)
 end type
 
 shared variables
@@ -68,8 +73,30 @@ event constructor
    notes[2] = name
 end event
 
+event changed
+   s += string(v)
+   return count
+end event
+
+function long gethalf ()
+   return count / 2
+end function
+
+subroutine sethalf (long n) throws exception
+   count = n * 2
+end subroutine
+
 function string describe (readonly string tail)
-   count++
+   string told
+   try
+      count = this.dynamic event changed(told, half)
+      kids[1].half = 1
+   catch (nullobjecterror e)
+      kids[2] = kids[1]
+   catch (runtimeerror other_error)
+   finally
+      count++
+   end try
    price *= 2
    ratio += large
    anything = name
@@ -151,6 +178,26 @@ bool is_large(const OB_GROUP_DATA& group) {
   });
 }
 
+// What a debugger would do with every class of the object, whether a script gets there or not.
+void inspect(ObThis* s, std::u16string_view entry) {
+  ob_start_run(s);
+  if (OB_GROUP_DATA* group = ob_loader_open_group(s, ob_find_lib_of_group(s, entry), entry)) {
+    ob_lock_group(s, group->id, false);
+    ob_get_shared_var_info(s, group->id, VariableScope::both);
+    for (const TypeName& name : ob_list_group_classes(*group)) {
+      const RtLevelGuard level(s);
+      const ClassPlace type = ob_find_class(s, group, name.id);
+      if (!type.is_object()) continue;
+      ob_get_class_field_info(s, type);
+      for (const OB_PROTOTYPE& p : type.entry->prototypes) ob_get_proto_info(s, type, p.slot);
+      if (OB_OBJECT_BASE* object = ob_create_object(s, type.handle())) ob_get_obinst_field_info(s, object, false);
+    }
+    ob_group_write(*group);
+    ob_unlock_group(s, group->id);
+  }
+  ob_stop_run(s);
+}
+
 class Damage : public testing::Test {
  protected:
   Damage() {
@@ -162,7 +209,7 @@ class Damage : public testing::Test {
     const Library library(to_utf8(libraries_.back()));
     for (const LibraryEntry& entry : library.entries())
       if (const GroupResult read = ob_read_group(library, entry.name, SessionMode::deployed); read.group)
-        objects.emplace_back(entry.name, write_group(*read.group));
+        objects.emplace_back(entry.name, ob_group_write(*read.group));
     Library::create(to_utf8(libraries_.front()));
     set_dialog_responder([this](ObThis*, std::u16string_view, std::u16string_view text, uint32_t) {
       printed_ += to_utf8(text);
@@ -183,6 +230,7 @@ class Damage : public testing::Test {
     const ApplicationSession session(libraries_);
     ObThis* const s = session.get();
     FN_Init(s, false);
+    std::string result;
     {
       const std::jthread patience([s](std::stop_token done) {      // wrong code may never end
         std::mutex mutex;
@@ -192,19 +240,21 @@ class Damage : public testing::Test {
           s->engine.set_halt_flag(true);
       });
       if (!FN_RunApplication(s, {.application = u"demo"})) printed_ = "no application";
+      result = printed_;
+      inspect(s, entry);
     }
     FN_Uninit(s);
-    return printed_;
+    return result;
   }
 
   // The same after a change to what the object holds.
   template <class Change>
   std::string run_changed(std::u16string_view entry, const Change& change) {
     const auto object = std::ranges::find(objects, entry, [](const auto& one) { return one.first; });
-    const auto group = read_group(object->second, SessionMode::deployed).group;
+    const auto group = ob_group_read(object->second, SessionMode::deployed).group;
     const uint16_t id = ob_type_reference(*group, group->group_name());
     change(*group, *group->types.classes[group->types.types.entries[id & 0x3FFF].node.u]);
-    return run(entry, write_group(*group));
+    return run(entry, ob_group_write(*group));
   }
 
   std::vector<std::pair<std::u16string, Bytes>> objects;
@@ -261,21 +311,26 @@ TEST_F(Damage, LocalVariablesBeginWithConstants) {
   EXPECT_EQ(printed, "hello " + std::string(right));
 }
 
-// KX_ROUNDS asks for more than a moment of this.
+// Bits, or numbers that mean something elsewhere in the object.
+void spoil(Bytes& bytes, std::mt19937& random) {
+  const size_t at = random() % (bytes.size() - 1);
+  if (random() % 3) return void(bytes[at] ^= uint8_t(1 << random() % 8));
+  std::memmove(&bytes[at & ~size_t(1)], &bytes[random() % (bytes.size() - 1) & ~size_t(1)], 2);
+}
+
+// KX_ROUNDS asks for more than a moment of this, KX_FIRST_ROUND for others.
 TEST_F(Damage, WrongBytesDoNoHarm) {
-  const char* wanted = std::getenv("KX_ROUNDS");
-  const int rounds = wanted ? std::atoi(wanted) : 500;
+  const auto setting = [](const char* name, int usual) { return std::getenv(name) ? std::atoi(std::getenv(name)) : usual; };
+  const int first = setting("KX_FIRST_ROUND", 0), end = first + setting("KX_ROUNDS", 500);
   std::map<std::string, int> outcomes;
-  for (int round = 0; round < rounds; ++round) {
+  for (int round = first; round < end; ++round) {
+    if (first) std::ofstream(testing::TempDir() + "kx_round") << round;       // for whoever looks after a crash
     std::mt19937 random(round);
     auto [entry, bytes] = objects[random() % objects.size()];
     if (bytes.size() < 2000) std::tie(entry, bytes) = objects[random() % objects.size()];
     if (round % 20 == 0) bytes.resize(random() % bytes.size());
-    for (int flips = round % 20 ? 1 + round % 3 : 0; flips; --flips) {
-      const size_t at = random() % bytes.size();
-      bytes[at] ^= uint8_t(1 << random() % 8);
-    }
-    const GroupResult read = read_group(bytes, SessionMode::deployed);
+    for (int changes = round % 20 ? 1 + round % 3 : 0; changes; --changes) spoil(bytes, random);
+    const GroupResult read = ob_group_read(bytes, SessionMode::deployed);
     if (read.group && is_large(*read.group)) continue;
     const std::string printed = run(entry, bytes);
     const bool refused = printed == "no application" || printed.find("Unresolvable") != printed.npos;

@@ -65,7 +65,7 @@ class Application : public testing::Test {
     Library out(to_utf8(library_), Library::read_write);
     for (const BundleFile& file : files) {
       const uint16_t group = ob_find_group_id(s.get(), library_, entry_of(file.name));
-      const std::vector<uint8_t> bytes = write_group(*s->group_table[group].data);
+      const std::vector<uint8_t> bytes = ob_group_write(*s->group_table[group].data);
       out.write(entry_of(file.name), std::as_bytes(std::span(bytes)));
     }
     out.commit();

@@ -32,7 +32,7 @@ class Declaring : public testing::Test {
   }
   // The group as another session gets it: written, read and completed.
   OB_GROUP_DATA& reload(OB_GROUP_DATA& group) {
-    GroupResult result = read_group(write_group(group), SessionMode::deployed);
+    GroupResult result = ob_group_read(ob_group_write(group), SessionMode::deployed);
     EXPECT_EQ(result.code, group_read);
     OB_GROUP_DATA& fresh = *groups_.emplace_back(std::move(result.group));
     fresh.id = group.id;
@@ -126,7 +126,7 @@ TEST(DeclaringApplications, MakesTheGroupThatIsStored) {
                                                      .local = false}));
   ASSERT_TRUE(ob_type_process_protos(s, demo) && ob_build_instance_image(s, group, demo.id()));
 
-  const GroupResult known = read_group(demo_application(), SessionMode::deployed);
+  const GroupResult known = ob_group_read(demo_application(), SessionMode::deployed);
   ASSERT_TRUE(known.group);
   known.group->id = group.id;
   known.group->entry_name = group.entry_name;
@@ -459,6 +459,11 @@ TEST_F(Declaring, RunsEventsOfAncestorsSystemEvents) {
   EXPECT_EQ(ob_get_event_token_id(s, b, u"Clicked").prototype->event_id, 344);
   EXPECT_TRUE(ob_does_event_script_exist(s, b, 19));
   EXPECT_FALSE(ob_does_event_script_exist(s, b, 19, false));
+  ASSERT_TRUE(ob_modify_event(s, a, u"resize", {}));
+  EXPECT_EQ(ob_get_event_id_from_token(*a.entry, 509), 0xFFFF);
+  EXPECT_FALSE(ob_update_event(s, a, 19, {.name = u"clicked", .event = true}));
+  ASSERT_TRUE(ob_update_event(s, a, 19, {.name = u"sized", .event = true, .event_id = 509}));
+  EXPECT_EQ(slot_text(a, ob_get_event_id_from_token(*a.entry, 509)), "u_a.sized");
   ASSERT_TRUE(ob_delete_event(s, b, u"clicked"));
   EXPECT_EQ(slot_text(b, 20), "u_a.clicked");
   EXPECT_EQ(ob_get_event_id_from_token(*b.entry, 344), 0xFFFF);

@@ -133,7 +133,7 @@ void add_prototype(OB_GROUP_DATA& group, OB_CLASS_ENTRY& type, OB_PROTOTYPE::Kin
 uint16_t add_type(OB_GROUP_DATA& group, std::u16string_view name, OB_TYPE_DESCRIPT::Kind kind) {
   const uint16_t index = ob_looksym_declare(group.types.types, name);
   group.types.types.entries[index].node = make_node(group.types.classes.size(), 0x1500, 0);
-  add_class_slot(group.types, kind).descriptor.id = uint16_t(0x8000 | index);
+  ob_type_descript_add_slot(group.types, kind).descriptor.id = uint16_t(0x8000 | index);
   return index;
 }
 
@@ -180,7 +180,7 @@ std::unique_ptr<OB_GROUP_DATA> full_group() {
 
 TEST(Groups, StoredFormIsKept) {
   const Bytes demo = demo_bytes();
-  const GroupResult read = read_group(demo, SessionMode::deployed);
+  const GroupResult read = ob_group_read(demo, SessionMode::deployed);
   ASSERT_EQ(read.code, group_read);
   const OB_GROUP_DATA& g = *read.group;
   EXPECT_EQ(g.group_name(), u"demo");
@@ -189,17 +189,17 @@ TEST(Groups, StoredFormIsKept) {
   EXPECT_EQ(prototype_name(g, type.prototypes[0]), u"open");
   EXPECT_EQ(get_parameter(g, type.prototypes[1], 1).type, type_long);
   EXPECT_EQ(ob_looksym_reference(type.modules, u"OF_ADD"), 1);
-  EXPECT_EQ(write_group(g), demo);
+  EXPECT_EQ(ob_group_write(g), demo);
 }
 
 TEST(Groups, LiveValuesBecomeConstants) {
   const auto group = full_group();
-  const Bytes bytes = write_group(*group);
-  EXPECT_EQ(write_group(*group), bytes) << "writing changes nothing in the group";
-  const GroupResult read = read_group(bytes, SessionMode::deployed);
+  const Bytes bytes = ob_group_write(*group);
+  EXPECT_EQ(ob_group_write(*group), bytes) << "writing changes nothing in the group";
+  const GroupResult read = ob_group_read(bytes, SessionMode::deployed);
   ASSERT_EQ(read.code, group_read);
   const OB_GROUP_DATA& g = *read.group;
-  EXPECT_EQ(write_group(g), bytes);
+  EXPECT_EQ(ob_group_write(g), bytes);
 
   const OB_CLASS_ENTRY& c = *g.types.classes[0];
   const std::vector<OBDATA>& live = group->types.classes[0]->image;
@@ -252,15 +252,15 @@ Bytes built_in_bytes(int count) {
     type.compiled = {{uint16_t(i), 0, type.descriptor.id}};
     type.image.assign(size_t(i) + 1, node_double(0.5));
   }
-  return write_group(g);
+  return ob_group_write(g);
 }
 
 // They are read when they are first asked for, by whatever thread comes first.
 TEST(Groups, ThreadsShareBuiltInClasses) {
   constexpr int count = 40;
   const Bytes bytes = built_in_bytes(count);
-  EXPECT_EQ(write_group(*read_group(bytes, SessionMode::deployed, true).group), bytes);
-  const GroupResult read = read_group(bytes, SessionMode::deployed, true);
+  EXPECT_EQ(ob_group_write(*ob_group_read(bytes, SessionMode::deployed, true).group), bytes);
+  const GroupResult read = ob_group_read(bytes, SessionMode::deployed, true);
   read.group->id = 0;
   OB_CLASS_ENTRY* found[4][count];
   TestSession sessions[4];
@@ -292,9 +292,9 @@ TEST(Groups, BuiltInLibraryIsWrittenAsItWasRead) {
     const auto* first = reinterpret_cast<const uint8_t*>(data.bytes.data());
     const Bytes bytes(first, first + data.bytes.size());
     for (const bool lasting : {false, true}) {
-      const GroupResult read = read_group(bytes, SessionMode::deployed, lasting);
+      const GroupResult read = ob_group_read(bytes, SessionMode::deployed, lasting);
       ASSERT_EQ(read.code, group_read) << to_utf8(entry.name);
-      EXPECT_TRUE(write_group(*read.group) == bytes) << to_utf8(entry.name) << (lasting ? ", on demand" : "");
+      EXPECT_TRUE(ob_group_write(*read.group) == bytes) << to_utf8(entry.name) << (lasting ? ", on demand" : "");
     }
   }
 }
@@ -318,16 +318,16 @@ void use(const OB_GROUP_DATA& g) {
 
 uint32_t try_bytes(const Bytes& bytes) {
   static int count = 0;
-  const GroupResult read = read_group(bytes, SessionMode::deployed);
+  const GroupResult read = ob_group_read(bytes, SessionMode::deployed);
   if (!read.group) return read.code;
   use(*read.group);
-  write_group(*read.group);
+  ob_group_write(*read.group);
   if (++count % 64 == 0) dump_group(*read.group, DumpLevel::code, nullptr, true);
   return group_read;
 }
 
 TEST(Groups, DamagedBytesDoNoHarm) {
-  for (const Bytes& whole : {demo_bytes(), write_group(*full_group())}) {
+  for (const Bytes& whole : {demo_bytes(), ob_group_write(*full_group())}) {
     for (size_t size = 0; size < whole.size(); ++size) {
       EXPECT_EQ(try_bytes({whole.begin(), whole.begin() + ptrdiff_t(size)}), group_damaged) << size;
     }
@@ -347,7 +347,7 @@ TEST(Groups, DamagedBytesDoNoHarm) {
 }
 
 TEST(Groups, DumpSaysWhatNumbersMean) {
-  const GroupResult demo = read_group(demo_bytes(), SessionMode::deployed);
+  const GroupResult demo = ob_group_read(demo_bytes(), SessionMode::deployed);
   const std::string text = dump_group(*demo.group, DumpLevel::code);
   for (const char* line : {
            "\n    of_add RoutId(1) vtab(27) mod(1) proto(1) args(2) LLL  ; long of_add(long, long)\n",
@@ -376,8 +376,8 @@ TEST(Groups, HeadersDecideWhatIsRead) {
   for (const auto& c : cases) {
     Bytes bytes = demo;
     bytes[c.at] = c.value;
-    EXPECT_EQ(read_group(bytes, c.mode).code, c.code) << c.at << ' ' << int(c.value);
-    EXPECT_EQ(read_group_globals(bytes).code, group_read);
+    EXPECT_EQ(ob_group_read(bytes, c.mode).code, c.code) << c.at << ' ' << int(c.value);
+    EXPECT_EQ(ob_group_glbsym_read(bytes).code, group_read);
   }
   EXPECT_EQ(read_group_header(demo)->object_type, 0x4077);
 }
@@ -394,7 +394,7 @@ TEST(Groups, OldGlobalSymbolsAreRead) {
     Bytes bytes(8);
     std::memcpy(bytes.data(), &c.version, 4);
     bytes.insert(bytes.end(), c.bytes.begin(), c.bytes.end());
-    const GroupResult read = read_group_globals(bytes);
+    const GroupResult read = ob_group_glbsym_read(bytes);
     ASSERT_EQ(read.code, group_read) << std::hex << c.version;
     EXPECT_EQ(read.group->group_name(), u"x");
     const GlobalSymbol* symbol = ob_glbsym_decl_search(*read.group, u"X", GlobalSymbol::variable);
@@ -439,7 +439,7 @@ TEST(Groups, ClassReferencesKeepTheLowestLevel) {
 TEST(Groups, TooLargeForTheStoredFormIsRefused) {
   const auto group = full_group();
   group->types.classes[0]->routines[0].code.code.resize(0x8000);
-  EXPECT_THROW(write_group(*group), std::length_error);
+  EXPECT_THROW(ob_group_write(*group), std::length_error);
 }
 
 }  // namespace

@@ -46,7 +46,7 @@ class Libraries : public testing::Test {
   static void write(const std::u16string& library, std::u16string_view entry, const OB_GROUP_DATA& group) {
     if (!std::filesystem::exists(to_utf8(library))) Library::create(to_utf8(library));
     Library file(to_utf8(library), Library::read_write);
-    const std::vector<uint8_t> bytes = write_group(group);
+    const std::vector<uint8_t> bytes = ob_group_write(group);
     file.write(entry, std::as_bytes(std::span(bytes)));
     file.commit();
   }

@@ -24,7 +24,7 @@ int32_t note_error(ObThis*, const ErrorStruct* e, int32_t& show, int32_t& action
 void add_built_in(OB_GROUP_DATA& group, uint16_t id, std::u16string_view name, uint16_t ancestor, std::vector<OBDATA> fields) {
   ob_looksym_rename(group.types.types, to_utf16("type" + std::to_string(id)), name);
   group.types.types.entries[id & 0x3FFF].node.u = group.types.classes.size();
-  OB_CLASS_ENTRY& entry = add_class_slot(group.types, OB_TYPE_DESCRIPT::a_class);
+  OB_CLASS_ENTRY& entry = ob_type_descript_add_slot(group.types, OB_TYPE_DESCRIPT::a_class);
   entry.descriptor.id = id;
   entry.header.ancestor = ancestor;
   entry.image = std::move(fields);
@@ -82,7 +82,7 @@ OB_CLASS_HNDL TestSession::add_class(std::u16string_view name, std::vector<OBDAT
   OB_GROUP_DATA& group = *group_;
   const uint16_t index = ob_looksym_declare(group.types.types, name);
   group.types.types.entries[index].node.u = group.types.classes.size();
-  OB_CLASS_ENTRY& entry = add_class_slot(group.types, OB_TYPE_DESCRIPT::a_class);
+  OB_CLASS_ENTRY& entry = ob_type_descript_add_slot(group.types, OB_TYPE_DESCRIPT::a_class);
   entry.descriptor.id = index | 0x8000;
   if (structure) entry.descriptor.flags |= 0x100;
   entry.image = std::move(fields);

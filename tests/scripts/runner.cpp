@@ -180,7 +180,7 @@ std::map<std::u16string, std::vector<uint8_t>> compiled_objects(const std::u16st
     const GroupResult read = ob_read_group(file, entry.name, SessionMode::deployed);
     if (!read.group) continue;
     read.group->edit_time = read.group->compile_time = 0;
-    objects.emplace(entry.name, write_group(*read.group));
+    objects.emplace(entry.name, ob_group_write(*read.group));
   }
   return objects;
 }

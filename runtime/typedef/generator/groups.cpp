@@ -47,7 +47,7 @@ class BuiltinGroup {
       for (size_t i = 0; i < type.functions.size(); ++i)
         if (!type.functions[i].script.empty())
           compile_script(session_.get(), place(type), uint16_t(i), script_text(type.functions[i]));
-    return write_group(group_);
+    return ob_group_write(group_);
   }
 
  private:
@@ -215,7 +215,7 @@ void add_object(Entries& entries, const std::u16string& library, const std::stri
   OB_GROUP_DATA& group = *ob_new_group(&s, library, entry);
   compile_object(&s, group, source);
   group.edit_time = group.compile_time = library_time;
-  entries[entry] = write_group(group);
+  entries[entry] = ob_group_write(group);
 }
 
 }  // namespace
