@@ -16,6 +16,7 @@
 namespace kx {
 
 class OB_OBJECT_REMOTE;
+struct Fetched;
 struct ObExport;            // runtime/objmgr
 
 // What is asked of an object.
@@ -93,7 +94,7 @@ class OB_OBJECT_REMOTE final : public OB_OBJECT_BASE {
   std::u16string_view getClassName() const override { return class_->name; }
   uint32_t getNumFields() const override { return class_->field_count(); }
   uint32_t getFirstUserField() const override { return class_->entry->header.first_user_field; }
-  // Each time the value is fetched anew. The proxy keeps it until the next time.
+  // Each time the value is fetched anew. The proxy keeps it until the next time; see ob_send_changed_values.
   int32_t getField(uint32_t field, OBDATA& value) override;
   OBDATA* getFieldRef(uint32_t field) override;
   int32_t setField(uint32_t field, const OBDATA& value) override;
@@ -109,15 +110,20 @@ class OB_OBJECT_REMOTE final : public OB_OBJECT_BASE {
   friend void ob_mark_fetched_values(ObThis*);
   int32_t invoke(RemoteCall, std::span<OBDATA> arguments, OBDATA& result);
   int32_t send(RemoteCall, std::span<const OBDATA> arguments, OBDATA& result);
+  OBDATA* fetch(uint32_t field, bool to_change);
 
   std::shared_ptr<ObInterfaceBase> link_;
   uint32_t handle_ = 0;
   OB_RUNTIME_CLASS* class_ = nullptr;
-  std::vector<std::unique_ptr<OBDATA>> fetched_;             // by field
+  std::vector<std::shared_ptr<Fetched>> fetched_;            // by field
 };
 
 // For an object of a session of this process; null when this session doesn't know its class.
 OB_OBJECT_REMOTE* ob_create_proxy(ObThis*, const std::shared_ptr<ObExport>&);
+
+// `far.list[2] = 9` changes a copy of the field. Such copies go back before the session sends anything else, and when its
+// script ends or yields.
+void ob_send_changed_values(ObThis*);
 
 // ---- The proxies of a session, for the collector and for the end of a run
 
@@ -125,5 +131,6 @@ std::vector<OB_OBJECT_BASE*> ob_get_proxies(ObThis*);
 void ob_mark_fetched_values(ObThis*);
 void ob_collect_proxies(ObThis*);                            // those that nobody ever came to hold
 void ob_discard_proxies(ObThis*, uint16_t group);            // with a class of that group; no_group: all
+void ob_discard_orphans(ObThis*);                            // those for objects of sessions that have ended their run
 
 }  // namespace kx

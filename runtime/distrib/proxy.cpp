@@ -1,9 +1,10 @@
 // Proxies: every operation becomes a round trip to the object's session, or a post.
-#include <unordered_set>
+#include <algorithm>
 
 #include "runtime/distrib/distrib.h"
 #include "runtime/distrib/parcel.h"
 #include "runtime/engine/engine.h"
+#include "runtime/engine/slow.h"
 #include "runtime/objmgr/objects.h"
 #include "runtime/objmgr/process.h"
 #include "runtime/objmgr/sessions.h"
@@ -12,10 +13,19 @@
 
 namespace kx {
 
+// The copy of a field that scripts work with.
+struct Fetched {
+  OBDATA value;
+  std::shared_ptr<ObInterfaceBase> link;                     // as long as scripts may change the value
+  RemoteCall store;
+  Parcel known;                                              // what the other side has
+};
+
 struct Proxies {
   std::vector<std::unique_ptr<OB_OBJECT_REMOTE>> all;
   std::vector<OB_OBJECT_REMOTE*> spare;
-  std::vector<std::unique_ptr<OBDATA>> replaced;             // fetched values that an expression may still be looking at
+  std::vector<std::shared_ptr<Fetched>> replaced;            // which an expression may still be looking at
+  std::vector<std::shared_ptr<Fetched>> changeable;
   uint32_t waits = 0;                                        // round trips within each other
 };
 
@@ -26,36 +36,97 @@ constexpr uint32_t most_waits = 200;                         // each takes room 
 
 Proxies* proxies_of(ObThis* s) { return s->links->proxies.get(); }
 
+int32_t round_trip(ObThis* s, ObInterfaceBase& link, RemoteCall call, std::span<const OBDATA> arguments, OBDATA& result) {
+  uint32_t& waits = proxies_of(s)->waits;
+  if (waits == most_waits) return rt_error(s, err_no_memory), call_failed;
+  const std::shared_ptr<OB_MARSHALING> channel = link.createChannel(s, std::move(call));
+  int32_t status = channel ? channel->finishRequest(s, arguments) : call_failed;
+  if (status < 0) return status;
+  const auto request = std::make_shared<ObInprocRequest>(channel);
+  if (!channel->call.reply_wanted) return link.addRequest(request);
+  do {
+    RequestPtr reply;
+    ++waits;
+    status = ob_send_and_wait(s, *request, [&] { return link.addRequest(request); }, reply, link.thread());
+    --waits;
+    status = channel->receiveReply(s, status, reply, arguments, result);
+  } while (status == queue_retry);
+  return status;
+}
+
+int32_t reported(ObThis* s, RemoteCall::Kind kind, int32_t status) {
+  if (status < 0 && !s->engine.pending_exception) rt_error(s, remote_failure(kind), unknown_target);
+  return status;
+}
+
 // ---- Values that were fetched from fields
 
-bool is_seen(const OBDATA& value, const std::unordered_set<const void*>& seen) {
-  if (!value.u || !ot_type_loc(value)) return false;
-  if (seen.contains(value.p)) return true;
-  if (value.is_array()) {
-    for (uint32_t i = 0; i < value.array->count; ++i)
-      if (is_seen(*value.array->at(i), seen)) return true;
-  } else if (value.is_object() && ob_is_rtinst_autoinstantiate(*value.object)) {
-    for (uint32_t i = 0; i < value.object->getNumFields(); ++i)
-      if (is_seen(ob_get_field(value.object, i), seen)) return true;
+bool is_structure(const OBDATA& value) {
+  return value.is_object() && value.object && ob_is_rtinst_autoinstantiate(*value.object);
+}
+
+// What the value stack points to. The session only knows which slots are in use while a call runs; else all count.
+class StackView {
+ public:
+  StackView(ObThis* s, bool in_call) {
+    const EngineState& e = s->engine;
+    const Slot* end = e.expr_stack_top;
+    if (!in_call && e.frame->routine) end = std::max<const Slot*>(end, e.frame->base + e.frame->routine->frame.bytes / sizeof(Slot));
+    for (const Slot* slot = e.expr_stack; slot < end; ++slot) addresses_.push_back(slot->node.p);
+    std::ranges::sort(addresses_);
   }
-  return false;
+
+  bool shows(const OBDATA& value) const {
+    if (has(&value)) return true;
+    if (!value.u || !ot_type_loc(value)) return false;
+    if (has(value.p)) return true;
+    if (value.is_array()) {
+      for (uint32_t i = 0; i < value.array->count; ++i)
+        if (shows(*value.array->at(i))) return true;
+    } else if (is_structure(value)) {
+      if (value.object->holder_count > 1) return true;       // one of its fields is passed by reference
+      for (uint32_t i = 0; i < value.object->getNumFields(); ++i)
+        if (shows(*value.object->getFieldRef(i))) return true;
+    }
+    return false;
+  }
+
+ private:
+  bool has(const void* address) const { return std::ranges::binary_search(addresses_, address); }
+  std::vector<const void*> addresses_;
+};
+
+// Every use fetches a new copy, so one that the stack doesn't show any more stays as it is.
+int32_t send_changed(ObThis* s, bool in_call) {
+  std::vector<std::shared_ptr<Fetched>>& changeable = proxies_of(s)->changeable;
+  if (changeable.empty()) return call_done;
+  const StackView stack(s, in_call);
+  int32_t status = call_done;
+  for (const std::shared_ptr<Fetched>& copy : std::exchange(changeable, {})) {
+    Parcel now;
+    OBDATA nothing;
+    if (!now.pack(s, copy->value)) status = call_failed;
+    else if (!now.same(copy->known)) status = std::min(status, round_trip(s, *copy->link, copy->store, {&copy->value, 1}, nothing));
+    if (stack.shows(copy->value)) copy->known = std::move(now), changeable.push_back(copy);
+    else copy->known = {}, copy->link.reset();
+  }
+  return reported(s, RemoteCall::set_field, status);
 }
 
 // Scripts borrow what they read from a field, and may read it twice in one expression.
 void free_replaced(ObThis* s, bool all) {
-  std::vector<std::unique_ptr<OBDATA>>& replaced = proxies_of(s)->replaced;
+  std::vector<std::shared_ptr<Fetched>>& replaced = proxies_of(s)->replaced;
   if (replaced.empty()) return;
-  std::unordered_set<const void*> seen;
-  if (!all) visit_stack(s, [&seen](OBDATA& n) { ot_type_loc(n) && seen.insert(n.p).second; });
+  const StackView stack(s, false);
   for (size_t i = 0; i < replaced.size();) {                 // a proxy that ends of it adds its own values
-    if (!all && is_seen(*replaced[i], seen)) {
+    if (!all && (replaced[i]->link || stack.shows(replaced[i]->value))) {
       ++i;
       continue;
     }
     std::swap(replaced[i], replaced.back());
-    const std::unique_ptr<OBDATA> value = std::move(replaced.back());
+    const std::shared_ptr<Fetched> copy = std::move(replaced.back());
     replaced.pop_back();
-    ot_free_out_node(s, *value);
+    ot_free_out_node(s, copy->value);
   }
 }
 
@@ -85,12 +156,10 @@ bool prepare_arguments(ObThis* s, const RemoteCall& call, std::vector<OBDATA>& a
 
 void trace_call(ObThis* s, const OB_RUNTIME_CLASS& type, const RemoteCall& call) {
   if (!s->debug_trace.on(30)) return;
-  std::u16string_view name = call.name;
-  if (const PrototypePlace found = name.empty() ? ob_type_vtable_module_srch(s, {type.group, type.entry}, call.number)
-                                                : PrototypePlace())
-    name = prototype_name(*found.owner.group, *found.prototype);
-  s->debug_trace.write(30, call.reply_wanted ? u"Executing remote function %s for class %s\n"
-                                             : u"Executing POSTED remote function %s for class %s\n", name, type.name);
+  const auto* label = call.reply_wanted ? u"Executing remote function" : u"Executing POSTED remote function";
+  if (!call.name.empty()) ot_dbg_funccall(s, label, *type.group, *type.entry, call.name);
+  else if (const PrototypePlace found = ob_type_vtable_module_srch(s, {type.group, type.entry}, call.number))
+    ot_dbg_funccall(s, label, *type.group, *type.entry, prototype_name(*found.owner.group, *found.prototype));
 }
 
 // Keeps a proxy while it waits, and tells whether a call back has destroyed it meanwhile.
@@ -139,10 +208,12 @@ void OB_OBJECT_REMOTE::discard() {
   std::exchange(link_, nullptr)->detachProxy(*this);
   releaseHolders();
   const size_t before = proxies.replaced.size();
-  for (std::unique_ptr<OBDATA>& value : fetched_)
-    if (value) proxies.replaced.push_back(std::move(value));
+  for (std::shared_ptr<Fetched>& copy : fetched_)
+    if (copy) proxies.replaced.push_back(std::move(copy));
   proxies.spare.push_back(this);
-  if (proxies.replaced.size() > before) free_replaced(session, false);
+  if (proxies.replaced.size() == before) return;
+  send_changed(session, false);
+  free_replaced(session, false);
 }
 
 // ---- The round trip
@@ -151,48 +222,43 @@ int32_t OB_OBJECT_REMOTE::send(RemoteCall call, std::span<const OBDATA> argument
   ObThis* const s = session;
   result = node_null(type_any);
   if (!live) return rt_error(s, err_null_object), call_failed;
-  uint32_t& waits = proxies_of(s)->waits;
-  if (waits == most_waits) return rt_error(s, err_no_memory), call_failed;
   call.target = handle_;
-  const std::shared_ptr<ObInterfaceBase> link = link_;
-  const std::shared_ptr<OB_MARSHALING> channel = link->createChannel(s, std::move(call));
-  int32_t status = channel ? channel->finishRequest(s, arguments) : call_failed;
-  if (status < 0) return status;
-  const auto request = std::make_shared<ObInprocRequest>(channel);
-  if (!channel->call.reply_wanted) return link->addRequest(request);
-  do {
-    RequestPtr reply;
-    ++waits;
-    status = ob_send_and_wait(s, *request, [&] { return link->addRequest(request); }, reply, link->thread());
-    --waits;
-    status = channel->receiveReply(s, status, reply, arguments, result);
-  } while (status == queue_retry);
-  return status;
+  const std::shared_ptr<ObInterfaceBase> link = link_;       // a call back may end the proxy
+  if (send_changed(s, call.kind == RemoteCall::call) < 0) return call_failed;
+  return round_trip(s, *link, std::move(call), arguments, result);
 }
 
 // ---- Fields
 
-OBDATA* OB_OBJECT_REMOTE::getFieldRef(uint32_t field) {
+OBDATA* OB_OBJECT_REMOTE::fetch(uint32_t field, bool to_change) {
   if (field >= getNumFields()) return nullptr;
+  ObThis* const s = session;
   const Waiting waiting(this);
-  auto value = std::make_unique<OBDATA>();
-  if (send({.kind = RemoteCall::get_field, .number = uint16_t(field)}, {}, *value) < 0) {
-    if (!session->engine.pending_exception) rt_error(session, remote_failure(RemoteCall::get_field), unknown_target);
+  auto copy = std::make_shared<Fetched>();
+  OBDATA& value = copy->value;
+  if (reported(s, RemoteCall::get_field, send({.kind = RemoteCall::get_field, .number = uint16_t(field)}, {}, value)) < 0)
     return nullptr;
-  }
-  if (value->is_object()) ob_insert_instance_ref(session, value.get());
-  OBDATA* const place = waiting.destroyed() ? nullptr : value.get();
-  if (place) {
+  if (value.is_object()) ob_insert_instance_ref(s, &value);
+  const std::shared_ptr<Fetched> fresh = copy;
+  if (!waiting.destroyed()) {
     fetched_.resize(std::max<size_t>(fetched_.size(), field + 1));
-    value.swap(fetched_[field]);
+    copy.swap(fetched_[field]);
   }
-  if (value) proxies_of(session)->replaced.push_back(std::move(value));
-  free_replaced(session, false);
-  return place;
+  if (copy) proxies_of(s)->replaced.push_back(std::move(copy));
+  free_replaced(s, false);
+  if (waiting.destroyed()) return nullptr;
+  if ((to_change || value.is_array() || is_structure(value)) && fresh->known.pack(s, value)) {
+    fresh->link = link_;
+    fresh->store = {.kind = RemoteCall::set_field, .number = uint16_t(field), .target = handle_};
+    proxies_of(s)->changeable.push_back(fresh);
+  }
+  return &value;
 }
 
+OBDATA* OB_OBJECT_REMOTE::getFieldRef(uint32_t field) { return fetch(field, true); }
+
 int32_t OB_OBJECT_REMOTE::getField(uint32_t field, OBDATA& value) {
-  const OBDATA* fetched = getFieldRef(field);
+  const OBDATA* fetched = fetch(field, false);
   if (fetched) value = *fetched;
   return fetched ? call_done : call_failed;
 }
@@ -210,9 +276,13 @@ int32_t OB_OBJECT_REMOTE::setField(uint32_t field, const OBDATA& given) {
     const Waiting waiting(this);
     status = send({.kind = RemoteCall::set_field, .number = uint16_t(field)}, {&value, 1}, nothing);
   }
+  if (value.is_object()) value.mark = mark_owned;            // a structure's copy that nobody holds ends here
   drop_value(s, value);
-  if (status < 0 && !s->engine.pending_exception) rt_error(s, remote_failure(RemoteCall::set_field), unknown_target);
-  return status;
+  return reported(s, RemoteCall::set_field, status);
+}
+
+void ob_send_changed_values(ObThis* s) {
+  if (proxies_of(s)) send_changed(s, true);
 }
 
 // ---- Calls
@@ -227,7 +297,7 @@ int32_t OB_OBJECT_REMOTE::invoke(RemoteCall call, std::span<OBDATA> arguments, O
     const Waiting waiting(this);
     status = send(std::move(call), sent, result);
   }
-  if (status < 0 && !s->engine.pending_exception) rt_error(s, remote_failure(RemoteCall::call), unknown_target);
+  reported(s, RemoteCall::call, status);
   OBDATA keep;                                               // the result may be one of the arguments, or this proxy
   ob_insert_outside_ref(s, &keep, result.is_object() ? result.object : nullptr);
   for (OBDATA& argument : arguments) drop_value(s, argument);
@@ -270,10 +340,10 @@ std::vector<OB_OBJECT_BASE*> ob_get_proxies(ObThis* s) {
 void ob_mark_fetched_values(ObThis* s) {
   const Proxies* proxies = proxies_of(s);
   if (!proxies) return;
-  for (const auto& value : proxies->replaced) ob_mark_value_references(s, *value);
+  for (const auto& copy : proxies->replaced) ob_mark_value_references(s, copy->value);
   for (const auto& proxy : proxies->all)
-    for (const auto& value : proxy->fetched_)
-      if (value) ob_mark_value_references(s, *value);
+    for (const auto& copy : proxy->fetched_)
+      if (copy) ob_mark_value_references(s, copy->value);
 }
 
 void ob_collect_proxies(ObThis* s) {
@@ -284,7 +354,17 @@ void ob_collect_proxies(ObThis* s) {
 void ob_discard_proxies(ObThis* s, uint16_t group) {
   for (OB_OBJECT_BASE* proxy : ob_get_proxies(s))
     if (proxy->live && (group == no_group || proxy->getClassInfo()->group->id == group)) proxy->discard();
-  if (proxies_of(s)) free_replaced(s, group == no_group);
+  if (!proxies_of(s)) return;
+  if (group == no_group) proxies_of(s)->changeable.clear();
+  free_replaced(s, group == no_group);
+}
+
+void ob_discard_orphans(ObThis* s) {
+  for (OB_OBJECT_BASE* object : ob_get_proxies(s)) {
+    const auto* proxy = static_cast<OB_OBJECT_REMOTE*>(object);
+    const std::shared_ptr<ObExport> exported = proxy->live ? proxy->getRemoteInterface()->exported() : nullptr;
+    if (exported && exported->home->isClosed()) object->discard();
+  }
 }
 
 }  // namespace kx

@@ -87,9 +87,11 @@ int32_t ObInprocRequest::execute(ObThis* s) {
   if (!channel->beginServing()) return queue_done;
   const RtLevelGuard level(s);
   OBDATA result = node_null(type_any);
-  const bool done = carry_out(s, *channel, result) >= 0 && !s->engine.pending_exception &&
-                    (!isSync() || channel->setResult(s, result));
+  bool done = carry_out(s, *channel, result) >= 0 && !s->engine.pending_exception &&
+              (!isSync() || channel->setResult(s, result));
   drop_value(s, result);
+  ob_send_changed_values(s);
+  done = done && !s->engine.pending_exception;
   if (done) return channel->sendReply(s), queue_done;
   const ErrorStruct error = take_exception(s, channel->call.kind);
   if (!isSync()) s->debug_trace.write(30, u"A posted remote function failed: %s\n", error.text);

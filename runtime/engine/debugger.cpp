@@ -427,8 +427,13 @@ void trace_instruction(ObThis* s, const DecodedRoutine& routine, uint32_t pc) {
 
 void ot_dbg_funccall(ObThis* s, std::u16string_view label, const OB_GROUP_DATA& group, const OB_CLASS_ENTRY& type,
                      const OB_PROTOTYPE& prototype) {
+  ot_dbg_funccall(s, label, group, type, prototype_name(group, prototype));
+}
+
+void ot_dbg_funccall(ObThis* s, std::u16string_view label, const OB_GROUP_DATA& group, const OB_CLASS_ENTRY& type,
+                     std::u16string_view routine) {
   s->debug_trace.write(s->debug_trace.on(30) ? 30 : 33, u"%s %s for class %s, lib entry %s\n", label,
-                       to_upper(prototype_name(group, prototype)), to_upper(type_name(group, type)), to_upper(group.group_name()));
+                       to_upper(routine), to_upper(type_name(group, type)), to_upper(group.group_name()));
 }
 
 void report_inconsistency(ObThis* s, std::string_view source, std::string_view text) {

@@ -1,4 +1,5 @@
 // The front of the interpreter for everybody but scripts: a frame that ends the run lies below the routine's own.
+#include "runtime/distrib/distrib.h"
 #include "runtime/engine/execute.h"
 
 #include <pthread.h>
@@ -212,6 +213,7 @@ int32_t rt_external_halt() {
 
 void rt_hit_level_0(ObThis* s) {
   EngineState& e = s->engine;
+  ob_send_changed_values(s);
   if (e.pending_exception) {
     if (e.halt_flag()) {
       ob_let_go(s, std::exchange(e.pending_exception, nullptr));

@@ -67,8 +67,7 @@ uint32_t run(ObThis* s, OB_RUNTIME_CLASS& type, OB_OBJECT_BASE* object, uint16_t
   const bool script = found.prototype->kind() <= OB_PROTOTYPE::script1;
   Slot result;
   result.node = node_null(found.prototype->return_type ? found.prototype->return_type : uint16_t(type_any));
-  if (object && object->isNonLocal() && script && ob_get_routid_from_vtable_id(*type.entry, slot) == 0xFFFF)
-    return forward(s, type, *object, slot, arguments);
+  if (object && object->isNonLocal() && script) return forward(s, type, *object, slot, arguments);
   const BoundSlot bound = s->native_mode ? ob_bound_slot(s, type, slot) : BoundSlot();
   if (!target || bound.empty || (script && !bound.function && ob_get_routid_from_vtable_id(*type.entry, slot) == 0xFFFF)) {
     keep_result(s, result);

@@ -70,6 +70,7 @@ inline void cut_loans(ObThis* s, uint32_t left) {    // those of calls that won'
 const Ins* rt_debug_line_hook(ObThis*, const Ins*);
 void trace_routine(ObThis*, const DecodedRoutine&, bool begins);
 void ot_dbg_funccall(ObThis*, std::u16string_view label, const OB_GROUP_DATA&, const OB_CLASS_ENTRY&, const OB_PROTOTYPE&);
+void ot_dbg_funccall(ObThis*, std::u16string_view label, const OB_GROUP_DATA&, const OB_CLASS_ENTRY&, std::u16string_view routine);
 void report_inconsistency(ObThis*, std::string_view source, std::string_view text);   // a fault of the system itself
 void end_watched_routine(ObThis*);                   // variables that are watched are about to end
 void watch_trace(ObThis*);                           // before a run: whether the trace wants to see it

@@ -1,7 +1,9 @@
 // The loop of a session's thread: one request or one window message at a time, garbage between them. And sessions that
 // have a thread of their own.
+#include <future>
 #include <map>
 
+#include "runtime/distrib/distrib.h"
 #include "runtime/engine/engine.h"
 #include "runtime/objmgr/process.h"
 #include "runtime/objmgr/run.h"
@@ -84,7 +86,7 @@ struct Pass {
   bool more = true, exit = false;
 };
 
-Pass execute_one(ObThis* s, ObRequestQueue::Mode mode, bool allow_pump, bool exit) {
+Pass executeOneRequest(ObThis* s, ObRequestQueue::Mode mode, bool allow_pump, bool exit) {
   ObRequestQueue& queue = *s->request_queue;
   Pass pass;
   pass.exit = exit;
@@ -111,7 +113,8 @@ Pass execute_one(ObThis* s, ObRequestQueue::Mode mode, bool allow_pump, bool exi
 }  // namespace
 
 int32_t ob_execute_single_message(ObThis* s, bool local_only, bool allow_pump, bool& more) {
-  const Pass pass = execute_one(s, local_only ? ObRequestQueue::local : ObRequestQueue::everything, allow_pump, false);
+  ob_send_changed_values(s);
+  const Pass pass = executeOneRequest(s, local_only ? ObRequestQueue::local : ObRequestQueue::everything, allow_pump, false);
   more = pass.more;
   return pass.result;
 }
@@ -123,7 +126,7 @@ int32_t ob_run_dispatch_loop(ObThis* s, bool local_only, bool exit_on_idle) {
   Pass pass;
   do {
     if (!pass.more && (pass.exit || exit_on_idle || !s->request_queue->wait(mode))) break;
-    pass = execute_one(s, mode, true, pass.exit);
+    pass = executeOneRequest(s, mode, true, pass.exit);
   } while (pass.result >= 0);
   s->request_queue->setInOwnLoop(outer);
   return pass.result;
@@ -181,7 +184,7 @@ int32_t ob_wait_for_reply(ObThis* s, RequestPtr& reply, std::thread::id from) {
   Pass pass;
   while (!queue.replyReady() && pass.result >= 0) {
     if (!pass.more && !sleep_for_reply(queue, from)) pass.result = queue_aborted;
-    else if (!queue.replyReady()) pass = execute_one(s, ObRequestQueue::nested, false, false);
+    else if (!queue.replyReady()) pass = executeOneRequest(s, ObRequestQueue::nested, false, false);
   }
   if (queue.replyReady()) return queue.takeReply(reply);
   queue.dropWait();
@@ -214,7 +217,7 @@ std::vector<SessionThread>& session_threads() {
   return *all;
 }
 
-void run_session_thread(ObThis* s, std::atomic<bool>& ending) {
+void ob_start_of_seperate_thread(ObThis* s, std::atomic<bool>& ending) {
   s->on_own_thread = true;
   rt_add_task(s);
   do FN_DoMessageLoop(s);
@@ -235,16 +238,23 @@ int32_t ob_activate_session(ObThis* s, std::jthread* thread) {
   const SessionLock lock(s);
   if (s->owner_thread.load() != std::thread::id()) return queue_failed;
   SessionThread started;
+  const auto ready = std::make_shared<std::promise<bool>>();
+  std::future<bool> runs = ready->get_future();
   try {
-    started.thread = start_thread("session", [s, ending = started.ending](std::stop_token) {
-      ob_enter_critical_section(s);                          // until the owner is known
-      ob_leave_critical_section(s);
-      run_session_thread(s, *ending);
+    started.thread = start_thread("session", [s, ready, ending = started.ending](std::stop_token) {
+      try {
+        MessageQueue::of_thread();
+      } catch (const std::system_error&) {                   // no more file descriptors
+        return ready->set_value(false);
+      }
+      s->owner_thread = std::this_thread::get_id();
+      ready->set_value(true);
+      ob_start_of_seperate_thread(s, *ending);
     });
   } catch (const std::system_error&) {
     return queue_failed;
   }
-  s->owner_thread = started.thread.get_id();
+  if (!runs.get()) return queue_failed;
   if (thread) return *thread = std::move(started.thread), queue_done;
   std::lock_guard guard(threads_guard);
   session_threads().push_back(std::move(started));

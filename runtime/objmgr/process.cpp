@@ -15,12 +15,12 @@ namespace {
 // Takes its turn behind what other sessions have posted.
 class Errand final : public ObRequest {
  public:
-  explicit Errand(std::function<void()> work) : work_(std::move(work)) {}
-  int32_t execute(ObThis*) override { return work_(), queue_done; }
-  void cancel(ObThis*) override { work_(); }
+  explicit Errand(std::function<void(ObThis*)> work) : work_(std::move(work)) {}
+  int32_t execute(ObThis* s) override { return work_(s), queue_done; }
+  void cancel(ObThis* s) override { work_(s); }
 
  private:
-  const std::function<void()> work_;
+  const std::function<void(ObThis*)> work_;
 };
 
 }  // namespace
@@ -47,8 +47,10 @@ ObExport::~ObExport() { home->unused(stamp); }
 int32_t ObSession::addRequest(const RequestPtr& request) {
   std::unique_lock lock(mutex_);
   if (!session_) return queue_failed;
-  if (on_owner_thread(session_)) lock.unlock();
-  return ob_add_request(own_, request);
+  if (on_owner_thread(session_)) return lock.unlock(), ++added_, ob_add_request(own_, request);
+  const int32_t status = ob_add_request(own_, request);
+  if (status >= 0) ++added_;
+  return status;
 }
 
 bool ObSession::isClosed() {
@@ -117,7 +119,7 @@ void ObSession::unused(uint32_t stamp) {
     unused_.push_back(stamp);
     if (std::exchange(release_queued_, true)) return;
   }
-  addRequest(std::make_shared<Errand>([self = shared_from_this()] {
+  addRequest(std::make_shared<Errand>([self = shared_from_this()](ObThis*) {
     {
       std::lock_guard lock(self->mutex_);
       self->release_queued_ = false;
@@ -230,24 +232,54 @@ std::shared_ptr<ObSession> ObProcessMgr::createSession(ObThis* asker) {
   return nullptr;
 }
 
+namespace {
+
+// Waits until each session has done what is in its queue; true if nobody was given more meanwhile.
+bool catch_up(const std::vector<ObSession*>& sessions) {
+  const auto added = [&] {
+    uint64_t sum = 0;
+    for (const ObSession* session : sessions) sum += session->added();
+    return sum;
+  };
+  uint64_t expected = added();
+  for (ObSession* session : sessions) {
+    const auto finished = std::make_shared<std::promise<void>>();
+    const std::future<void> then = finished->get_future();
+    if (session->addRequest(std::make_shared<Errand>([finished](ObThis*) { finished->set_value(); })) < 0) continue;
+    ++expected;
+    then.wait();
+  }
+  return added() == expected;
+}
+
+}  // namespace
+
+void ObProcessMgr::notifyConnections() {
+  std::vector<std::shared_ptr<ObSession>> sessions;
+  {
+    std::lock_guard lock(mutex_);
+    for (const Running& r : sessions_) sessions.push_back(r.session);
+  }
+  for (const auto& session : sessions) session->addRequest(std::make_shared<Errand>(ob_discard_orphans));
+}
+
 // While a session finishes its work, those that it may need for it are still there.
 void ObProcessMgr::shutdown() {
-  std::vector<Running> sessions;
+  constexpr int most_rounds = 100;                       // sessions may give each other work for ever
+  std::vector<Running> running;
   {
     decltype(shared_) shared;                            // dropped without the lock
     std::lock_guard lock(mutex_);
     closing_ = true;
     shared.swap(shared_);
-    sessions.swap(sessions_);
+    running.swap(sessions_);
   }
-  for (const Running& r : sessions) {
-    const auto finished = std::make_shared<std::promise<void>>();
-    const std::future<void> then = finished->get_future();
-    r.session->refuseLocalPosts();
-    if (r.session->addRequest(std::make_shared<Errand>([finished] { finished->set_value(); })) >= 0) then.wait();
-  }
-  for (const Running& r : sessions) r.session->shutdown();
-  sessions.clear();
+  std::vector<ObSession*> sessions;
+  for (const Running& r : running) sessions.push_back(r.session.get());
+  for (ObSession* session : sessions) session->refuseLocalPosts();
+  for (int round = 1; !catch_up(sessions) && round < most_rounds;) ++round;
+  for (ObSession* session : sessions) session->shutdown();
+  running.clear();
   std::lock_guard lock(mutex_);
   closing_ = false;
   main_.reset();
@@ -261,12 +293,14 @@ void ob_register_main_session(ObThis* s, OB_CLASS_HNDL application) {
 // Nobody may wait for this session when it begins to wait for the others.
 void ob_destroy_process_mgr(ObThis* s) {
   const std::shared_ptr<ObSession> session = s->links->session_object;
+  if (s->request_queue->isClosed()) ob_discard_proxies(s, no_group);         // no answer would get in
   if (session) {
     session->releaseAll();
     session->detach();
     s->request_queue->cancelAll();
     session->releaseAll();
   }
+  s->links->manager.notifyConnections();
   ob_discard_proxies(s, no_group);
   s->links->manager.shutdown();
   if (!s->request_queue->isClosed()) s->links->session_object.reset();       // another run may follow

@@ -50,6 +50,7 @@ class ObSession : public std::enable_shared_from_this<ObSession> {
   void refuseLocalPosts();
   bool isLive() const { return live_; }                  // the object that it was started for exists
   bool hasEnded() const { return ended_; }
+  uint64_t added() const { return added_; }              // requests so far
 
   // ---- On the session's thread
 
@@ -83,6 +84,7 @@ class ObSession : public std::enable_shared_from_this<ObSession> {
   bool awaited_;
   uint32_t last_stamp_ = 0, started_for_ = 0;
   std::atomic<bool> live_{false}, ended_{false};
+  std::atomic<uint64_t> added_{0};
   std::unordered_map<uint32_t, Wrapper> wrappers_;
   std::unordered_map<const OB_OBJECT_BASE*, uint32_t> stamps_;
 };
@@ -97,7 +99,8 @@ class ObProcessMgr {
   void attachMainSession(ObThis*, OB_CLASS_HNDL application);     // further sessions are of this application
   // Runs on a thread of its own; null when it can't be made. Without a main session it is of the asker's application.
   std::shared_ptr<ObSession> createSession(ObThis* asker);
-  // The sessions do what they have been asked for so far, and end.
+  void notifyConnections();                              // proxies for sessions whose run has ended are no longer valid
+  // The sessions do what they have been asked for so far, and what that leads to, and end.
   void shutdown();
 
   // ---- Shared objects by name

@@ -58,6 +58,7 @@ void ObRequestQueue::onNotify() {
   {
     std::lock_guard lock(mutex_);
     notify_pending_ = false;                           // what comes from now on announces itself anew
+    if (in_own_loop_) return;                          // a loop within it would take the message that is to end it
   }
   const ThreadBinding binding(session_);
   ob_run_dispatch_loop(session_, false, true);
@@ -199,7 +200,9 @@ void ObRequestQueue::setId(const RequestId& id) {
 }
 bool ObRequestQueue::setInOwnLoop(bool on) {
   std::lock_guard lock(mutex_);
-  return std::exchange(in_own_loop_, on);
+  const bool before = std::exchange(in_own_loop_, on);
+  if (notify_ && has(everything)) signal();            // what came as the loop ended
+  return before;
 }
 
 int32_t ob_add_request(ObThis* s, RequestPtr request) { return s->request_queue->addRequest(std::move(request)); }

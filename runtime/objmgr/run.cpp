@@ -151,8 +151,7 @@ void prepare_app_info(ObThis* s, OB_CLASS_HNDL type, OB_OBJECT_BASE* application
   app.applicationClass = type;
   app.restart = app.suspended = false;
   app.loopDepth = app.responseCount = 0;
-  const ObThis* root = s;
-  while (root->parent) root = root->parent;
+  const ObThis* const root = ob_root_session(s);
   app.startTicks = root != s && root->app_info ? root->app_info->startTicks : tick_count();
   app.ddeTimeout = 20000;
   app.libraryList = s->mode == SessionMode::deployed ? ob_get_liblist(s) : std::vector<std::u16string>();
@@ -263,6 +262,7 @@ bool begin_hosted_run(ObThis* s, const ApplicationRun& run, OB_CLASS_HNDL& type)
   s->image_rebuild = !(run.flags & 1);
   rt_start_run(s);
   if (!s->app_info || !open_application(s, run.library, run.application, type)) return false;
+  ob_register_main_session(s, type);
   AppInfo& app = *s->app_info;
   app.hostClass = s->appl_class;
   ob_insert_outside_ref(s, &app.hostObject, s->appl_class == type ? nullptr : s->appl_object.object);
@@ -273,6 +273,7 @@ bool begin_hosted_run(ObThis* s, const ApplicationRun& run, OB_CLASS_HNDL& type)
 }
 
 void end_hosted_run(ObThis* s) {
+  ob_destroy_process_mgr(s);
   if (AppInfo* const app = s->app_info.get(); app && app->hostClass) {
     rt_set_class_handle(s, *std::exchange(app->hostClass, {}), app->hostObject.object);
     release(s, app->hostObject);
@@ -286,7 +287,6 @@ std::optional<int32_t> FN_RunApplication(ObThis* s, const ApplicationRun& run) {
   std::optional<int32_t> result;
   OB_CLASS_HNDL type;
   if (begin_hosted_run(s, run, type)) {
-    ob_register_main_session(s, type);
     do {
       if (!FN_StartApplication(s, type) && !s->app_info->restart) break;
       run_until_idle_or_closed(s);
@@ -294,7 +294,6 @@ std::optional<int32_t> FN_RunApplication(ObThis* s, const ApplicationRun& run) {
     const int32_t value = FN_CloseApplication(s, true);
     result = exit_value(s, value);
   }
-  ob_destroy_process_mgr(s);
   end_hosted_run(s);
   return result;
 }

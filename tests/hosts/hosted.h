@@ -31,7 +31,7 @@ class Hosted : public testing::Test {
     if (s) FN_RuntimeDestroy(s);
     const std::string path = to_utf8(folder_.file("demo.kxs"));
     std::ofstream(path) << "-- demo.sra --\nglobal type demo from application\nend type\n" << scripts;
-    const LibraryNames libraries{folder_.file("demo" + std::to_string(++made_) + ".kxl")};
+    libraries = {folder_.file("demo" + std::to_string(++made_) + ".kxl")};
     SourceFiles files;
     files.add(path, libraries.front());
     if (!files.compile(libraries)) throw CommandError(files.errors().at(0).message());
@@ -44,6 +44,7 @@ class Hosted : public testing::Test {
 
   static inline std::string seen;
   ObThis* s = nullptr;
+  LibraryNames libraries;
 
  private:
   const TemporaryFolder folder_;
