@@ -108,7 +108,12 @@ bool ScriptFile::open(const std::string& path, const Choices& how) {
   if (exists && encoding != found) return false;
   if (!writes) return true;
   if (how.replace && size() && ::ftruncate(file_.get(), 0) != 0) return false;
-  if (how.replace && mode != stream_mode) write_at(file_.get(), std::as_bytes(std::span(mark_of(encoding))), 0);
+  try {
+    if (how.replace && mode != stream_mode) write_at(file_.get(), std::as_bytes(std::span(mark_of(encoding))), 0);
+  } catch (const std::system_error&) {
+    if (!exists) ::unlink(path.c_str());                 // without its mark it could never be opened in this encoding
+    throw;
+  }
   position = written_ = size();
   return true;
 }

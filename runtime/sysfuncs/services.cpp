@@ -251,7 +251,7 @@ int32_t ob_put_url(ObThis* s, uint32_t count) {
 
 // Opens the address as the desktop does, if it is one of those that only show something.
 int32_t ob_hlink_to_url(ObThis* s, uint32_t) {
-  static constexpr std::u16string_view schemes[] = {u"http:", u"https:", u"ftp:", u"mailto:"};
+  static constexpr std::u16string_view schemes[] = {u"http:", u"https:", u"ftp:", u"mailto:", u"file:"};
   Arguments arguments(s);
   const std::u16string_view url = arguments.text();
   if (arguments.null) return arguments.answer(node_integer(-1));
