@@ -80,6 +80,7 @@ class CodeWriter {
   Place push_own_place(Expr& e);
   void push_field_item(Expr& e);
   void set_property(Expr& target, Expr& value);
+  Expr* appended(const Expr& target, Expr& value);
   Expr* hold_value(Expr& e, const Type& type);       // in a hidden variable from here on
   Expr* hold_objects(Expr& e);
   void let_go();

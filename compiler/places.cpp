@@ -121,6 +121,24 @@ void CodeWriter::assign_top(const Place& p, const Type& from) {
   }
 }
 
+// s = s + a + b becomes s = s + (a + b), so that `s` can grow where it is.
+Expr* CodeWriter::appended(const Expr& target, Expr& value) {
+  const auto joins = [&](const Expr* e) { return e->kind == Expr::binary && !e->constant && e->type.same(value.type); };
+  if ((value.type.id != type_string && value.type.id != type_blob) || !joins(&value)) return &value;
+  std::vector<Expr*> sums{&value};
+  while (joins(sums.back()->left)) sums.push_back(sums.back()->left);
+  Expr* first = sums.back();
+  if (sums.size() == 1 || first->left->kind != target.kind || first->left->name != target.name) return &value;
+  Expr* whole = arena_.make<Expr>(value);
+  whole->left = first->left;
+  whole->right = first->right;
+  for (auto sum = sums.rbegin() + 1; sum != sums.rend(); ++sum) {
+    Expr* tail = arena_.make<Expr>(**sum);
+    tail->left = std::exchange(whole->right, tail);
+  }
+  return whole;
+}
+
 void CodeWriter::assign(Expr& target, Expr& value) {
   if (set_by_call(target)) {
     if (target.binding && target.binding->kind == Binding::member) return set_property(target, value);
@@ -128,7 +146,7 @@ void CodeWriter::assign(Expr& target, Expr& value) {
     code_.add(SM_LVALUE_EXPR);
     return;
   }
-  Expr* v = &value;
+  Expr* v = appended(target, value);
   Expr* to = &target;
   if (target.kind == Expr::index) {
     // Whatever runs while the value is computed may change the array, so its place is looked up last.

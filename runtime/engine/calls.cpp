@@ -250,7 +250,7 @@ const Ins* enter_call(ObThis* s, const Ins* call) {
   if (attention & attention_stop) return unwind(s, nullptr);
   if (attention || s->native_mode) e.limit = nullptr;      // every call comes here while somebody watches
   const uint16_t* op = caller.routine->words + caller.routine->code_of(call).where(call).pc;
-  const InsCode code = ins_code(call->label);
+  const InsCode code = ins_code(call->label, ins_CALL);
   Slot* slot0 = &slot_at(caller.base, call->a);
   OB_OBJECT_BASE* object = nullptr;
   SessionClass* type = nullptr;
@@ -383,7 +383,7 @@ const Ins* leave_routine(ObThis* s, const Ins* ip) {
   Frame& frame = *e.frame;
   OB_OBJECT_BASE* object = frame.base->node.is_object() ? frame.base->node.object : nullptr;
   bool too_large = false;
-  if (ins_code(ip->label) == ins_RETURN) {
+  if (ip->label == ins_labels[ins_RETURN]) {
     frame.base->node = make_node(0, flag_in_use, type_void);
   } else {
     put_result(s, ip, frame.base, *frame.routine);

@@ -108,6 +108,11 @@ struct BadCode : std::runtime_error {
 void decode(ObThis*, DecodedRoutine&, bool hooked);
 // ---- The instructions of the loop. X(name); a is the result's slot unless noted.
 
+// How two values are joined: which of them belong to variables, and whether they are blobs.
+constexpr uint16_t join_left_stays = 1, join_right_stays = 2, join_blobs = 4;
+// The signature of a call with n arguments whose types are only known when it is made: this + n.
+constexpr uint16_t unknown_signature = 0xFF00;
+
 #define KX_INTEGERS(X, Y) X(Y, INT) X(Y, UINT) X(Y, LONG) X(Y, ULONG) X(Y, LONGLONG)
 #define KX_REALS(X, Y) X(Y, FLOAT) X(Y, DOUBLE)
 
@@ -136,11 +141,14 @@ void decode(ObThis*, DecodedRoutine&, bool hooked);
   X(LOAD_CONST)    /* a = the node in the next word */ \
   X(AND) X(OR) X(NOT) \
   X(MOD_LONG) \
+  X(SQRT)          /* of b; c: the place in the code */ \
   X(JUMP) X(JUMP_BACK)                 /* by c */ \
   X(JUMP_FALSE) X(JUMP_TRUE)           /* a is the condition */ \
   X(GET_FIELD)     /* a = field c0 of object b */ \
   X(SET_FIELD)     /* field c0, of type c1, of object b = the number a */ \
   X(ADD_FIELD_LONG) X(ADD_FIELD_DOUBLE)   /* field c0, of type c1, of object b grows by a */ \
+  X(SUB_FIELD_LONG) X(SUB_FIELD_DOUBLE) \
+  X(GET_ARGUMENT)  /* a = what package b stands for; c: the place in the code */ \
   X(GET_VARIABLE)  /* a = the variable of link c */ \
   X(SET_VARIABLE)  /* the variable of link c, of type b, = the number a */ \
   X(GET_ITEM)      /* a = item c0 of array b */ \
@@ -157,18 +165,22 @@ void decode(ObThis*, DecodedRoutine&, bool hooked);
   X(CHECK_OBJECT)  /* an error unless a holds an object */ \
   X(CREATE)        /* a = a new object of the class of link c; b: it goes into a temporary */ \
   X(ASSIGN_OBJECT) /* object variable a = b */ \
+  X(ASSIGN_CHECKED) /* the same if b turns out to be an object; else as ASSIGN */ \
   X(HOLD)          /* parameter b gets the object of argument a and holds it */ \
   X(INIT)          /* gives variable a its first value */ \
   X(DROP)          /* releases temporary a; b: an object that nobody holds dies */ \
-  X(CAT)           /* a = b joined with c0; c1 bits 0 and 1: the operands belong to variables */ \
-  X(APPEND)        /* string variable a grows by b; c: b belongs to a variable */ \
+  X(CAT)           /* a = b joined with c0; c1: join_... */ \
+  X(APPEND)        /* the same into variable a, which grows in place if b is what it holds */ \
+  X(APPEND_FIELD)  /* the same of a and the slot behind it; else as ASSIGN_FIELD */ \
+  X(APPEND_PLACE)  /* the same into place a, of the two slots behind it; c: the assignment's place in the code */ \
   X(CALL)          /* slot b of the class of object c1, signature c0; a: first slot of the new frame */ \
   X(CALL_CLASS)    /* the same in the table of the class of the link in the next word */ \
   X(CALL_GLOBAL)   /* the function of link c, signature b */ \
   X(CALL_NATIVE)   /* the function in the next word, b arguments from a on; the result goes to a */ \
-  X(RETURN_NUMBER) /* a; b: it may have overflowed */ \
+  X(RETURN_NUMBER) /* a, from a routine that has nothing to release */ \
+  X(RETURN_CHECKED) /* the same if a turns out to be a number that hasn't overflowed; else as RETURN_ANY */ \
   X(RETURN_ANY)    /* a; b: it belongs to a variable */ \
-  X(RETURN) \
+  X(RETURN)        /* b: there is nothing to release */ \
   X(LEND) X(RETURN_LOAN) \
   X(PUSH_TRY)      /* a: by how much the clauses, b: the end of the statement lie ahead */ \
   X(POP_TRY) \
@@ -191,7 +203,7 @@ enum InsCode : uint16_t {
 
 // Where the loop jumps for each instruction.
 extern const void* const* const ins_labels;
-InsCode ins_code(const void* label);
+InsCode ins_code(const void* label, InsCode from = ins_EXIT);
 const Ins* next_instruction(const Ins*);
 std::string_view ins_name(InsCode);
 

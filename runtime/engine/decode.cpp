@@ -9,20 +9,13 @@
 
 namespace kx {
 
-uint16_t known_type(const OBDATA& declared) {
-  if (declared.is_reference()) return known_reference;
-  if (declared.is_array()) return known_array;
-  if (declared.type < 0x4000) return declared.type == type_any ? unknown_type : declared.type;
-  return declared.is_enumerated() ? known_enumerated : known_object;
-}
-
 uint16_t signature_number(const std::vector<uint16_t>& types) {
   static std::mutex mutex;
   static std::map<std::vector<uint16_t>, uint16_t> numbers;
   std::lock_guard lock(mutex);
   auto found = numbers.find(types);
   if (found != numbers.end()) return found->second;
-  if (numbers.size() >= 0xFFFE) return 0;
+  if (numbers.size() + 1 >= unknown_signature) return 0;
   return numbers[types] = uint16_t(numbers.size() + 1);
 }
 
@@ -221,7 +214,7 @@ void Decoder::finish() {
     const uint16_t value = slot_of(stack_.size() - 1);
     emit(ins_RETURN_ANY, off(value), top().of_variable);
   }
-  emit(ins_RETURN);
+  emit(ins_RETURN, 0, ends_simply());
   fix_jumps();
   if (hooked_) {
     routine_.hooked = std::make_unique<DecodedCode>(std::move(code_));

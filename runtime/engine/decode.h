@@ -11,7 +11,12 @@ namespace kx {
 // What is known of a value's type: a simple type code, or one of these.
 constexpr uint16_t known_object = 0x4000, known_enumerated = 0x4001, known_array = 0x4002, known_reference = 0x4003,
                    unknown_type = 0xFFFF;
-uint16_t known_type(const OBDATA& declared);
+inline uint16_t known_type(const OBDATA& declared) {
+  if (declared.is_reference()) return known_reference;
+  if (declared.is_array()) return known_array;
+  if (declared.type < 0x4000) return declared.type == type_any ? unknown_type : declared.type;
+  return declared.is_enumerated() ? known_enumerated : known_object;
+}
 // Held in the value word; nothing to release.
 inline bool is_word(uint16_t type) {
   return type < type_code_count ? !held_by_pointer(type) && type != type_any && type != type_void
@@ -116,8 +121,10 @@ class Decoder {
   void jump_to(uint32_t target);
   std::optional<uint32_t> test_of_loop(uint32_t head) const;
   void concatenate(const uint16_t* op);
+  void append(const uint16_t* assignment);
   void copy_value(const uint16_t* op);
   void return_value(const uint16_t* op);
+  bool ends_simply() const { return frame_.release.empty() && !has_try_ && !hooked_; }
 
   // translate_places.cpp: fields, items and assignments
   void read_field(const uint16_t* op);

@@ -70,6 +70,7 @@ void Decoder::describe_result(const uint16_t* op) {
     // These show what belongs to somebody else.
     case SM_PUSH_LOCAL_ARGREF: case SM_PUSH_LOCAL_ARGREF_ANY: case SM_INDEX: case SM_INDEX_ANY: case SM_INDEX_ERR_CHK:
     case SM_INDEX_ERR_CHK_ANY: top().foreign = true; return;
+    case SM_DUP_STACKED_LVALUE: top(1).foreign |= top(1).where == Operand::temporary; return;
     default: break;
   }
   const uint16_t type = type_made_by(op[0]);

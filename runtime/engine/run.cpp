@@ -7,6 +7,7 @@
 #include <cstring>
 
 #include "runtime/engine/calls.h"
+#include "runtime/engine/decode.h"
 #include "runtime/engine/handlers.h"
 #include "runtime/engine/slow.h"
 #include "runtime/h/array.h"
@@ -45,6 +46,22 @@ int64_t whole(double v) { return std::fabs(v) < 0x1p63 ? int64_t(v) : INT64_MIN;
 
 bool interrupted(const EngineState& e) {
   return e.pending_exception || e.attention.load(std::memory_order_relaxed);
+}
+
+// A call whose types the decoder didn't know, with arguments that need no conversion.
+bool arguments_fit(const CallTarget& target, uint16_t sig, const Slot* slot0) {
+  if (!target.sig.load(std::memory_order_acquire) || sig == 0xFFFF || sig != unknown_signature + target.parameters) return false;
+  const OBDATA* declared = target.routine->frame.initial.data();
+  for (uint16_t k = 0; k < target.parameters; ++k) {
+    const OBDATA& value = slot0[1 + k].node;
+    if (known_type(declared[k]) != known_type(value) || value.type == type_any || value.flags & flag_any) return false;
+  }
+  return true;
+}
+
+bool descends(const OB_RUNTIME_CLASS* type, const OB_RUNTIME_CLASS* ancestor) {
+  while (type && type != ancestor) type = type->parent;
+  return type;
 }
 
 // How the types of the instructions lie in the value word.
@@ -103,6 +120,8 @@ bool interrupted(const EngineState& e) {
     ip += (words);                                                             \
     GO;                                                                        \
   } while (0)
+// The long half of an instruction that has an ordinary handler, too.
+#define BY_HANDLER(top) handlers[frame->routine->words[ip->c]](s, top, frame->routine->words + ip->c)
 #define JUMP_BY(distance) do { ip += (distance); GO; } while (0)
 #define JUMP_BACK_BY(distance)                                                                          \
   do {                                                                                                  \
@@ -165,6 +184,13 @@ bool rt_execute_pcode(ObThis* s) {
     if (divisor == 0 && !(m & null_bit)) [[unlikely]]
       AFTER(1, (put(R(ip->a), WORD_LONG(x.u), m), rt_error(s, err_divide_by_zero)));
     put(R(ip->a), divisor + 1u < 2 ? 0 : WORD_LONG(VALUE_LONG(x) % divisor), m);
+    NEXT;
+  }
+
+  L_SQRT: {
+    const OBDATA& x = R(ip->b);
+    if (x.is_null() || !(x.d >= 0)) [[unlikely]] AFTER(1, (copy(R(ip->a), x), BY_HANDLER(SLOT(ip->a) + 1)));
+    put(R(ip->a), WORD_DOUBLE(std::sqrt(x.d)), META_DOUBLE);
     NEXT;
   }
 
@@ -317,19 +343,29 @@ bool rt_execute_pcode(ObThis* s) {
     put(field, value.u, (m & ~null_bit) | (meta(value) & null_bit));
     NEXT;
   }
-#define ADD_FIELD(T, in, edge_reached)                                                                         \
-  L_ADD_FIELD_##T: {                                                                                           \
+#define CHANGE_FIELD(name, T, in, op, edge_reached)                                                            \
+  L_##name##_##T: {                                                                                            \
     OB_OBJECT_BASE* o = R(ip->b).object;                                                                       \
     if (!o || ip->c0 >= o->type->fields) [[unlikely]] AFTER(1, add_to_field(s, ip, base));                     \
     OBDATA &field = static_cast<OB_OBJECT_LOCAL*>(o)->fields()[ip->c0], &value = R(ip->a);                     \
-    const auto sum = field.in + value.in;                                                                      \
+    const auto sum = field.in op value.in;                                                                     \
     const bool plain = (uint32_t(meta(field)) & (kind_mask | null_bit)) == uint32_t(ip->c1) << 16;             \
     if (!plain || (meta(value) & null_bit) || edge_reached) [[unlikely]] AFTER(1, add_to_field(s, ip, base));  \
     field.u = WORD_##T(sum);                                                                                   \
     NEXT;                                                                                                      \
   }
-  ADD_FIELD(LONG, u, false)
-  ADD_FIELD(DOUBLE, d, std::fabs(sum) >= DBL_MAX)
+  CHANGE_FIELD(ADD_FIELD, LONG, u, +, false)
+  CHANGE_FIELD(SUB_FIELD, LONG, u, -, false)
+  CHANGE_FIELD(ADD_FIELD, DOUBLE, d, +, std::fabs(sum) >= DBL_MAX)
+  CHANGE_FIELD(SUB_FIELD, DOUBLE, d, -, std::fabs(sum) >= DBL_MAX)
+  L_GET_ARGUMENT: {
+    const OBDATA& package = R(ip->b);
+    if (!package.is_reference() || !package.ref || package.ref->kind != RefPackage::a_node) [[unlikely]]
+      AFTER(1, BY_HANDLER(SLOT(ip->a)));
+    const OBDATA& variable = *package.ref->target.place;
+    put(R(ip->a), variable.u, meta(variable) | borrowed);
+    NEXT;
+  }
   L_GET_VARIABLE: {
     const OBDATA* variable = static_cast<const OBDATA*>(e.links[uint32_t(ip->c)]);
     if (!variable) [[unlikely]] AFTER(1, get_variable(s, ip, base));
@@ -389,6 +425,8 @@ bool rt_execute_pcode(ObThis* s) {
     put(R(ip->a), reinterpret_cast<uintptr_t>(o), type->object_meta);
     NEXT;
   }
+  L_ASSIGN_CHECKED:
+    if (const OBDATA& x = R(ip->b); !x.is_object() || !x.object || x.is_null() || x.mark == mark_place) goto L_ASSIGN;
   L_ASSIGN_OBJECT: {
     OBDATA &variable = R(ip->a), &value = R(ip->b);
     OB_OBJECT_BASE *o = value.object, *old = variable.object;
@@ -419,7 +457,9 @@ bool rt_execute_pcode(ObThis* s) {
     AFTER(1, drop_temporary(s, *SLOT(ip->a), ip->b));
   }
   L_CAT: AFTER(1, concatenate(s, ip, base));
-  L_APPEND: AFTER(1, append(s, R(ip->a), *SLOT(ip->b), ip->c));
+  L_APPEND: AFTER(1, append(s, ip, base));
+  L_APPEND_FIELD: AFTER(1, append_field(s, ip, base));
+  L_APPEND_PLACE: AFTER(1, append_place(s, ip, base));
 
   // ---- Calls. A row of the class's table that has the instruction's signature needs no further look.
 
@@ -436,50 +476,62 @@ bool rt_execute_pcode(ObThis* s) {
     ip = static_cast<const Ins*>((target).code);                                       \
     GO;                                                                                \
   } while (0)
-#define HAS_ROOM(target) \
-  (reinterpret_cast<std::byte*>(slot0) + (target).bytes <= e.limit.load(std::memory_order_relaxed))
+#define CHECK_TARGET(target, signature)                                                                          \
+  if ((target).sig.load(std::memory_order_acquire) != (signature)) [[unlikely]]                                  \
+    if (!arguments_fit(target, signature, slot0)) goto slow_call;                                                \
+  if (reinterpret_cast<std::byte*>(slot0) + (target).bytes > e.limit.load(std::memory_order_relaxed)) [[unlikely]] \
+    goto slow_call
+#define CALL_OBJECT(of_class, length)                                                  \
+  do {                                                                                 \
+    if (ip->b >= (of_class)->slots) [[unlikely]] goto slow_call;                       \
+    const CallTarget& target = (of_class)->targets[ip->b];                             \
+    Slot* slot0 = SLOT(ip->a);                                                         \
+    CHECK_TARGET(target, ip->c0);                                                      \
+    ++o->holder_count;                                                                 \
+    copy(slot0->node, R(ip->c1));                                                      \
+    PUSH_FRAME(target, length);                                                        \
+  } while (0)
 
+  slow_call: FOLLOW(enter_call(s, ip));
   L_CALL: {
-    const OBDATA& object = R(ip->c1);
-    OB_OBJECT_BASE* o = object.object;
-    if (!o || ip->b >= o->type->slots) [[unlikely]] FOLLOW(enter_call(s, ip));
-    const CallTarget& target = o->type->targets[ip->b];
-    Slot* slot0 = SLOT(ip->a);
-    if (target.sig.load(std::memory_order_acquire) != ip->c0 || !HAS_ROOM(target)) [[unlikely]] FOLLOW(enter_call(s, ip));
-    ++o->holder_count;
-    if (ip->a != ip->c1) copy(slot0->node, object);
-    PUSH_FRAME(target, 1);
+    OB_OBJECT_BASE* o = R(ip->c1).object;
+    if (!o) [[unlikely]] goto slow_call;
+    CALL_OBJECT(o->type, 1);
   }
-  L_CALL_CLASS: FOLLOW(enter_call(s, ip));
+  L_CALL_CLASS: {
+    OB_OBJECT_BASE* o = R(ip->c1).object;
+    const SessionClass* type = static_cast<const SessionClass*>(e.links[uint32_t(ip[1].c)]);
+    if (!o || !type || !descends(o->type->shared, type->shared)) [[unlikely]] goto slow_call;
+    CALL_OBJECT(type, 2);
+  }
   L_CALL_GLOBAL: {
     const CallTarget* target = static_cast<const CallTarget*>(e.links[uint32_t(ip->c)]);
+    if (!target) [[unlikely]] goto slow_call;
     Slot* slot0 = SLOT(ip->a);
-    if (!target || target->sig.load(std::memory_order_acquire) != ip->b || !HAS_ROOM(*target)) [[unlikely]]
-      FOLLOW(enter_call(s, ip));
+    CHECK_TARGET(*target, ip->b);
     put(slot0->node, 0, no_object_meta);
     PUSH_FRAME(*target, 1);
   }
   L_CALL_NATIVE: AFTER(2, call_native(s, ip, base));
 
-  L_RETURN_NUMBER: {
+#define POP_FRAME(result)                                                              \
+  do {                                                                                 \
+    OB_OBJECT_BASE* o = base->node.object;                                             \
+    result;                                                                            \
+    if (o && !--o->holder_count) [[unlikely]] FOLLOW(leave_last_call(s, o));           \
+    --frame;                                                                           \
+    base = frame->base, ip = frame->ip;                                                \
+    GO;                                                                                \
+  } while (0)
+
+  L_RETURN_NUMBER: POP_FRAME(copy(base->node, R(ip->a)));
+  L_RETURN_CHECKED: {
     const OBDATA& value = R(ip->a);
-    if (ip->b && is_largest(value)) [[unlikely]] FOLLOW(leave_routine(s, ip));
-    OB_OBJECT_BASE* o = base->node.object;
-    copy(base->node, value);
-    if (o && !--o->holder_count) [[unlikely]] FOLLOW(leave_last_call(s, o));
-    --frame;
-    base = frame->base, ip = frame->ip;
-    GO;
+    if (!is_word(known_type(value)) || is_largest(value)) [[unlikely]] goto L_RETURN_ANY;
+    POP_FRAME(put(base->node, value.u, meta(value) & ~borrowed));
   }
-  L_RETURN: {
-    if (!ip->b) FOLLOW(leave_routine(s, ip));
-    OB_OBJECT_BASE* o = base->node.object;
-    put(base->node, 0, no_value_meta);
-    if (o && !--o->holder_count) [[unlikely]] FOLLOW(leave_last_call(s, o));
-    --frame;
-    base = frame->base, ip = frame->ip;
-    GO;
-  }
+  L_RETURN:
+    if (ip->b) POP_FRAME(put(base->node, 0, no_value_meta));
   L_RETURN_ANY: FOLLOW(leave_routine(s, ip));
   L_LEND: ++e.lent; NEXT;
   L_RETURN_LOAN:
@@ -499,8 +551,8 @@ bool rt_execute_pcode(ObThis* s) {
 
 const void* const* const ins_labels = (rt_execute_pcode(nullptr), labels);
 
-InsCode ins_code(const void* label) {
-  for (int i = 0; i < ins_count; ++i)
+InsCode ins_code(const void* label, InsCode from) {
+  for (int i = from; i < ins_count; ++i)
     if (ins_labels[i] == label) return InsCode(i);
   return ins_count;
 }

@@ -6,6 +6,7 @@
 
 #include "runtime/classes/classes.h"
 #include "runtime/engine/engine.h"
+#include "runtime/engine/handlers.h"
 #include "runtime/engine/links.h"
 #include "runtime/engine/opcodes.h"
 #include "runtime/engine/rebind.h"
@@ -63,11 +64,6 @@ void move_out(Slot& to, Slot& from) {
 }
 
 // ---- Numbers
-
-bool is_largest(const OBDATA& n) {
-  if (n.is_null() || n.is_array()) return false;
-  return (n.type == type_double && n.d == DBL_MAX) || (n.type == type_real && n.real() == FLT_MAX);
-}
 
 // The result is in place already. Plain operators only object to the very largest number, compound assignments to
 // everything beyond it; a sum of reals never overflows.
@@ -141,7 +137,9 @@ bool set_field(ObThis* s, const Ins* ip, Slot* base) {
 
 bool add_to_field(ObThis* s, const Ins* ip, Slot* base) {
   OB_OBJECT_BASE* object = slot_at(base, ip->b).node.object;
-  const OBDATA& value = slot_at(base, ip->a).node;
+  OBDATA value = slot_at(base, ip->a).node;
+  if (ip->label == ins_labels[ins_SUB_FIELD_LONG]) value.u = 0 - value.u;
+  if (ip->label == ins_labels[ins_SUB_FIELD_DOUBLE]) value.d = -value.d;
   if (!object) return rt_error(s, err_null_object);
   OBDATA now;
   if (object->getField(field_of(s, ip, object), now) < 0) return field_failed(s);
@@ -276,7 +274,7 @@ bool init_variable(ObThis* s, OBDATA& variable, uint16_t number) {
   return true;
 }
 
-bool drop_temporary(ObThis* s, Slot& slot, bool object_dies) {
+void drop_value(ObThis* s, Slot& slot, bool object_dies) {
   OBDATA value = std::exchange(slot.node, {});
   if (value.is_reference()) {
     if (value.mark == mark_owned) ot_free_refpak(s, value.ref);
@@ -285,34 +283,48 @@ bool drop_temporary(ObThis* s, Slot& slot, bool object_dies) {
   } else {
     ot_free_out_node(s, value);
   }
-  return true;
 }
 
-static OBDATA text_operand(Slot& slot, bool of_variable, uint16_t type = type_string) {
+static OBDATA text_operand(Slot& slot, bool of_variable, uint16_t type) {
   if (slot.node.type != type || slot.node.is_array() || slot.node.is_reference()) return node_null(type);
   return of_variable ? node_borrowed(slot.node) : std::exchange(slot.node, {});
 }
 
+// False when the result is still to be assigned; true when the place has grown instead, or after an error.
+static bool join(ObThis* s, OBDATA* place, Slot& left, Slot& right, uint16_t how, Slot& result) {
+  const uint16_t type = how & join_blobs ? type_blob : type_string;
+  const OBDATA a = text_operand(left, how & join_left_stays, type), b = text_operand(right, how & join_right_stays, type);
+  if (place && ot_append(s, *place, a, b)) return true;
+  result.node = type == type_blob ? ot_binary_cat(s, a, b) : ot_string_cat(s, a, b);
+  return s->engine.pending_exception;
+}
+
 bool concatenate(ObThis* s, const Ins* ip, Slot* base) {
-  const bool blobs = ip->c1 & 4;
-  const uint16_t type = blobs ? type_blob : type_string;
-  const OBDATA a = text_operand(slot_at(base, ip->b), ip->c1 & 1, type);
-  const OBDATA b = text_operand(slot_at(base, ip->c0), ip->c1 & 2, type);
-  slot_at(base, ip->a).node = blobs ? ot_binary_cat(s, a, b) : ot_string_cat(s, a, b);
+  join(s, nullptr, slot_at(base, ip->b), slot_at(base, ip->c0), ip->c1, slot_at(base, ip->a));
   return !s->engine.run_stopped;
 }
 
-bool append(ObThis* s, OBDATA& variable, Slot& value, bool of_variable) {
-  OBDATA text = text_operand(value, of_variable);
-  if (variable.is_null() || text.is_null()) {
-    ot_assign_lvalue_string(s, variable, node_null(type_string));
-  } else if (text.text == variable.text) {
-    ot_append_string(s, variable, std::u16string(text_of(text)));
-  } else {
-    ot_append_string(s, variable, text_of(text));
-  }
-  ot_free_val_ptr(text);
-  return true;
+bool append(ObThis* s, const Ins* ip, Slot* base) {
+  OBDATA& variable = slot_at(base, ip->a).node;
+  Slot result;
+  return join(s, &variable, slot_at(base, ip->b), slot_at(base, ip->c0), ip->c1, result) ||
+         assign_value(s, variable, result, ip->c1 & join_blobs ? SM_ASSIGN_BLOB : SM_ASSIGN_STRING, false);
+}
+
+bool append_field(ObThis* s, const Ins* ip, Slot* base) {
+  OB_OBJECT_BASE* object = slot_at(base, ip->b).node.object;
+  Slot* left = &slot_at(base, ip->a);
+  OBDATA* field = object ? own_field(object, field_of(s, ip, object)) : nullptr;
+  return join(s, field, left[0], left[1], ip->c1 == SM_ASSIGN_BLOB ? join_blobs : 0, *left) || assign_field(s, ip, base);
+}
+
+bool append_place(ObThis* s, const Ins* ip, Slot* base) {
+  Slot* target = &slot_at(base, ip->a);
+  const uint16_t* op = s->engine.frame->routine->words + ip->c;
+  OBDATA* place = target->node.is_reference() ? nullptr : target_place(s, *target);
+  if (!join(s, place, target[1], target[2], op[0] == SM_ASSIGN_BLOB ? join_blobs : 0, target[1]))
+    return handlers[op[0]](s, target + 2, op);
+  return target->node.mark != mark_owned || drop_temporary(s, *target, false);
 }
 
 }  // namespace kx

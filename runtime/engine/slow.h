@@ -1,6 +1,8 @@
 // The long halves of the loop's instructions. Those that get the instruction read its operands from it; all answer
 // false when the run has to end.
 #pragma once
+#include <cfloat>
+
 #include "runtime/engine/calls.h"
 
 namespace kx {
@@ -31,7 +33,10 @@ void move_out(Slot& to, Slot& from);
 // Numbers
 bool check_overflow(ObThis*, const Ins*, double result);
 bool divide_by_zero(ObThis*, const Ins*, Slot* base);
-bool is_largest(const OBDATA&);                      // what counts as an overflow of the called routine
+inline bool is_largest(const OBDATA& n) {            // what counts as an overflow of the called routine
+  const bool largest = (n.type == type_double && n.d == DBL_MAX) || (n.type == type_real && n.real() == FLT_MAX);
+  return largest && !n.is_null() && !n.is_array();
+}
 
 // Places
 bool get_field(ObThis*, const Ins*, Slot* base);
@@ -56,9 +61,17 @@ bool change_value(ObThis*, OBDATA& target, Slot& value, uint16_t opcode, bool of
 // The rest
 bool create_object(ObThis*, const Ins*, Slot* base);
 bool init_variable(ObThis*, OBDATA& variable, uint16_t number);
-bool drop_temporary(ObThis*, Slot&, bool object_dies);
+void drop_value(ObThis*, Slot&, bool object_dies);
+inline bool drop_temporary(ObThis* s, Slot& slot, bool object_dies) {
+  const OBDATA& n = slot.node;
+  if (n.is_class() || (n.mark == mark_owned && (ot_type_loc(n) || n.is_reference()))) drop_value(s, slot, object_dies);
+  else slot.node = OBDATA{};
+  return true;
+}
 bool concatenate(ObThis*, const Ins*, Slot* base);
-bool append(ObThis*, OBDATA& variable, Slot& value, bool of_variable);
+bool append(ObThis*, const Ins*, Slot* base);
+bool append_field(ObThis*, const Ins*, Slot* base);
+bool append_place(ObThis*, const Ins*, Slot* base);
 bool call_native(ObThis*, const Ins*, Slot* base);
 const Ins* leave_last_call(ObThis*, OB_OBJECT_BASE*);
 void free_returned(ObThis*);                         // payloads that were kept for the time of a loan

@@ -115,6 +115,14 @@ void Decoder::translate(const uint16_t* op) {
     case SM_PUSH_SHARED_GLOBREF_ANY: return push_link({Link::global_variable, group(), op[1]}, 'v');
     case SM_PUSH_LOCAL_GLOBREF_LV: case SM_PUSH_SHARED_GLOBREF_LV:
       return push_link({Link::global_variable, group(), op[1]}, 'p');
+    case SM_PUSH_LOCAL_ARGREF: case SM_PUSH_LOCAL_ARGREF_DOUBLE: case SM_PUSH_LOCAL_ARGREF_LONGLONG:
+      if (op[1] >= frame_.variable_slot.size()) throw BadCode("a variable that doesn't exist");
+      emit(ins_GET_ARGUMENT, off(next_slot()), off(frame_.variable_slot[op[1]]), int32_t(pc_));
+      return push_result(unknown_type, false);
+    case SM_SQRT:
+      emit(ins_SQRT, off(own_slot(stack_.size() - 1)), off(slot_of(stack_.size() - 1)), int32_t(pc_));
+      pop();
+      return push_result(type_double, false);
     case SM_PUSH_THIS: {
       Operand o;
       o.where = Operand::frame;
@@ -385,7 +393,7 @@ std::optional<uint32_t> Decoder::test_of_loop(uint32_t head) const {
     const InsCode code = ins_code(code_.code[at].label);
     const int form = relation_form(code);
     if (form == jump_not || form == jump_not + with_number) return at;
-    if (!is_sum(code) && code != ins_MOVE && code != ins_GET_FIELD) break;
+    if (!is_sum(code) && code != ins_MOVE && code != ins_GET_FIELD && code != ins_GET_ARGUMENT && code != ins_GET_ITEM) break;
   }
   return {};
 }
@@ -419,14 +427,14 @@ void Decoder::return_value(const uint16_t* op) {
     return;
   }
   if (!op[1]) {
-    emit(ins_RETURN);
+    emit(ins_RETURN, 0, ends_simply());
     return;
   }
   const uint16_t slot = slot_of(stack_.size() - 1);
   const Operand o = top();
   const bool real = routine_.return_type == type_real || routine_.return_type == type_double;
-  if (is_word(o.type) && frame_.release.empty() && !has_try_ && !hooked_) emit(ins_RETURN_NUMBER, off(slot), real);
-  else emit(ins_RETURN_ANY, off(slot), o.of_variable, real);
+  const bool number = ends_simply() && (is_word(o.type) || o.type == unknown_type);
+  emit(!number ? ins_RETURN_ANY : real || !is_word(o.type) ? ins_RETURN_CHECKED : ins_RETURN_NUMBER, off(slot), o.of_variable);
   pop();
 }
 
@@ -436,25 +444,37 @@ void Decoder::concatenate(const uint16_t* op) {
   const uint16_t* next = next_op(op);
   if (!next || next[0] < SM_POP_POP || next[0] > SM_FREE_FREE) throw BadCode("a concatenation whose result is left");
   const size_t right = stack_.size() - 1, left = right - 1;
-  const uint16_t result = own_slot(left);
-  const uint16_t b = slot_of(right);
-  const bool b_stays = stack_[right].of_variable;
-  const uint16_t* after = next_op(next);
-  if (after && after[0] == SM_ASSIGN_STRING && !after[1] && left && stack_[left].where == Operand::frame &&
-      stack_[left - 1].where == Operand::variable && stack_[left - 1].slot == stack_[left].slot &&
-      stack_[left].type == type_string) {
-    const uint16_t variable = stack_[left].slot;
-    pop(3);
-    before_change(variable);
-    emit(ins_APPEND, off(variable), off(b), b_stays);
-    return skip_to(after + 2);
-  }
-  const uint16_t a = slot_of(left);
   const bool blobs = op[0] == SM_CAT_BINARY;
-  emit(ins_CAT, off(result), off(a), off(b), uint32_t(stack_[left].of_variable | b_stays << 1 | blobs << 2));
+  const uint16_t* assignment = next_op(next);
+  const bool stored = assignment && assignment[0] == (blobs ? SM_ASSIGN_BLOB : SM_ASSIGN_STRING) && left == 1;
+  if (stored && stack_[0].where != Operand::variable && !stack_[0].notify && stack_[left].foreign) return append(assignment);
+  const uint16_t result = own_slot(left), b = slot_of(right), a = slot_of(left);
+  const uint32_t how = (stack_[left].of_variable ? join_left_stays : 0) | (stack_[right].of_variable ? join_right_stays : 0) |
+                       (blobs ? join_blobs : 0);
+  if (stored && stack_[0].where == Operand::variable) {
+    emit(ins_APPEND, off(stack_[0].slot), off(a), off(b), how);
+    pop(3);
+    return skip_to(assignment + 2);
+  }
+  emit(ins_CAT, off(result), off(a), off(b), how);
   pop(2);
   push_result(blobs ? type_blob : type_string, false);
   skip_to(next + 1);
+}
+
+// The stack holds a target, what may be its own value, and what is to follow that.
+void Decoder::append(const uint16_t* assignment) {
+  const Operand& target = stack_[0];
+  if (target.where == Operand::field) {
+    settle();
+    field_ = target.reference;
+    emit(ins_APPEND_FIELD, off(stack_[1].slot), off(target.slot), uint32_t(target.value), assignment[0]);
+  } else {
+    flush();
+    emit(ins_APPEND_PLACE, off(target.slot), 0, int32_t(assignment - block_.code.data()));
+  }
+  pop(3);
+  skip_to(assignment + 2);
 }
 
 // Values know whether they are their holder's own, and whoever keeps one copies it then. So copies need only be made of

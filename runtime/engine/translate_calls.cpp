@@ -25,7 +25,7 @@ T read_record(const ConstPool& pool, uint32_t reference) {
 // Signatures number the types of a call's arguments. An argument of unknown type is compared when the call is made: the
 // call then has a number that no routine has. It isn't 0, which stands for routines that aren't decoded yet.
 uint16_t Decoder::signature(size_t arguments) const {
-  constexpr uint16_t no_match = 0xFFFF;
+  const uint16_t no_match = uint16_t(unknown_signature + std::min<size_t>(arguments, 0xFF));
   std::vector<uint16_t> types;
   for (size_t i = stack_.size() - arguments; i < stack_.size(); ++i) {
     const Operand& o = stack_[i];

@@ -181,14 +181,15 @@ void Decoder::assign_variable(const uint16_t* op) {
   }
   const uint16_t value = slot_of(stack_.size() - 1);
   const bool of_variable = top().of_variable;
-  const bool object = op[0] == SM_ASSIGN_OBINST && known_[variable] == known_object && top().type == known_object;
+  const bool object = op[0] == SM_ASSIGN_OBINST && known_[variable] == known_object;
+  const bool sure = top().type == known_object;
   pop(2);
   before_change(variable);
-  if (object) {
+  if (object && sure) {
     emit(ins_ASSIGN_OBJECT, off(variable), off(value));
   } else {
     settle();
-    emit(ins_ASSIGN, off(variable), off(value), op[0], of_variable);
+    emit(object ? ins_ASSIGN_CHECKED : ins_ASSIGN, off(variable), off(value), op[0], of_variable);
   }
 }
 
@@ -251,6 +252,8 @@ void Decoder::change(const uint16_t* op) {
   field_ = target.reference;
   const uint16_t result = uint16_t(own_slot(stack_.size()) + 1), type = number_type(op[0]);
   const InsCode grow = ins == ins_ADD_DOUBLE                           ? ins_ADD_FIELD_DOUBLE
+                       : ins == ins_SUB_DOUBLE                         ? ins_SUB_FIELD_DOUBLE
+                       : ins == ins_SUB_LONG                           ? ins_SUB_FIELD_LONG
                        : ins == ins_ADD_LONG || ins == ins_ADDI_LONG ? ins_ADD_FIELD_LONG
                                                                      : ins_EXIT;
   if (field && grow != ins_EXIT) {

@@ -13,7 +13,6 @@ void set_flags(OBDATA& target, const OBDATA& value, uint16_t style) {
 }
 
 bool has_fixed_places(const OBDATA& n) { return n.type == type_decimal && n.places() != any_places; }
-bool has_fixed_length(const OBDATA& n) { return n.type == type_blob && n.places() == 1; }
 
 // Decimals, and blobs of fixed length, keep their memory meanwhile.
 void set_null(ObThis* s, OBDATA& target) {

@@ -6,6 +6,8 @@
 
 namespace kx {
 
+inline bool has_fixed_length(const OBDATA& n) { return n.type == type_blob && n.places() == 1; }
+
 // Puts the object into an empty place and counts the place as its holder.
 void hold_object(ObThis*, OBDATA& place, OB_OBJECT_BASE* object);
 // Frees what a place owned, unless the value stack still looks at it.

@@ -1,4 +1,4 @@
-// Joining texts and blobs. A text that nobody else sees grows in place, so that building one up takes linear time.
+// Joining texts and blobs. One that nobody else sees grows in place, so that building one up takes linear time.
 #include <cstring>
 
 #include "runtime/values/internal.h"
@@ -6,15 +6,33 @@
 namespace kx {
 namespace {
 
-// The owned, non-empty text with another behind it, which may be a part of the same.
+// The owned block with more bytes at that place and some zeros behind them. They may be a part of the same block.
+void* grow(void* block, size_t end, std::span<const std::byte> tail, size_t zeros) {
+  const size_t from = reinterpret_cast<uintptr_t>(tail.data()) - reinterpret_cast<uintptr_t>(block);
+  auto* grown = static_cast<std::byte*>(pool_resize(block, end + tail.size() + zeros));
+  std::memcpy(grown + end, from < end ? grown + from : tail.data(), tail.size());
+  std::memset(grown + end + tail.size(), 0, zeros);
+  return grown;
+}
+
 char16_t* grow(char16_t* text, std::u16string_view tail) {
-  const size_t length = text_length(text);
-  const bool inside = tail.data() >= text && tail.data() <= text + length;
-  const size_t at = inside ? size_t(tail.data() - text) : 0;
-  text = static_cast<char16_t*>(pool_resize(text, (length + tail.size() + 1) * sizeof(char16_t)));
-  std::memcpy(text + length, inside ? text + at : tail.data(), tail.size() * sizeof(char16_t));
-  text[length + tail.size()] = 0;
-  return text;
+  const size_t end = text_length(text) * sizeof(char16_t);
+  return static_cast<char16_t*>(grow(text, end, std::as_bytes(std::span(tail)), sizeof(char16_t)));
+}
+
+uint8_t* grow(const OBDATA& blob, std::span<const uint8_t> tail) {
+  const size_t length = bytes_of(blob).size();
+  if (length + tail.size() > UINT32_MAX - 5) throw std::bad_alloc();
+  void* grown = grow(blob.blob, sizeof(uint32_t) + length, std::as_bytes(tail), 1);
+  *static_cast<uint32_t*>(grown) = uint32_t(length + tail.size());
+  return static_cast<uint8_t*>(grown);
+}
+
+uint8_t* join(ObThis* s, std::span<const uint8_t> a, std::span<const uint8_t> b) {
+  uint8_t* blob = ob_alloc_blob(s, a.size() + b.size());
+  std::copy(a.begin(), a.end(), blob + 4);
+  std::copy(b.begin(), b.end(), blob + 4 + a.size());
+  return blob;
 }
 
 char16_t* join(ObThis* s, std::u16string_view a, std::u16string_view b) {
@@ -45,25 +63,25 @@ OBDATA ot_string_cat(ObThis* s, OBDATA first, OBDATA second) {
   return a.take();
 }
 
-void ot_append_string(ObThis* s, OBDATA& place, std::u16string_view tail) {
-  if (tail.empty() || too_long(s, text_of(place), tail)) return;
-  const bool owned = place.text && owns_payload(place);
-  if (owned && !stack_keeps(s, place.text, [](ObThis*, void* p) { pool_free(p); })) {
-    place.text = grow(place.text, tail);
-    return;
-  }
-  place.text = join(s, text_of(place), tail);
-  place.mark = mark_owned;
-}
-
 OBDATA ot_binary_cat(ObThis* s, OBDATA first, OBDATA second) {
-  const Operand a(s, first), b(s, second);
+  Operand a(s, first), b(s, second);
   if (a->is_null() || b->is_null()) return node_null(type_blob);
   const auto head = bytes_of(*a), tail = bytes_of(*b);
-  uint8_t* blob = ob_alloc_blob(s, head.size() + tail.size());
-  std::copy(head.begin(), head.end(), blob + 4);
-  std::copy(tail.begin(), tail.end(), blob + 4 + head.size());
-  return node_blob(blob);
+  if (head.empty() || tail.empty() || !owns_payload(*a)) return node_blob(join(s, head, tail));
+  a.value.blob = grow(*a, tail);
+  return node_blob(a.take().blob);
+}
+
+bool ot_append(ObThis* s, OBDATA& place, OBDATA first, OBDATA second) {
+  if (!place.p || place.p != first.p || !owns_payload(place) || has_fixed_length(place)) return false;
+  if (place.is_null() || first.is_null() || second.is_null() || !second.p) return false;
+  free_value(s, first);
+  const Operand tail(s, second);
+  if (place.type == type_string && too_long(s, text_of(place), text_of(second))) return true;
+  const bool kept = stack_keeps(s, place.p, [](ObThis*, void* p) { pool_free(p); });
+  if (place.type == type_blob) place.blob = kept ? join(s, bytes_of(place), bytes_of(second)) : grow(place, bytes_of(second));
+  else place.text = kept ? join(s, text_of(place), text_of(second)) : grow(place.text, text_of(second));
+  return true;
 }
 
 }  // namespace kx

@@ -104,8 +104,9 @@ OBDATA ot_get_string_from_char(ObThis*, char16_t c);             // character 0 
 // Both are taken over, and an owned `a` grows in place. Null if one is null.
 OBDATA ot_string_cat(ObThis*, OBDATA a, OBDATA b);
 OBDATA ot_binary_cat(ObThis*, OBDATA a, OBDATA b);
-// place += text, for a place of type string that isn't null.
-void ot_append_string(ObThis*, OBDATA& place, std::u16string_view text);
+// place = first + second, two strings or two blobs, when `first` is what the place holds and that can grow where it is.
+// Otherwise false, and the operands are still the caller's.
+bool ot_append(ObThis*, OBDATA& place, OBDATA first, OBDATA second);
 
 // ---- Assignment. The target is a variable, field or item; its flags and declared type stay.
 

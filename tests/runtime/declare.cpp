@@ -428,7 +428,7 @@ TEST_F(Inheriting, MakesObjects) {
     return *object->getFieldRef(ob_type_field_ref(s, w_last, name).slot);
   };
   EXPECT_EQ(value(field(u"is_name")), "'main'");
-  ot_append_string(s, *field(u"is_list").array->at(1), u"c");
+  ot_assign_lvalue_string(s, *field(u"is_list").array->at(1), node_string(s, u"bc"));
   EXPECT_EQ(value(field(u"is_list")), "2,'a','bc'[]");
   EXPECT_EQ(value(w_last.entry->image[ob_type_field_ref(s, w_last, u"is_list").slot]), "2,'a','b'[]");
   EXPECT_EQ(field(u"ib_key").blob[0], 16);

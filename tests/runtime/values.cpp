@@ -277,9 +277,9 @@ TEST(Values, TextGrowsInPlaceAndCopiesWhatItBorrows) {
 #else
   const size_t times = 2000000;
 #endif
-  OBDATA text = node_empty(type_string);
+  OBDATA text = node_string(s, u"ab");
   const auto begin = std::chrono::steady_clock::now();
-  for (size_t i = 0; i < times; ++i) ot_append_string(s, text, u"ab");
+  for (size_t i = 1; i < times; ++i) ot_append(s, text, node_borrowed(text), node_string(s, u"ab"));
   EXPECT_LT(std::chrono::steady_clock::now() - begin, std::chrono::seconds(5));   // copying each time takes hours
   EXPECT_EQ(text_of(text).size(), 2 * times);
   ot_free_out_node(s, text);
@@ -288,8 +288,8 @@ TEST(Values, TextGrowsInPlaceAndCopiesWhatItBorrows) {
   const OBDATA seen = node_borrowed(text);
   OBDATA other = node_empty(type_string);
   ot_assign_lvalue_string(s, other, seen);
-  ot_append_string(s, text, text_of(text).substr(1));             // a part of itself
-  ot_append_string(s, text, text_of(text));
+  ot_append(s, text, seen, node_string(s, u"bc"));
+  ot_append(s, text, node_borrowed(text), node_borrowed(text));
   EXPECT_EQ(show(text), "string abcbcabcbc");
   EXPECT_EQ(show(other), "string abc");
   ot_assign_lvalue_string(s, text, node_borrowed(text));          // itself
