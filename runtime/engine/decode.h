@@ -134,6 +134,7 @@ class Decoder {
   void assign(const uint16_t* op);
   void assign_variable(const uint16_t* op);
   void assign_word(const uint16_t* op, uint16_t variable);
+  bool adds_to_field();
   void assign_field(const uint16_t* op);
   void change(const uint16_t* op);
   void change_variable(const uint16_t* op, bool has_value);

@@ -50,17 +50,12 @@ constexpr HandlerEntry control_entries[] = {
 constexpr uint16_t class_runtimeerror = 0x4102;
 enum RuntimeErrorField : uint32_t { field_objectname = 2, field_class = 3, field_routinename = 4, field_line = 5 };
 
-bool is_a(ObThis* s, OB_CLASS_HNDL ancestor, const OB_OBJECT_BASE* object) {
-  const OB_RUNTIME_CLASS* type = object->getClassInfo();
-  return type && ob_find_type_ancestor(s, ancestor, type->handle()) == 1;
-}
-
 // Gives the exception to the clause's variable if its class is the variable's or one below.
 int32_t catch_exception(ObThis* s, Slot* top, const uint16_t*) {
   Slot& slot = top[-1];
   EngineState& e = s->engine;
   RefPackage* variable = slot.node.is_reference() ? slot.node.ref : nullptr;
-  const bool fits = variable && e.last_exception && is_a(s, class_handle(variable->group, variable->type), e.last_exception);
+  const bool fits = variable && e.last_exception && object_is_a(s, e.last_exception, class_handle(variable->group, variable->type));
   const int32_t go_on = !fits || ot_assign_ref_obinst(s, variable, std::exchange(e.last_exception, nullptr));
   free_reference(s, slot);
   slot.node = node_boolean(fits);
@@ -72,7 +67,7 @@ int32_t throw_exception(ObThis* s, Slot* top, const uint16_t*) {
   drop_temporary(s, top[-1], false);
   OB_OBJECT_BASE* exception = thrown.is_object() ? thrown.object : nullptr;
   if (!exception || thrown.is_null()) return rt_error(s, err_null_object), 1;
-  if (is_a(s, class_handle(s->typedef_group_id, class_runtimeerror), exception)) {
+  if (object_is_a(s, exception, class_handle(s->typedef_group_id, class_runtimeerror))) {
     if (const auto place = rt_code_place(s)) {
       ob_set_string_field(exception, field_objectname, place->group->group_name());
       ob_set_string_field(exception, field_class, place->class_name());

@@ -37,6 +37,11 @@ void copy(OBDATA& to, const OBDATA& from) {
 constexpr uint64_t meta_of(uint16_t type) {
   return flags_of_type(type) | uint64_t(type) << 16 | uint64_t(no_group) << 32;
 }
+constexpr auto metas = [] {
+  std::array<uint64_t, type_code_count> all{};
+  for (uint16_t type = 0; type < all.size(); ++type) all[type] = meta_of(type);
+  return all;
+}();
 constexpr uint64_t null_bit = flag_null, borrowed = uint64_t(mark_borrowed) << 48;
 // What a plain number of a type has in the low half of its meta word, null or not.
 constexpr uint32_t kind_mask = 0xFFFF0000 | flag_array | mode_mask;
@@ -57,6 +62,12 @@ bool arguments_fit(const CallTarget& target, uint16_t sig, const Slot* slot0) {
     if (known_type(declared[k]) != known_type(value) || value.type == type_any || value.flags & flag_any) return false;
   }
   return true;
+}
+
+bool has_only_numbers(const OB_OBJECT_LOCAL& object) {
+  const OBDATA *field = object.fields(), *end = field + object.type->shared->field_count();
+  while (field != end && !(field->u && ot_type_loc(*field))) ++field;
+  return field == end;
 }
 
 bool descends(const OB_RUNTIME_CLASS* type, const OB_RUNTIME_CLASS* ancestor) {
@@ -160,7 +171,10 @@ bool rt_execute_pcode(ObThis* s) {
     put(to, from.u, m);
     NEXT;
   }
-  L_LOAD: put(R(ip->a), ip->b == type_longlong ? uint64_t(int64_t(ip->c)) : uint32_t(ip->c), meta_of(ip->b)); NEXT;
+  L_LOAD:
+    put(R(ip->a), ip->b == type_longlong ? uint64_t(int64_t(ip->c)) : uint32_t(ip->c),
+        ip->b < metas.size() ? metas[ip->b] : META_INT);
+    NEXT;
   L_LOAD_CONST: copy(R(ip->a), reinterpret_cast<const OBDATA&>(ip[1])); ip += 2; GO;
   L_AND: {
     OBDATA &x = R(ip->b), &y = R(ip->c);
@@ -438,7 +452,7 @@ bool rt_execute_pcode(ObThis* s) {
     if (o) ++o->holder_count;
     put(variable, reinterpret_cast<uintptr_t>(o), m);
     if (!old || --old->holder_count) NEXT;
-    if (old->type->plain && !old->stacked && !old->holders) [[likely]] {
+    if (old->type->light && !old->stacked && !old->holders && has_only_numbers(*static_cast<OB_OBJECT_LOCAL*>(old))) [[likely]] {
       recycle_instance(static_cast<OB_OBJECT_LOCAL*>(old));
       NEXT;
     }

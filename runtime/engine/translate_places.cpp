@@ -219,11 +219,29 @@ void Decoder::assign_word(const uint16_t* op, uint16_t variable) {
   }
 }
 
+// x = x + y, where x is a field: the two instructions that have made the sum become one that stores it, too.
+bool Decoder::adds_to_field() {
+  const Operand& field = top(1);
+  if (!just_made(top()) || code_.code.size() < 2) return false;
+  const Ins sum = code_.code.back();
+  Ins& read = code_.code.end()[-2];
+  if (sum.label != ins_labels[ins_ADD_LONG] || sum.b != sum.a || sum.c == sum.a) return false;
+  if (read.label != ins_labels[ins_GET_FIELD] || read.a != sum.a || read.b != off(field.slot) || read.c0 != field.value) return false;
+  read.label = ins_labels[ins_ADD_FIELD_LONG];
+  read.a = uint16_t(sum.c);
+  read.c1 = type_long;
+  code_.code.pop_back();
+  code_.at.pop_back();
+  movable_ = -1;
+  return true;
+}
+
 void Decoder::assign_field(const uint16_t* op) {
   const uint16_t type = number_type(op[0]);
   const uint16_t value = slot_of(stack_.size() - 1);
   const Operand& field = top(1);
   const uint32_t reference = field_ = field.reference;
+  if (type == type_long && !field.notify && adds_to_field()) return pop(2);
   if (type != unknown_type && !field.notify) {
     emit(ins_SET_FIELD, off(value), off(field.slot), uint32_t(field.value), is_word(field.type) ? field.type : type);
     return pop(2);

@@ -32,6 +32,11 @@ bool has_script(const OB_CLASS_ENTRY& entry, uint16_t slot) {
 SessionClass foreign_class;
 
 SessionClass* ob_session_class(ObThis* s, OB_GROUP_DATA* group, uint16_t class_id) {
+  if (group && group->id < s->group_table.size()) {
+    const auto& known = s->group_table[group->id].classes;
+    SessionClass* type = (class_id & 0x3FFFu) < known.size() ? known[class_id & 0x3FFF].get() : nullptr;
+    if (type && type->shared->id == class_id && type->shared->group == group) return type;
+  }
   OB_RUNTIME_CLASS* shared = ob_get_runtime_class(s, group, class_id);
   if (!shared) return nullptr;
   std::vector<std::unique_ptr<SessionClass>>& classes = s->group_table[shared->group->id].classes;

@@ -50,7 +50,7 @@ std::optional<std::u16string> FN_FormatData(const OBDATA& value) {
   if (value.is_array()) return {};
   switch (value.type) {
     case type_integer: case type_long: case type_uint: case type_ulong: case type_longlong:
-      return FN_FormatLongLong({}, ot_get_longlong_value(value));
+      return longlong_text(ot_get_longlong_value(value));
     case type_real: return FN_FormatReal({}, value.real());
     case type_double: return FN_FormatDouble({}, value.d);
     case type_decimal: return FN_FormatDecimal({}, decimal_of(value));

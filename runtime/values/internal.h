@@ -52,7 +52,4 @@ OBDATA convert_number(const OBDATA&, uint16_t type, Decimal& room);
 // The value in a field's declared type, to be handed to setField.
 OBDATA value_for_field(ObThis*, const OBDATA& declared, OBDATA value);
 
-// Whether the object is of the class or descends from it.
-bool object_is_a(ObThis*, OB_OBJECT_BASE*, OB_CLASS_HNDL type);
-
 }  // namespace kx

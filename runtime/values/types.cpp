@@ -50,6 +50,11 @@ uint16_t ot_type_srch(std::u16string_view keyword) {
 }
 
 bool object_is_a(ObThis* s, OB_OBJECT_BASE* object, OB_CLASS_HNDL type) {
+  if (class_kind(handle_class(type)) == ClassKind::system) {      // these have one number everywhere
+    const OB_RUNTIME_CLASS* own = object->getClassInfo();
+    while (own && own->id != handle_class(type)) own = own->parent;
+    return own;
+  }
   const ClassPlace place = ob_find_class(s, type);
   const OB_RUNTIME_CLASS* wanted = place ? ob_get_runtime_class(s, place.group, place.id()) : nullptr;
   const OB_RUNTIME_CLASS* own = object->getClassInfo();

@@ -108,6 +108,9 @@ OBDATA ot_binary_cat(ObThis*, OBDATA a, OBDATA b);
 // Otherwise false, and the operands are still the caller's.
 bool ot_append(ObThis*, OBDATA& place, OBDATA first, OBDATA second);
 
+// Whether the object is of the class or descends from it.
+bool object_is_a(ObThis*, OB_OBJECT_BASE*, OB_CLASS_HNDL type);
+
 // ---- Assignment. The target is a variable, field or item; its flags and declared type stay.
 
 int32_t ot_set_lvalue(ObThis*, OBDATA& target, OBDATA source, bool check_class = false);
