@@ -66,6 +66,7 @@ class CodeWriter {
   Hold outside(Expr& e, const char* function, Expr* value);
   Hold property_value(Expr& e);
   Hold property_item(Expr& e);
+  const Target* getter(Expr& property, Name function, std::span<Expr*> arguments);   // null when there is none
   Hold property_call(Expr& property, Name function, std::span<Expr*> arguments, const Type& wanted);
   bool push_reference(Expr& e);                      // true: a package that has to be freed
 

@@ -463,7 +463,7 @@ CodeWriter::Hold CodeWriter::in_line(Expr& e) {
     case InLine::bound: {
       if (const Field* property = property_of(first))
         if (Name function = f.op == SM_UPPERBOUND ? property->upper_bound : property->lower_bound)
-          return property_call(first, function, e.items.subspan(1), e.type);
+          if (getter(first, function, e.items.subspan(1))) return property_call(first, function, e.items.subspan(1), e.type);
       Hold hold = push(first, first.type);
       if (e.items.size() == 2) push(*e.items[1], type_integer);
       code_.add(f.op, e.items.size(), hold == Hold::temporary);

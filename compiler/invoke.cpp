@@ -85,14 +85,19 @@ bool CodeWriter::push_reference(Expr& e) {
   return b.kind != Binding::reference;
 }
 
-CodeWriter::Hold CodeWriter::property_call(Expr& property, Name function, std::span<Expr*> arguments, const Type& wanted) {
+const Target* CodeWriter::getter(Expr& property, Name function, std::span<Expr*> arguments) {
   std::vector<GivenArgument> given;
   for (const Expr* x : arguments) given.push_back({x->type, false});
   Miss miss;
   const Target* get = model_.find_accessor(owner(property), function, given, miss);
-  if (!get || get->result.is_void()) {
+  return get && !get->result.is_void() ? get : nullptr;
+}
+
+CodeWriter::Hold CodeWriter::property_call(Expr& property, Name function, std::span<Expr*> arguments, const Type& wanted) {
+  const Target* get = getter(property, function, arguments);
+  if (!get) {
     errors_.add(property.place.line, u"there is no function '%s'%s, which gives '%s' its value", function->text,
-                given.empty() ? u" without parameters" : u" for such arguments", property.name->text);
+                arguments.empty() ? u" without parameters" : u" for such arguments", property.name->text);
     return Hold::word;
   }
   receiver(property.kind == Expr::member ? property.left : nullptr, property.binding->depth);

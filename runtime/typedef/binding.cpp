@@ -71,10 +71,11 @@ bool fits(const TypedefGroupDescriptor& descriptor, const OB_GROUP_DATA& group) 
   return record == descriptor.classes.end();
 }
 
-// Two names can give the same identifier.
-bool belongs_to_another(ObThis* s, const TypedefGroupDescriptor* descriptor) {
-  const std::vector<BoundGroup>& groups = s->machine_code->groups;
-  return std::ranges::find(groups, descriptor, &BoundGroup::descriptor) != groups.end();
+// Two names can give the same identifier. The same group may come under another number, after a change of libraries.
+bool belongs_to_another(ObThis* s, const TypedefGroupDescriptor* descriptor, std::u16string_view name) {
+  return std::ranges::any_of(s->machine_code->groups, [&](const BoundGroup& other) {
+    return other.descriptor == descriptor && !same_name(other.name, name);
+  });
 }
 
 // The group can be used after an error, too, but its scripts have no functions.
@@ -90,8 +91,10 @@ void bind_group(ObThis* s, const OB_GROUP_DATA& group) {
   const std::vector<uint16_t> map = s->machine_code->MachineCodeGroupMap;
   if (*entry) (*entry)(s, group.id, &descriptor);
   // The build has checked the built-in classes, which are read only when they are needed.
-  if (descriptor && (&group == s->typedef_group || (fits(*descriptor, group) && !belongs_to_another(s, descriptor)))) {
+  const bool built_in = &group == s->typedef_group;
+  if (descriptor && (built_in || (fits(*descriptor, group) && !belongs_to_another(s, descriptor, name)))) {
     groups[group.id].descriptor = descriptor;
+    groups[group.id].name = name;
     return;
   }
   s->machine_code->MachineCodeGroupMap = map;

@@ -12,6 +12,7 @@ namespace kx {
 struct BoundGroup {
   bool machine_code = false;                             // else its library has p-code only, which is interpreted
   const TypedefGroupDescriptor* descriptor = nullptr;    // null: the module has failed to give one
+  std::u16string name;                                   // of the object
   std::vector<std::vector<NativeFunction>> tables;       // by the low bits of the class id, made on first use
 };
 

@@ -136,6 +136,20 @@ TEST_F(MachineCode, ScriptsAndModulesCallEachOther) {
   EXPECT_THAT(run(true), ElementsAre("true", "10 30 200", "true", "one of taxed 3 7", "add orders 2"));
 }
 
+TEST_F(MachineCode, ModulesAreBoundAgainAfterAChangeOfLibraries) {
+  add_orders();
+  compile();
+  start(true);
+  ASSERT_TRUE(ob_find_class(s, u"orders"));
+  std::filesystem::create_directory(folder.file("next"));
+  for (const std::string name : {"app.dll", "libapp.so"})
+    std::filesystem::create_symlink(folder.file(name), folder.file("next/" + name));
+  ob_set_liblist(s, LibraryNames{folder.file("next/app.dll")});
+  OBDATA result, amount = node_long(5);
+  EXPECT_EQ(rt_create_obinst(s, u"orders")->invokeStatic(nullptr, add_number, 1, &amount, result), call_done);
+  EXPECT_EQ(take_error(), "");
+}
+
 // ---- Modules that don't fit
 
 int32_t answer_42(ObThis* s, uint32_t) { return ot_set_return_val(s, node_long(42)), 1; }

@@ -41,7 +41,7 @@ class Tokens {
   int number() {
     const int sign = skip("-") ? -1 : 1;
     if (done() || !std::isdigit(uint8_t(peek()[0]))) fail("expected a number instead of '" + peek() + "'");
-    return sign * std::stoi(words_[at_++].text);
+    return sign * std::stoi(words_[at_++].text, nullptr, 0);
   }
   std::string rest() {                            // as it is written
     const size_t begin = done() ? text_.size() : words_[at_].begin;
@@ -161,6 +161,7 @@ void add_property(Tokens& t, TypeLines& type) {
     const std::string kind = t.name();
     p.functions.emplace_back(kind, t.name());
   } while (t.skip(","));
+  p.fields_before = type.fields.size();
   type.properties.push_back(p);
 }
 
@@ -196,13 +197,16 @@ void add_values(Tokens& t, TypeLines& type) {
 
 void begin_class(Tokens& t, TypeLines& type, const Declarations& known) {
   t.expect(":");
-  if (t.peek(1) != "slots") {
+  if (t.peek() != "id") {
     const std::string above = t.name();
     const auto found = std::ranges::find(known.types, above, &TypeLines::name);
     if (found == known.types.end() || found->is_enum) t.fail("there is no class '" + above + "' above");
     type.ancestor = &*found;
     t.expect(",");
   }
+  t.expect("id");
+  if (t.number() != type.id) t.fail(type.name + " has moved from its id: compiled applications would mean another type");
+  t.expect(",");
   type.slots = uint16_t(t.number());
   t.expect("slots");
   while (t.skip(",")) {

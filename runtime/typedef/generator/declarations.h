@@ -47,6 +47,7 @@ struct PropertyLine {
   std::string name;
   TypeName type;
   std::vector<std::pair<std::string, std::string>> functions;   // {"get", "getname"}, {"item", "getargument"} ...
+  size_t fields_before = 0;
 };
 
 struct TypeLines {

@@ -78,8 +78,12 @@ class BuiltinGroup {
   }
 
   void declare_members(const TypeLines& type) {
-    for (const FieldLine& f : type.fields) declare_field(type, f);
-    for (const PropertyLine& p : type.properties) declare_property(type, p);
+    size_t next = 0;
+    for (const PropertyLine& p : type.properties) {
+      while (next < p.fields_before) declare_field(type, type.fields[next++]);
+      declare_property(type, p);
+    }
+    while (next < type.fields.size()) declare_field(type, type.fields[next++]);
     for (const FunctionLine& f : type.functions) declare_function(type, f);
   }
 
