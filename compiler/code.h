@@ -118,6 +118,7 @@ class CodeWriter {
   void push_transaction(Expr* named, uint32_t line);
   void push_object(Expr* e, const char* class_name, std::u16string_view what);
   void push_text(Expr* e);
+  bool fits_a_column(const Expr& host_variable);
   uint16_t push_inputs(std::span<HostVariable> inputs);
   uint16_t push_outputs(std::span<HostVariable> outputs, SqlRecord& record);
   void return_indicators();

@@ -249,9 +249,17 @@ void CodeWriter::push_text(Expr* e) {
   if (check_.value_for(e, type_string, u"a statement's text")) push(*e, type_string);
 }
 
+bool CodeWriter::fits_a_column(const Expr& e) {
+  const Type& t = e.type;
+  const bool fits = t.is_array ? t.is_character_array()
+                               : !t.is_object() && t.id != type_cursor && t.id != type_dbproc && t.id != type_objhandle;
+  if (!fits) errors_.add(e.place.line, u"a host variable holds the value of one column, not %s", check_.type_text(t));
+  return fits;
+}
+
 uint16_t CodeWriter::push_inputs(std::span<HostVariable> inputs) {
   for (HostVariable& v : inputs)
-    if (check_.value(v.value).known()) push(*v.value, v.value->type);
+    if (check_.value(v.value).known() && fits_a_column(*v.value)) push(*v.value, v.value->type);
   return uint16_t(inputs.size());
 }
 
@@ -263,7 +271,7 @@ uint16_t CodeWriter::push_outputs(std::span<HostVariable> outputs, SqlRecord& re
   for (HostVariable& v : outputs) {
     ++count;
     flags.push_back(0);
-    if (!check_.target(v.value)) continue;
+    if (!check_.target(v.value) || !fits_a_column(*v.value)) continue;
     if (set_by_call(*v.value)) {
       errors_.add(v.value->place.line, u"'%s' is a property, which a statement can't fill in: use a variable",
                   v.value->name->text);

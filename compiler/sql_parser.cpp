@@ -292,7 +292,11 @@ bool SqlReader::ends_with_transaction() {
   while (at < text_.size() && is_blank(text_[at])) ++at;
   if (at >= text_.size() || !starts_name(text_[at])) return false;
   uint32_t stop = at;
-  while (stop < text_.size() && (continues_name(text_[stop]) || text_[stop] == u'.')) ++stop;
+  for (int brackets = 0; stop < text_.size() && text_[stop] != u';'; ++stop) {
+    const char16_t c = text_[stop];
+    if (!brackets && !continues_name(c) && c != u'.' && c != u'[') break;
+    brackets += (c == u'[') - (c == u']');
+  }
   while (stop < text_.size() && is_blank(text_[stop])) ++stop;
   if (stop >= text_.size() || text_[stop] != u';') return false;
   while (at_ < at) step();
@@ -336,9 +340,9 @@ void SqlReader::statement_text(bool outputs) {
     if (at_ >= text_.size()) missing_end();
     if (out_.size() > 60000) p_.stop(s_.place.line, u"this SQL statement is too long");
     if (c == u';') break;
-    if (c == u'\'' || c == u'"') {
+    if (c == u'\'' || c == u'"' || c == u'`') {
       quoted();
-    } else if (c == u'/' && look(1) == u'/') {
+    } else if ((c == u'/' || c == u'-') && look(1) == c) {
       while (at_ < text_.size() && look() != u'\n') step();
     } else if (c == u'/' && look(1) == u'*') {
       size_t stop = text_.find(u"*/", at_ + 2);

@@ -1,4 +1,5 @@
 // Cursors and the results of procedures: OPEN, EXECUTE, FETCH, CLOSE, and changes of the row that a cursor stands on.
+#include "platform/db/driver.h"
 #include "platform/text/text.h"
 #include "runtime/sql/statements.h"
 #include "runtime/typedef/ids/dynamicstagingarea.h"
@@ -49,6 +50,13 @@ bool changes_rows(std::u16string_view text) {
   return same_name(word, u"insert") || same_name(word, u"update") || same_name(word, u"delete");
 }
 
+// A procedure that is declared for a staging area runs whatever has been prepared there.
+bool calls_procedure(std::u16string_view text) {
+  db::Token word;
+  db::Tokens(text).next(word);
+  return word.is(u"execute") || word.is(u"exec");
+}
+
 }  // namespace
 
 // ---- Opening
@@ -71,8 +79,9 @@ void rtdb_open_statement(const SqlSource& source, const Compiled& cursor, std::u
   OpenStatement open{.name = std::u16string(cursor.name()), .identity = cursor.record.identity, .procedure = procedure};
   db::Connection& connection = *t.connection;
   text = in.build_sql_text(connection, text);
-  const db::Outcome& outcome = procedure ? connection.execute_procedure(text, in, open.result)
-                                         : connection.open_cursor(open.name, text, in, open.result);
+  const db::Outcome& outcome = !procedure            ? connection.open_cursor(open.name, text, in, open.result)
+                               : calls_procedure(text) ? connection.execute_procedure(text, in, open.result)
+                                                       : connection.execute(text, in, &open.result);
   if (!statement_done(source.object, outcome)) return;
   const bool at_fetch = !procedure && connection.capabilities().describe_at_fetch;
   if (!at_fetch && !move_to_rows(open.result)) {

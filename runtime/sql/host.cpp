@@ -35,7 +35,8 @@ db::Value database_value(const OBDATA& n, std::forward_list<std::u16string>& tex
       return bytes.data() ? bytes : db::Bytes(&none, 0);
     }
     case type_character: return made(ot_get_string_value(n));
-    default: return n.text ? text_of(n) : std::u16string_view(u"");
+    case type_string: return n.text ? text_of(n) : std::u16string_view(u"");
+    default: return {};
   }
 }
 

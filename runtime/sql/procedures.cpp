@@ -1,7 +1,9 @@
 // Stored procedures that a class derived from transaction declares as its functions.
 #include "runtime/classes/classes.h"
+#include "runtime/classes/info.h"
 #include "runtime/engine/external.h"
 #include "runtime/sql/transactions.h"
+#include "runtime/typedef/ids/types.h"
 #include "runtime/values/values.h"
 
 namespace kx {
@@ -74,7 +76,8 @@ bool ot_run_rpcfunccall(ObThis* s, OB_OBJECT_BASE* object, OB_GROUP_DATA& group,
                         const OB_PROTOTYPE& prototype, ArgumentList list, Slot& result) {
   const std::u16string name(prototype_name(group, prototype));
   const std::u16string_view alias = prototype.alias == no_offset ? u"" : group.types.names.text(prototype.alias);
-  Transaction* t = rtdb_transaction_resolve(s, object);
+  const bool has_status = ob_get_obinst_system_class(s, object) == ids::type::transaction;
+  Transaction* t = has_status ? rtdb_transaction_resolve(s, object) : nullptr;
   if (!t) return rt_error(s, not_connected), false;
   db::Connection& connection = *t->connection;
   if (!connection.capabilities().procedures) return rt_error(s, no_procedures), false;

@@ -392,6 +392,10 @@ TEST_P(Server, ReadsTheResultsOfProcedures) {
       << testing::PrintToString(connection_->outcome());
   EXPECT_EQ(rest(*results), "2,n;3,n");
   EXPECT_FALSE(results->next_result());
+  for (const auto* text : {u"execute find_items ((1) + 2)", u"execute find_items (1) + 2"}) {
+    ASSERT_TRUE(connection_->execute_procedure(text, {}, results).ok()) << testing::PrintToString(connection_->outcome());
+    EXPECT_EQ(rest(*results), "3,n");
+  }
 
   // A procedure gives several results as cursors, which the driver reads when it is told to.
   reconnect(u";FetchRefcursors=1");

@@ -134,9 +134,9 @@ const Outcome& OdbcConnection::execute_procedure(std::u16string_view text, std::
   while (tokens.next(token) && token.is(u".") && tokens.next(token)) end = token.at + token.text.size();
   const std::u16string_view name = text.substr(start, end - start);
   std::u16string_view arguments = text.substr(std::min(token.at, text.size()));
-  if (token.is(u"(")) {
-    arguments.remove_prefix(1);
-    arguments = arguments.substr(0, arguments.rfind(u')'));
+  const size_t open = token.at;
+  if (Token close; token.is(u"(") && tokens.find(u")", close) && !tokens.next(token)) {  // around all of them
+    arguments = text.substr(open + 1, close.at - open - 1);
   }
   const bool plain = postgres_ && find_procedure(name).plain_call;
   return run(prepare(call_text(name, arguments, false, plain), false), values, &result);
