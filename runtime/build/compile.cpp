@@ -16,6 +16,7 @@
 #include "runtime/build/generate.h"
 #include "runtime/classes/groups.h"
 #include "runtime/h/hooks.h"
+#include "runtime/objmgr/edit.h"
 #include "runtime/objmgr/entries.h"
 #include "runtime/objmgr/group_loader.h"
 #include "runtime/objmgr/loader.h"
@@ -178,13 +179,9 @@ void Compilation::save() {
     library = std::make_unique<Library>(path, Library::read_write);
   }
   for (const Object& object : objects_) {
-    Library& library = *libraries[object.source.library];
-    const std::vector<uint8_t> group = ob_group_write(*s_->group_table[object.group].data);
-    library.write(object.entry, std::as_bytes(std::span(group)));
-    if (object.edited)
-      library.write(ob_src_entry_name(object.entry), std::as_bytes(std::span(object.source.text)));
-    // Texts that tools attached mean the old object's members by number.
-    library.remove(std::u16string(object_name(object.entry)) + u".prp");
+    std::optional<std::u16string_view> source;
+    if (object.edited) source = object.source.text;
+    ob_group_write_entries(s_, *libraries[object.source.library], *s_->group_table[object.group].data, source);
   }
   for (auto& [name, library] : libraries) library->commit();
   libraries.clear();
