@@ -40,7 +40,7 @@ T from_bytes(const OBDATA& blob) {
 // Answers the conversion of the one argument. `parse` reads a text, `get` a number.
 template <class T, class Get, class Parse, class Node>
 int32_t convert(ObThis* s, uint16_t type, Get&& get, Parse&& parse, Node&& node) {
-  const OBDATA value = *ot_get_next_evaled_arg(s);
+  const OBDATA& value = *ot_get_next_evaled_arg(s);
   if (value.is_null()) {
     ot_set_null_return_val(s, type);
     return 1;
