@@ -259,7 +259,7 @@ CodeWriter::Hold CodeWriter::item(Expr& e) {
   const Field* property = property_of(*e.left);
   if (property && property->get_item) return property_item(e);
   Type array = e.left->type;
-  push(property ? *hold_value(*e.left, array) : *e.left, array);
+  push(*e.left, array);
   subscripts(e, array);
   bool check = array.bounds.empty() && !(growing_ && e.type.structure);
   Hold hold = e.type.on_heap() || e.type.structure ? Hold::variable : Hold::word;

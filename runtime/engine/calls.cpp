@@ -8,6 +8,7 @@
 #include "runtime/engine/decode.h"
 #include "runtime/engine/engine.h"
 #include "runtime/engine/external.h"
+#include "runtime/engine/handlers.h"
 #include "runtime/engine/rebind.h"
 #include "runtime/engine/slow.h"
 #include "runtime/h/error.h"
@@ -99,7 +100,9 @@ int32_t damaged(ObThis* s, const Implementation& from, const BadCode& error) {
 uint32_t match_argument(ObThis* s, const OBDATA& declared, Slot& argument) {
   OBDATA& value = argument.node;
   if (declared.is_reference() != value.is_reference()) return err_reference_argument;
-  if (declared.is_reference() || (declared.type == type_any && !declared.is_array())) return 0;
+  if (declared.is_reference()) return 0;
+  if (declared.type == type_any && !declared.is_array()) return value.flags |= flag_any, 0;
+  value.flags &= uint16_t(~flag_any);
   if (known_type(declared) == known_type(value)) return 0;
   if (value.is_null()) {
     drop_temporary(s, argument, false);
@@ -120,6 +123,21 @@ bool match_arguments(ObThis* s, const DecodedRoutine& routine, Slot* slot0, uint
 
 void release_arguments(ObThis* s, Slot* first, uint32_t count) {
   for (uint32_t k = 0; k < count; ++k) drop_temporary(s, first[k], false);
+}
+
+// A script takes for granted that its object has the fields of its class.
+bool is_own_object(const OB_OBJECT_BASE* object, const DecodedRoutine& routine) {
+  if (!object || !object->type->shared) return true;
+  const OB_RUNTIME_CLASS* type = object->type->shared;
+  while (type && type->entry != routine.type) type = type->parent;
+  return type;
+}
+
+// False after an error: the caller, who goes on at `next`, would take the result for a number.
+bool result_fits(ObThis* s, const Frame& caller, const Ins* next, Slot& result) {
+  if (!owns_something(result.node) || !caller.routine || !caller.routine->code_of(next).where(next - 1).wants_number) return true;
+  drop_temporary(s, result, false);
+  return rt_error(s, err_damaged_code), false;
 }
 
 OBDATA reference_to(const OB_OBJECT_BASE* object) {
@@ -238,6 +256,7 @@ Entered enter(ObThis* s, CallTarget& target, OB_OBJECT_BASE* object, Slot* slot0
       return Entered::failed;
     }
   }
+  if (!is_own_object(object, *target.routine)) return rt_error(s, err_bad_routine), Entered::failed;
   if (!match_arguments(s, *target.routine, slot0, count)) return Entered::failed;
   return push_frame(s, *target.routine, object, slot0);
 }
@@ -289,6 +308,7 @@ const Ins* enter_call(ObThis* s, const Ins* call) {
     slot0->node = node_null(type_any);
   }
   const Ins* next = call + (code == ins_CALL_CLASS ? 2 : 1);
+  if (entered == Entered::done && !result_fits(s, caller, next, *slot0)) entered = Entered::failed;
   if (entered != Entered::frame) return look_up(s, next, entered == Entered::failed && !e.pending_exception);
   caller.ip = next;
   return e.frame->ip;
@@ -323,11 +343,12 @@ bool call_native(ObThis* s, const Ins* ip, Slot* base) {
   Slot result;
   if (!native) {
     release_arguments(s, first, ip->b);
-    first->node = node_null(type_any);
+    first->node = node_null(ip[1].a ? ip[1].a : uint16_t(type_any));
     return built_in_missing(s, ids::type::systemfunctions, uint16_t(ip->c));
   }
   const bool done = run_native(s, native, nullptr, first, ip->b, result);
   move_out(*first, result);
+  if (ip[1].a && !is_single(first->node, ip[1].a)) force_type(s, *first, ip[1].a);
   if (!done && !s->engine.pending_exception && !s->engine.halt_flag()) return rt_error(s, err_bad_routine);
   return !is_largest(first->node) || rt_error(s, err_overflow);
 }
@@ -372,8 +393,9 @@ void put_result(ObThis* s, const Ins* ip, Slot* base, const DecodedRoutine& rout
 
 const Ins* pop_frame(ObThis* s) {
   EngineState& e = s->engine;
+  Slot& result = *e.frame->base;
   --e.frame;
-  return look_up(s, e.frame->ip, false);
+  return look_up(s, e.frame->ip, !result_fits(s, *e.frame, e.frame->ip, result));
 }
 
 }  // namespace

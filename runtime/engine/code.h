@@ -39,6 +39,7 @@ static_assert(sizeof(Ins) == 16);
 struct At {
   uint16_t pc, live;
   uint32_t field;                             // the reference of the field that it works on, if it does
+  bool wants_number = false;                  // a call whose result is read as a number, and never released
 };
 
 struct DecodedCode {
@@ -145,6 +146,7 @@ constexpr uint16_t unknown_signature = 0xFF00;
   X(JUMP) X(JUMP_BACK)                 /* by c */ \
   X(JUMP_FALSE) X(JUMP_TRUE)           /* a is the condition */ \
   X(GET_FIELD)     /* a = field c0 of object b */ \
+  X(GET_FIELD_AS)  /* the same, as a number of type c1 */ \
   X(SET_FIELD)     /* field c0, of type c1, of object b = the number a */ \
   X(ADD_FIELD_LONG) X(ADD_FIELD_DOUBLE)   /* field c0, of type c1, of object b grows by a */ \
   X(SUB_FIELD_LONG) X(SUB_FIELD_DOUBLE) \
@@ -152,6 +154,7 @@ constexpr uint16_t unknown_signature = 0xFF00;
   X(GET_VARIABLE)  /* a = the variable of link c */ \
   X(SET_VARIABLE)  /* the variable of link c, of type b, = the number a */ \
   X(GET_ITEM)      /* a = item c0 of array b */ \
+  X(GET_ITEM_AS)   /* the same, as a number of type c1 */ \
   X(SET_ITEM)      /* item c0, of type c1, of array b = the number a */ \
   X(PLACE)         /* a = the place of variable b */ \
   X(LINK_PLACE)    /* a = the place of the variable of link c */ \
@@ -163,6 +166,7 @@ constexpr uint16_t unknown_signature = 0xFF00;
   X(ASSIGN_FIELD)  /* field c0 of object b = a as the opcode in bits 0-9 of c1 does it; bit 14: a live control is told, \
                       bit 15: a belongs to a variable */ \
   X(CHECK_OBJECT)  /* an error unless a holds an object */ \
+  X(CHECK_NUMBER)  /* an error if a owns something */ \
   X(CREATE)        /* a = a new object of the class of link c; b: it goes into a temporary */ \
   X(ASSIGN_OBJECT) /* object variable a = b */ \
   X(ASSIGN_CHECKED) /* the same if b turns out to be an object; else as ASSIGN */ \
@@ -176,7 +180,8 @@ constexpr uint16_t unknown_signature = 0xFF00;
   X(CALL)          /* slot b of the class of object c1, signature c0; a: first slot of the new frame */ \
   X(CALL_CLASS)    /* the same in the table of the class of the link in the next word */ \
   X(CALL_GLOBAL)   /* the function of link c, signature b */ \
-  X(CALL_NATIVE)   /* the function in the next word, b arguments from a on; the result goes to a */ \
+  X(CALL_NATIVE)   /* the function in the next word, b arguments from a on; the result goes to a, and has \
+                      the type in the next word's a, if any */ \
   X(RETURN_NUMBER) /* a, from a routine that has nothing to release */ \
   X(RETURN_CHECKED) /* the same if a turns out to be a number that hasn't overflowed; else as RETURN_ANY */ \
   X(RETURN_ANY)    /* a; b: it belongs to a variable */ \

@@ -152,7 +152,7 @@ void Decoder::begin_instruction() {
         Operand o;
         o.kind = kind;
         o.slot = next_slot();
-        o.foreign = true;
+        o.foreign = o.owns = true;
         stack_.push_back(o);
       }
   }
@@ -263,7 +263,7 @@ void Decoder::move_to(size_t i, uint16_t to) {
     case Operand::temporary: if (o.slot != to) emit(ins_MOVE_OUT, off(to), off(o.slot)); break;
     case Operand::frame: emit(is_word(o.type) ? ins_MOVE : ins_MOVE_ANY, off(to), off(o.slot)); break;
     case Operand::number: emit(ins_LOAD, off(to), o.type, o.value); break;
-    case Operand::offset: emit(ins_LOAD, off(to), type_ulong, o.value); break;
+    case Operand::offset: case Operand::function: emit(ins_LOAD, off(to), type_ulong, o.value); break;
     case Operand::constant: emit_constant(to, o.node); break;
     case Operand::variable: throw BadCode("a jump leads into an assignment");
     case Operand::link: emit(ins_LINK_PLACE, off(to), 0, o.value); break;
@@ -272,7 +272,7 @@ void Decoder::move_to(size_t i, uint16_t to) {
       emit(ins_FIELD_REF, off(to), off(o.slot), uint32_t(o.value), o.notify);
       break;
     case Operand::item: emit(ins_ITEM_PLACE, off(to), off(o.slot), off(o.index), 0); break;
-    case Operand::function: case Operand::released: break;
+    case Operand::released: break;
   }
 }
 
@@ -280,6 +280,7 @@ void Decoder::to_temporary(size_t i) {
   const uint16_t own = own_slot(i);
   move_to(i, own);
   Operand& o = stack_[i];
+  o.owns |= o.where == Operand::field;
   o.where = Operand::temporary;
   o.of_variable = o.wide = false;
   o.slot = own;

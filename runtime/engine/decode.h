@@ -47,6 +47,9 @@ struct Operand {
   OBDATA node;
   bool of_variable = false;    // the slot belongs to a variable: whoever keeps the value copies it
   bool foreign = false;        // other routines can change the variable that the value belongs to
+  bool plain = false;          // of whatever type, it points to nothing outside its slot
+  bool owns = false;           // its temporary may own something although its type doesn't say so
+  int32_t call = -1;           // the last word of the call whose result it is
   bool notify = false;         // a field whose assignment a live control is told of
   bool wide = false;           // an item whose computed index lies in the temporary behind its own
 };
@@ -101,8 +104,10 @@ class Decoder {
   OBDATA pooled_number(const uint16_t* op) const;
 
   // operands.cpp: what is known of the values that instructions take and leave
-  void check_operands(const uint16_t* op) const;
+  void check_operands(const uint16_t* op);
+  void expect_number(Operand&, const uint16_t* op);
   void describe_result(const uint16_t* op);
+  void describe_made(Operand&, const uint16_t* op);
 
   // translate.cpp: one instruction of the p-code each
   void translate(const uint16_t* op);
@@ -140,6 +145,7 @@ class Decoder {
   void change_variable(const uint16_t* op, bool has_value);
   uint16_t field_index(const Operand& offset) const;
   uint16_t item_type(const Operand& array) const;
+  bool make_read_as(uint16_t type);
   void duplicate_target(const uint16_t* op);
 
   // translate_calls.cpp
@@ -180,6 +186,7 @@ class Decoder {
   uint32_t field_ = 0;                  // the reference of the field that the next instructions work on
   int64_t movable_ = -1;                // the instruction that made the top temporary and can write elsewhere
   uint16_t result_slot_ = 0, result_type_ = unknown_type;
+  int32_t result_call_ = -1;
   bool loan_ = false, has_try_ = false;
 };
 

@@ -11,6 +11,7 @@
 #include "runtime/engine/slow.h"
 #include "runtime/h/error.h"
 #include "runtime/objmgr/objects.h"
+#include "runtime/typedef/ids/types.h"
 #include "runtime/values/values.h"
 
 namespace kx {
@@ -138,8 +139,7 @@ int32_t run_from_outside(ObThis* s, std::span<OBDATA> arguments, Slot& result, E
   const Entered entered = enter_or_halt([&] { return enter(top); });
   const bool ran = entered == Entered::done || (entered == Entered::frame && run_frames(s));
   move_out(result, *top);
-  if (entered == Entered::failed)
-    for (size_t i = 0; i < arguments.size(); ++i) drop_temporary(s, top[1 + i], false);
+  for (size_t i = 0; i < arguments.size(); ++i) drop_temporary(s, top[1 + i], false);   // what the routine has only read
   gap->node = OBDATA{};
   e.frame = outer;
   e.expr_stack_top = outer_top;
@@ -225,9 +225,13 @@ void rt_hit_level_0(ObThis* s) {
   ob_run_garbage_collection(s, false);
 }
 
-CallTarget* function_target(ObThis* s, uint16_t symbol, uint16_t, uint16_t routine) {
+CallTarget* function_target(ObThis* s, uint16_t symbol, uint16_t type, uint16_t routine) {
+  if (type == ids::type::systemfunctions) {
+    CallTarget* target = find_target(*ob_get_runtime_class(s, s->typedef_group, type), routine);
+    return target ? target : (rt_error(s, err_bad_routine), nullptr);
+  }
   const DecodedRoutine& here = *s->engine.frame->routine;
-  const uint32_t link = link_number({Link::function, ob_running_group(s), symbol, routine, here.type});
+  const uint32_t link = link_number({Link::function, here.group, symbol, routine, here.class_id});
   void* known = s->engine.links[link];
   return static_cast<CallTarget*>(known ? known : resolve_link(s, link));
 }

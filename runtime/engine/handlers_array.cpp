@@ -38,7 +38,7 @@ int32_t complex_subscript(ObThis* s, Slot* top, const uint16_t* op) {
   const uint32_t stride = operand32(op, 1);
   const OBDATA before = op[3] ? top[-4].node : node_ulong(0);
   Slot& result = op[3] ? top[-4] : subscript;
-  if (before.is_null() || uint32_t(before.u) == no_item) return 1;
+  if (before.is_null() || uint32_t(before.u) == no_item) return put_index(result, no_item, before.is_null());
   const int32_t go_on = check_subscript(s, subscript, int32_t(top[-2].node.u), int32_t(top[-1].node.u));
   const OBDATA index = subscript.node;
   if (uint32_t(index.u) == no_item) result.node = index;
@@ -50,8 +50,9 @@ int32_t complex_subscript(ObThis* s, Slot* top, const uint16_t* op) {
 
 uint32_t index_of(const Slot& slot) { return slot.node.is_null() ? no_item : uint32_t(slot.node.u); }
 
-int32_t no_value(Slot& slot) {
+int32_t no_value(ObThis* s, Slot& slot) {
   OBDATA node = slot.node;
+  drop_temporary(s, slot, false);
   node.u = 0;
   node.flags = uint16_t((node.flags & ~flag_array) | flag_null);
   node.mark = mark_owned;
@@ -59,26 +60,32 @@ int32_t no_value(Slot& slot) {
   return 1;
 }
 
-int32_t read_item(Slot& array, ScriptArray& items, uint32_t index) {
-  array.set(node_borrowed(*items.at(index)));
+// An array that nobody has, such as a function's result, ends here.
+int32_t read_item(ObThis* s, Slot& slot, ScriptArray& items, uint32_t index) {
+  const bool ends = owns_something(slot.node);
+  slot.set(node_borrowed(*items.at(index)));
+  if (!ends) return 1;
+  if (!is_single(slot.node, type_decimal)) slot.node = ot_own_value(s, slot.node);
+  if (slot.node.is_object() && slot.node.object) slot.node.object->stacked = true;
+  ob_array_free(s, &items);
   return 1;
 }
 
 int32_t item(ObThis* s, Slot* top, const uint16_t*) {
   const OBDATA& array = top[-2].node;
   const uint32_t index = index_of(top[-1]);
-  if (!array.is_array() || !array.array || index == no_item) return no_value(top[-2]);
+  if (!array.is_array() || !array.array || index == no_item) return no_value(s, top[-2]);
   ScriptArray& items = *array.array;
-  if (!ot_array_index(s, items, index)) return no_value(top[-2]), s->engine.pending_exception != nullptr;
-  return read_item(top[-2], items, index);
+  if (!ot_array_index(s, items, index)) return no_value(s, top[-2]), s->engine.pending_exception != nullptr;
+  return read_item(s, top[-2], items, index);
 }
 
 int32_t checked_item(ObThis* s, Slot* top, const uint16_t*) {
   const OBDATA& array = top[-2].node;
   const uint32_t index = index_of(top[-1]);
-  if (!array.is_array() || !array.array || index == no_item) return no_value(top[-2]);
-  if (index < array.array->count) return read_item(top[-2], *array.array, index);
-  no_value(top[-2]);
+  if (!array.is_array() || !array.array || index == no_item) return no_value(s, top[-2]);
+  if (index < array.array->count) return read_item(s, top[-2], *array.array, index);
+  no_value(s, top[-2]);
   return rt_error(s, err_array_boundary);
 }
 

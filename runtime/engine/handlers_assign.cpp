@@ -182,10 +182,10 @@ bool assign_value(ObThis* s, OBDATA& target, Slot& value, uint16_t opcode, bool 
       return ot_assign_lvalue_blob(s, target, taken(value, of_variable)), true;
     case SM_ASSIGN_ARRAY:
       if (!target.is_array() || !(v.is_array() || v.is_null())) break;
+      if (!v.is_array()) return ot_assign_lvalue_array(s, target, node_array(nullptr, target.type)), true;
       return ot_assign_lvalue_array(s, target, taken(value, of_variable)), true;
     case SM_ASSIGN_ANY:
-      if (target.type != type_any && !(target.flags & flag_any) && !fits)
-        return ot_set_lvalue(s, target, taken(value, of_variable));
+      if (!(target.flags & flag_any) && !is_single(target, type_any)) return ot_set_lvalue(s, target, taken(value, of_variable));
       return ot_assign_lvalue_any(s, target, taken(value, of_variable)), true;
     case SM_ASSIGN_OBINST: case SM_ASSIGN_ANCESTOR: {
       if (!target.is_object() || !(v.is_object() || v.is_null())) break;

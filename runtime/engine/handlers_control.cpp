@@ -31,18 +31,12 @@ int32_t binary(ObThis* s, Slot* top, const uint16_t*) {
 
 int32_t not_any(ObThis* s, Slot* top, const uint16_t*) { return ot_not_any(s, top[-1], top[-1].node); }
 
-int32_t free_call_arguments(ObThis* s, Slot* top, const uint16_t* op) {
-  drop_temporary(s, top[-op[1]], false);
-  return 1;
-}
-
 constexpr HandlerEntry control_entries[] = {
     {SM_DESTROY, destroy},
     {SM_HALT, halt},
     {SM_AND_ANY, binary<ot_and_any>},
     {SM_OR_ANY, binary<ot_or_any>},
     {SM_NOT_ANY, not_any},
-    {SM_FREE_INV_METH_ARGS, free_call_arguments},
 };
 
 // ---- Exceptions

@@ -11,8 +11,7 @@ namespace {
 // Between numeric types where one is decimal.
 template <uint16_t type>
 int32_t number(ObThis* s, Slot* top, const uint16_t* op) {
-  Slot& slot = top[-op[1]];
-  if (!ot_convert_value(s, slot, type)) slot.node = node_null(type);
+  force_type(s, top[-op[1]], type);
   return 1;
 }
 
@@ -69,7 +68,9 @@ int32_t array_to_string(ObThis* s, Slot* top, const uint16_t* op) {
 
 template <uint16_t type>
 int32_t from_any(ObThis* s, Slot* top, const uint16_t* op) {
-  return ot_convert_any(s, top[-op[1]], class_handle(no_group, type));
+  const int32_t go_on = ot_convert_any(s, top[-op[1]], class_handle(no_group, type));
+  force_type(s, top[-op[1]], type);             // a finally part goes on with a null
+  return go_on;
 }
 
 // A built-in type is read in the built-in group, any other in the group whose code runs.

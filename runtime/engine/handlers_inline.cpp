@@ -47,6 +47,7 @@ template <double (*function)(double)>
 int32_t partial(ObThis* s, Slot* top, const uint16_t* op) {
   OBDATA& n = top[-1].node;
   const bool zero_is_fine = op[0] != SM_LOG;
+  replace(n, node_double(n.d));
   if (n.is_null() || (op[0] == SM_LOGTEN && n.d == 0)) return 1;
   if (!(n.d > 0 || (zero_is_fine && n.d == 0))) return rt_error(s, err_negative);
   return replace(n, node_double(function(n.d)));
@@ -94,6 +95,7 @@ template <class T, Pick pick, uint16_t type>
 int32_t whole_pair(ObThis* s, Slot* top, const uint16_t*) {
   OBDATA& a = top[-2].node;
   const T x = T(a.u), y = T(top[-1].node.u);
+  replace(a, make_node(std::make_unsigned_t<T>(x), flags_of_type(type), type));
   if (a.is_null() || top[-1].node.is_null()) {
     a.flags |= flag_null;
     return 1;
@@ -101,7 +103,7 @@ int32_t whole_pair(ObThis* s, Slot* top, const uint16_t*) {
   if (pick == Pick::remainder && !y) return rt_error(s, err_divide_by_zero);
   T result = pick == Pick::least ? std::min(x, y) : std::max(x, y);
   if constexpr (pick == Pick::remainder) result = std::is_signed_v<T> && y == T(-1) ? T(0) : T(x % y);
-  a = make_node(std::make_unsigned_t<T>(result), flags_of_type(type), type);
+  a.u = std::make_unsigned_t<T>(result);
   return 1;
 }
 
@@ -109,6 +111,7 @@ template <Pick pick>
 int32_t double_pair(ObThis* s, Slot* top, const uint16_t*) {
   OBDATA& a = top[-2].node;
   const double x = a.d, y = top[-1].node.d;
+  replace(a, node_double(x));
   if (a.is_null() || top[-1].node.is_null()) {
     a.flags |= flag_null;
     return 1;
@@ -122,10 +125,10 @@ template <Pick pick>
 int32_t decimal_pair(ObThis* s, Slot* top, const uint16_t*) {
   Slot& a = top[-2];
   if (a.node.is_null() || top[-1].node.is_null()) {
-    a.node.flags |= flag_null;
+    a.node = node_null(type_decimal);
     return 1;
   }
-  if (!is_single(a.node, type_decimal) || !is_single(top[-1].node, type_decimal)) return rt_error(s, err_damaged_code);
+  if (!is_single(a.node, type_decimal) || !is_single(top[-1].node, type_decimal)) return rt_error(s, err_damaged_code), 0;
   const Decimal x = decimal_of(a.node), y = decimal_of(top[-1].node);
   Decimal result{};
   if (pick != Pick::remainder) result = pick == Pick::least ? dec_min(x, y) : dec_max(x, y);

@@ -132,7 +132,7 @@ int32_t finish_call(ObThis* s, Slot* slot, Slot* top, int32_t status, OBDATA res
   return status >= 0 || s->engine.pending_exception;
 }
 
-int32_t call_object(ObThis* s, Slot* top, const uint16_t* op) {
+int32_t ot_process_dotfunccall(ObThis* s, Slot* top, const uint16_t* op) {
   CallRef call;
   const ConstPool& constants = pool(s, operand32(op));
   const uint8_t* data = constants.at(operand32(op), sizeof call);
@@ -158,7 +158,8 @@ int32_t call_object(ObThis* s, Slot* top, const uint16_t* op) {
   return finish_call(s, &target, top, status, result);
 }
 
-int32_t post_function(ObThis* s, Slot* top, const uint16_t* op) {
+// Only posted ones come here.
+int32_t ot_process_classcall(ObThis* s, Slot* top, const uint16_t* op) {
   const uint32_t function = uint32_t(top[-1].node.u);
   Slot* first = top - 1 - op[2];
   std::vector<OBDATA> arguments = lend_arguments(first, op[2]);
@@ -169,7 +170,7 @@ int32_t post_function(ObThis* s, Slot* top, const uint16_t* op) {
 }
 
 // An event of the object whose script runs.
-int32_t call_event_here(ObThis* s, Slot* top, const uint16_t* op) {
+int32_t ot_process_eventcall(ObThis* s, Slot* top, const uint16_t* op) {
   OB_OBJECT_BASE* object = ob_current_instance(s);
   std::vector<OBDATA> arguments = lend_arguments(top - op[2], op[2]);
   if (!object) return rt_error(s, err_null_object), 0;
@@ -180,17 +181,17 @@ int32_t call_event_here(ObThis* s, Slot* top, const uint16_t* op) {
 }
 
 constexpr HandlerEntry call_entries[] = {
-    {SM_DOTFUNCCALL, call_object},
-    {SM_DOTFUNCCALL_DOUBLE, call_object},
-    {SM_DOTFUNCCALL_LONGLONG, call_object},
-    {SM_DOTFUNCCALL_DEC, call_object},
-    {SM_DOTFUNCCALL_ANY, call_object},
-    {SM_CLASS_CALL, post_function},
-    {SM_CLASS_CALL_DOUBLE, post_function},
-    {SM_CLASS_CALL_LONGLONG, post_function},
-    {SM_CLASS_CALL_DEC, post_function},
-    {SM_CLASS_CALL_ANY, post_function},
-    {SM_EVENTCALL, call_event_here},
+    {SM_DOTFUNCCALL, ot_process_dotfunccall},
+    {SM_DOTFUNCCALL_DOUBLE, ot_process_dotfunccall},
+    {SM_DOTFUNCCALL_LONGLONG, ot_process_dotfunccall},
+    {SM_DOTFUNCCALL_DEC, ot_process_dotfunccall},
+    {SM_DOTFUNCCALL_ANY, ot_process_dotfunccall},
+    {SM_CLASS_CALL, ot_process_classcall},
+    {SM_CLASS_CALL_DOUBLE, ot_process_classcall},
+    {SM_CLASS_CALL_LONGLONG, ot_process_classcall},
+    {SM_CLASS_CALL_DEC, ot_process_classcall},
+    {SM_CLASS_CALL_ANY, ot_process_classcall},
+    {SM_EVENTCALL, ot_process_eventcall},
 };
 
 }  // namespace

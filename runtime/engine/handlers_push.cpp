@@ -34,13 +34,7 @@ int32_t push_argument(ObThis* s, Slot* top, const uint16_t* op) {
   return 1;
 }
 
-int32_t push_argument_place(ObThis* s, Slot* top, const uint16_t* op) {
-  OBDATA* place = argument_place(s, op[1]);
-  if (!place) return without_result(s, top);
-  *top = place_of(*place);
-  return 1;
-}
-
+// Also as a place to assign to: what is computed until then may take the item or the object away.
 int32_t push_argument_package(ObThis* s, Slot* top, const uint16_t* op) {
   const OBDATA* argument = variable(s, op[1]);
   if (!argument || !argument->is_reference()) return rt_error(s, err_damaged_code), 0;
@@ -113,7 +107,7 @@ constexpr HandlerEntry entries[] = {
     {SM_PUSH_LOCAL_ARGREF_LONGLONG, push_argument},
     {SM_PUSH_LOCAL_ARGREF_DEC, push_argument},
     {SM_PUSH_LOCAL_ARGREF_ANY, push_argument},
-    {SM_PUSH_LOCAL_ARGREF_LV, push_argument_place},
+    {SM_PUSH_LOCAL_ARGREF_LV, push_argument_package},
     {SM_PUSH_LOCAL_ARGREF_RP, push_argument_package},
     {SM_PUSH_LOCAL_VAR_RP, push_variable_package},
     {SM_PUSH_SHARED_VAR_RP, push_linked_package<Link::shared_variable>},

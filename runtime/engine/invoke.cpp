@@ -259,6 +259,8 @@ int32_t OB_RUNTIME_CLASS::invokeStaticAsync(ObThis* s, OB_OBJECT_BASE* object, u
   const ClassPlace type{group, entry};
   const PrototypePlace found = ob_type_vtable_module_srch(s, type, slot);
   if (!found) return call_no_slot;
+  const auto ends_before = [s](const OBDATA& a) { return a.is_reference() && a.ref && on_value_stack(s, a.ref->target.place); };
+  if (std::ranges::any_of(arguments, ends_before)) return call_bad_reference;
   auto matched = match_call(s, *found.owner.group, *found.prototype, arguments);
   if (!matched) return call_failed;
   if (s->debug_trace.on(30)) ot_dbg_funccall(s, u"Executing POSTED function", *group, *entry, *found.prototype);

@@ -1,7 +1,7 @@
 // The numbers under which code refers to variables, classes and functions, and what each session finds behind them.
 #include "runtime/engine/links.h"
 
-#include <deque>
+#include <map>
 #include <mutex>
 #include <shared_mutex>
 
@@ -11,6 +11,7 @@
 #include "runtime/engine/external.h"
 #include "runtime/engine/decode.h"
 #include "runtime/h/error.h"
+#include "runtime/objmgr/loader.h"
 #include "runtime/objmgr/objects.h"
 #include "runtime/typedef/typedef.h"
 
@@ -19,68 +20,61 @@ namespace {
 
 constexpr size_t most_links = 1 << 20;           // as many as a session's table holds
 
+// A link with its group's number.
+struct Key {
+  Link::Kind kind;
+  uint16_t group, number, slot, type;
+  auto operator<=>(const Key&) const = default;
+};
+
 struct Table {
   std::shared_mutex mutex;
-  std::deque<Link> links;                        // addresses stay
-  std::unordered_multimap<size_t, uint32_t> numbers;
+  std::vector<Key> links;
+  std::map<Key, uint32_t> numbers;
 };
 Table& table() {
   static Table* const all = new Table;
   return *all;
 }
 
-size_t hash(const Link& link) {
-  return std::hash<const void*>()(link.group) * 31 + link.number * 8191u + link.slot * 131u + link.kind;
+Key key_of(uint32_t number) {
+  std::shared_lock lock(table().mutex);
+  return table().links[number];
 }
 
-OBDATA* shared_variable(ObThis* s, const OB_GROUP_DATA& group, uint16_t index) {
-  if (group.id >= s->group_table.size()) return nullptr;
-  std::vector<LookupEntry>& variables = s->group_table[group.id].shared;
-  return index < variables.size() ? &variables[index].node : nullptr;
-}
-
-CallTarget* global_function(ObThis* s, const Link& link) {
-  OB_GROUP_DATA* group = link.group;
-  OB_CLASS_ENTRY* type = link.type;
-  uint16_t symbol = link.number;
-  if (!type || !ob_func_indirect(s, group, type, symbol)) return nullptr;
+CallTarget* global_function(ObThis* s, OB_GROUP_DATA* group, Key link) {
+  OB_CLASS_ENTRY* type = ob_get_class_entry(s, group, link.type);
+  if (!type || !ob_func_indirect(s, group, type, link.number)) return nullptr;
   SessionClass* found = ob_session_class(s, group, type->descriptor.id);
   return found && link.slot < found->shared->targets.size() ? &found->targets[link.slot] : nullptr;
+}
+
+void* find_linked(ObThis* s, Key link) {
+  OB_GROUP_DATA* group = ob_group_data_srch(s, link.group);
+  if (!group) return nullptr;
+  switch (link.kind) {
+    case Link::shared_variable: return ob_shared_lv(s, link.group, link.number);
+    case Link::global_variable: return ob_global_indirect(s, group, link.number);
+    case Link::object_class: return ob_session_class(s, group, link.number);
+    case Link::function: return global_function(s, group, link);
+  }
+  return nullptr;
 }
 
 }  // namespace
 
 uint32_t link_number(const Link& link) {
+  const Key key{link.kind, link.group->id, link.number, link.slot, link.type};
   Table& t = table();
   std::lock_guard lock(t.mutex);
-  const auto [first, last] = t.numbers.equal_range(hash(link));
-  for (auto i = first; i != last; ++i)
-    if (t.links[i->second] == link) return i->second;
+  if (const auto known = t.numbers.find(key); known != t.numbers.end()) return known->second;
   if (t.links.size() >= most_links) throw BadCode("too many references to variables and classes");
-  t.links.push_back(link);
-  t.numbers.emplace(hash(link), uint32_t(t.links.size() - 1));
-  return uint32_t(t.links.size() - 1);
-}
-
-const Link& link_of(uint32_t number) {
-  std::shared_lock lock(table().mutex);
-  return table().links[number];
+  t.links.push_back(key);
+  return t.numbers[key] = uint32_t(t.links.size() - 1);
 }
 
 void* resolve_link(ObThis* s, uint32_t number) {
-  const Link& link = link_of(number);
-  void* found = nullptr;
-  switch (link.kind) {
-    case Link::shared_variable: found = shared_variable(s, *link.group, link.number); break;
-    case Link::global_variable: {
-      OB_GROUP_DATA* group = link.group;
-      uint16_t index = link.number;
-      found = ob_global_indirect(s, group, index);
-      break;
-    }
-    case Link::object_class: found = ob_session_class(s, link.group, link.number); break;
-    case Link::function: found = global_function(s, link); break;
-  }
+  void* const found = find_linked(s, key_of(number));
   if (!found && !s->engine.pending_exception) rt_error(s, err_bad_routine);
   return s->engine.links[number] = found;
 }

@@ -16,12 +16,12 @@ struct Link {
   OB_GROUP_DATA* group;
   uint16_t number;
   uint16_t slot = 0;
-  OB_CLASS_ENTRY* type = nullptr;
-  bool operator==(const Link&) const = default;
+  uint16_t type = no_class;
 };
 
-uint32_t link_number(const Link&);                 // the same for the same thing. Throws BadCode when there are too many
-const Link& link_of(uint32_t number);
+// The same for the same thing in a group of the same number, however often it is loaded. Throws BadCode when there are
+// too many.
+uint32_t link_number(const Link&);
 void* resolve_link(ObThis*, uint32_t number);      // also enters it in the session's table; null after an error
 void forget_links(ObThis*, const OB_GROUP_DATA*);  // the session has dropped or rebuilt the group
 

@@ -45,6 +45,7 @@ constexpr auto metas = [] {
 constexpr uint64_t null_bit = flag_null, borrowed = uint64_t(mark_borrowed) << 48;
 // What a plain number of a type has in the low half of its meta word, null or not.
 constexpr uint32_t kind_mask = 0xFFFF0000 | flag_array | mode_mask;
+bool is_typed(const OBDATA& n, uint16_t type) { return (uint32_t(meta(n)) & (kind_mask | flag_any)) == uint32_t(type) << 16; }
 
 // A real as a whole number: cut, and the lowest number when it is too large.
 int64_t whole(double v) { return std::fabs(v) < 0x1p63 ? int64_t(v) : INT64_MIN; }
@@ -347,6 +348,14 @@ bool rt_execute_pcode(ObThis* s) {
     put(R(ip->a), field.u, meta(field) | borrowed);
     NEXT;
   }
+  L_GET_FIELD_AS: {
+    OB_OBJECT_BASE* o = R(ip->b).object;
+    if (!o || ip->c0 >= o->type->fields) [[unlikely]] AFTER(1, get_field(s, ip, base));
+    const OBDATA& field = static_cast<OB_OBJECT_LOCAL*>(o)->fields()[ip->c0];
+    if (!is_typed(field, ip->c1)) [[unlikely]] AFTER(1, get_field(s, ip, base));
+    copy(R(ip->a), field);
+    NEXT;
+  }
   L_SET_FIELD: {
     OB_OBJECT_BASE* o = R(ip->b).object;
     if (!o || ip->c0 >= o->type->fields) [[unlikely]] AFTER(1, set_field(s, ip, base));
@@ -403,6 +412,16 @@ bool rt_execute_pcode(ObThis* s) {
     put(R(ip->a), item.u, meta(item) | borrowed);
     NEXT;
   }
+  L_GET_ITEM_AS: {
+    const OBDATA &array = R(ip->b), &index = R(ip->c0);
+    const uint32_t i = uint32_t(index.u) - 1;
+    if (!array.is_array() || !array.array || index.is_null() || i >= array.array->count) [[unlikely]]
+      AFTER(1, get_item(s, ip, base));
+    const OBDATA& item = *array.array->at(i);
+    if (!is_typed(item, ip->c1)) [[unlikely]] AFTER(1, get_item(s, ip, base));
+    copy(R(ip->a), item);
+    NEXT;
+  }
   L_SET_ITEM: {
     const OBDATA &array = R(ip->b), &index = R(ip->c0);
     const uint32_t i = uint32_t(index.u) - 1;
@@ -431,6 +450,9 @@ bool rt_execute_pcode(ObThis* s) {
     if (x.is_object() && x.mark != mark_place && x.object && !x.is_null()) [[likely]] NEXT;
     AFTER(1, rt_error(s, err_null_object) && !x.u);       // what follows copes with no object, but not with another value
   }
+  L_CHECK_NUMBER:
+    if (owns_something(R(ip->a))) [[unlikely]] FOLLOW(raise(s, ip, err_damaged_code));
+    NEXT;
   L_CREATE: {
     SessionClass* type = static_cast<SessionClass*>(e.links[uint32_t(ip->c)]);
     if (!type || !type->light) [[unlikely]] AFTER(1, create_object(s, ip, base));

@@ -63,6 +63,13 @@ void move_out(Slot& to, Slot& from) {
   from.node = OBDATA{};
 }
 
+bool force_type(ObThis* s, Slot& slot, uint16_t type) {
+  const bool null = slot.node.is_null(), fits = ot_convert_value(s, slot, type);
+  if (!fits) drop_temporary(s, slot, false), slot.node = node_null(type);
+  slot.node.flags &= uint16_t(~flag_any);
+  return fits || null;
+}
+
 // ---- Numbers
 
 // The result is in place already. Plain operators only object to the very largest number, compound assignments to
@@ -94,20 +101,19 @@ Slot place_of(OBDATA& variable) {
   return slot;
 }
 
-bool get_field(ObThis* s, const Ins* ip, Slot* base) {
+// A field or an item, with the type that the instruction asks for, if it does.
+static bool put_read(ObThis* s, const Ins* ip, Slot* base, const OBDATA& value) {
   Slot& result = slot_at(base, ip->a);
-  OB_OBJECT_BASE* object = slot_at(base, ip->b).node.object;
-  if (!object) {
-    result.node = node_null(type_any);
-    return rt_error(s, err_null_object);
-  }
-  OBDATA value;
-  if (object->getField(field_of(s, ip, object), value) < 0) {
-    result.node = node_null(type_any);
-    return field_failed(s);
-  }
   result.set(node_borrowed(value));
-  return true;
+  return !ip->c1 || force_type(s, result, ip->c1) || rt_error(s, err_damaged_code);
+}
+
+bool get_field(ObThis* s, const Ins* ip, Slot* base) {
+  OB_OBJECT_BASE* object = slot_at(base, ip->b).node.object;
+  OBDATA value;
+  if (object && object->getField(field_of(s, ip, object), value) >= 0) return put_read(s, ip, base, value);
+  put_read(s, ip, base, node_null(type_any));
+  return object ? field_failed(s) : rt_error(s, err_null_object);
 }
 
 // A number into a place of another type of its size, as boolean and character variables take integers.
@@ -116,9 +122,7 @@ static bool store_number(ObThis* s, OBDATA& target, const OBDATA& value) {
     ot_assign_lvalue_any(s, target, node_borrowed(value));
     return true;
   }
-  if (target.is_array() || target.is_reference() || (ot_type_loc(target) && !target.is_enumerated())) {
-    return rt_error(s, err_damaged_code);
-  }
+  if (ot_type_loc(target) || target.is_reference() || target.is_object()) return rt_error(s, err_damaged_code);
   target.u = value.u;
   target.flags = uint16_t((target.flags & ~flag_null) | (value.flags & flag_null));
   return true;
@@ -218,9 +222,8 @@ static int64_t item_index(ObThis* s, const OBDATA& array, const OBDATA& subscrip
 bool get_item(ObThis* s, const Ins* ip, Slot* base) {
   const OBDATA array = slot_at(base, ip->b).node;
   bool go_on = true;
-  if (array.is_array() && array.array) item_index(s, array, slot_at(base, ip->c0).node, false, go_on);
-  slot_at(base, ip->a).node = nothing_of(array);
-  return go_on;
+  const int64_t i = array.is_array() && array.array ? item_index(s, array, slot_at(base, ip->c0).node, false, go_on) : -1;
+  return put_read(s, ip, base, i < 0 ? nothing_of(array) : *array.array->at(uint32_t(i))) && go_on;
 }
 
 bool set_item(ObThis* s, const Ins* ip, Slot* base) {
@@ -285,15 +288,16 @@ void drop_value(ObThis* s, Slot& slot, bool object_dies) {
   }
 }
 
-static OBDATA text_operand(Slot& slot, bool of_variable, uint16_t type) {
-  if (slot.node.type != type || slot.node.is_array() || slot.node.is_reference()) return node_null(type);
-  return of_variable ? node_borrowed(slot.node) : std::exchange(slot.node, {});
+static OBDATA text_operand(ObThis* s, Slot& slot, bool of_variable, uint16_t type) {
+  if (is_single(slot.node, type)) return of_variable ? node_borrowed(slot.node) : take(slot);
+  if (!of_variable && owns_something(slot.node)) drop_temporary(s, slot, false);
+  return node_null(type);
 }
 
 // False when the result is still to be assigned; true when the place has grown instead, or after an error.
 static bool join(ObThis* s, OBDATA* place, Slot& left, Slot& right, uint16_t how, Slot& result) {
   const uint16_t type = how & join_blobs ? type_blob : type_string;
-  const OBDATA a = text_operand(left, how & join_left_stays, type), b = text_operand(right, how & join_right_stays, type);
+  const OBDATA a = text_operand(s, left, how & join_left_stays, type), b = text_operand(s, right, how & join_right_stays, type);
   if (place && ot_append(s, *place, a, b)) return true;
   result.node = type == type_blob ? ot_binary_cat(s, a, b) : ot_string_cat(s, a, b);
   return s->engine.pending_exception;
@@ -321,7 +325,7 @@ bool append_field(ObThis* s, const Ins* ip, Slot* base) {
 bool append_place(ObThis* s, const Ins* ip, Slot* base) {
   Slot* target = &slot_at(base, ip->a);
   const uint16_t* op = s->engine.frame->routine->words + ip->c;
-  OBDATA* place = target->node.is_reference() ? nullptr : target_place(s, *target);
+  OBDATA* place = target->node.is_reference() && target->node.ref->notify ? nullptr : target_place(s, *target);
   if (!join(s, place, target[1], target[2], op[0] == SM_ASSIGN_BLOB ? join_blobs : 0, target[1]))
     return handlers[op[0]](s, target + 2, op);
   return target->node.mark != mark_owned || drop_temporary(s, *target, false);

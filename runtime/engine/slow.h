@@ -30,6 +30,11 @@ inline void move_any(Slot& to, const Slot& from) {
 }
 void move_out(Slot& to, Slot& from);
 
+// Whether a temporary can't simply be overwritten.
+inline bool owns_something(const OBDATA& n) { return n.mark == mark_owned && n.u && ot_type_loc(n) && !n.is_object(); }
+// Makes the value one of that simple type, a null one if there is no way; false then, unless it was null anyway.
+bool force_type(ObThis*, Slot&, uint16_t type);
+
 // Numbers
 bool check_overflow(ObThis*, const Ins*, double result);
 bool divide_by_zero(ObThis*, const Ins*, Slot* base);

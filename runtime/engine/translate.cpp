@@ -133,7 +133,7 @@ void Decoder::translate(const uint16_t* op) {
     }
     case SM_PUSH_CONST_INT: return push_constant(node_integer(int16_t(op[1])));
     case SM_PUSH_CONST_UINT: return push_constant(node_uint(op[1]));
-    case SM_PUSH_CONST_BOOL: return push_constant(node_boolean(op[1]));
+    case SM_PUSH_CONST_BOOL: return push_constant(make_node(op[1], flags_word, type_boolean));
     case SM_PUSH_CONST_LONG: return push_constant(node_long(int32_t(operand32(op))));
     case SM_PUSH_CONST_ULONG: return push_constant(node_ulong(operand32(op)));
     case SM_PUSH_CONST_FLOAT: return push_constant(node_real(std::bit_cast<float>(operand32(op))));
@@ -184,6 +184,8 @@ void Decoder::translate(const uint16_t* op) {
     case SM_DOTFUNCCALL_ANY: return call_object(op);
     case SM_CLASS_CALL: case SM_CLASS_CALL_DOUBLE: case SM_CLASS_CALL_LONGLONG: case SM_CLASS_CALL_DEC:
     case SM_CLASS_CALL_ANY: return call_function(op);
+    case SM_EVENTCALL: return general(op), after_general_call(stack_.size() - op[2]);
+    case SM_FREE_INV_METH_ARGS: return free_argument(op);
     case SM_PUSH_TRY: {
       flush();
       const uint32_t at = emit(ins_PUSH_TRY);
@@ -209,6 +211,7 @@ void Decoder::general(const uint16_t* op) {
   expand_stack_use(op, takes, leaves);
   size_t first = stack_.size() - takes.size();
   const std::string_view pattern = opcode_info(op[0])->takes;
+  const size_t depth = stack_.size();
   if (!pattern.empty() && (pattern[0] == '@' || pattern[0] == '&')) first = std::min(first, stack_.size() - op[1]);
   const bool calls = can_call_out(op);
   if (calls) settle();
@@ -222,10 +225,12 @@ void Decoder::general(const uint16_t* op) {
     Operand o;
     o.kind = leaves[i];
     if (leaves[i] == 'a' || leaves[i] == 'l') o = kept[i];
+    else describe_made(o, op);
+    if (opcode_info(op[0])->name.starts_with("SM_INDEX") && o.kind == 'v') o.owns = kept[0].owns;
     o.slot = next_slot();
     stack_.push_back(o);
   }
-  if (pattern.size() == 1 && pattern[0] == '@') top(op[1] - 1).type = unknown_type;
+  if (pattern.starts_with('@')) describe_made(stack_[depth - op[1]], op);
 }
 
 // ---- Pushes
@@ -367,7 +372,7 @@ bool Decoder::counting_loop(const uint16_t* op, InsCode relation, uint16_t type)
   const uint16_t* again = next_op(step);
   if (!again || again[0] != SM_JUMPTRUE || again[1] / 2 > pc_) return false;
   const Operand &variable = stack_[0], &limit = stack_[1];
-  if (variable.where != Operand::frame || variable.slot != frame_.variable_slot[place[1]]) return false;
+  if (variable.where != Operand::frame || variable.slot != frame_.variable_slot[place[1]] || variable.type != type) return false;
   const uint16_t a = variable.slot;
   const bool number = limit.where == Operand::number;
   const int32_t c = number ? limit.value : int32_t(off(slot_of(1)));
@@ -393,7 +398,8 @@ std::optional<uint32_t> Decoder::test_of_loop(uint32_t head) const {
     const InsCode code = ins_code(code_.code[at].label);
     const int form = relation_form(code);
     if (form == jump_not || form == jump_not + with_number) return at;
-    if (!is_sum(code) && code != ins_MOVE && code != ins_GET_FIELD && code != ins_GET_ARGUMENT && code != ins_GET_ITEM) break;
+    constexpr InsCode reads[] = {ins_MOVE, ins_GET_FIELD, ins_GET_FIELD_AS, ins_GET_ARGUMENT, ins_GET_ITEM, ins_GET_ITEM_AS};
+    if (!is_sum(code) && !std::ranges::count(reads, code)) break;
   }
   return {};
 }
@@ -491,6 +497,7 @@ void Decoder::copy_value(const uint16_t* op) {
   const uint16_t type = top(op[1] - 1).type;
   general(op);
   top(op[1] - 1).type = type;
+  top(op[1] - 1).foreign = type != known_array;
 }
 
 }  // namespace kx

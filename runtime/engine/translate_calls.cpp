@@ -39,7 +39,7 @@ uint16_t Decoder::signature(size_t arguments) const {
 // A value that lies on the stack during a call may belong to a variable that the called routine changes.
 void Decoder::begin_loan() {
   loan_ = std::any_of(stack_.begin(), stack_.end(), [](const Operand& o) {
-    return o.foreign && o.kind == 'v' && (o.where == Operand::temporary || o.where == Operand::frame);
+    return o.kind == 'i' || (o.foreign && o.kind == 'v' && (o.where == Operand::temporary || o.where == Operand::frame));
   });
   if (loan_) emit(ins_LEND);
 }
@@ -62,11 +62,14 @@ void Decoder::call_object(const uint16_t* op) {
     emit(ins_CALL_CLASS, off(first), call.slot, sig, off(target));
     emit_word(int32_t(link_number({Link::object_class, group(), call.type})));
   }
+  result_call_ = int32_t(code_.code.size() - 1);
   end_loan();
   after_call(first, unknown_type);
 }
 
+// The handler has released the arguments.
 void Decoder::after_general_call(size_t first) {
+  for (size_t i = first; i < stack_.size(); ++i) stack_[i].where = Operand::released;
   result_slot_ = own_slot(first);
   result_type_ = unknown_type;
 }
@@ -78,10 +81,14 @@ void Decoder::after_call(uint16_t result_slot, uint16_t type) {
 
 // The result of the last call comes in the place of as many slots, which the call has done with.
 void Decoder::take_result(size_t drop) {
+  for (size_t i = 0; i < drop; ++i)                 // what was only lent to it, and not freed by the code
+    if (top(i).where == Operand::temporary && top(i).owns && top(i).slot != result_slot_) emit(ins_DROP, off(top(i).slot));
   pop(drop);
   const uint16_t own = next_slot();
   if (result_slot_ != own) emit(ins_MOVE_OUT, off(own), off(result_slot_));
   push_result(result_type_, false);
+  top().owns = result_type_ == unknown_type;
+  top().call = std::exchange(result_call_, -1);
 }
 
 void Decoder::free_argument(const uint16_t* op) {
@@ -96,7 +103,6 @@ void Decoder::call_function(const uint16_t* op) {
   if (op[3] & 1) {
     const size_t first = stack_.size() - 1 - op[2];
     if (function.where != Operand::function) throw BadCode("a call without its function's class");
-    top().where = Operand::offset;                  // the handler finds the function's numbers in its slot
     return general(op), after_general_call(first);
   }
   if (function.where != Operand::function) throw BadCode("a call without its function's class");
@@ -115,6 +121,7 @@ void Decoder::call_native(const uint16_t* op) {
   emit(ins_CALL_NATIVE, off(first), uint32_t(arguments), op[1]);
   const BuiltIn function = find_built_in(session_, class_systemfunctions, op[1]);
   emit_pointer(reinterpret_cast<const void*>(function.address));
+  if (function.known_type != unknown_type) code_.code.back().a = function.known_type;
   end_loan();
   for (size_t i = begin; i < stack_.size(); ++i) stack_[i].where = Operand::released;
   after_call(first, function.return_type ? function.known_type : unknown_type);
@@ -141,8 +148,8 @@ void Decoder::call_global(const uint16_t* op, uint32_t function) {
     o.slot = to;
   }
   begin_loan();
-  Link link{Link::function, group(), uint16_t(function), op[1], routine_.type};
-  emit(ins_CALL_GLOBAL, off(first), sig, int32_t(link_number(link)));
+  Link link{Link::function, routine_.group, uint16_t(function), op[1], routine_.class_id};
+  result_call_ = int32_t(emit(ins_CALL_GLOBAL, off(first), sig, int32_t(link_number(link))));
   end_loan();
   after_call(first, unknown_type);
 }

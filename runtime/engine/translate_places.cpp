@@ -82,15 +82,25 @@ uint16_t Decoder::field_type(const Operand& object, uint16_t field) const {
   return field < image.size() ? known_type(image[field]) : unknown_type;
 }
 
+// The field or item that the last instruction reads counts as such a number only if the run makes sure of it.
+bool Decoder::make_read_as(uint16_t type) {
+  Ins& read = code_.code.back();
+  const bool field = read.label == ins_labels[ins_GET_FIELD];
+  if (!field && read.label != ins_labels[ins_GET_ITEM]) return false;
+  read.label = ins_labels[field ? ins_GET_FIELD_AS : ins_GET_ITEM_AS];
+  read.c1 = type;
+  return true;
+}
+
 void Decoder::read_field(const uint16_t* op) {
   const size_t i = stack_.size() - 2;
   const uint16_t index = field_index(top());
   field_ = uint32_t(top().value);
   uint16_t type = field_type(stack_[i], index);
-  if (type == unknown_type && op[0] == SM_DOT_DOUBLE) type = type_double;
-  if (type == unknown_type && op[0] == SM_DOT_LONGLONG) type = type_longlong;
   const uint16_t result = own_slot(i), object = object_slot(i);
   emit(ins_GET_FIELD, off(result), off(object), index, 0);
+  if (type == unknown_type && (op[0] == SM_DOT_DOUBLE || op[0] == SM_DOT_LONGLONG))
+    make_read_as(type = op[0] == SM_DOT_DOUBLE ? type_double : type_longlong);
   pop(2);
   push_result(type);
   top().foreign = !is_word(type);
@@ -125,12 +135,13 @@ void Decoder::subscript(const uint16_t* op) {
     case SM_INDEX: case SM_INDEX_DOUBLE: case SM_INDEX_LONGLONG: reads = bounded; break;
     default: break;
   }
-  if (hooked_ || !(reads || use == SM_INDEX_LV)) return general(op);
+  if (hooked_ || !(reads || use == SM_INDEX_LV) || stack_[array].owns) return general(op);
   const uint16_t item = item_type(stack_[array]);
   const uint16_t result = own_slot(array), from = slot_of(array);
   if (reads) {
     const uint16_t index = slot_of(array + 1);
     emit(ins_GET_ITEM, off(result), off(from), off(index), 0);
+    if (item != unknown_type) make_read_as(item);
     pop(2);
     push_result(item);
     top().foreign = !is_word(item);
@@ -151,7 +162,7 @@ void Decoder::subscript(const uint16_t* op) {
 uint16_t Decoder::item_type(const Operand& array) const {
   if (array.where != Operand::frame || array.type != known_array || !array.slot) return unknown_type;
   const uint16_t type = frame_.initial[array.slot - 1].type;
-  return type < 0x4000 && type != type_any ? type : unknown_type;
+  return type < type_code_count && is_word(type) ? type : unknown_type;
 }
 
 // ---- Assignments
@@ -196,8 +207,9 @@ void Decoder::assign_variable(const uint16_t* op) {
 void Decoder::assign_word(const uint16_t* op, uint16_t variable) {
   Operand value = top();
   const uint16_t declared = known_[variable];
-  const bool same = value.type == declared || value.type == unknown_type;
-  const bool made = just_made(value) && same && declared != known_enumerated;
+  // An instruction that fails has a result, too, which a clause mustn't find in the variable.
+  const bool made = just_made(value) && !has_try_ && declared != known_enumerated &&
+                    (value.type == declared || (value.type == unknown_type && make_read_as(declared)));
   const size_t before = code_.code.size();
   if (value.where == Operand::constant && value.type != declared) {
     value.slot = slot_of(stack_.size() - 1);
@@ -324,7 +336,7 @@ void Decoder::duplicate_target(const uint16_t* op) {
     current.type = known_[target.slot];
   } else {
     current.slot = next_slot();
-    current.foreign = true;
+    current.foreign = !is_word(current.type);
   }
   push(current);
   if (value.where == Operand::temporary) {

@@ -33,7 +33,7 @@ size_t floor_of(const StackState& state) { return state.regions.empty() ? 0 : st
 
 void check_slot_below(const uint16_t* instruction, const StackState& state, char kind) {
   const size_t depth = instruction[1];
-  if (!depth || depth > state.slots.size()) bad(instruction, "reaches below the stack");
+  if (!depth || depth + floor_of(state) > state.slots.size()) bad(instruction, "reaches below the stack");
   if (state.slots[state.slots.size() - depth] != kind) bad(instruction, "finds another kind of slot");
 }
 
@@ -45,12 +45,23 @@ bool takes_result(uint16_t opcode) {
   return (opcode >= SM_PUSH_RESULT && opcode <= SM_FREE_FREE) || opcode == SM_POP_N_TIMES;
 }
 
+bool frees_argument(uint16_t opcode) {
+  return opcode == SM_FREE_NODE_N || opcode == SM_FREE_REF_PAK_N || opcode == SM_FREE_INV_METH_ARGS;
+}
+
+bool is_type(uint16_t type) { return type < type_code_count || (type >= 0x4000 && type < no_class); }
+
 // Single operands that the patterns can't express.
 void check_operands(const uint16_t* op) {
   if (op[0] == SM_RETURN && op[1] > 1) bad(op, "returns several values");
   if (op[0] == SM_CALC_COMPLEX_ARRAY_BOUND && op[3] > 1) bad(op, "has an unknown form");
   if ((op[0] == SM_LOWERBOUND || op[0] == SM_UPPERBOUND || op[0] == SM_BLOB) && op[op[0] == SM_BLOB ? 2 : 1] - 1u > 1)
     bad(op, "has an unknown form");
+  if (op[0] == SM_CNV_STRING_TO_BOUNDED_CHARARRAY && op[1] < 3) bad(op, "converts its own bounds");
+  if (op[0] == SM_PUSH_CONST_ENUM && (op[2] < 0x4000 || !is_type(op[2]))) bad(op, "names no enumeration");
+  const std::string_view name = rt_pcode_name_index(op[0]);
+  const bool typed = op[0] == SM_PUSH_NULL || name.starts_with("SM_BUILD_") || name.starts_with("SM_TRANSFORM_");
+  if (typed && !is_type(op[1])) bad(op, "names no type");
 }
 
 class Verifier {
@@ -94,7 +105,7 @@ class Verifier {
   }
 
   void flow_to(uint32_t at, StackState state) {
-    state.result = false;
+    if (state.spent) throw BadCode("a result is left at " + std::to_string(at * 2));
     auto [label, is_new] = out_.labels.try_emplace(at, state);
     if (is_new) waiting_.push_back(at);
     else if (label->second != state) throw BadCode("paths meet with different stacks at " + std::to_string(at * 2));
@@ -190,10 +201,12 @@ void apply_stack_use(const uint16_t* op, StackState& state) {
   });
   if (op[0] == SM_DOT_LV && !op[1]) slots.pop_back();
   if (takes_result(op[0])) {
-    if (!state.result) bad(op, "finds no result");
-    state.result = false;
+    if (state.spent != taken) bad(op, "finds no such result");
+    state.spent.reset();
+  } else if (state.spent && !(frees_argument(op[0]) && op[1] <= *state.spent)) {
+    bad(op, "comes between a call and its result");
   }
-  if (leaves_result(op[0])) state.result = true;
+  if (leaves_result(op[0])) state.spent = uint32_t(slots.size() - left);
 }
 
 void expand_stack_use(const uint16_t* op, std::string& takes, std::string& leaves) {

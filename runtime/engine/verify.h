@@ -1,5 +1,6 @@
 // Checks a block of p-code before it first runs: afterwards the interpreter can trust every jump, depth and slot kind.
 #pragma once
+#include <optional>
 #include <string>
 #include <unordered_map>
 #include <vector>
@@ -19,7 +20,9 @@ struct StackState {
     bool operator==(const Region&) const = default;
   };
   std::vector<Region> regions;       // from the outside
-  bool result = false;               // a call or concatenation has left its result beside the stack
+  // A call or concatenation has left its result beside the stack. It is to replace so many slots, which are no values
+  // any more.
+  std::optional<uint32_t> spent;
 
   bool operator==(const StackState&) const = default;
 };

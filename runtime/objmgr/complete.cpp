@@ -87,7 +87,7 @@ Completion::Member* Completion::find(const OB_GROUP_DATA* group) {
 
 // What can be told before any class is complete.
 bool Completion::add(OB_GROUP_DATA& group) {
-  Member& member = members_.emplace_back(s_->group_table[group.id].share);
+  Member& member = members_.emplace_back(Member{s_->group_table[group.id].share});
   const bool built_in = &group == s_->typedef_group;
   const bool fits = ob_check_group(group, built_in);
   if (fits && (built_in || (ob_group_resolve_inherited(s_, group) && has_main_class(s_, group)))) return true;

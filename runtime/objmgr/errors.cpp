@@ -5,6 +5,7 @@
 #include "runtime/engine/engine.h"
 #include "runtime/objmgr/objects.h"
 #include "runtime/objmgr/run.h"
+#include "runtime/typedef/ids/types.h"
 #include "runtime/values/values.h"
 #include "runtime/windows/dialogs.h"
 #include "runtime/windows/messages.h"
@@ -115,6 +116,7 @@ std::u16string rt_build_error_context_text(ObThis* s, std::u16string_view text, 
   const std::u16string_view group = place->group->group_name(), type = place->class_name();
   result += place->is_event ? format_message(20104, int(line), place->routine_name())
                             : format_message(20105, int(line), place->routine_name());
+  if (place->type->header.ancestor == ids::type::function_object) return result;          // a global function
   result += same_name(type, group) ? format_message(20107, type) : format_message(20106, type, group);
   return result;
 }

@@ -321,7 +321,7 @@ std::shared_ptr<ObExport> ObProcessMgr::findShared(std::u16string_view name) {
 bool ObProcessMgr::addShared(std::u16string_view name, std::u16string_view class_name,
                              const std::shared_ptr<ObExport>& object) {
   std::lock_guard lock(mutex_);
-  return !closing_ && shared_.try_emplace(std::u16string(name), std::u16string(class_name), object).second;
+  return !closing_ && shared_.try_emplace(std::u16string(name), Shared{std::u16string(class_name), object}).second;
 }
 
 bool ObProcessMgr::removeShared(std::u16string_view name) {

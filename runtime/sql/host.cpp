@@ -188,7 +188,7 @@ bool Compiled::outputs(HostVariables variables, std::vector<OutputVariable>& lis
     uint16_t flag;
     std::memcpy(&flag, flags + i * sizeof flag, sizeof flag);
     const bool indicated = flag & sql_has_indicator;
-    OutputVariable& out = list.emplace_back(take());
+    OutputVariable& out = list.emplace_back(OutputVariable{take()});
     if (indicated) out.indicator = take();
     if (!out.variable || (indicated && !out.indicator)) return false;
   }

@@ -5,7 +5,6 @@
 
 #include <algorithm>
 #include <cstring>
-#include <ranges>
 #include <system_error>
 
 #include "platform/file/shared_file.h"
@@ -23,8 +22,13 @@ bool is_utf8(Encoding encoding) {
 // The largest length up to `most` that fits; all smaller ones do, too.
 template <class Fits>
 size_t longest(size_t most, Fits&& fits) {
-  const auto lengths = std::views::iota(size_t(1), most + 1);
-  return size_t(std::ranges::partition_point(lengths, fits) - lengths.begin());
+  size_t known = 0;
+  while (known < most) {
+    const size_t middle = most - (most - known) / 2;
+    if (fits(middle)) known = middle;
+    else most = middle - 1;
+  }
+  return known;
 }
 
 }  // namespace

@@ -153,7 +153,8 @@ void ot_assign_lvalue_array(ObThis* s, OBDATA& target, OBDATA value) {
   target.mark = mark_owned;
   target.flags = uint16_t((target.flags & ~(flag_null | mode_mask | style_mask)) | flag_array | heap_style |
                           (value.flags & flag_null));
-  if (value.array && has_fixed_places(target)) round_items(s, *value.array, target.flags & places_mask);
+  if (value.array && has_fixed_places(target) && value.array->item_type() == type_decimal)
+    round_items(s, *value.array, target.flags & places_mask);
   OBDATA gone = old;
   ot_free_out_node(s, gone);
 }

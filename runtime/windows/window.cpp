@@ -66,7 +66,7 @@ bool Window::post(const Message& message) {
 std::optional<int64_t> Window::send(const Message& message) {
   if (message.window == everybody) return for_everybody(message, send), 1;
   if (is_own(message.window)) return deliver(message);
-  const auto sent = std::make_shared<SentMessage>(message, MessageQueue::of_thread());
+  const auto sent = std::make_shared<SentMessage>(SentMessage{message, MessageQueue::of_thread()});
   {
     std::lock_guard lock(all().mutex);
     const Window* window = find(message.window);

@@ -6,10 +6,12 @@
 
 #include "hosts/application/application.h"
 #include "platform/text/text.h"
+#include "runtime/build/compile.h"
 #include "runtime/classes/classes.h"
 #include "runtime/engine/engine.h"
 #include "runtime/objmgr/entries.h"
 #include "runtime/objmgr/objmgr.h"
+#include "runtime/values/values.h"
 #include "runtime/windows/dialogs.h"
 
 using namespace kx;
@@ -45,17 +47,21 @@ end function
 class Debugger : public testing::Test {
  protected:
   Debugger() : libraries_{folder_.file("demo.kxl")} {
-    const std::string path = to_utf8(folder_.file("demo.kxs"));
-    std::ofstream(path) << source;
-    SourceFiles files;
-    files.add(path, libraries_.front());
-    EXPECT_TRUE(files.compile(libraries_));
+    compile(source);
     set_dialog_responder([this](ObThis*, std::u16string_view, std::u16string_view text, uint32_t) {
       stops.push_back("'" + to_utf8(text) + "'");
       return default_button;
     });
   }
   ~Debugger() override { set_dialog_responder({}); }
+
+  void compile(const char* text) {
+    const std::string path = to_utf8(folder_.file("demo.kxs"));
+    std::ofstream(path) << text;
+    SourceFiles files;
+    files.add(path, libraries_.front());
+    EXPECT_TRUE(files.compile(libraries_));
+  }
 
   struct At {
     std::u16string_view routine;
@@ -138,6 +144,34 @@ TEST_F(Debugger, WatchesAndChanges) {
     rt_frame_variable(s, 0, 2)->u = 7;
   };
   EXPECT_EQ(run({{u"open", 8}}), (Stops{"open 8", "'7'"}));
+}
+
+TEST_F(Debugger, WatchesAFieldUntilItsObjectEnds) {
+  compile(R"(-- demo.sra --
+global type demo from application
+end type
+event open
+   n_note note
+   note = create n_note
+   debugbreak()
+   note.text = lower("SAME")
+   note.text += "!"
+   destroy note
+   messagebox("", "end")
+end event
+-- n_note.sru --
+global type n_note from nonvisualobject
+   string text = "same"
+end type)");
+  at_first_stop = [](ObThis* s) {
+    OBDATA value;
+    EXPECT_TRUE(ob_load_compiler()->evaluate(s, u"len(note.text) * 2.5", value));
+    EXPECT_EQ(ot_get_double_value(value), 10);
+    ot_free_out_node(s, value);
+    OB_OBJECT_BASE* note = rt_frame_variable(s, 0, 1)->object;
+    EXPECT_TRUE(rt_create_watchpoint(s, {.object = note, .index = note->getFirstUserField()}));
+  };
+  EXPECT_EQ(run({}), (Stops{"open 4", "open 7 changed", "expired", "'end'"}));
 }
 
 }  // namespace
