@@ -67,7 +67,7 @@ struct DecodedRoutine {
   DecodedCode lean;
   std::unique_ptr<DecodedCode> hooked;        // for the debugger and the trace; made when first needed
   FrameLayout frame;
-  const OBDATA *first_variable = nullptr, *last_variable = nullptr;   // of frame.initial, behind the parameters
+  const OBDATA *first_variable = nullptr, *last_variable = nullptr;   // of frame.initial, behind the parameters; or null
   const uint16_t* words = nullptr;            // the p-code
   uint16_t parameters = 0;
   uint16_t return_type = 0;
@@ -178,6 +178,7 @@ constexpr uint16_t unknown_signature = 0xFF00;
   X(APPEND_FIELD)  /* the same of a and the slot behind it; else as ASSIGN_FIELD */ \
   X(APPEND_PLACE)  /* the same into place a, of the two slots behind it; c: the assignment's place in the code */ \
   X(CALL)          /* slot b of the class of object c1, signature c0; a: first slot of the new frame */ \
+  X(CALL_OWN)      /* the same for the object whose script runs */ \
   X(CALL_CLASS)    /* the same in the table of the class of the link in the next word */ \
   X(CALL_GLOBAL)   /* the function of link c, signature b */ \
   X(CALL_NATIVE)   /* the function in the next word, b arguments from a on; the result goes to a, and has \

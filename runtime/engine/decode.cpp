@@ -220,8 +220,10 @@ void Decoder::finish() {
     routine_.hooked = std::make_unique<DecodedCode>(std::move(code_));
   } else {
     routine_.frame = std::move(frame_);
-    routine_.first_variable = routine_.frame.initial.data() + routine_.parameters;
-    routine_.last_variable = routine_.frame.initial.data() + routine_.frame.initial.size();
+    if (const std::vector<OBDATA>& all = routine_.frame.initial; all.size() > routine_.parameters) {
+      routine_.first_variable = all.data() + routine_.parameters;
+      routine_.last_variable = all.data() + all.size();
+    }
     routine_.lean = std::move(code_);
   }
 }

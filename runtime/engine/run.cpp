@@ -502,9 +502,10 @@ bool rt_execute_pcode(ObThis* s) {
 #define PUSH_FRAME(target, length)                                                     \
   do {                                                                                 \
     const DecodedRoutine* routine = (target).routine;                                  \
-    Slot* variable = slot0 + 1 + (target).parameters;                                  \
-    for (const OBDATA *from = routine->first_variable, *end = routine->last_variable; from != end; ++from) \
-      copy((variable++)->node, *from);                                                 \
+    if (const OBDATA* from = routine->first_variable) {                                \
+      Slot* variable = slot0 + 1 + (target).parameters;                                \
+      for (const OBDATA* end = routine->last_variable; from != end; ++from) copy((variable++)->node, *from); \
+    }                                                                                  \
     frame->ip = ip + (length);                                                         \
     ++frame;                                                                           \
     frame->base = base = slot0;                                                        \
@@ -517,28 +518,34 @@ bool rt_execute_pcode(ObThis* s) {
     if (!arguments_fit(target, signature, slot0)) goto slow_call;                                                \
   if (reinterpret_cast<std::byte*>(slot0) + (target).bytes > e.limit.load(std::memory_order_relaxed)) [[unlikely]] \
     goto slow_call
-#define CALL_OBJECT(of_class, length)                                                  \
+#define CALL_OBJECT(object, of_class, length)                                          \
   do {                                                                                 \
     if (ip->b >= (of_class)->slots) [[unlikely]] goto slow_call;                       \
     const CallTarget& target = (of_class)->targets[ip->b];                             \
     Slot* slot0 = SLOT(ip->a);                                                         \
     CHECK_TARGET(target, ip->c0);                                                      \
+    put(slot0->node, reinterpret_cast<uintptr_t>(o), meta(object));                    \
     ++o->holder_count;                                                                 \
-    copy(slot0->node, R(ip->c1));                                                      \
     PUSH_FRAME(target, length);                                                        \
   } while (0)
 
   slow_call: FOLLOW(enter_call(s, ip));
   L_CALL: {
-    OB_OBJECT_BASE* o = R(ip->c1).object;
+    const OBDATA& object = R(ip->c1);
+    OB_OBJECT_BASE* o = object.object;
     if (!o) [[unlikely]] goto slow_call;
-    CALL_OBJECT(o->type, 1);
+    CALL_OBJECT(object, o->type, 1);
+  }
+  L_CALL_OWN: {
+    OB_OBJECT_BASE* o = base->node.object;
+    if (!o) [[unlikely]] goto slow_call;
+    CALL_OBJECT(base->node, o->type, 1);
   }
   L_CALL_CLASS: {
     OB_OBJECT_BASE* o = R(ip->c1).object;
     const SessionClass* type = static_cast<const SessionClass*>(e.links[uint32_t(ip[1].c)]);
     if (!o || !type || !descends(o->type->shared, type->shared)) [[unlikely]] goto slow_call;
-    CALL_OBJECT(type, 2);
+    CALL_OBJECT(R(ip->c1), type, 2);
   }
   L_CALL_GLOBAL: {
     const CallTarget* target = static_cast<const CallTarget*>(e.links[uint32_t(ip->c)]);

@@ -57,7 +57,7 @@ void Decoder::call_object(const uint16_t* op) {
   const uint16_t sig = signature(arguments), target = object_slot(object), first = own_slot(object);
   begin_loan();
   if (call.type == no_class) {
-    emit(ins_CALL, off(first), call.slot, sig, off(target));
+    emit(target ? ins_CALL : ins_CALL_OWN, off(first), call.slot, sig, off(target));
   } else {
     emit(ins_CALL_CLASS, off(first), call.slot, sig, off(target));
     emit_word(int32_t(link_number({Link::object_class, group(), call.type})));

@@ -64,8 +64,9 @@ SessionClass* ob_session_class(ObThis* s, OB_GROUP_DATA* group, uint16_t class_i
 void add_slab(ObThis* s, SessionClass& type) {
   const size_t size = sizeof(OB_OBJECT_LOCAL) + type.shared->field_count() * sizeof(OBDATA);
   type.instance_size = uint32_t(size);
-  std::byte* slab = type.slabs.emplace_back(new std::byte[size * slab_instances]).get();
-  for (uint32_t i = slab_instances; i-- > 0;) {
+  const uint32_t count = slab_instances(type.slabs.size());
+  std::byte* slab = type.slabs.emplace_back(new std::byte[size * count]).get();
+  for (uint32_t i = count; i-- > 0;) {
     auto* o = new (slab + i * size) OB_OBJECT_LOCAL(s);
     o->type = &type;
     o->live = false;

@@ -36,16 +36,17 @@ OBDATA* ob_shared_lv(ObThis*, uint16_t group, uint16_t variable);
 // A class of a group as this session uses it; null when there is none.
 SessionClass* ob_session_class(ObThis*, OB_GROUP_DATA* group, uint16_t class_id);
 
-// ---- Memory of local instances: slabs of equal blocks, and a list of free ones for each class
+// ---- Memory of local instances: slabs of blocks, and a list of free ones for each class
 
-constexpr uint32_t slab_instances = 128;
+// Most classes never have more than a few instances, so the first slabs are small.
+constexpr uint32_t slab_instances(size_t slab) { return 2u << std::min<size_t>(slab, 6); }
 void add_slab(ObThis*, SessionClass&);
 
 template <class Visit>
 void each_instance(const SessionClass& type, Visit&& visit) {
-  for (const auto& slab : type.slabs) {
-    for (uint32_t i = 0; i < slab_instances; ++i) {
-      auto* o = reinterpret_cast<OB_OBJECT_LOCAL*>(slab.get() + i * size_t(type.instance_size));
+  for (size_t slab = 0; slab < type.slabs.size(); ++slab) {
+    for (uint32_t i = 0; i < slab_instances(slab); ++i) {
+      auto* o = reinterpret_cast<OB_OBJECT_LOCAL*>(type.slabs[slab].get() + i * size_t(type.instance_size));
       if (o->live) visit(o);
     }
   }
