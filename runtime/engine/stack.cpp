@@ -126,10 +126,16 @@ const Frame* script_frame(ObThis* s, uint32_t depth) {
 
 namespace {
 
-// The instruction that runs; an outer frame already stands behind its call.
-uint16_t line_of(const DecodedRoutine& routine, const Ins* ip, bool outer) {
-  const std::vector<OB_PCODE_BLK::Line>& lines = routine.source->code.lines;
-  const uint32_t pc = routine.code_of(ip).where(ip - outer).pc * 2u;
+// Of the instruction that runs. A frame that has called a script itself already stands behind the call; one that waits
+// for native code, a constructor or a destructor doesn't.
+uint32_t pc_of(const ObThis* s, const Frame* frame) {
+  const bool behind = frame != s->engine.frame && frame[1].routine;
+  return frame->routine->code_of(frame->ip).where(frame->ip - behind).pc;
+}
+
+uint16_t line_of(const ObThis* s, const Frame* frame) {
+  const std::vector<OB_PCODE_BLK::Line>& lines = frame->routine->source->code.lines;
+  const uint32_t pc = pc_of(s, frame) * 2u;
   auto after = std::upper_bound(lines.begin(), lines.end(), pc, [](uint32_t at, const auto& line) { return at < line.pc; });
   return after == lines.begin() ? 0 : std::prev(after)->line;
 }
@@ -151,7 +157,7 @@ std::optional<CodePlace> rt_code_place(ObThis* s, uint32_t depth) {
   const DecodedRoutine& r = *frame->routine;
   CodePlace place{r.group, r.type, r.class_id, r.index, r.prototype};
   place.is_event = r.type && r.prototype < r.type->prototypes.size() && r.type->prototypes[r.prototype].is_event();
-  place.line = line_of(r, frame->ip, frame != s->engine.frame);
+  place.line = line_of(s, frame);
   return place;
 }
 
@@ -172,7 +178,7 @@ OB_GROUP_DATA* ob_running_group(ObThis* s) {
   if (!frame) return nullptr;
   const DecodedRoutine& routine = *frame->routine;
   if (routine.embedded.empty()) return routine.group;
-  return routine.group_at(routine.code_of(frame->ip).where(frame->ip - (frame != s->engine.frame)).pc);
+  return routine.group_at(pc_of(s, frame));
 }
 
 }  // namespace kx

@@ -129,7 +129,8 @@ struct ObjectState {
   std::vector<const OB_RUNTIME_CLASS*> creation_list;    // classes whose instances get their first values just now
   uint32_t ending = 0;                                   // objects that took each other along just now
   std::vector<OB_OBJECT_BASE*> waiting_to_end;           // further ones, when a chain is long
-  std::vector<OBDATA*> results;                          // of calls that have ended, on their way to native callers
+  std::vector<OBDATA*> results;                          // values on their way through native code: see KeptValue
+  class WatchedPlace* watched = nullptr;                 // the innermost
   bool locked_menu = false, menus_locked = false;        // asked for the next creation; in force within it
   uint32_t creating = 0;                                 // creations within each other
   uint32_t gc_last_tick = 0;                             // the end of the last collection

@@ -142,6 +142,9 @@ void OB_OBJECT_BASE::moveHolders(OB_OBJECT_BASE* target) {
 
 // ---- Places of the session
 
+WatchedPlace::WatchedPlace(ObThis* s, const OBDATA& place)
+    : place_(&place), innermost_(s->objects.watched), outer_(std::exchange(innermost_, this)) {}
+
 OBDATA* ob_shared_lv(ObThis* s, uint16_t group, uint16_t variable) {
   if (!ob_group_data_srch(s, group)) return nullptr;
   std::vector<LookupEntry>& variables = s->group_table[group].shared;

@@ -14,6 +14,7 @@ namespace {
 
 constexpr uint16_t constructor_slot = 0, destructor_slot = 1;
 constexpr uint16_t menu_class = 0x40A3;
+constexpr uint32_t err_no_instance = 20558;
 
 // Whether a field begins with a value of its own instead of a bit copy of the image.
 bool needs_own_value(const OBDATA& field) {
@@ -178,8 +179,12 @@ bool complete(ObThis* s, OB_OBJECT_LOCAL* o, OB_OBJECT_BASE* parent) {
   if (type.menu && s->running) set_menu_owner(s, o);
   o->no_destructor = false;
   if (s->engine.halt_flag() || !has_script(*type.shared->entry, constructor_slot)) return true;
+  const KeptValue kept(s, o);
   const int32_t status = run_life_event(o, constructor_slot);
-  if (!o->live) return false;                         // it has destroyed itself
+  if (!kept.value.object) {                           // it has destroyed itself
+    if (!s->engine.pending_exception) rt_error(s, err_no_instance);
+    return false;
+  }
   if (status < 0) return o->destroy(true), false;
   o->no_destructor = s->engine.pending_exception;
   return true;
@@ -239,7 +244,10 @@ OB_OBJECT_BASE* OB_OBJECT_LOCAL::copy() {
 // ---- Ending
 
 void OB_OBJECT_LOCAL::release_fields() {
-  for (uint32_t i = 0; i < type->shared->field_count(); ++i) ot_free_out_node(session, fields()[i]);
+  for (OBDATA& field : std::span(fields(), type->shared->field_count())) {
+    WatchedPlace::ends(session, field);
+    ot_free_out_node(session, field);
+  }
 }
 
 int32_t OB_OBJECT_LOCAL::destroy(bool) {
@@ -271,6 +279,7 @@ int32_t OB_OBJECT_LOCAL::destroy(bool) {
 void ob_destroy_group_instances(ObThis* s, uint16_t group, bool run_scripts) {
   constexpr int patience = 3;
   if (group >= s->group_table.size()) return;
+  const bool collecting = std::exchange(s->objects.gc_running, true);      // or the group might go with its last object
   std::vector<OB_OBJECT_LOCAL*> all;
   for (int round = 0; round == 0 || !all.empty(); ++round) {
     all.clear();
@@ -281,6 +290,7 @@ void ob_destroy_group_instances(ObThis* s, uint16_t group, bool run_scripts) {
       o->destroy(true);
     }
   }
+  s->objects.gc_running = collecting;
   ob_discard_proxies(s, group);
 }
 
@@ -317,19 +327,21 @@ int32_t OB_OBJECT_LOCAL::setField(uint32_t field, const OBDATA& value) {
 
 OBDATA* OB_OBJECT_LOCAL::getFieldRef(uint32_t field) { return field < getNumFields() ? &fields()[field] : nullptr; }
 
-// ---- Calls. One that fails without a word of its own becomes a runtime error.
+// ---- Calls. One that fails without a word of its own becomes a runtime error. Afterwards the object may be gone, and
+// its class with it.
 
 int32_t OB_OBJECT_LOCAL::invokeStatic(OB_RUNTIME_CLASS* from, uint16_t slot, uint32_t count, OBDATA* arguments,
                                       OBDATA& result) {
-  const int32_t status = (from ? from : type->shared)->invokeStatic(session, this, slot, {arguments, count}, result);
-  return rt_report_call(session, status, err_bad_routine);
+  ObThis* const s = session;
+  const int32_t status = (from ? from : type->shared)->invokeStatic(s, this, slot, {arguments, count}, result);
+  return rt_report_call(s, status, err_bad_routine);
 }
 
 int32_t OB_OBJECT_LOCAL::invokeDynamic(OB_RUNTIME_CLASS* from, bool event, std::u16string_view name, uint32_t count,
                                        OBDATA* arguments, OBDATA& result) {
-  const int32_t status =
-      (from ? from : type->shared)->invokeDynamic(session, this, event, name, {arguments, count}, result);
-  return rt_report_call(session, status, err_dynamic_function);
+  ObThis* const s = session;
+  const int32_t status = (from ? from : type->shared)->invokeDynamic(s, this, event, name, {arguments, count}, result);
+  return rt_report_call(s, status, err_dynamic_function);
 }
 
 int32_t OB_OBJECT_LOCAL::invokeStaticAsync(OB_RUNTIME_CLASS* from, uint16_t slot, uint32_t count, OBDATA* arguments) {

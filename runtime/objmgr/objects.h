@@ -22,6 +22,45 @@ void ob_clear_instance_ref_no_del(ObThis*, OBDATA* place);
 void ob_let_go(ObThis*, OB_OBJECT_BASE*);
 bool ob_rtinst_in_use(ObThis*, const OB_OBJECT_BASE*);
 
+// ---- Constructors and destructors run in the middle of other work, and may do anything
+
+// Nothing holds this value yet, but its objects are in use. One that a script destroys all the same leaves it.
+class KeptValue {
+ public:
+  KeptValue(ObThis* s, const OBDATA& value) : value(value), all_(s->objects.results) {
+    all_.push_back(&this->value);
+    if (value.is_object() && value.object) value.object->stacked = true;
+  }
+  KeptValue(ObThis* s, OB_OBJECT_BASE* object) : KeptValue(s, node_object(object, no_class, no_group)) {}
+  ~KeptValue() { all_.pop_back(); }
+  KeptValue(const KeptValue&) = delete;
+  KeptValue& operator=(const KeptValue&) = delete;
+  mutable OBDATA value;
+
+ private:
+  std::vector<OBDATA*>& all_;
+};
+
+// A field or item, which may end with its object or array before anything is stored in it.
+class WatchedPlace {
+ public:
+  WatchedPlace(ObThis*, const OBDATA& place);
+  ~WatchedPlace() { innermost_ = outer_; }
+  WatchedPlace(const WatchedPlace&) = delete;
+  WatchedPlace& operator=(const WatchedPlace&) = delete;
+  bool exists() const { return place_; }
+
+  static void ends(ObThis* s, const OBDATA& place) {
+    for (WatchedPlace* w = s->objects.watched; w; w = w->outer_)
+      if (w->place_ == &place) w->place_ = nullptr;
+  }
+
+ private:
+  mutable const OBDATA* place_;
+  WatchedPlace*& innermost_;
+  WatchedPlace* const outer_;
+};
+
 // Structures and the like, which are copied where other objects are shared.
 inline bool ob_is_rtinst_autoinstantiate(const OB_OBJECT_BASE& object) {
   return !object.isNonLocal() && object.getClassInfo()->entry->descriptor.autoinstantiate();

@@ -255,6 +255,7 @@ void run_until_idle_or_closed(ObThis* s) {
   else ob_run_dispatch_loop(s, true, true);
 }
 
+// To be asked when the last destructor has run.
 int32_t exit_value(const ObThis* s, int32_t value) { return s->ended_by_error ? 1 : value; }
 
 // Links the application, which takes the place of the host's own. That one is kept, if it is another one.
@@ -291,11 +292,10 @@ std::optional<int32_t> FN_RunApplication(ObThis* s, const ApplicationRun& run) {
       if (!FN_StartApplication(s, type) && !s->app_info->restart) break;
       run_until_idle_or_closed(s);
     } while (s->app_info->restart);
-    const int32_t value = FN_CloseApplication(s, true);
-    result = exit_value(s, value);
+    result = FN_CloseApplication(s, true);
   }
   end_hosted_run(s);
-  return result;
+  return result ? exit_value(s, *result) : result;
 }
 
 bool FN_StartTamrixDebug(ObThis* s, const ApplicationRun& run) {
@@ -358,9 +358,9 @@ int32_t FN_RunExecutableEx(const ExecutableRecord& record) {
     } while (s->app_info->restart);
     ob_run_dispatch_loop(s, true, true);
     const int32_t value = FN_CloseApplication(s, true);
-    result = exit_value(s, value);
     ob_destroy_process_mgr(s);
     rt_stop_run(s);
+    result = exit_value(s, value);
   }
   FN_Uninit(s);
   ob_mgr_terminate(s);

@@ -33,13 +33,13 @@ constexpr uint32_t no_internet = 8;            // in the session's restrictions
 
 struct ServiceClass {
   std::u16string_view name;                    // what the service's name begins with
-  uint16_t type;
+  std::u16string_view type;                    // built in, or along the library list
 };
 constexpr ServiceClass services[] = {
-    {u"ContextInformation", ids::type::contextinformation}, {u"CORBACurrent", ids::type::corbacurrent},
-    {u"ErrorLogging", ids::type::errorlogging},             {u"Internet", ids::type::inet},
-    {u"Keyword", ids::type::contextkeyword},                {u"Service", ids::type::service},
-    {u"TransactionServer", ids::type::transactionserver}};
+    {u"ContextInformation", u"contextinformation"}, {u"CORBACurrent", u"corbacurrent"},
+    {u"Environment", u"environmentservice"},        {u"ErrorLogging", u"errorlogging"},
+    {u"Internet", u"inet"},                         {u"Keyword", u"contextkeyword"},
+    {u"Service", u"service"},                       {u"TransactionServer", u"transactionserver"}};
 
 // The application's own service of that name comes before the built-in one.
 OB_OBJECT_BASE* make_service(ObThis* s, std::u16string_view name) {
@@ -48,8 +48,8 @@ OB_OBJECT_BASE* make_service(ObThis* s, std::u16string_view name) {
   if (own >> 16 != no_class && ob_find_type_ancestor(s, service, own) == 1) return ob_create_object(s, own);
   for (const ServiceClass& known : services) {
     if (!same_name(name.substr(0, known.name.size()), known.name)) continue;
-    if (known.type == ids::type::inet && s->restrictions & no_internet) return nullptr;
-    return ob_create_object(s, class_handle(s->typedef_group_id, known.type));
+    if (known.type == u"inet" && s->restrictions & no_internet) return nullptr;
+    return rt_create_obinst(s, known.type);
   }
   return nullptr;
 }

@@ -1,4 +1,5 @@
 // Arrays for variables of another shape or item type, and arrays that become structures.
+#include "runtime/objmgr/objects.h"
 #include "runtime/values/internal.h"
 
 namespace kx {
@@ -27,8 +28,12 @@ bool items_fit(ObThis* s, const OBDATA& target, const ScriptArray& source) {
   return true;
 }
 
+// An item of type any that was never given a value fits everywhere, and leaves the empty value there.
+bool is_unset(const OBDATA& n) { return n.type == type_any && !n.is_array() && !n.is_null(); }
+
 void copy_item(ObThis* s, OBDATA& target, const OBDATA& value) {
   if (target.type == type_any) return ot_assign_lvalue_any(s, target, node_borrowed(value));
+  if (is_unset(value)) return ot_init_var_node(s, target);
   if (!value.is_object()) return void(ot_set_lvalue(s, target, node_borrowed(value)));
   target.object = value.object;
   target.flags |= value.flags & flag_null;
@@ -37,26 +42,33 @@ void copy_item(ObThis* s, OBDATA& target, const OBDATA& value) {
 
 bool is_structure(const OBDATA& n) { return n.is_object() && n.flags & flag_autoinstantiate; }
 
-// The items become the fields that the class itself declares, each in the field's own type.
+// The field keeps its declared type, an array its item type and bounds too.
+bool fill_field(ObThis* s, OB_OBJECT_BASE* object, uint32_t field, OBDATA value) {
+  const OBDATA& declared = object->getClassInfo()->image()[field];
+  if (is_unset(value)) return true;
+  const bool dates = (value.type == type_date && declared.type == type_datetime) ||
+                     (value.type == type_datetime && declared.type == type_date);
+  if (dates && !value.is_array()) value.type = declared.type;
+  if (ot_check_types(s, DeclaredType(declared), type_of_value(value))) return false;
+  if (!declared.is_array() || value.is_null()) return object->setField(field, value_for_field(s, declared, value)) >= 0;
+  const auto bounds = declared.array ? declared.array->bounds() : std::span<ArrayBound>();
+  ScriptArray* const array = ot_convert_array(s, value, class_handle(declared.group, declared.type), bounds);
+  return array && object->setField(field, array_node(array)) >= 0;
+}
+
+// The items become the fields that the class itself declares.
 bool fill_structure(ObThis* s, OB_OBJECT_BASE* object, const ScriptArray& items) {
-  const OB_RUNTIME_CLASS* type = object->getClassInfo();
+  const KeptValue kept(s, object);
   const uint32_t first = object->getFirstUserField();
-  bool done = type && type->field_count() >= first + items.count;
-  for (uint32_t i = 0; done && i < items.count; ++i) {
-    const OBDATA& declared = type->image()[first + i];
-    OBDATA value = node_borrowed(*items.at(i));
-    const bool dates = (value.type == type_date && declared.type == type_datetime) ||
-                       (value.type == type_datetime && declared.type == type_date);
-    if (dates) value.type = declared.type;
-    done = !ot_check_types(s, DeclaredType(declared), type_of_value(value)) &&
-           object->setField(first + i, value_for_field(s, declared, value)) >= 0;
-  }
-  if (!done) rt_error(s, err_array_object_type);
+  bool done = object->getClassInfo() && object->getNumFields() >= first + items.count;
+  for (uint32_t i = 0; done && i < items.count; ++i) done = fill_field(s, object, first + i, node_borrowed(*items.at(i)));
+  if (!done && !s->engine.pending_exception) rt_error(s, err_array_object_type);
   return done;
 }
 
 // An array of any whose items are arrays, for an array of structures.
 bool fill_structures(ObThis* s, ScriptArray& target, const ScriptArray& source) {
+  const KeptValue kept(s, array_node(&target));
   for (uint32_t i = 0; i < std::min(target.count, source.count); ++i) {
     const OBDATA& item = *source.at(i);
     if (!item.is_array() || !item.array) return rt_error(s, err_array_object_type), false;
@@ -81,6 +93,7 @@ ScriptArray* ot_convert_array(ObThis* s, OBDATA value, OB_CLASS_HNDL item, std::
   const bool same_items = old.item_type() == empty.type && old.empty.group == empty.group;
   if (same_items && old.unbounded && bounds.empty() && value.mark == mark_owned) return source.take().array;
 
+  const KeptValue kept_source(s, value);
   const uint32_t count = bounds.empty() ? old.count : count_items(bounds);
   if (is_structure(empty) && old.item_type() == type_any && old.dimensions == 1 && bounds.size() <= 1 && old.count &&
       old.at(0)->is_array()) {
@@ -91,6 +104,7 @@ ScriptArray* ot_convert_array(ObThis* s, OBDATA value, OB_CLASS_HNDL item, std::
   if (!items_fit(s, empty, old)) return nullptr;
   const uint32_t copied = std::min(count, old.count);
   ScriptArray* made = make_array(s, empty, bounds, count, copied);
+  const KeptValue kept(s, array_node(made));
   for (uint32_t i = 0; made && i < copied; ++i) copy_item(s, *made->at(i), *old.at(i));
   return made;
 }

@@ -2,6 +2,7 @@
 // itself for an inner array.
 #include <cstring>
 
+#include "runtime/objmgr/objects.h"
 #include "runtime/values/internal.h"
 
 namespace kx {
@@ -92,7 +93,9 @@ ScriptArray* make_array(ObThis* s, const OBDATA& empty, std::span<const ArrayBou
   if (count && bounds.empty()) make_room(*s->lvalue_subpool, *array, count);
   array->count = count;
   for (uint32_t i = 0; i < count; ++i) *array->at(i) = empty;
-  for (uint32_t i = filled; i < count && begins_with_value(empty); ++i) ot_init_var_node(s, *array->at(i));
+  if (!begins_with_value(empty)) return array;
+  const KeptValue kept(s, array_node(array));
+  for (uint32_t i = filled; i < count; ++i) ot_init_var_node(s, *array->at(i));
   return array;
 }
 
@@ -121,8 +124,9 @@ bool ot_array_grow(ObThis* s, ScriptArray& array, uint64_t wanted) {
   for (uint32_t i = old; i < count; ++i) *array.at(i) = array.empty;
   array.count = count;
   if (!begins_with_value(array.empty)) return true;
-  for (uint32_t i = old; i < count; ++i) ot_init_var_node(s, *array.at(i));
-  return true;
+  const WatchedPlace last(s, *array.at(count - 1));
+  for (uint32_t i = old; i < count && last.exists(); ++i) ot_init_var_node(s, *array.at(i));
+  return last.exists() || (rt_error(s, err_array_boundary), false);
 }
 
 OBDATA array_node(ScriptArray* array) {
@@ -143,6 +147,7 @@ void ob_array_free(ObThis* s, ScriptArray* array) {
     if (array->owns_items && can_own(*array)) {
       for (uint32_t i = 0; i < array->count; ++i) {
         OBDATA& item = *array->at(i);
+        WatchedPlace::ends(s, item);
         if (item.is_array() && item.mark == mark_owned && item.array) inner.push_back(item.array);
         else ot_free_out_node(s, item);
       }
@@ -180,15 +185,6 @@ void ot_reset_array(ObThis* s, OBDATA& node, uint32_t count) {
   const OBDATA empty = node.array->empty;
   ScriptArray* fresh = ot_array_create_unbounded(s, class_handle(empty.group, empty.type), empty.flags, count);
   ot_assign_lvalue_array(s, node, array_node(fresh));
-}
-
-void ot_clear_array_items(ObThis* s, ScriptArray& array) {
-  for (uint32_t i = 0; i < array.count; ++i) {
-    OBDATA& item = *array.at(i);
-    ot_free_out_node(s, item);
-    item = array.empty;
-    if (begins_with_value(item)) ot_init_var_node(s, item);
-  }
 }
 
 int64_t ob_array_get_index_from_subs(const ScriptArray& array, std::span<const int32_t> subscripts) {

@@ -1,6 +1,7 @@
 // Assignment: storing a value in a variable, field or array item.
 #include <cstring>
 
+#include "runtime/objmgr/objects.h"
 #include "runtime/values/internal.h"
 
 namespace kx {
@@ -14,10 +15,42 @@ void set_flags(OBDATA& target, const OBDATA& value, uint16_t style) {
 
 bool has_fixed_places(const OBDATA& n) { return n.type == type_decimal && n.places() != any_places; }
 
+// Releases the old value. Its destructors find the place empty; what they put there goes, too. False when they have ended
+// the place itself.
+bool vacate(ObThis* s, OBDATA& target) {
+  const WatchedPlace place(s, target);
+  if (target.is_object()) ob_clear_instance_ref(s, &target);
+  while (place.exists() && target.u && ot_type_loc(target) && !target.is_object()) ot_free_out_node(s, target);
+  if (place.exists() && target.is_object()) ob_clear_instance_ref_no_del(s, &target);   // it might refill it in turn
+  return place.exists();
+}
+
 // Decimals, and blobs of fixed length, keep their memory meanwhile.
 void set_null(ObThis* s, OBDATA& target) {
-  if (target.type != type_decimal && !has_fixed_length(target)) ot_free_out_node(s, target);
-  target.flags |= flag_null;
+  if (target.type == type_decimal || has_fixed_length(target) || vacate(s, target)) target.flags |= flag_null;
+}
+
+// The same while the new value waits, whose object may be destroyed meanwhile. Without a place the value is released.
+bool vacate_for(ObThis* s, OBDATA& target, OBDATA& value) {
+  if (!target.u || !(target.is_object() || target.is_array())) return ot_free_out_node(s, target), true;
+  {
+    const KeptValue kept(s, value);
+    const bool exists = vacate(s, target);
+    value = kept.value;
+    if (exists) return true;
+  }
+  free_value(s, value);
+  return false;
+}
+
+void store_object(ObThis* s, OBDATA& target, OB_OBJECT_BASE* object, bool null) {
+  OBDATA value = node_object(object, target.type, target.group);
+  if (object != target.object) {
+    if (!vacate_for(s, target, value)) return;
+    hold_object(s, target, value.object);
+  }
+  target.flags = uint16_t((target.flags & ~(flag_null | mode_mask | style_mask)) | heap_style | null);
+  target.mark = mark_owned;
 }
 
 // The payload of `value` becomes the target's own.
@@ -89,13 +122,12 @@ int32_t store_class_value(ObThis* s, OBDATA& target, const OBDATA& value, bool c
   if (target.flags & flag_enumerated) {
     if (!value.is_enumerated()) return mismatch(s, target, value);
     target.u = uint16_t(value.u);
-  } else {
-    if (!value.is_object()) return mismatch(s, target, value);
-    if (check_class && value.object && !fits(s, target, value.object)) return wrong_class(s, target, value.object);
-    ot_assign_lvalue_obinst(s, target, value.object);
+    target.flags &= ~(flag_null | mode_mask);
+    return 1;
   }
-  target.flags &= ~(flag_null | mode_mask);
-  return 1;
+  if (!value.is_object()) return mismatch(s, target, value);
+  if (check_class && value.object && !fits(s, target, value.object)) return wrong_class(s, target, value.object);
+  return store_object(s, target, value.object, false), 1;
 }
 
 // Neither is an array, the value is not null.
@@ -160,19 +192,7 @@ void ot_assign_lvalue_array(ObThis* s, OBDATA& target, OBDATA value) {
 }
 
 void ot_assign_lvalue_obinst(ObThis* s, OBDATA& target, OB_OBJECT_BASE* object) {
-  const bool null = !object;
-  if (object == target.object && null == target.is_null()) return;
-  OBDATA keep = node_object(object, target.type, target.group);
-  if (target.object) {
-    // The old object may die of it, and its destructor may destroy the new one, which then leaves `keep`.
-    if (object) object->addHolder(&keep, false, false);
-    ob_clear_instance_ref(s, &target);
-    if (keep.object) std::exchange(object, keep.object)->removeHolder(&keep);
-    else object = nullptr;
-  }
-  target.flags = uint16_t((target.flags & ~(flag_null | mode_mask | style_mask)) | heap_style | !object);
-  target.mark = mark_owned;
-  hold_object(s, target, object);
+  store_object(s, target, object, !object);
 }
 
 int32_t ot_assign_obinst_checked(ObThis* s, OBDATA& target, OB_OBJECT_BASE* object) {
@@ -188,20 +208,14 @@ void ot_assign_lvalue_any(ObThis* s, OBDATA& target, OBDATA value) {
   const Decimal number = decimal ? decimal_of(value) : Decimal{};
   if (!decimal) value = ot_own_value(s, value);
   if (target.type == type_any) target.flags |= flag_any;
-  const bool object = value.is_object() && value.object;
-  OBDATA keep = value;
-  if (object) value.object->addHolder(&keep, false, false);     // the old value may die, and take this one with it
-  ot_free_out_node(s, target);
+  if (!vacate_for(s, target, value)) return;
 
   const uint16_t flags = uint16_t((target.flags & ~(taken | mode_mask)) | (value.flags & taken));
   target = make_node(0, flags, value.type, value.group);
   if (value.type == type_decimal) target.flags |= places_mask;
   if (value.type == type_blob) target.flags &= ~places_mask;
-  if (object) {
-    OB_OBJECT_BASE* alive = keep.object;
-    if (alive) alive->removeHolder(&keep);
-    else target.flags |= flag_null;
-    hold_object(s, target, alive);
+  if (value.is_object()) {
+    hold_object(s, target, value.object);
   } else if (decimal) {
     if (!value.is_null()) store_decimal(s, target, number);
     free_value(s, value);

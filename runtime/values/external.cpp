@@ -9,6 +9,7 @@
 #include "runtime/classes/classes.h"
 #include "runtime/engine/execute.h"
 #include "runtime/engine/external.h"
+#include "runtime/objmgr/sessions.h"
 #include "runtime/values/foreign.h"
 #include "runtime/values/values.h"
 
@@ -19,27 +20,44 @@ constexpr uint32_t err_argument_type = 20510, err_null_structure = 20568, err_se
 
 // ---- Libraries, which stay loaded until the run ends
 
-using Libraries = std::map<std::u16string, std::shared_ptr<Module>, NameLess>;
+struct LoadedLibrary {
+  std::shared_ptr<Module> module;
+  std::map<std::u16string, void*, std::less<>> functions;        // found so far, by their aliases
+};
+using Libraries = std::map<std::u16string, LoadedLibrary, NameLess>;
 struct LibraryCache {
   std::mutex mutex;
-  std::map<const ObThis*, Libraries> sessions;
+  std::map<const ObThis*, Libraries> sessions;                   // children use their root's
 };
 LibraryCache& cache() {
   static LibraryCache* const all = new LibraryCache;
   return *all;
 }
 
-std::shared_ptr<Module> ot_find_or_load_dll(const ObThis* s, std::u16string_view name) {
-  while (s->parent) s = s->parent;
+void* known_function(const ObThis* root, std::u16string_view library, std::u16string_view alias) {
+  std::lock_guard lock(cache().mutex);
+  const Libraries& libraries = cache().sessions[root];
+  const auto loaded = libraries.find(library);
+  if (loaded == libraries.end()) return nullptr;
+  const auto found = loaded->second.functions.find(alias);
+  return found == loaded->second.functions.end() ? nullptr : found->second;
+}
+
+// Null after an error.
+void* ot_resolve_dllfunc_address(ObThis* s, std::u16string_view library, std::u16string_view alias) {
+  const ObThis* const root = ob_root_session(s);
+  if (void* const known = known_function(root, library, alias)) return known;
+  const std::shared_ptr<Module> module = load_module(library);   // without the lock: its constructors may take their time
+  if (!module) return rt_error(s, err_external_library, library), nullptr;
+  void* const address = module->find(to_utf8(alias.substr(0, alias.find(u';'))));
   {
     std::lock_guard lock(cache().mutex);
-    const Libraries& libraries = cache().sessions[s];
-    if (const auto found = libraries.find(name); found != libraries.end()) return found->second;
+    LoadedLibrary& loaded = cache().sessions[root][std::u16string(library)];
+    loaded.module = module;
+    loaded.functions[std::u16string(alias)] = address;
   }
-  std::shared_ptr<Module> module = load_module(name);     // its constructors may take their time
-  std::lock_guard lock(cache().mutex);
-  if (module) cache().sessions[s].emplace(name, module);
-  return module;
+  if (!address) rt_error(s, err_external_call, alias);
+  return address;
 }
 
 // An alias is the exported name and options, all separated by ";".
@@ -460,14 +478,6 @@ bool Call::run(void* function, uint16_t return_type, Slot& result) {
 }
 
 }  // namespace
-
-static void* ot_resolve_dllfunc_address(ObThis* s, std::u16string_view library, std::u16string_view alias) {
-  const std::shared_ptr<Module> module = ot_find_or_load_dll(s, library);
-  if (!module) return rt_error(s, err_external_library, library), nullptr;
-  void* const address = module->find(to_utf8(alias.substr(0, alias.find(u';'))));
-  if (!address) rt_error(s, err_external_call, alias);
-  return address;
-}
 
 bool ot_run_dllfunccall(ObThis* s, OB_GROUP_DATA& group, uint16_t, const OB_PROTOTYPE& prototype, ArgumentList list,
                         Slot& result) {

@@ -2,6 +2,7 @@
 #include <cstring>
 
 #include "runtime/objmgr/loader.h"
+#include "runtime/objmgr/objects.h"
 #include "runtime/values/internal.h"
 
 namespace kx {
@@ -104,7 +105,11 @@ void ot_init_var_node(ObThis* s, OBDATA& n) {
     return;
   }
   if (!n.is_object() || !(n.flags & flag_autoinstantiate) || n.object) return;
-  if (s->mode != SessionMode::extension_import) hold_object(s, n, ob_create_object(s, class_handle(n.group, n.type)));
+  if (s->mode == SessionMode::extension_import) return;
+  const WatchedPlace place(s, n);
+  OB_OBJECT_BASE* const object = ob_create_object(s, class_handle(n.group, n.type));
+  if (place.exists() && !n.object) hold_object(s, n, object);
+  else if (object) ob_let_go(s, object);
 }
 
 namespace {

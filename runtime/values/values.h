@@ -228,7 +228,6 @@ inline OBDATA* ot_array_index(ObThis* s, ScriptArray& a, uint32_t i) {
   return a.at(i);
 }
 void ot_reset_array(ObThis*, OBDATA& node, uint32_t count);      // a new unbounded array with items of the old type
-void ot_clear_array_items(ObThis*, ScriptArray&);                // every item gets its first value again
 // Subscripts to the place from 0, the first subscript varying fastest; -1 out of bounds.
 int64_t ob_array_get_index_from_subs(const ScriptArray&, std::span<const int32_t> subscripts);
 std::vector<ArrayBound> ob_get_array_info(const ScriptArray&);  // an unbounded array is one from 1 to its last item

@@ -136,6 +136,19 @@ TEST_F(Debugger, Steps) {
   EXPECT_EQ(run({{u"open", 8}}, {DebugAnswer::run_to_line}), (Stops{"open 8", "open 10", "'42'"}));
 }
 
+TEST_F(Debugger, TakesCallsOffAndPutsThemBack) {
+  at_first_stop = [](ObThis* s) {
+    EXPECT_FALSE(ob_dbg_push_call_stack_ntimes(s, 1));
+    EXPECT_TRUE(ob_dbg_pop_call_stack_ntimes(s, 1));
+    EXPECT_EQ(ob_get_current_stack_location(s).value().line, 9u);
+    EXPECT_FALSE(ob_dbg_pop_call_stack_ntimes(s, 2));
+    EXPECT_FALSE(ob_get_current_stack_location(s));
+    EXPECT_TRUE(ob_dbg_push_call_stack_ntimes(s, 2));
+    EXPECT_EQ(ob_get_current_stack_location(s).value().line, 5u);
+  };
+  EXPECT_EQ(run({{u"twice", 5, 6}}), (Stops{"twice 5", "'42'"}));
+}
+
 TEST_F(Debugger, WatchesAndChanges) {
   at_first_stop = [](ObThis* s) { EXPECT_TRUE(rt_create_watchpoint(s, {.frame = 0, .index = 3})); };
   EXPECT_EQ(run({{u"open", 7}}), (Stops{"open 7", "open 8 changed", "open 11 changed", "'42'", "expired"}));

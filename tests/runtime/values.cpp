@@ -3,6 +3,7 @@
 
 #include <chrono>
 #include <cmath>
+#include <map>
 
 #include "tests/runtime/test_session.h"
 
@@ -92,56 +93,97 @@ TEST(Values, EveryTypeConvertsAsTheLanguageSays) {
   }
 }
 
-// L long, U unsignedlong, X longlong, R real, D double, E decimal; the order is that of number_types.
-constexpr const char* promotion[8] = {"LULUXRDE", "UUUUXRDE", "LULUXRDE", "UUUUXRDE",
-                                      "XXXXXRDE", "RRRRRRDR", "DDDDDDDD", "EEEEERDE"};
+// What a value of each type (row) makes with one of each type (column), both in the order of their codes. Numbers meet in
+// L long, U unsignedlong, X longlong, R real, D double or E decimal. Others are s joined and ordered, b joined, o ordered,
+// t truth values or = only told apart.
+constexpr const char* pairs[type_code_count] = {
+    "=....................",   // void
+    ".LLRDE...UU.........X",   // integer
+    ".LLRDE...UU.........X",   // long
+    ".RRRDR...RR.........R",   // real
+    ".DDDDD...DD.........D",   // double
+    ".EERDE...EE.........E",   // decimal
+    "......s...........o..",   // string
+    ".......t.............",   // boolean
+    "........=............",   // any
+    ".UURDE...UU.........X",   // unsignedinteger
+    ".UURDE...UU.........X",   // unsignedlong
+    "...........b.........",   // blob
+    "............o........",   // date
+    ".............o.......",   // time
+    "..............o......",   // datetime
+    "...............=.....",   // cursor
+    "................=....",   // dbproc
+    ".................=...",   // basictype
+    "......o...........o..",   // character
+    "...................=.",   // objhandle
+    ".XXRDE...XX.........X",   // longlong
+};
+
+// 7 and 2, or what stands for them in that type.
+OBDATA operand(ObThis* s, uint16_t type, uint8_t n, bool null) {
+  if (null) return node_null(type);
+  if (is_numeric(type)) {
+    OT_EXPR_STACK_SLOT slot{node_integer(n), {}};
+    ot_convert_value(s, slot, type);
+    return ot_own_value(s, slot.node);
+  }
+  switch (type) {
+    case type_string: return node_string(s, std::u16string(1, u'0' + n));
+    case type_character: return node_character(u'0' + n);
+    case type_boolean: return node_boolean(n == 7);
+    case type_blob: return node_blob(s, std::array{uint8_t('0' + n)});
+    case type_date: case type_time: case type_datetime: return node_date(s, at(2024, 2, n, n), type);
+    default: return make_node(n, flags_of_type(type), type);
+  }
+}
+
+using Operator = int32_t (*)(ObThis*, OT_EXPR_STACK_SLOT&, OBDATA, OBDATA);
+
+std::string answer_for(char pair, Operator op, const std::string& value) {
+  static const std::map<char, std::string> types = {{'L', "long "}, {'U', "unsignedlong "}, {'X', "longlong "},
+      {'R', "real "}, {'D', "double "}, {'E', "decimal "}, {'s', "string "}, {'b', "blob "}};
+  if (value == "true" || value == "false") return value;
+  if (op == ot_div_any && pair != 'R' && pair != 'E') pair = 'D';
+  return types.at(pair) + (pair == 's' || pair == 'b' ? "72" : value);
+}
 
 TEST(Values, OperatorsOnAnyTakeEveryPairOfTypes) {
   TestSession s;
-  const auto index = [](uint16_t type) {
-    return std::find(std::begin(number_types), std::end(number_types), type) - number_types;
+  const std::string numbers = "LUXRDE", ordered = numbers + "so", all = ordered + "bt=";
+  const struct {
+    Operator op;
+    std::string takes, value;
+    uint32_t error = 40;
+  } operators[] = {
+      {ot_add_any, numbers + "sb", "9"}, {ot_sub_any, numbers, "5"},     {ot_mul_any, numbers, "14"},
+      {ot_div_any, numbers, "3.5"},      {ot_pow_any, numbers, "49"},    {ot_mod_any, numbers, "1", 41},
+      {ot_min_any, numbers, "2", 41},    {ot_max_any, numbers, "7", 41}, {ot_eq_any, all, "false"},
+      {ot_ne_any, all, "true"},          {ot_gt_any, ordered, "true"},   {ot_lt_any, ordered, "false"},
+      {ot_ge_any, ordered, "true"},      {ot_le_any, ordered, "false"},  {ot_and_any, "t", "false"},
+      {ot_or_any, "t", "true", 41},
   };
-  using Operator = int32_t (*)(ObThis*, OT_EXPR_STACK_SLOT&, OBDATA, OBDATA);
-  const auto run = [&](Operator op, uint16_t a, uint16_t b) {
-    OT_EXPR_STACK_SLOT result;
-    result.node = sample(s, a);
-    op(s, result, result.node, sample(s, b));
-    const uint32_t error = s.error();
-    const std::string answer = error ? "error " + std::to_string(error) : std::to_string(result.node.type);
-    ot_free_out_node(s, result.node);
-    return answer;
-  };
-  const auto is_text = [](uint16_t t) { return t == type_string || t == type_character; };
-  for (uint16_t a = 0; a < type_code_count; ++a) {
-    for (uint16_t b = 0; b < type_code_count; ++b) {
-      const bool numbers = is_numeric(a) && is_numeric(b);
-      std::string sum = "error 40", product = "error 40", quotient = "error 40";
-      if (numbers) {
-        const char t = promotion[index(a)][index(b)];
-        const int type = t == 'L' ? 2 : t == 'U' ? 10 : t == 'X' ? 20 : t == 'R' ? 3 : t == 'D' ? 4 : 5;
-        sum = product = std::to_string(type);
-        quotient = type == type_real || type == type_decimal ? sum : std::to_string(type_double);
-      } else if (a == b && (a == type_string || a == type_blob)) {
-        sum = std::to_string(a);
+  for (const auto& o : operators) {
+    for (uint16_t a = 0; a < type_code_count; ++a) {
+      for (uint16_t b = 0; b < type_code_count; ++b) {
+        for (const int null : {0, 1, 2}) {
+          SCOPED_TRACE(testing::Message() << "operator " << &o - operators << ", " << a << " and " << b << ", " << null);
+          const bool taken = o.takes.find(pairs[a][b]) != std::string::npos;
+          std::string wanted = taken ? answer_for(pairs[a][b], o.op, o.value) : "null any";
+          if (taken && null) wanted = "null " + (wanted == o.value ? "boolean" : wanted.substr(0, wanted.find(' ')));
+          OT_EXPR_STACK_SLOT result{operand(s, a, 7, null == 1), {}};
+          o.op(s, result, result.node, operand(s, b, 2, null == 2));
+          EXPECT_EQ(show(result.node), wanted);
+          EXPECT_EQ(s.error(), taken ? 0 : o.error);
+          ot_free_out_node(s, result.node);
+        }
       }
-      EXPECT_EQ(run(ot_add_any, a, b), sum) << a << " + " << b;
-      EXPECT_EQ(run(ot_mul_any, a, b), product) << a << " * " << b;
-      EXPECT_EQ(run(ot_div_any, a, b), quotient) << a << " / " << b;
-
-      const bool comparable = numbers || a == b || (is_text(a) && is_text(b));
-      const bool ordered = numbers || (comparable && ot_type_attr(a) == 3);
-      EXPECT_EQ(run(ot_eq_any, a, b), comparable ? "7" : "error 40") << a << " = " << b;
-      EXPECT_EQ(run(ot_ge_any, a, b), ordered ? "7" : "error 40") << a << " >= " << b;
-      const std::string logic = a == type_boolean && b == type_boolean ? "7" : "error ";
-      EXPECT_EQ(run(ot_and_any, a, b), logic == "7" ? "7" : "error 40");
-      EXPECT_EQ(run(ot_or_any, a, b), logic == "7" ? "7" : "error 41");
     }
   }
 }
 
 TEST(Values, OperatorsOnAnyCompute) {
   TestSession s;
-  using Operator = int32_t (*)(ObThis*, OT_EXPR_STACK_SLOT&, OBDATA, OBDATA);
   const auto real = [](double v) { return node_real(float(v)); };
   const auto text = [&](std::u16string_view t) { return node_string(s, t); };
   const auto decimal = [&](const char* t) { return node_decimal(s, dec(t)); };

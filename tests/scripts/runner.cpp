@@ -152,7 +152,7 @@ void ScriptTest::printed(ObThis* s, std::u16string_view text) {
     if (!place) break;
     const uint32_t here = line_of(*place);
     if (!line) line = here;
-    if (!expected_.contains(here)) continue;
+    if (!here || !expected_.contains(here)) continue;
     line = here;
     break;
   }
