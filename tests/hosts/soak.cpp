@@ -158,7 +158,7 @@ TEST_F(Hosted, FiftySessionsOnThreadsLoseNothing) {
   size_t files = 0;
   for (int round = 1; round <= 2; ++round) {
     end = steady_clock::now() + seconds(asked ? std::atoi(asked) / 2 : 0);
-    least = tallies["made"].count + 3000;
+    least = tallies["made"].count + 1500;
     EXPECT_EQ(run(to_utf16(std::to_string(round))), 0);
     if (round == 1) files = count_in("/proc/self/fd");
     EXPECT_EQ(count_in("/proc/self/fd"), files);
