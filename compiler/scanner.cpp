@@ -98,7 +98,9 @@ bool Scanner::skip_blanks(Token& t) {
     char16_t c = look();
     if (c == u' ' || c == u'\t' || c == u'\r' || c == 0xFEFF || c == 0xA0) {
       ++at_;
-    } else if (c == u'/' && look(1) == u'/') {
+    } else if (c == u'\n' && sql_) {
+      ++at_, ++line_;
+    } else if ((c == u'/' || (c == u'-' && sql_)) && look(1) == c) {
       at_ = uint32_t(std::min(text_.find(u'\n', at_), text_.size()));
     } else if (c == u'/' && look(1) == u'*') {
       size_t stop = text_.find(u"*/", at_ + 2);

@@ -69,6 +69,8 @@ class Scanner {
   // Goes on from another place, whose line is given.
   void move_to(uint32_t at, uint32_t line) { at_ = at, line_ = line; }
   std::u16string_view text() const { return text_; }
+  // Inside an SQL statement line ends are blanks, and `--` begins a comment.
+  void set_sql(bool sql) { sql_ = sql; }
 
  private:
   char16_t look(size_t ahead = 0) const { return at_ + ahead < text_.size() ? text_[at_ + ahead] : u'\0'; }
@@ -82,6 +84,7 @@ class Scanner {
   NameTable& names_;
   std::u16string_view text_;
   uint32_t at_ = 0, line_;
+  bool sql_ = false;
 };
 
 // What a text literal stands for, its quotes and ~ signs resolved. `bad` gets the character after a wrong ~.

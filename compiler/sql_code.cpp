@@ -258,8 +258,10 @@ bool CodeWriter::fits_a_column(const Expr& e) {
 }
 
 uint16_t CodeWriter::push_inputs(std::span<HostVariable> inputs) {
-  for (HostVariable& v : inputs)
+  for (HostVariable& v : inputs) {
+    if (v.indicator) errors_.add(v.indicator->place.line, u"only variables after 'into' have an indicator: use setnull()");
     if (check_.value(v.value).known() && fits_a_column(*v.value)) push(*v.value, v.value->type);
+  }
   return uint16_t(inputs.size());
 }
 

@@ -18,6 +18,7 @@ class SqlReader {
   using Kind = SqlStatement::Kind;
 
   // Statements of fixed form, word by word.
+  void statement();
   void transaction();
   void declare();
   void open_or_execute(Kind kind);
@@ -39,11 +40,10 @@ class SqlReader {
   void current_of();
   void missing_end();
   void blank();
-  void skip_blanks();
   std::u16string_view peek_word(uint32_t at) const;
   char16_t look(uint32_t ahead = 0) const { return at_ + ahead < text_.size() ? text_[at_ + ahead] : u'\0'; }
   void step() { line_ += text_[at_++] == u'\n'; }
-  void to_words() { p_.move_to(at_, line_); }
+  void to_words(size_t ahead = 0) { p_.move_to(at_ + uint32_t(ahead), line_); }
   void to_text() { at_ = p_.look().at, line_ = p_.look().line; }
   void finish_text();
 
@@ -74,6 +74,26 @@ SqlStatement* Parser::sql_declaration() {
 }
 
 void SqlReader::read() {
+  to_text();
+  p_.scanner_.set_sql(true);
+  to_words();
+  try {
+    statement();
+  } catch (Parser::Stop) {
+    // Where the ';' is missing, the next line is a statement of its own.
+    const Token next = p_.look();
+    const size_t line_end = next.line > p_.last_line_ ? text_.rfind(u'\n', next.at) : text_.npos;
+    p_.scanner_.set_sql(false);
+    if (line_end == text_.npos || line_end < s_.place.at) p_.move_to(next.at, next.line);
+    else p_.move_to(uint32_t(line_end), next.line - 1);
+    throw;
+  }
+  p_.scanner_.set_sql(false);
+  to_words();
+}
+
+// Leaves `at_` behind the ';'.
+void SqlReader::statement() {
   static const struct { const char16_t* word; Kind kind; } words[] = {
       {u"connect", Kind::connect}, {u"disconnect", Kind::disconnect}, {u"commit", Kind::commit},
       {u"rollback", Kind::rollback}, {u"select", Kind::select}, {u"selectblob", Kind::select_blob},
@@ -103,13 +123,11 @@ void SqlReader::read() {
 }
 
 void SqlReader::end() {
-  while (p_.at(Tok::line_end)) {
-    uint32_t line = p_.look().line;
-    if (p_.look(1).kind != Tok::semicolon && p_.look(1).kind != Tok::line_end)
-      p_.stop(line, u"expected ';' at the end of the SQL statement");
-    p_.take();
-  }
+  if (!p_.at(Tok::semicolon) && (p_.look().line > p_.last_line_ || p_.at(Tok::end)))
+    p_.stop(p_.last_line_, u"expected ';' at the end of the SQL statement");
+  to_text();
   p_.need(Tok::semicolon, u"';' at the end of the SQL statement");
+  ++at_;
 }
 
 // connect, disconnect, commit, rollback
@@ -121,7 +139,7 @@ void SqlReader::transaction() {
 HostVariable SqlReader::host_variable() {
   p_.need(Tok::colon, u"':' and a variable");
   HostVariable v{p_.reference(), nullptr};
-  if (p_.at(Tok::colon) && !p_.look().after_blank && p_.look(1).at == p_.look().stop()) {
+  if (p_.at(Tok::colon) && !p_.look().after_blank && p_.look(1).name && p_.look(1).at == p_.look().stop()) {
     p_.take();
     v.indicator = p_.reference();
   }
@@ -130,10 +148,8 @@ HostVariable SqlReader::host_variable() {
 
 std::span<HostVariable> SqlReader::host_list() {
   std::vector<HostVariable> list;
-  do {
-    p_.skip_line_ends();
-    list.push_back(host_variable());
-  } while (p_.accept(Tok::comma));
+  do list.push_back(host_variable());
+  while (p_.accept(Tok::comma));
   return p_.arena_.list(list);
 }
 
@@ -205,34 +221,18 @@ void SqlReader::declare() {
   if (p_.accept_word(u"procedure")) s_.kind = Kind::declare_procedure;
   else if (!p_.accept_word(u"cursor")) p_.expected(u"'cursor' or 'procedure'");
   p_.need(Tok::kw_for, u"'for'");
-  p_.skip_line_ends();
   to_text();
-  if (s_.kind == Kind::declare_cursor) {
-    if (p_.at(Tok::kw_select) || !p_.look(1).name) {
-      if (p_.at(Tok::kw_select)) {
-        statement_text(false);
-      } else {
-        s_.staging = p_.reference();
-        end();
-      }
-    } else {
-      statement_text(false);               // with ... select
-    }
-  } else {
-    if (p_.look(1).kind == Tok::semicolon || p_.look(1).kind == Tok::line_end) s_.staging = p_.reference();
+  if (s_.kind == Kind::declare_procedure) {
+    if (p_.look(1).kind == Tok::semicolon) s_.staging = p_.reference();
     out_ = u"execute ";
-    p_.move_to(at_, line_);
     statement_text(false);
+  } else if (p_.at(Tok::kw_select) || p_.look(1).name) {          // also: with ... select
+    statement_text(false);
+  } else {
+    s_.staging = p_.reference();
+    end();
   }
-  s_.declaration = p_.arena_.text(text_.substr(s_.place.at, at_ > s_.place.at ? at_ - s_.place.at : 0));
-  if (s_.declaration.empty() || s_.declaration.back() != u';') {
-    size_t stop = text_.find(u';', s_.place.at);
-    s_.declaration = p_.arena_.text(text_.substr(s_.place.at, stop - s_.place.at + 1));
-  }
-}
-
-void SqlReader::skip_blanks() {
-  while (is_blank(look())) step();
+  s_.declaration = p_.arena_.text(text_.substr(s_.place.at, at_ - s_.place.at));
 }
 
 void SqlReader::blank() {
@@ -247,6 +247,7 @@ std::u16string_view SqlReader::peek_word(uint32_t at) const {
 
 void SqlReader::missing_end() {
   p_.move_to(s_.place.at, s_.place.line);
+  p_.take();
   p_.stop(s_.place.line, u"the SQL statement that begins here has no ';' at its end");
 }
 
@@ -268,10 +269,8 @@ void SqlReader::word(bool outputs) {
     for (const char16_t* closer : {u"if", u"while", u"for", u"try", u"function", u"subroutine", u"event"})
       if (same_name(next, closer)) missing_end();
   } else if (outputs && depth_ == 0 && s_.outputs.empty() && same_name(word, u"into")) {
-    while (after < text_.size() && is_blank(text_[after])) ++after;
-    if (after < text_.size() && text_[after] == u':') {
-      while (at_ < after) step();
-      to_words();
+    to_words(word.size());
+    if (p_.at(Tok::colon)) {
       s_.outputs = host_list();
       to_text();
       blank();
@@ -288,19 +287,16 @@ void SqlReader::word(bool outputs) {
 
 // `using T;`
 bool SqlReader::ends_with_transaction() {
-  uint32_t at = at_ + 5;
-  while (at < text_.size() && is_blank(text_[at])) ++at;
-  if (at >= text_.size() || !starts_name(text_[at])) return false;
-  uint32_t stop = at;
-  for (int brackets = 0; stop < text_.size() && text_[stop] != u';'; ++stop) {
-    const char16_t c = text_[stop];
-    if (!brackets && !continues_name(c) && c != u'.' && c != u'[') break;
-    brackets += (c == u'[') - (c == u']');
+  to_words(5);
+  bool name_due = true;
+  for (int brackets = 0; name_due || !p_.at(Tok::semicolon);) {
+    const Token t = p_.take();
+    if (t.kind == Tok::end || t.kind == Tok::semicolon) return false;
+    if (!brackets && (name_due ? !t.name : t.kind != Tok::dot && t.kind != Tok::open_square)) return false;
+    brackets += (t.kind == Tok::open_square) - (t.kind == Tok::close_square);
+    name_due = t.kind == Tok::dot;
   }
-  while (stop < text_.size() && is_blank(text_[stop])) ++stop;
-  if (stop >= text_.size() || text_[stop] != u';') return false;
-  while (at_ < at) step();
-  to_words();
+  to_words(5);
   s_.transaction = p_.reference();
   to_text();
   return true;
@@ -308,21 +304,14 @@ bool SqlReader::ends_with_transaction() {
 
 // where current of NAME
 void SqlReader::current_of() {
-  uint32_t at = at_ + 7;
-  while (at < text_.size() && is_blank(text_[at])) ++at;
-  if (!same_name(peek_word(at), u"of")) return;
-  for (at += 2; at < text_.size() && is_blank(text_[at]);) ++at;
-  std::u16string_view name = peek_word(at);
-  if (!name.empty()) s_.cursor = p_.names_.find(name);
+  to_words(7);
+  if (p_.accept_word(u"of")) s_.cursor = p_.look().name;
 }
 
 void SqlReader::marker() {
-  step();
   to_words();
-  HostVariable v{p_.reference(), nullptr};
+  inputs_.push_back(host_variable());
   to_text();
-  // A line end after the variable was read as a word: the text goes on where the variable stops.
-  inputs_.push_back(v);
   if (s_.kind == Kind::update_blob) {
     while (!out_.empty() && is_blank(out_.back())) out_.pop_back();
     out_ += u' ';
@@ -349,6 +338,8 @@ void SqlReader::statement_text(bool outputs) {
       if (stop == text_.npos) missing_end();
       while (at_ < stop + 2) step();
       blank();
+    } else if (c == u'&' && (to_words(), p_.look().at > at_)) {     // it only carries the line on
+      step();
     } else if (c == u':' && look(1) == u':') {
       out_ += u"::";
       at_ += 2;
@@ -368,7 +359,6 @@ void SqlReader::statement_text(bool outputs) {
   }
   ++at_;
   finish_text();
-  to_words();
 }
 
 void SqlReader::finish_text() {

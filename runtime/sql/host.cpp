@@ -59,7 +59,8 @@ std::u16string_view Inputs::build_sql_text(db::Connection& connection, std::u16s
 
 db::Type database_type(uint16_t type) {
   switch (type) {
-    case type_integer: case type_boolean: return db::Type::int16;
+    case type_integer: return db::Type::int16;
+    case type_boolean: return db::Type::boolean;
     case type_long: return db::Type::int32;
     case type_real: return db::Type::real32;
     case type_double: return db::Type::real64;

@@ -69,6 +69,10 @@ TEST(Parser, SqlText) {
   const struct { const char* source; const char* text; size_t inputs, outputs; } cases[] = {
       {"select a, b::int // first\n into :x, :o.y[1]:ind from t where c = :z and d = ':no' using tr;",
        "select a, b::int \n from t where c = ? and d = ':no'", 1, 2},
+      {"select a, b into /* both */ :x -- it's first\n , :y\n from t &\n where c & :z::int > :z -- it's all\n using tr // so\n;",
+       "select a, b from t \n where c & ?::int > ?", 2, 2},
+      {"fetch next\n c\n into :x\n , :y:ind\n;", "", 0, 2},
+      {"declare c\n cursor\n for\n select id from t\n using all[1].tr;", "select id from t", 0, 0},
       {"updateblob t set\n p=:b where id = :i;", "updateblob t set p= ? where id = ?", 2, 0},
       {"declare p procedure for shop.find(:low, 5);", "execute shop.find ?, 5", 1, 0},
       {"declare c cursor for select id from t where a > :low;", "select id from t where a > ?", 1, 0},

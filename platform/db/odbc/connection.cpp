@@ -1,6 +1,7 @@
 // Server databases: connecting, transactions, running statements.
 #include <algorithm>
 #include <cstring>
+#include <utility>
 
 #include "platform/db/odbc/odbc.h"
 #include "platform/text/text.h"
@@ -138,6 +139,7 @@ bool OdbcConnection::alive() {
 const Outcome& OdbcConnection::fail_here(SQLSMALLINT kind, SQLHANDLE handle) {
   std::u16string message;
   SQLINTEGER code = 0;
+  failed_ = true;
   for (SQLSMALLINT i = 1; i <= 20; i++) {
     char16_t state[6] = {}, text[4000] = {};
     SQLINTEGER native = 0;
@@ -171,6 +173,10 @@ const Outcome& OdbcConnection::begin() {
 }
 
 const Outcome& OdbcConnection::end_transaction(SQLSMALLINT how) {
+  if (std::exchange(begun_, false) && !manual_) {  // the driver would do nothing, successfully
+    in_transaction_ = false;
+    return execute(how == SQL_COMMIT ? u"commit" : u"rollback", {}, nullptr);
+  }
   // This server confirms the commit of a transaction that an error has ended, although it undoes it.
   const bool ended = in_transaction_ && manual_ && how == SQL_COMMIT && postgres_ && failed_ &&
                      !execute(u"select 1", {}, nullptr).ok();
@@ -218,7 +224,6 @@ std::unique_ptr<OdbcPrepared> OdbcConnection::prepare(std::u16string_view text, 
   if (!cursor.empty()) SQLSetCursorNameW(prepared->handle, wide(cursor.data()), SQLSMALLINT(cursor.size()));
   if (!SQL_SUCCEEDED(SQLPrepareW(prepared->handle, wide(text.data()), SQLINTEGER(text.size())))) {
     fail_here(*prepared);
-    failed_ = true;
     return nullptr;
   }
   if (!plain) prepared->text.clear();  // is not for others
@@ -263,9 +268,7 @@ const Outcome& OdbcConnection::finish(std::unique_ptr<OdbcPrepared> prepared, SQ
   succeed();
   for (bool first = true;; first = false) {
     if (!SQL_SUCCEEDED(answer) && answer != SQL_NO_DATA) {
-      failed_ = true;
-      fail_here(*prepared);
-      return outcome_;   // the statement isn't kept: its plan may be what is wrong
+      return fail_here(*prepared);   // the statement isn't kept: its plan may be what is wrong
     }
     if (answer == SQL_SUCCESS_WITH_INFO) take_notices(prepared->handle);
     if (answer == SQL_NO_DATA && !first) break;
@@ -290,7 +293,16 @@ const Outcome& OdbcConnection::finish(std::unique_ptr<OdbcPrepared> prepared, SQ
 const Outcome& OdbcConnection::execute(std::u16string_view text, std::span<const Value> values, StatementPtr* result) {
   if (result) result->reset();
   Token word;
-  Tokens(text).next(word);
+  if (!Tokens(text).next(word)) return fail(code_refused, u"There is no statement to run");
+  // This server's driver keeps its own savepoints in step with these only when they are not prepared.
+  for (const auto* control : {u"begin", u"start", u"savepoint", u"release", u"rollback", u"commit"}) {
+    if (!postgres_ || !word.is(control)) continue;
+    if (!set_mode()) return outcome_;
+    begun_ |= word.is(u"begin") || word.is(u"start");
+    auto direct = std::make_unique<OdbcPrepared>(link_, u"");
+    const SQLRETURN answer = SQLExecDirectW(direct->handle, wide(text.data()), SQLINTEGER(text.size()));
+    return finish(std::move(direct), answer, result);
+  }
   for (const auto* change : {u"create", u"alter", u"drop"}) {
     if (!word.is(change)) continue;
     cache_.clear();  // plans of old tables

@@ -155,7 +155,8 @@ class OdbcConnection final : public Connection {
   std::optional<bool> escapes_;  // whether a backslash in a text begins an escape, once that matters
   bool postgres_ = false;
   bool manual_ = false;          // the driver waits for commits
-  bool failed_ = false;          // a statement of this transaction
+  bool failed_ = false;          // something in this transaction
+  bool begun_ = false;           // a statement has begun a transaction of its own
   bool static_cursors_ = false;
   bool one_at_a_time_ = false;   // unless its cursor is static
   bool free_columns_ = false;    // columns can be asked for in any order, bound ones too

@@ -164,6 +164,7 @@ const Outcome& OdbcConnection::call(std::u16string_view name, std::span<Argument
       to = {sql_type(slot), longest, 0, slot.place()};
     }
     if (slot.kind == SQL_C_SBIGINT) to.type = narrowest(slot);
+    if (postgres_ && argument.type == Type::boolean) to.type = SQL_VARCHAR;  // fits its booleans and its numbers
     const SQLLEN room = mode == SQL_PARAM_INPUT ? std::max<SQLLEN>(slot.length, 0) : slot.room();
     return SQL_SUCCEEDED(SQLBindParameter(prepared->handle, SQLUSMALLINT(number), SQLSMALLINT(mode), slot.kind, to.type,
                                           to.size, to.digits, const_cast<void*>(to.data), room, &slot.length));

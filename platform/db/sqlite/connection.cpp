@@ -159,7 +159,8 @@ std::unique_ptr<Prepared> SqliteConnection::prepare(std::u16string_view text) {
   }
   prepared->texts.resize(prepared->places.size());
   Tokens(prepared->text).next(token);
-  prepared->reads = sqlite3_stmt_readonly(handle);
+  // A savepoint that began the database's transaction would commit it when it is released.
+  prepared->reads = sqlite3_stmt_readonly(handle) && !token.is(u"savepoint");
   prepared->counts = !prepared->reads && (token.is(u"insert") || token.is(u"update") || token.is(u"delete") ||
                                           token.is(u"replace") || token.is(u"with"));
   for (const auto* word : {u"pragma", u"vacuum", u"attach", u"detach"}) prepared->stands_alone |= token.is(word);
