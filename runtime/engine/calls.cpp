@@ -168,8 +168,11 @@ Entered run_other_kind(ObThis* s, const Implementation& from, OB_OBJECT_BASE* ob
     case OB_PROTOTYPE::native: {
       s->debug_trace.write(30, u"Executing system dll function\n");
       const NativeFunction native = native_address(*from.group, *from.prototype);
-      if (native) done = run_native(s, native, object, slot0 + 1, count, result);
-      else native_missing(s, *from.group, *from.prototype);
+      std::string kinds;
+      for (uint32_t k = 0; k < count; ++k) kinds += slot0[1 + k].node.is_reference() ? 'r' : 'v';
+      const bool fits = !s->engine.frame->routine || native_takes(*from.group, *from.prototype, kinds);
+      if (!native) native_missing(s, *from.group, *from.prototype);
+      else if (fits) done = run_native(s, native, object, slot0 + 1, count, result);
       break;
     }
     case OB_PROTOTYPE::external:

@@ -10,6 +10,10 @@ NativeFunction native_address(const OB_GROUP_DATA&, const OB_PROTOTYPE&);
 // The runtime error that says which function or library is missing.
 int32_t native_missing(ObThis*, const OB_GROUP_DATA&, const OB_PROTOTYPE&);
 
+// Natives take for granted that they get all their arguments, and packages (r, else v) just where they ask for them.
+bool native_takes(const OB_GROUP_DATA&, const OB_PROTOTYPE&, std::string_view kinds);
+bool built_in_takes(ObThis*, uint16_t class_id, uint16_t slot, std::string_view kinds);
+
 // Calls a function of a shared library. False when the call failed; the arguments stay the caller's.
 bool ot_run_dllfunccall(ObThis*, OB_GROUP_DATA&, uint16_t class_id, const OB_PROTOTYPE&, ArgumentList, Slot& result);
 // Unloads the libraries that the session's calls have loaded.

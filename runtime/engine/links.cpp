@@ -100,11 +100,25 @@ int32_t native_missing(ObThis* s, const OB_GROUP_DATA& group, const OB_PROTOTYPE
   return s->engine.pending_exception || s->engine.error_quiet;
 }
 
+bool native_takes(const OB_GROUP_DATA& group, const OB_PROTOTYPE& prototype, std::string_view kinds) {
+  for (int i = 0; i < prototype.parameter_count(); ++i) {
+    const Parameter::Mode mode = get_parameter(group, prototype, i).mode();
+    if (mode == Parameter::open_list) break;
+    if (size_t(i) >= kinds.size() || (kinds[i] == 'r') != (mode == Parameter::by_reference)) return false;
+  }
+  return true;
+}
+
 static const OB_PROTOTYPE* built_in_prototype(ObThis* s, uint16_t class_id, uint16_t slot) {
   OB_GROUP_DATA* group = s->typedef_group;
   const OB_CLASS_ENTRY* type = group ? ob_get_class_entry(s, group, class_id) : nullptr;
   if (!type || slot >= type->vtable.size() || type->vtable[slot].prototype >= type->prototypes.size()) return nullptr;
   return &type->prototypes[type->vtable[slot].prototype];
+}
+
+bool built_in_takes(ObThis* s, uint16_t class_id, uint16_t slot, std::string_view kinds) {
+  const OB_PROTOTYPE* prototype = built_in_prototype(s, class_id, slot);
+  return !prototype || native_takes(*s->typedef_group, *prototype, kinds);
 }
 
 BuiltIn find_built_in(ObThis* s, uint16_t class_id, uint16_t slot) {

@@ -4,6 +4,7 @@
 #include "runtime/classes/classes.h"
 #include "runtime/engine/calls.h"
 #include "runtime/engine/decode.h"
+#include "runtime/engine/external.h"
 #include "runtime/engine/rebind.h"
 
 namespace kx {
@@ -114,6 +115,9 @@ void Decoder::call_function(const uint16_t* op) {
 // Built-in functions read their arguments where they lie; the call releases them.
 void Decoder::call_native(const uint16_t* op) {
   const size_t arguments = op[2], begin = stack_.size() - arguments;
+  std::string kinds;
+  for (size_t i = begin; i < stack_.size(); ++i) kinds += stack_[i].kind;
+  if (!built_in_takes(session_, class_systemfunctions, op[1], kinds)) throw BadCode("a built-in function gets other arguments");
   settle();
   flush(begin);
   const uint16_t first = own_slot(begin);
