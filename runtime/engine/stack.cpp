@@ -66,13 +66,16 @@ void ot_free_expr_stack(ObThis* s) {
 
 // Whether the test holds for a slot that is in use.
 template <class Test>
-static bool any_slot(const EngineState& e, Test&& test) {
-  for (Slot* slot = e.expr_stack_top; slot-- != e.expr_stack;) {
+static bool any_slot(Slot* first, Slot* end, Test&& test) {
+  for (Slot* slot = end; slot-- > first;) {
     if (slot->node.mark == mark_gap) [[unlikely]] slot -= slot->node.u;
     else if (test(slot->node)) return true;
   }
   return false;
 }
+
+template <class Test>
+static bool any_slot(const EngineState& e, Test&& test) { return any_slot(e.expr_stack, e.expr_stack_top, test); }
 
 void visit_stack(ObThis* s, const std::function<void(OBDATA&)>& visit) {
   any_slot(s->engine, [&visit](OBDATA& value) { return visit(value), false; });
@@ -97,12 +100,29 @@ void stack_forget(ObThis* s, const OB_OBJECT_BASE* object) {
 
 // ---- Payloads on loan
 
-bool stack_looks_at(ObThis* s, void* payload, void (*free)(ObThis*, void*)) {
-  EngineState& e = s->engine;
-  if (!any_slot(e, [payload](const OBDATA& value) { return value.p == payload && value.mark == mark_borrowed; })) return false;
+// The same, but without the frames that have called a script and lent it nothing. Arguments count as the caller's.
+template <class Test>
+static bool any_lent_slot(const EngineState& e, Test&& test) {
+  if (any_slot(e.frame->base, e.expr_stack_top, test)) return true;
+  for (const Frame* called = e.frame; called != e.frames; --called) {
+    const Frame& caller = called[-1];
+    if (called->routine && caller.routine && caller.ip->label != ins_labels[ins_RETURN_LOAN]) continue;
+    if (any_slot(caller.base, called->base + (called->routine ? 1 + called->routine->parameters : 0), test)) return true;
+  }
+  return false;
+}
+
+static bool keep_if_seen(EngineState& e, const Retained& r, bool anywhere) {
+  const auto sees = [&r](const OBDATA& value) { return value.p == r.payload && value.mark == mark_borrowed; };
+  if (!(anywhere ? any_slot(e, sees) : any_lent_slot(e, sees))) return false;
   if (!e.retained) e.retained = std::make_shared<RetainedPayloads>();
-  e.retained->all.push_back({payload, free});
+  e.retained->all.push_back(r);
   return true;
+}
+
+// A debugger may have moved a caller away from the instruction behind its call.
+bool stack_looks_at(ObThis* s, void* payload, void (*free)(ObThis*, void*)) {
+  return keep_if_seen(s->engine, {payload, free}, s->debugger || s->engine.attention);
 }
 
 // What the stack still looks at, such as the left operand beside a call's result, waits for the next time.
@@ -111,7 +131,7 @@ void free_returned(ObThis* s) {
   const auto retained = std::move(s->engine.retained);
   ++s->engine.lent;
   for (const Retained& r : retained->all)
-    if (!stack_looks_at(s, r.payload, r.free)) r.free(s, r.payload);
+    if (!keep_if_seen(s->engine, r, true)) r.free(s, r.payload);
   --s->engine.lent;
 }
 
