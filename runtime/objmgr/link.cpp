@@ -30,7 +30,10 @@ bool outdated(const ObThis* s) { return s->last_error == group_too_old || s->las
 bool ob_link_report_unresolved(ObThis* s, uint32_t message, const OB_GROUP_DATA* from, std::u16string_view name) {
   if (s->engine.halt_flag()) return false;
   const bool linking = s->liblist && s->liblist->linking;
-  if (s->running && !linking) return rt_error(s, outdated(s) ? err_outdated_file : err_unresolved, name), false;
+  if (s->running && !linking) {                          // of a class whose ancestor is missing, that one has been told
+    if (!s->engine.pending_exception) rt_error(s, outdated(s) ? err_outdated_file : err_unresolved, name);
+    return false;
+  }
   if (linking || s->mode == SessionMode::appl_report || s->mode == SessionMode::object_report) return true;
   std::u16string text = format_message(int(message), name);
   if (from && message < first_general_message) text += format_message(referenced_from, from->entry_name);

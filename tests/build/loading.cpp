@@ -8,6 +8,7 @@
 #include "runtime/build/compile.h"
 #include "runtime/classes/classes.h"
 #include "runtime/objmgr/edit.h"
+#include "runtime/objmgr/entries.h"
 #include "runtime/objmgr/objmgr.h"
 #include "runtime/windows/dialogs.h"
 
@@ -101,8 +102,10 @@ TEST_F(Loading, ClassesFollowAnAncestorThatWasCompiledAlone) {
   compile("new.kxl", object("n_root", "nonvisualobject", "string first[2]\nlong a = 2") + function("before ()", "\"\"") +
                          take + object("n_leaf", "n_root"));
   ApplicationSession editor({u"new.kxl"});
-  ASSERT_TRUE(ob_delete_group_with_name(editor.get(), u"new.kxl", u"n_leaf", 16502));
+  ASSERT_TRUE(ob_delete_group_with_name(editor.get(), u"new.kxl", u"n_leaf", kind_user_object));
   EXPECT_EQ(run("app.kxl:new.kxl:old.kxl"), "b2moreb|");
+  ASSERT_TRUE(ob_delete_group_with_name(editor.get(), u"old.kxl", u"n_root", kind_user_object));
+  EXPECT_NE(run("app.kxl:old.kxl").find("Unresolvable external n_root "), std::string::npos) << printed;
 }
 
 TEST_F(Loading, LibrariesStayWhileTheyAreNeeded) {
@@ -126,6 +129,31 @@ TEST_F(Loading, LibrariesStayWhileTheyAreNeeded) {
     EXPECT_EQ(run("app.kxl:one.kxl"), c.printed) << c.what;
     std::filesystem::current_path(here);
   }
+}
+
+TEST_F(Loading, MenusLoseItemsThatTheirAncestorHasLost) {
+  const auto menu = [](const std::string& name, const std::string& ancestor) {
+    return "-- " + name + ".srm --\nglobal type " + name + " from " + ancestor + "\nend type\n";
+  };
+  const auto item = [](const std::string& name, const std::string& ancestor, const std::string& within) {
+    return "type " + name + " from " + ancestor + " within " + within + "\ntext = \"" + name + "\"\nend type\n";
+  };
+  const std::string base = menu("m_base", "menu") + item("m_file", "m_common", "m_base");
+  compile("base.kxl", menu("m_common", "menu") + base + item("m_edit", "menu", "m_base"));
+  compile("app.kxl:base.kxl", menu("m_main", "m_base") + item("m_file", "m_base`m_file", "m_main") +
+                                  item("m_edit", "m_base`m_edit", "m_main") + item("m_cut", "menu", "m_edit"));
+  compile("base.kxl", base);
+  const ApplicationSession editor({u"app.kxl", u"base.kxl"});
+  ObThis* const s = editor.get();
+  EXPECT_EQ(ob_get_objnames_of_class(s, kind_menu), (LibraryNames{u"m_main", u"m_base", u"m_common"}));
+  EXPECT_FALSE(ob_find_class(s, u"m_main"));
+  EXPECT_EQ(ob_find_orphan_class(s, u"app.kxl", u"m_main.men", true), Orphans::own);
+  ASSERT_TRUE(ob_nuke_orphan_class(s, u"app.kxl", u"m_main.men"));
+  EXPECT_EQ(ob_find_orphan_class(s, u"app.kxl", u"m_main.men", true), Orphans::none);
+  const ClassPlace main = ob_find_class(s, u"m_main");
+  ASSERT_TRUE(main);
+  EXPECT_EQ(ob_type_reference(*main.group, u"m_cut"), no_class);
+  EXPECT_EQ(ob_get_sec_class_ancestor(s, ob_find_class(s, *main.group, u"m_file")).name(), u"m_common");
 }
 
 TEST_F(Loading, RenamedObjectsKeepTheirSource) {
