@@ -266,7 +266,7 @@ OBDATA image_value(ObThis* s, OB_GROUP_DATA& value_group, OBDATA stored, uint16_
   if (stays_in_pool(stored)) stored.group = value_group.id;
   else stored = ot_resolve_const(s, value_group.constants, stored);
   stored = ot_own_value(s, stored);
-  if (stored.u && owns_payload(stored)) stored.mark = mark_borrowed;
+  if (stored.u && (owns_payload(stored) || stored.is_array())) stored.mark = mark_borrowed;
   return stored;
 }
 
@@ -281,7 +281,7 @@ OBDATA first_value(ObThis* s, const ClassPlace& type, const FieldInfo& field, ui
   const OBDATA& stored = field.value->node;
   if (!field.bounds || stored.style() == style_constant)
     return image_value(s, *field.value_owner.group, stored, id, type.group->id);
-  return ob_init_array(s, *field.bounds, class_handle(type.group->id, id));
+  return node_borrowed(ob_init_array(s, *field.bounds, class_handle(type.group->id, id)));
 }
 
 void set_first_user_field(ObThis* s, const ClassPlace& type) {
@@ -333,7 +333,7 @@ void ob_load_instance_image(ObThis* s, OB_GROUP_DATA& group, OB_CLASS_ENTRY& typ
       value = image_value(s, *fields[i].value_owner.group, fields[i].value->node, value.type, group.id);
     } else if (is_array(value)) {
       if (i < fields.size() && fields[i].bounds)
-        value = ob_init_array(s, *fields[i].bounds, class_handle(group.id, value.type));
+        value = node_borrowed(ob_init_array(s, *fields[i].bounds, class_handle(group.id, value.type)));
     } else {
       value = image_value(s, group, value, value.type, group.id);
     }

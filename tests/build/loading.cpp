@@ -1,4 +1,6 @@
 // Applications whose objects come from several libraries, which are exchanged and compiled apart from each other.
+#include <gtest/gtest.h>
+
 #include <fstream>
 #include <thread>
 
@@ -129,6 +131,19 @@ TEST_F(Loading, LibrariesStayWhileTheyAreNeeded) {
     EXPECT_EQ(run("app.kxl:one.kxl"), c.printed) << c.what;
     std::filesystem::current_path(here);
   }
+}
+
+// Two libraries were compiled apart, so nobody has seen that their structures hold each other.
+TEST_F(Loading, AnObjectThatCannotBeMadeLeavesItsClassWhole) {
+  const std::string whole = "nonvisualobject autoinstantiate";
+  compile("old.kxl", object("n_inner", whole));
+  compile("app.kxl:old.kxl", object("n_outer", whole, "n_inner inner\nstring words[] = {\"a\", \"b\"}") +
+                                 object("n_holder", "nonvisualobject", "n_outer outer") +
+                                 application("n_holder h\nlong i\nfor i = 1 to 3\ntry\nh = create n_holder\n"
+                                             "catch (runtimeerror e)\nmessagebox(\"\", i)\nend try\nend for"));
+  compile("stub.kxl", object("n_outer", whole));
+  compile("new.kxl:stub.kxl", object("n_inner", whole, "n_outer outer"));
+  EXPECT_EQ(run("app.kxl:new.kxl"), "1|2|3|");
 }
 
 TEST_F(Loading, MenusLoseItemsThatTheirAncestorHasLost) {
