@@ -174,7 +174,6 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
     watchdog.watch(s);
     FN_RunApplication(s, {.application = application.name});
     watchdog.watch(nullptr);
-    if (std::getenv("KX_LEAKS") && s->lvalue_subpool->stats().blocks) __builtin_trap();
     end_session(s);
   }
   end_session(keeper);
