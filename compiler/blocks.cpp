@@ -13,6 +13,12 @@ struct Opening {
   Token words[5];
   int count = 0;
   bool is(int i, std::u16string_view text) const { return i < count && words[i].name && words[i].name->text == text; }
+  // The size in decimal(2) is no word.
+  void add(const Token& t) {
+    const bool size = t.kind == Tok::close_round && count >= 2 && kind(count - 1) == Tok::whole && kind(count - 2) == Tok::open_round;
+    if (size) count -= 2;
+    else if (count < 5) words[count++] = t;
+  }
   bool ends_at(int i) const { return i >= count; }
   Tok kind(int i) const { return i < count ? words[i].kind : Tok::line_end; }
 };
@@ -91,7 +97,7 @@ class Splitter {
       }
       Opening s;
       for (; t.kind != Tok::end && t.kind != Tok::line_end && t.kind != Tok::semicolon; t = scanner_.next())
-        if (s.count < 5) s.words[s.count++] = t;
+        s.add(t);
       statement(s);
     }
     finish();

@@ -14,8 +14,7 @@ bool Checker::check_arguments(Expr& e, std::vector<GivenArgument>& given) {
     bool variable = !x->constant && (x->kind == Expr::named || x->kind == Expr::member || x->kind == Expr::index);
     if (property_of(x->kind == Expr::index ? *x->left : *x)) variable = false;
     if (x->binding && x->binding->kind == Binding::outside_member) variable = false;
-    if (x->kind == Expr::named && variable)
-      if (const Local* local = find_local(x->name); local && local->readonly) variable = false;
+    if (lender(*x)) variable = false;
     given.push_back({t, variable});
   }
   return known;
@@ -50,6 +49,7 @@ Type Checker::any_call(Expr*& e) {
   std::vector<GivenArgument> given;
   bool known = check_arguments(*e, given);
   if (!known || !receiver.known()) return type_unknown;
+  if (!e->left && datetime_literal(e)) return e->type;
   return e->left ? member_call(*e, given) : bare_call(e, given);
 }
 
@@ -117,6 +117,11 @@ Type Checker::member_call(Expr& e, std::vector<GivenArgument>& given) {
     t->name = e.name;
     t->slot = 0xFFFF;
     t->owner = object;
+    // Which parameters are `ref` shows when it runs, so every variable is handed over itself.
+    std::vector<Argument> arguments;
+    for (const GivenArgument& g : given)
+      arguments.push_back({g.type, g.variable && !(e.flags & call_post) ? Parameter::by_reference : Parameter::by_value});
+    t->arguments = arena_.list(arguments);
     t->result = e.flags & call_post ? type_void : type_any;
     bind(e, Binding::method)->target = t;
     return t->result;
@@ -164,7 +169,31 @@ Type Checker::outside_call(Expr& e, const Type& object) {
   }
   if (call) return type_void;
   errors_.add(e.place.line, u"%s has no field '%s'", type_text(object), e.name->text);
+  errors_.about(e.name->text);
   return type_unknown;
+}
+
+// "; it takes (long) or (string, long)": of many functions those with as many parameters as there are arguments.
+std::u16string Checker::what_would_fit(const Expr& e, const Type* object) {
+  std::vector<Type> owners;
+  if (object) {
+    owners.push_back(*object);
+  } else {
+    for (Type t = model_.object(); !t.is_void(); t = model_.enclosing(t)) owners.push_back(t);
+    if (const auto global = model_.find_class(e.name)) owners.push_back(*global);
+    owners.push_back(model_.system_functions());
+  }
+  std::vector<const Target*> targets;
+  for (const Type& owner : owners)
+    for (const Target* t : model_.routines_named(owner, e.name, e.flags & call_event)) targets.push_back(t);
+  std::ranges::stable_sort(targets, {}, [&](const Target* t) { return std::abs(int(t->arguments.size() - e.items.size())); });
+  constexpr size_t most = 4;
+  std::vector<std::u16string> lists;
+  for (const Target* t : targets)
+    if (std::u16string list = parameters_text(*t); !std::ranges::count(lists, list)) lists.push_back(std::move(list));
+  std::u16string text;
+  for (size_t i = 0; i < lists.size() && i <= most; ++i) text += (i ? u" or " : u"; it takes ") + (i < most ? lists[i] : u"others");
+  return text;
 }
 
 Type Checker::no_function(Expr& e, const std::vector<GivenArgument>& given, Miss miss, const Type* object) {
@@ -176,24 +205,34 @@ Type Checker::no_function(Expr& e, const std::vector<GivenArgument>& given, Miss
   uint32_t line = e.place.line;
   switch (miss) {
     case Miss::unknown:
-      if (!first_report(e.name)) break;
-      errors_.add(line, object ? u"there is no %s" : u"there is no function '%s'", object ? what : e.name->text);
+      if (!first_report(e.name)) return type_unknown;
+      if (model_.routines_named(object ? *object : model_.object(), e.name, !(e.flags & call_event)).empty())
+        errors_.add(line, u"there is no %s", what);
+      else
+        errors_.add(line, e.flags & call_event ? u"'%s' is a function: call it without 'event'"
+                                               : u"'%s' is an event: call it as object.event %s(...)",
+                    e.name->text, e.name->text);
       break;
-    case Miss::wrong_count: errors_.add(line, u"the %s doesn't take %u arguments", what, given.size()); break;
+    case Miss::wrong_count:
+      errors_.add(line, u"the %s doesn't take %u argument%s%s", what, given.size(), given.size() == 1 ? u"" : u"s",
+                  what_would_fit(e, object));
+      break;
     case Miss::not_accessible: errors_.add(line, u"the %s is private or protected", what); break;
     case Miss::not_a_variable:
       errors_.add(line, u"the %s fills in a ref parameter: give it a variable, field or item", what);
       break;
     case Miss::wrong_reference: case Miss::narrower_reference:
-      errors_.add(line, u"the %s fills in a ref parameter: its variable must be of the very same type, not (%s)", what, list);
+      errors_.add(line, u"the %s fills in a ref parameter: its variable must be of the very same type, not (%s)%s", what, list,
+                  what_would_fit(e, object));
       break;
     case Miss::ambiguous: errors_.add(line, u"more than one %s fits (%s) equally well", what, list); break;
     case Miss::not_loaded: errors_.add(line, u"the %s can't be read from its library", what); break;
     case Miss::conflict:
       errors_.add(line, u"the %s differs from the inherited one in its result or in ref and readonly", what);
       break;
-    default: errors_.add(line, u"the %s doesn't take (%s)", what, list);
+    default: errors_.add(line, u"the %s doesn't take (%s)%s", what, list, what_would_fit(e, object));
   }
+  errors_.about(e.name->text);
   return type_unknown;
 }
 
@@ -242,6 +281,17 @@ bool Checker::date_literal(Expr*& e) {
     e->type = type_unknown;
     return true;
   }
+  e = literal(e->place, c);
+  return true;
+}
+
+// So is datetime(date, time) of two constants.
+bool Checker::datetime_literal(Expr*& e) {
+  if (e->name->text != u"datetime" || e->items.size() != 2) return false;
+  const Constant *day = e->items[0]->constant, *time = e->items[1]->constant;
+  if (!day || !time || day->type.id != type_date || time->type.id != type_time) return false;
+  Constant c{.type = type_datetime, .date = time->date};
+  c.date.year = day->date.year, c.date.month = day->date.month, c.date.day = day->date.day;
   e = literal(e->place, c);
   return true;
 }

@@ -21,6 +21,24 @@ const Local* Checker::find_local(Name name) const {
   return nullptr;
 }
 
+// The readonly parameter that a place is, or lies in.
+const Local* Checker::lender(const Expr& e) const {
+  const Expr* root = &e;
+  while (root->kind == Expr::index || (root->kind == Expr::member && root->left->type.structure)) root = root->left;
+  const Local* local = root->kind == Expr::named ? find_local(root->name) : nullptr;
+  return local && local->readonly ? local : nullptr;
+}
+
+std::u16string Checker::parameters_text(const Target& target) {
+  std::u16string list;
+  for (const Argument& a : target.arguments) {
+    if (!list.empty()) list += u", ";
+    if (a.mode == Parameter::by_reference) list += u"ref ";
+    list += a.mode == Parameter::open_list ? u"..." : type_text(a.type);
+  }
+  return u"(" + list + u")";
+}
+
 std::u16string Checker::type_text(const Type& t) {
   std::u16string text = model_.class_name(t);
   if (t.is_array) text += u"[]";
@@ -37,7 +55,9 @@ Type Checker::declared(const TypeName& t, const Bounds& b) {
     if (auto found = model_.find_class(t.name)) {
       type = *found;
     } else {
-      if (first_report(t.name)) errors_.add(t.place.line, u"there is no type '%s'", t.name->text);
+      if (!first_report(t.name)) return type;
+      errors_.add(t.place.line, u"there is no type '%s'", t.name->text);
+      errors_.about(t.name->text.substr(0, t.name->text.find(u'`')));
       return type;
     }
   }
@@ -91,9 +111,17 @@ Expr* Checker::literal(Place place, const Constant& value) {
   return e;
 }
 
+Expr* Checker::number(Place place, int16_t value, const Type& type) {
+  Constant c{.type = type_integer, .whole = value};
+  convert(c, type);
+  return literal(place, c);
+}
+
 // ---- Expressions
 
+// Names and lists depend on what is wanted; all else is looked at once, however often it is asked for.
 Type Checker::value(Expr*& e, const Type* wanted) {
+  if (e->checked) return e->type;
   Type type = type_unknown;
   switch (e->kind) {
     case Expr::literal: return e->type;
@@ -122,6 +150,7 @@ Type Checker::value(Expr*& e, const Type* wanted) {
     case Expr::negate: case Expr::invert: type = unary(e); break;
     case Expr::binary: type = binary(e); break;
   }
+  e->checked = e->kind != Expr::list && type.known();
   return e->type = type;
 }
 
@@ -184,6 +213,7 @@ bool Checker::variable(Expr& e, Name name, bool objects) {
   if (auto global = model_.find_global(name, objects)) {
     bind(e, global->own ? Binding::shared : Binding::global)->index = global->index;
     e.type = global->type;
+    e.constant = global->constant;
     return true;
   }
   if (objects) return false;
@@ -221,8 +251,11 @@ Type Checker::unknown_name(Expr& e) {
   if (size_t dash = text.find(u'-'); dash != text.npos)
     errors_.add(e.place.line, u"there is no '%s'; a minus needs blanks around it: %s - %s", text, text.substr(0, dash),
                 text.substr(dash + 1));
+  else if (text == u"null")
+    errors_.add(e.place.line, u"null is no value: setnull(x) makes a variable null, and isnull(x) asks");
   else
     errors_.add(e.place.line, u"there is no variable, field or value '%s'", text);
+  errors_.about(text.substr(0, text.find(u'`')));
   return e.type;
 }
 
@@ -281,10 +314,10 @@ Type Checker::item(Expr& e) {
 
 // The items take the type that is wanted, else the one they have in common, else any.
 Type Checker::list(Expr& e, const Type* wanted) {
+  if (wanted && wanted->structure && !wanted->is_array) return structure_list(e, *wanted);
   Type item = type_void;
   bool given = wanted && wanted->is_array && wanted->known();
   if (given) item = wanted->item();
-  bool fields = wanted && wanted->structure && !wanted->is_array;
   for (Expr*& x : e.items) {
     Type t = value(x, given ? &item : nullptr);
     e.calls_out |= x->calls_out;
@@ -300,12 +333,41 @@ Type Checker::list(Expr& e, const Type* wanted) {
     else if (!item.same(t)) item = type_any;
   }
   if (!item.known()) return item;
-  if (fields || item.is_void()) item = type_any;
+  if (item.is_void()) item = type_any;
+  size_t room = given && !wanted->bounds.empty() ? 1 : 0;
+  if (room)
+    for (const ArrayBound& bound : wanted->bounds) room *= bound.extent();
+  if (room && e.items.size() > room) {
+    errors_.add(e.place.line, u"this list has %u items, but the array holds only %u", e.items.size(), room);
+    return type_unknown;
+  }
   for (Expr*& x : e.items)
     if (!value_for(x, item, u"an item of this list")) return type_unknown;
   Type type = item;
   type.is_array = true;
   return type;
+}
+
+// A value for each field. The machine takes them as a list of any.
+Type Checker::structure_list(Expr& e, const Type& structure) {
+  const std::vector<Type> fields = model_.structure_fields(structure);
+  bool ok = fields.empty() || fields.size() == e.items.size();
+  if (!ok) {
+    errors_.add(e.place.line, u"%s has %u fields, but this list has %u values", type_text(structure), fields.size(),
+                e.items.size());
+    errors_.about(fields_of(type_text(structure)));
+  }
+  for (size_t i = 0; i < e.items.size() && ok; ++i) {
+    Expr*& x = e.items[i];
+    const Type field = fields.empty() ? type_any : fields[i];
+    ok = value_for(x, x->kind == Expr::list ? type_any : field, format_text(u"field %u of %s", i + 1, type_text(structure)));
+    e.calls_out |= x->calls_out;
+    if (ok && x->type.is_array) errors_.add(x->place.line, u"a list can't hold arrays"), ok = false;
+  }
+  if (!ok) return type_unknown;
+  Type list = type_any;
+  list.is_array = true;
+  return list;
 }
 
 Type Checker::mismatch(Expr& e, const Type& a, const Type& b) {
@@ -327,7 +389,9 @@ Type Checker::unary(Expr*& e) {
                 u"but this is %s", type_text(t));
     return type_unknown;
   }
-  e->type = t;
+  // An int counts as a long, but -5 is a literal like 5.
+  const bool small = e->left->constant && e->left->constant->whole != INT16_MIN;
+  e->type = minus && t.id == type_integer && !small ? type_long : t;
   fold(e);
   return e->type;
 }
@@ -405,18 +469,20 @@ bool Checker::target(Expr*& e) {
   }
   Expr* root = e;
   while (root->kind == Expr::index) root = root->left;
+  if (const Local* local = lender(*e)) {
+    errors_.add(place->place.line, u"'%s' is readonly and can't be given a value", local->name->text);
+    return false;
+  }
   if (const Binding* b = root->binding) {
-    const Local* local = b->kind == Binding::local ? find_local(root->name) : nullptr;
-    if (local && local->readonly) {
-      errors_.add(place->place.line, u"'%s' is readonly and can't be given a value", root->name->text);
-      return false;
-    }
     if (root != e && property_of(*root)) {
       errors_.add(place->place.line, u"'%s' is a property and can only be set as a whole", root->name->text);
       return false;
     }
     if (b->kind == Binding::member && (!b->field->writable || (b->field->get && !b->field->set))) {
-      errors_.add(place->place.line, u"'%s' can't be given a value here", root->name->text);
+      errors_.add(place->place.line,
+                  b->field->writable ? u"the property '%s' has no function that sets it"
+                                     : u"'%s' can't be given a value here: that is private or protected",
+                  root->name->text);
       return false;
     }
   }

@@ -36,7 +36,9 @@ class Checker {
   bool fits(const Type& from, const Type& to);
   bool convert(Constant&, const Type& to);
   Expr* literal(Place, const Constant&);
+  Expr* number(Place, int16_t value, const Type& type = type_integer);
   std::u16string type_text(const Type&);
+  std::u16string parameters_text(const Target&);
 
   std::vector<Local> locals;
   const Local* find_local(Name) const;
@@ -50,6 +52,7 @@ class Checker {
   Type use_field(Expr& e, const Field& field);
   Type item(Expr& e);
   Type list(Expr& e, const Type* wanted);
+  Type structure_list(Expr& e, const Type& structure);
   Type creation(Expr& e);
   Type unary(Expr*& e);
   Type binary(Expr*& e);
@@ -68,13 +71,16 @@ class Checker {
   bool use_values_for_names(Expr& e, std::vector<GivenArgument>& given);
   Type bind_call(Expr& e, Binding::Kind kind, const Target& target, uint16_t depth);
   Type no_function(Expr& e, const std::vector<GivenArgument>& given, Miss miss, const Type* object);
+  std::u16string what_would_fit(const Expr& e, const Type* object);
   bool date_literal(Expr*& e);
+  bool datetime_literal(Expr*& e);
 
   // fold.cpp
   void fold(Expr*& e);
   bool fold_numbers(Op op, const Constant& a, const Constant& b, Constant& result);
   bool fold_texts(Op op, const Constant& a, const Constant& b, Constant& result);
 
+  const Local* lender(const Expr& e) const;
   Binding* bind(Expr& e, Binding::Kind kind);
   bool first_report(Name name) { return reported_.insert(name).second; }
 
@@ -83,8 +89,6 @@ class Checker {
   Arena& arena_;
   Errors& errors_;
   std::unordered_set<Name> reported_;        // unknown names of this script
-  struct Words { Name character_, dec, connection; } words_{};
 };
-
 
 }  // namespace kx::compiler

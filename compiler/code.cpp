@@ -9,22 +9,26 @@ CodeWriter::CodeWriter(Model& model, NameTable& names, Arena& arena, Errors& err
 
 void CodeWriter::script(const Script& s, std::span<const Argument> parameters, const Type& result, uint32_t base_line) {
   base_line_ = base_line;
-  result_ = result;
   const Prototype& h = s.header;
+  // A type that doesn't exist has been reported, and was declared as any.
+  const auto unless_lost = [](const Type& type, const TypeName& written) {
+    return type.id == type_any && written.name && written.name->text != u"any" ? Type(type_unknown) : type;
+  };
+  result_ = unless_lost(result, h.result);
   for (size_t i = 0; i < parameters.size(); ++i) {
     const Argument& a = parameters[i];
     if (a.mode == Parameter::open_list) continue;
     Local v;
     v.name = i < h.parameters.size() ? h.parameters[i].name : a.name;     // events without a list: as declared
-    v.type = a.type;
+    v.type = i < h.parameters.size() ? unless_lost(a.type, h.parameters[i].type) : a.type;
     v.reference = a.mode == Parameter::by_reference;
     v.readonly = a.mode == Parameter::readonly;
     v.parameter = true;
     uint16_t mode = v.reference ? mode_reference : v.readonly ? mode_readonly : 0;
     if (v.name && check_.find_local(v.name))
-      errors_.add(h.parameters[i].place.line, u"there are two parameters '%s'", v.name->text);
-    v.index = code_.variable(v.name ? v.name->text : u"\1p" + std::u16string(1, char16_t(u'0' + i)), v.type,
-                             local_id(v.type), mode);
+      errors_.add(h.place.line, u"there are two parameters '%s'", v.name->text);
+    v.index = code_.variable(v.name ? v.name->text : u"\1p" + std::u16string(1, char16_t(u'0' + i)), a.type,
+                             local_id(a.type), mode);
     check_.locals.push_back(v);
   }
   code_.line(h.place.line - base_line);
@@ -59,6 +63,10 @@ void CodeWriter::block(Statement* s) {
   }
 }
 
+Expr* CodeWriter::operation(Op op, Expr& left, Expr& right) {
+  return arena_.make<Expr>(Expr{.kind = Expr::binary, .op = op, .place = left.place, .left = &left, .right = &right});
+}
+
 void CodeWriter::statement(Statement& s) {
   switch (s.kind) {
     case Statement::declare: return declare(static_cast<Declare&>(s));
@@ -81,12 +89,7 @@ void CodeWriter::statement(Statement& s) {
           assign(*target, *a.value);
         return;
       }
-      Expr* sum = arena_.make<Expr>();
-      sum->kind = Expr::binary;
-      sum->op = a.op;
-      sum->place = a.target->place;
-      sum->left = target;
-      sum->right = a.value;
+      Expr* sum = operation(a.op, *target, *a.value);
       Type type = check_.value(sum);
       if (!type.known()) return;
       if (check_.fits(type, target->type)) combine(*target, *sum);
@@ -100,15 +103,7 @@ void CodeWriter::statement(Statement& s) {
       if (!t.is_numeric() && !t.is_any()) {
         errors_.add(s.line, u"only numbers can be counted %s, but this is %s", a.down ? u"down" : u"up", check_.type_text(t));
       } else if (set_by_call(*a.target)) {
-        Constant one;
-        one.type = type_integer;
-        one.whole = 1;
-        Expr* sum = arena_.make<Expr>();
-        sum->kind = Expr::binary;
-        sum->op = a.down ? Op::subtract : Op::add;
-        sum->place = a.target->place;
-        sum->left = a.target;
-        sum->right = check_.literal(a.target->place, one);
+        Expr* sum = operation(a.down ? Op::subtract : Op::add, *a.target, *check_.number(a.target->place, 1));
         check_.value(sum);
         combine(*a.target, *sum);
       } else {
@@ -181,7 +176,7 @@ void CodeWriter::declare(Declare& s) {
   for (Variable& v : s.variables) {
     Type type = check_.declared(v.type, v.bounds);
     Expr* value = v.value;
-    bool ok = !value || (type.known() ? check_.value_for(value, type, u"'" + v.name->text + u"'") : check_.value(value).known());
+    bool ok = !value || !v.type.name || check_.value_for(value, type, u"'" + v.name->text + u"'");
     if (!add_local(v, type) || !value || !ok) continue;
     Expr target;
     target.kind = Expr::named;
@@ -194,166 +189,131 @@ void CodeWriter::declare(Declare& s) {
   }
 }
 
-void CodeWriter::choice(Choice& s) {
-  PCode::Label other = code_.label(), end = code_.label();
-  if (s.condition) {
-    check_.condition(s.condition);
-    if (s.condition->type.known()) {
-      push(*s.condition, type_boolean);
-      code_.jump(SM_JUMPFALSE, other);
-    }
+void CodeWriter::condition(Expr*& e, PCode::Label otherwise) {
+  if (!e) return;
+  check_.condition(e);
+  if (!e->type.known()) return;
+  push(*e, type_boolean);
+  code_.jump(SM_JUMPFALSE, otherwise);
+}
+
+// An `elseif` is a choice that stands alone in the other part.
+void CodeWriter::choice(Choice& first) {
+  const PCode::Label end = code_.label();
+  for (Choice* s = &first;; s = static_cast<Choice*>(s->otherwise)) {
+    const PCode::Label other = code_.label();
+    if (s->line > base_line_) code_.line(s->line - base_line_);
+    condition(s->condition, other);
+    block(s->then);
+    if (s->otherwise) code_.jump(SM_JUMP, end);
+    code_.place(other);
+    if (s->otherwise && s->otherwise->kind == Statement::choice && !s->otherwise->after) continue;
+    block(s->otherwise);
+    return code_.place(end);
   }
-  block(s.then);
-  if (s.otherwise) code_.jump(SM_JUMP, end);
-  code_.place(other);
-  block(s.otherwise);
-  code_.place(end);
+}
+
+void CodeWriter::loop_body(Statement* body, PCode::Label again, PCode::Label out) {
+  loops_.push_back({again, out, tries_.size()});
+  block(body);
+  loops_.pop_back();
 }
 
 void CodeWriter::loop(Loop& s) {
   PCode::Label again = code_.label(), out = code_.label();
   code_.place(again);
-  if (s.condition) {
-    check_.condition(s.condition);
-    if (s.condition->type.known()) {
-      push(*s.condition, type_boolean);
-      code_.jump(SM_JUMPFALSE, out);
-    }
-  }
-  loops_.push_back({again, out, tries_.size()});
-  block(s.body);
-  loops_.pop_back();
+  condition(s.condition, out);
+  loop_body(s.body, again, out);
   code_.jump(SM_JUMP, again);
   code_.place(out);
 }
 
-// The limit is computed once. Comparing before stepping ends the loop at the type's last number, too.
-void CodeWriter::count(Count& s) {
-  PCode::Label again = code_.label(), out = code_.label();
-  bool ok = s.variable && check_.target(s.variable);
-  Type type = ok ? s.variable->type : Type(type_unknown);
-  if (ok && (!type.is_numeric() || set_by_call(*s.variable))) {
-    errors_.add(s.line, u"'%s' can't count: it is %s, not a variable with a number", s.variable->name->text, check_.type_text(type));
-    ok = false;
+// `range` becomes the type of the last value and of the step: these have a sign, even if the variable has none.
+bool CodeWriter::check_count(Count& s, Type& range) {
+  if (!s.variable) return false;
+  Type type = check_.target(s.variable) ? s.variable->type : Type(type_unknown);
+  const auto refuse = [&](const char16_t* why) {
+    errors_.add(s.line, why, s.variable->name->text, check_.type_text(type));
+    return false;
+  };
+  if (type.known() && (!type.is_numeric() || set_by_call(*s.variable))) {
+    refuse(u"'%s' can't count: it is %s, not a variable with a number");
+    type = type_unknown;
   }
-  if (s.variable) {
-    ok &= check_.value_for(s.first, type, u"the first value of the loop");
-    ok &= check_.value_for(s.last, type, u"the last value of the loop");
-    if (s.by) ok &= check_.value_for(s.by, type, u"'step'");
-  }
-  if (!ok) {
-    loops_.push_back({again, out, tries_.size()});
-    block(s.body);
-    loops_.pop_back();
-    return;
-  }
-  assign(*s.variable, *s.first);
-  Expr* last = s.last->constant ? s.last : hold_value(*s.last, type);
-  const Constant* by = s.by ? s.by->constant : nullptr;
-  bool by_one = !s.by || (by && by->type.id != type_decimal && by->whole == 1 && by->real == 0);
-  if (!by_one) return count_by(s, type, last, again, out);
-  PCode::Label body = code_.label();
-  push(*s.variable, type);
-  push(*last, type);
-  code_.add(opcode(Act::less_equal, type.id));
-  code_.jump(SM_JUMPFALSE, out);
-  code_.place(body);
-  loops_.push_back({again, out, tries_.size()});
-  block(s.body);
-  loops_.pop_back();
-  code_.line(s.line - base_line_);
-  code_.place(again);
-  push(*s.variable, type);
-  push(*last, type);
-  code_.add(opcode(Act::less, type.id));
-  step(*s.variable, false);
-  code_.jump(SM_JUMPTRUE, body);
-  code_.place(out);
+  range = type.id == type_uint ? type_long : type.id == type_ulong ? type_longlong : type;
+  if (!s.by) s.by = check_.number(s.variable->place, 1);
+  const Constant* last = check_.value(s.last).is_whole() ? s.last->constant : nullptr;
+  bool ok = s.last->type.known() && check_.value_for(s.last, range, u"the last value of the loop");
+  ok &= check_.value_for(s.first, type, u"the first value of the loop");
+  ok &= check_.value_for(s.by, range, u"'step'");
+  if (!ok || !type.is_whole()) return ok;
+  if (s.by->constant && !s.by->constant->whole) return refuse(u"'%s' is %s, so this step is 0 and the loop never ends");
+  if (!last) return true;
+  Constant held = *last;
+  check_.convert(held, last->whole < 0 ? range : type);
+  return held.whole == last->whole || refuse(u"'%s' is %s and can't hold the last value of the loop");
 }
 
-// With `step`: before each step the variable is compared with the limit less one step.
-void CodeWriter::count_by(Count& s, const Type& type, Expr* last, PCode::Label again, PCode::Label out) {
-  bool whole = promoted(type.id, type_longlong) == type_longlong;
-  Type wide = whole ? Type(type_longlong) : type;
-  Expr* by = s.by->constant ? s.by : hold_value(*s.by, type);
-  Expr* limit = nullptr;
-  if (whole && last->constant && by->constant) {
-    Constant c = *last->constant;
-    c.type = type_longlong;
-    c.whole -= by->constant->whole;
-    Constant narrow = c;
-    if (check_.convert(narrow, type) && narrow.whole == c.whole) limit = check_.literal(s.by->place, narrow), wide = type;
+// The last value less one step, in a type that is wide enough for it.
+Expr* CodeWriter::last_but_one(Expr& last, Expr& by, const Type& range) {
+  if (range.is_whole() && last.constant && by.constant) {
+    const Constant wide{.type = type_longlong, .whole = int64_t(uint64_t(last.constant->whole) - uint64_t(by.constant->whole))};
+    Constant narrow = wide;
+    check_.convert(narrow, range);
+    return check_.literal(by.place, narrow.whole == wide.whole ? narrow : wide);
   }
-  if (!limit) {
-    Expr* difference = arena_.make<Expr>();
-    difference->kind = Expr::binary;
-    difference->op = Op::subtract;
-    difference->left = last;
-    difference->right = by;
-    difference->type = wide;
-    limit = hold_value(*difference, wide);
-  }
-  PCode::Label body = code_.label(), down = code_.label();
-  const Constant* c = by->constant;
-  int sign = !c ? 0 : type.id == type_decimal ? (c->decimal.negative() ? -1 : 1) : c->whole < 0 || c->real < 0 ? -1 : 1;
-  Constant nothing;
-  nothing.type = type;
-  Expr* zero = check_.literal(s.by->place, nothing);
-  auto test = [&](Expr* bound, const Type& t, bool upwards) {
-    push(*s.variable, t);
-    push(*bound, t);
-    code_.add(opcode(upwards ? Act::less_equal : Act::greater_equal, t.id));
+  Expr* difference = operation(Op::subtract, last, by);
+  difference->type = range.is_whole() ? type_longlong : range;
+  return hold_value(*difference, difference->type);
+}
+
+// Limits are computed once. Comparing before stepping ends the loop at the type's last number, too.
+void CodeWriter::count(Count& s) {
+  const PCode::Label body = code_.label(), again = code_.label(), out = code_.label();
+  Type range;
+  if (!check_count(s, range)) return loop_body(s.body, again, out);
+  Expr& variable = *s.variable;
+  assign(variable, *s.first);
+  Expr& last = s.last->constant ? *s.last : *hold_value(*s.last, range);
+  Expr& by = s.by->constant ? *s.by : *hold_value(*s.by, range);
+  const bool by_one = range.is_whole() && by.constant && by.constant->whole == 1;
+  Expr& limit = by_one ? last : *last_but_one(last, by, range);
+  const auto test = [&](Expr& left, Act act, Expr& right) {
+    push(left, right.type);
+    push(right, right.type);
+    code_.add(opcode(act, right.type.id));
   };
-  // Jumps out when the loop is over; a step known only now decides the direction.
-  auto guard = [&](Expr* bound, const Type& t, PCode::Label go_on) {
-    if (sign) {
-      test(bound, t, sign > 0);
-      code_.jump(SM_JUMPFALSE, out);
-      return;
+  // A step that is known only when it runs needs the code of both directions.
+  const auto by_direction = [&](auto&& write) {
+    if (by.constant) {
+      Constant sign = *by.constant;
+      check_.convert(sign, type_double);
+      return write(sign.real < 0 ? Act::greater_equal : Act::less_equal);
     }
-    PCode::Label other = code_.label();
-    push(*by, type);
-    push(*zero, type);
-    code_.add(opcode(Act::greater_equal, type.id));
-    code_.jump(SM_JUMPFALSE, other);
-    test(bound, t, true);
-    code_.jump(SM_JUMPFALSE, out);
-    code_.jump(SM_JUMP, go_on);
-    code_.place(other);
-    test(bound, t, false);
-    code_.jump(SM_JUMPFALSE, out);
+    const PCode::Label down = code_.label(), end = code_.label();
+    test(by, Act::greater_equal, *check_.number(by.place, 0, range));
+    code_.jump(SM_JUMPFALSE, down);
+    write(Act::less_equal);
+    code_.jump(SM_JUMP, end);
+    code_.place(down);
+    write(Act::greater_equal);
+    code_.place(end);
   };
-  guard(last, type, body);
+  by_direction([&](Act within) {
+    test(variable, within, last);
+    code_.jump(SM_JUMPFALSE, out);
+  });
   code_.place(body);
-  loops_.push_back({again, out, tries_.size()});
-  block(s.body);
-  loops_.pop_back();
+  loop_body(s.body, again, out);
   code_.line(s.line - base_line_);
   code_.place(again);
-  auto advance = [&] {
-    Place p = push_place(*s.variable);
-    push(*by, type);
-    code_.add(opcode(Act::add_assign, type.id), p.form, 0);
-  };
-  if (sign) {
-    test(limit, wide, sign > 0);
-    advance();
+  by_direction([&](Act within) {
+    test(variable, by_one ? Act::less : within, limit);
+    const Place p = push_place(variable);
+    if (!by_one) push(by, variable.type);
+    code_.add(opcode(by_one ? Act::increment : Act::add_assign, variable.type.id), p.form, 0);
     code_.jump(SM_JUMPTRUE, body);
-  } else {
-    // The variable ends one step past the limit, as it does with a constant step.
-    push(*by, type);
-    push(*zero, type);
-    code_.add(opcode(Act::greater_equal, type.id));
-    code_.jump(SM_JUMPFALSE, down);
-    test(limit, wide, true);
-    advance();
-    code_.jump(SM_JUMPTRUE, body);
-    code_.jump(SM_JUMP, out);
-    code_.place(down);
-    test(limit, wide, false);
-    advance();
-    code_.jump(SM_JUMPTRUE, body);
-  }
+  });
   code_.place(out);
 }
 
@@ -413,7 +373,7 @@ void CodeWriter::give(Give& s) {
 void CodeWriter::attempt(Attempt& s) {
   PCode::Label clause = code_.label(), last = code_.label(), part = code_.label(), end = code_.label();
   code_.jump(SM_PUSH_TRY, clause, last);
-  tries_.push_back({part, s.has_last, false, loops_.size()});
+  tries_.push_back({part, s.has_last, false});
   block(s.body);
   code_.jump(SM_JUMP, last);
   code_.place(clause);

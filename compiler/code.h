@@ -68,6 +68,7 @@ class CodeWriter {
   Hold property_item(Expr& e);
   const Target* getter(Expr& property, Name function, std::span<Expr*> arguments);   // null when there is none
   Hold property_call(Expr& property, Name function, std::span<Expr*> arguments, const Type& wanted);
+  Expr& existing(Expr& e);
   bool push_reference(Expr& e);                      // true: a package that has to be freed
 
   // places.cpp
@@ -94,7 +95,11 @@ class CodeWriter {
   void choice(Choice& s);
   void loop(Loop& s);
   void count(Count& s);
-  void count_by(Count& s, const Type& type, Expr* last, PCode::Label again, PCode::Label out);
+  bool check_count(Count& s, Type& range);
+  Expr* last_but_one(Expr& last, Expr& by, const Type& range);
+  void loop_body(Statement* body, PCode::Label again, PCode::Label out);
+  void condition(Expr*& e, PCode::Label otherwise);
+  Expr* operation(Op op, Expr& left, Expr& right);
   void attempt(Attempt& s);
   void give(Give& s);
   void leave(const Statement& s);
@@ -127,7 +132,7 @@ class CodeWriter {
   Expr* local_variable(const Type& type);
 
   struct LoopScope { PCode::Label again, out; size_t tries; };
-  struct TryScope { PCode::Label last; bool has_last, in_last; size_t loops; };
+  struct TryScope { PCode::Label last; bool has_last, in_last; };
 
   Model& model_;
   NameTable& names_;

@@ -1,4 +1,5 @@
 // The entries of the compiler, and the errors of a session's compiles.
+#include <set>
 #include <unordered_map>
 
 #include "compiler/compiler.h"
@@ -13,20 +14,24 @@ namespace {
 
 struct Context {
   std::vector<CompileError> errors;
+  std::vector<std::u16string> about;        // for each error
+  std::set<std::u16string> lost;
+  std::set<std::tuple<std::u16string, uint32_t, std::u16string>> seen;
   std::u16string file;                      // being compiled
+  std::vector<CompileError> told;
 };
 
 // Sessions are told apart by address only; a session's errors stay until they are freed.
-Context& context(ObThis* session) {
-  static std::unordered_map<ObThis*, Context> all;
-  return all[session];
-}
+std::unordered_map<ObThis*, Context> contexts;
 
-void keep_errors(ObThis* session, std::u16string_view file, Errors& errors) {
-  std::stable_sort(errors.items.begin(), errors.items.end(),
-                   [](const Errors::Item& a, const Errors::Item& b) { return a.line < b.line; });
-  for (Errors::Item& e : errors.items)
-    context(session).errors.push_back({std::u16string(file), e.line, 0, e.warning, std::move(e.text)});
+// What is read twice, such as the header of a script, is told once.
+void keep_errors(Context& context, Errors& errors) {
+  std::ranges::stable_sort(errors.items, {}, &Errors::Item::line);
+  for (Errors::Item& e : errors.items) {
+    if (!context.seen.emplace(context.file, e.line, e.text).second) continue;
+    context.errors.push_back({context.file, e.line, 0, e.warning, std::move(e.text)});
+    context.about.push_back(std::move(e.about));
+  }
 }
 
 }  // namespace
@@ -41,15 +46,15 @@ int32_t cm_src_block_compile(ObThis* session, uint16_t group, std::u16string_vie
   std::lock_guard lock(cm_compile_lock());
   OB_GROUP_DATA* data = ob_group_data_srch(session, group);
   if (!data) return 0;
-  context(session).file = file;
+  contexts[session].file = file;
   NameTable names;
   Errors errors;
   GroupCompiler compiler(session, *data, names, errors, file.substr(0, file.rfind(u'.')), text, blocks);
-  const bool declared = compiler.declare(pass != CompilePass::declarations);
-  if (declared && pass == CompilePass::declarations) return 1;       // its other errors are told by the last pass
-  if (declared) compiler.scripts();
-  const bool ok = declared && errors.count() == 0;
-  keep_errors(session, file, errors);
+  const bool declared = compiler.declare();
+  if (pass != CompilePass::declarations) compiler.scripts();
+  const bool ok = declared && (pass == CompilePass::declarations || errors.count() == 0);
+  keep_errors(contexts[session], errors);
+  if (pass != CompilePass::declarations) contexts[session].lost.insert(errors.lost.begin(), errors.lost.end());
   return ok;
 }
 
@@ -61,20 +66,31 @@ void cm_compiler_error(ObThis* session, uint32_t message, std::u16string_view ar
       {compile_no_scan, u"the source of '%s' can't be read"},
       {compile_reference_argument, u"'%s' is passed by reference and has no value before it runs"},
       {compile_not_declared, u"'%s' is declared by no ancestor"}};
-  CompileError e{context(session).file, 0, message, message == compile_not_declared, {}};
+  Context& context = contexts[session];
+  CompileError e{context.file, 0, message, message == compile_not_declared, {}};
   for (const auto& t : texts)
     if (t.number == message) e.text = format_text(t.text, argument);
-  context(session).errors.push_back(std::move(e));
+  context.errors.push_back(std::move(e));
+  context.about.emplace_back();
 }
 
+// Where every error follows from another, they form a ring.
 const std::vector<CompileError>& cm_errors(ObThis* session) {
   std::lock_guard lock(cm_compile_lock());
-  return context(session).errors;
+  Context& context = contexts[session];
+  context.told.clear();
+  for (size_t i = 0; i < context.errors.size(); ++i)
+    if (!context.lost.contains(context.about[i])) context.told.push_back(context.errors[i]);
+  if (!std::ranges::all_of(context.told, &CompileError::warning)) return context.told;
+  context.told = context.errors;
+  for (size_t i = 0; i < context.errors.size(); ++i)
+    if (context.lost.contains(context.about[i])) context.told[i].text += u": its declaration depends on this one";
+  return context.told;
 }
 
 void cm_free_error_list(ObThis* session) {
   std::lock_guard lock(cm_compile_lock());
-  context(session).errors.clear();
+  contexts.erase(session);
 }
 
 // The runtime finds the compiler here as soon as its library is loaded.

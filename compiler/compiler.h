@@ -16,7 +16,8 @@ std::vector<SourceBlock> scn_source(std::u16string_view text);
 
 // Compiles pieces of a source text into an empty group of the session: its types, fields and the headers of its
 // scripts (declarations), the scripts, or both. Files that refer to each other take two passes of declarations over
-// all of them, then the full pass. 1 when there was no error; cm_errors has them otherwise.
+// all of them, then the full pass. 1 when there was no error; cm_errors has them. A pass of declarations answers 1
+// whenever the object's own type is declared, since what it misses may still come.
 int32_t cm_src_block_compile(ObThis*, uint16_t group, std::u16string_view file, std::u16string_view text,
                              std::span<const SourceBlock> blocks, CompilePass pass);
 

@@ -24,21 +24,11 @@ void GroupCompiler::declare_creation(const ClassPlace& type) {
 }
 
 std::u16string GroupCompiler::creation_text(const ClassPlace& type) {
-  std::u16string inner = inner_objects(type);
+  std::u16string inner = inner_objects(type) + values_of_parts(type);
   const std::u16string inherited = u"super.event create()\n";
   if (is_a(type, u"application")) return inherited + application_text(type) + inner;
   if (is_a(type, u"graphicobject")) {
     if (ob_get_parent_class(s_, type).is_system()) inner = graph_parts(type, {}) + inner;
-    for (const auto& [owner, property] : parts_) {
-      if (owner != type) continue;
-      for (Name name : property->path) inner += name->text + (name == property->path.back() ? u" = " : u".");
-      const SourceBlock* block = nullptr;
-      for (const Piece& p : pieces_)
-        if (p.type && p.place == type) block = p.block;
-      // The value as it stands in the source, up to the end of its line.
-      std::u16string_view text = text_of(*block).substr(property->value->place.at);
-      inner += std::u16string(text.substr(0, text.find_first_of(u"\r\n"))) + u"\n";
-    }
     return inner.empty() ? inner : inherited + inner;
   }
   const bool script = find_prototype(type, u"constructor", true) != none;
@@ -79,6 +69,13 @@ std::u16string GroupCompiler::inner_objects(const ClassPlace& type) {
             const std::u16string value(property.value->constant->text);
             if (!value.empty()) text += u"if this.menuname = \"" + value + u"\" then this.menuid = create using \"" + value + u"\"\n";
           }
+  return text;
+}
+
+std::u16string GroupCompiler::values_of_parts(const ClassPlace& type) {
+  std::u16string text;
+  for (const auto& [owner, property] : parts_)
+    if (owner == type) text += u"this." + std::u16string(property->source) + u"\n";
   return text;
 }
 
@@ -123,20 +120,29 @@ void GroupCompiler::add_made_event(const ClassPlace& type, std::u16string_view n
   made_.push_back({type, index, std::move(text)});
 }
 
+void GroupCompiler::write_made(const ClassPlace& type, std::u16string_view text, uint32_t line, Routine& routine,
+                               Errors& errors) {
+  Arena arena;
+  model_.set_self(type);
+  Statement* const statements = Parser(names_, errors, arena, text, line).statements();
+  CodeWriter(model_, names_, arena, errors, routine, group_.constants).body(statements, {});
+}
+
 // Their symbols say that they have no text, so that the source of the object is put together without them.
 void GroupCompiler::write_made_events() {
   constexpr uint16_t without_text = 2 << 1;
+  for (const auto& [owner, property] : parts_) {                     // each alone first, for errors with their lines
+    Routine trial;
+    write_made(owner, u"this." + std::u16string(property->source), property->place.line, trial, errors_);
+  }
+  if (errors_.count()) return;
   for (const Made& m : made_) {
-    Arena arena;
     Errors errors;
     const OB_PROTOTYPE& p = m.place.entry->prototypes[m.prototype];
     m.place.entry->modules.entries[p.module].node.flags |= without_text;
-    model_.set_self(m.place);
-    Parser parser(names_, errors, arena, m.text, 1);
-    CodeWriter(model_, names_, arena, errors, *ob_fetch_routine(*m.place.entry, p.routine), group_.constants)
-        .body(parser.statements(), {});
+    write_made(m.place, m.text, 1, *ob_fetch_routine(*m.place.entry, p.routine), errors);
     for (const Errors::Item& e : errors.items)
-      errors_.add(0, u"'%s' can't make its parts: %s", m.place.name(), e.text);
+      errors_.add(1, u"'%s' can't make its parts: %s", m.place.name(), e.text);
   }
 }
 

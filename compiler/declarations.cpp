@@ -53,8 +53,7 @@ Bounds Parser::bounds() {
   return b;
 }
 
-Variable Parser::field(const Variable& modifiers) {
-  Variable v = modifiers;
+void Parser::field(Variable& v) {
   v.place = place();
   v.name = need_name(u"a name");
   v.bounds = bounds();
@@ -66,20 +65,30 @@ Variable Parser::field(const Variable& modifiers) {
   } else if (accept(Tok::equal)) {
     v.value = expression();
   }
-  return v;
 }
 
+// A variable with an error is declared all the same, of a type that isn't known.
 void Parser::variable_list(std::vector<Variable>& list, const Variable& modifiers) {
   Variable common = modifiers;
   common.type = type_name();
-  do list.push_back(field(common));
-  while (accept(Tok::comma));
+  do {
+    Variable v = common;
+    try {
+      field(v);
+    } catch (Stop) {
+      v.type.name = nullptr;
+      skip_to_comma();
+    }
+    if (v.name) list.push_back(v);
+  } while (accept(Tok::comma));
 }
 
 bool Parser::declared_statement(Variable& v) {
   if (!at_word(u"declare") || !look(1).name) return false;
   v.place = place();
+  declaring_ = look(1).name;
   v.sql = sql();
+  declaring_ = nullptr;
   v.name = v.sql->cursor;
   return true;
 }
@@ -102,6 +111,17 @@ bool Parser::field_modifier(Variable& v) {
   return false;
 }
 
+// Goes to the line that opens the piece: its first or second word is one of these. False when there is none.
+bool Parser::opening(std::initializer_list<std::u16string_view> words) {
+  const auto here = [&](std::u16string_view word) { return at_word(word) || (!at(Tok::kw_end) && at_word(word, 1)); };
+  skip_line_ends();
+  if (!std::ranges::any_of(words, here))
+    errors_.add(look().line, u"expected a function, an event or a type but found %s", found());
+  for (; !at(Tok::end); skip_statement(), skip_line_ends())
+    if (std::ranges::any_of(words, here)) return true;
+  return false;
+}
+
 void Parser::closing(const char16_t* word, uint32_t line) {
   if (at(Tok::kw_end) && at_word(word, 1)) {
     take(), take();
@@ -114,7 +134,7 @@ void Parser::closing(const char16_t* word, uint32_t line) {
 
 std::span<Variable> Parser::variables() {
   std::vector<Variable> list;
-  skip_line_ends();
+  if (!opening({u"variables"})) return {};
   uint32_t line = look().line;
   skip_statement();
   Variable section;
@@ -135,7 +155,7 @@ std::span<Variable> Parser::variables() {
       variable_list(list, v);
       end_statement(u"',', '=' or the end of the line");
     } catch (Stop) {
-      skip_statement();
+      skip_declaration();
     }
   }
   closing(u"variables", line);
@@ -151,7 +171,7 @@ uint8_t Parser::access_word() {
 
 std::span<Prototype> Parser::prototypes(bool external) {
   std::vector<Prototype> list;
-  skip_line_ends();
+  if (!opening({u"prototypes"})) return {};
   uint32_t line = look().line;
   skip_statement();
   uint8_t section = 0;
@@ -168,7 +188,7 @@ std::span<Prototype> Parser::prototypes(bool external) {
       list.push_back(p);
       end_statement(external ? u"'library', 'native', 'alias for' or the end of the line" : u"the end of the line");
     } catch (Stop) {
-      skip_statement();
+      skip_declaration();
     }
   }
   closing(u"prototypes", line);
@@ -185,12 +205,16 @@ Prototype Parser::header(bool external) {
   if (accept(Tok::kw_function)) {
     p.has_result = true;
     p.result = type_name();
+    if (at(Tok::open_round)) {
+      declaring_ = p.result.name;
+      stop(last_line_, u"the type of a function's result stands before its name; one without a result is a subroutine");
+    }
     if (at(Tok::open_square)) stop(last_line_, u"a function can't return an array; return any, or use a ref parameter");
   } else if (!accept(Tok::kw_subroutine)) {
     expected(external ? u"'function' or 'subroutine'" : u"'function', 'subroutine' or 'event'");
   }
   p.place = place();
-  p.name = need_name(u"the name of the function");
+  p.name = declaring_ = need_name(u"the name of the function");
   p.parameters = parameters();
   p.has_parameters = true;
   p.throws = throws_list();
@@ -218,7 +242,7 @@ Prototype Parser::event_line() {
     p.result = type_name();
   }
   p.place = place();
-  p.name = need_name(u"the name of the event");
+  p.name = declaring_ = need_name(u"the name of the event");
   if (at(Tok::open_round)) {
     p.parameters = parameters();
     p.has_parameters = true;
@@ -256,6 +280,8 @@ Parameter Parser::parameter() {
   }
   p.type = type_name();
   p.place = place();
+  if (at(Tok::comma) || at(Tok::close_round))
+    stop(last_line_, u"a parameter has a type and a name, but here is only '%s'", p.type.name->text);
   p.name = need_name(u"the name of the parameter");
   p.bounds = bounds();
   return p;
@@ -270,15 +296,15 @@ std::span<TypeName> Parser::throws_list() {
 }
 
 TypeDeclaration* Parser::type_declaration() {
+  if (!opening({u"type"})) return nullptr;
   TypeDeclaration* t = arena_.make<TypeDeclaration>();
-  skip_line_ends();
   uint32_t line = look().line;
   try {
     t->global = accept_word(u"global");
     t->place = place();
     need_word(u"type");
     t->place = place();
-    t->name = need_name(u"the name of the type");
+    t->name = declaring_ = need_name(u"the name of the type");
     need_word(u"from");
     t->ancestor = type_name();
     t->enumerated = t->ancestor.name->text == u"enumerated";
@@ -287,7 +313,7 @@ TypeDeclaration* Parser::type_declaration() {
     end_statement(u"'within', 'autoinstantiate' or the end of the line");
   } catch (Stop) {
     t->name = nullptr;
-    skip_statement();
+    skip_declaration();
   }
   std::vector<Variable> fields;
   std::vector<Property> properties;
@@ -298,7 +324,7 @@ TypeDeclaration* Parser::type_declaration() {
     try {
       type_line(*t, section, fields, properties, events, items);
     } catch (Stop) {
-      skip_statement();
+      skip_declaration();
     }
   }
   closing(u"type", line);
@@ -341,6 +367,7 @@ void Parser::type_line(TypeDeclaration& type, Variable& section, std::vector<Var
     need(Tok::equal, u"'=' and a value");
     p.value = expression();
     p.path = arena_.list(path);
+    p.source = scanner_.text().substr(p.place.at, look().at - p.place.at);
     properties.push_back(p);
     end_statement(u"the end of the line");
     return;

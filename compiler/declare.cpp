@@ -17,12 +17,12 @@ Parser GroupCompiler::parser(const SourceBlock& b, Arena& arena) {
 }
 
 // All types first, since members may name any of them; then members; then the tables that scripts and others use.
-bool GroupCompiler::declare(bool complain) {
-  complain_ = complain;
+bool GroupCompiler::declare() {
   for (const SourceBlock& b : blocks_) {
     Piece piece{&b};
     if (b.kind == SourceKind::type || b.kind == SourceKind::continuation) {
-      if ((piece.type = parser(b, arena_).type_declaration()) && !declare_type(piece)) return false;
+      if ((piece.type = parser(b, arena_).type_declaration())) declare_type(piece);
+      if (piece.type && !piece.place) errors_.lose(piece.type->name->text);
     } else if (b.kind == SourceKind::script) {
       piece.script = parser(b, arena_).script(false);
       if (piece.script && piece.script->header.global && b.owner.empty()) declare_function_class(piece);
@@ -31,7 +31,9 @@ bool GroupCompiler::declare(bool complain) {
   }
   const ClassPlace primary = ob_find_class(s_, &group_, ob_type_reference(group_, name_));
   if (!primary) {
-    errors_.add(1, u"this file declares no 'global type %s', which its name promises", name_);
+    if (!errors_.count())
+      errors_.add(1, u"this file declares no 'global type' or 'global function' %s, which its name promises", name_);
+    errors_.lose(name_);
     return false;
   }
   for (Piece& p : pieces_) {
@@ -41,7 +43,9 @@ bool GroupCompiler::declare(bool complain) {
     else if (p.script || kind == SourceKind::external_prototypes || kind == SourceKind::forward_prototypes ||
              kind == SourceKind::instance_variables) {
       if (!p.place) p.place = ob_find_class(s_, &group_, ob_type_reference(group_, p.block->owner));
-      if (!p.place) errors_.add(p.block->first_line, u"this belongs to no type: 'global type %s ...' comes first", name_);
+      if (p.place) continue;
+      errors_.add(p.block->first_line, u"this belongs to no type: 'global type %s ...' comes first", name_);
+      errors_.about(p.block->owner);
     }
   }
   for (Piece& p : pieces_) {
@@ -66,39 +70,37 @@ bool GroupCompiler::declare(bool complain) {
 
 // ---- Types
 
-bool GroupCompiler::declare_type(Piece& p) {
+void GroupCompiler::declare_type(Piece& p) {
   TypeDeclaration& t = *p.type;
   const uint32_t line = t.place.line;
   if (t.global && t.name->text != name_) {
     errors_.add(line, u"a file's global type has the file's name: '%s', not '%s'", name_, t.name->text);
-    return true;
+    return;
   }
-  if (t.enumerated) {
-    declare_enumeration(p);
-    return true;
-  }
+  if (std::ranges::any_of(pieces_, [&](const Piece& other) { return other.type && other.type->name == t.name; }))
+    return errors_.add(line, u"this file has a type '%s' already", t.name->text);
+  if (t.enumerated) return declare_enumeration(p);
   uint16_t enclosing = no_class;
   if (t.within && (enclosing = ob_type_reference(group_, t.within->text)) == no_class) {
     errors_.add(line, u"there is no '%s' above, which should be around '%s'", t.within->text, t.name->text);
-    return true;
+    return errors_.about(t.within->text);
   }
   auto ancestor = model_.find_class(t.ancestor.name);
   if (!ancestor || !ancestor->is_class() || ancestor->enumerated) {
     errors_.add(t.ancestor.place.line, u"there is no class '%s', from which '%s' should descend", t.ancestor.name->text,
                 t.name->text);
-    return !t.global;
+    return errors_.about(t.ancestor.name->text.substr(0, t.ancestor.name->text.find(u'`')));
   }
   const uint16_t above = ob_get_local_class(s_, group_, model_.place(*ancestor), 0);
   const uint16_t id = ob_class_declare(s_, group_, t.name->text, above, enclosing, t.autoinstantiate);
   p.place = ob_find_class(s_, &group_, id);
   if (!p.place) {
     errors_.add(line, u"'%s' can't be declared: something else has this name", t.name->text);
-    return !t.global;
+    return;
   }
   p.place.entry->source = to_utf8(text_of(*p.block));
   if (t.global) declare_global(p.place, !p.place.entry->descriptor.autoinstantiate());
   model_.forget();
-  return true;
 }
 
 void GroupCompiler::declare_enumeration(Piece& p) {
@@ -106,13 +108,17 @@ void GroupCompiler::declare_enumeration(Piece& p) {
   const uint16_t id = ob_type_declare(s_, group_, t.name->text, OB_TYPE_DESCRIPT::an_enum);
   std::vector<kx::EnumItem> items;
   for (const compiler::EnumItem& item : t.items) {
+    if (std::ranges::count(items, item.name->text, &kx::EnumItem::name)) {
+      errors_.add(item.place.line, u"'%s' has a value '%s' already", t.name->text, item.name->text);
+      continue;
+    }
     std::optional<int16_t> value;
     if (item.value) {
       Expr* e = item.value;
       check_.value(e);
-      if (e->constant && e->type.is_numeric() && e->constant->whole == int16_t(e->constant->whole))
+      if (e->constant && e->type.is_whole() && e->constant->whole == int16_t(e->constant->whole))
         value = int16_t(e->constant->whole);
-      else
+      else if (e->type.known())
         errors_.add(item.place.line, u"the number of '%s' must be a whole one from -32768 to 32767", item.name->text);
     }
     items.push_back({item.name->text, value});
@@ -176,12 +182,50 @@ void GroupCompiler::stamp() {
 
 // ---- Scripts
 
-void GroupCompiler::scripts() {
-  write_made_events();
-  for (Piece& p : pieces_)
-    if (p.script && p.place) write_script(p);
+// Whether making the one makes the other, as a field of it or of its fields.
+bool GroupCompiler::contains(const Type& outer, const Type& wanted, std::vector<Type>& seen) {
+  if (std::ranges::any_of(seen, [&](const Type& t) { return t.same_class(outer); })) return false;
+  seen.push_back(outer);
+  return std::ranges::any_of(model_.structure_fields(outer), [&](const Type& field) {
+    const bool made = field.structure && (!field.is_array || !field.bounds.empty());
+    return made && (field.same_class(wanted) || contains(field, wanted, seen));
+  });
 }
 
+void GroupCompiler::scripts() {
+  for (Piece& p : pieces_) {
+    const Type type = model_.type_of(p.place);
+    std::vector<Type> seen;
+    if (p.type && type.structure && contains(type, type, seen))
+      errors_.add(p.type->place.line, u"'%s' holds itself, so it would have no end; an array [] of it can be a field",
+                  p.type->name->text);
+    if (p.block->kind == SourceKind::script) write_script(p);
+  }
+  write_made_events();
+}
+
+// Against the declaration of the event, or the function that it would replace.
+void GroupCompiler::check_header(const Prototype& h, const Target& target) {
+  if (h.event) {
+    const auto same = [&](const Parameter& p, const Argument& a) {
+      const Type type = check_.declared(p.type, p.bounds);
+      return (!type.known() || type.same(a.type)) && (p.mode == Parameter::by_reference) == (a.mode == Parameter::by_reference);
+    };
+    if (h.has_parameters && !std::ranges::equal(h.parameters, target.arguments, same))
+      errors_.add(h.place.line, u"the event '%s' is declared with %s", h.name->text, check_.parameters_text(target));
+    return;
+  }
+  if (model_.place(model_.ancestor(model_.self())).is_system()) return;
+  std::vector<GivenArgument> given;
+  for (const Argument& a : target.arguments) given.push_back({a.type, true});
+  Miss miss;
+  const Target* found = model_.find_accessor(model_.self(), h.name, given, miss);
+  if (found ? found->owner.same_class(model_.self()) : miss != Miss::conflict && miss != Miss::ambiguous) return;
+  errors_.add(h.place.line, u"'%s' differs from the inherited function in its result or in ref and readonly", h.name->text);
+  errors_.lose(h.name->text);
+}
+
+// One that couldn't be declared is only read, for what else is wrong with it.
 void GroupCompiler::write_script(Piece& p) {
   Arena arena;
   Script* s = parser(*p.block, arena).script(true);
@@ -191,6 +235,7 @@ void GroupCompiler::write_script(Piece& p) {
   Routine* routine = ob_fetch_routine(type, prototype.routine);
   model_.set_self(p.place);
   const Target& target = *model_.target({p.place, &prototype, p.prototype, prototype.slot});
+  check_header(s->header, target);
   routine->source = to_utf8(text_of(*p.block));
   CodeWriter(model_, names_, arena, errors_, *routine, group_.constants)
       .script(*s, target.arguments, target.result, s->header.place.line - 1);

@@ -17,9 +17,8 @@ class GroupCompiler {
   GroupCompiler(ObThis*, OB_GROUP_DATA&, NameTable&, Errors&, std::u16string_view name, std::u16string_view text,
                 std::span<const SourceBlock> blocks);
 
-  // False when the object's own type can't be declared, so that nobody can refer to it. A type that a member mentions may
-  // be unknown; with `complain` it is reported.
-  bool declare(bool complain);
+  // False when the object's own type can't be declared, so that nobody can refer to it.
+  bool declare();
   void scripts();
 
  private:
@@ -37,10 +36,11 @@ class GroupCompiler {
   std::u16string_view text_of(const SourceBlock& b) const { return text_.substr(b.start, b.length); }
 
   // types
-  bool declare_type(Piece&);
+  void declare_type(Piece&);
   void declare_enumeration(Piece&);
   void declare_global(const ClassPlace&, bool object);
   void declare_function_class(Piece&);
+  bool contains(const Type& outer, const Type& wanted, std::vector<Type>& seen);
   void complete(const ClassPlace&);
   void stamp();
 
@@ -48,7 +48,7 @@ class GroupCompiler {
   void declare_members(Piece&);
   void declare_variables(const SourceBlock&);
   void declare_field(const ClassPlace&, Variable&);
-  bool declare_variable(Variable&, FieldDeclaration&, Type&);
+  bool declare_variable(Variable&, FieldDeclaration&, std::optional<OBDATA>& value);
   void set_property(const ClassPlace&, Property&);
   void declare_event(const ClassPlace&, const Prototype&);
   void declare_external(const ClassPlace&, const Prototype&);
@@ -59,13 +59,14 @@ class GroupCompiler {
   std::optional<OBDATA> live_value(Expr& value, const Type&);
   OBDATA live_value(const Constant&);
   uint16_t find_prototype(const ClassPlace&, std::u16string_view name, bool event);
-  Type declared(const TypeName&, const Bounds&);
 
   // creation.cpp
   void declare_creation(const ClassPlace&);
   std::u16string creation_text(const ClassPlace&);
   std::u16string destruction_text(const ClassPlace&);
   std::u16string inner_objects(const ClassPlace&);
+  std::u16string values_of_parts(const ClassPlace&);
+  void write_made(const ClassPlace&, std::u16string_view text, uint32_t line, Routine&, Errors&);
   std::u16string graph_parts(const ClassPlace&, std::u16string_view path);
   std::u16string application_text(const ClassPlace&);
   void add_made_event(const ClassPlace&, std::u16string_view name, std::u16string text);
@@ -73,20 +74,19 @@ class GroupCompiler {
   bool has_made(const ClassPlace&, std::u16string_view event);
   bool is_a(const ClassPlace&, std::u16string_view system_class);
 
+  void check_header(const Prototype&, const Target&);
   void write_script(Piece&);
 
   ObThis* s_;
   OB_GROUP_DATA& group_;
   NameTable& names_;
   Errors& errors_;
-  Errors ignored_;
   std::u16string name_;
   std::u16string_view text_;
   std::span<const SourceBlock> blocks_;
   Arena arena_;
   GroupModel model_;
   Checker check_;
-  bool complain_ = false;
   bool full_ = false;                                           // no room for more functions, as was reported
   std::vector<Piece> pieces_;
   std::vector<std::pair<ClassPlace, Property*>> parts_;         // values of fields of parts: category.label

@@ -8,12 +8,16 @@
 
 namespace kx::compiler {
 
+// Stands in the place of a name where all fields of a type are meant.
+inline std::u16string fields_of(std::u16string_view type) { return u"{" + std::u16string(type) + u"}"; }
+
 class Errors {
  public:
   struct Item {
     uint32_t line;
     bool warning;
     std::u16string text;
+    std::u16string about = {};               // the name that wasn't found
   };
 
   template <class... Values>
@@ -24,6 +28,10 @@ class Errors {
   void warn(uint32_t line, std::u16string_view format, const Values&... values) {
     items.push_back({line, true, format_text(format, values...)});
   }
+  // The last message is about a name that wasn't found. It follows from another error if some file has lost the name.
+  void about(std::u16string_view name) { items.back().about = name; }
+  // An error has kept a name from being declared.
+  void lose(std::u16string_view name) { lost.emplace_back(name); }
   size_t count() const {
     size_t n = 0;
     for (const Item& item : items) n += !item.warning;
@@ -31,6 +39,7 @@ class Errors {
   }
 
   std::vector<Item> items;
+  std::vector<std::u16string> lost;
 };
 
 }  // namespace kx::compiler

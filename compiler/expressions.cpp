@@ -3,23 +3,20 @@
 
 namespace kx::compiler {
 
-namespace {
-
-constexpr int max_depth = 200;           // brackets and signs inside each other
-constexpr int max_terms = 1000;          // operators in a row
-
-struct Nesting {
-  explicit Nesting(int& depth) : depth(depth) { ++depth; }
-  ~Nesting() { --depth; }
-  int& depth;
-};
-
-}  // namespace
-
 Expr* Parser::node(Expr::Kind kind, Place place) {
   Expr* e = arena_.make<Expr>();
   e->kind = kind;
   e->place = place;
+  return e;
+}
+
+// Trees are walked by recursion, so their height is limited.
+Expr* Parser::measured(Expr* e) {
+  constexpr int max_height = 1000;
+  int below = std::max(e->left ? e->left->height : 0, e->right ? e->right->height : 0);
+  for (const Expr* x : e->items) below = std::max<int>(below, x->height);
+  if (below >= max_height) stop(e->place.line, u"this expression is too long: split it");
+  e->height = uint16_t(below + 1);
   return e;
 }
 
@@ -28,7 +25,7 @@ Expr* Parser::join(Op op, Place place, Expr* left, Expr* right) {
   e->op = op;
   e->left = left;
   e->right = right;
-  return e;
+  return measured(e);
 }
 
 Expr* Parser::single_expression() {
@@ -44,11 +41,9 @@ Expr* Parser::single_expression() {
 }
 
 Expr* Parser::expression() {
-  Nesting nesting(depth_);
-  if (depth_ > max_depth) stop(look().line, u"this expression is nested too deeply: compute parts of it before");
+  const Nesting nesting(*this);
   Expr* e = both();
-  for (int terms = 0; at(Tok::kw_or); ++terms) {
-    if (terms > max_terms) stop(look().line, u"this expression is too long: split it");
+  while (at(Tok::kw_or)) {
     Place p = place();
     take();
     e = join(Op::either, p, e, both());
@@ -58,8 +53,7 @@ Expr* Parser::expression() {
 
 Expr* Parser::both() {
   Expr* e = inverted();
-  for (int terms = 0; at(Tok::kw_and); ++terms) {
-    if (terms > max_terms) stop(look().line, u"this expression is too long: split it");
+  while (at(Tok::kw_and)) {
     Place p = place();
     take();
     e = join(Op::both, p, e, inverted());
@@ -69,17 +63,16 @@ Expr* Parser::both() {
 
 Expr* Parser::inverted() {
   if (!at(Tok::kw_not)) return comparison();
-  Nesting nesting(depth_);
-  if (depth_ > max_depth) stop(look().line, u"this expression is nested too deeply: compute parts of it before");
+  const Nesting nesting(*this);
   Expr* e = node(Expr::invert, place());
   take();
   e->left = inverted();
-  return e;
+  return measured(e);
 }
 
 Expr* Parser::comparison() {
   Expr* e = sum();
-  for (int terms = 0;; ++terms) {
+  for (;;) {
     Op op;
     switch (look().kind) {
       case Tok::equal: op = Op::equal; break;
@@ -90,17 +83,16 @@ Expr* Parser::comparison() {
       case Tok::greater_equal: op = Op::greater_equal; break;
       default: return e;
     }
-    if (terms > max_terms) stop(look().line, u"this expression is too long: split it");
     Place p = place();
     take();
+    if (op == Op::equal && at(Tok::equal)) stop(p.line, u"write a single = to compare");
     e = join(op, p, e, sum());
   }
 }
 
 Expr* Parser::sum() {
   Expr* e = product();
-  for (int terms = 0; at(Tok::plus) || at(Tok::minus); ++terms) {
-    if (terms > max_terms) stop(look().line, u"this expression is too long: split it");
+  while (at(Tok::plus) || at(Tok::minus)) {
     Place p = place();
     Op op = take().kind == Tok::plus ? Op::add : Op::subtract;
     e = join(op, p, e, product());
@@ -110,8 +102,7 @@ Expr* Parser::sum() {
 
 Expr* Parser::product() {
   Expr* e = negated();
-  for (int terms = 0; at(Tok::times) || at(Tok::divide); ++terms) {
-    if (terms > max_terms) stop(look().line, u"this expression is too long: split it");
+  while (at(Tok::times) || at(Tok::divide)) {
     Place p = place();
     Op op = take().kind == Tok::times ? Op::multiply : Op::divide;
     e = join(op, p, e, negated());
@@ -121,19 +112,17 @@ Expr* Parser::product() {
 
 Expr* Parser::negated() {
   if (!at(Tok::minus) && !at(Tok::plus)) return power();
-  Nesting nesting(depth_);
-  if (depth_ > max_depth) stop(look().line, u"this expression is nested too deeply: compute parts of it before");
+  const Nesting nesting(*this);
   Place p = place();
   if (take().kind == Tok::plus) return negated();
   Expr* e = node(Expr::negate, p);
   e->left = negated();
-  return e;
+  return measured(e);
 }
 
 Expr* Parser::power() {
   Expr* e = operand();
-  for (int terms = 0; at(Tok::power); ++terms) {
-    if (terms > max_terms) stop(look().line, u"this expression is too long: split it");
+  while (at(Tok::power)) {
     Place p = place();
     take();
     e = join(Op::power, p, e, at(Tok::minus) ? negated() : operand());
@@ -169,7 +158,7 @@ Expr* Parser::operand() {
       take();
       Expr* e = node(Expr::list, p);
       e->items = arguments(Tok::close_curly, u"',' or '}'");
-      return e;
+      return measured(e);
     }
     case Tok::name: break;
     case Tok::kw_end:   // an enumerated value, as in drag(end)
@@ -187,8 +176,8 @@ Expr* Parser::operand() {
 }
 
 Expr* Parser::suffixes(Expr* e) {
-  for (int terms = 0;; ++terms) {
-    if (terms > max_depth) stop(look().line, u"this expression is too long: split it");
+  for (;;) {
+    measured(e);
     if (at(Tok::dot)) {
       e = member(e);
     } else if (at(Tok::open_square)) {
@@ -241,6 +230,7 @@ Expr* Parser::creation() {
   Expr* e = node(Expr::create, place());
   take();
   if (at_word(u"using") && !at_statement_end()) {
+    const Nesting nesting(*this);
     take();
     e->left = sum();
   } else {
@@ -296,6 +286,7 @@ Expr* Parser::reference() {
                  {t.line, t.at});
   e->name = t.kind == Tok::name ? t.name : nullptr;
   for (uint32_t stop = t.stop(); look().at == stop;) {
+    measured(e);
     if (at(Tok::dot) && look(1).name && look(1).at == stop + 1) {
       take();
       Expr* field = node(Expr::member, place());

@@ -18,9 +18,7 @@ int64_t cut(int64_t value, uint16_t type) {
   }
 }
 
-bool is_whole(uint16_t type) {
-  return type == type_integer || type == type_uint || type == type_long || type == type_ulong || type == type_longlong;
-}
+bool is_whole(const Type& type) { return type.is_whole(); }
 
 double as_double(const Constant& c) {
   if (c.type.id == type_decimal) return dec_to_double(c.decimal);
@@ -84,7 +82,8 @@ void Checker::fold(Expr*& e) {
     done = true;
   } else if (e->kind == Expr::negate) {
     result = *a;
-    result.whole = cut(-uint64_t(a->whole), a->type.id);
+    result.type = e->type;
+    result.whole = cut(-uint64_t(a->whole), e->type.id);
     result.real = -a->real;
     result.decimal = dec_neg(a->decimal);
     done = a->type.is_numeric();

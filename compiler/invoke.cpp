@@ -30,7 +30,7 @@ CodeWriter::Hold CodeWriter::call_routine(const Target& t, std::span<Expr*> argu
     const Argument* a = t.argument(i);
     uint16_t depth = uint16_t(n - i);
     if (a && a->mode == Parameter::by_reference) {
-      if (push_reference(x)) lent.push_back({SM_FREE_REF_PAK_N, depth});
+      if (push_reference(flags & call_dynamic ? existing(x) : x)) lent.push_back({SM_FREE_REF_PAK_N, depth});
     } else if (a && a->mode == Parameter::readonly && !posted) {
       if (push(x, a->type) == Hold::temporary) lent.push_back({SM_FREE_NODE_N, depth});
     } else {
@@ -61,6 +61,15 @@ CodeWriter::Hold CodeWriter::call_routine(const Target& t, std::span<Expr*> argu
   for (const Lent& l : lent) code_.add(l.free, l.depth);
   code_.add(SM_POP_N_TIMES, n + !on_class);
   return t.result.on_heap() || t.result.structure || type == type_any ? Hold::temporary : Hold::word;
+}
+
+// The function that a dynamic call finds may only read its argument, so the array must not grow for it.
+Expr& CodeWriter::existing(Expr& e) {
+  if (e.kind != Expr::index || !e.left->type.bounds.empty()) return e;
+  Expr& place = *hold_objects(e);
+  raw(place);
+  code_.add(SM_LVALUE_EXPR);
+  return place;
 }
 
 // A variable, field or item as a package that the called function writes through. The packages of ref parameters are
@@ -108,14 +117,11 @@ CodeWriter::Hold CodeWriter::property_value(Expr& e) { return property_call(e, e
 
 // The function gets the number of subscripts, and a list of them.
 CodeWriter::Hold CodeWriter::property_item(Expr& e) {
-  Constant count;
-  count.type = type_uint;
-  count.whole = int64_t(e.items.size());
   Expr* subscripts = arena_.make<Expr>(e);
   subscripts->kind = Expr::list;
   subscripts->type = type_long;
   subscripts->type.is_array = true;
-  Expr* arguments[] = {check_.literal(e.place, count), subscripts};
+  Expr* arguments[] = {check_.number(e.place, int16_t(e.items.size()), type_uint), subscripts};
   return property_call(*e.left, e.left->binding->field->get_item, arguments, e.type);
 }
 

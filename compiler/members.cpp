@@ -8,13 +8,19 @@
 
 namespace kx::compiler {
 
-// Before the last pass other files may still be missing, so their types are no error.
-Type GroupCompiler::declared(const TypeName& name, const Bounds& bounds) {
-  const size_t before = errors_.items.size();
-  Type t = check_.declared(name, bounds);
-  if (!t.known() && !complain_) errors_.items.resize(before, Errors::Item{});
-  return t;
-}
+namespace {
+
+// Declarations copy it.
+struct FirstValue : std::optional<OBDATA> {
+  explicit FirstValue(ObThis* session) : s(session) {}
+  FirstValue(const FirstValue&) = delete;
+  ~FirstValue() {
+    if (*this) ot_free_out_node(s, **this);
+  }
+  ObThis* const s;
+};
+
+}  // namespace
 
 void GroupCompiler::declare_members(Piece& p) {
   model_.set_self(p.place);
@@ -25,10 +31,16 @@ void GroupCompiler::declare_members(Piece& p) {
 
 // ---- Variables
 
-bool GroupCompiler::declare_variable(Variable& v, FieldDeclaration& d, Type& type) {
-  if (v.sql) type = Type(v.sql->kind == SqlStatement::declare_procedure ? type_dbproc : type_cursor);
-  else type = declared(v.type, v.bounds);
-  if (!type.known()) return false;
+// A constant without a value isn't declared, so that nobody takes it for 0.
+bool GroupCompiler::declare_variable(Variable& v, FieldDeclaration& d, std::optional<OBDATA>& value) {
+  Type type = check_.declared(v.type, v.bounds);
+  if (v.sql) type = v.sql->kind == SqlStatement::declare_procedure ? type_dbproc : type_cursor;
+  if (type.known() && v.constant && (!v.value || type.is_array || type.is_any()))
+    errors_.add(v.place.line, v.value ? u"the constant '%s' can't be an array or any" : u"the constant '%s' has no value",
+                v.name->text);
+  else if (type.known() && v.value)
+    value = live_value(*v.value, type);
+  if (!type.known() || (v.constant && !value)) return errors_.lose(v.name->text), false;
   d.name = v.name->text;
   d.type = model_.place(type) ? model_.local_id(type) : type.id;
   d.access = v.access, d.read = v.read, d.write = v.write;
@@ -36,14 +48,13 @@ bool GroupCompiler::declare_variable(Variable& v, FieldDeclaration& d, Type& typ
   if (type.id == type_decimal && type.places < 31) d.places = type.places;
   d.length = type.size;
   if (type.is_array) d.bounds = ArrayBounds{type.bounds.empty(), 0, {type.bounds.begin(), type.bounds.end()}};
-  if (v.constant && !v.value) errors_.add(v.place.line, u"the constant '%s' has no value", v.name->text);
   return true;
 }
 
 void GroupCompiler::declare_field(const ClassPlace& type, Variable& v) {
   FieldDeclaration d;
-  Type t;
-  if (!declare_variable(v, d, t)) return;
+  FirstValue value(s_);
+  if (!declare_variable(v, d, value)) return errors_.lose(fields_of(type.name()));
   const uint32_t line = v.place.line;
   if (ob_type_field_ref(s_, type, d.name)) {
     errors_.add(line, ob_type_field_search(s_, type, d.name) ? u"'%s' is declared in this type already"
@@ -65,11 +76,8 @@ void GroupCompiler::declare_field(const ClassPlace& type, Variable& v) {
     if (v.get) functions.push_back({v.get->text, 0, FieldFunction::get});
     if (v.set) functions.push_back({v.set->text, 1, FieldFunction::set});
     ob_field_decl_indattr_funcs(type, index, functions);
-  } else if (v.value) {
-    if (auto value = live_value(*v.value, t)) {
-      ob_set_field_init_value(type, index, *value);
-      ot_free_out_node(s_, *value);
-    }
+  } else if (value) {
+    ob_set_field_init_value(type, index, *value);
   }
 }
 
@@ -79,13 +87,14 @@ void GroupCompiler::declare_variables(const SourceBlock& b) {
   std::span<Variable> list = parser(b, arena_).variables();
   if (global && !is_a(own, u"application")) {
     errors_.add(b.first_line, u"only an application declares global variables; use shared variables here");
+    for (const Variable& v : list) errors_.lose(v.name->text);
     return;
   }
   model_.set_self(own);
   for (Variable& v : list) {
     FieldDeclaration d;
-    Type t;
-    if (!declare_variable(v, d, t)) continue;
+    FirstValue value(s_);
+    if (!declare_variable(v, d, value)) continue;
     const uint16_t index = ob_global_var_declare(s_, group_, d);
     if (index == none) {
       errors_.add(v.place.line, u"'%s' is declared in this file already", v.name->text);
@@ -95,24 +104,21 @@ void GroupCompiler::declare_variables(const SourceBlock& b) {
       group_.shared.entries[index].node.u =
           declare_statement(group_.constants, *v.sql, check_.is_staging(v.sql->staging), model_.next_identity());
     if (global) ob_add_glbsym_var(group_, v.name->text, true, d.type, index);
-    if (!v.value) continue;
-    if (auto value = live_value(*v.value, t)) {
-      ob_global_set_var(group_, index, *value);
-      ot_free_out_node(s_, *value);
-    }
+    if (value) ob_global_set_var(group_, index, *value);
   }
 }
 
 void GroupCompiler::set_property(const ClassPlace& type, Property& p) {
   Name name = p.path[0];
   if (p.path.size() > 1) {
-    parts_.push_back({type, &p});
+    if (!is_a(type, u"structure")) parts_.push_back({type, &p});
+    else errors_.add(p.place.line, u"a structure can't give first values to the fields of its parts");
     return;
   }
   const Field* f = model_.find_field(model_.type_of(type), name);
   if (!f) {
     errors_.add(p.place.line, u"%s has no field '%s'", model_.class_name(model_.type_of(type)), name->text);
-    return;
+    return errors_.about(name->text);
   }
   auto value = live_value(*p.value, f->type);
   if (!value) return;
@@ -133,6 +139,10 @@ std::optional<OBDATA> GroupCompiler::live_value(Expr& given, const Type& type) {
       errors_.add(x.place.line, u"a first value is a literal, a constant or a list of these; compute others in 'constructor'");
     return std::nullopt;
   };
+  if (type.structure) {
+    errors_.add(e->place.line, u"a structure gets its values from a script, such as 'constructor'");
+    return std::nullopt;
+  }
   if (!type.is_array) return e->constant ? std::optional(live_value(*e->constant)) : not_constant(*e);
   if (e->kind != Expr::list) return not_constant(*e);
   for (const Expr* x : e->items)
@@ -181,12 +191,12 @@ PrototypeDeclaration GroupCompiler::prototype(const ClassPlace&, const Prototype
   auto id = [&](const Type& t) -> uint16_t {
     return !t.known() ? uint16_t(type_any) : t.is_class() ? model_.local_id(t) : t.id;
   };
-  if (p.has_result) d.return_type = id(declared(p.result, {}));
+  if (p.has_result) d.return_type = id(check_.declared(p.result, {}));
   for (const Parameter& a : p.parameters) {
     ParameterDeclaration parameter;
     parameter.mode = kx::Parameter::Mode(a.mode);
     if (a.mode != Parameter::open_list) {
-      const Type t = declared(a.type, a.bounds);
+      const Type t = check_.declared(a.type, a.bounds);
       parameter.name = a.name->text;
       parameter.type = id(t);
       if (a.bounds.is_array) parameter.bounds = ArrayBounds{t.bounds.empty(), 0, {t.bounds.begin(), t.bounds.end()}};
@@ -194,7 +204,7 @@ PrototypeDeclaration GroupCompiler::prototype(const ClassPlace&, const Prototype
     d.parameters.push_back(parameter);
   }
   for (const TypeName& t : p.throws)
-    if (const Type thrown = declared(t, {}); thrown.is_class()) d.exceptions.push_back(model_.local_id(thrown));
+    if (const Type thrown = check_.declared(t, {}); thrown.is_class()) d.exceptions.push_back(model_.local_id(thrown));
   return d;
 }
 
@@ -212,9 +222,10 @@ void GroupCompiler::declare_event(const ClassPlace& type, const Prototype& e) {
   }
   const std::u16string_view token = e.token ? std::u16string_view(e.token->text) : std::u16string_view();
   const bool given = e.has_parameters || e.has_result;
-  if (ob_new_event(s_, type, prototype(type, e), token, given) == none)
-    errors_.add(e.place.line, e.token ? u"there is no system event '%s' for '%s'" : u"'%s%s' can't be declared",
-                token, e.name->text);
+  if (ob_new_event(s_, type, prototype(type, e), token, given) != none) return;
+  errors_.add(e.place.line, e.token ? u"there is no system event '%s' for '%s'" : u"'%s%s' can't be declared", token,
+              e.name->text);
+  errors_.lose(e.name->text);
 }
 
 // The script of an event that is declared above, inherited, or new.
@@ -222,8 +233,13 @@ uint16_t GroupCompiler::declare_event_script(const ClassPlace& type, const Proto
   const uint16_t own = find_prototype(type, h.name->text, true);
   if (own != none) return own;
   const PrototypePlace inherited = ob_find_first_event(s_, ob_get_parent_class(s_, type), h.name->text);
-  if (!inherited) return ob_new_event(s_, type, prototype(type, h), {}, true);
-  return ob_new_event(s_, type, {.name = h.name->text, .event = true});
+  if (inherited) return ob_new_event(s_, type, {.name = h.name->text, .event = true});
+  if (!h.has_parameters && !h.has_result) {
+    errors_.warn(h.place.line, u"%s has no event '%s'; if a new one is meant, write 'event %s ()'", type.name(),
+                 h.name->text, h.name->text);
+    errors_.about(h.name->text);
+  }
+  return ob_new_event(s_, type, prototype(type, h), {}, true);
 }
 
 void GroupCompiler::declare_script(Piece& p) {
@@ -231,11 +247,6 @@ void GroupCompiler::declare_script(Piece& p) {
   model_.set_self(p.place);
   if (h.event) {
     p.prototype = declare_event_script(p.place, h);
-    if (p.prototype == none) return;
-    const OB_PROTOTYPE& declared = p.place.entry->prototypes[p.prototype];
-    if (h.has_parameters && declared.parameter_count() != int(h.parameters.size()))
-      errors_.add(h.place.line, u"the event '%s' has %d parameters, not %u", h.name->text, declared.parameter_count(),
-                  h.parameters.size());
   } else {
     const size_t before = p.place.entry->prototypes.size();
     p.prototype = ob_type_proto_decl(s_, p.place, prototype(p.place, h));

@@ -155,6 +155,7 @@ const Field* GroupModel::find_field(const Type& t, Name name) {
   bool hidden = found.status == FieldPlace::not_accessible;
   if (hidden) found = ob_type_field_ref(s_, type, name->text);
   if (!found) return nullptr;
+  local_id(t);                                                       // a change of it concerns this file
   Field f;
   f.name = name;
   f.slot = found.slot;
@@ -175,6 +176,13 @@ const Field* GroupModel::find_field(const Type& t, Name name) {
   if (f.type.id == type_cursor || f.type.id == type_dbproc) f.sql = cursor_source(*found.owner.group, found.entry->node);
   f.notifies = f.slot != 0xFFFF && ob_field_requires_update_notification(s_, type, f.slot);
   return known->second = arena_.make<Field>(f);
+}
+
+std::vector<Type> GroupModel::structure_fields(const Type& t) {
+  std::vector<Type> types;
+  for (const FieldInfo& field : ob_get_type_field_info(s_, place(t), true))
+    if (!field.owner.is_system()) types.push_back(variable_type(*field.owner.group, field.owner.entry->fields, *field.entry));
+  return types;
 }
 
 // A variable of this file. The one that is named like its class is no shared variable.
@@ -207,6 +215,7 @@ std::optional<SharedVariable> GroupModel::find_global(Name name, bool object) {
   v.type = variable_type(*group, group->shared, entry);
   v.index = ob_add_glbsym_var(group_, name->text, false, v.type.is_class() ? local_id(v.type) : v.type.id, none);
   if (v.index == none || !v.type.known()) return std::nullopt;
+  if (entry.a & field_constant) v.constant = constant(*group, entry.node, v.type);
   return known->second = v;
 }
 
@@ -273,6 +282,7 @@ const Target* GroupModel::find_routine(const Type& t, Name name, bool event, std
   const ClassPlace type = place(t);
   if (!type) return miss = Miss::unknown, nullptr;
   Found found = search(type, name, event, given, self_);
+  if (found.target) local_id(t);                                     // a change of it concerns this file
   miss = found.miss;
   if (found.target && t.id == class_systemfunctions) {
     Target system = *found.target;
@@ -280,6 +290,14 @@ const Target* GroupModel::find_routine(const Type& t, Name name, bool event, std
     found.target = arena_.make<Target>(system);
   }
   return found.target;
+}
+
+std::vector<const Target*> GroupModel::routines_named(const Type& t, Name name, bool event) {
+  std::vector<const Target*> targets;
+  const RoutineFilter filter = event ? RoutineFilter::events : RoutineFilter::functions;
+  for (const PrototypePlace& p : ob_get_type_proto_names(s_, place(t), filter, true))
+    if (same_name(prototype_name(*p.owner.group, *p.prototype), name->text)) targets.push_back(target(p));
+  return targets;
 }
 
 // A call of a function in another group goes through a symbol of the calling class.

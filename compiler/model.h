@@ -38,10 +38,12 @@ class GroupModel : public Model {
   bool descends(const Type& type, const Type& from) override;
   const Constant* find_value(Name, const Type* of) override;
   const Field* find_field(const Type&, Name) override;
+  std::vector<Type> structure_fields(const Type&) override;
   std::optional<SharedVariable> find_shared(Name) override;
   std::optional<SharedVariable> find_global(Name, bool object) override;
   const Target* find_routine(const Type&, Name, bool event, std::span<const GivenArgument>, Miss&) override;
   const Target* find_accessor(const Type&, Name, std::span<const GivenArgument>, Miss&) override;
+  std::vector<const Target*> routines_named(const Type&, Name, bool event) override;
   const Target* find_function(Name, std::span<const GivenArgument>, Miss&) override;
   Type system_functions() override;
   uint32_t next_identity() override;

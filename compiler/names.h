@@ -76,6 +76,7 @@ class Model {
   virtual const Constant* find_value(Name, const Type* of) = 0;    // an enumerated value; `of` may be null
 
   virtual const Field* find_field(const Type&, Name) = 0;      // inherited ones too
+  virtual std::vector<Type> structure_fields(const Type&) { return {}; }   // in the order in which a list fills them
   virtual std::optional<SharedVariable> find_shared(Name) = 0;
   // A global variable; with `object`, one named like its class.
   virtual std::optional<SharedVariable> find_global(Name, bool object) = 0;
@@ -84,6 +85,8 @@ class Model {
   virtual const Target* find_accessor(const Type& type, Name name, std::span<const GivenArgument> given, Miss& miss) {
     return find_routine(type, name, false, given, miss);
   }
+  // All of that name, to tell what would have fitted.
+  virtual std::vector<const Target*> routines_named(const Type&, Name, bool /*event*/) { return {}; }
   // The application's external functions, then global ones.
   virtual const Target* find_function(Name, std::span<const GivenArgument>, Miss&) = 0;
   virtual Type system_functions() = 0;                         // the class of the built-in functions

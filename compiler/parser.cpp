@@ -1,10 +1,18 @@
 // Reading words one after another, with messages about what was expected.
 #include "compiler/parser.h"
 
+#include <utility>
+
 namespace kx::compiler {
 
 Parser::Parser(NameTable& names, Errors& errors, Arena& arena, std::u16string_view text, uint32_t first_line)
     : names_(names), errors_(errors), arena_(arena), scanner_(names, text, first_line), last_line_(first_line) {}
+
+Parser::Nesting::Nesting(Parser& parser) : depth(parser.depth_) {
+  constexpr int max_depth = 200;
+  if (depth >= max_depth) parser.stop(parser.look().line, u"this is nested too deeply: compute parts of it before");
+  ++depth;
+}
 
 const Token& Parser::look(int ahead) {
   while (count_ <= ahead) ahead_[(first_ + count_++) & 7] = scanner_.next();
@@ -45,12 +53,27 @@ bool Parser::at_statement_end() { return at(Tok::line_end) || at(Tok::semicolon)
 
 void Parser::end_statement(const char16_t* wanted) {
   if (!at_statement_end()) expected(wanted);
+  declaring_ = nullptr;
   if (!at(Tok::end)) take();
 }
 
 void Parser::skip_statement() {
   while (!at_statement_end()) take();
   if (!at(Tok::end)) take();
+}
+
+void Parser::skip_declaration() {
+  if (declaring_) errors_.lose(std::exchange(declaring_, nullptr)->text);
+  skip_statement();
+}
+
+// To the next one outside of brackets, or to the end of the statement.
+void Parser::skip_to_comma() {
+  for (int open = 0; !at_statement_end() && (open > 0 || !at(Tok::comma));) {
+    const Tok t = take().kind;
+    open += t == Tok::open_round || t == Tok::open_square || t == Tok::open_curly;
+    open -= t == Tok::close_round || t == Tok::close_square || t == Tok::close_curly;
+  }
 }
 
 void Parser::skip_line_ends() {

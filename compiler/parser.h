@@ -27,6 +27,12 @@ class Parser {
  private:
   struct Stop {};                                    // thrown after an error, caught where reading can go on
   struct Open { const char16_t* what; uint32_t line; };
+  // Counts what is read inside each other, and stops before the stack is used up.
+  struct Nesting {
+    explicit Nesting(Parser&);
+    ~Nesting() { --depth; }
+    int& depth;
+  };
 
   // parser.cpp: words
   const Token& look(int ahead = 0);
@@ -38,6 +44,8 @@ class Parser {
   bool at_statement_end();
   void end_statement(const char16_t* wanted);
   void skip_statement();
+  void skip_declaration();
+  void skip_to_comma();
   void skip_line_ends();
   void move_to(uint32_t at, uint32_t line);
   void need(Tok kind, const char16_t* wanted);
@@ -71,6 +79,7 @@ class Parser {
   Expr* reference();                                 // a variable, field or item, for SQL
   std::span<Expr*> arguments(Tok close, const char16_t* wanted);
   Expr* node(Expr::Kind kind, Place place);
+  Expr* measured(Expr* e);
   Expr* join(Op op, Place place, Expr* left, Expr* right);
 
   // statements.cpp
@@ -88,6 +97,10 @@ class Parser {
   bool at_declaration();
   bool at_sql();
   bool closes_outer();
+  bool ends_body();
+  bool ends_script();
+  bool at_false_end(std::u16string_view what);
+  bool at_elseif();
   template <class T>
   T* statement_node(Statement::Kind kind, uint32_t line);
 
@@ -95,7 +108,7 @@ class Parser {
   TypeName type_name();
   Bounds bounds();
   int32_t bound();
-  Variable field(const Variable& modifiers);
+  void field(Variable&);
   void variable_list(std::vector<Variable>& list, const Variable& modifiers);
   bool field_modifier(Variable& modifiers);
   bool declared_statement(Variable& cursor);   // `declare NAME cursor ...` among fields and variables
@@ -107,6 +120,7 @@ class Parser {
   Parameter parameter();
   std::span<TypeName> throws_list();
   uint8_t access_word();
+  bool opening(std::initializer_list<std::u16string_view> words);
   void closing(const char16_t* word, uint32_t line);
 
   // sql.cpp
@@ -121,6 +135,7 @@ class Parser {
   int first_ = 0, count_ = 0;
   int depth_ = 0;
   uint32_t last_line_ = 0;                           // of the word taken last
+  Name declaring_ = nullptr;                         // the function, event or type whose line is being read
   std::vector<Open> open_;                           // blocks around the current statement
 };
 

@@ -5,6 +5,9 @@ namespace kx::compiler {
 
 namespace {
 struct FieldRef { uint32_t name; uint16_t slot, none = 0; };
+
+// A variable that held it would have a copy.
+bool is_structure_place(const Expr& e) { return e.type.structure && e.kind != Expr::call && !property_of(e); }
 }  // namespace
 
 // Properties, and members that only their object knows, have no place: functions read and set them.
@@ -46,12 +49,12 @@ Expr* CodeWriter::hold_objects(Expr& e) {
   Expr* copy = arena_.make<Expr>(e);
   if (e.kind == Expr::member && e.left->kind != Expr::self && e.left->kind != Expr::parent &&
       !(e.left->kind == Expr::named && e.left->binding->kind == Binding::local))
-    copy->left = hold_value(*e.left, e.left->type);
+    copy->left = is_structure_place(*e.left) ? hold_objects(*e.left) : hold_value(*e.left, e.left->type);
   if (e.kind == Expr::index) {
+    copy->left = hold_objects(*e.left);
     std::vector<Expr*> items;
     for (Expr* x : e.items) items.push_back(x->constant ? x : hold_value(*x, type_long));
     copy->items = arena_.list(items);
-    copy->left = hold_objects(*e.left);
   }
   return copy;
 }

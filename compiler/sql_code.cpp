@@ -36,6 +36,7 @@ void CodeWriter::sql(SqlStatement& s) {
   if (!cursor) {
     if (s.kind == Kind::execute && !s.descriptor) return sql_execute_staged(s);
     errors_.add(s.place.line, u"there is no cursor or procedure '%s'", s.cursor ? s.cursor->text : std::u16string());
+    if (s.cursor) errors_.about(s.cursor->text);
     return;
   }
   if (s.kind == Kind::open || s.kind == Kind::execute) return sql_open(s, *cursor);

@@ -15,26 +15,55 @@ T* Parser::statement_node(Statement::Kind kind, uint32_t line) {
   return s;
 }
 
+// The end of such a block, as other languages write it.
+bool Parser::at_false_end(std::u16string_view what) {
+  if (!at(Tok::name) || (look(1).kind != Tok::line_end && look(1).kind != Tok::semicolon)) return false;
+  const std::u16string_view word = look().name->text;
+  return (word.starts_with(u"end") && word.substr(3) == what) || (what == u"for" && word == u"next") ||
+         (what == u"while" && word == u"wend");
+}
+
+bool Parser::ends_script() {
+  return at(Tok::end) || (at(Tok::kw_end) && (at_word(u"function", 1) || at_word(u"subroutine", 1) || at_word(u"event", 1)));
+}
+
+// True when the `end` or `else` here belongs to one of the open blocks.
+bool Parser::closes_outer() {
+  const char16_t* const divided = at(Tok::kw_else) || at(Tok::kw_elseif)    ? u"if"
+                                  : at(Tok::kw_catch) || at(Tok::kw_finally) ? u"try"
+                                                                             : u"";
+  return ends_script() || std::ranges::any_of(open_, [&](const Open& o) {
+           return (at(Tok::kw_end) && at_word(o.what, 1)) || at_false_end(o.what) || std::u16string_view(o.what) == divided;
+         });
+}
+
+// A word that ends or divides no block is reported and passed over.
+bool Parser::ends_body() {
+  for (;; skip_statement()) {
+    skip_line_ends();
+    if (closes_outer() || (at(Tok::kw_end) && !open_.empty())) return true;
+    if (at(Tok::kw_else) || at(Tok::kw_elseif)) errors_.add(look().line, u"%s without an 'if' before it", found());
+    else if (at(Tok::kw_catch) || at(Tok::kw_finally)) errors_.add(look().line, u"%s without a 'try' before it", found());
+    else if (!at(Tok::kw_end)) return false;
+    else errors_.add(look().line, u"%s closes nothing", look(1).name ? u"'end " + look(1).name->text + u"'" : u"'end'");
+  }
+}
+
 // Statements up to a word that ends or divides a block.
 Statement* Parser::body() {
   Statement* first = nullptr;
   Statement** last = &first;
-  for (;;) {
-    skip_line_ends();
-    switch (look().kind) {
-      case Tok::end: case Tok::kw_end: case Tok::kw_else: case Tok::kw_elseif: case Tok::kw_catch: case Tok::kw_finally:
-        return first;
-      default: break;
-    }
+  while (!ends_body()) {
     try {
       if (Statement* s = statement()) {
         *last = s;
         last = &s->after;
       }
     } catch (Stop) {
-      skip_statement();
+      skip_declaration();
     }
   }
+  return first;
 }
 
 Statement* Parser::statement() {
@@ -46,7 +75,14 @@ Statement* Parser::statement() {
     default: break;
   }
   Statement* s = simple_statement();
-  if (s->kind != Statement::sql) end_statement(u"the end of the statement");
+  if (s->kind == Statement::sql) return s;
+  try {
+    end_statement(u"the end of the statement");
+  } catch (Stop) {
+    if (s->kind != Statement::declare) throw;
+    for (Variable& v : static_cast<Declare*>(s)->variables) v.type.name = nullptr;
+    skip_statement();
+  }
   return s;
 }
 
@@ -62,15 +98,6 @@ Statement* Parser::block_body(const char16_t* what, uint32_t line) {
   return s;
 }
 
-// True when the `end` or `else` here belongs to a block around the current one.
-bool Parser::closes_outer() {
-  if (at(Tok::kw_end))
-    return std::ranges::any_of(open_, [&](const Open& o) { return at_word(o.what, 1); }) ||
-           at_word(u"function", 1) || at_word(u"subroutine", 1) || at_word(u"event", 1);
-  const char16_t* owner = at(Tok::kw_else) || at(Tok::kw_elseif) ? u"if" : u"try";
-  return std::ranges::any_of(open_, [&](const Open& o) { return std::u16string_view(o.what) == owner; });
-}
-
 // Reads `end WHAT`. Another word that belongs to an outer block stays for that one.
 void Parser::close_block(const char16_t* what, uint32_t line) {
   if (at(Tok::kw_end) && at_word(what, 1)) {
@@ -79,17 +106,23 @@ void Parser::close_block(const char16_t* what, uint32_t line) {
     skip_statement();
     return;
   }
-  if (at(Tok::end) || closes_outer()) {
+  if (!at_false_end(what) && closes_outer()) {
     errors_.add(line, u"the '%s' of this line has no 'end %s'", what, what);
     return;
   }
-  errors_.add(look().line, u"expected 'end %s' for the '%s' of line %u but found %s", what, what, line,
+  errors_.add(look().line, u"expected 'end %s' but found %s", what,
               at(Tok::kw_end) && look(1).name ? u"'end " + look(1).name->text + u"'" : found());
-  bool end = at(Tok::kw_end);
+  bool end = at(Tok::kw_end) || at_false_end(what);
   skip_statement();
   if (end) return;
   body();
   if (at(Tok::kw_end) && at_word(what, 1)) skip_statement();
+}
+
+bool Parser::at_elseif() {
+  if (!at(Tok::kw_else) || look(1).kind != Tok::kw_if) return at(Tok::kw_elseif);
+  errors_.add(take().line, u"write 'elseif' as one word");
+  return true;
 }
 
 Statement* Parser::choice() {
@@ -101,9 +134,10 @@ Statement* Parser::choice() {
     need(Tok::kw_then, u"'then'");
     block = at_statement_end();
   } catch (Stop) {
-    Tok last = Tok::end;
-    while (!at_statement_end()) last = take().kind;
-    block = last == Tok::kw_then;
+    s->condition = nullptr;
+    while (!at_statement_end() && !accept(Tok::kw_then)) take();
+    block = at_statement_end();
+    while (!at_statement_end()) take();
     if (!block) return nullptr;
   }
   if (!block) {
@@ -115,7 +149,7 @@ Statement* Parser::choice() {
   }
   s->then = block_body(u"if", line);
   Choice* last = s;
-  while (at(Tok::kw_elseif)) {
+  while (at_elseif()) {
     Choice* next = statement_node<Choice>(Statement::choice, take().line);
     try {
       next->condition = expression();
@@ -131,8 +165,7 @@ Statement* Parser::choice() {
   if (at(Tok::kw_else)) {
     take();
     if (!at_statement_end()) {
-      if (at(Tok::kw_if)) errors_.add(look().line, u"write 'elseif' as one word");
-      else errors_.add(look().line, u"expected the end of the line after 'else' but found %s", found());
+      errors_.add(look().line, u"expected the end of the line after 'else' but found %s", found());
       skip_statement();
     }
     last->otherwise = block_body(u"if", line);
@@ -215,6 +248,7 @@ Statement* Parser::simple_statement() {
   uint32_t line = look().line;
   switch (look().kind) {
     case Tok::kw_if: {
+      const Nesting nesting(*this);
       take();
       Choice* s = statement_node<Choice>(Statement::choice, line);
       s->condition = expression();
@@ -259,7 +293,9 @@ Statement* Parser::simple_statement() {
   }
   if (at_sql()) {
     SqlNode* s = statement_node<SqlNode>(Statement::sql, line);
+    if (at_word(u"declare")) declaring_ = look(1).name;
     s->sql = sql();
+    declaring_ = nullptr;
     return s;
   }
   return at_declaration() ? declaration() : assignment_or_call();
@@ -322,7 +358,10 @@ Statement* Parser::assignment_or_call() {
     case Tok::divide_assign: op = Op::divide; break;
     case Tok::equal: break;
     default: {
-      if (target->kind != Expr::call) expected(target->kind == Expr::named ? u"'=', '(' or a name after it" : u"'='");
+      if (target->kind == Expr::named)
+        stop(line, u"'%s' is no statement: %s", target->name->text,
+             target->name->text == u"break" ? u"'exit' leaves a loop" : u"expected '=', '(' or a name after it");
+      if (target->kind != Expr::call) expected(target->kind == Expr::member ? u"'=' or '('" : u"'='");
       Evaluate* s = statement_node<Evaluate>(Statement::evaluate, line);
       s->value = target;
       return s;
@@ -343,33 +382,22 @@ Statement* Parser::statements() {
 }
 
 Script* Parser::script(bool with_body) {
+  if (!opening({u"function", u"subroutine", u"event"})) return nullptr;
   Script* s = arena_.make<Script>();
-  skip_line_ends();
   uint32_t line = look().line;
   try {
     s->header = header(false);
     end_statement(u"the end of the line");
   } catch (Stop) {
-    skip_statement();
+    skip_declaration();
     s->header.name = nullptr;
   }
   s->last_line = line;
   if (!with_body) return s->header.name ? s : nullptr;
   s->body = body();
-  while (!at(Tok::end) && !at(Tok::kw_end)) {
-    errors_.add(look().line, u"%s without %s", found(),
-                at(Tok::kw_else) || at(Tok::kw_elseif) ? u"an 'if' before it" : u"a 'try' before it");
-    skip_statement();
-    body();
-  }
   const char16_t* word = s->header.event ? u"event" : s->header.has_result ? u"function" : u"subroutine";
-  while (at(Tok::kw_end) && !(at_word(u"function", 1) || at_word(u"subroutine", 1) || at_word(u"event", 1))) {
-    errors_.add(look().line, u"%s closes nothing", look(1).name ? u"'end " + look(1).name->text + u"'" : u"'end'");
-    skip_statement();
-    body();
-  }
   s->last_line = look().line;
-  if (at(Tok::end)) errors_.add(line, u"this script has no 'end %s'", word);
+  if (at(Tok::end) && s->header.name) errors_.add(line, u"this script has no 'end %s'", word);
   else if (s->header.name && !at_word(word, 1)) errors_.add(look().line, u"this script ends with 'end %s'", word);
   if (!at(Tok::end)) take(), take();
   skip_line_ends();

@@ -95,6 +95,8 @@ struct Expr {
   Op op = Op::add;
   uint8_t flags = 0;                // of calls
   bool calls_out = false;           // other scripts may run while it is evaluated
+  bool checked = false;             // `type` is final
+  uint16_t height = 0;              // of the tree below it
   Place place;
   Name name = nullptr;
   Expr* left = nullptr;
@@ -202,6 +204,7 @@ struct Property {
   Place place;
   std::span<Name> path;
   Expr* value = nullptr;
+  std::u16string_view source;                // all of it, as it was written
 };
 
 struct EnumItem {

@@ -28,6 +28,9 @@ struct Type {
   bool is_any() const { return id == type_any && !is_array; }
   bool is_object() const { return is_class() && !enumerated && !is_array; }
   bool is_numeric() const;
+  bool is_whole() const {
+    return !is_array && (id == type_integer || id == type_uint || id == type_long || id == type_ulong || id == type_longlong);
+  }
   bool is_text() const { return !is_array && (id == type_string || id == type_character); }
   bool is_character_array() const { return is_array && id == type_character; }
   bool is_boolean() const { return id == type_boolean && !is_array; }

@@ -17,14 +17,16 @@ int tell(const BuildResult& result) {
   return result ? 0 : 1;
 }
 
-bool is_delivered(const std::u16string& library) { return same_name(entry_extension(library), u".kxd"); }
+bool is_delivered(const std::u16string& library) {
+  return same_name(entry_extension(library), u".kxd") || same_name(entry_extension(library), u".dll");
+}
 
 }  // namespace
 
 int build_command(Words words) {
   if (words.size() < 3 || std::string_view(words[0]) != "-o")
     throw CommandError("kx build: -o OUTPUT, libraries and, for a program, its application are needed");
-  BuildRequest request;
+  OB_BUILD_REQUEST request;
   request.output = to_utf16(words[1]);
   const LibraryNames libraries = library_names(words[2]);
   for (const std::u16string& library : libraries)

@@ -14,12 +14,13 @@
 #include "platform/library/modules.h"
 #include "platform/text/text.h"
 #include "runtime/build/generate.h"
-#include "runtime/classes/groups.h"
+#include "runtime/classes/declare.h"
 #include "runtime/h/hooks.h"
 #include "runtime/objmgr/edit.h"
 #include "runtime/objmgr/entries.h"
 #include "runtime/objmgr/group_loader.h"
 #include "runtime/objmgr/loader.h"
+#include "runtime/values/values.h"
 
 namespace kx {
 
@@ -78,15 +79,16 @@ class Shelves {
 class Compilation {
  public:
   explicit Compilation(ObThis* s) : s_(s), compiler_(*hooks.compiler) {}
-  void add(ObjectSource source, bool edited);
+  void add(ObjectSource source, bool edited, bool changed);
   bool run();
+  std::vector<LibraryObject> with_new_constants();
   void save();
   bool create_proxies();
 
  private:
   struct Object {
     ObjectSource source;
-    bool edited;
+    bool edited, changed;                                // its text; what others know of it
     std::u16string entry;                                // compiled
     std::vector<SourceBlock> blocks;
     uint16_t group = no_group;
@@ -94,6 +96,8 @@ class Compilation {
   };
 
   void declare_ancestors_first();
+  void declare_members();
+  bool begin_anew(Object&);
   bool compile(Object&, CompilePass);
   void stamp();
 
@@ -103,22 +107,28 @@ class Compilation {
   std::vector<std::shared_ptr<OB_GROUP_DATA>> outdated_;  // others may refer to them until they are compiled again
 };
 
-void Compilation::add(ObjectSource source, bool edited) {
+void Compilation::add(ObjectSource source, bool edited, bool changed) {
   std::u16string entry = ob_compiled_entry_name(source.source);
   std::vector<SourceBlock> blocks = compiler_.source_blocks(source.text);
   s_->debug_trace.write(56, u"Found %d source blocks for %s.\n", int(blocks.size()), source.source);
-  objects_.push_back({std::move(source), edited, std::move(entry), std::move(blocks)});
+  objects_.push_back({std::move(source), edited, changed, std::move(entry), std::move(blocks)});
 }
 
-bool Compilation::compile(Object& object, CompilePass pass) {
+// An empty group hides what the library has of the object, so that nothing is compiled against its old form.
+bool Compilation::begin_anew(Object& object) {
   const uint16_t known = ob_find_group_id(s_, object.source.library, object.entry);
   if (known != no_group) outdated_.push_back(s_->group_table[known].share);
   const OB_GROUP_DATA* group = ob_new_group(s_, object.source.library, object.entry);
   if (!group) return compiler_.error(s_, compile_overflow, {}), false;
   object.group = group->id;
+  return true;
+}
+
+bool Compilation::compile(Object& object, CompilePass pass) {
+  if (!begin_anew(object)) return false;
   if (compiler_.compile_blocks(s_, object.group, object.source.source, object.source.text, object.blocks, pass) == 1)
     return true;
-  ob_remove_group(s_, object.group);
+  begin_anew(object);
   return false;
 }
 
@@ -135,19 +145,59 @@ void Compilation::declare_ancestors_first() {
   compiler_.free_error_list(s_);
 }
 
+// Now that all types are known; and again while constants get their values from those of other objects.
+void Compilation::declare_members() {
+  for (size_t open = SIZE_MAX, before = 0; open && open != before;) {
+    for (Object& object : objects_)
+      if (object.declared) compile(object, CompilePass::declarations);
+    before = std::exchange(open, std::min(open, compiler_.errors(s_).size()));
+    compiler_.free_error_list(s_);
+  }
+}
+
 bool Compilation::run() {
   compiler_.free_error_list(s_);
+  for (Object& object : objects_) begin_anew(object);
   declare_ancestors_first();
-  for (Object& object : objects_)                        // now that all types are known, for the members
-    if (object.declared) compile(object, CompilePass::declarations);
-  compiler_.free_error_list(s_);
+  declare_members();
   bool all = true;
   for (Object& object : objects_) {
     if (compile(object, CompilePass::full)) continue;
     if (object.declared) compile(object, CompilePass::declarations);   // others may well be right about it
     all = false;
   }
+  for (const Object& object : objects_)
+    if (!all && object.group != no_group) ob_remove_group(s_, object.group);
   return all;
+}
+
+std::u16string constants_text(ObThis* s, const OB_GROUP_DATA& group) {
+  std::u16string text;
+  const auto add = [&](const SymbolTable& table) {
+    for (const LookupEntry& entry : table.entries) {
+      if (!(entry.a & field_constant)) continue;
+      const OBDATA value = entry.node.style() == style_constant ? ot_resolve_const(s, group.constants, entry.node) : entry.node;
+      const std::u16string literal = value.type == type_double ? u"" : source_literal(value);
+      text += (literal.empty() ? longlong_text(int64_t(value.u)) : literal) + u"\n";
+    }
+  };
+  add(group.shared);
+  for (const ClassSlot& type : group.types.classes) add(type->fields);
+  return text;
+}
+
+// Their text is as before, but they pass a change on: constants are compiled into whoever uses them.
+std::vector<LibraryObject> Compilation::with_new_constants() {
+  std::vector<LibraryObject> changed;
+  Shelves shelves;
+  for (Object& object : objects_) {
+    const Library* library = object.changed ? nullptr : shelves.open(object.source.library);
+    const std::u16string now = library ? constants_text(s_, *s_->group_table[object.group].data) : u"";
+    if (now.empty()) continue;
+    const GroupResult old = ob_read_group(*library, object.entry, SessionMode::deployed);
+    if (old.group && constants_text(s_, *old.group) != now) changed.push_back(object.source);
+  }
+  return changed;
 }
 
 // An object that was only compiled again keeps the time of its last change. Times count in seconds: the new ones are
@@ -162,7 +212,7 @@ void Compilation::stamp() {
   }
   for (size_t i = 0; i < objects_.size(); ++i) {
     OB_GROUP_DATA& group = *s_->group_table[objects_[i].group].data;
-    const bool unchanged = !objects_[i].edited && before[i] && before[i]->version >= group_version;
+    const bool unchanged = !objects_[i].changed && before[i] && before[i]->version >= group_version;
     group.edit_time = unchanged ? before[i]->edit_time : now;
     group.compile_time = now;
   }
@@ -190,9 +240,11 @@ void Compilation::save() {
 
 bool Compilation::create_proxies() {
   bool all = true;
-  for (const Object& object : objects_)
-    if (object.edited && (object.entry.ends_with(u".udo") || object.entry.ends_with(u".xxy")))
-      all &= ob_create_nvo_proxy(s_, object.group, object.source.library);
+  for (const Object& object : objects_) {
+    if (object.edited && object.entry.ends_with(u".udo")) all &= ob_create_nvo_proxy(s_, object.group, object.source.library);
+    if (object.edited && object.entry.ends_with(u".xxy"))
+      all &= ob_refresh_remote_proxy(s_, object.group, object.source.library);
+  }
   return all;
 }
 
@@ -206,24 +258,34 @@ void choose_application(ObThis* s, std::span<const LibraryObject* const> objects
   if (!names.empty()) ob_set_default_appl(s, {}, names.front());
 }
 
-bool same_object(const LibraryObject& a, const LibraryObject& b) {
-  return same_name(a.library, b.library) && same_name(a.source, b.source);
+bool is_among(const LibraryObject& object, const auto& objects) {
+  return std::ranges::any_of(objects, [&](const LibraryObject& other) {
+    return same_name(other.source, object.source) && same_name(other.library, object.library);
+  });
 }
 
-bool compile_all(ObThis* s, std::span<const ObjectSource> edited, std::span<const LibraryObject> others) {
-  Compilation compilation(s);
-  for (const ObjectSource& source : edited) compilation.add(source, true);
-  Shelves shelves;
-  bool complete = true;
-  for (const LibraryObject& object : others) {
-    if (std::ranges::any_of(edited, [&](const ObjectSource& source) { return same_object(source, object); })) continue;
-    std::optional<std::u16string> text = shelves.text(object);
-    if (text) compilation.add({object, std::move(*text)}, false);
-    else hooks.compiler->error(s, compile_no_file, object.source), complete = false;
+// `stored` have their sources in their libraries. With `follow`, so has whatever the changes concern.
+bool compile_all(ObThis* s, std::span<const ObjectSource> edited, std::vector<LibraryObject> stored, bool follow) {
+  std::vector<LibraryObject> changed(edited.begin(), edited.end());
+  for (;; follow = true) {
+    if (follow)
+      for (const LibraryObject& object : ob_build_ordered_compile_list(s, CompileExtent::changed, changed).entries)
+        if (!is_among(object, edited) && !is_among(object, stored)) stored.push_back(object);
+    Compilation compilation(s);
+    for (const ObjectSource& source : edited) compilation.add(source, true, true);
+    Shelves shelves;
+    for (const LibraryObject& object : stored) {
+      std::optional<std::u16string> text = shelves.text(object);
+      if (!text) return hooks.compiler->error(s, compile_no_file, object.source), false;
+      compilation.add({object, std::move(*text)}, false, is_among(object, changed));
+    }
+    if (!compilation.run()) return false;
+    const std::vector<LibraryObject> more = compilation.with_new_constants();
+    changed.insert(changed.end(), more.begin(), more.end());
+    if (!more.empty()) continue;
+    compilation.save();
+    return compilation.create_proxies();
   }
-  if (!complete || !compilation.run()) return false;
-  compilation.save();
-  return compilation.create_proxies();
 }
 
 }  // namespace
@@ -240,10 +302,7 @@ bool ob_compile_sources(ObThis* s, std::span<const ObjectSource> sources) {
     if (shelves.text(source) != source.text) edited.push_back(source);
   }
   choose_application(s, given);
-  const std::vector<LibraryObject> names(edited.begin(), edited.end());
-  const CompileList list = ob_build_ordered_compile_list(s, CompileExtent::changed, names);
-  const std::vector<LibraryObject> others(list.entries.begin(), list.entries.end());
-  return compile_all(s, edited, others);
+  return compile_all(s, edited, {}, true);
 }
 
 bool ob_compile_lib_entries(ObThis* s, std::span<const LibraryObject> objects) {
@@ -253,7 +312,7 @@ bool ob_compile_lib_entries(ObThis* s, std::span<const LibraryObject> objects) {
   std::vector<const LibraryObject*> given;
   for (const LibraryObject& object : objects) given.push_back(&object);
   choose_application(s, given);
-  return compile_all(s, {}, objects);
+  return compile_all(s, {}, {objects.begin(), objects.end()}, false);
 }
 
 }  // namespace kx

@@ -54,7 +54,8 @@ class CompilePlanner {
   bool declared_by_machine(std::u16string_view name) const { return ob_is_a_system_class(s_, name); }
   // Whether the change of one calls for compiling the other.
   static bool calls_for(const Node& changed, const Node& user) {
-    return changed.reason != CompileReason::up_to_date || changed.stamp > user.group->compile_time;
+    const bool same_face = changed.reason == CompileReason::up_to_date || changed.reason == CompileReason::reference;
+    return !same_face || changed.stamp > user.group->compile_time;
   }
   void look_at_ancestors(Node&);
   void look_at_references(Node&);

@@ -9,6 +9,7 @@
 #include "platform/file/paths.h"
 #include "platform/library/library.h"
 #include "platform/thread/thread.h"
+#include "runtime/build/compile.h"
 #include "runtime/build/resources.h"
 #include "runtime/classes/classes.h"
 #include "runtime/objmgr/entries.h"
@@ -21,7 +22,8 @@ namespace kx {
 namespace {
 
 constexpr uint32_t referenced_from = 25800, unresolved_class = 25903, unresolved_function = 25904,
-                   unresolved_variable = 25905, missing_application = 25952, duplicate_objects = 25961;
+                   unresolved_variable = 25905, no_executable = 25951, missing_application = 25952,
+                   objects_not_written = 25955, duplicate_objects = 25961;
 
 struct Cancelled {};
 
@@ -49,10 +51,26 @@ class BuildSession {
   ObThis* const s;
 };
 
+bool is_source(std::u16string_view entry) {
+  const std::u16string extension = to_lower(entry_extension(entry));
+  return extension.starts_with(u".pr") || (extension.starts_with(u".sr") && extension != u".srp");
+}
+
+bool has_sources(const std::string& path) try {
+  const Library library(path);
+  return std::ranges::any_of(library.entries(), [](const LibraryEntry& e) { return !ob_compiled_entry_name(e.name).empty(); });
+} catch (const LibraryError&) {
+  return false;
+}
+
 // A file that takes its place when it is whole.
 class Draft {
  public:
-  explicit Draft(const std::u16string& output) : output_(native_path(output)), path_(output_ + ".new") { drop(); }
+  // It never takes the place of a library with sources.
+  explicit Draft(const std::u16string& output) : output_(native_path(output)), path_(output_ + ".new") {
+    if (has_sources(output_)) throw LibraryError(LibraryStatus::failed, output_ + " has sources, which a build would lose");
+    drop();
+  }
   ~Draft() { drop(); }
   Draft(const Draft&) = delete;
   Draft& operator=(const Draft&) = delete;
@@ -68,10 +86,13 @@ class Draft {
 };
 
 std::u16string delivered_name(const std::u16string& library) {
-  return std::filesystem::path(native_path(library)).filename().replace_extension(".kxd").u16string();
+  const bool module = same_name(entry_extension(library), u".dll");
+  return std::filesystem::path(native_path(library)).filename().replace_extension(module ? ".dll" : ".kxd").u16string();
 }
 
-void tell(const BuildRequest& request, std::u16string_view entry, std::u16string_view library) {
+void trace_step(ObThis* s, const char16_t* step) { s->debug_trace.write(91, u"%ld '%s'\n", int32_t(tick_count()), step); }
+
+void tell(const OB_BUILD_REQUEST& request, std::u16string_view entry, std::u16string_view library) {
   if (request.progress && !request.progress(entry, library)) throw Cancelled();
 }
 
@@ -79,34 +100,37 @@ void tell(const BuildRequest& request, std::u16string_view entry, std::u16string
 
 class LinkedApplication {
  public:
-  LinkedApplication(ObThis* from, const BuildRequest& request)
-      : build_(from, SessionMode::building), request_(request) {}
+  LinkedApplication(ObThis* from, const OB_BUILD_REQUEST& request)
+      : from_(from), build_(from, SessionMode::building), request_(request) {}
 
   bool link(BuildResult&);
-  bool collect_resources(BuildResult&);
+  bool ob_build_collect_resources(BuildResult&);
   void write(Library&);
   void write_table(Library&);
-  // Names of the linked entries of one library.
+  // Names of the linked entries of one library, without the application itself.
   std::vector<std::u16string> entries_of(std::u16string_view library);
-  const Resources& resources() const { return resources_; }
   void write_resources(Library&);
 
  private:
   bool is_built_in(uint16_t group) { return same_name(ob_get_group_lib(s_, group), s_->liblist->nodes.front().path); }
-  bool is_separate(uint16_t group) {
-    const std::u16string library = ob_get_group_lib(s_, group);
+  bool is_separate(std::u16string_view library) {
     return std::ranges::any_of(request_.separate, [&](const auto& one) { return same_name(one, library); });
   }
   bool is_delivered(uint16_t group) {
-    return s_->group_table[group].linked && !is_built_in(group) && !is_separate(group);
+    return s_->group_table[group].linked && !is_built_in(group) && !is_separate(ob_get_group_lib(s_, group));
   }
+  static bool has_resources(std::u16string_view entry) {
+    return same_name(entry_extension(entry), u".udo") || same_name(entry_extension(entry), u".win");
+  }
+  void ob_build_copy_binaries(Library&);
   void tell_unresolved(BuildResult&);
   uint32_t missing(GlobalSymbol::Kind, std::u16string_view name);
   std::vector<GlobalSymbol> linked_symbols(uint16_t group);
 
+  ObThis* const from_;
   const BuildSession build_;
   ObThis* const s_ = build_.s;
-  const BuildRequest& request_;
+  const OB_BUILD_REQUEST& request_;
   Resources resources_;
 };
 
@@ -137,23 +161,28 @@ uint32_t LinkedApplication::missing(GlobalSymbol::Kind kind, std::u16string_view
 bool LinkedApplication::link(BuildResult& result) {
   ob_set_separate_libraries(s_, request_.separate);
   const uint16_t application = build_.application();
+  trace_step(from_, u"Before doing link");
   if (application == no_group || !ob_link_project(s_, application)) {
     result.messages.emplace_back(message_text(missing_application));
     return false;
   }
   for (const std::u16string& name : request_.objects) {
     const OB_CLASS_HNDL type = ob_find_class_in_liblist(s_, name);
-    if (handle_class(type) == no_class) result.messages.push_back(format_message(int(unresolved_class), name));
-    else ob_link_group_refs(s_, handle_group(type));
+    if (handle_class(type) != no_class) ob_link_group_refs(s_, handle_group(type));
+    else if (ob_find_lib_of_group(s_, ob_get_qualified_name(name, kind_data_object)).empty())
+      result.messages.push_back(format_message(int(unresolved_class), name));
+    else ob_collect_data_object(s_, name, resources_);
   }
+  trace_step(from_, u"After doing link");
+  const bool all_found = result.messages.empty();
   tell_unresolved(result);
-  return true;
+  return all_found;
 }
 
-bool LinkedApplication::collect_resources(BuildResult& result) {
+bool LinkedApplication::ob_build_collect_resources(BuildResult& result) {
+  trace_step(from_, u"Before resolving resources");
   for (uint32_t id = 0; id < s_->group_table.size(); ++id) {
-    const std::u16string extension = to_lower(entry_extension(s_->group_table[id].name));
-    if (!is_delivered(uint16_t(id)) || (extension != u".udo" && extension != u".win")) continue;
+    if (!is_delivered(uint16_t(id)) || !has_resources(s_->group_table[id].name)) continue;
     if (OB_GROUP_DATA* group = ob_group_data_srch(s_, uint16_t(id)))
       ob_collect_object_resources(s_, *group, resources_);
   }
@@ -164,7 +193,8 @@ bool LinkedApplication::collect_resources(BuildResult& result) {
 std::vector<std::u16string> LinkedApplication::entries_of(std::u16string_view library) {
   std::vector<std::u16string> names;
   for (uint32_t id = 0; id < s_->group_table.size(); ++id)
-    if (is_delivered(uint16_t(id)) && same_name(ob_get_group_lib(s_, uint16_t(id)), library))
+    if (is_delivered(uint16_t(id)) && same_name(ob_get_group_lib(s_, uint16_t(id)), library) &&
+        !same_name(s_->group_table[id].name, s_->liblist->appl_entry))
       names.push_back(s_->group_table[id].name);
   return names;
 }
@@ -201,7 +231,9 @@ std::vector<GlobalSymbol> LinkedApplication::linked_symbols(uint16_t group) {
 }
 
 void LinkedApplication::write(Library& out) {
+  trace_step(from_, u"Before writing ob.exe");
   write_table(out);
+  trace_step(from_, u"Before writing out all groups");
   for (uint32_t id = 0; id < s_->group_table.size(); ++id) {
     if (!is_delivered(uint16_t(id))) continue;
     const OB_GROUP_DATA* group = ob_group_data_srch(s_, uint16_t(id));
@@ -213,6 +245,21 @@ void LinkedApplication::write(Library& out) {
     out.write(entry, std::as_bytes(std::span(bytes)));
   }
   write_resources(out);
+  trace_step(from_, u"After writing out all groups");
+  trace_step(from_, u"Before writing out binaries");
+  ob_build_copy_binaries(out);
+}
+
+// What windows and user objects keep in an entry beside their own.
+void LinkedApplication::ob_build_copy_binaries(Library& out) {
+  for (const std::u16string& path : ob_get_liblist(s_)) {
+    std::vector<std::u16string> names = entries_of(path);
+    if (names.empty()) continue;
+    const Library library(native_path(path));
+    for (std::u16string& name : names) name = has_resources(name) ? std::u16string(object_name(name)) + u".bin" : u"";
+    std::erase_if(names, [&](const std::u16string& name) { return !library.find(name); });
+    out.copy(library, names);
+  }
 }
 
 void write_file(Library& out, std::u16string_view name, const std::string& path) {
@@ -226,7 +273,7 @@ void LinkedApplication::write_resources(Library& out) {
   for (const std::u16string& file : resources_.files) write_file(out, file, ob_resource_path(s_, file));
   for (const Resources::DataObject& object : resources_.data_objects) {
     const std::u16string names[] = {object.entry};
-    if (!out.find(object.entry)) out.copy(Library(native_path(object.library)), names);
+    if (!is_separate(object.library) && !out.find(object.entry)) out.copy(Library(native_path(object.library)), names);
   }
 }
 
@@ -246,19 +293,22 @@ BuildResult attempt(Work&& work) {
 
 }  // namespace
 
-BuildResult ob_create_executable(ObThis* from, const BuildRequest& request) {
+BuildResult ob_create_executable(ObThis* from, const OB_BUILD_REQUEST& request) {
   return attempt([&](BuildResult& result) {
-    from->debug_trace.write(91, u"%ld 'Starting .exe generation'\n", int32_t(tick_count()));
+    trace_step(from, u"Starting .exe generation");
     tell(request, {}, {});
     LinkedApplication application(from, request);
-    if (!application.link(result) || !application.collect_resources(result)) return false;
+    if (!application.link(result) || !application.ob_build_collect_resources(result)) return false;
+    result.messages.emplace_back(message_text(no_executable));       // for whatever is thrown
     Draft draft(request.output);
     Library::create(draft.path(), {}, request.launcher);
     Library out(draft.path(), Library::read_write);
+    result.messages.back() = message_text(objects_not_written);
     application.write(out);
     out.commit();
     draft.commit();
-    from->debug_trace.write(91, u"%ld 'Finished .exe generation'\n", int32_t(tick_count()));
+    result.messages.pop_back();
+    trace_step(from, u"Finished .exe generation");
     return true;
   });
 }
@@ -266,11 +316,6 @@ BuildResult ob_create_executable(ObThis* from, const BuildRequest& request) {
 // ---- Libraries
 
 namespace {
-
-bool is_source(std::u16string_view entry) {
-  const std::u16string extension = to_lower(entry_extension(entry));
-  return extension.starts_with(u".pr") || (extension.starts_with(u".sr") && extension != u".srp");
-}
 
 std::vector<std::u16string> delivered_entries(const Library& library, std::u16string_view extension = {}) {
   std::vector<std::u16string> names;
@@ -283,7 +328,7 @@ std::vector<std::u16string> delivered_entries(const Library& library, std::u16st
 // Collects what goes into one library; the first object of a name wins.
 class Consolidation {
  public:
-  Consolidation(const BuildRequest& request, Library& out) : request_(request), out_(out) {}
+  Consolidation(const OB_BUILD_REQUEST& request, Library& out) : request_(request), out_(out) {}
 
   void copy(const std::u16string& library, const Library& from, const std::vector<std::u16string>& names) {
     for (const std::u16string& name : names) {
@@ -300,14 +345,14 @@ class Consolidation {
   }
 
  private:
-  const BuildRequest& request_;
+  const OB_BUILD_REQUEST& request_;
   Library& out_;
   std::u16string duplicates_;
 };
 
 }  // namespace
 
-BuildResult ob_create_library(ObThis*, const BuildRequest& request, const std::u16string& source) {
+BuildResult ob_create_library(ObThis*, const OB_BUILD_REQUEST& request, const std::u16string& source) {
   return attempt([&](BuildResult&) {
     tell(request, {}, {});
     const Library from(native_path(source));
@@ -321,12 +366,12 @@ BuildResult ob_create_library(ObThis*, const BuildRequest& request, const std::u
   });
 }
 
-BuildResult ob_create_consolidated_library(ObThis* from, const BuildRequest& request,
+BuildResult ob_create_consolidated_library(ObThis* from, const OB_BUILD_REQUEST& request,
                                            std::span<const ConsolidatedInput> inputs,
                                            std::span<const std::u16string> files) {
   return attempt([&](BuildResult& result) {
     using What = ConsolidatedInput::What;
-    BuildRequest link = request;
+    OB_BUILD_REQUEST link = request;
     for (const ConsolidatedInput& input : inputs) {
       Library check(native_path(input.library));         // all of them can be read, before anything is written
       if (input.what == What::separate || input.what == What::everything) link.separate.push_back(input.library);
@@ -334,7 +379,7 @@ BuildResult ob_create_consolidated_library(ObThis* from, const BuildRequest& req
     const bool links = std::ranges::any_of(
         inputs, [](auto& i) { return i.what == What::used || i.what == What::used_and_data_objects; });
     LinkedApplication application(from, link);
-    if (links && (!application.link(result) || !application.collect_resources(result))) return false;
+    if (links && (!application.link(result) || !application.ob_build_collect_resources(result))) return false;
 
     if (links || !files.empty() || std::ranges::any_of(inputs, [](auto& i) { return i.what == What::everything; })) {
       Draft draft(request.output);
@@ -359,7 +404,7 @@ BuildResult ob_create_consolidated_library(ObThis* from, const BuildRequest& req
 
     for (const ConsolidatedInput& input : inputs) {
       if (input.what != What::separate) continue;
-      BuildRequest one;
+      OB_BUILD_REQUEST one;
       one.output = std::filesystem::path(native_path(input.library)).replace_extension(".kxd").u16string();
       if (!same_name(one.output, input.library)) {
         const BuildResult built = ob_create_library(from, one, input.library);
@@ -396,7 +441,7 @@ class Reporter {
  public:
   Reporter(ObThis* s, bool deep) : s_(s), deep_(deep), seen_(size_t(no_group) + 1) {}
 
-  ReportEntry object(uint16_t group) {
+  ReportEntry ob_appl_report_walk_refs(uint16_t group) {
     const std::u16string entry = s_->group_table[group].name;
     ReportEntry report{ob_get_group_lib(s_, group), std::u16string(object_name(entry)), kind_of(entry), {}};
     seen_[group] = true;
@@ -421,10 +466,15 @@ class Reporter {
   }
   void add_target(ReportEntry& parent, uint16_t from, GlobalSymbol& symbol) {
     const OB_GROUP_DATA* data = ob_group_data_srch(s_, from);
-    if (!data || !ob_resolve_indirect_ref(s_, *data, symbol) || !symbol.is_resolved()) return;
+    if (!data) return;
+    if (!ob_resolve_indirect_ref(s_, *data, symbol) || !symbol.is_resolved()) {
+      const std::u16string name(data->constants.text(symbol.name));
+      if (!has(parent, name)) parent.children.push_back({{}, name, no_class, {}});
+      return;
+    }
     const std::u16string entry = s_->group_table[symbol.group].name;
     if (entry.starts_with(u'_') || has(parent, object_name(entry))) return;
-    if (deep_ && !seen_[symbol.group]) parent.children.push_back(object(symbol.group));
+    if (deep_ && !seen_[symbol.group]) parent.children.push_back(ob_appl_report_walk_refs(symbol.group));
     else
       parent.children.push_back(
           {ob_get_group_lib(s_, symbol.group), std::u16string(object_name(entry)), kind_of(entry), {}});
@@ -448,7 +498,7 @@ std::optional<ReportEntry> ob_create_appl_report(ObThis* from) {
   const BuildSession build(from, SessionMode::appl_report);
   const uint16_t application = build.application();
   if (application == no_group) return {};
-  return Reporter(build.s, true).object(application);
+  return Reporter(build.s, true).ob_appl_report_walk_refs(application);
 }
 
 std::optional<ReportEntry> ob_create_object_report(ObThis* from, std::u16string_view library, std::u16string_view name,
@@ -456,7 +506,7 @@ std::optional<ReportEntry> ob_create_object_report(ObThis* from, std::u16string_
   const BuildSession build(from, SessionMode::object_report);
   const OB_GROUP_DATA* group = ob_loader_open_group(build.s, library, ob_get_qualified_name(name, kind));
   if (!group) return {};
-  return Reporter(build.s, false).object(group->id);
+  return Reporter(build.s, false).ob_appl_report_walk_refs(group->id);
 }
 
 }  // namespace kx

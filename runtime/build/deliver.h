@@ -11,14 +11,15 @@
 
 namespace kx {
 
-struct BuildRequest {
+struct OB_BUILD_REQUEST {
   std::u16string output;
   // Program that starts what is at its own end; a copy of it becomes the output.
   std::string launcher;
-  // Libraries of the session's list that are delivered beside the program, as .kxd; their objects are found when it
-  // runs.
+  // Libraries of the session's list that are delivered beside the program, as .kxd, or as .dll if they belong to a
+  // module of machine code; their objects are found when it runs.
   std::vector<std::u16string> separate;
-  // Objects that no other mentions, because their names are put together by scripts.
+  // Objects, also data-presentation objects, that no other mentions, because
+  // their names are put together by scripts.
   std::vector<std::u16string> objects;
   // Called for each object with its entry and library; false cancels the build.
   std::function<bool(std::u16string_view entry, std::u16string_view library)> progress;
@@ -32,10 +33,10 @@ struct BuildResult {
 };
 
 // The session's default application with every object that it leads to, and the files that these name.
-BuildResult ob_create_executable(ObThis*, const BuildRequest&);
+BuildResult ob_create_executable(ObThis*, const OB_BUILD_REQUEST&);
 
 // A copy of a library without the sources.
-BuildResult ob_create_library(ObThis*, const BuildRequest&, const std::u16string& source);
+BuildResult ob_create_library(ObThis*, const OB_BUILD_REQUEST&, const std::u16string& source);
 
 // Several libraries in one.
 struct ConsolidatedInput {
@@ -49,7 +50,7 @@ struct ConsolidatedInput {
   What what = everything;
 };
 // `files` are added as they are. An object that several libraries have is taken from the first one.
-BuildResult ob_create_consolidated_library(ObThis*, const BuildRequest&, std::span<const ConsolidatedInput>,
+BuildResult ob_create_consolidated_library(ObThis*, const OB_BUILD_REQUEST&, std::span<const ConsolidatedInput>,
                                            std::span<const std::u16string> files = {});
 
 // A name as other tools accept it: lower-case letters, digits, _ and escapes.
@@ -59,7 +60,7 @@ std::u16string ob_sanitize_kx_name(std::u16string_view name, size_t longest = SI
 
 struct ReportEntry {
   std::u16string library, name;
-  uint16_t kind = 0;                                 // an ObjectKind
+  uint16_t kind = 0;                                 // an ObjectKind; no_class, and no library, when it is missing
   std::vector<ReportEntry> children;                 // the objects that it mentions
 };
 // Every object that the session's default application leads to, each explained where it is first mentioned.

@@ -4,6 +4,7 @@
 #include "platform/library/library.h"
 #include "runtime/build/compile.h"
 #include "runtime/classes/classes.h"
+#include "runtime/classes/info.h"
 #include "runtime/objmgr/entries.h"
 #include "runtime/objmgr/loader.h"
 #include "runtime/sysfuncs/format.h"
@@ -13,7 +14,7 @@
 namespace kx {
 namespace {
 
-std::u16string text_literal(std::u16string_view text) {
+std::u16string ob_src_string_literal(std::u16string_view text) {
   static constexpr std::pair<char16_t, char16_t> escapes[] = {{u'\b', u'b'}, {u'\t', u't'}, {u'\n', u'n'},
                                                               {u'\v', u'v'}, {u'\f', u'f'}, {u'\r', u'r'},
                                                               {u'~', u'~'},  {u'"', u'"'}};
@@ -27,14 +28,13 @@ std::u16string text_literal(std::u16string_view text) {
 }
 
 std::u16string date_literal(const DateTime& d) {
-  return format_text(u"date(\"%d-%d-%d\")", int(d.year) + 1900, int(d.month) + 1, int(d.day));
+  return format_text(u"Date(\"%d-%d-%d\")", int(d.year) + 1900, int(d.month) + 1, int(d.day));
 }
 
 // Fractions have six digits, as they are read.
 std::u16string time_literal(const DateTime& t) {
-  std::u16string text = format_text(u"time(\"%d:%d:%d", int(t.hour), int(t.minute), int(t.second));
-  if (t.microseconds) text += u"." + to_utf16(std::to_string(1000000 + t.microseconds).substr(1));
-  return text + u"\")";
+  const std::string fraction = t.microseconds ? std::to_string(1000000 + t.microseconds).substr(1) : "0";
+  return format_text(u"Time(\"%d:%d:%d.%s\")", int(t.hour), int(t.minute), int(t.second), to_utf16(fraction));
 }
 
 }  // namespace
@@ -46,12 +46,12 @@ std::u16string source_literal(const OBDATA& value) {
       return FN_FormatLongLong({}, ot_get_longlong_value(value));
     case type_real: case type_double: return FN_FormatDouble({}, ot_get_double_value(value));
     case type_decimal: return FN_FormatDecimal({}, decimal_of(value));
-    case type_string: return text_literal(text_of(value));
-    case type_character: return text_literal(std::u16string(1, char16_t(value.u)));
-    case type_boolean: return value.u ? u"true" : u"false";
+    case type_string: return ob_src_string_literal(text_of(value));
+    case type_character: return ob_src_string_literal(std::u16string(1, char16_t(value.u)));
+    case type_boolean: return value.u ? u"TRUE" : u"FALSE";
     case type_date: return date_literal(date_of(value));
     case type_time: return time_literal(date_of(value));
-    case type_datetime: return u"datetime(" + date_literal(date_of(value)) + u"," + time_literal(date_of(value)) + u")";
+    case type_datetime: return u"DateTime(" + date_literal(date_of(value)) + u"," + time_literal(date_of(value)) + u")";
     default: return {};
   }
 }
@@ -60,121 +60,72 @@ std::u16string source_literal(const OBDATA& value) {
 
 namespace {
 
-class FaceWriter {
- public:
-  FaceWriter(ObThis* s, const ClassPlace& type) : s_(s), type_(type) {}
+std::u16string first_value(ObThis* s, const FieldInfo& field) {
+  const OBDATA& value = field.value->node;
+  if (ob_is_type_enum(s, field.type)) return std::u16string(ob_get_enum_value_name(s, field.type, int16_t(value.u)));
+  const bool stored = value.style() == style_constant;
+  return source_literal(stored ? ot_resolve_const(s, field.value_owner.group->constants, value) : value);
+}
 
-  std::u16string fields(const ClassPlace& without) {
-    std::u16string text;
-    for (const FieldInfo& field : ob_get_type_field_info(s_, type_))
-      if (field.access() == access_public && !field.owner.is_system() && !has_field(without, field.name))
-        text += line(field);
-    return text;
-  }
-  std::u16string events(uint16_t first) {
-    std::u16string text;
-    each(first, [&](const PrototypePlace& found) {
-      if (found.prototype->is_event()) text += u"   event " + line(found);
-    });
-    return text;
-  }
-  std::u16string functions(uint16_t first) {
-    std::u16string text;
-    each(first, [&](const PrototypePlace& found) {
-      const bool open = !found.prototype->is_event() && found.prototype->access() == access_public;
-      if (open) text += (found.prototype->return_type ? u"public function " : u"public subroutine ") + line(found);
-    });
-    return text;
-  }
+std::u16string ob_src_variable_decl(ObThis* s, const FieldInfo& field) {
+  static constexpr std::u16string_view reading[] = {u"", u"PrivateRead ", u"ProtectedRead ", u"SystemRead "},
+                                       writing[] = {u"", u"PrivateWrite ", u"ProtectedWrite ", u"SystemWrite "};
+  const FieldPlace place{.entry = field.entry};
+  const uint16_t type = field.entry->node.type;
+  std::u16string text = field.constant() ? u"   Constant " : u"   ";
+  text.append(reading[place.read_access()]).append(writing[place.write_access()]);
+  text.append(ot_get_class_name(s, type, type < 0x4000 ? no_group : field.owner.group->id)).append(u" ").append(field.name);
+  if (field.bounds) text += ob_format_array_bounds(*field.bounds);
+  if (field.constant()) text += u" = " + first_value(s, field);
+  return text + u"\r\n";
+}
 
- private:
-  template <class Work>
-  void each(uint16_t first, Work&& work) {
-    for (uint16_t slot = first; slot < type_.entry->vtable.size(); ++slot) {
-      const PrototypePlace found = ob_type_vtable_module_srch(s_, type_, slot);
-      if (found && found.owner.group != s_->typedef_group) work(found);
-    }
+std::u16string ob_src_prototype_decl(const PrototypeInfo& p) {
+  static constexpr std::u16string_view modes[] = {u"", u"Ref ", u"...", u"ReadOnly "};
+  const bool result = !p.return_type.empty();
+  std::u16string text = p.event ? (result ? u"   event type " : u"   event ") : result ? u"   function " : u"   subroutine ";
+  if (result) text.append(p.return_type).append(u" ");
+  text.append(p.name).append(u" (");
+  for (const ArgumentInfo& a : p.arguments) {
+    text.append(&a == p.arguments.data() ? u"" : u", ").append(modes[a.mode]);
+    if (a.mode != Parameter::open_list) text.append(a.type_name).append(u" ").append(a.name).append(a.bounds);
   }
-  bool has_field(const ClassPlace& type, std::u16string_view name) {
-    return type && ob_type_field_ref(s_, type, name);
+  return text + u")\r\n";
+}
+
+// What the class has more than that ancestor, for everybody: from "public:" to the last of its functions.
+std::u16string public_face(ObThis* s, const ClassPlace& type, const ClassPlace& ancestor, std::u16string_view before_functions) {
+  std::u16string fields, events, functions;
+  for (const FieldInfo& field : ob_get_type_field_info(s, type))
+    if (field.access() == access_public && !ob_type_field_ref(s, ancestor, field.name)) fields += ob_src_variable_decl(s, field);
+  for (size_t slot = ancestor.entry->vtable.size(); slot < type.entry->vtable.size(); ++slot) {
+    const std::optional<PrototypeInfo> p = ob_get_proto_info(s, type, uint16_t(slot));
+    if (p && (p->event || p->access == access_public)) (p->event ? events : functions) += ob_src_prototype_decl(*p);
   }
-  std::u16string type_name(const OB_GROUP_DATA& group, uint16_t type) {
-    return std::u16string(ot_get_class_name(s_, type, type < 0x4000 ? no_group : group.id));
-  }
-
-  std::u16string first_value(const FieldInfo& field) {
-    const OBDATA& value = field.value->node;
-    const bool stored = value.style() == style_constant;
-    return source_literal(stored ? ot_resolve_const(s_, field.value_owner.group->constants, value) : value);
-  }
-
-  std::u16string line(const FieldInfo& field) {
-    std::u16string text = field.constant() ? u"   constant " : u"   ";
-    text += type_name(*field.owner.group, field.entry->node.type) + u" " + std::u16string(field.name);
-    if (field.bounds) text += ob_format_array_bounds(*field.bounds);
-    if (field.constant()) text += u" = " + first_value(field);
-    return text + u"\r\n";
-  }
-
-  std::u16string line(const PrototypePlace& found) {
-    const OB_PROTOTYPE& prototype = *found.prototype;
-    const OB_GROUP_DATA& group = *found.owner.group;
-    std::u16string text;
-    if (prototype.return_type && prototype.is_event()) text += u"type ";
-    if (prototype.return_type) text += type_name(group, prototype.return_type) + u" ";
-    text += std::u16string(prototype_name(group, prototype)) + u" (";
-    for (int i = 0; i < prototype.parameter_count(); ++i) {
-      const Parameter parameter = get_parameter(group, prototype, i);
-      if (i) text += u", ";
-      if (parameter.mode() == Parameter::open_list) {
-        text += u"...";
-        continue;
-      }
-      if (parameter.mode() == Parameter::by_reference) text += u"ref ";
-      if (parameter.mode() == Parameter::readonly) text += u"readonly ";
-      text += type_name(group, parameter.type) + u" " + std::u16string(group.types.names.text(parameter.name));
-      if (const auto bounds =
-              parameter.is_array() ? get_array_bounds(group.types.names, parameter.bounds) : std::nullopt)
-        text += ob_format_array_bounds(*bounds);
-    }
-    return text + u")\r\n";
-  }
-
-  ObThis* const s_;
-  const ClassPlace type_;
-};
-
-uint16_t slots_of(const ClassPlace& type) { return type ? uint16_t(type.entry->vtable.size()) : 0; }
-
-std::u16string with_functions(std::u16string text, const std::u16string& functions) {
-  if (functions.empty()) return text;
-  return text + u"\r\nforward prototypes\r\n" + functions + u"end prototypes\r\n";
+  return u"public:\r\n// public instance variables\r\n" + fields + u"// events\r\n" + events +
+         u"end type\r\n\r\nforward prototypes\r\npublic:\r\n" + std::u16string(before_functions) + functions +
+         u"end prototypes\r\n\r\n";
 }
 
 }  // namespace
 
-std::u16string interface_source(ObThis* s, OB_CLASS_HNDL handle) {
+std::u16string ob_src_interface_text(ObThis* s, OB_CLASS_HNDL handle) {
   const ClassPlace type = ob_find_class(s, handle), ancestor = ob_get_parent_class(s, type);
   if (!type || !ancestor) return {};
-  FaceWriter face(s, type);
-  const uint16_t first = slots_of(ancestor);
-  return with_functions(u"global type " + std::u16string(type.name()) + u" from " + std::u16string(ancestor.name()) +
-                            u"\r\npublic:\r\n" + face.fields(ancestor) + face.events(first) + u"end type\r\n",
-                        face.functions(first));
+  return format_text(u"\r\nglobal type %s from %s\r\n", type.name(), ancestor.name()) +
+         public_face(s, type, ancestor, format_text(u"   // public scripts from %s\r\n", type.name()));
 }
 
-std::u16string proxy_source(ObThis* s, OB_CLASS_HNDL handle, std::u16string_view name, std::u16string_view proxy_name) {
-  const ClassPlace type = ob_find_class(s, handle);
-  if (!type) return {};
-  FaceWriter face(s, type);
-  const uint16_t first = slots_of(ob_get_ancestor_system_class(s, type));
+// Every non-visual object has the field for the name, so the proxy only gives it a value.
+std::u16string ob_src_proxy_text(ObThis* s, OB_CLASS_HNDL handle, std::u16string_view name, std::u16string_view proxy_name) {
+  const ClassPlace type = ob_find_class(s, handle), built_in = ob_get_ancestor_system_class(s, type);
+  if (!type || !built_in) return {};
   const std::u16string_view known_as = proxy_name.empty() ? type.name() : proxy_name;
-  return with_functions(u"global type " + std::u16string(name) + u" from nonvisualobject\r\n   proxyname = " +
-                            text_literal(known_as) + u"\r\npublic:\r\n" + face.fields({}) + face.events(first) +
-                            u"end type\r\n",
-                        face.functions(first)) +
-         u"\r\npublic function long setconnect (connection theconnection)\r\n"
-         u"   return theconnection.createinstancefromproxy(this)\r\nend function\r\n";
+  const std::u16string connect = u"function long SetConnect (connection theConnection)\r\n";
+  const std::u16string comment(known_as.substr(0, known_as.find_first_of(u"\r\n")));
+  return format_text(u"\r\nglobal type %s from NonVisualObject\r\n   ProxyName = %s\r\n", name, ob_src_string_literal(known_as)) +
+         public_face(s, type, built_in, u"   " + connect + u"\r\n   // public scripts from " + comment + u"\r\n") +
+         u"public " + connect + u"   return theConnection.CreateInstanceFromProxy(this)\r\nend function\r\n";
 }
 
 // ---- Into a library
@@ -189,17 +140,28 @@ bool is_name(std::u16string_view name) {
   return !name.empty() && !(name[0] >= u'0' && name[0] <= u'9') && name[0] != u'-';
 }
 
-bool write_class(ObThis* s, std::u16string_view name, const std::u16string& library, std::u16string text) {
+bool ob_create_generated_class(ObThis* s, std::u16string_view name, const std::u16string& library,
+                               std::u16string text) {
   if (!is_name(name) || text.empty()) return false;
   const ObjectSource source{{library, std::u16string(name) + u".srx"}, std::move(text)};
   return ob_compile_sources(s, {&source, 1});
+}
+
+// The class of the group and its `proxyname`; no name unless its built-in ancestor is of that kind.
+std::pair<ClassPlace, std::u16string> with_proxy_name(ObThis* s, uint16_t group, uint16_t kind) {
+  OB_GROUP_DATA* const data = ob_group_data_srch(s, group);
+  const ClassPlace type = data ? ob_find_class(s, data, ob_type_reference(*data, data->group_name())) : ClassPlace();
+  if (!type.is_object() || ob_get_ancestor_system_class(s, type).id() != kind) return {};
+  const uint16_t slot = ob_type_field_ref(s, type, u"proxyname").slot;
+  if (slot >= type.entry->image.size()) return {};
+  return {type, std::u16string(text_of(type.entry->image[slot]))};
 }
 
 }  // namespace
 
 bool ob_create_interface_class(ObThis* s, OB_CLASS_HNDL type, std::u16string_view name, const std::u16string& library,
                                std::u16string_view proxy_name) {
-  return write_class(s, name, library, proxy_source(s, type, name, proxy_name));
+  return ob_create_generated_class(s, name, library, ob_src_proxy_text(s, type, name, proxy_name));
 }
 
 bool ob_create_interface_in_library(ObThis* s, std::span<const OB_CLASS_HNDL> types, const std::u16string& library,
@@ -208,7 +170,7 @@ bool ob_create_interface_in_library(ObThis* s, std::span<const OB_CLASS_HNDL> ty
   for (const OB_CLASS_HNDL type : types) {
     const std::u16string name(ob_class_name(s, type));
     if (!is_name(name)) return false;
-    sources.push_back({{library, name + u".srx"}, interface_source(s, type)});
+    sources.push_back({{library, name + u".srx"}, ob_src_interface_text(s, type)});
   }
   if (renew) delete_library(native_path(library));
   // The interfaces stand in for the classes themselves, so their library comes first.
@@ -222,17 +184,13 @@ bool ob_create_interface_in_library(ObThis* s, std::span<const OB_CLASS_HNDL> ty
 }
 
 bool ob_create_nvo_proxy(ObThis* s, uint16_t group, const std::u16string& library) {
-  OB_GROUP_DATA* const data = ob_group_data_srch(s, group);
-  const ClassPlace type = data ? ob_find_class(s, data, ob_type_reference(*data, data->group_name())) : ClassPlace();
-  const uint16_t kind = type.is_object() ? ob_get_ancestor_system_class(s, type).id() : no_class;
-  const bool remote = same_name(entry_extension(s->group_table[group].name), u".xxy");
-  if (kind != (remote ? uint16_t(kind_proxy) : ids::type::nonvisualobject)) return true;
-  const uint16_t slot = ob_type_field_ref(s, type, u"proxyname").slot;
-  if (slot >= type.entry->image.size()) return true;
-  const std::u16string value(text_of(type.entry->image[slot])), own(type.name());
-  if (value.empty()) return true;
-  return remote ? ob_create_interface_class(s, type.handle(), own, library, value)
-                : ob_create_interface_class(s, type.handle(), value, library);
+  const auto [type, name] = with_proxy_name(s, group, ids::type::nonvisualobject);
+  return name.empty() || ob_create_interface_class(s, type.handle(), name, library);
+}
+
+bool ob_refresh_remote_proxy(ObThis* s, uint16_t group, const std::u16string& library) {
+  const auto [type, name] = with_proxy_name(s, group, kind_proxy);
+  return name.empty() || ob_create_interface_class(s, type.handle(), std::u16string(type.name()), library, name);
 }
 
 }  // namespace kx

@@ -8,13 +8,14 @@
 
 namespace kx {
 
-// A value as sources have it: 12, "a~tb", date("2004-3-5"); empty for those that have no literal.
+// A value as sources have it: 12, "a~tb", Date("2004-3-5"); empty for those that have no literal.
 std::u16string source_literal(const OBDATA& value);
 
 // The source of a class with the fields, events and functions that everybody may use of that one. An interface has its
 // name and ancestor; a proxy passes the calls on to an object elsewhere, which it knows by `proxy_name`.
-std::u16string interface_source(ObThis*, OB_CLASS_HNDL type);
-std::u16string proxy_source(ObThis*, OB_CLASS_HNDL type, std::u16string_view name, std::u16string_view proxy_name = {});
+std::u16string ob_src_interface_text(ObThis*, OB_CLASS_HNDL type);
+std::u16string ob_src_proxy_text(ObThis*, OB_CLASS_HNDL type, std::u16string_view name,
+                                 std::u16string_view proxy_name = {});
 
 // Writes such a class into a library and compiles it there; the compiler's list has the errors.
 bool ob_create_interface_class(ObThis*, OB_CLASS_HNDL type, std::u16string_view name, const std::u16string& library,
@@ -25,5 +26,6 @@ bool ob_create_interface_in_library(ObThis*, std::span<const OB_CLASS_HNDL> type
 
 // After a compile: an object with a value for `proxyname` gets its proxy, and a remote object is written anew.
 bool ob_create_nvo_proxy(ObThis*, uint16_t group, const std::u16string& library);
+bool ob_refresh_remote_proxy(ObThis*, uint16_t group, const std::u16string& library);
 
 }  // namespace kx

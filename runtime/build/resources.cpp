@@ -29,7 +29,7 @@ class Collector {
       if (!field.owner.is_system() || field.slot >= type.entry->image.size()) continue;
       const OBDATA& value = type.entry->image[field.slot];
       if (value.type != type_string || value.is_null()) continue;
-      if (field.name == u"dataobject" && !value.is_array()) data_object(text_of(value));
+      if (field.name == u"dataobject" && !value.is_array()) ob_collect_data_object(s_, text_of(value), found_);
       if (std::ranges::find(file_fields, field.name) == std::end(file_fields)) continue;
       if (!value.is_array()) file(text_of(value));
       for (uint32_t i = 0; value.is_array() && value.array && i < value.array->count; ++i)
@@ -45,19 +45,6 @@ class Collector {
     else found_.files.emplace_back(name);
   }
 
-  void data_object(std::u16string_view name) {
-    if (name.empty()) return;
-    const std::u16string entry = ob_get_qualified_name(name, kind_data_object);
-    const std::u16string library = ob_find_lib_of_group(s_, entry);
-    if (library.empty()) {
-      found_.messages.push_back(format_message(unresolved_data_object, name));
-      return;
-    }
-    const bool known =
-        std::ranges::any_of(found_.data_objects, [&](const auto& one) { return same_name(one.entry, entry); });
-    if (!known) found_.data_objects.push_back({library, entry});
-  }
-
   ObThis* const s_;
   Resources& found_;
 };
@@ -71,6 +58,15 @@ std::string ob_resource_path(ObThis* s, std::u16string_view name) {
   const std::filesystem::path folder = std::filesystem::path(native_path(library_list(s).appl_library)).parent_path();
   const std::string beside = native_path((folder / path).u16string());
   return std::filesystem::is_regular_file(beside, ignored) ? beside : std::string();
+}
+
+void ob_collect_data_object(ObThis* s, std::u16string_view name, Resources& found) {
+  if (name.empty()) return;
+  const std::u16string entry = ob_get_qualified_name(name, kind_data_object);
+  const std::u16string library = ob_find_lib_of_group(s, entry);
+  if (library.empty()) found.messages.push_back(format_message(unresolved_data_object, name));
+  else if (std::ranges::none_of(found.data_objects, [&](const auto& one) { return same_name(one.entry, entry); }))
+    found.data_objects.push_back({library, entry});
 }
 
 void ob_collect_object_resources(ObThis* s, OB_GROUP_DATA& group, Resources& found) {

@@ -7,6 +7,7 @@
 #include "platform/text/text.h"
 #include "runtime/classes/classes.h"
 #include "runtime/h/hooks.h"
+#include "runtime/objmgr/entries.h"
 
 namespace kx {
 namespace {
@@ -30,11 +31,19 @@ size_t skip_comments(std::u16string_view text) {
   }
 }
 
+// The bracket that opens the parameters, not that of a result such as decimal(2).
+size_t parameters_begin(std::u16string_view line) {
+  const size_t open = line.find(u'('), first = open == line.npos ? open : line.find_first_not_of(u" \t", open + 1);
+  return first != line.npos && line[first] >= u'0' && line[first] <= u'9' ? line.find(u'(', first) : open;
+}
+
 // The line that declares a function: up to the bracket that closes its parameters, with what it throws.
 std::u16string_view heading(std::u16string_view script) {
   script.remove_prefix(skip_comments(script));
-  const size_t close = script.find(u')');
-  if (close == script.npos) return script;
+  size_t close = parameters_begin(script);
+  for (int open = 0; close < script.size(); ++close)
+    if (!(open += (script[close] == u'(') - (script[close] == u')'))) break;
+  if (close >= script.size()) return script;
   size_t end = close + 1, at = end;
   const auto blanks = [&] { while (at < script.size() && blank(script[at])) ++at; };
   const auto name = [&] { while (at < script.size() && part_of_name(script[at])) ++at; };
@@ -52,7 +61,7 @@ std::u16string_view heading(std::u16string_view script) {
 }
 
 std::u16string_view declared_name(std::u16string_view line) {
-  size_t end = line.find(u'(');
+  size_t end = parameters_begin(line);
   if (end == line.npos) return {};
   while (end && blank(line[end - 1])) --end;
   size_t begin = end;
@@ -109,11 +118,11 @@ void ObjectText::store(const SourceKey& key, std::u16string_view piece) {
   const std::vector<std::u16string> functions = functions_of(key.owner);
   if (const SourceBlock* block = find(key)) replace(block->start, block->length, piece);
   else if (!piece.empty()) replace(place_for(key), 0, piece);
-  if (key.kind == SourceKind::script && !key.is_event) build_forward_prototypes(key.owner, functions);
+  if (key.kind == SourceKind::script && !key.is_event) ob_build_forward_prototypes(key.owner, functions);
 }
 
 // Functions that never had a script, such as those of remote objects, keep their lines.
-void ObjectText::build_forward_prototypes(std::u16string_view owner, const std::vector<std::u16string>& had_scripts) {
+void ObjectText::ob_build_forward_prototypes(std::u16string_view owner, const std::vector<std::u16string>& had_scripts) {
   const SourceBlock* old = find({SourceKind::forward_prototypes, owner});
   if (!old) return;
   const std::u16string_view line_end = text_.find(u"\r\n") == text_.npos ? u"\n" : u"\r\n";
@@ -151,7 +160,31 @@ std::optional<GroupHeader> header_of(const std::u16string& library, std::u16stri
   }
 }
 
+// The function's first line, repeated behind its type.
+std::optional<std::u16string> ob_convert_function_text(std::u16string text) {
+  const size_t type_end = text.find(u'\n', text.find(u"end type", text.find(u"type")));
+  const size_t first = text.find(u"global", type_end), last = text.find(u')', first);
+  if (last == text.npos) return {};
+  return text.insert(type_end + 1, u"forward prototypes\r\n" + text.substr(first, last + 1 - first) + u"\r\nend prototypes\r\n");
+}
+
 }  // namespace
+
+bool ob_convert_to_ver2_source(const std::u16string& library, std::u16string_view entry) try {
+  constexpr uint32_t first_with_prototypes = 6;
+  const std::optional<GroupHeader> header = header_of(library, entry);
+  if (!header) return false;
+  if (header->version >= first_with_prototypes || !to_lower(entry_extension(entry)).starts_with(u".f")) return true;
+  Library file(native_path(library), Library::read_write);
+  const std::u16string source = ob_src_entry_name(entry);
+  std::optional<std::u16string> text = ob_read_source_entry(file, source);
+  if (!text || !(text = ob_convert_function_text(*text))) return false;
+  file.write(source, std::as_bytes(std::span(*text)));
+  file.commit();
+  return true;
+} catch (const LibraryError&) {
+  return false;
+}
 
 EntryFormat ob_is_vers2_obj(const std::u16string& library, std::u16string_view entry) {
   const std::optional<GroupHeader> header = header_of(library, entry);

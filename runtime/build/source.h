@@ -36,7 +36,7 @@ class ObjectText {
   void replace(size_t start, size_t length, std::u16string_view piece);
   size_t place_for(const SourceKey&) const;
   // The "forward prototypes" of a type follow its functions.
-  void build_forward_prototypes(std::u16string_view owner, const std::vector<std::u16string>& had_scripts);
+  void ob_build_forward_prototypes(std::u16string_view owner, const std::vector<std::u16string>& had_scripts);
   std::vector<std::u16string> functions_of(std::u16string_view owner) const;
 
   std::u16string text_;
@@ -54,5 +54,9 @@ EntryFormat ob_is_vers2_obj(const std::u16string& library, std::u16string_view e
 // Whether the object's built-in ancestor is or descends from the class of that name.
 bool ob_entryInheritsFromClass(ObThis*, const std::u16string& library, std::u16string_view class_name,
                                std::u16string_view entry);
+
+// The source of a global function in one of the first formats gets the "forward prototypes" that later ones have. True
+// also for an entry that needs no such change.
+bool ob_convert_to_ver2_source(const std::u16string& library, std::u16string_view entry);
 
 }  // namespace kx

@@ -26,11 +26,20 @@ OBDATA take_result(ObThis* s, Slot& slot) {
 
 namespace {
 
-// The value behind a package, or the value itself. What belongs to somebody else is only borrowed.
+// The called script may change both the variable and its parameter.
+OBDATA copy_of_variable(ObThis* s, const OBDATA& place) {
+  OBDATA value = ot_own_value(s, node_borrowed(place));
+  const OB_RUNTIME_CLASS* type = value.is_object() && value.object ? value.object->getClassInfo() : nullptr;
+  if (type && type->entry->descriptor.autoinstantiate() && (value.object = ob_copy_rtinst(s, value.object)))
+    value.object->stacked = true;
+  return value;
+}
+
+// The value behind a package, or the value itself, which is only borrowed if it belongs to somebody else.
 OBDATA argument_value(ObThis* s, OBDATA& argument) {
   if (argument.is_reference()) {
     const OBDATA* place = argument.ref ? ot_ref_place(s, *argument.ref) : nullptr;
-    return place ? node_borrowed(*place) : node_null(type_any);
+    return place ? copy_of_variable(s, *place) : node_null(type_any);
   }
   if ((argument.flags & mode_mask) != mode_readonly) return std::exchange(argument, node_null(argument.type));
   OBDATA value = node_borrowed(argument);
@@ -163,6 +172,13 @@ int32_t find_slot(ObThis* s, const OB_RUNTIME_CLASS& runtime, bool event, std::u
                                                    : MemberAccess::open;
   CallMatch match = CallMatch::unknown;
   found = ob_type_proto_ref(s, type, name, event, relation, described, match);
+  if (!found && failure_of(match) == call_bad_reference) {           // `ref` goes by the variable, not by what it holds
+    for (size_t i = 0; i < arguments.size(); ++i)
+      if (const RefPackage* ref = arguments[i].is_reference() ? arguments[i].ref : nullptr)
+        described[i] = {ref->type, ref->group, bool(ref->flags & flag_array), true, described[i].bounds};
+    CallMatch again;
+    found = ob_type_proto_ref(s, type, name, event, relation, described, again);
+  }
   if (found) return call_done;
   return event ? event_form(failure_of(match)) : failure_of(match);
 }

@@ -247,6 +247,7 @@ OB_CLASS_HNDL ob_init_executable(ObThis* s, std::u16string_view path) {
   s->trace_disabled |= !table->trace_enabled;
   std::vector<std::u16string> libraries{std::u16string(path)};
   for (const std::u16string& name : table->libraries) libraries.push_back(delivered_library(path, name));
+  s->native_mode |= std::ranges::any_of(table->libraries, [](const std::u16string& name) { return name.ends_with(u".dll"); });
   ob_set_liblist(s, libraries);
   if (!number_groups(s, path, table->groups) || !ob_open_typedef_group(s)) {
     rt_error(s, err_no_library);

@@ -97,6 +97,44 @@ TEST_F(Compile, OnlyWhatAChangeConcerns) {
   EXPECT_EQ(to_compile(), std::vector<std::string>());
 }
 
+// Constants are compiled into their users, which here come before those that they depend on.
+TEST_F(Compile, ConstantsPassAChangeOn) {
+  const auto holder = [&](const std::string& name, const std::string& value) {
+    return ObjectSource{{app, to_utf16(name + ".sru")},
+                        to_utf16("global type " + name + " from nonvisualobject\nconstant long N = " + value + "\nend type\n")};
+  };
+  const ObjectSource demo{{app, u"demo.sra"}, u"global type demo from application\nend type\n"
+                                              u"event close\nmessage.longparm = n_a.N\nend event\n"};
+  ASSERT_EQ(compile({demo, holder("n_a", "n_b.N + 1"), holder("n_b", "n_c.N + 1"), holder("n_c", "n_d.N + 1"), holder("n_d", "1")}),
+            std::vector<std::string>());
+  EXPECT_EQ(run_application({app}, u"demo", u""), 4);
+  ASSERT_EQ(compile({holder("n_d", "10")}), std::vector<std::string>());
+  EXPECT_EQ(run_application({app}, u"demo", u""), 13);
+  EXPECT_EQ(to_compile(), std::vector<std::string>());
+  ASSERT_TRUE(compile({holder("n_a", "n_b.N"), holder("n_b", "n_c.N"), holder("n_c", "n_d.N"), holder("n_d", "7")}).empty());
+  EXPECT_EQ(run_application({app}, u"demo", u""), 7) << "nothing is taken from the old objects";
+  EXPECT_EQ(compile({holder("n_a", "n_b.N + 1"), holder("n_b", "n_a.N")}).size(), 3u) << "a ring is told";
+}
+
+// None of these may use up the stack, or time without end.
+TEST_F(Compile, TextsThatGoOnAndOn) {
+  const auto repeated = [](const std::string& piece, int times) {
+    std::string text;
+    while (times--) text += piece;
+    return text;
+  };
+  const std::pair<std::string, size_t> cases[] = {
+      {repeated("f(", 100) + "1" + repeated(")", 100), 0},
+      {"1\nif n = 1 then\n" + repeated("elseif n = 2 then\n", 100000) + "end if", 1},
+      {"1\n" + repeated("if n = 1 then ", 100000) + "n = 2", 1},
+      {repeated("(", 150) + "n" + repeated(repeated(" + n", 900) + ")", 150), 1},
+      {repeated("create using ", 100000) + "n", 1}};
+  for (const auto& [value, errors] : cases) {
+    const std::string text = "global type n_a from nonvisualobject\nend type\nfunction long f (long n)\nn = " + value + "\nend function\n";
+    EXPECT_EQ(compile({{{app, u"n_a.sru"}, to_utf16(text)}}).size(), errors) << value.substr(0, 40);
+  }
+}
+
 TEST_F(Compile, HierarchyAcrossLibraries) {
   ASSERT_TRUE(compile({{{app, u"n_a.sru"}, object("n_a", "n_b", "1")},
                        {{base, u"n_b.sru"}, object("n_b", "nonvisualobject", "1")},

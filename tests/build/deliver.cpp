@@ -99,8 +99,8 @@ end type
     return run;
   }
 
-  BuildRequest request() const { return {.output = folder.file("out/demo"), .launcher = bin + "/kxlauncher"}; }
-  BuildResult build(const BuildRequest& request, const LibraryNames& libraries) {
+  OB_BUILD_REQUEST request() const { return {.output = folder.file("out/demo"), .launcher = bin + "/kxlauncher"}; }
+  BuildResult build(const OB_BUILD_REQUEST& request, const LibraryNames& libraries) {
     const ApplicationSession session(libraries);
     ob_set_default_appl(session.get(), {}, u"demo");
     const BuildResult result = ob_create_executable(session.get(), request);
@@ -128,10 +128,22 @@ TEST_F(Deliver, ProgramThatCarriesItsObjects) {
   EXPECT_NE(run("create").status, 7) << "nothing leads to this object";
 
   // Built again over the running state of the old one, now with an object that only a text names.
-  BuildRequest with_hidden = request();
+  OB_BUILD_REQUEST with_hidden = request();
   with_hidden.objects = {u"n_hidden"};
   ASSERT_TRUE(build(with_hidden, {app, more})) << messages;
   EXPECT_EQ(run("create"), (Run{"create 42\nn_hidden\n", 7}));
+}
+
+TEST_F(Deliver, WhatIsRefused) {
+  OB_BUILD_REQUEST wrong = request();
+  wrong.objects = {u"n_hiden"};
+  EXPECT_FALSE(build(wrong, {app, more}));
+  EXPECT_EQ(messages, "Unresolved external class 'n_hiden'\n");
+  const std::vector<std::string> before = entries(app);
+  wrong = request();
+  wrong.output = app;
+  EXPECT_FALSE(build(wrong, {app, more}));
+  EXPECT_EQ(entries(app), before) << "the sources are still there";
 }
 
 TEST_F(Deliver, ProgramWithALibraryBeside) {
@@ -139,7 +151,7 @@ TEST_F(Deliver, ProgramWithALibraryBeside) {
   const BuildResult library = ob_create_library(session.get(), {.output = folder.file("out/more.kxd")}, more);
   ASSERT_TRUE(library);
   EXPECT_EQ(entries(folder.file("out/more.kxd")), (std::vector<std::string>{"n_base.udo", "n_unused.udo"}));
-  BuildRequest beside = request();
+  OB_BUILD_REQUEST beside = request();
   beside.separate = {more};
   ASSERT_TRUE(build(beside, {app, more})) << messages;
   EXPECT_EQ(entries(request().output), (std::vector<std::string>{"demo.apl", "n_child.udo", "ob.exe", "s_pair.str"}));
@@ -149,7 +161,7 @@ TEST_F(Deliver, ProgramWithALibraryBeside) {
 }
 
 TEST_F(Deliver, FilesThatObjectsName) {
-  BuildRequest with_window = request();
+  OB_BUILD_REQUEST with_window = request();
   with_window.objects = {u"w_main"};
   EXPECT_FALSE(build(with_window, {app, more}));
   EXPECT_EQ(messages, "Unresolved resource 'app.ico'\n");

@@ -25,15 +25,15 @@ TEST(ObjectText, KeepsWhatIsNotTouched) {
   const SourceKey first{SourceKind::script, u"n_a", u"first"};
   ASSERT_TRUE(text.find(first));
   text.store({SourceKind::script, u"n_a", u"second"},
-             u"public function long second (string s) throws n_x, n_y // why\n   return 2\nend function");
+             u"public function decimal(2) second (decimal(2) s) throws n_x, n_y // why\n   return 2\nend function");
   text.store({SourceKind::instance_variables, u"n_a"}, u"instance variables\n   long total\nend variables");
   text.store(first, u"");
   EXPECT_EQ(
       to_utf8(text.text()),
       "// About it.\nglobal type n_a from nonvisualobject\nend type\n\n"
       "forward prototypes\nfunction long remote (long n)\n"
-      "public function long second (string s) throws n_x, n_y\nend prototypes\ninstance variables\n   long total\n"
-      "end variables\n\npublic function long second (string s) throws n_x, n_y // why\n   return 2\nend function\n");
+      "public function decimal(2) second (decimal(2) s) throws n_x, n_y\nend prototypes\ninstance variables\n   long total\n"
+      "end variables\n\npublic function decimal(2) second (decimal(2) s) throws n_x, n_y // why\n   return 2\nend function\n");
   EXPECT_FALSE(text.find(first));
 }
 
@@ -59,8 +59,8 @@ class Written : public testing::Test {
 };
 
 constexpr char16_t service[] =
-    u"global type n_service from nonvisualobject\nprivate:\n   long hidden\npublic:\n   string names[]\n"
-    u"   constant decimal RATE = 1.50\n   event type long changed (ref string s)\nend type\n\n"
+    u"global type n_service from nonvisualobject\nprivate:\n   long hidden\npublic:\n   privatewrite string names[]\n"
+    u"   constant decimal RATE = 1.50\n   constant icon SIGN = stopsign\n   event type long changed (ref string s)\nend type\n\n"
     u"function string find (readonly string what, long n[])\n   return what\nend function\n\n"
     u"private subroutine secret ()\nend subroutine\n";
 
@@ -72,11 +72,13 @@ TEST_F(Written, ClassesWithThePublicFaceOfAnother) {
   ASSERT_TRUE(ob_create_interface_class(s, type, u"n_proxy", library)) << errors(s);
   EXPECT_EQ(
       source(u"n_proxy.srx"),
-      "global type n_proxy from nonvisualobject\r\n   proxyname = \"n_service\"\r\npublic:\r\n   string names[]\r\n"
-      "   constant decimal rate = 1.50\r\n   event type long changed (ref string s)\r\nend type\r\n\r\n"
-      "forward prototypes\r\npublic function string find (readonly string what, long n[])\r\nend prototypes\r\n\r\n"
-      "public function long setconnect (connection theconnection)\r\n"
-      "   return theconnection.createinstancefromproxy(this)\r\nend function\r\n");
+      "\r\nglobal type n_proxy from NonVisualObject\r\n   ProxyName = \"n_service\"\r\npublic:\r\n"
+      "// public instance variables\r\n   PrivateWrite string names[]\r\n   Constant decimal rate = 1.50\r\n"
+      "   Constant icon sign = stopsign\r\n// events\r\n   event type long changed (Ref string s)\r\nend type\r\n\r\n"
+      "forward prototypes\r\npublic:\r\n   function long SetConnect (connection theConnection)\r\n\r\n"
+      "   // public scripts from n_service\r\n   function string find (ReadOnly string what, long n[])\r\n"
+      "end prototypes\r\n\r\npublic function long SetConnect (connection theConnection)\r\n"
+      "   return theConnection.CreateInstanceFromProxy(this)\r\nend function\r\n");
   const std::u16string faces = folder.file("faces.kxl");
   ASSERT_TRUE(ob_create_interface_in_library(s, {&type, 1}, faces, true)) << errors(s);
   EXPECT_FALSE(ob_create_interface_class(s, type, u"n x\nend type", library)) << "this is no name";
@@ -87,7 +89,7 @@ TEST_F(Written, ObjectsThatAskForAProxyGetOne) {
   std::u16string text = service;
   text.insert(text.find(u"private:"), u"   proxyname = \"n_there\"\n");
   ASSERT_EQ(compile(session.get(), u"n_service.sru", text), "");
-  EXPECT_NE(source(u"n_there.srx").find("proxyname = \"n_service\""), std::string::npos);
+  EXPECT_NE(source(u"n_there.srx").find("ProxyName = \"n_service\""), std::string::npos);
 }
 
 TEST_F(Written, LiteralsOfEveryType) {
@@ -99,11 +101,30 @@ TEST_F(Written, LiteralsOfEveryType) {
       {node_integer(-5), "-5"},
       {node_ulong(0xFFFFFFFF), "4294967295"},
       {node_double(1.5), "1.5"},
-      {node_boolean(true), "true"},
+      {node_boolean(true), "TRUE"},
       {node_string(s, u"a\t\"b~\x0E"), "\"a~t~\"b~~\x0E\""},
-      {node_date(s, moment, type_date), "date(\"2004-3-5\")"},
-      {node_date(s, moment, type_datetime), "datetime(date(\"2004-3-5\"),time(\"9:5:3.000500\"))"}};
+      {node_date(s, moment, type_date), "Date(\"2004-3-5\")"},
+      {node_date(s, moment, type_datetime), "DateTime(Date(\"2004-3-5\"),Time(\"9:5:3.000500\"))"}};
   for (const auto& [value, text] : cases) EXPECT_EQ(to_utf8(source_literal(value)), text);
+}
+
+TEST_F(Written, SourcesOfVeryOldFunctionsGetPrototypes) {
+  const std::u16string type = u"global type f_old from function_object\r\nend type\r\n",
+                       script = u"global function long f_old (long a)\r\nreturn a\r\nend function\r\n";
+  const auto converted = [&](uint8_t version, const std::u16string& text) {
+    Library::create(to_utf8(folder.file("old.kxl")));
+    std::filesystem::rename(folder.file("old.kxl"), library);
+    Library file(to_utf8(library), Library::read_write);
+    const uint8_t header[8] = {version};
+    file.write(u"f_old.fun", std::as_bytes(std::span(header)));
+    file.write(u"f_old.srf", std::as_bytes(std::span(text)));
+    file.commit();
+    return ob_convert_to_ver2_source(library, u"f_old.fun") ? source(u"f_old.srf") : "refused";
+  };
+  EXPECT_EQ(converted(5, type + script),
+            to_utf8(type + u"forward prototypes\r\nglobal function long f_old (long a)\r\nend prototypes\r\n" + script));
+  EXPECT_EQ(converted(6, type + script), to_utf8(type + script));
+  EXPECT_EQ(converted(5, type), "refused");
 }
 
 TEST_F(Written, EntriesAnswerQuestionsUnloaded) {
