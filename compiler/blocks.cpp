@@ -15,7 +15,8 @@ struct Opening {
   bool is(int i, std::u16string_view text) const { return i < count && words[i].name && words[i].name->text == text; }
   // The size in decimal(2) is no word.
   void add(const Token& t) {
-    const bool size = t.kind == Tok::close_round && count >= 2 && kind(count - 1) == Tok::whole && kind(count - 2) == Tok::open_round;
+    const bool size = t.kind == Tok::close_round && count >= 2 &&
+                      kind(count - 1) == Tok::whole && kind(count - 2) == Tok::open_round;
     if (size) count -= 2;
     else if (count < 5) words[count++] = t;
   }

@@ -192,7 +192,8 @@ std::u16string Checker::what_would_fit(const Expr& e, const Type* object) {
   for (const Target* t : targets)
     if (std::u16string list = parameters_text(*t); !std::ranges::count(lists, list)) lists.push_back(std::move(list));
   std::u16string text;
-  for (size_t i = 0; i < lists.size() && i <= most; ++i) text += (i ? u" or " : u"; it takes ") + (i < most ? lists[i] : u"others");
+  for (size_t i = 0; i < lists.size() && i <= most; ++i)
+    text += (i ? u" or " : u"; it takes ") + (i < most ? lists[i] : u"others");
   return text;
 }
 

@@ -30,7 +30,8 @@ uint32_t ob_group_get_next_index() {
 // Libraries that are no modules have nothing but p-code.
 bool has_machine_code(const ObThis* s, std::u16string_view library) {
   const std::u16string name = to_lower(library);
-  return name.ends_with(u".dll") || name.ends_with(u".so") || same_name(library, s->module_path);
+  return name.ends_with(u".dll") || name.ends_with(u".so") ||
+         (same_name(library, s->module_path) && ::dlsym(RTLD_DEFAULT, "kx_module_lookup"));
 }
 
 std::u16string entry_name(std::u16string_view library, std::u16string_view group) {

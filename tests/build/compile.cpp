@@ -105,7 +105,8 @@ TEST_F(Compile, ConstantsPassAChangeOn) {
   };
   const ObjectSource demo{{app, u"demo.sra"}, u"global type demo from application\nend type\n"
                                               u"event close\nmessage.longparm = n_a.N\nend event\n"};
-  ASSERT_EQ(compile({demo, holder("n_a", "n_b.N + 1"), holder("n_b", "n_c.N + 1"), holder("n_c", "n_d.N + 1"), holder("n_d", "1")}),
+  ASSERT_EQ(compile({demo, holder("n_a", "n_b.N + 1"), holder("n_b", "n_c.N + 1"), holder("n_c", "n_d.N + 1"),
+                     holder("n_d", "1")}),
             std::vector<std::string>());
   EXPECT_EQ(run_application({app}, u"demo", u""), 4);
   ASSERT_EQ(compile({holder("n_d", "10")}), std::vector<std::string>());
@@ -130,7 +131,8 @@ TEST_F(Compile, TextsThatGoOnAndOn) {
       {repeated("(", 150) + "n" + repeated(repeated(" + n", 900) + ")", 150), 1},
       {repeated("create using ", 100000) + "n", 1}};
   for (const auto& [value, errors] : cases) {
-    const std::string text = "global type n_a from nonvisualobject\nend type\nfunction long f (long n)\nn = " + value + "\nend function\n";
+    const std::string text =
+        "global type n_a from nonvisualobject\nend type\nfunction long f (long n)\nn = " + value + "\nend function\n";
     EXPECT_EQ(compile({{{app, u"n_a.sru"}, to_utf16(text)}}).size(), errors) << value.substr(0, 40);
   }
 }
