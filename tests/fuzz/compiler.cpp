@@ -9,6 +9,7 @@
 #include "runtime/build/compile.h"
 #include "runtime/classes/classes.h"
 #include "runtime/engine/code.h"
+#include "runtime/engine/opcodes.h"
 #include "runtime/objmgr/loader.h"
 
 using namespace kx;
