@@ -68,7 +68,6 @@ class CodeWriter {
   Hold property_item(Expr& e);
   const Target* getter(Expr& property, Name function, std::span<Expr*> arguments);   // null when there is none
   Hold property_call(Expr& property, Name function, std::span<Expr*> arguments, const Type& wanted);
-  Expr& existing(Expr& e);
   bool push_reference(Expr& e);                      // true: a package that has to be freed
 
   // places.cpp

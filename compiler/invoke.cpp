@@ -30,7 +30,7 @@ CodeWriter::Hold CodeWriter::call_routine(const Target& t, std::span<Expr*> argu
     const Argument* a = t.argument(i);
     uint16_t depth = uint16_t(n - i);
     if (a && a->mode == Parameter::by_reference) {
-      if (push_reference(flags & call_dynamic ? existing(x) : x)) lent.push_back({SM_FREE_REF_PAK_N, depth});
+      if (push_reference(x)) lent.push_back({SM_FREE_REF_PAK_N, depth});
     } else if (a && a->mode == Parameter::readonly && !posted) {
       if (push(x, a->type) == Hold::temporary) lent.push_back({SM_FREE_NODE_N, depth});
     } else {
@@ -61,15 +61,6 @@ CodeWriter::Hold CodeWriter::call_routine(const Target& t, std::span<Expr*> argu
   for (const Lent& l : lent) code_.add(l.free, l.depth);
   code_.add(SM_POP_N_TIMES, n + !on_class);
   return t.result.on_heap() || t.result.structure || type == type_any ? Hold::temporary : Hold::word;
-}
-
-// The function that a dynamic call finds may only read its argument, so the array must not grow for it.
-Expr& CodeWriter::existing(Expr& e) {
-  if (e.kind != Expr::index || !e.left->type.bounds.empty()) return e;
-  Expr& place = *hold_objects(e);
-  raw(place);
-  code_.add(SM_LVALUE_EXPR);
-  return place;
 }
 
 // A variable, field or item as a package that the called function writes through. The packages of ref parameters are

@@ -149,6 +149,15 @@ CallArgument ob_get_arg_type_info(ObThis* s, const OBDATA& argument) {
 
 namespace {
 
+// The function that a call by name finds may only read its argument, so no array grows for it.
+bool is_missing_item(ObThis* s, const OBDATA& argument) {
+  const RefPackage* ref = argument.is_reference() ? argument.ref : nullptr;
+  const OBDATA* array = ref && ref->kind == RefPackage::an_item ? ref->target.place : nullptr;
+  if (ref && ref->kind == RefPackage::a_field_item && ref->target.object)
+    array = ot_get_field_lv(s, ref->target.object, ref->field);
+  return array && array->is_array() && (!array->array || ref->item >= array->array->count);
+}
+
 int32_t failure_of(CallMatch match) {
   switch (match) {
     case CallMatch::wrong_count: return call_wrong_count;
@@ -165,6 +174,8 @@ int32_t failure_of(CallMatch match) {
 int32_t find_slot(ObThis* s, const OB_RUNTIME_CLASS& runtime, bool event, std::u16string_view name,
                   std::span<const OBDATA> arguments, PrototypePlace& found) {
   const ClassPlace type{runtime.group, runtime.entry};
+  if (std::ranges::any_of(arguments, [&](const OBDATA& a) { return is_missing_item(s, a); }))
+    return rt_error(s, err_subscript), call_failed;
   std::vector<CallArgument> described;
   for (const OBDATA& a : arguments) described.push_back(ob_get_arg_type_info(s, a));
   const auto here = rt_code_place(s);
