@@ -474,7 +474,8 @@ bool rt_execute_pcode(ObThis* s) {
     if (o) ++o->holder_count;
     put(variable, reinterpret_cast<uintptr_t>(o), m);
     if (!old || --old->holder_count) NEXT;
-    if (old->type->light && !old->stacked && !old->holders && has_only_numbers(*static_cast<OB_OBJECT_LOCAL*>(old))) [[likely]] {
+    if (old->type->light && !old->stacked && !old->holders && !s->objects.watched &&
+        has_only_numbers(*static_cast<OB_OBJECT_LOCAL*>(old))) [[likely]] {
       recycle_instance(static_cast<OB_OBJECT_LOCAL*>(old));
       NEXT;
     }
