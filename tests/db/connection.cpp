@@ -3,9 +3,6 @@
 
 #include "tests/db/database.h"
 
-// The server's driver loses a little memory whenever it can't prepare a statement.
-extern "C" const char* __lsan_default_suppressions() { return "leak:psqlodbc"; }
-
 namespace kx::db {
 namespace {
 
