@@ -177,6 +177,8 @@ constexpr uint16_t unknown_signature = 0xFF00;
   X(APPEND)        /* the same into variable a, which grows in place if b is what it holds */ \
   X(APPEND_FIELD)  /* the same of a and the slot behind it; else as ASSIGN_FIELD */ \
   X(APPEND_PLACE)  /* the same into place a, of the two slots behind it; c: the assignment's place in the code */ \
+  X(APPEND_ANY)    /* before the sum of a and the slot behind it goes into variable b, or (c) into place b: if that \
+                      is a's own text or blob, it grows now, and the sum has nothing left to add */ \
   X(CALL)          /* slot b of the class of object c1, signature c0; a: first slot of the new frame */ \
   X(CALL_OWN)      /* the same for the object whose script runs */ \
   X(CALL_CLASS)    /* the same in the table of the class of the link in the next word */ \
@@ -196,9 +198,18 @@ constexpr uint16_t unknown_signature = 0xFF00;
   X(GENERAL)       /* opcode b by its ordinary handler; a: the slot behind its operands, c: its place in the code */ \
   X(HOOK)          /* the debugger and the trace look at the instruction that follows */
 
+// An instruction that does the next one's work, too. That one stays as it is, for jumps to it and for the rare cases.
+#define KX_PAIRS(X, Y) \
+  X(Y, ADD_DOUBLE, ADD_DOUBLE) X(Y, ADD_DOUBLE, SUB_DOUBLE) X(Y, ADD_DOUBLE, MULT_DOUBLE) \
+  X(Y, SUB_DOUBLE, ADD_DOUBLE) X(Y, SUB_DOUBLE, SUB_DOUBLE) X(Y, SUB_DOUBLE, MULT_DOUBLE) \
+  X(Y, MULT_DOUBLE, ADD_DOUBLE) X(Y, MULT_DOUBLE, SUB_DOUBLE) X(Y, MULT_DOUBLE, MULT_DOUBLE) \
+  X(Y, ADDI_LONG, CALL_OWN) X(Y, ADD_LONG, RETURN_NUMBER)
+#define KX_PAIR_INS(X, first, second) X(first##_THEN_##second)
+
 #define KX_ALL_INS(X) \
   KX_OTHER_INS(X) KX_INTEGERS(KX_INTEGER_INS, X) KX_REALS(KX_REAL_INS, X) KX_INTEGERS(KX_RELATIONS, X) \
-  KX_REALS(KX_RELATIONS, X) KX_INTEGERS(KX_CONVERSIONS, X) KX_REALS(KX_CONVERSIONS, X)
+  KX_REALS(KX_RELATIONS, X) KX_INTEGERS(KX_CONVERSIONS, X) KX_REALS(KX_CONVERSIONS, X) \
+  KX_PAIRS(KX_PAIR_INS, X)
 
 enum InsCode : uint16_t {
 #define X(name) ins_##name,

@@ -216,6 +216,7 @@ void Decoder::finish() {
   }
   emit(ins_RETURN, 0, ends_simply());
   fix_jumps();
+  join_pairs();
   if (hooked_) {
     routine_.hooked = std::make_unique<DecodedCode>(std::move(code_));
   } else {
@@ -236,6 +237,28 @@ void Decoder::fix_jumps() {
     if (fix.field == Fix::a) ins.a = uint16_t(distance);
     if (fix.field == Fix::b) ins.b = uint16_t(distance);
     if (fix.field == Fix::c) ins.c = distance;
+  }
+}
+
+// Of two operations on reals, the second must have the first one's result as its left operand, and only there.
+void Decoder::join_pairs() {
+  static constexpr struct { InsCode first, second, both; } pairs[] = {
+#define PAIR(unused, first, second) {ins_##first, ins_##second, ins_##first##_THEN_##second},
+      KX_PAIRS(PAIR, )
+#undef PAIR
+  };
+  for (size_t at = 0; at + 1 < code_.code.size(); ++at) {
+    Ins &first = code_.code[at], &second = code_.code[at + 1];
+    const auto* pair = std::ranges::find_if(pairs, [&](const auto& p) {
+      return first.label == ins_labels[p.first] && second.label == ins_labels[p.second];
+    });
+    if (first.label == ins_labels[ins_LOAD_CONST]) ++at;          // what follows is any number, no instruction
+    if (pair == std::end(pairs)) continue;
+    if (pair->first >= ins_ADD_DOUBLE) {
+      if (second.c == first.a && pair->second != ins_SUB_DOUBLE) second.c = std::exchange(second.b, first.a);
+      if (second.b != first.a || second.c == first.a) continue;
+    }
+    first.label = ins_labels[pair->both];
   }
 }
 

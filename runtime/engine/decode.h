@@ -73,6 +73,7 @@ class Decoder {
   void begin_instruction();
   void finish();
   void fix_jumps();
+  void join_pairs();
 
   uint16_t off(uint32_t slot) const { return uint16_t(slot * slot_words); }
   uint16_t own_slot(size_t index) const;                  // the temporary that belongs to an operand
@@ -127,6 +128,7 @@ class Decoder {
   std::optional<uint32_t> test_of_loop(uint32_t head) const;
   void concatenate(const uint16_t* op);
   void append(const uint16_t* assignment);
+  void add_any(const uint16_t* op);
   void copy_value(const uint16_t* op);
   void return_value(const uint16_t* op);
   bool ends_simply() const { return frame_.release.empty() && !has_try_ && !hooked_; }

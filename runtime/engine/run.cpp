@@ -279,6 +279,20 @@ bool rt_execute_pcode(ObThis* s) {
   REALS(FLOAT, FLT_MAX)
   REALS(DOUBLE, DBL_MAX)
 
+#define REAL_PAIR(first, op, second, next_op)                                  \
+  L_##first##_DOUBLE_THEN_##second##_DOUBLE: {                                 \
+    const OBDATA &x = R(ip->b), &y = R(ip->c), &z = R(ip[1].c);                \
+    const double v = x.d op y.d;                                               \
+    const double w = v next_op z.d;                                            \
+    if ((meta(x) | meta(y) | meta(z)) & null_bit || !(std::fabs(v) + std::fabs(w) < DBL_MAX)) [[unlikely]] \
+      goto L_##first##_DOUBLE;                                                 \
+    put(R(ip->a), WORD_DOUBLE(v), META_DOUBLE);                                \
+    put(R(ip[1].a), WORD_DOUBLE(w), META_DOUBLE);                              \
+    JUMP_BY(2);                                                                \
+  }
+#define REAL_PAIRS(first, op) REAL_PAIR(first, op, ADD, +) REAL_PAIR(first, op, SUB, -) REAL_PAIR(first, op, MULT, *)
+  REAL_PAIRS(ADD, +) REAL_PAIRS(SUB, -) REAL_PAIRS(MULT, *)
+
 #define RELATION(T, name, op)                                                                                  \
   L_##name##_##T: {                                                                                            \
     OBDATA &x = R(ip->b), &y = R(ip->c);                                                                       \
@@ -496,6 +510,9 @@ bool rt_execute_pcode(ObThis* s) {
   L_CAT: AFTER(1, concatenate(s, ip, base));
   L_APPEND: AFTER(1, append(s, ip, base));
   L_APPEND_FIELD: AFTER(1, append_field(s, ip, base));
+  L_APPEND_ANY:
+    if (R(ip->a).type != type_string && R(ip->a).type != type_blob) NEXT;
+    AFTER(1, append_any(s, ip, base));
   L_APPEND_PLACE: AFTER(1, append_place(s, ip, base));
 
   // ---- Calls. A row of the class's table that has the instruction's signature needs no further look.
@@ -537,6 +554,9 @@ bool rt_execute_pcode(ObThis* s) {
     if (!o) [[unlikely]] goto slow_call;
     CALL_OBJECT(object, o->type, 1);
   }
+  L_ADDI_LONG_THEN_CALL_OWN:
+    put(R(ip->a), WORD_LONG(R(ip->b).u + ip->c), (meta(R(ip->b)) & null_bit) | META_LONG);
+    ++ip;
   L_CALL_OWN: {
     OB_OBJECT_BASE* o = base->node.object;
     if (!o) [[unlikely]] goto slow_call;
@@ -568,6 +588,9 @@ bool rt_execute_pcode(ObThis* s) {
     GO;                                                                                \
   } while (0)
 
+  L_ADD_LONG_THEN_RETURN_NUMBER:
+    put(R(ip->a), WORD_LONG(R(ip->b).u + R(ip->c).u), NULLS(R(ip->b), R(ip->c)) | META_LONG);
+    ++ip;
   L_RETURN_NUMBER: POP_FRAME(copy(base->node, R(ip->a)));
   L_RETURN_CHECKED: {
     const OBDATA& value = R(ip->a);

@@ -322,6 +322,19 @@ bool append_field(ObThis* s, const Ins* ip, Slot* base) {
   return join(s, field, left[0], left[1], ip->c1 == SM_ASSIGN_BLOB ? join_blobs : 0, *left) || assign_field(s, ip, base);
 }
 
+bool append_any(ObThis* s, const Ins* ip, Slot* base) {
+  Slot *operands = &slot_at(base, ip->a), &target = slot_at(base, ip->b);
+  const OBDATA head = operands[0].node, tail = operands[1].node;
+  if (!is_single(head, tail.type) || !is_single(tail, head.type) || head.mark != mark_borrowed) return true;
+  if (ip->c && target.node.is_reference() && target.node.ref->notify) return true;
+  OBDATA* place = ip->c ? target_place(s, target) : &target.node;
+  if (!place || !is_single(*place, head.type)) return !s->engine.run_stopped;
+  operands[0].node = operands[1].node = make_node(0, flags_heap, head.type);          // empty
+  if (ot_append(s, *place, head, tail)) operands[0].node = node_borrowed(*place);
+  else operands[0].node = head, operands[1].node = tail;
+  return !s->engine.run_stopped;
+}
+
 bool append_place(ObThis* s, const Ins* ip, Slot* base) {
   Slot* target = &slot_at(base, ip->a);
   const uint16_t* op = s->engine.frame->routine->words + ip->c;

@@ -76,6 +76,7 @@ inline bool drop_temporary(ObThis* s, Slot& slot, bool object_dies) {
 bool concatenate(ObThis*, const Ins*, Slot* base);
 bool append(ObThis*, const Ins*, Slot* base);
 bool append_field(ObThis*, const Ins*, Slot* base);
+bool append_any(ObThis*, const Ins*, Slot* base);
 bool append_place(ObThis*, const Ins*, Slot* base);
 bool call_native(ObThis*, const Ins*, Slot* base);
 const Ins* leave_last_call(ObThis*, OB_OBJECT_BASE*);

@@ -159,6 +159,7 @@ void Decoder::translate(const uint16_t* op) {
     case SM_JUMPTRUE: case SM_JUMPFALSE: return jump_if(op);
     case SM_RETURN: return return_value(op);
     case SM_CAT_STRING: case SM_CAT_BINARY: return concatenate(op);
+    case SM_ADD_ANY: return add_any(op);
     case SM_PUSH_RESULT: return take_result(0);
     case SM_POP_POP: case SM_POP_FREE: case SM_FREE_POP: case SM_FREE_FREE: return take_result(2);
     case SM_POP_N_TIMES: return take_result(op[1]);
@@ -481,6 +482,16 @@ void Decoder::append(const uint16_t* assignment) {
   }
   pop(3);
   skip_to(assignment + 2);
+}
+
+void Decoder::add_any(const uint16_t* op) {
+  const uint16_t* next = next_op(op);
+  if (next && next[0] == SM_ASSIGN_ANY && stack_.size() == 3 && !is_word(top().type)) {
+    const bool variable = stack_[0].where == Operand::variable;
+    flush(variable);
+    emit(ins_APPEND_ANY, off(stack_[1].slot), off(stack_[0].slot), !variable);
+  }
+  general(op);
 }
 
 // Values know whether they are their holder's own, and whoever keeps one copies it then. So copies need only be made of

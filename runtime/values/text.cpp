@@ -67,6 +67,7 @@ OBDATA ot_binary_cat(ObThis* s, OBDATA first, OBDATA second) {
   Operand a(s, first), b(s, second);
   if (a->is_null() || b->is_null()) return node_null(type_blob);
   const auto head = bytes_of(*a), tail = bytes_of(*b);
+  if (tail.empty() && !head.empty() && !has_fixed_length(*a)) return node_blob(ot_own_value(s, a.take()).blob);
   if (head.empty() || tail.empty() || !owns_payload(*a)) return node_blob(join(s, head, tail));
   a.value.blob = grow(*a, tail);
   return node_blob(a.take().blob);
