@@ -2,9 +2,7 @@
 
 #include <unistd.h>
 
-#include <fstream>
-#include <iterator>
-
+#include "platform/file/whole_file.h"
 #include "platform/text/text.h"
 #include "runtime/build/compile.h"
 #include "runtime/objmgr/entries.h"
@@ -16,12 +14,11 @@ namespace kx {
 namespace {
 
 std::u16string read_text(const std::string& path) {
-  std::ifstream in(path, std::ios::binary);
-  std::string bytes{std::istreambuf_iterator<char>(in), {}};
-  if (!in || std::filesystem::is_directory(path)) throw CommandError(path + ": can't be read");
-  if (bytes.starts_with("\xEF\xBB\xBF")) bytes.erase(0, 3);
-  std::u16string text = to_utf16(bytes);
-  if (to_utf8(text) != bytes) throw CommandError(path + ": isn't UTF-8");
+  std::optional<std::string> bytes = read_whole_file(path);
+  if (!bytes) throw CommandError(path + ": can't be read");
+  if (bytes->starts_with("\xEF\xBB\xBF")) bytes->erase(0, 3);
+  std::u16string text = to_utf16(*bytes);
+  if (to_utf8(text) != *bytes) throw CommandError(path + ": isn't UTF-8");
   return text;
 }
 
@@ -129,6 +126,8 @@ TemporaryFolder::TemporaryFolder() {
   if (!mkdtemp(name.data())) throw CommandError(name + ": this folder can't be made");
   path_ = name;
 }
+
+std::u16string TemporaryFolder::file(const std::string& name) const { return to_utf16((path_ / name).string()); }
 
 TemporaryFolder::~TemporaryFolder() {
   std::error_code ignored;

@@ -72,7 +72,7 @@ class TemporaryFolder {
   ~TemporaryFolder();
   TemporaryFolder(const TemporaryFolder&) = delete;
   TemporaryFolder& operator=(const TemporaryFolder&) = delete;
-  std::u16string file(const std::string& name) const { return (path_ / name).u16string(); }
+  std::u16string file(const std::string& name) const;
 
  private:
   std::filesystem::path path_;

@@ -30,7 +30,7 @@ int build_command(Words words) {
   request.output = to_utf16(words[1]);
   const LibraryNames libraries = library_names(words[2]);
   for (const std::u16string& library : libraries)
-    if (!std::filesystem::exists(library)) throw CommandError(to_utf8(library) + ": there is no such library");
+    if (!std::filesystem::exists(to_utf8(library))) throw CommandError(to_utf8(library) + ": there is no such library");
   const ApplicationSession session(libraries);
   if (words.size() == 3) {
     std::vector<ConsolidatedInput> inputs;

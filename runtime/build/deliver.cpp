@@ -2,11 +2,11 @@
 
 #include <algorithm>
 #include <filesystem>
-#include <fstream>
 #include <iterator>
 #include <memory>
 
 #include "platform/file/paths.h"
+#include "platform/file/whole_file.h"
 #include "platform/library/library.h"
 #include "platform/thread/thread.h"
 #include "runtime/build/compile.h"
@@ -87,7 +87,7 @@ class Draft {
 
 std::u16string delivered_name(const std::u16string& library) {
   const bool module = same_name(entry_extension(library), u".dll");
-  return std::filesystem::path(native_path(library)).filename().replace_extension(module ? ".dll" : ".kxd").u16string();
+  return to_utf16(std::filesystem::path(native_path(library)).filename().replace_extension(module ? ".dll" : ".kxd").string());
 }
 
 void trace_step(ObThis* s, const char16_t* step) { s->debug_trace.write(91, u"%ld '%s'\n", int32_t(tick_count()), step); }
@@ -263,10 +263,9 @@ void LinkedApplication::ob_build_copy_binaries(Library& out) {
 }
 
 void write_file(Library& out, std::u16string_view name, const std::string& path) {
-  std::ifstream in(path, std::ios::binary);
-  const std::string bytes{std::istreambuf_iterator<char>(in), {}};
-  if (!in) throw LibraryError(LibraryStatus::failed, path + " can't be read");
-  out.write(name, std::as_bytes(std::span(bytes)));
+  const std::optional<std::string> bytes = read_whole_file(path);
+  if (!bytes) throw LibraryError(LibraryStatus::failed, path + " can't be read");
+  out.write(name, std::as_bytes(std::span(*bytes)));
 }
 
 void LinkedApplication::write_resources(Library& out) {
@@ -405,7 +404,7 @@ BuildResult ob_create_consolidated_library(ObThis* from, const OB_BUILD_REQUEST&
     for (const ConsolidatedInput& input : inputs) {
       if (input.what != What::separate) continue;
       OB_BUILD_REQUEST one;
-      one.output = std::filesystem::path(native_path(input.library)).replace_extension(".kxd").u16string();
+      one.output = to_utf16(std::filesystem::path(native_path(input.library)).replace_extension(".kxd").string());
       if (!same_name(one.output, input.library)) {
         const BuildResult built = ob_create_library(from, one, input.library);
         result.messages.insert(result.messages.end(), built.messages.begin(), built.messages.end());

@@ -56,7 +56,7 @@ std::string ob_resource_path(ObThis* s, std::u16string_view name) {
   std::error_code ignored;
   if (std::filesystem::is_regular_file(path, ignored)) return path;
   const std::filesystem::path folder = std::filesystem::path(native_path(library_list(s).appl_library)).parent_path();
-  const std::string beside = native_path((folder / path).u16string());
+  const std::string beside = native_path(to_utf16((folder / path).string()));
   return std::filesystem::is_regular_file(beside, ignored) ? beside : std::string();
 }
 

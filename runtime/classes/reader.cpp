@@ -20,6 +20,7 @@ class Reader : public ByteReader {
 
   const bool lasting;                // the bytes are part of the program: what can stay there does
   size_t globals = 0;                // global symbols of the group, to which variables may refer
+  ByteReader* class_sizes = nullptr; // of a lasting group, if they are known
 };
 
 // ---- Pools and tables
@@ -254,7 +255,8 @@ std::unique_ptr<OB_CLASS_ENTRY> read_entry(Reader& in, const StoredClass& stored
 void skip_entry(Reader& in, StoredClass& stored) {
   const uint8_t* begin = in.position();
   if (!stored.has_body()) return;
-  if (stored.kind() == OB_TYPE_DESCRIPT::a_class) skip_class(in, stored.header);
+  if (in.class_sizes) in.take(in.class_sizes->get<uint32_t>());
+  else if (stored.kind() == OB_TYPE_DESCRIPT::a_class) skip_class(in, stored.header);
   else in.take(stored.descriptor.inherited_class * sizeof(StoredEnumValue));
   stored.body = {begin, in.position()};
 }
@@ -344,10 +346,8 @@ GroupResult guarded(Reader in, const Read& read) {
   }
 }
 
-}  // namespace
-
-GroupResult ob_group_read(std::span<const uint8_t> bytes, SessionMode mode, bool lasting) {
-  return guarded(Reader(bytes, lasting), [&](Reader& in, OB_GROUP_DATA& group) -> uint32_t {
+GroupResult read_group(const Reader& reader, SessionMode mode) {
+  return guarded(reader, [&](Reader& in, OB_GROUP_DATA& group) -> uint32_t {
     const auto header = in.get<EntryHeader>();
     if (header.version < group_version) return group_too_old;
     if (!(header.flags & 1)) return group_incomplete;
@@ -361,6 +361,21 @@ GroupResult ob_group_read(std::span<const uint8_t> bytes, SessionMode mode, bool
     ob_typedef_read(in, group);
     return group_read;
   });
+}
+
+}  // namespace
+
+GroupResult ob_group_read(std::span<const uint8_t> bytes, SessionMode mode, bool lasting) {
+  return read_group(Reader(bytes, lasting), mode);
+}
+
+std::vector<uint8_t> ob_class_sizes(std::span<const uint8_t> bytes) {
+  const GroupResult read = ob_group_read(bytes, SessionMode::deployed, true);
+  require(read.group != nullptr);
+  ByteWriter sizes;
+  for (const StoredClass& stored : *std::static_pointer_cast<std::vector<StoredClass>>(read.group->types.stored))
+    if (stored.has_body()) sizes.put(uint32_t(stored.body.size()));
+  return std::move(sizes.out);
 }
 
 GroupResult ob_group_glbsym_read(std::span<const uint8_t> bytes) {
@@ -429,7 +444,13 @@ GroupResult read_library(const Library& library, std::u16string_view name, const
 
 GroupResult ob_read_group(const Library& library, std::u16string_view entry, SessionMode mode) {
   return read_library(library, entry, [&](std::span<const uint8_t> bytes, bool lasting) {
-    return ob_group_read(bytes, mode, lasting);
+    const std::u16string name = std::u16string(entry).append(class_sizes_suffix);
+    if (!lasting || !library.find(name)) return ob_group_read(bytes, mode, lasting);
+    const std::span<const std::byte> stored = library.read(name).bytes;
+    ByteReader sizes({reinterpret_cast<const uint8_t*>(stored.data()), stored.size()});
+    Reader in(bytes, true);
+    in.class_sizes = &sizes;
+    return read_group(in, mode);
   });
 }
 

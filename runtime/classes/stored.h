@@ -99,6 +99,11 @@ static_assert(sizeof(StoredPrototype) == 48);
 // The bytes of a pooled string, blob, decimal or date; none when no such value lies there.
 std::span<const uint8_t> pooled_value(const ConstPool&, uint32_t reference, uint16_t type);
 
+// The built-in library has the lengths of a group's classes in an entry of this name behind the group's, so that classes
+// that nobody uses are passed over without bringing their pages into memory.
+constexpr std::u16string_view class_sizes_suffix = u".sizes";
+std::vector<uint8_t> ob_class_sizes(std::span<const uint8_t> group);
+
 void ob_build_symtab(SymbolTable&);      // after reading one
 
 }  // namespace kx

@@ -97,6 +97,10 @@ void hand_over(Slot& slot, OBDATA& argument) {
 
 // Scripts that call each other through native code use up the thread's own stack.
 bool thread_stack_is_full() {
+  // Asking for the main thread's stack reads a file, which most applications never nest deeply enough to need.
+  const auto here = reinterpret_cast<uintptr_t>(__builtin_frame_address(0));
+  thread_local const uintptr_t shallow = here - (16 << 10);
+  if (here > shallow) return false;
   thread_local const uintptr_t lowest = [] {
     constexpr size_t reserve = 256 << 10;          // for natives, and for reporting the error
     void* start = nullptr;
@@ -107,7 +111,7 @@ bool thread_stack_is_full() {
     pthread_attr_destroy(&attributes);
     return reinterpret_cast<uintptr_t>(start) + std::min(reserve, size / 4);
   }();
-  return reinterpret_cast<uintptr_t>(__builtin_frame_address(0)) < lowest;
+  return here < lowest;
 }
 
 // A script that is interrupted by an error or a destructor may have temporaries beyond the top, so all its slots are left

@@ -1,8 +1,8 @@
 #include "runtime/objmgr/run.h"
 
 #include <filesystem>
-#include <fstream>
 
+#include "platform/file/whole_file.h"
 #include "platform/settings/settings.h"
 #include "runtime/classes/classes.h"
 #include "runtime/engine/debugger.h"
@@ -36,11 +36,11 @@ void rt_init() {
   if (!wanted || !same_name(to_utf16(wanted), u"system")) return;
   std::string page = "UTF-8";
   for (const char* path : {"/etc/default/locale", "/etc/locale.conf"}) {
-    std::ifstream file(path);
-    for (std::string line; std::getline(file, line);) {  // LANG="de_DE.ISO-8859-1@euro"
-      const size_t point = line.find('.');
-      if (line.starts_with("LANG=") && point != line.npos) page = line.substr(point + 1);
-    }
+    const std::string lines = "\n" + read_whole_file(path).value_or("") + "\n";
+    const size_t at = lines.rfind("\nLANG=");  // LANG="de_DE.ISO-8859-1@euro"
+    if (at == lines.npos) continue;
+    const size_t point = lines.find('.', at), end = lines.find('\n', at + 1);
+    if (point < end) page = lines.substr(point + 1, end - point - 1);
   }
   set_ansi_code_page(page.substr(0, page.find_first_of("@\"' ")));
 }
@@ -369,7 +369,7 @@ int32_t FN_RunExecutableEx(const ExecutableRecord& record) {
 
 int32_t FN_RunExecutable(std::span<char* const> arguments) {
   std::error_code unknown;
-  const std::u16string path = std::filesystem::read_symlink("/proc/self/exe", unknown).u16string();
+  const std::u16string path = to_utf16(std::filesystem::read_symlink("/proc/self/exe", unknown).string());
   std::u16string command_line;
   for (char* const& word : arguments) command_line += (&word == arguments.data() ? u"" : u" ") + to_utf16(word);
   return FN_RunExecutableEx({.path = path, .command_line = command_line});

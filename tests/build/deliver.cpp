@@ -77,7 +77,7 @@ end type
     for (const SourceFiles::Error& error : files.errors()) ADD_FAILURE() << error.message();
     EXPECT_TRUE(compiled);
     std::filesystem::create_directory(folder.file("out"));
-    for (const char* library : {"/libkxvm100.so", "/libkxshr100.so"})
+    for (const char* library : {"/libkxvm100.so", "/libkxshr100.so", "/libkxstd100.so"})
       std::filesystem::create_symlink(bin + library, to_utf8(folder.file("out")) + library);
   }
 

@@ -1,5 +1,6 @@
 // Compiled groups: the stored form, live values on their way into it, and bytes that are damaged.
 #include "runtime/classes/groups.h"
+#include "runtime/classes/stored.h"
 
 #include <gtest/gtest.h>
 
@@ -288,6 +289,7 @@ TEST(Groups, ThreadsShareBuiltInClasses) {
 TEST(Groups, BuiltInLibraryIsWrittenAsItWasRead) {
   const Library library(builtin_library_image());
   for (const LibraryEntry& entry : library.entries()) {
+    if (entry.name.ends_with(class_sizes_suffix)) continue;
     const LibraryData data = library.read(entry.name);
     const auto* first = reinterpret_cast<const uint8_t*>(data.bytes.data());
     const Bytes bytes(first, first + data.bytes.size());

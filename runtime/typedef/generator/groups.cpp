@@ -11,6 +11,7 @@
 #include "platform/library/library.h"
 #include "platform/text/text.h"
 #include "runtime/classes/classes.h"
+#include "runtime/classes/stored.h"
 #include "runtime/objmgr/entries.h"
 #include "runtime/objmgr/loader.h"
 #include "runtime/typedef/generator/declarations.h"
@@ -234,6 +235,8 @@ int main(int count, char** arguments) try {
   write_library(classes, entries);
   for (int i = 3; i < count; ++i) add_object(entries, kx::to_utf16(classes), arguments[i]);
   std::filesystem::remove(classes);
+  const std::u16string group(kx::builtin_group);
+  entries[group + std::u16string(kx::class_sizes_suffix)] = kx::ob_class_sizes(entries[group]);
   write_library(library, entries);
 } catch (const std::exception& e) {
   return std::cerr << e.what() << "\n", 1;

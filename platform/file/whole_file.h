@@ -1,0 +1,21 @@
+// Reading a file or a pipe to its end. The runtime has no streams: see platform/std/exports.map.
+#pragma once
+#include <cstdio>
+#include <memory>
+#include <optional>
+#include <string>
+
+namespace kx {
+
+inline std::optional<std::string> read_whole_file(const std::string& path) {
+  const auto close = [](std::FILE* file) { std::fclose(file); };
+  const std::unique_ptr<std::FILE, decltype(close)> file(std::fopen(path.c_str(), "rbe"));
+  if (!file) return {};
+  std::string bytes;
+  char buffer[4096];
+  while (const size_t count = std::fread(buffer, 1, sizeof buffer, file.get())) bytes.append(buffer, count);
+  if (std::ferror(file.get())) return {};
+  return bytes;
+}
+
+}  // namespace kx
