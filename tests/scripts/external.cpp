@@ -1,6 +1,7 @@
 // Functions that external.kxs calls: "kxtest.dll".
 #include <cstdint>
 #include <cstring>
+#include <future>
 
 extern "C" {
 
@@ -53,4 +54,11 @@ int32_t descend(int32_t depth) {
   return depth < 0 ? 0 : descend(depth + 1) + room[0];
 }
 void throw_something() { throw 1; }
+
+// Futures keep state in the system's C++ library, which the runtime's own must leave alone.
+int32_t keep_promise(int32_t value) {
+  std::promise<int32_t> promise;
+  promise.set_value(value);
+  return promise.get_future().get();
+}
 }
