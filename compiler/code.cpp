@@ -35,14 +35,19 @@ void CodeWriter::script(const Script& s, std::span<const Argument> parameters, c
   block(s.body);
   code_.line(s.last_line - base_line);
   finish(h.event);
-  if (!code_.finish()) errors_.add(h.place.line, u"this script is too long: split it");
+  check_size(h.place.line);
+}
+
+void CodeWriter::check_size(uint32_t line) {
+  if (code_.has_too_many_variables()) errors_.add(line, u"this script has more than %u variables: split it", most_names);
+  else if (!code_.finish()) errors_.add(line, u"this script is too long: split it");
 }
 
 void CodeWriter::body(Statement* first, const Type& result) {
   result_ = result;
   block(first);
   finish();
-  code_.finish();
+  check_size(1);
 }
 
 // The end of a function without a `return` is an error when it runs; an event then answers nothing.
@@ -164,10 +169,6 @@ bool CodeWriter::add_local(const Variable& v, const Type& type) {
   }
   Local local{v.name, type, 0, false, false, false, {}};
   if (type.known()) local.index = new_variable(v.name, type);
-  if (local.index == 0xFFFF) {
-    errors_.add(v.place.line, u"this script has too many variables: split it");
-    return false;
-  }
   check_.locals.push_back(local);
   return type.known();
 }

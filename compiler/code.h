@@ -106,6 +106,7 @@ class CodeWriter {
   uint16_t new_variable(Name name, const Type& type);
   bool add_local(const Variable& v, const Type& type);
   void finish(bool event = false);
+  void check_size(uint32_t line);
 
   // sql_code.cpp
   struct Cursor { const SqlStatement* declaration = nullptr; Expr* variable = nullptr; bool dynamic = false; };

@@ -51,7 +51,10 @@ int32_t cm_src_block_compile(ObThis* session, uint16_t group, std::u16string_vie
   Errors errors;
   GroupCompiler compiler(session, *data, names, errors, file.substr(0, file.rfind(u'.')), text, blocks);
   const bool declared = compiler.declare();
-  if (pass != CompilePass::declarations) compiler.scripts();
+  if (compiler.check_room() && pass != CompilePass::declarations) {
+    compiler.scripts();
+    compiler.check_room();
+  }
   const bool ok = declared && (pass == CompilePass::declarations || errors.count() == 0);
   keep_errors(contexts[session], errors);
   if (pass != CompilePass::declarations) contexts[session].lost.insert(errors.lost.begin(), errors.lost.end());

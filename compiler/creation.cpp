@@ -104,6 +104,7 @@ std::u16string GroupCompiler::application_text(const ClassPlace&) {
       const uint16_t type = ob_get_local_class(s_, group_, o.type);
       if (type == no_class) continue;
       index = ob_global_var_declare(s_, group_, {.name = o.name, .type = type});
+      if (index == none) continue;
       ob_add_glbsym_var(group_, o.name, true, type, index);
     }
     const ClassPlace type = ob_find_class(s_, &group_, group_.shared.entries[index].node.type);

@@ -68,6 +68,24 @@ bool GroupCompiler::declare() {
   return true;
 }
 
+bool GroupCompiler::check_room() {
+  const auto full = [&](const SymbolTable& table, const OB_CLASS_ENTRY* type, const char16_t* what) {
+    if (table.entries.size() <= most_names) return false;
+    const auto piece = std::ranges::find_if(pieces_, [&](const Piece& p) { return p.type && type && p.place.entry == type; });
+    errors_.items.clear();
+    errors_.add(piece == pieces_.end() ? 1 : piece->type->place.line, u"'%s' has more than %u %s: split it",
+                piece == pieces_.end() ? name_ : piece->type->name->text, most_names, what);
+    return true;
+  };
+  for (const ClassSlot& type : group_.types.classes)
+    if (full(type->fields, type.get(), u"fields") ||
+        full(type->modules, type.get(), u"functions and events, with the global functions that it calls"))
+      return false;
+  return !full(group_.shared, nullptr, u"shared and global variables") &&
+         !full(group_.types.types, nullptr, u"types, with those that it uses") &&
+         !full(group_.types.enum_values, nullptr, u"enumerated values");
+}
+
 // ---- Types
 
 void GroupCompiler::declare_type(Piece& p) {
@@ -126,6 +144,8 @@ void GroupCompiler::declare_enumeration(Piece& p) {
   p.place = ob_find_class(s_, &group_, id);
   if (!p.place || !ob_enum_decl_process(group_, id, items)) {
     errors_.add(t.place.line, u"one of the values of '%s' belongs to another type of this file already", t.name->text);
+    p.place = {};
+    for (const compiler::EnumItem& item : t.items) errors_.lose(item.name->text);
     return;
   }
   p.place.entry->source = to_utf8(text_of(*p.block));
@@ -158,7 +178,8 @@ void GroupCompiler::declare_function_class(Piece& p) {
 void GroupCompiler::complete(const ClassPlace& type) {
   if (!type.is_object()) return;
   if (!ob_type_process_protos(s_, type) || !ob_build_instance_image(s_, group_, type.id()))
-    errors_.add(0, u"'%s' can't be put together: something that it inherits is missing", type.name());
+    errors_.add(0, u"'%s' can't be put together: something that it inherits is missing, or it has more than 65535 "
+                   u"functions and events with those of its ancestors", type.name());
 }
 
 void GroupCompiler::stamp() {

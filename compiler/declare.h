@@ -20,6 +20,8 @@ class GroupCompiler {
   // False when the object's own type can't be declared, so that nobody can refer to it.
   bool declare();
   void scripts();
+  // False when a table of names is full. That is then the file's only error: others may just follow from it.
+  bool check_room();
 
  private:
   static constexpr uint16_t none = 0xFFFF;
@@ -87,7 +89,6 @@ class GroupCompiler {
   Arena arena_;
   GroupModel model_;
   Checker check_;
-  bool full_ = false;                                           // no room for more functions, as was reported
   std::vector<Piece> pieces_;
   std::vector<std::pair<ClassPlace, Property*>> parts_;         // values of fields of parts: category.label
   struct Made { ClassPlace place; uint16_t prototype; std::u16string text; };

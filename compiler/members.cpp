@@ -1,8 +1,5 @@
 // Declaring fields, variables, functions and events.
-#include <utility>
-
 #include "compiler/declare.h"
-
 #include "runtime/objmgr/loader.h"
 #include "runtime/values/values.h"
 
@@ -64,7 +61,7 @@ void GroupCompiler::declare_field(const ClassPlace& type, Variable& v) {
   const uint16_t index = ob_type_field_decl(s_, type, d);
   if (index == none) {
     errors_.add(line, u"'%s' can't be declared here: the type has too many fields", v.name->text);
-    return;
+    return errors_.lose(v.name->text);
   }
   if (v.sql) {
     LookupEntry& entry = type.entry->fields.entries[index];
@@ -98,6 +95,7 @@ void GroupCompiler::declare_variables(const SourceBlock& b) {
     const uint16_t index = ob_global_var_declare(s_, group_, d);
     if (index == none) {
       errors_.add(v.place.line, u"'%s' is declared in this file already", v.name->text);
+      errors_.lose(v.name->text);
       continue;
     }
     if (v.sql)
@@ -250,12 +248,13 @@ void GroupCompiler::declare_script(Piece& p) {
   } else {
     const size_t before = p.place.entry->prototypes.size();
     p.prototype = ob_type_proto_decl(s_, p.place, prototype(p.place, h));
-    if (p.prototype == none && !std::exchange(full_, true))
-      errors_.add(h.place.line, u"'%s' can't be declared: there are too many functions, or parameters of it", h.name->text);
     if (p.prototype != none && p.prototype < before)
       errors_.add(h.place.line, u"there is a function '%s' with these parameters already", h.name->text);
   }
-  if (p.prototype == none) return;
+  if (p.prototype == none) {
+    errors_.add(h.place.line, u"'%s' can't be declared in this type", h.name->text);
+    return errors_.lose(h.name->text);
+  }
   if (p.place.entry->prototypes[p.prototype].routine != none && h.event)
     errors_.add(h.place.line, u"the event '%s' has a script already", h.name->text);
   ob_rout_declare(p.place, p.prototype);
@@ -268,6 +267,7 @@ void GroupCompiler::declare_external(const ClassPlace& type, const Prototype& e)
   d.alias = e.alias;
   const size_t before = type.entry->prototypes.size();
   const uint16_t index = ob_type_proto_decl(s_, type, d);
+  if (index == none) errors_.lose(e.name->text);
   if (index == none || index < before)
     errors_.add(e.place.line, u"there is a function '%s' with these parameters already", e.name->text);
 }

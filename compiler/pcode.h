@@ -5,10 +5,14 @@
 #include <vector>
 
 #include "compiler/types.h"
+#include "runtime/classes/stored.h"
 #include "runtime/classes/groups.h"
 #include "runtime/engine/opcodes.h"
 
 namespace kx::compiler {
+
+// One less than a stored table holds, so that a full table tells that something may have found no room.
+constexpr size_t most_names = most_entries - 1;
 
 // The flag word of a variable, field or item of that type.
 uint16_t node_flags(const Type&);
@@ -49,6 +53,7 @@ class PCode {
   uint16_t cursor(std::u16string_view name, bool procedure, uint32_t record);
 
   int depth() const { return depth_; }
+  bool has_too_many_variables() const { return routine_.locals.entries.size() > most_names; }
   // Sets the targets of jumps; false when the code is too long for them.
   bool finish();
 

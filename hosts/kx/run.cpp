@@ -1,6 +1,9 @@
 // kx run: an application out of libraries, or straight from a bundle.
+#include <algorithm>
+
 #include "hosts/kx/commands.h"
 #include "platform/text/text.h"
+#include "runtime/objmgr/entries.h"
 
 namespace kx {
 namespace {
@@ -12,7 +15,8 @@ std::u16string joined(Words words) {
 }
 
 int run(const LibraryNames& libraries, const std::u16string& application, Words arguments) {
-  const std::optional<int> status = run_application(libraries, application, joined(arguments));
+  const bool machine_code = std::ranges::any_of(libraries, [](auto& one) { return same_name(entry_extension(one), u".dll"); });
+  const std::optional<int> status = run_application(libraries, application, joined(arguments), machine_code);
   if (!status) throw CommandError("kx run: there is no application '" + to_utf8(application) + "'");
   return *status;
 }

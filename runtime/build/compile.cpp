@@ -31,6 +31,7 @@ const CompilerEntries* ob_load_compiler() {
 }
 
 std::u16string ob_compiled_entry_name(std::u16string_view source) {
+  if (source.starts_with(u'.') || std::ranges::count(source, u'.') != 1) return {};
   for (const std::u16string_view entry : {u".apl", u".fun", u".men", u".str", u".udo", u".win", u".xxy"})
     if (same_name(entry_extension(source), ob_src_entry_name(entry)))
       return to_lower(object_name(source)).append(entry);

@@ -175,7 +175,7 @@ int32_t find_slot(ObThis* s, const OB_RUNTIME_CLASS& runtime, bool event, std::u
                   std::span<const OBDATA> arguments, PrototypePlace& found) {
   const ClassPlace type{runtime.group, runtime.entry};
   if (std::ranges::any_of(arguments, [&](const OBDATA& a) { return is_missing_item(s, a); }))
-    return rt_error(s, err_subscript), call_failed;
+    return rt_error(s, err_array_boundary), call_failed;
   std::vector<CallArgument> described;
   for (const OBDATA& a : arguments) described.push_back(ob_get_arg_type_info(s, a));
   const auto here = rt_code_place(s);

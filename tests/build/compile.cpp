@@ -137,6 +137,33 @@ TEST_F(Compile, TextsThatGoOnAndOn) {
   }
 }
 
+// One error, and none in the file that uses what found no room.
+TEST_F(Compile, MoreThanAnObjectHolds) {
+  const auto numbered = [](const std::string& before, const std::string& after, int times) {
+    std::string text;
+    for (int i = 1; i <= times; ++i) text += before + std::to_string(i) + after + "\n";
+    return text;
+  };
+  const std::string type = "global type a from application\n", empty = type + "end type\n";
+  const struct { std::string text, use, error; } cases[] = {
+      {type + numbered("long v", "", 3300) + "end type", "a.v3300 = 1", "1: 'a' has more than 3275 fields"},
+      {empty + numbered("subroutine f", " ()\nend subroutine", 3300), "a.f3300()", "1: 'a' has more than 3275 functions"},
+      {empty + numbered("subroutine f", " ()\nend subroutine", 3276), "", "1: 'a' has more than 3275 functions"},  // and `create`
+      {empty + numbered("event e", " ()\nend event", 3300), "a.event e3300()", "1: 'a' has more than 3275 functions"},
+      {empty + "global variables\n" + numbered("long v", "", 3300) + "end variables", "v3300 = 1",
+       "1: 'a' has more than 3275 shared and global"},
+      {empty + numbered("type s", " from structure\nlong v\nend type", 3300), "", "1: 'a' has more than 3275 types"},
+      {empty + "event open\n" + numbered("long v", "", 3300) + "v3300 = 1\nend event", "",
+       "3: this script has more than 3275 variables"},
+      {empty + "event open\nlong v\n" + numbered("v += ", "", 6000) + "end event", "", "3: this script is too long"}};
+  for (const auto& c : cases) {
+    const std::string user = "global subroutine f_use ()\n" + c.use + "\nend subroutine";
+    const auto errors = compile({{{app, u"a.sra"}, to_utf16(c.text)}, {{app, u"f_use.srf"}, to_utf16(user)}});
+    ASSERT_EQ(errors.size(), 1u) << c.error;
+    EXPECT_TRUE(errors[0].starts_with("a.sra:" + c.error)) << errors[0];
+  }
+}
+
 TEST_F(Compile, HierarchyAcrossLibraries) {
   ASSERT_TRUE(compile({{{app, u"n_a.sru"}, object("n_a", "n_b", "1")},
                        {{base, u"n_b.sru"}, object("n_b", "nonvisualobject", "1")},

@@ -83,6 +83,12 @@ end type
 
   void write(const std::string& name, std::string_view text) { std::ofstream(to_utf8(folder.file(name))) << text; }
 
+  static void add_entries(const std::u16string& path, std::initializer_list<const char16_t*> names) {
+    Library library(to_utf8(path), Library::read_write);
+    for (const char16_t* name : names) library.write(name, std::as_bytes(std::span("data")));
+    library.commit();
+  }
+
   struct Run {
     std::string output;
     int status;
@@ -120,11 +126,12 @@ end type
 };
 
 TEST_F(Deliver, ProgramThatCarriesItsObjects) {
+  add_entries(more, {u"n_base.bin", u"n_unused.bin"});
   ASSERT_TRUE(build(request(), {app, more})) << messages;
   EXPECT_EQ(messages, "");
   EXPECT_EQ(run("one two"), (Run{"one two 42\n", 7}));
   EXPECT_EQ(entries(request().output),
-            (std::vector<std::string>{"demo.apl", "n_base.udo", "n_child.udo", "ob.exe", "s_pair.str"}));
+            (std::vector<std::string>{"demo.apl", "n_base.bin", "n_base.udo", "n_child.udo", "ob.exe", "s_pair.str"}));
   EXPECT_NE(run("create").status, 7) << "nothing leads to this object";
 
   // Built again over the running state of the old one, now with an object that only a text names.
@@ -144,6 +151,14 @@ TEST_F(Deliver, WhatIsRefused) {
   wrong.output = app;
   EXPECT_FALSE(build(wrong, {app, more}));
   EXPECT_EQ(entries(app), before) << "the sources are still there";
+  EXPECT_NE(messages.find("Create of executable file failed\n"), std::string::npos) << messages;
+
+  ASSERT_TRUE(build(request(), {app, more}));
+  wrong = request();
+  wrong.progress = [](std::u16string_view entry, std::u16string_view) { return entry != u"n_base.udo"; };
+  EXPECT_FALSE(build(wrong, {app, more}));
+  EXPECT_TRUE(messages.ends_with("Error writing object information\n")) << messages;
+  EXPECT_EQ(run("old"), (Run{"old 42\n", 7}));
 }
 
 TEST_F(Deliver, ProgramWithALibraryBeside) {
@@ -191,8 +206,23 @@ TEST_F(Deliver, SeveralLibrariesInOne) {
   EXPECT_EQ(entries(result.separate[0]).size(), 5u);
 }
 
+TEST_F(Deliver, OnlyWhatIsUsedInOneLibrary) {
+  add_entries(app, {u"d_left.zqo"});
+  add_entries(more, {u"d_taken.zqo"});
+  write("app.ico", "a picture");
+  const std::u16string all = folder.file("all.kxd");
+  const ApplicationSession session({app, more});
+  ob_set_default_appl(session.get(), {}, u"demo");
+  const ConsolidatedInput inputs[] = {{app, ConsolidatedInput::used}, {more, ConsolidatedInput::used_and_data_objects}};
+  const BuildResult result = ob_create_consolidated_library(session.get(), {.output = all, .objects = {u"w_main"}}, inputs);
+  ASSERT_TRUE(result);
+  EXPECT_TRUE(result.messages.empty());
+  EXPECT_EQ(entries(all),
+            (std::vector<std::string>{"app.ico", "d_taken.zqo", "n_base.udo", "n_child.udo", "s_pair.str", "w_main.win"}));
+}
+
 std::string lines(const ReportEntry& entry, int depth = 0) {
-  std::string text = std::string(size_t(depth), ' ') + to_utf8(entry.name) + "\n";
+  std::string text = std::string(size_t(depth), ' ') + to_utf8(entry.name) + (entry.library.empty() ? "?\n" : "\n");
   for (const ReportEntry& child : entry.children) text += lines(child, depth + 1);
   return text;
 }
@@ -207,6 +237,9 @@ TEST_F(Deliver, ReportsOfWhatUsesWhat) {
   ASSERT_TRUE(object);
   EXPECT_EQ(lines(*object), "n_base\n s_pair\n");
   EXPECT_FALSE(ob_create_object_report(session.get(), more, u"n_none", kind_user_object));
+
+  const ApplicationSession without_app({more});
+  EXPECT_EQ(lines(ob_create_object_report(without_app.get(), more, u"n_base", kind_user_object).value()), "n_base\n s_pair?\n");
 }
 
 TEST(Names, AsOtherToolsTakeThem) {
