@@ -16,6 +16,18 @@ using namespace kx;
 
 namespace {
 
+constexpr const char* words[] = {
+    "and", "or", "not", "if", "then", "else", "elseif", "end", "for", "to", "step", "while", "exit", "continue", "return",
+    "try", "catch", "finally", "throw", "throws", "halt", "create", "using", "destroy", "this", "parent", "super", "post",
+    "dynamic", "event", "function", "subroutine", "type", "from", "within", "global", "shared", "variables", "forward",
+    "external", "prototypes", "library", "native", "alias", "get", "set", "ref", "readonly", "constant", "private",
+    "protectedwrite", "autoinstantiate", "structure", "enumerated", "window", "menu", "graph", "oleobject", "exception",
+    "transaction", "function_object", "any", "int", "uint", "ulong", "longlong", "real", "double", "decimal(2)", "char",
+    "string", "blob", "blob(4)", "boolean", "date", "time", "datetime", "true", "stopsign", "select", "selectblob", "into",
+    "declare", "cursor", "procedure", "fetch", "execute", "immediate", "prepare", "describe", "descriptor", "current of",
+    "sqlca", "sqlsa", "upperbound", "isnull", "0", "-1", "32768", "2147483648", "9223372036854775807", "1.5", "1e308", "\"\"",
+    "'a'", "{}", "{1, 2}", "[]", "[1]", "[0 to 1, 2]", "()", "...", "`", ":", ".", "^", "/", "+=", "++", "<>", "=", "&\n"};
+
 [[noreturn]] void fail(std::u16string_view source, const std::string& what) {
   std::fprintf(stderr, "%s: %s\n", to_utf8(source).c_str(), what.c_str());
   __builtin_trap();
@@ -48,7 +60,7 @@ void load(ObThis* s, const ObjectSource& source) try {
   fail(source.source, error.what());
 }
 
-bool compile(ObThis* s, std::span<const ObjectSource> sources) try {
+bool compile(ObThis* s, std::span<const ObjectSource> sources) {
   const CompilerEntries& compiler = *ob_load_compiler();
   const bool compiled = ob_compile_sources(s, sources);
   bool told = false;
@@ -59,8 +71,6 @@ bool compile(ObThis* s, std::span<const ObjectSource> sources) try {
   if (told == compiled) fail(u"the bundle", told ? "is compiled with errors" : "is refused without a word");
   compiler.free_error_list(s);
   return compiled;
-} catch (const std::length_error&) {
-  return false;
 }
 
 }  // namespace
@@ -72,8 +82,8 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
   const std::u16string text = to_utf16(std::string_view(reinterpret_cast<const char*>(data), size));
   std::vector<ObjectSource> sources;
   for (const BundleFile& file : ob_load_compiler()->split_bundle(text))
-    sources.push_back({{libraries[0], file.name}, std::u16string(file.text)});
-  if (!compile(ApplicationSession(libraries).get(), sources)) return 0;
+    if (!ob_compiled_entry_name(file.name).empty()) sources.push_back({{libraries[0], file.name}, std::u16string(file.text)});
+  if (sources.empty() || !compile(ApplicationSession(libraries).get(), sources)) return 0;
   const ApplicationSession session(libraries);
   for (const ObjectSource& source : sources) load(session.get(), source);
   std::filesystem::remove(libraries[0]);
@@ -81,6 +91,7 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
 }
 
 // Changed bytes seldom get past the parser. Mostly a word or a line takes the place of another one, or a line goes.
+// Words also come from the language's own; other inputs give theirs through LLVMFuzzerCustomCrossOver.
 extern "C" size_t LLVMFuzzerMutate(uint8_t* data, size_t size, size_t room);
 extern "C" size_t LLVMFuzzerCustomMutator(uint8_t* data, size_t size, size_t room, unsigned seed) {
   std::minstd_rand random(seed);
@@ -96,9 +107,21 @@ extern "C" size_t LLVMFuzzerCustomMutator(uint8_t* data, size_t size, size_t roo
   const auto [to, length] = piece(ends);
   const auto [from, taken] = piece(ends);
   if (dice == 1) text.erase(to, length);
+  else if (dice >= 8) text.replace(to, random() % 2 * length, std::string(words[random() % std::size(words)]) + " ");
   else if (dice == 2) text.insert(to, text.substr(from, taken) + "\n");
   else text.replace(to, length, text.substr(from, taken));
   size = std::min(text.size(), room);
   std::memcpy(data, text.data(), size);
   return size;
+}
+
+// A few lines of the other input, before a line of this one.
+extern "C" size_t LLVMFuzzerCustomCrossOver(const uint8_t* data, size_t size, const uint8_t* other_data, size_t other_size,
+                                            uint8_t* out, size_t room, unsigned seed) {
+  std::minstd_rand random(seed);
+  std::string text(reinterpret_cast<const char*>(data), size);
+  std::string_view other(reinterpret_cast<const char*>(other_data), other_size);
+  other.remove_prefix(other.rfind('\n', random() % (other_size + 1)) + 1);
+  text.insert(text.rfind('\n', random() % (size + 1)) + 1, other.substr(0, other.find('\n', random() % 100) + 1));
+  return text.copy(reinterpret_cast<char*>(out), room);
 }
