@@ -14,7 +14,7 @@ bool Checker::check_arguments(Expr& e, std::vector<GivenArgument>& given) {
     bool variable = !x->constant && (x->kind == Expr::named || x->kind == Expr::member || x->kind == Expr::index);
     if (property_of(x->kind == Expr::index ? *x->left : *x)) variable = false;
     if (x->binding && x->binding->kind == Binding::outside_member) variable = false;
-    if (lender(*x)) variable = false;
+    if (t.known() && (lender(*x) || guarded_field(*x))) variable = false;
     given.push_back({t, variable});
   }
   return known;
@@ -220,7 +220,7 @@ Type Checker::no_function(Expr& e, const std::vector<GivenArgument>& given, Miss
       break;
     case Miss::not_accessible: errors_.add(line, u"the %s is private or protected", what); break;
     case Miss::not_a_variable:
-      errors_.add(line, u"the %s fills in a ref parameter: give it a variable, field or item", what);
+      errors_.add(line, u"the %s fills in a ref parameter: give it a variable, field or item that may be changed here", what);
       break;
     case Miss::wrong_reference: case Miss::narrower_reference:
       errors_.add(line, u"the %s fills in a ref parameter: its variable must be of the very same type, not (%s)%s", what, list,

@@ -29,6 +29,12 @@ const Local* Checker::lender(const Expr& e) const {
   return local && local->readonly ? local : nullptr;
 }
 
+// The field that this script may only read, if the place is that field or an item or part of it.
+const Field* Checker::guarded_field(const Expr& e) {
+  if (e.binding && e.binding->kind == Binding::member && !e.binding->field->writable) return e.binding->field;
+  return e.kind == Expr::index || (e.kind == Expr::member && e.left->type.structure) ? guarded_field(*e.left) : nullptr;
+}
+
 std::u16string Checker::parameters_text(const Target& target) {
   std::u16string list;
   for (const Argument& a : target.arguments) {
@@ -473,16 +479,17 @@ bool Checker::target(Expr*& e) {
     errors_.add(place->place.line, u"'%s' is readonly and can't be given a value", local->name->text);
     return false;
   }
+  if (const Field* field = guarded_field(*e)) {
+    errors_.add(place->place.line, u"'%s' can't be given a value here: that is private or protected", field->name->text);
+    return false;
+  }
   if (const Binding* b = root->binding) {
     if (root != e && property_of(*root)) {
       errors_.add(place->place.line, u"'%s' is a property and can only be set as a whole", root->name->text);
       return false;
     }
-    if (b->kind == Binding::member && (!b->field->writable || (b->field->get && !b->field->set))) {
-      errors_.add(place->place.line,
-                  b->field->writable ? u"the property '%s' has no function that sets it"
-                                     : u"'%s' can't be given a value here: that is private or protected",
-                  root->name->text);
+    if (b->kind == Binding::member && b->field->get && !b->field->set) {
+      errors_.add(place->place.line, u"the property '%s' has no function that sets it", root->name->text);
       return false;
     }
   }

@@ -81,6 +81,7 @@ class Checker {
   bool fold_texts(Op op, const Constant& a, const Constant& b, Constant& result);
 
   const Local* lender(const Expr& e) const;
+  static const Field* guarded_field(const Expr& e);
   Binding* bind(Expr& e, Binding::Kind kind);
   bool first_report(Name name) { return reported_.insert(name).second; }
 

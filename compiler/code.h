@@ -68,7 +68,7 @@ class CodeWriter {
   Hold property_item(Expr& e);
   const Target* getter(Expr& property, Name function, std::span<Expr*> arguments);   // null when there is none
   Hold property_call(Expr& property, Name function, std::span<Expr*> arguments, const Type& wanted);
-  bool push_reference(Expr& e);                      // true: a package that has to be freed
+  bool push_reference(Expr& e, bool grows = true);                      // true: a package that has to be freed
 
   // places.cpp
   struct Place { int form = 0; Type type; };         // 0 a place, 2 a reference package of its own

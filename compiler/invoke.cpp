@@ -30,7 +30,7 @@ CodeWriter::Hold CodeWriter::call_routine(const Target& t, std::span<Expr*> argu
     const Argument* a = t.argument(i);
     uint16_t depth = uint16_t(n - i);
     if (a && a->mode == Parameter::by_reference) {
-      if (push_reference(x)) lent.push_back({SM_FREE_REF_PAK_N, depth});
+      if (push_reference(x, !(flags & call_dynamic))) lent.push_back({SM_FREE_REF_PAK_N, depth});
     } else if (a && a->mode == Parameter::readonly && !posted) {
       if (push(x, a->type) == Hold::temporary) lent.push_back({SM_FREE_NODE_N, depth});
     } else {
@@ -64,8 +64,8 @@ CodeWriter::Hold CodeWriter::call_routine(const Target& t, std::span<Expr*> argu
 }
 
 // A variable, field or item as a package that the called function writes through. The packages of ref parameters are
-// their caller's.
-bool CodeWriter::push_reference(Expr& e) {
+// their caller's. With `grows`, an array gets the structure whose field is meant.
+bool CodeWriter::push_reference(Expr& e, bool grows) {
   if (e.kind == Expr::index) {
     if (!faulty(*e.left) && e.left->binding && e.left->binding->kind == Binding::member) {
       push_field_item(e);
@@ -78,7 +78,7 @@ bool CodeWriter::push_reference(Expr& e) {
   }
   if (faulty(e)) return push(e, e.type) == Hold::temporary;
   const Binding& b = *e.binding;
-  if (b.kind == Binding::member) return push_place(e).form == 2;
+  if (b.kind == Binding::member) return (grows ? push_place(e) : push_own_place(e)).form == 2;
   static const Opcode ops[] = {SM_PUSH_LOCAL_VAR_RP, SM_PUSH_LOCAL_ARGREF_RP, SM_PUSH_SHARED_VAR_RP,
                                SM_PUSH_LOCAL_GLOBREF_RP};
   code_.add(ops[b.kind], b.index);

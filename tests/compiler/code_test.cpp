@@ -84,7 +84,7 @@ TEST(Code, FaultsAreExplained) {
       {"if a then return 1", {"2: a condition is true or false, but this is long"}},
       {"k = 'x'\nLIMIT = 3", {"2: 'k' is readonly and can't be given a value", "3: 'limit' is constant and can't be given a value"}},
       {"a = other.hidden()", {"2: there is no function 'hidden' of n_case"}},
-      {"f(1, 'x', k)", {"2: the function 'f' fills in a ref parameter: give it a variable, field or item"}},
+      {"f(1, 'x', k)", {"2: the function 'f' fills in a ref parameter: give it a variable, field or item that may be changed here"}},
       {"f(1, r)", {"2: the function 'f' doesn't take 2 arguments"}},
       {"a = items[1, 2]\na = a[1]", {"2: this array takes 1 subscripts, not 2", "3: long is no array"}},
       {"return", {"2: 'return' needs a value here: long"}},
