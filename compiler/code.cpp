@@ -21,6 +21,8 @@ void CodeWriter::script(const Script& s, std::span<const Argument> parameters, c
     Local v;
     v.name = i < h.parameters.size() ? h.parameters[i].name : a.name;     // events without a list: as declared
     v.type = i < h.parameters.size() ? unless_lost(a.type, h.parameters[i].type) : a.type;
+    if (a.mode == Parameter::by_value && a.type.id == type_decimal && i < h.parameters.size())     // not in the prototype
+      v.type.places = check_.declared(h.parameters[i].type, {}).places;
     v.reference = a.mode == Parameter::by_reference;
     v.readonly = a.mode == Parameter::readonly;
     v.parameter = true;

@@ -121,7 +121,12 @@ CodeWriter::Hold CodeWriter::raw(Expr& e) {
     case Expr::ancestor: code_.add(SM_PUSH_THIS); return Hold::word;
     case Expr::member: return e.binding->kind == Binding::outside_member ? outside(e, "__get_attribute", nullptr) : field(e);
     case Expr::index: return item(e);
-    case Expr::call: return e.binding->kind == Binding::in_line ? in_line(e) : call(e);
+    case Expr::call: {                                          // within a place, too, it only reads
+      bool growing = std::exchange(growing_, false);
+      Hold hold = e.binding->kind == Binding::in_line ? in_line(e) : call(e);
+      growing_ = growing;
+      return hold;
+    }
     case Expr::create: return create(e);
     case Expr::negate: {
       Hold hold = push(*e.left, e.type);

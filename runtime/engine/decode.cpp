@@ -59,10 +59,15 @@ void Decoder::lay_out_frame() {
     std::erase(frame_.release, uint16_t(k + 1));
     frame_.release.push_back(frame_.variable_slot[k]);
   }
+  changed_.assign(shared_.size(), false);
   for (size_t at = 0; at < block_.code.size(); at += 1 + opcode_info(block_.code[at])->operands) {
-    if (block_.code[at] == SM_PUSH_LOCAL_VAR_RP && block_.code[at + 1] < variables.size())
-      shared_[frame_.variable_slot[block_.code[at + 1]]] = true;
-    has_try_ |= block_.code[at] == SM_PUSH_TRY || block_.code[at] == SM_GOSUB;
+    const uint16_t* op = &block_.code[at];
+    if ((op[0] == SM_PUSH_LOCAL_VAR_RP || op[0] == SM_PUSH_LOCAL_VAR_LV) && op[1] < variables.size()) {
+      const uint16_t slot = frame_.variable_slot[op[1]];
+      changed_[slot] = true;
+      if (op[0] == SM_PUSH_LOCAL_VAR_RP) shared_[slot] = true;
+    }
+    has_try_ |= op[0] == SM_PUSH_TRY || op[0] == SM_GOSUB;
   }
   if (verified_.leaves_value && !routine_.is_expression) throw BadCode("it leaves values behind");
   if (!verified_.jumps_back.empty() && routine_.embedded.empty()) lay_out_constants();
@@ -130,6 +135,10 @@ void Decoder::emit_prologue() {
     if (k < routine_.parameters) {
       if (node.flags & mode_mask) continue;
       if (slot != k + 1 || known_[slot] == unknown_type) emit(ins_HOLD, off(k + 1), off(slot));
+      // An argument brings the places or the length of where it came from, which mustn't rule what is stored here.
+      const bool decimal = node.type == type_decimal, shaped = decimal || node.type == type_blob || node.type == type_any;
+      if (node.is_array() ? decimal : (shaped && changed_[slot]) || (decimal && node.places() != any_places))
+        emit(ins_INIT, off(slot), 0, k);
     } else if (node.is_array() || (node.is_object() && node.flags & flag_autoinstantiate) ||
                (node.type == type_blob && node.style() == style_long)) {
       emit(ins_INIT, off(slot), 0, k);
@@ -321,9 +330,8 @@ void Decoder::settle_operand(size_t i) {
   if (o.where == Operand::variable || o.where == Operand::released) return;
   if (o.where != Operand::field) return to_temporary(i);
   const uint16_t own = own_slot(i);
-  if (o.slot == own) return;
-  emit(ins_CHECK_OBJECT, off(o.slot));
-  emit(ins_MOVE_ANY, off(own), off(o.slot));
+  if (!std::exchange(o.checked, true)) emit(ins_CHECK_OBJECT, off(o.slot));
+  if (o.slot != own) emit(ins_MOVE_ANY, off(own), off(o.slot));
   o.slot = own;
 }
 

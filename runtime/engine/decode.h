@@ -51,6 +51,7 @@ struct Operand {
   bool owns = false;           // its temporary may own something although its type doesn't say so
   int32_t call = -1;           // the last word of the call whose result it is
   bool notify = false;         // a field whose assignment a live control is told of
+  bool checked = false;        // a field whose object was there
   bool wide = false;           // an item whose computed index lies in the temporary behind its own
 };
 
@@ -181,6 +182,7 @@ class Decoder {
   std::vector<Fix> fixes_;
   std::vector<int32_t> where_;          // the first instruction of each word of p-code
   std::vector<bool> shared_;            // by slot: a reference to the variable may exist
+  std::vector<bool> changed_;           // by slot: the routine may store into the variable
   std::vector<uint16_t> known_;         // by slot
   size_t hidden_from_ = SIZE_MAX;       // constants in the frame
   uint32_t first_temp_ = 1;

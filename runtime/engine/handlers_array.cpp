@@ -100,6 +100,7 @@ OBDATA* variable_with(ObThis* s, const ScriptArray* array) {
   const auto has_it = [array](const OBDATA* v) { return v && v->is_array() && !v->is_reference() && v->array == array; };
   const Frame& frame = *s->engine.frame;
   for (uint16_t slot : frame.routine->frame.variable_slot) {
+    if ((frame.routine->frame.initial[slot - 1].flags & mode_mask) == mode_readonly) continue;       // only looks at it
     OBDATA* variable = &frame.base[slot].node;
     if (variable->is_reference() && variable->is_array() && variable->ref) {
       RefPackage& ref = *variable->ref;

@@ -97,7 +97,7 @@ bool descends(const OB_RUNTIME_CLASS* type, const OB_RUNTIME_CLASS* ancestor) {
 #define NUMBER_LONG(c) (c)
 #define NUMBER_ULONG(c) uint32_t(c)
 #define NUMBER_LONGLONG(c) int64_t(c)
-#define NUMBER_FLOAT(c) float(c)
+#define NUMBER_FLOAT(c) std::bit_cast<float>(c)
 #define NUMBER_DOUBLE(c) double(c)
 #define META_INT meta_of(type_integer)
 #define META_UINT meta_of(type_uint)
@@ -497,7 +497,7 @@ bool rt_execute_pcode(ObThis* s) {
   }
   L_HOLD: {
     OBDATA &argument = R(ip->a), &parameter = R(ip->b);
-    if (&argument != &parameter) copy(parameter, argument);
+    if (&argument != &parameter) put(parameter, argument.u, (meta(parameter) & ~null_bit) | (meta(argument) & null_bit));
     if (parameter.is_object() && parameter.object) ++parameter.object->holder_count;
     NEXT;
   }

@@ -261,6 +261,7 @@ bool create_object(ObThis* s, const Ins* ip, Slot* base) {
 bool init_variable(ObThis* s, OBDATA& variable, uint16_t number) {
   const DecodedRoutine& routine = *s->engine.frame->routine;
   const SymbolTable& variables = routine.source->locals;
+  if (number < routine.parameters) return ot_take_shape(s, variable, routine.frame.initial[number]), true;
   if (!variable.is_array()) {
     variable.mark = mark_owned;
     ot_init_var_node(s, variable);

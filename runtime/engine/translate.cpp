@@ -138,7 +138,10 @@ void Decoder::translate(const uint16_t* op) {
     case SM_PUSH_CONST_ULONG: return push_constant(node_ulong(operand32(op)));
     case SM_PUSH_CONST_FLOAT: return push_constant(node_real(std::bit_cast<float>(operand32(op))));
     case SM_PUSH_CONST_DOUBLE: case SM_PUSH_CONST_LONGLONG: return push_constant(pooled_number(op));
-    case SM_PUSH_CONST_ENUM: return push_constant(node_enumerated(op[1], op[2], session_->typedef_group_id));
+    case SM_PUSH_CONST_ENUM: {
+      const bool own = class_kind(op[2]) == ClassKind::group;
+      return push_constant(node_enumerated(op[1], op[2], own ? group()->id : session_->typedef_group_id));
+    }
     case SM_PUSH_NULL: return push_constant(node_null(op[1], op[1] >= 0x4000 ? group()->id : no_group));
     case SM_PUSH_CONST_STRING: return push_pooled(op, type_string);
     case SM_PUSH_CONST_DEC: return push_pooled(op, type_decimal);
@@ -285,6 +288,7 @@ void Decoder::push_constant(const OBDATA& value) {
   if (hidden >= 0) {
     o.where = Operand::frame;
     o.slot = uint16_t(hidden);
+    o.of_variable = true;
   } else if (value.type < type_code_count && flags_of_type(value.type) != flags_heap && !value.is_null()) {
     o.where = Operand::number;
     o.value = int32_t(value.u);

@@ -40,6 +40,7 @@ uint16_t Decoder::signature(size_t arguments) const {
 // A value that lies on the stack during a call may belong to a variable that the called routine changes.
 void Decoder::begin_loan() {
   loan_ = std::any_of(stack_.begin(), stack_.end(), [](const Operand& o) {
+    if (o.where == Operand::field) return o.foreign;             // nothing holds its object yet
     return o.kind == 'i' || (o.foreign && o.kind == 'v' && (o.where == Operand::temporary || o.where == Operand::frame));
   });
   if (loan_) emit(ins_LEND);

@@ -116,6 +116,7 @@ void Decoder::field_place(const uint16_t* op) {
   field.notify = op[1] == 2;
   field.type = field_type(stack_[i], uint16_t(field.value));
   field.slot = object_slot(i);
+  field.foreign = stack_[i].foreign;
   pop(2);
   if (op[1]) push(field);
 }

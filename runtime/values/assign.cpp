@@ -86,7 +86,12 @@ void store_decimal(ObThis* s, OBDATA& target, Decimal value) {
   target.flags = uint16_t((target.flags & ~(flag_null | style_mask)) | heap_style);
 }
 
-void round_items(ObThis* s, ScriptArray& array, uint16_t places) {
+// Decimal items get the places of their array's variable.
+void round_items(ObThis* s, const OBDATA& variable) {
+  if (variable.type != type_decimal || !variable.array || variable.array->item_type() != type_decimal) return;
+  ScriptArray& array = *variable.array;
+  if (!has_fixed_places(variable) && !has_fixed_places(array.empty)) return;
+  const uint16_t places = variable.flags & places_mask;
   const auto fix = [places](uint16_t flags) { return uint16_t((flags & ~places_mask) | places); };
   array.empty.flags = fix(array.empty.flags);
   for (uint32_t i = 0; i < array.count; ++i) {
@@ -185,10 +190,17 @@ void ot_assign_lvalue_array(ObThis* s, OBDATA& target, OBDATA value) {
   target.mark = mark_owned;
   target.flags = uint16_t((target.flags & ~(flag_null | mode_mask | style_mask)) | flag_array | heap_style |
                           (value.flags & flag_null));
-  if (value.array && has_fixed_places(target) && value.array->item_type() == type_decimal)
-    round_items(s, *value.array, target.flags & places_mask);
+  round_items(s, target);
   OBDATA gone = old;
   ot_free_out_node(s, gone);
+}
+
+void ot_take_shape(ObThis* s, OBDATA& value, const OBDATA& declared) {
+  if (value.type != type_decimal && value.type != type_blob) return;
+  const uint16_t places = value.type == type_blob ? 0 : declared.type == type_decimal ? declared.flags & places_mask : places_mask;
+  value.flags = uint16_t((value.flags & ~places_mask) | places);
+  if (value.is_array()) round_items(s, value);
+  else if (has_fixed_places(value) && !value.is_null()) store_decimal(s, value, decimal_of(value));
 }
 
 void ot_assign_lvalue_obinst(ObThis* s, OBDATA& target, OB_OBJECT_BASE* object) {

@@ -128,6 +128,7 @@ void ot_assign_lvalue_string(ObThis*, OBDATA& target, OBDATA value);     // also
 void ot_assign_lvalue_blob(ObThis*, OBDATA& target, OBDATA value);
 void ot_assign_lvalue_array(ObThis*, OBDATA& target, OBDATA value);
 void ot_assign_lvalue_any(ObThis*, OBDATA& target, OBDATA value);
+void ot_take_shape(ObThis*, OBDATA& argument, const OBDATA& parameter);   // its places; a blob loses its fixed length
 // Holds the object in place of the old one, which may die of it.
 void ot_assign_lvalue_obinst(ObThis*, OBDATA& target, OB_OBJECT_BASE* object);
 // The same after checking its class (error 23); a structure is copied.
