@@ -21,15 +21,16 @@ void CodeWriter::script(const Script& s, std::span<const Argument> parameters, c
     Local v;
     v.name = i < h.parameters.size() ? h.parameters[i].name : a.name;     // events without a list: as declared
     v.type = i < h.parameters.size() ? unless_lost(a.type, h.parameters[i].type) : a.type;
+    Type stored = a.type;
     if (a.mode == Parameter::by_value && a.type.id == type_decimal && i < h.parameters.size())     // not in the prototype
-      v.type.places = check_.declared(h.parameters[i].type, {}).places;
+      stored.places = check_.declared(h.parameters[i].type, {}).places;
     v.reference = a.mode == Parameter::by_reference;
     v.readonly = a.mode == Parameter::readonly;
     v.parameter = true;
     uint16_t mode = v.reference ? mode_reference : v.readonly ? mode_readonly : 0;
     if (v.name && check_.find_local(v.name))
       errors_.add(h.place.line, u"there are two parameters '%s'", v.name->text);
-    v.index = code_.variable(v.name ? v.name->text : u"\1p" + std::u16string(1, char16_t(u'0' + i)), a.type,
+    v.index = code_.variable(v.name ? v.name->text : u"\1p" + std::u16string(1, char16_t(u'0' + i)), stored,
                              local_id(a.type), mode);
     check_.locals.push_back(v);
   }

@@ -91,7 +91,9 @@ CodeWriter::Hold CodeWriter::push(Expr& e, const Type& want) {
   }
   if (e.constant) {
     Constant c = *e.constant;
-    if (!want.is_any() && !want.is_void()) check_.convert(c, want);
+    Type exact = want;
+    exact.places = Type(want.id).places;                        // only storing rounds
+    if (!want.is_any() && !want.is_void()) check_.convert(c, exact);
     return convert(c.type, want, constant(c));
   }
   if (e.kind == Expr::list) return list(e, &want);

@@ -190,6 +190,7 @@ bool assign_value(ObThis* s, OBDATA& target, Slot& value, uint16_t opcode, bool 
     case SM_ASSIGN_OBINST: case SM_ASSIGN_ANCESTOR: {
       if (!target.is_object() || !(v.is_object() || v.is_null())) break;
       OB_OBJECT_BASE* object = v.is_null() ? nullptr : v.object;
+      if (!object && !v.is_null()) return ot_set_lvalue(s, target, v);        // without an object, but not null
       if (opcode == SM_ASSIGN_ANCESTOR) return ot_assign_obinst_checked(s, target, object);
       return ot_assign_lvalue_obinst(s, target, object), true;
     }

@@ -37,7 +37,7 @@ bool names_field(const RefPackage& r) { return r.kind == RefPackage::a_field || 
 
 int32_t store(ObThis* s, const RefPackage& r, OBDATA& place, OBDATA value) {
   if (r.type == type_any) return ot_assign_lvalue_any(s, place, value), 1;
-  if (place.is_object() && value.is_object()) return ot_assign_obinst_checked(s, place, value.object);
+  if (place.is_object() && value.is_object() && value.object) return ot_assign_obinst_checked(s, place, value.object);
   return ot_set_lvalue(s, place, value, true);
 }
 
