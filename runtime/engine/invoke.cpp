@@ -190,6 +190,16 @@ int32_t find_slot(ObThis* s, const OB_RUNTIME_CLASS& runtime, bool event, std::u
     CallMatch again;
     found = ob_type_proto_ref(s, type, name, event, relation, described, again);
   }
+  if (!found && failure_of(match) == call_bad_reference) {       // for `ref` a variable counts as declared, whatever it has
+    for (size_t i = 0; i < arguments.size(); ++i) {
+      const RefPackage* ref = arguments[i].is_reference() ? arguments[i].ref : nullptr;
+      const OBDATA* place = ref ? ot_ref_place(s, *arguments[i].ref) : nullptr;
+      if (!place) continue;
+      described[i].type = ref->type, described[i].group = ref->group;
+      if (place->flags & flag_any) described[i].is_array = false, described[i].bounds = {};
+    }
+    found = ob_type_proto_ref(s, type, name, event, relation, described, match);
+  }
   if (found) return call_done;
   return event ? event_form(failure_of(match)) : failure_of(match);
 }
