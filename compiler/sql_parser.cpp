@@ -278,7 +278,7 @@ void SqlReader::word(bool outputs) {
     }
   } else if (depth_ == 0 && same_name(word, u"using") && ends_with_transaction()) {
     return;
-  } else if (same_name(word, u"current")) {
+  } else if (same_name(word, u"current") && !s_.cursor) {         // a declaration keeps its own name
     current_of();
   }
   out_ += word;
