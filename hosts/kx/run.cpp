@@ -1,6 +1,4 @@
 // kx run: an application out of libraries, or straight from a bundle.
-#include <algorithm>
-
 #include "hosts/kx/commands.h"
 #include "platform/text/text.h"
 #include "runtime/objmgr/entries.h"
@@ -14,8 +12,13 @@ std::u16string joined(Words words) {
   return line;
 }
 
-int run(const LibraryNames& libraries, const std::u16string& application, Words arguments) {
-  const bool machine_code = std::ranges::any_of(libraries, [](auto& one) { return same_name(entry_extension(one), u".dll"); });
+int run(LibraryNames libraries, const std::u16string& application, Words arguments) {
+  bool machine_code = false;
+  for (std::u16string& library : libraries) {
+    if (!same_name(entry_extension(library), u".dll")) continue;
+    library = to_utf16(std::filesystem::absolute(to_utf8(library)).string());   // its code lies beside it, not beside kx
+    machine_code = true;
+  }
   const std::optional<int> status = run_application(libraries, application, joined(arguments), machine_code);
   if (!status) throw CommandError("kx run: there is no application '" + to_utf8(application) + "'");
   return *status;
