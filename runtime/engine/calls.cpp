@@ -125,11 +125,11 @@ void release_arguments(ObThis* s, Slot* first, uint32_t count) {
   for (uint32_t k = 0; k < count; ++k) drop_temporary(s, first[k], false);
 }
 
-// A script takes for granted that its object has the fields of its class.
-bool is_own_object(const OB_OBJECT_BASE* object, const DecodedRoutine& routine) {
+// A routine takes for granted that its object has the fields of its class.
+bool is_own_object(const OB_OBJECT_BASE* object, const OB_CLASS_ENTRY* owner) {
   if (!object || !object->type->shared) return true;
   const OB_RUNTIME_CLASS* type = object->type->shared;
-  while (type && type->entry != routine.type) type = type->parent;
+  while (type && type->entry != owner) type = type->parent;
   return type;
 }
 
@@ -168,11 +168,9 @@ Entered run_other_kind(ObThis* s, const Implementation& from, OB_OBJECT_BASE* ob
     case OB_PROTOTYPE::native: {
       s->debug_trace.write(30, u"Executing system dll function\n");
       const NativeFunction native = native_address(*from.group, *from.prototype);
-      std::string kinds;
-      for (uint32_t k = 0; k < count; ++k) kinds += slot0[1 + k].node.is_reference() ? 'r' : 'v';
-      const bool fits = !s->engine.frame->routine || native_takes(*from.group, *from.prototype, kinds);
       if (!native) native_missing(s, *from.group, *from.prototype);
-      else if (fits) done = run_native(s, native, object, slot0 + 1, count, result);
+      else if (check_native_call(s, *from.group, *from.type, *from.prototype, object, {slot0 + 1, count}))
+        done = rt_call_native_method(s, native, object, slot0 + 1, count, result);
       break;
     }
     case OB_PROTOTYPE::external:
@@ -242,7 +240,7 @@ const Ins* hooked_code(ObThis* s, const DecodedRoutine& routine) {
   return routine.hooked->code.data();
 }
 
-Entered enter(ObThis* s, CallTarget& target, OB_OBJECT_BASE* object, Slot* slot0, uint32_t count) {
+Entered rt_execute_routine(ObThis* s, CallTarget& target, OB_OBJECT_BASE* object, Slot* slot0, uint32_t count) {
   if (s->native_mode) [[unlikely]]
     if (const auto entered = rt_execute_native_routine(s, target, object, slot0, count)) return *entered;
   if (!target.sig.load(std::memory_order_acquire)) {
@@ -259,7 +257,7 @@ Entered enter(ObThis* s, CallTarget& target, OB_OBJECT_BASE* object, Slot* slot0
       return Entered::failed;
     }
   }
-  if (!is_own_object(object, *target.routine)) return rt_error(s, err_bad_routine), Entered::failed;
+  if (!is_own_object(object, target.routine->type)) return rt_error(s, err_bad_routine), Entered::failed;
   if (!match_arguments(s, *target.routine, slot0, count)) return Entered::failed;
   return push_frame(s, *target.routine, object, slot0);
 }
@@ -295,12 +293,12 @@ const Ins* enter_call(ObThis* s, const Ins* call) {
   e.expr_stack_top = slot0 + 1 + count;
   Entered entered = Entered::failed;
   if (target) {
-    entered = enter(s, *target, object, slot0, count);
+    entered = rt_execute_routine(s, *target, object, slot0, count);
   } else if (object && object->isNonLocal()) {
     entered = call_foreign(s, object, call->b, slot0, count);
   } else if (type && is_rebound(*type)) {
     target = target_by_name(s, *type, op, slot0 + 1);
-    if (target) entered = enter(s, *target, object, slot0, count);
+    if (target) entered = rt_execute_routine(s, *target, object, slot0, count);
     else if (!e.pending_exception && !e.halt_flag()) entered = Entered::done;       // an event that is gone
     if (!target) release_arguments(s, slot0 + 1, count), slot0->node = node_null(type_any);
   } else if (!e.pending_exception) {
@@ -319,7 +317,15 @@ const Ins* enter_call(ObThis* s, const Ins* call) {
 
 // ---- Natives
 
-bool run_native(ObThis* s, NativeFunction native, OB_OBJECT_BASE* object, Slot* arguments, uint32_t count, Slot& result) {
+bool check_native_call(ObThis* s, const OB_GROUP_DATA& group, const OB_CLASS_ENTRY& type, const OB_PROTOTYPE& prototype,
+                       OB_OBJECT_BASE* object, std::span<const Slot> arguments) {
+  const bool needs_object = &group == s->typedef_group && type.descriptor.id != ids::type::systemfunctions;
+  if (object ? !is_own_object(object, &type) : needs_object) return rt_error(s, err_bad_routine), false;
+  return check_native_arguments(s, group, prototype, arguments);
+}
+
+bool rt_call_native_method(ObThis* s, NativeFunction native, OB_OBJECT_BASE* object, Slot* arguments, uint32_t count,
+                           Slot& result) {
   CallState& call = s->call;
   const ArgumentList outer_arguments = call.arguments;
   const Frame* outer_frame = call.frame;
@@ -349,7 +355,7 @@ bool call_native(ObThis* s, const Ins* ip, Slot* base) {
     first->node = node_null(ip[1].a ? ip[1].a : uint16_t(type_any));
     return built_in_missing(s, ids::type::systemfunctions, uint16_t(ip->c));
   }
-  const bool done = run_native(s, native, nullptr, first, ip->b, result);
+  const bool done = rt_call_native_method(s, native, nullptr, first, ip->b, result);
   move_out(*first, result);
   if (ip[1].a && !is_single(first->node, ip[1].a)) force_type(s, *first, ip[1].a);
   if (!done && !s->engine.pending_exception && !s->engine.halt_flag()) return rt_error(s, err_bad_routine);
@@ -493,7 +499,7 @@ const Ins* rt_dispatch_exception(ObThis* s, const Ins* next) {
       const bool in_body = block.state == TryBlock::in_body;
       s->debug_trace.write(30, in_body ? u"Jumping to Catch block.\n" : u"Jumping to Finally block.\n");
       e.tries.back().state = in_body ? TryBlock::in_catch : TryBlock::in_finally;
-      to = in_body ? block.catch_at : block.finally_at;
+      to = in_body ? block.catchLoc : block.finallyLoc;
     } else if (e.gosubs.size() > block.gosubs) {
       Gosub& part = e.gosubs[block.gosubs];
       e.pending_exception->stacked = true;
@@ -535,7 +541,7 @@ const Ins* unwind(ObThis* s, const Ins* next) {
 
 // ---- Try statements
 
-const Ins* push_try(ObThis* s, const Ins* at) {
+const Ins* ob_push_exception(ObThis* s, const Ins* at) {
   EngineState& e = s->engine;
   constexpr size_t most = 100'000;
   if (e.tries.size() >= most) return raise(s, at, err_no_memory);
@@ -544,7 +550,7 @@ const Ins* push_try(ObThis* s, const Ins* at) {
   return at + 1;
 }
 
-const Ins* pop_try(ObThis* s, const Ins* at) {
+const Ins* ob_pop_exception(ObThis* s, const Ins* at) {
   EngineState& e = s->engine;
   if (!e.tries.empty() && e.tries.back().frame == e.frame) e.tries.pop_back();
   if (!e.last_exception) return at + 1;
@@ -552,7 +558,7 @@ const Ins* pop_try(ObThis* s, const Ins* at) {
   return unwind(s, at + 1);
 }
 
-const Ins* gosub(ObThis* s, const Ins* at) {
+const Ins* ob_push_gosub(ObThis* s, const Ins* at) {
   EngineState& e = s->engine;
   if (!e.tries.empty() && e.tries.back().frame == e.frame) e.tries.back().state = TryBlock::in_finally;
   if (e.last_exception) e.last_exception->stacked = true;
@@ -560,7 +566,7 @@ const Ins* gosub(ObThis* s, const Ins* at) {
   return at + at->c;
 }
 
-const Ins* return_sub(ObThis* s, const Ins* at) {
+const Ins* ob_pop_gosub(ObThis* s, const Ins* at) {
   EngineState& e = s->engine;
   const bool inside = !e.gosubs.empty() && e.gosubs.back().frame == e.frame;
   const bool in_try = !e.tries.empty() && e.tries.back().frame == e.frame;

@@ -12,6 +12,7 @@ namespace kx {
 struct BuiltIn {
   NativeFunction address = nullptr;          // null while no library has it
   uint16_t return_type = 0, known_type = 0;
+  std::vector<Parameter> parameters;         // without an open list
 };
 // A function of a built-in class, by its slot.
 BuiltIn find_built_in(ObThis*, uint16_t class_id, uint16_t slot);
@@ -20,11 +21,14 @@ int32_t built_in_missing(ObThis*, uint16_t class_id, uint16_t slot);   // the ru
 // ---- A call whose arguments lie behind slot 0 of the new frame
 
 enum class Entered { frame, done, failed };   // a routine waits to be run; the result lies in slot 0; an error
-Entered enter(ObThis*, CallTarget&, OB_OBJECT_BASE*, Slot* slot0, uint32_t arguments);
+Entered rt_execute_routine(ObThis*, CallTarget&, OB_OBJECT_BASE*, Slot* slot0, uint32_t arguments);
 // The same through the tables of a session that runs machine code; nothing when the slot runs as in any other session.
 std::optional<Entered> rt_execute_native_routine(ObThis*, const CallTarget&, OB_OBJECT_BASE*, Slot* slot0, uint32_t arguments);
 Entered push_frame(ObThis*, const DecodedRoutine&, OB_OBJECT_BASE*, Slot* slot0);   // the arguments fit
-bool run_native(ObThis*, NativeFunction, OB_OBJECT_BASE*, Slot* arguments, uint32_t count, Slot& result);
+// Whether a native of that class gets an object and arguments that it can trust; a runtime error if not.
+bool check_native_call(ObThis*, const OB_GROUP_DATA&, const OB_CLASS_ENTRY&, const OB_PROTOTYPE&, OB_OBJECT_BASE*,
+                       std::span<const Slot> arguments);
+bool rt_call_native_method(ObThis*, NativeFunction, OB_OBJECT_BASE*, Slot* arguments, uint32_t count, Slot& result);
 const Ins* exit_instruction();
 // Fills in whose rows the targets of a class are. Any session may be the first.
 void prepare_targets(OB_RUNTIME_CLASS&);
@@ -46,10 +50,10 @@ const Ins* raise(ObThis*, const Ins* at, uint32_t message);
 // instruction has left no result.
 const Ins* unwind(ObThis*, const Ins* next);
 
-const Ins* push_try(ObThis*, const Ins* at);
-const Ins* pop_try(ObThis*, const Ins* at);
-const Ins* gosub(ObThis*, const Ins* at);
-const Ins* return_sub(ObThis*, const Ins* at);
+const Ins* ob_push_exception(ObThis*, const Ins* at);
+const Ins* ob_pop_exception(ObThis*, const Ins* at);
+const Ins* ob_push_gosub(ObThis*, const Ins* at);
+const Ins* ob_pop_gosub(ObThis*, const Ins* at);
 
 // Runs decoded code from the session's current frame until the routine below it has returned. False when the run was
 // stopped.

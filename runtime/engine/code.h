@@ -167,6 +167,7 @@ constexpr uint16_t unknown_signature = 0xFF00;
                       bit 15: a belongs to a variable */ \
   X(CHECK_OBJECT)  /* an error unless a holds an object */ \
   X(CHECK_NUMBER)  /* an error if a owns something */ \
+  X(CHECK_ARGUMENT) /* an error unless a will do for a native's parameter of type b; c: an array */ \
   X(CREATE)        /* a = a new object of the class of link c; b: it goes into a temporary */ \
   X(ASSIGN_OBJECT) /* object variable a = b */ \
   X(ASSIGN_CHECKED) /* the same if b turns out to be an object; else as ASSIGN */ \

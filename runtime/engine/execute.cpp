@@ -156,8 +156,9 @@ int32_t run_from_outside(ObThis* s, std::span<OBDATA> arguments, Slot& result, E
 
 int32_t run_slot(ObThis* s, CallTarget& target, OB_OBJECT_BASE* object, std::span<OBDATA> arguments, Slot& result) {
   const uint32_t count = uint32_t(arguments.size());
-  const int32_t status =
-      run_from_outside(s, arguments, result, [&](Slot* slot0) { return enter(s, target, object, slot0, count); });
+  const int32_t status = run_from_outside(s, arguments, result, [&](Slot* slot0) {
+    return rt_execute_routine(s, target, object, slot0, count);
+  });
   const uint32_t level = rt_nesting_level(s);
   const std::vector<uint32_t>& marks = s->engine.reentry_marks;
   if (level && (marks.empty() || marks.back() != level)) return status;

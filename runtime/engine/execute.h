@@ -22,11 +22,11 @@ OBDATA take_result(ObThis*, Slot&);
 // What overloads are chosen by.
 CallArgument ob_get_arg_type_info(ObThis*, const OBDATA&);
 // The slot that a name and its arguments stand for, as far as the running script may use it. Answers a CallResult.
-int32_t find_slot(ObThis*, const OB_RUNTIME_CLASS&, bool event, std::u16string_view name, std::span<const OBDATA> arguments,
-                  PrototypePlace& found);
+int32_t rtRoutineFindProto(ObThis*, const OB_RUNTIME_CLASS&, bool event, std::u16string_view name,
+                           std::span<const OBDATA> arguments, PrototypePlace& found);
 // Arguments from outside, converted to what the routine expects: null after a mismatch. What the list owned is the new
 // list's; read-only values and packages stay the caller's.
-std::optional<std::vector<OBDATA>> match_call(ObThis*, const OB_GROUP_DATA&, const OB_PROTOTYPE&, std::span<OBDATA>);
+std::optional<std::vector<OBDATA>> ob_prepare_class_call(ObThis*, const OB_GROUP_DATA&, const OB_PROTOTYPE&, std::span<OBDATA>);
 
 void free_arguments(ObThis*, std::span<OBDATA>);      // what is left of a list that was to be handed over
 

@@ -10,9 +10,10 @@ NativeFunction native_address(const OB_GROUP_DATA&, const OB_PROTOTYPE&);
 // The runtime error that says which function or library is missing.
 int32_t native_missing(ObThis*, const OB_GROUP_DATA&, const OB_PROTOTYPE&);
 
-// Natives take for granted that they get all their arguments, and packages (r, else v) just where they ask for them.
-bool native_takes(const OB_GROUP_DATA&, const OB_PROTOTYPE&, std::string_view kinds);
-bool built_in_takes(ObThis*, uint16_t class_id, uint16_t slot, std::string_view kinds);
+// Natives take for granted that they get all their arguments, packages just where they ask for them, and values that are
+// null or of the declared types and classes. Both answer false after a runtime error.
+bool check_native_arguments(ObThis*, const OB_GROUP_DATA&, const OB_PROTOTYPE&, std::span<const Slot> arguments);
+bool check_native_argument(ObThis*, const OBDATA& argument, OB_CLASS_HNDL type, bool array);
 
 // Calls a function of a shared library. False when the call failed; the arguments stay the caller's.
 bool ot_run_dllfunccall(ObThis*, OB_GROUP_DATA&, uint16_t class_id, const OB_PROTOTYPE&, ArgumentList, Slot& result);

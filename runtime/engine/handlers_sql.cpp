@@ -2,12 +2,20 @@
 #include "runtime/engine/handlers.h"
 #include "runtime/engine/slow.h"
 #include "runtime/sql/sql.h"
+#include "runtime/typedef/ids/types.h"
+#include "runtime/values/values.h"
 
 namespace kx {
 namespace {
 
 OB_OBJECT_BASE* object_in(const Slot& slot) {
   return slot.node.is_object() && !slot.node.is_null() ? slot.node.object : nullptr;
+}
+
+// Its arrays are written to without a look.
+OB_OBJECT_BASE* description_in(ObThis* s, const Slot& slot) {
+  OB_OBJECT_BASE* const object = object_in(slot);
+  return object && object_is_a(s, object, class_handle(s->typedef_group_id, ids::type::dynamicdescriptionarea)) ? object : nullptr;
 }
 
 uint32_t statement_of(const uint16_t* op) { return op[1] | uint32_t(op[2]) << 16; }
@@ -78,7 +86,7 @@ int32_t prepare(ObThis* s, Slot* top, const uint16_t*) {
 }
 
 int32_t describe(ObThis* s, Slot* top, const uint16_t*) {
-  return finish(s, top - 2, top, rtdb_describe(s, object_in(top[-2]), object_in(top[-1])));
+  return finish(s, top - 2, top, rtdb_describe(s, object_in(top[-2]), description_in(s, top[-1])));
 }
 
 // staging, in
@@ -97,12 +105,12 @@ int32_t open_staged(ObThis* s, Slot* top, const uint16_t* op) {
 // description, cursor, staging
 template <int32_t (*statement)(ObThis*, OB_OBJECT_BASE*, OB_OBJECT_BASE*, const OBDATA&)>
 int32_t open_described(ObThis* s, Slot* top, const uint16_t*) {
-  return finish(s, top - 3, top, statement(s, object_in(top[-1]), object_in(top[-3]), top[-2].node));
+  return finish(s, top - 3, top, statement(s, object_in(top[-1]), description_in(s, top[-3]), top[-2].node));
 }
 
 int32_t fetch_described(ObThis* s, Slot* top, const uint16_t* op) {
   return finish(s, top - 3, top,
-                rtdb_fetchwithdesc(s, statement_of(op), object_in(top[-1]), object_in(top[-3]), top[-2].node));
+                rtdb_fetchwithdesc(s, statement_of(op), object_in(top[-1]), description_in(s, top[-3]), top[-2].node));
 }
 
 constexpr HandlerEntry sql_entries[] = {

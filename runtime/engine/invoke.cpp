@@ -89,8 +89,8 @@ bool match_one(ObThis* s, const OB_GROUP_DATA& group, const Parameter& parameter
 
 }  // namespace
 
-std::optional<std::vector<OBDATA>> match_call(ObThis* s, const OB_GROUP_DATA& group, const OB_PROTOTYPE& prototype,
-                                              std::span<OBDATA> arguments) {
+std::optional<std::vector<OBDATA>> ob_prepare_class_call(ObThis* s, const OB_GROUP_DATA& group, const OB_PROTOTYPE& prototype,
+                                                         std::span<OBDATA> arguments) {
   const int declared = prototype.parameter_count();
   const bool open = declared && get_parameter(group, prototype, declared - 1).mode() == Parameter::open_list;
   const size_t fixed = size_t(declared - open);
@@ -171,8 +171,8 @@ int32_t failure_of(CallMatch match) {
 
 }  // namespace
 
-int32_t find_slot(ObThis* s, const OB_RUNTIME_CLASS& runtime, bool event, std::u16string_view name,
-                  std::span<const OBDATA> arguments, PrototypePlace& found) {
+int32_t rtRoutineFindProto(ObThis* s, const OB_RUNTIME_CLASS& runtime, bool event, std::u16string_view name,
+                           std::span<const OBDATA> arguments, PrototypePlace& found) {
   const ClassPlace type{runtime.group, runtime.entry};
   if (std::ranges::any_of(arguments, [&](const OBDATA& a) { return is_missing_item(s, a); }))
     return rt_error(s, err_array_boundary), call_failed;
@@ -208,10 +208,10 @@ int32_t OB_RUNTIME_CLASS::invokeDynamic(ObThis* s, OB_OBJECT_BASE* object, bool 
                                         std::span<OBDATA> arguments, OBDATA& result) {
   result = node_null(type_any);
   PrototypePlace found;
-  const int32_t status = find_slot(s, *this, event, name, arguments, found);
+  const int32_t status = rtRoutineFindProto(s, *this, event, name, arguments, found);
   if (!found) return status;
   if (s->native_mode && !event && ob_bound_slot(s, *this, found.slot).empty) return call_no_routine;
-  auto matched = match_call(s, *found.owner.group, *found.prototype, arguments);
+  auto matched = ob_prepare_class_call(s, *found.owner.group, *found.prototype, arguments);
   if (!matched) return call_failed;
   const int32_t outcome = invokeStatic(s, object, found.slot, *matched, result);
   free_arguments(s, *matched);
@@ -298,7 +298,7 @@ int32_t OB_RUNTIME_CLASS::invokeStaticAsync(ObThis* s, OB_OBJECT_BASE* object, u
   if (!found) return call_no_slot;
   const auto ends_before = [s](const OBDATA& a) { return a.is_reference() && a.ref && on_value_stack(s, a.ref->target.place); };
   if (std::ranges::any_of(arguments, ends_before)) return call_bad_reference;
-  auto matched = match_call(s, *found.owner.group, *found.prototype, arguments);
+  auto matched = ob_prepare_class_call(s, *found.owner.group, *found.prototype, arguments);
   if (!matched) return call_failed;
   if (s->debug_trace.on(30)) ot_dbg_funccall(s, u"Executing POSTED function", *group, *entry, *found.prototype);
   const bool own = object && object->getClassInfo() == this;
@@ -311,7 +311,7 @@ int32_t OB_RUNTIME_CLASS::invokeStaticAsync(ObThis* s, OB_OBJECT_BASE* object, u
 int32_t OB_RUNTIME_CLASS::invokeDynamicAsync(ObThis* s, OB_OBJECT_BASE* object, bool event, std::u16string_view name,
                                              std::span<OBDATA> arguments) {
   PrototypePlace found;
-  const int32_t status = find_slot(s, *this, event, name, arguments, found);
+  const int32_t status = rtRoutineFindProto(s, *this, event, name, arguments, found);
   return found ? invokeStaticAsync(s, object, found.slot, arguments) : status;
 }
 

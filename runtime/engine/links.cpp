@@ -10,10 +10,12 @@
 #include "runtime/engine/engine.h"
 #include "runtime/engine/external.h"
 #include "runtime/engine/decode.h"
+#include "runtime/engine/handlers.h"
 #include "runtime/h/error.h"
 #include "runtime/objmgr/loader.h"
 #include "runtime/objmgr/objects.h"
 #include "runtime/typedef/typedef.h"
+#include "runtime/values/values.h"
 
 namespace kx {
 namespace {
@@ -100,11 +102,28 @@ int32_t native_missing(ObThis* s, const OB_GROUP_DATA& group, const OB_PROTOTYPE
   return s->engine.pending_exception || s->engine.error_quiet;
 }
 
-bool native_takes(const OB_GROUP_DATA& group, const OB_PROTOTYPE& prototype, std::string_view kinds) {
+static bool is_of_type(ObThis* s, const OBDATA& value, OB_CLASS_HNDL handle, bool array) {
+  const DeclaredType type(handle_class(handle), handle_group(handle), array);
+  if (value.is_null() || type.type == type_any) return true;
+  if (!value.is_object()) return is_single(value, type.type) ? !array : !ot_check_types(s, type, DeclaredType(value));
+  if (type.type < 0x4000 || array) return false;
+  return !value.object || value.object->isNonLocal() || object_is_a(s, value.object, handle);
+}
+
+bool check_native_argument(ObThis* s, const OBDATA& argument, OB_CLASS_HNDL type, bool array) {
+  const OBDATA* value = argument.is_reference() ? ot_ref_place(s, *argument.ref) : &argument;
+  if (!value) return !s->engine.pending_exception;
+  const bool takes_all = argument.is_reference() && value->flags & flag_any && !value->is_object();
+  return takes_all || is_of_type(s, *value, type, array) || (rt_error(s, err_bad_routine), false);
+}
+
+bool check_native_arguments(ObThis* s, const OB_GROUP_DATA& group, const OB_PROTOTYPE& prototype, std::span<const Slot> arguments) {
   for (int i = 0; i < prototype.parameter_count(); ++i) {
-    const Parameter::Mode mode = get_parameter(group, prototype, i).mode();
-    if (mode == Parameter::open_list) break;
-    if (size_t(i) >= kinds.size() || (kinds[i] == 'r') != (mode == Parameter::by_reference)) return false;
+    const Parameter p = get_parameter(group, prototype, i);
+    if (p.mode() == Parameter::open_list) break;
+    if (size_t(i) >= arguments.size() || arguments[i].node.is_reference() != (p.mode() == Parameter::by_reference))
+      return rt_error(s, err_bad_routine), false;
+    if (!check_native_argument(s, arguments[i].node, class_handle(group.id, p.type), p.is_array())) return false;
   }
   return true;
 }
@@ -116,17 +135,16 @@ static const OB_PROTOTYPE* built_in_prototype(ObThis* s, uint16_t class_id, uint
   return &type->prototypes[type->vtable[slot].prototype];
 }
 
-bool built_in_takes(ObThis* s, uint16_t class_id, uint16_t slot, std::string_view kinds) {
-  const OB_PROTOTYPE* prototype = built_in_prototype(s, class_id, slot);
-  return !prototype || native_takes(*s->typedef_group, *prototype, kinds);
-}
-
 BuiltIn find_built_in(ObThis* s, uint16_t class_id, uint16_t slot) {
   const OB_PROTOTYPE* prototype = built_in_prototype(s, class_id, slot);
   if (!prototype) return {};
   const uint16_t result = prototype->return_type;
-  return {native_address(*s->typedef_group, *prototype), result,
-          result && result < type_code_count && result != type_any ? result : unknown_type};
+  BuiltIn found{native_address(*s->typedef_group, *prototype), result,
+                result && result < type_code_count && result != type_any ? result : unknown_type, {}};
+  for (int i = 0; i < prototype->parameter_count(); ++i)
+    if (const Parameter p = get_parameter(*s->typedef_group, *prototype, i); p.mode() != Parameter::open_list)
+      found.parameters.push_back(p);
+  return found;
 }
 
 int32_t built_in_missing(ObThis* s, uint16_t class_id, uint16_t slot) {

@@ -17,7 +17,10 @@ std::optional<Entered> rt_execute_native_routine(ObThis* s, const CallTarget& ta
   if (bound.function) {
     s->machine_code->called_class = found.owner.handle();
     s->machine_code->called_prototype = found.index;
-    done = run_native(s, bound.function, object, slot0 + 1, count, result);
+    done = found.prototype->kind() != OB_PROTOTYPE::native ||
+           check_native_call(s, *found.owner.group, *found.owner.entry, *found.prototype, object, {slot0 + 1, count});
+    if (done) done = rt_call_native_method(s, bound.function, object, slot0 + 1, count, result);
+    else for (uint32_t k = 0; k < count; ++k) drop_temporary(s, slot0[1 + k], false);
   } else {
     for (uint32_t k = 0; k < count; ++k) drop_temporary(s, slot0[1 + k], false);
     const uint16_t declared = found.prototype->return_type;

@@ -75,7 +75,7 @@ CallTarget* target_by_name(ObThis* s, SessionClass& type, const uint16_t* op, co
     std::vector<OBDATA> values;
     for (uint16_t k = 0; k < op[3]; ++k) values.push_back(arguments[k].node);
     PrototypePlace found;
-    status = find_slot(s, *type.shared, op[4] & call_event, pool.text(call.name), values, found);
+    status = rtRoutineFindProto(s, *type.shared, op[4] & call_event, pool.text(call.name), values, found);
     call.slot = found.slot;
   }
   CallTarget* target = find_target(*type.shared, call.slot);

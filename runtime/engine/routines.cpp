@@ -105,7 +105,7 @@ uint32_t rtRoutineExec(ObThis* s, const CallReceiver& receiver, uint16_t slot, s
   const OutsideCall scope(s, options.outside_call);
   std::vector<OBDATA> own(arguments.begin(), arguments.end());
   if (!options.check_arguments) return run(s, *type, receiver.instance, slot, own, found);
-  auto matched = match_call(s, *found.owner.group, *found.prototype, own);
+  auto matched = ob_prepare_class_call(s, *found.owner.group, *found.prototype, own);
   if (!matched) return bad_arguments(s, prototype_name(*found.owner.group, *found.prototype), options.is_event);
   const uint32_t status = run(s, *type, receiver.instance, slot, *matched, found);
   free_arguments(s, *matched);

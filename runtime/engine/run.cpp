@@ -8,6 +8,7 @@
 
 #include "runtime/engine/calls.h"
 #include "runtime/engine/decode.h"
+#include "runtime/engine/external.h"
 #include "runtime/engine/handlers.h"
 #include "runtime/engine/slow.h"
 #include "runtime/h/array.h"
@@ -467,6 +468,9 @@ bool rt_execute_pcode(ObThis* s) {
   L_CHECK_NUMBER:
     if (owns_something(R(ip->a))) [[unlikely]] FOLLOW(raise(s, ip, err_damaged_code));
     NEXT;
+  L_CHECK_ARGUMENT:
+    if (is_single(R(ip->a), ip->b) && !R(ip->a).is_object() && !ip->c) [[likely]] NEXT;
+    AFTER(1, check_native_argument(s, R(ip->a), class_handle(s->typedef_group_id, ip->b), ip->c));
   L_CREATE: {
     SessionClass* type = static_cast<SessionClass*>(e.links[uint32_t(ip->c)]);
     if (!type || !type->light) [[unlikely]] AFTER(1, create_object(s, ip, base));
@@ -607,10 +611,10 @@ bool rt_execute_pcode(ObThis* s) {
 
   // ---- The rest
 
-  L_PUSH_TRY: FOLLOW(push_try(s, ip));
-  L_POP_TRY: FOLLOW(pop_try(s, ip));
-  L_GOSUB: FOLLOW(gosub(s, ip));
-  L_RETURN_SUB: FOLLOW(return_sub(s, ip));
+  L_PUSH_TRY: FOLLOW(ob_push_exception(s, ip));
+  L_POP_TRY: FOLLOW(ob_pop_exception(s, ip));
+  L_GOSUB: FOLLOW(ob_push_gosub(s, ip));
+  L_RETURN_SUB: FOLLOW(ob_pop_gosub(s, ip));
   L_RAISE: FOLLOW(raise(s, ip, uint32_t(ip->c)));
   L_GENERAL: AFTER(1, handlers[ip->b](s, SLOT(ip->a), frame->routine->words + ip->c));
   L_HOOK: FOLLOW(rt_debug_line_hook(s, ip));

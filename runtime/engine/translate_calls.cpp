@@ -4,7 +4,6 @@
 #include "runtime/classes/classes.h"
 #include "runtime/engine/calls.h"
 #include "runtime/engine/decode.h"
-#include "runtime/engine/external.h"
 #include "runtime/engine/rebind.h"
 
 namespace kx {
@@ -116,15 +115,20 @@ void Decoder::call_function(const uint16_t* op) {
 // Built-in functions read their arguments where they lie; the call releases them.
 void Decoder::call_native(const uint16_t* op) {
   const size_t arguments = op[2], begin = stack_.size() - arguments;
-  std::string kinds;
-  for (size_t i = begin; i < stack_.size(); ++i) kinds += stack_[i].kind;
-  if (!built_in_takes(session_, class_systemfunctions, op[1], kinds)) throw BadCode("a built-in function gets other arguments");
+  const BuiltIn function = find_built_in(session_, class_systemfunctions, op[1]);
   settle();
   flush(begin);
   const uint16_t first = own_slot(begin);
   begin_loan();
+  for (size_t i = begin; const Parameter& p : function.parameters) {
+    if (i == stack_.size() || (stack_[i].kind == 'r') != (p.mode() == Parameter::by_reference))
+      throw BadCode("a built-in function gets other arguments");
+    const Operand& o = stack_[i++];
+    const bool same = p.type < type_code_count && (o.type == p.type || (is_numeric(o.type) && is_numeric(p.type)));
+    const bool known = same && o.kind == 'v' && !p.is_array();
+    if (!known && p.type != type_any) emit(ins_CHECK_ARGUMENT, off(o.slot), p.type, p.is_array());
+  }
   emit(ins_CALL_NATIVE, off(first), uint32_t(arguments), op[1]);
-  const BuiltIn function = find_built_in(session_, class_systemfunctions, op[1]);
   emit_pointer(reinterpret_cast<const void*>(function.address));
   if (function.known_type != unknown_type) code_.code.back().a = function.known_type;
   end_loan();

@@ -65,7 +65,7 @@ struct Ins;
 struct TryBlock {
   enum State : uint8_t { in_body, in_catch, in_finally, after_finally };
   const Frame* frame;
-  const Ins *catch_at, *finally_at;
+  const Ins *catchLoc, *finallyLoc;
   uint32_t slots;                                        // of the frame in use where it began
   uint32_t gosubs, lent;
   State state = in_body;

@@ -44,8 +44,7 @@ int32_t fnGetEnvironment(ObThis* s, uint32_t) {
   constexpr int16_t english = 9;
   Arguments arguments(s);
   const OBDATA place = arguments.any();
-  if (!place.is_object() || !place.object ||
-      !object_is_a(s, place.object, class_handle(s->typedef_group_id, ids::type::environment))) {
+  if (!place.is_object() || !place.object) {
     arguments.null &= place.is_null() && !place.is_object();
     return arguments.answer(node_integer(-1));
   }

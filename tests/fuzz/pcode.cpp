@@ -16,10 +16,11 @@ using namespace kx;
 namespace {
 
 // Those that are quick and need nothing outside.
-constexpr const char* scripts[] = {"array_properties", "arrays", "borrowed", "edges", "events", "exceptions",
-                                   "failed_assignments", "functions_dates", "functions_numbers", "functions_text",
-                                   "functions_values", "null", "numbers", "objects", "overloads", "statements",
-                                   "structures", "text", "variables"};
+constexpr const char* scripts[] = {
+    "array_properties", "arrays", "borrowed", "edges", "events", "exceptions", "failed_assignments", "functions_dates",
+    "functions_numbers", "functions_text", "functions_values", "null", "numbers", "objects", "overloads", "statements",
+    "structures", "text", "variables", "appending", "builtin_scripts", "connections", "cursors", "database", "finally",
+    "functions_all", "functions_services", "host_variables", "lifetimes", "shared_values", "triggers"};
 
 struct Application {
   LibraryNames libraries;
@@ -88,7 +89,7 @@ void apply(const Change& change, const std::vector<Instruction>& all) {
     while (--count && last->words + last->length() != it.end) ++last;
     return last->words + last->length();
   };
-  switch (change.kind % 10) {
+  switch (change.kind % 11) {
     case 0: it.words[change.a % it.length()] = change.b; break;
     case 1: case 2: it.words[0] = opcode_like(alike); break;
     case 3: it.words[0] = opcode_like(as_long); break;
@@ -97,7 +98,13 @@ void apply(const Change& change, const std::vector<Instruction>& all) {
     case 6: std::memmove(it.words, other_like(as_long), it.length() * 2); break;
     case 7: std::rotate(it.words, up_to(1 + change.a % 3), up_to(3 + change.b % 6)); break;
     case 8: std::fill(it.words, up_to(1 + change.a % 3), uint16_t(SM_BREAKPOINT)); break;
-    case 9: {
+    case 9: {                                  // another built-in function gets these arguments
+      const Instruction* call = &it;
+      while (call != &all.back() && !call->info->name.starts_with("SM_CLASS_CALL")) ++call;
+      if (call != &all.back()) call->words[1] = change.b % 440;
+      break;
+    }
+    case 10: {
       uint16_t *to = it.words, *const end = up_to(1 + change.b % 4);
       for (size_t from = change.a % all.size(); from < all.size() && to + all[from].length() <= end; to += all[from++].length())
         std::memmove(to, all[from].words, all[from].length() * 2);
@@ -132,9 +139,9 @@ class Watchdog {
  public:
   Watchdog() {
     std::thread([this] {
-      for (;; std::this_thread::sleep_for(std::chrono::milliseconds(2))) {
+      for (;; std::this_thread::sleep_for(std::chrono::milliseconds(10))) {
         const std::lock_guard lock(mutex_);
-        if (session_ && ++ticks_ > 25) session_->engine.request(attention_stop);
+        if (session_ && ++ticks_ > 10) session_->engine.request(attention_stop);
       }
     }).detach();
   }
@@ -152,8 +159,11 @@ class Watchdog {
 
 }  // namespace
 
-// Arrays of any size are a runtime error then.
-extern "C" const char* __asan_default_options() { return "allocator_may_return_null=1:max_allocation_size_mb=64"; }
+// Arrays of any size are a runtime error then. The rest is for speed: fresh pages cost more than the scripts.
+extern "C" const char* __asan_default_options() {
+  return "allocator_may_return_null=1:max_allocation_size_mb=64:"
+         "quarantine_size_mb=16:allocator_release_to_os_interval_ms=-1:malloc_context_size=4";
+}
 
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
   static const ApplicationSession& keeps_the_built_in_classes [[maybe_unused]] = *new ApplicationSession({});

@@ -4,8 +4,11 @@
 
 #include "platform/library/modules.h"
 #include "runtime/classes/classes.h"
+#include "runtime/engine/opcodes.h"
 #include "runtime/engine/remote_debug.h"
 #include "runtime/objmgr/objects.h"
+#include "runtime/typedef/ids/systemfunctions.h"
+#include "runtime/typedef/ids/timing.h"
 #include "tests/hosts/hosted.h"
 
 namespace kx {
@@ -74,6 +77,35 @@ end function)");
   EXPECT_FALSE(ot_func_call(s, {type.handle(), uint16_t(slot + 1), types}, values));
   rtReturnValFree(s);
   EXPECT_EQ(blocks(), before);
+}
+
+// The code is damaged so that another built-in function is called.
+TEST_F(Calls, GiveNativesOnlyWhatTheyDeclare) {
+  namespace native = ids::systemfunctions::function;
+  const std::tuple<std::string, uint16_t, uint16_t, const char*> cases[] = {
+      {"setnull(sqlca)", native::setnull, native::getenvironment, "21"},
+      {"setnull(surroundings)", native::setnull, native::getenvironment, "0"},
+      {"reverse(sqlca.dbms)", native::reverse, native::dayname, "21"},
+      {"sign(1)", native::sign, native::reverse, "21"},
+      {"sign(1)", native::sign, native::getenvironment, "11"}};
+  for (const auto& [statement, compiled, called, error] : cases) {
+    create("function long damaged ()\nenvironment surroundings\n" + statement + R"(
+   return 0
+end function
+function long tried ()
+   try
+      return this.damaged()
+   catch (runtimeerror e)
+      return e.number
+   end try
+end function)");
+    for (Routine& routine : ob_find_class(s, u"demo").entry->routines)
+      for (size_t at = 0; at < routine.code.code.size(); at += 1 + rt_semfun_args_index(routine.code.code[at]))
+        if (uint16_t* op = &routine.code.code[at]; op[0] == SM_CLASS_CALL && op[1] == compiled) op[1] = called;
+    EXPECT_EQ(call(u"tried"), error) << statement;
+  }
+  const CallReceiver no_timer{application().instance, ob_find_class(s, u"timing").handle()};
+  EXPECT_NE(rtRoutineExec(s, no_timer, ids::timing::function::stop, {}), call_ran);
 }
 
 // Values and objects on the way, in variables, in packages and under try statements.

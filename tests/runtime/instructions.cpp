@@ -109,12 +109,20 @@ TEST_F(Instructions, WorkOnEveryTypeOfNumber) {
     }
     for (const auto& [from, unused] : std::span(types, numeric))
       if (from != std::string(name)) expect(with(from + std::string(":7 CNV_") + from + "_TO_# 1", name), is + "7");
+    const std::string wide = type == type_double || type == type_longlong || type == type_decimal ? "_#" : "";
+    // An item of a list; one behind its end, unchecked and checked.
+    const std::string items = "#:6 BUILD_UNBOUNDED_ARRAYLIST " + std::to_string(type) + " " + std::to_string(flags_of_type(type)) + " 1 ";
+    for (const std::string& checked : {"INDEX_ERR_CHK" + (type == type_double ? "_DBL" : wide), std::string("INDEX_ERR_CHK_ANY")}) {
+      expect(with(items + "LONG:1 CALC_UNBOUNDED_ARRAY_BOUND " + checked, name), is + "6");
+      expect(with(items + "LONG:2 CALC_UNBOUNDED_ARRAY_BOUND " + checked, name), "error 3");
+    }
+    expect(with(items + "LONG:1 CALC_UNBOUNDED_ARRAY_BOUND INDEX" + wide, name), is + "6");
+    expect(with(items + "LONG:2 CALC_UNBOUNDED_ARRAY_BOUND INDEX" + wide, name), is + "0");
     // A variable, a package of it, and a field.
     const std::pair<std::string, std::string> places[] = {{"PUSH_LOCAL_VAR_LV $# ", " 0 "}, {"PUSH_LOCAL_VAR_RP $# ", " 2 "},
                                                           {"PUSH_THIS field:# DOT_LV 1 ", " 2 "}};
     const std::pair<std::string, const char*> changes[] = {{"#:2 ADDASSIGN_#", "8"}, {"#:2 SUBASSIGN_#", "4"},
                                                            {"#:2 MULTASSIGN_#", "12"}, {"INCR_#", "7"}, {"DECR_#", "5"}};
-    const std::string wide = type == type_double || type == type_longlong || type == type_decimal ? "_#" : "";
     for (const auto& [place, form] : places) {
       const std::string read = place.starts_with("PUSH_THIS") ? "PUSH_THIS field:# DOT" + wide + " 0" : "PUSH_LOCAL_VAR" + wide + " $#";
       for (const auto& [change, result] : changes)
@@ -199,6 +207,21 @@ TEST_F(Instructions, WorkOnEverythingElse) {
       {"PUSH_LOCAL_VAR $STRING PUSH_LOCAL_VAR_LV $STRING STRING:a ASSIGN_STRING 0", "error 11"},
       {"PUSH_THIS LONG:4 DOTFUNCCALL call:3 1 0 POP_N_TIMES 1 POP", "error 11"}};
   for (const auto& [text, wanted] : cases) expect(text, wanted);
+}
+
+// A copy has the same value, and a null stays one.
+TEST_F(Instructions, CopyEveryTypeOfValue) {
+  const std::tuple<std::string, std::string, const char*> values[] = {
+      {"DOUBLE", "DOUBLE:7", "double 7"}, {"LONGLONG", "LONGLONG:7", "longlong 7"}, {"DEC", "DEC:7", "decimal 7"},
+      {"STRING", "STRING:a UPPER 0", "string A"}, {"DATE", "", ""}, {"TIME", "", ""}, {"DATETIME", "", ""}};
+  for (const auto& [name, value, shown] : values)
+    for (const std::string& form : {"COPY_CONST_" + name, "COPY_LVALUE_" + name, "COPY_EXPR_" + name, "CONV_" + name + "_RVALUE_TO_PTR"}) {
+      if (opcode(form) == opcode_count) continue;
+      const std::string null = "PUSH_NULL " + std::to_string(types[number_of(name)].second) + " ";
+      expect(null + form + " 1 ISNULL 0", "true");
+      if (value.empty()) expect(with("PUSH_LOCAL_VAR $# " + form + " 1 PUSH_LOCAL_VAR $# EQ_# 0 1", name), "true");
+      else expect(with("PUSH_LOCAL_VAR_LV $# " + value + " " + form + " 1 ASSIGN_# 0 PUSH_LOCAL_VAR_ANY $#", name), shown);
+    }
 }
 
 TEST_F(Instructions, RetiredOnesAreErrors) {
