@@ -20,7 +20,7 @@ constexpr const char* scripts[] = {
     "array_properties", "arrays", "borrowed", "edges", "events", "exceptions", "failed_assignments", "functions_dates",
     "functions_numbers", "functions_text", "functions_values", "null", "numbers", "objects", "overloads", "statements",
     "structures", "text", "variables", "appending", "builtin_scripts", "connections", "cursors", "database", "finally",
-    "functions_all", "functions_services", "host_variables", "lifetimes", "shared_values", "triggers"};
+    "functions_all", "functions_services", "host_variables", "lifetimes", "shared_values", "triggers", "relations"};
 
 struct Application {
   LibraryNames libraries;

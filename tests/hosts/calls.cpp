@@ -9,6 +9,7 @@
 #include "runtime/objmgr/objects.h"
 #include "runtime/typedef/ids/systemfunctions.h"
 #include "runtime/typedef/ids/timing.h"
+#include "runtime/typedef/ids/types.h"
 #include "tests/hosts/hosted.h"
 
 namespace kx {
@@ -22,6 +23,14 @@ class Calls : public Hosted {
   std::string call(std::u16string_view name) {
     EXPECT_EQ(rtRoutineExecByName(s, application(), name, {}), call_ran);
     return result();
+  }
+  // Of the application's scripts, to be changed before they first run.
+  std::vector<uint16_t*> instructions() {
+    std::vector<uint16_t*> all;
+    for (Routine& routine : ob_find_class(s, u"demo").entry->routines)
+      for (size_t at = 0; at < routine.code.code.size(); at += 1 + rt_semfun_args_index(*all.back()))
+        all.push_back(&routine.code.code[at]);
+    return all;
   }
 };
 
@@ -92,20 +101,61 @@ TEST_F(Calls, GiveNativesOnlyWhatTheyDeclare) {
     create("function long damaged ()\nenvironment surroundings\n" + statement + R"(
    return 0
 end function
-function long tried ()
+function string tried ()
    try
-      return this.damaged()
+      return string(this.damaged())
    catch (runtimeerror e)
-      return e.number
+      return string(e.number)
    end try
 end function)");
-    for (Routine& routine : ob_find_class(s, u"demo").entry->routines)
-      for (size_t at = 0; at < routine.code.code.size(); at += 1 + rt_semfun_args_index(routine.code.code[at]))
-        if (uint16_t* op = &routine.code.code[at]; op[0] == SM_CLASS_CALL && op[1] == compiled) op[1] = called;
+    for (uint16_t* op : instructions())
+      if (op[0] == SM_CLASS_CALL && op[1] == compiled) op[1] = called;
     EXPECT_EQ(call(u"tried"), error) << statement;
   }
-  const CallReceiver no_timer{application().instance, ob_find_class(s, u"timing").handle()};
-  EXPECT_NE(rtRoutineExec(s, no_timer, ids::timing::function::stop, {}), call_ran);
+  OB_RUNTIME_CLASS* const timing = ob_get_runtime_class(s, s->typedef_group, ids::type::timing);
+  OBDATA answer;
+  timing->invokeStatic(s, application().instance, ids::timing::function::stop, {}, answer);
+  EXPECT_TRUE(answer.is_null());
+}
+
+// Each instruction for a global variable has a twin, which this compiler doesn't write.
+TEST_F(Calls, ReachVariablesOfEveryKindAndWidth) {
+  for (const bool twins : {false, true}) {
+    create(R"(
+global variables
+   double g_double = 0.5
+   decimal g_decimal = 1.25
+   longlong g_longlong = 5000000000
+   any g_any = "a"
+   long g_long = 1
+end variables
+shared variables
+   double s_double = 0.25
+   longlong s_longlong = 7
+end variables
+subroutine twice (ref double d, ref longlong l, ref any a)
+   d = d + d
+   l = l + l
+   a = f_same(a) + a
+end subroutine
+event open
+   this.twice(g_double, g_longlong, g_any)
+   g_long = g_long + 1
+   messagebox(string(g_double + s_double) + " " + string(g_decimal), string(g_longlong + s_longlong) + g_any + string(g_long))
+end event
+-- f_same.srf --
+global function any f_same (any value)
+   return value
+end function)");
+    for (uint16_t* op : instructions()) {
+      std::string name(rt_pcode_name_index(*op));
+      if (!twins || !name.starts_with("SM_PUSH_LOCAL_GLOBREF")) continue;
+      name.replace(name.find("LOCAL"), 5, "SHARED");
+      while (rt_pcode_name_index(*op) != name) ++*op;
+    }
+    run();
+    EXPECT_EQ(seen, "[1.25 1.25] 10000000007aa2\n");
+  }
 }
 
 // Values and objects on the way, in variables, in packages and under try statements.
