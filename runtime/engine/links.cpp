@@ -11,6 +11,7 @@
 #include "runtime/engine/external.h"
 #include "runtime/engine/decode.h"
 #include "runtime/engine/handlers.h"
+#include "runtime/h/array.h"
 #include "runtime/h/error.h"
 #include "runtime/objmgr/loader.h"
 #include "runtime/objmgr/objects.h"
@@ -105,6 +106,8 @@ int32_t native_missing(ObThis* s, const OB_GROUP_DATA& group, const OB_PROTOTYPE
 static bool is_of_type(ObThis* s, const OBDATA& value, OB_CLASS_HNDL handle, bool array) {
   const DeclaredType type(handle_class(handle), handle_group(handle), array);
   if (value.is_null() || type.type == type_any) return true;
+  // An array variable takes the items that it is given.
+  if (value.is_array() && value.array && held_by_pointer(value.type) && value.array->item_type() != value.type) return false;
   if (!value.is_object()) return is_single(value, type.type) ? !array : !ot_check_types(s, type, DeclaredType(value));
   if (type.type < 0x4000 || array) return false;
   return !value.object || value.object->isNonLocal() || object_is_a(s, value.object, handle);

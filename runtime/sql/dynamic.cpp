@@ -45,6 +45,13 @@ std::u16string command_of(OB_OBJECT_BASE* staging) {
 
 // ---- The description area's arrays
 
+// The item of an array field, counted from 1; null when there is none, or damaged code has put another type there.
+OBDATA* item(OB_OBJECT_BASE* area, uint16_t field, int32_t index) {
+  ScriptArray* array = ob_get_array_field(area, field);
+  OBDATA* found = array && index >= 1 && uint32_t(index) <= array->count ? array->at(uint32_t(index - 1)) : nullptr;
+  return found && !found->is_array() && found->type == ob_get_field(area, field).type ? found : nullptr;
+}
+
 void reset_array(ObThis* s, OB_OBJECT_BASE* area, uint16_t field, size_t count) {
   if (OBDATA* place = ot_get_field_lv(s, area, field)) ot_reset_array(s, *place, uint32_t(count));
 }
@@ -61,17 +68,12 @@ void reset_outputs(ObThis* s, OB_OBJECT_BASE* area, size_t count) {
 void describe_outputs(ObThis* s, OB_OBJECT_BASE* area, std::span<const db::Column> columns) {
   ob_set_int_field(area, fields::numoutputs, int16_t(columns.size()));
   reset_array(s, area, fields::outparmtype, columns.size());
-  ScriptArray* types = ob_get_array_field(area, fields::outparmtype);
-  for (uint32_t i = 0; types && i < columns.size() && i < types->count; ++i) {
-    types->at(i)->u = parm_type(columns[i].type);
-    types->at(i)->flags &= ~flag_null;
+  for (int32_t i = 0; const db::Column& column : columns) {
+    OBDATA* const type = item(area, fields::outparmtype, ++i);
+    if (!type) break;
+    type->u = parm_type(column.type);
+    type->flags &= ~flag_null;
   }
-}
-
-// The item of an array field, counted from 1; null when there is none.
-const OBDATA* item(OB_OBJECT_BASE* area, uint16_t field, int32_t index) {
-  ScriptArray* array = ob_get_array_field(area, field);
-  return array && index >= 1 && uint32_t(index) <= array->count ? array->at(uint32_t(index - 1)) : nullptr;
 }
 
 Inputs described_inputs(OB_OBJECT_BASE* area) {
@@ -265,7 +267,8 @@ int32_t fnSetDynamicParm(ObThis* s, uint32_t) {
     for (const auto& [of_value, parm] : known)
       if (value->type == of_value) type = parm;
   if (possible) {
-    if (OBDATA* place = ot_get_field_item_lv(s, area, fields::inparmtype, uint32_t(index - 1))) place->u = type;
+    const OBDATA* place = ot_get_field_item_lv(s, area, fields::inparmtype, uint32_t(index - 1));      // the array grows
+    if (OBDATA* kept = place ? item(area, fields::inparmtype, index) : nullptr) kept->u = type;
   }
   if (type) {
     if (OBDATA* place = ot_get_field_item_lv(s, area, input_array(type), uint32_t(index - 1))) {

@@ -141,7 +141,7 @@ end subroutine
 event open
    this.twice(g_double, g_longlong, g_any)
    g_long = g_long + 1
-   messagebox(string(g_double + s_double) + " " + string(g_decimal), string(g_longlong + s_longlong) + g_any + string(g_long))
+   messagebox(string(g_double + s_double) + " " + string(g_decimal), string(g_longlong + s_longlong) + string(g_any) + string(g_long))
 end event
 -- f_same.srf --
 global function any f_same (any value)

@@ -12,7 +12,8 @@ namespace kx {
 namespace {
 
 // Instructions without "SM_", numbers for their operands, and constants: INT:7 DOUBLE:1.5 DEC:7 STRING:ab. $TYPE is the number
-// of the variable of that type, field:TYPE the reference of such a field, call:N that of a slot. What is left is returned.
+// of the variable of that type, field:TYPE the reference of such a field, call:N that of a slot; class:NAME creates an
+// object by name. What is left is returned.
 class Instructions : public testing::Test {
  protected:
   static constexpr std::pair<const char*, uint16_t> types[] = {
@@ -36,6 +37,7 @@ class Instructions : public testing::Test {
     const int op = opcode("PUSH_CONST_" + type);
     if (type == "field") with(SM_PUSH_CONST_REF, m.field(number_of(text)));
     else if (type == "call") code({int(m.call(uint16_t(std::stoi(text))) & 0xFFFF), 0x8000});
+    else if (type == "class") with(SM_CREATE, m.number(int64_t(m.text(to_utf16(text)))));
     else if (type == "STRING") with(op, m.text(to_utf16(text)));
     else if (type == "DOUBLE") with(op, m.number(std::stod(text)));
     else if (type == "LONGLONG") with(op, m.number(int64_t(std::stoll(text))));
@@ -57,14 +59,16 @@ class Instructions : public testing::Test {
     return code({SM_RETURN, 1, 0});
   }
 
-  // Slot 2 runs the code, slot 3 doubles a long. Variables and fields are of the types above, then comes an array of longs.
+  // Slot 2 runs the code, slot 3 doubles a long, slot 4 answers 7. Variables and fields are of the types above, then
+  // comes an array of longs.
   void expect(const std::string& text, const std::string& wanted) {
     std::vector<OBDATA> variables;
     for (const auto& type : types) variables.push_back(ot_init_node_for_type(m, class_handle(no_group, type.second)));
-    const uint16_t type = m.add_class(u"n_" + longlong_text(++classes), variables, 4);
+    const uint16_t type = m.add_class(u"n_" + longlong_text(++classes), variables, 5);
     variables.push_back(make_node(0, flags_array, type_long));
     m.script(type, 2, u"f", type_any, 0, variables, assemble(text));
     m.script(type, 3, u"twice", type_long, 1, {node_long(0)}, assemble("PUSH_LOCAL_VAR 0 LONG:2 MULT_LONG"));
+    m.script(type, 4, u"seven", type_long, 0, {}, assemble("LONG:7"));
     for (const uint32_t attention : {0u, uint32_t(attention_debugger)}) {
       m->engine.attention = attention;
       OBDATA result = m.run(m.create(type), 2);
@@ -200,6 +204,7 @@ TEST_F(Instructions, WorkOnEverythingElse) {
       // Calls
       {"PUSH_THIS LONG:4 DOTFUNCCALL call:3 1 0 FREE_INV_METH_ARGS 1 65535 0 POP_N_TIMES 2", "long 8"},
       {"LONG:4 EVENTCALL 3 1 49152 0 0 FREE_NODE_N 1 POP_N_TIMES 1", "long 8"},
+      {"EVENTCALL 4 0 49152 0 0 PUSH_RESULT", "long 7"}, {"class:n_1 PUSH_THIS NE_OBINST", "true"},
       {"PUSH_THIS DOTFUNCCALL call:3 0 0 POP_N_TIMES 1", "error 84"}, {"PUSH_NULL 16642 DOTFUNCCALL call:3 0 0 POP_N_TIMES 1", "error 2"},
       // Values that aren't what the code takes them for
       {"PUSH_LOCAL_VAR_LV $LONG PUSH_THIS field:STRING DOT 0 ASSIGN_LONG 0 INT:0 PUSH_THIS field:STRING DOT 0 ADD_INT", "error 11"},
