@@ -12,7 +12,10 @@ bool Checker::check_arguments(Expr& e, std::vector<GivenArgument>& given) {
     known &= t.known();
     e.calls_out |= x->calls_out;
     bool variable = !x->constant && (x->kind == Expr::named || x->kind == Expr::member || x->kind == Expr::index);
-    if (property_of(x->kind == Expr::index ? *x->left : *x)) variable = false;
+    for (const Expr* part = x; variable; part = part->left) {
+      if (property_of(*part)) variable = false;
+      if (part->kind != Expr::index && !(part->kind == Expr::member && part->left->type.structure)) break;
+    }
     if (x->binding && x->binding->kind == Binding::outside_member) variable = false;
     if (t.known() && (lender(*x) || guarded_field(*x))) variable = false;
     given.push_back({t, variable});

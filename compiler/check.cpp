@@ -47,8 +47,13 @@ std::u16string Checker::parameters_text(const Target& target) {
 
 std::u16string Checker::type_text(const Type& t) {
   std::u16string text = model_.class_name(t);
-  if (t.is_array) text += u"[]";
-  return text;
+  if (!t.is_array) return text;
+  std::u16string bounds;
+  for (const ArrayBound& b : t.bounds) {
+    if (!bounds.empty()) bounds += u", ";
+    bounds += b.lower == 1 ? format_text(u"%d", b.upper) : format_text(u"%d to %d", b.lower, b.upper);
+  }
+  return text + u"[" + bounds + u"]";
 }
 
 // ---- Types
@@ -474,7 +479,9 @@ bool Checker::target(Expr*& e) {
     }
   }
   Expr* root = e;
-  while (root->kind == Expr::index) root = root->left;
+  // What a property gives is a copy: a change of an item or a field of it would be lost.
+  while (root->kind == Expr::index || (root->kind == Expr::member && root->left->type.structure && !property_of(*root)))
+    root = root->left;
   if (const Local* local = lender(*e)) {
     errors_.add(place->place.line, u"'%s' is readonly and can't be given a value", local->name->text);
     return false;

@@ -97,7 +97,12 @@ CodeWriter::Hold CodeWriter::push(Expr& e, const Type& want) {
     return convert(c.type, want, constant(c));
   }
   if (e.kind == Expr::list) return list(e, &want);
-  return convert(e.type, want, raw(e));
+  Hold hold = raw(e);
+  // The conversion copies only a structure that a variable holds, and what is lent may be a result.
+  if (e.type.is_any() && e.kind == Expr::named && want.structure && !want.is_array &&
+      std::ranges::any_of(check_.locals, [&](const Local& local) { return local.readonly && local.name == e.name; }))
+    code_.add(SM_COPY_STRUCTURE_INSTANCE, 1);
+  return convert(e.type, want, hold);
 }
 
 void CodeWriter::keep(Expr& e, const Type& want) {
@@ -118,8 +123,8 @@ CodeWriter::Hold CodeWriter::raw(Expr& e) {
     case Expr::literal: return constant(*e.constant);
     case Expr::list: return list(e, nullptr);
     case Expr::named: return e.binding->kind == Binding::member ? field(e) : variable(*e.binding, e.type);
-    case Expr::self: code_.add(SM_PUSH_THIS); return Hold::word;
-    case Expr::parent: code_.add(SM_PUSH_PARENT); return Hold::word;
+    case Expr::self: code_.add(SM_PUSH_THIS); return e.type.structure ? Hold::variable : Hold::word;
+    case Expr::parent: code_.add(SM_PUSH_PARENT); return e.type.structure ? Hold::variable : Hold::word;
     case Expr::ancestor: code_.add(SM_PUSH_THIS); return Hold::word;
     case Expr::member: return e.binding->kind == Binding::outside_member ? outside(e, "__get_attribute", nullptr) : field(e);
     case Expr::index: return item(e);
@@ -343,12 +348,15 @@ CodeWriter::Hold CodeWriter::convert_array(const Type& from, const Type& to, Hol
     return convert(type_string, to, Hold::temporary);
   }
   if (!from.is_any() && !from.is_array) {                       // a text to an array of characters
-    if (to.bounds.empty()) {
+    if (to.bounds.size() != 1) {
       code_.add(SM_CNV_STRING_TO_CHARARRAY, 1, hold == Hold::temporary);
+      Type row = to;
+      row.bounds = {};
+      convert_array(row, to, Hold::temporary);
     } else {
       code_.add(SM_ARRAY_BOUND_INFO, to.bounds[0].lower, to.bounds[0].lower >> 16, to.bounds[0].upper,
                 to.bounds[0].upper >> 16);
-      code_.add(SM_CNV_STRING_TO_BOUNDED_CHARARRAY, 1, hold == Hold::temporary);
+      code_.add(SM_CNV_STRING_TO_BOUNDED_CHARARRAY, 3, hold == Hold::temporary);      // below the two bounds
     }
     return Hold::temporary;
   }
@@ -442,7 +450,7 @@ CodeWriter::Hold CodeWriter::in_line(Expr& e) {
     }
     case InLine::own_type:
       push(first, e.type);
-      code_.add(e.type.id == type_ulong ? SM_ABS_LONG : opcode(Act::absolute, e.type.id));
+      if (e.type.id != type_ulong) code_.add(opcode(Act::absolute, e.type.id));
       return Hold::word;
     case InLine::pair: {
       Act act = f.op == SM_MOD_ANY ? Act::modulo : f.op == SM_MIN_ANY ? Act::minimum : Act::maximum;

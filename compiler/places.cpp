@@ -180,7 +180,7 @@ void CodeWriter::set_property(Expr& target, Expr& value) {
 // TARGET op= VALUE; `sum` is TARGET op VALUE.
 void CodeWriter::combine(Expr& target, Expr& sum) {
   Expr* value = sum.right;
-  if (set_by_call(target)) {
+  if (set_by_call(target) || target.type.is_array) {            // characters are joined as a text
     Expr* place = hold_objects(target);
     sum.left = place;
     return assign(*place, sum);

@@ -99,6 +99,8 @@ int32_t copy_value(ObThis* s, Slot* top, const uint16_t* op) {
 int32_t copy_structure(ObThis* s, Slot* top, const uint16_t* op) {
   OBDATA& value = top[-op[1]].node;
   if (!value.is_object() || !value.object) return 1;
+  const OB_RUNTIME_CLASS* type = value.object->getClassInfo();
+  if (!type || !type->entry->descriptor.autoinstantiate()) return 1;      // an any may hold whatever object
   value.object = value.object->copy();          // also without holders: it may be a result that is only lent
   if (value.object) value.object->stacked = true;
   return after(s, value.object);

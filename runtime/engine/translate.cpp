@@ -145,7 +145,10 @@ void Decoder::translate(const uint16_t* op) {
     case SM_PUSH_NULL: return push_constant(node_null(op[1], op[1] >= 0x4000 ? group()->id : no_group));
     case SM_PUSH_CONST_STRING: return push_pooled(op, type_string);
     case SM_PUSH_CONST_DEC: return push_pooled(op, type_decimal);
-    case SM_PUSH_CONST_DATE: return push_pooled(op, type_date);
+    case SM_PUSH_CONST_DATE: {                                  // only its copy tells that a constant is a datetime
+      const uint16_t* next = next_op(op);
+      return push_pooled(op, next && next[0] == SM_COPY_CONST_DATETIME ? type_datetime : type_date);
+    }
     case SM_PUSH_CONST_TIME: return push_pooled(op, type_time);
     case SM_PUSH_CONST_REF: case SM_PUSH_FUNC_CLASS: {
       Operand o;

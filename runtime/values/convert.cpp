@@ -131,7 +131,8 @@ int32_t ot_convert_any(ObThis* s, OT_EXPR_STACK_SLOT& slot, OB_CLASS_HNDL type) 
   const OBDATA& value = slot.node;
   const uint16_t id = handle_class(type), group = handle_group(type);
   const DeclaredType wanted(id, group);
-  const bool object = id >= 0x4000 && !(ot_type_node_flags(s, type) & flag_enumerated);
+  const uint16_t flags = id >= 0x4000 ? ot_type_node_flags(s, type) : 0;
+  const bool object = id >= 0x4000 && !(flags & flag_enumerated);
 
   if (value.is_array() && object) {
     if (value.array && value.array->dimensions != 1) {
@@ -150,7 +151,7 @@ int32_t ot_convert_any(ObThis* s, OT_EXPR_STACK_SLOT& slot, OB_CLASS_HNDL type) 
   if (value.is_object() && object) {
     if (!value.object || value.is_null()) return 1;
     if (object_is_a(s, value.object, type)) {
-      if (value.flags & flag_autoinstantiate) slot.node.object = ob_copy_rtinst(s, value.object);
+      if ((value.flags | flags) & flag_autoinstantiate) slot.node.object = ob_copy_rtinst(s, value.object);
       return 1;
     }
   } else if (id >= 0x4000 && !object) {
