@@ -5,9 +5,18 @@
 
 namespace kx {
 
+// An any keeps the type of a simple value, so that it can still be calculated with.
+static bool set_null(ObThis* s, RefPackage* variable) {
+  if (variable->type != type_any) return ot_assign_ref_null(s, variable);
+  const OBDATA* place = ot_ref_place(s, *variable);
+  if (!place) return false;
+  const bool simple = !place->is_array() && !place->is_class();
+  return simple ? ot_assign_ref_any(s, variable, node_null(place->type)) : ot_assign_ref_null(s, variable);
+}
+
 int32_t fnSetNull(ObThis* s, uint32_t) {
   const OBDATA* variable = ot_get_next_lvalue_arg(s);
-  const bool stored = variable && ot_assign_ref_null(s, variable->ref);
+  const bool stored = variable && set_null(s, variable->ref);
   ot_set_return_val(s, node_integer(stored ? 1 : -1));
   return 1;
 }
