@@ -311,19 +311,27 @@ bool Call::pack(const OBDATA& n, Bytes& out, bool item) {
   return true;
 }
 
+// Nothing is taken for other types.
+std::optional<OBDATA> take_number(Reader& in, uint16_t type) {
+  switch (type) {
+    case type_integer: return node_integer(in.take<int16_t>());
+    case type_uint: return node_uint(in.take<uint16_t>());
+    case type_boolean: return node_boolean(in.take<uint16_t>() != 0);
+    case type_long: return node_long(in.take<int32_t>());
+    case type_ulong: return node_ulong(in.take<uint32_t>());
+    case type_real: return node_real(in.take<float>());
+    case type_double: return node_double(in.take<double>());
+    case type_longlong: return node_longlong(in.take<int64_t>());
+    default: return std::nullopt;
+  }
+}
+
 bool Call::unpack(OBDATA& place, Reader& in, bool item) {
   if (place.is_array() || is_structure(place))
     return each_part(place, [&](OBDATA& part, bool of_array) { return unpack(part, in, of_array); });
   const auto set = [&](const OBDATA& value) { return ot_set_lvalue(s_, place, value) != 0; };
+  if (const std::optional<OBDATA> number = take_number(in, place.type)) return set(*number);
   switch (place.type) {
-    case type_integer: return set(node_integer(in.take<int16_t>()));
-    case type_uint: return set(node_uint(in.take<uint16_t>()));
-    case type_boolean: return set(node_boolean(in.take<uint16_t>() != 0));
-    case type_long: return set(node_long(in.take<int32_t>()));
-    case type_ulong: return set(node_ulong(in.take<uint32_t>()));
-    case type_real: return set(node_real(in.take<float>()));
-    case type_double: return set(node_double(in.take<double>()));
-    case type_longlong: return set(node_longlong(in.take<int64_t>()));
     case type_decimal: ot_assign_lvalue_dec(s_, place, ot_get_dec_value(node_double(in.take<double>()))); return true;
     case type_character: {
       if (!ansi_) return set(node_character(in.take<char16_t>()));
@@ -392,15 +400,8 @@ bool Call::store(const Back& back) {
     if (r.notify && r.target.object) r.notify(s_, r.target.object, r.field, r.item);
     return true;
   }
+  if (const std::optional<OBDATA> number = take_number(in, back.type)) return set(*number);
   switch (back.type) {
-    case type_integer: return set(node_integer(in.take<int16_t>()));
-    case type_uint: return set(node_uint(in.take<uint16_t>()));
-    case type_boolean: return set(node_boolean(in.take<uint16_t>() != 0));
-    case type_long: return set(node_long(in.take<int32_t>()));
-    case type_ulong: return set(node_ulong(in.take<uint32_t>()));
-    case type_longlong: return set(node_longlong(in.take<int64_t>()));
-    case type_real: return set(node_real(in.take<float>()));
-    case type_double: return set(node_double(in.take<double>()));
     case type_decimal: return ot_assign_ref_dec(s_, back.place, ot_get_dec_value(node_double(in.take<double>()))) != 0;
     case type_character: return
       set(node_character(ansi_ ? from_ansi_byte(in.take<char>(), char16_t(place->u)) : in.take<char16_t>()));
