@@ -1,17 +1,11 @@
 #include "platform/thread/thread.h"
 
-#include <poll.h>
 #include <pthread.h>
-#include <sys/eventfd.h>
 #include <time.h>
-#include <unistd.h>
 
-#include <algorithm>
 #include <atomic>
-#include <cerrno>
-#include <climits>
-#include <system_error>
-#include <vector>
+#include <condition_variable>
+#include <utility>
 
 namespace kx {
 namespace {
@@ -27,19 +21,53 @@ std::atomic<const Clock*> installed_clock = &real_clock;
 
 }  // namespace
 
-Event::Event(bool automatic) : automatic_(automatic), file_(::eventfd(0, EFD_NONBLOCK | EFD_CLOEXEC)) {
-  if (!file_) throw std::system_error(errno, std::generic_category(), "eventfd");
-}
+// A thread that sleeps until one of its events is set.
+class Event::Waiter {
+ public:
+  explicit Waiter(std::span<Event* const> events) : events_(events) {}
+  ~Waiter() {
+    for (Event* event : events_) {
+      std::lock_guard lock(event->mutex_);
+      std::erase(event->waiters_, this);
+    }
+  }
+  void listen() {
+    for (Event* event : events_) {
+      std::lock_guard lock(event->mutex_);
+      event->waiters_.push_back(this);
+    }
+  }
+  void wake() {
+    if (std::lock_guard lock(mutex_); std::exchange(woken_, true)) return;
+    changed_.notify_one();
+  }
+  // False when the time is over.
+  bool sleep(std::chrono::steady_clock::time_point until) {
+    std::unique_lock lock(mutex_);
+    return changed_.wait_until(lock, until, [&] { return std::exchange(woken_, false); });
+  }
+
+ private:
+  const std::span<Event* const> events_;
+  std::mutex mutex_;
+  std::condition_variable changed_;
+  bool woken_ = false;
+};
 
 void Event::set() {
-  const uint64_t one = 1;
-  // Fails only when it has been set 2^64 - 2 times.
-  if (::write(file_.get(), &one, sizeof one) < 0) return;
+  std::lock_guard lock(mutex_);
+  set_ = true;
+  for (Waiter* waiter : waiters_) waiter->wake();
 }
 
 void Event::reset() {
-  uint64_t count;
-  if (::read(file_.get(), &count, sizeof count) < 0) return;  // it was not set
+  std::lock_guard lock(mutex_);
+  set_ = false;
+}
+
+bool Event::take() {
+  std::lock_guard lock(mutex_);
+  return automatic_ ? std::exchange(set_, false) : set_;
 }
 
 bool Event::wait(std::optional<std::chrono::milliseconds> time) {
@@ -48,27 +76,15 @@ bool Event::wait(std::optional<std::chrono::milliseconds> time) {
 }
 
 int wait_any(std::span<Event* const> events, std::optional<std::chrono::milliseconds> time) {
-  const auto deadline = std::chrono::steady_clock::now() + time.value_or(std::chrono::milliseconds(0));
-  std::vector<pollfd> files;
-  for (const Event* event : events) files.push_back({event->fd(), POLLIN, 0});
-  for (;;) {
-    int left = -1;
-    if (time) {
-      const auto rest = std::chrono::ceil<std::chrono::milliseconds>(deadline - std::chrono::steady_clock::now());
-      left = int(std::clamp<int64_t>(rest.count(), 0, INT_MAX));
-    }
-    const int ready = ::poll(files.data(), files.size(), left);
-    if (ready < 0 && errno != EINTR) throw std::system_error(errno, std::generic_category(), "poll");
-    for (size_t i = 0; ready > 0 && i < files.size(); ++i)
-      if (files[i].revents && events[i]->take()) return int(i);
-    if (ready == 0 && left < INT_MAX) return -1;
-  }
-}
-
-// Another thread may have taken an automatic event since it was seen.
-bool Event::take() {
-  uint64_t count;
-  return !automatic_ || ::read(file_.get(), &count, sizeof count) == sizeof count;
+  using std::chrono::steady_clock;
+  const auto until = time ? steady_clock::now() + *time : steady_clock::time_point::max();
+  Event::Waiter waiter(events);
+  waiter.listen();
+  do {
+    for (size_t i = 0; i < events.size(); ++i)
+      if (events[i]->take()) return int(i);
+  } while (waiter.sleep(until));
+  return -1;
 }
 
 int64_t Clock::utc_micro() const { return read_clock(CLOCK_REALTIME) / 1000; }

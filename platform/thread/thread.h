@@ -3,31 +3,33 @@
 #include <chrono>
 #include <cstdint>
 #include <functional>
+#include <mutex>
 #include <optional>
 #include <span>
 #include <string>
 #include <thread>
-
-#include "platform/file/safe_update.h"
+#include <vector>
 
 namespace kx {
 
-// A wake-up call that can be waited for together with sockets and displays. It stays set until reset(), or, when made
-// `automatic`, until one waiting thread has seen it.
+// A wake-up call. It stays set until reset(), or, when made `automatic`, until one waiting thread has seen it.
+// It takes nothing from the system that could run out: an application without file descriptors must still be able to say so.
 class Event {
  public:
-  explicit Event(bool automatic = false);
+  explicit Event(bool automatic = false) : automatic_(automatic) {}
   void set();
   void reset();
   // False when the time is over; no time: for ever.
   bool wait(std::optional<std::chrono::milliseconds> time = {});
-  int fd() const { return file_.get(); }  // readable while the event is set; what polls it calls reset() or wait()
 
  private:
   friend int wait_any(std::span<Event* const>, std::optional<std::chrono::milliseconds>);
+  class Waiter;
   bool take();
   const bool automatic_;
-  FileDescriptor file_;
+  std::mutex mutex_;                      // guards all that follows
+  bool set_ = false;
+  std::vector<Waiter*> waiters_;
 };
 
 // The index of the first event that is set, -1 when the time is over.

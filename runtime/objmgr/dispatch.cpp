@@ -1,6 +1,5 @@
 // The loop of a session's thread: one request or one window message at a time, garbage between them. And sessions that
 // have a thread of their own.
-#include <future>
 #include <map>
 
 #include "runtime/distrib/distrib.h"
@@ -238,23 +237,17 @@ int32_t ob_activate_session(ObThis* s, std::jthread* thread) {
   const SessionLock lock(s);
   if (s->owner_thread.load() != std::thread::id()) return queue_failed;
   SessionThread started;
-  const auto ready = std::make_shared<std::promise<bool>>();
-  std::future<bool> runs = ready->get_future();
+  const auto ready = std::make_shared<Event>();
   try {
     started.thread = start_thread("session", [s, ready, ending = started.ending](std::stop_token) {
-      try {
-        MessageQueue::of_thread();
-      } catch (const std::system_error&) {                   // no more file descriptors
-        return ready->set_value(false);
-      }
       s->owner_thread = std::this_thread::get_id();
-      ready->set_value(true);
+      ready->set();
       ob_start_of_seperate_thread(s, *ending);
     });
-  } catch (const std::system_error&) {
+  } catch (const std::system_error&) {                       // no more threads
     return queue_failed;
   }
-  if (!runs.get()) return queue_failed;
+  ready->wait();
   if (thread) return *thread = std::move(started.thread), queue_done;
   std::lock_guard guard(threads_guard);
   session_threads().push_back(std::move(started));

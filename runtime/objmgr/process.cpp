@@ -192,7 +192,7 @@ ObThis* create_runtime(const RuntimeOptions& options) {
   ObThis* s = nullptr;
   try {
     s = FN_RuntimeCreate(options);
-  } catch (const std::exception&) {                      // no more memory or file descriptors
+  } catch (const std::exception&) {                      // no more memory
   }
   creating = false;
   return s;

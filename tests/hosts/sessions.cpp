@@ -134,24 +134,28 @@ end event
   }
 }
 
-TEST_F(SessionThreads, RegisteringFailsWhenTheProcessHasNoMoreFiles) {
+TEST_F(SessionThreads, WorkWhenTheProcessHasNoMoreFiles) {
   create(R"(
 event open
-   long i
-   while sharedobjectregister("nonvisualobject", string(i)) = success
-      i++
-   end while
-   messagebox("", i > 0)
+   n_counter c
+   c = create n_counter
+   messagebox("", "loaded")
+   messagebox("", sharedobjectregister("n_counter", "c") = success)
+   sharedobjectget("c", c)
+   messagebox("", c.add())
 end event
-)");
+)" + std::string(counter));
   rlimit before;
   getrlimit(RLIMIT_NOFILE, &before);
-  for (rlimit limit{40, before.rlim_max}; limit.rlim_cur < 44; ++limit.rlim_cur) {
-    setrlimit(RLIMIT_NOFILE, &limit);
-    run();
-  }
+  set_dialog_responder([&](ObThis*, std::u16string_view, std::u16string_view text, uint32_t) {
+    const rlimit none{0, before.rlim_max};
+    setrlimit(RLIMIT_NOFILE, &none);
+    seen += to_utf8(text) + "\n";
+    return default_button;
+  });
+  run();
   setrlimit(RLIMIT_NOFILE, &before);
-  EXPECT_EQ(seen, "true\ntrue\ntrue\ntrue\n");
+  EXPECT_EQ(seen, "loaded\ntrue\n1\n");
 }
 
 TEST_F(SessionThreads, HelpersFinishTheirWorkBeforeTheyEnd) {
