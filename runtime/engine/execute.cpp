@@ -3,6 +3,7 @@
 #include "runtime/engine/execute.h"
 
 #include <pthread.h>
+#include <sys/resource.h>
 
 #include "runtime/classes/classes.h"
 #include "runtime/engine/engine.h"
@@ -48,7 +49,14 @@ class NativeScope {
   Slot result_;
 };
 
-// Runs until the entry frame is reached again. Memory that has run out becomes an exception like any other error.
+// What the system refuses a native, memory above all, is an error of the script like any other. No C++ exception may pass
+// the frames: they would stay on the stack.
+void raise_thrown(ObThis* s, const std::exception& thrown) {
+  if (dynamic_cast<const std::bad_alloc*>(&thrown)) rt_error(s, err_no_memory);
+  else rt_error(s, err_system_function, u"(" + to_utf16(thrown.what()) + u")");
+}
+
+// Runs until the entry frame is reached again.
 bool run_frames(ObThis* s) {
   EngineState& e = s->engine;
   for (;;) {
@@ -56,8 +64,8 @@ bool run_frames(ObThis* s) {
       return rt_execute_pcode(s);
     } catch (const HaltRun&) {
       e.run_stopped = true;
-    } catch (const std::bad_alloc&) {
-      rt_error(s, err_no_memory);
+    } catch (const std::exception& thrown) {
+      raise_thrown(s, thrown);
     }
     const Ins* next = unwind(s, nullptr);
     if (!next) return !std::exchange(e.run_stopped, false);
@@ -71,14 +79,16 @@ uint32_t rt_nesting_level(const ObThis* s) { return s->engine.call_level + uint3
 
 namespace {
 
-// A native that is called from outside may end the run, too.
+// A native that is called from outside may end the run or fail, too.
 template <class Enter>
-Entered enter_or_halt(Enter&& enter) {
+Entered enter_or_halt(ObThis* s, Enter&& enter) {
   try {
     return enter();
   } catch (const HaltRun&) {
-    return Entered::failed;
+  } catch (const std::exception& thrown) {
+    raise_thrown(s, thrown);
   }
+  return Entered::failed;
 }
 
 // Plain arguments go over to the new frame; packages and read-only values stay the caller's.
@@ -106,7 +116,11 @@ bool thread_stack_is_full() {
     void* start = nullptr;
     size_t size = 0;
     pthread_attr_t attributes;
-    if (pthread_getattr_np(pthread_self(), &attributes)) return uintptr_t(0);
+    if (pthread_getattr_np(pthread_self(), &attributes)) {     // it couldn't: half of the limit is surely there
+      rlimit limit{};
+      getrlimit(RLIMIT_STACK, &limit);
+      return shallow - std::min<rlim_t>(limit.rlim_cur, 8 << 20) / 2;
+    }
     pthread_attr_getstack(&attributes, &start, &size);
     pthread_attr_destroy(&attributes);
     return reinterpret_cast<uintptr_t>(start) + std::min(reserve, size / 4);
@@ -140,7 +154,7 @@ int32_t run_from_outside(ObThis* s, std::span<OBDATA> arguments, Slot& result, E
   top->node = OBDATA{};
   for (size_t i = 0; i < arguments.size(); ++i) hand_over(top[1 + i], arguments[i]);
   e.expr_stack_top = top + 1 + arguments.size();
-  const Entered entered = enter_or_halt([&] { return enter(top); });
+  const Entered entered = enter_or_halt(s, [&] { return enter(top); });
   const bool ran = entered == Entered::done || (entered == Entered::frame && run_frames(s));
   move_out(result, *top);
   for (size_t i = 0; i < arguments.size(); ++i) drop_temporary(s, top[1 + i], false);   // what the routine has only read

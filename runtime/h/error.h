@@ -39,7 +39,7 @@ enum ErrorNumber : uint32_t {
   err_property = 20513, err_no_result = 20518, err_not_accessible = 20583, err_argument_count = 20584,
   err_reference_argument = 20585, err_ambiguous = 20586, err_no_parent = 20543, err_dynamic_function = 20565,
   err_no_data_type = 20530, err_create_structure = 20531, err_circular = 20597,
-  err_bad_arguments = 20551, err_negative = 20505, err_halt_in_server = 20605,
+  err_bad_arguments = 20551, err_negative = 20505, err_system_function = 20604, err_halt_in_server = 20605,
   err_damaged_code = 25010, err_gosub = 25014, err_machine_code = 25015,
   err_protection_fault = 20571, err_any_uninitialized = 20591, err_no_memory = 20608, err_null_array = 20609
 };

@@ -19,7 +19,6 @@ namespace {
 
 constexpr int16_t end_of_file = -100;
 constexpr size_t most_at_once = 32765;         // of FileRead and FileWrite, whose results are small numbers
-constexpr uint32_t err_system_function = 20604;
 
 ScriptFile* find_open(ObThis* s, int32_t number) {
   if (!s->openFiles || number < 1 || size_t(number) > s->openFiles->fileSlots.size()) return nullptr;

@@ -104,6 +104,33 @@ TEST_F(HostedErrors, ReachWhoeverIsThere) {
   }
 }
 
+TEST_F(HostedErrors, OfTheSystemInsideAFunctionAreTheScripts) {
+  create(R"(
+event open
+   try
+      ask("refused")
+   catch (runtimeerror e)
+      messagebox("", string(e.number) + " " + e.text)
+   end try
+   ask("refused")
+end event
+subroutine ask (string what)
+   messagebox("", what)
+end subroutine
+event close
+   messagebox("", "close")
+end event
+)");
+  set_dialog_responder([](ObThis*, std::u16string_view, std::u16string_view text, uint32_t) {
+    if (text == u"refused") throw std::runtime_error("no room");
+    seen += to_utf8(text) + "\n";
+    return default_button;
+  });
+  const std::string text = "Error calling KX system function (no room) at line 2 in function ask of object demo.\n";
+  EXPECT_EQ(run(), 1);
+  EXPECT_EQ(seen, "104 " + text + terminated.substr(2) + text + "close\n");
+}
+
 TEST_F(HostedErrors, GoToTheLogOfAHostWithoutPeople) {
   create(failing);
   s->server_component = true;
