@@ -10,6 +10,7 @@
 #include "hosts/application/application.h"
 #include "platform/library/library.h"
 #include "platform/text/text.h"
+#include "platform/thread/thread.h"
 #include "runtime/classes/classes.h"
 #include "runtime/classes/info.h"
 #include "runtime/objmgr/objmgr.h"
@@ -206,10 +207,15 @@ class Damage : public testing::Test {
     SourceFiles files;
     files.add(path, libraries_.back());
     EXPECT_TRUE(files.compile({libraries_.back()})) << files.errors().front().message();
-    const Library library(to_utf8(libraries_.back()));
-    for (const LibraryEntry& entry : library.entries())
-      if (const GroupResult read = ob_read_group(library, entry.name, SessionMode::deployed); read.group)
-        objects.emplace_back(entry.name, ob_group_write(*read.group));
+    Library library(to_utf8(libraries_.back()), Library::read_write);
+    for (const LibraryEntry& entry : library.entries()) {
+      const GroupResult read = ob_read_group(library, entry.name, SessionMode::deployed);
+      if (!read.group) continue;
+      read.group->edit_time = read.group->compile_time = 1'700'000'000;   // every run spoils the same bytes
+      objects.emplace_back(entry.name, ob_group_write(*read.group));
+    }
+    for (const auto& [name, bytes] : objects) library.write(name, std::as_bytes(std::span(bytes)));
+    library.commit();
     Library::create(to_utf8(libraries_.front()));
     set_dialog_responder([this](ObThis*, std::u16string_view, std::u16string_view text, uint32_t) {
       printed_ += to_utf8(text);
@@ -236,8 +242,9 @@ class Damage : public testing::Test {
         std::mutex mutex;
         std::unique_lock lock(mutex);
         std::condition_variable_any wake;
-        while (!wake.wait_for(lock, done, std::chrono::seconds(2), [&] { return done.stop_requested(); }))
-          s->engine.set_halt_flag(true);
+        const int64_t limit = process_cpu_nano() + 2'000'000'000;  // right code may have to wait for its turn
+        while (!wake.wait_for(lock, done, std::chrono::milliseconds(100), [&] { return done.stop_requested(); }))
+          if (process_cpu_nano() > limit) s->engine.set_halt_flag(true);
       });
       if (!FN_RunApplication(s, {.application = u"demo"})) printed_ = "no application";
       result = printed_;

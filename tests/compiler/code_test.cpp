@@ -116,9 +116,9 @@ TEST(Code, WhateverCompilesIsSound) {
     at = stop;
   }
   const char* seconds = getenv("KX_FUZZ_SECONDS");
-  auto stop = std::chrono::steady_clock::now() + std::chrono::milliseconds(seconds ? atoi(seconds) * 1000 : 700);
+  auto stop = std::chrono::steady_clock::now() + std::chrono::seconds(seconds ? atoi(seconds) : 0);
   std::mt19937 random(seconds ? std::random_device{}() : 1);
-  while (std::chrono::steady_clock::now() < stop) {
+  for (int round = 0; round < 500 || std::chrono::steady_clock::now() < stop; ++round) {
     std::u16string text = source.substr(0, first);
     for (const std::u16string& line : lines) {
       std::u16string changed = line;

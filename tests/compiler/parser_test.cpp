@@ -96,12 +96,12 @@ TEST(Parser, SqlText) {
 TEST(Parser, SurvivesAnyText) {
   std::u16string sample = read_sample();
   const char* seconds = getenv("KX_FUZZ_SECONDS");
-  auto stop = std::chrono::steady_clock::now() + std::chrono::milliseconds(seconds ? atoi(seconds) * 1000 : 500);
+  auto stop = std::chrono::steady_clock::now() + std::chrono::seconds(seconds ? atoi(seconds) : 0);
   std::mt19937 random(seconds ? std::random_device{}() : 1);
   auto pick = [&](size_t n) { return n ? random() % n : 0; };
   const std::u16string_view bits[] = {u"(", u")", u"[", u"{", u"\"", u"'", u"/*", u"*/", u"&", u"\n", u";", u":", u"end",
                                       u"if", u"then", u"else", u"select", u"event", u"~", u".", u"...", u"-", u"`"};
-  while (std::chrono::steady_clock::now() < stop) {
+  for (int round = 0; round < 10000 || std::chrono::steady_clock::now() < stop; ++round) {
     std::u16string text = sample.substr(pick(sample.size()), pick(3000));
     for (size_t changes = pick(20); changes--;) {
       size_t at = pick(text.size());

@@ -339,7 +339,7 @@ TEST_P(Server, ConnectsAgainAfterALostLink) {
   const std::string id = all(u"select pg_backend_pid()");
   const auto other = open();
   EXPECT_TRUE(connection_->alive());
-  other->execute(u"select pg_terminate_backend(" + to_utf16(id) + u")");
+  other->execute(u"select pg_terminate_backend(" + to_utf16(id) + u", 200000)");  // waits until it has gone
   EXPECT_EQ(connection_->execute(u"select 1").status, -1);
   EXPECT_FALSE(connection_->alive());
   connection_ = open();

@@ -8,12 +8,14 @@
 #include "platform/text/guid.h"
 #include "platform/thread/thread.h"
 #include "platform/trace/trace.h"
+#include "tests/platform/temp_folder.h"
 
 namespace kx {
 namespace {
 
-TEST(DebugTraceTest, WritesTheLevelsThatAreOn) {
-  const std::string path = testing::TempDir() + "trace.dbg";
+using DebugTraceTest = TempFolder;
+TEST_F(DebugTraceTest, WritesTheLevelsThatAreOn) {
+  const std::string path = folder + "/trace.dbg";
   DebugTrace trace;
   trace.set_level(30, true);
   trace.set_level(91, true);
@@ -34,8 +36,7 @@ TEST(DebugTraceTest, WritesTheLevelsThatAreOn) {
   EXPECT_FALSE(trace.on(30));
   std::ifstream file(path);
   EXPECT_EQ(std::string(std::istreambuf_iterator<char>(file), {}), "routine\n  5 'Größe'\nend\n");
-  std::filesystem::remove(path);
-  EXPECT_FALSE(trace.open(testing::TempDir() + "no folder/trace.dbg"));
+  EXPECT_FALSE(trace.open(folder + "/no folder/trace.dbg"));
 }
 
 TEST(EventTest, ThreadsWakeEachOther) {
@@ -64,7 +65,7 @@ TEST(EventTest, ThreadsWakeEachOther) {
     }
     for (int i = 0; i < 100; ++i) {
       automatic.set();
-      ASSERT_TRUE(answer.wait(milliseconds(5000)));
+      ASSERT_TRUE(answer.wait());
     }
     manual.set();
   }

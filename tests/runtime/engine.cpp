@@ -5,6 +5,7 @@
 #include <random>
 #include <thread>
 
+#include "platform/thread/thread.h"
 #include "runtime/engine/engine.h"
 #include "tests/runtime/machine.h"
 
@@ -149,8 +150,9 @@ TEST_F(Programs, AnObjectDiesInItsOwnFunction) {
 using ProgramsThread = Programs;
 TEST_F(ProgramsThread, AnotherThreadStopsThem) {
   for (uint16_t slot : {forever, fib}) {
-    std::thread stopper([this] {
-      std::this_thread::sleep_for(std::chrono::milliseconds(20));
+    // A stop that comes too early refuses the call: the runner's own time tells that it is under way.
+    std::thread stopper([this, under_way = process_cpu_nano() + 100'000'000] {
+      while (process_cpu_nano() - thread_cpu_nano() < under_way) std::this_thread::sleep_for(std::chrono::milliseconds(5));
       m->engine.request(attention_stop);
     });
     run(slot, slot == fib ? std::vector{node_long(60)} : std::vector<OBDATA>());

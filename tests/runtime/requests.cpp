@@ -212,11 +212,17 @@ TEST(Requests, LoopEndsOnQuitExitOrWhenIdle) {
 }
 
 TEST(Requests, MessagesComeInTheirOrder) {
+  struct Stepped final : Clock {                           // else a slow pass would see a second tick
+    Stepped() { set_clock(this); }
+    ~Stepped() override { set_clock(nullptr); }
+    int64_t elapsed_nano() const override { return milliseconds * 1'000'000; }
+    int64_t milliseconds = 0;
+  } clock;
   MessageQueue& queue = *MessageQueue::of_thread();
   static int ticks;
   ticks = 0;
   const uint32_t timer = queue.set_timer(0, 0, 0, [](uint32_t, uint32_t, uint32_t) { ++ticks; });
-  std::this_thread::sleep_for(std::chrono::milliseconds(12));
+  clock.milliseconds = 12;
   queue.post_quit(7);
   queue.post({.message = WM_USER + 1});
   queue.post({.message = WM_USER + 2});

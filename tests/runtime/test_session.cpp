@@ -56,6 +56,7 @@ TestSession::TestSession() : group_(std::make_unique<OB_GROUP_DATA>()), session_
   session_->typedef_group = session_->group_table[1].data = built_in_classes();
   session_->typedef_group_id = 1;
   session_->host_error_callback = note_error;
+  session_->gc_interval = UINT32_MAX;                      // tests keep objects that no variable holds
   uncaught = 0;
 }
 

@@ -1,10 +1,10 @@
 // Conversion, operators and assignment of values.
 #include <gtest/gtest.h>
 
-#include <chrono>
 #include <cmath>
 #include <map>
 
+#include "platform/thread/thread.h"
 #include "tests/runtime/test_session.h"
 
 namespace kx {
@@ -320,9 +320,9 @@ TEST(Values, TextGrowsInPlaceAndCopiesWhatItBorrows) {
   const size_t times = 2000000;
 #endif
   OBDATA text = node_string(s, u"ab");
-  const auto begin = std::chrono::steady_clock::now();
+  const int64_t begin = thread_cpu_nano();
   for (size_t i = 1; i < times; ++i) ot_append(s, text, node_borrowed(text), node_string(s, u"ab"));
-  EXPECT_LT(std::chrono::steady_clock::now() - begin, std::chrono::seconds(5));   // copying each time takes hours
+  EXPECT_LT(thread_cpu_nano() - begin, 5'000'000'000);            // copying each time takes hours
   EXPECT_EQ(text_of(text).size(), 2 * times);
   ot_free_out_node(s, text);
 
