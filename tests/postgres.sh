@@ -3,6 +3,7 @@
 # The command finds the ODBC connection text in KX_TEST_ODBC. Without a server it runs all the same, and the
 # tests that need one are skipped.
 set -uo pipefail
+unset "${!PG@}"  # what the user has set for other servers
 
 folder= server=
 stop() {
@@ -26,7 +27,7 @@ start() {
   driver=$(printf '%s\n' /usr/lib/*/odbc/psqlodbcw.so | head -n 1)
   [ -f "$driver" ] || { absent 'its ODBC driver is not installed'; return; }
 
-  folder=$(mktemp -d "${TMPDIR:-/tmp}/kx-postgres.XXXXXX") || return
+  folder=$(mktemp -d /tmp/kx-postgres.XXXXXX) || return  # TMPDIR may be closed to the server's user
   echo secret >"$folder/password"
   if [ "$(id -u)" -eq 0 ]; then  # the server refuses root
     as=(setpriv --reuid postgres --regid postgres --clear-groups)
@@ -36,7 +37,7 @@ start() {
     --auth=scram-sha-256 --encoding=UTF8 --locale=C --no-sync >log 2>&1) || { absent 'initdb failed'; return; }
 
   for port in $(shuf -i 20000-29999 -n 5); do
-    (cd "$folder" && exec "${as[@]}" "$programs/postgres" -D data -p "$port" -k "$folder" -h 127.0.0.1 \
+    (cd "$folder" && exec "${as[@]}" "$programs/postgres" -D data -p "$port" -k '' -h 127.0.0.1 \
       -c fsync=off -c full_page_writes=off -c synchronous_commit=off -c max_connections=50 >>log 2>&1) &
     server=$!
     while kill -0 "$server" 2>/dev/null; do

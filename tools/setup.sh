@@ -17,6 +17,12 @@ install_packages() {
     --no-install-recommends "${missing[@]}" >/dev/null
 }
 
+# for_preset PRESET COMMAND ...: the sanitizers crash at the start where the kernel scatters addresses widely, so their
+# programs get fixed ones, if the machine allows it.
+for_preset() {
+  if [ "$1" != release ] && setarch -R true 2>/dev/null; then setarch -R "${@:2}"; else "${@:2}"; fi
+}
+
 # build PRESET [TARGET ...]: prints nothing but errors; KX_JOBS limits the parallel jobs.
 build() {
   local preset=$1 log
@@ -24,5 +30,5 @@ build() {
   mkdir -p "build/$preset"
   log=build/$preset/build.log
   [ -f "build/$preset/build.ninja" ] || cmake --preset "$preset" >"$log" 2>&1 || { cat "$log" >&2; return 1; }
-  ninja -C "build/$preset" -j "${KX_JOBS:-$(nproc)}" "$@" >"$log" 2>&1 || { grep -v '^\[' "$log" | head -n 100 >&2; return 1; }
+  for_preset "$preset" ninja -C "build/$preset" -j "${KX_JOBS:-$(nproc)}" "$@" >"$log" 2>&1 || { grep -v '^\[' "$log" | head -n 100 >&2; return 1; }
 }

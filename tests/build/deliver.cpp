@@ -96,7 +96,7 @@ end type
     friend void PrintTo(const Run& run, std::ostream* out) { *out << run.status << ": " << run.output; }
   };
   Run run(const std::string& arguments) {
-    const std::string command = "cd / && " + to_utf8(folder.file("out/demo")) + " " + arguments + " 2>&1";
+    const std::string command = "cd / && '" + to_utf8(folder.file("out/demo")) + "' " + arguments + " 2>&1";
     Run run;
     std::FILE* const output = popen(command.c_str(), "r");
     for (int c; (c = std::fgetc(output)) != EOF;) run.output += char(c);

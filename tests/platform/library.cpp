@@ -93,7 +93,7 @@ TEST_F(LibraryTest, RidesAtTheEndOfAProgram) {
   }
   EXPECT_EQ(text(Library(path).read(u"ob.exe")), "round 2");
   EXPECT_TRUE(file_text(path).starts_with(file_text(stub)));
-  EXPECT_EQ(std::system(("test \"$(" + path + ")\" = started").c_str()), 0);
+  EXPECT_EQ(std::system(("test \"$('" + path + "')\" = started").c_str()), 0);
   EXPECT_EQ(failure([&] { Library library(stub); }), LibraryStatus::failed);
   EXPECT_FALSE(delete_library(stub));
   EXPECT_TRUE(delete_library(path));
@@ -219,8 +219,9 @@ TEST_F(LibraryTest, SurvivesAFullDisk) {
   if (writer == 0) {
     signal(SIGXFSZ, SIG_IGN);
     int failures = 0;
-    for (rlim_t limit = 4096; limit <= 400000; limit += 10000) {
-      const rlimit size{limit, RLIM_INFINITY};
+    rlimit size;
+    getrlimit(RLIMIT_FSIZE, &size);
+    for (size.rlim_cur = 4096; size.rlim_cur <= 400000; size.rlim_cur += 10000) {
       setrlimit(RLIMIT_FSIZE, &size);
       failures += failure([&] {
         Library library(path, Library::read_write);

@@ -3,6 +3,8 @@
 #include <cstring>
 #include <future>
 
+#include <sys/resource.h>
+
 extern "C" {
 
 #pragma pack(push, 1)
@@ -50,6 +52,10 @@ int32_t divide(int32_t a, int32_t b) { return a / b; }
 int32_t read_at(int64_t address) { return *reinterpret_cast<volatile int32_t*>(address); }
 const char* text_at(int64_t address) { return reinterpret_cast<const char*>(address); }
 int32_t descend(int32_t depth) {
+  if (rlimit stack; depth == 0 && getrlimit(RLIMIT_STACK, &stack) == 0 && stack.rlim_cur > 8 << 20) {
+    stack.rlim_cur = 8 << 20;                  // a stack without a limit ends only with the machine's memory
+    setrlimit(RLIMIT_STACK, &stack);
+  }
   volatile char room[200] = {1};
   return depth < 0 ? 0 : descend(depth + 1) + room[0];
 }

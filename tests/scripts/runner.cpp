@@ -245,6 +245,7 @@ std::vector<std::string> scripts_to_run(int count, char** words) {
 
 int main(int count, char** words) {
   ::setenv("LC_ALL", "C.UTF-8", 1);                      // nothing of the user's own may change what scripts print
+  ::setenv("no_proxy", "*", 1);
   if (!ob_load_compiler()) return std::puts("the compiler can't be loaded"), 1;
   const TemporaryFolder settings;
   ::setenv("KX_SETTINGS", to_utf8(settings.file("settings.ini")).c_str(), 1);
