@@ -29,6 +29,9 @@ build() {
   shift
   mkdir -p "build/$preset"
   log=build/$preset/build.log
+  # ccache ends the build if it can't write to its folder, as for a user without a home.
+  local cache=${CCACHE_DIR:-$(ccache --get-config cache_dir 2>/dev/null)}
+  mkdir -p "$cache" 2>/dev/null && [ -w "$cache" ] || local -x CCACHE_DIR=$PWD/build/ccache
   [ -f "build/$preset/build.ninja" ] || cmake --preset "$preset" >"$log" 2>&1 || { cat "$log" >&2; return 1; }
   for_preset "$preset" ninja -C "build/$preset" -j "${KX_JOBS:-$(nproc)}" "$@" >"$log" 2>&1 || { grep -v '^\[' "$log" | head -n 100 >&2; return 1; }
 }

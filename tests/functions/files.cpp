@@ -141,8 +141,9 @@ TEST_F(Files, KeepNoHalfOfWhatDoesNotFit) {
 }
 
 TEST_F(Files, HavePathsOfAtMost259Characters) {
-  const std::string deep = folder + "/" + std::string(150, 'd') + "/" + std::string(148 - folder.size(), 'e');
-  ASSERT_EQ(deep.size(), 300u);
+  const size_t rest = 298 - to_utf16(folder).size();        // the limit falls into the last name
+  const std::string deep = folder + "/" + std::string(rest / 4, 'd') + "/" + std::string(rest - rest / 4, 'e');
+  ASSERT_EQ(to_utf16(deep).size(), 300u);
   std::filesystem::create_directories(deep + "/inner");
   save(deep + "f", "x");
   save("a", "x");
