@@ -255,6 +255,14 @@ int main(int count, char** words) {
       running->printed(s, title.empty() ? text : u"[" + std::u16string(title) + u"] " + std::u16string(text));
     return default_button;
   });
+#ifdef __SANITIZE_THREAD__
+  // It remembers the whole stack of every allocation: endless recursion through 8 MB of stack takes 18 GB.
+  pthread_attr_t attributes;
+  pthread_attr_init(&attributes);
+  pthread_attr_setstacksize(&attributes, 2 << 20);
+  pthread_setattr_default_np(&attributes);
+  pthread_attr_destroy(&attributes);
+#endif
   const std::vector<std::string> paths = scripts_to_run(count, words);
   std::atomic<size_t> next = 0, failed = 0;
   std::mutex output;
