@@ -2,7 +2,10 @@
 
 #include <algorithm>
 #include <filesystem>
+#include <optional>
+#include <vector>
 
+#include "platform/file/shortage.h"
 #include "platform/text/text.h"
 
 namespace kx {
@@ -10,13 +13,22 @@ namespace {
 
 namespace fs = std::filesystem;
 
+std::optional<std::vector<fs::path>> names_in(const fs::path& folder) {
+  std::error_code error;
+  std::vector<fs::path> names;
+  for (fs::directory_iterator at(folder, error), end; !error && at != end; at.increment(error))
+    names.push_back(at->path().filename());
+  return error ? std::nullopt : std::optional(std::move(names));
+}
+
 // The name in the folder that differs from this one by letter case only, or the name itself.
 fs::path existing_name(const fs::path& folder, const fs::path& name) {
   std::error_code error;
   if (fs::exists(folder / name, error)) return name;
   const std::u16string wanted = to_utf16(name.native());
-  for (fs::directory_iterator at(folder.empty() ? "." : folder, error), end; !error && at != end; at.increment(error))
-    if (same_name(to_utf16(at->path().filename().native()), wanted)) return at->path().filename();
+  if (const auto names = despite_shortage([&] { return names_in(folder.empty() ? "." : folder); }))
+    for (const fs::path& other : *names)
+      if (same_name(to_utf16(other.native()), wanted)) return other;
   return name;
 }
 

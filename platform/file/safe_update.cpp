@@ -157,6 +157,7 @@ void FileReplacement::commit() {
   // The name is durable only with its folder. The new version is in place already, so a failure here is none.
   const FileDescriptor folder(::open(folder_of(path_).c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
   if (folder) ::fsync(folder.get());
+  else ::syncfs(file_.get());
 }
 
 void FileReplacement::take_new_name() {

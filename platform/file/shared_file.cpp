@@ -10,6 +10,7 @@
 #include <system_error>
 
 #include "platform/file/paths.h"
+#include "platform/file/shortage.h"
 #include "platform/text/text.h"
 
 namespace kx {
@@ -54,9 +55,11 @@ bool agree(int fd, const FileUse& use) {
   return true;
 }
 
+// Also when that can't be found out just now.
 bool in_use(const std::string& path) {
   const FileDescriptor file(::open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK));
-  return file && (claimed_by_others(file.get(), Claim::reads) || claimed_by_others(file.get(), Claim::writes));
+  if (!file) return is_shortage(errno);
+  return claimed_by_others(file.get(), Claim::reads) || claimed_by_others(file.get(), Claim::writes);
 }
 
 bool is_folder(const std::string& path) {

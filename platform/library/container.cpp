@@ -8,6 +8,8 @@
 #include <cstring>
 #include <system_error>
 
+#include "platform/file/shortage.h"
+
 namespace kx {
 namespace {
 
@@ -39,6 +41,7 @@ auto reporting(const std::string& path, Action action) {
     const LibraryStatus status = code == ENOENT      ? LibraryStatus::missing
                                  : code == EEXIST    ? LibraryStatus::exists
                                  : code == ETIMEDOUT ? LibraryStatus::busy
+                                 : is_shortage(code) ? LibraryStatus::too_many_open
                                                      : LibraryStatus::failed;
     throw LibraryError(status, path + ": " + (status == LibraryStatus::busy ? "another program is writing this library"
                                                                             : error.code().message()));

@@ -12,7 +12,7 @@
 
 namespace kx {
 
-enum class LibraryStatus { ok = 0, failed = -1, exists = -2, damaged = -3, busy = -4, missing = -12 };
+enum class LibraryStatus { ok = 0, failed = -1, exists = -2, damaged = -3, busy = -4, too_many_open = -5, missing = -12 };
 
 struct LibraryError : std::runtime_error {
   LibraryError(LibraryStatus why, const std::string& text) : std::runtime_error(text), status(why) {}

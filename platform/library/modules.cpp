@@ -21,6 +21,7 @@ struct State {
   std::map<std::u16string, std::weak_ptr<Module>, NameLess> loaded;
   std::map<std::u16string, Functions, NameLess> provided;  // by name without folder and ".dll"
   std::set<std::u16string, NameLess> hidden;
+  std::set<std::shared_ptr<Module>> kept;
   std::vector<std::string> folders;
 };
 
@@ -149,6 +150,18 @@ std::shared_ptr<Module> load_module(std::u16string_view name, std::string* why) 
   if (std::shared_ptr<Module> other = slot.lock()) return other;
   slot = module;
   return module;
+}
+
+void keep_loaded(const std::shared_ptr<Module>& module) {
+  const std::lock_guard lock(state().mutex);
+  state().kept.insert(module);
+}
+
+void* lasting_function(std::u16string_view library, std::string_view function) {
+  const std::shared_ptr<Module> module = load_module(library);
+  void* const address = module ? module->find(function) : nullptr;
+  if (address) keep_loaded(module);
+  return address;
 }
 
 void add_module_folder(const std::string& folder) {

@@ -20,6 +20,11 @@ class Module {
 // when there is no such library; `why` then gets the loader's reason.
 std::shared_ptr<Module> load_module(std::u16string_view name, std::string* why = nullptr);
 
+// A function of a library that stays loaded from then on. Null when there is none; the next call tries again.
+void* lasting_function(std::u16string_view library, std::string_view function);
+// For whoever keeps addresses of its functions.
+void keep_loaded(const std::shared_ptr<Module>&);
+
 // One of the system's own libraries ("libkxcmp100.so"): they stand beside this one, wherever the program is. Null when it
 // can't be loaded; dlerror tells why.
 void* load_own_library(const std::string& file);

@@ -7,6 +7,7 @@
 #include <system_error>
 
 #include "platform/file/safe_update.h"
+#include "platform/file/shortage.h"
 #include "platform/settings/settings.h"
 
 namespace kx {
@@ -159,16 +160,21 @@ std::string read_all(int fd) {
   return bytes;
 }
 
-}  // namespace
-
-std::optional<std::u16string> ini_get(const std::string& path, std::u16string_view section, std::u16string_view key) {
+std::optional<std::string> contents(const std::string& path) {
   const FileDescriptor file(::open(path.c_str(), O_RDONLY | O_CLOEXEC));   // most users have no settings: no exception
   if (!file) return std::nullopt;
   try {
-    return IniText(read_all(file.get())).get(section, key);
-  } catch (const std::system_error&) {
+    return read_all(file.get());
+  } catch (const std::exception&) {
     return std::nullopt;
   }
+}
+
+}  // namespace
+
+std::optional<std::u16string> ini_get(const std::string& path, std::u16string_view section, std::u16string_view key) {
+  const std::optional<std::string> bytes = despite_shortage([&] { return contents(path); });
+  return bytes ? IniText(*bytes).get(section, key) : std::nullopt;
 }
 
 int32_t ini_get_int(const std::string& path, std::u16string_view section, std::u16string_view key, int32_t missing) {

@@ -11,6 +11,7 @@
 #include <filesystem>
 #include <system_error>
 
+#include "platform/file/shortage.h"
 #include "platform/settings/settings.h"
 
 namespace kx {
@@ -175,7 +176,8 @@ int parse_keys(std::string_view text, Keys& keys) {
 std::string config_path(const char* variable, const char* name) {
   if (const char* path = std::getenv(variable); path && *path) return path;
   const char *config = std::getenv("XDG_CONFIG_HOME"), *home = std::getenv("HOME");
-  if (const passwd* user = home ? nullptr : ::getpwuid(::getuid())) home = user->pw_dir;  // services have no HOME
+  const auto find_user = [] { return ::getpwuid(::getuid()); };
+  if (const passwd* user = home ? nullptr : despite_shortage(find_user)) home = user->pw_dir;  // services have no HOME
   const std::string folder = config && *config ? config : std::string(home ? home : "") + "/.config";
   return folder + "/kx/" + name;
 }

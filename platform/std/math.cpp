@@ -7,11 +7,13 @@
 #include <cstdio>
 #include <cstdlib>
 
+#include "platform/file/shortage.h"
+
 namespace {
 
 void* find(const char* name) {
   const int error = errno;
-  void* const library = dlopen(LIBM_SO, RTLD_LAZY);          // stays open for good
+  void* const library = kx::open_needed_library(LIBM_SO);    // stays open for good
   void* const function = library ? dlsym(library, name) : nullptr;
   if (!function) std::fprintf(stderr, "%s\n", dlerror()), std::abort();
   errno = error;

@@ -26,7 +26,9 @@ namespace kx {
 
 // It fills in the hook when it is loaded.
 const CompilerEntries* ob_load_compiler() {
-  [[maybe_unused]] static void* const library = hooks.compiler ? nullptr : load_own_library("libkxcmp100.so");
+  static std::mutex mutex;
+  const std::lock_guard lock(mutex);
+  if (!hooks.compiler) load_own_library("libkxcmp100.so");
   return hooks.compiler;
 }
 

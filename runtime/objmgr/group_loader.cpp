@@ -37,8 +37,9 @@ const Library* GroupLibrary::open() {
   state_ = FileState::of(file_path);
   try {
     file_ = std::make_unique<Library>(file_path);
-  } catch (const LibraryError&) {
+  } catch (const LibraryError& error) {
     file_.reset();                                       // it has no groups
+    opened_ = error.status != LibraryStatus::too_many_open;
   }
   return file_.get();
 }

@@ -33,6 +33,7 @@ struct FileState {
 struct GroupLibrary {
   explicit GroupLibrary(std::u16string path);
   const Library* open();                                 // null when it can't be read
+  bool is_pending() const { return !opened_; }           // after open(): for want of a descriptor; it is tried again
   bool changed() const;                                  // since it was opened
   void refresh();                                        // opened anew if it has changed
 
@@ -119,6 +120,7 @@ LibraryList& library_list(ObThis*);
 LibraryNode& library_node(ObThis*, std::u16string_view path);
 GroupSlot& group_slot(ObThis*, uint16_t group);
 
+// Also true while the library is pending: a search must not go on to a namesake in a later one.
 bool has_entry(ObThis*, GroupLibrary&, std::u16string_view entry);
 OB_GROUP_DATA* find_own_group(ObThis*, const GroupLibrary&, std::u16string_view entry);   // one that is in the making
 // The group of an entry, loaded if need be; null when it can't be had.

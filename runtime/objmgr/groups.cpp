@@ -146,7 +146,7 @@ OB_GROUP_DATA* ob_load_group(ObThis* s, uint16_t group) {
 bool has_entry(ObThis* s, GroupLibrary& library, std::u16string_view entry) {
   std::lock_guard lock(s->group_loader->mutex);
   const Library* file = library.open();
-  return file && file->find(entry);
+  return file ? file->find(entry) != nullptr : library.is_pending();
 }
 
 OB_GROUP_DATA* find_own_group(ObThis* s, const GroupLibrary& library, std::u16string_view entry) {
@@ -162,8 +162,8 @@ OB_GROUP_DATA* open_entry(ObThis* s, GroupLibrary& library, std::u16string_view 
   uint16_t group = s->group_loader->find(library, entry);
   s->last_error = group_read;
   if (group < s->group_table.size() && s->group_table[group].data) return s->group_table[group].data;
-  if (!has_entry(s, library, entry)) {
-    s->last_error = library.open() ? group_missing : group_not_opened;
+  if (const Library* file = library.open(); !file || !file->find(entry)) {
+    s->last_error = file ? group_missing : group_not_opened;
     return nullptr;
   }
   group = s->group_loader->number(library, entry);

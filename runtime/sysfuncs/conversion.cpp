@@ -2,6 +2,7 @@
 #include <fcntl.h>
 #include <unistd.h>
 
+#include "platform/file/shortage.h"
 #include "runtime/sysfuncs/format.h"
 #include "runtime/values/values.h"
 
@@ -80,9 +81,11 @@ namespace {
 // What stands at an address that a foreign function has answered; nothing where there is no memory.
 std::u16string text_in_memory(int64_t address) {
   constexpr size_t longest = 32767;
-  const FileDescriptor memory(::open("/proc/self/mem", O_RDONLY | O_CLOEXEC));
   std::u16string text(longest, u'\0');
-  std::ignore = ::pread(memory.get(), text.data(), longest * 2, address);
+  despite_shortage([&] {
+    const FileDescriptor memory(::open("/proc/self/mem", O_RDONLY | O_CLOEXEC));
+    return memory && ::pread(memory.get(), text.data(), longest * 2, address) >= 0;
+  });
   return text.c_str();
 }
 

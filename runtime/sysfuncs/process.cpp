@@ -75,9 +75,13 @@ bool start_program(std::vector<std::string> words) {
   ::posix_spawnattr_destroy(&attributes);
   if (error) return false;
   // Nobody asks how it ends, but the system keeps its record until somebody does.
-  start_thread("child", [child](std::stop_token) {
-    while (::waitpid(child, nullptr, 0) < 0 && errno == EINTR) {}
-  }).detach();
+  try {
+    start_thread("child", [child](std::stop_token) {
+      while (::waitpid(child, nullptr, 0) < 0 && errno == EINTR) {}
+    }).detach();
+  } catch (const std::system_error&) {
+    // No thread is left. The program runs all the same, and its record goes when this one ends.
+  }
   return true;
 }
 

@@ -124,8 +124,10 @@ bool ScriptFile::open(const std::string& path, const Choices& how) {
 
 // Disks of other machines tell what went wrong only when a descriptor is closed.
 bool ScriptFile::flush() const {
-  const int twin = writes ? ::fcntl(file_.get(), F_DUPFD_CLOEXEC, 0) : -1;
-  return twin < 0 || ::close(twin) == 0;
+  if (!writes) return true;
+  const int twin = ::fcntl(file_.get(), F_DUPFD_CLOEXEC, 0);
+  if (twin >= 0) return ::close(twin) == 0;
+  return ::fdatasync(file_.get()) == 0 || errno == EINVAL;   // with none to spare; devices have nothing to sync
 }
 
 int ScriptFile::descriptor() const {

@@ -184,8 +184,7 @@ int32_t ob_destroy_ck(ObThis* s, uint32_t) { return release_host_service(s); }
 namespace {
 
 HttpOutcome fetch(const HttpRequest& request, std::string& response) {
-  static const std::shared_ptr<Module> module = load_module(u"kxhttp.dll");
-  static const auto client = module ? reinterpret_cast<HttpFetch>(module->find("kx_http_fetch")) : nullptr;
+  const auto client = reinterpret_cast<HttpFetch>(lasting_function(u"kxhttp.dll", "kx_http_fetch"));
   return client ? client(request, response) : HttpOutcome::failed;
 }
 

@@ -2,6 +2,7 @@
 #include "platform/settings/settings.h"
 
 #include "platform/file/shared_file.h"
+#include "platform/file/shortage.h"
 #include "runtime/sysfuncs/arguments.h"
 
 namespace kx {
@@ -21,7 +22,8 @@ std::string with_terminator(std::u16string_view text) {
 // An INI file that exists and isn't kept for itself by somebody who has it open.
 std::optional<std::string> find_profile(std::u16string_view name, bool write = false) {
   const std::optional<std::string> path = find_file(name);
-  return path && open_shared(*path, {.write = write}) ? path : std::nullopt;
+  const auto is_free = [&] { return bool(open_shared(*path, {.write = write})); };
+  return path && despite_shortage(is_free) ? path : std::nullopt;
 }
 
 }  // namespace

@@ -13,12 +13,6 @@ namespace {
 constexpr int no_parser = 1100, caption = 1102, place = 1103, not_parsed = 1104, unknown = 1106;
 constexpr int32_t wrong_arguments = -2;
 
-CheckXml parser() {
-  static const std::shared_ptr<Module> module = load_module(u"kxxml.dll");
-  static const auto check = module ? reinterpret_cast<CheckXml>(module->find("kx_check_xml")) : nullptr;
-  return check;
-}
-
 // The optional arguments tell by their types what they are.
 struct Choices {
   XmlChecks checks;
@@ -81,9 +75,10 @@ int32_t FN_XMLParse(ObThis* s, uint32_t count, bool is_file) {
   XmlProblem problem;
   const std::optional<std::string> path = is_file ? find_file(source) : std::string();
   const std::optional<std::string> document = !path ? std::nullopt : is_file ? contents(*path) : to_utf8(source);
-  if (!parser()) errors = FN_XMLErrorText(no_parser, nullptr);
+  const auto check = reinterpret_cast<CheckXml>(lasting_function(u"kxxml.dll", "kx_check_xml"));
+  if (!check) errors = FN_XMLErrorText(no_parser, nullptr);
   else if (!document) errors = FN_XMLErrorText(not_parsed, nullptr) + u"This file can't be read: " + source;
-  else if (!parser()(*document, *path, choices->checks, problem)) errors = FN_XMLErrorText(not_parsed, &problem);
+  else if (!check(*document, *path, choices->checks, problem)) errors = FN_XMLErrorText(not_parsed, &problem);
 
   if (choices->errors) ot_assign_ref_string(s, choices->errors, errors);
   else if (!errors.empty()) FN_MessageBox(s, message_text(caption), errors, box_ok | box_stop | box_task_modal);

@@ -40,13 +40,6 @@ NativeFunction find_own(const std::string& alias) {
 
 }  // namespace
 
-void keep_loaded(const std::shared_ptr<Module>& module) {
-  static std::mutex mutex;
-  static std::vector<std::shared_ptr<Module>>& kept = *new std::vector<std::shared_ptr<Module>>;
-  std::lock_guard lock(mutex);
-  if (std::ranges::find(kept, module) == kept.end()) kept.push_back(module);
-}
-
 NativeFunction find_native(std::u16string_view library, std::u16string_view alias) {
   const std::string name = to_utf8(alias);
   if (same_name(library, builtin_library)) return find_own(name);

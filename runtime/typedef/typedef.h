@@ -10,8 +10,6 @@
 
 namespace kx {
 
-class Module;
-
 constexpr std::u16string_view builtin_library = u"kxvm100.dll";
 constexpr std::u16string_view builtin_group = u"_typedef.grp";
 constexpr std::u16string_view default_application = u"__kx_default_application.apl";
@@ -24,7 +22,5 @@ std::span<const std::byte> builtin_library_image();
 
 // As find_native, but null comes with error 14 for a missing library, 15 for a missing function.
 NativeFunction ot_get_dll_funcptr_by_name(ObThis*, std::u16string_view library, std::u16string_view alias);
-// Once used, a library stays loaded: calls keep the addresses.
-void keep_loaded(const std::shared_ptr<Module>&);
 
 }  // namespace kx
