@@ -121,7 +121,8 @@ TEST_F(Shortage, OfDescriptorsIsToldOrOvercomeAndThenForgotten) {
       {"o = create using 'n_second'; say(o.dynamic word())", "second | second"},
       {"addtolibrarylist('first.kxl'); o = create using 'n_first'; say(o.dynamic word())", "error | first"},
       {"setlibrarylist('t.kxl,first.kxl,second.kxl'); o = create using 'n_late'; say(o.dynamic word())", "error | first"},
-      {"say(sharedobjectregister('n_second', string(fileopen('held', streammode, read, shared))) = success)", "true | true"},
+      {"s = string(fileopen('held', streammode, read, shared)); say(sharedobjectregister('n_second', s) = success)\n"
+       "sharedobjectget(s, o); say(o.dynamic word())", "true second | true second"},
   };
   for (const auto& [lines, said] : cases) {
     save("t.kxs", application(lines));

@@ -1,6 +1,4 @@
 // Sessions beside a host's own: children, helper applications, plug-ins, and those of shared objects.
-#include <sys/resource.h>
-
 #include <future>
 
 #include "runtime/objmgr/hosted.h"
@@ -132,30 +130,6 @@ end event
     EXPECT_EQ(run(line), 0);
     EXPECT_TRUE(seen == "arrived\nfriend false\n" || seen == "friend false\narrived\n") << seen;
   }
-}
-
-TEST_F(SessionThreads, WorkWhenTheProcessHasNoMoreFiles) {
-  create(R"(
-event open
-   n_counter c
-   c = create n_counter
-   messagebox("", "loaded")
-   messagebox("", sharedobjectregister("n_counter", "c") = success)
-   sharedobjectget("c", c)
-   messagebox("", c.add())
-end event
-)" + std::string(counter));
-  rlimit before;
-  getrlimit(RLIMIT_NOFILE, &before);
-  set_dialog_responder([&](ObThis*, std::u16string_view, std::u16string_view text, uint32_t) {
-    const rlimit none{0, before.rlim_max};
-    setrlimit(RLIMIT_NOFILE, &none);
-    seen += to_utf8(text) + "\n";
-    return default_button;
-  });
-  run();
-  setrlimit(RLIMIT_NOFILE, &before);
-  EXPECT_EQ(seen, "loaded\ntrue\n1\n");
 }
 
 TEST_F(SessionThreads, HelpersFinishTheirWorkBeforeTheyEnd) {
