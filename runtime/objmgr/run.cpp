@@ -28,7 +28,8 @@ constexpr std::u16string_view default_application = u"__kx_default_application";
 // ---- Creating a runtime
 
 void rt_init() {
-  ::tzset();                                     // a zone whose file can't be opened at first use would be UTC for good
+  // A zone whose file can't be opened at first use would be UTC for good.
+  [[maybe_unused]] static const bool zone_read = (::tzset(), true);
   if (const std::string page = to_utf8(get_setting(u"intl", u"sCodePage", {})); !page.empty()) {
     if (set_ansi_code_page(page)) return;
     std::fprintf(stderr, "The settings name a code page that doesn't exist: %s\n", page.c_str());
