@@ -3,7 +3,7 @@
 #include <unordered_map>
 
 #include "compiler/compiler.h"
-#include "compiler/declare.h"
+#include "compiler/declare/declare.h"
 #include "runtime/h/hooks.h"
 
 namespace kx {

@@ -1,6 +1,6 @@
 // Expressions that a debugger asks for while a script is stopped.
 #include "compiler/compiler.h"
-#include "compiler/declare.h"
+#include "compiler/declare/declare.h"
 #include "runtime/engine/engine.h"
 
 namespace kx {

@@ -5,10 +5,10 @@
 #include "platform/file/whole_file.h"
 #include "platform/text/text.h"
 #include "runtime/build/compile.h"
-#include "runtime/objmgr/entries.h"
-#include "runtime/objmgr/loader.h"
-#include "runtime/objmgr/run.h"
-#include "runtime/objmgr/sessions.h"
+#include "runtime/objmgr/groups/entries.h"
+#include "runtime/objmgr/groups/loader.h"
+#include "runtime/objmgr/sessions/run.h"
+#include "runtime/objmgr/sessions/sessions.h"
 
 namespace kx {
 namespace {

@@ -5,9 +5,9 @@
 #include "platform/library/modules.h"
 #include "platform/text/text.h"
 #include "runtime/build/deliver.h"
-#include "runtime/objmgr/entries.h"
-#include "runtime/objmgr/loader.h"
-#include "runtime/objmgr/sessions.h"
+#include "runtime/objmgr/groups/entries.h"
+#include "runtime/objmgr/groups/loader.h"
+#include "runtime/objmgr/sessions/sessions.h"
 
 namespace kx {
 namespace {

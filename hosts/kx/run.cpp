@@ -1,7 +1,7 @@
 // kx run: an application out of libraries, or straight from a bundle.
 #include "hosts/kx/commands.h"
 #include "platform/text/text.h"
-#include "runtime/objmgr/entries.h"
+#include "runtime/objmgr/groups/entries.h"
 
 namespace kx {
 namespace {

@@ -3,7 +3,7 @@
 #include <filesystem>
 
 #include "platform/library/library.h"
-#include "runtime/objmgr/run.h"
+#include "runtime/objmgr/sessions/run.h"
 
 int main(int count, char** words) {
   std::error_code error;

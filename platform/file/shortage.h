@@ -1,5 +1,5 @@
 // What is open for a moment only, and has no way to tell of a failure, must work in a process that has used up its file
-// descriptors, too: loading mathematics, finding a name in a folder. All in this header, since libkxstd100 needs it.
+// descriptors, too: loading ICU, finding a name in a folder.
 #pragma once
 #include <dlfcn.h>
 #include <pthread.h>

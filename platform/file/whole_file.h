@@ -1,4 +1,4 @@
-// Reading a file or a pipe to its end. The runtime has no streams: see platform/std/exports.map.
+// Reading a file or a pipe to its end.
 #pragma once
 #include <cstdio>
 #include <memory>

@@ -16,10 +16,10 @@
 #include "runtime/build/generate.h"
 #include "runtime/classes/declare.h"
 #include "runtime/h/hooks.h"
-#include "runtime/objmgr/edit.h"
-#include "runtime/objmgr/entries.h"
-#include "runtime/objmgr/group_loader.h"
-#include "runtime/objmgr/loader.h"
+#include "runtime/build/edit.h"
+#include "runtime/objmgr/groups/entries.h"
+#include "runtime/objmgr/groups/group_loader.h"
+#include "runtime/objmgr/groups/loader.h"
 #include "runtime/values/values.h"
 
 namespace kx {

@@ -11,10 +11,10 @@
 #include "platform/text/text.h"
 #include "runtime/build/compile.h"
 #include "runtime/classes/classes.h"
-#include "runtime/objmgr/entries.h"
-#include "runtime/objmgr/group_loader.h"
-#include "runtime/objmgr/loader.h"
-#include "runtime/objmgr/sessions.h"
+#include "runtime/objmgr/groups/entries.h"
+#include "runtime/objmgr/groups/group_loader.h"
+#include "runtime/objmgr/groups/loader.h"
+#include "runtime/objmgr/sessions/sessions.h"
 
 namespace kx {
 namespace {

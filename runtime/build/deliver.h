@@ -53,8 +53,6 @@ struct ConsolidatedInput {
 BuildResult ob_create_consolidated_library(ObThis*, const OB_BUILD_REQUEST&, std::span<const ConsolidatedInput>,
                                            std::span<const std::u16string> files = {});
 
-// A name as other tools accept it: lower-case letters, digits, _ and escapes.
-std::u16string ob_sanitize_kx_name(std::u16string_view name, size_t longest = SIZE_MAX);
 
 // ---- What uses what
 

@@ -5,9 +5,9 @@
 
 #include "platform/file/paths.h"
 #include "runtime/classes/classes.h"
-#include "runtime/objmgr/entries.h"
-#include "runtime/objmgr/group_loader.h"
-#include "runtime/objmgr/loader.h"
+#include "runtime/objmgr/groups/entries.h"
+#include "runtime/objmgr/groups/group_loader.h"
+#include "runtime/objmgr/groups/loader.h"
 #include "runtime/values/values.h"
 
 namespace kx {

@@ -7,7 +7,7 @@
 #include "platform/text/text.h"
 #include "runtime/classes/classes.h"
 #include "runtime/h/hooks.h"
-#include "runtime/objmgr/entries.h"
+#include "runtime/objmgr/groups/entries.h"
 
 namespace kx {
 namespace {

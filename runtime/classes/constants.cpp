@@ -5,7 +5,7 @@
 #include "platform/date/date.h"
 #include "platform/number/number.h"
 #include "runtime/classes/groups.h"
-#include "runtime/classes/stored.h"
+#include "runtime/classes/stored/stored.h"
 
 namespace kx {
 

@@ -7,7 +7,7 @@
 
 #include "platform/text/text.h"
 #include "runtime/classes/internal.h"
-#include "runtime/classes/stored.h"
+#include "runtime/classes/stored/stored.h"
 #include "runtime/values/values.h"
 
 namespace kx {

@@ -4,12 +4,12 @@
 
 #include "platform/text/text.h"
 #include "runtime/classes/internal.h"
-#include "runtime/engine/debugger.h"
+#include "runtime/engine/debug/debugger.h"
 #include "runtime/engine/engine.h"
-#include "runtime/objmgr/entries.h"
-#include "runtime/objmgr/loader.h"
+#include "runtime/objmgr/groups/entries.h"
+#include "runtime/objmgr/groups/loader.h"
 #include "runtime/values/values.h"
-#include "runtime/windows/events.h"
+#include "runtime/events/events.h"
 
 namespace kx {
 

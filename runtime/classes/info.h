@@ -6,7 +6,7 @@
 
 namespace kx {
 
-struct RT_WATCHPOINT;                        // runtime/engine/debugger.h
+struct RT_WATCHPOINT;                        // runtime/engine/debug/debugger.h
 
 // ---- Classes
 

@@ -4,7 +4,7 @@
 
 #include "platform/text/text.h"
 #include "runtime/classes/internal.h"
-#include "runtime/objmgr/loader.h"
+#include "runtime/objmgr/groups/loader.h"
 
 namespace kx {
 namespace {

@@ -4,9 +4,9 @@
 #include <mutex>
 
 #include "platform/trace/trace.h"
-#include "runtime/classes/bytes.h"
+#include "runtime/classes/stored/bytes.h"
 #include "runtime/classes/internal.h"
-#include "runtime/objmgr/loader.h"
+#include "runtime/objmgr/groups/loader.h"
 
 namespace kx {
 namespace {

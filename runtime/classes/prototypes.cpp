@@ -5,10 +5,10 @@
 
 #include "platform/text/text.h"
 #include "runtime/classes/internal.h"
-#include "runtime/classes/stored.h"
+#include "runtime/classes/stored/stored.h"
 #include "runtime/h/compile.h"
 #include "runtime/h/hooks.h"
-#include "runtime/windows/events.h"
+#include "runtime/events/events.h"
 
 namespace kx {
 namespace {

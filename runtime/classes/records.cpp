@@ -4,7 +4,7 @@
 
 #include "platform/text/text.h"
 #include "runtime/classes/internal.h"
-#include "runtime/classes/stored.h"
+#include "runtime/classes/stored/stored.h"
 #include "runtime/h/object.h"
 #include "runtime/h/session.h"
 #include "runtime/values/values.h"

@@ -4,7 +4,7 @@
 
 #include <cstring>
 
-#include "runtime/objmgr/objects.h"
+#include "runtime/objmgr/objects/objects.h"
 #include "runtime/typedef/ids/types.h"
 #include "runtime/values/values.h"
 

@@ -3,7 +3,7 @@
 #include <deque>
 
 #include "runtime/distrib/distrib.h"
-#include "runtime/objmgr/process.h"
+#include "runtime/objmgr/sessions/process.h"
 
 namespace kx {
 

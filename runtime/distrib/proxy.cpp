@@ -5,9 +5,9 @@
 #include "runtime/distrib/parcel.h"
 #include "runtime/engine/engine.h"
 #include "runtime/engine/slow.h"
-#include "runtime/objmgr/objects.h"
-#include "runtime/objmgr/process.h"
-#include "runtime/objmgr/sessions.h"
+#include "runtime/objmgr/objects/objects.h"
+#include "runtime/objmgr/sessions/process.h"
+#include "runtime/objmgr/sessions/sessions.h"
 #include "runtime/typedef/ids/types.h"
 #include "runtime/values/values.h"
 

@@ -2,9 +2,9 @@
 // the caller, and those of posts end here.
 #include "runtime/distrib/parcel.h"
 #include "runtime/engine/engine.h"
-#include "runtime/objmgr/errors.h"
-#include "runtime/objmgr/objects.h"
-#include "runtime/objmgr/sessions.h"
+#include "runtime/objmgr/sessions/errors.h"
+#include "runtime/objmgr/objects/objects.h"
+#include "runtime/objmgr/sessions/sessions.h"
 #include "runtime/typedef/ids/runtimeerror.h"
 #include "runtime/typedef/ids/types.h"
 #include "runtime/values/values.h"

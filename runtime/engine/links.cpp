@@ -6,15 +6,15 @@
 #include <shared_mutex>
 
 #include "runtime/classes/classes.h"
-#include "runtime/engine/calls.h"
+#include "runtime/engine/calls/from_scripts.h"
 #include "runtime/engine/engine.h"
-#include "runtime/engine/external.h"
-#include "runtime/engine/decode.h"
-#include "runtime/engine/handlers.h"
+#include "runtime/engine/calls/external.h"
+#include "runtime/engine/decode/decode.h"
+#include "runtime/engine/handlers/handlers.h"
 #include "runtime/h/array.h"
 #include "runtime/h/error.h"
-#include "runtime/objmgr/loader.h"
-#include "runtime/objmgr/objects.h"
+#include "runtime/objmgr/groups/loader.h"
+#include "runtime/objmgr/objects/objects.h"
 #include "runtime/typedef/typedef.h"
 #include "runtime/values/values.h"
 

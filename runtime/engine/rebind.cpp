@@ -3,7 +3,7 @@
 
 #include "runtime/classes/classes.h"
 #include "runtime/engine/engine.h"
-#include "runtime/engine/execute.h"
+#include "runtime/engine/calls/from_runtime.h"
 #include "runtime/h/error.h"
 
 namespace kx {

@@ -6,13 +6,13 @@
 
 #include "runtime/classes/classes.h"
 #include "runtime/engine/engine.h"
-#include "runtime/engine/handlers.h"
+#include "runtime/engine/handlers/handlers.h"
 #include "runtime/engine/links.h"
 #include "runtime/engine/opcodes.h"
 #include "runtime/engine/rebind.h"
 #include "runtime/h/error.h"
 #include "runtime/h/hooks.h"
-#include "runtime/objmgr/objects.h"
+#include "runtime/objmgr/objects/objects.h"
 #include "runtime/values/values.h"
 
 namespace kx {

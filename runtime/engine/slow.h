@@ -3,7 +3,7 @@
 #pragma once
 #include <cfloat>
 
-#include "runtime/engine/calls.h"
+#include "runtime/engine/calls/from_scripts.h"
 
 namespace kx {
 

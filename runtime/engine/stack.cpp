@@ -4,7 +4,7 @@
 #include <mutex>
 
 #include "runtime/classes/classes.h"
-#include "runtime/engine/calls.h"
+#include "runtime/engine/calls/from_scripts.h"
 #include "runtime/engine/engine.h"
 #include "runtime/engine/slow.h"
 #include "runtime/typedef/binding.h"

@@ -256,7 +256,7 @@ struct OB_CLASS_ENTRY {
   std::atomic<State> state{complete};
 };
 
-struct StoredClass;                  // runtime/classes/reader.cpp
+struct StoredClass;                  // runtime/classes/stored/reader.cpp
 
 // A slot of the class table. The built-in classes are read one by one, when they are first asked for.
 class ClassSlot {

@@ -26,7 +26,7 @@ namespace kx {
 
 class GroupLoader;          // runtime/objmgr
 struct LibraryList;         // runtime/objmgr
-struct AppInfo;             // runtime/windows
+struct AppInfo;             // runtime/events
 class ObRequestQueue;       // runtime/objmgr
 class ObDispatchHandler;    // runtime/objmgr
 struct DebuggerState;       // runtime/engine

@@ -1,7 +1,7 @@
 // Stored procedures that a class derived from transaction declares as its functions.
 #include "runtime/classes/classes.h"
 #include "runtime/classes/info.h"
-#include "runtime/engine/external.h"
+#include "runtime/engine/calls/external.h"
 #include "runtime/sql/transactions.h"
 #include "runtime/typedef/ids/types.h"
 #include "runtime/values/values.h"

@@ -2,7 +2,7 @@
 #include "runtime/sql/transactions.h"
 
 #include "platform/text/text.h"
-#include "runtime/objmgr/sessions.h"
+#include "runtime/objmgr/sessions/sessions.h"
 #include "runtime/typedef/ids/transaction.h"
 #include "runtime/values/values.h"
 

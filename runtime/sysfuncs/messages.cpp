@@ -1,7 +1,7 @@
 // Built-in functions that reach windows through their messages, and ask what the keyboard has said.
 #include "runtime/sysfuncs/arguments.h"
-#include "runtime/windows/app_info.h"
-#include "runtime/windows/window.h"
+#include "runtime/events/app_info.h"
+#include "platform/message/endpoint.h"
 
 namespace kx {
 namespace {
@@ -33,14 +33,14 @@ int32_t fnPost(ObThis* s, uint32_t) {
   if (refused_when_secured(s, u"Post")) return 0;
   Arguments arguments(s);
   const Message message = read_message(arguments);
-  return arguments.answer(node_boolean(!arguments.null && Window::post(message)));
+  return arguments.answer(node_boolean(!arguments.null && Endpoint::post(message)));
 }
 
 int32_t fnSend(ObThis* s, uint32_t) {
   if (refused_when_secured(s, u"Send")) return 0;
   Arguments arguments(s);
   const Message message = read_message(arguments);
-  return arguments.answer(node_long(arguments.null ? -1 : int32_t(Window::send(message).value_or(-1))));
+  return arguments.answer(node_long(arguments.null ? -1 : int32_t(Endpoint::send(message).value_or(-1))));
 }
 
 // (seconds [, window]). Less than a millisecond stops the window's timer.
@@ -49,7 +49,7 @@ int32_t fnTimer(ObThis* s, uint32_t count) {
   Arguments arguments(s, count);
   const float time = float(arguments.number()) * 1000;
   const uint32_t window = arguments.more() ? window_of(arguments.object()) : s->app_info ? s->app_info->currentWindow : 0;
-  if (arguments.null || !Window::is_own(window)) return arguments.answer(node_integer(-1));
+  if (arguments.null || !Endpoint::is_own(window)) return arguments.answer(node_integer(-1));
   MessageQueue& queue = *MessageQueue::of_thread();
   if (!(time >= 1)) return arguments.answer(node_integer(queue.kill_timer(window, script_timer) ? 1 : -1));
   queue.set_timer(window, script_timer, time >= 0x1p32f ? UINT32_MAX : uint32_t(time), nullptr);

@@ -5,7 +5,7 @@
 #include "platform/library/modules.h"
 #include "platform/xml/xml.h"
 #include "runtime/sysfuncs/arguments.h"
-#include "runtime/windows/dialogs.h"
+#include "runtime/events/dialogs.h"
 
 namespace kx {
 namespace {

@@ -6,10 +6,9 @@
 #include <algorithm>
 
 #include "platform/library/modules.h"
-#include "runtime/build/deliver.h"
 #include "runtime/classes/classes.h"
-#include "runtime/objmgr/entries.h"
-#include "runtime/objmgr/loader.h"
+#include "runtime/objmgr/groups/entries.h"
+#include "runtime/objmgr/groups/loader.h"
 #include "runtime/typedef/typedef.h"
 
 namespace kx {
@@ -166,6 +165,22 @@ BoundSlot ob_bound_slot(ObThis* s, const OB_RUNTIME_CLASS& type, uint16_t slot) 
   if (!found || found.prototype->kind() > OB_PROTOTYPE::script1) return {};
   const std::vector<BoundGroup>& groups = s->machine_code->groups;
   return {nullptr, found.owner.group->id < groups.size() && groups[found.owner.group->id].machine_code};
+}
+
+std::u16string ob_sanitize_kx_name(std::u16string_view name, size_t longest) {
+  std::u16string result;
+  static constexpr std::pair<char16_t, char16_t> signs[] = {{u'.', u'_'}, {u'-', u'D'}, {u'@', u'A'}, {u'#', u'N'},
+                                                            {u'$', u'L'}, {u'%', u'R'}, {1, u'H'},    {u'_', u'_'}};
+  for (const char16_t c : name) {
+    if (result.size() == longest) break;
+    const auto sign = std::ranges::find(signs, c, &std::pair<char16_t, char16_t>::first);
+    const char16_t lower = c >= u'A' && c <= u'Z' ? char16_t(c + 32) : c;
+    if (sign != std::end(signs)) result += sign->second;
+    else if ((lower >= u'a' && lower <= u'z') || (c >= u'0' && c <= u'9')) result += lower;
+    else if (longest - result.size() < 4) result += u'X';
+    else result.append({u'X', u"0123456789ABCDEF"[c >> 4 & 15], u"0123456789ABCDEF"[c & 15]});
+  }
+  return result;
 }
 
 }  // namespace kx

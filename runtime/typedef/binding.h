@@ -46,4 +46,7 @@ extern GroupIndex typedef_index;
 void getVtableInfo__typedef(ObThis*, uint16_t group, const TypedefGroupDescriptor**);
 GroupEntry builtin_object_entry(std::u16string_view group_name);   // of those in objects/; null when there is none
 
+// A name as other tools accept it: lower-case letters, digits, _ and escapes.
+std::u16string ob_sanitize_kx_name(std::u16string_view name, size_t longest = SIZE_MAX);
+
 }  // namespace kx

@@ -1,8 +1,8 @@
 // The frame of a routine in machine code, and what such routines call where p-code has an instruction.
 #include "runtime/classes/classes.h"
 #include "runtime/engine/code.h"
-#include "runtime/objmgr/loader.h"
-#include "runtime/objmgr/objects.h"
+#include "runtime/objmgr/groups/loader.h"
+#include "runtime/objmgr/objects/objects.h"
 #include "runtime/typedef/binding.h"
 #include "runtime/typedef/ids/types.h"
 #include "runtime/values/values.h"

@@ -8,7 +8,7 @@
 
 #include "platform/library/modules.h"
 #include "platform/text/text.h"
-#include "runtime/engine/remote_debug.h"
+#include "runtime/engine/debug/remote_debug.h"
 #include "runtime/h/error.h"
 #include "runtime/typedef/typedef.h"
 

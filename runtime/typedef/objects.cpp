@@ -1,12 +1,12 @@
 // The objects that come with the machine: their scripts as machine code, which must do what the sources in objects/
 // do, and how a host makes those that tell about it.
-#include "runtime/objmgr/objects.h"
+#include "runtime/objmgr/objects/objects.h"
 
 #include <array>
 
 #include "runtime/classes/classes.h"
-#include "runtime/objmgr/entries.h"
-#include "runtime/objmgr/loader.h"
+#include "runtime/objmgr/groups/entries.h"
+#include "runtime/objmgr/groups/loader.h"
 #include "runtime/typedef/binding.h"
 #include "runtime/typedef/host_context.h"
 #include "runtime/typedef/ids/application.h"

@@ -1,5 +1,5 @@
 // Arrays for variables of another shape or item type, and arrays that become structures.
-#include "runtime/objmgr/objects.h"
+#include "runtime/objmgr/objects/objects.h"
 #include "runtime/values/internal.h"
 
 namespace kx {
@@ -80,7 +80,7 @@ bool fill_structures(ObThis* s, ScriptArray& target, const ScriptArray& source) 
 }  // namespace
 
 ScriptArray* ot_convert_array(ObThis* s, OBDATA value, OB_CLASS_HNDL item, std::span<const ArrayBound> bounds) {
-  Operand source(s, value);
+  OwnedOperand source(s, value);
   const OBDATA empty = empty_item(s, item);
   if (!value.is_array() && value.type == type_string && empty.type == type_character && !value.is_null()) {
     return (bounds.size() == 1 ? ot_create_bounded_chararray_from_string(s, text_of(value), bounds[0])

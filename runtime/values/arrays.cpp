@@ -2,7 +2,7 @@
 // itself for an inner array.
 #include <cstring>
 
-#include "runtime/objmgr/objects.h"
+#include "runtime/objmgr/objects/objects.h"
 #include "runtime/values/internal.h"
 
 namespace kx {

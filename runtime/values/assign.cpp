@@ -1,7 +1,7 @@
 // Assignment: storing a value in a variable, field or array item.
 #include <cstring>
 
-#include "runtime/objmgr/objects.h"
+#include "runtime/objmgr/objects/objects.h"
 #include "runtime/values/internal.h"
 
 namespace kx {
@@ -175,7 +175,7 @@ void ot_assign_lvalue_blob(ObThis* s, OBDATA& target, OBDATA value) {
   if (!has_fixed_length(target) || value.is_null() || bytes_of(value).size() == length) {
     return take_payload(s, target, value);
   }
-  Operand source(s, value);
+  OwnedOperand source(s, value);
   const auto bytes = bytes_of(value).first(std::min(length, bytes_of(value).size()));
   OBDATA sized = node_blob(ob_alloc_blob(s, length));
   std::copy(bytes.begin(), bytes.end(), sized.blob + 4);
@@ -250,7 +250,7 @@ int32_t ot_set_lvalue(ObThis* s, OBDATA& target, OBDATA value, bool check_class)
   if (target.is_array()) {
     if (value.is_array()) return ot_assign_lvalue_array(s, target, value), 1;
     if (value.type == type_string && target.type == type_character) {
-      Operand text(s, value);
+      OwnedOperand text(s, value);
       const OBDATA characters = value.is_null() ? node_array(nullptr, type_character)
                                                 : ot_create_chararray_from_string(s, text_of(value));
       return ot_assign_lvalue_array(s, target, characters), 1;

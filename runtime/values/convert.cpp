@@ -102,7 +102,7 @@ bool convert_text(ObThis* s, OBDATA& value, uint16_t type, bool array) {
                  : value.type != type_string && value.type != type_character) {
     return false;
   }
-  Operand old(s, value);
+  OwnedOperand old(s, value);
   if (array) {
     if (type != type_character || value.type != type_string) return old.take(), false;
     value = null ? node_array(nullptr, type_character) : ot_create_chararray_from_string(s, text_of(value));
@@ -122,7 +122,7 @@ bool ot_convert_value(ObThis* s, OT_EXPR_STACK_SLOT& slot, uint16_t type, bool a
   if (value.type == type && value.is_array() == array) return true;
   if (type == type_string || type == type_character) return convert_text(s, value, type, array);
   if (array || value.is_array() || !is_numeric(type) || !is_numeric(value.type)) return false;
-  Operand old(s, value);
+  OwnedOperand old(s, value);
   value = convert_number(*old, type, slot.payload);
   return true;
 }

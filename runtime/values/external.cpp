@@ -7,9 +7,9 @@
 
 #include "platform/library/modules.h"
 #include "runtime/classes/classes.h"
-#include "runtime/engine/execute.h"
-#include "runtime/engine/external.h"
-#include "runtime/objmgr/sessions.h"
+#include "runtime/engine/calls/from_runtime.h"
+#include "runtime/engine/calls/external.h"
+#include "runtime/objmgr/sessions/sessions.h"
 #include "runtime/values/foreign.h"
 #include "runtime/values/values.h"
 

@@ -18,12 +18,12 @@ inline void free_shown_payload(ObThis* s, void* payload) {
 void free_value(ObThis*, OBDATA value);
 
 // What the operand or source of an operation owned is freed when the operation is left.
-class Operand {
+class OwnedOperand {
  public:
-  Operand(ObThis* s, OBDATA value) : value(value), session_(s) {}
-  ~Operand() { free_value(session_, value); }
-  Operand(const Operand&) = delete;
-  Operand& operator=(const Operand&) = delete;
+  OwnedOperand(ObThis* s, OBDATA value) : value(value), session_(s) {}
+  ~OwnedOperand() { free_value(session_, value); }
+  OwnedOperand(const OwnedOperand&) = delete;
+  OwnedOperand& operator=(const OwnedOperand&) = delete;
   const OBDATA* operator->() const { return &value; }
   const OBDATA& operator*() const { return value; }
   OBDATA take() { return std::exchange(value, {}); }

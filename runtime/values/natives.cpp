@@ -33,7 +33,7 @@ OBDATA* ot_get_next_lvalue_arg(ObThis* s) { return next_argument(s); }
 OBDATA* ot_get_next_evaled_arg(ObThis* s) {
   OBDATA* n = next_argument(s);
   if (!n || n->type != type_character || n->is_null() || n->is_reference()) return n;
-  const Operand old(s, *n);
+  const OwnedOperand old(s, *n);
   *n = node_string(s, ot_get_string_value(*old));
   return n;
 }

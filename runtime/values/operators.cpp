@@ -143,7 +143,7 @@ Answer math(ObThis* s, OT_EXPR_STACK_SLOT& result, Math op, const OBDATA& a, con
 }
 
 Answer arithmetic(ObThis* s, OT_EXPR_STACK_SLOT& result, Math op, OBDATA first, OBDATA second) {
-  const Operand a(s, first), b(s, second);
+  const OwnedOperand a(s, first), b(s, second);
   if (a->is_array() || b->is_array()) return no_result(result, rt_error(s, err_any_array));
   if (is_numeric(a->type) && is_numeric(b->type)) return math(s, result, op, *a, *b);
   if (op < Math::mod) return mismatch(s, result, *a, *b);
@@ -215,7 +215,7 @@ OBDATA unary_value(Unary op, const OBDATA& a, Decimal& room) {
 }
 
 Answer unary(ObThis* s, OT_EXPR_STACK_SLOT& result, Unary op, OBDATA operand) {
-  const Operand a(s, operand);
+  const OwnedOperand a(s, operand);
   if (a->is_array()) return no_result(result, rt_error(s, err_any_array));
   if (!is_numeric(a->type)) return illegal(s, result, *a);
   Decimal room{};
@@ -305,7 +305,7 @@ Answer arrays(ObThis* s, OT_EXPR_STACK_SLOT& result, Relation r, const OBDATA& a
 }
 
 Answer compare(ObThis* s, OT_EXPR_STACK_SLOT& result, Relation r, OBDATA first, OBDATA second) {
-  const Operand a(s, first), b(s, second);
+  const OwnedOperand a(s, first), b(s, second);
   if (a->is_array() || b->is_array()) return arrays(s, result, r, *a, *b);
   const bool null = a->is_null() || b->is_null(), equality = r <= Relation::ne;
   const bool both_numbers = is_numeric(a->type) && is_numeric(b->type);
@@ -349,7 +349,7 @@ int32_t ot_le_any(ObThis* s, OT_EXPR_STACK_SLOT& result, OBDATA a, OBDATA b) {
 namespace {
 
 Answer logic(ObThis* s, OT_EXPR_STACK_SLOT& result, bool both, OBDATA first, OBDATA second) {
-  const Operand a(s, first), b(s, second);
+  const OwnedOperand a(s, first), b(s, second);
   if (a->is_array() || b->is_array()) return no_result(result, rt_error(s, err_any_array));
   if (a->type != type_boolean || b->type != type_boolean) {
     return both ? mismatch(s, result, *a, *b) : illegal(s, result, a->type == type_boolean ? *b : *a);
@@ -363,7 +363,7 @@ int32_t ot_and_any(ObThis* s, OT_EXPR_STACK_SLOT& result, OBDATA a, OBDATA b) { 
 int32_t ot_or_any(ObThis* s, OT_EXPR_STACK_SLOT& result, OBDATA a, OBDATA b) { return logic(s, result, false, a, b); }
 
 int32_t ot_not_any(ObThis* s, OT_EXPR_STACK_SLOT& result, OBDATA operand) {
-  const Operand a(s, operand);
+  const OwnedOperand a(s, operand);
   if (a->is_array()) return no_result(result, rt_error(s, err_any_array));
   if (a->type != type_boolean) return illegal(s, result, *a);
   return give(result, node_boolean(!a->u), a->is_null());

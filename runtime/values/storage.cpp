@@ -1,8 +1,8 @@
 // Payloads of values: making, copying and releasing them.
 #include <cstring>
 
-#include "runtime/objmgr/loader.h"
-#include "runtime/objmgr/objects.h"
+#include "runtime/objmgr/groups/loader.h"
+#include "runtime/objmgr/objects/objects.h"
 #include "runtime/values/internal.h"
 
 namespace kx {

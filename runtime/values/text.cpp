@@ -52,7 +52,7 @@ bool too_long(ObThis* s, std::u16string_view a, std::u16string_view b) {
 OBDATA ot_get_string_from_char(ObThis* s, char16_t c) { return node_string(s, {&c, size_t(c != 0)}); }
 
 OBDATA ot_string_cat(ObThis* s, OBDATA first, OBDATA second) {
-  Operand a(s, first), b(s, second);
+  OwnedOperand a(s, first), b(s, second);
   if (a->is_null() || b->is_null()) return node_null(type_string);
   const auto head = text_of(*a), tail = text_of(*b);
   if (too_long(s, head, tail)) return node_null(type_string);
@@ -64,7 +64,7 @@ OBDATA ot_string_cat(ObThis* s, OBDATA first, OBDATA second) {
 }
 
 OBDATA ot_binary_cat(ObThis* s, OBDATA first, OBDATA second) {
-  Operand a(s, first), b(s, second);
+  OwnedOperand a(s, first), b(s, second);
   if (a->is_null() || b->is_null()) return node_null(type_blob);
   const auto head = bytes_of(*a), tail = bytes_of(*b);
   if (tail.empty() && !head.empty() && !has_fixed_length(*a)) return node_blob(ot_own_value(s, a.take()).blob);
@@ -77,7 +77,7 @@ bool ot_append(ObThis* s, OBDATA& place, OBDATA first, OBDATA second) {
   if (!place.p || place.p != first.p || !owns_payload(place) || has_fixed_length(place)) return false;
   if (place.is_null() || first.is_null() || second.is_null() || !second.p) return false;
   free_value(s, first);
-  const Operand tail(s, second);
+  const OwnedOperand tail(s, second);
   if (place.type == type_string && too_long(s, text_of(place), text_of(second))) return true;
   const bool kept = stack_keeps(s, place.p, [](ObThis*, void* p) { pool_free(p); });
   if (place.type == type_blob) place.blob = kept ? join(s, bytes_of(place), bytes_of(second)) : grow(place, bytes_of(second));

@@ -6,9 +6,9 @@
 #include "platform/text/text.h"
 #include "runtime/classes/groups.h"
 #include "runtime/h/hooks.h"
-#include "runtime/objmgr/entries.h"
-#include "runtime/objmgr/loader.h"
-#include "runtime/objmgr/sessions.h"
+#include "runtime/objmgr/groups/entries.h"
+#include "runtime/objmgr/groups/loader.h"
+#include "runtime/objmgr/sessions/sessions.h"
 
 using namespace kx;
 

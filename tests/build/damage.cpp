@@ -14,7 +14,7 @@
 #include "runtime/classes/classes.h"
 #include "runtime/classes/info.h"
 #include "runtime/objmgr/objmgr.h"
-#include "runtime/windows/dialogs.h"
+#include "runtime/events/dialogs.h"
 
 using namespace kx;
 

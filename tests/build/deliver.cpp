@@ -8,8 +8,9 @@
 #include "hosts/application/application.h"
 #include "platform/library/library.h"
 #include "platform/text/text.h"
-#include "runtime/objmgr/entries.h"
-#include "runtime/objmgr/loader.h"
+#include "runtime/objmgr/groups/entries.h"
+#include "runtime/objmgr/groups/loader.h"
+#include "runtime/typedef/binding.h"
 
 using namespace kx;
 
@@ -77,7 +78,7 @@ end type
     for (const SourceFiles::Error& error : files.errors()) ADD_FAILURE() << error.message();
     EXPECT_TRUE(compiled);
     std::filesystem::create_directory(folder.file("out"));
-    for (const char* library : {"/libkxvm100.so", "/libkxshr100.so", "/libkxstd100.so"})
+    for (const char* library : {"/libkxvm100.so", "/libkxshr100.so"})
       std::filesystem::create_symlink(bin + library, to_utf8(folder.file("out")) + library);
   }
 

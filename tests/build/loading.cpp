@@ -9,10 +9,10 @@
 #include "platform/text/text.h"
 #include "runtime/build/compile.h"
 #include "runtime/classes/classes.h"
-#include "runtime/objmgr/edit.h"
-#include "runtime/objmgr/entries.h"
+#include "runtime/build/edit.h"
+#include "runtime/objmgr/groups/entries.h"
 #include "runtime/objmgr/objmgr.h"
-#include "runtime/windows/dialogs.h"
+#include "runtime/events/dialogs.h"
 
 using namespace kx;
 

@@ -7,8 +7,8 @@
 #include "runtime/build/generate.h"
 #include "runtime/classes/declare.h"
 #include "runtime/h/hooks.h"
-#include "runtime/objmgr/entries.h"
-#include "runtime/objmgr/loader.h"
+#include "runtime/objmgr/groups/entries.h"
+#include "runtime/objmgr/groups/loader.h"
 #include "runtime/values/values.h"
 
 using namespace kx;

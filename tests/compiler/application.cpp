@@ -12,7 +12,7 @@
 #include "runtime/typedef/ids/application.h"
 #include "runtime/typedef/ids/types.h"
 #include "runtime/values/values.h"
-#include "runtime/windows/dialogs.h"
+#include "runtime/events/dialogs.h"
 
 using namespace kx;
 

@@ -5,7 +5,7 @@
 #include <sstream>
 
 #include "compiler/compiler.h"
-#include "compiler/parser.h"
+#include "compiler/parse/parser.h"
 
 namespace kx::compiler {
 

@@ -5,7 +5,7 @@
 
 #include <chrono>
 
-#include "compiler/code.h"
+#include "compiler/emit/emit.h"
 #include "tests/compiler/source.h"
 
 namespace kx::compiler {

@@ -1,5 +1,5 @@
 // Where a debugger stops an application, and what it can do there.
-#include "runtime/engine/debugger.h"
+#include "runtime/engine/debug/debugger.h"
 
 #include <fstream>
 #include <functional>
@@ -9,10 +9,10 @@
 #include "runtime/build/compile.h"
 #include "runtime/classes/classes.h"
 #include "runtime/engine/engine.h"
-#include "runtime/objmgr/entries.h"
+#include "runtime/objmgr/groups/entries.h"
 #include "runtime/objmgr/objmgr.h"
 #include "runtime/values/values.h"
-#include "runtime/windows/dialogs.h"
+#include "runtime/events/dialogs.h"
 
 using namespace kx;
 

@@ -6,10 +6,10 @@
 #include "platform/text/text.h"
 #include "runtime/classes/info.h"
 #include "runtime/engine/engine.h"
-#include "runtime/objmgr/entries.h"
-#include "runtime/objmgr/loader.h"
+#include "runtime/objmgr/groups/entries.h"
+#include "runtime/objmgr/groups/loader.h"
 #include "runtime/values/values.h"
-#include "runtime/windows/dialogs.h"
+#include "runtime/events/dialogs.h"
 
 using namespace kx;
 

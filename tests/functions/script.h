@@ -4,7 +4,7 @@
 
 #include "hosts/application/application.h"
 #include "platform/text/text.h"
-#include "runtime/windows/dialogs.h"
+#include "runtime/events/dialogs.h"
 #include "tests/platform/temp_folder.h"
 
 namespace kx {

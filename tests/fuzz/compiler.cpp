@@ -10,7 +10,7 @@
 #include "runtime/classes/classes.h"
 #include "runtime/engine/code.h"
 #include "runtime/engine/opcodes.h"
-#include "runtime/objmgr/loader.h"
+#include "runtime/objmgr/groups/loader.h"
 
 using namespace kx;
 

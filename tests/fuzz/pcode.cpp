@@ -9,7 +9,7 @@
 #include "runtime/engine/opcodes.h"
 #include "runtime/objmgr/objmgr.h"
 #include "runtime/typedef/ids/systemfunctions.h"
-#include "runtime/windows/dialogs.h"
+#include "runtime/events/dialogs.h"
 
 using namespace kx;
 

@@ -1,5 +1,5 @@
 // Who hears of an error: the script that catches it, the application's event, the host, the person at the screen.
-#include "runtime/engine/debugger.h"
+#include "runtime/engine/debug/debugger.h"
 #include "tests/hosts/hosted.h"
 
 namespace kx {

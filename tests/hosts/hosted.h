@@ -8,7 +8,7 @@
 #include "runtime/engine/engine.h"
 #include "runtime/objmgr/objmgr.h"
 #include "runtime/values/values.h"
-#include "runtime/windows/dialogs.h"
+#include "runtime/events/dialogs.h"
 
 namespace kx {
 

@@ -15,7 +15,7 @@
 #include "runtime/typedef/ids/contextinformation.h"
 #include "runtime/typedef/ids/throwable.h"
 #include "runtime/values/values.h"
-#include "runtime/windows/dialogs.h"
+#include "runtime/events/dialogs.h"
 
 using namespace kx;
 using testing::ElementsAre;

@@ -4,8 +4,8 @@
 #include <gtest/gtest.h>
 
 #include "platform/text/text.h"
-#include "runtime/objmgr/loader.h"
-#include "runtime/objmgr/sessions.h"
+#include "runtime/objmgr/groups/loader.h"
+#include "runtime/objmgr/sessions/sessions.h"
 #include "runtime/values/values.h"
 
 using namespace kx;

@@ -3,8 +3,8 @@
 
 #include "runtime/classes/groups.h"
 #include "runtime/objmgr/objmgr.h"
-#include "runtime/windows/dialogs.h"
-#include "runtime/windows/messages.h"
+#include "runtime/events/dialogs.h"
+#include "platform/message/message.h"
 #include "tests/runtime/machine.h"
 
 namespace kx {

@@ -1,5 +1,5 @@
 // The table of system events.
-#include "runtime/windows/events.h"
+#include "runtime/events/events.h"
 
 #include <gtest/gtest.h>
 

@@ -1,6 +1,6 @@
 // Compiled groups: the stored form, live values on their way into it, and bytes that are damaged.
 #include "runtime/classes/groups.h"
-#include "runtime/classes/stored.h"
+#include "runtime/classes/stored/stored.h"
 
 #include <gtest/gtest.h>
 

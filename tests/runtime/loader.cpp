@@ -1,5 +1,5 @@
 // Groups in libraries: found by name and number, shared by sessions, replaced, linked.
-#include "runtime/objmgr/loader.h"
+#include "runtime/objmgr/groups/loader.h"
 
 #include <gtest/gtest.h>
 
@@ -14,10 +14,10 @@
 #include "runtime/classes/classes.h"
 #include "runtime/classes/properties.h"
 #include "runtime/h/error.h"
-#include "runtime/objmgr/edit.h"
-#include "runtime/objmgr/entries.h"
-#include "runtime/objmgr/objects.h"
-#include "runtime/objmgr/sessions.h"
+#include "runtime/build/edit.h"
+#include "runtime/objmgr/groups/entries.h"
+#include "runtime/objmgr/objects/objects.h"
+#include "runtime/objmgr/sessions/sessions.h"
 #include "runtime/values/values.h"
 
 using namespace kx;

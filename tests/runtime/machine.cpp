@@ -1,7 +1,7 @@
 #include "tests/runtime/machine.h"
 
 #include "runtime/classes/classes.h"
-#include "runtime/objmgr/objects.h"
+#include "runtime/objmgr/objects/objects.h"
 
 namespace kx {
 

@@ -28,9 +28,9 @@
 #include "runtime/build/compile.h"
 #include "runtime/classes/groups.h"
 #include "runtime/engine/engine.h"
-#include "runtime/objmgr/loader.h"
-#include "runtime/objmgr/sessions.h"
-#include "runtime/windows/dialogs.h"
+#include "runtime/objmgr/groups/loader.h"
+#include "runtime/objmgr/sessions/sessions.h"
+#include "runtime/events/dialogs.h"
 
 using namespace kx;
 

@@ -1,0 +1,95 @@
+// Finds out what expressions mean: names, types, which function a call takes, and what is constant.
+#pragma once
+#include <unordered_set>
+#include <vector>
+
+#include "compiler/errors.h"
+#include "compiler/check/names.h"
+
+namespace kx::compiler {
+
+struct Local {
+  Name name = nullptr;
+  Type type;
+  uint16_t index = 0;
+  bool reference = false, readonly = false;  // how a parameter is passed
+  bool parameter = false;
+  std::u16string_view sql;                   // a cursor's or procedure's declaration
+};
+
+class Checker {
+ public:
+  Checker(Model& model, NameTable& names, Arena& arena, Errors& errors);
+
+  // All take the expression by reference: a constant one becomes a literal. After an error the type is unknown, and
+  // nothing that only follows from it is reported.
+  Type value(Expr*& e, const Type* wanted = nullptr);
+  Type call(Expr*& e);                       // a statement: there may be no result
+  void condition(Expr*& e);
+  bool in_object(const Expr&, const char16_t* what);
+  bool target(Expr*& e);                     // something that can be assigned to
+  // The value as something of that type; says what is wrong when it can't be.
+  bool value_for(Expr*& e, const Type& type, std::u16string_view place);
+
+  bool is_staging(Expr* e);
+  Type declared(const TypeName&, const Bounds&);
+  bool fits(const Type& from, const Type& to);
+  bool convert(Constant&, const Type& to);
+  Expr* literal(Place, const Constant&);
+  Expr* number(Place, int16_t value, const Type& type = type_integer);
+  std::u16string type_text(const Type&);
+  std::u16string parameters_text(const Target&);
+
+  std::vector<Local> locals;
+  const Local* find_local(Name) const;
+
+ private:
+  Type name(Expr*& e, const Type* wanted);
+  bool variable(Expr& e, Name name, bool objects);
+  Type enumerated(Expr*& e, Name name, const Type* of);
+  Type unknown_name(Expr& e);
+  Type member(Expr& e);
+  Type use_field(Expr& e, const Field& field);
+  Type item(Expr& e);
+  Type list(Expr& e, const Type* wanted);
+  Type structure_list(Expr& e, const Type& structure);
+  Type creation(Expr& e);
+  Type unary(Expr*& e);
+  Type binary(Expr*& e);
+  Type arithmetic(Expr& e, Type a, Type b);
+  Type comparison(Expr& e);
+  Type logic(Expr& e, Type a, Type b);
+  Type mismatch(Expr& e, const Type& a, const Type& b);
+
+  // calls.cpp
+  Type any_call(Expr*& e);
+  Type bare_call(Expr*& e, std::vector<GivenArgument>& given);
+  Type member_call(Expr& e, std::vector<GivenArgument>& given);
+  Type outside_call(Expr& e, const Type& object);
+  Type in_line_call(Expr*& e);
+  bool check_arguments(Expr& e, std::vector<GivenArgument>& given);
+  bool use_values_for_names(Expr& e, std::vector<GivenArgument>& given);
+  Type bind_call(Expr& e, Binding::Kind kind, const Target& target, uint16_t depth);
+  Type no_function(Expr& e, const std::vector<GivenArgument>& given, Miss miss, const Type* object);
+  std::u16string what_would_fit(const Expr& e, const Type* object);
+  bool date_literal(Expr*& e);
+  bool datetime_literal(Expr*& e);
+
+  // fold.cpp
+  void fold(Expr*& e);
+  bool fold_numbers(Op op, const Constant& a, const Constant& b, Constant& result);
+  bool fold_texts(Op op, const Constant& a, const Constant& b, Constant& result);
+
+  const Local* lender(const Expr& e) const;
+  static const Field* guarded_field(const Expr& e);
+  Binding* bind(Expr& e, Binding::Kind kind);
+  bool first_report(Name name) { return reported_.insert(name).second; }
+
+  Model& model_;
+  NameTable& names_;
+  Arena& arena_;
+  Errors& errors_;
+  std::unordered_set<Name> reported_;        // unknown names of this script
+};
+
+}  // namespace kx::compiler

@@ -1,0 +1,516 @@
+// Names, fields, items and operators.
+#include "compiler/check/check.h"
+
+#include "runtime/values/values.h"
+
+namespace kx::compiler {
+
+Checker::Checker(Model& model, NameTable& names, Arena& arena, Errors& errors)
+    : model_(model), names_(names), arena_(arena), errors_(errors) {}
+
+Binding* Checker::bind(Expr& e, Binding::Kind kind) {
+  Binding* b = arena_.make<Binding>();
+  b->kind = kind;
+  e.binding = b;
+  return b;
+}
+
+const Local* Checker::find_local(Name name) const {
+  for (size_t i = locals.size(); i-- > 0;)
+    if (locals[i].name == name) return &locals[i];
+  return nullptr;
+}
+
+// The readonly parameter that a place is, or lies in.
+const Local* Checker::lender(const Expr& e) const {
+  const Expr* root = &e;
+  while (root->kind == Expr::index || (root->kind == Expr::member && root->left->type.structure)) root = root->left;
+  const Local* local = root->kind == Expr::named ? find_local(root->name) : nullptr;
+  return local && local->readonly ? local : nullptr;
+}
+
+// The field that this script may only read, if the place is that field or an item or part of it.
+const Field* Checker::guarded_field(const Expr& e) {
+  if (e.binding && e.binding->kind == Binding::member && !e.binding->field->writable) return e.binding->field;
+  return e.kind == Expr::index || (e.kind == Expr::member && e.left->type.structure) ? guarded_field(*e.left) : nullptr;
+}
+
+std::u16string Checker::parameters_text(const Target& target) {
+  std::u16string list;
+  for (const Argument& a : target.arguments) {
+    if (!list.empty()) list += u", ";
+    if (a.mode == Parameter::by_reference) list += u"ref ";
+    list += a.mode == Parameter::open_list ? u"..." : type_text(a.type);
+  }
+  return u"(" + list + u")";
+}
+
+std::u16string Checker::type_text(const Type& t) {
+  std::u16string text = model_.class_name(t);
+  if (!t.is_array) return text;
+  std::u16string bounds;
+  for (const ArrayBound& b : t.bounds) {
+    if (!bounds.empty()) bounds += u", ";
+    bounds += b.lower == 1 ? format_text(u"%d", b.upper) : format_text(u"%d to %d", b.lower, b.upper);
+  }
+  return text + u"[" + bounds + u"]";
+}
+
+// ---- Types
+
+Type Checker::declared(const TypeName& t, const Bounds& b) {
+  Type type = type_unknown;
+  if (!t.name) return type;
+  if (uint16_t simple = ot_type_srch(t.name->text); simple != 0xFFFF) type = simple;
+  if (!type.known()) {
+    if (auto found = model_.find_class(t.name)) {
+      type = *found;
+    } else {
+      if (!first_report(t.name)) return type;
+      errors_.add(t.place.line, u"there is no type '%s'", t.name->text);
+      errors_.about(t.name->text.substr(0, t.name->text.find(u'`')));
+      return type;
+    }
+  }
+  if (t.size >= 0) {
+    bool sized = type.id == type_decimal ? t.size <= 30 : type.id == type_blob && t.size > 0;
+    if (!sized)
+      errors_.add(t.place.line, type.id == type_decimal ? u"a decimal has 0 to 30 places" : u"'%s' takes no size",
+                  t.name->text);
+    type.places = type.id == type_blob ? 1 : uint8_t(t.size);
+    type.size = uint16_t(t.size);
+  }
+  type.is_array = b.is_array;
+  type.bounds = b.fixed;
+  return type;
+}
+
+// Whether a value may be assigned, as far as that is known before it runs.
+bool Checker::fits(const Type& from, const Type& to) {
+  if (!from.known() || !to.known() || from.is_any() || to.is_any()) return true;
+  if (from.is_array != to.is_array)
+    return (from.is_character_array() && to.id == type_string) || (to.is_character_array() && from.id == type_string);
+  Type a = from.item(), b = to.item();
+  if (a.is_any() || b.is_any()) return true;
+  if (a.is_numeric()) return b.is_numeric();
+  if (a.is_text()) return b.is_text();
+  if (!a.is_object() || !b.is_object()) return a.same_class(b);
+  return model_.descends(a, b) || model_.descends(b, a);
+}
+
+bool Checker::value_for(Expr*& e, const Type& type, std::u16string_view place) {
+  Type given = value(e, &type);
+  if (!given.known() || !type.known()) return false;
+  bool fields = e->kind == Expr::list && type.structure && !type.is_array;      // {1, 2} fills a structure in order
+  if (!fields && !fits(given, type)) {
+    errors_.add(e->place.line, u"%s takes %s, not %s", place, type_text(type), type_text(given));
+    return false;
+  }
+  if (e->constant && !type.is_any() && !type.is_array) {
+    Constant c = *e->constant;
+    if (convert(c, type)) e = literal(e->place, c);
+  }
+  return true;
+}
+
+Expr* Checker::literal(Place place, const Constant& value) {
+  Expr* e = arena_.make<Expr>();
+  e->kind = Expr::literal;
+  e->place = place;
+  e->constant = arena_.make<Constant>(value);
+  e->type = value.type;
+  return e;
+}
+
+Expr* Checker::number(Place place, int16_t value, const Type& type) {
+  Constant c{.type = type_integer, .whole = value};
+  convert(c, type);
+  return literal(place, c);
+}
+
+// ---- Expressions
+
+// Names and lists depend on what is wanted; all else is looked at once, however often it is asked for.
+Type Checker::value(Expr*& e, const Type* wanted) {
+  if (e->checked) return e->type;
+  Type type = type_unknown;
+  switch (e->kind) {
+    case Expr::literal: return e->type;
+    case Expr::list: type = list(*e, wanted); break;
+    case Expr::named: return name(e, wanted);
+    case Expr::self: type = in_object(*e, u"'this'") ? model_.self() : Type(type_unknown); break;
+    case Expr::parent:
+      if (!in_object(*e, u"'parent'")) return e->type = type_unknown;
+      type = model_.enclosing(model_.self());
+      if (type.is_void()) {
+        errors_.add(e->place.line, u"there is no object around this one, so 'parent' means nothing here");
+        type = type_unknown;
+      }
+      break;
+    case Expr::ancestor: errors_.add(e->place.line, u"'super' stands only in front of a function or event"); break;
+    case Expr::member: type = member(*e); break;
+    case Expr::index: type = item(*e); break;
+    case Expr::call:
+      type = any_call(e);
+      if (type.is_void()) {
+        errors_.add(e->place.line, u"'%s' has no result that could be used here", e->name->text);
+        type = type_unknown;
+      }
+      break;
+    case Expr::create: type = creation(*e); break;
+    case Expr::negate: case Expr::invert: type = unary(e); break;
+    case Expr::binary: type = binary(e); break;
+  }
+  e->checked = e->kind != Expr::list && type.known();
+  return e->type = type;
+}
+
+bool Checker::in_object(const Expr& e, const char16_t* what) {
+  if (!model_.object().is_void()) return true;
+  errors_.add(e.place.line, u"%s needs an object, and a global function has none", what);
+  return false;
+}
+
+void Checker::condition(Expr*& e) {
+  Type t = value(e);
+  if (t.known() && !t.is_boolean() && !t.is_any())
+    errors_.add(e->place.line, u"a condition is true or false, but this is %s", type_text(t));
+}
+
+Type Checker::creation(Expr& e) {
+  e.calls_out = true;
+  if (e.left) {
+    Type text = type_string;
+    value_for(e.left, text, u"'create using'");
+    Type root = model_.self();
+    for (Type up = root; !up.is_void(); up = model_.ancestor(up)) root = up;
+    return root;
+  }
+  Type type = declared({e.place, e.name, -1}, {});
+  if (!type.known()) return type;
+  if (type.is_object() && !type.structure) return type;
+  errors_.add(e.place.line, type.structure ? u"'%s' needs no 'create': its variables have their object from the start"
+                                           : u"'%s' is no class of objects that could be created", e.name->text);
+  return type_unknown;
+}
+
+Type Checker::name(Expr*& e, const Type* wanted) {
+  bool found = variable(*e, e->name, false) || variable(*e, e->name, true);
+  if (found && wanted && wanted->enumerated && !e->type.same_class(*wanted)) {
+    Type type = enumerated(e, e->name, wanted);
+    if (type.known()) return type;
+  }
+  if (found) return e->type;
+  Type type = enumerated(e, e->name, wanted && wanted->enumerated ? wanted : nullptr);
+  if (!type.known() && wanted) type = enumerated(e, e->name, nullptr);
+  return type.known() ? type : unknown_name(*e);
+}
+
+// Locals, shared and global variables, fields, those of the objects around; last the objects themselves.
+bool Checker::variable(Expr& e, Name name, bool objects) {
+  if (!objects) {
+    if (const Local* local = find_local(name)) {
+      bind(e, local->reference ? Binding::reference : Binding::local)->index = local->index;
+      e.type = local->type;
+      return true;
+    }
+    if (auto shared = model_.find_shared(name)) {
+      bind(e, Binding::shared)->index = shared->index;
+      e.type = shared->type;
+      e.constant = shared->constant;
+      return true;
+    }
+  }
+  if (auto global = model_.find_global(name, objects)) {
+    bind(e, global->own ? Binding::shared : Binding::global)->index = global->index;
+    e.type = global->type;
+    e.constant = global->constant;
+    return true;
+  }
+  if (objects) return false;
+  uint16_t depth = 0;
+  for (Type object = model_.object(); !object.is_void(); object = model_.enclosing(object), ++depth) {
+    if (const Field* field = model_.find_field(object, name)) {
+      bind(e, Binding::member)->depth = depth;
+      e.type = use_field(e, *field);
+      return true;
+    }
+  }
+  return false;
+}
+
+// An enumerated value, alone or as type`value.
+Type Checker::enumerated(Expr*& e, Name name, const Type* of) {
+  size_t quote = name->text.find(u'`');
+  std::optional<Type> type;
+  if (quote != std::u16string::npos) {
+    type = model_.find_class(names_.find(name->text.substr(0, quote)));
+    if (!type || !type->enumerated) return type_unknown;
+    name = names_.find(name->text.substr(quote + 1));
+    of = &*type;
+  }
+  const Constant* value = model_.find_value(name, of);
+  if (!value) return type_unknown;
+  e = literal(e->place, *value);
+  return e->type;
+}
+
+Type Checker::unknown_name(Expr& e) {
+  e.type = type_unknown;
+  if (!first_report(e.name)) return e.type;
+  const std::u16string& text = e.name->text;
+  if (size_t dash = text.find(u'-'); dash != text.npos)
+    errors_.add(e.place.line, u"there is no '%s'; a minus needs blanks around it: %s - %s", text, text.substr(0, dash),
+                text.substr(dash + 1));
+  else if (text == u"null")
+    errors_.add(e.place.line, u"null is no value: setnull(x) makes a variable null, and isnull(x) asks");
+  else
+    errors_.add(e.place.line, u"there is no variable, field or value '%s'", text);
+  errors_.about(text.substr(0, text.find(u'`')));
+  return e.type;
+}
+
+Type Checker::use_field(Expr& e, const Field& field) {
+  const_cast<Binding*>(e.binding)->field = &field;
+  if (field.constant) e.constant = field.constant;
+  if (field.get || field.set) e.calls_out = true;
+  return field.type;
+}
+
+Type Checker::member(Expr& e) {
+  Type object = value(e.left);
+  e.calls_out = e.left->calls_out;
+  if (!object.known()) return object;
+  if (e.left->binding && e.left->binding->kind == Binding::outside_member) object = e.left->binding->target->owner;
+  if (!object.is_object()) {
+    errors_.add(e.place.line, object.is_any() ? u"assign this value to a variable of its class first: what is in an any "
+                                                u"is known only when it runs"
+                                              : u"%s has no fields: '%s' can't follow it", type_text(object), e.name->text);
+    return type_unknown;
+  }
+  const Field* field = model_.find_field(object, e.name);
+  if (!field) return outside_call(e, object);
+  bind(e, Binding::member);
+  Type type = use_field(e, *field);
+  if (!field->readable) {
+    errors_.add(e.place.line, u"'%s' of %s can't be used here: it is private or protected", e.name->text, type_text(object));
+    return type_unknown;
+  }
+  return type;
+}
+
+Type Checker::item(Expr& e) {
+  Type array = value(e.left);
+  e.calls_out = e.left->calls_out;
+  Type subscript = type_long;
+  for (Expr*& index : e.items) {
+    value_for(index, subscript, u"a subscript");
+    e.calls_out |= index->calls_out;
+  }
+  if (!array.known()) return array;
+  if (e.left->binding && e.left->binding->kind == Binding::outside_member) return type_any;
+  if (!array.is_array) {
+    errors_.add(e.place.line, array.is_any() ? u"assign this value to an array first: what is in an any is known only when "
+                                               u"it runs"
+                                             : u"%s is no array", type_text(array));
+    return type_unknown;
+  }
+  size_t dimensions = std::max<size_t>(array.bounds.size(), 1);
+  if (dimensions != e.items.size()) {
+    errors_.add(e.place.line, u"this array takes %u subscripts, not %u", dimensions, e.items.size());
+    return type_unknown;
+  }
+  return array.item();
+}
+
+// The items take the type that is wanted, else the one they have in common, else any.
+Type Checker::list(Expr& e, const Type* wanted) {
+  if (wanted && wanted->structure && !wanted->is_array) return structure_list(e, *wanted);
+  Type item = type_void;
+  bool given = wanted && wanted->is_array && wanted->known();
+  if (given) item = wanted->item();
+  for (Expr*& x : e.items) {
+    Type t = value(x, given ? &item : nullptr);
+    e.calls_out |= x->calls_out;
+    if (!t.known()) item = type_unknown;
+    else if (t.is_array && !(given && item.structure)) {
+      errors_.add(x->place.line, u"a list can't hold arrays");
+      item = type_unknown;
+    }
+    if (!item.known() || given) continue;
+    if (item.is_void()) item = t;
+    else if (item.is_numeric() && t.is_numeric()) item = item.same(t) ? t : Type(promoted(item.id, t.id));
+    else if (item.is_text() && t.is_text() && !item.same(t)) item = type_string;
+    else if (!item.same(t)) item = type_any;
+  }
+  if (!item.known()) return item;
+  if (item.is_void()) item = type_any;
+  size_t room = given && !wanted->bounds.empty() ? 1 : 0;
+  if (room)
+    for (const ArrayBound& bound : wanted->bounds) room *= bound.extent();
+  if (room && e.items.size() > room) {
+    errors_.add(e.place.line, u"this list has %u items, but the array holds only %u", e.items.size(), room);
+    return type_unknown;
+  }
+  for (Expr*& x : e.items)
+    if (!value_for(x, item, u"an item of this list")) return type_unknown;
+  Type type = item;
+  type.is_array = true;
+  return type;
+}
+
+// A value for each field. The machine takes them as a list of any.
+Type Checker::structure_list(Expr& e, const Type& structure) {
+  const std::vector<Type> fields = model_.structure_fields(structure);
+  bool ok = fields.empty() || fields.size() == e.items.size();
+  if (!ok) {
+    errors_.add(e.place.line, u"%s has %u fields, but this list has %u values", type_text(structure), fields.size(),
+                e.items.size());
+    errors_.about(fields_of(type_text(structure)));
+  }
+  for (size_t i = 0; i < e.items.size() && ok; ++i) {
+    Expr*& x = e.items[i];
+    const Type field = fields.empty() ? type_any : fields[i];
+    ok = value_for(x, x->kind == Expr::list ? type_any : field, format_text(u"field %u of %s", i + 1, type_text(structure)));
+    e.calls_out |= x->calls_out;
+    if (ok && x->type.is_array) errors_.add(x->place.line, u"a list can't hold arrays"), ok = false;
+  }
+  if (!ok) return type_unknown;
+  Type list = type_any;
+  list.is_array = true;
+  return list;
+}
+
+Type Checker::mismatch(Expr& e, const Type& a, const Type& b) {
+  static const char16_t* const signs[] = {u"+", u"-", u"*", u"/", u"^", u"=", u"<>", u"<", u"<=", u">", u">=", u"and", u"or"};
+  const char16_t* hint = u"";
+  if (e.op == Op::add && (a.is_text() || b.is_text()) && (a.is_numeric() || b.is_numeric()))
+    hint = u"; string(...) makes a text of a number";
+  errors_.add(e.place.line, u"'%s' can't join %s and %s%s", signs[int(e.op)], type_text(a), type_text(b), hint);
+  return type_unknown;
+}
+
+Type Checker::unary(Expr*& e) {
+  Type t = value(e->left);
+  e->calls_out = e->left->calls_out;
+  if (!t.known()) return t;
+  bool minus = e->kind == Expr::negate;
+  if (!t.is_any() && !(minus ? t.is_numeric() : t.is_boolean())) {
+    errors_.add(e->place.line, minus ? u"only a number can be negative, but this is %s" : u"'not' takes true or false, "
+                u"but this is %s", type_text(t));
+    return type_unknown;
+  }
+  // An int counts as a long, but -5 is a literal like 5.
+  const bool small = e->left->constant && e->left->constant->whole != INT16_MIN;
+  e->type = minus && t.id == type_integer && !small ? type_long : t;
+  fold(e);
+  return e->type;
+}
+
+Type Checker::binary(Expr*& e) {
+  Type a = type_unknown, b = type_unknown;
+  if (is_comparison(e->op)) {
+    // A name that is a variable, too, is the enumerated value if the other side is one.
+    a = value(e->left);
+    b = value(e->right, a.known() && a.enumerated ? &a : nullptr);
+    if (b.known() && b.enumerated && !a.same_class(b) && e->left->kind == Expr::named) a = value(e->left, &b);
+  } else {
+    a = value(e->left);
+    b = value(e->right);
+  }
+  e->calls_out = e->left->calls_out || e->right->calls_out;
+  if (!a.known() || !b.known()) return type_unknown;
+  if (e->op == Op::both || e->op == Op::either) e->type = logic(*e, a, b);
+  else if (is_comparison(e->op)) e->type = comparison(*e);
+  else e->type = arithmetic(*e, a, b);
+  if (e->type.known()) fold(e);
+  return e->type;
+}
+
+Type Checker::logic(Expr& e, Type a, Type b) {
+  if ((a.is_boolean() || a.is_any()) && (b.is_boolean() || b.is_any())) return type_boolean;
+  return mismatch(e, a, b);
+}
+
+Type Checker::arithmetic(Expr& e, Type a, Type b) {
+  if (a.is_numeric() && b.is_numeric()) {
+    uint16_t type = promoted(a.id, b.id);
+    bool whole = type == type_long || type == type_ulong || type == type_longlong;
+    return e.op == Op::divide && whole ? Type(type_double) : Type(type);
+  }
+  if (e.op == Op::add) {
+    auto text = [](const Type& t) { return t.is_text() || t.is_character_array(); };
+    if (text(a) && text(b)) return type_string;
+    if (a.same(b) && a.id == type_blob && !a.is_array) return type_blob;
+  }
+  bool possible = (a.is_any() && !b.is_array && !b.is_object()) || (b.is_any() && !a.is_array && !a.is_object());
+  return possible ? Type(type_any) : mismatch(e, a, b);
+}
+
+Type Checker::comparison(Expr& e) {
+  const Type &a = e.left->type, &b = e.right->type;
+  bool order = e.op != Op::equal && e.op != Op::not_equal;
+  auto ok = [&] {
+    if (a.is_any() || b.is_any()) return true;
+    if (a.is_numeric() && b.is_numeric()) return true;
+    if ((a.is_text() || a.is_character_array()) && (b.is_text() || b.is_character_array())) return true;
+    if (a.is_array || b.is_array) return a.is_array && b.is_array && !order && fits(a, b);
+    if (a.is_object() && b.is_object()) return !order && fits(a, b);
+    bool ordered = a.id == type_date || a.id == type_time || a.id == type_datetime;
+    return a.same_class(b) && (!order || ordered);
+  };
+  return ok() ? Type(type_boolean) : mismatch(e, a, b);
+}
+
+bool Checker::target(Expr*& e) {
+  if (e->kind != Expr::named && e->kind != Expr::member && e->kind != Expr::index) {
+    errors_.add(e->place.line, u"only a variable, a field or an item of an array can be given a value");
+    return false;
+  }
+  Expr* place = e;
+  Type t = e->kind == Expr::named && (variable(*e, e->name, false) || variable(*e, e->name, true)) ? e->type : value(e);
+  if (e->kind == Expr::named) e->type = t;
+  if (!t.known()) return false;
+  if (place != e || e->constant || !e->binding) {
+    if (e->kind != Expr::index || e->constant) {
+      errors_.add(place->place.line, u"'%s' is constant and can't be given a value",
+                  place->name ? place->name->text : std::u16string());
+      return false;
+    }
+  }
+  Expr* root = e;
+  // What a property gives is a copy: a change of an item or a field of it would be lost.
+  while (root->kind == Expr::index || (root->kind == Expr::member && root->left->type.structure && !property_of(*root)))
+    root = root->left;
+  if (const Local* local = lender(*e)) {
+    errors_.add(place->place.line, u"'%s' is readonly and can't be given a value", local->name->text);
+    return false;
+  }
+  if (const Field* field = guarded_field(*e)) {
+    errors_.add(place->place.line, u"'%s' can't be given a value here: that is private or protected", field->name->text);
+    return false;
+  }
+  if (const Binding* b = root->binding) {
+    if (root != e && property_of(*root)) {
+      errors_.add(place->place.line, u"'%s' is a property and can only be set as a whole", root->name->text);
+      return false;
+    }
+    if (b->kind == Binding::member && b->field->get && !b->field->set) {
+      errors_.add(place->place.line, u"the property '%s' has no function that sets it", root->name->text);
+      return false;
+    }
+  }
+  return true;
+}
+
+// A variable that holds a dynamic staging area. Anything else in its place is a name of the database's.
+bool Checker::is_staging(Expr* e) {
+  if (!e) return false;
+  size_t errors = errors_.items.size();
+  Type t = value(e);
+  errors_.items.resize(std::min(errors, errors_.items.size()));
+  auto staging = model_.find_class(names_.find("dynamicstagingarea"));
+  return t.known() && t.is_object() && staging && model_.descends(t, *staging);
+}
+
+}  // namespace kx::compiler

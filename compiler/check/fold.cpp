@@ -1,0 +1,159 @@
+// Constant expressions, computed as the machine would. What would fail when it runs is left to the machine.
+#include <cmath>
+
+#include "compiler/check/check.h"
+#include "runtime/values/values.h"
+
+namespace kx::compiler {
+
+namespace {
+
+int64_t cut(int64_t value, uint16_t type) {
+  switch (type) {
+    case type_integer: return int16_t(value);
+    case type_uint: return uint16_t(value);
+    case type_long: return int32_t(value);
+    case type_ulong: return uint32_t(value);
+    default: return value;
+  }
+}
+
+bool is_whole(const Type& type) { return type.is_whole(); }
+
+double as_double(const Constant& c) {
+  if (c.type.id == type_decimal) return dec_to_double(c.decimal);
+  return is_whole(c.type.id) ? double(c.whole) : c.real;
+}
+
+bool compare(Op op, int order) {
+  switch (op) {
+    case Op::equal: return order == 0;
+    case Op::not_equal: return order != 0;
+    case Op::less: return order < 0;
+    case Op::less_equal: return order <= 0;
+    case Op::greater: return order > 0;
+    default: return order >= 0;
+  }
+}
+
+template <class T>
+int order(const T& a, const T& b) { return a < b ? -1 : a > b; }
+
+}  // namespace
+
+bool Checker::convert(Constant& c, const Type& to) {
+  if (c.type.is_array || to.is_array) return false;
+  if (c.type.is_numeric() && to.is_numeric()) {
+    if (is_whole(to.id)) {
+      c.whole = is_whole(c.type.id)            ? c.whole
+                : c.type.id == type_decimal    ? dec_to_longlong(c.decimal)
+                                               : ot_get_longlong_value(node_double(c.real));
+      c.whole = cut(c.whole, to.id);
+    } else if (to.id == type_decimal) {
+      if (is_whole(c.type.id)) c.decimal = dec_from_longlong(c.whole);
+      else if (c.type.id != type_decimal && !dec_from_double(c.decimal, c.real)) return false;
+      if (to.places < 31 && !dec_round(c.decimal, c.decimal, to.places)) return false;
+    } else {
+      c.real = as_double(c);
+      if (to.id == type_real) c.real = float(c.real);
+      if (!std::isfinite(c.real)) return false;
+    }
+  } else if (c.type.id == type_string && to.id == type_character) {
+    c.whole = c.text.empty() ? 0 : c.text[0];
+  } else if (c.type.id == type_character && to.id == type_string) {
+    char16_t one = char16_t(c.whole);
+    c.text = arena_.text({&one, one ? 1u : 0u});
+  } else if (!c.type.same_class(to)) {
+    return false;
+  }
+  c.type = to;
+  return true;
+}
+
+void Checker::fold(Expr*& e) {
+  const Constant* a = e->left->constant;
+  const Constant* b = e->right ? e->right->constant : nullptr;
+  if (!a || (e->right && !b)) return;
+  Constant result;
+  result.type = e->type;
+  bool done = false;
+  if (e->kind == Expr::invert) {
+    result.whole = !a->whole;
+    done = true;
+  } else if (e->kind == Expr::negate) {
+    result = *a;
+    result.type = e->type;
+    result.whole = cut(-uint64_t(a->whole), e->type.id);
+    result.real = -a->real;
+    result.decimal = dec_neg(a->decimal);
+    done = a->type.is_numeric();
+  } else if (e->op == Op::both || e->op == Op::either) {
+    result.whole = e->op == Op::both ? a->whole && b->whole : a->whole || b->whole;
+    done = true;
+  } else if (a->type.is_numeric() && b->type.is_numeric()) {
+    done = fold_numbers(e->op, *a, *b, result);
+  } else {
+    done = fold_texts(e->op, *a, *b, result);
+  }
+  if (done) e = literal(e->place, result);
+}
+
+bool Checker::fold_numbers(Op op, const Constant& left, const Constant& right, Constant& result) {
+  Constant a = left, b = right;
+  uint16_t type = promoted(a.type.id, b.type.id);
+  if (op == Op::divide && is_whole(type)) type = type_double;
+  if (!convert(a, type) || !convert(b, type)) return false;
+  if (is_comparison(op)) {
+    result.whole = compare(op, type == type_decimal ? dec_compare(a.decimal, b.decimal)
+                               : is_whole(type)     ? order(a.whole, b.whole)
+                                                    : order(a.real, b.real));
+    return true;
+  }
+  if (op == Op::power) {                                         // the machine decides about what is none, or too large
+    const double base = as_double(a), exponent = as_double(b);
+    if (std::fabs(exponent) >= 0x1p31 || !(std::fabs(std::pow(base, exponent)) < 0x1p63)) return false;
+  }
+  if (type == type_decimal) {
+    switch (op) {
+      case Op::add: return dec_add(result.decimal, a.decimal, b.decimal);
+      case Op::subtract: return dec_sub(result.decimal, a.decimal, b.decimal);
+      case Op::multiply: return dec_mul(result.decimal, a.decimal, b.decimal);
+      case Op::divide: return dec_div(result.decimal, a.decimal, b.decimal);
+      default: return dec_pow(result.decimal, a.decimal, b.decimal);
+    }
+  }
+  if (is_whole(type)) {
+    uint64_t x = uint64_t(a.whole), y = uint64_t(b.whole);
+    if (op == Op::power) result.whole = std::llround(std::pow(double(a.whole), double(b.whole)));
+    else result.whole = int64_t(op == Op::add ? x + y : op == Op::subtract ? x - y : x * y);
+    result.whole = cut(result.whole, type);
+    return true;
+  }
+  switch (op) {
+    case Op::add: result.real = a.real + b.real; break;
+    case Op::subtract: result.real = a.real - b.real; break;
+    case Op::multiply: result.real = a.real * b.real; break;
+    case Op::divide:
+      if (b.real == 0) return false;
+      result.real = a.real / b.real;
+      break;
+    default: result.real = std::pow(a.real, b.real);
+  }
+  if (type == type_real) result.real = float(result.real);
+  return std::isfinite(result.real);
+}
+
+// Texts are joined here; how they compare depends on the user's language.
+bool Checker::fold_texts(Op op, const Constant& left, const Constant& right, Constant& result) {
+  Constant a = left, b = right;
+  if (op != Op::add) {
+    if (!a.type.enumerated && !a.type.is_boolean()) return false;
+    result.whole = compare(op, order(a.whole, b.whole));
+    return true;
+  }
+  if (!convert(a, type_string) || !convert(b, type_string)) return false;
+  result.text = arena_.text(std::u16string(a.text) + std::u16string(b.text));
+  return true;
+}
+
+}  // namespace kx::compiler

@@ -1,0 +1,344 @@
+#include "compiler/check/model.h"
+
+#include <cstring>
+
+#include "runtime/h/statement.h"
+#include "runtime/values/values.h"
+
+namespace kx::compiler {
+
+namespace {
+
+constexpr uint16_t class_systemfunctions = 16580, none = 0xFFFF;
+
+template <class T>
+void put(std::string& key, const T& value) { key.append(reinterpret_cast<const char*>(&value), sizeof value); }
+
+}  // namespace
+
+void GroupModel::forget() {
+  classes_.clear();
+  local_ids_.clear();
+  fields_.clear();
+  calls_.clear();
+  targets_.clear();
+  functions_.clear();
+  for (auto& found : globals_) found.clear();
+}
+
+// ---- Types
+
+Type GroupModel::type_of(const ClassPlace& p) const {
+  if (!p) return {};
+  Type t(p.id());
+  t.group = p.group->id;
+  t.enumerated = p.is_enum();
+  t.structure = p.entry->descriptor.autoinstantiate();
+  return t;
+}
+
+Type GroupModel::type_of(const OB_GROUP_DATA& group, uint16_t id) const {
+  if (id < 0x4000) return Type(id);
+  Type t = type_of(ob_find_class(s_, const_cast<OB_GROUP_DATA*>(&group), id));
+  return t.is_void() ? Type(type_unknown) : t;
+}
+
+ClassPlace GroupModel::place(const Type& t) const {
+  return t.is_class() ? ob_find_class(s_, class_handle(t.group, t.id)) : ClassPlace();
+}
+
+Type GroupModel::with_bounds(Type t, const std::optional<ArrayBounds>& b) {
+  if (!b) return t;
+  t.is_array = true;
+  if (!b->unbounded) t.bounds = arena_.list(b->bounds);
+  return t;
+}
+
+Type GroupModel::variable_type(const OB_GROUP_DATA& group, const SymbolTable& table, const LookupEntry& entry) {
+  Type t = type_of(group, entry.node.type);
+  if (t.id == type_decimal) t.places = uint8_t(entry.node.places());
+  return entry.node.is_array() ? with_bounds(t, get_array_bounds(table.names, entry.extra)) : t;
+}
+
+void GroupModel::set_self(const ClassPlace& type) {
+  self_ = type;
+  has_object_ = type && ob_get_ancestor_system_class(s_, type).name() != u"function_object";
+}
+
+std::optional<Type> GroupModel::find_class(Name name) {
+  auto [known, added] = classes_.try_emplace(name);
+  if (!added) return known->second;
+  size_t quote = name->text.find(u'`');
+  uint16_t id;
+  if (quote == name->text.npos) id = ob_get_local_class(s_, group_, name->text);
+  else id = ob_decl_indirect_sec_class(s_, group_, name->text.substr(0, quote), name->text.substr(quote + 1));
+  if (ClassPlace p = ob_find_class(s_, &group_, id)) known->second = type_of(p);
+  return known->second;
+}
+
+std::u16string GroupModel::class_name(const Type& t) {
+  if (t.is_void()) return u"nothing";
+  if (!t.is_class()) return std::u16string(ot_get_class_name(s_, t.id));
+  return std::u16string(place(t).name());
+}
+
+uint16_t GroupModel::local_id(const Type& t) {
+  auto [known, added] = local_ids_.try_emplace(uint64_t(t.group) << 16 | t.id);
+  if (added) known->second = ob_get_local_class(s_, group_, place(t));
+  return known->second;
+}
+
+Type GroupModel::ancestor(const Type& t) { return type_of(ob_get_parent_class(s_, place(t))); }
+Type GroupModel::enclosing(const Type& t) { return type_of(ob_get_within_class(s_, place(t))); }
+
+bool GroupModel::descends(const Type& type, const Type& from) {
+  return type.same_class(from) || ob_is_an_ancestor(s_, place(type), place(from));
+}
+
+// ---- Values that are known when scripts are compiled
+
+const Constant* GroupModel::constant(const OB_GROUP_DATA& group, const OBDATA& stored, const Type& type) {
+  OBDATA value = stored.style() == style_constant ? ot_resolve_const(s_, group.constants, stored) : stored;
+  Constant c;
+  c.type = type;
+  if (!value.is_null()) {
+    switch (type.is_class() ? uint16_t(type_integer) : type.id) {
+      case type_double: c.real = value.d; break;
+      case type_real: c.real = value.real(); break;
+      case type_decimal: if (value.dec) c.decimal = *value.dec; break;
+      case type_string: if (value.text) c.text = arena_.text(value.text); break;
+      case type_date: case type_time: case type_datetime: if (value.date) c.date = *value.date; break;
+      default: c.whole = ot_get_longlong_value(type.is_numeric() ? value : node_integer(int16_t(value.u)));
+    }
+  }
+  return arena_.make<Constant>(c);
+}
+
+const Constant* GroupModel::find_value(Name name, const Type* of) {
+  Constant c;
+  if (of) {
+    c.type = *of;
+    for (const EnumValueInfo& v : ob_get_enum_info(s_, class_handle(of->group, of->id)))
+      if (v.name == name->text) {
+        c.whole = v.value;
+        return arena_.make<Constant>(c);
+      }
+    return nullptr;
+  }
+  auto found = ob_enum_reference(s_, group_, name->text);
+  if (!found) return nullptr;
+  c.type = type_of(ob_find_class(s_, class_handle(found->group, found->type)));
+  c.whole = found->value;
+  return arena_.make<Constant>(c);
+}
+
+// ---- Variables and fields
+
+std::u16string_view GroupModel::cursor_source(const OB_GROUP_DATA& group, const OBDATA& value) {
+  SqlRecord record;
+  const uint8_t* at = group.constants.at(uint32_t(value.u), sizeof record);
+  if (!at) return {};
+  std::memcpy(&record, at, sizeof record);
+  return record.declaration == no_offset ? std::u16string_view() : arena_.text(group.constants.text(record.declaration));
+}
+
+const Field* GroupModel::find_field(const Type& t, Name name) {
+  std::string key;
+  put(key, self_.entry);
+  put(key, t.group);
+  put(key, t.id);
+  put(key, name);
+  auto [known, added] = fields_.try_emplace(std::move(key), nullptr);
+  if (!added) return known->second;
+  const ClassPlace type = place(t);
+  FieldPlace found = ob_type_field_ref(s_, type, name->text, self_);
+  bool hidden = found.status == FieldPlace::not_accessible;
+  if (hidden) found = ob_type_field_ref(s_, type, name->text);
+  if (!found) return nullptr;
+  local_id(t);                                                       // a change of it concerns this file
+  Field f;
+  f.name = name;
+  f.slot = found.slot;
+  f.type = variable_type(*found.owner.group, found.owner.entry->fields, *found.entry);
+  if (f.type.is_class() && handle_class(found.type) >= 0x4000) {     // the class's own version of an inner object
+    const Type own = type_of(ob_find_class(s_, found.type));
+    f.type.id = own.id;
+    f.type.group = own.group;
+  }
+  f.readable = !hidden && ob_is_class_member_accessable(found.read_access(), found.relation, found.inherited);
+  f.writable = !hidden && ob_is_class_member_accessable(found.write_access(), found.relation, found.inherited);
+  if (found.entry->a & field_constant) f.constant = constant(*found.owner.group, found.entry->node, f.type);
+  if (found.entry->a & field_indirect)
+    for (const FieldFunction& function : ob_field_get_indattr_funcs(found.owner, found.index)) {
+      Name* const places[] = {&f.get, &f.set, &f.get_item, nullptr, nullptr, &f.upper_bound, &f.lower_bound};
+      if (function.kind < std::size(places) && places[function.kind]) *places[function.kind] = names_.find(function.name);
+    }
+  if (f.type.id == type_cursor || f.type.id == type_dbproc) f.sql = cursor_source(*found.owner.group, found.entry->node);
+  f.notifies = f.slot != 0xFFFF && ob_field_requires_update_notification(s_, type, f.slot);
+  return known->second = arena_.make<Field>(f);
+}
+
+std::vector<Type> GroupModel::structure_fields(const Type& t) {
+  std::vector<Type> types;
+  for (const FieldInfo& field : ob_get_type_field_info(s_, place(t), true))
+    if (!field.owner.is_system()) types.push_back(variable_type(*field.owner.group, field.owner.entry->fields, *field.entry));
+  return types;
+}
+
+// A variable of this file. The one that is named like its class is no shared variable.
+std::optional<SharedVariable> GroupModel::own_variable(Name name, bool object) {
+  uint16_t index = ob_looksym_reference(group_.shared, name->text);
+  if (index == 0xFFFF) return std::nullopt;
+  const LookupEntry& entry = group_.shared.entries[index];
+  if (!(entry.node.flags & flag_variable) != object) return std::nullopt;
+  SharedVariable v;
+  v.index = index;
+  v.own = true;
+  v.type = variable_type(group_, group_.shared, entry);
+  if (entry.a & field_constant) v.constant = constant(group_, entry.node, v.type);
+  if (v.type.id == type_cursor || v.type.id == type_dbproc) v.sql = cursor_source(group_, entry.node);
+  return v;
+}
+
+std::optional<SharedVariable> GroupModel::find_shared(Name name) { return own_variable(name, false); }
+
+std::optional<SharedVariable> GroupModel::find_global(Name name, bool object) {
+  auto [known, added] = globals_[object].try_emplace(name);
+  if (!added) return known->second;
+  if (object && (known->second = own_variable(name, true))) return known->second;
+  const GlobalDeclaration found = ob_global_decl_search(s_, name->text);
+  const OB_GROUP_DATA* group = found.group == group_.id ? nullptr : ob_group_data_srch(s_, found.group);
+  if (!group || found.index >= group->shared.entries.size()) return std::nullopt;
+  const LookupEntry& entry = group->shared.entries[found.index];
+  if (!(entry.node.flags & flag_variable) != object) return std::nullopt;
+  SharedVariable v;
+  v.type = variable_type(*group, group->shared, entry);
+  v.index = ob_add_glbsym_var(group_, name->text, false, v.type.is_class() ? local_id(v.type) : v.type.id, none);
+  if (v.index == none || !v.type.known()) return std::nullopt;
+  if (entry.a & field_constant) v.constant = constant(*group, entry.node, v.type);
+  return known->second = v;
+}
+
+// ---- Functions and events
+
+const Target* GroupModel::target(const PrototypePlace& p) {
+  auto [known, added] = targets_.try_emplace(p.prototype, nullptr);
+  if (!added) return known->second;
+  const OB_GROUP_DATA& group = *p.owner.group;
+  std::vector<Argument> arguments;
+  for (int i = 0; i < p.prototype->parameter_count(); ++i) {
+    const kx::Parameter stored = get_parameter(group, *p.prototype, i);
+    Argument a;
+    a.mode = compiler::Parameter::Mode(stored.mode());
+    a.type = type_of(group, stored.type);
+    if (stored.is_array()) a.type = with_bounds(a.type, get_array_bounds(group.types.names, stored.bounds).value_or(ArrayBounds()));
+    a.name = stored.name == no_offset ? nullptr : names_.find(group.types.names.text(stored.name));
+    arguments.push_back(a);
+  }
+  Target t;
+  t.name = names_.find(prototype_name(group, *p.prototype));
+  t.slot = p.slot;
+  t.owner = type_of(p.owner);
+  t.result = type_of(group, p.prototype->return_type);
+  t.arguments = arena_.list(arguments);
+  return known->second = arena_.make<Target>(t);
+}
+
+GroupModel::Found GroupModel::search(const ClassPlace& type, Name name, bool event, std::span<const GivenArgument> given,
+                                     const ClassPlace& user) {
+  std::string key;
+  put(key, user.entry);
+  put(key, type.entry);
+  put(key, name);
+  put(key, event);
+  for (const GivenArgument& g : given) {
+    put(key, g.type.id);
+    put(key, g.type.group);
+    put(key, g.variable);
+    put(key, g.type.is_array ? g.type.bounds.data() : nullptr);
+    put(key, g.type.is_array);
+  }
+  auto [known, added] = calls_.try_emplace(std::move(key), Found{nullptr, Miss::none});
+  if (!added) return known->second;
+  std::vector<CallArgument> arguments;
+  for (const GivenArgument& g : given)
+    arguments.push_back({g.type.id, g.type.group, g.type.is_array, g.variable, g.type.bounds});
+  CallMatch match;
+  const MemberAccess access = ob_get_proto_access_type(s_, type, user);
+  const PrototypePlace found = ob_type_proto_ref(s_, type, name->text, event, access, arguments, match);
+  known->second = found ? Found{target(found), Miss::none} : Found{nullptr, Miss(match)};
+  return known->second;
+}
+
+const Target* GroupModel::find_accessor(const Type& t, Name name, std::span<const GivenArgument> given, Miss& miss) {
+  const ClassPlace type = place(t);
+  const Found found = type ? search(type, name, false, given, {}) : Found{nullptr, Miss::unknown};
+  miss = found.miss;
+  return found.target;
+}
+
+const Target* GroupModel::find_routine(const Type& t, Name name, bool event, std::span<const GivenArgument> given,
+                                       Miss& miss) {
+  const ClassPlace type = place(t);
+  if (!type) return miss = Miss::unknown, nullptr;
+  Found found = search(type, name, event, given, self_);
+  if (found.target) local_id(t);                                     // a change of it concerns this file
+  miss = found.miss;
+  if (found.target && t.id == class_systemfunctions) {
+    Target system = *found.target;
+    system.reference_class = class_systemfunctions;
+    found.target = arena_.make<Target>(system);
+  }
+  return found.target;
+}
+
+std::vector<const Target*> GroupModel::routines_named(const Type& t, Name name, bool event) {
+  std::vector<const Target*> targets;
+  const RoutineFilter filter = event ? RoutineFilter::events : RoutineFilter::functions;
+  for (const PrototypePlace& p : ob_get_type_proto_names(s_, place(t), filter, true))
+    if (same_name(prototype_name(*p.owner.group, *p.prototype), name->text)) targets.push_back(target(p));
+  return targets;
+}
+
+// A call of a function in another group goes through a symbol of the calling class.
+const Target* GroupModel::outside_function(const PrototypePlace& p, Name name) {
+  Target t = *target(p);
+  const uint16_t record = ob_add_glbsym_func(group_, name->text, false, p.owner.id(), 0xFFFF);
+  t.reference = ob_declare_outside_routine(*self_.entry, name->text, record);
+  t.reference_class = local_id(t.owner);
+  return record == 0xFFFF || t.reference == 0xFFFF ? nullptr : arena_.make<Target>(t);
+}
+
+const Target* GroupModel::find_function(Name name, std::span<const GivenArgument> given, Miss& miss) {
+  miss = Miss::unknown;
+  const ClassPlace application = ob_find_class(s_, ob_get_appl_info(s_));
+  auto [function, added] = functions_.try_emplace(name);
+  if (added) {
+    const GlobalDeclaration found = ob_global_func_decl_search(s_, name->text);
+    if (found.group != no_group) function->second = ob_find_class(s_, class_handle(found.group, found.class_id));
+  }
+  for (const ClassPlace& type : {application, function->second}) {
+    if (!type) continue;
+    const Found found = search(type, name, false, given, self_);
+    if (!found.target) {
+      if (found.miss != Miss::unknown) miss = found.miss;
+      continue;
+    }
+    const PrototypePlace p = ob_type_vtable_module_srch(s_, type, found.target->slot);
+    if (type == application && p.prototype->kind() == OB_PROTOTYPE::script) continue;
+    return outside_function(p, name);
+  }
+  return nullptr;
+}
+
+Type GroupModel::system_functions() {
+  return type_of(ob_find_class(s_, class_handle(s_->typedef_group_id, class_systemfunctions)));
+}
+
+uint32_t GroupModel::next_identity() {
+  uint32_t hash = 2166136261u;
+  for (char16_t c : group_.group_name()) hash = (hash ^ c) * 16777619u;
+  return hash + ++declared_;
+}
+
+}  // namespace kx::compiler

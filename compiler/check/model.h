@@ -1,0 +1,78 @@
+// The classes that a session knows, as the group being compiled sees them. Answers are kept, since scripts ask the same
+// things over and over.
+#pragma once
+#include <string>
+#include <unordered_map>
+
+#include "compiler/check/names.h"
+#include "runtime/classes/classes.h"
+#include "runtime/objmgr/groups/loader.h"
+
+namespace kx::compiler {
+
+class GroupModel : public Model {
+ public:
+  GroupModel(ObThis* session, OB_GROUP_DATA& group, NameTable& names, Arena& arena)
+      : s_(session), group_(group), names_(names), arena_(arena) {}
+
+  // The class whose scripts are compiled next. Classes must have their slots by then.
+  void set_self(const ClassPlace&);
+  // Forgets what was found, since more has been declared.
+  void forget();
+
+  Type type_of(const ClassPlace&) const;
+  Type type_of(const OB_GROUP_DATA&, uint16_t id) const;       // a type code, or a class as the group mentions it
+  ClassPlace place(const Type&) const;
+  // Of a variable or field in a table of the group.
+  Type variable_type(const OB_GROUP_DATA&, const SymbolTable&, const LookupEntry&);
+  // The parameters of a function or event, and its result.
+  const Target* target(const PrototypePlace&);
+
+  Type self() override { return type_of(self_); }
+  Type object() override { return has_object_ ? self() : Type(type_void); }
+  std::optional<Type> find_class(Name) override;
+  std::u16string class_name(const Type&) override;
+  uint16_t local_id(const Type&) override;
+  Type ancestor(const Type&) override;
+  Type enclosing(const Type&) override;
+  bool descends(const Type& type, const Type& from) override;
+  const Constant* find_value(Name, const Type* of) override;
+  const Field* find_field(const Type&, Name) override;
+  std::vector<Type> structure_fields(const Type&) override;
+  std::optional<SharedVariable> find_shared(Name) override;
+  std::optional<SharedVariable> find_global(Name, bool object) override;
+  const Target* find_routine(const Type&, Name, bool event, std::span<const GivenArgument>, Miss&) override;
+  const Target* find_accessor(const Type&, Name, std::span<const GivenArgument>, Miss&) override;
+  std::vector<const Target*> routines_named(const Type&, Name, bool event) override;
+  const Target* find_function(Name, std::span<const GivenArgument>, Miss&) override;
+  Type system_functions() override;
+  uint32_t next_identity() override;
+
+ private:
+  struct Found { const Target* target; Miss miss; };
+
+  const Constant* constant(const OB_GROUP_DATA&, const OBDATA& value, const Type&);
+  std::u16string_view cursor_source(const OB_GROUP_DATA&, const OBDATA& value);
+  Type with_bounds(Type, const std::optional<ArrayBounds>&);
+  std::optional<SharedVariable> own_variable(Name, bool object);
+  // `user` is the class whose script calls; without one everything is accessible.
+  Found search(const ClassPlace&, Name, bool event, std::span<const GivenArgument>, const ClassPlace& user);
+  const Target* outside_function(const PrototypePlace&, Name);
+
+  ObThis* s_;
+  OB_GROUP_DATA& group_;
+  NameTable& names_;
+  Arena& arena_;
+  ClassPlace self_;
+  bool has_object_ = false;
+  uint32_t declared_ = 0;                                      // cursors and procedures
+  std::unordered_map<Name, std::optional<Type>> classes_;
+  std::unordered_map<uint64_t, uint16_t> local_ids_;
+  std::unordered_map<std::string, const Field*> fields_;       // by asking class, class and name
+  std::unordered_map<std::string, Found> calls_;               // by these and the types of the arguments
+  std::unordered_map<const OB_PROTOTYPE*, const Target*> targets_;
+  std::unordered_map<Name, ClassPlace> functions_;             // classes of global functions
+  std::unordered_map<Name, std::optional<SharedVariable>> globals_[2];
+};
+
+}  // namespace kx::compiler

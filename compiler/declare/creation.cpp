@@ -1,0 +1,150 @@
+// The events `create` and `destroy`, which the compiler writes itself: they make the objects within an object, run
+// `constructor` and `destructor` of non-visual ones, and give an application its global objects.
+#include "compiler/declare/declare.h"
+
+namespace kx::compiler {
+
+bool GroupCompiler::is_a(const ClassPlace& type, std::u16string_view system_class) {
+  const ClassPlace wanted = ob_find_class(s_, s_->typedef_group, ob_type_reference(*s_->typedef_group, system_class));
+  return wanted && type && ob_is_an_ancestor(s_, type, wanted);
+}
+
+// Whether an ancestor that isn't built in has such an event of its own.
+bool GroupCompiler::has_made(const ClassPlace& type, std::u16string_view event) {
+  const std::u16string name = u"+" + std::u16string(event);
+  for (ClassPlace c = ob_get_parent_class(s_, type); c && !c.is_system(); c = ob_get_parent_class(s_, c))
+    if (ob_looksym_reference(c.entry->modules, name) != none) return true;
+  return false;
+}
+
+void GroupCompiler::declare_creation(const ClassPlace& type) {
+  if (is_a(type, u"structure") || is_a(type, u"function_object")) return;
+  add_made_event(type, u"create", creation_text(type));
+  add_made_event(type, u"destroy", destruction_text(type));
+}
+
+std::u16string GroupCompiler::creation_text(const ClassPlace& type) {
+  std::u16string inner = inner_objects(type) + values_of_parts(type);
+  const std::u16string inherited = u"super.event create()\n";
+  if (is_a(type, u"application")) return inherited + application_text(type) + inner;
+  if (is_a(type, u"graphicobject")) {
+    if (ob_get_parent_class(s_, type).is_system()) inner = graph_parts(type, {}) + inner;
+    return inner.empty() ? inner : inherited + inner;
+  }
+  const bool script = find_prototype(type, u"constructor", true) != none;
+  if (has_made(type, u"create")) return inner.empty() ? inner : inner + inherited;
+  return inner.empty() && !script ? inner : inherited + inner + u"this.event constructor()\n";
+}
+
+std::u16string GroupCompiler::destruction_text(const ClassPlace& type) {
+  const std::u16string inherited = u"super.event destroy()\n";
+  if (is_a(type, u"application")) {
+    std::u16string text;
+    for (std::u16string_view name : {u"sqlca", u"sqlda", u"sqlsa", u"error", u"message"})
+      if (ob_looksym_reference(group_.shared, name) != none) text += u"destroy " + std::u16string(name) + u"\n";
+    return text + inherited;
+  }
+  if (is_a(type, u"graphicobject") || has_made(type, u"destroy")) return {};
+  return find_prototype(type, u"destructor", true) == none ? u"" : u"this.event destructor()\n" + inherited;
+}
+
+// By name, so that a descendant's own version of an object is taken.
+std::u16string GroupCompiler::inner_objects(const ClassPlace& type) {
+  const bool menu = is_a(type, u"menu");
+  const bool listed = menu || is_a(type, u"window") || is_a(type, u"userobject") || is_a(type, u"tab");
+  const std::u16string list = menu ? u"item" : u"control";
+  std::u16string text;
+  for (const Piece& p : pieces_) {
+    if (!p.type || !p.type->within || !p.place || ob_get_within_class(s_, p.place) != type) continue;
+    const std::u16string& name = p.type->name->text;
+    if (ob_type_field_ref(s_, ob_get_parent_class(s_, type), name)) continue;      // the ancestor makes it
+    text += u"this." + name + u" = create using \"" + name + u"\"\n";
+    if (listed) text += u"this." + list + u"[upperbound(this." + list + u") + 1] = this." + name + u"\n";
+  }
+  if (const FieldPlace menu_name = is_a(type, u"window") ? ob_type_field_ref(s_, type, u"menuname") : FieldPlace())
+    for (const Piece& p : pieces_)
+      if (p.type && p.place == type)
+        for (const Property& property : p.type->properties)
+          if (property.path.size() == 1 && property.path[0]->text == u"menuname" && property.value->constant) {
+            const std::u16string value(property.value->constant->text);
+            if (!value.empty()) text += u"if this.menuname = \"" + value + u"\" then this.menuid = create using \"" + value + u"\"\n";
+          }
+  return text;
+}
+
+std::u16string GroupCompiler::values_of_parts(const ClassPlace& type) {
+  std::u16string text;
+  for (const auto& [owner, property] : parts_)
+    if (owner == type) text += u"this." + std::u16string(property->source) + u"\n";
+  return text;
+}
+
+// Axes and texts of a graph are objects of their own.
+std::u16string GroupCompiler::graph_parts(const ClassPlace& type, std::u16string_view path) {
+  std::u16string text;
+  for (const FieldInfo& f : ob_get_type_field_info(s_, type, true)) {
+    const ClassPlace part = ob_find_class(s_, f.type);
+    if (!part || !part.is_system() || (part.name() != u"graxis" && part.name() != u"grdispattr")) continue;
+    const std::u16string place = (path.empty() ? u"this." : std::u16string(path) + u".") + std::u16string(f.name);
+    text += place + u" = create " + std::u16string(part.name()) + u"\n";
+    if (part.name() == u"graxis") text += graph_parts(part, place);
+  }
+  return text;
+}
+
+// Its global objects, with the classes that `global variables` give them.
+std::u16string GroupCompiler::application_text(const ClassPlace&) {
+  static const struct { std::u16string_view name, type; } objects[] = {
+      {u"message", u"message"}, {u"sqlca", u"transaction"}, {u"sqlda", u"dynamicdescriptionarea"},
+      {u"sqlsa", u"dynamicstagingarea"}, {u"error", u"error"}};
+  std::u16string text = u"this.appname = \"" + name_ + u"\"\n";
+  for (const auto& o : objects) {
+    uint16_t index = ob_looksym_reference(group_.shared, o.name);
+    if (index == none) {
+      const uint16_t type = ob_get_local_class(s_, group_, o.type);
+      if (type == no_class) continue;
+      index = ob_global_var_declare(s_, group_, {.name = o.name, .type = type});
+      if (index == none) continue;
+      ob_add_glbsym_var(group_, o.name, true, type, index);
+    }
+    const ClassPlace type = ob_find_class(s_, &group_, group_.shared.entries[index].node.type);
+    text += std::u16string(o.name) + u" = create " + std::u16string(type.name()) + u"\n";
+  }
+  return text;
+}
+
+void GroupCompiler::add_made_event(const ClassPlace& type, std::u16string_view name, std::u16string text) {
+  if (text.empty()) return;
+  const uint16_t index = ob_new_event(s_, type, {.name = name, .event = true});
+  if (index == none) return;
+  ob_rout_declare(type, index);
+  made_.push_back({type, index, std::move(text)});
+}
+
+void GroupCompiler::write_made(const ClassPlace& type, std::u16string_view text, uint32_t line, Routine& routine,
+                               Errors& errors) {
+  Arena arena;
+  model_.set_self(type);
+  Statement* const statements = Parser(names_, errors, arena, text, line).statements();
+  CodeWriter(model_, names_, arena, errors, routine, group_.constants).body(statements, {});
+}
+
+// Their symbols say that they have no text, so that the source of the object is put together without them.
+void GroupCompiler::write_made_events() {
+  constexpr uint16_t without_text = 2 << 1;
+  for (const auto& [owner, property] : parts_) {                     // each alone first, for errors with their lines
+    Routine trial;
+    write_made(owner, u"this." + std::u16string(property->source), property->place.line, trial, errors_);
+  }
+  if (errors_.count()) return;
+  for (const Made& m : made_) {
+    Errors errors;
+    const OB_PROTOTYPE& p = m.place.entry->prototypes[m.prototype];
+    m.place.entry->modules.entries[p.module].node.flags |= without_text;
+    write_made(m.place, m.text, 1, *ob_fetch_routine(*m.place.entry, p.routine), errors);
+    for (const Errors::Item& e : errors.items)
+      errors_.add(1, u"'%s' can't make its parts: %s", m.place.name(), e.text);
+  }
+}
+
+}  // namespace kx::compiler

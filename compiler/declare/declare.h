@@ -1,0 +1,98 @@
+// Compiles the pieces of one source text into its group: types, members, the events that the compiler makes itself, and
+// the scripts.
+#pragma once
+#include <memory>
+
+#include "compiler/check/check.h"
+#include "compiler/emit/emit.h"
+#include "compiler/check/model.h"
+#include "compiler/parse/parser.h"
+#include "runtime/h/compile.h"
+
+namespace kx::compiler {
+
+class GroupCompiler {
+ public:
+  // `name` is the object's name, which its file and library entry have, too.
+  GroupCompiler(ObThis*, OB_GROUP_DATA&, NameTable&, Errors&, std::u16string_view name, std::u16string_view text,
+                std::span<const SourceBlock> blocks);
+
+  // False when the object's own type can't be declared, so that nobody can refer to it.
+  bool declare();
+  void scripts();
+  // False when a table of names is full. That is then the file's only error: others may just follow from it.
+  bool check_room();
+
+ private:
+  static constexpr uint16_t none = 0xFFFF;
+
+  struct Piece {
+    const SourceBlock* block;
+    TypeDeclaration* type = nullptr;
+    Script* script = nullptr;
+    ClassPlace place;                       // the declared class, or the one that a script belongs to
+    uint16_t prototype = none;
+  };
+
+  Parser parser(const SourceBlock&, Arena&);
+  std::u16string_view text_of(const SourceBlock& b) const { return text_.substr(b.start, b.length); }
+
+  // types
+  void declare_type(Piece&);
+  void declare_enumeration(Piece&);
+  void declare_global(const ClassPlace&, bool object);
+  void declare_function_class(Piece&);
+  bool contains(const Type& outer, const Type& wanted, std::vector<Type>& seen);
+  void complete(const ClassPlace&);
+  void stamp();
+
+  // members.cpp
+  void declare_members(Piece&);
+  void declare_variables(const SourceBlock&);
+  void declare_field(const ClassPlace&, Variable&);
+  bool declare_variable(Variable&, FieldDeclaration&, std::optional<OBDATA>& value);
+  void set_property(const ClassPlace&, Property&);
+  void declare_event(const ClassPlace&, const Prototype&);
+  void declare_external(const ClassPlace&, const Prototype&);
+  void declare_forward(const ClassPlace&, const Prototype&);
+  void declare_script(Piece&);
+  uint16_t declare_event_script(const ClassPlace&, const Prototype&);
+  PrototypeDeclaration prototype(const ClassPlace&, const Prototype&);
+  std::optional<OBDATA> live_value(Expr& value, const Type&);
+  OBDATA live_value(const Constant&);
+  uint16_t find_prototype(const ClassPlace&, std::u16string_view name, bool event);
+
+  // creation.cpp
+  void declare_creation(const ClassPlace&);
+  std::u16string creation_text(const ClassPlace&);
+  std::u16string destruction_text(const ClassPlace&);
+  std::u16string inner_objects(const ClassPlace&);
+  std::u16string values_of_parts(const ClassPlace&);
+  void write_made(const ClassPlace&, std::u16string_view text, uint32_t line, Routine&, Errors&);
+  std::u16string graph_parts(const ClassPlace&, std::u16string_view path);
+  std::u16string application_text(const ClassPlace&);
+  void add_made_event(const ClassPlace&, std::u16string_view name, std::u16string text);
+  void write_made_events();
+  bool has_made(const ClassPlace&, std::u16string_view event);
+  bool is_a(const ClassPlace&, std::u16string_view system_class);
+
+  void check_header(const Prototype&, const Target&);
+  void write_script(Piece&);
+
+  ObThis* s_;
+  OB_GROUP_DATA& group_;
+  NameTable& names_;
+  Errors& errors_;
+  std::u16string name_;
+  std::u16string_view text_;
+  std::span<const SourceBlock> blocks_;
+  Arena arena_;
+  GroupModel model_;
+  Checker check_;
+  std::vector<Piece> pieces_;
+  std::vector<std::pair<ClassPlace, Property*>> parts_;         // values of fields of parts: category.label
+  struct Made { ClassPlace place; uint16_t prototype; std::u16string text; };
+  std::vector<Made> made_;                                      // events without a source text
+};
+
+}  // namespace kx::compiler

@@ -1,0 +1,108 @@
+#include "compiler/emit/assembler.h"
+
+namespace kx::compiler {
+
+namespace {
+
+// How many slots a row of the instruction table takes or leaves: one for each letter, and a digit before a letter means
+// as many as that operand says.
+int slots(std::string_view letters, std::span<const uint16_t> words) {
+  int count = 0;
+  for (size_t i = 0; i < letters.size(); ++i) {
+    char c = letters[i];
+    if (c == '@' || c == '&') continue;
+    if (c < '0' || c > '9') ++count;
+    else count += words[size_t(c - '0')], ++i;
+  }
+  return count;
+}
+
+}  // namespace
+
+uint16_t node_flags(const Type& t) {
+  uint16_t style = style_heap, flags = 0;
+  if (t.is_class()) {
+    if (t.enumerated) style = style_word, flags = flag_enumerated;
+    else if (t.structure) flags = flag_autoinstantiate;
+  } else if (t.id == type_any) {
+    style = style_word;
+  } else if (t.id == type_cursor || t.id == type_dbproc) {
+    style = style_constant;
+  } else {
+    style = (flags_of_type(t.id) & style_mask) >> style_shift;
+  }
+  if (t.id == type_decimal) flags = uint16_t(t.places << places_shift);
+  if (t.id == type_blob && t.size) style = style_long, flags = 1 << places_shift;
+  return uint16_t(flags | style << style_shift | (t.is_array ? flag_array : 0));
+}
+
+PCode::PCode(Routine& routine) : routine_(routine), code_(routine.code.code) {
+  code_.clear();
+  routine.code.lines.clear();
+}
+
+void PCode::write(std::span<const uint16_t> words) {
+  const OpcodeInfo& info = *opcode_info(words[0]);
+  code_.insert(code_.end(), words.begin(), words.end());
+  depth_ += slots(info.leaves, words) - slots(info.takes, words);
+  deepest_ = std::max(deepest_, depth_);
+}
+
+void PCode::jump(Opcode op, Label to, Label second) {
+  jumps_.push_back({uint32_t(code_.size() + 1), to.id});
+  if (second.id < 0) {
+    add(op, 0);
+  } else {
+    jumps_.push_back({uint32_t(code_.size() + 2), second.id});
+    add(op, 0, 0);
+  }
+}
+
+void PCode::line(uint32_t line) {
+  auto& lines = routine_.code.lines;
+  uint16_t pc = uint16_t(std::min<size_t>(code_.size() * 2, 0xFFFF)), number = uint16_t(std::min<uint32_t>(line, 0xFFFF));
+  if (!lines.empty() && lines.back().pc == pc) lines.back().line = number;
+  else lines.push_back({number, pc});
+}
+
+uint32_t PCode::text(std::u16string_view text) { return add_text(routine_.constants, text); }
+
+uint32_t PCode::constant(const void* data, PoolKind kind, size_t size, uint16_t count) {
+  auto [known, added] = constants_.try_emplace({kind, std::string(static_cast<const char*>(data), size)}, 0);
+  if (added) known->second = ob_add_const_data(routine_.constants, data, kind, count, size);
+  return known->second;
+}
+
+uint16_t PCode::variable(std::u16string_view name, const Type& type, uint16_t local_class, uint16_t mode) {
+  uint16_t flags = uint16_t(node_flags(type) | mode), index;
+  if (type.is_array)
+    index = ob_array_declare(routine_.locals, name, flags, 0, local_class, {type.bounds.empty(), 0,
+                             {type.bounds.begin(), type.bounds.end()}});
+  else
+    index = ob_var_declare(routine_.locals, name, flags, 0, local_class);
+  if (index != 0xFFFF && type.size && !type.is_array && type.id == type_blob) routine_.locals.entries[index].node.u = type.size;
+  return index;
+}
+
+// The variable's value is its statement record.
+uint16_t PCode::cursor(std::u16string_view name, bool procedure, uint32_t record) {
+  Type type = procedure ? type_dbproc : type_cursor;
+  uint16_t index = variable(name, type, type.id);
+  if (index != 0xFFFF) routine_.locals.entries[index].node.u = record;
+  return index;
+}
+
+uint16_t PCode::hidden(const Type& type, uint16_t local_class) {
+  std::u16string name = u"\1";
+  for (int n = ++hidden_; n; n /= 10) name += char16_t(u'0' + n % 10);
+  return variable(name, type, local_class);
+}
+
+bool PCode::finish() {
+  routine_.code.depth = uint16_t(std::min(deepest_, 0xFFFF));
+  if (code_.size() * 2 > 0xFFFF) return false;
+  for (auto& [word, label] : jumps_) code_[word] = uint16_t(places_[label]);
+  return true;
+}
+
+}  // namespace kx::compiler

@@ -1,0 +1,71 @@
+// Writes instructions, constants and variables into a routine.
+#pragma once
+#include <map>
+#include <string>
+#include <vector>
+
+#include "compiler/check/types.h"
+#include "runtime/classes/stored/stored.h"
+#include "runtime/classes/groups.h"
+#include "runtime/engine/opcodes.h"
+
+namespace kx::compiler {
+
+// One less than a stored table holds, so that a full table tells that something may have found no room.
+constexpr size_t most_names = most_entries - 1;
+
+// The flag word of a variable, field or item of that type.
+uint16_t node_flags(const Type&);
+
+class PCode {
+ public:
+  explicit PCode(Routine& routine);
+
+  struct Label { int id = -1; };
+  Label label() {
+    places_.push_back(-1);
+    return {int(places_.size()) - 1};
+  }
+  void place(Label l) { places_[l.id] = int32_t(code_.size() * 2); }
+
+  template <class... Words>
+  void add(Opcode op, Words... words) {
+    const uint16_t all[] = {op, uint16_t(words)...};
+    write(all);
+  }
+  // Operands of 32 bits stand low word first.
+  template <class... Words>
+  void add32(Opcode op, uint32_t value, Words... words) {
+    add(op, uint16_t(value), uint16_t(value >> 16), words...);
+  }
+  void jump(Opcode op, Label to) { jump(op, to, {}); }
+  void jump(Opcode op, Label to, Label second);
+  void line(uint32_t line);
+
+  uint32_t text(std::u16string_view);
+  uint32_t constant(const void* data, PoolKind kind, size_t size, uint16_t count = 1);
+  template <class Record>
+  uint32_t record(const Record& r, PoolKind kind) { return constant(&r, kind, sizeof r); }
+
+  // The number of a new variable; 0xFFFF when there are too many. Names that begin with U+0001 can't clash.
+  uint16_t variable(std::u16string_view name, const Type& type, uint16_t local_class, uint16_t mode = 0);
+  uint16_t hidden(const Type& type, uint16_t local_class);
+  uint16_t cursor(std::u16string_view name, bool procedure, uint32_t record);
+
+  int depth() const { return depth_; }
+  bool has_too_many_variables() const { return routine_.locals.entries.size() > most_names; }
+  // Sets the targets of jumps; false when the code is too long for them.
+  bool finish();
+
+ private:
+  void write(std::span<const uint16_t> words);
+
+  Routine& routine_;
+  std::vector<uint16_t>& code_;
+  std::vector<int32_t> places_;
+  std::vector<std::pair<uint32_t, int>> jumps_;         // word that holds a target, label
+  std::map<std::pair<uint16_t, std::string>, uint32_t> constants_;
+  int depth_ = 0, deepest_ = 0, hidden_ = 0;
+};
+
+}  // namespace kx::compiler

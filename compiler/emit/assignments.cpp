@@ -1,0 +1,228 @@
+// The code of assignments: the place first, then the value, then the instruction that stores it.
+#include "compiler/emit/emit.h"
+
+namespace kx::compiler {
+
+namespace {
+struct FieldRef { uint32_t name; uint16_t slot, none = 0; };
+
+// A variable that held it would have a copy.
+bool is_structure_place(const Expr& e) { return e.type.structure && e.kind != Expr::call && !property_of(e); }
+}  // namespace
+
+// Properties, and members that only their object knows, have no place: functions read and set them.
+bool CodeWriter::set_by_call(const Expr& e) {
+  const Binding* b = e.kind == Expr::index ? e.left->binding : e.binding;
+  if (b && b->kind == Binding::outside_member) return true;
+  return property_of(e);
+}
+
+Expr* CodeWriter::local_variable(const Type& type) {
+  Expr* e = arena_.make<Expr>();
+  e->kind = Expr::named;
+  e->type = type;
+  Binding* b = arena_.make<Binding>();
+  b->index = code_.hidden(type, local_id(type));
+  e->binding = b;
+  return e;
+}
+
+// Computes the value now and answers an expression that reads it. Objects are let go after the statement.
+Expr* CodeWriter::hold_value(Expr& e, const Type& type) {
+  Expr* variable = local_variable(type);
+  assign(*variable, e);
+  if (type.is_object() && !type.structure) held_.push_back(variable);
+  return variable;
+}
+
+void CodeWriter::let_go() {
+  for (Expr* variable : held_) {
+    code_.add(SM_PUSH_LOCAL_VAR_LV, variable->binding->index);
+    code_.add(SM_PUSH_NULL, local_id(variable->type));
+    code_.add(SM_ASSIGN_OBINST, 0);
+  }
+  held_.clear();
+}
+
+// The same place with everything that has to be computed for it in variables, so that it can be used twice.
+Expr* CodeWriter::hold_objects(Expr& e) {
+  Expr* copy = arena_.make<Expr>(e);
+  if (e.kind == Expr::member && e.left->kind != Expr::self && e.left->kind != Expr::parent &&
+      !(e.left->kind == Expr::named && e.left->binding->kind == Binding::local))
+    copy->left = is_structure_place(*e.left) ? hold_objects(*e.left) : hold_value(*e.left, e.left->type);
+  if (e.kind == Expr::index) {
+    copy->left = hold_objects(*e.left);
+    std::vector<Expr*> items;
+    for (Expr* x : e.items) items.push_back(x->constant ? x : hold_value(*x, type_long));
+    copy->items = arena_.list(items);
+  }
+  return copy;
+}
+
+// Pushes where a value goes. Form 0 is a place, form 2 a package that the storing instruction frees.
+CodeWriter::Place CodeWriter::push_place(Expr& e) {
+  growing_ = true;
+  Place p = push_own_place(e);
+  growing_ = false;
+  return p;
+}
+
+CodeWriter::Place CodeWriter::push_own_place(Expr& e) {
+  if (faulty(e)) {
+    code_.add(SM_PUSH_NULL, 0);
+    return {0, e.type};
+  }
+  if (e.kind == Expr::index) {
+    Expr& a = *e.left;
+    if (a.binding && a.binding->kind == Binding::member && a.binding->field->notifies) {
+      push_field_item(e);
+      return {2, e.type};
+    }
+    push(a, a.type);
+    subscripts(e, a.type);
+    code_.add(SM_INDEX_LV);
+    return {0, e.type};
+  }
+  const Binding& b = *e.binding;
+  if (b.kind == Binding::member) {
+    const Field& f = *b.field;
+    receiver(e.kind == Expr::member ? e.left : nullptr, b.depth);
+    code_.add32(SM_PUSH_CONST_REF, code_.record(FieldRef{code_.text(f.name->text), f.slot}, pool_field_ref));
+    code_.add(SM_DOT_LV, f.notifies ? 2 : 1);
+    return {2, e.type};
+  }
+  static const Opcode ops[] = {SM_PUSH_LOCAL_VAR_LV, SM_PUSH_LOCAL_ARGREF_LV, SM_PUSH_SHARED_VAR_LV,
+                               SM_PUSH_LOCAL_GLOBREF_LV};
+  code_.add(ops[b.kind], b.index);
+  return {0, e.type};
+}
+
+// An item of an object's array field as a package, which holds the object and tells it about changes.
+void CodeWriter::push_field_item(Expr& e) {
+  Expr& a = *e.left;
+  const Field& f = *a.binding->field;
+  receiver(a.kind == Expr::member ? a.left : nullptr, a.binding->depth);
+  code_.add32(SM_PUSH_CONST_REF, code_.record(FieldRef{code_.text(f.name->text), f.slot}, pool_field_ref));
+  subscripts(e, a.type);
+  code_.add(SM_DOT_FLD_UPDATE_INDEX_RP);
+}
+
+// Stores the private value on top of the stack, which is of type `from`, into the place below it.
+void CodeWriter::assign_top(const Place& p, const Type& from) {
+  const Type& to = p.type;
+  if (to.is_array) {
+    code_.add(SM_ASSIGN_ARRAY, p.form);
+  } else if (to.is_any()) {
+    code_.add(SM_ASSIGN_ANY, p.form, type_any);
+  } else if (to.enumerated) {
+    code_.add(SM_ASSIGN_ENUM, p.form);
+  } else if (to.is_class()) {
+    bool sure = !from.is_object() || model_.descends(from, to);          // others were converted to it
+    code_.add(sure ? SM_ASSIGN_OBINST : SM_ASSIGN_ANCESTOR, p.form);
+  } else {
+    code_.add(opcode(Act::assign, to.id), p.form);
+  }
+}
+
+// s = s + a + b becomes s = s + (a + b), so that `s` can grow where it is.
+Expr* CodeWriter::appended(const Expr& target, Expr& value) {
+  const auto joins = [&](const Expr* e) { return e->kind == Expr::binary && !e->constant && e->type.same(value.type); };
+  if ((value.type.id != type_string && value.type.id != type_blob) || !joins(&value)) return &value;
+  std::vector<Expr*> sums{&value};
+  while (joins(sums.back()->left)) sums.push_back(sums.back()->left);
+  Expr* first = sums.back();
+  if (sums.size() == 1 || first->left->kind != target.kind || first->left->name != target.name) return &value;
+  Expr* whole = arena_.make<Expr>(value);
+  whole->left = first->left;
+  whole->right = first->right;
+  for (auto sum = sums.rbegin() + 1; sum != sums.rend(); ++sum) {
+    Expr* tail = arena_.make<Expr>(**sum);
+    tail->left = std::exchange(whole->right, tail);
+  }
+  return whole;
+}
+
+void CodeWriter::assign(Expr& target, Expr& value) {
+  if (set_by_call(target)) {
+    if (target.binding && target.binding->kind == Binding::member) return set_property(target, value);
+    outside(target, target.kind == Expr::index ? "__set_attribute_item" : "__set_attribute", &value);
+    code_.add(SM_LVALUE_EXPR);
+    return;
+  }
+  Expr* v = appended(target, value);
+  Expr* to = &target;
+  if (target.kind == Expr::index) {
+    // Whatever runs while the value is computed may change the array, so its place is looked up last.
+    if (value.calls_out) v = hold_value(value, target.type);
+    else if (target.calls_out) to = hold_objects(target);
+  }
+  Place p = push_place(*to);
+  keep(*v, p.type);
+  assign_top(p, v->constant || p.type.is_any() ? p.type : v->type);
+}
+
+void CodeWriter::set_property(Expr& target, Expr& value) {
+  const Field& f = *target.binding->field;
+  Miss miss = Miss::unknown;
+  const GivenArgument given[] = {{f.type, false}};
+  const Target* set = f.set ? model_.find_accessor(owner(target), f.set, given, miss) : nullptr;
+  if (!set) {
+    errors_.add(target.place.line, u"'%s' has no function that could set it to %s", target.name->text,
+                check_.type_text(f.type));
+    return;
+  }
+  receiver(target.kind == Expr::member ? target.left : nullptr, target.binding->depth);
+  Expr* argument = &value;
+  call_routine(*set, {&argument, 1}, 0, false);
+  code_.add(SM_LVALUE_EXPR);
+}
+
+// TARGET op= VALUE; `sum` is TARGET op VALUE.
+void CodeWriter::combine(Expr& target, Expr& sum) {
+  Expr* value = sum.right;
+  if (set_by_call(target) || target.type.is_array) {            // characters are joined as a text
+    Expr* place = hold_objects(target);
+    sum.left = place;
+    return assign(*place, sum);
+  }
+  if (target.kind == Expr::index && value->calls_out) value = hold_value(*value, value->type);
+  const Type &t = target.type, &v = value->type;
+  Place p = push_place(target);
+  // Adding the low bits gives the low bits of the sum, so whole numbers need no wider type.
+  uint16_t common = promoted(t.id, v.id);
+  bool whole = t.is_numeric() && v.is_numeric() && promoted(common, type_longlong) == type_longlong;
+  if (sum.op < Op::divide && t.is_numeric() && v.is_numeric() && (whole || common == t.id)) {
+    push(*value, t);
+    code_.add(opcode(sum.op == Op::add ? Act::add_assign : sum.op == Op::subtract ? Act::subtract_assign
+                                                                                  : Act::multiply_assign, t.id), p.form, 0);
+    return;
+  }
+  bool any = sum.type.is_any();
+  Hold right = push(*value, any ? v : sum.type);
+  code_.add(SM_DUP_STACKED_LVALUE, 0);
+  Hold left = convert(t, any ? t : sum.type, t.on_heap() ? Hold::variable : Hold::word, 2);
+  if (sum.type.id == type_string || sum.type.id == type_blob) {
+    bool a = left == Hold::temporary, b = right == Hold::temporary;
+    code_.add(sum.type.id == type_string ? SM_CAT_STRING : SM_CAT_BINARY);
+    code_.add(a ? (b ? SM_FREE_FREE : SM_POP_FREE) : b ? SM_FREE_POP : SM_POP_POP);
+  } else {
+    code_.add(opcode(Act(int(Act::add) + int(sum.op)), sum.type.id));
+  }
+  convert(sum.type, t, Hold::temporary);
+  assign_top(p, sum.type);
+}
+
+void CodeWriter::step(Expr& target, bool down) {
+  Place p = push_place(target);
+  code_.add(opcode(down ? Act::decrement : Act::increment, target.type.id), p.form, 0);
+}
+
+// The class whose field a name or member is.
+Type CodeWriter::owner(const Expr& e) {
+  if (e.kind == Expr::member) return e.left->type;
+  Type object = model_.self();
+  for (uint16_t i = 0; i < e.binding->depth; ++i) object = model_.enclosing(object);
+  return object;
+}
+
+}  // namespace kx::compiler

@@ -1,0 +1,159 @@
+// The code of calls. Arguments stay on the stack during the call; afterwards the caller frees what it lent.
+#include "compiler/emit/emit.h"
+
+namespace kx::compiler {
+
+namespace {
+struct CallRef { uint16_t slot, type; uint32_t name; };
+constexpr uint16_t class_of_object = no_class;
+}  // namespace
+
+CodeWriter::Hold CodeWriter::call(Expr& e) {
+  const Binding& b = *e.binding;
+  if (b.kind == Binding::outside_member) return outside(e, "__invoke_method", nullptr);
+  if (b.kind == Binding::class_function) return call_routine(*b.target, e.items, e.flags, true);
+  receiver(e.left, b.depth);
+  bool inherited = e.left && e.left->kind == Expr::ancestor;
+  return call_routine(*b.target, e.items, e.flags, false, inherited ? &e.left->type : nullptr);
+}
+
+// A class function takes the class on top of the arguments; other functions have their object below them. `version` is
+// the ancestor whose own function runs, else the object decides.
+CodeWriter::Hold CodeWriter::call_routine(const Target& t, std::span<Expr*> arguments, uint8_t flags, bool on_class,
+                                          const Type* version) {
+  struct Lent { Opcode free; uint16_t depth; };
+  std::vector<Lent> lent;
+  bool posted = flags & call_post;
+  size_t n = arguments.size();
+  for (size_t i = 0; i < n; ++i) {
+    Expr& x = *arguments[i];
+    const Argument* a = t.argument(i);
+    uint16_t depth = uint16_t(n - i);
+    if (a && a->mode == Parameter::by_reference) {
+      if (push_reference(x, !(flags & call_dynamic))) lent.push_back({SM_FREE_REF_PAK_N, depth});
+    } else if (a && a->mode == Parameter::readonly && !posted) {
+      if (push(x, a->type) == Hold::temporary) lent.push_back({SM_FREE_NODE_N, depth});
+    } else {
+      keep(x, a ? a->type : x.type);
+    }
+  }
+  uint16_t type = posted ? uint16_t(type_void) : t.result.id;
+  bool array = t.result.is_array;
+  if (on_class) {
+    code_.add(SM_PUSH_FUNC_CLASS, t.reference, t.reference_class);
+    Opcode op = array                    ? SM_CLASS_CALL
+                : type == type_double    ? SM_CLASS_CALL_DOUBLE
+                : type == type_longlong  ? SM_CLASS_CALL_LONGLONG
+                : type == type_decimal   ? SM_CLASS_CALL_DEC
+                : type == type_any       ? SM_CLASS_CALL_ANY
+                                         : SM_CLASS_CALL;
+    code_.add(op, t.slot, n, flags);
+  } else {
+    Opcode op = array                    ? SM_DOTFUNCCALL
+                : type == type_double    ? SM_DOTFUNCCALL_DOUBLE
+                : type == type_longlong  ? SM_DOTFUNCCALL_LONGLONG
+                : type == type_decimal   ? SM_DOTFUNCCALL_DEC
+                : type == type_any       ? SM_DOTFUNCCALL_ANY
+                                         : SM_DOTFUNCCALL;
+    uint16_t owner = version ? local_id(*version) : class_of_object;
+    code_.add32(op, code_.record(CallRef{t.slot, owner, code_.text(t.name->text)}, pool_call_ref), n, flags);
+  }
+  for (const Lent& l : lent) code_.add(l.free, l.depth);
+  code_.add(SM_POP_N_TIMES, n + !on_class);
+  return t.result.on_heap() || t.result.structure || type == type_any ? Hold::temporary : Hold::word;
+}
+
+// A variable, field or item as a package that the called function writes through. The packages of ref parameters are
+// their caller's. With `grows`, an array gets the structure whose field is meant.
+bool CodeWriter::push_reference(Expr& e, bool grows) {
+  if (e.kind == Expr::index) {
+    if (!faulty(*e.left) && e.left->binding && e.left->binding->kind == Binding::member) {
+      push_field_item(e);
+      return true;
+    }
+    push(*e.left, e.left->type);
+    subscripts(e, e.left->type);
+    code_.add(SM_INDEX_RP);
+    return true;
+  }
+  if (faulty(e)) return push(e, e.type) == Hold::temporary;
+  const Binding& b = *e.binding;
+  if (b.kind == Binding::member) return (grows ? push_place(e) : push_own_place(e)).form == 2;
+  static const Opcode ops[] = {SM_PUSH_LOCAL_VAR_RP, SM_PUSH_LOCAL_ARGREF_RP, SM_PUSH_SHARED_VAR_RP,
+                               SM_PUSH_LOCAL_GLOBREF_RP};
+  code_.add(ops[b.kind], b.index);
+  return b.kind != Binding::reference;
+}
+
+const Target* CodeWriter::getter(Expr& property, Name function, std::span<Expr*> arguments) {
+  std::vector<GivenArgument> given;
+  for (const Expr* x : arguments) given.push_back({x->type, false});
+  Miss miss;
+  const Target* get = model_.find_accessor(owner(property), function, given, miss);
+  return get && !get->result.is_void() ? get : nullptr;
+}
+
+CodeWriter::Hold CodeWriter::property_call(Expr& property, Name function, std::span<Expr*> arguments, const Type& wanted) {
+  const Target* get = getter(property, function, arguments);
+  if (!get) {
+    errors_.add(property.place.line, u"there is no function '%s'%s, which gives '%s' its value", function->text,
+                arguments.empty() ? u" without parameters" : u" for such arguments", property.name->text);
+    return Hold::word;
+  }
+  receiver(property.kind == Expr::member ? property.left : nullptr, property.binding->depth);
+  return convert(get->result, wanted, call_routine(*get, arguments, 0, false));
+}
+
+CodeWriter::Hold CodeWriter::property_value(Expr& e) { return property_call(e, e.binding->field->get, {}, e.type); }
+
+// The function gets the number of subscripts, and a list of them.
+CodeWriter::Hold CodeWriter::property_item(Expr& e) {
+  Expr* subscripts = arena_.make<Expr>(e);
+  subscripts->kind = Expr::list;
+  subscripts->type = type_long;
+  subscripts->type.is_array = true;
+  Expr* arguments[] = {check_.number(e.place, int16_t(e.items.size()), type_uint), subscripts};
+  return property_call(*e.left, e.left->binding->field->get_item, arguments, e.type);
+}
+
+// Members of an object that only it knows are named by text: o.x, o.x[i], o.f(a), each also with a new value.
+CodeWriter::Hold CodeWriter::outside(Expr& e, const char* function, Expr* value) {
+  Expr& member = e.kind == Expr::index ? *e.left : e;
+  Type owner = member.binding->target->owner;
+  Type longs = type_long, anys = type_any;
+  longs.is_array = anys.is_array = true;
+  std::vector<GivenArgument> given{{type_string, false}};
+  bool call = e.kind == Expr::call, item = e.kind == Expr::index;
+  if (call || item) given.insert(given.end(), {{type_uint, false}, {call ? anys : longs, false}});
+  given.push_back({value ? type_any : type_boolean, false});
+  Miss miss;
+  const Target* t = model_.find_routine(owner, names_.find(function), false, given, miss);
+  if (!t) {
+    errors_.add(e.place.line, u"%s can't do this with '%s'", check_.type_text(owner), member.name->text);
+    return Hold::word;
+  }
+  push(*member.left, owner);
+  code_.add32(SM_PUSH_CONST_STRING, code_.text(member.name->text));
+  int count = 2;
+  std::vector<int> lent;                             // positions from 1 of what has to be freed after the call
+  if (call || item) {
+    code_.add(SM_PUSH_CONST_UINT, e.items.size());
+    Type list = call ? Type(type_any) : Type(type_long);
+    for (Expr* x : e.items) keep(*x, list);
+    code_.add(SM_BUILD_UNBOUNDED_ARRAYLIST, list.id, node_flags(list), e.items.size());
+    count = 4;
+    lent.push_back(3);
+  }
+  if (value) {
+    if (push(*value, value->type) == Hold::temporary) lent.push_back(count);
+  } else {
+    code_.add(SM_PUSH_CONST_BOOL, 1);
+  }
+  code_.add32(t->result.is_any() ? SM_DOTFUNCCALL_ANY : SM_DOTFUNCCALL,
+              code_.record(CallRef{t->slot, class_of_object, code_.text(t->name->text)}, pool_call_ref), count, 0);
+  for (int position : lent) code_.add(SM_FREE_NODE_N, count - position + 1);
+  code_.add(SM_POP_N_TIMES, count + 1);
+  return t->result.is_any() ? Hold::temporary : Hold::word;
+}
+
+}  // namespace kx::compiler

@@ -1,0 +1,491 @@
+// The code of expressions.
+#include <array>
+#include <unordered_map>
+
+#include "compiler/emit/emit.h"
+
+namespace kx::compiler {
+
+namespace {
+
+// What instructions call a type: LONG in ADD_LONG, TIME in ASSIGN_TIME.
+std::string_view suffix(uint16_t type) {
+  switch (type) {
+    case type_integer: return "INT";
+    case type_long: return "LONG";
+    case type_real: return "FLOAT";
+    case type_double: return "DOUBLE";
+    case type_decimal: return "DEC";
+    case type_string: return "STRING";
+    case type_boolean: return "BOOL";
+    case type_any: return "ANY";
+    case type_uint: return "UINT";
+    case type_ulong: return "ULONG";
+    case type_blob: return "BINARY";
+    case type_date: return "DATE";
+    case type_time: return "TIME";
+    case type_datetime: return "DATETIME";
+    case type_character: return "CHAR";
+    case type_objhandle: return "HANDLE";
+    case type_longlong: return "LONGLONG";
+    default: return "";
+  }
+}
+
+Opcode named(const std::string& name) {
+  static const auto all = [] {
+    std::unordered_map<std::string_view, Opcode> map;
+    for (uint16_t op = 0; op < opcode_count; ++op) map[opcode_info(op)->name.substr(3)] = Opcode(op);
+    return map;
+  }();
+  auto found = all.find(name);
+  return found == all.end() ? SM_NOOP : found->second;
+}
+
+constexpr uint16_t types = type_code_count;
+
+struct FieldRef { uint32_t name; uint16_t slot, none = 0; };
+struct ClassRef { uint32_t name; uint16_t type, none = 0; };
+
+}  // namespace
+
+Opcode CodeWriter::opcode(Act act, uint16_t type) {
+  static const char* const names[] = {
+      "ADD_", "SUB_", "MULT_", "DIV_", "POWER_", "NEGATE_", "EQ_", "NE_", "LT_", "LE_", "GT_", "GE_", "ASSIGN_", "INCR_",
+      "DECR_", "ADDASSIGN_", "SUBASSIGN_", "MULTASSIGN_", "ABS_", "MOD_", "MIN_", "MAX_", "COPY_CONST_", "COPY_LVALUE_"};
+  static const auto table = [] {
+    std::array<std::array<Opcode, types>, size_t(Act::count)> t;
+    for (size_t a = 0; a < t.size(); ++a)
+      for (uint16_t i = 0; i < types; ++i) t[a][i] = named(names[a] + std::string(suffix(i)));
+    auto& assign = t[size_t(Act::assign)];
+    assign[type_boolean] = assign[type_character] = SM_ASSIGN_INT;
+    assign[type_date] = assign[type_datetime] = SM_ASSIGN_TIME;
+    assign[type_blob] = SM_ASSIGN_BLOB;
+    assign[type_objhandle] = SM_ASSIGN_ULONG;
+    return t;
+  }();
+  return table[size_t(act)][type < types ? type : 0];
+}
+
+Opcode CodeWriter::conversion(uint16_t from, uint16_t to) {
+  static const auto table = [] {
+    std::array<std::array<Opcode, types>, types> t;
+    for (uint16_t a = 0; a < types; ++a)
+      for (uint16_t b = 0; b < types; ++b)
+        t[a][b] = named("CNV_" + std::string(suffix(a)) + "_TO_" + std::string(suffix(b)));
+    return t;
+  }();
+  return from < types && to < types ? table[from][to] : SM_NOOP;
+}
+
+// After an error the rest of the script is still looked at. Its code is thrown away, but has to be written.
+bool CodeWriter::faulty(const Expr& e) {
+  bool named = e.kind == Expr::named || e.kind == Expr::member || e.kind == Expr::call;
+  return !e.type.known() || (named && !e.binding && !e.constant);
+}
+
+CodeWriter::Hold CodeWriter::push(Expr& e, const Type& want) {
+  if (faulty(e)) {
+    code_.add(SM_PUSH_NULL, 0);
+    return Hold::word;
+  }
+  if (e.constant) {
+    Constant c = *e.constant;
+    Type exact = want;
+    exact.places = Type(want.id).places;                        // only storing rounds
+    if (!want.is_any() && !want.is_void()) check_.convert(c, exact);
+    return convert(c.type, want, constant(c));
+  }
+  if (e.kind == Expr::list) return list(e, &want);
+  Hold hold = raw(e);
+  // The conversion copies only a structure that a variable holds, and what is lent may be a result.
+  if (e.type.is_any() && e.kind == Expr::named && want.structure && !want.is_array &&
+      std::ranges::any_of(check_.locals, [&](const Local& local) { return local.readonly && local.name == e.name; }))
+    code_.add(SM_COPY_STRUCTURE_INSTANCE, 1);
+  return convert(e.type, want, hold);
+}
+
+void CodeWriter::keep(Expr& e, const Type& want) {
+  Hold hold = push(e, want);
+  make_private(want.is_any() || want.is_void() ? e.type : want, hold);
+}
+
+// What is kept must be a block of its own, since its target takes it over.
+void CodeWriter::make_private(const Type& t, Hold hold) {
+  if (hold != Hold::constant && hold != Hold::variable) return;
+  if (t.is_array) code_.add(SM_COPY_ARRAY_INSTANCE, 1);
+  else if (t.structure) code_.add(SM_COPY_STRUCTURE_INSTANCE, 1);
+  else if (t.on_heap()) code_.add(opcode(hold == Hold::constant ? Act::copy_constant : Act::copy_variable, t.id), 1);
+}
+
+CodeWriter::Hold CodeWriter::raw(Expr& e) {
+  switch (e.kind) {
+    case Expr::literal: return constant(*e.constant);
+    case Expr::list: return list(e, nullptr);
+    case Expr::named: return e.binding->kind == Binding::member ? field(e) : variable(*e.binding, e.type);
+    case Expr::self: code_.add(SM_PUSH_THIS); return e.type.structure ? Hold::variable : Hold::word;
+    case Expr::parent: code_.add(SM_PUSH_PARENT); return e.type.structure ? Hold::variable : Hold::word;
+    case Expr::ancestor: code_.add(SM_PUSH_THIS); return Hold::word;
+    case Expr::member: return e.binding->kind == Binding::outside_member ? outside(e, "__get_attribute", nullptr) : field(e);
+    case Expr::index: return item(e);
+    case Expr::call: {                                          // within a place, too, it only reads
+      bool growing = std::exchange(growing_, false);
+      Hold hold = e.binding->kind == Binding::in_line ? in_line(e) : call(e);
+      growing_ = growing;
+      return hold;
+    }
+    case Expr::create: return create(e);
+    case Expr::negate: {
+      Hold hold = push(*e.left, e.type);
+      code_.add(opcode(Act::negate, e.type.id));
+      return hold;
+    }
+    case Expr::invert:
+      push(*e.left, e.type);
+      code_.add(e.type.is_any() ? SM_NOT_ANY : SM_NOT);
+      return Hold::word;
+    case Expr::binary: return binary(e);
+  }
+  return Hold::word;
+}
+
+CodeWriter::Hold CodeWriter::constant(const Constant& c) {
+  if (c.type.enumerated) {
+    code_.add(SM_PUSH_CONST_ENUM, c.whole, local_id(c.type));
+    return Hold::word;
+  }
+  switch (c.type.id) {
+    case type_integer: code_.add(SM_PUSH_CONST_INT, c.whole); return Hold::word;
+    case type_uint: code_.add(SM_PUSH_CONST_UINT, c.whole); return Hold::word;
+    case type_boolean: code_.add(SM_PUSH_CONST_BOOL, c.whole); return Hold::word;
+    case type_long: code_.add32(SM_PUSH_CONST_LONG, uint32_t(c.whole)); return Hold::word;
+    case type_ulong: code_.add32(SM_PUSH_CONST_ULONG, uint32_t(c.whole)); return Hold::word;
+    case type_real: code_.add32(SM_PUSH_CONST_FLOAT, std::bit_cast<uint32_t>(float(c.real))); return Hold::word;
+    case type_longlong: code_.add32(SM_PUSH_CONST_LONGLONG, code_.record(c.whole, pool_longlong)); return Hold::word;
+    case type_double: code_.add32(SM_PUSH_CONST_DOUBLE, code_.record(c.real, pool_double)); return Hold::word;
+    case type_decimal: code_.add32(SM_PUSH_CONST_DEC, code_.record(c.decimal, pool_decimal)); return Hold::word;
+    case type_date: code_.add32(SM_PUSH_CONST_DATE, code_.record(c.date, pool_datetime)); return Hold::constant;
+    case type_time: code_.add32(SM_PUSH_CONST_TIME, code_.record(c.date, pool_datetime)); return Hold::constant;
+    case type_datetime:
+      code_.add32(SM_PUSH_CONST_DATE, code_.record(c.date, pool_datetime));
+      code_.add(SM_COPY_CONST_DATETIME, 1);
+      return Hold::temporary;
+    case type_character: {
+      char16_t text = char16_t(c.whole);
+      code_.add32(SM_PUSH_CONST_STRING, code_.text({&text, text ? 1u : 0u}));
+      code_.add(SM_CNV_STRING_TO_CHAR, 1, 0);
+      return Hold::word;
+    }
+    default: code_.add32(SM_PUSH_CONST_STRING, code_.text(c.text)); return Hold::constant;
+  }
+}
+
+namespace {
+
+// Every kind of variable has the same forms.
+struct Pushes { Opcode plain, dbl, longlong, dec, any, place, reference; };
+
+const Pushes& pushes(Binding::Kind kind) {
+  static const Pushes all[] = {
+      {SM_PUSH_LOCAL_VAR, SM_PUSH_LOCAL_VAR_DOUBLE, SM_PUSH_LOCAL_VAR_LONGLONG, SM_PUSH_LOCAL_VAR_DEC,
+       SM_PUSH_LOCAL_VAR_ANY, SM_PUSH_LOCAL_VAR_LV, SM_PUSH_LOCAL_VAR_RP},
+      {SM_PUSH_LOCAL_ARGREF, SM_PUSH_LOCAL_ARGREF_DOUBLE, SM_PUSH_LOCAL_ARGREF_LONGLONG, SM_PUSH_LOCAL_ARGREF_DEC,
+       SM_PUSH_LOCAL_ARGREF_ANY, SM_PUSH_LOCAL_ARGREF_LV, SM_PUSH_LOCAL_ARGREF_RP},
+      {SM_PUSH_SHARED_VAR, SM_PUSH_SHARED_VAR_DOUBLE, SM_PUSH_SHARED_VAR_LONGLONG, SM_PUSH_SHARED_VAR_DEC,
+       SM_PUSH_SHARED_VAR_ANY, SM_PUSH_SHARED_VAR_LV, SM_PUSH_SHARED_VAR_RP},
+      {SM_PUSH_LOCAL_GLOBREF, SM_PUSH_LOCAL_GLOBREF_DOUBLE, SM_PUSH_LOCAL_GLOBREF_LONGLONG, SM_PUSH_LOCAL_GLOBREF_DEC,
+       SM_PUSH_LOCAL_GLOBREF_ANY, SM_PUSH_LOCAL_GLOBREF_LV, SM_PUSH_LOCAL_GLOBREF_RP}};
+  return all[kind];
+}
+
+}  // namespace
+
+CodeWriter::Hold CodeWriter::variable(const Binding& b, const Type& type) {
+  const Pushes& p = pushes(b.kind);
+  Opcode op = type.is_array                ? p.plain
+              : type.id == type_double     ? p.dbl
+              : type.id == type_longlong   ? p.longlong
+              : type.id == type_decimal    ? p.dec
+              : type.id == type_any        ? p.any
+                                           : p.plain;
+  code_.add(op, b.index);
+  if (op == p.any) return Hold::temporary;
+  return type.on_heap() || type.structure ? Hold::variable : Hold::word;
+}
+
+// The object a field or function belongs to: what stands before the dot, this object, or one around it.
+void CodeWriter::receiver(Expr* left, uint16_t depth) {
+  if (left) push(*left, left->type);
+  else if (depth == 0) code_.add(SM_PUSH_THIS);
+  else if (depth == 1) code_.add(SM_PUSH_PARENT);
+  else code_.add(SM_PUSH_NTH_PARENT, depth);
+}
+
+CodeWriter::Hold CodeWriter::field(Expr& e) {
+  const Field& f = *e.binding->field;
+  if (f.get) return property_value(e);
+  receiver(e.kind == Expr::member ? e.left : nullptr, e.binding->depth);
+  code_.add32(SM_PUSH_CONST_REF, code_.record(FieldRef{code_.text(f.name->text), f.slot}, pool_field_ref));
+  Opcode op = f.type.is_array                ? SM_DOT
+              : f.type.id == type_double     ? SM_DOT_DOUBLE
+              : f.type.id == type_longlong   ? SM_DOT_LONGLONG
+              : f.type.id == type_decimal    ? SM_DOT_DEC
+              : f.type.id == type_any        ? SM_DOT_ANY
+                                             : SM_DOT;
+  code_.add(op, 0);
+  if (op == SM_DOT_ANY) return Hold::temporary;
+  return f.type.on_heap() || f.type.structure ? Hold::variable : Hold::word;
+}
+
+// Subscripts as one index from 0, with the array below them.
+void CodeWriter::subscripts(Expr& e, const Type& array) {
+  bool growing = std::exchange(growing_, false);
+  array_index(e, array);
+  growing_ = growing;
+}
+
+void CodeWriter::array_index(Expr& e, const Type& array) {
+  if (array.bounds.empty()) {
+    push(*e.items[0], type_long);
+    code_.add(SM_CALC_UNBOUNDED_ARRAY_BOUND);
+    return;
+  }
+  if (array.bounds.size() == 1 && array.bounds[0].lower == 1) {
+    push(*e.items[0], type_long);
+    code_.add32(SM_CALC_SIMPLE_ARRAY_BOUND, uint32_t(array.bounds[0].upper));
+    return;
+  }
+  uint32_t stride = 1;
+  for (size_t i = 0; i < e.items.size(); ++i) {
+    push(*e.items[i], type_long);
+    code_.add32(SM_PUSH_CONST_LONG, uint32_t(array.bounds[i].lower));
+    code_.add32(SM_PUSH_CONST_LONG, uint32_t(array.bounds[i].upper));
+    code_.add32(SM_CALC_COMPLEX_ARRAY_BOUND, stride, i > 0);
+    stride *= array.bounds[i].extent();
+  }
+}
+
+CodeWriter::Hold CodeWriter::item(Expr& e) {
+  if (e.left->binding && e.left->binding->kind == Binding::outside_member)
+    return outside(e, "__get_attribute_item", nullptr);
+  const Field* property = property_of(*e.left);
+  if (property && property->get_item) return property_item(e);
+  Type array = e.left->type;
+  push(*e.left, array);
+  subscripts(e, array);
+  bool check = array.bounds.empty() && !(growing_ && e.type.structure);
+  Hold hold = e.type.on_heap() || e.type.structure ? Hold::variable : Hold::word;
+  switch (e.type.id) {
+    case type_double: code_.add(check ? SM_INDEX_ERR_CHK_DBL : SM_INDEX_DOUBLE); return hold;
+    case type_longlong: code_.add(check ? SM_INDEX_ERR_CHK_LONGLONG : SM_INDEX_LONGLONG); return hold;
+    case type_decimal: code_.add(check ? SM_INDEX_ERR_CHK_DEC : SM_INDEX_DEC); return hold;
+    case type_any: code_.add(check ? SM_INDEX_ERR_CHK_ANY : SM_INDEX_ANY); return Hold::temporary;
+    default: code_.add(check ? SM_INDEX_ERR_CHK : SM_INDEX); return hold;
+  }
+}
+
+CodeWriter::Hold CodeWriter::list(Expr& e, const Type* want) {
+  Type item = e.type.item();
+  for (Expr* x : e.items) keep(*x, item);
+  bool bounded = want && want->is_array && want->bounds.size() == 1 && want->bounds[0].lower == 1;
+  if (bounded)
+    code_.add(SM_BUILD_BOUNDED_ARRAYLIST, local_id(item), node_flags(item), e.items.size(), want->bounds[0].upper,
+              want->bounds[0].upper >> 16);
+  else
+    code_.add(SM_BUILD_UNBOUNDED_ARRAYLIST, local_id(item), node_flags(item), e.items.size());
+  if (!want || bounded || want->is_any() || want->is_void()) return Hold::temporary;
+  if (want->structure && !want->is_array) {
+    code_.add(SM_CNV_ANY_TO_OBJECT, 1, local_id(*want));
+    return Hold::temporary;
+  }
+  return convert(e.type, *want, Hold::temporary);
+}
+
+CodeWriter::Hold CodeWriter::create(Expr& e) {
+  if (e.left) {
+    Hold hold = push(*e.left, type_string);
+    code_.add(SM_CREATE_USING, hold == Hold::temporary);
+  } else {
+    code_.add32(SM_CREATE_EXT_OBJ, code_.record(ClassRef{code_.text(e.name->text), local_id(e.type)}, pool_class_ref));
+  }
+  return Hold::word;
+}
+
+// ---- Conversions of what lies on the stack, `depth` slots down (1 is the top)
+
+CodeWriter::Hold CodeWriter::convert(const Type& from, const Type& to, Hold hold, int depth) {
+  if (to.is_void()) return hold;
+  if (from.is_array || to.is_array) return convert_array(from, to, hold);
+  if (to.is_any() || from.same_class(to)) return hold;
+  if (from.is_any()) {
+    if (to.is_class()) code_.add(to.enumerated ? SM_CNV_ANY_TO_ENUM : SM_CNV_ANY_TO_OBJECT, depth, local_id(to));
+    else code_.add(conversion(type_any, to.id), depth);
+    return to.on_heap() || to.structure ? hold : Hold::word;
+  }
+  if (from.id == type_string && to.id == type_character) {
+    code_.add(SM_CNV_STRING_TO_CHAR, depth, hold == Hold::temporary);
+    return Hold::word;
+  }
+  if (from.id == type_character && to.id == type_string) {
+    code_.add(SM_CNV_CHAR_TO_STRING, depth);
+    return Hold::temporary;
+  }
+  if (from.is_numeric() && to.is_numeric()) code_.add(conversion(from.id, to.id), depth);
+  return hold;
+}
+
+// Bounds for an array conversion: those of the first dimension end up on top. One dimension from 1 needs none.
+void CodeWriter::array_bounds(const Type& a) {
+  if (a.bounds.size() == 1 && a.bounds[0].lower == 1) return;
+  for (size_t i = a.bounds.size(); i-- > 0;)
+    code_.add(SM_ARRAY_BOUND_INFO, a.bounds[i].lower, a.bounds[i].lower >> 16, a.bounds[i].upper, a.bounds[i].upper >> 16);
+}
+
+CodeWriter::Hold CodeWriter::convert_array(const Type& from, const Type& to, Hold hold) {
+  if (to.is_any()) return hold;
+  if (from.is_character_array() && to.is_text()) {
+    code_.add(SM_CNV_CHARARRAY_TO_STRING, 1);
+    return convert(type_string, to, Hold::temporary);
+  }
+  if (!from.is_any() && !from.is_array) {                       // a text to an array of characters
+    if (to.bounds.size() != 1) {
+      code_.add(SM_CNV_STRING_TO_CHARARRAY, 1, hold == Hold::temporary);
+      Type row = to;
+      row.bounds = {};
+      convert_array(row, to, Hold::temporary);
+    } else {
+      code_.add(SM_ARRAY_BOUND_INFO, to.bounds[0].lower, to.bounds[0].lower >> 16, to.bounds[0].upper,
+                to.bounds[0].upper >> 16);
+      code_.add(SM_CNV_STRING_TO_BOUNDED_CHARARRAY, 3, hold == Hold::temporary);      // below the two bounds
+    }
+    return Hold::temporary;
+  }
+  auto equal = [](const ArrayBound& a, const ArrayBound& b) { return a.lower == b.lower && a.upper == b.upper; };
+  if (from.is_array && from.same_class(to) && std::ranges::equal(from.bounds, to.bounds, equal)) return hold;
+  uint16_t type = local_id(to.item());
+  if (to.bounds.empty()) {
+    code_.add(from.is_any()           ? SM_TRANSFORM_ANY_TO_UNBOUNDED
+              : from.bounds.empty()   ? SM_TRANSFORM_UNBOUNDED_TO_UNBOUNDED
+                                      : SM_TRANSFORM_BOUNDED_TO_UNBOUNDED, type);
+    return Hold::temporary;
+  }
+  array_bounds(to);
+  uint32_t items = 1;
+  for (const ArrayBound& b : to.bounds) items *= b.extent();
+  uint16_t dimensions = to.bounds.size() == 1 && to.bounds[0].lower == 1 ? 0 : uint16_t(to.bounds.size());
+  if (from.is_array && !from.bounds.empty())
+    code_.add(SM_TRANSFORM_BOUNDED_TO_BOUNDED, type, dimensions, items, items >> 16, hold == Hold::temporary);
+  else
+    code_.add(from.is_any() ? SM_TRANSFORM_ANY_TO_BOUNDED : SM_TRANSFORM_UNBOUNDED_TO_BOUNDED, type, dimensions, items,
+              items >> 16);
+  return Hold::temporary;
+}
+
+// ---- Operators
+
+CodeWriter::Hold CodeWriter::binary(Expr& e) {
+  if (is_comparison(e.op)) return compare(e);
+  const Type &a = e.left->type, &b = e.right->type;
+  if (e.op == Op::both || e.op == Op::either) {
+    bool any = a.is_any() || b.is_any();
+    push(*e.left, a);
+    push(*e.right, b);
+    code_.add(e.op == Op::both ? (any ? SM_AND_ANY : SM_AND) : any ? SM_OR_ANY : SM_OR);
+    return Hold::word;
+  }
+  if (e.type.id == type_string || e.type.id == type_blob) return join(e);
+  const Type& own_a = e.type.is_any() ? a : e.type;
+  const Type& own_b = e.type.is_any() ? b : e.type;
+  push(*e.left, own_a);
+  push(*e.right, own_b);
+  code_.add(opcode(Act(int(Act::add) + int(e.op)), e.type.id));
+  return e.type.is_any() ? Hold::temporary : Hold::word;
+}
+
+CodeWriter::Hold CodeWriter::join(Expr& e) {
+  bool a = push(*e.left, e.type) == Hold::temporary;
+  bool b = push(*e.right, e.type) == Hold::temporary;
+  code_.add(e.type.id == type_string ? SM_CAT_STRING : SM_CAT_BINARY);
+  code_.add(a ? (b ? SM_FREE_FREE : SM_POP_FREE) : b ? SM_FREE_POP : SM_POP_POP);
+  return Hold::temporary;
+}
+
+CodeWriter::Hold CodeWriter::compare(Expr& e) {
+  const Type &a = e.left->type, &b = e.right->type;
+  Type common = a;
+  if (a.is_any() || b.is_any()) common = type_any;
+  else if (a.is_numeric()) common = a.same(b) ? a : Type(promoted(a.id, b.id));
+  else if (!a.is_array && !b.is_array && a.is_text()) common = a.same(b) ? a : Type(type_string);
+  else if (a.is_character_array() != b.is_character_array()) common = type_string;
+  bool any = common.is_any();
+  bool left = push(*e.left, any ? a : common) == Hold::temporary;
+  bool right = push(*e.right, any ? b : common) == Hold::temporary;
+  bool equal = e.op == Op::equal;
+  if (common.is_array) code_.add(equal ? SM_EQ_ARRAY : SM_NE_ARRAY);
+  else if (common.enumerated) code_.add(equal ? SM_EQ_ENUM : e.op == Op::not_equal ? SM_NE_ENUM
+                                        : opcode(Act(int(Act::equal) + int(e.op) - int(Op::equal)), type_integer));
+  else if (common.is_class()) code_.add(equal ? SM_EQ_OBINST : SM_NE_OBINST);
+  else if (common.id == type_objhandle) code_.add(equal ? SM_EQ_ULONG : SM_NE_ULONG);
+  else {
+    Opcode op = opcode(Act(int(Act::equal) + int(e.op) - int(Op::equal)), common.id);
+    if (common.on_heap()) code_.add(op, right, left);
+    else code_.add(op);
+  }
+  return Hold::word;
+}
+
+CodeWriter::Hold CodeWriter::in_line(Expr& e) {
+  const InLine& f = in_line_function(e.binding->index);
+  Expr& first = *e.items[0];
+  switch (f.shape) {
+    case InLine::plain:
+      push(first, f.argument);
+      code_.add(f.op);
+      return Hold::word;
+    case InLine::text: {
+      Hold hold = push(first, type_string);
+      code_.add(f.op, hold == Hold::temporary);
+      if (f.op == SM_ASC) code_.add(SM_CNV_INT_TO_UINT, 1);   // the instruction's number has a sign, the function's none
+      return f.result == type_string ? Hold::temporary : Hold::word;
+    }
+    case InLine::own_type:
+      push(first, e.type);
+      if (e.type.id != type_ulong) code_.add(opcode(Act::absolute, e.type.id));
+      return Hold::word;
+    case InLine::pair: {
+      Act act = f.op == SM_MOD_ANY ? Act::modulo : f.op == SM_MIN_ANY ? Act::minimum : Act::maximum;
+      bool any = e.type.is_any();
+      push(first, any ? first.type : e.type);
+      push(*e.items[1], any ? e.items[1]->type : e.type);
+      code_.add(opcode(act, e.type.id));
+      return Hold::word;
+    }
+    case InLine::length: {
+      bool blob = first.type.id == type_blob;
+      Hold hold = push(first, blob ? type_blob : type_string);
+      code_.add(blob ? SM_LEN_BINARY : SM_LEN_STRING, hold == Hold::temporary);
+      return Hold::word;
+    }
+    case InLine::null_test: {
+      Hold hold = push(first, first.type);
+      code_.add(f.op, hold == Hold::temporary);
+      return Hold::word;
+    }
+    case InLine::object_test:
+      push(first, first.type);
+      code_.add(f.op);
+      return Hold::word;
+    case InLine::bound: {
+      if (const Field* property = property_of(first))
+        if (Name function = f.op == SM_UPPERBOUND ? property->upper_bound : property->lower_bound)
+          if (getter(first, function, e.items.subspan(1))) return property_call(first, function, e.items.subspan(1), e.type);
+      Hold hold = push(first, first.type);
+      if (e.items.size() == 2) push(*e.items[1], type_integer);
+      code_.add(f.op, e.items.size(), hold == Hold::temporary);
+      return Hold::word;
+    }
+  }
+  return Hold::word;
+}
+
+}  // namespace kx::compiler

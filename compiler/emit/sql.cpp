@@ -1,0 +1,309 @@
+// The code of embedded SQL: host variables, the transaction, and the record with the statement's text.
+#include "compiler/emit/emit.h"
+#include "compiler/parse/parser.h"
+
+namespace kx::compiler {
+
+void CodeWriter::sql(SqlStatement& s) {
+  using Kind = SqlStatement::Kind;
+  static const struct { Kind kind; Opcode op; } simple[] = {
+      {Kind::connect, SM_DBSTART}, {Kind::disconnect, SM_DBSTOP}, {Kind::commit, SM_DBCOMMIT}, {Kind::rollback, SM_DBROLLBACK}};
+  for (auto& x : simple)
+    if (x.kind == s.kind) {
+      push_transaction(s.transaction, s.place.line);
+      return code_.add(x.op);
+    }
+  switch (s.kind) {
+    case Kind::declare_cursor: case Kind::declare_procedure: return sql_declare(s);
+    case Kind::select: case Kind::select_blob: return sql_select(s);
+    case Kind::insert: case Kind::update: case Kind::remove: case Kind::update_blob: return sql_change(s);
+    case Kind::execute_immediate:
+      push_text(s.source);
+      push_transaction(s.transaction, s.place.line);
+      return code_.add(SM_DBEXECUTEIMMED);
+    case Kind::prepare:
+      push_object(s.staging, "dynamicstagingarea", u"'prepare'");
+      push_text(s.source);
+      push_transaction(s.transaction, s.place.line);
+      return code_.add(SM_DBPREPARE);
+    case Kind::describe:
+      push_object(s.staging, "dynamicstagingarea", u"'describe'");
+      push_object(s.descriptor, "dynamicdescriptionarea", u"'describe ... into'");
+      return code_.add(SM_DBDESCRIBE);
+    default: break;
+  }
+  auto cursor = s.cursor ? find_cursor(s.cursor, s.place.line) : std::nullopt;
+  if (!cursor) {
+    if (s.kind == Kind::execute && !s.descriptor) return sql_execute_staged(s);
+    errors_.add(s.place.line, u"there is no cursor or procedure '%s'", s.cursor ? s.cursor->text : std::u16string());
+    if (s.cursor) errors_.about(s.cursor->text);
+    return;
+  }
+  if (s.kind == Kind::open || s.kind == Kind::execute) return sql_open(s, *cursor);
+  if (s.kind == Kind::fetch) return sql_fetch(s, *cursor);
+  push_cursor(*cursor);
+  push_source(s, *cursor);
+  code_.add(SM_DBCLOSE);
+}
+
+// ---- Statement records
+
+namespace {
+
+// Statements lie in the group's pool, where the database runtime looks for them.
+uint32_t sql_constant(ConstPool& group, const void* data, PoolKind kind, size_t size, uint16_t count = 1) {
+  return ob_add_const_data(group, data, kind, count, size) | pool_of_group;
+}
+
+uint32_t add_record(ConstPool& group, const SqlRecord& r) { return sql_constant(group, &r, pool_cursor, sizeof r); }
+
+uint32_t add_text_record(ConstPool& group, const SqlStatement& s, SqlRecord r) {
+  r.text = add_text(group, s.text) | pool_of_group;
+  r.inputs = uint16_t(s.markers.size() / 2);
+  if (!s.markers.empty())
+    r.markers = sql_constant(group, s.markers.data(), pool_u16_list, s.markers.size_bytes(), uint16_t(s.markers.size()));
+  return add_record(group, r);
+}
+
+}  // namespace
+
+uint32_t declare_statement(ConstPool& group, const SqlStatement& s, bool dynamic, uint32_t identity) {
+  SqlRecord r;
+  r.name = add_text(group, s.cursor->text) | pool_of_group;
+  r.declaration = add_text(group, s.declaration) | pool_of_group;
+  r.identity = identity;
+  if (!dynamic) return add_text_record(group, s, r);
+  r.staged = 0xFFFF;
+  return add_record(group, r);
+}
+
+void CodeWriter::sql_declare(const SqlStatement& s) {
+  if (check_.find_local(s.cursor)) {
+    errors_.add(s.place.line, u"'%s' is declared in this script already", s.cursor->text);
+    return;
+  }
+  bool procedure = s.kind == SqlStatement::declare_procedure;
+  bool dynamic = check_.is_staging(s.staging);
+  if (s.staging && !procedure && !dynamic) {
+    errors_.add(s.place.line, u"a cursor is declared for a select statement or a dynamic staging area such as sqlsa");
+    return;
+  }
+  Local local{s.cursor, Type(procedure ? type_dbproc : type_cursor), 0, false, false, false, s.declaration};
+  local.index = code_.cursor(s.cursor->text, procedure, declare_statement(group_, s, dynamic, model_.next_identity()));
+  check_.locals.push_back(local);
+}
+
+// ---- Statements with a text
+
+void CodeWriter::sql_select(SqlStatement& s) {
+  if (s.outputs.empty()) {
+    errors_.add(s.place.line, u"this select has no 'into' and variables for what it finds");
+    return;
+  }
+  SqlRecord outer;
+  uint16_t out = push_outputs(s.outputs, outer);
+  uint16_t in = push_inputs(s.inputs);
+  push_transaction(s.transaction, s.place.line);
+  outer.inner = add_text_record(group_, s, {});
+  uint32_t record = add_record(group_, outer);
+  code_.add32(s.kind == SqlStatement::select ? SM_DBSELECT : SM_DBSELECTBLOB, record, in, out);
+  return_indicators();
+}
+
+void CodeWriter::sql_change(SqlStatement& s) {
+  bool blob = s.kind == SqlStatement::update_blob;
+  if (blob && s.inputs.empty()) {
+    errors_.add(s.place.line, u"'updateblob' takes its value from a variable: set column = :name");
+    return;
+  }
+  std::optional<Cursor> cursor;
+  if (s.cursor && !(cursor = find_cursor(s.cursor, s.place.line))) {
+    errors_.add(s.place.line, u"there is no cursor '%s'", s.cursor->text);
+    return;
+  }
+  uint16_t in = push_inputs(s.inputs);
+  if (cursor) {
+    push_cursor(*cursor);
+    push_source(s, *cursor);
+  } else {
+    push_transaction(s.transaction, s.place.line);
+  }
+  uint32_t record = add_text_record(group_, s, {});
+  Opcode op = blob                                  ? SM_DBUPDATEBLOB
+              : s.kind == SqlStatement::insert      ? SM_DBINSERT
+              : s.kind == SqlStatement::update      ? (cursor ? SM_DBUPDATEWITHCURS : SM_DBUPDATE)
+                                                    : (cursor ? SM_DBDELETEWITHCURS : SM_DBDELETE);
+  code_.add32(op, record, in - blob);
+}
+
+// ---- Cursors and procedures
+
+std::optional<CodeWriter::Cursor> CodeWriter::find_cursor(Name name, uint32_t line) {
+  Expr* e = arena_.make<Expr>();
+  e->kind = Expr::named;
+  e->name = name;
+  e->place.line = line;
+  std::u16string_view source;
+  if (const Local* local = check_.find_local(name)) source = local->sql;
+  else if (auto shared = model_.find_shared(name)) source = shared->sql;
+  else
+    for (Type object = model_.self(); !object.is_void() && source.empty(); object = model_.enclosing(object))
+      if (const Field* field = model_.find_field(object, name)) source = field->sql;
+  if (source.empty()) return std::nullopt;
+  Errors ignored;
+  Cursor c;
+  c.declaration = Parser(names_, ignored, arena_, source, line).sql_declaration();
+  if (!c.declaration) return std::nullopt;
+  check_.value(e);
+  c.variable = e;
+  c.dynamic = check_.is_staging(c.declaration->staging);
+  return c;
+}
+
+void CodeWriter::push_cursor(const Cursor& c) { push(*c.variable, c.variable->type); }
+
+void CodeWriter::push_source(const SqlStatement& s, const Cursor& c) {
+  if (c.dynamic) push_object(c.declaration->staging, "dynamicstagingarea", u"a dynamic cursor");
+  else push_transaction(s.transaction ? s.transaction : c.declaration->transaction, s.place.line);
+}
+
+void CodeWriter::sql_open(SqlStatement& s, const Cursor& c) {
+  bool procedure = c.declaration->kind == SqlStatement::declare_procedure;
+  if (procedure != (s.kind == SqlStatement::execute)) {
+    errors_.add(s.place.line, procedure ? u"'%s' is a procedure: 'execute' runs it" : u"'%s' is a cursor: 'open' opens it",
+                s.cursor->text);
+    return;
+  }
+  if (!c.dynamic) {
+    if (!s.inputs.empty() || s.descriptor) {
+      errors_.add(s.place.line, u"'%s' takes its values from its declaration, so 'using' has no meaning here", s.cursor->text);
+      return;
+    }
+    push_cursor(c);
+    push_source(s, c);
+    uint16_t in = push_inputs(c.declaration->inputs);
+    return code_.add(procedure ? SM_DBEXECUTE : SM_DBOPEN, in);
+  }
+  SqlRecord record;
+  uint32_t reference = add_record(group_, record);
+  if (s.descriptor) {
+    push_object(s.descriptor, "dynamicdescriptionarea", u"'using descriptor'");
+    push_cursor(c);
+    push_source(s, c);
+    return code_.add32(procedure ? SM_DBEXECDYNWITHDESC : SM_DBOPENDYNWITHDESC, reference);
+  }
+  uint16_t in = push_inputs(s.inputs);
+  push_cursor(c);
+  push_source(s, c);
+  code_.add32(procedure ? SM_DBEXECDYNPROC : SM_DBOPENDYN, reference, in);
+}
+
+void CodeWriter::sql_fetch(SqlStatement& s, const Cursor& c) {
+  SqlRecord record;
+  record.direction = s.direction;
+  if (s.descriptor) {
+    push_object(s.descriptor, "dynamicdescriptionarea", u"'using descriptor'");
+    push_cursor(c);
+    push_source(s, c);
+    return code_.add32(SM_DBFETCHWITHDESC, add_record(group_, record));
+  }
+  uint16_t out = push_outputs(s.outputs, record);
+  push_cursor(c);
+  push_source(s, c);
+  code_.add32(SM_DBFETCH, add_record(group_, record), out);
+  return_indicators();
+}
+
+// execute sqlsa using :a, :b
+void CodeWriter::sql_execute_staged(SqlStatement& s) {
+  push_object(s.staging, "dynamicstagingarea", u"'execute'");
+  uint16_t in = push_inputs(s.inputs);
+  SqlRecord record;
+  code_.add32(SM_DBEXECUTEDYN, add_record(group_, record), in);
+}
+
+// ---- What statements take from the stack
+
+void CodeWriter::push_object(Expr* e, const char* class_name, std::u16string_view what) {
+  Type t = check_.value(e);
+  if (!t.known()) return;
+  auto wanted = model_.find_class(names_.find(class_name));
+  if (!t.is_object() || (wanted && !model_.descends(t, *wanted))) {
+    errors_.add(e->place.line, u"%s needs a %s, not %s", what, class_name, check_.type_text(t));
+    return;
+  }
+  push(*e, t);
+}
+
+void CodeWriter::push_transaction(Expr* named, uint32_t line) {
+  Expr* e = named;
+  if (!e) {
+    e = arena_.make<Expr>();
+    e->kind = Expr::named;
+    e->name = names_.find("sqlca");
+    e->place.line = line;
+  }
+  push_object(e, "transaction", u"this SQL statement");
+}
+
+void CodeWriter::push_text(Expr* e) {
+  if (check_.value_for(e, type_string, u"a statement's text")) push(*e, type_string);
+}
+
+bool CodeWriter::fits_a_column(const Expr& e) {
+  const Type& t = e.type;
+  const bool fits = t.is_array ? t.is_character_array()
+                               : !t.is_object() && t.id != type_cursor && t.id != type_dbproc && t.id != type_objhandle;
+  if (!fits) errors_.add(e.place.line, u"a host variable holds the value of one column, not %s", check_.type_text(t));
+  return fits;
+}
+
+uint16_t CodeWriter::push_inputs(std::span<HostVariable> inputs) {
+  for (HostVariable& v : inputs) {
+    if (v.indicator) errors_.add(v.indicator->place.line, u"only variables after 'into' have an indicator: use setnull()");
+    if (check_.value(v.value).known() && fits_a_column(*v.value)) push(*v.value, v.value->type);
+  }
+  return uint16_t(inputs.size());
+}
+
+// Variables as references, each with its indicator behind it. Indicators are always released, so one that belongs to
+// this script's caller gets a variable of its own.
+uint16_t CodeWriter::push_outputs(std::span<HostVariable> outputs, SqlRecord& record) {
+  std::vector<uint16_t> flags;
+  uint16_t count = 0;
+  for (HostVariable& v : outputs) {
+    ++count;
+    flags.push_back(0);
+    if (!check_.target(v.value) || !fits_a_column(*v.value)) continue;
+    if (set_by_call(*v.value)) {
+      errors_.add(v.value->place.line, u"'%s' is a property, which a statement can't fill in: use a variable",
+                  v.value->name->text);
+      continue;
+    }
+    if (push_reference(*v.value)) flags.back() |= sql_release;
+    if (!v.indicator) continue;
+    ++count;
+    flags.back() |= sql_has_indicator;
+    if (!check_.target(v.indicator) || set_by_call(*v.indicator)) continue;
+    if (v.indicator->type.id != type_integer || v.indicator->type.is_array) {
+      errors_.add(v.indicator->place.line, u"the indicator '%s' must be an integer", v.indicator->name->text);
+      continue;
+    }
+    Expr* indicator = v.indicator;
+    if (indicator->binding && indicator->binding->kind == Binding::reference) {
+      indicator = local_variable(type_integer);
+      indicators_.push_back({v.indicator, indicator});
+    }
+    push_reference(*indicator);
+  }
+  record.outputs = sql_constant(group_, flags.data(), pool_u16_list, flags.size() * 2, uint16_t(flags.size()));
+  record.columns = uint16_t(outputs.size());
+  return count;
+}
+
+void CodeWriter::return_indicators() {
+  for (auto& [target, value] : indicators_) assign(*target, *value);
+  indicators_.clear();
+}
+
+}  // namespace kx::compiler

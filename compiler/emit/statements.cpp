@@ -1,0 +1,421 @@
+// The code of statements and scripts.
+#include "compiler/emit/emit.h"
+
+namespace kx::compiler {
+
+CodeWriter::CodeWriter(Model& model, NameTable& names, Arena& arena, Errors& errors, Routine& routine,
+                       ConstPool& group)
+    : model_(model), names_(names), arena_(arena), errors_(errors), group_(group), code_(routine), check_(model, names, arena, errors) {}
+
+void CodeWriter::script(const Script& s, std::span<const Argument> parameters, const Type& result, uint32_t base_line) {
+  base_line_ = base_line;
+  const Prototype& h = s.header;
+  // A type that doesn't exist has been reported, and was declared as any.
+  const auto unless_lost = [](const Type& type, const TypeName& written) {
+    return type.id == type_any && written.name && written.name->text != u"any" ? Type(type_unknown) : type;
+  };
+  result_ = unless_lost(result, h.result);
+  for (size_t i = 0; i < parameters.size(); ++i) {
+    const Argument& a = parameters[i];
+    if (a.mode == Parameter::open_list) continue;
+    Local v;
+    v.name = i < h.parameters.size() ? h.parameters[i].name : a.name;     // events without a list: as declared
+    v.type = i < h.parameters.size() ? unless_lost(a.type, h.parameters[i].type) : a.type;
+    Type stored = a.type;
+    if (a.mode == Parameter::by_value && a.type.id == type_decimal && i < h.parameters.size())     // not in the prototype
+      stored.places = check_.declared(h.parameters[i].type, {}).places;
+    v.reference = a.mode == Parameter::by_reference;
+    v.readonly = a.mode == Parameter::readonly;
+    v.parameter = true;
+    uint16_t mode = v.reference ? mode_reference : v.readonly ? mode_readonly : 0;
+    if (v.name && check_.find_local(v.name))
+      errors_.add(h.place.line, u"there are two parameters '%s'", v.name->text);
+    v.index = code_.variable(v.name ? v.name->text : u"\1p" + std::u16string(1, char16_t(u'0' + i)), stored,
+                             local_id(a.type), mode);
+    check_.locals.push_back(v);
+  }
+  code_.line(h.place.line - base_line);
+  block(s.body);
+  code_.line(s.last_line - base_line);
+  finish(h.event);
+  check_size(h.place.line);
+}
+
+void CodeWriter::check_size(uint32_t line) {
+  if (code_.has_too_many_variables()) errors_.add(line, u"this script has more than %u variables: split it", most_names);
+  else if (!code_.finish()) errors_.add(line, u"this script is too long: split it");
+}
+
+void CodeWriter::body(Statement* first, const Type& result) {
+  result_ = result;
+  block(first);
+  finish();
+  check_size(1);
+}
+
+// The end of a function without a `return` is an error when it runs; an event then answers nothing.
+void CodeWriter::finish(bool event) { code_.add(SM_RETURN, 0, !event && !result_.is_void()); }
+
+bool CodeWriter::expression(Expr* e, const std::vector<Local>& variables) {
+  check_.locals = variables;
+  if (!check_.value(e).known() || errors_.count()) return false;
+  keep(*e, e->type);
+  return code_.finish() && !errors_.count();
+}
+
+void CodeWriter::block(Statement* s) {
+  for (; s; s = s->after) {
+    if (s->line > base_line_) code_.line(s->line - base_line_);
+    statement(*s);
+    if (!held_.empty()) let_go();
+  }
+}
+
+Expr* CodeWriter::operation(Op op, Expr& left, Expr& right) {
+  return arena_.make<Expr>(Expr{.kind = Expr::binary, .op = op, .place = left.place, .left = &left, .right = &right});
+}
+
+void CodeWriter::statement(Statement& s) {
+  switch (s.kind) {
+    case Statement::declare: return declare(static_cast<Declare&>(s));
+    case Statement::evaluate: {
+      Expr*& e = static_cast<Evaluate&>(s).value;
+      if (!check_.call(e).known()) return;
+      raw(*e);
+      code_.add(SM_LVALUE_EXPR);
+      return;
+    }
+    case Statement::assign: {
+      Assign& a = static_cast<Assign&>(s);
+      Expr* target = a.target;
+      if (!check_.target(target)) {
+        check_.value(a.value);
+        return;
+      }
+      if (!a.combined) {
+        if (check_.value_for(a.value, target->type, u"'" + (target->name ? target->name->text : std::u16string(u"this item")) + u"'"))
+          assign(*target, *a.value);
+        return;
+      }
+      Expr* sum = operation(a.op, *target, *a.value);
+      Type type = check_.value(sum);
+      if (!type.known()) return;
+      if (check_.fits(type, target->type)) combine(*target, *sum);
+      else errors_.add(s.line, u"the result is %s, which %s can't take", check_.type_text(type), check_.type_text(target->type));
+      return;
+    }
+    case Statement::step: {
+      Step& a = static_cast<Step&>(s);
+      if (!check_.target(a.target)) return;
+      const Type& t = a.target->type;
+      if (!t.is_numeric() && !t.is_any()) {
+        errors_.add(s.line, u"only numbers can be counted %s, but this is %s", a.down ? u"down" : u"up", check_.type_text(t));
+      } else if (set_by_call(*a.target)) {
+        Expr* sum = operation(a.down ? Op::subtract : Op::add, *a.target, *check_.number(a.target->place, 1));
+        check_.value(sum);
+        combine(*a.target, *sum);
+      } else {
+        step(*a.target, a.down);
+      }
+      return;
+    }
+    case Statement::choice: return choice(static_cast<Choice&>(s));
+    case Statement::loop: return loop(static_cast<Loop&>(s));
+    case Statement::count: return count(static_cast<Count&>(s));
+    case Statement::leave: case Statement::next: return leave(s);
+    case Statement::give: return give(static_cast<Give&>(s));
+    case Statement::attempt: return attempt(static_cast<Attempt&>(s));
+    case Statement::raise: {
+      Expr*& e = static_cast<Raise&>(s).value;
+      Type t = check_.value(e);
+      auto throwable = model_.find_class(names_.find("throwable"));
+      if (!t.known()) return;
+      if (!t.is_object() || (throwable && !model_.descends(t, *throwable))) {
+        errors_.add(s.line, u"only exceptions can be thrown, but this is %s", check_.type_text(t));
+        return;
+      }
+      push(*e, t);
+      code_.add(SM_THROW_EXCEPTION);
+      return;
+    }
+    case Statement::destroy: {
+      Expr*& e = static_cast<Destroy&>(s).value;
+      Type t = check_.value(e);
+      if (!t.known()) return;
+      if (!t.is_object() || t.structure) {
+        errors_.add(s.line, u"only objects can be destroyed, but this is %s", check_.type_text(t));
+        return;
+      }
+      push(*e, t);
+      code_.add(SM_DESTROY);
+      return;
+    }
+    case Statement::halt: code_.add(SM_HALT, !static_cast<Halt&>(s).close); return;
+    case Statement::sql: return sql(*static_cast<SqlNode&>(s).sql);
+  }
+}
+
+// Exceptions of several clauses may have one name and different classes, and a variable after them the same name again.
+uint16_t CodeWriter::new_variable(Name name, const Type& type) {
+  for (const Local& old : named_)
+    if (old.name == name) return old.type.same(type) ? old.index : code_.hidden(type, local_id(type));
+  uint16_t index = code_.variable(name->text, type, local_id(type));
+  named_.push_back({name, type, index, false, false, false, {}});
+  return index;
+}
+
+bool CodeWriter::add_local(const Variable& v, const Type& type) {
+  if (const Local* old = check_.find_local(v.name)) {
+    errors_.add(v.place.line, old->parameter ? u"'%s' is a parameter of this script already"
+                                                              : u"'%s' is declared in this script already", v.name->text);
+    return false;
+  }
+  Local local{v.name, type, 0, false, false, false, {}};
+  if (type.known()) local.index = new_variable(v.name, type);
+  check_.locals.push_back(local);
+  return type.known();
+}
+
+void CodeWriter::declare(Declare& s) {
+  for (Variable& v : s.variables) {
+    Type type = check_.declared(v.type, v.bounds);
+    Expr* value = v.value;
+    bool ok = !value || !v.type.name || check_.value_for(value, type, u"'" + v.name->text + u"'");
+    if (!add_local(v, type) || !value || !ok) continue;
+    Expr target;
+    target.kind = Expr::named;
+    target.name = v.name;
+    target.type = type;
+    Binding b;
+    b.index = check_.locals.back().index;
+    target.binding = &b;
+    assign(target, *value);
+  }
+}
+
+void CodeWriter::condition(Expr*& e, PCode::Label otherwise) {
+  if (!e) return;
+  check_.condition(e);
+  if (!e->type.known()) return;
+  push(*e, type_boolean);
+  code_.jump(SM_JUMPFALSE, otherwise);
+}
+
+// An `elseif` is a choice that stands alone in the other part.
+void CodeWriter::choice(Choice& first) {
+  const PCode::Label end = code_.label();
+  for (Choice* s = &first;; s = static_cast<Choice*>(s->otherwise)) {
+    const PCode::Label other = code_.label();
+    if (s->line > base_line_) code_.line(s->line - base_line_);
+    condition(s->condition, other);
+    block(s->then);
+    if (s->otherwise) code_.jump(SM_JUMP, end);
+    code_.place(other);
+    if (s->otherwise && s->otherwise->kind == Statement::choice && !s->otherwise->after) continue;
+    block(s->otherwise);
+    return code_.place(end);
+  }
+}
+
+void CodeWriter::loop_body(Statement* body, PCode::Label again, PCode::Label out) {
+  loops_.push_back({again, out, tries_.size()});
+  block(body);
+  loops_.pop_back();
+}
+
+void CodeWriter::loop(Loop& s) {
+  PCode::Label again = code_.label(), out = code_.label();
+  code_.place(again);
+  condition(s.condition, out);
+  loop_body(s.body, again, out);
+  code_.jump(SM_JUMP, again);
+  code_.place(out);
+}
+
+// `range` becomes the type of the last value and of the step: these have a sign, even if the variable has none.
+bool CodeWriter::check_count(Count& s, Type& range) {
+  if (!s.variable) return false;
+  Type type = check_.target(s.variable) ? s.variable->type : Type(type_unknown);
+  const auto refuse = [&](const char16_t* why) {
+    errors_.add(s.line, why, s.variable->name->text, check_.type_text(type));
+    return false;
+  };
+  if (type.known() && (!type.is_numeric() || set_by_call(*s.variable))) {
+    refuse(u"'%s' can't count: it is %s, not a variable with a number");
+    type = type_unknown;
+  }
+  range = type.id == type_uint ? type_long : type.id == type_ulong ? type_longlong : type;
+  if (!s.by) s.by = check_.number(s.variable->place, 1);
+  const Constant* last = check_.value(s.last).is_whole() ? s.last->constant : nullptr;
+  bool ok = s.last->type.known() && check_.value_for(s.last, range, u"the last value of the loop");
+  ok &= check_.value_for(s.first, type, u"the first value of the loop");
+  ok &= check_.value_for(s.by, range, u"'step'");
+  if (!ok || !type.is_whole()) return ok;
+  if (s.by->constant && !s.by->constant->whole) return refuse(u"'%s' is %s, so this step is 0 and the loop never ends");
+  if (!last) return true;
+  Constant held = *last;
+  check_.convert(held, last->whole < 0 ? range : type);
+  return held.whole == last->whole || refuse(u"'%s' is %s and can't hold the last value of the loop");
+}
+
+// The last value less one step, in a type that is wide enough for it.
+Expr* CodeWriter::last_but_one(Expr& last, Expr& by, const Type& range) {
+  if (range.is_whole() && last.constant && by.constant) {
+    const Constant wide{.type = type_longlong, .whole = int64_t(uint64_t(last.constant->whole) - uint64_t(by.constant->whole))};
+    Constant narrow = wide;
+    check_.convert(narrow, range);
+    return check_.literal(by.place, narrow.whole == wide.whole ? narrow : wide);
+  }
+  Expr* difference = operation(Op::subtract, last, by);
+  difference->type = range.is_whole() ? type_longlong : range;
+  return hold_value(*difference, difference->type);
+}
+
+// Limits are computed once. Comparing before stepping ends the loop at the type's last number, too.
+void CodeWriter::count(Count& s) {
+  const PCode::Label body = code_.label(), again = code_.label(), out = code_.label();
+  Type range;
+  if (!check_count(s, range)) return loop_body(s.body, again, out);
+  Expr& variable = *s.variable;
+  assign(variable, *s.first);
+  Expr& last = s.last->constant ? *s.last : *hold_value(*s.last, range);
+  Expr& by = s.by->constant ? *s.by : *hold_value(*s.by, range);
+  const bool by_one = range.is_whole() && by.constant && by.constant->whole == 1;
+  Expr& limit = by_one ? last : *last_but_one(last, by, range);
+  const auto test = [&](Expr& left, Act act, Expr& right) {
+    push(left, right.type);
+    push(right, right.type);
+    code_.add(opcode(act, right.type.id));
+  };
+  // A step that is known only when it runs needs the code of both directions.
+  const auto by_direction = [&](auto&& write) {
+    if (by.constant) {
+      Constant sign = *by.constant;
+      check_.convert(sign, type_double);
+      return write(sign.real < 0 ? Act::greater_equal : Act::less_equal);
+    }
+    const PCode::Label down = code_.label(), end = code_.label();
+    test(by, Act::greater_equal, *check_.number(by.place, 0, range));
+    code_.jump(SM_JUMPFALSE, down);
+    write(Act::less_equal);
+    code_.jump(SM_JUMP, end);
+    code_.place(down);
+    write(Act::greater_equal);
+    code_.place(end);
+  };
+  by_direction([&](Act within) {
+    test(variable, within, last);
+    code_.jump(SM_JUMPFALSE, out);
+  });
+  code_.place(body);
+  loop_body(s.body, again, out);
+  code_.line(s.line - base_line_);
+  code_.place(again);
+  by_direction([&](Act within) {
+    test(variable, by_one ? Act::less : within, limit);
+    const Place p = push_place(variable);
+    if (!by_one) push(by, variable.type);
+    code_.add(opcode(by_one ? Act::increment : Act::add_assign, variable.type.id), p.form, 0);
+    code_.jump(SM_JUMPTRUE, body);
+  });
+  code_.place(out);
+}
+
+// Calls the `finally` part of every try that is left, from the inside.
+void CodeWriter::leave_tries(size_t down_to) {
+  for (size_t i = tries_.size(); i-- > down_to;) {
+    if (tries_[i].has_last) code_.jump(SM_GOSUB, tries_[i].last);
+    code_.add(SM_POP_TRY);
+  }
+}
+
+void CodeWriter::leave(const Statement& s) {
+  bool exit = s.kind == Statement::leave;
+  if (loops_.empty()) {
+    errors_.add(s.line, u"'%s' stands only in a loop", exit ? u"exit" : u"continue");
+    return;
+  }
+  const LoopScope& loop = loops_.back();
+  for (size_t i = loop.tries; i < tries_.size(); ++i)
+    if (tries_[i].in_last) {
+      errors_.add(s.line, u"a 'finally' part can't be left by '%s'", exit ? u"exit" : u"continue");
+      return;
+    }
+  leave_tries(loop.tries);
+  code_.jump(SM_JUMP, exit ? loop.out : loop.again);
+}
+
+void CodeWriter::give(Give& s) {
+  for (const TryScope& t : tries_)
+    if (t.in_last) {
+      errors_.add(s.line, u"a 'finally' part can't be left by 'return'");
+      if (s.value) check_.value(s.value);
+      return;
+    }
+  if (!s.value) {
+    if (!result_.is_void() && result_.known()) {
+      errors_.add(s.line, u"'return' needs a value here: %s", check_.type_text(result_));
+      return;
+    }
+    leave_tries(0);
+    code_.add(SM_RETURN, 0, 0);
+    return;
+  }
+  if (result_.is_void()) {
+    if (check_.value(s.value).known()) errors_.add(s.line, u"this script has no result, so 'return' takes no value");
+    return;
+  }
+  if (!check_.value_for(s.value, result_, u"the result")) return;
+  Expr* value = s.value;
+  if (!tries_.empty()) value = value->constant ? value : hold_value(*value, result_);
+  if (!tries_.empty()) leave_tries(0);
+  keep(*value, result_);
+  code_.add(SM_RETURN, 1, 0);
+}
+
+// The parts lie one after another: body, clauses, the call of the `finally` part, that part itself.
+void CodeWriter::attempt(Attempt& s) {
+  PCode::Label clause = code_.label(), last = code_.label(), part = code_.label(), end = code_.label();
+  code_.jump(SM_PUSH_TRY, clause, last);
+  tries_.push_back({part, s.has_last, false});
+  block(s.body);
+  code_.jump(SM_JUMP, last);
+  code_.place(clause);
+  for (Clause& c : s.clauses) {
+    PCode::Label next = code_.label();
+    Type type = c.name ? check_.declared(c.type, {}) : Type(type_unknown);
+    auto throwable = model_.find_class(names_.find("throwable"));
+    if (type.known() && (!type.is_object() || (throwable && !model_.descends(type, *throwable)))) {
+      errors_.add(c.place.line, u"'%s' is no exception, so it can't be caught", c.type.name->text);
+      type = type_unknown;
+    }
+    size_t locals = check_.locals.size();
+    Local variable{c.name, type, 0, false, false, false, {}};
+    if (type.known()) {
+      variable.index = new_variable(c.name, type);
+      code_.line(c.place.line - base_line_);
+      code_.add(SM_PUSH_LOCAL_VAR_RP, variable.index);
+      code_.add(SM_CATCH_EXCEPTION);
+      code_.jump(SM_JUMPFALSE, next);
+    }
+    if (c.name) check_.locals.push_back(variable);
+    block(c.body);
+    if (c.name) check_.locals[locals].name = nullptr;           // known in its clause only
+    code_.jump(SM_JUMP, last);
+    code_.place(next);
+  }
+  code_.place(last);
+  if (s.has_last) code_.jump(SM_GOSUB, part);
+  code_.add(SM_POP_TRY);
+  if (s.has_last) {
+    code_.jump(SM_JUMP, end);
+    code_.place(part);
+    tries_.back().in_last = true;
+    block(s.last);
+    code_.add(SM_RETURN_SUB);
+  }
+  tries_.pop_back();
+  code_.place(end);
+}
+
+}  // namespace kx::compiler

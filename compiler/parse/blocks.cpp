@@ -1,0 +1,215 @@
+// Cuts a source text into its pieces: types, variables, prototypes and scripts.
+#include "compiler/compiler.h"
+#include "compiler/parse/scanner.h"
+
+namespace kx {
+
+using namespace compiler;
+
+namespace {
+
+// The first words of a statement, enough to see what it opens or closes.
+struct Opening {
+  Token words[5];
+  int count = 0;
+  bool is(int i, std::u16string_view text) const { return i < count && words[i].name && words[i].name->text == text; }
+  // The size in decimal(2) is no word.
+  void add(const Token& t) {
+    const bool size = t.kind == Tok::close_round && count >= 2 &&
+                      kind(count - 1) == Tok::whole && kind(count - 2) == Tok::open_round;
+    if (size) count -= 2;
+    else if (count < 5) words[count++] = t;
+  }
+  bool ends_at(int i) const { return i >= count; }
+  Tok kind(int i) const { return i < count ? words[i].kind : Tok::line_end; }
+};
+
+bool is_access(const Opening& s) { return s.is(0, u"public") || s.is(0, u"private") || s.is(0, u"protected"); }
+
+// The block that a statement opens; false when it opens none.
+bool opens(const Opening& s, SourceBlock& b) {
+  auto named = [&](SourceKind kind, int name) {
+    b.kind = kind;
+    b.name = name < s.count && s.words[name].name ? s.words[name].name->text : u"";
+    return true;
+  };
+  if (s.is(0, u"forward") && s.is(1, u"prototypes")) return named(SourceKind::forward_prototypes, 9);
+  if (s.is(0, u"forward") && s.ends_at(1)) return named(SourceKind::forward, 9);
+  if (s.is(0, u"external") && s.is(1, u"prototypes")) return named(SourceKind::external_prototypes, 9);
+  if ((s.is(0, u"global") || s.is(0, u"shared")) && s.is(1, u"variables")) return named(SourceKind::variables, 0);
+  if (s.is(0, u"instance") && s.is(1, u"variables")) return named(SourceKind::instance_variables, 9);
+  if (s.is(0, u"global") && s.is(1, u"type")) return named(SourceKind::type, 2);
+  if (s.is(0, u"type") && (s.is(2, u"from") || s.is(3, u"from"))) return named(SourceKind::type, 1);
+  if (s.kind(0) == Tok::kw_event) {
+    b.is_event = true;
+    return named(SourceKind::script, s.is(1, u"type") ? 3 : 1);
+  }
+  int f = is_access(s) || s.is(0, u"global");
+  if (s.kind(f) == Tok::kw_function) return named(SourceKind::script, f + 2);
+  if (s.kind(f) == Tok::kw_subroutine) return named(SourceKind::script, f + 1);
+  return false;
+}
+
+// Structures and enumerations have no scripts.
+bool has_scripts(const Opening& type) {
+  for (int i = 2; i < type.count; ++i)
+    if (type.is(i, u"from")) return !type.is(i + 1, u"structure") && !type.is(i + 1, u"enumerated");
+  return true;
+}
+
+bool closes(const Opening& s, SourceKind kind) {
+  if (s.kind(0) != Tok::kw_end) return false;
+  switch (kind) {
+    case SourceKind::forward: return s.is(1, u"forward");
+    case SourceKind::variables: case SourceKind::instance_variables: return s.is(1, u"variables");
+    case SourceKind::external_prototypes: case SourceKind::forward_prototypes: return s.is(1, u"prototypes");
+    case SourceKind::type: case SourceKind::continuation: return s.is(1, u"type");
+    case SourceKind::script: return s.is(1, u"function") || s.is(1, u"subroutine") || s.is(1, u"event");
+  }
+  return false;
+}
+
+// A statement that can only be the start of the next block, so that the `end` of this one is missing.
+bool interrupts(const Opening& s, SourceKind open) {
+  SourceBlock next;
+  if (open == SourceKind::forward || !opens(s, next)) return false;
+  bool prototypes = open == SourceKind::external_prototypes || open == SourceKind::forward_prototypes;
+  if (next.kind == SourceKind::script) return !prototypes && !(next.is_event && open == SourceKind::type);
+  return next.kind != SourceKind::forward;
+}
+
+bool blank_line(std::u16string_view text, size_t at, size_t& stop) {
+  for (stop = at; stop < text.size(); ++stop) {
+    if (text[stop] == u'\n') return ++stop, true;
+    if (text[stop] != u' ' && text[stop] != u'\t' && text[stop] != u'\r') return false;
+  }
+  return stop > at;
+}
+
+class Splitter {
+ public:
+  explicit Splitter(std::u16string_view text) : text_(text), scanner_(names_, text) {}
+
+  std::vector<SourceBlock> run() {
+    for (Token t = scanner_.next(); t.kind != Tok::end;) {
+      if (t.kind == Tok::line_end || t.kind == Tok::semicolon) {
+        t = scanner_.next();
+        continue;
+      }
+      Opening s;
+      for (; t.kind != Tok::end && t.kind != Tok::line_end && t.kind != Tok::semicolon; t = scanner_.next())
+        s.add(t);
+      statement(s);
+    }
+    finish();
+    return std::move(blocks_);
+  }
+
+ private:
+  void statement(const Opening& s) {
+    if (open_ && closes(s, block_.kind)) {
+      size_t line_end = std::min(text_.find(u'\n', s.words[0].at), text_.size() - 1) + 1;
+      close(uint32_t(line_end), s.words[0].line);
+    } else if (!open_ || interrupts(s, block_.kind)) {
+      SourceBlock next;
+      if (!opens(s, next)) return;
+      if (open_) {
+        size_t line_start = text_.rfind(u'\n', s.words[0].at) + 1;
+        close(uint32_t(line_start), s.words[0].line - 1);
+      }
+      open(std::move(next));
+      if (block_.kind == SourceKind::type && has_scripts(s)) owner_ = block_.name;
+    }
+  }
+
+  void open(SourceBlock&& next) {
+    block_ = std::move(next);
+    open_ = true;
+    const SourceKind kind = block_.kind;
+    if (kind != SourceKind::type && kind != SourceKind::variables && kind != SourceKind::forward) block_.owner = owner_;
+  }
+
+  void close(uint32_t stop, uint32_t last_line) {
+    block_.start = start_;
+    block_.first_line = first_line_;
+    block_.length = stop - start_;
+    block_.last_line = last_line;
+    blocks_.push_back(std::move(block_));
+    block_ = {};
+    open_ = false;
+    start_ = stop;
+    first_line_ = last_line + 1;
+    size_t next;
+    if (blank_line(text_, start_, next)) start_ = uint32_t(next), ++first_line_;
+  }
+
+  // The last block takes what follows it, without the blank line that ends a stored text.
+  void finish() {
+    size_t stop = text_.size(), after;
+    if (!open_) {
+      bool blank = text_.find_first_not_of(u" \t\r\n", start_) == text_.npos;
+      if (blocks_.empty() && blank) return;
+      if (blocks_.empty()) open({});
+      else if (blank) return;
+      else reopen();
+    }
+    if (stop >= 2 && text_[stop - 1] == u'\n') {
+      size_t line = text_.rfind(u'\n', stop - 2);
+      if (line != text_.npos && line + 1 > start_ && blank_line(text_, line + 1, after)) stop = line + 1;
+    }
+    uint32_t lines = first_line_;
+    for (size_t i = start_; i + 1 < stop; ++i) lines += text_[i] == u'\n';
+    close(uint32_t(stop), lines);
+  }
+
+  void reopen() {
+    block_ = std::move(blocks_.back());
+    blocks_.pop_back();
+    start_ = block_.start;
+    first_line_ = block_.first_line;
+    open_ = true;
+  }
+
+  std::u16string_view text_;
+  NameTable names_;
+  Scanner scanner_;
+  std::vector<SourceBlock> blocks_;
+  SourceBlock block_;
+  std::u16string owner_;
+  uint32_t start_ = 0, first_line_ = 1;
+  bool open_ = false;
+};
+
+}  // namespace
+
+std::vector<SourceBlock> scn_source(std::u16string_view text) { return Splitter(text).run(); }
+
+bool cm_is_word_reserved(std::u16string_view word) { return is_keyword(NameTable().find(word)->kind); }
+
+std::vector<BundleFile> cm_split_bundle(std::u16string_view text) {
+  std::vector<BundleFile> files;
+  size_t begin = 0;
+  auto end_file = [&](size_t stop) {
+    if (!files.empty()) files.back().text = text.substr(begin, stop - begin);
+  };
+  uint32_t line = 1;
+  for (size_t at = 0; at < text.size(); ++line) {
+    size_t stop = std::min(text.find(u'\n', at), text.size());
+    std::u16string_view s = text.substr(at, stop - at);
+    while (!s.empty() && (s.back() == u'\r' || s.back() == u' ' || s.back() == u'\t')) s.remove_suffix(1);
+    size_t next = std::min(stop + 1, text.size());
+    if (s.size() > 6 && s.starts_with(u"-- ") && s.ends_with(u" --")) {
+      std::u16string_view name = s.substr(3, s.size() - 6);
+      if (name.find(u'.') != name.npos && name.find_first_of(u" \t/\\") == name.npos) {
+        end_file(at);
+        files.push_back({std::u16string(name), {}, line + 1});
+        begin = next;
+      }
+    }
+    at = next;
+  }
+  end_file(text.size());
+  return files;
+}
+
+}  // namespace kx

@@ -1,0 +1,315 @@
+// Reading expressions. From loose to tight: or, and, not, comparisons, + -, * /, unary minus, ^.
+#include "compiler/parse/parser.h"
+
+namespace kx::compiler {
+
+Expr* Parser::node(Expr::Kind kind, Place place) {
+  Expr* e = arena_.make<Expr>();
+  e->kind = kind;
+  e->place = place;
+  return e;
+}
+
+// Trees are walked by recursion, so their height is limited.
+Expr* Parser::measured(Expr* e) {
+  constexpr int max_height = 1000;
+  int below = std::max(e->left ? e->left->height : 0, e->right ? e->right->height : 0);
+  for (const Expr* x : e->items) below = std::max<int>(below, x->height);
+  if (below >= max_height) stop(e->place.line, u"this expression is too long: split it");
+  e->height = uint16_t(below + 1);
+  return e;
+}
+
+Expr* Parser::join(Op op, Place place, Expr* left, Expr* right) {
+  Expr* e = node(Expr::binary, place);
+  e->op = op;
+  e->left = left;
+  e->right = right;
+  return measured(e);
+}
+
+Expr* Parser::single_expression() {
+  try {
+    skip_line_ends();
+    Expr* e = expression();
+    skip_line_ends();
+    if (!at(Tok::end)) expected(u"an operator");
+    return e;
+  } catch (Stop) {
+    return nullptr;
+  }
+}
+
+Expr* Parser::expression() {
+  const Nesting nesting(*this);
+  Expr* e = both();
+  while (at(Tok::kw_or)) {
+    Place p = place();
+    take();
+    e = join(Op::either, p, e, both());
+  }
+  return e;
+}
+
+Expr* Parser::both() {
+  Expr* e = inverted();
+  while (at(Tok::kw_and)) {
+    Place p = place();
+    take();
+    e = join(Op::both, p, e, inverted());
+  }
+  return e;
+}
+
+Expr* Parser::inverted() {
+  if (!at(Tok::kw_not)) return comparison();
+  const Nesting nesting(*this);
+  Expr* e = node(Expr::invert, place());
+  take();
+  e->left = inverted();
+  return measured(e);
+}
+
+Expr* Parser::comparison() {
+  Expr* e = sum();
+  for (;;) {
+    Op op;
+    switch (look().kind) {
+      case Tok::equal: op = Op::equal; break;
+      case Tok::not_equal: op = Op::not_equal; break;
+      case Tok::less: op = Op::less; break;
+      case Tok::less_equal: op = Op::less_equal; break;
+      case Tok::greater: op = Op::greater; break;
+      case Tok::greater_equal: op = Op::greater_equal; break;
+      default: return e;
+    }
+    Place p = place();
+    take();
+    if (op == Op::equal && at(Tok::equal)) stop(p.line, u"write a single = to compare");
+    e = join(op, p, e, sum());
+  }
+}
+
+Expr* Parser::sum() {
+  Expr* e = product();
+  while (at(Tok::plus) || at(Tok::minus)) {
+    Place p = place();
+    Op op = take().kind == Tok::plus ? Op::add : Op::subtract;
+    e = join(op, p, e, product());
+  }
+  return e;
+}
+
+Expr* Parser::product() {
+  Expr* e = negated();
+  while (at(Tok::times) || at(Tok::divide)) {
+    Place p = place();
+    Op op = take().kind == Tok::times ? Op::multiply : Op::divide;
+    e = join(op, p, e, negated());
+  }
+  return e;
+}
+
+Expr* Parser::negated() {
+  if (!at(Tok::minus) && !at(Tok::plus)) return power();
+  const Nesting nesting(*this);
+  Place p = place();
+  if (take().kind == Tok::plus) return negated();
+  Expr* e = node(Expr::negate, p);
+  e->left = negated();
+  return measured(e);
+}
+
+Expr* Parser::power() {
+  Expr* e = operand();
+  while (at(Tok::power)) {
+    Place p = place();
+    take();
+    e = join(Op::power, p, e, at(Tok::minus) ? negated() : operand());
+  }
+  return e;
+}
+
+Expr* Parser::operand() {
+  Place p = place();
+  switch (look().kind) {
+    case Tok::whole: case Tok::decimal: case Tok::real: case Tok::text: case Tok::kw_true: case Tok::kw_false:
+      return suffixes(literal());
+    case Tok::kw_this: take(); return suffixes(node(Expr::self, p));
+    case Tok::kw_parent: take(); return suffixes(node(Expr::parent, p));
+    case Tok::kw_create: return suffixes(creation());
+    case Tok::kw_super: {
+      take();
+      Expr* e = node(Expr::ancestor, p);
+      if (accept(Tok::open_round)) {
+        e->name = need_name(u"the name of an ancestor");
+        need(Tok::close_round, u"')'");
+      }
+      if (!at(Tok::dot)) expected(u"'.' and a function of the ancestor");
+      return suffixes(e);
+    }
+    case Tok::open_round: {
+      take();
+      Expr* e = expression();
+      need(Tok::close_round, u"')'");
+      return suffixes(e);
+    }
+    case Tok::open_curly: {
+      take();
+      Expr* e = node(Expr::list, p);
+      e->items = arguments(Tok::close_curly, u"',' or '}'");
+      return measured(e);
+    }
+    case Tok::name: break;
+    case Tok::kw_end:   // an enumerated value, as in drag(end)
+      if (look(1).kind == Tok::close_round || look(1).kind == Tok::comma) break;
+      [[fallthrough]];
+    default: expected(u"an expression");
+  }
+  Expr* e = node(Expr::named, p);
+  e->name = take().name;
+  if (accept(Tok::open_round)) {
+    e->kind = Expr::call;
+    e->items = arguments(Tok::close_round, u"',' or ')'");
+  }
+  return suffixes(e);
+}
+
+Expr* Parser::suffixes(Expr* e) {
+  for (;;) {
+    measured(e);
+    if (at(Tok::dot)) {
+      e = member(e);
+    } else if (at(Tok::open_square)) {
+      Expr* item = node(Expr::index, place());
+      take();
+      item->left = e;
+      item->items = arguments(Tok::close_square, u"',' or ']'");
+      if (item->items.empty()) stop(item->place.line, u"expected a subscript between [ and ]");
+      e = item;
+    } else {
+      return e;
+    }
+  }
+}
+
+// `post`, `dynamic` and `event` count only when a name follows: o.post(h, 1, 2, 3) is a function.
+Expr* Parser::member(Expr* object) {
+  take();
+  uint8_t flags = 0;
+  for (;; take()) {
+    uint8_t flag = at(Tok::kw_event) ? call_event : at_word(u"post") ? call_post : at_word(u"dynamic") ? call_dynamic : 0;
+    if (!flag || !look(1).name) break;
+    flags |= flag;
+  }
+  if (!look().name) expected(u"the name of a field or function");
+  Expr* e = node(Expr::member, place());
+  e->name = take().name;
+  e->left = object;
+  if (accept(Tok::open_round)) {
+    e->kind = Expr::call;
+    e->flags = flags;
+    e->items = arguments(Tok::close_round, u"',' or ')'");
+  } else if (flags) {
+    expected(u"'(' and the arguments of the call");
+  }
+  return e;
+}
+
+std::span<Expr*> Parser::arguments(Tok close, const char16_t* wanted) {
+  std::vector<Expr*> list;
+  if (accept(close)) return {};
+  for (;;) {
+    list.push_back(expression());
+    if (accept(close)) return arena_.list(list);
+    need(Tok::comma, wanted);
+  }
+}
+
+Expr* Parser::creation() {
+  Expr* e = node(Expr::create, place());
+  take();
+  if (at_word(u"using") && !at_statement_end()) {
+    const Nesting nesting(*this);
+    take();
+    e->left = sum();
+  } else {
+    e->name = need_name(u"the name of a class, or 'using' and a text that names it");
+  }
+  return e;
+}
+
+Expr* Parser::literal() {
+  Token t = take();
+  Expr* e = node(Expr::literal, {t.line, t.at});
+  Constant* c = arena_.make<Constant>();
+  std::u16string_view word = scanner_.text().substr(t.at, t.length);
+  switch (t.kind) {
+    case Tok::whole: {
+      uint64_t value = 0;
+      for (char16_t digit : word) {
+        if (value > (uint64_t(INT64_MAX) - (digit - u'0')) / 10)
+          stop(t.line, u"%s is too large for a whole number; write %s.0 for a decimal", word, word);
+        value = value * 10 + (digit - u'0');
+      }
+      c->whole = int64_t(value);
+      c->type = value <= 32767 ? type_integer : value <= 2147483647 ? type_long : type_longlong;
+      break;
+    }
+    case Tok::decimal:
+      c->type = type_decimal;
+      if (!dec_from_string(c->decimal, word)) stop(t.line, u"%s has more than 28 digits", word);
+      break;
+    case Tok::real:
+      c->type = type_double;
+      c->real = parse_double(word);
+      if (!(std::abs(c->real) <= 1.7976931348623157e308)) stop(t.line, u"%s is too large for a double", word);
+      break;
+    case Tok::text:
+      c->type = type_string;
+      c->text = text_literal(t);
+      break;
+    default:
+      c->type = type_boolean;
+      c->whole = t.kind == Tok::kw_true;
+  }
+  e->type = c->type;
+  e->constant = c;
+  return e;
+}
+
+// Only what stands together belongs to a host variable.
+Expr* Parser::reference() {
+  if (!at(Tok::name) && !at(Tok::kw_this) && !at(Tok::kw_parent)) expected(u"the name of a variable after ':'");
+  Token t = take();
+  Expr* e = node(t.kind == Tok::kw_this ? Expr::self : t.kind == Tok::kw_parent ? Expr::parent : Expr::named,
+                 {t.line, t.at});
+  e->name = t.kind == Tok::name ? t.name : nullptr;
+  for (uint32_t stop = t.stop(); look().at == stop;) {
+    measured(e);
+    if (at(Tok::dot) && look(1).name && look(1).at == stop + 1) {
+      take();
+      Expr* field = node(Expr::member, place());
+      field->left = e;
+      stop = look().stop();
+      field->name = take().name;
+      e = field;
+    } else if (at(Tok::open_square)) {
+      Expr* item = node(Expr::index, place());
+      take();
+      item->left = e;
+      std::vector<Expr*> list;
+      do list.push_back(expression());
+      while (accept(Tok::comma));
+      if (!at(Tok::close_square)) expected(u"',' or ']'");
+      stop = take().stop();
+      item->items = arena_.list(list);
+      e = item;
+    } else {
+      break;
+    }
+  }
+  return e;
+}
+
+}  // namespace kx::compiler

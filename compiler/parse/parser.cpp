@@ -1,0 +1,124 @@
+// Reading words one after another, with messages about what was expected.
+#include "compiler/parse/parser.h"
+
+#include <utility>
+
+namespace kx::compiler {
+
+Parser::Parser(NameTable& names, Errors& errors, Arena& arena, std::u16string_view text, uint32_t first_line)
+    : names_(names), errors_(errors), arena_(arena), scanner_(names, text, first_line), last_line_(first_line) {}
+
+Parser::Nesting::Nesting(Parser& parser) : depth(parser.depth_) {
+  constexpr int max_depth = 200;
+  if (depth >= max_depth) parser.stop(parser.look().line, u"this is nested too deeply: compute parts of it before");
+  ++depth;
+}
+
+const Token& Parser::look(int ahead) {
+  while (count_ <= ahead) ahead_[(first_ + count_++) & 7] = scanner_.next();
+  return ahead_[(first_ + ahead) & 7];
+}
+
+Token Parser::take() {
+  Token t = look();
+  first_ = (first_ + 1) & 7;
+  --count_;
+  last_line_ = t.line;
+  return t;
+}
+
+void Parser::move_to(uint32_t at, uint32_t line) {
+  count_ = 0;
+  scanner_.move_to(at, line);
+}
+
+bool Parser::at_word(std::u16string_view word, int ahead) {
+  const Token& t = look(ahead);
+  return t.name && t.name->text == word;
+}
+
+bool Parser::accept(Tok kind) {
+  if (!at(kind)) return false;
+  take();
+  return true;
+}
+
+bool Parser::accept_word(std::u16string_view word) {
+  if (!at_word(word)) return false;
+  take();
+  return true;
+}
+
+bool Parser::at_statement_end() { return at(Tok::line_end) || at(Tok::semicolon) || at(Tok::end); }
+
+void Parser::end_statement(const char16_t* wanted) {
+  if (!at_statement_end()) expected(wanted);
+  declaring_ = nullptr;
+  if (!at(Tok::end)) take();
+}
+
+void Parser::skip_statement() {
+  while (!at_statement_end()) take();
+  if (!at(Tok::end)) take();
+}
+
+void Parser::skip_declaration() {
+  if (declaring_) errors_.lose(std::exchange(declaring_, nullptr)->text);
+  skip_statement();
+}
+
+// To the next one outside of brackets, or to the end of the statement.
+void Parser::skip_to_comma() {
+  for (int open = 0; !at_statement_end() && (open > 0 || !at(Tok::comma));) {
+    const Tok t = take().kind;
+    open += t == Tok::open_round || t == Tok::open_square || t == Tok::open_curly;
+    open -= t == Tok::close_round || t == Tok::close_square || t == Tok::close_curly;
+  }
+}
+
+void Parser::skip_line_ends() {
+  while (at(Tok::line_end) || at(Tok::semicolon)) take();
+}
+
+std::u16string Parser::found() {
+  const Token& t = look();
+  if (t.kind == Tok::end) return u"the end of the text";
+  if (t.kind == Tok::line_end) return u"the end of the line";
+  std::u16string_view word = scanner_.text().substr(t.at, std::min<size_t>(t.length, 40));
+  return u"'" + std::u16string(word.substr(0, word.find_first_of(u"\r\n"))) + u"'";
+}
+
+void Parser::expected(const char16_t* wanted) {
+  const Token& t = look();
+  if (t.kind == Tok::error) stop(t.line, u"%s: %s", found(), t.problem);
+  stop(t.line, u"expected %s but found %s", wanted, found());
+}
+
+void Parser::need(Tok kind, const char16_t* wanted) {
+  if (!accept(kind)) expected(wanted);
+}
+
+void Parser::need_word(const char16_t* word) {
+  if (!accept_word(word)) expected((u"'" + std::u16string(word) + u"'").c_str());
+}
+
+Name Parser::need_name(const char16_t* wanted) {
+  if (at(Tok::name)) return take().name;
+  if (is_keyword(look().kind))
+    stop(look().line, u"expected %s but found %s, which is a word of the language and can't be a name", wanted, found());
+  expected(wanted);
+}
+
+std::u16string_view Parser::text_literal(const Token& t) {
+  char16_t bad;
+  std::u16string value = text_value(scanner_.text().substr(t.at, t.length), bad);
+  if (bad) stop(t.line, u"~%s has no meaning in a text; write ~~ for the sign ~ itself", std::u16string(1, bad));
+  return arena_.text(value);
+}
+
+std::u16string_view Parser::need_text(const char16_t* wanted) {
+  if (!at(Tok::text)) expected(wanted);
+  return text_literal(take());
+}
+
+}  // namespace kx::compiler

@@ -1,0 +1,249 @@
+// Reads words, numbers, texts and signs.
+#include "compiler/parse/scanner.h"
+
+#include "platform/text/text.h"
+
+namespace kx::compiler {
+
+namespace {
+
+const char* const keywords[] = {
+    "and", "catch", "constant", "continue", "create", "destroy", "else", "elseif", "end", "event", "exit",
+    "false", "finally", "for", "function", "halt", "if", "not", "or", "parent", "return", "select",
+    "subroutine", "super", "then", "this", "throw", "true", "try", "while"};
+
+const char* const sql_words[] = {
+    "connect", "disconnect", "commit", "rollback", "select", "selectblob", "insert", "update", "updateblob", "delete",
+    "declare", "open", "close", "fetch", "execute", "prepare", "describe"};
+
+bool is_letter(char16_t c) { return unsigned((c | 0x20) - u'a') < 26; }
+bool is_digit(char16_t c) { return unsigned(c - u'0') < 10; }
+
+uint32_t hash_lower(std::u16string_view text) {
+  uint32_t h = 2166136261u;
+  for (char16_t c : text) h = (h ^ to_lower(c)) * 16777619u;
+  return h ? h : 1;
+}
+
+bool equals_lower(std::u16string_view lower, std::u16string_view text) {
+  if (lower.size() != text.size()) return false;
+  for (size_t i = 0; i < text.size(); ++i)
+    if (lower[i] != text[i] && lower[i] != to_lower(text[i])) return false;
+  return true;
+}
+
+}  // namespace
+
+// U+0001 begins internal names; signs and letters beyond ASCII belong to names, blanks of all sorts don't.
+bool starts_name(char16_t c) {
+  if (c < 0x80) return is_letter(c) || c == u'_' || c == u'#' || c == u'%' || c == u'$' || c == 1;
+  return c > 0xA0 && !(c >= 0x2000 && c <= 0x206F) && c != 0x3000 && c != 0xFEFF && c < 0xFFF0;
+}
+
+bool continues_name(char16_t c) { return starts_name(c) || is_digit(c); }
+
+NameTable::NameTable() {
+  slots_.resize(1024);
+  for (size_t i = 0; i < std::size(keywords); ++i)
+    const_cast<NameText*>(find(keywords[i]))->kind = Tok(int(Tok::kw_and) + int(i));
+  for (const char* word : sql_words) const_cast<NameText*>(find(word))->sql = true;
+}
+
+Name NameTable::find(std::u16string_view text) {
+  uint32_t hash = hash_lower(text);
+  size_t mask = slots_.size() - 1;
+  size_t i = hash & mask;
+  while (slots_[i].second) {
+    if (slots_[i].first == hash && equals_lower(slots_[i].second->text, text)) return slots_[i].second;
+    i = (i + 1) & mask;
+  }
+  all_.push_back(std::make_unique<NameText>());
+  all_.back()->text = to_lower(text);
+  slots_[i] = {hash, all_.back().get()};
+  Name result = all_.back().get();
+  if (all_.size() * 2 > slots_.size()) grow();
+  return result;
+}
+
+Name NameTable::find(const char* ascii) {
+  std::string_view s = ascii;
+  return find(std::u16string(s.begin(), s.end()));
+}
+
+void NameTable::grow() {
+  auto old = std::move(slots_);
+  slots_.assign(old.size() * 2, {});
+  for (auto& slot : old) {
+    if (!slot.second) continue;
+    size_t i = slot.first & (slots_.size() - 1);
+    while (slots_[i].second) i = (i + 1) & (slots_.size() - 1);
+    slots_[i] = slot;
+  }
+}
+
+// True when only blanks and a comment stand between an `&` here and the end of the line.
+bool Scanner::line_continues() const {
+  size_t i = at_ + 1;
+  while (i < text_.size() && text_[i] != u'\n') {
+    if (text_[i] == u'/' && i + 1 < text_.size() && text_[i + 1] == u'/') return true;
+    if (text_[i] != u' ' && text_[i] != u'\t' && text_[i] != u'\r') return false;
+    ++i;
+  }
+  return true;
+}
+
+// Skips blanks, comments and carried-on line ends; false when a comment has no end.
+bool Scanner::skip_blanks(Token& t) {
+  for (;; t.after_blank = true) {
+    char16_t c = look();
+    if (c == u' ' || c == u'\t' || c == u'\r' || c == 0xFEFF || c == 0xA0) {
+      ++at_;
+    } else if (c == u'\n' && sql_) {
+      ++at_, ++line_;
+    } else if ((c == u'/' || (c == u'-' && sql_)) && look(1) == c) {
+      at_ = uint32_t(std::min(text_.find(u'\n', at_), text_.size()));
+    } else if (c == u'/' && look(1) == u'*') {
+      size_t stop = text_.find(u"*/", at_ + 2);
+      if (stop == text_.npos) return false;
+      for (; at_ < stop + 2; ++at_) line_ += text_[at_] == u'\n';
+    } else if (c == u'&' && line_continues()) {
+      at_ = uint32_t(std::min(text_.find(u'\n', at_), text_.size()));
+      if (at_ < text_.size()) ++at_, ++line_;
+    } else {
+      return true;
+    }
+  }
+}
+
+Token Scanner::next() {
+  Token t;
+  bool ok = skip_blanks(t);
+  t.at = at_;
+  t.line = line_;
+  if (!ok) {
+    t.kind = Tok::error;
+    t.problem = u"this comment has no end: */ is missing";
+    at_ = uint32_t(text_.size());
+  } else if (at_ >= text_.size()) {
+    return t;
+  } else {
+    char16_t c = text_[at_];
+    if (c == u'\n') {
+      t.kind = Tok::line_end;
+      ++at_, ++line_;
+    } else if (starts_name(c)) {
+      scan_name(t);
+    } else if (is_digit(c) || (c == u'.' && is_digit(look(1)))) {
+      scan_number(t);
+    } else if (c == u'"' || c == u'\'') {
+      scan_text(t);
+    } else {
+      scan_sign(t);
+    }
+  }
+  t.length = at_ - t.at;
+  return t;
+}
+
+// A dash between two characters of a name belongs to it, and so does a backquote.
+void Scanner::scan_name(Token& t) {
+  for (++at_; at_ < text_.size(); ++at_) {
+    char16_t c = text_[at_];
+    if (!continues_name(c) && !(c == u'-' && continues_name(look(1))) && !(c == u'`' && starts_name(look(1)))) break;
+  }
+  t.name = names_.find(text_.substr(t.at, at_ - t.at));
+  t.kind = t.name->kind;
+}
+
+void Scanner::scan_number(Token& t) {
+  t.kind = Tok::whole;
+  while (is_digit(look())) ++at_;
+  if (look() == u'.' && is_digit(look(1))) {
+    t.kind = Tok::decimal;
+    for (++at_; is_digit(look());) ++at_;
+  }
+  if ((look() | 0x20) == u'e') {
+    size_t sign = look(1) == u'+' || look(1) == u'-';
+    if (is_digit(look(1 + sign))) {
+      t.kind = Tok::real;
+      for (at_ += uint32_t(1 + sign); is_digit(look());) ++at_;
+    }
+  }
+  if (!continues_name(look())) return;
+  while (continues_name(look())) ++at_;
+  t.kind = Tok::error;
+  t.problem = u"a name can't begin with a digit";
+}
+
+void Scanner::scan_text(Token& t) {
+  char16_t quote = text_[at_++];
+  for (;; ++at_) {
+    char16_t c = look();
+    if (at_ >= text_.size() || c == u'\n') {
+      t.kind = Tok::error;
+      t.problem = quote == u'"' ? u"this text has no end: \" is missing" : u"this text has no end: ' is missing";
+      return;
+    }
+    if (c == quote) break;
+    if (c == u'~' && look(1) != u'\n' && look(1) != u'\r') ++at_;
+  }
+  ++at_;
+  t.kind = Tok::text;
+}
+
+void Scanner::scan_sign(Token& t) {
+  static const struct { char16_t first, second; Tok kind; } pairs[] = {
+      {u'<', u'>', Tok::not_equal}, {u'<', u'=', Tok::less_equal}, {u'>', u'=', Tok::greater_equal},
+      {u'+', u'=', Tok::add_assign}, {u'-', u'=', Tok::subtract_assign}, {u'*', u'=', Tok::multiply_assign},
+      {u'/', u'=', Tok::divide_assign}, {u'+', u'+', Tok::increment}, {u'-', u'-', Tok::decrement}};
+  static const struct { char16_t sign; Tok kind; } singles[] = {
+      {u'(', Tok::open_round}, {u')', Tok::close_round}, {u',', Tok::comma}, {u'.', Tok::dot}, {u'=', Tok::equal},
+      {u'+', Tok::plus}, {u'-', Tok::minus}, {u'[', Tok::open_square}, {u']', Tok::close_square}, {u'*', Tok::times},
+      {u'/', Tok::divide}, {u'^', Tok::power}, {u'<', Tok::less}, {u'>', Tok::greater}, {u';', Tok::semicolon},
+      {u':', Tok::colon}, {u'{', Tok::open_curly}, {u'}', Tok::close_curly}};
+  char16_t c = text_[at_++], d = look();
+  if (c == u'.' && d == u'.' && look(1) == u'.') {
+    at_ += 2;
+    t.kind = Tok::ellipsis;
+    return;
+  }
+  for (auto& pair : pairs)
+    if (pair.first == c && pair.second == d) {
+      ++at_;
+      t.kind = pair.kind;
+      return;
+    }
+  for (auto& single : singles)
+    if (single.sign == c) {
+      t.kind = single.kind;
+      return;
+    }
+  t.kind = Tok::error;
+  t.problem = c == u'&'                ? u"& carries a statement on to the next line, so nothing may follow it on its own"
+              : c == u'!' && d == u'=' ? u"write <> for values that differ"
+                                       : u"this character has no meaning here";
+}
+
+std::u16string text_value(std::u16string_view literal, char16_t& bad) {
+  static const char16_t codes[][2] = {{u'n', 10}, {u'r', 13}, {u't', 9}, {u'b', 8}, {u'f', 12}, {u'v', 11},
+                                      {u'~', u'~'}, {u'"', u'"'}, {u'\'', u'\''}};
+  bad = 0;
+  std::u16string value;
+  if (literal.size() < 2) return value;
+  literal = literal.substr(1, literal.size() - 2);
+  value.reserve(literal.size());
+  for (size_t i = 0; i < literal.size(); ++i) {
+    if (literal[i] != u'~' || i + 1 == literal.size()) {
+      value += literal[i];
+      continue;
+    }
+    char16_t c = literal[++i], meaning = 0;
+    for (auto& code : codes)
+      if (code[0] == to_lower(c)) meaning = code[1];
+    if (!meaning) bad = c;
+    value += meaning ? meaning : c;
+  }
+  return value;
+}
+
+}  // namespace kx::compiler

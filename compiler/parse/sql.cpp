@@ -1,0 +1,371 @@
+// Reading embedded SQL. The compiler looks for host variables, `into`, `using` and `where current of`; the rest goes to
+// the database as it stands.
+#include "compiler/parse/parser.h"
+
+namespace kx::compiler {
+
+namespace {
+bool is_blank(char16_t c) { return c == u' ' || c == u'\t' || c == u'\r' || c == u'\n'; }
+}  // namespace
+
+class SqlReader {
+ public:
+  SqlReader(Parser& parser, SqlStatement& s) : p_(parser), s_(s), text_(parser.scanner_.text()) {}
+
+  void read();
+
+ private:
+  using Kind = SqlStatement::Kind;
+
+  // Statements of fixed form, word by word.
+  void statement();
+  void transaction();
+  void declare();
+  void open_or_execute(Kind kind);
+  void fetch();
+  void prepare();
+  void describe();
+  void close();
+  HostVariable host_variable();
+  std::span<HostVariable> host_list();
+  Expr* source();
+  void end();
+
+  // Texts for the database, character by character.
+  void statement_text(bool outputs);
+  void quoted();
+  void word(bool outputs);
+  void marker();
+  bool ends_with_transaction();
+  void current_of();
+  void missing_end();
+  void blank();
+  std::u16string_view peek_word(uint32_t at) const;
+  char16_t look(uint32_t ahead = 0) const { return at_ + ahead < text_.size() ? text_[at_ + ahead] : u'\0'; }
+  void step() { line_ += text_[at_++] == u'\n'; }
+  void to_words(size_t ahead = 0) { p_.move_to(at_ + uint32_t(ahead), line_); }
+  void to_text() { at_ = p_.look().at, line_ = p_.look().line; }
+  void finish_text();
+
+  Parser& p_;
+  SqlStatement& s_;
+  std::u16string_view text_;
+  uint32_t at_ = 0, line_ = 1;
+  int depth_ = 0;                        // of round brackets
+  std::u16string out_;
+  std::vector<uint16_t> markers_;
+  std::vector<HostVariable> inputs_;
+};
+
+SqlStatement* Parser::sql() {
+  SqlStatement* s = arena_.make<SqlStatement>();
+  s->place = place();
+  SqlReader(*this, *s).read();
+  return s;
+}
+
+SqlStatement* Parser::sql_declaration() {
+  try {
+    skip_line_ends();
+    return sql();
+  } catch (Stop) {
+    return nullptr;
+  }
+}
+
+void SqlReader::read() {
+  to_text();
+  p_.scanner_.set_sql(true);
+  to_words();
+  try {
+    statement();
+  } catch (Parser::Stop) {
+    // Where the ';' is missing, the next line is a statement of its own.
+    const Token next = p_.look();
+    const size_t line_end = next.line > p_.last_line_ ? text_.rfind(u'\n', next.at) : text_.npos;
+    p_.scanner_.set_sql(false);
+    if (line_end == text_.npos || line_end < s_.place.at) p_.move_to(next.at, next.line);
+    else p_.move_to(uint32_t(line_end), next.line - 1);
+    throw;
+  }
+  p_.scanner_.set_sql(false);
+  to_words();
+}
+
+// Leaves `at_` behind the ';'.
+void SqlReader::statement() {
+  static const struct { const char16_t* word; Kind kind; } words[] = {
+      {u"connect", Kind::connect}, {u"disconnect", Kind::disconnect}, {u"commit", Kind::commit},
+      {u"rollback", Kind::rollback}, {u"select", Kind::select}, {u"selectblob", Kind::select_blob},
+      {u"insert", Kind::insert}, {u"update", Kind::update}, {u"delete", Kind::remove},
+      {u"updateblob", Kind::update_blob}, {u"declare", Kind::declare_cursor}, {u"open", Kind::open},
+      {u"execute", Kind::execute}, {u"fetch", Kind::fetch}, {u"close", Kind::close}, {u"prepare", Kind::prepare},
+      {u"describe", Kind::describe}};
+  for (auto& w : words)
+    if (p_.at_word(w.word)) s_.kind = w.kind;
+  switch (s_.kind) {
+    case Kind::select: case Kind::select_blob: case Kind::insert: case Kind::update: case Kind::remove:
+    case Kind::update_blob:
+      to_text();
+      return statement_text(s_.kind == Kind::select || s_.kind == Kind::select_blob);
+    default: break;
+  }
+  p_.take();
+  switch (s_.kind) {
+    case Kind::declare_cursor: return declare();
+    case Kind::open: case Kind::execute: return open_or_execute(s_.kind);
+    case Kind::fetch: return fetch();
+    case Kind::prepare: return prepare();
+    case Kind::describe: return describe();
+    case Kind::close: return close();
+    default: return transaction();
+  }
+}
+
+void SqlReader::end() {
+  if (!p_.at(Tok::semicolon) && (p_.look().line > p_.last_line_ || p_.at(Tok::end)))
+    p_.stop(p_.last_line_, u"expected ';' at the end of the SQL statement");
+  to_text();
+  p_.need(Tok::semicolon, u"';' at the end of the SQL statement");
+  ++at_;
+}
+
+// connect, disconnect, commit, rollback
+void SqlReader::transaction() {
+  if (p_.accept_word(u"using")) s_.transaction = p_.reference();
+  end();
+}
+
+HostVariable SqlReader::host_variable() {
+  p_.need(Tok::colon, u"':' and a variable");
+  HostVariable v{p_.reference(), nullptr};
+  if (p_.at(Tok::colon) && !p_.look().after_blank && p_.look(1).name && p_.look(1).at == p_.look().stop()) {
+    p_.take();
+    v.indicator = p_.reference();
+  }
+  return v;
+}
+
+std::span<HostVariable> SqlReader::host_list() {
+  std::vector<HostVariable> list;
+  do list.push_back(host_variable());
+  while (p_.accept(Tok::comma));
+  return p_.arena_.list(list);
+}
+
+// :text or "text"
+Expr* SqlReader::source() {
+  if (p_.at(Tok::text)) return p_.literal();
+  return host_variable().value;
+}
+
+void SqlReader::open_or_execute(Kind kind) {
+  if (kind == Kind::execute && p_.at_word(u"immediate") && p_.look(1).kind != Tok::semicolon) {
+    p_.take();
+    s_.kind = Kind::execute_immediate;
+    s_.source = source();
+    return transaction();
+  }
+  s_.staging = p_.reference();
+  s_.cursor = s_.staging->kind == Expr::named ? s_.staging->name : nullptr;
+  if (p_.accept_word(u"using")) {
+    if (p_.accept_word(u"descriptor")) s_.descriptor = p_.reference();
+    else s_.inputs = host_list();
+  }
+  end();
+}
+
+void SqlReader::fetch() {
+  static const struct { const char16_t* word; SqlStatement::Direction direction; } words[] = {
+      {u"next", SqlStatement::forward}, {u"first", SqlStatement::first}, {u"last", SqlStatement::last},
+      {u"prior", SqlStatement::prior}};
+  for (auto& w : words)
+    if (p_.at_word(w.word) && p_.look(1).name && !p_.at_word(u"into", 1)) {
+      s_.direction = w.direction;
+      p_.take();
+      break;
+    }
+  s_.cursor = p_.need_name(u"the name of a cursor or procedure");
+  if (p_.accept_word(u"using")) {
+    p_.need_word(u"descriptor");
+    s_.descriptor = p_.reference();
+  } else {
+    p_.need_word(u"into");
+    s_.outputs = host_list();
+  }
+  end();
+}
+
+void SqlReader::prepare() {
+  s_.staging = p_.reference();
+  p_.need_word(u"from");
+  s_.source = source();
+  transaction();
+}
+
+void SqlReader::describe() {
+  s_.staging = p_.reference();
+  p_.need_word(u"into");
+  s_.descriptor = p_.reference();
+  end();
+}
+
+void SqlReader::close() {
+  s_.cursor = p_.need_name(u"the name of a cursor or procedure");
+  end();
+}
+
+// declare NAME cursor for select ...;  declare NAME procedure for NAME (...);  both also for a staging area
+void SqlReader::declare() {
+  s_.cursor = p_.need_name(u"a name for the cursor or procedure");
+  if (p_.accept_word(u"procedure")) s_.kind = Kind::declare_procedure;
+  else if (!p_.accept_word(u"cursor")) p_.expected(u"'cursor' or 'procedure'");
+  p_.need(Tok::kw_for, u"'for'");
+  to_text();
+  if (s_.kind == Kind::declare_procedure) {
+    if (p_.look(1).kind == Tok::semicolon) s_.staging = p_.reference();
+    out_ = u"execute ";
+    statement_text(false);
+  } else if (p_.at(Tok::kw_select) || p_.look(1).name) {          // also: with ... select
+    statement_text(false);
+  } else {
+    s_.staging = p_.reference();
+    end();
+  }
+  s_.declaration = p_.arena_.text(text_.substr(s_.place.at, at_ - s_.place.at));
+}
+
+void SqlReader::blank() {
+  if (!out_.empty() && !is_blank(out_.back())) out_ += u' ';
+}
+
+std::u16string_view SqlReader::peek_word(uint32_t at) const {
+  uint32_t stop = at;
+  while (stop < text_.size() && continues_name(text_[stop])) ++stop;
+  return text_.substr(at, stop - at);
+}
+
+void SqlReader::missing_end() {
+  p_.move_to(s_.place.at, s_.place.line);
+  p_.take();
+  p_.stop(s_.place.line, u"the SQL statement that begins here has no ';' at its end");
+}
+
+void SqlReader::quoted() {
+  char16_t quote = look();
+  size_t stop = text_.find(quote, at_ + 1);
+  if (stop == text_.npos) missing_end();
+  out_ += text_.substr(at_, stop + 1 - at_);
+  while (at_ <= stop) step();
+}
+
+// The words of the language's own in an SQL text; others are copied.
+void SqlReader::word(bool outputs) {
+  std::u16string_view word = peek_word(at_);
+  uint32_t after = at_ + uint32_t(word.size());
+  if (same_name(word, u"end")) {
+    while (after < text_.size() && (text_[after] == u' ' || text_[after] == u'\t')) ++after;
+    std::u16string_view next = peek_word(after);
+    for (const char16_t* closer : {u"if", u"while", u"for", u"try", u"function", u"subroutine", u"event"})
+      if (same_name(next, closer)) missing_end();
+  } else if (outputs && depth_ == 0 && s_.outputs.empty() && same_name(word, u"into")) {
+    to_words(word.size());
+    if (p_.at(Tok::colon)) {
+      s_.outputs = host_list();
+      to_text();
+      blank();
+      return;
+    }
+  } else if (depth_ == 0 && same_name(word, u"using") && ends_with_transaction()) {
+    return;
+  } else if (same_name(word, u"current") && !s_.cursor) {         // a declaration keeps its own name
+    current_of();
+  }
+  out_ += word;
+  at_ += uint32_t(word.size());
+}
+
+// `using T;`
+bool SqlReader::ends_with_transaction() {
+  to_words(5);
+  bool name_due = true;
+  for (int brackets = 0; name_due || !p_.at(Tok::semicolon);) {
+    const Token t = p_.take();
+    if (t.kind == Tok::end || t.kind == Tok::semicolon) return false;
+    if (!brackets && (name_due ? !t.name : t.kind != Tok::dot && t.kind != Tok::open_square)) return false;
+    brackets += (t.kind == Tok::open_square) - (t.kind == Tok::close_square);
+    name_due = t.kind == Tok::dot;
+  }
+  to_words(5);
+  s_.transaction = p_.reference();
+  to_text();
+  return true;
+}
+
+// where current of NAME
+void SqlReader::current_of() {
+  to_words(7);
+  if (p_.accept_word(u"of")) s_.cursor = p_.look().name;
+}
+
+void SqlReader::marker() {
+  to_words();
+  inputs_.push_back(host_variable());
+  to_text();
+  if (s_.kind == Kind::update_blob) {
+    while (!out_.empty() && is_blank(out_.back())) out_.pop_back();
+    out_ += u' ';
+  }
+  markers_.push_back(uint16_t(out_.size()));
+  out_ += u'?';
+  markers_.push_back(uint16_t(out_.size()));
+  if (p_.look().after_blank || s_.kind == Kind::update_blob) out_ += u' ';
+}
+
+void SqlReader::statement_text(bool outputs) {
+  bool one_line = s_.kind == Kind::select_blob || s_.kind == Kind::update_blob;
+  for (;;) {
+    char16_t c = look();
+    if (at_ >= text_.size()) missing_end();
+    if (out_.size() > 60000) p_.stop(s_.place.line, u"this SQL statement is too long");
+    if (c == u';') break;
+    if (c == u'\'' || c == u'"' || c == u'`') {
+      quoted();
+    } else if ((c == u'/' || c == u'-') && look(1) == c) {
+      while (at_ < text_.size() && look() != u'\n') step();
+    } else if (c == u'/' && look(1) == u'*') {
+      size_t stop = text_.find(u"*/", at_ + 2);
+      if (stop == text_.npos) missing_end();
+      while (at_ < stop + 2) step();
+      blank();
+    } else if (c == u'&' && (to_words(), p_.look().at > at_)) {     // it only carries the line on
+      step();
+    } else if (c == u':' && look(1) == u':') {
+      out_ += u"::";
+      at_ += 2;
+    } else if (c == u':' && starts_name(look(1))) {
+      marker();
+    } else if (starts_name(c)) {
+      word(outputs);
+    } else if (is_blank(c) && one_line) {
+      blank();
+      step();
+    } else {
+      depth_ += c == u'(' ? 1 : c == u')' ? -1 : 0;
+      if (s_.kind == Kind::declare_procedure && depth_ == (c == u'(' ? 1 : 0) && (c == u'(' || c == u')')) blank();
+      else out_ += c;
+      step();
+    }
+  }
+  ++at_;
+  finish_text();
+}
+
+void SqlReader::finish_text() {
+  while (!out_.empty() && is_blank(out_.back())) out_.pop_back();
+  s_.text = p_.arena_.text(out_);
+  s_.markers = p_.arena_.list(markers_);
+  s_.inputs = p_.arena_.list(inputs_);
+}
+
+}  // namespace kx::compiler

@@ -1,0 +1,408 @@
+// Reading the statements of a script.
+#include "compiler/parse/parser.h"
+
+namespace kx::compiler {
+
+namespace {
+constexpr size_t max_blocks = 100;       // inside each other
+}
+
+template <class T>
+T* Parser::statement_node(Statement::Kind kind, uint32_t line) {
+  T* s = arena_.make<T>();
+  s->kind = kind;
+  s->line = line;
+  return s;
+}
+
+// The end of such a block, as other languages write it.
+bool Parser::at_false_end(std::u16string_view what) {
+  if (!at(Tok::name) || (look(1).kind != Tok::line_end && look(1).kind != Tok::semicolon)) return false;
+  const std::u16string_view word = look().name->text;
+  return (word.starts_with(u"end") && word.substr(3) == what) || (what == u"for" && word == u"next") ||
+         (what == u"while" && word == u"wend");
+}
+
+bool Parser::ends_script() {
+  return at(Tok::end) || (at(Tok::kw_end) && (at_word(u"function", 1) || at_word(u"subroutine", 1) || at_word(u"event", 1)));
+}
+
+// True when the `end` or `else` here belongs to one of the open blocks.
+bool Parser::closes_outer() {
+  const char16_t* const divided = at(Tok::kw_else) || at(Tok::kw_elseif)    ? u"if"
+                                  : at(Tok::kw_catch) || at(Tok::kw_finally) ? u"try"
+                                                                             : u"";
+  return ends_script() || std::ranges::any_of(open_, [&](const Open& o) {
+           return (at(Tok::kw_end) && at_word(o.what, 1)) || at_false_end(o.what) || std::u16string_view(o.what) == divided;
+         });
+}
+
+// A word that ends or divides no block is reported and passed over.
+bool Parser::ends_body() {
+  for (;; skip_statement()) {
+    skip_line_ends();
+    if (closes_outer() || (at(Tok::kw_end) && !open_.empty())) return true;
+    if (at(Tok::kw_else) || at(Tok::kw_elseif)) errors_.add(look().line, u"%s without an 'if' before it", found());
+    else if (at(Tok::kw_catch) || at(Tok::kw_finally)) errors_.add(look().line, u"%s without a 'try' before it", found());
+    else if (!at(Tok::kw_end)) return false;
+    else errors_.add(look().line, u"%s closes nothing", look(1).name ? u"'end " + look(1).name->text + u"'" : u"'end'");
+  }
+}
+
+// Statements up to a word that ends or divides a block.
+Statement* Parser::body() {
+  Statement* first = nullptr;
+  Statement** last = &first;
+  while (!ends_body()) {
+    try {
+      if (Statement* s = statement()) {
+        *last = s;
+        last = &s->after;
+      }
+    } catch (Stop) {
+      skip_declaration();
+    }
+  }
+  return first;
+}
+
+Statement* Parser::statement() {
+  switch (look().kind) {
+    case Tok::kw_if: return choice();
+    case Tok::kw_while: return loop();
+    case Tok::kw_for: return count();
+    case Tok::kw_try: return attempt();
+    default: break;
+  }
+  Statement* s = simple_statement();
+  if (s->kind == Statement::sql) return s;
+  try {
+    end_statement(u"the end of the statement");
+  } catch (Stop) {
+    if (s->kind != Statement::declare) throw;
+    for (Variable& v : static_cast<Declare*>(s)->variables) v.type.name = nullptr;
+    skip_statement();
+  }
+  return s;
+}
+
+Statement* Parser::block_body(const char16_t* what, uint32_t line) {
+  if (open_.size() >= max_blocks) {
+    errors_.add(line, u"blocks are nested too deeply: move some of them into a function");
+    skip_statement();
+    throw Stop();
+  }
+  open_.push_back({what, line});
+  Statement* s = body();
+  open_.pop_back();
+  return s;
+}
+
+// Reads `end WHAT`. Another word that belongs to an outer block stays for that one.
+void Parser::close_block(const char16_t* what, uint32_t line) {
+  if (at(Tok::kw_end) && at_word(what, 1)) {
+    take(), take();
+    if (!at_statement_end()) errors_.add(look().line, u"expected the end of the line but found %s", found());
+    skip_statement();
+    return;
+  }
+  if (!at_false_end(what) && closes_outer()) {
+    errors_.add(line, u"the '%s' of this line has no 'end %s'", what, what);
+    return;
+  }
+  errors_.add(look().line, u"expected 'end %s' but found %s", what,
+              at(Tok::kw_end) && look(1).name ? u"'end " + look(1).name->text + u"'" : found());
+  bool end = at(Tok::kw_end) || at_false_end(what);
+  skip_statement();
+  if (end) return;
+  body();
+  if (at(Tok::kw_end) && at_word(what, 1)) skip_statement();
+}
+
+bool Parser::at_elseif() {
+  if (!at(Tok::kw_else) || look(1).kind != Tok::kw_if) return at(Tok::kw_elseif);
+  errors_.add(take().line, u"write 'elseif' as one word");
+  return true;
+}
+
+Statement* Parser::choice() {
+  uint32_t line = take().line;
+  Choice* s = statement_node<Choice>(Statement::choice, line);
+  bool block;
+  try {
+    s->condition = expression();
+    need(Tok::kw_then, u"'then'");
+    block = at_statement_end();
+  } catch (Stop) {
+    s->condition = nullptr;
+    while (!at_statement_end() && !accept(Tok::kw_then)) take();
+    block = at_statement_end();
+    while (!at_statement_end()) take();
+    if (!block) return nullptr;
+  }
+  if (!block) {
+    s->then = simple_statement();
+    if (at(Tok::kw_else) || at(Tok::kw_elseif))
+      stop(look().line, u"an 'if' in one line has no 'else': give each part lines of its own, and 'end if'");
+    if (s->then->kind != Statement::sql) end_statement(u"the end of the line");
+    return s;
+  }
+  s->then = block_body(u"if", line);
+  Choice* last = s;
+  while (at_elseif()) {
+    Choice* next = statement_node<Choice>(Statement::choice, take().line);
+    try {
+      next->condition = expression();
+      need(Tok::kw_then, u"'then'");
+      end_statement(u"the end of the line");
+    } catch (Stop) {
+      skip_statement();
+    }
+    next->then = block_body(u"if", line);
+    last->otherwise = next;
+    last = next;
+  }
+  if (at(Tok::kw_else)) {
+    take();
+    if (!at_statement_end()) {
+      errors_.add(look().line, u"expected the end of the line after 'else' but found %s", found());
+      skip_statement();
+    }
+    last->otherwise = block_body(u"if", line);
+  }
+  close_block(u"if", line);
+  return s;
+}
+
+Statement* Parser::loop() {
+  Loop* s = statement_node<Loop>(Statement::loop, take().line);
+  try {
+    s->condition = expression();
+    end_statement(u"the end of the line after the condition");
+  } catch (Stop) {
+    skip_statement();
+  }
+  s->body = block_body(u"while", s->line);
+  close_block(u"while", s->line);
+  return s;
+}
+
+Statement* Parser::count() {
+  Count* s = statement_node<Count>(Statement::count, take().line);
+  try {
+    Place p = place();
+    s->variable = node(Expr::named, p);
+    s->variable->name = need_name(u"the variable that counts");
+    need(Tok::equal, u"'=' and the first value");
+    s->first = expression();
+    need_word(u"to");
+    s->last = expression();
+    if (accept_word(u"step")) s->by = expression();
+    end_statement(u"'step' or the end of the line");
+  } catch (Stop) {
+    s->variable = nullptr;
+    skip_statement();
+  }
+  s->body = block_body(u"for", s->line);
+  close_block(u"for", s->line);
+  return s;
+}
+
+Statement* Parser::attempt() {
+  Attempt* s = statement_node<Attempt>(Statement::attempt, take().line);
+  if (!at_statement_end()) errors_.add(look().line, u"expected the end of the line after 'try' but found %s", found());
+  skip_statement();
+  s->body = block_body(u"try", s->line);
+  std::vector<Clause> clauses;
+  while (at(Tok::kw_catch)) {
+    Clause clause{};
+    clause.place = place();
+    take();
+    try {
+      need(Tok::open_round, u"'(', a class and a name: catch (exception e)");
+      clause.type = type_name();
+      clause.name = need_name(u"a name for the exception");
+      need(Tok::close_round, u"')'");
+      end_statement(u"the end of the line");
+    } catch (Stop) {
+      clause.name = nullptr;
+      skip_statement();
+    }
+    clause.body = block_body(u"try", s->line);
+    clauses.push_back(clause);
+  }
+  s->clauses = arena_.list(clauses);
+  if (at(Tok::kw_finally)) {
+    s->has_last = true;
+    skip_statement();
+    s->last = block_body(u"try", s->line);
+  }
+  if (clauses.empty() && !s->has_last && at(Tok::kw_end))
+    errors_.add(s->line, u"a 'try' needs a 'catch' or 'finally' part");
+  close_block(u"try", s->line);
+  return s;
+}
+
+// A statement that fits on one line with others.
+Statement* Parser::simple_statement() {
+  uint32_t line = look().line;
+  switch (look().kind) {
+    case Tok::kw_if: {
+      const Nesting nesting(*this);
+      take();
+      Choice* s = statement_node<Choice>(Statement::choice, line);
+      s->condition = expression();
+      need(Tok::kw_then, u"'then'");
+      if (at_statement_end()) expected(u"a statement");
+      s->then = simple_statement();
+      return s;
+    }
+    case Tok::kw_while: case Tok::kw_for: case Tok::kw_try:
+      stop(line, u"%s needs lines of its own, and the 'if' around it an 'end if'", found());
+    case Tok::kw_exit: take(); return statement_node<Leave>(Statement::leave, line);
+    case Tok::kw_continue: take(); return statement_node<Leave>(Statement::next, line);
+    case Tok::kw_return: {
+      take();
+      Give* s = statement_node<Give>(Statement::give, line);
+      if (!at_statement_end() && !at(Tok::kw_else)) s->value = expression();
+      return s;
+    }
+    case Tok::kw_throw: {
+      take();
+      Raise* s = statement_node<Raise>(Statement::raise, line);
+      s->value = expression();
+      return s;
+    }
+    case Tok::kw_destroy: {
+      take();
+      Destroy* s = statement_node<Destroy>(Statement::destroy, line);
+      s->value = expression();
+      return s;
+    }
+    case Tok::kw_halt: {
+      take();
+      Halt* s = statement_node<Halt>(Statement::halt, line);
+      s->close = accept_word(u"close");
+      return s;
+    }
+    case Tok::kw_event:
+      stop(line, u"a call of an event names its object: this.event name(...)");
+    case Tok::kw_constant:
+      stop(line, u"constants are declared among the fields of an object, not in a script");
+    default: break;
+  }
+  if (at_sql()) {
+    SqlNode* s = statement_node<SqlNode>(Statement::sql, line);
+    if (at_word(u"declare")) declaring_ = look(1).name;
+    s->sql = sql();
+    declaring_ = nullptr;
+    return s;
+  }
+  return at_declaration() ? declaration() : assignment_or_call();
+}
+
+// A statement that begins with an SQL word is SQL unless it goes on like a call or an assignment.
+bool Parser::at_sql() {
+  if (!look().name || !look().name->sql) return false;
+  if (at(Tok::kw_select)) return true;
+  switch (look(1).kind) {
+    case Tok::open_round: case Tok::dot: case Tok::open_square: case Tok::equal: case Tok::add_assign:
+    case Tok::subtract_assign: case Tok::multiply_assign: case Tok::divide_assign: case Tok::increment:
+    case Tok::decrement:
+      return false;
+    default: return true;
+  }
+}
+
+// TYPE NAME, also decimal(2) NAME
+bool Parser::at_declaration() {
+  if (!at(Tok::name)) return false;
+  if (look(1).kind == Tok::name) return !(at_word(u"post") || at_word(u"dynamic")) || look(2).kind != Tok::open_round;
+  if (is_keyword(look(1).kind) && look(2).kind == Tok::equal) return true;      // a name that can't be one
+  return look(1).kind == Tok::open_round && look(2).kind == Tok::whole && look(3).kind == Tok::close_round &&
+         look(4).kind == Tok::name;
+}
+
+Statement* Parser::declaration() {
+  Declare* s = statement_node<Declare>(Statement::declare, look().line);
+  std::vector<Variable> list;
+  variable_list(list, {});
+  s->variables = arena_.list(list);
+  return s;
+}
+
+Statement* Parser::assignment_or_call() {
+  uint32_t line = look().line;
+  uint8_t flags = 0;
+  while ((at_word(u"post") || at_word(u"dynamic")) && look(1).name && look(1).kind != Tok::kw_and) {
+    if (look(1).kind == Tok::kw_event) stop(line, u"a call of an event names its object: this.post event name(...)");
+    flags |= at_word(u"post") ? call_post : call_dynamic;
+    take();
+  }
+  Expr* target = operand();
+  if (flags) {
+    if (target->kind != Expr::call || target->left) stop(line, u"expected a function and its arguments after 'post'");
+    target->flags |= flags;
+  }
+  Op op = Op::add;
+  switch (look().kind) {
+    case Tok::increment: case Tok::decrement: {
+      Step* s = statement_node<Step>(Statement::step, line);
+      s->target = target;
+      s->down = take().kind == Tok::decrement;
+      return s;
+    }
+    case Tok::add_assign: break;
+    case Tok::subtract_assign: op = Op::subtract; break;
+    case Tok::multiply_assign: op = Op::multiply; break;
+    case Tok::divide_assign: op = Op::divide; break;
+    case Tok::equal: break;
+    default: {
+      if (target->kind == Expr::named)
+        stop(line, u"'%s' is no statement: %s", target->name->text,
+             target->name->text == u"break" ? u"'exit' leaves a loop" : u"expected '=', '(' or a name after it");
+      if (target->kind != Expr::call) expected(target->kind == Expr::member ? u"'=' or '('" : u"'='");
+      Evaluate* s = statement_node<Evaluate>(Statement::evaluate, line);
+      s->value = target;
+      return s;
+    }
+  }
+  Assign* s = statement_node<Assign>(Statement::assign, line);
+  s->combined = take().kind != Tok::equal;
+  s->op = op;
+  s->target = target;
+  s->value = expression();
+  return s;
+}
+
+Statement* Parser::statements() {
+  Statement* first = body();
+  if (!at(Tok::end)) errors_.add(look().line, u"expected a statement but found %s", found());
+  return first;
+}
+
+Script* Parser::script(bool with_body) {
+  if (!opening({u"function", u"subroutine", u"event"})) return nullptr;
+  Script* s = arena_.make<Script>();
+  uint32_t line = look().line;
+  try {
+    s->header = header(false);
+    end_statement(u"the end of the line");
+  } catch (Stop) {
+    skip_declaration();
+    s->header.name = nullptr;
+  }
+  s->last_line = line;
+  if (!with_body) return s->header.name ? s : nullptr;
+  s->body = body();
+  const char16_t* word = s->header.event ? u"event" : s->header.has_result ? u"function" : u"subroutine";
+  s->last_line = look().line;
+  if (at(Tok::end) && s->header.name) errors_.add(line, u"this script has no 'end %s'", word);
+  else if (s->header.name && !at_word(word, 1)) errors_.add(look().line, u"this script ends with 'end %s'", word);
+  if (!at(Tok::end)) take(), take();
+  skip_line_ends();
+  if (!at(Tok::end)) errors_.add(look().line, u"expected a function, an event or a type but found %s", found());
+  return s->header.name ? s : nullptr;
+}
+
+}  // namespace kx::compiler

@@ -1,0 +1,84 @@
+#include "platform/message/endpoint.h"
+
+#include <vector>
+
+#include "platform/memory/memory.h"
+
+namespace kx {
+namespace {
+
+// While its lock is held no window ends.
+struct AllWindows {
+  std::mutex mutex;
+  std::vector<uint32_t> handles;
+};
+AllWindows& all() {
+  static AllWindows& windows = *new AllWindows;
+  return windows;
+}
+
+Endpoint* find(uint32_t handle) { return handle_find<Endpoint>(HandleKind::window, handle); }
+
+// The message for each of its windows.
+template <class Each>
+void for_everybody(Message message, Each&& each) {
+  std::unique_lock lock(all().mutex);
+  const std::vector<uint32_t> handles = all().handles;
+  lock.unlock();
+  for (const uint32_t handle : handles) {
+    message.window = handle;
+    each(message);
+  }
+}
+
+}  // namespace
+
+Endpoint::Endpoint(Procedure procedure) : procedure_(std::move(procedure)), handle_(handle_create(HandleKind::window, this)) {
+  std::lock_guard lock(all().mutex);
+  all().handles.push_back(handle_);
+}
+
+Endpoint::~Endpoint() {
+  {
+    std::lock_guard lock(all().mutex);
+    handle_free(HandleKind::window, handle_);
+    std::erase(all().handles, handle_);
+  }
+  queue_->forget_window(handle_);
+}
+
+bool Endpoint::exists(uint32_t handle) { return find(handle); }
+
+bool Endpoint::is_own(uint32_t handle) {
+  std::lock_guard lock(all().mutex);
+  const Endpoint* window = find(handle);
+  return window && window->queue_ == MessageQueue::of_thread();
+}
+
+bool Endpoint::post(const Message& message) {
+  if (message.window == everybody) return for_everybody(message, post), true;
+  std::lock_guard lock(all().mutex);
+  const Endpoint* window = find(message.window);
+  if (window) window->queue_->post(message);
+  return window;
+}
+
+std::optional<int64_t> Endpoint::send(const Message& message) {
+  if (message.window == everybody) return for_everybody(message, send), 1;
+  if (is_own(message.window)) return deliver(message);
+  const auto sent = std::make_shared<SentMessage>(SentMessage{message, MessageQueue::of_thread()});
+  {
+    std::lock_guard lock(all().mutex);
+    const Endpoint* window = find(message.window);
+    if (!window) return {};
+    window->queue_->hand_over(sent);
+  }
+  return sent->sender->wait_for_result(*sent);
+}
+
+int64_t Endpoint::deliver(const Message& message) {
+  const Endpoint* window = find(message.window);
+  return window ? Procedure(window->procedure_)(message) : 0;   // a copy, since it may end the window
+}
+
+}  // namespace kx

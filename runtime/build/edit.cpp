@@ -1,0 +1,347 @@
+#include "runtime/build/edit.h"
+
+#include <algorithm>
+#include <cctype>
+#include <cstring>
+#include <filesystem>
+
+#include "platform/file/paths.h"
+#include "platform/library/library.h"
+#include "runtime/build/compile.h"
+#include "runtime/classes/classes.h"
+#include "runtime/classes/properties.h"
+#include "runtime/objmgr/groups/entries.h"
+#include "runtime/objmgr/groups/group_loader.h"
+#include "runtime/objmgr/sessions/sessions.h"
+
+namespace kx {
+namespace {
+
+// Everything that can belong to the object. The compiled entry and the source come first.
+std::vector<std::u16string> entries_of_object(std::u16string_view entry) {
+  const std::u16string name(object_name(entry)), source = ob_src_entry_name(entry);
+  std::vector<std::u16string> entries{std::u16string(entry), source, name + u".prp"};
+  const std::u16string extension = to_lower(entry_extension(entry));
+  if (extension == u".udo" || extension == u".win") entries.push_back(name + u".bin");
+  if (extension == u".apl") entries.push_back(name + u".p" + source.substr(name.size() + 2));
+  return entries;
+}
+
+std::vector<std::u16string> existing(const Library& library, std::vector<std::u16string> entries) {
+  std::erase_if(entries, [&](const std::u16string& entry) { return !library.find(entry); });
+  return entries;
+}
+
+// What became of an object: a compiled object without its source is only half of one.
+enum class Done { nothing, without_source, all };
+
+Done done_with(const std::vector<std::u16string>& entries, std::u16string_view entry) {
+  if (entries.empty() || !same_name(entries[0], entry)) return Done::nothing;
+  return entries.size() > 1 && same_name(entries[1], ob_src_entry_name(entry)) ? Done::all : Done::without_source;
+}
+
+Done ob_delete_group_entries(std::u16string_view library, std::u16string_view entry) {
+  try {
+    Library file(native_path(library), Library::read_write);
+    const std::vector<std::u16string> entries = existing(file, entries_of_object(entry));
+    const Done done = done_with(entries, entry);
+    if (done == Done::nothing) return done;
+    for (const std::u16string& one : entries) file.remove(one);
+    file.commit();
+    return done;
+  } catch (const LibraryError&) {
+    return Done::nothing;
+  }
+}
+
+Done ob_copy_group_entries(std::u16string_view entry, std::u16string_view from, std::u16string_view to) {
+  try {
+    const Library source(native_path(from));
+    const std::vector<std::u16string> entries = existing(source, entries_of_object(entry));
+    const Done done = done_with(entries, entry);
+    std::error_code missing;
+    if (done == Done::nothing || std::filesystem::equivalent(native_path(from), native_path(to), missing))
+      return Done::nothing;
+    Library target(native_path(to), Library::read_write);
+    target.copy(source, entries);
+    target.commit();
+    return done;
+  } catch (const LibraryError&) {
+    return Done::nothing;
+  }
+}
+
+std::u16string binary_entry(std::u16string_view entry) { return std::u16string(object_name(entry)) + u".bin"; }
+
+// Those that a copy has brought along, else those in the group's library.
+Belongings ob_load_group_source(ObThis* s, const OB_GROUP_DATA& group) {
+  if (const auto own = s->liblist->belongings.find(group.id); own != s->liblist->belongings.end()) return own->second;
+  const std::vector<uint8_t> bytes = ob_read_beside(s, group.id, ob_src_entry_name(group.entry_name));
+  std::u16string text(bytes.size() / sizeof(char16_t), u'\0');
+  if (!text.empty()) std::memcpy(text.data(), bytes.data(), text.size() * sizeof(char16_t));
+  return {text, ob_read_beside(s, group.id, binary_entry(group.entry_name))};
+}
+
+void ob_clear_group_slot(ObThis* s, uint16_t group) {
+  ob_remove_group(s, group);
+  if (group < s->group_table.size()) s->group_table[group] = {};
+}
+
+}  // namespace
+
+// ---- Objects in libraries
+
+bool ob_copy_group_with_name(std::u16string_view entry, std::u16string_view from, std::u16string_view to) {
+  return ob_copy_group_entries(entry, from, to) == Done::all;
+}
+
+// The copy is safe before the old one goes.
+bool ob_move_group_with_name(std::u16string_view entry, std::u16string_view from, std::u16string_view to) {
+  return ob_copy_group_entries(entry, from, to) != Done::nothing && ob_delete_group_entries(from, entry) == Done::all;
+}
+
+bool ob_delete_group_with_name(ObThis* s, std::u16string_view library, std::u16string_view name, uint16_t kind) {
+  const std::u16string entry = ob_get_qualified_name(name, kind);
+  const uint16_t group = ob_find_group_id(s, library, entry);
+  const bool removed = ob_delete_group_entries(library, entry) == Done::all;
+  if (group != no_group) ob_clear_group_slot(s, group);
+  ob_liblist_free_cached_lists(s);
+  return removed;
+}
+
+bool ob_delete_group(ObThis* s, uint16_t group) {
+  if (group >= s->group_table.size() || s->group_table[group].name.empty()) return false;
+  const std::u16string entry = s->group_table[group].name, library = ob_get_group_lib(s, group);
+  const bool removed = ob_delete_group_entries(library, entry) == Done::all;
+  ob_clear_group_slot(s, group);
+  ob_liblist_free_cached_lists(s);
+  return removed;
+}
+
+// ---- Saving
+
+void ob_group_write_entries(ObThis* s, Library& library, OB_GROUP_DATA& group,
+                            std::optional<std::u16string_view> source, std::u16string_view comment) {
+  const std::vector<uint8_t> compiled = ob_group_write(group);
+  library.write(group.entry_name, std::as_bytes(std::span(compiled)));
+  if (source) library.write(ob_src_entry_name(group.entry_name), std::as_bytes(std::span(*source)), comment);
+  const std::u16string name(object_name(group.entry_name)), properties = name + u".prp";
+  const PropertyTable& table = ob_get_property_table(s, group);          // also those that nobody has asked for
+  if (table.classes.empty()) {
+    library.remove(properties);
+  } else {
+    const std::vector<uint8_t> bytes = table.Write(s->debug_trace, name);
+    library.write(properties, std::as_bytes(std::span(bytes)));
+  }
+  ob_dump_group(s, group, dump_when_written);
+}
+
+bool ob_group_save(ObThis* s, uint16_t group, std::u16string_view library, std::u16string_view comment) {
+  OB_GROUP_DATA* data = ob_group_data_srch(s, group);
+  if (!data) return false;
+  if (!same_name(ob_get_group_lib(s, group), library)) data = ob_move_group(s, group, library);
+  if (!data) return false;
+  const Belongings beside = ob_load_group_source(s, *data);
+  try {
+    Library file(native_path(library), Library::read_write);
+    std::optional<std::u16string_view> text;
+    if (!beside.source.empty()) text = beside.source;
+    ob_group_write_entries(s, file, *data, text, comment);
+    if (!beside.binary.empty()) file.write(binary_entry(data->entry_name), std::as_bytes(std::span(beside.binary)));
+    file.commit();
+  } catch (const LibraryError&) {
+    return false;
+  }
+  if (data->modified) data->modified = false;            // others may share one that has no changes
+  ob_liblist_free_cached_lists(s);
+  return true;
+}
+
+bool ob_group_save_win(ObThis* s, uint16_t group, std::u16string_view library, std::u16string_view comment, bool option) {
+  constexpr uint16_t window_option = 2;
+  OB_GROUP_DATA* data = ob_group_data_srch(s, group);
+  if (data && data->object_type == kind_window && bool(data->flags & window_option) != option) {
+    data = ob_move_group(s, group, library);             // others may share the one that was loaded
+    if (data) data->flags ^= window_option;
+  }
+  return data && ob_group_save(s, data->id, library, comment);
+}
+
+// ---- Other versions of a group
+
+namespace {
+
+bool in_word(char16_t c) { return c > 127 || std::isalnum(c) || std::ranges::count(std::u16string_view(u"_#%$"), c); }
+
+// Of the word, text in quotes, comment or other character with which a source goes on.
+size_t token_length(std::u16string_view text) {
+  const auto through = [&](std::u16string_view end) {
+    return std::min(text.find(end, 2), text.size() - end.size()) + end.size();
+  };
+  if (text.starts_with(u"//")) return through(u"\n");
+  if (text.starts_with(u"/*")) return through(u"*/");
+  size_t end = 1;
+  if (text[0] == u'"' || text[0] == u'\'') {
+    while (end < text.size() && text[end] != text[0]) end += text[end] == u'~' ? 2 : 1;
+    return end + 1;
+  }
+  const auto is_dash = [&] { return text[end] == u'-' && end + 1 < text.size() && in_word(text[end + 1]); };
+  while (in_word(text[0]) && end < text.size() && (in_word(text[end]) || is_dash())) ++end;
+  return end;
+}
+
+std::u16string with_other_name(std::u16string_view source, std::u16string_view old, std::u16string_view name) {
+  std::u16string result;
+  for (size_t at = 0; at < source.size();) {
+    const std::u16string_view token = source.substr(at, token_length(source.substr(at)));
+    result += same_name(token, old) ? name : token;
+    at += token.size();
+  }
+  return result;
+}
+
+void rename_everywhere(OB_GROUP_DATA& group, std::u16string_view name) {
+  const std::u16string old(group.group_name());
+  ob_looksym_rename(group.types.types, old, to_lower(name));
+  ob_looksym_rename(group.shared, old, to_lower(name));
+  for (GlobalSymbol& symbol : group.globals)
+    if (symbol.is_declaration() && same_name(group.constants.text(symbol.name), old))
+      symbol.name = add_text(group.constants, to_lower(name));
+  group.name = add_text(group.constants, name);
+}
+
+OB_GROUP_DATA* copy_to(ObThis* s, uint16_t group, std::u16string_view library, std::u16string_view entry) {
+  OB_GROUP_DATA* old = ob_group_data_srch(s, group);
+  const std::u16string_view name = object_name(entry);
+  const bool renamed = old && !same_name(old->group_name(), name);
+  if (!old || (renamed && ob_type_reference(*old, name) != no_class)) return nullptr;
+  Belongings beside = ob_load_group_source(s, *old);
+  if (renamed) beside.source = with_other_name(beside.source, old->group_name(), name);
+  std::shared_ptr<OB_GROUP_DATA> copy = ob_group_read(ob_group_write(*old), s->mode).group;
+  if (!copy) return nullptr;
+  copy->properties = std::make_shared<PropertyTable>(ob_get_property_table(s, *old));
+  if (renamed) rename_everywhere(*copy, name);
+  const OB_GROUP_DATA* place = ob_new_group(s, library, entry);
+  if (!place) return nullptr;
+  const uint16_t number = place->id;
+  ob_stamp_group_time(*copy);
+  ob_replace_group(s, number, copy);
+  if (s->group_table[number].data) s->liblist->belongings[number] = std::move(beside);
+  return s->group_table[number].data;
+}
+
+OB_GROUP_DATA* copy_in_place(ObThis* s, uint16_t group, std::u16string_view library, std::u16string_view entry) {
+  OB_GROUP_DATA* copy = copy_to(s, group, library, entry);
+  if (copy && copy->id != group) ob_clear_group_slot(s, group);
+  return copy;
+}
+
+}  // namespace
+
+OB_GROUP_DATA* ob_copy_group(ObThis* s, uint16_t group, std::u16string_view name, std::u16string_view library) {
+  if (!ob_group_data_srch(s, group)) return nullptr;
+  const std::u16string entry = std::u16string(name).append(entry_extension(s->group_table[group].name));
+  return copy_to(s, group, library, entry);
+}
+
+OB_GROUP_DATA* ob_rename_group(ObThis* s, uint16_t group, std::u16string_view name) {
+  if (!ob_group_data_srch(s, group)) return nullptr;
+  const std::u16string entry = std::u16string(name).append(entry_extension(s->group_table[group].name));
+  return copy_in_place(s, group, ob_get_group_lib(s, group), entry);
+}
+
+OB_GROUP_DATA* ob_move_group(ObThis* s, uint16_t group, std::u16string_view library) {
+  if (!ob_group_data_srch(s, group)) return nullptr;
+  const std::u16string entry = s->group_table[group].name;
+  return copy_in_place(s, group, library, entry);
+}
+
+bool ob_save_working_group(ObThis* s, uint16_t group) {
+  if (!ob_group_data_srch(s, group)) return false;
+  library_list(s).working = s->group_table[group].share;
+  ob_remove_group(s, group);
+  return true;
+}
+
+void ob_restore_working_group(ObThis* s) {
+  const std::shared_ptr<OB_GROUP_DATA> group = std::exchange(library_list(s).working, nullptr);
+  if (group) ob_replace_group(s, group->id, group);
+}
+
+void ob_delete_working_group(ObThis* s) { library_list(s).working.reset(); }
+
+// ---- Menus
+
+namespace {
+
+// Classes whose ancestor is gone, and what lies within them.
+std::vector<std::u16string> orphans_of(ObThis* s, OB_GROUP_DATA& group) {
+  std::vector<std::u16string> orphans;
+  for (const auto& entry : group.types.classes) {
+    ClassPlace c{&group, entry.get()};
+    const auto orphaned = [&] { return c.entry->header.ancestor != no_class && !ob_get_parent_class(s, c); };
+    if (!entry->descriptor.in_use() || !c.is_object()) continue;
+    for (int steps = 0; c && !orphaned() && steps < 100; ++steps) c = ob_get_within_class(s, c);
+    if (c) orphans.emplace_back(type_name(group, *entry));
+  }
+  return orphans;
+}
+
+std::u16string without_types(std::u16string_view text, const std::vector<SourceBlock>& blocks,
+                             const std::vector<std::u16string>& names) {
+  std::u16string rest;
+  const auto gone = [&](std::u16string_view name) { return std::ranges::find(names, name) != names.end(); };
+  for (const SourceBlock& block : blocks)
+    if (!(block.kind == SourceKind::type && gone(block.name)) && !gone(block.owner))
+      rest += text.substr(block.start, block.length);
+  return rest;
+}
+
+// A menu that inherits from another one. It loads although classes are missing.
+class InheritedMenu {
+ public:
+  InheritedMenu(ObThis* s, std::u16string_view library, std::u16string_view entry)
+      : s_(s), checks_(std::exchange(s->image_rebuild, false)) {
+    OB_GROUP_DATA* group = ob_loader_open_group(s, library, entry);
+    if (group) type_ = ob_find_class(s, group, ob_type_reference(*group, object_name(entry)));
+    if (type_ && !ob_is_class_inherited(s, type_)) type_ = {};
+    if (group) group_ = group->id;
+  }
+  ~InheritedMenu() {
+    if (group_ != no_group) ob_restore_group(s_, group_);
+    s_->image_rebuild = checks_;
+  }
+  const ClassPlace& type() const { return type_; }
+
+ private:
+  ObThis* const s_;
+  const bool checks_;
+  ClassPlace type_;
+  uint16_t group_ = no_group;
+};
+
+}  // namespace
+
+Orphans ob_find_orphan_class(ObThis* s, std::u16string_view library, std::u16string_view entry, bool check_ancestor) {
+  const InheritedMenu menu(s, library, entry);
+  if (!menu.type() || orphans_of(s, *menu.type().group).empty()) return Orphans::none;
+  const ClassPlace ancestor = check_ancestor ? ob_get_parent_class(s, menu.type()) : ClassPlace();
+  if (!ancestor || !ob_is_class_inherited(s, ancestor)) return Orphans::own;
+  return orphans_of(s, *ancestor.group).empty() ? Orphans::own : Orphans::of_ancestor;
+}
+
+bool ob_nuke_orphan_class(ObThis* s, std::u16string_view library, std::u16string_view entry) {
+  ObjectSource source{{std::u16string(library), ob_src_entry_name(entry)}, {}};
+  std::vector<std::u16string> orphans;
+  {
+    const InheritedMenu menu(s, library, entry);
+    if (menu.type()) orphans = orphans_of(s, *menu.type().group);
+    if (!orphans.empty()) source.text = ob_load_group_source(s, *menu.type().group).source;
+  }
+  const CompilerEntries* compiler = source.text.empty() ? nullptr : ob_load_compiler();
+  if (!compiler) return false;
+  source.text = without_types(source.text, compiler->source_blocks(source.text), orphans);
+  return ob_compile_sources(s, {&source, 1});
+}
+
+}  // namespace kx

@@ -1,0 +1,49 @@
+// Changing what libraries hold, one object with all its entries at a time: the compiled group, its source, properties.
+#pragma once
+#include <memory>
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include "runtime/objmgr/groups/loader.h"
+
+namespace kx {
+
+class Library;
+
+// ---- Objects that lie in libraries. False when there is no such object or the library can't be changed.
+
+bool ob_copy_group_with_name(std::u16string_view entry, std::u16string_view from, std::u16string_view to);
+bool ob_move_group_with_name(std::u16string_view entry, std::u16string_view from, std::u16string_view to);
+bool ob_delete_group_with_name(ObThis*, std::u16string_view library, std::u16string_view name, uint16_t kind);
+bool ob_delete_group(ObThis*, uint16_t group);
+
+// ---- Groups of a session
+
+// Writes the group with its properties and, when it is given, its source. The library has to be committed.
+void ob_group_write_entries(ObThis*, Library&, OB_GROUP_DATA&, std::optional<std::u16string_view> source = {},
+                            std::u16string_view comment = {});
+// From then on the group belongs to that library.
+bool ob_group_save(ObThis*, uint16_t group, std::u16string_view library, std::u16string_view comment = {});
+// The same; a window keeps a flag of its editor.
+bool ob_group_save_win(ObThis*, uint16_t group, std::u16string_view library, std::u16string_view comment, bool option);
+
+// The same object under another name or in another library, in the making until it is saved; its source has the new
+// name, too. Null when it can't be loaded, when it uses a type of that name, or when there are too many groups.
+OB_GROUP_DATA* ob_copy_group(ObThis*, uint16_t group, std::u16string_view name, std::u16string_view library);
+OB_GROUP_DATA* ob_rename_group(ObThis*, uint16_t group, std::u16string_view name);       // in its place
+OB_GROUP_DATA* ob_move_group(ObThis*, uint16_t group, std::u16string_view library);      // in its place
+
+inline void ob_restore_group(ObThis* s, uint16_t group) { ob_remove_group(s, group); }
+// One version can be set aside while another is tried.
+bool ob_save_working_group(ObThis*, uint16_t group);
+void ob_restore_working_group(ObThis*);
+void ob_delete_working_group(ObThis*);
+
+// ---- Menus whose ancestor has lost items that they changed
+
+enum class Orphans { none, own, of_ancestor };
+Orphans ob_find_orphan_class(ObThis*, std::u16string_view library, std::u16string_view entry, bool check_ancestor);
+bool ob_nuke_orphan_class(ObThis*, std::u16string_view library, std::u16string_view entry);
+
+}  // namespace kx

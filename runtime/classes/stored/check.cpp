@@ -1,0 +1,194 @@
+// Whether a group that was read says the same everywhere. The reader has seen to it that numbers lead somewhere; here
+// what they lead to is compared. Code relies on a variable being what its declaration says: one that was a number to
+// those who store and an object to those who let go would turn numbers into addresses.
+#include <algorithm>
+
+#include "platform/text/text.h"
+#include "runtime/classes/internal.h"
+#include "runtime/classes/stored/stored.h"
+
+namespace kx {
+namespace {
+
+// ---- Values
+
+bool is_cursor(uint16_t type) { return type == type_cursor || type == type_dbproc; }
+
+// Whether a single value of the type can be held in the way that the flags say.
+bool flags_fit(uint16_t type, uint16_t flags) {
+  const int style = (flags & style_mask) >> style_shift;
+  if (!simple_or_class(type) || class_kind(type) == ClassKind::none) return false;
+  if (type >= 0x4000) return style == (flags & flag_enumerated ? style_word : style_heap);
+  if (type == type_any || type == type_void || type == type_basictype || is_cursor(type)) return true;
+  const int usual = (flags_of_type(type) & style_mask) >> style_shift;
+  return style == usual || (usual == style_heap && style == style_constant) || (type == type_blob && style == style_long);
+}
+
+// The two pools that a constant can lie in. Outside of routines both are the group's.
+struct Pools {
+  const ConstPool &group, &local;
+  const ConstPool& of(const OBDATA& constant) const { return constant.u & pool_of_group ? group : local; }
+};
+
+bool item_fits(const ConstPool&, const OBDATA&);
+
+bool single_value_fits(const ConstPool& pool, const OBDATA& n) {
+  if (!flags_fit(n.type, n.flags)) return false;
+  if (n.style() != style_constant || is_cursor(n.type)) return true;
+  if (n.type == type_any) {
+    const std::optional<OBDATA> held = get_any_constant(pool, uint32_t(n.u));
+    return held && item_fits(pool, *held);
+  }
+  if (n.type == type_double || n.type == type_longlong) return pool.at(uint32_t(n.u), 8);
+  return !pooled_value(pool, uint32_t(n.u), n.type).empty();
+}
+
+// What a constant holds: the item of an array, or the value of an any.
+bool item_fits(const ConstPool& pool, const OBDATA& n) {
+  return !(n.flags & (flag_array | mode_mask)) && !stays_in_pool(n) && single_value_fits(pool, n);
+}
+
+// Each group has its own numbers for classes, so only their kinds can be compared.
+bool same_kind(const OBDATA& a, const OBDATA& b) {
+  return a.is_class() ? b.is_class() && a.is_enumerated() == b.is_enumerated() : a.type == b.type;
+}
+
+bool items_can_have(const OBDATA& array, uint16_t item_flags) {
+  if (!item_flags) return flags_fit(array.type, flags_of_type(array.type));     // those of the type
+  const OBDATA item = make_node(0, item_flags, array.type);
+  return flags_fit(item.type, item.flags) && item.style() != style_constant;
+}
+
+bool array_fits(const ConstPool& pool, const OBDATA& n) {
+  if (is_cursor(n.type)) return false;
+  if (n.style() != style_constant) return n.style() == style_heap && items_can_have(n, 0);
+  const std::optional<ArrayConstant> array = get_array_constant(pool, uint32_t(n.u));
+  if (!array || !items_can_have(n, array->item_flags) || array->unbounded != array->bounds.empty()) return false;
+  const OBDATA empty = make_node(0, array->item_flags, n.type);
+  return std::ranges::all_of(array->items, [&](const OBDATA& item) {
+    return (n.type == type_any || same_kind(empty, item)) && item_fits(pool, item);
+  });
+}
+
+bool value_fits(const Pools& pools, const OBDATA& n) {
+  return n.is_array() ? array_fits(pools.of(n), n) : single_value_fits(pools.of(n), n);
+}
+
+// ---- Tables
+
+bool variable_fits(const Pools& pools, const SymbolTable& table, const LookupEntry& variable) {
+  if (!value_fits(pools, variable.node)) return false;
+  if (!variable.node.is_array()) return true;
+  const std::optional<ArrayBounds> bounds = get_array_bounds(table.names, variable.extra);
+  return bounds && (bounds->unbounded || !bounds->bounds.empty()) && items_can_have(variable.node, bounds->item_flags);
+}
+
+// Behind the parameters there are only variables of its own, and names for those of other groups.
+bool variables_fit(const Pools& pools, const SymbolTable& table, size_t parameters = 0) {
+  for (size_t i = 0; i < table.entries.size(); ++i) {
+    const LookupEntry& variable = table.entries[i];
+    if (i >= parameters && variable.reference_kind() == 1) continue;
+    if ((i >= parameters && variable.reference_kind()) || !variable_fits(pools, table, variable)) return false;
+  }
+  return true;
+}
+
+bool fields_fit(const OB_GROUP_DATA& group, const OB_CLASS_ENTRY& type) {
+  const Pools pools{group.constants, group.constants};
+  const auto field_fits = [&](const LookupEntry& field) {
+    if (!field.in_use() || field.a & field_indirect) return true;
+    return !field.reference_kind() && variable_fits(pools, type.fields, field);
+  };
+  return std::ranges::all_of(type.fields.entries, field_fits);
+}
+
+// Callers go by the prototype, the script by its variables.
+bool script_fits(const OB_GROUP_DATA& group, OB_CLASS_ENTRY& type, const OB_PROTOTYPE& prototype) {
+  if (prototype.kind() > OB_PROTOTYPE::script1 || prototype.routine == 0xFFFF) return true;
+  const Routine& routine = *ob_fetch_routine(type, prototype.routine);
+  if (routine.kind != 1) return !routine.kind;
+  const size_t count = size_t(prototype.parameter_count());
+  for (size_t i = 0; i < std::min(count, routine.locals.entries.size()); ++i) {
+    const Parameter p = get_parameter(group, prototype, int(i));
+    const LookupEntry& variable = routine.locals.entries[i];
+    const OBDATA& n = variable.node;
+    const bool same = (n.is_class() ? p.type >= 0x4000 : p.type == n.type) && p.is_array() == n.is_array();
+    if (!same || variable.reference_kind() == 1 || n.is_reference() != (p.mode() == Parameter::by_reference)) return false;
+  }
+  return variables_fit({group.constants, routine.constants}, routine.locals, count);
+}
+
+// A type's entry and its record name each other.
+bool directory_fits(const OB_GROUP_DATA& group, ClassKind own) {
+  const std::vector<LookupEntry>& entries = group.types.types.entries;
+  for (size_t slot = 0; slot < group.types.classes.size(); ++slot) {
+    const OB_TYPE_DESCRIPT& d = group.types.classes[slot]->descriptor;
+    if (!d.in_use()) continue;
+    if (class_kind(d.id) != own) return false;
+    const LookupEntry& entry = entries[d.id & 0x3FFF];
+    const bool inherited = d.kind() == OB_TYPE_DESCRIPT::inherited;
+    if (!entry.in_use() || entry.node.u != slot || entry.reference_kind() != (inherited ? 2 : 0)) return false;
+    if (inherited && !ob_is_class_indirect(group, d.container_class)) return false;
+  }
+  for (size_t i = 0; i < entries.size(); ++i) {
+    const LookupEntry& entry = entries[i];
+    if (!entry.in_use() || entry.reference_kind() & 1 || entry.node.u >= group.types.classes.size()) continue;
+    const OB_TYPE_DESCRIPT& d = group.types.classes[entry.node.u]->descriptor;
+    if (!d.in_use() || (d.id & 0x3FFFu) != i) return false;
+  }
+  return true;
+}
+
+}  // namespace
+
+bool same_shape(const OBDATA& a, const OBDATA& b) {
+  if (a.is_array() != b.is_array()) return false;
+  return a.is_array() && a.is_class() ? b.is_class() : same_kind(a, b);
+}
+
+bool ob_check_group(const OB_GROUP_DATA& group, bool built_in) {
+  if (!directory_fits(group, built_in ? ClassKind::system : ClassKind::group)) return false;
+  if (!variables_fit({group.constants, group.constants}, group.shared)) return false;
+  return std::ranges::all_of(group.types.classes, [&](const ClassSlot& type) {
+    const auto fits = [&](const OB_PROTOTYPE& prototype) { return script_fits(group, *type, prototype); };
+    return fields_fit(group, *type) && std::ranges::all_of(type->prototypes, fits);
+  });
+}
+
+// ---- What a class has stored of its ancestor
+
+namespace {
+
+// A slot that the ancestor has keeps its name, and the class fills all slots behind these.
+bool slots_fit(ObThis* s, const ClassPlace& type, const ClassPlace& ancestor) {
+  const size_t inherited = ancestor ? ancestor.entry->vtable.size() : 0;
+  size_t added = 0;
+  for (const CompiledSlot& own : type.entry->compiled) {
+    const PrototypePlace above = ob_type_vtable_module_srch(s, ancestor, own.slot);
+    const std::u16string_view name = type.group->types.names.text(type.entry->prototypes[own.prototype].name);
+    if (above && !same_name(above.owner.group->types.names.text(above.prototype->name), name)) return false;
+    added += own.slot >= inherited;
+  }
+  return type.entry->header.slots == inherited + added;
+}
+
+}  // namespace
+
+StoredTables ob_check_stored_tables(ObThis* s, const ClassPlace& type, const ClassPlace& ancestor) {
+  std::span<const OBDATA> image = type.entry->image;
+  const Pools pools{type.group->constants, type.group->constants};
+  const std::vector<LookupEntry>& fields = type.entry->fields.entries;
+  for (auto field = fields.rbegin(); field != fields.rend(); ++field) {
+    if (!field->in_use() || field->a & field_no_slot) continue;
+    if (image.empty() || image.back().type != field->node.type || !same_shape(image.back(), field->node))
+      return StoredTables::damaged;
+    image = image.first(image.size() - 1);
+  }
+  const std::span<const OBDATA> inherited = ancestor ? std::span(ancestor.entry->image) : std::span<const OBDATA>();
+  if (!std::ranges::equal(image, inherited, same_shape)) return StoredTables::of_other_ancestor;
+  const auto fits = [&](const OBDATA& n) { return !(n.flags & mode_mask) && value_fits(pools, n); };
+  if (!std::ranges::all_of(type.entry->image, fits)) return StoredTables::damaged;
+  return slots_fit(s, type, ancestor) ? StoredTables::usable : StoredTables::of_other_ancestor;
+}
+
+}  // namespace kx

@@ -1,0 +1,181 @@
+// Writes compiled groups. Live values become constants on the way: pools are copied first, and behind the sections that
+// refer to them, so that writing a running group changes nothing in it.
+#include <cstring>
+#include <stdexcept>
+
+#include "platform/text/text.h"
+#include "runtime/classes/stored/bytes.h"
+#include "runtime/classes/groups.h"
+#include "runtime/classes/stored/stored.h"
+
+namespace kx {
+namespace {
+
+using Writer = ByteWriter;
+
+// A number that must fit in 16 bits.
+uint16_t count16(size_t count, const char* what, std::u16string_view where, size_t most = 0xFFFF) {
+  if (count <= most) return uint16_t(count);
+  throw std::length_error(to_utf8(where) + ": too many " + what + " (" + std::to_string(count) + ", at most " +
+                          std::to_string(most) + ")");
+}
+
+void ob_const_write(Writer& out, const ConstPool& pool) {
+  out.put(uint32_t(pool.bytes().size()));
+  out.put(uint32_t(pool.mappings.size() * sizeof(ConstPool::Mapping)));
+  out.array(pool.bytes());
+  out.array(pool.mappings);
+}
+
+// Where the live values of a table or image go.
+struct ValuePool {
+  ConstPool& pool;
+  uint32_t selector;
+
+  StoredNode store(const OBDATA& node, std::u16string_view where) const {
+    const std::optional<OBDATA> constant = constant_node(pool, selector, node);
+    if (!constant) throw std::length_error(to_utf8(where) + ": a value can't be stored");
+    return store_node(*constant);
+  }
+};
+
+void ob_looksym_write(Writer& out, const SymbolTable& table, std::u16string_view where,
+                      const ValuePool* values = nullptr) {
+  out.put(table.increment);
+  out.put(table.pool_increment);
+  out.put(table.buckets);
+  ob_const_write(out, table.names);
+  count16(table.entries.size(), "names", where, most_entries);
+  out.put(uint16_t(table.entries.size() * sizeof(StoredEntry)));
+  for (size_t i = 0; i < table.entries.size(); ++i) {
+    const LookupEntry& e = table.entries[i];
+    const bool value = values && e.reference_kind() == 0;
+    out.put(StoredEntry{e.a, e.b, e.extra, e.name,
+                        value ? values->store(e.node, table.name(uint16_t(i))) : store_node(e.node)});
+  }
+}
+
+// ---- Classes
+
+void write_routine(Writer& out, const Routine& routine, std::u16string_view where) {
+  const size_t code_bytes = routine.code.code.size() * 2;
+  out.put(count16(code_bytes, "bytes of code in one script", where));
+  out.put(count16(routine.code.lines.size(), "lines in one script", where));
+  out.put(routine.code.depth);
+  out.array(routine.code.code);
+  out.array(routine.code.lines);
+  ConstPool constants = routine.constants;
+  const ValuePool values{constants, 0};
+  ob_looksym_write(out, routine.locals, where, &values);
+  ob_const_write(out, constants);
+}
+
+void ob_routlist_write(Writer& out, const std::vector<Routine>& routines, std::u16string_view where) {
+  out.put(count16(routines.size(), "scripts", where, most_routines));
+  for (const Routine& routine : routines) out.put(StoredCell{routine.kind, routine.prototype});
+  for (const Routine& routine : routines) {
+    if (routine.kind == 1) write_routine(out, routine, where);
+  }
+}
+
+StoredPrototype stored_prototype(const OB_PROTOTYPE& p) {
+  return {p.name, p.signature, p.parameters, p.alias, p.library, p.slot, p.module, p.routine, p.system_id,
+          p.return_type, p.bits, p.event_id, p.state, p.exception_count, {0, 0}, p.exceptions};
+}
+
+// The slots that the class implements itself; a group whose vtables weren't built still has the records that it was
+// read with.
+std::vector<CompiledSlot> ob_get_class_vtab_routines(const OB_GROUP_DATA& group, const OB_CLASS_ENTRY& type) {
+  if (type.vtable.empty()) return type.compiled;
+  std::vector<CompiledSlot> result;
+  for (size_t i = 0; i < type.vtable.size(); ++i) {
+    const VtableSlot& slot = type.vtable[i];
+    if (slot.prototype != 0xFFFF && slot.group == group.id && slot.type == type.descriptor.id)
+      result.push_back({uint16_t(i), slot.prototype, slot.type});
+  }
+  return result;
+}
+
+StoredClassHeader stored_header(const OB_CLASS_ENTRY& type, size_t compiled, std::u16string_view where) {
+  const OB_CLASS_HEADER& h = type.header;
+  return {h.ancestor, h.enclosing, count16(type.prototypes.size(), "functions and events", where), h.functions,
+          h.events, h.local_events, h.current_routine, h.last_function, h.slots, h.function_slots, h.event_slots,
+          count16(type.event_map.size(), "events", where), count16(compiled, "functions and events", where),
+          count16(type.indirect_attributes.size(), "properties", where),
+          count16(type.image.size(), "instance variables", where), h.first_user_field};
+}
+
+void ob_write_class_body(Writer& out, const OB_CLASS_ENTRY& type, const std::vector<CompiledSlot>& compiled,
+                 std::u16string_view where, const ValuePool& values) {
+  ob_routlist_write(out, type.routines, where);
+  out.array(compiled);
+  out.array(type.event_map);
+  ob_looksym_write(out, type.modules, where);
+  ob_looksym_write(out, type.fields, where, &values);
+  for (const OBDATA& node : type.image) out.put(values.store(node, where));
+  out.array(type.indirect_attributes);
+  for (const OB_PROTOTYPE& p : type.prototypes) out.put(stored_prototype(p));
+}
+
+void ob_typedef_write(Writer& out, const OB_GROUP_DATA& group, const ValuePool& values) {
+  const OB_TYPEDEF& types = group.types;
+  const std::u16string_view where = group.group_name();
+  Writer descriptors, headers, bodies;
+  uint16_t header_count = 0;
+  for (const auto& type : types.classes) {
+    const OB_TYPE_DESCRIPT& d = type->descriptor;
+    const bool is_enum = d.kind() == OB_TYPE_DESCRIPT::an_enum;
+    const uint16_t third = is_enum ? count16(type->values.size(), "values of one type", where) : d.inherited_class;
+    descriptors.put(StoredDescriptor{d.flags, d.id, third, d.container_class, {0, 0}});
+    const std::u16string_view name = type_name(group, *type);
+    std::vector<CompiledSlot> compiled;
+    if (d.kind() == OB_TYPE_DESCRIPT::a_class) {
+      compiled = ob_get_class_vtab_routines(group, *type);
+      headers.put(stored_header(*type, compiled.size(), name));
+      ++header_count;
+    }
+    if (!d.in_use()) continue;
+    if (d.kind() == OB_TYPE_DESCRIPT::a_class) ob_write_class_body(bodies, *type, compiled, name, values);
+    if (is_enum) {
+      for (const EnumValue& value : type->values) bodies.put(StoredEnumValue{value.name, value.value, 0});
+    }
+  }
+  out.put(count16(types.classes.size(), "types", where));
+  out.put(header_count);
+  ob_const_write(out, types.names);
+  ob_const_write(out, types.arguments);
+  ob_looksym_write(out, types.types, where);
+  ob_looksym_write(out, types.enum_values, where);
+  out.append(descriptors);
+  out.append(headers);
+  out.append(bodies);
+}
+
+}  // namespace
+
+std::vector<uint8_t> ob_group_write(const OB_GROUP_DATA& group, const std::vector<GlobalSymbol>* linked) {
+  ConstPool constants = group.constants;
+  const ValuePool values{constants, pool_of_group};
+  Writer behind_pool;
+  ob_looksym_write(behind_pool, group.shared, group.group_name(), &values);
+  ob_typedef_write(behind_pool, group, values);
+
+  Writer out;
+  out.put(EntryHeader{group.version, group.object_type, 1});
+  out.put(group.name);
+  out.put(group.edit_time);
+  out.put(group.compile_time);
+  out.put(group.flags);
+  out.put(group.reserved);
+  out.put(count16(group.globals.size(), "global names", group.group_name()));
+  for (GlobalSymbol symbol : linked ? *linked : group.globals) {
+    if (!linked) symbol.group = no_group;                // numbers of groups mean something in their session only
+    if (!linked && symbol.is_reference()) symbol.flags &= uint16_t(~0x60);
+    out.put(symbol);
+  }
+  ob_const_write(out, constants);
+  out.append(behind_pool);
+  return std::move(out.out);
+}
+
+}  // namespace kx

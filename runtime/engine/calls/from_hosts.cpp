@@ -1,0 +1,338 @@
+// Calls of a class's functions by code outside of scripts: by slot or by name, at once or posted.
+#include "runtime/classes/classes.h"
+#include "runtime/engine/engine.h"
+#include "runtime/engine/calls/from_runtime.h"
+#include "runtime/engine/slow.h"
+#include "runtime/h/error.h"
+#include "runtime/objmgr/objects/objects.h"
+#include "runtime/objmgr/sessions/run.h"
+#include "runtime/objmgr/sessions/sessions.h"
+#include "runtime/typedef/binding.h"
+#include "runtime/values/values.h"
+
+namespace kx {
+
+CallTarget* find_target(OB_RUNTIME_CLASS& type, uint16_t slot) {
+  if (type.targets.empty()) prepare_targets(type);
+  return slot < type.targets.size() ? &type.targets[slot] : nullptr;
+}
+
+OBDATA take_result(ObThis* s, Slot& slot) {
+  const OBDATA value = std::exchange(slot.node, {});
+  return value.type == type_decimal && !value.is_array() && !value.is_null() ? node_decimal(s, decimal_of(value)) : value;
+}
+
+// ---- Arguments
+
+namespace {
+
+// The called script may change both the variable and its parameter.
+OBDATA copy_of_variable(ObThis* s, const OBDATA& place) {
+  OBDATA value = ot_own_value(s, node_borrowed(place));
+  const OB_RUNTIME_CLASS* type = value.is_object() && value.object ? value.object->getClassInfo() : nullptr;
+  if (type && type->entry->descriptor.autoinstantiate() && (value.object = ob_copy_rtinst(s, value.object)))
+    value.object->stacked = true;
+  return value;
+}
+
+// The value behind a package, or the value itself, which is only borrowed if it belongs to somebody else.
+OBDATA argument_value(ObThis* s, OBDATA& argument) {
+  if (argument.is_reference()) {
+    const OBDATA* place = argument.ref ? ot_ref_place(s, *argument.ref) : nullptr;
+    return place ? copy_of_variable(s, *place) : node_null(type_any);
+  }
+  if ((argument.flags & mode_mask) != mode_readonly) return std::exchange(argument, node_null(argument.type));
+  OBDATA value = node_borrowed(argument);
+  value.flags &= uint16_t(~mode_mask);
+  return value;
+}
+
+bool fit_array(ObThis* s, OBDATA& value, const Parameter& parameter, const OB_GROUP_DATA& group) {
+  const auto bounds = get_array_bounds(group.types.names, parameter.bounds);
+  const std::span<const ArrayBound> wanted = bounds && !bounds->unbounded ? std::span(bounds->bounds) : std::span<const ArrayBound>();
+  const ScriptArray* array = value.is_array() ? value.array : nullptr;
+  const bool same_shape = array && array->unbounded == wanted.empty() &&
+                          std::equal(array->bounds().begin(), array->bounds().end(), wanted.begin(), wanted.end(),
+                                     [](ArrayBound a, ArrayBound b) { return a.lower == b.lower && a.upper == b.upper; });
+  if (same_shape && array->item_type() == parameter.type) return true;
+  const uint16_t item_group = parameter.type < 0x4000 ? no_group : group.id;
+  ScriptArray* converted = ot_convert_array(s, value, class_handle(item_group, parameter.type), wanted);
+  value = node_array(converted, parameter.type, item_group);
+  return converted;
+}
+
+bool fit_value(ObThis* s, OBDATA& value, const Parameter& parameter, const OB_GROUP_DATA& group) {
+  if (value.is_null() || (parameter.type == type_any && !parameter.is_array())) return true;
+  if (parameter.is_array()) return (value.is_array() || value.type == type_string) && fit_array(s, value, parameter, group);
+  const uint16_t type_group = parameter.type < 0x4000 ? no_group : group.id;
+  if (ot_check_types(s, DeclaredType(parameter.type, type_group), DeclaredType(value)) != 0) return false;
+  if (parameter.type >= 0x4000 || value.type == parameter.type) return true;
+  Slot slot;
+  slot.set(value);
+  if (!ot_convert_value(s, slot, parameter.type)) return false;
+  value = take_result(s, slot);
+  return true;
+}
+
+bool match_one(ObThis* s, const OB_GROUP_DATA& group, const Parameter& parameter, OBDATA& argument, OBDATA& result) {
+  if (parameter.mode() == Parameter::by_reference) {
+    if (!argument.is_reference()) return false;
+    const OBDATA* place = argument.ref ? ot_ref_place(s, *argument.ref) : nullptr;
+    if (!place) return false;
+    result = node_borrowed(argument);
+    return ot_is_same_type(s, DeclaredType(parameter.type, parameter.type < 0x4000 ? no_group : group.id, parameter.is_array()),
+                           DeclaredType(argument.ref->type, argument.ref->group, argument.ref->flags & flag_array));
+  }
+  result = argument_value(s, argument);
+  return fit_value(s, result, parameter, group);
+}
+
+}  // namespace
+
+std::optional<std::vector<OBDATA>> ob_prepare_class_call(ObThis* s, const OB_GROUP_DATA& group, const OB_PROTOTYPE& prototype,
+                                                         std::span<OBDATA> arguments) {
+  const int declared = prototype.parameter_count();
+  const bool open = declared && get_parameter(group, prototype, declared - 1).mode() == Parameter::open_list;
+  const size_t fixed = size_t(declared - open);
+  std::vector<OBDATA> result(arguments.size());
+  bool fits = open ? arguments.size() >= fixed : arguments.size() == fixed;
+  for (size_t i = 0; i < arguments.size() && fits; ++i) {
+    if (i < fixed) fits = match_one(s, group, get_parameter(group, prototype, int(i)), arguments[i], result[i]);
+    else result[i] = arguments[i].is_reference() ? node_borrowed(arguments[i]) : argument_value(s, arguments[i]);
+  }
+  if (fits) return result;
+  free_arguments(s, result);
+  free_arguments(s, arguments);
+  return {};
+}
+
+void free_arguments(ObThis* s, std::span<OBDATA> arguments) {
+  for (OBDATA& value : arguments)
+    if (!value.is_object() && !(value.flags & mode_mask)) ot_free_out_node(s, value);
+}
+
+// ---- By slot
+
+int32_t OB_RUNTIME_CLASS::invokeStatic(ObThis* s, OB_OBJECT_BASE* object, uint16_t slot, std::span<OBDATA> arguments,
+                                       OBDATA& result) {
+  result = node_null(type_any);
+  CallTarget* target = find_target(*this, slot);
+  if (!target) return call_no_slot;
+  Slot value;
+  const int32_t status = run_slot(s, *target, object, arguments, value);
+  if (s->native_mode && status >= 0 && ob_bound_slot(s, *this, slot).empty) return call_no_script;
+  if (status >= 0 && value.node.type != type_void) result = take_result(s, value);
+  else drop_temporary(s, value, false);
+  return status;
+}
+
+// ---- By name
+
+CallArgument ob_get_arg_type_info(ObThis* s, const OBDATA& argument) {
+  CallArgument a;
+  const OBDATA* value = &argument;
+  if (argument.is_reference()) {
+    a.assignable = true;
+    value = argument.ref ? ot_ref_place(s, *argument.ref) : nullptr;
+    if (!value) return a;
+  }
+  a.type = value->type;
+  a.group = value->group;
+  a.is_array = value->is_array();
+  if (a.is_array && value->array) a.bounds = value->array->bounds();
+  if (value->is_object() && value->object) {
+    const OB_RUNTIME_CLASS* type = value->object->getClassInfo();
+    if (type) a.type = type->id, a.group = type->group->id;
+  }
+  return a;
+}
+
+namespace {
+
+// The function that a call by name finds may only read its argument, so no array grows for it.
+bool is_missing_item(ObThis* s, const OBDATA& argument) {
+  const RefPackage* ref = argument.is_reference() ? argument.ref : nullptr;
+  const OBDATA* array = ref && ref->kind == RefPackage::an_item ? ref->target.place : nullptr;
+  if (ref && ref->kind == RefPackage::a_field_item && ref->target.object)
+    array = ot_get_field_lv(s, ref->target.object, ref->field);
+  return array && array->is_array() && (!array->array || ref->item >= array->array->count);
+}
+
+int32_t failure_of(CallMatch match) {
+  switch (match) {
+    case CallMatch::wrong_count: return call_wrong_count;
+    case CallMatch::not_accessible: return call_not_accessible;
+    case CallMatch::not_a_variable: case CallMatch::wrong_reference: case CallMatch::narrower_reference:
+      return call_bad_reference;
+    case CallMatch::ambiguous: return call_ambiguous;
+    default: return call_no_routine;
+  }
+}
+
+}  // namespace
+
+int32_t rtRoutineFindProto(ObThis* s, const OB_RUNTIME_CLASS& runtime, bool event, std::u16string_view name,
+                           std::span<const OBDATA> arguments, PrototypePlace& found) {
+  const ClassPlace type{runtime.group, runtime.entry};
+  if (std::ranges::any_of(arguments, [&](const OBDATA& a) { return is_missing_item(s, a); }))
+    return rt_error(s, err_array_boundary), call_failed;
+  std::vector<CallArgument> described;
+  for (const OBDATA& a : arguments) described.push_back(ob_get_arg_type_info(s, a));
+  const auto here = rt_code_place(s);
+  const MemberAccess relation = here && here->type ? ob_get_proto_access_type(s, type, {here->group, here->type})
+                                                   : MemberAccess::open;
+  CallMatch match = CallMatch::unknown;
+  found = ob_type_proto_ref(s, type, name, event, relation, described, match);
+  if (!found && failure_of(match) == call_bad_reference) {           // `ref` goes by the variable, not by what it holds
+    for (size_t i = 0; i < arguments.size(); ++i)
+      if (const RefPackage* ref = arguments[i].is_reference() ? arguments[i].ref : nullptr)
+        described[i] = {ref->type, ref->group, bool(ref->flags & flag_array), true, described[i].bounds};
+    CallMatch again;
+    found = ob_type_proto_ref(s, type, name, event, relation, described, again);
+  }
+  if (!found && failure_of(match) == call_bad_reference) {       // for `ref` a variable counts as declared, whatever it has
+    for (size_t i = 0; i < arguments.size(); ++i) {
+      const RefPackage* ref = arguments[i].is_reference() ? arguments[i].ref : nullptr;
+      const OBDATA* place = ref ? ot_ref_place(s, *arguments[i].ref) : nullptr;
+      if (!place) continue;
+      described[i].type = ref->type, described[i].group = ref->group;
+      if (place->flags & flag_any) described[i].is_array = false, described[i].bounds = {};
+    }
+    found = ob_type_proto_ref(s, type, name, event, relation, described, match);
+  }
+  if (found) return call_done;
+  return event ? event_form(failure_of(match)) : failure_of(match);
+}
+
+int32_t OB_RUNTIME_CLASS::invokeDynamic(ObThis* s, OB_OBJECT_BASE* object, bool event, std::u16string_view name,
+                                        std::span<OBDATA> arguments, OBDATA& result) {
+  result = node_null(type_any);
+  PrototypePlace found;
+  const int32_t status = rtRoutineFindProto(s, *this, event, name, arguments, found);
+  if (!found) return status;
+  if (s->native_mode && !event && ob_bound_slot(s, *this, found.slot).empty) return call_no_routine;
+  auto matched = ob_prepare_class_call(s, *found.owner.group, *found.prototype, arguments);
+  if (!matched) return call_failed;
+  const int32_t outcome = invokeStatic(s, object, found.slot, *matched, result);
+  free_arguments(s, *matched);
+  return outcome;
+}
+
+// ---- Posted: the arguments wait in the session's queue
+
+namespace {
+
+class PostedCall final : public ObRequest {
+ public:
+  PostedCall(ObThis* s, const CallReceiver& receiver, uint16_t slot, std::vector<OBDATA> arguments, const CallOptions& options)
+      : session_(s), type_(receiver.type), slot_(slot), options_(options), arguments_(std::move(arguments)) {
+    if (receiver.instance) {
+      object_ = node_object(receiver.instance, no_class, no_group);
+      receiver.instance->addHolder(&object_, true, false);
+    }
+    has_object_ = receiver.instance;
+    for (OBDATA& a : arguments_) keep(a);
+  }
+  ~PostedCall() override { release(); }
+
+  // Without the object that it was meant for, or when the application has been ended, the call has nothing to do.
+  int32_t execute(ObThis* s) override {
+    s->debug_trace.write(30, u"Starting posted function or event\n");
+    uint32_t status = call_ran;
+    const bool ended = s->engine.halt_flag() && FN_RtSuspended(s);
+    if (!ended && (!has_object_ || object_.object)) {
+      status = rtRoutineExec(s, {object_.object, type_}, slot_, arguments_, options_);
+      rtReturnValFree(s);
+      if (status == call_ran || status == call_went_wrong || options_.check_arguments) forget_handed_over();
+    }
+    release();
+    return status == call_went_wrong ? int32_t(call_failed) : call_done;
+  }
+  void cancel(ObThis*) override { release(); }
+  bool isLocal() const override { return true; }
+  void markReferences(ObThis* s) override {
+    for (const OBDATA& a : arguments_) ob_mark_value_references(s, a);
+  }
+
+ private:
+  // Nothing that belongs to the caller lives until then.
+  void keep(OBDATA& argument) {
+    if (argument.is_object() && argument.object) return argument.object->addHolder(&argument, true, false), void();
+    if (argument.is_reference() && argument.mark == mark_borrowed) return rtDataCopy(session_, argument, OBDATA(argument));
+    if (argument.mark != mark_borrowed) return;
+    argument.flags &= uint16_t(~mode_mask);
+    argument = ot_own_value(session_, argument);
+  }
+  void forget_handed_over() {
+    for (OBDATA& a : arguments_)
+      if (!a.is_object() && !(a.flags & mode_mask)) a.u = 0;
+  }
+  void release() {
+    for (OBDATA& a : arguments_) {
+      if (a.is_reference() && a.mark == mark_owned) ot_free_refpak(session_, a.ref);
+      else if (!a.is_reference()) ot_free_out_node(session_, a);
+    }
+    arguments_.clear();
+    if (object_.object) ob_clear_instance_ref(session_, &object_);
+  }
+
+  ObThis* const session_;
+  const std::optional<OB_CLASS_HNDL> type_;
+  const uint16_t slot_;
+  const CallOptions options_;
+  OBDATA object_;
+  bool has_object_ = false;
+  std::vector<OBDATA> arguments_;
+};
+
+}  // namespace
+
+RequestPtr create_posted_call_info(ObThis* s, const CallReceiver& receiver, uint16_t slot, std::vector<OBDATA> arguments,
+                                   const CallOptions& options) {
+  return std::make_shared<PostedCall>(s, receiver, slot, std::move(arguments), options);
+}
+
+int32_t OB_RUNTIME_CLASS::invokeStaticAsync(ObThis* s, OB_OBJECT_BASE* object, uint16_t slot, std::span<OBDATA> arguments) {
+  const ClassPlace type{group, entry};
+  const PrototypePlace found = ob_type_vtable_module_srch(s, type, slot);
+  if (!found) return call_no_slot;
+  const auto ends_before = [s](const OBDATA& a) { return a.is_reference() && a.ref && on_value_stack(s, a.ref->target.place); };
+  if (std::ranges::any_of(arguments, ends_before)) return call_bad_reference;
+  auto matched = ob_prepare_class_call(s, *found.owner.group, *found.prototype, arguments);
+  if (!matched) return call_failed;
+  if (s->debug_trace.on(30)) ot_dbg_funccall(s, u"Executing POSTED function", *group, *entry, *found.prototype);
+  const bool own = object && object->getClassInfo() == this;
+  const CallReceiver receiver{object, own ? std::nullopt : std::optional(handle())};
+  const CallOptions options{.is_event = found.prototype->is_event()};
+  ob_add_request(s, create_posted_call_info(s, receiver, slot, std::move(*matched), options));
+  return call_done;
+}
+
+int32_t OB_RUNTIME_CLASS::invokeDynamicAsync(ObThis* s, OB_OBJECT_BASE* object, bool event, std::u16string_view name,
+                                             std::span<OBDATA> arguments) {
+  PrototypePlace found;
+  const int32_t status = rtRoutineFindProto(s, *this, event, name, arguments, found);
+  return found ? invokeStaticAsync(s, object, found.slot, arguments) : status;
+}
+
+bool ot_post_call(ObThis* s, OB_RUNTIME_CLASS* type, uint16_t slot, std::span<const OBDATA> arguments) {
+  if (!type) return false;
+  std::vector<OBDATA> own(arguments.begin(), arguments.end());
+  return rt_report_call(s, type->invokeStaticAsync(s, nullptr, slot, own), err_bad_routine) >= 0;
+}
+
+// ---- What callers in scripts hear of a failure
+
+int32_t rt_report_call(ObThis* s, int32_t status, uint32_t other) {
+  if (status >= 0 || s->engine.pending_exception || status == call_stopped || status == call_was_stopping) return status;
+  switch (status) {
+    case call_wrong_count: rt_error(s, err_argument_count); break;
+    case call_not_accessible: rt_error(s, err_not_accessible); break;
+    case call_bad_reference: rt_error(s, err_reference_argument); break;
+    case call_ambiguous: rt_error(s, err_ambiguous); break;
+    default: rt_error(s, other); break;
+  }
+  return status;
+}
+
+}  // namespace kx

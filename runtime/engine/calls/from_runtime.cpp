@@ -1,0 +1,258 @@
+// The front of the interpreter for everybody but scripts: a frame that ends the run lies below the routine's own.
+#include "runtime/distrib/distrib.h"
+#include "runtime/engine/calls/from_runtime.h"
+
+#include <pthread.h>
+#include <sys/resource.h>
+
+#include "runtime/classes/classes.h"
+#include "runtime/engine/engine.h"
+#include "runtime/engine/links.h"
+#include "runtime/engine/rebind.h"
+#include "runtime/engine/slow.h"
+#include "runtime/h/error.h"
+#include "runtime/objmgr/objects/objects.h"
+#include "runtime/typedef/ids/types.h"
+#include "runtime/values/values.h"
+
+namespace kx {
+
+const Ins* exit_instruction() {
+  static const Ins exit[] = {{ins_labels[ins_EXIT], 0, 0, {0}}};
+  return exit;
+}
+
+namespace {
+
+// A native's state while it calls back.
+class NativeScope {
+ public:
+  explicit NativeScope(CallState& call)
+      : call_(call), arguments_(call.arguments), frame_(call.frame), object_(call.curr_rtinst), set_(call.return_set) {
+    if (set_) move_out(result_, call.result);
+    call.return_set = false;
+  }
+  ~NativeScope() {
+    call_.arguments = arguments_;
+    call_.frame = frame_;
+    call_.curr_rtinst = object_;
+    if (set_) move_out(call_.result, result_);
+    call_.return_set = set_;
+  }
+
+ private:
+  CallState& call_;
+  const ArgumentList arguments_;
+  const Frame* const frame_;
+  OB_OBJECT_BASE* const object_;
+  const bool set_;
+  Slot result_;
+};
+
+// What the system refuses a native, memory above all, is an error of the script like any other. No C++ exception may pass
+// the frames: they would stay on the stack.
+void raise_thrown(ObThis* s, const std::exception& thrown) {
+  if (dynamic_cast<const std::bad_alloc*>(&thrown)) rt_error(s, err_no_memory);
+  else rt_error(s, err_system_function, u"(" + to_utf16(thrown.what()) + u")");
+}
+
+// Runs until the entry frame is reached again.
+bool run_frames(ObThis* s) {
+  EngineState& e = s->engine;
+  for (;;) {
+    try {
+      return rt_execute_pcode(s);
+    } catch (const HaltRun&) {
+      e.run_stopped = true;
+    } catch (const std::exception& thrown) {
+      raise_thrown(s, thrown);
+    }
+    const Ins* next = unwind(s, nullptr);
+    if (!next) return !std::exchange(e.run_stopped, false);
+    e.frame->ip = next;
+  }
+}
+
+}  // namespace
+
+uint32_t rt_nesting_level(const ObThis* s) { return s->engine.call_level + uint32_t(s->engine.frame - s->engine.frames); }
+
+namespace {
+
+// A native that is called from outside may end the run or fail, too.
+template <class Enter>
+Entered enter_or_halt(ObThis* s, Enter&& enter) {
+  try {
+    return enter();
+  } catch (const HaltRun&) {
+  } catch (const std::exception& thrown) {
+    raise_thrown(s, thrown);
+  }
+  return Entered::failed;
+}
+
+// Plain arguments go over to the new frame; packages and read-only values stay the caller's.
+void hand_over(Slot& slot, OBDATA& argument) {
+  if (argument.flags & mode_mask) {
+    slot.set(node_borrowed(argument));
+    if (!argument.is_reference()) slot.node.flags &= uint16_t(~mode_mask);
+  } else if (argument.type == type_decimal && !argument.is_array()) {
+    slot.set(argument);
+    ot_free_val_ptr(argument);
+  } else {
+    slot.node = argument;
+    argument.u = 0;
+  }
+}
+
+// Scripts that call each other through native code use up the thread's own stack.
+bool thread_stack_is_full() {
+  // Asking for the main thread's stack reads a file, which most applications never nest deeply enough to need.
+  const auto here = reinterpret_cast<uintptr_t>(__builtin_frame_address(0));
+  thread_local const uintptr_t shallow = here - (16 << 10);
+  if (here > shallow) return false;
+  thread_local const uintptr_t lowest = [] {
+    constexpr size_t reserve = 256 << 10;          // for natives, and for reporting the error
+    void* start = nullptr;
+    size_t size = 0;
+    pthread_attr_t attributes;
+    if (pthread_getattr_np(pthread_self(), &attributes)) {     // it couldn't: half of the limit is surely there
+      rlimit limit{};
+      getrlimit(RLIMIT_STACK, &limit);
+      return shallow - std::min<rlim_t>(limit.rlim_cur, 8 << 20) / 2;
+    }
+    pthread_attr_getstack(&attributes, &start, &size);
+    pthread_attr_destroy(&attributes);
+    return reinterpret_cast<uintptr_t>(start) + std::min(reserve, size / 4);
+  }();
+  return here < lowest;
+}
+
+// A script that is interrupted by an error or a destructor may have temporaries beyond the top, so all its slots are left
+// alone. Those in between may hold anything.
+Slot* first_free_slot(const EngineState& e) {
+  Slot* const end = e.frame->routine ? e.frame->base + e.frame->routine->frame.bytes / sizeof(Slot) : e.expr_stack_top;
+  return std::max(end, e.expr_stack_top);
+}
+
+// `enter` puts the routine's frame behind one that ends the run.
+template <class Enter>
+int32_t run_from_outside(ObThis* s, std::span<OBDATA> arguments, Slot& result, Enter&& enter) {
+  EngineState& e = s->engine;
+  Frame* const outer = e.frame;
+  Slot* const outer_top = e.expr_stack_top;
+  Slot* const gap = first_free_slot(e);
+  Slot* const top = gap + 1;
+  const bool has_room = reinterpret_cast<std::byte*>(top + arguments.size() + 8) <= e.real_limit;
+  if (!has_room || (outer != e.frames && thread_stack_is_full())) return rt_error(s, err_no_memory), call_failed;
+  if (e.halt_flag()) return call_was_stopping;
+  if (outer == e.frames) watch_trace(s);
+  const NativeScope scope(s->call);
+  const uint32_t lent = e.lent;
+  *++e.frame = {exit_instruction(), top, nullptr};
+  gap->node = make_node(uint64_t(gap - outer_top), 0, type_void, no_group, mark_gap);
+  top->node = OBDATA{};
+  for (size_t i = 0; i < arguments.size(); ++i) hand_over(top[1 + i], arguments[i]);
+  e.expr_stack_top = top + 1 + arguments.size();
+  const Entered entered = enter_or_halt(s, [&] { return enter(top); });
+  const bool ran = entered == Entered::done || (entered == Entered::frame && run_frames(s));
+  move_out(result, *top);
+  for (size_t i = 0; i < arguments.size(); ++i) drop_temporary(s, top[1 + i], false);   // what the routine has only read
+  gap->node = OBDATA{};
+  e.frame = outer;
+  e.expr_stack_top = outer_top;
+  cut_loans(s, lent);
+  if (ran || e.pending_exception) return call_done;       // an exception says all there is to say
+  return entered == Entered::failed ? call_failed : call_stopped;
+}
+
+}  // namespace
+
+int32_t run_slot(ObThis* s, CallTarget& target, OB_OBJECT_BASE* object, std::span<OBDATA> arguments, Slot& result) {
+  const uint32_t count = uint32_t(arguments.size());
+  const int32_t status = run_from_outside(s, arguments, result, [&](Slot* slot0) {
+    return rt_execute_routine(s, target, object, slot0, count);
+  });
+  const uint32_t level = rt_nesting_level(s);
+  const std::vector<uint32_t>& marks = s->engine.reentry_marks;
+  if (level && (marks.empty() || marks.back() != level)) return status;
+  s->objects.results.push_back(&result.node);
+  rt_hit_level_0(s);
+  s->objects.results.pop_back();
+  return status;
+}
+
+// The expression has a frame of its own, with the running routine's variables lent to it.
+std::optional<OBDATA> ot_eval_expr(ObThis* s, OB_GROUP_DATA* group, const Routine& expression) {
+  const Frame* here = script_frame(s, 0);
+  const DecodedRoutine* around = here ? here->routine : nullptr;
+  Routine code;
+  code.code = expression.code;
+  code.constants = expression.constants;
+  code.locals = around ? around->source->locals : expression.locals;
+  DecodedRoutine routine;
+  if (around) routine = {nullptr, around->group, around->type, around->class_id, around->prototype, around->index};
+  routine.group = group;
+  routine.source = &code;
+  routine.words = code.code.code.data();
+  routine.is_expression = true;
+  routine.parameters = uint16_t(around ? code.locals.entries.size() : 0);
+  std::vector<OBDATA> variables;
+  for (uint16_t k = 0; k < routine.parameters; ++k) {
+    variables.push_back(node_borrowed(here->base[around->frame.variable_slot[k]].node));
+    if (!variables.back().is_reference()) variables.back().flags |= mode_readonly;
+  }
+  try {
+    routine.embedded = find_embedded(s, group, code.code);
+    decode(s, routine, false);
+  } catch (const BadCode&) {
+    return {};
+  }
+  OB_OBJECT_BASE* object = around && here->base->node.is_object() ? here->base->node.object : nullptr;
+  Slot result;
+  OB_OBJECT_BASE* const outer = std::exchange(s->engine.pending_exception, nullptr);
+  const int32_t status = run_from_outside(s, variables, result, [&](Slot* slot0) {
+    return push_frame(s, routine, object, slot0);
+  });
+  OB_OBJECT_BASE* const failure = std::exchange(s->engine.pending_exception, outer);      // not the script's
+  if (failure) ob_let_go(s, failure);
+  if (status < 0 || failure) return {};
+  return take_result(s, result);
+}
+
+int32_t rt_external_halt() {
+  ObThis* s = rt_get_current_this();
+  if (!s) return -1;
+  if (s->engine.frame == s->engine.frames) return -2;
+  FN_RtTerminate(s, false);
+  s->engine.skip_close_event = true;
+  s->engine.set_halt_flag(true);
+  throw HaltRun();
+}
+
+void rt_hit_level_0(ObThis* s) {
+  EngineState& e = s->engine;
+  ob_send_changed_values(s);
+  if (e.pending_exception) {
+    if (e.halt_flag()) {
+      ob_let_go(s, std::exchange(e.pending_exception, nullptr));
+      FN_RtTerminate(s, true);
+    } else {
+      rt_handle_uncaught_exception(s);
+    }
+  }
+  ob_run_garbage_collection(s, false);
+}
+
+CallTarget* function_target(ObThis* s, uint16_t symbol, uint16_t type, uint16_t routine) {
+  if (type == ids::type::systemfunctions) {
+    CallTarget* target = find_target(*ob_get_runtime_class(s, s->typedef_group, type), routine);
+    return target ? target : (rt_error(s, err_bad_routine), nullptr);
+  }
+  const DecodedRoutine& here = *s->engine.frame->routine;
+  const uint32_t link = link_number({Link::function, here.group, symbol, routine, here.class_id});
+  void* known = s->engine.links[link];
+  return static_cast<CallTarget*>(known ? known : resolve_link(s, link));
+}
+
+}  // namespace kx

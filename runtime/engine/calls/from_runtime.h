@@ -1,0 +1,36 @@
+// Running routines from outside the interpreter's loop, as events and functions elsewhere in the machine do.
+#pragma once
+#include <optional>
+
+#include "runtime/classes/declare.h"
+#include "runtime/engine/calls/from_scripts.h"
+
+namespace kx {
+
+// Thrown by rt_external_halt through whatever native code a script has called.
+struct HaltRun {};
+
+// The arguments are handed over, except for packages and read-only values. Answers a CallResult; an error is pending or
+// the run was stopped when it is negative.
+int32_t run_slot(ObThis*, CallTarget&, OB_OBJECT_BASE*, std::span<OBDATA> arguments, Slot& result);
+
+// A slot of the class's table, or null.
+CallTarget* find_target(OB_RUNTIME_CLASS&, uint16_t slot);
+// A result as a value of its own, for callers without slots.
+OBDATA take_result(ObThis*, Slot&);
+
+// What overloads are chosen by.
+CallArgument ob_get_arg_type_info(ObThis*, const OBDATA&);
+// The slot that a name and its arguments stand for, as far as the running script may use it. Answers a CallResult.
+int32_t rtRoutineFindProto(ObThis*, const OB_RUNTIME_CLASS&, bool event, std::u16string_view name,
+                           std::span<const OBDATA> arguments, PrototypePlace& found);
+// Arguments from outside, converted to what the routine expects: null after a mismatch. What the list owned is the new
+// list's; read-only values and packages stay the caller's.
+std::optional<std::vector<OBDATA>> ob_prepare_class_call(ObThis*, const OB_GROUP_DATA&, const OB_PROTOTYPE&, std::span<OBDATA>);
+
+void free_arguments(ObThis*, std::span<OBDATA>);      // what is left of a list that was to be handed over
+
+// The row behind SM_PUSH_FUNC_CLASS and a routine number; null after an error.
+CallTarget* function_target(ObThis*, uint16_t symbol, uint16_t type, uint16_t routine);
+
+}  // namespace kx

@@ -1,0 +1,581 @@
+// Calls that aren't plain: the first one of a routine, arguments to be compared, natives, foreign objects, errors. And
+// what happens when a routine ends in any way but the simplest.
+#include "runtime/engine/calls/from_scripts.h"
+
+#include <mutex>
+
+#include "runtime/classes/classes.h"
+#include "runtime/engine/decode/decode.h"
+#include "runtime/engine/engine.h"
+#include "runtime/engine/calls/external.h"
+#include "runtime/engine/handlers/handlers.h"
+#include "runtime/engine/rebind.h"
+#include "runtime/engine/slow.h"
+#include "runtime/h/error.h"
+#include "runtime/objmgr/objects/objects.h"
+#include "runtime/typedef/ids/types.h"
+#include "runtime/values/values.h"
+
+namespace kx {
+namespace {
+
+std::recursive_mutex decoding;
+
+// ---- Who implements a slot
+
+struct Implementation {
+  OB_GROUP_DATA* group = nullptr;
+  OB_CLASS_ENTRY* type = nullptr;
+  const OB_PROTOTYPE* prototype = nullptr;
+  const Routine* routine = nullptr;          // scripts only
+  uint16_t class_id = no_class, prototype_index = 0xFFFF, routine_index = 0xFFFF;
+};
+
+Implementation find_implementation(ObThis* s, const CallTarget& target) {
+  const OB_RUNTIME_CLASS& type = *target.type;
+  const PrototypePlace p = ob_type_vtable_module_srch(s, {type.group, type.entry}, uint16_t(&target - type.targets.data()));
+  if (!p) return {};
+  Implementation found{p.owner.group, p.owner.entry, p.prototype, nullptr, p.owner.id(), p.index};
+  const uint16_t index = p.prototype->routine;
+  const Routine* routine = index == 0xFFFF ? nullptr : ob_fetch_routine(*p.owner.entry, index);
+  if (!routine || !routine->kind) return found;
+  found.routine = routine;
+  found.routine_index = index & 0x7FFF;
+  return found;
+}
+
+std::vector<uint16_t> parameter_types(const DecodedRoutine& routine) {
+  std::vector<uint16_t> types;
+  for (uint16_t k = 0; k < routine.parameters; ++k) types.push_back(known_type(routine.frame.initial[k]));
+  return types;
+}
+
+// Decodes the routine for all sessions. Throws BadCode.
+const DecodedRoutine* decoded(ObThis* s, const Implementation& from) {
+  auto embedded = find_embedded(s, from.group, from.routine->code);      // loads groups, so without the lock
+  std::lock_guard lock(decoding);
+  if (const DecodedRoutine* known = from.routine->decoded.routine) return known;
+  auto routine = std::make_unique<DecodedRoutine>();
+  routine->source = from.routine;
+  routine->group = from.group;
+  routine->type = from.type;
+  routine->class_id = from.class_id;
+  routine->prototype = from.prototype_index;
+  routine->index = from.routine_index;
+  routine->return_type = from.prototype->return_type;
+  routine->parameters = uint16_t(from.prototype->parameter_count());
+  routine->words = from.routine->code.code.data();
+  routine->embedded = std::move(embedded);
+  if (routine->parameters > from.routine->locals.entries.size()) throw BadCode("parameters without variables");
+  decode(s, *routine, false);
+  routine->sig = signature_number(parameter_types(*routine));
+  from.routine->decoded.routine = routine.get();
+  return routine.release();
+}
+
+void publish(CallTarget& target, const DecodedRoutine& routine) {
+  std::lock_guard lock(decoding);
+  if (target.routine) return;
+  target.code = routine.lean.code.data();
+  target.bytes = routine.frame.bytes;
+  target.parameters = routine.parameters;
+  target.routine = &routine;
+  target.sig.store(routine.sig, std::memory_order_release);
+}
+
+int32_t damaged(ObThis* s, const Implementation& from, const BadCode& error) {
+  ErrorStruct e;
+  e.session = s;
+  e.number = int16_t(err_damaged_code - 24999);
+  e.group_name = from.group->group_name();
+  e.class_name = type_name(*from.group, *from.type);
+  e.routine_name = prototype_name(*from.group, *from.prototype);
+  e.text = u"The code of " + e.routine_name + u" in " + e.class_name + u" is damaged: " + to_utf16(error.what());
+  return rt_error_using_struct(s, e);
+}
+
+// ---- Arguments
+
+// Whether the argument can lie where the routine finds its parameter; numbers are converted.
+uint32_t match_argument(ObThis* s, const OBDATA& declared, Slot& argument) {
+  OBDATA& value = argument.node;
+  if (declared.is_reference() != value.is_reference()) return err_reference_argument;
+  if (declared.is_reference()) return 0;
+  if (declared.type == type_any && !declared.is_array()) return value.flags |= flag_any, 0;
+  value.flags &= uint16_t(~flag_any);
+  if (known_type(declared) == known_type(value)) return 0;
+  if (value.is_null()) {
+    drop_temporary(s, argument, false);
+    value = declared;
+    value.u = 0;
+    value.flags |= flag_null;
+    return 0;
+  }
+  const bool numbers = is_numeric(declared.type) && is_numeric(value.type) && !declared.is_array() && !value.is_array();
+  return numbers && ot_convert_value(s, argument, declared.type) ? 0 : uint32_t(err_bad_routine);
+}
+
+bool match_arguments(ObThis* s, const DecodedRoutine& routine, Slot* slot0, uint32_t count) {
+  uint32_t error = count == routine.parameters ? 0 : uint32_t(err_argument_count);
+  for (uint32_t k = 0; k < count && !error; ++k) error = match_argument(s, routine.frame.initial[k], slot0[1 + k]);
+  return !error || (rt_error(s, error), false);
+}
+
+void release_arguments(ObThis* s, Slot* first, uint32_t count) {
+  for (uint32_t k = 0; k < count; ++k) drop_temporary(s, first[k], false);
+}
+
+// A routine takes for granted that its object has the fields of its class.
+bool is_own_object(const OB_OBJECT_BASE* object, const OB_CLASS_ENTRY* owner) {
+  if (!object || !object->type->shared) return true;
+  const OB_RUNTIME_CLASS* type = object->type->shared;
+  while (type && type->entry != owner) type = type->parent;
+  return type;
+}
+
+// False after an error: the caller, who goes on at `next`, would take the result for a number.
+bool result_fits(ObThis* s, const Frame& caller, const Ins* next, Slot& result) {
+  if (!owns_something(result.node) || !caller.routine || !caller.routine->code_of(next).where(next - 1).wants_number) return true;
+  drop_temporary(s, result, false);
+  return rt_error(s, err_damaged_code), false;
+}
+
+OBDATA reference_to(const OB_OBJECT_BASE* object) {
+  if (!object) return make_node(0, flags_heap, no_class);
+  OBDATA node;
+  std::memcpy(&node.flags, &object->type->object_meta, sizeof object->type->object_meta);
+  node.object = const_cast<OB_OBJECT_BASE*>(object);
+  return node;
+}
+
+// ---- Entering
+
+void trace_call(ObThis* s, std::u16string_view label, const Implementation& from) {
+  if (s->debug_trace.on(30)) ot_dbg_funccall(s, label, *from.group, *from.type, *from.prototype);
+}
+
+// Functions that aren't scripts. The arguments are released here.
+Entered run_other_kind(ObThis* s, const Implementation& from, OB_OBJECT_BASE* object, Slot* slot0, uint32_t count) {
+  Slot result;
+  bool done = false;
+  switch (from.prototype->kind()) {
+    case OB_PROTOTYPE::script: case OB_PROTOTYPE::script1:
+      // An event without a script does nothing; a function without one can't be called.
+      done = from.prototype->is_event();
+      result.node = node_null(from.prototype->return_type ? from.prototype->return_type : uint16_t(type_any));
+      if (!done) rt_error(s, err_bad_routine);
+      break;
+    case OB_PROTOTYPE::native: {
+      s->debug_trace.write(30, u"Executing system dll function\n");
+      const NativeFunction native = native_address(*from.group, *from.prototype);
+      if (!native) native_missing(s, *from.group, *from.prototype);
+      else if (check_native_call(s, *from.group, *from.type, *from.prototype, object, {slot0 + 1, count}))
+        done = rt_call_native_method(s, native, object, slot0 + 1, count, result);
+      break;
+    }
+    case OB_PROTOTYPE::external:
+      trace_call(s, u"Executing external function", from);
+      done = ot_run_dllfunccall(s, *from.group, from.class_id, *from.prototype, {&slot0[1].node, sizeof(Slot), count}, result);
+      break;
+    case OB_PROTOTYPE::procedure:
+      s->debug_trace.write(30, u"Executing rpc function\n");
+      done = object && ot_run_rpcfunccall(s, object, *from.group, from.class_id, *from.prototype,
+                                          {&slot0[1].node, sizeof(Slot), count}, result);
+      break;
+    case OB_PROTOTYPE::system_function:
+      report_inconsistency(s, "rtevthnd", "We should never be executing an OB_SYSTEM_FUNC_DEF");
+      break;
+    default: break;
+  }
+  release_arguments(s, slot0 + 1, count);
+  if (done && is_largest(result.node)) done = rt_error(s, err_overflow);
+  if (!done && !s->engine.pending_exception && !s->engine.halt_flag()) rt_error(s, err_bad_routine);
+  move_out(*slot0, result);
+  return done ? Entered::done : Entered::failed;
+}
+
+// Objects that live elsewhere run their own functions.
+Entered call_foreign(ObThis* s, OB_OBJECT_BASE* object, uint16_t slot, Slot* slot0, uint32_t count) {
+  std::vector<OBDATA> arguments;
+  for (uint32_t k = 0; k < count; ++k) arguments.push_back(node_borrowed(slot0[1 + k].node));
+  OBDATA result;
+  const int32_t status = object->invokeStatic(nullptr, slot, count, arguments.data(), result);
+  slot0->set(result);
+  if (result.type == type_decimal && !result.is_array()) ot_free_val_ptr(result);
+  for (uint32_t k = 0; k < count; ++k) drop_temporary(s, slot0[1 + k], true);
+  return status >= 0 ? Entered::done : Entered::failed;
+}
+
+}  // namespace
+
+Entered push_frame(ObThis* s, const DecodedRoutine& routine, OB_OBJECT_BASE* object, Slot* slot0) {
+  EngineState& e = s->engine;
+  if (reinterpret_cast<std::byte*>(slot0) + routine.frame.bytes > e.real_limit) {
+    rt_error(s, err_no_memory);
+    return Entered::failed;
+  }
+  const bool watched = e.attention & (attention_debugger | attention_trace);
+  if (watched) trace_routine(s, routine, true);
+  const Ins* code = watched ? hooked_code(s, routine) : routine.lean.code.data();
+  if (object) ++object->holder_count;
+  slot0->node = reference_to(object);
+  Slot* variable = slot0 + 1 + routine.parameters;
+  for (const OBDATA* from = routine.first_variable; from != routine.last_variable; ++from) (variable++)->node = *from;
+  *++e.frame = {code, slot0, &routine};
+  return Entered::frame;
+}
+
+void DecodedHolder::clear() { delete routine.exchange(nullptr); }
+
+void prepare_targets(OB_RUNTIME_CLASS& type) {
+  std::lock_guard lock(decoding);
+  if (type.targets.size() == type.entry->vtable.size()) return;          // others may be reading them
+  type.targets = std::vector<CallTarget>(type.entry->vtable.size());
+  for (CallTarget& t : type.targets) t.type = &type;
+}
+
+const Ins* hooked_code(ObThis* s, const DecodedRoutine& routine) {
+  std::lock_guard lock(decoding);
+  if (!routine.hooked) decode(s, const_cast<DecodedRoutine&>(routine), true);
+  return routine.hooked->code.data();
+}
+
+Entered rt_execute_routine(ObThis* s, CallTarget& target, OB_OBJECT_BASE* object, Slot* slot0, uint32_t count) {
+  if (s->native_mode) [[unlikely]]
+    if (const auto entered = rt_execute_native_routine(s, target, object, slot0, count)) return *entered;
+  if (!target.sig.load(std::memory_order_acquire)) {
+    const Implementation from = find_implementation(s, target);
+    if (!from.prototype) {
+      rt_error(s, err_bad_routine);
+      return Entered::failed;
+    }
+    if (!from.routine) return run_other_kind(s, from, object, slot0, count);
+    try {
+      publish(target, *decoded(s, from));
+    } catch (const BadCode& error) {
+      damaged(s, from, error);
+      return Entered::failed;
+    }
+  }
+  if (!is_own_object(object, target.routine->type)) return rt_error(s, err_bad_routine), Entered::failed;
+  if (!match_arguments(s, *target.routine, slot0, count)) return Entered::failed;
+  return push_frame(s, *target.routine, object, slot0);
+}
+
+const Ins* enter_call(ObThis* s, const Ins* call) {
+  EngineState& e = s->engine;
+  Frame& caller = *e.frame;
+  e.limit = e.real_limit;
+  const uint32_t attention = e.attention;
+  if (attention & attention_stop) return unwind(s, nullptr);
+  if (attention || s->native_mode) e.limit = nullptr;      // every call comes here while somebody watches
+  const uint16_t* op = caller.routine->words + caller.routine->code_of(call).where(call).pc;
+  const InsCode code = ins_code(call->label, ins_CALL);
+  Slot* slot0 = &slot_at(caller.base, call->a);
+  OB_OBJECT_BASE* object = nullptr;
+  SessionClass* type = nullptr;
+  CallTarget* target = nullptr;
+  uint32_t count = op[2];
+  if (code == ins_CALL_GLOBAL) {
+    void* known = e.links[uint32_t(call->c)];
+    target = static_cast<CallTarget*>(known ? known : resolve_link(s, uint32_t(call->c)));
+  } else {
+    count = op[3];
+    object = slot_at(caller.base, call->c1).node.object;
+    type = object ? object->type : nullptr;
+    if (object && code == ins_CALL_CLASS) {
+      void* known = e.links[uint32_t(call[1].c)];
+      type = static_cast<SessionClass*>(known ? known : resolve_link(s, uint32_t(call[1].c)));
+    }
+    if (type && call->b < type->slots) target = &type->targets[call->b];
+  }
+  slot0->node = reference_to(object);                      // nobody may see what it held before
+  e.expr_stack_top = slot0 + 1 + count;
+  Entered entered = Entered::failed;
+  if (target) {
+    entered = rt_execute_routine(s, *target, object, slot0, count);
+  } else if (object && object->isNonLocal()) {
+    entered = call_foreign(s, object, call->b, slot0, count);
+  } else if (type && is_rebound(*type)) {
+    target = target_by_name(s, *type, op, slot0 + 1);
+    if (target) entered = rt_execute_routine(s, *target, object, slot0, count);
+    else if (!e.pending_exception && !e.halt_flag()) entered = Entered::done;       // an event that is gone
+    if (!target) release_arguments(s, slot0 + 1, count), slot0->node = node_null(type_any);
+  } else if (!e.pending_exception) {
+    rt_error(s, object || code == ins_CALL_GLOBAL ? err_bad_routine : err_null_object);
+  }
+  if (entered == Entered::failed) {
+    release_arguments(s, slot0, count + 1);
+    slot0->node = node_null(type_any);
+  }
+  const Ins* next = call + (code == ins_CALL_CLASS ? 2 : 1);
+  if (entered == Entered::done && !result_fits(s, caller, next, *slot0)) entered = Entered::failed;
+  if (entered != Entered::frame) return look_up(s, next, entered == Entered::failed && !e.pending_exception);
+  caller.ip = next;
+  return e.frame->ip;
+}
+
+// ---- Natives
+
+bool check_native_call(ObThis* s, const OB_GROUP_DATA& group, const OB_CLASS_ENTRY& type, const OB_PROTOTYPE& prototype,
+                       OB_OBJECT_BASE* object, std::span<const Slot> arguments) {
+  const bool needs_object = &group == s->typedef_group && type.descriptor.id != ids::type::systemfunctions;
+  if (object ? !is_own_object(object, &type) : needs_object) return rt_error(s, err_bad_routine), false;
+  return check_native_arguments(s, group, prototype, arguments);
+}
+
+bool rt_call_native_method(ObThis* s, NativeFunction native, OB_OBJECT_BASE* object, Slot* arguments, uint32_t count,
+                           Slot& result) {
+  CallState& call = s->call;
+  const ArgumentList outer_arguments = call.arguments;
+  const Frame* outer_frame = call.frame;
+  OB_OBJECT_BASE* outer_object = call.curr_rtinst;
+  call.arguments = {&arguments->node, sizeof(Slot), count, 0};
+  call.curr_rtinst = object;
+  call.frame = s->engine.frame;
+  call.return_set = false;
+  s->engine.expr_stack_top = arguments + count;
+  const int32_t status = native(s, count);
+  call.arguments = outer_arguments;
+  call.frame = outer_frame;
+  call.curr_rtinst = outer_object;
+  release_arguments(s, arguments, count);
+  if (call.return_set) move_out(result, call.result);
+  else result.node = make_node(0, flag_in_use, type_void);
+  call.return_set = false;
+  return status > 0 && !s->engine.halt_flag();
+}
+
+bool call_native(ObThis* s, const Ins* ip, Slot* base) {
+  auto native = reinterpret_cast<NativeFunction>(const_cast<void*>(ip[1].label));
+  Slot* first = &slot_at(base, ip->a);
+  Slot result;
+  if (!native) {
+    release_arguments(s, first, ip->b);
+    first->node = node_null(ip[1].a ? ip[1].a : uint16_t(type_any));
+    return built_in_missing(s, ids::type::systemfunctions, uint16_t(ip->c));
+  }
+  const bool done = rt_call_native_method(s, native, nullptr, first, ip->b, result);
+  move_out(*first, result);
+  if (ip[1].a && !is_single(first->node, ip[1].a)) force_type(s, *first, ip[1].a);
+  if (!done && !s->engine.pending_exception && !s->engine.halt_flag()) return rt_error(s, err_bad_routine);
+  return !is_largest(first->node) || rt_error(s, err_overflow);
+}
+
+// ---- Leaving
+
+namespace {
+
+// The variables end, then the hold on the object whose script it was.
+void release_frame(ObThis* s, OB_OBJECT_BASE* object) {
+  EngineState& e = s->engine;
+  Frame& frame = *e.frame;
+  const DecodedRoutine& routine = *frame.routine;
+  if (e.attention) [[unlikely]] end_watched_routine(s);
+  e.expr_stack_top = frame.base + 1 + routine.frame.initial.size();
+  // An object that came as an argument has its own variable here; the argument itself no longer keeps it alive.
+  for (uint16_t k = 0; k < routine.parameters; ++k)
+    if (routine.frame.variable_slot[k] != k + 1) frame.base[k + 1].node.u = 0;
+  for (uint16_t slot : routine.frame.release) ot_free_out_node(s, frame.base[slot].node);
+  while (!e.tries.empty() && e.tries.back().frame == &frame) e.tries.pop_back(), e.last_exception = nullptr;
+  while (!e.gosubs.empty() && e.gosubs.back().frame == &frame) e.gosubs.pop_back();
+  e.expr_stack_top = frame.base + 1;
+  if (object && !--object->holder_count) ob_let_go(s, object);
+}
+
+// The result leaves its variable if that is going to end anyway.
+void put_result(ObThis* s, const Ins* ip, Slot* base, const DecodedRoutine& routine) {
+  Slot& from = slot_at(base, ip->a);
+  const auto& ending = routine.frame.release;
+  const bool ends = std::find(ending.begin(), ending.end(), ip->a / slot_words) != ending.end();
+  OBDATA value = from.node;
+  if (value.is_object()) {
+    if (value.object) value.object->stacked = true;
+    base->node = value;
+    return;
+  }
+  if (value.type == type_decimal && !value.is_array()) return base->set(value);
+  if (ip->b && !ends && value.mark == mark_owned) value.mark = mark_borrowed;
+  base->node = ot_own_value(s, value);
+  if (value.mark == mark_owned && ot_type_loc(value)) from.node.u = 0;
+}
+
+const Ins* pop_frame(ObThis* s) {
+  EngineState& e = s->engine;
+  Slot& result = *e.frame->base;
+  --e.frame;
+  return look_up(s, e.frame->ip, !result_fits(s, *e.frame, e.frame->ip, result));
+}
+
+}  // namespace
+
+const Ins* leave_routine(ObThis* s, const Ins* ip) {
+  EngineState& e = s->engine;
+  Frame& frame = *e.frame;
+  OB_OBJECT_BASE* object = frame.base->node.is_object() ? frame.base->node.object : nullptr;
+  bool too_large = false;
+  if (ip->label == ins_labels[ins_RETURN]) {
+    frame.base->node = make_node(0, flag_in_use, type_void);
+  } else {
+    put_result(s, ip, frame.base, *frame.routine);
+    too_large = is_largest(frame.base->node);
+  }
+  release_frame(s, object);
+  if (too_large) {
+    --e.frame;
+    const bool go_on = rt_error(s, err_overflow);
+    return look_up(s, e.frame->ip, !go_on);
+  }
+  return pop_frame(s);
+}
+
+const Ins* leave_last_call(ObThis* s, OB_OBJECT_BASE* object) {
+  s->engine.expr_stack_top = s->engine.frame->base + 1;
+  ob_let_go(s, object);
+  return pop_frame(s);
+}
+
+// ---- Errors and stops
+
+const Ins* look_up(ObThis* s, const Ins* next, bool failed) {
+  EngineState& e = s->engine;
+  if (!failed && !e.pending_exception && !e.halt_flag()) return next;
+  if (!e.pending_exception) e.run_stopped = true;
+  return unwind(s, failed ? nullptr : next);
+}
+
+const Ins* raise(ObThis* s, const Ins* at, uint32_t message) {
+  rt_error(s, message);
+  return look_up(s, at, true);
+}
+
+// A temporary that is out of use owns nothing, so all can be looked at, whatever the instruction was doing.
+void cut_stack(ObThis* s, uint32_t from) {
+  EngineState& e = s->engine;
+  Slot* const base = e.frame->base;
+  Slot* const end = base + e.frame->routine->frame.bytes / sizeof(Slot);
+  e.expr_stack_top = base + from;
+  for (Slot* slot = base + from; slot < end; ++slot) {
+    const OBDATA& value = slot->node;
+    if (value.mark == mark_owned && value.u && (value.is_reference() || ot_type_loc(value))) drop_temporary(s, *slot, false);
+  }
+}
+
+namespace {
+
+// Scripts that run while a frame is cleared, such as destructors, don't see the exception, which must outlive them.
+class ExceptionAside {
+ public:
+  explicit ExceptionAside(ObThis* s) : session_(s), exception_(std::exchange(s->engine.pending_exception, nullptr)) {
+    if (exception_) ++exception_->holder_count;
+  }
+  ~ExceptionAside() {
+    if (!exception_ || !exception_->live) return;
+    --exception_->holder_count;
+    session_->engine.pending_exception = exception_;
+  }
+
+ private:
+  ObThis* const session_;
+  OB_OBJECT_BASE* const exception_;
+};
+
+void cut_to(ObThis* s, const TryBlock& block) {
+  const ExceptionAside aside(s);
+  const uint32_t lent = block.lent;
+  s->engine.gosubs.resize(std::min<size_t>(block.gosubs, s->engine.gosubs.size()));
+  cut_stack(s, block.slots);
+  cut_loans(s, lent);
+}
+
+// Where the running routine handles the exception; null when it doesn't. An exception in a finally part is kept until
+// the try statement ends.
+const Ins* rt_dispatch_exception(ObThis* s, const Ins* next) {
+  EngineState& e = s->engine;
+  for (; !e.tries.empty() && e.tries.back().frame == e.frame; e.tries.pop_back()) {
+    const TryBlock block = e.tries.back();
+    const Ins* to = nullptr;
+    if (block.state < TryBlock::in_finally) {
+      const bool in_body = block.state == TryBlock::in_body;
+      s->debug_trace.write(30, in_body ? u"Jumping to Catch block.\n" : u"Jumping to Finally block.\n");
+      e.tries.back().state = in_body ? TryBlock::in_catch : TryBlock::in_finally;
+      to = in_body ? block.catchLoc : block.finallyLoc;
+    } else if (e.gosubs.size() > block.gosubs) {
+      Gosub& part = e.gosubs[block.gosubs];
+      e.pending_exception->stacked = true;
+      if (next) return part.exception = std::exchange(e.pending_exception, nullptr), next;
+      to = part.back;
+    } else {
+      continue;
+    }
+    cut_to(s, block);
+    e.last_exception = std::exchange(e.pending_exception, nullptr);
+    return to;
+  }
+  return nullptr;
+}
+
+}  // namespace
+
+const Ins* unwind(ObThis* s, const Ins* next) {
+  EngineState& e = s->engine;
+  for (bool stop = std::exchange(e.run_stopped, false);;) {
+    stop |= e.halt_flag() || !e.pending_exception;
+    if (!e.frame->routine) {
+      e.run_stopped = stop;
+      return nullptr;
+    }
+    if (!stop)
+      if (const Ins* handler = rt_dispatch_exception(s, next)) return handler;
+    {
+      const ExceptionAside aside(s);
+      cut_stack(s, uint32_t(e.frame->routine->frame.initial.size() + 1));
+      OB_OBJECT_BASE* object = e.frame->base->node.is_object() ? e.frame->base->node.object : nullptr;
+      e.frame->base->node = node_null(type_any);
+      release_frame(s, object);
+    }
+    --e.frame;
+    next = e.frame->ip;
+  }
+}
+
+// ---- Try statements
+
+const Ins* ob_push_exception(ObThis* s, const Ins* at) {
+  EngineState& e = s->engine;
+  constexpr size_t most = 100'000;
+  if (e.tries.size() >= most) return raise(s, at, err_no_memory);
+  const uint32_t live = e.frame->routine->code_of(at).where(at).live;
+  e.tries.push_back({e.frame, at + int16_t(at->a), at + int16_t(at->b), live, uint32_t(e.gosubs.size()), e.lent});
+  return at + 1;
+}
+
+const Ins* ob_pop_exception(ObThis* s, const Ins* at) {
+  EngineState& e = s->engine;
+  if (!e.tries.empty() && e.tries.back().frame == e.frame) e.tries.pop_back();
+  if (!e.last_exception) return at + 1;
+  e.pending_exception = std::exchange(e.last_exception, nullptr);
+  return unwind(s, at + 1);
+}
+
+const Ins* ob_push_gosub(ObThis* s, const Ins* at) {
+  EngineState& e = s->engine;
+  if (!e.tries.empty() && e.tries.back().frame == e.frame) e.tries.back().state = TryBlock::in_finally;
+  if (e.last_exception) e.last_exception->stacked = true;
+  e.gosubs.push_back({e.frame, at + at->c, at + 1, std::exchange(e.last_exception, nullptr)});
+  return at + at->c;
+}
+
+const Ins* ob_pop_gosub(ObThis* s, const Ins* at) {
+  EngineState& e = s->engine;
+  const bool inside = !e.gosubs.empty() && e.gosubs.back().frame == e.frame;
+  const bool in_try = !e.tries.empty() && e.tries.back().frame == e.frame;
+  const Gosub sub = inside ? e.gosubs.back() : Gosub{};
+  if (inside) e.gosubs.pop_back();
+  if (!inside || !in_try) return raise(s, at, err_gosub);
+  e.tries.back().state = TryBlock::after_finally;
+  if (!e.last_exception) e.last_exception = sub.exception;
+  return sub.back;
+}
+
+}  // namespace kx

@@ -1,0 +1,144 @@
+// The way to the library that debugs components in a server.
+#include "runtime/engine/debug/remote_debug.h"
+
+#include <map>
+
+#include "platform/library/modules.h"
+#include "runtime/classes/classes.h"
+#include "runtime/objmgr/groups/loader.h"
+#include "runtime/values/values.h"
+
+namespace kx {
+namespace {
+
+using namespace remote_debug;
+
+// One for the process.
+struct Peer {
+  std::mutex mutex;
+  std::shared_ptr<Module> module;
+  std::map<std::string, void*, std::less<>> entries;
+};
+Peer& peer() {
+  static Peer* const one = new Peer;
+  return *one;
+}
+
+#define ENTRY(name) reinterpret_cast<name*>(rt_remote_debug_entry(#name))
+
+int32_t answer(ObThis* s, int16_t result) {
+  ot_set_return_val(s, node_integer(result));
+  return 1;
+}
+
+// The first two pieces between colons; several colons count as one.
+std::vector<std::u16string> pieces_of(std::u16string_view name) {
+  std::vector<std::u16string> pieces;
+  for (size_t at = name.find_first_not_of(u':'); at != name.npos && pieces.size() < 2;) {
+    const size_t end = name.find(u':', at);
+    pieces.emplace_back(name.substr(at, end - at));
+    at = name.find_first_not_of(u':', end);
+  }
+  return pieces;
+}
+
+}  // namespace
+
+void* rt_remote_debug_entry(std::string_view name) {
+  Peer& p = peer();
+  const std::lock_guard lock(p.mutex);
+  if (!p.module) p.module = load_module(u"kxscr100.dll");
+  if (!p.module) return nullptr;
+  void*& entry = p.entries[std::string(name)];
+  return entry ? entry : entry = p.module->find(name);
+}
+
+// ---- Breakpoints and watchpoints
+
+int32_t rt_remote_set_breakpoint(ObThis* s, const RT_BREAK& place) {
+  const auto entry = ENTRY(dbg_setRemoteBreakpoint);
+  return entry ? entry(s, &place) : int32_t(call_failed);
+}
+
+int32_t rt_remote_unset_breakpoint(ObThis* s, const RT_BREAK& place) {
+  const auto entry = ENTRY(dbg_unsetRemoteBreakpoint);
+  return entry ? entry(s, &place) : int32_t(call_failed);
+}
+
+int32_t rt_remote_set_watchpoint(int32_t id, const WatchTarget& target, uint32_t argument) {
+  const auto entry = ENTRY(dbg_setRemoteWatchpoint);
+  return entry ? entry(&target, id, argument) : int32_t(call_failed);
+}
+
+int32_t rt_remote_unset_watchpoint(int32_t id) {
+  const auto entry = ENTRY(dbg_unsetRemoteWatchpoint);
+  return entry ? entry(id) : int32_t(call_failed);
+}
+
+// ---- Natives
+
+int32_t rt_tamrixdebugsetup(ObThis* s, uint32_t) {
+  const auto entry = ENTRY(dbg_InitTamrixDebug);
+  if (!entry) return 0;
+  bool null;
+  const auto text = [&] { return std::u16string(ot_get_stringarg(s, null)); };
+  const std::u16string first = text();
+  const uint16_t number = ot_get_uintarg(s, null);
+  const std::u16string third = text(), fourth = text(), fifth = text();
+  return answer(s, entry(s, first.c_str(), number, third.c_str(), fourth.c_str(), fifth.c_str()));
+}
+
+int32_t rt_setselectedcomponents(ObThis* s, uint32_t) {
+  const auto entry = ENTRY(dbg_SetComponents);
+  if (!entry) return 0;
+  const OBDATA* list = ot_get_next_evaled_arg_no_convert(s);
+  const OBDATA* target = ot_get_next_lvalue_arg(s);
+  const uint32_t count = list && list->is_array() && list->array ? list->array->count : 0;
+  std::vector<std::vector<std::u16string>> names;
+  std::vector<Text> first, second;
+  for (uint32_t i = 0; i < count; ++i) names.push_back(pieces_of(ot_get_string_value(*list->array->at(i))));
+  for (const auto& pieces : names) {
+    first.push_back(pieces.empty() ? nullptr : pieces[0].c_str());
+    second.push_back(pieces.size() < 2 ? nullptr : pieces[1].c_str());
+  }
+  Text text = nullptr;
+  const int16_t result = entry(s, count ? first.data() : nullptr, count ? second.data() : nullptr, count, &text);
+  if (text && target && target->is_reference()) ot_assign_ref_string(s, target->ref, text);
+  return answer(s, result);
+}
+
+int32_t rt_tamrixdebugrelease(ObThis* s, uint32_t) {
+  const auto entry = ENTRY(dbg_ReleaseTamrixDebug);
+  if (entry) answer(s, entry(s));
+  Peer& p = peer();
+  const std::lock_guard lock(p.mutex);
+  p.entries.clear();
+  p.module.reset();
+  return entry != nullptr;
+}
+
+NativeFunction find_remote_debug_native(std::string_view name) {
+  return name == "rt_tamrixdebugsetup"        ? rt_tamrixdebugsetup
+         : name == "rt_setselectedcomponents" ? rt_setselectedcomponents
+         : name == "rt_tamrixdebugrelease"    ? rt_tamrixdebugrelease
+                                              : nullptr;
+}
+
+// ---- Places by name
+
+std::optional<RT_BREAK> rt_translateStringToBreak(ObThis* s, const NamedBreak& named) {
+  const std::u16string library = ob_find_lib_of_group(s, named.group_name);
+  const OB_GROUP_DATA* group = library.empty() ? nullptr : ob_loader_open_group(s, library, named.group_name);
+  const uint16_t type = group ? ob_type_reference(*group, named.class_name) : no_class;
+  if (type == no_class) return {};
+  return RT_BREAK{.group = group->id, .type = type, .routine = named.routine, .line = named.line, .id = named.id,
+                  .session = s};
+}
+
+NamedBreak rt_translateBreakToString(ObThis* s, const RT_BREAK& place) {
+  const std::u16string class_name(ob_class_name(s, class_handle(place.group, place.type)));
+  return {class_name, place.group < s->group_table.size() ? s->group_table[place.group].name : std::u16string(),
+          place.routine, place.line, place.id};
+}
+
+}  // namespace kx

@@ -1,0 +1,378 @@
+// Decoding: the layout of frames, where operands lie, and how instructions and jumps are put down.
+#include "runtime/engine/decode/decode.h"
+
+#include <map>
+#include <mutex>
+
+#include "runtime/classes/classes.h"
+#include "runtime/values/values.h"
+
+namespace kx {
+
+uint16_t signature_number(const std::vector<uint16_t>& types) {
+  static std::mutex mutex;
+  static std::map<std::vector<uint16_t>, uint16_t> numbers;
+  std::lock_guard lock(mutex);
+  auto found = numbers.find(types);
+  if (found != numbers.end()) return found->second;
+  if (numbers.size() + 1 >= unknown_signature) return 0;
+  return numbers[types] = uint16_t(numbers.size() + 1);
+}
+
+Decoder::Decoder(ObThis* session, DecodedRoutine& routine, const OB_PCODE_BLK& block, bool hooked)
+    : session_(session), routine_(routine), block_(block), hooked_(hooked), verified_(verify(block)) {}
+
+void Decoder::run() {
+  lay_out_frame();
+  emit_prologue();
+  where_.assign(block_.code.size() + 1, -1);
+  for (pc_ = 0; pc_ < block_.code.size(); pc_ = next_) {
+    const uint16_t* op = &block_.code[pc_];
+    next_ = pc_ + 1 + opcode_info(op[0])->operands;
+    if (!verified_.reached[pc_]) continue;
+    begin_instruction();
+    if (hooked_) emit(ins_HOOK);
+    check_operands(op);
+    translate(op);
+    describe_result(op);
+  }
+  begin_instruction();
+  finish();
+}
+
+// ---- The frame
+
+void Decoder::lay_out_frame() {
+  const std::vector<LookupEntry>& variables = routine_.source->locals.entries;
+  if (variables.size() + verified_.depth + 64 > max_frame_slots) throw BadCode("too many variables");
+  known_.assign(1, known_object);
+  shared_.assign(1, false);
+  for (uint16_t k = 0; k < variables.size(); ++k) lay_out_variable(k);
+  for (uint16_t k = 0; k < routine_.parameters; ++k) {
+    // An object parameter gets a variable of its own: the argument must outlive an assignment to the parameter.
+    const OBDATA declared = frame_.initial[k];
+    if (known_[k + 1] != known_object || (declared.flags & mode_mask)) continue;
+    frame_.initial.push_back(declared);
+    known_.push_back(known_object);
+    shared_.push_back(false);
+    frame_.variable_slot[k] = uint16_t(frame_.initial.size());
+    std::erase(frame_.release, uint16_t(k + 1));
+    frame_.release.push_back(frame_.variable_slot[k]);
+  }
+  changed_.assign(shared_.size(), false);
+  for (size_t at = 0; at < block_.code.size(); at += 1 + opcode_info(block_.code[at])->operands) {
+    const uint16_t* op = &block_.code[at];
+    if ((op[0] == SM_PUSH_LOCAL_VAR_RP || op[0] == SM_PUSH_LOCAL_VAR_LV) && op[1] < variables.size()) {
+      const uint16_t slot = frame_.variable_slot[op[1]];
+      changed_[slot] = true;
+      if (op[0] == SM_PUSH_LOCAL_VAR_RP) shared_[slot] = true;
+    }
+    has_try_ |= op[0] == SM_PUSH_TRY || op[0] == SM_GOSUB;
+  }
+  if (verified_.leaves_value && !routine_.is_expression) throw BadCode("it leaves values behind");
+  if (!verified_.jumps_back.empty() && routine_.embedded.empty()) lay_out_constants();
+  first_temp_ = uint32_t(frame_.initial.size() + 1);
+  frame_.bytes = uint32_t((first_temp_ + verified_.depth + 3) * sizeof(Slot));
+}
+
+void Decoder::lay_out_variable(uint16_t number) {
+  const LookupEntry& variable = routine_.source->locals.entries[number];
+  OBDATA node = variable.reference_kind() == 1 ? node_long(0) : variable.node;     // only a name for a global one
+  if (!node.is_array()) node = ot_resolve_const(session_, pool(uint32_t(node.u)), node);
+  node.flags |= flag_in_use;
+  if (class_kind(node.type) == ClassKind::group) node.group = routine_.group->id;
+  const uint16_t type = known_type(node);
+  const bool parameter = number < routine_.parameters;
+  const bool lent = node.flags & mode_mask;              // a package or a value that stays the caller's
+  if (held_by_pointer(node.type)) node.mark = mark_borrowed;
+  if (type == known_array) node.u = 0;
+  frame_.initial.push_back(node);
+  frame_.variable_slot.push_back(uint16_t(frame_.initial.size()));
+  known_.push_back(type);
+  shared_.push_back(false);
+  if (!is_word(type) && !(parameter && lent)) frame_.release.push_back(uint16_t(frame_.initial.size()));
+}
+
+// In a routine with loops, constants that instructions can't carry lie in the frame.
+void Decoder::lay_out_constants() {
+  constexpr size_t most = 32;
+  const size_t first = frame_.initial.size();
+  auto add = [&](const OBDATA& value) {
+    if (frame_.initial.size() - first >= most || hidden_slot(value) >= 0) return;
+    frame_.initial.push_back(value);
+    known_.push_back(value.type);
+    shared_.push_back(false);
+  };
+  hidden_from_ = first;
+  const std::vector<uint16_t>& code = block_.code;
+  for (size_t at = 0; at < code.size(); at += 1 + opcode_info(code[at])->operands) {
+    const uint16_t* op = &code[at];
+    if (op[0] == SM_PUSH_CONST_DOUBLE || op[0] == SM_PUSH_CONST_LONGLONG) add(pooled_number(op));
+    if (op[0] == SM_PUSH_CONST_FLOAT) add(node_real(std::bit_cast<float>(operand32(op))));
+    if (op[0] == SM_PUSH_CONST_LONG && at + 3 < code.size() && code[at + 3] == SM_MULT_LONG)
+      add(node_long(int32_t(operand32(op))));
+  }
+}
+
+int Decoder::hidden_slot(const OBDATA& value) const {
+  for (size_t i = hidden_from_; i < frame_.initial.size(); ++i)
+    if (frame_.initial[i].u == value.u && frame_.initial[i].type == value.type) return int(i + 1);
+  return -1;
+}
+
+OBDATA Decoder::pooled_number(const uint16_t* op) const {
+  const uint8_t* data = pool(operand32(op)).at(operand32(op), 8);
+  if (!data) throw BadCode("a constant lies outside its pool");
+  int64_t word;
+  std::memcpy(&word, data, 8);
+  return op[0] == SM_PUSH_CONST_DOUBLE ? node_double(std::bit_cast<double>(word)) : node_longlong(word);
+}
+
+void Decoder::emit_prologue() {
+  for (uint16_t k = 0; k < frame_.initial.size() && k < frame_.variable_slot.size(); ++k) {
+    const OBDATA& node = frame_.initial[k];
+    const uint16_t slot = frame_.variable_slot[k];
+    if (k < routine_.parameters) {
+      if (node.flags & mode_mask) continue;
+      if (slot != k + 1 || known_[slot] == unknown_type) emit(ins_HOLD, off(k + 1), off(slot));
+      // An argument brings the places or the length of where it came from, which mustn't rule what is stored here.
+      const bool decimal = node.type == type_decimal, shaped = decimal || node.type == type_blob || node.type == type_any;
+      if (node.is_array() ? decimal : (shaped && changed_[slot]) || (decimal && node.places() != any_places))
+        emit(ins_INIT, off(slot), 0, k);
+    } else if (node.is_array() || (node.is_object() && node.flags & flag_autoinstantiate) ||
+               (node.type == type_blob && node.style() == style_long)) {
+      emit(ins_INIT, off(slot), 0, k);
+    }
+  }
+}
+
+// ---- Instructions
+
+void Decoder::begin_instruction() {
+  auto label = verified_.labels.find(pc_);
+  const bool target = verified_.targets[pc_];
+  // The debugger may go on at the first instruction of any line.
+  if (target || (hooked_ && label != verified_.labels.end() && label->second.slots.empty())) {
+    if (!stack_.empty()) flush();
+    movable_ = -1;
+    stack_.clear();
+    if (label != verified_.labels.end())
+      for (char kind : label->second.slots) {
+        Operand o;
+        o.kind = kind;
+        o.slot = next_slot();
+        o.foreign = o.owns = true;
+        stack_.push_back(o);
+      }
+  }
+  where_[pc_] = int32_t(code_.code.size());
+}
+
+uint16_t Decoder::own_slot(size_t index) const {
+  size_t slot = first_temp_ + index;
+  for (size_t i = 0; i < index; ++i) slot += size_t(stack_[i].wide) - (stack_[i].where == Operand::variable);
+  return uint16_t(slot);
+}
+
+uint16_t Decoder::live() const {
+  uint16_t slots = uint16_t(first_temp_);
+  for (const Operand& o : stack_) {
+    if (o.where == Operand::variable) continue;
+    if ((o.where != Operand::temporary && o.where != Operand::field) || o.slot != slots) break;
+    ++slots;
+  }
+  return slots;
+}
+
+uint32_t Decoder::emit(InsCode code, uint32_t a, uint32_t b, int32_t c) {
+  if (a > 0xFFFF || b > 0xFFFF) throw BadCode("the frame is too large");
+  Ins ins{ins_labels[code], uint16_t(a), uint16_t(b), {c}};
+  code_.code.push_back(ins);
+  code_.at.push_back({uint16_t(pc_), live(), field_});
+  movable_ = -1;
+  return uint32_t(code_.code.size() - 1);
+}
+
+uint32_t Decoder::emit(InsCode code, uint32_t a, uint32_t b, uint32_t c0, uint32_t c1) {
+  if (c0 > 0xFFFF || c1 > 0xFFFF) throw BadCode("an operand is too large");
+  return emit(code, a, b, int32_t(c0 | c1 << 16));
+}
+
+// The word behind an instruction that needs an address.
+void Decoder::emit_pointer(const void* address) {
+  code_.code.push_back({address, 0, 0, {0}});
+  code_.at.push_back(code_.at.back());
+}
+
+void Decoder::emit_constant(uint16_t slot, const OBDATA& value) {
+  emit(ins_LOAD_CONST, off(slot));
+  Ins word;
+  static_assert(sizeof word == sizeof value);
+  std::memcpy(&word, &value, sizeof word);
+  code_.code.push_back(word);
+  code_.at.push_back(code_.at.back());
+}
+
+void Decoder::emit_word(int32_t number) {
+  emit_pointer(nullptr);
+  code_.code.back().c = number;
+}
+
+void Decoder::finish() {
+  if (routine_.is_expression && !stack_.empty()) {
+    const uint16_t value = slot_of(stack_.size() - 1);
+    emit(ins_RETURN_ANY, off(value), top().of_variable);
+  }
+  emit(ins_RETURN, 0, ends_simply());
+  fix_jumps();
+  join_pairs();
+  if (hooked_) {
+    routine_.hooked = std::make_unique<DecodedCode>(std::move(code_));
+  } else {
+    routine_.frame = std::move(frame_);
+    if (const std::vector<OBDATA>& all = routine_.frame.initial; all.size() > routine_.parameters) {
+      routine_.first_variable = all.data() + routine_.parameters;
+      routine_.last_variable = all.data() + all.size();
+    }
+    routine_.lean = std::move(code_);
+  }
+}
+
+void Decoder::fix_jumps() {
+  for (const Fix& fix : fixes_) {
+    const int32_t distance = where_[fix.target] - int32_t(fix.at);
+    Ins& ins = code_.code[fix.at];
+    if (fix.field != Fix::c && distance != int16_t(distance)) throw BadCode("a jump is too long");
+    if (fix.field == Fix::a) ins.a = uint16_t(distance);
+    if (fix.field == Fix::b) ins.b = uint16_t(distance);
+    if (fix.field == Fix::c) ins.c = distance;
+  }
+}
+
+// Of two operations on reals, the second must have the first one's result as its left operand, and only there.
+void Decoder::join_pairs() {
+  static constexpr struct { InsCode first, second, both; } pairs[] = {
+#define PAIR(unused, first, second) {ins_##first, ins_##second, ins_##first##_THEN_##second},
+      KX_PAIRS(PAIR, )
+#undef PAIR
+  };
+  for (size_t at = 0; at + 1 < code_.code.size(); ++at) {
+    Ins &first = code_.code[at], &second = code_.code[at + 1];
+    const auto* pair = std::ranges::find_if(pairs, [&](const auto& p) {
+      return first.label == ins_labels[p.first] && second.label == ins_labels[p.second];
+    });
+    if (first.label == ins_labels[ins_LOAD_CONST]) ++at;          // what follows is any number, no instruction
+    if (pair == std::end(pairs)) continue;
+    if (pair->first >= ins_ADD_DOUBLE) {
+      if (second.c == first.a && pair->second != ins_SUB_DOUBLE) second.c = std::exchange(second.b, first.a);
+      if (second.b != first.a || second.c == first.a) continue;
+    }
+    first.label = ins_labels[pair->both];
+  }
+}
+
+// ---- Operands
+
+Operand& Decoder::push(Operand o) {
+  stack_.push_back(o);
+  return stack_.back();
+}
+
+void Decoder::push_result(uint16_t type, bool movable) {
+  Operand o;
+  o.type = type;
+  o.slot = next_slot();
+  stack_.push_back(o);
+  movable_ = movable ? int64_t(code_.code.size()) - 1 : -1;
+}
+
+bool Decoder::just_made(const Operand& o) const {
+  return o.where == Operand::temporary && movable_ == int64_t(code_.code.size()) - 1 && movable_ >= 0 &&
+         code_.code.back().a == off(o.slot);
+}
+
+void Decoder::move_to(size_t i, uint16_t to) {
+  const Operand& o = stack_[i];
+  switch (o.where) {
+    case Operand::temporary: if (o.slot != to) emit(ins_MOVE_OUT, off(to), off(o.slot)); break;
+    case Operand::frame: emit(is_word(o.type) ? ins_MOVE : ins_MOVE_ANY, off(to), off(o.slot)); break;
+    case Operand::number: emit(ins_LOAD, off(to), o.type, o.value); break;
+    case Operand::offset: case Operand::function: emit(ins_LOAD, off(to), type_ulong, o.value); break;
+    case Operand::constant: emit_constant(to, o.node); break;
+    case Operand::variable: throw BadCode("a jump leads into an assignment");
+    case Operand::link: emit(ins_LINK_PLACE, off(to), 0, o.value); break;
+    case Operand::field:
+      field_ = o.reference;
+      emit(ins_FIELD_REF, off(to), off(o.slot), uint32_t(o.value), o.notify);
+      break;
+    case Operand::item: emit(ins_ITEM_PLACE, off(to), off(o.slot), off(o.index), 0); break;
+    case Operand::released: break;
+  }
+}
+
+void Decoder::to_temporary(size_t i) {
+  const uint16_t own = own_slot(i);
+  move_to(i, own);
+  Operand& o = stack_[i];
+  o.owns |= o.where == Operand::field;
+  o.where = Operand::temporary;
+  o.of_variable = o.wide = false;
+  o.slot = own;
+}
+
+void Decoder::flush(size_t from) {
+  for (size_t i = from; i < stack_.size(); ++i) to_temporary(i);
+}
+
+// A field to be assigned to only needs its object to stay; whether there is one is settled before what follows runs.
+void Decoder::settle_operand(size_t i) {
+  Operand& o = stack_[i];
+  if (o.where == Operand::variable || o.where == Operand::released) return;
+  if (o.where != Operand::field) return to_temporary(i);
+  const uint16_t own = own_slot(i);
+  if (!std::exchange(o.checked, true)) emit(ins_CHECK_OBJECT, off(o.slot));
+  if (o.slot != own) emit(ins_MOVE_ANY, off(own), off(o.slot));
+  o.slot = own;
+}
+
+void Decoder::settle(size_t except) {
+  for (size_t i = 0; i < stack_.size(); ++i)
+    if (i != except) settle_operand(i);
+}
+
+void Decoder::before_change(uint16_t slot) {
+  for (size_t i = 0; i < stack_.size(); ++i) {
+    Operand& o = stack_[i];
+    if (o.where == Operand::frame && o.slot == slot) {
+      to_temporary(i);
+    } else if ((o.where == Operand::item || o.where == Operand::field) && (o.slot == slot || o.index == slot)) {
+      to_temporary(i);
+    }
+  }
+}
+
+uint16_t Decoder::slot_of(size_t i) {
+  Operand& o = stack_[i];
+  if (o.where == Operand::number || o.where == Operand::constant) {
+    const OBDATA value = o.where == Operand::constant ? o.node : make_node(uint32_t(o.value), flags_of_type(o.type), o.type);
+    const int hidden = hidden_slot(value);
+    if (hidden >= 0) return uint16_t(hidden);
+  }
+  if (o.where != Operand::frame && o.where != Operand::temporary) to_temporary(i);
+  return o.slot;
+}
+
+uint16_t Decoder::object_slot(size_t i) {
+  const uint16_t slot = slot_of(i);
+  if (stack_[i].type != known_object) {
+    emit(ins_CHECK_OBJECT, off(slot));
+    stack_[i].type = known_object;
+  }
+  return slot;
+}
+
+void decode(ObThis* session, DecodedRoutine& routine, bool hooked) {
+  Decoder(session, routine, routine.source->code, hooked).run();
+}
+
+}  // namespace kx

@@ -1,0 +1,199 @@
+// The decoder walks through the p-code with a description of every slot of the value stack. What is only pushed is not
+// copied: the instruction that uses it names the slot where it lies anyway.
+#pragma once
+#include <optional>
+
+#include "runtime/engine/links.h"
+#include "runtime/engine/decode/verify.h"
+
+namespace kx {
+
+// What is known of a value's type: a simple type code, or one of these.
+constexpr uint16_t known_object = 0x4000, known_enumerated = 0x4001, known_array = 0x4002, known_reference = 0x4003,
+                   unknown_type = 0xFFFF;
+inline uint16_t known_type(const OBDATA& declared) {
+  if (declared.is_reference()) return known_reference;
+  if (declared.is_array()) return known_array;
+  if (declared.type < 0x4000) return declared.type == type_any ? unknown_type : declared.type;
+  return declared.is_enumerated() ? known_enumerated : known_object;
+}
+// Held in the value word; nothing to release.
+inline bool is_word(uint16_t type) {
+  return type < type_code_count ? !held_by_pointer(type) && type != type_any && type != type_void
+                                : type == known_enumerated;
+}
+
+struct Operand {
+  enum Where : uint8_t {
+    temporary,   // in `slot`
+    frame,       // the value of another slot of the frame, not copied yet
+    number,      // `value` itself
+    constant,    // `node`
+    variable,    // the place of the variable in `slot`; alone in taking no temporary
+    link,        // the place of the variable of link `value`
+    field,       // field `value` of the object in `slot`, to be assigned to
+    item,        // item `index` of the array in `slot`, to be assigned to
+    offset,      // of a constant
+    function,    // SM_PUSH_FUNC_CLASS: symbol and class
+    released     // an argument that the call has released
+  };
+  Where where = temporary;
+  char kind = 'v';
+  uint16_t type = unknown_type;
+  uint16_t slot = 0;
+  uint16_t index = 0;
+  int32_t value = 0;
+  uint32_t reference = 0;      // of a field, in the pool
+  OBDATA node;
+  bool of_variable = false;    // the slot belongs to a variable: whoever keeps the value copies it
+  bool foreign = false;        // other routines can change the variable that the value belongs to
+  bool plain = false;          // of whatever type, it points to nothing outside its slot
+  bool owns = false;           // its temporary may own something although its type doesn't say so
+  int32_t call = -1;           // the last word of the call whose result it is
+  bool notify = false;         // a field whose assignment a live control is told of
+  bool checked = false;        // a field whose object was there
+  bool wide = false;           // an item whose computed index lies in the temporary behind its own
+};
+
+class Decoder {
+ public:
+  Decoder(ObThis*, DecodedRoutine&, const OB_PCODE_BLK&, bool hooked);
+  void run();
+
+ private:
+  struct Fix {
+    uint32_t at, target;       // instruction; word of the p-code
+    enum Field : uint8_t { a, b, c } field;
+  };
+
+  // decode.cpp: frames, slots and instructions
+  void lay_out_frame();
+  void lay_out_constants();
+  void lay_out_variable(uint16_t number);
+  void emit_prologue();
+  void begin_instruction();
+  void finish();
+  void fix_jumps();
+  void join_pairs();
+
+  uint16_t off(uint32_t slot) const { return uint16_t(slot * slot_words); }
+  uint16_t own_slot(size_t index) const;                  // the temporary that belongs to an operand
+  uint16_t next_slot() const { return own_slot(stack_.size()); }
+  Operand& top(size_t below = 0) { return stack_[stack_.size() - 1 - below]; }
+  uint16_t live() const;                                  // slots of the frame that hold values
+  uint32_t emit(InsCode, uint32_t a = 0, uint32_t b = 0, int32_t c = 0);
+  uint32_t emit(InsCode, uint32_t a, uint32_t b, uint32_t c0, uint32_t c1);
+  void emit_pointer(const void*);
+  void emit_constant(uint16_t slot, const OBDATA&);
+  void emit_word(int32_t number);
+  void jump(uint32_t ins, uint32_t target, Fix::Field field) { fixes_.push_back({ins, target, field}); }
+
+  Operand& push(Operand);
+  void push_result(uint16_t type, bool movable = true);   // the last instruction wrote the next free temporary
+  void pop(size_t count = 1) { stack_.resize(stack_.size() - count); }
+  bool just_made(const Operand&) const;                   // by the last instruction, which can write elsewhere
+  void send_last_to(uint16_t slot) { code_.code.back().a = off(slot); }
+
+  void to_temporary(size_t index);
+  void move_to(size_t index, uint16_t slot);
+  void settle_operand(size_t index);
+  void flush(size_t from = 0);                            // before a label: everything in its own slot
+  void settle(size_t except = SIZE_MAX);                  // before code that can run scripts
+  void before_change(uint16_t slot);                      // of a variable: copies of its value are made now
+  uint16_t slot_of(size_t index);                         // where an operand can be read
+  uint16_t object_slot(size_t index);                     // the same, surely an object
+  int hidden_slot(const OBDATA&) const;                   // of a constant that lies in the frame, or -1
+  OBDATA pooled_number(const uint16_t* op) const;
+
+  // operands.cpp: what is known of the values that instructions take and leave
+  void check_operands(const uint16_t* op);
+  void expect_number(Operand&, const uint16_t* op);
+  void describe_result(const uint16_t* op);
+  void describe_made(Operand&, const uint16_t* op);
+
+  // translate.cpp: one instruction of the p-code each
+  void translate(const uint16_t* op);
+  void general(const uint16_t* op);
+  void push_variable(const uint16_t* op);
+  void push_variable_place(const uint16_t* op);
+  void push_link(const Link&, char kind);
+  void push_constant(const OBDATA& value);
+  void push_pooled(const uint16_t* op, uint16_t type);
+  void arithmetic(InsCode, uint16_t type, int sign = 0);
+  void unary(InsCode, uint16_t type);
+  void compare(const uint16_t* op, InsCode first, uint16_t type);
+  bool counting_loop(const uint16_t* op, InsCode relation, uint16_t type);
+  void convert(const uint16_t* op, InsCode, uint16_t type);
+  void jump_if(const uint16_t* op);
+  void jump_to(uint32_t target);
+  std::optional<uint32_t> test_of_loop(uint32_t head) const;
+  void concatenate(const uint16_t* op);
+  void append(const uint16_t* assignment);
+  void add_any(const uint16_t* op);
+  void copy_value(const uint16_t* op);
+  void return_value(const uint16_t* op);
+  bool ends_simply() const { return frame_.release.empty() && !has_try_ && !hooked_; }
+
+  // translate_places.cpp: fields, items and assignments
+  void read_field(const uint16_t* op);
+  void field_place(const uint16_t* op);
+  uint16_t field_type(const Operand& object, uint16_t field) const;
+  void subscript(const uint16_t* op);
+  void assign(const uint16_t* op);
+  void assign_variable(const uint16_t* op);
+  void assign_word(const uint16_t* op, uint16_t variable);
+  bool adds_to_field();
+  void assign_field(const uint16_t* op);
+  void change(const uint16_t* op);
+  void change_variable(const uint16_t* op, bool has_value);
+  uint16_t field_index(const Operand& offset) const;
+  uint16_t item_type(const Operand& array) const;
+  bool make_read_as(uint16_t type);
+  void duplicate_target(const uint16_t* op);
+
+  // translate_calls.cpp
+  void call_object(const uint16_t* op);
+  void call_function(const uint16_t* op);
+  void call_native(const uint16_t* op);
+  void call_global(const uint16_t* op, uint32_t function);
+  void after_call(uint16_t result_slot, uint16_t type);
+  void after_general_call(size_t first);
+  void take_result(size_t drop);
+  void free_argument(const uint16_t* op);
+  uint16_t signature(size_t arguments) const;
+  void begin_loan();
+  void end_loan();
+  void create(const uint16_t* op);
+
+  uint32_t operand32(const uint16_t* op, int first = 1) const { return op[first] | uint32_t(op[first + 1]) << 16; }
+  OB_GROUP_DATA* group() const { return routine_.group_at(pc_); }
+  const ConstPool& pool(uint32_t reference) const { return routine_.pool_at(pc_, reference); }
+  const uint16_t* next_op(const uint16_t* op) const;      // null when a jump leads there
+  void skip_to(const uint16_t* op) { next_ = uint32_t(op - block_.code.data()); }
+
+  ObThis* session_;
+  DecodedRoutine& routine_;
+  FrameLayout frame_;
+  const OB_PCODE_BLK& block_;
+  const bool hooked_;
+  VerifiedCode verified_;
+  DecodedCode code_;
+  std::vector<Operand> stack_;
+  std::vector<Fix> fixes_;
+  std::vector<int32_t> where_;          // the first instruction of each word of p-code
+  std::vector<bool> shared_;            // by slot: a reference to the variable may exist
+  std::vector<bool> changed_;           // by slot: the routine may store into the variable
+  std::vector<uint16_t> known_;         // by slot
+  size_t hidden_from_ = SIZE_MAX;       // constants in the frame
+  uint32_t first_temp_ = 1;
+  uint32_t pc_ = 0, next_ = 0;
+  uint32_t field_ = 0;                  // the reference of the field that the next instructions work on
+  int64_t movable_ = -1;                // the instruction that made the top temporary and can write elsewhere
+  uint16_t result_slot_ = 0, result_type_ = unknown_type;
+  int32_t result_call_ = -1;
+  bool loan_ = false, has_try_ = false;
+};
+
+uint16_t signature_number(const std::vector<uint16_t>& types);   // the same for the same types; 0 when there are too many
+
+}  // namespace kx

@@ -1,0 +1,125 @@
+// What the decoder knows of the values that instructions take and leave. The verifier only knows that they are values.
+#include "runtime/engine/decode/decode.h"
+
+namespace kx {
+namespace {
+
+[[noreturn]] void refuse(const uint16_t* op, const char* why) { throw BadCode(std::string(rt_pcode_name_index(op[0])) + ": " + why); }
+
+bool is_any_form(const OpcodeInfo& info) { return info.name.find("_ANY") != std::string_view::npos; }
+
+// Whether the instruction reads its top operands as numbers, which it overwrites without releasing them; and how many.
+size_t numbers_taken(const uint16_t* op) {
+  const OpcodeInfo& info = *opcode_info(op[0]);
+  switch (op[0]) {
+    case SM_JUMPTRUE: case SM_JUMPFALSE: case SM_NOT: case SM_CALC_UNBOUNDED_ARRAY_BOUND: case SM_CALC_SIMPLE_ARRAY_BOUND:
+      return 1;
+    case SM_AND: case SM_OR: case SM_CNV_STRING_TO_BOUNDED_CHARARRAY: return 2;
+    case SM_CALC_COMPLEX_ARRAY_BOUND: return 3 + op[3];
+    case SM_TRANSFORM_BOUNDED_TO_BOUNDED: case SM_TRANSFORM_UNBOUNDED_TO_BOUNDED: case SM_TRANSFORM_ANY_TO_BOUNDED:
+      return 2 * size_t(op[2]);
+    case SM_LOWERBOUND: case SM_UPPERBOUND: return op[1] - 1u;
+    case SM_BLOB: return op[2] - 1u;
+    case SM_ISVALID: case SM_EQ_ARRAY: case SM_NE_ARRAY: case SM_EQ_OBINST: case SM_NE_OBINST: case SM_ASSIGN_ARRAY:
+    case SM_ASSIGN_BLOB: case SM_ASSIGN_STRING: case SM_ASSIGN_TIME: case SM_ASSIGN_OBINST: case SM_ASSIGN_ANCESTOR:
+      return 0;
+    default: break;
+  }
+  switch (info.family) {
+    case OpFamily::arithmetic: case OpFamily::compare: case OpFamily::inline_function:
+      return info.operands || is_any_form(info) ? 0 : info.takes.size();      // an operand word is about releasing texts
+    case OpFamily::assign: return info.takes == "tv" && !is_any_form(info);
+    case OpFamily::array: return info.name.starts_with("SM_INDEX");
+    default: return 0;
+  }
+}
+
+bool converts_number(const uint16_t* op) {
+  const OpcodeInfo& info = *opcode_info(op[0]);
+  return info.family == OpFamily::convert && !is_any_form(info) && !info.name.starts_with("SM_CNV_STRING") &&
+         op[0] != SM_CNV_CHARARRAY_TO_STRING;
+}
+
+// Instructions that may free what variables have, while nothing is on loan.
+bool is_statement(uint16_t op) {
+  const OpFamily family = opcode_info(op)->family;
+  return family == OpFamily::assign || family == OpFamily::sql || op == SM_CATCH_EXCEPTION || op == SM_DESTROY ||
+         op == SM_LVALUE_EXPR || op == SM_GOSUB;
+}
+
+bool makes_number(const uint16_t* op) {
+  const OpcodeInfo& info = *opcode_info(op[0]);
+  switch (op[0]) {
+    case SM_CALC_UNBOUNDED_ARRAY_BOUND: case SM_CALC_SIMPLE_ARRAY_BOUND: case SM_CALC_COMPLEX_ARRAY_BOUND:
+    case SM_LOWERBOUND: case SM_UPPERBOUND: case SM_ARRAY_BOUND_INFO: case SM_CATCH_EXCEPTION: case SM_LEN_STRING:
+    case SM_LEN_BINARY: case SM_ASC: case SM_ISNULL: case SM_ISVALID: case SM_CNV_ANY_TO_INT: case SM_CNV_ANY_TO_LONG:
+    case SM_CNV_ANY_TO_DOUBLE: case SM_CNV_ANY_TO_BOOL: return true;
+    case SM_RAND_DOUBLE: case SM_RAND_LONGLONG: case SM_BLOB: return false;
+    default: break;
+  }
+  const bool computes = info.family == OpFamily::arithmetic || info.family == OpFamily::inline_function;
+  return info.family == OpFamily::compare || (computes && numbers_taken(op));
+}
+
+uint16_t type_made_by(uint16_t op) {
+  switch (op) {
+    case SM_LEFTTRIM: case SM_RIGHTTRIM: case SM_TRIM: case SM_LOWER: case SM_UPPER: case SM_CNV_CHAR_TO_STRING:
+    case SM_CNV_CHARARRAY_TO_STRING: return type_string;
+    case SM_BLOB: return type_blob;
+    case SM_BUILD_UNBOUNDED_ARRAYLIST: case SM_BUILD_BOUNDED_ARRAYLIST: case SM_CNV_STRING_TO_CHARARRAY:
+    case SM_TRANSFORM_BOUNDED_TO_BOUNDED: case SM_TRANSFORM_BOUNDED_TO_UNBOUNDED: case SM_TRANSFORM_UNBOUNDED_TO_BOUNDED:
+    case SM_CNV_STRING_TO_BOUNDED_CHARARRAY:
+    case SM_TRANSFORM_UNBOUNDED_TO_UNBOUNDED: case SM_TRANSFORM_ANY_TO_BOUNDED: case SM_TRANSFORM_ANY_TO_UNBOUNDED:
+      return known_array;
+    default: return unknown_type;
+  }
+}
+
+}  // namespace
+
+// What is taken as a number is overwritten. Where only the run knows the type, it looks whether something would be lost.
+void Decoder::expect_number(Operand& o, const uint16_t* op) {
+  if (o.type != unknown_type && o.type != type_decimal && !is_word(o.type)) refuse(op, "finds no number");
+  if (!std::exchange(o.owns, false)) return;
+  if (o.call >= 0) code_.at[size_t(o.call)].wants_number = true;
+  else emit(ins_CHECK_NUMBER, off(o.slot));
+}
+
+void Decoder::check_operands(const uint16_t* op) {
+  if (converts_number(op)) expect_number(top(op[1] - 1), op);
+  for (size_t i = numbers_taken(op); i--;) expect_number(top(i), op);
+  if (is_statement(op[0])) {
+    std::string takes, leaves;
+    expand_stack_use(op, takes, leaves);
+    const auto is_safe = [](const Operand& o) { return o.kind == 'v' && (o.plain || is_word(o.type)); };
+    if (!std::all_of(stack_.begin(), stack_.end() - takes.size(), is_safe)) refuse(op, "stands within an expression");
+  }
+  if ((op[0] == SM_PUSH_LOCAL_VAR_LV || op[0] == SM_PUSH_LOCAL_VAR_RP) && op[1] < routine_.parameters) {
+    const OBDATA& parameter = frame_.initial[op[1]];
+    if (parameter.flags & mode_mask && !is_word(known_type(parameter))) refuse(op, "changes what is the caller's");
+  }
+}
+
+void Decoder::describe_result(const uint16_t* op) {
+  switch (op[0]) {
+    // These show a decimal where it lies, and there it changes in place.
+    case SM_DOT_DEC: case SM_DOT_ANY: case SM_PUSH_SHARED_VAR_DEC: case SM_PUSH_SHARED_VAR_ANY:
+    case SM_PUSH_LOCAL_GLOBREF_DEC: case SM_PUSH_LOCAL_GLOBREF_ANY: case SM_PUSH_SHARED_GLOBREF_DEC:
+    case SM_PUSH_SHARED_GLOBREF_ANY: emit(ins_MOVE_ANY, off(top().slot), off(top().slot)); return;
+    // These show what belongs to somebody else.
+    case SM_PUSH_LOCAL_ARGREF: case SM_PUSH_LOCAL_ARGREF_ANY: case SM_PUSH_LOCAL_ARGREF_DOUBLE: case SM_PUSH_LOCAL_ARGREF_DEC:
+    case SM_PUSH_LOCAL_ARGREF_LONGLONG: case SM_PUSH_LOCAL_ARGREF_RP: top().owns = false, top().foreign = true; return;
+    default: break;
+  }
+}
+
+// What an ordinary handler has left in the slot.
+void Decoder::describe_made(Operand& o, const uint16_t* op) {
+  o.type = type_made_by(op[0]);
+  o.plain = makes_number(op);
+  o.foreign = !o.plain && o.type == unknown_type;
+  o.owns = !o.plain;
+  o.call = -1;
+}
+
+}  // namespace kx

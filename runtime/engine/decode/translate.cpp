@@ -1,0 +1,521 @@
+// From p-code to the loop's instructions: values, arithmetic, comparisons, jumps.
+#include <cstring>
+
+#include "runtime/classes/classes.h"
+#include "runtime/engine/decode/decode.h"
+#include "runtime/values/values.h"
+
+namespace kx {
+namespace {
+
+// Opcodes that have an instruction of their own for numbers.
+struct NumberForm {
+  enum Kind : uint8_t { none, binary, unary, relation, conversion } kind = none;
+  InsCode ins = ins_EXIT;
+  uint16_t type = 0;
+  int8_t sign = 0;           // of a whole number as right operand, which the next instruction code adds
+};
+
+constexpr std::array<NumberForm, opcode_count> make_number_forms() {
+  std::array<NumberForm, opcode_count> f{};
+#define TYPED(T, code)                                                                                     \
+  f[SM_ADD_##T] = {NumberForm::binary, ins_ADD_##T, code};                                                 \
+  f[SM_SUB_##T] = {NumberForm::binary, ins_SUB_##T, code};                                                 \
+  f[SM_MULT_##T] = {NumberForm::binary, ins_MULT_##T, code};                                               \
+  f[SM_NEGATE_##T] = {NumberForm::unary, ins_NEGATE_##T, code};                                            \
+  f[SM_EQ_##T] = {NumberForm::relation, ins_EQ_##T, code}, f[SM_NE_##T] = {NumberForm::relation, ins_NE_##T, code}; \
+  f[SM_GT_##T] = {NumberForm::relation, ins_GT_##T, code}, f[SM_LT_##T] = {NumberForm::relation, ins_LT_##T, code}; \
+  f[SM_GE_##T] = {NumberForm::relation, ins_GE_##T, code}, f[SM_LE_##T] = {NumberForm::relation, ins_LE_##T, code};
+  TYPED(INT, type_integer) TYPED(UINT, type_uint) TYPED(LONG, type_long) TYPED(ULONG, type_ulong)
+  TYPED(LONGLONG, type_longlong) TYPED(FLOAT, type_real) TYPED(DOUBLE, type_double)
+#undef TYPED
+  for (uint16_t op : {SM_ADD_INT, SM_ADD_UINT, SM_ADD_LONG, SM_ADD_ULONG, SM_ADD_LONGLONG}) f[op].sign = 1;
+  for (uint16_t op : {SM_SUB_INT, SM_SUB_UINT, SM_SUB_LONG, SM_SUB_ULONG, SM_SUB_LONGLONG}) f[op].sign = -1;
+  f[SM_DIV_FLOAT] = {NumberForm::binary, ins_DIV_FLOAT, type_real};
+  f[SM_DIV_DOUBLE] = {NumberForm::binary, ins_DIV_DOUBLE, type_double};
+  f[SM_MOD_LONG] = {NumberForm::binary, ins_MOD_LONG, type_long};
+  for (uint16_t op : {SM_EQ_BOOL, SM_EQ_CHAR, SM_EQ_ENUM}) f[op] = f[SM_EQ_INT];
+  for (uint16_t op : {SM_NE_BOOL, SM_NE_CHAR, SM_NE_ENUM}) f[op] = f[SM_NE_INT];
+#define TO(F, T, code) f[SM_CNV_##F##_TO_##T] = {NumberForm::conversion, ins_##F##_TO_##T, code};
+  TO(UINT, INT, type_integer) TO(LONG, INT, type_integer) TO(ULONG, INT, type_integer) TO(LONGLONG, INT, type_integer)
+  TO(FLOAT, INT, type_integer) TO(DOUBLE, INT, type_integer) TO(INT, UINT, type_uint) TO(LONG, UINT, type_uint)
+  TO(ULONG, UINT, type_uint) TO(LONGLONG, UINT, type_uint) TO(FLOAT, UINT, type_uint) TO(DOUBLE, UINT, type_uint)
+  TO(INT, LONG, type_long) TO(UINT, LONG, type_long) TO(ULONG, LONG, type_long) TO(LONGLONG, LONG, type_long)
+  TO(FLOAT, LONG, type_long) TO(DOUBLE, LONG, type_long) TO(INT, ULONG, type_ulong) TO(UINT, ULONG, type_ulong)
+  TO(LONG, ULONG, type_ulong) TO(LONGLONG, ULONG, type_ulong) TO(FLOAT, ULONG, type_ulong)
+  TO(DOUBLE, ULONG, type_ulong) TO(INT, LONGLONG, type_longlong) TO(UINT, LONGLONG, type_longlong)
+  TO(LONG, LONGLONG, type_longlong) TO(ULONG, LONGLONG, type_longlong) TO(FLOAT, LONGLONG, type_longlong)
+  TO(DOUBLE, LONGLONG, type_longlong) TO(INT, FLOAT, type_real) TO(UINT, FLOAT, type_real) TO(LONG, FLOAT, type_real)
+  TO(ULONG, FLOAT, type_real) TO(LONGLONG, FLOAT, type_real) TO(DOUBLE, FLOAT, type_real) TO(INT, DOUBLE, type_double)
+  TO(UINT, DOUBLE, type_double) TO(LONG, DOUBLE, type_double) TO(ULONG, DOUBLE, type_double)
+  TO(LONGLONG, DOUBLE, type_double) TO(FLOAT, DOUBLE, type_double)
+#undef TO
+  return f;
+}
+constexpr auto number_forms = make_number_forms();
+
+// What the instructions that compare two numbers are to each other; see KX_RELATION.
+constexpr int jump_not = 1, jump_back = 2, with_number = 2;
+
+// The form of an instruction that compares, or -1.
+int relation_form(InsCode code) { return code >= ins_EQ_INT && code < ins_INT_TO_INT ? (code - ins_EQ_INT) % 5 : -1; }
+
+bool is_sum(InsCode code) {
+  constexpr int per_type = ins_ADD_UINT - ins_ADD_INT;
+  if (code >= ins_ADD_INT && code < ins_ADD_FLOAT) return (code - ins_ADD_INT) % per_type < ins_NEXT_INT - ins_ADD_INT;
+  return (code >= ins_ADD_FLOAT && code < ins_EQ_INT) || code >= ins_INT_TO_INT;
+}
+
+bool is_plain_assignment(uint16_t op) {
+  return (op >= SM_ASSIGN_ARRAY && op <= SM_ASSIGN_ENUM) || op == SM_ASSIGN_ANY || op == SM_ASSIGN_LONGLONG;
+}
+
+bool is_whole(uint16_t type) {
+  return type == type_integer || type == type_uint || type == type_long || type == type_ulong || type == type_longlong;
+}
+
+// Instructions that may run scripts: constructors, destructors, calls.
+bool can_call_out(const uint16_t* op) {
+  switch (opcode_info(op[0])->family) {
+    case OpFamily::call: case OpFamily::sql: case OpFamily::assign: case OpFamily::exceptions: return true;
+    case OpFamily::object: return op[0] != SM_DUP_STACKED_LVALUE;
+    case OpFamily::control: return op[0] == SM_DESTROY || op[0] == SM_HALT || op[0] == SM_FREE;
+    case OpFamily::array: return true;
+    default: return op[0] == SM_CNV_ANY_TO_OBJECT || op[0] == SM_COPY_STRUCTURE_INSTANCE;
+  }
+}
+
+}  // namespace
+
+const uint16_t* Decoder::next_op(const uint16_t* op) const {
+  const size_t next = size_t(op - block_.code.data()) + 1 + opcode_info(op[0])->operands;
+  return next < block_.code.size() && !verified_.targets[next] ? &block_.code[next] : nullptr;
+}
+
+void Decoder::translate(const uint16_t* op) {
+  const NumberForm& form = number_forms[op[0]];
+  switch (form.kind) {
+    case NumberForm::binary: return arithmetic(form.ins, form.type, form.sign);
+    case NumberForm::unary: return unary(form.ins, form.type);
+    case NumberForm::relation: return compare(op, form.ins, form.type);
+    case NumberForm::conversion: return convert(op, form.ins, form.type);
+    case NumberForm::none: break;
+  }
+  switch (op[0]) {
+    case SM_PUSH_LOCAL_VAR: case SM_PUSH_LOCAL_VAR_DOUBLE: case SM_PUSH_LOCAL_VAR_LONGLONG: case SM_PUSH_LOCAL_VAR_DEC:
+    case SM_PUSH_LOCAL_VAR_ANY: return push_variable(op);
+    case SM_PUSH_LOCAL_VAR_LV: return push_variable_place(op);
+    case SM_PUSH_SHARED_VAR: case SM_PUSH_SHARED_VAR_DOUBLE: case SM_PUSH_SHARED_VAR_LONGLONG:
+    case SM_PUSH_SHARED_VAR_DEC: case SM_PUSH_SHARED_VAR_ANY:
+      return push_link({Link::shared_variable, group(), op[1]}, 'v');
+    case SM_PUSH_SHARED_VAR_LV: return push_link({Link::shared_variable, group(), op[1]}, 'p');
+    case SM_PUSH_LOCAL_GLOBREF: case SM_PUSH_LOCAL_GLOBREF_DOUBLE: case SM_PUSH_LOCAL_GLOBREF_LONGLONG:
+    case SM_PUSH_LOCAL_GLOBREF_DEC: case SM_PUSH_LOCAL_GLOBREF_ANY: case SM_PUSH_SHARED_GLOBREF:
+    case SM_PUSH_SHARED_GLOBREF_DOUBLE: case SM_PUSH_SHARED_GLOBREF_LONGLONG: case SM_PUSH_SHARED_GLOBREF_DEC:
+    case SM_PUSH_SHARED_GLOBREF_ANY: return push_link({Link::global_variable, group(), op[1]}, 'v');
+    case SM_PUSH_LOCAL_GLOBREF_LV: case SM_PUSH_SHARED_GLOBREF_LV:
+      return push_link({Link::global_variable, group(), op[1]}, 'p');
+    case SM_PUSH_LOCAL_ARGREF: case SM_PUSH_LOCAL_ARGREF_DOUBLE: case SM_PUSH_LOCAL_ARGREF_LONGLONG:
+      if (op[1] >= frame_.variable_slot.size()) throw BadCode("a variable that doesn't exist");
+      emit(ins_GET_ARGUMENT, off(next_slot()), off(frame_.variable_slot[op[1]]), int32_t(pc_));
+      return push_result(unknown_type, false);
+    case SM_SQRT:
+      emit(ins_SQRT, off(own_slot(stack_.size() - 1)), off(slot_of(stack_.size() - 1)), int32_t(pc_));
+      pop();
+      return push_result(type_double, false);
+    case SM_PUSH_THIS: {
+      Operand o;
+      o.where = Operand::frame;
+      o.type = known_object;
+      o.of_variable = true;
+      push(o);
+      return;
+    }
+    case SM_PUSH_CONST_INT: return push_constant(node_integer(int16_t(op[1])));
+    case SM_PUSH_CONST_UINT: return push_constant(node_uint(op[1]));
+    case SM_PUSH_CONST_BOOL: return push_constant(make_node(op[1], flags_word, type_boolean));
+    case SM_PUSH_CONST_LONG: return push_constant(node_long(int32_t(operand32(op))));
+    case SM_PUSH_CONST_ULONG: return push_constant(node_ulong(operand32(op)));
+    case SM_PUSH_CONST_FLOAT: return push_constant(node_real(std::bit_cast<float>(operand32(op))));
+    case SM_PUSH_CONST_DOUBLE: case SM_PUSH_CONST_LONGLONG: return push_constant(pooled_number(op));
+    case SM_PUSH_CONST_ENUM: {
+      const bool own = class_kind(op[2]) == ClassKind::group;
+      return push_constant(node_enumerated(op[1], op[2], own ? group()->id : session_->typedef_group_id));
+    }
+    case SM_PUSH_NULL: return push_constant(node_null(op[1], op[1] >= 0x4000 ? group()->id : no_group));
+    case SM_PUSH_CONST_STRING: return push_pooled(op, type_string);
+    case SM_PUSH_CONST_DEC: return push_pooled(op, type_decimal);
+    case SM_PUSH_CONST_DATE: {                                  // only its copy tells that a constant is a datetime
+      const uint16_t* next = next_op(op);
+      return push_pooled(op, next && next[0] == SM_COPY_CONST_DATETIME ? type_datetime : type_date);
+    }
+    case SM_PUSH_CONST_TIME: return push_pooled(op, type_time);
+    case SM_PUSH_CONST_REF: case SM_PUSH_FUNC_CLASS: {
+      Operand o;
+      o.where = op[0] == SM_PUSH_CONST_REF ? Operand::offset : Operand::function;
+      o.kind = op[0] == SM_PUSH_CONST_REF ? 'd' : 'c';
+      o.value = int32_t(operand32(op));
+      push(o);
+      return;
+    }
+    case SM_AND: return arithmetic(ins_AND, type_boolean);
+    case SM_OR: return arithmetic(ins_OR, type_boolean);
+    case SM_NOT: return unary(ins_NOT, type_boolean);
+    case SM_JUMP: return jump_to(op[1] / 2);
+    case SM_JUMPTRUE: case SM_JUMPFALSE: return jump_if(op);
+    case SM_RETURN: return return_value(op);
+    case SM_CAT_STRING: case SM_CAT_BINARY: return concatenate(op);
+    case SM_ADD_ANY: return add_any(op);
+    case SM_PUSH_RESULT: return take_result(0);
+    case SM_POP_POP: case SM_POP_FREE: case SM_FREE_POP: case SM_FREE_FREE: return take_result(2);
+    case SM_POP_N_TIMES: return take_result(op[1]);
+    case SM_FREE_NODE_N: case SM_FREE_REF_PAK_N: return free_argument(op);
+    case SM_DIV_INT: case SM_DIV_UINT: case SM_DIV_LONG: case SM_DIV_ULONG: case SM_DIV_LONGLONG: case SM_BREAKPOINT:
+    case SM_EXIT_EMBEDDED:
+      return;
+    case SM_POP: case SM_FREE: case SM_LVALUE_EXPR: {
+      Operand& o = top();
+      if (o.where == Operand::temporary && !is_word(o.type)) {
+        const uint16_t slot = o.slot;
+        settle();
+        emit(o.kind == 'r' ? ins_FREE_REF : ins_DROP, off(slot), op[0] == SM_LVALUE_EXPR);
+      }
+      return pop();
+    }
+    case SM_DOT: case SM_DOT_DOUBLE: case SM_DOT_LONGLONG: case SM_DOT_DEC: case SM_DOT_ANY: return read_field(op);
+    case SM_DOT_LV: return field_place(op);
+    case SM_CALC_UNBOUNDED_ARRAY_BOUND: case SM_CALC_SIMPLE_ARRAY_BOUND: return subscript(op);
+    case SM_DUP_STACKED_LVALUE: return duplicate_target(op);
+    case SM_CREATE_EXT_OBJ: return create(op);
+    case SM_DOTFUNCCALL: case SM_DOTFUNCCALL_DOUBLE: case SM_DOTFUNCCALL_LONGLONG: case SM_DOTFUNCCALL_DEC:
+    case SM_DOTFUNCCALL_ANY: return call_object(op);
+    case SM_CLASS_CALL: case SM_CLASS_CALL_DOUBLE: case SM_CLASS_CALL_LONGLONG: case SM_CLASS_CALL_DEC:
+    case SM_CLASS_CALL_ANY: return call_function(op);
+    case SM_EVENTCALL: return general(op), after_general_call(stack_.size() - op[2]);
+    case SM_FREE_INV_METH_ARGS: return free_argument(op);
+    case SM_PUSH_TRY: {
+      flush();
+      const uint32_t at = emit(ins_PUSH_TRY);
+      jump(at, op[1] / 2, Fix::a);
+      return jump(at, op[2] / 2, Fix::b);
+    }
+    case SM_POP_TRY: flush(), emit(ins_POP_TRY); return;
+    case SM_GOSUB: flush(); return jump(emit(ins_GOSUB), op[1] / 2, Fix::c);
+    case SM_RETURN_SUB: flush(), emit(ins_RETURN_SUB); return;
+    default: break;
+  }
+  switch (opcode_info(op[0])->family) {
+    case OpFamily::retired: emit(ins_RAISE, 0, 0, err_damaged_code); return;
+    case OpFamily::copy: return copy_value(op);
+    case OpFamily::assign: return is_plain_assignment(op[0]) ? assign(op) : change(op);
+    default: return general(op);
+  }
+}
+
+// Everything without a form of its own: the operands go into their slots, and an ordinary function does the rest.
+void Decoder::general(const uint16_t* op) {
+  std::string takes, leaves;
+  expand_stack_use(op, takes, leaves);
+  size_t first = stack_.size() - takes.size();
+  const std::string_view pattern = opcode_info(op[0])->takes;
+  const size_t depth = stack_.size();
+  if (!pattern.empty() && (pattern[0] == '@' || pattern[0] == '&')) first = std::min(first, stack_.size() - op[1]);
+  const bool calls = can_call_out(op);
+  if (calls) settle();
+  flush(first);
+  if (calls) begin_loan();
+  emit(ins_GENERAL, off(next_slot()), op[0], int32_t(op - block_.code.data()));
+  if (calls) end_loan();
+  std::vector<Operand> kept(stack_.end() - takes.size(), stack_.end());
+  pop(takes.size());
+  for (size_t i = 0; i < leaves.size(); ++i) {
+    Operand o;
+    o.kind = leaves[i];
+    if (leaves[i] == 'a' || leaves[i] == 'l') o = kept[i];
+    else describe_made(o, op);
+    if (opcode_info(op[0])->name.starts_with("SM_INDEX") && o.kind == 'v') o.owns = kept[0].owns;
+    o.slot = next_slot();
+    stack_.push_back(o);
+  }
+  if (pattern.starts_with('@')) describe_made(stack_[depth - op[1]], op);
+}
+
+// ---- Pushes
+
+void Decoder::push_variable(const uint16_t* op) {
+  if (op[1] >= frame_.variable_slot.size()) throw BadCode("a variable that doesn't exist");
+  Operand o;
+  o.where = Operand::frame;
+  o.slot = frame_.variable_slot[op[1]];
+  o.type = known_[o.slot];
+  if (o.type == known_reference) throw BadCode("a reference is read as a value");
+  o.of_variable = true;
+  o.foreign = shared_[o.slot] && !is_word(o.type);
+  push(o);
+}
+
+void Decoder::push_variable_place(const uint16_t* op) {
+  push_variable(op);
+  top().where = Operand::variable;
+  top().kind = 'p';
+}
+
+void Decoder::push_link(const Link& link, char kind) {
+  if (link.kind == Link::shared_variable && link.number >= link.group->shared.entries.size())
+    throw BadCode("a shared variable that doesn't exist");
+  if (link.kind == Link::global_variable && link.number >= link.group->globals.size())
+    throw BadCode("a global variable that doesn't exist");
+  const int32_t number = int32_t(link_number(link));
+  const uint16_t type = link.kind == Link::shared_variable ? known_type(link.group->shared.entries[link.number].node)
+                                                           : unknown_type;
+  if (kind == 'v') {
+    emit(ins_GET_VARIABLE, off(next_slot()), 0, number);
+    push_result(type);
+    top().foreign = !is_word(type);
+    return;
+  }
+  Operand o;
+  o.where = Operand::link;
+  o.kind = kind;
+  o.value = number;
+  o.type = type;
+  push(o);
+}
+
+void Decoder::push_constant(const OBDATA& value) {
+  Operand o;
+  o.type = known_type(value);
+  o.where = Operand::constant;
+  o.node = value;
+  const int hidden = hidden_slot(value);
+  if (hidden >= 0) {
+    o.where = Operand::frame;
+    o.slot = uint16_t(hidden);
+    o.of_variable = true;
+  } else if (value.type < type_code_count && flags_of_type(value.type) != flags_heap && !value.is_null()) {
+    o.where = Operand::number;
+    o.value = int32_t(value.u);
+  }
+  push(o);
+}
+
+void Decoder::push_pooled(const uint16_t* op, uint16_t type) {
+  const uint32_t reference = operand32(op);
+  void* payload = payload_constant(pool(reference), reference, type);
+  if (!payload) throw BadCode("a constant lies outside its pool");
+  push_constant(node_pointer(payload, type, mark_borrowed));
+}
+
+// ---- Arithmetic and comparison
+
+void Decoder::arithmetic(InsCode ins, uint16_t type, int sign) {
+  const size_t right = stack_.size() - 1, left = right - 1;
+  const uint16_t result = own_slot(left);
+  const Operand& r = stack_[right];
+  if (sign && r.where == Operand::number && r.value != INT32_MIN) {
+    const InsCode add = InsCode(sign > 0 ? ins + 1 : ins - 1);
+    emit(add, off(result), off(slot_of(left)), sign * r.value);
+  } else {
+    const uint16_t a = slot_of(left), b = slot_of(right);
+    emit(ins, off(result), off(a), int32_t(off(b)));
+  }
+  pop(2);
+  push_result(type);
+}
+
+void Decoder::unary(InsCode ins, uint16_t type) {
+  const size_t i = stack_.size() - 1;
+  emit(ins, off(own_slot(i)), off(slot_of(i)));
+  pop();
+  push_result(type);
+}
+
+void Decoder::convert(const uint16_t* op, InsCode ins, uint16_t type) {
+  if (!op[1] || op[1] > stack_.size()) throw BadCode("a conversion reaches below the stack");
+  const size_t i = stack_.size() - op[1];
+  Operand& o = stack_[i];
+  const uint16_t own = own_slot(i);
+  const uint16_t from = slot_of(i);
+  emit(ins, off(own), off(from));
+  o = Operand();
+  o.slot = own;
+  o.type = type;
+  if (op[1] == 1) movable_ = int64_t(code_.code.size()) - 1;
+}
+
+void Decoder::compare(const uint16_t* op, InsCode relation, uint16_t type) {
+  if (!hooked_ && counting_loop(op, relation, type)) return;
+  const size_t right = stack_.size() - 1, left = right - 1;
+  const uint16_t* next = next_op(op);
+  const bool forward = next && next[0] == SM_JUMPFALSE && next[1] / 2 > pc_;
+  const bool back = next && next[0] == SM_JUMPTRUE && next[1] / 2 <= pc_;
+  const bool number = stack_[right].where == Operand::number && hidden_slot(node_long(stack_[right].value)) < 0;
+  const uint16_t result = own_slot(left);
+  const uint16_t a = slot_of(left);
+  if (hooked_ || !(forward || back)) {
+    const uint16_t b = slot_of(right);
+    emit(relation, off(result), off(a), int32_t(off(b)));
+    pop(2);
+    return push_result(type_boolean);
+  }
+  const int32_t c = number ? stack_[right].value : int32_t(off(slot_of(right)));
+  pop(2);
+  flush();
+  const int form = (forward ? jump_not : jump_back) + (number ? with_number : 0);
+  jump(emit(InsCode(relation + form), off(a), 0, c), next[1] / 2, Fix::b);
+  skip_to(next + 2);
+}
+
+// The end of a for loop: compares the variable with its limit, steps it by one, and goes back.
+bool Decoder::counting_loop(const uint16_t* op, InsCode relation, uint16_t type) {
+  constexpr int per_type = ins_ADD_UINT - ins_ADD_INT;
+  const int which = type == type_integer ? 0 : type == type_uint ? 1 : type == type_long ? 2 : type == type_ulong ? 3 : 4;
+  static constexpr uint16_t increments[] = {SM_INCR_INT, SM_INCR_UINT, SM_INCR_LONG, SM_INCR_ULONG, SM_INCR_LONGLONG};
+  static constexpr InsCode below[] = {ins_LT_INT, ins_LT_UINT, ins_LT_LONG, ins_LT_ULONG, ins_LT_LONGLONG};
+  if (!is_whole(type) || relation != below[which] || stack_.size() != 2) return false;
+  const uint16_t* place = next_op(op);
+  if (!place || place[0] != SM_PUSH_LOCAL_VAR_LV || place[1] >= frame_.variable_slot.size()) return false;
+  const uint16_t* step = next_op(place);
+  if (!step || step[0] != increments[which] || step[1]) return false;
+  const uint16_t* again = next_op(step);
+  if (!again || again[0] != SM_JUMPTRUE || again[1] / 2 > pc_) return false;
+  const Operand &variable = stack_[0], &limit = stack_[1];
+  if (variable.where != Operand::frame || variable.slot != frame_.variable_slot[place[1]] || variable.type != type) return false;
+  const uint16_t a = variable.slot;
+  const bool number = limit.where == Operand::number;
+  const int32_t c = number ? limit.value : int32_t(off(slot_of(1)));
+  pop(2);
+  const InsCode next = InsCode((number ? ins_NEXTI_INT : ins_NEXT_INT) + which * per_type);
+  jump(emit(next, off(a), 0, c), again[1] / 2, Fix::b);
+  skip_to(again + 2);
+  return true;
+}
+
+// ---- Control
+
+void Decoder::jump_if(const uint16_t* op) {
+  const uint16_t condition = slot_of(stack_.size() - 1);
+  pop();
+  flush();
+  jump(emit(op[0] == SM_JUMPTRUE ? ins_JUMP_TRUE : ins_JUMP_FALSE, off(condition)), op[1] / 2, Fix::c);
+}
+
+// The comparison that leads out of the loop which begins here, behind at most a few sums; or nothing.
+std::optional<uint32_t> Decoder::test_of_loop(uint32_t head) const {
+  for (uint32_t at = head; at < std::min(head + 4, uint32_t(code_.code.size())); ++at) {
+    const InsCode code = ins_code(code_.code[at].label);
+    const int form = relation_form(code);
+    if (form == jump_not || form == jump_not + with_number) return at;
+    constexpr InsCode reads[] = {ins_MOVE, ins_GET_FIELD, ins_GET_FIELD_AS, ins_GET_ARGUMENT, ins_GET_ITEM, ins_GET_ITEM_AS};
+    if (!is_sum(code) && !std::ranges::count(reads, code)) break;
+  }
+  return {};
+}
+
+// A jump back to a test that leads out of the loop repeats the test here, the other way round.
+void Decoder::jump_to(uint32_t target) {
+  flush();
+  if (target > pc_) return jump(emit(ins_JUMP), target, Fix::c);
+  const uint32_t head = uint32_t(where_[target]);
+  if (const std::optional<uint32_t> last = hooked_ ? std::nullopt : test_of_loop(head)) {
+    for (uint32_t at = head; at < *last; ++at) {
+      code_.code.push_back(Ins(code_.code[at]));
+      code_.at.push_back(At(code_.at[at]));
+    }
+    const Ins test = code_.code[*last];
+    const auto leads = std::find_if(fixes_.begin(), fixes_.end(), [&](const Fix& f) { return f.at == *last; });
+    const uint32_t out = leads->target;
+    const uint32_t at = emit(InsCode(ins_code(test.label) + jump_back - jump_not), test.a, 0, test.c);
+    const int32_t distance = int32_t(*last) + 1 - int32_t(at);
+    if (distance != int16_t(distance)) throw BadCode("a loop is too long");
+    code_.code[at].b = uint16_t(distance);
+    if (out != next_) jump(emit(ins_JUMP), out, Fix::c);
+    return;
+  }
+  jump(emit(ins_JUMP_BACK), target, Fix::c);
+}
+
+void Decoder::return_value(const uint16_t* op) {
+  if (op[2]) {
+    emit(ins_RAISE, 0, 0, err_no_result);
+    return;
+  }
+  if (!op[1]) {
+    emit(ins_RETURN, 0, ends_simply());
+    return;
+  }
+  const uint16_t slot = slot_of(stack_.size() - 1);
+  const Operand o = top();
+  const bool real = routine_.return_type == type_real || routine_.return_type == type_double;
+  const bool number = ends_simply() && (is_word(o.type) || o.type == unknown_type);
+  emit(!number ? ins_RETURN_ANY : real || !is_word(o.type) ? ins_RETURN_CHECKED : ins_RETURN_NUMBER, off(slot), o.of_variable);
+  pop();
+}
+
+// ---- Strings and copies
+
+void Decoder::concatenate(const uint16_t* op) {
+  const uint16_t* next = next_op(op);
+  if (!next || next[0] < SM_POP_POP || next[0] > SM_FREE_FREE) throw BadCode("a concatenation whose result is left");
+  const size_t right = stack_.size() - 1, left = right - 1;
+  const bool blobs = op[0] == SM_CAT_BINARY;
+  const uint16_t* assignment = next_op(next);
+  const bool stored = assignment && assignment[0] == (blobs ? SM_ASSIGN_BLOB : SM_ASSIGN_STRING) && left == 1;
+  if (stored && stack_[0].where != Operand::variable && !stack_[0].notify && stack_[left].foreign) return append(assignment);
+  const uint16_t result = own_slot(left), b = slot_of(right), a = slot_of(left);
+  const uint32_t how = (stack_[left].of_variable ? join_left_stays : 0) | (stack_[right].of_variable ? join_right_stays : 0) |
+                       (blobs ? join_blobs : 0);
+  if (stored && stack_[0].where == Operand::variable) {
+    emit(ins_APPEND, off(stack_[0].slot), off(a), off(b), how);
+    pop(3);
+    return skip_to(assignment + 2);
+  }
+  emit(ins_CAT, off(result), off(a), off(b), how);
+  pop(2);
+  push_result(blobs ? type_blob : type_string, false);
+  skip_to(next + 1);
+}
+
+// The stack holds a target, what may be its own value, and what is to follow that.
+void Decoder::append(const uint16_t* assignment) {
+  const Operand& target = stack_[0];
+  if (target.where == Operand::field) {
+    settle();
+    field_ = target.reference;
+    emit(ins_APPEND_FIELD, off(stack_[1].slot), off(target.slot), uint32_t(target.value), assignment[0]);
+  } else {
+    flush();
+    emit(ins_APPEND_PLACE, off(target.slot), 0, int32_t(assignment - block_.code.data()));
+  }
+  pop(3);
+  skip_to(assignment + 2);
+}
+
+void Decoder::add_any(const uint16_t* op) {
+  const uint16_t* next = next_op(op);
+  if (next && next[0] == SM_ASSIGN_ANY && stack_.size() == 3 && !is_word(top().type)) {
+    const bool variable = stack_[0].where == Operand::variable;
+    flush(variable);
+    emit(ins_APPEND_ANY, off(stack_[1].slot), off(stack_[0].slot), !variable);
+  }
+  general(op);
+}
+
+// Values know whether they are their holder's own, and whoever keeps one copies it then. So copies need only be made of
+// what can be changed in place.
+void Decoder::copy_value(const uint16_t* op) {
+  const uint16_t* next = next_op(op);
+  switch (op[0]) {
+    case SM_COPY_ARRAY_INSTANCE: if (next && next[0] == SM_ASSIGN_ARRAY) return; break;
+    case SM_COPY_LVALUE_BINARY: if (next && next[0] == SM_ASSIGN_BLOB) return; break;
+    case SM_COPY_LVALUE_ANY: if (next && next[0] == SM_ASSIGN_ANY) return; break;
+    case SM_COPY_STRUCTURE_INSTANCE: break;
+    default: return;
+  }
+  const uint16_t type = top(op[1] - 1).type;
+  general(op);
+  top(op[1] - 1).type = type;
+  top(op[1] - 1).foreign = type != known_array;
+}
+
+}  // namespace kx

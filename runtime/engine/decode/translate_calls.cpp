@@ -1,0 +1,185 @@
+// From p-code to the loop's instructions: calls, their results, and creating objects.
+#include <cstring>
+
+#include "runtime/classes/classes.h"
+#include "runtime/engine/calls/from_scripts.h"
+#include "runtime/engine/decode/decode.h"
+#include "runtime/engine/rebind.h"
+
+namespace kx {
+namespace {
+
+constexpr uint16_t class_systemfunctions = 16580;
+
+template <class T>
+T read_record(const ConstPool& pool, uint32_t reference) {
+  const uint8_t* data = pool.at(reference, sizeof(T));
+  if (!data) throw BadCode("a reference lies outside its pool");
+  T record;
+  std::memcpy(&record, data, sizeof record);
+  return record;
+}
+
+}  // namespace
+
+// Signatures number the types of a call's arguments. An argument of unknown type is compared when the call is made: the
+// call then has a number that no routine has. It isn't 0, which stands for routines that aren't decoded yet.
+uint16_t Decoder::signature(size_t arguments) const {
+  const uint16_t no_match = uint16_t(unknown_signature + std::min<size_t>(arguments, 0xFF));
+  std::vector<uint16_t> types;
+  for (size_t i = stack_.size() - arguments; i < stack_.size(); ++i) {
+    const Operand& o = stack_[i];
+    if (o.kind == 'v' && o.type == unknown_type) return no_match;
+    types.push_back(o.kind == 'r' ? uint16_t(known_reference) : o.type);
+  }
+  const uint16_t number = signature_number(types);
+  return number ? number : no_match;
+}
+
+// A value that lies on the stack during a call may belong to a variable that the called routine changes.
+void Decoder::begin_loan() {
+  loan_ = std::any_of(stack_.begin(), stack_.end(), [](const Operand& o) {
+    if (o.where == Operand::field) return o.foreign;             // nothing holds its object yet
+    return o.kind == 'i' || (o.foreign && o.kind == 'v' && (o.where == Operand::temporary || o.where == Operand::frame));
+  });
+  if (loan_) emit(ins_LEND);
+}
+
+void Decoder::end_loan() {
+  if (loan_) emit(ins_RETURN_LOAN);
+}
+
+void Decoder::call_object(const uint16_t* op) {
+  const size_t arguments = op[3], object = stack_.size() - 1 - arguments;
+  if (op[4] & 3) return general(op), after_general_call(object);      // posted, or found by name
+  const CallRef call = read_record<CallRef>(pool(operand32(op)), operand32(op));
+  settle(object);
+  flush(object + 1);                                // fields passed by reference
+  const uint16_t sig = signature(arguments), target = object_slot(object), first = own_slot(object);
+  begin_loan();
+  if (call.type == no_class) {
+    emit(target ? ins_CALL : ins_CALL_OWN, off(first), call.slot, sig, off(target));
+  } else {
+    emit(ins_CALL_CLASS, off(first), call.slot, sig, off(target));
+    emit_word(int32_t(link_number({Link::object_class, group(), call.type})));
+  }
+  result_call_ = int32_t(code_.code.size() - 1);
+  end_loan();
+  after_call(first, unknown_type);
+}
+
+// The handler has released the arguments.
+void Decoder::after_general_call(size_t first) {
+  for (size_t i = first; i < stack_.size(); ++i) stack_[i].where = Operand::released;
+  result_slot_ = own_slot(first);
+  result_type_ = unknown_type;
+}
+
+void Decoder::after_call(uint16_t result_slot, uint16_t type) {
+  result_slot_ = result_slot;
+  result_type_ = type;
+}
+
+// The result of the last call comes in the place of as many slots, which the call has done with.
+void Decoder::take_result(size_t drop) {
+  for (size_t i = 0; i < drop; ++i)                 // what was only lent to it, and not freed by the code
+    if (top(i).where == Operand::temporary && top(i).owns && top(i).slot != result_slot_) emit(ins_DROP, off(top(i).slot));
+  pop(drop);
+  const uint16_t own = next_slot();
+  if (result_slot_ != own) emit(ins_MOVE_OUT, off(own), off(result_slot_));
+  push_result(result_type_, false);
+  top().owns = result_type_ == unknown_type;
+  top().call = std::exchange(result_call_, -1);
+}
+
+void Decoder::free_argument(const uint16_t* op) {
+  Operand& o = top(op[1] - 1);
+  if (o.where == Operand::released || (o.where == Operand::temporary && is_word(o.type) && o.kind == 'v')) return;
+  if (o.where == Operand::temporary) emit(op[0] == SM_FREE_REF_PAK_N ? ins_FREE_REF : ins_DROP, off(o.slot));
+  o.where = Operand::released;
+}
+
+void Decoder::call_function(const uint16_t* op) {
+  const Operand function = top();
+  if (op[3] & 1) {
+    const size_t first = stack_.size() - 1 - op[2];
+    if (function.where != Operand::function) throw BadCode("a call without its function's class");
+    return general(op), after_general_call(first);
+  }
+  if (function.where != Operand::function) throw BadCode("a call without its function's class");
+  pop();
+  if (uint32_t(function.value) >> 16 == class_systemfunctions) call_native(op);
+  else call_global(op, uint32_t(function.value));
+}
+
+// Built-in functions read their arguments where they lie; the call releases them.
+void Decoder::call_native(const uint16_t* op) {
+  const size_t arguments = op[2], begin = stack_.size() - arguments;
+  const BuiltIn function = find_built_in(session_, class_systemfunctions, op[1]);
+  settle();
+  flush(begin);
+  const uint16_t first = own_slot(begin);
+  begin_loan();
+  for (size_t i = begin; const Parameter& p : function.parameters) {
+    if (i == stack_.size() || (stack_[i].kind == 'r') != (p.mode() == Parameter::by_reference))
+      throw BadCode("a built-in function gets other arguments");
+    const Operand& o = stack_[i++];
+    const bool same = p.type < type_code_count && (o.type == p.type || (is_numeric(o.type) && is_numeric(p.type)));
+    const bool known = same && o.kind == 'v' && !p.is_array();
+    if (!known && p.type != type_any) emit(ins_CHECK_ARGUMENT, off(o.slot), p.type, p.is_array());
+  }
+  emit(ins_CALL_NATIVE, off(first), uint32_t(arguments), op[1]);
+  emit_pointer(reinterpret_cast<const void*>(function.address));
+  if (function.known_type != unknown_type) code_.code.back().a = function.known_type;
+  end_loan();
+  for (size_t i = begin; i < stack_.size(); ++i) stack_[i].where = Operand::released;
+  after_call(first, function.return_type ? function.known_type : unknown_type);
+}
+
+// The arguments lie one slot higher than usual, so that the routine has its slot 0.
+void Decoder::call_global(const uint16_t* op, uint32_t function) {
+  const size_t arguments = op[2], begin = stack_.size() - arguments;
+  for (size_t i = 0; i < begin; ++i) settle_operand(i);
+  const uint16_t sig = signature(arguments), first = own_slot(begin);
+  for (size_t i = stack_.size(); i-- > begin;) {
+    Operand& o = stack_[i];
+    const uint16_t to = uint16_t(own_slot(i) + 1);
+    if (just_made(o)) {
+      send_last_to(to);
+      movable_ = -1;
+    } else if (o.where == Operand::temporary) {
+      emit(ins_MOVE_OUT, off(to), off(o.slot));
+    } else {
+      move_to(i, to);
+    }
+    o.where = Operand::temporary;
+    o.of_variable = false;
+    o.slot = to;
+  }
+  begin_loan();
+  Link link{Link::function, routine_.group, uint16_t(function), op[1], routine_.class_id};
+  result_call_ = int32_t(emit(ins_CALL_GLOBAL, off(first), sig, int32_t(link_number(link))));
+  end_loan();
+  after_call(first, unknown_type);
+}
+
+void Decoder::create(const uint16_t* op) {
+  struct ClassRef {
+    uint32_t name;
+    uint16_t type;
+  };
+  const uint32_t reference = operand32(op);
+  const uint8_t* data = pool(reference).at(reference, 6);
+  if (!data) throw BadCode("a class reference lies outside its pool");
+  uint16_t type;
+  std::memcpy(&type, data + offsetof(ClassRef, type), sizeof type);
+  settle();
+  begin_loan();
+  const uint16_t* next = next_op(op);
+  const bool kept = next && next[0] == SM_ASSIGN_OBINST && !stack_.empty() && top().where == Operand::variable;
+  emit(ins_CREATE, off(next_slot()), !kept, int32_t(link_number({Link::object_class, group(), type})));
+  end_loan();
+  push_result(known_object, false);
+}
+
+}  // namespace kx

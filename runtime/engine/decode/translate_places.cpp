@@ -1,0 +1,354 @@
+// From p-code to the loop's instructions: fields, array items, and whatever stores.
+#include <cstring>
+
+#include "runtime/classes/classes.h"
+#include "runtime/engine/decode/decode.h"
+#include "runtime/engine/rebind.h"
+
+namespace kx {
+namespace {
+
+// Numbers that one assignment instruction may store into each other's places.
+int width_of(uint16_t type) {
+  switch (type) {
+    case type_integer: case type_uint: case type_boolean: case type_character: case known_enumerated: return 16;
+    case type_long: case type_ulong: case type_objhandle: return 32;
+    case type_real: return 33;
+    case type_longlong: return 64;
+    case type_double: return 65;
+    default: return 0;
+  }
+}
+
+// The type that an opcode works on, if it is a number held in the value word.
+uint16_t number_type(uint16_t op) {
+  switch (op) {
+    case SM_ASSIGN_INT: case SM_INCR_INT: case SM_DECR_INT: case SM_ADDASSIGN_INT: case SM_SUBASSIGN_INT:
+    case SM_MULTASSIGN_INT: return type_integer;
+    case SM_ASSIGN_UINT: case SM_INCR_UINT: case SM_DECR_UINT: case SM_ADDASSIGN_UINT: case SM_SUBASSIGN_UINT:
+    case SM_MULTASSIGN_UINT: return type_uint;
+    case SM_ASSIGN_LONG: case SM_INCR_LONG: case SM_DECR_LONG: case SM_ADDASSIGN_LONG: case SM_SUBASSIGN_LONG:
+    case SM_MULTASSIGN_LONG: return type_long;
+    case SM_ASSIGN_ULONG: case SM_INCR_ULONG: case SM_DECR_ULONG: case SM_ADDASSIGN_ULONG: case SM_SUBASSIGN_ULONG:
+    case SM_MULTASSIGN_ULONG: return type_ulong;
+    case SM_ASSIGN_LONGLONG: case SM_INCR_LONGLONG: case SM_DECR_LONGLONG: case SM_ADDASSIGN_LONGLONG:
+    case SM_SUBASSIGN_LONGLONG: case SM_MULTASSIGN_LONGLONG: return type_longlong;
+    case SM_ASSIGN_FLOAT: case SM_ADDASSIGN_FLOAT: case SM_SUBASSIGN_FLOAT: case SM_MULTASSIGN_FLOAT: return type_real;
+    case SM_ASSIGN_DOUBLE: case SM_ADDASSIGN_DOUBLE: case SM_SUBASSIGN_DOUBLE: case SM_MULTASSIGN_DOUBLE:
+      return type_double;
+    case SM_ASSIGN_ENUM: return known_enumerated;
+    default: return unknown_type;
+  }
+}
+
+// The instruction that computes the new value, for types whose steps and compound assignments are plain arithmetic.
+InsCode change_ins(uint16_t op) {
+  switch (op) {
+#define WHOLE(T)                                                        \
+  case SM_INCR_##T: case SM_DECR_##T: return ins_ADDI_##T;              \
+  case SM_ADDASSIGN_##T: return ins_ADD_##T;                            \
+  case SM_SUBASSIGN_##T: return ins_SUB_##T;                            \
+  case SM_MULTASSIGN_##T: return ins_MULT_##T;
+#define REAL(T)                                                         \
+  case SM_ADDASSIGN_##T: return ins_ADD_##T;                            \
+  case SM_SUBASSIGN_##T: return ins_SUB_##T;                            \
+  case SM_MULTASSIGN_##T: return ins_MULT_##T;
+    WHOLE(INT) WHOLE(UINT) WHOLE(LONG) WHOLE(ULONG) WHOLE(LONGLONG) REAL(FLOAT) REAL(DOUBLE)
+#undef WHOLE
+#undef REAL
+    default: return ins_EXIT;
+  }
+}
+
+bool is_decrement(uint16_t op) { return (op >= SM_DECR_INT && op <= SM_DECR_DOUBLE) || op == SM_DECR_LONGLONG; }
+
+}  // namespace
+
+// ---- Fields
+
+uint16_t Decoder::field_index(const Operand& offset) const {
+  const uint8_t* data = pool(uint32_t(offset.value)).at(uint32_t(offset.value), 6);
+  if (!data || offset.where != Operand::offset) throw BadCode("a field reference lies outside its pool");
+  uint16_t index;
+  std::memcpy(&index, data + 4, 2);
+  return index;
+}
+
+// The routine's own class is known; other objects may be of any class below the declared one.
+uint16_t Decoder::field_type(const Operand& object, uint16_t field) const {
+  if (object.where != Operand::frame || object.slot || !routine_.type) return unknown_type;
+  if (routine_.type->runtime && changed_since(*routine_.type->runtime, *routine_.group)) return unknown_type;
+  const std::vector<OBDATA>& image = routine_.type->image;
+  return field < image.size() ? known_type(image[field]) : unknown_type;
+}
+
+// The field or item that the last instruction reads counts as such a number only if the run makes sure of it.
+bool Decoder::make_read_as(uint16_t type) {
+  Ins& read = code_.code.back();
+  const bool field = read.label == ins_labels[ins_GET_FIELD];
+  if (!field && read.label != ins_labels[ins_GET_ITEM]) return false;
+  read.label = ins_labels[field ? ins_GET_FIELD_AS : ins_GET_ITEM_AS];
+  read.c1 = type;
+  return true;
+}
+
+void Decoder::read_field(const uint16_t* op) {
+  const size_t i = stack_.size() - 2;
+  const uint16_t index = field_index(top());
+  field_ = uint32_t(top().value);
+  uint16_t type = field_type(stack_[i], index);
+  const uint16_t result = own_slot(i), object = object_slot(i);
+  emit(ins_GET_FIELD, off(result), off(object), index, 0);
+  if (type == unknown_type && (op[0] == SM_DOT_DOUBLE || op[0] == SM_DOT_LONGLONG))
+    make_read_as(type = op[0] == SM_DOT_DOUBLE ? type_double : type_longlong);
+  pop(2);
+  push_result(type);
+  top().foreign = !is_word(type);
+}
+
+void Decoder::field_place(const uint16_t* op) {
+  const size_t i = stack_.size() - 2;
+  Operand field;
+  field.where = Operand::field;
+  field.kind = 'r';
+  field.value = field_index(top());
+  field.reference = uint32_t(top().value);
+  field.notify = op[1] == 2;
+  field.type = field_type(stack_[i], uint16_t(field.value));
+  field.slot = object_slot(i);
+  field.foreign = stack_[i].foreign;
+  pop(2);
+  if (op[1]) push(field);
+}
+
+// ---- Array items
+
+// A subscript and the instruction that uses it are one step, unless the array is of several dimensions.
+void Decoder::subscript(const uint16_t* op) {
+  const uint16_t* next = next_op(op);
+  const size_t array = stack_.size() - 2;
+  // Reading an unbounded array without a check makes it grow.
+  const bool bounded = op[0] == SM_CALC_SIMPLE_ARRAY_BOUND;
+  const uint16_t use = next ? next[0] : uint16_t(SM_NOOP);
+  bool reads = false;
+  switch (use) {
+    case SM_INDEX_ERR_CHK: case SM_INDEX_ERR_CHK_DBL: case SM_INDEX_ERR_CHK_LONGLONG: reads = true; break;
+    case SM_INDEX: case SM_INDEX_DOUBLE: case SM_INDEX_LONGLONG: reads = bounded; break;
+    default: break;
+  }
+  if (hooked_ || !(reads || use == SM_INDEX_LV) || stack_[array].owns) return general(op);
+  const uint16_t item = item_type(stack_[array]);
+  const uint16_t result = own_slot(array), from = slot_of(array);
+  if (reads) {
+    const uint16_t index = slot_of(array + 1);
+    emit(ins_GET_ITEM, off(result), off(from), off(index), 0);
+    if (item != unknown_type) make_read_as(item);
+    pop(2);
+    push_result(item);
+    top().foreign = !is_word(item);
+  } else {
+    Operand place;
+    place.where = Operand::item;
+    place.kind = 'i';
+    place.type = item;
+    place.slot = from;
+    place.index = slot_of(array + 1);
+    place.wide = stack_[array + 1].where == Operand::temporary;
+    pop(2);
+    push(place);
+  }
+  skip_to(next + 1);
+}
+
+uint16_t Decoder::item_type(const Operand& array) const {
+  if (array.where != Operand::frame || array.type != known_array || !array.slot) return unknown_type;
+  const uint16_t type = frame_.initial[array.slot - 1].type;
+  return type < type_code_count && is_word(type) ? type : unknown_type;
+}
+
+// ---- Assignments
+
+void Decoder::assign(const uint16_t* op) {
+  const Operand& target = top(1);
+  const uint16_t type = number_type(op[0]);
+  if (target.where == Operand::variable) return assign_variable(op);
+  if (target.where == Operand::field) return assign_field(op);
+  const bool word = type != unknown_type && width_of(type);
+  if (word && target.where == Operand::link) {
+    emit(ins_SET_VARIABLE, off(slot_of(stack_.size() - 1)), type, target.value);
+    return pop(2);
+  }
+  if (word && target.where == Operand::item) {
+    emit(ins_SET_ITEM, off(slot_of(stack_.size() - 1)), off(target.slot), off(target.index), type);
+    return pop(2);
+  }
+  general(op);
+}
+
+void Decoder::assign_variable(const uint16_t* op) {
+  const uint16_t variable = top(1).slot, type = number_type(op[0]);
+  if (type != unknown_type) {
+    if (width_of(known_[variable]) != width_of(type)) throw BadCode("an assignment of another type");
+    return assign_word(op, variable);
+  }
+  const uint16_t value = slot_of(stack_.size() - 1);
+  const bool of_variable = top().of_variable;
+  const bool object = op[0] == SM_ASSIGN_OBINST && known_[variable] == known_object;
+  const bool sure = top().type == known_object;
+  pop(2);
+  before_change(variable);
+  if (object && sure) {
+    emit(ins_ASSIGN_OBJECT, off(variable), off(value));
+  } else {
+    settle();
+    emit(object ? ins_ASSIGN_CHECKED : ins_ASSIGN, off(variable), off(value), op[0], of_variable);
+  }
+}
+
+void Decoder::assign_word(const uint16_t* op, uint16_t variable) {
+  Operand value = top();
+  const uint16_t declared = known_[variable];
+  // An instruction that fails has a result, too, which a clause mustn't find in the variable.
+  const bool made = just_made(value) && !has_try_ && declared != known_enumerated &&
+                    (value.type == declared || (value.type == unknown_type && make_read_as(declared)));
+  const size_t before = code_.code.size();
+  if (value.where == Operand::constant && value.type != declared) {
+    value.slot = slot_of(stack_.size() - 1);
+    value.where = Operand::temporary;
+  }
+  pop(2);
+  before_change(variable);
+  if (value.where == Operand::constant) return emit_constant(variable, value.node);
+  if (value.where == Operand::number && declared < type_code_count) {
+    emit(ins_LOAD, off(variable), declared, value.value);
+  } else if (made && code_.code.size() == before) {
+    send_last_to(variable);
+    movable_ = -1;
+  } else if (value.where == Operand::number) {
+    emit(ins_LOAD, off(next_slot()), number_type(op[0]), value.value);
+    emit(ins_STORE, off(variable), off(next_slot()));
+  } else {
+    emit(value.type == declared && declared != known_enumerated ? ins_MOVE : ins_STORE, off(variable), off(value.slot));
+  }
+}
+
+// x = x + y, where x is a field: the two instructions that have made the sum become one that stores it, too.
+bool Decoder::adds_to_field() {
+  const Operand& field = top(1);
+  if (!just_made(top()) || code_.code.size() < 2) return false;
+  const Ins sum = code_.code.back();
+  Ins& read = code_.code.end()[-2];
+  if (sum.label != ins_labels[ins_ADD_LONG] || sum.b != sum.a || sum.c == sum.a) return false;
+  if (read.label != ins_labels[ins_GET_FIELD] || read.a != sum.a || read.b != off(field.slot) || read.c0 != field.value) return false;
+  read.label = ins_labels[ins_ADD_FIELD_LONG];
+  read.a = uint16_t(sum.c);
+  read.c1 = type_long;
+  code_.code.pop_back();
+  code_.at.pop_back();
+  movable_ = -1;
+  return true;
+}
+
+void Decoder::assign_field(const uint16_t* op) {
+  const uint16_t type = number_type(op[0]);
+  const uint16_t value = slot_of(stack_.size() - 1);
+  const Operand& field = top(1);
+  const uint32_t reference = field_ = field.reference;
+  if (type == type_long && !field.notify && adds_to_field()) return pop(2);
+  if (type != unknown_type && !field.notify) {
+    emit(ins_SET_FIELD, off(value), off(field.slot), uint32_t(field.value), is_word(field.type) ? field.type : type);
+    return pop(2);
+  }
+  const uint32_t how = op[0] | uint32_t(field.notify && op[0] != SM_ASSIGN_ARRAY) << 14 | uint32_t(top().of_variable) << 15;
+  const uint16_t object = field.slot;
+  const uint32_t index = uint32_t(field.value);
+  const Operand kept = top();
+  pop();
+  settle();
+  push(kept);
+  field_ = reference;
+  emit(ins_ASSIGN_FIELD, off(value), off(object), index, how);
+  pop(2);
+}
+
+// Increments and compound assignments.
+void Decoder::change(const uint16_t* op) {
+  const bool has_value = opcode_info(op[0])->takes == "tv";
+  const Operand target = top(has_value);
+  const InsCode ins = change_ins(op[0]);
+  if (target.where == Operand::variable) return change_variable(op, has_value);
+  const bool field = target.where == Operand::field && !target.notify;
+  if (ins == ins_EXIT || !(field || target.where == Operand::link)) return general(op);
+  const uint16_t value = has_value ? slot_of(stack_.size() - 1) : 0;
+  field_ = target.reference;
+  const uint16_t result = uint16_t(own_slot(stack_.size()) + 1), type = number_type(op[0]);
+  const InsCode grow = ins == ins_ADD_DOUBLE                           ? ins_ADD_FIELD_DOUBLE
+                       : ins == ins_SUB_DOUBLE                         ? ins_SUB_FIELD_DOUBLE
+                       : ins == ins_SUB_LONG                           ? ins_SUB_FIELD_LONG
+                       : ins == ins_ADD_LONG || ins == ins_ADDI_LONG ? ins_ADD_FIELD_LONG
+                                                                     : ins_EXIT;
+  if (field && grow != ins_EXIT) {
+    if (!has_value) emit(ins_LOAD, off(result), type, is_decrement(op[0]) ? -1 : 1);
+    emit(grow, off(has_value ? value : result), off(target.slot), uint32_t(target.value), type);
+    return pop(1 + has_value);
+  }
+  if (field) emit(ins_GET_FIELD, off(result), off(target.slot), uint32_t(target.value), 0);
+  else emit(ins_GET_VARIABLE, off(result), 0, target.value);
+  emit(ins, off(result), off(result), has_value ? int32_t(off(value)) : is_decrement(op[0]) ? -1 : 1);
+  if (field) emit(ins_SET_FIELD, off(result), off(target.slot), uint32_t(target.value), type);
+  else emit(ins_SET_VARIABLE, off(result), type, target.value);
+  pop(1 + has_value);
+}
+
+void Decoder::change_variable(const uint16_t* op, bool has_value) {
+  const uint16_t variable = top(has_value).slot, type = number_type(op[0]);
+  const InsCode ins = change_ins(op[0]);
+  if (ins != ins_EXIT && known_[variable] != type) throw BadCode("a compound assignment of another type");
+  const Operand operand = top();
+  const bool number = has_value && operand.where == Operand::number && ins < ins_ADD_FLOAT && operand.value != INT32_MIN &&
+                      (op[0] < SM_MULTASSIGN_INT || op[0] == SM_ADDASSIGN_LONGLONG || op[0] == SM_SUBASSIGN_LONGLONG);
+  const uint16_t value = has_value && !number ? slot_of(stack_.size() - 1) : 0;
+  const bool of_variable = has_value && top().of_variable;
+  pop(1 + has_value);
+  before_change(variable);
+  if (ins == ins_EXIT) {
+    emit(ins_CHANGE, off(variable), off(value), op[0], of_variable);
+  } else if (number) {
+    const bool add = (op[0] >= SM_ADDASSIGN_INT && op[0] < SM_SUBASSIGN_INT) || op[0] == SM_ADDASSIGN_LONGLONG;
+    emit(InsCode(add ? ins + 1 : ins - 1), off(variable), off(variable), add ? operand.value : -operand.value);
+  } else {
+    emit(ins, off(variable), off(variable), has_value ? int32_t(off(value)) : is_decrement(op[0]) ? -1 : 1);
+  }
+}
+
+// target, value -> target, what the target holds, value
+void Decoder::duplicate_target(const uint16_t* op) {
+  const size_t i = stack_.size() - 2;
+  const Operand target = stack_[i];
+  if (target.where != Operand::variable && !(target.where == Operand::field && !target.notify)) return general(op);
+  Operand value = top();
+  pop();
+  Operand current;
+  current.type = target.type;
+  if (target.where == Operand::variable) {
+    current.where = Operand::frame;
+    current.slot = target.slot;
+    current.of_variable = true;
+    current.type = known_[target.slot];
+  } else {
+    current.slot = next_slot();
+    current.foreign = !is_word(current.type);
+  }
+  push(current);
+  if (value.where == Operand::temporary) {
+    const uint16_t own = next_slot();
+    if (just_made(value)) send_last_to(own);
+    else if (value.slot != own) emit(ins_MOVE_OUT, off(own), off(value.slot));
+    value.slot = own;
+  }
+  push(value);
+  field_ = target.reference;
+  if (target.where == Operand::field) emit(ins_GET_FIELD, off(current.slot), off(target.slot), uint32_t(target.value), 0);
+}
+
+}  // namespace kx

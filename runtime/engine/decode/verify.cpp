@@ -1,0 +1,229 @@
+// The verifier follows every path through the code once, with the kinds of the slots instead of their values.
+#include "runtime/engine/decode/verify.h"
+
+namespace kx {
+namespace {
+
+[[noreturn]] void bad(const uint16_t* instruction, const char* what) {
+  throw BadCode(std::string(rt_pcode_name_index(instruction[0])) + ": " + what);
+}
+
+// One letter of a pattern against the kind of a slot.
+bool fits(char letter, char kind, const uint16_t* instruction) {
+  switch (letter) {
+    case 'x': return true;
+    case 'a': return kind == 'v' || kind == 'r';
+    case 'l': return kind == 'p' || kind == 'i' || kind == 'r';
+    case 't': return instruction[1] ? kind == 'r' : kind == 'p' || kind == 'i';
+    default: return letter == kind;
+  }
+}
+
+// Calls `each(letter)` for every slot that a pattern stands for.
+template <class Each>
+void expand(std::string_view pattern, const uint16_t* instruction, Each&& each) {
+  for (size_t i = 0; i < pattern.size(); ++i) {
+    uint32_t times = 1;
+    if (pattern[i] >= '1' && pattern[i] <= '9') times = instruction[pattern[i++] - '0'];
+    while (times--) each(pattern[i]);
+  }
+}
+
+size_t floor_of(const StackState& state) { return state.regions.empty() ? 0 : state.regions.back().floor; }
+
+void check_slot_below(const uint16_t* instruction, const StackState& state, char kind) {
+  const size_t depth = instruction[1];
+  if (!depth || depth + floor_of(state) > state.slots.size()) bad(instruction, "reaches below the stack");
+  if (state.slots[state.slots.size() - depth] != kind) bad(instruction, "finds another kind of slot");
+}
+
+bool leaves_result(uint16_t opcode) {
+  return opcode == SM_CAT_STRING || opcode == SM_CAT_BINARY || opcode_info(opcode)->family == OpFamily::call;
+}
+
+bool takes_result(uint16_t opcode) {
+  return (opcode >= SM_PUSH_RESULT && opcode <= SM_FREE_FREE) || opcode == SM_POP_N_TIMES;
+}
+
+bool frees_argument(uint16_t opcode) {
+  return opcode == SM_FREE_NODE_N || opcode == SM_FREE_REF_PAK_N || opcode == SM_FREE_INV_METH_ARGS;
+}
+
+bool is_type(uint16_t type) { return type < type_code_count || (type >= 0x4000 && type < no_class); }
+
+// Single operands that the patterns can't express.
+void check_operands(const uint16_t* op) {
+  if (op[0] == SM_RETURN && op[1] > 1) bad(op, "returns several values");
+  if (op[0] == SM_CALC_COMPLEX_ARRAY_BOUND && op[3] > 1) bad(op, "has an unknown form");
+  if ((op[0] == SM_LOWERBOUND || op[0] == SM_UPPERBOUND || op[0] == SM_BLOB) && op[op[0] == SM_BLOB ? 2 : 1] - 1u > 1)
+    bad(op, "has an unknown form");
+  if (op[0] == SM_CNV_STRING_TO_BOUNDED_CHARARRAY && op[1] < 3) bad(op, "converts its own bounds");
+  if (op[0] == SM_PUSH_CONST_ENUM && (op[2] < 0x4000 || !is_type(op[2]))) bad(op, "names no enumeration");
+  const std::string_view name = rt_pcode_name_index(op[0]);
+  const bool typed = op[0] == SM_PUSH_NULL || name.starts_with("SM_BUILD_") || name.starts_with("SM_TRANSFORM_");
+  if (typed && !is_type(op[1])) bad(op, "names no type");
+}
+
+class Verifier {
+ public:
+  explicit Verifier(const OB_PCODE_BLK& block) : code_(block.code), lines_(block.lines) {}
+
+  VerifiedCode run() {
+    find_instructions();
+    flow_to(0, {});
+    while (!waiting_.empty()) {
+      const uint32_t at = waiting_.back();
+      waiting_.pop_back();
+      follow(at);
+    }
+    return std::move(out_);
+  }
+
+ private:
+  void find_instructions() {
+    if (code_.size() > 0x7FFF) throw BadCode("the code is too long");
+    starts_.assign(code_.size() + 1, false);
+    out_.targets.assign(code_.size() + 1, false);
+    out_.reached.assign(code_.size() + 1, false);
+    is_label_.assign(code_.size() + 1, false);
+    for (uint32_t at = 0; at < code_.size(); at += 1 + rt_semfun_args_index(code_[at])) {
+      if (!opcode_info(code_[at])) throw BadCode("unknown instruction " + std::to_string(code_[at]));
+      if (at + rt_semfun_args_index(code_[at]) >= code_.size()) bad(&code_[at], "is cut off");
+      starts_[at] = true;
+    }
+    starts_[code_.size()] = is_label_[0] = true;
+    for (uint32_t at = 0; at < code_.size(); at += 1 + rt_semfun_args_index(code_[at])) {
+      const JumpTargets jumps = jump_targets(&code_[at]);
+      for (int i = 0; i < jumps.count; ++i) {
+        if (jumps.at[i] % 2 || jumps.at[i] / 2 > code_.size() || !starts_[jumps.at[i] / 2])
+          bad(&code_[at], "leads into the middle of an instruction");
+        is_label_[jumps.at[i] / 2] = out_.targets[jumps.at[i] / 2] = true;
+      }
+    }
+    for (const OB_PCODE_BLK::Line& line : lines_)
+      if (line.pc % 2 == 0 && line.pc / 2 <= code_.size() && starts_[line.pc / 2]) is_label_[line.pc / 2] = true;
+  }
+
+  void flow_to(uint32_t at, StackState state) {
+    if (state.spent) throw BadCode("a result is left at " + std::to_string(at * 2));
+    auto [label, is_new] = out_.labels.try_emplace(at, state);
+    if (is_new) waiting_.push_back(at);
+    else if (label->second != state) throw BadCode("paths meet with different stacks at " + std::to_string(at * 2));
+  }
+
+  void follow(uint32_t at) {
+    StackState state = out_.labels[at];
+    for (;;) {
+      if (at == code_.size()) {
+        out_.leaves_value |= !state.slots.empty();
+        return;
+      }
+      out_.reached[at] = true;
+      const uint16_t* op = &code_[at];
+      const uint32_t next = at + 1 + opcode_info(op[0])->operands;
+      if (!step(op, at, next, state)) return;
+      out_.depth = std::max(out_.depth, uint32_t(state.slots.size()));
+      if (out_.depth > max_frame_slots) throw BadCode("the stack grows too deep");
+      if (is_label_[next]) return flow_to(next, std::move(state));
+      at = next;
+    }
+  }
+
+  // Whether the next instruction can be reached from this one.
+  bool step(const uint16_t* op, uint32_t at, uint32_t next, StackState& state) {
+    check_operands(op);
+    apply_stack_use(op, state);
+    const JumpTargets jumps = jump_targets(op);
+    for (int i = 0; i < jumps.count; ++i)
+      if (jumps.at[i] / 2 <= at) out_.jumps_back.push_back(uint16_t(jumps.at[i] / 2));
+    switch (op[0]) {
+      case SM_JUMP: flow_to(op[1] / 2, state); return false;
+      case SM_JUMPTRUE: case SM_JUMPFALSE: flow_to(op[1] / 2, state); return true;
+      case SM_PUSH_TRY:
+        state.regions.push_back({uint16_t(at), uint16_t(state.slots.size()), true});
+        flow_to(op[1] / 2, state);
+        flow_to(op[2] / 2, state);
+        return true;
+      case SM_POP_TRY:
+        if (state.regions.empty() || !state.regions.back().is_try) bad(op, "ends no try statement");
+        state.regions.pop_back();
+        return true;
+      case SM_GOSUB: {
+        StackState inside = state;
+        inside.regions.push_back({uint16_t(op[1] / 2), uint16_t(state.slots.size()), false});
+        flow_to(op[1] / 2, std::move(inside));
+        flow_to(next, state);
+        return false;
+      }
+      case SM_RETURN_SUB:
+        if (state.regions.empty() || state.regions.back().is_try) return false;   // raises an error when it runs
+        if (state.slots.size() != state.regions.back().floor) bad(op, "leaves values behind");
+        return false;
+      case SM_RETURN:
+        if (!state.slots.empty()) bad(op, "leaves values behind");
+        return false;
+      default: return opcode_info(op[0])->family != OpFamily::retired;
+    }
+  }
+
+  const std::vector<uint16_t>& code_;
+  const std::vector<OB_PCODE_BLK::Line>& lines_;
+  std::vector<bool> starts_, is_label_;
+  std::vector<uint32_t> waiting_;
+  VerifiedCode out_;
+};
+
+}  // namespace
+
+void apply_stack_use(const uint16_t* op, StackState& state) {
+  const OpcodeInfo& info = *opcode_info(op[0]);
+  std::string_view takes = info.takes;
+  if (!takes.empty() && (takes[0] == '@' || takes[0] == '&')) {
+    check_slot_below(op, state, takes[0] == '@' ? 'v' : 'r');
+    takes.remove_prefix(1);
+  }
+  size_t taken = 0;
+  expand(takes, op, [&](char) { ++taken; });
+  std::string& slots = state.slots;
+  if (taken + floor_of(state) > slots.size()) bad(op, "takes more than the stack holds");
+  const size_t left = slots.size() - taken;
+  const std::string before(slots, left);
+  size_t i = 0;
+  expand(takes, op, [&](char letter) {
+    if (!fits(letter, before[i++], op)) bad(op, "finds another kind of slot");
+  });
+  slots.erase(left);
+  i = 0;
+  // What only looked at its slots leaves them as they are.
+  expand(info.leaves, op, [&](char letter) {
+    slots += letter == 'a' || letter == 'l' ? before[i] : letter;
+    ++i;
+  });
+  if (op[0] == SM_DOT_LV && !op[1]) slots.pop_back();
+  if (takes_result(op[0])) {
+    if (state.spent != taken) bad(op, "finds no such result");
+    state.spent.reset();
+  } else if (state.spent && !(frees_argument(op[0]) && op[1] <= *state.spent)) {
+    bad(op, "comes between a call and its result");
+  }
+  if (leaves_result(op[0])) state.spent = uint32_t(slots.size() - left);
+}
+
+void expand_stack_use(const uint16_t* op, std::string& takes, std::string& leaves) {
+  std::string_view pattern = opcode_info(op[0])->takes;
+  if (!pattern.empty() && (pattern[0] == '@' || pattern[0] == '&')) pattern.remove_prefix(1);
+  expand(pattern, op, [&](char letter) { takes += letter; });
+  expand(opcode_info(op[0])->leaves, op, [&](char letter) { leaves += letter; });
+}
+
+JumpTargets jump_targets(const uint16_t* op) {
+  switch (op[0]) {
+    case SM_JUMP: case SM_JUMPTRUE: case SM_JUMPFALSE: case SM_GOSUB: return {{op[1]}, 1};
+    case SM_PUSH_TRY: return {{op[1], op[2]}, 2};
+    default: return {{}, 0};
+  }
+}
+
+VerifiedCode verify(const OB_PCODE_BLK& block) { return Verifier(block).run(); }
+
+}  // namespace kx

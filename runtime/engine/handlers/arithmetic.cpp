@@ -1,0 +1,132 @@
+// Arithmetic on decimals and any values, and powers. Plain numbers are added and multiplied in the loop itself.
+#include <cfloat>
+#include <cmath>
+
+#include "runtime/engine/handlers/handlers.h"
+#include "runtime/h/error.h"
+#include "runtime/values/values.h"
+
+namespace kx {
+namespace {
+
+bool nulls(const Slot* top) { return top[-1].node.is_null() || top[-2].node.is_null(); }
+
+int32_t put_decimal(Slot& slot, const Decimal& value, bool null) {
+  slot.set_decimal(value);
+  if (null) slot.node.flags |= flag_null;
+  return 1;
+}
+
+Decimal decimal_at(const Slot& slot) { return is_single(slot.node, type_decimal) ? decimal_of(slot.node) : Decimal{}; }
+
+// ---- Decimals
+
+template <bool (*operation)(Decimal&, const Decimal&, const Decimal&)>
+int32_t decimal(ObThis* s, Slot* top, const uint16_t*) {
+  Decimal result{};
+  const bool null = nulls(top);
+  const bool fits = null || operation(result, decimal_at(top[-2]), decimal_at(top[-1]));
+  put_decimal(top[-2], result, null);
+  return fits || rt_error(s, err_overflow);
+}
+
+int32_t divide_decimal(ObThis* s, Slot* top, const uint16_t* op) {
+  if (nulls(top) || !decimal_at(top[-1]).is_zero()) return decimal<dec_div>(s, top, op);
+  put_decimal(top[-2], {}, false);
+  return rt_error(s, err_divide_by_zero);
+}
+
+// A negative number has only whole powers. The exponent must fit into a long.
+bool has_power(double base, double exponent) {
+  return !(base < 0) || (std::fabs(exponent) < 0x1p31 && exponent == std::trunc(exponent));
+}
+
+int32_t power_decimal(ObThis* s, Slot* top, const uint16_t* op) {
+  if (nulls(top) || has_power(dec_to_double(decimal_at(top[-2])), dec_to_double(decimal_at(top[-1]))))
+    return decimal<dec_pow>(s, top, op);
+  put_decimal(top[-2], {}, false);
+  return rt_error(s, err_negative_power);
+}
+
+int32_t negate_decimal(ObThis*, Slot* top, const uint16_t*) {
+  const bool null = top[-1].node.is_null();
+  return put_decimal(top[-1], null ? Decimal{} : dec_neg(decimal_at(top[-1])), null);
+}
+
+// ---- Powers
+
+int64_t rounded(double v) {
+  v = v < 0 ? std::ceil(v - 0.5) : std::floor(v + 0.5);
+  return std::fabs(v) < 0x1p63 ? int64_t(v) : INT64_MIN;
+}
+
+template <class T, uint16_t type>
+int32_t power_whole(ObThis*, Slot* top, const uint16_t*) {
+  const int64_t result = rounded(std::pow(double(T(top[-2].node.u)), double(T(top[-1].node.u))));
+  const uint64_t word = std::make_unsigned_t<T>(result);
+  const bool null = nulls(top);
+  top[-2].node = make_node(word, flags_of_type(type) | null, type);
+  return 1;
+}
+
+int32_t power_real(ObThis* s, Slot* top, const uint16_t*) {
+  const double base = top[-2].node.real(), exponent = top[-1].node.real();
+  const bool null = nulls(top);
+  top[-2].node = node_real(0);
+  if (null) top[-2].node.flags |= flag_null;
+  if (null) return 1;
+  if (!has_power(base, exponent)) return rt_error(s, err_negative_power);
+  const double result = std::pow(base, exponent);
+  if (result >= FLT_MAX) return rt_error(s, err_overflow);
+  top[-2].node = node_real(float(result));
+  return 1;
+}
+
+int32_t power_double(ObThis* s, Slot* top, const uint16_t*) {
+  const double base = top[-2].node.d, exponent = top[-1].node.d;
+  const bool null = nulls(top);
+  top[-2].node = node_double(0);
+  if (null) top[-2].node.flags |= flag_null;
+  if (null) return 1;
+  if (!has_power(base, exponent)) return rt_error(s, err_negative_power);
+  top[-2].node = node_double(std::pow(base, exponent));
+  return top[-2].node.d != DBL_MAX || rt_error(s, err_overflow);
+}
+
+// ---- Any
+
+template <int32_t (*operation)(ObThis*, Slot&, OBDATA, OBDATA)>
+int32_t any(ObThis* s, Slot* top, const uint16_t*) {
+  const OBDATA b = take(top[-1]);
+  return operation(s, top[-2], top[-2].node, b);
+}
+
+int32_t negate_any(ObThis* s, Slot* top, const uint16_t*) { return ot_neg_any(s, top[-1], top[-1].node); }
+
+constexpr HandlerEntry entries[] = {
+    {SM_ADD_DEC, decimal<dec_add>},
+    {SM_SUB_DEC, decimal<dec_sub>},
+    {SM_MULT_DEC, decimal<dec_mul>},
+    {SM_DIV_DEC, divide_decimal},
+    {SM_POWER_DEC, power_decimal},
+    {SM_NEGATE_DEC, negate_decimal},
+    {SM_POWER_INT, power_whole<int16_t, type_integer>},
+    {SM_POWER_UINT, power_whole<uint16_t, type_uint>},
+    {SM_POWER_LONG, power_whole<int32_t, type_long>},
+    {SM_POWER_ULONG, power_whole<uint32_t, type_ulong>},
+    {SM_POWER_LONGLONG, power_whole<int64_t, type_longlong>},
+    {SM_POWER_FLOAT, power_real},
+    {SM_POWER_DOUBLE, power_double},
+    {SM_ADD_ANY, any<ot_add_any>},
+    {SM_SUB_ANY, any<ot_sub_any>},
+    {SM_MULT_ANY, any<ot_mul_any>},
+    {SM_DIV_ANY, any<ot_div_any>},
+    {SM_POWER_ANY, any<ot_pow_any>},
+    {SM_NEGATE_ANY, negate_any},
+};
+
+}  // namespace
+
+std::span<const HandlerEntry> arithmetic_handlers() { return entries; }
+
+}  // namespace kx

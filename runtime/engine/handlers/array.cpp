@@ -1,0 +1,240 @@
+// Arrays: subscripts, items, literals, and arrays of one shape for variables of another.
+#include "runtime/engine/engine.h"
+#include "runtime/engine/handlers/handlers.h"
+#include "runtime/engine/slow.h"
+#include "runtime/h/error.h"
+#include "runtime/values/values.h"
+
+namespace kx {
+namespace {
+
+// Subscripts become the item's place counted from 0; this stands for no item.
+constexpr uint32_t no_item = 0xFFFFFFFF;
+
+uint32_t operand32(const uint16_t* op, int first) { return op[first] | uint32_t(op[first + 1]) << 16; }
+
+int32_t put_index(Slot& slot, uint32_t index, bool null = false) {
+  slot.node = node_ulong(index);
+  if (null) slot.node.flags |= flag_null;
+  return 1;
+}
+
+int32_t check_subscript(ObThis* s, Slot& slot, int32_t lower, int32_t upper) {
+  const bool null = slot.node.is_null();
+  const int32_t subscript = int32_t(slot.node.u);
+  if (!null && subscript >= lower && subscript <= upper) return put_index(slot, uint32_t(subscript) - uint32_t(lower));
+  put_index(slot, no_item, null);
+  return rt_error(s, null ? err_null_subscript : err_array_boundary);
+}
+
+int32_t unbounded_subscript(ObThis* s, Slot* top, const uint16_t*) { return check_subscript(s, top[-1], 1, INT32_MAX); }
+int32_t simple_subscript(ObThis* s, Slot* top, const uint16_t* op) {
+  return check_subscript(s, top[-1], 1, int32_t(operand32(op, 1)));
+}
+
+// [index so far,] subscript, lower and upper bound.
+int32_t complex_subscript(ObThis* s, Slot* top, const uint16_t* op) {
+  Slot& subscript = top[-3];
+  const uint32_t stride = operand32(op, 1);
+  const OBDATA before = op[3] ? top[-4].node : node_ulong(0);
+  Slot& result = op[3] ? top[-4] : subscript;
+  if (before.is_null() || uint32_t(before.u) == no_item) return put_index(result, no_item, before.is_null());
+  const int32_t go_on = check_subscript(s, subscript, int32_t(top[-2].node.u), int32_t(top[-1].node.u));
+  const OBDATA index = subscript.node;
+  if (uint32_t(index.u) == no_item) result.node = index;
+  else put_index(result, uint32_t(before.u) + stride * uint32_t(index.u));
+  return go_on;
+}
+
+// ---- Items
+
+uint32_t index_of(const Slot& slot) { return slot.node.is_null() ? no_item : uint32_t(slot.node.u); }
+
+int32_t no_value(ObThis* s, Slot& slot) {
+  OBDATA node = slot.node;
+  drop_temporary(s, slot, false);
+  node.u = 0;
+  node.flags = uint16_t((node.flags & ~flag_array) | flag_null);
+  node.mark = mark_owned;
+  slot.node = node;
+  return 1;
+}
+
+// An array that nobody has, such as a function's result, ends here.
+int32_t read_item(ObThis* s, Slot& slot, ScriptArray& items, uint32_t index) {
+  const bool ends = owns_something(slot.node);
+  slot.set(node_borrowed(*items.at(index)));
+  if (!ends) return 1;
+  if (!is_single(slot.node, type_decimal)) slot.node = ot_own_value(s, slot.node);
+  if (slot.node.is_object() && slot.node.object) slot.node.object->stacked = true;
+  ob_array_free(s, &items);
+  return 1;
+}
+
+int32_t item(ObThis* s, Slot* top, const uint16_t*) {
+  const OBDATA& array = top[-2].node;
+  const uint32_t index = index_of(top[-1]);
+  if (!array.is_array() || !array.array || index == no_item) return no_value(s, top[-2]);
+  ScriptArray& items = *array.array;
+  if (!ot_array_index(s, items, index)) return no_value(s, top[-2]), s->engine.pending_exception != nullptr;
+  return read_item(s, top[-2], items, index);
+}
+
+int32_t checked_item(ObThis* s, Slot* top, const uint16_t*) {
+  const OBDATA& array = top[-2].node;
+  const uint32_t index = index_of(top[-1]);
+  if (!array.is_array() || !array.array || index == no_item) return no_value(s, top[-2]);
+  if (index < array.array->count) return read_item(s, top[-2], *array.array, index);
+  no_value(s, top[-2]);
+  return rt_error(s, err_array_boundary);
+}
+
+// The array stays in its slot, with the index behind it; the item is looked up when something is stored.
+int32_t item_to_store(ObThis*, Slot* top, const uint16_t*) {
+  top[-2].payload = {index_of(top[-1]), 0};
+  return 1;
+}
+
+// The variable that has this array: one of the running routine, one that it got by reference, or one of a group.
+OBDATA* variable_with(ObThis* s, const ScriptArray* array) {
+  const auto has_it = [array](const OBDATA* v) { return v && v->is_array() && !v->is_reference() && v->array == array; };
+  const Frame& frame = *s->engine.frame;
+  for (uint16_t slot : frame.routine->frame.variable_slot) {
+    if ((frame.routine->frame.initial[slot - 1].flags & mode_mask) == mode_readonly) continue;       // only looks at it
+    OBDATA* variable = &frame.base[slot].node;
+    if (variable->is_reference() && variable->is_array() && variable->ref) {
+      RefPackage& ref = *variable->ref;
+      variable = ref.kind == RefPackage::a_node || ref.target.object ? ot_ref_place(s, ref) : nullptr;
+    }
+    if (has_it(variable)) return variable;
+  }
+  for (GroupSlot& group : s->group_table)
+    for (LookupEntry& variable : group.shared)
+      if (has_it(&variable.node)) return &variable.node;
+  return nullptr;
+}
+
+// An item passed by reference is looked up in its variable whenever it is used.
+int32_t item_package(ObThis* s, Slot* top, const uint16_t*) {
+  Slot& array = top[-2];
+  const uint32_t index = index_of(top[-1]);
+  OBDATA* variable = array.node.is_array() && index != no_item ? variable_with(s, array.node.array) : nullptr;
+  if (!variable) {
+    if (!s->engine.pending_exception) rt_error(s, err_subscript);
+    return 0;
+  }
+  RefPackage* ref = ot_build_item_refpak(s, *variable, index);
+  array.node = node_reference(ref, ref->flags, ref->type, ref->group);
+  return 1;
+}
+
+// ---- Literals
+
+uint16_t item_group(ObThis* s, uint16_t type) {
+  if (type < 0x4000) return no_group;
+  return class_kind(type) == ClassKind::system ? s->typedef_group_id : ob_running_group(s)->id;
+}
+
+int32_t fill(ObThis* s, ScriptArray* array, Slot* first, uint32_t count, uint16_t type) {
+  if (!array) return 0;
+  int32_t go_on = 1;
+  for (uint32_t i = 0; i < count; ++i) {
+    if (i < array->count && go_on) go_on = ot_set_lvalue(s, *array->at(i), take(first[i]));
+    else drop_temporary(s, first[i], false);
+  }
+  first->node = node_array(array, type, array->empty.group);
+  return go_on;
+}
+
+int32_t unbounded_list(ObThis* s, Slot* top, const uint16_t* op) {
+  const uint16_t flags = uint16_t(op[2] & ~(style_constant << style_shift));
+  ScriptArray* array = ot_array_create_unbounded(s, class_handle(item_group(s, op[1]), op[1]), flags, op[3]);
+  return fill(s, array, top - op[3], op[3], op[1]);
+}
+
+int32_t bounded_list(ObThis* s, Slot* top, const uint16_t* op) {
+  const ArrayBound bound{1, int32_t(operand32(op, 4))};
+  const uint16_t flags = uint16_t(op[2] & ~(style_constant << style_shift));
+  ScriptArray* array = ot_array_create_bounded(s, class_handle(item_group(s, op[1]), op[1]), flags, {&bound, 1});
+  return fill(s, array, top - op[3], op[3], op[1]);
+}
+
+// ---- Shapes
+
+int32_t convert_array(ObThis* s, Slot& slot, uint16_t type, std::span<const ArrayBound> bounds) {
+  const OBDATA source = take(slot);
+  ScriptArray* array = ot_convert_array(s, source, class_handle(item_group(s, type), type), bounds);
+  slot.node = node_array(array, type, item_group(s, type));
+  return array || s->engine.pending_exception;
+}
+
+int32_t to_unbounded(ObThis* s, Slot* top, const uint16_t* op) { return convert_array(s, top[-1], op[1], {}); }
+
+// The array, then the bounds of its dimensions: the last pair belongs to the first dimension, its lower bound on top.
+int32_t to_bounded(ObThis* s, Slot* top, const uint16_t* op) {
+  std::vector<ArrayBound> bounds;
+  for (const Slot* pair = top; bounds.size() < op[2]; pair -= 2)
+    bounds.push_back({int32_t(pair[-1].node.u), int32_t(pair[-2].node.u)});
+  if (bounds.empty()) bounds.push_back({1, int32_t(operand32(op, 3))});
+  return convert_array(s, top[-1 - 2 * int(op[2])], op[1], bounds);
+}
+
+int32_t push_bounds(ObThis*, Slot* top, const uint16_t* op) {
+  top[0].node = node_long(int32_t(operand32(op, 3)));
+  top[1].node = node_long(int32_t(operand32(op, 1)));
+  return 1;
+}
+
+template <bool upper>
+int32_t bound(ObThis* s, Slot* top, const uint16_t* op) {
+  Slot& slot = top[-int(op[1])];
+  const OBDATA dimension = op[1] == 2 ? top[-1].node : node_integer(1);
+  const bool null = dimension.is_null() || slot.node.is_null();
+  const int d = int16_t(dimension.u);
+  int32_t result = -1;
+  if (slot.node.is_array()) {
+    const ScriptArray* array = slot.node.array;
+    if (!array) result = upper ? 0 : 1;
+    else if (array->unbounded) result = d == 1 ? (upper ? int32_t(array->count) : 1) : -1;
+    else if (d >= 1 && d <= array->dimensions) result = upper ? array->bounds()[d - 1].upper : array->bounds()[d - 1].lower;
+  }
+  drop_temporary(s, slot, false);
+  slot.node = node_long(result);
+  if (null) slot.node.flags |= flag_null;
+  return 1;
+}
+
+constexpr HandlerEntry entries[] = {
+    {SM_CALC_UNBOUNDED_ARRAY_BOUND, unbounded_subscript},
+    {SM_CALC_SIMPLE_ARRAY_BOUND, simple_subscript},
+    {SM_CALC_COMPLEX_ARRAY_BOUND, complex_subscript},
+    {SM_INDEX, item},
+    {SM_INDEX_DOUBLE, item},
+    {SM_INDEX_LONGLONG, item},
+    {SM_INDEX_DEC, item},
+    {SM_INDEX_ANY, item},
+    {SM_INDEX_ERR_CHK, checked_item},
+    {SM_INDEX_ERR_CHK_DBL, checked_item},
+    {SM_INDEX_ERR_CHK_LONGLONG, checked_item},
+    {SM_INDEX_ERR_CHK_DEC, checked_item},
+    {SM_INDEX_ERR_CHK_ANY, checked_item},
+    {SM_INDEX_LV, item_to_store},
+    {SM_INDEX_RP, item_package},
+    {SM_BUILD_UNBOUNDED_ARRAYLIST, unbounded_list},
+    {SM_BUILD_BOUNDED_ARRAYLIST, bounded_list},
+    {SM_TRANSFORM_BOUNDED_TO_UNBOUNDED, to_unbounded},
+    {SM_TRANSFORM_UNBOUNDED_TO_UNBOUNDED, to_unbounded},
+    {SM_TRANSFORM_ANY_TO_UNBOUNDED, to_unbounded},
+    {SM_TRANSFORM_BOUNDED_TO_BOUNDED, to_bounded},
+    {SM_TRANSFORM_UNBOUNDED_TO_BOUNDED, to_bounded},
+    {SM_TRANSFORM_ANY_TO_BOUNDED, to_bounded},
+    {SM_ARRAY_BOUND_INFO, push_bounds},
+    {SM_LOWERBOUND, bound<false>},
+    {SM_UPPERBOUND, bound<true>},
+};
+
+}  // namespace
+
+std::span<const HandlerEntry> array_handlers() { return entries; }
+
+}  // namespace kx

@@ -1,0 +1,233 @@
+// Assignments, increments and compound assignments through places and packages; and what they store, for the loop too.
+#include <cfloat>
+#include <cmath>
+
+#include "runtime/engine/handlers/handlers.h"
+#include "runtime/engine/slow.h"
+#include "runtime/h/error.h"
+#include "runtime/objmgr/objects/objects.h"
+#include "runtime/values/values.h"
+
+namespace kx {
+namespace {
+
+// ---- What opcodes do, by number
+
+enum class Change : uint8_t { assign, increment, decrement, add, subtract, multiply };
+
+struct Action {
+  Change change = Change::assign;
+  uint16_t type = type_void;
+};
+
+constexpr std::array<Action, opcode_count> make_actions() {
+  std::array<Action, opcode_count> a{};
+#define CHANGES(T, type)                                                                                     \
+  a[SM_INCR_##T] = {Change::increment, type}, a[SM_DECR_##T] = {Change::decrement, type};                    \
+  a[SM_ADDASSIGN_##T] = {Change::add, type}, a[SM_SUBASSIGN_##T] = {Change::subtract, type};                 \
+  a[SM_MULTASSIGN_##T] = {Change::multiply, type};                                                           \
+  a[SM_ASSIGN_##T] = {Change::assign, type};
+  CHANGES(INT, type_integer) CHANGES(UINT, type_uint) CHANGES(LONG, type_long) CHANGES(ULONG, type_ulong)
+  CHANGES(LONGLONG, type_longlong) CHANGES(FLOAT, type_real) CHANGES(DOUBLE, type_double) CHANGES(DEC, type_decimal)
+#undef CHANGES
+  a[SM_ASSIGN_ENUM] = {Change::assign, type_integer};
+  a[SM_INCR_ANY] = {Change::increment, type_any}, a[SM_DECR_ANY] = {Change::decrement, type_any};
+  return a;
+}
+constexpr auto actions = make_actions();
+
+int width(uint16_t type) {
+  switch (type) {
+    case type_integer: case type_uint: case type_boolean: case type_character: return 16;
+    case type_long: case type_ulong: case type_objhandle: return 32;
+    case type_real: return 33;
+    case type_longlong: return 64;
+    case type_double: return 65;
+    default: return 0;
+  }
+}
+
+bool takes_number(const OBDATA& target, uint16_t type) {
+  if (target.is_array() || target.is_reference()) return false;
+  return target.is_enumerated() ? width(type) == 16 : width(target.type) == width(type);
+}
+
+void set_word(OBDATA& target, const OBDATA& value) {
+  target.u = value.u;
+  target.flags = uint16_t((target.flags & ~flag_null) | (value.flags & flag_null));
+}
+
+OBDATA taken(Slot& value, bool of_variable) { return of_variable ? node_borrowed(value.node) : take(value); }
+
+// ---- The result of an increment or compound assignment
+
+template <class T>
+T combine(Change change, T current, T value) {
+  switch (change) {
+    case Change::add: return current + value;
+    case Change::subtract: return current - value;
+    case Change::multiply: return current * value;
+    case Change::increment: return current + T(1);
+    case Change::decrement: return current - T(1);
+    case Change::assign: break;
+  }
+  return value;
+}
+
+uint64_t cut(uint64_t word, uint16_t type) {
+  const int bits = width(type);
+  return bits == 64 ? word : word & ((uint64_t(1) << bits) - 1);
+}
+
+int32_t change_decimal(ObThis* s, OBDATA& target, const OBDATA& value, Change change) {
+  const Decimal current = decimal_of(target);
+  const Decimal by = change == Change::increment || change == Change::decrement ? dec_from_longlong(1) : decimal_of(value);
+  Decimal result{};
+  const bool subtract = change == Change::subtract || change == Change::decrement;
+  const bool fits = subtract                     ? dec_sub(result, current, by)
+                    : change == Change::multiply ? dec_mul(result, current, by)
+                                                 : dec_add(result, current, by);
+  ot_assign_lvalue_dec(s, target, result);
+  return fits || rt_error(s, err_overflow);
+}
+
+int32_t change_real(ObThis* s, OBDATA& target, const OBDATA& value, const Action& action) {
+  const bool real = action.type == type_real;
+  const double result = real ? combine(action.change, double(target.real()), double(value.real()))
+                             : combine(action.change, target.d, value.d);
+  target.u = real ? std::bit_cast<uint32_t>(float(result)) : std::bit_cast<uint64_t>(result);
+  const bool step = action.change == Change::increment || action.change == Change::decrement;
+  return step || !(std::fabs(result) > (real ? FLT_MAX : DBL_MAX)) || rt_error(s, err_overflow);
+}
+
+// ---- Targets on the stack: the place of a variable, an item of an array, or a package
+
+// Form 1 leaves the package to whoever made it.
+void release_target(ObThis* s, Slot& target, uint16_t form) {
+  if (target.node.is_reference() && form == 1) target.node = OBDATA{};
+  else if (target.node.mark == mark_owned) drop_temporary(s, target, false);
+}
+
+int32_t after(const ObThis* s, bool done) { return done || s->engine.pending_exception; }
+
+int32_t assign(ObThis* s, Slot* top, const uint16_t* op) {
+  Slot &target = top[-2], &value = top[-1];
+  RefPackage* package = target.node.is_reference() ? target.node.ref : nullptr;
+  int32_t go_on = 1;
+  if (package && package->notify && op[0] != SM_ASSIGN_ARRAY) {
+    go_on = ot_assign_ref_any(s, package, take(value));
+  } else if (OBDATA* place = target_place(s, target)) {
+    go_on = assign_value(s, *place, value, op[0], false);
+  } else {
+    go_on = after(s, !target.node.is_reference());           // an item that isn't there takes nothing
+  }
+  drop_temporary(s, value, false);
+  release_target(s, target, op[1]);
+  return go_on;
+}
+
+// A live control sees the new value through its package.
+int32_t change(ObThis* s, Slot* top, const uint16_t* op) {
+  const bool has_value = opcode_info(op[0])->takes == "tv";
+  Slot& target = has_value ? top[-2] : top[-1];
+  Slot nothing;
+  Slot& value = has_value ? top[-1] : nothing;
+  RefPackage* package = target.node.is_reference() ? target.node.ref : nullptr;
+  int32_t go_on = 1;
+  if (OBDATA* place = target_place(s, target)) {
+    if (package && package->notify) {
+      Slot copy;
+      copy.set(node_borrowed(*place));
+      go_on = change_value(s, copy.node, value, op[0], false) && ot_assign_ref_any(s, package, copy.node);
+    } else {
+      go_on = change_value(s, *place, value, op[0], false);
+    }
+  } else {
+    go_on = after(s, !target.node.is_reference());
+  }
+  if (has_value) drop_temporary(s, value, false);
+  release_target(s, target, op[1]);
+  return go_on;
+}
+
+}  // namespace
+
+OBDATA* target_place(ObThis* s, const Slot& target) {
+  if (target.node.is_reference()) return target.node.ref ? ot_ref_place(s, *target.node.ref) : nullptr;
+  if (target.node.mark == mark_place) return target.node.place;
+  const uint64_t item = target.payload.head;
+  return target.node.is_array() && target.node.array && item <= ScriptArray::max_items
+             ? ot_array_index(s, *target.node.array, uint32_t(item))
+             : nullptr;
+}
+
+bool assign_value(ObThis* s, OBDATA& target, Slot& value, uint16_t opcode, bool of_variable) {
+  const Action& action = actions[opcode];
+  const OBDATA& v = value.node;
+  if (width(action.type)) {
+    if (target.type == type_any && !target.is_array()) return ot_assign_lvalue_any(s, target, taken(value, of_variable)), true;
+    if (!takes_number(target, action.type)) return rt_error(s, err_damaged_code);
+    return set_word(target, v), true;
+  }
+  const bool fits = v.is_null() || (v.type == target.type && v.is_array() == target.is_array());
+  switch (opcode) {
+    case SM_ASSIGN_DEC:
+      if (target.type != type_decimal || target.is_array() || !fits) break;
+      return ot_assign_lvalue_dec(s, target, v.is_null() ? Decimal{} : decimal_of(v), v.is_null()), true;
+    case SM_ASSIGN_STRING: case SM_ASSIGN_TIME:
+      if (!held_by_pointer(target.type) || target.type == type_blob || target.is_array() || !fits) break;
+      return ot_assign_lvalue_string(s, target, taken(value, of_variable)), true;
+    case SM_ASSIGN_BLOB:
+      if (target.type != type_blob || target.is_array() || !fits) break;
+      return ot_assign_lvalue_blob(s, target, taken(value, of_variable)), true;
+    case SM_ASSIGN_ARRAY:
+      if (!target.is_array() || !(v.is_array() || v.is_null())) break;
+      if (!v.is_array()) return ot_assign_lvalue_array(s, target, node_array(nullptr, target.type)), true;
+      return ot_assign_lvalue_array(s, target, taken(value, of_variable)), true;
+    case SM_ASSIGN_ANY:
+      if (!(target.flags & flag_any) && !is_single(target, type_any)) return ot_set_lvalue(s, target, taken(value, of_variable));
+      return ot_assign_lvalue_any(s, target, taken(value, of_variable)), true;
+    case SM_ASSIGN_OBINST: case SM_ASSIGN_ANCESTOR: {
+      if (!target.is_object() || !(v.is_object() || v.is_null())) break;
+      OB_OBJECT_BASE* object = v.is_null() ? nullptr : v.object;
+      if (!object && !v.is_null()) return ot_set_lvalue(s, target, v);        // without an object, but not null
+      if (opcode == SM_ASSIGN_ANCESTOR) return ot_assign_obinst_checked(s, target, object);
+      return ot_assign_lvalue_obinst(s, target, object), true;
+    }
+    default: break;
+  }
+  return rt_error(s, err_damaged_code);
+}
+
+bool change_value(ObThis* s, OBDATA& target, Slot& value, uint16_t opcode, bool) {
+  const Action& action = actions[opcode];
+  if (action.type == type_any) return action.change == Change::increment ? ot_incr_any(s, target) : ot_decr_any(s, target);
+  const bool step = action.change == Change::increment || action.change == Change::decrement;
+  const bool null = target.is_null() || (!step && value.node.is_null());
+  if (action.type == type_decimal) {
+    if (!is_single(target, type_decimal) || !(step || null || is_single(value.node, type_decimal)))
+      return rt_error(s, err_damaged_code);
+    if (null) return step || (ot_assign_lvalue_dec(s, target, {}, true), true);
+    return change_decimal(s, target, value.node, action.change);
+  }
+  if (!takes_number(target, action.type)) return rt_error(s, err_damaged_code);
+  if (null && !step) target.flags |= flag_null;
+  if (action.type == type_real || action.type == type_double) {
+    return null || change_real(s, target, value.node, action);
+  }
+  target.u = cut(combine<uint64_t>(action.change, target.u, value.node.u), action.type);
+  return true;
+}
+
+std::span<const HandlerEntry> assignment_handlers() {
+  static const std::vector<HandlerEntry> entries = [] {
+    std::vector<HandlerEntry> all;
+    for (uint16_t op = 0; op < opcode_count; ++op)
+      if (opcode_info(op)->family == OpFamily::assign)
+        all.push_back({op, opcode_info(op)->name.starts_with("SM_ASSIGN") ? assign : change});
+    return all;
+  }();
+  return entries;
+}
+
+}  // namespace kx

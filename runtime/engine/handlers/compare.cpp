@@ -1,0 +1,111 @@
+// Comparisons of everything but plain numbers, which the loop compares itself. Temporary operands are released here.
+#include "platform/text/text.h"
+#include "runtime/engine/handlers/handlers.h"
+#include "runtime/engine/slow.h"
+#include "runtime/values/values.h"
+
+namespace kx {
+namespace {
+
+enum class Relation { eq, ne, gt, lt, ge, le };
+
+constexpr bool holds(Relation relation, int order) {
+  switch (relation) {
+    case Relation::eq: return order == 0;
+    case Relation::ne: return order != 0;
+    case Relation::gt: return order > 0;
+    case Relation::lt: return order < 0;
+    case Relation::ge: return order >= 0;
+    case Relation::le: return order <= 0;
+  }
+  return false;
+}
+
+int32_t answer(ObThis* s, Slot* top, bool value, bool null) {
+  drop_temporary(s, top[-1], false);
+  drop_temporary(s, top[-2], false);
+  top[-2].node = node_boolean(value && !null);
+  if (null) top[-2].node.flags |= flag_null;
+  return 1;
+}
+
+// Values of one type, neither null: negative, 0, positive. The fraction of a time only counts for "not equal".
+template <uint16_t type>
+int order(const OBDATA& a, const OBDATA& b, Relation relation) {
+  if constexpr (type == type_string) {
+    if (relation <= Relation::ne) return !equal_text(text_of(a), text_of(b));
+  }
+  const int values = ot_compare_values(a, b);
+  const bool fraction = type == type_datetime || (type == type_time && relation == Relation::ne);
+  return values || !fraction ? values : time_diff_micro(date_of(a), date_of(b));
+}
+
+template <Relation relation, uint16_t type>
+int32_t compare(ObThis* s, Slot* top, const uint16_t*) {
+  const OBDATA &a = top[-2].node, &b = top[-1].node;
+  const bool fits = a.type == type && b.type == type && !a.is_array() && !b.is_array();
+  const bool null = a.is_null() || b.is_null() || !fits;
+  return answer(s, top, !null && holds(relation, order<type>(a, b, relation)), null);
+}
+
+template <bool equal>
+int32_t compare_arrays(ObThis* s, Slot* top, const uint16_t*) {
+  const OBDATA &a = top[-2].node, &b = top[-1].node;
+  bool null = !a.is_array() || !b.is_array();
+  const bool same = !null && ot_is_array_eq(s, a.array, b.array, null);
+  return answer(s, top, same == equal, null);
+}
+
+// Objects by identity, structures by their fields.
+template <bool equal>
+int32_t compare_objects(ObThis* s, Slot* top, const uint16_t*) {
+  const OBDATA &a = top[-2].node, &b = top[-1].node;
+  bool null = a.is_null() || b.is_null() || !a.is_object() || !b.is_object(), same = false;
+  if (!null) {
+    const bool structures = (a.flags | b.flags) & flag_autoinstantiate;
+    same = structures ? ot_is_struct_eq(s, a.object, b.object, null) : a.object == b.object;
+  }
+  return answer(s, top, same == equal, null);
+}
+
+template <int32_t (*operation)(ObThis*, Slot&, OBDATA, OBDATA)>
+int32_t any(ObThis* s, Slot* top, const uint16_t*) {
+  const OBDATA b = take(top[-1]);
+  return operation(s, top[-2], top[-2].node, b);
+}
+
+#define ORDERED(TYPE, type)                                                                  \
+  {SM_GT_##TYPE, compare<Relation::gt, type>}, {SM_LT_##TYPE, compare<Relation::lt, type>},  \
+  {SM_GE_##TYPE, compare<Relation::ge, type>}, {SM_LE_##TYPE, compare<Relation::le, type>}
+#define EQUAL(TYPE, type) {SM_EQ_##TYPE, compare<Relation::eq, type>}, {SM_NE_##TYPE, compare<Relation::ne, type>}
+
+constexpr HandlerEntry entries[] = {
+    EQUAL(STRING, type_string),
+    ORDERED(STRING, type_string),
+    EQUAL(DEC, type_decimal),
+    ORDERED(DEC, type_decimal),
+    EQUAL(DATE, type_date),
+    ORDERED(DATE, type_date),
+    EQUAL(TIME, type_time),
+    ORDERED(TIME, type_time),
+    EQUAL(DATETIME, type_datetime),
+    ORDERED(DATETIME, type_datetime),
+    EQUAL(BINARY, type_blob),
+    ORDERED(CHAR, type_character),
+    {SM_EQ_ARRAY, compare_arrays<true>},
+    {SM_NE_ARRAY, compare_arrays<false>},
+    {SM_EQ_OBINST, compare_objects<true>},
+    {SM_NE_OBINST, compare_objects<false>},
+    {SM_EQ_ANY, any<ot_eq_any>},
+    {SM_NE_ANY, any<ot_ne_any>},
+    {SM_GT_ANY, any<ot_gt_any>},
+    {SM_LT_ANY, any<ot_lt_any>},
+    {SM_GE_ANY, any<ot_ge_any>},
+    {SM_LE_ANY, any<ot_le_any>},
+};
+
+}  // namespace
+
+std::span<const HandlerEntry> compare_handlers() { return entries; }
+
+}  // namespace kx

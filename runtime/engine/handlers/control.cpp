@@ -1,0 +1,87 @@
+// Halting, destroying, exceptions, and the logic of any values.
+#include "runtime/engine/engine.h"
+#include "runtime/engine/handlers/handlers.h"
+#include "runtime/engine/slow.h"
+#include "runtime/h/error.h"
+#include "runtime/objmgr/objects/objects.h"
+#include "runtime/values/values.h"
+
+namespace kx {
+namespace {
+
+int32_t destroy(ObThis* s, Slot* top, const uint16_t*) {
+  const OBDATA object = top[-1].node;
+  drop_temporary(s, top[-1], false);
+  if (object.is_null() || !object.is_object() || !object.object) return 1;
+  object.object->destroy(true);
+  return !s->engine.halt_flag() || s->engine.pending_exception;
+}
+
+int32_t halt(ObThis* s, Slot*, const uint16_t* op) {
+  if (s->server_component) return rt_error(s, err_halt_in_server), 1;
+  ot_halt(s, !op[1]);
+  return 0;
+}
+
+template <int32_t (*operation)(ObThis*, Slot&, OBDATA, OBDATA)>
+int32_t binary(ObThis* s, Slot* top, const uint16_t*) {
+  const OBDATA b = take(top[-1]);
+  return operation(s, top[-2], top[-2].node, b);
+}
+
+int32_t not_any(ObThis* s, Slot* top, const uint16_t*) { return ot_not_any(s, top[-1], top[-1].node); }
+
+constexpr HandlerEntry control_entries[] = {
+    {SM_DESTROY, destroy},
+    {SM_HALT, halt},
+    {SM_AND_ANY, binary<ot_and_any>},
+    {SM_OR_ANY, binary<ot_or_any>},
+    {SM_NOT_ANY, not_any},
+};
+
+// ---- Exceptions
+
+constexpr uint16_t class_runtimeerror = 0x4102;
+enum RuntimeErrorField : uint32_t { field_objectname = 2, field_class = 3, field_routinename = 4, field_line = 5 };
+
+// Gives the exception to the clause's variable if its class is the variable's or one below.
+int32_t catch_exception(ObThis* s, Slot* top, const uint16_t*) {
+  Slot& slot = top[-1];
+  EngineState& e = s->engine;
+  RefPackage* variable = slot.node.is_reference() ? slot.node.ref : nullptr;
+  const bool fits = variable && e.last_exception && object_is_a(s, e.last_exception, class_handle(variable->group, variable->type));
+  const int32_t go_on = !fits || ot_assign_ref_obinst(s, variable, std::exchange(e.last_exception, nullptr));
+  free_reference(s, slot);
+  slot.node = node_boolean(fits);
+  return go_on;
+}
+
+int32_t throw_exception(ObThis* s, Slot* top, const uint16_t*) {
+  const OBDATA thrown = top[-1].node;
+  drop_temporary(s, top[-1], false);
+  OB_OBJECT_BASE* exception = thrown.is_object() ? thrown.object : nullptr;
+  if (!exception || thrown.is_null()) return rt_error(s, err_null_object), 1;
+  if (object_is_a(s, exception, class_handle(s->typedef_group_id, class_runtimeerror))) {
+    if (const auto place = rt_code_place(s)) {
+      ob_set_string_field(exception, field_objectname, place->group->group_name());
+      ob_set_string_field(exception, field_class, place->class_name());
+      ob_set_string_field(exception, field_routinename, place->routine_name());
+      ob_set_int_field(exception, field_line, int16_t(place->line));
+    }
+  }
+  exception->stacked = true;
+  s->engine.pending_exception = exception;
+  return 1;
+}
+
+constexpr HandlerEntry exception_entries[] = {
+    {SM_CATCH_EXCEPTION, catch_exception},
+    {SM_THROW_EXCEPTION, throw_exception},
+};
+
+}  // namespace
+
+std::span<const HandlerEntry> control_handlers() { return control_entries; }
+std::span<const HandlerEntry> exception_handlers() { return exception_entries; }
+
+}  // namespace kx

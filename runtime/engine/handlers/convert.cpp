@@ -1,0 +1,130 @@
+// Conversions that need more than a word: decimals, text, and whatever an any variable held. Each works on the slot that
+// lies op[1] below the top.
+#include "runtime/engine/engine.h"
+#include "runtime/engine/handlers/handlers.h"
+#include "runtime/engine/slow.h"
+#include "runtime/values/values.h"
+
+namespace kx {
+namespace {
+
+// Between numeric types where one is decimal.
+template <uint16_t type>
+int32_t number(ObThis* s, Slot* top, const uint16_t* op) {
+  force_type(s, top[-op[1]], type);
+  return 1;
+}
+
+int32_t nothing(ObThis*, Slot*, const uint16_t*) { return 1; }
+
+// ---- Text
+
+int32_t string_to_char(ObThis* s, Slot* top, const uint16_t* op) {
+  Slot& slot = top[-op[1]];
+  const bool null = slot.node.is_null();
+  const std::u16string_view text = text_in(slot);
+  const char16_t first = text.empty() ? u'\0' : text[0];
+  drop_temporary(s, slot, false);
+  slot.node = node_character(first);
+  if (null) slot.node.flags |= flag_null;
+  return 1;
+}
+
+int32_t char_to_string(ObThis* s, Slot* top, const uint16_t* op) {
+  OBDATA& value = top[-op[1]].node;
+  value = value.is_null() ? node_null(type_string) : ot_get_string_from_char(s, char16_t(value.u));
+  return 1;
+}
+
+int32_t string_to_array(ObThis* s, Slot* top, const uint16_t* op) {
+  Slot& slot = top[-op[1]];
+  const OBDATA array = slot.node.is_null() ? node_array(nullptr, type_character)
+                                           : ot_create_chararray_from_string(s, text_in(slot));
+  drop_temporary(s, slot, false);
+  slot.node = array;
+  return 1;
+}
+
+// The bounds lie on top, the lower one highest.
+int32_t string_to_bounded_array(ObThis* s, Slot* top, const uint16_t* op) {
+  Slot& slot = top[-op[1]];
+  const ArrayBound bounds{int32_t(top[-1].node.u), int32_t(top[-2].node.u)};
+  const OBDATA array = ot_create_bounded_chararray_from_string(s, text_in(slot), bounds);
+  drop_temporary(s, slot, false);
+  slot.node = array;
+  return 1;
+}
+
+int32_t array_to_string(ObThis* s, Slot* top, const uint16_t* op) {
+  Slot& slot = top[-op[1]];
+  const bool null = slot.node.is_null() || !slot.node.is_array() || !slot.node.array;
+  const OBDATA text = null ? node_null(type_string) : node_string(s, ot_get_string_from_chararray(*slot.node.array));
+  drop_temporary(s, slot, false);
+  slot.node = text;
+  return 1;
+}
+
+// ---- Out of any
+
+template <uint16_t type>
+int32_t from_any(ObThis* s, Slot* top, const uint16_t* op) {
+  const int32_t go_on = ot_convert_any(s, top[-op[1]], class_handle(no_group, type));
+  force_type(s, top[-op[1]], type);             // a finally part goes on with a null
+  return go_on;
+}
+
+// A built-in type is read in the built-in group, any other in the group whose code runs.
+int32_t from_any_to_class(ObThis* s, Slot* top, const uint16_t* op) {
+  const bool built_in = class_kind(op[2]) == ClassKind::system;
+  const uint16_t group = built_in ? s->typedef_group_id : ob_running_group(s)->id;
+  return ot_convert_any(s, top[-op[1]], class_handle(group, op[2]));
+}
+
+constexpr HandlerEntry entries[] = {
+    {SM_CNV_INT_TO_DEC, number<type_decimal>},
+    {SM_CNV_UINT_TO_DEC, number<type_decimal>},
+    {SM_CNV_LONG_TO_DEC, number<type_decimal>},
+    {SM_CNV_ULONG_TO_DEC, number<type_decimal>},
+    {SM_CNV_LONGLONG_TO_DEC, number<type_decimal>},
+    {SM_CNV_FLOAT_TO_DEC, number<type_decimal>},
+    {SM_CNV_DOUBLE_TO_DEC, number<type_decimal>},
+    {SM_CNV_DEC_TO_INT, number<type_integer>},
+    {SM_CNV_DEC_TO_UINT, number<type_uint>},
+    {SM_CNV_DEC_TO_LONG, number<type_long>},
+    {SM_CNV_DEC_TO_ULONG, number<type_ulong>},
+    {SM_CNV_DEC_TO_LONGLONG, number<type_longlong>},
+    {SM_CNV_DEC_TO_FLOAT, number<type_real>},
+    {SM_CNV_DEC_TO_DOUBLE, number<type_double>},
+    {SM_CONV_DBL_RVALUE_TO_PTR, nothing},
+    {SM_CONV_DEC_RVALUE_TO_PTR, nothing},
+    {SM_CONV_LONGLONG_RVALUE_TO_PTR, nothing},
+    {SM_CNV_STRING_TO_CHAR, string_to_char},
+    {SM_CNV_CHAR_TO_STRING, char_to_string},
+    {SM_CNV_STRING_TO_CHARARRAY, string_to_array},
+    {SM_CNV_STRING_TO_BOUNDED_CHARARRAY, string_to_bounded_array},
+    {SM_CNV_CHARARRAY_TO_STRING, array_to_string},
+    {SM_CNV_ANY_TO_INT, from_any<type_integer>},
+    {SM_CNV_ANY_TO_UINT, from_any<type_uint>},
+    {SM_CNV_ANY_TO_LONG, from_any<type_long>},
+    {SM_CNV_ANY_TO_ULONG, from_any<type_ulong>},
+    {SM_CNV_ANY_TO_LONGLONG, from_any<type_longlong>},
+    {SM_CNV_ANY_TO_DEC, from_any<type_decimal>},
+    {SM_CNV_ANY_TO_FLOAT, from_any<type_real>},
+    {SM_CNV_ANY_TO_DOUBLE, from_any<type_double>},
+    {SM_CNV_ANY_TO_STRING, from_any<type_string>},
+    {SM_CNV_ANY_TO_BOOL, from_any<type_boolean>},
+    {SM_CNV_ANY_TO_BINARY, from_any<type_blob>},
+    {SM_CNV_ANY_TO_DATE, from_any<type_date>},
+    {SM_CNV_ANY_TO_TIME, from_any<type_time>},
+    {SM_CNV_ANY_TO_DATETIME, from_any<type_datetime>},
+    {SM_CNV_ANY_TO_CHAR, from_any<type_character>},
+    {SM_CNV_ANY_TO_HANDLE, from_any<type_objhandle>},
+    {SM_CNV_ANY_TO_ENUM, from_any_to_class},
+    {SM_CNV_ANY_TO_OBJECT, from_any_to_class},
+};
+
+}  // namespace
+
+std::span<const HandlerEntry> conversion_handlers() { return entries; }
+
+}  // namespace kx

@@ -1,0 +1,297 @@
+// Built-in functions that are instructions of their own.
+#include <cmath>
+#include <cstdlib>
+
+#include "platform/date/date.h"
+#include "platform/text/text.h"
+#include "runtime/engine/handlers/handlers.h"
+#include "runtime/engine/slow.h"
+#include "runtime/h/error.h"
+#include "runtime/values/values.h"
+
+namespace kx {
+namespace {
+
+// ---- Numbers, in place
+
+int32_t replace(OBDATA& n, const OBDATA& result) {
+  const uint16_t null = n.flags & flag_null;
+  n = result;
+  n.flags |= null;
+  return 1;
+}
+
+int32_t int_of(ObThis*, Slot* top, const uint16_t*) {
+  OBDATA& n = top[-1].node;
+  const double whole = std::floor(n.d);
+  return replace(n, node_integer(whole >= INT16_MIN && whole <= INT16_MAX ? int16_t(whole) : int16_t(0)));
+}
+
+template <class T, uint16_t type>
+int32_t abs_whole(ObThis*, Slot* top, const uint16_t*) {
+  OBDATA& n = top[-1].node;
+  const T v = T(n.u);
+  using U = std::make_unsigned_t<T>;
+  return replace(n, make_node(v < 0 ? U(0) - U(v) : U(v), flags_of_type(type), type));      // the lowest number stays
+}
+
+template <double (*function)(double)>
+int32_t real(ObThis*, Slot* top, const uint16_t*) {
+  OBDATA& n = top[-1].node;
+  return replace(n, node_double(n.is_null() ? 0 : function(n.d)));
+}
+double times_pi(double x) { return x * 3.141592653589793; }
+
+// Functions that have no value for some numbers leave those as they are.
+template <double (*function)(double)>
+int32_t partial(ObThis* s, Slot* top, const uint16_t* op) {
+  OBDATA& n = top[-1].node;
+  const bool zero_is_fine = op[0] != SM_LOG;
+  replace(n, node_double(n.d));
+  if (n.is_null() || (op[0] == SM_LOGTEN && n.d == 0)) return 1;
+  if (!(n.d > 0 || (zero_is_fine && n.d == 0))) return rt_error(s, err_negative);
+  return replace(n, node_double(function(n.d)));
+}
+
+int32_t factorial(ObThis*, Slot* top, const uint16_t*) {
+  const int16_t n = int16_t(top[-1].node.u);
+  const bool null = top[-1].node.is_null() || n > 170;
+  double result = 1;
+  for (int i = 2; i <= n && !null; ++i) result *= i;
+  top[-1].node = node_double(null ? 0 : result);
+  if (null) top[-1].node.flags |= flag_null;
+  return 1;
+}
+
+template <int shift>
+int32_t half(ObThis*, Slot* top, const uint16_t*) {
+  OBDATA& n = top[-1].node;
+  return replace(n, node_integer(n.is_null() ? int16_t(-1) : int16_t(uint32_t(n.u) >> shift)));
+}
+
+int32_t random_long(ObThis* s, Slot* top, const uint16_t*) {
+  OBDATA& n = top[-1].node;
+  return replace(n, node_long(ot_rand(s, int32_t(n.u))));
+}
+
+int32_t not_generated(ObThis* s, Slot*, const uint16_t* op) {
+  report_inconsistency(s, "sfintfun", std::string(rt_pcode_name_index(op[0]).substr(3)) + " should not be generated");
+  return 1;
+}
+
+int32_t abs_decimal(ObThis*, Slot* top, const uint16_t*) {
+  Slot& slot = top[-1];
+  const bool null = slot.node.is_null();
+  slot.set_decimal(null || !is_single(slot.node, type_decimal) ? Decimal{} : dec_abs(decimal_of(slot.node)));
+  if (null) slot.node.flags |= flag_null;
+  return 1;
+}
+
+// ---- Two numbers
+
+enum class Pick { remainder, least, greatest };
+
+template <class T, Pick pick, uint16_t type>
+int32_t whole_pair(ObThis* s, Slot* top, const uint16_t*) {
+  OBDATA& a = top[-2].node;
+  const T x = T(a.u), y = T(top[-1].node.u);
+  replace(a, make_node(std::make_unsigned_t<T>(x), flags_of_type(type), type));
+  if (a.is_null() || top[-1].node.is_null()) {
+    a.flags |= flag_null;
+    return 1;
+  }
+  if (pick == Pick::remainder && !y) return rt_error(s, err_divide_by_zero);
+  T result = pick == Pick::least ? std::min(x, y) : std::max(x, y);
+  if constexpr (pick == Pick::remainder) result = std::is_signed_v<T> && y == T(-1) ? T(0) : T(x % y);
+  a.u = std::make_unsigned_t<T>(result);
+  return 1;
+}
+
+template <Pick pick>
+int32_t double_pair(ObThis* s, Slot* top, const uint16_t*) {
+  OBDATA& a = top[-2].node;
+  const double x = a.d, y = top[-1].node.d;
+  replace(a, node_double(x));
+  if (a.is_null() || top[-1].node.is_null()) {
+    a.flags |= flag_null;
+    return 1;
+  }
+  if (pick == Pick::remainder && y == 0) return rt_error(s, err_divide_by_zero);
+  a = node_double(pick == Pick::remainder ? std::fmod(x, y) : pick == Pick::least ? std::min(x, y) : std::max(x, y));
+  return 1;
+}
+
+template <Pick pick>
+int32_t decimal_pair(ObThis* s, Slot* top, const uint16_t*) {
+  Slot& a = top[-2];
+  if (a.node.is_null() || top[-1].node.is_null()) {
+    a.node = node_null(type_decimal);
+    return 1;
+  }
+  if (!is_single(a.node, type_decimal) || !is_single(top[-1].node, type_decimal)) return rt_error(s, err_damaged_code), 0;
+  const Decimal x = decimal_of(a.node), y = decimal_of(top[-1].node);
+  Decimal result{};
+  if (pick != Pick::remainder) result = pick == Pick::least ? dec_min(x, y) : dec_max(x, y);
+  const bool fits = pick != Pick::remainder || dec_mod(result, x, y);
+  a.set_decimal(result);
+  return fits || rt_error(s, err_divide_by_zero);
+}
+
+template <int32_t (*operation)(ObThis*, Slot&, OBDATA, OBDATA)>
+int32_t any_pair(ObThis* s, Slot* top, const uint16_t*) {
+  const OBDATA b = take(top[-1]);
+  return operation(s, top[-2], top[-2].node, b);
+}
+template <int32_t (*operation)(ObThis*, Slot&, OBDATA)>
+int32_t any_one(ObThis* s, Slot* top, const uint16_t*) {
+  return operation(s, top[-1], top[-1].node);
+}
+
+// ---- Text. The argument is released; a null one gives a null result.
+
+template <class Make>
+int32_t from_text(ObThis* s, Slot& slot, uint16_t type, Make&& make) {
+  const bool null = slot.node.is_null() || !is_single(slot.node, type_string);
+  const OBDATA result = null ? node_null(type) : make(text_in(slot));
+  drop_temporary(s, slot, false);
+  slot.node = result;
+  return 1;
+}
+
+int32_t first_unit(ObThis* s, Slot* top, const uint16_t*) {
+  return from_text(s, top[-1], type_integer, [](auto text) { return node_integer(text.empty() ? 0 : int16_t(text[0])); });
+}
+
+int32_t length(ObThis* s, Slot* top, const uint16_t*) {
+  return from_text(s, top[-1], type_long, [](auto text) { return node_long(int32_t(text.size())); });
+}
+
+int32_t blob_length(ObThis* s, Slot* top, const uint16_t*) {
+  OBDATA& n = top[-1].node;
+  const bool null = n.is_null() || n.type != type_blob || n.is_array();
+  const OBDATA result = null ? node_null(type_long) : node_long(int32_t(bytes_of(n).size()));
+  drop_temporary(s, top[-1], false);
+  n = result;
+  return 1;
+}
+
+template <bool left, bool right>
+int32_t trim(ObThis* s, Slot* top, const uint16_t*) {
+  return from_text(s, top[-1], type_string, [s](std::u16string_view text) {
+    if (left) text.remove_prefix(std::min(text.find_first_not_of(u' '), text.size()));
+    if (right) text = text.substr(0, text.find_last_not_of(u' ') + 1);
+    return node_string(s, text);
+  });
+}
+
+template <void (*change)(std::span<char16_t>)>
+int32_t change_case(ObThis* s, Slot* top, const uint16_t*) {
+  return from_text(s, top[-1], type_string, [s](std::u16string_view text) {
+    const OBDATA result = node_string(s, text);
+    change({result.text, text.size()});
+    return result;
+  });
+}
+
+int32_t is_number_text(ObThis* s, Slot* top, const uint16_t*) {
+  return from_text(s, top[-1], type_boolean, [](auto text) { return node_boolean(!text.empty() && is_number(text)); });
+}
+
+template <DateKind kind>
+int32_t is_date_text(ObThis* s, Slot* top, const uint16_t*) {
+  return from_text(s, top[-1], type_boolean, [](auto text) {
+    DateTime ignored;
+    return node_boolean(datetime_parse(ignored, text, kind));
+  });
+}
+
+// The text, and the encoding if there are two arguments.
+int32_t blob(ObThis* s, Slot* top, const uint16_t* op) {
+  Slot& text = top[-int(op[2])];
+  const OBDATA encoding = op[2] == 2 ? top[-1].node : node_integer(int16_t(Encoding::utf16le));
+  if (encoding.is_null()) text.node.flags |= flag_null;
+  return from_text(s, text, type_blob, [&](std::u16string_view from) {
+    const auto bytes = encode(from, Encoding(int16_t(encoding.u)));
+    if (!bytes) return node_null(type_blob);
+    return node_blob(s, {reinterpret_cast<const uint8_t*>(bytes->data()), bytes->size()});
+  });
+}
+
+// ---- Questions about any value
+
+int32_t is_null(ObThis* s, Slot* top, const uint16_t*) {
+  const bool null = top[-1].node.is_null();
+  drop_temporary(s, top[-1], false);
+  top[-1].node = node_boolean(null);
+  return 1;
+}
+
+int32_t is_valid(ObThis* s, Slot* top, const uint16_t*) {
+  OBDATA& n = top[-1].node;
+  const bool null = n.is_null(), valid = n.is_object() && n.object;
+  drop_temporary(s, top[-1], false);
+  n = node_boolean(!null && valid);
+  if (null) n.flags |= flag_null;
+  return 1;
+}
+
+#define PAIRS(T, C, type)                                                                                     \
+  {SM_MOD_##T, whole_pair<C, Pick::remainder, type>}, {SM_MIN_##T, whole_pair<C, Pick::least, type>},         \
+  {SM_MAX_##T, whole_pair<C, Pick::greatest, type>}
+
+constexpr HandlerEntry entries[] = {
+    {SM_INT, int_of},
+    {SM_ABS_LONG, abs_whole<int32_t, type_long>},
+    {SM_ABS_LONGLONG, abs_whole<int64_t, type_longlong>},
+    {SM_ABS_DOUBLE, real<std::fabs>},
+    {SM_ABS_DEC, abs_decimal},
+    {SM_ABS_ANY, any_one<ot_abs_any>},
+    {SM_CEILING, real<std::ceil>},
+    {SM_CEILING_ANY, any_one<ot_ceiling_any>},
+    {SM_COS, real<std::cos>},
+    {SM_SIN, real<std::sin>},
+    {SM_TAN, real<std::tan>},
+    {SM_EXP, real<std::exp>},
+    {SM_LOG, partial<std::log>},
+    {SM_LOGTEN, partial<std::log10>},
+    {SM_SQRT, partial<std::sqrt>},
+    {SM_PI, real<times_pi>},
+    {SM_FACT, factorial},
+    {SM_INTHIGH, half<16>},
+    {SM_INTLOW, half<0>},
+    {SM_RAND_LONG, random_long},
+    {SM_RAND_DOUBLE, not_generated},
+    {SM_RAND_LONGLONG, not_generated},
+    PAIRS(LONG, int32_t, type_long),
+    PAIRS(ULONG, uint32_t, type_ulong),
+    PAIRS(LONGLONG, int64_t, type_longlong),
+    {SM_MOD_DOUBLE, double_pair<Pick::remainder>},
+    {SM_MIN_DOUBLE, double_pair<Pick::least>},
+    {SM_MAX_DOUBLE, double_pair<Pick::greatest>},
+    {SM_MOD_DEC, decimal_pair<Pick::remainder>},
+    {SM_MIN_DEC, decimal_pair<Pick::least>},
+    {SM_MAX_DEC, decimal_pair<Pick::greatest>},
+    {SM_MOD_ANY, any_pair<ot_mod_any>},
+    {SM_MIN_ANY, any_pair<ot_min_any>},
+    {SM_MAX_ANY, any_pair<ot_max_any>},
+    {SM_ASC, first_unit},
+    {SM_LEN_STRING, length},
+    {SM_LEN_BINARY, blob_length},
+    {SM_LEFTTRIM, trim<true, false>},
+    {SM_RIGHTTRIM, trim<false, true>},
+    {SM_TRIM, trim<true, true>},
+    {SM_LOWER, change_case<lower_in_place>},
+    {SM_UPPER, change_case<upper_in_place>},
+    {SM_ISNUMBER, is_number_text},
+    {SM_ISDATE, is_date_text<DateKind::date>},
+    {SM_ISTIME, is_date_text<DateKind::time>},
+    {SM_BLOB, blob},
+    {SM_ISNULL, is_null},
+    {SM_ISVALID, is_valid},
+};
+
+}  // namespace
+
+std::span<const HandlerEntry> inline_function_handlers() { return entries; }
+
+}  // namespace kx

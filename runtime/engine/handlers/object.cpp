@@ -1,0 +1,205 @@
+// Creating objects by name, copies of values, targets of compound assignments, and calls that are found by name or run
+// later.
+#include <cstring>
+
+#include "runtime/classes/classes.h"
+#include "runtime/engine/engine.h"
+#include "runtime/engine/calls/from_runtime.h"
+#include "runtime/engine/handlers/handlers.h"
+#include "runtime/engine/rebind.h"
+#include "runtime/engine/slow.h"
+#include "runtime/h/error.h"
+#include "runtime/objmgr/groups/loader.h"
+#include "runtime/objmgr/objects/objects.h"
+#include "runtime/values/values.h"
+
+namespace kx {
+namespace {
+
+uint32_t operand32(const uint16_t* op) { return op[1] | uint32_t(op[2]) << 16; }
+
+const ConstPool& pool(ObThis* s, uint32_t reference) {
+  return reference & pool_of_group ? ob_running_group(s)->constants : s->engine.frame->routine->source->constants;
+}
+
+int32_t after(const ObThis* s, bool done) { return done || s->engine.pending_exception; }
+
+int32_t put_object(ObThis* s, Slot& slot, OB_OBJECT_BASE* object) {
+  if (!object) return slot.node = node_null(no_class), after(s, false);
+  object->stacked = true;
+  const OB_RUNTIME_CLASS* type = object->getClassInfo();
+  slot.node = node_object(object, type ? type->id : no_class, type ? type->group->id : no_group);
+  return 1;
+}
+
+// The name lies where the pool's reference leads: a class reference begins with its name's offset.
+int32_t create_by_name(ObThis* s, Slot* top, const uint16_t* op) {
+  const ConstPool& constants = pool(s, operand32(op));
+  const uint8_t* data = constants.at(operand32(op), sizeof(uint32_t));
+  if (!data) return rt_error(s, err_damaged_code), 0;
+  uint32_t name;
+  std::memcpy(&name, data, sizeof name);
+  return put_object(s, top[0], ob_create_object_using(s, ob_current_instance(s), constants.text(name)));
+}
+
+int32_t create_using(ObThis* s, Slot* top, const uint16_t*) {
+  Slot& slot = top[-1];
+  if (slot.node.is_null() || slot.node.type != type_string || slot.node.is_array()) return rt_error(s, err_null_object);
+  const std::u16string name(text_of(slot.node));
+  drop_temporary(s, slot, false);
+  return put_object(s, slot, ob_create_object_using(s, ob_current_instance(s), name));
+}
+
+// Object, field, item: a place that tells a live control.
+int32_t field_item_package(ObThis* s, Slot* top, const uint16_t*) {
+  const OBDATA object = top[-3].node, index = top[-1].node;
+  const uint32_t reference = uint32_t(top[-2].node.u);
+  drop_temporary(s, top[-3], false);
+  if (object.is_null() || !object.is_object() || !object.object) return rt_error(s, err_null_object), after(s, false);
+  if (index.is_null() || int32_t(index.u) < 0) return rt_error(s, err_array_boundary), after(s, false);
+  const uint32_t field = referenced_field(s, pool(s, reference), reference, object.object);
+  if (!object.object->isNonLocal() && field >= object.object->getNumFields()) return rt_error(s, err_property);
+  RefPackage* ref = ot_build_field_item_refpak(s, object.object, field, uint32_t(index.u));
+  top[-3].node = node_reference(ref, ref->flags, ref->type, ref->group);
+  return 1;
+}
+
+// target, value -> target, what the target holds, value
+int32_t duplicate_target(ObThis* s, Slot* top, const uint16_t*) {
+  move_out(top[0], top[-1]);
+  const OBDATA* place = target_place(s, top[-2]);
+  if (!place) return top[-1].node = node_null(type_any), after(s, false);
+  top[-1].set(node_borrowed(*place));
+  return 1;
+}
+
+// The code that follows was decoded for that class's group, which this session needs, too.
+int32_t enter_embedded(ObThis* s, Slot*, const uint16_t* op) {
+  const DecodedRoutine& routine = *s->engine.frame->routine;
+  const OB_GROUP_DATA* group = routine.group_at(uint32_t(op + 2 - routine.words));
+  return ob_group_data_srch(s, group->id) == group || (rt_error(s, err_bad_routine), 0);
+}
+
+constexpr HandlerEntry object_entries[] = {
+    {SM_ENTER_EMBEDDED, enter_embedded},
+    {SM_CREATE, create_by_name},
+    {SM_CREATE_USING, create_using},
+    {SM_DOT_FLD_UPDATE_INDEX_RP, field_item_package},
+    {SM_DUP_STACKED_LVALUE, duplicate_target},
+};
+
+// ---- Private copies
+
+int32_t copy_value(ObThis* s, Slot* top, const uint16_t* op) {
+  OBDATA& value = top[-op[1]].node;
+  if (value.type != type_decimal || value.is_array()) value = ot_own_value(s, value);
+  return 1;
+}
+
+int32_t copy_structure(ObThis* s, Slot* top, const uint16_t* op) {
+  OBDATA& value = top[-op[1]].node;
+  if (!value.is_object() || !value.object) return 1;
+  const OB_RUNTIME_CLASS* type = value.object->getClassInfo();
+  if (!type || !type->entry->descriptor.autoinstantiate()) return 1;      // an any may hold whatever object
+  value.object = value.object->copy();          // also without holders: it may be a result that is only lent
+  if (value.object) value.object->stacked = true;
+  return after(s, value.object);
+}
+
+constexpr HandlerEntry copy_entries[] = {
+    {SM_COPY_ARRAY_INSTANCE, copy_value},
+    {SM_COPY_LVALUE_BINARY, copy_value},
+    {SM_COPY_LVALUE_ANY, copy_value},
+    {SM_COPY_STRUCTURE_INSTANCE, copy_structure},
+};
+
+// ---- Calls. The result takes the place of the object or, without one, of the first argument.
+
+// The arguments stay in their slots for the time of the call, which copies what it keeps.
+std::vector<OBDATA> lend_arguments(Slot* first, uint32_t count) {
+  std::vector<OBDATA> arguments;
+  for (uint32_t i = 0; i < count; ++i) arguments.push_back(node_borrowed(first[i].node));
+  return arguments;
+}
+
+int32_t finish_call(ObThis* s, Slot* slot, Slot* top, int32_t status, OBDATA result) {
+  OB_OBJECT_BASE* const returned = result.is_object() ? result.object : nullptr;
+  if (returned) ++returned->holder_count;
+  for (Slot* argument = slot; argument < top; ++argument) drop_temporary(s, *argument, true);
+  if (returned && returned->live) --returned->holder_count;
+  else if (returned) result.object = nullptr;
+  slot->set(result);
+  if (is_single(result, type_decimal)) ot_free_val_ptr(result);
+  if (status >= 0 && is_largest(result)) return rt_error(s, err_overflow);
+  return status >= 0 || s->engine.pending_exception;
+}
+
+int32_t ot_process_dotfunccall(ObThis* s, Slot* top, const uint16_t* op) {
+  CallRef call;
+  const ConstPool& constants = pool(s, operand32(op));
+  const uint8_t* data = constants.at(operand32(op), sizeof call);
+  if (!data) return rt_error(s, err_damaged_code), 0;
+  std::memcpy(&call, data, sizeof call);
+  Slot& target = top[-1 - int(op[3])];
+  OB_OBJECT_BASE* object = target.node.is_object() ? target.node.object : nullptr;
+  std::vector<OBDATA> arguments = lend_arguments(&target + 1, op[3]);
+  if (!object || target.node.is_null()) return rt_error(s, err_null_object), finish_call(s, &target, top, -1, node_null(type_any));
+  OB_RUNTIME_CLASS* type = nullptr;
+  if (call.type != no_class) type = ob_get_runtime_class(s, ob_running_group(s), call.type);
+  const bool event = op[4] & call_event;
+  const std::u16string_view name = constants.text(call.name);
+  OBDATA result = make_node(0, flag_in_use, type_void);
+  int32_t status;
+  if (!(op[4] & call_posted)) {
+    status = object->invokeDynamic(type, event, name, op[3], arguments.data(), result);
+  } else if (op[4] & call_by_name || is_rebound(*object->type)) {
+    status = object->invokeDynamicAsync(type, event, name, op[3], arguments.data());
+  } else {
+    status = object->invokeStaticAsync(type, call.slot, op[3], arguments.data());
+  }
+  return finish_call(s, &target, top, status, result);
+}
+
+// Only posted ones come here.
+int32_t ot_process_classcall(ObThis* s, Slot* top, const uint16_t* op) {
+  const uint32_t function = uint32_t(top[-1].node.u);
+  Slot* first = top - 1 - op[2];
+  std::vector<OBDATA> arguments = lend_arguments(first, op[2]);
+  CallTarget* target = function_target(s, uint16_t(function), uint16_t(function >> 16), op[1]);
+  if (!target) return 0;
+  const bool posted = ot_post_call(s, target->type, uint16_t(target - target->type->targets.data()), arguments);
+  return finish_call(s, first, top, posted ? 0 : -1, make_node(0, flag_in_use, type_void));
+}
+
+// An event of the object whose script runs.
+int32_t ot_process_eventcall(ObThis* s, Slot* top, const uint16_t* op) {
+  OB_OBJECT_BASE* object = ob_current_instance(s);
+  std::vector<OBDATA> arguments = lend_arguments(top - op[2], op[2]);
+  if (!object) return rt_error(s, err_null_object), 0;
+  OB_RUNTIME_CLASS* type = ob_get_runtime_class(s, ob_running_group(s), op[3]);
+  OBDATA result;
+  const int32_t status = object->invokeStatic(type, op[1], op[2], arguments.data(), result);
+  return finish_call(s, top - op[2], top, status, result);
+}
+
+constexpr HandlerEntry call_entries[] = {
+    {SM_DOTFUNCCALL, ot_process_dotfunccall},
+    {SM_DOTFUNCCALL_DOUBLE, ot_process_dotfunccall},
+    {SM_DOTFUNCCALL_LONGLONG, ot_process_dotfunccall},
+    {SM_DOTFUNCCALL_DEC, ot_process_dotfunccall},
+    {SM_DOTFUNCCALL_ANY, ot_process_dotfunccall},
+    {SM_CLASS_CALL, ot_process_classcall},
+    {SM_CLASS_CALL_DOUBLE, ot_process_classcall},
+    {SM_CLASS_CALL_LONGLONG, ot_process_classcall},
+    {SM_CLASS_CALL_DEC, ot_process_classcall},
+    {SM_CLASS_CALL_ANY, ot_process_classcall},
+    {SM_EVENTCALL, ot_process_eventcall},
+};
+
+}  // namespace
+
+std::span<const HandlerEntry> object_handlers() { return object_entries; }
+std::span<const HandlerEntry> copy_handlers() { return copy_entries; }
+std::span<const HandlerEntry> call_handlers() { return call_entries; }
+
+}  // namespace kx

@@ -1,0 +1,126 @@
+// Pushes that need more than a look at the frame: arguments passed by reference, reference packages, parents.
+#include "runtime/engine/engine.h"
+#include "runtime/engine/handlers/handlers.h"
+#include "runtime/engine/links.h"
+#include "runtime/engine/slow.h"
+#include "runtime/h/error.h"
+#include "runtime/values/values.h"
+
+namespace kx {
+namespace {
+
+OBDATA* variable(ObThis* s, uint16_t number) {
+  const Frame& frame = *s->engine.frame;
+  const std::vector<uint16_t>& slots = frame.routine->frame.variable_slot;
+  return number < slots.size() ? &frame.base[slots[number]].node : nullptr;
+}
+
+// The variable, field or item behind an argument passed by reference.
+OBDATA* argument_place(ObThis* s, uint16_t number) {
+  const OBDATA* argument = variable(s, number);
+  if (!argument || !argument->is_reference() || !argument->ref) return rt_error(s, err_damaged_code), nullptr;
+  return ot_ref_place(s, *argument->ref);
+}
+
+int32_t without_result(const ObThis* s, Slot* top) {
+  top->node = node_null(type_any);
+  return s->engine.pending_exception != nullptr;
+}
+
+int32_t push_argument(ObThis* s, Slot* top, const uint16_t* op) {
+  const OBDATA* place = argument_place(s, op[1]);
+  if (!place) return without_result(s, top);
+  top->set(node_borrowed(*place));
+  return 1;
+}
+
+// Also as a place to assign to: what is computed until then may take the item or the object away.
+int32_t push_argument_package(ObThis* s, Slot* top, const uint16_t* op) {
+  const OBDATA* argument = variable(s, op[1]);
+  if (!argument || !argument->is_reference()) return rt_error(s, err_damaged_code), 0;
+  top->node = node_borrowed(*argument);
+  return 1;
+}
+
+int32_t push_package(ObThis* s, Slot* top, OBDATA* place, uint16_t declared_type) {
+  if (!place) return without_result(s, top);
+  // A class has its number in the group of the variable, which needn't be the one that runs.
+  RefPackage* ref = ot_build_simple_refpak(s, *place, declared_type >= 0x4000 ? place->type : declared_type);
+  top->node = node_reference(ref, ref->flags, ref->type, ref->group);
+  return 1;
+}
+
+int32_t push_variable_package(ObThis* s, Slot* top, const uint16_t* op) {
+  OBDATA* place = variable(s, op[1]);
+  if (!place) return rt_error(s, err_damaged_code), 0;
+  return push_package(s, top, place, s->engine.frame->routine->source->locals.entries[op[1]].node.type);
+}
+
+template <Link::Kind kind>
+int32_t push_linked_package(ObThis* s, Slot* top, const uint16_t* op) {
+  OB_GROUP_DATA* group = ob_running_group(s);
+  const bool shared = kind == Link::shared_variable;
+  if (op[1] >= (shared ? group->shared.entries.size() : group->globals.size())) return rt_error(s, err_damaged_code), 0;
+  const uint32_t link = link_number({kind, group, op[1]});
+  void* known = s->engine.links[link];
+  auto* place = static_cast<OBDATA*>(known ? known : resolve_link(s, link));
+  return push_package(s, top, place, shared ? group->shared.entries[op[1]].node.type : group->globals[op[1]].a);
+}
+
+// ---- Objects around the running one
+
+OB_OBJECT_BASE* running_object(ObThis* s) {
+  const OBDATA& self = s->engine.frame->base->node;
+  return self.is_object() ? self.object : nullptr;
+}
+
+int32_t push_object(Slot* top, OB_OBJECT_BASE* object) {
+  object->stacked = true;
+  const OB_RUNTIME_CLASS* type = object->getClassInfo();
+  top->node = node_object(object, type ? type->id : no_class, type ? type->group->id : no_group);
+  return 1;
+}
+
+int32_t push_nth_parent(ObThis* s, Slot* top, const uint16_t* op) {
+  OB_OBJECT_BASE* object = running_object(s);
+  for (uint16_t i = 0; object && i < op[1]; ++i) object = object->getParent();
+  return object ? push_object(top, object) : (rt_error(s, err_null_object), without_result(s, top));
+}
+
+int32_t push_parent(ObThis* s, Slot* top, const uint16_t*) {
+  OB_OBJECT_BASE* object = running_object(s);
+  if (!object) return rt_error(s, err_null_object), without_result(s, top);
+  OB_OBJECT_BASE* parent = object->getParent();
+  top->node = node_null(no_class);
+  return parent ? push_object(top, parent) : rt_error(s, err_no_parent);
+}
+
+int32_t push_primary(ObThis* s, Slot* top, const uint16_t*) {
+  OB_OBJECT_BASE* object = running_object(s);
+  if (!object) return rt_error(s, err_null_object), without_result(s, top);
+  while (object->getParent()) object = object->getParent();
+  return push_object(top, object);
+}
+
+constexpr HandlerEntry entries[] = {
+    {SM_PUSH_LOCAL_ARGREF, push_argument},
+    {SM_PUSH_LOCAL_ARGREF_DOUBLE, push_argument},
+    {SM_PUSH_LOCAL_ARGREF_LONGLONG, push_argument},
+    {SM_PUSH_LOCAL_ARGREF_DEC, push_argument},
+    {SM_PUSH_LOCAL_ARGREF_ANY, push_argument},
+    {SM_PUSH_LOCAL_ARGREF_LV, push_argument_package},
+    {SM_PUSH_LOCAL_ARGREF_RP, push_argument_package},
+    {SM_PUSH_LOCAL_VAR_RP, push_variable_package},
+    {SM_PUSH_SHARED_VAR_RP, push_linked_package<Link::shared_variable>},
+    {SM_PUSH_LOCAL_GLOBREF_RP, push_linked_package<Link::global_variable>},
+    {SM_PUSH_SHARED_GLOBREF_RP, push_linked_package<Link::global_variable>},
+    {SM_PUSH_PARENT, push_parent},
+    {SM_PUSH_NTH_PARENT, push_nth_parent},
+    {SM_PUSH_PRIMARY, push_primary},
+};
+
+}  // namespace
+
+std::span<const HandlerEntry> push_handlers() { return entries; }
+
+}  // namespace kx

@@ -1,0 +1,148 @@
+// Embedded SQL: takes the operands and hands them to the database runtime.
+#include "runtime/engine/handlers/handlers.h"
+#include "runtime/engine/slow.h"
+#include "runtime/sql/sql.h"
+#include "runtime/typedef/ids/types.h"
+#include "runtime/values/values.h"
+
+namespace kx {
+namespace {
+
+OB_OBJECT_BASE* object_in(const Slot& slot) {
+  return slot.node.is_object() && !slot.node.is_null() ? slot.node.object : nullptr;
+}
+
+// Its arrays are written to without a look.
+OB_OBJECT_BASE* description_in(ObThis* s, const Slot& slot) {
+  OB_OBJECT_BASE* const object = object_in(slot);
+  return object && object_is_a(s, object, class_handle(s->typedef_group_id, ids::type::dynamicdescriptionarea)) ? object : nullptr;
+}
+
+uint32_t statement_of(const uint16_t* op) { return op[1] | uint32_t(op[2]) << 16; }
+
+// Releases the operands from `first` on.
+int32_t finish(ObThis* s, Slot* first, Slot* top, int32_t result) {
+  for (; first != top; ++first) drop_temporary(s, *first, true);
+  return result;
+}
+
+template <int32_t (*statement)(ObThis*, OB_OBJECT_BASE*)>
+int32_t on_transaction(ObThis* s, Slot* top, const uint16_t*) {
+  return finish(s, top - 1, top, statement(s, object_in(top[-1])));
+}
+
+// out, in, transaction
+template <int32_t (*statement)(ObThis*, uint32_t, HostVariables, HostVariables, OB_OBJECT_BASE*)>
+int32_t select(ObThis* s, Slot* top, const uint16_t* op) {
+  Slot *in = top - 1 - op[3], *out = in - op[4];
+  return finish(s, out, top, statement(s, statement_of(op), {in, op[3]}, {out, op[4]}, object_in(top[-1])));
+}
+
+// in, transaction
+int32_t change(ObThis* s, Slot* top, const uint16_t* op) {
+  Slot* in = top - 1 - op[3];
+  return finish(s, in, top, rtdb_change(s, statement_of(op), {in, op[3]}, object_in(top[-1])));
+}
+
+// blob, in, transaction
+int32_t update_blob(ObThis* s, Slot* top, const uint16_t* op) {
+  Slot* in = top - 2 - op[3];
+  return finish(s, in, top, rtdb_updateblob(s, statement_of(op), {in, op[3] + 1u}, object_in(top[-1])));
+}
+
+// in, cursor, source
+int32_t change_at(ObThis* s, Slot* top, const uint16_t* op) {
+  Slot* in = top - 2 - op[3];
+  return finish(s, in, top, rtdb_change_at(s, statement_of(op), {in, op[3]}, object_in(top[-1]), top[-2].node));
+}
+
+// ---- Cursors and procedures
+
+// cursor, transaction, in
+template <int32_t (*statement)(ObThis*, HostVariables, OB_OBJECT_BASE*, const OBDATA&)>
+int32_t open(ObThis* s, Slot* top, const uint16_t* op) {
+  Slot* in = top - op[1];
+  return finish(s, in - 2, top, statement(s, {in, op[1]}, object_in(in[-1]), in[-2].node));
+}
+
+// out, cursor, source
+int32_t fetch(ObThis* s, Slot* top, const uint16_t* op) {
+  Slot* out = top - 2 - op[3];
+  return finish(s, out, top, rtdb_fetch(s, statement_of(op), {out, op[3]}, object_in(top[-1]), top[-2].node));
+}
+
+int32_t close(ObThis* s, Slot* top, const uint16_t*) {
+  return finish(s, top - 2, top, rtdb_close(s, object_in(top[-1]), top[-2].node));
+}
+
+// ---- Dynamic SQL
+
+int32_t execute_immediate(ObThis* s, Slot* top, const uint16_t*) {
+  return finish(s, top - 2, top, rtdb_executeimmed(s, text_in(top[-2]), object_in(top[-1])));
+}
+
+int32_t prepare(ObThis* s, Slot* top, const uint16_t*) {
+  return finish(s, top - 3, top, rtdb_prepare(s, object_in(top[-3]), text_in(top[-2]), object_in(top[-1])));
+}
+
+int32_t describe(ObThis* s, Slot* top, const uint16_t*) {
+  return finish(s, top - 2, top, rtdb_describe(s, object_in(top[-2]), description_in(s, top[-1])));
+}
+
+// staging, in
+int32_t execute_staged(ObThis* s, Slot* top, const uint16_t* op) {
+  Slot* in = top - op[3];
+  return finish(s, in - 1, top, rtdb_executedyn(s, {in, op[3]}, object_in(in[-1])));
+}
+
+// in, cursor, staging
+template <int32_t (*statement)(ObThis*, HostVariables, OB_OBJECT_BASE*, const OBDATA&)>
+int32_t open_staged(ObThis* s, Slot* top, const uint16_t* op) {
+  Slot* in = top - 2 - op[3];
+  return finish(s, in, top, statement(s, {in, op[3]}, object_in(top[-1]), top[-2].node));
+}
+
+// description, cursor, staging
+template <int32_t (*statement)(ObThis*, OB_OBJECT_BASE*, OB_OBJECT_BASE*, const OBDATA&)>
+int32_t open_described(ObThis* s, Slot* top, const uint16_t*) {
+  return finish(s, top - 3, top, statement(s, object_in(top[-1]), description_in(s, top[-3]), top[-2].node));
+}
+
+int32_t fetch_described(ObThis* s, Slot* top, const uint16_t* op) {
+  return finish(s, top - 3, top,
+                rtdb_fetchwithdesc(s, statement_of(op), object_in(top[-1]), description_in(s, top[-3]), top[-2].node));
+}
+
+constexpr HandlerEntry sql_entries[] = {
+    {SM_DBSTART, on_transaction<rtdb_start>},
+    {SM_DBSTOP, on_transaction<rtdb_stop>},
+    {SM_DBCOMMIT, on_transaction<rtdb_commit>},
+    {SM_DBROLLBACK, on_transaction<rtdb_rollback>},
+    {SM_DBSELECT, select<rtdb_select>},
+    {SM_DBSELECTBLOB, select<rtdb_selectblob>},
+    {SM_DBINSERT, change},
+    {SM_DBUPDATE, change},
+    {SM_DBDELETE, change},
+    {SM_DBUPDATEBLOB, update_blob},
+    {SM_DBUPDATEWITHCURS, change_at},
+    {SM_DBDELETEWITHCURS, change_at},
+    {SM_DBOPEN, open<rtdb_open>},
+    {SM_DBEXECUTE, open<rtdb_execute>},
+    {SM_DBFETCH, fetch},
+    {SM_DBCLOSE, close},
+    {SM_DBEXECUTEIMMED, execute_immediate},
+    {SM_DBPREPARE, prepare},
+    {SM_DBDESCRIBE, describe},
+    {SM_DBEXECUTEDYN, execute_staged},
+    {SM_DBOPENDYN, open_staged<rtdb_opendyn>},
+    {SM_DBEXECDYNPROC, open_staged<rtdb_execdynproc>},
+    {SM_DBOPENDYNWITHDESC, open_described<rtdb_opendynwithdesc>},
+    {SM_DBEXECDYNWITHDESC, open_described<rtdb_execdynwithdesc>},
+    {SM_DBFETCHWITHDESC, fetch_described},
+};
+
+}  // namespace
+
+std::span<const HandlerEntry> sql_handlers() { return sql_entries; }
+
+}  // namespace kx

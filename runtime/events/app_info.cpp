@@ -1,0 +1,33 @@
+#include "runtime/events/app_info.h"
+
+#include "platform/message/endpoint.h"
+#include "runtime/typedef/ids/graphicobject.h"
+#include "runtime/values/values.h"
+
+namespace kx {
+
+AppInfo* FN_Init(ObThis* s, bool hosted) {
+  s->app_info = std::make_shared<AppInfo>();
+  s->app_info->hosted = hosted;
+  return s->app_info.get();
+}
+
+void FN_Uninit(ObThis* s) { s->app_info.reset(); }
+
+void FN_CloseAllWindows(ObThis* s, bool suspend) {
+  s->engine.set_halt_flag(true);
+  if (!s->app_info) return;
+  s->app_info->suspended = suspend;
+  if (suspend) s->app_info->active = false;
+}
+
+void FN_RtTerminate(ObThis* s, bool suspend) { FN_CloseAllWindows(s, suspend); }
+
+uint32_t window_of(OB_OBJECT_BASE* object) {
+  const uint32_t handle = object ? ob_get_ulong_field(object, ids::graphicobject::__hwnd) : 0;
+  return Endpoint::exists(handle) ? handle : 0;
+}
+
+uint32_t main_window(ObThis* s) { return s->app_info && Endpoint::exists(s->app_info->mainWindow) ? s->app_info->mainWindow : 0; }
+
+}  // namespace kx

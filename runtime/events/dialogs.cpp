@@ -1,0 +1,72 @@
+#include "runtime/events/dialogs.h"
+
+#include <cstdio>
+#include <mutex>
+
+#include "platform/text/text.h"
+
+namespace kx {
+namespace {
+
+std::mutex guard;
+DialogResponder responder;
+ColorResponder color_responder;
+
+template <class Responder>
+Responder current(const Responder& which) {
+  std::lock_guard lock(guard);
+  return which;
+}
+
+void print(std::FILE* file, const std::u16string& text) {
+  const std::string line = to_utf8(text) + "\n";
+  std::fwrite(line.data(), 1, line.size(), file);
+  std::fflush(file);
+}
+
+MessageBoxButton default_of(uint32_t style) {
+  static constexpr MessageBoxButton buttons[][3] = {{id_ok},           {id_ok, id_cancel}, {id_abort, id_retry, id_ignore},
+                                                    {id_yes, id_no, id_cancel}, {id_yes, id_no}, {id_retry, id_cancel}};
+  const uint32_t kind = style & box_buttons, place = (style & box_defaults) >> 8;
+  const auto& row = buttons[kind < std::size(buttons) ? kind : 0];
+  return place < 3 && row[place] ? row[place] : row[0];
+}
+
+}  // namespace
+
+void set_dialog_responder(DialogResponder r) {
+  std::lock_guard lock(guard);
+  responder = std::move(r);
+}
+
+MessageBoxButton FN_MessageBox(ObThis* s, std::u16string_view title, std::u16string_view text, uint32_t style) {
+  if (const DialogResponder answer = current(responder)) {
+    const MessageBoxButton button = answer(s, title, text, style);
+    return button == default_button ? default_of(style) : button;
+  }
+  std::u16string line(text);
+  if (!title.empty()) line = u"[" + std::u16string(title) + u"] " + line;
+  print(stdout, line);
+  return default_of(style);
+}
+
+void set_color_responder(ColorResponder r) {
+  std::lock_guard lock(guard);
+  color_responder = std::move(r);
+}
+
+bool FN_AskForColor(ObThis* s, ColorChoice& choice) {
+  if (const ColorResponder answer = current(color_responder)) return answer(s, choice);
+  print(stderr, u"nobody is there to choose a colour");
+  return false;
+}
+
+void FN_ErrorBox(ObThis* s, std::u16string_view title, std::u16string_view message) {
+  if (const DialogResponder answer = current(responder)) {
+    answer(s, title, format_message(20103, message), box_ok | box_stop | box_task_modal);
+  } else {
+    print(stderr, std::u16string(message));
+  }
+}
+
+}  // namespace kx

@@ -1,0 +1,109 @@
+// The table of system events, and finding one by its name.
+#include "runtime/events/events.h"
+
+#include <algorithm>
+#include <array>
+
+#include "platform/text/text.h"
+#include "runtime/h/value.h"
+#include "runtime/typedef/ids/types.h"
+
+namespace kx {
+namespace {
+
+// Built-in classes among the arguments.
+constexpr uint16_t type_zqbuffer = ids::type::zqbuffer, type_keycode = ids::type::keycode,
+                   type_sqlpreviewtype = ids::type::sqlpreviewtype,
+                   type_sqlpreviewfunction = ids::type::sqlpreviewfunction, type_dragobject = ids::type::dragobject,
+                   type_zqobject = ids::type::zqobject;
+
+constexpr SystemEventArgument arguments[] = {
+#define ARG(type, name) {type_##type, false, u"" #name},
+#define REF(type, name) {type_##type, true, u"" #name},
+#define EVENT(number, name, kind, ...) __VA_ARGS__
+#include "runtime/events/events.def"
+#undef ARG
+#undef REF
+#undef EVENT
+};
+
+struct Event {
+  std::u16string_view name;
+  uint8_t kind, count;
+  uint16_t first;                                                // of its arguments
+};
+
+constexpr auto events = [] {
+  std::array list = {
+#define ARG(type, name) +1
+#define REF(type, name) +1
+#define EVENT(number, name, kind, ...) Event{u"" #name, kind, 0 __VA_ARGS__, 0},
+#include "runtime/events/events.def"
+#undef ARG
+#undef REF
+#undef EVENT
+  };
+  uint16_t first = 0;
+  for (Event& e : list) e.first = first, first = uint16_t(first + e.count);
+  return list;
+}();
+
+constexpr bool numbered_in_order() {
+  uint16_t next = 0;
+#define EVENT(number, ...) \
+  if (number != next++) return false;
+#include "runtime/events/events.def"
+#undef EVENT
+  return true;
+}
+static_assert(events.size() == 673 && std::size(arguments) == 682 && numbered_in_order());
+
+constexpr auto by_name = [] {
+  std::array<uint16_t, events.size()> order{};
+  for (uint16_t i = 0; i < order.size(); ++i) order[i] = i;
+  std::ranges::sort(order, {}, [](uint16_t i) { return events[i].name; });
+  return order;
+}();
+
+struct PostedEvent {
+  uint16_t type, value, slot;
+};
+
+constexpr PostedEvent posted_events[] = {
+#include "runtime/typedef/posted_events.inc"
+};
+
+}  // namespace
+
+uint16_t posted_event_slot(uint16_t type, uint16_t value) {
+  const auto* found = std::ranges::find_if(posted_events, [&](const PostedEvent& e) {
+    return e.type == type && e.value == value;
+  });
+  return found != std::end(posted_events) ? found->slot : 0xFFFF;
+}
+
+uint16_t FN_SysEvtCount() { return uint16_t(events.size()); }
+
+uint16_t FN_SysEvtSrch(std::u16string_view name) {
+  const std::u16string wanted = to_lower(name);
+  const auto at = std::ranges::lower_bound(by_name, std::u16string_view(wanted), {},
+                                           [](uint16_t i) { return events[i].name; });
+  return at != by_name.end() && events[*at].name == wanted ? *at : no_system_event;
+}
+
+std::u16string_view FN_SysEvtName(uint16_t event) {
+  return event < events.size() ? events[event].name : std::u16string_view();
+}
+
+std::u16string_view FN_SysEvtNameSorted(uint16_t place) {
+  return place < by_name.size() ? events[by_name[place]].name : std::u16string_view();
+}
+
+std::span<const SystemEventArgument> FN_LookupEventDecl(uint16_t event) {
+  if (event >= events.size()) return {};
+  return std::span(arguments).subspan(events[event].first, events[event].count);
+}
+
+uint8_t FN_SysEvtArgKind(uint16_t event) { return event < events.size() ? events[event].kind : 0; }
+
+}  // namespace kx

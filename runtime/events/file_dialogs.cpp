@@ -1,0 +1,32 @@
+#include "runtime/events/file_dialogs.h"
+
+#include <cstdio>
+#include <mutex>
+
+#include "platform/text/text.h"
+
+namespace kx {
+namespace {
+
+std::mutex guard;
+FileResponder responder;
+
+}  // namespace
+
+void set_file_responder(FileResponder r) {
+  std::lock_guard lock(guard);
+  responder = std::move(r);
+}
+
+FileAnswer FN_AskForFiles(ObThis* s, const FileQuestion& question) {
+  FileResponder answer;
+  {
+    std::lock_guard lock(guard);
+    answer = responder;
+  }
+  if (answer) return answer(s, question);
+  std::fprintf(stderr, "[%s] nobody is there to choose a file\n", to_utf8(question.title).c_str());
+  return {};
+}
+
+}  // namespace kx

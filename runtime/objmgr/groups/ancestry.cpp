@@ -1,0 +1,111 @@
+// Whether classes still have the ancestors with which they were compiled. What was found in order is remembered in the
+// session's slot of the group.
+#include <algorithm>
+
+#include "runtime/classes/classes.h"
+#include "runtime/engine/links.h"
+#include "runtime/h/error.h"
+#include "runtime/objmgr/groups/group_loader.h"
+#include "runtime/objmgr/groups/loader.h"
+
+namespace kx {
+namespace {
+
+constexpr uint32_t err_missing_ancestor = 25002, err_missing_ancestor_in = 25003, err_conflicting_ancestor = 25004;
+constexpr uint32_t missing_ancestor = 8, conflicting_ancestor = 9;   // values of last_error
+constexpr int deepest_line = 1000;
+
+class AncestryCheck {
+ public:
+  explicit AncestryCheck(ObThis* s) : s_(s) {}
+  void check(const ClassPlace& type, int depth = 0);
+  std::vector<AncestryFault> faults;
+
+ private:
+  bool validated(const ClassPlace& type) const {
+    return type.group->id < s_->group_table.size() && s_->group_table[type.group->id].validated;
+  }
+  void check_line(const ClassPlace& type);
+  void add(const ClassPlace& type, const OB_GROUP_DATA& other, bool conflict) {
+    faults.push_back({conflict, std::u16string(type.name()), std::u16string(type.group->group_name()),
+                      std::u16string(other.group_name())});
+  }
+
+  ObThis* const s_;
+};
+
+// An ancestor's file has got an object of that name which is something else.
+bool conflicts(ObThis* s, const ClassPlace& type, const ClassPlace& ancestor) {
+  if (ancestor.group == type.group || ancestor.group->edit_time <= type.group->compile_time) return false;
+  const uint16_t id = ob_type_reference(*ancestor.group, type.name());
+  if (id == no_class || ob_is_class_indirect(*ancestor.group, id)) return false;
+  const ClassPlace same = ob_find_class(s, ancestor.group, id);
+  return same && !ob_is_an_ancestor(s, type, same);
+}
+
+void AncestryCheck::check_line(const ClassPlace& type) {
+  ClassPlace c = type;
+  for (int steps = 0; !c.is_system() && steps < deepest_line; ++steps) {
+    const ClassPlace ancestor = ob_get_parent_class(s_, c);
+    if (!ancestor) return add(type, *c.group, false);
+    if (conflicts(s_, type, ancestor)) return add(type, *ancestor.group, true);
+    c = ancestor;
+  }
+}
+
+void AncestryCheck::check(const ClassPlace& type, int depth) {
+  if (!type || type.is_system() || depth > deepest_line || validated(type)) return;
+  const ClassPlace ancestor = ob_get_parent_class(s_, type);
+  if (ancestor && ancestor.group != type.group) check(ancestor, depth + 1);
+  if (!ancestor.is_system()) {
+    for (const auto& entry : type.group->types.classes) {
+      const ClassPlace one{type.group, entry.get()};
+      if (entry->descriptor.in_use() && one.is_object()) check_line(one);
+    }
+  }
+  if (faults.empty() && type.group->id < s_->group_table.size()) s_->group_table[type.group->id].validated = true;
+}
+
+}  // namespace
+
+std::vector<AncestryFault> ob_validate_class(ObThis* s, OB_CLASS_HNDL type) {
+  AncestryCheck check(s);
+  check.check(ob_find_class(s, type));
+  return std::move(check.faults);
+}
+
+bool ob_validate_class_ancestors(ObThis* s, OB_GROUP_DATA& group, uint16_t id) {
+  AncestryCheck check(s);
+  check.check(ob_find_class(s, &group, id));
+  if (check.faults.empty()) return true;
+  const AncestryFault& fault = check.faults.front();
+  s->last_error = fault.conflict ? conflicting_ancestor : missing_ancestor;
+  if (fault.conflict) rt_error(s, err_conflicting_ancestor, fault.type, fault.group, fault.other);
+  else if (!same_name(fault.other, fault.type)) rt_error(s, err_missing_ancestor_in, fault.type, fault.other);
+  else rt_error(s, err_missing_ancestor, fault.type);
+  return false;
+}
+
+bool ob_is_ancestor_class_modified(ObThis* s, OB_CLASS_HNDL type) {
+  const uint16_t group = handle_group(type);
+  const bool validated = group < s->group_table.size() && s->group_table[group].validated;
+  if (handle_class(type) == no_class || validated) return false;
+  const ClassPlace place = ob_find_class(s, type);
+  return !place || ob_is_ancestor_group_newer(s, place);
+}
+
+bool ob_rebuild_instance_image(ObThis* s, OB_CLASS_HNDL handle) {
+  const ClassPlace type = ob_find_class(s, handle);
+  if (!type.is_object()) return false;
+  const uint16_t group = type.group->id;
+  GroupSlot& slot = s->group_table[group];
+  if (slot.validated || type.is_system()) return true;
+  if (std::ranges::count(ob_get_groups_in_use(s), group)) return false;
+  const std::vector<uint16_t>& making = library_list(s).making;
+  if (std::ranges::find(making, group) == making.end()) return ob_remove_group(s, group), ob_load_group(s, group);
+  slot.classes.clear();
+  forget_links(s, type.group);
+  return ob_build_instance_image(s, *type.group, type.id());
+}
+
+}  // namespace kx

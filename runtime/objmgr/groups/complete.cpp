@@ -1,0 +1,164 @@
+// A group that was just read gets what its stored form leaves out: tables of slots, live first values, run-time
+// classes. That leads into other groups and back, so those are only read meanwhile and wait for their turn: no class is
+// ever completed on top of a half-made one.
+#include <algorithm>
+#include <list>
+
+#include "runtime/classes/internal.h"
+#include "runtime/objmgr/groups/group_loader.h"
+#include "runtime/objmgr/groups/loader.h"
+
+namespace kx {
+namespace {
+
+constexpr int deepest_line = 1000;                       // damaged libraries can make circles
+
+// Everybody relies on the class that the group is named after.
+bool has_main_class(ObThis* s, OB_GROUP_DATA& group) {
+  const ClassPlace main = ob_find_class(s, &group, ob_type_reference(group, group.group_name()));
+  if (!main || main.group != &group) return false;
+  return !main.is_object() || (main.entry->header.enclosing == no_class && ob_get_parent_class(s, main));
+}
+
+// Classes within classes of other files are found by name: their numbers may have changed.
+bool ob_group_resolve_inherited(ObThis* s, OB_GROUP_DATA& group) {
+  bool all = true;
+  for (const auto& entry : group.types.classes)
+    if (entry->descriptor.in_use() && entry->descriptor.kind() == OB_TYPE_DESCRIPT::inherited)
+      all &= ob_resolve_inherited_slot(s, group, *entry);
+  return all || !s->image_rebuild;
+}
+
+// What a class has stored of its ancestor counts while that is the one it was compiled with. A class within the group
+// may have lost its ancestor, as long as no application wants to run it.
+bool make_tables(ObThis* s, const ClassPlace& type, const ClassPlace& ancestor) {
+  const StoredTables stored = ob_is_ancestor_group_newer(s, type) ? StoredTables::of_other_ancestor
+                                                                  : ob_check_stored_tables(s, type, ancestor);
+  if (stored == StoredTables::damaged) return false;
+  if (stored == StoredTables::usable) {
+    ob_build_class_vtab(s, *type.group, *type.entry);
+    ob_load_instance_image(s, *type.group, *type.entry);
+    return true;
+  }
+  if (!ob_build_proto_vtable(s, *type.group, *type.entry) && s->running && s->image_rebuild) return false;
+  type.entry->image.clear();                             // stored values own nothing
+  return ob_build_instance_image(s, *type.group, type.id());
+}
+
+void keep_ancestors(ObThis* s, OB_GROUP_DATA& group) {
+  for (const auto& entry : group.types.classes) {
+    const OB_RUNTIME_CLASS* above = entry->runtime ? entry->runtime->parent : nullptr;
+    if (!above || above->group == &group || above->group == s->typedef_group) continue;
+    const std::shared_ptr<OB_GROUP_DATA>& share = s->group_table[above->group->id].share;
+    if (std::ranges::find(group.ancestors, share) == group.ancestors.end()) group.ancestors.push_back(share);
+  }
+}
+
+}  // namespace
+
+// The groups that one load has led to.
+class Completion {
+ public:
+  explicit Completion(ObThis* s) : s_(s) { s->liblist->completion = this; }
+  ~Completion();
+  bool add(OB_GROUP_DATA&);
+  void run();
+
+ private:
+  enum State { waiting, in_work, done, failed };
+  struct Member {
+    std::shared_ptr<OB_GROUP_DATA> group;
+    State state = waiting;
+  };
+  Member* find(const OB_GROUP_DATA*);
+  bool finish(Member&, int depth);
+  bool finish(const ClassPlace&, int depth);
+  bool is_sound(const OB_GROUP_DATA*);
+
+  ObThis* const s_;
+  std::list<Member> members_;
+  bool over_ = false;
+};
+
+Completion::Member* Completion::find(const OB_GROUP_DATA* group) {
+  const auto at = std::ranges::find_if(members_, [&](const Member& one) { return one.group.get() == group; });
+  return at == members_.end() ? nullptr : &*at;
+}
+
+// What can be told before any class is complete.
+bool Completion::add(OB_GROUP_DATA& group) {
+  Member& member = members_.emplace_back(Member{s_->group_table[group.id].share});
+  const bool built_in = &group == s_->typedef_group;
+  const bool fits = ob_check_group(group, built_in);
+  if (fits && (built_in || (ob_group_resolve_inherited(s_, group) && has_main_class(s_, group)))) return true;
+  member.state = failed;
+  ob_remove_group(s_, group.id);
+  return false;
+}
+
+bool Completion::finish(Member& member, int depth) {
+  if (member.state != waiting) return member.state != failed;
+  member.state = in_work;
+  OB_GROUP_DATA& group = *member.group;
+  bool usable = true;
+  for (size_t i = 0; usable && i < group.types.classes.size(); ++i)              // images can declare more
+    if (OB_CLASS_ENTRY* entry = group.types.classes[i].get(); entry->descriptor.in_use())
+      usable = finish({&group, entry}, depth);
+  member.state = usable ? done : failed;
+  if (usable) keep_ancestors(s_, group);
+  return usable;
+}
+
+// The whole group of an ancestor comes first: a class inherits the objects within it, too.
+bool Completion::finish(const ClassPlace& type, int depth) {
+  Member* member = find(type.group);
+  if (!member) return true;
+  if (depth == deepest_line || !finish(*member, depth)) return false;
+  if (!type.is_object() || type.entry->runtime) return true;
+  const ClassPlace ancestor = ob_get_parent_class(s_, type);
+  if (ancestor && !(ancestor.is_object() && finish(ancestor, depth + 1))) return false;
+  if (type.entry->runtime) return true;                  // a class in the ancestor's group descends from it
+  const bool declared_meanwhile = !type.entry->vtable.empty();
+  if (!declared_meanwhile && !make_tables(s_, type, ancestor)) return false;
+  return ob_get_runtime_class(s_, type.group, type.id());
+}
+
+// Only what is wrong with the first group concerns the script that has asked for it.
+void Completion::run() {
+  finish(members_.front(), 0);
+  const QuietErrors quiet(s_);
+  for (Member& member : members_) finish(member, 0);
+  over_ = true;
+}
+
+bool Completion::is_sound(const OB_GROUP_DATA* group) {
+  const Member* member = find(group);
+  return over_ && (!member || member->state == done);
+}
+
+// What has failed, also for want of memory, leaves the session with all that descends from it.
+Completion::~Completion() {
+  s_->liblist->completion = nullptr;
+  std::vector<OB_GROUP_DATA*> unusable;
+  for (const Member& member : members_)
+    if (!std::ranges::all_of(with_ancestors(member.group), [this](const auto& one) { return is_sound(one.get()); }))
+      unusable.push_back(member.group.get());
+  for (OB_GROUP_DATA* group : unusable) {
+    if (s_->group_table[group->id].data == group) ob_remove_group(s_, group->id);
+    group->ancestors.clear();
+  }
+}
+
+bool ob_group_complete(ObThis* s, OB_GROUP_DATA& group) {
+  if (group.types.stored) return true;                   // its classes are read and completed one by one
+  if (Completion* outer = s->liblist->completion) return outer->add(group);
+  const uint16_t id = group.id;
+  {
+    Completion completion(s);
+    completion.add(group);
+    completion.run();
+  }
+  return s->group_table[id].data;
+}
+
+}  // namespace kx

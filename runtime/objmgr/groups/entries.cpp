@@ -1,0 +1,110 @@
+#include "runtime/objmgr/groups/entries.h"
+
+#include <algorithm>
+
+#include "platform/file/paths.h"
+#include "platform/library/library.h"
+#include "platform/text/text.h"
+#include "runtime/classes/groups.h"
+#include "runtime/objmgr/groups/loader.h"
+
+namespace kx {
+namespace {
+
+struct KindExtension {
+  uint16_t kind;
+  std::u16string_view extension;
+};
+constexpr KindExtension extensions[] = {
+    {kind_function, u".fun"},    {kind_structure, u".str"}, {kind_user_object, u".udo"}, {kind_application, u".apl"},
+    {kind_data_object, u".zqo"}, {kind_window, u".win"},    {kind_menu, u".men"},        {kind_proxy, u".xxy"}};
+
+// Entry names with that extension.
+std::vector<std::u16string> entries_with(const std::u16string& library, std::u16string_view extension) {
+  std::vector<std::u16string> names;
+  try {
+    for (const LibraryEntry& entry : Library(native_path(library)).entries())
+      if (same_name(entry_extension(entry.name), extension)) names.emplace_back(entry.name);
+  } catch (const LibraryError&) {
+    // A library that can't be read has none.
+  }
+  return names;
+}
+
+std::vector<std::u16string> cut(std::vector<std::u16string> entries) {
+  for (std::u16string& entry : entries) entry.resize(object_name(entry).size());
+  return entries;
+}
+
+std::u16string_view extension_of(uint16_t kind) {
+  const auto at = std::ranges::find(extensions, kind, &KindExtension::kind);
+  return at == std::end(extensions) ? u".grp" : at->extension;
+}
+
+}  // namespace
+
+std::u16string_view object_name(std::u16string_view entry) { return entry.substr(0, entry.find(u'.')); }
+
+std::u16string_view entry_extension(std::u16string_view entry) {
+  const size_t dot = entry.rfind(u'.');
+  return dot == entry.npos ? std::u16string_view() : entry.substr(dot);
+}
+
+std::u16string ob_get_qualified_name(std::u16string_view name, uint16_t kind) {
+  return std::u16string(name).append(extension_of(kind));
+}
+
+std::u16string ob_src_entry_name(std::u16string_view entry) {
+  const std::u16string_view extension = entry_extension(entry);
+  std::u16string source(entry.substr(0, entry.size() - extension.size()));
+  return source.append(u".sr").append(extension.substr(std::min<size_t>(1, extension.size()), 1));
+}
+
+std::vector<std::u16string> ob_get_objnames_of_class_in_lib(ObThis*, uint16_t kind, std::u16string_view library) {
+  return cut(entries_with(std::u16string(library), extension_of(kind)));
+}
+
+std::vector<std::u16string> ob_get_objnames_of_class(ObThis* s, uint16_t kind) {
+  std::vector<std::u16string> names;
+  for (const std::u16string& library : ob_get_liblist(s))
+    std::ranges::move(cut(entries_with(library, extension_of(kind))), std::back_inserter(names));
+  return names;
+}
+
+bool ob_has_object_of_class(ObThis* s, uint16_t kind) {
+  return std::ranges::any_of(ob_get_liblist(s), [kind](const std::u16string& library) {
+    return !entries_with(library, extension_of(kind)).empty();
+  });
+}
+
+std::vector<OB_CLASS_HNDL> ob_get_obj_classhndls_of_class(ObThis* s, uint16_t kind) {
+  std::vector<OB_CLASS_HNDL> types;
+  for (const std::u16string& library : ob_get_liblist(s))
+    for (const std::u16string& entry : entries_with(library, extension_of(kind)))
+      types.push_back(ob_classhndl_of_entry(s, library, entry));
+  return types;
+}
+
+OB_CLASS_HNDL ob_classhndl_of_entry(ObThis* s, std::u16string_view library, std::u16string_view entry) {
+  const OB_GROUP_DATA* group = ob_loader_open_group(s, library, entry);
+  const GlobalSymbol* type = group ? ob_glbsym_decl_search(*group, object_name(entry), GlobalSymbol::type) : nullptr;
+  return class_handle(group ? group->id : no_group, type ? type->b : no_class);
+}
+
+std::vector<std::u16string> ob_list_lib_objects(std::u16string_view library, bool applications, bool data_objects) {
+  std::vector<std::u16string> names;
+  try {
+    for (const LibraryEntry& entry : Library(native_path(library)).entries()) {
+      const std::u16string extension = to_lower(entry_extension(entry.name));
+      const auto at = std::ranges::find(extensions, extension, &KindExtension::extension);
+      const bool wanted = at != std::end(extensions) && (at->kind != kind_application || applications) &&
+                          (at->kind != kind_data_object || data_objects);
+      if (wanted) names.emplace_back(entry.name);
+    }
+  } catch (const LibraryError&) {
+    // A library that can't be read has none.
+  }
+  return names;
+}
+
+}  // namespace kx

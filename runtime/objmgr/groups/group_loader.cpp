@@ -1,0 +1,149 @@
+#include "runtime/objmgr/groups/group_loader.h"
+
+#include <sys/stat.h>
+
+#include <algorithm>
+#include <filesystem>
+
+#include "platform/file/paths.h"
+#include "runtime/typedef/typedef.h"
+
+namespace kx {
+
+// ---- Libraries
+
+FileState FileState::of(const std::string& path) {
+  struct stat file;
+  if (::stat(path.c_str(), &file)) return {};
+  const int64_t changed = file.st_mtim.tv_sec * 1'000'000'000LL + file.st_mtim.tv_nsec;
+  return {file.st_dev, file.st_ino, uint64_t(file.st_size), changed};
+}
+
+namespace {
+
+std::string file_of(std::u16string_view library) {
+  if (same_name(library, builtin_library)) return to_utf8(builtin_library);
+  std::error_code unknown;
+  return std::filesystem::absolute(native_path(library), unknown);
+}
+
+}  // namespace
+
+GroupLibrary::GroupLibrary(std::u16string name) : path(std::move(name)), file_path(file_of(path)) {}
+
+const Library* GroupLibrary::open() {
+  if (std::exchange(opened_, true)) return file_.get();
+  if (same_name(path, builtin_library)) publish_builtin_library();
+  state_ = FileState::of(file_path);
+  try {
+    file_ = std::make_unique<Library>(file_path);
+  } catch (const LibraryError& error) {
+    file_.reset();                                       // it has no groups
+    opened_ = error.status != LibraryStatus::too_many_open;
+  }
+  return file_.get();
+}
+
+bool GroupLibrary::changed() const { return opened_ && FileState::of(file_path) != state_; }
+
+void GroupLibrary::refresh() {
+  if (changed()) opened_ = false;
+}
+
+// ---- Loaders
+
+namespace {
+
+std::mutex loaders_guard;
+std::vector<std::weak_ptr<GroupLoader>>& loaders() {
+  static auto* const all = new std::vector<std::weak_ptr<GroupLoader>>;
+  return *all;
+}
+
+}  // namespace
+
+std::shared_ptr<GroupLoader> GroupLoader::getLoader(const Names& libraries) {
+  std::lock_guard lock(loaders_guard);
+  std::vector<std::weak_ptr<GroupLoader>>& all = loaders();
+  std::erase_if(all, [](const auto& one) { return one.expired(); });
+  for (const std::weak_ptr<GroupLoader>& one : all)
+    if (std::shared_ptr<GroupLoader> loader = one.lock(); loader && loader->serves(libraries)) return loader;
+  auto loader = std::make_shared<GroupLoader>(libraries, true);
+  all.push_back(loader);
+  return loader;
+}
+
+GroupLoader::GroupLoader(const Names& libraries, bool common) : names_(libraries), common_(common) {
+  for (const std::u16string& path : libraries) library(path);
+  for (size_t i = 1; common && i < libraries_.size(); ++i) libraries_[i]->open();
+  number(*libraries_.front(), builtin_group);
+}
+
+// The same names can be other files: in another working directory, or in another letter case.
+bool GroupLoader::serves(const Names& libraries) {
+  if (!std::ranges::equal(names_, libraries, same_name)) return false;
+  std::lock_guard lock(mutex);
+  const auto is_same_file = [this](const std::u16string& name) {
+    return FileState::of(file_of(name)) == FileState::of(library(name).file_path);
+  };
+  return std::ranges::all_of(libraries, is_same_file) &&
+         std::ranges::none_of(libraries_, [](const auto& library) { return library->changed(); });
+}
+
+GroupLibrary* GroupLoader::findLibrary(std::u16string_view path) {
+  const auto at = std::ranges::find_if(libraries_, [&](const auto& library) { return same_name(library->path, path); });
+  return at == libraries_.end() ? nullptr : at->get();
+}
+
+GroupLibrary& GroupLoader::library(std::u16string_view path) {
+  if (GroupLibrary* known = findLibrary(path)) return *known;
+  return *libraries_.emplace_back(std::make_unique<GroupLibrary>(std::u16string(path)));
+}
+
+GroupInfo* GroupLoader::info(uint16_t group) {
+  return group < groups_.size() ? &groups_[group] : nullptr;
+}
+
+uint16_t GroupLoader::find(const GroupLibrary& library, std::u16string_view entry) const {
+  const auto at = library.numbers.find(entry);
+  return at == library.numbers.end() ? no_group : at->second;
+}
+
+uint16_t GroupLoader::number(GroupLibrary& library, std::u16string_view entry) {
+  const uint16_t known = find(library, entry);
+  if (known != no_group || groups_.size() >= no_group) return known;
+  groups_.push_back({std::u16string(entry), &library, {}});
+  return library.numbers[std::u16string(entry)] = uint16_t(groups_.size() - 1);
+}
+
+void GroupLoader::take_over(GroupLoader& old) {
+  std::lock_guard lock(old.mutex);
+  for (const auto& known : old.libraries_)
+    if (FileState::of(known->file_path) != FileState()) library(known->path).file_path = known->file_path;
+  for (size_t i = 1; i < old.groups_.size(); ++i) number(library(old.groups_[i].library->path), old.groups_[i].name);
+  rings_ = old.rings_;
+}
+
+std::vector<std::shared_ptr<OB_GROUP_DATA>> with_ancestors(const std::shared_ptr<OB_GROUP_DATA>& group) {
+  std::vector<std::shared_ptr<OB_GROUP_DATA>> all{group};
+  for (size_t i = 0; i < all.size(); ++i)
+    for (const auto& ancestor : all[i]->ancestors)
+      if (std::ranges::find(all, ancestor) == all.end()) all.push_back(ancestor);
+  return all;
+}
+
+void GroupLoader::publish(const std::shared_ptr<OB_GROUP_DATA>& group) {
+  groups_[group->id].data = group;
+  const auto leads_back = [&](const auto& one) { return std::ranges::count(one->ancestors, group) != 0; };
+  if (std::ranges::any_of(with_ancestors(group), leads_back))
+    rings_.emplace_back(nullptr, [group](void*) { group->ancestors.clear(); });
+}
+
+void GroupLoader::refresh() {
+  if (common_) return;
+  for (GroupInfo& info : groups_)
+    if (info.library && info.library->changed()) info.data.reset();
+  for (const auto& library : libraries_) library->refresh();
+}
+
+}  // namespace kx

@@ -1,0 +1,133 @@
+// The library list of a session, and what becomes of its groups when the list changes.
+#include <algorithm>
+
+#include "runtime/classes/classes.h"
+#include "runtime/engine/engine.h"
+#include "runtime/engine/links.h"
+#include "runtime/objmgr/groups/entries.h"
+#include "runtime/objmgr/groups/group_loader.h"
+#include "runtime/objmgr/groups/loader.h"
+#include "runtime/objmgr/sessions/sessions.h"
+#include "runtime/typedef/typedef.h"
+
+namespace kx {
+namespace {
+
+using Names = GroupLoader::Names;
+
+bool has_name(std::span<const std::u16string> names, std::u16string_view name) {
+  return std::ranges::any_of(names, [&](const std::u16string& known) { return same_name(known, name); });
+}
+
+Names with_system_library(const ObThis* s, std::span<const std::u16string> libraries) {
+  Names names{s->system_library.empty() ? std::u16string(builtin_library) : s->system_library};
+  for (const std::u16string& library : libraries)
+    if (!has_name(names, library)) names.push_back(library);
+  return names;
+}
+
+// A group stays when the new list has its library and those of its ancestors, or when somebody has locked them.
+bool stays(ObThis* s, uint16_t id, const Names& names) {
+  const std::shared_ptr<OB_GROUP_DATA>& loaded = s->group_table[id].share;
+  return !loaded || std::ranges::all_of(with_ancestors(loaded), [&](const auto& group) {
+    return has_name(names, ob_get_group_lib(s, group->id)) || ob_is_group_locked(s, group->id);
+  });
+}
+
+// Slot 0 stays: objects of the built-in classes need no library. The answer is whether any other group does.
+bool drop_other_groups(ObThis* s, const Names& names) {
+  std::vector<uint16_t> leaving;
+  for (uint32_t id = uint32_t(s->group_table.size()); id-- > 1;)
+    if (!s->group_table[id].data || !stays(s, uint16_t(id), names)) leaving.push_back(uint16_t(id));
+  for (const uint16_t id : leaving) ob_destroy_group_instances(s, id, true);
+  for (const uint16_t id : leaving) {
+    ob_remove_group(s, id);
+    s->group_table[id] = {};
+  }
+  return std::ranges::any_of(ob_get_groups(s), [](uint16_t id) { return id != 0; });
+}
+
+// Every number keeps its meaning: values and waiting calls may still have it.
+void move_groups(ObThis* s, GroupLoader& loader) {
+  loader.take_over(*s->group_loader);
+  for (const uint16_t id : ob_get_groups(s)) {
+    GroupSlot& slot = s->group_table[id];
+    if (!std::ranges::count(s->liblist->making, id)) loader.info(id)->data = slot.share;
+    slot.globals.clear();                                // what they stand for is sought along the new list
+  }
+  forget_links(s, nullptr);
+}
+
+std::vector<LibraryNode> nodes_of(GroupLoader& loader, const Names& names) {
+  std::vector<LibraryNode> nodes;
+  for (const std::u16string& name : names)
+    nodes.push_back({nodes.empty() ? LibraryNode::system : LibraryNode::listed, name, &loader.library(name)});
+  return nodes;
+}
+
+}  // namespace
+
+LibraryList& library_list(ObThis* s) {
+  if (!s->liblist) ob_set_liblist(s, {});
+  return *s->liblist;
+}
+
+LibraryNode& library_node(ObThis* s, std::u16string_view path) {
+  std::vector<LibraryNode>& nodes = library_list(s).nodes;
+  const auto known = std::ranges::find_if(nodes, [&](const LibraryNode& node) { return same_name(node.path, path); });
+  if (known != nodes.end()) return *known;
+  std::lock_guard lock(s->group_loader->mutex);
+  return nodes.emplace_back(LibraryNode{LibraryNode::found, std::u16string(path), &s->group_loader->library(path)});
+}
+
+bool ob_set_liblist(ObThis* s, std::span<const std::u16string> libraries, std::shared_ptr<GroupLoader> loader) {
+  const Names names = with_system_library(s, libraries);
+  const bool any_kept = s->group_loader && drop_other_groups(s, names);
+  if (!loader && !any_kept && s->mode == SessionMode::deployed) loader = GroupLoader::getLoader(names);
+  if (!loader || any_kept) loader = std::make_shared<GroupLoader>(names, false);
+  if (any_kept) move_groups(s, *loader);                 // nobody else knows this loader
+  {
+    std::lock_guard lock(loader->mutex);
+    if (s->typedef_group) loader->info(0)->data = s->group_table[0].share;
+    if (!s->liblist) s->liblist = std::make_shared<LibraryList>();
+    s->liblist->nodes = nodes_of(*loader, names);
+    s->liblist->program_groups = 0;
+  }
+  const SessionLock lock(s);
+  s->group_loader = loader;
+  return true;
+}
+
+bool ob_add_liblist(ObThis* s, std::span<const std::u16string> libraries) {
+  if (libraries.empty()) return false;
+  for (const std::u16string& library : libraries)
+    if (LibraryNode& node = library_node(s, library); node.kind == LibraryNode::found) node.kind = LibraryNode::listed;
+  return true;
+}
+
+bool ob_validate_liblist(ObThis* s, std::span<const std::u16string> libraries) {
+  const Names names = with_system_library(s, libraries);
+  return std::ranges::all_of(ob_get_groups_in_use(s), [&](uint16_t id) { return stays(s, id, names); });
+}
+
+std::vector<std::u16string> ob_get_liblist(const ObThis* s) {
+  std::vector<std::u16string> result;
+  if (!s->liblist) return result;
+  for (const LibraryNode& node : s->liblist->nodes)
+    if (node.kind == LibraryNode::listed) result.push_back(node.path);
+  return result;
+}
+
+void ob_liblist_free_cached_lists(ObThis* s) {
+  if (!s->group_loader) return;
+  std::lock_guard lock(s->group_loader->mutex);
+  s->group_loader->refresh();
+}
+
+void ob_set_default_appl(ObThis* s, std::u16string_view library, std::u16string_view name) {
+  LibraryList& list = library_list(s);
+  list.appl_entry = ob_get_qualified_name(name, kind_application);
+  list.appl_library = library.empty() ? ob_find_lib_of_group(s, list.appl_entry) : std::u16string(library);
+}
+
+}  // namespace kx

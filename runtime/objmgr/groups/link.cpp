@@ -1,0 +1,259 @@
+// From what a group refers to by name to where that is: while an application runs, while one is built, and in programs
+// that carry their libraries at their end.
+#include <algorithm>
+#include <filesystem>
+
+#include "platform/file/paths.h"
+#include "runtime/classes/stored/bytes.h"
+#include "runtime/classes/classes.h"
+#include "runtime/h/error.h"
+#include "runtime/objmgr/groups/entries.h"
+#include "runtime/objmgr/groups/group_loader.h"
+#include "runtime/objmgr/groups/loader.h"
+#include "runtime/typedef/typedef.h"
+
+namespace kx {
+namespace {
+
+constexpr uint16_t resolution_bits = 0x60, resolved = 0x20;
+constexpr uint32_t unresolved_function_object = 25901, unresolved_class = 25903, unresolved_function = 25904,
+                   unresolved_variable = 25905, referenced_from = 25800, first_general_message = 25951;
+constexpr uint32_t err_unresolved = 20507, err_outdated_file = 20511, err_no_application = 25000,
+                   err_no_library = 25001;
+
+bool outdated(const ObThis* s) { return s->last_error == group_too_old || s->last_error == group_not_for_mode; }
+
+}  // namespace
+
+// ---- One reference
+
+bool ob_link_report_unresolved(ObThis* s, uint32_t message, const OB_GROUP_DATA* from, std::u16string_view name) {
+  if (s->engine.halt_flag()) return false;
+  const bool linking = s->liblist && s->liblist->linking;
+  if (s->running && !linking) {                          // of a class whose ancestor is missing, that one has been told
+    if (!s->engine.pending_exception) rt_error(s, outdated(s) ? err_outdated_file : err_unresolved, name);
+    return false;
+  }
+  if (linking || s->mode == SessionMode::appl_report || s->mode == SessionMode::object_report) return true;
+  std::u16string text = format_message(int(message), name);
+  if (from && message < first_general_message) text += format_message(referenced_from, from->entry_name);
+  library_list(s).link_errors.push_back(std::move(text));
+  return true;
+}
+
+bool ob_resolve_indirect_ref(ObThis* s, const OB_GROUP_DATA& group, GlobalSymbol& reference) {
+  const std::u16string name(group.constants.text(reference.name));
+  GlobalDeclaration found;
+  uint32_t message;
+  switch (reference.kind()) {
+    case GlobalSymbol::variable:
+      found = ob_global_decl_search(s, name);
+      message = unresolved_variable;
+      break;
+    case GlobalSymbol::type: {
+      const OB_CLASS_HNDL type = ob_find_class_in_liblist(s, name);
+      if (handle_class(type) != no_class) found = {handle_group(type), reference.a, handle_class(type)};
+      message = unresolved_class;
+      break;
+    }
+    case GlobalSymbol::function:
+      found = ob_global_func_decl_search(s, name);
+      message = unresolved_function;
+      break;
+    default: return false;
+  }
+  reference.flags &= uint16_t(~resolution_bits);
+  reference.group = found.group;
+  reference.b = found.index;
+  if (reference.kind() != GlobalSymbol::variable) reference.a = found.class_id;
+  if (found.group == no_group) return ob_link_report_unresolved(s, message, &group, name);
+  reference.flags |= resolved;
+  return true;
+}
+
+// ---- Everything that a group leads to
+
+namespace {
+
+// A build can have more groups than fit into memory at once: each goes when its references are known.
+class GroupLinker {
+ public:
+  explicit GroupLinker(ObThis* s) : s_(s) {}
+  bool link(uint16_t group) {
+    for (waiting_ = {group}; !waiting_.empty();) {
+      const uint16_t next = waiting_.back();
+      waiting_.pop_back();
+      if (!group_slot(s_, next).linked && !link_one(next)) return false;
+    }
+    return true;
+  }
+
+ private:
+  bool link_one(uint16_t group);
+  bool is_separate(uint16_t group) const {
+    const std::u16string library = ob_get_group_lib(s_, group);
+    return std::ranges::any_of(s_->liblist->separate_libraries,
+                               [&](const std::u16string& other) { return same_name(library, other); });
+  }
+  bool can_go(uint16_t group) const {
+    const std::vector<uint16_t>& making = s_->liblist->making;
+    return s_->group_table[group].lock == GroupSlot::unlocked && std::ranges::find(making, group) == making.end();
+  }
+
+  ObThis* const s_;
+  std::vector<uint16_t> waiting_;
+};
+
+bool GroupLinker::link_one(uint16_t group) {
+  const OB_GROUP_DATA* data = ob_group_data_srch(s_, group);
+  if (!data) return true;                                // who refers to it has been reported
+  s_->group_table[group].linked = true;
+  std::vector<GlobalSymbol> symbols = data->globals;
+  for (GlobalSymbol& symbol : symbols) {
+    if (!symbol.is_reference()) continue;
+    if (!ob_resolve_indirect_ref(s_, *data, symbol)) return false;
+    if (!symbol.is_resolved()) continue;
+    waiting_.push_back(symbol.group);
+    if (!is_separate(symbol.group)) continue;
+    symbol.flags &= uint16_t(~resolution_bits);
+    symbol.group = no_group;
+  }
+  s_->group_table[group].globals = std::move(symbols);
+  if (can_go(group)) ob_remove_group(s_, group);
+  return true;
+}
+
+}  // namespace
+
+bool ob_link_group_refs(ObThis* s, uint16_t group) { return GroupLinker(s).link(group); }
+
+bool ob_link_function_ref(ObThis* s, std::u16string_view name, const OB_GROUP_DATA& from) {
+  const uint16_t group = ob_group_reference(s, {}, name, kind_function);
+  return group == no_group ? ob_link_report_unresolved(s, unresolved_function_object, &from, name)
+                           : ob_link_group_refs(s, group);
+}
+
+void ob_clear_glbsym_ref_marks(ObThis* s) {
+  for (GroupSlot& slot : s->group_table) {
+    if (!slot.linked) continue;
+    slot.linked = false;
+    slot.globals.clear();
+  }
+}
+
+std::vector<std::u16string> ob_take_link_errors(ObThis* s) { return std::exchange(library_list(s).link_errors, {}); }
+
+void ob_set_separate_libraries(ObThis* s, std::vector<std::u16string> libraries) {
+  library_list(s).separate_libraries = std::move(libraries);
+}
+
+bool ob_link_project(ObThis* s, uint16_t application) {
+  LibraryList& list = library_list(s);
+  list.linking = true;
+  ob_clear_glbsym_ref_marks(s);
+  s->last_error = group_read;
+  const OB_GROUP_DATA* group = ob_group_data_srch(s, application);
+  bool linked = group;
+  if (group && s->mode == SessionMode::building) {
+    linked = ob_link_group_refs(s, application);
+  } else if (group) {
+    list.appl_library = ob_get_group_lib(s, application);
+    list.appl_entry = s->group_table[application].name;
+  }
+  list.linking = false;
+  return linked && !s->engine.halt_flag();
+}
+
+// ---- Programs that carry their libraries
+
+namespace {
+
+// The entry "ob.exe": what the builder of the program has written down for its start.
+struct ProgramTable {
+  bool trace_enabled = true;
+  std::u16string application;
+  std::vector<std::u16string> libraries, groups;
+};
+
+std::u16string read_text(ByteReader& in) {
+  std::u16string text;
+  while (const char16_t c = in.get<char16_t>()) text += c;
+  return text;
+}
+std::vector<std::u16string> read_texts(ByteReader& in) {
+  std::vector<std::u16string> list;
+  for (uint16_t left = in.get<uint16_t>(); left; --left) list.push_back(read_text(in));
+  return list;
+}
+
+std::optional<ProgramTable> ob_read_exe_table(std::u16string_view path) {
+  try {
+    const LibraryData data = Library(native_path(path)).read(u"ob.exe");
+    ByteReader in({reinterpret_cast<const uint8_t*>(data.bytes.data()), data.bytes.size()});
+    ProgramTable table;
+    table.trace_enabled = in.get<uint16_t>();
+    table.application = read_text(in);
+    table.libraries = read_texts(in);
+    table.groups = read_texts(in);
+    return table;
+  } catch (const LibraryError&) {
+    return {};                                           // no library, or none with that entry
+  } catch (const Damaged&) {
+    return {};
+  }
+}
+
+// References in the program are numbers, so its groups get theirs from the table.
+bool number_groups(ObThis* s, std::u16string_view program, const std::vector<std::u16string>& names) {
+  GroupLoader& loader = *s->group_loader;
+  std::lock_guard lock(loader.mutex);
+  for (size_t i = 0; i < names.size(); ++i) {
+    const bool built_in = names[i].starts_with(u'_');
+    GroupLibrary& library = built_in ? *s->liblist->nodes.front().library : loader.library(program);
+    if (loader.number(library, names[i]) != i) return false;
+  }
+  s->liblist->program_groups = names.size();
+  return true;
+}
+
+OB_CLASS_HNDL find_application(ObThis* s, std::u16string_view program, const std::u16string& entry) {
+  const OB_GROUP_DATA* group = ob_loader_open_group(s, program, entry);
+  const std::u16string library = group ? std::u16string(program) : ob_find_lib_of_group(s, entry);
+  if (!group && !library.empty()) group = ob_loader_open_group(s, library, entry);
+  const uint16_t id = group ? ob_type_reference(*group, object_name(entry)) : no_class;
+  if (id == no_class) {
+    if (outdated(s)) rt_error(s, err_outdated_file, entry);
+    else rt_error(s, err_no_application);
+    return class_handle(no_group, no_class);
+  }
+  ob_set_default_appl(s, library, object_name(entry));
+  return class_handle(group->id, id);
+}
+
+}  // namespace
+
+bool ob_is_program_group(const ObThis* s, uint16_t group) { return s->liblist && group < s->liblist->program_groups; }
+
+// Libraries are delivered beside the program; they may also lie where it is started.
+static std::u16string delivered_library(std::u16string_view program, const std::u16string& name) {
+  const std::u16string beside = std::u16string(program.substr(0, program.rfind(u'/') + 1)) + name;
+  return std::filesystem::exists(native_path(beside)) ? beside : name;
+}
+
+OB_CLASS_HNDL ob_init_executable(ObThis* s, std::u16string_view path) {
+  const std::optional<ProgramTable> table = ob_read_exe_table(path);
+  if (!table) return class_handle(no_group, no_class);
+  s->module_path = path;
+  s->trace_disabled |= !table->trace_enabled;
+  std::vector<std::u16string> libraries{std::u16string(path)};
+  for (const std::u16string& name : table->libraries) libraries.push_back(delivered_library(path, name));
+  s->native_mode |= std::ranges::any_of(table->libraries, [](const std::u16string& name) { return name.ends_with(u".dll"); });
+  ob_set_liblist(s, libraries);
+  if (!number_groups(s, path, table->groups) || !ob_open_typedef_group(s)) {
+    rt_error(s, err_no_library);
+    return class_handle(no_group, no_class);
+  }
+  return find_application(s, path, table->application);
+}
+
+}  // namespace kx

@@ -1,0 +1,133 @@
+// Groups and names along a session's library list. A group is loaded when somebody asks for it.
+//
+// Applications with equal library lists share a loader. It numbers the groups and has one copy of each, complete and
+// never changed; what a session makes of a group (variables, objects, resolved references) is in its own GroupSlot. A
+// group in the making belongs to its session alone: others have it as the library does.
+#pragma once
+#include <memory>
+#include <span>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "runtime/h/session.h"
+
+namespace kx {
+
+// ---- Groups by number. The built-in classes are group 0.
+
+OB_GROUP_DATA* ob_load_group(ObThis*, uint16_t group);   // null when it can't be had; last_error tells why
+inline OB_GROUP_DATA* ob_group_data_srch(ObThis* s, uint16_t group) {
+  if (group < s->group_table.size() && s->group_table[group].data) [[likely]] return s->group_table[group].data;
+  return group == no_group ? nullptr : ob_load_group(s, group);
+}
+
+// Takes the group from the session, with its objects and variables. It keeps its number and is loaded again on demand.
+void ob_remove_group(ObThis*, uint16_t group);
+// The session has another version of the group now; the next load brings back the one in the library.
+void ob_replace_group(ObThis*, uint16_t group, std::shared_ptr<OB_GROUP_DATA>);
+void ob_close_groups(ObThis*);                           // all of them, the library list and the loader
+std::vector<uint16_t> ob_get_groups(const ObThis*);      // those that are loaded
+std::vector<uint16_t> ob_get_groups_in_use(ObThis*);     // by objects or running scripts; a group can come twice
+std::u16string ob_get_group_lib(ObThis*, uint16_t group);
+
+// Another entry of the group's library; empty when there is none.
+std::vector<uint8_t> ob_read_beside(ObThis*, uint16_t group, std::u16string_view entry);
+
+// ---- Groups by name. Entry names have the extension of their kind: "w_main.win".
+
+uint16_t ob_find_group_id(ObThis*, std::u16string_view library, std::u16string_view entry);  // as far as it is known
+OB_GROUP_DATA* ob_loader_open_group(ObThis*, std::u16string_view library, std::u16string_view entry);
+std::u16string ob_find_lib_of_group(ObThis*, std::u16string_view entry);   // the first that has it; empty: none
+// The group of an object by its name and the built-in class from which its kind descends; no_group when there is none.
+// Without a library it is sought along the list.
+uint16_t ob_group_reference(ObThis*, std::u16string_view library, std::u16string_view name, uint16_t system_class);
+// The same, but an object that doesn't exist gets an empty group.
+uint16_t ob_group_declare(ObThis*, std::u16string_view library, std::u16string_view name, uint16_t system_class);
+
+// ---- Groups in the making
+
+std::unique_ptr<OB_GROUP_DATA> ob_create_group_structure(std::u16string_view name);
+// An empty group, in place of the one that the session has had under that name; null when there are too many.
+OB_GROUP_DATA* ob_new_group(ObThis*, std::u16string_view library, std::u16string_view entry);
+void ob_stamp_group_time(OB_GROUP_DATA&);                // changed just now
+
+// ---- The library list. It begins with the built-in classes, which the functions here don't mention.
+
+// Objects of classes that the new list has, too, live on. A new session that is given the loader of another one has the
+// same classes under the same numbers, even if the libraries have been replaced meanwhile.
+bool ob_set_liblist(ObThis*, std::span<const std::u16string> libraries, std::shared_ptr<GroupLoader> = {});
+inline std::shared_ptr<GroupLoader> ob_common_loader(const ObThis* s) {
+  return s->mode == SessionMode::deployed ? s->group_loader : nullptr;
+}
+bool ob_add_liblist(ObThis*, std::span<const std::u16string> libraries);       // at its end
+// False when objects or running scripts would lose their class, or one of its ancestors.
+bool ob_validate_liblist(ObThis*, std::span<const std::u16string> libraries);
+std::vector<std::u16string> ob_get_liblist(const ObThis*);
+void ob_liblist_free_cached_lists(ObThis*);              // libraries may have changed
+void ob_set_default_appl(ObThis*, std::u16string_view library, std::u16string_view name);
+
+// The built-in classes: opened from the system library, or used together with another session.
+bool ob_open_typedef_group(ObThis*);
+bool ob_share_typedef_group(ObThis*, ObThis* from);
+void ob_unshare_typedef_group(ObThis*);
+
+// ---- Names, sought in the order of the library list; groups in the making count, too
+
+// Classes, structures and enumerations; no_class when there is none.
+OB_CLASS_HNDL ob_find_class_in_liblist(ObThis*, std::u16string_view name);
+OB_CLASS_HNDL ob_find_class_in_lib(ObThis*, std::u16string_view library, std::u16string_view name);
+bool ob_is_a_system_class(const ObThis*, std::u16string_view name);
+
+struct GlobalDeclaration {
+  uint16_t group = no_group;                             // no_group: not found
+  uint16_t class_id = no_class;                          // of a function: its class
+  uint16_t index = 0xFFFF;                               // of the variable in its group's table; a function's number
+};
+GlobalDeclaration ob_global_decl_search(ObThis*, std::u16string_view name);
+GlobalDeclaration ob_global_func_decl_search(ObThis*, std::u16string_view name);
+GlobalDeclaration ob_find_func_in_named_lib(ObThis*, std::u16string_view library, std::u16string_view name);
+
+// The class of the running application, or no_class.
+OB_CLASS_HNDL ob_get_appl_info(ObThis*);
+// Names of the application's global variables of that class.
+std::vector<std::u16string> ob_get_global_vars_of_class(ObThis*, OB_CLASS_HNDL type);
+
+// ---- References between groups
+
+// Finds what a reference of the group stands for and stores it there. `reference` belongs to this session.
+// False after an error; when the failure was only recorded, the answer is true and the reference has no group.
+bool ob_resolve_indirect_ref(ObThis*, const OB_GROUP_DATA&, GlobalSymbol& reference);
+
+// Begins a run or a build of the application in that group; false when there is none. Runs find what code refers to
+// when they get there. In mode building everything that the application needs is found now, and stays in the slots.
+bool ob_link_project(ObThis*, uint16_t application);
+bool ob_link_group_refs(ObThis*, uint16_t group);        // with every group that it leads to
+bool ob_link_function_ref(ObThis*, std::u16string_view function, const OB_GROUP_DATA& from);
+void ob_clear_glbsym_ref_marks(ObThis*);
+// Whether a missing target lets the work go on: a run gets a runtime error, a build a line in its list.
+bool ob_link_report_unresolved(ObThis*, uint32_t message, const OB_GROUP_DATA* from, std::u16string_view name);
+std::vector<std::u16string> ob_take_link_errors(ObThis*);
+// Libraries that will stand beside what is being built: references to them are found at run time.
+void ob_set_separate_libraries(ObThis*, std::vector<std::u16string> libraries);
+
+// Whether the group came with the running program, whose numbers for groups still hold: its references have them.
+bool ob_is_program_group(const ObThis*, uint16_t group);
+// Opens the libraries at the end of a program and finds its application; no_class when there is none.
+OB_CLASS_HNDL ob_init_executable(ObThis*, std::u16string_view path);
+
+// ---- Ancestors that changed after a class was compiled
+
+struct AncestryFault {
+  bool conflict = false;                                 // an ancestor's group declares the class's name, too
+  std::u16string type, group, other;                     // `other`: where the line ends, or the conflicting group
+};
+std::vector<AncestryFault> ob_validate_class(ObThis*, OB_CLASS_HNDL);
+// Whether all ancestors of the class can be had; raises an error otherwise.
+bool ob_validate_class_ancestors(ObThis*, OB_GROUP_DATA&, uint16_t id);
+bool ob_is_ancestor_class_modified(ObThis*, OB_CLASS_HNDL);
+// Gives the class the fields that its ancestors have now; a group from a library is loaded anew for that. False while
+// the group is in use.
+bool ob_rebuild_instance_image(ObThis*, OB_CLASS_HNDL);
+
+}  // namespace kx

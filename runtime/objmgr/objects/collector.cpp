@@ -1,0 +1,330 @@
+// Objects that only refer to each other, and groups that nobody needs any more. What scripts, variables, requests and
+// places outside refer to is marked; the rest goes. Marking works from a list, so chains may be of any length.
+#include "runtime/classes/classes.h"
+#include "runtime/distrib/distrib.h"
+#include "runtime/engine/engine.h"
+#include "runtime/engine/links.h"
+#include "runtime/objmgr/groups/loader.h"
+#include "runtime/objmgr/objects/objects.h"
+#include "runtime/objmgr/sessions/queue.h"
+#include "runtime/objmgr/sessions/sessions.h"
+
+namespace kx {
+
+class Marker {
+ public:
+  explicit Marker(ObThis* s) : session_(s) { s->objects.marker = this; }
+  // Objects that live elsewhere aren't swept, so their marks go here.
+  ~Marker() {
+    session_->objects.marker = nullptr;
+    for (OB_OBJECT_BASE* o : foreign_) o->used = false;
+  }
+
+  void object(OB_OBJECT_BASE* o) {
+    if (!o || o->used) return;
+    o->used = true;
+    objects_.push_back(o);
+    if (o->isNonLocal()) foreign_.push_back(o);
+  }
+
+  void value(const OBDATA& n) {
+    if (!n.u) return;
+    if (n.mark == mark_place) return value(*n.place);
+    if (n.is_reference()) {
+      if (n.ref->kind == RefPackage::a_node || n.ref->kind == RefPackage::an_item) value(*n.ref->target.place);
+    } else if (n.is_array()) {
+      if (n.array->item_type() >= 0x4000 || n.array->item_type() == type_any) arrays_.push_back(n.array);
+    } else if (n.is_object()) {
+      object(n.object);
+    }
+  }
+
+  void trace() {
+    while (!objects_.empty() || !arrays_.empty()) {
+      if (!arrays_.empty()) {
+        const ScriptArray* array = arrays_.back();
+        arrays_.pop_back();
+        for (uint32_t i = 0; i < array->count; ++i) value(*array->at(i));
+        continue;
+      }
+      OB_OBJECT_BASE* o = objects_.back();
+      objects_.pop_back();
+      object(o->getParent());
+      if (o->isNonLocal()) continue;
+      auto* local = static_cast<OB_OBJECT_LOCAL*>(o);
+      for (uint32_t i = 0, n = local->getNumFields(); i < n; ++i) value(local->fields()[i]);
+    }
+  }
+
+ private:
+  ObThis* const session_;
+  std::vector<OB_OBJECT_BASE*> objects_, foreign_;
+  std::vector<const ScriptArray*> arrays_;
+};
+
+void ob_mark_used(ObThis* s, OB_OBJECT_BASE* object) {
+  if (s->objects.marker) s->objects.marker->object(object);
+}
+void ob_mark_value_references(ObThis* s, const OBDATA& value) {
+  if (s->objects.marker) s->objects.marker->value(value);
+}
+
+namespace {
+
+template <class Visit>
+void each_class(ObThis* s, Visit&& visit) {
+  for (GroupSlot& slot : s->group_table)
+    for (const auto& type : slot.classes)
+      if (type && type->live) visit(*type);
+}
+
+// Held by a local variable, a frame or native code, none of which is listed, or by a place outside.
+bool held_from_outside(const OB_OBJECT_BASE& o) {
+  bool outside = o.holder_count > int32_t(o.holders.size());
+  if (!outside) o.holders.each([&outside](const Holder& h) { outside |= h.counted && !h.inside; });
+  return outside;
+}
+
+void mark_all(ObThis* s, Marker& marker) {
+  const EngineState& e = s->engine;
+  visit_stack(s, [&marker](OBDATA& n) { marker.value(n); });
+  for (const Gosub& sub : e.gosubs) marker.object(sub.exception);
+  marker.object(e.pending_exception);
+  marker.object(e.last_exception);
+  marker.object(s->call.curr_rtinst);
+  marker.value(s->call.result.node);
+  marker.value(s->call.returned.node);
+  for (const OBDATA* result : s->objects.results) marker.value(*result);
+  for (GroupSlot& slot : s->group_table)
+    for (const LookupEntry& variable : slot.shared)
+      if (variable.in_use()) marker.value(variable.node);
+  s->request_queue->markReferences();
+  ob_mark_fetched_values(s);
+  each_class(s, [&marker](SessionClass& type) {
+    each_instance(type, [&marker](OB_OBJECT_LOCAL* o) {
+      if (!o->used && held_from_outside(*o)) marker.object(o);
+    });
+  });
+  marker.trace();
+}
+
+// From here on a mark means that the object is to go. One that is made meanwhile, perhaps in the same place, has none.
+std::vector<OB_OBJECT_LOCAL*> condemn(ObThis* s) {
+  std::vector<OB_OBJECT_LOCAL*> garbage;
+  each_class(s, [&garbage](SessionClass& type) {
+    each_instance(type, [&garbage](OB_OBJECT_LOCAL* o) {
+      o->used = !o->used;
+      if (o->used) garbage.push_back(o);
+    });
+  });
+  return garbage;
+}
+
+// ---- Groups
+
+class GroupMarker {
+ public:
+  explicit GroupMarker(ObThis* s) : session_(s) {
+    for (GroupSlot& slot : s->group_table) slot.used = false;
+  }
+  void mark(uint16_t id) {
+    waiting_.push_back(id);
+    while (!waiting_.empty()) {
+      id = waiting_.back();
+      waiting_.pop_back();
+      if (id >= session_->group_table.size() || std::exchange(session_->group_table[id].used, true)) continue;
+      for (const GlobalSymbol& g : session_->group_table[id].globals) {
+        const bool needed = g.kind() == GlobalSymbol::function || (g.kind() == GlobalSymbol::type && !g.level());
+        if (g.is_reference() && g.is_resolved() && needed) waiting_.push_back(g.group);
+      }
+      if (const OB_GROUP_DATA* data = session_->group_table[id].data)
+        for (const auto& ancestor : data->ancestors) waiting_.push_back(ancestor->id);
+    }
+  }
+
+ private:
+  ObThis* const session_;
+  std::vector<uint16_t> waiting_;
+};
+
+bool is_structure(ObThis* s, OB_GROUP_DATA& group) {
+  const ClassPlace main = ob_find_class(s, &group, ob_type_reference(group, group.group_name()));
+  return main && main.entry->descriptor.autoinstantiate();
+}
+
+void collect_groups(ObThis* s) {
+  if (s->request_queue->hasRequests(ObRequestQueue::everything)) return;   // they may call anything
+  GroupMarker marker(s);
+  marker.mark(handle_group(s->appl_class));
+  for (const uint16_t id : ob_get_groups_in_use(s)) marker.mark(id);
+  for (uint16_t id = 0; id < s->group_table.size(); ++id) {
+    const GroupSlot& slot = s->group_table[id];
+    if (!slot.data) continue;
+    if (slot.lock != GroupSlot::unlocked || !slot.shared.empty() || is_structure(s, *slot.data)) marker.mark(id);
+  }
+  for (uint16_t id = 0; id < s->group_table.size(); ++id)
+    if (s->group_table[id].share && s->group_table[id].data && !s->group_table[id].used) ob_remove_group(s, id);
+}
+
+}  // namespace
+
+std::vector<uint16_t> ob_get_groups_in_use(ObThis* s) {
+  std::vector<uint16_t> groups;
+  each_class(s, [&groups](const SessionClass& type) { groups.push_back(type.shared->group->id); });
+  for (const OB_OBJECT_BASE* proxy : ob_get_proxies(s)) groups.push_back(proxy->getClassInfo()->group->id);
+  for (uint32_t depth = 0; const auto place = rt_code_place(s, depth); ++depth) groups.push_back(place->group->id);
+  return groups;
+}
+
+int32_t ob_run_garbage_collection(ObThis* s, bool force) {
+  ObjectState& o = s->objects;
+  if (!s->running || o.gc_running || (!force && tick_count() - o.gc_last_tick <= s->gc_interval)) return 0;
+  o.gc_running = true;
+  {
+    Marker marker(s);
+    mark_all(s, marker);
+  }
+  for (OB_OBJECT_LOCAL* garbage : condemn(s))
+    if (garbage->live && garbage->used) garbage->destroy(true);
+  ob_collect_proxies(s);
+  collect_groups(s);
+  o.gc_last_tick = tick_count();
+  o.gc_running = false;
+  return 0;
+}
+
+// ---- Locks
+
+namespace {
+
+GroupSlot* slot_of(ObThis* s, uint16_t group) {
+  return group < s->group_table.size() ? &s->group_table[group] : nullptr;
+}
+GroupSlot::Lock lock_of(const ObThis* s, uint16_t group) {
+  return group < s->group_table.size() ? s->group_table[group].lock : GroupSlot::unlocked;
+}
+
+}  // namespace
+
+bool ob_lock_group(ObThis* s, uint16_t group, bool write) {
+  GroupSlot* slot = slot_of(s, group);
+  if (!slot || (slot->lock != GroupSlot::unlocked && (write || slot->lock != GroupSlot::locked))) return false;
+  if (write) {
+    slot->lock = GroupSlot::write_locked;
+  } else {
+    slot->lock_count = slot->lock == GroupSlot::locked ? slot->lock_count + 1 : 1;
+    slot->lock = GroupSlot::locked;
+  }
+  return true;
+}
+
+bool ob_unlock_group(ObThis* s, uint16_t group) {
+  GroupSlot* slot = slot_of(s, group);
+  if (!slot) return false;
+  if (slot->lock == GroupSlot::locked) return ob_unlock_group_readlock(s, group);
+  if (slot->lock != GroupSlot::write_locked) return false;
+  slot->lock = slot->lock_count ? GroupSlot::locked : GroupSlot::unlocked;
+  return !slot->lock_count;
+}
+
+bool ob_lock_group_readwrite(ObThis* s, uint16_t group) {
+  GroupSlot* slot = slot_of(s, group);
+  if (!slot || slot->lock == GroupSlot::pinned) return false;
+  if (slot->lock == GroupSlot::unlocked) {
+    slot->lock = GroupSlot::locked;
+    slot->lock_count = 0;
+  }
+  ++slot->lock_count;
+  return true;
+}
+
+bool ob_unlock_group_readlock(ObThis* s, uint16_t group) {
+  GroupSlot* slot = slot_of(s, group);
+  if (!slot || !ob_is_group_locked(s, group)) return false;
+  if (slot->lock_count) --slot->lock_count;
+  if (slot->lock == GroupSlot::locked && !slot->lock_count) slot->lock = GroupSlot::unlocked;
+  return true;
+}
+
+bool ob_is_group_locked(const ObThis* s, uint16_t group) {
+  return lock_of(s, group) == GroupSlot::locked || ob_is_group_write_locked(s, group);
+}
+bool ob_is_group_write_locked(const ObThis* s, uint16_t group) { return lock_of(s, group) == GroupSlot::write_locked; }
+bool ob_is_group_unlocked(const ObThis* s, uint16_t group) { return lock_of(s, group) == GroupSlot::unlocked; }
+
+uint32_t ob_get_group_lock_count(const ObThis* s) {
+  uint32_t count = 0;
+  for (uint16_t id = 0; id < s->group_table.size(); ++id) count += s->group_table[id].data && ob_is_group_locked(s, id);
+  return count;
+}
+
+namespace {
+
+ClassPlace main_class(ObThis* s, uint16_t group) {
+  OB_GROUP_DATA* data = ob_group_data_srch(s, group);
+  return data ? ob_find_class(s, data, ob_type_reference(*data, data->group_name())) : ClassPlace();
+}
+
+bool is_relative_locked(ObThis* s, uint16_t group, GroupSlot::Lock lock, bool ancestor) {
+  const ClassPlace type = main_class(s, group);
+  for (uint16_t id = 0; type && id < s->group_table.size(); ++id) {
+    if (id == group || s->group_table[id].lock != lock || !s->group_table[id].data) continue;
+    const ClassPlace other = main_class(s, id);
+    if (other && (ancestor ? ob_is_an_ancestor(s, type, other) : ob_is_an_ancestor(s, other, type))) return true;
+  }
+  return false;
+}
+
+}  // namespace
+
+bool ob_is_ancestor_locked(ObThis* s, uint16_t group, GroupSlot::Lock lock) {
+  return is_relative_locked(s, group, lock, true);
+}
+bool ob_is_descendent_locked(ObThis* s, uint16_t group, GroupSlot::Lock lock) {
+  return is_relative_locked(s, group, lock, false);
+}
+
+// ---- The groups of a run
+
+// Destructors can load groups, which moves the table, and make objects of this one.
+void ob_empty_group_slot(ObThis* s, uint16_t group) {
+  if (!slot_of(s, group)) return;
+  ob_destroy_group_instances(s, group, true);
+  ob_free_symtab_values(s, s->group_table[group].shared);
+  ob_destroy_group_instances(s, group, false);
+  GroupSlot& slot = s->group_table[group];
+  forget_links(s, slot.data);
+  slot.shared.clear();
+  slot.classes.clear();
+}
+
+void ob_clear_unlocked_groups(ObThis* s) {
+  for (uint16_t id = 0; id < s->group_table.size(); ++id) {
+    if (s->group_table[id].lock != GroupSlot::unlocked) continue;
+    if (s->group_table[id].share) ob_remove_group(s, id);
+    else ob_empty_group_slot(s, id);
+  }
+}
+
+void ob_clear_all_other_unlocked_groups(ObThis* s, uint16_t group) {
+  const bool held = ob_lock_group(s, group, true);
+  ob_clear_unlocked_groups(s);
+  if (held) ob_unlock_group(s, group);
+}
+
+void ob_init_locked_groups(ObThis* s) {
+  for (uint16_t id = 0; id < s->group_table.size(); ++id)
+    if (s->group_table[id].data && ob_is_group_locked(s, id)) ob_init_shared_variables(s, *s->group_table[id].data);
+  for (uint16_t id = 0; id < s->group_table.size(); ++id)
+    if (s->group_table[id].data && ob_is_group_locked(s, id)) ob_init_group_objects(s, *s->group_table[id].data);
+}
+
+void ob_reset_locked_groups(ObThis* s) {
+  for (uint32_t id = uint32_t(s->group_table.size()); id-- > 0;) {
+    if (!s->group_table[id].data) continue;
+    ob_destroy_group_instances(s, uint16_t(id), true);
+    if (ob_is_group_locked(s, uint16_t(id))) ob_init_shared_variables(s, *s->group_table[id].data);
+  }
+}
+
+}  // namespace kx

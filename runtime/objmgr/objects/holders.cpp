@@ -1,0 +1,218 @@
+// Who holds an object. Places in variables of groups, fields, items and packages are listed with the object, so that it
+// can empty them when it dies; the value stack is searched instead.
+#include "runtime/engine/engine.h"
+#include "runtime/objmgr/groups/loader.h"
+#include "runtime/objmgr/objects/objects.h"
+
+namespace kx {
+
+namespace {
+
+bool refers_to(const OBDATA& value, const OB_OBJECT_BASE* object) { return value.object == object && value.is_object(); }
+
+// The result of a call that native code has made, while that code may still look at it.
+OBDATA* result_with(ObThis* s, const OB_OBJECT_BASE* object) {
+  if (refers_to(s->call.returned.node, object)) return &s->call.returned.node;
+  for (OBDATA* result : s->objects.results)
+    if (refers_to(*result, object)) return result;
+  return nullptr;
+}
+
+}  // namespace
+
+// ---- The list
+
+void HolderList::add(const Holder& holder) {
+  if (!word_) {
+    word_ = pack(holder);
+    return;
+  }
+  if (single()) {
+    auto longer = std::make_unique<Many>();
+    longer->all.push_back(word_);
+    word_ = reinterpret_cast<uintptr_t>(longer.release());
+  }
+  Many& m = *many();
+  m.all.push_back(pack(holder));
+  if (m.index) {
+    (*m.index)[holder.place] = uint32_t(m.all.size() - 1);
+  } else if (m.all.size() == indexed_from) {
+    m.index = std::make_unique<std::unordered_map<const OBDATA*, uint32_t>>();
+    for (uint32_t i = 0; i < m.all.size(); ++i) (*m.index)[unpack(m.all[i]).place] = i;
+  }
+}
+
+Holder HolderList::remove(const OBDATA* place) {
+  if (!word_) return {};
+  if (single()) {
+    const Holder holder = unpack(word_);
+    if (holder.place != place) return {};
+    word_ = 0;
+    return holder;
+  }
+  Many& m = *many();
+  size_t at = m.all.size();
+  if (!m.index) {
+    while (at > 0 && unpack(m.all[at - 1]).place != place) --at;
+    if (!at) return {};
+    --at;
+  } else {
+    const auto found = m.index->find(place);
+    if (found == m.index->end()) return {};
+    at = found->second;
+    m.index->erase(found);
+  }
+  const Holder holder = unpack(m.all[at]);
+  if (at + 1 < m.all.size()) {
+    m.all[at] = m.all.back();
+    if (m.index) (*m.index)[unpack(m.all[at]).place] = uint32_t(at);
+  }
+  m.all.pop_back();
+  if (m.all.size() == 1) {
+    const uint64_t last = m.all[0];
+    clear();
+    word_ = last;
+  }
+  return holder;
+}
+
+void HolderList::clear() {
+  if (word_ && !single()) delete many();
+  word_ = 0;
+}
+
+// ---- Of an object
+
+int32_t OB_OBJECT_BASE::addHolder(OBDATA* place, bool counted, bool inside) {
+  ++holder_count;
+  if (on_value_stack(session, place)) return 0;
+  counted_holders += counted;
+  holders.add({place, counted, inside});
+  return 0;
+}
+
+int32_t OB_OBJECT_BASE::removeHolder(OBDATA* place) {
+  const bool held = place->object == this;
+  if (on_value_stack(session, place)) {
+    if (!held) return call_failed;
+  } else {
+    const Holder holder = holders.remove(place);
+    if (!holder.place) return call_failed;
+    counted_holders -= holder.counted;
+    stacked |= session->engine.lent != 0;          // a caller may have read it from this place
+  }
+  --holder_count;
+  if (held) place->object = nullptr;
+  return 0;
+}
+
+int32_t OB_OBJECT_BASE::updateHolder(OBDATA* from, OBDATA* to) {
+  if (from == to) return 0;
+  Holder holder = holders.remove(from);
+  if (!holder.place) return call_failed;
+  if (from->object == this) holder.place = to;
+  holders.add(holder);
+  return 0;
+}
+
+void OB_OBJECT_BASE::releaseHolders() {
+  const HolderList listed = std::move(holders);
+  listed.each([this](const Holder& h) {
+    if (h.place->object == this) h.place->object = nullptr;
+  });
+  if (stacked || session->engine.lent || holder_count > int32_t(listed.size())) stack_forget(session, this);
+  while (OBDATA* result = result_with(session, this)) result->object = nullptr;
+  holder_count = counted_holders = 0;
+}
+
+void OB_OBJECT_BASE::moveHolders(OB_OBJECT_BASE* target) {
+  const HolderList listed = std::move(holders);
+  listed.each([target](const Holder& h) {
+    h.place->object = target;
+    target->addHolder(h.place, h.counted, h.inside);
+  });
+  visit_stack(session, [&](OBDATA& value) {
+    if (value.object != this || !value.is_object()) return;
+    value.object = target;
+    ++target->holder_count;
+  });
+  target->stacked = true;
+  holder_count = counted_holders = 0;
+}
+
+// ---- Places of the session
+
+WatchedPlace::WatchedPlace(ObThis* s, const OBDATA& place)
+    : place_(&place), innermost_(s->objects.watched), outer_(std::exchange(innermost_, this)) {}
+
+OBDATA* ob_shared_lv(ObThis* s, uint16_t group, uint16_t variable) {
+  if (!ob_group_data_srch(s, group)) return nullptr;
+  std::vector<LookupEntry>& variables = s->group_table[group].shared;
+  return variable < variables.size() ? &variables[variable].node : nullptr;
+}
+
+void ob_insert_instance_ref(ObThis*, OBDATA* place) {
+  if (place->object) place->object->addHolder(place, true, true);
+}
+
+void ob_insert_outside_ref(ObThis*, OBDATA* place, OB_OBJECT_BASE* object) {
+  *place = node_object(object, no_class, no_group);
+  if (object) object->addHolder(place, true, false);
+}
+
+void ob_clear_instance_ref(ObThis* s, OBDATA* place) {
+  OB_OBJECT_BASE* object = place->object;
+  if (!object) return;
+  object->removeHolder(place);
+  place->object = nullptr;
+  ob_let_go(s, object);
+}
+
+void ob_clear_instance_ref_no_del(ObThis*, OBDATA* place) {
+  if (place->object) place->object->removeHolder(place);
+  place->object = nullptr;
+}
+
+bool ob_rtinst_in_use(ObThis* s, const OB_OBJECT_BASE* object) {
+  const EngineState& e = s->engine;
+  return object == e.pending_exception || object == e.last_exception || object == s->call.curr_rtinst ||
+         refers_to(s->call.result.node, object) || result_with(s, object) || stack_holds(s, object);
+}
+
+namespace {
+
+void end_object(OB_OBJECT_BASE* object) {
+  if (!object->type->light || object->holders) {
+    object->discard();
+    return;
+  }
+  auto* local = static_cast<OB_OBJECT_LOCAL*>(object);
+  ++object->holder_count;                          // its fields may refer to it
+  if (!object->type->plain) local->release_fields();
+  object->holder_count = 0;
+  recycle_instance(local);
+}
+
+}  // namespace
+
+// An object takes those along that only it holds. Long chains of them are worked off one by one.
+void ob_let_go(ObThis* s, OB_OBJECT_BASE* object) {
+  constexpr uint32_t deepest = 100;
+  if (object->holder_count || !object->live || ob_rtinst_in_use(s, object)) return;
+  ObjectState& o = s->objects;
+  if (o.ending == deepest) {
+    ++object->holder_count;
+    o.waiting_to_end.push_back(object);
+    return;
+  }
+  ++o.ending;
+  end_object(object);
+  while (o.ending == 1 && !o.waiting_to_end.empty()) {
+    object = o.waiting_to_end.back();
+    o.waiting_to_end.pop_back();
+    if (!--object->holder_count && object->live && !ob_rtinst_in_use(s, object)) end_object(object);
+  }
+  --o.ending;
+}
+
+}  // namespace kx

@@ -1,0 +1,358 @@
+// Instances of script classes: memory, creation, fields, copies, destruction.
+#include "runtime/classes/classes.h"
+#include "runtime/distrib/distrib.h"
+#include "runtime/engine/calls/from_scripts.h"
+#include "runtime/engine/engine.h"
+#include "runtime/engine/rebind.h"
+#include "runtime/objmgr/objects/objects.h"
+#include "runtime/objmgr/sessions/run.h"
+#include "runtime/objmgr/sessions/sessions.h"
+#include "runtime/values/values.h"
+
+namespace kx {
+namespace {
+
+constexpr uint16_t constructor_slot = 0, destructor_slot = 1;
+constexpr uint16_t menu_class = 0x40A3;
+constexpr uint32_t err_no_instance = 20558;
+
+// Whether a field begins with a value of its own instead of a bit copy of the image.
+bool needs_own_value(const OBDATA& field) {
+  return field.is_array() || is_any_constant(field) || (field.is_object() && field.flags & flag_autoinstantiate) ||
+         (field.type == type_blob && field.style() == style_long);
+}
+
+bool owns_nothing_ever(const OBDATA& field) { return !ot_type_loc(field) && field.type != type_any; }
+
+bool has_script(const OB_CLASS_ENTRY& entry, uint16_t slot) {
+  return slot < entry.vtable.size() && entry.vtable[slot].routine != 0xFFFF;
+}
+
+}  // namespace
+
+SessionClass foreign_class;
+
+SessionClass* ob_session_class(ObThis* s, OB_GROUP_DATA* group, uint16_t class_id) {
+  if (group && group->id < s->group_table.size()) {
+    const auto& known = s->group_table[group->id].classes;
+    SessionClass* type = (class_id & 0x3FFFu) < known.size() ? known[class_id & 0x3FFF].get() : nullptr;
+    if (type && type->shared->id == class_id && type->shared->group == group) return type;
+  }
+  OB_RUNTIME_CLASS* shared = ob_get_runtime_class(s, group, class_id);
+  if (!shared) return nullptr;
+  std::vector<std::unique_ptr<SessionClass>>& classes = s->group_table[shared->group->id].classes;
+  const size_t index = shared->id & 0x3FFF;
+  if (index >= classes.size()) classes.resize(index + 1);
+  if (classes[index]) return classes[index].get();
+  classes[index] = std::make_unique<SessionClass>();
+  SessionClass& type = *classes[index];
+  const OB_CLASS_ENTRY& entry = *shared->entry;
+  prepare_targets(*shared);
+  type.shared = shared;
+  type.targets = shared->targets.data();
+  type.slots = uint32_t(shared->targets.size());
+  type.fields = shared->field_count();
+  check_binding(s, type);
+  for (const OB_RUNTIME_CLASS* c = shared; c && !type.menu; c = c->parent) type.menu = c->id == menu_class;
+  type.light = !type.menu && shared->entry->header.enclosing == no_class && !has_script(entry, constructor_slot) && !has_script(entry, destructor_slot) &&
+               std::none_of(entry.image.begin(), entry.image.end(), needs_own_value);
+  type.plain = type.light && std::all_of(entry.image.begin(), entry.image.end(), owns_nothing_ever);
+  const OBDATA reference = make_node(0, flags_heap, shared->id, shared->group->id);
+  std::memcpy(&type.object_meta, &reference.flags, sizeof type.object_meta);
+  return &type;
+}
+
+void add_slab(ObThis* s, SessionClass& type) {
+  const size_t size = sizeof(OB_OBJECT_LOCAL) + type.shared->field_count() * sizeof(OBDATA);
+  type.instance_size = uint32_t(size);
+  const uint32_t count = slab_instances(type.slabs.size());
+  std::byte* slab = type.slabs.emplace_back(new std::byte[size * count]).get();
+  for (uint32_t i = count; i-- > 0;) {
+    auto* o = new (slab + i * size) OB_OBJECT_LOCAL(s);
+    o->type = &type;
+    o->live = false;
+    o->parent = node_object(type.free_list, type_void, no_group);
+    type.free_list = o;
+  }
+}
+
+// ---- Creating
+
+OB_OBJECT_BASE* ob_create_object(ObThis* s, OB_CLASS_HNDL type) {
+  const ClassPlace place = handle_group(type) == no_group ? ob_find_class(s, s->current_group, handle_class(type))
+                                                          : ob_find_class(s, type);
+  SessionClass* found = place.is_object() ? ob_session_class(s, place.group, place.id()) : nullptr;
+  return found ? ob_create_object(s, *found) : nullptr;
+}
+
+// The class that a script of `from` means: its own or an inherited version of an inner object, else any of that name.
+static ClassPlace ot_find_new_class(ObThis* s, const ClassPlace& from, std::u16string_view name) {
+  if (const ClassPlace inner = ob_type_reference_inherited(s, from, name)) return inner;
+  return from ? ob_find_class(s, *from.group, name) : ob_find_class(s, name);
+}
+
+OB_OBJECT_BASE* ob_create_object_using(ObThis* s, OB_OBJECT_BASE* near, std::u16string_view class_name) {
+  const ClassPlace place = ot_find_new_class(s, ob_get_obinst_class_hndl(near), to_lower(class_name));
+  if (!place.is_object()) {
+    rt_error(s, err_no_data_type, class_name);
+    return nullptr;
+  }
+  if (place.entry->descriptor.autoinstantiate()) {
+    rt_error(s, err_create_structure, class_name);
+    return nullptr;
+  }
+  SessionClass* type = ob_session_class(s, place.group, place.id());
+  return type ? ob_create_object(s, *type) : nullptr;
+}
+
+namespace {
+
+// The class's first values have no objects, so structures in an array are made now.
+void copy_array(ObThis* s, OBDATA& field) {
+  ot_copy_data_node(s, field);
+  if (!field.array || !field.array->empty.is_object() || !(field.array->empty.flags & flag_autoinstantiate)) return;
+  for (uint32_t i = 0; i < field.array->count; ++i) ot_init_var_node(s, *field.array->at(i));
+}
+
+// Fields that begin with more than a bit copy of the class's first values. False after an error: a structure that has
+// itself as a field can't be made.
+bool init_fields(ObThis* s, OB_OBJECT_LOCAL* o) {
+  const OB_RUNTIME_CLASS& type = *o->type->shared;
+  std::vector<const OB_RUNTIME_CLASS*>& list = s->objects.creation_list;
+  if (std::find(list.begin(), list.end(), &type) != list.end()) {
+    rt_error(s, err_circular, list.front()->name);
+    return false;
+  }
+  struct Entry {
+    std::vector<const OB_RUNTIME_CLASS*>& list;
+    ~Entry() { list.pop_back(); }
+  };
+  list.push_back(&type);
+  const Entry entry{list};
+  for (uint32_t i = 0; i < type.field_count(); ++i) {
+    OBDATA& field = o->fields()[i];
+    if (field.is_array()) copy_array(s, field);
+    else if (needs_own_value(field)) ot_init_var_node(s, field);
+  }
+  return !s->engine.pending_exception;
+}
+
+void set_parent(OB_OBJECT_LOCAL* o, OB_OBJECT_BASE* parent) {
+  o->parent = node_object(parent, no_class, no_group);
+  if (parent) parent->addHolder(&o->parent, false, true);
+}
+
+// A menu that a script makes belongs to the window in which the script runs.
+void set_menu_owner(ObThis* s, OB_OBJECT_LOCAL* menu) {
+  constexpr uint32_t owner_field = 9;
+  OB_OBJECT_BASE* from = ob_current_instance(s);
+  OB_OBJECT_BASE* owner = nullptr;
+  if (from && from->type->menu) {
+    owner = ob_get_inst_field(from, owner_field);
+  } else {
+    for (owner = from; owner && owner->getParent();) owner = owner->getParent();
+  }
+  if (owner_field < menu->getNumFields()) ot_assign_lvalue_obinst(s, menu->fields()[owner_field], owner);
+}
+
+// A pending exception would end the script at once, so it waits.
+int32_t run_life_event(OB_OBJECT_LOCAL* o, uint16_t slot) {
+  EngineState& e = o->session->engine;
+  OB_OBJECT_BASE* const waiting = std::exchange(e.pending_exception, nullptr);
+  if (waiting) ++waiting->holder_count;
+  OBDATA nothing;
+  const int32_t status = o->invokeStatic(nullptr, slot, 0, nullptr, nothing);
+  ot_free_out_node(o->session, nothing);
+  if (!waiting) return status;
+  --waiting->holder_count;
+  if (OB_OBJECT_BASE* newer = std::exchange(e.pending_exception, waiting)) ob_let_go(o->session, newer);
+  return status;
+}
+
+// Everything beyond the copied first values. False when the object couldn't be made and is gone.
+bool complete(ObThis* s, OB_OBJECT_LOCAL* o, OB_OBJECT_BASE* parent) {
+  const SessionClass& type = *o->type;
+  if (!parent && type.shared->entry->header.enclosing != no_class) parent = ob_current_instance(s);
+  set_parent(o, parent);
+  o->no_destructor = true;
+  if (!init_fields(s, o)) return o->destroy(true), false;
+  if (type.menu && s->running) set_menu_owner(s, o);
+  o->no_destructor = false;
+  if (s->engine.halt_flag() || !has_script(*type.shared->entry, constructor_slot)) return true;
+  const KeptValue kept(s, o);
+  const int32_t status = run_life_event(o, constructor_slot);
+  if (!kept.value.object) {                           // it has destroyed itself
+    if (!s->engine.pending_exception) rt_error(s, err_no_instance);
+    return false;
+  }
+  if (status < 0) return o->destroy(true), false;
+  o->no_destructor = s->engine.pending_exception;
+  return true;
+}
+
+}  // namespace
+
+OB_OBJECT_BASE* ob_create_object(ObThis* s, SessionClass& type, OB_OBJECT_BASE* parent) {
+  ObjectState& state = s->objects;
+  if (!state.creating) state.menus_locked = state.locked_menu;
+  else if (state.menus_locked && type.menu && ob_is_group_locked(s, type.shared->group->id)) return nullptr;
+  state.locked_menu = false;
+  OB_OBJECT_LOCAL* o = take_instance(s, type);
+  o->stacked = true;
+  if (type.light) return o;
+  ++o->holder_count;                                  // its own scripts may let go of it, and garbage may be collected
+  bool made;
+  {
+    const RtLevelGuard level(s);
+    ++state.creating;
+    made = complete(s, o, parent);
+    --state.creating;
+  }
+  if (!made) return nullptr;
+  --o->holder_count;
+  return o;
+}
+
+OB_OBJECT_BASE* ob_copy_rtinst(ObThis*, OB_OBJECT_BASE* object) {
+  return object && object->holder_count ? object->copy() : object;
+}
+
+// Structures can lie in each other as deep as a script likes: the inner ones wait in a list for their fields.
+OB_OBJECT_BASE* OB_OBJECT_LOCAL::copy() {
+  using Unfilled = std::vector<std::pair<OB_OBJECT_LOCAL*, const OB_OBJECT_LOCAL*>>;
+  static thread_local Unfilled* outer = nullptr;
+  OB_OBJECT_LOCAL* const made = take_instance(session, *type);
+  made->no_destructor = no_destructor;
+  made->underlying = underlying;
+  set_parent(made, parent.object);
+  if (outer) return outer->emplace_back(made, this), made;
+  struct Outermost {
+    Unfilled inner;
+    Outermost() { outer = &inner; }
+    ~Outermost() { outer = nullptr; }
+  } list;
+  for (Unfilled::value_type next{made, this};; next = list.inner.back(), list.inner.pop_back()) {
+    const auto [to, from] = next;
+    for (uint32_t i = 0; i < from->getNumFields(); ++i) {
+      to->fields()[i] = from->fields()[i];
+      ot_copy_data_node(session, to->fields()[i]);
+    }
+    if (list.inner.empty()) return made;
+  }
+}
+
+// ---- Ending
+
+void OB_OBJECT_LOCAL::release_fields() {
+  for (OBDATA& field : std::span(fields(), type->shared->field_count())) {
+    WatchedPlace::ends(session, field);
+    ot_free_out_node(session, field);
+  }
+}
+
+int32_t OB_OBJECT_LOCAL::destroy(bool) {
+  if (!live) return call_failed;
+  ObThis* const s = session;
+  int32_t status = call_done;
+  {
+    const RtLevelGuard level(s);
+    live = false;
+    if (!no_destructor && has_script(*type->shared->entry, destructor_slot)) {
+      // The script runs although the application is ending, and a stop that it asks for stays.
+      const bool halted = s->engine.halt_flag(), suspended = FN_RtSuspended(s);
+      s->engine.set_halt_flag(false);
+      FN_RtSuspend(s, false);
+      status = run_life_event(this, destructor_slot);
+      if (suspended) FN_RtSuspend(s, true);
+      if (halted) s->engine.set_halt_flag(true);
+    }
+    releaseHolders();
+    if (s->call.curr_rtinst == this) s->call.curr_rtinst = nullptr;
+    if (parent.object) ob_clear_instance_ref_no_del(s, &parent);
+    release_fields();
+    recycle_instance(this);
+  }
+  return status;
+}
+
+// Destructors may make new objects, but not for ever.
+void ob_destroy_group_instances(ObThis* s, uint16_t group, bool run_scripts) {
+  constexpr int patience = 3;
+  if (group >= s->group_table.size()) return;
+  const bool collecting = std::exchange(s->objects.gc_running, true);      // or the group might go with its last object
+  std::vector<OB_OBJECT_LOCAL*> all;
+  for (int round = 0; round == 0 || !all.empty(); ++round) {
+    all.clear();
+    for (const auto& type : s->group_table[group].classes)
+      if (type) each_instance(*type, [&](OB_OBJECT_LOCAL* o) { all.push_back(o); });
+    for (OB_OBJECT_LOCAL* o : all) {
+      if (!run_scripts || round >= patience) o->no_destructor = true;
+      o->destroy(true);
+    }
+  }
+  s->objects.gc_running = collecting;
+  ob_discard_proxies(s, group);
+}
+
+// ---- Fields and class
+
+OB_RUNTIME_CLASS* OB_OBJECT_LOCAL::getClassInfo() const { return type->shared; }
+std::u16string_view OB_OBJECT_LOCAL::getClassName() const { return type->shared->name; }
+uint32_t OB_OBJECT_LOCAL::getNumFields() const { return type->shared->field_count(); }
+uint32_t OB_OBJECT_LOCAL::getFirstUserField() const { return type->shared->entry->header.first_user_field; }
+
+int32_t OB_OBJECT_LOCAL::getField(uint32_t field, OBDATA& value) {
+  if (field < getNumFields()) {
+    value = fields()[field];
+    return call_done;
+  }
+  value = node_null(type_long);
+  return call_failed;
+}
+
+int32_t OB_OBJECT_LOCAL::setField(uint32_t field, const OBDATA& value) {
+  if (field >= getNumFields()) return call_failed;
+  const OBDATA& declared = type->shared->image()[field];
+  if (declared.is_array() && !value.is_array()) {
+    if (!value.is_null()) return call_failed;
+    ot_assign_lvalue_array(session, fields()[field], node_array(nullptr, declared.type));
+    return call_done;
+  }
+  if (declared.type == type_any && !declared.is_array()) {
+    ot_assign_lvalue_any(session, fields()[field], value);
+    return call_done;
+  }
+  return ot_set_lvalue(session, fields()[field], value) ? call_done : call_failed;
+}
+
+OBDATA* OB_OBJECT_LOCAL::getFieldRef(uint32_t field) { return field < getNumFields() ? &fields()[field] : nullptr; }
+
+// ---- Calls. One that fails without a word of its own becomes a runtime error. Afterwards the object may be gone, and
+// its class with it.
+
+int32_t OB_OBJECT_LOCAL::invokeStatic(OB_RUNTIME_CLASS* from, uint16_t slot, uint32_t count, OBDATA* arguments,
+                                      OBDATA& result) {
+  ObThis* const s = session;
+  const int32_t status = (from ? from : type->shared)->invokeStatic(s, this, slot, {arguments, count}, result);
+  return rt_report_call(s, status, err_bad_routine);
+}
+
+int32_t OB_OBJECT_LOCAL::invokeDynamic(OB_RUNTIME_CLASS* from, bool event, std::u16string_view name, uint32_t count,
+                                       OBDATA* arguments, OBDATA& result) {
+  ObThis* const s = session;
+  const int32_t status = (from ? from : type->shared)->invokeDynamic(s, this, event, name, {arguments, count}, result);
+  return rt_report_call(s, status, err_dynamic_function);
+}
+
+int32_t OB_OBJECT_LOCAL::invokeStaticAsync(OB_RUNTIME_CLASS* from, uint16_t slot, uint32_t count, OBDATA* arguments) {
+  const int32_t status = (from ? from : type->shared)->invokeStaticAsync(session, this, slot, {arguments, count});
+  return rt_report_call(session, status, err_bad_routine);
+}
+
+int32_t OB_OBJECT_LOCAL::invokeDynamicAsync(OB_RUNTIME_CLASS* from, bool event, std::u16string_view name,
+                                            uint32_t count, OBDATA* arguments) {
+  const int32_t status = (from ? from : type->shared)->invokeDynamicAsync(session, this, event, name, {arguments, count});
+  return rt_report_call(session, status, err_dynamic_function);
+}
+
+}  // namespace kx

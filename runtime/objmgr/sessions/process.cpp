@@ -1,0 +1,346 @@
+#include "runtime/objmgr/sessions/process.h"
+
+#include <future>
+
+#include "runtime/distrib/distrib.h"
+#include "runtime/engine/engine.h"
+#include "runtime/objmgr/groups/loader.h"
+#include "runtime/objmgr/objects/objects.h"
+#include "runtime/objmgr/sessions/run.h"
+#include "runtime/objmgr/sessions/sessions.h"
+
+namespace kx {
+namespace {
+
+// Takes its turn behind what other sessions have posted.
+class Errand final : public ObRequest {
+ public:
+  explicit Errand(std::function<void(ObThis*)> work) : work_(std::move(work)) {}
+  int32_t execute(ObThis* s) override { return work_(s), queue_done; }
+  void cancel(ObThis* s) override { work_(s); }
+
+ private:
+  const std::function<void(ObThis*)> work_;
+};
+
+}  // namespace
+
+TypeReference::TypeReference(ObThis* s, OB_CLASS_HNDL type) : loader(s->group_loader.get()) {
+  const ClassPlace place = ob_find_class(s, type);
+  handle = place.handle();
+  name = place.name();
+}
+
+ClassPlace TypeReference::find(ObThis* s) const {
+  const ClassPlace same = loader == s->group_loader.get() ? ob_find_class(s, handle) : ClassPlace();
+  return same && same.name() == name ? same : ob_find_class(s, name);
+}
+
+// ---- A session for the others
+
+ObExport::ObExport(std::shared_ptr<ObSession> home, uint32_t stamp, OB_OBJECT_BASE& object)
+    : home(std::move(home)), stamp(stamp), type(object.session, object.getClassInfo()->handle()) {}
+
+ObExport::~ObExport() { home->unused(stamp); }
+
+// The lock keeps the session from going. Its own thread needs none, and may run the request at once.
+int32_t ObSession::addRequest(const RequestPtr& request) {
+  std::unique_lock lock(mutex_);
+  if (!session_) return queue_failed;
+  if (on_owner_thread(session_)) return lock.unlock(), ++added_, ob_add_request(own_, request);
+  const int32_t status = ob_add_request(own_, request);
+  if (status >= 0) ++added_;
+  return status;
+}
+
+bool ObSession::isClosed() {
+  std::lock_guard lock(mutex_);
+  return !session_;
+}
+
+std::thread::id ObSession::thread() {
+  std::lock_guard lock(mutex_);
+  return session_ ? session_->owner_thread.load() : std::thread::id();
+}
+
+void ObSession::shutdown() {
+  std::lock_guard lock(mutex_);
+  if (session_) session_->request_queue->close();
+}
+
+void ObSession::refuseLocalPosts() {
+  std::lock_guard lock(mutex_);
+  if (session_) session_->request_queue->refuseLocalPosts();
+}
+
+void ObSession::detach() {
+  std::lock_guard lock(mutex_);
+  session_ = nullptr;
+  live_ = false;
+}
+
+const std::shared_ptr<ObSession>& ob_get_session_object(ObThis* s) {
+  std::shared_ptr<ObSession>& object = s->links->session_object;
+  if (object) return object;
+  std::thread::id nobody;
+  s->owner_thread.compare_exchange_strong(nobody, std::this_thread::get_id());
+  return object = std::make_shared<ObSession>(s);
+}
+
+SessionLinks::~SessionLinks() {
+  if (session_object) session_object->ended_ = true;
+}
+
+// ---- Its objects
+
+std::shared_ptr<ObExport> ObSession::getObjectWrapper(OB_OBJECT_BASE& object) {
+  uint32_t& stamp = stamps_[&object];
+  if (findObject(stamp) != &object) {                    // it is new, perhaps in the place of one that was destroyed
+    do stamp = ++last_stamp_;
+    while (!stamp || wrappers_.contains(stamp));
+    wrappers_[stamp].address = &object;
+    ob_insert_outside_ref(own_, &wrappers_[stamp].holder, &object);
+  }
+  std::shared_ptr<ObExport> shared = wrappers_[stamp].shared.lock();
+  if (!shared) wrappers_[stamp].shared = shared = std::make_shared<ObExport>(shared_from_this(), stamp, object);
+  return shared;
+}
+
+OB_OBJECT_BASE* ObSession::findObject(uint32_t stamp) const {
+  const auto found = wrappers_.find(stamp);
+  return found == wrappers_.end() ? nullptr : found->second.holder.object;
+}
+
+// One request stands for all releases, since a session without windows may not look at its queue for a long time.
+void ObSession::unused(uint32_t stamp) {
+  {
+    std::lock_guard lock(mutex_);
+    if (!session_) return;
+    unused_.push_back(stamp);
+    if (std::exchange(release_queued_, true)) return;
+  }
+  addRequest(std::make_shared<Errand>([self = shared_from_this()](ObThis*) {
+    {
+      std::lock_guard lock(self->mutex_);
+      self->release_queued_ = false;
+    }
+    self->releaseUnused();
+  }));
+}
+
+void ObSession::releaseUnused() {
+  std::vector<uint32_t> stamps;
+  {
+    std::lock_guard lock(mutex_);
+    stamps.swap(unused_);
+  }
+  for (const uint32_t stamp : stamps)
+    if (const auto found = wrappers_.find(stamp); found != wrappers_.end() && found->second.shared.expired()) release(stamp);
+}
+
+// The object's destructor may export others.
+void ObSession::release(uint32_t stamp) {
+  const auto wrapper = wrappers_.extract(stamp);
+  const auto known = stamps_.find(wrapper.mapped().address);
+  if (known != stamps_.end() && known->second == stamp) stamps_.erase(known);
+  ob_clear_instance_ref(own_, &wrapper.mapped().holder);
+}
+
+void ObSession::releaseAll() {
+  while (!wrappers_.empty()) release(wrappers_.begin()->first);
+}
+
+void ObSession::startedFor(const ObExport* object) {
+  started_for_ = object ? object->stamp : 0;
+  awaited_ = false;
+  lookAtObject();
+}
+
+void ObSession::lookAtObject() {
+  if (serving_) live_ = findObject(started_for_) && !own_->engine.halt_flag();
+}
+
+bool ObSession::isDone() const {
+  if (!serving_ || awaited_ || rt_nesting_level(own_)) return false;
+  return own_->engine.halt_flag() || (wrappers_.empty() && !own_->request_queue->hasRequests(ObRequestQueue::everything));
+}
+
+// ---- The sessions of an application
+
+ObProcessMgr& ob_get_process_mgr(ObThis* s) { return ob_root_session(s)->links->manager; }
+
+ObProcessMgr::Application ObProcessMgr::application_of(ObThis* s, OB_CLASS_HNDL type) {
+  Application app{std::u16string(ob_class_name(s, type)), s->module_path, ob_get_liblist(s), ob_common_loader(s),
+                  s->native_mode};
+  if (!app.name.empty()) app.libraries.push_back(ob_get_group_lib(s, handle_group(type)));    // it needn't be listed
+  return app;
+}
+
+void ObProcessMgr::attachMainSession(ObThis* s, OB_CLASS_HNDL application) {
+  Application app = application_of(s, application);
+  std::lock_guard lock(mutex_);
+  if (!main_) main_ = std::move(app);
+}
+
+namespace {
+
+// The scripts that run while a runtime is made, those of global objects, would ask for one runtime after the other.
+ObThis* create_runtime(const RuntimeOptions& options) {
+  thread_local bool creating = false;
+  if (std::exchange(creating, true)) return nullptr;
+  const ThreadBinding keep(rt_get_current_this());
+  ObThis* s = nullptr;
+  try {
+    s = FN_RuntimeCreate(options);
+  } catch (const std::exception&) {                      // no more memory
+  }
+  creating = false;
+  return s;
+}
+
+}  // namespace
+
+std::shared_ptr<ObSession> ObProcessMgr::createSession(ObThis* asker) {
+  std::vector<Running> ended;                            // joined without the lock
+  std::unique_lock lock(mutex_);
+  const std::optional<Application> main = main_;
+  lock.unlock();
+  const Application app = main ? *main : application_of(asker, asker->appl_class);
+  ObThis* const s = create_runtime({app.module_path, app.name, app.libraries, ob_root_session(asker), app.native_code,
+                                    app.loader, asker->restrictions});
+  if (!s) return nullptr;
+  s->plugin = asker->plugin;
+  s->delete_on_exit = true;
+  if (const std::shared_ptr<ObSession> early = s->links->session_object) {    // made for this thread by those scripts
+    early->detach();
+    early->releaseAll();
+    s->owner_thread = std::thread::id();
+  }
+  Running started{s->links->session_object = std::make_shared<ObSession>(s, true), {}};
+  const std::shared_ptr<ObSession> session = started.session;
+  {
+    const SessionLock first_in_rank(asker);
+    lock.lock();
+    const auto first = std::partition(sessions_.begin(), sessions_.end(), [](auto& r) { return !r.session->hasEnded(); });
+    std::move(first, sessions_.end(), std::back_inserter(ended));
+    sessions_.erase(first, sessions_.end());
+    if (!closing_ && ob_activate_session(s, &started.thread) >= 0) return sessions_.push_back(std::move(started)), session;
+    lock.unlock();
+  }
+  const ThreadBinding binding(s);
+  FN_RuntimeDestroy(s);
+  return nullptr;
+}
+
+namespace {
+
+// Waits until each session has done what is in its queue; true if nobody was given more meanwhile.
+bool catch_up(const std::vector<ObSession*>& sessions) {
+  const auto added = [&] {
+    uint64_t sum = 0;
+    for (const ObSession* session : sessions) sum += session->added();
+    return sum;
+  };
+  uint64_t expected = added();
+  for (ObSession* session : sessions) {
+    const auto finished = std::make_shared<std::promise<void>>();
+    const std::future<void> then = finished->get_future();
+    if (session->addRequest(std::make_shared<Errand>([finished](ObThis*) { finished->set_value(); })) < 0) continue;
+    ++expected;
+    then.wait();
+  }
+  return added() == expected;
+}
+
+}  // namespace
+
+void ObProcessMgr::notifyConnections() {
+  std::vector<std::shared_ptr<ObSession>> sessions;
+  {
+    std::lock_guard lock(mutex_);
+    for (const Running& r : sessions_) sessions.push_back(r.session);
+  }
+  for (const auto& session : sessions) session->addRequest(std::make_shared<Errand>(ob_discard_orphans));
+}
+
+// While a session finishes its work, those that it may need for it are still there.
+void ObProcessMgr::shutdown() {
+  constexpr int most_rounds = 100;                       // sessions may give each other work for ever
+  std::vector<Running> running;
+  {
+    decltype(shared_) shared;                            // dropped without the lock
+    std::lock_guard lock(mutex_);
+    closing_ = true;
+    shared.swap(shared_);
+    running.swap(sessions_);
+  }
+  std::vector<ObSession*> sessions;
+  for (const Running& r : running) sessions.push_back(r.session.get());
+  for (ObSession* session : sessions) session->refuseLocalPosts();
+  for (int round = 1; !catch_up(sessions) && round < most_rounds;) ++round;
+  for (ObSession* session : sessions) session->shutdown();
+  running.clear();
+  std::lock_guard lock(mutex_);
+  closing_ = false;
+  main_.reset();
+}
+
+void ob_register_main_session(ObThis* s, OB_CLASS_HNDL application) {
+  s->owner_thread = std::this_thread::get_id();
+  if (!s->parent) s->links->manager.attachMainSession(s, application);
+}
+
+// Nobody may wait for this session when it begins to wait for the others.
+void ob_destroy_process_mgr(ObThis* s) {
+  const std::shared_ptr<ObSession> session = s->links->session_object;
+  if (s->request_queue->isClosed()) ob_discard_proxies(s, no_group);         // no answer would get in
+  if (session) {
+    session->releaseAll();
+    session->detach();
+    s->request_queue->cancelAll();
+    session->releaseAll();
+  }
+  s->links->manager.notifyConnections();
+  ob_discard_proxies(s, no_group);
+  s->links->manager.shutdown();
+  if (!s->request_queue->isClosed()) s->links->session_object.reset();       // another run may follow
+}
+
+// ---- Shared objects by name. What is taken out is dropped without the lock, since that tells the object's session.
+
+std::shared_ptr<ObExport> ObProcessMgr::findShared(std::u16string_view name) {
+  decltype(shared_)::node_type dead;
+  std::lock_guard lock(mutex_);
+  const auto found = shared_.find(name);
+  if (found == shared_.end()) return nullptr;
+  if (found->second.object->home->isLive()) return found->second.object;
+  dead = shared_.extract(found);
+  return nullptr;
+}
+
+bool ObProcessMgr::addShared(std::u16string_view name, std::u16string_view class_name,
+                             const std::shared_ptr<ObExport>& object) {
+  std::lock_guard lock(mutex_);
+  return !closing_ && shared_.try_emplace(std::u16string(name), Shared{std::u16string(class_name), object}).second;
+}
+
+bool ObProcessMgr::removeShared(std::u16string_view name) {
+  decltype(shared_)::node_type removed;
+  std::lock_guard lock(mutex_);
+  if (const auto found = shared_.find(name); found != shared_.end()) removed = shared_.extract(found);
+  return !removed.empty();
+}
+
+std::vector<std::pair<std::u16string, std::u16string>> ObProcessMgr::listShared() {
+  std::vector<std::pair<std::u16string, std::u16string>> names;
+  decltype(shared_) dead;
+  std::lock_guard lock(mutex_);
+  for (auto at = shared_.begin(); at != shared_.end();) {
+    const auto entry = at++;
+    if (entry->second.object->home->isLive()) names.emplace_back(entry->first, entry->second.class_name);
+    else dead.insert(shared_.extract(entry));
+  }
+  return names;
+}
+
+}  // namespace kx

@@ -1,0 +1,150 @@
+// Sessions side by side: how one session is known to the others, the objects that it lets them use, and the manager of the
+// sessions that an application starts.
+#pragma once
+#include <map>
+#include <unordered_map>
+
+#include "platform/text/text.h"
+#include "runtime/classes/classes.h"
+#include "runtime/objmgr/sessions/queue.h"
+
+namespace kx {
+
+class ObSession;
+
+// A class or enumeration, as any session can find it: by its number if they have one loader, else by its name.
+struct TypeReference {
+  TypeReference() = default;
+  TypeReference(ObThis*, OB_CLASS_HNDL);
+  ClassPlace find(ObThis*) const;
+
+  const GroupLoader* loader = nullptr;                   // only compared
+  OB_CLASS_HNDL handle = 0;
+  std::u16string name;
+};
+
+// An object of one session as the others hold it. Any thread may share and drop it; when the last one has, the object's
+// session lets go of the object.
+struct ObExport {
+  ObExport(std::shared_ptr<ObSession> home, uint32_t stamp, OB_OBJECT_BASE&);
+  ~ObExport();
+  ObExport(const ObExport&) = delete;
+
+  const std::shared_ptr<ObSession> home;
+  const uint32_t stamp;                                  // names the object there
+  const TypeReference type;
+};
+
+// A session as other threads see it. It outlives the session, and then refuses everything.
+class ObSession : public std::enable_shared_from_this<ObSession> {
+ public:
+  // `serving`: the session exists for its exported objects and ends with the last of them.
+  explicit ObSession(ObThis* s, bool serving = false) : session_(s), serving_(serving), awaited_(serving) {}
+
+  // ---- From any thread
+
+  int32_t addRequest(const RequestPtr&);
+  bool isClosed();
+  std::thread::id thread();                              // that runs the session
+  void shutdown();                                       // no new requests; the session's thread ends after the others
+  void refuseLocalPosts();
+  bool isLive() const { return live_; }                  // the object that it was started for exists
+  bool hasEnded() const { return ended_; }
+  uint64_t added() const { return added_; }              // requests so far
+
+  // ---- On the session's thread
+
+  std::shared_ptr<ObExport> getObjectWrapper(OB_OBJECT_BASE&);      // the same one as long as somebody has it
+  OB_OBJECT_BASE* findObject(uint32_t stamp) const;                 // null when it has been destroyed
+  void startedFor(const ObExport*);                                 // null: the object couldn't be made
+  void lookAtObject();                                              // keeps isLive true to the facts
+  void releaseUnused();                                             // objects that others don't hold any more
+  void releaseAll();
+  bool isDone() const;                                              // a serving session has nothing more to do
+  void detach();                                                    // the session is no longer there for others
+
+ private:
+  friend struct ObExport;
+  friend struct SessionLinks;
+  struct Wrapper {
+    OBDATA holder;
+    const OB_OBJECT_BASE* address = nullptr;             // that the object had
+    std::weak_ptr<ObExport> shared;
+  };
+  void unused(uint32_t stamp);
+  void release(uint32_t stamp);
+
+  std::mutex mutex_;                                     // guards the next three
+  ObThis* session_;
+  std::vector<uint32_t> unused_;
+  bool release_queued_ = false;
+
+  ObThis* const own_ = session_;
+  const bool serving_;
+  bool awaited_;
+  uint32_t last_stamp_ = 0, started_for_ = 0;
+  std::atomic<bool> live_{false}, ended_{false};
+  std::atomic<uint64_t> added_{0};
+  std::unordered_map<uint32_t, Wrapper> wrappers_;
+  std::unordered_map<const OB_OBJECT_BASE*, uint32_t> stamps_;
+};
+
+// Made on first use. A session that nobody owned belongs to the calling thread from then on.
+const std::shared_ptr<ObSession>& ob_get_session_object(ObThis*);
+
+// A session, its children and the sessions that they start have one manager. So several applications can run in one
+// process without knowing of each other.
+class ObProcessMgr {
+ public:
+  void attachMainSession(ObThis*, OB_CLASS_HNDL application);     // further sessions are of this application
+  // Runs on a thread of its own; null when it can't be made. Without a main session it is of the asker's application.
+  std::shared_ptr<ObSession> createSession(ObThis* asker);
+  void notifyConnections();                              // proxies for sessions whose run has ended are no longer valid
+  // The sessions do what they have been asked for so far, and what that leads to, and end.
+  void shutdown();
+
+  // ---- Shared objects by name
+
+  std::shared_ptr<ObExport> findShared(std::u16string_view name);
+  bool addShared(std::u16string_view name, std::u16string_view class_name, const std::shared_ptr<ObExport>&);
+  bool removeShared(std::u16string_view name);
+  std::vector<std::pair<std::u16string, std::u16string>> listShared();     // with their class names
+
+ private:
+  struct Application {
+    std::u16string name, module_path;
+    std::vector<std::u16string> libraries;
+    std::shared_ptr<GroupLoader> loader;
+    bool native_code = false;
+  };
+  struct Running {
+    std::shared_ptr<ObSession> session;
+    std::jthread thread;
+  };
+  struct Shared {
+    std::u16string class_name;
+    std::shared_ptr<ObExport> object;
+  };
+  static Application application_of(ObThis*, OB_CLASS_HNDL);
+
+  std::mutex mutex_;
+  std::optional<Application> main_;
+  std::vector<Running> sessions_;
+  std::map<std::u16string, Shared, NameLess> shared_;
+  bool closing_ = false;
+};
+
+ObProcessMgr& ob_get_process_mgr(ObThis*);
+// A run begins: the session belongs to the calling thread. `application` is the class of its application object.
+void ob_register_main_session(ObThis*, OB_CLASS_HNDL application);
+// A run ends: others lose the session's objects, it loses theirs, and the sessions that it has started end.
+void ob_destroy_process_mgr(ObThis*);
+
+struct SessionLinks {
+  ~SessionLinks();
+  std::shared_ptr<ObSession> session_object;
+  std::shared_ptr<struct Proxies> proxies;               // runtime/distrib
+  ObProcessMgr manager;                                  // in use in a session without a parent
+};
+
+}  // namespace kx

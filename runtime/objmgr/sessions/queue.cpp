@@ -1,0 +1,214 @@
+#include "runtime/objmgr/sessions/queue.h"
+
+#include "runtime/objmgr/sessions/sessions.h"
+#include "platform/message/message.h"
+
+namespace kx {
+
+ObRequestQueue::ObRequestQueue(ObThis* s) : session_(s), id_(new_guid()) {}
+
+ObRequestQueue::~ObRequestQueue() {
+  {
+    std::lock_guard lock(mutex_);
+    closed_ = true;
+  }
+  cancelAll();
+  setExternalMessageLoop(false);
+}
+
+// ---- Adding
+
+int32_t ObRequestQueue::addRequest(RequestPtr request) {
+  {
+    std::lock_guard lock(mutex_);
+    if (closed_) return queue_failed;
+    if (request->isReply()) {
+      const auto waiting = std::find_if(waits_.rbegin(), waits_.rend(), [&request](const Wait& w) {
+        return w.sequence == request->sequence && !w.reply;
+      });
+      if (waiting == waits_.rend()) return queue_nobody_waits;
+      waiting->reply = std::move(request);
+      waiting->aborted = false;
+      return signal();
+    }
+    if (no_local_ && request->isLocal()) return queue_failed;
+    std::deque<RequestPtr>* list = &sync_;
+    if (!request->isSync()) list = request->isLocal() ? &local_ : &remote_;
+    else if (request->id == id_) list = &nested_;
+    if (list != &sync_ || !on_owner_thread(session_)) {
+      list->push_back(std::move(request));
+      return signal();
+    }
+  }
+  const ThreadBinding binding(session_);               // synchronous, and from a session on the same thread
+  return request->execute(session_);
+}
+
+// The thread may wait for the queue or be in somebody else's message loop. Called with the lock held: once it is free,
+// the session may have done its work and be gone.
+int32_t ObRequestQueue::signal() {
+  wake_.set();
+  if (in_own_loop_ || !notify_ || notify_pending_) return queue_done;
+  notify_pending_ = true;
+  notify_->post_call([](void* queue) { static_cast<ObRequestQueue*>(queue)->onNotify(); }, this);
+  return queue_done;
+}
+
+void ObRequestQueue::onNotify() {
+  {
+    std::lock_guard lock(mutex_);
+    notify_pending_ = false;                           // what comes from now on announces itself anew
+    if (in_own_loop_) return;                          // a loop within it would take the message that is to end it
+  }
+  const ThreadBinding binding(session_);
+  ob_run_dispatch_loop(session_, false, true);
+}
+
+void ObRequestQueue::setExternalMessageLoop(bool on) {
+  if (!on_owner_thread(session_)) return;
+  std::lock_guard lock(mutex_);
+  if (!on && notify_pending_) notify_->cancel_calls(this);
+  notify_ = on ? MessageQueue::of_thread() : nullptr;
+  notify_pending_ = false;
+}
+
+// ---- Taking
+
+bool ObRequestQueue::has(Mode mode) const {
+  if (!nested_.empty()) return true;
+  if (mode == nested) return false;
+  return !local_.empty() || (mode == everything && (!sync_.empty() || !remote_.empty()));
+}
+
+bool ObRequestQueue::hasRequests(Mode mode) const {
+  std::lock_guard lock(mutex_);
+  return has(mode);
+}
+
+RequestPtr ObRequestQueue::nextRequest(Mode mode) {
+  std::lock_guard lock(mutex_);
+  if (!has(mode)) return nullptr;
+  std::deque<RequestPtr>& from = !nested_.empty() ? nested_
+                                 : mode == everything && !sync_.empty() ? sync_
+                                 : !local_.empty() ? local_ : remote_;
+  RequestPtr request = std::move(from.front());
+  from.pop_front();
+  return request;
+}
+
+bool ObRequestQueue::wait(Mode mode) {
+  {
+    std::lock_guard lock(mutex_);
+    if (has(mode)) return true;
+    if (closed_) return false;
+  }
+  if (mode == nested) wake_.wait();
+  else MessageQueue::of_thread()->wait(wake_);
+  return true;
+}
+
+bool ObRequestQueue::isClosed() const {
+  std::lock_guard lock(mutex_);
+  return closed_;
+}
+
+void ObRequestQueue::cancelAll() {
+  while (const RequestPtr request = nextRequest(everything)) request->cancel(session_);
+}
+
+void ObRequestQueue::markReferences() {
+  std::vector<RequestPtr> waiting;
+  {
+    std::lock_guard lock(mutex_);
+    for (const auto* list : {&nested_, &sync_, &local_, &remote_}) waiting.insert(waiting.end(), list->begin(), list->end());
+  }
+  for (const RequestPtr& request : waiting) request->markReferences(session_);
+}
+
+// ---- Replies
+
+void ObRequestQueue::expectReply(uint32_t sequence) {
+  std::lock_guard lock(mutex_);
+  waits_.push_back({sequence, nullptr, false});
+}
+
+bool ObRequestQueue::replyReady() const {
+  std::lock_guard lock(mutex_);
+  return !waits_.empty() && (waits_.back().reply || waits_.back().aborted);
+}
+
+int32_t ObRequestQueue::takeReply(RequestPtr& reply) {
+  std::lock_guard lock(mutex_);
+  if (waits_.empty() || (!waits_.back().reply && !waits_.back().aborted)) return queue_failed;
+  reply = std::move(waits_.back().reply);
+  const bool aborted = waits_.back().aborted;
+  waits_.pop_back();
+  return aborted ? queue_aborted : queue_done;
+}
+
+void ObRequestQueue::dropWait() {
+  std::lock_guard lock(mutex_);
+  if (!waits_.empty()) waits_.pop_back();
+}
+
+void ObRequestQueue::abortWaits() {
+  std::lock_guard lock(mutex_);
+  for (Wait& wait : waits_) wait.aborted = true;
+  signal();
+}
+
+void ObRequestQueue::abortLastWait() {
+  std::lock_guard lock(mutex_);
+  if (!waits_.empty() && !waits_.back().reply) waits_.back().aborted = true;
+  signal();
+}
+
+bool ObRequestQueue::isStuck() const {
+  std::lock_guard lock(mutex_);
+  return !closed_ && nested_.empty() && !waits_.empty() && !waits_.back().reply && !waits_.back().aborted;
+}
+
+// ---- Ending
+
+bool ObRequestQueue::close() {
+  std::lock_guard lock(mutex_);
+  if (std::exchange(closed_, true)) return false;
+  signal();
+  return true;
+}
+
+void ObRequestQueue::refuseLocalPosts() {
+  std::lock_guard lock(mutex_);
+  no_local_ = true;
+}
+
+int32_t ObRequestQueue::shutDown() {
+  const bool own_thread = on_owner_thread(session_);
+  const std::shared_ptr<Event> ended = ended_;
+  if (!close()) return queue_failed;
+  if (!own_thread) ended->wait();                      // by then the session may be gone
+  return queue_done;
+}
+
+RequestId ObRequestQueue::getId() const {
+  std::lock_guard lock(mutex_);
+  return id_;
+}
+void ObRequestQueue::setId(const RequestId& id) {
+  std::lock_guard lock(mutex_);
+  id_ = id;
+}
+bool ObRequestQueue::setInOwnLoop(bool on) {
+  std::lock_guard lock(mutex_);
+  const bool before = std::exchange(in_own_loop_, on);
+  if (notify_ && has(everything)) signal();            // what came as the loop ended
+  return before;
+}
+
+int32_t ob_add_request(ObThis* s, RequestPtr request) { return s->request_queue->addRequest(std::move(request)); }
+int32_t ob_expect_reply(ObThis* s, uint32_t sequence) { return s->request_queue->expectReply(sequence), queue_done; }
+RequestId ob_get_queue_id(ObThis* s) { return s->request_queue->getId(); }
+int32_t ob_abort_reply_waits(ObThis* s) { return s->request_queue->abortWaits(), queue_done; }
+void ob_set_external_message_loop(ObThis* s, bool on) { s->request_queue->setExternalMessageLoop(on); }
+
+}  // namespace kx

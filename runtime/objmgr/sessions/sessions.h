@@ -1,0 +1,116 @@
+// A session's life: creation, mode, the start and end of a run, the thread it works on, and its unused groups.
+#pragma once
+#include "runtime/h/session.h"
+
+namespace kx {
+
+ObThis* ob_mgr_init(std::u16string_view system_library = {});
+// A running session with the parent's libraries and classes, but variables and objects of its own; null on failure. It is
+// made on the parent's thread and must end before the parent.
+ObThis* ob_mgr_create_child(ObThis* parent);
+void ob_mgr_terminate(ObThis*);
+// A run begins with empty stacks and fresh variables; in mode deployed it keeps the groups that are loaded.
+void ob_start_run(ObThis*);
+void ob_stop_run(ObThis*);
+// Every host calls these around a run, with a debugger or without.
+void rt_start_run(ObThis*);
+void rt_stop_run(ObThis*);
+void ob_mgr_restart(ObThis*);
+
+inline SessionMode ob_get_mode(const ObThis* s) { return s->mode; }
+SessionMode ob_set_mode(ObThis*, SessionMode);         // answers the old one
+void ob_set_runtime(ObThis*, bool on);
+
+ObThis* ob_root_session(ObThis*);                      // the outermost parent, or the session itself
+// The lock of a session and of all that share its groups. It guards the table of groups and the library list.
+void ob_enter_critical_section(ObThis*);
+void ob_leave_critical_section(ObThis*);
+class SessionLock {
+ public:
+  explicit SessionLock(ObThis* s) : session_(s) { ob_enter_critical_section(s); }
+  ~SessionLock() { ob_leave_critical_section(session_); }
+  SessionLock(const SessionLock&) = delete;
+  SessionLock& operator=(const SessionLock&) = delete;
+
+ private:
+  ObThis* const session_;
+};
+
+// Whether the calling thread may run the session's scripts and requests.
+inline bool on_owner_thread(const ObThis* s) {
+  const std::thread::id owner = s->owner_thread;
+  return owner == std::thread::id() || owner == std::this_thread::get_id();
+}
+
+// ---- The session of a thread
+
+bool rt_is_running_exe();                              // the thread works for a deployed application
+void rt_add_task(ObThis*);
+// A thread has four words that are its host's to use. These two empty them, too.
+void rt_move_thread(ObThis*);
+void rt_clear_thread();
+void* rt_get_current_task_info(int32_t word);
+bool rt_set_current_task_info(int32_t word, void* value);
+
+// The debug trace of the thread's session, if it has one.
+void rt_dbg_outfile(std::u16string_view path);
+void rt_dbg_set(int level);
+void rt_dbg_del(int level);
+void rt_dbg_on();
+void rt_dbg_off();
+
+// The thread works for another session until the end of the scope.
+class ThreadBinding {
+ public:
+  explicit ThreadBinding(ObThis* s) : outer_(rt_get_current_this()) { rt_add_task(s); }
+  ~ThreadBinding() { rt_add_task(outer_); }
+  ThreadBinding(const ThreadBinding&) = delete;
+  ThreadBinding& operator=(const ThreadBinding&) = delete;
+
+ private:
+  ObThis* const outer_;
+};
+
+// A call that others than scripts make: when the outermost one ends, a pending exception is settled and garbage is
+// collected.
+class RtLevelGuard {
+ public:
+  explicit RtLevelGuard(ObThis* s) : session_(s) { ++s->engine.call_level; }
+  ~RtLevelGuard();
+  RtLevelGuard(const RtLevelGuard&) = delete;
+  RtLevelGuard& operator=(const RtLevelGuard&) = delete;
+
+ private:
+  ObThis* const session_;
+};
+
+// ---- Groups that a development environment holds on to, and those that nobody needs
+
+bool ob_lock_group(ObThis*, uint16_t group, bool write);
+bool ob_unlock_group(ObThis*, uint16_t group);         // false when locks for reading remain
+bool ob_lock_group_readwrite(ObThis*, uint16_t group);
+bool ob_unlock_group_readlock(ObThis*, uint16_t group);
+bool ob_is_group_locked(const ObThis*, uint16_t group);
+bool ob_is_group_write_locked(const ObThis*, uint16_t group);
+bool ob_is_group_unlocked(const ObThis*, uint16_t group);   // the built-in classes are neither
+uint32_t ob_get_group_lock_count(const ObThis*);
+inline bool ob_is_any_group_locked(const ObThis* s) { return ob_get_group_lock_count(s) != 0; }
+// The next object that is created goes without those of its menus that are locked.
+inline void ob_check_for_locked_menu(ObThis* s) { s->objects.locked_menu = true; }
+bool ob_is_ancestor_locked(ObThis*, uint16_t group, GroupSlot::Lock);
+bool ob_is_descendent_locked(ObThis*, uint16_t group, GroupSlot::Lock);
+void ob_clear_unlocked_groups(ObThis*);
+void ob_clear_all_other_unlocked_groups(ObThis*, uint16_t group);
+void ob_init_locked_groups(ObThis*);
+void ob_reset_locked_groups(ObThis*);
+
+// What a session has made of a group: its objects, which run their destructors if they may, then its variables.
+void ob_destroy_group_instances(ObThis*, uint16_t group, bool run_scripts);
+void ob_empty_group_slot(ObThis*, uint16_t group);
+
+// ---- Requests tell the collector here which objects they hold
+
+void ob_mark_value_references(ObThis*, const OBDATA&);
+void ob_mark_used(ObThis*, OB_OBJECT_BASE*);
+
+}  // namespace kx

@@ -1,0 +1,111 @@
+// The built-in functions for shared objects: each lives in a session of its own, on a thread of its own, and every session
+// of the application can get a proxy for it by its name.
+#include "runtime/distrib/distrib.h"
+#include "runtime/engine/engine.h"
+#include "runtime/objmgr/objects/objects.h"
+#include "runtime/objmgr/sessions/process.h"
+#include "runtime/objmgr/sessions/sessions.h"
+#include "runtime/typedef/ids/enums.h"
+#include "runtime/typedef/ids/types.h"
+#include "runtime/values/values.h"
+
+namespace kx {
+namespace {
+
+namespace result = ids::errorreturn;
+
+// Makes the object in its new session.
+class ObSharedObjectCreateRequest final : public ObRequest {
+ public:
+  ObSharedObjectCreateRequest(std::u16string_view class_name, std::shared_ptr<ObSession> caller)
+      : class_name_(class_name), caller_(std::move(caller)) {}
+
+  int32_t execute(ObThis* s) override {
+    {
+      const RtLevelGuard level(s);
+      OB_OBJECT_BASE* const object = rt_create_obinst(s, class_name_);
+      if (object && !s->engine.pending_exception) made = ob_get_session_object(s)->getObjectWrapper(*object);
+    }
+    return answer(s);
+  }
+  int32_t abort(ObThis* s) override { return answer(s); }
+  void cancel(ObThis* s) override { answer(s); }
+  bool isSync() const override { return true; }
+
+  std::shared_ptr<ObExport> made;                        // for the caller, when it has the reply
+
+ private:
+  int32_t answer(ObThis* s) {
+    ob_get_session_object(s)->startedFor(made.get());
+    caller_->addRequest(std::make_shared<ObDataRequest>(sequence));
+    return queue_done;
+  }
+
+  const std::u16string class_name_;
+  const std::shared_ptr<ObSession> caller_;
+};
+
+int16_t register_object(ObThis* s, std::u16string_view class_name, std::u16string_view name) {
+  if (class_name.empty() || name.empty()) return result::sharedobjectcreateinstanceerror;
+  ObProcessMgr& manager = ob_get_process_mgr(s);
+  if (manager.findShared(name)) return result::sharedobjectexistserror;
+  const std::shared_ptr<ObSession> caller = ob_get_session_object(s);
+  const std::shared_ptr<ObSession> session = caller->isClosed() ? nullptr : manager.createSession(s);
+  if (!session) return result::sharedobjectcreateinstanceerror;
+  const auto request = std::make_shared<ObSharedObjectCreateRequest>(class_name, caller);
+  RequestPtr reply;
+  const int32_t status = ob_send_and_wait(s, *request, [&] { return session->addRequest(request); }, reply, session->thread());
+  const std::shared_ptr<ObExport> object = status < 0 ? nullptr : std::move(request->made);
+  if (!object || !session->isLive()) return session->shutdown(), result::sharedobjectcreateinstanceerror;
+  return manager.addShared(name, class_name, object) ? result::success : result::sharedobjectexistserror;
+}
+
+int32_t answer(ObThis* s, int16_t value) {
+  ot_set_return_val(s, node_enumerated(uint16_t(value), ids::type::errorreturn, s->typedef_group_id));
+  return 1;
+}
+
+std::u16string_view name_argument(ObThis* s) {
+  bool null = false;
+  const std::u16string_view name = ot_get_stringarg(s, null);
+  return null ? std::u16string_view() : name;
+}
+
+}  // namespace
+
+int32_t ob_SharedObjectRegister(ObThis* s, uint32_t) {
+  if (s->mode == SessionMode::building) return 1;
+  const std::u16string class_name(name_argument(s)), name(name_argument(s));
+  return answer(s, register_object(s, class_name, name));
+}
+
+int32_t ob_SharedObjectGet(ObThis* s, uint32_t) {
+  if (s->mode == SessionMode::building) return 1;
+  const std::shared_ptr<ObExport> object = ob_get_process_mgr(s).findShared(name_argument(s));
+  if (!object) return answer(s, result::sharedobjectnotexistserror);
+  OBDATA proxy;                                          // ends it if the variable is of another class
+  ob_insert_outside_ref(s, &proxy, ob_create_proxy(s, object));
+  const bool made = proxy.object;
+  ot_assign_ref_obinst(s, ot_get_next_lvalue_arg(s)->ref, proxy.object);
+  ob_clear_instance_ref(s, &proxy);
+  return answer(s, made ? result::success : result::sharedobjectcreateinstanceerror);
+}
+
+int32_t ob_SharedObjectUnregister(ObThis* s, uint32_t) {
+  if (s->mode == SessionMode::building) return 1;
+  return answer(s, ob_get_process_mgr(s).removeShared(name_argument(s)) ? result::success : result::sharedobjectnotexistserror);
+}
+
+int32_t ob_SharedObjectDirectory(ObThis* s, uint32_t count) {
+  if (s->mode == SessionMode::building) return 1;
+  const auto entries = ob_get_process_mgr(s).listShared();
+  for (uint32_t argument = 0; argument < count; ++argument) {
+    ScriptArray* const array = ot_array_create_unbounded(s, class_handle(no_group, type_string), 0, uint32_t(entries.size()));
+    for (uint32_t i = 0; i < entries.size(); ++i)
+      ot_assign_lvalue_string(s, *array->at(i), node_string(s, argument ? entries[i].second : entries[i].first));
+    ot_assign_ref_array(s, ot_get_next_lvalue_arg(s)->ref, array);
+  }
+  return answer(s, result::success);
+}
+
+}  // namespace kx

@@ -1,0 +1,111 @@
+// Built-in functions that let a person choose files and folders; and conversions between pixels and units.
+#include "runtime/events/file_dialogs.h"
+
+#include "platform/file/shared_file.h"
+#include "runtime/sysfuncs/arguments.h"
+#include "runtime/events/units.h"
+
+namespace kx {
+namespace {
+
+constexpr size_t longest_name = 255;
+
+// What each bit of a script's flags stands for.
+constexpr uint32_t flag_bits[] = {ask_create,     explorer_style,  other_extension, file_must_exist,
+                                  hide_read_only, long_names,      keep_directory,  no_links,
+                                  no_long_names,  no_network,      no_read_only,    no_test_file,
+                                  no_validation,  ask_overwrite,   path_must_exist, ask_read_only};
+uint32_t dialog_flags(uint32_t bits) {
+  uint32_t flags = use_hook;
+  for (size_t i = 0; i < std::size(flag_bits); ++i)
+    if (bits >> i & 1) flags |= flag_bits[i];
+  return flags;
+}
+
+std::u16string file_name(std::u16string_view path) {
+  return std::u16string(path.substr(path.find_last_of(u"/\\") + 1));   // npos + 1 is 0
+}
+std::u16string folder_name(std::u16string_view path) {
+  return std::u16string(path.substr(0, std::max<size_t>(path.find_last_of(u"/\\"), 1)));   // the root keeps its slash
+}
+
+// "Text Files,*.txt,All Files,*.*"; a text without a comma filters nothing.
+std::vector<std::pair<std::u16string, std::u16string>> filters_in(std::u16string_view list) {
+  std::vector<std::pair<std::u16string, std::u16string>> filters;
+  const auto next = [&list] {
+    const std::u16string_view part = list.substr(0, list.find(u','));
+    list.remove_prefix(std::min(list.size(), part.size() + 1));
+    return std::u16string(part);
+  };
+  if (list.find(u',') == list.npos) return filters;
+  while (!list.empty()) {
+    std::u16string name = next();
+    filters.emplace_back(std::move(name), next());
+  }
+  return filters;
+}
+
+std::u16string text_at(ObThis* s, RefPackage* ref) {
+  const OBDATA* place = ref ? ot_ref_place(s, *ref) : nullptr;
+  return place && place->type == type_string && !place->is_array() ? std::u16string(text_of(*place)) : std::u16string();
+}
+
+// One file goes to the variables as its path and name; of several the first variable gets the folder.
+bool store_answer(ObThis* s, RefPackage* path, RefPackage* file, bool multiple, const std::vector<std::u16string>& chosen) {
+  if (!ot_assign_ref_string(s, path, chosen.size() > 1 ? folder_name(chosen[0]) : chosen[0])) return false;
+  if (!multiple) return ot_assign_ref_string(s, file, file_name(chosen[0]));
+  std::vector<std::u16string> names;
+  for (const std::u16string& one : chosen) names.push_back(file_name(one));
+  return assign_texts(s, file, names);
+}
+
+// (title, path, file or files [, extension] [, filter] [, folder] [, flags])
+int32_t answer_chosen(ObThis* s, uint32_t count, FileQuestion::Kind kind) {
+  if (refused_when_secured(s, kind == FileQuestion::open ? u"GetFileOpenName" : u"GetFileSaveName")) return 0;
+  Arguments arguments(s, count);
+  FileQuestion question{.kind = kind, .title = std::u16string(arguments.text()), .filters = {{u"All Files (*.*)", u"*.*"}}};
+  RefPackage* path = arguments.variable();
+  RefPackage* file = arguments.variable();
+  const OBDATA* files = file ? ot_ref_place(s, *file) : nullptr;
+  if (!path || !files) return 1;                         // the object that had them is gone: an error is pending
+  question.multiple = files->is_array();
+  if (kind == FileQuestion::save) question.name = text_at(s, path).substr(0, longest_name);
+  if (arguments.more()) question.extension = arguments.text();
+  if (arguments.more()) question.filters = filters_in(arguments.text());
+  if (arguments.more()) question.start_folder = arguments.text();
+  else if (question.name.empty()) question.start_folder = current_folder();
+  question.flags = arguments.more() ? dialog_flags(uint32_t(arguments.longlong()))
+                                    : file_must_exist | other_extension | use_hook | hide_read_only | explorer_style;
+  if (question.multiple) question.flags |= several_files;
+  const FileAnswer chosen = arguments.null ? FileAnswer() : FN_AskForFiles(s, question);
+  const bool done = chosen && !chosen->empty() && store_answer(s, path, file, question.multiple, *chosen);
+  return arguments.answer(node_integer(done));
+}
+
+int32_t answer_units(ObThis* s) {
+  Arguments arguments(s);
+  const int16_t value = arguments.integer();
+  return arguments.answer(node_integer(int16_t(FN_ConvertUnits(value, arguments.choice()))));
+}
+
+}  // namespace
+
+int32_t fnGetFileOpenName(ObThis* s, uint32_t count) { return answer_chosen(s, count, FileQuestion::open); }
+int32_t fnGetFileSaveName(ObThis* s, uint32_t count) { return answer_chosen(s, count, FileQuestion::save); }
+
+int32_t fnGetFolder(ObThis* s, uint32_t) {
+  if (refused_when_secured(s, u"GetFolder")) return 0;
+  Arguments arguments(s);
+  FileQuestion question{.kind = FileQuestion::folder, .title = std::u16string(arguments.text())};
+  RefPackage* folder = arguments.variable();
+  const std::u16string start = text_at(s, folder);
+  question.start_folder = start.substr(std::min(start.find_first_not_of(u' '), start.size()));
+  const FileAnswer chosen = arguments.null || !folder ? FileAnswer() : FN_AskForFiles(s, question);
+  const bool done = chosen && !chosen->empty() && ot_assign_ref_string(s, folder, chosen->front());
+  return arguments.answer(node_integer(done));
+}
+
+int32_t fnPixelsToUnits(ObThis* s, uint32_t) { return answer_units(s); }
+int32_t fnUnitsToPixels(ObThis* s, uint32_t) { return answer_units(s); }
+
+}  // namespace kx

@@ -1,0 +1,331 @@
+// Built-in functions that read and write files: by number those that are open, by name all others.
+#include "runtime/sysfuncs/files/files.h"
+
+#include <unistd.h>
+
+#include <system_error>
+
+#include "platform/file/shared_file.h"
+#include "runtime/sysfuncs/arguments.h"
+#include "runtime/sysfuncs/files/script_file.h"
+
+namespace kx {
+
+struct OpenFiles {
+  std::vector<std::unique_ptr<ScriptFile>> fileSlots;    // by number, from 1; null: free
+};
+
+namespace {
+
+constexpr int16_t end_of_file = -100;
+constexpr size_t most_at_once = 32765;         // of FileRead and FileWrite, whose results are small numbers
+
+ScriptFile* find_open(ObThis* s, int32_t number) {
+  if (!s->openFiles || number < 1 || size_t(number) > s->openFiles->fileSlots.size()) return nullptr;
+  return s->openFiles->fileSlots[size_t(number) - 1].get();
+}
+
+// Its number: the smallest one that is free.
+int16_t add_open(ObThis* s, std::unique_ptr<ScriptFile> file) {
+  if (!s->openFiles) s->openFiles = std::make_shared<OpenFiles>();
+  auto& slots = s->openFiles->fileSlots;
+  const size_t index = size_t(std::find(slots.begin(), slots.end(), nullptr) - slots.begin());
+  if (index >= INT16_MAX) return -1;
+  if (index == slots.size()) slots.emplace_back();
+  slots[index] = std::move(file);
+  return int16_t(index + 1);
+}
+
+// Runs what reads or writes; -1 when the system can't do it.
+template <class Work>
+int64_t attempt(Work&& work) {
+  try {
+    return work();
+  } catch (const std::system_error&) {
+    return -1;
+  }
+}
+
+}  // namespace
+
+int FN_FileGetHandle(ObThis* s, int32_t number) {
+  const ScriptFile* file = find_open(s, number);
+  return file ? file->descriptor() : -1;
+}
+void FN_FileCloseAll(ObThis* s) { s->openFiles.reset(); }
+
+// ---- Opening, closing, positions
+
+int32_t fnFileOpen(ObThis* s, uint32_t count) {
+  if (refused_when_secured(s, u"FileOpen")) return 0;
+  Arguments arguments(s, count);
+  const std::optional<std::string> path = full_path(arguments.text());
+  ScriptFile::Choices how;
+  for (uint16_t* choice : {&how.mode, &how.write, &how.lock, &how.replace})
+    if (arguments.more()) *choice = arguments.choice();
+  if (arguments.more()) how.encoding = Encoding(arguments.choice());
+  const bool valid = how.mode <= ScriptFile::text_mode && how.write <= 1 && how.lock <= ScriptFile::shared && how.replace <= 1;
+  if (arguments.null || !valid || !path) return arguments.answer(node_integer(-1));
+  return arguments.answer(node_integer(int16_t(attempt([&] {
+    auto file = std::make_unique<ScriptFile>();
+    return file->open(*path, how) ? add_open(s, std::move(file)) : -1;
+  }))));
+}
+
+int32_t fnFileClose(ObThis* s, uint32_t) {
+  if (refused_when_secured(s, u"FileClose")) return 0;
+  Arguments arguments(s);
+  const int16_t number = arguments.integer();
+  if (arguments.null || !find_open(s, number)) return arguments.answer(node_integer(-1));
+  const std::unique_ptr<ScriptFile> file = std::move(s->openFiles->fileSlots[size_t(number) - 1]);
+  return arguments.answer(node_integer(file->flush() ? 1 : -1));
+}
+
+namespace {
+
+int32_t answer_sought(ObThis* s, uint32_t count, bool wide) {
+  if (refused_when_secured(s, u"FileSeek")) return 0;
+  Arguments arguments(s, count);
+  ScriptFile* f = find_open(s, arguments.integer());
+  const int64_t distance = arguments.longlong();
+  const uint16_t origin = arguments.more() ? arguments.choice() : uint16_t(ScriptFile::from_beginning);
+  const int64_t position = arguments.null || !f ? -1 : attempt([&] { return f->seek(distance, origin); });
+  return arguments.answer(wide ? node_longlong(position) : node_long(int32_t(std::min<int64_t>(position, INT32_MAX))));
+}
+
+}  // namespace
+
+int32_t fnFileSeek(ObThis* s, uint32_t count) { return answer_sought(s, count, false); }
+int32_t fnFileSeek64(ObThis* s, uint32_t count) { return answer_sought(s, count, true); }
+
+// ---- Reading. Storing comes last: it may run scripts, which may close the file.
+
+namespace {
+
+struct Target {
+  ObThis* s;
+  RefPackage* ref;
+  bool text = false, blob = false;
+  bool strict = false;             // bytes that are no UTF-8 are an error in a file that says it is
+};
+Target next_target(ObThis* s, Arguments& arguments, bool strict) {
+  RefPackage* ref = arguments.place();
+  const OBDATA* place = ref ? ot_ref_place(s, *ref) : nullptr;
+  arguments.null |= place && place->is_null();
+  const uint16_t type = place && !place->is_array() ? place->type : uint16_t(type_any);
+  return {s, ref, type == type_string, type == type_blob, strict};
+}
+
+// False when there is more than ASCII characters.
+bool widen(std::string_view bytes, char16_t* text) {
+  using Bytes [[gnu::vector_size(16)]] = int8_t;
+  using Units [[gnu::vector_size(32)]] = int16_t;
+  if (bytes.size() < sizeof(Bytes)) return std::ranges::all_of(bytes, [&](int8_t c) { return *text++ = uint8_t(c), c > 0; });
+  Bytes other{};
+  for (size_t next = 0; next < bytes.size(); next += sizeof(Bytes)) {
+    const size_t at = std::min(next, bytes.size() - sizeof(Bytes));
+    Bytes some;
+    std::memcpy(&some, bytes.data() + at, sizeof some);
+    other |= some <= 0;
+    const Units units = __builtin_convertvector(some, Units);
+    std::memcpy(text + at, &units, sizeof units);
+  }
+  const auto halves = std::bit_cast<std::array<uint64_t, 2>>(other);
+  return !(halves[0] | halves[1]);
+}
+
+// Answers how many bytes they are.
+int64_t store(const Target& target, std::string_view bytes, Encoding encoding) {
+  ObThis* const s = target.s;
+  const int64_t count = int64_t(bytes.size());
+  if (target.blob) return ot_assign_ref_blob(s, target.ref, {reinterpret_cast<const uint8_t*>(bytes.data()), bytes.size()}), count;
+  char16_t* plain = is_wide(encoding) || bytes.empty() ? nullptr : ob_alloc_string(s, bytes.size());
+  if (plain && widen(bytes, plain)) return ot_assign_ref_any(s, target.ref, node_string(plain)), count;
+  pool_free(plain);
+  const std::u16string text = text_of_bytes(bytes, encoding);
+  if (target.strict && encoding == Encoding::utf8 && text.find(u'\xFFFD') != text.npos && !is_utf8(bytes))
+    return rt_error(s, err_system_function, u"Conversion from UTF8 to UTF16LE failed!"), -1;
+  ot_assign_ref_string(s, target.ref, std::u16string_view(text).substr(0, text.find(u'\0')));
+  return count;
+}
+
+// Part of a file as it stands. A text begins behind the mark, and a piece of one ends with a whole character.
+int64_t read_piece(ScriptFile& f, const Target& target, size_t most) {
+  if (f.at_end()) return end_of_file;
+  if (target.text || f.mode == ScriptFile::text_mode) f.skip_mark();
+  const std::string piece = f.peek(most);
+  std::string_view bytes = piece;
+  if (target.text && bytes.size() == most) bytes = whole_characters(bytes, f.encoding);
+  f.position += int64_t(bytes.size());
+  if (target.text && f.mode == ScriptFile::stream_mode && !is_wide(f.encoding)) bytes = bytes.substr(0, bytes.find('\0'));
+  return store(target, bytes, f.encoding);
+}
+
+int64_t read_line(ScriptFile& f, const Target& target) {
+  const std::optional<std::string_view> line = f.next_line(SIZE_MAX);
+  const int64_t count = store(target, line.value_or(""), f.encoding);
+  return line ? count : end_of_file;
+}
+
+// A line too long for FileRead comes in several pieces.
+int64_t read_short_line(ScriptFile& f, const Target& target) {
+  constexpr size_t bytes_of_character = 4;
+  f.skip_mark();
+  const int64_t start = f.position;
+  const std::optional<std::string_view> line = f.next_line(bytes_of_character * (most_at_once + 2));
+  if (!line) return end_of_file;
+  const std::string_view piece = line->size() <= most_at_once ? *line : first_characters(*line, f.encoding, most_at_once);
+  if (piece.size() < line->size()) f.position = start + int64_t(piece.size());
+  return std::min<int64_t>(store(target, piece, f.encoding), most_at_once);
+}
+
+// The newer functions take texts in lines, blobs in streams, and both in text mode.
+bool suits(const ScriptFile& f, bool text, bool blob) {
+  return (text && f.mode != ScriptFile::stream_mode) || (blob && f.mode != ScriptFile::line_mode);
+}
+// The older ones take texts in lines, and both in streams.
+bool suits_older(const ScriptFile& f, bool text, bool blob) {
+  return f.mode == ScriptFile::stream_mode ? text || blob : f.mode == ScriptFile::line_mode && text;
+}
+
+}  // namespace
+
+int32_t fnFileRead(ObThis* s, uint32_t) {
+  if (refused_when_secured(s, u"FileRead")) return 0;
+  Arguments arguments(s);
+  ScriptFile* f = find_open(s, arguments.integer());
+  const Target target = next_target(s, arguments, false);
+  if (arguments.null || !f || f->writes || !suits_older(*f, target.text, target.blob))
+    return arguments.answer(node_integer(-1));
+  return arguments.answer(node_integer(int16_t(attempt([&] {
+    return f->mode == ScriptFile::line_mode ? read_short_line(*f, target) : read_piece(*f, target, most_at_once);
+  }))));
+}
+
+int32_t fnFileReadEx(ObThis* s, uint32_t count) {
+  if (refused_when_secured(s, u"FileRead")) return 0;
+  Arguments arguments(s, count);
+  ScriptFile* f = find_open(s, arguments.integer());
+  const Target target = next_target(s, arguments, true);
+  const int32_t most = arguments.more() && !target.text ? arguments.whole() : INT32_MAX;
+  if (arguments.null || !f || f->writes || !suits(*f, target.text, target.blob) || most < 0)
+    return arguments.answer(node_long(-1));
+  try {
+    return arguments.answer(node_long(int32_t(attempt([&] {
+      return f->mode == ScriptFile::line_mode ? read_line(*f, target) : read_piece(*f, target, size_t(most));
+    }))));
+  } catch (const std::bad_alloc&) {
+    rt_error(s, err_system_function, u"Memory is not enough!");
+    return 0;
+  }
+}
+
+// ---- Writing
+
+namespace {
+
+// Answers how many bytes of the value have been written.
+int64_t write_value(ScriptFile& f, const OBDATA& value, size_t most) {
+  return attempt([&]() -> int64_t {
+    if (value.type == type_blob) {
+      const std::span<const uint8_t> all = bytes_of(value);
+      const std::string_view bytes(reinterpret_cast<const char*>(all.data()), std::min(most, all.size()));
+      f.write(bytes, f.mode != ScriptFile::stream_mode);
+      return int64_t(bytes.size());
+    }
+    const std::optional<std::string> bytes = bytes_of_text(text_of(value), f.encoding, most);
+    if (!bytes) return -1;
+    f.write(*bytes, true);
+    // Applications know an empty text in this encoding to answer as a failure does, although its line is there.
+    return bytes->empty() && f.encoding == Encoding::utf16be ? -1 : int64_t(bytes->size());
+  });
+}
+
+}  // namespace
+
+int32_t fnFileWrite(ObThis* s, uint32_t) {
+  if (refused_when_secured(s, u"FileWrite")) return 0;
+  Arguments arguments(s);
+  ScriptFile* f = find_open(s, arguments.integer());
+  const OBDATA value = arguments.any();
+  const bool possible = !arguments.null && f && f->writes && suits_older(*f, value.type == type_string, value.type == type_blob);
+  return arguments.answer(node_integer(int16_t(possible ? write_value(*f, value, most_at_once) : -1)));
+}
+
+int32_t fnFileWriteEx(ObThis* s, uint32_t count) {
+  if (refused_when_secured(s, u"FileWrite")) return 0;
+  Arguments arguments(s, count);
+  ScriptFile* f = find_open(s, arguments.integer());
+  const OBDATA value = arguments.any();
+  const bool text = value.type == type_string;
+  const int32_t most = arguments.more() && !text ? arguments.whole() : INT32_MAX;
+  const bool possible = !arguments.null && f && f->writes && suits(*f, text, value.type == type_blob) && most >= 0;
+  return arguments.answer(node_long(int32_t(possible ? write_value(*f, value, size_t(most)) : -1)));
+}
+
+// ---- Files by name
+
+namespace {
+
+// What `look` finds out about an existing file that may be read; -1 without one.
+template <class Look>
+int64_t look_into(std::u16string_view name, Look&& look) {
+  return attempt([&]() -> int64_t {
+    const std::optional<std::string> path = find_file(name);
+    const FileDescriptor file = path ? open_shared(*path, {}) : FileDescriptor();
+    return file ? int64_t(look(file)) : -1;
+  });
+}
+uint64_t length_of(const FileDescriptor& file) { return file_size(file.get()); }
+
+int32_t answer_moved(ObThis* s, uint32_t count, bool copy) {
+  Arguments arguments(s, count);
+  const std::optional<std::string> from = full_path(arguments.text());
+  const std::u16string_view target = arguments.text();
+  std::optional<std::string> to = full_path(target);
+  if (!copy && to && to == from)                         // the same name in other letters
+    to = to->substr(0, to->rfind('/') + 1) + to_utf8(target.substr(target.find_last_of(u"/\\:") + 1));
+  const bool replace = arguments.more() && arguments.any().u;
+  if (arguments.null || !from || ::access(from->c_str(), F_OK) != 0) return arguments.answer(node_integer(-1));
+  const bool done = to && (copy ? copy_file(*from, *to, replace) : move_file(*from, *to));
+  return arguments.answer(node_integer(done ? 1 : -2));
+}
+
+}  // namespace
+
+int32_t fnFileLength64(ObThis* s, uint32_t) {
+  if (refused_when_secured(s, u"FileLength")) return 0;
+  Arguments arguments(s);
+  return arguments.answer(node_longlong(look_into(arguments.text(), length_of)));
+}
+int32_t fnFileLength(ObThis* s, uint32_t) {
+  if (refused_when_secured(s, u"FileLength")) return 0;
+  Arguments arguments(s);
+  return arguments.answer(node_long(int32_t(std::min<int64_t>(look_into(arguments.text(), length_of), INT32_MAX))));
+}
+int32_t fnFileEncoding(ObThis* s, uint32_t) {
+  if (refused_when_secured(s, u"FileEncoding")) return 0;
+  Arguments arguments(s);
+  const int64_t encoding = look_into(arguments.text(), detect_encoding);
+  arguments.null |= encoding < 0;
+  return arguments.answer(node_integer(int16_t(encoding)));
+}
+int32_t fnFileExists(ObThis* s, uint32_t) {
+  if (refused_when_secured(s, u"FileExists")) return 0;
+  Arguments arguments(s);
+  return arguments.answer(node_boolean(find_file(arguments.text()).has_value()));
+}
+int32_t fnFileDelete(ObThis* s, uint32_t) {
+  if (refused_when_secured(s, u"FileDelete")) return 0;
+  Arguments arguments(s);
+  const std::optional<std::string> path = full_path(arguments.text());
+  return arguments.answer(node_boolean(!arguments.null && path && delete_file(*path)));
+}
+int32_t fnFileCopy(ObThis* s, uint32_t count) {
+  return refused_when_secured(s, u"FileCopy") ? 0 : answer_moved(s, count, true);
+}
+int32_t fnFileMove(ObThis* s, uint32_t count) {
+  return refused_when_secured(s, u"FileMove") ? 0 : answer_moved(s, count, false);
+}
+
+}  // namespace kx

@@ -1,0 +1,178 @@
+// Built-in functions that work on library files, and on the list of those that the application uses.
+#include "platform/file/paths.h"
+#include "platform/format/format.h"
+#include "platform/library/library.h"
+#include "runtime/objmgr/groups/loader.h"
+#include "runtime/sysfuncs/arguments.h"
+
+namespace kx {
+namespace {
+
+struct EntryKind {
+  std::u16string_view source, compiled, name;
+  uint16_t listed_as = 0;                      // libdirtype; 0: only among all
+};
+constexpr EntryKind kinds[] = {
+    {u"sra", u"apl", u"Application", 1}, {u"srd", u"zqo", u"Ravelin", 2},  {u"srf", u"fun", u"Function", 3},
+    {u"srm", u"men", u"Menu", 4},        {u"srp", u"srp", u"Pipeline", 5}, {u"srj", u"srj", u"Project", 6},
+    {u"srq", u"srq", u"Query", 7},       {u"srs", u"str", u"Structure", 8}, {u"sru", u"udo", u"UserObject", 9},
+    {u"srw", u"win", u"Window", 10},     {u"srx", u"srx", u"Proxy"}};
+constexpr char16_t export_letters[] = u"adfmpjqsuw";    // by libexporttype
+
+std::u16string_view extension_of(std::u16string_view name) {
+  const size_t dot = name.rfind(u'.');
+  return dot == name.npos ? std::u16string_view() : name.substr(dot + 1);
+}
+bool is_compiled(std::u16string_view library) {
+  const std::u16string_view extension = extension_of(library);
+  return same_name(extension, u"exe") || same_name(extension, u"kxd");
+}
+
+std::u16string when(int64_t time) {
+  const time_t seconds = time_t(time);
+  tm local{};
+  DateTime changed;
+  std::u16string text;
+  if (!::localtime_r(&seconds, &local) ||
+      !datetime_set(changed, local.tm_year + 1900, local.tm_mon + 1, local.tm_mday, local.tm_hour, local.tm_min,
+                    std::min(local.tm_sec, 59)))
+    return text;
+  format_datetime(text, *compile_datetime_format(u"[SHORTDATE] hh:mm:ss"), changed);
+  return text;
+}
+
+// The line of an entry: name, change, comment and kind, separated by tabs.
+std::u16string FN_LibraryEntryList(const LibraryEntry& entry, std::u16string_view kind) {
+  std::u16string comment(entry.comment.substr(0, 256));
+  std::ranges::replace_if(comment, [](char16_t c) { return c == u'\r' || c == u'\n' || c == u'\t'; }, u' ');
+  return format_text(u"%s\t%s\t%s\t%s\n", entry.name.substr(0, entry.name.find(u'.')), when(entry.time), comment, kind);
+}
+
+std::u16string FN_LibraryDirectoryList(std::u16string_view library, uint16_t type, bool kinds_too) {
+  const bool compiled = is_compiled(library), all = type == 0 || type > 10;
+  std::u16string lines;
+  const Library file(native_path(library));
+  for (const LibraryEntry& entry : file.entries()) {
+    const std::u16string_view extension = entry.name.substr(entry.name.find(u'.') + 1);
+    for (const EntryKind& kind : kinds) {
+      const bool usual = same_name(extension, compiled ? kind.compiled : kind.source);
+      if (all ? usual || same_name(extension, kind.source) : usual && type == kind.listed_as)
+        lines += FN_LibraryEntryList(entry, kinds_too ? kind.name : u"");
+    }
+  }
+  return lines;
+}
+
+// What `work` makes of a library; `failed` when it can't be read or written.
+template <class T, class Work>
+T attempt(T failed, Work&& work) {
+  try {
+    return work();
+  } catch (const LibraryError&) {
+    return failed;
+  }
+}
+
+int32_t answer_directory(ObThis* s, bool kinds_too) {
+  if (refused_when_secured(s, u"LibraryDirectory")) return 0;
+  Arguments arguments(s);
+  const std::u16string_view library = arguments.text();
+  const uint16_t type = arguments.choice();
+  if (arguments.null) return arguments.answer_text({});
+  return arguments.answer_text(attempt(std::u16string(), [&] { return FN_LibraryDirectoryList(library, type, kinds_too); }));
+}
+
+// Names separated by commas, without the blanks around them.
+std::vector<std::u16string> names_in(std::u16string_view list, bool keep_empty) {
+  std::vector<std::u16string> names;
+  while (!list.empty()) {
+    const size_t comma = std::min(list.find(u','), list.size());
+    std::u16string_view name = list.substr(0, comma);
+    name.remove_prefix(std::min(name.find_first_not_of(u' '), name.size()));
+    name = name.substr(0, name.find_last_not_of(u' ') + 1);
+    if (!name.empty() || (keep_empty && comma < list.size())) names.emplace_back(name);
+    list.remove_prefix(std::min(comma + 1, list.size()));
+  }
+  return names;
+}
+
+}  // namespace
+
+int32_t fnLibraryCreate(ObThis* s, uint32_t count) {
+  if (refused_when_secured(s, u"LibraryCreate")) return 0;
+  Arguments arguments(s, count);
+  const std::u16string_view library = arguments.text(), comment = arguments.more() ? arguments.text() : u"";
+  const int16_t done = arguments.null ? -1 : attempt<int16_t>(-1, [&] {
+    Library::create(native_path(library), comment);
+    return 1;
+  });
+  return arguments.answer(node_integer(done));
+}
+
+// (library) deletes the file, (library, entry, kind) a Ravelin object with its source.
+int32_t fnLibraryDelete(ObThis* s, uint32_t count) {
+  if (refused_when_secured(s, u"LibraryDelete")) return 0;
+  Arguments arguments(s, count);
+  const std::string library = native_path(arguments.text());
+  if (count < 2) return arguments.answer(node_integer(!arguments.null && delete_library(library) ? 1 : -1));
+  const std::u16string entry(arguments.text());
+  if (arguments.more()) arguments.choice();
+  const int16_t done = arguments.null ? -1 : attempt<int16_t>(-1, [&] {
+    Library file(library, Library::read_write);
+    if (!file.remove(entry + u".zqo") || !file.remove(entry + u".srd")) return -1;
+    file.commit();
+    return 1;
+  });
+  if (done == 1) ob_liblist_free_cached_lists(s);
+  return arguments.answer(node_integer(done));
+}
+
+int32_t fnLibraryDirectory(ObThis* s, uint32_t) { return answer_directory(s, false); }
+int32_t fnLibraryDirectoryEx(ObThis* s, uint32_t) { return answer_directory(s, true); }
+
+// The source of an entry.
+int32_t fnLibraryExport(ObThis* s, uint32_t) {
+  if (refused_when_secured(s, u"LibraryExport")) return 0;
+  Arguments arguments(s);
+  const std::u16string_view library = arguments.text();
+  std::u16string entry = std::u16string(arguments.text()) + u".sr";
+  const uint16_t type = arguments.choice();
+  if (type < std::size(export_letters) - 1) entry += export_letters[type];
+  if (arguments.null) return arguments.answer_text({});
+  return arguments.answer_text(attempt(std::u16string(), [&] {
+    const Library file(native_path(library));
+    if (!file.find(entry)) return std::u16string();
+    const LibraryData data = file.read(entry);
+    std::u16string text(data.bytes.size() / 2, u'\0');
+    std::memcpy(text.data(), data.bytes.data(), text.size() * 2);
+    return text;
+  }));
+}
+
+// ---- The application's list, which only a finished program may change
+
+int32_t fnGetLibraryList(ObThis* s, uint32_t) {
+  std::u16string list;
+  for (const std::u16string& library : ob_get_liblist(s)) list.append(list.empty() ? u"" : u",").append(library);
+  return Arguments(s).answer_text(list);
+}
+
+int32_t fnSetLibraryList(ObThis* s, uint32_t) {
+  if (refused_when_secured(s, u"SetLibraryList")) return 0;
+  Arguments arguments(s);
+  std::vector<std::u16string> names = names_in(arguments.text(), true);
+  if (arguments.null || s->mode != SessionMode::deployed) return arguments.answer(node_integer(-1));
+  if (!s->module_path.empty()) names.insert(names.begin(), s->module_path);
+  if (!ob_validate_liblist(s, names)) return arguments.answer(node_integer(-2));
+  return arguments.answer(node_integer(ob_set_liblist(s, names) ? 1 : -1));
+}
+
+int32_t fnAddToLibraryList(ObThis* s, uint32_t) {
+  if (refused_when_secured(s, u"AddToLibraryList ")) return 0;
+  Arguments arguments(s);
+  const std::vector<std::u16string> names = names_in(arguments.text(), false);
+  if (arguments.null || s->mode != SessionMode::deployed) return arguments.answer(node_integer(-1));
+  return arguments.answer(node_integer(!names.empty() && ob_add_liblist(s, names) ? 1 : -2));
+}
+
+}  // namespace kx

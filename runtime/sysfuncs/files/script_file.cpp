@@ -1,0 +1,245 @@
+#include "runtime/sysfuncs/files/script_file.h"
+
+#include <fcntl.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cstring>
+#include <system_error>
+
+#include "platform/file/shared_file.h"
+
+namespace kx {
+
+// ---- Texts
+
+namespace {
+
+bool is_utf8(Encoding encoding) {
+  return encoding == Encoding::utf8 || (encoding == Encoding::ansi && ansi_code_page() == "UTF-8");
+}
+
+// The largest length up to `most` that fits; all smaller ones do, too.
+template <class Fits>
+size_t longest(size_t most, Fits&& fits) {
+  size_t known = 0;
+  while (known < most) {
+    const size_t middle = most - (most - known) / 2;
+    if (fits(middle)) known = middle;
+    else most = middle - 1;
+  }
+  return known;
+}
+
+}  // namespace
+
+std::string_view mark_of(Encoding encoding) {
+  constexpr std::string_view marks[] = {"", "\xFF\xFE", "\xEF\xBB\xBF", "\xFE\xFF"};
+  return size_t(encoding) < std::size(marks) ? marks[size_t(encoding)] : "";
+}
+
+Encoding detect_encoding(const FileDescriptor& file) {
+  std::string start(3, '\0');
+  start.resize(read_at(file.get(), std::as_writable_bytes(std::span(start)), 0));
+  for (const Encoding encoding : {Encoding::utf16le, Encoding::utf8, Encoding::utf16be})
+    if (start.starts_with(mark_of(encoding))) return encoding;
+  return Encoding::ansi;
+}
+
+std::u16string text_of_bytes(std::string_view bytes, Encoding encoding) {
+  if (is_utf8(encoding)) return to_utf16(bytes);
+  std::u16string text;
+  if (!is_wide(encoding)) {
+    for (size_t used = 0; text += from_ansi(bytes, &used), used < bytes.size(); bytes.remove_prefix(used + 1))
+      text += u'\xFFFD';
+    return text;
+  }
+  text.resize(bytes.size() / 2);
+  std::copy_n(bytes.data(), text.size() * 2, reinterpret_cast<char*>(text.data()));
+  if (encoding == Encoding::utf16be)
+    for (char16_t& c : text)
+      if (c != 0xFEFF && c != 0xFFFE) c = char16_t(c << 8 | c >> 8);   // marks are written as they stand, too
+  return text;
+}
+
+std::string_view whole_characters(std::string_view bytes, Encoding encoding) {
+  if (is_wide(encoding)) return bytes.substr(0, bytes.size() & ~size_t(1));
+  size_t start = bytes.size();                           // of the last character
+  if (!is_utf8(encoding)) {
+    from_ansi(bytes, &start);
+    return start && bytes.size() - start < 4 ? bytes.substr(0, start) : bytes;
+  }
+  while (start && bytes.size() - start < 4 && (uint8_t(bytes[--start]) & 0xC0) == 0x80) {}
+  if (!start) return bytes;
+  const uint8_t lead = uint8_t(bytes[start]);
+  const size_t length = lead >= 0xF0 ? 4 : lead >= 0xE0 ? 3 : lead >= 0xC0 ? 2 : 1;
+  return start + length > bytes.size() ? bytes.substr(0, start) : bytes;
+}
+
+std::string_view first_characters(std::string_view bytes, Encoding encoding, size_t count) {
+  if (is_wide(encoding)) return bytes.substr(0, count * 2);
+  if (bytes.size() <= count) return bytes;
+  const auto part = [&](size_t length) {
+    return length == bytes.size() ? bytes : whole_characters(bytes.substr(0, length), encoding);
+  };
+  return part(longest(bytes.size(), [&](size_t length) { return text_of_bytes(part(length), encoding).size() <= count; }));
+}
+
+std::optional<std::string> bytes_of_text(std::u16string_view text, Encoding encoding, size_t most) {
+  std::optional<std::string> all = encode(text, encoding);
+  if (!all || all->size() <= most) return all;
+  const auto part = [&](size_t length) {
+    const bool half_of_pair = length && (text[length - 1] & 0xFC00) == 0xD800;
+    return encode(text.substr(0, length - half_of_pair), encoding).value_or("");
+  };
+  return part(longest(std::min(text.size(), most), [&](size_t length) { return part(length).size() <= most; }));
+}
+
+// ---- Opening, closing, positions
+
+bool ScriptFile::open(const std::string& path, const Choices& how) {
+  const bool exists = ::access(path.c_str(), F_OK) == 0;
+  mode = Mode(how.mode);
+  writes = how.write;
+  alone_ = how.lock == lock_read_write || how.lock == lock_write;
+  file_ = open_shared(path, {.read = !writes, .write = writes, .create = writes,
+                             .others_read = how.lock == lock_write || how.lock == shared, .others_write = !alone_});
+  if (!file_) return false;
+  // A file that can only be written has no encoding that could be seen.
+  const bool readable = (::fcntl(file_.get(), F_GETFL) & O_ACCMODE) != O_WRONLY;
+  const Encoding found = exists && readable ? detect_encoding(file_) : Encoding::ansi;
+  encoding = how.encoding.value_or(found);
+  if (exists && encoding != found) return false;
+  if (!writes) return true;
+  if (how.replace && size() && ::ftruncate(file_.get(), 0) != 0) return false;
+  try {
+    if (how.replace && mode != stream_mode) write_at(file_.get(), std::as_bytes(std::span(mark_of(encoding))), 0);
+  } catch (const std::system_error&) {
+    if (!exists) ::unlink(path.c_str());                 // without its mark it could never be opened in this encoding
+    throw;
+  }
+  position = written_ = size();
+  return true;
+}
+
+// Disks of other machines tell what went wrong only when a descriptor is closed.
+bool ScriptFile::flush() const {
+  if (!writes) return true;
+  const int twin = ::fcntl(file_.get(), F_DUPFD_CLOEXEC, 0);
+  if (twin >= 0) return ::close(twin) == 0;
+  return ::fdatasync(file_.get()) == 0 || errno == EINVAL;   // with none to spare; devices have nothing to sync
+}
+
+int ScriptFile::descriptor() const {
+  ::lseek(file_.get(), position, SEEK_SET);
+  return file_.get();
+}
+
+int64_t ScriptFile::seek(int64_t distance, uint16_t origin) {
+  const int64_t mark = mode == stream_mode ? 0 : int64_t(mark_of(encoding).size());
+  const int64_t start = origin == from_beginning ? mark : origin == from_current ? position : size();
+  int64_t target = 0;
+  if (origin > from_end || __builtin_add_overflow(start, distance, &target) || target < 0) return -1;
+  position = target;
+  return target - mark;
+}
+
+void ScriptFile::skip_mark() {
+  if (position != 0) return;
+  const std::string_view mark = mark_of(encoding);
+  if (!mark.empty() && peek(mark.size()) == mark) position = int64_t(mark.size());
+}
+
+// ---- Reading
+
+std::string ScriptFile::peek(size_t most) const {
+  std::string bytes(size_t(std::min<uint64_t>(most, uint64_t(std::max<int64_t>(size() - position, 0)))), '\0');
+  bytes.resize(read_at(file_.get(), std::as_writable_bytes(std::span(bytes)), uint64_t(position)));
+  return bytes;
+}
+
+// Some bytes from the position on: a whole unit at least, except at the end of the file.
+std::string_view ScriptFile::ahead() {
+  if (position < buffer_at_ || position >= buffer_end_ - is_wide(encoding)) {
+    buffer_.resize(alone_ ? 64 * 1024 : 1024);
+    buffer_at_ = buffer_end_ = position;
+    buffer_end_ += int64_t(read_at(file_.get(), std::as_writable_bytes(std::span(buffer_)), uint64_t(position)));
+  }
+  return {buffer_.data() + (position - buffer_at_), size_t(buffer_end_ - position)};
+}
+
+namespace {
+
+char16_t unit_at(std::string_view bytes, size_t at, Encoding encoding) {
+  if (!is_wide(encoding)) return uint8_t(bytes[at]);
+  const bool big = encoding == Encoding::utf16be;
+  return char16_t(uint8_t(bytes[at + big]) | uint8_t(bytes[at + !big]) << 8);
+}
+
+// The place of the first CR or LF, or the end of the whole units.
+size_t find_line_end(std::string_view bytes, Encoding encoding) {
+  if (!is_wide(encoding)) {
+    constexpr size_t step = 256;                         // a file without any LF isn't searched far for each line
+    size_t at = 0;
+    for (size_t found = step; found == step; at += found) {
+      std::string_view part = bytes.substr(at, step);
+      part = part.substr(0, part.find('\n'));
+      found = std::min(part.find('\r'), part.size());
+    }
+    return at;
+  }
+  size_t at = 0;
+  for (; at + 1 < bytes.size(); at += 2)
+    if (const char16_t c = unit_at(bytes, at, encoding); c == u'\r' || c == u'\n') break;
+  return at;
+}
+
+}  // namespace
+
+std::optional<std::string_view> ScriptFile::next_line(size_t enough) {
+  if (!alone_) buffer_end_ = buffer_at_;
+  skip_mark();
+  const size_t unit = is_wide(encoding) ? 2 : 1;
+  line_.clear();
+  while (line_.size() < enough) {
+    std::string_view bytes = ahead();
+    if (bytes.size() < unit) break;
+    const size_t end = find_line_end(bytes, encoding);
+    if (line_.empty() && end + 2 * unit <= bytes.size()) {           // all of it is here
+      const bool pair = unit_at(bytes, end, encoding) == u'\r' && unit_at(bytes, end + unit, encoding) == u'\n';
+      position += int64_t(end + (pair ? 2 * unit : unit));
+      return bytes.substr(0, end);
+    }
+    line_.append(bytes.substr(0, end));
+    position += int64_t(end);
+    if (end + unit > bytes.size()) continue;
+    position += int64_t(unit);
+    if (unit_at(bytes, end, encoding) == u'\n') return line_;
+    bytes = ahead();
+    if (bytes.size() >= unit && unit_at(bytes, 0, encoding) == u'\n') position += int64_t(unit);
+    return line_;
+  }
+  return line_.empty() ? std::nullopt : std::optional<std::string_view>(line_);
+}
+
+// ---- Writing
+
+// Mark, data and line end go out together; of what doesn't fit on the disk no part stays at the end of the file.
+void ScriptFile::write(std::string_view data, bool marked) {
+  std::string bytes(position == 0 && marked ? mark_of(encoding) : "");
+  if (!bytes.empty() || mode == line_mode) {
+    bytes += data;
+    if (mode == line_mode) bytes += is_wide(encoding) ? *encode(u"\r\n", encoding) : "\r\n";
+    data = bytes;
+  }
+  try {
+    write_at(file_.get(), std::as_bytes(std::span(data)), uint64_t(position));
+  } catch (const std::system_error&) {
+    if (alone_) std::ignore = ::ftruncate(file_.get(), written_);
+    throw;
+  }
+  position += int64_t(data.size());
+  written_ = std::max(written_, position);
+}
+
+}  // namespace kx

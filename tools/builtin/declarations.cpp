@@ -1,0 +1,326 @@
+#include "tools/builtin/declarations.h"
+
+#include <algorithm>
+#include <fstream>
+#include <stdexcept>
+
+namespace kx::typedefs {
+namespace {
+
+const std::vector<std::string> simple_types = {
+    "void", "integer", "long", "real", "double", "decimal", "string", "boolean", "any", "uint", "ulong", "blob", "date",
+    "time", "datetime", "character", "objhandle", "longlong"};
+
+// The words and signs of one declaration.
+class Tokens {
+ public:
+  Tokens(const std::string& text, std::string place) : place_(std::move(place)) {
+    const auto in_name = [](char c) { return std::isalnum(uint8_t(c)) || c == '_' || c == '.'; };
+    for (size_t i = 0; i < text.size();) {
+      size_t end = i;
+      while (end < text.size() && in_name(text[end])) ++end;
+      if (end == i) ++end;
+      if (text[i] != ' ') words_.push_back({text.substr(i, end - i), i});
+      i = end;
+    }
+    text_ = text;
+  }
+
+  [[noreturn]] void fail(const std::string& what) const { throw std::runtime_error(place_ + ": " + what); }
+  bool done() const { return at_ == words_.size(); }
+  std::string peek(size_t ahead = 0) const { return at_ + ahead < words_.size() ? words_[at_ + ahead].text : ""; }
+  bool skip(const std::string& word) { return peek() == word && ++at_; }
+  void expect(const std::string& word) {
+    if (!skip(word)) fail("expected '" + word + "' instead of '" + peek() + "'");
+  }
+  std::string name() {
+    if (done() || !(std::isalnum(uint8_t(peek()[0])) || peek()[0] == '_'))
+      fail("expected a name instead of '" + peek() + "'");
+    return words_[at_++].text;
+  }
+  int number() {
+    const int sign = skip("-") ? -1 : 1;
+    if (done() || !std::isdigit(uint8_t(peek()[0]))) fail("expected a number instead of '" + peek() + "'");
+    return sign * std::stoi(words_[at_++].text, nullptr, 0);
+  }
+  std::string rest() {                            // as it is written
+    const size_t begin = done() ? text_.size() : words_[at_].begin;
+    at_ = words_.size();
+    return text_.substr(begin);
+  }
+
+ private:
+  struct Word {
+    std::string text;
+    size_t begin;
+  };
+  std::string place_, text_;
+  std::vector<Word> words_;
+  size_t at_ = 0;
+};
+
+TypeName type_name(Tokens& t) {
+  TypeName type{t.name()};
+  if (t.peek() == "[" && t.peek(1) == "]") type.array = t.skip("[") && t.skip("]");
+  return type;
+}
+
+// ---- Parameters: every type and every optional part makes a form of its own
+
+struct Choice {
+  ParameterLine parameter;
+  std::vector<TypeName> types;
+};
+
+void add_forms(const FunctionLine& function, const std::vector<Choice>& choices, std::vector<FunctionLine>& forms) {
+  std::vector<size_t> chosen(choices.size(), 0);
+  while (true) {
+    FunctionLine& form = forms.emplace_back(function);
+    for (size_t i = 0; i < choices.size(); ++i) {
+      form.parameters.push_back(choices[i].parameter);
+      if (!choices[i].types.empty()) form.parameters.back().type = choices[i].types[chosen[i]];
+    }
+    size_t i = choices.size();
+    while (i && ++chosen[i - 1] >= std::max<size_t>(1, choices[i - 1].types.size())) chosen[--i] = 0;
+    if (!i) return;
+  }
+}
+
+Choice parameter(Tokens& t) {
+  Choice choice;
+  ParameterLine& p = choice.parameter;
+  if (t.skip("...")) return p.mode = ParameterLine::open_list, choice;
+  if (t.skip("ref")) p.mode = ParameterLine::reference;
+  if (t.skip("readonly")) p.mode = ParameterLine::readonly;
+  do choice.types.push_back(type_name(t));
+  while (t.skip("|"));
+  p.name = t.name();
+  return choice;
+}
+
+std::vector<FunctionLine> forms_of(Tokens& t, const FunctionLine& function) {
+  std::vector<FunctionLine> forms;
+  std::vector<Choice> choices;
+  t.expect("(");
+  bool optional = false;
+  while (!t.skip(")")) {
+    if (t.skip("[")) {
+      add_forms(function, choices, forms);
+      t.skip(",");
+      optional = true;
+    }
+    choices.push_back(parameter(t));
+    if (optional && t.skip("]")) optional = false;
+    else if (t.peek() != ")" && t.peek() != "[") t.expect(",");
+  }
+  if (optional) t.fail("expected ']'");
+  add_forms(function, choices, forms);
+  return forms;
+}
+
+// ---- Members of a class
+
+void add_functions(Tokens& t, TypeLines& type, FunctionLine function) {
+  std::vector<FunctionLine> forms = t.peek() == "(" ? forms_of(t, function) : std::vector{function};
+  FunctionLine binding;
+  if (t.skip(":")) {
+    binding.script = t.rest();
+  } else if (t.skip("=") && function.event) {
+    binding.system_event = t.name();
+  } else if (!t.done()) {
+    binding.library = machine_library;
+    binding.alias = t.name();
+    if (t.skip(":")) binding.library = std::exchange(binding.alias, t.name());
+  }
+  for (FunctionLine& f : forms) {
+    f.system_event = binding.system_event;
+    f.library = binding.library;
+    f.alias = binding.alias;
+    f.script = binding.script;
+    if (!f.system_event.empty()) f.result = "long";
+    type.functions.push_back(std::move(f));
+  }
+}
+
+void add_event(Tokens& t, TypeLines& type, int line) {
+  FunctionLine event;
+  event.line = line;
+  event.event = true;
+  event.name = t.name();
+  if (!t.done() && t.peek() != "(" && t.peek() != "=" && t.peek() != ":")   // that was the type of its result
+    event.result = std::exchange(event.name, t.name());
+  add_functions(t, type, event);
+}
+
+void add_property(Tokens& t, TypeLines& type) {
+  PropertyLine p;
+  p.type = type_name(t);
+  p.name = t.name();
+  t.expect(":");
+  do {
+    const std::string kind = t.name();
+    p.functions.emplace_back(kind, t.name());
+  } while (t.skip(","));
+  p.fields_before = type.fields.size();
+  type.properties.push_back(p);
+}
+
+void add_member(Tokens& t, TypeLines& type, int line) {
+  if (t.skip("event")) return add_event(t, type, line);
+  if (t.skip("property")) return add_property(t, type);
+  FunctionLine function;
+  function.line = line;
+  function.obsolete = t.skip("obsolete");
+  function.is_private = t.skip("private");
+  const TypeName declared = type_name(t);
+  function.name = t.name();
+  if (t.peek() == "(") {
+    function.result = declared.name;
+    return add_functions(t, type, function);
+  }
+  std::vector<FieldLine> fields = {{function.name, declared, {}}};
+  while (t.skip(",")) fields.push_back({t.name(), declared, {}});
+  if (t.skip("=")) fields.back().first = t.rest();
+  type.fields.insert(type.fields.end(), fields.begin(), fields.end());
+}
+
+void add_values(Tokens& t, TypeLines& type) {
+  while (!t.done()) {
+    const std::string name = t.name();
+    int value = type.values.empty() ? 0 : type.values.back().second + 1;
+    if (t.skip("=")) value = t.number();
+    type.values.emplace_back(name, value);
+  }
+}
+
+// ---- Whole types
+
+void begin_class(Tokens& t, TypeLines& type, const Declarations& known) {
+  t.expect(":");
+  if (t.peek() != "id") {
+    const std::string above = t.name();
+    const auto found = std::ranges::find(known.types, above, &TypeLines::name);
+    if (found == known.types.end() || found->is_enum) t.fail("there is no class '" + above + "' above");
+    type.ancestor = &*found;
+    t.expect(",");
+  }
+  t.expect("id");
+  if (t.number() != type.id) t.fail(type.name + " has moved from its id: compiled applications would mean another type");
+  t.expect(",");
+  type.slots = uint16_t(t.number());
+  t.expect("slots");
+  while (t.skip(",")) {
+    if (t.skip("structure")) type.structure = true;
+    else t.expect("posts"), type.posts = true;
+  }
+}
+
+std::string form_text(const FunctionLine& f) {
+  std::string text = (f.event ? "+" : "") + f.name + "(" + f.system_event;
+  for (const ParameterLine& p : f.parameters)
+    text += std::to_string(p.mode) + p.type.name + (p.type.array ? "[]," : ",");
+  return text + ")" + f.result;
+}
+
+const FunctionLine* find_inherited(const TypeLines& type, const std::string& text) {
+  for (const TypeLines* c = type.ancestor; c; c = c->ancestor)
+    for (const FunctionLine& f : c->functions)
+      if (form_text(f) == text) return &f;
+  return nullptr;
+}
+
+void number_members(TypeLines& type, const std::string& place) {
+  uint16_t next = type.ancestor ? type.ancestor->slots : 0;
+  for (FunctionLine& f : type.functions) {
+    const FunctionLine* above = find_inherited(type, form_text(f));
+    f.slot = above ? above->slot : next++;
+  }
+  if (next != type.slots)
+    throw std::runtime_error(place + ": " + type.name + " has " + std::to_string(next) + " slots, not " +
+                             std::to_string(type.slots) + ": compiled applications would call the wrong functions");
+  type.field_count = type.ancestor ? type.ancestor->field_count : 0;
+  for (FieldLine& f : type.fields) f.index = type.field_count++;
+}
+
+void check_type(const Declarations& d, const TypeName& type, const std::string& place) {
+  const bool known = std::ranges::find(simple_types, type.name) != simple_types.end() ||
+                     std::ranges::find(d.types, type.name, &TypeLines::name) != d.types.end();
+  if (!known) throw std::runtime_error(place + ": there is no type '" + type.name + "'");
+}
+
+void check_types(const Declarations& d, const std::string& path) {
+  for (const TypeLines& type : d.types) {
+    const std::string place = path + ":" + std::to_string(type.line) + ": " + type.name;
+    for (const FieldLine& f : type.fields) check_type(d, f.type, place + "." + f.name);
+    for (const PropertyLine& p : type.properties) check_type(d, p.type, place + "." + p.name);
+    for (const FunctionLine& f : type.functions) {
+      check_type(d, {f.result}, place + "." + f.name);
+      for (const ParameterLine& p : f.parameters)
+        if (p.mode != ParameterLine::open_list) check_type(d, p.type, place + "." + f.name);
+    }
+  }
+}
+
+}  // namespace
+
+std::vector<std::string> statements_of(const FunctionLine& f) {
+  std::vector<std::string> statements;
+  for (size_t begin = 0, end; begin < f.script.size(); begin = end + 2) {
+    end = std::min(f.script.find("; ", begin), f.script.size());
+    statements.push_back(f.script.substr(begin, end - begin));
+  }
+  return statements;
+}
+
+const TypeLines& Declarations::type(const std::string& name) const {
+  const auto found = std::ranges::find(types, name, &TypeLines::name);
+  if (found == types.end()) throw std::runtime_error("there is no type '" + name + "'");
+  return *found;
+}
+
+Declarations read_declarations(const std::string& path) {
+  std::ifstream file(path);
+  if (!file) throw std::runtime_error(path + ": can't be read");
+  struct Line {
+    int number;
+    std::string text;
+  };
+  std::vector<Line> lines;
+  int number = 0;
+  for (std::string text; std::getline(file, text);) {
+    ++number;
+    if (text.empty() || text.starts_with("//")) continue;
+    if (text.starts_with("    ")) lines.back().text += " " + text.substr(text.find_first_not_of(' '));
+    else lines.push_back({number, text});
+  }
+  Declarations result;
+  result.types.reserve(lines.size());              // ancestors are remembered by address
+  const auto finish = [&] {
+    if (!result.types.empty() && !result.types.back().is_enum)
+      number_members(result.types.back(), path + ":" + std::to_string(result.types.back().line));
+  };
+  for (const Line& line : lines) {
+    Tokens t(line.text, path + ":" + std::to_string(line.number));
+    if (line.text[0] != ' ') {
+      finish();
+      TypeLines type;
+      type.line = line.number;
+      type.id = uint16_t(first_builtin_id + result.types.size());
+      type.is_enum = t.skip("enum");
+      if (!type.is_enum) t.expect("class");
+      type.name = t.name();
+      if (!type.is_enum) begin_class(t, type, result);
+      result.types.push_back(std::move(type));
+    } else if (result.types.back().is_enum) {
+      add_values(t, result.types.back());
+    } else {
+      add_member(t, result.types.back(), line.number);
+    }
+    if (!t.done()) t.fail("what does '" + t.peek() + "' mean here?");
+  }
+  finish();
+  check_types(result, path);
+  return result;
+}
+
+}  // namespace kx::typedefs

@@ -1,0 +1,246 @@
+// Makes the library of compiled groups that is part of the machine: the built-in classes from builtin.decl, by the
+// operations that declare any class, and objects from their sources.
+//
+//   kx_groups LIBRARY builtin.decl SOURCE...
+#include <algorithm>
+#include <filesystem>
+#include <iostream>
+#include <map>
+#include <stdexcept>
+
+#include "platform/library/library.h"
+#include "platform/text/text.h"
+#include "runtime/classes/classes.h"
+#include "runtime/classes/stored/stored.h"
+#include "runtime/objmgr/groups/entries.h"
+#include "runtime/objmgr/groups/loader.h"
+#include "tools/builtin/declarations.h"
+#include "tools/builtin/scripts.h"
+#include "runtime/typedef/typedef.h"
+#include "runtime/values/values.h"
+
+// This program is the machine without its built-in classes.
+std::span<const std::byte> kx::builtin_library_image() { return {}; }
+
+namespace kx::typedefs {
+namespace {
+
+constexpr int64_t library_time = 946684800;        // entries tell nobody when this machine was built
+
+[[noreturn]] void fail(const std::string& what) { throw std::runtime_error("builtin.decl: " + what); }
+
+class BuiltinGroup {
+ public:
+  explicit BuiltinGroup(const Declarations& declarations)
+      : declarations_(declarations), session_(std::make_unique<ObThis>(builtin_library)) {
+    group_.name = add_text(group_.constants, u"_typedef");
+    group_.id = 0;
+    session_->group_table.emplace_back().data = &group_;
+    session_->typedef_group = session_->current_group = &group_;
+  }
+  ~BuiltinGroup() { session_->group_table.clear(); }
+
+  std::vector<uint8_t> make() {
+    for (const TypeLines& type : declarations_.types) declare_type(type);
+    for (const TypeLines& type : declarations_.types) {
+      if (type.is_enum) continue;
+      declare_members(type);
+      complete(type);
+    }
+    for (const TypeLines& type : declarations_.types)
+      for (size_t i = 0; i < type.functions.size(); ++i)
+        if (!type.functions[i].script.empty())
+          compile_script(session_.get(), place(type), uint16_t(i), script_text(type.functions[i]));
+    return ob_group_write(group_);
+  }
+
+ private:
+  ClassPlace place(const TypeLines& type) { return ob_find_class(session_.get(), &group_, type.id); }
+  uint16_t type_id(const std::string& name) {
+    if (name == "void") return type_void;
+    const uint16_t simple = ot_type_srch(to_utf16(name));
+    return simple != 0xFFFF ? simple : declarations_.type(name).id;
+  }
+  static std::optional<ArrayBounds> bounds(const TypeName& type) {
+    return type.array ? std::optional(ArrayBounds()) : std::nullopt;
+  }
+
+  void declare_type(const TypeLines& type) {
+    const auto kind = type.is_enum ? OB_TYPE_DESCRIPT::an_enum : OB_TYPE_DESCRIPT::a_class;
+    const uint16_t ancestor = type.ancestor ? type.ancestor->id : no_class;
+    const uint16_t id = ob_type_declare(session_.get(), group_, to_utf16(type.name), kind, ancestor);
+    if (id != type.id) fail("there are two types '" + type.name + "'");
+    // Not every descendant of a structure is one.
+    uint16_t& flags = place(type).entry->descriptor.flags;
+    flags = uint16_t((flags & ~0x100) | (type.structure ? 0x100 : 0));
+    if (!type.is_enum) return;
+    std::vector<std::u16string> names;
+    for (const auto& [name, value] : type.values) names.push_back(to_utf16(name));
+    std::vector<EnumItem> items;
+    for (size_t i = 0; i < names.size(); ++i) items.push_back({names[i], int16_t(type.values[i].second)});
+    if (!ob_enum_decl_process(group_, id, items)) fail("a value of '" + type.name + "' belongs to another type, too");
+  }
+
+  void declare_members(const TypeLines& type) {
+    size_t next = 0;
+    for (const PropertyLine& p : type.properties) {
+      while (next < p.fields_before) declare_field(type, type.fields[next++]);
+      declare_property(type, p);
+    }
+    while (next < type.fields.size()) declare_field(type, type.fields[next++]);
+    for (const FunctionLine& f : type.functions) declare_function(type, f);
+  }
+
+  uint16_t add_field(const TypeLines& type, const std::string& name, const TypeName& of) {
+    const std::u16string field = to_utf16(name);
+    const uint16_t index = ob_type_field_decl(session_.get(), place(type),
+                                              {.name = field, .type = type_id(of.name), .bounds = bounds(of)});
+    if (index == 0xFFFF) fail(type.name + "." + name + " can't be declared");
+    return index;
+  }
+
+  void declare_field(const TypeLines& type, const FieldLine& f) {
+    const uint16_t index = add_field(type, f.name, f.type);
+    if (!f.first.empty() && !ob_set_field_init_value(place(type), index, first_value(type, f)))
+      fail(type.name + "." + f.name + " can't begin as " + f.first);
+  }
+
+  OBDATA first_value(const TypeLines& type, const FieldLine& f) {
+    const uint16_t id = type_id(f.type.name);
+    if (f.first == "null") return node_null(id);
+    if (id == type_boolean) return node_boolean(f.first == "true");
+    if (id == type_integer) return node_integer(int16_t(std::stoi(f.first, nullptr, 0)));
+    if (id == type_long) return node_long(int32_t(std::stol(f.first, nullptr, 0)));
+    if (id >= first_builtin_id)
+      for (const auto& [name, value] : declarations_.type(f.type.name).values)
+        if (name == f.first) return node_enumerated(uint16_t(value), id, group_.id);
+    fail(type.name + "." + f.name + ": what is '" + f.first + "'?");
+  }
+
+  void declare_property(const TypeLines& type, const PropertyLine& p) {
+    static const std::map<std::string, FieldFunction::Kind> kinds = {
+        {"get", FieldFunction::get}, {"set", FieldFunction::set}, {"item", FieldFunction::get_item},
+        {"setitem", FieldFunction::set_item}, {"upper", FieldFunction::upper_bound},
+        {"lower", FieldFunction::lower_bound}};
+    std::vector<std::u16string> names;
+    for (const auto& [kind, name] : p.functions) names.push_back(to_utf16(name));
+    std::vector<FieldFunction> functions;
+    for (size_t i = 0; i < names.size(); ++i) {
+      const auto kind = kinds.find(p.functions[i].first);
+      if (kind == kinds.end()) fail(type.name + "." + p.name + ": what is '" + p.functions[i].first + "'?");
+      functions.push_back({names[i], uint16_t(kind->second == FieldFunction::set), kind->second});
+    }
+    ob_field_decl_indattr_funcs(place(type), add_field(type, p.name, p.type), functions);
+  }
+
+  void declare_function(const TypeLines& type, const FunctionLine& f) {
+    const std::u16string name = to_utf16(f.name), library = to_utf16(f.library), alias = to_utf16(f.alias);
+    std::vector<std::u16string> names;
+    for (const ParameterLine& p : f.parameters) names.push_back(to_utf16(p.name));
+    PrototypeDeclaration d{.name = name, .event = f.event, .return_type = type_id(f.result)};
+    for (size_t i = 0; i < names.size(); ++i) {
+      const ParameterLine& p = f.parameters[i];
+      if (p.mode == ParameterLine::open_list) d.parameters.push_back({.type = type_any, .mode = Parameter::open_list});
+      else d.parameters.push_back({names[i], type_id(p.type.name), mode(p), bounds(p.type)});
+    }
+    d.kind = f.alias.empty() ? OB_PROTOTYPE::script : OB_PROTOTYPE::native;
+    d.access = f.is_private ? access_private : access_public;
+    d.library = library;
+    d.alias = alias;
+    d.obsolete = f.obsolete;
+    const std::u16string system_event = to_utf16(f.system_event);
+    const uint16_t index = system_event.empty() ? ob_type_proto_decl(session_.get(), place(type), d)
+                                                : ob_new_event(session_.get(), place(type), d, system_event);
+    if (index == 0xFFFF) fail(type.name + "." + f.name + " can't be declared");
+    if (!f.script.empty()) ob_rout_declare(place(type), index);
+  }
+
+  static std::u16string script_text(const FunctionLine& f) {
+    std::string text;
+    for (const std::string& statement : statements_of(f)) text += statement + "\n";
+    if (f.event) return to_utf16(text);
+    std::string parameters;
+    for (const ParameterLine& p : f.parameters)
+      parameters += (parameters.empty() ? "" : ", ") + p.type.name + " " + p.name;
+    const std::string kind = f.result == "void" ? "subroutine" : "function";
+    const std::string header = kind + " " + (f.result == "void" ? "" : f.result + " ") + f.name;
+    return to_utf16(header + " (" + parameters + ")\n" + text + "end " + kind + "\n");
+  }
+
+  static Parameter::Mode mode(const ParameterLine& p) {
+    return p.mode == ParameterLine::reference  ? Parameter::by_reference
+           : p.mode == ParameterLine::readonly ? Parameter::readonly
+                                               : Parameter::by_value;
+  }
+
+  void complete(const TypeLines& type) {
+    const ClassPlace c = place(type);
+    if (!ob_type_process_protos(session_.get(), c) || !ob_build_instance_image(session_.get(), group_, type.id))
+      fail("'" + type.name + "' can't be put together");
+    // The headers of numbers must say the same.
+    bool same = c.entry->vtable.size() == type.slots && c.entry->image.size() == type.field_count &&
+                c.entry->prototypes.size() == type.functions.size();
+    for (size_t i = 0; same && i < type.functions.size(); ++i)
+      same = c.entry->prototypes[i].slot == type.functions[i].slot;
+    if (!same) fail("the slots or fields of '" + type.name + "' are counted differently in declarations.cpp");
+  }
+
+  const Declarations& declarations_;
+  std::unique_ptr<ObThis> session_;
+  OB_GROUP_DATA group_;
+};
+
+using Entries = std::map<std::u16string, std::vector<uint8_t>>;
+
+bool holds(const std::string& path, const Entries& entries) {
+  if (!std::filesystem::exists(path)) return false;
+  const Library library(path);
+  return library.entries().size() == entries.size() && std::ranges::all_of(entries, [&](const auto& entry) {
+    return library.find(entry.first) && std::ranges::equal(library.read(entry.first).bytes,
+                                                           std::as_bytes(std::span(entry.second)));
+  });
+}
+
+// A library that stays the same keeps its time, so nothing is made again for it.
+void write_library(const std::string& path, const Entries& entries) {
+  if (holds(path, entries)) return;
+  const std::string fresh = path + ".new";
+  std::filesystem::remove(fresh);
+  Library::create(fresh);
+  Library library(fresh, Library::read_write);
+  for (const auto& [name, group] : entries) library.write(name, std::as_bytes(std::span(group)), {}, library_time);
+  library.commit();
+  std::filesystem::rename(fresh, path);
+}
+
+// Objects that need no more than the built-in classes, which are in the library by now.
+void add_object(Entries& entries, const std::u16string& library, const std::string& source) {
+  ObThis s(library);
+  if (!ob_open_typedef_group(&s)) throw std::runtime_error("the built-in classes can't be opened");
+  const std::u16string name = std::filesystem::path(source).stem().u16string();
+  const bool application = source.ends_with(".sra");
+  const std::u16string entry = ob_get_qualified_name(name, application ? kind_application : kind_user_object);
+  OB_GROUP_DATA& group = *ob_new_group(&s, library, entry);
+  compile_object(&s, group, source);
+  group.edit_time = group.compile_time = library_time;
+  entries[entry] = ob_group_write(group);
+}
+
+}  // namespace
+}  // namespace kx::typedefs
+
+int main(int count, char** arguments) try {
+  if (count < 3) return std::cerr << "kx_groups LIBRARY builtin.decl SOURCE...\n", 2;
+  using namespace kx::typedefs;
+  const Declarations declarations = read_declarations(arguments[2]);
+  Entries entries = {{std::u16string(kx::builtin_group), BuiltinGroup(declarations).make()}};
+  const std::string library = arguments[1], classes = library + ".classes";
+  write_library(classes, entries);
+  for (int i = 3; i < count; ++i) add_object(entries, kx::to_utf16(classes), arguments[i]);
+  std::filesystem::remove(classes);
+  const std::u16string group(kx::builtin_group);
+  entries[group + std::u16string(kx::class_sizes_suffix)] = kx::ob_class_sizes(entries[group]);
+  write_library(library, entries);
+} catch (const std::exception& e) {
+  return std::cerr << e.what() << "\n", 1;
+}

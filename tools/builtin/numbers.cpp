@@ -1,0 +1,124 @@
+// Writes what C++ code needs of the built-in types: headers with the numbers of types, fields and slots, the list of
+// native functions, the tables of machine code, and which slot an event has as a value of trigevent.
+//
+//   kx_numbers builtin.decl FOLDER
+#include <algorithm>
+#include <filesystem>
+#include <fstream>
+#include <iostream>
+#include <set>
+#include <sstream>
+
+#include "tools/builtin/declarations.h"
+#include "tools/builtin/tables.h"
+
+using namespace kx::typedefs;
+
+namespace {
+
+std::filesystem::path folder;
+
+// Files that stay the same keep their time, so nothing is compiled again for them.
+void write(const std::string& name, const std::string& text) {
+  const std::filesystem::path path = folder / name;
+  std::ifstream old(path, std::ios::binary);
+  if (old && std::string(std::istreambuf_iterator<char>(old), {}) == text) return;
+  std::filesystem::create_directories(path.parent_path());
+  std::ofstream file(path, std::ios::binary);
+  if (!(file << text).flush()) throw std::runtime_error(path.string() + ": can't be written");
+}
+
+// The language's names, except those that C++ has taken: these end in "_".
+std::string identifier(const std::string& name) {
+  static const std::set<std::string> taken = {
+      "and", "asm", "auto", "bool", "break", "case", "catch", "char", "class", "const", "continue", "default",
+      "delete", "do", "double", "else", "enum", "event", "explicit", "export", "extern", "false", "float", "for",
+      "friend", "function", "goto", "if", "inline", "int", "long", "namespace", "new", "not", "operator", "or",
+      "private", "protected", "public", "register", "return", "short", "signed", "sizeof", "static", "struct",
+      "switch", "template", "this", "throw", "true", "try", "typename", "typeof", "union", "unsigned", "using",
+      "virtual", "void", "volatile", "while"};
+  return taken.contains(name) ? name + "_" : name;
+}
+
+std::string number(const std::string& name, int value) {
+  return "constexpr uint16_t " + identifier(name) + " = " + std::to_string(value) + ";\n";
+}
+
+const std::string heading = "// Made from builtin.decl.\n#pragma once\n#include <cstdint>\n";
+
+std::string type_header(const Declarations& d) {
+  std::string text = heading + "\nnamespace kx::ids::type {\n";
+  for (const TypeLines& t : d.types) text += number(t.name, t.id);
+  return text + "}\n";
+}
+
+std::string enum_header(const Declarations& d) {
+  std::string text = heading + "\nnamespace kx::ids {\n";
+  for (const TypeLines& t : d.types) {
+    if (t.values.empty()) continue;
+    text += "namespace " + identifier(t.name) + " {\n";
+    for (const auto& [name, value] : t.values)
+      text += "constexpr int16_t " + identifier(name) + " = " + std::to_string(value) + ";\n";
+    text += "}\n";
+  }
+  return text + "}\n";
+}
+
+// Inherited numbers are found, too: ids::window::visible.
+std::string class_header(const TypeLines& c) {
+  const std::string above = c.ancestor ? "using namespace ::kx::ids::" + identifier(c.ancestor->name) : "";
+  std::string text = heading;
+  if (c.ancestor) text += "#include \"runtime/typedef/ids/" + c.ancestor->name + ".h\"\n";
+  text += "\nnamespace kx::ids::" + identifier(c.name) + " {\n" + (above.empty() ? "" : above + ";\n");
+  for (const FieldLine& f : c.fields) text += number(f.name, f.index);
+  for (const bool events : {true, false}) {
+    text += events ? "namespace event {\n" : "namespace function {\n";
+    if (!above.empty()) text += above + (events ? "::event;\n" : "::function;\n");
+    std::set<std::string> named;                   // the first form of each name
+    for (const FunctionLine& f : c.functions)
+      if (f.event == events && named.insert(f.name).second) text += number(f.name, f.slot);
+    text += "}\n";
+  }
+  return text + "}\n";
+}
+
+std::string native_list(const Declarations& d) {
+  std::set<std::string> names;
+  for (const TypeLines& t : d.types)
+    for (const FunctionLine& f : t.functions)
+      if (f.library == machine_library) names.insert(f.alias);
+  std::string text;
+  for (const std::string& name : names) text += "NATIVE(" + name + ")\n";
+  return text;
+}
+
+std::string posted_events(const Declarations& d) {
+  const auto& values = d.type("trigevent").values;
+  std::ostringstream text;
+  for (const TypeLines& t : d.types) {
+    if (!t.posts) continue;
+    for (const TypeLines* c = &t; c; c = c->ancestor)
+      for (const FunctionLine& f : c->functions) {
+        const auto value = std::ranges::find(values, f.name, &std::pair<std::string, int>::first);
+        if (f.event && value != values.end()) text << "{" << t.id << ", " << value->second << ", " << f.slot << "},\n";
+      }
+  }
+  return text.str();
+}
+
+}  // namespace
+
+int main(int count, char** arguments) try {
+  if (count != 3) return std::cerr << "kx_numbers builtin.decl FOLDER\n", 2;
+  const Declarations d = read_declarations(arguments[1]);
+  folder = arguments[2];
+  write("ids/types.h", type_header(d));
+  write("ids/enums.h", enum_header(d));
+  for (const TypeLines& t : d.types)
+    if (!t.is_enum) write("ids/" + t.name + ".h", class_header(t));
+  write("natives.inc", native_list(d));
+  write("tables.inc", machine_code_tables(d));
+  write("posted_events.inc", posted_events(d));
+} catch (const std::exception& e) {
+  return std::cerr << e.what() << "\n", 1;
+}

@@ -1,0 +1,136 @@
+#include "tools/builtin/tables.h"
+
+#include <algorithm>
+#include <sstream>
+#include <stdexcept>
+
+namespace kx::typedefs {
+namespace {
+
+// ---- Scripts. Each statement is one of those that the class Statements has.
+
+class ScriptWriter {
+ public:
+  ScriptWriter(const TypeLines& type, const FunctionLine& function) : type_(type), function_(function) {}
+
+  std::string body() {
+    std::string text = "  Statements f(s, " + std::to_string(!function_.event) + ");\n", end = "f.finish()";
+    for (const std::string& line : statements_of(function_)) {
+      if (line.starts_with("return this.")) end = "f.answer_field(" + field(line.substr(7)) + ")";
+      else text += "  if (!f." + statement(line) + ") return f.error_tail();\n";
+    }
+    return text + "  return " + end + ";\n";
+  }
+
+ private:
+  std::string statement(const std::string& line) {
+    if (line == "disconnect using this;") return "disconnect()";
+    if (const size_t sign = line.find(" = "); sign != line.npos) {
+      const std::string place = field(line.substr(0, sign)), value = line.substr(sign + 3);
+      if (value.ends_with("()")) return "store_result(" + place + ", " + slot(value, 0) + ")";
+      return "store_argument(" + place + ", " + parameter(value) + ")";
+    }
+    const size_t open = line.find('(');
+    if (open == line.npos || !line.ends_with(")")) fail(line);
+    const std::string argument = line.substr(open + 1, line.size() - open - 2);
+    if (argument.empty()) return "call(" + slot(line, 0) + ")";
+    if (argument == "classname()") return "call_with_class_name(" + slot(line, 1) + ")";
+    return "call_with_field(" + slot(line, 1) + ", " + field(argument) + ")";
+  }
+
+  std::string slot(const std::string& call, size_t arguments) {
+    for (const TypeLines* c = &type_; c; c = c->ancestor)
+      for (const FunctionLine& f : c->functions)
+        if (!f.event && call.starts_with(f.name + "(") && f.parameters.size() == arguments) return std::to_string(f.slot);
+    fail(call);
+  }
+
+  std::string field(const std::string& place) {
+    for (const TypeLines* c = &type_; c; c = c->ancestor)
+      for (const FieldLine& f : c->fields)
+        if (place == "this." + f.name) return std::to_string(f.index);
+    fail(place);
+  }
+
+  std::string parameter(const std::string& name) {
+    const auto found = std::ranges::find(function_.parameters, name, &ParameterLine::name);
+    if (found == function_.parameters.end()) fail(name);
+    return std::to_string(found - function_.parameters.begin());
+  }
+
+  [[noreturn]] void fail(const std::string& what) const {
+    throw std::runtime_error("builtin.decl:" + std::to_string(function_.line) + ": '" + what + "' can't become machine code");
+  }
+
+  const TypeLines& type_;
+  const FunctionLine& function_;
+};
+
+// ---- Rows
+
+class TableWriter {
+ public:
+  void add_class(const TypeLines& type, size_t forwarder_count) {
+    const size_t first = rows_;
+    for (const FunctionLine& f : type.functions) {
+      if (f.script.empty() && f.alias.empty()) continue;
+      ++rows_;
+      method_rows_ << "{" << f.slot << ", MethodRow::";
+      if (!f.script.empty()) method_rows_ << "script, " << add_script(type, f);
+      else if (f.library != machine_library) method_rows_ << "forwarder, " << add_export(forwarded_, f);
+      else method_rows_ << "native, " << forwarder_count + add_export(own_, f);
+      method_rows_ << "},\n";
+    }
+    class_records_ << "{" << type.id << ", " << rows_ - first << ", " << first << "},  // " << type.name << "\n";
+  }
+
+  std::string text() const {
+    std::ostringstream out;
+    out << "constexpr char export_names[] =\n" << names_ << ";\nconstexpr Export exports[] = {\n";
+    for (const auto* list : {&forwarded_, &own_})
+      for (const std::string& one : *list) out << one;
+    out << "};\nconstexpr size_t forwarder_count = " << forwarded_.size() << ", script_count = " << script_count_ << ";\n"
+        << scripts_ << "constexpr MethodRow method_rows[] = {\n" << method_rows_.str()
+        << "};\nconstexpr NativeClassRecord class_records[] = {\n" << class_records_.str() << "};\n";
+    return out.str();
+  }
+
+ private:
+  size_t add_script(const TypeLines& type, const FunctionLine& f) {
+    scripts_ += "template <>\nint32_t typdef_method_body<" + std::to_string(script_count_) + ">(ObThis* s, uint32_t) {  // " +
+                type.name + "." + f.name + "\n" + ScriptWriter(type, f).body() + "}\n";
+    return script_count_++;
+  }
+
+  size_t add_export(std::vector<std::string>& list, const FunctionLine& f) {
+    const std::string library = name(f.library), alias = name(f.alias);
+    list.push_back("{" + library + ", " + alias + "},\n");
+    return list.size() - 1;
+  }
+
+  std::string name(const std::string& text) {
+    const auto [known, fresh] = offsets_.emplace(text, names_size_);
+    if (fresh) names_ += "\"" + text + "\\0\"\n", names_size_ += text.size() + 1;
+    return std::to_string(known->second);
+  }
+
+  std::ostringstream method_rows_, class_records_;
+  std::string names_, scripts_;
+  std::map<std::string, size_t> offsets_;
+  std::vector<std::string> forwarded_, own_;
+  size_t rows_ = 1, names_size_ = 0, script_count_ = 0;    // the first record is empty
+};
+
+}  // namespace
+
+std::string machine_code_tables(const Declarations& d) {
+  const auto forwarded = [](const FunctionLine& f) { return !f.alias.empty() && f.library != machine_library; };
+  size_t forwarder_count = 0;
+  for (const TypeLines& type : d.types) forwarder_count += size_t(std::ranges::count_if(type.functions, forwarded));
+  TableWriter writer;
+  for (const TypeLines& type : d.types)
+    if (!type.is_enum) writer.add_class(type, forwarder_count);
+  return writer.text();
+}
+
+}  // namespace kx::typedefs
