@@ -84,11 +84,11 @@ int main() {
     library.commit();
   });
   compare("write 10,000 entries", fill, microseconds(1, [&](int) {
-    Database database(theirs);
-    database.run("BEGIN");
-    for (const std::string& name : names) database.write(name, data);
-    database.run("COMMIT");
-  }));
+            Database database(theirs);
+            database.run("BEGIN");
+            for (const std::string& name : names) database.write(name, data);
+            database.run("COMMIT");
+          }));
   const double change = microseconds(50, [&](int i) {
     kx::Library library(mine, kx::Library::read_write);
     library.write(wide[i], bytes);

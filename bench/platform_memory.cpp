@@ -36,7 +36,8 @@ int main() {
   kx::Pool pool("bench"), locked("bench", true);
   std::printf("%-30s %10s %10s %7s\n", "", "here", "malloc", "ratio");
   const auto compare = [](const char* name, size_t texts, kx::SubPool& subpool) {
-    const double here = nanoseconds(texts, [&](size_t size) { return subpool.alloc(size); }, kx::pool_free);
+    const double here = nanoseconds(
+        texts, [&](size_t size) { return subpool.alloc(size); }, kx::pool_free);
     const double peer = nanoseconds(texts, std::malloc, std::free);
     std::printf("%-30s %7.1f ns %7.1f ns %7.2f\n", name, here, peer, here / peer);
   };

@@ -37,9 +37,8 @@ void compare_words(const char* what, const std::vector<std::u16string>& texts) {
   UErrorCode status = U_ZERO_ERROR;
   static UCollator* collator = ucol_open("root", &status);
   compare(what, count, each_pair(texts, [](auto& a, auto& b) { return compare_text(a, b); }), "ICU",
-          each_pair(texts, [](auto& a, auto& b) {
-            return ucol_strcoll(collator, a.data(), a.size(), b.data(), b.size());
-          }));
+          each_pair(texts,
+                    [](auto& a, auto& b) { return ucol_strcoll(collator, a.data(), a.size(), b.data(), b.size()); }));
 }
 
 }  // namespace
@@ -55,52 +54,55 @@ int main() {
   compare_words("order, Greek", greek);
 
   auto copies = prefixed;
-  compare("equality of equal texts", count,
-          [&] {
-            long long sum = 0;
-            for (size_t i = 0; i < count; ++i) sum += equal_text(prefixed[i % 4096], copies[i % 4096]);
-            keep(sum);
-          },
-          "std ==",
-          [&] {
-            long long sum = 0;
-            for (size_t i = 0; i < count; ++i) sum += prefixed[i % 4096] == copies[i % 4096];
-            keep(sum);
-          });
+  compare(
+      "equality of equal texts", count,
+      [&] {
+        long long sum = 0;
+        for (size_t i = 0; i < count; ++i) sum += equal_text(prefixed[i % 4096], copies[i % 4096]);
+        keep(sum);
+      },
+      "std ==",
+      [&] {
+        long long sum = 0;
+        for (size_t i = 0; i < count; ++i) sum += prefixed[i % 4096] == copies[i % 4096];
+        keep(sum);
+      });
   compare("equality of different texts", count, each_pair(prefixed, [](auto& a, auto& b) { return equal_text(a, b); }),
           "std ==", each_pair(prefixed, [](auto& a, auto& b) { return a == b; }));
   for (std::u16string& copy : copies) upper_in_place(copy);
-  compare("names that differ in case only", count,
-          [&] {
-            long long sum = 0;
-            for (size_t i = 0; i < count; ++i) sum += same_name(prefixed[i % 4096], copies[i % 4096]);
-            keep(sum);
-          },
-          "ICU",
-          [&] {
-            long long sum = 0;
-            for (size_t i = 0; i < count; ++i) {
-              sum += u_strcasecmp(prefixed[i % 4096].c_str(), copies[i % 4096].c_str(), U_FOLD_CASE_DEFAULT) == 0;
-            }
-            keep(sum);
-          });
+  compare(
+      "names that differ in case only", count,
+      [&] {
+        long long sum = 0;
+        for (size_t i = 0; i < count; ++i) sum += same_name(prefixed[i % 4096], copies[i % 4096]);
+        keep(sum);
+      },
+      "ICU",
+      [&] {
+        long long sum = 0;
+        for (size_t i = 0; i < count; ++i) {
+          sum += u_strcasecmp(prefixed[i % 4096].c_str(), copies[i % 4096].c_str(), U_FOLD_CASE_DEFAULT) == 0;
+        }
+        keep(sum);
+      });
   char16_t buffer[64];
-  compare("upper case", count,
-          [&] {
-            for (size_t i = 0; i < count; ++i) {
-              const std::u16string& word = prefixed[i % 4096];
-              word.copy(buffer, word.size());
-              upper_in_place({buffer, word.size()});
-            }
-            keep(buffer[0]);
-          },
-          "ICU",
-          [&] {
-            UErrorCode status = U_ZERO_ERROR;
-            for (size_t i = 0; i < count; ++i) {
-              const std::u16string& word = prefixed[i % 4096];
-              u_strToUpper(buffer, std::size(buffer), word.data(), word.size(), "", &status);
-            }
-            keep(buffer[0]);
-          });
+  compare(
+      "upper case", count,
+      [&] {
+        for (size_t i = 0; i < count; ++i) {
+          const std::u16string& word = prefixed[i % 4096];
+          word.copy(buffer, word.size());
+          upper_in_place({buffer, word.size()});
+        }
+        keep(buffer[0]);
+      },
+      "ICU",
+      [&] {
+        UErrorCode status = U_ZERO_ERROR;
+        for (size_t i = 0; i < count; ++i) {
+          const std::u16string& word = prefixed[i % 4096];
+          u_strToUpper(buffer, std::size(buffer), word.data(), word.size(), "", &status);
+        }
+        keep(buffer[0]);
+      });
 }

@@ -14,10 +14,10 @@ namespace {
 
 struct Context {
   std::vector<CompileError> errors;
-  std::vector<std::u16string> about;        // for each error
+  std::vector<std::u16string> about;  // for each error
   std::set<std::u16string> lost;
   std::set<std::tuple<std::u16string, uint32_t, std::u16string>> seen;
-  std::u16string file;                      // being compiled
+  std::u16string file;  // being compiled
   std::vector<CompileError> told;
 };
 
@@ -63,12 +63,14 @@ int32_t cm_src_block_compile(ObThis* session, uint16_t group, std::u16string_vie
 
 void cm_compiler_error(ObThis* session, uint32_t message, std::u16string_view argument) {
   std::lock_guard lock(cm_compile_lock());
-  static const struct { uint32_t number; const char16_t* text; } texts[] = {
-      {compile_overflow, u"there is no room for another object"},
-      {compile_no_file, u"'%s' can't be opened, read or written"},
-      {compile_no_scan, u"the source of '%s' can't be read"},
-      {compile_reference_argument, u"'%s' is passed by reference and has no value before it runs"},
-      {compile_not_declared, u"'%s' is declared by no ancestor"}};
+  static const struct {
+    uint32_t number;
+    const char16_t* text;
+  } texts[] = {{compile_overflow, u"there is no room for another object"},
+               {compile_no_file, u"'%s' can't be opened, read or written"},
+               {compile_no_scan, u"the source of '%s' can't be read"},
+               {compile_reference_argument, u"'%s' is passed by reference and has no value before it runs"},
+               {compile_not_declared, u"'%s' is declared by no ancestor"}};
   Context& context = contexts[session];
   CompileError e{context.file, 0, message, message == compile_not_declared, {}};
   for (const auto& t : texts)
@@ -98,8 +100,8 @@ void cm_free_error_list(ObThis* session) {
 
 // The runtime finds the compiler here as soon as its library is loaded.
 namespace {
-const CompilerEntries entries = {cm_compile_lock, cm_split_bundle, scn_source, cm_src_block_compile,
-                                 cm_evaluate_expression, cm_compiler_error, cm_errors, cm_free_error_list,
+const CompilerEntries entries = {cm_compile_lock,        cm_split_bundle,   scn_source, cm_src_block_compile,
+                                 cm_evaluate_expression, cm_compiler_error, cm_errors,  cm_free_error_list,
                                  cm_is_word_reserved};
 [[maybe_unused]] const bool offered = (hooks.compiler = &entries, true);
 }  // namespace

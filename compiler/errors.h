@@ -17,7 +17,7 @@ class Errors {
     uint32_t line;
     bool warning;
     std::u16string text;
-    std::u16string about = {};               // the name that wasn't found
+    std::u16string about = {};  // the name that wasn't found
   };
 
   template <class... Values>

@@ -9,22 +9,22 @@ namespace kx::compiler {
 
 struct InLine {
   enum Shape : uint8_t {
-    plain,         // one argument, no operands
-    text,          // the operand says whether to free the argument
-    own_type,      // abs: there is one instruction for each type
-    pair,          // mod, min, max: the same with two arguments
-    length,        // of a text or blob
-    null_test,     // takes anything
+    plain,      // one argument, no operands
+    text,       // the operand says whether to free the argument
+    own_type,   // abs: there is one instruction for each type
+    pair,       // mod, min, max: the same with two arguments
+    length,     // of a text or blob
+    null_test,  // takes anything
     object_test,
-    bound          // of an array; a second argument is the dimension
+    bound  // of an array; a second argument is the dimension
   };
   std::u16string_view name;
   Shape shape;
-  Opcode op;                       // of own_type and pair: the one for any
+  Opcode op;  // of own_type and pair: the one for any
   uint16_t argument, result;
 };
 
-const InLine* find_in_line(std::u16string_view name);        // null for other functions
+const InLine* find_in_line(std::u16string_view name);  // null for other functions
 const InLine& in_line_function(uint16_t index);
 uint16_t in_line_index(const InLine*);
 

@@ -108,9 +108,11 @@ Type Checker::member_call(Expr& e, std::vector<GivenArgument>& given) {
     object = e.left->binding->target->owner;
   }
   if (!object.is_object()) {
-    errors_.add(e.place.line, object.is_any() ? u"assign this value to a variable of its class first: what is in an any "
-                                                u"is known only when it runs"
-                                              : u"%s has no functions: '%s' can't follow it", type_text(object), e.name->text);
+    errors_.add(e.place.line,
+                object.is_any() ? u"assign this value to a variable of its class first: what is in an any "
+                                  u"is known only when it runs"
+                                : u"%s has no functions: '%s' can't follow it",
+                type_text(object), e.name->text);
     return type_unknown;
   }
   e.calls_out = true;
@@ -123,7 +125,8 @@ Type Checker::member_call(Expr& e, std::vector<GivenArgument>& given) {
     // Which parameters are `ref` shows when it runs, so every variable is handed over itself.
     std::vector<Argument> arguments;
     for (const GivenArgument& g : given)
-      arguments.push_back({g.type, g.variable && !(e.flags & call_post) ? Parameter::by_reference : Parameter::by_value});
+      arguments.push_back(
+          {g.type, g.variable && !(e.flags & call_post) ? Parameter::by_reference : Parameter::by_value});
     t->arguments = arena_.list(arguments);
     t->result = e.flags & call_post ? type_void : type_any;
     bind(e, Binding::method)->target = t;
@@ -189,7 +192,8 @@ std::u16string Checker::what_would_fit(const Expr& e, const Type* object) {
   std::vector<const Target*> targets;
   for (const Type& owner : owners)
     for (const Target* t : model_.routines_named(owner, e.name, e.flags & call_event)) targets.push_back(t);
-  std::ranges::stable_sort(targets, {}, [&](const Target* t) { return std::abs(int(t->arguments.size() - e.items.size())); });
+  std::ranges::stable_sort(targets, {},
+                           [&](const Target* t) { return std::abs(int(t->arguments.size() - e.items.size())); });
   constexpr size_t most = 4;
   std::vector<std::u16string> lists;
   for (const Target* t : targets)
@@ -213,8 +217,9 @@ Type Checker::no_function(Expr& e, const std::vector<GivenArgument>& given, Miss
       if (model_.routines_named(object ? *object : model_.object(), e.name, !(e.flags & call_event)).empty())
         errors_.add(line, u"there is no %s", what);
       else
-        errors_.add(line, e.flags & call_event ? u"'%s' is a function: call it without 'event'"
-                                               : u"'%s' is an event: call it as object.event %s(...)",
+        errors_.add(line,
+                    e.flags & call_event ? u"'%s' is a function: call it without 'event'"
+                                         : u"'%s' is an event: call it as object.event %s(...)",
                     e.name->text, e.name->text);
       break;
     case Miss::wrong_count:
@@ -223,11 +228,13 @@ Type Checker::no_function(Expr& e, const std::vector<GivenArgument>& given, Miss
       break;
     case Miss::not_accessible: errors_.add(line, u"the %s is private or protected", what); break;
     case Miss::not_a_variable:
-      errors_.add(line, u"the %s fills in a ref parameter: give it a variable, field or item that may be changed here", what);
+      errors_.add(line, u"the %s fills in a ref parameter: give it a variable, field or item that may be changed here",
+                  what);
       break;
-    case Miss::wrong_reference: case Miss::narrower_reference:
-      errors_.add(line, u"the %s fills in a ref parameter: its variable must be of the very same type, not (%s)%s", what, list,
-                  what_would_fit(e, object));
+    case Miss::wrong_reference:
+    case Miss::narrower_reference:
+      errors_.add(line, u"the %s fills in a ref parameter: its variable must be of the very same type, not (%s)%s",
+                  what, list, what_would_fit(e, object));
       break;
     case Miss::ambiguous: errors_.add(line, u"more than one %s fits (%s) equally well", what, list); break;
     case Miss::not_loaded: errors_.add(line, u"the %s can't be read from its library", what); break;
@@ -260,7 +267,9 @@ Type Checker::in_line_call(Expr*& e) {
       ok = count == 2 && number(0) && number(1);
       if (ok && !type(0).is_any() && !type(1).is_any()) result = promoted(type(0).id, type(1).id);
       break;
-    case InLine::length: ok = ok && !type(0).is_array && (type(0).is_text() || type(0).is_any() || type(0).id == type_blob); break;
+    case InLine::length:
+      ok = ok && !type(0).is_array && (type(0).is_text() || type(0).is_any() || type(0).id == type_blob);
+      break;
     case InLine::null_test: break;
     case InLine::object_test: ok = ok && (type(0).is_object() || type(0).is_any()); break;
     case InLine::bound: ok = (ok || (count == 2 && number(1))) && (type(0).is_array || type(0).is_any()); break;
@@ -280,8 +289,11 @@ bool Checker::date_literal(Expr*& e) {
   Constant c;
   c.type = date ? type_date : type_time;
   if (!datetime_parse(c.date, text->text, date ? DateKind::date : DateKind::time)) {
-    errors_.add(e->place.line, date ? u"\"%s\" is no date; write date(\"2004-3-5\")" : u"\"%s\" is no time; write "
-                u"time(\"9:05:03\")", text->text);
+    errors_.add(e->place.line,
+                date ? u"\"%s\" is no date; write date(\"2004-3-5\")"
+                     : u"\"%s\" is no time; write "
+                       u"time(\"9:05:03\")",
+                text->text);
     e->type = type_unknown;
     return true;
   }

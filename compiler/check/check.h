@@ -14,7 +14,7 @@ struct Local {
   uint16_t index = 0;
   bool reference = false, readonly = false;  // how a parameter is passed
   bool parameter = false;
-  std::u16string_view sql;                   // a cursor's or procedure's declaration
+  std::u16string_view sql;  // a cursor's or procedure's declaration
 };
 
 class Checker {
@@ -24,10 +24,10 @@ class Checker {
   // All take the expression by reference: a constant one becomes a literal. After an error the type is unknown, and
   // nothing that only follows from it is reported.
   Type value(Expr*& e, const Type* wanted = nullptr);
-  Type call(Expr*& e);                       // a statement: there may be no result
+  Type call(Expr*& e);  // a statement: there may be no result
   void condition(Expr*& e);
   bool in_object(const Expr&, const char16_t* what);
-  bool target(Expr*& e);                     // something that can be assigned to
+  bool target(Expr*& e);  // something that can be assigned to
   // The value as something of that type; says what is wrong when it can't be.
   bool value_for(Expr*& e, const Type& type, std::u16string_view place);
 
@@ -89,7 +89,7 @@ class Checker {
   NameTable& names_;
   Arena& arena_;
   Errors& errors_;
-  std::unordered_set<Name> reported_;        // unknown names of this script
+  std::unordered_set<Name> reported_;  // unknown names of this script
 };
 
 }  // namespace kx::compiler

@@ -101,7 +101,7 @@ bool Checker::fits(const Type& from, const Type& to) {
 bool Checker::value_for(Expr*& e, const Type& type, std::u16string_view place) {
   Type given = value(e, &type);
   if (!given.known() || !type.known()) return false;
-  bool fields = e->kind == Expr::list && type.structure && !type.is_array;      // {1, 2} fills a structure in order
+  bool fields = e->kind == Expr::list && type.structure && !type.is_array;  // {1, 2} fills a structure in order
   if (!fields && !fits(given, type)) {
     errors_.add(e->place.line, u"%s takes %s, not %s", place, type_text(type), type_text(given));
     return false;
@@ -158,7 +158,8 @@ Type Checker::value(Expr*& e, const Type* wanted) {
       }
       break;
     case Expr::create: type = creation(*e); break;
-    case Expr::negate: case Expr::invert: type = unary(e); break;
+    case Expr::negate:
+    case Expr::invert: type = unary(e); break;
     case Expr::binary: type = binary(e); break;
   }
   e->checked = e->kind != Expr::list && type.known();
@@ -189,8 +190,10 @@ Type Checker::creation(Expr& e) {
   Type type = declared({e.place, e.name, -1}, {});
   if (!type.known()) return type;
   if (type.is_object() && !type.structure) return type;
-  errors_.add(e.place.line, type.structure ? u"'%s' needs no 'create': its variables have their object from the start"
-                                           : u"'%s' is no class of objects that could be created", e.name->text);
+  errors_.add(e.place.line,
+              type.structure ? u"'%s' needs no 'create': its variables have their object from the start"
+                             : u"'%s' is no class of objects that could be created",
+              e.name->text);
   return type_unknown;
 }
 
@@ -264,8 +267,7 @@ Type Checker::unknown_name(Expr& e) {
                 text.substr(dash + 1));
   else if (text == u"null")
     errors_.add(e.place.line, u"null is no value: setnull(x) makes a variable null, and isnull(x) asks");
-  else
-    errors_.add(e.place.line, u"there is no variable, field or value '%s'", text);
+  else errors_.add(e.place.line, u"there is no variable, field or value '%s'", text);
   errors_.about(text.substr(0, text.find(u'`')));
   return e.type;
 }
@@ -283,9 +285,11 @@ Type Checker::member(Expr& e) {
   if (!object.known()) return object;
   if (e.left->binding && e.left->binding->kind == Binding::outside_member) object = e.left->binding->target->owner;
   if (!object.is_object()) {
-    errors_.add(e.place.line, object.is_any() ? u"assign this value to a variable of its class first: what is in an any "
-                                                u"is known only when it runs"
-                                              : u"%s has no fields: '%s' can't follow it", type_text(object), e.name->text);
+    errors_.add(e.place.line,
+                object.is_any() ? u"assign this value to a variable of its class first: what is in an any "
+                                  u"is known only when it runs"
+                                : u"%s has no fields: '%s' can't follow it",
+                type_text(object), e.name->text);
     return type_unknown;
   }
   const Field* field = model_.find_field(object, e.name);
@@ -293,7 +297,8 @@ Type Checker::member(Expr& e) {
   bind(e, Binding::member);
   Type type = use_field(e, *field);
   if (!field->readable) {
-    errors_.add(e.place.line, u"'%s' of %s can't be used here: it is private or protected", e.name->text, type_text(object));
+    errors_.add(e.place.line, u"'%s' of %s can't be used here: it is private or protected", e.name->text,
+                type_text(object));
     return type_unknown;
   }
   return type;
@@ -310,9 +315,11 @@ Type Checker::item(Expr& e) {
   if (!array.known()) return array;
   if (e.left->binding && e.left->binding->kind == Binding::outside_member) return type_any;
   if (!array.is_array) {
-    errors_.add(e.place.line, array.is_any() ? u"assign this value to an array first: what is in an any is known only when "
-                                               u"it runs"
-                                             : u"%s is no array", type_text(array));
+    errors_.add(e.place.line,
+                array.is_any() ? u"assign this value to an array first: what is in an any is known only when "
+                                 u"it runs"
+                               : u"%s is no array",
+                type_text(array));
     return type_unknown;
   }
   size_t dimensions = std::max<size_t>(array.bounds.size(), 1);
@@ -371,7 +378,8 @@ Type Checker::structure_list(Expr& e, const Type& structure) {
   for (size_t i = 0; i < e.items.size() && ok; ++i) {
     Expr*& x = e.items[i];
     const Type field = fields.empty() ? type_any : fields[i];
-    ok = value_for(x, x->kind == Expr::list ? type_any : field, format_text(u"field %u of %s", i + 1, type_text(structure)));
+    ok = value_for(x, x->kind == Expr::list ? type_any : field,
+                   format_text(u"field %u of %s", i + 1, type_text(structure)));
     e.calls_out |= x->calls_out;
     if (ok && x->type.is_array) errors_.add(x->place.line, u"a list can't hold arrays"), ok = false;
   }
@@ -382,7 +390,8 @@ Type Checker::structure_list(Expr& e, const Type& structure) {
 }
 
 Type Checker::mismatch(Expr& e, const Type& a, const Type& b) {
-  static const char16_t* const signs[] = {u"+", u"-", u"*", u"/", u"^", u"=", u"<>", u"<", u"<=", u">", u">=", u"and", u"or"};
+  static const char16_t* const signs[] = {u"+", u"-",  u"*", u"/",  u"^",   u"=", u"<>",
+                                          u"<", u"<=", u">", u">=", u"and", u"or"};
   const char16_t* hint = u"";
   if (e.op == Op::add && (a.is_text() || b.is_text()) && (a.is_numeric() || b.is_numeric()))
     hint = u"; string(...) makes a text of a number";
@@ -396,8 +405,11 @@ Type Checker::unary(Expr*& e) {
   if (!t.known()) return t;
   bool minus = e->kind == Expr::negate;
   if (!t.is_any() && !(minus ? t.is_numeric() : t.is_boolean())) {
-    errors_.add(e->place.line, minus ? u"only a number can be negative, but this is %s" : u"'not' takes true or false, "
-                u"but this is %s", type_text(t));
+    errors_.add(e->place.line,
+                minus ? u"only a number can be negative, but this is %s"
+                      : u"'not' takes true or false, "
+                        u"but this is %s",
+                type_text(t));
     return type_unknown;
   }
   // An int counts as a long, but -5 is a literal like 5.
@@ -487,7 +499,8 @@ bool Checker::target(Expr*& e) {
     return false;
   }
   if (const Field* field = guarded_field(*e)) {
-    errors_.add(place->place.line, u"'%s' can't be given a value here: that is private or protected", field->name->text);
+    errors_.add(place->place.line, u"'%s' can't be given a value here: that is private or protected",
+                field->name->text);
     return false;
   }
   if (const Binding* b = root->binding) {

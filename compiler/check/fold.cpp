@@ -37,7 +37,9 @@ bool compare(Op op, int order) {
 }
 
 template <class T>
-int order(const T& a, const T& b) { return a < b ? -1 : a > b; }
+int order(const T& a, const T& b) {
+  return a < b ? -1 : a > b;
+}
 
 }  // namespace
 
@@ -45,9 +47,9 @@ bool Checker::convert(Constant& c, const Type& to) {
   if (c.type.is_array || to.is_array) return false;
   if (c.type.is_numeric() && to.is_numeric()) {
     if (is_whole(to.id)) {
-      c.whole = is_whole(c.type.id)            ? c.whole
-                : c.type.id == type_decimal    ? dec_to_longlong(c.decimal)
-                                               : ot_get_longlong_value(node_double(c.real));
+      c.whole = is_whole(c.type.id)         ? c.whole
+                : c.type.id == type_decimal ? dec_to_longlong(c.decimal)
+                                            : ot_get_longlong_value(node_double(c.real));
       c.whole = cut(c.whole, to.id);
     } else if (to.id == type_decimal) {
       if (is_whole(c.type.id)) c.decimal = dec_from_longlong(c.whole);
@@ -109,7 +111,7 @@ bool Checker::fold_numbers(Op op, const Constant& left, const Constant& right, C
                                                     : order(a.real, b.real));
     return true;
   }
-  if (op == Op::power) {                                         // the machine decides about what is none, or too large
+  if (op == Op::power) {  // the machine decides about what is none, or too large
     const double base = as_double(a), exponent = as_double(b);
     if (std::fabs(exponent) >= 0x1p31 || !(std::fabs(std::pow(base, exponent)) < 0x1p63)) return false;
   }

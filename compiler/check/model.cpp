@@ -12,7 +12,9 @@ namespace {
 constexpr uint16_t class_systemfunctions = 16580, none = 0xFFFF;
 
 template <class T>
-void put(std::string& key, const T& value) { key.append(reinterpret_cast<const char*>(&value), sizeof value); }
+void put(std::string& key, const T& value) {
+  key.append(reinterpret_cast<const char*>(&value), sizeof value);
+}
 
 }  // namespace
 
@@ -105,9 +107,17 @@ const Constant* GroupModel::constant(const OB_GROUP_DATA& group, const OBDATA& s
     switch (type.is_class() ? uint16_t(type_integer) : type.id) {
       case type_double: c.real = value.d; break;
       case type_real: c.real = value.real(); break;
-      case type_decimal: if (value.dec) c.decimal = *value.dec; break;
-      case type_string: if (value.text) c.text = arena_.text(value.text); break;
-      case type_date: case type_time: case type_datetime: if (value.date) c.date = *value.date; break;
+      case type_decimal:
+        if (value.dec) c.decimal = *value.dec;
+        break;
+      case type_string:
+        if (value.text) c.text = arena_.text(value.text);
+        break;
+      case type_date:
+      case type_time:
+      case type_datetime:
+        if (value.date) c.date = *value.date;
+        break;
       default: c.whole = ot_get_longlong_value(type.is_numeric() ? value : node_integer(int16_t(value.u)));
     }
   }
@@ -139,7 +149,8 @@ std::u16string_view GroupModel::cursor_source(const OB_GROUP_DATA& group, const 
   const uint8_t* at = group.constants.at(uint32_t(value.u), sizeof record);
   if (!at) return {};
   std::memcpy(&record, at, sizeof record);
-  return record.declaration == no_offset ? std::u16string_view() : arena_.text(group.constants.text(record.declaration));
+  return record.declaration == no_offset ? std::u16string_view()
+                                         : arena_.text(group.constants.text(record.declaration));
 }
 
 const Field* GroupModel::find_field(const Type& t, Name name) {
@@ -155,12 +166,12 @@ const Field* GroupModel::find_field(const Type& t, Name name) {
   bool hidden = found.status == FieldPlace::not_accessible;
   if (hidden) found = ob_type_field_ref(s_, type, name->text);
   if (!found) return nullptr;
-  local_id(t);                                                       // a change of it concerns this file
+  local_id(t);  // a change of it concerns this file
   Field f;
   f.name = name;
   f.slot = found.slot;
   f.type = variable_type(*found.owner.group, found.owner.entry->fields, *found.entry);
-  if (f.type.is_class() && handle_class(found.type) >= 0x4000) {     // the class's own version of an inner object
+  if (f.type.is_class() && handle_class(found.type) >= 0x4000) {  // the class's own version of an inner object
     const Type own = type_of(ob_find_class(s_, found.type));
     f.type.id = own.id;
     f.type.group = own.group;
@@ -171,9 +182,11 @@ const Field* GroupModel::find_field(const Type& t, Name name) {
   if (found.entry->a & field_indirect)
     for (const FieldFunction& function : ob_field_get_indattr_funcs(found.owner, found.index)) {
       Name* const places[] = {&f.get, &f.set, &f.get_item, nullptr, nullptr, &f.upper_bound, &f.lower_bound};
-      if (function.kind < std::size(places) && places[function.kind]) *places[function.kind] = names_.find(function.name);
+      if (function.kind < std::size(places) && places[function.kind])
+        *places[function.kind] = names_.find(function.name);
     }
-  if (f.type.id == type_cursor || f.type.id == type_dbproc) f.sql = cursor_source(*found.owner.group, found.entry->node);
+  if (f.type.id == type_cursor || f.type.id == type_dbproc)
+    f.sql = cursor_source(*found.owner.group, found.entry->node);
   f.notifies = f.slot != 0xFFFF && ob_field_requires_update_notification(s_, type, f.slot);
   return known->second = arena_.make<Field>(f);
 }
@@ -181,7 +194,8 @@ const Field* GroupModel::find_field(const Type& t, Name name) {
 std::vector<Type> GroupModel::structure_fields(const Type& t) {
   std::vector<Type> types;
   for (const FieldInfo& field : ob_get_type_field_info(s_, place(t), true))
-    if (!field.owner.is_system()) types.push_back(variable_type(*field.owner.group, field.owner.entry->fields, *field.entry));
+    if (!field.owner.is_system())
+      types.push_back(variable_type(*field.owner.group, field.owner.entry->fields, *field.entry));
   return types;
 }
 
@@ -231,7 +245,8 @@ const Target* GroupModel::target(const PrototypePlace& p) {
     Argument a;
     a.mode = compiler::Parameter::Mode(stored.mode());
     a.type = type_of(group, stored.type);
-    if (stored.is_array()) a.type = with_bounds(a.type, get_array_bounds(group.types.names, stored.bounds).value_or(ArrayBounds()));
+    if (stored.is_array())
+      a.type = with_bounds(a.type, get_array_bounds(group.types.names, stored.bounds).value_or(ArrayBounds()));
     a.name = stored.name == no_offset ? nullptr : names_.find(group.types.names.text(stored.name));
     arguments.push_back(a);
   }
@@ -244,8 +259,8 @@ const Target* GroupModel::target(const PrototypePlace& p) {
   return known->second = arena_.make<Target>(t);
 }
 
-GroupModel::Found GroupModel::search(const ClassPlace& type, Name name, bool event, std::span<const GivenArgument> given,
-                                     const ClassPlace& user) {
+GroupModel::Found GroupModel::search(const ClassPlace& type, Name name, bool event,
+                                     std::span<const GivenArgument> given, const ClassPlace& user) {
   std::string key;
   put(key, user.entry);
   put(key, type.entry);
@@ -282,7 +297,7 @@ const Target* GroupModel::find_routine(const Type& t, Name name, bool event, std
   const ClassPlace type = place(t);
   if (!type) return miss = Miss::unknown, nullptr;
   Found found = search(type, name, event, given, self_);
-  if (found.target) local_id(t);                                     // a change of it concerns this file
+  if (found.target) local_id(t);  // a change of it concerns this file
   miss = found.miss;
   if (found.target && t.id == class_systemfunctions) {
     Target system = *found.target;

@@ -21,7 +21,7 @@ class GroupModel : public Model {
   void forget();
 
   Type type_of(const ClassPlace&) const;
-  Type type_of(const OB_GROUP_DATA&, uint16_t id) const;       // a type code, or a class as the group mentions it
+  Type type_of(const OB_GROUP_DATA&, uint16_t id) const;  // a type code, or a class as the group mentions it
   ClassPlace place(const Type&) const;
   // Of a variable or field in a table of the group.
   Type variable_type(const OB_GROUP_DATA&, const SymbolTable&, const LookupEntry&);
@@ -49,7 +49,10 @@ class GroupModel : public Model {
   uint32_t next_identity() override;
 
  private:
-  struct Found { const Target* target; Miss miss; };
+  struct Found {
+    const Target* target;
+    Miss miss;
+  };
 
   const Constant* constant(const OB_GROUP_DATA&, const OBDATA& value, const Type&);
   std::u16string_view cursor_source(const OB_GROUP_DATA&, const OBDATA& value);
@@ -65,13 +68,13 @@ class GroupModel : public Model {
   Arena& arena_;
   ClassPlace self_;
   bool has_object_ = false;
-  uint32_t declared_ = 0;                                      // cursors and procedures
+  uint32_t declared_ = 0;  // cursors and procedures
   std::unordered_map<Name, std::optional<Type>> classes_;
   std::unordered_map<uint64_t, uint16_t> local_ids_;
-  std::unordered_map<std::string, const Field*> fields_;       // by asking class, class and name
-  std::unordered_map<std::string, Found> calls_;               // by these and the types of the arguments
+  std::unordered_map<std::string, const Field*> fields_;  // by asking class, class and name
+  std::unordered_map<std::string, Found> calls_;          // by these and the types of the arguments
   std::unordered_map<const OB_PROTOTYPE*, const Target*> targets_;
-  std::unordered_map<Name, ClassPlace> functions_;             // classes of global functions
+  std::unordered_map<Name, ClassPlace> functions_;  // classes of global functions
   std::unordered_map<Name, std::optional<SharedVariable>> globals_[2];
 };
 

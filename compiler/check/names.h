@@ -11,26 +11,26 @@ struct Field {
   Name name = nullptr;
   Type type;
   uint16_t slot = 0;
-  const Constant* constant = nullptr;        // of a constant: it has no slot
-  Name get = nullptr, set = nullptr;         // of a property: the functions that run for it
-  Name get_item = nullptr, upper_bound = nullptr, lower_bound = nullptr;   // of an array: these needn't make all of it
-  bool readable = true, writable = true;     // from the script being compiled
-  bool notifies = false;                     // a live object wants to know when it changes
-  std::u16string_view sql;                   // a cursor's or procedure's declaration
+  const Constant* constant = nullptr;  // of a constant: it has no slot
+  Name get = nullptr, set = nullptr;   // of a property: the functions that run for it
+  Name get_item = nullptr, upper_bound = nullptr, lower_bound = nullptr;  // of an array: these needn't make all of it
+  bool readable = true, writable = true;                                  // from the script being compiled
+  bool notifies = false;                                                  // a live object wants to know when it changes
+  std::u16string_view sql;                                                // a cursor's or procedure's declaration
 };
 
 struct Argument {
   Type type;
   Parameter::Mode mode = Parameter::by_value;
-  Name name = nullptr;                       // as declared
+  Name name = nullptr;  // as declared
 };
 
 // A function or event that can be called.
 struct Target {
   Name name = nullptr;
   uint16_t slot = 0;
-  Type owner;                                // the class that was asked for it
-  Type result;                               // void: none
+  Type owner;   // the class that was asked for it
+  Type result;  // void: none
   std::span<const Argument> arguments;
   // Of global functions and the application's external ones: how a class call names them.
   uint16_t reference = 0, reference_class = 0;
@@ -42,22 +42,24 @@ struct Target {
 };
 
 // Why a call finds nothing. The numbers are those of the class system's search.
+// clang-format off
 enum class Miss : uint8_t {
   none = 0, unknown = 1, wrong_count = 2, wrong_type = 3, not_accessible = 4, not_a_variable = 5, not_loaded = 6,
   wrong_reference = 7, conflict = 8, narrower_reference = 9, ambiguous = 10
 };
+// clang-format on
 
 struct GivenArgument {
   Type type;
-  bool variable = false;                     // can be passed by reference
+  bool variable = false;  // can be passed by reference
 };
 
 struct SharedVariable {
-  uint16_t index = 0;                        // in the file's own table, else of its global symbol record
+  uint16_t index = 0;  // in the file's own table, else of its global symbol record
   Type type;
   const Constant* constant = nullptr;
-  std::u16string_view sql;                   // a cursor's or procedure's declaration
-  bool own = false;                          // declared in this file
+  std::u16string_view sql;  // a cursor's or procedure's declaration
+  bool own = false;         // declared in this file
 };
 
 // The class system as the script being compiled sees it. Classes are named by the group that declares them.
@@ -65,18 +67,18 @@ class Model {
  public:
   virtual ~Model() = default;
 
-  virtual Type self() = 0;                                     // the class whose script is compiled
-  virtual Type object() = 0;                                   // the same, or void for a global function
-  virtual std::optional<Type> find_class(Name) = 0;            // classes, structures and enumerations
+  virtual Type self() = 0;                           // the class whose script is compiled
+  virtual Type object() = 0;                         // the same, or void for a global function
+  virtual std::optional<Type> find_class(Name) = 0;  // classes, structures and enumerations
   virtual std::u16string class_name(const Type&) = 0;
-  virtual uint16_t local_id(const Type&) = 0;                  // as the group being compiled mentions it
-  virtual Type ancestor(const Type&) = 0;                      // void above the topmost class
-  virtual Type enclosing(const Type&) = 0;                     // the class around it, or void
-  virtual bool descends(const Type& type, const Type& from) = 0;   // or is the same
-  virtual const Constant* find_value(Name, const Type* of) = 0;    // an enumerated value; `of` may be null
+  virtual uint16_t local_id(const Type&) = 0;                     // as the group being compiled mentions it
+  virtual Type ancestor(const Type&) = 0;                         // void above the topmost class
+  virtual Type enclosing(const Type&) = 0;                        // the class around it, or void
+  virtual bool descends(const Type& type, const Type& from) = 0;  // or is the same
+  virtual const Constant* find_value(Name, const Type* of) = 0;   // an enumerated value; `of` may be null
 
-  virtual const Field* find_field(const Type&, Name) = 0;      // inherited ones too
-  virtual std::vector<Type> structure_fields(const Type&) { return {}; }   // in the order in which a list fills them
+  virtual const Field* find_field(const Type&, Name) = 0;                 // inherited ones too
+  virtual std::vector<Type> structure_fields(const Type&) { return {}; }  // in the order in which a list fills them
   virtual std::optional<SharedVariable> find_shared(Name) = 0;
   // A global variable; with `object`, one named like its class.
   virtual std::optional<SharedVariable> find_global(Name, bool object) = 0;
@@ -89,8 +91,8 @@ class Model {
   virtual std::vector<const Target*> routines_named(const Type&, Name, bool /*event*/) { return {}; }
   // The application's external functions, then global ones.
   virtual const Target* find_function(Name, std::span<const GivenArgument>, Miss&) = 0;
-  virtual Type system_functions() = 0;                         // the class of the built-in functions
-  virtual uint32_t next_identity() = 0;                        // for each cursor and procedure that is declared
+  virtual Type system_functions() = 0;   // the class of the built-in functions
+  virtual uint32_t next_identity() = 0;  // for each cursor and procedure that is declared
 };
 
 // What a name or call was found to mean.
@@ -115,7 +117,8 @@ struct Binding {
 
 // The field that an expression names, if functions stand for it.
 inline const Field* property_of(const Expr& e) {
-  const Field* field = e.kind != Expr::index && e.binding && e.binding->kind == Binding::member ? e.binding->field : nullptr;
+  const Field* field =
+      e.kind != Expr::index && e.binding && e.binding->kind == Binding::member ? e.binding->field : nullptr;
   return field && (field->get || field->set) ? field : nullptr;
 }
 

@@ -7,8 +7,10 @@ namespace {
 // From early to late; integer and uint compute as long and ulong.
 int rank(uint16_t type) {
   switch (type) {
-    case type_integer: case type_long: return 1;
-    case type_uint: case type_ulong: return 2;
+    case type_integer:
+    case type_long: return 1;
+    case type_uint:
+    case type_ulong: return 2;
     case type_longlong: return 3;
     case type_decimal: return 4;
     case type_real: return 5;
@@ -21,8 +23,8 @@ int rank(uint16_t type) {
 bool Type::is_numeric() const { return !is_array && rank(id) > 0; }
 
 uint16_t promoted(uint16_t a, uint16_t b) {
-  static constexpr uint16_t results[] = {type_void, type_long, type_ulong, type_longlong, type_decimal, type_real,
-                                         type_double};
+  static constexpr uint16_t results[] = {type_void,    type_long, type_ulong, type_longlong,
+                                         type_decimal, type_real, type_double};
   return results[std::max(rank(a), rank(b))];
 }
 

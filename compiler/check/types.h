@@ -7,17 +7,17 @@
 
 namespace kx::compiler {
 
-constexpr uint16_t type_unknown = 0x3FFF;   // an error about it has been reported
+constexpr uint16_t type_unknown = 0x3FFF;  // an error about it has been reported
 
 struct Type {
-  uint16_t id = type_void;                  // a type code, or a class in the group that declares it
+  uint16_t id = type_void;  // a type code, or a class in the group that declares it
   uint16_t group = no_group;
-  uint8_t places = 31;                      // of a decimal; 31 is any number. A blob: 1 = of fixed length
-  uint16_t size = 0;                        // of a blob of fixed length
+  uint8_t places = 31;  // of a decimal; 31 is any number. A blob: 1 = of fixed length
+  uint16_t size = 0;    // of a blob of fixed length
   bool is_array = false;
   bool enumerated = false;
-  bool structure = false;                   // a class whose variables make and own their objects
-  std::span<const ArrayBound> bounds;       // of an array with fixed bounds
+  bool structure = false;              // a class whose variables make and own their objects
+  std::span<const ArrayBound> bounds;  // of an array with fixed bounds
 
   Type() = default;
   constexpr Type(uint16_t code) : id(code) {}
@@ -29,7 +29,8 @@ struct Type {
   bool is_object() const { return is_class() && !enumerated && !is_array; }
   bool is_numeric() const;
   bool is_whole() const {
-    return !is_array && (id == type_integer || id == type_uint || id == type_long || id == type_ulong || id == type_longlong);
+    return !is_array &&
+           (id == type_integer || id == type_uint || id == type_long || id == type_ulong || id == type_longlong);
   }
   bool is_text() const { return !is_array && (id == type_string || id == type_character); }
   bool is_character_array() const { return is_array && id == type_character; }

@@ -57,7 +57,7 @@ std::u16string GroupCompiler::inner_objects(const ClassPlace& type) {
   for (const Piece& p : pieces_) {
     if (!p.type || !p.type->within || !p.place || ob_get_within_class(s_, p.place) != type) continue;
     const std::u16string& name = p.type->name->text;
-    if (ob_type_field_ref(s_, ob_get_parent_class(s_, type), name)) continue;      // the ancestor makes it
+    if (ob_type_field_ref(s_, ob_get_parent_class(s_, type), name)) continue;  // the ancestor makes it
     text += u"this." + name + u" = create using \"" + name + u"\"\n";
     if (listed) text += u"this." + list + u"[upperbound(this." + list + u") + 1] = this." + name + u"\n";
   }
@@ -67,7 +67,8 @@ std::u16string GroupCompiler::inner_objects(const ClassPlace& type) {
         for (const Property& property : p.type->properties)
           if (property.path.size() == 1 && property.path[0]->text == u"menuname" && property.value->constant) {
             const std::u16string value(property.value->constant->text);
-            if (!value.empty()) text += u"if this.menuname = \"" + value + u"\" then this.menuid = create using \"" + value + u"\"\n";
+            if (!value.empty())
+              text += u"if this.menuname = \"" + value + u"\" then this.menuid = create using \"" + value + u"\"\n";
           }
   return text;
 }
@@ -94,9 +95,11 @@ std::u16string GroupCompiler::graph_parts(const ClassPlace& type, std::u16string
 
 // Its global objects, with the classes that `global variables` give them.
 std::u16string GroupCompiler::application_text(const ClassPlace&) {
+  // clang-format off
   static const struct { std::u16string_view name, type; } objects[] = {
       {u"message", u"message"}, {u"sqlca", u"transaction"}, {u"sqlda", u"dynamicdescriptionarea"},
       {u"sqlsa", u"dynamicstagingarea"}, {u"error", u"error"}};
+  // clang-format on
   std::u16string text = u"this.appname = \"" + name_ + u"\"\n";
   for (const auto& o : objects) {
     uint16_t index = ob_looksym_reference(group_.shared, o.name);
@@ -132,7 +135,7 @@ void GroupCompiler::write_made(const ClassPlace& type, std::u16string_view text,
 // Their symbols say that they have no text, so that the source of the object is put together without them.
 void GroupCompiler::write_made_events() {
   constexpr uint16_t without_text = 2 << 1;
-  for (const auto& [owner, property] : parts_) {                     // each alone first, for errors with their lines
+  for (const auto& [owner, property] : parts_) {  // each alone first, for errors with their lines
     Routine trial;
     write_made(owner, u"this." + std::u16string(property->source), property->place.line, trial, errors_);
   }
@@ -142,8 +145,7 @@ void GroupCompiler::write_made_events() {
     const OB_PROTOTYPE& p = m.place.entry->prototypes[m.prototype];
     m.place.entry->modules.entries[p.module].node.flags |= without_text;
     write_made(m.place, m.text, 1, *ob_fetch_routine(*m.place.entry, p.routine), errors);
-    for (const Errors::Item& e : errors.items)
-      errors_.add(1, u"'%s' can't make its parts: %s", m.place.name(), e.text);
+    for (const Errors::Item& e : errors.items) errors_.add(1, u"'%s' can't make its parts: %s", m.place.name(), e.text);
   }
 }
 

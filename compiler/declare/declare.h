@@ -30,7 +30,7 @@ class GroupCompiler {
     const SourceBlock* block;
     TypeDeclaration* type = nullptr;
     Script* script = nullptr;
-    ClassPlace place;                       // the declared class, or the one that a script belongs to
+    ClassPlace place;  // the declared class, or the one that a script belongs to
     uint16_t prototype = none;
   };
 
@@ -90,9 +90,13 @@ class GroupCompiler {
   GroupModel model_;
   Checker check_;
   std::vector<Piece> pieces_;
-  std::vector<std::pair<ClassPlace, Property*>> parts_;         // values of fields of parts: category.label
-  struct Made { ClassPlace place; uint16_t prototype; std::u16string text; };
-  std::vector<Made> made_;                                      // events without a source text
+  std::vector<std::pair<ClassPlace, Property*>> parts_;  // values of fields of parts: category.label
+  struct Made {
+    ClassPlace place;
+    uint16_t prototype;
+    std::u16string text;
+  };
+  std::vector<Made> made_;  // events without a source text
 };
 
 }  // namespace kx::compiler

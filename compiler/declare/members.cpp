@@ -33,10 +33,10 @@ bool GroupCompiler::declare_variable(Variable& v, FieldDeclaration& d, std::opti
   Type type = check_.declared(v.type, v.bounds);
   if (v.sql) type = v.sql->kind == SqlStatement::declare_procedure ? type_dbproc : type_cursor;
   if (type.known() && v.constant && (!v.value || type.is_array || type.is_any()))
-    errors_.add(v.place.line, v.value ? u"the constant '%s' can't be an array or any" : u"the constant '%s' has no value",
+    errors_.add(v.place.line,
+                v.value ? u"the constant '%s' can't be an array or any" : u"the constant '%s' has no value",
                 v.name->text);
-  else if (type.known() && v.value)
-    value = live_value(*v.value, type);
+  else if (type.known() && v.value) value = live_value(*v.value, type);
   if (!type.known() || (v.constant && !value)) return errors_.lose(v.name->text), false;
   d.name = v.name->text;
   d.type = model_.place(type) ? model_.local_id(type) : type.id;
@@ -54,8 +54,10 @@ void GroupCompiler::declare_field(const ClassPlace& type, Variable& v) {
   if (!declare_variable(v, d, value)) return errors_.lose(fields_of(type.name()));
   const uint32_t line = v.place.line;
   if (ob_type_field_ref(s_, type, d.name)) {
-    errors_.add(line, ob_type_field_search(s_, type, d.name) ? u"'%s' is declared in this type already"
-                                                             : u"'%s' is declared in an ancestor already", v.name->text);
+    errors_.add(line,
+                ob_type_field_search(s_, type, d.name) ? u"'%s' is declared in this type already"
+                                                       : u"'%s' is declared in an ancestor already",
+                v.name->text);
     return;
   }
   const uint16_t index = ob_type_field_decl(s_, type, d);
@@ -65,7 +67,8 @@ void GroupCompiler::declare_field(const ClassPlace& type, Variable& v) {
   }
   if (v.sql) {
     LookupEntry& entry = type.entry->fields.entries[index];
-    entry.node.u = declare_statement(group_.constants, *v.sql, check_.is_staging(v.sql->staging), model_.next_identity());
+    entry.node.u =
+        declare_statement(group_.constants, *v.sql, check_.is_staging(v.sql->staging), model_.next_identity());
     return;
   }
   if (v.get || v.set) {
@@ -134,7 +137,8 @@ std::optional<OBDATA> GroupCompiler::live_value(Expr& given, const Type& type) {
   if (!check_.value_for(e, type, u"this field")) return std::nullopt;
   auto not_constant = [&](const Expr& x) {
     if (errors_.count() == before)
-      errors_.add(x.place.line, u"a first value is a literal, a constant or a list of these; compute others in 'constructor'");
+      errors_.add(x.place.line,
+                  u"a first value is a literal, a constant or a list of these; compute others in 'constructor'");
     return std::nullopt;
   };
   if (type.structure) {
@@ -159,7 +163,7 @@ std::optional<OBDATA> GroupCompiler::live_value(Expr& given, const Type& type) {
 }
 
 OBDATA GroupCompiler::live_value(const Constant& c) {
-  if (c.type.enumerated) {                               // it is stored in this group
+  if (c.type.enumerated) {  // it is stored in this group
     const ClassPlace type = ob_find_class(s_, class_handle(c.type.group, c.type.id));
     return node_enumerated(uint16_t(c.whole), ob_get_local_class(s_, group_, type), group_.id);
   }
@@ -174,7 +178,9 @@ OBDATA GroupCompiler::live_value(const Constant& c) {
     case type_ulong: return node_ulong(uint32_t(c.whole));
     case type_longlong: return node_longlong(c.whole);
     case type_character: return node_character(char16_t(c.whole));
-    case type_date: case type_time: case type_datetime: return node_date(s_, c.date, c.type.id);
+    case type_date:
+    case type_time:
+    case type_datetime: return node_date(s_, c.date, c.type.id);
     default: return node_string(s_, c.text);
   }
 }

@@ -7,8 +7,8 @@
 
 namespace kx::compiler {
 
-GroupCompiler::GroupCompiler(ObThis* s, OB_GROUP_DATA& group, NameTable& names, Errors& errors, std::u16string_view name,
-                             std::u16string_view text, std::span<const SourceBlock> blocks)
+GroupCompiler::GroupCompiler(ObThis* s, OB_GROUP_DATA& group, NameTable& names, Errors& errors,
+                             std::u16string_view name, std::u16string_view text, std::span<const SourceBlock> blocks)
     : s_(s), group_(group), names_(names), errors_(errors), name_(to_lower(name)), text_(text), blocks_(blocks),
       model_(s, group, names, arena_), check_(model_, names, arena_, errors) {}
 
@@ -61,7 +61,7 @@ bool GroupCompiler::declare() {
       for (const Prototype& f : parser(*p.block, arena_).prototypes(false)) declare_forward(p.place, f);
   for (Piece& p : pieces_)
     if (p.type && p.place.is_object()) declare_creation(p.place);
-  for (size_t i = 0; i < group_.types.classes.size(); ++i)            // images can declare more
+  for (size_t i = 0; i < group_.types.classes.size(); ++i)  // images can declare more
     complete({&group_, group_.types.classes[i].get()});
   stamp();
   model_.forget();
@@ -71,7 +71,8 @@ bool GroupCompiler::declare() {
 bool GroupCompiler::check_room() {
   const auto full = [&](const SymbolTable& table, const OB_CLASS_ENTRY* type, const char16_t* what) {
     if (table.entries.size() <= most_names) return false;
-    const auto piece = std::ranges::find_if(pieces_, [&](const Piece& p) { return p.type && type && p.place.entry == type; });
+    const auto piece =
+        std::ranges::find_if(pieces_, [&](const Piece& p) { return p.type && type && p.place.entry == type; });
     errors_.items.clear();
     errors_.add(piece == pieces_.end() ? 1 : piece->type->place.line, u"'%s' has more than %u %s: split it",
                 piece == pieces_.end() ? name_ : piece->type->name->text, most_names, what);
@@ -178,15 +179,17 @@ void GroupCompiler::declare_function_class(Piece& p) {
 void GroupCompiler::complete(const ClassPlace& type) {
   if (!type.is_object()) return;
   if (!ob_type_process_protos(s_, type) || !ob_build_instance_image(s_, group_, type.id()))
-    errors_.add(0, u"'%s' can't be put together: something that it inherits is missing, or it has more than 65535 "
-                   u"functions and events with those of its ancestors", type.name());
+    errors_.add(0,
+                u"'%s' can't be put together: something that it inherits is missing, or it has more than 65535 "
+                u"functions and events with those of its ancestors",
+                type.name());
 }
 
 void GroupCompiler::stamp() {
   const uint32_t now = uint32_t(time(nullptr));
   if (!group_.edit_time) group_.edit_time = now;
   group_.compile_time = now;
-  group_.flags = uint16_t((group_.flags & ~0x14) | 0x08);            // complete
+  group_.flags = uint16_t((group_.flags & ~0x14) | 0x08);  // complete
   group_.object_type =
       ob_get_ancestor_system_class(s_, ob_find_class(s_, &group_, ob_type_reference(group_, name_))).id();
   group_.modified = true;
@@ -230,7 +233,8 @@ void GroupCompiler::check_header(const Prototype& h, const Target& target) {
   if (h.event) {
     const auto same = [&](const Parameter& p, const Argument& a) {
       const Type type = check_.declared(p.type, p.bounds);
-      return (!type.known() || type.same(a.type)) && (p.mode == Parameter::by_reference) == (a.mode == Parameter::by_reference);
+      return (!type.known() || type.same(a.type)) &&
+             (p.mode == Parameter::by_reference) == (a.mode == Parameter::by_reference);
     };
     if (h.has_parameters && !std::ranges::equal(h.parameters, target.arguments, same))
       errors_.add(h.place.line, u"the event '%s' is declared with %s", h.name->text, check_.parameters_text(target));
@@ -242,7 +246,8 @@ void GroupCompiler::check_header(const Prototype& h, const Target& target) {
   Miss miss;
   const Target* found = model_.find_accessor(model_.self(), h.name, given, miss);
   if (found ? found->owner.same_class(model_.self()) : miss != Miss::conflict && miss != Miss::ambiguous) return;
-  errors_.add(h.place.line, u"'%s' differs from the inherited function in its result or in ref and readonly", h.name->text);
+  errors_.add(h.place.line, u"'%s' differs from the inherited function in its result or in ref and readonly",
+              h.name->text);
   errors_.lose(h.name->text);
 }
 

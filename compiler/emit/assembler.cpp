@@ -60,7 +60,8 @@ void PCode::jump(Opcode op, Label to, Label second) {
 
 void PCode::line(uint32_t line) {
   auto& lines = routine_.code.lines;
-  uint16_t pc = uint16_t(std::min<size_t>(code_.size() * 2, 0xFFFF)), number = uint16_t(std::min<uint32_t>(line, 0xFFFF));
+  uint16_t pc = uint16_t(std::min<size_t>(code_.size() * 2, 0xFFFF)),
+           number = uint16_t(std::min<uint32_t>(line, 0xFFFF));
   if (!lines.empty() && lines.back().pc == pc) lines.back().line = number;
   else lines.push_back({number, pc});
 }
@@ -76,11 +77,11 @@ uint32_t PCode::constant(const void* data, PoolKind kind, size_t size, uint16_t 
 uint16_t PCode::variable(std::u16string_view name, const Type& type, uint16_t local_class, uint16_t mode) {
   uint16_t flags = uint16_t(node_flags(type) | mode), index;
   if (type.is_array)
-    index = ob_array_declare(routine_.locals, name, flags, 0, local_class, {type.bounds.empty(), 0,
-                             {type.bounds.begin(), type.bounds.end()}});
-  else
-    index = ob_var_declare(routine_.locals, name, flags, 0, local_class);
-  if (index != 0xFFFF && type.size && !type.is_array && type.id == type_blob) routine_.locals.entries[index].node.u = type.size;
+    index = ob_array_declare(routine_.locals, name, flags, 0, local_class,
+                             {type.bounds.empty(), 0, {type.bounds.begin(), type.bounds.end()}});
+  else index = ob_var_declare(routine_.locals, name, flags, 0, local_class);
+  if (index != 0xFFFF && type.size && !type.is_array && type.id == type_blob)
+    routine_.locals.entries[index].node.u = type.size;
   return index;
 }
 

@@ -21,7 +21,9 @@ class PCode {
  public:
   explicit PCode(Routine& routine);
 
-  struct Label { int id = -1; };
+  struct Label {
+    int id = -1;
+  };
   Label label() {
     places_.push_back(-1);
     return {int(places_.size()) - 1};
@@ -45,7 +47,9 @@ class PCode {
   uint32_t text(std::u16string_view);
   uint32_t constant(const void* data, PoolKind kind, size_t size, uint16_t count = 1);
   template <class Record>
-  uint32_t record(const Record& r, PoolKind kind) { return constant(&r, kind, sizeof r); }
+  uint32_t record(const Record& r, PoolKind kind) {
+    return constant(&r, kind, sizeof r);
+  }
 
   // The number of a new variable; 0xFFFF when there are too many. Names that begin with U+0001 can't clash.
   uint16_t variable(std::u16string_view name, const Type& type, uint16_t local_class, uint16_t mode = 0);
@@ -63,7 +67,7 @@ class PCode {
   Routine& routine_;
   std::vector<uint16_t>& code_;
   std::vector<int32_t> places_;
-  std::vector<std::pair<uint32_t, int>> jumps_;         // word that holds a target, label
+  std::vector<std::pair<uint32_t, int>> jumps_;  // word that holds a target, label
   std::map<std::pair<uint16_t, std::string>, uint32_t> constants_;
   int depth_ = 0, deepest_ = 0, hidden_ = 0;
 };

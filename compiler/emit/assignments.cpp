@@ -4,7 +4,10 @@
 namespace kx::compiler {
 
 namespace {
-struct FieldRef { uint32_t name; uint16_t slot, none = 0; };
+struct FieldRef {
+  uint32_t name;
+  uint16_t slot, none = 0;
+};
 
 // A variable that held it would have a copy.
 bool is_structure_place(const Expr& e) { return e.type.structure && e.kind != Expr::call && !property_of(e); }
@@ -117,7 +120,7 @@ void CodeWriter::assign_top(const Place& p, const Type& from) {
   } else if (to.enumerated) {
     code_.add(SM_ASSIGN_ENUM, p.form);
   } else if (to.is_class()) {
-    bool sure = !from.is_object() || model_.descends(from, to);          // others were converted to it
+    bool sure = !from.is_object() || model_.descends(from, to);  // others were converted to it
     code_.add(sure ? SM_ASSIGN_OBINST : SM_ASSIGN_ANCESTOR, p.form);
   } else {
     code_.add(opcode(Act::assign, to.id), p.form);
@@ -180,7 +183,7 @@ void CodeWriter::set_property(Expr& target, Expr& value) {
 // TARGET op= VALUE; `sum` is TARGET op VALUE.
 void CodeWriter::combine(Expr& target, Expr& sum) {
   Expr* value = sum.right;
-  if (set_by_call(target) || target.type.is_array) {            // characters are joined as a text
+  if (set_by_call(target) || target.type.is_array) {  // characters are joined as a text
     Expr* place = hold_objects(target);
     sum.left = place;
     return assign(*place, sum);
@@ -193,8 +196,11 @@ void CodeWriter::combine(Expr& target, Expr& sum) {
   bool whole = t.is_numeric() && v.is_numeric() && promoted(common, type_longlong) == type_longlong;
   if (sum.op < Op::divide && t.is_numeric() && v.is_numeric() && (whole || common == t.id)) {
     push(*value, t);
-    code_.add(opcode(sum.op == Op::add ? Act::add_assign : sum.op == Op::subtract ? Act::subtract_assign
-                                                                                  : Act::multiply_assign, t.id), p.form, 0);
+    code_.add(opcode(sum.op == Op::add        ? Act::add_assign
+                     : sum.op == Op::subtract ? Act::subtract_assign
+                                              : Act::multiply_assign,
+                     t.id),
+              p.form, 0);
     return;
   }
   bool any = sum.type.is_any();

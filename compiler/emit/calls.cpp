@@ -4,7 +4,10 @@
 namespace kx::compiler {
 
 namespace {
-struct CallRef { uint16_t slot, type; uint32_t name; };
+struct CallRef {
+  uint16_t slot, type;
+  uint32_t name;
+};
 constexpr uint16_t class_of_object = no_class;
 }  // namespace
 
@@ -21,7 +24,10 @@ CodeWriter::Hold CodeWriter::call(Expr& e) {
 // the ancestor whose own function runs, else the object decides.
 CodeWriter::Hold CodeWriter::call_routine(const Target& t, std::span<Expr*> arguments, uint8_t flags, bool on_class,
                                           const Type* version) {
-  struct Lent { Opcode free; uint16_t depth; };
+  struct Lent {
+    Opcode free;
+    uint16_t depth;
+  };
   std::vector<Lent> lent;
   bool posted = flags & call_post;
   size_t n = arguments.size();
@@ -41,20 +47,20 @@ CodeWriter::Hold CodeWriter::call_routine(const Target& t, std::span<Expr*> argu
   bool array = t.result.is_array;
   if (on_class) {
     code_.add(SM_PUSH_FUNC_CLASS, t.reference, t.reference_class);
-    Opcode op = array                    ? SM_CLASS_CALL
-                : type == type_double    ? SM_CLASS_CALL_DOUBLE
-                : type == type_longlong  ? SM_CLASS_CALL_LONGLONG
-                : type == type_decimal   ? SM_CLASS_CALL_DEC
-                : type == type_any       ? SM_CLASS_CALL_ANY
-                                         : SM_CLASS_CALL;
+    Opcode op = array                   ? SM_CLASS_CALL
+                : type == type_double   ? SM_CLASS_CALL_DOUBLE
+                : type == type_longlong ? SM_CLASS_CALL_LONGLONG
+                : type == type_decimal  ? SM_CLASS_CALL_DEC
+                : type == type_any      ? SM_CLASS_CALL_ANY
+                                        : SM_CLASS_CALL;
     code_.add(op, t.slot, n, flags);
   } else {
-    Opcode op = array                    ? SM_DOTFUNCCALL
-                : type == type_double    ? SM_DOTFUNCCALL_DOUBLE
-                : type == type_longlong  ? SM_DOTFUNCCALL_LONGLONG
-                : type == type_decimal   ? SM_DOTFUNCCALL_DEC
-                : type == type_any       ? SM_DOTFUNCCALL_ANY
-                                         : SM_DOTFUNCCALL;
+    Opcode op = array                   ? SM_DOTFUNCCALL
+                : type == type_double   ? SM_DOTFUNCCALL_DOUBLE
+                : type == type_longlong ? SM_DOTFUNCCALL_LONGLONG
+                : type == type_decimal  ? SM_DOTFUNCCALL_DEC
+                : type == type_any      ? SM_DOTFUNCCALL_ANY
+                                        : SM_DOTFUNCCALL;
     uint16_t owner = version ? local_id(*version) : class_of_object;
     code_.add32(op, code_.record(CallRef{t.slot, owner, code_.text(t.name->text)}, pool_call_ref), n, flags);
   }
@@ -93,7 +99,8 @@ const Target* CodeWriter::getter(Expr& property, Name function, std::span<Expr*>
   return get && !get->result.is_void() ? get : nullptr;
 }
 
-CodeWriter::Hold CodeWriter::property_call(Expr& property, Name function, std::span<Expr*> arguments, const Type& wanted) {
+CodeWriter::Hold CodeWriter::property_call(Expr& property, Name function, std::span<Expr*> arguments,
+                                           const Type& wanted) {
   const Target* get = getter(property, function, arguments);
   if (!get) {
     errors_.add(property.place.line, u"there is no function '%s'%s, which gives '%s' its value", function->text,
@@ -135,7 +142,7 @@ CodeWriter::Hold CodeWriter::outside(Expr& e, const char* function, Expr* value)
   push(*member.left, owner);
   code_.add32(SM_PUSH_CONST_STRING, code_.text(member.name->text));
   int count = 2;
-  std::vector<int> lent;                             // positions from 1 of what has to be freed after the call
+  std::vector<int> lent;  // positions from 1 of what has to be freed after the call
   if (call || item) {
     code_.add(SM_PUSH_CONST_UINT, e.items.size());
     Type list = call ? Type(type_any) : Type(type_long);

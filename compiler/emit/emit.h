@@ -12,8 +12,7 @@ uint32_t declare_statement(ConstPool& group, const SqlStatement& s, bool dynamic
 
 class CodeWriter {
  public:
-  CodeWriter(Model& model, NameTable& names, Arena& arena, Errors& errors, Routine& routine,
-             ConstPool& group);
+  CodeWriter(Model& model, NameTable& names, Arena& arena, Errors& errors, Routine& routine, ConstPool& group);
 
   // The parameters come first among the variables. `base_line` is the line before the script's own first one.
   void script(const Script& s, std::span<const Argument> parameters, const Type& result, uint32_t base_line);
@@ -28,18 +27,20 @@ class CodeWriter {
   enum class Hold : uint8_t { word, constant, variable, temporary };
 
   // What the instructions of a family are called: ADD_LONG, ADD_DOUBLE ...
+  // clang-format off
   enum class Act : uint8_t {
     add, subtract, multiply, divide, power, negate, equal, not_equal, less, less_equal, greater, greater_equal,
     assign, increment, decrement, add_assign, subtract_assign, multiply_assign, absolute, modulo, minimum, maximum,
     copy_constant, copy_variable, count
   };
+  // clang-format on
   static Opcode opcode(Act act, uint16_t type);
   static Opcode conversion(uint16_t from, uint16_t to);
 
   // express.cpp
   static bool faulty(const Expr& e);
-  Hold push(Expr& e, const Type& want);              // to be looked at
-  void keep(Expr& e, const Type& want);              // to be taken over by its consumer
+  Hold push(Expr& e, const Type& want);  // to be looked at
+  void keep(Expr& e, const Type& want);  // to be taken over by its consumer
   Hold raw(Expr& e);
   Hold constant(const Constant& c);
   Hold variable(const Binding& b, const Type& type);
@@ -66,12 +67,15 @@ class CodeWriter {
   Hold outside(Expr& e, const char* function, Expr* value);
   Hold property_value(Expr& e);
   Hold property_item(Expr& e);
-  const Target* getter(Expr& property, Name function, std::span<Expr*> arguments);   // null when there is none
+  const Target* getter(Expr& property, Name function, std::span<Expr*> arguments);  // null when there is none
   Hold property_call(Expr& property, Name function, std::span<Expr*> arguments, const Type& wanted);
-  bool push_reference(Expr& e, bool grows = true);                      // true: a package that has to be freed
+  bool push_reference(Expr& e, bool grows = true);  // true: a package that has to be freed
 
   // places.cpp
-  struct Place { int form = 0; Type type; };         // 0 a place, 2 a reference package of its own
+  struct Place {
+    int form = 0;
+    Type type;
+  };  // 0 a place, 2 a reference package of its own
   static bool set_by_call(const Expr& e);
   void assign(Expr& target, Expr& value);
   void assign_top(const Place& place, const Type& from);
@@ -82,7 +86,7 @@ class CodeWriter {
   void push_field_item(Expr& e);
   void set_property(Expr& target, Expr& value);
   Expr* appended(const Expr& target, Expr& value);
-  Expr* hold_value(Expr& e, const Type& type);       // in a hidden variable from here on
+  Expr* hold_value(Expr& e, const Type& type);  // in a hidden variable from here on
   Expr* hold_objects(Expr& e);
   void let_go();
   Type owner(const Expr& e);
@@ -109,7 +113,11 @@ class CodeWriter {
   void check_size(uint32_t line);
 
   // sql_code.cpp
-  struct Cursor { const SqlStatement* declaration = nullptr; Expr* variable = nullptr; bool dynamic = false; };
+  struct Cursor {
+    const SqlStatement* declaration = nullptr;
+    Expr* variable = nullptr;
+    bool dynamic = false;
+  };
   void sql(SqlStatement& s);
   void sql_declare(const SqlStatement& s);
   void sql_select(SqlStatement& s);
@@ -119,7 +127,7 @@ class CodeWriter {
   void sql_execute_staged(SqlStatement& s);
   std::optional<Cursor> find_cursor(Name name, uint32_t line);
   void push_cursor(const Cursor& c);
-  void push_source(const SqlStatement& s, const Cursor& c);        // the transaction or staging area of a cursor
+  void push_source(const SqlStatement& s, const Cursor& c);  // the transaction or staging area of a cursor
   void push_transaction(Expr* named, uint32_t line);
   void push_object(Expr* e, const char* class_name, std::u16string_view what);
   void push_text(Expr* e);
@@ -131,8 +139,14 @@ class CodeWriter {
   uint16_t local_id(const Type& t) { return t.is_class() ? model_.local_id(t) : t.id; }
   Expr* local_variable(const Type& type);
 
-  struct LoopScope { PCode::Label again, out; size_t tries; };
-  struct TryScope { PCode::Label last; bool has_last, in_last; };
+  struct LoopScope {
+    PCode::Label again, out;
+    size_t tries;
+  };
+  struct TryScope {
+    PCode::Label last;
+    bool has_last, in_last;
+  };
 
   Model& model_;
   NameTable& names_;
@@ -143,7 +157,7 @@ class CodeWriter {
   Checker check_;
   Type result_;
   uint32_t base_line_ = 0;
-  bool growing_ = false;                             // a[5].x = 1 makes the structure a[5] if need be
+  bool growing_ = false;  // a[5].x = 1 makes the structure a[5] if need be
   std::vector<LoopScope> loops_;
   std::vector<TryScope> tries_;
   std::vector<Local> named_;                         // every name in the routine's table

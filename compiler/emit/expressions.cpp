@@ -44,15 +44,22 @@ Opcode named(const std::string& name) {
 
 constexpr uint16_t types = type_code_count;
 
-struct FieldRef { uint32_t name; uint16_t slot, none = 0; };
-struct ClassRef { uint32_t name; uint16_t type, none = 0; };
+struct FieldRef {
+  uint32_t name;
+  uint16_t slot, none = 0;
+};
+struct ClassRef {
+  uint32_t name;
+  uint16_t type, none = 0;
+};
 
 }  // namespace
 
 Opcode CodeWriter::opcode(Act act, uint16_t type) {
-  static const char* const names[] = {
-      "ADD_", "SUB_", "MULT_", "DIV_", "POWER_", "NEGATE_", "EQ_", "NE_", "LT_", "LE_", "GT_", "GE_", "ASSIGN_", "INCR_",
-      "DECR_", "ADDASSIGN_", "SUBASSIGN_", "MULTASSIGN_", "ABS_", "MOD_", "MIN_", "MAX_", "COPY_CONST_", "COPY_LVALUE_"};
+  static const char* const names[] = {"ADD_",    "SUB_",  "MULT_", "DIV_",       "POWER_",      "NEGATE_",
+                                      "EQ_",     "NE_",   "LT_",   "LE_",        "GT_",         "GE_",
+                                      "ASSIGN_", "INCR_", "DECR_", "ADDASSIGN_", "SUBASSIGN_",  "MULTASSIGN_",
+                                      "ABS_",    "MOD_",  "MIN_",  "MAX_",       "COPY_CONST_", "COPY_LVALUE_"};
   static const auto table = [] {
     std::array<std::array<Opcode, types>, size_t(Act::count)> t;
     for (size_t a = 0; a < t.size(); ++a)
@@ -92,7 +99,7 @@ CodeWriter::Hold CodeWriter::push(Expr& e, const Type& want) {
   if (e.constant) {
     Constant c = *e.constant;
     Type exact = want;
-    exact.places = Type(want.id).places;                        // only storing rounds
+    exact.places = Type(want.id).places;  // only storing rounds
     if (!want.is_any() && !want.is_void()) check_.convert(c, exact);
     return convert(c.type, want, constant(c));
   }
@@ -126,9 +133,10 @@ CodeWriter::Hold CodeWriter::raw(Expr& e) {
     case Expr::self: code_.add(SM_PUSH_THIS); return e.type.structure ? Hold::variable : Hold::word;
     case Expr::parent: code_.add(SM_PUSH_PARENT); return e.type.structure ? Hold::variable : Hold::word;
     case Expr::ancestor: code_.add(SM_PUSH_THIS); return Hold::word;
-    case Expr::member: return e.binding->kind == Binding::outside_member ? outside(e, "__get_attribute", nullptr) : field(e);
+    case Expr::member:
+      return e.binding->kind == Binding::outside_member ? outside(e, "__get_attribute", nullptr) : field(e);
     case Expr::index: return item(e);
-    case Expr::call: {                                          // within a place, too, it only reads
+    case Expr::call: {  // within a place, too, it only reads
       bool growing = std::exchange(growing_, false);
       Hold hold = e.binding->kind == Binding::in_line ? in_line(e) : call(e);
       growing_ = growing;
@@ -183,7 +191,9 @@ CodeWriter::Hold CodeWriter::constant(const Constant& c) {
 namespace {
 
 // Every kind of variable has the same forms.
-struct Pushes { Opcode plain, dbl, longlong, dec, any, place, reference; };
+struct Pushes {
+  Opcode plain, dbl, longlong, dec, any, place, reference;
+};
 
 const Pushes& pushes(Binding::Kind kind) {
   static const Pushes all[] = {
@@ -202,12 +212,12 @@ const Pushes& pushes(Binding::Kind kind) {
 
 CodeWriter::Hold CodeWriter::variable(const Binding& b, const Type& type) {
   const Pushes& p = pushes(b.kind);
-  Opcode op = type.is_array                ? p.plain
-              : type.id == type_double     ? p.dbl
-              : type.id == type_longlong   ? p.longlong
-              : type.id == type_decimal    ? p.dec
-              : type.id == type_any        ? p.any
-                                           : p.plain;
+  Opcode op = type.is_array              ? p.plain
+              : type.id == type_double   ? p.dbl
+              : type.id == type_longlong ? p.longlong
+              : type.id == type_decimal  ? p.dec
+              : type.id == type_any      ? p.any
+                                         : p.plain;
   code_.add(op, b.index);
   if (op == p.any) return Hold::temporary;
   return type.on_heap() || type.structure ? Hold::variable : Hold::word;
@@ -226,12 +236,12 @@ CodeWriter::Hold CodeWriter::field(Expr& e) {
   if (f.get) return property_value(e);
   receiver(e.kind == Expr::member ? e.left : nullptr, e.binding->depth);
   code_.add32(SM_PUSH_CONST_REF, code_.record(FieldRef{code_.text(f.name->text), f.slot}, pool_field_ref));
-  Opcode op = f.type.is_array                ? SM_DOT
-              : f.type.id == type_double     ? SM_DOT_DOUBLE
-              : f.type.id == type_longlong   ? SM_DOT_LONGLONG
-              : f.type.id == type_decimal    ? SM_DOT_DEC
-              : f.type.id == type_any        ? SM_DOT_ANY
-                                             : SM_DOT;
+  Opcode op = f.type.is_array              ? SM_DOT
+              : f.type.id == type_double   ? SM_DOT_DOUBLE
+              : f.type.id == type_longlong ? SM_DOT_LONGLONG
+              : f.type.id == type_decimal  ? SM_DOT_DEC
+              : f.type.id == type_any      ? SM_DOT_ANY
+                                           : SM_DOT;
   code_.add(op, 0);
   if (op == SM_DOT_ANY) return Hold::temporary;
   return f.type.on_heap() || f.type.structure ? Hold::variable : Hold::word;
@@ -291,8 +301,7 @@ CodeWriter::Hold CodeWriter::list(Expr& e, const Type* want) {
   if (bounded)
     code_.add(SM_BUILD_BOUNDED_ARRAYLIST, local_id(item), node_flags(item), e.items.size(), want->bounds[0].upper,
               want->bounds[0].upper >> 16);
-  else
-    code_.add(SM_BUILD_UNBOUNDED_ARRAYLIST, local_id(item), node_flags(item), e.items.size());
+  else code_.add(SM_BUILD_UNBOUNDED_ARRAYLIST, local_id(item), node_flags(item), e.items.size());
   if (!want || bounded || want->is_any() || want->is_void()) return Hold::temporary;
   if (want->structure && !want->is_array) {
     code_.add(SM_CNV_ANY_TO_OBJECT, 1, local_id(*want));
@@ -338,7 +347,8 @@ CodeWriter::Hold CodeWriter::convert(const Type& from, const Type& to, Hold hold
 void CodeWriter::array_bounds(const Type& a) {
   if (a.bounds.size() == 1 && a.bounds[0].lower == 1) return;
   for (size_t i = a.bounds.size(); i-- > 0;)
-    code_.add(SM_ARRAY_BOUND_INFO, a.bounds[i].lower, a.bounds[i].lower >> 16, a.bounds[i].upper, a.bounds[i].upper >> 16);
+    code_.add(SM_ARRAY_BOUND_INFO, a.bounds[i].lower, a.bounds[i].lower >> 16, a.bounds[i].upper,
+              a.bounds[i].upper >> 16);
 }
 
 CodeWriter::Hold CodeWriter::convert_array(const Type& from, const Type& to, Hold hold) {
@@ -347,7 +357,7 @@ CodeWriter::Hold CodeWriter::convert_array(const Type& from, const Type& to, Hol
     code_.add(SM_CNV_CHARARRAY_TO_STRING, 1);
     return convert(type_string, to, Hold::temporary);
   }
-  if (!from.is_any() && !from.is_array) {                       // a text to an array of characters
+  if (!from.is_any() && !from.is_array) {  // a text to an array of characters
     if (to.bounds.size() != 1) {
       code_.add(SM_CNV_STRING_TO_CHARARRAY, 1, hold == Hold::temporary);
       Type row = to;
@@ -356,7 +366,7 @@ CodeWriter::Hold CodeWriter::convert_array(const Type& from, const Type& to, Hol
     } else {
       code_.add(SM_ARRAY_BOUND_INFO, to.bounds[0].lower, to.bounds[0].lower >> 16, to.bounds[0].upper,
                 to.bounds[0].upper >> 16);
-      code_.add(SM_CNV_STRING_TO_BOUNDED_CHARARRAY, 3, hold == Hold::temporary);      // below the two bounds
+      code_.add(SM_CNV_STRING_TO_BOUNDED_CHARARRAY, 3, hold == Hold::temporary);  // below the two bounds
     }
     return Hold::temporary;
   }
@@ -364,9 +374,10 @@ CodeWriter::Hold CodeWriter::convert_array(const Type& from, const Type& to, Hol
   if (from.is_array && from.same_class(to) && std::ranges::equal(from.bounds, to.bounds, equal)) return hold;
   uint16_t type = local_id(to.item());
   if (to.bounds.empty()) {
-    code_.add(from.is_any()           ? SM_TRANSFORM_ANY_TO_UNBOUNDED
-              : from.bounds.empty()   ? SM_TRANSFORM_UNBOUNDED_TO_UNBOUNDED
-                                      : SM_TRANSFORM_BOUNDED_TO_UNBOUNDED, type);
+    code_.add(from.is_any()         ? SM_TRANSFORM_ANY_TO_UNBOUNDED
+              : from.bounds.empty() ? SM_TRANSFORM_UNBOUNDED_TO_UNBOUNDED
+                                    : SM_TRANSFORM_BOUNDED_TO_UNBOUNDED,
+              type);
     return Hold::temporary;
   }
   array_bounds(to);
@@ -422,8 +433,10 @@ CodeWriter::Hold CodeWriter::compare(Expr& e) {
   bool right = push(*e.right, any ? b : common) == Hold::temporary;
   bool equal = e.op == Op::equal;
   if (common.is_array) code_.add(equal ? SM_EQ_ARRAY : SM_NE_ARRAY);
-  else if (common.enumerated) code_.add(equal ? SM_EQ_ENUM : e.op == Op::not_equal ? SM_NE_ENUM
-                                        : opcode(Act(int(Act::equal) + int(e.op) - int(Op::equal)), type_integer));
+  else if (common.enumerated)
+    code_.add(equal                   ? SM_EQ_ENUM
+              : e.op == Op::not_equal ? SM_NE_ENUM
+                                      : opcode(Act(int(Act::equal) + int(e.op) - int(Op::equal)), type_integer));
   else if (common.is_class()) code_.add(equal ? SM_EQ_OBINST : SM_NE_OBINST);
   else if (common.id == type_objhandle) code_.add(equal ? SM_EQ_ULONG : SM_NE_ULONG);
   else {
@@ -445,7 +458,7 @@ CodeWriter::Hold CodeWriter::in_line(Expr& e) {
     case InLine::text: {
       Hold hold = push(first, type_string);
       code_.add(f.op, hold == Hold::temporary);
-      if (f.op == SM_ASC) code_.add(SM_CNV_INT_TO_UINT, 1);   // the instruction's number has a sign, the function's none
+      if (f.op == SM_ASC) code_.add(SM_CNV_INT_TO_UINT, 1);  // the instruction's number has a sign, the function's none
       return f.result == type_string ? Hold::temporary : Hold::word;
     }
     case InLine::own_type:
@@ -478,7 +491,8 @@ CodeWriter::Hold CodeWriter::in_line(Expr& e) {
     case InLine::bound: {
       if (const Field* property = property_of(first))
         if (Name function = f.op == SM_UPPERBOUND ? property->upper_bound : property->lower_bound)
-          if (getter(first, function, e.items.subspan(1))) return property_call(first, function, e.items.subspan(1), e.type);
+          if (getter(first, function, e.items.subspan(1)))
+            return property_call(first, function, e.items.subspan(1), e.type);
       Hold hold = push(first, first.type);
       if (e.items.size() == 2) push(*e.items[1], type_integer);
       code_.add(f.op, e.items.size(), hold == Hold::temporary);

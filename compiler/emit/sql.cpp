@@ -6,17 +6,24 @@ namespace kx::compiler {
 
 void CodeWriter::sql(SqlStatement& s) {
   using Kind = SqlStatement::Kind;
+  // clang-format off
   static const struct { Kind kind; Opcode op; } simple[] = {
       {Kind::connect, SM_DBSTART}, {Kind::disconnect, SM_DBSTOP}, {Kind::commit, SM_DBCOMMIT}, {Kind::rollback, SM_DBROLLBACK}};
+  // clang-format on
   for (auto& x : simple)
     if (x.kind == s.kind) {
       push_transaction(s.transaction, s.place.line);
       return code_.add(x.op);
     }
   switch (s.kind) {
-    case Kind::declare_cursor: case Kind::declare_procedure: return sql_declare(s);
-    case Kind::select: case Kind::select_blob: return sql_select(s);
-    case Kind::insert: case Kind::update: case Kind::remove: case Kind::update_blob: return sql_change(s);
+    case Kind::declare_cursor:
+    case Kind::declare_procedure: return sql_declare(s);
+    case Kind::select:
+    case Kind::select_blob: return sql_select(s);
+    case Kind::insert:
+    case Kind::update:
+    case Kind::remove:
+    case Kind::update_blob: return sql_change(s);
     case Kind::execute_immediate:
       push_text(s.source);
       push_transaction(s.transaction, s.place.line);
@@ -61,7 +68,8 @@ uint32_t add_text_record(ConstPool& group, const SqlStatement& s, SqlRecord r) {
   r.text = add_text(group, s.text) | pool_of_group;
   r.inputs = uint16_t(s.markers.size() / 2);
   if (!s.markers.empty())
-    r.markers = sql_constant(group, s.markers.data(), pool_u16_list, s.markers.size_bytes(), uint16_t(s.markers.size()));
+    r.markers =
+        sql_constant(group, s.markers.data(), pool_u16_list, s.markers.size_bytes(), uint16_t(s.markers.size()));
   return add_record(group, r);
 }
 
@@ -129,10 +137,10 @@ void CodeWriter::sql_change(SqlStatement& s) {
     push_transaction(s.transaction, s.place.line);
   }
   uint32_t record = add_text_record(group_, s, {});
-  Opcode op = blob                                  ? SM_DBUPDATEBLOB
-              : s.kind == SqlStatement::insert      ? SM_DBINSERT
-              : s.kind == SqlStatement::update      ? (cursor ? SM_DBUPDATEWITHCURS : SM_DBUPDATE)
-                                                    : (cursor ? SM_DBDELETEWITHCURS : SM_DBDELETE);
+  Opcode op = blob                             ? SM_DBUPDATEBLOB
+              : s.kind == SqlStatement::insert ? SM_DBINSERT
+              : s.kind == SqlStatement::update ? (cursor ? SM_DBUPDATEWITHCURS : SM_DBUPDATE)
+                                               : (cursor ? SM_DBDELETEWITHCURS : SM_DBDELETE);
   code_.add32(op, record, in - blob);
 }
 
@@ -170,13 +178,15 @@ void CodeWriter::push_source(const SqlStatement& s, const Cursor& c) {
 void CodeWriter::sql_open(SqlStatement& s, const Cursor& c) {
   bool procedure = c.declaration->kind == SqlStatement::declare_procedure;
   if (procedure != (s.kind == SqlStatement::execute)) {
-    errors_.add(s.place.line, procedure ? u"'%s' is a procedure: 'execute' runs it" : u"'%s' is a cursor: 'open' opens it",
+    errors_.add(s.place.line,
+                procedure ? u"'%s' is a procedure: 'execute' runs it" : u"'%s' is a cursor: 'open' opens it",
                 s.cursor->text);
     return;
   }
   if (!c.dynamic) {
     if (!s.inputs.empty() || s.descriptor) {
-      errors_.add(s.place.line, u"'%s' takes its values from its declaration, so 'using' has no meaning here", s.cursor->text);
+      errors_.add(s.place.line, u"'%s' takes its values from its declaration, so 'using' has no meaning here",
+                  s.cursor->text);
       return;
     }
     push_cursor(c);
@@ -260,7 +270,8 @@ bool CodeWriter::fits_a_column(const Expr& e) {
 
 uint16_t CodeWriter::push_inputs(std::span<HostVariable> inputs) {
   for (HostVariable& v : inputs) {
-    if (v.indicator) errors_.add(v.indicator->place.line, u"only variables after 'into' have an indicator: use setnull()");
+    if (v.indicator)
+      errors_.add(v.indicator->place.line, u"only variables after 'into' have an indicator: use setnull()");
     if (check_.value(v.value).known() && fits_a_column(*v.value)) push(*v.value, v.value->type);
   }
   return uint16_t(inputs.size());

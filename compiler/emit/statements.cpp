@@ -3,9 +3,9 @@
 
 namespace kx::compiler {
 
-CodeWriter::CodeWriter(Model& model, NameTable& names, Arena& arena, Errors& errors, Routine& routine,
-                       ConstPool& group)
-    : model_(model), names_(names), arena_(arena), errors_(errors), group_(group), code_(routine), check_(model, names, arena, errors) {}
+CodeWriter::CodeWriter(Model& model, NameTable& names, Arena& arena, Errors& errors, Routine& routine, ConstPool& group)
+    : model_(model), names_(names), arena_(arena), errors_(errors), group_(group), code_(routine),
+      check_(model, names, arena, errors) {}
 
 void CodeWriter::script(const Script& s, std::span<const Argument> parameters, const Type& result, uint32_t base_line) {
   base_line_ = base_line;
@@ -19,17 +19,16 @@ void CodeWriter::script(const Script& s, std::span<const Argument> parameters, c
     const Argument& a = parameters[i];
     if (a.mode == Parameter::open_list) continue;
     Local v;
-    v.name = i < h.parameters.size() ? h.parameters[i].name : a.name;     // events without a list: as declared
+    v.name = i < h.parameters.size() ? h.parameters[i].name : a.name;  // events without a list: as declared
     v.type = i < h.parameters.size() ? unless_lost(a.type, h.parameters[i].type) : a.type;
     Type stored = a.type;
-    if (a.mode == Parameter::by_value && a.type.id == type_decimal && i < h.parameters.size())     // not in the prototype
+    if (a.mode == Parameter::by_value && a.type.id == type_decimal && i < h.parameters.size())  // not in the prototype
       stored.places = check_.declared(h.parameters[i].type, {}).places;
     v.reference = a.mode == Parameter::by_reference;
     v.readonly = a.mode == Parameter::readonly;
     v.parameter = true;
     uint16_t mode = v.reference ? mode_reference : v.readonly ? mode_readonly : 0;
-    if (v.name && check_.find_local(v.name))
-      errors_.add(h.place.line, u"there are two parameters '%s'", v.name->text);
+    if (v.name && check_.find_local(v.name)) errors_.add(h.place.line, u"there are two parameters '%s'", v.name->text);
     v.index = code_.variable(v.name ? v.name->text : u"\1p" + std::u16string(1, char16_t(u'0' + i)), stored,
                              local_id(a.type), mode);
     check_.locals.push_back(v);
@@ -42,7 +41,8 @@ void CodeWriter::script(const Script& s, std::span<const Argument> parameters, c
 }
 
 void CodeWriter::check_size(uint32_t line) {
-  if (code_.has_too_many_variables()) errors_.add(line, u"this script has more than %u variables: split it", most_names);
+  if (code_.has_too_many_variables())
+    errors_.add(line, u"this script has more than %u variables: split it", most_names);
   else if (!code_.finish()) errors_.add(line, u"this script is too long: split it");
 }
 
@@ -93,7 +93,8 @@ void CodeWriter::statement(Statement& s) {
         return;
       }
       if (!a.combined) {
-        if (check_.value_for(a.value, target->type, u"'" + (target->name ? target->name->text : std::u16string(u"this item")) + u"'"))
+        if (check_.value_for(a.value, target->type,
+                             u"'" + (target->name ? target->name->text : std::u16string(u"this item")) + u"'"))
           assign(*target, *a.value);
         return;
       }
@@ -101,7 +102,9 @@ void CodeWriter::statement(Statement& s) {
       Type type = check_.value(sum);
       if (!type.known()) return;
       if (check_.fits(type, target->type)) combine(*target, *sum);
-      else errors_.add(s.line, u"the result is %s, which %s can't take", check_.type_text(type), check_.type_text(target->type));
+      else
+        errors_.add(s.line, u"the result is %s, which %s can't take", check_.type_text(type),
+                    check_.type_text(target->type));
       return;
     }
     case Statement::step: {
@@ -109,7 +112,8 @@ void CodeWriter::statement(Statement& s) {
       if (!check_.target(a.target)) return;
       const Type& t = a.target->type;
       if (!t.is_numeric() && !t.is_any()) {
-        errors_.add(s.line, u"only numbers can be counted %s, but this is %s", a.down ? u"down" : u"up", check_.type_text(t));
+        errors_.add(s.line, u"only numbers can be counted %s, but this is %s", a.down ? u"down" : u"up",
+                    check_.type_text(t));
       } else if (set_by_call(*a.target)) {
         Expr* sum = operation(a.down ? Op::subtract : Op::add, *a.target, *check_.number(a.target->place, 1));
         check_.value(sum);
@@ -122,7 +126,8 @@ void CodeWriter::statement(Statement& s) {
     case Statement::choice: return choice(static_cast<Choice&>(s));
     case Statement::loop: return loop(static_cast<Loop&>(s));
     case Statement::count: return count(static_cast<Count&>(s));
-    case Statement::leave: case Statement::next: return leave(s);
+    case Statement::leave:
+    case Statement::next: return leave(s);
     case Statement::give: return give(static_cast<Give&>(s));
     case Statement::attempt: return attempt(static_cast<Attempt&>(s));
     case Statement::raise: {
@@ -166,8 +171,10 @@ uint16_t CodeWriter::new_variable(Name name, const Type& type) {
 
 bool CodeWriter::add_local(const Variable& v, const Type& type) {
   if (const Local* old = check_.find_local(v.name)) {
-    errors_.add(v.place.line, old->parameter ? u"'%s' is a parameter of this script already"
-                                                              : u"'%s' is declared in this script already", v.name->text);
+    errors_.add(
+        v.place.line,
+        old->parameter ? u"'%s' is a parameter of this script already" : u"'%s' is declared in this script already",
+        v.name->text);
     return false;
   }
   Local local{v.name, type, 0, false, false, false, {}};
@@ -261,7 +268,8 @@ bool CodeWriter::check_count(Count& s, Type& range) {
 // The last value less one step, in a type that is wide enough for it.
 Expr* CodeWriter::last_but_one(Expr& last, Expr& by, const Type& range) {
   if (range.is_whole() && last.constant && by.constant) {
-    const Constant wide{.type = type_longlong, .whole = int64_t(uint64_t(last.constant->whole) - uint64_t(by.constant->whole))};
+    const Constant wide{.type = type_longlong,
+                        .whole = int64_t(uint64_t(last.constant->whole) - uint64_t(by.constant->whole))};
     Constant narrow = wide;
     check_.convert(narrow, range);
     return check_.literal(by.place, narrow.whole == wide.whole ? narrow : wide);
@@ -400,7 +408,7 @@ void CodeWriter::attempt(Attempt& s) {
     }
     if (c.name) check_.locals.push_back(variable);
     block(c.body);
-    if (c.name) check_.locals[locals].name = nullptr;           // known in its clause only
+    if (c.name) check_.locals[locals].name = nullptr;  // known in its clause only
     code_.jump(SM_JUMP, last);
     code_.place(next);
   }

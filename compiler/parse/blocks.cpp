@@ -15,8 +15,8 @@ struct Opening {
   bool is(int i, std::u16string_view text) const { return i < count && words[i].name && words[i].name->text == text; }
   // The size in decimal(2) is no word.
   void add(const Token& t) {
-    const bool size = t.kind == Tok::close_round && count >= 2 &&
-                      kind(count - 1) == Tok::whole && kind(count - 2) == Tok::open_round;
+    const bool size =
+        t.kind == Tok::close_round && count >= 2 && kind(count - 1) == Tok::whole && kind(count - 2) == Tok::open_round;
     if (size) count -= 2;
     else if (count < 5) words[count++] = t;
   }
@@ -61,9 +61,12 @@ bool closes(const Opening& s, SourceKind kind) {
   if (s.kind(0) != Tok::kw_end) return false;
   switch (kind) {
     case SourceKind::forward: return s.is(1, u"forward");
-    case SourceKind::variables: case SourceKind::instance_variables: return s.is(1, u"variables");
-    case SourceKind::external_prototypes: case SourceKind::forward_prototypes: return s.is(1, u"prototypes");
-    case SourceKind::type: case SourceKind::continuation: return s.is(1, u"type");
+    case SourceKind::variables:
+    case SourceKind::instance_variables: return s.is(1, u"variables");
+    case SourceKind::external_prototypes:
+    case SourceKind::forward_prototypes: return s.is(1, u"prototypes");
+    case SourceKind::type:
+    case SourceKind::continuation: return s.is(1, u"type");
     case SourceKind::script: return s.is(1, u"function") || s.is(1, u"subroutine") || s.is(1, u"event");
   }
   return false;
@@ -97,8 +100,7 @@ class Splitter {
         continue;
       }
       Opening s;
-      for (; t.kind != Tok::end && t.kind != Tok::line_end && t.kind != Tok::semicolon; t = scanner_.next())
-        s.add(t);
+      for (; t.kind != Tok::end && t.kind != Tok::line_end && t.kind != Tok::semicolon; t = scanner_.next()) s.add(t);
       statement(s);
     }
     finish();

@@ -42,7 +42,8 @@ Bounds Parser::bounds() {
     ArrayBound dimension{1, bound()};
     if (accept_word(u"to")) dimension = {dimension.upper, bound()};
     if (dimension.lower > dimension.upper)
-      stop(last_line_, u"the bounds %d to %d hold nothing: the greater one stands last", dimension.lower, dimension.upper);
+      stop(last_line_, u"the bounds %d to %d hold nothing: the greater one stands last", dimension.lower,
+           dimension.upper);
     items *= dimension.extent();
     if (items > max_items) stop(last_line_, u"this array has more than %llu items", max_items);
     list.push_back(dimension);
@@ -95,11 +96,13 @@ bool Parser::declared_statement(Variable& v) {
 
 // private, protectedwrite, constant ... in front of a field
 bool Parser::field_modifier(Variable& v) {
+  // clang-format off
   static const struct { const char16_t* word; uint8_t Variable::* part; uint8_t value; } words[] = {
       {u"public", &Variable::access, 0}, {u"private", &Variable::access, 1}, {u"protected", &Variable::access, 2},
       {u"privateread", &Variable::read, 1}, {u"protectedread", &Variable::read, 2}, {u"systemread", &Variable::read, 3},
       {u"privatewrite", &Variable::write, 1}, {u"protectedwrite", &Variable::write, 2},
       {u"systemwrite", &Variable::write, 3}};
+  // clang-format on
   if (accept(Tok::kw_constant)) return v.constant = true;
   if (!at(Tok::name) || (look(1).kind != Tok::name && look(1).kind != Tok::kw_constant)) return false;
   for (auto& w : words)
@@ -336,7 +339,8 @@ TypeDeclaration* Parser::type_declaration() {
 }
 
 void Parser::type_line(TypeDeclaration& type, Variable& section, std::vector<Variable>& fields,
-                       std::vector<Property>& properties, std::vector<Prototype>& events, std::vector<EnumItem>& items) {
+                       std::vector<Property>& properties, std::vector<Prototype>& events,
+                       std::vector<EnumItem>& items) {
   if (type.enumerated) {
     do {
       EnumItem item{place(), need_name(u"the name of a value"), nullptr};

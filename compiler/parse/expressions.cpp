@@ -133,8 +133,12 @@ Expr* Parser::power() {
 Expr* Parser::operand() {
   Place p = place();
   switch (look().kind) {
-    case Tok::whole: case Tok::decimal: case Tok::real: case Tok::text: case Tok::kw_true: case Tok::kw_false:
-      return suffixes(literal());
+    case Tok::whole:
+    case Tok::decimal:
+    case Tok::real:
+    case Tok::text:
+    case Tok::kw_true:
+    case Tok::kw_false: return suffixes(literal());
     case Tok::kw_this: take(); return suffixes(node(Expr::self, p));
     case Tok::kw_parent: take(); return suffixes(node(Expr::parent, p));
     case Tok::kw_create: return suffixes(creation());
@@ -161,7 +165,7 @@ Expr* Parser::operand() {
       return measured(e);
     }
     case Tok::name: break;
-    case Tok::kw_end:   // an enumerated value, as in drag(end)
+    case Tok::kw_end:  // an enumerated value, as in drag(end)
       if (look(1).kind == Tok::close_round || look(1).kind == Tok::comma) break;
       [[fallthrough]];
     default: expected(u"an expression");
@@ -198,7 +202,10 @@ Expr* Parser::member(Expr* object) {
   take();
   uint8_t flags = 0;
   for (;; take()) {
-    uint8_t flag = at(Tok::kw_event) ? call_event : at_word(u"post") ? call_post : at_word(u"dynamic") ? call_dynamic : 0;
+    uint8_t flag = at(Tok::kw_event)     ? call_event
+                   : at_word(u"post")    ? call_post
+                   : at_word(u"dynamic") ? call_dynamic
+                                         : 0;
     if (!flag || !look(1).name) break;
     flags |= flag;
   }
@@ -269,9 +276,7 @@ Expr* Parser::literal() {
       c->type = type_string;
       c->text = text_literal(t);
       break;
-    default:
-      c->type = type_boolean;
-      c->whole = t.kind == Tok::kw_true;
+    default: c->type = type_boolean; c->whole = t.kind == Tok::kw_true;
   }
   e->type = c->type;
   e->constant = c;
@@ -282,7 +287,9 @@ Expr* Parser::literal() {
 Expr* Parser::reference() {
   if (!at(Tok::name) && !at(Tok::kw_this) && !at(Tok::kw_parent)) expected(u"the name of a variable after ':'");
   Token t = take();
-  Expr* e = node(t.kind == Tok::kw_this ? Expr::self : t.kind == Tok::kw_parent ? Expr::parent : Expr::named,
+  Expr* e = node(t.kind == Tok::kw_this     ? Expr::self
+                 : t.kind == Tok::kw_parent ? Expr::parent
+                                            : Expr::named,
                  {t.line, t.at});
   e->name = t.kind == Tok::name ? t.name : nullptr;
   for (uint32_t stop = t.stop(); look().at == stop;) {

@@ -105,7 +105,8 @@ void Parser::need_word(const char16_t* word) {
 Name Parser::need_name(const char16_t* wanted) {
   if (at(Tok::name)) return take().name;
   if (is_keyword(look().kind))
-    stop(look().line, u"expected %s but found %s, which is a word of the language and can't be a name", wanted, found());
+    stop(look().line, u"expected %s but found %s, which is a word of the language and can't be a name", wanted,
+         found());
   expected(wanted);
 }
 

@@ -15,18 +15,21 @@ class Parser {
 
   // One for each kind of piece; each reads to the end of the text. A null result has been reported.
   TypeDeclaration* type_declaration();
-  std::span<Variable> variables();                   // global, shared and instance variables
+  std::span<Variable> variables();  // global, shared and instance variables
   std::span<Prototype> prototypes(bool external);
   Script* script(bool with_body);
-  Statement* statements();                           // without a header
+  Statement* statements();  // without a header
   // A single expression, and nothing after it.
   Expr* single_expression();
   // One `declare ... cursor` or `declare ... procedure`, as it was written.
   SqlStatement* sql_declaration();
 
  private:
-  struct Stop {};                                    // thrown after an error, caught where reading can go on
-  struct Open { const char16_t* what; uint32_t line; };
+  struct Stop {};  // thrown after an error, caught where reading can go on
+  struct Open {
+    const char16_t* what;
+    uint32_t line;
+  };
   // Counts what is read inside each other, and stops before the stack is used up.
   struct Nesting {
     explicit Nesting(Parser&);
@@ -76,7 +79,7 @@ class Parser {
   Expr* member(Expr* object);
   Expr* creation();
   Expr* literal();
-  Expr* reference();                                 // a variable, field or item, for SQL
+  Expr* reference();  // a variable, field or item, for SQL
   std::span<Expr*> arguments(Tok close, const char16_t* wanted);
   Expr* node(Expr::Kind kind, Place place);
   Expr* measured(Expr* e);
@@ -111,7 +114,7 @@ class Parser {
   void field(Variable&);
   void variable_list(std::vector<Variable>& list, const Variable& modifiers);
   bool field_modifier(Variable& modifiers);
-  bool declared_statement(Variable& cursor);   // `declare NAME cursor ...` among fields and variables
+  bool declared_statement(Variable& cursor);  // `declare NAME cursor ...` among fields and variables
   void type_line(TypeDeclaration& type, Variable& section, std::vector<Variable>&, std::vector<Property>&,
                  std::vector<Prototype>&, std::vector<EnumItem>&);
   Prototype event_line();
@@ -131,12 +134,12 @@ class Parser {
   Errors& errors_;
   Arena& arena_;
   Scanner scanner_;
-  Token ahead_[8];                                   // words already read
+  Token ahead_[8];  // words already read
   int first_ = 0, count_ = 0;
   int depth_ = 0;
-  uint32_t last_line_ = 0;                           // of the word taken last
-  Name declaring_ = nullptr;                         // the function, event or type whose line is being read
-  std::vector<Open> open_;                           // blocks around the current statement
+  uint32_t last_line_ = 0;    // of the word taken last
+  Name declaring_ = nullptr;  // the function, event or type whose line is being read
+  std::vector<Open> open_;    // blocks around the current statement
 };
 
 }  // namespace kx::compiler

@@ -7,14 +7,14 @@ namespace kx::compiler {
 
 namespace {
 
-const char* const keywords[] = {
-    "and", "catch", "constant", "continue", "create", "destroy", "else", "elseif", "end", "event", "exit",
-    "false", "finally", "for", "function", "halt", "if", "not", "or", "parent", "return", "select",
-    "subroutine", "super", "then", "this", "throw", "true", "try", "while"};
+const char* const keywords[] = {"and",  "catch", "constant", "continue", "create",  "destroy", "else",       "elseif",
+                                "end",  "event", "exit",     "false",    "finally", "for",     "function",   "halt",
+                                "if",   "not",   "or",       "parent",   "return",  "select",  "subroutine", "super",
+                                "then", "this",  "throw",    "true",     "try",     "while"};
 
-const char* const sql_words[] = {
-    "connect", "disconnect", "commit", "rollback", "select", "selectblob", "insert", "update", "updateblob", "delete",
-    "declare", "open", "close", "fetch", "execute", "prepare", "describe"};
+const char* const sql_words[] = {"connect", "disconnect", "commit",     "rollback", "select",  "selectblob",
+                                 "insert",  "update",     "updateblob", "delete",   "declare", "open",
+                                 "close",   "fetch",      "execute",    "prepare",  "describe"};
 
 bool is_letter(char16_t c) { return unsigned((c | 0x20) - u'a') < 26; }
 bool is_digit(char16_t c) { return unsigned(c - u'0') < 10; }
@@ -192,15 +192,20 @@ void Scanner::scan_text(Token& t) {
 }
 
 void Scanner::scan_sign(Token& t) {
-  static const struct { char16_t first, second; Tok kind; } pairs[] = {
-      {u'<', u'>', Tok::not_equal}, {u'<', u'=', Tok::less_equal}, {u'>', u'=', Tok::greater_equal},
-      {u'+', u'=', Tok::add_assign}, {u'-', u'=', Tok::subtract_assign}, {u'*', u'=', Tok::multiply_assign},
-      {u'/', u'=', Tok::divide_assign}, {u'+', u'+', Tok::increment}, {u'-', u'-', Tok::decrement}};
-  static const struct { char16_t sign; Tok kind; } singles[] = {
-      {u'(', Tok::open_round}, {u')', Tok::close_round}, {u',', Tok::comma}, {u'.', Tok::dot}, {u'=', Tok::equal},
-      {u'+', Tok::plus}, {u'-', Tok::minus}, {u'[', Tok::open_square}, {u']', Tok::close_square}, {u'*', Tok::times},
-      {u'/', Tok::divide}, {u'^', Tok::power}, {u'<', Tok::less}, {u'>', Tok::greater}, {u';', Tok::semicolon},
-      {u':', Tok::colon}, {u'{', Tok::open_curly}, {u'}', Tok::close_curly}};
+  static const struct {
+    char16_t first, second;
+    Tok kind;
+  } pairs[] = {{u'<', u'>', Tok::not_equal},     {u'<', u'=', Tok::less_equal},      {u'>', u'=', Tok::greater_equal},
+               {u'+', u'=', Tok::add_assign},    {u'-', u'=', Tok::subtract_assign}, {u'*', u'=', Tok::multiply_assign},
+               {u'/', u'=', Tok::divide_assign}, {u'+', u'+', Tok::increment},       {u'-', u'-', Tok::decrement}};
+  static const struct {
+    char16_t sign;
+    Tok kind;
+  } singles[] = {{u'(', Tok::open_round},   {u')', Tok::close_round}, {u',', Tok::comma},     {u'.', Tok::dot},
+                 {u'=', Tok::equal},        {u'+', Tok::plus},        {u'-', Tok::minus},     {u'[', Tok::open_square},
+                 {u']', Tok::close_square}, {u'*', Tok::times},       {u'/', Tok::divide},    {u'^', Tok::power},
+                 {u'<', Tok::less},         {u'>', Tok::greater},     {u';', Tok::semicolon}, {u':', Tok::colon},
+                 {u'{', Tok::open_curly},   {u'}', Tok::close_curly}};
   char16_t c = text_[at_++], d = look();
   if (c == u'.' && d == u'.' && look(1) == u'.') {
     at_ += 2;
@@ -219,14 +224,14 @@ void Scanner::scan_sign(Token& t) {
       return;
     }
   t.kind = Tok::error;
-  t.problem = c == u'&'                ? u"& carries a statement on to the next line, so nothing may follow it on its own"
+  t.problem = c == u'&' ? u"& carries a statement on to the next line, so nothing may follow it on its own"
               : c == u'!' && d == u'=' ? u"write <> for values that differ"
                                        : u"this character has no meaning here";
 }
 
 std::u16string text_value(std::u16string_view literal, char16_t& bad) {
-  static const char16_t codes[][2] = {{u'n', 10}, {u'r', 13}, {u't', 9}, {u'b', 8}, {u'f', 12}, {u'v', 11},
-                                      {u'~', u'~'}, {u'"', u'"'}, {u'\'', u'\''}};
+  static const char16_t codes[][2] = {{u'n', 10}, {u'r', 13},   {u't', 9},    {u'b', 8},     {u'f', 12},
+                                      {u'v', 11}, {u'~', u'~'}, {u'"', u'"'}, {u'\'', u'\''}};
   bad = 0;
   std::u16string value;
   if (literal.size() < 2) return value;

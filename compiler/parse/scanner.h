@@ -8,6 +8,7 @@
 
 namespace kx::compiler {
 
+// clang-format off
 enum class Tok : uint8_t {
   end,            // of the text
   line_end,
@@ -24,20 +25,21 @@ enum class Tok : uint8_t {
   add_assign, subtract_assign, multiply_assign, divide_assign, increment, decrement,
   open_round, close_round, open_square, close_square, open_curly, close_curly, comma, dot, colon, ellipsis
 };
+// clang-format on
 constexpr bool is_keyword(Tok t) { return t >= Tok::kw_and && t <= Tok::kw_while; }
 
 // A name in lower case. Each text exists once in its table, so names are compared by address.
 struct NameText {
   std::u16string text;
-  Tok kind = Tok::name;       // or the keyword that it is
-  bool sql = false;           // an embedded SQL statement may begin with it
+  Tok kind = Tok::name;  // or the keyword that it is
+  bool sql = false;      // an embedded SQL statement may begin with it
 };
 using Name = const NameText*;
 
 class NameTable {
  public:
   NameTable();
-  Name find(std::u16string_view text);   // in any letter case
+  Name find(std::u16string_view text);  // in any letter case
   Name find(const char* ascii);
 
  private:
@@ -50,9 +52,9 @@ struct Token {
   Tok kind = Tok::end;
   bool after_blank = false;
   uint32_t line = 1;
-  uint32_t at = 0, length = 0;           // characters from the start of the text
-  Name name = nullptr;                   // of names and keywords
-  const char16_t* problem = nullptr;     // of errors
+  uint32_t at = 0, length = 0;        // characters from the start of the text
+  Name name = nullptr;                // of names and keywords
+  const char16_t* problem = nullptr;  // of errors
   uint32_t stop() const { return at + length; }
 };
 

@@ -51,7 +51,7 @@ class SqlReader {
   SqlStatement& s_;
   std::u16string_view text_;
   uint32_t at_ = 0, line_ = 1;
-  int depth_ = 0;                        // of round brackets
+  int depth_ = 0;  // of round brackets
   std::u16string out_;
   std::vector<uint16_t> markers_;
   std::vector<HostVariable> inputs_;
@@ -94,6 +94,7 @@ void SqlReader::read() {
 
 // Leaves `at_` behind the ';'.
 void SqlReader::statement() {
+  // clang-format off
   static const struct { const char16_t* word; Kind kind; } words[] = {
       {u"connect", Kind::connect}, {u"disconnect", Kind::disconnect}, {u"commit", Kind::commit},
       {u"rollback", Kind::rollback}, {u"select", Kind::select}, {u"selectblob", Kind::select_blob},
@@ -101,19 +102,23 @@ void SqlReader::statement() {
       {u"updateblob", Kind::update_blob}, {u"declare", Kind::declare_cursor}, {u"open", Kind::open},
       {u"execute", Kind::execute}, {u"fetch", Kind::fetch}, {u"close", Kind::close}, {u"prepare", Kind::prepare},
       {u"describe", Kind::describe}};
+  // clang-format on
   for (auto& w : words)
     if (p_.at_word(w.word)) s_.kind = w.kind;
   switch (s_.kind) {
-    case Kind::select: case Kind::select_blob: case Kind::insert: case Kind::update: case Kind::remove:
-    case Kind::update_blob:
-      to_text();
-      return statement_text(s_.kind == Kind::select || s_.kind == Kind::select_blob);
+    case Kind::select:
+    case Kind::select_blob:
+    case Kind::insert:
+    case Kind::update:
+    case Kind::remove:
+    case Kind::update_blob: to_text(); return statement_text(s_.kind == Kind::select || s_.kind == Kind::select_blob);
     default: break;
   }
   p_.take();
   switch (s_.kind) {
     case Kind::declare_cursor: return declare();
-    case Kind::open: case Kind::execute: return open_or_execute(s_.kind);
+    case Kind::open:
+    case Kind::execute: return open_or_execute(s_.kind);
     case Kind::fetch: return fetch();
     case Kind::prepare: return prepare();
     case Kind::describe: return describe();
@@ -176,9 +181,11 @@ void SqlReader::open_or_execute(Kind kind) {
 }
 
 void SqlReader::fetch() {
+  // clang-format off
   static const struct { const char16_t* word; SqlStatement::Direction direction; } words[] = {
       {u"next", SqlStatement::forward}, {u"first", SqlStatement::first}, {u"last", SqlStatement::last},
       {u"prior", SqlStatement::prior}};
+  // clang-format on
   for (auto& w : words)
     if (p_.at_word(w.word) && p_.look(1).name && !p_.at_word(u"into", 1)) {
       s_.direction = w.direction;
@@ -226,7 +233,7 @@ void SqlReader::declare() {
     if (p_.look(1).kind == Tok::semicolon) s_.staging = p_.reference();
     out_ = u"execute ";
     statement_text(false);
-  } else if (p_.at(Tok::kw_select) || p_.look(1).name) {          // also: with ... select
+  } else if (p_.at(Tok::kw_select) || p_.look(1).name) {  // also: with ... select
     statement_text(false);
   } else {
     s_.staging = p_.reference();
@@ -278,7 +285,7 @@ void SqlReader::word(bool outputs) {
     }
   } else if (depth_ == 0 && same_name(word, u"using") && ends_with_transaction()) {
     return;
-  } else if (same_name(word, u"current") && !s_.cursor) {         // a declaration keeps its own name
+  } else if (same_name(word, u"current") && !s_.cursor) {  // a declaration keeps its own name
     current_of();
   }
   out_ += word;
@@ -338,7 +345,7 @@ void SqlReader::statement_text(bool outputs) {
       if (stop == text_.npos) missing_end();
       while (at_ < stop + 2) step();
       blank();
-    } else if (c == u'&' && (to_words(), p_.look().at > at_)) {     // it only carries the line on
+    } else if (c == u'&' && (to_words(), p_.look().at > at_)) {  // it only carries the line on
       step();
     } else if (c == u':' && look(1) == u':') {
       out_ += u"::";

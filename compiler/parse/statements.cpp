@@ -4,7 +4,7 @@
 namespace kx::compiler {
 
 namespace {
-constexpr size_t max_blocks = 100;       // inside each other
+constexpr size_t max_blocks = 100;  // inside each other
 }
 
 template <class T>
@@ -24,16 +24,18 @@ bool Parser::at_false_end(std::u16string_view what) {
 }
 
 bool Parser::ends_script() {
-  return at(Tok::end) || (at(Tok::kw_end) && (at_word(u"function", 1) || at_word(u"subroutine", 1) || at_word(u"event", 1)));
+  return at(Tok::end) ||
+         (at(Tok::kw_end) && (at_word(u"function", 1) || at_word(u"subroutine", 1) || at_word(u"event", 1)));
 }
 
 // True when the `end` or `else` here belongs to one of the open blocks.
 bool Parser::closes_outer() {
-  const char16_t* const divided = at(Tok::kw_else) || at(Tok::kw_elseif)    ? u"if"
+  const char16_t* const divided = at(Tok::kw_else) || at(Tok::kw_elseif)     ? u"if"
                                   : at(Tok::kw_catch) || at(Tok::kw_finally) ? u"try"
                                                                              : u"";
   return ends_script() || std::ranges::any_of(open_, [&](const Open& o) {
-           return (at(Tok::kw_end) && at_word(o.what, 1)) || at_false_end(o.what) || std::u16string_view(o.what) == divided;
+           return (at(Tok::kw_end) && at_word(o.what, 1)) || at_false_end(o.what) ||
+                  std::u16string_view(o.what) == divided;
          });
 }
 
@@ -43,7 +45,8 @@ bool Parser::ends_body() {
     skip_line_ends();
     if (closes_outer() || (at(Tok::kw_end) && !open_.empty())) return true;
     if (at(Tok::kw_else) || at(Tok::kw_elseif)) errors_.add(look().line, u"%s without an 'if' before it", found());
-    else if (at(Tok::kw_catch) || at(Tok::kw_finally)) errors_.add(look().line, u"%s without a 'try' before it", found());
+    else if (at(Tok::kw_catch) || at(Tok::kw_finally))
+      errors_.add(look().line, u"%s without a 'try' before it", found());
     else if (!at(Tok::kw_end)) return false;
     else errors_.add(look().line, u"%s closes nothing", look(1).name ? u"'end " + look(1).name->text + u"'" : u"'end'");
   }
@@ -257,8 +260,9 @@ Statement* Parser::simple_statement() {
       s->then = simple_statement();
       return s;
     }
-    case Tok::kw_while: case Tok::kw_for: case Tok::kw_try:
-      stop(line, u"%s needs lines of its own, and the 'if' around it an 'end if'", found());
+    case Tok::kw_while:
+    case Tok::kw_for:
+    case Tok::kw_try: stop(line, u"%s needs lines of its own, and the 'if' around it an 'end if'", found());
     case Tok::kw_exit: take(); return statement_node<Leave>(Statement::leave, line);
     case Tok::kw_continue: take(); return statement_node<Leave>(Statement::next, line);
     case Tok::kw_return: {
@@ -285,10 +289,8 @@ Statement* Parser::simple_statement() {
       s->close = accept_word(u"close");
       return s;
     }
-    case Tok::kw_event:
-      stop(line, u"a call of an event names its object: this.event name(...)");
-    case Tok::kw_constant:
-      stop(line, u"constants are declared among the fields of an object, not in a script");
+    case Tok::kw_event: stop(line, u"a call of an event names its object: this.event name(...)");
+    case Tok::kw_constant: stop(line, u"constants are declared among the fields of an object, not in a script");
     default: break;
   }
   if (at_sql()) {
@@ -306,10 +308,16 @@ bool Parser::at_sql() {
   if (!look().name || !look().name->sql) return false;
   if (at(Tok::kw_select)) return true;
   switch (look(1).kind) {
-    case Tok::open_round: case Tok::dot: case Tok::open_square: case Tok::equal: case Tok::add_assign:
-    case Tok::subtract_assign: case Tok::multiply_assign: case Tok::divide_assign: case Tok::increment:
-    case Tok::decrement:
-      return false;
+    case Tok::open_round:
+    case Tok::dot:
+    case Tok::open_square:
+    case Tok::equal:
+    case Tok::add_assign:
+    case Tok::subtract_assign:
+    case Tok::multiply_assign:
+    case Tok::divide_assign:
+    case Tok::increment:
+    case Tok::decrement: return false;
     default: return true;
   }
 }
@@ -318,7 +326,7 @@ bool Parser::at_sql() {
 bool Parser::at_declaration() {
   if (!at(Tok::name)) return false;
   if (look(1).kind == Tok::name) return !(at_word(u"post") || at_word(u"dynamic")) || look(2).kind != Tok::open_round;
-  if (is_keyword(look(1).kind) && look(2).kind == Tok::equal) return true;      // a name that can't be one
+  if (is_keyword(look(1).kind) && look(2).kind == Tok::equal) return true;  // a name that can't be one
   return look(1).kind == Tok::open_round && look(2).kind == Tok::whole && look(3).kind == Tok::close_round &&
          look(4).kind == Tok::name;
 }
@@ -346,7 +354,8 @@ Statement* Parser::assignment_or_call() {
   }
   Op op = Op::add;
   switch (look().kind) {
-    case Tok::increment: case Tok::decrement: {
+    case Tok::increment:
+    case Tok::decrement: {
       Step* s = statement_node<Step>(Statement::step, line);
       s->target = target;
       s->down = take().kind == Tok::decrement;

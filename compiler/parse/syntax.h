@@ -40,13 +40,13 @@ class Arena {
 };
 
 struct Place {
-  uint32_t line = 0, at = 0;        // `at`: characters from the start of the text
+  uint32_t line = 0, at = 0;  // `at`: characters from the start of the text
 };
 
 struct TypeName {
   Place place;
-  Name name = nullptr;              // null when it couldn't be read
-  int size = -1;                    // decimal(2), blob(16)
+  Name name = nullptr;  // null when it couldn't be read
+  int size = -1;        // decimal(2), blob(16)
 };
 
 // `long a`, `long a[]`, `long a[10]`, `long a[0 to 9, 5]`
@@ -58,45 +58,47 @@ struct Bounds {
 // What a constant expression comes to.
 struct Constant {
   Type type;
-  int64_t whole = 0;                // numbers without fraction, booleans, characters, enumerated values
+  int64_t whole = 0;  // numbers without fraction, booleans, characters, enumerated values
   double real = 0;
   Decimal decimal{};
   DateTime date{};
   std::u16string_view text;
 };
 
+// clang-format off
 enum class Op : uint8_t {
   add, subtract, multiply, divide, power,
   equal, not_equal, less, less_equal, greater, greater_equal, both, either
 };
+// clang-format on
 constexpr bool is_comparison(Op op) { return op >= Op::equal && op <= Op::greater_equal; }
 
-enum CallFlag : uint8_t { call_post = 1, call_dynamic = 2, call_event = 4 };   // as the call instructions have them
+enum CallFlag : uint8_t { call_post = 1, call_dynamic = 2, call_event = 4 };  // as the call instructions have them
 
-struct Binding;                     // names.h: what a name or call was found to mean
+struct Binding;  // names.h: what a name or call was found to mean
 
 struct Expr {
   enum Kind : uint8_t {
-    literal,      // constant
-    list,         // {items}
-    named,        // a variable, an enumerated value, or an object
-    self,         // this
+    literal,  // constant
+    list,     // {items}
+    named,    // a variable, an enumerated value, or an object
+    self,     // this
     parent,
-    ancestor,     // super, super(name): only in front of a call
-    member,       // left.name
-    index,        // left[items]
-    call,         // name(items), left.name(items); flags
-    create,       // create name, create using left
-    negate,       // - left
-    invert,       // not left
-    binary        // left op right
+    ancestor,  // super, super(name): only in front of a call
+    member,    // left.name
+    index,     // left[items]
+    call,      // name(items), left.name(items); flags
+    create,    // create name, create using left
+    negate,    // - left
+    invert,    // not left
+    binary     // left op right
   };
   Kind kind = literal;
   Op op = Op::add;
-  uint8_t flags = 0;                // of calls
-  bool calls_out = false;           // other scripts may run while it is evaluated
-  bool checked = false;             // `type` is final
-  uint16_t height = 0;              // of the tree below it
+  uint8_t flags = 0;       // of calls
+  bool calls_out = false;  // other scripts may run while it is evaluated
+  bool checked = false;    // `type` is final
+  uint16_t height = 0;     // of the tree below it
   Place place;
   Name name = nullptr;
   Expr* left = nullptr;
@@ -117,21 +119,24 @@ struct Variable {
   Bounds bounds;
   Expr* value = nullptr;
   // Of fields:
-  uint8_t access = 0, read = 0, write = 0;   // 0 public, 1 private, 2 protected, 3 system
+  uint8_t access = 0, read = 0, write = 0;  // 0 public, 1 private, 2 protected, 3 system
   bool constant = false;
-  Name get = nullptr, set = nullptr;         // functions of a property
-  SqlStatement* sql = nullptr;               // declare ... cursor, declare ... procedure
+  Name get = nullptr, set = nullptr;  // functions of a property
+  SqlStatement* sql = nullptr;        // declare ... cursor, declare ... procedure
 };
 
 struct Statement {
+  // clang-format off
   enum Kind : uint8_t {
     declare, evaluate, assign, step, choice, loop, count, leave, next, give, attempt, raise, destroy, halt, sql
   };
+  // clang-format on
   Kind kind;
   uint32_t line;
-  Statement* after = nullptr;       // the next one of its block
+  Statement* after = nullptr;  // the next one of its block
 };
 
+// clang-format off
 struct Declare : Statement { std::span<Variable> variables; };
 struct Evaluate : Statement { Expr* value; };
 struct Assign : Statement { Expr* target; Expr* value; bool combined; Op op; };          // combined: +=, -=, *=, /=
@@ -148,27 +153,32 @@ struct Destroy : Statement { Expr* value; };
 struct Halt : Statement { bool close; };
 
 struct HostVariable { Expr* value; Expr* indicator; };
+// clang-format on
 
 struct SqlStatement {
+  // clang-format off
   enum Kind : uint8_t {
     connect, disconnect, commit, rollback, select, select_blob, insert, update, remove, update_blob,
     open, execute, fetch, close, execute_immediate, prepare, describe, declare_cursor, declare_procedure
   };
+  // clang-format on
   enum Direction : uint8_t { forward = 0, first = 2, last = 3, prior = 4 };
   Kind kind;
   Place place;
-  std::u16string_view text;                  // for the database, with ? for each input
-  std::span<uint16_t> markers;               // for each input, where its ? begins and ends
+  std::u16string_view text;     // for the database, with ? for each input
+  std::span<uint16_t> markers;  // for each input, where its ? begins and ends
   std::span<HostVariable> inputs, outputs;
-  Expr* transaction = nullptr;               // using T; null is sqlca
-  Name cursor = nullptr;                     // or procedure; of `where current of`, too
-  Expr* staging = nullptr;                   // for sqlsa, prepare sqlsa, execute sqlsa, describe sqlsa
-  Expr* descriptor = nullptr;                // using descriptor sqlda, into sqlda
-  Expr* source = nullptr;                    // the text of prepare and execute immediate
+  Expr* transaction = nullptr;  // using T; null is sqlca
+  Name cursor = nullptr;        // or procedure; of `where current of`, too
+  Expr* staging = nullptr;      // for sqlsa, prepare sqlsa, execute sqlsa, describe sqlsa
+  Expr* descriptor = nullptr;   // using descriptor sqlda, into sqlda
+  Expr* source = nullptr;       // the text of prepare and execute immediate
   Direction direction = forward;
-  std::u16string_view declaration;           // the source of a `declare`
+  std::u16string_view declaration;  // the source of a `declare`
 };
-struct SqlNode : Statement { SqlStatement* sql; };
+struct SqlNode : Statement {
+  SqlStatement* sql;
+};
 
 struct Parameter {
   enum Mode : uint8_t { by_value = 0, by_reference = 1, open_list = 2, readonly = 3 };
@@ -187,7 +197,7 @@ struct Prototype {
   TypeName result;
   std::span<Parameter> parameters;
   std::span<TypeName> throws;
-  Name token = nullptr;                      // the system event it is bound to
+  Name token = nullptr;  // the system event it is bound to
   // Of external functions:
   bool native = false;
   std::u16string_view library, alias;
@@ -204,7 +214,7 @@ struct Property {
   Place place;
   std::span<Name> path;
   Expr* value = nullptr;
-  std::u16string_view source;                // all of it, as it was written
+  std::u16string_view source;  // all of it, as it was written
 };
 
 struct EnumItem {

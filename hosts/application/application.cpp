@@ -72,7 +72,8 @@ void SourceFiles::add(const std::string& path, const std::u16string& library) {
       if (same_name(object_name(other.name), object_name(file.name)) && same_name(other.library, library))
         throw CommandError(path + ": '" + to_utf8(object_name(file.name)) + "' is in " + other.path + ", too");
     if (ob_compiled_entry_name(file.name).empty())
-      throw CommandError(file.path + ": '" + to_utf8(file.name) + "' is no source: a name, then .sra .srw .sru .srm .srs or .srf");
+      throw CommandError(file.path + ": '" + to_utf8(file.name) +
+                         "' is no source: a name, then .sra .srw .sru .srm .srs or .srf");
   }
 }
 

@@ -17,7 +17,7 @@ struct CommandError : std::runtime_error {
 };
 
 using LibraryNames = std::vector<std::u16string>;
-LibraryNames library_names(std::string_view list);         // "app.kxl:more.kxl"
+LibraryNames library_names(std::string_view list);  // "app.kxl:more.kxl"
 
 // A session with these libraries and the built-in classes, in which nothing runs.
 class ApplicationSession {
@@ -39,7 +39,7 @@ class SourceFiles {
     uint32_t line;
     bool warning;
     std::u16string text;
-    std::string message() const;           // FILE:LINE: text
+    std::string message() const;  // FILE:LINE: text
   };
 
   // Sources or bundles (.kxs), to become part of that library.
@@ -47,7 +47,7 @@ class SourceFiles {
   // Whether all is well and in the libraries, which may refer to each other.
   bool compile(const LibraryNames& libraries);
   const std::vector<Error>& errors() const { return errors_; }
-  std::u16string application() const;      // the name of the first one; empty: there is none
+  std::u16string application() const;  // the name of the first one; empty: there is none
 
  private:
   struct File {

@@ -32,7 +32,7 @@ struct Command {
   int (*run)(Words);
 };
 constexpr Command commands[] = {
-    {"compile", compile_command}, {"run", run_command}, {"dump", dump_command}, {"build", build_command},
+    {"compile", compile_command}, {"run", run_command},           {"dump", dump_command}, {"build", build_command},
     {"version", version_command}, {"--version", version_command}, {"help", help_command}, {"--help", help_command}};
 
 }  // namespace

@@ -16,7 +16,7 @@ int run(LibraryNames libraries, const std::u16string& application, Words argumen
   bool machine_code = false;
   for (std::u16string& library : libraries) {
     if (!same_name(entry_extension(library), u".dll")) continue;
-    library = to_utf16(std::filesystem::absolute(to_utf8(library)).string());   // its code lies beside it, not beside kx
+    library = to_utf16(std::filesystem::absolute(to_utf8(library)).string());  // its code lies beside it, not beside kx
     machine_code = true;
   }
   const std::optional<int> status = run_application(libraries, application, joined(arguments), machine_code);
@@ -33,7 +33,8 @@ int run_command(Words words) {
     if (words.size() < 2) throw CommandError("kx run: the name of the application is missing");
     const LibraryNames libraries = library_names(first);
     for (const std::u16string& library : libraries)
-      if (!std::filesystem::exists(to_utf8(library))) throw CommandError(to_utf8(library) + ": there is no such library");
+      if (!std::filesystem::exists(to_utf8(library)))
+        throw CommandError(to_utf8(library) + ": there is no such library");
     return run(libraries, to_utf16(words[1]), words.subspan(2));
   }
   const TemporaryFolder folder;

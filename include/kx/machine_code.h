@@ -2,7 +2,8 @@
 // docs/machine-code.md shows a whole one.
 //
 // Such a library keeps its compiled groups, which declare classes, fields and routines as always. A session that runs
-// machine code asks the module for the tables of each group that it loads, and calls their functions in place of p-code.
+// machine code asks the module for the tables of each group that it loads, and calls their functions in place of
+// p-code.
 #pragma once
 #include <atomic>
 #include <initializer_list>
@@ -10,8 +11,8 @@
 #include "runtime/h/error.h"
 #include "runtime/h/native.h"
 
-// The one symbol that a module exports. It answers the GroupEntry of "_getVtableInfo_NAME@12", NAME being a group's name
-// as ob_sanitize_kx_name writes it, or null. (Such a name can't be a symbol itself: "@" would begin its version.)
+// The one symbol that a module exports. It answers the GroupEntry of "_getVtableInfo_NAME@12", NAME being a group's
+// name as ob_sanitize_kx_name writes it, or null. (Such a name can't be a symbol itself: "@" would begin its version.)
 extern "C" void* kx_module_lookup(const char* entry_name);
 
 namespace kx {
@@ -31,7 +32,7 @@ struct NativeMethodRecord {
 // The class's own functions; it has the ancestor's in all other slots.
 struct NativeClassRecord {
   uint16_t class_id = 0;
-  uint32_t count = 0, first = 0;               // among the group's methods
+  uint32_t count = 0, first = 0;  // among the group's methods
 };
 
 struct TypedefGroupDescriptor {
@@ -40,7 +41,8 @@ struct TypedefGroupDescriptor {
   std::span<const NativeClassRecord> classes;   // every object class of the group, in the order of its directory
 };
 
-// Names a group within the whole process, whatever number it has in a session. A module has a static one for each group.
+// Names a group within the whole process, whatever number it has in a session. A module has a static one for each
+// group.
 struct GroupIndex {
   static constexpr uint32_t unset = 0xFFFFFFFF;
   std::atomic<uint32_t> word{unset};
@@ -59,7 +61,7 @@ class GroupScope {
   ~GroupScope();
   GroupScope(const GroupScope&) = delete;
   GroupScope& operator=(const GroupScope&) = delete;
-  uint16_t group() const;                      // its number in the session, or no_group
+  uint16_t group() const;  // its number in the session, or no_group
 
  protected:
   ObThis* const session_;
@@ -78,10 +80,10 @@ class RoutineFrame : public GroupScope {
   RoutineFrame(ObThis*, const GroupIndex&, std::initializer_list<OBDATA> locals = {});
   ~RoutineFrame();
 
-  uint16_t line = 0;                           // of the script, for the texts of errors
-  OBDATA* variable(uint32_t index);            // parameters first, then locals; null when there is none
-  OB_OBJECT_BASE* self();                      // the object whose routine this is; null after error 2
-  OBDATA& result();                            // of the last call, until the next one
+  uint16_t line = 0;                 // of the script, for the texts of errors
+  OBDATA* variable(uint32_t index);  // parameters first, then locals; null when there is none
+  OB_OBJECT_BASE* self();            // the object whose routine this is; null after error 2
+  OBDATA& result();                  // of the last call, until the next one
 
   // A routine of an object, as its own class has it or as an ancestor does, named as the routine's group names it.
   // Arguments are handed over, unless they are borrowed.
@@ -89,13 +91,13 @@ class RoutineFrame : public GroupScope {
   bool invoke_as(uint16_t class_id, OB_OBJECT_BASE*, uint16_t slot, std::span<OBDATA> arguments = {});
   // A global or built-in function, which has a class but no object.
   bool call(uint16_t class_id, uint16_t slot, std::span<OBDATA> arguments = {});
-  bool create(uint16_t class_id);              // the new object is the result
+  bool create(uint16_t class_id);  // the new object is the result
   // After anything else that can fail or raise an error.
   bool check(bool succeeded = true);
 
   int32_t finish();
   int32_t finish(const OBDATA& value);
-  int32_t error_tail();                        // 1: an exception is on its way; 0: a step has failed
+  int32_t error_tail();  // 1: an exception is on its way; 0: a step has failed
 
  private:
   friend struct FrameChain;
@@ -103,10 +105,10 @@ class RoutineFrame : public GroupScope {
   void keep_result(const OBDATA&);
 
   const ArgumentList arguments_;
-  OT_EXPR_STACK_SLOT* const slots_;            // the object, the last result, the locals
+  OT_EXPR_STACK_SLOT* const slots_;  // the object, the last result, the locals
   const uint32_t slot_count_;
   RoutineFrame* const outer_;
-  const void* const caller_;                   // the interpreter's frame when this one began
+  const void* const caller_;  // the interpreter's frame when this one began
   uint16_t class_id_, prototype_;
   bool failed_ = false;
 };
@@ -120,7 +122,7 @@ int32_t otcg_string_cat(ObThis*, std::u16string_view a, bool a_null, std::u16str
 int32_t otcg_binary_cat(ObThis*, std::span<const uint8_t> a, bool a_null, std::span<const uint8_t> b, bool b_null);
 // A place that only refers to its object holds it from now on. Frames do this for their routine's arguments.
 void otcg_add_object_argument_reference(ObThis*, OBDATA& argument);
-uint16_t otcg_embedded_group(ObThis*, uint16_t group, uint16_t class_id);   // the group that declares the class
+uint16_t otcg_embedded_group(ObThis*, uint16_t group, uint16_t class_id);  // the group that declares the class
 
 // Variables of the running routine as its frame counts them; a reference stands for the place behind it.
 OBDATA* ot_get_local_var(ObThis*, uint32_t index);

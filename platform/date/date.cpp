@@ -60,8 +60,7 @@ bool is_time(int hour, int minute, int second, int64_t microseconds) {
 
 }  // namespace
 
-bool datetime_set(DateTime& result, int year, int month, int day, int hour, int minute, int second,
-                  int microseconds) {
+bool datetime_set(DateTime& result, int year, int month, int day, int hour, int minute, int second, int microseconds) {
   result = {};
   const bool no_date = year == 0 && month == 0 && day == 0;
   if (!is_time(hour, minute, second, microseconds) || !(no_date || is_date(year, month, day))) return false;

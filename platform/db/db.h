@@ -17,11 +17,13 @@
 namespace kx::db {
 
 // Kinds of data, by the numbers that scripts, descriptions and pipelines know.
+// clang-format off
 enum class Type : uint8_t {
   none = 0, fixed_text = 1, text = 2, real64 = 3, decimal = 4, integer = 5, int16 = 6, date = 7, time = 8, datetime = 9,
   long_text = 14, blob = 15, boolean = 16, money = 17, timestamp = 18, uint16 = 19, uint32 = 20, real32 = 21,
   int32 = 22, int64 = 23
 };
+// clang-format on
 
 // A value on its way in or out; nothing is null. Texts and blobs are borrowed: what goes in must live for the call,
 // what comes out lives until the next operation on its statement. A date has no time, a time no date (date.h).
@@ -31,11 +33,11 @@ inline bool is_null(const Value& value) { return value.index() == 0; }
 
 // How an operation went. Every operation sets all of it afresh.
 struct Outcome {
-  int32_t status = 0;           // 0 success, 100 no (more) rows, -1 error
-  int32_t code = 0;             // as `status`, for an error the server's own number: never 0, 1, 100 or 999
-  int64_t rows = 0;             // changed or fetched
-  std::u16string message;       // of an error
-  std::u16string return_text;   // what the server had to say beside a success
+  int32_t status = 0;          // 0 success, 100 no (more) rows, -1 error
+  int32_t code = 0;            // as `status`, for an error the server's own number: never 0, 1, 100 or 999
+  int64_t rows = 0;            // changed or fetched
+  std::u16string message;      // of an error
+  std::u16string return_text;  // what the server had to say beside a success
   bool ok() const { return status == 0; }
 };
 
@@ -73,14 +75,14 @@ bool is_on(std::u16string_view dbparm, std::u16string_view key);
 
 // What a connection can do.
 struct Capabilities {
-  bool binds = true;                  // false: callers are asked to write values into the text
+  bool binds = true;  // false: callers are asked to write values into the text
   int32_t longest_text = 32766;
-  bool autocommit = true;             // each statement can be committed by itself
-  bool describe = true;               // a statement's result is known before it runs
-  bool describe_at_fetch = false;     // ... only when the first row is fetched
-  bool deferred = false;              // statements run when their result is first asked for
-  bool positioned = false;            // UPDATE and DELETE ... WHERE CURRENT OF
-  bool positioned_on_cursor = true;   // ... run on the cursor's own statement
+  bool autocommit = true;            // each statement can be committed by itself
+  bool describe = true;              // a statement's result is known before it runs
+  bool describe_at_fetch = false;    // ... only when the first row is fetched
+  bool deferred = false;             // statements run when their result is first asked for
+  bool positioned = false;           // UPDATE and DELETE ... WHERE CURRENT OF
+  bool positioned_on_cursor = true;  // ... run on the cursor's own statement
   bool fetch_first = false, fetch_last = false, fetch_prior = false;
   bool procedures = false;
   bool array_arguments = false, blob_arguments = false;  // of procedures
@@ -94,13 +96,13 @@ struct Capabilities {
 struct Column {
   std::u16string name;
   Type type = Type::text;
-  std::u16string type_name;           // as the server calls it, "" for an expression
+  std::u16string type_name;  // as the server calls it, "" for an expression
   int32_t type_id = 0;
-  int32_t length = 0;                 // in characters, digits or bytes; 0 when there is no limit
+  int32_t length = 0;  // in characters, digits or bytes; 0 when there is no limit
   int32_t scale = 0;
   bool nullable = true;
-  std::u16string table, owner;        // where a result's column comes from, "" for an expression
-  std::u16string default_text;        // of a table's column, as it stands in SQL
+  std::u16string table, owner;  // where a result's column comes from, "" for an expression
+  std::u16string default_text;  // of a table's column, as it stands in SQL
 };
 
 enum class Direction { next, first, last, prior };
@@ -128,8 +130,8 @@ class Statement {
 using StatementPtr = std::unique_ptr<Statement>;
 
 struct Argument {
-  Value value;                        // in; afterwards what an output argument holds, until the next operation
-  Type type = Type::text;             // the kind in which the result is to arrive
+  Value value;             // in; afterwards what an output argument holds, until the next operation
+  Type type = Type::text;  // the kind in which the result is to arrive
   bool output = false;
   std::optional<std::vector<Value>> items;  // of an array, in place of `value`
 };
@@ -157,9 +159,9 @@ class Connection {
   const Outcome& outcome() const { return outcome_; }  // of the last operation on the connection or its statements
   const Capabilities& capabilities() const { return capabilities_; }
   const Settings& settings() const { return settings_; }
-  void set_dbparm(std::u16string_view dbparm);         // for what can change while connected, such as "disablebind"
-  virtual bool alive() = 0;                            // asks the server
-  virtual void* native_handle() { return nullptr; }    // the database library's own, for extensions
+  void set_dbparm(std::u16string_view dbparm);       // for what can change while connected, such as "disablebind"
+  virtual bool alive() = 0;                          // asks the server
+  virtual void* native_handle() { return nullptr; }  // the database library's own, for extensions
 
   // Outside a transaction each statement is committed by itself. begin() inside one and commit() and rollback()
   // outside one do nothing, successfully.
@@ -194,7 +196,7 @@ class Connection {
 
   // The catalog. `find_table` looks for the name as it is, then as it would be stored, and without an owner or with
   // one that has no such table also where the server itself would look.
-  virtual const std::vector<TypeEntry>& types() = 0;                                    // the preferred ones first
+  virtual const std::vector<TypeEntry>& types() = 0;  // the preferred ones first
   virtual std::optional<TableName> find_table(const TableName& name) = 0;
   virtual const Outcome& table_columns(const TableName& table, std::vector<Column>& columns) = 0;
   // The primary key, else a unique index; none when the table has neither.
@@ -216,7 +218,7 @@ class Connection {
   Capabilities capabilities_;
   Settings settings_;
   bool in_transaction_ = false;
-  char16_t delimiter_ = u'"';   // of names
+  char16_t delimiter_ = u'"';  // of names
 };
 using ConnectionPtr = std::unique_ptr<Connection>;
 

@@ -33,7 +33,8 @@ std::u16string Connection::key_text(const TableName& table, std::u16string_view 
   for (const std::u16string& column : columns) list += (list.empty() ? u"" : u", ") + quote_name(column);
   return (capabilities_.primary_keys
               ? u"ALTER TABLE " + table_text(table) + u" ADD CONSTRAINT " + quote_name(key) + u" PRIMARY KEY ("
-              : u"CREATE UNIQUE INDEX " + quote_name(key) + u" ON " + table_text(table) + u" (") + list + u")";
+              : u"CREATE UNIQUE INDEX " + quote_name(key) + u" ON " + table_text(table) + u" (") +
+         list + u")";
 }
 
 }  // namespace kx::db

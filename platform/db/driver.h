@@ -10,11 +10,20 @@ namespace kx::db {
 enum class Group { text, whole, real, decimal, moment, blob };
 constexpr Group group_of(Type type) {
   switch (type) {
-    case Type::real64: case Type::real32: return Group::real;
-    case Type::decimal: case Type::money: return Group::decimal;
-    case Type::date: case Type::time: case Type::datetime: return Group::moment;
+    case Type::real64:
+    case Type::real32: return Group::real;
+    case Type::decimal:
+    case Type::money: return Group::decimal;
+    case Type::date:
+    case Type::time:
+    case Type::datetime: return Group::moment;
     case Type::blob: return Group::blob;
-    case Type::integer: case Type::int16: case Type::boolean: case Type::uint16: case Type::uint32: case Type::int32:
+    case Type::integer:
+    case Type::int16:
+    case Type::boolean:
+    case Type::uint16:
+    case Type::uint32:
+    case Type::int32:
     case Type::int64: return Group::whole;
     default: return Group::text;
   }
@@ -35,8 +44,8 @@ const Outcome& closed_outcome();  // for a statement whose connection is gone
 // A word, name, text, number or sign of an SQL text. Names and texts keep their quotes.
 struct Token {
   std::u16string_view text;
-  size_t at = 0;       // where it begins
-  int depth = 0;       // of the parentheses around it
+  size_t at = 0;  // where it begins
+  int depth = 0;  // of the parentheses around it
   bool is(std::u16string_view word) const;
 };
 

@@ -24,7 +24,7 @@ class Pool {
  private:
   struct Entry {
     Settings settings;
-    ConnectionPtr free;                // null while in use
+    ConnectionPtr free;  // null while in use
     const Connection* used = nullptr;
   };
   Entry* reserve(const Settings& settings, ConnectionPtr& found);
@@ -33,7 +33,7 @@ class Pool {
   const std::chrono::milliseconds wait_;
   mutable std::mutex mutex_;
   std::condition_variable freed_;
-  std::list<Entry> entries_;           // they don't move: a thread that connects holds on to its own
+  std::list<Entry> entries_;  // they don't move: a thread that connects holds on to its own
 };
 
 }  // namespace kx::db

@@ -8,6 +8,7 @@ namespace kx::db {
 namespace {
 
 // Words that some server doesn't take as a plain name. Sorted.
+// clang-format off
 constexpr std::u16string_view reserved[] = {
   u"add", u"all", u"alter", u"analyse", u"analyze", u"and", u"any", u"array", u"as", u"asc", u"asymmetric",
   u"authorization", u"autoincrement", u"backup", u"begin", u"between", u"binary", u"both", u"break", u"browse", u"by",
@@ -29,6 +30,7 @@ constexpr std::u16string_view reserved[] = {
   u"trailing", u"transaction", u"trigger", u"true", u"truncate", u"uid", u"union", u"unique", u"update", u"usage",
   u"use", u"user", u"using", u"values", u"varchar", u"variadic", u"verbose", u"view", u"when", u"where", u"while",
   u"window", u"with", u"write"};
+// clang-format on
 static_assert(std::ranges::is_sorted(reserved));
 
 bool is_word(char16_t c) {

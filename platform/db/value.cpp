@@ -16,10 +16,12 @@ using std::u16string_view;
 // Unsigned variables also take the numbers whose bits they share.
 bool in_range(int64_t value, Type type) {
   switch (type) {
-    case Type::int16: case Type::boolean: return value == int16_t(value);
+    case Type::int16:
+    case Type::boolean: return value == int16_t(value);
     case Type::uint16: return value >= INT16_MIN && value <= UINT16_MAX;
     case Type::uint32: return value >= INT32_MIN && value <= UINT32_MAX;
-    case Type::integer: case Type::int32: return value == int32_t(value);
+    case Type::integer:
+    case Type::int32: return value == int32_t(value);
     default: return true;
   }
 }
@@ -216,8 +218,8 @@ size_t write_datetime(const DateTime& value, char16_t (&text)[32]) {
 }
 
 std::u16string conversion_message(const Column& column, Type type) {
-  static constexpr const char* kinds[] = {"a text", "a whole number of this size", "a number", "a decimal",
-                                          "a date or time", "a blob"};
+  static constexpr const char* kinds[] = {
+      "a text", "a whole number of this size", "a number", "a decimal", "a date or time", "a blob"};
   return format_text(u"The value of column \"%s\" is not %s", column.name, kinds[int(group_of(type))]);
 }
 

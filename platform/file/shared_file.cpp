@@ -34,7 +34,7 @@ struct flock lock_on(Claim claim, short type) {
 }
 void make_claim(int fd, Claim claim) {
   struct flock lock = lock_on(claim, F_RDLCK);
-  ::fcntl(fd, F_OFD_SETLK, &lock);   // file systems without locks know no rules either
+  ::fcntl(fd, F_OFD_SETLK, &lock);  // file systems without locks know no rules either
 }
 bool claimed_by_others(int fd, Claim claim) {
   struct flock lock = lock_on(claim, F_WRLCK);
@@ -131,7 +131,8 @@ FileDescriptor open_shared(const std::string& path, const FileUse& use) {
   if (!file && use.write && errno == EACCES) file = FileDescriptor(::open(path.c_str(), flags | O_WRONLY, 0666));
   struct stat status;
   if (!file || ::fstat(file.get(), &status) != 0 || S_ISDIR(status.st_mode)) return FileDescriptor();
-  return !S_ISREG(status.st_mode) || agree(file.get(), use) ? std::move(file) : FileDescriptor();   // devices are everybody's
+  return !S_ISREG(status.st_mode) || agree(file.get(), use) ? std::move(file)
+                                                            : FileDescriptor();  // devices are everybody's
 }
 
 bool delete_file(const std::string& path) { return !is_folder(path) && !in_use(path) && ::unlink(path.c_str()) == 0; }

@@ -12,13 +12,13 @@ namespace kx {
 // The absolute path of a file, existing or not. Nothing for an empty name and for paths of 260 characters and more,
 // which scripts have no room for.
 std::optional<std::string> full_path(std::u16string_view name);
-std::u16string current_folder();                  // empty when it is gone, or too long
+std::u16string current_folder();  // empty when it is gone, or too long
 // An existing file. A bare name is looked for in the program's folder, the current one, and those of the PATH.
 std::optional<std::string> find_file(std::u16string_view name);
 
 struct FileUse {
   bool read = true, write = false, create = false;
-  bool others_read = true, others_write = true;   // as long as it is open
+  bool others_read = true, others_write = true;  // as long as it is open
 };
 // An empty descriptor when there is no such file, it is a folder, or its other users and this one exclude each other:
 // in this program or another one.

@@ -12,7 +12,8 @@ namespace kx {
 inline bool is_shortage(int error) { return error == EMFILE || error == ENFILE; }
 
 // Waits while `work` runs on a thread with a table of descriptors of its own, empty but for the standard three. So it
-// can neither use nor leave an open file, and it must not throw. Where there is no such thread to be had, it doesn't run.
+// can neither use nor leave an open file, and it must not throw. Where there is no such thread to be had, it doesn't
+// run.
 template <class Work>
 void with_own_descriptors(Work work) {
   const auto body = [](void* given) -> void* {

@@ -78,8 +78,10 @@ class Compiler {
     const struct {
       std::u16string_view name;
       const std::u16string& format;
-    } dates[] = {{u"shortdate", settings.short_date}, {u"date", settings.short_date},
-                 {u"longdate", settings.long_date}, {u"time", settings.time}};
+    } dates[] = {{u"shortdate", settings.short_date},
+                 {u"date", settings.short_date},
+                 {u"longdate", settings.long_date},
+                 {u"time", settings.time}};
     for (const auto& date : dates)
       if (same_name(name, date.name)) return kind_ == Kind::datetime && read(date.format, true);
     picture_.sections.back().coloured = true;

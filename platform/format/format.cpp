@@ -173,7 +173,8 @@ class NumberWriter {
   bool behind_point_ = false;
 };
 
-// Rounds to what a section shows, unless it has no digits of its own. With an exponent, the digits before the point fill their places.
+// Rounds to what a section shows, unless it has no digits of its own. With an exponent, the digits before the point
+// fill their places.
 int fit(Number& number, const Section& section) {
   if (section.whole + section.fraction == 0) return 0;
   number.point += number.count > 0 ? 2 * section.percents : 0;
@@ -243,8 +244,7 @@ void write_part(std::u16string& text, const Picture::Item& item, const DateTime&
       const unsigned year = unsigned(value.year + 1900);
       return item.count <= 2 ? append_number(text, year % 100, 2) : append_number(text, year, 4);
     }
-    case Is::hour:
-      return append_number(text, half_days ? (value.hour + 11u) % 12 + 1 : value.hour, digits);
+    case Is::hour: return append_number(text, half_days ? (value.hour + 11u) % 12 + 1 : value.hour, digits);
     case Is::minute: return append_number(text, value.minute, digits);
     case Is::second: return append_number(text, value.second, digits);
     case Is::fraction: {
@@ -275,8 +275,7 @@ void format_double(std::u16string& text, const DisplayFormat& format, double val
 void format_real(std::u16string& text, const DisplayFormat& format, float value, bool null) {
   char digits[32];
   double widened = value;  // the double that is written like the real: 0.1, not 0.100000001490116
-  if (std::isfinite(value))
-    std::from_chars(digits, std::to_chars(digits, digits + sizeof digits, value).ptr, widened);
+  if (std::isfinite(value)) std::from_chars(digits, std::to_chars(digits, digits + sizeof digits, value).ptr, widened);
   format_double(text, format, widened, null);
 }
 

@@ -23,10 +23,10 @@ struct DisplaySettings {
   std::u16string long_date = u"dddd, mmmm d, yyyy";    // sLongDate: [LONGDATE]
   std::u16string time = u"hh:mm:ss";                   // sTimeFormat: [TIME]
   std::u16string am = u"AM", pm = u"PM";               // s1159, s2359
-  std::array<std::u16string, 12> months = {u"January", u"February", u"March", u"April", u"May", u"June", u"July",
-                                           u"August", u"September", u"October", u"November", u"December"};
-  std::array<std::u16string, 7> days = {u"Sunday", u"Monday", u"Tuesday", u"Wednesday", u"Thursday", u"Friday",
-                                        u"Saturday"};
+  std::array<std::u16string, 12> months = {u"January", u"February", u"March",     u"April",   u"May",      u"June",
+                                           u"July",    u"August",   u"September", u"October", u"November", u"December"};
+  std::array<std::u16string, 7> days = {u"Sunday",   u"Monday", u"Tuesday", u"Wednesday",
+                                        u"Thursday", u"Friday", u"Saturday"};
   size_t short_name = 3;  // letters of a short month or day
 };
 const DisplaySettings& display_settings();

@@ -10,12 +10,14 @@ namespace kx {
 
 struct DisplayFormat::Picture {
   enum class Kind { number = 1, datetime = 2, string = 3 };
+  // clang-format off
   enum class Is : uint8_t {
     text, general,
     digit, zero, point, percent, exponent,                         // numbers; `zero` is a digit that always shows
     day, month, year, hour, minute, second, fraction, half,        // dates and times; `half` is AM or PM
     character,                                                     // text
   };
+  // clang-format on
   struct Item {
     Is is;
     uint8_t count = 1;    // letters of a part of a date or time; the fewest digits of an exponent
@@ -26,9 +28,9 @@ struct DisplayFormat::Picture {
   struct Section {
     std::vector<Item> items;
     bool coloured = false;
-    bool grouped = false;      // thousands are separated
+    bool grouped = false;  // thousands are separated
     bool exponent = false;
-    bool half_days = false;    // hours count from 1 to 12
+    bool half_days = false;                     // hours count from 1 to 12
     int whole = 0, fraction = 0;                // places for digits before and behind the point
     int fewest_whole = 0, fewest_fraction = 0;  // of them always shown
     int percents = 0;

@@ -16,12 +16,14 @@ DisplaySettings read_settings() {
   const struct {
     std::u16string_view key;
     std::u16string& value;
+    // clang-format off
   } keys[] = {
       {u"sDecimal", result.decimal_separator}, {u"sThousand", result.group_separator},
       {u"sCurrency", result.currency},         {u"sShortDate", result.short_date},
       {u"sLongDate", result.long_date},        {u"sTimeFormat", result.time},
       {u"s1159", result.am},                   {u"s2359", result.pm},
   };
+  // clang-format on
   for (const auto& [key, value] : keys) value = get_setting(u"intl", key, value);
   return result;
 }

@@ -76,7 +76,7 @@ HttpOutcome fetch(const HttpRequest& request, std::string& response) {
   curl_easy_setopt(client.get(), CURLOPT_FOLLOWLOCATION, 1L);
   curl_easy_setopt(client.get(), CURLOPT_MAXREDIRS, 10L);
   curl_easy_setopt(client.get(), CURLOPT_CONNECTTIMEOUT, 30L);
-  curl_easy_setopt(client.get(), CURLOPT_LOW_SPEED_LIMIT, 1L);   // a server that falls silent doesn't hold us for ever
+  curl_easy_setopt(client.get(), CURLOPT_LOW_SPEED_LIMIT, 1L);  // a server that falls silent doesn't hold us for ever
   curl_easy_setopt(client.get(), CURLOPT_LOW_SPEED_TIME, 60L);
   curl_easy_setopt(client.get(), CURLOPT_NOSIGNAL, 1L);
   curl_easy_setopt(client.get(), CURLOPT_USERAGENT, "Quarvelstone");

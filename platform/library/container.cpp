@@ -43,16 +43,17 @@ auto reporting(const std::string& path, Action action) {
                                  : code == ETIMEDOUT ? LibraryStatus::busy
                                  : is_shortage(code) ? LibraryStatus::too_many_open
                                                      : LibraryStatus::failed;
-    throw LibraryError(status, path + ": " + (status == LibraryStatus::busy ? "another program is writing this library"
-                                                                            : error.code().message()));
+    throw LibraryError(status, path + ": " +
+                                   (status == LibraryStatus::busy ? "another program is writing this library"
+                                                                  : error.code().message()));
   }
 }
 
 }  // namespace
 
 uint64_t checksum(std::span<const std::byte> data) {
-  constexpr uint64_t p1 = 0x9E3779B185EBCA87, p2 = 0xC2B2AE3D27D4EB4F, p3 = 0x165667B19E3779F9,
-                     p4 = 0x85EBCA77C2B2AE63, p5 = 0x27D4EB2F165667C5;
+  constexpr uint64_t p1 = 0x9E3779B185EBCA87, p2 = 0xC2B2AE3D27D4EB4F, p3 = 0x165667B19E3779F9, p4 = 0x85EBCA77C2B2AE63,
+                     p5 = 0x27D4EB2F165667C5;
   const std::byte* p = data.data();
   const std::byte* const end = p + data.size();
   const auto word = [&]<class T>(T value) {

@@ -111,7 +111,7 @@ struct Library::Contents {
   std::vector<std::byte> directory;  // holds the names and comments that were read
   std::deque<std::u16string> texts;  // and these the new ones
   std::vector<Item> items;
-  std::vector<uint64_t> index;       // open addressing: hash of the name, item number + 1
+  std::vector<uint64_t> index;  // open addressing: hash of the name, item number + 1
 };
 
 struct Library::Current {
@@ -129,8 +129,7 @@ Library::Library(const std::string& path, std::unique_ptr<LibraryFile> file, boo
 Library::Library(const std::string& path, Mode mode)
     : Library(path, open_container(path, mode == read_write), mode == read_write) {}
 
-Library::Library(std::span<const std::byte> image)
-    : Library("library", std::make_unique<LibraryFile>(image), false) {}
+Library::Library(std::span<const std::byte> image) : Library("library", std::make_unique<LibraryFile>(image), false) {}
 
 Library::~Library() = default;
 
@@ -220,9 +219,7 @@ const std::u16string& Library::comment() const {
   return contents_ ? contents_->comment : none;
 }
 
-const LibraryEntry* Library::find(std::u16string_view name) const {
-  return lookup(name);
-}
+const LibraryEntry* Library::find(std::u16string_view name) const { return lookup(name); }
 
 LibraryData Library::read(std::u16string_view name) const {
   const Item* item = lookup(name);
@@ -312,7 +309,11 @@ std::vector<std::byte> Library::save(LibraryOutput& out, bool all) const {
   directory.pad();
   std::vector<std::byte> data;
   for (const Item* item : items) {
-    Record record{item->offset, item->length, item->checksum, item->time, uint32_t(item->name.size()),
+    Record record{item->offset,
+                  item->length,
+                  item->checksum,
+                  item->time,
+                  uint32_t(item->name.size()),
                   uint32_t(item->comment.size())};
     if (item->changed) {
       record.offset = out.append(*item->changed);

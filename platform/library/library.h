@@ -12,7 +12,15 @@
 
 namespace kx {
 
-enum class LibraryStatus { ok = 0, failed = -1, exists = -2, damaged = -3, busy = -4, too_many_open = -5, missing = -12 };
+enum class LibraryStatus {
+  ok = 0,
+  failed = -1,
+  exists = -2,
+  damaged = -3,
+  busy = -4,
+  too_many_open = -5,
+  missing = -12
+};
 
 struct LibraryError : std::runtime_error {
   LibraryError(LibraryStatus why, const std::string& text) : std::runtime_error(text), status(why) {}
@@ -57,11 +65,11 @@ class Library {
 
   // Changes; they are seen by this object at once and by everybody else after commit().
   void write(std::u16string_view name, std::span<const std::byte> data, std::u16string_view comment = {},
-             int64_t time = 0);      // time 0: now
+             int64_t time = 0);           // time 0: now
   bool remove(std::u16string_view name);  // false when there is no such entry
   void set_comment(std::u16string_view comment);
   void copy(const Library& from, std::span<const std::u16string> names);  // with comments and times
-  void commit();                     // all changes or none; then the library is closed and others may write
+  void commit();  // all changes or none; then the library is closed and others may write
 
   // One current entry, read or written in pieces. A written entry takes its place when it is closed.
   LibraryStatus open_entry(std::u16string_view name, Mode mode, std::u16string_view comment = {});

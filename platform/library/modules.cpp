@@ -44,7 +44,8 @@ Name split_name(std::u16string_view name) {
   Name result{slash == path.npos ? "" : path.substr(0, slash + 1), path.substr(slash + 1), false};
   result.exact = result.stem.ends_with(".so") || result.stem.find(".so.") != path.npos;
   const size_t dot = result.stem.rfind('.');
-  if (!result.exact && dot != path.npos && same_name(to_utf16(result.stem.substr(dot)), u".dll")) result.stem.resize(dot);
+  if (!result.exact && dot != path.npos && same_name(to_utf16(result.stem.substr(dot)), u".dll"))
+    result.stem.resize(dot);
   return result;
 }
 

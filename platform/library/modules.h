@@ -12,7 +12,7 @@ std::string runtime_folder();
 
 class Module {
  public:
-  virtual ~Module() = default;  // the library may be unloaded
+  virtual ~Module() = default;                              // the library may be unloaded
   virtual void* find(std::string_view function) const = 0;  // its address, or null
 };
 
@@ -25,8 +25,8 @@ void* lasting_function(std::u16string_view library, std::string_view function);
 // For whoever keeps addresses of its functions.
 void keep_loaded(const std::shared_ptr<Module>&);
 
-// One of the system's own libraries ("libkxcmp100.so"): they stand beside this one, wherever the program is. Null when it
-// can't be loaded; dlerror tells why.
+// One of the system's own libraries ("libkxcmp100.so"): they stand beside this one, wherever the program is. Null when
+// it can't be loaded; dlerror tells why.
 void* load_own_library(const std::string& file);
 
 // Another folder to look for libraries in, after the program's own and before the system's.

@@ -25,14 +25,14 @@ struct alignas(16) PoolRun {  // see pool.cpp
   uint32_t live;
   PoolRun *previous, *next;
   struct PoolHeader* free_list;
-  char* unused;        // never handed out yet, up to `end`
+  char* unused;  // never handed out yet, up to `end`
   char* end;
 };
 
-struct PoolHeader {    // in front of each block
+struct PoolHeader {  // in front of each block
   static constexpr uint64_t one_owner = uint64_t(1) << 48;
   PoolRun* run;
-  uint64_t size;       // the bytes asked for, and from bit 48 on the number of further owners
+  uint64_t size;  // the bytes asked for, and from bit 48 on the number of further owners
   size_t bytes() const { return size & (one_owner - 1); }
   bool shared() const { return size >= one_owner; }
   PoolHeader*& next() { return *reinterpret_cast<PoolHeader**>(this + 1); }  // of a free block
@@ -47,15 +47,15 @@ class SubPool {
   SubPool(const SubPool&) = delete;
   SubPool& operator=(const SubPool&) = delete;
 
-  void* alloc(size_t bytes);                    // aligned to 16 bytes, not zeroed; std::bad_alloc when exhausted
-  char16_t* dup(std::u16string_view text);      // a copy with a terminating NUL
+  void* alloc(size_t bytes);                // aligned to 16 bytes, not zeroed; std::bad_alloc when exhausted
+  char16_t* dup(std::u16string_view text);  // a copy with a terminating NUL
   void* dup(const void* data, size_t bytes);
   // The block itself with one more owner, who frees it too, or a copy if it isn't this sub-pool's. For contents that
   // nobody changes from then on; resizing gives the caller a block of his own.
   void* share(void* block);
-  void clear() noexcept;                        // frees every block
+  void clear() noexcept;  // frees every block
 
-  uint32_t id() const { return id_; }           // names the sub-pool in traces
+  uint32_t id() const { return id_; }  // names the sub-pool in traces
   const std::string& name() const { return name_; }
   PoolStats stats() const;
 
@@ -76,15 +76,15 @@ class SubPool {
   PoolRun* add_run(int size_class);
   void drop_run(PoolRun* run) noexcept;
 
-  struct Recent {                               // blocks freed last: the next ones to be used
+  struct Recent {  // blocks freed last: the next ones to be used
     PoolHeader* first = nullptr;
     uint32_t count = 0;
   };
   Recent recent_[class_count];
   const bool locked_;
   const uint32_t id_;
-  PoolRun* open_[class_count] = {};             // runs with room, by size class
-  PoolRun* full_ = nullptr;                     // runs without room, and large blocks
+  PoolRun* open_[class_count] = {};  // runs with room, by size class
+  PoolRun* full_ = nullptr;          // runs without room, and large blocks
   uint64_t total_ = 0;
   const std::string name_;
   mutable std::mutex mutex_;
@@ -138,7 +138,7 @@ class Pool {
   explicit Pool(std::string name, bool locked = false);
   SubPool& own() { return *subpools_.front(); }
   SubPool& create_subpool(std::string name);
-  void free_subpool(SubPool& subpool);          // the sub-pool and its blocks are gone
+  void free_subpool(SubPool& subpool);  // the sub-pool and its blocks are gone
   PoolStats stats() const;
   const std::string& name() const { return subpools_.front()->name(); }
 
@@ -162,11 +162,35 @@ class PoolResource final : public std::pmr::memory_resource {
 
 // What a script may hold as a number: a 32-bit handle, always positive. A stale handle, one of another kind or any
 // other number finds nothing. 0 is no handle. Add kinds as they are needed.
-enum class HandleKind : uint8_t { window = 1, menu, font, brush, pen, bitmap, cursor, icon, image_list, surface, region,
-  timer, module, trace_file, profile, trace_tree, node, connection, storage, stream, channel, print_job, process,
-  object, text };
+enum class HandleKind : uint8_t {
+  window = 1,
+  menu,
+  font,
+  brush,
+  pen,
+  bitmap,
+  cursor,
+  icon,
+  image_list,
+  surface,
+  region,
+  timer,
+  module,
+  trace_file,
+  profile,
+  trace_tree,
+  node,
+  connection,
+  storage,
+  stream,
+  channel,
+  print_job,
+  process,
+  object,
+  text
+};
 
-uint32_t handle_create(HandleKind kind, void* object);           // 0 for a null object
+uint32_t handle_create(HandleKind kind, void* object);         // 0 for a null object
 void* handle_find(HandleKind kind, uint32_t handle) noexcept;  // any thread; the object's owner keeps it alive
 void* handle_free(HandleKind kind, uint32_t handle) noexcept;  // what the handle named, or null
 

@@ -33,7 +33,8 @@ void for_everybody(Message message, Each&& each) {
 
 }  // namespace
 
-Endpoint::Endpoint(Procedure procedure) : procedure_(std::move(procedure)), handle_(handle_create(HandleKind::window, this)) {
+Endpoint::Endpoint(Procedure procedure)
+    : procedure_(std::move(procedure)), handle_(handle_create(HandleKind::window, this)) {
   std::lock_guard lock(all().mutex);
   all().handles.push_back(handle_);
 }
@@ -78,7 +79,7 @@ std::optional<int64_t> Endpoint::send(const Message& message) {
 
 int64_t Endpoint::deliver(const Message& message) {
   const Endpoint* window = find(message.window);
-  return window ? Procedure(window->procedure_)(message) : 0;   // a copy, since it may end the window
+  return window ? Procedure(window->procedure_)(message) : 0;  // a copy, since it may end the window
 }
 
 }  // namespace kx

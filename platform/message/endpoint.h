@@ -3,27 +3,27 @@
 #pragma once
 #include <functional>
 
-#include "platform/message/message.h"
+#include "platform/message/queue.h"
 
 namespace kx {
 
 class Endpoint {
  public:
   using Procedure = std::function<int64_t(const Message&)>;
-  static constexpr uint32_t everybody = 0xFFFF;          // as a message's window: all of this program
+  static constexpr uint32_t everybody = 0xFFFF;  // as a message's window: all of this program
 
   explicit Endpoint(Procedure);
-  ~Endpoint();                                             // in its own thread, also from within its procedure
+  ~Endpoint();  // in its own thread, also from within its procedure
   Endpoint(const Endpoint&) = delete;
   Endpoint& operator=(const Endpoint&) = delete;
   uint32_t handle() const { return handle_; }
 
   static bool exists(uint32_t handle);
-  static bool is_own(uint32_t handle);                   // of the calling thread
+  static bool is_own(uint32_t handle);  // of the calling thread
   // False, and nothing, when there is no such window. Sending waits for the procedure's answer.
   static bool post(const Message&);
   static std::optional<int64_t> send(const Message&);
-  static int64_t deliver(const Message&);                // in the window's thread; 0 when it has gone meanwhile
+  static int64_t deliver(const Message&);  // in the window's thread; 0 when it has gone meanwhile
 
  private:
   const Procedure procedure_;

@@ -130,7 +130,7 @@ bool dec_sub_any(Decimal& result, const Decimal& a, const Decimal& b) { return a
 
 bool dec_mul_any(Decimal& result, const Decimal& a, const Decimal& b) {
   return dec_finish(result, a.negative() != b.negative(), safe_places(a) + safe_places(b),
-                Wide::product(a.digits(), b.digits()));
+                    Wide::product(a.digits(), b.digits()));
 }
 
 int dec_compare_any(const Decimal& a, const Decimal& b) {

@@ -130,6 +130,6 @@ struct Wide {
 namespace detail {
 // Rounds to 28 digits and 30 places; false when there are more than 28 digits before the point.
 bool dec_finish(Decimal& result, bool negative, int places, Wide value);
-}
+}  // namespace detail
 
 }  // namespace kx

@@ -14,10 +14,10 @@ namespace kx {
 namespace {
 
 // What the bytes 0x80 to 0x9F mean in a western European file; the others from 0xA0 on are their own code point.
-constexpr std::array<char16_t, 32> western = {
-    0x20AC, 0x81,   0x201A, 0x0192, 0x201E, 0x2026, 0x2020, 0x2021, 0x02C6, 0x2030, 0x0160,
-    0x2039, 0x0152, 0x8D,   0x017D, 0x8F,   0x90,   0x2018, 0x2019, 0x201C, 0x201D, 0x2022,
-    0x2013, 0x2014, 0x02DC, 0x2122, 0x0161, 0x203A, 0x0153, 0x9D,   0x017E, 0x0178};
+constexpr std::array<char16_t, 32> western = {0x20AC, 0x81,   0x201A, 0x0192, 0x201E, 0x2026, 0x2020, 0x2021,
+                                              0x02C6, 0x2030, 0x0160, 0x2039, 0x0152, 0x8D,   0x017D, 0x8F,
+                                              0x90,   0x2018, 0x2019, 0x201C, 0x201D, 0x2022, 0x2013, 0x2014,
+                                              0x02DC, 0x2122, 0x0161, 0x203A, 0x0153, 0x9D,   0x017E, 0x0178};
 
 bool is_blank(char16_t c) { return c <= u' '; }
 
@@ -68,7 +68,7 @@ IniText::IniText(std::string_view bytes) {
     from_ansi(bytes, &used);
     western_ = used < bytes.size();
   } else if (std::ranges::all_of(bytes, [](char c) { return uint8_t(c) < 0x80; })) {
-    encoding_ = Encoding::ansi;                          // as the file functions will read what is added
+    encoding_ = Encoding::ansi;  // as the file functions will read what is added
   }
   for (size_t start = 0, at = 0; start < bytes.size(); start = at) {
     for (bool end = false; !end && at < bytes.size(); at += unit)
@@ -161,7 +161,7 @@ std::string read_all(int fd) {
 }
 
 std::optional<std::string> contents(const std::string& path) {
-  const FileDescriptor file(::open(path.c_str(), O_RDONLY | O_CLOEXEC));   // most users have no settings: no exception
+  const FileDescriptor file(::open(path.c_str(), O_RDONLY | O_CLOEXEC));  // most users have no settings: no exception
   if (!file) return std::nullopt;
   try {
     return read_all(file.get());
@@ -182,8 +182,7 @@ int32_t ini_get_int(const std::string& path, std::u16string_view section, std::u
   return value ? int32_t(parse_longlong(*value)) : missing;
 }
 
-bool ini_set(const std::string& path, std::u16string_view section, std::u16string_view key,
-             std::u16string_view value) {
+bool ini_set(const std::string& path, std::u16string_view section, std::u16string_view key, std::u16string_view value) {
   try {
     const FileDescriptor file = open_locked(path, O_RDWR);
     const std::string old = read_all(file.get());

@@ -17,7 +17,7 @@
 namespace kx {
 namespace {
 
-constexpr std::u16string_view roots[] = {u"HKEY_CLASSES_ROOT", u"HKEY_LOCAL_MACHINE", u"HKEY_USERS",
+constexpr std::u16string_view roots[] = {u"HKEY_CLASSES_ROOT", u"HKEY_LOCAL_MACHINE",    u"HKEY_USERS",
                                          u"HKEY_CURRENT_USER", u"HKEY_PERFORMANCE_DATA", u"HKEY_CURRENT_CONFIG",
                                          u"HKEY_DYN_DATA"};
 constexpr std::string_view first_line = "REGEDIT4";
@@ -162,7 +162,7 @@ int parse_keys(std::string_view text, Keys& keys) {
     else name = take_quoted(line);
     if (!values || !name || !line.starts_with('=')) return number;
     std::string written(line.substr(1));
-    for (; written.starts_with("hex") && written.ends_with('\\') && !text.empty(); ++number) {   // it goes on
+    for (; written.starts_with("hex") && written.ends_with('\\') && !text.empty(); ++number) {  // it goes on
       line = take_line(text);
       written.replace(written.size() - 1, 1, line.substr(std::min(line.find_first_not_of(" \t"), line.size())));
     }

@@ -35,8 +35,8 @@ struct RegistryValue {
   std::string bytes;  // as they were set; texts in UTF-16 with their NUL
 };
 
-RegistryValue registry_text(std::u16string_view text);       // a value of type `string`
-std::u16string registry_text(const RegistryValue& value);    // without the NUL
+RegistryValue registry_text(std::u16string_view text);     // a value of type `string`
+std::u16string registry_text(const RegistryValue& value);  // without the NUL
 
 // A key path is a root name (HKEY_CLASSES_ROOT, HKEY_CURRENT_USER, HKEY_LOCAL_MACHINE ...), then a backslash and the
 // key's own path. A root name may be shortened. Functions answer false or nothing for a path without a root, a missing
@@ -50,7 +50,7 @@ class Registry {
   std::optional<std::vector<std::u16string>> keys(std::u16string_view key);
   std::optional<std::vector<std::u16string>> values(std::u16string_view key);
 
-  bool create_key(std::u16string_view key);  // with every key above it
+  bool create_key(std::u16string_view key);                                                 // with every key above it
   bool set(std::u16string_view key, std::u16string_view name, const RegistryValue& value);  // creates the key
   bool remove_value(std::u16string_view key, std::u16string_view name);
   bool remove_key(std::u16string_view key);  // not a root, nor a key with keys below it

@@ -50,9 +50,9 @@ struct Language {
   }
 
   Collator full, nocase;
-  // The place of each character, the same for all cases and accents of a letter. 0 for one that can't be judged alone: it
-  // has no weight, counts as two letters, or the language sorts it together with the character before it, as Danish does
-  // with "aa".
+  // The place of each character, the same for all cases and accents of a letter. 0 for one that can't be judged alone:
+  // it has no weight, counts as two letters, or the language sorts it together with the character before it, as Danish
+  // does with "aa".
   uint8_t rank[latin_end] = {};
   int lower_first;
 
@@ -149,8 +149,7 @@ bool has_weight(char16_t c) { return (c >= u' ' && c < 0x7F) || (c >= u'\t' && c
 
 constexpr int undecided = 2;
 
-int compare_latin(const Language& language, std::u16string_view a, std::u16string_view b, size_t at,
-                  int lower_first) {
+int compare_latin(const Language& language, std::u16string_view a, std::u16string_view b, size_t at, int lower_first) {
   auto rank = [&](char16_t c) { return c < latin_end ? language.rank[c] : 0; };
   // What follows a character may change its place: a combining accent, the second half of a "ch".
   auto alone = [&](std::u16string_view text) { return at + 1 >= text.size() || rank(text[at + 1]); };

@@ -19,7 +19,8 @@ bool is_lead(char16_t c) { return (c & 0xFC00) == 0xD800; }
 bool is_trail(char16_t c) { return (c & 0xFC00) == 0xDC00; }
 
 // Reads one character at `at`, which moves past it; past one byte, or the well-formed beginning of a sequence, when
-// there is none. The table of first and second bytes leaves out overlong forms, surrogates and what lies above U+10FFFF.
+// there is none. The table of first and second bytes leaves out overlong forms, surrogates and what lies above
+// U+10FFFF.
 bool next_utf8(const char*& at, const char* end, char32_t& c) {
   uint8_t first = uint8_t(*at++);
   if (first < 0x80) return c = first, true;

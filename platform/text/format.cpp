@@ -62,8 +62,11 @@ class Reader {
   }
 
   int bits() {
-    struct { std::u16string_view word; int bits; } sizes[] = {
-      {u"I64", 64}, {u"I32", 32}, {u"I", 64}, {u"ll", 64}, {u"L", 64}, {u"l", 32}, {u"hh", 8}, {u"h", 16}, {u"w", 32}};
+    struct {
+      std::u16string_view word;
+      int bits;
+    } sizes[] = {{u"I64", 64}, {u"I32", 32}, {u"I", 64}, {u"ll", 64}, {u"L", 64},
+                 {u"l", 32},   {u"hh", 8},   {u"h", 16}, {u"w", 32}};
     for (auto& size : sizes) {
       if (take(size.word)) return size.bits;
     }
@@ -108,10 +111,12 @@ void put_whole(std::u16string& out, const Conversion& c, int64_t value) {
 
 void put_real(std::u16string& out, const Conversion& c, double value) {
   char16_t type = to_lower(c.type);
-  auto style = type == u'f' ? std::chars_format::fixed
-                            : type == u'e' ? std::chars_format::scientific : std::chars_format::general;
+  auto style = type == u'f'   ? std::chars_format::fixed
+               : type == u'e' ? std::chars_format::scientific
+                              : std::chars_format::general;
   char digits[512];  // the largest double has 309 before the point
-  char* end = std::to_chars(digits, std::end(digits), value, style, c.precision < 0 ? 6 : std::min(c.precision, 100)).ptr;
+  char* end =
+      std::to_chars(digits, std::end(digits), value, style, c.precision < 0 ? 6 : std::min(c.precision, 100)).ptr;
   bool negative = digits[0] == '-';
   std::u16string body(digits + negative, end);
   if (type != c.type) upper_in_place(body);

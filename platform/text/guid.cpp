@@ -14,8 +14,8 @@ Guid new_guid() {
   Guid id;
   if (::getrandom(&id, sizeof id, 0) != ssize_t(sizeof id))
     throw std::system_error(errno, std::generic_category(), "getrandom");
-  id.data3 = uint16_t((id.data3 & 0x0FFF) | 0x4000);        // what marks an identifier
-  id.data4[0] = uint8_t((id.data4[0] & 0x3F) | 0x80);       // as a random one
+  id.data3 = uint16_t((id.data3 & 0x0FFF) | 0x4000);   // what marks an identifier
+  id.data4[0] = uint8_t((id.data4[0] & 0x3F) | 0x80);  // as a random one
   return id;
 }
 

@@ -13,7 +13,7 @@ namespace kx {
 
 void* icu_function(const char* name) {
   for (const char* file : {"libicuuc.so." U_ICU_VERSION_SHORT, "libicui18n.so." U_ICU_VERSION_SHORT}) {
-    void* library = open_needed_library(file);                // stays open for good
+    void* library = open_needed_library(file);  // stays open for good
     if (!library) throw std::runtime_error(std::string("ICU can't be loaded: ") + ::dlerror());
     if (void* function = ::dlsym(library, name)) return function;
   }

@@ -18,9 +18,10 @@ constexpr Message messages[] = {
 };
 
 // Numbers of neighbours that are equal would hide a message.
-static_assert(std::adjacent_find(std::begin(messages), std::end(messages), [](const Message& a, const Message& b) {
-                return a.number >= b.number;
-              }) == std::end(messages), "messages.def must be sorted, each number once");
+static_assert(std::adjacent_find(std::begin(messages), std::end(messages),
+                                 [](const Message& a, const Message& b) { return a.number >= b.number; }) ==
+                  std::end(messages),
+              "messages.def must be sorted, each number once");
 
 }  // namespace
 

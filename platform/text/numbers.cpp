@@ -92,8 +92,9 @@ std::u16string double_text(double value) {
   char buffer[40];
   double size = std::fabs(value);
   bool plain = value == 0 || (size >= 1e-4 && size < 1e15);
-  auto end = std::to_chars(buffer, std::end(buffer), value,
-                           plain ? std::chars_format::fixed : std::chars_format::scientific).ptr;
+  auto end =
+      std::to_chars(buffer, std::end(buffer), value, plain ? std::chars_format::fixed : std::chars_format::scientific)
+          .ptr;
   return widen(buffer, end);
 }
 

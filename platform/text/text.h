@@ -122,8 +122,8 @@ struct TextToken {
   std::u16string_view text;  // a part of the text that is read; of a quoted one what stands between the quotes
 };
 
-// Words are made of letters, digits and _ . : / \ -, numbers of digits with or without a sign. Any other character, like
-// a quote that is not closed, is a symbol. Blanks only separate.
+// Words are made of letters, digits and _ . : / \ -, numbers of digits with or without a sign. Any other character,
+// like a quote that is not closed, is a symbol. Blanks only separate.
 class TextScanner {
  public:
   explicit TextScanner(std::u16string_view text) : rest_(text) {}

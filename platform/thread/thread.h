@@ -13,7 +13,8 @@
 namespace kx {
 
 // A wake-up call. It stays set until reset(), or, when made `automatic`, until one waiting thread has seen it.
-// It takes nothing from the system that could run out: an application without file descriptors must still be able to say so.
+// It takes nothing from the system that could run out: an application without file descriptors must still be able to
+// say so.
 class Event {
  public:
   explicit Event(bool automatic = false) : automatic_(automatic) {}
@@ -27,7 +28,7 @@ class Event {
   class Waiter;
   bool take();
   const bool automatic_;
-  std::mutex mutex_;                      // guards all that follows
+  std::mutex mutex_;  // guards all that follows
   bool set_ = false;
   std::vector<Waiter*> waiters_;
 };
@@ -39,12 +40,12 @@ int wait_any(std::span<Event* const> events, std::optional<std::chrono::millisec
 class Clock {
  public:
   virtual ~Clock() = default;
-  virtual int64_t utc_micro() const;      // since 1970-01-01
-  virtual int64_t elapsed_nano() const;   // since some moment; never steps back
+  virtual int64_t utc_micro() const;     // since 1970-01-01
+  virtual int64_t elapsed_nano() const;  // since some moment; never steps back
 };
 const Clock& current_clock();
-void set_clock(const Clock* clock);       // for tests; null gives the real one back
-uint32_t tick_count();                    // milliseconds; wraps after 49 days, so compare differences
+void set_clock(const Clock* clock);  // for tests; null gives the real one back
+uint32_t tick_count();               // milliseconds; wraps after 49 days, so compare differences
 int64_t process_cpu_nano();
 int64_t thread_cpu_nano();
 

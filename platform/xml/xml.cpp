@@ -39,7 +39,7 @@ xmlParserInputPtr open_grammar(const char* url, const char*, xmlParserCtxtPtr pa
 }
 
 void note(XmlProblem& problem, const xmlError* error) {
-  if (!error || problem.line) return;                    // the first one counts
+  if (!error || problem.line) return;  // the first one counts
   problem.kind = error->level == XML_ERR_FATAL ? u"Fatal error" : error->level == XML_ERR_ERROR ? u"Error" : u"Warning";
   std::string_view text = error->message ? error->message : "";
   while (text.ends_with('\n')) text.remove_suffix(1);
@@ -84,10 +84,10 @@ bool check(std::string_view text, const std::string& path, const XmlChecks& chec
   if (!parser || text.size() > INT_MAX) return false;
   const bool validating = checks.validation != XmlChecks::never;
   const int options = XML_PARSE_NONET | XML_PARSE_NOERROR | XML_PARSE_NOWARNING | (validating ? XML_PARSE_DTDLOAD : 0) |
-                      (path.empty() ? XML_PARSE_IGNORE_ENC : 0);   // a text has been decoded, whatever it says
+                      (path.empty() ? XML_PARSE_IGNORE_ENC : 0);  // a text has been decoded, whatever it says
   const Held<xmlDoc> document(xmlCtxtReadMemory(parser.get(), text.data(), int(text.size()),
-                                                path.empty() ? nullptr : path.c_str(),
-                                                path.empty() ? "UTF-8" : nullptr, options));
+                                                path.empty() ? nullptr : path.c_str(), path.empty() ? "UTF-8" : nullptr,
+                                                options));
   if (!document || !parser->wellFormed || (checks.namespaces && !parser->nsWellFormed)) {
     note(problem, xmlCtxtGetLastError(parser.get()));
     return false;
@@ -115,7 +115,7 @@ extern "C" [[gnu::visibility("default")]] bool kx_check_xml(std::string_view tex
     xmlInitParser();
     xmlSetExternalEntityLoader(open_grammar);
   });
-  xmlSetStructuredErrorFunc(&problem, on_error);         // of this thread
+  xmlSetStructuredErrorFunc(&problem, on_error);  // of this thread
   const bool sound = check(text, path, checks, problem);
   xmlSetStructuredErrorFunc(nullptr, nullptr);
   return sound;

@@ -7,14 +7,14 @@
 namespace kx {
 
 struct XmlChecks {
-  enum Validation { never, always, when_described };   // against the grammar that the document names
+  enum Validation { never, always, when_described };  // against the grammar that the document names
   Validation validation = when_described;
-  bool namespaces = false;       // names must be right as to namespaces, too
-  bool schema = false;           // a schema counts as a grammar, not only a document type
-  bool full_schema = false;      // the schema itself is checked to the end
+  bool namespaces = false;   // names must be right as to namespaces, too
+  bool schema = false;       // a schema counts as a grammar, not only a document type
+  bool full_schema = false;  // the schema itself is checked to the end
 };
 struct XmlProblem {
-  std::u16string kind, text;     // "Fatal error", and what is wrong
+  std::u16string kind, text;  // "Fatal error", and what is wrong
   int32_t line = 0, column = 0;
 };
 

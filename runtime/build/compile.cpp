@@ -91,8 +91,8 @@ class Compilation {
  private:
   struct Object {
     ObjectSource source;
-    bool edited, changed;                                // its text; what others know of it
-    std::u16string entry;                                // compiled
+    bool edited, changed;  // its text; what others know of it
+    std::u16string entry;  // compiled
     std::vector<SourceBlock> blocks;
     uint16_t group = no_group;
     bool declared = false;
@@ -166,7 +166,7 @@ bool Compilation::run() {
   bool all = true;
   for (Object& object : objects_) {
     if (compile(object, CompilePass::full)) continue;
-    if (object.declared) compile(object, CompilePass::declarations);   // others may well be right about it
+    if (object.declared) compile(object, CompilePass::declarations);  // others may well be right about it
     all = false;
   }
   for (const Object& object : objects_)
@@ -179,7 +179,8 @@ std::u16string constants_text(ObThis* s, const OB_GROUP_DATA& group) {
   const auto add = [&](const SymbolTable& table) {
     for (const LookupEntry& entry : table.entries) {
       if (!(entry.a & field_constant)) continue;
-      const OBDATA value = entry.node.style() == style_constant ? ot_resolve_const(s, group.constants, entry.node) : entry.node;
+      const OBDATA value =
+          entry.node.style() == style_constant ? ot_resolve_const(s, group.constants, entry.node) : entry.node;
       const std::u16string literal = value.type == type_double ? u"" : source_literal(value);
       text += (literal.empty() ? longlong_text(int64_t(value.u)) : literal) + u"\n";
     }
@@ -244,7 +245,8 @@ void Compilation::save() {
 bool Compilation::create_proxies() {
   bool all = true;
   for (const Object& object : objects_) {
-    if (object.edited && object.entry.ends_with(u".udo")) all &= ob_create_nvo_proxy(s_, object.group, object.source.library);
+    if (object.edited && object.entry.ends_with(u".udo"))
+      all &= ob_create_nvo_proxy(s_, object.group, object.source.library);
     if (object.edited && object.entry.ends_with(u".xxy"))
       all &= ob_refresh_remote_proxy(s_, object.group, object.source.library);
   }

@@ -12,7 +12,7 @@
 
 namespace kx {
 
-class Library;                         // platform/library
+class Library;  // platform/library
 
 // The compiler's entries, or null when its library isn't there.
 const CompilerEntries* ob_load_compiler();

@@ -36,16 +36,16 @@ class CompilePlanner {
  private:
   struct Node {
     const std::u16string& library;
-    std::u16string entry;                                // compiled
-    std::unique_ptr<OB_GROUP_DATA> group;                // its head and global symbols
+    std::u16string entry;                  // compiled
+    std::unique_ptr<OB_GROUP_DATA> group;  // its head and global symbols
     CompileReason reason = CompileReason::up_to_date;
-    uint32_t stamp = 0;                                  // the last change of the object and of what it descends from
+    uint32_t stamp = 0;  // the last change of the object and of what it descends from
     bool seen = false, listed = false;
   };
   struct Shelf {
     std::u16string path;
-    std::unique_ptr<Library> file;                       // null: there is none yet
-    std::unordered_map<std::u16string, Node*, NameHash, NameEqual> objects;   // by name
+    std::unique_ptr<Library> file;                                           // null: there is none yet
+    std::unordered_map<std::u16string, Node*, NameHash, NameEqual> objects;  // by name
   };
 
   void add_library(const std::u16string& path);
@@ -74,7 +74,7 @@ void CompilePlanner::add_library(const std::u16string& path) {
   try {
     shelf.file = std::make_unique<Library>(native_path(path));
   } catch (const LibraryError&) {
-    return;                                              // nothing was compiled there yet
+    return;  // nothing was compiled there yet
   }
   for (const LibraryEntry& entry : shelf.file->entries()) {
     const std::u16string compiled = ob_compiled_entry_name(entry.name);
@@ -90,7 +90,7 @@ CompilePlanner::Node& CompilePlanner::add_node(Shelf& shelf, std::u16string_view
 }
 
 CompilePlanner::Node* CompilePlanner::find(std::u16string_view name) {
-  name = name.substr(0, name.find(u'`'));                // what is within an object comes with it
+  name = name.substr(0, name.find(u'`'));  // what is within an object comes with it
   for (Shelf& shelf : shelves_)
     if (const auto at = shelf.objects.find(name); at != shelf.objects.end()) return at->second;
   return nullptr;
@@ -102,7 +102,7 @@ void CompilePlanner::edited(const LibraryObject& object) {
     const std::u16string entry = ob_compiled_entry_name(object.source);
     const auto known = shelf.objects.find(object_name(entry));
     Node& node = known == shelf.objects.end() ? add_node(shelf, entry) : *known->second;
-    node.group.reset();                                  // as if it had never been compiled
+    node.group.reset();  // as if it had never been compiled
   }
 }
 
@@ -142,7 +142,7 @@ void CompilePlanner::look_at_references(Node& node) {
     const bool variable = symbol.kind() == GlobalSymbol::variable;
     if (variable && std::ranges::any_of(globals_of_every_application, [&](auto one) { return same_name(one, name); }))
       continue;
-    Node* used = find(name);                             // objects are variables, too
+    Node* used = find(name);  // objects are variables, too
     if (!used && variable) used = find(object_name(library_list(s_).appl_entry));
     if (!used && declared_by_machine(name)) continue;
     if (used && used != &node) {

@@ -10,22 +10,22 @@ namespace kx {
 
 struct LibraryObject {
   std::u16string library;
-  std::u16string source;               // the entry with its source: "w_main.srw"
+  std::u16string source;  // the entry with its source: "w_main.srw"
 };
 
 enum class CompileReason : uint8_t {
   up_to_date,
-  inherited,                           // an ancestor has changed
-  reference,                           // something that it mentions has changed
-  version,                             // it is new, changed, or compiled by an old version; or everything is wanted
-  partially_built                      // something that it mentions was missing
+  inherited,       // an ancestor has changed
+  reference,       // something that it mentions has changed
+  version,         // it is new, changed, or compiled by an old version; or everything is wanted
+  partially_built  // something that it mentions was missing
 };
 
 struct CompileList {
   struct Entry : LibraryObject {
     CompileReason reason;
   };
-  std::vector<Entry> entries;          // ancestors first
+  std::vector<Entry> entries;  // ancestors first
   bool old_versions = false, partially_built = false;
 };
 
@@ -41,7 +41,7 @@ struct HierarchyEntry {
   static constexpr uint32_t no_parent = 0xFFFF'FFFF;
   std::u16string name;
   OB_CLASS_HNDL type;
-  uint32_t parent;                     // no_parent: it descends from a built-in class
+  uint32_t parent;  // no_parent: it descends from a built-in class
 };
 std::vector<HierarchyEntry> ob_build_hierarchy_list(ObThis*, uint16_t kind);
 

@@ -59,7 +59,8 @@ bool is_source(std::u16string_view entry) {
 
 bool has_sources(const std::string& path) try {
   const Library library(path);
-  return std::ranges::any_of(library.entries(), [](const LibraryEntry& e) { return !ob_compiled_entry_name(e.name).empty(); });
+  return std::ranges::any_of(library.entries(),
+                             [](const LibraryEntry& e) { return !ob_compiled_entry_name(e.name).empty(); });
 } catch (const LibraryError&) {
   return false;
 }
@@ -69,7 +70,8 @@ class Draft {
  public:
   // It never takes the place of a library with sources.
   explicit Draft(const std::u16string& output) : output_(native_path(output)), path_(output_ + ".new") {
-    if (has_sources(output_)) throw LibraryError(LibraryStatus::failed, output_ + " has sources, which a build would lose");
+    if (has_sources(output_))
+      throw LibraryError(LibraryStatus::failed, output_ + " has sources, which a build would lose");
     drop();
   }
   ~Draft() { drop(); }
@@ -88,10 +90,13 @@ class Draft {
 
 std::u16string delivered_name(const std::u16string& library) {
   const bool module = same_name(entry_extension(library), u".dll");
-  return to_utf16(std::filesystem::path(native_path(library)).filename().replace_extension(module ? ".dll" : ".kxd").string());
+  return to_utf16(
+      std::filesystem::path(native_path(library)).filename().replace_extension(module ? ".dll" : ".kxd").string());
 }
 
-void trace_step(ObThis* s, const char16_t* step) { s->debug_trace.write(91, u"%ld '%s'\n", int32_t(tick_count()), step); }
+void trace_step(ObThis* s, const char16_t* step) {
+  s->debug_trace.write(91, u"%ld '%s'\n", int32_t(tick_count()), step);
+}
 
 void tell(const OB_BUILD_REQUEST& request, std::u16string_view entry, std::u16string_view library) {
   if (request.progress && !request.progress(entry, library)) throw Cancelled();
@@ -299,7 +304,7 @@ BuildResult ob_create_executable(ObThis* from, const OB_BUILD_REQUEST& request) 
     tell(request, {}, {});
     LinkedApplication application(from, request);
     if (!application.link(result) || !application.ob_build_collect_resources(result)) return false;
-    result.messages.emplace_back(message_text(no_executable));       // for whatever is thrown
+    result.messages.emplace_back(message_text(no_executable));  // for whatever is thrown
     Draft draft(request.output);
     Library::create(draft.path(), {}, request.launcher);
     Library out(draft.path(), Library::read_write);
@@ -373,7 +378,7 @@ BuildResult ob_create_consolidated_library(ObThis* from, const OB_BUILD_REQUEST&
     using What = ConsolidatedInput::What;
     OB_BUILD_REQUEST link = request;
     for (const ConsolidatedInput& input : inputs) {
-      Library check(native_path(input.library));         // all of them can be read, before anything is written
+      Library check(native_path(input.library));  // all of them can be read, before anything is written
       if (input.what == What::separate || input.what == What::everything) link.separate.push_back(input.library);
     }
     const bool links = std::ranges::any_of(

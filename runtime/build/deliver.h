@@ -27,8 +27,8 @@ struct OB_BUILD_REQUEST {
 
 struct BuildResult {
   bool done = false;
-  std::vector<std::u16string> messages;              // also warnings of a build that is done
-  std::vector<std::u16string> separate;              // libraries that were built, too
+  std::vector<std::u16string> messages;  // also warnings of a build that is done
+  std::vector<std::u16string> separate;  // libraries that were built, too
   explicit operator bool() const { return done; }
 };
 
@@ -41,9 +41,9 @@ BuildResult ob_create_library(ObThis*, const OB_BUILD_REQUEST&, const std::u16st
 // Several libraries in one.
 struct ConsolidatedInput {
   enum What : uint8_t {
-    separate,                                        // built as a library of its own: app.kxd for app.kxl
-    used,                                            // the objects that the session's application leads to
-    used_and_data_objects,                           // and all data-presentation objects
+    separate,               // built as a library of its own: app.kxd for app.kxl
+    used,                   // the objects that the session's application leads to
+    used_and_data_objects,  // and all data-presentation objects
     everything
   };
   std::u16string library;
@@ -53,13 +53,12 @@ struct ConsolidatedInput {
 BuildResult ob_create_consolidated_library(ObThis*, const OB_BUILD_REQUEST&, std::span<const ConsolidatedInput>,
                                            std::span<const std::u16string> files = {});
 
-
 // ---- What uses what
 
 struct ReportEntry {
   std::u16string library, name;
-  uint16_t kind = 0;                                 // an ObjectKind; no_class, and no library, when it is missing
-  std::vector<ReportEntry> children;                 // the objects that it mentions
+  uint16_t kind = 0;                  // an ObjectKind; no_class, and no library, when it is missing
+  std::vector<ReportEntry> children;  // the objects that it mentions
 };
 // Every object that the session's default application leads to, each explained where it is first mentioned.
 std::optional<ReportEntry> ob_create_appl_report(ObThis*);

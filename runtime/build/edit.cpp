@@ -126,7 +126,7 @@ void ob_group_write_entries(ObThis* s, Library& library, OB_GROUP_DATA& group,
   library.write(group.entry_name, std::as_bytes(std::span(compiled)));
   if (source) library.write(ob_src_entry_name(group.entry_name), std::as_bytes(std::span(*source)), comment);
   const std::u16string name(object_name(group.entry_name)), properties = name + u".prp";
-  const PropertyTable& table = ob_get_property_table(s, group);          // also those that nobody has asked for
+  const PropertyTable& table = ob_get_property_table(s, group);  // also those that nobody has asked for
   if (table.classes.empty()) {
     library.remove(properties);
   } else {
@@ -152,16 +152,17 @@ bool ob_group_save(ObThis* s, uint16_t group, std::u16string_view library, std::
   } catch (const LibraryError&) {
     return false;
   }
-  if (data->modified) data->modified = false;            // others may share one that has no changes
+  if (data->modified) data->modified = false;  // others may share one that has no changes
   ob_liblist_free_cached_lists(s);
   return true;
 }
 
-bool ob_group_save_win(ObThis* s, uint16_t group, std::u16string_view library, std::u16string_view comment, bool option) {
+bool ob_group_save_win(ObThis* s, uint16_t group, std::u16string_view library, std::u16string_view comment,
+                       bool option) {
   constexpr uint16_t window_option = 2;
   OB_GROUP_DATA* data = ob_group_data_srch(s, group);
   if (data && data->object_type == kind_window && bool(data->flags & window_option) != option) {
-    data = ob_move_group(s, group, library);             // others may share the one that was loaded
+    data = ob_move_group(s, group, library);  // others may share the one that was loaded
     if (data) data->flags ^= window_option;
   }
   return data && ob_group_save(s, data->id, library, comment);

@@ -31,8 +31,8 @@ bool ob_group_save_win(ObThis*, uint16_t group, std::u16string_view library, std
 // The same object under another name or in another library, in the making until it is saved; its source has the new
 // name, too. Null when it can't be loaded, when it uses a type of that name, or when there are too many groups.
 OB_GROUP_DATA* ob_copy_group(ObThis*, uint16_t group, std::u16string_view name, std::u16string_view library);
-OB_GROUP_DATA* ob_rename_group(ObThis*, uint16_t group, std::u16string_view name);       // in its place
-OB_GROUP_DATA* ob_move_group(ObThis*, uint16_t group, std::u16string_view library);      // in its place
+OB_GROUP_DATA* ob_rename_group(ObThis*, uint16_t group, std::u16string_view name);   // in its place
+OB_GROUP_DATA* ob_move_group(ObThis*, uint16_t group, std::u16string_view library);  // in its place
 
 inline void ob_restore_group(ObThis* s, uint16_t group) { ob_remove_group(s, group); }
 // One version can be set aside while another is tried.

@@ -42,9 +42,13 @@ std::u16string time_literal(const DateTime& t) {
 std::u16string source_literal(const OBDATA& value) {
   if (value.is_array() || value.is_class()) return {};
   switch (value.type) {
-    case type_integer: case type_long: case type_uint: case type_ulong: case type_longlong:
-      return FN_FormatLongLong({}, ot_get_longlong_value(value));
-    case type_real: case type_double: return FN_FormatDouble({}, ot_get_double_value(value));
+    case type_integer:
+    case type_long:
+    case type_uint:
+    case type_ulong:
+    case type_longlong: return FN_FormatLongLong({}, ot_get_longlong_value(value));
+    case type_real:
+    case type_double: return FN_FormatDouble({}, ot_get_double_value(value));
     case type_decimal: return FN_FormatDecimal({}, decimal_of(value));
     case type_string: return ob_src_string_literal(text_of(value));
     case type_character: return ob_src_string_literal(std::u16string(1, char16_t(value.u)));
@@ -74,7 +78,9 @@ std::u16string ob_src_variable_decl(ObThis* s, const FieldInfo& field) {
   const uint16_t type = field.entry->node.type;
   std::u16string text = field.constant() ? u"   Constant " : u"   ";
   text.append(reading[place.read_access()]).append(writing[place.write_access()]);
-  text.append(ot_get_class_name(s, type, type < 0x4000 ? no_group : field.owner.group->id)).append(u" ").append(field.name);
+  text.append(ot_get_class_name(s, type, type < 0x4000 ? no_group : field.owner.group->id))
+      .append(u" ")
+      .append(field.name);
   if (field.bounds) text += ob_format_array_bounds(*field.bounds);
   if (field.constant()) text += u" = " + first_value(s, field);
   return text + u"\r\n";
@@ -83,7 +89,9 @@ std::u16string ob_src_variable_decl(ObThis* s, const FieldInfo& field) {
 std::u16string ob_src_prototype_decl(const PrototypeInfo& p) {
   static constexpr std::u16string_view modes[] = {u"", u"Ref ", u"...", u"ReadOnly "};
   const bool result = !p.return_type.empty();
-  std::u16string text = p.event ? (result ? u"   event type " : u"   event ") : result ? u"   function " : u"   subroutine ";
+  std::u16string text = p.event  ? (result ? u"   event type " : u"   event ")
+                        : result ? u"   function "
+                                 : u"   subroutine ";
   if (result) text.append(p.return_type).append(u" ");
   text.append(p.name).append(u" (");
   for (const ArgumentInfo& a : p.arguments) {
@@ -94,10 +102,12 @@ std::u16string ob_src_prototype_decl(const PrototypeInfo& p) {
 }
 
 // What the class has more than that ancestor, for everybody: from "public:" to the last of its functions.
-std::u16string public_face(ObThis* s, const ClassPlace& type, const ClassPlace& ancestor, std::u16string_view before_functions) {
+std::u16string public_face(ObThis* s, const ClassPlace& type, const ClassPlace& ancestor,
+                           std::u16string_view before_functions) {
   std::u16string fields, events, functions;
   for (const FieldInfo& field : ob_get_type_field_info(s, type))
-    if (field.access() == access_public && !ob_type_field_ref(s, ancestor, field.name)) fields += ob_src_variable_decl(s, field);
+    if (field.access() == access_public && !ob_type_field_ref(s, ancestor, field.name))
+      fields += ob_src_variable_decl(s, field);
   for (size_t slot = ancestor.entry->vtable.size(); slot < type.entry->vtable.size(); ++slot) {
     const std::optional<PrototypeInfo> p = ob_get_proto_info(s, type, uint16_t(slot));
     if (p && (p->event || p->access == access_public)) (p->event ? events : functions) += ob_src_prototype_decl(*p);
@@ -117,13 +127,15 @@ std::u16string ob_src_interface_text(ObThis* s, OB_CLASS_HNDL handle) {
 }
 
 // Every non-visual object has the field for the name, so the proxy only gives it a value.
-std::u16string ob_src_proxy_text(ObThis* s, OB_CLASS_HNDL handle, std::u16string_view name, std::u16string_view proxy_name) {
+std::u16string ob_src_proxy_text(ObThis* s, OB_CLASS_HNDL handle, std::u16string_view name,
+                                 std::u16string_view proxy_name) {
   const ClassPlace type = ob_find_class(s, handle), built_in = ob_get_ancestor_system_class(s, type);
   if (!type || !built_in) return {};
   const std::u16string_view known_as = proxy_name.empty() ? type.name() : proxy_name;
   const std::u16string connect = u"function long SetConnect (connection theConnection)\r\n";
   const std::u16string comment(known_as.substr(0, known_as.find_first_of(u"\r\n")));
-  return format_text(u"\r\nglobal type %s from NonVisualObject\r\n   ProxyName = %s\r\n", name, ob_src_string_literal(known_as)) +
+  return format_text(u"\r\nglobal type %s from NonVisualObject\r\n   ProxyName = %s\r\n", name,
+                     ob_src_string_literal(known_as)) +
          public_face(s, type, built_in, u"   " + connect + u"\r\n   // public scripts from " + comment + u"\r\n") +
          u"public " + connect + u"   return theConnection.CreateInstanceFromProxy(this)\r\nend function\r\n";
 }

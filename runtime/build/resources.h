@@ -11,9 +11,9 @@ struct Resources {
   struct DataObject {
     std::u16string library, entry;
   };
-  std::vector<std::u16string> files;                 // as the objects name them
+  std::vector<std::u16string> files;  // as the objects name them
   std::vector<DataObject> data_objects;
-  std::vector<std::u16string> messages;              // what is missing
+  std::vector<std::u16string> messages;  // what is missing
 };
 
 // Adds what the fields of the group's classes name.

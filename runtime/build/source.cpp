@@ -45,8 +45,12 @@ std::u16string_view heading(std::u16string_view script) {
     if (!(open += (script[close] == u'(') - (script[close] == u')'))) break;
   if (close >= script.size()) return script;
   size_t end = close + 1, at = end;
-  const auto blanks = [&] { while (at < script.size() && blank(script[at])) ++at; };
-  const auto name = [&] { while (at < script.size() && part_of_name(script[at])) ++at; };
+  const auto blanks = [&] {
+    while (at < script.size() && blank(script[at])) ++at;
+  };
+  const auto name = [&] {
+    while (at < script.size() && part_of_name(script[at])) ++at;
+  };
   blanks();
   if (!same_name(script.substr(at, 6), u"throws")) return script.substr(0, end);
   at += 6;
@@ -122,7 +126,8 @@ void ObjectText::store(const SourceKey& key, std::u16string_view piece) {
 }
 
 // Functions that never had a script, such as those of remote objects, keep their lines.
-void ObjectText::ob_build_forward_prototypes(std::u16string_view owner, const std::vector<std::u16string>& had_scripts) {
+void ObjectText::ob_build_forward_prototypes(std::u16string_view owner,
+                                             const std::vector<std::u16string>& had_scripts) {
   const SourceBlock* old = find({SourceKind::forward_prototypes, owner});
   if (!old) return;
   const std::u16string_view line_end = text_.find(u"\r\n") == text_.npos ? u"\n" : u"\r\n";
@@ -133,7 +138,7 @@ void ObjectText::ob_build_forward_prototypes(std::u16string_view owner, const st
     rest.remove_prefix(line.size());
     const std::u16string_view name = declared_name(line);
     if (std::ranges::any_of(had_scripts, [&](const std::u16string& one) { return same_name(one, name); })) continue;
-    if (rest.empty())                                    // before "end prototypes"
+    if (rest.empty())  // before "end prototypes"
       for (const SourceBlock& block : blocks_)
         if (block.kind == SourceKind::script && !block.is_event && same_name(block.owner, owner))
           lines.append(heading(text_of(block))).append(line_end);
@@ -165,7 +170,8 @@ std::optional<std::u16string> ob_convert_function_text(std::u16string text) {
   const size_t type_end = text.find(u'\n', text.find(u"end type", text.find(u"type")));
   const size_t first = text.find(u"global", type_end), last = text.find(u')', first);
   if (last == text.npos) return {};
-  return text.insert(type_end + 1, u"forward prototypes\r\n" + text.substr(first, last + 1 - first) + u"\r\nend prototypes\r\n");
+  return text.insert(type_end + 1,
+                     u"forward prototypes\r\n" + text.substr(first, last + 1 - first) + u"\r\nend prototypes\r\n");
 }
 
 }  // namespace

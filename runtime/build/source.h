@@ -12,8 +12,8 @@ namespace kx {
 // Which piece: the kind; the type that it belongs to; for scripts the name, and the number among those that share it.
 struct SourceKey {
   SourceKind kind;
-  std::u16string_view owner = {};      // of scripts, prototypes and instance variables
-  std::u16string_view name = {};       // of a type or script; "global" or "shared" for variables
+  std::u16string_view owner = {};  // of scripts, prototypes and instance variables
+  std::u16string_view name = {};   // of a type or script; "global" or "shared" for variables
   bool is_event = false;
   uint32_t overload = 0;
 };

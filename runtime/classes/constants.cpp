@@ -26,14 +26,16 @@ std::span<const uint8_t> pooled_value(const ConstPool& pool, uint32_t reference,
       return length ? bytes(size_t(load<uint32_t>(length)) + 5) : std::span<const uint8_t>();
     }
     case type_decimal: return bytes(sizeof(Decimal));
-    case type_date: case type_time: case type_datetime: return bytes(sizeof(DateTime));
+    case type_date:
+    case type_time:
+    case type_datetime: return bytes(sizeof(DateTime));
     default: return {};
   }
 }
 
 void* payload_constant(const ConstPool& pool, uint32_t reference, uint16_t type) {
-  static std::mutex mutex;                                        // asked once for each constant of a routine
-  static SubPool& memory = *new SubPool(0, "constants", true);    // outlives every group
+  static std::mutex mutex;                                      // asked once for each constant of a routine
+  static SubPool& memory = *new SubPool(0, "constants", true);  // outlives every group
   std::lock_guard lock(mutex);
   const uint64_t key = uint64_t(type) << 32 | ConstPool::offset(reference);
   const auto known = pool.payloads.blocks.find(key);
@@ -94,7 +96,7 @@ struct StoredArray {
   uint16_t item_group, item_type, unbounded, item_flags;
   uint32_t count;
   uint16_t item_size, dimensions;
-  uint32_t addresses[3];                                          // of the array's time in memory
+  uint32_t addresses[3];  // of the array's time in memory
   uint16_t owns_items, unused;
 };
 static_assert(sizeof(StoredArray) == 32);
@@ -139,8 +141,16 @@ std::optional<OBDATA> array_constant(ConstPool& pool, uint32_t selector, const O
   const ScriptArray& array = *value.array;
   std::vector<ArrayBound> bounds(array.bounds().begin(), array.bounds().end());
   if (array.unbounded) bounds = {{1, int32_t(array.count)}};
-  const StoredArray head{no_group, array.item_type(), array.unbounded, array.empty.flags, array.count,
-                         sizeof(StoredNode), uint16_t(bounds.size()), {}, 1, 0};
+  const StoredArray head{no_group,
+                         array.item_type(),
+                         array.unbounded,
+                         array.empty.flags,
+                         array.count,
+                         sizeof(StoredNode),
+                         uint16_t(bounds.size()),
+                         {},
+                         1,
+                         0};
   std::vector<uint8_t> bytes(sizeof head + bounds.size() * sizeof(ArrayBound) + array.count * sizeof(StoredNode));
   uint8_t* at = bytes.data();
   auto put = [&](const void* data, size_t size) { std::memcpy(at, data, size), at += size; };
@@ -177,7 +187,9 @@ std::optional<OBDATA> constant_node(ConstPool& pool, uint32_t selector, const OB
     case type_decimal: return add(pool_decimal, value.dec, sizeof(Decimal));
     case type_string: return add(pool_text, value.text, (std::char_traits<char16_t>::length(value.text) + 1) * 2);
     case type_blob: return add(pool_text, value.blob, size_t(load<uint32_t>(value.blob)) + 5);
-    case type_date: case type_time: case type_datetime: return add(pool_datetime, value.date, sizeof(DateTime));
+    case type_date:
+    case type_time:
+    case type_datetime: return add(pool_datetime, value.date, sizeof(DateTime));
     default: return value.is_class() ? std::optional(empty_place(value)) : std::nullopt;
   }
 }

@@ -38,8 +38,8 @@ struct ClassPlace {
 };
 
 ClassPlace ob_find_class(ObThis*, OB_CLASS_HNDL);
-ClassPlace ob_find_class(ObThis*, OB_GROUP_DATA* group, uint16_t id);        // as the group mentions it
-ClassPlace ob_find_class(ObThis*, std::u16string_view name);                 // along the library list
+ClassPlace ob_find_class(ObThis*, OB_GROUP_DATA* group, uint16_t id);  // as the group mentions it
+ClassPlace ob_find_class(ObThis*, std::u16string_view name);           // along the library list
 // As sources of the group have it: its own types, built-in ones, then those of the library list.
 ClassPlace ob_find_class(ObThis*, OB_GROUP_DATA&, std::u16string_view name);
 // A simple type's code, a class along the library list, or no_class.
@@ -50,11 +50,11 @@ std::u16string_view ob_class_name(ObThis*, OB_CLASS_HNDL);
 // The group's own or external class of that name, or no_class.
 uint16_t ob_type_reference(const OB_GROUP_DATA&, std::u16string_view name);
 
-ClassPlace ob_get_parent_class(ObThis*, const ClassPlace&);                  // its ancestor
-ClassPlace ob_get_within_class(ObThis*, const ClassPlace&);                  // the class around it
-ClassPlace ob_get_primary_class(ObThis*, const ClassPlace&);                 // the one that the file is named after
-ClassPlace ob_get_ancestor_system_class(ObThis*, const ClassPlace&);         // the first built-in one, itself included
-bool ob_is_an_ancestor(ObThis*, const ClassPlace& type, const ClassPlace& ancestor);   // or the same class
+ClassPlace ob_get_parent_class(ObThis*, const ClassPlace&);           // its ancestor
+ClassPlace ob_get_within_class(ObThis*, const ClassPlace&);           // the class around it
+ClassPlace ob_get_primary_class(ObThis*, const ClassPlace&);          // the one that the file is named after
+ClassPlace ob_get_ancestor_system_class(ObThis*, const ClassPlace&);  // the first built-in one, itself included
+bool ob_is_an_ancestor(ObThis*, const ClassPlace& type, const ClassPlace& ancestor);  // or the same class
 // The nearest class from `a` upwards from which `b` descends; a class doesn't descend from itself.
 ClassPlace ob_find_common_ancestor(ObThis*, const ClassPlace& a, const ClassPlace& b);
 // The first class above an inner object that its file doesn't inherit along with it; none when that is built in.
@@ -64,7 +64,7 @@ ClassPlace ob_get_sec_class_ancestor(ObThis*, const ClassPlace&);
 ClassPlace ob_type_reference_inherited(ObThis*, const ClassPlace&, std::u16string_view name);
 // Those that are the given one or descend from it, in order of declaration.
 std::vector<ClassPlace> ob_get_classes_within_group(ObThis*, OB_GROUP_DATA&, const ClassPlace& ancestor);
-bool ob_is_class_inherited(ObThis*, const ClassPlace&);                      // from a class that isn't built in
+bool ob_is_class_inherited(ObThis*, const ClassPlace&);  // from a class that isn't built in
 // Whether an ancestor's group was edited after this one was compiled.
 bool ob_is_ancestor_group_newer(ObThis*, const ClassPlace&);
 
@@ -73,7 +73,7 @@ bool ob_is_ancestor_group_newer(ObThis*, const ClassPlace&);
 // By name, as sources have it. `level` orders references: 0 to an ancestor, 2 to all others.
 uint16_t ob_get_local_class(ObThis*, OB_GROUP_DATA&, std::u16string_view name, int level = 2);
 uint16_t ob_get_local_class(ObThis*, OB_GROUP_DATA&, const ClassPlace&, int level = 2);
-uint16_t ob_resolve_type_name(ObThis*, OB_GROUP_DATA&, std::u16string_view name);      // simple types, too
+uint16_t ob_resolve_type_name(ObThis*, OB_GROUP_DATA&, std::u16string_view name);  // simple types, too
 uint16_t ob_add_external_class_ref(ObThis*, OB_GROUP_DATA&, std::u16string_view name, OB_CLASS_HNDL target, int level);
 // OUTER`INNER: a class within a class of another file.
 std::u16string ob_build_qual_sec_class_name(std::u16string_view outer, std::u16string_view inner);
@@ -83,7 +83,7 @@ void ob_update_glob_class_instflag(OB_GROUP_DATA&, uint16_t id);
 
 // ---- Who may use a member
 
-enum class MemberAccess : uint8_t { open, own, descendant, stranger };       // relation of the user to the class
+enum class MemberAccess : uint8_t { open, own, descendant, stranger };  // relation of the user to the class
 enum AccessCode : uint8_t { access_public, access_private, access_protected, access_system };
 MemberAccess ob_get_proto_access_type(ObThis*, const ClassPlace& type, const ClassPlace& user);
 // `inherited`: the member belongs to an ancestor of that class.
@@ -100,7 +100,7 @@ uint16_t ob_class_declare(ObThis*, OB_GROUP_DATA&, std::u16string_view name, uin
 // Empties the class before its members are declared anew.
 void ob_type_init_process(OB_CLASS_ENTRY&);
 
-bool ob_class_rename(ObThis*, const ClassPlace&, std::u16string_view name);            // and the field that holds it
+bool ob_class_rename(ObThis*, const ClassPlace&, std::u16string_view name);  // and the field that holds it
 // With its field in the class around it, and with the classes within it that are or descend from the given one.
 bool ob_class_delete(ObThis*, const ClassPlace&);
 bool ob_class_delete_and_withinclass(ObThis*, const ClassPlace&, const ClassPlace& ancestor);
@@ -123,29 +123,29 @@ struct EnumValueInfo {
   std::u16string_view name;
   int16_t value;
 };
-std::vector<EnumValueInfo> ob_get_enum_info(ObThis*, OB_CLASS_HNDL type);    // by name
+std::vector<EnumValueInfo> ob_get_enum_info(ObThis*, OB_CLASS_HNDL type);  // by name
 bool ob_is_type_enum(ObThis*, OB_CLASS_HNDL type);
 
 // ---- Fields
 
 enum FieldAttribute : uint16_t {
-  field_indirect = 0x02,               // read and written through functions
+  field_indirect = 0x02,  // read and written through functions
   field_constant = 0x04,
-  field_redeclared = 0x08,             // gives an inherited field another first value
+  field_redeclared = 0x08,  // gives an inherited field another first value
   field_no_slot = field_indirect | field_constant | field_redeclared
 };
-constexpr uint16_t flag_variable = 0x0200;   // of a field or variable: declared as such, not made for an inner object
-constexpr uint16_t access_shift = 14;        // of a field's flags
+constexpr uint16_t flag_variable = 0x0200;  // of a field or variable: declared as such, not made for an inner object
+constexpr uint16_t access_shift = 14;       // of a field's flags
 
-struct FieldDeclaration {                    // also of a group's variable
+struct FieldDeclaration {  // also of a group's variable
   std::u16string_view name;
-  uint16_t type = type_void;                 // as the group names it
-  std::optional<ArrayBounds> bounds = {};    // of an array
+  uint16_t type = type_void;               // as the group names it
+  std::optional<ArrayBounds> bounds = {};  // of an array
   uint8_t access = access_public, read = access_public, write = access_public;
   bool constant = false;
-  bool variable = true;                      // false: it holds an inner object
-  int places = -1;                           // decimal(2)
-  uint32_t length = 0;                       // blob(16)
+  bool variable = true;  // false: it holds an inner object
+  int places = -1;       // decimal(2)
+  uint32_t length = 0;   // blob(16)
 };
 // The field's number in the class's own table; 0xFFFF when the name is taken, also by an inherited field of another
 // type.
@@ -167,11 +167,11 @@ std::vector<FieldFunction> ob_field_get_indattr_funcs(const ClassPlace&, uint16_
 struct FieldPlace {
   enum Status : uint8_t { found, unknown, not_accessible };
   Status status = unknown;
-  uint16_t slot = 0xFFFF;                    // in the object; of constants and indirect fields: none
-  uint16_t index = 0xFFFF;                   // in the table of the class that declares it
-  ClassPlace owner;                          // that class
-  const LookupEntry* entry = nullptr;        // there
-  OB_CLASS_HNDL type = 0;                    // for an inner object the asked class's own version
+  uint16_t slot = 0xFFFF;                      // in the object; of constants and indirect fields: none
+  uint16_t index = 0xFFFF;                     // in the table of the class that declares it
+  ClassPlace owner;                            // that class
+  const LookupEntry* entry = nullptr;          // there
+  OB_CLASS_HNDL type = 0;                      // for an inner object the asked class's own version
   MemberAccess relation = MemberAccess::open;  // of the user
   bool inherited = false;
 
@@ -188,12 +188,12 @@ FieldPlace ob_type_field_search(ObThis*, const ClassPlace&, std::u16string_view 
 // All fields, inherited ones first. With `slots_only` the list is that of an object's fields.
 struct FieldInfo {
   std::u16string_view name;
-  ClassPlace owner;                          // the class that declares it
-  const LookupEntry* entry = nullptr;        // there
-  ClassPlace value_owner;                    // whose first value it has: the last class that declared it again
-  const LookupEntry* value = nullptr;        // there
+  ClassPlace owner;                    // the class that declares it
+  const LookupEntry* entry = nullptr;  // there
+  ClassPlace value_owner;              // whose first value it has: the last class that declared it again
+  const LookupEntry* value = nullptr;  // there
   OB_CLASS_HNDL type = 0;
-  std::optional<ArrayBounds> bounds;         // of an array
+  std::optional<ArrayBounds> bounds;  // of an array
   uint16_t slot = 0xFFFF;
 
   int access() const { return entry->node.flags >> access_shift; }
@@ -210,7 +210,7 @@ bool ob_field_requires_update_notification(ObThis*, const ClassPlace&, uint16_t 
 
 // ---- Objects
 
-ClassPlace ob_get_obinst_class_hndl(const OB_OBJECT_BASE*);                  // none: null, or it lives elsewhere
+ClassPlace ob_get_obinst_class_hndl(const OB_OBJECT_BASE*);  // none: null, or it lives elsewhere
 // New objects of built-in classes; null after an error. A child is stored in a field of its parent.
 OB_OBJECT_BASE* ob_instantiate_system_object(ObThis*, uint16_t system_class);
 OB_OBJECT_BASE* ob_instantiate_child_object(ObThis*, OB_OBJECT_BASE* parent, uint16_t system_class, uint32_t field);
@@ -219,23 +219,23 @@ OB_OBJECT_BASE* ob_instantiate_child_object(ObThis*, OB_OBJECT_BASE* parent, uin
 
 struct ParameterDeclaration {
   std::u16string_view name;
-  uint16_t type = type_void;                 // as the group names it
+  uint16_t type = type_void;  // as the group names it
   Parameter::Mode mode = Parameter::by_value;
-  std::optional<ArrayBounds> bounds = {};    // of an array
+  std::optional<ArrayBounds> bounds = {};  // of an array
 };
 
 struct PrototypeDeclaration {
-  std::u16string_view name;                  // an event's without "+"
+  std::u16string_view name;  // an event's without "+"
   bool event = false;
   uint16_t return_type = type_void;
   std::vector<ParameterDeclaration> parameters = {};
   OB_PROTOTYPE::Kind kind = OB_PROTOTYPE::script;
   uint8_t access = access_public;
-  std::u16string_view library = {}, alias = {};   // of functions in other libraries
-  uint16_t system_id = 0;                    // of system functions
-  uint16_t event_id = 0xFFFF;                // the system event that runs it
-  std::vector<uint16_t> exceptions = {};     // classes named behind `throws`
-  bool local = true;                         // false: report it when no ancestor has it
+  std::u16string_view library = {}, alias = {};  // of functions in other libraries
+  uint16_t system_id = 0;                        // of system functions
+  uint16_t event_id = 0xFFFF;                    // the system event that runs it
+  std::vector<uint16_t> exceptions = {};         // classes named behind `throws`
+  bool local = true;                             // false: report it when no ancestor has it
   bool external = false, obsolete = false;
 };
 
@@ -270,28 +270,28 @@ bool ob_check_group(const OB_GROUP_DATA&, bool built_in);
 // The image and the slots that a class was stored with, against its fields and its complete ancestor.
 enum class StoredTables { usable, of_other_ancestor, damaged };
 StoredTables ob_check_stored_tables(ObThis*, const ClassPlace&, const ClassPlace& ancestor);
-bool ob_build_class_vtab(ObThis*, OB_GROUP_DATA&, OB_CLASS_ENTRY&);          // from the ancestor's and its own records
-void ob_load_instance_image(ObThis*, OB_GROUP_DATA&, OB_CLASS_ENTRY&);       // constants become live values
+bool ob_build_class_vtab(ObThis*, OB_GROUP_DATA&, OB_CLASS_ENTRY&);     // from the ancestor's and its own records
+void ob_load_instance_image(ObThis*, OB_GROUP_DATA&, OB_CLASS_ENTRY&);  // constants become live values
 std::unique_ptr<OB_RUNTIME_CLASS> ob_new_runtime_class(ObThis*, OB_GROUP_DATA&, OB_CLASS_ENTRY&);
 
 // ---- Finding functions and events
 
 struct PrototypePlace {
-  ClassPlace owner;                          // the class that implements it
+  ClassPlace owner;  // the class that implements it
   const OB_PROTOTYPE* prototype = nullptr;
-  uint16_t index = 0xFFFF;                   // there
+  uint16_t index = 0xFFFF;  // there
   uint16_t slot = 0xFFFF;
 
   explicit operator bool() const { return prototype; }
 };
-PrototypePlace ob_type_vtable_module_srch(ObThis*, const ClassPlace&, uint16_t slot);   // who implements the slot
-PrototypePlace ob_get_prototype(ObThis*, const ClassPlace&, uint16_t slot);             // who declared it first
+PrototypePlace ob_type_vtable_module_srch(ObThis*, const ClassPlace&, uint16_t slot);  // who implements the slot
+PrototypePlace ob_get_prototype(ObThis*, const ClassPlace&, uint16_t slot);            // who declared it first
 // The event with its first declaration; the search starts at the topmost ancestor.
 PrototypePlace ob_find_first_event(ObThis*, const ClassPlace&, std::u16string_view name);
 // The nearest class that has the event, and the system event that runs it.
 PrototypePlace ob_get_event_token_id(ObThis*, const ClassPlace&, std::u16string_view name);
-uint16_t ob_get_event_id_from_token(const OB_CLASS_ENTRY&, uint16_t system_event);      // a slot, or 0xFFFF
-uint16_t ob_get_routid_from_vtable_id(const OB_CLASS_ENTRY&, uint16_t slot);            // 0xFFFF: nothing to run
+uint16_t ob_get_event_id_from_token(const OB_CLASS_ENTRY&, uint16_t system_event);  // a slot, or 0xFFFF
+uint16_t ob_get_routid_from_vtable_id(const OB_CLASS_ENTRY&, uint16_t slot);        // 0xFFFF: nothing to run
 // Whether the slot runs a script: the class's own, or an ancestor's too.
 bool ob_does_event_script_exist(ObThis*, const ClassPlace&, uint16_t slot, bool inherited = true);
 std::u16string_view ob_get_routine_name(ObThis*, const ClassPlace&, uint16_t slot);
@@ -301,7 +301,8 @@ enum class RoutineFilter : uint8_t { functions, events, both };
 std::vector<PrototypePlace> ob_get_type_proto_names(ObThis*, const ClassPlace&, RoutineFilter, bool ancestors);
 
 // All functions or events of that name which the class has, in the order of their slots.
-std::vector<PrototypePlace> ob_lookup_routine_by_name(ObThis*, const ClassPlace&, std::u16string_view name, RoutineFilter);
+std::vector<PrototypePlace> ob_lookup_routine_by_name(ObThis*, const ClassPlace&, std::u16string_view name,
+                                                      RoutineFilter);
 // By name alone: call_overloaded when there are several, call_no_routine when there is none.
 int32_t ob_find_method_by_name(ObThis*, const ClassPlace&, std::u16string_view name, bool public_only, PrototypePlace&);
 // By name and signature text; an empty signature takes any.
@@ -312,16 +313,18 @@ PrototypePlace ob_find_method_by_signature(ObThis*, const ClassPlace&, std::u16s
 
 struct CallArgument {
   uint16_t type = type_void;
-  uint16_t group = no_group;                 // of a class id from 0x8000
+  uint16_t group = no_group;  // of a class id from 0x8000
   bool is_array = false;
-  bool assignable = false;                   // a variable, which can be passed by reference
-  std::span<const ArrayBound> bounds = {};   // of a bounded array
+  bool assignable = false;                  // a variable, which can be passed by reference
+  std::span<const ArrayBound> bounds = {};  // of a bounded array
 };
 
+// clang-format off
 enum class CallMatch : uint8_t {
   found = 0, unknown = 1, wrong_count = 2, wrong_type = 3, not_accessible = 4, not_a_variable = 5, not_loaded = 6,
   wrong_reference = 7, conflict = 8, narrower_reference = 9, ambiguous = 10
 };
+// clang-format on
 
 // Without a match `result` says why. `exact_bounds`: an array passed by reference must have the declared bounds, not
 // only as many items.
@@ -343,11 +346,11 @@ bool ob_global_set_var(OB_GROUP_DATA&, uint16_t index, const OBDATA& first_value
 OBDATA* ob_global_indirect(ObThis*, OB_GROUP_DATA*& group, uint16_t& index);
 // From a routine symbol that stands for a function of another group to the one that declares it.
 bool ob_func_indirect(ObThis*, OB_GROUP_DATA*& group, OB_CLASS_ENTRY*& type, uint16_t& symbol);
-OBDATA* ob_get_shared_var_node(ObThis*, OB_GROUP_DATA*, uint16_t index);     // the session's own; null: there is none
-OBDATA* ob_get_global_var_data(ObThis*, std::u16string_view name);           // null: no such variable
+OBDATA* ob_get_shared_var_node(ObThis*, OB_GROUP_DATA*, uint16_t index);  // the session's own; null: there is none
+OBDATA* ob_get_global_var_data(ObThis*, std::u16string_view name);        // null: no such variable
 // The session's own variables of a group, with their first values; then the structures that some of them begin with.
 void ob_init_shared_variables(ObThis*, OB_GROUP_DATA&);
 void ob_init_group_objects(ObThis*, OB_GROUP_DATA&);
-bool ob_clear_group_objects(ObThis*, OB_GROUP_DATA&);                        // whether there were any
+bool ob_clear_group_objects(ObThis*, OB_GROUP_DATA&);  // whether there were any
 
 }  // namespace kx

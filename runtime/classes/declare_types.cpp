@@ -72,12 +72,12 @@ uint16_t ob_type_declare(ObThis* s, OB_GROUP_DATA& group, std::u16string_view na
   const ClassPlace type{&group, entry};
   if (!type.is_object()) return type.id();
   const ClassPlace above = ob_find_class(s, &group, ancestor);
-  if (ob_is_an_ancestor(s, above, type)) return no_class;        // classes that descend from each other
+  if (ob_is_an_ancestor(s, above, type)) return no_class;  // classes that descend from each other
   entry->header.ancestor = ancestor;
   entry->header.enclosing = enclosing;
   autoinstantiate |= above && above.entry->descriptor.autoinstantiate();
-  entry->descriptor.flags = uint16_t((entry->descriptor.flags & ~autoinstantiate_bit) |
-                                     (autoinstantiate ? autoinstantiate_bit : 0));
+  entry->descriptor.flags =
+      uint16_t((entry->descriptor.flags & ~autoinstantiate_bit) | (autoinstantiate ? autoinstantiate_bit : 0));
   if (entry->runtime) describe_runtime_class(s, type, *entry->runtime);
   ob_build_proto_vtable(s, group, *entry);
   ob_set_inherited_field_types(s, type);

@@ -107,7 +107,7 @@ std::vector<FieldInfo> ob_get_type_field_info(ObThis* s, const ClassPlace& type,
       const std::u16string_view name = fields.name(uint16_t(i));
       if (field.a & field_redeclared) {
         const auto first = std::ranges::find_if(result, [&](const FieldInfo& f) { return same_name(f.name, name); });
-        if (first == result.end() || !same_shape(first->entry->node, field.node)) continue;   // the ancestor has changed
+        if (first == result.end() || !same_shape(first->entry->node, field.node)) continue;  // the ancestor has changed
         first->value_owner = *owner, first->value = &field;
       } else if (has_slot(field) || !slots_only) {
         result.push_back({name, *owner, &field, *owner, &field, field_type(s, type, *owner, field.node.type),
@@ -286,8 +286,8 @@ OBDATA first_value(ObThis* s, const ClassPlace& type, const FieldInfo& field, ui
 
 void set_first_user_field(ObThis* s, const ClassPlace& type) {
   const ClassPlace ancestor = type.is_system() ? ClassPlace() : ob_get_parent_class(s, type);
-  type.entry->header.first_user_field = ancestor ? ancestor.entry->header.first_user_field
-                                                 : uint16_t(type.entry->image.size());
+  type.entry->header.first_user_field =
+      ancestor ? ancestor.entry->header.first_user_field : uint16_t(type.entry->image.size());
 }
 
 }  // namespace
@@ -320,7 +320,7 @@ bool ob_build_instance_image(ObThis* s, OB_GROUP_DATA& group, uint16_t id) {
 void ob_load_instance_image(ObThis* s, OB_GROUP_DATA& group, OB_CLASS_ENTRY& type) {
   const auto is_array = [](const OBDATA& v) { return v.is_array() && v.style() != style_constant; };
   const QuietErrors quiet(s);
-  std::vector<FieldInfo> fields;                                 // only for what an image doesn't say itself
+  std::vector<FieldInfo> fields;  // only for what an image doesn't say itself
   if (std::ranges::any_of(type.image, [&](const OBDATA& v) { return stays_in_pool(v) || is_array(v); }))
     fields = ob_get_type_field_info(s, {&group, &type}, true);
   for (const OBDATA& value : type.image)
@@ -343,8 +343,8 @@ void ob_load_instance_image(ObThis* s, OB_GROUP_DATA& group, OB_CLASS_ENTRY& typ
 bool ob_field_requires_update_notification(ObThis* s, const ClassPlace& type, uint16_t slot) {
   const ClassPlace system = ob_get_ancestor_system_class(s, type);
   if (!system || slot >= system.entry->image.size()) return false;
-  constexpr std::u16string_view live[] = {u"application", u"graphicobject", u"graxis", u"grdispattr", u"transaction",
-                                          u"pipeline"};
+  constexpr std::u16string_view live[] = {u"application", u"graphicobject", u"graxis",
+                                          u"grdispattr",  u"transaction",   u"pipeline"};
   return std::ranges::any_of(live, [&](std::u16string_view name) {
     const ClassPlace above = ob_find_class(s, system.group, ob_type_reference(*system.group, name));
     return above && ob_is_an_ancestor(s, system, above);

@@ -14,7 +14,7 @@ GlobalSymbol* session_symbol(ObThis* s, OB_GROUP_DATA& group, uint32_t index) {
   if (index >= group.globals.size()) return nullptr;
   if (group.id >= s->group_table.size()) return &group.globals[index];
   std::vector<GlobalSymbol>& known = s->group_table[group.id].globals;
-  while (known.size() < group.globals.size()) {                  // more were declared
+  while (known.size() < group.globals.size()) {  // more were declared
     GlobalSymbol& symbol = known.emplace_back(group.globals[known.size()]);
     if (symbol.is_reference() && !ob_is_program_group(s, group.id)) symbol.flags &= uint16_t(~0x60);
   }
@@ -294,7 +294,8 @@ uint16_t known_reference(ObThis* s, OB_GROUP_DATA& group, std::u16string_view na
   return no_class;
 }
 
-uint16_t ob_inherited_type_declare(OB_GROUP_DATA& group, std::u16string_view qualified, uint16_t outer, uint16_t inner) {
+uint16_t ob_inherited_type_declare(OB_GROUP_DATA& group, std::u16string_view qualified, uint16_t outer,
+                                   uint16_t inner) {
   SymbolTable& types = group.types.types;
   const uint16_t index = ob_looksym_declare(types, qualified);
   if (index == 0xFFFF) return no_class;
@@ -320,7 +321,7 @@ uint16_t ob_add_external_class_ref(ObThis* s, OB_GROUP_DATA& group, std::u16stri
   const uint16_t index = ob_add_glbsym_class(group, name, false, level, no_group, type.id(), system);
   GlobalSymbol* symbol = index == 0xFFFF ? nullptr : session_symbol(s, group, index);
   if (!symbol) return no_class;
-  if (group.id < s->group_table.size()) {                        // what it stands for needs no search
+  if (group.id < s->group_table.size()) {  // what it stands for needs no search
     *symbol = group.globals[index];
     symbol->group = type.group->id;
     symbol->flags |= 0x20;
@@ -339,8 +340,8 @@ uint16_t ob_get_local_class(ObThis* s, OB_GROUP_DATA& group, const ClassPlace& t
   if (!type || type.group == &group || type.is_system()) return type.id();
   const ClassPlace primary = ob_get_primary_class(s, type);
   const bool inner = primary && primary != type;
-  const std::u16string name = inner ? ob_build_qual_sec_class_name(primary.name(), type.name())
-                                    : std::u16string(type.name());
+  const std::u16string name =
+      inner ? ob_build_qual_sec_class_name(primary.name(), type.name()) : std::u16string(type.name());
   const uint16_t known = known_reference(s, group, name, type);
   if (known != no_class) {
     ob_update_class_ref(group, known, level);

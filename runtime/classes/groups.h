@@ -12,7 +12,7 @@
 
 namespace kx {
 
-class Library;             // platform/library
+class Library;  // platform/library
 enum class SessionMode : uint8_t;
 
 // ---- Constant pools. An equal text, with its end, or blob is stored once.
@@ -35,7 +35,9 @@ std::optional<OBDATA> constant_node(ConstPool&, uint32_t selector, const OBDATA&
 // The first value of a variable of type any: a constant that holds the value with its own type.
 std::optional<OBDATA> any_constant(ConstPool&, uint32_t selector, const OBDATA& value);
 std::optional<OBDATA> get_any_constant(const ConstPool&, uint32_t reference);
-inline bool is_any_constant(const OBDATA& n) { return n.type == type_any && n.style() == style_constant && !n.is_array(); }
+inline bool is_any_constant(const OBDATA& n) {
+  return n.type == type_any && n.style() == style_constant && !n.is_array();
+}
 
 // An array that such a constant holds. Its items may be constants themselves, with the same selector.
 struct ArrayConstant {
@@ -58,8 +60,8 @@ uint32_t add_array_bounds(ConstPool&, const ArrayBounds&);
 // ---- Tables of names. All answer an entry's index, or 0xFFFF. Names are found whatever their letter case, and only
 // while their entries are in use. A table holds 3,276 entries.
 
-uint16_t ob_looksym_declare(SymbolTable&, std::u16string_view name);            // the existing entry, or a new one
-uint16_t ob_looksym_dup_declare(SymbolTable&, std::u16string_view name);        // always a new one
+uint16_t ob_looksym_declare(SymbolTable&, std::u16string_view name);      // the existing entry, or a new one
+uint16_t ob_looksym_dup_declare(SymbolTable&, std::u16string_view name);  // always a new one
 uint16_t ob_looksym_reference(const SymbolTable&, std::u16string_view name);
 uint16_t ob_looksym_next_reference(const SymbolTable&, std::u16string_view name, uint16_t after);
 bool ob_looksym_rename(SymbolTable&, std::u16string_view old_name, std::u16string_view new_name);
@@ -69,7 +71,7 @@ void ob_reset_looksym(SymbolTable&);
 uint16_t ob_var_declare(SymbolTable&, std::u16string_view name, uint16_t flags, uint16_t attributes, uint16_t type);
 uint16_t ob_array_declare(SymbolTable&, std::u16string_view name, uint16_t flags, uint16_t attributes, uint16_t type,
                           const ArrayBounds& bounds);
-void ob_free_symtab_values(ObThis*, std::vector<LookupEntry>&);                 // releases what the variables own
+void ob_free_symtab_values(ObThis*, std::vector<LookupEntry>&);  // releases what the variables own
 
 // ---- Global symbols. The adders answer the record's index, an existing record's too, or 0xFFFF.
 
@@ -81,11 +83,11 @@ const GlobalSymbol* ob_glbsym_decl_search(const OB_GROUP_DATA&, std::u16string_v
 
 // ---- Routines of a class. An id is the index in the list, with bit 15 set for an event.
 
-uint16_t ob_add_routine(OB_CLASS_ENTRY&, bool event, uint16_t prototype);       // 0xFFFF when there are 32,767
+uint16_t ob_add_routine(OB_CLASS_ENTRY&, bool event, uint16_t prototype);  // 0xFFFF when there are 32,767
 // A fresh routine in the same place; without `renew` it keeps its code and constants.
 void ob_reuse_routine(OB_CLASS_ENTRY&, uint16_t id, uint16_t prototype, bool renew);
 void ob_del_routine(Routine&);
-Routine* ob_fetch_routine(OB_CLASS_ENTRY&, uint16_t id);                        // null past the end of the list
+Routine* ob_fetch_routine(OB_CLASS_ENTRY&, uint16_t id);  // null past the end of the list
 
 // ---- Prototypes
 
@@ -104,15 +106,15 @@ bool ob_is_class_indirect(const OB_GROUP_DATA&, uint16_t id);                   
 // Of an object class. Made on first use; in a loaded group it exists before other sessions see the group.
 OB_RUNTIME_CLASS* ob_get_runtime_class(ObThis*, OB_GROUP_DATA*, uint16_t id);
 
-std::u16string_view type_name(const OB_GROUP_DATA&, const OB_CLASS_ENTRY&);       // as the directory has it
+std::u16string_view type_name(const OB_GROUP_DATA&, const OB_CLASS_ENTRY&);  // as the directory has it
 
 struct TypeName {
   std::u16string_view name;
   uint16_t id;
   OB_TYPE_DESCRIPT::Kind kind;
 };
-std::vector<TypeName> ob_list_types(const OB_GROUP_DATA&);                        // declared here, in directory order
-std::vector<TypeName> ob_list_group_classes(const OB_GROUP_DATA&);                // classes and enumerations only
+std::vector<TypeName> ob_list_types(const OB_GROUP_DATA&);          // declared here, in directory order
+std::vector<TypeName> ob_list_group_classes(const OB_GROUP_DATA&);  // classes and enumerations only
 
 // A new class-table slot; the directory entry is the caller's.
 OB_CLASS_ENTRY& ob_type_descript_add_slot(OB_TYPEDEF&, OB_TYPE_DESCRIPT::Kind kind);
@@ -129,13 +131,15 @@ bool ob_resolve_inherited_slot(ObThis*, OB_GROUP_DATA&, OB_CLASS_ENTRY&);
 
 // ---- The group as a whole
 
+// clang-format off
 enum GroupCode : uint32_t {                       // also the session's last_error after a lookup or load
   group_read = 0, group_not_opened = 1, group_damaged = 2, group_too_old = 5, group_missing = 6, group_not_for_mode = 7,
   group_incomplete = 14
 };
+// clang-format on
 
 struct GroupResult {
-  std::unique_ptr<OB_GROUP_DATA> group;           // null unless the code is group_read
+  std::unique_ptr<OB_GROUP_DATA> group;  // null unless the code is group_read
   uint32_t code = group_read;
 };
 
@@ -144,7 +148,7 @@ constexpr uint32_t group_version = 0x300EE;
 // Groups of kind 1 can only be read for an extension's import or while a compile is planned.
 // `lasting` bytes are part of the program: their classes are read when they are first asked for.
 GroupResult ob_group_read(std::span<const uint8_t> bytes, SessionMode, bool lasting = false);
-GroupResult ob_group_glbsym_read(std::span<const uint8_t> bytes);                   // name, times, global symbols, pool
+GroupResult ob_group_glbsym_read(std::span<const uint8_t> bytes);  // name, times, global symbols, pool
 
 struct GroupHeader {
   uint32_t version = 0, name = 0, edit_time = 0, compile_time = 0;
@@ -154,14 +158,14 @@ struct GroupHeader {
 std::optional<GroupHeader> read_group_header(std::span<const uint8_t> bytes);
 
 // Live values are written as constants; the group itself stays as it is. Throws std::length_error with a text for the
-// user when something is too large for its stored form. `linked`: the group's global symbols with what they were resolved
-// to, for programs that carry all their groups.
+// user when something is too large for its stored form. `linked`: the group's global symbols with what they were
+// resolved to, for programs that carry all their groups.
 std::vector<uint8_t> ob_group_write(const OB_GROUP_DATA&, const std::vector<GlobalSymbol>* linked = nullptr);
 
 // The same on an entry of a library.
 GroupResult ob_read_group(const Library&, std::u16string_view entry, SessionMode);
 GroupResult ob_read_group_globals(const Library&, std::u16string_view entry);
-std::optional<GroupHeader> ob_read_group_header(Library&, std::u16string_view entry);   // reads no more than that
+std::optional<GroupHeader> ob_read_group_header(Library&, std::u16string_view entry);  // reads no more than that
 
 // ---- Text for people
 
@@ -172,6 +176,6 @@ std::string dump_group(const OB_GROUP_DATA&, DumpLevel, const OB_GROUP_DATA* bui
 // stands for 43 and 44: a command line switches only one on.
 enum DumpOccasion { dump_on_request = 43, dump_when_loaded = 46, dump_when_written = 47 };
 void ob_dump_group(ObThis*, const OB_GROUP_DATA&, DumpOccasion);
-int32_t ob_extern_dump_group(ObThis*, uint32_t count);                            // native: (group name [, level])
+int32_t ob_extern_dump_group(ObThis*, uint32_t count);  // native: (group name [, level])
 
 }  // namespace kx

@@ -38,7 +38,8 @@ uint16_t ob_get_obinst_system_class(ObThis* s, const OB_OBJECT_BASE* object) {
 std::vector<ClassPlace> ob_get_enums_within_group(OB_GROUP_DATA& group) {
   std::vector<ClassPlace> result;
   for (const ClassSlot& entry : group.types.classes)
-    if (const ClassPlace type{&group, entry.get()}; entry->descriptor.in_use() && type.is_enum()) result.push_back(type);
+    if (const ClassPlace type{&group, entry.get()}; entry->descriptor.in_use() && type.is_enum())
+      result.push_back(type);
   return result;
 }
 
@@ -47,7 +48,8 @@ std::vector<ClassPlace> ob_get_orphaned_classes(ObThis* s, OB_GROUP_DATA& group)
   std::vector<ClassPlace> result;
   for (const ClassSlot& entry : group.types.classes) {
     const ClassPlace type{&group, entry.get()};
-    if (entry->descriptor.in_use() && type.is_object() && !ob_get_ancestor_system_class(s, type)) result.push_back(type);
+    if (entry->descriptor.in_use() && type.is_object() && !ob_get_ancestor_system_class(s, type))
+      result.push_back(type);
   }
   return result;
 }
@@ -205,7 +207,8 @@ VariableInfo declared(ObThis* s, const ClassPlace& type, const FieldInfo& field)
   if (!info.indirect) return info;
   info.functions = ob_field_get_indattr_funcs(field.owner, uint16_t(field.entry - table.entries.data()));
   const auto has = [&](FieldFunction::Kind whole, FieldFunction::Kind item) {
-    return std::ranges::any_of(info.functions, [&](const FieldFunction& f) { return f.kind == whole || f.kind == item; });
+    return std::ranges::any_of(info.functions,
+                               [&](const FieldFunction& f) { return f.kind == whole || f.kind == item; });
   };
   info.readable = has(FieldFunction::get, FieldFunction::get_item);
   info.writable = has(FieldFunction::set, FieldFunction::set_item);
@@ -277,8 +280,8 @@ std::vector<EventInfo> ob_get_class_event_info(ObThis* s, const ClassPlace& type
   std::vector<EventInfo> events;
   for (const PrototypePlace& p : ob_get_type_proto_names(s, type, RoutineFilter::events, true))
     if (p.prototype->state & state_local)
-      events.push_back({prototype_name(*p.owner.group, *p.prototype), std::u16string(FN_SysEvtName(p.prototype->event_id)),
-                        p.owner, p.slot});
+      events.push_back({prototype_name(*p.owner.group, *p.prototype),
+                        std::u16string(FN_SysEvtName(p.prototype->event_id)), p.owner, p.slot});
   return events;
 }
 
@@ -299,7 +302,8 @@ void take_names_from_script(std::vector<ArgumentInfo>& arguments, const Prototyp
 }
 
 PrototypePlace global_function(ObThis* s, const GlobalDeclaration& found) {
-  const ClassPlace type = found.group == no_group ? ClassPlace() : ob_find_class(s, class_handle(found.group, found.class_id));
+  const ClassPlace type =
+      found.group == no_group ? ClassPlace() : ob_find_class(s, class_handle(found.group, found.class_id));
   if (!type || found.index >= type.entry->modules.entries.size()) return {};
   const uint64_t prototype = type.entry->modules.entries[found.index].node.u;
   if (prototype >= type.entry->prototypes.size()) return {};
@@ -319,7 +323,8 @@ std::optional<PrototypeInfo> ob_get_proto_info(ObThis* s, const ClassPlace& type
   if (p.return_type != type_void) info.return_type = name_of_type(s, group, p.return_type);
   info.signature = group.types.arguments.text(p.signature);
   if (p.kind() == OB_PROTOTYPE::external) info.library = group.types.names.text(p.library);
-  for (int i = 0; i < p.parameter_count(); ++i) info.arguments.push_back(argument(s, group, get_parameter(group, p, i)));
+  for (int i = 0; i < p.parameter_count(); ++i)
+    info.arguments.push_back(argument(s, group, get_parameter(group, p, i)));
   take_names_from_script(info.arguments, ob_type_vtable_module_srch(s, type, slot));
   for (const uint16_t thrown : get_exceptions(group, p))
     if (const ClassPlace exception = ob_find_class(s, &group, thrown)) info.exceptions.push_back(exception);
@@ -336,7 +341,9 @@ bool ob_was_event_prototype_changed(ObThis* s, const ClassPlace& type, uint16_t 
   const PrototypePlace above = ob_type_vtable_module_srch(s, ob_get_parent_class(s, type), slot);
   if (!above || !above.prototype->is_event()) return false;
   const PrototypePlace own = ob_get_event_token_id(s, type, prototype_name(*above.owner.group, *above.prototype));
-  const auto signature = [](const PrototypePlace& p) { return p.owner.group->types.arguments.text(p.prototype->signature); };
+  const auto signature = [](const PrototypePlace& p) {
+    return p.owner.group->types.arguments.text(p.prototype->signature);
+  };
   return own.owner == type && signature(own) != signature(above);
 }
 
@@ -344,8 +351,8 @@ bool ob_has_events(const ClassPlace& type) { return type.is_object() && type.ent
 
 bool ob_has_scripts(const ClassPlace& type) {
   return type.is_object() && std::ranges::any_of(type.entry->prototypes, [](const OB_PROTOTYPE& p) {
-    return p.is_event() && p.slot >= 2 && p.routine != 0xFFFF;
-  });
+           return p.is_event() && p.slot >= 2 && p.routine != 0xFFFF;
+         });
 }
 
 std::vector<std::u16string_view> ob_get_dll_func_names(ObThis* s) {

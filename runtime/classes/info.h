@@ -6,7 +6,7 @@
 
 namespace kx {
 
-struct RT_WATCHPOINT;                        // runtime/engine/debug/debugger.h
+struct RT_WATCHPOINT;  // runtime/engine/debug/debugger.h
 
 // ---- Classes
 
@@ -24,11 +24,11 @@ std::vector<ClassPlace> ob_get_orphaned_classes(ObThis*, OB_GROUP_DATA&);
 // ---- Variables and fields. Lists leave out the compiler's own variables, whose names no script can write.
 
 struct VariableInfo {
-  uint16_t index = 0xFFFF;                   // in its table, or the field's slot; constant and indirect fields have none
+  uint16_t index = 0xFFFF;  // in its table, or the field's slot; constant and indirect fields have none
   std::u16string_view name, type_name;
-  OBDATA value;                              // borrowed; of a class's field: its first value
-  std::u16string_view value_name;            // of an enumerated value
-  std::optional<ArrayBounds> bounds;         // of an array, as declared
+  OBDATA value;                       // borrowed; of a class's field: its first value
+  std::u16string_view value_name;     // of an enumerated value
+  std::optional<ArrayBounds> bounds;  // of an array, as declared
   uint8_t access = access_public, read = access_public, write = access_public;
   bool constant = false, indirect = false, readable = true, writable = true;
   bool inherited = false, built_in = false;  // fields: where they are declared
@@ -50,7 +50,7 @@ VariableList ob_get_local_var_info(ObThis*, uint32_t depth = 0);
 
 // With `slots_only` the list has no constants and indirect fields; else they come without values.
 VariableList ob_get_obinst_field_info(ObThis*, OB_OBJECT_BASE*, bool slots_only);
-VariableList ob_get_obinst_all_field_info(ObThis*, OB_OBJECT_BASE*, bool slots_only);    // the compiler's own, too
+VariableList ob_get_obinst_all_field_info(ObThis*, OB_OBJECT_BASE*, bool slots_only);  // the compiler's own, too
 VariableList ob_get_class_field_info(ObThis*, const ClassPlace&);
 // Only what was declared as a variable, without the private ones of ancestors.
 VariableList ob_get_instance_field_info(ObThis*, const ClassPlace&);
@@ -71,26 +71,26 @@ std::u16string ob_get_array_bounds_string(const OBDATA& value);
 
 struct EventInfo {
   std::u16string_view name;
-  std::u16string system_event;               // that runs it
-  ClassPlace owner;                          // the class that declares it
+  std::u16string system_event;  // that runs it
+  ClassPlace owner;             // the class that declares it
   uint16_t slot;
 };
-std::vector<EventInfo> ob_get_class_event_info(ObThis*, const ClassPlace&);              // the ancestors' first
+std::vector<EventInfo> ob_get_class_event_info(ObThis*, const ClassPlace&);  // the ancestors' first
 
 struct ArgumentInfo {
-  std::u16string_view name, type_name;       // an open list has neither
+  std::u16string_view name, type_name;  // an open list has neither
   Parameter::Mode mode = Parameter::by_value;
-  std::u16string bounds;                     // of an array: "[]", "[10]"
+  std::u16string bounds;  // of an array: "[]", "[10]"
 };
 // As it was first declared; the names of the arguments are those in the script that runs.
 struct PrototypeInfo {
-  std::u16string_view name, return_type;     // no type: it returns nothing
+  std::u16string_view name, return_type;  // no type: it returns nothing
   std::u16string_view signature;
-  std::u16string_view library;               // of an external function
+  std::u16string_view library;  // of an external function
   std::vector<ArgumentInfo> arguments;
-  std::vector<ClassPlace> exceptions;        // named behind `throws`
+  std::vector<ClassPlace> exceptions;  // named behind `throws`
   uint8_t access = access_public;
-  uint16_t event_id = 0xFFFF;                // the system event that runs it
+  uint16_t event_id = 0xFFFF;  // the system event that runs it
   bool event = false, external_event = false, obsolete = false, inherited = false;
 };
 std::optional<PrototypeInfo> ob_get_proto_info(ObThis*, const ClassPlace&, uint16_t slot);

@@ -28,7 +28,7 @@ class QuietErrors {
   const bool before_;
 };
 
-constexpr uint8_t state_obsolete = 1, state_local = 2, state_external = 8;     // of a prototype
+constexpr uint8_t state_obsolete = 1, state_local = 2, state_external = 8;  // of a prototype
 
 // Values that are the place of a constant in the pool of their `group`, also while they live.
 inline bool stays_in_pool(const OBDATA& n) {

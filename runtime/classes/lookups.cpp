@@ -108,7 +108,7 @@ std::vector<PrototypePlace> ob_get_type_proto_names(ObThis* s, const ClassPlace&
 }
 
 std::vector<PrototypePlace> ob_lookup_routine_by_name(ObThis* s, const ClassPlace& type, std::u16string_view name,
-                                           RoutineFilter filter) {
+                                                      RoutineFilter filter) {
   std::vector<uint16_t> slots;
   std::vector<ClassPlace> line = ancestors_of(s, type);
   line.push_back(type);

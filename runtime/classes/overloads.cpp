@@ -10,42 +10,33 @@ namespace kx {
 namespace {
 
 using Rank = uint16_t;
-constexpr Rank narrowing = 32000;           // plus the number of levels between the two classes
+constexpr Rank narrowing = 32000;  // plus the number of levels between the two classes
 constexpr Rank through_any = 65490, taken_by_list = 65500, no_match = 65533, not_ranked = 65534;
 
 // Numbers: the argument's type in the rows, the parameter's in the columns.
-constexpr uint16_t numbers[] = {type_integer, type_long, type_real, type_double, type_decimal, type_uint, type_ulong,
-                                type_longlong};
-constexpr uint8_t number_ranks[8][8] = {
-    {0, 2, 4, 5, 6, 1, 3, 7},
-    {6, 0, 2, 3, 4, 5, 1, 7},
-    {6, 4, 0, 1, 2, 5, 3, 7},
-    {6, 4, 2, 0, 1, 5, 3, 7},
-    {6, 4, 2, 1, 0, 5, 3, 7},
-    {6, 2, 3, 4, 5, 0, 1, 7},
-    {6, 1, 2, 3, 4, 5, 0, 7},
-    {7, 5, 2, 3, 1, 6, 4, 0}};
+constexpr uint16_t numbers[] = {type_integer, type_long, type_real,  type_double,
+                                type_decimal, type_uint, type_ulong, type_longlong};
+constexpr uint8_t number_ranks[8][8] = {{0, 2, 4, 5, 6, 1, 3, 7}, {6, 0, 2, 3, 4, 5, 1, 7}, {6, 4, 0, 1, 2, 5, 3, 7},
+                                        {6, 4, 2, 0, 1, 5, 3, 7}, {6, 4, 2, 1, 0, 5, 3, 7}, {6, 2, 3, 4, 5, 0, 1, 7},
+                                        {6, 1, 2, 3, 4, 5, 0, 7}, {7, 5, 2, 3, 1, 6, 4, 0}};
 
 // Text: string, character, string array, character array
 constexpr Rank text_ranks[4][4] = {
-    {0, 2, no_match, 1},
-    {1, 0, no_match, no_match},
-    {no_match, no_match, 0, no_match},
-    {1, no_match, no_match, 0}};
+    {0, 2, no_match, 1}, {1, 0, no_match, no_match}, {no_match, no_match, 0, no_match}, {1, no_match, no_match, 0}};
 
 constexpr int number_index(uint16_t type) { return int(std::ranges::find(numbers, type) - numbers); }
 constexpr bool is_text(uint16_t type) { return type == type_string || type == type_character; }
 constexpr int text_index(uint16_t type, bool array) { return (type == type_character) + 2 * array; }
 
 // Which results are told in place of which others: bit n of a row stands for result n.
-constexpr uint16_t tells_more_than[11] = {0, 0b1, 0b11, 0b1010000111, 0b1010001111, 0b1010011111, 0b11110111111,
-                                          0b111, 0b1010111111, 0b111, 0b1110111111};
+constexpr uint16_t tells_more_than[11] = {
+    0, 0b1, 0b11, 0b1010000111, 0b1010001111, 0b1010011111, 0b11110111111, 0b111, 0b1010111111, 0b111, 0b1110111111};
 CallMatch ob_proto_error_upgrade(CallMatch current, CallMatch found) {
   return tells_more_than[int(found)] >> int(current) & 1 ? found : current;
 }
 
 struct Argument : CallArgument {
-  std::vector<ClassPlace> classes;          // its own and what stands above it
+  std::vector<ClassPlace> classes;  // its own and what stands above it
 };
 
 // False when a class can't be had.
@@ -207,7 +198,8 @@ bool ob_proto_overload_search(ObThis* s, const PrototypePlace& chosen) {
       const Likeness found = compare_parameters(s, *c.group, *p.prototype, group, parameters);
       if (found == Likeness::different) continue;
       if (found == Likeness::passed_otherwise ||
-          !same_type(s, *c.group, p.prototype->return_type, group, chosen.prototype->return_type)) return true;
+          !same_type(s, *c.group, p.prototype->return_type, group, chosen.prototype->return_type))
+        return true;
     }
   }
   return false;

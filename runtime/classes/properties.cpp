@@ -262,8 +262,8 @@ RoutinePropertySet& ob_create_routine_properties(ObThis* s, OB_GROUP_DATA& group
   return find_or_add(ob_create_class_properties(s, group, class_id).routines, slot);
 }
 
-RoutineArgPropertySet& ob_create_routine_arg_properties(ObThis* s, OB_GROUP_DATA& group, uint16_t class_id, uint16_t slot,
-                                                        uint32_t argument) {
+RoutineArgPropertySet& ob_create_routine_arg_properties(ObThis* s, OB_GROUP_DATA& group, uint16_t class_id,
+                                                        uint16_t slot, uint32_t argument) {
   return find_or_add(ob_create_routine_properties(s, group, class_id, slot).arguments, argument);
 }
 

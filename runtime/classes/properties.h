@@ -20,7 +20,7 @@ struct PropertySet {
   std::vector<std::pair<std::u16string, std::u16string>> items;
 
   void Add(std::u16string_view name, std::u16string_view value) { items.emplace_back(name, value); }
-  const std::u16string* Find(std::u16string_view name) const;    // the first; null when there is none
+  const std::u16string* Find(std::u16string_view name) const;  // the first; null when there is none
 };
 
 struct RoutineArgPropertySet {
@@ -28,7 +28,7 @@ struct RoutineArgPropertySet {
   PropertySet properties;
 };
 struct RoutinePropertySet {
-  uint16_t id = 0;                     // its slot
+  uint16_t id = 0;  // its slot
   PropertySet properties;
   std::deque<RoutineArgPropertySet> arguments;
 };
@@ -63,7 +63,7 @@ RoutineArgPropertySet& ob_create_routine_arg_properties(ObThis*, OB_GROUP_DATA&,
 // What of a class has the properties: itself, a field, a routine, or an argument of one.
 struct PropertyOwner {
   enum Kind : uint8_t { type, field, routine, argument } kind = type;
-  uint32_t id = 0;                     // of the field or routine
+  uint32_t id = 0;  // of the field or routine
   uint32_t argument_id = 0;
 };
 

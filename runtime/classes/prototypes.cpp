@@ -14,12 +14,10 @@ namespace kx {
 namespace {
 
 constexpr uint16_t none = 0xFFFF;
-constexpr uint16_t routine_symbol = 0x1500;                      // flags of an entry among the routine names
+constexpr uint16_t routine_symbol = 0x1500;  // flags of an entry among the routine names
 constexpr size_t most_parameters = 255, most_prototypes = 0xFFFE;
 
-std::u16string stored_name(std::u16string_view name, bool event) {
-  return (event ? u"+" : u"") + to_lower(name);
-}
+std::u16string stored_name(std::u16string_view name, bool event) { return (event ? u"+" : u"") + to_lower(name); }
 
 std::vector<Parameter> stored_parameters(ConstPool& names, std::span<const ParameterDeclaration> declared) {
   std::vector<Parameter> result;
@@ -64,7 +62,8 @@ uint16_t declare_prototype(ObThis* s, const ClassPlace& type, const PrototypeDec
   for (uint16_t i = ob_looksym_reference(symbols, name); i != none; i = ob_looksym_next_reference(symbols, name, i)) {
     if (symbols.entries[i].is_routine_reference()) continue;
     const uint16_t known = uint16_t(symbols.entries[i].node.u);
-    if (d.event || compare_parameters(s, *type.group, prototypes[known], *type.group, parameters) != Likeness::different)
+    if (d.event ||
+        compare_parameters(s, *type.group, prototypes[known], *type.group, parameters) != Likeness::different)
       return known;
   }
   if (prototypes.size() >= most_prototypes) return none;
@@ -111,8 +110,8 @@ uint16_t ob_type_proto_decl(ObThis* s, const ClassPlace& type, const PrototypeDe
   p.return_type = d.return_type;
   p.bits = uint16_t(parameters.size() | (d.event ? 0x100 : 0) | d.kind << 9 | d.access << 12);
   p.event_id = d.event_id;
-  p.state = uint8_t((d.obsolete ? state_obsolete : 0) | (d.local ? state_local : 0) |
-                    (d.external ? state_external : 0));
+  p.state =
+      uint8_t((d.obsolete ? state_obsolete : 0) | (d.local ? state_local : 0) | (d.external ? state_external : 0));
   return index;
 }
 
@@ -269,7 +268,8 @@ const OB_PROTOTYPE* find_overridden(ObThis* s, OB_GROUP_DATA& group, const OB_PR
       if (symbol.is_routine_reference() || symbol.node.u >= c->entry->prototypes.size()) continue;
       const OB_PROTOTYPE& found = c->entry->prototypes[symbol.node.u];
       if (found.is_event() == p.is_event() && c->group->types.arguments.text(found.signature) == signature &&
-          names_same_classes(s, group, p, *c->group, found)) return &found;
+          names_same_classes(s, group, p, *c->group, found))
+        return &found;
     }
   }
   return nullptr;
@@ -326,9 +326,8 @@ bool ob_type_process_protos(ObThis* s, const ClassPlace& type) {
   OB_CLASS_HEADER& header = entry.header;
   header.events = uint16_t(std::ranges::count_if(entry.prototypes, &OB_PROTOTYPE::is_event));
   header.functions = uint16_t(entry.prototypes.size() - header.events);
-  header.local_events = uint16_t(std::ranges::count_if(entry.prototypes, [](const OB_PROTOTYPE& p) {
-    return p.is_event() && p.state & state_local;
-  }));
+  header.local_events = uint16_t(std::ranges::count_if(
+      entry.prototypes, [](const OB_PROTOTYPE& p) { return p.is_event() && p.state & state_local; }));
   const bool ends_with_function = !entry.prototypes.empty() && !entry.prototypes.back().is_event();
   header.last_function = ends_with_function ? uint16_t(entry.prototypes.size() - 1) : none;
   return built;
@@ -358,7 +357,7 @@ void describe_runtime_class(ObThis* s, const ClassPlace& type, OB_RUNTIME_CLASS&
   runtime.name = type.name();
   runtime.parent = nullptr;
   runtime.depth = 0;
-  if (ancestors_of(s, type).size() == most_ancestors) return;          // a circle
+  if (ancestors_of(s, type).size() == most_ancestors) return;  // a circle
   if (const ClassPlace ancestor = ob_get_parent_class(s, type))
     runtime.parent = ob_get_runtime_class(s, ancestor.group, ancestor.id());
   if (runtime.parent) runtime.depth = uint16_t(runtime.parent->depth + 1);

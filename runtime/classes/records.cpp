@@ -69,7 +69,7 @@ std::u16string_view prototype_name(const OB_GROUP_DATA& group, const OB_PROTOTYP
 }
 
 Parameter get_parameter(const OB_GROUP_DATA& group, const OB_PROTOTYPE& prototype, int index) {
-  static_assert(sizeof(Parameter) == 12);                         // as it is stored
+  static_assert(sizeof(Parameter) == 12);  // as it is stored
   Parameter result;
   const size_t begin = ConstPool::offset(prototype.parameters) + size_t(index) * sizeof(Parameter);
   const uint8_t* at = begin <= 0x7FFFFFFF ? group.types.arguments.at(uint32_t(begin), sizeof(Parameter)) : nullptr;
@@ -141,7 +141,7 @@ void complete_class(ObThis* session, OB_GROUP_DATA& group, OB_CLASS_ENTRY& type)
   static std::recursive_mutex mutex;
   std::lock_guard lock(mutex);
   if (type.state.load(std::memory_order_relaxed) != OB_CLASS_ENTRY::as_stored) return;
-  type.state.store(OB_CLASS_ENTRY::in_work, std::memory_order_relaxed);     // this thread may meet the class again
+  type.state.store(OB_CLASS_ENTRY::in_work, std::memory_order_relaxed);  // this thread may meet the class again
   ob_build_class_vtab(session, group, type);
   ob_load_instance_image(session, group, type);
   type.runtime = ob_new_runtime_class(session, group, type);
@@ -197,7 +197,8 @@ std::vector<TypeName> ob_list_group_classes(const OB_GROUP_DATA& group) {
   std::vector<TypeName> result;
   for (const auto& type : group.types.classes) {
     const OB_TYPE_DESCRIPT& d = type->descriptor;
-    if (d.in_use() && d.kind() <= OB_TYPE_DESCRIPT::an_enum) result.push_back({type_name(group, *type), d.id, d.kind()});
+    if (d.in_use() && d.kind() <= OB_TYPE_DESCRIPT::an_enum)
+      result.push_back({type_name(group, *type), d.id, d.kind()});
   }
   return result;
 }

@@ -54,8 +54,14 @@ void index_texts(ConstPool& pool) {
 
 size_t alignment(PoolKind kind) {
   switch (int(kind)) {
-    case 0: case 1: case 10: case 11: case 14: case 22: return 2;
-    case 4: case 23: return 8;
+    case 0:
+    case 1:
+    case 10:
+    case 11:
+    case 14:
+    case 22: return 2;
+    case 4:
+    case 23: return 8;
     default: return 4;
   }
 }
@@ -88,7 +94,7 @@ uint32_t ob_add_const_data(ConstPool& pool, const void* data, PoolKind kind, uin
     pool.fixed = {};
   }
   if (pool.data.empty()) {
-    const char16_t* blanks = u"       ";                                 // no real datum lies at offset 0
+    const char16_t* blanks = u"       ";  // no real datum lies at offset 0
     pool.data.assign(reinterpret_cast<const uint8_t*>(blanks), reinterpret_cast<const uint8_t*>(blanks + 8));
   }
   const uint32_t hash = kind == pool_text ? hash_bytes(data, size) : 0;
@@ -111,7 +117,7 @@ uint32_t ob_add_const_data(ConstPool& pool, const void* data, PoolKind kind, uin
 }
 
 uint32_t add_text(ConstPool& pool, std::u16string_view text) {
-  const std::u16string copy(text.substr(0, text.find(u'\0')));          // with its terminator
+  const std::u16string copy(text.substr(0, text.find(u'\0')));  // with its terminator
   return ob_add_const_data(pool, copy.c_str(), pool_text, 1, (copy.size() + 1) * 2);
 }
 
@@ -122,9 +128,9 @@ namespace {
 constexpr uint16_t no_index = 0xFFFF;
 
 uint16_t find_entry(const SymbolTable& table, std::u16string_view name, uint32_t after) {
-  return uint16_t(table.index.find(uint32_t(hash_name(name)), [&](uint32_t i) {
-    return table.entries[i].in_use() && same_name(table.name(uint16_t(i)), name);
-  }, after));
+  return uint16_t(table.index.find(
+      uint32_t(hash_name(name)),
+      [&](uint32_t i) { return table.entries[i].in_use() && same_name(table.name(uint16_t(i)), name); }, after));
 }
 
 }  // namespace

@@ -41,11 +41,11 @@ OBDATA* ob_get_shared_var_node(ObThis* s, OB_GROUP_DATA* group, uint16_t index) 
 }
 
 void ob_init_shared_variables(ObThis* s, OB_GROUP_DATA& group) {
-  ob_free_symtab_values(s, s->group_table[group.id].shared);     // destructors can load groups, and the table moves
+  ob_free_symtab_values(s, s->group_table[group.id].shared);  // destructors can load groups, and the table moves
   s->group_table[group.id].shared = group.shared.entries;
   for (LookupEntry& variable : s->group_table[group.id].shared) {
     OBDATA& n = variable.node;
-    if (!variable.in_use() || variable.reference_kind()) {       // its word is no value
+    if (!variable.in_use() || variable.reference_kind()) {  // its word is no value
       n = make_node(0, n.flags & flag_in_use, type_void);
       continue;
     }
@@ -72,8 +72,7 @@ bool ob_clear_group_objects(ObThis* s, OB_GROUP_DATA& group) {
 
 OBDATA* ob_get_global_var_data(ObThis* s, std::u16string_view name) {
   const GlobalDeclaration found = ob_global_decl_search(s, name);
-  return found.group == no_group ? nullptr
-                                 : ob_get_shared_var_node(s, ob_group_data_srch(s, found.group), found.index);
+  return found.group == no_group ? nullptr : ob_get_shared_var_node(s, ob_group_data_srch(s, found.group), found.index);
 }
 
 OBDATA* ob_global_indirect(ObThis* s, OB_GROUP_DATA*& group, uint16_t& index) {

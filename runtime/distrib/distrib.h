@@ -1,8 +1,9 @@
 // Objects that live elsewhere: proxies, and the calls that they send.
 //
-// A proxy knows a link and a number. For each operation the link gives it a channel, which carries the arguments there and
-// the answer back, and takes a request with that channel to the object's session. Between the sessions of one process the
-// channel is memory that both use in turn (inproc.cpp); another way of travelling needs a link and a channel of its own.
+// A proxy knows a link and a number. For each operation the link gives it a channel, which carries the arguments there
+// and the answer back, and takes a request with that channel to the object's session. Between the sessions of one
+// process the channel is memory that both use in turn (inproc.cpp); another way of travelling needs a link and a
+// channel of its own.
 #pragma once
 #include <memory>
 #include <span>
@@ -17,14 +18,14 @@ namespace kx {
 
 class OB_OBJECT_REMOTE;
 struct Fetched;
-struct ObExport;            // runtime/objmgr
+struct ObExport;  // runtime/objmgr
 
 // What is asked of an object.
 struct RemoteCall {
   enum Kind : uint8_t { call = 1, set_field = 2, get_field = 3, destroy = 4 };
   Kind kind = call;
-  uint16_t number = 0xFFFF;                    // the field, or the slot of the routine
-  std::u16string name = {};                    // of a routine that is found by name
+  uint16_t number = 0xFFFF;  // the field, or the slot of the routine
+  std::u16string name = {};  // of a routine that is found by name
   bool event = false;
   bool reply_wanted = true;
   uint32_t target = 0;
@@ -39,21 +40,22 @@ class OB_MARSHALING {
   // ---- The calling side. The arguments stay the caller's.
 
   virtual int32_t finishRequest(ObThis*, std::span<const OBDATA> arguments) = 0;
-  // `status` tells how sending and waiting ended. Stores what was passed by reference, or raises the other side's error.
+  // `status` tells how sending and waiting ended. Stores what was passed by reference, or raises the other side's
+  // error.
   virtual int32_t receiveReply(ObThis*, int32_t status, const RequestPtr& reply, std::span<const OBDATA> arguments,
                                OBDATA& result) = 0;
 
   // ---- The serving side. One of the last two ends its work, also when no reply is wanted.
 
-  virtual bool beginServing() = 0;                           // false: the caller has given up
-  virtual OB_OBJECT_BASE* getTarget(ObThis*) = 0;            // null: destroyed
-  virtual std::vector<OBDATA>* getArguments(ObThis*) = 0;    // null: they can't be had in this session
-  virtual bool setResult(ObThis*, const OBDATA&) = 0;        // copies it, and what was passed by reference
+  virtual bool beginServing() = 0;                         // false: the caller has given up
+  virtual OB_OBJECT_BASE* getTarget(ObThis*) = 0;          // null: destroyed
+  virtual std::vector<OBDATA>* getArguments(ObThis*) = 0;  // null: they can't be had in this session
+  virtual bool setResult(ObThis*, const OBDATA&) = 0;      // copies it, and what was passed by reference
   virtual void sendReply(ObThis*) = 0;
   virtual void sendErrorReply(ObThis*, const ErrorStruct&) = 0;
 
   const RemoteCall call;
-  uint32_t sequence = 0;                                     // of the request that carries it
+  uint32_t sequence = 0;  // of the request that carries it
 };
 
 // Runs a channel's call in the object's session. Whoever waits gets an answer, whatever happens.
@@ -72,16 +74,18 @@ class ObInprocRequest final : public ObRequest {
 class ObInterfaceBase {
  public:
   virtual ~ObInterfaceBase() = default;
-  virtual std::shared_ptr<OB_MARSHALING> createChannel(ObThis* caller, RemoteCall) = 0;    // null: the link is closing
+  virtual std::shared_ptr<OB_MARSHALING> createChannel(ObThis* caller, RemoteCall) = 0;  // null: the link is closing
   virtual int32_t addRequest(const RequestPtr&) = 0;
-  virtual std::thread::id thread() { return {}; }            // that answers, if it is one of this process
-  virtual std::shared_ptr<ObExport> exported() { return nullptr; }     // the object as its session in this process shares it
+  virtual std::thread::id thread() { return {}; }  // that answers, if it is one of this process
+  virtual std::shared_ptr<ObExport> exported() {
+    return nullptr;
+  }  // the object as its session in this process shares it
   // The proxy has ended, and the other side needn't keep the object for it any longer.
   virtual void detachProxy(OB_OBJECT_REMOTE&) {}
 };
 
-// Stands for an object elsewhere. Destroying it destroys that object; when it only loses its last holder, the object stays.
-// Like local instances, proxies are used again and their memory stays with the session.
+// Stands for an object elsewhere. Destroying it destroys that object; when it only loses its last holder, the object
+// stays. Like local instances, proxies are used again and their memory stays with the session.
 class OB_OBJECT_REMOTE final : public OB_OBJECT_BASE {
  public:
   using OB_OBJECT_BASE::OB_OBJECT_BASE;
@@ -115,22 +119,22 @@ class OB_OBJECT_REMOTE final : public OB_OBJECT_BASE {
   std::shared_ptr<ObInterfaceBase> link_;
   uint32_t handle_ = 0;
   OB_RUNTIME_CLASS* class_ = nullptr;
-  std::vector<std::shared_ptr<Fetched>> fetched_;            // by field
+  std::vector<std::shared_ptr<Fetched>> fetched_;  // by field
 };
 
 // For an object of a session of this process; null when this session doesn't know its class.
 OB_OBJECT_REMOTE* ob_create_proxy(ObThis*, const std::shared_ptr<ObExport>&);
 
-// `far.list[2] = 9` changes a copy of the field. Such copies go back before the session sends anything else, and when its
-// script ends or yields.
+// `far.list[2] = 9` changes a copy of the field. Such copies go back before the session sends anything else, and when
+// its script ends or yields.
 void ob_send_changed_values(ObThis*);
 
 // ---- The proxies of a session, for the collector and for the end of a run
 
 std::vector<OB_OBJECT_BASE*> ob_get_proxies(ObThis*);
 void ob_mark_fetched_values(ObThis*);
-void ob_collect_proxies(ObThis*);                            // those that nobody ever came to hold
-void ob_discard_proxies(ObThis*, uint16_t group);            // with a class of that group; no_group: all
-void ob_discard_orphans(ObThis*);                            // those for objects of sessions that have ended their run
+void ob_collect_proxies(ObThis*);                  // those that nobody ever came to hold
+void ob_discard_proxies(ObThis*, uint16_t group);  // with a class of that group; no_group: all
+void ob_discard_orphans(ObThis*);                  // those for objects of sessions that have ended their run
 
 }  // namespace kx

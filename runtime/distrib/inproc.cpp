@@ -1,5 +1,5 @@
-// Calls between the sessions of one process. The caller fills the channel, the serving session reads the very same object
-// and writes the answer into it; the queues between them see to it that only one works on it at a time.
+// Calls between the sessions of one process. The caller fills the channel, the serving session reads the very same
+// object and writes the answer into it; the queues between them see to it that only one works on it at a time.
 #include "runtime/distrib/parcel.h"
 #include "runtime/values/values.h"
 
@@ -95,17 +95,18 @@ class ObInprocChannel final : public OB_MARSHALING {
 
  private:
   static std::u16string_view reason_for_abort(ObThis* s) {
-    return s->request_queue->isClosed() ? u"this session is ending (80040C70)" : u"sessions wait for each other (80040C70)";
+    return s->request_queue->isClosed() ? u"this session is ending (80040C70)"
+                                        : u"sessions wait for each other (80040C70)";
   }
 
   const std::shared_ptr<ObSession> caller_;
   std::shared_ptr<ObExport> target_;
-  std::atomic<bool> taken_{false};                       // by the serving session, or back by the caller
-  std::vector<Parcel> parcels_;                          // the arguments; then the new values of variables, or empty ones
+  std::atomic<bool> taken_{false};  // by the serving session, or back by the caller
+  std::vector<Parcel> parcels_;     // the arguments; then the new values of variables, or empty ones
   Parcel result_;
   std::optional<ErrorStruct> error_;
 
-  std::optional<Arrivals> arrivals_;                     // these three exist while the call is served
+  std::optional<Arrivals> arrivals_;  // these three exist while the call is served
   std::vector<OBDATA> arguments_;
   std::vector<OBDATA*> variables_;
 };

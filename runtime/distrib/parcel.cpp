@@ -1,5 +1,5 @@
-// A value is written as its node, the number of its class if it has one, and what it points to. Both ends are this code in
-// one process, so nothing is checked but the classes.
+// A value is written as its node, the number of its class if it has one, and what it points to. Both ends are this code
+// in one process, so nothing is checked but the classes.
 #include "runtime/distrib/parcel.h"
 
 #include <cstring>
@@ -16,13 +16,13 @@ constexpr int deepest = 200;
 enum class Form : uint8_t { plain, payload, array, structure, object, variable };
 struct Head {
   uint64_t word;
-  uint16_t flags, type;                                  // from 0x4000: that plus a place in the parcel's types
+  uint16_t flags, type;  // from 0x4000: that plus a place in the parcel's types
   Form form;
   uint8_t padding[3] = {};
 };
 
 bool takes_any(const OBDATA& place) { return place.flags & flag_any || (place.type == type_any && !place.is_array()); }
-bool is_statement(const OBDATA& n) { return n.type == type_cursor || n.type == type_dbproc; }   // which stay behind
+bool is_statement(const OBDATA& n) { return n.type == type_cursor || n.type == type_dbproc; }  // which stay behind
 
 class Packer {
  public:
@@ -33,7 +33,8 @@ class Packer {
     if (!place) return false;
     const bool any = takes_any(*place) || (package.type == type_any && place->type != type_any);
     head(any ? ot_init_node_for_type(s_, class_handle(no_group, type_any))
-             : make_node(0, place->flags, package.type, package.group), Form::variable);
+             : make_node(0, place->flags, package.type, package.group),
+         Form::variable);
     return value(*place, 0);
   }
 
@@ -85,7 +86,8 @@ class Packer {
     const OB_RUNTIME_CLASS* type = o->getClassInfo();
     if (!type) return false;
     if (ob_is_rtinst_autoinstantiate(*o)) {
-      head(make_node(0, flags_heap | flag_autoinstantiate, type->id, type->group->id), Form::structure, o->getNumFields());
+      head(make_node(0, flags_heap | flag_autoinstantiate, type->id, type->group->id), Form::structure,
+           o->getNumFields());
       for (uint32_t i = 0; i < o->getNumFields(); ++i)
         if (!value(ob_get_field(o, i), depth + 1)) return false;
       return true;
@@ -199,8 +201,9 @@ class Unpacker {
   bool fill(OBDATA& place) {
     OBDATA given;
     const bool read = value(given, place.is_object() && place.flags & flag_autoinstantiate ? place.object : nullptr);
-    const bool fits = takes_any(place) || (given.is_array() == place.is_array() && given.is_object() == place.is_object() &&
-                                           (given.is_class() ? place.is_class() : given.type == place.type));
+    const bool fits =
+        takes_any(place) || (given.is_array() == place.is_array() && given.is_object() == place.is_object() &&
+                             (given.is_class() ? place.is_class() : given.type == place.type));
     if (!read || !fits) {
       if (!given.is_object()) ot_free_out_node(s_, given);
       return read && given.is_null() && (place.flags |= flag_null);

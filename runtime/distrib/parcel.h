@@ -25,9 +25,10 @@ class Arrivals {
   ~Arrivals();
   Arrivals(const Arrivals&) = delete;
 
-  // The value is the caller's; a reference leads to a variable that lives here. False when a class isn't known or differs.
+  // The value is the caller's; a reference leads to a variable that lives here. False when a class isn't known or
+  // differs.
   bool unpack(const Parcel&, OBDATA& value);
-  void handOver(const OBDATA& value);                    // its object stays afterwards, too
+  void handOver(const OBDATA& value);  // its object stays afterwards, too
 
  private:
   friend class Unpacker;
@@ -36,7 +37,8 @@ class Arrivals {
   std::vector<RefPackage*> packages_;
 };
 
-// What a value on its way owns; an object that nobody holds or uses ends. References and borrowed values are left alone.
+// What a value on its way owns; an object that nobody holds or uses ends. References and borrowed values are left
+// alone.
 void drop_value(ObThis*, OBDATA&);
 
 // The message for a request that couldn't be carried out, and the name in it.

@@ -16,27 +16,28 @@ namespace kx {
 // The copy of a field that scripts work with.
 struct Fetched {
   OBDATA value;
-  std::shared_ptr<ObInterfaceBase> link;                     // as long as scripts may change the value
+  std::shared_ptr<ObInterfaceBase> link;  // as long as scripts may change the value
   RemoteCall store;
-  Parcel known;                                              // what the other side has
+  Parcel known;  // what the other side has
 };
 
 struct Proxies {
   std::vector<std::unique_ptr<OB_OBJECT_REMOTE>> all;
   std::vector<OB_OBJECT_REMOTE*> spare;
-  std::vector<std::shared_ptr<Fetched>> replaced;            // which an expression may still be looking at
+  std::vector<std::shared_ptr<Fetched>> replaced;  // which an expression may still be looking at
   std::vector<std::shared_ptr<Fetched>> changeable;
-  uint32_t waits = 0;                                        // round trips within each other
+  uint32_t waits = 0;  // round trips within each other
 };
 
 namespace {
 
 constexpr uint32_t err_reference_posted = 20573, err_not_nonvisual = 20577;
-constexpr uint32_t most_waits = 200;                         // each takes room on the thread's own stack
+constexpr uint32_t most_waits = 200;  // each takes room on the thread's own stack
 
 Proxies* proxies_of(ObThis* s) { return s->links->proxies.get(); }
 
-int32_t round_trip(ObThis* s, ObInterfaceBase& link, RemoteCall call, std::span<const OBDATA> arguments, OBDATA& result) {
+int32_t round_trip(ObThis* s, ObInterfaceBase& link, RemoteCall call, std::span<const OBDATA> arguments,
+                   OBDATA& result) {
   uint32_t& waits = proxies_of(s)->waits;
   if (waits == most_waits) return rt_error(s, err_no_memory), call_failed;
   const std::shared_ptr<OB_MARSHALING> channel = link.createChannel(s, std::move(call));
@@ -47,7 +48,8 @@ int32_t round_trip(ObThis* s, ObInterfaceBase& link, RemoteCall call, std::span<
   do {
     RequestPtr reply;
     ++waits;
-    status = ob_send_and_wait(s, *request, [&] { return link.addRequest(request); }, reply, link.thread());
+    status = ob_send_and_wait(
+        s, *request, [&] { return link.addRequest(request); }, reply, link.thread());
     --waits;
     status = channel->receiveReply(s, status, reply, arguments, result);
   } while (status == queue_retry);
@@ -71,7 +73,8 @@ class StackView {
   StackView(ObThis* s, bool in_call) {
     const EngineState& e = s->engine;
     const Slot* end = e.expr_stack_top;
-    if (!in_call && e.frame->routine) end = std::max<const Slot*>(end, e.frame->base + e.frame->routine->frame.bytes / sizeof(Slot));
+    if (!in_call && e.frame->routine)
+      end = std::max<const Slot*>(end, e.frame->base + e.frame->routine->frame.bytes / sizeof(Slot));
     for (const Slot* slot = e.expr_stack; slot < end; ++slot) addresses_.push_back(slot->node.p);
     std::ranges::sort(addresses_);
   }
@@ -84,7 +87,7 @@ class StackView {
       for (uint32_t i = 0; i < value.array->count; ++i)
         if (shows(*value.array->at(i))) return true;
     } else if (is_structure(value)) {
-      if (value.object->holder_count > 1) return true;       // one of its fields is passed by reference
+      if (value.object->holder_count > 1) return true;  // one of its fields is passed by reference
       for (uint32_t i = 0; i < value.object->getNumFields(); ++i)
         if (shows(*value.object->getFieldRef(i))) return true;
     }
@@ -106,7 +109,8 @@ int32_t send_changed(ObThis* s, bool in_call) {
     Parcel now;
     OBDATA nothing;
     if (!now.pack(s, copy->value)) status = call_failed;
-    else if (!now.same(copy->known)) status = std::min(status, round_trip(s, *copy->link, copy->store, {&copy->value, 1}, nothing));
+    else if (!now.same(copy->known))
+      status = std::min(status, round_trip(s, *copy->link, copy->store, {&copy->value, 1}, nothing));
     if (stack.shows(copy->value)) copy->known = std::move(now), changeable.push_back(copy);
     else copy->known = {}, copy->link.reset();
   }
@@ -118,7 +122,7 @@ void free_replaced(ObThis* s, bool all) {
   std::vector<std::shared_ptr<Fetched>>& replaced = proxies_of(s)->replaced;
   if (replaced.empty()) return;
   const StackView stack(s, false);
-  for (size_t i = 0; i < replaced.size();) {                 // a proxy that ends of it adds its own values
+  for (size_t i = 0; i < replaced.size();) {  // a proxy that ends of it adds its own values
     if (!all && (replaced[i]->link || stack.shows(replaced[i]->value))) {
       ++i;
       continue;
@@ -165,7 +169,9 @@ void trace_call(ObThis* s, const OB_RUNTIME_CLASS& type, const RemoteCall& call)
 // Keeps a proxy while it waits, and tells whether a call back has destroyed it meanwhile.
 class Waiting {
  public:
-  explicit Waiting(OB_OBJECT_BASE* proxy) : session_(proxy->session) { ob_insert_outside_ref(session_, &holder_, proxy); }
+  explicit Waiting(OB_OBJECT_BASE* proxy) : session_(proxy->session) {
+    ob_insert_outside_ref(session_, &holder_, proxy);
+  }
   ~Waiting() { ob_clear_instance_ref_no_del(session_, &holder_); }
   bool destroyed() const { return !holder_.object; }
 
@@ -182,7 +188,8 @@ OB_OBJECT_REMOTE* OB_OBJECT_REMOTE::create(ObThis* s, std::shared_ptr<ObInterfac
                                            OB_RUNTIME_CLASS& type) {
   if (!proxies_of(s)) s->links->proxies = std::make_shared<Proxies>();
   Proxies& proxies = *proxies_of(s);
-  if (proxies.spare.empty()) proxies.spare.push_back(proxies.all.emplace_back(std::make_unique<OB_OBJECT_REMOTE>(s)).get());
+  if (proxies.spare.empty())
+    proxies.spare.push_back(proxies.all.emplace_back(std::make_unique<OB_OBJECT_REMOTE>(s)).get());
   OB_OBJECT_REMOTE* const proxy = proxies.spare.back();
   proxies.spare.pop_back();
   proxy->holder_count = proxy->counted_holders = 0;
@@ -223,7 +230,7 @@ int32_t OB_OBJECT_REMOTE::send(RemoteCall call, std::span<const OBDATA> argument
   result = node_null(type_any);
   if (!live) return rt_error(s, err_null_object), call_failed;
   call.target = handle_;
-  const std::shared_ptr<ObInterfaceBase> link = link_;       // a call back may end the proxy
+  const std::shared_ptr<ObInterfaceBase> link = link_;  // a call back may end the proxy
   if (send_changed(s, call.kind == RemoteCall::call) < 0) return call_failed;
   return round_trip(s, *link, std::move(call), arguments, result);
 }
@@ -236,7 +243,8 @@ OBDATA* OB_OBJECT_REMOTE::fetch(uint32_t field, bool to_change) {
   const Waiting waiting(this);
   auto copy = std::make_shared<Fetched>();
   OBDATA& value = copy->value;
-  if (reported(s, RemoteCall::get_field, send({.kind = RemoteCall::get_field, .number = uint16_t(field)}, {}, value)) < 0)
+  if (reported(s, RemoteCall::get_field, send({.kind = RemoteCall::get_field, .number = uint16_t(field)}, {}, value)) <
+      0)
     return nullptr;
   if (value.is_object()) ob_insert_instance_ref(s, &value);
   const std::shared_ptr<Fetched> fresh = copy;
@@ -272,11 +280,12 @@ int32_t OB_OBJECT_REMOTE::setField(uint32_t field, const OBDATA& given) {
     const OBDATA& declared = class_->image()[field];
     const bool word = declared.type == type_boolean || declared.type == type_character || declared.is_enumerated();
     if (word && !declared.is_array() && (value.type == type_integer || value.type == type_uint))
-      value = make_node(value.u, uint16_t((declared.flags & ~flag_null) | value.is_null()), declared.type, declared.group);
+      value =
+          make_node(value.u, uint16_t((declared.flags & ~flag_null) | value.is_null()), declared.type, declared.group);
     const Waiting waiting(this);
     status = send({.kind = RemoteCall::set_field, .number = uint16_t(field)}, {&value, 1}, nothing);
   }
-  if (value.is_object()) value.mark = mark_owned;            // a structure's copy that nobody holds ends here
+  if (value.is_object()) value.mark = mark_owned;  // a structure's copy that nobody holds ends here
   drop_value(s, value);
   return reported(s, RemoteCall::set_field, status);
 }
@@ -298,7 +307,7 @@ int32_t OB_OBJECT_REMOTE::invoke(RemoteCall call, std::span<OBDATA> arguments, O
     status = send(std::move(call), sent, result);
   }
   reported(s, RemoteCall::call, status);
-  OBDATA keep;                                               // the result may be one of the arguments, or this proxy
+  OBDATA keep;  // the result may be one of the arguments, or this proxy
   ob_insert_outside_ref(s, &keep, result.is_object() ? result.object : nullptr);
   for (OBDATA& argument : arguments) drop_value(s, argument);
   ob_let_go(s, this);
@@ -307,7 +316,8 @@ int32_t OB_OBJECT_REMOTE::invoke(RemoteCall call, std::span<OBDATA> arguments, O
   return status;
 }
 
-int32_t OB_OBJECT_REMOTE::invokeStatic(OB_RUNTIME_CLASS*, uint16_t slot, uint32_t count, OBDATA* arguments, OBDATA& result) {
+int32_t OB_OBJECT_REMOTE::invokeStatic(OB_RUNTIME_CLASS*, uint16_t slot, uint32_t count, OBDATA* arguments,
+                                       OBDATA& result) {
   return invoke({.number = slot}, {arguments, count}, result);
 }
 

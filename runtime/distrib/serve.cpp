@@ -44,10 +44,12 @@ ErrorStruct take_exception(ObThis* s, RemoteCall::Kind kind) {
 // A routine doesn't take over what it only reads.
 void lend_readonly(ObThis* s, OB_OBJECT_BASE& object, const RemoteCall& call, std::span<OBDATA> arguments) {
   const OB_RUNTIME_CLASS& type = *object.getClassInfo();
-  const uint16_t slot = call.name.empty() ? call.number : rtRoutineSearch(s, {&object, {}}, call.name, arguments, call.event);
+  const uint16_t slot =
+      call.name.empty() ? call.number : rtRoutineSearch(s, {&object, {}}, call.name, arguments, call.event);
   const PrototypePlace found = ob_type_vtable_module_srch(s, {type.group, type.entry}, slot);
   for (int i = 0; found && i < std::min<int>(found.prototype->parameter_count(), int(arguments.size())); ++i)
-    if (get_parameter(*found.owner.group, *found.prototype, i).mode() == Parameter::readonly && !arguments[i].is_reference())
+    if (get_parameter(*found.owner.group, *found.prototype, i).mode() == Parameter::readonly &&
+        !arguments[i].is_reference())
       arguments[i].flags |= mode_readonly;
 }
 
@@ -62,8 +64,9 @@ int32_t carry_out(ObThis* s, OB_MARSHALING& channel, OBDATA& result) {
   switch (call.kind) {
     case RemoteCall::call:
       lend_readonly(s, *object, call, *arguments);
-      return call.name.empty() ? object->invokeStatic(nullptr, call.number, count, arguments->data(), result)
-                               : object->invokeDynamic(nullptr, call.event, call.name, count, arguments->data(), result);
+      return call.name.empty()
+                 ? object->invokeStatic(nullptr, call.number, count, arguments->data(), result)
+                 : object->invokeDynamic(nullptr, call.event, call.name, count, arguments->data(), result);
     case RemoteCall::set_field:
       if (count != 1 || call.number >= object->getNumFields()) return call_failed;
       return object->setField(call.number, std::exchange(arguments->front(), {}));
@@ -99,7 +102,9 @@ int32_t ObInprocRequest::execute(ObThis* s) {
   return queue_done;
 }
 
-int32_t ObInprocRequest::abort(ObThis* s) { return channel->sendErrorReply(s, failure(s, channel->call.kind)), queue_done; }
+int32_t ObInprocRequest::abort(ObThis* s) {
+  return channel->sendErrorReply(s, failure(s, channel->call.kind)), queue_done;
+}
 
 void ObInprocRequest::cancel(ObThis* s) {
   if (channel->beginServing()) abort(s);

@@ -38,8 +38,8 @@ static_assert(sizeof(Ins) == 16);
 // For each instruction: the p-code it comes from, and how many slots of the frame are in use before it.
 struct At {
   uint16_t pc, live;
-  uint32_t field;                             // the reference of the field that it works on, if it does
-  bool wants_number = false;                  // a call whose result is read as a number, and never released
+  uint32_t field;             // the reference of the field that it works on, if it does
+  bool wants_number = false;  // a call whose result is read as a number, and never released
 };
 
 struct DecodedCode {
@@ -50,10 +50,10 @@ struct DecodedCode {
 };
 
 struct FrameLayout {
-  std::vector<OBDATA> initial;                // what slots 1 ... begin as: parameters, variables, constants
-  std::vector<uint16_t> variable_slot;        // where each variable lies
-  std::vector<uint16_t> release;              // slots that may own or hold something when the routine ends
-  uint32_t bytes = 0;                         // stack room, temporaries included
+  std::vector<OBDATA> initial;          // what slots 1 ... begin as: parameters, variables, constants
+  std::vector<uint16_t> variable_slot;  // where each variable lies
+  std::vector<uint16_t> release;        // slots that may own or hold something when the routine ends
+  uint32_t bytes = 0;                   // stack room, temporaries included
 };
 
 struct DecodedRoutine {
@@ -62,17 +62,17 @@ struct DecodedRoutine {
   OB_CLASS_ENTRY* type = nullptr;
   uint16_t class_id = no_class;
   uint16_t prototype = 0xFFFF;
-  uint16_t index = 0xFFFF;                    // in the class's list of routines
+  uint16_t index = 0xFFFF;  // in the class's list of routines
 
   DecodedCode lean;
-  std::unique_ptr<DecodedCode> hooked;        // for the debugger and the trace; made when first needed
+  std::unique_ptr<DecodedCode> hooked;  // for the debugger and the trace; made when first needed
   FrameLayout frame;
-  const OBDATA *first_variable = nullptr, *last_variable = nullptr;   // of frame.initial, behind the parameters; or null
-  const uint16_t* words = nullptr;            // the p-code
+  const OBDATA *first_variable = nullptr, *last_variable = nullptr;  // of frame.initial, behind the parameters; or null
+  const uint16_t* words = nullptr;                                   // the p-code
   uint16_t parameters = 0;
   uint16_t return_type = 0;
   uint16_t sig = 0;
-  bool is_expression = false;                 // its value stays on the stack when it ends
+  bool is_expression = false;  // its value stays on the stack when it ends
 
   // From that word of the p-code on, constants, variables and class ids are those of another group.
   struct Embedded {
@@ -95,9 +95,9 @@ struct DecodedRoutine {
 };
 
 struct Frame {
-  const Ins* ip;                              // behind the call while another routine runs
+  const Ins* ip;  // behind the call while another routine runs
   Slot* base;
-  const DecodedRoutine* routine;              // null: code outside the interpreter called
+  const DecodedRoutine* routine;  // null: code outside the interpreter called
 };
 
 // What is wrong with a piece of p-code.
@@ -119,104 +119,99 @@ constexpr uint16_t unknown_signature = 0xFF00;
 
 // Of whole numbers. ...I: the right operand is the number c. NEXT: compares a with the limit, steps a by one, and jumps
 // back by b if the comparison said "below".
-#define KX_INTEGER_INS(X, T) \
-  X(ADD_##T) X(ADDI_##T) X(SUB_##T) X(MULT_##T) X(NEGATE_##T) X(NEXT_##T) X(NEXTI_##T)
+#define KX_INTEGER_INS(X, T) X(ADD_##T) X(ADDI_##T) X(SUB_##T) X(MULT_##T) X(NEGATE_##T) X(NEXT_##T) X(NEXTI_##T)
 #define KX_REAL_INS(X, T) X(ADD_##T) X(SUB_##T) X(MULT_##T) X(DIV_##T) X(NEGATE_##T)
 
 // The comparison as a value; as a jump forward when it doesn't hold; as a jump back when it does. Always in this order.
 #define KX_RELATION(X, T, R) X(R##_##T) X(JN##R##_##T) X(J##R##_##T) X(JN##R##I_##T) X(J##R##I_##T)
 #define KX_RELATIONS(X, T) \
-  KX_RELATION(X, T, EQ) KX_RELATION(X, T, NE) KX_RELATION(X, T, GT) KX_RELATION(X, T, LT) KX_RELATION(X, T, GE) \
-  KX_RELATION(X, T, LE)
+  KX_RELATION(X, T, EQ)    \
+  KX_RELATION(X, T, NE) KX_RELATION(X, T, GT) KX_RELATION(X, T, LT) KX_RELATION(X, T, GE) KX_RELATION(X, T, LE)
 
 #define KX_CONVERSIONS(X, T) \
   X(INT_TO_##T) X(UINT_TO_##T) X(LONG_TO_##T) X(ULONG_TO_##T) X(LONGLONG_TO_##T) X(FLOAT_TO_##T) X(DOUBLE_TO_##T)
 
-#define KX_OTHER_INS(X) \
-  X(EXIT)          /* the routine that code outside the interpreter called has returned */ \
-  X(MOVE)          /* a = b, of a type that holds no decimal */ \
-  X(MOVE_ANY)      /* a = b, whatever it is; what it owns stays b's */ \
-  X(MOVE_OUT)      /* a = b, which gives up what it owns */ \
-  X(STORE)         /* the number b into variable a, which keeps its type */ \
-  X(LOAD)          /* a = the number c of type b */ \
-  X(LOAD_CONST)    /* a = the node in the next word */ \
-  X(AND) X(OR) X(NOT) \
-  X(MOD_LONG) \
-  X(SQRT)          /* of b; c: the place in the code */ \
-  X(JUMP) X(JUMP_BACK)                 /* by c */ \
-  X(JUMP_FALSE) X(JUMP_TRUE)           /* a is the condition */ \
-  X(GET_FIELD)     /* a = field c0 of object b */ \
-  X(GET_FIELD_AS)  /* the same, as a number of type c1 */ \
-  X(SET_FIELD)     /* field c0, of type c1, of object b = the number a */ \
-  X(ADD_FIELD_LONG) X(ADD_FIELD_DOUBLE)   /* field c0, of type c1, of object b grows by a */ \
-  X(SUB_FIELD_LONG) X(SUB_FIELD_DOUBLE) \
-  X(GET_ARGUMENT)  /* a = what package b stands for; c: the place in the code */ \
-  X(GET_VARIABLE)  /* a = the variable of link c */ \
-  X(SET_VARIABLE)  /* the variable of link c, of type b, = the number a */ \
-  X(GET_ITEM)      /* a = item c0 of array b */ \
-  X(GET_ITEM_AS)   /* the same, as a number of type c1 */ \
-  X(SET_ITEM)      /* item c0, of type c1, of array b = the number a */ \
-  X(PLACE)         /* a = the place of variable b */ \
-  X(LINK_PLACE)    /* a = the place of the variable of link c */ \
-  X(ITEM_PLACE)    /* a = the place of item c0 of array b */ \
-  X(FIELD_REF)     /* a = a package for field c0 of object b; c1: a live control is told */ \
-  X(FREE_REF)      /* package a */ \
-  X(ASSIGN)        /* variable a = b as opcode c0 does it; c1: b belongs to a variable */ \
-  X(CHANGE)        /* variable a by the value b (or nothing) as the increment or compound assignment c0 does it */ \
-  X(ASSIGN_FIELD)  /* field c0 of object b = a as the opcode in bits 0-9 of c1 does it; bit 14: a live control is told, \
-                      bit 15: a belongs to a variable */ \
-  X(CHECK_OBJECT)  /* an error unless a holds an object */ \
-  X(CHECK_NUMBER)  /* an error if a owns something */ \
-  X(CHECK_ARGUMENT) /* an error unless a will do for a native's parameter of type b; c: an array */ \
-  X(CREATE)        /* a = a new object of the class of link c; b: it goes into a temporary */ \
-  X(ASSIGN_OBJECT) /* object variable a = b */ \
-  X(ASSIGN_CHECKED) /* the same if b turns out to be an object; else as ASSIGN */ \
-  X(HOLD)          /* parameter b gets the object of argument a and holds it */ \
-  X(INIT)          /* gives variable a its first value */ \
-  X(DROP)          /* releases temporary a; b: an object that nobody holds dies */ \
-  X(CAT)           /* a = b joined with c0; c1: join_... */ \
-  X(APPEND)        /* the same into variable a, which grows in place if b is what it holds */ \
-  X(APPEND_FIELD)  /* the same of a and the slot behind it; else as ASSIGN_FIELD */ \
-  X(APPEND_PLACE)  /* the same into place a, of the two slots behind it; c: the assignment's place in the code */ \
-  X(APPEND_ANY)    /* before the sum of a and the slot behind it goes into variable b, or (c) into place b: if that \
-                      is a's own text or blob, it grows now, and the sum has nothing left to add */ \
-  X(CALL)          /* slot b of the class of object c1, signature c0; a: first slot of the new frame */ \
-  X(CALL_OWN)      /* the same for the object whose script runs */ \
-  X(CALL_CLASS)    /* the same in the table of the class of the link in the next word */ \
-  X(CALL_GLOBAL)   /* the function of link c, signature b */ \
-  X(CALL_NATIVE)   /* the function in the next word, b arguments from a on; the result goes to a, and has \
-                      the type in the next word's a, if any */ \
-  X(RETURN_NUMBER) /* a, from a routine that has nothing to release */ \
-  X(RETURN_CHECKED) /* the same if a turns out to be a number that hasn't overflowed; else as RETURN_ANY */ \
-  X(RETURN_ANY)    /* a; b: it belongs to a variable */ \
-  X(RETURN)        /* b: there is nothing to release */ \
-  X(LEND) X(RETURN_LOAN) \
-  X(PUSH_TRY)      /* a: by how much the clauses, b: the end of the statement lie ahead */ \
-  X(POP_TRY) \
-  X(GOSUB)         /* by c */ \
-  X(RETURN_SUB) \
-  X(RAISE)         /* runtime error c */ \
-  X(GENERAL)       /* opcode b by its ordinary handler; a: the slot behind its operands, c: its place in the code */ \
-  X(HOOK)          /* the debugger and the trace look at the instruction that follows */
+#define KX_OTHER_INS(X)                                                                                                \
+  X(EXIT)       /* the routine that code outside the interpreter called has returned */                                \
+  X(MOVE)       /* a = b, of a type that holds no decimal */                                                           \
+  X(MOVE_ANY)   /* a = b, whatever it is; what it owns stays b's */                                                    \
+  X(MOVE_OUT)   /* a = b, which gives up what it owns */                                                               \
+  X(STORE)      /* the number b into variable a, which keeps its type */                                               \
+  X(LOAD)       /* a = the number c of type b */                                                                       \
+  X(LOAD_CONST) /* a = the node in the next word */                                                                    \
+  X(AND)                                                                                                               \
+  X(OR) X(NOT) X(MOD_LONG) X(SQRT)          /* of b; c: the place in the code */                                       \
+      X(JUMP) X(JUMP_BACK)                  /* by c */                                                                 \
+      X(JUMP_FALSE) X(JUMP_TRUE)            /* a is the condition */                                                   \
+      X(GET_FIELD)                          /* a = field c0 of object b */                                             \
+      X(GET_FIELD_AS)                       /* the same, as a number of type c1 */                                     \
+      X(SET_FIELD)                          /* field c0, of type c1, of object b = the number a */                     \
+      X(ADD_FIELD_LONG) X(ADD_FIELD_DOUBLE) /* field c0, of type c1, of object b grows by a */                         \
+      X(SUB_FIELD_LONG) X(SUB_FIELD_DOUBLE)                                                                            \
+          X(GET_ARGUMENT) /* a = what package b stands for; c: the place in the code */                                \
+      X(GET_VARIABLE)     /* a = the variable of link c */                                                             \
+      X(SET_VARIABLE)     /* the variable of link c, of type b, = the number a */                                      \
+      X(GET_ITEM)         /* a = item c0 of array b */                                                                 \
+      X(GET_ITEM_AS)      /* the same, as a number of type c1 */                                                       \
+      X(SET_ITEM)         /* item c0, of type c1, of array b = the number a */                                         \
+      X(PLACE)            /* a = the place of variable b */                                                            \
+      X(LINK_PLACE)       /* a = the place of the variable of link c */                                                \
+      X(ITEM_PLACE)       /* a = the place of item c0 of array b */                                                    \
+      X(FIELD_REF)        /* a = a package for field c0 of object b; c1: a live control is told */                     \
+      X(FREE_REF)         /* package a */                                                                              \
+      X(ASSIGN)           /* variable a = b as opcode c0 does it; c1: b belongs to a variable */                       \
+      X(CHANGE)       /* variable a by the value b (or nothing) as the increment or compound assignment c0 does it */  \
+      X(ASSIGN_FIELD) /* field c0 of object b = a as the opcode in bits 0-9 of c1 does it; bit 14: a live control is   \
+                         told, bit 15: a belongs to a variable */                                                                                    \
+      X(CHECK_OBJECT) /* an error unless a holds an object */                                                          \
+      X(CHECK_NUMBER) /* an error if a owns something */                                                               \
+      X(CHECK_ARGUMENT) /* an error unless a will do for a native's parameter of type b; c: an array */                \
+      X(CREATE)         /* a = a new object of the class of link c; b: it goes into a temporary */                     \
+      X(ASSIGN_OBJECT)  /* object variable a = b */                                                                    \
+      X(ASSIGN_CHECKED) /* the same if b turns out to be an object; else as ASSIGN */                                  \
+      X(HOLD)           /* parameter b gets the object of argument a and holds it */                                   \
+      X(INIT)           /* gives variable a its first value */                                                         \
+      X(DROP)           /* releases temporary a; b: an object that nobody holds dies */                                \
+      X(CAT)            /* a = b joined with c0; c1: join_... */                                                       \
+      X(APPEND)         /* the same into variable a, which grows in place if b is what it holds */                     \
+      X(APPEND_FIELD)   /* the same of a and the slot behind it; else as ASSIGN_FIELD */                               \
+      X(APPEND_PLACE)   /* the same into place a, of the two slots behind it; c: the assignment's place in the code */ \
+      X(APPEND_ANY)  /* before the sum of a and the slot behind it goes into variable b, or (c) into place b: if that  \
+                        is a's own text or blob, it grows now, and the sum has nothing left to add */                  \
+      X(CALL)        /* slot b of the class of object c1, signature c0; a: first slot of the new frame */              \
+      X(CALL_OWN)    /* the same for the object whose script runs */                                                   \
+      X(CALL_CLASS)  /* the same in the table of the class of the link in the next word */                             \
+      X(CALL_GLOBAL) /* the function of link c, signature b */                                                         \
+      X(CALL_NATIVE) /* the function in the next word, b arguments from a on; the result goes to a, and has            \
+                        the type in the next word's a, if any */                                                       \
+      X(RETURN_NUMBER)  /* a, from a routine that has nothing to release */                                            \
+      X(RETURN_CHECKED) /* the same if a turns out to be a number that hasn't overflowed; else as RETURN_ANY */        \
+      X(RETURN_ANY)     /* a; b: it belongs to a variable */                                                           \
+      X(RETURN)         /* b: there is nothing to release */                                                           \
+      X(LEND) X(RETURN_LOAN) X(PUSH_TRY) /* a: by how much the clauses, b: the end of the statement lie ahead */       \
+      X(POP_TRY) X(GOSUB)                /* by c */                                                                    \
+      X(RETURN_SUB) X(RAISE)             /* runtime error c */                                                         \
+      X(GENERAL) /* opcode b by its ordinary handler; a: the slot behind its operands, c: its place in the code */     \
+      X(HOOK)    /* the debugger and the trace look at the instruction that follows */
 
 // An instruction that does the next one's work, too. That one stays as it is, for jumps to it and for the rare cases.
-#define KX_PAIRS(X, Y) \
-  X(Y, ADD_DOUBLE, ADD_DOUBLE) X(Y, ADD_DOUBLE, SUB_DOUBLE) X(Y, ADD_DOUBLE, MULT_DOUBLE) \
-  X(Y, SUB_DOUBLE, ADD_DOUBLE) X(Y, SUB_DOUBLE, SUB_DOUBLE) X(Y, SUB_DOUBLE, MULT_DOUBLE) \
-  X(Y, MULT_DOUBLE, ADD_DOUBLE) X(Y, MULT_DOUBLE, SUB_DOUBLE) X(Y, MULT_DOUBLE, MULT_DOUBLE) \
-  X(Y, ADDI_LONG, CALL_OWN) X(Y, ADD_LONG, RETURN_NUMBER)
+#define KX_PAIRS(X, Y)                                                                                                 \
+  X(Y, ADD_DOUBLE, ADD_DOUBLE)                                                                                         \
+  X(Y, ADD_DOUBLE, SUB_DOUBLE) X(Y, ADD_DOUBLE, MULT_DOUBLE) X(Y, SUB_DOUBLE, ADD_DOUBLE) X(Y, SUB_DOUBLE, SUB_DOUBLE) \
+      X(Y, SUB_DOUBLE, MULT_DOUBLE) X(Y, MULT_DOUBLE, ADD_DOUBLE) X(Y, MULT_DOUBLE, SUB_DOUBLE)                        \
+          X(Y, MULT_DOUBLE, MULT_DOUBLE) X(Y, ADDI_LONG, CALL_OWN) X(Y, ADD_LONG, RETURN_NUMBER)
 #define KX_PAIR_INS(X, first, second) X(first##_THEN_##second)
 
-#define KX_ALL_INS(X) \
-  KX_OTHER_INS(X) KX_INTEGERS(KX_INTEGER_INS, X) KX_REALS(KX_REAL_INS, X) KX_INTEGERS(KX_RELATIONS, X) \
-  KX_REALS(KX_RELATIONS, X) KX_INTEGERS(KX_CONVERSIONS, X) KX_REALS(KX_CONVERSIONS, X) \
-  KX_PAIRS(KX_PAIR_INS, X)
+#define KX_ALL_INS(X)                                                                                            \
+  KX_OTHER_INS(X)                                                                                                \
+  KX_INTEGERS(KX_INTEGER_INS, X) KX_REALS(KX_REAL_INS, X) KX_INTEGERS(KX_RELATIONS, X) KX_REALS(KX_RELATIONS, X) \
+      KX_INTEGERS(KX_CONVERSIONS, X) KX_REALS(KX_CONVERSIONS, X) KX_PAIRS(KX_PAIR_INS, X)
 
 enum InsCode : uint16_t {
 #define X(name) ins_##name,
   KX_ALL_INS(X)
 #undef X
-  ins_count
+      ins_count
 };
 
 // Where the loop jumps for each instruction.

@@ -17,7 +17,7 @@ namespace kx {
 
 // ---- The value stack of a session
 
-void ot_init_expr_stack(ObThis*);             // reserves its address space; slots never move
+void ot_init_expr_stack(ObThis*);  // reserves its address space; slots never move
 void ot_free_expr_stack(ObThis*);
 
 // ---- Running routines
@@ -25,32 +25,32 @@ void ot_free_expr_stack(ObThis*);
 // Whom a call is made to: an instance, a class without one, or a class's routine on an instance of another class.
 struct CallReceiver {
   OB_OBJECT_BASE* instance = nullptr;
-  std::optional<OB_CLASS_HNDL> type;          // the instance's own class when absent
+  std::optional<OB_CLASS_HNDL> type;  // the instance's own class when absent
 };
 
 struct CallOptions {
   bool is_event = false;
-  bool check_arguments = false;               // they come from outside: compare and convert
-  bool outside_call = false;                  // errors don't stop in the debugger or show messages
+  bool check_arguments = false;  // they come from outside: compare and convert
+  bool outside_call = false;     // errors don't stop in the debugger or show messages
 };
 
 enum CallStatus : uint32_t { call_ran = 0, call_not_run = 1, call_went_wrong = 2, call_bad_arguments = 4 };
 
-// Runs the routine in a slot of the class's table. Plain arguments are handed over when it runs or when they are checked;
-// the caller keeps what it passes by reference or read-only. The result is rtReturnValGet's.
+// Runs the routine in a slot of the class's table. Plain arguments are handed over when it runs or when they are
+// checked; the caller keeps what it passes by reference or read-only. The result is rtReturnValGet's.
 uint32_t rtRoutineExec(ObThis*, const CallReceiver&, uint16_t slot, std::span<const OBDATA> arguments,
                        const CallOptions& = {});
 uint32_t rtRoutineExecByName(ObThis*, const CallReceiver&, std::u16string_view name, std::span<const OBDATA> arguments,
                              const CallOptions& = {});
-OBDATA* rtReturnValGet(ObThis*);              // of the call that returned last
+OBDATA* rtReturnValGet(ObThis*);  // of the call that returned last
 void rtReturnValFree(ObThis*);
 
-// A global function for the data-presentation engine. Each value is null or points to a text, a Decimal, a DateTime or a
-// number of the type's size. The answer is rtReturnValGet's, or null when the function hasn't run.
+// A global function for the data-presentation engine. Each value is null or points to a text, a Decimal, a DateTime or
+// a number of the type's size. The answer is rtReturnValGet's, or null when the function hasn't run.
 struct FunctionCall {
   OB_CLASS_HNDL type;
   uint16_t slot;
-  std::span<const uint16_t> types;            // of the arguments
+  std::span<const uint16_t> types;  // of the arguments
 };
 OBDATA* ot_func_call(ObThis*, const FunctionCall&, std::span<const void* const> values);
 
@@ -85,7 +85,7 @@ std::optional<OBDATA> ot_eval_expr(ObThis*, OB_GROUP_DATA*, const Routine& expre
 uint32_t rt_nesting_level(const ObThis*);
 // The outermost call has ended: settles a pending exception and collects garbage.
 void rt_hit_level_0(ObThis*);
-void rt_handle_uncaught_exception(ObThis*);   // runtime/objmgr
+void rt_handle_uncaught_exception(ObThis*);  // runtime/objmgr
 
 // Ends the application's run from code that a script called on this thread; doesn't return then.
 // -1: no session on the thread, -2: no script runs.
@@ -97,9 +97,9 @@ struct RT_ROUTINE_INFO {
   uint16_t group_id = no_group;
   std::u16string name, alias, library, system_event;
   uint16_t return_type = 0;
-  bool is_event = false, open_list = false;   // an open list takes any number of further arguments
+  bool is_event = false, open_list = false;  // an open list takes any number of further arguments
   int access = 0;
-  std::vector<OBDATA> arguments;              // type, passing mode and array bit of each fixed one
+  std::vector<OBDATA> arguments;  // type, passing mode and array bit of each fixed one
   std::vector<std::u16string> argument_names, array_bounds;
 };
 
@@ -119,7 +119,7 @@ std::optional<RoutineCounts> rtRoutineCount(ObThis*, const CallReceiver&);
 struct ClassDescription {
   std::u16string name;
   bool autoinstantiate = false, is_main_class = false;
-  uint16_t system_class = no_class;           // the first built-in ancestor
+  uint16_t system_class = no_class;  // the first built-in ancestor
 };
 std::optional<ClassDescription> rtGetClassDescrip(ObThis*, OB_CLASS_HNDL);
 
@@ -134,10 +134,10 @@ struct CodePlace {
   OB_GROUP_DATA* group = nullptr;
   OB_CLASS_ENTRY* type = nullptr;
   uint16_t class_id = no_class;
-  uint16_t routine = 0xFFFF;                  // in the class's list
+  uint16_t routine = 0xFFFF;  // in the class's list
   uint16_t prototype = 0xFFFF;
   bool is_event = false;
-  uint16_t line = 0;                          // of the instruction that runs, 0 when the code has no lines
+  uint16_t line = 0;  // of the instruction that runs, 0 when the code has no lines
   std::u16string_view routine_name() const;
   std::u16string_view class_name() const;
 };
@@ -147,7 +147,7 @@ uint16_t rt_get_current_line(ObThis*);
 
 // Objects on the value stack are neither counted nor listed there. A slot of a call that is ending no longer counts.
 bool stack_holds(ObThis*, const OB_OBJECT_BASE*);
-void stack_forget(ObThis*, const OB_OBJECT_BASE*);            // empties the slots of an object that dies
+void stack_forget(ObThis*, const OB_OBJECT_BASE*);  // empties the slots of an object that dies
 void visit_stack(ObThis*, const std::function<void(OBDATA&)>&);
 
 // Payloads that scripts still look at although their variable has let go. Whoever frees a payload or an array that a

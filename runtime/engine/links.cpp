@@ -21,7 +21,7 @@
 namespace kx {
 namespace {
 
-constexpr size_t most_links = 1 << 20;           // as many as a session's table holds
+constexpr size_t most_links = 1 << 20;  // as many as a session's table holds
 
 // A link with its group's number.
 struct Key {
@@ -107,7 +107,8 @@ static bool is_of_type(ObThis* s, const OBDATA& value, OB_CLASS_HNDL handle, boo
   const DeclaredType type(handle_class(handle), handle_group(handle), array);
   if (value.is_null() || type.type == type_any) return true;
   // An array variable takes the items that it is given.
-  if (value.is_array() && value.array && held_by_pointer(value.type) && value.array->item_type() != value.type) return false;
+  if (value.is_array() && value.array && held_by_pointer(value.type) && value.array->item_type() != value.type)
+    return false;
   if (!value.is_object()) return is_single(value, type.type) ? !array : !ot_check_types(s, type, DeclaredType(value));
   if (type.type < 0x4000 || array) return false;
   return !value.object || value.object->isNonLocal() || object_is_a(s, value.object, handle);
@@ -120,7 +121,8 @@ bool check_native_argument(ObThis* s, const OBDATA& argument, OB_CLASS_HNDL type
   return takes_all || is_of_type(s, *value, type, array) || (rt_error(s, err_bad_routine), false);
 }
 
-bool check_native_arguments(ObThis* s, const OB_GROUP_DATA& group, const OB_PROTOTYPE& prototype, std::span<const Slot> arguments) {
+bool check_native_arguments(ObThis* s, const OB_GROUP_DATA& group, const OB_PROTOTYPE& prototype,
+                            std::span<const Slot> arguments) {
   for (int i = 0; i < prototype.parameter_count(); ++i) {
     const Parameter p = get_parameter(group, prototype, i);
     if (p.mode() == Parameter::open_list) break;
@@ -142,8 +144,10 @@ BuiltIn find_built_in(ObThis* s, uint16_t class_id, uint16_t slot) {
   const OB_PROTOTYPE* prototype = built_in_prototype(s, class_id, slot);
   if (!prototype) return {};
   const uint16_t result = prototype->return_type;
-  BuiltIn found{native_address(*s->typedef_group, *prototype), result,
-                result && result < type_code_count && result != type_any ? result : unknown_type, {}};
+  BuiltIn found{native_address(*s->typedef_group, *prototype),
+                result,
+                result && result < type_code_count && result != type_any ? result : unknown_type,
+                {}};
   for (int i = 0; i < prototype->parameter_count(); ++i)
     if (const Parameter p = get_parameter(*s->typedef_group, *prototype, i); p.mode() != Parameter::open_list)
       found.parameters.push_back(p);

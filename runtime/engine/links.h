@@ -7,10 +7,10 @@ namespace kx {
 
 struct Link {
   enum Kind : uint8_t {
-    shared_variable,   // number: its place in the group's table; gives its OBDATA
-    global_variable,   // number: the group's global symbol; gives the declaring group's OBDATA
-    object_class,      // number: a class id as the group writes it; gives the SessionClass
-    function           // number: a routine symbol of the class in `type`, `slot` its slot; gives the CallTarget
+    shared_variable,  // number: its place in the group's table; gives its OBDATA
+    global_variable,  // number: the group's global symbol; gives the declaring group's OBDATA
+    object_class,     // number: a class id as the group writes it; gives the SessionClass
+    function          // number: a routine symbol of the class in `type`, `slot` its slot; gives the CallTarget
   };
   Kind kind;
   OB_GROUP_DATA* group;

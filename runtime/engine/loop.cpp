@@ -1,7 +1,7 @@
 // The loop. Each instruction ends by jumping to the next one's label; whatever isn't short is a function elsewhere.
 //
-// Nodes are read and written as two 8-byte halves. Compilers like to merge them into one 16-byte move, which then has to
-// wait until both halves are stored; the empty asm in `copy` keeps them apart.
+// Nodes are read and written as two 8-byte halves. Compilers like to merge them into one 16-byte move, which then has
+// to wait until both halves are stored; the empty asm in `copy` keeps them apart.
 #include <cfloat>
 #include <cmath>
 #include <cstring>
@@ -46,18 +46,19 @@ constexpr auto metas = [] {
 constexpr uint64_t null_bit = flag_null, borrowed = uint64_t(mark_borrowed) << 48;
 // What a plain number of a type has in the low half of its meta word, null or not.
 constexpr uint32_t kind_mask = 0xFFFF0000 | flag_array | mode_mask;
-bool is_typed(const OBDATA& n, uint16_t type) { return (uint32_t(meta(n)) & (kind_mask | flag_any)) == uint32_t(type) << 16; }
+bool is_typed(const OBDATA& n, uint16_t type) {
+  return (uint32_t(meta(n)) & (kind_mask | flag_any)) == uint32_t(type) << 16;
+}
 
 // A real as a whole number: cut, and the lowest number when it is too large.
 int64_t whole(double v) { return std::fabs(v) < 0x1p63 ? int64_t(v) : INT64_MIN; }
 
-bool interrupted(const EngineState& e) {
-  return e.pending_exception || e.attention.load(std::memory_order_relaxed);
-}
+bool interrupted(const EngineState& e) { return e.pending_exception || e.attention.load(std::memory_order_relaxed); }
 
 // A call whose types the decoder didn't know, with arguments that need no conversion.
 bool arguments_fit(const CallTarget& target, uint16_t sig, const Slot* slot0) {
-  if (!target.sig.load(std::memory_order_acquire) || sig == 0xFFFF || sig != unknown_signature + target.parameters) return false;
+  if (!target.sig.load(std::memory_order_acquire) || sig == 0xFFFF || sig != unknown_signature + target.parameters)
+    return false;
   const OBDATA* declared = target.routine->frame.initial.data();
   for (uint16_t k = 0; k < target.parameters; ++k) {
     const OBDATA& value = slot0[1 + k].node;
@@ -108,6 +109,7 @@ bool descends(const OB_RUNTIME_CLASS* type, const OB_RUNTIME_CLASS* ancestor) {
 #define META_FLOAT meta_of(type_real)
 #define META_DOUBLE meta_of(type_double)
 
+// clang-format off
 #define R(offset) (*reinterpret_cast<OBDATA*>(reinterpret_cast<uint64_t*>(base) + (offset)))
 #define SLOT(offset) reinterpret_cast<Slot*>(reinterpret_cast<uint64_t*>(base) + (offset))
 #define GO goto *ip->label

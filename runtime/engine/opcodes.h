@@ -11,18 +11,20 @@ enum Opcode : uint16_t {
 #undef OP
 };
 constexpr uint16_t opcode_count = 549;
-constexpr int32_t varies = 256;               // a stack effect that depends on the operands
+constexpr int32_t varies = 256;  // a stack effect that depends on the operands
 
+// clang-format off
 enum class OpFamily : uint8_t {
   control, exceptions, push, object, call, copy, sql, arithmetic, compare, convert, assign, array, inline_function, retired
 };
+// clang-format on
 
 struct OpcodeInfo {
-  std::string_view name;                      // with its prefix: SM_RETURN
-  uint8_t operands;                           // words behind the opcode
+  std::string_view name;  // with its prefix: SM_RETURN
+  uint8_t operands;       // words behind the opcode
   OpFamily family;
-  int32_t effect;                             // slots added or removed, as tools are told
-  std::string_view takes, leaves;             // see opcodes.def
+  int32_t effect;                  // slots added or removed, as tools are told
+  std::string_view takes, leaves;  // see opcodes.def
 };
 // Null from opcode_count on.
 const OpcodeInfo* opcode_info(uint16_t opcode);

@@ -52,7 +52,8 @@ uint32_t referenced_field(ObThis* s, const ConstPool& pool, uint32_t reference, 
   std::memcpy(&field.name, data, sizeof field.name);
   std::memcpy(&field.index, data + offsetof(FieldRef, index), sizeof field.index);
   const OB_RUNTIME_CLASS* type = object->type->shared;
-  if (!is_rebound(*object->type) || field.name == no_offset || !changed_since(*type, *ob_running_group(s))) return field.index;
+  if (!is_rebound(*object->type) || field.name == no_offset || !changed_since(*type, *ob_running_group(s)))
+    return field.index;
   const FieldPlace found = ob_type_field_ref(s, {type->group, type->entry}, pool.text(field.name));
   return found ? found.slot : gone;
 }
@@ -69,7 +70,7 @@ CallTarget* target_by_name(ObThis* s, SessionClass& type, const uint16_t* op, co
   const uint32_t reference = op[1] | uint32_t(op[2]) << 16;
   const ConstPool& pool = routine.pool_at(uint32_t(op - routine.words), reference);
   CallRef call;
-  std::memcpy(&call, pool.at(reference, sizeof call), sizeof call);            // the decoder has found it there
+  std::memcpy(&call, pool.at(reference, sizeof call), sizeof call);  // the decoder has found it there
   int32_t status = call_no_routine;
   if (changed_since(*type.shared, *ob_running_group(s))) {
     std::vector<OBDATA> values;

@@ -14,7 +14,7 @@ struct CallRef {
   uint16_t slot, type;
   uint32_t name;
 };
-constexpr uint16_t call_posted = 1, call_by_name = 2, call_event = 4;      // how a call is made
+constexpr uint16_t call_posted = 1, call_by_name = 2, call_event = 4;  // how a call is made
 
 // ---- Classes that are newer than code that uses them
 

@@ -24,7 +24,8 @@ uint16_t opcode_at(ObThis* s, const Ins* ip) {
 }
 
 bool is_compound(uint16_t op) {
-  return (op >= SM_ADDASSIGN_INT && op <= SM_MULTASSIGN_DOUBLE) || (op >= SM_ADDASSIGN_LONGLONG && op <= SM_MULTASSIGN_LONGLONG);
+  return (op >= SM_ADDASSIGN_INT && op <= SM_MULTASSIGN_DOUBLE) ||
+         (op >= SM_ADDASSIGN_LONGLONG && op <= SM_MULTASSIGN_LONGLONG);
 }
 
 // A null value of the type that was expected, where there is nothing to read.
@@ -36,7 +37,9 @@ OBDATA nothing_of(OBDATA like) {
 }
 
 // The field itself; null when its object lives elsewhere and has to be told of a new value.
-OBDATA* own_field(OB_OBJECT_BASE* object, uint32_t field) { return object->isNonLocal() ? nullptr : object->getFieldRef(field); }
+OBDATA* own_field(OB_OBJECT_BASE* object, uint32_t field) {
+  return object->isNonLocal() ? nullptr : object->getFieldRef(field);
+}
 
 // Such an object may have raised an error of its own.
 bool field_failed(ObThis* s) { return s->engine.pending_exception || rt_error(s, err_property); }
@@ -97,7 +100,8 @@ bool divide_by_zero(ObThis* s, const Ins* ip, Slot* base) {
 
 Slot place_of(OBDATA& variable) {
   Slot slot;
-  slot.node = make_node(reinterpret_cast<uintptr_t>(&variable), variable.flags, variable.type, variable.group, mark_place);
+  slot.node =
+      make_node(reinterpret_cast<uintptr_t>(&variable), variable.flags, variable.type, variable.group, mark_place);
   return slot;
 }
 
@@ -222,13 +226,14 @@ static int64_t item_index(ObThis* s, const OBDATA& array, const OBDATA& subscrip
 bool get_item(ObThis* s, const Ins* ip, Slot* base) {
   const OBDATA array = slot_at(base, ip->b).node;
   bool go_on = true;
-  const int64_t i = array.is_array() && array.array ? item_index(s, array, slot_at(base, ip->c0).node, false, go_on) : -1;
+  const int64_t i =
+      array.is_array() && array.array ? item_index(s, array, slot_at(base, ip->c0).node, false, go_on) : -1;
   return put_read(s, ip, base, i < 0 ? nothing_of(array) : *array.array->at(uint32_t(i))) && go_on;
 }
 
 bool set_item(ObThis* s, const Ins* ip, Slot* base) {
   const OBDATA array = slot_at(base, ip->b).node;
-  if (!array.is_array() || !array.array) return true;              // an array that isn't there takes nothing
+  if (!array.is_array() || !array.array) return true;  // an array that isn't there takes nothing
   bool go_on = true;
   const int64_t i = item_index(s, array, slot_at(base, ip->c0).node, true, go_on);
   if (i < 0) return go_on;
@@ -254,7 +259,8 @@ bool create_object(ObThis* s, const Ins* ip, Slot* base) {
   void* known = s->engine.links[uint32_t(ip->c)];
   auto* type = static_cast<SessionClass*>(known ? known : resolve_link(s, uint32_t(ip->c)));
   OB_OBJECT_BASE* object = type ? ob_create_object(s, *type) : nullptr;
-  slot_at(base, ip->a).node = object ? node_object(object, type->shared->id, type->shared->group->id) : node_null(type_any);
+  slot_at(base, ip->a).node =
+      object ? node_object(object, type->shared->id, type->shared->group->id) : node_null(type_any);
   return object || s->engine.pending_exception;
 }
 
@@ -269,7 +275,8 @@ bool init_variable(ObThis* s, OBDATA& variable, uint16_t number) {
   }
   if (OBDATA first = variables.entries[number].node; first.style() == style_constant) {
     first.group = variable.group;
-    variable = ot_resolve_const(s, first.u & pool_of_group ? routine.group->constants : routine.source->constants, first);
+    variable =
+        ot_resolve_const(s, first.u & pool_of_group ? routine.group->constants : routine.source->constants, first);
     return true;
   }
   const auto bounds = get_array_bounds(variables.names, variables.entries[number].extra);
@@ -298,7 +305,8 @@ static OBDATA text_operand(ObThis* s, Slot& slot, bool of_variable, uint16_t typ
 // False when the result is still to be assigned; true when the place has grown instead, or after an error.
 static bool join(ObThis* s, OBDATA* place, Slot& left, Slot& right, uint16_t how, Slot& result) {
   const uint16_t type = how & join_blobs ? type_blob : type_string;
-  const OBDATA a = text_operand(s, left, how & join_left_stays, type), b = text_operand(s, right, how & join_right_stays, type);
+  const OBDATA a = text_operand(s, left, how & join_left_stays, type),
+               b = text_operand(s, right, how & join_right_stays, type);
   if (place && ot_append(s, *place, a, b)) return true;
   result.node = type == type_blob ? ot_binary_cat(s, a, b) : ot_string_cat(s, a, b);
   return s->engine.pending_exception;
@@ -320,7 +328,8 @@ bool append_field(ObThis* s, const Ins* ip, Slot* base) {
   OB_OBJECT_BASE* object = slot_at(base, ip->b).node.object;
   Slot* left = &slot_at(base, ip->a);
   OBDATA* field = object ? own_field(object, field_of(s, ip, object)) : nullptr;
-  return join(s, field, left[0], left[1], ip->c1 == SM_ASSIGN_BLOB ? join_blobs : 0, *left) || assign_field(s, ip, base);
+  return join(s, field, left[0], left[1], ip->c1 == SM_ASSIGN_BLOB ? join_blobs : 0, *left) ||
+         assign_field(s, ip, base);
 }
 
 bool append_any(ObThis* s, const Ins* ip, Slot* base) {
@@ -330,7 +339,7 @@ bool append_any(ObThis* s, const Ins* ip, Slot* base) {
   if (ip->c && target.node.is_reference() && target.node.ref->notify) return true;
   OBDATA* place = ip->c ? target_place(s, target) : &target.node;
   if (!place || !is_single(*place, head.type)) return !s->engine.run_stopped;
-  operands[0].node = operands[1].node = make_node(0, flags_heap, head.type);          // empty
+  operands[0].node = operands[1].node = make_node(0, flags_heap, head.type);  // empty
   if (ot_append(s, *place, head, tail)) operands[0].node = node_borrowed(*place);
   else operands[0].node = head, operands[1].node = tail;
   return !s->engine.run_stopped;

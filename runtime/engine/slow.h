@@ -38,7 +38,7 @@ bool force_type(ObThis*, Slot&, uint16_t type);
 // Numbers
 bool check_overflow(ObThis*, const Ins*, double result);
 bool divide_by_zero(ObThis*, const Ins*, Slot* base);
-inline bool is_largest(const OBDATA& n) {            // what counts as an overflow of the called routine
+inline bool is_largest(const OBDATA& n) {  // what counts as an overflow of the called routine
   const bool largest = (n.type == type_double && n.d == DBL_MAX) || (n.type == type_real && n.real() == FLT_MAX);
   return largest && !n.is_null() && !n.is_array();
 }
@@ -56,7 +56,7 @@ bool get_item(ObThis*, const Ins*, Slot* base);
 bool set_item(ObThis*, const Ins*, Slot* base);
 bool item_place(ObThis*, const Ins*, Slot* base);
 Slot place_of(OBDATA& variable);
-OBDATA* target_place(ObThis*, const Slot& target);   // behind a place, an item or a package; null when there is none
+OBDATA* target_place(ObThis*, const Slot& target);  // behind a place, an item or a package; null when there is none
 void free_reference(ObThis*, Slot&);
 
 // What an assignment, increment or compound assignment stores. `of_variable`: the value stays where it is.
@@ -80,18 +80,20 @@ bool append_any(ObThis*, const Ins*, Slot* base);
 bool append_place(ObThis*, const Ins*, Slot* base);
 bool call_native(ObThis*, const Ins*, Slot* base);
 const Ins* leave_last_call(ObThis*, OB_OBJECT_BASE*);
-void free_returned(ObThis*);                         // payloads that were kept for the time of a loan
-void cut_stack(ObThis*, uint32_t from_slot);         // releases what the running frame's temporaries own
-inline void cut_loans(ObThis* s, uint32_t left) {    // those of calls that won't return
+void free_returned(ObThis*);                       // payloads that were kept for the time of a loan
+void cut_stack(ObThis*, uint32_t from_slot);       // releases what the running frame's temporaries own
+inline void cut_loans(ObThis* s, uint32_t left) {  // those of calls that won't return
   s->engine.lent = left;
   if (!left) free_returned(s);
 }
 const Ins* rt_debug_line_hook(ObThis*, const Ins*);
 void trace_routine(ObThis*, const DecodedRoutine&, bool begins);
-void ot_dbg_funccall(ObThis*, std::u16string_view label, const OB_GROUP_DATA&, const OB_CLASS_ENTRY&, const OB_PROTOTYPE&);
-void ot_dbg_funccall(ObThis*, std::u16string_view label, const OB_GROUP_DATA&, const OB_CLASS_ENTRY&, std::u16string_view routine);
-void report_inconsistency(ObThis*, std::string_view source, std::string_view text);   // a fault of the system itself
-void end_watched_routine(ObThis*);                   // variables that are watched are about to end
-void watch_trace(ObThis*);                           // before a run: whether the trace wants to see it
+void ot_dbg_funccall(ObThis*, std::u16string_view label, const OB_GROUP_DATA&, const OB_CLASS_ENTRY&,
+                     const OB_PROTOTYPE&);
+void ot_dbg_funccall(ObThis*, std::u16string_view label, const OB_GROUP_DATA&, const OB_CLASS_ENTRY&,
+                     std::u16string_view routine);
+void report_inconsistency(ObThis*, std::string_view source, std::string_view text);  // a fault of the system itself
+void end_watched_routine(ObThis*);  // variables that are watched are about to end
+void watch_trace(ObThis*);          // before a run: whether the trace wants to see it
 
 }  // namespace kx

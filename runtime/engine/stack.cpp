@@ -14,12 +14,13 @@ namespace {
 
 // Address space only: memory comes as the stack grows. A frame takes at least one slot.
 constexpr size_t stack_slots = 1 << 20;
-constexpr size_t spare_slots = 256;             // for natives that are called with a full stack
+constexpr size_t spare_slots = 256;  // for natives that are called with a full stack
 constexpr size_t link_count = 1 << 20;
 
 template <class T>
 T* reserve(size_t count) {
-  void* memory = mmap(nullptr, count * sizeof(T), PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
+  void* memory =
+      mmap(nullptr, count * sizeof(T), PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
   if (memory == MAP_FAILED) throw std::bad_alloc();
   return static_cast<T*>(memory);
 }
@@ -68,14 +69,17 @@ void ot_free_expr_stack(ObThis* s) {
 template <class Test>
 static bool any_slot(Slot* first, Slot* end, Test&& test) {
   for (Slot* slot = end; slot-- > first;) {
-    if (slot->node.mark == mark_gap) [[unlikely]] slot -= slot->node.u;
+    if (slot->node.mark == mark_gap) [[unlikely]]
+      slot -= slot->node.u;
     else if (test(slot->node)) return true;
   }
   return false;
 }
 
 template <class Test>
-static bool any_slot(const EngineState& e, Test&& test) { return any_slot(e.expr_stack, e.expr_stack_top, test); }
+static bool any_slot(const EngineState& e, Test&& test) {
+  return any_slot(e.expr_stack, e.expr_stack_top, test);
+}
 
 void visit_stack(ObThis* s, const std::function<void(OBDATA&)>& visit) {
   any_slot(s->engine, [&visit](OBDATA& value) { return visit(value), false; });
@@ -107,7 +111,8 @@ static bool any_lent_slot(const EngineState& e, Test&& test) {
   for (const Frame* called = e.frame; called != e.frames; --called) {
     const Frame& caller = called[-1];
     if (called->routine && caller.routine && caller.ip->label != ins_labels[ins_RETURN_LOAN]) continue;
-    if (any_slot(caller.base, called->base + (called->routine ? 1 + called->routine->parameters : 0), test)) return true;
+    if (any_slot(caller.base, called->base + (called->routine ? 1 + called->routine->parameters : 0), test))
+      return true;
   }
   return false;
 }
@@ -156,7 +161,8 @@ uint32_t pc_of(const ObThis* s, const Frame* frame) {
 uint16_t line_of(const ObThis* s, const Frame* frame) {
   const std::vector<OB_PCODE_BLK::Line>& lines = frame->routine->source->code.lines;
   const uint32_t pc = pc_of(s, frame) * 2u;
-  auto after = std::upper_bound(lines.begin(), lines.end(), pc, [](uint32_t at, const auto& line) { return at < line.pc; });
+  auto after =
+      std::upper_bound(lines.begin(), lines.end(), pc, [](uint32_t at, const auto& line) { return at < line.pc; });
   return after == lines.begin() ? 0 : std::prev(after)->line;
 }
 

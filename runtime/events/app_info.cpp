@@ -28,6 +28,8 @@ uint32_t window_of(OB_OBJECT_BASE* object) {
   return Endpoint::exists(handle) ? handle : 0;
 }
 
-uint32_t main_window(ObThis* s) { return s->app_info && Endpoint::exists(s->app_info->mainWindow) ? s->app_info->mainWindow : 0; }
+uint32_t main_window(ObThis* s) {
+  return s->app_info && Endpoint::exists(s->app_info->mainWindow) ? s->app_info->mainWindow : 0;
+}
 
 }  // namespace kx

@@ -10,35 +10,35 @@
 namespace kx {
 
 struct AppInfo {
-  int32_t firstShowCommand = -1;               // how the host wants the first window shown; -1: as it likes
-  int32_t loopDepth = 0;                       // message loops running inside each other
-  int32_t responseCount = 0;                   // response windows open
-  int32_t pendingLoopExits = 0;                // message loops asked to end
-  bool loopExitFlag = false;                   // the innermost one is to end
-  bool restart = false;                        // the run loop starts the application again
-  bool active = false;                         // the application runs
-  bool suspended = false;                      // no event runs
-  bool hosted = false;                         // somebody else's program
+  int32_t firstShowCommand = -1;  // how the host wants the first window shown; -1: as it likes
+  int32_t loopDepth = 0;          // message loops running inside each other
+  int32_t responseCount = 0;      // response windows open
+  int32_t pendingLoopExits = 0;   // message loops asked to end
+  bool loopExitFlag = false;      // the innermost one is to end
+  bool restart = false;           // the run loop starts the application again
+  bool active = false;            // the application runs
+  bool suspended = false;         // no event runs
+  bool hosted = false;            // somebody else's program
 
-  uint32_t currentWindow = 0;                  // in whose context the running event executes
+  uint32_t currentWindow = 0;  // in whose context the running event executes
   uint32_t mainWindow = 0;
   uint32_t mdiClient = 0;
-  uint32_t helperWindow = 0;                   // the host's, for messages that the runtime doesn't handle
-  uint32_t openWindows = 0;                    // other than data stores
+  uint32_t helperWindow = 0;  // the host's, for messages that the runtime doesn't handle
+  uint32_t openWindows = 0;   // other than data stores
 
   bool idleTimerOn = false;
   uint32_t idleTimerId = 0, idleSeconds = 0;
-  uint32_t idleClock = 0;                      // ticks at the last keyboard or mouse input
-  uint32_t startTicks = 0;                     // at the application's start
+  uint32_t idleClock = 0;   // ticks at the last keyboard or mouse input
+  uint32_t startTicks = 0;  // at the application's start
 
   uint32_t runFlags = 0;
   std::u16string commandLine;
-  std::vector<std::u16string> libraryList;     // searched for resources while the application runs
-  OBDATA applicationObject, messageObject;     // holders
+  std::vector<std::u16string> libraryList;  // searched for resources while the application runs
+  OBDATA applicationObject, messageObject;  // holders
   OB_CLASS_HNDL applicationClass = class_handle(0, no_class);
-  std::optional<OB_CLASS_HNDL> hostClass;      // the host's own application, while another one runs in its runtime
+  std::optional<OB_CLASS_HNDL> hostClass;  // the host's own application, while another one runs in its runtime
   OBDATA hostObject;
-  uint32_t ddeTimeout = 20000;                 // milliseconds
+  uint32_t ddeTimeout = 20000;  // milliseconds
 };
 
 AppInfo* FN_Init(ObThis*, bool hosted);

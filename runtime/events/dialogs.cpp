@@ -25,8 +25,9 @@ void print(std::FILE* file, const std::u16string& text) {
 }
 
 MessageBoxButton default_of(uint32_t style) {
-  static constexpr MessageBoxButton buttons[][3] = {{id_ok},           {id_ok, id_cancel}, {id_abort, id_retry, id_ignore},
-                                                    {id_yes, id_no, id_cancel}, {id_yes, id_no}, {id_retry, id_cancel}};
+  static constexpr MessageBoxButton buttons[][3] = {
+      {id_ok},         {id_ok, id_cancel},   {id_abort, id_retry, id_ignore}, {id_yes, id_no, id_cancel},
+      {id_yes, id_no}, {id_retry, id_cancel}};
   const uint32_t kind = style & box_buttons, place = (style & box_defaults) >> 8;
   const auto& row = buttons[kind < std::size(buttons) ? kind : 0];
   return place < 3 && row[place] ? row[place] : row[0];

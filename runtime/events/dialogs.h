@@ -10,6 +10,7 @@
 
 namespace kx {
 
+// clang-format off
 enum MessageBoxStyle : uint32_t {
   box_ok = 0, box_ok_cancel = 1, box_abort_retry_ignore = 2, box_yes_no_cancel = 3, box_yes_no = 4, box_retry_cancel = 5,
   box_buttons = 0xF,
@@ -17,7 +18,17 @@ enum MessageBoxStyle : uint32_t {
   box_second_default = 0x100, box_third_default = 0x200, box_defaults = 0xF00,
   box_system_modal = 0x1000, box_task_modal = 0x2000, box_right_to_left = 0x180000
 };
-enum MessageBoxButton : int32_t { default_button = 0, id_ok = 1, id_cancel, id_abort, id_retry, id_ignore, id_yes, id_no };
+// clang-format on
+enum MessageBoxButton : int32_t {
+  default_button = 0,
+  id_ok = 1,
+  id_cancel,
+  id_abort,
+  id_retry,
+  id_ignore,
+  id_yes,
+  id_no
+};
 
 MessageBoxButton FN_MessageBox(ObThis*, std::u16string_view title, std::u16string_view text, uint32_t style);
 // An error that ends the application. Without a display the message goes to standard error.
@@ -25,12 +36,13 @@ void FN_ErrorBox(ObThis*, std::u16string_view title, std::u16string_view message
 
 // Answers the boxes in place of a person, for tests and programs that drive others; default_button takes that one. An
 // empty function: nobody does.
-using DialogResponder = std::function<MessageBoxButton(ObThis*, std::u16string_view title, std::u16string_view text, uint32_t style)>;
+using DialogResponder =
+    std::function<MessageBoxButton(ObThis*, std::u16string_view title, std::u16string_view text, uint32_t style)>;
 void set_dialog_responder(DialogResponder);
 
 struct ColorChoice {
   int32_t color = 0;
-  std::array<int32_t, 16> custom{};            // those that the person has mixed
+  std::array<int32_t, 16> custom{};  // those that the person has mixed
 };
 // False when it is cancelled, as it is when nobody answers.
 bool FN_AskForColor(ObThis*, ColorChoice&);

@@ -30,7 +30,7 @@ constexpr SystemEventArgument arguments[] = {
 struct Event {
   std::u16string_view name;
   uint8_t kind, count;
-  uint16_t first;                                                // of its arguments
+  uint16_t first;  // of its arguments
 };
 
 constexpr auto events = [] {
@@ -76,9 +76,8 @@ constexpr PostedEvent posted_events[] = {
 }  // namespace
 
 uint16_t posted_event_slot(uint16_t type, uint16_t value) {
-  const auto* found = std::ranges::find_if(posted_events, [&](const PostedEvent& e) {
-    return e.type == type && e.value == value;
-  });
+  const auto* found =
+      std::ranges::find_if(posted_events, [&](const PostedEvent& e) { return e.type == type && e.value == value; });
   return found != std::end(posted_events) ? found->slot : 0xFFFF;
 }
 
@@ -86,8 +85,8 @@ uint16_t FN_SysEvtCount() { return uint16_t(events.size()); }
 
 uint16_t FN_SysEvtSrch(std::u16string_view name) {
   const std::u16string wanted = to_lower(name);
-  const auto at = std::ranges::lower_bound(by_name, std::u16string_view(wanted), {},
-                                           [](uint16_t i) { return events[i].name; });
+  const auto at =
+      std::ranges::lower_bound(by_name, std::u16string_view(wanted), {}, [](uint16_t i) { return events[i].name; });
   return at != by_name.end() && events[*at].name == wanted ? *at : no_system_event;
 }
 

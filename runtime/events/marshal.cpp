@@ -66,12 +66,13 @@ constexpr Recipe recipes[] = {
     {46, {{l, type_long}, {w_low, type_uint}, {w_high, type_uint}}},
 };
 
-constexpr uint8_t kind_limited_text = 24;                        // wparam is its room, with the terminator
+constexpr uint8_t kind_limited_text = 24;  // wparam is its room, with the terminator
 
 OBDATA make_argument(ObThis* s, const Argument& a, uint32_t wparam, uint32_t lparam, size_t longest) {
   uint32_t word = 0;
   switch (a.from) {
-    case none: case absent: break;
+    case none:
+    case absent: break;
     case w: word = wparam; break;
     case w_low: word = uint16_t(wparam); break;
     case w_high: word = wparam >> 16; break;

@@ -3,7 +3,7 @@
 namespace kx {
 
 int32_t FN_ConvertUnits(int32_t value, uint16_t conversion) {
-  constexpr int64_t dots = 96;                 // per inch
+  constexpr int64_t dots = 96;  // per inch
   const int64_t v = value, sign = value < 0 ? -1 : 1;
   switch (conversion) {
     case pixels_to_units_x: return int32_t((v * 6144 + sign * dots * 7) / (dots * 14));

@@ -7,6 +7,6 @@ namespace kx {
 
 enum UnitConversion : uint16_t { pixels_to_units_x = 1, pixels_to_units_y, units_to_pixels_x, units_to_pixels_y };
 
-int32_t FN_ConvertUnits(int32_t value, uint16_t conversion);   // rounded, halves away from zero
+int32_t FN_ConvertUnits(int32_t value, uint16_t conversion);  // rounded, halves away from zero
 
 }  // namespace kx

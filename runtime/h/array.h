@@ -14,12 +14,12 @@ struct ArrayBound {
 struct ScriptArray {
   static constexpr uint32_t max_items = 1u << 28;
 
-  OBDATA empty;                    // what a new item begins as: its type, flags and group
-  OBDATA* items = nullptr;         // the first chunk
-  OBDATA** chunks = nullptr;       // unbounded: the others; each holds as many items as all before it
-  uint32_t count = 0;              // items in use
-  uint32_t first_size = 0;         // items of the first chunk; unbounded: a power of two
-  uint16_t dimensions = 0;         // 1 when unbounded
+  OBDATA empty;               // what a new item begins as: its type, flags and group
+  OBDATA* items = nullptr;    // the first chunk
+  OBDATA** chunks = nullptr;  // unbounded: the others; each holds as many items as all before it
+  uint32_t count = 0;         // items in use
+  uint32_t first_size = 0;    // items of the first chunk; unbounded: a power of two
+  uint16_t dimensions = 0;    // 1 when unbounded
   bool unbounded = false;
   bool owns_items = true;
 
@@ -31,7 +31,8 @@ struct ScriptArray {
 
   // The item at a place counted from 0, which must be below count.
   OBDATA* at(uint32_t i) {
-    if (i < first_size) [[likely]] return items + i;
+    if (i < first_size) [[likely]]
+      return items + i;
     const int chunk = std::bit_width(i) - std::bit_width(first_size);
     return chunks[chunk] + (i - (first_size << chunk));
   }

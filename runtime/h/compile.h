@@ -14,9 +14,9 @@ namespace kx {
 
 // What a piece of an object's source is.
 enum class SourceKind : int32_t {
-  forward = 0,                // forward ... end forward: types to come
-  variables = 1,              // global variables, shared variables
-  continuation = 2,           // goes on with the declaration before it; the compiler makes none
+  forward = 0,       // forward ... end forward: types to come
+  variables = 1,     // global variables, shared variables
+  continuation = 2,  // goes on with the declaration before it; the compiler makes none
   type = 3,
   script = 5,
   external_prototypes = 7,
@@ -29,16 +29,16 @@ enum class SourceKind : int32_t {
 struct SourceBlock {
   SourceKind kind = SourceKind::type;
   uint32_t first_line = 1, last_line = 1;
-  uint32_t start = 0, length = 0;   // characters of the text, the last line's end included
-  std::u16string name;              // of the type, function or event; "global" or "shared" for variables
-  std::u16string owner;             // the type above a script, prototypes or instance variables
+  uint32_t start = 0, length = 0;  // characters of the text, the last line's end included
+  std::u16string name;             // of the type, function or event; "global" or "shared" for variables
+  std::u16string owner;            // the type above a script, prototypes or instance variables
   bool is_event = false;
 };
 
 struct CompileError {
-  std::u16string file;              // source entry or file name
-  uint32_t line = 0;                // 0: the file as a whole
-  uint32_t number = 0;              // a message number, 0 for the compiler's own messages
+  std::u16string file;  // source entry or file name
+  uint32_t line = 0;    // 0: the file as a whole
+  uint32_t number = 0;  // a message number, 0 for the compiler's own messages
   bool warning = false;
   std::u16string text;
 };
@@ -47,7 +47,10 @@ enum class CompilePass : int32_t { declarations = 0, scripts = 1, full = 2 };
 
 // Messages that the runtime reports while it compiles.
 enum CompileMessage : uint32_t {
-  compile_overflow = 627, compile_no_file = 718, compile_no_scan = 719, compile_reference_argument = 793,
+  compile_overflow = 627,
+  compile_no_file = 718,
+  compile_no_scan = 719,
+  compile_reference_argument = 793,
   compile_not_declared = 814
 };
 

@@ -29,6 +29,7 @@ struct ErrorStruct {
 int32_t rt_error_using_struct(ObThis*, const ErrorStruct&, std::u16string_view class_name = {});
 
 // Message ids are 20500 plus the error number, 24999 plus it from 25000 on.
+// clang-format off
 enum ErrorNumber : uint32_t {
   err_divide_by_zero = 20501, err_null_object = 20502, err_array_boundary = 20503, err_null_subscript = 20508,
   err_external_library = 20514, err_external_call = 20515, err_string_size = 20516, err_any_conversion = 20519,
@@ -43,5 +44,6 @@ enum ErrorNumber : uint32_t {
   err_damaged_code = 25010, err_gosub = 25014, err_machine_code = 25015,
   err_protection_fault = 20571, err_any_uninitialized = 20591, err_no_memory = 20608, err_null_array = 20609
 };
+// clang-format on
 
 }  // namespace kx

@@ -45,7 +45,7 @@ class TextIndex {
     }
     return none;
   }
-  void add(uint32_t hash, uint32_t item);   // items are added in ascending order
+  void add(uint32_t hash, uint32_t item);  // items are added in ascending order
   void reserve(size_t items);
   void clear() { cells_.clear(), used_ = 0; }
   bool empty() const { return !used_; }
@@ -63,33 +63,35 @@ class TextIndex {
 constexpr uint32_t pool_of_group = 0x80000000;
 constexpr uint32_t no_offset = 0xFFFF;
 
+// clang-format off
 enum PoolKind : uint16_t {
   pool_text = 0, pool_u16 = 1, pool_u32 = 2, pool_double = 4, pool_decimal = 5, pool_datetime = 6, pool_parameters = 7,
   pool_bounds = 8, pool_cursor = 9, pool_field_ref = 12, pool_call_ref = 13, pool_node = 15, pool_indirect = 17,
   pool_class_ref = 18, pool_array = 19, pool_cross_group = 21, pool_u16_list = 22, pool_longlong = 23,
   pool_kind_count = 24
 };
+// clang-format on
 
 // Copies of pooled values with the header that value payloads have (see value.h); they live as long as their pool.
 class PooledPayloads {
  public:
   PooledPayloads() = default;
-  PooledPayloads(const PooledPayloads&) {}                   // a copied pool makes its own
+  PooledPayloads(const PooledPayloads&) {}  // a copied pool makes its own
   PooledPayloads(PooledPayloads&& other) noexcept : blocks(std::move(other.blocks)) { other.blocks.clear(); }
   PooledPayloads& operator=(PooledPayloads other) noexcept { return blocks.swap(other.blocks), *this; }
   ~PooledPayloads();
-  std::unordered_map<uint64_t, void*> blocks;                // by offset and type
+  std::unordered_map<uint64_t, void*> blocks;  // by offset and type
 };
 
 struct ConstPool {
-  struct Mapping {                                           // where data other than texts and blobs lie
+  struct Mapping {  // where data other than texts and blobs lie
     uint32_t offset;
     uint16_t kind, count;
   };
   std::vector<uint8_t> data;
-  std::span<const uint8_t> fixed;                            // in place of data: part of the program, until one is added
+  std::span<const uint8_t> fixed;  // in place of data: part of the program, until one is added
   std::vector<Mapping> mappings;
-  TextIndex texts;                                           // by content; made when the first text is added
+  TextIndex texts;  // by content; made when the first text is added
   mutable PooledPayloads payloads;
 
   static constexpr uint32_t offset(uint32_t reference) { return reference & ~pool_of_group; }
@@ -101,10 +103,10 @@ struct ConstPool {
 // What a group declares for the whole application, and what it uses of other groups.
 struct GlobalSymbol {
   enum Kind : uint8_t { variable, type, function };
-  uint32_t name = 0;                 // in the group's pool
+  uint32_t name = 0;  // in the group's pool
   uint16_t group = no_group;
-  uint16_t a = 0, b = 0;             // class: system ancestor, id; variable: type, index; function: class id, number
-  uint16_t flags = 0;                // bits 0-2 kind, 3-4 scope, 5-6 resolved, 7-9 level, 10-11 class reference flags
+  uint16_t a = 0, b = 0;  // class: system ancestor, id; variable: type, index; function: class id, number
+  uint16_t flags = 0;     // bits 0-2 kind, 3-4 scope, 5-6 resolved, 7-9 level, 10-11 class reference flags
 
   Kind kind() const { return Kind(flags & 7); }
   bool is_declaration() const { return (flags >> 3 & 3) == 1; }
@@ -115,13 +117,13 @@ struct GlobalSymbol {
 
 // One entry of any table with names: types, fields, variables, routine names.
 struct LookupEntry {
-  uint16_t a = 0, b = 0;             // variables: attributes; not used
-  uint32_t extra = 0xFFFF;           // arrays: their bounds in the table's pool
-  uint32_t name = 0;                 // in the table's pool
-  OBDATA node;                       // flags bit 8: in use; bits 6-7: reference kind
+  uint16_t a = 0, b = 0;    // variables: attributes; not used
+  uint32_t extra = 0xFFFF;  // arrays: their bounds in the table's pool
+  uint32_t name = 0;        // in the table's pool
+  OBDATA node;              // flags bit 8: in use; bits 6-7: reference kind
   bool in_use() const { return node.flags & flag_in_use; }
   int reference_kind() const { return (node.flags & mode_mask) >> 6; }
-  bool is_routine_reference() const { return (node.flags & 0x3E) == 2; }   // module symbols: declared in another group
+  bool is_routine_reference() const { return (node.flags & 0x3E) == 2; }  // module symbols: declared in another group
 };
 
 // Indexes are stable: a deleted entry only goes out of use, and several may share a name. The functions that declare
@@ -130,7 +132,7 @@ struct SymbolTable {
   uint16_t increment = 16, pool_increment = 50, buckets = 8;  // stored, without meaning here
   ConstPool names;
   std::vector<LookupEntry> entries;
-  TextIndex index;                   // by folded name, always complete
+  TextIndex index;  // by folded name, always complete
 
   std::u16string_view name(uint16_t i) const { return names.text(entries[i].name); }
 };
@@ -139,12 +141,12 @@ struct OB_PCODE_BLK {
   struct Line {
     uint16_t line, pc;
   };
-  uint16_t depth = 0;                // declared; the verifier works out its own
+  uint16_t depth = 0;  // declared; the verifier works out its own
   std::vector<uint16_t> code;
-  std::vector<Line> lines;           // sorted by pc
+  std::vector<Line> lines;  // sorted by pc
 };
 
-struct DecodedRoutine;               // runtime/engine
+struct DecodedRoutine;  // runtime/engine
 
 // The form in which the interpreter runs a routine, made when it is first called; a copied routine makes its own.
 class DecodedHolder {
@@ -153,17 +155,17 @@ class DecodedHolder {
   DecodedHolder(const DecodedHolder&) {}
   DecodedHolder& operator=(const DecodedHolder&) { return clear(), *this; }
   ~DecodedHolder() { clear(); }
-  void clear();                      // before the routine's code, variables or constants change
+  void clear();  // before the routine's code, variables or constants change
   std::atomic<DecodedRoutine*> routine{nullptr};
 };
 
 struct Routine {
-  uint16_t kind = 0;                 // 1 a script, 0 a free slot
+  uint16_t kind = 0;  // 1 a script, 0 a free slot
   uint16_t prototype = 0;
   OB_PCODE_BLK code;
-  SymbolTable locals;                // parameters first
+  SymbolTable locals;  // parameters first
   ConstPool constants;
-  std::string source;                // for the development environment
+  std::string source;  // for the development environment
   mutable DecodedHolder decoded;
 };
 
@@ -171,7 +173,7 @@ struct Parameter {
   enum Mode : uint8_t { by_value, by_reference, open_list, readonly };
   uint32_t name = no_offset, bounds = no_offset;
   uint16_t type = 0;
-  uint8_t bits = 0;                  // bit 0 array, bits 1-2 mode
+  uint8_t bits = 0;  // bit 0 array, bits 1-2 mode
   bool is_array() const { return bits & 1; }
   Mode mode() const { return Mode(bits >> 1 & 3); }
 };
@@ -180,9 +182,9 @@ struct OB_PROTOTYPE {
   enum Kind : uint8_t { script, script1, external, system_function, procedure, native, extension };
   uint32_t name = 0, signature = no_offset, parameters = no_offset, alias = no_offset, library = no_offset;
   uint16_t slot = 0xFFFF, module = 0xFFFF, routine = 0xFFFF, system_id = 0, return_type = 0;
-  uint16_t bits = 0;                 // parameter count, event, kind, access, mark
+  uint16_t bits = 0;  // parameter count, event, kind, access, mark
   uint16_t event_id = 0;
-  uint8_t state = 0;                 // bit 0 obsolete, 1 local, 3 external
+  uint8_t state = 0;  // bit 0 obsolete, 1 local, 3 external
   uint8_t exception_count = 0;
   uint32_t exceptions = no_offset;
 
@@ -194,7 +196,7 @@ struct OB_PROTOTYPE {
 
 struct OB_TYPE_DESCRIPT {
   enum Kind : uint8_t { a_class, an_enum, init_source, indirect, var_block, inherited };
-  uint16_t flags = 0;                // bit 0 in use, 1-3 kind, 7 has source, 8 autoinstantiate
+  uint16_t flags = 0;  // bit 0 in use, 1-3 kind, 7 has source, 8 autoinstantiate
   uint16_t id = no_class;
   uint16_t inherited_class = 0;
   uint16_t container_class = 0;
@@ -206,9 +208,9 @@ struct OB_TYPE_DESCRIPT {
 // The other stored counts are the sizes of the vectors in OB_CLASS_ENTRY.
 struct OB_CLASS_HEADER {
   uint16_t ancestor = no_class, enclosing = no_class;
-  uint16_t functions = 0, events = 0, local_events = 0;             // prototypes of each sort
+  uint16_t functions = 0, events = 0, local_events = 0;  // prototypes of each sort
   uint16_t current_routine = 0, last_function = 0xFFFF;
-  uint16_t slots = 0, function_slots = 0, event_slots = 0;          // of the vtable, inherited ones included
+  uint16_t slots = 0, function_slots = 0, event_slots = 0;  // of the vtable, inherited ones included
   uint16_t first_user_field = 0;
 };
 
@@ -232,31 +234,31 @@ struct EnumValue {
   uint16_t value;
 };
 
-class OB_RUNTIME_CLASS;              // runtime/h/object.h
+class OB_RUNTIME_CLASS;  // runtime/h/object.h
 
 struct OB_CLASS_ENTRY {
   OB_CLASS_ENTRY();
   ~OB_CLASS_ENTRY();
   std::string source;
   OB_TYPE_DESCRIPT descriptor;
-  OB_CLASS_HEADER header;            // classes only
+  OB_CLASS_HEADER header;  // classes only
   SymbolTable fields;
   std::vector<OB_PROTOTYPE> prototypes;
-  SymbolTable modules;               // routine names; an entry's value is its prototype
+  SymbolTable modules;  // routine names; an entry's value is its prototype
   std::vector<Routine> routines;
   std::vector<VtableSlot> vtable;
-  std::vector<EventMapEntry> event_map;          // ascending event id
-  std::vector<CompiledSlot> compiled;            // stored; the vtable is rebuilt from it
+  std::vector<EventMapEntry> event_map;  // ascending event id
+  std::vector<CompiledSlot> compiled;    // stored; the vtable is rebuilt from it
   std::vector<IndirectAttribute> indirect_attributes;
-  std::vector<OBDATA> image;                     // first value of every field, inherited ones first
-  std::vector<EnumValue> values;                 // enumerations only, sorted by name
+  std::vector<OBDATA> image;      // first value of every field, inherited ones first
+  std::vector<EnumValue> values;  // enumerations only, sorted by name
   std::unique_ptr<OB_RUNTIME_CLASS> runtime;
   // A class that was read on demand gets its vtable, live image and runtime from ob_get_class_entry.
   enum State : uint8_t { as_stored, in_work, complete };
   std::atomic<State> state{complete};
 };
 
-struct StoredClass;                  // runtime/classes/stored/reader.cpp
+struct StoredClass;  // runtime/classes/stored/reader.cpp
 
 // A slot of the class table. The built-in classes are read one by one, when they are first asked for.
 class ClassSlot {
@@ -281,14 +283,14 @@ class ClassSlot {
 };
 
 struct OB_TYPEDEF {
-  SymbolTable types;                 // the directory; a class id's low 14 bits index it
+  SymbolTable types;  // the directory; a class id's low 14 bits index it
   SymbolTable enum_values;
   ConstPool names, arguments;
-  std::shared_ptr<void> stored;      // what the slots are read from; null in a group that was read as a whole
+  std::shared_ptr<void> stored;  // what the slots are read from; null in a group that was read as a whole
   std::vector<ClassSlot> classes;
 };
 
-struct PropertyTable;                // runtime/classes/properties.h
+struct PropertyTable;  // runtime/classes/properties.h
 
 struct OB_GROUP_DATA {
   SubPool values{0, "group", true};  // payloads of the values below; it goes last
@@ -298,13 +300,13 @@ struct OB_GROUP_DATA {
   uint32_t version = 0x300EE;
   uint16_t object_type = 0;
   bool modified = false;
-  std::u16string entry_name;         // with extension
-  SymbolTable shared;                // the template that each session copies
+  std::u16string entry_name;  // with extension
+  SymbolTable shared;         // the template that each session copies
   ConstPool constants;
   OB_TYPEDEF types;
   std::vector<GlobalSymbol> globals;
-  std::shared_ptr<PropertyTable> properties;               // null until somebody asks
-  std::vector<std::shared_ptr<OB_GROUP_DATA>> ancestors;   // have the classes from which its own descend
+  std::shared_ptr<PropertyTable> properties;              // null until somebody asks
+  std::vector<std::shared_ptr<OB_GROUP_DATA>> ancestors;  // have the classes from which its own descend
 
   std::u16string_view group_name() const { return constants.text(name); }
   int kind() const { return flags >> 2 & 7; }

@@ -28,7 +28,7 @@ class HolderList {
   explicit operator bool() const { return word_; }
   size_t size() const { return !word_ ? 0 : single() ? 1 : many()->all.size(); }
   void add(const Holder&);
-  Holder remove(const OBDATA* place);          // without a place when it wasn't listed
+  Holder remove(const OBDATA* place);  // without a place when it wasn't listed
   void clear();
 
   template <class Visit>
@@ -43,13 +43,11 @@ class HolderList {
   static uint64_t pack(const Holder& h) {
     return reinterpret_cast<uintptr_t>(h.place) | 1 | uint64_t(h.counted) << 1 | uint64_t(h.inside) << 2;
   }
-  static Holder unpack(uint64_t w) {
-    return {reinterpret_cast<OBDATA*>(w & ~uint64_t(7)), (w & 2) != 0, (w & 4) != 0};
-  }
+  static Holder unpack(uint64_t w) { return {reinterpret_cast<OBDATA*>(w & ~uint64_t(7)), (w & 2) != 0, (w & 4) != 0}; }
   static constexpr size_t indexed_from = 32;
   struct Many {
     std::vector<uint64_t> all;
-    std::unique_ptr<std::unordered_map<const OBDATA*, uint32_t>> index;       // of long lists
+    std::unique_ptr<std::unordered_map<const OBDATA*, uint32_t>> index;  // of long lists
   };
   bool single() const { return word_ & 1; }
   Many* many() const { return reinterpret_cast<Many*>(word_); }

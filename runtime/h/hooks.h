@@ -8,7 +8,7 @@
 
 namespace kx {
 
-struct CompilerEntries;              // runtime/h/compile.h
+struct CompilerEntries;  // runtime/h/compile.h
 
 struct Hooks {
   // Called after a script has set a field of a built-in class that notifies.

@@ -18,14 +18,14 @@ struct ArgumentList {
   OBDATA* nodes = nullptr;
   uint32_t stride = sizeof(OBDATA);  // 32 when they are slots
   uint32_t count = 0;
-  uint32_t next = 0;                 // arg_index
+  uint32_t next = 0;  // arg_index
 };
 
 // Every getter moves on to the next argument, says whether it was null, and gives null when there is none left.
-OBDATA* ot_get_next_evaled_arg(ObThis*);                     // a character arrives as a string
+OBDATA* ot_get_next_evaled_arg(ObThis*);  // a character arrives as a string
 OBDATA* ot_get_next_evaled_arg_no_convert(ObThis*);
-OBDATA* ot_get_next_lvalue_arg(ObThis*);                     // its .ref goes to ot_assign_ref_... (values.h)
-OBDATA ot_take_arg(ObThis*);                                 // the value, for the native to keep
+OBDATA* ot_get_next_lvalue_arg(ObThis*);  // its .ref goes to ot_assign_ref_... (values.h)
+OBDATA ot_take_arg(ObThis*);              // the value, for the native to keep
 int16_t ot_get_intarg(ObThis*, bool& null);
 uint16_t ot_get_uintarg(ObThis*, bool& null);
 int32_t ot_get_longarg(ObThis*, bool& null);
@@ -36,12 +36,12 @@ int64_t ot_get_longlongarg(ObThis*, bool& null);
 Decimal ot_get_decarg(ObThis*, bool& null);
 bool ot_get_boolarg(ObThis*, bool& null);
 OB_OBJECT_BASE* ot_get_obinstarg(ObThis*, bool& null);
-OB_OBJECT_BASE* ot_get_curr_obinst_expr(ObThis*);            // the object whose function this is
+OB_OBJECT_BASE* ot_get_curr_obinst_expr(ObThis*);  // the object whose function this is
 std::u16string_view ot_get_stringarg(ObThis*, bool& null);
 std::span<const uint8_t> ot_get_blobarg(ObThis*, bool& null);
 DateTime ot_get_datearg(ObThis*, bool& null);
 
-void ot_set_return_val(ObThis*, const OBDATA& value);        // takes an owned payload over, copies a borrowed one
+void ot_set_return_val(ObThis*, const OBDATA& value);          // takes an owned payload over, copies a borrowed one
 void ot_set_return_string(ObThis*, std::u16string_view text);  // up to its first character 0
 void ot_set_return_dec(ObThis*, const Decimal& value);
 void ot_set_return_date(ObThis*, const DateTime& value, uint16_t type);

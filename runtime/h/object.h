@@ -54,9 +54,12 @@ class OB_OBJECT_BASE {
   virtual OB_OBJECT_BASE* getParent() const { return nullptr; }
   virtual uint32_t getNumFields() const { return 0; }
   virtual uint32_t getFirstUserField() const { return 0; }
-  virtual int32_t getField(uint32_t field, OBDATA& value) = 0;             // the node as it stands
-  virtual int32_t setField(uint32_t field, const OBDATA& value) = 0;       // takes the value over
-  virtual OBDATA* getFieldRef(uint32_t field) { (void)field; return nullptr; }
+  virtual int32_t getField(uint32_t field, OBDATA& value) = 0;        // the node as it stands
+  virtual int32_t setField(uint32_t field, const OBDATA& value) = 0;  // takes the value over
+  virtual OBDATA* getFieldRef(uint32_t field) {
+    (void)field;
+    return nullptr;
+  }
   virtual int32_t invokeStatic(OB_RUNTIME_CLASS* type, uint16_t slot, uint32_t count, OBDATA* arguments,
                                OBDATA& result) = 0;
   virtual int32_t invokeDynamic(OB_RUNTIME_CLASS* type, bool event, std::u16string_view name, uint32_t count,
@@ -68,21 +71,21 @@ class OB_OBJECT_BASE {
   virtual OB_OBJECT_BASE* copy() { return nullptr; }
 
   int32_t addHolder(OBDATA* place, bool counted, bool inside);
-  int32_t removeHolder(OBDATA* place);                       // clears the place if it still holds this object
+  int32_t removeHolder(OBDATA* place);  // clears the place if it still holds this object
   int32_t updateHolder(OBDATA* from, OBDATA* to);
   void releaseHolders();
   void moveHolders(OB_OBJECT_BASE* target);
 
   ObThis* session;
   SessionClass* type = &foreign_class;
-  int32_t holder_count = 0;          // all: listed places, locals and frames
-  int32_t counted_holders = 0;       // those that keep it alive
-  bool used = false;                 // the collector's mark
-  bool stacked = false;              // a temporary slot may hold it, so look there before it dies
+  int32_t holder_count = 0;     // all: listed places, locals and frames
+  int32_t counted_holders = 0;  // those that keep it alive
+  bool used = false;            // the collector's mark
+  bool stacked = false;         // a temporary slot may hold it, so look there before it dies
   bool live = true;
-  bool no_destructor = false;        // its constructor left an exception
-  uint32_t underlying = 0;           // handle of a native object attached to it
-  HolderList holders;                // fields, items, globals, packages; locals and frames only count
+  bool no_destructor = false;  // its constructor left an exception
+  uint32_t underlying = 0;     // handle of a native object attached to it
+  HolderList holders;          // fields, items, globals, packages; locals and frames only count
 };
 
 // An instance of a script class in this session. The fields follow the header.
@@ -109,7 +112,7 @@ class OB_OBJECT_LOCAL final : public OB_OBJECT_BASE {
   OB_OBJECT_BASE* copy() override;
   void release_fields();
 
-  OBDATA parent;                     // registered as a holder that doesn't count
+  OBDATA parent;  // registered as a holder that doesn't count
 };
 
 // What a call needs, one row for each slot of a class. Sessions share the rows: `sig` is written last (release) and
@@ -118,7 +121,7 @@ struct CallTarget {
   OB_RUNTIME_CLASS* type = nullptr;  // whose row it is
   const void* code = nullptr;        // first decoded instruction
   const DecodedRoutine* routine = nullptr;
-  uint32_t bytes = 0;                // stack room of a frame
+  uint32_t bytes = 0;  // stack room of a frame
   std::atomic<uint16_t> sig{0};
   uint16_t parameters = 0;
 };
@@ -144,7 +147,7 @@ class OB_RUNTIME_CLASS {
   uint16_t depth = 0;
   OB_RUNTIME_CLASS* parent = nullptr;
   std::u16string name;
-  std::vector<CallTarget> targets;   // by slot
+  std::vector<CallTarget> targets;  // by slot
   const OBDATA* image() const { return entry->image.data(); }
   uint32_t field_count() const { return uint32_t(entry->image.size()); }
 
@@ -156,7 +159,8 @@ class OB_RUNTIME_CLASS {
   int32_t invokeDynamic(ObThis*, OB_OBJECT_BASE*, bool event, std::u16string_view name, std::span<OBDATA> arguments,
                         OBDATA& result);
   int32_t invokeStaticAsync(ObThis*, OB_OBJECT_BASE*, uint16_t slot, std::span<OBDATA> arguments);
-  int32_t invokeDynamicAsync(ObThis*, OB_OBJECT_BASE*, bool event, std::u16string_view name, std::span<OBDATA> arguments);
+  int32_t invokeDynamicAsync(ObThis*, OB_OBJECT_BASE*, bool event, std::u16string_view name,
+                             std::span<OBDATA> arguments);
 };
 
 // A class within one session: its instances and their memory. The interpreter reads the first line; slots and fields
@@ -164,13 +168,13 @@ class OB_RUNTIME_CLASS {
 struct SessionClass {
   CallTarget* targets = nullptr;
   uint32_t slots = 0, fields = 0;
-  // No constructor or destructor script, no menu rule, no field that begins with an array or object of its own: creation
-  // copies the image and release only releases the fields.
+  // No constructor or destructor script, no menu rule, no field that begins with an array or object of its own:
+  // creation copies the image and release only releases the fields.
   bool light = false;
-  bool plain = false;                          // and no field can ever own or hold anything
-  bool menu = false;                           // descends from the built-in menu
-  uint64_t object_meta = 0;                    // flags, type and group of a value that refers to an instance
-  OB_OBJECT_LOCAL* free_list = nullptr;        // linked through the parent
+  bool plain = false;                    // and no field can ever own or hold anything
+  bool menu = false;                     // descends from the built-in menu
+  uint64_t object_meta = 0;              // flags, type and group of a value that refers to an instance
+  OB_OBJECT_LOCAL* free_list = nullptr;  // linked through the parent
   OB_RUNTIME_CLASS* shared = nullptr;
   std::vector<std::unique_ptr<std::byte[]>> slabs;
   uint32_t instance_size = 0;

@@ -16,14 +16,14 @@ class ObRequest {
  public:
   virtual ~ObRequest() = default;
   virtual int32_t execute(ObThis*) = 0;
-  virtual int32_t abort(ObThis*) { return 0; }        // a fault ended execute: undo what the request owns
-  virtual void cancel(ObThis*) {}                     // the queue was cleared instead of running it
-  virtual bool isSync() const { return false; }       // its sender waits for the end
-  virtual bool isLocal() const { return false; }      // posted within this process
+  virtual int32_t abort(ObThis*) { return 0; }    // a fault ended execute: undo what the request owns
+  virtual void cancel(ObThis*) {}                 // the queue was cleared instead of running it
+  virtual bool isSync() const { return false; }   // its sender waits for the end
+  virtual bool isLocal() const { return false; }  // posted within this process
   virtual bool isReply() const { return false; }
-  virtual void markReferences(ObThis*) {}             // objects it holds, for the collector
+  virtual void markReferences(ObThis*) {}  // objects it holds, for the collector
 
-  RequestId id{};                                     // of the queue that waits for the reply
+  RequestId id{};  // of the queue that waits for the reply
   uint32_t sequence = next_sequence();
 
  private:

@@ -24,37 +24,39 @@
 
 namespace kx {
 
-class GroupLoader;          // runtime/objmgr
-struct LibraryList;         // runtime/objmgr
-struct AppInfo;             // runtime/events
-class ObRequestQueue;       // runtime/objmgr
-class ObDispatchHandler;    // runtime/objmgr
-struct DebuggerState;       // runtime/engine
-struct TraceState;          // runtime/trace
-struct HostServices;        // runtime/sysfuncs
-struct SqlState;            // runtime/sql
-struct MachineCodeState;    // runtime/typedef
-class RoutineFrame;         // include/kx/machine_code.h
-struct OpenFiles;           // runtime/sysfuncs
-struct SessionLinks;        // runtime/objmgr: shared objects, connections to other sessions
+class GroupLoader;        // runtime/objmgr
+struct LibraryList;       // runtime/objmgr
+struct AppInfo;           // runtime/events
+class ObRequestQueue;     // runtime/objmgr
+class ObDispatchHandler;  // runtime/objmgr
+struct DebuggerState;     // runtime/engine
+struct TraceState;        // runtime/trace
+struct HostServices;      // runtime/sysfuncs
+struct SqlState;          // runtime/sql
+struct MachineCodeState;  // runtime/typedef
+class RoutineFrame;       // include/kx/machine_code.h
+struct OpenFiles;         // runtime/sysfuncs
+struct SessionLinks;      // runtime/objmgr: shared objects, connections to other sessions
 
+// clang-format off
 enum class SessionMode : uint8_t {
   development_run = 0, building = 1, deployed = 2, extension_import = 3, debugging = 4, idle = 5, appl_report = 6,
   compile_planning = 7, object_report = 8, no_scripts = 9
 };
+// clang-format on
 
 // A session's own record of a group: values, instances and marks that other sessions don't see.
 struct GroupSlot {
   enum Lock : uint8_t { locked = 0, pinned = 1, unlocked = 2, write_locked = 3 };
-  std::u16string name;                                   // entry name; survives unloading
-  OB_GROUP_DATA* data = nullptr;                         // complete, or null
-  std::shared_ptr<OB_GROUP_DATA> share;                  // keeps it; null for groups that others keep
+  std::u16string name;                   // entry name; survives unloading
+  OB_GROUP_DATA* data = nullptr;         // complete, or null
+  std::shared_ptr<OB_GROUP_DATA> share;  // keeps it; null for groups that others keep
   Lock lock = unlocked;
   uint32_t lock_count = 0;
   bool linked = false, validated = false, used = false;
-  std::vector<LookupEntry> shared;                       // this session's shared variables, addresses stable
-  std::vector<GlobalSymbol> globals;                     // with this session's resolved references
-  std::vector<std::unique_ptr<SessionClass>> classes;    // by the low bits of the class id, made on first use
+  std::vector<LookupEntry> shared;                     // this session's shared variables, addresses stable
+  std::vector<GlobalSymbol> globals;                   // with this session's resolved references
+  std::vector<std::unique_ptr<SessionClass>> classes;  // by the low bits of the class id, made on first use
 };
 
 // runtime/engine
@@ -66,7 +68,7 @@ struct TryBlock {
   enum State : uint8_t { in_body, in_catch, in_finally, after_finally };
   const Frame* frame;
   const Ins *catchLoc, *finallyLoc;
-  uint32_t slots;                                        // of the frame in use where it began
+  uint32_t slots;  // of the frame in use where it began
   uint32_t gosubs, lent;
   State state = in_body;
 };
@@ -74,7 +76,7 @@ struct TryBlock {
 struct Gosub {
   const Frame* frame;
   const Ins *target, *back;
-  OB_OBJECT_BASE* exception;                             // set aside meanwhile
+  OB_OBJECT_BASE* exception;  // set aside meanwhile
 };
 
 // Why a run must look up before it goes on.
@@ -83,22 +85,22 @@ enum Attention : uint32_t { attention_stop = 1, attention_debugger = 2, attentio
 // What the interpreter touches on every call comes first.
 struct EngineState {
   std::atomic<uint32_t> attention{0};
-  std::atomic<std::byte*> limit{nullptr};                // end of the value stack; null sends every call to its slow path
+  std::atomic<std::byte*> limit{nullptr};  // end of the value stack; null sends every call to its slow path
   std::byte* real_limit = nullptr;
   OT_EXPR_STACK_SLOT* expr_stack = nullptr;
-  OT_EXPR_STACK_SLOT* expr_stack_top = nullptr;          // exact whenever anything outside the loop runs
+  OT_EXPR_STACK_SLOT* expr_stack_top = nullptr;  // exact whenever anything outside the loop runs
   Frame* frames = nullptr;
-  Frame* frame = nullptr;                                // the running one
-  void** links = nullptr;                                // what code refers to by number; see runtime/engine/links.h
+  Frame* frame = nullptr;  // the running one
+  void** links = nullptr;  // what code refers to by number; see runtime/engine/links.h
   OB_OBJECT_BASE* pending_exception = nullptr;
   OB_OBJECT_BASE* last_exception = nullptr;
-  uint32_t call_level = 0;                               // calls from outside, creations and destructions in progress
-  uint32_t lent = 0;                                     // calls during which the stack looks at payloads of others
-  std::shared_ptr<struct RetainedPayloads> retained;     // freed when the last loan ends
+  uint32_t call_level = 0;                            // calls from outside, creations and destructions in progress
+  uint32_t lent = 0;                                  // calls during which the stack looks at payloads of others
+  std::shared_ptr<struct RetainedPayloads> retained;  // freed when the last loan ends
   std::vector<TryBlock> tries;
   std::vector<Gosub> gosubs;
-  uint16_t trace_line = 0;                               // the last one that the trace has written
-  bool run_stopped = false;                              // the run ends without an exception
+  uint16_t trace_line = 0;   // the last one that the trace has written
+  bool run_stopped = false;  // the run ends without an exception
   std::vector<uint32_t> reentry_marks;
   bool halting = false, skip_close_event = false, outside_call = false;
   bool in_error_event = false, error_quiet = false;
@@ -116,26 +118,26 @@ struct EngineState {
 };
 
 struct CallState {
-  ArgumentList arguments;                                // of the running native
-  OB_OBJECT_BASE* curr_rtinst = nullptr;                 // the object whose native runs; scripts: ob_current_instance()
-  const Frame* frame = nullptr;                          // the frame that called the native
-  OT_EXPR_STACK_SLOT result;                             // what the running native answers
+  ArgumentList arguments;                 // of the running native
+  OB_OBJECT_BASE* curr_rtinst = nullptr;  // the object whose native runs; scripts: ob_current_instance()
+  const Frame* frame = nullptr;           // the frame that called the native
+  OT_EXPR_STACK_SLOT result;              // what the running native answers
   bool return_set = false;
-  OT_EXPR_STACK_SLOT returned;                           // by the last routine that was called from outside of scripts
+  OT_EXPR_STACK_SLOT returned;  // by the last routine that was called from outside of scripts
 };
 
 // What creating instances and collecting them keep in mind.
 struct ObjectState {
-  std::vector<const OB_RUNTIME_CLASS*> creation_list;    // classes whose instances get their first values just now
-  uint32_t ending = 0;                                   // objects that took each other along just now
-  std::vector<OB_OBJECT_BASE*> waiting_to_end;           // further ones, when a chain is long
-  std::vector<OBDATA*> results;                          // values on their way through native code: see KeptValue
-  class WatchedPlace* watched = nullptr;                 // the innermost
-  bool locked_menu = false, menus_locked = false;        // asked for the next creation; in force within it
-  uint32_t creating = 0;                                 // creations within each other
-  uint32_t gc_last_tick = 0;                             // the end of the last collection
+  std::vector<const OB_RUNTIME_CLASS*> creation_list;  // classes whose instances get their first values just now
+  uint32_t ending = 0;                                 // objects that took each other along just now
+  std::vector<OB_OBJECT_BASE*> waiting_to_end;         // further ones, when a chain is long
+  std::vector<OBDATA*> results;                        // values on their way through native code: see KeptValue
+  class WatchedPlace* watched = nullptr;               // the innermost
+  bool locked_menu = false, menus_locked = false;      // asked for the next creation; in force within it
+  uint32_t creating = 0;                               // creations within each other
+  uint32_t gc_last_tick = 0;                           // the end of the last collection
   bool gc_running = false;
-  class Marker* marker = nullptr;                        // of the running collection
+  class Marker* marker = nullptr;  // of the running collection
 };
 
 // What other folders own is held by shared pointers, so that only they need to know the types.
@@ -145,46 +147,46 @@ struct ObThis {
   SessionMode mode = SessionMode::idle;
   bool mode4_memo = false, running = false, image_rebuild = true, native_mode = false;
 
-  std::unique_ptr<Pool> pool;                            // memory of this session
-  SubPool* lvalue_subpool = nullptr;                     // its part for the payloads of values
-  std::vector<GroupSlot> group_table;                    // by group id
-  OB_GROUP_DATA* typedef_group = nullptr;                // the built-in classes
+  std::unique_ptr<Pool> pool;              // memory of this session
+  SubPool* lvalue_subpool = nullptr;       // its part for the payloads of values
+  std::vector<GroupSlot> group_table;      // by group id
+  OB_GROUP_DATA* typedef_group = nullptr;  // the built-in classes
   uint16_t typedef_group_id = 0;
-  OB_GROUP_DATA* current_group = nullptr;                // whose classes are being resolved
+  OB_GROUP_DATA* current_group = nullptr;  // whose classes are being resolved
   std::shared_ptr<GroupLoader> group_loader;
   std::shared_ptr<LibraryList> liblist;
-  uint32_t last_error = 0;                               // status of the last lookup or load
+  uint32_t last_error = 0;  // status of the last lookup or load
   ObjectState objects;
 
   OB_CLASS_HNDL appl_class = class_handle(0, no_class);
-  OBDATA appl_object;                                    // a holder of the application object
-  std::shared_ptr<AppInfo> app_info;                     // null without windows
+  OBDATA appl_object;                 // a holder of the application object
+  std::shared_ptr<AppInfo> app_info;  // null without windows
   std::u16string module_path, system_library;
 
   std::unique_ptr<ObRequestQueue> request_queue;
   ObDispatchHandler* dispatch_handler = nullptr;
-  std::recursive_mutex critical_section;                 // of the root session; see ob_enter_critical_section
+  std::recursive_mutex critical_section;  // of the root session; see ob_enter_critical_section
   ObThis* parent = nullptr;
-  std::atomic<std::thread::id> owner_thread{};           // none: whoever comes may run the session
+  std::atomic<std::thread::id> owner_thread{};  // none: whoever comes may run the session
   std::atomic<bool> on_own_thread{false}, delete_on_exit{false};
   std::shared_ptr<SessionLinks> links;
 
-  std::minstd_rand random;                               // of the script function rand
-  uint32_t gc_interval = 500;                            // least milliseconds between two collections
+  std::minstd_rand random;     // of the script function rand
+  uint32_t gc_interval = 500;  // least milliseconds between two collections
 
   uint32_t restrictions = 0;
   bool trace_disabled = false, plugin = false, server_component = false;
   bool raw_errors = false, suppress_messages = false;
-  bool ended_by_error = false;                           // the run ended because nobody handled an error
+  bool ended_by_error = false;  // the run ended because nobody handled an error
   int32_t (*host_error_callback)(ObThis*, const struct ErrorStruct*, int32_t& show, int32_t& action) = nullptr;
 
   DebugTrace debug_trace;
   std::shared_ptr<DebuggerState> debugger;
   std::shared_ptr<TraceState> trace;
   std::shared_ptr<SqlState> sql;
-  std::shared_ptr<MachineCodeState> machine_code;        // null unless native_mode
-  RoutineFrame* native_error_ctx = nullptr;              // the innermost routine in machine code
-  std::shared_ptr<HostServices> host_context;            // null when the host offers nothing
+  std::shared_ptr<MachineCodeState> machine_code;  // null unless native_mode
+  RoutineFrame* native_error_ctx = nullptr;        // the innermost routine in machine code
+  std::shared_ptr<HostServices> host_context;      // null when the host offers nothing
   std::shared_ptr<OpenFiles> openFiles;
 
   // In idle mode, without groups, and bound to the calling thread. `system_library` holds the built-in classes.
@@ -201,10 +203,10 @@ inline bool on_value_stack(const ObThis* s, const void* address) {
 
 // Closes all windows of the application, which ends its message loop.
 void FN_RtTerminate(ObThis*, bool final);
-// Destroys objects that nothing in use refers to, and drops groups that nobody needs. Without `force` only when the last
-// collection is long enough ago.
+// Destroys objects that nothing in use refers to, and drops groups that nobody needs. Without `force` only when the
+// last collection is long enough ago.
 int32_t ob_run_garbage_collection(ObThis*, bool force);
 
-ObThis* rt_get_current_this();                           // of the calling thread
+ObThis* rt_get_current_this();  // of the calling thread
 
 }  // namespace kx

@@ -13,43 +13,47 @@
 namespace kx {
 
 struct ObThis;
-struct ScriptArray;   // runtime/h/array.h
+struct ScriptArray;  // runtime/h/array.h
 struct RefPackage;
 class OB_OBJECT_BASE;
 
 // Type codes below 0x4000; from there on a type is a class id (see group.h).
+// clang-format off
 enum TypeCode : uint16_t {
   type_void = 0, type_integer = 1, type_long = 2, type_real = 3, type_double = 4, type_decimal = 5, type_string = 6,
   type_boolean = 7, type_any = 8, type_uint = 9, type_ulong = 10, type_blob = 11, type_date = 12, type_time = 13,
   type_datetime = 14, type_cursor = 15, type_dbproc = 16, type_basictype = 17, type_character = 18,
   type_objhandle = 19, type_longlong = 20, type_code_count = 21
 };
+// clang-format on
 
 // Flag word of a node.
 constexpr uint16_t flag_null = 0x0001;
-constexpr uint16_t flag_enumerated = 0x0002;        // class code: an enumerated value
-constexpr uint16_t flag_autoinstantiate = 0x0004;   // class code: the node makes and owns its object
-constexpr uint16_t places_mask = 0x003E;            // decimal: places, 31 = not fixed; blob: 1 = fixed length
+constexpr uint16_t flag_enumerated = 0x0002;       // class code: an enumerated value
+constexpr uint16_t flag_autoinstantiate = 0x0004;  // class code: the node makes and owns its object
+constexpr uint16_t places_mask = 0x003E;           // decimal: places, 31 = not fixed; blob: 1 = fixed length
 constexpr uint16_t places_shift = 1;
-constexpr uint16_t mode_mask = 0x00C0;              // how an argument is passed
-constexpr uint16_t mode_reference = 0x0080;         // the value is a RefPackage
-constexpr uint16_t mode_readonly = 0x00C0;          // the value is the caller's
-constexpr uint16_t flag_in_use = 0x0100;            // entries of symbol tables
+constexpr uint16_t mode_mask = 0x00C0;       // how an argument is passed
+constexpr uint16_t mode_reference = 0x0080;  // the value is a RefPackage
+constexpr uint16_t mode_readonly = 0x00C0;   // the value is the caller's
+constexpr uint16_t flag_in_use = 0x0100;     // entries of symbol tables
 constexpr uint16_t style_mask = 0x1C00;
 constexpr uint16_t style_shift = 10;
 constexpr uint16_t flag_array = 0x2000;
-constexpr uint16_t flag_any = 0x8000;               // a place declared any, whatever it holds now
+constexpr uint16_t flag_any = 0x8000;  // a place declared any, whatever it holds now
 
 // Storage styles. In memory double and longlong lie in the value word whatever the style says.
+// clang-format off
 enum StorageStyle : uint16_t {
   style_none = 0, style_word = 1, style_real = 2, style_heap = 3, style_constant = 4, style_none5 = 5,
   style_obsolete = 6, style_long = 7
 };
+// clang-format on
 
 // Who frees what a node points to.
 enum Mark : uint16_t {
-  mark_owned = 0,      // this node
-  mark_place = 1,      // nobody: the value word is the address of a place to assign to
+  mark_owned = 0,  // this node
+  mark_place = 1,  // nobody: the value word is the address of a place to assign to
   // Nobody here: it belongs to a variable, a constant, an image or the slot itself. Storing it in another place copies.
   // A place may hold a borrowed value too, if the owner outlives it: so first values of variables and fields, which
   // are bit copies of a routine's or a class's constants, cost nothing.
@@ -80,7 +84,7 @@ struct OBDATA {
   };
   uint16_t flags = 0;
   uint16_t type = 0;
-  uint16_t group = no_group;   // where a class id from 0x8000 is to be read
+  uint16_t group = no_group;  // where a class id from 0x8000 is to be read
   uint16_t mark = mark_owned;
 
   bool is_null() const { return flags & flag_null; }
@@ -113,8 +117,14 @@ constexpr uint16_t flags_array = 0x2D00, flags_enumerated = 0x0502;
 
 constexpr uint16_t flags_of_type(uint16_t type) {
   switch (type) {
-    case type_integer: case type_boolean: case type_uint: case type_character: return flags_word;
-    case type_long: case type_ulong: case type_objhandle: case type_any: return flags_long;
+    case type_integer:
+    case type_boolean:
+    case type_uint:
+    case type_character: return flags_word;
+    case type_long:
+    case type_ulong:
+    case type_objhandle:
+    case type_any: return flags_long;
     case type_real: return flags_real;
     default: return flags_heap;
   }
@@ -239,11 +249,11 @@ struct RefPackage {
   static constexpr uint32_t whole_field = 0xFFFFFFFF;
   Kind kind = a_node;
   uint16_t group = no_group;
-  uint16_t type = 0;              // declared; a place of type any takes every value with its type
+  uint16_t type = 0;  // declared; a place of type any takes every value with its type
   uint16_t flags = 0;
-  OBDATA target;                  // a_node, an_item: .place; else the object, of which the package is a holder
+  OBDATA target;  // a_node, an_item: .place; else the object, of which the package is a holder
   uint32_t field = 0;
-  uint32_t item = whole_field;    // from 0
+  uint32_t item = whole_field;  // from 0
   // Tells a live control that the field has changed; null when nobody wants to know.
   int32_t (*notify)(ObThis*, OB_OBJECT_BASE*, uint32_t field, uint32_t item) = nullptr;
 };

@@ -79,7 +79,7 @@ void rtdb_open_statement(const SqlSource& source, const Compiled& cursor, std::u
   OpenStatement open{.name = std::u16string(cursor.name()), .identity = cursor.record.identity, .procedure = procedure};
   db::Connection& connection = *t.connection;
   text = in.build_sql_text(connection, text);
-  const db::Outcome& outcome = !procedure            ? connection.open_cursor(open.name, text, in, open.result)
+  const db::Outcome& outcome = !procedure              ? connection.open_cursor(open.name, text, in, open.result)
                                : calls_procedure(text) ? connection.execute_procedure(text, in, open.result)
                                                        : connection.execute(text, in, &open.result);
   if (!statement_done(source.object, outcome)) return;
@@ -87,7 +87,7 @@ void rtdb_open_statement(const SqlSource& source, const Compiled& cursor, std::u
   if (!at_fetch && !move_to_rows(open.result)) {
     if (connection.outcome().status == -1) rtdb_take_status(source.object, connection.outcome());
     else if (dynamic && changes_rows(text)) t.statements.push_back(std::move(open));
-    else rtdb_set_status(source.object, procedure ? 100 : 0, 25011);    // it ran, and there is nothing to fetch
+    else rtdb_set_status(source.object, procedure ? 100 : 0, 25011);  // it ran, and there is nothing to fetch
     return;
   }
   if (!at_fetch) rtdb_set_status(source.object, 0, 25011);
@@ -130,8 +130,8 @@ db::Direction direction_of(const SqlRecord& fetch) {
 bool rtdb_fetch_supported(const SqlSource& source, const SqlRecord& fetch) {
   const db::Capabilities& can = source.transaction->connection->capabilities();
   const db::Direction direction = direction_of(fetch);
-  const bool supported = direction == db::Direction::first  ? can.fetch_first
-                         : direction == db::Direction::last ? can.fetch_last
+  const bool supported = direction == db::Direction::first   ? can.fetch_first
+                         : direction == db::Direction::last  ? can.fetch_last
                          : direction == db::Direction::prior ? can.fetch_prior
                                                              : true;
   if (!supported) rtdb_set_status(source.object, -1, 25714);
@@ -140,7 +140,7 @@ bool rtdb_fetch_supported(const SqlSource& source, const SqlRecord& fetch) {
 
 // The variables stand in open.outputs.
 int32_t rtdb_fetch_row(ObThis* s, const SqlSource& source, OpenStatement& open, const SqlRecord& fetch) {
-  if (!open.columns && !open.procedure && open.result) open.columns = open.outputs.size();   // described only now
+  if (!open.columns && !open.procedure && open.result) open.columns = open.outputs.size();  // described only now
   if (open.columns && open.columns != open.outputs.size()) return rtdb_set_status(source.object, -1, 25705), 1;
   if (!open.result) return rtdb_set_status(source.object, 100, 25011), 1;
   rtdb_bind_types(*open.result, open.outputs, open.types);
@@ -151,7 +151,7 @@ int32_t rtdb_fetch_row(ObThis* s, const SqlSource& source, OpenStatement& open, 
     if (!open.result->next_result() || !move_to_rows(open.result)) open.result = nullptr;
     else open.columns = open.result->columns().size();
     const db::Outcome& next = source.transaction->connection->outcome();
-    if (next.status == -1) rtdb_take_status(source.object, next);       // it failed after the rows that it gave
+    if (next.status == -1) rtdb_take_status(source.object, next);  // it failed after the rows that it gave
   }
   return 1;
 }

@@ -13,18 +13,22 @@ namespace staging_fields = ids::dynamicstagingarea;
 namespace fields = ids::dynamicdescriptionarea;
 
 // The values of the enumerated type parmtype. Each has an array for inputs and one for outputs, in the same order.
+// clang-format off
 enum ParmType : uint16_t {
   typeunknown, typeinteger, typelong, typereal, typedouble, typedecimal, typestring, typeboolean, typeuint, typeulong,
   typedate, typetime, typedatetime, parm_types
 };
+// clang-format on
 uint16_t input_array(uint16_t type) { return fields::inintparm - 1 + (type ? type : uint16_t(typestring)); }
 uint16_t output_array(uint16_t type) { return fields::outintparm - 1 + (type ? type : uint16_t(typestring)); }
 
 ParmType parm_type(db::Type type) {
   switch (type) {
-    case db::Type::real64: case db::Type::money: return typedouble;
+    case db::Type::real64:
+    case db::Type::money: return typedouble;
     case db::Type::decimal: return typedecimal;
-    case db::Type::integer: case db::Type::int32: return typelong;
+    case db::Type::integer:
+    case db::Type::int32: return typelong;
     case db::Type::int16: return typeinteger;
     case db::Type::date: return typedate;
     case db::Type::time: return typetime;
@@ -143,7 +147,8 @@ int32_t rtdb_describe(ObThis* s, OB_OBJECT_BASE* staging, OB_OBJECT_BASE* area) 
   reset_inputs(s, area, rtdb_count_parameter_markers(text));
   std::vector<db::Column> columns;
   rtdb_set_status(source.object, 0, 25011);
-  if (connection.capabilities().describe && !rtdb_take_status(source.object, connection.describe(text, columns), false)) {
+  if (connection.capabilities().describe &&
+      !rtdb_take_status(source.object, connection.describe(text, columns), false)) {
     columns.clear();
   }
   describe_outputs(s, area, columns);
@@ -257,9 +262,10 @@ int32_t fnSetDynamicParm(ObThis* s, uint32_t) {
   const auto [area, index] = asked(s);
   if (!area) return ot_set_null_return_val(s, type_integer), 1;
   constexpr std::pair<uint16_t, ParmType> known[] = {
-      {type_integer, typeinteger}, {type_long, typelong}, {type_real, typereal}, {type_double, typedouble},
-      {type_decimal, typedecimal}, {type_string, typestring}, {type_boolean, typeboolean}, {type_uint, typeuint},
-      {type_ulong, typeulong}, {type_date, typedate}, {type_time, typetime}, {type_datetime, typedatetime}};
+      {type_integer, typeinteger}, {type_long, typelong},       {type_real, typereal},
+      {type_double, typedouble},   {type_decimal, typedecimal}, {type_string, typestring},
+      {type_boolean, typeboolean}, {type_uint, typeuint},       {type_ulong, typeulong},
+      {type_date, typedate},       {type_time, typetime},       {type_datetime, typedatetime}};
   const OBDATA* value = ot_get_next_evaled_arg(s);
   const bool possible = value && !value->is_array() && item(area, fields::inintparm, index);
   uint16_t type = typeunknown;
@@ -267,7 +273,7 @@ int32_t fnSetDynamicParm(ObThis* s, uint32_t) {
     for (const auto& [of_value, parm] : known)
       if (value->type == of_value) type = parm;
   if (possible) {
-    const OBDATA* place = ot_get_field_item_lv(s, area, fields::inparmtype, uint32_t(index - 1));      // the array grows
+    const OBDATA* place = ot_get_field_item_lv(s, area, fields::inparmtype, uint32_t(index - 1));  // the array grows
     if (OBDATA* kept = place ? item(area, fields::inparmtype, index) : nullptr) kept->u = type;
   }
   if (type) {

@@ -14,16 +14,21 @@ namespace kx {
 db::Value database_value(const OBDATA& n, std::forward_list<std::u16string>& texts) {
   if (n.is_null()) return {};
   auto made = [&](std::u16string text) { return std::u16string_view(texts.emplace_front(std::move(text))); };
-  if (n.is_array()) return made(ot_get_string_value(n));           // of characters
+  if (n.is_array()) return made(ot_get_string_value(n));  // of characters
   if (n.is_class()) return n.is_enumerated() ? db::Value(int64_t(uint16_t(n.u))) : db::Value();
   switch (n.type) {
-    case type_integer: case type_long: case type_uint: case type_ulong: case type_longlong:
-      return ot_get_longlong_value(n);
+    case type_integer:
+    case type_long:
+    case type_uint:
+    case type_ulong:
+    case type_longlong: return ot_get_longlong_value(n);
     case type_boolean: return int64_t(uint16_t(n.u) != 0);
     case type_real: return double(n.real());
     case type_double: return n.d;
     case type_decimal: return decimal_of(n);
-    case type_date: case type_time: case type_datetime: {
+    case type_date:
+    case type_time:
+    case type_datetime: {
       DateTime moment = datetime_normal(date_of(n));
       if (n.type == type_date) moment.hour = DateTime::no_time;
       if (n.type == type_time) moment.year = DateTime::no_date;
@@ -43,11 +48,11 @@ db::Value database_value(const OBDATA& n, std::forward_list<std::u16string>& tex
 std::u16string_view Inputs::build_sql_text(db::Connection& connection, std::u16string_view text) {
   if (connection.capabilities().binds) return text;
   const std::vector<size_t> markers = db::find_markers(text);
-  if (markers.size() != values_.size()) return text;               // the database will say what is wrong
+  if (markers.size() != values_.size()) return text;  // the database will say what is wrong
   std::u16string& built = texts_.emplace_front();
   size_t copied = 0;
   for (size_t i = 0; i < markers.size(); ++i) {
-    if (std::holds_alternative<db::Bytes>(values_[i])) continue;   // blobs travel beside the text all the same
+    if (std::holds_alternative<db::Bytes>(values_[i])) continue;  // blobs travel beside the text all the same
     built.append(text.substr(copied, markers[i] - copied)).append(connection.literal(values_[i]));
     copied = markers[i] + 1;
   }

@@ -42,8 +42,8 @@ struct OutputVariable {
   RefPackage* variable = nullptr;
   RefPackage* indicator = nullptr;
 };
-// What an assignment takes away can end objects, whose scripts may do anything to the connection. So all values are made
-// first, and storing them is the last that a statement does.
+// What an assignment takes away can end objects, whose scripts may do anything to the connection. So all values are
+// made first, and storing them is the last that a statement does.
 class Outputs {
  public:
   Outputs() = default;
@@ -53,7 +53,7 @@ class Outputs {
   int32_t store(ObThis*);
 
  private:
-  std::byte usual_[1024];                                          // most rows need no other memory
+  std::byte usual_[1024];  // most rows need no other memory
   std::pmr::monotonic_buffer_resource memory_{usual_, sizeof usual_};
   std::pmr::vector<std::pair<OutputVariable, OBDATA>> values_{&memory_};
 };
@@ -62,9 +62,9 @@ class Outputs {
 
 struct Compiled {
   SqlRecord record;
-  const ConstPool* pool = nullptr;          // null: there is no such record
+  const ConstPool* pool = nullptr;  // null: there is no such record
 
-  Compiled(ObThis*, uint32_t reference);    // in the running script's group
+  Compiled(ObThis*, uint32_t reference);  // in the running script's group
   Compiled(ObThis*, const OBDATA& cursor);
   explicit operator bool() const { return pool; }
   std::u16string_view text() const;

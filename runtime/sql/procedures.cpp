@@ -18,7 +18,7 @@ bool can_pass(uint16_t type) {
 // Arguments passed by reference are read and, afterwards, written where they belong.
 struct Call {
   std::vector<db::Argument> arguments;
-  std::vector<OutputVariable> places;    // without a variable for what only goes in
+  std::vector<OutputVariable> places;  // without a variable for what only goes in
   std::forward_list<std::u16string> texts;
 };
 
@@ -39,7 +39,8 @@ bool add_argument(ObThis* s, Call& call, const OBDATA& argument, const db::Capab
     if (!can.array_arguments) return rt_error(s, no_arrays, name), false;
     if (!value->array || !can_pass(*value->array)) return rt_error(s, bad_argument, name), false;
     std::vector<db::Value> items;
-    for (uint32_t i = 0; i < value->array->count; ++i) items.push_back(database_value(*value->array->at(i), call.texts));
+    for (uint32_t i = 0; i < value->array->count; ++i)
+      items.push_back(database_value(*value->array->at(i), call.texts));
     call.arguments.push_back({{}, database_type(value->array->item_type()), place != nullptr, std::move(items)});
     return true;
   }
@@ -63,7 +64,7 @@ bool write_back(ObThis* s, const Call& call) {
     RefPackage* variable = call.places[i].variable;
     if (!variable) continue;
     const db::Argument& argument = call.arguments[i];
-    const OBDATA& old = *ot_ref_place(s, *variable);               // no script has run since it was read
+    const OBDATA& old = *ot_ref_place(s, *variable);  // no script has run since it was read
     values.add(call.places[i], argument.items ? array_value(s, *old.array, *argument.items)
                                               : script_value(s, argument.value, old.type));
   }
@@ -84,7 +85,8 @@ bool ot_run_rpcfunccall(ObThis* s, OB_OBJECT_BASE* object, OB_GROUP_DATA& group,
   Call call;
   for (uint32_t i = 0; i < list.count; ++i) {
     const auto* argument = reinterpret_cast<const std::byte*>(list.nodes) + i * list.stride;
-    if (!add_argument(s, call, *reinterpret_cast<const OBDATA*>(argument), connection.capabilities(), name)) return false;
+    if (!add_argument(s, call, *reinterpret_cast<const OBDATA*>(argument), connection.capabilities(), name))
+      return false;
   }
   const uint16_t type = prototype.return_type;
   if (type != type_void && !can_pass(type)) return rt_error(s, bad_argument, name), false;
@@ -93,7 +95,7 @@ bool ot_run_rpcfunccall(ObThis* s, OB_OBJECT_BASE* object, OB_GROUP_DATA& group,
   const bool done = rtdb_take_status(object, outcome, false);
   OBDATA value = done && type ? script_value(s, answer.value, type) : node_null(type);
   result.set(value);
-  if (type == type_decimal) ot_free_val_ptr(value);                // the slot has a copy
+  if (type == type_decimal) ot_free_val_ptr(value);  // the slot has a copy
   return !done || write_back(s, call);
 }
 

@@ -11,8 +11,8 @@ using HostVariables = std::span<OT_EXPR_STACK_SLOT>;
 
 // ---- Connections
 
-int32_t rtdb_start(ObThis*, OB_OBJECT_BASE* transaction);        // CONNECT
-int32_t rtdb_stop(ObThis*, OB_OBJECT_BASE* transaction);         // DISCONNECT
+int32_t rtdb_start(ObThis*, OB_OBJECT_BASE* transaction);  // CONNECT
+int32_t rtdb_stop(ObThis*, OB_OBJECT_BASE* transaction);   // DISCONNECT
 int32_t rtdb_commit(ObThis*, OB_OBJECT_BASE* transaction);
 int32_t rtdb_rollback(ObThis*, OB_OBJECT_BASE* transaction);
 

@@ -70,7 +70,7 @@ int32_t rtdb_selectblob(ObThis* s, uint32_t statement, HostVariables in, HostVar
   std::vector<db::Type> types;
   rtdb_bind_types(*result, outputs, types);
   const db::Outcome& outcome = result->fetch();
-  if (outcome.status == 100) return rtdb_set_status(object, 100, 1, 0, u""), 1;    // "no value" has a code of its own
+  if (outcome.status == 100) return rtdb_set_status(object, 100, 1, 0, u""), 1;  // "no value" has a code of its own
   if (!rtdb_take_status(object, outcome)) return 1;
   Outputs values(s, outputs, result->row());
   result = nullptr;

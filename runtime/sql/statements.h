@@ -9,8 +9,8 @@ void rtdb_bind_types(db::Statement&, std::span<const OutputVariable>, std::vecto
 
 // What a statement works on.
 struct SqlSource {
-  OB_OBJECT_BASE* object = nullptr;      // the transaction object
-  Transaction* transaction = nullptr;    // null: the statement ends here, with `go_on`
+  OB_OBJECT_BASE* object = nullptr;    // the transaction object
+  Transaction* transaction = nullptr;  // null: the statement ends here, with `go_on`
   int32_t go_on = 1;
 };
 SqlSource transaction_of(ObThis*, OB_OBJECT_BASE* transaction);
@@ -23,8 +23,8 @@ bool rtdb_run_statement(const SqlSource&, std::u16string_view text, Inputs, db::
 OpenStatement* rtdb_find_statement(const SqlSource&, const Compiled& cursor, bool cursor_expected);
 // Whether it can be opened; else the status fields say why not.
 bool still_closed(const SqlSource&, const Compiled& cursor, bool procedure);
-void rtdb_open_statement(const SqlSource&, const Compiled& cursor, std::u16string_view text, Inputs,
-                         bool procedure, bool dynamic);
+void rtdb_open_statement(const SqlSource&, const Compiled& cursor, std::u16string_view text, Inputs, bool procedure,
+                         bool dynamic);
 // Whether the database can go there; else the status fields say no.
 bool rtdb_fetch_supported(const SqlSource&, const SqlRecord& fetch);
 int32_t rtdb_fetch_row(ObThis*, const SqlSource&, OpenStatement&, const SqlRecord& fetch);

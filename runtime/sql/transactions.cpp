@@ -30,7 +30,9 @@ void rtdb_set_status(OB_OBJECT_BASE* t, int32_t code, int32_t server_code, int64
   update(t, fields::sqlerrtext, text);
 }
 
-void rtdb_set_status(OB_OBJECT_BASE* t, int32_t code, int message) { rtdb_set_status(t, code, 0, 0, message_text(message)); }
+void rtdb_set_status(OB_OBJECT_BASE* t, int32_t code, int message) {
+  rtdb_set_status(t, code, 0, 0, message_text(message));
+}
 
 bool rtdb_take_status(OB_OBJECT_BASE* t, const db::Outcome& outcome, bool with_rows) {
   const bool done = outcome.code == 0 && outcome.ok();
@@ -50,7 +52,7 @@ namespace {
 
 SqlState& state(ObThis* s) {
   if (!s->sql) {
-    const SessionLock lock(s);           // sessions below this one look for its pool
+    const SessionLock lock(s);  // sessions below this one look for its pool
     s->sql = std::make_shared<SqlState>();
   }
   return *s->sql;
@@ -102,8 +104,11 @@ void let_go(ObThis* s, Transaction* t, bool in_order) {
 
 db::Settings settings_of(OB_OBJECT_BASE* t) {
   auto text = [t](uint16_t field) { return std::u16string(ob_get_string_field(t, field)); };
-  db::Settings settings{.dbms = text(fields::dbms), .database = text(fields::database), .userid = text(fields::userid),
-                        .logid = text(fields::logid), .servername = text(fields::servername),
+  db::Settings settings{.dbms = text(fields::dbms),
+                        .database = text(fields::database),
+                        .userid = text(fields::userid),
+                        .logid = text(fields::logid),
+                        .servername = text(fields::servername),
                         .lock = text(fields::lock)};
   settings.dbpass = ob_get_string_field(t, fields::dbpass);
   settings.logpass = ob_get_string_field(t, fields::logpass);
@@ -163,7 +168,7 @@ int32_t rtdb_stop(ObThis* s, OB_OBJECT_BASE* object) {
   const db::Outcome outcome = finish_work(*t);
   if (t->own) update(object, fields::sqlreturndata, outcome.return_text);
   let_go(s, t, outcome.ok());
-  rtdb_take_status(object, outcome, false);             // work that couldn't be kept is no success
+  rtdb_take_status(object, outcome, false);  // work that couldn't be kept is no success
   return 1;
 }
 
@@ -184,7 +189,7 @@ void rtdb_disconnect_all(ObThis* s) {
     const bool in_order = finish_work(t).ok();
     let_go(s, &t, in_order);
   }
-  std::shared_ptr<db::Pool> pool;        // closes its connections when the lock is free again
+  std::shared_ptr<db::Pool> pool;  // closes its connections when the lock is free again
   const SessionLock lock(s);
   pool.swap(s->sql->pool);
 }

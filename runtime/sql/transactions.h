@@ -11,30 +11,31 @@ namespace kx {
 // An open cursor or a procedure that was executed.
 struct OpenStatement {
   std::u16string name;
-  uint32_t identity = 0;                 // of its declaration
+  uint32_t identity = 0;  // of its declaration
   bool procedure = false;
-  db::StatementPtr result;               // null when there is none (any more)
-  size_t columns = 0;                    // that a FETCH must have
-  std::vector<OutputVariable> outputs;   // of the last FETCH, and the kinds they asked for: they keep their memory
+  db::StatementPtr result;              // null when there is none (any more)
+  size_t columns = 0;                   // that a FETCH must have
+  std::vector<OutputVariable> outputs;  // of the last FETCH, and the kinds they asked for: they keep their memory
   std::vector<db::Type> types;
 };
 
 struct Transaction {
-  OBDATA object;                         // a holder that doesn't keep it alive
+  OBDATA object;  // a holder that doesn't keep it alive
   db::Connection* connection = nullptr;
-  db::ConnectionPtr own;                 // null for somebody else's connection
+  db::ConnectionPtr own;  // null for somebody else's connection
   bool autocommit = false;
   bool pooled = false;
-  uint32_t handle = 0;                   // of the database library's own connection, once a script has asked for it
+  uint32_t handle = 0;  // of the database library's own connection, once a script has asked for it
   std::list<OpenStatement> statements;
 };
 
 struct SqlState {
   std::list<Transaction> transactions;
-  std::shared_ptr<db::Pool> pool;        // of a root session
+  std::shared_ptr<db::Pool> pool;  // of a root session
 };
 
-void rtdb_set_status(OB_OBJECT_BASE* transaction, int32_t code, int32_t server_code, int64_t rows, std::u16string_view text);
+void rtdb_set_status(OB_OBJECT_BASE* transaction, int32_t code, int32_t server_code, int64_t rows,
+                     std::u16string_view text);
 void rtdb_set_status(OB_OBJECT_BASE* transaction, int32_t code, int message);
 // The outcome of an operation; false when it failed, or found no row.
 bool rtdb_take_status(OB_OBJECT_BASE* transaction, const db::Outcome&, bool with_rows = true);

@@ -34,12 +34,18 @@ std::string bytes_of_value(const T& value) {
 std::optional<std::string> written_form(const OBDATA& value, uint16_t encoding) {
   if (value.is_array()) return {};
   switch (value.type) {
-    case type_integer: case type_uint: return bytes_of_value(uint16_t(value.u));
-    case type_long: case type_ulong: case type_real: return bytes_of_value(uint32_t(value.u));
+    case type_integer:
+    case type_uint: return bytes_of_value(uint16_t(value.u));
+    case type_long:
+    case type_ulong:
+    case type_real: return bytes_of_value(uint32_t(value.u));
     case type_boolean: return bytes_of_value(int32_t(int16_t(value.u)));
-    case type_double: case type_longlong: return bytes_of_value(value.u);
+    case type_double:
+    case type_longlong: return bytes_of_value(value.u);
     case type_decimal: return bytes_of_value(decimal_of(value));
-    case type_date: case type_time: case type_datetime: return bytes_of_value(date_of(value));
+    case type_date:
+    case type_time:
+    case type_datetime: return bytes_of_value(date_of(value));
     case type_blob: {
       const std::span<const uint8_t> bytes = bytes_of(value);
       return std::string(bytes.begin(), bytes.end());

@@ -60,17 +60,21 @@ int64_t whole(std::u16string_view text) { return int64_t(std::clamp(number_or_ze
 }  // namespace
 
 int32_t fnInteger(ObThis* s, uint32_t) {
-  return convert<int16_t>(s, type_integer, ot_get_int_value, [](auto text) { return int16_t(whole(text)); }, node_integer);
+  return convert<int16_t>(
+      s, type_integer, ot_get_int_value, [](auto text) { return int16_t(whole(text)); }, node_integer);
 }
 int32_t fnLong(ObThis* s, uint32_t) {
-  return convert<int32_t>(s, type_long, ot_get_long_value, [](auto text) { return int32_t(whole(text)); }, node_long);
+  return convert<int32_t>(
+      s, type_long, ot_get_long_value, [](auto text) { return int32_t(whole(text)); }, node_long);
 }
 int32_t fnLonglong(ObThis* s, uint32_t) {
-  return convert<int64_t>(s, type_longlong, ot_get_longlong_value,
-                          [](auto text) { return is_number(text) ? parse_longlong(text) : 0; }, node_longlong);
+  return convert<int64_t>(
+      s, type_longlong, ot_get_longlong_value, [](auto text) { return is_number(text) ? parse_longlong(text) : 0; },
+      node_longlong);
 }
 int32_t fnReal(ObThis* s, uint32_t) {
-  return convert<float>(s, type_real, ot_get_float_value, [](auto text) { return float(number_or_zero(text)); }, node_real);
+  return convert<float>(
+      s, type_real, ot_get_float_value, [](auto text) { return float(number_or_zero(text)); }, node_real);
 }
 int32_t fnDouble(ObThis* s, uint32_t) {
   return convert<double>(s, type_double, ot_get_double_value, number_or_zero, node_double);
@@ -101,15 +105,20 @@ std::u16string text_by_format(ObThis* s, const OBDATA& value, std::u16string_vie
     return text_at_address(s, ot_get_longlong_value(value));
   const bool null = value.is_null();
   switch (value.type) {
-    case type_integer: case type_long: case type_uint: case type_ulong: case type_longlong:
-      return FN_FormatLongLong(format, ot_get_longlong_value(value), null);
+    case type_integer:
+    case type_long:
+    case type_uint:
+    case type_ulong:
+    case type_longlong: return FN_FormatLongLong(format, ot_get_longlong_value(value), null);
     case type_real: return FN_FormatReal(format, value.real(), null);
     case type_double: return FN_FormatDouble(format, value.d, null);
     case type_decimal: return FN_FormatDecimal(format, null ? Decimal{} : decimal_of(value), null);
     case type_string: return FN_FormatString(format, text_of(value), null);
     case type_boolean: return FN_FormatString(format, value.u ? u"true" : u"false", null);
-    case type_time: return FN_FormatDateTime(same_name(format, u"[general]") ? u"[TIME]" : format, date_of(value), null);
-    case type_date: case type_datetime: return FN_FormatDateTime(format, date_of(value), null);
+    case type_time:
+      return FN_FormatDateTime(same_name(format, u"[general]") ? u"[TIME]" : format, date_of(value), null);
+    case type_date:
+    case type_datetime: return FN_FormatDateTime(format, date_of(value), null);
     default: return {};
   }
 }

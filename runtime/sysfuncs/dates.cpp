@@ -4,7 +4,7 @@
 namespace kx {
 namespace {
 
-const DateTime first_day{.day = 1};   // what a date becomes that doesn't exist
+const DateTime first_day{.day = 1};  // what a date becomes that doesn't exist
 
 template <class Part>
 int32_t answer_part(ObThis* s, Part&& part) {
@@ -60,11 +60,21 @@ std::optional<DateTime> to_date(const OBDATA& value, DateKind kind) {
 // ---- Parts
 
 int32_t fnYear(ObThis* s, uint32_t) { return answer_part(s, year_of); }
-int32_t fnMonth(ObThis* s, uint32_t) { return answer_part(s, [](const DateTime& d) { return d.month + 1; }); }
-int32_t fnDay(ObThis* s, uint32_t) { return answer_part(s, [](const DateTime& d) { return date_part(d).day; }); }
-int32_t fnHour(ObThis* s, uint32_t) { return answer_part(s, [](const DateTime& d) { return d.hour; }); }
-int32_t fnMinute(ObThis* s, uint32_t) { return answer_part(s, [](const DateTime& d) { return d.minute; }); }
-int32_t fnSecond(ObThis* s, uint32_t) { return answer_part(s, [](const DateTime& d) { return d.second; }); }
+int32_t fnMonth(ObThis* s, uint32_t) {
+  return answer_part(s, [](const DateTime& d) { return d.month + 1; });
+}
+int32_t fnDay(ObThis* s, uint32_t) {
+  return answer_part(s, [](const DateTime& d) { return date_part(d).day; });
+}
+int32_t fnHour(ObThis* s, uint32_t) {
+  return answer_part(s, [](const DateTime& d) { return d.hour; });
+}
+int32_t fnMinute(ObThis* s, uint32_t) {
+  return answer_part(s, [](const DateTime& d) { return d.minute; });
+}
+int32_t fnSecond(ObThis* s, uint32_t) {
+  return answer_part(s, [](const DateTime& d) { return d.second; });
+}
 int32_t fnDayNumber(ObThis* s, uint32_t) {
   return answer_part(s, [](const DateTime& d) { return date_weekday(d) + 1; });
 }

@@ -9,8 +9,8 @@ namespace kx {
 namespace {
 
 constexpr uint32_t icons[] = {box_information, box_stop, box_exclamation, box_question, 0};
-constexpr uint32_t buttons[] = {box_ok,       box_ok_cancel, box_retry_cancel, box_abort_retry_ignore,
-                                box_yes_no,   box_yes_no_cancel};
+constexpr uint32_t buttons[] = {box_ok,     box_ok_cancel,    box_retry_cancel, box_abort_retry_ignore,
+                                box_yes_no, box_yes_no_cancel};
 
 // The place of the chosen button in the box.
 int16_t place_of(MessageBoxButton button, uint32_t box) {
@@ -42,12 +42,13 @@ int32_t fnMessageBox(ObThis* s, uint32_t count) {
   Arguments arguments(s, count);
   const std::u16string title(arguments.text());
   const OBDATA text = arguments.any();
-  uint16_t choices[] = {0, 0, 1};                        // icon, buttons, default button
+  uint16_t choices[] = {0, 0, 1};  // icon, buttons, default button
   for (uint16_t& choice : choices)
     if (arguments.more()) choice = arguments.choice();
   if (arguments.null || box_open) return arguments.answer(node_integer(-1));
   const uint32_t box = choices[1] < std::size(buttons) ? buttons[choices[1]] : uint32_t(box_ok);
-  uint32_t style = box_task_modal | box | (choices[0] < std::size(icons) ? icons[choices[0]] : uint32_t(box_information));
+  uint32_t style =
+      box_task_modal | box | (choices[0] < std::size(icons) ? icons[choices[0]] : uint32_t(box_information));
   if (choices[2] == 2) style |= box_second_default;
   if (choices[2] == 3) style |= box_third_default;
   OB_OBJECT_BASE* const application = s->appl_object.object;
@@ -74,7 +75,7 @@ int32_t fnChooseColor(ObThis* s, uint32_t count) {
   if (!FN_AskForColor(s, choice)) return arguments.answer(node_integer(0));
 
   ot_assign_ref_long(s, chosen, choice.color);
-  list = own ? ot_ref_place(s, *own) : nullptr;          // scripts may have run meanwhile
+  list = own ? ot_ref_place(s, *own) : nullptr;  // scripts may have run meanwhile
   items = list && list->is_array() ? list->array : nullptr;
   for (uint32_t i = 0; items && i < choice.custom.size() && (i < items->count || items->unbounded); ++i)
     if (OBDATA* item = ot_array_index(s, *items, i)) ot_set_lvalue(s, *item, node_long(choice.custom[i]));

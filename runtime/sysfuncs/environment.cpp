@@ -15,7 +15,7 @@ namespace {
 
 int32_t answer_object(ObThis* s, OB_OBJECT_BASE* object, uint16_t type) {
   OBDATA value = node_object(object, type, no_group);
-  value.flags &= ~flag_null;                             // a reference to no object isn't a null value
+  value.flags &= ~flag_null;  // a reference to no object isn't a null value
   ot_set_return_val(s, value);
   return 1;
 }
@@ -31,7 +31,9 @@ int32_t fnCPU(ObThis* s, uint32_t) {
   const uint32_t start = s->app_info ? s->app_info->startTicks : 0;
   return Arguments(s).answer(node_long(int32_t(tick_count() - start)));
 }
-int32_t fnGetApplication(ObThis* s, uint32_t) { return answer_object(s, s->appl_object.object, ids::type::application); }
+int32_t fnGetApplication(ObThis* s, uint32_t) {
+  return answer_object(s, s->appl_object.object, ids::type::application);
+}
 int32_t fnGetParent(ObThis* s, uint32_t) {
   return answer_object(s, ob_get_parent_obinst(ot_get_curr_obinst_expr(s)), ids::type::fluxobject);
 }
@@ -49,14 +51,16 @@ int32_t fnGetEnvironment(ObThis* s, uint32_t) {
     return arguments.answer(node_integer(-1));
   }
   const bool desktop = !s->app_info || !(s->app_info->runFlags & enterprise_run);
+  // clang-format off
   const std::pair<uint16_t, int16_t> values[] = {
       {field::kxtype, desktop},          {field::kxmajorrevision, 10},  {field::kxminorrevision, 2},
       {field::kxfixesrevision, 1},       {field::kxbuildnumber, 9858},  {field::ostype, 1},
       {field::osmajorrevision, 10},      {field::osminorrevision, 0},   {field::osfixesrevision, 0},
       {field::cputype, 3},               {field::win16, 0},             {field::machinecode, s->native_mode},
       {field::language, english},        {field::charset, 1}};
+  // clang-format on
   for (const auto& [number, value] : values) {
-    OBDATA node = ob_get_field(place.object, number);   // of its own type: integer or enumerated
+    OBDATA node = ob_get_field(place.object, number);  // of its own type: integer or enumerated
     node.u = uint16_t(value);
     ob_set_field(place.object, number, node);
   }
@@ -90,7 +94,7 @@ int32_t fnRgb(ObThis* s, uint32_t) {
 
 namespace {
 
-int32_t answer_bound(ObThis* s, uint32_t count, int32_t ArrayBound::* side) {
+int32_t answer_bound(ObThis* s, uint32_t count, int32_t ArrayBound::*side) {
   Arguments arguments(s, count);
   const OBDATA array = arguments.any();
   const int dimension = arguments.more() ? arguments.integer() : 1;
@@ -109,8 +113,10 @@ namespace {
 
 // The value of the enumerated type `object` that is named as a built-in class is.
 std::optional<uint16_t> FN_ObjectEnumFromClassId(ObThis* s, const OB_RUNTIME_CLASS& type) {
-  if (type.id == ids::type::resultset || type.id == ids::type::resultsets || type.id == ids::type::adoresultset) return {};
-  const std::u16string_view name = type.id == ids::type::function_object ? u"functionobject" : std::u16string_view(type.name);
+  if (type.id == ids::type::resultset || type.id == ids::type::resultsets || type.id == ids::type::adoresultset)
+    return {};
+  const std::u16string_view name =
+      type.id == ids::type::function_object ? u"functionobject" : std::u16string_view(type.name);
   for (const EnumValueInfo& value : ob_get_enum_info(s, class_handle(s->typedef_group_id, ids::type::object)))
     if (same_name(value.name, name)) return uint16_t(value.value);
   return {};

@@ -21,7 +21,9 @@ DateTime possible(DateTime value) {
   return value;
 }
 
-std::u16string_view or_own(std::u16string_view format, std::u16string_view own) { return format.empty() ? own : format; }
+std::u16string_view or_own(std::u16string_view format, std::u16string_view own) {
+  return format.empty() ? own : format;
+}
 
 }  // namespace
 
@@ -49,8 +51,11 @@ std::optional<std::u16string> FN_FormatData(const OBDATA& value) {
   if (value.is_null()) return u"null";
   if (value.is_array()) return {};
   switch (value.type) {
-    case type_integer: case type_long: case type_uint: case type_ulong: case type_longlong:
-      return longlong_text(ot_get_longlong_value(value));
+    case type_integer:
+    case type_long:
+    case type_uint:
+    case type_ulong:
+    case type_longlong: return longlong_text(ot_get_longlong_value(value));
     case type_real: return FN_FormatReal({}, value.real());
     case type_double: return FN_FormatDouble({}, value.d);
     case type_decimal: return FN_FormatDecimal({}, decimal_of(value));

@@ -57,33 +57,58 @@ double factorial(int n) {
 
 }  // namespace
 
-int32_t fnAbs(ObThis* s, uint32_t) { return answer_number(s, [](double x) { return std::fabs(x); }); }
-int32_t fnCeiling(ObThis* s, uint32_t) { return answer_number(s, [](double x) { return std::ceil(x); }); }
-int32_t fnExp(ObThis* s, uint32_t) { return answer_number(s, [](double x) { return std::exp(x); }); }
-int32_t fnSin(ObThis* s, uint32_t) { return answer_number(s, [](double x) { return std::sin(x); }); }
-int32_t fnCos(ObThis* s, uint32_t) { return answer_number(s, [](double x) { return std::cos(x); }); }
-int32_t fnTan(ObThis* s, uint32_t) { return answer_number(s, [](double x) { return std::tan(x); }); }
-int32_t fnArcTan(ObThis* s, uint32_t) { return answer_number(s, [](double x) { return std::atan(x); }); }
-int32_t fnPi(ObThis* s, uint32_t) { return answer_number(s, [](double x) { return x * 3.141592653589793; }); }
+int32_t fnAbs(ObThis* s, uint32_t) {
+  return answer_number(s, [](double x) { return std::fabs(x); });
+}
+int32_t fnCeiling(ObThis* s, uint32_t) {
+  return answer_number(s, [](double x) { return std::ceil(x); });
+}
+int32_t fnExp(ObThis* s, uint32_t) {
+  return answer_number(s, [](double x) { return std::exp(x); });
+}
+int32_t fnSin(ObThis* s, uint32_t) {
+  return answer_number(s, [](double x) { return std::sin(x); });
+}
+int32_t fnCos(ObThis* s, uint32_t) {
+  return answer_number(s, [](double x) { return std::cos(x); });
+}
+int32_t fnTan(ObThis* s, uint32_t) {
+  return answer_number(s, [](double x) { return std::tan(x); });
+}
+int32_t fnArcTan(ObThis* s, uint32_t) {
+  return answer_number(s, [](double x) { return std::atan(x); });
+}
+int32_t fnPi(ObThis* s, uint32_t) {
+  return answer_number(s, [](double x) { return x * 3.141592653589793; });
+}
 
 int32_t fnArcSin(ObThis* s, uint32_t) {
-  return answer_where(s, is_sine, err_range, [](double x) { return std::asin(x); }, false);
+  return answer_where(
+      s, is_sine, err_range, [](double x) { return std::asin(x); }, false);
 }
 int32_t fnArcCos(ObThis* s, uint32_t) {
-  return answer_where(s, is_sine, err_range, [](double x) { return std::acos(x); }, false);
+  return answer_where(
+      s, is_sine, err_range, [](double x) { return std::acos(x); }, false);
 }
 int32_t fnLog(ObThis* s, uint32_t) {
-  return answer_where(s, positive, err_negative, [](double x) { return std::log(x); }, true);
+  return answer_where(
+      s, positive, err_negative, [](double x) { return std::log(x); }, true);
 }
 int32_t fnLogTen(ObThis* s, uint32_t) {
-  return answer_where(s, not_negative, err_negative, [](double x) { return x == 0 ? 0 : std::log10(x); }, true);
+  return answer_where(
+      s, not_negative, err_negative, [](double x) { return x == 0 ? 0 : std::log10(x); }, true);
 }
 int32_t fnSqrt(ObThis* s, uint32_t) {
-  return answer_where(s, not_negative, err_negative, [](double x) { return std::sqrt(x); }, true);
+  return answer_where(
+      s, not_negative, err_negative, [](double x) { return std::sqrt(x); }, true);
 }
 
-int32_t fnMax(ObThis* s, uint32_t) { return answer_of_two(s, [](double x, double y) { return x > y ? x : y; }); }
-int32_t fnMin(ObThis* s, uint32_t) { return answer_of_two(s, [](double x, double y) { return x < y ? x : y; }); }
+int32_t fnMax(ObThis* s, uint32_t) {
+  return answer_of_two(s, [](double x, double y) { return x > y ? x : y; });
+}
+int32_t fnMin(ObThis* s, uint32_t) {
+  return answer_of_two(s, [](double x, double y) { return x < y ? x : y; });
+}
 int32_t fnMod(ObThis* s, uint32_t) {
   Arguments arguments(s);
   const double x = arguments.number(), y = arguments.number();
@@ -94,7 +119,7 @@ int32_t fnMod(ObThis* s, uint32_t) {
 int32_t fnFact(ObThis* s, uint32_t) {
   Arguments arguments(s);
   const int16_t n = to_integer(arguments.number());
-  arguments.null |= n > 170;                                 // more than a double holds
+  arguments.null |= n > 170;  // more than a double holds
   return arguments.answer(node_double(arguments.null ? 0 : factorial(n)));
 }
 

@@ -16,7 +16,8 @@ struct MessageText {
 
 // (window handle, message, word, long or text)
 Message read_message(Arguments& arguments) {
-  Message message{.window = uint32_t(arguments.whole()), .message = uint16_t(arguments.whole()),
+  Message message{.window = uint32_t(arguments.whole()),
+                  .message = uint16_t(arguments.whole()),
                   .wparam = uint32_t(arguments.whole())};
   const OBDATA value = arguments.any();
   message.lparam = ot_get_long_value(value);
@@ -48,7 +49,9 @@ int32_t fnTimer(ObThis* s, uint32_t count) {
   constexpr uint32_t script_timer = 1;
   Arguments arguments(s, count);
   const float time = float(arguments.number()) * 1000;
-  const uint32_t window = arguments.more() ? window_of(arguments.object()) : s->app_info ? s->app_info->currentWindow : 0;
+  const uint32_t window = arguments.more() ? window_of(arguments.object())
+                          : s->app_info    ? s->app_info->currentWindow
+                                           : 0;
   if (arguments.null || !Endpoint::is_own(window)) return arguments.answer(node_integer(-1));
   MessageQueue& queue = *MessageQueue::of_thread();
   if (!(time >= 1)) return arguments.answer(node_integer(queue.kill_timer(window, script_timer) ? 1 : -1));

@@ -68,7 +68,7 @@ bool start_program(std::vector<std::string> words) {
   ::posix_spawnattr_setflags(&attributes, POSIX_SPAWN_SETSID);
   posix_spawn_file_actions_t files;
   ::posix_spawn_file_actions_init(&files);
-  ::posix_spawn_file_actions_addclosefrom_np(&files, STDERR_FILENO + 1);   // such as connections to databases
+  ::posix_spawn_file_actions_addclosefrom_np(&files, STDERR_FILENO + 1);  // such as connections to databases
   pid_t child = 0;
   const int error = ::posix_spawnp(&child, arguments[0], &files, &attributes, arguments.data(), environ);
   ::posix_spawn_file_actions_destroy(&files);
@@ -93,7 +93,7 @@ int32_t fnRun(ObThis* s, uint32_t count) {
   if (refused_when_secured(s, u"Run")) return 0;
   Arguments arguments(s, count);
   const std::u16string_view command = arguments.text();
-  if (arguments.more()) arguments.any();                 // how its window begins is up to the desktop
+  if (arguments.more()) arguments.any();  // how its window begins is up to the desktop
   std::vector<std::string> words = words_of(command);
   if (arguments.null || words.empty()) return arguments.answer(node_integer(-1));
   // Programs are found as files are, such as those that are delivered beside this one.
@@ -109,7 +109,7 @@ int32_t fnDoScript(ObThis* s, uint32_t) {
   arguments.text();
   RefPackage* result = arguments.place();
   if (!arguments.null && result) ot_assign_ref_string(s, result, {});
-  return arguments.answer(node_integer(-1));             // there are no scripts of the desktop's own
+  return arguments.answer(node_integer(-1));  // there are no scripts of the desktop's own
 }
 
 namespace {
@@ -145,7 +145,8 @@ int32_t fnShowPopupHelp(ObThis* s, uint32_t) {
   arguments.whole();
   if (arguments.null || text.empty() || !control || !main_window(s)) return arguments.answer(node_integer(-1));
   const std::u16string name = to_lower(text);
-  if (name.ends_with(u".hlp") || name.find(u"::/") != name.npos) return arguments.answer(node_integer(show_help(text) ? 1 : -1));
+  if (name.ends_with(u".hlp") || name.find(u"::/") != name.npos)
+    return arguments.answer(node_integer(show_help(text) ? 1 : -1));
   FN_MessageBox(s, {}, text, box_ok | box_information);
   return arguments.answer(node_integer(1));
 }

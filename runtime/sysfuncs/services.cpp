@@ -29,17 +29,20 @@ struct HostServices {
 
 namespace {
 
-constexpr uint32_t no_internet = 8;            // in the session's restrictions
+constexpr uint32_t no_internet = 8;  // in the session's restrictions
 
 struct ServiceClass {
-  std::u16string_view name;                    // what the service's name begins with
-  std::u16string_view type;                    // built in, or along the library list
+  std::u16string_view name;  // what the service's name begins with
+  std::u16string_view type;  // built in, or along the library list
 };
-constexpr ServiceClass services[] = {
-    {u"ContextInformation", u"contextinformation"}, {u"CORBACurrent", u"corbacurrent"},
-    {u"Environment", u"environmentservice"},        {u"ErrorLogging", u"errorlogging"},
-    {u"Internet", u"inet"},                         {u"Keyword", u"contextkeyword"},
-    {u"Service", u"service"},                       {u"TransactionServer", u"transactionserver"}};
+constexpr ServiceClass services[] = {{u"ContextInformation", u"contextinformation"},
+                                     {u"CORBACurrent", u"corbacurrent"},
+                                     {u"Environment", u"environmentservice"},
+                                     {u"ErrorLogging", u"errorlogging"},
+                                     {u"Internet", u"inet"},
+                                     {u"Keyword", u"contextkeyword"},
+                                     {u"Service", u"service"},
+                                     {u"TransactionServer", u"transactionserver"}};
 
 // The application's own service of that name comes before the built-in one.
 OB_OBJECT_BASE* make_service(ObThis* s, std::u16string_view name) {
@@ -134,13 +137,15 @@ int32_t answer_about(ObThis* s, int32_t status, OBDATA value) {
 int32_t answer_text(ObThis* s, HostService::Text which, std::u16string_view own) {
   std::u16string text;
   const int32_t status = host_service(s)->getText(s, which, text);
-  return status == service_absent ? answer_about(s, 0, node_string(s, own)) : answer_about(s, status, node_string(s, text));
+  return status == service_absent ? answer_about(s, 0, node_string(s, own))
+                                  : answer_about(s, status, node_string(s, text));
 }
 
 int32_t answer_version(ObThis* s, HostService::Version which, int16_t own) {
   int16_t number = 0;
   const int32_t status = host_service(s)->getVersion(s, which, number);
-  return status == service_absent ? answer_about(s, 0, node_integer(own)) : answer_about(s, status, node_integer(number));
+  return status == service_absent ? answer_about(s, 0, node_integer(own))
+                                  : answer_about(s, status, node_integer(number));
 }
 
 }  // namespace
@@ -155,7 +160,8 @@ int32_t ob_get_ci_fixver(ObThis* s, uint32_t) { return answer_version(s, HostSer
 int32_t ob_get_ci_host_object(ObThis* s, uint32_t) {
   OB_OBJECT_BASE* object = nullptr;
   const int32_t status = host_service(s)->getHostObject(s, object);
-  return answer_about(s, status, node_object(status < 0 ? nullptr : object, ids::type::fluxobject, s->typedef_group_id));
+  return answer_about(s, status,
+                      node_object(status < 0 ? nullptr : object, ids::type::fluxobject, s->typedef_group_id));
 }
 int32_t ob_destroy_ci(ObThis* s, uint32_t) { return release_host_service(s); }
 

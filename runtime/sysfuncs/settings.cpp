@@ -8,7 +8,7 @@
 namespace kx {
 namespace {
 
-constexpr size_t longest_value = 4096;         // characters of an INI file's value, bytes of the registry's
+constexpr size_t longest_value = 4096;  // characters of an INI file's value, bytes of the registry's
 
 int32_t answer_done(Arguments& arguments, bool done) { return arguments.answer(node_integer(done ? 1 : -1)); }
 
@@ -62,9 +62,7 @@ namespace {
 bool is_text(RegistryType type) {
   return type == RegistryType::string || type == RegistryType::expand_string || type == RegistryType::link;
 }
-bool is_number(RegistryType type) {
-  return type == RegistryType::number || type == RegistryType::number_big_endian;
-}
+bool is_number(RegistryType type) { return type == RegistryType::number || type == RegistryType::number_big_endian; }
 
 // Texts one after another, each with its terminator; an empty one ends the list.
 std::vector<std::u16string> split_texts(std::string_view bytes) {
@@ -81,7 +79,9 @@ std::vector<std::u16string> split_texts(std::string_view bytes) {
 // False when the variable is of another type.
 bool store_value(ObThis* s, RefPackage* ref, const RegistryValue& value) {
   const OBDATA* place = ot_ref_place(s, *ref);
-  const uint16_t type = is_number(value.type) ? type_ulong : value.type == RegistryType::binary ? type_blob : type_string;
+  const uint16_t type = is_number(value.type)                ? type_ulong
+                        : value.type == RegistryType::binary ? type_blob
+                                                             : type_string;
   if (!place || place->type != type || place->is_array() != (value.type == RegistryType::multi_string)) return false;
   if (is_text(value.type)) return ot_assign_ref_string(s, ref, registry_text(value));
   if (value.type == RegistryType::multi_string) return assign_texts(s, ref, split_texts(value.bytes));
@@ -97,7 +97,8 @@ std::optional<std::string> registry_bytes(const OBDATA& value, RegistryType type
   if (type == RegistryType::multi_string) {
     if (!value.is_array() || value.type != type_string) return {};
     std::string bytes;
-    for (uint32_t i = 0; value.array && i < value.array->count; ++i) bytes += with_terminator(text_of(*value.array->at(i)));
+    for (uint32_t i = 0; value.array && i < value.array->count; ++i)
+      bytes += with_terminator(text_of(*value.array->at(i)));
     return bytes.append(2, '\0');
   }
   if (value.is_array()) return {};

@@ -1,5 +1,5 @@
-// Built-in functions that measure, search, cut, pad, trim and change texts. Those that end in A do the same to the bytes
-// that a text has in the ANSI code page.
+// Built-in functions that measure, search, cut, pad, trim and change texts. Those that end in A do the same to the
+// bytes that a text has in the ANSI code page.
 #include "runtime/sysfuncs/arguments.h"
 
 namespace kx {
@@ -45,7 +45,7 @@ size_t find_from(View<C> text, View<C> sought, size_t at) {
 template <class C>
 int32_t position(View<C> text, View<C> sought, int32_t start) {
   if (text.empty() || sought.empty() || start < 1 || size_t(start) > text.size()) return 0;
-  return int32_t(find_from(text, sought, size_t(start) - 1) + 1);   // npos + 1 is 0
+  return int32_t(find_from(text, sought, size_t(start) - 1) + 1);  // npos + 1 is 0
 }
 
 // What stands before and behind a part.
@@ -197,7 +197,7 @@ int32_t fnMatch(ObThis* s, uint32_t) {
   Arguments arguments(s);
   const std::u16string_view text = arguments.text(), pattern = arguments.text();
   if (arguments.null || text.empty() || pattern.empty()) return arguments.answer(node_boolean(false));
-  thread_local std::u16string last;                          // loops ask for the same one again and again
+  thread_local std::u16string last;  // loops ask for the same one again and again
   thread_local std::optional<TextPattern> compiled;
   if (last != pattern) {
     compiled = TextPattern::compile(pattern);
@@ -334,7 +334,7 @@ int32_t answer_any(ObThis* s) {
 
 }  // namespace
 
-int32_t fnIsArabic(ObThis* s, uint32_t) { return answer_any(s); }   // its argument is a single character
+int32_t fnIsArabic(ObThis* s, uint32_t) { return answer_any(s); }  // its argument is a single character
 int32_t fnAnyArabic(ObThis* s, uint32_t) { return answer_any(s); }
 int32_t fnIsAllArabic(ObThis* s, uint32_t) { return answer_all(s, is_right_to_left); }
 int32_t fnIsArabicAndNumbers(ObThis* s, uint32_t) { return answer_all(s, is_right_to_left_or_digit); }

@@ -111,7 +111,7 @@ std::vector<NativeFunction> ob_build_runtime_class_methods(ObThis* s, const OB_R
   std::vector<NativeFunction> table;
   if (type.parent && (group.descriptor || !group.machine_code)) table = table_of(s, *type.parent);
   table.resize(slots.size());
-  if (!group.machine_code)                               // its own scripts are interpreted
+  if (!group.machine_code)  // its own scripts are interpreted
     for (size_t i = 0; i < slots.size(); ++i)
       if (slots[i].group == type.group->id && slots[i].type == type.id) table[i] = nullptr;
   if (!group.descriptor) return table;
@@ -130,7 +130,7 @@ const std::vector<NativeFunction>& table_of(ObThis* s, const OB_RUNTIME_CLASS& t
   const size_t index = type.id & 0x3FFF;
   if (index >= tables.size()) tables.resize(index + 1);
   if (tables[index].empty()) {
-    std::vector<NativeFunction> table = ob_build_runtime_class_methods(s, type);     // which can move the others
+    std::vector<NativeFunction> table = ob_build_runtime_class_methods(s, type);  // which can move the others
     tables[index] = std::move(table);
   }
   return tables[index];
@@ -148,11 +148,11 @@ void ob_register_machine_code_group(ObThis* s, GroupIndex& index, uint16_t group
 
 void ob_group_awaits_binding(ObThis* s, uint16_t group) {
   state_of(s).unbound.push_back(group);
-  s->engine.limit = nullptr;                             // the interpreter's short way to a routine leads to its p-code
+  s->engine.limit = nullptr;  // the interpreter's short way to a routine leads to its p-code
 }
 
 void ob_bind_group_classes(ObThis* s) {
-  ++s->engine.call_level;                                // making an error must not end with a collection of groups
+  ++s->engine.call_level;  // making an error must not end with a collection of groups
   for (const uint16_t id : std::exchange(state_of(s).unbound, {}))
     if (const OB_GROUP_DATA* group = s->group_table[id].data) bind_group(s, *group);
   --s->engine.call_level;

@@ -10,17 +10,17 @@
 namespace kx {
 
 struct BoundGroup {
-  bool machine_code = false;                             // else its library has p-code only, which is interpreted
-  const TypedefGroupDescriptor* descriptor = nullptr;    // null: the module has failed to give one
-  std::u16string name;                                   // of the object
-  std::vector<std::vector<NativeFunction>> tables;       // by the low bits of the class id, made on first use
+  bool machine_code = false;                           // else its library has p-code only, which is interpreted
+  const TypedefGroupDescriptor* descriptor = nullptr;  // null: the module has failed to give one
+  std::u16string name;                                 // of the object
+  std::vector<std::vector<NativeFunction>> tables;     // by the low bits of the class id, made on first use
 };
 
 struct MachineCodeState {
-  std::vector<uint16_t> MachineCodeGroupMap;             // by GroupIndex: the group's number in this session
-  std::vector<BoundGroup> groups;                        // by that number
-  std::vector<uint16_t> unbound;                         // loaded just now
-  OB_CLASS_HNDL called_class = 0;                        // the routine that is about to make its frame
+  std::vector<uint16_t> MachineCodeGroupMap;  // by GroupIndex: the group's number in this session
+  std::vector<BoundGroup> groups;             // by that number
+  std::vector<uint16_t> unbound;              // loaded just now
+  OB_CLASS_HNDL called_class = 0;             // the routine that is about to make its frame
   uint16_t called_prototype = 0xFFFF;
 };
 
@@ -44,7 +44,7 @@ std::optional<CodePlace> machine_code_place(ObThis*, uint32_t& depth);
 
 extern GroupIndex typedef_index;
 void getVtableInfo__typedef(ObThis*, uint16_t group, const TypedefGroupDescriptor**);
-GroupEntry builtin_object_entry(std::u16string_view group_name);   // of those in objects/; null when there is none
+GroupEntry builtin_object_entry(std::u16string_view group_name);  // of those in objects/; null when there is none
 
 // A name as other tools accept it: lower-case letters, digits, _ and escapes.
 std::u16string ob_sanitize_kx_name(std::u16string_view name, size_t longest = SIZE_MAX);

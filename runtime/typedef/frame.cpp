@@ -20,7 +20,7 @@ OB_GROUP_DATA* group_of(ObThis* s, const GroupIndex& index) {
 }
 
 Slot* take_slots(EngineState& e, size_t count) {
-  constexpr size_t always = 64;                          // the stack has some to spare, for natives
+  constexpr size_t always = 64;  // the stack has some to spare, for natives
   if (count > always && reinterpret_cast<std::byte*>(e.expr_stack_top + count) > e.real_limit) throw std::bad_alloc();
   std::fill_n(e.expr_stack_top, count, Slot{});
   return std::exchange(e.expr_stack_top, e.expr_stack_top + count);
@@ -33,7 +33,8 @@ void discard(ObThis* s, OBDATA& value) {
 }  // namespace
 
 GroupScope::GroupScope(ObThis* s, const GroupIndex& index)
-    : session_(s), group_((s->last_error = 0, group_of(s, index))), outer_group_(std::exchange(s->current_group, group_)) {
+    : session_(s), group_((s->last_error = 0, group_of(s, index))),
+      outer_group_(std::exchange(s->current_group, group_)) {
   ++s->engine.call_level;
 }
 
@@ -91,7 +92,8 @@ int32_t RoutineFrame::error_tail() {
 
 OBDATA* RoutineFrame::variable(uint32_t index) {
   if (index < arguments_.count)
-    return reinterpret_cast<OBDATA*>(reinterpret_cast<std::byte*>(arguments_.nodes) + size_t(index) * arguments_.stride);
+    return reinterpret_cast<OBDATA*>(reinterpret_cast<std::byte*>(arguments_.nodes) +
+                                     size_t(index) * arguments_.stride);
   index -= arguments_.count;
   return index < slot_count_ - first_local ? &slots_[first_local + index].node : nullptr;
 }
@@ -114,7 +116,7 @@ bool RoutineFrame::check(bool succeeded) {
 
 void RoutineFrame::keep_result(const OBDATA& value) {
   OBDATA& place = result();
-  if (value.is_object() && value.object) ++value.object->holder_count;      // before the last one goes, which may hold it
+  if (value.is_object() && value.object) ++value.object->holder_count;  // before the last one goes, which may hold it
   ot_free_out_node(session_, place);
   place = value;
 }
@@ -122,7 +124,7 @@ void RoutineFrame::keep_result(const OBDATA& value) {
 bool RoutineFrame::after_call(int32_t status, std::span<OBDATA> arguments, const OBDATA& value) {
   keep_result(value);
   if (status >= 0) return check();
-  for (OBDATA& argument : arguments) discard(session_, argument);           // nobody has taken them
+  for (OBDATA& argument : arguments) discard(session_, argument);  // nobody has taken them
   if (session_->engine.pending_exception) return false;
   session_->debug_trace.write(31, u"*** WE HAVE A PROBLEM HERE. Error = 6c4 ***");
   return check(false);
@@ -168,7 +170,8 @@ struct FrameChain {
       if (scripts + passed++ < depth) continue;
       OB_GROUP_DATA* group = f->group_;
       OB_CLASS_ENTRY* const type = f->class_id_ == no_class ? nullptr : ob_get_class_entry(s, group, f->class_id_);
-      return CodePlace{.group = f->group_, .type = type, .class_id = f->class_id_, .prototype = f->prototype_, .line = f->line};
+      return CodePlace{
+          .group = f->group_, .type = type, .class_id = f->class_id_, .prototype = f->prototype_, .line = f->line};
     }
     depth -= passed;
     return {};
@@ -183,7 +186,8 @@ namespace {
 
 int32_t store(ObThis* s, OBDATA* place, OBDATA value) {
   if (!place) return discard(s, value), 0;
-  if (!(place->flags & flag_any) && (place->type != type_any || place->is_array())) return ot_set_lvalue(s, *place, value);
+  if (!(place->flags & flag_any) && (place->type != type_any || place->is_array()))
+    return ot_set_lvalue(s, *place, value);
   ot_assign_lvalue_any(s, *place, value);
   return 1;
 }

@@ -55,14 +55,14 @@ class Statements : public RoutineFrame {
 };
 
 struct Export {
-  uint32_t library, name;                                // in export_names
+  uint32_t library, name;  // in export_names
 };
 
 struct MethodRow {
   enum Kind : uint8_t { native, forwarder, script };
   uint16_t slot;
   Kind kind;
-  uint16_t number;                                       // among the exports, or the scripts
+  uint16_t number;  // among the exports, or the scripts
 };
 
 template <size_t number>
@@ -80,7 +80,8 @@ std::atomic<NativeFunction> BoundFunctionCache[forwarder_count];
   NativeFunction function = BoundFunctionCache[number];
   if (!function) {
     const Export& wanted = exports[number];
-    function = ot_get_dll_funcptr_by_name(s, to_utf16(export_names + wanted.library), to_utf16(export_names + wanted.name));
+    function =
+        ot_get_dll_funcptr_by_name(s, to_utf16(export_names + wanted.library), to_utf16(export_names + wanted.name));
     if (function) BoundFunctionCache[number] = function;
   }
   const int32_t status = function ? function(s, count) : 0;
@@ -104,9 +105,11 @@ std::vector<NativeMethodRecord> make_methods(std::index_sequence<forwarders...>,
                                           (script[scripts] = typdef_method_body<scripts>, true)...};
   std::vector<NativeMethodRecord> methods(1);
   for (const MethodRow& row : method_rows) {
-    const NativeFunction function = row.kind == MethodRow::script      ? script[row.number]
-                                    : row.kind == MethodRow::forwarder ? forwarder[row.number]
-                                    : find_native(builtin_library, to_utf16(export_names + exports[row.number].name));
+    const NativeFunction function =
+        row.kind == MethodRow::script ? script[row.number]
+        : row.kind == MethodRow::forwarder
+            ? forwarder[row.number]
+            : find_native(builtin_library, to_utf16(export_names + exports[row.number].name));
     methods.push_back({row.slot, function});
   }
   methods.emplace_back();
@@ -116,8 +119,8 @@ std::vector<NativeMethodRecord> make_methods(std::index_sequence<forwarders...>,
 }  // namespace
 
 void getVtableInfo__typedef(ObThis* s, uint16_t group, const TypedefGroupDescriptor** answer) {
-  static const auto* const methods =
-      new std::vector(make_methods(std::make_index_sequence<forwarder_count>(), std::make_index_sequence<script_count>()));
+  static const auto* const methods = new std::vector(
+      make_methods(std::make_index_sequence<forwarder_count>(), std::make_index_sequence<script_count>()));
   static const TypedefGroupDescriptor descriptor{.methods = *methods, .classes = class_records};
   *answer = &descriptor;
   ob_register_machine_code_group(s, typedef_index, group);

@@ -61,7 +61,8 @@ bool fill_structure(ObThis* s, OB_OBJECT_BASE* object, const ScriptArray& items)
   const KeptValue kept(s, object);
   const uint32_t first = object->getFirstUserField();
   bool done = object->getClassInfo() && object->getNumFields() >= first + items.count;
-  for (uint32_t i = 0; done && i < items.count; ++i) done = fill_field(s, object, first + i, node_borrowed(*items.at(i)));
+  for (uint32_t i = 0; done && i < items.count; ++i)
+    done = fill_field(s, object, first + i, node_borrowed(*items.at(i)));
   if (!done && !s->engine.pending_exception) rt_error(s, err_array_object_type);
   return done;
 }
@@ -84,7 +85,8 @@ ScriptArray* ot_convert_array(ObThis* s, OBDATA value, OB_CLASS_HNDL item, std::
   const OBDATA empty = empty_item(s, item);
   if (!value.is_array() && value.type == type_string && empty.type == type_character && !value.is_null()) {
     return (bounds.size() == 1 ? ot_create_bounded_chararray_from_string(s, text_of(value), bounds[0])
-                               : ot_create_chararray_from_string(s, text_of(value))).array;
+                               : ot_create_chararray_from_string(s, text_of(value)))
+        .array;
   }
   if (!value.is_array()) return rt_error(s, err_any_no_array), nullptr;
   if (!value.array) return rt_error(s, err_null_array), nullptr;

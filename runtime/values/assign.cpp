@@ -15,13 +15,13 @@ void set_flags(OBDATA& target, const OBDATA& value, uint16_t style) {
 
 bool has_fixed_places(const OBDATA& n) { return n.type == type_decimal && n.places() != any_places; }
 
-// Releases the old value. Its destructors find the place empty; what they put there goes, too. False when they have ended
-// the place itself.
+// Releases the old value. Its destructors find the place empty; what they put there goes, too. False when they have
+// ended the place itself.
 bool vacate(ObThis* s, OBDATA& target) {
   const WatchedPlace place(s, target);
   if (target.is_object()) ob_clear_instance_ref(s, &target);
   while (place.exists() && target.u && ot_type_loc(target) && !target.is_object()) ot_free_out_node(s, target);
-  if (place.exists() && target.is_object()) ob_clear_instance_ref_no_del(s, &target);   // it might refill it in turn
+  if (place.exists() && target.is_object()) ob_clear_instance_ref_no_del(s, &target);  // it might refill it in turn
   return place.exists();
 }
 
@@ -110,8 +110,8 @@ int32_t wrong_class(ObThis* s, const OBDATA& target, OB_OBJECT_BASE* object) {
 }
 
 int32_t mismatch(ObThis* s, const OBDATA& target, const OBDATA& value) {
-  const int32_t answer = rt_error(s, err_any_conversion, ot_get_class_name(s, value),
-                                  ot_get_class_name(s, target.type, target.group));
+  const int32_t answer =
+      rt_error(s, err_any_conversion, ot_get_class_name(s, value), ot_get_class_name(s, target.type, target.group));
   free_value(s, value);
   return answer;
 }
@@ -197,7 +197,9 @@ void ot_assign_lvalue_array(ObThis* s, OBDATA& target, OBDATA value) {
 
 void ot_take_shape(ObThis* s, OBDATA& value, const OBDATA& declared) {
   if (value.type != type_decimal && value.type != type_blob) return;
-  const uint16_t places = value.type == type_blob ? 0 : declared.type == type_decimal ? declared.flags & places_mask : places_mask;
+  const uint16_t places = value.type == type_blob         ? 0
+                          : declared.type == type_decimal ? declared.flags & places_mask
+                                                          : places_mask;
   value.flags = uint16_t((value.flags & ~places_mask) | places);
   if (value.is_array()) round_items(s, value);
   else if (has_fixed_places(value) && !value.is_null()) store_decimal(s, value, decimal_of(value));
@@ -251,8 +253,8 @@ int32_t ot_set_lvalue(ObThis* s, OBDATA& target, OBDATA value, bool check_class)
     if (value.is_array()) return ot_assign_lvalue_array(s, target, value), 1;
     if (value.type == type_string && target.type == type_character) {
       OwnedOperand text(s, value);
-      const OBDATA characters = value.is_null() ? node_array(nullptr, type_character)
-                                                : ot_create_chararray_from_string(s, text_of(value));
+      const OBDATA characters =
+          value.is_null() ? node_array(nullptr, type_character) : ot_create_chararray_from_string(s, text_of(value));
       return ot_assign_lvalue_array(s, target, characters), 1;
     }
   } else if (value.is_null()) {

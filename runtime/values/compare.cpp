@@ -92,8 +92,11 @@ int ot_compare_values(const OBDATA& a, const OBDATA& b) {
       const int days = date_diff_days(date_of(a), date_of(b));
       return days ? days : time_diff_seconds(date_of(a), date_of(b));
     }
-    case type_integer: case type_long: case type_longlong: case type_uint: case type_ulong:
-      return sign_of(ot_get_longlong_value(a), ot_get_longlong_value(b));
+    case type_integer:
+    case type_long:
+    case type_longlong:
+    case type_uint:
+    case type_ulong: return sign_of(ot_get_longlong_value(a), ot_get_longlong_value(b));
     default: return sign_of(a.u, b.u);
   }
 }

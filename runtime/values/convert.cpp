@@ -85,9 +85,7 @@ OBDATA convert_number(const OBDATA& n, uint16_t type, Decimal& room) {
     case type_longlong: result = node_longlong(ot_get_longlong_value(n)); break;
     case type_real: result = node_real(ot_get_float_value(n)); break;
     case type_double: result = node_double(ot_get_double_value(n)); break;
-    default:
-      room = ot_get_dec_value(n);
-      result = node_decimal(&room, mark_borrowed);
+    default: room = ot_get_dec_value(n); result = node_decimal(&room, mark_borrowed);
   }
   result.flags |= n.flags & flag_null;
   return result;

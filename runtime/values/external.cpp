@@ -22,12 +22,12 @@ constexpr uint32_t err_argument_type = 20510, err_null_structure = 20568, err_se
 
 struct LoadedLibrary {
   std::shared_ptr<Module> module;
-  std::map<std::u16string, void*, std::less<>> functions;        // found so far, by their aliases
+  std::map<std::u16string, void*, std::less<>> functions;  // found so far, by their aliases
 };
 using Libraries = std::map<std::u16string, LoadedLibrary, NameLess>;
 struct LibraryCache {
   std::mutex mutex;
-  std::map<const ObThis*, Libraries> sessions;                   // children use their root's
+  std::map<const ObThis*, Libraries> sessions;  // children use their root's
 };
 LibraryCache& cache() {
   static LibraryCache* const all = new LibraryCache;
@@ -47,7 +47,8 @@ void* known_function(const ObThis* root, std::u16string_view library, std::u16st
 void* ot_resolve_dllfunc_address(ObThis* s, std::u16string_view library, std::u16string_view alias) {
   const ObThis* const root = ob_root_session(s);
   if (void* const known = known_function(root, library, alias)) return known;
-  const std::shared_ptr<Module> module = load_module(library);   // without the lock: its constructors may take their time
+  const std::shared_ptr<Module> module =
+      load_module(library);  // without the lock: its constructors may take their time
   if (!module) return rt_error(s, err_external_library, library), nullptr;
   void* const address = module->find(to_utf8(alias.substr(0, alias.find(u';'))));
   {
@@ -85,7 +86,9 @@ class Buffers {
     return address;
   }
   template <class T>
-  void* add(const T& value) { return add(&value, sizeof value); }
+  void* add(const T& value) {
+    return add(&value, sizeof value);
+  }
   // Its bytes without the margin; null for an address that isn't ours.
   const size_t* size(const void* address) const {
     const auto found = buffers_.find(address);
@@ -147,9 +150,7 @@ class Call {
   };
   bool unsupported() { return rt_error(s_, err_argument_type, name_), false; }
   bool faulted() { return rt_error(s_, err_external_call, name_), false; }
-  void pass(ffi_type& type, uint64_t word) {
-    arguments_.push_back({.type = &type, .word = word});
-  }
+  void pass(ffi_type& type, uint64_t word) { arguments_.push_back({.type = &type, .word = word}); }
   void pass(const void* address) { pass(ffi_type_pointer, reinterpret_cast<uintptr_t>(address)); }
 
   void* text(const OBDATA&);
@@ -185,7 +186,7 @@ void* Call::text(const OBDATA& n) {
     std::replace(text.begin(), text.end(), u';', u'\0');
   if (!ansi_) return buffers_.add(text.c_str(), (text.size() + 1) * sizeof(char16_t));
   std::string bytes = ansi_bytes(text);
-  bytes.resize(std::max(bytes.size(), 2 * text.size() + 1));      // as much room as the text has here
+  bytes.resize(std::max(bytes.size(), 2 * text.size() + 1));  // as much room as the text has here
   return buffers_.add(bytes.c_str(), bytes.size() + 1);
 }
 
@@ -207,7 +208,8 @@ bool Call::add_value(const OBDATA& n, uint16_t type) {
     case type_ulong: pass(ffi_type_uint32, ot_get_ulong_value(n)); break;
     case type_longlong: pass(ffi_type_sint64, uint64_t(ot_get_longlong_value(n))); break;
     case type_real: pass(ffi_type_float, std::bit_cast<uint32_t>(ot_get_float_value(n))); break;
-    case type_double: case type_decimal: pass(ffi_type_double, std::bit_cast<uint64_t>(ot_get_double_value(n))); break;
+    case type_double:
+    case type_decimal: pass(ffi_type_double, std::bit_cast<uint64_t>(ot_get_double_value(n))); break;
     case type_string: pass(text(n)); break;
     case type_character: {
       const char16_t c = n.is_null() ? u'\0' : ot_get_char_value(n);
@@ -215,7 +217,9 @@ bool Call::add_value(const OBDATA& n, uint16_t type) {
       break;
     }
     case type_blob: pass(blob(n)); break;
-    case type_date: case type_time: case type_datetime: pass(date(n)); break;
+    case type_date:
+    case type_time:
+    case type_datetime: pass(date(n)); break;
     default: return unsupported();
   }
   return true;
@@ -244,11 +248,17 @@ bool Call::add_reference(RefPackage& ref) {
     case type_blob: back.memory = blob(*n); break;
     case type_character: back.memory = buffers_.add(uint64_t(ansi_ ? uint8_t(ansi_byte(char16_t(n->u))) : n->u)); break;
     case type_decimal: back.memory = buffers_.add(ot_get_double_value(*n)); break;
-    case type_date: case type_time: case type_datetime: back.memory = buffers_.add(date(*n)); break;
-    case type_integer: case type_uint: case type_boolean: case type_long: case type_ulong: case type_longlong:
-    case type_real: case type_double:
-      back.memory = buffers_.add(n->u);
-      break;
+    case type_date:
+    case type_time:
+    case type_datetime: back.memory = buffers_.add(date(*n)); break;
+    case type_integer:
+    case type_uint:
+    case type_boolean:
+    case type_long:
+    case type_ulong:
+    case type_longlong:
+    case type_real:
+    case type_double: back.memory = buffers_.add(n->u); break;
     default: return unsupported();
   }
   pass(back.memory);
@@ -285,9 +295,14 @@ bool Call::pack(const OBDATA& n, Bytes& out, bool item) {
   };
   const auto put_address = [&](const void* address) { put(&address, sizeof address); };
   switch (n.type) {
-    case type_integer: case type_uint: case type_boolean: put(&n.u, 2); break;
-    case type_long: case type_ulong: case type_real: put(&n.u, 4); break;
-    case type_double: case type_longlong: put(&n.u, 8); break;
+    case type_integer:
+    case type_uint:
+    case type_boolean: put(&n.u, 2); break;
+    case type_long:
+    case type_ulong:
+    case type_real: put(&n.u, 4); break;
+    case type_double:
+    case type_longlong: put(&n.u, 8); break;
     case type_decimal: {
       const double number = ot_get_double_value(n);
       put(&number, sizeof number);
@@ -305,8 +320,10 @@ bool Call::pack(const OBDATA& n, Bytes& out, bool item) {
       if (is_fixed_blob(n)) put(bytes_of(n).data(), bytes_of(n).size());
       else put_address(blob(n));
       break;
-    case type_date: case type_time: case type_datetime: put_address(date(n)); break;
-    default: break;                      // takes no room
+    case type_date:
+    case type_time:
+    case type_datetime: put_address(date(n)); break;
+    default: break;  // takes no room
   }
   return true;
 }
@@ -361,7 +378,9 @@ bool Call::unpack(OBDATA& place, Reader& in, bool item) {
       in.bytes = in.bytes.subspan(size);
       return set(node_blob(s_, {bytes, size}));
     }
-    case type_date: case type_time: case type_datetime: in.take<const void*>(); return true;
+    case type_date:
+    case type_time:
+    case type_datetime: in.take<const void*>(); return true;
     default: return true;
   }
 }
@@ -403,8 +422,8 @@ bool Call::store(const Back& back) {
   if (const std::optional<OBDATA> number = take_number(in, back.type)) return set(*number);
   switch (back.type) {
     case type_decimal: return ot_assign_ref_dec(s_, back.place, ot_get_dec_value(node_double(in.take<double>()))) != 0;
-    case type_character: return
-      set(node_character(ansi_ ? from_ansi_byte(in.take<char>(), char16_t(place->u)) : in.take<char16_t>()));
+    case type_character:
+      return set(node_character(ansi_ ? from_ansi_byte(in.take<char>(), char16_t(place->u)) : in.take<char16_t>()));
     case type_blob: return set(node_blob(s_, {reinterpret_cast<const uint8_t*>(in.bytes.data()), in.bytes.size()}));
     case type_string: {
       OBDATA value;
@@ -422,12 +441,21 @@ bool Call::store(const Back& back) {
 ffi_type* result_form(uint16_t type) {
   switch (type) {
     case type_void: return &ffi_type_void;
-    case type_integer: case type_long: case type_boolean: case type_character: return &ffi_type_sint32;
-    case type_uint: case type_ulong: return &ffi_type_uint32;
+    case type_integer:
+    case type_long:
+    case type_boolean:
+    case type_character: return &ffi_type_sint32;
+    case type_uint:
+    case type_ulong: return &ffi_type_uint32;
     case type_longlong: return &ffi_type_sint64;
     case type_real: return &ffi_type_float;
-    case type_double: case type_decimal: return &ffi_type_double;
-    case type_string: case type_blob: case type_date: case type_time: case type_datetime: return &ffi_type_pointer;
+    case type_double:
+    case type_decimal: return &ffi_type_double;
+    case type_string:
+    case type_blob:
+    case type_date:
+    case type_time:
+    case type_datetime: return &ffi_type_pointer;
     default: return nullptr;
   }
 }
@@ -451,7 +479,9 @@ bool Call::set_result(const ForeignValue& r, uint16_t type, Slot& result) {
       result.set(value.is_null() ? node_empty(type_string) : value);
       break;
     }
-    case type_date: case type_time: case type_datetime: {
+    case type_date:
+    case type_time:
+    case type_datetime: {
       DateTime date;
       if (r.pointer && !read_foreign(r.pointer, &date, sizeof date)) return faulted();
       result.set(node_date(s_, date, type));
@@ -499,7 +529,7 @@ bool ot_run_dllfunccall(ObThis* s, OB_GROUP_DATA& group, uint16_t, const OB_PROT
 }
 
 void rt_free_dll_cache(ObThis* s) {
-  Libraries unloaded;                    // without the lock
+  Libraries unloaded;  // without the lock
   std::lock_guard lock(cache().mutex);
   if (const auto found = cache().sessions.find(s); found != cache().sessions.end()) {
     unloaded.swap(found->second);

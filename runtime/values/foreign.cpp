@@ -24,8 +24,8 @@ struct sigaction previous[NSIG];
 
 struct Guard {
   sigjmp_buf back;
-  const ObThis* caller;                  // null: our own code follows a foreign address
-  const Frame* frame;                    // while the caller has another, the function has called a script back
+  const ObThis* caller;  // null: our own code follows a foreign address
+  const Frame* frame;    // while the caller has another, the function has called a script back
 };
 thread_local Guard* volatile guard = nullptr;
 
@@ -48,7 +48,7 @@ void on_fault(int signal, siginfo_t* info, void* context) {
   const struct sigaction& old = previous[signal];
   if (old.sa_flags & SA_SIGINFO) return old.sa_sigaction(signal, info, context);
   if (old.sa_handler != SIG_DFL && old.sa_handler != SIG_IGN) return old.sa_handler(signal);
-  ::signal(signal, SIG_DFL);             // a fault happens again, and ends the program as ever
+  ::signal(signal, SIG_DFL);  // a fault happens again, and ends the program as ever
   if (info->si_code <= 0) ::raise(signal);
 }
 

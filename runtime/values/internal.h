@@ -37,11 +37,11 @@ class OwnedOperand {
 
 // What a new item begins as; flags 0 stand for those of the declared type.
 OBDATA empty_item(ObThis*, OB_CLASS_HNDL item, uint16_t flags = 0);
-uint32_t count_items(std::span<const ArrayBound>);              // at most UINT32_MAX
+uint32_t count_items(std::span<const ArrayBound>);  // at most UINT32_MAX
 // The first `filled` items are left for the caller to fill; the others get their first values. Null after an error.
 ScriptArray* make_array(ObThis*, const OBDATA& empty, std::span<const ArrayBound> bounds, uint32_t count,
                         uint32_t filled);
-OBDATA array_node(ScriptArray*);                                // a value of the array's own type
+OBDATA array_node(ScriptArray*);  // a value of the array's own type
 
 // What to answer after a function that has raised an error and only says that it failed.
 inline int32_t after_error(const ObThis* s) { return !s->engine.halt_flag(); }

@@ -275,7 +275,7 @@ int sign_of(T x, T y) {
 
 Answer numbers(OT_EXPR_STACK_SLOT& result, Relation r, const OBDATA& a, const OBDATA& b) {
   const uint16_t type = ot_math_type_convert(a.type, b.type);
-  if (type == type_real || type == type_double) {   // what is no number differs from everything
+  if (type == type_real || type == type_double) {  // what is no number differs from everything
     const bool real = type == type_real;
     const double x = real ? ot_get_float_value(a) : ot_get_double_value(a);
     const double y = real ? ot_get_float_value(b) : ot_get_double_value(b);

@@ -55,7 +55,7 @@ void free_value(ObThis* s, OBDATA value) {
 }
 
 OBDATA ot_own_value(ObThis* s, OBDATA value) {
-  const bool callers = value.flags & mode_mask;       // a readonly argument
+  const bool callers = value.flags & mode_mask;  // a readonly argument
   if (value.mark != mark_borrowed && !callers) return value;
   if (value.is_reference() || value.style() == style_constant) return value;
   value.mark = mark_owned;
@@ -129,7 +129,7 @@ ScriptArray* live_array(ObThis* s, const ConstPool& pool, const OBDATA& stored, 
   for (uint32_t i = 0; array && i < std::min(filled, count); ++i) {
     OBDATA& item = *array->at(i);
     item = ot_own_value(s, live_value(s, pool, constant->items[i], depth + 1));
-    if (empty.is_class()) item.type = empty.type, item.group = empty.group;     // as this group names it
+    if (empty.is_class()) item.type = empty.type, item.group = empty.group;  // as this group names it
     ot_init_var_node(s, item);
   }
   return array;

@@ -11,6 +11,7 @@ struct Keyword {
   uint16_t type;
 };
 // U+0001 begins the names that no script can write.
+// clang-format off
 constexpr Keyword keywords[] = {
     {u"\1basictype", type_basictype}, {u"\1cursor", type_cursor}, {u"\1dbproc", type_dbproc}, {u"\1void", type_void},
     {u"any", type_any}, {u"blob", type_blob}, {u"boolean", type_boolean}, {u"char", type_character},
@@ -20,22 +21,29 @@ constexpr Keyword keywords[] = {
     {u"string", type_string}, {u"time", type_time}, {u"uint", type_uint}, {u"ulong", type_ulong},
     {u"unsignedint", type_uint}, {u"unsignedinteger", type_uint}, {u"unsignedlong", type_ulong},
     {u"vartype", type_any}};
+// clang-format on
 
 constexpr std::u16string_view type_names[type_code_count] = {
-    u"\1void", u"integer", u"long", u"real", u"double", u"decimal", u"string", u"boolean", u"any", u"unsignedinteger",
-    u"unsignedlong", u"blob", u"date", u"time", u"datetime", u"\1cursor", u"\1dbproc", u"\1basictype", u"character",
-    u"objhandle", u"longlong"};
+    u"\1void",   u"integer",         u"long",         u"real",      u"double",  u"decimal", u"string",   u"boolean",
+    u"any",      u"unsignedinteger", u"unsignedlong", u"blob",      u"date",    u"time",    u"datetime", u"\1cursor",
+    u"\1dbproc", u"\1basictype",     u"character",    u"objhandle", u"longlong"};
 
 constexpr uint16_t style_flags(StorageStyle style) { return uint16_t(style << style_shift); }
 
 uint16_t simple_type_flags(uint16_t type) {
   switch (type) {
-    case type_integer: case type_boolean: case type_any: case type_uint: case type_character:
-      return style_flags(style_word);
-    case type_long: case type_ulong: case type_objhandle: return style_flags(style_long);
+    case type_integer:
+    case type_boolean:
+    case type_any:
+    case type_uint:
+    case type_character: return style_flags(style_word);
+    case type_long:
+    case type_ulong:
+    case type_objhandle: return style_flags(style_long);
     case type_real: return style_flags(style_real);
     case type_decimal: return style_flags(style_heap) | places_mask;
-    case type_cursor: case type_dbproc: return style_flags(style_constant);
+    case type_cursor:
+    case type_dbproc: return style_flags(style_constant);
     default: return style_flags(style_heap);
   }
 }
@@ -50,7 +58,7 @@ uint16_t ot_type_srch(std::u16string_view keyword) {
 }
 
 bool object_is_a(ObThis* s, OB_OBJECT_BASE* object, OB_CLASS_HNDL type) {
-  if (class_kind(handle_class(type)) == ClassKind::system) {      // these have one number everywhere
+  if (class_kind(handle_class(type)) == ClassKind::system) {  // these have one number everywhere
     const OB_RUNTIME_CLASS* own = object->getClassInfo();
     while (own && own->id != handle_class(type)) own = own->parent;
     return own;
@@ -100,11 +108,13 @@ uint16_t ot_math_type_convert(uint16_t a, uint16_t b) {
   if (!ot_type_attr(b)) return a;
   const auto is_one_of = [b](auto... types) { return ((b == types) || ...); };
   switch (a) {
-    case type_integer: case type_long:
+    case type_integer:
+    case type_long:
       if (b == type_integer) return type_long;
       if (b == type_uint) return type_ulong;
       break;
-    case type_uint: case type_ulong:
+    case type_uint:
+    case type_ulong:
       if (is_one_of(type_integer, type_long, type_uint)) return type_ulong;
       break;
     case type_longlong:
@@ -152,8 +162,8 @@ int ot_check_types(ObThis* s, const DeclaredType& a, const DeclaredType& b, int*
     const bool text = array.type == type_character && single.type == type_string;
     return answer(text || single.type == type_any ? 0 : 3);
   }
-  const bool texts = (a.type == type_string && b.type == type_character) ||
-                     (a.type == type_character && b.type == type_string);
+  const bool texts =
+      (a.type == type_string && b.type == type_character) || (a.type == type_character && b.type == type_string);
   if ((a.array && texts) || scalars_fit(s, a, b, found)) return answer(0);
   return answer(a.array ? 1 : 2);
 }

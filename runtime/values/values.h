@@ -12,7 +12,7 @@
 
 namespace kx {
 
-struct ArrayBounds;   // runtime/classes/groups.h
+struct ArrayBounds;  // runtime/classes/groups.h
 
 // ---- Payloads, in the session's value memory
 
@@ -30,9 +30,9 @@ OBDATA node_date(ObThis*, const DateTime& value, uint16_t type);
 
 // ---- Types
 
-uint16_t ot_type_srch(std::u16string_view keyword);              // 0xFFFF: no simple type
+uint16_t ot_type_srch(std::u16string_view keyword);  // 0xFFFF: no simple type
 std::u16string_view ot_get_class_name(ObThis*, uint16_t type, uint16_t group = no_group);
-std::u16string_view ot_get_class_name(ObThis*, const OBDATA&);   // of an object: its own class
+std::u16string_view ot_get_class_name(ObThis*, const OBDATA&);  // of an object: its own class
 // Flag word and empty value of a variable, field or item of a declared type.
 uint16_t ot_type_node_flags(ObThis*, OB_CLASS_HNDL type);
 OBDATA ot_init_node_for_type(ObThis*, OB_CLASS_HNDL type);
@@ -48,7 +48,7 @@ struct DeclaredType {
 // 3 an array against a single value, 4 no type. `relation` gets 1 or more when b's class is a or descends from it.
 int ot_check_types(ObThis*, const DeclaredType& a, const DeclaredType& b, int* relation = nullptr);
 bool ot_is_same_type(ObThis*, const DeclaredType& a, const DeclaredType& b);
-uint16_t ot_math_type_convert(uint16_t a, uint16_t b);           // the type in which a and b are combined
+uint16_t ot_math_type_convert(uint16_t a, uint16_t b);  // the type in which a and b are combined
 
 // ---- Storage
 
@@ -90,7 +90,7 @@ inline uint32_t ot_get_ulong_value(const OBDATA& n) { return uint32_t(ot_get_lon
 double ot_get_double_value(const OBDATA&);
 float ot_get_float_value(const OBDATA&);
 Decimal ot_get_dec_value(const OBDATA&);
-char16_t ot_get_char_value(const OBDATA&);                       // a character, or the first one of a string
+char16_t ot_get_char_value(const OBDATA&);  // a character, or the first one of a string
 // A string, a character or an array of characters.
 std::u16string ot_get_string_value(const OBDATA&);
 
@@ -100,7 +100,7 @@ bool ot_convert_value(ObThis*, OT_EXPR_STACK_SLOT& value, uint16_t type, bool ar
 
 // ---- Text and blobs
 
-OBDATA ot_get_string_from_char(ObThis*, char16_t c);             // character 0 gives the empty string
+OBDATA ot_get_string_from_char(ObThis*, char16_t c);  // character 0 gives the empty string
 // Both are taken over, and an owned `a` grows in place. Null if one is null.
 OBDATA ot_string_cat(ObThis*, OBDATA a, OBDATA b);
 OBDATA ot_binary_cat(ObThis*, OBDATA a, OBDATA b);
@@ -124,11 +124,11 @@ inline void ot_assign_lvalue_longlong(OBDATA& target, int64_t value, bool null =
   target.i = value;
   target.flags = uint16_t((target.flags & ~flag_null) | null);
 }
-void ot_assign_lvalue_string(ObThis*, OBDATA& target, OBDATA value);     // also date, time, datetime
+void ot_assign_lvalue_string(ObThis*, OBDATA& target, OBDATA value);  // also date, time, datetime
 void ot_assign_lvalue_blob(ObThis*, OBDATA& target, OBDATA value);
 void ot_assign_lvalue_array(ObThis*, OBDATA& target, OBDATA value);
 void ot_assign_lvalue_any(ObThis*, OBDATA& target, OBDATA value);
-void ot_take_shape(ObThis*, OBDATA& argument, const OBDATA& parameter);   // its places; a blob loses its fixed length
+void ot_take_shape(ObThis*, OBDATA& argument, const OBDATA& parameter);  // its places; a blob loses its fixed length
 // Holds the object in place of the old one, which may die of it.
 void ot_assign_lvalue_obinst(ObThis*, OBDATA& target, OB_OBJECT_BASE* object);
 // The same after checking its class (error 23); a structure is copied.
@@ -185,7 +185,7 @@ OB_OBJECT_BASE* ot_create_obinst_with_name(ObThis*, RefPackage*, std::u16string_
 
 // ---- Fields of objects by index. A field that doesn't exist reads as 0.
 
-OBDATA ob_get_field(OB_OBJECT_BASE*, uint32_t field);            // borrowed
+OBDATA ob_get_field(OB_OBJECT_BASE*, uint32_t field);  // borrowed
 int32_t ob_set_field(OB_OBJECT_BASE*, uint32_t field, const OBDATA& value);
 OBDATA* ot_get_field_lv(ObThis*, OB_OBJECT_BASE*, uint32_t field);                      // null after error 2
 OBDATA* ot_get_field_item_lv(ObThis*, OB_OBJECT_BASE*, uint32_t field, uint32_t item);  // items from 0
@@ -225,14 +225,15 @@ ScriptArray* ot_copy_array(ObThis*, const ScriptArray&);
 bool ot_array_grow(ObThis*, ScriptArray&, uint64_t count);
 // The item at a place counted from 0 for storing; an unbounded array grows. Null after an error.
 inline OBDATA* ot_array_index(ObThis* s, ScriptArray& a, uint32_t i) {
-  if (i >= a.count && !ot_array_grow(s, a, uint64_t(i) + 1)) [[unlikely]] return nullptr;
+  if (i >= a.count && !ot_array_grow(s, a, uint64_t(i) + 1)) [[unlikely]]
+    return nullptr;
   return a.at(i);
 }
-void ot_reset_array(ObThis*, OBDATA& node, uint32_t count);      // a new unbounded array with items of the old type
+void ot_reset_array(ObThis*, OBDATA& node, uint32_t count);  // a new unbounded array with items of the old type
 // Subscripts to the place from 0, the first subscript varying fastest; -1 out of bounds.
 int64_t ob_array_get_index_from_subs(const ScriptArray&, std::span<const int32_t> subscripts);
 std::vector<ArrayBound> ob_get_array_info(const ScriptArray&);  // an unbounded array is one from 1 to its last item
-std::u16string ob_format_array_bounds(const ArrayBounds&);       // "[10]", "[0 TO 9]", "[]"
+std::u16string ob_format_array_bounds(const ArrayBounds&);      // "[10]", "[0 TO 9]", "[]"
 
 OBDATA ot_create_chararray_from_string(ObThis*, std::u16string_view text);
 OBDATA ot_create_bounded_chararray_from_string(ObThis*, std::u16string_view text, ArrayBound bound);
@@ -284,9 +285,9 @@ int32_t ot_convert_any(ObThis*, OT_EXPR_STACK_SLOT& value, OB_CLASS_HNDL type);
 
 // ---- The rest
 
-int32_t ot_halt(ObThis*, bool run_close_event);                  // the HALT statement
+int32_t ot_halt(ObThis*, bool run_close_event);  // the HALT statement
 void ot_randomize(ObThis*, uint32_t seed);
-int32_t ot_rand(ObThis*, int32_t n);                             // 1 to n, at most 32768; 0 when n is below 1
+int32_t ot_rand(ObThis*, int32_t n);  // 1 to n, at most 32768; 0 when n is below 1
 
 // Natives
 int32_t ot_GarbageCollect(ObThis*, uint32_t);

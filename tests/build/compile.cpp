@@ -73,10 +73,12 @@ TEST_F(Compile, OnlyWhatAChangeConcerns) {
       {{app, u"n_grandchild.sru"}, object("n_grandchild", "n_child", "super.value() + 1")},
       {{app, u"n_child.sru"}, object("n_child", "n_base", "super.value() + 1")},
       {{app, u"n_other.sru"}, object("n_other", "nonvisualobject", "5")},
-      {{app, u"demo.sra"}, u"global type demo from application\nend type\n\nglobal variables\n   n_other g_other\n"
-                           u"end variables\n"},
-      {{base, u"n_base.sru"}, object("n_base", "nonvisualobject", "1") + u"\nfunction long children (n_child c)\n   "
-                                                                         u"return c.value()\nend function\n"}};
+      {{app, u"demo.sra"},
+       u"global type demo from application\nend type\n\nglobal variables\n   n_other g_other\n"
+       u"end variables\n"},
+      {{base, u"n_base.sru"},
+       object("n_base", "nonvisualobject", "1") + u"\nfunction long children (n_child c)\n   "
+                                                  u"return c.value()\nend function\n"}};
   EXPECT_EQ(compile(sources), std::vector<std::string>());
   EXPECT_EQ(to_compile(), std::vector<std::string>());
   const int64_t other = compiled_at(app, u"n_other.udo"), child = compiled_at(app, u"n_grandchild.udo");
@@ -100,11 +102,13 @@ TEST_F(Compile, OnlyWhatAChangeConcerns) {
 // Constants are compiled into their users, which here come before those that they depend on.
 TEST_F(Compile, ConstantsPassAChangeOn) {
   const auto holder = [&](const std::string& name, const std::string& value) {
-    return ObjectSource{{app, to_utf16(name + ".sru")},
-                        to_utf16("global type " + name + " from nonvisualobject\nconstant long N = " + value + "\nend type\n")};
+    return ObjectSource{
+        {app, to_utf16(name + ".sru")},
+        to_utf16("global type " + name + " from nonvisualobject\nconstant long N = " + value + "\nend type\n")};
   };
-  const ObjectSource demo{{app, u"demo.sra"}, u"global type demo from application\nend type\n"
-                                              u"event close\nmessage.longparm = n_a.N\nend event\n"};
+  const ObjectSource demo{{app, u"demo.sra"},
+                          u"global type demo from application\nend type\n"
+                          u"event close\nmessage.longparm = n_a.N\nend event\n"};
   ASSERT_EQ(compile({demo, holder("n_a", "n_b.N + 1"), holder("n_b", "n_c.N + 1"), holder("n_c", "n_d.N + 1"),
                      holder("n_d", "1")}),
             std::vector<std::string>());
@@ -112,7 +116,8 @@ TEST_F(Compile, ConstantsPassAChangeOn) {
   ASSERT_EQ(compile({holder("n_d", "10")}), std::vector<std::string>());
   EXPECT_EQ(run_application({app}, u"demo", u""), 13);
   EXPECT_EQ(to_compile(), std::vector<std::string>());
-  ASSERT_TRUE(compile({holder("n_a", "n_b.N"), holder("n_b", "n_c.N"), holder("n_c", "n_d.N"), holder("n_d", "7")}).empty());
+  ASSERT_TRUE(
+      compile({holder("n_a", "n_b.N"), holder("n_b", "n_c.N"), holder("n_c", "n_d.N"), holder("n_d", "7")}).empty());
   EXPECT_EQ(run_application({app}, u"demo", u""), 7) << "nothing is taken from the old objects";
   EXPECT_EQ(compile({holder("n_a", "n_b.N + 1"), holder("n_b", "n_a.N")}).size(), 3u) << "a ring is told";
 }
@@ -145,6 +150,7 @@ TEST_F(Compile, MoreThanAnObjectHolds) {
     return text;
   };
   const std::string type = "global type a from application\n", empty = type + "end type\n";
+  // clang-format off
   const struct { std::string text, use, error; } cases[] = {
       {type + numbered("long v", "", 3300) + "end type", "a.v3300 = 1", "1: 'a' has more than 3275 fields"},
       {empty + numbered("subroutine f", " ()\nend subroutine", 3300), "a.f3300()", "1: 'a' has more than 3275 functions"},
@@ -156,6 +162,7 @@ TEST_F(Compile, MoreThanAnObjectHolds) {
       {empty + "event open\n" + numbered("long v", "", 3300) + "v3300 = 1\nend event", "",
        "3: this script has more than 3275 variables"},
       {empty + "event open\nlong v\n" + numbered("v += ", "", 6000) + "end event", "", "3: this script is too long"}};
+  // clang-format on
   for (const auto& c : cases) {
     const std::string user = "global subroutine f_use ()\n" + c.use + "\nend subroutine";
     const auto errors = compile({{{app, u"a.sra"}, to_utf16(c.text)}, {{app, u"f_use.srf"}, to_utf16(user)}});

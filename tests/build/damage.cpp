@@ -167,16 +167,19 @@ bool is_large(const SymbolTable& table) {
   return std::ranges::any_of(table.entries, [&](const LookupEntry& e) {
     if (e.node.type == type_blob && e.node.style() == style_long) return e.node.u > 100000;
     uint64_t items = 1;
-    for (const ArrayBound& b : get_array_bounds(table.names, e.extra).value_or(ArrayBounds()).bounds) items *= b.extent();
+    for (const ArrayBound& b : get_array_bounds(table.names, e.extra).value_or(ArrayBounds()).bounds)
+      items *= b.extent();
     return items > 1000;
   });
 }
 bool is_large(const OB_GROUP_DATA& group) {
   return is_large(group.shared) || std::ranges::any_of(group.types.classes, [](const ClassSlot& type) {
-    return is_large(type->fields) || std::ranges::any_of(type->image, [](const OBDATA& n) {
-      return n.type == type_blob && n.style() == style_long && n.u > 100000;
-    }) || std::ranges::any_of(type->routines, [](const Routine& r) { return is_large(r.locals); });
-  });
+           return is_large(type->fields) ||
+                  std::ranges::any_of(
+                      type->image,
+                      [](const OBDATA& n) { return n.type == type_blob && n.style() == style_long && n.u > 100000; }) ||
+                  std::ranges::any_of(type->routines, [](const Routine& r) { return is_large(r.locals); });
+         });
 }
 
 // What a debugger would do with every class of the object, whether a script gets there or not.
@@ -211,7 +214,7 @@ class Damage : public testing::Test {
     for (const LibraryEntry& entry : library.entries()) {
       const GroupResult read = ob_read_group(library, entry.name, SessionMode::deployed);
       if (!read.group) continue;
-      read.group->edit_time = read.group->compile_time = 1'700'000'000;   // every run spoils the same bytes
+      read.group->edit_time = read.group->compile_time = 1'700'000'000;  // every run spoils the same bytes
       objects.emplace_back(entry.name, ob_group_write(*read.group));
     }
     for (const auto& [name, bytes] : objects) library.write(name, std::as_bytes(std::span(bytes)));
@@ -238,7 +241,7 @@ class Damage : public testing::Test {
     FN_Init(s, false);
     std::string result;
     {
-      const std::jthread patience([s](std::stop_token done) {      // wrong code may never end
+      const std::jthread patience([s](std::stop_token done) {  // wrong code may never end
         std::mutex mutex;
         std::unique_lock lock(mutex);
         std::condition_variable_any wake;
@@ -274,33 +277,46 @@ class Damage : public testing::Test {
   std::string printed_;
 };
 
-LookupEntry& entry_of(SymbolTable& table, std::u16string_view name) { return table.entries.at(ob_looksym_reference(table, name)); }
+LookupEntry& entry_of(SymbolTable& table, std::u16string_view name) {
+  return table.entries.at(ob_looksym_reference(table, name));
+}
 Routine& script_with(OB_CLASS_ENTRY& type, std::u16string_view variable) {
-  return *std::ranges::find_if(type.routines, [&](Routine& r) { return ob_looksym_reference(r.locals, variable) != 0xFFFF; });
+  return *std::ranges::find_if(type.routines,
+                               [&](Routine& r) { return ob_looksym_reference(r.locals, variable) != 0xFFFF; });
 }
 
 TEST_F(Damage, ValuesMustBeWhatTheyAreDeclaredAs) {
   using Group = OB_GROUP_DATA&;
   using Class = OB_CLASS_ENTRY&;
   const OBDATA object = make_node(0, flags_heap, 0x406D);
-  const struct { const char* what; std::function<void(Group, Class)> change; const char* printed; } cases[] = {
+  const struct {
+    const char* what;
+    std::function<void(Group, Class)> change;
+    const char* printed;
+  } cases[] = {
       {"nothing", [](Group, Class) {}, right},
       {"own field", [&](Group, Class c) { c.image.back() = object; }, "Unresolvable external n_child"},
       {"too few fields", [](Group, Class c) { c.image.pop_back(); }, "Unresolvable external n_child"},
       {"inherited field", [&](Group, Class c) { c.image[c.header.first_user_field] = object; }, right},
       {"too few slots", [](Group, Class c) { c.compiled.pop_back(); }, right},
-      {"text as a number", [](Group, Class c) { entry_of(c.fields, u"name").node.flags |= style_mask; }, "Unresolvable"},
+      {"text as a number", [](Group, Class c) { entry_of(c.fields, u"name").node.flags |= style_mask; },
+       "Unresolvable"},
       {"constant", [](Group, Class c) { entry_of(c.fields, u"words").node.u += 1 << 20; }, "Unresolvable"},
-      {"variable by reference", [](Group, Class c) {
-         entry_of(script_with(c, u"part").locals, u"part").node.flags |= mode_reference;
-       }, "Unresolvable"},
-      {"parameter", [](Group, Class c) { entry_of(script_with(c, u"n").locals, u"n").node.type = type_ulong; }, "Unresolvable"},
-      {"class within itself", [](Group g, Class) {
+      {"variable by reference",
+       [](Group, Class c) { entry_of(script_with(c, u"part").locals, u"part").node.flags |= mode_reference; },
+       "Unresolvable"},
+      {"parameter", [](Group, Class c) { entry_of(script_with(c, u"n").locals, u"n").node.type = type_ulong; },
+       "Unresolvable"},
+      {"class within itself",
+       [](Group g, Class) {
          for (const ClassSlot& c : g.types.classes) c->descriptor.container_class = c->descriptor.id;
-       }, "Unresolvable"},
-      {"numbers of another session", [](Group g, Class) {
+       },
+       "Unresolvable"},
+      {"numbers of another session",
+       [](Group g, Class) {
          for (GlobalSymbol& symbol : g.globals) symbol.flags |= 0x20;
-       }, right},
+       },
+       right},
   };
   for (const auto& c : cases) {
     const std::string printed = run_changed(u"n_child.udo", c.change);
@@ -327,11 +343,13 @@ void spoil(Bytes& bytes, std::mt19937& random) {
 
 // KX_ROUNDS asks for more than a moment of this, KX_FIRST_ROUND for others.
 TEST_F(Damage, WrongBytesDoNoHarm) {
-  const auto setting = [](const char* name, int usual) { return std::getenv(name) ? std::atoi(std::getenv(name)) : usual; };
+  const auto setting = [](const char* name, int usual) {
+    return std::getenv(name) ? std::atoi(std::getenv(name)) : usual;
+  };
   const int first = setting("KX_FIRST_ROUND", 0), end = first + setting("KX_ROUNDS", 500);
   std::map<std::string, int> outcomes;
   for (int round = first; round < end; ++round) {
-    if (first) std::ofstream(testing::TempDir() + "kx_round") << round;       // for whoever looks after a crash
+    if (first) std::ofstream(testing::TempDir() + "kx_round") << round;  // for whoever looks after a crash
     std::mt19937 random(round);
     auto [entry, bytes] = objects[random() % objects.size()];
     if (bytes.size() < 2000) std::tie(entry, bytes) = objects[random() % objects.size()];

@@ -215,11 +215,12 @@ TEST_F(Deliver, OnlyWhatIsUsedInOneLibrary) {
   const ApplicationSession session({app, more});
   ob_set_default_appl(session.get(), {}, u"demo");
   const ConsolidatedInput inputs[] = {{app, ConsolidatedInput::used}, {more, ConsolidatedInput::used_and_data_objects}};
-  const BuildResult result = ob_create_consolidated_library(session.get(), {.output = all, .objects = {u"w_main"}}, inputs);
+  const BuildResult result =
+      ob_create_consolidated_library(session.get(), {.output = all, .objects = {u"w_main"}}, inputs);
   ASSERT_TRUE(result);
   EXPECT_TRUE(result.messages.empty());
-  EXPECT_EQ(entries(all),
-            (std::vector<std::string>{"app.ico", "d_taken.zqo", "n_base.udo", "n_child.udo", "s_pair.str", "w_main.win"}));
+  EXPECT_EQ(entries(all), (std::vector<std::string>{"app.ico", "d_taken.zqo", "n_base.udo", "n_child.udo", "s_pair.str",
+                                                    "w_main.win"}));
 }
 
 std::string lines(const ReportEntry& entry, int depth = 0) {
@@ -240,11 +241,10 @@ TEST_F(Deliver, ReportsOfWhatUsesWhat) {
   EXPECT_FALSE(ob_create_object_report(session.get(), more, u"n_none", kind_user_object));
 
   const ApplicationSession without_app({more});
-  EXPECT_EQ(lines(ob_create_object_report(without_app.get(), more, u"n_base", kind_user_object).value()), "n_base\n s_pair?\n");
+  EXPECT_EQ(lines(ob_create_object_report(without_app.get(), more, u"n_base", kind_user_object).value()),
+            "n_base\n s_pair?\n");
 }
 
-TEST(Names, AsOtherToolsTakeThem) {
-  EXPECT_EQ(ob_sanitize_kx_name(u"My.Obj-1 #x"), u"my_objD1X20Nx");
-}
+TEST(Names, AsOtherToolsTakeThem) { EXPECT_EQ(ob_sanitize_kx_name(u"My.Obj-1 #x"), u"my_objD1X20Nx"); }
 
 }  // namespace

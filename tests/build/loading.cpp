@@ -95,14 +95,14 @@ TEST_F(Loading, ThreadsShareClassesThatLeadToEachOther) {
 TEST_F(Loading, ClassesFollowAnAncestorThatWasCompiledAlone) {
   const std::string take = function("take (n_leaf l)", "\"root\""), leaf = object("n_leaf", "n_middle");
   compile("old.kxl", object("n_root", "nonvisualobject", "long a = 1") + take + leaf +
-                         object("n_middle", "n_root", "string b = \"b\"") + function("take (n_leaf l)", "b + string(a)") +
-                         function("more ()", "\"more\""));
+                         object("n_middle", "n_root", "string b = \"b\"") +
+                         function("take (n_leaf l)", "b + string(a)") + function("more ()", "\"more\""));
   compile("app.kxl:old.kxl", application("n_middle m\nm = create n_middle\nm = create n_leaf\n"
                                          "messagebox(\"\", m.take(m) + m.more() + m.b)"));
   EXPECT_EQ(run("app.kxl:old.kxl"), "b1moreb|");
   std::this_thread::sleep_for(std::chrono::milliseconds(1100));
-  compile("new.kxl", object("n_root", "nonvisualobject", "string first[2]\nlong a = 2") + function("before ()", "\"\"") +
-                         take + object("n_leaf", "n_root"));
+  compile("new.kxl", object("n_root", "nonvisualobject", "string first[2]\nlong a = 2") +
+                         function("before ()", "\"\"") + take + object("n_leaf", "n_root"));
   ApplicationSession editor({u"new.kxl"});
   ASSERT_TRUE(ob_delete_group_with_name(editor.get(), u"new.kxl", u"n_leaf", kind_user_object));
   EXPECT_EQ(run("app.kxl:new.kxl:old.kxl"), "b2moreb|");
@@ -117,6 +117,7 @@ TEST_F(Loading, LibrariesStayWhileTheyAreNeeded) {
                                          function("f_drop ()", "string(setlibrarylist(\"app.kxl\"))"));
   const std::string kid = "n_kid k\nk = create n_kid\n", who = "messagebox(\"\", k.who())\n";
   const auto set = [](const std::string& list) { return "messagebox(\"\", setlibrarylist(\"" + list + "\"))\n"; };
+  // clang-format off
   const struct { const char* what; std::string script; const char* printed; } cases[] = {
       {"running function", "messagebox(\"\", f_drop())", "-2|"},
       {"ancestor of an object", kid + set("app.kxl,two.kxl") + who, "-2|one|"},
@@ -125,6 +126,7 @@ TEST_F(Loading, LibrariesStayWhileTheyAreNeeded) {
       {"other directory", "changedirectory(\"/\")\n" + kid + who, "one|"},
       {"both", "changedirectory(\"/\")\n" + set("app.kxl,one.kxl") + kid + who, "1|one|"},
   };
+  // clang-format on
   const std::filesystem::path here = std::filesystem::current_path();
   for (const auto& c : cases) {
     compile("app.kxl:one.kxl", application(c.script) + object("n_kid", "n_base"));
@@ -184,7 +186,8 @@ TEST_F(Loading, RenamedObjectsKeepTheirSource) {
   const OB_GROUP_DATA* renamed = ob_rename_group(s, group, u"n_new");
   ASSERT_TRUE(renamed && ob_group_save(s, renamed->id, u"two.kxl"));
   const std::string expected = source("n_new");
-  EXPECT_EQ(to_utf8(ob_read_source_entry(Library("two.kxl"), u"n_new.sru").value()), expected.substr(expected.find('\n') + 1));
+  EXPECT_EQ(to_utf8(ob_read_source_entry(Library("two.kxl"), u"n_new.sru").value()),
+            expected.substr(expected.find('\n') + 1));
 }
 
 }  // namespace

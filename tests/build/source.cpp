@@ -121,8 +121,9 @@ TEST_F(Written, SourcesOfVeryOldFunctionsGetPrototypes) {
     file.commit();
     return ob_convert_to_ver2_source(library, u"f_old.fun") ? source(u"f_old.srf") : "refused";
   };
-  EXPECT_EQ(converted(5, type + script),
-            to_utf8(type + u"forward prototypes\r\nglobal function long f_old (long a)\r\nend prototypes\r\n" + script));
+  EXPECT_EQ(
+      converted(5, type + script),
+      to_utf8(type + u"forward prototypes\r\nglobal function long f_old (long a)\r\nend prototypes\r\n" + script));
   EXPECT_EQ(converted(6, type + script), to_utf8(type + script));
   EXPECT_EQ(converted(5, type), "refused");
 }

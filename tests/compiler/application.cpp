@@ -61,7 +61,8 @@ class Application : public testing::Test {
         cm_src_block_compile(s.get(), group->id, file.name, file.text, scn_source(file.text), pass);
       }
     }
-    for (const CompileError& e : cm_errors(s.get())) ADD_FAILURE() << to_utf8(e.file) << ":" << e.line << ": " << to_utf8(e.text);
+    for (const CompileError& e : cm_errors(s.get()))
+      ADD_FAILURE() << to_utf8(e.file) << ":" << e.line << ": " << to_utf8(e.text);
     Library out(to_utf8(library_), Library::read_write);
     for (const BundleFile& file : files) {
       const uint16_t group = ob_find_group_id(s.get(), library_, entry_of(file.name));
@@ -116,7 +117,8 @@ end event
 event close
    message.longparm = g_counter.total * 2
 end event
-)") + std::u16string(counter)), 42);
+)") + std::u16string(counter)),
+            42);
 }
 
 TEST_F(Application, EndsWithTheErrorThatNobodyHandles) {
@@ -133,7 +135,8 @@ end event
 event close
    message.longparm = 5
 end event
-)") + std::u16string(counter)), 1);
+)") + std::u16string(counter)),
+            1);
   EXPECT_NE(boxes.find("Error: Null object reference at line 3 in open event of object demo.\n"), boxes.npos) << boxes;
 }
 
@@ -160,7 +163,8 @@ end event
 event close
    message.longparm = message.wordparm
 end event
-)") + std::u16string(counter)), 24);
+)") + std::u16string(counter)),
+            24);
 }
 
 // The boxes name expressions, which are evaluated where the script stands.
@@ -196,7 +200,8 @@ event open (string commandline)
    messagebox("", "a")
    halt close
 end event
-)script") + std::u16string(counter));
+)script") +
+      std::u16string(counter));
   EXPECT_EQ(values, "46\ntext!\n105\n105\nnone\nnone\n4\nnone\n5\n");
 }
 
@@ -254,7 +259,8 @@ end event
 event close
    message.longparm = message.wordparm
 end event
-)"), 43);
+)"),
+            43);
 }
 
 // Every application has these objects, also the one that runs when none is named.
@@ -264,9 +270,11 @@ TEST_F(Application, RunsWithoutAName) {
   OBDATA name;
   s->appl_object.object->getField(ids::application::appname, name);
   EXPECT_EQ(to_utf8(text_of(name)), "__kx_default_application");
-  const std::pair<std::u16string_view, uint16_t> objects[] = {
-      {u"sqlca", ids::type::transaction}, {u"sqlda", ids::type::dynamicdescriptionarea},
-      {u"sqlsa", ids::type::dynamicstagingarea}, {u"error", ids::type::error}, {u"message", ids::type::message}};
+  const std::pair<std::u16string_view, uint16_t> objects[] = {{u"sqlca", ids::type::transaction},
+                                                              {u"sqlda", ids::type::dynamicdescriptionarea},
+                                                              {u"sqlsa", ids::type::dynamicstagingarea},
+                                                              {u"error", ids::type::error},
+                                                              {u"message", ids::type::message}};
   for (const auto& [variable, type] : objects) {
     const OBDATA* value = ob_get_global_var_data(s, variable);
     ASSERT_TRUE(value && value->object) << to_utf8(variable);

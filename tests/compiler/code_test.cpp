@@ -49,9 +49,11 @@ std::string unsound(const Routine& r) {
     std::string below = stack.substr(stack.size() - takes.size());
     for (size_t i = 0; i < takes.size(); ++i) {
       const char given = below[i], wanted = takes[i];
-      bool ok = wanted == given || wanted == 'x' || wanted == 'l' || (wanted == 'a' && (given == 'v' || given == 'r')) ||
+      bool ok = wanted == given || wanted == 'x' || wanted == 'l' ||
+                (wanted == 'a' && (given == 'v' || given == 'r')) ||
                 (wanted == 't' && (op[1] ? given == 'r' : given == 'p' || given == 'i'));
-      if (!ok) return std::string(info.name) + " takes " + takes + " but finds " + below + " at " + std::to_string(at * 2);
+      if (!ok)
+        return std::string(info.name) + " takes " + takes + " but finds " + below + " at " + std::to_string(at * 2);
     }
     stack.resize(stack.size() - takes.size());
     for (char c : leaves) stack += c == 'l' || c == 'x' ? below[0] : c;
@@ -73,8 +75,10 @@ TEST(Code, EveryConstruct) {
   for (auto& r : world.routines) EXPECT_EQ(unsound(*r.routine), "") << r.name << "\n" << listing(*r.routine);
 }
 
-// Each case is the body of a function long f (long a, ref string r, readonly string k) of a class with the fields below.
+// Each case is the body of a function long f (long a, ref string r, readonly string k) of a class with the fields
+// below.
 TEST(Code, FaultsAreExplained) {
+  // clang-format off
   const struct { const char* lines; std::vector<std::string> errors; } cases[] = {
       {"a = b\na = b + 1", {"2: there is no variable, field or value 'b'"}},
       {"a = a-1", {"2: there is no 'a-1'; a minus needs blanks around it: a - 1"}},
@@ -94,10 +98,12 @@ TEST(Code, FaultsAreExplained) {
       {"open c;", {"2: there is no cursor or procedure 'c'"}},
       {"select x into :a from t using other;", {"2: this SQL statement needs a transaction, not n_case"}},
   };
+  // clang-format on
   for (const auto& c : cases) {
     World world(read("library.kxs"));
-    std::string text = "-- n_case.sru --\nglobal type n_case from nonvisualobject\n   constant long LIMIT = 5\n   long items[], "
-                       "fixed[10]\n   n_case other\nend type\nfunction long f (long a, ref string r, readonly string k)\n";
+    std::string text =
+        "-- n_case.sru --\nglobal type n_case from nonvisualobject\n   constant long LIMIT = 5\n   long items[], "
+        "fixed[10]\n   n_case other\nend type\nfunction long f (long a, ref string r, readonly string k)\n";
     text.append(c.lines).append("\nend function\n");
     std::vector<std::string> errors = world.compile(to_utf16(text));
     for (std::string& e : errors) e = std::to_string(atoi(e.c_str()) - 5) + e.substr(e.find(':'));
@@ -128,14 +134,16 @@ TEST(Code, WhateverCompilesIsSound) {
       if (dice < 4) {
         const std::u16string& other = lines[random() % lines.size()];
         size_t word = changed.find_first_of(u" (=.,", random() % changed.size()), from = random() % other.size();
-        if (word != changed.npos) changed.insert(word + 1, other.substr(from, other.find_first_of(u" (),=", from + 1) - from));
+        if (word != changed.npos)
+          changed.insert(word + 1, other.substr(from, other.find_first_of(u" (),=", from + 1) - from));
       }
       text += changed;
     }
     World world(library);
     world.compile(text);
     if (world.errors.count()) continue;
-    for (auto& r : world.routines) ASSERT_EQ(unsound(*r.routine), "") << r.name << "\n" << listing(*r.routine) << to_utf8(text);
+    for (auto& r : world.routines)
+      ASSERT_EQ(unsound(*r.routine), "") << r.name << "\n" << listing(*r.routine) << to_utf8(text);
   }
 }
 

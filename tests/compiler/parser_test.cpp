@@ -46,6 +46,7 @@ TEST(Parser, PiecesSurviveRewriting) {
 }
 
 TEST(Parser, OneMessageForEachFault) {
+  // clang-format off
   const struct { const char* lines; std::vector<std::string> errors; } cases[] = {
       {"x = \ny = 2 +* 3\nz = (1 + 2", {"2: expected an expression but found the end of the line",
        "3: expected an expression but found '*'", "4: expected ')' but found the end of the line"}},
@@ -62,10 +63,12 @@ TEST(Parser, OneMessageForEachFault) {
        "99999999999999999999.0 for a decimal"}},
       {"long return = 1", {"2: expected a name but found 'return', which is a word of the language and can't be a name"}},
   };
+  // clang-format on
   for (const auto& c : cases) EXPECT_EQ(script_errors(c.lines), c.errors) << c.lines;
 }
 
 TEST(Parser, SqlText) {
+  // clang-format off
   const struct { const char* source; const char* text; size_t inputs, outputs; } cases[] = {
       {"select a, b::int // first\n into :x, :o.y[1]:ind from t where c = :z and d = ':no' using tr;",
        "select a, b::int \n from t where c = ? and d = ':no'", 1, 2},
@@ -78,6 +81,7 @@ TEST(Parser, SqlText) {
       {"declare c cursor for select id from t where a > :low;", "select id from t where a > ?", 1, 0},
       {"delete from t using u where t.a = u.a and t.b = :b;", "delete from t using u where t.a = u.a and t.b = ?", 1, 0},
   };
+  // clang-format on
   for (const auto& c : cases) {
     NameTable names;
     Errors errors;
@@ -99,8 +103,9 @@ TEST(Parser, SurvivesAnyText) {
   auto stop = std::chrono::steady_clock::now() + std::chrono::seconds(seconds ? atoi(seconds) : 0);
   std::mt19937 random(seconds ? std::random_device{}() : 1);
   auto pick = [&](size_t n) { return n ? random() % n : 0; };
-  const std::u16string_view bits[] = {u"(", u")", u"[", u"{", u"\"", u"'", u"/*", u"*/", u"&", u"\n", u";", u":", u"end",
-                                      u"if", u"then", u"else", u"select", u"event", u"~", u".", u"...", u"-", u"`"};
+  const std::u16string_view bits[] = {u"(",      u")",     u"[", u"{", u"\"",  u"'",  u"/*",   u"*/",
+                                      u"&",      u"\n",    u";", u":", u"end", u"if", u"then", u"else",
+                                      u"select", u"event", u"~", u".", u"...", u"-",  u"`"};
   for (int round = 0; round < 10000 || std::chrono::steady_clock::now() < stop; ++round) {
     std::u16string text = sample.substr(pick(sample.size()), pick(3000));
     for (size_t changes = pick(20); changes--;) {
@@ -109,7 +114,8 @@ TEST(Parser, SurvivesAnyText) {
         case 0: text.erase(at, pick(30)); break;
         case 1: text.insert(at, bits[pick(std::size(bits))]); break;
         case 2: text.insert(at, sample.substr(pick(sample.size()), pick(60))); break;
-        default: if (!text.empty()) text[at] = char16_t(random());
+        default:
+          if (!text.empty()) text[at] = char16_t(random());
       }
     }
     parse_errors(text);

@@ -24,8 +24,10 @@ inline std::vector<std::string> parse_errors(std::u16string_view text) {
     Arena arena;
     Parser parser(names, errors, arena, text.substr(b.start, b.length), b.first_line);
     switch (b.kind) {
-      case SourceKind::type: case SourceKind::continuation: parser.type_declaration(); break;
-      case SourceKind::variables: case SourceKind::instance_variables: parser.variables(); break;
+      case SourceKind::type:
+      case SourceKind::continuation: parser.type_declaration(); break;
+      case SourceKind::variables:
+      case SourceKind::instance_variables: parser.variables(); break;
       case SourceKind::external_prototypes: parser.prototypes(true); break;
       case SourceKind::forward_prototypes: parser.prototypes(false); break;
       case SourceKind::script: parser.script(true); break;

@@ -28,7 +28,10 @@ class World : public Model {
     return lines;
   }
 
-  struct Compiled { std::string name; std::unique_ptr<Routine> routine; };
+  struct Compiled {
+    std::string name;
+    std::unique_ptr<Routine> routine;
+  };
   std::vector<Compiled> routines;
   ConstPool group;
 
@@ -39,9 +42,10 @@ class World : public Model {
     return c ? std::optional(type(c)) : std::nullopt;
   }
   std::u16string class_name(const Type& t) override {
-    static const char* const simple[] = {"nothing", "integer", "long", "real", "double", "decimal", "string", "boolean",
-      "any", "uint", "ulong", "blob", "date", "time", "datetime", "cursor", "procedure", "basictype", "character",
-      "objhandle", "longlong"};
+    static const char* const simple[] = {"nothing",   "integer",   "long",     "real",   "double",    "decimal",
+                                         "string",    "boolean",   "any",      "uint",   "ulong",     "blob",
+                                         "date",      "time",      "datetime", "cursor", "procedure", "basictype",
+                                         "character", "objhandle", "longlong"};
     return t.is_class() ? of(t)->name->text : to_utf16(simple[t.id]);
   }
   uint16_t local_id(const Type& t) override { return t.id; }
@@ -69,10 +73,12 @@ class World : public Model {
   std::optional<SharedVariable> find_global(Name n, bool object) override {
     if (!object) return variable(globals_, n);
     Class* c = find(n);
-    return c && !c->structure && !c->values.size() ? std::optional(SharedVariable{uint16_t(c->index), type(c), nullptr, {}})
-                                                   : std::nullopt;
+    return c && !c->structure && !c->values.size()
+               ? std::optional(SharedVariable{uint16_t(c->index), type(c), nullptr, {}})
+               : std::nullopt;
   }
-  const Target* find_routine(const Type& t, Name n, bool event, std::span<const GivenArgument> given, Miss& miss) override {
+  const Target* find_routine(const Type& t, Name n, bool event, std::span<const GivenArgument> given,
+                             Miss& miss) override {
     miss = Miss::unknown;
     for (Class* c = of(t); c; c = c->ancestor) {
       const Target* loose = nullptr;
@@ -152,12 +158,19 @@ class World : public Model {
     Checker checker(*this, names, arena, errors);
     std::vector<Argument> arguments;
     for (const Parameter& a : p.parameters)
-      arguments.push_back({a.mode == Parameter::open_list ? Type() : checker.declared(a.type, a.bounds), a.mode, a.name});
-    Target t{p.name, uint16_t(c.routines.size()), type(&c), p.has_result ? checker.declared(p.result, {}) : Type(),
-             arena.list(arguments), 0, uint16_t(type(&c).id)};
+      arguments.push_back(
+          {a.mode == Parameter::open_list ? Type() : checker.declared(a.type, a.bounds), a.mode, a.name});
+    Target t{p.name,
+             uint16_t(c.routines.size()),
+             type(&c),
+             p.has_result ? checker.declared(p.result, {}) : Type(),
+             arena.list(arguments),
+             0,
+             uint16_t(type(&c).id)};
     for (auto& [event, old] : c.routines)
       if (event == p.event && old.name == p.name &&
-          std::ranges::equal(old.arguments, t.arguments, [](auto& a, auto& b) { return a.type.same(b.type); })) return;
+          std::ranges::equal(old.arguments, t.arguments, [](auto& a, auto& b) { return a.type.same(b.type); }))
+        return;
     c.routines.push_back({p.event, t});
   }
 
@@ -201,14 +214,16 @@ class World : public Model {
         }
       } else if (b.kind == SourceKind::external_prototypes || b.kind == SourceKind::forward_prototypes) {
         if (pass == 1)
-          for (const Prototype& p : parser.prototypes(b.kind == SourceKind::external_prototypes)) add_routine(*owner, p);
+          for (const Prototype& p : parser.prototypes(b.kind == SourceKind::external_prototypes))
+            add_routine(*owner, p);
       } else if (b.kind == SourceKind::script) {
         Script* s = parser.script(pass == 2);
         if (s && s->header.global && !owner) {
           owner = &declare(s->header.name);
           owner->function = true;
         }
-        if (s && owner && pass == 1 && !(s->header.event && !s->header.has_parameters && find_event(*owner, s->header.name)))
+        if (s && owner && pass == 1 &&
+            !(s->header.event && !s->header.has_parameters && find_event(*owner, s->header.name)))
           add_routine(*owner, s->header);
         if (s && owner && pass == 2 && scripts) write(*owner, *s);
       }
@@ -236,7 +251,8 @@ class World : public Model {
       }
     } else if (pass == 1) {
       c.ancestor = t.enumerated ? nullptr : find(t.ancestor.name);
-      c.structure = t.autoinstantiate || (c.ancestor && (c.ancestor->structure || c.ancestor->name->text == u"structure"));
+      c.structure =
+          t.autoinstantiate || (c.ancestor && (c.ancestor->structure || c.ancestor->name->text == u"structure"));
       c.within = t.within ? find(t.within) : nullptr;
       if (c.within) c.within->fields.push_back({t.name, type(&c), uint16_t(c.within->fields.size())});
       add_fields(c, t.fields);

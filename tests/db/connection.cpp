@@ -31,12 +31,15 @@ TEST_P(Database, ReportsByOneContract) {
     int status;
     int64_t rows;
   };
-  const std::vector<Case> cases = {
-      {u"update item set name = 'x'", 0, 2},           {u"update item set name = 'x' where id = 9", 0, 0},
-      {u"delete from item where id = 9", 0, 0},        {u"create table other (x integer)", 0, 0},
-      {u"insert into item values (1, 'again')", -1, 0}, {u"insert into item values (?, 'no value')", -1, 0},
-      {u"select * from nowhere", -1, 0},               {u"selct 1", -1, 0},
-      {u"", -1, 0}};
+  const std::vector<Case> cases = {{u"update item set name = 'x'", 0, 2},
+                                   {u"update item set name = 'x' where id = 9", 0, 0},
+                                   {u"delete from item where id = 9", 0, 0},
+                                   {u"create table other (x integer)", 0, 0},
+                                   {u"insert into item values (1, 'again')", -1, 0},
+                                   {u"insert into item values (?, 'no value')", -1, 0},
+                                   {u"select * from nowhere", -1, 0},
+                                   {u"selct 1", -1, 0},
+                                   {u"", -1, 0}};
   for (const Case& test : cases) {
     SCOPED_TRACE(narrow(test.text));
     const Outcome& outcome = connection_->execute(test.text);
@@ -86,21 +89,21 @@ TEST_P(Database, TransactionsBeginAndEndWhereTheyShould) {
     other->execute(u"select count(*) from item", {}, &found);
     return found ? rest(*found) : "";
   };
-  EXPECT_TRUE(connection_->commit().ok());    // outside one
+  EXPECT_TRUE(connection_->commit().ok());  // outside one
   EXPECT_TRUE(connection_->rollback().ok());
-  fill(1);                                    // committed by itself
+  fill(1);  // committed by itself
   EXPECT_EQ(seen(), "1");
   EXPECT_TRUE(connection_->begin().ok());
   EXPECT_TRUE(connection_->begin().ok());
   EXPECT_TRUE(connection_->in_transaction());
-  StatementPtr cursor;                        // one who only reads keeps nobody from writing
+  StatementPtr cursor;  // one who only reads keeps nobody from writing
   connection_->open_cursor(u"c", u"select id from item", {}, cursor);
   EXPECT_TRUE(other->execute(u"update item set name = 'other'").ok()) << testing::PrintToString(other->outcome());
   run(u"insert into item values (2, 'b')");
   EXPECT_EQ(seen(), "1");
   EXPECT_TRUE(connection_->commit().ok());
   EXPECT_EQ(seen(), "2");
-  run(u"insert into item values (3, 'c')");   // by itself again
+  run(u"insert into item values (3, 'c')");  // by itself again
   EXPECT_EQ(seen(), "3");
   connection_->begin();
   run(u"delete from item");
@@ -108,7 +111,7 @@ TEST_P(Database, TransactionsBeginAndEndWhereTheyShould) {
   EXPECT_EQ(seen(), "3");
   connection_->begin();
   run(u"delete from item");
-  connection_.reset();                        // open work is undone
+  connection_.reset();  // open work is undone
   EXPECT_EQ(seen(), "3");
   connection_ = open();
 }
@@ -233,7 +236,11 @@ TEST_P(Database, KnowsItsCatalog) {
 TEST_P(Database, MakesTables) {
   std::vector<Column> made, found;
   for (const TypeEntry& type : connection_->types()) {
-    made.push_back({.name = u"The " + type.name, .type = type.type, .type_name = type.name, .length = 9, .scale = 2,
+    made.push_back({.name = u"The " + type.name,
+                    .type = type.type,
+                    .type_name = type.name,
+                    .length = 9,
+                    .scale = 2,
                     .nullable = made.size() > 1});
   }
   made[1].default_text = u"'x'";
@@ -390,7 +397,8 @@ TEST_P(Server, ReadsTheResultsOfProcedures) {
   EXPECT_EQ(rest(*results), "2,n;3,n");
   EXPECT_FALSE(results->next_result());
   for (const auto* text : {u"execute find_items ((1) + 2)", u"execute find_items (1) + 2"}) {
-    ASSERT_TRUE(connection_->execute_procedure(text, {}, results).ok()) << testing::PrintToString(connection_->outcome());
+    ASSERT_TRUE(connection_->execute_procedure(text, {}, results).ok())
+        << testing::PrintToString(connection_->outcome());
     EXPECT_EQ(rest(*results), "3,n");
   }
 

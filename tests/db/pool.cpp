@@ -63,18 +63,18 @@ TEST_F(PoolTest, ReusesWhatFits) {
   pool.give_back(pool.take(a, outcome));
   auto first = pool.take(settings(u"COUNTED", u"secret"), outcome);
   EXPECT_EQ(made, 1);
-  auto second = pool.take(b, outcome);                  // another password is another connection
+  auto second = pool.take(b, outcome);  // another password is another connection
   EXPECT_EQ(made, 2);
   EXPECT_TRUE(pool.full());
   EXPECT_FALSE(pool.take(a, outcome));
   EXPECT_EQ(outcome.status, -1);
   EXPECT_EQ(outcome.code, 999);
-  pool.give_back(std::move(first));                     // beyond the minimum
+  pool.give_back(std::move(first));  // beyond the minimum
   EXPECT_EQ(live, 1);
   pool.give_back(std::move(second));
   EXPECT_EQ(live, 1);
   links_break = true;
-  second = pool.take(b, outcome);                       // a dead one is replaced
+  second = pool.take(b, outcome);  // a dead one is replaced
   EXPECT_TRUE(second);
   EXPECT_EQ(made, 3);
   pool.give_back(std::move(second), false);
@@ -103,7 +103,10 @@ TEST_F(PoolTest, ServesManyThreads) {
       for (int round = 0; round < 200; round++) {
         Outcome mine;
         auto connection = pool.take(i % 2 ? a : b, mine);
-        if (!connection) { failed++; continue; }
+        if (!connection) {
+          failed++;
+          continue;
+        }
         const int now = ++used;
         for (int seen = most; seen < now && !most.compare_exchange_weak(seen, now);) {}
         used--;

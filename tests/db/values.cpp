@@ -54,26 +54,25 @@ struct Sample {
   Type type;
   Value value;
 };
-const std::vector<Sample> samples = {
-    {u"integer", Type::int32, int64_t(-2147483648)},
-    {u"bigint", Type::int64, INT64_MIN},
-    {u"smallint", Type::uint16, int64_t(-1)},
-    {u"boolean", Type::int16, int64_t(1)},
-    {u"double precision", Type::real64, 0.1},
-    {u"real", Type::real32, 0.5},
-    {u"decimal(15, 2)", Type::decimal, decimal("-9876543210123.45")},
-    {u"varchar(200)", Type::text, u"O'Neil \\ \"x\" ? :1 -- \u00E4\u4E2D\U0001F600"},
-    {u"varchar(20)", Type::text, u""},
-    {u"text", Type::text, std::u16string_view(long_text)},
-    {u"date", Type::date, date_only(2024, 2, 29)},
-    {u"time", Type::time, time_only(23, 59, 58, 123456)},
-    {u"timestamp", Type::datetime, moment(1899, 12, 31, 1, 2, 3, 4)},
-    {u"blob", Type::blob, Bytes(some_bytes)},
-    {u"blob", Type::blob, Bytes()},
-    {u"blob", Type::blob, Bytes(long_bytes)},
-    {u"integer", Type::int32, {}},
-    {u"blob", Type::blob, {}},
-    {u"timestamp", Type::datetime, {}}};
+const std::vector<Sample> samples = {{u"integer", Type::int32, int64_t(-2147483648)},
+                                     {u"bigint", Type::int64, INT64_MIN},
+                                     {u"smallint", Type::uint16, int64_t(-1)},
+                                     {u"boolean", Type::int16, int64_t(1)},
+                                     {u"double precision", Type::real64, 0.1},
+                                     {u"real", Type::real32, 0.5},
+                                     {u"decimal(15, 2)", Type::decimal, decimal("-9876543210123.45")},
+                                     {u"varchar(200)", Type::text, u"O'Neil \\ \"x\" ? :1 -- \u00E4\u4E2D\U0001F600"},
+                                     {u"varchar(20)", Type::text, u""},
+                                     {u"text", Type::text, std::u16string_view(long_text)},
+                                     {u"date", Type::date, date_only(2024, 2, 29)},
+                                     {u"time", Type::time, time_only(23, 59, 58, 123456)},
+                                     {u"timestamp", Type::datetime, moment(1899, 12, 31, 1, 2, 3, 4)},
+                                     {u"blob", Type::blob, Bytes(some_bytes)},
+                                     {u"blob", Type::blob, Bytes()},
+                                     {u"blob", Type::blob, Bytes(long_bytes)},
+                                     {u"integer", Type::int32, {}},
+                                     {u"blob", Type::blob, {}},
+                                     {u"timestamp", Type::datetime, {}}};
 
 // Bound, and written into the text, each value comes back as it was.
 TEST_P(Values, ComeBackAsTheyWere) {
@@ -121,6 +120,7 @@ TEST_P(Values, ChangeTheirKind) {
     Type type;
     std::optional<Value> expected;  // none: an error
   };
+  // clang-format off
   const std::vector<Case> cases = {
       {u"'12.75'", Type::int32, int64_t(12)},       {u"12.75", Type::int16, int64_t(12)},
       {u"70000", Type::int16, {}},                  {u"40000", Type::uint16, int64_t(40000)},
@@ -133,6 +133,7 @@ TEST_P(Values, ChangeTheirKind) {
       {u"'2024-02-29'", Type::datetime, moment(2024, 2, 29, 0, 0, 0, 0)},
       {u"'2024-02-30'", Type::date, {}},            {u"5", Type::date, {}},
       {u"'ab'", Type::blob, Bytes(reinterpret_cast<const uint8_t*>(u"ab"), 4)}};
+  // clang-format on
   for (const Case& test : cases) {
     SCOPED_TRACE(narrow(test.sql));
     const auto found = query(u"select " + std::u16string(test.sql));

@@ -104,7 +104,8 @@ class Debugger : public testing::Test {
     if (stop.left_script()) return test.stops.push_back("left"), DebugAnswer::go_on;
     const CodePlace place = *rt_code_place(stop.session);
     EXPECT_EQ(place.line, stop.line);
-    test.stops.push_back(to_utf8(place.routine_name()) + " " + std::to_string(stop.line) + (stop.watchpoint ? " changed" : ""));
+    test.stops.push_back(to_utf8(place.routine_name()) + " " + std::to_string(stop.line) +
+                         (stop.watchpoint ? " changed" : ""));
     if (const auto work = std::exchange(test.at_first_stop, nullptr)) work(stop.session);
     if (test.answers_.empty()) return DebugAnswer::go_on;
     const DebugAnswer answer = test.answers_.front();
@@ -122,7 +123,7 @@ using Stops = std::vector<std::string>;
 constexpr auto into = DebugAnswer::step_into, over = DebugAnswer::step_over, out = DebugAnswer::step_out;
 
 TEST_F(Debugger, StopsAtBreakpoints) {
-  EXPECT_EQ(run({{u"twice", 4, 2}}), (Stops{"twice 3", "twice 3", "twice 3", "'42'"}));    // line 4 has no code
+  EXPECT_EQ(run({{u"twice", 4, 2}}), (Stops{"twice 3", "twice 3", "twice 3", "'42'"}));  // line 4 has no code
   EXPECT_EQ(run({{u"twice", 3, 0, u"n = 26"}}), (Stops{"twice 3", "'42'"}));
   EXPECT_EQ(run({{u"open", 7}}, {DebugAnswer::stop}), (Stops{"open 7"}));
 }

@@ -101,7 +101,8 @@ Text text(const VariableInfo& v) {
   if (v.value.is_array()) t += u" = " + ob_get_array_bounds_string(v.value);
   else if (v.value.is_object()) t += v.value.object ? u" = a " + Text(v.value.object->getClassName()) : u"";
   else if (!v.value_name.empty()) t += u" = " + Text(v.value_name);
-  else if (!v.value.is_null()) t += u" = " + (v.value.type == type_string ? Text(text_of(v.value)) : longlong_text(v.value.i));
+  else if (!v.value.is_null())
+    t += u" = " + (v.value.type == type_string ? Text(text_of(v.value)) : longlong_text(v.value.i));
   if (v.constant) t += u" constant";
   if (v.indirect) t += format_text(u" through %s%s", v.functions.at(0).name, v.writable ? u"" : u" only");
   if (v.access == access_private || v.write == access_private) t += u" private";
@@ -124,8 +125,8 @@ Text text(const std::vector<T>& list) {
 }
 Text text(const std::optional<PrototypeInfo>& p) {
   if (!p) return u"none";
-  return format_text(u"%s%s%s %s(%s) %s %s%s", p->inherited ? u"inherited " : u"", p->event ? u"event " : u"", p->return_type,
-                     p->name, text(p->arguments), p->signature, text(p->exceptions), p->library);
+  return format_text(u"%s%s%s %s(%s) %s %s%s", p->inherited ? u"inherited " : u"", p->event ? u"event " : u"",
+                     p->return_type, p->name, text(p->arguments), p->signature, text(p->exceptions), p->library);
 }
 
 template <class T>
@@ -139,7 +140,8 @@ std::vector<T> own(std::vector<T> list) {
 
 void look_around(ObThis* s, const Text& library) {
   OB_OBJECT_BASE* const object = ob_current_instance(s);
-  const ClassPlace child = ob_find_class(s, u"n_child"), base = ob_find_class(s, u"n_base"), demo = ob_find_class(s, u"demo");
+  const ClassPlace child = ob_find_class(s, u"n_child"), base = ob_find_class(s, u"n_base"),
+                   demo = ob_find_class(s, u"demo");
   const uint16_t group = child.group->id, application = demo.group->id;
   const auto prototype = [&](const ClassPlace& type, std::u16string_view name) {
     return ob_get_proto_info(s, type, ob_find_method_by_signature(s, type, name, {}, false).slot);
@@ -150,7 +152,8 @@ void look_around(ObThis* s, const Text& library) {
       {text(ob_named_local_var_info(s, u"TOTAL")), "none"},
       {text(ob_get_shared_var_info(s, group, VariableScope::both)), "string note = shared"},
       {text(ob_get_shared_var_info(s, group, VariableScope::global)), ""},
-      {text(ob_get_shared_vars_of_class(s, application, VariableScope::global, base.handle())), "n_child g_child = a n_child"},
+      {text(ob_get_shared_vars_of_class(s, application, VariableScope::global, base.handle())),
+       "n_child g_child = a n_child"},
       {text(ob_named_global_var_info(s, u"g_count")), "long g_count = 3"},
       {text(ob_named_shared_var_info(s, group, u"Note")), "string note = shared"},
       {text(ob_named_shared_var_info(s, group, u"n_child")), "none"},

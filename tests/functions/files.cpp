@@ -32,13 +32,14 @@ TEST_F(Files, HaveTheBytesOfTheirEncodingAndMode) {
     for (const auto& m : modes) {
       SCOPED_TRACE(encoding + " " + m.mode);
       std::filesystem::remove("f");
-      EXPECT_EQ(run("f = fileopen('f', " + m.mode + ", write, lockwrite, replace, " + encoding + ")\n b = toutf8('xy')\n"
+      EXPECT_EQ(run("f = fileopen('f', " + m.mode + ", write, lockwrite, replace, " + encoding +
+                    ")\n b = toutf8('xy')\n"
                     "say(filewrite(f, 'aé')); say(filewriteex(f, 'aé')); say(filewrite(f, b)); say(filewriteex(f, b))"),
                 m.answers);
       EXPECT_EQ(file_text("f"), m.bytes);
       const std::string show = m.mode == "linemode" ? "say(s)\n" : "if s = '' or left(s, 2) = 'aé' then say('*')\n";
-      EXPECT_EQ(run("f = fileopen('f', " + m.mode + ")\n say(fileread(f, s))\n" + show + "say(filereadex(f, s))\n" + show +
-                    "say(filereadex(f, b))"),
+      EXPECT_EQ(run("f = fileopen('f', " + m.mode + ")\n say(fileread(f, s))\n" + show + "say(filereadex(f, s))\n" +
+                    show + "say(filereadex(f, b))"),
                 m.read);
     }
   }
@@ -51,7 +52,7 @@ TEST_F(Files, AreReadLineByLineWhateverTheyHold) {
     return all;
   };
   const struct {
-    std::string bytes, older, newer;           // bytes:characters of each line, by FileRead and by FileReadEx
+    std::string bytes, older, newer;  // bytes:characters of each line, by FileRead and by FileReadEx
   } cases[] = {
       {"ab\r\ncd", "2:2 2:2", "2:2 2:2"},
       {"a\rb\n\nc\r\r\n", "1:1 1:1 0:0 1:1 0:0", "1:1 1:1 0:0 1:1 0:0"},
@@ -63,10 +64,13 @@ TEST_F(Files, AreReadLineByLineWhateverTheyHold) {
       {"\xEF\xBB\xBF" + times("€", 40000) + "\nb", "32765:32765 21705:7235 1:1", "120000:40000 1:1"},
       {"\xFE\xFF" + times("\0a"s, 40000) + "\0\n\0b"s, "32765:32765 14470:7235 2:1", "80000:40000 2:1"},
       {times("a\xE9", 20000) + "\nb", "32765:32765 7235:7235 1:1", "40000:40000 1:1"},
-      {"\xEF\xBB\xBF" "a\xE9", "2:2", "104"},
+      {"\xEF\xBB\xBF"
+       "a\xE9",
+       "2:2", "104"},
   };
   const auto lines = [&](const std::string& read, const std::string& lock) {
-    return run("f = fileopen('f', linemode, read, " + lock + ")\n try\n while true\n n = " + read + "(f, s)\n"
+    return run("f = fileopen('f', linemode, read, " + lock + ")\n try\n while true\n n = " + read +
+               "(f, s)\n"
                "if n = -100 then exit\n say(string(n) + ':' + string(len(s)))\n end while\n"
                "catch (runtimeerror e)\n say(e.number)\n end try");
   };
@@ -113,7 +117,8 @@ TEST_F(Files, ThatAnotherProcessHoldsAreLeftAlone) {
                             "f = fileopen(s, linemode, read, shared); say(f); fileclose(f)\n"
                             "say(setprofilestring(s, 'a', 'k', '2')); say(profileint(s, 'a', 'k', 7))\n"
                             "say(filecopy(s, 'copy')); say(filemove(s, 'moved')); say(filedelete(s))";
-  EXPECT_EQ(run("say(fileopen('held.ini', linemode, write, shared, replace))\n" + lines), "-1 true -1 null -1 -1 7 -2 -2 false");
+  EXPECT_EQ(run("say(fileopen('held.ini', linemode, write, shared, replace))\n" + lines),
+            "-1 true -1 null -1 -1 7 -2 -2 false");
   kill(holder, SIGKILL);
   waitpid(holder, nullptr, 0);
   EXPECT_EQ(run(lines), "true 8 0 1 1 2 1 1 false");
@@ -125,13 +130,14 @@ TEST_F(Files, KeepNoHalfOfWhatDoesNotFit) {
   rlimit before;
   getrlimit(RLIMIT_FSIZE, &before);
   const auto handler = signal(SIGXFSZ, SIG_IGN);
-  const std::string said = run("host()\n f = fileopen('f', linemode, write)\n say(filewrite(f, 'first'))\n"
-                               "say(filewrite(f, space(200))); say(filewrite(f, 'last')); say(filecopy('large', 'copy'))\n"
-                               "say(filecopy('large', 'a.ini', true)); say(setprofilestring('a.ini', 'a', 'k', fill('x', 200)))",
-                               [&](ObThis*) {
-                                 const rlimit small{100, before.rlim_max};
-                                 setrlimit(RLIMIT_FSIZE, &small);
-                               });
+  const std::string said =
+      run("host()\n f = fileopen('f', linemode, write)\n say(filewrite(f, 'first'))\n"
+          "say(filewrite(f, space(200))); say(filewrite(f, 'last')); say(filecopy('large', 'copy'))\n"
+          "say(filecopy('large', 'a.ini', true)); say(setprofilestring('a.ini', 'a', 'k', fill('x', 200)))",
+          [&](ObThis*) {
+            const rlimit small{100, before.rlim_max};
+            setrlimit(RLIMIT_FSIZE, &small);
+          });
   setrlimit(RLIMIT_FSIZE, &before);
   signal(SIGXFSZ, handler);
   EXPECT_EQ(said, "5 -1 4 -2 -2 -1");
@@ -141,14 +147,17 @@ TEST_F(Files, KeepNoHalfOfWhatDoesNotFit) {
 }
 
 TEST_F(Files, HavePathsOfAtMost259Characters) {
-  const size_t rest = 298 - to_utf16(folder).size();        // the limit falls into the last name
+  const size_t rest = 298 - to_utf16(folder).size();  // the limit falls into the last name
   const std::string deep = folder + "/" + std::string(rest / 4, 'd') + "/" + std::string(rest - rest / 4, 'e');
   ASSERT_EQ(to_utf16(deep).size(), 300u);
   std::filesystem::create_directories(deep + "/inner");
   save(deep + "f", "x");
   save("a", "x");
-  EXPECT_EQ(run("s = '" + deep + "f'\n say(fileopen(s)); say(fileexists(s)); say(filelength(s)); say(filedelete(s))\n"
-                "say(filecopy(s, 'b')); say(filecopy('a', s + '2')); say(filemove('a', s + '2')); s = '" + deep + "'\n"
+  EXPECT_EQ(run("s = '" + deep +
+                "f'\n say(fileopen(s)); say(fileexists(s)); say(filelength(s)); say(filedelete(s))\n"
+                "say(filecopy(s, 'b')); say(filecopy('a', s + '2')); say(filemove('a', s + '2')); s = '" +
+                deep +
+                "'\n"
                 "say(directoryexists(s)); say(createdirectory(s + '2')); say(changedirectory(s))\n"
                 "say(fileopen(left(s, 259), linemode, write)); say(fileopen(left(s, 260), linemode, write))"),
             "-1 false -1 false -1 -2 -2 false -1 -1 1 -1");
@@ -173,7 +182,8 @@ TEST_F(Files, WithXmlAreCheckedByGrammarsOfThisMachineOnly) {
   for (int i = 1; i < 30; ++i)
     laughs += to_utf8(format_text(u"<!ENTITY e%d '&e%d;&e%d;&e%d;'>", i, i - 1, i - 1, i - 1));
   const auto number = [](const std::string& schema, const std::string& value) {
-    return "<n xmlns:x='http://www.w3.org/2001/XMLSchema-instance' x:noNamespaceSchemaLocation='" + schema + "'>" + value + "</n>";
+    return "<n xmlns:x='http://www.w3.org/2001/XMLSchema-instance' x:noNamespaceSchemaLocation='" + schema + "'>" +
+           value + "</n>";
   };
   const std::pair<std::string, std::string> cases[] = {
       {number(".\\order.xsd", "17"), "0"},

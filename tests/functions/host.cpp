@@ -46,19 +46,22 @@ TEST_F(Host, InAnotherThreadAnswersWhileItSendsBack) {
 }
 
 TEST_F(Host, GetsTheTimerOfTheCurrentWindow) {
-  EXPECT_EQ(run("say(timer(0.01)); host(); say(timer(0.01))\n while not yield()\n end while\n say(timer(0.0005)); say(timer(0))",
-                [&](ObThis* s) { s->app_info->currentWindow = window.handle(); }),
-            "-1 1 1 -1");
+  EXPECT_EQ(
+      run("say(timer(0.01)); host(); say(timer(0.01))\n while not yield()\n end while\n say(timer(0.0005)); say(timer(0))",
+          [&](ObThis* s) { s->app_info->currentWindow = window.handle(); }),
+      "-1 1 1 -1");
   EXPECT_EQ(got.at(0), "275 1 0");
 }
 
 TEST_F(Host, PressesKeysWhichPostedMessagesDoNot) {
   const auto input = [&](ObThis*) {
-    for (const auto& [message, key] : {std::pair{WM_KEYDOWN, 16}, {WM_KEYDOWN, 65}, {WM_KEYUP, 65}, {WM_RBUTTONDOWN, 0}})
+    for (const auto& [message, key] :
+         {std::pair{WM_KEYDOWN, 16}, {WM_KEYDOWN, 65}, {WM_KEYUP, 65}, {WM_RBUTTONDOWN, 0}})
       Endpoint::post({.window = window.handle(), .message = message, .wparam = uint64_t(key), .input = true});
   };
   EXPECT_EQ(run(with_handle + "host(); post(n, 256, 66, 0); say(keydown(keyshift))\n while yield()\n end while\n"
-                              "say(keydown(keyshift)); say(keydown(keya)); say(keydown(2)); say(keydown(keyb))", input),
+                              "say(keydown(keyshift)); say(keydown(keya)); say(keydown(2)); say(keydown(keyb))",
+                input),
             "false true false true false");
 }
 
@@ -69,10 +72,11 @@ TEST_F(Host, ChoosesAColour) {
     choice.custom[1] = ++choice.color;
     return choice.color < 8;
   });
-  EXPECT_EQ(run("long few[], grows[]\n n = 5; few[1] = 9\n say(choosecolor(n)); host()\n say(choosecolor(n, few)); say(few[2])\n"
-                "choosecolor(n, grows); say(upperbound(grows)); say(choosecolor(n)); say(n); setnull(n); say(choosecolor(n))",
-                [&](ObThis* s) { s->app_info->mainWindow = window.handle(); }),
-            "-1 1 6 16 0 7 -1");
+  EXPECT_EQ(
+      run("long few[], grows[]\n n = 5; few[1] = 9\n say(choosecolor(n)); host()\n say(choosecolor(n, few)); say(few[2])\n"
+          "choosecolor(n, grows); say(upperbound(grows)); say(choosecolor(n)); say(n); setnull(n); say(choosecolor(n))",
+          [&](ObThis* s) { s->app_info->mainWindow = window.handle(); }),
+      "-1 1 6 16 0 7 -1");
   EXPECT_EQ(offered, (std::vector<int32_t>{5, 9, 0xFFFFFF, 6, 0xFFFFFF, 0xFFFFFF, 7, 0xFFFFFF, 0xFFFFFF}));
 }
 
@@ -80,12 +84,14 @@ TEST_F(Host, ChoosesFiles) {
   std::vector<FileQuestion> asked;
   set_file_responder([&](ObThis*, const FileQuestion& question) {
     asked.push_back(question);
-    return question.multiple ? std::vector<std::u16string>{u"/in/a.txt", u"/in/b.txt"} : std::vector<std::u16string>{u"/in/c"};
+    return question.multiple ? std::vector<std::u16string>{u"/in/a.txt", u"/in/b.txt"}
+                             : std::vector<std::u16string>{u"/in/c"};
   });
-  EXPECT_EQ(run("string name, names[]\n say(getfileopenname('T', s, names, 'txt', 'Text,*.txt,All,*.*')); say(s + names[2])\n"
-                "s = space(300); getfilesavename('T', s, name, '', 'none', '/x', 8200); say(s + name)\n"
-                "s = '  /start'; getfolder('T', s); say(s)"),
-            "1 /inb.txt /in/cc /in/c");
+  EXPECT_EQ(
+      run("string name, names[]\n say(getfileopenname('T', s, names, 'txt', 'Text,*.txt,All,*.*')); say(s + names[2])\n"
+          "s = space(300); getfilesavename('T', s, name, '', 'none', '/x', 8200); say(s + name)\n"
+          "s = '  /start'; getfolder('T', s); say(s)"),
+      "1 /inb.txt /in/cc /in/c");
   ASSERT_EQ(asked.size(), 3u);
   EXPECT_EQ(asked[0].flags, 0x81624u);
   EXPECT_EQ(asked[0].filters.size(), 2u);
@@ -102,19 +108,57 @@ TEST_F(Host, SeesBoxesInTheApplicationsDirection) {
 
 TEST_F(Host, ThatSecuresTheSessionIsNotReached) {
   std::string lines = "string a[]\n dragobject control\n host()\n";
-  for (const char* call :
-       {"fileopen(s)", "fileclose(1)", "fileread(1, s)", "filereadex(1, s)", "filewrite(1, s)", "filewriteex(1, s)",
-        "fileseek(1, 1)", "fileseek64(1, 1)", "filelength(s)", "filelength64(s)", "fileexists(s)", "filedelete(s)",
-        "filecopy(s, s)", "filemove(s, s)", "fileencoding(s)", "getcurrentdirectory()", "changedirectory(s)",
-        "createdirectory(s)", "removedirectory(s)", "directoryexists(s)", "getfolder(s, s)", "getfileopenname(s, s, s)",
-        "getfilesavename(s, s, s)", "profileint(s, s, s, 1)", "profilestring(s, s, s, s)", "setprofilestring(s, s, s, s)",
-        "registryget(s, s, s)", "registryget(s, s, regstring, s)", "registryset(s, s, s)", "registryset(s, s, regstring, s)",
-        "registrydelete(s, s)", "registrykeys(s, a)", "registryvalues(s, a)", "librarycreate(s)", "librarydelete(s)",
-        "librarydirectory(s, dirall)", "librarydirectoryex(s, dirall)", "libraryexport(s, s, exportmenu)",
-        "setlibrarylist(s)", "addtolibrarylist(s)", "xmlparsefile(s)", "xmlparsestring(s)", "run(s)", "doscript(s, s)",
-        "showhelp(s, index)", "showpopuphelp(s, control, 1)", "post(1, 1, 1, 1)", "send(1, 1, 1, 1)"})
-    lines += to_utf8(format_text(u"try\n %s\n say('%s')\n catch (runtimeerror e%d)\n if e%d.number <> 69 then say('%s')\n end try\n",
-                                 call, call, lines.size(), lines.size(), call));
+  for (const char* call : {"fileopen(s)",
+                           "fileclose(1)",
+                           "fileread(1, s)",
+                           "filereadex(1, s)",
+                           "filewrite(1, s)",
+                           "filewriteex(1, s)",
+                           "fileseek(1, 1)",
+                           "fileseek64(1, 1)",
+                           "filelength(s)",
+                           "filelength64(s)",
+                           "fileexists(s)",
+                           "filedelete(s)",
+                           "filecopy(s, s)",
+                           "filemove(s, s)",
+                           "fileencoding(s)",
+                           "getcurrentdirectory()",
+                           "changedirectory(s)",
+                           "createdirectory(s)",
+                           "removedirectory(s)",
+                           "directoryexists(s)",
+                           "getfolder(s, s)",
+                           "getfileopenname(s, s, s)",
+                           "getfilesavename(s, s, s)",
+                           "profileint(s, s, s, 1)",
+                           "profilestring(s, s, s, s)",
+                           "setprofilestring(s, s, s, s)",
+                           "registryget(s, s, s)",
+                           "registryget(s, s, regstring, s)",
+                           "registryset(s, s, s)",
+                           "registryset(s, s, regstring, s)",
+                           "registrydelete(s, s)",
+                           "registrykeys(s, a)",
+                           "registryvalues(s, a)",
+                           "librarycreate(s)",
+                           "librarydelete(s)",
+                           "librarydirectory(s, dirall)",
+                           "librarydirectoryex(s, dirall)",
+                           "libraryexport(s, s, exportmenu)",
+                           "setlibrarylist(s)",
+                           "addtolibrarylist(s)",
+                           "xmlparsefile(s)",
+                           "xmlparsestring(s)",
+                           "run(s)",
+                           "doscript(s, s)",
+                           "showhelp(s, index)",
+                           "showpopuphelp(s, control, 1)",
+                           "post(1, 1, 1, 1)",
+                           "send(1, 1, 1, 1)"})
+    lines += to_utf8(
+        format_text(u"try\n %s\n say('%s')\n catch (runtimeerror e%d)\n if e%d.number <> 69 then say('%s')\n end try\n",
+                    call, call, lines.size(), lines.size(), call));
   EXPECT_EQ(run(lines + "say('end')", [](ObThis* s) { s->restrictions = 1; }), "end");
 }
 

@@ -22,7 +22,8 @@ struct Script : TempFolder {
                   "subroutine say (any v)\n string s = 'null'\n if not isnull(v) then s = string(v)\n"
                   "messagebox('', s)\nend subroutine\n"
                   "subroutine host ()\n messagebox('host', '')\nend subroutine\n"
-                  "event open\n string s\n blob b\n integer f\n long n\n" + lines + "\nend event\n");
+                  "event open\n string s\n blob b\n integer f\n long n\n" +
+                      lines + "\nend event\n");
     const LibraryNames libraries{to_utf16(folder + "/t.kxl")};
     SourceFiles files;
     files.add("t.kxs", libraries.front());
@@ -37,7 +38,9 @@ struct Script : TempFolder {
     run_application(libraries, u"t", u"");
     return said;
   }
-  static void save(const std::string& path, const std::string& bytes) { std::ofstream(path, std::ios::binary) << bytes; }
+  static void save(const std::string& path, const std::string& bytes) {
+    std::ofstream(path, std::ios::binary) << bytes;
+  }
 
   uint32_t last_style = 0;
 };

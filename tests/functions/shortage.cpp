@@ -61,7 +61,8 @@ subroutine attempt ()
    internetresult answer
    nonvisualobject o
    try
-)" + lines + R"(
+)" + lines +
+         R"(
    catch (runtimeerror e)
       say("error")
    end try
@@ -82,8 +83,10 @@ end event
 }
 
 std::string named_class(const std::string& name, const std::string& word) {
-  return "-- " + name + ".sru --\nglobal type " + name + " from nonvisualobject\nend type\n"
-         "function string word ()\n return '" + word + "'\nend function\n";
+  return "-- " + name + ".sru --\nglobal type " + name +
+         " from nonvisualobject\nend type\n"
+         "function string word ()\n return '" +
+         word + "'\nend function\n";
 }
 
 TEST_F(Shortage, OfDescriptorsIsToldOrOvercomeAndThenForgotten) {
@@ -102,6 +105,7 @@ TEST_F(Shortage, OfDescriptorsIsToldOrOvercomeAndThenForgotten) {
     save("n.kxs", named_class("n_late", library) + named_class("n_" + library, library));
     ASSERT_EQ(kx({"compile", "-o", (library + ".kxl").c_str(), "n.kxs"}), "");
   }
+  // clang-format off
   const std::pair<std::string, std::string> cases[] = {
       {"say(x ^ 10); say(cos(x - 2))", "1024 1 | 1024 1"},
       {"s = 'é'; say(upper(s)); say(s < 'f')", "É true | É true"},
@@ -124,6 +128,7 @@ TEST_F(Shortage, OfDescriptorsIsToldOrOvercomeAndThenForgotten) {
       {"s = string(fileopen('held', streammode, read, shared)); say(sharedobjectregister('n_second', s) = success)\n"
        "sharedobjectget(s, o); say(o.dynamic word())", "true second | true second"},
   };
+  // clang-format on
   for (const auto& [lines, said] : cases) {
     save("t.kxs", application(lines));
     ASSERT_EQ(kx({"compile", "-o", "t.kxl", "t.kxs"}), "") << lines;
@@ -138,8 +143,9 @@ TEST_F(Shortage, OfThreadsIsToldAndThenForgotten) {
   ::pthread_attr_setstacksize(&impossible, size_t(1) << 60);
   bool scarce = false;
   const std::string lines = "host(); say(sharedobjectregister('nonvisualobject', 'a') = success); say(run('true'))\n";
-  EXPECT_EQ(run(lines + lines, [&](ObThis*) { ::pthread_setattr_default_np((scarce = !scarce) ? &impossible : &usual); }),
-            "false 1 true 1");
+  EXPECT_EQ(
+      run(lines + lines, [&](ObThis*) { ::pthread_setattr_default_np((scarce = !scarce) ? &impossible : &usual); }),
+      "false 1 true 1");
   ::pthread_setattr_default_np(&usual);
   ::pthread_attr_destroy(&usual);
   ::pthread_attr_destroy(&impossible);

@@ -16,6 +16,7 @@ using namespace kx;
 
 namespace {
 
+// clang-format off
 constexpr const char* words[] = {
     "and", "or", "not", "if", "then", "else", "elseif", "end", "for", "to", "step", "while", "exit", "continue", "return",
     "try", "catch", "finally", "throw", "throws", "halt", "create", "using", "destroy", "this", "parent", "super", "post",
@@ -27,6 +28,7 @@ constexpr const char* words[] = {
     "declare", "cursor", "procedure", "fetch", "execute", "immediate", "prepare", "describe", "descriptor", "current of",
     "sqlca", "sqlsa", "upperbound", "isnull", "0", "-1", "32768", "2147483648", "9223372036854775807", "1.5", "1e308", "\"\"",
     "'a'", "{}", "{1, 2}", "[]", "[1]", "[0 to 1, 2]", "()", "...", "`", ":", ".", "^", "/", "+=", "++", "<>", "=", "&\n"};
+// clang-format on
 
 [[noreturn]] void fail(std::u16string_view source, const std::string& what) {
   std::fprintf(stderr, "%s: %s\n", to_utf8(source).c_str(), what.c_str());
@@ -82,7 +84,8 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
   const std::u16string text = to_utf16(std::string_view(reinterpret_cast<const char*>(data), size));
   std::vector<ObjectSource> sources;
   for (const BundleFile& file : ob_load_compiler()->split_bundle(text))
-    if (!ob_compiled_entry_name(file.name).empty()) sources.push_back({{libraries[0], file.name}, std::u16string(file.text)});
+    if (!ob_compiled_entry_name(file.name).empty())
+      sources.push_back({{libraries[0], file.name}, std::u16string(file.text)});
   if (sources.empty() || !compile(ApplicationSession(libraries).get(), sources)) return 0;
   const ApplicationSession session(libraries);
   for (const ObjectSource& source : sources) load(session.get(), source);
@@ -116,8 +119,8 @@ extern "C" size_t LLVMFuzzerCustomMutator(uint8_t* data, size_t size, size_t roo
 }
 
 // A few lines of the other input, before a line of this one.
-extern "C" size_t LLVMFuzzerCustomCrossOver(const uint8_t* data, size_t size, const uint8_t* other_data, size_t other_size,
-                                            uint8_t* out, size_t room, unsigned seed) {
+extern "C" size_t LLVMFuzzerCustomCrossOver(const uint8_t* data, size_t size, const uint8_t* other_data,
+                                            size_t other_size, uint8_t* out, size_t room, unsigned seed) {
   std::minstd_rand random(seed);
   std::string text(reinterpret_cast<const char*>(data), size);
   std::string_view other(reinterpret_cast<const char*>(other_data), other_size);

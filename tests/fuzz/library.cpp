@@ -34,10 +34,8 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
       if (!library.find(entry.name) || entry.comment.size() > size) __builtin_trap();
       try {
         library.read(entry.name);
-      } catch (const kx::LibraryError&) {
-      }
+      } catch (const kx::LibraryError&) {}
     }
-  } catch (const kx::LibraryError&) {
-  }
+  } catch (const kx::LibraryError&) {}
   return 0;
 }

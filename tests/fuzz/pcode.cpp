@@ -16,11 +16,13 @@ using namespace kx;
 namespace {
 
 // Those that are quick and need nothing outside.
+// clang-format off
 constexpr const char* scripts[] = {
     "array_properties", "arrays", "borrowed", "edges", "events", "exceptions", "failed_assignments", "functions_dates",
     "functions_numbers", "functions_text", "functions_values", "null", "numbers", "objects", "overloads", "statements",
     "structures", "text", "variables", "appending", "builtin_scripts", "connections", "cursors", "database", "finally",
     "functions_all", "functions_services", "host_variables", "lifetimes", "shared_values", "triggers", "relations"};
+// clang-format on
 
 struct Application {
   LibraryNames libraries;
@@ -41,8 +43,8 @@ std::vector<Application> compile_all() {
 }
 
 struct Instruction {
-  uint16_t *words, *end;          // of its routine
-  const OpcodeInfo* info;         // as it was compiled
+  uint16_t *words, *end;   // of its routine
+  const OpcodeInfo* info;  // as it was compiled
   size_t length() const { return 1 + info->operands; }
 };
 
@@ -51,11 +53,13 @@ std::vector<Instruction> load(ObThis* s, const std::u16string& library) {
   std::vector<Instruction> all;
   const Library file(to_utf8(library));
   for (const LibraryEntry& entry : file.entries()) {
-    OB_GROUP_DATA* group = entry.name.find(u".sr") == entry.name.npos ? ob_loader_open_group(s, library, entry.name) : nullptr;
+    OB_GROUP_DATA* group =
+        entry.name.find(u".sr") == entry.name.npos ? ob_loader_open_group(s, library, entry.name) : nullptr;
     if (!group) continue;
     for (const ClassSlot& type : group->types.classes)
       for (Routine& routine : type->routines)
-        for (uint16_t *at = routine.code.code.data(), *end = at + routine.code.code.size(); at < end; at += all.back().length())
+        for (uint16_t *at = routine.code.code.data(), *end = at + routine.code.code.size(); at < end;
+             at += all.back().length())
           all.push_back({at, end, opcode_info(*at)});
   }
   return all;
@@ -91,14 +95,17 @@ void apply(const Change& change, const std::vector<Instruction>& all) {
   };
   switch (change.kind % 11) {
     case 0: it.words[change.a % it.length()] = change.b; break;
-    case 1: case 2: it.words[0] = opcode_like(alike); break;
+    case 1:
+    case 2: it.words[0] = opcode_like(alike); break;
     case 3: it.words[0] = opcode_like(as_long); break;
-    case 4: if (it.length() > 1) it.words[1 + change.a % it.info->operands] = change.b % 12; break;
+    case 4:
+      if (it.length() > 1) it.words[1 + change.a % it.info->operands] = change.b % 12;
+      break;
     case 5: std::memmove(it.words, other_like(alike), it.length() * 2); break;
     case 6: std::memmove(it.words, other_like(as_long), it.length() * 2); break;
     case 7: std::rotate(it.words, up_to(1 + change.a % 3), up_to(3 + change.b % 6)); break;
     case 8: std::fill(it.words, up_to(1 + change.a % 3), uint16_t(SM_BREAKPOINT)); break;
-    case 9: {                                  // another built-in function gets these arguments
+    case 9: {  // another built-in function gets these arguments
       const Instruction* call = &it;
       while (call != &all.back() && !call->info->name.starts_with("SM_CLASS_CALL")) ++call;
       if (call != &all.back()) call->words[1] = change.b % 440;
@@ -106,7 +113,8 @@ void apply(const Change& change, const std::vector<Instruction>& all) {
     }
     case 10: {
       uint16_t *to = it.words, *const end = up_to(1 + change.b % 4);
-      for (size_t from = change.a % all.size(); from < all.size() && to + all[from].length() <= end; to += all[from++].length())
+      for (size_t from = change.a % all.size(); from < all.size() && to + all[from].length() <= end;
+           to += all[from++].length())
         std::memmove(to, all[from].words, all[from].length() * 2);
       std::fill(to, end, uint16_t(SM_BREAKPOINT));
     }
@@ -115,14 +123,15 @@ void apply(const Change& change, const std::vector<Instruction>& all) {
 
 bool may_sleep(const Instruction& it) {
   for (const uint16_t* at = it.words; at < it.words + it.length() && at + 1 < it.end; ++at)
-    if (rt_pcode_name_index(at[0]).starts_with("SM_CLASS_CALL") && at[1] == ids::systemfunctions::function::sleep) return true;
+    if (rt_pcode_name_index(at[0]).starts_with("SM_CLASS_CALL") && at[1] == ids::systemfunctions::function::sleep)
+      return true;
   return false;
 }
 
 ObThis* new_session(const LibraryNames& libraries) {
   ObThis* const s = ob_mgr_init();
   ob_set_mode(s, SessionMode::deployed);
-  s->restrictions = ~0u;                       // no files, no programs
+  s->restrictions = ~0u;  // no files, no programs
   FN_Init(s, false);
   ob_set_liblist(s, libraries);
   ob_open_typedef_group(s);

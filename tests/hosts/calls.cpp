@@ -44,7 +44,7 @@ end function)");
   OBDATA text = node_string(s, u"a"), package, arguments[] = {{}, node_string(s, u"b"), node_integer(2)};
   rtReferenceArgCreate(s, package, text);
   rtDataCopy(s, arguments[0], package);
-  rtReferenceArgFree(s, package);                       // the copy is a package of its own
+  rtReferenceArgFree(s, package);  // the copy is a package of its own
   const uint16_t slot = rtRoutineSearch(s, application(), u"join", arguments, false);
   EXPECT_EQ(rtRoutineExec(s, application(), slot, arguments, {.check_arguments = true}), call_ran);
   EXPECT_EQ(result() + to_utf8(text_of(text)), "AB2ab2");
@@ -62,7 +62,8 @@ end function)");
   rtCleanupInfoAfterCall(s, info);
 
   const OBDATA values[] = {node_string(s, u"no variable"), node_string(s, u"b"), node_double(1)};
-  EXPECT_EQ(rtRoutineExec(s, application(), slot, values, {.is_event = true, .check_arguments = true}), call_bad_arguments);
+  EXPECT_EQ(rtRoutineExec(s, application(), slot, values, {.is_event = true, .check_arguments = true}),
+            call_bad_arguments);
   rtReturnValFree(s);
   EXPECT_EQ(blocks(), before);
 }
@@ -162,8 +163,10 @@ end function)");
 using CallsThread = Calls;
 TEST_F(CallsThread, LeaveNothingWhenTheyAreHalted) {
   static std::atomic<bool> waiting;
-  provide_function(u"host.dll", "arrived", reinterpret_cast<void*>(+[](ObThis*, uint32_t) { return waiting = true, 1; }));
-  provide_function(u"host.dll", "leave", reinterpret_cast<void*>(+[](ObThis*, uint32_t) { return rt_external_halt(); }));
+  provide_function(u"host.dll", "arrived",
+                   reinterpret_cast<void*>(+[](ObThis*, uint32_t) { return waiting = true, 1; }));
+  provide_function(u"host.dll", "leave",
+                   reinterpret_cast<void*>(+[](ObThis*, uint32_t) { return rt_external_halt(); }));
   create(R"(
 external prototypes
 subroutine arrived () native "host.dll"
@@ -249,9 +252,18 @@ end variables)");
     return prototype_name(*type.group, type.entry->prototypes[routine.prototype]);
   });
   both->code.lines.clear();
-  both->code.code = {SM_ENTER_EMBEDDED, ob_type_reference(*type.group, u"n_other"),
-                     SM_PUSH_SHARED_VAR, ob_looksym_reference(ob_find_class(s, u"n_other").group->shared, u"whose"), SM_EXIT_EMBEDDED,
-                     SM_PUSH_SHARED_VAR, ob_looksym_reference(type.group->shared, u"whose"), SM_CAT_STRING, SM_POP_POP, SM_RETURN, 1, 0};
+  both->code.code = {SM_ENTER_EMBEDDED,
+                     ob_type_reference(*type.group, u"n_other"),
+                     SM_PUSH_SHARED_VAR,
+                     ob_looksym_reference(ob_find_class(s, u"n_other").group->shared, u"whose"),
+                     SM_EXIT_EMBEDDED,
+                     SM_PUSH_SHARED_VAR,
+                     ob_looksym_reference(type.group->shared, u"whose"),
+                     SM_CAT_STRING,
+                     SM_POP_POP,
+                     SM_RETURN,
+                     1,
+                     0};
   EXPECT_EQ(call(u"both"), "other own");
 }
 
@@ -307,7 +319,7 @@ event open
 end event)");
   run_application(libraries, u"demo", {});
   EXPECT_EQ(std::exchange(seen, ""), "first!tag4\n");
-  std::this_thread::sleep_for(std::chrono::milliseconds(1100));           // times count in seconds
+  std::this_thread::sleep_for(std::chrono::milliseconds(1100));  // times count in seconds
   compile({libraries[1]}, R"(-- n_part.sru --
 global type n_part from nonvisualobject
    string tags[], added, name = "second"
@@ -328,7 +340,9 @@ end function)");
 TEST_F(Calls, ReachTheRemoteDebugger) {
   using namespace remote_debug;
   static std::u16string heard;
-  const auto provide = [](const char* name, auto* function) { provide_function(u"kxscr100.dll", name, reinterpret_cast<void*>(function)); };
+  const auto provide = [](const char* name, auto* function) {
+    provide_function(u"kxscr100.dll", name, reinterpret_cast<void*>(function));
+  };
   create(R"(
 external prototypes
 function int setup (string a, uint n, string b, string c, string d) native "kxvm100.dll" alias for "rt_tamrixdebugsetup"
@@ -345,22 +359,32 @@ end function)");
   const OB_CLASS_HNDL type = s->appl_class;
   rt_start_debug(s, {});
   rt_set_remote_debugging(s, true);
-  EXPECT_FALSE(rt_breakpoint(s, {.type = type, .line = 4}));                  // nobody is there
-  provide("dbg_InitTamrixDebug", +[](ObThis*, Text a, uint16_t n, Text, Text, Text d) { return heard += a + longlong_text(n) + d, int16_t(1); });
-  provide("dbg_SetComponents", +[](ObThis*, const Text* first, const Text* second, uint32_t count, Text* answer) {
-    for (uint32_t i = 0; i < count; ++i) heard += u" " + (first[i] + std::u16string(u"/")) + (second[i] ? second[i] : u"-");
-    return *answer = u"chosen ", int16_t(20);
-  });
-  provide("dbg_ReleaseTamrixDebug", +[](ObThis*) { return int16_t(300); });
-  provide("dbg_setRemoteBreakpoint", +[](ObThis* s, const RT_BREAK* place) {
-    const NamedBreak named = rt_translateBreakToString(s, *place);
-    const RT_BREAK again = rt_translateStringToBreak(s, named).value();
-    heard += named.class_name + u" in " + named.group_name + u" ";
-    return int32_t(again.group != place->group || again.type != place->type || again.line != 4 || again.id != 7);
-  });
-  provide("dbg_unsetRemoteBreakpoint", +[](ObThis*, const RT_BREAK*) { return heard += u"cleared ", 0; });
-  provide("dbg_setRemoteWatchpoint", +[](const WatchTarget*, int32_t id, uint32_t argument) { return heard += longlong_text(id + argument), 0; });
-  provide("dbg_unsetRemoteWatchpoint", +[](int32_t id) { return heard += longlong_text(-id) + u" ", 0; });
+  EXPECT_FALSE(rt_breakpoint(s, {.type = type, .line = 4}));  // nobody is there
+  provide(
+      "dbg_InitTamrixDebug",
+      +[](ObThis*, Text a, uint16_t n, Text, Text, Text d) { return heard += a + longlong_text(n) + d, int16_t(1); });
+  provide(
+      "dbg_SetComponents", +[](ObThis*, const Text* first, const Text* second, uint32_t count, Text* answer) {
+        for (uint32_t i = 0; i < count; ++i)
+          heard += u" " + (first[i] + std::u16string(u"/")) + (second[i] ? second[i] : u"-");
+        return *answer = u"chosen ", int16_t(20);
+      });
+  provide(
+      "dbg_ReleaseTamrixDebug", +[](ObThis*) { return int16_t(300); });
+  provide(
+      "dbg_setRemoteBreakpoint", +[](ObThis* s, const RT_BREAK* place) {
+        const NamedBreak named = rt_translateBreakToString(s, *place);
+        const RT_BREAK again = rt_translateStringToBreak(s, named).value();
+        heard += named.class_name + u" in " + named.group_name + u" ";
+        return int32_t(again.group != place->group || again.type != place->type || again.line != 4 || again.id != 7);
+      });
+  provide(
+      "dbg_unsetRemoteBreakpoint", +[](ObThis*, const RT_BREAK*) { return heard += u"cleared ", 0; });
+  provide(
+      "dbg_setRemoteWatchpoint",
+      +[](const WatchTarget*, int32_t id, uint32_t argument) { return heard += longlong_text(id + argument), 0; });
+  provide(
+      "dbg_unsetRemoteWatchpoint", +[](int32_t id) { return heard += longlong_text(-id) + u" ", 0; });
   EXPECT_TRUE(rt_breakpoint(s, {.type = type, .line = 4}, false));
   EXPECT_TRUE(rt_breakpoint(s, {.type = type, .line = 4, .id = 7}));
   OBDATA watched = node_long(0);

@@ -90,9 +90,12 @@ TEST_F(HostedErrors, ReachWhoeverIsThere) {
       {u"null", failing_handler, {}, "event\n" + box + "close\n", 1},
       {u"posted", "", {}, "later\n" + box + "close\n", 1},
       {u"posted", handler, {}, "later\n" + event + "later\nclose\n", 0},
-      {u"thrown", "", {},
+      {u"thrown",
+       "",
+       {},
        "[Quarvelstone Application Execution Error (R0096)" + terminated +
-           "Exception Thrown has not been handled\nclose\n", 1},
+           "Exception Thrown has not been handled\nclose\n",
+       1},
       {u"fatal", handler, {}, "[Quarvelstone Fatal Execution Error (R30000)" + terminated + "The end\nclose\n", 1},
       {u"signal", handler, Answer{1, 2}, "host 7 Mine\nevent 7 Mine demo.demo.open.23\nlater\nclose\n", 0},
   };
@@ -136,9 +139,8 @@ TEST_F(HostedErrors, GoToTheLogOfAHostWithoutPeople) {
   s->server_component = true;
   run(u"null");
   EXPECT_EQ(std::exchange(seen, {}), "close\n");
-  rt_set_host_log([](std::u16string_view caption, std::u16string_view text) {
-    seen += to_utf8(caption) + ": " + to_utf8(text);
-  });
+  rt_set_host_log(
+      [](std::u16string_view caption, std::u16string_view text) { seen += to_utf8(caption) + ": " + to_utf8(text); });
   run(u"null");
   rt_set_host_log(nullptr);
   EXPECT_EQ(seen, "Quarvelstone Application Execution Error (R0002): " + null_text + "close\n");
@@ -147,9 +149,9 @@ TEST_F(HostedErrors, GoToTheLogOfAHostWithoutPeople) {
 TEST_F(HostedErrors, StopInTheDebuggerEvenWhenTheyAreCaught) {
   create(failing);
   rt_start_debug(s, {.on_break = [](const RT_BREAK& stop, void*) {
-    if (!stop.left_script()) seen += "stop " + std::to_string(stop.line) + "\n";
-    return DebugAnswer::go_on;
-  }});
+                   if (!stop.left_script()) seen += "stop " + std::to_string(stop.line) + "\n";
+                   return DebugAnswer::go_on;
+                 }});
   run(u"caught");
   rt_stop_debug(s);
   EXPECT_EQ(seen, box + "stop 3\ncaught 2 " + null_text + "\nlater\nclose\n");

@@ -29,7 +29,8 @@ class EchoServer {
     sockaddr_in address{.sin_family = AF_INET, .sin_port = 0, .sin_addr = {htonl(INADDR_LOOPBACK)}, .sin_zero = {}};
     socklen_t size = sizeof address;
     auto* const any = reinterpret_cast<sockaddr*>(&address);
-    EXPECT_TRUE(::bind(socket_, any, size) == 0 && ::listen(socket_, 4) == 0 && ::getsockname(socket_, any, &size) == 0);
+    EXPECT_TRUE(::bind(socket_, any, size) == 0 && ::listen(socket_, 4) == 0 &&
+                ::getsockname(socket_, any, &size) == 0);
     port = std::to_string(ntohs(address.sin_port));
     thread_ = std::thread([this] {
       for (int client; (client = ::accept(socket_, nullptr, nullptr)) >= 0; ::close(client)) serve(client);
@@ -50,7 +51,8 @@ class EchoServer {
     if (const size_t at = text.find("Content-Length: "); at != text.npos)
       for (int left = std::stoi(text.substr(at + 16)); left && ::read(client, &c, 1) == 1; --left) text += c;
     std::erase(text, '\r');
-    std::string response = "HTTP/1.0 200 OK\r\n\r\n" + (text.starts_with("GET /big") ? std::string(1 << 20, 'x') : text);
+    std::string response =
+        "HTTP/1.0 200 OK\r\n\r\n" + (text.starts_with("GET /big") ? std::string(1 << 20, 'x') : text);
     if (text.starts_with("GET /moved")) response = "HTTP/1.0 302 Found\r\nLocation: /big\r\n\r\n";
     if (text.starts_with("GET /cut")) response = "HTTP/1.0 200 OK\r\nContent-Length: 10\r\n\r\nhalf";
     ::send(client, response.data(), response.size(), MSG_NOSIGNAL);
@@ -85,10 +87,11 @@ end event
   EXPECT_EQ(std::regex_replace(seen, std::regex("Host: .*\n"), ""),
             "GET /a%20b/%41%C3%A9?x=1%202 HTTP/1.1\nUser-Agent: Quarvelstone\nAccept: */*\nPragma: no-cache\n\n\n1\n"
             "1048576\n1\n-1\n-1\n-1\n"
-            "POST /form HTTP/1.0\nUser-Agent: Quarvelstone\nContent-Type: text/plain\nX-Mine: 1\n" + accept +
-            "Content-Length: 4\n\na=é\n1\n"
-            "POST / HTTP/1.0\nAuthorization: Basic bWU6d29yZA==\nUser-Agent: Quarvelstone\n" + accept +
-            "Content-Length: 1\n\nb\n1\n-6\n");
+            "POST /form HTTP/1.0\nUser-Agent: Quarvelstone\nContent-Type: text/plain\nX-Mine: 1\n" +
+                accept +
+                "Content-Length: 4\n\na=é\n1\n"
+                "POST / HTTP/1.0\nAuthorization: Basic bWU6d29yZA==\nUser-Agent: Quarvelstone\n" +
+                accept + "Content-Length: 1\n\nb\n1\n-6\n");
 }
 
 struct Browser final : HostService, HostContext, std::enable_shared_from_this<Browser> {
@@ -155,7 +158,7 @@ event destructor
    messagebox("", "gone")
 end event
 )");
-  s->gc_interval = 0;                          // a collection is due when the call ends
+  s->gc_interval = 0;  // a collection is due when the call ends
   ASSERT_EQ(rtRoutineExecByName(s, {FN_GetApplicationObInst(s), {}}, u"make", {}), call_ran);
   ob_run_garbage_collection(s, true);
   EXPECT_EQ(seen, "");

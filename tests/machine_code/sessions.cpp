@@ -52,8 +52,10 @@ class MachineCode : public testing::Test {
     std::filesystem::create_symlink(KX_MODULE, folder.file("libapp.so"));
   }
   void compile_application(const std::string& open, const std::string& others = {}) {
-    add_source("demo.kxs", "-- demo.sra --\nglobal type demo from application\nend type\nevent open\n" + open +
-                           "\nend event\n" + others, libraries.emplace_back(folder.file("demo.kxl")));
+    add_source(
+        "demo.kxs",
+        "-- demo.sra --\nglobal type demo from application\nend type\nevent open\n" + open + "\nend event\n" + others,
+        libraries.emplace_back(folder.file("demo.kxl")));
     compile();
   }
   std::vector<std::string> run(bool machine_code) {
@@ -98,7 +100,8 @@ TEST_F(MachineCode, RunsAModuleWithoutAnyPCode) {
   EXPECT_TRUE(result.is_null() && result.type == type_any);
   text = node_empty(type_string);
   EXPECT_EQ(rtRoutineExec(s, {orders.object, {}}, add_text, {&text, 1}), call_went_wrong);
-  EXPECT_EQ(rtRoutineExec(s, {orders.object, {}}, ids::nonvisualobject::event::destructor, {}, {.is_event = true}), call_not_run);
+  EXPECT_EQ(rtRoutineExec(s, {orders.object, {}}, ids::nonvisualobject::event::destructor, {}, {.is_event = true}),
+            call_not_run);
   EXPECT_EQ(take_error(), "");
   EXPECT_FALSE(s->ended_by_error);
   ob_clear_instance_ref(s, &orders);
@@ -124,7 +127,8 @@ TEST_F(MachineCode, ScriptsAndModulesCallEachOther) {
       plain.add(-1)
     catch (runtimeerror error)
       messagebox("", error.routinename + " " + error.class + " " + string(error.line))
-    end try)", R"(-- taxed.sru --
+    end try)",
+                      R"(-- taxed.sru --
     global type taxed from orders
     end type
     public function long total ()
@@ -161,8 +165,10 @@ void* look_up(const char* name) {
 }
 
 TEST_F(MachineCode, RefusesTablesThatDontFit) {
-  add_source("n_a-1.sru", "global type n_a-1 from nonvisualobject\nend type\n"
-                          "public function long f ()\nreturn -1\nend function\n", add_module("other"));
+  add_source("n_a-1.sru",
+             "global type n_a-1 from nonvisualobject\nend type\n"
+             "public function long f ()\nreturn -1\nend function\n",
+             add_module("other"));
   compile();
   const NativeMethodRecord methods[] = {{}, {21, answer_42}, {22, answer_42}};
   const NativeClassRecord good[] = {{0x8000, 1, 1}}, slot[] = {{0x8000, 2, 1}}, beyond[] = {{0x8000, 1, 0xFFFFFFFF}},
@@ -180,9 +186,13 @@ TEST_F(MachineCode, RefusesTablesThatDontFit) {
   provide_function(u"other.dll", "kx_module_lookup", reinterpret_cast<void*>(look_up));
   const std::string refused = "Error calling external function _getVtableInfo_n_aD1@12";
   EXPECT_EQ(load(nullptr), refused);
-  for (const TypedefGroupDescriptor& descriptor : std::initializer_list<TypedefGroupDescriptor>{
-           {machine_code_version + 1, methods, good}, {.methods = methods, .classes = slot}, {.methods = methods},
-           {.methods = methods, .classes = beyond}, {.methods = methods, .classes = id}, {.methods = methods, .classes = more}})
+  for (const TypedefGroupDescriptor& descriptor :
+       std::initializer_list<TypedefGroupDescriptor>{{machine_code_version + 1, methods, good},
+                                                     {.methods = methods, .classes = slot},
+                                                     {.methods = methods},
+                                                     {.methods = methods, .classes = beyond},
+                                                     {.methods = methods, .classes = id},
+                                                     {.methods = methods, .classes = more}})
     EXPECT_EQ(load(&descriptor), refused);
   const TypedefGroupDescriptor fitting{.methods = methods, .classes = good};
   EXPECT_EQ(load(&fitting), "42");
@@ -205,7 +215,8 @@ TEST_F(MachineCode, BuiltInTablesAreThoseOfTheDeclarations) {
       if (p.kind() == OB_PROTOTYPE::native && library == u"kxvm100.dll")
         EXPECT_EQ(bound, find_native(library, type.group->types.names.text(p.alias))) << to_utf8(type.name) << slot;
       else
-        EXPECT_EQ(bound != nullptr, p.kind() == OB_PROTOTYPE::native || p.routine != 0xFFFF) << to_utf8(type.name) << slot;
+        EXPECT_EQ(bound != nullptr, p.kind() == OB_PROTOTYPE::native || p.routine != 0xFFFF)
+            << to_utf8(type.name) << slot;
     }
   }
 }
@@ -254,10 +265,13 @@ TEST_F(MachineCode, DefaultApplicationAndContextObjectsAreAlikeInBothForms) {
       ot_free_refpak(s, ref);
       return int16_t(result.u);
     };
-    OBDATA name = node_empty(type_string), values = node_array(
-        ot_array_create_unbounded(s, class_handle(no_group, type_string), flags_of_type(type_string)), type_string);
-    EXPECT_EQ(ask(ob_create_context_information(s, HostKind::control, true), ids::contextinformation::function::getshortname,
-                  {}, name), 1);
+    OBDATA name = node_empty(type_string),
+           values =
+               node_array(ot_array_create_unbounded(s, class_handle(no_group, type_string), flags_of_type(type_string)),
+                          type_string);
+    EXPECT_EQ(ask(ob_create_context_information(s, HostKind::control, true),
+                  ids::contextinformation::function::getshortname, {}, name),
+              1);
     EXPECT_EQ(text_of(name), u"KXRXS70");
     const ContextKeyword keywords[] = {{u"Alpha", u"1"}, {u"BETA", u"2"}};
     EXPECT_EQ(ask(ob_create_context_keywords(s, keywords, false), 22, {node_string(s, u"beta")}, values), 1);
@@ -281,8 +295,10 @@ TEST_F(MachineCode, FramesEndAsTheirStepsDo) {
       {[](ObThis*, RoutineFrame& f) { return f.self() != nullptr; }, 1, "Null object reference"},
       {[](ObThis*, RoutineFrame& f) { return f.check(false); }, 0, "Fatal Error when running machine code"},
       {[](ObThis* s, RoutineFrame& f) { return rt_error(s, err_overflow), f.check(false); }, 0, "Overflow"},
-      {[](ObThis* s, RoutineFrame& f) { return f.invoke(s->appl_object.object, 999); }, 1, "Bad runtime function reference"},
-      {[](ObThis* s, RoutineFrame& f) { return s->engine.set_halt_flag(true), f.invoke(s->appl_object.object, 2); }, 0, ""}};
+      {[](ObThis* s, RoutineFrame& f) { return f.invoke(s->appl_object.object, 999); }, 1,
+       "Bad runtime function reference"},
+      {[](ObThis* s, RoutineFrame& f) { return s->engine.set_halt_flag(true), f.invoke(s->appl_object.object, 2); }, 0,
+       ""}};
   start(true);
   const GroupIndex unknown;
   for (const auto& one : cases) {

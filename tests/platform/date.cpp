@@ -47,8 +47,7 @@ TEST(Date, Calendar) {
 
   DateTime wrong;
   const int impossible[][3] = {{2023, 2, 29}, {1900, 2, 29}, {0, 1, 1}, {10000, 1, 1}, {2024, 13, 1}, {2024, 4, 31}};
-  for (const auto& [year, month, day] : impossible)
-    EXPECT_FALSE(datetime_set(wrong, year, month, day));
+  for (const auto& [year, month, day] : impossible) EXPECT_FALSE(datetime_set(wrong, year, month, day));
   EXPECT_FALSE(datetime_set(wrong, 2024, 1, 1, 24));
 }
 

@@ -137,10 +137,12 @@ TEST(DisplayFormat, Text) {
   const struct {
     const char16_t *format, *value;
     const char* text;
+    // clang-format off
   } cases[] = {
       {u"(@@@) @@@-@@@@", u"5081234567", "(508) 123-4567"}, {u"<@>", u"Ann", "<Ann>"}, {u"", u"Ann", "Ann"},
       {u"@@/@@", u"abcdef", "ab/cdef"},                     {u"[blue]@", u"", ""},     {u"@;@;@", u"a", wrong},
   };
+  // clang-format on
   for (const auto& c : cases) {
     std::u16string text;
     const auto format = compile_string_format(c.format);

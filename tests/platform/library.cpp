@@ -168,8 +168,8 @@ TEST_F(LibraryTest, RefusesDamagedFiles) {
 // that was committed may be lost.
 TEST_F(LibraryTest, SurvivesKilledWriters) {
   Library::create(path);
-  auto* committed = static_cast<std::atomic<int>*>(
-      mmap(nullptr, 4096, PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0));
+  auto* committed =
+      static_cast<std::atomic<int>*>(mmap(nullptr, 4096, PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0));
   std::minstd_rand random(1);
 #ifdef KX_SANITIZED
   const int kills = 10;  // a fork takes long then
@@ -224,11 +224,11 @@ TEST_F(LibraryTest, SurvivesAFullDisk) {
     for (size.rlim_cur = 4096; size.rlim_cur <= 400000; size.rlim_cur += 10000) {
       setrlimit(RLIMIT_FSIZE, &size);
       failures += failure([&] {
-        Library library(path, Library::read_write);
-        library.write(u"kept", bytes(std::string(100000, 'n')));
-        library.write(u"also", bytes("new"));
-        library.commit();
-      }) == LibraryStatus::failed;
+                    Library library(path, Library::read_write);
+                    library.write(u"kept", bytes(std::string(100000, 'n')));
+                    library.write(u"also", bytes("new"));
+                    library.commit();
+                  }) == LibraryStatus::failed;
       const Library library(path);
       const bool changed = text(library.read(u"also")) == "new";
       if (text(library.read(u"kept"))[0] != (changed ? 'n' : 'k')) _exit(1);

@@ -14,9 +14,13 @@ TEST(TextCase, MapsUnitByUnit) {
 }
 
 TEST(TextCase, NamesIgnoreCase) {
-  struct { std::u16string_view a, b; bool same; } cases[] = {
-    {u"", u"", true}, {u"W_Main", u"w_mAIN", true}, {u"of_größe_1", u"OF_GRÖßE_1", true}, {u"abcd", u"abcde", false},
-    {u"abcdefgh", u"abcdefgx", false}, {u"a@", u"a`", false}, {u"x[", u"x{", false}, {u"kelvin", u"\u212Aelvin", false},
+  struct {
+    std::u16string_view a, b;
+    bool same;
+  } cases[] = {
+      {u"", u"", true},           {u"W_Main", u"w_mAIN", true},       {u"of_größe_1", u"OF_GRÖßE_1", true},
+      {u"abcd", u"abcde", false}, {u"abcdefgh", u"abcdefgx", false},  {u"a@", u"a`", false},
+      {u"x[", u"x{", false},      {u"kelvin", u"\u212Aelvin", false},
   };
   for (auto& c : cases) {
     EXPECT_EQ(same_name(c.a, c.b), c.same) << to_utf8(c.a);

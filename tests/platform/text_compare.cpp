@@ -11,8 +11,9 @@ namespace kx {
 TEST(TextCompare, DictionaryOrder) {
   set_text_language("en_US");
   // Each text is less than the next.
-  std::u16string_view order[] = {u"", u" ", u"-", u"1", u"10", u"9", u"a", u"A", u"a ", u"ab", u"aB", u"Ab", u"äb",
-                                 u"abc", u"äc", u"b", u"resume", u"résumé", u"Résumé", u"resumes", u"z", u"Ω"};
+  std::u16string_view order[] = {u"",       u" ",      u"-",      u"1",       u"10", u"9",   u"a",  u"A",
+                                 u"a ",     u"ab",     u"aB",     u"Ab",      u"äb", u"abc", u"äc", u"b",
+                                 u"resume", u"résumé", u"Résumé", u"resumes", u"z",  u"Ω"};
   for (size_t i = 0; i < std::size(order); ++i) {
     for (size_t j = 0; j < std::size(order); ++j) {
       EXPECT_EQ(compare_text(order[i], order[j]), i < j ? -1 : i > j) << to_utf8(order[i]) << " " << to_utf8(order[j]);

@@ -13,16 +13,20 @@ struct CodePage {  // for one test; the rest run with UTF-8
 };
 
 TEST(TextEncoding, Utf8BothWays) {
-  struct { std::string bytes; std::u16string text; bool valid; } cases[] = {
-    {"", u"", true},
-    {"plain text of more than eight bytes, ä, € and 😀", u"plain text of more than eight bytes, ä, € and 😀", true},
-    {"\xED\x95\x9C\xF4\x8F\xBF\xBF", u"한\xDBFF\xDFFF", true},
-    {"a\x80z", u"a\xFFFDz", false},                          // a trail byte alone
-    {"\xC0\xAF", u"\xFFFD\xFFFD", false},                    // an overlong "/"
-    {"\xED\xA0\x80", u"\xFFFD\xFFFD\xFFFD", false},          // a surrogate
-    {"\xF0\x9F\x98", u"\xFFFD", false},                      // cut short at the end
-    {"\xE2\x82z", u"\xFFFDz", false},                        // cut short by a letter
-    {"\xF5\x80", u"\xFFFD\xFFFD", false},
+  struct {
+    std::string bytes;
+    std::u16string text;
+    bool valid;
+  } cases[] = {
+      {"", u"", true},
+      {"plain text of more than eight bytes, ä, € and 😀", u"plain text of more than eight bytes, ä, € and 😀", true},
+      {"\xED\x95\x9C\xF4\x8F\xBF\xBF", u"한\xDBFF\xDFFF", true},
+      {"a\x80z", u"a\xFFFDz", false},                  // a trail byte alone
+      {"\xC0\xAF", u"\xFFFD\xFFFD", false},            // an overlong "/"
+      {"\xED\xA0\x80", u"\xFFFD\xFFFD\xFFFD", false},  // a surrogate
+      {"\xF0\x9F\x98", u"\xFFFD", false},              // cut short at the end
+      {"\xE2\x82z", u"\xFFFDz", false},                // cut short by a letter
+      {"\xF5\x80", u"\xFFFD\xFFFD", false},
   };
   for (auto& c : cases) {
     EXPECT_EQ(to_utf16(c.bytes), c.text);
@@ -40,12 +44,16 @@ TEST(TextEncoding, CodePages) {
   {
     CodePage western("1252");
     EXPECT_EQ(ansi_code_page(), "ibm-5348_P100-1997");
-    EXPECT_EQ(to_ansi(u"Größe 5 €"), "Gr\xF6\xDF" "e 5 \x80");
+    EXPECT_EQ(to_ansi(u"Größe 5 €"), "Gr\xF6\xDF"
+                                     "e 5 \x80");
     EXPECT_EQ(to_ansi(u"Ω"), std::nullopt);
-    EXPECT_EQ(from_ansi("Gr\xF6\xDF" "e 5 \x80"), u"Größe 5 €");
+    EXPECT_EQ(from_ansi("Gr\xF6\xDF"
+                        "e 5 \x80"),
+              u"Größe 5 €");
   }
   CodePage japanese("Shift_JIS");
-  EXPECT_EQ(to_ansi(u"日a"), "\x93\xFA" "a");
+  EXPECT_EQ(to_ansi(u"日a"), "\x93\xFA"
+                             "a");
   size_t used;
   EXPECT_EQ(from_ansi("a\x93\xFA\x93", &used), u"a日");  // half a character at the end
   EXPECT_EQ(used, 3u);
@@ -53,9 +61,13 @@ TEST(TextEncoding, CodePages) {
 
 TEST(TextEncoding, ForeignTextKeepsOrReplacesBadBytes) {
   unsetenv("KX_REPLACE_ERRCHAR");
-  EXPECT_EQ(from_foreign_ansi("ab\xFF" "cd\xFE"), u"ab");
+  EXPECT_EQ(from_foreign_ansi("ab\xFF"
+                              "cd\xFE"),
+            u"ab");
   setenv("KX_REPLACE_ERRCHAR", "True", 1);
-  EXPECT_EQ(from_foreign_ansi("ab\xFF" "cd\xFE"), u"ab?cd?");
+  EXPECT_EQ(from_foreign_ansi("ab\xFF"
+                              "cd\xFE"),
+            u"ab?cd?");
   unsetenv("KX_REPLACE_ERRCHAR");
 }
 
@@ -65,7 +77,10 @@ TEST(TextEncoding, BlobsOfEveryEncoding) {
   EXPECT_EQ(encode(u"aé", Encoding::utf8), "a\xC3\xA9");
   EXPECT_EQ(encode(u"\xD800", Encoding::ansi), std::nullopt);
   EXPECT_EQ(encode(u"a", Encoding(9)), std::nullopt);
-  EXPECT_EQ(decode("\xFF\xFE" "a\0b\0\0\0c\0"s, Encoding::utf16le), u"ab");
+  EXPECT_EQ(decode("\xFF\xFE"
+                   "a\0b\0\0\0c\0"s,
+                   Encoding::utf16le),
+            u"ab");
   EXPECT_EQ(decode("a\0b"s, Encoding::utf16le), u"a");  // an odd last byte is dropped
   EXPECT_EQ(decode("\xFE\xFF\0A"s, Encoding::utf16be), u"A");
   EXPECT_EQ(decode("\xEF\xBB\xBF\xC3\xA9", Encoding::utf8), u"é");

@@ -7,14 +7,35 @@
 namespace kx {
 
 TEST(TextNumbers, Reads) {
-  struct { std::u16string_view text; bool number; double real; int64_t whole; } cases[] = {
-    {u"12.9", true, 12.9, 12}, {u" -7 ", true, -7, -7}, {u"+.5", true, 0.5, 0}, {u"5.", true, 5, 5},
-    {u"1e3", true, 1000, 1}, {u"1E-2x", false, 0.01, 1}, {u"1e", false, 1, 1}, {u"1e+", false, 1, 1},
-    {u"", false, 0, 0}, {u" ", false, 0, 0}, {u"-", false, 0, 0}, {u".", false, 0, 0}, {u"0x10", false, 0, 0},
-    {u"nan", false, 0, 0}, {u"inf", false, 0, 0}, {u"1,5", false, 1, 1}, {u"- 5", false, 0, 0},
-    {u"9223372036854775807", true, 9223372036854775807.0, INT64_MAX}, {u"1e999", true, INFINITY, 1},
-    {u"-9223372036854775808", true, -9223372036854775808.0, INT64_MIN}, {u"1e-999", true, 0, 1},
-    {u"99999999999999999999", true, 1e20, INT64_MAX}, {u"-99999999999999999999", true, -1e20, INT64_MIN},
+  struct {
+    std::u16string_view text;
+    bool number;
+    double real;
+    int64_t whole;
+  } cases[] = {
+      {u"12.9", true, 12.9, 12},
+      {u" -7 ", true, -7, -7},
+      {u"+.5", true, 0.5, 0},
+      {u"5.", true, 5, 5},
+      {u"1e3", true, 1000, 1},
+      {u"1E-2x", false, 0.01, 1},
+      {u"1e", false, 1, 1},
+      {u"1e+", false, 1, 1},
+      {u"", false, 0, 0},
+      {u" ", false, 0, 0},
+      {u"-", false, 0, 0},
+      {u".", false, 0, 0},
+      {u"0x10", false, 0, 0},
+      {u"nan", false, 0, 0},
+      {u"inf", false, 0, 0},
+      {u"1,5", false, 1, 1},
+      {u"- 5", false, 0, 0},
+      {u"9223372036854775807", true, 9223372036854775807.0, INT64_MAX},
+      {u"1e999", true, INFINITY, 1},
+      {u"-9223372036854775808", true, -9223372036854775808.0, INT64_MIN},
+      {u"1e-999", true, 0, 1},
+      {u"99999999999999999999", true, 1e20, INT64_MAX},
+      {u"-99999999999999999999", true, -1e20, INT64_MIN},
   };
   for (auto& c : cases) {
     EXPECT_EQ(is_number(c.text), c.number) << to_utf8(c.text);
@@ -31,10 +52,20 @@ TEST(TextNumbers, Reads) {
 }
 
 TEST(TextNumbers, Writes) {
-  struct { double value; std::u16string_view text; } cases[] = {
-    {0, u"0"}, {-0.5, u"-0.5"}, {0.1, u"0.1"}, {100000, u"100000"}, {123456789012345, u"123456789012345"},
-    {1e15, u"1e+15"}, {0.0001, u"0.0001"}, {1.5e-5, u"1.5e-05"}, {1.0 / 3, u"0.3333333333333333"},
-    {std::numeric_limits<double>::max(), u"1.7976931348623157e+308"},
+  struct {
+    double value;
+    std::u16string_view text;
+  } cases[] = {
+      {0, u"0"},
+      {-0.5, u"-0.5"},
+      {0.1, u"0.1"},
+      {100000, u"100000"},
+      {123456789012345, u"123456789012345"},
+      {1e15, u"1e+15"},
+      {0.0001, u"0.0001"},
+      {1.5e-5, u"1.5e-05"},
+      {1.0 / 3, u"0.3333333333333333"},
+      {std::numeric_limits<double>::max(), u"1.7976931348623157e+308"},
   };
   for (auto& c : cases) EXPECT_EQ(double_text(c.value), c.text);
   EXPECT_EQ(double_text(0.1 + 0.2, 15), u"0.3");
@@ -50,8 +81,10 @@ TEST(TextFormat, FillsInValues) {
             u"-1 4294967295 -5000000000 5000000000 FFFFFFFFFFFFFFFF 1");
   EXPECT_EQ(format_text(u"%04.4d %02.2hX %d %I64d", 42, 5, INT32_MIN, INT64_MIN),
             u"0042 05 -2147483648 -9223372036854775808");
-  EXPECT_EQ(format_text(u"%.3s|%6s|%-6s|%c%c", u"abcdef", "ä€", std::u16string(u"b"), u'x', 65), u"abc|    ä€|b     |xA");
-  EXPECT_EQ(format_text(u"%g %.2f %08.3f %e %G", 0.5, 2.0f, -1.5, 1e10, 1e-10), u"0.5 2.00 -001.500 1.000000e+10 1E-10");
+  EXPECT_EQ(format_text(u"%.3s|%6s|%-6s|%c%c", u"abcdef", "ä€", std::u16string(u"b"), u'x', 65),
+            u"abc|    ä€|b     |xA");
+  EXPECT_EQ(format_text(u"%g %.2f %08.3f %e %G", 0.5, 2.0f, -1.5, 1e10, 1e-10),
+            u"0.5 2.00 -001.500 1.000000e+10 1E-10");
 }
 
 TEST(TextFormat, WrongFormatsAreHarmless) {

@@ -4,14 +4,34 @@
 namespace kx {
 
 TEST(TextPattern, Finds) {
-  struct { std::u16string_view pattern, text; bool found; } cases[] = {
-    {u"bc", u"abcd", true}, {u"^bc", u"abcd", false}, {u"bc$", u"abcd", false}, {u"^abcd$", u"abcd", true},
-    {u"BC", u"abcd", false}, {u"^[A-Z][0-9]+$", u"A123", true}, {u"^[A-Z][0-9]+$", u"A", false},
-    {u"^[A-Z][0-9]*$", u"A", true}, {u"^colou?r$", u"color", true}, {u"^colou?r$", u"colouur", false},
-    {u"^.*\\.txt$", u"a.b.txt", true}, {u"^.*\\.txt$", u"a_txt", false}, {u"[^0-9]", u"123", false},
-    {u"[^0-9]", u"12x", true}, {u"^[]a]+$", u"]a", true}, {u"^[a\\-z]+$", u"b", false}, {u"^[a-]+$", u"a-", true},
-    {u"a^b$c", u"a^b$c", true}, {u"^$", u"", true}, {u"^$", u"a", false}, {u"", u"a", true}, {u"ab+c", u"abbbc", true},
-    {u"ab+c", u"ac", false}, {u"[äö]", u"schön", true},
+  struct {
+    std::u16string_view pattern, text;
+    bool found;
+  } cases[] = {
+      {u"bc", u"abcd", true},
+      {u"^bc", u"abcd", false},
+      {u"bc$", u"abcd", false},
+      {u"^abcd$", u"abcd", true},
+      {u"BC", u"abcd", false},
+      {u"^[A-Z][0-9]+$", u"A123", true},
+      {u"^[A-Z][0-9]+$", u"A", false},
+      {u"^[A-Z][0-9]*$", u"A", true},
+      {u"^colou?r$", u"color", true},
+      {u"^colou?r$", u"colouur", false},
+      {u"^.*\\.txt$", u"a.b.txt", true},
+      {u"^.*\\.txt$", u"a_txt", false},
+      {u"[^0-9]", u"123", false},
+      {u"[^0-9]", u"12x", true},
+      {u"^[]a]+$", u"]a", true},
+      {u"^[a\\-z]+$", u"b", false},
+      {u"^[a-]+$", u"a-", true},
+      {u"a^b$c", u"a^b$c", true},
+      {u"^$", u"", true},
+      {u"^$", u"a", false},
+      {u"", u"a", true},
+      {u"ab+c", u"abbbc", true},
+      {u"ab+c", u"ac", false},
+      {u"[äö]", u"schön", true},
   };
   for (auto& c : cases) {
     auto pattern = TextPattern::compile(c.pattern);

@@ -190,8 +190,8 @@ TEST(Places, TakeValuesThroughReferencePackages) {
 
   OBDATA count = field(type_long), anything = field(type_any), array = list(s, {node_long(1)}, type_long);
   RefPackage* packages[] = {ot_build_simple_refpak(s, count, type_long), ot_build_simple_refpak(s, anything, type_any),
-                            ot_build_item_refpak(s, array, 2), ot_build_field_refpak(s, object, 0, false),
-                            ot_build_field_refpak(s, object, 1, false), ot_build_field_item_refpak(s, object, 2, 1)};
+                            ot_build_item_refpak(s, array, 2),           ot_build_field_refpak(s, object, 0, false),
+                            ot_build_field_refpak(s, object, 1, false),  ot_build_field_item_refpak(s, object, 2, 1)};
   ot_assign_ref_double(s, packages[0], 7.9);
   ot_assign_ref_string(s, packages[1], u"text");
   ot_assign_ref_dec(s, packages[1], dec_from_longlong(5));
@@ -207,7 +207,7 @@ TEST(Places, TakeValuesThroughReferencePackages) {
   EXPECT_EQ(show(ob_get_field(object, 2)), "{string , string second}");
   EXPECT_EQ(show(*ot_ref_place(s, *packages[5])), "string second");
 
-  ot_free_out_node(s, array);                       // the item is gone, not a wild address
+  ot_free_out_node(s, array);  // the item is gone, not a wild address
   EXPECT_EQ(ot_ref_place(s, *packages[2]), nullptr);
   EXPECT_EQ(s.error(), 66u);
   for (RefPackage* r : packages) ot_free_refpak(s, r);

@@ -10,7 +10,7 @@
 
 using namespace kx;
 
-std::vector<uint8_t> demo_application();             // groups.cpp
+std::vector<uint8_t> demo_application();  // groups.cpp
 
 namespace {
 
@@ -59,7 +59,7 @@ class Declaring : public testing::Test {
     EXPECT_NE(ob_add_external_class_ref(s, group, type.name(), type.handle(), 0), no_class);
   }
   void complete(OB_GROUP_DATA& group) {
-    for (size_t i = 0; i < group.types.classes.size(); ++i) {     // images can declare more
+    for (size_t i = 0; i < group.types.classes.size(); ++i) {  // images can declare more
       const ClassPlace type{&group, group.types.classes[i].get()};
       if (!type.is_object()) continue;
       EXPECT_TRUE(ob_type_process_protos(s, type));
@@ -69,8 +69,8 @@ class Declaring : public testing::Test {
   // With a script.
   uint16_t function(const ClassPlace& type, std::u16string_view name, uint16_t result,
                     std::vector<ParameterDeclaration> parameters = {}, uint8_t access = access_public) {
-    const uint16_t p = ob_type_proto_decl(s, type, {.name = name, .return_type = result,
-                                                    .parameters = std::move(parameters), .access = access});
+    const uint16_t p = ob_type_proto_decl(
+        s, type, {.name = name, .return_type = result, .parameters = std::move(parameters), .access = access});
     EXPECT_NE(ob_rout_declare(type, p), nullptr);
     return p;
   }
@@ -97,9 +97,9 @@ class Declaring : public testing::Test {
     event(root, u"destroy", {}, false);
     for (int i = 2; i < 19; ++i) function(root, to_utf16("native" + std::to_string(i)), type_long);
     ob_type_process_protos(s, root);
-    for (std::u16string_view name : {u"function_object", u"structure", u"nonvisualobject", u"graphicobject",
-                                     u"windowobject", u"dragobject", u"drawobject", u"grdispattr", u"userobject",
-                                     u"application"})
+    for (std::u16string_view name :
+         {u"function_object", u"structure", u"nonvisualobject", u"graphicobject", u"windowobject", u"dragobject",
+          u"drawobject", u"grdispattr", u"userobject", u"application"})
       declare(*built_in, name, u"fluxobject");
     place(*built_in, u"structure").entry->descriptor.flags |= 0x100;
     complete(*built_in);
@@ -121,9 +121,11 @@ TEST(DeclaringApplications, MakesTheGroupThatIsStored) {
   ob_add_glbsym_class(group, u"demo", true, 3, no_group, demo.id(), application);
   ob_global_var_declare(s, group, {.name = u"gl_result", .type = type_long});
   ob_rout_declare(demo, ob_new_event(s, demo, {.name = u"open", .parameters = {{.type = type_string}}}, {}, true));
-  ob_rout_declare(demo, ob_type_proto_decl(s, demo, {.name = u"of_add", .return_type = type_long,
-                                                     .parameters = {{.type = type_long}, {.type = type_long}},
-                                                     .local = false}));
+  ob_rout_declare(demo, ob_type_proto_decl(s, demo,
+                                           {.name = u"of_add",
+                                            .return_type = type_long,
+                                            .parameters = {{.type = type_long}, {.type = type_long}},
+                                            .local = false}));
   ASSERT_TRUE(ob_type_process_protos(s, demo) && ob_build_instance_image(s, group, demo.id()));
 
   const GroupResult known = ob_group_read(demo_application(), SessionMode::deployed);
@@ -244,12 +246,12 @@ TEST_F(Inheriting, KeepsSlotsAndFieldsOfAncestors) {
   const auto check = [&] {
     EXPECT_EQ(slots(place(*base, u"w_base")),
               (std::vector<std::string>{"w_base.of_go", "w_base.of_go", "w_base.of_move", "w_base.ue_done"}));
-    EXPECT_EQ(slots(place(*main, u"w_main")),
-              (std::vector<std::string>{"w_main.of_go", "w_base.of_go", "w_main.of_move", "w_main.ue_done",
-                                        "w_main.of_go"}));
-    EXPECT_EQ(slots(place(*last, u"w_last")),
-              (std::vector<std::string>{"w_main.of_go", "w_base.of_go", "w_main.of_move", "w_last.ue_done",
-                                        "w_main.of_go"}));
+    EXPECT_EQ(
+        slots(place(*main, u"w_main")),
+        (std::vector<std::string>{"w_main.of_go", "w_base.of_go", "w_main.of_move", "w_main.ue_done", "w_main.of_go"}));
+    EXPECT_EQ(
+        slots(place(*last, u"w_last")),
+        (std::vector<std::string>{"w_main.of_go", "w_base.of_go", "w_main.of_move", "w_last.ue_done", "w_main.of_go"}));
     EXPECT_EQ(fields(place(*last, u"w_last")),
               (std::vector<std::string>{"tab_1 tab_1 of w_last", "il_count long 5", "is_name string 'main'",
                                         "is_list string 2,'a','b'[]", "il_grid long 6[fixed]", "idc_rate decimal 0.2",
@@ -273,7 +275,7 @@ TEST_F(Inheriting, KeepsSlotsAndFieldsOfAncestors) {
 struct Call {
   std::u16string_view name;
   std::vector<CallArgument> arguments;
-  const char* chosen;                // the parameters of the function found, or why there is none
+  const char* chosen;  // the parameters of the function found, or why there is none
 };
 
 TEST_F(Inheriting, ChoosesAmongFunctionsOfOneName) {
@@ -317,34 +319,33 @@ TEST_F(Inheriting, ChoosesAmongFunctionsOfOneName) {
   };
   const ClassPlace base_class = place(*base, u"w_base"), main_class = place(*main, u"w_main"),
                    last_class = place(*last, u"w_last");
-  const Call calls[] = {
-      {u"one", {{type_integer}}, "L"},
-      {u"ONE", {{type_real}}, "D"},
-      {u"one", {{type_any}}, "10"},                              // both equally
-      {u"one", {{type_string}}, "3"},
-      {u"one", {}, "2"},
-      {u"two", {{type_integer}, {type_string}}, "IS"},
-      {u"mix", {{type_integer}, {type_string}}, "IH"},           // the first argument decides
-      {u"tie", {{type_string}, {type_integer}}, "SL"},
-      {u"open", {{type_string}}, "SV"},
-      {u"open", {{type_string}, {type_long}}, "SL"},
-      {u"open", {{type_string}, {type_long}, {type_date}}, "SV"},
-      {u"place", {var(type_long)}, "RL"},
-      {u"place", {{type_long}}, "5"},                            // a constant
-      {u"place", {var(type_integer)}, "7"},
-      {u"object", {object(base_class)}, "Cw_base."},
-      {u"object", {object(last_class)}, "Cw_main."},             // the nearest ancestor
-      {u"objectref", {object(last_class)}, "RCw_main."},
-      {u"objectref", {object(base_class)}, "9"},
-      {u"grid", {array(three)}, "RL[3]"},                        // as many items
-      {u"grid", {array(four)}, "7"},
-      {u"ue_only", {{type_long}}, "1"},
-      {u"nothing", {}, "1"}};
+  const Call calls[] = {{u"one", {{type_integer}}, "L"},
+                        {u"ONE", {{type_real}}, "D"},
+                        {u"one", {{type_any}}, "10"},  // both equally
+                        {u"one", {{type_string}}, "3"},
+                        {u"one", {}, "2"},
+                        {u"two", {{type_integer}, {type_string}}, "IS"},
+                        {u"mix", {{type_integer}, {type_string}}, "IH"},  // the first argument decides
+                        {u"tie", {{type_string}, {type_integer}}, "SL"},
+                        {u"open", {{type_string}}, "SV"},
+                        {u"open", {{type_string}, {type_long}}, "SL"},
+                        {u"open", {{type_string}, {type_long}, {type_date}}, "SV"},
+                        {u"place", {var(type_long)}, "RL"},
+                        {u"place", {{type_long}}, "5"},  // a constant
+                        {u"place", {var(type_integer)}, "7"},
+                        {u"object", {object(base_class)}, "Cw_base."},
+                        {u"object", {object(last_class)}, "Cw_main."},  // the nearest ancestor
+                        {u"objectref", {object(last_class)}, "RCw_main."},
+                        {u"objectref", {object(base_class)}, "9"},
+                        {u"grid", {array(three)}, "RL[3]"},  // as many items
+                        {u"grid", {array(four)}, "7"},
+                        {u"ue_only", {{type_long}}, "1"},
+                        {u"nothing", {}, "1"}};
   for (const Call& call : calls) {
     CallMatch result;
     const PrototypePlace p = ob_type_proto_ref(s, type, call.name, false, MemberAccess::open, call.arguments, result);
-    std::string found = p ? to_utf8(group.types.arguments.text(p.prototype->signature)).substr(1)
-                          : std::to_string(int(result));
+    std::string found =
+        p ? to_utf8(group.types.arguments.text(p.prototype->signature)).substr(1) : std::to_string(int(result));
     EXPECT_EQ(found, call.chosen) << to_utf8(call.name);
   }
   // A function of an ancestor that differs only in how its argument is passed.
@@ -362,6 +363,7 @@ TEST_F(Inheriting, LetsOnlyThoseUseMembersWhoMay) {
   const ClassPlace w_base = place(*base, u"w_base"), w_main = place(*main, u"w_main"), page = place(*main, u"page_1");
   const ClassPlace stranger = place(*built_in, u"application");
   using Status = FieldPlace::Status;
+  // clang-format off
   const struct { ClassPlace type; std::u16string_view name; ClassPlace user; Status status; } cases[] = {
       {w_base, u"il_count", w_base, Status::found},
       {w_base, u"il_count", place(*base, u"page_1"), Status::found},   // within the window
@@ -372,6 +374,7 @@ TEST_F(Inheriting, LetsOnlyThoseUseMembersWhoMay) {
       {w_base, u"is_name", stranger, Status::not_accessible},
       {w_main, u"IP_AT", stranger, Status::found},
       {w_main, u"of_go", w_main, Status::unknown}};
+  // clang-format on
   for (const auto& c : cases)
     EXPECT_EQ(ob_type_field_ref(s, c.type, c.name, c.user).status, c.status) << to_utf8(c.name);
 
@@ -392,15 +395,16 @@ TEST_F(Declaring, RefusesCircles) {
   EXPECT_EQ(ob_class_declare(s, group, u"n_a", b.id()), no_class);
   EXPECT_EQ(ob_class_declare(s, group, u"n_a", a.id()), no_class);
   EXPECT_TRUE(ob_is_an_ancestor(s, b, a));
-  a.entry->header.ancestor = b.id();                              // as damaged files could have it
+  a.entry->header.ancestor = b.id();  // as damaged files could have it
   EXPECT_FALSE(ob_get_ancestor_system_class(s, a));
   EXPECT_EQ(ob_new_runtime_class(s, group, *a.entry)->parent, nullptr);
 }
 
 TEST_F(Inheriting, DeletesClassesWithThoseInside) {
   const uint16_t forward = ob_type_declare(s, *main, u"_initsrc", OB_TYPE_DESCRIPT::init_source);
-  ob_set_class_src(s, main, forward, "forward\ntype tab_1 from w_base`tab_1 within w_main\nend type\n"
-                                     "type tab_12 from userobject\nend type\nend forward\n");
+  ob_set_class_src(s, main, forward,
+                   "forward\ntype tab_1 from w_base`tab_1 within w_main\nend type\n"
+                   "type tab_12 from userobject\nend type\nend forward\n");
   EXPECT_TRUE(ob_class_delete_and_withinclass(s, place(*main, u"tab_1"), place(*built_in, u"userobject")));
   EXPECT_FALSE(place(*main, u"tab_1"));
   EXPECT_FALSE(place(*main, u"page_1"));
@@ -414,8 +418,8 @@ TEST_F(Inheriting, TellsClassesOfOneNameApart) {
   mention(group, place(*base, u"w_base"));
   const ClassPlace w_other = declare(group, u"w_other", u"w_base"), point = declare(group, u"s_point", u"structure");
   const uint16_t tab = ob_type_reference(group, u"tab_1");
-  const uint16_t move = function(w_other, u"of_move", type_void,
-                                 {{u"to", point.id(), Parameter::by_reference}, {u"tab", tab}});
+  const uint16_t move =
+      function(w_other, u"of_move", type_void, {{u"to", point.id(), Parameter::by_reference}, {u"tab", tab}});
   ob_type_process_protos(s, w_other);
   EXPECT_EQ(w_other.entry->prototypes[move].slot, place(*base, u"w_base").entry->header.slots);
 }
@@ -434,8 +438,8 @@ TEST_F(Inheriting, MakesObjects) {
   EXPECT_EQ(field(u"ib_key").blob[0], 16);
   EXPECT_EQ(ob_get_array_info(*field(u"is_list").array)[0].upper, 2);
   EXPECT_EQ(ob_get_array_info(*field(u"il_grid").array)[0].upper, 2);
-  for (OB_OBJECT_BASE* point : {field(u"ip_at").object, field(u"ip_path").array->at(0)->object,
-                                field(u"ip_path").array->at(1)->object}) {
+  for (OB_OBJECT_BASE* point :
+       {field(u"ip_at").object, field(u"ip_path").array->at(0)->object, field(u"ip_path").array->at(1)->object}) {
     ASSERT_TRUE(point);
     EXPECT_EQ(ob_get_obinst_class_hndl(point), place(*base, u"s_point"));
   }
@@ -453,7 +457,7 @@ TEST_F(Declaring, RunsEventsOfAncestorsSystemEvents) {
   ob_type_process_protos(s, a);
   event(b, u"clicked");
   ob_type_process_protos(s, b);
-  EXPECT_EQ(ob_get_event_id_from_token(*a.entry, 344), 0xFFFF);   // nothing to run
+  EXPECT_EQ(ob_get_event_id_from_token(*a.entry, 344), 0xFFFF);  // nothing to run
   EXPECT_EQ(ob_get_event_id_from_token(*b.entry, 344), 20);
   EXPECT_EQ(ob_get_event_id_from_token(*b.entry, 509), 19);
   EXPECT_EQ(ob_get_event_token_id(s, b, u"Clicked").prototype->event_id, 344);
@@ -496,7 +500,7 @@ TEST_F(Declaring, KeepsVariablesAndReferencesInTheSession) {
   ot_free_out_node(s, title);
   ob_global_var_declare(s, owner, {.name = u"gl_list", .type = type_long, .bounds = ArrayBounds{false, 0, {{1, 4}}}});
   uint16_t index = ob_add_glbsym_var(user, u"gs_title", false, type_string, 0xFFFF);
-  s->group_table[user.id].globals = user.globals;                 // what a search would find
+  s->group_table[user.id].globals = user.globals;  // what a search would find
   GlobalSymbol& known = s->group_table[user.id].globals[index];
   known.group = owner.id, known.b = total, known.flags |= 0x20;
   OB_GROUP_DATA* group = &user;
@@ -504,7 +508,7 @@ TEST_F(Declaring, KeepsVariablesAndReferencesInTheSession) {
   ASSERT_TRUE(variable);
   EXPECT_EQ(group, &owner);
   EXPECT_EQ(text_of(*variable), u"Orders");
-  EXPECT_FALSE(user.globals[0].is_resolved());                    // others share the group
+  EXPECT_FALSE(user.globals[0].is_resolved());  // others share the group
   EXPECT_EQ(s->group_table[owner.id].shared[1].node.array->count, 4u);
 
   // A function of another file, called through a symbol of the calling class.
@@ -513,8 +517,8 @@ TEST_F(Declaring, KeepsVariablesAndReferencesInTheSession) {
   const uint16_t prototype = function(function_class, u"f_add", type_long);
   ob_type_process_protos(s, function_class);
   const ClassPlace caller = declare(user, u"n_user", u"nonvisualobject");
-  uint16_t symbol = ob_declare_outside_routine(*caller.entry, u"f_add",
-                                               ob_add_glbsym_func(user, u"f_add", false, no_class, 0xFFFF));
+  uint16_t symbol =
+      ob_declare_outside_routine(*caller.entry, u"f_add", ob_add_glbsym_func(user, u"f_add", false, no_class, 0xFFFF));
   s->group_table[user.id].globals.push_back(user.globals.back());
   GlobalSymbol& called = s->group_table[user.id].globals.back();
   called.group = f_add.id, called.a = function_class.id(), called.flags |= 0x20;

@@ -4,7 +4,7 @@
 #include "runtime/classes/groups.h"
 #include "runtime/objmgr/objmgr.h"
 #include "runtime/events/dialogs.h"
-#include "platform/message/message.h"
+#include "platform/message/queue.h"
 #include "tests/runtime/machine.h"
 
 namespace kx {
@@ -26,9 +26,9 @@ class Errors : public testing::Test {
   uint16_t add_raiser(std::u16string_view name, bool is_event) {
     const uint16_t type = s.add_class(name, {node_long(0)}, 3);
     s.script(type, 2, u"of_check", type_long, 0, {},
-             Code()({SM_PUSH_CONST_DOUBLE, int(s.number(1.0) & 0xFFFF), int(s.number(1.0) >> 16)})
-                 ({SM_PUSH_CONST_DOUBLE, int(s.number(0.0) & 0xFFFF), int(s.number(0.0) >> 16), SM_DIV_DOUBLE})
-                 ({SM_CNV_DOUBLE_TO_LONG, 1, SM_RETURN, 1, 0}));
+             Code()({SM_PUSH_CONST_DOUBLE, int(s.number(1.0) & 0xFFFF), int(s.number(1.0) >> 16)})(
+                 {SM_PUSH_CONST_DOUBLE, int(s.number(0.0) & 0xFFFF), int(s.number(0.0) >> 16), SM_DIV_DOUBLE})(
+                 {SM_CNV_DOUBLE_TO_LONG, 1, SM_RETURN, 1, 0}));
     OB_CLASS_ENTRY& entry = *s->current_group->types.classes[type & 0x3FFF];
     if (is_event) entry.prototypes[0].bits |= 0x100;
     entry.routines[0].code.lines = {{12, 0}};
@@ -52,7 +52,8 @@ TEST_F(Errors, TextsSayWhere) {
   s->host_error_callback = nullptr;
   for (const auto& c : cases) {
     s.run(s.create(add_raiser(c.type, c.is_event)), 2);
-    EXPECT_EQ(boxes, "Quarvelstone Application Execution Error (R0001): Application terminated.\n\nError: " + std::string(c.text) + "\n");
+    EXPECT_EQ(boxes, "Quarvelstone Application Execution Error (R0001): Application terminated.\n\nError: " +
+                         std::string(c.text) + "\n");
     EXPECT_TRUE(s->ended_by_error);
     EXPECT_TRUE(s->engine.halt_flag());
     s->engine.set_halt_flag(false);
@@ -65,9 +66,12 @@ TEST_F(Errors, BecomeExceptionObjects) {
     uint32_t id;
     std::u16string_view type;
     int32_t number;
-  } cases[] = {{err_divide_by_zero, u"dividebyzeroerror", 1}, {err_null_object, u"nullobjecterror", 2},
-               {20569, u"zqruntimeerror", 69},                {err_overflow, u"runtimeerror", 25},
-               {25000, u"dividebyzeroerror", 1},              {25010, u"runtimeerror", 11}};
+  } cases[] = {{err_divide_by_zero, u"dividebyzeroerror", 1},
+               {err_null_object, u"nullobjecterror", 2},
+               {20569, u"zqruntimeerror", 69},
+               {err_overflow, u"runtimeerror", 25},
+               {25000, u"dividebyzeroerror", 1},
+               {25010, u"runtimeerror", 11}};
   for (const auto& c : cases) {
     EXPECT_EQ(rt_error(s, c.id, u"f"), 1);
     OB_OBJECT_BASE* const error = s->engine.pending_exception;

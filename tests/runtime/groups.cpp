@@ -96,16 +96,25 @@ void* copied(SubPool& memory, const auto& value) { return memory.dup(&value, siz
 std::vector<OBDATA> live_values(SubPool& m) {
   DateTime date;
   datetime_set(date, 2024, 2, 29, 13, 5, 6, 7);
-  const uint8_t blob[] = {3, 0, 0, 0, 0, 0, 7, 0};          // like the text of another blob of the same length
+  const uint8_t blob[] = {3, 0, 0, 0, 0, 0, 7, 0};  // like the text of another blob of the same length
   const uint8_t other_blob[] = {3, 0, 0, 0, 0, 0, 8, 0};
-  return {node_integer(-5), node_long(-70000), node_real(1.5f), node_double(0.1), node_longlong(int64_t(1) << 40),
-          node_decimal(static_cast<Decimal*>(copied(m, Decimal::make(true, 2, 1250)))), node_string(m.dup(u"Grüße")),
-          node_string(m.dup(u"")), node_blob(static_cast<uint8_t*>(m.dup(blob, sizeof blob))),
-          node_blob(static_cast<uint8_t*>(m.dup(other_blob, sizeof other_blob))),
-          node_date(static_cast<DateTime*>(copied(m, date)), type_datetime), node_null(type_string),
-          node_enumerated(3, 0x8001, 0), node_object(reinterpret_cast<OB_OBJECT_BASE*>(m.alloc(8)), 0x8000, 0),
-          make_array(m, type_string, {}, {node_string(m.dup(u"a")), node_string(m.dup(u"b"))}),
-          make_array(m, type_double, {{0, 1}, {5, 6}}, {node_double(1), node_double(0), node_double(3), node_double(4)})};
+  return {
+      node_integer(-5),
+      node_long(-70000),
+      node_real(1.5f),
+      node_double(0.1),
+      node_longlong(int64_t(1) << 40),
+      node_decimal(static_cast<Decimal*>(copied(m, Decimal::make(true, 2, 1250)))),
+      node_string(m.dup(u"Grüße")),
+      node_string(m.dup(u"")),
+      node_blob(static_cast<uint8_t*>(m.dup(blob, sizeof blob))),
+      node_blob(static_cast<uint8_t*>(m.dup(other_blob, sizeof other_blob))),
+      node_date(static_cast<DateTime*>(copied(m, date)), type_datetime),
+      node_null(type_string),
+      node_enumerated(3, 0x8001, 0),
+      node_object(reinterpret_cast<OB_OBJECT_BASE*>(m.alloc(8)), 0x8000, 0),
+      make_array(m, type_string, {}, {node_string(m.dup(u"a")), node_string(m.dup(u"b"))}),
+      make_array(m, type_double, {{0, 1}, {5, 6}}, {node_double(1), node_double(0), node_double(3), node_double(4)})};
 }
 
 void add_prototype(OB_GROUP_DATA& group, OB_CLASS_ENTRY& type, OB_PROTOTYPE::Kind kind, bool event) {
@@ -158,7 +167,7 @@ std::unique_ptr<OB_GROUP_DATA> full_group() {
   ob_del_routine(c.routines[1]);
   c.vtable.resize(13);
   c.vtable[2] = {0, 0, g.id, 0x8000};
-  c.vtable[3] = {0, 4, 0, 0x407F};                            // inherited
+  c.vtable[3] = {0, 4, 0, 0x407F};  // inherited
   c.event_map = {{100, 2}, {101, 3}};
   c.indirect_attributes = {{add_text(c.fields.names, u"of_get"), 0, 1, 0, 0}};
   c.image = live_values(g.values);
@@ -351,10 +360,9 @@ TEST(Groups, DamagedBytesDoNoHarm) {
 TEST(Groups, DumpSaysWhatNumbersMean) {
   const GroupResult demo = ob_group_read(demo_bytes(), SessionMode::deployed);
   const std::string text = dump_group(*demo.group, DumpLevel::code);
-  for (const char* line : {
-           "\n    of_add RoutId(1) vtab(27) mod(1) proto(1) args(2) LLL  ; long of_add(long, long)\n",
-           "\n      @000 (SM_PUSH_SHARED_VAR_LV 0), opcode: 285  ; gl_result  ; line 1\n",
-           "\n      @018 (SM_DOTFUNCCALL 40 32768 2 0), opcode: 43  ; of_add\n"}) {
+  for (const char* line : {"\n    of_add RoutId(1) vtab(27) mod(1) proto(1) args(2) LLL  ; long of_add(long, long)\n",
+                           "\n      @000 (SM_PUSH_SHARED_VAR_LV 0), opcode: 285  ; gl_result  ; line 1\n",
+                           "\n      @018 (SM_DOTFUNCCALL 40 32768 2 0), opcode: 43  ; of_add\n"}) {
     EXPECT_NE(text.find(line), text.npos) << line << text;
   }
   EXPECT_EQ(dump_group(*demo.group, DumpLevel::classes).find("opcode"), text.npos);
@@ -368,11 +376,14 @@ TEST(Groups, DumpSaysWhatNumbersMean) {
 
 TEST(Groups, HeadersDecideWhatIsRead) {
   const Bytes demo = demo_bytes();
-  const struct { size_t at; uint8_t value; SessionMode mode; uint32_t code; } cases[] = {
-      {0, 0xED, SessionMode::deployed, group_too_old},
-      {6, 0, SessionMode::deployed, group_incomplete},
-      {20, 4, SessionMode::deployed, group_not_for_mode},
-      {20, 4, SessionMode::extension_import, group_read},
+  const struct {
+    size_t at;
+    uint8_t value;
+    SessionMode mode;
+    uint32_t code;
+  } cases[] = {
+      {0, 0xED, SessionMode::deployed, group_too_old},    {6, 0, SessionMode::deployed, group_incomplete},
+      {20, 4, SessionMode::deployed, group_not_for_mode}, {20, 4, SessionMode::extension_import, group_read},
       {20, 4, SessionMode::compile_planning, group_read},
   };
   for (const auto& c : cases) {
@@ -386,11 +397,14 @@ TEST(Groups, HeadersDecideWhatIsRead) {
 
 // Groups made by earlier versions still tell what they declare.
 TEST(Groups, OldGlobalSymbolsAreRead) {
-  const struct { uint32_t version; Bytes bytes; } cases[] = {
-      {0x30000, {4, 0, 1, 0, 0, 0, 2, 0, 0, 0, 0, 0,            1, 0, 4, 0, 9, 0, 2, 0, 5, 0, 8, 0,
-                 8, 0, 0, 0,              0, 0, 0, 0, 'x', 0, 0, 0}},
-      {0x30003, {4, 0, 0, 0, 1, 0, 0, 0, 2, 0, 0, 0, 0, 0,      1, 0, 4, 0, 0, 0, 9, 0, 2, 0, 5, 0, 8, 0,
-                 8, 0, 0, 0, 8, 0, 0, 0,  0, 0, 0, 0, 'x', 0, 0, 0,  1, 0, 4, 0, 0, 0, 1, 0}},
+  const struct {
+    uint32_t version;
+    Bytes bytes;
+  } cases[] = {
+      {0x30000,
+       {4, 0, 1, 0, 0, 0, 2, 0, 0, 0, 0, 0, 1, 0, 4, 0, 9, 0, 2, 0, 5, 0, 8, 0, 8, 0, 0, 0, 0, 0, 0, 0, 'x', 0, 0, 0}},
+      {0x30003, {4, 0, 0, 0, 1, 0, 0, 0, 2, 0, 0, 0, 0, 0, 1,   0, 4, 0, 0, 0, 9, 0, 2, 0, 5, 0,
+                 8, 0, 8, 0, 0, 0, 8, 0, 0, 0, 0, 0, 0, 0, 'x', 0, 0, 0, 1, 0, 4, 0, 0, 0, 1, 0}},
   };
   for (const auto& c : cases) {
     Bytes bytes(8);

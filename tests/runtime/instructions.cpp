@@ -1,5 +1,5 @@
-// Every instruction on small values, in the usual code and in the one with hooks. What needs a library (global variables,
-// functions, parents, SQL) is the affair of the scripts.
+// Every instruction on small values, in the usual code and in the one with hooks. What needs a library (global
+// variables, functions, parents, SQL) is the affair of the scripts.
 #include <gtest/gtest.h>
 
 #include <algorithm>
@@ -11,15 +11,16 @@
 namespace kx {
 namespace {
 
-// Instructions without "SM_", numbers for their operands, and constants: INT:7 DOUBLE:1.5 DEC:7 STRING:ab. $TYPE is the number
-// of the variable of that type, field:TYPE the reference of such a field, call:N that of a slot; class:NAME creates an
-// object by name. What is left is returned.
+// Instructions without "SM_", numbers for their operands, and constants: INT:7 DOUBLE:1.5 DEC:7 STRING:ab. $TYPE is the
+// number of the variable of that type, field:TYPE the reference of such a field, call:N that of a slot; class:NAME
+// creates an object by name. What is left is returned.
 class Instructions : public testing::Test {
  protected:
   static constexpr std::pair<const char*, uint16_t> types[] = {
-      {"INT", type_integer}, {"UINT", type_uint}, {"LONG", type_long}, {"ULONG", type_ulong}, {"LONGLONG", type_longlong},
-      {"FLOAT", type_real}, {"DOUBLE", type_double}, {"DEC", type_decimal}, {"STRING", type_string}, {"BLOB", type_blob},
-      {"DATE", type_date}, {"TIME", type_time}, {"DATETIME", type_datetime}, {"ANY", type_any}, {"HANDLE", type_objhandle}};
+      {"INT", type_integer},       {"UINT", type_uint},  {"LONG", type_long},       {"ULONG", type_ulong},
+      {"LONGLONG", type_longlong}, {"FLOAT", type_real}, {"DOUBLE", type_double},   {"DEC", type_decimal},
+      {"STRING", type_string},     {"BLOB", type_blob},  {"DATE", type_date},       {"TIME", type_time},
+      {"DATETIME", type_datetime}, {"ANY", type_any},    {"HANDLE", type_objhandle}};
   static constexpr size_t numeric = 8;
 
   static uint16_t opcode(const std::string& name) {
@@ -91,11 +92,12 @@ TEST_F(Instructions, WorkOnEveryTypeOfNumber) {
   for (const auto& [name, type] : std::span(types, numeric)) {
     const std::string is = to_utf8(ot_get_class_name(m, type)) + " ", null = "PUSH_NULL " + std::to_string(type) + " ";
     const bool whole = type != type_real && type != type_double && type != type_decimal;
-    const std::pair<std::string, const char*> operators[] = {{"ADD", "8"}, {"SUB", "4"}, {"MULT", "12"}, {"POWER", "36"},
-                                                             {"DIV", "3"}, {"MOD", "0"}, {"MIN", "2"}, {"MAX", "6"}};
+    const std::pair<std::string, const char*> operators[] = {{"ADD", "8"},    {"SUB", "4"}, {"MULT", "12"},
+                                                             {"POWER", "36"}, {"DIV", "3"}, {"MOD", "0"},
+                                                             {"MIN", "2"},    {"MAX", "6"}};
     for (const auto& [op, result] : operators) {
       if (op == "DIV" && whole) {
-        expect(with("#:6 DIV_#", name), is + "6");                       // does nothing
+        expect(with("#:6 DIV_#", name), is + "6");  // does nothing
       } else if (opcode(op + "_" + name) != opcode_count) {
         expect(with("#:6 #:2 " + op + "_#", name), is + result);
         expect(with(null + "#:2 " + op + "_#", name), "null " + is.substr(0, is.size() - 1));
@@ -115,20 +117,26 @@ TEST_F(Instructions, WorkOnEveryTypeOfNumber) {
       if (from != std::string(name)) expect(with(from + std::string(":7 CNV_") + from + "_TO_# 1", name), is + "7");
     const std::string wide = type == type_double || type == type_longlong || type == type_decimal ? "_#" : "";
     // An item of a list; one behind its end, unchecked and checked.
-    const std::string items = "#:6 BUILD_UNBOUNDED_ARRAYLIST " + std::to_string(type) + " " + std::to_string(flags_of_type(type)) + " 1 ";
-    for (const std::string& checked : {"INDEX_ERR_CHK" + (type == type_double ? "_DBL" : wide), std::string("INDEX_ERR_CHK_ANY")}) {
+    const std::string items =
+        "#:6 BUILD_UNBOUNDED_ARRAYLIST " + std::to_string(type) + " " + std::to_string(flags_of_type(type)) + " 1 ";
+    for (const std::string& checked :
+         {"INDEX_ERR_CHK" + (type == type_double ? "_DBL" : wide), std::string("INDEX_ERR_CHK_ANY")}) {
       expect(with(items + "LONG:1 CALC_UNBOUNDED_ARRAY_BOUND " + checked, name), is + "6");
       expect(with(items + "LONG:2 CALC_UNBOUNDED_ARRAY_BOUND " + checked, name), "error 3");
     }
     expect(with(items + "LONG:1 CALC_UNBOUNDED_ARRAY_BOUND INDEX" + wide, name), is + "6");
     expect(with(items + "LONG:2 CALC_UNBOUNDED_ARRAY_BOUND INDEX" + wide, name), is + "0");
     // A variable, a package of it, and a field.
-    const std::pair<std::string, std::string> places[] = {{"PUSH_LOCAL_VAR_LV $# ", " 0 "}, {"PUSH_LOCAL_VAR_RP $# ", " 2 "},
-                                                          {"PUSH_THIS field:# DOT_LV 1 ", " 2 "}};
-    const std::pair<std::string, const char*> changes[] = {{"#:2 ADDASSIGN_#", "8"}, {"#:2 SUBASSIGN_#", "4"},
-                                                           {"#:2 MULTASSIGN_#", "12"}, {"INCR_#", "7"}, {"DECR_#", "5"}};
+    const std::pair<std::string, std::string> places[] = {
+        {"PUSH_LOCAL_VAR_LV $# ", " 0 "}, {"PUSH_LOCAL_VAR_RP $# ", " 2 "}, {"PUSH_THIS field:# DOT_LV 1 ", " 2 "}};
+    const std::pair<std::string, const char*> changes[] = {{"#:2 ADDASSIGN_#", "8"},
+                                                           {"#:2 SUBASSIGN_#", "4"},
+                                                           {"#:2 MULTASSIGN_#", "12"},
+                                                           {"INCR_#", "7"},
+                                                           {"DECR_#", "5"}};
     for (const auto& [place, form] : places) {
-      const std::string read = place.starts_with("PUSH_THIS") ? "PUSH_THIS field:# DOT" + wide + " 0" : "PUSH_LOCAL_VAR" + wide + " $#";
+      const std::string read =
+          place.starts_with("PUSH_THIS") ? "PUSH_THIS field:# DOT" + wide + " 0" : "PUSH_LOCAL_VAR" + wide + " $#";
       for (const auto& [change, result] : changes)
         expect(with(place + "#:6 ASSIGN_#" + form + place + change + form + "0 " + read, name), is + result);
     }
@@ -139,6 +147,7 @@ TEST_F(Instructions, WorkOnEverythingElse) {
   const std::string list = "LONG:4 LONG:5 LONG:6 BUILD_UNBOUNDED_ARRAYLIST 2 7424 3 ";
   const std::string filled = "PUSH_LOCAL_VAR_LV 15 " + list + "ASSIGN_ARRAY 0 ";
   const std::string first = "LONG:1 CALC_UNBOUNDED_ARRAY_BOUND ", blob = "STRING:ab INT:2 BLOB 0 2 ";
+  // clang-format off
   const std::pair<std::string, const char*> cases[] = {
       {"INT:32767 INT:1 ADD_INT", "integer -32768"}, {"ULONG:0 ULONG:1 SUB_ULONG", "unsignedlong 4294967295"},
       {"INT:2 INT:-1 POWER_INT", "integer 1"}, {"FLOAT:-8 FLOAT:0.5 POWER_FLOAT", "error 27"},
@@ -211,21 +220,26 @@ TEST_F(Instructions, WorkOnEverythingElse) {
       {"STRING:a STRING:b ADD_ANY LONG:1 ADD_LONG", "error 11"}, {"PUSH_CONST_ENUM 5 6 LEN_STRING 0", "error 11"},
       {"PUSH_LOCAL_VAR $STRING PUSH_LOCAL_VAR_LV $STRING STRING:a ASSIGN_STRING 0", "error 11"},
       {"PUSH_THIS LONG:4 DOTFUNCCALL call:3 1 0 POP_N_TIMES 1 POP", "error 11"}};
+  // clang-format on
   for (const auto& [text, wanted] : cases) expect(text, wanted);
 }
 
 // A copy has the same value, and a null stays one.
 TEST_F(Instructions, CopyEveryTypeOfValue) {
+  // clang-format off
   const std::tuple<std::string, std::string, const char*> values[] = {
       {"DOUBLE", "DOUBLE:7", "double 7"}, {"LONGLONG", "LONGLONG:7", "longlong 7"}, {"DEC", "DEC:7", "decimal 7"},
       {"STRING", "STRING:a UPPER 0", "string A"}, {"DATE", "", ""}, {"TIME", "", ""}, {"DATETIME", "", ""}};
+  // clang-format on
   for (const auto& [name, value, shown] : values)
-    for (const std::string& form : {"COPY_CONST_" + name, "COPY_LVALUE_" + name, "COPY_EXPR_" + name, "CONV_" + name + "_RVALUE_TO_PTR"}) {
+    for (const std::string& form :
+         {"COPY_CONST_" + name, "COPY_LVALUE_" + name, "COPY_EXPR_" + name, "CONV_" + name + "_RVALUE_TO_PTR"}) {
       if (opcode(form) == opcode_count) continue;
       const std::string null = "PUSH_NULL " + std::to_string(types[number_of(name)].second) + " ";
       expect(null + form + " 1 ISNULL 0", "true");
       if (value.empty()) expect(with("PUSH_LOCAL_VAR $# " + form + " 1 PUSH_LOCAL_VAR $# EQ_# 0 1", name), "true");
-      else expect(with("PUSH_LOCAL_VAR_LV $# " + value + " " + form + " 1 ASSIGN_# 0 PUSH_LOCAL_VAR_ANY $#", name), shown);
+      else
+        expect(with("PUSH_LOCAL_VAR_LV $# " + value + " " + form + " 1 ASSIGN_# 0 PUSH_LOCAL_VAR_ANY $#", name), shown);
     }
 }
 

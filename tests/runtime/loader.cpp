@@ -110,7 +110,7 @@ TEST_F(Libraries, FindsWhatObjectsDeclareForEachOther) {
   ObThis* const s = owner.get();
   EXPECT_EQ(name_of(s, ob_find_class_in_liblist(s, u"N_BASE")), "n_base");
   EXPECT_EQ(name_of(s, ob_find_class_in_liblist(s, u"structure")), "structure");
-  EXPECT_EQ(handle_class(ob_find_class_in_liblist(s, u"demo")), no_class);     // not yet the application
+  EXPECT_EQ(handle_class(ob_find_class_in_liblist(s, u"demo")), no_class);  // not yet the application
   EXPECT_EQ(handle_class(ob_find_class_in_lib(s, one, u"n_base")), no_class);
   EXPECT_EQ(ob_find_lib_of_group(s, u"n_base.udo"), two);
   const uint16_t group = ob_group_reference(s, {}, u"demo", kind_application);
@@ -161,10 +161,13 @@ TEST_F(Libraries, ClassesFollowTheirAncestors) {
   const std::u16string library = path("app.kxl");
   add(library, u"n_base.udo", u"nonvisualobject", function(u"of_one"));
   add(library, u"n_child.udo", u"n_base", function(u"of_child"));
-  add(library, u"n_base.udo", u"nonvisualobject", [](ObThis* s, const ClassPlace& type) {
-    with_function(s, type, u"of_new");
-    with_function(s, type, u"of_one");
-  }, {}, 10);
+  add(
+      library, u"n_base.udo", u"nonvisualobject",
+      [](ObThis* s, const ClassPlace& type) {
+        with_function(s, type, u"of_new");
+        with_function(s, type, u"of_one");
+      },
+      {}, 10);
   const auto s = session({library});
   const ClassPlace child = ob_find_class(s.get(), u"n_child");
   EXPECT_EQ(own_functions(s.get(), child), "of_new of_one of_child");
@@ -226,10 +229,12 @@ TEST_F(Libraries, MissingTargetsAreToldInTheirPlace) {
     ob_add_glbsym_class(*type.group, u"n_gone", false, 2, no_group, 0x8000, no_class);
     ob_add_glbsym_func(*type.group, u"f_gone", false, no_class, 0xFFFF);
   });
-  add(library, u"demo.apl", u"application", [](ObThis*, const ClassPlace& type) {
-    ob_add_glbsym_class(*type.group, u"n_part", false, 2, no_group, 0x8000, no_class);
-    ob_add_glbsym_class(*type.group, u"n_other", false, 2, no_group, 0x8000, no_class);
-  }, {other});
+  add(library, u"demo.apl", u"application",
+      [](ObThis*, const ClassPlace& type) {
+        ob_add_glbsym_class(*type.group, u"n_part", false, 2, no_group, 0x8000, no_class);
+        ob_add_glbsym_class(*type.group, u"n_other", false, 2, no_group, 0x8000, no_class);
+      },
+      {other});
   const auto build = session({library, other}, SessionMode::building);
   ob_set_separate_libraries(build.get(), {other});
   const uint16_t demo = ob_group_reference(build.get(), {}, u"demo", kind_application);
@@ -240,7 +245,7 @@ TEST_F(Libraries, MissingTargetsAreToldInTheirPlace) {
   const std::vector<GlobalSymbol>& linked = build->group_table[demo].globals;
   const auto is_linked = [&](size_t from_end) { return linked.at(linked.size() - from_end).is_resolved(); };
   EXPECT_TRUE(is_linked(2));
-  EXPECT_FALSE(is_linked(1));                            // found when the application runs
+  EXPECT_FALSE(is_linked(1));  // found when the application runs
   EXPECT_EQ(build->group_table[demo].data, nullptr);
 
   const auto run = session({library, other});
@@ -264,11 +269,13 @@ TEST_F(Libraries, FieldsCanBeOfMissingClasses) {
   add(other, u"n_gone.udo", u"nonvisualobject");
   for (const uint32_t base_is_newer : {0, 10}) {
     add(library, u"n_base.udo", u"nonvisualobject", {}, {}, base_is_newer);
-    add(library, u"n_holder.udo", u"n_base", [](ObThis* s, const ClassPlace& type) {
-      const uint16_t gone = ob_get_local_class(s, *type.group, u"n_gone");
-      ob_type_field_decl(s, type, {.name = u"one", .type = gone});
-      ob_type_field_decl(s, type, {.name = u"many", .type = gone, .bounds = ArrayBounds()});
-    }, {other});
+    add(library, u"n_holder.udo", u"n_base",
+        [](ObThis* s, const ClassPlace& type) {
+          const uint16_t gone = ob_get_local_class(s, *type.group, u"n_gone");
+          ob_type_field_decl(s, type, {.name = u"one", .type = gone});
+          ob_type_field_decl(s, type, {.name = u"many", .type = gone, .bounds = ArrayBounds()});
+        },
+        {other});
     const auto run = session({library});
     run->running = true;
     const RtLevelGuard level(run.get());
@@ -309,9 +316,12 @@ TEST_F(Libraries, BrokenAncestryIsTold) {
   const std::u16string library = path("app.kxl");
   add(library, u"n_base.udo", u"nonvisualobject");
   add(library, u"n_child.udo", u"n_base");
-  add(library, u"n_base.udo", u"nonvisualobject", [](ObThis* s, const ClassPlace& type) {
-    ob_class_declare(s, *type.group, u"n_child", ob_get_local_class(s, *type.group, u"nonvisualobject"), no_class);
-  }, {}, 10);
+  add(
+      library, u"n_base.udo", u"nonvisualobject",
+      [](ObThis* s, const ClassPlace& type) {
+        ob_class_declare(s, *type.group, u"n_child", ob_get_local_class(s, *type.group, u"nonvisualobject"), no_class);
+      },
+      {}, 10);
   const auto s = session({library});
   const std::vector<AncestryFault> faults = ob_validate_class(s.get(), ob_find_class_in_liblist(s.get(), u"n_child"));
   ASSERT_EQ(faults.size(), 1u);
@@ -338,12 +348,13 @@ TEST_F(Libraries, ObjectsAreCopiedRenamedAndSaved) {
   };
   {
     Library file(to_utf8(one), Library::read_write);
-    for (std::u16string_view entry : {u"n_part.sru", u"n_part.bin"}) file.write(entry, std::as_bytes(std::span("abcd", 4)));
+    for (std::u16string_view entry : {u"n_part.sru", u"n_part.bin"})
+      file.write(entry, std::as_bytes(std::span("abcd", 4)));
     file.commit();
   }
   EXPECT_TRUE(ob_copy_group_with_name(u"n_part.udo", one, two));
   EXPECT_EQ(entries(two), "n_other.udo n_part.bin n_part.sru n_part.udo ");
-  EXPECT_FALSE(ob_move_group_with_name(u"n_other.udo", two, one));     // moved, but there was no source
+  EXPECT_FALSE(ob_move_group_with_name(u"n_other.udo", two, one));  // moved, but there was no source
   EXPECT_EQ(entries(two), "n_part.bin n_part.sru n_part.udo ");
   EXPECT_FALSE(ob_copy_group_with_name(u"n_gone.udo", one, two));
 
@@ -387,8 +398,8 @@ TEST_F(Libraries, PropertiesLieBesideTheirGroup) {
   add(library, u"n_base.udo", u"nonvisualobject");
   add(library, u"n_child.udo", u"n_base");
   attach(u"n_base", 0x8000);
-  attach(u"n_child", 0x8001);                            // its ancestor has the first number
-  const auto editor = session({library}, SessionMode::idle);             // it never looks at them
+  attach(u"n_child", 0x8001);                                 // its ancestor has the first number
+  const auto editor = session({library}, SessionMode::idle);  // it never looks at them
   ASSERT_TRUE(ob_group_save(editor.get(), ob_find_class(editor.get(), u"n_child").group->id, library));
   const auto s = session({library});
   const OB_CLASS_HNDL type = ob_find_class_in_liblist(s.get(), u"n_child");

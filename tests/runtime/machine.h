@@ -23,14 +23,15 @@ class Code {
 };
 
 // Variables that have no value of their own to begin with.
-OBDATA reference_to(uint16_t type);                 // a parameter passed by reference
+OBDATA reference_to(uint16_t type);  // a parameter passed by reference
 OBDATA object_of(uint16_t class_id);
 
 // A session with scripts.
 class Machine : public TestSession {
  public:
   uint16_t add_class(std::u16string_view name, std::vector<OBDATA> fields, uint16_t slots);
-  // Puts a script into a slot of the class; 0 is the constructor's, 1 the destructor's. Parameters come first among the variables.
+  // Puts a script into a slot of the class; 0 is the constructor's, 1 the destructor's. Parameters come first among the
+  // variables.
   void script(uint16_t class_id, uint16_t slot, std::u16string_view name, uint16_t return_type, int parameters,
               std::vector<OBDATA> variables, const Code&);
 
@@ -45,10 +46,10 @@ class Machine : public TestSession {
   OB_OBJECT_BASE* create(uint16_t class_id);
   // The result of a slot's routine on an object, which is held meanwhile.
   OBDATA run(OB_OBJECT_BASE*, uint16_t slot, std::vector<OBDATA> arguments = {});
-  int32_t status = 0;                               // of the last run
-  uint32_t live(uint16_t class_id);                 // instances
+  int32_t status = 0;                // of the last run
+  uint32_t live(uint16_t class_id);  // instances
   OB_CLASS_ENTRY& entry(uint16_t class_id) { return *group().types.classes[class_id & 0x3FFF]; }
-  void forget_code(uint16_t class_id);              // its scripts have been changed
+  void forget_code(uint16_t class_id);  // its scripts have been changed
 
  private:
   OB_GROUP_DATA& group() { return *(*this)->current_group; }

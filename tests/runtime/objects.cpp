@@ -17,7 +17,7 @@ class Objects : public testing::Test {
   void collect() { ob_run_garbage_collection(s, true); }
 
   Machine s;
-  const OBDATA reference = object_of(0x8000);           // to the first class that a test makes
+  const OBDATA reference = object_of(0x8000);  // to the first class that a test makes
   const uint16_t node = s.add_class(u"n_node", {reference, reference, node_empty(type_string)}, 2);
 };
 
@@ -27,7 +27,7 @@ TEST_F(Objects, EndWithTheirLastPlace) {
   for (OBDATA& place : places) hold(place, o);
   for (size_t i = 0; i + 1 < places.size(); i += 2) ob_clear_instance_ref(s, &places[i]);
   EXPECT_EQ(o->holder_count, 10'000);
-  o->destroy(true);                                       // empties the others
+  o->destroy(true);  // empties the others
   EXPECT_TRUE(std::all_of(places.begin(), places.end(), [](const OBDATA& n) { return !n.object; }));
   hold(places[0], create(node));
   hold(places[0], create(node));
@@ -115,9 +115,9 @@ TEST_F(Objects, DestructorsRunOnceAndMayMakeObjects) {
   const auto low = [](uint32_t v) { return int(v & 0xFFFF); };
   const auto high = [](uint32_t v) { return int(v >> 16); };
   s.script(noisy, 1, u"destructor", type_void, 0, {object_of(noisy)},
-           Code()({SM_PUSH_THIS, SM_PUSH_CONST_REF, low(own), high(own), SM_DOT, 0})
-               ({SM_PUSH_CONST_REF, low(count), high(count), SM_DOT_LV, 1, SM_PUSH_CONST_LONG, 1, 0})
-               ({SM_ADDASSIGN_LONG, 1, 0, SM_RETURN, 0, 0}));
+           Code()({SM_PUSH_THIS, SM_PUSH_CONST_REF, low(own), high(own), SM_DOT, 0})(
+               {SM_PUSH_CONST_REF, low(count), high(count), SM_DOT_LV, 1, SM_PUSH_CONST_LONG, 1, 0})(
+               {SM_ADDASSIGN_LONG, 1, 0, SM_RETURN, 0, 0}));
   OBDATA total;
   ob_insert_outside_ref(s, &total, create(counter));
   for (int i = 0; i < 3; ++i) {

@@ -11,7 +11,7 @@
 
 using namespace kx;
 
-std::vector<uint8_t> demo_application();       // its open event stores of_add(2, 3) in its only variable
+std::vector<uint8_t> demo_application();  // its open event stores of_add(2, 3) in its only variable
 
 namespace {
 

@@ -21,7 +21,8 @@ int32_t note_error(ObThis*, const ErrorStruct* e, int32_t& show, int32_t& action
   return 0;
 }
 
-void add_built_in(OB_GROUP_DATA& group, uint16_t id, std::u16string_view name, uint16_t ancestor, std::vector<OBDATA> fields) {
+void add_built_in(OB_GROUP_DATA& group, uint16_t id, std::u16string_view name, uint16_t ancestor,
+                  std::vector<OBDATA> fields) {
   ob_looksym_rename(group.types.types, to_utf16("type" + std::to_string(id)), name);
   group.types.types.entries[id & 0x3FFF].node.u = group.types.classes.size();
   OB_CLASS_ENTRY& entry = ob_type_descript_add_slot(group.types, OB_TYPE_DESCRIPT::a_class);
@@ -34,7 +35,8 @@ OB_GROUP_DATA* built_in_classes() {
   static const std::unique_ptr<OB_GROUP_DATA> all = [] {
     auto group = std::make_unique<OB_GROUP_DATA>();
     group->id = 1;
-    for (int id = 0x4000; id <= last_built_in; ++id) ob_looksym_declare(group->types.types, to_utf16("type" + std::to_string(id)));
+    for (int id = 0x4000; id <= last_built_in; ++id)
+      ob_looksym_declare(group->types.types, to_utf16("type" + std::to_string(id)));
     const OBDATA text = node_empty(type_string), number = node_integer(0);
     const std::vector<OBDATA> fields = {text, text, text, text, text, number, number};
     add_built_in(*group, 0x4100, u"throwable", no_class, {text, text});
@@ -56,7 +58,7 @@ TestSession::TestSession() : group_(std::make_unique<OB_GROUP_DATA>()), session_
   session_->typedef_group = session_->group_table[1].data = built_in_classes();
   session_->typedef_group_id = 1;
   session_->host_error_callback = note_error;
-  session_->gc_interval = UINT32_MAX;                      // tests keep objects that no variable holds
+  session_->gc_interval = UINT32_MAX;  // tests keep objects that no variable holds
   uncaught = 0;
 }
 
@@ -105,9 +107,11 @@ std::string show(const OBDATA& n) {
     case type_real: return type + " " + to_utf8(double_text(n.real(), 7));
     case type_double: return type + " " + to_utf8(double_text(n.d));
     case type_decimal: return type + " " + dec_to_ascii(decimal_of(n));
-    case type_string: case type_character: return type + " " + to_utf8(ot_get_string_value(n));
+    case type_string:
+    case type_character: return type + " " + to_utf8(ot_get_string_value(n));
     case type_boolean: return n.u ? "true" : "false";
-    case type_blob: return type + " " + std::string(reinterpret_cast<const char*>(bytes_of(n).data()), bytes_of(n).size());
+    case type_blob:
+      return type + " " + std::string(reinterpret_cast<const char*>(bytes_of(n).data()), bytes_of(n).size());
     default: return is_numeric(n.type) ? type + " " + std::to_string(ot_get_longlong_value(n)) : type;
   }
 }

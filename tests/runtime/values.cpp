@@ -10,8 +10,8 @@
 namespace kx {
 namespace {
 
-const uint16_t number_types[] = {type_integer, type_uint, type_long, type_ulong, type_longlong, type_real, type_double,
-                                 type_decimal};
+const uint16_t number_types[] = {type_integer,  type_uint, type_long,   type_ulong,
+                                 type_longlong, type_real, type_double, type_decimal};
 
 Decimal dec(std::string_view text) {
   Decimal value{};
@@ -40,7 +40,9 @@ OBDATA sample(ObThis* s, uint16_t type) {
     case type_character: return node_character(u'x');
     case type_boolean: return node_boolean(true);
     case type_blob: return node_blob(s, std::span<const uint8_t>({'b'}));
-    case type_date: case type_time: case type_datetime: return node_date(s, at(2024, 2, 29, 12), type);
+    case type_date:
+    case type_time:
+    case type_datetime: return node_date(s, at(2024, 2, 29, 12), type);
     default: return make_node(7, flags_of_type(type), type);
   }
 }
@@ -93,31 +95,31 @@ TEST(Values, EveryTypeConvertsAsTheLanguageSays) {
   }
 }
 
-// What a value of each type (row) makes with one of each type (column), both in the order of their codes. Numbers meet in
-// L long, U unsignedlong, X longlong, R real, D double or E decimal. Others are s joined and ordered, b joined, o ordered,
-// t truth values or = only told apart.
+// What a value of each type (row) makes with one of each type (column), both in the order of their codes. Numbers meet
+// in L long, U unsignedlong, X longlong, R real, D double or E decimal. Others are s joined and ordered, b joined, o
+// ordered, t truth values or = only told apart.
 constexpr const char* pairs[type_code_count] = {
-    "=....................",   // void
-    ".LLRDE...UU.........X",   // integer
-    ".LLRDE...UU.........X",   // long
-    ".RRRDR...RR.........R",   // real
-    ".DDDDD...DD.........D",   // double
-    ".EERDE...EE.........E",   // decimal
-    "......s...........o..",   // string
-    ".......t.............",   // boolean
-    "........=............",   // any
-    ".UURDE...UU.........X",   // unsignedinteger
-    ".UURDE...UU.........X",   // unsignedlong
-    "...........b.........",   // blob
-    "............o........",   // date
-    ".............o.......",   // time
-    "..............o......",   // datetime
-    "...............=.....",   // cursor
-    "................=....",   // dbproc
-    ".................=...",   // basictype
-    "......o...........o..",   // character
-    "...................=.",   // objhandle
-    ".XXRDE...XX.........X",   // longlong
+    "=....................",  // void
+    ".LLRDE...UU.........X",  // integer
+    ".LLRDE...UU.........X",  // long
+    ".RRRDR...RR.........R",  // real
+    ".DDDDD...DD.........D",  // double
+    ".EERDE...EE.........E",  // decimal
+    "......s...........o..",  // string
+    ".......t.............",  // boolean
+    "........=............",  // any
+    ".UURDE...UU.........X",  // unsignedinteger
+    ".UURDE...UU.........X",  // unsignedlong
+    "...........b.........",  // blob
+    "............o........",  // date
+    ".............o.......",  // time
+    "..............o......",  // datetime
+    "...............=.....",  // cursor
+    "................=....",  // dbproc
+    ".................=...",  // basictype
+    "......o...........o..",  // character
+    "...................=.",  // objhandle
+    ".XXRDE...XX.........X",  // longlong
 };
 
 // 7 and 2, or what stands for them in that type.
@@ -133,7 +135,9 @@ OBDATA operand(ObThis* s, uint16_t type, uint8_t n, bool null) {
     case type_character: return node_character(u'0' + n);
     case type_boolean: return node_boolean(n == 7);
     case type_blob: return node_blob(s, std::array{uint8_t('0' + n)});
-    case type_date: case type_time: case type_datetime: return node_date(s, at(2024, 2, n, n), type);
+    case type_date:
+    case type_time:
+    case type_datetime: return node_date(s, at(2024, 2, n, n), type);
     default: return make_node(n, flags_of_type(type), type);
   }
 }
@@ -141,8 +145,9 @@ OBDATA operand(ObThis* s, uint16_t type, uint8_t n, bool null) {
 using Operator = int32_t (*)(ObThis*, OT_EXPR_STACK_SLOT&, OBDATA, OBDATA);
 
 std::string answer_for(char pair, Operator op, const std::string& value) {
-  static const std::map<char, std::string> types = {{'L', "long "}, {'U', "unsignedlong "}, {'X', "longlong "},
-      {'R', "real "}, {'D', "double "}, {'E', "decimal "}, {'s', "string "}, {'b', "blob "}};
+  static const std::map<char, std::string> types = {{'L', "long "},   {'U', "unsignedlong "}, {'X', "longlong "},
+                                                    {'R', "real "},   {'D', "double "},       {'E', "decimal "},
+                                                    {'s', "string "}, {'b', "blob "}};
   if (value == "true" || value == "false") return value;
   if (op == ot_div_any && pair != 'R' && pair != 'E') pair = 'D';
   return types.at(pair) + (pair == 's' || pair == 'b' ? "72" : value);
@@ -167,7 +172,8 @@ TEST(Values, OperatorsOnAnyTakeEveryPairOfTypes) {
     for (uint16_t a = 0; a < type_code_count; ++a) {
       for (uint16_t b = 0; b < type_code_count; ++b) {
         for (const int null : {0, 1, 2}) {
-          SCOPED_TRACE(testing::Message() << "operator " << &o - operators << ", " << a << " and " << b << ", " << null);
+          SCOPED_TRACE(testing::Message()
+                       << "operator " << &o - operators << ", " << a << " and " << b << ", " << null);
           const bool taken = o.takes.find(pairs[a][b]) != std::string::npos;
           std::string wanted = taken ? answer_for(pairs[a][b], o.op, o.value) : "null any";
           if (taken && null) wanted = "null " + (wanted == o.value ? "boolean" : wanted.substr(0, wanted.find(' ')));
@@ -305,7 +311,7 @@ TEST(Values, AssignmentBringsValuesIntoTheTargetsType) {
     EXPECT_EQ(ot_set_lvalue(s, target, c.value), 1);
     EXPECT_EQ(show(target), c.result);
     EXPECT_EQ(s.error(), c.error) << c.result;
-    const OBDATA copy = ot_own_value(s, node_borrowed(target));   // a second assignment must free the first value
+    const OBDATA copy = ot_own_value(s, node_borrowed(target));  // a second assignment must free the first value
     ot_assign_lvalue_any(s, target, copy);
     EXPECT_EQ(show(target), c.result);
     ot_free_out_node(s, target);
@@ -315,14 +321,14 @@ TEST(Values, AssignmentBringsValuesIntoTheTargetsType) {
 TEST(Values, TextGrowsInPlaceAndCopiesWhatItBorrows) {
   TestSession s;
 #ifdef KX_SANITIZED
-  const size_t times = 1000;                                      // blocks have no spare room there
+  const size_t times = 1000;  // blocks have no spare room there
 #else
   const size_t times = 2000000;
 #endif
   OBDATA text = node_string(s, u"ab");
   const int64_t begin = thread_cpu_nano();
   for (size_t i = 1; i < times; ++i) ot_append(s, text, node_borrowed(text), node_string(s, u"ab"));
-  EXPECT_LT(thread_cpu_nano() - begin, 5'000'000'000);            // copying each time takes hours
+  EXPECT_LT(thread_cpu_nano() - begin, 5'000'000'000);  // copying each time takes hours
   EXPECT_EQ(text_of(text).size(), 2 * times);
   ot_free_out_node(s, text);
 
@@ -334,7 +340,7 @@ TEST(Values, TextGrowsInPlaceAndCopiesWhatItBorrows) {
   ot_append(s, text, node_borrowed(text), node_borrowed(text));
   EXPECT_EQ(show(text), "string abcbcabcbc");
   EXPECT_EQ(show(other), "string abc");
-  ot_assign_lvalue_string(s, text, node_borrowed(text));          // itself
+  ot_assign_lvalue_string(s, text, node_borrowed(text));  // itself
   OBDATA joined = ot_string_cat(s, node_borrowed(other), node_borrowed(other));
   joined = ot_string_cat(s, joined, node_string(s, u"!"));
   EXPECT_EQ(show(joined), "string abcabc!");
@@ -373,8 +379,8 @@ TEST(Values, AnyVariablesConvertOrSayWhyNot) {
 
 TEST(Values, NativesReadTheirArgumentsInOrder) {
   TestSession s;
-  OBDATA arguments[] = {node_string(s, u"text"), node_character(u'c'), node_decimal(s, dec("1.5")), node_null(type_long),
-                        node_string(s, u"kept")};
+  OBDATA arguments[] = {node_string(s, u"text"), node_character(u'c'), node_decimal(s, dec("1.5")),
+                        node_null(type_long), node_string(s, u"kept")};
   s->call.arguments = {arguments, sizeof(OBDATA), 5, 0};
   bool null;
   EXPECT_EQ(ot_get_stringarg(s, null), u"text");
@@ -388,7 +394,7 @@ TEST(Values, NativesReadTheirArgumentsInOrder) {
   EXPECT_TRUE(null);
   for (OBDATA& n : arguments) ot_free_out_node(s, n);
   EXPECT_EQ(show(s->call.result.node), "string kept");
-  ot_set_return_dec(s, dec("2.50"));                              // frees the text
+  ot_set_return_dec(s, dec("2.50"));  // frees the text
   EXPECT_EQ(show(s->call.result.node), "decimal 2.50");
   ot_set_return_string(s, std::u16string_view(u"a\0b", 3));
   EXPECT_EQ(show(s->call.result.node), "string a");

@@ -53,7 +53,7 @@ int32_t read_at(int64_t address) { return *reinterpret_cast<volatile int32_t*>(a
 const char* text_at(int64_t address) { return reinterpret_cast<const char*>(address); }
 int32_t descend(int32_t depth) {
   if (rlimit stack; depth == 0 && getrlimit(RLIMIT_STACK, &stack) == 0 && stack.rlim_cur > 8 << 20) {
-    stack.rlim_cur = 8 << 20;                  // a stack without a limit ends only with the machine's memory
+    stack.rlim_cur = 8 << 20;  // a stack without a limit ends only with the machine's memory
     setrlimit(RLIMIT_STACK, &stack);
   }
   volatile char room[200] = {1};

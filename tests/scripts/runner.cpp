@@ -53,7 +53,7 @@ class ScriptTest {
  public:
   explicit ScriptTest(std::string path) : path_(std::move(path)) { read(); }
   void run();
-  void printed(ObThis*, std::u16string_view text);       // by the running script
+  void printed(ObThis*, std::u16string_view text);  // by the running script
   const std::string& differences() const { return differences_; }
 
  private:
@@ -65,7 +65,7 @@ class ScriptTest {
   void read();
   void find_scripts(const std::string& text);
   void compile_again(const LibraryNames&);
-  uint32_t line_of(const CodePlace&) const;              // in the file; 0: none of its scripts
+  uint32_t line_of(const CodePlace&) const;  // in the file; 0: none of its scripts
   void compare(const std::map<uint32_t, Texts>& expected, const std::map<uint32_t, Texts>& seen);
   void differ(uint32_t line, const std::string& what) {
     differences_ += path_ + ":" + std::to_string(line) + ": " + what + "\n";
@@ -74,7 +74,7 @@ class ScriptTest {
   const std::string path_;
   std::vector<std::string> lines_;
   std::vector<Script> scripts_;
-  std::map<uint32_t, Texts> expected_, expected_errors_, seen_;   // line 0: without a running script
+  std::map<uint32_t, Texts> expected_, expected_errors_, seen_;  // line 0: without a running script
   std::string differences_, arguments_;
   int status_ = 0;
 };
@@ -235,7 +235,8 @@ std::vector<std::string> scripts_to_run(int count, char** words) {
     for (const auto& file : std::filesystem::directory_iterator(KX_SOURCE "/tests/scripts"))
       if (file.path().extension() == ".kxs") paths.push_back(file.path());
 #ifdef __SANITIZE_THREAD__
-  std::erase_if(paths, [](const std::string& path) { return path.ends_with("external.kxs"); });  // it can't follow faults
+  std::erase_if(paths,
+                [](const std::string& path) { return path.ends_with("external.kxs"); });  // it can't follow faults
 #endif
   std::ranges::sort(paths);
   return paths;
@@ -244,7 +245,7 @@ std::vector<std::string> scripts_to_run(int count, char** words) {
 }  // namespace
 
 int main(int count, char** words) {
-  ::setenv("LC_ALL", "C.UTF-8", 1);                      // nothing of the user's own may change what scripts print
+  ::setenv("LC_ALL", "C.UTF-8", 1);  // nothing of the user's own may change what scripts print
   ::setenv("no_proxy", "*", 1);
   if (!ob_load_compiler()) return std::puts("the compiler can't be loaded"), 1;
   const TemporaryFolder settings;

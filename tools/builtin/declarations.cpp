@@ -7,9 +7,9 @@
 namespace kx::typedefs {
 namespace {
 
-const std::vector<std::string> simple_types = {
-    "void", "integer", "long", "real", "double", "decimal", "string", "boolean", "any", "uint", "ulong", "blob", "date",
-    "time", "datetime", "character", "objhandle", "longlong"};
+const std::vector<std::string> simple_types = {"void",   "integer", "long",     "real",      "double",    "decimal",
+                                               "string", "boolean", "any",      "uint",      "ulong",     "blob",
+                                               "date",   "time",    "datetime", "character", "objhandle", "longlong"};
 
 // The words and signs of one declaration.
 class Tokens {
@@ -43,7 +43,7 @@ class Tokens {
     if (done() || !std::isdigit(uint8_t(peek()[0]))) fail("expected a number instead of '" + peek() + "'");
     return sign * std::stoi(words_[at_++].text, nullptr, 0);
   }
-  std::string rest() {                            // as it is written
+  std::string rest() {  // as it is written
     const size_t begin = done() ? text_.size() : words_[at_].begin;
     at_ = words_.size();
     return text_.substr(begin);
@@ -147,7 +147,7 @@ void add_event(Tokens& t, TypeLines& type, int line) {
   event.line = line;
   event.event = true;
   event.name = t.name();
-  if (!t.done() && t.peek() != "(" && t.peek() != "=" && t.peek() != ":")   // that was the type of its result
+  if (!t.done() && t.peek() != "(" && t.peek() != "=" && t.peek() != ":")  // that was the type of its result
     event.result = std::exchange(event.name, t.name());
   add_functions(t, type, event);
 }
@@ -205,7 +205,8 @@ void begin_class(Tokens& t, TypeLines& type, const Declarations& known) {
     t.expect(",");
   }
   t.expect("id");
-  if (t.number() != type.id) t.fail(type.name + " has moved from its id: compiled applications would mean another type");
+  if (t.number() != type.id)
+    t.fail(type.name + " has moved from its id: compiled applications would mean another type");
   t.expect(",");
   type.slots = uint16_t(t.number());
   t.expect("slots");
@@ -294,7 +295,7 @@ Declarations read_declarations(const std::string& path) {
     else lines.push_back({number, text});
   }
   Declarations result;
-  result.types.reserve(lines.size());              // ancestors are remembered by address
+  result.types.reserve(lines.size());  // ancestors are remembered by address
   const auto finish = [&] {
     if (!result.types.empty() && !result.types.back().is_enum)
       number_members(result.types.back(), path + ":" + std::to_string(result.types.back().line));

@@ -28,7 +28,7 @@ struct FunctionLine {
   std::vector<ParameterLine> parameters;
   bool event = false, obsolete = false, is_private = false;
   std::string system_event;
-  std::string library, alias;                    // of a native
+  std::string library, alias;  // of a native
   std::string script;
   uint16_t slot = 0;
 };
@@ -39,14 +39,14 @@ std::vector<std::string> statements_of(const FunctionLine&);
 struct FieldLine {
   std::string name;
   TypeName type;
-  std::string first;                             // its first value as written; empty: null, 0, false, ""
-  uint16_t index = 0;                            // in an object
+  std::string first;   // its first value as written; empty: null, 0, false, ""
+  uint16_t index = 0;  // in an object
 };
 
 struct PropertyLine {
   std::string name;
   TypeName type;
-  std::vector<std::pair<std::string, std::string>> functions;   // {"get", "getname"}, {"item", "getargument"} ...
+  std::vector<std::pair<std::string, std::string>> functions;  // {"get", "getname"}, {"item", "getargument"} ...
   size_t fields_before = 0;
 };
 
@@ -58,15 +58,15 @@ struct TypeLines {
   std::vector<std::pair<std::string, int>> values;
 
   const TypeLines* ancestor = nullptr;
-  uint16_t slots = 0, field_count = 0;           // inherited ones included
+  uint16_t slots = 0, field_count = 0;  // inherited ones included
   bool structure = false, posts = false;
   std::vector<FieldLine> fields;
   std::vector<PropertyLine> properties;
-  std::vector<FunctionLine> functions;           // and events, in the order of their declaration
+  std::vector<FunctionLine> functions;  // and events, in the order of their declaration
 };
 
 struct Declarations {
-  std::vector<TypeLines> types;                  // by id
+  std::vector<TypeLines> types;  // by id
 
   const TypeLines& type(const std::string& name) const;
 };

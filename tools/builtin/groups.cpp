@@ -25,7 +25,7 @@ std::span<const std::byte> kx::builtin_library_image() { return {}; }
 namespace kx::typedefs {
 namespace {
 
-constexpr int64_t library_time = 946684800;        // entries tell nobody when this machine was built
+constexpr int64_t library_time = 946684800;  // entries tell nobody when this machine was built
 
 [[noreturn]] void fail(const std::string& what) { throw std::runtime_error("builtin.decl: " + what); }
 
@@ -119,9 +119,9 @@ class BuiltinGroup {
 
   void declare_property(const TypeLines& type, const PropertyLine& p) {
     static const std::map<std::string, FieldFunction::Kind> kinds = {
-        {"get", FieldFunction::get}, {"set", FieldFunction::set}, {"item", FieldFunction::get_item},
-        {"setitem", FieldFunction::set_item}, {"upper", FieldFunction::upper_bound},
-        {"lower", FieldFunction::lower_bound}};
+        {"get", FieldFunction::get},           {"set", FieldFunction::set},
+        {"item", FieldFunction::get_item},     {"setitem", FieldFunction::set_item},
+        {"upper", FieldFunction::upper_bound}, {"lower", FieldFunction::lower_bound}};
     std::vector<std::u16string> names;
     for (const auto& [kind, name] : p.functions) names.push_back(to_utf16(name));
     std::vector<FieldFunction> functions;
@@ -196,9 +196,9 @@ bool holds(const std::string& path, const Entries& entries) {
   if (!std::filesystem::exists(path)) return false;
   const Library library(path);
   return library.entries().size() == entries.size() && std::ranges::all_of(entries, [&](const auto& entry) {
-    return library.find(entry.first) && std::ranges::equal(library.read(entry.first).bytes,
-                                                           std::as_bytes(std::span(entry.second)));
-  });
+           return library.find(entry.first) &&
+                  std::ranges::equal(library.read(entry.first).bytes, std::as_bytes(std::span(entry.second)));
+         });
 }
 
 // A library that stays the same keeps its time, so nothing is made again for it.

@@ -31,12 +31,13 @@ void write(const std::string& name, const std::string& text) {
 // The language's names, except those that C++ has taken: these end in "_".
 std::string identifier(const std::string& name) {
   static const std::set<std::string> taken = {
-      "and", "asm", "auto", "bool", "break", "case", "catch", "char", "class", "const", "continue", "default",
-      "delete", "do", "double", "else", "enum", "event", "explicit", "export", "extern", "false", "float", "for",
-      "friend", "function", "goto", "if", "inline", "int", "long", "namespace", "new", "not", "operator", "or",
-      "private", "protected", "public", "register", "return", "short", "signed", "sizeof", "static", "struct",
-      "switch", "template", "this", "throw", "true", "try", "typename", "typeof", "union", "unsigned", "using",
-      "virtual", "void", "volatile", "while"};
+      "and",      "asm",       "auto",     "bool",     "break",     "case",     "catch",  "char",     "class",
+      "const",    "continue",  "default",  "delete",   "do",        "double",   "else",   "enum",     "event",
+      "explicit", "export",    "extern",   "false",    "float",     "for",      "friend", "function", "goto",
+      "if",       "inline",    "int",      "long",     "namespace", "new",      "not",    "operator", "or",
+      "private",  "protected", "public",   "register", "return",    "short",    "signed", "sizeof",   "static",
+      "struct",   "switch",    "template", "this",     "throw",     "true",     "try",    "typename", "typeof",
+      "union",    "unsigned",  "using",    "virtual",  "void",      "volatile", "while"};
   return taken.contains(name) ? name + "_" : name;
 }
 
@@ -74,7 +75,7 @@ std::string class_header(const TypeLines& c) {
   for (const bool events : {true, false}) {
     text += events ? "namespace event {\n" : "namespace function {\n";
     if (!above.empty()) text += above + (events ? "::event;\n" : "::function;\n");
-    std::set<std::string> named;                   // the first form of each name
+    std::set<std::string> named;  // the first form of each name
     for (const FunctionLine& f : c.functions)
       if (f.event == events && named.insert(f.name).second) text += number(f.name, f.slot);
     text += "}\n";

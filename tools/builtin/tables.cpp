@@ -41,7 +41,8 @@ class ScriptWriter {
   std::string slot(const std::string& call, size_t arguments) {
     for (const TypeLines* c = &type_; c; c = c->ancestor)
       for (const FunctionLine& f : c->functions)
-        if (!f.event && call.starts_with(f.name + "(") && f.parameters.size() == arguments) return std::to_string(f.slot);
+        if (!f.event && call.starts_with(f.name + "(") && f.parameters.size() == arguments)
+          return std::to_string(f.slot);
     fail(call);
   }
 
@@ -59,7 +60,8 @@ class ScriptWriter {
   }
 
   [[noreturn]] void fail(const std::string& what) const {
-    throw std::runtime_error("builtin.decl:" + std::to_string(function_.line) + ": '" + what + "' can't become machine code");
+    throw std::runtime_error("builtin.decl:" + std::to_string(function_.line) + ": '" + what +
+                             "' can't become machine code");
   }
 
   const TypeLines& type_;
@@ -89,16 +91,19 @@ class TableWriter {
     out << "constexpr char export_names[] =\n" << names_ << ";\nconstexpr Export exports[] = {\n";
     for (const auto* list : {&forwarded_, &own_})
       for (const std::string& one : *list) out << one;
-    out << "};\nconstexpr size_t forwarder_count = " << forwarded_.size() << ", script_count = " << script_count_ << ";\n"
-        << scripts_ << "constexpr MethodRow method_rows[] = {\n" << method_rows_.str()
-        << "};\nconstexpr NativeClassRecord class_records[] = {\n" << class_records_.str() << "};\n";
+    out << "};\nconstexpr size_t forwarder_count = " << forwarded_.size() << ", script_count = " << script_count_
+        << ";\n"
+        << scripts_ << "constexpr MethodRow method_rows[] = {\n"
+        << method_rows_.str() << "};\nconstexpr NativeClassRecord class_records[] = {\n"
+        << class_records_.str() << "};\n";
     return out.str();
   }
 
  private:
   size_t add_script(const TypeLines& type, const FunctionLine& f) {
-    scripts_ += "template <>\nint32_t typdef_method_body<" + std::to_string(script_count_) + ">(ObThis* s, uint32_t) {  // " +
-                type.name + "." + f.name + "\n" + ScriptWriter(type, f).body() + "}\n";
+    scripts_ += "template <>\nint32_t typdef_method_body<" + std::to_string(script_count_) +
+                ">(ObThis* s, uint32_t) {  // " + type.name + "." + f.name + "\n" + ScriptWriter(type, f).body() +
+                "}\n";
     return script_count_++;
   }
 
@@ -118,7 +123,7 @@ class TableWriter {
   std::string names_, scripts_;
   std::map<std::string, size_t> offsets_;
   std::vector<std::string> forwarded_, own_;
-  size_t rows_ = 1, names_size_ = 0, script_count_ = 0;    // the first record is empty
+  size_t rows_ = 1, names_size_ = 0, script_count_ = 0;  // the first record is empty
 };
 
 }  // namespace

@@ -9,18 +9,28 @@ namespace {
 
 Type type_of(SQLSMALLINT sql_type, std::u16string_view name) {
   switch (sql_type) {
-    case SQL_CHAR: case SQL_WCHAR: return Type::fixed_text;
-    case SQL_LONGVARCHAR: case SQL_WLONGVARCHAR: return Type::long_text;
+    case SQL_CHAR:
+    case SQL_WCHAR: return Type::fixed_text;
+    case SQL_LONGVARCHAR:
+    case SQL_WLONGVARCHAR: return Type::long_text;
     case SQL_INTEGER: return Type::integer;
-    case SQL_SMALLINT: case SQL_TINYINT: return Type::int16;
+    case SQL_SMALLINT:
+    case SQL_TINYINT: return Type::int16;
     case SQL_BIGINT: return Type::int64;
-    case SQL_FLOAT: case SQL_DOUBLE: return Type::real64;
+    case SQL_FLOAT:
+    case SQL_DOUBLE: return Type::real64;
     case SQL_REAL: return Type::real32;
-    case SQL_NUMERIC: case SQL_DECIMAL: return Type::decimal;
-    case SQL_TYPE_DATE: case SQL_DATE: return Type::date;
-    case SQL_TYPE_TIME: case SQL_TIME: return Type::time;
-    case SQL_TYPE_TIMESTAMP: case SQL_TIMESTAMP: return Type::datetime;
-    case SQL_BINARY: case SQL_VARBINARY: case SQL_LONGVARBINARY: return Type::blob;
+    case SQL_NUMERIC:
+    case SQL_DECIMAL: return Type::decimal;
+    case SQL_TYPE_DATE:
+    case SQL_DATE: return Type::date;
+    case SQL_TYPE_TIME:
+    case SQL_TIME: return Type::time;
+    case SQL_TYPE_TIMESTAMP:
+    case SQL_TIMESTAMP: return Type::datetime;
+    case SQL_BINARY:
+    case SQL_VARBINARY:
+    case SQL_LONGVARBINARY: return Type::blob;
     case SQL_BIT: return Type::boolean;
     default: return name == u"bool" ? Type::boolean : Type::text;  // some drivers show it as a text
   }
@@ -39,6 +49,7 @@ SQLSMALLINT c_type_of(const Column& column) {
 }
 
 // The preferred types of a server whose own list begins with others.
+// clang-format off
 const std::vector<TypeEntry> postgres_types = {
     {u"varchar", SQL_VARCHAR, Type::text, true, false},     {u"char", SQL_CHAR, Type::fixed_text, true, false},
     {u"int4", SQL_INTEGER, Type::integer, false, false},    {u"int2", SQL_SMALLINT, Type::int16, false, false},
@@ -48,6 +59,7 @@ const std::vector<TypeEntry> postgres_types = {
     {u"date", SQL_TYPE_DATE, Type::date, false, false},     {u"time", SQL_TYPE_TIME, Type::time, false, false},
     {u"text", SQL_LONGVARCHAR, Type::long_text, false, false},
     {u"bytea", SQL_LONGVARBINARY, Type::blob, false, false}, {u"bool", SQL_BIT, Type::boolean, false, false}};
+// clang-format on
 
 std::u16string_view text_at(const Statement& statement, size_t column) {
   const auto row = statement.row();
@@ -139,8 +151,8 @@ const std::vector<TypeEntry>& OdbcConnection::types() {
   while (found && found->fetch().ok()) {
     const std::u16string_view name = text_at(*found, 0), needs = text_at(*found, 5);
     const auto id = int32_t(number_at(*found, 1));
-    types_.push_back({std::u16string(name), id, type_of(SQLSMALLINT(id), name), !needs.empty(),
-                      needs.find(u"scale") != needs.npos});
+    types_.push_back(
+        {std::u16string(name), id, type_of(SQLSMALLINT(id), name), !needs.empty(), needs.find(u"scale") != needs.npos});
   }
   auto rank = [](const TypeEntry& entry) {
     constexpr int order[] = {2, 1, 5, 6, 23, 3, 21, 4, 9, 7, 8, 14, 15, 16};
@@ -158,7 +170,8 @@ std::optional<TableName> OdbcConnection::find_table(const TableName& wanted) {
         StatementPtr found;
         const Value value = std::u16string_view(place);
         execute(u"select c.relname::text, n.nspname::text from pg_class c "
-                u"join pg_namespace n on n.oid = c.relnamespace where c.oid = to_regclass(?)", {&value, 1}, &found);
+                u"join pg_namespace n on n.oid = c.relnamespace where c.oid = to_regclass(?)",
+                {&value, 1}, &found);
         if (found && found->fetch().ok()) {
           return TableName{std::u16string(text_at(*found, 0)), std::u16string(text_at(*found, 1))};
         }
@@ -166,8 +179,8 @@ std::optional<TableName> OdbcConnection::find_table(const TableName& wanted) {
       continue;
     }
     auto prepared = std::make_unique<OdbcPrepared>(link_, u"");
-    const SQLRETURN answer = SQLTablesW(prepared->handle, nullptr, 0, nullptr, 0, wide(name.data()),
-                                        SQLSMALLINT(name.size()), nullptr, 0);
+    const SQLRETURN answer =
+        SQLTablesW(prepared->handle, nullptr, 0, nullptr, 0, wide(name.data()), SQLSMALLINT(name.size()), nullptr, 0);
     StatementPtr found;
     finish(std::move(prepared), answer, &found);
     std::optional<TableName> best;

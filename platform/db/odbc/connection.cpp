@@ -40,9 +40,9 @@ void write_connection_text(const Settings& settings, std::u16string& text) {
 SQLULEN isolation(std::u16string_view lock) {
   static constexpr std::pair<std::u16string_view, SQLULEN> levels[] = {
       {u"ru", SQL_TXN_READ_UNCOMMITTED}, {u"read uncommitted", SQL_TXN_READ_UNCOMMITTED},
-      {u"rc", SQL_TXN_READ_COMMITTED}, {u"read committed", SQL_TXN_READ_COMMITTED},
-      {u"rr", SQL_TXN_REPEATABLE_READ}, {u"repeatable read", SQL_TXN_REPEATABLE_READ},
-      {u"s", SQL_TXN_SERIALIZABLE}, {u"serializable", SQL_TXN_SERIALIZABLE}};
+      {u"rc", SQL_TXN_READ_COMMITTED},   {u"read committed", SQL_TXN_READ_COMMITTED},
+      {u"rr", SQL_TXN_REPEATABLE_READ},  {u"repeatable read", SQL_TXN_REPEATABLE_READ},
+      {u"s", SQL_TXN_SERIALIZABLE},      {u"serializable", SQL_TXN_SERIALIZABLE}};
   for (const auto& [name, level] : levels) {
     if (same_name(lock, name)) return level;
   }
@@ -77,8 +77,8 @@ ConnectionPtr OdbcConnection::open(const Settings& settings, Outcome& outcome) {
     return nullptr;
   }
   connection->learn();
-  if (level && !SQL_SUCCEEDED(SQLSetConnectAttr(connection->link_, SQL_ATTR_TXN_ISOLATION,
-                                                reinterpret_cast<void*>(level), 0))) {
+  if (level &&
+      !SQL_SUCCEEDED(SQLSetConnectAttr(connection->link_, SQL_ATTR_TXN_ISOLATION, reinterpret_cast<void*>(level), 0))) {
     outcome = connection->fail_here(SQL_HANDLE_DBC, connection->link_);
     return nullptr;
   }
@@ -154,8 +154,8 @@ const Outcome& OdbcConnection::fail_here(SQLSMALLINT kind, SQLHANDLE handle) {
 void OdbcConnection::take_notices(SQLHSTMT handle) {
   char16_t state[6] = {}, text[4000] = {};
   SQLINTEGER native = 0;
-  for (SQLSMALLINT i = 1; SQL_SUCCEEDED(SQLGetDiagRecW(SQL_HANDLE_STMT, handle, i, wide(state), &native, wide(text),
-                                                       std::size(text), nullptr));
+  for (SQLSMALLINT i = 1; SQL_SUCCEEDED(
+           SQLGetDiagRecW(SQL_HANDLE_STMT, handle, i, wide(state), &native, wide(text), std::size(text), nullptr));
        i++) {
     // Other states tell of the driver's dealings, not of the server's words.
     if (std::u16string_view(state) != u"00000" && std::u16string_view(state) != u"01000") continue;
@@ -268,7 +268,7 @@ const Outcome& OdbcConnection::finish(std::unique_ptr<OdbcPrepared> prepared, SQ
   succeed();
   for (bool first = true;; first = false) {
     if (!SQL_SUCCEEDED(answer) && answer != SQL_NO_DATA) {
-      return fail_here(*prepared);   // the statement isn't kept: its plan may be what is wrong
+      return fail_here(*prepared);  // the statement isn't kept: its plan may be what is wrong
     }
     if (answer == SQL_SUCCESS_WITH_INFO) take_notices(prepared->handle);
     if (answer == SQL_NO_DATA && !first) break;

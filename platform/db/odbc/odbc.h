@@ -21,7 +21,9 @@ class OdbcHandle {
   explicit OdbcHandle(SQLHANDLE parent) {
     if (!SQL_SUCCEEDED(SQLAllocHandle(Kind, parent, &handle_))) handle_ = nullptr;
   }
-  ~OdbcHandle() { if (handle_) SQLFreeHandle(Kind, handle_); }
+  ~OdbcHandle() {
+    if (handle_) SQLFreeHandle(Kind, handle_);
+  }
   OdbcHandle(const OdbcHandle&) = delete;
   OdbcHandle& operator=(const OdbcHandle&) = delete;
   operator SQLHANDLE() const { return handle_; }
@@ -32,16 +34,16 @@ class OdbcHandle {
 
 // Room for a value on its way to the server, or for the place where the driver leaves a column.
 struct Slot {
-  SQLSMALLINT kind = 0;          // SQL_C_...
-  SQLLEN length = 0;             // in bytes, or SQL_NULL_DATA
-  bool bound = false;            // the driver fills it by itself with each row
+  SQLSMALLINT kind = 0;  // SQL_C_...
+  SQLLEN length = 0;     // in bytes, or SQL_NULL_DATA
+  bool bound = false;    // the driver fills it by itself with each row
   union {
     int64_t whole;
     double real;
     SQL_TIMESTAMP_STRUCT moment;
     SQL_DATE_STRUCT date;
   };
-  std::u16string text;           // texts, and bytes
+  std::u16string text;  // texts, and bytes
 
   // Takes the value, or its address, and tells the server's type for it.
   struct Parameter {
@@ -64,14 +66,14 @@ struct OdbcPrepared {
   OdbcHandle<SQL_HANDLE_STMT> handle;
   bool ran = false;
   std::vector<Slot> parameters;
-  std::vector<Slot> slots;       // of the columns, as long as the driver knows them
+  std::vector<Slot> slots;  // of the columns, as long as the driver knows them
   std::vector<Column> columns;
 };
 
 // What the server's catalog says about a procedure.
 struct Procedure {
-  std::vector<std::vector<int>> modes;   // of the arguments (SQL_PARAM_...), for each procedure of the name
-  bool plain_call = false;               // it is run with CALL alone
+  std::vector<std::vector<int>> modes;  // of the arguments (SQL_PARAM_...), for each procedure of the name
+  bool plain_call = false;              // it is run with CALL alone
 };
 
 class OdbcConnection;
@@ -88,7 +90,7 @@ class OdbcStatement final : public Statement {
  private:
   bool get_long(size_t column);
 
-  OdbcConnection* connection_;   // null once it is gone
+  OdbcConnection* connection_;  // null once it is gone
   std::unique_ptr<OdbcPrepared> prepared_;
   std::vector<std::u16string> buffers_;
   bool several_results_ = false;
@@ -125,18 +127,18 @@ class OdbcConnection final : public Connection {
  private:
   friend class OdbcStatement;
   explicit OdbcConnection(const Settings& settings);
-  void learn();                                                  // what the server can do
+  void learn();  // what the server can do
   SQLUINTEGER info(SQLUSMALLINT what) const;
   std::u16string info_text(SQLUSMALLINT what) const;
 
   const Outcome& end_transaction(SQLSMALLINT how);
   const Outcome& fail_here(SQLSMALLINT kind, SQLHANDLE handle);  // with the server's own code and message
   const Outcome& fail_here(const OdbcPrepared& prepared) { return fail_here(SQL_HANDLE_STMT, prepared.handle); }
-  void take_notices(SQLHSTMT handle);                            // into the outcome's return text
+  void take_notices(SQLHSTMT handle);  // into the outcome's return text
 
   // null: the outcome says why
   std::unique_ptr<OdbcPrepared> prepare(std::u16string_view text, bool scrolls, std::u16string_view cursor = {});
-  bool set_mode();                                               // whether the driver commits by itself
+  bool set_mode();  // whether the driver commits by itself
   void release(std::unique_ptr<OdbcPrepared> prepared);
   const Outcome& run(std::unique_ptr<OdbcPrepared> prepared, std::span<const Value> values, StatementPtr* result);
   const Outcome& finish(std::unique_ptr<OdbcPrepared> prepared, SQLRETURN answer, StatementPtr* result);
@@ -150,16 +152,16 @@ class OdbcConnection final : public Connection {
   std::vector<OdbcStatement*> open_;
   std::vector<TypeEntry> types_;
   std::map<std::u16string, Procedure, std::less<>> procedures_;
-  std::vector<Slot> called_;     // what the last procedure gave back
+  std::vector<Slot> called_;  // what the last procedure gave back
   std::deque<std::u16string> called_texts_;
   std::optional<bool> escapes_;  // whether a backslash in a text begins an escape, once that matters
   bool postgres_ = false;
-  bool manual_ = false;          // the driver waits for commits
-  bool failed_ = false;          // something in this transaction
-  bool begun_ = false;           // a statement has begun a transaction of its own
+  bool manual_ = false;  // the driver waits for commits
+  bool failed_ = false;  // something in this transaction
+  bool begun_ = false;   // a statement has begun a transaction of its own
   bool static_cursors_ = false;
-  bool one_at_a_time_ = false;   // unless its cursor is static
-  bool free_columns_ = false;    // columns can be asked for in any order, bound ones too
+  bool one_at_a_time_ = false;  // unless its cursor is static
+  bool free_columns_ = false;   // columns can be asked for in any order, bound ones too
   SQLUINTEGER name_case_ = SQL_IC_MIXED;
 };
 

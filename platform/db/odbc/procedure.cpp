@@ -50,8 +50,10 @@ bool read_array(std::u16string_view text, Argument& array, std::deque<std::u16st
 // blobs as text.
 bool prepare_output(Slot& slot, const Argument& argument, int mode, size_t longest) {
   const Group group = group_of(argument.type);
-  slot.kind = group == Group::whole ? SQL_C_SBIGINT : group == Group::real ? SQL_C_DOUBLE
-              : group == Group::blob ? SQL_C_BINARY : SQL_C_WCHAR;
+  slot.kind = group == Group::whole  ? SQL_C_SBIGINT
+              : group == Group::real ? SQL_C_DOUBLE
+              : group == Group::blob ? SQL_C_BINARY
+                                     : SQL_C_WCHAR;
   slot.length = SQL_NULL_DATA;
   if (slot.kind == SQL_C_WCHAR || slot.kind == SQL_C_BINARY) slot.text.resize(longest + 1);
   Value value = argument.value;
@@ -75,8 +77,10 @@ bool prepare_output(Slot& slot, const Argument& argument, int mode, size_t longe
 }
 
 SQLSMALLINT sql_type(const Slot& slot) {
-  return slot.kind == SQL_C_SBIGINT ? SQL_BIGINT : slot.kind == SQL_C_DOUBLE ? SQL_DOUBLE
-         : slot.kind == SQL_C_BINARY ? SQL_VARBINARY : SQL_WVARCHAR;
+  return slot.kind == SQL_C_SBIGINT  ? SQL_BIGINT
+         : slot.kind == SQL_C_DOUBLE ? SQL_DOUBLE
+         : slot.kind == SQL_C_BINARY ? SQL_VARBINARY
+                                     : SQL_WVARCHAR;
 }
 
 // Servers look for a procedure by the types of its arguments, and widen whole numbers but never narrow them.
@@ -173,8 +177,8 @@ const Outcome& OdbcConnection::call(std::u16string_view name, std::span<Argument
   std::vector<int> used;
   for (size_t i = 0; bound && i < arguments.size(); i++) {
     used.push_back(modes != procedure.modes.end() ? (*modes)[i]
-                   : arguments[i].output           ? SQL_PARAM_INPUT_OUTPUT
-                                                   : SQL_PARAM_INPUT);
+                   : arguments[i].output          ? SQL_PARAM_INPUT_OUTPUT
+                                                  : SQL_PARAM_INPUT);
     bound = bind(i + 1 + (result != nullptr), called_[i], arguments[i], used[i]);
   }
   if (!bound) return fail(code_conversion, u"An argument of the procedure can't be passed");
@@ -192,7 +196,8 @@ const Outcome& OdbcConnection::call(std::u16string_view name, std::span<Argument
     if (!slot.value(argument.value)) return false;
     if (!argument.items) return convert(argument.value, argument.type, called_texts_.emplace_back());
     argument.items->clear();
-    return is_null(argument.value) || read_array(std::get<std::u16string_view>(argument.value), argument, called_texts_);
+    return is_null(argument.value) ||
+           read_array(std::get<std::u16string_view>(argument.value), argument, called_texts_);
   };
   bool taken = !result || take(arguments.size(), *result);
   for (size_t i = 0; i < arguments.size(); i++) {

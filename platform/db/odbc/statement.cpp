@@ -102,7 +102,7 @@ void OdbcStatement::close() {
 // A text or blob without a limit, piece by piece.
 bool OdbcStatement::get_long(size_t column) {
   Slot& slot = prepared_->slots[column];
-  const size_t ending = slot.kind == SQL_C_WCHAR ? 2 : 0;   // each piece of a text ends in a zero
+  const size_t ending = slot.kind == SQL_C_WCHAR ? 2 : 0;  // each piece of a text ends in a zero
   if (slot.text.size() < 1000) slot.text.resize(1000);
   for (size_t filled = 0;;) {
     const size_t room = slot.text.size() * 2 - filled;
@@ -122,16 +122,15 @@ bool OdbcStatement::get_long(size_t column) {
 const Outcome& OdbcStatement::fetch(Direction direction) {
   if (!connection_) return closed_outcome();
   static constexpr SQLSMALLINT ways[] = {SQL_FETCH_NEXT, SQL_FETCH_FIRST, SQL_FETCH_LAST, SQL_FETCH_PRIOR};
-  const SQLRETURN answer = direction == Direction::next
-                               ? SQLFetch(prepared_->handle)
-                               : SQLFetchScroll(prepared_->handle, ways[int(direction)], 0);
+  const SQLRETURN answer = direction == Direction::next ? SQLFetch(prepared_->handle)
+                                                        : SQLFetchScroll(prepared_->handle, ways[int(direction)], 0);
   on_row_ = SQL_SUCCEEDED(answer);
   if (answer == SQL_NO_DATA) return connection_->no_row();
   if (!SQL_SUCCEEDED(answer)) return connection_->fail_here(*prepared_);
   for (size_t i = 0; i < columns_.size(); i++) {
     Slot& slot = prepared_->slots[i];
-    const bool cut = slot.bound && slot.kind == SQL_C_WCHAR &&
-                     (slot.length == SQL_NO_TOTAL || slot.length + 2 > slot.room());
+    const bool cut =
+        slot.bound && slot.kind == SQL_C_WCHAR && (slot.length == SQL_NO_TOTAL || slot.length + 2 > slot.room());
     if ((!slot.bound || cut) && !get_long(i)) return connection_->fail_here(*prepared_);
     if (cut) slot.bind(prepared_->handle, i);
     const Type type = i < types_.size() ? types_[i] : columns_[i].type;

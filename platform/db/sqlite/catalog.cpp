@@ -8,20 +8,20 @@ namespace kx::db {
 namespace {
 
 const std::vector<TypeEntry> type_list = {
-    {u"varchar", 2, Type::text, true, false},      {u"char", 1, Type::fixed_text, true, false},
-    {u"integer", 5, Type::integer, false, false},  {u"smallint", 6, Type::int16, false, false},
-    {u"bigint", 23, Type::int64, false, false},    {u"double", 3, Type::real64, false, false},
-    {u"real", 21, Type::real32, false, false},     {u"decimal", 4, Type::decimal, true, true},
+    {u"varchar", 2, Type::text, true, false},       {u"char", 1, Type::fixed_text, true, false},
+    {u"integer", 5, Type::integer, false, false},   {u"smallint", 6, Type::int16, false, false},
+    {u"bigint", 23, Type::int64, false, false},     {u"double", 3, Type::real64, false, false},
+    {u"real", 21, Type::real32, false, false},      {u"decimal", 4, Type::decimal, true, true},
     {u"datetime", 9, Type::datetime, false, false}, {u"date", 7, Type::date, false, false},
-    {u"time", 8, Type::time, false, false},        {u"text", 14, Type::long_text, false, false},
-    {u"blob", 15, Type::blob, false, false},       {u"boolean", 16, Type::boolean, false, false}};
+    {u"time", 8, Type::time, false, false},         {u"text", 14, Type::long_text, false, false},
+    {u"blob", 15, Type::blob, false, false},        {u"boolean", 16, Type::boolean, false, false}};
 
 // Other people's names for the same, found anywhere in the declared type.
 constexpr std::pair<std::u16string_view, Type> synonyms[] = {
-    {u"big", Type::int64}, {u"int8", Type::int64}, {u"int", Type::integer}, {u"bool", Type::boolean},
-    {u"clob", Type::long_text}, {u"text", Type::long_text}, {u"char", Type::text}, {u"blob", Type::blob},
-    {u"real", Type::real64}, {u"floa", Type::real64}, {u"doub", Type::real64}, {u"dec", Type::decimal},
-    {u"num", Type::decimal}, {u"money", Type::decimal}, {u"timestamp", Type::datetime}, {u"date", Type::date},
+    {u"big", Type::int64},      {u"int8", Type::int64},     {u"int", Type::integer},        {u"bool", Type::boolean},
+    {u"clob", Type::long_text}, {u"text", Type::long_text}, {u"char", Type::text},          {u"blob", Type::blob},
+    {u"real", Type::real64},    {u"floa", Type::real64},    {u"doub", Type::real64},        {u"dec", Type::decimal},
+    {u"num", Type::decimal},    {u"money", Type::decimal},  {u"timestamp", Type::datetime}, {u"date", Type::date},
     {u"time", Type::time}};
 
 // "decimal(10, 2)" says kind, length and scale.

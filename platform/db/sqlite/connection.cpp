@@ -67,8 +67,7 @@ SqliteConnection::SqliteConnection(const Settings& settings, sqlite3* database)
   sqlite3_set_authorizer(database, note_read, this);
   capabilities_.positioned = true;
   capabilities_.transactional_ddl = true;
-  capabilities_.fetch_first = capabilities_.fetch_last = capabilities_.fetch_prior =
-      is_on(settings.dbparm, u"scroll");
+  capabilities_.fetch_first = capabilities_.fetch_last = capabilities_.fetch_prior = is_on(settings.dbparm, u"scroll");
   set_dbparm(settings.dbparm);
 }
 

@@ -22,16 +22,16 @@ struct FreeValue {
 struct Prepared {
   std::u16string text;
   std::unique_ptr<sqlite3_stmt, Finalize> handle;
-  std::vector<int> places;          // which value each marker takes, from 0
-  std::vector<std::string> texts;   // that the markers hold
-  bool large = false;               // they hold more than should be kept
-  bool reads = false;               // changes nothing
-  bool counts = false;              // inserts, updates or deletes rows
-  bool stands_alone = false;        // belongs to no transaction
-  bool reads_fractions = false;     // from some column, so that a result that begins with 2 can go on with 2.5
-  bool has_row_id = false;          // one more column at the end tells the id of the row, in `row_table`
+  std::vector<int> places;         // which value each marker takes, from 0
+  std::vector<std::string> texts;  // that the markers hold
+  bool large = false;              // they hold more than should be kept
+  bool reads = false;              // changes nothing
+  bool counts = false;             // inserts, updates or deletes rows
+  bool stands_alone = false;       // belongs to no transaction
+  bool reads_fractions = false;    // from some column, so that a result that begins with 2 can go on with 2.5
+  bool has_row_id = false;         // one more column at the end tells the id of the row, in `row_table`
   std::u16string row_table;
-  std::vector<Column> columns;      // of the result, as the tables were after so many changes of theirs
+  std::vector<Column> columns;  // of the result, as the tables were after so many changes of theirs
   int version = -1;
 };
 
@@ -44,7 +44,7 @@ class SqliteStatement final : public Statement {
   ~SqliteStatement() override { close(); }
   const Outcome& fetch(Direction direction) override;
 
-  bool start();                     // reads ahead to the first row; false when that failed
+  bool start();                             // reads ahead to the first row; false when that failed
   void read_ahead(size_t rows = SIZE_MAX);  // what is read is safe from coming changes
   void close();
   // The row that WHERE CURRENT OF means; false when the result doesn't tell.
@@ -52,20 +52,20 @@ class SqliteStatement final : public Statement {
 
  private:
   using Row = std::vector<std::unique_ptr<sqlite3_value, FreeValue>>;
-  bool step();                      // false at the end, or after an error that `failure_` tells
+  bool step();  // false at the end, or after an error that `failure_` tells
   Row copy_row() const;
   const Outcome& scroll(Direction direction);
   const Outcome& deliver(const Row* row);  // null: the row on which the database stands
   const Outcome& end();
 
-  SqliteConnection* connection_;    // null once it is gone
+  SqliteConnection* connection_;  // null once it is gone
   std::unique_ptr<Prepared> prepared_;
   const bool scrolls_;
-  bool ready_ = false;              // the database stands on a row that was not delivered yet
+  bool ready_ = false;  // the database stands on a row that was not delivered yet
   bool done_ = false;
-  Outcome failure_;                 // what ended the rows, when it was an error
-  std::deque<Row> kept_;            // rows read ahead; when scrolling, all
-  size_t position_ = 0;             // when scrolling: of the row delivered last, from 1; 0 before the first
+  Outcome failure_;       // what ended the rows, when it was an error
+  std::deque<Row> kept_;  // rows read ahead; when scrolling, all
+  size_t position_ = 0;   // when scrolling: of the row delivered last, from 1; 0 before the first
   int64_t row_id_ = 0;
   bool on_row_ = false;
   std::vector<std::u16string> buffers_;
@@ -98,7 +98,7 @@ class SqliteConnection final : public Connection {
  private:
   friend class SqliteStatement;
   SqliteConnection(const Settings& settings, sqlite3* database);
-  std::unique_ptr<Prepared> prepare(std::u16string_view text);   // null: the outcome says why
+  std::unique_ptr<Prepared> prepare(std::u16string_view text);  // null: the outcome says why
   std::unique_ptr<Prepared> prepare_cursor(std::u16string_view text);
   void release(std::unique_ptr<Prepared> prepared);
   void describe_columns(Prepared& prepared);
@@ -108,7 +108,7 @@ class SqliteConnection final : public Connection {
   const Outcome& run(std::unique_ptr<Prepared> prepared, std::span<const Value> values, StatementPtr* result,
                      bool scrolls = false);
   const Outcome& run_plain(const char* text);
-  const Outcome& fail_here();                                    // with the database's own code and message
+  const Outcome& fail_here();  // with the database's own code and message
   bool is_writing() const { return !sqlite3_get_autocommit(database_); }
   bool prepare_change(const Prepared& prepared);
 
@@ -121,8 +121,8 @@ class SqliteConnection final : public Connection {
   sqlite3* database_;
   StatementCache<Prepared> cache_;
   std::vector<SqliteStatement*> open_;
-  std::vector<Read> reads_;         // the columns that the statement being prepared uses
-  bool lost_ = false;               // the database gave up the transaction by itself
+  std::vector<Read> reads_;  // the columns that the statement being prepared uses
+  bool lost_ = false;        // the database gave up the transaction by itself
 };
 
 // The kind of a column by its declared type; none when that says nothing.

@@ -34,8 +34,9 @@ bool SqliteStatement::start() {
     switch (ready_ ? sqlite3_column_type(handle, int(i)) : SQLITE_NULL) {
       case SQLITE_INTEGER: {
         const int64_t value = sqlite3_column_int64(handle, int(i));
-        columns_[i].type = prepared_->reads_fractions ? Type::real64 : value == int32_t(value) ? Type::integer
-                                                                                                : Type::int64;
+        columns_[i].type = prepared_->reads_fractions ? Type::real64
+                           : value == int32_t(value)  ? Type::integer
+                                                      : Type::int64;
         break;
       }
       case SQLITE_FLOAT: columns_[i].type = Type::real64; break;

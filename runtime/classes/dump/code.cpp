@@ -83,7 +83,7 @@ std::u16string DumpWriter::value_text(const OBDATA& value, const ConstPool& loca
     return text + u"}";
   }
   if (value.is_enumerated()) return longlong_text(word & 0xFFFF);
-  if (value.style() == style_heap && value.u) {               // a live value reads like its stored form
+  if (value.style() == style_heap && value.u) {  // a live value reads like its stored form
     ConstPool scratch;
     const std::optional<OBDATA> stored = constant_node(scratch, 0, value);
     return stored && stored->style() == style_constant ? value_text(*stored, scratch) : std::u16string();
@@ -96,7 +96,8 @@ std::u16string DumpWriter::value_text(const OBDATA& value, const ConstPool& loca
     case type_long: return longlong_text(int32_t(word));
     case type_ulong: return longlong_text(word);
     case type_real: return double_text(value.real(), 7);
-    case type_double: case type_longlong: return u"0";
+    case type_double:
+    case type_longlong: return u"0";
     default: return {};
   }
 }
@@ -136,7 +137,10 @@ class CodeDump {
  private:
   static int jumps(uint16_t opcode) {
     switch (opcode) {
-      case SM_JUMP: case SM_JUMPTRUE: case SM_JUMPFALSE: case SM_GOSUB: return 1;
+      case SM_JUMP:
+      case SM_JUMPTRUE:
+      case SM_JUMPFALSE:
+      case SM_GOSUB: return 1;
       case SM_PUSH_TRY: return 2;
       default: return 0;
     }
@@ -153,7 +157,7 @@ class CodeDump {
 
   std::u16string operand_text(const OpcodeInfo& info, const uint16_t* operand) const {
     const uint16_t opcode = operand[-1];
-    std::string_view name = info.name.substr(3);              // without SM_
+    std::string_view name = info.name.substr(3);  // without SM_
     auto begins = [&](std::string_view text) { return name.starts_with(text); };
     const uint32_t pair = info.operands >= 2 ? operand[0] | uint32_t(operand[1]) << 16 : 0;
     if (jumps(opcode)) return jump_text(jumps(opcode), operand);
@@ -200,7 +204,7 @@ class CodeDump {
       case SM_PUSH_CONST_DATE: return pooled(type_date);
       case SM_PUSH_CONST_TIME: return pooled(type_time);
       case SM_PUSH_CONST_STRING: return pooled(type_string);
-      default: return record_name(pair, 0);                   // of a field
+      default: return record_name(pair, 0);  // of a field
     }
   }
 
@@ -227,7 +231,7 @@ class CodeDump {
   }
 
   std::u16string sql_text(uint32_t reference) const {
-    for (int step = 0; step < 2; ++step) {                    // a select keeps its text in an inner record
+    for (int step = 0; step < 2; ++step) {  // a select keeps its text in an inner record
       const ConstPool& pool = out_.pool(reference, routine_.constants);
       const uint8_t* record = pool.at(reference, 56);
       if (!record) return {};
@@ -244,7 +248,7 @@ class CodeDump {
   const Routine& routine_;
   const std::vector<uint16_t>& words_;
   const DumpTrace level_;
-  std::map<uint32_t, uint32_t> targets_;                      // where jumps lead, and the first that leads there
+  std::map<uint32_t, uint32_t> targets_;  // where jumps lead, and the first that leads there
 };
 
 }  // namespace
@@ -262,14 +266,16 @@ namespace {
 
 struct ItemKind {
   std::u16string_view name;
-  uint8_t size;                      // of one item; 0 where it varies
+  uint8_t size;  // of one item; 0 where it varies
 };
+// clang-format off
 constexpr ItemKind item_kinds[pool_kind_count] = {
     {u"string", 0}, {u"short", 2}, {u"long", 4}, {u"float", 4}, {u"double", 8}, {u"decimal", 16}, {u"time", 12},
     {u"function argument", 12}, {u"array definition", 0}, {u"DB statement", 56}, {u"DB out variable", 2}, {u"pcode", 6},
     {u"field named id", 8}, {u"routine named id", 8}, {u"OBINFO", 4}, {u"OBDATA", 8},
     {u"function template argument", 8}, {u"function template", 16}, {u"class named id", 8}, {u"array data", 0},
     {u"DB variables", 4}, {u"indirect DB statement", 8}, {u"ClassID", 2}, {u"longlong", 8}};
+// clang-format on
 
 // Size of an item, 0 when it reaches out of the pool.
 size_t item_size(const ConstPool& pool, const ConstPool::Mapping& mapping, uint32_t offset) {
@@ -303,8 +309,8 @@ std::u16string item_text(const DumpWriter& out, const ConstPool& pool, uint16_t 
     }
     case pool_parameters: {
       const Parameter p = load<Parameter>(at);
-      const std::u16string named = p.name == no_offset ? u"" : format_text(u", name: %s",
-                                                                         out.group.types.names.text(p.name));
+      const std::u16string named =
+          p.name == no_offset ? u"" : format_text(u", name: %s", out.group.types.names.text(p.name));
       if (!p.is_array()) return sized + named;
       if (&pool != &out.group.types.arguments) return sized + named + u", is an array";
       const std::optional<ArrayBounds> bounds = get_array_bounds(out.group.types.names, p.bounds);

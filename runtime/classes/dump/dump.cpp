@@ -9,13 +9,13 @@
 namespace kx {
 namespace {
 
-constexpr std::u16string_view type_kinds[] = {u"Class", u"Enum", u"Init_Source", u"Indirect", u"Var_Block",
-                                              u"Inherited", u"<UNKNOWN!!!!>", u"<UNKNOWN!!!!>"};
+constexpr std::u16string_view type_kinds[] = {u"Class",     u"Enum",      u"Init_Source",   u"Indirect",
+                                              u"Var_Block", u"Inherited", u"<UNKNOWN!!!!>", u"<UNKNOWN!!!!>"};
 constexpr std::u16string_view reference_kinds[] = {u"Global reference", u"Direct reference", u"Argument reference",
                                                    u"Argument reference (read-only)"};
 constexpr std::u16string_view value_kinds[] = {
-    u"VOID", u"INT", u"LONG", u"FLOAT", u"DOUBLE", u"DEC", u"STRING", u"BOOL", u"ANY", u"UINT", u"ULONG", u"BINARY",
-    u"DATE", u"TIME", u"DATETIME", u"CURSOR", u"PROC", u"BASIC", u"CHAR", u"HANDLE", u"LONGLONG"};
+    u"VOID",   u"INT",  u"LONG", u"FLOAT",    u"DOUBLE", u"DEC",  u"STRING", u"BOOL", u"ANY",    u"UINT",    u"ULONG",
+    u"BINARY", u"DATE", u"TIME", u"DATETIME", u"CURSOR", u"PROC", u"BASIC",  u"CHAR", u"HANDLE", u"LONGLONG"};
 
 std::u16string_view symbol_kind(const GlobalSymbol& symbol) {
   constexpr std::u16string_view names[] = {u"variable", u"class", u"function"};
@@ -108,8 +108,8 @@ class GroupDump : public DumpWriter {
            symbol_kind(symbol), group.constants.text(symbol.name));
       return;
     }
-    const OB_CLASS_ENTRY* type = entry.node.u < group.types.classes.size() ? group.types.classes[entry.node.u].get()
-                                                                           : nullptr;
+    const OB_CLASS_ENTRY* type =
+        entry.node.u < group.types.classes.size() ? group.types.classes[entry.node.u].get() : nullptr;
     if (!type || !type->descriptor.in_use()) return line(dump_groups, u"(%04x) Unused class entry.", i);
     line(dump_groups, u"(%x)  %s %s", type->descriptor.id, group.types.types.name(i),
          type_kinds[type->descriptor.kind()]);
@@ -271,7 +271,8 @@ class GroupDump : public DumpWriter {
     for (size_t i = 0; i < type.routines.size(); ++i) {
       const Routine& routine = type.routines[i];
       if (routine.kind != 1) continue;
-      const OB_PROTOTYPE* p = routine.prototype < type.prototypes.size() ? &type.prototypes[routine.prototype] : nullptr;
+      const OB_PROTOTYPE* p =
+          routine.prototype < type.prototypes.size() ? &type.prototypes[routine.prototype] : nullptr;
       line(dump_classes, u"%s routId(%d) protoId(%d) modId(%d)", p ? group.types.names.text(p->name) : u"", i,
            routine.prototype, p ? p->module : 0xFFFF);
       if (level_ < DumpLevel::code) continue;

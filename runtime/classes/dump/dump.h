@@ -30,7 +30,7 @@ class DumpWriter {
     if (!text.empty()) lines.back().text.append(u"  ; ").append(text);
   }
 
-  std::u16string type_text(uint16_t type) const;              // "long", "w_main", or a class id that nothing names
+  std::u16string type_text(uint16_t type) const;  // "long", "w_main", or a class id that nothing names
   std::u16string value_text(const OBDATA& value, const ConstPool& local) const;
   std::u16string constant_text(uint32_t reference, uint16_t type, const ConstPool& local) const;
   // Bit 31 of a reference chooses the group's pool.
@@ -38,11 +38,11 @@ class DumpWriter {
     return reference & pool_of_group ? group.constants : local;
   }
 
-  void constants(const ConstPool&, std::u16string_view title, DumpTrace level);   // items and bytes
+  void constants(const ConstPool&, std::u16string_view title, DumpTrace level);  // items and bytes
   void code(const OB_CLASS_ENTRY&, const Routine&, DumpTrace level);
 
   const OB_GROUP_DATA& group;
-  const OB_GROUP_DATA* const builtin;                         // names the built-in classes
+  const OB_GROUP_DATA* const builtin;  // names the built-in classes
   int depth = 0;
   std::vector<DumpLine> lines;
 };

@@ -7,7 +7,7 @@
 
 namespace kx {
 
-struct Damaged {};                   // the bytes end too early or contradict each other
+struct Damaged {};  // the bytes end too early or contradict each other
 
 inline void require(bool condition) {
   if (!condition) throw Damaged();

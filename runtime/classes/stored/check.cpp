@@ -21,7 +21,8 @@ bool flags_fit(uint16_t type, uint16_t flags) {
   if (type >= 0x4000) return style == (flags & flag_enumerated ? style_word : style_heap);
   if (type == type_any || type == type_void || type == type_basictype || is_cursor(type)) return true;
   const int usual = (flags_of_type(type) & style_mask) >> style_shift;
-  return style == usual || (usual == style_heap && style == style_constant) || (type == type_blob && style == style_long);
+  return style == usual || (usual == style_heap && style == style_constant) ||
+         (type == type_blob && style == style_long);
 }
 
 // The two pools that a constant can lie in. Outside of routines both are the group's.
@@ -54,7 +55,7 @@ bool same_kind(const OBDATA& a, const OBDATA& b) {
 }
 
 bool items_can_have(const OBDATA& array, uint16_t item_flags) {
-  if (!item_flags) return flags_fit(array.type, flags_of_type(array.type));     // those of the type
+  if (!item_flags) return flags_fit(array.type, flags_of_type(array.type));  // those of the type
   const OBDATA item = make_node(0, item_flags, array.type);
   return flags_fit(item.type, item.flags) && item.style() != style_constant;
 }
@@ -113,7 +114,8 @@ bool script_fits(const OB_GROUP_DATA& group, OB_CLASS_ENTRY& type, const OB_PROT
     const LookupEntry& variable = routine.locals.entries[i];
     const OBDATA& n = variable.node;
     const bool same = (n.is_class() ? p.type >= 0x4000 : p.type == n.type) && p.is_array() == n.is_array();
-    if (!same || variable.reference_kind() == 1 || n.is_reference() != (p.mode() == Parameter::by_reference)) return false;
+    if (!same || variable.reference_kind() == 1 || n.is_reference() != (p.mode() == Parameter::by_reference))
+      return false;
   }
   return variables_fit({group.constants, routine.constants}, routine.locals, count);
 }

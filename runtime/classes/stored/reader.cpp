@@ -18,9 +18,9 @@ class Reader : public ByteReader {
  public:
   explicit Reader(std::span<const uint8_t> bytes, bool lasting = false) : ByteReader(bytes), lasting(lasting) {}
 
-  const bool lasting;                // the bytes are part of the program: what can stay there does
-  size_t globals = 0;                // global symbols of the group, to which variables may refer
-  ByteReader* class_sizes = nullptr; // of a lasting group, if they are known
+  const bool lasting;                 // the bytes are part of the program: what can stay there does
+  size_t globals = 0;                 // global symbols of the group, to which variables may refer
+  ByteReader* class_sizes = nullptr;  // of a lasting group, if they are known
 };
 
 // ---- Pools and tables
@@ -132,7 +132,7 @@ void check_class(OB_CLASS_ENTRY& type, size_t globals) {
   }
   for (const CompiledSlot& c : type.compiled) require(c.slot < type.header.slots && c.prototype < prototypes);
   for (const EventMapEntry& e : type.event_map) require(e.slot < type.header.slots);
-  for (LookupEntry& m : type.modules.entries) {            // a deleted prototype may leave its name behind
+  for (LookupEntry& m : type.modules.entries) {  // a deleted prototype may leave its name behind
     if (m.is_routine_reference()) require(m.node.u < globals);
     else if (m.node.u >= prototypes) m.node.u = 0xFFFF;
   }
@@ -157,8 +157,8 @@ void ob_read_class_body(Reader& in, OB_CLASS_ENTRY& type, const StoredClassHeade
 }
 
 OB_CLASS_HEADER class_header(const StoredClassHeader& s) {
-  return {s.ancestor, s.enclosing, s.functions, s.events, s.local_events, s.current_routine, s.last_function, s.slots,
-          s.function_slots, s.event_slots, s.first_user_field};
+  return {s.ancestor,      s.enclosing, s.functions,      s.events,      s.local_events,    s.current_routine,
+          s.last_function, s.slots,     s.function_slots, s.event_slots, s.first_user_field};
 }
 
 // A directory entry leads to a class record or to a global symbol of this group.
@@ -166,7 +166,7 @@ void check_directory(const OB_GROUP_DATA& group) {
   const OB_TYPEDEF& types = group.types;
   for (const LookupEntry& entry : types.types.entries) {
     const int kind = entry.reference_kind();
-    if (!entry.in_use() || kind == 3 || entry.node.type == no_class) continue;      // no type, or only reserved
+    if (!entry.in_use() || kind == 3 || entry.node.type == no_class) continue;  // no type, or only reserved
     require(entry.node.u < (kind == 1 ? group.globals.size() : types.classes.size()));
   }
 }
@@ -188,7 +188,8 @@ void check_chains(const OB_GROUP_DATA& group, uint16_t OB_CLASS_HEADER::*next) {
     if ((id & 0x3FFFu) >= types.types.entries.size()) return nullptr;
     const LookupEntry& entry = types.types.entries[id & 0x3FFF];
     return entry.in_use() && entry.reference_kind() == 0 && entry.node.type != no_class
-               ? types.classes[entry.node.u].get() : nullptr;
+               ? types.classes[entry.node.u].get()
+               : nullptr;
   };
   for (const auto& type : types.classes) {
     size_t steps = 0;
@@ -232,7 +233,7 @@ void skip_class(Reader& in, const StoredClassHeader& counts) {
 struct StoredClass {
   size_t globals;
   StoredDescriptor descriptor;
-  StoredClassHeader header;          // classes only
+  StoredClassHeader header;  // classes only
   std::span<const uint8_t> body;
 
   OB_TYPE_DESCRIPT::Kind kind() const { return OB_TYPE_DESCRIPT{descriptor.flags}.kind(); }
@@ -313,7 +314,7 @@ void ob_typedef_read(Reader& in, OB_GROUP_DATA& group) {
 void ob_glbsym_read(Reader& in, OB_GROUP_DATA& group, uint32_t version) {
   const uint16_t count = in.get<uint16_t>();
   if (version >= 0x30003) return in.array(group.globals, count);
-  for (uint16_t i = 0; i < count; ++i) {                    // five 16-bit fields
+  for (uint16_t i = 0; i < count; ++i) {  // five 16-bit fields
     GlobalSymbol symbol;
     symbol.name = in.get<uint16_t>();
     symbol.group = in.get<uint16_t>();

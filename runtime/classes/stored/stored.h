@@ -8,7 +8,7 @@ namespace kx {
 
 struct EntryHeader {
   uint32_t version;
-  uint16_t object_type, flags;       // bit 0: the entry is complete
+  uint16_t object_type, flags;  // bit 0: the entry is complete
 };
 static_assert(sizeof(EntryHeader) == 8);
 
@@ -47,9 +47,16 @@ inline bool load_value_node(const StoredNode& stored, OBDATA& node) {
   const StorageStyle style = node.style();
   bool keep;
   switch (node.type) {
-    case type_double: case type_longlong: case type_string: case type_decimal: case type_date: case type_time:
-    case type_datetime: case type_cursor: case type_dbproc: keep = style == style_constant; break;
-    case type_blob: keep = style == style_constant || style == style_long; break;   // long: the length it is to get
+    case type_double:
+    case type_longlong:
+    case type_string:
+    case type_decimal:
+    case type_date:
+    case type_time:
+    case type_datetime:
+    case type_cursor:
+    case type_dbproc: keep = style == style_constant; break;
+    case type_blob: keep = style == style_constant || style == style_long; break;  // long: the length it is to get
     default: keep = style != style_heap && (!node.is_class() || node.is_enumerated());
   }
   if (node.is_array()) keep = style == style_constant;
@@ -63,7 +70,7 @@ struct StoredEntry {
   StoredNode node;
 };
 static_assert(sizeof(StoredEntry) == 20);
-constexpr size_t most_entries = 0xFFFF / sizeof(StoredEntry);    // a table has a 16-bit size in bytes
+constexpr size_t most_entries = 0xFFFF / sizeof(StoredEntry);  // a table has a 16-bit size in bytes
 
 struct StoredEnumValue {
   uint32_t name;
@@ -74,10 +81,10 @@ static_assert(sizeof(StoredEnumValue) == sizeof(EnumValue) && sizeof(GlobalSymbo
 struct StoredCell {
   uint16_t kind, prototype;
 };
-constexpr size_t most_routines = 0x7FFF;                          // bit 15 of a routine id says: event
+constexpr size_t most_routines = 0x7FFF;  // bit 15 of a routine id says: event
 
 struct StoredDescriptor {
-  uint16_t flags, id, inherited_class, container_class;           // an enumeration: its number of values
+  uint16_t flags, id, inherited_class, container_class;  // an enumeration: its number of values
   uint32_t reserved[2];
 };
 static_assert(sizeof(StoredDescriptor) == 16);
@@ -99,11 +106,11 @@ static_assert(sizeof(StoredPrototype) == 48);
 // The bytes of a pooled string, blob, decimal or date; none when no such value lies there.
 std::span<const uint8_t> pooled_value(const ConstPool&, uint32_t reference, uint16_t type);
 
-// The built-in library has the lengths of a group's classes in an entry of this name behind the group's, so that classes
-// that nobody uses are passed over without bringing their pages into memory.
+// The built-in library has the lengths of a group's classes in an entry of this name behind the group's, so that
+// classes that nobody uses are passed over without bringing their pages into memory.
 constexpr std::u16string_view class_sizes_suffix = u".sizes";
 std::vector<uint8_t> ob_class_sizes(std::span<const uint8_t> group);
 
-void ob_build_symtab(SymbolTable&);      // after reading one
+void ob_build_symtab(SymbolTable&);  // after reading one
 
 }  // namespace kx

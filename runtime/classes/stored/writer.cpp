@@ -79,8 +79,9 @@ void ob_routlist_write(Writer& out, const std::vector<Routine>& routines, std::u
 }
 
 StoredPrototype stored_prototype(const OB_PROTOTYPE& p) {
-  return {p.name, p.signature, p.parameters, p.alias, p.library, p.slot, p.module, p.routine, p.system_id,
-          p.return_type, p.bits, p.event_id, p.state, p.exception_count, {0, 0}, p.exceptions};
+  return {p.name,   p.signature,       p.parameters, p.alias,       p.library, p.slot,
+          p.module, p.routine,         p.system_id,  p.return_type, p.bits,    p.event_id,
+          p.state,  p.exception_count, {0, 0},       p.exceptions};
 }
 
 // The slots that the class implements itself; a group whose vtables weren't built still has the records that it was
@@ -98,15 +99,26 @@ std::vector<CompiledSlot> ob_get_class_vtab_routines(const OB_GROUP_DATA& group,
 
 StoredClassHeader stored_header(const OB_CLASS_ENTRY& type, size_t compiled, std::u16string_view where) {
   const OB_CLASS_HEADER& h = type.header;
-  return {h.ancestor, h.enclosing, count16(type.prototypes.size(), "functions and events", where), h.functions,
-          h.events, h.local_events, h.current_routine, h.last_function, h.slots, h.function_slots, h.event_slots,
-          count16(type.event_map.size(), "events", where), count16(compiled, "functions and events", where),
+  return {h.ancestor,
+          h.enclosing,
+          count16(type.prototypes.size(), "functions and events", where),
+          h.functions,
+          h.events,
+          h.local_events,
+          h.current_routine,
+          h.last_function,
+          h.slots,
+          h.function_slots,
+          h.event_slots,
+          count16(type.event_map.size(), "events", where),
+          count16(compiled, "functions and events", where),
           count16(type.indirect_attributes.size(), "properties", where),
-          count16(type.image.size(), "instance variables", where), h.first_user_field};
+          count16(type.image.size(), "instance variables", where),
+          h.first_user_field};
 }
 
 void ob_write_class_body(Writer& out, const OB_CLASS_ENTRY& type, const std::vector<CompiledSlot>& compiled,
-                 std::u16string_view where, const ValuePool& values) {
+                         std::u16string_view where, const ValuePool& values) {
   ob_routlist_write(out, type.routines, where);
   out.array(compiled);
   out.array(type.event_map);
@@ -169,7 +181,7 @@ std::vector<uint8_t> ob_group_write(const OB_GROUP_DATA& group, const std::vecto
   out.put(group.reserved);
   out.put(count16(group.globals.size(), "global names", group.group_name()));
   for (GlobalSymbol symbol : linked ? *linked : group.globals) {
-    if (!linked) symbol.group = no_group;                // numbers of groups mean something in their session only
+    if (!linked) symbol.group = no_group;  // numbers of groups mean something in their session only
     if (!linked && symbol.is_reference()) symbol.flags &= uint16_t(~0x60);
     out.put(symbol);
   }

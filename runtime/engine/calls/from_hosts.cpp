@@ -19,7 +19,8 @@ CallTarget* find_target(OB_RUNTIME_CLASS& type, uint16_t slot) {
 
 OBDATA take_result(ObThis* s, Slot& slot) {
   const OBDATA value = std::exchange(slot.node, {});
-  return value.type == type_decimal && !value.is_array() && !value.is_null() ? node_decimal(s, decimal_of(value)) : value;
+  return value.type == type_decimal && !value.is_array() && !value.is_null() ? node_decimal(s, decimal_of(value))
+                                                                             : value;
 }
 
 // ---- Arguments
@@ -49,11 +50,13 @@ OBDATA argument_value(ObThis* s, OBDATA& argument) {
 
 bool fit_array(ObThis* s, OBDATA& value, const Parameter& parameter, const OB_GROUP_DATA& group) {
   const auto bounds = get_array_bounds(group.types.names, parameter.bounds);
-  const std::span<const ArrayBound> wanted = bounds && !bounds->unbounded ? std::span(bounds->bounds) : std::span<const ArrayBound>();
+  const std::span<const ArrayBound> wanted =
+      bounds && !bounds->unbounded ? std::span(bounds->bounds) : std::span<const ArrayBound>();
   const ScriptArray* array = value.is_array() ? value.array : nullptr;
-  const bool same_shape = array && array->unbounded == wanted.empty() &&
-                          std::equal(array->bounds().begin(), array->bounds().end(), wanted.begin(), wanted.end(),
-                                     [](ArrayBound a, ArrayBound b) { return a.lower == b.lower && a.upper == b.upper; });
+  const bool same_shape =
+      array && array->unbounded == wanted.empty() &&
+      std::equal(array->bounds().begin(), array->bounds().end(), wanted.begin(), wanted.end(),
+                 [](ArrayBound a, ArrayBound b) { return a.lower == b.lower && a.upper == b.upper; });
   if (same_shape && array->item_type() == parameter.type) return true;
   const uint16_t item_group = parameter.type < 0x4000 ? no_group : group.id;
   ScriptArray* converted = ot_convert_array(s, value, class_handle(item_group, parameter.type), wanted);
@@ -63,7 +66,8 @@ bool fit_array(ObThis* s, OBDATA& value, const Parameter& parameter, const OB_GR
 
 bool fit_value(ObThis* s, OBDATA& value, const Parameter& parameter, const OB_GROUP_DATA& group) {
   if (value.is_null() || (parameter.type == type_any && !parameter.is_array())) return true;
-  if (parameter.is_array()) return (value.is_array() || value.type == type_string) && fit_array(s, value, parameter, group);
+  if (parameter.is_array())
+    return (value.is_array() || value.type == type_string) && fit_array(s, value, parameter, group);
   const uint16_t type_group = parameter.type < 0x4000 ? no_group : group.id;
   if (ot_check_types(s, DeclaredType(parameter.type, type_group), DeclaredType(value)) != 0) return false;
   if (parameter.type >= 0x4000 || value.type == parameter.type) return true;
@@ -80,8 +84,9 @@ bool match_one(ObThis* s, const OB_GROUP_DATA& group, const Parameter& parameter
     const OBDATA* place = argument.ref ? ot_ref_place(s, *argument.ref) : nullptr;
     if (!place) return false;
     result = node_borrowed(argument);
-    return ot_is_same_type(s, DeclaredType(parameter.type, parameter.type < 0x4000 ? no_group : group.id, parameter.is_array()),
-                           DeclaredType(argument.ref->type, argument.ref->group, argument.ref->flags & flag_array));
+    return ot_is_same_type(
+        s, DeclaredType(parameter.type, parameter.type < 0x4000 ? no_group : group.id, parameter.is_array()),
+        DeclaredType(argument.ref->type, argument.ref->group, argument.ref->flags & flag_array));
   }
   result = argument_value(s, argument);
   return fit_value(s, result, parameter, group);
@@ -89,8 +94,8 @@ bool match_one(ObThis* s, const OB_GROUP_DATA& group, const Parameter& parameter
 
 }  // namespace
 
-std::optional<std::vector<OBDATA>> ob_prepare_class_call(ObThis* s, const OB_GROUP_DATA& group, const OB_PROTOTYPE& prototype,
-                                                         std::span<OBDATA> arguments) {
+std::optional<std::vector<OBDATA>> ob_prepare_class_call(ObThis* s, const OB_GROUP_DATA& group,
+                                                         const OB_PROTOTYPE& prototype, std::span<OBDATA> arguments) {
   const int declared = prototype.parameter_count();
   const bool open = declared && get_parameter(group, prototype, declared - 1).mode() == Parameter::open_list;
   const size_t fixed = size_t(declared - open);
@@ -162,8 +167,9 @@ int32_t failure_of(CallMatch match) {
   switch (match) {
     case CallMatch::wrong_count: return call_wrong_count;
     case CallMatch::not_accessible: return call_not_accessible;
-    case CallMatch::not_a_variable: case CallMatch::wrong_reference: case CallMatch::narrower_reference:
-      return call_bad_reference;
+    case CallMatch::not_a_variable:
+    case CallMatch::wrong_reference:
+    case CallMatch::narrower_reference: return call_bad_reference;
     case CallMatch::ambiguous: return call_ambiguous;
     default: return call_no_routine;
   }
@@ -179,18 +185,18 @@ int32_t rtRoutineFindProto(ObThis* s, const OB_RUNTIME_CLASS& runtime, bool even
   std::vector<CallArgument> described;
   for (const OBDATA& a : arguments) described.push_back(ob_get_arg_type_info(s, a));
   const auto here = rt_code_place(s);
-  const MemberAccess relation = here && here->type ? ob_get_proto_access_type(s, type, {here->group, here->type})
-                                                   : MemberAccess::open;
+  const MemberAccess relation =
+      here && here->type ? ob_get_proto_access_type(s, type, {here->group, here->type}) : MemberAccess::open;
   CallMatch match = CallMatch::unknown;
   found = ob_type_proto_ref(s, type, name, event, relation, described, match);
-  if (!found && failure_of(match) == call_bad_reference) {           // `ref` goes by the variable, not by what it holds
+  if (!found && failure_of(match) == call_bad_reference) {  // `ref` goes by the variable, not by what it holds
     for (size_t i = 0; i < arguments.size(); ++i)
       if (const RefPackage* ref = arguments[i].is_reference() ? arguments[i].ref : nullptr)
         described[i] = {ref->type, ref->group, bool(ref->flags & flag_array), true, described[i].bounds};
     CallMatch again;
     found = ob_type_proto_ref(s, type, name, event, relation, described, again);
   }
-  if (!found && failure_of(match) == call_bad_reference) {       // for `ref` a variable counts as declared, whatever it has
+  if (!found && failure_of(match) == call_bad_reference) {  // for `ref` a variable counts as declared, whatever it has
     for (size_t i = 0; i < arguments.size(); ++i) {
       const RefPackage* ref = arguments[i].is_reference() ? arguments[i].ref : nullptr;
       const OBDATA* place = ref ? ot_ref_place(s, *arguments[i].ref) : nullptr;
@@ -224,7 +230,8 @@ namespace {
 
 class PostedCall final : public ObRequest {
  public:
-  PostedCall(ObThis* s, const CallReceiver& receiver, uint16_t slot, std::vector<OBDATA> arguments, const CallOptions& options)
+  PostedCall(ObThis* s, const CallReceiver& receiver, uint16_t slot, std::vector<OBDATA> arguments,
+             const CallOptions& options)
       : session_(s), type_(receiver.type), slot_(slot), options_(options), arguments_(std::move(arguments)) {
     if (receiver.instance) {
       object_ = node_object(receiver.instance, no_class, no_group);
@@ -258,7 +265,8 @@ class PostedCall final : public ObRequest {
   // Nothing that belongs to the caller lives until then.
   void keep(OBDATA& argument) {
     if (argument.is_object() && argument.object) return argument.object->addHolder(&argument, true, false), void();
-    if (argument.is_reference() && argument.mark == mark_borrowed) return rtDataCopy(session_, argument, OBDATA(argument));
+    if (argument.is_reference() && argument.mark == mark_borrowed)
+      return rtDataCopy(session_, argument, OBDATA(argument));
     if (argument.mark != mark_borrowed) return;
     argument.flags &= uint16_t(~mode_mask);
     argument = ot_own_value(session_, argument);
@@ -287,16 +295,19 @@ class PostedCall final : public ObRequest {
 
 }  // namespace
 
-RequestPtr create_posted_call_info(ObThis* s, const CallReceiver& receiver, uint16_t slot, std::vector<OBDATA> arguments,
-                                   const CallOptions& options) {
+RequestPtr create_posted_call_info(ObThis* s, const CallReceiver& receiver, uint16_t slot,
+                                   std::vector<OBDATA> arguments, const CallOptions& options) {
   return std::make_shared<PostedCall>(s, receiver, slot, std::move(arguments), options);
 }
 
-int32_t OB_RUNTIME_CLASS::invokeStaticAsync(ObThis* s, OB_OBJECT_BASE* object, uint16_t slot, std::span<OBDATA> arguments) {
+int32_t OB_RUNTIME_CLASS::invokeStaticAsync(ObThis* s, OB_OBJECT_BASE* object, uint16_t slot,
+                                            std::span<OBDATA> arguments) {
   const ClassPlace type{group, entry};
   const PrototypePlace found = ob_type_vtable_module_srch(s, type, slot);
   if (!found) return call_no_slot;
-  const auto ends_before = [s](const OBDATA& a) { return a.is_reference() && a.ref && on_value_stack(s, a.ref->target.place); };
+  const auto ends_before = [s](const OBDATA& a) {
+    return a.is_reference() && a.ref && on_value_stack(s, a.ref->target.place);
+  };
   if (std::ranges::any_of(arguments, ends_before)) return call_bad_reference;
   auto matched = ob_prepare_class_call(s, *found.owner.group, *found.prototype, arguments);
   if (!matched) return call_failed;
@@ -324,7 +335,8 @@ bool ot_post_call(ObThis* s, OB_RUNTIME_CLASS* type, uint16_t slot, std::span<co
 // ---- What callers in scripts hear of a failure
 
 int32_t rt_report_call(ObThis* s, int32_t status, uint32_t other) {
-  if (status >= 0 || s->engine.pending_exception || status == call_stopped || status == call_was_stopping) return status;
+  if (status >= 0 || s->engine.pending_exception || status == call_stopped || status == call_was_stopping)
+    return status;
   switch (status) {
     case call_wrong_count: rt_error(s, err_argument_count); break;
     case call_not_accessible: rt_error(s, err_not_accessible); break;

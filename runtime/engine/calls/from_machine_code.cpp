@@ -5,8 +5,8 @@
 
 namespace kx {
 
-std::optional<Entered> rt_execute_native_routine(ObThis* s, const CallTarget& target, OB_OBJECT_BASE* object, Slot* slot0,
-                                                 uint32_t count) {
+std::optional<Entered> rt_execute_native_routine(ObThis* s, const CallTarget& target, OB_OBJECT_BASE* object,
+                                                 Slot* slot0, uint32_t count) {
   const OB_RUNTIME_CLASS& type = *target.type;
   const uint16_t slot = uint16_t(&target - type.targets.data());
   const BoundSlot bound = ob_bound_slot(s, type, slot);
@@ -20,11 +20,13 @@ std::optional<Entered> rt_execute_native_routine(ObThis* s, const CallTarget& ta
     done = found.prototype->kind() != OB_PROTOTYPE::native ||
            check_native_call(s, *found.owner.group, *found.owner.entry, *found.prototype, object, {slot0 + 1, count});
     if (done) done = rt_call_native_method(s, bound.function, object, slot0 + 1, count, result);
-    else for (uint32_t k = 0; k < count; ++k) drop_temporary(s, slot0[1 + k], false);
+    else
+      for (uint32_t k = 0; k < count; ++k) drop_temporary(s, slot0[1 + k], false);
   } else {
     for (uint32_t k = 0; k < count; ++k) drop_temporary(s, slot0[1 + k], false);
     const uint16_t declared = found.prototype->return_type;
-    result.node = node_null(declared ? declared : uint16_t(type_any), declared >= 0x4000 ? found.owner.group->id : no_group);
+    result.node =
+        node_null(declared ? declared : uint16_t(type_any), declared >= 0x4000 ? found.owner.group->id : no_group);
   }
   move_out(*slot0, result);
   // Callers from outside see for themselves that it has failed.

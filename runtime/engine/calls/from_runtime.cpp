@@ -49,8 +49,8 @@ class NativeScope {
   Slot result_;
 };
 
-// What the system refuses a native, memory above all, is an error of the script like any other. No C++ exception may pass
-// the frames: they would stay on the stack.
+// What the system refuses a native, memory above all, is an error of the script like any other. No C++ exception may
+// pass the frames: they would stay on the stack.
 void raise_thrown(ObThis* s, const std::exception& thrown) {
   if (dynamic_cast<const std::bad_alloc*>(&thrown)) rt_error(s, err_no_memory);
   else rt_error(s, err_system_function, u"(" + to_utf16(thrown.what()) + u")");
@@ -75,7 +75,9 @@ bool run_frames(ObThis* s) {
 
 }  // namespace
 
-uint32_t rt_nesting_level(const ObThis* s) { return s->engine.call_level + uint32_t(s->engine.frame - s->engine.frames); }
+uint32_t rt_nesting_level(const ObThis* s) {
+  return s->engine.call_level + uint32_t(s->engine.frame - s->engine.frames);
+}
 
 namespace {
 
@@ -112,11 +114,11 @@ bool thread_stack_is_full() {
   thread_local const uintptr_t shallow = here - (16 << 10);
   if (here > shallow) return false;
   thread_local const uintptr_t lowest = [] {
-    constexpr size_t reserve = 256 << 10;          // for natives, and for reporting the error
+    constexpr size_t reserve = 256 << 10;  // for natives, and for reporting the error
     void* start = nullptr;
     size_t size = 0;
     pthread_attr_t attributes;
-    if (pthread_getattr_np(pthread_self(), &attributes)) {     // it couldn't: half of the limit is surely there
+    if (pthread_getattr_np(pthread_self(), &attributes)) {  // it couldn't: half of the limit is surely there
       rlimit limit{};
       getrlimit(RLIMIT_STACK, &limit);
       return shallow - std::min<rlim_t>(limit.rlim_cur, 8 << 20) / 2;
@@ -128,8 +130,8 @@ bool thread_stack_is_full() {
   return here < lowest;
 }
 
-// A script that is interrupted by an error or a destructor may have temporaries beyond the top, so all its slots are left
-// alone. Those in between may hold anything.
+// A script that is interrupted by an error or a destructor may have temporaries beyond the top, so all its slots are
+// left alone. Those in between may hold anything.
 Slot* first_free_slot(const EngineState& e) {
   Slot* const end = e.frame->routine ? e.frame->base + e.frame->routine->frame.bytes / sizeof(Slot) : e.expr_stack_top;
   return std::max(end, e.expr_stack_top);
@@ -157,12 +159,12 @@ int32_t run_from_outside(ObThis* s, std::span<OBDATA> arguments, Slot& result, E
   const Entered entered = enter_or_halt(s, [&] { return enter(top); });
   const bool ran = entered == Entered::done || (entered == Entered::frame && run_frames(s));
   move_out(result, *top);
-  for (size_t i = 0; i < arguments.size(); ++i) drop_temporary(s, top[1 + i], false);   // what the routine has only read
+  for (size_t i = 0; i < arguments.size(); ++i) drop_temporary(s, top[1 + i], false);  // what the routine has only read
   gap->node = OBDATA{};
   e.frame = outer;
   e.expr_stack_top = outer_top;
   cut_loans(s, lent);
-  if (ran || e.pending_exception) return call_done;       // an exception says all there is to say
+  if (ran || e.pending_exception) return call_done;  // an exception says all there is to say
   return entered == Entered::failed ? call_failed : call_stopped;
 }
 
@@ -170,9 +172,8 @@ int32_t run_from_outside(ObThis* s, std::span<OBDATA> arguments, Slot& result, E
 
 int32_t run_slot(ObThis* s, CallTarget& target, OB_OBJECT_BASE* object, std::span<OBDATA> arguments, Slot& result) {
   const uint32_t count = uint32_t(arguments.size());
-  const int32_t status = run_from_outside(s, arguments, result, [&](Slot* slot0) {
-    return rt_execute_routine(s, target, object, slot0, count);
-  });
+  const int32_t status = run_from_outside(
+      s, arguments, result, [&](Slot* slot0) { return rt_execute_routine(s, target, object, slot0, count); });
   const uint32_t level = rt_nesting_level(s);
   const std::vector<uint32_t>& marks = s->engine.reentry_marks;
   if (level && (marks.empty() || marks.back() != level)) return status;
@@ -211,10 +212,9 @@ std::optional<OBDATA> ot_eval_expr(ObThis* s, OB_GROUP_DATA* group, const Routin
   OB_OBJECT_BASE* object = around && here->base->node.is_object() ? here->base->node.object : nullptr;
   Slot result;
   OB_OBJECT_BASE* const outer = std::exchange(s->engine.pending_exception, nullptr);
-  const int32_t status = run_from_outside(s, variables, result, [&](Slot* slot0) {
-    return push_frame(s, routine, object, slot0);
-  });
-  OB_OBJECT_BASE* const failure = std::exchange(s->engine.pending_exception, outer);      // not the script's
+  const int32_t status =
+      run_from_outside(s, variables, result, [&](Slot* slot0) { return push_frame(s, routine, object, slot0); });
+  OB_OBJECT_BASE* const failure = std::exchange(s->engine.pending_exception, outer);  // not the script's
   if (failure) ob_let_go(s, failure);
   if (status < 0 || failure) return {};
   return take_result(s, result);

@@ -26,9 +26,10 @@ int32_t rtRoutineFindProto(ObThis*, const OB_RUNTIME_CLASS&, bool event, std::u1
                            std::span<const OBDATA> arguments, PrototypePlace& found);
 // Arguments from outside, converted to what the routine expects: null after a mismatch. What the list owned is the new
 // list's; read-only values and packages stay the caller's.
-std::optional<std::vector<OBDATA>> ob_prepare_class_call(ObThis*, const OB_GROUP_DATA&, const OB_PROTOTYPE&, std::span<OBDATA>);
+std::optional<std::vector<OBDATA>> ob_prepare_class_call(ObThis*, const OB_GROUP_DATA&, const OB_PROTOTYPE&,
+                                                         std::span<OBDATA>);
 
-void free_arguments(ObThis*, std::span<OBDATA>);      // what is left of a list that was to be handed over
+void free_arguments(ObThis*, std::span<OBDATA>);  // what is left of a list that was to be handed over
 
 // The row behind SM_PUSH_FUNC_CLASS and a routine number; null after an error.
 CallTarget* function_target(ObThis*, uint16_t symbol, uint16_t type, uint16_t routine);

@@ -27,13 +27,14 @@ struct Implementation {
   OB_GROUP_DATA* group = nullptr;
   OB_CLASS_ENTRY* type = nullptr;
   const OB_PROTOTYPE* prototype = nullptr;
-  const Routine* routine = nullptr;          // scripts only
+  const Routine* routine = nullptr;  // scripts only
   uint16_t class_id = no_class, prototype_index = 0xFFFF, routine_index = 0xFFFF;
 };
 
 Implementation find_implementation(ObThis* s, const CallTarget& target) {
   const OB_RUNTIME_CLASS& type = *target.type;
-  const PrototypePlace p = ob_type_vtable_module_srch(s, {type.group, type.entry}, uint16_t(&target - type.targets.data()));
+  const PrototypePlace p =
+      ob_type_vtable_module_srch(s, {type.group, type.entry}, uint16_t(&target - type.targets.data()));
   if (!p) return {};
   Implementation found{p.owner.group, p.owner.entry, p.prototype, nullptr, p.owner.id(), p.index};
   const uint16_t index = p.prototype->routine;
@@ -52,7 +53,7 @@ std::vector<uint16_t> parameter_types(const DecodedRoutine& routine) {
 
 // Decodes the routine for all sessions. Throws BadCode.
 const DecodedRoutine* decoded(ObThis* s, const Implementation& from) {
-  auto embedded = find_embedded(s, from.group, from.routine->code);      // loads groups, so without the lock
+  auto embedded = find_embedded(s, from.group, from.routine->code);  // loads groups, so without the lock
   std::lock_guard lock(decoding);
   if (const DecodedRoutine* known = from.routine->decoded.routine) return known;
   auto routine = std::make_unique<DecodedRoutine>();
@@ -135,7 +136,8 @@ bool is_own_object(const OB_OBJECT_BASE* object, const OB_CLASS_ENTRY* owner) {
 
 // False after an error: the caller, who goes on at `next`, would take the result for a number.
 bool result_fits(ObThis* s, const Frame& caller, const Ins* next, Slot& result) {
-  if (!owns_something(result.node) || !caller.routine || !caller.routine->code_of(next).where(next - 1).wants_number) return true;
+  if (!owns_something(result.node) || !caller.routine || !caller.routine->code_of(next).where(next - 1).wants_number)
+    return true;
   drop_temporary(s, result, false);
   return rt_error(s, err_damaged_code), false;
 }
@@ -159,7 +161,8 @@ Entered run_other_kind(ObThis* s, const Implementation& from, OB_OBJECT_BASE* ob
   Slot result;
   bool done = false;
   switch (from.prototype->kind()) {
-    case OB_PROTOTYPE::script: case OB_PROTOTYPE::script1:
+    case OB_PROTOTYPE::script:
+    case OB_PROTOTYPE::script1:
       // An event without a script does nothing; a function without one can't be called.
       done = from.prototype->is_event();
       result.node = node_null(from.prototype->return_type ? from.prototype->return_type : uint16_t(type_any));
@@ -175,7 +178,8 @@ Entered run_other_kind(ObThis* s, const Implementation& from, OB_OBJECT_BASE* ob
     }
     case OB_PROTOTYPE::external:
       trace_call(s, u"Executing external function", from);
-      done = ot_run_dllfunccall(s, *from.group, from.class_id, *from.prototype, {&slot0[1].node, sizeof(Slot), count}, result);
+      done = ot_run_dllfunccall(s, *from.group, from.class_id, *from.prototype, {&slot0[1].node, sizeof(Slot), count},
+                                result);
       break;
     case OB_PROTOTYPE::procedure:
       s->debug_trace.write(30, u"Executing rpc function\n");
@@ -229,7 +233,7 @@ void DecodedHolder::clear() { delete routine.exchange(nullptr); }
 
 void prepare_targets(OB_RUNTIME_CLASS& type) {
   std::lock_guard lock(decoding);
-  if (type.targets.size() == type.entry->vtable.size()) return;          // others may be reading them
+  if (type.targets.size() == type.entry->vtable.size()) return;  // others may be reading them
   type.targets = std::vector<CallTarget>(type.entry->vtable.size());
   for (CallTarget& t : type.targets) t.type = &type;
 }
@@ -268,7 +272,7 @@ const Ins* enter_call(ObThis* s, const Ins* call) {
   e.limit = e.real_limit;
   const uint32_t attention = e.attention;
   if (attention & attention_stop) return unwind(s, nullptr);
-  if (attention || s->native_mode) e.limit = nullptr;      // every call comes here while somebody watches
+  if (attention || s->native_mode) e.limit = nullptr;  // every call comes here while somebody watches
   const uint16_t* op = caller.routine->words + caller.routine->code_of(call).where(call).pc;
   const InsCode code = ins_code(call->label, ins_CALL);
   Slot* slot0 = &slot_at(caller.base, call->a);
@@ -289,7 +293,7 @@ const Ins* enter_call(ObThis* s, const Ins* call) {
     }
     if (type && call->b < type->slots) target = &type->targets[call->b];
   }
-  slot0->node = reference_to(object);                      // nobody may see what it held before
+  slot0->node = reference_to(object);  // nobody may see what it held before
   e.expr_stack_top = slot0 + 1 + count;
   Entered entered = Entered::failed;
   if (target) {
@@ -299,7 +303,7 @@ const Ins* enter_call(ObThis* s, const Ins* call) {
   } else if (type && is_rebound(*type)) {
     target = target_by_name(s, *type, op, slot0 + 1);
     if (target) entered = rt_execute_routine(s, *target, object, slot0, count);
-    else if (!e.pending_exception && !e.halt_flag()) entered = Entered::done;       // an event that is gone
+    else if (!e.pending_exception && !e.halt_flag()) entered = Entered::done;  // an event that is gone
     if (!target) release_arguments(s, slot0 + 1, count), slot0->node = node_null(type_any);
   } else if (!e.pending_exception) {
     rt_error(s, object || code == ins_CALL_GLOBAL ? err_bad_routine : err_null_object);
@@ -371,7 +375,8 @@ void release_frame(ObThis* s, OB_OBJECT_BASE* object) {
   EngineState& e = s->engine;
   Frame& frame = *e.frame;
   const DecodedRoutine& routine = *frame.routine;
-  if (e.attention) [[unlikely]] end_watched_routine(s);
+  if (e.attention) [[unlikely]]
+    end_watched_routine(s);
   e.expr_stack_top = frame.base + 1 + routine.frame.initial.size();
   // An object that came as an argument has its own variable here; the argument itself no longer keeps it alive.
   for (uint16_t k = 0; k < routine.parameters; ++k)
@@ -457,7 +462,8 @@ void cut_stack(ObThis* s, uint32_t from) {
   e.expr_stack_top = base + from;
   for (Slot* slot = base + from; slot < end; ++slot) {
     const OBDATA& value = slot->node;
-    if (value.mark == mark_owned && value.u && (value.is_reference() || ot_type_loc(value))) drop_temporary(s, *slot, false);
+    if (value.mark == mark_owned && value.u && (value.is_reference() || ot_type_loc(value)))
+      drop_temporary(s, *slot, false);
   }
 }
 

@@ -10,21 +10,22 @@ namespace kx {
 // ---- For the decoder
 
 struct BuiltIn {
-  NativeFunction address = nullptr;          // null while no library has it
+  NativeFunction address = nullptr;  // null while no library has it
   uint16_t return_type = 0, known_type = 0;
-  std::vector<Parameter> parameters;         // without an open list
+  std::vector<Parameter> parameters;  // without an open list
 };
 // A function of a built-in class, by its slot.
 BuiltIn find_built_in(ObThis*, uint16_t class_id, uint16_t slot);
-int32_t built_in_missing(ObThis*, uint16_t class_id, uint16_t slot);   // the runtime error of calling it all the same
+int32_t built_in_missing(ObThis*, uint16_t class_id, uint16_t slot);  // the runtime error of calling it all the same
 
 // ---- A call whose arguments lie behind slot 0 of the new frame
 
-enum class Entered { frame, done, failed };   // a routine waits to be run; the result lies in slot 0; an error
+enum class Entered { frame, done, failed };  // a routine waits to be run; the result lies in slot 0; an error
 Entered rt_execute_routine(ObThis*, CallTarget&, OB_OBJECT_BASE*, Slot* slot0, uint32_t arguments);
 // The same through the tables of a session that runs machine code; nothing when the slot runs as in any other session.
-std::optional<Entered> rt_execute_native_routine(ObThis*, const CallTarget&, OB_OBJECT_BASE*, Slot* slot0, uint32_t arguments);
-Entered push_frame(ObThis*, const DecodedRoutine&, OB_OBJECT_BASE*, Slot* slot0);   // the arguments fit
+std::optional<Entered> rt_execute_native_routine(ObThis*, const CallTarget&, OB_OBJECT_BASE*, Slot* slot0,
+                                                 uint32_t arguments);
+Entered push_frame(ObThis*, const DecodedRoutine&, OB_OBJECT_BASE*, Slot* slot0);  // the arguments fit
 // Whether a native of that class gets an object and arguments that it can trust; a runtime error if not.
 bool check_native_call(ObThis*, const OB_GROUP_DATA&, const OB_CLASS_ENTRY&, const OB_PROTOTYPE&, OB_OBJECT_BASE*,
                        std::span<const Slot> arguments);
@@ -37,17 +38,17 @@ const Ins* hooked_code(ObThis*, const DecodedRoutine&);
 
 // The frame of the running script or of its `depth`th caller, as a debugger has chosen to see them; or null.
 const Frame* script_frame(ObThis*, uint32_t depth);
-uint32_t calls_taken_off(const ObThis*);      // by a debugger
+uint32_t calls_taken_off(const ObThis*);  // by a debugger
 
 // ---- For the loop. All are called with the session's frame and stack top in order, and answer where to go on: at an
 // instruction of the session's current frame, or nowhere (null) when the run is over.
 
 const Ins* enter_call(ObThis*, const Ins* call);
-const Ins* leave_routine(ObThis*, const Ins* at);          // RETURN_ANY, RETURN
+const Ins* leave_routine(ObThis*, const Ins* at);           // RETURN_ANY, RETURN
 const Ins* look_up(ObThis*, const Ins* next, bool failed);  // after something may have happened
 const Ins* raise(ObThis*, const Ins* at, uint32_t message);
-// An exception is pending, or the run is to stop. A finally part goes on at `next`; it ends when that is null, since the
-// instruction has left no result.
+// An exception is pending, or the run is to stop. A finally part goes on at `next`; it ends when that is null, since
+// the instruction has left no result.
 const Ins* unwind(ObThis*, const Ins* next);
 
 const Ins* ob_push_exception(ObThis*, const Ins* at);

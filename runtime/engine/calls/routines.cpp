@@ -28,7 +28,7 @@ class OutsideCall {
       : session_(s), engine_(s->engine), outside_(std::exchange(engine_.outside_call, outside)),
         halted_(engine_.halt_flag()), suspended_(FN_RtSuspended(s)) {
     if (halted_) engine_.set_halt_flag(false);
-    FN_RtSuspend(s, false);                        // windows are live during the call
+    FN_RtSuspend(s, false);  // windows are live during the call
   }
   ~OutsideCall() {
     engine_.outside_call = outside_;
@@ -53,7 +53,8 @@ uint32_t bad_arguments(ObThis* s, std::u16string_view name, bool event) {
 }
 
 // An object that lives elsewhere has its scripts there.
-uint32_t forward(ObThis* s, OB_RUNTIME_CLASS& type, OB_OBJECT_BASE& object, uint16_t slot, std::span<OBDATA> arguments) {
+uint32_t forward(ObThis* s, OB_RUNTIME_CLASS& type, OB_OBJECT_BASE& object, uint16_t slot,
+                 std::span<OBDATA> arguments) {
   Slot result;
   const int32_t status = object.invokeStatic(&type, slot, uint32_t(arguments.size()), arguments.data(), result.node);
   for (OBDATA& handed_over : arguments) handed_over = {};
@@ -69,12 +70,13 @@ uint32_t run(ObThis* s, OB_RUNTIME_CLASS& type, OB_OBJECT_BASE* object, uint16_t
   result.node = node_null(found.prototype->return_type ? found.prototype->return_type : uint16_t(type_any));
   if (object && object->isNonLocal() && script) return forward(s, type, *object, slot, arguments);
   const BoundSlot bound = s->native_mode ? ob_bound_slot(s, type, slot) : BoundSlot();
-  if (!target || bound.empty || (script && !bound.function && ob_get_routid_from_vtable_id(*type.entry, slot) == 0xFFFF)) {
+  if (!target || bound.empty ||
+      (script && !bound.function && ob_get_routid_from_vtable_id(*type.entry, slot) == 0xFFFF)) {
     keep_result(s, result);
     return bound.empty && !found.prototype->is_event() ? call_went_wrong : call_not_run;
   }
   const int32_t status = run_slot(s, *target, object, arguments, result);
-  free_arguments(s, arguments);                    // of a call that has failed before it began
+  free_arguments(s, arguments);  // of a call that has failed before it began
   keep_result(s, result);
   return status >= 0 ? call_ran : call_went_wrong;
 }
@@ -84,12 +86,18 @@ OBDATA value_at(ObThis* s, uint16_t type, const void* value) {
   switch (type) {
     case type_string: return node_string(s, static_cast<const char16_t*>(value));
     case type_decimal: return node_decimal(s, *static_cast<const Decimal*>(value));
-    case type_date: case type_time: case type_datetime: return node_date(s, *static_cast<const DateTime*>(value), type);
-    case type_double: case type_longlong: return make_node(*static_cast<const uint64_t*>(value), flags_heap, type);
-    case type_long: case type_ulong: case type_real:
-      return make_node(*static_cast<const uint32_t*>(value), flags_of_type(type), type);
-    case type_integer: case type_uint: case type_boolean: case type_character:
-      return make_node(*static_cast<const uint16_t*>(value), flags_word, type);
+    case type_date:
+    case type_time:
+    case type_datetime: return node_date(s, *static_cast<const DateTime*>(value), type);
+    case type_double:
+    case type_longlong: return make_node(*static_cast<const uint64_t*>(value), flags_heap, type);
+    case type_long:
+    case type_ulong:
+    case type_real: return make_node(*static_cast<const uint32_t*>(value), flags_of_type(type), type);
+    case type_integer:
+    case type_uint:
+    case type_boolean:
+    case type_character: return make_node(*static_cast<const uint16_t*>(value), flags_word, type);
     default: return node_null(type);
   }
 }
@@ -217,11 +225,14 @@ std::optional<RT_ROUTINE_INFO> rtRoutineInfo(ObThis* s, const CallReceiver& rece
       info.open_list = true;
       break;
     }
-    const uint16_t mode = p.mode() == Parameter::by_reference ? mode_reference : p.mode() == Parameter::readonly ? mode_readonly : 0;
+    const uint16_t mode = p.mode() == Parameter::by_reference ? mode_reference
+                          : p.mode() == Parameter::readonly   ? mode_readonly
+                                                              : 0;
     const uint16_t flags = uint16_t(mode | (p.is_array() ? flag_array : 0));
     info.arguments.push_back(make_node(0, flags, p.type, p.type < 0x4000 ? no_group : group.id));
     info.argument_names.emplace_back(names.text(p.name));
-    if (p.is_array()) info.array_bounds.emplace_back(ob_format_array_bounds(get_array_bounds(names, p.bounds).value_or(ArrayBounds{})));
+    if (p.is_array())
+      info.array_bounds.emplace_back(ob_format_array_bounds(get_array_bounds(names, p.bounds).value_or(ArrayBounds{})));
   }
   return info;
 }

@@ -28,13 +28,13 @@ struct DebuggerState {
   std::vector<std::unique_ptr<RT_BREAK>> breakpoints;
   std::vector<std::unique_ptr<RT_WATCHPOINT>> watchpoints;
   Step step = Step::none;
-  uint32_t line = 0;                      // the last one seen
+  uint32_t line = 0;  // the last one seen
   uint32_t run_to_line = 0;
-  uint32_t stepping_level = 0, stepping_line = 0;   // where the debugger last had control
+  uint32_t stepping_level = 0, stepping_line = 0;  // where the debugger last had control
   const Frame* last_frame = nullptr;
-  const Ins* jump = nullptr;              // where to go on after a stop
+  const Ins* jump = nullptr;  // where to go on after a stop
   const Frame* jump_frame = nullptr;
-  const Frame* taken_from = nullptr;      // the innermost frame while calls are taken off
+  const Frame* taken_from = nullptr;  // the innermost frame while calls are taken off
   uint32_t taken_off = 0;
   bool remote = false;
 };
@@ -136,11 +136,20 @@ bool rt_breakpoint(ObThis* s, const BreakRequest& request, bool set) {
   if (!s->debugger || !lines) return false;
   auto& all = s->debugger->breakpoints;
   const uint32_t line = line_with_code(*lines, request.line);
-  const uint16_t group = handle_group(request.type), type = handle_class(request.type), routine = request.routine & 0x7FFF;
+  const uint16_t group = handle_group(request.type), type = handle_class(request.type),
+                 routine = request.routine & 0x7FFF;
   if (set) {
     auto b = std::make_unique<RT_BREAK>();
-    *b = {group, type, routine, line, std::u16string(request.condition), request.pass_count, 0, nullptr,
-          request.id ? request.id : ++last_break_id, s};
+    *b = {group,
+          type,
+          routine,
+          line,
+          std::u16string(request.condition),
+          request.pass_count,
+          0,
+          nullptr,
+          request.id ? request.id : ++last_break_id,
+          s};
     const RT_BREAK& added = *all.emplace_back(std::move(b));
     return !s->debugger->remote || !rt_remote_set_breakpoint(s, added);
   }
@@ -190,7 +199,8 @@ RT_BREAK* find_break(ObThis* s, const DecodedRoutine& routine, uint32_t line, ui
   RT_BREAK* candidate = nullptr;
   for (size_t i = 0; s->debugger && i < s->debugger->breakpoints.size(); ++i) {
     RT_BREAK& b = *s->debugger->breakpoints[i];
-    const bool here = b.routine == routine.index && (b.type == no_class || (b.type == routine.class_id && b.group == routine.group->id));
+    const bool here = b.routine == routine.index &&
+                      (b.type == no_class || (b.type == routine.class_id && b.group == routine.group->id));
     if (!here || b.line < line || (b.line > line && next_line && b.line >= next_line) || !is_hit(s, b)) continue;
     if (b.line == line) return &b;
     candidate = &b;
@@ -262,7 +272,8 @@ bool same_value(ObThis* s, const OBDATA& a, const OBDATA& b) {
 RT_WATCHPOINT* changed_watchpoint(ObThis* s) {
   const auto is_gone = [](const RT_WATCHPOINT& w) { return (w.of_object && !w.object.object) || !watched_node(w); };
   while (RT_WATCHPOINT* w = find_watchpoint(s, is_gone)) expire(s, *w);
-  RT_WATCHPOINT* changed = find_watchpoint(s, [s](const RT_WATCHPOINT& w) { return !same_value(s, w.snapshot, *watched_node(w)); });
+  RT_WATCHPOINT* changed =
+      find_watchpoint(s, [s](const RT_WATCHPOINT& w) { return !same_value(s, w.snapshot, *watched_node(w)); });
   if (!changed) return nullptr;
   release_snapshot(s, *changed);
   changed->snapshot = snapshot_of(s, *watched_node(*changed));
@@ -275,16 +286,15 @@ RT_WATCHPOINT* rt_find_watchpoint_for_watchid(ObThis* s, int32_t id) {
   return find_watchpoint(s, [id](const RT_WATCHPOINT& w) { return w.id == id; });
 }
 RT_WATCHPOINT* rt_find_watchpoint_for_node(ObThis* s, const OBDATA* node) {
-  return find_watchpoint(s, [node](const RT_WATCHPOINT& w) {
-    return (!w.of_object || w.object.object) && watched_node(w) == node;
-  });
+  return find_watchpoint(
+      s, [node](const RT_WATCHPOINT& w) { return (!w.of_object || w.object.object) && watched_node(w) == node; });
 }
 
 void rt_expire_local_watchpoints(ObThis* s) {
   if (!s->debugger) return;
   const uint32_t level = routine_level(s);
   while (RT_WATCHPOINT* w = find_watchpoint(s, [level](const RT_WATCHPOINT& w) { return w.level >= level && w.level; }))
-    expire(s, *w);                                    // its variable is about to end
+    expire(s, *w);  // its variable is about to end
 }
 
 // ---- Stepping
@@ -299,19 +309,20 @@ class LineHook {
         opcode_(routine_.words[at_.pc]), level_(routine_level(s)) {
     const auto& lines = routine_.source->code.lines;
     const uint32_t pc = at_.pc * 2u;
-    const auto after = std::upper_bound(lines.begin(), lines.end(), pc, [](uint32_t at, const auto& l) { return at < l.pc; });
+    const auto after =
+        std::upper_bound(lines.begin(), lines.end(), pc, [](uint32_t at, const auto& l) { return at < l.pc; });
     line_ = after == lines.begin() ? 0 : std::prev(after)->line;
     next_line_ = after == lines.end() ? 0 : after->line;
   }
 
   // False when the debugger ends the run.
   bool run() {
-    if (session_->engine.skip_close_event) debugger_.step = Step::none;      // nobody steps through the end after a halt
+    if (session_->engine.skip_close_event) debugger_.step = Step::none;  // nobody steps through the end after a halt
     look_ahead();
     bool go_on = true;
     const bool same_routine = session_->engine.frame == debugger_.last_frame && at_.pc;
     if (line_ != debugger_.line || !same_routine) go_on = new_line();
-    if (session_->debugger) {                         // it may have left meanwhile
+    if (session_->debugger) {  // it may have left meanwhile
       debugger_.last_frame = session_->engine.frame;
       debugger_.line = line_;
     }
@@ -332,7 +343,8 @@ class LineHook {
 
   bool has_break_at(uint32_t line) const {
     return std::any_of(debugger_.breakpoints.begin(), debugger_.breakpoints.end(), [&](const auto& b) {
-      return b->type == routine_.class_id && b->group == routine_.group->id && b->routine == routine_.index && b->line == line;
+      return b->type == routine_.class_id && b->group == routine_.group->id && b->routine == routine_.index &&
+             b->line == line;
     });
   }
 
@@ -349,8 +361,8 @@ class LineHook {
       return report(stop);
     }
     if (RT_BREAK* b = find_break(session_, routine_, line_, next_line_)) {
-      const bool again = b->line == debugger_.line &&
-                         (debugger_.stepping_level == level_ || (step == Step::none && debugger_.stepping_level > level_));
+      const bool again = b->line == debugger_.line && (debugger_.stepping_level == level_ ||
+                                                       (step == Step::none && debugger_.stepping_level > level_));
       if (!again) {
         step = Step::none;
         return report(*b);
@@ -361,8 +373,8 @@ class LineHook {
       if (step == Step::into) return report(here(step_break_id));
     }
     // The rest of a line that a called routine returns to belongs to the step.
-    const bool new_place = level_ < debugger_.stepping_level ||
-                           (level_ == debugger_.stepping_level && line_ != debugger_.stepping_line);
+    const bool new_place =
+        level_ < debugger_.stepping_level || (level_ == debugger_.stepping_level && line_ != debugger_.stepping_line);
     return step != Step::over || !new_place || report(here(step_break_id));
   }
 
@@ -416,7 +428,8 @@ void trace_instruction(ObThis* s, const DecodedRoutine& routine, uint32_t pc) {
     const uint16_t* op = routine.words + pc;
     std::u16string operands;
     for (uint32_t i = 1; i <= rt_semfun_args_index(op[0]); ++i) operands += u" " + longlong_text(op[i]);
-    trace.write(34, u"Executing pcode #%d (%s%s) at line %d\n", int32_t(pc * 2), rt_pcode_name_index(op[0]), operands, line);
+    trace.write(34, u"Executing pcode #%d (%s%s) at line %d\n", int32_t(pc * 2), rt_pcode_name_index(op[0]), operands,
+                line);
   } else if (line != s->engine.trace_line) {
     trace.write(31, u"Executing instruction at line %d\n", line);
   }
@@ -432,8 +445,8 @@ void ot_dbg_funccall(ObThis* s, std::u16string_view label, const OB_GROUP_DATA& 
 
 void ot_dbg_funccall(ObThis* s, std::u16string_view label, const OB_GROUP_DATA& group, const OB_CLASS_ENTRY& type,
                      std::u16string_view routine) {
-  s->debug_trace.write(s->debug_trace.on(30) ? 30 : 33, u"%s %s for class %s, lib entry %s\n", label,
-                       to_upper(routine), to_upper(type_name(group, type)), to_upper(group.group_name()));
+  s->debug_trace.write(s->debug_trace.on(30) ? 30 : 33, u"%s %s for class %s, lib entry %s\n", label, to_upper(routine),
+                       to_upper(type_name(group, type)), to_upper(group.group_name()));
 }
 
 void report_inconsistency(ObThis* s, std::string_view source, std::string_view text) {
@@ -442,12 +455,15 @@ void report_inconsistency(ObThis* s, std::string_view source, std::string_view t
 }
 
 void trace_routine(ObThis* s, const DecodedRoutine& routine, bool begins) {
-  const OB_PROTOTYPE* prototype = routine.type && !routine.is_expression ? &routine.type->prototypes[routine.prototype] : nullptr;
+  const OB_PROTOTYPE* prototype =
+      routine.type && !routine.is_expression ? &routine.type->prototypes[routine.prototype] : nullptr;
   const bool event = prototype && prototype->is_event();
   const int level = event && s->debug_trace.on(33) ? 33 : 30;
   if (!prototype || !s->debug_trace.on(level)) return;
   if (!begins) s->debug_trace.indent(-1);
-  const auto* label = begins ? (event ? u"Executing event" : u"Executing function") : event ? u"End event" : u"End function";
+  const auto* label = begins  ? (event ? u"Executing event" : u"Executing function")
+                      : event ? u"End event"
+                              : u"End function";
   ot_dbg_funccall(s, label, *routine.group, *routine.type, *prototype);
   if (begins) s->debug_trace.indent(1);
 }
@@ -468,15 +484,17 @@ const Ins* rt_debug_line_hook(ObThis* s, const Ins* ip) {
   const DecodedRoutine& routine = *s->engine.frame->routine;
   if (s->engine.attention & attention_trace) trace_instruction(s, routine, routine.code_of(ip).where(ip).pc);
   if (!s->debugger || routine.source->code.lines.empty()) return ip + 1;
-  const auto debugger = s->debugger;                  // a callback may detach it
+  const auto debugger = s->debugger;  // a callback may detach it
   if (!debugger->jump && !LineHook(s, ip).run()) return look_up(s, ip + 1, true);
   const Ins* jump = std::exchange(debugger->jump, nullptr);
-  if (!jump || debugger->jump_frame != s->engine.frame || !routine.hooked->contains(jump)) return look_up(s, ip + 1, false);
+  if (!jump || debugger->jump_frame != s->engine.frame || !routine.hooked->contains(jump))
+    return look_up(s, ip + 1, false);
   cut_stack(s, uint32_t(routine.frame.initial.size() + 1));
   return look_up(s, jump, false);
 }
 
-// The try statements and finally parts that a line lies in; null when it can't be reached or begins within an expression.
+// The try statements and finally parts that a line lies in; null when it can't be reached or begins within an
+// expression.
 static const std::vector<StackState::Region>* regions_at(const VerifiedCode& code, const OB_PCODE_BLK::Line& line) {
   const auto found = code.labels.find(line.pc / 2u);
   return found != code.labels.end() && found->second.slots.empty() ? &found->second.regions : nullptr;
@@ -484,7 +502,8 @@ static const std::vector<StackState::Region>* regions_at(const VerifiedCode& cod
 
 bool rt_set_pcode_to_line(ObThis* s, uint32_t line) {
   const Frame& frame = *s->engine.frame;
-  if (!s->debugger || !frame.routine || !frame.routine->hooked || !frame.routine->hooked->contains(frame.ip)) return false;
+  if (!s->debugger || !frame.routine || !frame.routine->hooked || !frame.routine->hooked->contains(frame.ip))
+    return false;
   const DecodedCode& code = *frame.routine->hooked;
   const OB_PCODE_BLK& block = frame.routine->source->code;
   const auto to = std::ranges::find(block.lines, line, &OB_PCODE_BLK::Line::line);
@@ -530,15 +549,16 @@ bool ob_dbg_push_call_stack_ntimes(ObThis* s, uint32_t count) {
 std::optional<RT_BREAK> ob_get_current_stack_location(ObThis* s) {
   const auto place = rt_code_place(s);
   if (!place) return {};
-  return RT_BREAK{.group = place->group->id, .type = place->class_id, .routine = place->routine, .line = place->line,
-                  .session = s};
+  return RT_BREAK{
+      .group = place->group->id, .type = place->class_id, .routine = place->routine, .line = place->line, .session = s};
 }
 
 // ---- Stops from outside the hook
 
 void rt_debugger_stop(ObThis* s) {
   const auto debugger = s->debugger;
-  std::optional<RT_BREAK> stop = debugger && debugger->callbacks.on_break ? ob_get_current_stack_location(s) : std::nullopt;
+  std::optional<RT_BREAK> stop =
+      debugger && debugger->callbacks.on_break ? ob_get_current_stack_location(s) : std::nullopt;
   if (!stop) return;
   stop->id = ++last_break_id;
   const SessionMode mode = std::exchange(s->mode, SessionMode::idle);

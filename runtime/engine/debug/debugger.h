@@ -11,63 +11,63 @@
 namespace kx {
 
 struct RT_WATCHPOINT {
-  OBDATA* node = nullptr;              // what is watched
-  std::optional<uint32_t> item;        // of that array, from 0
-  OBDATA object;                       // whose field it is, if any; emptied when the object dies
+  OBDATA* node = nullptr;        // what is watched
+  std::optional<uint32_t> item;  // of that array, from 0
+  OBDATA object;                 // whose field it is, if any; emptied when the object dies
   bool of_object = false;
-  OBDATA snapshot;                     // its value when it was last compared
-  uint32_t level = 0;                  // of the routine whose variable it is; 0 for all others
+  OBDATA snapshot;     // its value when it was last compared
+  uint32_t level = 0;  // of the routine whose variable it is; 0 for all others
   int32_t id = 0;
 };
 
 // A place to stop at, or a stop. One without a class says that execution has left the outermost script.
 struct RT_BREAK {
-  uint16_t group = no_group, type = 0;                // type no_class: in any group
-  uint16_t routine = 0;                               // in the class's list
+  uint16_t group = no_group, type = 0;  // type no_class: in any group
+  uint16_t routine = 0;                 // in the class's list
   uint32_t line = 0;
-  std::u16string condition;                           // an expression; one that can't be evaluated counts as true
-  uint32_t pass_count = 0, hits = 0;                  // stop at every so manieth hit
-  const RT_WATCHPOINT* watchpoint = nullptr;          // whose change caused the stop
+  std::u16string condition;                   // an expression; one that can't be evaluated counts as true
+  uint32_t pass_count = 0, hits = 0;          // stop at every so manieth hit
+  const RT_WATCHPOINT* watchpoint = nullptr;  // whose change caused the stop
   int32_t id = 0;
   ObThis* session = nullptr;
 
   bool left_script() const { return group == no_group && !line; }
 };
-constexpr int32_t step_break_id = 0x7FFFFFFF;         // a stop after a step; a watchpoint's stop has its negative id
+constexpr int32_t step_break_id = 0x7FFFFFFF;  // a stop after a step; a watchpoint's stop has its negative id
 
 enum class DebugAnswer { go_on = 1, stop = 2, step_into = 3, step_over = 4, step_out = 5, run_to_line = 6 };
 
 struct DebugCallbacks {
   DebugAnswer (*on_break)(const RT_BREAK&, void* data) = nullptr;
-  void (*on_watch)(const RT_WATCHPOINT&, void* data) = nullptr;   // its variable or object is gone
+  void (*on_watch)(const RT_WATCHPOINT&, void* data) = nullptr;  // its variable or object is gone
   void* data = nullptr;
 };
 
 // ---- A debugger's session
 
 void rt_start_debug(ObThis*, const DebugCallbacks&);
-bool rt_stop_debug(ObThis*);                          // a script that still runs is stopped. False without a debugger
+bool rt_stop_debug(ObThis*);  // a script that still runs is stopped. False without a debugger
 
 struct BreakRequest {
   OB_CLASS_HNDL type = 0;
-  uint16_t routine = 0;                               // as prototypes name it, with bit 15 for events, or without
+  uint16_t routine = 0;  // as prototypes name it, with bit 15 for events, or without
   uint32_t line = 0;
   uint32_t pass_count = 0;
   std::u16string_view condition = {};
-  int32_t id = 0;                                     // 0: the next one
+  int32_t id = 0;  // 0: the next one
 };
 // The line moves to the one with code at or before it, else to the first. False without a debugger or such a routine.
 bool rt_breakpoint(ObThis*, const BreakRequest&, bool set = true);
 bool rt_is_line_executable(ObThis*, OB_CLASS_HNDL type, uint16_t routine, uint32_t line);
-void rt_InitBreakpointsForRun(ObThis*);               // hits are counted anew
+void rt_InitBreakpointsForRun(ObThis*);  // hits are counted anew
 
 // A variable of a running routine, a field of an object, or any other variable; and the item, if it is an array.
 struct WatchTarget {
-  std::optional<uint32_t> frame;                      // how many callers up; `index` is the variable's number
-  OB_OBJECT_BASE* object = nullptr;                   // `index` is the field's number
+  std::optional<uint32_t> frame;     // how many callers up; `index` is the variable's number
+  OB_OBJECT_BASE* object = nullptr;  // `index` is the field's number
   OBDATA* variable = nullptr;
   uint32_t index = 0;
-  std::optional<uint32_t> item;                       // from 0
+  std::optional<uint32_t> item;  // from 0
 };
 // Null when there is nothing to watch. `remote_argument` is for the library that debugs remote components.
 RT_WATCHPOINT* rt_create_watchpoint(ObThis*, const WatchTarget&, int32_t id = 0, uint32_t remote_argument = 0);
@@ -79,23 +79,23 @@ RT_WATCHPOINT* rt_find_watchpoint_for_node(ObThis*, const OBDATA* node);
 
 // Goes on at another line of the running routine, if one begins there within the same try statements.
 bool rt_set_pcode_to_line(ObThis*, uint32_t line);
-void rt_set_run_to_line(ObThis*, uint32_t line);      // for the answer run_to_line
-OBDATA* rt_frame_variable(ObThis*, uint32_t depth, uint16_t number);   // null when there is none
+void rt_set_run_to_line(ObThis*, uint32_t line);                      // for the answer run_to_line
+OBDATA* rt_frame_variable(ObThis*, uint32_t depth, uint16_t number);  // null when there is none
 
 // Takes the innermost calls off, so that their caller counts as the running routine for variables, expressions and
 // places; and puts them back, as going on does. False when there weren't as many.
 bool ob_dbg_pop_call_stack_ntimes(ObThis*, uint32_t count);
 bool ob_dbg_push_call_stack_ntimes(ObThis*, uint32_t count);
-std::optional<RT_BREAK> ob_get_current_stack_location(ObThis*);        // none when no script runs
+std::optional<RT_BREAK> ob_get_current_stack_location(ObThis*);  // none when no script runs
 
 // Whether breakpoints and watchpoints are passed on to the components of a server; see remote_debug.h.
 void rt_set_remote_debugging(ObThis*, bool on);
 
 // ---- For the rest of the runtime
 
-int32_t rt_debug_break(ObThis*, uint32_t count);      // the function debugbreak
-void rt_debugger_stop(ObThis*);                       // shows the debugger where the script stands, after an error
-void rt_expire_local_watchpoints(ObThis*);            // the running routine ends
+int32_t rt_debug_break(ObThis*, uint32_t count);  // the function debugbreak
+void rt_debugger_stop(ObThis*);                   // shows the debugger where the script stands, after an error
+void rt_expire_local_watchpoints(ObThis*);        // the running routine ends
 inline bool rt_is_debugged(const ObThis* s) { return s->engine.attention & attention_debugger; }
 
 }  // namespace kx

@@ -131,8 +131,8 @@ std::optional<RT_BREAK> rt_translateStringToBreak(ObThis* s, const NamedBreak& n
   const OB_GROUP_DATA* group = library.empty() ? nullptr : ob_loader_open_group(s, library, named.group_name);
   const uint16_t type = group ? ob_type_reference(*group, named.class_name) : no_class;
   if (type == no_class) return {};
-  return RT_BREAK{.group = group->id, .type = type, .routine = named.routine, .line = named.line, .id = named.id,
-                  .session = s};
+  return RT_BREAK{
+      .group = group->id, .type = type, .routine = named.routine, .line = named.line, .id = named.id, .session = s};
 }
 
 NamedBreak rt_translateBreakToString(ObThis* s, const RT_BREAK& place) {

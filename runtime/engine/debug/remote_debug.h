@@ -1,5 +1,5 @@
-// Debugging components that run in a server. That is the work of a library of its own, "kxscr100.dll", which is loaded when
-// first needed; this is what passes between it and the debugger's interface.
+// Debugging components that run in a server. That is the work of a library of its own, "kxscr100.dll", which is loaded
+// when first needed; this is what passes between it and the debugger's interface.
 #pragma once
 #include "runtime/engine/debug/debugger.h"
 
@@ -18,7 +18,7 @@ using dbg_setRemoteWatchpoint = int32_t(const WatchTarget*, int32_t id, uint32_t
 using dbg_unsetRemoteWatchpoint = int32_t(int32_t id);
 }  // namespace remote_debug
 
-void* rt_remote_debug_entry(std::string_view name);           // null when the library or the entry is missing
+void* rt_remote_debug_entry(std::string_view name);  // null when the library or the entry is missing
 
 // The entry's answer, or call_failed without it.
 int32_t rt_remote_set_breakpoint(ObThis*, const RT_BREAK&);
@@ -27,20 +27,20 @@ int32_t rt_remote_set_watchpoint(int32_t id, const WatchTarget&, uint32_t argume
 int32_t rt_remote_unset_watchpoint(int32_t id);
 
 // Natives that scripts declare themselves; the last one unloads the library.
-int32_t rt_tamrixdebugsetup(ObThis*, uint32_t count);         // (string, uint, string, string, string)
-int32_t rt_setselectedcomponents(ObThis*, uint32_t count);    // (string names[], ref string answer)
+int32_t rt_tamrixdebugsetup(ObThis*, uint32_t count);       // (string, uint, string, string, string)
+int32_t rt_setselectedcomponents(ObThis*, uint32_t count);  // (string names[], ref string answer)
 int32_t rt_tamrixdebugrelease(ObThis*, uint32_t count);
 NativeFunction find_remote_debug_native(std::string_view name);
 
 // A place by the names that mean the same on the other side.
 struct NamedBreak {
-  std::u16string class_name, group_name;                      // the group's library entry: "w_main.win"
+  std::u16string class_name, group_name;  // the group's library entry: "w_main.win"
   uint16_t routine = 0;
   uint32_t line = 0;
   int32_t id = 0;
   bool operator==(const NamedBreak&) const = default;
 };
-std::optional<RT_BREAK> rt_translateStringToBreak(ObThis*, const NamedBreak&);   // none: no such group or class
+std::optional<RT_BREAK> rt_translateStringToBreak(ObThis*, const NamedBreak&);  // none: no such group or class
 NamedBreak rt_translateBreakToString(ObThis*, const RT_BREAK&);
 
 }  // namespace kx

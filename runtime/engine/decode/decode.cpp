@@ -77,13 +77,13 @@ void Decoder::lay_out_frame() {
 
 void Decoder::lay_out_variable(uint16_t number) {
   const LookupEntry& variable = routine_.source->locals.entries[number];
-  OBDATA node = variable.reference_kind() == 1 ? node_long(0) : variable.node;     // only a name for a global one
+  OBDATA node = variable.reference_kind() == 1 ? node_long(0) : variable.node;  // only a name for a global one
   if (!node.is_array()) node = ot_resolve_const(session_, pool(uint32_t(node.u)), node);
   node.flags |= flag_in_use;
   if (class_kind(node.type) == ClassKind::group) node.group = routine_.group->id;
   const uint16_t type = known_type(node);
   const bool parameter = number < routine_.parameters;
-  const bool lent = node.flags & mode_mask;              // a package or a value that stays the caller's
+  const bool lent = node.flags & mode_mask;  // a package or a value that stays the caller's
   if (held_by_pointer(node.type)) node.mark = mark_borrowed;
   if (type == known_array) node.u = 0;
   frame_.initial.push_back(node);
@@ -136,7 +136,8 @@ void Decoder::emit_prologue() {
       if (node.flags & mode_mask) continue;
       if (slot != k + 1 || known_[slot] == unknown_type) emit(ins_HOLD, off(k + 1), off(slot));
       // An argument brings the places or the length of where it came from, which mustn't rule what is stored here.
-      const bool decimal = node.type == type_decimal, shaped = decimal || node.type == type_blob || node.type == type_any;
+      const bool decimal = node.type == type_decimal,
+                 shaped = decimal || node.type == type_blob || node.type == type_any;
       if (node.is_array() ? decimal : (shaped && changed_[slot]) || (decimal && node.places() != any_places))
         emit(ins_INIT, off(slot), 0, k);
     } else if (node.is_array() || (node.is_object() && node.flags & flag_autoinstantiate) ||
@@ -251,7 +252,9 @@ void Decoder::fix_jumps() {
 
 // Of two operations on reals, the second must have the first one's result as its left operand, and only there.
 void Decoder::join_pairs() {
-  static constexpr struct { InsCode first, second, both; } pairs[] = {
+  static constexpr struct {
+    InsCode first, second, both;
+  } pairs[] = {
 #define PAIR(unused, first, second) {ins_##first, ins_##second, ins_##first##_THEN_##second},
       KX_PAIRS(PAIR, )
 #undef PAIR
@@ -261,7 +264,7 @@ void Decoder::join_pairs() {
     const auto* pair = std::ranges::find_if(pairs, [&](const auto& p) {
       return first.label == ins_labels[p.first] && second.label == ins_labels[p.second];
     });
-    if (first.label == ins_labels[ins_LOAD_CONST]) ++at;          // what follows is any number, no instruction
+    if (first.label == ins_labels[ins_LOAD_CONST]) ++at;  // what follows is any number, no instruction
     if (pair == std::end(pairs)) continue;
     if (pair->first >= ins_ADD_DOUBLE) {
       if (second.c == first.a && pair->second != ins_SUB_DOUBLE) second.c = std::exchange(second.b, first.a);
@@ -294,10 +297,13 @@ bool Decoder::just_made(const Operand& o) const {
 void Decoder::move_to(size_t i, uint16_t to) {
   const Operand& o = stack_[i];
   switch (o.where) {
-    case Operand::temporary: if (o.slot != to) emit(ins_MOVE_OUT, off(to), off(o.slot)); break;
+    case Operand::temporary:
+      if (o.slot != to) emit(ins_MOVE_OUT, off(to), off(o.slot));
+      break;
     case Operand::frame: emit(is_word(o.type) ? ins_MOVE : ins_MOVE_ANY, off(to), off(o.slot)); break;
     case Operand::number: emit(ins_LOAD, off(to), o.type, o.value); break;
-    case Operand::offset: case Operand::function: emit(ins_LOAD, off(to), type_ulong, o.value); break;
+    case Operand::offset:
+    case Operand::function: emit(ins_LOAD, off(to), type_ulong, o.value); break;
     case Operand::constant: emit_constant(to, o.node); break;
     case Operand::variable: throw BadCode("a jump leads into an assignment");
     case Operand::link: emit(ins_LINK_PLACE, off(to), 0, o.value); break;
@@ -354,7 +360,8 @@ void Decoder::before_change(uint16_t slot) {
 uint16_t Decoder::slot_of(size_t i) {
   Operand& o = stack_[i];
   if (o.where == Operand::number || o.where == Operand::constant) {
-    const OBDATA value = o.where == Operand::constant ? o.node : make_node(uint32_t(o.value), flags_of_type(o.type), o.type);
+    const OBDATA value =
+        o.where == Operand::constant ? o.node : make_node(uint32_t(o.value), flags_of_type(o.type), o.type);
     const int hidden = hidden_slot(value);
     if (hidden >= 0) return uint16_t(hidden);
   }

@@ -25,17 +25,17 @@ inline bool is_word(uint16_t type) {
 
 struct Operand {
   enum Where : uint8_t {
-    temporary,   // in `slot`
-    frame,       // the value of another slot of the frame, not copied yet
-    number,      // `value` itself
-    constant,    // `node`
-    variable,    // the place of the variable in `slot`; alone in taking no temporary
-    link,        // the place of the variable of link `value`
-    field,       // field `value` of the object in `slot`, to be assigned to
-    item,        // item `index` of the array in `slot`, to be assigned to
-    offset,      // of a constant
-    function,    // SM_PUSH_FUNC_CLASS: symbol and class
-    released     // an argument that the call has released
+    temporary,  // in `slot`
+    frame,      // the value of another slot of the frame, not copied yet
+    number,     // `value` itself
+    constant,   // `node`
+    variable,   // the place of the variable in `slot`; alone in taking no temporary
+    link,       // the place of the variable of link `value`
+    field,      // field `value` of the object in `slot`, to be assigned to
+    item,       // item `index` of the array in `slot`, to be assigned to
+    offset,     // of a constant
+    function,   // SM_PUSH_FUNC_CLASS: symbol and class
+    released    // an argument that the call has released
   };
   Where where = temporary;
   char kind = 'v';
@@ -43,16 +43,16 @@ struct Operand {
   uint16_t slot = 0;
   uint16_t index = 0;
   int32_t value = 0;
-  uint32_t reference = 0;      // of a field, in the pool
+  uint32_t reference = 0;  // of a field, in the pool
   OBDATA node;
-  bool of_variable = false;    // the slot belongs to a variable: whoever keeps the value copies it
-  bool foreign = false;        // other routines can change the variable that the value belongs to
-  bool plain = false;          // of whatever type, it points to nothing outside its slot
-  bool owns = false;           // its temporary may own something although its type doesn't say so
-  int32_t call = -1;           // the last word of the call whose result it is
-  bool notify = false;         // a field whose assignment a live control is told of
-  bool checked = false;        // a field whose object was there
-  bool wide = false;           // an item whose computed index lies in the temporary behind its own
+  bool of_variable = false;  // the slot belongs to a variable: whoever keeps the value copies it
+  bool foreign = false;      // other routines can change the variable that the value belongs to
+  bool plain = false;        // of whatever type, it points to nothing outside its slot
+  bool owns = false;         // its temporary may own something although its type doesn't say so
+  int32_t call = -1;         // the last word of the call whose result it is
+  bool notify = false;       // a field whose assignment a live control is told of
+  bool checked = false;      // a field whose object was there
+  bool wide = false;         // an item whose computed index lies in the temporary behind its own
 };
 
 class Decoder {
@@ -62,7 +62,7 @@ class Decoder {
 
  private:
   struct Fix {
-    uint32_t at, target;       // instruction; word of the p-code
+    uint32_t at, target;  // instruction; word of the p-code
     enum Field : uint8_t { a, b, c } field;
   };
 
@@ -77,10 +77,10 @@ class Decoder {
   void join_pairs();
 
   uint16_t off(uint32_t slot) const { return uint16_t(slot * slot_words); }
-  uint16_t own_slot(size_t index) const;                  // the temporary that belongs to an operand
+  uint16_t own_slot(size_t index) const;  // the temporary that belongs to an operand
   uint16_t next_slot() const { return own_slot(stack_.size()); }
   Operand& top(size_t below = 0) { return stack_[stack_.size() - 1 - below]; }
-  uint16_t live() const;                                  // slots of the frame that hold values
+  uint16_t live() const;  // slots of the frame that hold values
   uint32_t emit(InsCode, uint32_t a = 0, uint32_t b = 0, int32_t c = 0);
   uint32_t emit(InsCode, uint32_t a, uint32_t b, uint32_t c0, uint32_t c1);
   void emit_pointer(const void*);
@@ -89,20 +89,20 @@ class Decoder {
   void jump(uint32_t ins, uint32_t target, Fix::Field field) { fixes_.push_back({ins, target, field}); }
 
   Operand& push(Operand);
-  void push_result(uint16_t type, bool movable = true);   // the last instruction wrote the next free temporary
+  void push_result(uint16_t type, bool movable = true);  // the last instruction wrote the next free temporary
   void pop(size_t count = 1) { stack_.resize(stack_.size() - count); }
-  bool just_made(const Operand&) const;                   // by the last instruction, which can write elsewhere
+  bool just_made(const Operand&) const;  // by the last instruction, which can write elsewhere
   void send_last_to(uint16_t slot) { code_.code.back().a = off(slot); }
 
   void to_temporary(size_t index);
   void move_to(size_t index, uint16_t slot);
   void settle_operand(size_t index);
-  void flush(size_t from = 0);                            // before a label: everything in its own slot
-  void settle(size_t except = SIZE_MAX);                  // before code that can run scripts
-  void before_change(uint16_t slot);                      // of a variable: copies of its value are made now
-  uint16_t slot_of(size_t index);                         // where an operand can be read
-  uint16_t object_slot(size_t index);                     // the same, surely an object
-  int hidden_slot(const OBDATA&) const;                   // of a constant that lies in the frame, or -1
+  void flush(size_t from = 0);            // before a label: everything in its own slot
+  void settle(size_t except = SIZE_MAX);  // before code that can run scripts
+  void before_change(uint16_t slot);      // of a variable: copies of its value are made now
+  uint16_t slot_of(size_t index);         // where an operand can be read
+  uint16_t object_slot(size_t index);     // the same, surely an object
+  int hidden_slot(const OBDATA&) const;   // of a constant that lies in the frame, or -1
   OBDATA pooled_number(const uint16_t* op) const;
 
   // operands.cpp: what is known of the values that instructions take and leave
@@ -168,7 +168,7 @@ class Decoder {
   uint32_t operand32(const uint16_t* op, int first = 1) const { return op[first] | uint32_t(op[first + 1]) << 16; }
   OB_GROUP_DATA* group() const { return routine_.group_at(pc_); }
   const ConstPool& pool(uint32_t reference) const { return routine_.pool_at(pc_, reference); }
-  const uint16_t* next_op(const uint16_t* op) const;      // null when a jump leads there
+  const uint16_t* next_op(const uint16_t* op) const;  // null when a jump leads there
   void skip_to(const uint16_t* op) { next_ = uint32_t(op - block_.code.data()); }
 
   ObThis* session_;
@@ -180,20 +180,21 @@ class Decoder {
   DecodedCode code_;
   std::vector<Operand> stack_;
   std::vector<Fix> fixes_;
-  std::vector<int32_t> where_;          // the first instruction of each word of p-code
-  std::vector<bool> shared_;            // by slot: a reference to the variable may exist
-  std::vector<bool> changed_;           // by slot: the routine may store into the variable
-  std::vector<uint16_t> known_;         // by slot
-  size_t hidden_from_ = SIZE_MAX;       // constants in the frame
+  std::vector<int32_t> where_;     // the first instruction of each word of p-code
+  std::vector<bool> shared_;       // by slot: a reference to the variable may exist
+  std::vector<bool> changed_;      // by slot: the routine may store into the variable
+  std::vector<uint16_t> known_;    // by slot
+  size_t hidden_from_ = SIZE_MAX;  // constants in the frame
   uint32_t first_temp_ = 1;
   uint32_t pc_ = 0, next_ = 0;
-  uint32_t field_ = 0;                  // the reference of the field that the next instructions work on
-  int64_t movable_ = -1;                // the instruction that made the top temporary and can write elsewhere
+  uint32_t field_ = 0;    // the reference of the field that the next instructions work on
+  int64_t movable_ = -1;  // the instruction that made the top temporary and can write elsewhere
   uint16_t result_slot_ = 0, result_type_ = unknown_type;
   int32_t result_call_ = -1;
   bool loan_ = false, has_try_ = false;
 };
 
-uint16_t signature_number(const std::vector<uint16_t>& types);   // the same for the same types; 0 when there are too many
+uint16_t signature_number(
+    const std::vector<uint16_t>& types);  // the same for the same types; 0 when there are too many
 
 }  // namespace kx

@@ -4,13 +4,16 @@
 namespace kx {
 namespace {
 
-[[noreturn]] void refuse(const uint16_t* op, const char* why) { throw BadCode(std::string(rt_pcode_name_index(op[0])) + ": " + why); }
+[[noreturn]] void refuse(const uint16_t* op, const char* why) {
+  throw BadCode(std::string(rt_pcode_name_index(op[0])) + ": " + why);
+}
 
 bool is_any_form(const OpcodeInfo& info) { return info.name.find("_ANY") != std::string_view::npos; }
 
 // Whether the instruction reads its top operands as numbers, which it overwrites without releasing them; and how many.
 size_t numbers_taken(const uint16_t* op) {
   const OpcodeInfo& info = *opcode_info(op[0]);
+  // clang-format off
   switch (op[0]) {
     case SM_JUMPTRUE: case SM_JUMPFALSE: case SM_NOT: case SM_CALC_UNBOUNDED_ARRAY_BOUND: case SM_CALC_SIMPLE_ARRAY_BOUND:
       return 1;
@@ -25,9 +28,12 @@ size_t numbers_taken(const uint16_t* op) {
       return 0;
     default: break;
   }
+  // clang-format on
   switch (info.family) {
-    case OpFamily::arithmetic: case OpFamily::compare: case OpFamily::inline_function:
-      return info.operands || is_any_form(info) ? 0 : info.takes.size();      // an operand word is about releasing texts
+    case OpFamily::arithmetic:
+    case OpFamily::compare:
+    case OpFamily::inline_function:
+      return info.operands || is_any_form(info) ? 0 : info.takes.size();  // an operand word is about releasing texts
     case OpFamily::assign: return info.takes == "tv" && !is_any_form(info);
     case OpFamily::array: return info.name.starts_with("SM_INDEX");
     default: return 0;
@@ -49,6 +55,7 @@ bool is_statement(uint16_t op) {
 
 bool makes_number(const uint16_t* op) {
   const OpcodeInfo& info = *opcode_info(op[0]);
+  // clang-format off
   switch (op[0]) {
     case SM_CALC_UNBOUNDED_ARRAY_BOUND: case SM_CALC_SIMPLE_ARRAY_BOUND: case SM_CALC_COMPLEX_ARRAY_BOUND:
     case SM_LOWERBOUND: case SM_UPPERBOUND: case SM_ARRAY_BOUND_INFO: case SM_CATCH_EXCEPTION: case SM_LEN_STRING:
@@ -57,11 +64,13 @@ bool makes_number(const uint16_t* op) {
     case SM_RAND_DOUBLE: case SM_RAND_LONGLONG: case SM_BLOB: return false;
     default: break;
   }
+  // clang-format on
   const bool computes = info.family == OpFamily::arithmetic || info.family == OpFamily::inline_function;
   return info.family == OpFamily::compare || (computes && numbers_taken(op));
 }
 
 uint16_t type_made_by(uint16_t op) {
+  // clang-format off
   switch (op) {
     case SM_LEFTTRIM: case SM_RIGHTTRIM: case SM_TRIM: case SM_LOWER: case SM_UPPER: case SM_CNV_CHAR_TO_STRING:
     case SM_CNV_CHARARRAY_TO_STRING: return type_string;
@@ -73,11 +82,13 @@ uint16_t type_made_by(uint16_t op) {
       return known_array;
     default: return unknown_type;
   }
+  // clang-format on
 }
 
 }  // namespace
 
-// What is taken as a number is overwritten. Where only the run knows the type, it looks whether something would be lost.
+// What is taken as a number is overwritten. Where only the run knows the type, it looks whether something would be
+// lost.
 void Decoder::expect_number(Operand& o, const uint16_t* op) {
   if (o.type != unknown_type && o.type != type_decimal && !is_word(o.type)) refuse(op, "finds no number");
   if (!std::exchange(o.owns, false)) return;
@@ -101,6 +112,7 @@ void Decoder::check_operands(const uint16_t* op) {
 }
 
 void Decoder::describe_result(const uint16_t* op) {
+  // clang-format off
   switch (op[0]) {
     // These show a decimal where it lies, and there it changes in place.
     case SM_DOT_DEC: case SM_DOT_ANY: case SM_PUSH_SHARED_VAR_DEC: case SM_PUSH_SHARED_VAR_ANY:
@@ -111,6 +123,7 @@ void Decoder::describe_result(const uint16_t* op) {
     case SM_PUSH_LOCAL_ARGREF_LONGLONG: case SM_PUSH_LOCAL_ARGREF_RP: top().owns = false, top().foreign = true; return;
     default: break;
   }
+  // clang-format on
 }
 
 // What an ordinary handler has left in the slot.

@@ -13,23 +13,25 @@ struct NumberForm {
   enum Kind : uint8_t { none, binary, unary, relation, conversion } kind = none;
   InsCode ins = ins_EXIT;
   uint16_t type = 0;
-  int8_t sign = 0;           // of a whole number as right operand, which the next instruction code adds
+  int8_t sign = 0;  // of a whole number as right operand, which the next instruction code adds
 };
 
 constexpr std::array<NumberForm, opcode_count> make_number_forms() {
   std::array<NumberForm, opcode_count> f{};
-#define TYPED(T, code)                                                                                     \
-  f[SM_ADD_##T] = {NumberForm::binary, ins_ADD_##T, code};                                                 \
-  f[SM_SUB_##T] = {NumberForm::binary, ins_SUB_##T, code};                                                 \
-  f[SM_MULT_##T] = {NumberForm::binary, ins_MULT_##T, code};                                               \
-  f[SM_NEGATE_##T] = {NumberForm::unary, ins_NEGATE_##T, code};                                            \
+#define TYPED(T, code)                                                                                              \
+  f[SM_ADD_##T] = {NumberForm::binary, ins_ADD_##T, code};                                                          \
+  f[SM_SUB_##T] = {NumberForm::binary, ins_SUB_##T, code};                                                          \
+  f[SM_MULT_##T] = {NumberForm::binary, ins_MULT_##T, code};                                                        \
+  f[SM_NEGATE_##T] = {NumberForm::unary, ins_NEGATE_##T, code};                                                     \
   f[SM_EQ_##T] = {NumberForm::relation, ins_EQ_##T, code}, f[SM_NE_##T] = {NumberForm::relation, ins_NE_##T, code}; \
   f[SM_GT_##T] = {NumberForm::relation, ins_GT_##T, code}, f[SM_LT_##T] = {NumberForm::relation, ins_LT_##T, code}; \
   f[SM_GE_##T] = {NumberForm::relation, ins_GE_##T, code}, f[SM_LE_##T] = {NumberForm::relation, ins_LE_##T, code};
-  TYPED(INT, type_integer) TYPED(UINT, type_uint) TYPED(LONG, type_long) TYPED(ULONG, type_ulong)
-  TYPED(LONGLONG, type_longlong) TYPED(FLOAT, type_real) TYPED(DOUBLE, type_double)
+  TYPED(INT, type_integer)
+  TYPED(UINT, type_uint) TYPED(LONG, type_long) TYPED(ULONG, type_ulong) TYPED(LONGLONG, type_longlong)
+      TYPED(FLOAT, type_real) TYPED(DOUBLE, type_double)
 #undef TYPED
-  for (uint16_t op : {SM_ADD_INT, SM_ADD_UINT, SM_ADD_LONG, SM_ADD_ULONG, SM_ADD_LONGLONG}) f[op].sign = 1;
+          for (uint16_t op : {SM_ADD_INT, SM_ADD_UINT, SM_ADD_LONG, SM_ADD_ULONG, SM_ADD_LONGLONG}) f[op]
+              .sign = 1;
   for (uint16_t op : {SM_SUB_INT, SM_SUB_UINT, SM_SUB_LONG, SM_SUB_ULONG, SM_SUB_LONGLONG}) f[op].sign = -1;
   f[SM_DIV_FLOAT] = {NumberForm::binary, ins_DIV_FLOAT, type_real};
   f[SM_DIV_DOUBLE] = {NumberForm::binary, ins_DIV_DOUBLE, type_double};
@@ -37,20 +39,24 @@ constexpr std::array<NumberForm, opcode_count> make_number_forms() {
   for (uint16_t op : {SM_EQ_BOOL, SM_EQ_CHAR, SM_EQ_ENUM}) f[op] = f[SM_EQ_INT];
   for (uint16_t op : {SM_NE_BOOL, SM_NE_CHAR, SM_NE_ENUM}) f[op] = f[SM_NE_INT];
 #define TO(F, T, code) f[SM_CNV_##F##_TO_##T] = {NumberForm::conversion, ins_##F##_TO_##T, code};
-  TO(UINT, INT, type_integer) TO(LONG, INT, type_integer) TO(ULONG, INT, type_integer) TO(LONGLONG, INT, type_integer)
-  TO(FLOAT, INT, type_integer) TO(DOUBLE, INT, type_integer) TO(INT, UINT, type_uint) TO(LONG, UINT, type_uint)
-  TO(ULONG, UINT, type_uint) TO(LONGLONG, UINT, type_uint) TO(FLOAT, UINT, type_uint) TO(DOUBLE, UINT, type_uint)
-  TO(INT, LONG, type_long) TO(UINT, LONG, type_long) TO(ULONG, LONG, type_long) TO(LONGLONG, LONG, type_long)
-  TO(FLOAT, LONG, type_long) TO(DOUBLE, LONG, type_long) TO(INT, ULONG, type_ulong) TO(UINT, ULONG, type_ulong)
-  TO(LONG, ULONG, type_ulong) TO(LONGLONG, ULONG, type_ulong) TO(FLOAT, ULONG, type_ulong)
-  TO(DOUBLE, ULONG, type_ulong) TO(INT, LONGLONG, type_longlong) TO(UINT, LONGLONG, type_longlong)
-  TO(LONG, LONGLONG, type_longlong) TO(ULONG, LONGLONG, type_longlong) TO(FLOAT, LONGLONG, type_longlong)
-  TO(DOUBLE, LONGLONG, type_longlong) TO(INT, FLOAT, type_real) TO(UINT, FLOAT, type_real) TO(LONG, FLOAT, type_real)
-  TO(ULONG, FLOAT, type_real) TO(LONGLONG, FLOAT, type_real) TO(DOUBLE, FLOAT, type_real) TO(INT, DOUBLE, type_double)
-  TO(UINT, DOUBLE, type_double) TO(LONG, DOUBLE, type_double) TO(ULONG, DOUBLE, type_double)
-  TO(LONGLONG, DOUBLE, type_double) TO(FLOAT, DOUBLE, type_double)
+  TO(UINT, INT, type_integer)
+  TO(LONG, INT, type_integer) TO(ULONG, INT, type_integer) TO(LONGLONG, INT, type_integer) TO(FLOAT, INT, type_integer)
+      TO(DOUBLE, INT, type_integer) TO(INT, UINT, type_uint) TO(LONG, UINT, type_uint) TO(ULONG, UINT, type_uint) TO(
+          LONGLONG, UINT, type_uint) TO(FLOAT, UINT, type_uint) TO(DOUBLE, UINT, type_uint) TO(INT, LONG, type_long)
+          TO(UINT, LONG, type_long) TO(ULONG, LONG, type_long) TO(LONGLONG, LONG, type_long) TO(FLOAT, LONG, type_long)
+              TO(DOUBLE, LONG, type_long) TO(INT, ULONG, type_ulong) TO(UINT, ULONG, type_ulong)
+                  TO(LONG, ULONG, type_ulong) TO(LONGLONG, ULONG, type_ulong) TO(FLOAT, ULONG, type_ulong)
+                      TO(DOUBLE, ULONG, type_ulong) TO(INT, LONGLONG, type_longlong) TO(UINT, LONGLONG, type_longlong)
+                          TO(LONG, LONGLONG, type_longlong) TO(ULONG, LONGLONG, type_longlong)
+                              TO(FLOAT, LONGLONG, type_longlong) TO(DOUBLE, LONGLONG, type_longlong)
+                                  TO(INT, FLOAT, type_real) TO(UINT, FLOAT, type_real) TO(LONG, FLOAT, type_real)
+                                      TO(ULONG, FLOAT, type_real) TO(LONGLONG, FLOAT, type_real)
+                                          TO(DOUBLE, FLOAT, type_real) TO(INT, DOUBLE, type_double)
+                                              TO(UINT, DOUBLE, type_double) TO(LONG, DOUBLE, type_double)
+                                                  TO(ULONG, DOUBLE, type_double) TO(LONGLONG, DOUBLE, type_double)
+                                                      TO(FLOAT, DOUBLE, type_double)
 #undef TO
-  return f;
+                                                          return f;
 }
 constexpr auto number_forms = make_number_forms();
 
@@ -77,7 +83,10 @@ bool is_whole(uint16_t type) {
 // Instructions that may run scripts: constructors, destructors, calls.
 bool can_call_out(const uint16_t* op) {
   switch (opcode_info(op[0])->family) {
-    case OpFamily::call: case OpFamily::sql: case OpFamily::assign: case OpFamily::exceptions: return true;
+    case OpFamily::call:
+    case OpFamily::sql:
+    case OpFamily::assign:
+    case OpFamily::exceptions: return true;
     case OpFamily::object: return op[0] != SM_DUP_STACKED_LVALUE;
     case OpFamily::control: return op[0] == SM_DESTROY || op[0] == SM_HALT || op[0] == SM_FREE;
     case OpFamily::array: return true;
@@ -101,6 +110,7 @@ void Decoder::translate(const uint16_t* op) {
     case NumberForm::conversion: return convert(op, form.ins, form.type);
     case NumberForm::none: break;
   }
+  // clang-format off
   switch (op[0]) {
     case SM_PUSH_LOCAL_VAR: case SM_PUSH_LOCAL_VAR_DOUBLE: case SM_PUSH_LOCAL_VAR_LONGLONG: case SM_PUSH_LOCAL_VAR_DEC:
     case SM_PUSH_LOCAL_VAR_ANY: return push_variable(op);
@@ -204,6 +214,7 @@ void Decoder::translate(const uint16_t* op) {
     case SM_RETURN_SUB: flush(), emit(ins_RETURN_SUB); return;
     default: break;
   }
+  // clang-format on
   switch (opcode_info(op[0])->family) {
     case OpFamily::retired: emit(ins_RAISE, 0, 0, err_damaged_code); return;
     case OpFamily::copy: return copy_value(op);
@@ -266,8 +277,8 @@ void Decoder::push_link(const Link& link, char kind) {
   if (link.kind == Link::global_variable && link.number >= link.group->globals.size())
     throw BadCode("a global variable that doesn't exist");
   const int32_t number = int32_t(link_number(link));
-  const uint16_t type = link.kind == Link::shared_variable ? known_type(link.group->shared.entries[link.number].node)
-                                                           : unknown_type;
+  const uint16_t type =
+      link.kind == Link::shared_variable ? known_type(link.group->shared.entries[link.number].node) : unknown_type;
   if (kind == 'v') {
     emit(ins_GET_VARIABLE, off(next_slot()), 0, number);
     push_result(type);
@@ -369,7 +380,11 @@ void Decoder::compare(const uint16_t* op, InsCode relation, uint16_t type) {
 // The end of a for loop: compares the variable with its limit, steps it by one, and goes back.
 bool Decoder::counting_loop(const uint16_t* op, InsCode relation, uint16_t type) {
   constexpr int per_type = ins_ADD_UINT - ins_ADD_INT;
-  const int which = type == type_integer ? 0 : type == type_uint ? 1 : type == type_long ? 2 : type == type_ulong ? 3 : 4;
+  const int which = type == type_integer ? 0
+                    : type == type_uint  ? 1
+                    : type == type_long  ? 2
+                    : type == type_ulong ? 3
+                                         : 4;
   static constexpr uint16_t increments[] = {SM_INCR_INT, SM_INCR_UINT, SM_INCR_LONG, SM_INCR_ULONG, SM_INCR_LONGLONG};
   static constexpr InsCode below[] = {ins_LT_INT, ins_LT_UINT, ins_LT_LONG, ins_LT_ULONG, ins_LT_LONGLONG};
   if (!is_whole(type) || relation != below[which] || stack_.size() != 2) return false;
@@ -380,7 +395,8 @@ bool Decoder::counting_loop(const uint16_t* op, InsCode relation, uint16_t type)
   const uint16_t* again = next_op(step);
   if (!again || again[0] != SM_JUMPTRUE || again[1] / 2 > pc_) return false;
   const Operand &variable = stack_[0], &limit = stack_[1];
-  if (variable.where != Operand::frame || variable.slot != frame_.variable_slot[place[1]] || variable.type != type) return false;
+  if (variable.where != Operand::frame || variable.slot != frame_.variable_slot[place[1]] || variable.type != type)
+    return false;
   const uint16_t a = variable.slot;
   const bool number = limit.where == Operand::number;
   const int32_t c = number ? limit.value : int32_t(off(slot_of(1)));
@@ -406,7 +422,8 @@ std::optional<uint32_t> Decoder::test_of_loop(uint32_t head) const {
     const InsCode code = ins_code(code_.code[at].label);
     const int form = relation_form(code);
     if (form == jump_not || form == jump_not + with_number) return at;
-    constexpr InsCode reads[] = {ins_MOVE, ins_GET_FIELD, ins_GET_FIELD_AS, ins_GET_ARGUMENT, ins_GET_ITEM, ins_GET_ITEM_AS};
+    constexpr InsCode reads[] = {ins_MOVE,         ins_GET_FIELD, ins_GET_FIELD_AS,
+                                 ins_GET_ARGUMENT, ins_GET_ITEM,  ins_GET_ITEM_AS};
     if (!is_sum(code) && !std::ranges::count(reads, code)) break;
   }
   return {};
@@ -448,7 +465,10 @@ void Decoder::return_value(const uint16_t* op) {
   const Operand o = top();
   const bool real = routine_.return_type == type_real || routine_.return_type == type_double;
   const bool number = ends_simply() && (is_word(o.type) || o.type == unknown_type);
-  emit(!number ? ins_RETURN_ANY : real || !is_word(o.type) ? ins_RETURN_CHECKED : ins_RETURN_NUMBER, off(slot), o.of_variable);
+  emit(!number                    ? ins_RETURN_ANY
+       : real || !is_word(o.type) ? ins_RETURN_CHECKED
+                                  : ins_RETURN_NUMBER,
+       off(slot), o.of_variable);
   pop();
 }
 
@@ -461,10 +481,11 @@ void Decoder::concatenate(const uint16_t* op) {
   const bool blobs = op[0] == SM_CAT_BINARY;
   const uint16_t* assignment = next_op(next);
   const bool stored = assignment && assignment[0] == (blobs ? SM_ASSIGN_BLOB : SM_ASSIGN_STRING) && left == 1;
-  if (stored && stack_[0].where != Operand::variable && !stack_[0].notify && stack_[left].foreign) return append(assignment);
+  if (stored && stack_[0].where != Operand::variable && !stack_[0].notify && stack_[left].foreign)
+    return append(assignment);
   const uint16_t result = own_slot(left), b = slot_of(right), a = slot_of(left);
-  const uint32_t how = (stack_[left].of_variable ? join_left_stays : 0) | (stack_[right].of_variable ? join_right_stays : 0) |
-                       (blobs ? join_blobs : 0);
+  const uint32_t how = (stack_[left].of_variable ? join_left_stays : 0) |
+                       (stack_[right].of_variable ? join_right_stays : 0) | (blobs ? join_blobs : 0);
   if (stored && stack_[0].where == Operand::variable) {
     emit(ins_APPEND, off(stack_[0].slot), off(a), off(b), how);
     pop(3);
@@ -506,9 +527,15 @@ void Decoder::add_any(const uint16_t* op) {
 void Decoder::copy_value(const uint16_t* op) {
   const uint16_t* next = next_op(op);
   switch (op[0]) {
-    case SM_COPY_ARRAY_INSTANCE: if (next && next[0] == SM_ASSIGN_ARRAY) return; break;
-    case SM_COPY_LVALUE_BINARY: if (next && next[0] == SM_ASSIGN_BLOB) return; break;
-    case SM_COPY_LVALUE_ANY: if (next && next[0] == SM_ASSIGN_ANY) return; break;
+    case SM_COPY_ARRAY_INSTANCE:
+      if (next && next[0] == SM_ASSIGN_ARRAY) return;
+      break;
+    case SM_COPY_LVALUE_BINARY:
+      if (next && next[0] == SM_ASSIGN_BLOB) return;
+      break;
+    case SM_COPY_LVALUE_ANY:
+      if (next && next[0] == SM_ASSIGN_ANY) return;
+      break;
     case SM_COPY_STRUCTURE_INSTANCE: break;
     default: return;
   }

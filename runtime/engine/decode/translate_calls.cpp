@@ -39,8 +39,9 @@ uint16_t Decoder::signature(size_t arguments) const {
 // A value that lies on the stack during a call may belong to a variable that the called routine changes.
 void Decoder::begin_loan() {
   loan_ = std::any_of(stack_.begin(), stack_.end(), [](const Operand& o) {
-    if (o.where == Operand::field) return o.foreign;             // nothing holds its object yet
-    return o.kind == 'i' || (o.foreign && o.kind == 'v' && (o.where == Operand::temporary || o.where == Operand::frame));
+    if (o.where == Operand::field) return o.foreign;  // nothing holds its object yet
+    return o.kind == 'i' ||
+           (o.foreign && o.kind == 'v' && (o.where == Operand::temporary || o.where == Operand::frame));
   });
   if (loan_) emit(ins_LEND);
 }
@@ -51,10 +52,10 @@ void Decoder::end_loan() {
 
 void Decoder::call_object(const uint16_t* op) {
   const size_t arguments = op[3], object = stack_.size() - 1 - arguments;
-  if (op[4] & 3) return general(op), after_general_call(object);      // posted, or found by name
+  if (op[4] & 3) return general(op), after_general_call(object);  // posted, or found by name
   const CallRef call = read_record<CallRef>(pool(operand32(op)), operand32(op));
   settle(object);
-  flush(object + 1);                                // fields passed by reference
+  flush(object + 1);  // fields passed by reference
   const uint16_t sig = signature(arguments), target = object_slot(object), first = own_slot(object);
   begin_loan();
   if (call.type == no_class) {
@@ -82,8 +83,9 @@ void Decoder::after_call(uint16_t result_slot, uint16_t type) {
 
 // The result of the last call comes in the place of as many slots, which the call has done with.
 void Decoder::take_result(size_t drop) {
-  for (size_t i = 0; i < drop; ++i)                 // what was only lent to it, and not freed by the code
-    if (top(i).where == Operand::temporary && top(i).owns && top(i).slot != result_slot_) emit(ins_DROP, off(top(i).slot));
+  for (size_t i = 0; i < drop; ++i)  // what was only lent to it, and not freed by the code
+    if (top(i).where == Operand::temporary && top(i).owns && top(i).slot != result_slot_)
+      emit(ins_DROP, off(top(i).slot));
   pop(drop);
   const uint16_t own = next_slot();
   if (result_slot_ != own) emit(ins_MOVE_OUT, off(own), off(result_slot_));

@@ -10,6 +10,7 @@ namespace {
 
 // Numbers that one assignment instruction may store into each other's places.
 int width_of(uint16_t type) {
+  // clang-format off
   switch (type) {
     case type_integer: case type_uint: case type_boolean: case type_character: case known_enumerated: return 16;
     case type_long: case type_ulong: case type_objhandle: return 32;
@@ -18,10 +19,12 @@ int width_of(uint16_t type) {
     case type_double: return 65;
     default: return 0;
   }
+  // clang-format on
 }
 
 // The type that an opcode works on, if it is a number held in the value word.
 uint16_t number_type(uint16_t op) {
+  // clang-format off
   switch (op) {
     case SM_ASSIGN_INT: case SM_INCR_INT: case SM_DECR_INT: case SM_ADDASSIGN_INT: case SM_SUBASSIGN_INT:
     case SM_MULTASSIGN_INT: return type_integer;
@@ -39,24 +42,27 @@ uint16_t number_type(uint16_t op) {
     case SM_ASSIGN_ENUM: return known_enumerated;
     default: return unknown_type;
   }
+  // clang-format on
 }
 
 // The instruction that computes the new value, for types whose steps and compound assignments are plain arithmetic.
 InsCode change_ins(uint16_t op) {
   switch (op) {
-#define WHOLE(T)                                                        \
-  case SM_INCR_##T: case SM_DECR_##T: return ins_ADDI_##T;              \
-  case SM_ADDASSIGN_##T: return ins_ADD_##T;                            \
-  case SM_SUBASSIGN_##T: return ins_SUB_##T;                            \
+#define WHOLE(T)                               \
+  case SM_INCR_##T:                            \
+  case SM_DECR_##T: return ins_ADDI_##T;       \
+  case SM_ADDASSIGN_##T: return ins_ADD_##T;   \
+  case SM_SUBASSIGN_##T: return ins_SUB_##T;   \
+  case SM_MULTASSIGN_##T: return ins_MULT_##T; \
+      #define REAL(T)                          \
+  case SM_ADDASSIGN_##T: return ins_ADD_##T;   \
+  case SM_SUBASSIGN_##T: return ins_SUB_##T;   \
   case SM_MULTASSIGN_##T: return ins_MULT_##T;
-#define REAL(T)                                                         \
-  case SM_ADDASSIGN_##T: return ins_ADD_##T;                            \
-  case SM_SUBASSIGN_##T: return ins_SUB_##T;                            \
-  case SM_MULTASSIGN_##T: return ins_MULT_##T;
-    WHOLE(INT) WHOLE(UINT) WHOLE(LONG) WHOLE(ULONG) WHOLE(LONGLONG) REAL(FLOAT) REAL(DOUBLE)
+    WHOLE(INT)
+    WHOLE(UINT) WHOLE(LONG) WHOLE(ULONG) WHOLE(LONGLONG) REAL(FLOAT) REAL(DOUBLE)
 #undef WHOLE
 #undef REAL
-    default: return ins_EXIT;
+        default : return ins_EXIT;
   }
 }
 
@@ -132,8 +138,12 @@ void Decoder::subscript(const uint16_t* op) {
   const uint16_t use = next ? next[0] : uint16_t(SM_NOOP);
   bool reads = false;
   switch (use) {
-    case SM_INDEX_ERR_CHK: case SM_INDEX_ERR_CHK_DBL: case SM_INDEX_ERR_CHK_LONGLONG: reads = true; break;
-    case SM_INDEX: case SM_INDEX_DOUBLE: case SM_INDEX_LONGLONG: reads = bounded; break;
+    case SM_INDEX_ERR_CHK:
+    case SM_INDEX_ERR_CHK_DBL:
+    case SM_INDEX_ERR_CHK_LONGLONG: reads = true; break;
+    case SM_INDEX:
+    case SM_INDEX_DOUBLE:
+    case SM_INDEX_LONGLONG: reads = bounded; break;
     default: break;
   }
   if (hooked_ || !(reads || use == SM_INDEX_LV) || stack_[array].owns) return general(op);
@@ -239,7 +249,8 @@ bool Decoder::adds_to_field() {
   const Ins sum = code_.code.back();
   Ins& read = code_.code.end()[-2];
   if (sum.label != ins_labels[ins_ADD_LONG] || sum.b != sum.a || sum.c == sum.a) return false;
-  if (read.label != ins_labels[ins_GET_FIELD] || read.a != sum.a || read.b != off(field.slot) || read.c0 != field.value) return false;
+  if (read.label != ins_labels[ins_GET_FIELD] || read.a != sum.a || read.b != off(field.slot) || read.c0 != field.value)
+    return false;
   read.label = ins_labels[ins_ADD_FIELD_LONG];
   read.a = uint16_t(sum.c);
   read.c1 = type_long;
@@ -259,7 +270,8 @@ void Decoder::assign_field(const uint16_t* op) {
     emit(ins_SET_FIELD, off(value), off(field.slot), uint32_t(field.value), is_word(field.type) ? field.type : type);
     return pop(2);
   }
-  const uint32_t how = op[0] | uint32_t(field.notify && op[0] != SM_ASSIGN_ARRAY) << 14 | uint32_t(top().of_variable) << 15;
+  const uint32_t how =
+      op[0] | uint32_t(field.notify && op[0] != SM_ASSIGN_ARRAY) << 14 | uint32_t(top().of_variable) << 15;
   const uint16_t object = field.slot;
   const uint32_t index = uint32_t(field.value);
   const Operand kept = top();
@@ -282,9 +294,9 @@ void Decoder::change(const uint16_t* op) {
   const uint16_t value = has_value ? slot_of(stack_.size() - 1) : 0;
   field_ = target.reference;
   const uint16_t result = uint16_t(own_slot(stack_.size()) + 1), type = number_type(op[0]);
-  const InsCode grow = ins == ins_ADD_DOUBLE                           ? ins_ADD_FIELD_DOUBLE
-                       : ins == ins_SUB_DOUBLE                         ? ins_SUB_FIELD_DOUBLE
-                       : ins == ins_SUB_LONG                           ? ins_SUB_FIELD_LONG
+  const InsCode grow = ins == ins_ADD_DOUBLE                         ? ins_ADD_FIELD_DOUBLE
+                       : ins == ins_SUB_DOUBLE                       ? ins_SUB_FIELD_DOUBLE
+                       : ins == ins_SUB_LONG                         ? ins_SUB_FIELD_LONG
                        : ins == ins_ADD_LONG || ins == ins_ADDI_LONG ? ins_ADD_FIELD_LONG
                                                                      : ins_EXIT;
   if (field && grow != ins_EXIT) {
@@ -305,7 +317,8 @@ void Decoder::change_variable(const uint16_t* op, bool has_value) {
   const InsCode ins = change_ins(op[0]);
   if (ins != ins_EXIT && known_[variable] != type) throw BadCode("a compound assignment of another type");
   const Operand operand = top();
-  const bool number = has_value && operand.where == Operand::number && ins < ins_ADD_FLOAT && operand.value != INT32_MIN &&
+  const bool number = has_value && operand.where == Operand::number && ins < ins_ADD_FLOAT &&
+                      operand.value != INT32_MIN &&
                       (op[0] < SM_MULTASSIGN_INT || op[0] == SM_ADDASSIGN_LONGLONG || op[0] == SM_SUBASSIGN_LONGLONG);
   const uint16_t value = has_value && !number ? slot_of(stack_.size() - 1) : 0;
   const bool of_variable = has_value && top().of_variable;
@@ -348,7 +361,8 @@ void Decoder::duplicate_target(const uint16_t* op) {
   }
   push(value);
   field_ = target.reference;
-  if (target.where == Operand::field) emit(ins_GET_FIELD, off(current.slot), off(target.slot), uint32_t(target.value), 0);
+  if (target.where == Operand::field)
+    emit(ins_GET_FIELD, off(current.slot), off(target.slot), uint32_t(target.value), 0);
 }
 
 }  // namespace kx

@@ -138,7 +138,8 @@ class Verifier {
       if (jumps.at[i] / 2 <= at) out_.jumps_back.push_back(uint16_t(jumps.at[i] / 2));
     switch (op[0]) {
       case SM_JUMP: flow_to(op[1] / 2, state); return false;
-      case SM_JUMPTRUE: case SM_JUMPFALSE: flow_to(op[1] / 2, state); return true;
+      case SM_JUMPTRUE:
+      case SM_JUMPFALSE: flow_to(op[1] / 2, state); return true;
       case SM_PUSH_TRY:
         state.regions.push_back({uint16_t(at), uint16_t(state.slots.size()), true});
         flow_to(op[1] / 2, state);
@@ -156,7 +157,7 @@ class Verifier {
         return false;
       }
       case SM_RETURN_SUB:
-        if (state.regions.empty() || state.regions.back().is_try) return false;   // raises an error when it runs
+        if (state.regions.empty() || state.regions.back().is_try) return false;  // raises an error when it runs
         if (state.slots.size() != state.regions.back().floor) bad(op, "leaves values behind");
         return false;
       case SM_RETURN:
@@ -218,7 +219,10 @@ void expand_stack_use(const uint16_t* op, std::string& takes, std::string& leave
 
 JumpTargets jump_targets(const uint16_t* op) {
   switch (op[0]) {
-    case SM_JUMP: case SM_JUMPTRUE: case SM_JUMPFALSE: case SM_GOSUB: return {{op[1]}, 1};
+    case SM_JUMP:
+    case SM_JUMPTRUE:
+    case SM_JUMPFALSE:
+    case SM_GOSUB: return {{op[1]}, 1};
     case SM_PUSH_TRY: return {{op[1], op[2]}, 2};
     default: return {{}, 0};
   }

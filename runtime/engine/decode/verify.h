@@ -13,13 +13,13 @@ namespace kx {
 // The value stack before an instruction, with the letters of opcodes.def for its slots (v p i r d c).
 struct StackState {
   std::string slots;
-  struct Region {                    // a try statement or a subroutine: it leaves the slots below `floor` alone
-    uint16_t at;                     // its SM_PUSH_TRY, or the subroutine's first instruction
+  struct Region {  // a try statement or a subroutine: it leaves the slots below `floor` alone
+    uint16_t at;   // its SM_PUSH_TRY, or the subroutine's first instruction
     uint16_t floor;
     bool is_try;
     bool operator==(const Region&) const = default;
   };
-  std::vector<Region> regions;       // from the outside
+  std::vector<Region> regions;  // from the outside
   // A call or concatenation has left its result beside the stack. It is to replace so many slots, which are no values
   // any more.
   std::optional<uint32_t> spent;
@@ -29,12 +29,12 @@ struct StackState {
 
 // Places in the code are counted in words.
 struct VerifiedCode {
-  std::unordered_map<uint32_t, StackState> labels;   // jump targets and the first instructions of lines
-  std::vector<bool> targets;                         // where jumps really go
-  std::vector<bool> reached;                         // instructions that can run
-  std::vector<uint16_t> jumps_back;                  // targets of backward jumps: heads of loops
-  uint32_t depth = 0;                                // the highest
-  bool leaves_value = false;                         // at its end, as expressions do
+  std::unordered_map<uint32_t, StackState> labels;  // jump targets and the first instructions of lines
+  std::vector<bool> targets;                        // where jumps really go
+  std::vector<bool> reached;                        // instructions that can run
+  std::vector<uint16_t> jumps_back;                 // targets of backward jumps: heads of loops
+  uint32_t depth = 0;                               // the highest
+  bool leaves_value = false;                        // at its end, as expressions do
 };
 
 // Throws BadCode.

@@ -97,10 +97,12 @@ int32_t item_to_store(ObThis*, Slot* top, const uint16_t*) {
 
 // The variable that has this array: one of the running routine, one that it got by reference, or one of a group.
 OBDATA* variable_with(ObThis* s, const ScriptArray* array) {
-  const auto has_it = [array](const OBDATA* v) { return v && v->is_array() && !v->is_reference() && v->array == array; };
+  const auto has_it = [array](const OBDATA* v) {
+    return v && v->is_array() && !v->is_reference() && v->array == array;
+  };
   const Frame& frame = *s->engine.frame;
   for (uint16_t slot : frame.routine->frame.variable_slot) {
-    if ((frame.routine->frame.initial[slot - 1].flags & mode_mask) == mode_readonly) continue;       // only looks at it
+    if ((frame.routine->frame.initial[slot - 1].flags & mode_mask) == mode_readonly) continue;  // only looks at it
     OBDATA* variable = &frame.base[slot].node;
     if (variable->is_reference() && variable->is_array() && variable->ref) {
       RefPackage& ref = *variable->ref;
@@ -196,7 +198,8 @@ int32_t bound(ObThis* s, Slot* top, const uint16_t* op) {
     const ScriptArray* array = slot.node.array;
     if (!array) result = upper ? 0 : 1;
     else if (array->unbounded) result = d == 1 ? (upper ? int32_t(array->count) : 1) : -1;
-    else if (d >= 1 && d <= array->dimensions) result = upper ? array->bounds()[d - 1].upper : array->bounds()[d - 1].lower;
+    else if (d >= 1 && d <= array->dimensions)
+      result = upper ? array->bounds()[d - 1].upper : array->bounds()[d - 1].lower;
   }
   drop_temporary(s, slot, false);
   slot.node = node_long(result);

@@ -22,15 +22,16 @@ struct Action {
 
 constexpr std::array<Action, opcode_count> make_actions() {
   std::array<Action, opcode_count> a{};
-#define CHANGES(T, type)                                                                                     \
-  a[SM_INCR_##T] = {Change::increment, type}, a[SM_DECR_##T] = {Change::decrement, type};                    \
-  a[SM_ADDASSIGN_##T] = {Change::add, type}, a[SM_SUBASSIGN_##T] = {Change::subtract, type};                 \
-  a[SM_MULTASSIGN_##T] = {Change::multiply, type};                                                           \
+#define CHANGES(T, type)                                                                     \
+  a[SM_INCR_##T] = {Change::increment, type}, a[SM_DECR_##T] = {Change::decrement, type};    \
+  a[SM_ADDASSIGN_##T] = {Change::add, type}, a[SM_SUBASSIGN_##T] = {Change::subtract, type}; \
+  a[SM_MULTASSIGN_##T] = {Change::multiply, type};                                           \
   a[SM_ASSIGN_##T] = {Change::assign, type};
-  CHANGES(INT, type_integer) CHANGES(UINT, type_uint) CHANGES(LONG, type_long) CHANGES(ULONG, type_ulong)
-  CHANGES(LONGLONG, type_longlong) CHANGES(FLOAT, type_real) CHANGES(DOUBLE, type_double) CHANGES(DEC, type_decimal)
+  CHANGES(INT, type_integer)
+  CHANGES(UINT, type_uint) CHANGES(LONG, type_long) CHANGES(ULONG, type_ulong) CHANGES(LONGLONG, type_longlong)
+      CHANGES(FLOAT, type_real) CHANGES(DOUBLE, type_double) CHANGES(DEC, type_decimal)
 #undef CHANGES
-  a[SM_ASSIGN_ENUM] = {Change::assign, type_integer};
+          a[SM_ASSIGN_ENUM] = {Change::assign, type_integer};
   a[SM_INCR_ANY] = {Change::increment, type_any}, a[SM_DECR_ANY] = {Change::decrement, type_any};
   return a;
 }
@@ -38,8 +39,13 @@ constexpr auto actions = make_actions();
 
 int width(uint16_t type) {
   switch (type) {
-    case type_integer: case type_uint: case type_boolean: case type_character: return 16;
-    case type_long: case type_ulong: case type_objhandle: return 32;
+    case type_integer:
+    case type_uint:
+    case type_boolean:
+    case type_character: return 16;
+    case type_long:
+    case type_ulong:
+    case type_objhandle: return 32;
     case type_real: return 33;
     case type_longlong: return 64;
     case type_double: return 65;
@@ -81,7 +87,8 @@ uint64_t cut(uint64_t word, uint16_t type) {
 
 int32_t change_decimal(ObThis* s, OBDATA& target, const OBDATA& value, Change change) {
   const Decimal current = decimal_of(target);
-  const Decimal by = change == Change::increment || change == Change::decrement ? dec_from_longlong(1) : decimal_of(value);
+  const Decimal by =
+      change == Change::increment || change == Change::decrement ? dec_from_longlong(1) : decimal_of(value);
   Decimal result{};
   const bool subtract = change == Change::subtract || change == Change::decrement;
   const bool fits = subtract                     ? dec_sub(result, current, by)
@@ -119,7 +126,7 @@ int32_t assign(ObThis* s, Slot* top, const uint16_t* op) {
   } else if (OBDATA* place = target_place(s, target)) {
     go_on = assign_value(s, *place, value, op[0], false);
   } else {
-    go_on = after(s, !target.node.is_reference());           // an item that isn't there takes nothing
+    go_on = after(s, !target.node.is_reference());  // an item that isn't there takes nothing
   }
   drop_temporary(s, value, false);
   release_target(s, target, op[1]);
@@ -165,7 +172,8 @@ bool assign_value(ObThis* s, OBDATA& target, Slot& value, uint16_t opcode, bool 
   const Action& action = actions[opcode];
   const OBDATA& v = value.node;
   if (width(action.type)) {
-    if (target.type == type_any && !target.is_array()) return ot_assign_lvalue_any(s, target, taken(value, of_variable)), true;
+    if (target.type == type_any && !target.is_array())
+      return ot_assign_lvalue_any(s, target, taken(value, of_variable)), true;
     if (!takes_number(target, action.type)) return rt_error(s, err_damaged_code);
     return set_word(target, v), true;
   }
@@ -174,7 +182,8 @@ bool assign_value(ObThis* s, OBDATA& target, Slot& value, uint16_t opcode, bool 
     case SM_ASSIGN_DEC:
       if (target.type != type_decimal || target.is_array() || !fits) break;
       return ot_assign_lvalue_dec(s, target, v.is_null() ? Decimal{} : decimal_of(v), v.is_null()), true;
-    case SM_ASSIGN_STRING: case SM_ASSIGN_TIME:
+    case SM_ASSIGN_STRING:
+    case SM_ASSIGN_TIME:
       if (!held_by_pointer(target.type) || target.type == type_blob || target.is_array() || !fits) break;
       return ot_assign_lvalue_string(s, target, taken(value, of_variable)), true;
     case SM_ASSIGN_BLOB:
@@ -185,12 +194,14 @@ bool assign_value(ObThis* s, OBDATA& target, Slot& value, uint16_t opcode, bool 
       if (!v.is_array()) return ot_assign_lvalue_array(s, target, node_array(nullptr, target.type)), true;
       return ot_assign_lvalue_array(s, target, taken(value, of_variable)), true;
     case SM_ASSIGN_ANY:
-      if (!(target.flags & flag_any) && !is_single(target, type_any)) return ot_set_lvalue(s, target, taken(value, of_variable));
+      if (!(target.flags & flag_any) && !is_single(target, type_any))
+        return ot_set_lvalue(s, target, taken(value, of_variable));
       return ot_assign_lvalue_any(s, target, taken(value, of_variable)), true;
-    case SM_ASSIGN_OBINST: case SM_ASSIGN_ANCESTOR: {
+    case SM_ASSIGN_OBINST:
+    case SM_ASSIGN_ANCESTOR: {
       if (!target.is_object() || !(v.is_object() || v.is_null())) break;
       OB_OBJECT_BASE* object = v.is_null() ? nullptr : v.object;
-      if (!object && !v.is_null()) return ot_set_lvalue(s, target, v);        // without an object, but not null
+      if (!object && !v.is_null()) return ot_set_lvalue(s, target, v);  // without an object, but not null
       if (opcode == SM_ASSIGN_ANCESTOR) return ot_assign_obinst_checked(s, target, object);
       return ot_assign_lvalue_obinst(s, target, object), true;
     }
@@ -201,7 +212,8 @@ bool assign_value(ObThis* s, OBDATA& target, Slot& value, uint16_t opcode, bool 
 
 bool change_value(ObThis* s, OBDATA& target, Slot& value, uint16_t opcode, bool) {
   const Action& action = actions[opcode];
-  if (action.type == type_any) return action.change == Change::increment ? ot_incr_any(s, target) : ot_decr_any(s, target);
+  if (action.type == type_any)
+    return action.change == Change::increment ? ot_incr_any(s, target) : ot_decr_any(s, target);
   const bool step = action.change == Change::increment || action.change == Change::decrement;
   const bool null = target.is_null() || (!step && value.node.is_null());
   if (action.type == type_decimal) {

@@ -74,10 +74,13 @@ int32_t any(ObThis* s, Slot* top, const uint16_t*) {
   return operation(s, top[-2], top[-2].node, b);
 }
 
-#define ORDERED(TYPE, type)                                                                  \
-  {SM_GT_##TYPE, compare<Relation::gt, type>}, {SM_LT_##TYPE, compare<Relation::lt, type>},  \
-  {SM_GE_##TYPE, compare<Relation::ge, type>}, {SM_LE_##TYPE, compare<Relation::le, type>}
-#define EQUAL(TYPE, type) {SM_EQ_##TYPE, compare<Relation::eq, type>}, {SM_NE_##TYPE, compare<Relation::ne, type>}
+#define ORDERED(TYPE, type)                                                                 \
+  {SM_GT_##TYPE, compare<Relation::gt, type>}, {SM_LT_##TYPE, compare<Relation::lt, type>}, \
+      {SM_GE_##TYPE, compare<Relation::ge, type>}, {                                        \
+    SM_LE_##TYPE, compare<Relation::le, type>                                               \
+  }
+#define EQUAL(TYPE, type) \
+  {SM_EQ_##TYPE, compare<Relation::eq, type>}, { SM_NE_##TYPE, compare<Relation::ne, type> }
 
 constexpr HandlerEntry entries[] = {
     EQUAL(STRING, type_string),

@@ -32,11 +32,8 @@ int32_t binary(ObThis* s, Slot* top, const uint16_t*) {
 int32_t not_any(ObThis* s, Slot* top, const uint16_t*) { return ot_not_any(s, top[-1], top[-1].node); }
 
 constexpr HandlerEntry control_entries[] = {
-    {SM_DESTROY, destroy},
-    {SM_HALT, halt},
-    {SM_AND_ANY, binary<ot_and_any>},
-    {SM_OR_ANY, binary<ot_or_any>},
-    {SM_NOT_ANY, not_any},
+    {SM_DESTROY, destroy},          {SM_HALT, halt},       {SM_AND_ANY, binary<ot_and_any>},
+    {SM_OR_ANY, binary<ot_or_any>}, {SM_NOT_ANY, not_any},
 };
 
 // ---- Exceptions
@@ -49,7 +46,8 @@ int32_t catch_exception(ObThis* s, Slot* top, const uint16_t*) {
   Slot& slot = top[-1];
   EngineState& e = s->engine;
   RefPackage* variable = slot.node.is_reference() ? slot.node.ref : nullptr;
-  const bool fits = variable && e.last_exception && object_is_a(s, e.last_exception, class_handle(variable->group, variable->type));
+  const bool fits =
+      variable && e.last_exception && object_is_a(s, e.last_exception, class_handle(variable->group, variable->type));
   const int32_t go_on = !fits || ot_assign_ref_obinst(s, variable, std::exchange(e.last_exception, nullptr));
   free_reference(s, slot);
   slot.node = node_boolean(fits);

@@ -1,5 +1,5 @@
-// Conversions that need more than a word: decimals, text, and whatever an any variable held. Each works on the slot that
-// lies op[1] below the top.
+// Conversions that need more than a word: decimals, text, and whatever an any variable held. Each works on the slot
+// that lies op[1] below the top.
 #include "runtime/engine/engine.h"
 #include "runtime/engine/handlers/handlers.h"
 #include "runtime/engine/slow.h"
@@ -38,8 +38,8 @@ int32_t char_to_string(ObThis* s, Slot* top, const uint16_t* op) {
 
 int32_t string_to_array(ObThis* s, Slot* top, const uint16_t* op) {
   Slot& slot = top[-op[1]];
-  const OBDATA array = slot.node.is_null() ? node_array(nullptr, type_character)
-                                           : ot_create_chararray_from_string(s, text_in(slot));
+  const OBDATA array =
+      slot.node.is_null() ? node_array(nullptr, type_character) : ot_create_chararray_from_string(s, text_in(slot));
   drop_temporary(s, slot, false);
   slot.node = array;
   return 1;
@@ -69,7 +69,7 @@ int32_t array_to_string(ObThis* s, Slot* top, const uint16_t* op) {
 template <uint16_t type>
 int32_t from_any(ObThis* s, Slot* top, const uint16_t* op) {
   const int32_t go_on = ot_convert_any(s, top[-op[1]], class_handle(no_group, type));
-  force_type(s, top[-op[1]], type);             // a finally part goes on with a null
+  force_type(s, top[-op[1]], type);  // a finally part goes on with a null
   return go_on;
 }
 

@@ -8,8 +8,8 @@
 
 namespace kx {
 
-// `top` is the slot behind the operands; what the instruction leaves goes where the lowest one was. op[0] is the opcode,
-// op[1] the first operand word. Answers 1 to go on, perhaps with an exception pending, and 0 to end the run.
+// `top` is the slot behind the operands; what the instruction leaves goes where the lowest one was. op[0] is the
+// opcode, op[1] the first operand word. Answers 1 to go on, perhaps with an exception pending, and 0 to end the run.
 //
 // A value is taken out of its slot with take(), so that nothing is released twice when an exception empties the stack.
 using Handler = int32_t (*)(ObThis*, Slot* top, const uint16_t* op);

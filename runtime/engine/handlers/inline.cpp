@@ -32,7 +32,7 @@ int32_t abs_whole(ObThis*, Slot* top, const uint16_t*) {
   OBDATA& n = top[-1].node;
   const T v = T(n.u);
   using U = std::make_unsigned_t<T>;
-  return replace(n, make_node(v < 0 ? U(0) - U(v) : U(v), flags_of_type(type), type));      // the lowest number stays
+  return replace(n, make_node(v < 0 ? U(0) - U(v) : U(v), flags_of_type(type), type));  // the lowest number stays
 }
 
 template <double (*function)(double)>
@@ -128,7 +128,8 @@ int32_t decimal_pair(ObThis* s, Slot* top, const uint16_t*) {
     a.node = node_null(type_decimal);
     return 1;
   }
-  if (!is_single(a.node, type_decimal) || !is_single(top[-1].node, type_decimal)) return rt_error(s, err_damaged_code), 0;
+  if (!is_single(a.node, type_decimal) || !is_single(top[-1].node, type_decimal))
+    return rt_error(s, err_damaged_code), 0;
   const Decimal x = decimal_of(a.node), y = decimal_of(top[-1].node);
   Decimal result{};
   if (pick != Pick::remainder) result = pick == Pick::least ? dec_min(x, y) : dec_max(x, y);
@@ -159,7 +160,8 @@ int32_t from_text(ObThis* s, Slot& slot, uint16_t type, Make&& make) {
 }
 
 int32_t first_unit(ObThis* s, Slot* top, const uint16_t*) {
-  return from_text(s, top[-1], type_integer, [](auto text) { return node_integer(text.empty() ? 0 : int16_t(text[0])); });
+  return from_text(s, top[-1], type_integer,
+                   [](auto text) { return node_integer(text.empty() ? 0 : int16_t(text[0])); });
 }
 
 int32_t length(ObThis* s, Slot* top, const uint16_t*) {
@@ -235,9 +237,10 @@ int32_t is_valid(ObThis* s, Slot* top, const uint16_t*) {
   return 1;
 }
 
-#define PAIRS(T, C, type)                                                                                     \
-  {SM_MOD_##T, whole_pair<C, Pick::remainder, type>}, {SM_MIN_##T, whole_pair<C, Pick::least, type>},         \
-  {SM_MAX_##T, whole_pair<C, Pick::greatest, type>}
+#define PAIRS(T, C, type)                                                                               \
+  {SM_MOD_##T, whole_pair<C, Pick::remainder, type>}, {SM_MIN_##T, whole_pair<C, Pick::least, type>}, { \
+    SM_MAX_##T, whole_pair<C, Pick::greatest, type>                                                     \
+  }
 
 constexpr HandlerEntry entries[] = {
     {SM_INT, int_of},

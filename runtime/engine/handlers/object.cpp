@@ -81,10 +81,8 @@ int32_t enter_embedded(ObThis* s, Slot*, const uint16_t* op) {
 }
 
 constexpr HandlerEntry object_entries[] = {
-    {SM_ENTER_EMBEDDED, enter_embedded},
-    {SM_CREATE, create_by_name},
-    {SM_CREATE_USING, create_using},
-    {SM_DOT_FLD_UPDATE_INDEX_RP, field_item_package},
+    {SM_ENTER_EMBEDDED, enter_embedded},       {SM_CREATE, create_by_name},
+    {SM_CREATE_USING, create_using},           {SM_DOT_FLD_UPDATE_INDEX_RP, field_item_package},
     {SM_DUP_STACKED_LVALUE, duplicate_target},
 };
 
@@ -100,8 +98,8 @@ int32_t copy_structure(ObThis* s, Slot* top, const uint16_t* op) {
   OBDATA& value = top[-op[1]].node;
   if (!value.is_object() || !value.object) return 1;
   const OB_RUNTIME_CLASS* type = value.object->getClassInfo();
-  if (!type || !type->entry->descriptor.autoinstantiate()) return 1;      // an any may hold whatever object
-  value.object = value.object->copy();          // also without holders: it may be a result that is only lent
+  if (!type || !type->entry->descriptor.autoinstantiate()) return 1;  // an any may hold whatever object
+  value.object = value.object->copy();  // also without holders: it may be a result that is only lent
   if (value.object) value.object->stacked = true;
   return after(s, value.object);
 }
@@ -143,7 +141,8 @@ int32_t ot_process_dotfunccall(ObThis* s, Slot* top, const uint16_t* op) {
   Slot& target = top[-1 - int(op[3])];
   OB_OBJECT_BASE* object = target.node.is_object() ? target.node.object : nullptr;
   std::vector<OBDATA> arguments = lend_arguments(&target + 1, op[3]);
-  if (!object || target.node.is_null()) return rt_error(s, err_null_object), finish_call(s, &target, top, -1, node_null(type_any));
+  if (!object || target.node.is_null())
+    return rt_error(s, err_null_object), finish_call(s, &target, top, -1, node_null(type_any));
   OB_RUNTIME_CLASS* type = nullptr;
   if (call.type != no_class) type = ob_get_runtime_class(s, ob_running_group(s), call.type);
   const bool event = op[4] & call_event;

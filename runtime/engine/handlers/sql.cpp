@@ -15,7 +15,9 @@ OB_OBJECT_BASE* object_in(const Slot& slot) {
 // Its arrays are written to without a look.
 OB_OBJECT_BASE* description_in(ObThis* s, const Slot& slot) {
   OB_OBJECT_BASE* const object = object_in(slot);
-  return object && object_is_a(s, object, class_handle(s->typedef_group_id, ids::type::dynamicdescriptionarea)) ? object : nullptr;
+  return object && object_is_a(s, object, class_handle(s->typedef_group_id, ids::type::dynamicdescriptionarea))
+             ? object
+             : nullptr;
 }
 
 uint32_t statement_of(const uint16_t* op) { return op[1] | uint32_t(op[2]) << 16; }

@@ -12,7 +12,7 @@ namespace kx {
 namespace {
 
 constexpr uint32_t err_missing_ancestor = 25002, err_missing_ancestor_in = 25003, err_conflicting_ancestor = 25004;
-constexpr uint32_t missing_ancestor = 8, conflicting_ancestor = 9;   // values of last_error
+constexpr uint32_t missing_ancestor = 8, conflicting_ancestor = 9;  // values of last_error
 constexpr int deepest_line = 1000;
 
 class AncestryCheck {

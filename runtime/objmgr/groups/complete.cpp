@@ -11,7 +11,7 @@
 namespace kx {
 namespace {
 
-constexpr int deepest_line = 1000;                       // damaged libraries can make circles
+constexpr int deepest_line = 1000;  // damaged libraries can make circles
 
 // Everybody relies on the class that the group is named after.
 bool has_main_class(ObThis* s, OB_GROUP_DATA& group) {
@@ -32,8 +32,8 @@ bool ob_group_resolve_inherited(ObThis* s, OB_GROUP_DATA& group) {
 // What a class has stored of its ancestor counts while that is the one it was compiled with. A class within the group
 // may have lost its ancestor, as long as no application wants to run it.
 bool make_tables(ObThis* s, const ClassPlace& type, const ClassPlace& ancestor) {
-  const StoredTables stored = ob_is_ancestor_group_newer(s, type) ? StoredTables::of_other_ancestor
-                                                                  : ob_check_stored_tables(s, type, ancestor);
+  const StoredTables stored =
+      ob_is_ancestor_group_newer(s, type) ? StoredTables::of_other_ancestor : ob_check_stored_tables(s, type, ancestor);
   if (stored == StoredTables::damaged) return false;
   if (stored == StoredTables::usable) {
     ob_build_class_vtab(s, *type.group, *type.entry);
@@ -41,7 +41,7 @@ bool make_tables(ObThis* s, const ClassPlace& type, const ClassPlace& ancestor) 
     return true;
   }
   if (!ob_build_proto_vtable(s, *type.group, *type.entry) && s->running && s->image_rebuild) return false;
-  type.entry->image.clear();                             // stored values own nothing
+  type.entry->image.clear();  // stored values own nothing
   return ob_build_instance_image(s, *type.group, type.id());
 }
 
@@ -101,7 +101,7 @@ bool Completion::finish(Member& member, int depth) {
   member.state = in_work;
   OB_GROUP_DATA& group = *member.group;
   bool usable = true;
-  for (size_t i = 0; usable && i < group.types.classes.size(); ++i)              // images can declare more
+  for (size_t i = 0; usable && i < group.types.classes.size(); ++i)  // images can declare more
     if (OB_CLASS_ENTRY* entry = group.types.classes[i].get(); entry->descriptor.in_use())
       usable = finish({&group, entry}, depth);
   member.state = usable ? done : failed;
@@ -117,7 +117,7 @@ bool Completion::finish(const ClassPlace& type, int depth) {
   if (!type.is_object() || type.entry->runtime) return true;
   const ClassPlace ancestor = ob_get_parent_class(s_, type);
   if (ancestor && !(ancestor.is_object() && finish(ancestor, depth + 1))) return false;
-  if (type.entry->runtime) return true;                  // a class in the ancestor's group descends from it
+  if (type.entry->runtime) return true;  // a class in the ancestor's group descends from it
   const bool declared_meanwhile = !type.entry->vtable.empty();
   if (!declared_meanwhile && !make_tables(s_, type, ancestor)) return false;
   return ob_get_runtime_class(s_, type.group, type.id());
@@ -150,7 +150,7 @@ Completion::~Completion() {
 }
 
 bool ob_group_complete(ObThis* s, OB_GROUP_DATA& group) {
-  if (group.types.stored) return true;                   // its classes are read and completed one by one
+  if (group.types.stored) return true;  // its classes are read and completed one by one
   if (Completion* outer = s->liblist->completion) return outer->add(group);
   const uint16_t id = group.id;
   {

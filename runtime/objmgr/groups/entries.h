@@ -9,15 +9,17 @@
 namespace kx {
 
 // The built-in classes from which the kinds of objects descend.
+// clang-format off
 enum ObjectKind : uint16_t {
   kind_function = 16494, kind_structure = 16495, kind_user_object = 16502, kind_application = 16503,
   kind_data_object = 16509, kind_window = 16511, kind_menu = 16547, kind_proxy = 16585
 };
+// clang-format on
 
-std::u16string ob_get_qualified_name(std::u16string_view name, uint16_t kind);   // "w_main.win"
-std::u16string ob_src_entry_name(std::u16string_view entry);                     // "w_main.srw"
-std::u16string_view object_name(std::u16string_view entry);                      // "w_main"
-std::u16string_view entry_extension(std::u16string_view entry);                  // ".win"
+std::u16string ob_get_qualified_name(std::u16string_view name, uint16_t kind);  // "w_main.win"
+std::u16string ob_src_entry_name(std::u16string_view entry);                    // "w_main.srw"
+std::u16string_view object_name(std::u16string_view entry);                     // "w_main"
+std::u16string_view entry_extension(std::u16string_view entry);                 // ".win"
 
 // Names of the objects of a kind, without extensions, in the listed libraries or in one. What can't be read has none.
 std::vector<std::u16string> ob_get_objnames_of_class(ObThis*, uint16_t kind);

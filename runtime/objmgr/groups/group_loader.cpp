@@ -38,7 +38,7 @@ const Library* GroupLibrary::open() {
   try {
     file_ = std::make_unique<Library>(file_path);
   } catch (const LibraryError& error) {
-    file_.reset();                                       // it has no groups
+    file_.reset();  // it has no groups
     opened_ = error.status != LibraryStatus::too_many_open;
   }
   return file_.get();
@@ -100,9 +100,7 @@ GroupLibrary& GroupLoader::library(std::u16string_view path) {
   return *libraries_.emplace_back(std::make_unique<GroupLibrary>(std::u16string(path)));
 }
 
-GroupInfo* GroupLoader::info(uint16_t group) {
-  return group < groups_.size() ? &groups_[group] : nullptr;
-}
+GroupInfo* GroupLoader::info(uint16_t group) { return group < groups_.size() ? &groups_[group] : nullptr; }
 
 uint16_t GroupLoader::find(const GroupLibrary& library, std::u16string_view entry) const {
   const auto at = library.numbers.find(entry);

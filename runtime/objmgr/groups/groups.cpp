@@ -67,8 +67,8 @@ void offer(ObThis* s, const std::shared_ptr<OB_GROUP_DATA>& group) {
   const LibraryList& list = *s->liblist;
   const auto is_published = [&](const auto& one) { return loader.info(one->id)->data.lock() == one; };
   const auto is_common = [&](const auto& one) {
-    return is_published(one) || (std::ranges::count(list.arrived, one->id) && !std::ranges::count(list.making, one->id) &&
-                                 loader.info(one->id)->data.expired());
+    return is_published(one) || (std::ranges::count(list.arrived, one->id) &&
+                                 !std::ranges::count(list.making, one->id) && loader.info(one->id)->data.expired());
   };
   if (!is_published(group) && std::ranges::all_of(with_ancestors(group), is_common)) loader.publish(group);
 }
@@ -291,7 +291,7 @@ void ob_unshare_typedef_group(ObThis* s) {
 std::unique_ptr<OB_GROUP_DATA> ob_create_group_structure(std::u16string_view name) {
   auto group = std::make_unique<OB_GROUP_DATA>();
   group->name = add_text(group->constants, name);
-  group->properties = std::make_shared<PropertyTable>();   // not those of an earlier object of that name
+  group->properties = std::make_shared<PropertyTable>();  // not those of an earlier object of that name
   return group;
 }
 
@@ -324,8 +324,6 @@ void ob_replace_group(ObThis* s, uint16_t group, std::shared_ptr<OB_GROUP_DATA> 
   settle(s);
 }
 
-void ob_stamp_group_time(OB_GROUP_DATA& group) {
-  group.edit_time = uint32_t(current_clock().utc_micro() / 1'000'000);
-}
+void ob_stamp_group_time(OB_GROUP_DATA& group) { group.edit_time = uint32_t(current_clock().utc_micro() / 1'000'000); }
 
 }  // namespace kx

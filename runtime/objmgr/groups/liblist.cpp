@@ -53,7 +53,7 @@ void move_groups(ObThis* s, GroupLoader& loader) {
   for (const uint16_t id : ob_get_groups(s)) {
     GroupSlot& slot = s->group_table[id];
     if (!std::ranges::count(s->liblist->making, id)) loader.info(id)->data = slot.share;
-    slot.globals.clear();                                // what they stand for is sought along the new list
+    slot.globals.clear();  // what they stand for is sought along the new list
   }
   forget_links(s, nullptr);
 }
@@ -85,7 +85,7 @@ bool ob_set_liblist(ObThis* s, std::span<const std::u16string> libraries, std::s
   const bool any_kept = s->group_loader && drop_other_groups(s, names);
   if (!loader && !any_kept && s->mode == SessionMode::deployed) loader = GroupLoader::getLoader(names);
   if (!loader || any_kept) loader = std::make_shared<GroupLoader>(names, false);
-  if (any_kept) move_groups(s, *loader);                 // nobody else knows this loader
+  if (any_kept) move_groups(s, *loader);  // nobody else knows this loader
   {
     std::lock_guard lock(loader->mutex);
     if (s->typedef_group) loader->info(0)->data = s->group_table[0].share;

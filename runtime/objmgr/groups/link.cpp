@@ -30,7 +30,7 @@ bool outdated(const ObThis* s) { return s->last_error == group_too_old || s->las
 bool ob_link_report_unresolved(ObThis* s, uint32_t message, const OB_GROUP_DATA* from, std::u16string_view name) {
   if (s->engine.halt_flag()) return false;
   const bool linking = s->liblist && s->liblist->linking;
-  if (s->running && !linking) {                          // of a class whose ancestor is missing, that one has been told
+  if (s->running && !linking) {  // of a class whose ancestor is missing, that one has been told
     if (!s->engine.pending_exception) rt_error(s, outdated(s) ? err_outdated_file : err_unresolved, name);
     return false;
   }
@@ -106,7 +106,7 @@ class GroupLinker {
 
 bool GroupLinker::link_one(uint16_t group) {
   const OB_GROUP_DATA* data = ob_group_data_srch(s_, group);
-  if (!data) return true;                                // who refers to it has been reported
+  if (!data) return true;  // who refers to it has been reported
   s_->group_table[group].linked = true;
   std::vector<GlobalSymbol> symbols = data->globals;
   for (GlobalSymbol& symbol : symbols) {
@@ -197,7 +197,7 @@ std::optional<ProgramTable> ob_read_exe_table(std::u16string_view path) {
     table.groups = read_texts(in);
     return table;
   } catch (const LibraryError&) {
-    return {};                                           // no library, or none with that entry
+    return {};  // no library, or none with that entry
   } catch (const Damaged&) {
     return {};
   }
@@ -247,7 +247,8 @@ OB_CLASS_HNDL ob_init_executable(ObThis* s, std::u16string_view path) {
   s->trace_disabled |= !table->trace_enabled;
   std::vector<std::u16string> libraries{std::u16string(path)};
   for (const std::u16string& name : table->libraries) libraries.push_back(delivered_library(path, name));
-  s->native_mode |= std::ranges::any_of(table->libraries, [](const std::u16string& name) { return name.ends_with(u".dll"); });
+  s->native_mode |=
+      std::ranges::any_of(table->libraries, [](const std::u16string& name) { return name.ends_with(u".dll"); });
   ob_set_liblist(s, libraries);
   if (!number_groups(s, path, table->groups) || !ob_open_typedef_group(s)) {
     rt_error(s, err_no_library);

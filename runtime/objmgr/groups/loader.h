@@ -16,9 +16,10 @@ namespace kx {
 
 // ---- Groups by number. The built-in classes are group 0.
 
-OB_GROUP_DATA* ob_load_group(ObThis*, uint16_t group);   // null when it can't be had; last_error tells why
+OB_GROUP_DATA* ob_load_group(ObThis*, uint16_t group);  // null when it can't be had; last_error tells why
 inline OB_GROUP_DATA* ob_group_data_srch(ObThis* s, uint16_t group) {
-  if (group < s->group_table.size() && s->group_table[group].data) [[likely]] return s->group_table[group].data;
+  if (group < s->group_table.size() && s->group_table[group].data) [[likely]]
+    return s->group_table[group].data;
   return group == no_group ? nullptr : ob_load_group(s, group);
 }
 
@@ -26,9 +27,9 @@ inline OB_GROUP_DATA* ob_group_data_srch(ObThis* s, uint16_t group) {
 void ob_remove_group(ObThis*, uint16_t group);
 // The session has another version of the group now; the next load brings back the one in the library.
 void ob_replace_group(ObThis*, uint16_t group, std::shared_ptr<OB_GROUP_DATA>);
-void ob_close_groups(ObThis*);                           // all of them, the library list and the loader
-std::vector<uint16_t> ob_get_groups(const ObThis*);      // those that are loaded
-std::vector<uint16_t> ob_get_groups_in_use(ObThis*);     // by objects or running scripts; a group can come twice
+void ob_close_groups(ObThis*);                        // all of them, the library list and the loader
+std::vector<uint16_t> ob_get_groups(const ObThis*);   // those that are loaded
+std::vector<uint16_t> ob_get_groups_in_use(ObThis*);  // by objects or running scripts; a group can come twice
 std::u16string ob_get_group_lib(ObThis*, uint16_t group);
 
 // Another entry of the group's library; empty when there is none.
@@ -38,7 +39,7 @@ std::vector<uint8_t> ob_read_beside(ObThis*, uint16_t group, std::u16string_view
 
 uint16_t ob_find_group_id(ObThis*, std::u16string_view library, std::u16string_view entry);  // as far as it is known
 OB_GROUP_DATA* ob_loader_open_group(ObThis*, std::u16string_view library, std::u16string_view entry);
-std::u16string ob_find_lib_of_group(ObThis*, std::u16string_view entry);   // the first that has it; empty: none
+std::u16string ob_find_lib_of_group(ObThis*, std::u16string_view entry);  // the first that has it; empty: none
 // The group of an object by its name and the built-in class from which its kind descends; no_group when there is none.
 // Without a library it is sought along the list.
 uint16_t ob_group_reference(ObThis*, std::u16string_view library, std::u16string_view name, uint16_t system_class);
@@ -50,7 +51,7 @@ uint16_t ob_group_declare(ObThis*, std::u16string_view library, std::u16string_v
 std::unique_ptr<OB_GROUP_DATA> ob_create_group_structure(std::u16string_view name);
 // An empty group, in place of the one that the session has had under that name; null when there are too many.
 OB_GROUP_DATA* ob_new_group(ObThis*, std::u16string_view library, std::u16string_view entry);
-void ob_stamp_group_time(OB_GROUP_DATA&);                // changed just now
+void ob_stamp_group_time(OB_GROUP_DATA&);  // changed just now
 
 // ---- The library list. It begins with the built-in classes, which the functions here don't mention.
 
@@ -60,11 +61,11 @@ bool ob_set_liblist(ObThis*, std::span<const std::u16string> libraries, std::sha
 inline std::shared_ptr<GroupLoader> ob_common_loader(const ObThis* s) {
   return s->mode == SessionMode::deployed ? s->group_loader : nullptr;
 }
-bool ob_add_liblist(ObThis*, std::span<const std::u16string> libraries);       // at its end
+bool ob_add_liblist(ObThis*, std::span<const std::u16string> libraries);  // at its end
 // False when objects or running scripts would lose their class, or one of its ancestors.
 bool ob_validate_liblist(ObThis*, std::span<const std::u16string> libraries);
 std::vector<std::u16string> ob_get_liblist(const ObThis*);
-void ob_liblist_free_cached_lists(ObThis*);              // libraries may have changed
+void ob_liblist_free_cached_lists(ObThis*);  // libraries may have changed
 void ob_set_default_appl(ObThis*, std::u16string_view library, std::u16string_view name);
 
 // The built-in classes: opened from the system library, or used together with another session.
@@ -80,9 +81,9 @@ OB_CLASS_HNDL ob_find_class_in_lib(ObThis*, std::u16string_view library, std::u1
 bool ob_is_a_system_class(const ObThis*, std::u16string_view name);
 
 struct GlobalDeclaration {
-  uint16_t group = no_group;                             // no_group: not found
-  uint16_t class_id = no_class;                          // of a function: its class
-  uint16_t index = 0xFFFF;                               // of the variable in its group's table; a function's number
+  uint16_t group = no_group;     // no_group: not found
+  uint16_t class_id = no_class;  // of a function: its class
+  uint16_t index = 0xFFFF;       // of the variable in its group's table; a function's number
 };
 GlobalDeclaration ob_global_decl_search(ObThis*, std::u16string_view name);
 GlobalDeclaration ob_global_func_decl_search(ObThis*, std::u16string_view name);
@@ -102,7 +103,7 @@ bool ob_resolve_indirect_ref(ObThis*, const OB_GROUP_DATA&, GlobalSymbol& refere
 // Begins a run or a build of the application in that group; false when there is none. Runs find what code refers to
 // when they get there. In mode building everything that the application needs is found now, and stays in the slots.
 bool ob_link_project(ObThis*, uint16_t application);
-bool ob_link_group_refs(ObThis*, uint16_t group);        // with every group that it leads to
+bool ob_link_group_refs(ObThis*, uint16_t group);  // with every group that it leads to
 bool ob_link_function_ref(ObThis*, std::u16string_view function, const OB_GROUP_DATA& from);
 void ob_clear_glbsym_ref_marks(ObThis*);
 // Whether a missing target lets the work go on: a run gets a runtime error, a build a line in its list.
@@ -119,8 +120,8 @@ OB_CLASS_HNDL ob_init_executable(ObThis*, std::u16string_view path);
 // ---- Ancestors that changed after a class was compiled
 
 struct AncestryFault {
-  bool conflict = false;                                 // an ancestor's group declares the class's name, too
-  std::u16string type, group, other;                     // `other`: where the line ends, or the conflicting group
+  bool conflict = false;              // an ancestor's group declares the class's name, too
+  std::u16string type, group, other;  // `other`: where the line ends, or the conflicting group
 };
 std::vector<AncestryFault> ob_validate_class(ObThis*, OB_CLASS_HNDL);
 // Whether all ancestors of the class can be had; raises an error otherwise.

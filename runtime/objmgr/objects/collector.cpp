@@ -153,7 +153,7 @@ bool is_structure(ObThis* s, OB_GROUP_DATA& group) {
 }
 
 void collect_groups(ObThis* s) {
-  if (s->request_queue->hasRequests(ObRequestQueue::everything)) return;   // they may call anything
+  if (s->request_queue->hasRequests(ObRequestQueue::everything)) return;  // they may call anything
   GroupMarker marker(s);
   marker.mark(handle_group(s->appl_class));
   for (const uint16_t id : ob_get_groups_in_use(s)) marker.mark(id);

@@ -8,7 +8,9 @@ namespace kx {
 
 namespace {
 
-bool refers_to(const OBDATA& value, const OB_OBJECT_BASE* object) { return value.object == object && value.is_object(); }
+bool refers_to(const OBDATA& value, const OB_OBJECT_BASE* object) {
+  return value.object == object && value.is_object();
+}
 
 // The result of a call that native code has made, while that code may still look at it.
 OBDATA* result_with(ObThis* s, const OB_OBJECT_BASE* object) {
@@ -99,7 +101,7 @@ int32_t OB_OBJECT_BASE::removeHolder(OBDATA* place) {
     const Holder holder = holders.remove(place);
     if (!holder.place) return call_failed;
     counted_holders -= holder.counted;
-    stacked |= session->engine.lent != 0;          // a caller may have read it from this place
+    stacked |= session->engine.lent != 0;  // a caller may have read it from this place
   }
   --holder_count;
   if (held) place->object = nullptr;
@@ -187,7 +189,7 @@ void end_object(OB_OBJECT_BASE* object) {
     return;
   }
   auto* local = static_cast<OB_OBJECT_LOCAL*>(object);
-  ++object->holder_count;                          // its fields may refer to it
+  ++object->holder_count;  // its fields may refer to it
   if (!object->type->plain) local->release_fields();
   object->holder_count = 0;
   recycle_instance(local);

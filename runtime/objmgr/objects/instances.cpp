@@ -54,7 +54,8 @@ SessionClass* ob_session_class(ObThis* s, OB_GROUP_DATA* group, uint16_t class_i
   type.fields = shared->field_count();
   check_binding(s, type);
   for (const OB_RUNTIME_CLASS* c = shared; c && !type.menu; c = c->parent) type.menu = c->id == menu_class;
-  type.light = !type.menu && shared->entry->header.enclosing == no_class && !has_script(entry, constructor_slot) && !has_script(entry, destructor_slot) &&
+  type.light = !type.menu && shared->entry->header.enclosing == no_class && !has_script(entry, constructor_slot) &&
+               !has_script(entry, destructor_slot) &&
                std::none_of(entry.image.begin(), entry.image.end(), needs_own_value);
   type.plain = type.light && std::all_of(entry.image.begin(), entry.image.end(), owns_nothing_ever);
   const OBDATA reference = make_node(0, flags_heap, shared->id, shared->group->id);
@@ -79,8 +80,8 @@ void add_slab(ObThis* s, SessionClass& type) {
 // ---- Creating
 
 OB_OBJECT_BASE* ob_create_object(ObThis* s, OB_CLASS_HNDL type) {
-  const ClassPlace place = handle_group(type) == no_group ? ob_find_class(s, s->current_group, handle_class(type))
-                                                          : ob_find_class(s, type);
+  const ClassPlace place =
+      handle_group(type) == no_group ? ob_find_class(s, s->current_group, handle_class(type)) : ob_find_class(s, type);
   SessionClass* found = place.is_object() ? ob_session_class(s, place.group, place.id()) : nullptr;
   return found ? ob_create_object(s, *found) : nullptr;
 }
@@ -181,7 +182,7 @@ bool complete(ObThis* s, OB_OBJECT_LOCAL* o, OB_OBJECT_BASE* parent) {
   if (s->engine.halt_flag() || !has_script(*type.shared->entry, constructor_slot)) return true;
   const KeptValue kept(s, o);
   const int32_t status = run_life_event(o, constructor_slot);
-  if (!kept.value.object) {                           // it has destroyed itself
+  if (!kept.value.object) {  // it has destroyed itself
     if (!s->engine.pending_exception) rt_error(s, err_no_instance);
     return false;
   }
@@ -200,7 +201,7 @@ OB_OBJECT_BASE* ob_create_object(ObThis* s, SessionClass& type, OB_OBJECT_BASE* 
   OB_OBJECT_LOCAL* o = take_instance(s, type);
   o->stacked = true;
   if (type.light) return o;
-  ++o->holder_count;                                  // its own scripts may let go of it, and garbage may be collected
+  ++o->holder_count;  // its own scripts may let go of it, and garbage may be collected
   bool made;
   {
     const RtLevelGuard level(s);
@@ -279,7 +280,7 @@ int32_t OB_OBJECT_LOCAL::destroy(bool) {
 void ob_destroy_group_instances(ObThis* s, uint16_t group, bool run_scripts) {
   constexpr int patience = 3;
   if (group >= s->group_table.size()) return;
-  const bool collecting = std::exchange(s->objects.gc_running, true);      // or the group might go with its last object
+  const bool collecting = std::exchange(s->objects.gc_running, true);  // or the group might go with its last object
   std::vector<OB_OBJECT_LOCAL*> all;
   for (int round = 0; round == 0 || !all.empty(); ++round) {
     all.clear();
@@ -351,7 +352,8 @@ int32_t OB_OBJECT_LOCAL::invokeStaticAsync(OB_RUNTIME_CLASS* from, uint16_t slot
 
 int32_t OB_OBJECT_LOCAL::invokeDynamicAsync(OB_RUNTIME_CLASS* from, bool event, std::u16string_view name,
                                             uint32_t count, OBDATA* arguments) {
-  const int32_t status = (from ? from : type->shared)->invokeDynamicAsync(session, this, event, name, {arguments, count});
+  const int32_t status =
+      (from ? from : type->shared)->invokeDynamicAsync(session, this, event, name, {arguments, count});
   return rt_report_call(session, status, err_dynamic_function);
 }
 

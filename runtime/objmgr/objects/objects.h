@@ -93,7 +93,8 @@ void each_instance(const SessionClass& type, Visit&& visit) {
 
 // An instance with its class's first values and nothing else; enough for light classes.
 inline OB_OBJECT_LOCAL* take_instance(ObThis* s, SessionClass& type) {
-  if (!type.free_list) [[unlikely]] add_slab(s, type);
+  if (!type.free_list) [[unlikely]]
+    add_slab(s, type);
   OB_OBJECT_LOCAL* o = type.free_list;
   type.free_list = static_cast<OB_OBJECT_LOCAL*>(o->parent.object);
   o->parent.object = nullptr;
@@ -106,7 +107,7 @@ inline OB_OBJECT_LOCAL* take_instance(ObThis* s, SessionClass& type) {
   OBDATA* fields = o->fields();
   for (uint32_t i = 0, n = type.shared->field_count(); i < n; ++i) {
     uint64_t word = image[i].u;
-    asm("" : "+r"(word));              // keeps the two halves apart: readers load them separately
+    asm("" : "+r"(word));  // keeps the two halves apart: readers load them separately
     fields[i] = image[i];
     fields[i].u = word;
   }

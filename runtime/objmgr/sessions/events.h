@@ -5,11 +5,11 @@
 namespace kx {
 
 // Natives: (event name or trigevent value [, word, long or string])
-int32_t fnPostEvent(ObThis*, uint32_t count);              // whether it was queued
-int32_t fnTriggerEvent(ObThis*, uint32_t count);           // 1 when it ran, else -1
+int32_t fnPostEvent(ObThis*, uint32_t count);     // whether it was queued
+int32_t fnTriggerEvent(ObThis*, uint32_t count);  // 1 when it ran, else -1
 
-int32_t timer_Start(ObThis*, uint32_t count);              // (interval in seconds)
+int32_t timer_Start(ObThis*, uint32_t count);  // (interval in seconds)
 int32_t timer_Stop(ObThis*, uint32_t count);
-void ob_stop_timers(ObThis*);                              // the session ends
+void ob_stop_timers(ObThis*);  // the session ends
 
 }  // namespace kx

@@ -20,7 +20,7 @@ struct Helper {
 };
 std::mutex helpers_guard;
 std::vector<Helper>& helpers() {
-  static auto* const all = new std::vector<Helper>;      // at exit nobody waits for them
+  static auto* const all = new std::vector<Helper>;  // at exit nobody waits for them
   return *all;
 }
 

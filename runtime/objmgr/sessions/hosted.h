@@ -8,8 +8,8 @@ namespace kx {
 
 // ---- Helper applications
 
-// The open event runs on the new thread, which then serves the application's posts and timers. Null when the runtime can't
-// be made. From now on the host only adds requests to it.
+// The open event runs on the new thread, which then serves the application's posts and timers. Null when the runtime
+// can't be made. From now on the host only adds requests to it.
 ObThis* FN_RunHelperApp(const RuntimeOptions&, std::u16string_view command_line = {});
 // Each does what is in its queue and destroys its runtime. Ten at a time are known; further ones are the host's to end,
 // with ob_deactivate_session.
@@ -20,13 +20,13 @@ void FN_TerminateHelperApps();
 struct PluginOptions {
   RuntimeOptions runtime;
   std::u16string_view command_line = {};
-  std::u16string_view object_class = {};           // of an object to be made after the open event
+  std::u16string_view object_class = {};  // of an object to be made after the open event
 };
 
 // Stays where it is from start to stop.
 struct Plugin {
   ObThis* runtime = nullptr;
-  OBDATA object;                                   // a holder
+  OBDATA object;  // a holder
 };
 
 enum PluginStatus : int32_t { plugin_started = 0, plugin_no_runtime = -2, plugin_no_object = -4 };

@@ -95,7 +95,7 @@ SessionLinks::~SessionLinks() {
 
 std::shared_ptr<ObExport> ObSession::getObjectWrapper(OB_OBJECT_BASE& object) {
   uint32_t& stamp = stamps_[&object];
-  if (findObject(stamp) != &object) {                    // it is new, perhaps in the place of one that was destroyed
+  if (findObject(stamp) != &object) {  // it is new, perhaps in the place of one that was destroyed
     do stamp = ++last_stamp_;
     while (!stamp || wrappers_.contains(stamp));
     wrappers_[stamp].address = &object;
@@ -135,7 +135,8 @@ void ObSession::releaseUnused() {
     stamps.swap(unused_);
   }
   for (const uint32_t stamp : stamps)
-    if (const auto found = wrappers_.find(stamp); found != wrappers_.end() && found->second.shared.expired()) release(stamp);
+    if (const auto found = wrappers_.find(stamp); found != wrappers_.end() && found->second.shared.expired())
+      release(stamp);
 }
 
 // The object's destructor may export others.
@@ -162,7 +163,8 @@ void ObSession::lookAtObject() {
 
 bool ObSession::isDone() const {
   if (!serving_ || awaited_ || rt_nesting_level(own_)) return false;
-  return own_->engine.halt_flag() || (wrappers_.empty() && !own_->request_queue->hasRequests(ObRequestQueue::everything));
+  return own_->engine.halt_flag() ||
+         (wrappers_.empty() && !own_->request_queue->hasRequests(ObRequestQueue::everything));
 }
 
 // ---- The sessions of an application
@@ -172,7 +174,7 @@ ObProcessMgr& ob_get_process_mgr(ObThis* s) { return ob_root_session(s)->links->
 ObProcessMgr::Application ObProcessMgr::application_of(ObThis* s, OB_CLASS_HNDL type) {
   Application app{std::u16string(ob_class_name(s, type)), s->module_path, ob_get_liblist(s), ob_common_loader(s),
                   s->native_mode};
-  if (!app.name.empty()) app.libraries.push_back(ob_get_group_lib(s, handle_group(type)));    // it needn't be listed
+  if (!app.name.empty()) app.libraries.push_back(ob_get_group_lib(s, handle_group(type)));  // it needn't be listed
   return app;
 }
 
@@ -192,7 +194,7 @@ ObThis* create_runtime(const RuntimeOptions& options) {
   ObThis* s = nullptr;
   try {
     s = FN_RuntimeCreate(options);
-  } catch (const std::exception&) {                      // no more memory
+  } catch (const std::exception&) {  // no more memory
   }
   creating = false;
   return s;
@@ -201,7 +203,7 @@ ObThis* create_runtime(const RuntimeOptions& options) {
 }  // namespace
 
 std::shared_ptr<ObSession> ObProcessMgr::createSession(ObThis* asker) {
-  std::vector<Running> ended;                            // joined without the lock
+  std::vector<Running> ended;  // joined without the lock
   std::unique_lock lock(mutex_);
   const std::optional<Application> main = main_;
   lock.unlock();
@@ -211,7 +213,7 @@ std::shared_ptr<ObSession> ObProcessMgr::createSession(ObThis* asker) {
   if (!s) return nullptr;
   s->plugin = asker->plugin;
   s->delete_on_exit = true;
-  if (const std::shared_ptr<ObSession> early = s->links->session_object) {    // made for this thread by those scripts
+  if (const std::shared_ptr<ObSession> early = s->links->session_object) {  // made for this thread by those scripts
     early->detach();
     early->releaseAll();
     s->owner_thread = std::thread::id();
@@ -221,10 +223,12 @@ std::shared_ptr<ObSession> ObProcessMgr::createSession(ObThis* asker) {
   {
     const SessionLock first_in_rank(asker);
     lock.lock();
-    const auto first = std::partition(sessions_.begin(), sessions_.end(), [](auto& r) { return !r.session->hasEnded(); });
+    const auto first =
+        std::partition(sessions_.begin(), sessions_.end(), [](auto& r) { return !r.session->hasEnded(); });
     std::move(first, sessions_.end(), std::back_inserter(ended));
     sessions_.erase(first, sessions_.end());
-    if (!closing_ && ob_activate_session(s, &started.thread) >= 0) return sessions_.push_back(std::move(started)), session;
+    if (!closing_ && ob_activate_session(s, &started.thread) >= 0)
+      return sessions_.push_back(std::move(started)), session;
     lock.unlock();
   }
   const ThreadBinding binding(s);
@@ -265,10 +269,10 @@ void ObProcessMgr::notifyConnections() {
 
 // While a session finishes its work, those that it may need for it are still there.
 void ObProcessMgr::shutdown() {
-  constexpr int most_rounds = 100;                       // sessions may give each other work for ever
+  constexpr int most_rounds = 100;  // sessions may give each other work for ever
   std::vector<Running> running;
   {
-    decltype(shared_) shared;                            // dropped without the lock
+    decltype(shared_) shared;  // dropped without the lock
     std::lock_guard lock(mutex_);
     closing_ = true;
     shared.swap(shared_);
@@ -293,7 +297,7 @@ void ob_register_main_session(ObThis* s, OB_CLASS_HNDL application) {
 // Nobody may wait for this session when it begins to wait for the others.
 void ob_destroy_process_mgr(ObThis* s) {
   const std::shared_ptr<ObSession> session = s->links->session_object;
-  if (s->request_queue->isClosed()) ob_discard_proxies(s, no_group);         // no answer would get in
+  if (s->request_queue->isClosed()) ob_discard_proxies(s, no_group);  // no answer would get in
   if (session) {
     session->releaseAll();
     session->detach();
@@ -303,7 +307,7 @@ void ob_destroy_process_mgr(ObThis* s) {
   s->links->manager.notifyConnections();
   ob_discard_proxies(s, no_group);
   s->links->manager.shutdown();
-  if (!s->request_queue->isClosed()) s->links->session_object.reset();       // another run may follow
+  if (!s->request_queue->isClosed()) s->links->session_object.reset();  // another run may follow
 }
 
 // ---- Shared objects by name. What is taken out is dropped without the lock, since that tells the object's session.

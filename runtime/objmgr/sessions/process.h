@@ -1,5 +1,5 @@
-// Sessions side by side: how one session is known to the others, the objects that it lets them use, and the manager of the
-// sessions that an application starts.
+// Sessions side by side: how one session is known to the others, the objects that it lets them use, and the manager of
+// the sessions that an application starts.
 #pragma once
 #include <map>
 #include <unordered_map>
@@ -18,7 +18,7 @@ struct TypeReference {
   TypeReference(ObThis*, OB_CLASS_HNDL);
   ClassPlace find(ObThis*) const;
 
-  const GroupLoader* loader = nullptr;                   // only compared
+  const GroupLoader* loader = nullptr;  // only compared
   OB_CLASS_HNDL handle = 0;
   std::u16string name;
 };
@@ -31,7 +31,7 @@ struct ObExport {
   ObExport(const ObExport&) = delete;
 
   const std::shared_ptr<ObSession> home;
-  const uint32_t stamp;                                  // names the object there
+  const uint32_t stamp;  // names the object there
   const TypeReference type;
 };
 
@@ -45,36 +45,36 @@ class ObSession : public std::enable_shared_from_this<ObSession> {
 
   int32_t addRequest(const RequestPtr&);
   bool isClosed();
-  std::thread::id thread();                              // that runs the session
-  void shutdown();                                       // no new requests; the session's thread ends after the others
+  std::thread::id thread();  // that runs the session
+  void shutdown();           // no new requests; the session's thread ends after the others
   void refuseLocalPosts();
-  bool isLive() const { return live_; }                  // the object that it was started for exists
+  bool isLive() const { return live_; }  // the object that it was started for exists
   bool hasEnded() const { return ended_; }
-  uint64_t added() const { return added_; }              // requests so far
+  uint64_t added() const { return added_; }  // requests so far
 
   // ---- On the session's thread
 
-  std::shared_ptr<ObExport> getObjectWrapper(OB_OBJECT_BASE&);      // the same one as long as somebody has it
-  OB_OBJECT_BASE* findObject(uint32_t stamp) const;                 // null when it has been destroyed
-  void startedFor(const ObExport*);                                 // null: the object couldn't be made
-  void lookAtObject();                                              // keeps isLive true to the facts
-  void releaseUnused();                                             // objects that others don't hold any more
+  std::shared_ptr<ObExport> getObjectWrapper(OB_OBJECT_BASE&);  // the same one as long as somebody has it
+  OB_OBJECT_BASE* findObject(uint32_t stamp) const;             // null when it has been destroyed
+  void startedFor(const ObExport*);                             // null: the object couldn't be made
+  void lookAtObject();                                          // keeps isLive true to the facts
+  void releaseUnused();                                         // objects that others don't hold any more
   void releaseAll();
-  bool isDone() const;                                              // a serving session has nothing more to do
-  void detach();                                                    // the session is no longer there for others
+  bool isDone() const;  // a serving session has nothing more to do
+  void detach();        // the session is no longer there for others
 
  private:
   friend struct ObExport;
   friend struct SessionLinks;
   struct Wrapper {
     OBDATA holder;
-    const OB_OBJECT_BASE* address = nullptr;             // that the object had
+    const OB_OBJECT_BASE* address = nullptr;  // that the object had
     std::weak_ptr<ObExport> shared;
   };
   void unused(uint32_t stamp);
   void release(uint32_t stamp);
 
-  std::mutex mutex_;                                     // guards the next three
+  std::mutex mutex_;  // guards the next three
   ObThis* session_;
   std::vector<uint32_t> unused_;
   bool release_queued_ = false;
@@ -96,10 +96,10 @@ const std::shared_ptr<ObSession>& ob_get_session_object(ObThis*);
 // process without knowing of each other.
 class ObProcessMgr {
  public:
-  void attachMainSession(ObThis*, OB_CLASS_HNDL application);     // further sessions are of this application
+  void attachMainSession(ObThis*, OB_CLASS_HNDL application);  // further sessions are of this application
   // Runs on a thread of its own; null when it can't be made. Without a main session it is of the asker's application.
   std::shared_ptr<ObSession> createSession(ObThis* asker);
-  void notifyConnections();                              // proxies for sessions whose run has ended are no longer valid
+  void notifyConnections();  // proxies for sessions whose run has ended are no longer valid
   // The sessions do what they have been asked for so far, and what that leads to, and end.
   void shutdown();
 
@@ -108,7 +108,7 @@ class ObProcessMgr {
   std::shared_ptr<ObExport> findShared(std::u16string_view name);
   bool addShared(std::u16string_view name, std::u16string_view class_name, const std::shared_ptr<ObExport>&);
   bool removeShared(std::u16string_view name);
-  std::vector<std::pair<std::u16string, std::u16string>> listShared();     // with their class names
+  std::vector<std::pair<std::u16string, std::u16string>> listShared();  // with their class names
 
  private:
   struct Application {
@@ -143,8 +143,8 @@ void ob_destroy_process_mgr(ObThis*);
 struct SessionLinks {
   ~SessionLinks();
   std::shared_ptr<ObSession> session_object;
-  std::shared_ptr<struct Proxies> proxies;               // runtime/distrib
-  ObProcessMgr manager;                                  // in use in a session without a parent
+  std::shared_ptr<struct Proxies> proxies;  // runtime/distrib
+  ObProcessMgr manager;                     // in use in a session without a parent
 };
 
 }  // namespace kx

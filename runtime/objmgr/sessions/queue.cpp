@@ -1,7 +1,7 @@
 #include "runtime/objmgr/sessions/queue.h"
 
 #include "runtime/objmgr/sessions/sessions.h"
-#include "platform/message/message.h"
+#include "platform/message/queue.h"
 
 namespace kx {
 
@@ -40,7 +40,7 @@ int32_t ObRequestQueue::addRequest(RequestPtr request) {
       return signal();
     }
   }
-  const ThreadBinding binding(session_);               // synchronous, and from a session on the same thread
+  const ThreadBinding binding(session_);  // synchronous, and from a session on the same thread
   return request->execute(session_);
 }
 
@@ -57,8 +57,8 @@ int32_t ObRequestQueue::signal() {
 void ObRequestQueue::onNotify() {
   {
     std::lock_guard lock(mutex_);
-    notify_pending_ = false;                           // what comes from now on announces itself anew
-    if (in_own_loop_) return;                          // a loop within it would take the message that is to end it
+    notify_pending_ = false;   // what comes from now on announces itself anew
+    if (in_own_loop_) return;  // a loop within it would take the message that is to end it
   }
   const ThreadBinding binding(session_);
   ob_run_dispatch_loop(session_, false, true);
@@ -88,9 +88,10 @@ bool ObRequestQueue::hasRequests(Mode mode) const {
 RequestPtr ObRequestQueue::nextRequest(Mode mode) {
   std::lock_guard lock(mutex_);
   if (!has(mode)) return nullptr;
-  std::deque<RequestPtr>& from = !nested_.empty() ? nested_
+  std::deque<RequestPtr>& from = !nested_.empty()                       ? nested_
                                  : mode == everything && !sync_.empty() ? sync_
-                                 : !local_.empty() ? local_ : remote_;
+                                 : !local_.empty()                      ? local_
+                                                                        : remote_;
   RequestPtr request = std::move(from.front());
   from.pop_front();
   return request;
@@ -120,7 +121,8 @@ void ObRequestQueue::markReferences() {
   std::vector<RequestPtr> waiting;
   {
     std::lock_guard lock(mutex_);
-    for (const auto* list : {&nested_, &sync_, &local_, &remote_}) waiting.insert(waiting.end(), list->begin(), list->end());
+    for (const auto* list : {&nested_, &sync_, &local_, &remote_})
+      waiting.insert(waiting.end(), list->begin(), list->end());
   }
   for (const RequestPtr& request : waiting) request->markReferences(session_);
 }
@@ -186,7 +188,7 @@ int32_t ObRequestQueue::shutDown() {
   const bool own_thread = on_owner_thread(session_);
   const std::shared_ptr<Event> ended = ended_;
   if (!close()) return queue_failed;
-  if (!own_thread) ended->wait();                      // by then the session may be gone
+  if (!own_thread) ended->wait();  // by then the session may be gone
   return queue_done;
 }
 
@@ -201,7 +203,7 @@ void ObRequestQueue::setId(const RequestId& id) {
 bool ObRequestQueue::setInOwnLoop(bool on) {
   std::lock_guard lock(mutex_);
   const bool before = std::exchange(in_own_loop_, on);
-  if (notify_ && has(everything)) signal();            // what came as the loop ended
+  if (notify_ && has(everything)) signal();  // what came as the loop ended
   return before;
 }
 

@@ -14,9 +14,9 @@ namespace kx {
 
 enum QueueStatus : int32_t {
   queue_done = 0,
-  queue_failed = int32_t(0x80004005),        // closed, or another thread's session
-  queue_aborted = int32_t(0x80040C70),       // the wait for a reply was broken off
-  queue_retry = int32_t(0x80040C60),         // whoever handled a failure wants the request sent again
+  queue_failed = int32_t(0x80004005),   // closed, or another thread's session
+  queue_aborted = int32_t(0x80040C70),  // the wait for a reply was broken off
+  queue_retry = int32_t(0x80040C60),    // whoever handled a failure wants the request sent again
   queue_nobody_waits = int32_t(0x80040C72),
   queue_idle = 0x40C73
 };
@@ -25,7 +25,7 @@ enum QueueStatus : int32_t {
 // here (nested), synchronous requests, local posts, remote posts.
 class ObRequestQueue {
  public:
-  enum Mode { everything = 0, local = 1, nested = 2 };     // local: nested requests and local posts
+  enum Mode { everything = 0, local = 1, nested = 2 };  // local: nested requests and local posts
 
   explicit ObRequestQueue(ObThis*);
   ~ObRequestQueue();
@@ -37,7 +37,7 @@ class ObRequestQueue {
   bool wait(Mode);
   bool isClosed() const;
   void cancelAll();
-  void markReferences();                                    // for the collector
+  void markReferences();  // for the collector
 
   // Replies: whoever sends a request to another session expects its sequence number first.
   void expectReply(uint32_t sequence);
@@ -45,14 +45,14 @@ class ObRequestQueue {
   int32_t takeReply(RequestPtr& reply);
   void abortWaits();
   void abortLastWait();
-  bool isStuck() const;                                     // only another thread can end the last wait
-  void dropWait();                                          // the last one, which has been given up
+  bool isStuck() const;  // only another thread can end the last wait
+  void dropWait();       // the last one, which has been given up
 
   // Refuses new requests and ends the loop. From another thread it waits for that end.
   int32_t shutDown();
-  bool close();                                             // the same without waiting; false the second time
-  void refuseLocalPosts();                                  // the session can't give itself new work any more
-  std::shared_ptr<Event> shutDownDone() const { return ended_; }   // to be set when the session's loop has ended
+  bool close();                                                   // the same without waiting; false the second time
+  void refuseLocalPosts();                                        // the session can't give itself new work any more
+  std::shared_ptr<Event> shutDownDone() const { return ended_; }  // to be set when the session's loop has ended
 
   // Requests that carry this id belong to the call that runs here.
   RequestId getId() const;
@@ -72,12 +72,12 @@ class ObRequestQueue {
   bool has(Mode) const;
 
   ObThis* const session_;
-  mutable std::mutex mutex_;                                // guards all that follows
+  mutable std::mutex mutex_;  // guards all that follows
   std::deque<RequestPtr> nested_, sync_, local_, remote_;
   std::vector<Wait> waits_;
   RequestId id_;
   bool closed_ = false, no_local_ = false, in_own_loop_ = false, notify_pending_ = false;
-  std::shared_ptr<class MessageQueue> notify_;              // of the thread with a foreign loop
+  std::shared_ptr<class MessageQueue> notify_;  // of the thread with a foreign loop
   Event wake_{true};
   const std::shared_ptr<Event> ended_ = std::make_shared<Event>();
 };
@@ -105,14 +105,14 @@ class ObDispatchHandler {
 // Pumps the message queue of the calling thread.
 class FN_DispatchHandler final : public ObDispatchHandler {
  public:
-  explicit FN_DispatchHandler(bool stop_on_user = false) : stop_on_user_(stop_on_user) {}   // a host's message ends it
+  explicit FN_DispatchHandler(bool stop_on_user = false) : stop_on_user_(stop_on_user) {}  // a host's message ends it
   int32_t pumpOneMessage(bool& got_message, bool& stop) override;
 
  private:
   const bool stop_on_user_;
 };
 
-ObDispatchHandler* ob_set_windows_dispatch_handler(ObThis*, ObDispatchHandler*);   // answers the old one
+ObDispatchHandler* ob_set_windows_dispatch_handler(ObThis*, ObDispatchHandler*);  // answers the old one
 
 // ---- The loop. These run on the session's own thread.
 
@@ -122,7 +122,8 @@ int32_t ob_execute_single_message(ObThis*, bool local_only, bool allow_pump, boo
 // they expect the answer, the last one whose request hasn't been begun gets queue_aborted.
 int32_t ob_wait_for_reply(ObThis*, RequestPtr& reply, std::thread::id from = {});
 // Hands a synchronous request over with `send`, and waits for its reply.
-int32_t ob_send_and_wait(ObThis*, ObRequest&, const std::function<int32_t()>& send, RequestPtr& reply, std::thread::id from);
+int32_t ob_send_and_wait(ObThis*, ObRequest&, const std::function<int32_t()>& send, RequestPtr& reply,
+                         std::thread::id from);
 int32_t ob_expect_reply(ObThis*, uint32_t sequence);
 RequestId ob_get_queue_id(ObThis*);
 int32_t ob_abort_reply_waits(ObThis*);
@@ -134,6 +135,6 @@ void ob_set_external_message_loop(ObThis*, bool on);
 int32_t ob_activate_session(ObThis*, std::jthread* thread = nullptr);
 // Ends its loop; with `destroy` the thread then destroys the session. From another thread it waits for the end.
 int32_t ob_deactivate_session(ObThis*, bool destroy);
-void ob_join_session_threads();                             // of sessions that have ended or are ending
+void ob_join_session_threads();  // of sessions that have ended or are ending
 
 }  // namespace kx

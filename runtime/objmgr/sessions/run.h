@@ -10,20 +10,21 @@
 namespace kx {
 
 struct RuntimeOptions {
-  std::u16string_view module_path = {};            // the host's own file
-  std::u16string_view application = {};            // none: the default application
+  std::u16string_view module_path = {};  // the host's own file
+  std::u16string_view application = {};  // none: the default application
   std::span<const std::u16string> libraries = {};
-  ObThis* sharing = nullptr;                       // whose built-in classes are used, too
+  ObThis* sharing = nullptr;  // whose built-in classes are used, too
   bool native_code = false;
-  std::shared_ptr<GroupLoader> loader = {};        // of a session with the same libraries; see ob_set_liblist
-  uint32_t restrictions = 0;                       // what its scripts may not do
+  std::shared_ptr<GroupLoader> loader = {};  // of a session with the same libraries; see ob_set_liblist
+  uint32_t restrictions = 0;                 // what its scripts may not do
 };
 // Null when the application can't be found or linked.
 ObThis* FN_RuntimeCreate(const RuntimeOptions&);
-ObThis* FN_RuntimeCreateMinimum(const RuntimeOptions&);       // without windows and application object
-ObThis* FN_RuntimeCreateChild(ObThis* parent);                // of the same application; see ob_mgr_create_child
-void FN_RuntimeDestroy(ObThis*);                              // any kind
-// Chooses the ANSI code page: that of the settings, else the user's, or the system's when KX_DEFAULT_LOCALE is "system".
+ObThis* FN_RuntimeCreateMinimum(const RuntimeOptions&);  // without windows and application object
+ObThis* FN_RuntimeCreateChild(ObThis* parent);           // of the same application; see ob_mgr_create_child
+void FN_RuntimeDestroy(ObThis*);                         // any kind
+// Chooses the ANSI code page: that of the settings, else the user's, or the system's when KX_DEFAULT_LOCALE is
+// "system".
 void rt_init();
 
 // ---- Running. All answer when the application has ended.
@@ -31,13 +32,13 @@ void rt_init();
 struct ApplicationRun {
   std::u16string_view library = {}, application = {};
   std::u16string_view command_line = {};
-  uint32_t flags = 0;                              // bit 0: classes are as they were compiled
+  uint32_t flags = 0;  // bit 0: classes are as they were compiled
 };
 // The exit value, 1 after an error that nobody handled; nothing when the application couldn't be linked.
 std::optional<int32_t> FN_RunApplication(ObThis*, const ApplicationRun&);
 
 struct ExecutableRecord {
-  std::u16string_view path, command_line;          // of the running program, which has its libraries at its end
+  std::u16string_view path, command_line;  // of the running program, which has its libraries at its end
   int32_t show_command = -1;
   bool native_code = false;
 };
@@ -47,17 +48,17 @@ int32_t FN_RunExecutableEx(const ExecutableRecord&);
 int32_t FN_RunExecutable(std::span<char* const> arguments);
 
 // A run in which the application's components can be debugged: it has no application object, and no event runs.
-bool FN_StartTamrixDebug(ObThis*, const ApplicationRun&);     // false when the application couldn't be linked
+bool FN_StartTamrixDebug(ObThis*, const ApplicationRun&);  // false when the application couldn't be linked
 void FN_StopTamrixDebug(ObThis*);
 
-void FN_DoMessageLoop(ObThis*);                    // until the application or somebody else ends it
+void FN_DoMessageLoop(ObThis*);  // until the application or somebody else ends it
 
 // ---- The application object
 
 bool FN_CreateApplicationObject(ObThis*, OB_CLASS_HNDL type);
 bool FN_StartApplication(ObThis*, OB_CLASS_HNDL type);        // whether its open event ran
 int32_t FN_CloseApplication(ObThis*, bool fire_close_event);  // its exit value
-void FN_FreeAppInfo(ObThis*);                      // what a run leaves open
+void FN_FreeAppInfo(ObThis*);                                 // what a run leaves open
 void rt_set_class_handle(ObThis*, OB_CLASS_HNDL type, OB_OBJECT_BASE* application);
 // The global variables error and message, or null.
 OB_OBJECT_BASE* ob_get_global_object(ObThis*, std::u16string_view name);

@@ -55,11 +55,8 @@ void rt_dbg_off() {
 // ---- Creation and end
 
 ObThis::ObThis(std::u16string_view library)
-    : pool(std::make_unique<Pool>("session")),
-      lvalue_subpool(&pool->create_subpool("values")),
-      system_library(library),
-      request_queue(std::make_unique<ObRequestQueue>(this)),
-      links(std::make_shared<SessionLinks>()) {
+    : pool(std::make_unique<Pool>("session")), lvalue_subpool(&pool->create_subpool("values")), system_library(library),
+      request_queue(std::make_unique<ObRequestQueue>(this)), links(std::make_shared<SessionLinks>()) {
   objects.gc_last_tick = tick_count();
   ot_init_expr_stack(this);
   rt_add_task(this);
@@ -147,7 +144,7 @@ void ob_stop_run(ObThis* s) {
   if (s->sql) rtdb_disconnect_all(s);
   ob_reset_locked_groups(s);
   ob_clear_unlocked_groups(s);
-  s->request_queue->cancelAll();                         // what destructors have posted isn't for the next run
+  s->request_queue->cancelAll();  // what destructors have posted isn't for the next run
   ob_set_runtime(s, false);
   rt_free_dll_cache(s);
   if (s->mode != SessionMode::deployed) ob_get_appl_info(s);

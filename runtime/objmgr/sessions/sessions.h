@@ -5,8 +5,8 @@
 namespace kx {
 
 ObThis* ob_mgr_init(std::u16string_view system_library = {});
-// A running session with the parent's libraries and classes, but variables and objects of its own; null on failure. It is
-// made on the parent's thread and must end before the parent.
+// A running session with the parent's libraries and classes, but variables and objects of its own; null on failure. It
+// is made on the parent's thread and must end before the parent.
 ObThis* ob_mgr_create_child(ObThis* parent);
 void ob_mgr_terminate(ObThis*);
 // A run begins with empty stacks and fresh variables; in mode deployed it keeps the groups that are loaded.
@@ -18,10 +18,10 @@ void rt_stop_run(ObThis*);
 void ob_mgr_restart(ObThis*);
 
 inline SessionMode ob_get_mode(const ObThis* s) { return s->mode; }
-SessionMode ob_set_mode(ObThis*, SessionMode);         // answers the old one
+SessionMode ob_set_mode(ObThis*, SessionMode);  // answers the old one
 void ob_set_runtime(ObThis*, bool on);
 
-ObThis* ob_root_session(ObThis*);                      // the outermost parent, or the session itself
+ObThis* ob_root_session(ObThis*);  // the outermost parent, or the session itself
 // The lock of a session and of all that share its groups. It guards the table of groups and the library list.
 void ob_enter_critical_section(ObThis*);
 void ob_leave_critical_section(ObThis*);
@@ -44,7 +44,7 @@ inline bool on_owner_thread(const ObThis* s) {
 
 // ---- The session of a thread
 
-bool rt_is_running_exe();                              // the thread works for a deployed application
+bool rt_is_running_exe();  // the thread works for a deployed application
 void rt_add_task(ObThis*);
 // A thread has four words that are its host's to use. These two empty them, too.
 void rt_move_thread(ObThis*);
@@ -87,12 +87,12 @@ class RtLevelGuard {
 // ---- Groups that a development environment holds on to, and those that nobody needs
 
 bool ob_lock_group(ObThis*, uint16_t group, bool write);
-bool ob_unlock_group(ObThis*, uint16_t group);         // false when locks for reading remain
+bool ob_unlock_group(ObThis*, uint16_t group);  // false when locks for reading remain
 bool ob_lock_group_readwrite(ObThis*, uint16_t group);
 bool ob_unlock_group_readlock(ObThis*, uint16_t group);
 bool ob_is_group_locked(const ObThis*, uint16_t group);
 bool ob_is_group_write_locked(const ObThis*, uint16_t group);
-bool ob_is_group_unlocked(const ObThis*, uint16_t group);   // the built-in classes are neither
+bool ob_is_group_unlocked(const ObThis*, uint16_t group);  // the built-in classes are neither
 uint32_t ob_get_group_lock_count(const ObThis*);
 inline bool ob_is_any_group_locked(const ObThis* s) { return ob_get_group_lock_count(s) != 0; }
 // The next object that is created goes without those of its menus that are locked.

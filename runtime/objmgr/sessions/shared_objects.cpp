@@ -1,5 +1,5 @@
-// The built-in functions for shared objects: each lives in a session of its own, on a thread of its own, and every session
-// of the application can get a proxy for it by its name.
+// The built-in functions for shared objects: each lives in a session of its own, on a thread of its own, and every
+// session of the application can get a proxy for it by its name.
 #include "runtime/distrib/distrib.h"
 #include "runtime/engine/engine.h"
 #include "runtime/objmgr/objects/objects.h"
@@ -32,7 +32,7 @@ class ObSharedObjectCreateRequest final : public ObRequest {
   void cancel(ObThis* s) override { answer(s); }
   bool isSync() const override { return true; }
 
-  std::shared_ptr<ObExport> made;                        // for the caller, when it has the reply
+  std::shared_ptr<ObExport> made;  // for the caller, when it has the reply
 
  private:
   int32_t answer(ObThis* s) {
@@ -54,7 +54,8 @@ int16_t register_object(ObThis* s, std::u16string_view class_name, std::u16strin
   if (!session) return result::sharedobjectcreateinstanceerror;
   const auto request = std::make_shared<ObSharedObjectCreateRequest>(class_name, caller);
   RequestPtr reply;
-  const int32_t status = ob_send_and_wait(s, *request, [&] { return session->addRequest(request); }, reply, session->thread());
+  const int32_t status = ob_send_and_wait(
+      s, *request, [&] { return session->addRequest(request); }, reply, session->thread());
   const std::shared_ptr<ObExport> object = status < 0 ? nullptr : std::move(request->made);
   if (!object || !session->isLive()) return session->shutdown(), result::sharedobjectcreateinstanceerror;
   return manager.addShared(name, class_name, object) ? result::success : result::sharedobjectexistserror;
@@ -83,7 +84,7 @@ int32_t ob_SharedObjectGet(ObThis* s, uint32_t) {
   if (s->mode == SessionMode::building) return 1;
   const std::shared_ptr<ObExport> object = ob_get_process_mgr(s).findShared(name_argument(s));
   if (!object) return answer(s, result::sharedobjectnotexistserror);
-  OBDATA proxy;                                          // ends it if the variable is of another class
+  OBDATA proxy;  // ends it if the variable is of another class
   ob_insert_outside_ref(s, &proxy, ob_create_proxy(s, object));
   const bool made = proxy.object;
   ot_assign_ref_obinst(s, ot_get_next_lvalue_arg(s)->ref, proxy.object);
@@ -93,14 +94,16 @@ int32_t ob_SharedObjectGet(ObThis* s, uint32_t) {
 
 int32_t ob_SharedObjectUnregister(ObThis* s, uint32_t) {
   if (s->mode == SessionMode::building) return 1;
-  return answer(s, ob_get_process_mgr(s).removeShared(name_argument(s)) ? result::success : result::sharedobjectnotexistserror);
+  return answer(
+      s, ob_get_process_mgr(s).removeShared(name_argument(s)) ? result::success : result::sharedobjectnotexistserror);
 }
 
 int32_t ob_SharedObjectDirectory(ObThis* s, uint32_t count) {
   if (s->mode == SessionMode::building) return 1;
   const auto entries = ob_get_process_mgr(s).listShared();
   for (uint32_t argument = 0; argument < count; ++argument) {
-    ScriptArray* const array = ot_array_create_unbounded(s, class_handle(no_group, type_string), 0, uint32_t(entries.size()));
+    ScriptArray* const array =
+        ot_array_create_unbounded(s, class_handle(no_group, type_string), 0, uint32_t(entries.size()));
     for (uint32_t i = 0; i < entries.size(); ++i)
       ot_assign_lvalue_string(s, *array->at(i), node_string(s, argument ? entries[i].second : entries[i].first));
     ot_assign_ref_array(s, ot_get_next_lvalue_arg(s)->ref, array);

@@ -11,10 +11,10 @@ namespace {
 constexpr size_t longest_name = 255;
 
 // What each bit of a script's flags stands for.
-constexpr uint32_t flag_bits[] = {ask_create,     explorer_style,  other_extension, file_must_exist,
-                                  hide_read_only, long_names,      keep_directory,  no_links,
-                                  no_long_names,  no_network,      no_read_only,    no_test_file,
-                                  no_validation,  ask_overwrite,   path_must_exist, ask_read_only};
+constexpr uint32_t flag_bits[] = {ask_create,     explorer_style, other_extension, file_must_exist,
+                                  hide_read_only, long_names,     keep_directory,  no_links,
+                                  no_long_names,  no_network,     no_read_only,    no_test_file,
+                                  no_validation,  ask_overwrite,  path_must_exist, ask_read_only};
 uint32_t dialog_flags(uint32_t bits) {
   uint32_t flags = use_hook;
   for (size_t i = 0; i < std::size(flag_bits); ++i)
@@ -23,10 +23,10 @@ uint32_t dialog_flags(uint32_t bits) {
 }
 
 std::u16string file_name(std::u16string_view path) {
-  return std::u16string(path.substr(path.find_last_of(u"/\\") + 1));   // npos + 1 is 0
+  return std::u16string(path.substr(path.find_last_of(u"/\\") + 1));  // npos + 1 is 0
 }
 std::u16string folder_name(std::u16string_view path) {
-  return std::u16string(path.substr(0, std::max<size_t>(path.find_last_of(u"/\\"), 1)));   // the root keeps its slash
+  return std::u16string(path.substr(0, std::max<size_t>(path.find_last_of(u"/\\"), 1)));  // the root keeps its slash
 }
 
 // "Text Files,*.txt,All Files,*.*"; a text without a comma filters nothing.
@@ -51,7 +51,8 @@ std::u16string text_at(ObThis* s, RefPackage* ref) {
 }
 
 // One file goes to the variables as its path and name; of several the first variable gets the folder.
-bool store_answer(ObThis* s, RefPackage* path, RefPackage* file, bool multiple, const std::vector<std::u16string>& chosen) {
+bool store_answer(ObThis* s, RefPackage* path, RefPackage* file, bool multiple,
+                  const std::vector<std::u16string>& chosen) {
   if (!ot_assign_ref_string(s, path, chosen.size() > 1 ? folder_name(chosen[0]) : chosen[0])) return false;
   if (!multiple) return ot_assign_ref_string(s, file, file_name(chosen[0]));
   std::vector<std::u16string> names;
@@ -63,11 +64,12 @@ bool store_answer(ObThis* s, RefPackage* path, RefPackage* file, bool multiple, 
 int32_t answer_chosen(ObThis* s, uint32_t count, FileQuestion::Kind kind) {
   if (refused_when_secured(s, kind == FileQuestion::open ? u"GetFileOpenName" : u"GetFileSaveName")) return 0;
   Arguments arguments(s, count);
-  FileQuestion question{.kind = kind, .title = std::u16string(arguments.text()), .filters = {{u"All Files (*.*)", u"*.*"}}};
+  FileQuestion question{
+      .kind = kind, .title = std::u16string(arguments.text()), .filters = {{u"All Files (*.*)", u"*.*"}}};
   RefPackage* path = arguments.variable();
   RefPackage* file = arguments.variable();
   const OBDATA* files = file ? ot_ref_place(s, *file) : nullptr;
-  if (!path || !files) return 1;                         // the object that had them is gone: an error is pending
+  if (!path || !files) return 1;  // the object that had them is gone: an error is pending
   question.multiple = files->is_array();
   if (kind == FileQuestion::save) question.name = text_at(s, path).substr(0, longest_name);
   if (arguments.more()) question.extension = arguments.text();

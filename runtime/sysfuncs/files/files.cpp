@@ -12,13 +12,13 @@
 namespace kx {
 
 struct OpenFiles {
-  std::vector<std::unique_ptr<ScriptFile>> fileSlots;    // by number, from 1; null: free
+  std::vector<std::unique_ptr<ScriptFile>> fileSlots;  // by number, from 1; null: free
 };
 
 namespace {
 
 constexpr int16_t end_of_file = -100;
-constexpr size_t most_at_once = 32765;         // of FileRead and FileWrite, whose results are small numbers
+constexpr size_t most_at_once = 32765;  // of FileRead and FileWrite, whose results are small numbers
 
 ScriptFile* find_open(ObThis* s, int32_t number) {
   if (!s->openFiles || number < 1 || size_t(number) > s->openFiles->fileSlots.size()) return nullptr;
@@ -64,7 +64,8 @@ int32_t fnFileOpen(ObThis* s, uint32_t count) {
   for (uint16_t* choice : {&how.mode, &how.write, &how.lock, &how.replace})
     if (arguments.more()) *choice = arguments.choice();
   if (arguments.more()) how.encoding = Encoding(arguments.choice());
-  const bool valid = how.mode <= ScriptFile::text_mode && how.write <= 1 && how.lock <= ScriptFile::shared && how.replace <= 1;
+  const bool valid =
+      how.mode <= ScriptFile::text_mode && how.write <= 1 && how.lock <= ScriptFile::shared && how.replace <= 1;
   if (arguments.null || !valid || !path) return arguments.answer(node_integer(-1));
   return arguments.answer(node_integer(int16_t(attempt([&] {
     auto file = std::make_unique<ScriptFile>();
@@ -106,7 +107,7 @@ struct Target {
   ObThis* s;
   RefPackage* ref;
   bool text = false, blob = false;
-  bool strict = false;             // bytes that are no UTF-8 are an error in a file that says it is
+  bool strict = false;  // bytes that are no UTF-8 are an error in a file that says it is
 };
 Target next_target(ObThis* s, Arguments& arguments, bool strict) {
   RefPackage* ref = arguments.place();
@@ -120,7 +121,8 @@ Target next_target(ObThis* s, Arguments& arguments, bool strict) {
 bool widen(std::string_view bytes, char16_t* text) {
   using Bytes [[gnu::vector_size(16)]] = int8_t;
   using Units [[gnu::vector_size(32)]] = int16_t;
-  if (bytes.size() < sizeof(Bytes)) return std::ranges::all_of(bytes, [&](int8_t c) { return *text++ = uint8_t(c), c > 0; });
+  if (bytes.size() < sizeof(Bytes))
+    return std::ranges::all_of(bytes, [&](int8_t c) { return *text++ = uint8_t(c), c > 0; });
   Bytes other{};
   for (size_t next = 0; next < bytes.size(); next += sizeof(Bytes)) {
     const size_t at = std::min(next, bytes.size() - sizeof(Bytes));
@@ -138,7 +140,8 @@ bool widen(std::string_view bytes, char16_t* text) {
 int64_t store(const Target& target, std::string_view bytes, Encoding encoding) {
   ObThis* const s = target.s;
   const int64_t count = int64_t(bytes.size());
-  if (target.blob) return ot_assign_ref_blob(s, target.ref, {reinterpret_cast<const uint8_t*>(bytes.data()), bytes.size()}), count;
+  if (target.blob)
+    return ot_assign_ref_blob(s, target.ref, {reinterpret_cast<const uint8_t*>(bytes.data()), bytes.size()}), count;
   char16_t* plain = is_wide(encoding) || bytes.empty() ? nullptr : ob_alloc_string(s, bytes.size());
   if (plain && widen(bytes, plain)) return ot_assign_ref_any(s, target.ref, node_string(plain)), count;
   pool_free(plain);
@@ -157,7 +160,8 @@ int64_t read_piece(ScriptFile& f, const Target& target, size_t most) {
   std::string_view bytes = piece;
   if (target.text && bytes.size() == most) bytes = whole_characters(bytes, f.encoding);
   f.position += int64_t(bytes.size());
-  if (target.text && f.mode == ScriptFile::stream_mode && !is_wide(f.encoding)) bytes = bytes.substr(0, bytes.find('\0'));
+  if (target.text && f.mode == ScriptFile::stream_mode && !is_wide(f.encoding))
+    bytes = bytes.substr(0, bytes.find('\0'));
   return store(target, bytes, f.encoding);
 }
 
@@ -174,7 +178,8 @@ int64_t read_short_line(ScriptFile& f, const Target& target) {
   const int64_t start = f.position;
   const std::optional<std::string_view> line = f.next_line(bytes_of_character * (most_at_once + 2));
   if (!line) return end_of_file;
-  const std::string_view piece = line->size() <= most_at_once ? *line : first_characters(*line, f.encoding, most_at_once);
+  const std::string_view piece =
+      line->size() <= most_at_once ? *line : first_characters(*line, f.encoding, most_at_once);
   if (piece.size() < line->size()) f.position = start + int64_t(piece.size());
   return std::min<int64_t>(store(target, piece, f.encoding), most_at_once);
 }
@@ -248,7 +253,8 @@ int32_t fnFileWrite(ObThis* s, uint32_t) {
   Arguments arguments(s);
   ScriptFile* f = find_open(s, arguments.integer());
   const OBDATA value = arguments.any();
-  const bool possible = !arguments.null && f && f->writes && suits_older(*f, value.type == type_string, value.type == type_blob);
+  const bool possible =
+      !arguments.null && f && f->writes && suits_older(*f, value.type == type_string, value.type == type_blob);
   return arguments.answer(node_integer(int16_t(possible ? write_value(*f, value, most_at_once) : -1)));
 }
 
@@ -283,7 +289,7 @@ int32_t answer_moved(ObThis* s, uint32_t count, bool copy) {
   const std::optional<std::string> from = full_path(arguments.text());
   const std::u16string_view target = arguments.text();
   std::optional<std::string> to = full_path(target);
-  if (!copy && to && to == from)                         // the same name in other letters
+  if (!copy && to && to == from)  // the same name in other letters
     to = to->substr(0, to->rfind('/') + 1) + to_utf8(target.substr(target.find_last_of(u"/\\:") + 1));
   const bool replace = arguments.more() && arguments.any().u;
   if (arguments.null || !from || ::access(from->c_str(), F_OK) != 0) return arguments.answer(node_integer(-1));

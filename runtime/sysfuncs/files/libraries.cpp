@@ -10,14 +10,14 @@ namespace {
 
 struct EntryKind {
   std::u16string_view source, compiled, name;
-  uint16_t listed_as = 0;                      // libdirtype; 0: only among all
+  uint16_t listed_as = 0;  // libdirtype; 0: only among all
 };
 constexpr EntryKind kinds[] = {
-    {u"sra", u"apl", u"Application", 1}, {u"srd", u"zqo", u"Ravelin", 2},  {u"srf", u"fun", u"Function", 3},
-    {u"srm", u"men", u"Menu", 4},        {u"srp", u"srp", u"Pipeline", 5}, {u"srj", u"srj", u"Project", 6},
+    {u"sra", u"apl", u"Application", 1}, {u"srd", u"zqo", u"Ravelin", 2},   {u"srf", u"fun", u"Function", 3},
+    {u"srm", u"men", u"Menu", 4},        {u"srp", u"srp", u"Pipeline", 5},  {u"srj", u"srj", u"Project", 6},
     {u"srq", u"srq", u"Query", 7},       {u"srs", u"str", u"Structure", 8}, {u"sru", u"udo", u"UserObject", 9},
     {u"srw", u"win", u"Window", 10},     {u"srx", u"srx", u"Proxy"}};
-constexpr char16_t export_letters[] = u"adfmpjqsuw";    // by libexporttype
+constexpr char16_t export_letters[] = u"adfmpjqsuw";  // by libexporttype
 
 std::u16string_view extension_of(std::u16string_view name) {
   const size_t dot = name.rfind(u'.');
@@ -33,9 +33,8 @@ std::u16string when(int64_t time) {
   tm local{};
   DateTime changed;
   std::u16string text;
-  if (!::localtime_r(&seconds, &local) ||
-      !datetime_set(changed, local.tm_year + 1900, local.tm_mon + 1, local.tm_mday, local.tm_hour, local.tm_min,
-                    std::min(local.tm_sec, 59)))
+  if (!::localtime_r(&seconds, &local) || !datetime_set(changed, local.tm_year + 1900, local.tm_mon + 1, local.tm_mday,
+                                                        local.tm_hour, local.tm_min, std::min(local.tm_sec, 59)))
     return text;
   format_datetime(text, *compile_datetime_format(u"[SHORTDATE] hh:mm:ss"), changed);
   return text;
@@ -44,7 +43,8 @@ std::u16string when(int64_t time) {
 // The line of an entry: name, change, comment and kind, separated by tabs.
 std::u16string FN_LibraryEntryList(const LibraryEntry& entry, std::u16string_view kind) {
   std::u16string comment(entry.comment.substr(0, 256));
-  std::ranges::replace_if(comment, [](char16_t c) { return c == u'\r' || c == u'\n' || c == u'\t'; }, u' ');
+  std::ranges::replace_if(
+      comment, [](char16_t c) { return c == u'\r' || c == u'\n' || c == u'\t'; }, u' ');
   return format_text(u"%s\t%s\t%s\t%s\n", entry.name.substr(0, entry.name.find(u'.')), when(entry.time), comment, kind);
 }
 
@@ -79,7 +79,8 @@ int32_t answer_directory(ObThis* s, bool kinds_too) {
   const std::u16string_view library = arguments.text();
   const uint16_t type = arguments.choice();
   if (arguments.null) return arguments.answer_text({});
-  return arguments.answer_text(attempt(std::u16string(), [&] { return FN_LibraryDirectoryList(library, type, kinds_too); }));
+  return arguments.answer_text(
+      attempt(std::u16string(), [&] { return FN_LibraryDirectoryList(library, type, kinds_too); }));
 }
 
 // Names separated by commas, without the blanks around them.

@@ -58,13 +58,13 @@ std::u16string text_of_bytes(std::string_view bytes, Encoding encoding) {
   std::copy_n(bytes.data(), text.size() * 2, reinterpret_cast<char*>(text.data()));
   if (encoding == Encoding::utf16be)
     for (char16_t& c : text)
-      if (c != 0xFEFF && c != 0xFFFE) c = char16_t(c << 8 | c >> 8);   // marks are written as they stand, too
+      if (c != 0xFEFF && c != 0xFFFE) c = char16_t(c << 8 | c >> 8);  // marks are written as they stand, too
   return text;
 }
 
 std::string_view whole_characters(std::string_view bytes, Encoding encoding) {
   if (is_wide(encoding)) return bytes.substr(0, bytes.size() & ~size_t(1));
-  size_t start = bytes.size();                           // of the last character
+  size_t start = bytes.size();  // of the last character
   if (!is_utf8(encoding)) {
     from_ansi(bytes, &start);
     return start && bytes.size() - start < 4 ? bytes.substr(0, start) : bytes;
@@ -82,7 +82,8 @@ std::string_view first_characters(std::string_view bytes, Encoding encoding, siz
   const auto part = [&](size_t length) {
     return length == bytes.size() ? bytes : whole_characters(bytes.substr(0, length), encoding);
   };
-  return part(longest(bytes.size(), [&](size_t length) { return text_of_bytes(part(length), encoding).size() <= count; }));
+  return part(
+      longest(bytes.size(), [&](size_t length) { return text_of_bytes(part(length), encoding).size() <= count; }));
 }
 
 std::optional<std::string> bytes_of_text(std::u16string_view text, Encoding encoding, size_t most) {
@@ -102,8 +103,11 @@ bool ScriptFile::open(const std::string& path, const Choices& how) {
   mode = Mode(how.mode);
   writes = how.write;
   alone_ = how.lock == lock_read_write || how.lock == lock_write;
-  file_ = open_shared(path, {.read = !writes, .write = writes, .create = writes,
-                             .others_read = how.lock == lock_write || how.lock == shared, .others_write = !alone_});
+  file_ = open_shared(path, {.read = !writes,
+                             .write = writes,
+                             .create = writes,
+                             .others_read = how.lock == lock_write || how.lock == shared,
+                             .others_write = !alone_});
   if (!file_) return false;
   // A file that can only be written has no encoding that could be seen.
   const bool readable = (::fcntl(file_.get(), F_GETFL) & O_ACCMODE) != O_WRONLY;
@@ -115,7 +119,7 @@ bool ScriptFile::open(const std::string& path, const Choices& how) {
   try {
     if (how.replace && mode != stream_mode) write_at(file_.get(), std::as_bytes(std::span(mark_of(encoding))), 0);
   } catch (const std::system_error&) {
-    if (!exists) ::unlink(path.c_str());                 // without its mark it could never be opened in this encoding
+    if (!exists) ::unlink(path.c_str());  // without its mark it could never be opened in this encoding
     throw;
   }
   position = written_ = size();
@@ -127,7 +131,7 @@ bool ScriptFile::flush() const {
   if (!writes) return true;
   const int twin = ::fcntl(file_.get(), F_DUPFD_CLOEXEC, 0);
   if (twin >= 0) return ::close(twin) == 0;
-  return ::fdatasync(file_.get()) == 0 || errno == EINVAL;   // with none to spare; devices have nothing to sync
+  return ::fdatasync(file_.get()) == 0 || errno == EINVAL;  // with none to spare; devices have nothing to sync
 }
 
 int ScriptFile::descriptor() const {
@@ -179,7 +183,7 @@ char16_t unit_at(std::string_view bytes, size_t at, Encoding encoding) {
 // The place of the first CR or LF, or the end of the whole units.
 size_t find_line_end(std::string_view bytes, Encoding encoding) {
   if (!is_wide(encoding)) {
-    constexpr size_t step = 256;                         // a file without any LF isn't searched far for each line
+    constexpr size_t step = 256;  // a file without any LF isn't searched far for each line
     size_t at = 0;
     for (size_t found = step; found == step; at += found) {
       std::string_view part = bytes.substr(at, step);
@@ -205,7 +209,7 @@ std::optional<std::string_view> ScriptFile::next_line(size_t enough) {
     std::string_view bytes = ahead();
     if (bytes.size() < unit) break;
     const size_t end = find_line_end(bytes, encoding);
-    if (line_.empty() && end + 2 * unit <= bytes.size()) {           // all of it is here
+    if (line_.empty() && end + 2 * unit <= bytes.size()) {  // all of it is here
       const bool pair = unit_at(bytes, end, encoding) == u'\r' && unit_at(bytes, end + unit, encoding) == u'\n';
       position += int64_t(end + (pair ? 2 * unit : unit));
       return bytes.substr(0, end);

@@ -14,7 +14,7 @@ namespace kx {
 
 std::string_view mark_of(Encoding);
 inline bool is_wide(Encoding encoding) { return encoding == Encoding::utf16le || encoding == Encoding::utf16be; }
-Encoding detect_encoding(const FileDescriptor&);         // by its mark
+Encoding detect_encoding(const FileDescriptor&);  // by its mark
 
 // Bytes without a character in their encoding become U+FFFD instead of ending the text.
 std::u16string text_of_bytes(std::string_view bytes, Encoding);
@@ -34,18 +34,18 @@ class ScriptFile {
   enum Origin : uint16_t { from_beginning, from_current, from_end };
   struct Choices {
     uint16_t mode = line_mode, write = 0, lock = lock_read_write, replace = 0;
-    std::optional<Encoding> encoding;          // of a file that exists it must be the one that its mark tells
+    std::optional<Encoding> encoding;  // of a file that exists it must be the one that its mark tells
   };
 
   bool open(const std::string& path, const Choices&);
-  bool flush() const;                          // false: something that was written hasn't arrived
-  int descriptor() const;                      // standing at the position
+  bool flush() const;      // false: something that was written hasn't arrived
+  int descriptor() const;  // standing at the position
 
   // The new position, or -1. Those of texts count from behind the mark.
   int64_t seek(int64_t distance, uint16_t origin);
   void skip_mark();
   bool at_end() const { return position >= size(); }
-  std::string peek(size_t most) const;         // what stands at the position
+  std::string peek(size_t most) const;  // what stands at the position
   // The next line without its end (CR LF, CR or LF); nothing at the end of the file. Of a longer one at least `enough`
   // bytes are read. It stays until the next one is read.
   std::optional<std::string_view> next_line(size_t enough);
@@ -62,11 +62,11 @@ class ScriptFile {
   std::string_view ahead();
 
   FileDescriptor file_;
-  bool alone_ = false;                         // nobody else changes it
-  int64_t written_ = 0;                        // its length, as far as this writer knows
-  std::string buffer_;                         // what was read ahead, for reading lines
+  bool alone_ = false;   // nobody else changes it
+  int64_t written_ = 0;  // its length, as far as this writer knows
+  std::string buffer_;   // what was read ahead, for reading lines
   int64_t buffer_at_ = 0, buffer_end_ = 0;
-  std::string line_;                           // one that is longer than that
+  std::string line_;  // one that is longer than that
 };
 
 }  // namespace kx

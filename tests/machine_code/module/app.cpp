@@ -57,7 +57,8 @@ int32_t orders_label(ObThis* s, uint32_t) {
   ot_set_local_var(s, 1, node_borrowed(*ot_get_shared_var(s, f.group(), made_variable)));
   if (!f.invoke(f.self(), ids::fluxobject::function::classname)) return f.error_tail();
   const OBDATA& before = *f.variable(0);
-  return f.check(otcg_string_cat(s, text_of(before), before.is_null(), text_of(f.result()), false)) ? 1 : f.error_tail();
+  return f.check(otcg_string_cat(s, text_of(before), before.is_null(), text_of(f.result()), false)) ? 1
+                                                                                                    : f.error_tail();
 }
 
 // orders other; other = create orders; other.add(7); garbagecollect(); return other
@@ -71,9 +72,11 @@ int32_t orders_twin(ObThis* s, uint32_t) {
   return done ? f.finish(other) : f.error_tail();
 }
 
+// clang-format off
 constexpr NativeMethodRecord methods[] = {
     {}, {ids::fluxobject::event::create, orders_create}, {ids::nonvisualobject::event::constructor, orders_constructor},
     {total, orders_total}, {add_number, orders_add}, {label, orders_label}, {twin, orders_twin}};
+// clang-format on
 constexpr NativeClassRecord classes[] = {{orders_class, 6, 1}};
 
 void getVtableInfo_orders(ObThis* s, uint16_t group, const TypedefGroupDescriptor** answer) {
@@ -85,5 +88,6 @@ void getVtableInfo_orders(ObThis* s, uint16_t group, const TypedefGroupDescripto
 }  // namespace
 
 void* kx_module_lookup(const char* entry_name) {
-  return entry_name == std::string_view("_getVtableInfo_orders@12") ? reinterpret_cast<void*>(getVtableInfo_orders) : nullptr;
+  return entry_name == std::string_view("_getVtableInfo_orders@12") ? reinterpret_cast<void*>(getVtableInfo_orders)
+                                                                    : nullptr;
 }
