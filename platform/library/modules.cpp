@@ -106,6 +106,7 @@ void* open_library(const Name& name, std::vector<std::string> folders, std::stri
 std::vector<std::string> module_folders() {
   std::error_code ignored;
   std::vector<std::string> folders = {std::filesystem::read_symlink("/proc/self/exe", ignored).parent_path()};
+  if (const std::string own = runtime_folder(); !own.empty()) folders.push_back(own);
   const std::lock_guard lock(state().mutex);
   folders.insert(folders.end(), state().folders.begin(), state().folders.end());
   return folders;

@@ -124,6 +124,7 @@ struct CallTarget {
   uint32_t bytes = 0;  // stack room of a frame
   std::atomic<uint16_t> sig{0};
   uint16_t parameters = 0;
+  std::atomic<int32_t (*)(ObThis*, uint32_t)> native{nullptr};  // of a native, once it has been called
 };
 
 // Drops the hold that a place has on its object and empties the place; an object that nobody holds or uses any more

@@ -32,10 +32,9 @@ class ObDispatchHandler;  // runtime/objmgr
 struct DebuggerState;     // runtime/engine
 struct TraceState;        // runtime/trace
 struct HostServices;      // runtime/sysfuncs
-struct SqlState;          // runtime/sql
 struct MachineCodeState;  // runtime/typedef
 class RoutineFrame;       // include/kx/machine_code.h
-struct OpenFiles;         // runtime/sysfuncs
+class FeatureState;  // runtime/h/feature.h
 struct SessionLinks;      // runtime/objmgr: shared objects, connections to other sessions
 
 // clang-format off
@@ -140,6 +139,13 @@ struct ObjectState {
   class Marker* marker = nullptr;  // of the running collection
 };
 
+// The records that features keep for the session: see runtime/h/feature.h.
+struct FeatureStates {
+  static constexpr size_t most = 48;
+  FeatureState* by_slot[most] = {};
+  std::vector<std::shared_ptr<FeatureState>> all;  // oldest first
+};
+
 // What other folders own is held by shared pointers, so that only they need to know the types.
 struct ObThis {
   EngineState engine;
@@ -183,11 +189,10 @@ struct ObThis {
   DebugTrace debug_trace;
   std::shared_ptr<DebuggerState> debugger;
   std::shared_ptr<TraceState> trace;
-  std::shared_ptr<SqlState> sql;
   std::shared_ptr<MachineCodeState> machine_code;  // null unless native_mode
   RoutineFrame* native_error_ctx = nullptr;        // the innermost routine in machine code
   std::shared_ptr<HostServices> host_context;      // null when the host offers nothing
-  std::shared_ptr<OpenFiles> openFiles;
+  FeatureStates features;
 
   // In idle mode, without groups, and bound to the calling thread. `system_library` holds the built-in classes.
   explicit ObThis(std::u16string_view system_library = {});

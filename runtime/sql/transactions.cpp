@@ -51,23 +51,21 @@ bool statement_done(OB_OBJECT_BASE* t, const db::Outcome& outcome) {
 namespace {
 
 SqlState& state(ObThis* s) {
-  if (!s->sql) {
-    const SessionLock lock(s);  // sessions below this one look for its pool
-    s->sql = std::make_shared<SqlState>();
-  }
-  return *s->sql;
+  if (SqlState* known = find_state<SqlState>(s)) return *known;
+  const SessionLock lock(s);  // sessions below this one look for its pool
+  return state_of<SqlState>(s);
 }
 
 std::shared_ptr<db::Pool> pool_of(ObThis* s) {
   ObThis* root = s;
   while (root->parent) root = root->parent;
   const SessionLock lock(s);
-  return root->sql ? root->sql->pool : nullptr;
+  const SqlState* sql = find_state<SqlState>(root);
+  return sql ? sql->pool : nullptr;
 }
 
 Transaction* find(ObThis* s, const OB_OBJECT_BASE* object) {
-  if (s->sql)
-    for (Transaction& t : s->sql->transactions)
+    for (Transaction& t : state(s).transactions)
       if (t.object.object == object) return &t;
   return nullptr;
 }
@@ -84,7 +82,7 @@ Transaction& add(ObThis* s, OB_OBJECT_BASE* object, db::Connection* connection, 
 void remove(ObThis* s, Transaction* t) {
   if (t->object.object) t->object.object->removeHolder(&t->object);
   handle_free(HandleKind::connection, t->handle);
-  s->sql->transactions.remove_if([t](const Transaction& other) { return &other == t; });
+  state(s).transactions.remove_if([t](const Transaction& other) { return &other == t; });
 }
 
 // Ends open work; answers how that went.
@@ -183,15 +181,14 @@ void rtdb_set_transaction(ObThis* s, OB_OBJECT_BASE* object, db::Connection* con
 }
 
 void rtdb_disconnect_all(ObThis* s) {
-  if (!s->sql) return;
-  while (!s->sql->transactions.empty()) {
-    Transaction& t = s->sql->transactions.front();
+  while (!state(s).transactions.empty()) {
+    Transaction& t = state(s).transactions.front();
     const bool in_order = finish_work(t).ok();
     let_go(s, &t, in_order);
   }
   std::shared_ptr<db::Pool> pool;  // closes its connections when the lock is free again
   const SessionLock lock(s);
-  pool.swap(s->sql->pool);
+  pool.swap(state(s).pool);
 }
 
 // ---- Changes while connected
@@ -245,7 +242,7 @@ int32_t rtdb_set_trans_pool(ObThis* s, uint32_t count) {
   if (right) {
     auto pool = std::make_shared<db::Pool>(minimum, maximum, std::chrono::seconds(seconds));
     const SessionLock lock(s);
-    s->sql->pool = std::move(pool);
+    state(s).pool = std::move(pool);
   }
   ot_set_return_val(s, node_integer(right ? 1 : -1));
   return 1;

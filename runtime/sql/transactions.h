@@ -4,6 +4,7 @@
 
 #include "platform/db/pool.h"
 #include "runtime/sql/host.h"
+#include "runtime/h/feature.h"
 #include "runtime/sql/sql.h"
 
 namespace kx {
@@ -29,7 +30,8 @@ struct Transaction {
   std::list<OpenStatement> statements;
 };
 
-struct SqlState {
+struct SqlState : FeatureState {
+  void run_ends(ObThis* s) override { rtdb_disconnect_all(s); }
   std::list<Transaction> transactions;
   std::shared_ptr<db::Pool> pool;  // of a root session
 };

@@ -1,10 +1,10 @@
 // Finds the native functions behind the built-in classes by library and alias.
+#include "runtime/typedef/natives.h"
+
 #include <algorithm>
-#include <iterator>
-#include <memory>
-#include <mutex>
-#include <string>
-#include <vector>
+#include <array>
+#include <atomic>
+#include <utility>
 
 #include "platform/library/modules.h"
 #include "platform/text/text.h"
@@ -16,40 +16,87 @@ namespace kx {
 
 // Natives that don't exist yet have the address 0.
 #define NATIVE(name) [[gnu::weak]] int32_t name(ObThis*, uint32_t);
+#define ELSEWHERE(name, declared, library)
 #include "runtime/typedef/natives.inc"
 #undef NATIVE
+#undef ELSEWHERE
 
 namespace {
 
-struct Native {
-  const char* name;
-  NativeFunction function;
-};
-
-const Native natives[] = {
+const Native own[] = {
 #define NATIVE(name) {#name, name},
+#define ELSEWHERE(name, declared, library)
 #include "runtime/typedef/natives.inc"
 #undef NATIVE
+#undef ELSEWHERE
 };
 
-NativeFunction find_own(const std::string& alias) {
-  const auto name = [](const Native& n) { return std::string_view(n.name); };
-  const Native* found = std::ranges::lower_bound(natives, alias, {}, name);
-  return found != std::end(natives) && found->name == alias ? found->function : find_remote_debug_native(alias);
+struct FeatureNative {
+  const char* name;
+  const char16_t* declared;  // the library that compiled groups name
+  const char16_t* library;   // the feature's, where it really is
+};
+
+constexpr FeatureNative elsewhere[] = {
+#define NATIVE(name)
+#define ELSEWHERE(name, declared, library) {#name, declared, library},
+#include "runtime/typedef/natives.inc"
+#undef NATIVE
+#undef ELSEWHERE
+};
+
+template <class Row>
+const Row* find_row(std::span<const Row> rows, std::string_view name) {
+  const auto found = std::ranges::lower_bound(rows, name, {}, [](const Row& r) { return std::string_view(r.name); });
+  return found != rows.end() && found->name == name ? &*found : nullptr;
 }
+
+// An export of that name, or else a row of the library's table. The library stays once one is found.
+NativeFunction find_in_library(std::u16string_view library, const std::string& name) {
+  const std::shared_ptr<Module> module = load_module(library);
+  if (!module) return nullptr;
+  auto function = reinterpret_cast<NativeFunction>(module->find(name));
+  if (const auto* table = static_cast<const NativeTable*>(function ? nullptr : module->find("kx_natives")))
+    if (const Native* row = find_row(*table, name)) function = row->function;
+  if (function) keep_loaded(module);
+  return function;
+}
+
+// ---- A feature's native is reached through a gate, which loads the library at the first call and no earlier
+
+std::atomic<NativeFunction> behind_gate[std::size(elsewhere)];
+
+[[gnu::noinline]] int32_t open_gate(ObThis* s, uint32_t count, size_t number) {
+  const FeatureNative& wanted = elsewhere[number];
+  const NativeFunction function = find_in_library(wanted.library, wanted.name);
+  if (function) return behind_gate[number] = function, function(s, count);
+  const std::u16string library = wanted.library;
+  if (load_module(library)) rt_error(s, err_external_call, to_utf16(wanted.name));
+  else rt_error(s, err_external_library, library + u".dll" == wanted.declared ? wanted.declared : u"lib" + library + u".so");
+  return 0;
+}
+
+template <size_t number>
+int32_t gate(ObThis* s, uint32_t count) {
+  const NativeFunction function = behind_gate[number];
+  return function ? function(s, count) : open_gate(s, count, number);
+}
+
+template <size_t... numbers>
+constexpr auto make_gates(std::index_sequence<numbers...>) {
+  return std::array<NativeFunction, sizeof...(numbers)>{gate<numbers>...};
+}
+constexpr auto gates = make_gates(std::make_index_sequence<std::size(elsewhere)>());
 
 }  // namespace
 
 NativeFunction find_native(std::u16string_view library, std::u16string_view alias) {
   const std::string name = to_utf8(alias);
-  if (same_name(library, builtin_library)) return find_own(name);
-  std::shared_ptr<Module> module = load_module(library);
-  if (!module) return nullptr;
-  // The sibling libraries define their natives as this one does: int32_t kx::NAME(ObThis*, uint32_t).
-  void* found = module->find("_ZN2kx" + std::to_string(name.size()) + name + "EPNS_6ObThisEj");
-  if (!found) found = module->find(name);
-  if (found) keep_loaded(module);
-  return reinterpret_cast<NativeFunction>(found);
+  if (const FeatureNative* row = find_row<FeatureNative>(elsewhere, name); row && same_name(library, row->declared))
+    return gates[size_t(row - elsewhere)];
+  if (!same_name(library, builtin_library)) return find_in_library(library, name);
+  const Native* row = find_row<Native>(own, name);
+  return row ? row->function : find_remote_debug_native(name);
 }
 
 NativeFunction ot_get_dll_funcptr_by_name(ObThis* s, std::u16string_view library, std::u16string_view alias) {

@@ -1,5 +1,5 @@
 // The built-in classes as machine code: natives of this library, forwarders to those of its siblings, and their few
-// scripts as functions. The build writes the rows and the scripts, from builtin.decl. Rows hold no addresses, so that a
+// scripts as functions. The build writes the rows and the scripts, from builtin/. Rows hold no addresses, so that a
 // program which never runs machine code has nothing to relocate for them.
 #include <array>
 #include <utility>

@@ -1,5 +1,5 @@
 // The compiled groups that come with the machine, as one library: the built-in classes, the application that runs when
-// none is named, and what tells a script about the program around it. They are made from builtin.decl at build time.
+// none is named, and what tells a script about the program around it. They are made from builtin/ at build time.
 #pragma once
 #include <cstddef>
 #include <memory>

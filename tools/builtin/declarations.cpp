@@ -1,7 +1,9 @@
 #include "tools/builtin/declarations.h"
 
 #include <algorithm>
+#include <filesystem>
 #include <fstream>
+#include <set>
 #include <stdexcept>
 
 namespace kx::typedefs {
@@ -10,6 +12,11 @@ namespace {
 const std::vector<std::string> simple_types = {"void",   "integer", "long",     "real",      "double",    "decimal",
                                                "string", "boolean", "any",      "uint",      "ulong",     "blob",
                                                "date",   "time",    "datetime", "character", "objhandle", "longlong"};
+
+// One declaration, with the lines that continue it and the text in front of it.
+struct Line {
+  std::string place, words, text;
+};
 
 // The words and signs of one declaration.
 class Tokens {
@@ -131,20 +138,27 @@ void add_functions(Tokens& t, TypeLines& type, FunctionLine function) {
     binding.library = machine_library;
     binding.alias = t.name();
     if (t.skip(":")) binding.library = std::exchange(binding.alias, t.name());
+    if (t.skip(",")) t.expect("in"), binding.feature = t.name();
   }
   for (FunctionLine& f : forms) {
     f.system_event = binding.system_event;
     f.library = binding.library;
     f.alias = binding.alias;
+    f.feature = binding.feature;
     f.script = binding.script;
     if (!f.system_event.empty()) f.result = "long";
     type.functions.push_back(std::move(f));
   }
 }
 
-void add_event(Tokens& t, TypeLines& type, int line) {
-  FunctionLine event;
-  event.line = line;
+FunctionLine function_at(const Line& line) {
+  const size_t begin = line.words.find_first_not_of(' ');
+  const size_t end = std::min(line.words.find(" = "), line.words.find(" : "));
+  return {.place = line.place, .written = line.words.substr(begin, end - begin), .text = line.text};
+}
+
+void add_event(Tokens& t, TypeLines& type, const Line& line) {
+  FunctionLine event = function_at(line);
   event.event = true;
   event.name = t.name();
   if (!t.done() && t.peek() != "(" && t.peek() != "=" && t.peek() != ":")  // that was the type of its result
@@ -152,8 +166,8 @@ void add_event(Tokens& t, TypeLines& type, int line) {
   add_functions(t, type, event);
 }
 
-void add_property(Tokens& t, TypeLines& type) {
-  PropertyLine p;
+void add_property(Tokens& t, TypeLines& type, const Line& line) {
+  PropertyLine p{.text = line.text};
   p.type = type_name(t);
   p.name = t.name();
   t.expect(":");
@@ -165,11 +179,10 @@ void add_property(Tokens& t, TypeLines& type) {
   type.properties.push_back(p);
 }
 
-void add_member(Tokens& t, TypeLines& type, int line) {
+void add_member(Tokens& t, TypeLines& type, const Line& line) {
   if (t.skip("event")) return add_event(t, type, line);
-  if (t.skip("property")) return add_property(t, type);
-  FunctionLine function;
-  function.line = line;
+  if (t.skip("property")) return add_property(t, type, line);
+  FunctionLine function = function_at(line);
   function.obsolete = t.skip("obsolete");
   function.is_private = t.skip("private");
   const TypeName declared = type_name(t);
@@ -178,8 +191,8 @@ void add_member(Tokens& t, TypeLines& type, int line) {
     function.result = declared.name;
     return add_functions(t, type, function);
   }
-  std::vector<FieldLine> fields = {{function.name, declared, {}}};
-  while (t.skip(",")) fields.push_back({t.name(), declared, {}});
+  std::vector<FieldLine> fields = {{function.name, declared, {}, line.text}};
+  while (t.skip(",")) fields.push_back({t.name(), declared, {}, line.text});
   if (t.skip("=")) fields.back().first = t.rest();
   type.fields.insert(type.fields.end(), fields.begin(), fields.end());
 }
@@ -195,23 +208,28 @@ void add_values(Tokens& t, TypeLines& type) {
 
 // ---- Whole types
 
-void begin_class(Tokens& t, TypeLines& type, const Declarations& known) {
+void begin_type(Tokens& t, TypeLines& type, const Declarations& known) {
+  type.is_enum = t.skip("enum");
+  if (!type.is_enum) t.expect("class");
+  type.name = t.name();
   t.expect(":");
   if (t.peek() != "id") {
     const std::string above = t.name();
     const auto found = std::ranges::find(known.types, above, &TypeLines::name);
-    if (found == known.types.end() || found->is_enum) t.fail("there is no class '" + above + "' above");
+    if (found == known.types.end() || found->is_enum) t.fail("there is no class '" + above + "' with a lower id");
     type.ancestor = &*found;
     t.expect(",");
   }
   t.expect("id");
-  if (t.number() != type.id)
-    t.fail(type.name + " has moved from its id: compiled applications would mean another type");
+  if (t.number() != type.id) t.fail("the next free id is " + std::to_string(type.id));
+  if (type.is_enum) return;
   t.expect(",");
   type.slots = uint16_t(t.number());
   t.expect("slots");
   while (t.skip(",")) {
     if (t.skip("structure")) type.structure = true;
+    else if (t.skip("in")) type.feature = t.name();
+    else if (t.skip("like")) type.like = t.name();
     else t.expect("posts"), type.posts = true;
   }
 }
@@ -230,14 +248,14 @@ const FunctionLine* find_inherited(const TypeLines& type, const std::string& tex
   return nullptr;
 }
 
-void number_members(TypeLines& type, const std::string& place) {
+void number_members(TypeLines& type) {
   uint16_t next = type.ancestor ? type.ancestor->slots : 0;
   for (FunctionLine& f : type.functions) {
     const FunctionLine* above = find_inherited(type, form_text(f));
     f.slot = above ? above->slot : next++;
   }
   if (next != type.slots)
-    throw std::runtime_error(place + ": " + type.name + " has " + std::to_string(next) + " slots, not " +
+    throw std::runtime_error(type.place + ": " + type.name + " has " + std::to_string(next) + " slots, not " +
                              std::to_string(type.slots) + ": compiled applications would call the wrong functions");
   type.field_count = type.ancestor ? type.ancestor->field_count : 0;
   for (FieldLine& f : type.fields) f.index = type.field_count++;
@@ -249,9 +267,9 @@ void check_type(const Declarations& d, const TypeName& type, const std::string& 
   if (!known) throw std::runtime_error(place + ": there is no type '" + type.name + "'");
 }
 
-void check_types(const Declarations& d, const std::string& path) {
+void check_types(const Declarations& d) {
   for (const TypeLines& type : d.types) {
-    const std::string place = path + ":" + std::to_string(type.line) + ": " + type.name;
+    const std::string place = type.place + ": " + type.name;
     for (const FieldLine& f : type.fields) check_type(d, f.type, place + "." + f.name);
     for (const PropertyLine& p : type.properties) check_type(d, p.type, place + "." + p.name);
     for (const FunctionLine& f : type.functions) {
@@ -260,6 +278,67 @@ void check_types(const Declarations& d, const std::string& path) {
         if (p.mode != ParameterLine::open_list) check_type(d, p.type, place + "." + f.name);
     }
   }
+}
+
+// A line that says where its native lives holds for all that share it. Without one, their classes must agree.
+void find_homes(Declarations& d) {
+  std::set<std::string> settled;
+  for (const bool marked : {true, false})
+    for (const TypeLines& type : d.types)
+      for (const FunctionLine& f : type.functions) {
+        if (f.alias.empty() || f.feature.empty() == marked || (!marked && settled.contains(f.alias))) continue;
+        const std::string feature = !marked ? type.feature : f.feature == "runtime" ? "" : f.feature;
+        const NativeHome& home = d.natives.emplace(f.alias, NativeHome{f.library, feature}).first->second;
+        if (home.feature != feature || home.library != f.library)
+          throw std::runtime_error(f.place + ": another line has " + f.alias + " in '" + home.feature + "'");
+        if (marked) settled.insert(f.alias);
+      }
+}
+
+// ---- Files
+
+struct TypeBlock {
+  std::string area;
+  std::vector<Line> lines;  // its heading, then its members
+};
+
+void read_file(const std::filesystem::path& path, std::multimap<int, TypeBlock>& blocks) {
+  std::ifstream file(path);
+  if (!file) throw std::runtime_error(path.string() + ": can't be read");
+  std::string area, text;
+  TypeBlock* block = nullptr;
+  int number = 0;
+  for (std::string words; std::getline(file, words);) {
+    const std::string place = path.string() + ":" + std::to_string(++number);
+    const size_t indent = words.find_first_not_of(' ');
+    if (indent == words.npos) continue;
+    if (words.compare(indent, 4, "/// ") == 0) {
+      text += (text.empty() ? "" : " ") + words.substr(indent + 4);
+    } else if (words.compare(indent, 2, "//") == 0) {
+      if (number == 1) area = words.substr(3);
+    } else if (indent >= 4 && block) {
+      block->lines.back().words += " " + words.substr(indent);
+    } else {
+      const size_t id = words.find(" id 0x");
+      if (indent ? !block : id == words.npos) throw std::runtime_error(place + ": expected a type with its id");
+      if (!indent) block = &blocks.emplace(std::stoi(words.substr(id + 4), nullptr, 0), TypeBlock{area, {}})->second;
+      block->lines.push_back({place, words, std::exchange(text, {})});
+    }
+  }
+}
+
+TypeLines read_type(const TypeBlock& block, const Declarations& known) {
+  TypeLines type{.place = block.lines[0].place, .text = block.lines[0].text, .area = block.area};
+  type.id = uint16_t(first_builtin_id + known.types.size());
+  for (const Line& line : block.lines) {
+    Tokens t(line.words, line.place);
+    if (type.name.empty()) begin_type(t, type, known);
+    else if (type.is_enum) add_values(t, type);
+    else add_member(t, type, line);
+    if (!t.done()) t.fail("what does '" + t.peek() + "' mean here?");
+  }
+  if (!type.is_enum) number_members(type);
+  return type;
 }
 
 }  // namespace
@@ -279,48 +358,15 @@ const TypeLines& Declarations::type(const std::string& name) const {
   return *found;
 }
 
-Declarations read_declarations(const std::string& path) {
-  std::ifstream file(path);
-  if (!file) throw std::runtime_error(path + ": can't be read");
-  struct Line {
-    int number;
-    std::string text;
-  };
-  std::vector<Line> lines;
-  int number = 0;
-  for (std::string text; std::getline(file, text);) {
-    ++number;
-    if (text.empty() || text.starts_with("//")) continue;
-    if (text.starts_with("    ")) lines.back().text += " " + text.substr(text.find_first_not_of(' '));
-    else lines.push_back({number, text});
-  }
+Declarations read_declarations(const std::string& folder) {
+  std::multimap<int, TypeBlock> blocks;  // by id
+  for (const auto& file : std::filesystem::recursive_directory_iterator(folder))
+    if (file.path().extension() == ".decl") read_file(file.path(), blocks);
   Declarations result;
-  result.types.reserve(lines.size());  // ancestors are remembered by address
-  const auto finish = [&] {
-    if (!result.types.empty() && !result.types.back().is_enum)
-      number_members(result.types.back(), path + ":" + std::to_string(result.types.back().line));
-  };
-  for (const Line& line : lines) {
-    Tokens t(line.text, path + ":" + std::to_string(line.number));
-    if (line.text[0] != ' ') {
-      finish();
-      TypeLines type;
-      type.line = line.number;
-      type.id = uint16_t(first_builtin_id + result.types.size());
-      type.is_enum = t.skip("enum");
-      if (!type.is_enum) t.expect("class");
-      type.name = t.name();
-      if (!type.is_enum) begin_class(t, type, result);
-      result.types.push_back(std::move(type));
-    } else if (result.types.back().is_enum) {
-      add_values(t, result.types.back());
-    } else {
-      add_member(t, result.types.back(), line.number);
-    }
-    if (!t.done()) t.fail("what does '" + t.peek() + "' mean here?");
-  }
-  finish();
-  check_types(result, path);
+  result.types.reserve(blocks.size());  // ancestors are remembered by address
+  for (const auto& [id, block] : blocks) result.types.push_back(read_type(block, result));
+  check_types(result);
+  find_homes(result);
   return result;
 }
 

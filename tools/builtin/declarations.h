@@ -1,4 +1,4 @@
-// What builtin.decl says, with a number for every type, slot and field. Its own first lines explain how it is written.
+// What runtime/typedef/builtin declares, with a number for every type, slot and field. The README there has the form.
 #pragma once
 #include <cstdint>
 #include <map>
@@ -22,13 +22,16 @@ struct ParameterLine {
 
 // One form of a function, or an event.
 struct FunctionLine {
-  int line = 0;
+  std::string place;    // file and line
+  std::string written;  // the line without its binding
+  std::string text;     // for the reference
   std::string name;
   std::string result = "void";
   std::vector<ParameterLine> parameters;
   bool event = false, obsolete = false, is_private = false;
   std::string system_event;
   std::string library, alias;  // of a native
+  std::string feature;  // where the native lives, if this line says so
   std::string script;
   uint16_t slot = 0;
 };
@@ -40,6 +43,7 @@ struct FieldLine {
   std::string name;
   TypeName type;
   std::string first;   // its first value as written; empty: null, 0, false, ""
+  std::string text;
   uint16_t index = 0;  // in an object
 };
 
@@ -47,11 +51,15 @@ struct PropertyLine {
   std::string name;
   TypeName type;
   std::vector<std::pair<std::string, std::string>> functions;  // {"get", "getname"}, {"item", "getargument"} ...
+  std::string text;
   size_t fields_before = 0;
 };
 
 struct TypeLines {
-  int line = 0;
+  std::string place, text;
+  std::string area;     // the title of its file
+  std::string like;     // the class that has the texts which this one lacks
+  std::string feature;  // where its natives live; empty: in the runtime
   uint16_t id = 0;
   std::string name;
   bool is_enum = false;
@@ -65,8 +73,15 @@ struct TypeLines {
   std::vector<FunctionLine> functions;  // and events, in the order of their declaration
 };
 
+struct NativeHome {
+  std::string library;  // as compiled groups name it
+  std::string feature;  // empty: the runtime
+};
+
 struct Declarations {
   std::vector<TypeLines> types;  // by id
+
+  std::map<std::string, NativeHome> natives;  // by alias
 
   const TypeLines& type(const std::string& name) const;
 };
@@ -75,6 +90,6 @@ constexpr uint16_t first_builtin_id = 0x4000;
 const char* const machine_library = "kxvm100.dll";
 
 // Throws a std::runtime_error with file and line for whatever isn't right.
-Declarations read_declarations(const std::string& path);
+Declarations read_declarations(const std::string& folder);
 
 }  // namespace kx::typedefs

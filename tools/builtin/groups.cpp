@@ -1,7 +1,7 @@
-// Makes the library of compiled groups that is part of the machine: the built-in classes from builtin.decl, by the
+// Makes the library of compiled groups that is part of the machine: the built-in classes from their declarations, by the
 // operations that declare any class, and objects from their sources.
 //
-//   kx_groups LIBRARY builtin.decl SOURCE...
+//   kx_groups LIBRARY DECLARATIONS SOURCE...
 #include <algorithm>
 #include <filesystem>
 #include <iostream>
@@ -27,7 +27,7 @@ namespace {
 
 constexpr int64_t library_time = 946684800;  // entries tell nobody when this machine was built
 
-[[noreturn]] void fail(const std::string& what) { throw std::runtime_error("builtin.decl: " + what); }
+[[noreturn]] void fail(const std::string& what) { throw std::runtime_error("built-in classes: " + what); }
 
 class BuiltinGroup {
  public:
@@ -230,7 +230,7 @@ void add_object(Entries& entries, const std::u16string& library, const std::stri
 }  // namespace kx::typedefs
 
 int main(int count, char** arguments) try {
-  if (count < 3) return std::cerr << "kx_groups LIBRARY builtin.decl SOURCE...\n", 2;
+  if (count < 3) return std::cerr << "kx_groups LIBRARY DECLARATIONS SOURCE...\n", 2;
   using namespace kx::typedefs;
   const Declarations declarations = read_declarations(arguments[2]);
   Entries entries = {{std::u16string(kx::builtin_group), BuiltinGroup(declarations).make()}};

@@ -1,7 +1,7 @@
 // Writes what C++ code needs of the built-in types: headers with the numbers of types, fields and slots, the list of
-// native functions, the tables of machine code, and which slot an event has as a value of trigevent.
+// native functions, the tables of machine code, and which slot an event has as a value of trigevent. And the reference.
 //
-//   kx_numbers builtin.decl FOLDER
+//   kx_numbers DECLARATIONS FOLDER
 #include <algorithm>
 #include <filesystem>
 #include <fstream>
@@ -10,6 +10,7 @@
 #include <sstream>
 
 #include "tools/builtin/declarations.h"
+#include "tools/builtin/reference.h"
 #include "tools/builtin/tables.h"
 
 using namespace kx::typedefs;
@@ -45,7 +46,7 @@ std::string number(const std::string& name, int value) {
   return "constexpr uint16_t " + identifier(name) + " = " + std::to_string(value) + ";\n";
 }
 
-const std::string heading = "// Made from builtin.decl.\n#pragma once\n#include <cstdint>\n";
+const std::string heading = "// Made from runtime/typedef/builtin.\n#pragma once\n#include <cstdint>\n";
 
 std::string type_header(const Declarations& d) {
   std::string text = heading + "\nnamespace kx::ids::type {\n";
@@ -83,13 +84,26 @@ std::string class_header(const TypeLines& c) {
   return text + "}\n";
 }
 
+// Applications declare the libraries of two features by name.
+std::string library_of(const std::string& feature) {
+  return "kx" + (feature == "ravelin" ? "zqe100" : feature == "richtext" ? "rtc100" : feature);
+}
+
 std::string native_list(const Declarations& d) {
-  std::set<std::string> names;
-  for (const TypeLines& t : d.types)
-    for (const FunctionLine& f : t.functions)
-      if (f.library == machine_library) names.insert(f.alias);
   std::string text;
-  for (const std::string& name : names) text += "NATIVE(" + name + ")\n";
+  for (const auto& [name, home] : d.natives) {
+    if (home.feature.empty()) text += "NATIVE(" + name + ")\n";
+    else text += "ELSEWHERE(" + name + ", u\"" + home.library + "\", u\"" + library_of(home.feature) + "\")\n";
+  }
+  return text;
+}
+
+std::string feature_natives(const Declarations& d) {
+  std::map<std::string, std::string> lists;
+  for (const auto& [name, home] : d.natives)
+    if (!home.feature.empty()) lists[home.feature] += "NATIVE(" + name + ")\n";
+  std::string text;
+  for (const auto& [feature, list] : lists) text += "#ifdef KX_FEATURE_" + feature + "\n" + list + "#endif\n";
   return text;
 }
 
@@ -110,7 +124,7 @@ std::string posted_events(const Declarations& d) {
 }  // namespace
 
 int main(int count, char** arguments) try {
-  if (count != 3) return std::cerr << "kx_numbers builtin.decl FOLDER\n", 2;
+  if (count != 3) return std::cerr << "kx_numbers DECLARATIONS FOLDER\n", 2;
   const Declarations d = read_declarations(arguments[1]);
   folder = arguments[2];
   write("ids/types.h", type_header(d));
@@ -118,6 +132,8 @@ int main(int count, char** arguments) try {
   for (const TypeLines& t : d.types)
     if (!t.is_enum) write("ids/" + t.name + ".h", class_header(t));
   write("natives.inc", native_list(d));
+  write("feature_natives.inc", feature_natives(d));
+  for (const auto& [name, page] : reference_pages(d)) write("reference/" + name, page);
   write("tables.inc", machine_code_tables(d));
   write("posted_events.inc", posted_events(d));
 } catch (const std::exception& e) {

@@ -60,7 +60,7 @@ class ScriptWriter {
   }
 
   [[noreturn]] void fail(const std::string& what) const {
-    throw std::runtime_error("builtin.decl:" + std::to_string(function_.line) + ": '" + what +
+    throw std::runtime_error(function_.place + ": '" + what +
                              "' can't become machine code");
   }
 

@@ -157,7 +157,7 @@ void trace_call(ObThis* s, std::u16string_view label, const Implementation& from
 }
 
 // Functions that aren't scripts. The arguments are released here.
-Entered run_other_kind(ObThis* s, const Implementation& from, OB_OBJECT_BASE* object, Slot* slot0, uint32_t count) {
+Entered run_other_kind(ObThis* s, CallTarget& target, const Implementation& from, OB_OBJECT_BASE* object, Slot* slot0, uint32_t count) {
   Slot result;
   bool done = false;
   switch (from.prototype->kind()) {
@@ -170,7 +170,8 @@ Entered run_other_kind(ObThis* s, const Implementation& from, OB_OBJECT_BASE* ob
       break;
     case OB_PROTOTYPE::native: {
       s->debug_trace.write(30, u"Executing system dll function\n");
-      const NativeFunction native = native_address(*from.group, *from.prototype);
+      NativeFunction native = target.native;
+      if (!native) target.native = native = native_address(*from.group, *from.prototype);
       if (!native) native_missing(s, *from.group, *from.prototype);
       else if (check_native_call(s, *from.group, *from.type, *from.prototype, object, {slot0 + 1, count}))
         done = rt_call_native_method(s, native, object, slot0 + 1, count, result);
@@ -253,7 +254,7 @@ Entered rt_execute_routine(ObThis* s, CallTarget& target, OB_OBJECT_BASE* object
       rt_error(s, err_bad_routine);
       return Entered::failed;
     }
-    if (!from.routine) return run_other_kind(s, from, object, slot0, count);
+    if (!from.routine) return run_other_kind(s, target, from, object, slot0, count);
     try {
       publish(target, *decoded(s, from));
     } catch (const BadCode& error) {

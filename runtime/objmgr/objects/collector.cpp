@@ -4,6 +4,7 @@
 #include "runtime/distrib/distrib.h"
 #include "runtime/engine/engine.h"
 #include "runtime/engine/links.h"
+#include "runtime/h/feature.h"
 #include "runtime/objmgr/groups/loader.h"
 #include "runtime/objmgr/objects/objects.h"
 #include "runtime/objmgr/sessions/queue.h"
@@ -100,6 +101,7 @@ void mark_all(ObThis* s, Marker& marker) {
       if (variable.in_use()) marker.value(variable.node);
   s->request_queue->markReferences();
   ob_mark_fetched_values(s);
+  tell_features(s, &FeatureState::mark);
   each_class(s, [&marker](SessionClass& type) {
     each_instance(type, [&marker](OB_OBJECT_LOCAL* o) {
       if (!o->used && held_from_outside(*o)) marker.object(o);

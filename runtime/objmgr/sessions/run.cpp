@@ -11,7 +11,7 @@
 #include "runtime/objmgr/objects/objects.h"
 #include "runtime/objmgr/sessions/process.h"
 #include "runtime/objmgr/sessions/sessions.h"
-#include "runtime/sysfuncs/files/files.h"
+#include "runtime/h/feature.h"
 #include "runtime/values/values.h"
 #include "platform/message/queue.h"
 
@@ -221,7 +221,7 @@ int32_t FN_CloseApplication(ObThis* s, bool fire_close_event) {
 }
 
 void FN_FreeAppInfo(ObThis* s) {
-  FN_FileCloseAll(s);
+  tell_features(s, &FeatureState::application_ends);
   if (!s->app_info) return;
   AppInfo& app = *s->app_info;
   release(s, app.applicationObject);

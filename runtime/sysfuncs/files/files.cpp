@@ -6,12 +6,14 @@
 #include <system_error>
 
 #include "platform/file/shared_file.h"
+#include "runtime/h/feature.h"
 #include "runtime/sysfuncs/arguments.h"
 #include "runtime/sysfuncs/files/script_file.h"
 
 namespace kx {
 
-struct OpenFiles {
+struct OpenFiles : FeatureState {
+  void application_ends(ObThis*) override { fileSlots.clear(); }
   std::vector<std::unique_ptr<ScriptFile>> fileSlots;  // by number, from 1; null: free
 };
 
@@ -21,14 +23,13 @@ constexpr int16_t end_of_file = -100;
 constexpr size_t most_at_once = 32765;  // of FileRead and FileWrite, whose results are small numbers
 
 ScriptFile* find_open(ObThis* s, int32_t number) {
-  if (!s->openFiles || number < 1 || size_t(number) > s->openFiles->fileSlots.size()) return nullptr;
-  return s->openFiles->fileSlots[size_t(number) - 1].get();
+  const auto& slots = state_of<OpenFiles>(s).fileSlots;
+  return number < 1 || size_t(number) > slots.size() ? nullptr : slots[size_t(number) - 1].get();
 }
 
 // Its number: the smallest one that is free.
 int16_t add_open(ObThis* s, std::unique_ptr<ScriptFile> file) {
-  if (!s->openFiles) s->openFiles = std::make_shared<OpenFiles>();
-  auto& slots = s->openFiles->fileSlots;
+  auto& slots = state_of<OpenFiles>(s).fileSlots;
   const size_t index = size_t(std::find(slots.begin(), slots.end(), nullptr) - slots.begin());
   if (index >= INT16_MAX) return -1;
   if (index == slots.size()) slots.emplace_back();
@@ -52,7 +53,6 @@ int FN_FileGetHandle(ObThis* s, int32_t number) {
   const ScriptFile* file = find_open(s, number);
   return file ? file->descriptor() : -1;
 }
-void FN_FileCloseAll(ObThis* s) { s->openFiles.reset(); }
 
 // ---- Opening, closing, positions
 
@@ -78,7 +78,7 @@ int32_t fnFileClose(ObThis* s, uint32_t) {
   Arguments arguments(s);
   const int16_t number = arguments.integer();
   if (arguments.null || !find_open(s, number)) return arguments.answer(node_integer(-1));
-  const std::unique_ptr<ScriptFile> file = std::move(s->openFiles->fileSlots[size_t(number) - 1]);
+  const std::unique_ptr<ScriptFile> file = std::move(state_of<OpenFiles>(s).fileSlots[size_t(number) - 1]);
   return arguments.answer(node_integer(file->flush() ? 1 : -1));
 }
 

@@ -6,7 +6,5 @@ namespace kx {
 
 // The system's descriptor of an open file, standing at its position; -1 when there is none.
 int FN_FileGetHandle(ObThis*, int32_t number);
-// When the application ends.
-void FN_FileCloseAll(ObThis*);
 
 }  // namespace kx

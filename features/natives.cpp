@@ -1,0 +1,18 @@
+// Compiled into every feature: its table of natives. The build defines KX_FEATURE_NAME, which picks the rows.
+#include "runtime/typedef/natives.h"
+
+namespace kx {
+
+#define NATIVE(name) [[gnu::weak]] int32_t name(ObThis*, uint32_t);
+#include "runtime/typedef/feature_natives.inc"
+#undef NATIVE
+
+static const Native rows[] = {
+#define NATIVE(name) {#name, name},
+#include "runtime/typedef/feature_natives.inc"
+#undef NATIVE
+    {}};  // an array can't be empty
+
+extern "C" const NativeTable kx_natives(rows, std::size(rows) - 1);
+
+}  // namespace kx

@@ -1,0 +1,55 @@
+// What a feature keeps for a session: one record of its own, which the session owns without knowing its type.
+//
+//   struct OpenFiles : FeatureState { ... };
+//   state_of<OpenFiles>(s).slots.push_back(...);
+#pragma once
+#include <type_traits>
+#include <typeinfo>
+
+#include "runtime/h/session.h"
+
+namespace kx {
+
+// Records are told, and end with their session, youngest first. By then its objects have gone.
+class FeatureState {
+ public:
+  virtual ~FeatureState() = default;
+  // The collector runs: ob_mark_used and ob_mark_value_references for what only this record knows.
+  virtual void mark(ObThis*) {}
+  // The application object has gone, perhaps to start again.
+  virtual void application_ends(ObThis*) {}
+  // Nothing runs any more but the destructors of what is left. The session may begin another run.
+  virtual void run_ends(ObThis*) {}
+};
+
+size_t feature_slot(const std::type_info&);  // the same number for a type in every library
+
+template <class State>
+size_t feature_slot() {
+  static const size_t slot = feature_slot(typeid(State));
+  return slot;
+}
+
+// Null as long as the session hasn't needed it.
+template <class State>
+State* find_state(const ObThis* s) {
+  return static_cast<State*>(s->features.by_slot[feature_slot<State>()]);
+}
+
+// Made on first use, with the session if its constructor takes one.
+template <class State>
+State& state_of(ObThis* s) {
+  if (State* known = find_state<State>(s)) return *known;
+  std::shared_ptr<State> state;
+  if constexpr (std::is_constructible_v<State, ObThis*>) state = std::make_shared<State>(s);
+  else state = std::make_shared<State>();
+  s->features.all.push_back(state);
+  s->features.by_slot[feature_slot<State>()] = state.get();
+  return *state;
+}
+
+// For the object manager.
+void tell_features(ObThis*, void (FeatureState::*what)(ObThis*));
+void end_features(ObThis*);
+
+}  // namespace kx

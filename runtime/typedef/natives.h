@@ -1,0 +1,17 @@
+// Tables of native functions by name. The build writes one for the runtime and one for each feature.
+#pragma once
+#include <span>
+
+#include "runtime/h/native.h"
+
+namespace kx {
+
+struct Native {
+  const char* name;
+  NativeFunction function;  // null: it doesn't exist yet
+};
+
+// What a feature's library exports under the name "kx_natives", sorted by name.
+using NativeTable = std::span<const Native>;
+
+}  // namespace kx
