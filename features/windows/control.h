@@ -1,0 +1,252 @@
+// What ties a script's object to its widget: one description for each built-in class, one record for each live object.
+// The object's fields are the only copy of its properties.
+//
+// A new class is a file in controls/ that defines its ControlClass and its functions (method.h), and a row in
+// classes.def. controls/command_button.cpp is a short one to start from.
+#pragma once
+#include <array>
+#include <span>
+
+#include "platform/toolkit/widget.h"
+#include "runtime/events/system_events.h"
+#include "runtime/events/units.h"
+#include "runtime/values/values.h"
+
+namespace kx {
+
+using ui::Ref;
+using EventArguments = std::vector<OBDATA>;  // handed over to the event
+class CtlData;
+class WindowRecord;  // window.h
+
+// How some fields reach the widget. Creation takes every row in order, before any event can run; an assignment, also to
+// an item of an array, takes the rows that name the field, and then the widget is painted.
+struct Field {
+  enum When : uint8_t { always, at_creation, when_assigned, fixed };  // fixed: assigning it later is error 26
+  void (*apply)(CtlData&, const Field&);                              // may be null in a fixed row
+  std::array<uint16_t, 8> ids;                                        // 0 ends them
+  When when = always;
+};
+
+// What a notice of the widget means to scripts. WM_COMMAND gives a notice with only its code; the scroll messages have
+// the position in `item`.
+struct Notification {
+  int32_t code;
+  SystemEvent event;                                                        // no_system_event: only the two steps
+  EventArguments (*arguments)(CtlData&, const ui::Notice&) = nullptr;       // null: none, or just the dragged control
+  void (*before)(CtlData&, const ui::Notice&) = nullptr;                    // copies the new state into fields
+  int32_t (*after)(CtlData&, const ui::Notice&, int32_t result) = nullptr;  // gives the answer to the widget
+};
+
+// A message of the class that a script can send to work the control. It runs unless the message's event stops it.
+struct Command {
+  uint32_t message;
+  int32_t (*run)(CtlData&, const Message&);
+};
+
+// What the letter behind "&" in the widget's text does.
+enum class Mnemonic : uint8_t { none, focuses, clicks };
+
+// A class has its base's rows, too: fields come after the base's, notifications and commands before them. What it
+// leaves at zero is the base's.
+struct ControlClass {
+  Ref<CtlData> (*make)() = nullptr;  // the record with its widget
+  const ControlClass* base = nullptr;
+  std::span<const Field> fields = {};
+  std::span<const Notification> notifications = {};
+  std::span<const Command> commands = {};
+  std::span<const uint32_t> unfiltered = {};   // messages that skip FN_ControlPreProcessMessage
+  MessageFamily family = MessageFamily::none;  // which events the messages from WM_USER on run
+  // Codes that the record tells the parent in WM_COMMAND; the widget doesn't.
+  struct {
+    int32_t gained = 0, lost = 0;
+  } focus = {};
+  struct {
+    int32_t drop = 0, enter = 0, leave = 0, within = 0;
+  } drag = {};
+  Mnemonic mnemonic = Mnemonic::none;
+  uint16_t position = 0;  // the first of the four fields x, y, width, height
+  uint16_t controls = 0;  // of a container: the field control[]. It passes its controls' notices and keys on.
+  bool drawn = false;     // a line or shape: behind all others, without id or events of messages
+};
+
+// Loads the library of a class that lives in another. Null: objects of this built-in class can't be shown.
+const ControlClass* FN_ControlClass(ObThis*, uint16_t system_class);
+
+class CtlData : public ui::Filter, public std::enable_shared_from_this<CtlData> {
+ public:
+  ~CtlData() override;
+
+  const ControlClass* type = nullptr;  // with what it takes from its bases filled in
+  uint16_t classId = 0;                // ids::type::...
+  ObThis* runtime = nullptr;
+  Ref<ui::Widget> widget;              // never null, perhaps ended
+  std::vector<Ref<CtlData>> children;  // in the order of control[]; walk over a copy
+  int16_t tabOrder = 0;
+  char16_t accelerator = 0;
+  bool live = false;             // it has been made, and not ended: events can run
+  bool openedAtRunTime = false;  // its object is destroyed when it ends
+
+  OB_OBJECT_BASE* obj() const { return object_.object; }  // null once a script has destroyed it
+  OBDATA value() const;                                   // the object as a result or an event's argument
+  void bind(OB_OBJECT_BASE*);
+  Ref<CtlData> self() { return shared_from_this(); }
+  Ref<CtlData> container() const;    // the nearest record around it
+  Ref<WindowRecord> window() const;  // the script window around it; for a window: itself
+  template <class W>
+  W& as() const {  // for the rows of the class that has made it
+    return static_cast<W&>(*widget);
+  }
+
+  // ---- Fields; without the object they read as empty, and storing does nothing.
+
+  bool flag(uint16_t field) const { return number(field) != 0; }
+  int32_t number(uint16_t field) const;  // also of enumerated values; null is 0
+  double real(uint16_t field) const;
+  std::u16string text(uint16_t field) const;
+  std::vector<std::u16string> texts(uint16_t field) const;
+  std::vector<int32_t> numbers(uint16_t field) const;
+  std::vector<OB_OBJECT_BASE*> objects(uint16_t field) const;  // until a script runs
+  ui::Color color(uint16_t field) const;                       // transparent: alpha 0
+  ui::Font font(uint16_t textsize) const;                      // from the eight fields that begin there
+  int32_t choice(uint16_t field, int32_t last);                // a value outside 0 to last is written back as 0
+  // These tell nobody.
+  void store(uint16_t field, OBDATA);
+  void store_number(uint16_t field, int32_t);  // in the field's own type: boolean, integer, long or enumerated
+  void store_text(uint16_t field, std::u16string_view);
+  void store_position();
+  void store_size();
+  // Runs the rows of a field as if a script had assigned it.
+  void field_assigned(uint16_t field);
+  uint16_t assigned = 0;  // for a row with several fields: which one it is; 0 at creation
+
+  // ---- Events. They answer what the script returned; nothing when there is none, or no event may run now.
+
+  std::optional<int32_t> trigger(SystemEvent, EventArguments = {}, uint32_t wparam = 0, int32_t lparam = 0);
+  std::optional<int32_t> trigger(SystemEvent, const Message&);  // with the arguments that the message gives
+  // The message's own event, else `other`. Answers only when the script has used the message up.
+  std::optional<int32_t> run_message_event(const Message&);
+  bool has_script(SystemEvent) const;
+
+  // ---- A class with state or manners of its own has a record of its own.
+
+  // Writes fields back, tells of the focus, pre-processes, then dispatches.
+  int32_t procedure(const Message&) override;
+  int32_t dispatch(const Message&);  // runs the event, then the class's command or the widget
+  void ended() override;             // lets go of the object
+
+  // Before the rows run. False, after an error: it can't be made, and its window doesn't open.
+  virtual bool begin() { return true; }
+  virtual bool create_children();                  // after the rows; those of control[], if the class has it
+  virtual void created() {}                        // its siblings are there, too; no constructor has run
+  virtual void trigger_on_controls(SystemEvent);   // constructor and destructor: on itself, then on its children
+  virtual int32_t notified(const ui::Notice&, const Message&);  // by the class's notifications
+  // Position and size as scripts see them, in pixels.
+  virtual ui::Rect bounds() const { return widget->bounds(); }
+  virtual void set_bounds(ui::Rect r) { widget->set_bounds(r); }
+  virtual bool set_visible(bool);  // also puts it on top. False: it refuses
+
+  // What windows ask of their controls. Containers ask their children.
+  virtual bool may_close();
+  virtual void close_drop_downs();
+  virtual void add_tab_stops(std::vector<Ref<CtlData>>& stops) { stops.push_back(self()); }  // see FN_TabStopsWithin
+  virtual void entered_by_tab() {}
+  virtual bool take_mnemonic(char16_t) { return false; }
+  virtual bool cycle_pages(bool /*backward*/) { return false; }  // Ctrl+Tab; true from a tab control
+  virtual bool show_default(bool) { return false; }              // true from a button that Enter can press
+  virtual bool translate(const Message&) { return false; }       // input, before shortcuts see it
+  virtual bool deactivate_in_place() { return true; }            // false: it refuses
+
+ private:
+  OBDATA object_;  // a holder
+};
+
+template <class W, class Record = CtlData>
+Ref<CtlData> make_control() {
+  auto record = std::make_shared<Record>();
+  record->widget = std::make_shared<W>();
+  return record;
+}
+
+// ---- Finding and making records
+
+Ref<CtlData> FN_GetObjectWindowRecord(OB_OBJECT_BASE*);  // null unless it is shown
+Ref<CtlData> FN_GetWindowRecord(uint32_t handle);
+Ref<CtlData> FN_GetWindowRecord(const ui::Widget*);
+Ref<CtlData> FN_FindRecordOfWindowOrParent(const ui::Widget*);
+
+// A control with its children, as the last one of its container; null on failure. Its constructor is the caller's to
+// run, with trigger_on_controls. widget->end() takes it away again.
+Ref<CtlData> FN_CtlCreate(OB_OBJECT_BASE*, CtlData& container);
+bool FN_CtlCreateAll(CtlData& container);  // those of its control[]
+
+// An object that is a part of a control, such as a graph's axis. While both live, the function hears of its fields.
+void FN_RegisterPart(CtlData& owner, OB_OBJECT_BASE* part, void (*assigned)(CtlData&, OB_OBJECT_BASE*, uint16_t field));
+
+// ---- Messages and keys
+
+int32_t FN_ControlCommand(const Message&);                   // WM_COMMAND, WM_NOTIFY or scrolling of a control
+bool FN_ControlPreProcessMessage(CtlData&, const Message&);  // tab, mnemonics, dragging; true: used up
+bool FN_ControlKeyNavigate(CtlData&, const Message&);        // WM_KEYDOWN: Tab, else the window's keys; true: used up
+bool FN_MnemonicKey(CtlData& from, char16_t);
+bool FN_HasDefaultButton(const CtlData&);  // one that Enter would press now
+void FN_TabStopsWithin(CtlData& container, std::vector<Ref<CtlData>>& stops);  // adds its children's, in their order
+
+// ---- Steps that many classes share
+
+extern const ControlClass drag_object;  // visible, position, taborder, dragicon, bringtotop, accessibility
+// A drag object with the codes, events and messages of buttons: also for statics, pictures and graphs.
+extern const ControlClass button_like;
+namespace button_code {
+enum : int32_t { clicked = 0, double_clicked = 5, got_focus = 16, lost_focus, drop, enter, leave, within };
+}
+
+void FN_FieldSetPosition(CtlData&, const Field&);  // of the four fields that begin at the class's `position`
+void FN_FieldSetVisible(CtlData&, const Field&);
+void FN_FieldSetBringToTop(CtlData&, const Field&);
+void FN_FieldSetFont(CtlData&, const Field&);  // with font_fields
+void FN_FieldSetPointer(CtlData&, const Field&);
+void FN_FieldSetTextColor(CtlData&, const Field&);
+void FN_FieldSetBackColor(CtlData&, const Field&);
+void FN_FieldSetEnabled(CtlData&, const Field&);
+void FN_FieldSetText(CtlData&, const Field&);
+void FN_FieldSetBorder(CtlData&, const Field&);  // {borderstyle} or {border, borderstyle [, resizable]}
+void FN_FieldSetAccelerator(CtlData&, const Field&);
+void FN_FieldSetCancel(CtlData&, const Field&);
+void FN_FieldSetDefault(CtlData&, const Field&);
+void FN_FieldNotSupported(ObThis*, OB_OBJECT_BASE*, uint16_t field);  // error 26
+
+EventArguments dragged(CtlData&, const ui::Notice&);  // the control that is being dragged
+OBDATA node_key_flags();                              // of the key events: 1 Shift, 2 Ctrl
+ui::Point pointer_in(const ui::Widget&);              // in its client area
+
+constexpr std::array<uint16_t, 8> font_fields(uint16_t textsize) {
+  std::array<uint16_t, 8> ids{};
+  for (uint16_t& id : ids) id = textsize++;
+  return ids;
+}
+
+// The step for a field that goes to a function of the widget as it is.
+template <class W, class R, class T>
+void call_setter(CtlData& c, R (W::*setter)(T), uint16_t field) {
+  using Value = std::remove_cvref_t<T>;
+  if constexpr (std::is_same_v<Value, bool>) (c.as<W>().*setter)(c.flag(field));
+  else if constexpr (std::is_convertible_v<Value, std::u16string_view>) (c.as<W>().*setter)(c.text(field));
+  else if constexpr (std::is_same_v<Value, ui::Color>) (c.as<W>().*setter)(c.color(field));
+  else (c.as<W>().*setter)(Value(c.number(field)));
+}
+template <auto setter>
+void set(CtlData& c, const Field& field) {
+  call_setter(c, setter, field.ids[0]);
+}
+
+// Scripts count from 1, and -1 is none for both.
+constexpr int32_t from_one(int32_t index) { return index < 0 ? -1 : index + 1; }
+
+// Between the units of scripts and pixels.
+inline int32_t pixels_x(int32_t units) { return FN_ConvertUnits(units, units_to_pixels_x); }
+inline int32_t pixels_y(int32_t units) { return FN_ConvertUnits(units, units_to_pixels_y); }
+inline int32_t units_x(int32_t pixels) { return FN_ConvertUnits(pixels, pixels_to_units_x); }
+inline int32_t units_y(int32_t pixels) { return FN_ConvertUnits(pixels, pixels_to_units_y); }
+
+}  // namespace kx

@@ -1,0 +1,80 @@
+// The frame of every function of a control: a null argument gives null; an object that isn't shown gives -1, "" or
+// false; otherwise the body gets the widget or the record, which stay until it returns, and its arguments by their types.
+//
+//   int32_t fnLISTDeleteItem(ObThis* s, uint32_t) {
+//     return method<int16_t>(s, [](ListBox& list, int16_t index) { return list.remove(index - 1) ? list.count() : -1; });
+//   }
+//
+// Parameters: Text, bool, int16_t, int32_t, uint32_t, double, DateTime, Bytes, an enum, OBDATA (any value, borrowed),
+// OB_OBJECT_BASE*, Ref<CtlData> (null unless shown), RefPackage* (by reference), std::optional of one (may be left out).
+// Results: int16_t, int32_t, uint32_t, double, bool, Text (the body may answer a std::u16string).
+#pragma once
+#include <tuple>
+
+#include "features/windows/control.h"
+#include "runtime/sysfuncs/arguments.h"
+
+namespace kx {
+
+using Text = std::u16string_view;
+using Bytes = std::span<const uint8_t>;
+
+namespace methods {
+
+template <class T>
+constexpr bool may_be_left_out = false;
+template <class T>
+constexpr bool may_be_left_out<std::optional<T>> = true;
+
+template <class T>
+T read(Arguments& a) {
+  if constexpr (may_be_left_out<T>) return a.more() ? T(read<typename T::value_type>(a)) : T();
+  else if constexpr (std::is_same_v<T, Text>) return a.text();
+  else if constexpr (std::is_same_v<T, Bytes>) return a.blob();
+  else if constexpr (std::is_same_v<T, bool>) return a.boolean();
+  else if constexpr (std::is_same_v<T, int16_t>) return a.integer();
+  else if constexpr (std::is_integral_v<T>) return T(a.whole());
+  else if constexpr (std::is_same_v<T, double>) return a.number();
+  else if constexpr (std::is_same_v<T, DateTime>) return a.date();
+  else if constexpr (std::is_same_v<T, OBDATA>) return a.any();
+  else if constexpr (std::is_same_v<T, OB_OBJECT_BASE*>) return a.object();
+  else if constexpr (std::is_same_v<T, Ref<CtlData>>) return FN_GetObjectWindowRecord(a.object());
+  else if constexpr (std::is_same_v<T, RefPackage*>) return a.place();
+  else return T(a.choice());
+}
+
+inline int32_t answer(Arguments& a, Text result) { return a.answer_text(result); }
+inline int32_t answer(Arguments& a, bool result) { return a.answer(node_boolean(result)); }
+inline int32_t answer(Arguments& a, int16_t result) { return a.answer(node_integer(result)); }
+inline int32_t answer(Arguments& a, int32_t result) { return a.answer(node_long(result)); }
+inline int32_t answer(Arguments& a, uint32_t result) { return a.answer(node_ulong(result)); }
+inline int32_t answer(Arguments& a, double result) { return a.answer(node_double(result)); }
+
+template <class Result>
+constexpr Result failure() {
+  if constexpr (std::is_signed_v<Result>) return -1;
+  else return {};
+}
+
+template <class Result, class Body, class Returned, class Target, class... Parameters>
+int32_t call(ObThis* s, const Body& body, Result absent, Returned (Body::*)(Target&, Parameters...) const) {
+  Arguments arguments(s, s->call.arguments.count);
+  const Ref<CtlData> record = FN_GetObjectWindowRecord(ot_get_curr_obinst_expr(s));
+  const std::tuple<std::remove_cvref_t<Parameters>...> values{read<std::remove_cvref_t<Parameters>>(arguments)...};
+  Target* target = nullptr;
+  if constexpr (std::is_base_of_v<CtlData, Target>) target = dynamic_cast<Target*>(record.get());
+  else if (record) target = dynamic_cast<Target*>(record->widget.get());
+  if (!target || arguments.null) return answer(arguments, absent);
+  const Returned returned = std::apply([&](const auto&... p) -> Returned { return body(*target, p...); }, values);
+  return answer(arguments, Result(returned));
+}
+
+}  // namespace methods
+
+// `absent` is the answer for an object that isn't shown.
+template <class Result, class Body>
+int32_t method(ObThis* s, const Body& body, Result absent = methods::failure<Result>()) {
+  return methods::call<Result>(s, body, absent, &Body::operator());
+}
+
+}  // namespace kx

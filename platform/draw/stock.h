@@ -1,0 +1,22 @@
+// The pictures that applications name with a "!" at the end, such as "Save!". Letter case doesn't count.
+#pragma once
+
+#include "platform/draw/draw.h"
+
+namespace kx::draw {
+
+// Null for a name that isn't one. Pictures are 16 pixels square.
+ImageRef stock_picture(std::u16string_view name);
+ImageRef stock_icon(std::u16string_view name, int32_t side = 32);
+// The desktop's name for a stock pointer ("text" for "IBeam!"); empty for a name that isn't one.
+std::string_view stock_cursor(std::u16string_view name);
+
+// In their fixed order, for tools that offer them.
+std::span<const std::u16string> stock_picture_names();
+std::span<const std::u16string> stock_icon_names();
+std::span<const std::u16string> stock_cursor_names();
+
+enum class Sign : uint8_t { information, question, warning, error };
+ImageRef message_icon(Sign, int32_t side = 32);
+
+}  // namespace kx::draw

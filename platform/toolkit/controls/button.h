@@ -1,0 +1,46 @@
+// Whatever is pressed and let go, by the left button or the space bar; and the plain button with a text.
+#pragma once
+#include "platform/toolkit/widget.h"
+
+namespace kx::ui {
+
+class Button : public Widget {
+ public:
+  enum Code { was_clicked = 0, double_clicked = 5 };
+  Button();
+  void click() { clicked(); }
+  void on_invoke(uint16_t) override;
+
+ protected:
+  virtual void clicked() { command(was_clicked); }
+  bool pressed() const { return by_key_ || (by_mouse_ && inside_); }
+  unsigned look_state() const;         // hot, pressed, focused, disabled
+  bool tells_double_clicks = false;    // else the second press is a press like the first
+
+  bool on_key(Key) override;
+  bool on_key_up(Key) override;
+  void on_mouse(const Mouse&) override;
+  void on_focus(bool) override;
+  void on_enable(bool) override;
+
+ private:
+  void let_go();
+  bool by_key_ = false, by_mouse_ = false, inside_ = false;
+};
+
+class PushButton : public Button {
+ public:
+  PushButton() { opaque = false; }
+  void set_default(bool);  // Enter presses it
+  void set_flat(bool);
+  void describe(Accessible&) const override;
+
+ protected:
+  unsigned plate_state() const;  // look_state with the two above
+  void paint(Canvas&) override;
+
+ private:
+  bool default_ = false, flat_ = false;
+};
+
+}  // namespace kx::ui

@@ -1,0 +1,75 @@
+// A widget with a frame, a caption and a menu bar: a top-level window, a child window, a sheet or a floating toolbar.
+// Frame and caption of a top-level window are the desktop's and exist here only as numbers.
+#pragma once
+#include "platform/toolkit/widget.h"
+
+namespace kx::ui {
+
+// The wparam of WM_SYSCOMMAND.
+// clang-format off
+enum SystemCommand : uint32_t {
+  SC_SIZE = 0xF000, SC_MOVE = 0xF010, SC_MINIMIZE = 0xF020, SC_MAXIMIZE = 0xF030, SC_NEXTWINDOW = 0xF040,
+  SC_PREVWINDOW = 0xF050, SC_CLOSE = 0xF060, SC_KEYMENU = 0xF100, SC_RESTORE = 0xF120, SC_CONTEXTHELP = 0xF180
+};
+// clang-format on
+
+struct Frame {
+  enum Edge : uint8_t { none, line, fixed, sizing } edge = none;  // 0, 1, 3 and 4 pixels
+  bool caption = false;
+  bool small_caption = false;  // of palettes and toolbars
+  bool control_menu = false;   // the icon and the close button
+  bool minimize_box = false, maximize_box = false, help_box = false;
+  bool client_edge = false;
+  bool operator==(const Frame&) const = default;
+};
+
+// What a window needs of its menu bar.
+class MenuStrip : public Widget {
+ public:
+  virtual int32_t height_for(int32_t width) const = 0;  // 19 a row
+  virtual bool open_by_key(char16_t mnemonic) = 0;      // 0: Alt or F10 alone. False: no such item
+};
+
+class Window : public Widget {
+ public:
+  enum class State : uint8_t { normal, minimized, maximized };  // the wparam of WM_SIZE
+  static constexpr int32_t caption_height = 18, small_caption_height = 15;
+
+  const Frame& frame() const { return frame_; }
+  void set_frame(const Frame&);
+  void set_icon(Ref<const draw::Image>);
+  Ref<const draw::Image> icon() const { return icon_; }
+  void set_topmost(bool);
+  bool topmost() const { return topmost_; }
+  Ref<MenuStrip> menu_bar() const { return menu_bar_; }
+  void set_menu_bar(Ref<MenuStrip>);  // one that hasn't begun, or null; the old one ends. Again the same: measured anew
+
+  State state() const { return state_; }
+  void set_state(State);
+  Rect normal_bounds() const { return state_ == State::normal ? bounds() : normal_bounds_; }
+  void set_normal_bounds(Rect);
+  bool caption_active() const { return caption_active_; }  // by WM_NCACTIVATE
+
+  Hit hit_test(Point) const override;
+  void describe(Accessible&) const override;
+
+ protected:
+  Insets frame_insets() const override;
+  void paint_frame(Canvas&) override;
+  void restyled() override;
+  void on_text(std::u16string_view) override;
+  int32_t on_other(const Message&) override;  // system commands, WM_CLOSE (ends it), presses on the frame
+  virtual Rect bounds_when(State) const;
+
+ private:
+  friend struct Framing;
+  Frame frame_;
+  Ref<const draw::Image> icon_;
+  Ref<MenuStrip> menu_bar_;
+  Rect normal_bounds_;
+  State state_ = State::normal, restored_state_ = State::normal;
+  Hit hot_button_ = Hit::nothing;
+  bool caption_active_ = false, topmost_ = false;
+};
+
+}  // namespace kx::ui

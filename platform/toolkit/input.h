@@ -1,0 +1,53 @@
+// Keys and the mouse as widgets get them.
+#pragma once
+#include "platform/draw/draw.h"
+
+namespace kx::ui {
+
+using draw::Canvas, draw::Color, draw::Font, draw::Point, draw::Rect, draw::Size;
+
+struct Modifiers {
+  bool shift = false, control = false, alt = false;
+  bool operator==(const Modifiers&) const = default;
+};
+
+// The values of the enumeration keycode. Letters and digits are their capitals: 'A', '7'.
+// clang-format off
+enum KeyCode : uint8_t {
+  key_left_button = 1, key_right_button, key_middle_button = 4, key_back = 8, key_tab, key_enter = 13,
+  key_shift = 16, key_control, key_alt, key_pause, key_caps_lock, key_escape = 27,
+  key_space = 32, key_page_up, key_page_down, key_end, key_home, key_left, key_up, key_right, key_down,
+  key_print_screen = 44, key_insert, key_delete, key_context_menu = 93,
+  key_pad_0 = 96, key_multiply = 106, key_add, key_subtract = 109, key_decimal, key_divide,
+  key_f1, key_f2, key_f3, key_f4, key_f5, key_f6, key_f7, key_f8, key_f9, key_f10, key_f11, key_f12,
+  key_num_lock = 144, key_scroll_lock
+};
+// clang-format on
+
+struct Key {
+  uint8_t code = 0;
+  Modifiers with;
+  bool operator==(const Key&) const = default;
+};
+
+struct Mouse {
+  // A double click is down, up, double_click, up. `cancel`: the widget has lost the mouse that it had captured.
+  enum Action : uint8_t { move, down, up, double_click, wheel, leave, cancel } action = move;
+  enum Button : uint8_t { none, left, right, middle } button = none;  // of a move: one that is held
+  Point at;                                                           // in the client area
+  Modifiers with;
+  int32_t notches = 0;  // of the wheel, upwards
+
+  bool presses(Button which = left) const { return (action == down || action == double_click) && button == which; }
+  bool releases(Button which = left) const { return action == up && button == which; }
+};
+
+// One of the desktop's by its CSS name, or a picture. With neither, a widget has the cursor of its parent.
+struct Cursor {
+  std::string name;
+  std::shared_ptr<const draw::Image> image;
+  Point hot_spot;
+  explicit operator bool() const { return image || !name.empty(); }
+};
+
+}  // namespace kx::ui

@@ -1,0 +1,1 @@
+#include "platform/toolkit/scroller.h"
