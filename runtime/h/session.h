@@ -34,7 +34,7 @@ struct TraceState;        // runtime/trace
 struct HostServices;      // runtime/sysfuncs
 struct MachineCodeState;  // runtime/typedef
 class RoutineFrame;       // include/kx/machine_code.h
-class FeatureState;  // runtime/h/feature.h
+class FeatureState;       // runtime/h/feature.h
 struct SessionLinks;      // runtime/objmgr: shared objects, connections to other sessions
 
 // clang-format off

@@ -65,8 +65,8 @@ std::shared_ptr<db::Pool> pool_of(ObThis* s) {
 }
 
 Transaction* find(ObThis* s, const OB_OBJECT_BASE* object) {
-    for (Transaction& t : state(s).transactions)
-      if (t.object.object == object) return &t;
+  for (Transaction& t : state(s).transactions)
+    if (t.object.object == object) return &t;
   return nullptr;
 }
 

@@ -72,7 +72,9 @@ std::atomic<NativeFunction> behind_gate[std::size(elsewhere)];
   if (function) return behind_gate[number] = function, function(s, count);
   const std::u16string library = wanted.library;
   if (load_module(library)) rt_error(s, err_external_call, to_utf16(wanted.name));
-  else rt_error(s, err_external_library, library + u".dll" == wanted.declared ? wanted.declared : u"lib" + library + u".so");
+  else
+    rt_error(s, err_external_library,
+             library + u".dll" == wanted.declared ? wanted.declared : u"lib" + library + u".so");
   return 0;
 }
 

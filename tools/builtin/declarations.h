@@ -31,7 +31,7 @@ struct FunctionLine {
   bool event = false, obsolete = false, is_private = false;
   std::string system_event;
   std::string library, alias;  // of a native
-  std::string feature;  // where the native lives, if this line says so
+  std::string feature;         // where the native lives, if this line says so
   std::string script;
   uint16_t slot = 0;
 };
@@ -42,7 +42,7 @@ std::vector<std::string> statements_of(const FunctionLine&);
 struct FieldLine {
   std::string name;
   TypeName type;
-  std::string first;   // its first value as written; empty: null, 0, false, ""
+  std::string first;  // its first value as written; empty: null, 0, false, ""
   std::string text;
   uint16_t index = 0;  // in an object
 };

@@ -1,5 +1,5 @@
-// Makes the library of compiled groups that is part of the machine: the built-in classes from their declarations, by the
-// operations that declare any class, and objects from their sources.
+// Makes the library of compiled groups that is part of the machine: the built-in classes from their declarations, by
+// the operations that declare any class, and objects from their sources.
 //
 //   kx_groups LIBRARY DECLARATIONS SOURCE...
 #include <algorithm>

@@ -122,13 +122,15 @@ std::map<std::string, std::string> reference_pages(const Declarations& d) {
   for (const TypeLines& type : d.types) {
     if (is_hidden(type.name)) continue;
     if (type.is_enum) {
-      std::string& text = enumerations[type.name] = "## " + type.name + "\n\n" + type.text + (type.text.empty() ? "" : "\n\n");
+      std::string& text = enumerations[type.name] =
+          "## " + type.name + "\n\n" + type.text + (type.text.empty() ? "" : "\n\n");
       for (const auto& [name, value] : type.values) text += "`" + name + "` ";
       text.back() = '\n';
       continue;
     }
     pages[type.name + ".md"] = ClassPage(d, type).text();
-    areas[type.area] += "- " + link(type) + (type.text.empty() ? "" : ": " + type.text.substr(0, type.text.find(". "))) + "\n";
+    areas[type.area] +=
+        "- " + link(type) + (type.text.empty() ? "" : ": " + type.text.substr(0, type.text.find(". "))) + "\n";
   }
   std::string& index = pages["README.md"] =
       made + "# Reference\n\nThe global functions are those of [systemfunctions](systemfunctions.md). " +

@@ -60,8 +60,7 @@ class ScriptWriter {
   }
 
   [[noreturn]] void fail(const std::string& what) const {
-    throw std::runtime_error(function_.place + ": '" + what +
-                             "' can't become machine code");
+    throw std::runtime_error(function_.place + ": '" + what + "' can't become machine code");
   }
 
   const TypeLines& type_;

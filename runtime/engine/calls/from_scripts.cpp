@@ -157,7 +157,8 @@ void trace_call(ObThis* s, std::u16string_view label, const Implementation& from
 }
 
 // Functions that aren't scripts. The arguments are released here.
-Entered run_other_kind(ObThis* s, CallTarget& target, const Implementation& from, OB_OBJECT_BASE* object, Slot* slot0, uint32_t count) {
+Entered run_other_kind(ObThis* s, CallTarget& target, const Implementation& from, OB_OBJECT_BASE* object, Slot* slot0,
+                       uint32_t count) {
   Slot result;
   bool done = false;
   switch (from.prototype->kind()) {

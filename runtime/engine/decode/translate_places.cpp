@@ -46,25 +46,25 @@ uint16_t number_type(uint16_t op) {
 }
 
 // The instruction that computes the new value, for types whose steps and compound assignments are plain arithmetic.
+// clang-format off
 InsCode change_ins(uint16_t op) {
   switch (op) {
-#define WHOLE(T)                               \
-  case SM_INCR_##T:                            \
-  case SM_DECR_##T: return ins_ADDI_##T;       \
-  case SM_ADDASSIGN_##T: return ins_ADD_##T;   \
-  case SM_SUBASSIGN_##T: return ins_SUB_##T;   \
-  case SM_MULTASSIGN_##T: return ins_MULT_##T; \
-      #define REAL(T)                          \
-  case SM_ADDASSIGN_##T: return ins_ADD_##T;   \
-  case SM_SUBASSIGN_##T: return ins_SUB_##T;   \
+#define WHOLE(T)                                                        \
+  case SM_INCR_##T: case SM_DECR_##T: return ins_ADDI_##T;              \
+  case SM_ADDASSIGN_##T: return ins_ADD_##T;                            \
+  case SM_SUBASSIGN_##T: return ins_SUB_##T;                            \
   case SM_MULTASSIGN_##T: return ins_MULT_##T;
-    WHOLE(INT)
-    WHOLE(UINT) WHOLE(LONG) WHOLE(ULONG) WHOLE(LONGLONG) REAL(FLOAT) REAL(DOUBLE)
+#define REAL(T)                                                         \
+  case SM_ADDASSIGN_##T: return ins_ADD_##T;                            \
+  case SM_SUBASSIGN_##T: return ins_SUB_##T;                            \
+  case SM_MULTASSIGN_##T: return ins_MULT_##T;
+    WHOLE(INT) WHOLE(UINT) WHOLE(LONG) WHOLE(ULONG) WHOLE(LONGLONG) REAL(FLOAT) REAL(DOUBLE)
 #undef WHOLE
 #undef REAL
-        default : return ins_EXIT;
+    default: return ins_EXIT;
   }
 }
+// clang-format on
 
 bool is_decrement(uint16_t op) { return (op >= SM_DECR_INT && op <= SM_DECR_DOUBLE) || op == SM_DECR_LONGLONG; }
 
