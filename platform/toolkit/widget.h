@@ -123,7 +123,7 @@ class Widget : public std::enable_shared_from_this<Widget> {
   bool usable() const;  // it and all around it are enabled
   bool focused() const;
   bool hot() const;  // the pointer is over it
-  const std::u16string& text() const { return text_; }
+  virtual const std::u16string& text() const { return text_; }
   const Font& font() const { return font_; }
   Color text_color() const { return text_color_; }
   Color back_color() const { return back_color_; }

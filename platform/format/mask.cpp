@@ -1,0 +1,109 @@
+// Chooses the kind of an edit mask, and has the two that need no places: any text, and a code table.
+#include <algorithm>
+#include <vector>
+
+#include "platform/format/mask_kinds.h"
+#include "platform/text/text.h"
+
+namespace kx {
+namespace {
+
+using masks::View;
+
+class AnyText : public EditMask {
+ public:
+  std::u16string show(View text) const override { return std::u16string(text); }
+  std::optional<std::u16string> value(View shown) const override { return std::u16string(shown); }
+
+  std::optional<Text> type(View shown, size_t start, size_t end, View typed) const override {
+    return Text{std::u16string(shown).replace(start, end - start, typed), start + typed.size()};
+  }
+
+  Text erase(View shown, size_t caret, int direction) const override {
+    size_t start = caret - (direction < 0 && caret > 0), end = caret + (direction > 0 && caret < shown.size());
+    const auto inside_pair = [&](size_t at) { return at > 0 && at < shown.size() && (shown[at] & 0xFC00) == 0xDC00; };
+    start -= inside_pair(start);
+    end += inside_pair(end);
+    return *type(shown, start, end, u"");
+  }
+
+  Text spin(View shown, size_t caret, int, const Spin&) const override { return {std::u16string(shown), caret}; }
+};
+
+class CodeTable : public EditMask {
+ public:
+  struct Entry {
+    std::u16string value, label;
+  };
+  explicit CodeTable(std::vector<Entry> entries) : entries_(std::move(entries)) {}
+
+  // A value that the table lacks is shown as it is, so that nothing is lost.
+  std::u16string show(View text) const override {
+    if (index_of(text) >= 0) return std::u16string(text);
+    const auto entry = std::ranges::find(entries_, text, &Entry::value);
+    return std::u16string(entry == entries_.end() ? text : entry->label);
+  }
+
+  std::optional<std::u16string> value(View shown) const override {
+    const int index = index_of(shown);
+    return std::u16string(index < 0 ? shown : entries_[size_t(index)].value);
+  }
+
+  // Typing goes to the next label that begins so.
+  std::optional<Text> type(View shown, size_t, size_t, View typed) const override {
+    if (typed.empty()) return Text{};
+    const int current = index_of(shown);
+    for (int step = 1; step <= count(); ++step) {
+      const std::u16string& label = entries_[size_t((current + step) % count())].label;
+      if (same_name(View(label).substr(0, typed.size()), typed)) return Text{label, label.size()};
+    }
+    return std::nullopt;
+  }
+
+  Text erase(View, size_t, int) const override { return {}; }
+
+  Text spin(View shown, size_t, int direction, const Spin&) const override {
+    const int current = index_of(shown);
+    const int next = current < 0 ? (direction > 0 ? 0 : count() - 1) : (current + direction + count()) % count();
+    const std::u16string& label = entries_[size_t(next)].label;
+    return {label, label.size()};
+  }
+
+ private:
+  int count() const { return int(entries_.size()); }
+  int index_of(View label) const {
+    const auto entry = std::ranges::find(entries_, label, &Entry::label);
+    return entry == entries_.end() ? -1 : int(entry - entries_.begin());
+  }
+
+  std::vector<Entry> entries_;
+};
+
+}  // namespace
+
+std::shared_ptr<const EditMask> EditMask::compile(MaskType type, View mask) {
+  switch (type) {
+    case MaskType::string: return mask.empty() ? std::make_shared<AnyText>() : masks::text_mask(mask);
+    case MaskType::numeric:
+    case MaskType::decimal: return masks::number_mask(mask);
+    case MaskType::date:
+    case MaskType::time:
+    case MaskType::datetime: return masks::date_mask(type, mask);
+  }
+  return nullptr;
+}
+
+std::shared_ptr<const EditMask> EditMask::code_table(View text) {
+  std::vector<CodeTable::Entry> entries;
+  while (!text.empty()) {
+    const auto [entry, rest] = masks::split(text, u';');
+    const auto [value, label] = masks::split(entry, u'=');
+    if (!masks::trimmed(entry).empty())
+      entries.push_back(
+          {std::u16string(masks::trimmed(value)), std::u16string(masks::trimmed(label.empty() ? value : label))});
+    text = rest;
+  }
+  return entries.empty() ? nullptr : std::make_shared<CodeTable>(std::move(entries));
+}
+
+}  // namespace kx

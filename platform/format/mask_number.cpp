@@ -1,0 +1,246 @@
+// Edit masks for numbers. Digits before the point are inserted and regrouped, those behind it are overwritten.
+#include <algorithm>
+
+#include "platform/format/mask_kinds.h"
+#include "platform/format/picture.h"
+#include "platform/text/text.h"
+
+namespace kx::masks {
+namespace {
+
+constexpr size_t most_digits = 28;  // what a decimal holds
+
+class NumberMask : public EditMask {
+ public:
+  bool read(View mask) {
+    const std::optional<DisplayFormat> format = compile_number_format(mask);
+    if (!format) return false;
+    if (!format->picture) return true;
+    const auto& sections = format->picture->sections;
+    const Section& first = sections[0];
+    if (first.whole + first.fraction == 0 || size_t(first.whole + first.fraction) > most_digits) return false;
+    if (!read_ends(first, positive_)) return false;
+    negative_ = {u'-' + positive_.before, positive_.behind};
+    Ends own;
+    if (sections.size() > 1 && !read_ends(sections[1], own)) return false;
+    if (sections.size() > 1 && own.size() > positive_.size()) negative_ = own;
+    fixed_ = true;
+    grouped_ = first.grouped;
+    places_ = size_t(first.fraction);
+    most_whole_ = grouped_ && first.whole == 4 ? most_digits - places_ : size_t(first.whole);
+    fewest_whole_ = size_t(std::max(first.fewest_whole, 1));
+    percent_ = first.percents > 0;
+    return true;
+  }
+
+  std::u16string show(View text) const override {
+    text = trimmed(text);
+    Decimal value;
+    const Number number = parse(text, 0, 0);
+    if (written(number).shown == text) return std::u16string(text);
+    if (dec_from_string(value, text)) return written(from_decimal(value)).shown;
+    if (std::ranges::none_of(text, is_digit)) return u"";
+    const bool negative = number.negative || text.find(u'-') != View::npos;
+    if (!dec_from_string(value, (negative ? u"-0" : u"0") + number.whole + u'.' + number.fraction + u'0')) return u"";
+    if (percent_) dec_div(value, value, dec_from_longlong(100));
+    return written(from_decimal(value)).shown;
+  }
+
+  std::optional<std::u16string> value(View shown) const override {
+    if (shown.empty()) return u"";
+    const std::optional<Decimal> number = to_decimal(parse(shown, 0, 0));
+    return number ? std::optional(dec_to_string(*number)) : std::nullopt;
+  }
+
+  std::optional<Text> type(View shown, size_t start, size_t end, View typed) const override {
+    const bool all = start == 0 && end >= shown.size();
+    Number number = all ? Number() : parse(shown, start, end);
+    for (const char16_t c : typed)
+      if (!put(number, c, typed.size() == 1)) return std::nullopt;
+    if (all && typed.empty()) return Text{};
+    number.entered = true;
+    Text text = written(number);
+    text.full = fixed_ && !typed.empty() && is_digit(typed.back()) &&
+                (places_ > 0 ? number.in_fraction && number.at == places_ : number.whole.size() == most_whole_);
+    return text;
+  }
+
+  // Erasing in a zero leaves no value.
+  Text erase(View shown, size_t caret, int direction) const override {
+    Number number = parse(shown, caret, caret);
+    const bool zero = (number.whole + number.fraction).find_first_not_of(u'0') == View::npos;
+    if (zero && !number.in_fraction) return {};
+    std::u16string& digits = number.in_fraction ? number.fraction : number.whole;
+    if (direction < 0 ? number.at > 0 : number.at < digits.size()) {
+      digits.erase(direction < 0 ? --number.at : number.at, 1);
+    } else if (number.in_fraction == (direction < 0) && number.point) {
+      cross_point(number);
+    } else if (direction < 0) {
+      number.negative = false;
+    }
+    return written(number);
+  }
+
+  Text spin(View shown, size_t, int direction, const Spin& spin) const override {
+    Decimal value = to_decimal(parse(shown, 0, 0)).value_or(Decimal{}), limit;
+    Decimal step = dec_from_longlong(int64_t(direction) * spin.increment);
+    if (percent_) dec_div(step, step, dec_from_longlong(100));
+    const auto [least, most] = split(spin.limits, u';');
+    bool fits = dec_add(value, value, step);
+    if (dec_from_string(limit, least)) value = dec_max(value, limit);
+    if (dec_from_string(limit, most)) value = dec_min(value, limit);
+    const Number number = from_decimal(value);
+    fits = fits && significant(number.whole).size() <= most_whole_;
+    return written(fits ? number : parse(shown, shown.size(), shown.size()));
+  }
+
+ private:
+  using Section = DisplayFormat::Picture::Section;
+  using Is = DisplayFormat::Picture::Is;
+  struct Ends {
+    std::u16string before, behind;
+    size_t size() const { return before.size() + behind.size(); }
+  };
+  struct Number {
+    bool entered = false, negative = false, point = false;
+    std::u16string whole, fraction;
+    bool in_fraction = false;  // the caret, which has `at` digits of its part before it
+    size_t at = 0;
+  };
+
+  static bool read_ends(const Section& section, Ends& ends) {
+    bool digits_seen = false;
+    for (const auto& item : section.items) {
+      if (item.is == Is::text || item.is == Is::percent) {
+        if (std::ranges::any_of(item.text, is_digit)) return false;
+        (digits_seen ? ends.behind : ends.before) += item.is == Is::text ? item.text : u"%";
+      } else if (item.is == Is::exponent || item.is == Is::general || !ends.behind.empty()) {
+        return false;
+      } else {
+        digits_seen = true;
+      }
+    }
+    return true;
+  }
+
+  static View significant(View digits) { return digits.substr(std::min(digits.find_first_not_of(u'0'), digits.size())); }
+
+  // What lies from `start` to `end` is left out, and the caret stands there.
+  Number parse(View shown, size_t start, size_t end) const {
+    Number number;
+    number.entered = !shown.empty();
+    const auto has = [&](const Ends& ends) {
+      return shown.size() > ends.size() && shown.starts_with(ends.before) && shown.ends_with(ends.behind);
+    };
+    number.negative = has(negative_);
+    const Ends none, &ends = number.negative ? negative_ : has(positive_) ? positive_ : none;
+    for (size_t at = ends.before.size(); at < shown.size() - ends.behind.size(); ++at) {
+      if (!number.point && shown.substr(at).starts_with(point_)) {
+        number.point = true;
+        if (at < start) number.in_fraction = true, number.at = 0;
+      } else if (is_digit(shown[at]) && (at < start || at >= end)) {
+        (number.point ? number.fraction : number.whole) += shown[at];
+        number.at += at < start;
+      }
+    }
+    if (start == 0 && end >= ends.before.size() && end > 0) number.negative = false;
+    return number;
+  }
+
+  void cross_point(Number& number) const {
+    if (!fixed_ && number.fraction.empty()) number.point = false;
+    number.in_fraction = !number.in_fraction && number.point;
+    number.at = number.in_fraction ? 0 : number.whole.size();
+  }
+
+  // A minus typed by itself turns the sign over.
+  bool put(Number& number, char16_t c, bool alone) const {
+    const auto among = [&](View text) { return text.find(c) != View::npos; };
+    if (is_digit(c)) return put_digit(number, c, alone);
+    if (among(point_) || (c == u'.' && !among(group_))) {
+      if (fixed_ && places_ == 0) return false;
+      number.point = number.in_fraction = true;
+      number.at = 0;
+    } else if (c == u'-' || c == u'+') {
+      number.negative = c == u'-' && !(alone && number.negative);
+    } else if (!among(group_) && !among(positive_.before) && !among(positive_.behind) && c != u' ') {
+      if (!among(negative_.before) && !among(negative_.behind)) return false;
+      number.negative = true;
+    }
+    return true;
+  }
+
+  bool put_digit(Number& number, char16_t c, bool alone) const {
+    if (!number.in_fraction) {
+      const size_t zeros = number.whole.size() - significant(number.whole).size();
+      number.whole.erase(0, zeros);
+      number.at -= std::min(number.at, zeros);
+      if (number.whole.size() < most_whole_ && (fixed_ || number.whole.size() + number.fraction.size() < most_digits)) {
+        number.whole.insert(number.at++, 1, c);
+        return true;
+      }
+      if (c == u'0' && number.whole.empty()) return true;
+      if (!alone || !fixed_ || places_ == 0 || number.at < number.whole.size()) return false;
+      number.in_fraction = true;
+      number.at = 0;
+    }
+    if (fixed_ ? number.at >= places_ : number.whole.size() + number.fraction.size() >= most_digits) return false;
+    number.fraction.replace(number.at++, fixed_ ? 1 : 0, 1, c);
+    return true;
+  }
+
+  Text written(const Number& number) const {
+    if (!number.entered) return {};
+    const Ends& ends = number.negative ? negative_ : positive_;
+    std::u16string whole(significant(number.whole));
+    if (whole.size() < fewest_whole_) whole.insert(0, fewest_whole_ - whole.size(), u'0');
+    const size_t behind_caret = number.in_fraction ? 0 : number.whole.size() - number.at;
+    Text text{ends.before, ends.before.size()};
+    for (size_t i = 0; i < whole.size(); ++i) {
+      if (grouped_ && i > 0 && (whole.size() - i) % 3 == 0) text.shown += group_;
+      text.shown += whole[i];
+      if (whole.size() - i > behind_caret) text.caret = text.shown.size();
+    }
+    if (fixed_ ? places_ > 0 : number.point) {
+      std::u16string fraction = number.fraction;
+      if (fixed_) fraction.resize(places_, u'0');
+      text.shown += point_;
+      if (number.in_fraction) text.caret = text.shown.size() + std::min(number.at, fraction.size());
+      text.shown += fraction;
+    }
+    text.shown += ends.behind;
+    return text;
+  }
+
+  std::optional<Decimal> to_decimal(const Number& number) const {
+    std::u16string text = (number.negative ? u"-0" : u"0") + number.whole;
+    if (!number.fraction.empty()) text += u'.' + number.fraction;
+    Decimal value;
+    return dec_from_string(value, percent_ ? text + u"e-2" : text) ? std::optional(value) : std::nullopt;
+  }
+
+  Number from_decimal(Decimal value) const {
+    if (percent_) dec_mul(value, value, dec_from_longlong(100));
+    if (fixed_) dec_round(value, value, int(places_));
+    const std::u16string text = dec_to_string(dec_abs(value));
+    const auto [whole, fraction] = split(text, u'.');
+    return {true, value.negative(), !fraction.empty(), std::u16string(whole), std::u16string(fraction), false,
+            whole.size()};
+  }
+
+  Ends positive_, negative_{u"-", u""};
+  std::u16string point_ = display_settings().decimal_separator.empty() ? u"." : display_settings().decimal_separator;
+  std::u16string group_ = display_settings().group_separator;
+  bool fixed_ = false;  // false: any number, with a point only once it is typed
+  bool grouped_ = false, percent_ = false;
+  size_t most_whole_ = most_digits, fewest_whole_ = 1, places_ = 0;
+};
+
+}  // namespace
+
+std::shared_ptr<const EditMask> number_mask(View mask) {
+  auto made = std::make_shared<NumberMask>();
+  return made->read(mask) ? made : nullptr;
+}
+
+}  // namespace kx::masks

@@ -1,0 +1,407 @@
+// Edit masks with a fixed place for every character: texts, dates and times. Typing overwrites.
+#include <algorithm>
+#include <tuple>
+#include <vector>
+
+#include "platform/format/mask_kinds.h"
+#include "platform/format/picture.h"
+#include "platform/text/text.h"
+
+namespace kx::masks {
+namespace {
+
+class PlacesMask : public EditMask {
+ public:
+  std::optional<Text> type(View shown, size_t start, size_t end, View typed) const override {
+    Text text{whole(shown), std::min(start, empty_.size())};
+    for (size_t at = start; at < std::min(end, empty_.size()); ++at) text.shown[at] = empty_[at];
+    size_t skipped = text.caret;  // the mask's own characters from here to the caret may still be typed
+    while (skipped > 0 && !is_place(skipped - 1)) --skipped;
+    for (const char16_t c : typed) {
+      text.caret = next_place(text.caret);
+      const size_t own = View(empty_).substr(0, text.caret).find(c, skipped);
+      if (own != View::npos && (typed.size() > 1 || !fits(text, c))) {
+        skipped = own + 1;
+      } else if (text.caret < empty_.size() && (put(text, c) || jump(text, c))) {
+        skipped = text.caret;
+      } else {
+        return std::nullopt;
+      }
+    }
+    text.caret = next_place(text.caret);
+    text.full = !typed.empty() && text.caret == empty_.size() && text.shown.find(vacant) == View::npos;
+    return text;
+  }
+
+  Text erase(View shown, size_t caret, int direction) const override {
+    Text text{whole(shown), std::min(caret, empty_.size())};
+    const size_t at = direction > 0 ? next_place(caret) : View(empty_).substr(0, caret).rfind(vacant);
+    if (at >= empty_.size()) return text;
+    text.shown[at] = vacant;
+    text.caret = direction > 0 ? at + 1 : at;
+    return text;
+  }
+
+ protected:
+  // Fills the place at the caret and moves on. False, and nothing changed, when the character doesn't belong there.
+  virtual bool put(Text& text, char16_t c) const = 0;
+  // The places at the caret are left before they are full.
+  virtual bool leave(Text&) const { return true; }
+
+  bool is_place(size_t at) const { return at < empty_.size() && empty_[at] == vacant; }
+  size_t next_place(size_t at) const { return std::min(empty_.find(vacant, at), empty_.size()); }
+  std::u16string whole(View shown) const { return shown.size() == empty_.size() ? std::u16string(shown) : show(shown); }
+
+  // A text that has the mask's own characters where they belong, with blanks in vacant places.
+  std::optional<std::u16string> as_shown(View text) const {
+    if (text.size() != empty_.size()) return std::nullopt;
+    Text result{empty_};
+    for (size_t at = 0; at < text.size(); ++at) {
+      result.caret = at;
+      if (!is_place(at) ? text[at] != empty_[at] : text[at] != u' ' && text[at] != vacant && !put(result, text[at]))
+        return std::nullopt;
+    }
+    return result.shown;
+  }
+
+  std::u16string empty_;  // what is shown when nothing is entered
+
+ private:
+  bool fits(Text text, char16_t c) const { return text.caret < empty_.size() && put(text, c); }
+
+  // Typing the separator that comes next goes on behind it.
+  bool jump(Text& text, char16_t c) const {
+    const size_t end = empty_.find_first_not_of(vacant, text.caret);
+    if (end == View::npos || View(empty_).substr(0, next_place(end)).find(c, end) == View::npos) return false;
+    if (!leave(text)) return false;
+    text.caret = end + 1;
+    return true;
+  }
+};
+
+class TextMask : public PlacesMask {
+ public:
+  bool read(View mask) {
+    for (size_t at = 0; at < mask.size(); ++at) {
+      const char16_t c = mask[at];
+      if (c == u'"' || c == u'\'') {
+        const size_t end = mask.find(c, at + 1);
+        if (end == View::npos) return false;
+        empty_ += mask.substr(at + 1, end - at - 1);
+        at = end;
+      } else if (c == u'\\') {
+        if (++at == mask.size()) return false;
+        empty_ += mask[at];
+      } else {
+        empty_ += View(u"#0aAnN@").find(c) == View::npos ? c : vacant;
+      }
+      kinds_.resize(empty_.size(), c);
+    }
+    return next_place(0) < empty_.size();
+  }
+
+  // Characters that have no place are passed over.
+  std::u16string show(View text) const override {
+    if (const auto shown = as_shown(text)) return *shown;
+    if (const auto typed = type(empty_, 0, 0, text)) return typed->shown;
+    Text result{empty_};
+    for (const char16_t c : text)
+      if ((result.caret = next_place(result.caret)) < empty_.size()) put(result, c);
+    return result.shown;
+  }
+
+  std::optional<std::u16string> value(View shown) const override {
+    const std::u16string text = whole(shown);
+    std::u16string plain;
+    for (size_t at = 0; at < text.size(); ++at)
+      if (is_place(at)) plain += text[at] == vacant ? u' ' : text[at];
+    plain.erase(plain.find_last_not_of(u' ') + 1);
+    return plain;
+  }
+
+  Text spin(View shown, size_t caret, int, const Spin&) const override { return {std::u16string(shown), caret}; }
+
+ private:
+  // Scripts without letter case begin behind Cyrillic; the symbols lie between them.
+  static bool is_letter(char16_t c) {
+    return to_lower(c) != to_upper(c) || c == u'ß' || (c >= 0x05D0 && c < 0x2000) || (c >= 0x3041 && c < 0xD800);
+  }
+
+  bool put(Text& text, char16_t c) const override {
+    const char16_t kind = kinds_[text.caret];
+    const bool digits = kind != u'a' && kind != u'A', letters = kind != u'#' && kind != u'0';
+    const bool half_a_character = (c & 0xF800) == 0xD800;
+    if (kind == u'@' ? c < u' ' || half_a_character : !(digits && is_digit(c)) && !(letters && is_letter(c)))
+      return false;
+    text.shown[text.caret++] = kind == u'A' || kind == u'N' ? to_upper(c) : c;
+    return true;
+  }
+
+  std::u16string kinds_;  // the mask's character for each place
+};
+
+class DateMask : public PlacesMask {
+ public:
+  explicit DateMask(MaskType type) : type_(type) {}
+
+  bool read(View mask) {
+    if (mask.empty()) mask = type_ == MaskType::date ? u"[date]" : type_ == MaskType::time ? u"[time]" : u"[date] [time]";
+    const std::optional<DisplayFormat> format = compile_datetime_format(mask);
+    if (!format) return false;
+    half_days_ = format->picture->sections[0].half_days;
+    return std::ranges::all_of(format->picture->sections[0].items, [&](const auto& item) { return add(item); }) &&
+           !parts_.empty();
+  }
+
+  std::u16string show(View text) const override {
+    if (const auto shown = as_shown(text)) return *shown;
+    if (trimmed(text).empty()) return empty_;
+    // The mask's order of day and month rules over that of the settings.
+    const auto typed = type(empty_, 0, 0, trimmed(text));
+    DateTime value;
+    const bool year_first = text.size() > 4 && text[4] == u'-' && std::ranges::all_of(text.substr(0, 4), is_digit);
+    if (typed && !year_first && read(typed->shown, value)) return written(value);
+    if (parse(value, text)) return written(value);
+    return typed ? typed->shown : empty_;
+  }
+
+  std::optional<std::u16string> value(View shown) const override {
+    const std::u16string text = whole(shown);
+    if (text == empty_) return u"";
+    DateTime v;
+    if (!read(text, v)) return std::nullopt;
+    const std::u16string date = format_text(u"%04d-%02d-%02d", v.year + 1900, v.month + 1, v.day),
+                         time = format_text(u"%02d:%02d:%02d.%06d", v.hour, v.minute, v.second, v.microseconds);
+    return type_ == MaskType::date ? date : type_ == MaskType::time ? time : date + u' ' + time;
+  }
+
+  // Without a value it begins at the present.
+  Text spin(View shown, size_t caret, int direction, const Spin& spin) const override {
+    DateTime value, limit;
+    value = read(whole(shown), value) ? moved(value, part_near(caret), direction * spin.increment) : datetime_now();
+    const auto [least, most] = split(spin.limits, u';');
+    if (parse(limit, least) && order(value) < order(limit)) value = limit;
+    if (parse(limit, most) && order(value) > order(limit)) value = limit;
+    return {written(value), caret};
+  }
+
+ private:
+  using Is = DisplayFormat::Picture::Is;
+  struct Part {
+    Is is;
+    size_t start, size;
+    int least, most;
+    std::vector<std::u16string> names;  // for the values from `least` on, when it isn't typed as a number
+  };
+
+  bool add(const DisplayFormat::Picture::Item& item) {
+    const DisplaySettings& settings = display_settings();
+    Part part{item.is, empty_.size(), 2, 0, 59, {}};
+    switch (item.is) {
+      case Is::text: empty_ += item.text; return true;
+      case Is::day: part.least = 1, part.most = 31; break;
+      case Is::month: part.least = 1, part.most = 12; break;
+      case Is::year: part.size = item.count > 2 ? 4 : 2, part.most = item.count > 2 ? 9999 : 99; break;
+      case Is::hour: part.least = half_days_, part.most = half_days_ ? 12 : 23; break;
+      case Is::fraction: part.size = item.count, part.most = power_of_ten(item.count) - 1; break;
+      case Is::half: part.most = 1, part.names = {settings.am, settings.pm}; break;
+      default: break;
+    }
+    if ((item.is == Is::day && item.count > 2) || (item.is == Is::month && item.count > 3)) return false;
+    const bool of_date = item.is == Is::day || item.is == Is::month || item.is == Is::year;
+    if (type_ == (of_date ? MaskType::time : MaskType::date)) return false;
+    if (item.is == Is::month && item.count == 3) {
+      part.names.assign(settings.months.begin(), settings.months.end());
+      part.size = settings.short_name;
+    } else if (item.is == Is::half) {
+      part.size = item.option ? 1 : std::max({settings.am.size(), settings.pm.size(), size_t(1)});
+    }
+    for (std::u16string& name : part.names) {
+      name.resize(part.size, u' ');
+      if (item.small) lower_in_place(name);
+    }
+    empty_.append(part.size, vacant);
+    parts_.push_back(std::move(part));
+    return true;
+  }
+
+  static int power_of_ten(size_t exponent) { return exponent == 0 ? 1 : 10 * power_of_ten(exponent - 1); }
+
+  const Part& part_near(size_t at) const {
+    const Part* found = &parts_.front();
+    for (const Part& part : parts_)
+      if (part.start <= at) found = &part;
+    return *found;
+  }
+
+  static void write(std::u16string& shown, const Part& part, int value) {
+    if (!part.names.empty()) {
+      shown.replace(part.start, part.size, part.names[size_t(value - part.least)]);
+      return;
+    }
+    for (size_t i = part.size; i-- > 0; value /= 10) shown[part.start + i] = char16_t(u'0' + value % 10);
+  }
+
+  // -1 when the part is vacant or its name is incomplete.
+  static int number_in(View shown, const Part& part) {
+    const View text = shown.substr(part.start, part.size);
+    if (!part.names.empty()) {
+      const auto name = std::ranges::find(part.names, text);
+      return name == part.names.end() ? -1 : part.least + int(name - part.names.begin());
+    }
+    int number = -1;
+    for (const char16_t c : text)
+      if (is_digit(c) || part.is == Is::fraction) number = std::max(number, 0) * 10 + (is_digit(c) ? c - u'0' : 0);
+    return number;
+  }
+
+  bool put(Text& text, char16_t c) const override {
+    const Part& part = part_near(text.caret);
+    if (!part.names.empty()) return put_letter(text, part, c);
+    if (!is_digit(c)) return false;
+    std::u16string shown = text.shown;
+    shown[text.caret] = c;
+    const int number = number_in(shown, part);
+    const bool first = text.caret == part.start;
+    if (first && part.size == 2 && (c - u'0') * 10 > part.most) {  // "4" can only mean April
+      write(shown, part, c - u'0');
+      ++text.caret;
+    } else if (number > part.most || (number < part.least && shown[part.start + 1] != vacant)) {
+      if (!first) return false;
+      shown[part.start + 1] = vacant;
+    }
+    text.shown = std::move(shown);
+    ++text.caret;
+    return true;
+  }
+
+  // AM and PM are complete with their first letter.
+  static bool put_letter(Text& text, const Part& part, char16_t c) {
+    const size_t known = text.caret - part.start;
+    const std::u16string begun = text.shown.substr(part.start, known) + c;
+    const auto begins_so = [&](View name) { return same_name(name.substr(0, begun.size()), begun); };
+    const auto name = std::ranges::find_if(part.names, begins_so);
+    if (name == part.names.end()) return false;
+    const size_t letters = part.is == Is::half ? part.size : begun.size();
+    text.shown.replace(part.start, part.size, name->substr(0, letters) + std::u16string(part.size - letters, vacant));
+    ++text.caret;
+    return true;
+  }
+
+  // "3/" is March.
+  bool leave(Text& text) const override {
+    const Part& part = part_near(text.caret);
+    if (!part.names.empty() || text.caret == part.start) return number_in(text.shown, part) >= 0;
+    std::u16string shown = text.shown;
+    std::fill(shown.begin() + ptrdiff_t(text.caret), shown.begin() + ptrdiff_t(part.start + part.size), vacant);
+    const int number = number_in(shown, part);
+    if (number < part.least) return false;
+    write(text.shown, part, part.is == Is::year ? full_year(shown, part) : number);
+    return true;
+  }
+
+  // Years of up to two digits lie between 1950 and 2049.
+  static int full_year(View shown, const Part& part) {
+    const int year = number_in(shown, part);
+    if (std::ranges::count_if(shown.substr(part.start, part.size), is_digit) > 2) return year;
+    return year + (year < 50 ? 2000 : 1900);
+  }
+
+  // Parts of the time may stay vacant, those of the date may not.
+  bool read(View shown, DateTime& value) const {
+    int year = 1900, month = 1, day = 1, hour = 0, minute = 0, second = 0, micro = 0, half = 0;
+    for (const Part& part : parts_) {
+      const int number = number_in(shown, part);
+      if (number < 0 && (part.is == Is::day || part.is == Is::month || part.is == Is::year)) return false;
+      if (number < 0) continue;
+      switch (part.is) {
+        case Is::year: year = full_year(shown, part); break;
+        case Is::month: month = number; break;
+        case Is::day: day = number; break;
+        case Is::hour: hour = number; break;
+        case Is::minute: minute = number; break;
+        case Is::second: second = number; break;
+        case Is::fraction: micro = number * power_of_ten(6 - part.size); break;
+        default: half = number; break;
+      }
+    }
+    if (half_days_) hour = hour % 12 + 12 * half;
+    return shown != empty_ && datetime_set(value, year, month, day, hour, minute, second, micro);
+  }
+
+  std::u16string written(const DateTime& given) const {
+    const DateTime value = datetime_normal(given);
+    std::u16string shown = empty_;
+    for (const Part& part : parts_) {
+      switch (part.is) {
+        case Is::year: write(shown, part, value.year + 1900); break;
+        case Is::month: write(shown, part, value.month + 1); break;
+        case Is::day: write(shown, part, value.day); break;
+        case Is::hour: write(shown, part, half_days_ ? (value.hour + 11) % 12 + 1 : value.hour); break;
+        case Is::minute: write(shown, part, value.minute); break;
+        case Is::second: write(shown, part, value.second); break;
+        case Is::fraction: write(shown, part, int(value.microseconds) / power_of_ten(6 - part.size)); break;
+        default: write(shown, part, value.hour >= 12); break;
+      }
+    }
+    return shown;
+  }
+
+  bool parse(DateTime& value, View text) const {
+    const DateKind kind = type_ == MaskType::date   ? DateKind::date
+                          : type_ == MaskType::time ? DateKind::time
+                                                    : DateKind::datetime;
+    return !trimmed(text).empty() && datetime_parse(value, trimmed(text), kind);
+  }
+
+  std::tuple<int, int, uint32_t> order(const DateTime& given) const {
+    const DateTime v = datetime_normal(given);
+    const int day = type_ == MaskType::time ? 0 : date_diff_days(v, datetime_normal({}));
+    if (type_ == MaskType::date) return {day, 0, 0};
+    return {day, v.hour * 3600 + v.minute * 60 + v.second, v.microseconds};
+  }
+
+  // Days and months carry into the year; a part of the time goes round by itself.
+  static DateTime moved(DateTime value, const Part& part, int by) {
+    const auto round = [](int64_t number, int count) { return int((number % count + count) % count); };
+    switch (part.is) {
+      case Is::day: return date_add_days(value, by);
+      case Is::month: return add_months(value, by);
+      case Is::year: return add_months(value, by * 12);
+      case Is::hour: value.hour = uint8_t(round(value.hour + by, 24)); break;
+      case Is::minute: value.minute = uint8_t(round(value.minute + by, 60)); break;
+      case Is::second: value.second = uint8_t(round(value.second + by, 60)); break;
+      case Is::half: value.hour = uint8_t(round(value.hour + 12, 24)); break;
+      default:
+        value.microseconds = uint32_t(round(value.microseconds + int64_t(by) * power_of_ten(6 - part.size), 1'000'000));
+    }
+    return value;
+  }
+
+  static DateTime add_months(const DateTime& v, int by) {
+    const int months = std::clamp((v.year + 1900) * 12 + v.month + by, 12, 9999 * 12 + 11);
+    DateTime result;
+    int day = v.day;
+    while (!datetime_set(result, months / 12, months % 12 + 1, day, v.hour, v.minute, v.second, int(v.microseconds)))
+      --day;
+    return result;
+  }
+
+  MaskType type_;
+  std::vector<Part> parts_;
+  bool half_days_ = false;
+};
+
+}  // namespace
+
+std::shared_ptr<const EditMask> text_mask(View mask) {
+  auto made = std::make_shared<TextMask>();
+  return made->read(mask) ? made : nullptr;
+}
+
+std::shared_ptr<const EditMask> date_mask(MaskType type, View mask) {
+  auto made = std::make_shared<DateMask>(type);
+  return made->read(mask) ? made : nullptr;
+}
+
+}  // namespace kx::masks

@@ -1,0 +1,177 @@
+// The editor's text: its paragraphs, changing it, and undoing.
+#include "platform/toolkit/text/editor.h"
+
+#include <algorithm>
+
+namespace kx::ui {
+namespace {
+
+constexpr size_t most_steps = 1000;  // of undo
+
+bool ends_line(char16_t c) { return c == u'\r' || c == u'\n'; }
+
+// How much of a paragraph that is too long makes a piece: whole words, if there are any.
+size_t piece_of(std::u16string_view text, size_t most) {
+  const size_t blank = text.substr(0, most).rfind(u' ');
+  if (blank != std::u16string_view::npos && blank > most / 2) return blank + 1;
+  return (text[most] & 0xFC00) == 0xDC00 ? most - 1 : most;
+}
+
+}  // namespace
+
+TextEditor::TextEditor() : paragraphs_(1) {}
+
+void TextEditor::configure(const Options& options) {
+  Options same_shapes = options_;
+  same_shapes.read_only = options.read_only;
+  same_shapes.confined = options.confined;
+  same_shapes.view = {options.wrap ? options_.view.width : options.view.width, options.view.height};
+  const size_t top = paragraphs_[top_.paragraph].start;
+  const bool reshape = same_shapes != options;
+  options_ = options;
+  if (!reshape) return;
+  metrics_ = draw::metrics(options.font);
+  metrics_.height = std::max(metrics_.height, 1);
+  paragraphs_ = split(0, text_.size(), true);
+  top_ = {paragraph_of(top), 0};
+  left_ = 0;
+}
+
+void TextEditor::set_text(std::u16string_view text) {
+  text_ = text;
+  paragraphs_ = split(0, text_.size(), true);
+  ++revision_;
+  modified = false;
+  undo_.clear();
+  redo_.clear();
+  top_ = {};
+  left_ = 0;
+  select(0, 0);
+}
+
+std::u16string_view TextEditor::selected_text() const {
+  return std::u16string_view(text_).substr(selection().start, selection().size());
+}
+
+void TextEditor::select(size_t anchor, size_t caret) {
+  anchor_ = std::min(anchor, text_.size());
+  caret_ = std::min(caret, text_.size());
+  column_.reset();
+  typing_ = false;
+}
+
+bool TextEditor::replace_selection(std::u16string_view text, bool undoable) {
+  if (!enter({selection(), std::u16string(text)}, false)) return false;
+  if (!undoable) undo_.clear();
+  return true;
+}
+
+void TextEditor::apply(const Change& change) { carry_out(change, false); }
+
+bool TextEditor::enter(Change change, bool joins) {
+  if (admit && !admit(change)) return false;
+  if (options_.confined && change.text.size() > change.replaced.size()) {
+    // Tried out, since only the layout knows.
+    const std::u16string before = text_.substr(change.replaced.start, change.replaced.size());
+    replace(change.replaced, change.text);
+    const bool fitted = fits();
+    replace({change.replaced.start, change.replaced.start + change.text.size()}, before);
+    overflowed |= !fitted;
+    if (!fitted) return false;
+  }
+  carry_out(change, joins);
+  return true;
+}
+
+void TextEditor::carry_out(const Change& change, bool joins) {
+  const auto [start, end] = change.replaced;
+  std::u16string removed = text_.substr(start, end - start);
+  // A mask answers every key with a whole text, which may be the same.
+  if (change.caret ? removed != change.text : !removed.empty() || !change.text.empty()) {
+    Step* last = joins && typing_ && !undo_.empty() ? &undo_.back() : nullptr;
+    if (last && start >= last->start && end == last->start + last->inserted) {
+      last->inserted = start - last->start + change.text.size();
+    } else {
+      if (undo_.size() == most_steps) undo_.erase(undo_.begin());
+      undo_.push_back({start, std::move(removed), change.text.size(), anchor_, caret_});
+    }
+    redo_.clear();
+    replace(change.replaced, change.text);
+    ++revision_;
+    modified = true;
+  }
+  const size_t caret = change.caret.value_or(start + change.text.size());
+  select(caret, caret);
+  typing_ = joins;
+  reveal_caret();
+}
+
+void TextEditor::revert(std::vector<Step>& from, std::vector<Step>& to) {
+  if (from.empty()) return;
+  const Step step = std::move(from.back());
+  from.pop_back();
+  to.push_back({step.start, text_.substr(step.start, step.inserted), step.removed.size(), anchor_, caret_});
+  replace({step.start, step.start + step.inserted}, step.removed);
+  ++revision_;
+  modified = true;
+  select(step.anchor, step.caret);
+  reveal_caret();
+}
+
+// Only the paragraphs that it touches are made anew; the others move.
+void TextEditor::replace(Range range, std::u16string_view text) {
+  size_t first = paragraph_of(range.start);
+  if (first > 0 && range.start == paragraphs_[first].start && text_[range.start - 1] == u'\r') --first;
+  const size_t behind = paragraph_of(range.end) + 1;
+  const bool last = behind == paragraphs_.size();
+  const size_t growth = text.size() - range.size();  // modulo 2^64
+
+  text_.replace(range.start, range.size(), text);
+  for (size_t i = behind; i < paragraphs_.size(); ++i) paragraphs_[i].start += growth;
+  std::vector<Paragraph> made = split(paragraphs_[first].start, last ? text_.size() : paragraphs_[behind].start, last);
+  const auto at = paragraphs_.begin() + ptrdiff_t(first);
+  if (made.size() > behind - first) {
+    paragraphs_.insert(at, made.size() - (behind - first), {});
+  } else {
+    paragraphs_.erase(at, at + ptrdiff_t(behind - first - made.size()));
+  }
+  std::ranges::move(made, paragraphs_.begin() + ptrdiff_t(first));
+
+  if (top_.paragraph >= behind) {
+    top_.paragraph += made.size() - (behind - first);
+  } else if (top_.paragraph > first) {
+    top_ = {first, 0};
+  } else if (top_.paragraph == first && top_.index > 0) {
+    top_.index = std::min(top_.index, lines_in(first) - 1);
+  }
+}
+
+// Lines end with CR LF, LF or CR. Only the last stretch of the text has a paragraph behind its last end of line.
+std::vector<TextEditor::Paragraph> TextEditor::split(size_t from, size_t to, bool last) const {
+  std::vector<Paragraph> made;
+  const auto add = [&](size_t size) {
+    guess(made.emplace_back(Paragraph{from, uint32_t(size)}));
+    from += size;
+  };
+  if (!options_.multiline) {
+    add(to - from);
+    return made;
+  }
+  const size_t longest = options_.wrap ? 4096 : 65536;
+  const char16_t* const text = text_.data();
+  while (from < to || last) {
+    const size_t end = size_t(std::find_if(text + from, text + to, ends_line) - text);
+    if (end - from > longest)
+      while (end - from > longest / 2) add(piece_of({text + from, end - from}, longest / 4));
+    add(end - from);
+    if (end == to) break;
+    from += text[end] == u'\r' && end + 1 < to && text[end + 1] == u'\n' ? 2 : 1;
+  }
+  return made;
+}
+
+size_t TextEditor::paragraph_of(size_t position) const {
+  return size_t(std::ranges::upper_bound(paragraphs_, position, {}, &Paragraph::start) - paragraphs_.begin()) - 1;
+}
+
+}  // namespace kx::ui

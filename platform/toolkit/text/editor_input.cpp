@@ -1,0 +1,136 @@
+// What keys, characters and the mouse do to the editor.
+#include <utility>
+
+#include "platform/toolkit/text/editor.h"
+
+namespace kx::ui {
+
+// By one whole character. As seen, 1 is to the right.
+size_t TextEditor::stepped(size_t position, int direction, bool as_seen) const {
+  const size_t index = paragraph_of(position);
+  const Paragraph& paragraph = paragraphs_[index];
+  const size_t own = std::min(position, paragraph.end()) - paragraph.start;
+  const Layout shaped = layout(index);
+  const size_t next = as_seen ? shaped->step(own, direction) : shaped->next_character(own, direction);
+  if (next != own) return paragraph.start + next;
+  if (as_seen && options_.right_to_left) direction = -direction;
+  if (direction > 0) return index + 1 < paragraphs_.size() ? paragraphs_[index + 1].start : position;
+  if (index == 0) return position;
+  const Paragraph& before = paragraphs_[index - 1];
+  return before.end() < position ? before.end() : before.start + layout(index - 1)->next_character(before.size, -1);
+}
+
+// A password has no words to give away.
+size_t TextEditor::word_step(size_t position, int direction) const {
+  if (options_.password) return direction < 0 ? 0 : text_.size();
+  const size_t index = paragraph_of(position);
+  const Paragraph& paragraph = paragraphs_[index];
+  if (direction < 0 ? position == paragraph.start : position >= paragraph.end())
+    return stepped(position, direction, false);
+  return paragraph.start + layout(index)->word_edge(std::min(position, paragraph.end()) - paragraph.start, direction);
+}
+
+Range TextEditor::word_at(size_t position) const {
+  if (options_.password) return {0, text_.size()};
+  const size_t index = paragraph_of(position), start = paragraphs_[index].start;
+  const auto [first, behind] = layout(index)->word_at(position - start);
+  return {start + first, start + behind};
+}
+
+std::optional<size_t> TextEditor::destination(Key key) {
+  const int forward = options_.right_to_left ? -1 : 1;
+  switch (key.code) {
+    case key_left:
+    case key_right: {
+      const int direction = key.code == key_left ? -1 : 1;
+      if (key.with.control) return word_step(caret_, direction * forward);
+      if (!key.with.shift && anchor_ != caret_) return direction * forward < 0 ? selection().start : selection().end;
+      return stepped(caret_, direction, true);
+    }
+    case key_home: return key.with.control ? 0 : line_around(caret_).start;
+    case key_end: {
+      if (key.with.control) return text_.size();
+      const size_t end = line_around(caret_).end;
+      return line_at(end) == line_at(caret_) ? end : stepped(end, -1, false);
+    }
+    case key_up:
+    case key_down:
+    case key_page_up:
+    case key_page_down: {
+      if (!options_.multiline) return std::nullopt;
+      const bool page = key.code == key_page_up || key.code == key_page_down;
+      const int32_t by = (page ? std::max(options_.view.height / metrics_.height - 1, 1) : 1) *
+                         (key.code == key_up || key.code == key_page_up ? -1 : 1);
+      if (!column_) column_ = caret_x();
+      if (page) scroll_lines(by);
+      return position_in(moved(line_at(caret_), by), *column_);
+    }
+    default: return std::nullopt;
+  }
+}
+
+bool TextEditor::key(Key key) {
+  if (key.with.alt) return false;
+  if (key.code == key_back || key.code == key_delete) {
+    if (!options_.read_only) erase(key.code == key_back ? -1 : 1, key.with.control);
+    return true;
+  }
+  const std::optional<size_t> target = destination(key);
+  if (!target) return false;
+  const bool vertical = key.code == key_up || key.code == key_down || key.code == key_page_up || key.code == key_page_down;
+  const std::optional<int32_t> column = vertical ? column_ : std::nullopt;
+  select(key.with.shift ? anchor_ : *target, *target);
+  column_ = column;
+  reveal_caret();
+  return true;
+}
+
+void TextEditor::erase(int direction, bool word) {
+  Change change{selection()};
+  if (change.replaced.empty()) {
+    const size_t other = word ? word_step(caret_, direction) : stepped(caret_, direction, false);
+    change.replaced = {std::min(caret_, other), std::max(caret_, other)};
+    change.erases = word ? 0 : direction;
+  }
+  enter(std::move(change), false);
+}
+
+// The halves of a pair arrive one by one. Undo takes typing back word by word.
+void TextEditor::type(char16_t c) {
+  const char16_t first_half = std::exchange(first_half_, (c & 0xFC00) == 0xD800 ? c : 0);
+  std::u16string text(1, c);
+  if (options_.read_only || first_half_) return;
+  if ((c & 0xFC00) == 0xDC00) {
+    if (!first_half) return;
+    text.insert(0, 1, first_half);
+  } else if (c == u'\r' || c == u'\n' || c == u'\t') {
+    if (!options_.multiline) return;
+    if (c != u'\t') text = u"\r\n";
+  } else if (c < u' ' || c == 0x7F) {
+    return;
+  }
+  if (c > u' ' && options_.multiline && caret_ > 0 && text_[caret_ - 1] <= u' ') typing_ = false;
+  enter({selection(), std::move(text)}, true);
+}
+
+void TextEditor::compose(std::u16string_view text, size_t caret) {
+  composition_ = options_.read_only ? u"" : text;
+  composition_caret_ = std::min(caret, composition_.size());
+  reveal_caret();
+}
+
+void TextEditor::mouse(const Mouse& mouse) {
+  const size_t position = position_at(mouse.at);
+  if (mouse.action != Mouse::move)
+    held_word_ = mouse.action == Mouse::double_click ? std::optional(word_at(position)) : std::nullopt;
+  if (held_word_ && held_word_->end <= text_.size()) {
+    const Range word = word_at(position);
+    if (word.start < held_word_->start) select(held_word_->end, word.start);
+    else select(held_word_->start, std::max(word.end, held_word_->end));
+  } else {
+    select(mouse.action == Mouse::move || mouse.with.shift ? anchor_ : position, position);
+  }
+  reveal_caret();
+}
+
+}  // namespace kx::ui

@@ -1,0 +1,306 @@
+// How the editor's text lies in its view: layouts, lines, scrolling and painting. The view begins at a line, not at a
+// height, so nothing above it need ever be laid out.
+#include <algorithm>
+
+#include "platform/toolkit/text/editor.h"
+
+namespace kx::ui {
+namespace {
+
+constexpr size_t most_layouts = 400;
+
+// The same number of units, so that positions hold. The second half of a hidden pair joins the first one's dot.
+void disguise(std::u16string& text, bool password) {
+  for (char16_t& c : text) {
+    if (password) c = (c & 0xFC00) == 0xDC00 ? u'\uFE00' : u'\u2022';
+    else if ((c < u' ' && c != u'\t') || c == u'\u0085' || c == u'\u2028' || c == u'\u2029') c = u' ';
+  }
+}
+
+}  // namespace
+
+// ---- Layouts
+
+void TextEditor::guess(const Paragraph& paragraph) const {
+  paragraph.width = int32_t(std::min<int64_t>(int64_t(paragraph.size) * metrics_.mean_width, 1 << 30));
+  paragraph.lines = options_.wrap ? paragraph.width / std::max(options_.view.width, 16) + 1 : 1;
+}
+
+TextEditor::Layout TextEditor::shape(std::u16string text) const {
+  disguise(text, options_.password);
+  draw::TextStyle style;
+  style.right_to_left = options_.right_to_left;
+  style.tab_stops = options_.tab_stops;
+  if (options_.wrap) {
+    style.align = options_.align;
+    style.wrap_width = std::max(options_.view.width - 1, 1);  // the caret needs a pixel
+  }
+  return std::make_shared<draw::TextLayout>(text, options_.font, style);
+}
+
+TextEditor::Layout TextEditor::layout(size_t index) const {
+  const Paragraph& paragraph = paragraphs_[index];
+  if (paragraph.layout) return paragraph.layout;
+  if (++layouts_made_ % most_layouts == 0)
+    for (const Paragraph& other : paragraphs_)
+      if (other.layout.use_count() == 1) other.layout.reset();
+  paragraph.layout = shape(text_.substr(paragraph.start, paragraph.size));
+  paragraph.lines = int32_t(paragraph.layout->lines().size());
+  paragraph.width = paragraph.layout->size().width;
+  paragraph.measured = true;
+  return paragraph.layout;
+}
+
+// A wrapped layout is aligned by itself.
+int32_t TextEditor::indent(const draw::TextLayout& layout) const {
+  const int32_t room = std::max(options_.view.width - 1 - layout.size().width, 0);
+  if (options_.wrap || options_.align == draw::Align::left) return 0;
+  return options_.align == draw::Align::center ? room / 2 : room;
+}
+
+bool TextEditor::fits() const {
+  int32_t height = 0;
+  for (size_t i = 0; i < paragraphs_.size(); ++i) {
+    const Size size = layout(i)->size();
+    if (!options_.multiline) return size.width < options_.view.width;
+    height += size.height;
+    if (height > options_.view.height && (i > 0 || lines_in(i) > 1)) return false;
+  }
+  return true;
+}
+
+// ---- Lines
+
+size_t TextEditor::lines_in(size_t index) const {
+  if (options_.wrap && !paragraphs_[index].measured && paragraphs_[index].size > 0) layout(index);
+  return size_t(paragraphs_[index].lines);
+}
+
+TextEditor::Line TextEditor::line_at(size_t position) const {
+  const size_t index = paragraph_of(position);
+  const Paragraph& paragraph = paragraphs_[index];
+  return {index, options_.wrap ? layout(index)->line_of(std::min(position, paragraph.end()) - paragraph.start) : 0};
+}
+
+// It stops at the first and the last line.
+TextEditor::Line TextEditor::moved(Line line, int64_t by) const {
+  int64_t index = int64_t(line.index) + by;
+  while (index < 0 && line.paragraph > 0) index += int64_t(lines_in(--line.paragraph));
+  while (index >= int64_t(lines_in(line.paragraph)) && line.paragraph + 1 < paragraphs_.size())
+    index -= int64_t(lines_in(line.paragraph++));
+  return {line.paragraph, size_t(std::clamp<int64_t>(index, 0, int64_t(lines_in(line.paragraph)) - 1))};
+}
+
+size_t TextEditor::number_of(Line line) const {
+  size_t number = line.index;
+  for (size_t i = 0; i < line.paragraph; ++i) number += lines_in(i);
+  return number;
+}
+
+size_t TextEditor::line_count() const { return number_of({paragraphs_.size(), 0}); }
+size_t TextEditor::line_of(size_t position) const { return number_of(line_at(position)); }
+size_t TextEditor::first_visible_line() const { return number_of(top_); }
+
+Range TextEditor::line_around(size_t position) const {
+  const Line line = line_at(position);
+  const Paragraph& paragraph = paragraphs_[line.paragraph];
+  if (!options_.wrap) return {paragraph.start, paragraph.end()};
+  const Layout shaped = layout(line.paragraph);
+  const auto starts = shaped->line_starts();
+  return {paragraph.start + starts[line.index],
+          line.index + 1 < starts.size() ? paragraph.start + starts[line.index + 1] : paragraph.end()};
+}
+
+size_t TextEditor::position_in(Line line, int32_t x) const {
+  const Layout shaped = layout(line.paragraph);
+  const auto lines = shaped->lines();
+  const Rect bounds = lines[line.index].bounds;
+  size_t position = shaped->position_at({x - indent(*shaped), bounds.y + bounds.height / 2});
+  // Where a line is wrapped, its end is the next one's start.
+  if (line.index + 1 < lines.size() && position >= lines[line.index + 1].start)
+    position = shaped->next_character(lines[line.index + 1].start, -1);
+  return paragraphs_[line.paragraph].start + position;
+}
+
+// Above and below the view lie the lines that are next to it.
+size_t TextEditor::position_at(Point at) const {
+  Line line = top_;
+  if (at.y < 0) line = moved(line, at.y / metrics_.height - 1);
+  for (int32_t y = 0; at.y >= 0 && options_.multiline;) {
+    y += layout(line.paragraph)->lines()[line.index].bounds.height;
+    const Line next = moved(line, 1);
+    if (y > at.y || next == line) break;
+    line = next;
+  }
+  return position_in(line, at.x + left_);
+}
+
+// ---- Scrolling
+
+// The first line of a view whose last whole line is this one.
+TextEditor::Line TextEditor::top_for_bottom(Line line) const {
+  const auto height = [&](Line l) { return layout(l.paragraph)->lines()[l.index].bounds.height; };
+  for (int32_t used = height(line); line != Line();) {
+    const Line above = moved(line, -1);
+    used += height(above);
+    if (used > options_.view.height) break;
+    line = above;
+  }
+  return line;
+}
+
+// No room is left below the last line while lines are hidden above.
+void TextEditor::keep_top_in_text() {
+  if (top_ == Line()) return;
+  top_.index = std::min(top_.index, lines_in(top_.paragraph) - 1);
+  const size_t last = paragraphs_.size() - 1;
+  if (last - top_.paragraph > size_t(options_.view.height / metrics_.height) + 1) return;
+  top_ = std::min(top_, top_for_bottom({last, lines_in(last) - 1}));
+}
+
+void TextEditor::scroll_lines(int64_t by) {
+  top_ = moved(top_, by);
+  keep_top_in_text();
+}
+
+TextEditor::Extent TextEditor::extent() const {
+  Extent extent{0, int32_t(top_.index), std::max(options_.view.height / metrics_.height, 1), 0, left_};
+  const Paragraph* const top = &paragraphs_[top_.paragraph];
+  for (const Paragraph& paragraph : paragraphs_) {
+    if (&paragraph == top) extent.first_line += extent.lines;
+    extent.lines += paragraph.lines;
+    if (paragraph.width > extent.width) extent.width = paragraph.width;
+  }
+  extent.lines = std::max(extent.lines, extent.first_line + extent.page);
+  extent.width = options_.wrap ? 0 : std::max(extent.width + 1, left_ + options_.view.width);
+  return extent;
+}
+
+void TextEditor::scroll_to_line(int32_t number) {
+  const Extent now = extent();
+  if (number > 0 && number >= now.lines - now.page) {
+    top_ = {paragraphs_.size() - 1, SIZE_MAX};
+  } else if (number > 0 && std::abs(number - now.first_line) <= 2 * now.page) {
+    top_ = moved(top_, number - now.first_line);
+  } else {
+    top_ = {};
+    while (top_.paragraph + 1 < paragraphs_.size() && number >= paragraphs_[top_.paragraph].lines)
+      number -= paragraphs_[top_.paragraph++].lines;
+    top_.index = size_t(std::max(number, 0));
+  }
+  keep_top_in_text();
+}
+
+int32_t TextEditor::caret_x() const {
+  const size_t index = paragraph_of(caret_);
+  const Layout shaped = layout(index);
+  return indent(*shaped) + shaped->caret_at(std::min(caret_, paragraphs_[index].end()) - paragraphs_[index].start).x;
+}
+
+void TextEditor::reveal_caret() {
+  if (options_.view.width <= 0) return;
+  const Line line = line_at(caret_);
+  top_ = line < top_ ? line : std::max(top_, top_for_bottom(line));
+  keep_top_in_text();
+  if (options_.wrap) return;
+  const int32_t width = options_.view.width, x = composition_.empty() ? caret_x() : caret().x + left_;
+  if (x < left_) left_ = std::max(x - width / 4, 0);
+  if (x >= left_ + width) left_ = x - width + 1;
+  if (!options_.multiline && composition_.empty()) left_ = std::min(left_, std::max(layout(0)->size().width + 1 - width, 0));
+}
+
+// ---- Painting
+
+std::vector<TextEditor::Row> TextEditor::rows() const {
+  std::vector<Row> rows;
+  const Range selected = composition_.empty() ? selection() : Range();
+  const size_t composing = composition_.empty() ? SIZE_MAX : paragraph_of(caret_);
+  int32_t y = 0;
+  for (size_t i = top_.paragraph; i < paragraphs_.size() && (rows.empty() || y < options_.view.height); ++i) {
+    const Paragraph& paragraph = paragraphs_[i];
+    const auto inside = [&](size_t at) { return std::clamp(at, paragraph.start, paragraph.end() + 1) - paragraph.start; };
+    Layout shaped = layout(i);
+    if (i == composing) {
+      std::u16string text = text_.substr(paragraph.start, paragraph.size);
+      shaped = shape(text.insert(std::min(inside(caret_), text.size()), composition_));
+    }
+    if (i == top_.paragraph) y = -shaped->lines()[std::min(top_.index, shaped->lines().size() - 1)].bounds.y;
+    if (!options_.multiline) y = (options_.view.height - shaped->size().height + 1) / 2;
+    Range own{inside(selected.start), inside(selected.end)};
+    rows.push_back({i, shaped, {indent(*shaped) - left_, y}, own.empty() ? Range() : own});
+    y += shaped->size().height;
+  }
+  return rows;
+}
+
+Rect TextEditor::caret() const {
+  const size_t index = paragraph_of(caret_);
+  const size_t position = std::min(caret_, paragraphs_[index].end()) - paragraphs_[index].start;
+  for (const Row& row : rows()) {
+    if (row.paragraph != index) continue;
+    Rect caret = row.layout->caret_at(position + composition_caret_).moved(row.corner);
+    if (options_.wrap) caret.x = std::clamp(caret.x, 0, std::max(options_.view.width - 1, 0));  // behind hanging blanks
+    return caret;
+  }
+  return {};
+}
+
+std::vector<Rect> TextEditor::covering(Range range) const {
+  std::vector<Rect> all;
+  for (const Row& row : rows()) {
+    const Paragraph& paragraph = paragraphs_[row.paragraph];
+    const size_t start = std::max(range.start, paragraph.start), end = std::min(range.end, paragraph.end());
+    if (start >= end) continue;
+    for (const Rect& part : row.layout->covering(start - paragraph.start, end - paragraph.start))
+      all.push_back(part.moved(row.corner));
+  }
+  return all;
+}
+
+void TextEditor::paint(Canvas& canvas, const Colors& colors) const {
+  const Rect clip = canvas.clip();
+  for (const Row& row : rows())
+    if (row.corner.y < clip.bottom() && row.corner.y + row.layout->size().height > clip.y) paint_row(canvas, row, colors);
+}
+
+void TextEditor::paint_row(Canvas& canvas, const Row& row, const Colors& colors) const {
+  const Paragraph& paragraph = paragraphs_[row.paragraph];
+  canvas.text(*row.layout, row.corner, colors.text);
+  if (!composition_.empty() && row.paragraph == paragraph_of(caret_)) {
+    const size_t start = std::min(caret_, paragraph.end()) - paragraph.start;
+    for (Rect part : row.layout->covering(start, start + composition_.size()))
+      canvas.fill(part.moved(row.corner).cut_bottom(1), colors.text);
+  }
+  if (row.selected.empty() || colors.selection.alpha == 0) return;
+  std::vector<Rect> parts = row.layout->covering(row.selected.start, std::min<size_t>(row.selected.end, paragraph.size));
+  if (row.selected.end > paragraph.size) {  // the end of the line
+    const Rect line = row.layout->lines().back().bounds;
+    parts.push_back({options_.right_to_left ? line.x - 4 : line.right(), line.y, 4, line.height});
+  }
+  for (Rect& part : parts) part = part.moved(row.corner);
+  const Canvas::Clipped clipped(canvas, parts);
+  for (const Rect& part : parts) canvas.fill(part, colors.selection);
+  canvas.text(*row.layout, row.corner, colors.selected_text);
+}
+
+Rect TextEditor::take_damage() {
+  std::vector<Row> now = rows();
+  Rect damage;
+  const auto add_missing = [&](const std::vector<Row>& these, const std::vector<Row>& others) {
+    for (size_t i = 0; i < these.size(); ++i) {
+      const Row& row = these[i];
+      if (i < others.size() && row.layout == others[i].layout && row.corner == others[i].corner &&
+          row.selected == others[i].selected)
+        continue;
+      // Accents and tails reach beyond their line.
+      damage = damage.united({0, row.corner.y - 2, options_.view.width, row.layout->size().height + 4});
+    }
+  };
+  add_missing(now, painted_);
+  add_missing(painted_, now);
+  if (painted_.empty()) damage = {0, 0, options_.view.width, options_.view.height};
+  painted_ = std::move(now);
+  return damage;
+}
+
+}  // namespace kx::ui
