@@ -1,0 +1,75 @@
+// Menus as trees of items. A bar, a popup and a shortcut all work the same item.
+//
+// While a menu is open its owner gets WM_INITMENU once, WM_INITMENUPOPUP before each popup is shown, WM_MENUSELECT for
+// each item that becomes the current one and once more at the end, and WM_HELP for F1.
+#pragma once
+#include <functional>
+
+#include "platform/toolkit/widget.h"
+
+namespace kx::ui {
+
+class MenuView;
+
+class MenuItem {
+ public:
+  MenuItem() = default;
+  MenuItem(const MenuItem&) = delete;
+  ~MenuItem();
+
+  uint16_t command = 0;  // goes to the owner in WM_COMMAND and WM_MENUSELECT
+  std::u16string text;   // "&" marks the mnemonic, what follows a tab stands at the right; "-" in a popup is a line
+  bool visible = true, enabled = true, checked = false, is_default = false;
+  std::optional<Key> shortcut;
+  draw::ImageRef picture;
+  std::vector<Ref<MenuItem>> items;
+
+  Ref<MenuItem> add(uint16_t command, std::u16string_view text, bool enabled = true);
+  Ref<MenuItem> add_line() { return add(0, u"-"); }
+  void changed();  // whoever shows it does so anew
+
+  bool has_popup() const { return !items.empty(); }
+  bool is_line() const { return text == u"-" && items.empty(); }
+  int32_t position_of(const MenuItem& child) const;  // among the visible ones
+  uint16_t flags() const;                            // MenuFlag
+  uint32_t handle();                                 // the number by which scripts know the menu of its items
+
+ private:
+  friend class MenuView;
+  std::weak_ptr<MenuView> view_;
+  uint32_t handle_ = 0;
+};
+
+// In the high half of the wparam of WM_MENUSELECT; the low half has the command, or the position of a popup.
+enum MenuFlag : uint16_t {
+  MF_GRAYED = 1,
+  MF_CHECKED = 8,
+  MF_POPUP = 0x10,
+  MF_HILITE = 0x80,
+  MF_DEFAULT = 0x1000,
+  MF_SYSMENU = 0x2000,
+  MF_MOUSESELECT = 0x8000
+};
+constexpr uint32_t menu_closed = 0xFFFF0000;  // the whole wparam
+
+// In WM_INITMENUPOPUP, WM_MENUSELECT and WM_HELP.
+struct MenuNotice : Attachment {
+  explicit MenuNotice(Ref<MenuItem> item) : item(std::move(item)) {}
+  Ref<MenuItem> item;
+};
+void send_popup_opening(Widget& owner, const Ref<MenuItem>& item, int32_t position);
+void send_item_selected(Widget& owner, MenuItem& menu, const Ref<MenuItem>& item, uint16_t more_flags);
+
+// If the key is the shortcut of an item, the popups around that item may bring it up to date as if they were opened.
+// Then its command is sent, unless it or one of them is disabled. Hidden items count. True: the key is used up.
+bool run_shortcut(Widget& owner, const Ref<MenuItem>& root, Key);
+std::u16string shortcut_name(Key);  // "Ctrl+Shift+F5"
+
+// Shows the items of a menu at a point of the screen. `done` is called when it has closed, with the item that was
+// chosen or null; no WM_COMMAND is sent.
+using MenuDone = std::function<void(const Ref<MenuItem>&)>;
+void open_popup(Widget& owner, Ref<MenuItem>, Point on_screen, MenuDone done);
+// The same, but it waits.
+Ref<MenuItem> track_popup(Widget& owner, Ref<MenuItem>, Point on_screen);
+
+}  // namespace kx::ui

@@ -1,0 +1,100 @@
+// Laying out, painting and entering the menu bar.
+#include "platform/toolkit/menus/menu_bar.h"
+
+namespace kx::ui {
+namespace {
+
+constexpr int32_t indent = 2, padding = 8;
+
+}  // namespace
+
+void MenuBar::set_menu(Ref<MenuItem> menu) {
+  if (menu == menu_) return;
+  on_dismiss();
+  show_menu(std::move(menu));
+  refresh();
+}
+
+void MenuBar::refresh() {
+  restyled();
+  if (current_ && !current_->visible) on_dismiss();
+  const auto window = std::dynamic_pointer_cast<Window>(parent());
+  if (window && height_for(bounds().width) != bounds().height) window->set_menu_bar(window->menu_bar());
+}
+
+void MenuBar::restyled() {
+  rows_ = rows_for(bounds().width);
+  invalidate();
+}
+
+std::vector<MenuView::Row> MenuBar::rows_for(int32_t width) const {
+  std::vector<Row> rows;
+  if (!menu_) return rows;
+  Point at{indent, 0};
+  for (const Ref<MenuItem>& item : menu_->items) {
+    if (!item->visible) continue;
+    const int32_t needed = draw::measure(label_of(*item), font_of(*item), {.mnemonic = true}).width + 2 * padding;
+    if (at.x > indent && at.x + needed > width) at = {indent, at.y + look::menu_bar_height};
+    rows.push_back({item, {right_to_left() ? width - at.x - needed : at.x, at.y, needed, look::menu_bar_height}});
+    at.x += needed;
+  }
+  return rows;
+}
+
+int32_t MenuBar::height_for(int32_t width) const {
+  const std::vector<Row> rows = rows_for(width);
+  return rows.empty() ? look::menu_bar_height : rows.back().bounds.bottom();
+}
+
+void MenuBar::paint(Canvas& canvas) {
+  for (const Row& row : rows_) {
+    const unsigned state = look::when(row.item == current_, look::on) |
+                           look::when(row.item == hot_ && !tracker_, look::hot) |
+                           look::when(!row.item->enabled, look::disabled);
+    canvas.label(label_of(*row.item), row.bounds, font_of(*row.item), look::menu_bar_item(canvas, row.bounds, state),
+                 {.align = draw::Align::center, .mnemonic = true, .right_to_left = right_to_left()});
+  }
+}
+
+Ref<MenuTracker> MenuBar::enter() {
+  if (tracker_) return tracker_;
+  const Ref<Widget> window = parent();
+  const auto tracker = std::make_shared<MenuTracker>(*window, [window](const Ref<MenuItem>& chosen) {
+    if (chosen) window->post(WM_COMMAND, chosen->command);
+  });
+  hot_.reset();
+  tracker->begin_in_bar({ref(), this});
+  return tracker;
+}
+
+bool MenuBar::open_by_key(char16_t mnemonic) {
+  if (ended() || rows_.empty()) return false;
+  if (!mnemonic) {
+    const Ref<MenuTracker> tracker = enter();
+    tracker->select(*this, neighbour(nullptr, 1));
+    return true;
+  }
+  if (std::ranges::none_of(items_for(mnemonic), &MenuItem::enabled)) return false;
+  enter()->character(mnemonic);
+  return true;
+}
+
+void MenuBar::on_mouse(const Mouse& mouse) {
+  if (tracker_) return MenuWidget::on_mouse(mouse);
+  const Ref<MenuItem> item = mouse.action == Mouse::leave ? nullptr : item_at(mouse.at);
+  if (std::exchange(hot_, item) != item) invalidate();
+  if (item && mouse.presses()) enter()->mouse(mouse, to_screen(mouse.at));
+}
+
+void MenuBar::describe(Accessible& node) const {
+  node.role = "menu bar";
+  describe_rows(node);
+}
+
+void MenuBar::on_invoke(uint16_t part) {
+  if (ended() || part < 1 || part > rows_.size()) return;
+  const Ref<MenuItem> item = rows_[part - 1].item;
+  if (item->enabled) enter()->invoke(*this, item);
+}
+
+}  // namespace kx::ui

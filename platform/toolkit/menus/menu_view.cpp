@@ -1,0 +1,125 @@
+// Finding the items of a shown menu, and their texts.
+#include "platform/toolkit/menus/menu_view.h"
+
+#include "platform/text/text.h"
+#include "platform/toolkit/desktop.h"
+
+namespace kx::ui {
+namespace {
+
+char16_t marked_letter(std::u16string_view label) {
+  for (size_t i = 0; i + 1 < label.size(); ++i)
+    if (label[i] == u'&' && label[++i] != u'&') return to_upper(label[i]);
+  return 0;
+}
+
+// The start of a stretch that follows `edge` or, if it must or has no room there, ends at `other_edge`.
+int32_t after_or_before(int32_t edge, int32_t other_edge, int32_t length, int32_t low, int32_t high, bool before) {
+  const bool fits_after = edge + length <= high, fits_before = other_edge - length >= low;
+  const int32_t start = fits_before && (before || !fits_after) ? other_edge - length : edge;
+  return std::max(low, std::min(start, high - length));
+}
+
+}  // namespace
+
+void MenuView::show_menu(Ref<MenuItem> menu) {
+  menu_ = std::move(menu);
+  current_.reset();
+  for (const Ref<MenuItem>& item : menu_->items) item->view_ = Ref<MenuView>(widget().ref(), this);
+}
+
+void MenuView::set_current(Ref<MenuItem> item) {
+  if (item == current_) return;
+  current_ = std::move(item);
+  widget().invalidate();
+}
+
+Ref<MenuItem> MenuView::item_at(Point at) const {
+  for (const Row& row : rows_)
+    if (row.bounds.contains(at) && !is_line(*row.item)) return row.item;
+  return nullptr;
+}
+
+Rect MenuView::bounds_of(const MenuItem& item) const {
+  for (const Row& row : rows_)
+    if (row.item.get() == &item) return row.bounds;
+  return {};
+}
+
+Ref<MenuItem> MenuView::neighbour(const Ref<MenuItem>& from, int direction) const {
+  const auto count = int32_t(rows_.size());
+  auto at = int32_t(std::ranges::find(rows_, from, &Row::item) - rows_.begin());
+  if (at == count && direction > 0) at = -1;
+  for (int32_t tried = 0; tried < count; ++tried) {
+    at = (at + direction + count) % count;
+    if (!is_line(*rows_[size_t(at)].item)) return rows_[size_t(at)].item;
+  }
+  return nullptr;
+}
+
+// Items without a marked letter answer to their first one, unless that is marked in another.
+std::vector<Ref<MenuItem>> MenuView::items_for(char16_t mnemonic) const {
+  std::vector<Ref<MenuItem>> marked, beginning;
+  mnemonic = to_upper(mnemonic);
+  for (const Row& row : rows_) {
+    const std::u16string_view label = label_of(*row.item);
+    const char16_t letter = marked_letter(label);
+    if (letter == mnemonic) marked.push_back(row.item);
+    if (!letter && !label.empty() && !is_line(*row.item) && to_upper(label[0]) == mnemonic)
+      beginning.push_back(row.item);
+  }
+  return marked.empty() ? beginning : marked;
+}
+
+void MenuView::describe_rows(Accessible& whole) const {
+  uint16_t part = 0;
+  for (const Row& row : rows_) {
+    const MenuItem& item = *row.item;
+    Accessible& node = whole.parts.emplace_back();
+    node.role = is_line(item) ? "separator" : item.has_popup() ? "menu" : item.checked ? "check menu item" : "menu item";
+    if (!is_line(item)) node.name = without_mnemonic(label_of(item));
+    node.description = keys_of(item);
+    node.checked = item.checked;
+    node.disabled = !item.enabled;
+    node.selected = node.focused = row.item == current_;
+    node.bounds = row.bounds;
+    node.part = ++part;
+  }
+}
+
+std::u16string_view label_of(const MenuItem& item) {
+  return std::u16string_view(item.text).substr(0, item.text.find(u'\t'));
+}
+
+std::u16string keys_of(const MenuItem& item) {
+  if (const size_t tab = item.text.find(u'\t'); tab != item.text.npos) return item.text.substr(tab + 1);
+  return item.shortcut && !item.has_popup() ? shortcut_name(*item.shortcut) : u"";
+}
+
+const Font& font_of(const MenuItem& item) {
+  static const Font bold{.face = look::font().face, .height = look::font().height, .weight = 700};
+  return item.is_default ? bold : look::font();
+}
+
+std::u16string without_mnemonic(std::u16string_view label) {
+  std::u16string plain;
+  for (size_t i = 0; i < label.size(); ++i)
+    if (label[i] != u'&' || ++i < label.size()) plain += label[i];
+  return plain;
+}
+
+Rect place_beside(Rect anchor, Size size, look::Direction side, bool from_right) {
+  using enum look::Direction;
+  const Rect work = desktop().work_area();
+  const auto x = [&](int32_t edge, int32_t other, bool before) {
+    return after_or_before(edge, other, size.width, work.x, work.right(), before);
+  };
+  const auto y = [&](int32_t edge, int32_t other, bool before) {
+    return after_or_before(edge, other, size.height, work.y, work.bottom(), before);
+  };
+  if (side == left || side == right)
+    return {x(anchor.right(), anchor.x, side == left), y(anchor.y, anchor.bottom(), false), size.width, size.height};
+  return {x(anchor.x, anchor.right(), from_right), y(anchor.bottom(), anchor.y, side == up), size.width, size.height};
+}
+
+}  // namespace kx::ui

@@ -1,0 +1,54 @@
+// What a menu bar and a popup have in common: the visible items of one menu, each in its rectangle.
+#pragma once
+#include <utility>
+
+#include "platform/toolkit/look.h"
+#include "platform/toolkit/menus/menu.h"
+
+namespace kx::ui {
+
+class MenuTracker;
+
+class MenuView {
+ public:
+  struct Row {
+    Ref<MenuItem> item;
+    Rect bounds;
+  };
+
+  virtual ~MenuView() = default;
+  virtual Widget& widget() = 0;
+  virtual void refresh() = 0;  // an item has changed
+  virtual bool is_bar() const = 0;
+
+  const Ref<MenuItem>& menu() const { return menu_; }
+  const std::vector<Row>& rows() const { return rows_; }
+  const Ref<MenuItem>& current() const { return current_; }
+  void set_current(Ref<MenuItem>);
+  Ref<MenuItem> item_at(Point) const;  // lines count as nothing
+  Rect bounds_of(const MenuItem&) const;
+  Ref<MenuItem> neighbour(const Ref<MenuItem>& from, int direction) const;  // round the ends; from null: an end
+  std::vector<Ref<MenuItem>> items_for(char16_t mnemonic) const;
+
+ protected:
+  void show_menu(Ref<MenuItem>);
+  void describe_rows(Accessible&) const;
+  bool is_line(const MenuItem& item) const { return !is_bar() && item.is_line(); }
+
+  friend class MenuTracker;
+  Ref<MenuItem> menu_, current_;
+  std::vector<Row> rows_;
+  Ref<MenuTracker> tracker_;  // while a person is in this menu
+};
+
+// The two columns of an item.
+std::u16string_view label_of(const MenuItem&);
+std::u16string keys_of(const MenuItem&);
+const Font& font_of(const MenuItem&);
+std::u16string without_mnemonic(std::u16string_view);
+
+// Where a popup lies next to a rectangle of the screen: on that side if there is room, else on the other, and always
+// in the work area. `from_right` aligns the right edges above and below.
+Rect place_beside(Rect anchor, Size, look::Direction, bool from_right = false);
+
+}  // namespace kx::ui

@@ -1,0 +1,101 @@
+// Measuring and painting an open menu.
+#include "platform/toolkit/menus/popup.h"
+
+#include "platform/toolkit/desktop.h"
+
+namespace kx::ui {
+namespace {
+
+constexpr int32_t least_width = 120, most_width = 600, column_gap = 28, arrow_width = 20, right_margin = 8;
+
+int32_t width_of(std::span<const Ref<MenuItem>> items) {
+  int32_t labels = 0, keys = 0;
+  for (const Ref<MenuItem>& item : items) {
+    if (!item->visible) continue;
+    labels = std::max(labels, draw::measure(label_of(*item), font_of(*item), {.mnemonic = true}).width);
+    keys = std::max(keys, draw::measure(keys_of(*item), look::font()).width);
+  }
+  return std::clamp(look::menu_mark_width + labels + column_gap + keys + right_margin, least_width, most_width);
+}
+
+}  // namespace
+
+void MenuPopup::open(Widget& owner, Ref<MenuItem> menu, Rect anchor, look::Direction side) {
+  anchor_ = anchor;
+  side_ = side;
+  show_menu(std::move(menu));
+  refresh();
+  begin_top_level(Role::popup, &owner);
+  set_visible(true);
+}
+
+void MenuPopup::refresh() {
+  set_bounds(place_beside(anchor_, lay_out(), side_, right_to_left()));
+  if (current_ && !current_->visible) current_.reset();
+  invalidate();
+}
+
+Size MenuPopup::lay_out() {
+  const int32_t width = width_of(menu_->items), lowest = desktop().work_area().height - margin;
+  Point at{margin, margin};
+  int32_t bottom = margin;
+  rows_.clear();
+  for (const Ref<MenuItem>& item : menu_->items) {
+    if (!item->visible) continue;
+    const int32_t height = item->is_line() ? look::menu_separator_height : look::menu_row_height;
+    if (at.y + height > lowest) at = {at.x + width, margin};
+    rows_.push_back({item, {at.x, at.y, width, height}});
+    at.y += height;
+    bottom = std::max(bottom, at.y);
+  }
+  const Size size{at.x + width + margin, bottom + margin};
+  if (right_to_left())
+    for (Row& row : rows_) row.bounds.x = size.width - row.bounds.right();
+  return size;
+}
+
+void MenuPopup::paint(Canvas& canvas) {
+  look::popup(canvas, client());
+  for (const Row& row : rows_) {
+    if (row.item->is_line()) look::separator(canvas, row.bounds.inset(4, 0));
+    else if (canvas.shows(row.bounds)) paint_row(canvas, row);
+  }
+}
+
+void MenuPopup::paint_row(Canvas& canvas, const Row& row) const {
+  const MenuItem& item = *row.item;
+  const bool mirrored = right_to_left();
+  const unsigned state = look::when(row.item == current_, look::hot) | look::when(!item.enabled, look::disabled);
+  const Color ink = look::menu_row(canvas, row.bounds, state), faint = look::ink_for(state, look::frame);
+  Rect rest = row.bounds;
+  const auto cut_start = [&](int32_t n) { return mirrored ? rest.cut_right(n) : rest.cut_left(n); };
+  const auto cut_end = [&](int32_t n) { return mirrored ? rest.cut_left(n) : rest.cut_right(n); };
+  const draw::Align start = mirrored ? draw::Align::right : draw::Align::left;
+
+  const Rect mark = cut_start(look::menu_mark_width);
+  if (item.checked) look::tick(canvas, mark, ink);
+  else if (item.picture) canvas.image(*item.picture, mark.middle(16, 16), 0, !item.enabled);
+
+  if (item.has_popup()) {
+    look::chevron(canvas, cut_end(arrow_width), mirrored ? look::Direction::left : look::Direction::right, faint);
+  } else if (const std::u16string keys = keys_of(item); !keys.empty()) {
+    cut_end(right_margin);
+    canvas.label(keys, cut_end(draw::measure(keys, look::font()).width), look::font(), faint);
+  }
+  canvas.label(label_of(item), rest, font_of(item), ink,
+               {.align = start, .mnemonic = true, .ellipsis = true, .right_to_left = mirrored});
+}
+
+void MenuPopup::describe(Accessible& node) const {
+  node.role = "menu";
+  node.name = without_mnemonic(label_of(*menu_));
+  describe_rows(node);
+}
+
+void MenuPopup::on_invoke(uint16_t part) {
+  const Ref<MenuTracker> tracker = tracker_;
+  if (tracker && part >= 1 && part <= rows_.size() && !rows_[part - 1].item->is_line())
+    tracker->invoke(*this, rows_[part - 1].item);
+}
+
+}  // namespace kx::ui

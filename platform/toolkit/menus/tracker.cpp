@@ -1,0 +1,274 @@
+// Keys and the mouse in open menus.
+#include "platform/toolkit/menus/tracker.h"
+
+#include "platform/toolkit/desktop.h"
+#include "platform/toolkit/menus/popup.h"
+
+namespace kx::ui {
+namespace {
+
+constexpr uint32_t popup_timer = 1;
+constexpr uint32_t popup_delay = 200;  // long enough to cross other items on the way into an open popup
+constexpr int32_t resting_distance = 3;
+
+}  // namespace
+
+// ---- Beginning and end
+
+void MenuTracker::begin_in_bar(Ref<MenuView> bar) {
+  desktop().cancel_modes();
+  bar->tracker_ = shared_from_this();
+  levels_.push_back(bar);
+  take_input();
+  owner_->send(WM_INITMENU, bar->menu()->handle());
+}
+
+void MenuTracker::begin_with_popup(const Ref<MenuItem>& menu, Point at) {
+  desktop().cancel_modes();
+  owner_->send(WM_INITMENU, menu->handle());
+  send_popup_opening(*owner_, menu, 0);
+  show_popup(menu, {at.x, at.y, 0, 0}, look::Direction::down);
+  if (levels_.empty()) cancel();
+  else take_input();
+}
+
+void MenuTracker::take_input() {
+  first_pointer_ = last_pointer_ = desktop().pointer();
+  const Ref<MenuView> first = levels_[0];
+  desktop().grab_keys(&first->widget());
+  first->widget().capture_mouse();
+}
+
+void MenuTracker::finish(Ref<MenuItem> chosen) {
+  if (std::exchange(finished_, true)) return;
+  if (!levels_.empty()) {
+    const Ref<MenuView> first = levels_[0];
+    desktop().grab_keys(nullptr);
+    first->widget().stop_timer(popup_timer);
+    first->widget().release_mouse();
+  }
+  close_from(0);
+  owner_->send(WM_MENUSELECT, menu_closed);
+  done_(chosen);
+}
+
+void MenuTracker::view_ended(const MenuView& view) {
+  if (level_of(view) < levels_.size()) cancel();
+}
+
+// ---- Levels
+
+size_t MenuTracker::level_of(const MenuView& view) const {
+  return size_t(std::ranges::find(levels_, &view, &Ref<MenuView>::get) - levels_.begin());
+}
+
+void MenuTracker::show_popup(const Ref<MenuItem>& menu, Rect anchor, look::Direction side) {
+  if (finished_ || owner_->ended() || std::ranges::none_of(menu->items, &MenuItem::visible)) return;
+  const auto popup = std::make_shared<MenuPopup>();
+  popup->tracker_ = shared_from_this();
+  Widget& opener = levels_.empty() ? *owner_ : levels_.back()->widget();
+  levels_.push_back(popup);
+  popup->set_right_to_left(owner_->right_to_left());
+  popup->open(opener, menu, anchor, side);
+}
+
+void MenuTracker::close_from(size_t level) {
+  while (levels_.size() > level) {
+    const Ref<MenuView> view = std::move(levels_.back());
+    levels_.pop_back();
+    view->tracker_.reset();
+    view->set_current(nullptr);
+    if (view->is_bar()) view->widget().invalidate();
+    else view->widget().end();
+  }
+}
+
+void MenuTracker::open_current(size_t level, bool select_first) {
+  if (level >= levels_.size()) return;
+  const Ref<MenuView> view = levels_[level];
+  const Ref<MenuItem> item = view->current();
+  if (level + 1 == levels_.size() || levels_[level + 1]->menu() != item) {
+    close_from(level + 1);
+    if (!item || !item->enabled || !item->has_popup()) return;
+    send_popup_opening(*owner_, item, view->menu()->position_of(*item));
+    if (levels_.size() != level + 1 || view->current() != item) return;
+
+    using enum look::Direction;
+    const Rect row = view->bounds_of(*item).moved(view->widget().to_screen({}));
+    if (view->is_bar()) show_popup(item, row, down);
+    else show_popup(item, row.inset(-1, -MenuPopup::margin), owner_->right_to_left() ? left : right);
+  }
+  if (select_first) step(level + 1, nullptr, 1);
+}
+
+// ---- The current item
+
+bool MenuTracker::select(size_t level, Ref<MenuItem> item, uint16_t flags) {
+  if (level >= levels_.size()) return false;
+  const Ref<MenuView> view = levels_[level];
+  if (view->current() == item) return true;
+  view->set_current(item);
+  if (item) send_item_selected(*owner_, *Ref<MenuItem>(view->menu()), item, MF_HILITE | flags);
+  return level < levels_.size() && levels_[level] == view;
+}
+
+void MenuTracker::select(const MenuView& view, const Ref<MenuItem>& item) { select(level_of(view), item); }
+
+void MenuTracker::step(size_t level, Ref<MenuItem> from, int direction) {
+  if (level < levels_.size()) select(level, levels_[level]->neighbour(from, direction));
+}
+
+void MenuTracker::step_in_bar(int direction) {
+  const bool open = levels_.size() > 1;
+  close_from(1);
+  step(0, levels_[0]->current(), direction);
+  if (open) open_current(0, true);
+}
+
+void MenuTracker::activate(size_t level, Ref<MenuItem> item) {
+  if (!item || !select(level, item) || !item->enabled) return;
+  if (item->has_popup()) open_current(level, true);
+  else finish(item);
+}
+
+void MenuTracker::invoke(const MenuView& view, const Ref<MenuItem>& item) { activate(level_of(view), item); }
+
+// ---- Keys
+
+void MenuTracker::go_back() {
+  if (levels_.size() == 1) return cancel();
+  close_from(levels_.size() - 1);
+  // The help line is to speak of this item again.
+  const Ref<MenuItem> item = std::exchange(levels_.back()->current_, nullptr);
+  select(levels_.size() - 1, item);
+}
+
+void MenuTracker::go_sideways(bool inwards) {
+  const size_t level = levels_.size() - 1;
+  const Ref<MenuItem> item = levels_[level]->current();
+  if (inwards && !levels_[level]->is_bar() && item && item->enabled && item->has_popup()) open_current(level, true);
+  else if (!inwards && level > size_t(in_bar())) go_back();
+  else if (in_bar()) step_in_bar(inwards ? 1 : -1);
+}
+
+void MenuTracker::key(Key key) {
+  if (levels_.empty()) return;
+  last_key_ = key.code;
+  waiting_level_.reset();
+  const size_t level = levels_.size() - 1;
+  const Ref<MenuItem> item = levels_[level]->current();
+  switch (key.code) {
+    case key_up:
+    case key_down:
+      if (levels_[level]->is_bar()) return open_current(level, true);
+      return step(level, item, key.code == key_down ? 1 : -1);
+    case key_home:
+    case key_page_up: return step(level, nullptr, 1);
+    case key_end:
+    case key_page_down: return step(level, nullptr, -1);
+    case key_left:
+    case key_right: return go_sideways((key.code == key_right) != owner_->right_to_left());
+    case key_f1:
+      if (!item) return;
+      cancel();
+      owner_->send(WM_HELP, 0, 0, std::make_shared<MenuNotice>(item));
+      return;
+  }
+}
+
+// On release, or else that would open the bar again.
+void MenuTracker::key_released(Key key) {
+  if (key.code == last_key_ && (key.code == key_alt || key.code == key_f10)) cancel();
+}
+
+// Enter and Escape are taken as characters, which come last: none is left over for whoever has the keys afterwards.
+void MenuTracker::character(char16_t c) {
+  if (levels_.empty()) return;
+  const size_t level = levels_.size() - 1;
+  const Ref<MenuItem> current = levels_[level]->current();
+  if (c == key_escape) return go_back();
+  if (c == key_enter || c == key_space) return activate(level, current);
+
+  const std::vector<Ref<MenuItem>> found = levels_[level]->items_for(c);
+  if (found.size() == 1) return activate(level, found[0]);
+  if (found.empty()) {
+    owner_->send(WM_MENUCHAR, uint32_t(pack_words(c, levels_[level]->is_bar() ? 0 : MF_POPUP)),
+                 int32_t(levels_[level]->menu()->handle()));
+    return;
+  }
+  const auto at = std::ranges::find(found, current);
+  select(level, at == found.end() || at + 1 == found.end() ? found[0] : at[1]);
+}
+
+// ---- The mouse
+
+void MenuTracker::point_at(size_t level, const Ref<MenuItem>& item) {
+  // The way back to the bar shows again, whatever was crossed on the way here.
+  for (size_t outer = 0; outer < level; ++outer) levels_[outer]->set_current(levels_[outer + 1]->menu());
+  if (waiting_level_ != level) waiting_level_.reset();
+
+  const Ref<MenuView> view = levels_[level];
+  if (view->current() == item || (!item && level + 1 < levels_.size()) || (!item && view->is_bar())) return;
+  const bool open = levels_.size() > 1;
+  if (!select(level, item, MF_MOUSESELECT)) return;
+  if (view->is_bar()) {
+    if (open || armed_) open_current(level, false);
+  } else {
+    waiting_level_ = level;
+    levels_[0]->widget().start_timer(popup_timer, popup_delay);
+  }
+}
+
+void MenuTracker::timer() {
+  if (!levels_.empty()) levels_[0]->widget().stop_timer(popup_timer);
+  if (const auto level = std::exchange(waiting_level_, std::nullopt)) open_current(*level, false);
+}
+
+void MenuTracker::press(size_t level, const Ref<MenuItem>& item) {
+  armed_ = true;
+  const bool closes = !item || (levels_.size() > 1 && levels_[1]->menu() == item);
+  if (levels_[level]->is_bar() && closes) return cancel();
+  if (item && select(level, item, MF_MOUSESELECT)) open_current(level, false);
+}
+
+void MenuTracker::mouse(const Mouse& mouse, Point at) {
+  if (mouse.action == Mouse::cancel) return cancel();
+  if (levels_.empty()) return;
+  size_t level = levels_.size();
+  while (level-- > 0 && !levels_[level]->widget().screen_bounds().contains(at)) {}
+  const bool inside = level < levels_.size();
+  const Ref<MenuItem> item = inside ? levels_[level]->item_at(levels_[level]->widget().from_screen(at)) : nullptr;
+
+  if (mouse.action == Mouse::move) {
+    if (std::exchange(last_pointer_, at) == at) return;  // a popup has come up under it
+    const Point moved = at - first_pointer_;
+    if (!in_bar() && std::max(std::abs(moved.x), std::abs(moved.y)) > resting_distance) armed_ = true;
+    if (inside) point_at(level, item);
+    else if (!levels_.back()->is_bar()) levels_.back()->set_current(nullptr);
+  } else if (mouse.action == Mouse::down || mouse.action == Mouse::double_click) {
+    if (inside) press(level, item);
+    else cancel();
+  } else if (mouse.action == Mouse::up && item && (armed_ || (in_bar() && level > 0))) {
+    if (!select(level, item, MF_MOUSESELECT)) return;
+    if (item->has_popup() && !levels_[level]->is_bar()) open_current(level, false);
+    else if (item->enabled && !item->has_popup()) finish(item);
+    else if (in_bar() && levels_.size() == 1) cancel();
+  }
+}
+
+// ---- Popups without a bar
+
+void open_popup(Widget& owner, Ref<MenuItem> menu, Point at, MenuDone done) {
+  std::make_shared<MenuTracker>(owner, std::move(done))->begin_with_popup(menu, at);
+}
+
+Ref<MenuItem> track_popup(Widget& owner, Ref<MenuItem> menu, Point at) {
+  const auto answer = std::make_shared<std::optional<Ref<MenuItem>>>();
+  const auto tracker = std::make_shared<MenuTracker>(owner, [answer](const Ref<MenuItem>& item) { *answer = item; });
+  tracker->begin_with_popup(menu, at);
+  if (!*answer && desktop().has_user()) desktop().run_until([&] { return answer->has_value(); });
+  tracker->cancel();  // nobody is there to choose, or the application halts
+  return answer->value_or(nullptr);
+}
+
+}  // namespace kx::ui

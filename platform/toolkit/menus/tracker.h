@@ -1,0 +1,93 @@
+// A person's way through a menu, from opening it to choosing an item or giving up. It waits in no loop of its own: the
+// first view has the keys and the mouse, and hands them on to here.
+#pragma once
+#include "platform/toolkit/menus/menu_view.h"
+
+namespace kx::ui {
+
+class MenuTracker : public std::enable_shared_from_this<MenuTracker> {
+ public:
+  MenuTracker(Widget& owner, MenuDone done) : owner_(owner.ref()), done_(std::move(done)) {}
+
+  // Both send WM_INITMENU, whose script may end it all.
+  void begin_in_bar(Ref<MenuView>);
+  void begin_with_popup(const Ref<MenuItem>&, Point on_screen);
+  void cancel() { finish(nullptr); }
+
+  void key(Key);
+  void key_released(Key);
+  void character(char16_t);
+  void mouse(const Mouse&, Point on_screen);
+  void timer();
+  void select(const MenuView&, const Ref<MenuItem>&);
+  void invoke(const MenuView&, const Ref<MenuItem>&);  // as Enter does
+  void view_ended(const MenuView&);
+
+ private:
+  // Nearly every step runs a script, so they take the number of a level, and look first whether it is still open.
+  void take_input();
+  size_t level_of(const MenuView&) const;
+  bool select(size_t level, Ref<MenuItem>, uint16_t flags = 0);  // false: the level is gone
+  void step(size_t level, Ref<MenuItem> from, int direction);
+  void step_in_bar(int direction);
+  void activate(size_t level, Ref<MenuItem>);
+  void open_current(size_t level, bool select_first);
+  void show_popup(const Ref<MenuItem>&, Rect anchor, look::Direction);
+  void close_from(size_t level);
+  void go_back();
+  void go_sideways(bool inwards);
+  void point_at(size_t level, const Ref<MenuItem>&);
+  void press(size_t level, const Ref<MenuItem>&);
+  void finish(Ref<MenuItem> chosen);
+  bool in_bar() const { return !levels_.empty() && levels_[0]->is_bar(); }
+
+  Ref<Widget> owner_;
+  MenuDone done_;
+  std::vector<Ref<MenuView>> levels_;  // the bar or the first popup, then each popup that is open
+  Point last_pointer_, first_pointer_;
+  bool armed_ = false;  // releasing a button chooses: not so while the pointer rests where the menu came up
+  bool finished_ = false;
+  uint8_t last_key_ = 0;
+  std::optional<size_t> waiting_level_;  // where the pointer has come to another item, whose popup is due
+};
+
+// A widget that shows a menu and gives its input to the tracker.
+template <class Base>
+class MenuWidget : public Base, public MenuView {
+ public:
+  Widget& widget() override { return *this; }
+  void on_dismiss() override {
+    if (const auto tracker = tracker_) tracker->cancel();
+  }
+
+ protected:
+  bool on_key(Key key) override {
+    if (const auto tracker = tracker_) tracker->key(key);
+    return true;
+  }
+  bool on_key_up(Key key) override {
+    if (const auto tracker = tracker_) tracker->key_released(key);
+    return true;
+  }
+  void on_character(char16_t c) override {
+    if (const auto tracker = tracker_) tracker->character(c);
+  }
+  void on_mouse(const Mouse& mouse) override {
+    if (const auto tracker = tracker_) tracker->mouse(mouse, this->to_screen(mouse.at));
+  }
+  bool on_wheel(Axis, const Mouse&) override { return true; }
+  void on_timer(uint32_t) override {
+    if (const auto tracker = tracker_) tracker->timer();
+  }
+  void on_end() override {
+    if (const auto tracker = tracker_) tracker->view_ended(*this);
+  }
+  int32_t on_other(const Message& message) override {
+    if (message.message == WM_SYSCHAR) on_character(char16_t(message.wparam));
+    else if (message.message == WM_CANCELMODE) on_dismiss();
+    else return Base::on_other(message);
+    return 0;
+  }
+};
+
+}  // namespace kx::ui
