@@ -1,0 +1,25 @@
+// What the desktop does for an application besides showing its windows. All of it works without a display too.
+#pragma once
+#include "platform/display/display.h"
+#include "platform/toolkit/desktop.h"
+
+namespace kx::ui {
+
+// The display's clipboard, else that of the process.
+std::optional<std::u16string> clipboard_text();
+void set_clipboard_text(std::u16string_view);
+std::optional<std::string> clipboard(const std::string& type);
+std::vector<std::string> clipboard_types();
+void set_clipboard(std::vector<display::Clip>);
+
+void beep();
+
+// Runs one of the desktop's dialogs, which `start` opens with the numbers that it is given. The application's windows
+// take no input meanwhile. Nothing when there is no display, or the application halts.
+using DialogStart = std::function<void(display::Display&, int32_t request, display::WindowId owner)>;
+std::optional<display::Event::Choice> ask_desktop(const DialogStart& start);
+
+// What a widget shows, with its frame and children; covered parts too.
+draw::ImageRef picture_of(Widget&, int32_t scale = 1);
+
+}  // namespace kx::ui
