@@ -1,0 +1,170 @@
+// Shapes on a canvas. Edges that run along the pixels cover whole pixels, so they are sharp at every whole scale.
+#include <cmath>
+
+#include "platform/draw/draw.h"
+#include "platform/draw/paths.h"
+
+namespace kx::draw {
+namespace {
+
+// Cairo's coordinates wrap at 2^23 device pixels.
+constexpr int32_t reach = 1 << 20;
+
+Rect tamed(Rect r) {
+  auto edge = [](int64_t at) { return int32_t(std::clamp<int64_t>(at, -reach, reach)); };
+  int32_t x = edge(r.x), y = edge(r.y);
+  return {x, y, std::max(0, edge(int64_t(r.x) + r.width) - x), std::max(0, edge(int64_t(r.y) + r.height) - y)};
+}
+
+void trace(cairo_t* cr, Rect r, double inset = 0, double across = 0, double down = 0) {
+  r = tamed(r);
+  trace_box(cr, r.x + inset, r.y + inset, r.width - 2 * inset, r.height - 2 * inset, across - inset, down - inset);
+}
+
+bool draws(const Pen& pen) { return pen.width > 0 && pen.color.alpha; }
+
+void stroke(cairo_t* cr, const Pen& pen, double dash_offset = 0) {
+  static const std::vector<double> patterns[] = {{}, {6, 3}, {1, 2}, {6, 2, 1, 2}, {6, 2, 1, 2, 1, 2}};
+  std::vector<double> dashes = patterns[size_t(pen.dashes) < std::size(patterns) ? size_t(pen.dashes) : 0];
+  for (double& length : dashes) length *= pen.width;
+  use_color(cr, pen.color);
+  cairo_set_line_width(cr, pen.width);
+  cairo_set_dash(cr, dashes.data(), int(dashes.size()), dash_offset);
+  cairo_stroke(cr);
+  cairo_set_dash(cr, nullptr, 0, 0);
+}
+
+// Lines eight pixels apart within the path, which is used up.
+void hatch(cairo_t* cr, Hatch kind, Color color) {
+  cairo_save(cr);
+  cairo_clip(cr);
+  double left, top, right, bottom;
+  cairo_clip_extents(cr, &left, &top, &right, &bottom);
+  left = std::floor(left / 8) * 8, top = std::floor(top / 8) * 8;
+  double height = std::ceil((bottom - top) / 8) * 8;
+  auto line = [&](double x, double y, double dx, double dy) { cairo_move_to(cr, x, y), cairo_rel_line_to(cr, dx, dy); };
+  bool both = kind == Hatch::cross, slanted = kind == Hatch::diagonal_cross;
+  if (kind == Hatch::horizontal || both)
+    for (double y = top + 3.5; y < bottom; y += 8) line(left, y, right - left, 0);
+  if (kind == Hatch::vertical || both)
+    for (double x = left + 3.5; x < right; x += 8) line(x, top, 0, height);
+  if (kind == Hatch::falling || slanted)
+    for (double x = left - height; x < right; x += 8) line(x, top, height, height);
+  if (kind == Hatch::rising || slanted)
+    for (double x = left; x < right + height; x += 8) line(x, top, -height, height);
+  stroke(cr, {color});
+  cairo_restore(cr);
+}
+
+void fill_path(cairo_t* cr, const Fill& fill) {
+  if (fill.color.alpha) use_color(cr, fill.color), cairo_fill_preserve(cr);
+  if (fill.hatch != Hatch::none) hatch(cr, fill.hatch, fill.hatch_color);
+  cairo_new_path(cr);
+}
+
+void box(cairo_t* cr, Rect r, const Pen& pen, const Fill& fill, double across, double down) {
+  if (r.empty()) return;
+  if (draws(pen) && pen.width >= (std::min(r.width, r.height) + 1) / 2) {
+    trace(cr, r, 0, across, down);
+    return fill_path(cr, pen.color);
+  }
+  // Under a smoothed curve the filling would shine through beside the pen.
+  trace(cr, r, draws(pen) && across > 0 ? .5 : 0, across, down);
+  fill_path(cr, fill);
+  if (!draws(pen)) return;
+  trace(cr, r, pen.width / 2., across, down);
+  stroke(cr, pen, pen.width / 2.);
+}
+
+// Through the centres of pixels when the pen's width is odd.
+void trace_points(cairo_t* cr, std::span<const Point> points, const Pen& pen) {
+  double half = draws(pen) && pen.width % 2 ? .5 : 0;
+  for (Point p : points)
+    cairo_line_to(cr, std::clamp(p.x, -reach, reach) + half, std::clamp(p.y, -reach, reach) + half);
+}
+
+}  // namespace
+
+Canvas::Canvas(cairo_surface_t* surface) : cairo_(cairo_create(surface)) {}
+Canvas::Canvas(cairo_t* context) : cairo_(cairo_reference(context)) {}
+Canvas::~Canvas() { cairo_destroy(cairo_); }
+
+Canvas::Clipped::Clipped(Canvas& canvas, Rect r) : Clipped(canvas, {&r, 1}) {}
+
+Canvas::Clipped::Clipped(Canvas& canvas, std::span<const Rect> parts) : canvas_(canvas) {
+  cairo_save(canvas.cairo_);
+  for (Rect r : parts) trace(canvas.cairo_, r);
+  cairo_clip(canvas.cairo_);
+}
+
+Canvas::Clipped::~Clipped() { cairo_restore(canvas_.cairo_); }
+
+Canvas::Within::Within(Canvas& canvas, Rect r) : Clipped(canvas, r) { canvas.translate(r.x, r.y); }
+
+void Canvas::translate(double dx, double dy) { cairo_translate(cairo_, dx, dy); }
+void Canvas::rotate(double degrees) { cairo_rotate(cairo_, degrees * std::numbers::pi / 180); }
+
+void Canvas::scale(double factor) {
+  if (factor > 1e-4 && factor < 1e4) cairo_scale(cairo_, factor, factor);  // 0 would spoil the context for good
+}
+
+Rect Canvas::clip() const {
+  double left, top, right, bottom;
+  cairo_clip_extents(cairo_, &left, &top, &right, &bottom);
+  auto whole = [](double at) { return int32_t(std::clamp(at, -1e9, 1e9)); };
+  int32_t x = whole(std::floor(left)), y = whole(std::floor(top));
+  return {x, y, whole(std::ceil(right)) - x, whole(std::ceil(bottom)) - y};
+}
+
+void Canvas::fill(Rect r, const Fill& fill) {
+  if (r.empty()) return;
+  trace(cairo_, r);
+  fill_path(cairo_, fill);
+}
+
+void Canvas::rounded(Rect r, Color color, double radius) { box(cairo_, r, {transparent}, color, radius, radius); }
+void Canvas::ring(Rect r, Color color, double radius) { box(cairo_, r, {color}, {}, radius, radius); }
+
+void Canvas::rectangle(Rect r, const Pen& pen, const Fill& fill, Size corners) {
+  box(cairo_, r, pen, fill, std::min(corners.width, r.width) / 2., std::min(corners.height, r.height) / 2.);
+}
+
+void Canvas::ellipse(Rect r, const Pen& pen, const Fill& fill) { rectangle(r, pen, fill, r.size()); }
+
+void Canvas::line(Point from, Point to, const Pen& pen) {
+  if (!draws(pen) || from == to) return;
+  if (from.x != to.x && from.y != to.y) {
+    const Point ends[] = {from, to};
+    trace_points(cairo_, ends, pen);
+    return stroke(cairo_, pen);
+  }
+  double half = pen.width % 2 ? .5 : 0;
+  double dx = from.x == to.x ? half : from.x > to.x, dy = from.y == to.y ? half : from.y > to.y;
+  for (Point p : {from, to})
+    cairo_line_to(cairo_, std::clamp(p.x, -reach, reach) + dx, std::clamp(p.y, -reach, reach) + dy);
+  stroke(cairo_, pen);
+}
+
+void Canvas::polyline(std::span<const Point> points, const Pen& pen) {
+  if (points.size() == 2) return line(points[0], points[1], pen);
+  if (!draws(pen)) return;
+  trace_points(cairo_, points, pen);
+  stroke(cairo_, pen);
+}
+
+void Canvas::polygon(std::span<const Point> points, const Pen& pen, const Fill& fill) {
+  trace_points(cairo_, points, pen);
+  fill_path(cairo_, fill);
+  if (!draws(pen)) return;
+  trace_points(cairo_, points, pen);
+  cairo_close_path(cairo_);
+  stroke(cairo_, pen);
+}
+
+void Canvas::invert(Rect r) {
+  cairo_set_operator(cairo_, CAIRO_OPERATOR_DIFFERENCE);
+  fill(r, Color::hex(0xFFFFFF));
+  cairo_set_operator(cairo_, CAIRO_OPERATOR_OVER);
+}
+
+}  // namespace kx::draw

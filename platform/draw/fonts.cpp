@@ -1,0 +1,107 @@
+// Which installed family stands in for a face, and how fonts are measured.
+#include "platform/draw/fonts.h"
+
+#include <cmath>
+#include <unordered_map>
+
+#include "platform/text/text.h"
+
+namespace kx::draw {
+namespace {
+
+// Roboto has the measures that forms are laid out for; the others agree with their faces letter by letter.
+constexpr const char *screen = "Roboto,Liberation Sans,sans-serif", *sans = "Liberation Sans,sans-serif",
+                     *serif = "Liberation Serif,serif", *mono = "Liberation Mono,monospace";
+constexpr std::pair<std::u16string_view, const char*> stand_ins[] = {
+    {u"Tahoma", screen},         {u"MS Sans Serif", screen},
+    {u"Small Fonts", screen},    {u"Arial", sans},
+    {u"Helvetica", sans},        {u"Sans", sans},
+    {u"Times New Roman", serif}, {u"Times", serif},
+    {u"Serif", serif},           {u"Courier New", mono},
+    {u"Courier", mono},          {u"Monospace", mono}};
+
+// Old documents name the alphabet behind the face; one font has them all now.
+std::u16string_view without_alphabet(std::u16string_view face) {
+  for (std::u16string_view suffix : {u" CE", u" CYR", u" Greek", u" TUR"})
+    if (face.size() > suffix.size() && same_name(face.substr(face.size() - suffix.size()), suffix))
+      return face.substr(0, face.size() - suffix.size());
+  return face;
+}
+
+std::vector<std::u16string> list_families() {
+  std::vector<std::u16string> names;
+  PangoFontFamily** families = nullptr;
+  int count = 0;
+  pango_font_map_list_families(pango_cairo_font_map_get_default(), &families, &count);
+  for (PangoFontFamily* family : std::span(families, size_t(count)))
+    names.push_back(to_utf16(pango_font_family_get_name(family)));
+  g_free(families);
+  std::ranges::sort(names, NameLess());
+  return names;
+}
+
+const std::vector<std::u16string>& families() {
+  static const auto* names = new std::vector(list_families());  // threads may still draw while the process ends
+  return *names;
+}
+
+std::string family_for(const Font& font) {
+  std::u16string_view face = without_alphabet(font.face);
+  for (auto [name, family] : stand_ins)
+    if (same_name(name, face)) return family;
+  if (!face.empty() && std::ranges::binary_search(families(), face, NameLess())) return to_utf8(face);
+  return font.fixed_pitch ? mono : screen;
+}
+
+Owned<PangoContext> make_context(bool for_paper, bool right_to_left) {
+  Owned<PangoContext> context(pango_font_map_create_context(pango_cairo_font_map_get_default()));
+  cairo_font_options_t* options = cairo_font_options_create();
+  cairo_font_options_set_antialias(options, CAIRO_ANTIALIAS_GRAY);
+  cairo_font_options_set_hint_style(options, for_paper ? CAIRO_HINT_STYLE_NONE : CAIRO_HINT_STYLE_SLIGHT);
+  cairo_font_options_set_hint_metrics(options, CAIRO_HINT_METRICS_OFF);
+  pango_cairo_context_set_font_options(context.get(), options);
+  cairo_font_options_destroy(options);
+  pango_context_set_round_glyph_positions(context.get(), !for_paper);
+  pango_context_set_base_dir(context.get(), right_to_left ? PANGO_DIRECTION_RTL : PANGO_DIRECTION_LTR);
+  return context;
+}
+
+}  // namespace
+
+Description describe(const Font& font) {
+  Description description(pango_font_description_new());
+  pango_font_description_set_family(description.get(), family_for(font).c_str());
+  double height = font.height > 0 ? std::clamp(font.height, 1.f, 2000.f) : 12;
+  pango_font_description_set_absolute_size(description.get(), height * PANGO_SCALE);
+  int weight = font.weight > 0 ? std::clamp<int>(font.weight, 100, 1000) : 400;
+  pango_font_description_set_weight(description.get(), PangoWeight(weight));
+  pango_font_description_set_style(description.get(), font.italic ? PANGO_STYLE_ITALIC : PANGO_STYLE_NORMAL);
+  return description;
+}
+
+PangoContext* text_context(bool for_paper, bool right_to_left) {
+  thread_local Owned<PangoContext> contexts[2][2];
+  Owned<PangoContext>& context = contexts[for_paper][right_to_left];
+  if (!context) context = make_context(for_paper, right_to_left);
+  return context.get();
+}
+
+size_t hash_of(const Font& font) {
+  return std::hash<std::u16string>()(font.face) * 31 + std::hash<float>()(font.height) * 7 + size_t(font.weight) +
+         font.italic;
+}
+
+FontMetrics metrics(const Font& font) {
+  thread_local std::unordered_map<Font, FontMetrics, decltype(&hash_of)> known(16, hash_of);
+  if (auto found = known.find(font); found != known.end()) return found->second;
+  if (known.size() >= 256) known.clear();
+  constexpr std::u16string_view letters = u"ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz";
+  TextLayout layout(letters, font);
+  const TextLine& line = layout.lines()[0];
+  int32_t mean = int32_t(std::lround(double(line.bounds.width) / letters.size()));
+  return known[font] = {line.baseline, line.bounds.height - line.baseline, line.bounds.height, std::max(1, mean)};
+}
+
+std::vector<std::u16string> installed_faces() { return families(); }
+
+}  // namespace kx::draw

@@ -1,0 +1,26 @@
+// From the fonts that applications name to those that are installed. Only for this folder.
+#pragma once
+
+#include <pango/pangocairo.h>
+
+#include "platform/draw/draw.h"
+
+namespace kx::draw {
+
+struct Unref {
+  void operator()(void* object) const { g_object_unref(object); }
+};
+template <class T>
+using Owned = std::unique_ptr<T, Unref>;
+
+struct FreeDescription {
+  void operator()(PangoFontDescription* description) const { pango_font_description_free(description); }
+};
+using Description = std::unique_ptr<PangoFontDescription, FreeDescription>;
+
+Description describe(const Font&);
+// This thread's. It knows no device, so that measures never depend on one.
+PangoContext* text_context(bool for_paper, bool right_to_left);
+size_t hash_of(const Font&);
+
+}  // namespace kx::draw

@@ -1,0 +1,207 @@
+// Images, surfaces, and how the one is drawn on the other.
+#include <atomic>
+#include <cmath>
+#include <cstring>
+
+#include "platform/draw/paths.h"
+#include "platform/draw/pixels.h"
+
+namespace kx::draw {
+namespace {
+
+using CairoSurface = std::unique_ptr<cairo_surface_t, decltype(&cairo_surface_destroy)>;
+
+// One for each use, since Cairo's surfaces can't be shared between threads as our pixels are.
+CairoSurface view_of(const Bitmap& bitmap) {
+  auto* bytes = reinterpret_cast<uint8_t*>(const_cast<uint32_t*>(bitmap.pixels.data()));
+  auto [width, height] = bitmap.size;
+  return {cairo_image_surface_create_for_data(bytes, CAIRO_FORMAT_ARGB32, width, height, width * 4),
+          cairo_surface_destroy};
+}
+
+Color color_of(uint32_t pixel) {
+  uint32_t alpha = pixel >> 24;
+  if (!alpha) return transparent;
+  auto part = [&](int shift) { return uint8_t(std::min(255u, ((pixel >> shift & 255) * 255 + alpha / 2) / alpha)); };
+  return {part(16), part(8), part(0), uint8_t(alpha)};
+}
+
+Size device_size(cairo_t* cr, Size size) {
+  if (cairo_surface_get_type(cairo_get_target(cr)) != CAIRO_SURFACE_TYPE_IMAGE)  // paper
+    return {std::min(size.width, 1024) * 4, std::min(size.height, 1024) * 4};
+  double dx = 1, dy = 1;
+  cairo_surface_get_device_scale(cairo_get_target(cr), &dx, &dy);
+  dy = 0;
+  cairo_user_to_device_distance(cr, &dx, &dy);
+  auto scaled = [&](int32_t side) { return int32_t(std::min(std::round(side * std::hypot(dx, dy)), 1e6)); };
+  return {scaled(size.width), scaled(size.height)};
+}
+
+// So that a document holds a picture once, on however many pages it is.
+void name_for_documents(cairo_surface_t* surface, uint64_t serial, size_t frame, Size size) {
+  auto* name = new std::string(std::to_string(serial) + '.' + std::to_string(frame) + '.' + std::to_string(size.width) +
+                               '.' + std::to_string(size.height));
+  auto forget = [](void* text) { delete static_cast<std::string*>(text); };
+  if (cairo_surface_set_mime_data(surface, CAIRO_MIME_TYPE_UNIQUE_ID, reinterpret_cast<uint8_t*>(name->data()),
+                                  name->size(), forget, name))
+    delete name;
+}
+
+}  // namespace
+
+uint64_t Image::Pixels::next_serial() {
+  static std::atomic<uint64_t> last;
+  return ++last;
+}
+
+std::shared_ptr<const Bitmap> Image::Pixels::bitmap(size_t frame, Size wanted) {
+  if (!render) return {std::shared_ptr<void>(), &frames[std::min(frame, frames.size() - 1)]};
+  wanted = {std::clamp(wanted.width, 1, 512), std::clamp(wanted.height, 1, 512)};
+  std::lock_guard guard(lock);
+  for (const auto& kept : rendered)
+    if (kept->size == wanted) return kept;
+  if (rendered.size() >= 4) rendered.erase(rendered.begin());
+  return rendered.emplace_back(std::make_shared<Bitmap>(render(wanted)));
+}
+
+ImageRef image_of(std::vector<Bitmap> frames, uint32_t plays, Point hot_spot) {
+  if (frames.empty()) return nullptr;
+  Size size = frames[0].size;
+  return std::make_shared<Image>(
+      std::unique_ptr<Image::Pixels>(new Image::Pixels{size, std::move(frames), plays, hot_spot}));
+}
+
+ImageRef scalable_image(Size size, std::function<Bitmap(Size)> render) {
+  return std::make_shared<Image>(
+      std::unique_ptr<Image::Pixels>(new Image::Pixels{.size = size, .render = std::move(render)}));
+}
+
+Bitmap painted(Size size, int32_t side, const std::function<void(Canvas&)>& paint) {
+  Bitmap bitmap(size);
+  CairoSurface surface = view_of(bitmap);
+  cairo_surface_set_device_scale(surface.get(), double(size.width) / side, double(size.height) / side);
+  Canvas canvas(surface.get());
+  paint(canvas);
+  cairo_surface_flush(surface.get());
+  return bitmap;
+}
+
+Image::Image(std::unique_ptr<Pixels> pixels) : pixels_(std::move(pixels)) {}
+Image::~Image() = default;
+
+ImageRef Image::from_pixels(Size size, std::span<const uint32_t> pixels) {
+  if (size.width < 1 || size.height < 1 || size.width > 32767 || size.height > 32767) return nullptr;
+  if (pixels.size() != size_t(size.width) * size_t(size.height)) return nullptr;
+  std::vector<Bitmap> frames(1);
+  frames[0].size = size;
+  frames[0].pixels.assign(pixels.begin(), pixels.end());
+  return image_of(std::move(frames));
+}
+
+Size Image::size() const { return pixels_->size; }
+size_t Image::frames() const { return std::max<size_t>(1, pixels_->frames.size()); }
+uint32_t Image::delay(size_t frame) const { return frame < pixels_->frames.size() ? pixels_->frames[frame].delay : 0; }
+uint32_t Image::plays() const { return pixels_->plays; }
+Point Image::hot_spot() const { return pixels_->hot_spot; }
+
+bool Image::has_transparency() const {
+  return pixels_->render || std::ranges::any_of(pixels_->frames[0].pixels, [](uint32_t p) { return p < opaque; });
+}
+
+Color Image::pixel(Point at, size_t frame) const {
+  auto [width, height] = size();
+  if (!Rect{0, 0, width, height}.contains(at)) return transparent;
+  auto bitmap = pixels_->bitmap(frame, size());
+  size_t x = size_t(at.x * bitmap->size.width / width), y = size_t(at.y * bitmap->size.height / height);
+  return color_of(bitmap->pixels[y * size_t(bitmap->size.width) + x]);
+}
+
+ImageRef Image::masked(Color color) const {
+  std::pair change{color, transparent};
+  change.first.alpha = 255;
+  return recolored({&change, 1});
+}
+
+ImageRef Image::recolored(std::span<const std::pair<Color, Color>> from_to) const {
+  // What is drawn afresh has smoothed edges, and so no colours to go by.
+  if (pixels_->render) return scalable_image(size(), pixels_->render);
+  std::unique_ptr<Pixels> copy(new Pixels{size(), pixels_->frames, plays(), hot_spot()});
+  std::vector<std::pair<uint32_t, uint32_t>> changes;
+  for (auto [from, to] : from_to) changes.emplace_back(premultiplied(from), premultiplied(to));
+  for (Bitmap& frame : copy->frames)
+    for (uint32_t& pixel : frame.pixels)
+      if (auto found = std::ranges::find(changes, pixel, &std::pair<uint32_t, uint32_t>::first); found != changes.end())
+        pixel = found->second;
+  return std::make_shared<Image>(std::move(copy));
+}
+
+std::vector<uint8_t> Image::png(size_t frame) const {
+  std::vector<uint8_t> file;
+  auto append = [](void* to, const uint8_t* bytes, unsigned count) {
+    auto& all = *static_cast<std::vector<uint8_t>*>(to);
+    all.insert(all.end(), bytes, bytes + count);
+    return CAIRO_STATUS_SUCCESS;
+  };
+  auto bitmap = pixels_->bitmap(frame, size());
+  if (cairo_surface_write_to_png_stream(view_of(*bitmap).get(), append, &file)) file.clear();
+  return file;
+}
+
+void Canvas::image(const Image& image, Rect area, size_t frame, bool disabled) {
+  faded_image(image, area, disabled ? .32 : 1, frame);
+}
+
+void Canvas::faded_image(const Image& image, Rect area, double opacity, size_t frame) {
+  if (area.empty() || area.width > 1 << 20 || area.height > 1 << 20 || !shows(area)) return;
+  Size wanted = device_size(cairo_, area.size());
+  auto bitmap = image.pixels_->bitmap(frame, wanted);
+  CairoSurface source = view_of(*bitmap);
+  if (cairo_surface_get_type(cairo_get_target(cairo_)) != CAIRO_SURFACE_TYPE_IMAGE)
+    name_for_documents(source.get(), image.pixels_->serial, frame, bitmap->size);
+
+  Within within(*this, area);
+  auto [width, height] = bitmap->size;
+  cairo_scale(cairo_, double(area.width) / width, double(area.height) / height);
+  cairo_set_source_surface(cairo_, source.get(), 0, 0);
+  cairo_pattern_set_extend(cairo_get_source(cairo_), CAIRO_EXTEND_PAD);  // or stretched edges would fade
+  // A picture in its own size only has its pixels doubled with the screen's, and stays sharp.
+  if (area.size() == bitmap->size && wanted.width % width == 0)
+    cairo_pattern_set_filter(cairo_get_source(cairo_), CAIRO_FILTER_NEAREST);
+  cairo_paint_with_alpha(cairo_, opacity);
+  cairo_surface_finish(source.get());  // a document that still needs the pixels copies them now
+}
+
+Surface::Surface(Size size, int32_t scale) : scale_(std::clamp(scale, 1, 8)) {
+  size_ = {std::clamp(size.width, 1, 16384 / scale_), std::clamp(size.height, 1, 16384 / scale_)};
+  surface_ = cairo_image_surface_create(CAIRO_FORMAT_ARGB32, size_.width * scale_, size_.height * scale_);
+  if (cairo_surface_status(surface_)) throw std::bad_alloc();
+  cairo_surface_set_device_scale(surface_, scale_, scale_);
+}
+
+Surface::~Surface() { cairo_surface_destroy(surface_); }
+
+const uint8_t* Surface::data() const {
+  cairo_surface_flush(surface_);
+  return cairo_image_surface_get_data(surface_);
+}
+
+int32_t Surface::stride() const { return cairo_image_surface_get_stride(surface_); }
+
+Color Surface::pixel(Point at) const {
+  if (!Rect{0, 0, size_.width, size_.height}.contains(at)) return transparent;
+  uint32_t value;
+  std::memcpy(&value, data() + (ptrdiff_t(at.y) * stride() + at.x * 4) * scale_, 4);
+  return color_of(value);
+}
+
+ImageRef Surface::image() const {
+  std::unique_ptr<Image::Pixels> copy(new Image::Pixels{size_});
+  Bitmap& bitmap = copy->frames.emplace_back(Size{size_.width * scale_, size_.height * scale_});
+  for (int32_t y = 0; y < bitmap.size.height; ++y)
+    std::memcpy(&bitmap.at(0, y), data() + ptrdiff_t(y) * stride(), size_t(bitmap.size.width) * 4);
+  return std::make_shared<Image>(std::move(copy));
+}
+
+bool Surface::write_png(const std::string& path) const { return !cairo_surface_write_to_png(surface_, path.c_str()); }
+
+}  // namespace kx::draw

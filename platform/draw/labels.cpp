@@ -1,0 +1,74 @@
+// Short texts in rectangles. Shaping costs several times as much as drawing, and most labels are drawn again and
+// again, so each thread keeps those that it has used last.
+#include <unordered_map>
+#include <utility>
+
+#include "platform/draw/fonts.h"
+
+namespace kx::draw {
+namespace {
+
+struct Key {
+  std::u16string text;
+  Font font;
+  int32_t width;
+  Align align;
+  bool wrap, mnemonic, right_to_left, for_paper;
+  bool operator==(const Key&) const = default;
+};
+
+struct KeyHash {
+  size_t operator()(const Key& key) const {
+    return (std::hash<std::u16string>()(key.text) * 31 + hash_of(key.font)) * 31 + size_t(key.width);
+  }
+};
+
+// The result lasts until the next call. Without `wrap`, a width cuts the text short.
+const TextLayout& layout_of(std::u16string_view text, const Font& font, const Label& how, int32_t width) {
+  constexpr size_t most_layouts = 512, most_units = 64 * 1024;  // in each of two generations
+  thread_local std::unordered_map<Key, TextLayout, KeyHash> young, old;
+  thread_local size_t units = 0;
+
+  Key key{std::u16string(text), font,         width, how.wrap ? how.align : Align::left, how.wrap, how.mnemonic,
+          how.right_to_left,    how.for_paper};
+  if (auto found = young.find(key); found != young.end()) return found->second;
+  auto kept = old.extract(key);
+  if (young.size() >= most_layouts || units >= most_units) old = std::exchange(young, {}), units = 0;
+  units += text.size();
+  if (kept) return young.insert(std::move(kept)).position->second;
+  TextStyle style{.align = key.align,
+                  .wrap_width = width,
+                  .right_to_left = how.right_to_left,
+                  .mnemonic = how.mnemonic,
+                  .single_line = !how.wrap,
+                  .ellipsis = !how.wrap,
+                  .for_paper = how.for_paper};
+  return young.try_emplace(std::move(key), text, font, style).first->second;
+}
+
+}  // namespace
+
+Size measure(std::u16string_view text, const Font& font, const Label& how, int32_t width) {
+  return layout_of(text, font, how, how.wrap ? width : 0).size();
+}
+
+Rect Canvas::label(std::u16string_view words, Rect area, const Font& font, Color color, const Label& how) {
+  if (words.empty() || area.empty()) return {area.x, area.y, 0, 0};
+  const TextLayout* layout = &layout_of(words, font, how, how.wrap ? area.width : 0);
+  if (how.ellipsis && !how.wrap && layout->size().width > area.width) layout = &layout_of(words, font, how, area.width);
+
+  auto [width, height] = layout->size();
+  Rect place{area.x, area.y, width, height};
+  if (how.align != Align::left) place.x += (area.width - width) >> (how.align == Align::center);
+  if (how.vertical == VerticalAlign::middle) place.y += (area.height - height + 1) >> 1;
+  if (how.vertical == VerticalAlign::bottom) place.y += area.height - height;
+
+  // Wrapped lines are aligned within the width already; a single one may have been given the width to end in.
+  Point corner{how.wrap ? area.x : place.x - layout->lines()[0].bounds.x, place.y};
+  std::optional<Clipped> clipped;
+  if (place.intersection(area) != place) clipped.emplace(*this, area);
+  text(*layout, corner, color);
+  return place;
+}
+
+}  // namespace kx::draw

@@ -1,0 +1,53 @@
+// What an image is made of. Only for this folder.
+#pragma once
+
+#include <functional>
+#include <mutex>
+
+#include "platform/draw/draw.h"
+
+namespace kx::draw {
+
+// Premultiplied ARGB, row by row from the top.
+struct Bitmap {
+  Bitmap() = default;
+  explicit Bitmap(Size size, uint32_t value = 0)
+      : size(size), pixels(size_t(size.width) * size_t(size.height), value) {}
+  uint32_t& at(int32_t x, int32_t y) { return pixels[size_t(y) * size_t(size.width) + size_t(x)]; }
+
+  Size size;
+  std::vector<uint32_t> pixels;
+  uint32_t delay = 0;
+};
+
+constexpr uint32_t opaque = 0xFF000000;
+
+constexpr uint32_t premultiplied(Color c) {
+  auto part = [&](uint8_t value) { return uint32_t(value * c.alpha + 127) / 255; };
+  return uint32_t(c.alpha) << 24 | part(c.red) << 16 | part(c.green) << 8 | part(c.blue);
+}
+
+struct Image::Pixels {
+  Size size;  // as shown; frames may have more pixels
+  std::vector<Bitmap> frames;
+  uint32_t plays = 0;
+  Point hot_spot;
+
+  // In place of frames: makes the picture with so many pixels.
+  std::function<Bitmap(Size)> render;
+  std::mutex lock;
+  std::vector<std::shared_ptr<const Bitmap>> rendered;
+
+  const uint64_t serial = next_serial();
+
+  // The best that there is for showing it on so many device pixels.
+  std::shared_ptr<const Bitmap> bitmap(size_t frame, Size wanted);
+  static uint64_t next_serial();
+};
+
+ImageRef image_of(std::vector<Bitmap> frames, uint32_t plays = 0, Point hot_spot = {});  // null without frames
+ImageRef scalable_image(Size, std::function<Bitmap(Size)>);
+// The painter works on a square of `side`, however many pixels it gets.
+Bitmap painted(Size, int32_t side, const std::function<void(Canvas&)>&);
+
+}  // namespace kx::draw

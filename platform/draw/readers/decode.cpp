@@ -1,0 +1,82 @@
+// Knows a file by its first bytes. PNG, JPEG and SVG are left to gdk-pixbuf, which is always told the format: no file
+// can choose one of its other loaders.
+#include <gdk-pixbuf/gdk-pixbuf.h>
+
+#include "platform/draw/fonts.h"
+#include "platform/draw/readers/readers.h"
+
+namespace kx::draw {
+namespace {
+
+Size size_of(GdkPixbuf* picture) { return {gdk_pixbuf_get_width(picture), gdk_pixbuf_get_height(picture)}; }
+
+Bitmap bitmap_of(GdkPixbuf* picture, double opacity = 1) {
+  Bitmap bitmap(size_of(picture));
+  int channels = gdk_pixbuf_get_n_channels(picture);
+  for (int32_t y = 0; y < bitmap.size.height; ++y) {
+    const uint8_t* p = gdk_pixbuf_read_pixels(picture) + ptrdiff_t(y) * gdk_pixbuf_get_rowstride(picture);
+    for (int32_t x = 0; x < bitmap.size.width; ++x, p += channels)
+      bitmap.at(x, y) = premultiplied(Color{p[0], p[1], p[2], channels > 3 ? p[3] : uint8_t(255)}.faded(opacity));
+  }
+  return bitmap;
+}
+
+ImageRef still(Bitmap bitmap) {
+  std::vector<Bitmap> frames;
+  frames.push_back(std::move(bitmap));
+  return image_of(std::move(frames));
+}
+
+// The loaders take a file that is cut short for one that is still arriving, and give its first rows.
+bool is_whole(Bytes file, std::string_view format) {
+  std::string_view text(reinterpret_cast<const char*>(file.data()), file.size());
+  if (format == "png") return text.rfind("IEND") != text.npos;
+  size_t end = text.rfind("\xFF\xD9");
+  if (end == text.npos) return false;
+  // An end in front of the main picture's pixels belongs to a thumbnail.
+  size_t at = 2;
+  while (at + 4 <= end && file[at] == 0xFF && file[at + 1] != 0xDA)
+    at += file[at + 1] == 0xFF ? 1 : 2 + size_t(file[at + 2] << 8 | file[at + 3]);
+  return at + 4 <= end;
+}
+
+}  // namespace
+
+Bitmap read_with_pixbuf(Bytes file, const char* format, Budget& budget) {
+  if (!is_whole(file, format)) throw Damaged();
+  Owned<GdkPixbufLoader> loader(gdk_pixbuf_loader_new_with_type(format, nullptr));
+  if (!loader) throw Damaged();
+  auto check_size = +[](GdkPixbufLoader* loader, int width, int height, Budget* budget) {
+    if (!budget->allows({width, height})) gdk_pixbuf_loader_set_size(loader, 0, 0);  // which makes it give up
+  };
+  g_signal_connect(loader.get(), "size-prepared", G_CALLBACK(check_size), &budget);
+  bool written = gdk_pixbuf_loader_write(loader.get(), file.data(), file.size(), nullptr);
+  bool closed = gdk_pixbuf_loader_close(loader.get(), nullptr);
+  GdkPixbuf* picture = written && closed ? gdk_pixbuf_loader_get_pixbuf(loader.get()) : nullptr;
+  if (!picture) throw Damaged();
+  budget.pay(size_of(picture));
+  Owned<GdkPixbuf> upright(gdk_pixbuf_apply_embedded_orientation(picture));
+  return bitmap_of(upright ? upright.get() : picture);
+}
+
+std::optional<Bitmap> render_svg(const std::string& path, Size size, double opacity) {
+  Owned<GdkPixbuf> picture(gdk_pixbuf_new_from_file_at_scale(path.c_str(), size.width, size.height, false, nullptr));
+  if (!picture) return std::nullopt;
+  return bitmap_of(picture.get(), opacity);
+}
+
+ImageRef Image::decode(Bytes file, int64_t pixel_limit) {
+  using namespace std::string_view_literals;
+  Budget budget(pixel_limit);
+  try {
+    if (begins_with(file, "\x89PNG")) return still(read_with_pixbuf(file, "png", budget));
+    if (begins_with(file, "\xFF\xD8")) return still(read_with_pixbuf(file, "jpeg", budget));
+    if (begins_with(file, "BM")) return read_bmp(file, budget);
+    if (begins_with(file, "GIF8")) return read_gif(file, budget);
+    if (begins_with(file, "RIFF")) return read_avi(file, budget);
+    if (begins_with(file, "\0\0\1\0"sv) || begins_with(file, "\0\0\2\0"sv)) return read_icon(file, budget);
+  } catch (const Damaged&) {}
+  return nullptr;
+}
+
+}  // namespace kx::draw

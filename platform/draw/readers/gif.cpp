@@ -1,0 +1,150 @@
+// GIF files. Each frame is a patch on what the ones before have left; we keep the whole picture after each.
+#include <array>
+
+#include "platform/draw/readers/readers.h"
+
+namespace kx::draw {
+namespace {
+
+using Palette = std::array<uint32_t, 256>;
+
+void read_palette(Input& in, uint8_t flags, Palette& palette) {
+  if (!(flags & 0x80)) return;
+  for (size_t i = 0; i < 2u << (flags & 7); ++i) {
+    Bytes c = in.take(3);
+    palette[i] = premultiplied({c[0], c[1], c[2]});
+  }
+}
+
+std::vector<uint8_t> read_blocks(Input& in) {
+  std::vector<uint8_t> all;
+  while (uint8_t length = in.u8()) {
+    Bytes block = in.take(length);
+    all.insert(all.end(), block.begin(), block.end());
+  }
+  return all;
+}
+
+// LZW. Every entry of the table is a stretch of what has been unpacked already.
+std::vector<uint8_t> unpack(Input in, int least_bits, size_t count) {
+  if (least_bits < 1 || least_bits > 8) throw Damaged();
+  struct Stretch {
+    size_t start = 0, length = 0;
+  } last;
+  const uint32_t clear = 1u << least_bits, first_entry = clear + 2;
+  std::vector<Stretch> table;
+  std::vector<uint8_t> out;
+  uint32_t waiting = 0;
+  int waiting_bits = 0, bits = least_bits + 1;
+  while (out.size() < count) {
+    for (; waiting_bits < bits; waiting_bits += 8) waiting |= uint32_t(in.u8()) << waiting_bits;
+    uint32_t code = waiting & ((1u << bits) - 1);
+    waiting >>= bits, waiting_bits -= bits;
+    if (code == clear) {
+      table.clear(), last = {}, bits = least_bits + 1;
+      continue;
+    }
+    if (last.length && first_entry + table.size() < 4096) table.push_back({last.start, last.length + 1});
+    last.start = out.size();
+    if (code < clear) {
+      out.push_back(uint8_t(code));
+    } else {
+      if (code < first_entry || code - first_entry >= table.size()) throw Damaged();
+      Stretch known = table[code - first_entry];
+      for (size_t i = 0; i < known.length; ++i) out.push_back(uint8_t(out[known.start + i]));
+    }
+    last.length = out.size() - last.start;
+    if (first_entry + table.size() >= 1u << bits && bits < 12) ++bits;
+  }
+  return out;
+}
+
+std::vector<int32_t> row_order(int32_t height, bool interlaced) {
+  std::vector<int32_t> rows;
+  auto pass = [&](int32_t first, int32_t step) {
+    for (int32_t y = first; y < height; y += step) rows.push_back(y);
+  };
+  if (interlaced) pass(0, 8), pass(4, 8), pass(2, 4), pass(1, 2);
+  else pass(0, 1);
+  return rows;
+}
+
+struct Reader {
+  // Told in front of a frame.
+  struct Control {
+    enum Disposal { keep = 1, erase, restore };
+    int disposal = keep, transparent = -1;
+    uint32_t delay = 0;
+  };
+
+  Input in;
+  Budget& budget;
+  Bitmap screen;
+  Palette palette{};
+  Control control;
+  uint32_t plays = 1;
+  std::vector<Bitmap> frames;
+
+  void read_extension() {
+    uint8_t kind = in.u8();
+    std::vector<uint8_t> data = read_blocks(in);
+    if (kind == 0xF9 && data.size() >= 4)
+      control = {data[0] >> 2 & 7, data[0] & 1 ? data[3] : -1, uint32_t(data[1] | data[2] << 8) * 10};
+    if (kind == 0xFF && data.size() == 14 && data[11] == 1) {  // the block that counts repetitions
+      uint32_t repeats = uint32_t(data[12] | data[13] << 8);
+      plays = repeats ? repeats + 1 : 0;
+    }
+  }
+
+  void read_frame() {
+    Rect patch{in.u16(), in.u16(), in.u16(), in.u16()};
+    uint8_t flags = in.u8();
+    Palette colors = palette;
+    read_palette(in, flags, colors);
+    Rect shown = patch.intersection({0, 0, screen.size.width, screen.size.height});
+    if (shown != patch) budget.pay(patch.size());
+    budget.pay(screen.size);
+    int least_bits = in.u8();
+    std::vector<uint8_t> packed = read_blocks(in);
+    std::vector<uint8_t> indexes = unpack(Input(packed), least_bits, size_t(patch.width) * size_t(patch.height));
+
+    Bitmap& frame = frames.emplace_back(screen);
+    frame.delay = control.delay < 20 ? 100 : control.delay;  // as browsers have it, for which files are made
+    size_t start = 0;
+    for (int32_t y : row_order(patch.height, flags & 0x40)) {
+      for (int32_t x = 0; y < shown.height && x < shown.width; ++x)
+        if (uint8_t index = indexes[start + size_t(x)]; index != control.transparent)
+          frame.at(patch.x + x, patch.y + y) = colors[index];
+      start += size_t(patch.width);
+    }
+
+    if (control.disposal != Control::restore) screen.pixels = frame.pixels;
+    if (control.disposal == Control::erase && !shown.empty())
+      for (int32_t y = shown.y; y < shown.bottom(); ++y) std::fill_n(&screen.at(shown.x, y), shown.width, 0);
+    control = {};
+  }
+};
+
+}  // namespace
+
+ImageRef read_gif(Bytes file, Budget& budget) {
+  Reader reader{Input(file), budget};
+  Input& in = reader.in;
+  in.take(6);
+  Size size{in.u16(), in.u16()};
+  if (!budget.allows(size)) throw Damaged();
+  uint8_t flags = in.take(3)[0];
+  reader.palette.fill(opaque);
+  read_palette(in, flags, reader.palette);
+  reader.screen = Bitmap(size);
+  while (!in.rest().empty()) {
+    uint8_t kind = in.u8();
+    if (kind == ';') break;
+    if (kind == '!') reader.read_extension();
+    else if (kind == ',') reader.read_frame();
+    else if (kind != 0) throw Damaged();
+  }
+  return image_of(std::move(reader.frames), reader.plays);
+}
+
+}  // namespace kx::draw

@@ -1,0 +1,82 @@
+// The readers of picture files. They believe nothing that a file says, and throw Damaged where it can't be true.
+#pragma once
+
+#include "platform/draw/pixels.h"
+
+namespace kx::draw {
+
+struct Damaged {};
+
+using Bytes = std::span<const uint8_t>;
+
+// Takes bytes and little-endian numbers off the front.
+class Input {
+ public:
+  explicit Input(Bytes bytes) : rest_(bytes) {}
+  Bytes rest() const { return rest_; }
+  Bytes take(uint64_t count) {
+    if (count > rest_.size()) throw Damaged();
+    Bytes taken = rest_.first(count);
+    rest_ = rest_.subspan(count);
+    return taken;
+  }
+  uint32_t number(size_t bytes) {
+    uint32_t value = 0;
+    for (int shift = 0; uint8_t byte : take(bytes)) value |= uint32_t(byte) << shift, shift += 8;
+    return value;
+  }
+  uint8_t u8() { return take(1)[0]; }
+  uint16_t u16() { return uint16_t(number(2)); }
+  uint32_t u32() { return number(4); }
+
+ private:
+  Bytes rest_;
+};
+
+inline bool begins_with(Bytes bytes, std::string_view text) {
+  return std::string_view(reinterpret_cast<const char*>(bytes.data()), bytes.size()).starts_with(text);
+}
+
+// The pixels that one file may still have. Each frame is paid for before it gets memory.
+class Budget {
+ public:
+  explicit Budget(int64_t pixels) : left_(pixels) {}
+  bool allows(Size s) const {
+    return s.width > 0 && s.height > 0 && s.width <= 32767 && s.height <= 32767 && cost(s) <= left_;
+  }
+  void pay(Size size) {
+    if (!allows(size)) throw Damaged();
+    left_ -= cost(size);
+  }
+
+ private:
+  static int64_t cost(Size s) {
+    return std::max<int64_t>(64, int64_t(s.width) * s.height);
+  }  // a frame has a record too
+  int64_t left_;
+};
+
+// The header and colours of a device-independent bitmap, which BMP, ICO, CUR and AVI files all hold.
+struct DibFormat {
+  explicit DibFormat(Input&);
+  bool packed() const { return compression == 1 || compression == 2; }
+  size_t stride(int bits_each) const { return (size_t(size.width) * size_t(bits_each) + 31) / 32 * 4; }
+  // Packed rows may leave pixels as they are.
+  void read_pixels(Input&, Bitmap&) const;
+
+  Size size;
+  bool top_down = false;
+  uint16_t bits = 0;
+  uint32_t compression = 0;
+  uint32_t masks[4] = {};  // red, green, blue, alpha
+  std::vector<uint32_t> palette = std::vector<uint32_t>(256, opaque);
+};
+
+ImageRef read_bmp(Bytes, Budget&);
+ImageRef read_icon(Bytes, Budget&);  // and cursors
+ImageRef read_gif(Bytes, Budget&);
+ImageRef read_avi(Bytes, Budget&);
+Bitmap read_with_pixbuf(Bytes, const char* format, Budget&);
+std::optional<Bitmap> render_svg(const std::string& path, Size, double opacity);
+
+}  // namespace kx::draw

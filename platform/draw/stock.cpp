@@ -1,0 +1,147 @@
+// Stock pictures are icons of the installed Breeze theme, drawn from SVG when they are first shown in a size.
+#include "platform/draw/stock.h"
+
+#include <glib.h>
+#include <unistd.h>
+
+#include <map>
+
+#include "platform/draw/paths.h"
+#include "platform/draw/readers/readers.h"
+#include "platform/draw/stock_names.h"
+#include "platform/text/text.h"
+
+namespace kx::draw {
+namespace {
+
+constexpr Color white = Color::hex(0xFFFFFF), dark = Color::hex(0x1F242B), blue = Color::hex(0x2A6BD4),
+                red = Color::hex(0xD23F3F), amber = Color::hex(0xF2B01E), grey = Color::hex(0x8B929C);
+
+struct Table {
+  explicit Table(std::string_view text) {
+    while (!text.empty()) {
+      size_t sign = text.find('='), end = text.find(' ');
+      names.push_back(to_utf16(text.substr(0, sign)) + u'!');
+      meanings.emplace(names.back(), text.substr(sign + 1, end - sign - 1));
+      text.remove_prefix(end + 1);
+    }
+  }
+  std::string_view find(std::u16string_view name) const {
+    auto found = meanings.find(name);
+    return found == meanings.end() ? std::string_view() : found->second;
+  }
+
+  std::vector<std::u16string> names;
+  std::map<std::u16string, std::string_view, NameLess> meanings;
+};
+
+// Never destroyed: other threads may still draw while the process ends.
+template <const std::string_view& text>
+const Table& table() {
+  static const Table* made = new Table(text);
+  return *made;
+}
+
+// The theme has a drawing for each of a few sizes, with lines on whole pixels.
+std::string theme_file(std::string_view icon, int32_t side) {
+  if (icon.find('/') != icon.npos) return {};
+  for (const char* const* folder = g_get_system_data_dirs(); *folder; ++folder)
+    for (const char* drawn_for : {side == 22 ? "/22/" : side == 24 ? "/24/" : "/16/", "/22/"})
+      for (const char* group : {"actions", "places", "devices", "status"}) {
+        std::string path = std::string(*folder) + "/icons/breeze/" + group + drawn_for + std::string(icon) + ".svg";
+        if (access(path.c_str(), R_OK) == 0) return path;
+      }
+  return {};
+}
+
+Bitmap empty_square(Size size) {
+  return painted(size, 16, [](Canvas& canvas) { canvas.ring({2, 2, 12, 12}, grey, 2); });
+}
+
+void trace_lines(cairo_t* cr, std::initializer_list<Point> points) {
+  cairo_new_sub_path(cr);
+  for (Point p : points) cairo_line_to(cr, p.x, p.y);
+}
+
+void paint_sign(Canvas& canvas, Sign sign) {
+  cairo_t* cr = canvas.cairo();
+  cairo_set_line_cap(cr, CAIRO_LINE_CAP_ROUND);
+  cairo_set_line_join(cr, CAIRO_LINE_JOIN_ROUND);
+  Font bold{.height = 19, .weight = 700};
+  if (sign == Sign::warning) {
+    trace_lines(cr, {{16, 4}, {29, 27}, {3, 27}});
+    cairo_close_path(cr);
+    use_color(cr, amber);
+    cairo_set_line_width(cr, 6);
+    cairo_fill_preserve(cr);
+    cairo_stroke(cr);
+    canvas.label(u"!", {0, 2, 32, 32}, bold, dark, {Align::center});
+    return;
+  }
+  canvas.rounded({1, 1, 30, 30}, sign == Sign::error ? red : blue, 15);
+  if (sign != Sign::error) {
+    canvas.label(sign == Sign::question ? u"?" : u"i", {0, 0, 32, 32}, bold, white, {Align::center});
+    return;
+  }
+  trace_lines(cr, {{11, 11}, {21, 21}});
+  trace_lines(cr, {{21, 11}, {11, 21}});
+  use_color(cr, white);
+  cairo_set_line_width(cr, 2.6);
+  cairo_stroke(cr);
+}
+
+ImageRef make_icon(std::string_view icon, int32_t side) {
+  constexpr std::string_view signs[] = {"information", "question", "warning", "error"};
+  if (auto found = std::ranges::find(signs, icon); found != std::end(signs))
+    return scalable_image({side, side}, [sign = Sign(found - signs)](Size size) {
+      return painted(size, 32, [&](Canvas& canvas) { paint_sign(canvas, sign); });
+    });
+  // What scripts are told mustn't depend on what is installed.
+  ImageRef image = Image::themed(icon, side);
+  return image ? image : scalable_image({side, side}, empty_square);
+}
+
+// `icon` must last.
+ImageRef shared_icon(std::string_view icon, int32_t side) {
+  if (icon.empty()) return nullptr;
+  static std::mutex lock;
+  static auto* made = new std::map<std::pair<std::string_view, int32_t>, ImageRef>;
+  side = std::clamp(side, 1, 256);
+  std::lock_guard guard(lock);
+  ImageRef& image = (*made)[{icon, side}];
+  if (!image) image = make_icon(icon, side);
+  return image;
+}
+
+}  // namespace
+
+ImageRef Image::themed(std::string_view icon, int32_t side) {
+  std::string path = theme_file(icon, side);
+  if (path.empty() || side < 1) return nullptr;
+  return scalable_image({side, side}, [path](Size size) {
+    std::optional<Bitmap> bitmap = render_svg(path, size, .88);  // a little lighter than text
+    return bitmap ? std::move(*bitmap) : empty_square(size);
+  });
+}
+
+ImageRef stock_picture(std::u16string_view name) { return shared_icon(table<picture_table>().find(name), 16); }
+
+ImageRef stock_icon(std::u16string_view name, int32_t side) {
+  if (same_name(name, u"NoSymbol!")) return shared_icon("dialog-cancel", side);
+  return shared_icon(table<icon_table>().find(name), side);
+}
+
+std::string_view stock_cursor(std::u16string_view name) {
+  return same_name(name, u"NoSymbol!") ? "no-drop" : table<cursor_table>().find(name);
+}
+
+std::span<const std::u16string> stock_picture_names() { return table<picture_table>().names; }
+std::span<const std::u16string> stock_icon_names() { return table<icon_table>().names; }
+std::span<const std::u16string> stock_cursor_names() { return table<cursor_table>().names; }
+
+ImageRef message_icon(Sign sign, int32_t side) {
+  constexpr std::u16string_view names[] = {u"Information!", u"Question!", u"Warning!", u"Error!"};
+  return stock_icon(names[size_t(sign)], side);
+}
+
+}  // namespace kx::draw

@@ -1,0 +1,318 @@
+// Texts shaped by Pango. It counts bytes of UTF-8 and fractions of pixels, our callers UTF-16 units and whole pixels;
+// lines are stacked here, so that each begins on a whole pixel.
+#include <cmath>
+
+#include "platform/draw/fonts.h"
+#include "platform/draw/paths.h"
+
+namespace kx::draw {
+namespace {
+
+constexpr int32_t widest = 1'000'000;  // Pango's units overflow at twice this
+
+int to_units(int32_t pixels) { return std::clamp(pixels, -widest, widest) * PANGO_SCALE; }
+
+// The text as it is shown, in Pango's encoding.
+struct Encoded {
+  std::string bytes;
+  std::vector<uint32_t> offsets;  // of each unit and of the end; empty while they equal the positions
+  size_t units = 0;
+  std::optional<std::pair<size_t, size_t>> underlined;  // bytes
+  bool mixes_directions = false;
+
+  Encoded(std::u16string_view text, const TextStyle& style) {
+    bytes.reserve(text.size());
+    for (size_t i = 0; i < text.size(); ++i) {
+      bool marked = false;
+      if (style.mnemonic && text[i] == u'&') {
+        if (++i == text.size()) break;
+        marked = text[i] != u'&';
+      }
+      char32_t c = text[i];
+      if (c >> 10 == 0x36 && i + 1 < text.size() && text[i + 1] >> 10 == 0x37)
+        c = 0x10000 + ((c & 0x3FF) << 10 | (text[++i] & 0x3FF));
+      else if (c >> 11 == 0x1B) c = 0xFFFD;
+      else if (c == 0 || (style.single_line && (c == u'\r' || c == u'\n' || c == 0x2028 || c == 0x2029))) c = u' ';
+      size_t start = bytes.size();
+      append(c);
+      if (marked) underlined = {start, bytes.size()};
+    }
+    if (!offsets.empty()) offsets.push_back(uint32_t(bytes.size()));
+  }
+
+  void append(char32_t c) {
+    if (c < 0x80 && offsets.empty()) {
+      bytes += char(c), ++units;
+      return;
+    }
+    while (offsets.size() < units) offsets.push_back(uint32_t(offsets.size()));
+    for (int halves = c > 0xFFFF ? 2 : 1; halves > 0; --halves) offsets.push_back(uint32_t(bytes.size())), ++units;
+    char encoded[6];
+    bytes.append(encoded, size_t(g_unichar_to_utf8(c, encoded)));
+    mixes_directions |= (c >= 0x590 && c < 0x900) || (c >= 0x200F && c <= 0x202E) || c >= 0xFB1D;
+  }
+
+  int byte_of(size_t position) const {
+    position = std::min(position, units);
+    return int(offsets.empty() ? position : offsets[position]);
+  }
+  size_t position_of(int byte, int characters_after = 0) const {
+    for (; characters_after > 0 && size_t(byte) < bytes.size(); --characters_after)
+      byte += g_utf8_skip[uint8_t(bytes[size_t(byte)])];
+    return offsets.empty() ? size_t(byte) : size_t(std::ranges::lower_bound(offsets, uint32_t(byte)) - offsets.begin());
+  }
+};
+
+class Attributes {
+ public:
+  ~Attributes() { pango_attr_list_unref(list); }
+  void over(size_t start, size_t end) { start_ = guint(start), end_ = guint(end); }
+  void add(PangoAttribute* attribute) {
+    attribute->start_index = start_, attribute->end_index = end_;
+    pango_attr_list_insert(list, attribute);
+  }
+  void add_lines(const Font& font, const Font& instead_of) {
+    if (font.underline != instead_of.underline)
+      add(pango_attr_underline_new(font.underline ? PANGO_UNDERLINE_SINGLE : PANGO_UNDERLINE_NONE));
+    if (font.strikeout != instead_of.strikeout) add(pango_attr_strikethrough_new(font.strikeout));
+  }
+  void add_run(const TextRun& run, const Font& base) {
+    add(pango_attr_font_desc_new(describe(run.font).get()));
+    add_lines(run.font, base);
+    if (Color c = run.color; c.alpha) add(pango_attr_foreground_new(c.red * 257, c.green * 257, c.blue * 257));
+    if (Color c = run.back; c.alpha) add(pango_attr_background_new(c.red * 257, c.green * 257, c.blue * 257));
+    if (run.rise) add(pango_attr_rise_new(to_units(run.rise)));
+    if (run.object == Size{}) return;
+    PangoRectangle box{0, -to_units(run.object.height), to_units(run.object.width), to_units(run.object.height)};
+    add(pango_attr_shape_new(&box, &box));
+  }
+
+  PangoAttrList* list = pango_attr_list_new();
+
+ private:
+  guint start_ = 0, end_ = PANGO_ATTR_INDEX_TO_TEXT_END;
+};
+
+void set_tabs(PangoLayout* layout, std::span<const int32_t> stops, const Font& font) {
+  int32_t usual = stops.empty() ? 8 * metrics(font).mean_width : 0;
+  if (stops.empty()) stops = {&usual, 1};
+  PangoTabArray* tabs = pango_tab_array_new(0, false);
+  int count = 0, last = 0;
+  for (int32_t stop : stops)
+    if (to_units(stop) > last) pango_tab_array_set_tab(tabs, count++, PANGO_TAB_LEFT, last = to_units(stop));
+  if (count) pango_layout_set_tabs(layout, tabs);
+  pango_tab_array_free(tabs);
+}
+
+}  // namespace
+
+struct TextLayout::Shaped {
+  struct Placed {
+    PangoLayoutLine* line;
+    int x;  // in Pango's units
+  };
+  enum Mark : uint8_t { stop = 1, blank = 2, letter = 4, word_start = 8 };
+
+  Encoded text;
+  Owned<PangoLayout> layout;
+  bool bidirectional = false;
+  Size size;
+  std::vector<TextLine> lines;
+  std::vector<size_t> starts;
+  std::vector<Placed> placed;
+  std::vector<uint8_t> marks;  // for each position; made when first needed
+
+  void stack_lines(const TextStyle& style);
+  const std::vector<uint8_t>& boundaries();
+};
+
+void TextLayout::Shaped::stack_lines(const TextStyle& style) {
+  PangoLayoutIter* at = pango_layout_get_iter(layout.get());
+  do {
+    PangoLayoutLine* line = pango_layout_iter_get_line_readonly(at);
+    PangoRectangle box;
+    pango_layout_iter_get_line_extents(at, nullptr, &box);
+    int x = style.for_paper ? box.x : PANGO_PIXELS_FLOOR(box.x) * PANGO_SCALE;
+    int32_t height = PANGO_PIXELS_CEIL(box.height), width = std::max(0, int32_t((int64_t(box.width) + 1023) >> 10));
+    height = int32_t(std::lround(height * std::clamp(style.line_spacing, .1f, 100.f)));
+    int32_t baseline = size.height + PANGO_PIXELS(pango_layout_iter_get_baseline(at) - box.y);
+    starts.push_back(text.position_of(line->start_index));
+    lines.push_back({starts.back(),
+                     text.position_of(line->start_index + line->length),
+                     {PANGO_PIXELS_FLOOR(x), size.height, width, height},
+                     baseline});
+    placed.push_back({line, x});
+    size = {std::max(size.width, width), size.height + height};
+  } while (pango_layout_iter_next_line(at));
+  pango_layout_iter_free(at);
+}
+
+const std::vector<uint8_t>& TextLayout::Shaped::boundaries() {
+  if (!marks.empty()) return marks;
+  marks.resize(text.units + 1);
+  int count = 0;
+  const PangoLogAttr* attribute = pango_layout_get_log_attrs_readonly(layout.get(), &count);
+  const char* character = text.bytes.c_str();
+  for (size_t position = 0; position < text.units; ++attribute, character = g_utf8_next_char(character)) {
+    gunichar c = g_utf8_get_char(character);
+    bool is_letter = g_unichar_isalnum(c) || g_unichar_ismark(c) || c == '_';
+    marks[position] = uint8_t((attribute->is_cursor_position ? stop : 0) | (g_unichar_isspace(c) ? blank : 0) |
+                              (is_letter ? letter : 0));
+    position += c > 0xFFFF ? 2 : 1;
+  }
+  uint8_t before = blank;
+  for (uint8_t& mark : marks) {
+    if (!(mark & stop)) continue;
+    if ((mark & (blank | letter)) != before) mark |= word_start;  // also of a stretch of blanks or signs
+    before = mark & (blank | letter);
+  }
+  marks.front() |= stop | word_start, marks.back() |= stop | word_start;
+  return marks;
+}
+
+TextLayout::TextLayout(std::u16string_view text, const Font& font, const TextStyle& style,
+                       std::span<const TextRun> runs)
+    : shaped_(new Shaped{Encoded(text, style)}) {
+  const Encoded& encoded = shaped_->text;
+  shaped_->bidirectional = style.right_to_left || encoded.mixes_directions;
+  shaped_->layout.reset(pango_layout_new(text_context(style.for_paper, style.right_to_left)));
+  PangoLayout* layout = shaped_->layout.get();
+  pango_layout_set_auto_dir(layout, false);
+  pango_layout_set_font_description(layout, describe(font).get());
+  pango_layout_set_text(layout, encoded.bytes.data(), int(encoded.bytes.size()));
+  pango_layout_set_alignment(layout, style.align == Align::left     ? PANGO_ALIGN_LEFT
+                                     : style.align == Align::center ? PANGO_ALIGN_CENTER
+                                                                    : PANGO_ALIGN_RIGHT);
+  pango_layout_set_indent(layout, to_units(style.first_indent));
+  if (encoded.bytes.find('\t') != std::string::npos) set_tabs(layout, style.tab_stops, font);
+
+  Attributes attributes;
+  if (style.wrap_width > 0) {
+    pango_layout_set_width(layout, to_units(style.wrap_width));
+    pango_layout_set_wrap(layout, PANGO_WRAP_WORD_CHAR);
+    if (style.ellipsis) pango_layout_set_ellipsize(layout, PANGO_ELLIPSIZE_END);
+    attributes.add(pango_attr_insert_hyphens_new(false));
+  }
+  attributes.add_lines(font, {});
+  for (const TextRun& run : runs) {
+    attributes.over(size_t(encoded.byte_of(run.start)), size_t(encoded.byte_of(run.end)));
+    attributes.add_run(run, font);
+  }
+  if (encoded.underlined) {
+    attributes.over(encoded.underlined->first, encoded.underlined->second);
+    attributes.add(pango_attr_underline_new(PANGO_UNDERLINE_SINGLE));
+  }
+  pango_layout_set_attributes(layout, attributes.list);
+  shaped_->stack_lines(style);
+}
+
+TextLayout::TextLayout(TextLayout&&) noexcept = default;
+TextLayout& TextLayout::operator=(TextLayout&&) noexcept = default;
+TextLayout::~TextLayout() = default;
+
+Size TextLayout::size() const { return shaped_->size; }
+std::span<const TextLine> TextLayout::lines() const { return shaped_->lines; }
+std::span<const size_t> TextLayout::line_starts() const { return shaped_->starts; }
+
+size_t TextLayout::line_of(size_t position) const {
+  return size_t(std::ranges::upper_bound(shaped_->starts, position) - shaped_->starts.begin()) - 1;
+}
+
+size_t TextLayout::position_at(Point at) const {
+  auto above = [&](const TextLine& line) { return line.bounds.bottom() <= at.y; };
+  size_t line = size_t(std::ranges::partition_point(lines(), above) - lines().begin());
+  const Shaped::Placed& placed = shaped_->placed[std::min(line, lines().size() - 1)];
+  int byte = 0, trailing = 0;
+  pango_layout_line_x_to_index(placed.line, to_units(at.x) - placed.x, &byte, &trailing);
+  return shaped_->text.position_of(byte, trailing);
+}
+
+Rect TextLayout::caret_at(size_t position) const {
+  size_t index = line_of(position);
+  const TextLine& line = lines()[index];
+  int byte = shaped_->text.byte_of(std::min(position, line.end));
+  PangoRectangle caret{};
+  if (shaped_->bidirectional) {
+    pango_layout_get_cursor_pos(shaped_->layout.get(), byte, &caret, nullptr);
+  } else {
+    pango_layout_line_index_to_x(shaped_->placed[index].line, byte, false, &caret.x);
+    caret.x += shaped_->placed[index].x;
+  }
+  return {PANGO_PIXELS(caret.x), line.bounds.y, 1, line.bounds.height};
+}
+
+size_t TextLayout::next_character(size_t position, int direction) const {
+  const std::vector<uint8_t>& marks = shaped_->boundaries();
+  position = std::min(position, marks.size() - 1);
+  if (direction < 0 ? position == 0 : position == marks.size() - 1) return position;
+  do position += direction < 0 ? size_t(-1) : 1;
+  while (!(marks[position] & Shaped::stop));
+  return position;
+}
+
+size_t TextLayout::step(size_t position, int direction) const {
+  if (!shaped_->bidirectional) return next_character(position, direction);
+  int byte = 0, trailing = 0;
+  pango_layout_move_cursor_visually(shaped_->layout.get(), true, shaped_->text.byte_of(position), 0,
+                                    direction < 0 ? -1 : 1, &byte, &trailing);
+  return byte < 0 || byte == G_MAXINT ? position : shaped_->text.position_of(byte, trailing);
+}
+
+size_t TextLayout::word_edge(size_t position, int direction) const {
+  const std::vector<uint8_t>& marks = shaped_->boundaries();
+  for (;;) {
+    size_t next = next_character(position, direction);
+    if (next == position || (marks[next] & (Shaped::word_start | Shaped::blank)) == Shaped::word_start) return next;
+    position = next;
+  }
+}
+
+std::pair<size_t, size_t> TextLayout::word_at(size_t position) const {
+  const std::vector<uint8_t>& marks = shaped_->boundaries();
+  if (marks.size() == 1) return {0, 0};
+  size_t start = std::min(position, marks.size() - 2), end = start + 1;
+  while (!(marks[start] & Shaped::word_start)) --start;
+  while (!(marks[end] & Shaped::word_start)) ++end;
+  return {start, end};
+}
+
+std::vector<Rect> TextLayout::covering(size_t start, size_t end) const {
+  std::vector<Rect> found;
+  for (size_t index = line_of(start); index < lines().size() && lines()[index].start < end; ++index) {
+    const TextLine& line = lines()[index];
+    size_t from = std::max(start, line.start), to = std::min(end, line.end);
+    if (from >= to) continue;
+    int *edges = nullptr, count = 0;
+    pango_layout_line_get_x_ranges(shaped_->placed[index].line, shaped_->text.byte_of(from), shaped_->text.byte_of(to),
+                                   &edges, &count);
+    for (int i = 0; i < count; ++i) {
+      int32_t left = PANGO_PIXELS(edges[2 * i]), right = PANGO_PIXELS(edges[2 * i + 1]);
+      if (!found.empty() && found.back().y == line.bounds.y && found.back().right() == left)
+        found.back().width += right - left;
+      else if (right > left) found.push_back({left, line.bounds.y, right - left, line.bounds.height});
+    }
+    g_free(edges);
+  }
+  return found;
+}
+
+void Canvas::text_line(const TextLayout& layout, size_t line, Point at, Color color) {
+  if (line >= layout.lines().size()) return;
+  const TextLayout::Shaped::Placed& placed = layout.shaped_->placed[line];
+  use_color(cairo_, color);
+  cairo_move_to(cairo_, at.x + pango_units_to_double(placed.x), double(at.y) + layout.lines()[line].baseline);
+  pango_cairo_show_layout_line(cairo_, placed.line);
+  cairo_new_path(cairo_);
+}
+
+void Canvas::text(const TextLayout& layout, Point at, Color color) {
+  if (layout.lines().size() == 1) return text_line(layout, 0, at, color);
+  Rect shown = clip().moved(-at.x, -at.y);
+  for (size_t line = 0; line < layout.lines().size(); ++line) {
+    Rect bounds = layout.lines()[line].bounds.inset(0, -4);  // accents and tails reach beyond their line
+    if (bounds.y >= shown.bottom()) break;
+    if (bounds.bottom() > shown.y) text_line(layout, line, at, color);
+  }
+}
+
+}  // namespace kx::draw

@@ -1,0 +1,420 @@
+// The painters of look.h.
+#include "platform/toolkit/look.h"
+
+#include <cmath>
+
+#include "platform/draw/paths.h"
+
+namespace kx::ui::look {
+namespace {
+
+struct Offset {
+  double x, y;
+};
+
+// A line through places that are counted from the middle of the rectangle.
+void stroke(Canvas& canvas, Rect r, Color color, double width, std::initializer_list<Offset> places,
+            Direction turn = Direction::right, Offset nudge = {}) {
+  cairo_t* cr = canvas.cairo();
+  cairo_save(cr);
+  cairo_translate(cr, r.x + r.width / 2 + nudge.x, r.y + r.height / 2 + nudge.y);
+  canvas.rotate(int(turn) * 90);
+  for (auto [x, y] : places) cairo_line_to(cr, x, y);
+  cairo_set_line_cap(cr, CAIRO_LINE_CAP_ROUND);
+  cairo_set_line_join(cr, CAIRO_LINE_JOIN_ROUND);
+  cairo_set_line_width(cr, width);
+  draw::use_color(cr, color);
+  cairo_stroke(cr);
+  cairo_restore(cr);
+}
+
+// For what doesn't lie on whole pixels.
+void blob(Canvas& canvas, double x, double y, double width, double height, Color color, double radius) {
+  draw::trace_box(canvas.cairo(), x, y, width, height, radius, radius);
+  draw::use_color(canvas.cairo(), color);
+  cairo_fill(canvas.cairo());
+}
+
+Rect cut(Rect& r, Direction side, int32_t n) {
+  switch (side) {
+    case Direction::right: return r.cut_right(n);
+    case Direction::down: return r.cut_bottom(n);
+    case Direction::left: return r.cut_left(n);
+    default: return r.cut_top(n);
+  }
+}
+
+Rect strip(Rect r, Direction side, int32_t n) { return cut(r, side, n); }
+Direction opposite(Direction to) { return Direction((int(to) + 2) % 4); }
+
+Rect choice_mark(Canvas& canvas, Rect r, unsigned state, double radius) {
+  Rect mark = r.middle(mark_size, mark_size);
+  if (state & focused) canvas.rounded(mark.inset(-2), accent.faded(.28), radius + 2);
+  if (state & (on | mixed)) {
+    double darker = state & pressed ? .3 : state & hot ? .15 : 0;
+    canvas.rounded(mark, state & disabled ? outline : mix(accent, ink, darker), radius);
+  } else if (state & disabled) {
+    plate(canvas, mark, face, outline, radius);
+  } else {
+    Color edge = state & (hot | focused | pressed) ? accent : dark_shadow;
+    plate(canvas, mark, mix(window, accent, state & pressed ? .2 : 0), edge, radius);
+  }
+  return mark;
+}
+
+Color arrow_color(unsigned state, Color usual) {
+  return state & disabled ? outline : state & pressed ? accent : state & hot ? ink : usual;
+}
+
+constexpr draw::Label tip_label{.wrap = true};
+constexpr int32_t widest_tip = 400;
+
+}  // namespace
+
+Color system_color(uint32_t index) {
+  switch (index) {
+    case 4:
+    case 5:
+    case 14:
+    case 20: return window;
+    case 7:
+    case 8:
+    case 9:
+    case 18:
+    case 23: return ink;
+    case 0:
+    case 15:
+    case 30: return face;
+    case 22: return light;
+    case 16: return shadow;
+    case 21: return dark_shadow;
+    case 6:
+    case 19: return frame;
+    case 17: return grey_text;
+    case 13:
+    case 26:
+    case 29: return accent;
+    case 1:
+    case 12: return workspace;
+    case 2:
+    case 10:
+    case 27: return active_caption;
+    case 3:
+    case 11:
+    case 28: return inactive_caption;
+    case 24: return tip_face;
+    default: return {};
+  }
+}
+
+const Font& font() {
+  static const Font plain{.height = 12};
+  return plain;
+}
+
+const Font& caption_font() {
+  static const Font medium{.height = 12, .weight = 500};
+  return medium;
+}
+
+// ---- Marks
+
+void chevron(Canvas& canvas, Rect r, Direction to, Color color, double reach) {
+  stroke(canvas, r, color, 1.3, {{-reach / 2, -reach}, {reach / 2, 0}, {-reach / 2, reach}}, to);
+}
+
+void tick(Canvas& canvas, Rect r, Color color) { stroke(canvas, r, color, 1.6, {{-2.6, .6}, {-.5, 2.8}, {3.6, -2}}); }
+void bullet(Canvas& canvas, Rect r, Color color) { canvas.rounded(r.middle(6, 6), color, 3); }
+
+void cross(Canvas& canvas, Rect r, Color color) {
+  for (auto turn : {Direction::right, Direction::down}) stroke(canvas, r, color, 1.2, {{-3.5, -3.5}, {3.5, 3.5}}, turn);
+}
+
+void plate(Canvas& canvas, Rect r, Color inside, Color edge, double radius) {
+  int32_t diameter = int32_t(radius * 2);
+  canvas.rectangle(r, {edge}, inside, {diameter, diameter});
+}
+
+void focus_ring(Canvas& canvas, Rect r) { canvas.ring(r, accent, 2); }
+void placeholder(Canvas& canvas, Rect r) { canvas.rectangle(r, {frame, 1, draw::Dashes::dot}); }
+
+// ---- Borders and edges
+
+Rect inside(Rect r, Border kind) {
+  switch (kind) {
+    case Border::box: return r.inset(1);
+    case Border::shadow: return Rect{r.x, r.y, r.width - 3, r.height - 3}.inset(1);
+    case Border::resizable: return r.inset(4);
+    case Border::lowered:
+    case Border::raised: return r.inset(2);
+    default: return r;
+  }
+}
+
+Rect border(Canvas& canvas, Rect r, Border kind, Color back, unsigned state, Color box_color) {
+  Rect client = inside(r, kind);
+  back = field_back(state, back);
+  switch (kind) {
+    case Border::box: canvas.ring(r, box_color); break;
+    case Border::shadow:
+      canvas.fill({r.right() - 3, r.y + 3, 3, r.height - 3}, ink.faded(.16));
+      canvas.fill({r.x + 3, r.bottom() - 3, r.width - 6, 3}, ink.faded(.16));
+      canvas.ring({r.x, r.y, r.width - 3, r.height - 3}, box_color);
+      break;
+    case Border::resizable:
+      canvas.rectangle(r, {inactive_caption, 4});
+      canvas.ring(r, shadow);
+      break;
+    case Border::lowered:
+      canvas.ring(r.inset(1), state & focused ? mix(back.alpha ? back : face, accent, .25) : back);
+      canvas.ring(r, state & focused ? accent : state & disabled ? light : state & hot ? dark_shadow : outline, 2);
+      break;
+    case Border::raised:
+      canvas.ring(r.inset(1), back);
+      canvas.ring(r, shadow, 2);
+      canvas.ring({r.x, r.y, r.width, r.height - 1}, state & focused ? accent : outline, 2);
+      break;
+    default: break;
+  }
+  return client;
+}
+
+void edge(Canvas& canvas, Rect r, Edge kind) {
+  canvas.ring(r, kind == Edge::raised ? outline : kind == Edge::sunken ? shadow : light);
+}
+
+void separator(Canvas& canvas, Rect r, Color color) {
+  canvas.fill(r.width > r.height ? r.middle(r.width, 1) : r.middle(1, r.height), color);
+}
+
+// ---- Buttons
+
+Color button(Canvas& canvas, Rect r, unsigned state) {
+  if (state & disabled) {
+    if (!(state & flat)) plate(canvas, r, face, light, 3);
+    return grey_text;
+  }
+  if (state & flat && !(state & (hot | pressed))) {
+    if (state & focused) canvas.ring(r, mix(face, accent, .5), 3);
+    return ink;
+  }
+  bool filled = state & preferred && !(state & flat);
+  Color back = mix(filled ? accent : window, filled ? ink : accent, state & pressed ? .2 : state & hot ? .07 : 0);
+  plate(canvas, r, back, filled ? back : state & (hot | pressed | focused) ? accent : outline, 3);
+  if (state & focused) canvas.ring(r.inset(1), filled ? window : mix(back, accent, .35), 2);
+  return filled ? window : ink;
+}
+
+void check_mark(Canvas& canvas, Rect r, unsigned state) {
+  Rect mark = choice_mark(canvas, r, state, 2.5);
+  if (state & mixed) blob(canvas, mark.x + 3, mark.y + 5.5, 7, 2, window, 1);
+  else if (state & on) tick(canvas, mark, window);
+}
+
+void radio_mark(Canvas& canvas, Rect r, unsigned state) {
+  Rect mark = choice_mark(canvas, r, state, 6.5);
+  if (state & on) canvas.rounded(mark.inset(4), window, 2.5);
+}
+
+void group_box(Canvas& canvas, Rect r, Rect title, Border kind) {
+  if (kind == Border::none) return;
+  Rect above{r.x, r.y, r.width, std::max(0, title.bottom() - r.y)};
+  const Rect around[] = {above.cut_left(std::max(0, title.x - r.x)),
+                         above.cut_right(std::max(0, r.right() - title.right())),
+                         {r.x, above.bottom(), r.width, r.height - above.height}};
+  Canvas::Clipped clipped(canvas, title.empty() ? std::span<const Rect>(&r, 1) : around);
+  if (kind == Border::lowered) canvas.ring(r, mix(light, outline, .4), 4);
+  else if (kind == Border::raised) canvas.ring(r, shadow, 4);
+  else border(canvas, r, kind, draw::transparent);
+}
+
+// ---- Fields, rows, headers
+
+void drop_arrow(Canvas& canvas, Rect r, unsigned state) {
+  chevron(canvas, r, Direction::down, arrow_color(state, frame));
+}
+
+void spin_arrows(Canvas& canvas, Rect r, unsigned upper_state, unsigned lower_state) {
+  canvas.fill({r.x, r.y + 1, 1, r.height - 2}, light);
+  auto arrow = [&](Rect half, Direction to, unsigned state) {
+    if (state & pressed) canvas.fill({half.x + 1, half.y, half.width - 1, half.height}, accent.faded(.17));
+    stroke(canvas, half, arrow_color(state, frame), 1.3, {{-1.25, -2.5}, {1.25, 0}, {-1.25, 2.5}}, to,
+           {.5, to == Direction::up ? .5 : 0});
+  };
+  arrow(r.cut_top(r.height / 2), Direction::up, upper_state);
+  arrow(r, Direction::down, lower_state);
+}
+
+Color row(Canvas& canvas, Rect r, unsigned state, Color back, Color text, double radius) {
+  if (state & on && state & focused) {
+    canvas.rounded(r, accent, radius);
+    return selected_text;
+  }
+  if (state & (on | hot)) canvas.rounded(r, mix(back, accent, state & on ? .17 : .07), radius);
+  return ink_for(state, text);
+}
+
+void header(Canvas& canvas, Rect r, std::u16string_view title, draw::Align align, const Font& font, unsigned state,
+            Sorted sorted) {
+  canvas.fill(r, mix(mix(window, face, .7), accent, state & pressed ? .17 : state & hot ? .07 : 0));
+  canvas.fill(strip(r, Direction::down, 1), light);
+  canvas.fill(strip(r, Direction::right, 1).inset(0, 4), light);
+  if (sorted != Sorted::no) {
+    chevron(canvas, r.cut_right(20), sorted == Sorted::ascending ? Direction::up : Direction::down, frame, 3);
+    r.width += 6;
+  }
+  Font medium = font;
+  medium.weight = std::max<int16_t>(font.weight, 500);
+  canvas.label(title, r.inset(6, 0), medium, ink_for(state, mix(ink, frame, .5)), {.align = align, .ellipsis = true});
+}
+
+void expander(Canvas& canvas, Rect r, bool open, Color color) {
+  chevron(canvas, r, open ? Direction::down : Direction::right, color, 3);
+}
+
+// ---- Bars
+
+void scroll_track(Canvas& canvas, Rect r, Color back) { canvas.fill(r, mix(back.alpha ? back : face, face, .7)); }
+
+void scroll_arrow(Canvas& canvas, Rect r, Direction to, unsigned state) {
+  chevron(canvas, r, to, arrow_color(state, dark_shadow), 3);
+}
+
+void scroll_thumb(Canvas& canvas, Rect r, bool vertical, unsigned state) {
+  if (state & disabled) return;
+  int32_t thick = std::min(state & (hot | pressed) ? 8 : 6, vertical ? r.width : r.height);
+  canvas.rounded(vertical ? r.middle(thick, r.height) : r.middle(r.width, thick),
+                 state & pressed ? accent
+                 : state & hot   ? dark_shadow
+                                 : outline,
+                 thick / 2.);
+}
+
+void track_rail(Canvas& canvas, Rect rail, Rect filled, unsigned state) {
+  canvas.rounded(rail, light, 2);
+  canvas.rounded(filled, state & disabled ? outline : accent, 2);
+}
+
+void track_thumb(Canvas& canvas, Rect r, unsigned state) {
+  double radius = std::min(r.width, r.height) / 2., gap = state & (hot | pressed) ? radius * .4 : radius * .5;
+  if (state & focused) canvas.rounded(r.inset(-2), accent.faded(.28), radius + 2);
+  plate(canvas, r, window, state & disabled ? outline : state & focused ? accent : shadow, radius);
+  blob(canvas, r.x + gap, r.y + gap, r.width - 2 * gap, r.height - 2 * gap, state & disabled ? outline : accent,
+       radius);
+}
+
+void progress_bar(Canvas& canvas, Rect r, double done, bool smooth, bool vertical, unsigned state) {
+  Color strong = state & disabled ? outline : accent;
+  Direction start = vertical ? Direction::down : Direction::left;
+  done = done > 0 ? std::min(done, 1.) : 0;
+  canvas.rounded(r, light, 3);
+  if (!smooth) r = r.inset(2);
+  int32_t length = int32_t(std::lround((vertical ? r.height : r.width) * done));
+  if (smooth) return canvas.rounded(strip(r, start, length), strong, 3);
+  for (int32_t at = 0; at < length; at += 9) {
+    canvas.rounded(cut(r, start, 7), strong, 1);
+    cut(r, start, 2);
+  }
+}
+
+// ---- Tabs
+
+void tab_page(Canvas& canvas, Rect r, Color back) { plate(canvas, r, back, outline); }
+
+Color tab(Canvas& canvas, Rect r, Direction side, unsigned state, Color back, Color text) {
+  Direction to_page = opposite(side);
+  bool across = side == Direction::up || side == Direction::down;
+  if (!(state & on)) {
+    // A colour that a script has given to the page shows on its tab too.
+    bool plain = back == window || back == face;
+    if (!plain) canvas.rounded(r.inset(2), back, 3);
+    if (state & hot && !(state & disabled)) canvas.rounded(r.inset(2), plain ? light : ink.faded(.1), 3);
+    return ink_for(state, plain && text == ink ? mix(ink, frame, .6) : text);
+  }
+  Rect joined = r, reaching = r;
+  cut(joined, to_page, -1);
+  cut(reaching, to_page, -5);  // its near corners are cut off
+  Canvas::Clipped clipped(canvas, joined);
+  plate(canvas, reaching, back, outline, 3);
+  canvas.rounded(strip(r, side, 2).inset(across, !across), state & disabled ? outline : accent, 1);
+  if (state & focused) canvas.ring(r.inset(3).moved(0, side == Direction::up), mix(back, accent, .5), 2);
+  return ink_for(state, text);
+}
+
+// ---- Menus and tips
+
+Rect popup(Canvas& canvas, Rect r) {
+  plate(canvas, r, window, shadow);
+  return r.inset(3);
+}
+
+Color menu_row(Canvas& canvas, Rect r, unsigned state) {
+  if (state & hot) canvas.rounded(r, state & disabled ? face : mix(window, accent, .17), 3);
+  return ink_for(state);
+}
+
+Color menu_bar_item(Canvas& canvas, Rect r, unsigned state) {
+  if (state & (on | hot)) canvas.rounded(r, state & on ? mix(face, accent, .17) : light, 3);
+  return ink_for(state);
+}
+
+Size tool_tip_size(std::u16string_view text) {
+  Size size = draw::measure(text, font(), tip_label, widest_tip);
+  return {size.width + 12, size.height + 6};
+}
+
+void tool_tip(Canvas& canvas, Rect r, std::u16string_view text) {
+  plate(canvas, r, tip_face, shadow);
+  canvas.label(text, {r.x + 6, r.y, widest_tip, r.height}, font(), ink, tip_label);
+}
+
+// ---- Toolbars and the status line
+
+void toolbar_grip(Canvas& canvas, Rect r) {
+  bool upright = r.height >= r.width;
+  Rect dots = upright ? r.middle(5, 14) : r.middle(14, 5);
+  for (int i = 0; i < 8; ++i) {
+    int across = i % 2 * 3, along = i / 2 * 4;
+    blob(canvas, dots.x + (upright ? across : along), dots.y + (upright ? along : across), 1.5, 1.5, shadow, 0);
+  }
+}
+
+Color toolbar_button(Canvas& canvas, Rect r, unsigned state) {
+  if (state & (pressed | on))
+    plate(canvas, r, mix(face, accent, state & pressed ? .28 : .14), mix(face, accent, .45), 3);
+  else if (state & hot && !(state & disabled)) canvas.rounded(r, light, 3);
+  return ink_for(state);
+}
+
+void status_line(Canvas& canvas, Rect r) {
+  canvas.fill(r, face);
+  canvas.fill(r.cut_top(1), light);
+}
+
+// ---- Frames
+
+Color child_frame(Canvas& canvas, Rect r, bool active) {
+  Color back = active ? active_caption : inactive_caption;
+  plate(canvas, r, back, active ? mix(back, accent, .5) : shadow, 4);
+  return active ? ink : frame;
+}
+
+void caption_button(Canvas& canvas, Rect r, Glyph glyph, Color color, unsigned state) {
+  if (state & disabled) color = color.faded(.35);
+  else if (state & (hot | pressed)) canvas.rounded(r, ink.faded(state & pressed ? .2 : .1), 3);
+  Rect box = r.middle(8, 8);
+  switch (glyph) {
+    case Glyph::close: return cross(canvas, r, color);
+    case Glyph::maximize: return canvas.ring(box, color, 1.5);
+    case Glyph::minimize: return canvas.fill(r.middle(8, 1), color);
+    case Glyph::restore:
+      canvas.ring({box.x - 1, box.y + 2, 7, 7}, color, 1.5);
+      canvas.fill({box.x + 2, box.y, 5, 1}, color);
+      return canvas.fill({box.x + 7, box.y + 1, 1, 5}, color);
+    case Glyph::help: canvas.label(u"?", r, caption_font(), color, {draw::Align::center});
+  }
+}
+
+void drag_outline(Canvas& canvas, Rect r) { canvas.rectangle(r, {accent, 2}, accent.faded(.1)); }
+
+}  // namespace kx::ui::look
