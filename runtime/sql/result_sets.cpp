@@ -1,0 +1,88 @@
+// Which rows each object of the class resultset has.
+#include <unordered_map>
+
+#include "runtime/h/feature.h"
+#include "runtime/h/result_set.h"
+#include "runtime/typedef/ids/resultset.h"
+#include "runtime/typedef/ids/types.h"
+#include "runtime/values/values.h"
+
+namespace kx {
+namespace {
+
+// By object, not by the number in its field, which scripts can change. The holder empties when the object goes, also
+// without its destroy event, so that the next object at that address doesn't get its rows.
+struct ResultSets : FeatureState {
+  struct Entry {
+    OBDATA object;
+    std::shared_ptr<IKX_NativeResultSet> rows;
+    ~Entry() {
+      if (object.object) object.object->removeHolder(&object);
+    }
+  };
+  std::unordered_map<const OB_OBJECT_BASE*, Entry> entries;
+
+  // Rows may belong to an extension or a component, which is unloaded with the session.
+  void run_ends(ObThis*) override { std::exchange(entries, {}); }
+};
+
+}  // namespace
+
+bool StoredResultSet::CopyFrom(IKX_NativeResultSet& source) {
+  StoredResultSet copy;
+  const uint32_t column_count = source.GetColumnCount(), row_count = column_count ? source.GetRowCount() : 0;
+  for (uint32_t c = 0; c < column_count; ++c) {
+    std::optional<ResultColumn> column = source.GetColumnMetaData(c + 1);
+    if (!column) return false;
+    copy.columns.push_back(std::move(*column));
+  }
+  for (uint32_t r = 0; r < row_count; ++r)
+    for (uint32_t c = 0; c < column_count; ++c) {
+      std::optional<ResultCell> cell = source.GetItem(r + 1, c + 1);
+      if (!cell) return false;
+      copy.cells.push_back(std::move(*cell));
+    }
+  *this = std::move(copy);
+  return true;
+}
+
+std::optional<ResultColumn> StoredResultSet::GetColumnMetaData(uint32_t column) {
+  if (column < 1 || column > columns.size()) return {};
+  return columns[column - 1];
+}
+
+std::optional<ResultCell> StoredResultSet::GetItem(uint32_t row, uint32_t column) {
+  if (row < 1 || row > GetRowCount() || column < 1 || column > columns.size()) return {};
+  return cells[(row - 1) * columns.size() + column - 1];
+}
+
+std::shared_ptr<IKX_NativeResultSet> result_set_of(ObThis* s, OB_OBJECT_BASE* object) {
+  const auto& entries = state_of<ResultSets>(s).entries;
+  const auto found = entries.find(object);
+  return found != entries.end() && found->second.object.object ? found->second.rows : nullptr;
+}
+
+void attach_result_set(ObThis* s, OB_OBJECT_BASE* object, std::shared_ptr<IKX_NativeResultSet> rows) {
+  auto& entries = state_of<ResultSets>(s).entries;
+  const auto old = entries.extract(object);  // ends last, since its rows may call back
+  ob_set_ulong_field(object, ids::resultset::__resultset, rows != nullptr);
+  if (!rows) return;
+  ResultSets::Entry& entry = entries[object];
+  entry.object = node_object(object, no_class, no_group);
+  object->addHolder(&entry.object, false, false);
+  entry.rows = std::move(rows);
+}
+
+OB_OBJECT_BASE* create_result_set(ObThis* s, std::shared_ptr<IKX_NativeResultSet> rows) {
+  OB_OBJECT_BASE* object = ob_create_object(s, class_handle(s->typedef_group_id, ids::type::resultset));
+  if (object) attach_result_set(s, object, std::move(rows));
+  return object;
+}
+
+int32_t KXADO_Destroy_Object(ObThis* s, uint32_t) {
+  if (OB_OBJECT_BASE* object = ot_get_curr_obinst_expr(s)) attach_result_set(s, object, nullptr);
+  ot_no_return_val(s);
+  return 1;
+}
+
+}  // namespace kx
