@@ -1,19 +1,40 @@
-# Sourced by ./run and ./test: installs missing packages, then builds a preset.
+# Sourced by ./run, ./test and bench/run: installs missing packages, then builds a preset.
 
-# Installs what packages.txt lists and this machine lacks; waits for another installer's lock.
+as_root() { if [ "$(id -u)" -eq 0 ]; then "$@"; else sudo "$@"; fi; }
+
+enabled_services() { find /etc/systemd/system -path '*.wants/*' -type l 2>/dev/null | sort; }
+
+# without_services COMMAND ...: servers that it installs are neither started nor left to start with the machine, since
+# the tests run their own. Debian's packages ask policy-rc.d before they start one; an administrator's is left alone.
+without_services() {
+  local policy=/usr/sbin/policy-rc.d ours= before status=0 link
+  before=$(enabled_services)
+  if [ ! -e $policy ]; then
+    ours=yes
+    printf '#!/bin/sh\nexit 101\n' | as_root install -m 755 /dev/stdin $policy
+    trap "as_root rm -f $policy" EXIT
+  fi
+  "$@" || status=$?
+  [ -z "$ours" ] || { as_root rm -f $policy; trap - EXIT; }
+  for link in $(comm -13 <(echo "$before") <(enabled_services)); do as_root rm -f "$link"; done
+  return $status
+}
+
+# install_packages [FOLDER]: what packages.txt lists, or FOLDER/packages.txt, and this machine lacks. Waits for another
+# installer's lock.
 install_packages() {
-  local wanted missing=() sudo=()
-  mapfile -t wanted < <(grep -v '^#' packages.txt)
-  local have
+  local wanted have package missing=() guard=()
+  mapfile -t wanted < <(grep -vE '^(#|$)' "${1:-.}/packages.txt" | sort -u)
   have=$(dpkg-query -W -f '${Package} ${db:Status-Status}\n' "${wanted[@]}" 2>/dev/null | sed -n 's/ installed$//p') || true
   for package in "${wanted[@]}"; do
     grep -qxF "$package" <<<"$have" || missing+=("$package")
   done
   [ ${#missing[@]} -eq 0 ] && return 0
-  [ "$(id -u)" -eq 0 ] || sudo=(sudo)
+  [ -z "${1:-}" ] || guard=(without_services)
   echo "Installing: ${missing[*]}"
-  "${sudo[@]}" apt-get -o DPkg::Lock::Timeout=600 -qq update >/dev/null || echo 'The package lists could not be refreshed; going on with the old ones.' >&2
-  "${sudo[@]}" env DEBIAN_FRONTEND=noninteractive apt-get -o DPkg::Lock::Timeout=600 -qq install -y \
+  as_root apt-get -o DPkg::Lock::Timeout=600 -qq update >/dev/null ||
+    echo 'The package lists could not be refreshed; going on with the old ones.' >&2
+  "${guard[@]}" as_root env DEBIAN_FRONTEND=noninteractive apt-get -o DPkg::Lock::Timeout=600 -qq install -y \
     --no-install-recommends "${missing[@]}" >/dev/null
 }
 
@@ -23,7 +44,7 @@ for_preset() {
   if [ "$1" != release ] && setarch -R true 2>/dev/null; then setarch -R "${@:2}"; else "${@:2}"; fi
 }
 
-# build PRESET [TARGET ...]: prints nothing but errors; KX_JOBS limits the parallel jobs.
+# build PRESET [TARGET ...]: shows its progress on a terminal, else nothing but errors; KX_JOBS limits the parallel jobs.
 build() {
   local preset=$1 log
   shift
@@ -32,6 +53,15 @@ build() {
   # ccache ends the build if it can't write to its folder, as for a user without a home.
   local cache=${CCACHE_DIR:-$(ccache --get-config cache_dir 2>/dev/null)}
   mkdir -p "$cache" 2>/dev/null && [ -w "$cache" ] || local -x CCACHE_DIR=$PWD/build/ccache
-  [ -f "build/$preset/build.ninja" ] || cmake --preset "$preset" >"$log" 2>&1 || { cat "$log" >&2; return 1; }
-  for_preset "$preset" ninja -C "build/$preset" -j "${KX_JOBS:-$(nproc)}" "$@" >"$log" 2>&1 || { grep -v '^\[' "$log" | head -n 100 >&2; return 1; }
+  # Tests are part of the build once their packages are there, so a longer list means looking again.
+  local have
+  have=$(dpkg-query -W -f '${Package} ${db:Status-Status}\n' $(grep -hv '^#' packages.txt ./*/packages.txt) 2>/dev/null) || true
+  if [ ! -f "build/$preset/build.ninja" ] || [ "$have" != "$(cat "build/$preset/packages" 2>/dev/null)" ]; then
+    cmake --preset "$preset" >"$log" 2>&1 || { cat "$log" >&2; return 1; }
+    echo "$have" >"build/$preset/packages"
+  fi
+  local ninja=(for_preset "$preset" ninja -C "build/$preset" -j "${KX_JOBS:-$(nproc)}" "$@")
+  if [ -t 1 ]; then "${ninja[@]}"
+  else "${ninja[@]}" >"$log" 2>&1 || { grep -v '^\[' "$log" | head -n 100 >&2; return 1; }
+  fi
 }
