@@ -1,0 +1,23 @@
+// Loading the Ravelin engine.
+#include "runtime/h/ravelin.h"
+
+#include <dlfcn.h>
+
+#include <atomic>
+
+#include "platform/library/modules.h"
+#include "platform/text/text.h"
+
+namespace kx {
+
+std::u16string RavelinProblem::text() const { return format_text(u"line %d, column %d: %s", line, column, reason); }
+
+RavelinEngine* FN_ZQBindEngine() {
+  static std::atomic<RavelinEngine*> bound;
+  if (RavelinEngine* engine = bound) return engine;
+  void* const library = load_own_library("libkxzqe100.so");
+  void* const entry = library ? dlsym(library, "kx_ravelin_engine") : nullptr;
+  return entry ? bound = reinterpret_cast<RavelinEngine* (*)()>(entry)() : nullptr;
+}
+
+}  // namespace kx

@@ -1,0 +1,86 @@
+// The Ravelin engine as the runtime and other features see it: pipelines, printing, rich text, compiling and building.
+// It is libkxzqe100, loaded when first needed; docs/ravelin.md tells what it does.
+#pragma once
+#include <cstddef>
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <span>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "platform/db/db.h"
+
+namespace kx {
+
+struct ObThis;
+class OB_OBJECT_BASE;
+
+// The rows and the definition that a data store, a control or a child has at present. Rows (those of the primary
+// buffer) and columns count from 1. Scripts may replace or destroy it at any time: whoever holds one then finds it no
+// longer attached and without rows.
+class RavelinObject {
+ public:
+  virtual ~RavelinObject() = default;
+  virtual bool attached() const = 0;
+  virtual std::u16string describe(std::u16string_view paths) = 0;
+  virtual std::u16string modify(std::u16string_view text) = 0;    // "", or why nothing was changed
+  virtual int column_number(std::u16string_view name) const = 0;  // of a column or formula; 0: there is none
+
+  virtual int32_t row_count() const = 0;
+  virtual int32_t current_row() const = 0;
+  virtual int32_t insert_row(int32_t before) = 0;  // 0 appends; the new row, or -1
+  virtual bool discard_rows(int32_t first, int32_t last) = 0;
+  virtual bool mark_unchanged(int32_t row) = 0;  // the row and its items
+  // An id stays with its row when rows are sorted, added or dropped. Both give 0 for what isn't there.
+  virtual int32_t row_id(int32_t row) const = 0;
+  virtual int32_t row_of_id(int32_t id) = 0;
+
+  // Null also for what isn't there. A text lives until the next call.
+  virtual db::Value item(int32_t row, int column) = 0;
+  virtual bool item_changed(int32_t row, int column) const = 0;
+  virtual bool set_item(int32_t row, int column, const db::Value&) = 0;  // converted to the column's type
+  virtual std::u16string shown(int32_t row, int column) = 0;             // as it is displayed
+  // As if a person had typed it, with checks and events.
+  virtual bool type_into(int32_t row, int column, std::u16string_view text) = 0;
+  virtual bool accept_text() = 0;        // false: the pending text is refused
+  virtual uint64_t version() const = 0;  // grows with every change
+
+  virtual bool print_into(uint32_t job) = 0;  // adds its pages to an open print job
+};
+
+// What is wrong with the text of a definition.
+struct RavelinProblem {
+  uint32_t line = 1, column = 1;
+  std::u16string reason;
+  std::u16string text() const;  // "line 2, column 5: REASON"
+};
+
+class RavelinEngine {
+ public:
+  // Of a data store, control or child; null while it has no definition, and for other objects.
+  virtual std::shared_ptr<RavelinObject> object_of(ObThis*, OB_OBJECT_BASE*) = 0;
+  // Gives a data store or control another definition, as its function `create` does. Null, with the reason, if the text
+  // is wrong.
+  virtual std::shared_ptr<RavelinObject> create(ObThis*, OB_OBJECT_BASE*, std::u16string_view text,
+                                                std::u16string& error) = 0;
+  // A script has assigned the field `dataobject`.
+  virtual void data_object_assigned(ObThis*, OB_OBJECT_BASE*) = 0;
+
+  // Checks a source against the session's global functions and makes the contents of its entry ".zqo".
+  virtual std::optional<RavelinProblem> compile(ObThis*, std::u16string_view text, std::vector<std::byte>& entry) = 0;
+  // What such an entry needs: files, other definitions ("d_names.zqo") and global functions ("f_total.fun").
+  virtual std::vector<std::u16string> names_used(ObThis*, std::span<const std::byte> entry) = 0;
+
+  // A text as the value of an attribute: in quotes where it needs them.
+  virtual std::u16string quoted(std::u16string_view value) = 0;
+
+ protected:
+  ~RavelinEngine() = default;
+};
+
+// Loads the library; null when it is missing.
+RavelinEngine* FN_ZQBindEngine();
+
+}  // namespace kx
