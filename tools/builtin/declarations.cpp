@@ -153,7 +153,7 @@ void add_functions(Tokens& t, TypeLines& type, FunctionLine function) {
 
 FunctionLine function_at(const Line& line) {
   const size_t begin = line.words.find_first_not_of(' ');
-  const size_t end = std::min(line.words.find(" = "), line.words.find(" : "));
+  const size_t end = std::min(line.words.find(" = "), line.words.find(':'));
   return {.place = line.place, .written = line.words.substr(begin, end - begin), .text = line.text};
 }
 

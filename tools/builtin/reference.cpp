@@ -72,7 +72,8 @@ class ClassPage {
   std::string routines(bool events) const {
     std::map<std::string, std::vector<std::string>> forms;
     for (const FunctionLine& f : type_.functions) {
-      if (f.event != events || f.is_private || is_hidden(f.name)) continue;
+      const bool made_by_compiler = f.event && type_.ancestor && (f.name == "create" || f.name == "destroy");
+      if (made_by_compiler || f.event != events || f.is_private || is_hidden(f.name)) continue;
       const std::string form = f.system_event.empty() ? f.written : event_form(f);
       if (std::ranges::count(forms[f.name], form) == 0) forms[f.name].push_back(form);
     }
