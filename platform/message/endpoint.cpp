@@ -10,7 +10,7 @@ namespace {
 // While its lock is held no window ends.
 struct AllWindows {
   std::mutex mutex;
-  std::vector<uint32_t> handles;
+  std::vector<uint32_t> handles;  // of those that broadcasts reach
 };
 AllWindows& all() {
   static AllWindows& windows = *new AllWindows;
@@ -33,10 +33,10 @@ void for_everybody(Message message, Each&& each) {
 
 }  // namespace
 
-Endpoint::Endpoint(Procedure procedure)
+Endpoint::Endpoint(Procedure procedure, bool top_level)
     : procedure_(std::move(procedure)), handle_(handle_create(HandleKind::window, this)) {
   std::lock_guard lock(all().mutex);
-  all().handles.push_back(handle_);
+  if (top_level) all().handles.push_back(handle_);
 }
 
 Endpoint::~Endpoint() {
@@ -64,7 +64,7 @@ bool Endpoint::post(const Message& message) {
   return window;
 }
 
-std::optional<int64_t> Endpoint::send(const Message& message) {
+std::optional<int32_t> Endpoint::send(const Message& message) {
   if (message.window == everybody) return for_everybody(message, send), 1;
   if (is_own(message.window)) return deliver(message);
   const auto sent = std::make_shared<SentMessage>(SentMessage{message, MessageQueue::of_thread()});
@@ -77,7 +77,7 @@ std::optional<int64_t> Endpoint::send(const Message& message) {
   return sent->sender->wait_for_result(*sent);
 }
 
-int64_t Endpoint::deliver(const Message& message) {
+int32_t Endpoint::deliver(const Message& message) {
   const Endpoint* window = find(message.window);
   return window ? Procedure(window->procedure_)(message) : 0;  // a copy, since it may end the window
 }

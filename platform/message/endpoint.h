@@ -9,10 +9,10 @@ namespace kx {
 
 class Endpoint {
  public:
-  using Procedure = std::function<int64_t(const Message&)>;
-  static constexpr uint32_t everybody = 0xFFFF;  // as a message's window: all of this program
+  using Procedure = std::function<int32_t(const Message&)>;
+  static constexpr uint32_t everybody = 0xFFFF;  // as a message's window: the top-level ones of this program
 
-  explicit Endpoint(Procedure);
+  explicit Endpoint(Procedure, bool top_level = true);
   ~Endpoint();  // in its own thread, also from within its procedure
   Endpoint(const Endpoint&) = delete;
   Endpoint& operator=(const Endpoint&) = delete;
@@ -22,8 +22,8 @@ class Endpoint {
   static bool is_own(uint32_t handle);  // of the calling thread
   // False, and nothing, when there is no such window. Sending waits for the procedure's answer.
   static bool post(const Message&);
-  static std::optional<int64_t> send(const Message&);
-  static int64_t deliver(const Message&);  // in the window's thread; 0 when it has gone meanwhile
+  static std::optional<int32_t> send(const Message&);
+  static int32_t deliver(const Message&);  // in the window's thread; 0 when it has gone meanwhile
 
  private:
   const Procedure procedure_;

@@ -1,1 +1,101 @@
+// Geometry, mouse and look of a scroll bar.
 #include "platform/toolkit/scroller.h"
+
+#include "platform/toolkit/look.h"
+
+namespace kx::ui {
+namespace {
+
+constexpr int32_t shortest_thumb = 18;
+
+}  // namespace
+
+int32_t Scroller::target(Request request) const {
+  const int64_t now = range.position, page = range.page_step ? range.page_step : std::max(range.page, 1);
+  int64_t wanted = now;
+  switch (request.code) {
+    case ScrollCode::line_back: wanted = now - range.line; break;
+    case ScrollCode::line_on: wanted = now + range.line; break;
+    case ScrollCode::page_back: wanted = now - page; break;
+    case ScrollCode::page_on: wanted = now + page; break;
+    case ScrollCode::thumb_placed:
+    case ScrollCode::thumb_moved: wanted = request.position; break;
+    case ScrollCode::first: wanted = 0; break;
+    case ScrollCode::last: wanted = range.last(); break;
+    default: break;
+  }
+  return int32_t(std::clamp<int64_t>(wanted, 0, range.last()));
+}
+
+int32_t Scroller::along(Point p) const { return axis_ == Axis::vertical ? p.y - bounds.y : p.x - bounds.x; }
+int32_t Scroller::length() const { return axis_ == Axis::vertical ? bounds.height : bounds.width; }
+int32_t Scroller::arrow_length() const { return std::min(thickness, length() / 2); }
+
+Scroller::Thumb Scroller::thumb() const {
+  const int32_t track = length() - 2 * arrow_length();
+  if (!range.last() || track < shortest_thumb / 2) return {length() / 2, 0, 0};
+  const int32_t shortest = std::min(shortest_thumb, track * 2 / 3);
+  const int32_t size = std::max(int32_t(int64_t(track) * range.page / range.total), shortest), travel = track - size;
+  const int64_t position = std::clamp(pressed_ == Part::thumb ? dragged_ : range.position, 0, range.last());
+  return {arrow_length() + int32_t((position * travel + range.last() / 2) / range.last()), size, travel};
+}
+
+Scroller::Part Scroller::part_at(Point p) const {
+  if (!bounds.contains(p) || !range.last()) return Part::none;
+  const int32_t at = along(p);
+  if (at < arrow_length()) return Part::line_back;
+  if (at >= length() - arrow_length()) return Part::line_on;
+  const Thumb t = thumb();
+  return at < t.start ? Part::page_back : at >= t.start + t.length ? Part::page_on : Part::thumb;
+}
+
+void Scroller::paint(Canvas& canvas, Color back, bool enabled, bool focused) const {
+  using enum look::Direction;
+  const bool vertical = axis_ == Axis::vertical;
+  const unsigned state = !enabled || !range.last() ? look::disabled : look::when(hot_ || focused, look::hot);
+  const auto state_of = [&](Part part) { return state | look::when(pressed_ == part, look::pressed); };
+  const auto strip = [&](int32_t start, int32_t size) {
+    return vertical ? Rect{bounds.x, bounds.y + start, bounds.width, size}
+                    : Rect{bounds.x + start, bounds.y, size, bounds.height};
+  };
+  const int32_t arrow = arrow_length();
+  look::scroll_track(canvas, bounds, back);
+  look::scroll_arrow(canvas, strip(0, arrow), vertical ? up : left, state_of(Part::line_back));
+  look::scroll_arrow(canvas, strip(length() - arrow, arrow), vertical ? down : right, state_of(Part::line_on));
+  if (const Thumb t = thumb(); t.length && enabled)
+    look::scroll_thumb(canvas, strip(t.start, t.length), vertical, state_of(Part::thumb));
+  if (focused) look::focus_ring(canvas, bounds);
+}
+
+std::optional<Scroller::Request> Scroller::press(Point p) {
+  pointer_ = p;
+  grip_ = along(p) - thumb().start;
+  dragged_ = range.position;
+  pressed_ = part_at(p);
+  return repeat();
+}
+
+std::optional<Scroller::Request> Scroller::drag(Point p) {
+  const bool moved = along(p) != along(std::exchange(pointer_, p));
+  const Thumb t = thumb();
+  if (pressed_ != Part::thumb || !t.travel || !moved) return {};
+  const int64_t way = std::clamp(along(p) - grip_ - arrow_length(), 0, t.travel);
+  const auto position = int32_t((way * range.last() + t.travel / 2) / t.travel);
+  if (std::exchange(dragged_, position) == position) return {};
+  return Request{ScrollCode::thumb_moved, position};
+}
+
+// Paging stops when the thumb has reached the pointer.
+std::optional<Scroller::Request> Scroller::repeat() {
+  if (pressed_ == Part::none || pressed_ == Part::thumb || part_at(pointer_) != pressed_) return {};
+  return Request{ScrollCode(int(pressed_) - int(Part::line_back)), 0};
+}
+
+std::optional<Scroller::Request> Scroller::release() {
+  if (std::exchange(pressed_, Part::none) != Part::thumb) return {};
+  return Request{ScrollCode::thumb_placed, dragged_};
+}
+
+bool Scroller::hover(bool over) { return std::exchange(hot_, over) != over; }
+
+}  // namespace kx::ui

@@ -3,6 +3,7 @@
 #pragma once
 #include <algorithm>
 #include <optional>
+#include <utility>
 
 #include "platform/toolkit/input.h"
 
@@ -12,10 +13,11 @@ enum class Axis : uint8_t { horizontal, vertical };
 
 // In the units of whoever scrolls: rows, lines or pixels.
 struct ScrollRange {
-  int32_t total = 0;     // how much there is
-  int32_t page = 1;      // how much is seen at once
-  int32_t position = 0;  // the first that is seen
-  int32_t line = 1;      // the step of an arrow
+  int32_t total = 0;      // how much there is
+  int32_t page = 1;       // how much is seen at once
+  int32_t position = 0;   // the first that is seen
+  int32_t line = 1;       // the step of an arrow
+  int32_t page_step = 0;  // that of a press beside the thumb; 0: a page
 
   int32_t last() const { return std::max(total - page, 0); }
   bool operator==(const ScrollRange&) const = default;

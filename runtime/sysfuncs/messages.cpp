@@ -6,14 +6,6 @@
 namespace kx {
 namespace {
 
-// A text that travels with a message, which names it by a handle.
-struct MessageText {
-  explicit MessageText(std::u16string_view value) : text(value), handle(handle_create(HandleKind::text, &text)) {}
-  ~MessageText() { handle_free(HandleKind::text, handle); }
-  std::u16string text;
-  const uint32_t handle;
-};
-
 // (window handle, message, word, long or text)
 Message read_message(Arguments& arguments) {
   Message message{.window = uint32_t(arguments.whole()),

@@ -15,11 +15,11 @@ struct Host : Script {
     set_color_responder({});
     set_file_responder({});
   }
-  int64_t take(const Message& m) {
+  int32_t take(const Message& m) {
     const auto* text = handle_find<std::u16string>(HandleKind::text, uint32_t(m.lparam));
     got.push_back(to_utf8(text ? format_text(u"%d %d %s", m.message, m.wparam, *text)
                                : format_text(u"%d %d %d", m.message, m.wparam, m.lparam)));
-    return int64_t(m.wparam) + 1;
+    return int32_t(m.wparam) + 1;
   }
   Endpoint window{[this](const Message& m) { return take(m); }};
   const std::string with_handle = "n = " + std::to_string(window.handle()) + "\n";
@@ -57,7 +57,7 @@ TEST_F(Host, PressesKeysWhichPostedMessagesDoNot) {
   const auto input = [&](ObThis*) {
     for (const auto& [message, key] :
          {std::pair{WM_KEYDOWN, 16}, {WM_KEYDOWN, 65}, {WM_KEYUP, 65}, {WM_RBUTTONDOWN, 0}})
-      Endpoint::post({.window = window.handle(), .message = message, .wparam = uint64_t(key), .input = true});
+      Endpoint::post({.window = window.handle(), .message = message, .wparam = uint32_t(key), .input = true});
   };
   EXPECT_EQ(run(with_handle + "host(); post(n, 256, 66, 0); say(keydown(keyshift))\n while yield()\n end while\n"
                               "say(keydown(keyshift)); say(keydown(keya)); say(keydown(2)); say(keydown(keyb))",

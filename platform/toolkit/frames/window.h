@@ -20,6 +20,8 @@ struct Frame {
   bool control_menu = false;   // the icon and the close button
   bool minimize_box = false, maximize_box = false, help_box = false;
   bool client_edge = false;
+
+  Insets insets() const;  // of edge and caption
   bool operator==(const Frame&) const = default;
 };
 
@@ -29,6 +31,8 @@ class MenuStrip : public Widget {
   virtual int32_t height_for(int32_t width) const = 0;  // 19 a row
   virtual bool open_by_key(char16_t mnemonic) = 0;      // 0: Alt or F10 alone. False: no such item
 };
+
+class MdiClient;
 
 class Window : public Widget {
  public:
@@ -49,6 +53,14 @@ class Window : public Widget {
   Rect normal_bounds() const { return state_ == State::normal ? bounds() : normal_bounds_; }
   void set_normal_bounds(Rect);
   bool caption_active() const { return caption_active_; }  // by WM_NCACTIVATE
+  std::u16string title() const;                            // its text, and that of a maximized sheet
+
+  Ref<MdiClient> mdi_client() const;  // of a frame
+  Ref<MdiClient> sheet_of() const;    // of a sheet
+
+  // From the desktop
+  void configured(State, Rect content);
+  void hover(Hit);
 
   Hit hit_test(Point) const override;
   void describe(Accessible&) const override;
@@ -58,17 +70,42 @@ class Window : public Widget {
   void paint_frame(Canvas&) override;
   void restyled() override;
   void on_text(std::u16string_view) override;
+  void on_focus(bool) override;
   int32_t on_other(const Message&) override;  // system commands, WM_CLOSE (ends it), presses on the frame
   virtual Rect bounds_when(State) const;
 
  private:
-  friend struct Framing;
+  friend class MdiClient;
+  struct CaptionButton {
+    Hit hit;
+    Rect bounds;  // from the outer corner
+  };
+  // window.cpp
+  void frame_changed();
+  void enter_state(State, Rect bounds);
+  int32_t menu_height() const;
+  Rect menu_row() const;
+  Ref<Window> maximized_sheet() const;
+  int32_t system_command(const Message&);
+  // caption.cpp
+  Rect caption_rect() const;
+  std::vector<CaptionButton> caption_buttons() const;
+  Hit edge_at(Point from_corner) const;
+  void press_frame(Hit, Point on_screen, bool twice);
+  void press_button(Hit);
+  void drag_frame(Hit, Point on_screen);
+  void open_system_menu(std::optional<Point> on_screen = {});
+  void ask_for_help();
+
   Frame frame_;
   Ref<const draw::Image> icon_;
   Ref<MenuStrip> menu_bar_;
   Rect normal_bounds_;
+  static uint64_t next_birth();
+  const uint64_t birth_ = next_birth();
   State state_ = State::normal, restored_state_ = State::normal;
-  Hit hot_button_ = Hit::nothing;
+  Hit hot_button_ = Hit::nothing, pressed_button_ = Hit::nothing;
+  Ref<void> help_watcher_;
   bool caption_active_ = false, topmost_ = false;
 };
 

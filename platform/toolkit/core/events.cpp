@@ -1,0 +1,156 @@
+// What the display reports, on its way to the widgets. An event becomes a message only when its turn has come, since
+// those before it may have moved the focus or opened a window.
+#include "platform/text/text.h"
+#include "platform/toolkit/core/inside.h"
+#include "platform/toolkit/frames/window.h"
+
+namespace kx::ui {
+namespace {
+
+using display::Event;
+constexpr uint32_t focus_patience = 500;  // milliseconds for which we wait for the window that we have activated
+constexpr uint32_t focus_gap = 60;        // between leaving one of our windows and entering the next
+
+Desktop::State& state() { return Desktop::State::of_thread(); }
+
+// A window that waits for another passes its activation on to that.
+Ref<Widget> usable_window(const Ref<Widget>& wanted) {
+  if (wanted->enabled()) return wanted;
+  for (const Ref<Widget>& window : state().windows)
+    if (window->enabled() && window->visible() && !never_active(*window)) return window;
+  return nullptr;
+}
+
+void stop_focus_timer() { state().queue->kill_timer(0, std::exchange(state().focus_out_timer, 0)); }
+
+// Reports of what we did ourselves come late, and must not undo what has happened since.
+bool is_echo(const Event& event) {
+  Desktop::State& s = state();
+  if (s.to_activate) return true;
+  if (!s.awaited_focus || s.queue->ticks() - s.awaited_since > focus_patience) return false;
+  if (event.kind != Event::focus_in || event.window != s.awaited_focus) return true;
+  return s.awaited_focus = 0, false;
+}
+
+void focus_in(const Ref<Widget>& window) {
+  stop_focus_timer();
+  const Ref<Widget> usable = usable_window(window);
+  if (usable == window) state().change_active(window.get());
+  else if (usable) desktop().activate(*usable);
+}
+
+void focus_out() {
+  stop_focus_timer();
+  state().focus_out_timer = state().queue->set_timer(0, 0, focus_gap, [](uint32_t, uint32_t, uint32_t) {
+    stop_focus_timer();
+    state().queue->release_keys();
+    if (!state().to_activate) state().change_active(nullptr);
+  });
+}
+
+// Nobody can answer a question any more, so windows are told that the session ends, and end.
+void lose_display() {
+  Desktop::State& s = state();
+  s.display.reset();
+  for (auto& [request, answer] : s.dialogs) answer.emplace();
+  for (const Ref<Widget>& window : desktop().windows()) {
+    window->send(WM_ENDSESSION, 1);
+    window->end();
+  }
+}
+
+}  // namespace
+
+void Desktop::State::Inbox::put(Event event) {
+  {
+    const std::lock_guard lock(mutex);
+    const bool outdates = event.kind == Event::pointer_move || event.kind == Event::configure;
+    if (outdates && !events.empty() && events.back().kind == event.kind && events.back().window == event.window)
+      events.pop_back();
+    events.push_back(std::move(event));
+  }
+  queue->wake();
+}
+
+bool Desktop::State::next_input(Message& message, bool remove) {
+  if (!characters.empty()) {
+    message = characters.front();
+    if (remove) characters.pop_front();
+    return true;
+  }
+  std::unique_lock lock(inbox->mutex);
+  if (inbox->events.empty()) return false;
+  message = {};
+  if (!remove) return true;
+  const Event event = std::move(inbox->events.front());
+  inbox->events.pop_front();
+  lock.unlock();
+  if (std::optional<Message> made = translate(event)) message = std::move(*made);
+  return true;
+}
+
+std::optional<Message> Desktop::State::translate(const Event& event) {
+  if (event.kind > Event::key_up) return call_message([this, event] { handle(event); });
+  if (std::exchange(forced_until_input, false)) forced_cursor = {}, choose_cursor();
+  queue->set_key(key_shift, event.modifiers & display::shift);
+  queue->set_key(key_control, event.modifiers & display::control);
+  queue->set_key(key_alt, event.modifiers & display::alt);
+  std::optional<Message> message = event.kind >= Event::key_down ? key_message(event) : mouse_message(event);
+  if (!dialogs.empty()) return {};
+  if (message) message->input = true, message->time = queue->ticks();
+  return message;
+}
+
+void Desktop::State::handle(const Event& event) {
+  const Ref<Widget> window = Widget::find(event.window), typist = key_target();
+  switch (event.kind) {
+    case Event::preedit:
+      if (typist) Inside::compose(*typist, to_utf16(event.text), size_t(std::max(event.code, 0)));
+      return;
+    case Event::commit:
+      if (typist) type(*typist, to_utf16(event.text), false);
+      return;
+    case Event::dismiss: return desktop.cancel_modes();
+    case Event::lost: return lose_display();
+    case Event::answered:
+      if (dialogs.contains(event.code)) dialogs[event.code] = event.choice;
+      return;
+    default: break;
+  }
+  if (!window || !window->visible()) return;
+  switch (event.kind) {
+    case Event::focus_in:
+      if (!never_active(*window) && !is_echo(event)) focus_in(window);
+      return;
+    case Event::focus_out:
+      if (window == active.lock() && !is_echo(event)) focus_out();
+      return;
+    case Event::close:
+      if (!window->enabled() || !dialogs.empty()) return;
+      desktop.cancel_modes();
+      return void(window->send(WM_SYSCOMMAND, SC_CLOSE));
+    case Event::configure:
+      if (auto* framed = dynamic_cast<Window*>(window.get())) framed->configured(Window::State(event.code), event.at);
+      return;
+    case Event::invoke: return invoke(*window, uint32_t(event.code));
+    case Event::rescaled:
+      Inside::pane(*window).scale = std::max(event.code, 1);
+      damaged = true;
+      return;
+    default: return;
+  }
+}
+
+bool Desktop::State::watched(Widget& target, const Message& message) {
+  for (const auto& entry : std::vector(watchers))
+    if (const Ref<Watcher> watcher = entry.lock(); watcher && (*watcher)(target, message)) return true;
+  return target.ended();
+}
+
+int32_t Desktop::State::deliver(Widget& target, Message message, const Input& input) {
+  message.attachment.reset();
+  const bool key = message.message >= WM_KEYDOWN && message.message <= WM_SYSCHAR;
+  return key ? deliver_key(target, message, input) : deliver_mouse(target, message, input);
+}
+
+}  // namespace kx::ui

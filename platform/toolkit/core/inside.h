@@ -1,0 +1,203 @@
+// What the files behind Widget and Desktop share. Controls don't include it; frames and the test user do.
+#pragma once
+#include <chrono>
+#include <deque>
+#include <map>
+#include <mutex>
+#include <unordered_map>
+
+#include "platform/display/display.h"
+#include "platform/message/queue.h"
+#include "platform/toolkit/desktop.h"
+
+namespace kx::ui {
+
+// The toolkit's own timers, beyond the ids of controls.
+enum InnerTimer : uint32_t { caret_timer = 0x8000, repeat_timer };
+
+// What a top-level widget has for the screen.
+struct Pane {
+  std::unique_ptr<draw::Surface> surface;  // of its content; made when somebody first wants pixels
+  std::vector<Rect> damage;                // in the content
+  std::function<void(Canvas&)> overlay;
+  std::weak_ptr<Widget> last_focus;
+  int32_t scale = 0;  // 0: the screen's
+
+  // What the display has been told
+  std::optional<display::WindowSpec> shown;
+  std::vector<display::AccessNode> description;
+  std::unordered_map<uint64_t, uint32_t> node_ids;  // by handle and part
+  Ref<const draw::Image> icon;
+  Cursor cursor;
+  Rect caret;
+};
+
+struct Widget::Extras {
+  Scroller scrollers[2] = {Scroller(Axis::horizontal), Scroller(Axis::vertical)};
+  Bar bars[2] = {};
+  std::optional<Rect> caret;
+  Cursor cursor;
+  std::u16string tip, accessible_name, accessible_description;
+  std::string accessible_role;
+  std::unique_ptr<Pane> pane;
+  uint8_t restyling = 0;  // depth: a bar that comes may change the range, which may make it go
+};
+
+// The mouse while a frame or a scroll bar is being worked. No filter sees it meanwhile.
+struct Tracker {
+  std::weak_ptr<Widget> widget;
+  std::function<void(const Mouse&)> follow;  // `at` is on the screen; the last call is `up` or `cancel`
+  std::function<void()> repeat;              // at each repeat_timer of the widget
+};
+
+// Travels with input from the queue to its widget, for what must happen only when it is really delivered.
+struct Input : Attachment {
+  std::u16string typed;
+  Hit hit = Hit::client;
+};
+
+struct Desktop::State final : MessageSource {
+  explicit State(Desktop&);
+  ~State() override;
+  static State& of_thread() { return Desktop::of_thread().state(); }
+
+  Desktop& desktop;
+  const Ref<MessageQueue> queue = MessageQueue::of_thread();
+  std::unordered_map<uint32_t, Widget*> widgets;
+  std::vector<Ref<Widget>> windows;
+  std::weak_ptr<Widget> focus, active, capture, key_grab, hot;
+
+  // ---- desktop.cpp
+  void change_active(Widget*);
+  void raise(Widget& top_level);
+  void withdraw(Widget&);  // it is hidden or ends: focus, activation and mouse go elsewhere
+  void release_input(Widget&);
+  void change_capture(Widget*, bool willingly);
+
+  // ---- events.cpp
+  struct Inbox {  // any thread
+    void put(display::Event);
+    Ref<MessageQueue> queue;
+    std::mutex mutex;
+    std::deque<display::Event> events;
+  };
+  const Ref<Inbox> inbox = std::make_shared<Inbox>(queue);
+  std::vector<std::weak_ptr<Watcher>> watchers;
+  std::map<int32_t, std::optional<display::Event::Choice>> dialogs;  // the desktop's that are open, by request
+  uint32_t awaited_focus = 0, awaited_since = 0;                     // the window that we have asked for
+  uint32_t focus_out_timer = 0;
+  bool next_input(Message&, bool remove) override;
+  std::optional<Message> translate(const display::Event&);
+  void handle(const display::Event&);
+  int32_t deliver(Widget&, Message, const Input&);
+  bool watched(Widget&, const Message&);
+
+  // ---- keyboard.cpp
+  std::deque<Message> characters;
+  bool alt_alone = false;  // Alt is down and nothing else has happened
+  std::optional<Message> key_message(const display::Event&);
+  void type(Widget&, std::u16string_view, bool system);
+  int32_t deliver_key(Widget&, const Message&, const Input&);
+  Ref<Widget> key_target() const;
+
+  // ---- pointer.cpp
+  Point pointer;
+  struct Click {
+    uint32_t widget = 0, time = 0;
+    Mouse::Button button = Mouse::none;
+    Point at;
+  } last_click;
+  int32_t wheel_rest = 0;
+  std::optional<Tracker> tracker;
+  Cursor cursor, forced_cursor;
+  bool forced_until_input = false;
+  std::optional<Message> mouse_message(const display::Event&);
+  int32_t deliver_mouse(Widget&, const Message&, const Input&);
+  void set_hot(Widget*);
+  void track(Tracker);
+  void end_tracking(Mouse::Action);
+  void choose_cursor();
+  void dismiss_popups(const Widget* pressed = nullptr);
+
+  // ---- painting.cpp
+  std::deque<uint32_t> unpainted;  // widgets that are due for WM_PAINT
+  bool damaged = false;            // the display is behind
+  bool caret_lit = true;
+  int32_t blinks_left = 0;
+  std::optional<std::chrono::steady_clock::time_point> busy_since;
+  std::chrono::steady_clock::duration painting_time{};
+  bool next_paint(Message&, bool remove) override;
+  void restart_caret();
+  void blink();
+  void damage(Widget& top_level, Rect outer);
+  draw::Surface& pixels(Widget& top_level, std::vector<Rect>* repainted = nullptr);  // brought up to date
+
+  // ---- presenting.cpp
+  std::unique_ptr<display::Display> display;
+  std::optional<display::Screen> screen;
+  bool display_tried = false;
+  std::function<bool()> test_user;  // the display is a test's, which wants no pixels. True: it has more to do
+  uint32_t to_activate = 0;
+  display::Display* open_display();
+  void present();
+  void take_off_screen(Widget& top_level);
+  void show_cursor();
+
+  // ---- describing.cpp
+  void describe(Widget& top_level);
+  void invoke(Widget& top_level, uint32_t node);
+};
+
+struct Inside {
+  using Extras = Widget::Extras;
+  static Extras& extras(Widget&);
+  static const Extras* extras_if_any(const Widget& w) { return w.extras_.get(); }
+  static Pane& pane(Widget& top_level);
+  static const std::vector<Ref<Widget>>& children(const Widget& w) { return w.children_; }
+  static std::vector<Ref<Widget>>& siblings(Widget&);
+  static void compose(Widget& w, std::u16string_view text, size_t caret) { w.on_composition(text, caret); }
+
+  // ---- widget.cpp
+  static void start(Widget&);
+  static void announce_end(Widget&);
+  static void release(Widget&);
+
+  // ---- placing.cpp
+  static void place(Widget&, Rect, bool new_state = false);
+  static void send_size(Widget&);
+  static Insets decoration(const Widget& top_level);  // what the desktop draws
+  static Rect content(const Widget& top_level);       // on the screen
+  static Ref<Widget> descendant_at(Widget&, Point on_screen, bool also_disabled);
+
+  // ---- behaving.cpp
+  static int32_t receive(Widget&, const Message&);
+
+  // ---- scrolling.cpp
+  static Scroller* placed_scroller(const Widget&, Axis);  // its bounds from the outer corner; null when not shown
+  static void paint_bars(Widget&, Canvas&);
+  static void press_bar(Widget&, Axis, Point on_screen);
+  static void hover_bars(Widget&, Hit);
+  static void restyle(Widget&);
+
+  // ---- painting.cpp
+  static void damage(Widget&, Rect from_outer_corner);
+  static void damage_frame(Widget&);
+  static void expose(Widget&);  // it and its children have come into view
+  static void paint_client(Widget&, Canvas&);
+};
+
+Accessible accessible(const Widget&);
+
+// The key flags in the wparam of mouse messages.
+enum MouseFlag : uint32_t { left_held = 1, right_held = 2, shift_held = 4, control_held = 8, middle_held = 16 };
+constexpr int32_t wheel_notch = 120;
+
+constexpr Rect shrunk(Rect r, Insets by) {
+  return {r.x + by.left, r.y + by.top, std::max(0, r.width - by.left - by.right),
+          std::max(0, r.height - by.top - by.bottom)};
+}
+constexpr Rect grown(Rect r, Insets by) { return shrunk(r, {-by.left, -by.top, -by.right, -by.bottom}); }
+constexpr Point unpack_point(int32_t lparam) { return {low_half(lparam), high_half(lparam)}; }
+inline bool never_active(const Widget& w) { return w.role() == Role::popup || w.role() == Role::tip; }
+
+}  // namespace kx::ui

@@ -1,0 +1,92 @@
+// Keys become key messages for the widget with the focus, and then characters.
+#include "platform/text/text.h"
+#include "platform/toolkit/core/inside.h"
+
+namespace kx::ui {
+namespace {
+
+// Bits of lparam
+constexpr uint32_t once = 1, with_alt = 1 << 29, was_down = 1 << 30, going_up = 1u << 31;
+
+std::u16string typed_by(uint8_t code, const std::string& text, Modifiers with) {
+  const bool letter = code >= 'A' && code <= 'Z', digit = code >= '0' && code <= '9';
+  if (with.control && with.alt) return {};
+  if (with.control) return letter ? std::u16string(1, code - 'A' + 1) : code == key_enter ? u"\n" : u"";
+  if (!text.empty()) return to_utf16(text);
+  if (with.alt) return letter || digit ? std::u16string(1, to_lower(code)) : u"";
+  const bool types = code == key_back || code == key_tab || code == key_enter || code == key_escape;
+  return types ? std::u16string(1, code) : u"";
+}
+
+}  // namespace
+
+Modifiers Desktop::modifiers() const {
+  const MessageQueue& queue = *state_->queue;
+  return {queue.key_down(key_shift), queue.key_down(key_control), queue.key_down(key_alt)};
+}
+
+Ref<Widget> Desktop::State::key_target() const {
+  Ref<Widget> target = key_grab.lock();
+  if (!target) target = focus.lock();
+  if (!target) target = active.lock();
+  return target && target->usable() ? target : nullptr;
+}
+
+std::optional<Message> Desktop::State::key_message(const display::Event& event) {
+  const auto code = uint8_t(event.code);
+  const bool down = event.kind == display::Event::key_down, repeated = queue->key_down(code);
+  const Modifiers before = desktop.modifiers();
+  queue->set_key(code, down);
+  const Modifiers with = desktop.modifiers();
+  if (down) alt_alone = code == key_alt && !with.shift && !with.control && (alt_alone || !before.alt);
+  if (tracker) {
+    if (!down || code != key_escape) return {};
+    return call_message([this] { end_tracking(Mouse::cancel); });
+  }
+  if (const Ref<Widget> window = Widget::find(event.window);
+      window && down && !active.lock() && window->enabled() && !never_active(*window) && dialogs.empty())
+    return call_message([this, window, event] {  // the desktop hasn't told us of the focus
+      change_active(window.get());
+      queue->set_key(uint8_t(event.code), false);
+      if (const std::optional<Message> again = active.lock() ? translate(event) : std::nullopt)
+        characters.push_back(*again);
+    });
+  const Ref<Widget> target = key_target();
+  if (!target) return {};
+  const bool system = ((with.alt || code == key_alt) && !with.control) || code == key_f10;
+  const auto input = std::make_shared<Input>();
+  if (down) input->typed = typed_by(code, event.text, with);
+  const uint32_t flags = once | (with.alt ? with_alt : 0) | (!down ? was_down | going_up : repeated ? was_down : 0);
+  const uint32_t number = system ? (down ? WM_SYSKEYDOWN : WM_SYSKEYUP) : (down ? WM_KEYDOWN : WM_KEYUP);
+  const Message message{target->handle(), number, code, int32_t(flags), 0, true, input};
+  if (!key_grab.lock()) return message;
+  return call_message([message] { dispatch_message(message); });  // past the shortcuts
+}
+
+void Desktop::State::type(Widget& target, std::u16string_view text, bool system) {
+  for (const char16_t c : text) {
+    const Message message{target.handle(),
+                          system ? WM_SYSCHAR : WM_CHAR,
+                          c,
+                          int32_t(once | (system ? with_alt : 0)),
+                          queue->ticks(),
+                          true};
+    characters.push_back(key_grab.lock() ? call_message([message] { dispatch_message(message); }) : message);
+  }
+}
+
+int32_t Desktop::State::deliver_key(Widget& target, const Message& m, const Input& input) {
+  if (watched(target, m)) return 0;
+  const bool down = m.message == WM_KEYDOWN || m.message == WM_SYSKEYDOWN, grabbed = !key_grab.expired();
+  const Modifiers with = desktop.modifiers();
+  type(target, input.typed, m.message == WM_SYSKEYDOWN);
+  const int32_t result = m.wparam ? Inside::receive(target, m) : 0;
+  if (!down || grabbed) return result;
+  if (m.wparam == key_f1 && with == Modifiers())
+    target.send(WM_HELP, target.handle(), pack_words(pointer.x, pointer.y));
+  if (m.wparam == key_context_menu || (m.wparam == key_f10 && with.shift))
+    target.send(WM_CONTEXTMENU, target.handle(), -1);
+  return result;
+}
+
+}  // namespace kx::ui

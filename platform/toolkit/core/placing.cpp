@@ -1,0 +1,130 @@
+// Where widgets lie: bounds, client areas, and what is under a point.
+#include "platform/toolkit/core/inside.h"
+#include "platform/toolkit/frames/window.h"
+
+namespace kx::ui {
+namespace {
+
+void send_move(Widget& w) {
+  const Rect client = shrunk(w.bounds(), w.insets());
+  w.send(WM_MOVE, 0, pack_words(client.x, client.y));
+}
+
+}  // namespace
+
+Insets Widget::frame_insets() const {
+  constexpr Rect outer{0, 0, 100, 100};
+  const Rect inner = look::inside(outer, border_);
+  return {inner.x, inner.y, outer.right() - inner.right(), outer.bottom() - inner.bottom()};
+}
+
+Insets Widget::insets() const {
+  Insets all = frame_insets();
+  if (bar_shown(Axis::vertical)) (right_to_left_ ? all.left : all.right) += Scroller::thickness;
+  if (bar_shown(Axis::horizontal)) all.bottom += Scroller::thickness;
+  return all;
+}
+
+Rect Widget::client() const {
+  const Rect inner = shrunk(bounds_, insets());
+  return {0, 0, inner.width, inner.height};
+}
+
+Point Widget::to_screen(Point p) const {
+  for (const Widget* w = this; w; w = w->parent_) p = p + shrunk(w->bounds_, w->insets()).origin();
+  return p;
+}
+
+Point Widget::from_screen(Point p) const { return p - to_screen({}); }
+Rect Widget::screen_bounds() const { return parent_ ? bounds_.moved(parent_->to_screen({})) : bounds_; }
+
+void Widget::reframe() {
+  Inside::restyle(*this);
+  invalidate();
+}
+
+Insets Inside::decoration(const Widget& w) {
+  const auto* window = dynamic_cast<const Window*>(&w);
+  return window && window->frame().caption ? window->frame().insets() : Insets();
+}
+
+Rect Inside::content(const Widget& w) { return shrunk(w.bounds_, decoration(w)); }
+
+// ---- Moving and sizing
+
+void Inside::send_size(Widget& w) {
+  const auto* window = dynamic_cast<const Window*>(&w);
+  const Window::State state = window ? window->state() : Window::State::normal;
+  const Rect client = state == Window::State::minimized ? Rect() : w.client();
+  w.send(WM_SIZE, uint32_t(state), pack_words(client.width, client.height));
+}
+
+void Inside::place(Widget& w, Rect bounds, bool new_state) {
+  bounds.width = std::max(bounds.width, 0);
+  bounds.height = std::max(bounds.height, 0);
+  if (bounds == w.bounds_ && !new_state) return;
+  const Ref<Widget> keep = w.ended() ? nullptr : w.ref();
+  Ref<Area> area;
+  if (w.filter_) {
+    area = std::make_shared<Area>();
+    area->rect = bounds;
+    w.send(WM_WINDOWPOSCHANGING, 0, 0, area);
+  }
+  if (w.parent_) damage(w, {0, 0, w.bounds_.width, w.bounds_.height});
+  const Rect old = std::exchange(w.bounds_, bounds);
+  const bool sized = old.size() != bounds.size() || new_state;
+  if (sized) restyle(w);
+  if (sized || w.parent_) w.invalidate();
+  if (w.ended()) return;
+  if (!w.parent_) Desktop::State::of_thread().damaged = true;
+  if (area) w.send(WM_WINDOWPOSCHANGED, 0, 0, area);
+  if (old.origin() != bounds.origin()) send_move(w);
+  if (sized) send_size(w);
+}
+
+void Widget::set_bounds(Rect bounds) { Inside::place(*this, bounds); }
+
+void Widget::move_children(int32_t dx, int32_t dy) {
+  std::vector<Ref<Widget>> moved = children();
+  std::erase_if(moved, [](const Ref<Widget>& child) { return child->outside_client; });
+  for (const Ref<Widget>& child : moved) child->bounds_ = child->bounds_.moved(dx, dy);
+  invalidate(client());
+  for (const Ref<Widget>& child : moved) send_move(*child);
+}
+
+// ---- Under a point
+
+Hit Widget::hit_test(Point p) const {
+  if (client().contains(p)) return Hit::client;
+  const Insets around = insets();
+  const Point from_corner = p + Point{around.left, around.top};
+  for (const Axis axis : {Axis::horizontal, Axis::vertical})
+    if (const Scroller* bar = Inside::placed_scroller(*this, axis); bar && bar->bounds.contains(from_corner))
+      return axis == Axis::horizontal ? Hit::hscroll : Hit::vscroll;
+  return Hit::border;
+}
+
+// A disabled child leaves the mouse to what lies behind it.
+Ref<Widget> Inside::descendant_at(Widget& w, Point on_screen, bool also_disabled) {
+  const Point p = w.from_screen(on_screen);
+  const bool in_client = w.client().contains(p);
+  for (const Ref<Widget>& child : w.children_) {
+    if (!child->visible_ || child->backdrop || !child->bounds_.contains(p)) continue;
+    if ((!in_client && !child->outside_client) || (!child->enabled_ && !also_disabled)) continue;
+    if (const Ref<Widget> found = descendant_at(*child, on_screen, also_disabled)) return found;
+  }
+  return w.hit_test(p) == Hit::nothing ? nullptr : w.ref();
+}
+
+Ref<Widget> Desktop::widget_at(Point p, bool also_disabled) const {
+  for (const Ref<Widget>& top : state_->windows) {
+    const auto* window = dynamic_cast<const Window*>(top.get());
+    if (!top->visible() || top->role() == Role::tip || !top->bounds().contains(p)) continue;
+    if (window && window->state() == Window::State::minimized) continue;
+    if (!top->enabled() && !also_disabled) return nullptr;
+    if (const Ref<Widget> found = Inside::descendant_at(*top, p, also_disabled)) return found;
+  }
+  return nullptr;
+}
+
+}  // namespace kx::ui

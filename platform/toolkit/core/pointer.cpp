@@ -1,0 +1,232 @@
+// The mouse: who gets it, double clicks, activation by a press, popups that close, and the cursor.
+#include "platform/toolkit/core/inside.h"
+#include "platform/toolkit/frames/window.h"
+
+namespace kx::ui {
+namespace {
+
+using display::Event;
+constexpr uint32_t double_click_time = 500;
+constexpr int32_t double_click_reach = 4;
+
+Desktop::State& state() { return Desktop::State::of_thread(); }
+
+Mouse::Button button_of(int32_t code) {
+  return code == 1 ? Mouse::left : code == 2 ? Mouse::middle : code == 3 ? Mouse::right : Mouse::none;
+}
+
+uint32_t key_flags() {
+  const MessageQueue& keys = *state().queue;
+  uint32_t flags = 0;
+  for (const auto& [key, flag] : {std::pair{key_left_button, left_held},
+                                  {key_right_button, right_held},
+                                  {key_middle_button, middle_held},
+                                  {key_shift, shift_held},
+                                  {key_control, control_held}})
+    if (keys.key_down(key)) flags |= flag;
+  return flags;
+}
+
+void note_buttons(const Event& event) {
+  const auto note = [&](KeyCode key, display::Modifier held, int32_t code) {
+    const bool changes = event.code == code && (event.kind == Event::pointer_down || event.kind == Event::pointer_up);
+    state().queue->set_key(key, changes ? event.kind == Event::pointer_down : event.modifiers & held);
+  };
+  note(key_left_button, display::left_button, 1);
+  note(key_middle_button, display::middle_button, 2);
+  note(key_right_button, display::right_button, 3);
+}
+
+// The desktop knows better than we which of the windows lies on top, unless a popup has grabbed the pointer.
+Ref<Widget> under_pointer(Widget& window) {
+  const Point at = state().pointer;
+  const Ref<Widget> found = desktop().widget_at(at);
+  if ((found && never_active(*found->top_level())) || !window.bounds().contains(at)) return found;
+  return window.enabled() && window.visible() ? Inside::descendant_at(window, at, false) : nullptr;
+}
+
+bool is_second_click(const Widget& target, Mouse::Button button) {
+  Desktop::State& s = state();
+  const Desktop::State::Click now{target.handle(), s.queue->ticks(), button, s.pointer};
+  const Desktop::State::Click last = std::exchange(s.last_click, now);
+  const Point way = now.at - last.at;
+  if (last.widget != now.widget || last.button != button || now.time - last.time > double_click_time ||
+      std::abs(way.x) > double_click_reach || std::abs(way.y) > double_click_reach)
+    return false;
+  s.last_click = {};
+  return true;
+}
+
+std::optional<Message> wheel_message(const Widget& target, int32_t turn) {
+  Desktop::State& s = state();
+  s.wheel_rest += turn;
+  const int32_t whole = s.wheel_rest / wheel_notch * wheel_notch;
+  s.wheel_rest -= whole;
+  if (!whole) return {};
+  return Message{.window = target.handle(),
+                 .message = WM_MOUSEWHEEL,
+                 .wparam = uint32_t(pack_words(int32_t(key_flags()), whole)),
+                 .lparam = pack_words(s.pointer.x, s.pointer.y),
+                 .attachment = std::make_shared<Input>()};
+}
+
+std::optional<Message> tracked(const Event& event) {
+  Desktop::State& s = state();
+  if (event.kind == Event::pointer_up && event.code == 1) return call_message([&s] { s.end_tracking(Mouse::up); });
+  if (event.kind != Event::pointer_move) return {};
+  return call_message([&s] {
+    if (const Ref<Widget> keep = s.tracker ? s.tracker->widget.lock() : nullptr)
+      std::function(s.tracker->follow)({Mouse::move, Mouse::left, s.pointer});
+  });
+}
+
+// False: the press is used up.
+bool prepare_press(Widget& target, uint32_t number, Hit hit) {
+  enum Answer { activate_and_eat = 2, no_activation, no_activation_and_eat };
+  Desktop::State& s = state();
+  s.dismiss_popups(&target);
+  for (Ref<Widget> around = target.parent(); around; around = around->parent()) {
+    const Point at = around->from_screen(s.pointer);
+    around->send(WM_PARENTNOTIFY, number, pack_words(at.x, at.y));
+  }
+  const Ref<Widget> top = target.top_level();
+  if (never_active(*top)) return true;
+  const int32_t answer = target.send(WM_MOUSEACTIVATE, top->handle(), pack_words(int32_t(hit), int32_t(number)));
+  if (top != s.active.lock() && top->enabled() && !target.ended()) desktop().activate(*top);
+  return answer != activate_and_eat && answer != no_activation_and_eat && target.usable();
+}
+
+const char* cursor_for(Hit hit) {
+  switch (hit) {
+    case Hit::left:
+    case Hit::right: return "ew-resize";
+    case Hit::top:
+    case Hit::bottom: return "ns-resize";
+    case Hit::top_left:
+    case Hit::bottom_right: return "nwse-resize";
+    case Hit::top_right:
+    case Hit::bottom_left: return "nesw-resize";
+    default: return "default";
+  }
+}
+
+void hover(Widget& w, Hit hit) {
+  Inside::hover_bars(w, hit);
+  if (auto* window = dynamic_cast<Window*>(&w)) window->hover(hit);
+}
+
+}  // namespace
+
+std::optional<Message> Desktop::State::mouse_message(const Event& event) {
+  const Ref<Widget> window = Widget::find(event.window);
+  if (event.kind == Event::pointer_leave)
+    return call_message([this, window] {
+      const Ref<Widget> now = hot.lock();
+      if (now && now->top_level() == window && !tracker && capture.expired()) set_hot(nullptr);
+    });
+  if (window) pointer = Inside::content(*window).origin() + event.at.origin();
+  note_buttons(event);
+  if (event.kind == Event::pointer_down) alt_alone = false;
+  if (tracker) return tracked(event);
+  Ref<Widget> target = capture.lock();
+  if (!target && window) target = under_pointer(*window);
+  if (!target)
+    return call_message([this, pressed = event.kind == Event::pointer_down] {
+      set_hot(nullptr);
+      if (pressed) dismiss_popups();
+    });
+  if (event.kind == Event::wheel) return wheel_message(*target, event.code);
+
+  uint32_t number = WM_MOUSEMOVE;
+  if (event.kind != Event::pointer_move) {
+    const Mouse::Button button = button_of(event.code);
+    if (button == Mouse::none) return {};
+    number = WM_LBUTTONDOWN + 3 * (button - Mouse::left);
+    number += event.kind == Event::pointer_up ? 1 : is_second_click(*target, button) ? 2 : 0;
+  }
+  const Point at = target->from_screen(pointer);
+  const auto input = std::make_shared<Input>();
+  if (capture.expired()) input->hit = target->hit_test(at);
+  if (input->hit == Hit::client)
+    return Message{target->handle(), number, key_flags(), pack_words(at.x, at.y), 0, true, input};
+  return Message{target->handle(),
+                 number - WM_MOUSEMOVE + WM_NCMOUSEMOVE,
+                 uint32_t(input->hit),
+                 pack_words(pointer.x, pointer.y),
+                 0,
+                 true,
+                 input};
+}
+
+int32_t Desktop::State::deliver_mouse(Widget& target, const Message& m, const Input& input) {
+  const uint32_t number = input.hit == Hit::client ? m.message : m.message - WM_NCMOUSEMOVE + WM_MOUSEMOVE;
+  const bool captured = !capture.expired();
+  set_hot(!captured || target.screen_bounds().contains(pointer) ? &target : nullptr);
+  hover(target, input.hit);
+  if (watched(target, m)) return 0;
+  const uint32_t n = number - WM_LBUTTONDOWN;
+  if (!captured && n < 9 && n % 3 != 1 && !prepare_press(target, number - n % 3, input.hit)) return 0;
+  if (!captured) target.send(WM_SETCURSOR, target.handle(), pack_words(int32_t(input.hit), int32_t(number)));
+  choose_cursor();
+  return target.ended() ? 0 : Inside::receive(target, m);
+}
+
+void Desktop::State::set_hot(Widget* widget) {
+  const Ref<Widget> old = hot.lock(), next = widget ? widget->ref() : nullptr;
+  if (old == next) return;
+  hot = next;
+  if (next && next->repaints_when_hot) next->invalidate();
+  if (!old) return;
+  if (old->repaints_when_hot) old->invalidate();
+  hover(*old, Hit::nothing);
+  old->send(WM_MOUSELEAVE);
+}
+
+// A press in a popup closes none. Nor does one in a control close its own: the control knows what that means.
+void Desktop::State::dismiss_popups(const Widget* pressed) {
+  const std::vector<Ref<Widget>> all = windows;
+  const auto is_open = [](const Ref<Widget>& w) { return w->role() == Role::popup && w->visible(); };
+  if (pressed && std::ranges::any_of(all, [&](const Ref<Widget>& w) { return is_open(w) && w->contains(*pressed); }))
+    return;
+  for (const Ref<Widget>& popup : all) {
+    const Ref<Widget> owner = popup->owner();
+    const bool own =
+        pressed && owner && owner->parent() && !dynamic_cast<Window*>(owner.get()) && owner->contains(*pressed);
+    if (is_open(popup) && !own) popup->on_dismiss();
+  }
+}
+
+// ---- Tracking
+
+void Desktop::State::track(Tracker next) {
+  end_tracking(Mouse::cancel);
+  if (const Ref<Widget> widget = next.widget.lock(); widget && !widget->ended()) tracker = std::move(next);
+}
+
+void Desktop::State::end_tracking(Mouse::Action how) {
+  const std::optional<Tracker> ended = std::exchange(tracker, {});
+  if (const Ref<Widget> keep = ended ? ended->widget.lock() : nullptr) ended->follow({how, Mouse::left, pointer});
+}
+
+// ---- The cursor
+
+void Desktop::State::choose_cursor() {
+  Ref<Widget> w = capture.expired() ? hot.lock() : capture.lock();
+  cursor = forced_cursor;
+  if (const Hit hit = w && capture.expired() ? w->hit_test(w->from_screen(pointer)) : Hit::client;
+      !cursor && hit != Hit::client)
+    cursor.name = cursor_for(hit);
+  for (; w && !cursor; w = w->parent()) cursor = w->cursor_at(w->from_screen(pointer));
+  if (!cursor) cursor.name = "default";
+  show_cursor();
+}
+
+void Desktop::force_cursor(Cursor cursor, bool until_input) {
+  state_->forced_cursor = std::move(cursor);
+  state_->forced_until_input = until_input;
+  state_->choose_cursor();
+}
+
+Cursor Desktop::cursor() const { return state_->cursor ? state_->cursor : Cursor{"default"}; }
+
+}  // namespace kx::ui

@@ -1,0 +1,123 @@
+// Keeps the display in step with the top-level windows. It is told only when the application has a moment, and only
+// what differs, so a script that moves and sizes a window ten times causes one request.
+#include <dlfcn.h>
+
+#include <cstdlib>
+#include <ranges>
+
+#include "platform/library/modules.h"
+#include "platform/text/text.h"
+#include "platform/toolkit/core/inside.h"
+#include "platform/toolkit/frames/window.h"
+
+namespace kx::ui {
+namespace {
+
+bool is_set(const char* variable) {
+  const char* value = std::getenv(variable);
+  return value && *value;
+}
+
+display::Pixels pixels_of(const draw::Surface& s) {
+  return {s.data(), s.size().width * s.scale(), s.size().height * s.scale(), s.stride(), s.scale()};
+}
+
+template <class Use>
+void with_pixels(const draw::Image& image, Size size, Use use) {
+  draw::Surface surface(size);
+  surface.canvas().image(image, {0, 0, size.width, size.height});
+  use(pixels_of(surface));
+}
+
+display::WindowSpec spec_of(Widget& top) {
+  display::WindowSpec spec{.role = display::Role(top.role()), .content = Inside::content(top)};
+  spec.content.width = std::max(spec.content.width, 1);
+  spec.content.height = std::max(spec.content.height, 1);
+  if (const Ref<Widget> owner = top.owner() ? top.owner()->top_level() : nullptr; owner && Inside::pane(*owner).shown) {
+    spec.owner = owner->handle();
+    spec.modal = top.role() == Role::dialog && !owner->enabled();
+  }
+  const auto* window = dynamic_cast<const Window*>(&top);
+  const Frame frame = window ? window->frame() : Frame();
+  spec.title = to_utf8(window ? window->title() : top.text());
+  spec.framed = frame.caption;
+  spec.resizable = frame.edge == Frame::sizing;
+  spec.closable = frame.control_menu;
+  spec.minimizable = frame.minimize_box;
+  spec.maximizable = frame.maximize_box;
+  spec.topmost = window && window->topmost();
+  if (window) spec.state = display::State(window->state());
+  return spec;
+}
+
+void present_icon(display::Display& display, Widget& top) {
+  const auto* window = dynamic_cast<const Window*>(&top);
+  if (!window || std::exchange(Inside::pane(top).icon, window->icon()) == window->icon() || !window->icon()) return;
+  with_pixels(*window->icon(), {48, 48}, [&](display::Pixels pixels) { display.set_icon(top.handle(), pixels); });
+}
+
+void present_caret(display::Display& display, Widget& focus) {
+  const Inside::Extras* extras = Inside::extras_if_any(focus);
+  if (!extras || !extras->caret) return;
+  const Ref<Widget> top = focus.top_level();
+  const Rect caret = extras->caret->moved(focus.to_screen({}) - Inside::content(*top).origin());
+  if (Pane& pane = Inside::pane(*top); pane.shown && std::exchange(pane.caret, caret) != caret)
+    display.set_caret(top->handle(), caret);
+}
+
+}  // namespace
+
+display::Display* Desktop::State::open_display() {
+  if (std::exchange(display_tried, true) || !(is_set("DISPLAY") || is_set("WAYLAND_DISPLAY"))) return display.get();
+  void* const library = load_own_library("libkxdisplay.so");
+  const auto open = library ? reinterpret_cast<decltype(&kx_open_display)>(dlsym(library, "kx_open_display")) : nullptr;
+  if (open) display.reset(open([inbox = inbox](display::Event event) { inbox->put(std::move(event)); }));
+  if (display) screen = display->screen();
+  return display.get();
+}
+
+void Desktop::State::present() {
+  damaged = false;
+  if (std::ranges::none_of(windows, &Widget::visible) || !open_display()) return void(to_activate = 0);
+  for (const Ref<Widget>& top : desktop.windows() | std::views::reverse) {  // owners first
+    if (!top->visible_) continue;
+    Pane& pane = Inside::pane(*top);
+    std::vector<Rect> repainted;
+    if (!test_user && (top->redraw_ || !pane.surface)) {
+      const draw::Surface& surface = pixels(*top, &repainted);
+      if (!repainted.empty()) display->present(top->handle(), pixels_of(surface), repainted);
+    }
+    if (display::WindowSpec spec = spec_of(*top); spec != pane.shown)
+      display->show(top->handle(), *(pane.shown = spec));
+    if (!test_user) present_icon(*display, *top);
+    if (!repainted.empty() && display->wants_descriptions()) describe(*top);
+  }
+  if (const Ref<Widget> top = Widget::find(std::exchange(to_activate, 0)); top && top->visible_) {
+    display->activate(top->handle());
+    if (!test_user) awaited_focus = top->handle(), awaited_since = queue->ticks();
+  }
+  if (const Ref<Widget> typist = focus.lock()) present_caret(*display, *typist);
+  show_cursor();
+}
+
+void Desktop::State::take_off_screen(Widget& top) {
+  if (!top.extras_ || !top.extras_->pane) return;
+  Pane& pane = *top.extras_->pane;
+  if (pane.shown && display) display->hide(top.handle());
+  pane = {.overlay = std::move(pane.overlay), .last_focus = pane.last_focus};
+}
+
+void Desktop::State::show_cursor() {
+  if (!display || !cursor) return;
+  for (const Ref<Widget>& top : windows) {
+    Pane& pane = Inside::pane(*top);
+    if (!pane.shown || (pane.cursor.name == cursor.name && pane.cursor.image == cursor.image)) continue;
+    pane.cursor = cursor;
+    if (!cursor.image) display->set_cursor(top->handle(), cursor.name);
+    else
+      with_pixels(*cursor.image, cursor.image->size(),
+                  [&](display::Pixels pixels) { display->set_cursor(top->handle(), pixels, cursor.hot_spot); });
+  }
+}
+
+}  // namespace kx::ui

@@ -1,0 +1,130 @@
+// The scroll bars at a widget's edges.
+#include "platform/toolkit/core/inside.h"
+
+namespace kx::ui {
+namespace {
+
+constexpr int32_t lines_a_notch = 3;
+
+void damage_bar(Widget& w, Axis axis) {
+  if (const Scroller* bar = Inside::placed_scroller(w, axis)) Inside::damage(w, bar->bounds);
+}
+
+}  // namespace
+
+Scroller::Request scroll_request(const Message& m) {
+  const auto* notice = m.attached<ScrollNotice>();
+  return notice ? notice->request
+                : Scroller::Request{ScrollCode(std::min(m.wparam & 0xFFFF, 8u)), uint16_t(m.wparam >> 16)};
+}
+
+int32_t send_scroll(Widget& to, Axis axis, Scroller::Request request, uint32_t control) {
+  const auto notice = std::make_shared<ScrollNotice>();
+  notice->request = request;
+  return to.send(axis == Axis::horizontal ? WM_HSCROLL : WM_VSCROLL, pack_words(int(request.code), request.position),
+                 int32_t(control), notice);
+}
+
+Bar Widget::bar(Axis axis) const { return extras_ ? extras_->bars[int(axis)] : Bar::never; }
+ScrollRange Widget::scroll(Axis axis) const { return extras_ ? extras_->scrollers[int(axis)].range : ScrollRange(); }
+
+bool Widget::bar_shown(Axis axis) const {
+  return extras_ && (bar(axis) == Bar::always || (bar(axis) == Bar::when_needed && scroll(axis).last() > 0));
+}
+
+void Inside::restyle(Widget& w) {
+  constexpr uint8_t deepest = 3;
+  Extras* const extras = w.extras_.get();
+  if (!extras) return w.restyled();
+  if (extras->restyling >= deepest) return;
+  const Ref<Widget> keep = w.weak_from_this().lock();
+  ++extras->restyling;
+  w.restyled();
+  --extras->restyling;
+}
+
+void Widget::set_bar(Axis axis, Bar mode) {
+  if (mode == bar(axis)) return;
+  Inside::extras(*this).bars[int(axis)] = mode;
+  reframe();
+}
+
+void Widget::set_scroll(Axis axis, ScrollRange range) {
+  range.total = std::max(range.total, 0);
+  range.page = std::max(range.page, 0);
+  range.position = std::clamp(range.position, 0, range.last());
+  if (range == scroll(axis)) return;
+  const bool shown = bar_shown(axis);
+  Inside::extras(*this).scrollers[int(axis)].range = range;
+  if (shown != bar_shown(axis)) reframe();
+  else damage_bar(*this, axis);
+}
+
+bool Widget::scroll_to(Axis axis, int32_t position) {
+  position = std::clamp(position, 0, scroll(axis).last());
+  if (position == scroll(axis).position) return false;
+  extras_->scrollers[int(axis)].range.position = position;
+  damage_bar(*this, axis);
+  on_scroll(axis, position);
+  return true;
+}
+
+bool Widget::on_wheel(Axis axis, const Mouse& mouse) {
+  if (!scroll(axis).last()) return false;
+  const ScrollRange range = scroll(axis);
+  const int32_t lines = std::clamp(range.page / std::max(range.line, 1), 1, lines_a_notch);
+  for (int32_t n = std::abs(mouse.notches) * lines; n > 0; --n)
+    send_scroll(*this, axis, {mouse.notches > 0 ? ScrollCode::line_back : ScrollCode::line_on, 0});
+  return true;
+}
+
+Scroller* Inside::placed_scroller(const Widget& w, Axis axis) {
+  if (!w.bar_shown(axis)) return nullptr;
+  Rect room = shrunk({0, 0, w.bounds_.width, w.bounds_.height}, w.frame_insets());
+  const int32_t foot = w.bar_shown(Axis::horizontal) ? Scroller::thickness : 0;
+  const int32_t side = w.bar_shown(Axis::vertical) ? Scroller::thickness : 0;
+  Rect column = w.right_to_left_ ? room.cut_left(side) : room.cut_right(side);
+  Scroller& bar = w.extras_->scrollers[int(axis)];
+  bar.bounds = axis == Axis::vertical ? column.cut_top(std::max(column.height - foot, 0)) : room.cut_bottom(foot);
+  return &bar;
+}
+
+void Inside::paint_bars(Widget& w, Canvas& canvas) {
+  const Scroller *across = placed_scroller(w, Axis::horizontal), *down = placed_scroller(w, Axis::vertical);
+  for (const Scroller* bar : {across, down})
+    if (bar && canvas.shows(bar->bounds)) bar->paint(canvas, w.back_color_, w.enabled_);
+  if (across && down)
+    look::scroll_track(canvas, {down->bounds.x, across->bounds.y, down->bounds.width, across->bounds.height},
+                       w.back_color_);
+}
+
+void Inside::hover_bars(Widget& w, Hit hit) {
+  if (!w.extras_) return;
+  if (w.extras_->scrollers[0].hover(hit == Hit::hscroll)) damage_bar(w, Axis::horizontal);
+  if (w.extras_->scrollers[1].hover(hit == Hit::vscroll)) damage_bar(w, Axis::vertical);
+}
+
+// The tracker ends with the widget, and holds it while it runs.
+void Inside::press_bar(Widget& w, Axis axis, Point on_screen) {
+  Scroller* const bar = placed_scroller(w, axis);
+  if (!bar) return;
+  const auto carry_out = [&w, axis](std::optional<Scroller::Request> request) {
+    damage_bar(w, axis);
+    if (request) send_scroll(w, axis, *request);
+  };
+  const auto follow = [&w, axis, bar, carry_out](const Mouse& mouse) {
+    if (mouse.action == Mouse::move) return carry_out(bar->drag(mouse.at - w.screen_bounds().origin()));
+    w.stop_timer(repeat_timer);
+    carry_out(bar->release());
+    send_scroll(w, axis, {ScrollCode::end, 0});
+  };
+  const auto repeat = [&w, bar, carry_out] {
+    w.start_timer(repeat_timer, Scroller::next_repeats);
+    carry_out(bar->repeat());
+  };
+  Desktop::State::of_thread().track({w.ref(), follow, repeat});
+  w.start_timer(repeat_timer, Scroller::first_repeat);
+  carry_out(bar->press(on_screen - w.screen_bounds().origin()));
+}
+
+}  // namespace kx::ui

@@ -1,0 +1,228 @@
+// Frame and caption of a window: their look, and what the mouse does on them.
+#include "platform/toolkit/core/inside.h"
+#include "platform/toolkit/frames/mdi_client.h"
+#include "platform/toolkit/menus/menu.h"
+
+namespace kx::ui {
+namespace {
+
+constexpr int32_t button_width = 20, icon_width = 20, icon_size = 16, corner_reach = 16;
+constexpr int32_t narrowest = 112;  // room for the icon, the buttons and something to hold
+
+Desktop::State& desk() { return Desktop::State::of_thread(); }
+
+look::Glyph glyph_of(Hit hit, Window::State state) {
+  using enum look::Glyph;
+  if (hit == Hit::minimize) return state == Window::State::minimized ? restore : minimize;
+  if (hit == Hit::maximize) return state == Window::State::maximized ? restore : maximize;
+  return hit == Hit::help ? help : close;
+}
+
+SystemCommand command_of(look::Glyph glyph) {
+  constexpr SystemCommand commands[] = {SC_CLOSE, SC_MAXIMIZE, SC_RESTORE, SC_MINIMIZE, SC_CONTEXTHELP};
+  return commands[int(glyph)];
+}
+
+bool has_icon(const Frame& frame) { return frame.control_menu && !frame.small_caption; }
+
+// For a window without an icon of its own.
+void paint_plain_icon(Canvas& canvas, Rect place, Color color) {
+  Rect sheet = place.middle(12, 10);
+  canvas.ring(sheet, color, 1.5);
+  canvas.fill(sheet.inset(1).cut_top(2), color);
+}
+
+Rect dragged(Rect r, Hit hit, Point way, Size least) {
+  using enum Hit;
+  if (hit == caption) return r.moved(way);
+  const bool at_left = hit == left || hit == top_left || hit == bottom_left;
+  const bool at_top = hit == top || hit == top_left || hit == top_right;
+  Rect next = r;
+  if (hit != top && hit != bottom) next.width = std::max(r.width + (at_left ? -way.x : way.x), least.width);
+  if (hit != left && hit != right) next.height = std::max(r.height + (at_top ? -way.y : way.y), least.height);
+  if (at_left) next.x = r.right() - next.width;
+  if (at_top) next.y = r.bottom() - next.height;
+  return next;
+}
+
+}  // namespace
+
+// ---- Parts
+
+Rect Window::caption_rect() const {
+  const Insets around = frame_.insets();
+  return Rect{0, 0, bounds().width, bounds().height}.inset(around.left).cut_top(around.top - around.bottom);
+}
+
+// A maximized sheet has no caption; its buttons are in the row of its frame's menu bar.
+std::vector<Window::CaptionButton> Window::caption_buttons() const {
+  std::vector<CaptionButton> buttons;
+  const auto add = [&](const Frame& frame, Rect row) {
+    if (!frame.control_menu) return;
+    const bool sizes = !frame.small_caption && (frame.minimize_box || frame.maximize_box);
+    for (const auto& [hit, there] : {std::pair{Hit::close, true},
+                                     {Hit::maximize, sizes && frame.maximize_box},
+                                     {Hit::minimize, sizes && frame.minimize_box},
+                                     {Hit::help, !sizes && frame.help_box}})
+      if (there) buttons.push_back({hit, row.cut_right(frame.small_caption ? small_caption_height : button_width)});
+  };
+  if (frame_.caption) add(frame_, caption_rect());
+  if (const Ref<Window> sheet = menu_bar_ ? maximized_sheet() : nullptr) {
+    const Rect inner = shrunk({0, 0, bounds().width, bounds().height}, frame_.insets());
+    add(sheet->frame_, {inner.x, inner.y, inner.width, look::menu_bar_height});
+  }
+  return buttons;
+}
+
+Hit Window::edge_at(Point p) const {
+  using enum Hit;
+  if (frame_.edge != Frame::sizing || state_ != State::normal) return border;
+  const auto third = [](int32_t at, int32_t length) {
+    const int32_t reach = std::min(corner_reach, length / 2);
+    return at < reach ? 0 : at >= length - reach ? 2 : 1;
+  };
+  constexpr Hit edges[3][3] = {{top_left, top, top_right}, {left, border, right}, {bottom_left, bottom, bottom_right}};
+  return edges[third(p.y, bounds().height)][third(p.x, bounds().width)];
+}
+
+Hit Window::hit_test(Point in_client) const {
+  if (const Hit hit = Widget::hit_test(in_client); hit != Hit::border) return hit;
+  const Insets around = insets();
+  const Point p = in_client + Point{around.left, around.top};
+  for (const CaptionButton& button : caption_buttons())
+    if (button.bounds.contains(p)) return button.hit;
+  if (Rect caption = caption_rect(); caption.contains(p))
+    return has_icon(frame_) && caption.cut_left(icon_width).contains(p) ? Hit::system_menu : Hit::caption;
+  const bool within_edge = Rect{0, 0, bounds().width, bounds().height}.inset(frame_.insets().left).contains(p);
+  return within_edge ? Hit::border : edge_at(p);
+}
+
+// ---- The look
+
+void Window::paint_frame(Canvas& canvas) {
+  const Rect outer{0, 0, bounds().width, bounds().height};
+  const Ref<Widget> focus = desktop().focus();
+  const bool active = caption_active_ || (parent() && !sheet_of() && focus && contains(*focus));
+  Color ink = look::ink;
+  if (frame_.caption || frame_.edge > Frame::line) {
+    if (!parent()) canvas.fill(outer, active ? look::active_caption : look::inactive_caption);  // under round corners
+    ink = look::child_frame(canvas, outer, active);
+  } else if (frame_.edge == Frame::line) {
+    canvas.ring(outer, look::frame);
+  } else {
+    Widget::paint_frame(canvas);
+  }
+  Rect inner = shrunk(outer, frame_.insets());
+  canvas.fill(inner.cut_top(menu_height()), menu_bar_ ? menu_bar_->back_color() : look::face);
+  if (frame_.client_edge) canvas.fill(inner, back_color()), look::border(canvas, inner, Border::lowered, back_color());
+
+  Rect caption = caption_rect().moved(0, frame_.edge > Frame::line ? -1 : 0);
+  const Ref<Window> sheet = maximized_sheet();
+  for (const CaptionButton& button : caption_buttons()) {
+    const bool own = caption_rect().intersects(button.bounds) || !sheet;
+    if (own) caption.cut_right(button.bounds.width);
+    const bool hot = button.hit == hot_button_ && (parent() ? own : !own);
+    look::caption_button(canvas, button.bounds.moved(0, own ? caption.y - button.bounds.y : 0),
+                         glyph_of(button.hit, own ? state_ : sheet->state_), own ? ink : look::ink,
+                         look::when(hot, look::hot | look::when(button.hit == pressed_button_, look::pressed)));
+  }
+  if (!frame_.caption) return;
+  if (has_icon(frame_)) {
+    const Rect place = caption.cut_left(icon_width).middle(icon_size, icon_size);
+    if (icon_) canvas.faded_image(*icon_, place, active ? 1 : .6);
+    else paint_plain_icon(canvas, place, ink.faded(.75));
+  }
+  Font font = look::caption_font();
+  if (frame_.small_caption) font.height = 11;
+  canvas.label(title(), caption.inset(3, 0), font, ink,
+               {.align = right_to_left() ? draw::Align::right : draw::Align::left,
+                .ellipsis = true,
+                .right_to_left = right_to_left()});
+}
+
+void Window::hover(Hit hit) {
+  if (hit != Hit::close && hit != Hit::minimize && hit != Hit::maximize && hit != Hit::help) hit = Hit::nothing;
+  if (std::exchange(hot_button_, hit) != hit) Inside::damage_frame(*this);
+}
+
+// ---- The mouse. A tracker ends with its widget, and holds it while it runs.
+
+void Window::press_frame(Hit hit, Point at, bool twice) {
+  if (hit == Hit::close || hit == Hit::minimize || hit == Hit::maximize || hit == Hit::help) return press_button(hit);
+  if (hit == Hit::system_menu) return twice ? void(send(WM_SYSCOMMAND, SC_CLOSE)) : open_system_menu();
+  if (hit == Hit::caption && twice) {
+    if (state_ != State::normal) send(WM_SYSCOMMAND, SC_RESTORE);
+    else if (frame_.maximize_box) send(WM_SYSCOMMAND, SC_MAXIMIZE);
+    return;
+  }
+  const bool sizes = hit >= Hit::left && hit <= Hit::bottom_right;
+  if (sizes || (hit == Hit::caption && state_ != State::maximized)) drag_frame(hit, at);
+}
+
+void Window::press_button(Hit hit) {
+  const Ref<Window> sheet = maximized_sheet();
+  const bool for_sheet = sheet && menu_row().contains(desk().pointer - screen_bounds().origin());
+  const std::weak_ptr<Widget> whose = for_sheet ? sheet : ref();
+  const SystemCommand command = command_of(glyph_of(hit, for_sheet ? sheet->state_ : state_));
+  desk().track({ref(), [this, hit, whose, command](const Mouse& mouse) {
+                  const bool over = screen_bounds().contains(mouse.at) && hit_test(from_screen(mouse.at)) == hit;
+                  hover(over ? hit : Hit::nothing);
+                  if (mouse.action == Mouse::move) return;
+                  pressed_button_ = Hit::nothing;
+                  hover(Hit::nothing);
+                  if (const Ref<Widget> target = whose.lock(); target && over && mouse.action == Mouse::up)
+                    target->send(WM_SYSCOMMAND, command, pack_words(mouse.at.x, mouse.at.y));
+                }});
+  pressed_button_ = hit;
+  Inside::damage_frame(*this);
+}
+
+// The pointer counts only within the parent, so that a window can't be lost beyond it.
+void Window::drag_frame(Hit hit, Point start) {
+  const Insets around = frame_.insets();
+  const Size least{std::min(frame_.caption ? narrowest : 2 * corner_reach, bounds().width),
+                   std::min(around.top + around.bottom + menu_height(), bounds().height)};
+  send(WM_ENTERSIZEMOVE);
+  desk().track({ref(), [this, hit, start, least, first = bounds()](const Mouse& mouse) {
+                  const Rect room = parent() ? parent()->client().moved(parent()->to_screen({})) : Rect();
+                  Point at = mouse.at;
+                  if (!room.empty())
+                    at = {std::clamp(at.x, room.x, room.right() - 1), std::clamp(at.y, room.y, room.bottom() - 1)};
+                  if (mouse.action == Mouse::move) return set_bounds(dragged(first, hit, at - start, least));
+                  if (mouse.action == Mouse::cancel) set_bounds(first);
+                  if (const Ref<MdiClient> client = sheet_of()) client->fit_bars();
+                  send(WM_EXITSIZEMOVE);
+                }});
+}
+
+void Window::open_system_menu(std::optional<Point> at) {
+  if (!frame_.control_menu || !frame_.caption || ended()) return;
+  const auto menu = std::make_shared<MenuItem>();
+  const bool sheet = sheet_of() != nullptr;
+  menu->add(SC_RESTORE, u"&Restore", state_ != State::normal);
+  menu->add(SC_MINIMIZE, u"Mi&nimize", frame_.minimize_box && state_ != State::minimized);
+  menu->add(SC_MAXIMIZE, u"Ma&ximize", frame_.maximize_box && state_ != State::maximized);
+  menu->add_line();
+  menu->add(SC_CLOSE, sheet ? u"&Close\tCtrl+F4" : u"&Close")->is_default = true;
+  if (sheet) menu->add(SC_NEXTWINDOW, u"Nex&t\tCtrl+F6");
+  const Point below_caption = screen_bounds().origin() + Point{caption_rect().x, caption_rect().bottom()};
+  open_popup(*this, menu, at.value_or(below_caption), [weak = weak_from_this()](const Ref<MenuItem>& chosen) {
+    if (const Ref<Widget> window = weak.lock(); window && chosen) window->post(WM_SYSCOMMAND, chosen->command);
+  });
+}
+
+// The next press asks about what it hits, in place of working it; a key gives up.
+void Window::ask_for_help() {
+  desktop().force_cursor({"help"});
+  help_watcher_ = desktop().watch_input([this](Widget& target, const Message& m) {
+    const bool press = m.message == WM_LBUTTONDOWN;
+    if (!press && m.message != WM_KEYDOWN && m.message != WM_NCLBUTTONDOWN && m.message != WM_RBUTTONDOWN) return false;
+    desktop().force_cursor({});
+    help_watcher_.reset();
+    const Point at = desktop().pointer();
+    if (press) target.send(WM_HELP, target.handle(), pack_words(at.x, at.y));
+    return true;
+  });
+}
+
+}  // namespace kx::ui

@@ -1,0 +1,275 @@
+// Which sheet is active, and where the sheets lie.
+#include "platform/toolkit/frames/mdi_client.h"
+
+#include <cmath>
+#include <ranges>
+
+#include "platform/toolkit/core/inside.h"
+
+namespace kx::ui {
+namespace {
+
+using State = Window::State;
+constexpr int32_t cascade_offset = Window::caption_height + 4;
+
+bool can_be_active(const Window& sheet) { return sheet.visible() && sheet.enabled() && !sheet.ending(); }
+uint32_t handle_of(const Ref<Window>& sheet) { return sheet ? sheet->handle() : 0; }
+
+}  // namespace
+
+MdiClient::MdiClient() { set_back_color(look::workspace); }
+
+void MdiClient::on_begin() {
+  keys_ = desktop().watch_input([this](Widget& target, const Message& m) { return take_key(target, m); });
+}
+
+std::vector<Ref<Window>> MdiClient::sheets() const {
+  std::vector<Ref<Window>> all;
+  for (const Ref<Widget>& child : Inside::children(*this))
+    if (Ref<Window> sheet = std::dynamic_pointer_cast<Window>(child); sheet && !sheet->ending()) all.push_back(sheet);
+  return all;
+}
+
+std::vector<Ref<Window>> MdiClient::sheets_by_age() const {
+  std::vector<Ref<Window>> all = sheets();
+  std::ranges::sort(all, {}, [](const Ref<Window>& sheet) { return sheet->birth_; });
+  return all;
+}
+
+Ref<Window> MdiClient::sheet_named(uint32_t handle) const {
+  Ref<Window> sheet = std::dynamic_pointer_cast<Window>(find(handle));
+  return sheet && sheet->parent().get() == this ? sheet : nullptr;
+}
+
+// ---- Activation
+
+bool MdiClient::frame_is_active() const { return parent() && parent()->top_level() == desktop().active(); }
+
+// Each message may run a script that activates yet another sheet, which then has the last word.
+void MdiClient::change_active(const Ref<Window>& next) {
+  const Ref<Widget> keep = ref();
+  const Ref<Window> old = active();
+  if (old == next) return;
+  const bool maximized = old && old->state() == State::maximized;
+  const uint32_t from = handle_of(old), to = handle_of(next);
+  const auto overtaken = [&] { return active() != next; };
+  active_ = next;
+  if (old && old->caption_active()) old->send(WM_NCACTIVATE, 0, int32_t(to));
+  if (old) old->send(WM_MDIACTIVATE, from, int32_t(to));
+  if (next && !overtaken()) {
+    next->place_behind(nullptr);
+    if (maximized && next->frame().maximize_box) next->set_state(State::maximized);
+  }
+  if (maximized && old != active() && !old->ending() && old->state() == State::maximized) old->set_state(State::normal);
+  if (maximized || (next && next->state() == State::maximized)) refresh_frame();
+  if (!next) return;
+  if (frame_is_active() && !overtaken() && !next->caption_active()) next->send(WM_NCACTIVATE, 1, int32_t(from));
+  const Ref<Widget> focus = desktop().focus();
+  if (frame_is_active() && !overtaken() && (!focus || !next->contains(*focus))) next->focus();
+  if (!overtaken()) next->send(WM_MDIACTIVATE, from, int32_t(to));
+  fit_bars();
+}
+
+void MdiClient::activate(Window& sheet) {
+  if (ended() || sheet.parent().get() != this || sheet.ending() || !sheet.enabled()) return;
+  change_active(std::static_pointer_cast<Window>(sheet.ref()));
+}
+
+void MdiClient::activate_next(bool backward) {
+  const Ref<Window> old = active();
+  std::vector<Ref<Window>> others = sheets();
+  std::erase_if(others, [&](const Ref<Window>& sheet) { return sheet == old || !can_be_active(*sheet); });
+  if (others.empty()) return;
+  if (old && !backward) old->place_at_bottom();
+  activate(backward ? *others.back() : *others.front());
+}
+
+void MdiClient::withdraw(Widget& sheet) {
+  if (active().get() == &sheet) {
+    const std::vector<Ref<Window>> all = sheets();
+    const auto next = std::ranges::find_if(all, [](const Ref<Window>& other) { return can_be_active(*other); });
+    change_active(next == all.end() ? nullptr : *next);
+  }
+  if (sheets().empty()) cascade_step_ = 0;
+  fit_bars();
+}
+
+void MdiClient::changed_state(Window& sheet) {
+  if (sheet.state() != State::minimized) {
+    activate(sheet);
+    if (const Ref<Widget> focus = desktop().focus(); active().get() == &sheet && focus && focus->contains(sheet)) {
+      // Its WM_SETFOCUS is what gives the focus back to a control.
+      if (focus.get() == &sheet) sheet.send(WM_SETFOCUS);
+      else sheet.focus();
+    }
+  } else if (active().get() == &sheet) {
+    const std::vector<Ref<Window>> all = sheets();
+    const auto open = [](const Ref<Window>& s) { return can_be_active(*s) && s->state() != State::minimized; };
+    if (const auto next = std::ranges::find_if(all, open); next != all.end()) activate(**next);
+    else if (frame_is_active()) focus();
+  }
+  fit_bars();
+}
+
+void MdiClient::frame_activated(bool on) {
+  if (const Ref<Window> sheet = active(); sheet && sheet->caption_active() != on) sheet->send(WM_NCACTIVATE, on);
+}
+
+void MdiClient::refresh_frame() {
+  if (const Ref<Window> frame = std::dynamic_pointer_cast<Window>(parent()); frame && !frame->ending())
+    frame->set_menu_bar(frame->menu_bar());
+}
+
+void MdiClient::on_focus(bool gained) {
+  if (const Ref<Window> sheet = active(); gained && sheet && sheet->state() != State::minimized) sheet->focus();
+}
+
+// Ctrl+Tab is left to tab controls.
+bool MdiClient::take_key(Widget& target, const Message& m) {
+  const Modifiers with = desktop().modifiers();
+  const Ref<Window> sheet = active();
+  if (m.message != WM_KEYDOWN || !with.control || !sheet || !sheet->usable() || !parent()->contains(target))
+    return false;
+  if (m.wparam == key_f4 && sheet->frame().control_menu) sheet->post(WM_SYSCOMMAND, SC_CLOSE);
+  else if (m.wparam == key_f6) sheet->post(WM_SYSCOMMAND, with.shift ? SC_PREVWINDOW : SC_NEXTWINDOW);
+  else return false;
+  return true;
+}
+
+// ---- Arranging
+
+// The cascade takes a third of the room, the sheets the rest.
+Rect MdiClient::cascade_place(int32_t step) const {
+  const Rect room = shrunk(bounds(), frame_insets());
+  const int32_t steps = std::min(room.width, room.height) / (3 * cascade_offset);
+  const int32_t at = step % (steps + 1) * cascade_offset, spare = steps * cascade_offset;
+  return {at, at, room.width - spare, room.height - spare};
+}
+
+Rect MdiClient::next_place() { return cascade_place(cascade_step_++); }
+
+std::vector<Ref<Window>> MdiClient::sheets_to_arrange() {
+  std::vector<Ref<Window>> all = sheets();
+  std::erase_if(all, [](const Ref<Window>& sheet) { return !can_be_active(*sheet); });
+  for (const Ref<Window>& sheet : all)
+    if (sheet->state() == State::maximized) sheet->set_state(State::normal);
+  std::erase_if(all, [](const Ref<Window>& sheet) { return sheet->state() != State::normal; });
+  for (const Axis axis : {Axis::horizontal, Axis::vertical}) set_scroll(axis, {});
+  arrange_icons();
+  return all;
+}
+
+void MdiClient::cascade() {
+  const std::vector<Ref<Window>> all = sheets_to_arrange();
+  cascade_step_ = 0;
+  for (const Ref<Window>& sheet : all | std::views::reverse) {
+    Rect place = next_place();
+    if (sheet->frame().edge != Frame::sizing) place = {place.x, place.y, sheet->bounds().width, sheet->bounds().height};
+    sheet->set_bounds(place);
+  }
+  fit_bars();
+}
+
+// Up to three lie side by side, or one above the other. The last columns of a grid take one more where need be.
+void MdiClient::tile(bool horizontal) {
+  const std::vector<Ref<Window>> all = sheets_to_arrange();
+  const auto count = int32_t(all.size());
+  if (!count) return;
+  Rect room = client();
+  for (const Ref<Window>& sheet : sheets())
+    if (sheet->state() == State::minimized) room.height = std::clamp(sheet->bounds().y, 0, room.height);
+  const auto root = int32_t(std::sqrt(count)), columns = horizontal ? root : count / root;
+  auto sheet = all.begin();
+  for (int32_t column = 0; column < columns; ++column) {
+    const int32_t rows = count / columns + (column >= columns - count % columns);
+    Rect strip = room.cut_left(room.width / (columns - column));
+    for (int32_t row = 0; row < rows; ++row) (*sheet++)->set_bounds(strip.cut_top(strip.height / (rows - row)));
+  }
+  fit_bars();
+}
+
+void MdiClient::layer() {
+  sheets_to_arrange();
+  for (const Ref<Window>& sheet : sheets())
+    if (sheet->state() == State::normal) sheet->set_bounds(client());
+  fit_bars();
+}
+
+void MdiClient::arrange_icons() {
+  std::vector<Ref<Window>> icons = sheets();
+  std::erase_if(icons, [](const Ref<Window>& sheet) { return sheet->state() != State::minimized; });
+  std::ranges::stable_sort(icons, {}, [](const Ref<Window>& s) { return std::pair(-s->bounds().y, s->bounds().x); });
+  const Rect room = client();
+  Point at{0, room.height};
+  for (const Ref<Window>& icon : icons) {
+    const Size size = icon->bounds().size();
+    if (at.x && at.x + size.width > room.width) at = {0, at.y - size.height};
+    icon->set_bounds({at.x, at.y - size.height, size.width, size.height});
+    at.x += size.width;
+  }
+}
+
+void MdiClient::restyled() {
+  if (ended() || fitting_) return;
+  const Ref<Widget> keep = ref();
+  arrange_icons();
+  fit_bars();
+  for (const Ref<Window>& sheet : sheets())
+    if (sheet->state() == State::maximized) sheet->set_bounds(sheet->bounds_when(State::maximized));
+}
+
+// ---- Scrolling
+
+void MdiClient::fit_bars() {
+  if (ended() || (bar(Axis::horizontal) == Bar::never && bar(Axis::vertical) == Bar::never)) return;
+  Rect room = shrunk(bounds(), frame_insets()), used;
+  room.x = room.y = 0;
+  const Ref<Window> top = active();
+  const bool maximized = top && top->state() == State::maximized;
+  for (const Ref<Window>& sheet : sheets())
+    if (sheet->visible() && !maximized) used = used.united(sheet->bounds());
+  for (int pass = 0; pass < 2; ++pass) {  // one bar may call for the other
+    const Rect all = room.united(used);
+    Rect next = shrunk(bounds(), frame_insets());
+    if (all.width > room.width && bar(Axis::horizontal) != Bar::never) next.cut_bottom(Scroller::thickness);
+    if (all.height > room.height && bar(Axis::vertical) != Bar::never) next.cut_right(Scroller::thickness);
+    room = {0, 0, next.width, next.height};
+  }
+  const Rect all = room.united(used), before = client();
+  scrolled_ = {-all.x, -all.y};
+  fitting_ = true;
+  set_scroll(Axis::horizontal, {all.width, room.width, scrolled_.x, Scroller::thickness});
+  set_scroll(Axis::vertical, {all.height, room.height, scrolled_.y, Scroller::thickness});
+  fitting_ = false;
+  if (maximized && client() != before) top->set_bounds(top->bounds_when(State::maximized));
+}
+
+void MdiClient::on_scroll(Axis axis, int32_t position) {
+  const int32_t way = std::exchange(axis == Axis::horizontal ? scrolled_.x : scrolled_.y, position) - position;
+  move_children(axis == Axis::horizontal ? way : 0, axis == Axis::vertical ? way : 0);
+}
+
+// ---- What scripts can send
+
+int32_t MdiClient::on_other(const Message& m) {
+  const Ref<Window> sheet = sheet_named(m.wparam);
+  switch (m.message) {
+    case WM_MDIGETACTIVE: return int32_t(handle_of(active()));
+    case WM_MDIACTIVATE: return sheet ? activate(*sheet) : void(), 0;
+    case WM_MDIRESTORE: return sheet ? sheet->set_state(State::normal) : void(), 0;
+    case WM_MDIMAXIMIZE: return sheet ? sheet->set_state(State::maximized) : void(), 0;
+    case WM_MDIDESTROY: return sheet ? sheet->end() : void(), 0;
+    case WM_MDINEXT: return activate_next(m.lparam), 0;
+    case WM_MDITILE: return tile(m.wparam & 1), 1;
+    case WM_MDICASCADE: return cascade(), 1;
+    case WM_MDIICONARRANGE: return arrange_icons(), 0;
+    case WM_HSCROLL:
+    case WM_VSCROLL:
+      Widget::on_other(m);
+      if (scroll_request(m).code == ScrollCode::end) fit_bars();
+      return 0;
+    default: return Widget::on_other(m);
+  }
+}
+
+}  // namespace kx::ui

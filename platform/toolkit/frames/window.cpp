@@ -1,0 +1,254 @@
+// A window's measures, its menu bar, its three states and its system commands.
+#include "platform/toolkit/frames/window.h"
+
+#include "platform/toolkit/core/inside.h"
+#include "platform/toolkit/frames/mdi_client.h"
+
+namespace kx::ui {
+namespace {
+
+constexpr int32_t client_edge_width = 2, minimized_width = 160;
+
+// The first free place along the foot of the parent, row above row.
+Rect place_for_icon(const Window& window) {
+  const Insets around = window.frame().insets();
+  const Size size{minimized_width, std::max(around.top + around.bottom, Window::caption_height)};
+  const Rect room = window.parent()->client();
+  const int32_t in_row = std::max(room.width / size.width, 1);
+  for (int32_t n = 0;; ++n) {
+    const Rect place{n % in_row * size.width, room.height - (n / in_row + 1) * size.height, size.width, size.height};
+    const auto takes_it = [&](const Ref<Widget>& sibling) {
+      const auto* other = dynamic_cast<const Window*>(sibling.get());
+      return other && other != &window && other->visible() && other->state() == Window::State::minimized &&
+             other->bounds().intersects(place);
+    };
+    if (std::ranges::none_of(Inside::children(*window.parent()), takes_it)) return place;
+  }
+}
+
+}  // namespace
+
+uint64_t Window::next_birth() {
+  static thread_local uint64_t count = 0;
+  return ++count;
+}
+
+// ---- Measures
+
+Insets Frame::insets() const {
+  constexpr int32_t widths[] = {0, 1, 3, 4};
+  const int32_t side = widths[edge];
+  return {side,
+          side + (!caption        ? 0
+                  : small_caption ? Window::small_caption_height
+                                  : Window::caption_height),
+          side, side};
+}
+
+int32_t Window::menu_height() const { return menu_bar_ ? menu_bar_->bounds().height : 0; }
+
+Rect Window::menu_row() const {
+  return shrunk({0, 0, bounds().width, bounds().height}, frame_.insets()).cut_top(menu_height());
+}
+
+Insets Window::frame_insets() const {
+  Insets all = frame_.insets();
+  if (all == Insets()) all = Widget::frame_insets();
+  const int32_t edge = frame_.client_edge ? client_edge_width : 0;
+  return {all.left + edge, all.top + menu_height() + edge, all.right + edge, all.bottom + edge};
+}
+
+// The bar's height counts among the insets, and its place is told from the client area: hence the two steps.
+void Window::restyled() {
+  const Ref<MenuStrip> bar = menu_bar_;
+  if (!bar) return;
+  Rect row = shrunk({0, 0, bounds().width, bounds().height}, frame_.insets());
+  if (maximized_sheet())
+    for (const CaptionButton& button : caption_buttons())
+      if (button.bounds.y >= row.y) row.width = std::clamp(button.bounds.x - row.x, 0, row.width);
+  row.height = bar->height_for(row.width);
+  if (row.size() != bar->bounds().size()) bar->set_bounds({bar->bounds().x, bar->bounds().y, row.width, row.height});
+  const Insets around = insets();
+  bar->set_bounds(row.moved(-around.left, -around.top));
+}
+
+void Window::frame_changed() {
+  if (ended()) return reframe();
+  const Ref<Widget> keep = ref();
+  reframe();
+  if (state_ == State::maximized && parent()) set_bounds(bounds_when(state_));
+}
+
+void Window::set_frame(const Frame& frame) {
+  if (frame == frame_) return;
+  const Rect before = client();
+  frame_ = frame;
+  frame_changed();
+  if (client() != before) Inside::send_size(*this);
+}
+
+void Window::set_menu_bar(Ref<MenuStrip> bar) {
+  const Rect before = client();
+  if (const Ref<MenuStrip> old = std::exchange(menu_bar_, bar); old != bar) {
+    if (old) old->end();
+    if (bar) {
+      bar->outside_client = true;
+      bar->begin(this);
+      bar->set_visible(true);
+    }
+  }
+  restyled();
+  Inside::damage_frame(*this);
+  if (client() == before) return;
+  frame_changed();
+  Inside::send_size(*this);
+}
+
+// ---- What the caption shows
+
+void Window::set_icon(Ref<const draw::Image> icon) {
+  icon_ = std::move(icon);
+  Inside::damage_frame(*this);
+}
+
+void Window::set_topmost(bool on) {
+  if (std::exchange(topmost_, on) == on || ended() || parent()) return;
+  Desktop::State::of_thread().raise(*this);
+  Desktop::State::of_thread().damaged = true;
+}
+
+void Window::on_text(std::u16string_view title) {
+  store_text(std::u16string(title));
+  Inside::damage_frame(*this);
+  if (const Ref<MdiClient> client = sheet_of(); client && state_ == State::maximized) client->refresh_frame();
+}
+
+std::u16string Window::title() const {
+  const Ref<Window> sheet = maximized_sheet();
+  return sheet && !sheet->text().empty() ? text() + u" - [" + sheet->text() + u"]" : text();
+}
+
+void Window::describe(Accessible& about) const {
+  about.role = parent() ? "internal frame" : role() == Role::dialog ? "dialog" : "frame";
+  about.name = title();
+}
+
+// ---- Frames and sheets
+
+Ref<MdiClient> Window::mdi_client() const {
+  for (const Ref<Widget>& child : Inside::children(*this))
+    if (Ref<MdiClient> client = std::dynamic_pointer_cast<MdiClient>(child)) return client;
+  return nullptr;
+}
+
+Ref<MdiClient> Window::sheet_of() const { return std::dynamic_pointer_cast<MdiClient>(parent()); }
+
+Ref<Window> Window::maximized_sheet() const {
+  const Ref<MdiClient> client = mdi_client();
+  const Ref<Window> sheet = client ? client->active() : nullptr;
+  return sheet && sheet->state() == State::maximized ? sheet : nullptr;
+}
+
+void Window::on_focus(bool gained) {
+  if (!gained) return;
+  if (const Ref<MdiClient> client = sheet_of(); client && visible()) client->activate(*this);
+  else if (const Ref<MdiClient> own = mdi_client()) own->focus();
+}
+
+// ---- States
+
+Rect Window::bounds_when(State state) const {
+  if (state == State::normal) return normal_bounds();
+  const Insets around = frame_.insets();
+  const Insets edges{around.left, around.bottom, around.right, around.bottom};  // they lie beyond what is seen
+  if (!parent()) return state == State::minimized ? bounds() : grown(desktop().work_area(), edges);
+  if (state == State::minimized) return place_for_icon(*this);
+  return grown(parent()->client(), sheet_of() ? around : edges);
+}
+
+void Window::enter_state(State state, Rect place) {
+  const Ref<Widget> keep = ended() ? nullptr : ref();
+  if (state_ == State::normal) normal_bounds_ = bounds();
+  if (state == State::minimized) restored_state_ = state_;
+  const bool was_maximized = std::exchange(state_, state) == State::maximized;
+  if (const Ref<MdiClient> client = sheet_of(); client && (was_maximized || state == State::maximized))
+    client->refresh_frame();
+  if (state_ == state) Inside::place(*this, place, true);
+}
+
+void Window::set_state(State state) {
+  if (state == state_) return;
+  const Ref<Widget> keep = ended() ? nullptr : ref();
+  enter_state(state, bounds_when(state));
+  if (!visible() || state_ != state) return;
+  if (const Ref<MdiClient> client = sheet_of()) client->changed_state(*this);
+  else if (state == State::minimized && parent() && desktop().focus() && contains(*desktop().focus())) focus();
+  else if (state == State::minimized && !parent()) Desktop::State::of_thread().withdraw(*this);
+  else if (state != State::minimized && !parent()) desktop().activate(*this);
+}
+
+void Window::set_normal_bounds(Rect place) {
+  if (state_ == State::normal) set_bounds(place);
+  else normal_bounds_ = place;
+}
+
+void Window::configured(State state, Rect content) {
+  const Rect place = grown(content, Inside::decoration(*this));
+  if (auto& shown = Inside::pane(*this).shown) shown->content = content, shown->state = display::State(state);
+  if (state == state_) return state == State::minimized ? void() : set_bounds(place);
+  // Our own idea of the normal bounds is better: the window may never have had them on the desktop.
+  enter_state(state, state == State::maximized ? place : bounds_when(state));
+}
+
+// ---- Messages
+
+int32_t Window::system_command(const Message& m) {
+  const Ref<MdiClient> client = sheet_of();
+  switch (m.wparam & 0xFFF0) {
+    case SC_CLOSE: send(WM_CLOSE); break;
+    case SC_MINIMIZE: set_state(State::minimized); break;
+    case SC_MAXIMIZE: set_state(State::maximized); break;
+    case SC_RESTORE: set_state(state_ == State::minimized ? restored_state_ : State::normal); break;
+    case SC_CONTEXTHELP: ask_for_help(); break;
+    case SC_NEXTWINDOW:
+    case SC_PREVWINDOW:
+      if (client) client->activate_next((m.wparam & 0xFFF0) == SC_PREVWINDOW);
+      break;
+    case SC_KEYMENU: {
+      const Ref<MdiClient> own = mdi_client();
+      if (const Ref<Window> sheet = own ? own->active() : nullptr; sheet && m.lparam == u'-') sheet->open_system_menu();
+      else if (const Ref<MenuStrip> bar = menu_bar_) bar->open_by_key(char16_t(m.lparam));
+      break;
+    }
+    default: break;
+  }
+  return 0;
+}
+
+int32_t Window::on_other(const Message& m) {
+  const Hit hit = Hit(m.wparam);
+  switch (m.message) {
+    case WM_CLOSE: return end(), 0;
+    case WM_SYSCOMMAND: return system_command(m);
+    case WM_NCACTIVATE:
+      caption_active_ = m.wparam;
+      Inside::damage_frame(*this);
+      if (const Ref<MdiClient> client = mdi_client()) client->frame_activated(m.wparam);
+      return 1;
+    case WM_MOUSEACTIVATE:
+      if (const Ref<MdiClient> client = sheet_of()) client->activate(*this);
+      else if (parent() && frame_.caption) place_behind(nullptr);
+      break;
+    case WM_NCLBUTTONDOWN:
+    case WM_NCLBUTTONDBLCLK:
+      if (!m.input || hit == Hit::hscroll || hit == Hit::vscroll) break;
+      return press_frame(hit, unpack_point(m.lparam), m.message == WM_NCLBUTTONDBLCLK), 0;
+    case WM_NCRBUTTONUP:
+      if (m.input && hit == Hit::caption) open_system_menu(unpack_point(m.lparam));
+      return 0;
+    default: break;
+  }
+  return Widget::on_other(m);
+}
+
+}  // namespace kx::ui

@@ -1,0 +1,68 @@
+// The clipboard, the beep and the desktop's own dialogs.
+#include "platform/toolkit/services.h"
+
+#include "platform/message/clipboard.h"
+#include "platform/text/text.h"
+#include "platform/toolkit/core/inside.h"
+
+namespace kx::ui {
+
+std::optional<std::string> clipboard(const std::string& type) {
+  if (display::Display* display = desktop().display()) return display->clipboard(type);
+  Clips clips = process_clipboard();
+  return clips.contains(type) ? std::optional(std::move(clips[type])) : std::nullopt;
+}
+
+std::vector<std::string> clipboard_types() {
+  if (display::Display* display = desktop().display()) return display->clipboard_types();
+  std::vector<std::string> types;
+  for (const auto& [type, bytes] : process_clipboard()) types.push_back(type);
+  return types;
+}
+
+void set_clipboard(std::vector<display::Clip> forms) {
+  if (display::Display* display = desktop().display()) return display->set_clipboard(std::move(forms));
+  Clips clips;
+  for (display::Clip& form : forms) clips[form.type] = std::move(form.bytes);
+  set_process_clipboard(std::move(clips));
+}
+
+std::optional<std::u16string> clipboard_text() {
+  const std::optional<std::string> bytes = clipboard(display::plain_text);
+  return bytes ? std::optional(to_utf16(*bytes)) : std::nullopt;
+}
+
+void set_clipboard_text(std::u16string_view text) { set_clipboard({{display::plain_text, to_utf8(text)}}); }
+
+void beep() {
+  if (display::Display* display = desktop().display()) display->beep();
+}
+
+std::optional<display::Event::Choice> ask_desktop(const DialogStart& start) {
+  static thread_local int32_t last_request = 0;
+  Desktop::State& s = Desktop::State::of_thread();
+  desktop().cancel_modes();
+  desktop().paint_now();
+  if (!desktop().display()) return {};
+  const Ref<Widget> owner = desktop().active();
+  const int32_t request = ++last_request;
+  s.dialogs[request];
+  start(*s.display, request, owner && owner->visible() ? owner->handle() : 0);
+  std::function(desktop().run_until)([&] { return s.dialogs[request].has_value(); });
+  const std::optional<display::Event::Choice> choice = s.dialogs.extract(request).mapped();
+  if (!choice && s.display) s.display->cancel(request);
+  if (owner) desktop().activate(*owner);
+  return choice;
+}
+
+draw::ImageRef picture_of(Widget& widget, int32_t scale) {
+  draw::Surface surface(widget.bounds().size(), scale);
+  {
+    Canvas canvas = surface.canvas();
+    canvas.fill(canvas.clip(), widget.parent() ? widget.parent()->back_color() : look::window);
+    widget.render(canvas);
+  }
+  return surface.image();
+}
+
+}  // namespace kx::ui
