@@ -32,7 +32,7 @@ struct Field {
 // the position in `item`.
 struct Notification {
   int32_t code;
-  SystemEvent event;                                                        // no_system_event: only the two steps
+  SystemEvent event;                                                        // kxm_none: only the two steps
   EventArguments (*arguments)(CtlData&, const ui::Notice&) = nullptr;       // null: none, or just the dragged control
   void (*before)(CtlData&, const ui::Notice&) = nullptr;                    // copies the new state into fields
   int32_t (*after)(CtlData&, const ui::Notice&, int32_t result) = nullptr;  // gives the answer to the widget
@@ -82,6 +82,7 @@ class CtlData : public ui::Filter, public std::enable_shared_from_this<CtlData> 
   ObThis* runtime = nullptr;
   Ref<ui::Widget> widget;              // never null, perhaps ended
   std::vector<Ref<CtlData>> children;  // in the order of control[]; walk over a copy
+  std::weak_ptr<CtlData> made_in;      // whose child it is
   int16_t tabOrder = 0;
   char16_t accelerator = 0;
   bool live = false;             // it has been made, and not ended: events can run
@@ -137,9 +138,9 @@ class CtlData : public ui::Filter, public std::enable_shared_from_this<CtlData> 
 
   // Before the rows run. False, after an error: it can't be made, and its window doesn't open.
   virtual bool begin() { return true; }
-  virtual bool create_children();                  // after the rows; those of control[], if the class has it
-  virtual void created() {}                        // its siblings are there, too; no constructor has run
-  virtual void trigger_on_controls(SystemEvent);   // constructor and destructor: on itself, then on its children
+  virtual bool create_children();                 // after the rows; those of control[], if the class has it
+  virtual void created() {}                       // its siblings are there, too; no constructor has run
+  virtual void trigger_on_controls(SystemEvent);  // constructor and destructor: on itself, then on its children
   virtual int32_t notified(const ui::Notice&, const Message&);  // by the class's notifications
   // Position and size as scripts see them, in pixels.
   virtual ui::Rect bounds() const { return widget->bounds(); }
@@ -185,11 +186,12 @@ void FN_RegisterPart(CtlData& owner, OB_OBJECT_BASE* part, void (*assigned)(CtlD
 
 // ---- Messages and keys
 
+int32_t send_to_parent(const CtlData&, const Message&);
 int32_t FN_ControlCommand(const Message&);                   // WM_COMMAND, WM_NOTIFY or scrolling of a control
 bool FN_ControlPreProcessMessage(CtlData&, const Message&);  // tab, mnemonics, dragging; true: used up
 bool FN_ControlKeyNavigate(CtlData&, const Message&);        // WM_KEYDOWN: Tab, else the window's keys; true: used up
 bool FN_MnemonicKey(CtlData& from, char16_t);
-bool FN_HasDefaultButton(const CtlData&);  // one that Enter would press now
+bool FN_HasDefaultButton(const CtlData&);                                      // one that Enter would press now
 void FN_TabStopsWithin(CtlData& container, std::vector<Ref<CtlData>>& stops);  // adds its children's, in their order
 
 // ---- Steps that many classes share
@@ -204,7 +206,8 @@ enum : int32_t { clicked = 0, double_clicked = 5, got_focus = 16, lost_focus, dr
 void FN_FieldSetPosition(CtlData&, const Field&);  // of the four fields that begin at the class's `position`
 void FN_FieldSetVisible(CtlData&, const Field&);
 void FN_FieldSetBringToTop(CtlData&, const Field&);
-void FN_FieldSetFont(CtlData&, const Field&);  // with font_fields
+void FN_FieldSetAccessible(CtlData&, const Field&);  // {name, description, role}
+void FN_FieldSetFont(CtlData&, const Field&);        // with font_fields
 void FN_FieldSetPointer(CtlData&, const Field&);
 void FN_FieldSetTextColor(CtlData&, const Field&);
 void FN_FieldSetBackColor(CtlData&, const Field&);
@@ -218,7 +221,9 @@ void FN_FieldNotSupported(ObThis*, OB_OBJECT_BASE*, uint16_t field);  // error 2
 
 EventArguments dragged(CtlData&, const ui::Notice&);  // the control that is being dragged
 OBDATA node_key_flags();                              // of the key events: 1 Shift, 2 Ctrl
-ui::Point pointer_in(const ui::Widget&);              // in its client area
+// As the result of a function; without an object it is not valid, but not null either.
+OBDATA node_reference_to(ObThis*, OB_OBJECT_BASE*, uint16_t system_class);
+ui::Point pointer_in(const ui::Widget&);  // in its client area
 
 constexpr std::array<uint16_t, 8> font_fields(uint16_t textsize) {
   std::array<uint16_t, 8> ids{};

@@ -343,8 +343,8 @@ void ob_load_instance_image(ObThis* s, OB_GROUP_DATA& group, OB_CLASS_ENTRY& typ
 bool ob_field_requires_update_notification(ObThis* s, const ClassPlace& type, uint16_t slot) {
   const ClassPlace system = ob_get_ancestor_system_class(s, type);
   if (!system || slot >= system.entry->image.size()) return false;
-  constexpr std::u16string_view live[] = {u"application", u"graphicobject", u"graxis",
-                                          u"grdispattr",  u"transaction",   u"pipeline"};
+  constexpr std::u16string_view live[] = {u"application", u"graphicobject", u"graxis",   u"grdispattr",
+                                          u"transaction", u"pipeline",      u"datastore"};
   return std::ranges::any_of(live, [&](std::u16string_view name) {
     const ClassPlace above = ob_find_class(s, system.group, ob_type_reference(*system.group, name));
     return above && ob_is_an_ancestor(s, system, above);

@@ -1,6 +1,7 @@
 #include "runtime/events/app_info.h"
 
 #include "platform/message/endpoint.h"
+#include "runtime/events/window_layer.h"
 #include "runtime/typedef/ids/graphicobject.h"
 #include "runtime/values/values.h"
 
@@ -19,9 +20,14 @@ void FN_CloseAllWindows(ObThis* s, bool suspend) {
   if (!s->app_info) return;
   s->app_info->suspended = suspend;
   if (suspend) s->app_info->active = false;
+  if (s->app_info->windows) s->app_info->windows->close_all();
 }
 
 void FN_RtTerminate(ObThis* s, bool suspend) { FN_CloseAllWindows(s, suspend); }
+
+bool any_window_open(const ObThis* s) {
+  return s->app_info && s->app_info->windows && s->app_info->windows->any_open();
+}
 
 uint32_t window_of(OB_OBJECT_BASE* object) {
   const uint32_t handle = object ? ob_get_ulong_field(object, ids::graphicobject::__hwnd) : 0;

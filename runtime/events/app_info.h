@@ -9,22 +9,22 @@
 
 namespace kx {
 
+class WindowLayer;  // window_layer.h
+
 struct AppInfo {
   int32_t firstShowCommand = -1;  // how the host wants the first window shown; -1: as it likes
   int32_t loopDepth = 0;          // message loops running inside each other
   int32_t responseCount = 0;      // response windows open
-  int32_t pendingLoopExits = 0;   // message loops asked to end
-  bool loopExitFlag = false;      // the innermost one is to end
   bool restart = false;           // the run loop starts the application again
   bool active = false;            // the application runs
   bool suspended = false;         // no event runs
   bool hosted = false;            // somebody else's program
 
+  std::shared_ptr<WindowLayer> windows;  // from the first one on
+  int32_t listeners = 0;       // sockets and buses through which work can arrive while nobody is at the screen
   uint32_t currentWindow = 0;  // in whose context the running event executes
   uint32_t mainWindow = 0;
-  uint32_t mdiClient = 0;
   uint32_t helperWindow = 0;  // the host's, for messages that the runtime doesn't handle
-  uint32_t openWindows = 0;   // other than data stores
 
   bool idleTimerOn = false;
   uint32_t idleTimerId = 0, idleSeconds = 0;
@@ -44,11 +44,12 @@ struct AppInfo {
 AppInfo* FN_Init(ObThis*, bool hosted);
 void FN_Uninit(ObThis*);
 
-// The application is ending: no event runs any more, unless it is to go on without its windows.
+// The application is ending: its windows go without events, and no event runs any more, unless it is to go on.
 void FN_CloseAllWindows(ObThis*, bool suspend);
 
 // Handles; 0 when there is no such window now.
 uint32_t window_of(OB_OBJECT_BASE* graphic_object);
 uint32_t main_window(ObThis*);
+bool any_window_open(const ObThis*);
 
 }  // namespace kx

@@ -1,11 +1,21 @@
 // Carries what a script assigns to a field of a built-in class over to what the object stands for.
+#include <array>
+#include <atomic>
+
+#include "runtime/events/app_info.h"
+#include "runtime/events/dispatch.h"
+#include "runtime/events/window_layer.h"
 #include "runtime/h/hooks.h"
-#include "runtime/h/object.h"
 #include "runtime/sql/sql.h"
+#include "runtime/typedef/ids/application.h"
 #include "runtime/typedef/ids/types.h"
+#include "runtime/values/values.h"
 
 namespace kx {
 namespace {
+
+constexpr uint16_t first_system_class = 0x4000;
+std::array<std::atomic<FieldListener>, 512> listeners;  // by the class's id
 
 uint16_t system_class(const OB_OBJECT_BASE* object) {
   const OB_RUNTIME_CLASS* type = object->getClassInfo();
@@ -14,11 +24,23 @@ uint16_t system_class(const OB_OBJECT_BASE* object) {
 }
 
 int32_t FN_FieldUpdate(ObThis* s, OB_OBJECT_BASE* object, uint32_t field, uint32_t) {
-  if (system_class(object) == ids::type::transaction) FN_TransactionFieldUpdate(s, object, field);
+  const uint16_t type = system_class(object), index = type - first_system_class;
+  AppInfo* const app = s->app_info.get();
+  if (type == ids::type::application && field == ids::application::ddetimeout && app)
+    app->ddeTimeout = uint32_t(ob_get_int_field(object, field)) * 1000;
+  if (type == ids::type::transaction) FN_TransactionFieldUpdate(s, object, field);
+  else if (const FieldListener listener = index < listeners.size() ? listeners[index].load() : nullptr)
+    listener(s, object, field);
+  else if (app && app->active && app->windows) app->windows->field_assigned(object, field);
   return 1;
 }
 
 [[maybe_unused]] const bool installed = (hooks.field_update = FN_FieldUpdate, true);
 
 }  // namespace
+
+void listen_to_fields(uint16_t system_class, FieldListener listener) {
+  listeners.at(system_class - first_system_class) = listener;
+}
+
 }  // namespace kx

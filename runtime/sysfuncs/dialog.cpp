@@ -1,4 +1,5 @@
 // Built-in functions that talk to the person at the screen.
+#include "runtime/events/desktop_services.h"
 #include "runtime/sysfuncs/arguments.h"
 #include "runtime/sysfuncs/format.h"
 #include "runtime/typedef/ids/application.h"
@@ -54,6 +55,7 @@ int32_t fnMessageBox(ObThis* s, uint32_t count) {
   if (choices[2] == 3) style |= box_third_default;
   OB_OBJECT_BASE* const application = s->appl_object.object;
   if (application && ob_get_int_field(application, ids::application::righttoleft)) style |= box_right_to_left;
+  if (any_window_open(s)) desktop_in_use(s)->cancel_modes();
   const BoxGuard guard;
   const MessageBoxButton button = FN_MessageBox(s, title, FN_FormatData(text).value_or(u""), style);
   return arguments.answer(node_integer(place_of(button, box)));

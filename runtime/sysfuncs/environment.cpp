@@ -2,6 +2,7 @@
 #include "platform/thread/thread.h"
 #include "runtime/classes/classes.h"
 #include "runtime/engine/engine.h"
+#include "runtime/events/desktop_services.h"
 #include "runtime/objmgr/sessions/errors.h"
 #include "runtime/objmgr/sessions/run.h"
 #include "runtime/sysfuncs/arguments.h"
@@ -64,8 +65,11 @@ int32_t fnGetEnvironment(ObThis* s, uint32_t) {
     node.u = uint16_t(value);
     ob_set_field(place.object, number, node);
   }
-  for (const uint16_t number : {field::screenwidth, field::screenheight, field::numberofcolors})
-    ob_set_long_field(place.object, number, 0);
+  DesktopServices* const services = desktop_in_use(s);
+  const ScreenSize screen = services ? services->screen() : ScreenSize();
+  ob_set_long_field(place.object, field::screenwidth, screen.width);
+  ob_set_long_field(place.object, field::screenheight, screen.height);
+  ob_set_long_field(place.object, field::numberofcolors, 1 << 24);
   return arguments.answer(node_integer(1));
 }
 

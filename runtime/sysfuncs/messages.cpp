@@ -1,7 +1,12 @@
 // Built-in functions that reach windows through their messages, and ask what the keyboard has said.
+#include <unistd.h>
+
+#include "runtime/classes/info.h"
+#include "runtime/events/window_layer.h"
 #include "runtime/sysfuncs/arguments.h"
 #include "runtime/events/app_info.h"
 #include "platform/message/endpoint.h"
+#include "runtime/typedef/ids/types.h"
 
 namespace kx {
 namespace {
@@ -49,6 +54,18 @@ int32_t fnTimer(ObThis* s, uint32_t count) {
   if (!(time >= 1)) return arguments.answer(node_integer(queue.kill_timer(window, script_timer) ? 1 : -1));
   queue.set_timer(window, script_timer, time >= 0x1p32f ? UINT32_MAX : uint32_t(time), nullptr);
   return arguments.answer(node_integer(1));
+}
+
+// (object [, previous]). An application's handle is its process; a second argument asks for an earlier one, of which
+// nothing is known.
+int32_t fnHandle(ObThis* s, uint32_t count) {
+  Arguments arguments(s, count);
+  OB_OBJECT_BASE* const object = arguments.object();
+  const bool previous = arguments.more() && arguments.boolean();
+  if (object && ob_get_obinst_system_class(s, object) == ids::type::application)
+    return arguments.answer(node_long(previous ? 0 : ::getpid()));
+  WindowLayer* const windows = object && s->app_info ? s->app_info->windows.get() : nullptr;
+  return arguments.answer(node_long(windows ? int32_t(windows->handle_of(object)) : 0));
 }
 
 int32_t fnKeyDown(ObThis* s, uint32_t) {

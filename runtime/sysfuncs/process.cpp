@@ -12,6 +12,7 @@
 #include "platform/file/shared_file.h"
 #include "platform/thread/thread.h"
 #include "runtime/engine/engine.h"
+#include "runtime/events/desktop_services.h"
 #include "runtime/objmgr/sessions/queue.h"
 #include "runtime/objmgr/sessions/run.h"
 #include "runtime/sysfuncs/arguments.h"
@@ -147,7 +148,7 @@ int32_t fnShowPopupHelp(ObThis* s, uint32_t) {
   const std::u16string name = to_lower(text);
   if (name.ends_with(u".hlp") || name.find(u"::/") != name.npos)
     return arguments.answer(node_integer(show_help(text) ? 1 : -1));
-  FN_MessageBox(s, {}, text, box_ok | box_information);
+  if (DesktopServices* desktop = desktop_services(s)) desktop->show_popup_help(control, text);
   return arguments.answer(node_integer(1));
 }
 
@@ -206,7 +207,7 @@ int32_t fnIdle(ObThis* s, uint32_t) {
     app->idleTimerOn = false;
     return arguments.answer(node_integer(stopped ? 1 : -1));
   }
-  app->idleClock = tick_count();
+  app->idleClock = queue->ticks();
   app->idleSeconds = uint32_t(seconds);
   if (!app->idleTimerOn) app->idleTimerId = queue->set_timer(0, 0, 1000, FN_EvtTimerWnd);
   app->idleTimerOn = true;
@@ -233,31 +234,24 @@ int32_t fnSetActionCode(ObThis* s, uint32_t) {
 
 // ---- The person at the screen
 
-namespace {
-
-std::mutex desk_mutex;
-std::u16string clipboard_text;
-uint16_t last_pointer = 0;
-
-}  // namespace
-
 // Answers what the clipboard held before.
 int32_t fnClipboardSys(ObThis* s, uint32_t count) {
   Arguments arguments(s, count);
   const bool replace = arguments.more();
   const std::u16string_view text = replace ? arguments.text() : std::u16string_view();
-  std::lock_guard lock(desk_mutex);
-  const std::u16string old = replace && !arguments.null ? std::exchange(clipboard_text, text) : clipboard_text;
-  return arguments.answer_text(old);
+  const std::string old = clipboard_bytes(s, plain_text_clip).value_or("");
+  if (replace && !arguments.null) set_clipboard(s, {{plain_text_clip, to_utf8(text)}});
+  return arguments.answer_text(to_utf16(old));
 }
 
 int32_t fnSetPointer(ObThis* s, uint32_t) {
+  thread_local uint16_t last_pointer = 0;
   Arguments arguments(s);
   const uint16_t pointer = arguments.choice();
-  std::lock_guard lock(desk_mutex);
   OBDATA old = node_enumerated(last_pointer, ids::type::pointer, no_group);
   if (arguments.null) old.flags |= flag_null;
   else last_pointer = pointer;
+  if (!arguments.null && any_window_open(s)) desktop_in_use(s)->set_pointer(pointer);
   ot_set_return_val(s, old);
   return 1;
 }
@@ -266,7 +260,10 @@ int32_t fnBeep(ObThis* s, uint32_t) {
   constexpr int16_t most = 10;
   Arguments arguments(s);
   const std::string bells(size_t(std::clamp<int16_t>(arguments.integer(), 0, most)), '\a');
-  if (::isatty(STDERR_FILENO)) std::fputs(bells.c_str(), stderr);
+  DesktopServices* const desktop = bells.empty() ? nullptr : desktop_in_use(s);
+  if (desktop && desktop->has_display())
+    for (size_t i = 0; i < bells.size(); ++i) desktop->beep();
+  else if (::isatty(STDERR_FILENO)) std::fputs(bells.c_str(), stderr);
   return arguments.answer(node_integer(1));
 }
 

@@ -203,11 +203,11 @@ TEST(Requests, LoopEndsOnQuitExitOrWhenIdle) {
   MessageQueue::of_thread()->post_quit(3);
   EXPECT_EQ(ob_run_dispatch_loop(&s, false, false), 0);
   EXPECT_EQ(ran, 3);
-  // An outer loop that was asked to end still ends after an inner one.
-  s.app_info->pendingLoopExits = 1;
-  MessageQueue::of_thread()->post_quit(0);
-  FN_DoMessageLoop(&s);
-  EXPECT_EQ(s.app_info->pendingLoopExits, 1);
+  // A loop whose condition holds still runs what has been posted.
+  post();
+  post();
+  FN_DoMessageLoop(&s, [&] { return ran >= 4; });
+  EXPECT_EQ(ran, 5);
   ob_set_windows_dispatch_handler(&s, nullptr);
 }
 

@@ -1,5 +1,6 @@
 // Instances of script classes: memory, creation, fields, copies, destruction.
 #include "runtime/classes/classes.h"
+#include "runtime/classes/info.h"
 #include "runtime/distrib/distrib.h"
 #include "runtime/engine/calls/from_scripts.h"
 #include "runtime/engine/engine.h"
@@ -7,6 +8,7 @@
 #include "runtime/objmgr/objects/objects.h"
 #include "runtime/objmgr/sessions/run.h"
 #include "runtime/objmgr/sessions/sessions.h"
+#include "runtime/typedef/ids/types.h"
 #include "runtime/values/values.h"
 
 namespace kx {
@@ -152,6 +154,7 @@ void set_menu_owner(ObThis* s, OB_OBJECT_LOCAL* menu) {
     owner = ob_get_inst_field(from, owner_field);
   } else {
     for (owner = from; owner && owner->getParent();) owner = owner->getParent();
+    if (owner && ob_get_obinst_system_class(s, owner) != ids::type::window) owner = nullptr;
   }
   if (owner_field < menu->getNumFields()) ot_assign_lvalue_obinst(s, menu->fields()[owner_field], owner);
 }

@@ -258,6 +258,11 @@ bool catch_up(const std::vector<ObSession*>& sessions) {
 
 }  // namespace
 
+bool ObProcessMgr::hasSessions() {
+  const std::lock_guard lock(mutex_);
+  return std::ranges::any_of(sessions_, [](const Running& running) { return running.session->isLive(); });
+}
+
 void ObProcessMgr::notifyConnections() {
   std::vector<std::shared_ptr<ObSession>> sessions;
   {

@@ -99,6 +99,7 @@ class ObProcessMgr {
   void attachMainSession(ObThis*, OB_CLASS_HNDL application);  // further sessions are of this application
   // Runs on a thread of its own; null when it can't be made. Without a main session it is of the asker's application.
   std::shared_ptr<ObSession> createSession(ObThis* asker);
+  bool hasSessions();        // that have been started and not ended
   void notifyConnections();  // proxies for sessions whose run has ended are no longer valid
   // The sessions do what they have been asked for so far, and what that leads to, and end.
   void shutdown();

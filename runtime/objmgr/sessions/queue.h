@@ -98,6 +98,8 @@ class ObDispatchHandler {
   virtual void attach(ObThis* s) { session = s; }
   virtual int32_t pumpOneMessage(bool& got_message, bool& stop) = 0;
   virtual int32_t onIdle() { return 0; }
+  virtual bool isDone() const { return false; }  // the loop ends when no request waits any more
+  virtual void beforeWait() {}                   // nothing is left to do
 
  protected:
   ObThis* session = nullptr;
@@ -106,10 +108,14 @@ class ObDispatchHandler {
 class FN_DispatchHandler final : public ObDispatchHandler {
  public:
   explicit FN_DispatchHandler(bool stop_on_user = false) : stop_on_user_(stop_on_user) {}  // a host's message ends it
+  explicit FN_DispatchHandler(std::function<bool()> done) : done_(std::move(done)) {}      // so does a halt
   int32_t pumpOneMessage(bool& got_message, bool& stop) override;
+  bool isDone() const override;
+  void beforeWait() override;
 
  private:
-  const bool stop_on_user_;
+  const bool stop_on_user_ = false;
+  const std::function<bool()> done_;
 };
 
 ObDispatchHandler* ob_set_windows_dispatch_handler(ObThis*, ObDispatchHandler*);  // answers the old one

@@ -1,5 +1,6 @@
 // Runtimes for hosts: creating one, running an application in it, asking about its state.
 #pragma once
+#include <functional>
 #include <optional>
 #include <span>
 #include <string>
@@ -51,7 +52,9 @@ int32_t FN_RunExecutable(std::span<char* const> arguments);
 bool FN_StartTamrixDebug(ObThis*, const ApplicationRun&);  // false when the application couldn't be linked
 void FN_StopTamrixDebug(ObThis*);
 
-void FN_DoMessageLoop(ObThis*);  // until the application or somebody else ends it
+// Until the condition holds and no posted event waits, or the application halts; with or without one, until the thread
+// is asked to quit.
+void FN_DoMessageLoop(ObThis*, std::function<bool()> done = {});
 
 // ---- The application object
 

@@ -166,6 +166,8 @@ ObThis* ob_root_session(ObThis* s) {
 void ob_enter_critical_section(ObThis* s) { ob_root_session(s)->critical_section.lock(); }
 void ob_leave_critical_section(ObThis* s) { ob_root_session(s)->critical_section.unlock(); }
 
+ReentryMark::ReentryMark(ObThis* s) : session_(s) { s->engine.reentry_marks.push_back(rt_nesting_level(s)); }
+
 RtLevelGuard::~RtLevelGuard() {
   EngineState& e = session_->engine;
   --e.call_level;

@@ -84,6 +84,19 @@ class RtLevelGuard {
   ObThis* const session_;
 };
 
+// While a window, menu or box waits inside a script, the events that run meanwhile are outermost calls of their own:
+// what they throw doesn't reach that script.
+class ReentryMark {
+ public:
+  explicit ReentryMark(ObThis*);
+  ~ReentryMark() { session_->engine.reentry_marks.pop_back(); }
+  ReentryMark(const ReentryMark&) = delete;
+  ReentryMark& operator=(const ReentryMark&) = delete;
+
+ private:
+  ObThis* const session_;
+};
+
 // ---- Groups that a development environment holds on to, and those that nobody needs
 
 bool ob_lock_group(ObThis*, uint16_t group, bool write);

@@ -1,0 +1,15 @@
+// The class commandbutton, for those that are based on it.
+#pragma once
+#include "features/windows/control.h"
+#include "platform/toolkit/controls/button.h"
+
+namespace kx {
+
+class ButtonRecord : public CtlData {
+ public:
+  bool show_default(bool on) override { return as<ui::PushButton>().set_default(on), true; }
+};
+
+extern const ControlClass command_button;
+
+}  // namespace kx

@@ -1,0 +1,175 @@
+// From an object to a live control, by the description of its class, and back.
+#include <map>
+#include <mutex>
+
+#include "features/windows/window.h"
+#include "runtime/classes/info.h"
+#include "runtime/events/desktop_services.h"
+#include "runtime/objmgr/objects/objects.h"
+#include "runtime/typedef/ids/types.h"
+
+namespace kx {
+
+#define CONTROL(name, description) extern const ControlClass description;
+#define FOREIGN(name, library, description)
+#include "features/windows/classes.def"
+#undef CONTROL
+#undef FOREIGN
+
+namespace {
+
+const ControlClass* description_of(ObThis* s, uint16_t system_class) {
+  switch (system_class) {
+#define CONTROL(name, description)                \
+  case ids::type::name: return &description;      \
+      #define FOREIGN(name, library, description) \
+  case ids::type::name:                           \
+    return static_cast<const ControlClass*>(feature_symbol(s, u"lib" #library ".so", #description));
+#include "features/windows/classes.def"
+#undef CONTROL
+#undef FOREIGN
+    default: return static_cast<void>(s), nullptr;
+  }
+}
+
+ControlClass completed(ControlClass type) {
+  for (const ControlClass* base = type.base; base; base = base->base) {
+    if (!type.make) type.make = base->make;
+    if (type.unfiltered.empty()) type.unfiltered = base->unfiltered;
+    if (type.family == MessageFamily::none) type.family = base->family;
+    if (!type.focus.gained) type.focus = base->focus;
+    if (!type.drag.drop) type.drag = base->drag;
+    if (type.mnemonic == Mnemonic::none) type.mnemonic = base->mnemonic;
+    if (!type.position) type.position = base->position;
+    if (!type.controls) type.controls = base->controls;
+    type.drawn |= base->drawn;
+  }
+  return type;
+}
+
+template <class Visit>
+void each_row(const ControlClass& type, const Visit& visit) {
+  if (type.base) each_row(*type.base, visit);
+  for (const Field& row : type.fields) visit(row);
+}
+
+// Scripts and the window itself tell controls apart by these numbers in WM_COMMAND.
+uint16_t next_id(const CtlData& container, uint16_t system_class) {
+  constexpr uint16_t first = 1000, mdi_client = 2000;
+  if (system_class == ids::type::mdiclient) return mdi_client;
+  for (auto sibling = container.children.rbegin(); sibling != container.children.rend(); ++sibling)
+    if (const uint16_t id = (*sibling)->widget->id; id >= first && id != mdi_client) return id + 1;
+  return first;
+}
+
+}  // namespace
+
+const ControlClass* FN_ControlClass(ObThis* s, uint16_t system_class) {
+  static std::mutex guard;
+  static auto& known = *new std::map<const ControlClass*, ControlClass>;
+  const ControlClass* const description = description_of(s, system_class);
+  if (!description) return nullptr;
+  const std::lock_guard lock(guard);
+  const auto at = known.find(description);
+  return &(at != known.end() ? at : known.emplace(description, completed(*description)).first)->second;
+}
+
+Ref<CtlData> FN_NewRecord(ObThis* s, OB_OBJECT_BASE* object) {
+  const uint16_t system_class = ob_get_obinst_system_class(s, object);
+  const ControlClass* const type = FN_ControlClass(s, system_class);
+  if (!type) return nullptr;
+  const Ref<CtlData> record = type->make();
+  record->type = type;
+  record->classId = system_class;
+  record->runtime = s;
+  return record;
+}
+
+bool FN_FillRecord(CtlData& c, OB_OBJECT_BASE* object) {
+  if (c.widget->ended()) return false;
+  c.widget->set_filter(c.self());
+  c.bind(object);
+  if (!c.begin()) return false;
+  each_row(*c.type, [&](const Field& row) {
+    if (row.apply && row.when != Field::when_assigned) row.apply(c, row);
+  });
+  return c.create_children() && !c.widget->ended();
+}
+
+Ref<CtlData> FN_CtlCreate(OB_OBJECT_BASE* object, CtlData& container) {
+  if (container.widget->ended() || container.widget->ending() || FN_GetObjectWindowRecord(object)) return nullptr;
+  const Ref<CtlData> c = FN_NewRecord(container.runtime, object);
+  if (!c || c->classId == ids::type::window) return nullptr;
+  if (!c->type->drawn) c->widget->id = next_id(container, c->classId);
+  c->widget->backdrop |= c->type->drawn;
+  c->widget->begin(container.widget.get());
+  container.children.push_back(c);
+  c->made_in = container.self();
+  if (!FN_FillRecord(*c, object)) return c->widget->end(), nullptr;
+  if (container.live) FN_BringToLife(*c);
+  return c;
+}
+
+bool FN_CtlCreateAll(CtlData& container) {
+  // They come to life together, also in a container that lives already.
+  const bool live = std::exchange(container.live, false);
+  bool made = true;
+  for (uint32_t i = 0; made && container.obj(); ++i) {
+    const ScriptArray* const list = ob_get_array_field(container.obj(), container.type->controls);
+    if (!list || i >= list->count) break;
+    OB_OBJECT_BASE* const object = list->at(i)->object;
+    if (object && !FN_GetObjectWindowRecord(object)) made = FN_CtlCreate(object, container) != nullptr;
+  }
+  container.live = live && !container.widget->ended();
+  if (container.live)
+    for (const Ref<CtlData>& child : std::vector(container.children)) FN_BringToLife(*child);
+  return made;
+}
+
+void FN_BringToLife(CtlData& c) {
+  if (c.live || c.widget->ended()) return;
+  for (const Ref<CtlData>& child : std::vector(c.children)) FN_BringToLife(*child);
+  c.created();
+  c.live = !c.widget->ended();
+}
+
+void silence(CtlData& c) {
+  c.live = false;
+  for (const Ref<CtlData>& child : c.children) silence(*child);
+}
+
+bool CtlData::create_children() { return !type->controls || FN_CtlCreateAll(*this); }
+
+void CtlData::trigger_on_controls(SystemEvent event) {
+  const Ref<CtlData> keep = self();
+  trigger(event);
+  for (const Ref<CtlData>& child : std::vector(children)) child->trigger_on_controls(event);
+}
+
+void CtlData::field_assigned(uint16_t field) {
+  const Ref<CtlData> keep = self();
+  const uint16_t outer = assigned;
+  bool applied = false;
+  each_row(*type, [&](const Field& row) {
+    if (!field || row.when == Field::at_creation || std::ranges::find(row.ids, field) == row.ids.end()) return;
+    if (!obj()) return;  // an event of an earlier row may have closed the window
+    if (row.when == Field::fixed) return FN_FieldNotSupported(runtime, obj(), field);
+    assigned = field;
+    row.apply(*this, row);
+    applied = true;
+  });
+  assigned = outer;
+  if (applied) widget->update();
+}
+
+void CtlData::ended() {
+  const Ref<CtlData> keep = self();
+  live = false;
+  children.clear();
+  if (const Ref<CtlData> around = made_in.lock()) std::erase(around->children, keep);
+  Windows::of(runtime).forget_parts(*this);
+  if (openedAtRunTime && obj() && !runtime->engine.halt_flag()) obj()->destroy(true);
+  bind(nullptr);
+}
+
+}  // namespace kx

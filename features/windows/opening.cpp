@@ -1,0 +1,172 @@
+// The life of a script window: it is made, shown, closed, and ends with its object.
+#include "features/windows/keyboard.h"
+#include "platform/toolkit/desktop.h"
+#include "runtime/objmgr/sessions/run.h"
+#include "runtime/objmgr/sessions/sessions.h"
+#include "runtime/typedef/ids/window.h"
+
+namespace kx {
+namespace {
+
+namespace f = ids::window;
+
+WindowKind kind_of(OB_OBJECT_BASE* object) {
+  const uint16_t type = ob_get_uint_field(object, f::windowtype);
+  return type < uint16_t(WindowKind::frame) ? WindowKind(type) : WindowKind::frame;
+}
+
+Ref<ui::Widget> default_parent(const AppInfo& app, WindowKind kind) {
+  const Ref<ui::Widget> helper = ui::Widget::find(app.helperWindow);
+  if (kind == WindowKind::main || kind == WindowKind::frame) return helper;
+  const Ref<CtlData> current = FN_GetWindowRecord(app.mainWindow);
+  if (current && !current->widget->ending()) return current->widget;
+  return helper || kind == WindowKind::child ? helper : nullptr;
+}
+
+void begin_widget(WindowRecord& w, ui::Widget* parent) {
+  if (!w.top_level()) {
+    w.widget->begin(parent);
+    return w.widget->place_behind(nullptr);
+  }
+  const ui::Role role = w.kind == WindowKind::response ? ui::Role::dialog : ui::Role::window;
+  w.widget->begin_top_level(role, parent);
+}
+
+// Owned windows are only told here; they end with their owner.
+void run_close_events(WindowRecord& w) {
+  if (std::exchange(w.closing, true)) return;
+  w.trigger(kxm_close);
+  for (const Ref<WindowRecord>& owned : Windows::of(w.runtime).owned_by(w)) run_close_events(*owned);
+}
+
+// How the host wants the application's first window, in the values of `windowstate`.
+void take_first_state(WindowRecord& w) {
+  enum { shown_minimized = 2, shown_maximized, minimized = 6, minimized_inactive };
+  const int32_t command = w.runtime->app_info->firstShowCommand;
+  if (Windows::of(w.runtime).all().size() != 1) return;
+  if (command == shown_maximized) w.store_number(f::windowstate, 2);
+  if (command == shown_minimized || command == minimized || command == minimized_inactive)
+    w.store_number(f::windowstate, 1);
+}
+
+int32_t run_response_window(ObThis* s, OB_OBJECT_BASE* object, ui::Widget* parent) {
+  if (const Ref<ui::Widget> focus = ui::desktop().focus()) focus->send(WM_CANCELMODE);
+  ui::desktop().cancel_modes();
+  ++s->app_info->responseCount;
+  const Ref<WindowRecord> w = FN_WindowCreate(s, object, WindowKind::response, parent);
+  if (w) {
+    const ReentryMark mark(s);
+    FN_ShowOpenedWindow(*w);
+    Windows::of(s).enable_script_windows();
+    FN_DoMessageLoop(s, [&] { return w->widget->ended(); });
+  }
+  --s->app_info->responseCount;
+  return w ? 1 : -1;
+}
+
+}  // namespace
+
+Ref<WindowRecord> FN_WindowCreate(ObThis* s, OB_OBJECT_BASE* object, WindowKind kind, ui::Widget* parent,
+                                  const std::function<void(WindowRecord&)>& prepare) {
+  if (s->engine.halt_flag() || s->engine.pending_exception || FN_GetObjectWindowRecord(object)) return nullptr;
+  if (parent && (parent->ended() || parent->ending())) return nullptr;
+  const auto w = std::dynamic_pointer_cast<WindowRecord>(FN_NewRecord(s, object));
+  if (!w) return nullptr;
+  w->kind = kind;
+  if (const Ref<CtlData> around = FN_FindRecordOfWindowOrParent(parent)) w->owner = around->window();
+  begin_widget(*w, parent);
+  Windows::of(s).add(w);
+  if (w->top_level()) s->app_info->mainWindow = w->widget->handle();
+  if (!FN_FillRecord(*w, object)) return w->widget->end(), nullptr;
+  if (prepare) prepare(*w);
+  FN_BringToLife(*w);
+  if (const std::vector<Ref<CtlData>> stops = FN_BuildTabOrder(*w); !stops.empty())
+    w->remembered_focus = stops[0]->widget;
+  // The script that opens a response window is as good as over: it can't catch what the window's events throw.
+  std::optional<ReentryMark> mark;
+  if (kind == WindowKind::response) mark.emplace(s);
+  w->trigger_on_controls(kxm_constructor);
+  w->trigger(kxm_open);
+  return w->widget->ended() ? nullptr : w;
+}
+
+void FN_CenterWindow(WindowRecord& w) {
+  const Ref<ui::Widget> parent = w.widget->parent();
+  const ui::Rect room = parent ? parent->client() : ui::desktop().work_area(), old = w.frame().normal_bounds();
+  const ui::Rect r = room.middle(old.width, old.height);
+  w.frame().set_normal_bounds({std::max(r.x, room.x), std::max(r.y, room.y), r.width, r.height});
+}
+
+void bring_to_top(WindowRecord& w) {
+  w.widget->place_behind(nullptr);
+  if (w.top_level() && w.widget->visible() && !w.minimized()) ui::desktop().activate(*w.widget);
+}
+
+void FN_ShowOpenedWindow(WindowRecord& w) {
+  if (w.flag(f::center)) FN_CenterWindow(w);
+  take_first_state(w);
+  const bool show = w.flag(f::visible);
+  // Scripts lay their controls out in `resize`, so it runs once in any case. Another state brings it along.
+  if (!show || w.number(f::windowstate) == int32_t(w.frame().state())) {
+    const ui::Rect client = w.widget->client();
+    w.widget->send(WM_SIZE, uint32_t(w.frame().state()), pack_words(client.width, client.height));
+  }
+  if (show && w.flag(f::visible)) w.set_visible(true);
+  if (w.kind == WindowKind::child && w.widget->showing() && !w.runtime->plugin) FN_RestoreFocusControl(w);
+  w.opened = true;
+  w.widget->update();
+}
+
+int32_t FN_OpenWindow(ObThis* s, OB_OBJECT_BASE* object, ui::Widget* given_parent) {
+  if (!s->app_info) return -1;
+  const WindowKind kind = kind_of(object);
+  const Ref<ui::Widget> parent = given_parent ? given_parent->ref() : default_parent(*s->app_info, kind);
+  if (kind == WindowKind::child && !parent) return -1;
+  if (s->plugin && (kind == WindowKind::main || kind == WindowKind::frame)) return -1;
+  if (kind == WindowKind::response) return run_response_window(s, object, parent.get());
+  const Ref<WindowRecord> w = FN_WindowCreate(s, object, kind, parent.get());
+  if (w) FN_ShowOpenedWindow(*w);
+  return w ? 1 : -1;
+}
+
+// ---- Closing
+
+void FN_CloseWindow(WindowRecord& w) {
+  if (w.closing) return;
+  const Ref<WindowRecord> keep = w.self(), owner = w.owner.lock();
+  run_close_events(w);
+  Windows::of(w.runtime).enable_script_windows();
+  const bool had_focus = has_focus_within(w);
+  w.widget->end();
+  if (had_focus && w.kind == WindowKind::child && owner && owner->live) focus_first_tab_stop(*owner);
+}
+
+void WindowRecord::trigger_on_controls(SystemEvent event) {
+  for (const Ref<CtlData>& child : std::vector(children)) child->trigger_on_controls(event);
+}
+
+bool WindowRecord::deactivate_in_place() {
+  const auto agrees = [](const auto& again, CtlData& c) -> bool {
+    return std::ranges::all_of(std::vector(c.children), [&](const Ref<CtlData>& child) {
+      return child->deactivate_in_place() && again(again, *child);
+    });
+  };
+  return agrees(agrees, *this);
+}
+
+void WindowRecord::ending() {
+  closing = true;
+  trigger_on_controls(kxm_destructor);
+  silence(*this);
+}
+
+void WindowRecord::ended() {
+  const Ref<CtlData> keep = self();
+  Windows& windows = Windows::of(runtime);
+  windows.remove(*this);
+  openedAtRunTime = !windows.dropping_all();
+  CtlData::ended();
+  if (kind == WindowKind::response && !windows.dropping_all()) windows.enable_script_windows();
+}
+
+}  // namespace kx

@@ -1,0 +1,115 @@
+// The way of a message through a control's record, and of a control's notice to its event.
+#include "features/windows/keyboard.h"
+#include "runtime/events/app_info.h"
+#include "runtime/typedef/ids/graphicobject.h"
+#include "runtime/typedef/ids/message.h"
+
+namespace kx {
+namespace {
+
+// The class's own rows come before those of its base.
+template <class Row, class Key, class Value>
+const Row* find_row(const ControlClass* type, std::span<const Row> ControlClass::*rows, Key Row::*key, Value value) {
+  for (; type; type = type->base)
+    for (const Row& row : type->*rows)
+      if (row.*key == value) return &row;
+  return nullptr;
+}
+
+// Only the script window makes events of these, however deep the control lies.
+bool is_notice_of_control(const CtlData& container, const Message& m) {
+  if (m.message != WM_COMMAND && m.message != WM_NOTIFY && m.message != WM_HSCROLL && m.message != WM_VSCROLL)
+    return false;
+  const Ref<CtlData> sender = m.lparam ? FN_GetWindowRecord(uint32_t(m.lparam)) : nullptr;
+  return sender && sender.get() != &container;
+}
+
+void tell_of_focus(CtlData& c, const Message& m) {
+  const bool gained = m.message == WM_SETFOCUS;
+  if (gained) FN_ButtonFocusGained(c);
+  else FN_ButtonFocusLost(c);
+  if (const int32_t code = gained ? c.type->focus.gained : c.type->focus.lost) c.widget->command(code);
+}
+
+}  // namespace
+
+int32_t CtlData::procedure(const Message& m) {
+  switch (m.message) {
+    case WM_MOVE: store_position(); break;
+    case WM_SIZE: store_size(); break;
+    case WM_SHOWWINDOW: store_number(ids::graphicobject::visible, m.wparam != 0); break;
+    case WM_SETFOCUS:
+    case WM_KILLFOCUS: tell_of_focus(*this, m); break;
+    default:
+      if (type->controls && is_notice_of_control(*this, m)) return send_to_parent(*this, m);
+      if (std::ranges::find(type->unfiltered, m.message) != type->unfiltered.end()) break;
+      // A container answers for the control that has handed it the key.
+      if (FN_ControlPreProcessMessage(*this, m)) return type->controls && m.message == WM_KEYDOWN;
+  }
+  return dispatch(m);
+}
+
+int32_t CtlData::dispatch(const Message& m) {
+  if (const std::optional<int32_t> answer = run_message_event(m)) return *answer;
+  if (const Command* command = find_row(type, &ControlClass::commands, &Command::message, m.message))
+    return command->run(*this, m);
+  return widget->behave(m);
+}
+
+int32_t send_to_parent(const CtlData& c, const Message& m) {
+  const Ref<ui::Widget> parent = c.widget->parent();
+  return parent ? parent->send(m.message, m.wparam, m.lparam, m.attachment) : 0;
+}
+
+// ---- Notices
+
+int32_t FN_ControlCommand(const Message& m) {
+  const Ref<CtlData> c = FN_GetWindowRecord(uint32_t(m.lparam));
+  if (!c || !c->live || !c->obj()) return 0;
+  if (m.message == WM_NOTIFY) {
+    const auto* notice = m.attached<ui::Notice>();
+    return notice ? c->notified(*notice, m) : 0;
+  }
+  ui::Notice notice;
+  if (m.message == WM_COMMAND) {
+    notice.code = high_half(m.wparam);
+  } else {
+    const auto* exact = m.attached<ui::ScrollNotice>();
+    notice.code = low_half(m.wparam);
+    notice.item = exact ? exact->request.position : high_half(m.wparam);
+  }
+  return c->notified(notice, m);
+}
+
+int32_t CtlData::notified(const ui::Notice& notice, const Message& m) {
+  const Notification* const row = find_row(type, &ControlClass::notifications, &Notification::code, notice.code);
+  if (!row) return 0;
+  if (row->before) row->before(*this, notice);
+  int32_t result = 0;
+  if (has_script(row->event)) {
+    if (OB_OBJECT_BASE* message = runtime->app_info->messageObject.object) {
+      ob_set_field(message, ids::message::processed, node_boolean(false));
+      ob_set_long_field(message, ids::message::returnvalue, 0);
+    }
+    result = (row->arguments ? trigger(row->event, row->arguments(*this, notice), m.wparam, m.lparam)
+                             : trigger(row->event, m))
+                 .value_or(0);
+  }
+  return row->after && live ? row->after(*this, notice, result) : result;
+}
+
+const Notification* notification_of(const CtlData& c, SystemEvent event) {
+  return find_row(c.type, &ControlClass::notifications, &Notification::event, event);
+}
+
+// ---- What windows ask of containers
+
+bool CtlData::may_close() {
+  return std::ranges::all_of(std::vector(children), [](const Ref<CtlData>& child) { return child->may_close(); });
+}
+
+void CtlData::close_drop_downs() {
+  for (const Ref<CtlData>& child : std::vector(children)) child->close_drop_downs();
+}
+
+}  // namespace kx

@@ -1,0 +1,147 @@
+// Finds and keeps what resources.h gives out.
+#include "features/windows/resources.h"
+
+#include <sys/stat.h>
+
+#include <map>
+
+#include "platform/draw/stock.h"
+#include "platform/file/paths.h"
+#include "platform/file/whole_file.h"
+#include "platform/library/library.h"
+#include "platform/text/text.h"
+#include "platform/toolkit/look.h"
+#include "runtime/build/resources.h"
+#include "runtime/h/feature.h"
+#include "runtime/objmgr/groups/loader.h"
+
+namespace kx {
+namespace {
+
+namespace look = ui::look;
+using draw::Image, draw::ImageRef, ui::Color;
+
+constexpr int64_t largest_file = 512 << 20;
+
+struct PictureCache : FeatureState {
+  // A file that is written anew is another picture.
+  struct Key {
+    std::string file;
+    std::u16string entry;
+    int64_t seconds, nanoseconds, length;
+    auto operator<=>(const Key&) const = default;
+  };
+  std::map<Key, std::weak_ptr<const Image>> pictures;
+};
+
+ImageRef read_picture(const std::string& file, std::u16string_view entry) {
+  if (entry.empty()) {
+    const std::optional<std::string> bytes = read_whole_file(file);
+    return bytes ? Image::decode({reinterpret_cast<const uint8_t*>(bytes->data()), bytes->size()}) : nullptr;
+  }
+  try {
+    const Library library(file);
+    const LibraryData data = library.read(entry);
+    return Image::decode({reinterpret_cast<const uint8_t*>(data.bytes.data()), data.bytes.size()});
+  } catch (const LibraryError&) {
+    return nullptr;
+  }
+}
+
+// What was built into a program comes before files that happen to lie around it.
+ImageRef stored_picture(ObThis* s, std::u16string_view name) {
+  if (name.empty()) return nullptr;
+  const std::u16string library = ob_find_lib_of_group(s, name);
+  const std::string file = library.empty() ? ob_resource_path(s, name) : native_path(library);
+  struct stat about;
+  if (stat(file.c_str(), &about) != 0 || (library.empty() && about.st_size > largest_file)) return nullptr;
+
+  auto& pictures = state_of<PictureCache>(s).pictures;
+  const PictureCache::Key key{file, std::u16string(library.empty() ? u"" : name), about.st_mtim.tv_sec,
+                              about.st_mtim.tv_nsec, about.st_size};
+  if (const auto known = pictures.find(key); known != pictures.end())
+    if (ImageRef picture = known->second.lock()) return picture;
+  std::erase_if(pictures, [](const auto& entry) { return entry.second.expired(); });
+  ImageRef picture = read_picture(file, key.entry);
+  if (picture) pictures[key] = picture;
+  return picture;
+}
+
+// Empty for other names.
+std::u16string_view stock_name(std::u16string_view name) {
+  name = name.substr(0, name.find_last_not_of(u' ') + 1);
+  return name.ends_with(u'!') ? name : u"";
+}
+
+ImageRef stock_icon(std::u16string_view name, int32_t side) {
+  return draw::stock_icon(same_name(name, u"Application!") ? u"AppIcon!" : name, side);
+}
+
+Color indexed_color(uint32_t index) {
+  constexpr uint32_t links[] = {0x0000FF, 0xFF0000, 0x800080, 0x800080};  // plain, hot, active and visited
+  return index < 128 ? look::system_color(index) : Color::hex(index < 132 ? links[index - 128] : 0xFFFFFF);
+}
+
+}  // namespace
+
+Color FN_ResolveColor(int32_t value) {
+  const uint32_t low = uint32_t(value) & 0xFFFFFF;
+  Color color = value & 1 << 30   ? look::window
+                : value & 1 << 25 ? look::ink
+                : value & 1 << 28 ? look::workspace
+                : value & 1 << 26 ? look::face
+                : value & 1 << 27 ? indexed_color(low)
+                                  : Color::from_number(low);
+  if (value & transparent_color) color.alpha = 0;
+  return color;
+}
+
+ImageRef FN_ResCreateBitmap(ObThis* s, std::u16string_view name) {
+  if (ImageRef picture = draw::stock_picture(stock_name(name))) return picture;
+  if (ImageRef icon = stock_icon(stock_name(name), 16)) return icon;
+  return stored_picture(s, name);
+}
+
+ImageRef map_3d_colors(const ImageRef& picture) {
+  constexpr std::pair<Color, Color> greys[] = {{Color::hex(0x000000), look::ink},
+                                               {Color::hex(0x808080), look::shadow},
+                                               {Color::hex(0xC0C0C0), look::face},
+                                               {Color::hex(0xDFDFDF), look::light}};
+  return picture ? picture->recolored(greys) : nullptr;
+}
+
+ImageRef FN_ResCreateBitmap3D(ObThis* s, std::u16string_view name) {
+  const ImageRef picture = FN_ResCreateBitmap(s, name);
+  return stock_name(name).empty() ? map_3d_colors(picture) : picture;
+}
+
+ImageRef FN_ResCacheIcon(ObThis* s, std::u16string_view name, int32_t stock_side) {
+  if (same_name(stock_name(name), u"None!")) return nullptr;
+  if (ImageRef icon = stock_icon(stock_name(name), stock_side)) return icon;
+  return FN_ResCreateBitmap(s, name);
+}
+
+ui::Cursor FN_ResCacheCursor(ObThis* s, std::u16string_view name) {
+  constexpr int32_t largest = 256;
+  if (const std::string_view stock = draw::stock_cursor(stock_name(name)); !stock.empty()) return {std::string(stock)};
+  const ImageRef picture = stored_picture(s, name);
+  if (!picture || picture->size().width > largest || picture->size().height > largest) return {};
+  return {{}, picture, picture->hot_spot()};
+}
+
+int32_t FN_ResAddListPicture(ObThis* s, PictureList& list, std::u16string_view name, bool small) {
+  const std::u16string_view stock = stock_name(name);
+  ImageRef picture = draw::stock_picture(stock);
+  if (!picture) picture = FN_ResCacheIcon(s, name, small ? 16 : 32);
+  if (!picture) return -1;
+
+  const bool icon = name.size() > 4 && same_name(name.substr(name.size() - 4), u".ico");
+  const ui::Size natural = !icon ? picture->size() : small ? ui::Size{16, 16} : ui::Size{32, 32};
+  if (list.size.width <= 0) list.size.width = natural.width;
+  if (list.size.height <= 0) list.size.height = natural.height;
+  if (stock.empty() && !icon && !(list.mask & transparent_color)) picture = picture->masked(FN_ResolveColor(list.mask));
+  list.pictures.push_back(std::move(picture));
+  return int32_t(list.pictures.size());
+}
+
+}  // namespace kx

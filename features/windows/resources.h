@@ -1,0 +1,37 @@
+// Colours, pictures, icons and pointers as scripts name them. A name is a stock name with "!" at its end, an entry of
+// one of the application's libraries, or a file. Whoever asks for the same one shares it, as long as anybody has it.
+#pragma once
+#include "platform/toolkit/input.h"
+#include "runtime/h/session.h"
+
+namespace kx {
+
+constexpr int32_t transparent_color = 0x20000000;
+
+// With the bit above, alpha is 0 and the rest is the colour all the same.
+ui::Color FN_ResolveColor(int32_t value);
+
+// All give null for what is missing, damaged or no picture.
+draw::ImageRef FN_ResCreateBitmap(ObThis*, std::u16string_view name);    // also stock icons, in 16 pixels
+draw::ImageRef FN_ResCreateBitmap3D(ObThis*, std::u16string_view name);  // the same, through map_3d_colors
+draw::ImageRef FN_ResCacheIcon(ObThis*, std::u16string_view name, int32_t stock_side = 32);
+ui::Cursor FN_ResCacheCursor(ObThis*, std::u16string_view name);
+
+// Old pictures have the greys of old buttons; these become those of ours.
+draw::ImageRef map_3d_colors(const draw::ImageRef&);
+
+// The pictures of a list, tree or tab. They are drawn in one size: Canvas::image stretches them.
+struct PictureList {
+  ui::Size size;                     // a side of 0 becomes that of the first picture
+  int32_t mask = transparent_color;  // the colour that is left out of pictures added from now on
+  std::vector<draw::ImageRef> pictures;
+
+  const draw::Image* at(int32_t number) const {  // from 1; null when there is none
+    return number >= 1 && size_t(number) <= pictures.size() ? pictures[size_t(number) - 1].get() : nullptr;
+  }
+};
+
+// Gives the picture's number, or -1. `small`: icons count as 16 pixels, not 32.
+int32_t FN_ResAddListPicture(ObThis*, PictureList&, std::u16string_view name, bool small = true);
+
+}  // namespace kx

@@ -1,0 +1,114 @@
+// The desktop as the runtime and other features get it.
+#include "platform/toolkit/services.h"
+
+#include "features/windows/window.h"
+#include "platform/toolkit/look.h"
+#include "runtime/events/desktop_services.h"
+
+namespace kx {
+namespace {
+
+Ref<WindowRecord> window_by_handle(uint32_t handle) {
+  return std::dynamic_pointer_cast<WindowRecord>(FN_GetWindowRecord(handle));
+}
+
+// A text below a control, which goes with the next key or press.
+class HelpPopup final : public ui::Widget {
+ public:
+  void show_at(ui::Widget& control, std::u16string_view text) {
+    set_text(text);
+    begin_top_level(ui::Role::popup, &control);
+    const ui::Rect below = control.screen_bounds(), room = ui::desktop().work_area();
+    const ui::Size size = ui::look::tool_tip_size(text);
+    const int32_t x = std::min(below.x + (below.width - size.width) / 2, room.right() - size.width);
+    const int32_t y = below.bottom() + size.height <= room.bottom() ? below.bottom() : below.y - size.height;
+    set_bounds({std::max(x, room.x), y, size.width, size.height});
+    set_visible(true);
+    watcher_ = ui::desktop().watch_input([this](ui::Widget&, const Message& m) {
+      if (m.message == WM_KEYDOWN || m.message == WM_SYSKEYDOWN || m.message == WM_LBUTTONDOWN) post(WM_CLOSE);
+      return false;
+    });
+  }
+  void on_dismiss() override { end(); }
+  void describe(ui::Accessible& self) const override { self.role = "tool tip"; }
+
+ private:
+  void paint(ui::Canvas& canvas) override { ui::look::tool_tip(canvas, client(), text()); }
+  int32_t on_other(const Message& m) override { return m.message == WM_CLOSE ? (end(), 0) : Widget::on_other(m); }
+  Ref<ui::Desktop::Watcher> watcher_;
+};
+
+class Services final : public DesktopServices {
+ public:
+  int32_t open_window(ObThis* s, OB_OBJECT_BASE* object, uint32_t parent) override {
+    return FN_OpenWindow(s, object, ui::Widget::find(parent).get());
+  }
+
+  void fill_area(uint32_t handle, int32_t width, int32_t height) override {
+    const Ref<WindowRecord> window = window_by_handle(handle);
+    if (!window) return;
+    window->set_bounds({0, 0, width, height});
+    window->widget->set_visible(true);
+  }
+
+  bool deactivate_in_place(uint32_t handle) override {
+    const Ref<WindowRecord> window = window_by_handle(handle);
+    return !window || window->deactivate_in_place();
+  }
+
+  void close_window(uint32_t handle) override {
+    if (const Ref<WindowRecord> window = window_by_handle(handle)) FN_CloseWindow(*window);
+  }
+
+  std::optional<WindowPixels> pixels(uint32_t handle) override {
+    const Ref<ui::Widget> widget = ui::Widget::find(handle);
+    const draw::ImageRef image = widget ? ui::picture_of(*widget) : nullptr;
+    if (!image) return {};
+    return WindowPixels{image->size().width, image->size().height, image->png()};
+  }
+
+  bool has_display() override { return ui::desktop().display(); }
+  ScreenSize screen() override { return {ui::desktop().screen().width, ui::desktop().screen().height}; }
+
+  void set_pointer(uint16_t pointer) override {
+    constexpr const char* names[] = {"default",   "crosshair", "text", "nesw-resize", "ns-resize", "nwse-resize",
+                                     "ew-resize", "n-resize",  "wait", "default",     "move"};
+    ui::Cursor cursor;
+    cursor.name = names[pointer < std::size(names) ? pointer : 0];
+    ui::desktop().force_cursor(cursor, true);
+  }
+
+  void beep() override { ui::beep(); }
+
+  void cancel_modes() override {
+    if (const Ref<ui::Widget> focus = ui::desktop().focus()) focus->send(WM_CANCELMODE);
+    ui::desktop().cancel_modes();
+  }
+
+  void show_popup_help(uint32_t control, std::u16string_view text) override {
+    if (const Ref<ui::Widget> widget = ui::Widget::find(control)) std::make_shared<HelpPopup>()->show_at(*widget, text);
+  }
+
+  std::vector<std::string> clipboard_types() override { return ui::clipboard_types(); }
+
+  std::optional<std::string> clipboard(const std::string& type) override {
+    if (type != plain_text_clip) return ui::clipboard(type);
+    const std::optional<std::u16string> text = ui::clipboard_text();  // other programs have several names for it
+    return text ? std::optional(to_utf8(*text)) : std::nullopt;
+  }
+
+  void set_clipboard(const Clips& clips) override {
+    std::vector<display::Clip> list;
+    for (const auto& [type, bytes] : clips) list.push_back({type, bytes});
+    ui::set_clipboard(std::move(list));
+  }
+};
+
+}  // namespace
+
+extern "C" DesktopServices* kx_desktop_services() {
+  static Services services;
+  return &services;
+}
+
+}  // namespace kx

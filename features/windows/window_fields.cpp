@@ -1,0 +1,130 @@
+// The class window: what its fields do.
+#include "features/windows/resources.h"
+#include "features/windows/window.h"
+#include "runtime/typedef/ids/window.h"
+
+namespace kx {
+namespace {
+
+namespace f = ids::window;
+using State = ui::Window::State;
+
+WindowRecord& window_of(CtlData& c) { return static_cast<WindowRecord&>(c); }
+
+void set_frame(CtlData& c, const Field&) {
+  WindowRecord& w = window_of(c);
+  const bool response = w.kind == WindowKind::response;
+  const bool plain = w.kind == WindowKind::child && c.runtime->plugin;  // it is a part of its host's window
+  ui::Frame frame;
+  frame.caption = c.flag(f::titlebar) && !plain;
+  if (c.flag(f::resizable) && !response && !plain) frame.edge = ui::Frame::sizing;
+  else if (frame.caption || response) frame.edge = ui::Frame::fixed;
+  else if (c.flag(f::border) || plain) frame.edge = ui::Frame::line;
+  frame.small_caption = c.flag(f::palettewindow);
+  frame.control_menu = c.flag(f::controlmenu);
+  frame.minimize_box = c.flag(f::minbox) && !response && !frame.small_caption;
+  frame.maximize_box = c.flag(f::maxbox) && !response && !frame.small_caption;
+  frame.help_box = c.flag(f::contexthelp) && !frame.minimize_box && !frame.maximize_box;
+  frame.client_edge = c.flag(f::clientedge);
+  w.frame().set_frame(frame);
+}
+
+// The size that a script gives reckons with a frame of one pixel below a caption; the client area keeps that size.
+void place_at_first(CtlData& c, const Field& row) {
+  FN_FieldSetPosition(c, row);
+  if (const ui::Frame& frame = window_of(c).frame().frame(); !frame.caption || frame.edge != ui::Frame::fixed) return;
+  const ui::Rect r = c.bounds();
+  c.set_bounds({r.x, r.y, r.width + 4, r.height + 4});
+}
+
+// Only the assigned field counts: the others may lag behind what a person has done.
+void FN_WindowSetPosition(CtlData& c, const Field&) {
+  const WindowRecord& w = window_of(c);
+  const bool moves = c.assigned == f::x || c.assigned == f::y;
+  if (w.maximized() || (w.minimized() && !moves)) return moves ? c.store_position() : c.store_size();
+  ui::Rect r = c.bounds();
+  const int32_t value = c.number(c.assigned);
+  if (c.assigned == f::x) r.x = pixels_x(value);
+  if (c.assigned == f::y) r.y = pixels_y(value);
+  if (c.assigned == f::width) r.width = pixels_x(value);
+  if (c.assigned == f::height) r.height = pixels_y(value);
+  c.set_bounds(r);
+}
+
+State wanted_state(const CtlData& c) {
+  const int32_t state = c.number(f::windowstate);
+  return state == 1 ? State::minimized : state == 2 ? State::maximized : State::normal;
+}
+
+// A hidden window takes it when it is shown.
+void set_state(CtlData& c, const Field&) {
+  if (!c.widget->visible()) return;
+  if (wanted_state(c) == State::minimized) FN_SaveFocusControl(window_of(c));
+  window_of(c).frame().set_state(wanted_state(c));
+}
+
+void set_visible(CtlData& c, const Field&) { c.set_visible(c.flag(f::visible)); }
+
+void set_enabled(CtlData& c, const Field& row) {
+  if (c.assigned && window_of(c).kind != WindowKind::sheet) Windows::of(c.runtime).enable_script_windows();
+  else FN_FieldSetEnabled(c, row);
+}
+
+void set_icon(CtlData& c, const Field&) {
+  const std::u16string name = c.text(f::icon);
+  window_of(c).frame().set_icon(FN_ResCacheIcon(c.runtime, name.empty() ? u"appicon!" : name));
+}
+
+void set_palette(CtlData& c, const Field&) {
+  if (window_of(c).top_level()) window_of(c).frame().set_topmost(c.flag(f::palettewindow));
+}
+
+void set_center(CtlData& c, const Field&) {
+  if (c.flag(f::center)) FN_CenterWindow(window_of(c));
+}
+
+void set_on_top(CtlData& c, const Field&) {
+  if (c.flag(f::bringtotop)) bring_to_top(window_of(c));
+  else c.widget->place_at_bottom();
+}
+
+constexpr Field fields[] = {
+    {set_frame, {f::titlebar}, Field::at_creation},
+    {set_frame,
+     {f::controlmenu, f::minbox, f::maxbox, f::resizable, f::border, f::clientedge, f::palettewindow, f::contexthelp},
+     Field::when_assigned},
+    {place_at_first, {f::x}, Field::at_creation},
+    {FN_WindowSetPosition, {f::x, f::y, f::width, f::height}, Field::when_assigned},
+    {FN_FieldSetAccessible, {f::accessiblename, f::accessibledescription, f::accessiblerole}},
+    {set_enabled, {f::enabled}},
+    {FN_FieldSetText, {f::title}},
+    {FN_FieldSetBackColor, {f::backcolor}},
+    {FN_FieldSetPointer, {f::pointer}},
+    {set<&ui::Widget::set_right_to_left>, {f::righttoleft}},
+    {set_icon, {f::icon}},
+    {set_palette, {f::palettewindow}},
+    {set_visible, {f::visible}, Field::when_assigned},
+    {set_state, {f::windowstate}, Field::when_assigned},
+    {set_center, {f::center}, Field::when_assigned},
+    {set_on_top, {f::bringtotop}, Field::when_assigned},
+    {nullptr, {f::menuid}, Field::fixed},
+};
+
+}  // namespace
+
+bool WindowRecord::set_visible(bool on) {
+  if (kind == WindowKind::sheet) return false;
+  store_number(f::visible, on);
+  if (on && !widget->visible()) frame().set_state(wanted_state(*this));
+  widget->set_visible(on);
+  if (on) bring_to_top(*this);
+  return true;
+}
+
+extern const ControlClass script_window{.make = make_control<ui::Window, WindowRecord>,
+                                        .fields = fields,
+                                        .family = MessageFamily::custom,
+                                        .position = f::x,
+                                        .controls = f::control};
+
+}  // namespace kx

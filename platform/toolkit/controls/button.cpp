@@ -1,0 +1,87 @@
+#include "platform/toolkit/controls/button.h"
+
+#include "platform/toolkit/look.h"
+
+namespace kx::ui {
+
+Button::Button() { takes_focus = repaints_when_hot = true; }
+
+void Button::on_invoke(uint16_t) {
+  focus();
+  if (usable() && !ended()) clicked();
+}
+
+unsigned Button::look_state() const {
+  using look::when;
+  if (!enabled()) return look::disabled;
+  return when(hot(), look::hot) | when(pressed(), look::pressed) | when(focused(), look::focused);
+}
+
+void Button::let_go() {
+  const bool had_mouse = std::exchange(by_mouse_, false);
+  by_key_ = false;
+  if (had_mouse) release_mouse();
+  invalidate();
+}
+
+bool Button::on_key(Key key) {
+  if (key.code != key_space || by_mouse_) return false;
+  by_key_ = true;
+  invalidate();
+  return true;
+}
+
+bool Button::on_key_up(Key key) {
+  if (key.code != key_space || !by_key_) return false;
+  let_go();
+  clicked();
+  return true;
+}
+
+void Button::on_mouse(const Mouse& mouse) {
+  const bool was_pressed = pressed();
+  inside_ = client().contains(mouse.at);
+  if (mouse.action == Mouse::double_click && mouse.button == Mouse::left && tells_double_clicks) {
+    command(double_clicked);
+  } else if (mouse.presses()) {
+    by_key_ = false;
+    capture_mouse();
+    by_mouse_ = true;
+  } else if (by_mouse_ && (mouse.releases() || mouse.action == Mouse::cancel)) {
+    const bool chosen = inside_ && mouse.releases();
+    let_go();
+    if (chosen) clicked();
+  }
+  if (pressed() != was_pressed) invalidate();
+}
+
+void Button::on_focus(bool on) {
+  if (!on) let_go();
+}
+
+void Button::on_enable(bool) { let_go(); }
+
+// ---- PushButton
+
+void PushButton::set_default(bool on) {
+  if (std::exchange(default_, on) != on) invalidate();
+}
+
+void PushButton::set_flat(bool on) {
+  if (std::exchange(flat_, on) != on) invalidate();
+}
+
+unsigned PushButton::plate_state() const {
+  return look_state() | look::when(default_ && enabled(), look::preferred) | look::when(flat_, look::flat);
+}
+
+void PushButton::paint(Canvas& canvas) {
+  const Color ink = look::button(canvas, client(), plate_state());
+  canvas.label(text(), client().inset(2, 0), font(), ink, {.align = draw::Align::center, .mnemonic = true});
+}
+
+void PushButton::describe(Accessible& self) const {
+  if (self.role == Accessible().role) self.role = "push button";
+}
+
+}  // namespace kx::ui

@@ -1,0 +1,66 @@
+#include "runtime/events/desktop_services.h"
+
+#include <atomic>
+#include <cstdlib>
+
+#include "platform/library/modules.h"
+#include "runtime/events/app_info.h"
+#include "runtime/h/error.h"
+
+namespace kx {
+namespace {
+
+constexpr std::u16string_view windows_library = u"libkxwindows.so";
+
+DesktopServices* load_services() {
+  static std::atomic<DesktopServices*> loaded;
+  if (!loaded)
+    if (void* entry = lasting_function(windows_library, "kx_desktop_services"))
+      loaded = reinterpret_cast<DesktopServices* (*)()>(entry)();
+  return loaded;
+}
+
+bool is_set(const char* variable) {
+  const char* const value = std::getenv(variable);
+  return value && *value;
+}
+
+}  // namespace
+
+void* feature_symbol(ObThis* s, std::u16string_view library, std::string_view name) {
+  void* const address = lasting_function(library, name);
+  if (!address) rt_error(s, err_external_library, library);
+  return address;
+}
+
+DesktopServices* desktop_services(ObThis* s) {
+  DesktopServices* const services = load_services();
+  if (!services) rt_error(s, err_external_library, windows_library);
+  return services;
+}
+
+DesktopServices* desktop_in_use(ObThis* s) {
+  const bool has_windows = s && s->app_info && s->app_info->windows;
+  return has_windows || is_set("DISPLAY") || is_set("WAYLAND_DISPLAY") ? load_services() : nullptr;
+}
+
+std::vector<std::string> clipboard_types(ObThis* s) {
+  if (DesktopServices* desktop = desktop_in_use(s)) return desktop->clipboard_types();
+  std::vector<std::string> types;
+  for (const auto& clip : process_clipboard()) types.push_back(clip.first);
+  return types;
+}
+
+std::optional<std::string> clipboard_bytes(ObThis* s, const std::string& type) {
+  if (DesktopServices* desktop = desktop_in_use(s)) return desktop->clipboard(type);
+  Clips clips = process_clipboard();
+  const auto found = clips.find(type);
+  return found == clips.end() ? std::nullopt : std::optional(std::move(found->second));
+}
+
+void set_clipboard(ObThis* s, const Clips& clips) {
+  if (DesktopServices* desktop = desktop_in_use(s)) desktop->set_clipboard(clips);
+  else set_process_clipboard(clips);
+}
+
+}  // namespace kx

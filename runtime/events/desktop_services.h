@@ -1,0 +1,60 @@
+// How the runtime and other features reach the desktop without linking the window system, which is loaded when they
+// first ask. Everything concerns the calling thread's windows.
+#pragma once
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "platform/message/clipboard.h"
+#include "runtime/h/session.h"
+
+namespace kx {
+
+struct ScreenSize {
+  int32_t width = 1280, height = 800;  // in pixels; this when there is no display
+};
+
+struct WindowPixels {
+  int32_t width = 0, height = 0;
+  std::vector<uint8_t> png;
+};
+
+class DesktopServices {
+ public:
+  // ---- Windows of hosts
+  virtual int32_t open_window(ObThis*, OB_OBJECT_BASE*, uint32_t parent) = 0;  // as `open` does: 1 or -1
+  virtual void fill_area(uint32_t window, int32_t width, int32_t height) = 0;  // shown at 0, 0, not activated
+  virtual bool deactivate_in_place(uint32_t window) = 0;
+  virtual void close_window(uint32_t window) = 0;  // with its close event, but without asking
+  virtual std::optional<WindowPixels> pixels(uint32_t window) = 0;
+
+  // ---- The person at the screen
+  virtual bool has_display() = 0;
+  virtual ScreenSize screen() = 0;
+  virtual void set_pointer(uint16_t pointer) = 0;  // a value of the enumeration; until the next input
+  virtual void beep() = 0;
+  virtual void cancel_modes() = 0;  // before a box: whatever is pressed, dropped down or dragged is let go
+  virtual void show_popup_help(uint32_t control, std::u16string_view text) = 0;
+
+  // ---- The clipboard: see below
+  virtual std::vector<std::string> clipboard_types() = 0;
+  virtual std::optional<std::string> clipboard(const std::string& type) = 0;
+  virtual void set_clipboard(const Clips&) = 0;
+
+ protected:
+  ~DesktopServices() = default;
+};
+
+DesktopServices* desktop_services(ObThis*);  // null after error 14
+// Null, and nothing is loaded, unless the application has had a window or the environment names a display.
+DesktopServices* desktop_in_use(ObThis*);
+
+// The desktop's clipboard, else that of the process: bytes under MIME types.
+std::vector<std::string> clipboard_types(ObThis*);
+std::optional<std::string> clipboard_bytes(ObThis*, const std::string& type);
+void set_clipboard(ObThis*, const Clips&);
+
+// A variable or function that a feature's library exports with C linkage; it stays loaded. Null after error 14.
+void* feature_symbol(ObThis*, std::u16string_view library, std::string_view name);
+
+}  // namespace kx

@@ -1,0 +1,50 @@
+// Running system events: those that a message brings, and those that windows and other built-in objects raise.
+#pragma once
+#include <optional>
+#include <vector>
+
+#include "platform/message/message.h"
+#include "runtime/events/system_events.h"
+#include "runtime/h/session.h"
+
+namespace kx {
+
+constexpr uint16_t no_slot = 0xFFFF;
+uint16_t event_slot(const OB_OBJECT_BASE*, SystemEvent);  // of its script for the event, if there is object and script
+
+// These answer what the script returned; nothing when there is none, or no event may run now: while the application
+// is suspended or halts, or an exception is on its way. The message object gets the two parameters.
+std::optional<int32_t> FN_TriggerTokenEvent(ObThis*, OB_OBJECT_BASE*, SystemEvent, const Message&);
+// With arguments of the caller's, which are handed over.
+std::optional<int32_t> FN_TriggerTokenEvent(ObThis*, OB_OBJECT_BASE*, SystemEvent, std::vector<OBDATA> arguments,
+                                            uint32_t wparam = 0, int32_t lparam = 0);
+bool FN_TriggerVtableEvent(ObThis*, OB_OBJECT_BASE*, uint16_t slot);  // an event without arguments; whether it ran
+
+// The event, else `other`, with all of the message in the message object. Answers only when the script has used the
+// message up: it has returned something else than 0, or set `processed`.
+std::optional<int32_t> FN_RunMessageEvent(ObThis*, OB_OBJECT_BASE*, const Message&, SystemEvent);
+
+// Sends it when the running script has ended, in its turn among the posted events.
+bool FN_QueuePostMessage(ObThis*, const Message&);
+
+uint32_t key_flags();  // as key events get them: 1 Shift, 2 Ctrl
+
+// While an event of the object runs, the window around it is the current one.
+class CurrentWindow {
+ public:
+  CurrentWindow(ObThis*, OB_OBJECT_BASE*);
+  ~CurrentWindow();
+  CurrentWindow(const CurrentWindow&) = delete;
+  CurrentWindow& operator=(const CurrentWindow&) = delete;
+
+ private:
+  AppInfo* app_ = nullptr;  // null: nothing has changed
+  uint32_t outer_ = 0;
+};
+
+// Hears of assignments to the fields of a built-in class that has no window, such as a data store's `dataobject`. For
+// the whole process; the feature that has the class says so when it is loaded.
+using FieldListener = void (*)(ObThis*, OB_OBJECT_BASE*, uint32_t field);
+void listen_to_fields(uint16_t system_class, FieldListener);
+
+}  // namespace kx
