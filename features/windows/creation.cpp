@@ -18,18 +18,28 @@ namespace kx {
 
 namespace {
 
-const ControlClass* description_of(ObThis* s, uint16_t system_class) {
-  switch (system_class) {
-#define CONTROL(name, description)                \
-  case ids::type::name: return &description;      \
-      #define FOREIGN(name, library, description) \
-  case ids::type::name:                           \
-    return static_cast<const ControlClass*>(feature_symbol(s, u"lib" #library ".so", #description));
+struct ClassRow {
+  uint16_t system_class;
+  const ControlClass* description;
+  const char16_t* library = nullptr;  // else it is found there by its name
+  const char* name = nullptr;
+};
+
+// clang-format off
+constexpr ClassRow classes[] = {
+#define CONTROL(name, description) {ids::type::name, &description},
+#define FOREIGN(name, library, description) {ids::type::name, nullptr, u"lib" #library ".so", #description},
 #include "features/windows/classes.def"
 #undef CONTROL
 #undef FOREIGN
-    default: return static_cast<void>(s), nullptr;
-  }
+};
+// clang-format on
+
+const ControlClass* description_of(ObThis* s, uint16_t system_class) {
+  const ClassRow* const row = std::ranges::find(classes, system_class, &ClassRow::system_class);
+  if (row == std::end(classes)) return nullptr;
+  if (row->description) return row->description;
+  return static_cast<const ControlClass*>(feature_symbol(s, row->library, row->name));
 }
 
 ControlClass completed(ControlClass type) {
