@@ -3,6 +3,7 @@
 
 #include <dlfcn.h>
 
+#include <cmath>
 #include <map>
 #include <mutex>
 
@@ -127,9 +128,23 @@ const Outcome& Connection::no_row() {
 const Outcome& Connection::fail(int32_t code, std::u16string message) {
   succeed();
   outcome_.status = -1;
-  outcome_.code = code == 0 ? -1 : code == 1 || code == 100 || code == 999 ? -code : code;
+  outcome_.code = error_code(code);
   outcome_.message = std::move(message);
   return outcome_;
+}
+
+std::u16string Connection::refusal(const Value& value) {
+  if (const auto* number = std::get_if<double>(&value); number && !std::isfinite(*number)) {
+    return u"The database can't take a number that is infinite or undefined";
+  }
+  const auto* text = std::get_if<std::u16string_view>(&value);
+  for (size_t i = 0; text && i < text->size(); i++) {
+    if (((*text)[i] & 0xF800) != 0xD800) continue;
+    if ((*text)[i] >= 0xDC00 || ++i == text->size() || ((*text)[i] & 0xFC00) != 0xDC00) {
+      return u"The database can't take a text with half of a surrogate pair";
+    }
+  }
+  return {};
 }
 
 std::u16string Connection::literal(const Value& value) {
@@ -152,7 +167,9 @@ std::u16string Connection::literal(const Value& value) {
     return quoted + u"'";
   }
   // After a minus sign a second one would begin a comment.
-  return plain.starts_with(u'-') ? u" " + std::u16string(plain) : std::u16string(plain);
+  const std::u16string number = (plain.starts_with(u'-') ? u" " : u"") + std::u16string(plain);
+  const bool looks_whole = std::holds_alternative<double>(value) && number.find_first_of(u".eE") == number.npos;
+  return looks_whole ? number + u".0" : number;  // else dividing it would drop the fraction
 }
 
 ConnectionPtr connect(const Settings& settings, Outcome& outcome) {

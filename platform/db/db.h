@@ -17,13 +17,28 @@
 namespace kx::db {
 
 // Kinds of data, by the numbers that scripts, descriptions and pipelines know.
-// clang-format off
 enum class Type : uint8_t {
-  none = 0, fixed_text = 1, text = 2, real64 = 3, decimal = 4, integer = 5, int16 = 6, date = 7, time = 8, datetime = 9,
-  long_text = 14, blob = 15, boolean = 16, money = 17, timestamp = 18, uint16 = 19, uint32 = 20, real32 = 21,
-  int32 = 22, int64 = 23
+  none = 0,
+  fixed_text = 1,
+  text = 2,
+  real64 = 3,
+  decimal = 4,
+  integer = 5,
+  int16 = 6,
+  date = 7,
+  time = 8,
+  datetime = 9,
+  long_text = 14,
+  blob = 15,
+  boolean = 16,
+  money = 17,
+  timestamp = 18,
+  uint16 = 19,
+  uint32 = 20,
+  real32 = 21,
+  int32 = 22,
+  int64 = 23
 };
-// clang-format on
 
 // A value on its way in or out; nothing is null. Texts and blobs are borrowed: what goes in must live for the call,
 // what comes out lives until the next operation on its statement. A date has no time, a time no date (date.h).
@@ -87,8 +102,10 @@ struct Capabilities {
   bool procedures = false;
   bool array_arguments = false, blob_arguments = false;  // of procedures
   bool transactional_ddl = false;
-  bool primary_keys = false;          // a new table gets its key as a primary key, else as a unique index
-  bool owners = false;                // table names can have an owner in front
+  bool primary_keys = false;  // a new table gets its key as a primary key, else as a unique index
+  bool owners = false;        // table names can have an owner in front
+  bool read_only = false;
+  bool batches = false;               // one INSERT of many rows is much quicker than many, and fails as a whole
   bool commit_at_disconnect = false;  // open work is kept when the connection ends, else rolled back
 };
 
@@ -102,6 +119,7 @@ struct Column {
   int32_t scale = 0;
   bool nullable = true;
   std::u16string table, owner;  // where a result's column comes from, "" for an expression
+  std::u16string origin;        // its name in that table
   std::u16string default_text;  // of a table's column, as it stands in SQL
 };
 
@@ -121,6 +139,8 @@ class Statement {
   std::span<const Value> row() const { return row_; }
   // Moves on to the next result of a procedure; false when there is none.
   virtual bool next_result() { return false; }
+  // Takes all rows from the database now, so that the result no longer keeps other connections from writing.
+  virtual void read_ahead() {}
 
  protected:
   std::vector<Column> columns_;
@@ -148,6 +168,14 @@ struct TypeEntry {
   bool has_length = false, has_scale = false;
 };
 
+// How a server reads the text of a statement, as far as it tells where texts, names and comments end.
+struct Syntax {
+  bool bracketed_names = false;  // [name]; else brackets enclose the items of an array
+  bool backslashes = false;      // 'it\'s'
+  bool hash_comments = false;    // "#" begins a comment, and "--" only before a blank
+  bool dollar_quotes = false;    // $$text$$, $tag$text$tag$ and E'it\'s'
+};
+
 // One link to a database. Used by one thread at a time. Dropping it rolls back what is open and ends its statements,
 // which then only give errors.
 class Connection {
@@ -161,10 +189,12 @@ class Connection {
   const Settings& settings() const { return settings_; }
   void set_dbparm(std::u16string_view dbparm);       // for what can change while connected, such as "disablebind"
   virtual bool alive() = 0;                          // asks the server
+  virtual std::u16string file() { return {}; }       // of a database that is one
   virtual void* native_handle() { return nullptr; }  // the database library's own, for extensions
 
   // Outside a transaction each statement is committed by itself. begin() inside one and commit() and rollback()
-  // outside one do nothing, successfully.
+  // outside one do nothing, successfully. Once the database has given up a transaction by itself, as after a deadlock,
+  // statements fail until it is ended, and commit() fails.
   virtual const Outcome& begin() = 0;
   virtual const Outcome& commit() = 0;
   virtual const Outcome& rollback() = 0;
@@ -187,6 +217,13 @@ class Connection {
   virtual const Outcome& call(std::u16string_view name, std::span<Argument> arguments, Argument* result = nullptr) = 0;
   // The columns that a statement would give; it doesn't run.
   virtual const Outcome& describe(std::u16string_view text, std::vector<Column>& columns) = 0;
+
+  // Why the database can't take a value without changing it; "" when it can. Statements with such a value fail.
+  virtual std::u16string refusal(const Value& value);
+  virtual Syntax syntax(std::u16string_view /*text*/) { return {}; }  // may ask the server about what the text has
+  std::vector<size_t> markers(std::u16string_view text);  // the places of those "?" that are no part of anything else
+  // Writes the values into the text. Those that have no exact form there, and blobs, stay: with their markers.
+  std::u16string with_literals(std::u16string_view text, std::vector<Value>& values);
 
   // A value as it stands in SQL, and a name, in the server's delimiters when it needs them. Names are taken as they
   // are stored; `stored_name` says how the server stores one that was written without delimiters.

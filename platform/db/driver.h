@@ -9,36 +9,41 @@ namespace kx::db {
 // The alternatives of a value in which the types arrive.
 enum class Group { text, whole, real, decimal, moment, blob };
 constexpr Group group_of(Type type) {
+  // clang-format off
   switch (type) {
-    case Type::real64:
-    case Type::real32: return Group::real;
-    case Type::decimal:
-    case Type::money: return Group::decimal;
-    case Type::date:
-    case Type::time:
-    case Type::datetime: return Group::moment;
+    case Type::real64: case Type::real32: return Group::real;
+    case Type::decimal: case Type::money: return Group::decimal;
+    case Type::date: case Type::time: case Type::datetime: return Group::moment;
     case Type::blob: return Group::blob;
-    case Type::integer:
-    case Type::int16:
-    case Type::boolean:
-    case Type::uint16:
-    case Type::uint32:
-    case Type::int32:
+    case Type::integer: case Type::int16: case Type::boolean: case Type::uint16: case Type::uint32: case Type::int32:
     case Type::int64: return Group::whole;
     default: return Group::text;
   }
+  // clang-format on
 }
 
 // Turns a value into the kind asked for, as a variable of that type would take it: fractions of whole numbers are cut,
 // a missing part of a date and time is filled in. A new text is written to `buffer`. False when it doesn't fit.
 bool convert(Value& value, Type type, std::u16string& buffer);
+// The same for a value of a result. A fraction in a column of whole numbers, which some databases allow, is not cut.
+bool convert(Value& value, const Column& column, Type type, std::u16string& buffer);
 std::u16string conversion_message(const Column& column, Type type);
 
-// "2004-03-05 09:05:03.250000", or only the part that the value has; returns the length.
+// A text from a database; false when its bytes are no UTF-8.
+bool read_utf8(std::string_view bytes, std::u16string& text);
+
+// "2004-03-05 09:05:03.250000", without the parts that the value doesn't have and a fraction of 0; returns the length.
 size_t write_datetime(const DateTime& value, char16_t (&text)[32]);
 
 // Error codes of our own; a server's are its own affair.
 constexpr int32_t code_not_available = -20001, code_conversion = -20002, code_closed = -20003, code_refused = -20004;
+// A server's own number, unless it is one of those that mean something else to callers.
+constexpr int32_t error_code(int32_t code) {
+  return code == 0 ? -1 : code == 1 || code == 100 || code == 999 ? -code : code;
+}
+constexpr const char16_t* lost_message = u"An earlier error ended the transaction: roll back first";
+constexpr const char16_t* not_committed_message =
+    u"Nothing was committed: an earlier error ended the transaction and undid its work";
 const Outcome& closed_outcome();  // for a statement whose connection is gone
 
 // A word, name, text, number or sign of an SQL text. Names and texts keep their quotes.
@@ -52,21 +57,26 @@ struct Token {
 // Gives the tokens one by one and passes over blanks and comments.
 class Tokens {
  public:
-  // Square brackets enclose a name for some servers, and the items of an array for others.
-  explicit Tokens(std::u16string_view text, bool bracketed_names = true) : text_(text), brackets_(bracketed_names) {}
+  explicit Tokens(std::u16string_view text, Syntax syntax = {.bracketed_names = true}) : text_(text), syntax_(syntax) {}
   bool next(Token& token);  // false, and an empty token, at the end
   // Goes on to the next `word` outside all parentheses.
   bool find(std::u16string_view word, Token& token);
 
  private:
+  char16_t at(size_t place) const { return place < text_.size() ? text_[place] : u'\0'; }
+  void skip_past(std::u16string_view end);
+  void skip_blanks();
+  void skip_quoted(char16_t last, bool backslashes);
+  bool skip_dollar_quoted();
+
   std::u16string_view text_;
-  bool brackets_;
+  Syntax syntax_;
   size_t at_ = 0;
   int depth_ = 0;
 };
 
-// Where the markers "?" stand. Those in texts, quoted names and comments are none.
-std::vector<size_t> find_markers(std::u16string_view text);
+// Whether the first word of a statement is one of these.
+bool begins_with(std::u16string_view text, std::initializer_list<std::u16string_view> words);
 
 // An UPDATE or DELETE with `condition` in place of "where current of NAME"; empty when it has a condition of its own.
 std::u16string positioned_text(std::u16string_view text, std::u16string_view condition);

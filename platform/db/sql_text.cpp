@@ -1,5 +1,6 @@
 // A look into SQL texts, as far as drivers need one, and names as they stand in them.
 #include <algorithm>
+#include <cmath>
 
 #include "platform/db/driver.h"
 #include "platform/text/text.h"
@@ -47,27 +48,55 @@ bool is_plain(std::u16string_view name) {
 
 bool Token::is(std::u16string_view word) const { return same_name(text, word); }
 
-bool Tokens::next(Token& token) {
-  auto at = [&](size_t i) { return i < text_.size() ? text_[i] : u'\0'; };
-  auto skip_to = [&](std::u16string_view end) {
-    at_ = std::min(text_.find(end, at_ + 2), text_.size());
-    at_ = std::min(at_ + end.size(), text_.size());
-  };
+void Tokens::skip_past(std::u16string_view end) {
+  const size_t found = text_.find(end, at_);
+  at_ = found == text_.npos ? text_.size() : found + end.size();
+}
+
+void Tokens::skip_blanks() {
   while (at_ < text_.size()) {
-    if (at(at_) <= u' ') at_++;
-    else if (at(at_) == u'-' && at(at_ + 1) == u'-') skip_to(u"\n");
-    else if (at(at_) == u'/' && at(at_ + 1) == u'*') skip_to(u"*/");
+    const char16_t first = at(at_), second = at(at_ + 1);
+    const bool dashes = first == u'-' && second == u'-' && (!syntax_.hash_comments || at(at_ + 2) <= u' ');
+    if (first <= u' ') at_++;
+    else if (dashes || (first == u'#' && syntax_.hash_comments)) skip_past(u"\n");
+    else if (first == u'/' && second == u'*') at_ += 2, skip_past(u"*/");
     else break;
   }
+}
+
+void Tokens::skip_quoted(char16_t last, bool backslashes) {
+  for (at_++; at_ < text_.size() && (at(at_) != last || at(at_ + 1) == last); at_++) {
+    at_ += at(at_) == last || (backslashes && at(at_) == u'\\');
+  }
+  at_ = std::min(at_ + 1, text_.size());
+}
+
+bool Tokens::skip_dollar_quoted() {
+  size_t end = at_ + 1;
+  while (is_word(at(end)) && at(end) != u'$') end++;
+  if (at(end) != u'$') return false;
+  const std::u16string_view tag = text_.substr(at_, end + 1 - at_);
+  at_ = end + 1;
+  skip_past(tag);
+  return true;
+}
+
+bool Tokens::next(Token& token) {
+  skip_blanks();
   const size_t start = at_;
   const char16_t first = at(at_);
   if (first == u')') depth_--;
-  if (first == u'\'' || first == u'"' || first == u'`' || (first == u'[' && brackets_)) {
-    const char16_t last = first == u'[' ? u']' : first;
-    for (at_++; at_ < text_.size() && (at(at_) != last || at(at_ + 1) == last); at_++) at_ += at(at_) == last;
-    at_ = std::min(at_ + 1, text_.size());
+  if (first == u'\'' || first == u'"') {
+    skip_quoted(first, syntax_.backslashes && (first == u'\'' || !syntax_.dollar_quotes));
+  } else if (first == u'`' || (first == u'[' && syntax_.bracketed_names)) {
+    skip_quoted(first == u'[' ? u']' : first, false);
+  } else if (syntax_.dollar_quotes && to_lower(first) == u'e' && at(at_ + 1) == u'\'') {
+    at_++;
+    skip_quoted(u'\'', true);
   } else if (is_word(first)) {
-    while (at_ < text_.size() && is_word(at(at_))) at_++;
+    if (!syntax_.dollar_quotes || first != u'$' || !skip_dollar_quoted()) {
+      while (is_word(at(at_))) at_++;
+    }
   } else if (start < text_.size()) {
     at_++;
   }
@@ -83,13 +112,45 @@ bool Tokens::find(std::u16string_view word, Token& token) {
   return false;
 }
 
-std::vector<size_t> find_markers(std::u16string_view text) {
+bool begins_with(std::u16string_view text, std::initializer_list<std::u16string_view> words) {
+  Token first;
+  Tokens(text, {.hash_comments = text.starts_with(u'#')}).next(first);
+  return std::ranges::any_of(words, [&](std::u16string_view word) { return first.is(word); });
+}
+
+std::vector<size_t> Connection::markers(std::u16string_view text) {
   std::vector<size_t> places;
-  Tokens tokens(text, false);
+  if (text.find(u'?') == text.npos) return places;
+  Tokens tokens(text, syntax(text));
   for (Token token; tokens.next(token);) {
     if (token.text == u"?") places.push_back(token.at);
   }
   return places;
+}
+
+std::u16string Connection::with_literals(std::u16string_view text, std::vector<Value>& values) {
+  const std::vector<size_t> places = markers(text);
+  if (places.size() != values.size()) return std::u16string(text);  // the database will say what is wrong
+  std::u16string built;
+  std::vector<Value> left;
+  size_t copied = 0;
+  for (size_t i = 0; i < places.size(); ++i) {
+    const auto* characters = std::get_if<std::u16string_view>(&values[i]);
+    const auto* number = std::get_if<double>(&values[i]);
+    if (std::holds_alternative<Bytes>(values[i]) || (characters && characters->find(u'\0') != text.npos) ||
+        (number && !std::isfinite(*number)) || !refusal(values[i]).empty()) {
+      left.push_back(values[i]);
+      continue;
+    }
+    // Blanks keep it apart from the words around it: "limit?".
+    built.append(text.substr(copied, places[i] - copied));
+    if (!built.empty() && is_word(built.back())) built += u' ';
+    built += literal(values[i]);
+    copied = places[i] + 1;
+    if (copied < text.size() && is_word(text[copied])) built += u' ';
+  }
+  values = std::move(left);
+  return built.append(text.substr(copied));
 }
 
 std::u16string positioned_text(std::u16string_view text, std::u16string_view condition) {

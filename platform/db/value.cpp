@@ -111,6 +111,7 @@ bool to_moment(const Value& value, Type type, DateTime& result) {
     result = *moment;
   } else if (auto* text = get_if<u16string_view>(&value)) {
     const auto kind = type == Type::date ? DateKind::date : type == Type::time ? DateKind::time : DateKind::datetime;
+    if (text->starts_with(u"0000-")) return false;  // what some servers keep in place of a date
     if (!read_standard(*text, result) && !datetime_parse(result, *text, kind)) return false;
   } else {
     return false;
@@ -148,9 +149,9 @@ bool to_text(const Value& value, std::u16string& buffer, u16string_view& result)
   }
   if (auto* bytes = get_if<Bytes>(&value)) {
     const std::string_view utf8(reinterpret_cast<const char*>(bytes->data()), bytes->size());
-    if (!is_utf8(utf8)) return false;
-    to_utf16(utf8, buffer);
-    return result = buffer, true;
+    std::u16string text;  // the bytes may lie in the buffer
+    if (!read_utf8(utf8, text)) return false;
+    return result = buffer = std::move(text), true;
   }
   return false;
 }
@@ -176,7 +177,9 @@ bool convert(Value& value, Type type, std::u16string& buffer) {
     }
     case Group::real: {
       double number = 0;
-      return std::holds_alternative<double>(value) || put(value, to_real(value, number), number);
+      if (!std::holds_alternative<double>(value) && !put(value, to_real(value, number), number)) return false;
+      number = std::get<double>(value);
+      return type != Type::real32 || !std::isfinite(number) || std::isfinite(float(number));
     }
     case Group::decimal: {
       Decimal number{};
@@ -195,6 +198,21 @@ bool convert(Value& value, Type type, std::u16string& buffer) {
   return false;
 }
 
+bool convert(Value& value, const Column& column, Type type, std::u16string& buffer) {
+  if (group_of(type) == Group::whole && group_of(column.type) == Group::whole) {
+    const auto* text = get_if<u16string_view>(&value);
+    const auto* number = get_if<double>(&value);
+    const double exact = number ? *number : text && text->find_first_of(u".eE") != text->npos ? parse_double(*text) : 0;
+    if (exact != std::trunc(exact)) return false;
+  }
+  return convert(value, type, buffer);
+}
+
+bool read_utf8(std::string_view bytes, std::u16string& text) {
+  to_utf16(bytes, text);
+  return text.find(u'\uFFFD') == text.npos || is_utf8(bytes);
+}
+
 size_t write_datetime(const DateTime& value, char16_t (&text)[32]) {
   size_t length = 0;
   auto put_digits = [&](int number, int digits, char16_t after) {
@@ -211,8 +229,8 @@ size_t write_datetime(const DateTime& value, char16_t (&text)[32]) {
   if (value.has_time()) {
     put_digits(value.hour, 2, u':');
     put_digits(value.minute, 2, u':');
-    put_digits(value.second, 2, u'.');
-    put_digits(int(value.microseconds), 6, u'\0');
+    put_digits(value.second, 2, value.microseconds ? u'.' : u'\0');
+    if (value.microseconds) put_digits(int(value.microseconds), 6, u'\0');
   }
   return length;
 }

@@ -1,5 +1,5 @@
 // Dynamic SQL: texts made at run time, prepared in a staging area and described in a description area.
-#include "platform/db/driver.h"
+#include "platform/text/text.h"
 #include "runtime/engine/code.h"
 #include "runtime/sql/statements.h"
 #include "runtime/typedef/ids/dynamicdescriptionarea.h"
@@ -41,7 +41,9 @@ ParmType parm_type(db::Type type) {
   }
 }
 
-size_t rtdb_count_parameter_markers(std::u16string_view text) { return db::find_markers(text).size(); }
+size_t rtdb_count_parameter_markers(const SqlSource& source, std::u16string_view text) {
+  return source.transaction->connection->markers(text).size();
+}
 
 std::u16string command_of(OB_OBJECT_BASE* staging) {
   return std::u16string(ob_get_string_field(staging, staging_fields::command));
@@ -80,6 +82,18 @@ void describe_outputs(ObThis* s, OB_OBJECT_BASE* area, std::span<const db::Colum
   }
 }
 
+// No array holds whole numbers of 64 bits: their digits are a string, and `getdynamicnumber` finds them as a double.
+void give_large_numbers(OB_OBJECT_BASE* area, std::span<const db::Column> columns) {
+  for (int32_t i = 1; i <= int32_t(columns.size()); ++i) {
+    if (columns[i - 1].type != db::Type::int64) continue;
+    const OBDATA* digits = item(area, fields::outstringparm, i);
+    OBDATA* number = item(area, fields::outdoubleparm, i);
+    if (!digits || !number) continue;
+    number->d = parse_double(text_of(*digits));
+    number->flags = digits->is_null() ? number->flags | flag_null : number->flags & ~flag_null;
+  }
+}
+
 Inputs described_inputs(OB_OBJECT_BASE* area) {
   Inputs in;
   const int16_t count = ob_get_int_field(area, fields::numinputs);
@@ -94,7 +108,7 @@ Inputs described_inputs(OB_OBJECT_BASE* area) {
 void open_dynamic(const SqlSource& source, const Compiled& cursor, OB_OBJECT_BASE* staging, Inputs in, bool procedure) {
   const std::u16string text = command_of(staging);
   if (!still_closed(source, cursor, procedure)) return;
-  if (in.size() != rtdb_count_parameter_markers(text)) return rtdb_set_status(source.object, -1, 25713);
+  if (in.size() != rtdb_count_parameter_markers(source, text)) return rtdb_set_status(source.object, -1, 25713);
   rtdb_open_statement(source, cursor, text, std::move(in), procedure, true);
 }
 
@@ -131,7 +145,7 @@ int32_t rtdb_prepare(ObThis* s, OB_OBJECT_BASE* staging, std::u16string_view tex
   if (!staging) return rt_error(s, err_null_object);
   const SqlSource source = transaction_of(s, transaction);
   if (!source.transaction) return source.go_on;
-  ob_set_int_field(staging, staging_fields::numparms, int16_t(rtdb_count_parameter_markers(text)));
+  ob_set_int_field(staging, staging_fields::numparms, int16_t(rtdb_count_parameter_markers(source, text)));
   ob_set_string_field(staging, staging_fields::command, text.empty() ? u" " : text);
   ob_set_obinst_field(staging, staging_fields::currenttrans, transaction);
   rtdb_set_status(transaction, 0, 25011);
@@ -144,7 +158,7 @@ int32_t rtdb_describe(ObThis* s, OB_OBJECT_BASE* staging, OB_OBJECT_BASE* area) 
   if (!area) return rt_error(s, err_null_object);
   const std::u16string text = command_of(staging);
   db::Connection& connection = *source.transaction->connection;
-  reset_inputs(s, area, rtdb_count_parameter_markers(text));
+  reset_inputs(s, area, rtdb_count_parameter_markers(source, text));
   std::vector<db::Column> columns;
   rtdb_set_status(source.object, 0, 25011);
   if (connection.capabilities().describe &&
@@ -160,7 +174,7 @@ int32_t rtdb_executedyn(ObThis* s, HostVariables in, OB_OBJECT_BASE* staging) {
   const SqlSource source = staged_transaction(s, staging);
   if (!source.transaction) return source.go_on;
   const std::u16string text = command_of(staging);
-  if (!in.empty() && in.size() != rtdb_count_parameter_markers(text)) rtdb_set_status(source.object, -1, 25713);
+  if (!in.empty() && in.size() != rtdb_count_parameter_markers(source, text)) rtdb_set_status(source.object, -1, 25713);
   else rtdb_run_statement(source, text, Inputs(in));
   return 1;
 }
@@ -199,6 +213,7 @@ int32_t rtdb_fetchwithdesc(ObThis* s, uint32_t statement, OB_OBJECT_BASE* stagin
   open->outputs = outputs;
   const int32_t go_on = rtdb_fetch_row(s, source, *open, fetch.record);
   for (const OutputVariable& out : outputs) ot_free_refpak(s, out.variable);
+  give_large_numbers(area, columns);
   return go_on;
 }
 

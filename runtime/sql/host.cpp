@@ -2,7 +2,6 @@
 
 #include <cstring>
 
-#include "platform/db/driver.h"
 #include "runtime/engine/code.h"
 #include "runtime/engine/engine.h"
 #include "runtime/values/values.h"
@@ -46,18 +45,7 @@ db::Value database_value(const OBDATA& n, std::forward_list<std::u16string>& tex
 }
 
 std::u16string_view Inputs::build_sql_text(db::Connection& connection, std::u16string_view text) {
-  if (connection.capabilities().binds) return text;
-  const std::vector<size_t> markers = db::find_markers(text);
-  if (markers.size() != values_.size()) return text;  // the database will say what is wrong
-  std::u16string& built = texts_.emplace_front();
-  size_t copied = 0;
-  for (size_t i = 0; i < markers.size(); ++i) {
-    if (std::holds_alternative<db::Bytes>(values_[i])) continue;  // blobs travel beside the text all the same
-    built.append(text.substr(copied, markers[i] - copied)).append(connection.literal(values_[i]));
-    copied = markers[i] + 1;
-  }
-  std::erase_if(values_, [](const db::Value& value) { return !std::holds_alternative<db::Bytes>(value); });
-  return built.append(text.substr(copied));
+  return connection.capabilities().binds ? text : texts_.emplace_front(connection.with_literals(text, values_));
 }
 
 // ---- Coming out

@@ -1,4 +1,4 @@
-// Runs a test against each kind of database. Server databases need KX_TEST_ODBC, as tests/postgres.sh sets it.
+// Runs a test against each kind of database. Those behind ODBC need what tests/servers.sh provides.
 #pragma once
 #include <gtest/gtest.h>
 #include <unistd.h>
@@ -19,40 +19,48 @@ inline void PrintTo(const Outcome& outcome, std::ostream* out) {
 
 class DatabaseTest : public testing::TestWithParam<const char*> {
  protected:
-  bool server() const { return std::string_view(GetParam()) != "sqlite"; }
+  bool is(std::string_view kind) const { return GetParam() == kind; }
+  bool server() const { return is("postgres") || is("mariadb"); }
+  std::u16string blob_type() const { return is("postgres") ? u"bytea" : is("mariadb") ? u"longblob" : u"blob"; }
 
   void SetUp() override {
     std::string name = testing::UnitTest::GetInstance()->current_test_info()->name();
     std::replace(name.begin(), name.end(), '/', '_');
-    place_ = to_utf16("kx_" + to_utf8(to_lower(to_utf16(name))) + "_" + std::to_string(getpid()));
-    if (server()) {
-      const char* text = std::getenv("KX_TEST_ODBC");
-      if (!text) GTEST_SKIP() << "no server: tests/postgres.sh starts one";
-      settings_.dbms = u"ODBC";
-      settings_.dbparm = u"connectstring='" + to_utf16(text) + u"'";
-      settings_.logid = u"kx";
-      settings_.logpass = u"secret";
-    } else {
+    place_ = to_lower(to_utf16("kx_" + std::to_string(getpid()) + "_" + name.substr(0, 40)));
+    if (!server()) place_ = to_utf16((std::filesystem::temp_directory_path() / narrow(place_ + u"_\u4E2D")).string());
+    if (is("sqlite")) {
       settings_.dbms = u"sqlite";
-      settings_.database = to_utf16((std::filesystem::temp_directory_path() / narrow(place_)).string());
+      settings_.database = place_;
       settings_.dbparm = u"create=yes, scroll=yes";
+    } else {
+      const char* text = std::getenv(narrow(u"KX_TEST_" + to_upper(to_utf16(GetParam()))).c_str());
+      if (!text) GTEST_SKIP() << "not there: tests/servers.sh provides it";
+      settings_.dbms = u"ODBC";
+      settings_.dbparm = u"connectstring='" + to_utf16(text) + (server() ? u"" : u";Database=" + place_) + u"'";
+      settings_.logid = u"kx";
+      if (server()) settings_.logpass = u"secret";
     }
     connection_ = open();
+    ASSERT_TRUE(connection_);
     if (!server()) run(u"pragma synchronous = off");  // quick: nobody needs these files after a power cut
     if (server()) run(u"create schema " + place_);
+    if (is("mariadb")) run(u"use " + place_);
   }
 
   void TearDown() override {
-    if (server() && connection_) connection_->rollback(), connection_->execute(u"drop schema " + place_ + u" cascade");
+    if (server() && connection_) {
+      connection_->rollback();
+      connection_->execute(u"drop schema " + place_ + (is("postgres") ? u" cascade" : u""));
+    }
     connection_.reset();
-    if (!server()) std::filesystem::remove(narrow(settings_.database));
+    if (!server()) std::filesystem::remove(narrow(place_));
   }
 
   ConnectionPtr open() {
     Outcome outcome;
     auto connection = connect(settings_, outcome);
     EXPECT_TRUE(connection) << testing::PrintToString(outcome);
-    if (connection && server()) connection->execute(u"set search_path to " + place_);
+    if (connection && server()) connection->execute((is("postgres") ? u"set search_path to " : u"use ") + place_);
     return connection;
   }
 
@@ -98,6 +106,25 @@ class DatabaseTest : public testing::TestWithParam<const char*> {
   std::u16string place_;  // the database file, or the schema
 };
 
+// With a table to begin with.
+class Database : public DatabaseTest {
+ protected:
+  void SetUp() override {
+    DatabaseTest::SetUp();
+    if (connection_) run(u"create table item (id integer primary key, name varchar(40))");
+  }
+  void fill(int count) {
+    for (int i = 1; i <= count; i++) run(u"insert into item values (?, ?)", {int64_t(i), u"n"});
+  }
+  // With more in the driver's connection text, and in `dbparm`.
+  void reconnect(std::u16string_view more, std::u16string_view options = u"") {
+    std::u16string text(std::u16string_view(settings_.dbparm));
+    settings_.dbparm = text.insert(text.rfind(u'\''), more).append(options);
+    connection_ = open();
+  }
+};
+
+#define EVERY_DATABASE "sqlite", "sqlite_odbc", "postgres", "mariadb"
 #define DATABASES(suite, ...) \
   INSTANTIATE_TEST_SUITE_P(, suite, testing::Values(__VA_ARGS__), [](auto& i) { return std::string(i.param); })
 

@@ -1,6 +1,9 @@
 // Values on their way into a database and out again.
 #include <algorithm>
+#include <array>
+#include <cmath>
 #include <cstring>
+#include <random>
 
 #include "tests/db/database.h"
 
@@ -8,9 +11,9 @@ namespace kx::db {
 namespace {
 
 class Values : public DatabaseTest {};
-DATABASES(Values, "sqlite", "postgres");
+DATABASES(Values, EVERY_DATABASE);
 class ServerValues : public DatabaseTest {};
-DATABASES(ServerValues, "postgres");
+DATABASES(ServerValues, "postgres", "mariadb");
 
 DateTime moment(int year, int month, int day, int hour, int minute, int second, int microseconds) {
   DateTime result;
@@ -77,11 +80,13 @@ const std::vector<Sample> samples = {{u"integer", Type::int32, int64_t(-21474836
 // Bound, and written into the text, each value comes back as it was.
 TEST_P(Values, ComeBackAsTheyWere) {
   for (const Sample& sample : samples) {
-    const std::u16string declared = server() && sample.type == Type::blob ? u"bytea" : sample.declared;
+    std::u16string declared = sample.type == Type::blob ? blob_type() : sample.declared;
+    if (is("mariadb") && declared.starts_with(u"time")) declared = declared == u"time" ? u"time(6)" : u"datetime(6)";
+    if (is("mariadb") && declared == u"text") declared = u"longtext";
     SCOPED_TRACE(narrow(declared));
     run(u"create table v (x " + declared + u")");
     EXPECT_EQ(run(u"insert into v values (?)", {sample.value}), 1);
-    const bool number_for_truth = server() && declared == u"boolean";  // which a server may refuse
+    const bool number_for_truth = is("postgres") && declared == u"boolean";  // which a server may refuse
     run(u"insert into v values (" + (number_for_truth ? u"true" : connection_->literal(sample.value)) + u")");
     const auto found = query(u"select x, x from v");
     found->bind(std::vector{sample.type, sample.type});
@@ -95,12 +100,102 @@ TEST_P(Values, ComeBackAsTheyWere) {
   }
 }
 
-TEST_P(ServerValues, BackslashesStayWhateverTheyMean) {
-  for (const char16_t* meaning : {u"on", u"off"}) {
-    connection_ = open();
-    run(u"set standard_conforming_strings = " + std::u16string(meaning));
-    EXPECT_EQ(all(u"select " + connection_->literal(u"a\\' b\\")), "a\\' b\\");
+// Random values; a text or blob lives until the next one is made.
+class Dice {
+ public:
+  Value make(Type type) {
+    switch (type) {
+      case Type::long_text: return text();
+      case Type::int64: return int64_t(random_()) >> below(64);
+      case Type::real64:
+        return below(2) ? double(below(2'000'000)) / 100 - 10'000
+                        : std::ldexp(double(int64_t(random_())), below(1800) - 1000);
+      case Type::decimal:
+        return Decimal::make(below(2), 8, (uint128(random_()) << 64 | random_()) % max_decimal_digits >> below(90));
+      case Type::date: return date_only(1 + below(9999), 1 + below(12), 1 + below(28));
+      case Type::time: return time_only(below(24), below(60), below(60), fraction());
+      case Type::datetime:
+        return moment(1 + below(9999), 1 + below(12), 1 + below(28), below(24), below(60), below(60), fraction());
+      default:
+        bytes_.resize(length());
+        for (uint8_t& byte : bytes_) byte = uint8_t(random_());
+        return Bytes(bytes_);
+    }
   }
+  int below(int limit) { return int(random_() % uint64_t(limit)); }
+
+ private:
+  int fraction() { return below(2) ? 0 : below(2) ? below(1'000'000) : below(10) * 100'000; }
+  size_t length() { return size_t(below(3) == 0 ? below(5001) : below(2) ? 245 + below(20) : below(12)); }
+  std::u16string_view text() {
+    constexpr std::u16string_view signs = u"'\"`\\?;{}%_$#-/* \r\n\t\x1A\uFEFF\uFFFD\uFFFE\uFFFF";
+    const int range = std::array{0x7F, 0x7FF, 0xFFFF, 0x10FFFF}[size_t(below(4))];
+    text_.clear();
+    for (const size_t size = length(); text_.size() < size;) {
+      const int c = below(5) ? 1 + below(range) : signs[size_t(below(int(signs.size())))];
+      if (c > 0xFFFF) text_ += {char16_t(0xD7C0 + (c >> 10)), char16_t(0xDC00 + (c & 0x3FF))};
+      else if (c < 0xD800 || c > 0xDFFF) text_ += char16_t(c);
+    }
+    if (!text_.empty() && below(20) == 0) text_[size_t(below(int(text_.size())))] = below(2) ? 0 : 0xD800;
+    return text_;
+  }
+
+  std::mt19937_64 random_{uint64_t(testing::UnitTest::GetInstance()->random_seed())};
+  std::u16string text_;
+  std::vector<uint8_t> bytes_;
+};
+
+// Other values come with --gtest_shuffle --gtest_repeat=100.
+TEST_P(Values, RandomOnesComeBackOrAreRefused) {
+  Dice dice;
+  for (const Type type : {Type::long_text, Type::int64, Type::real64, Type::decimal, Type::date, Type::time,
+                          Type::datetime, Type::blob}) {
+    const std::u16string name = std::ranges::find(connection_->types(), type, &TypeEntry::type)->name;
+    const Column column{.name = u"x", .type_name = name, .length = 28, .scale = 8};
+    run(connection_->create_table_text({u"v", u""}, {&column, 1}));
+    int refused = 0;
+    for (int i = 0; i < 60; i++) {
+      const Value value = dice.below(20) ? dice.make(type) : Value();
+      auto execute = [&](std::u16string text, bool bound, StatementPtr* result) {
+        std::vector<Value> values = {value};
+        if (!bound) text = connection_->with_literals(text, values);
+        return connection_->execute(text, values, result);
+      };
+      SCOPED_TRACE(narrow(name + u" " + connection_->literal(value).substr(0, 200)) + (i % 2 ? " bound" : ""));
+      if (const Outcome outcome = execute(u"insert into v values (?)", i % 2, nullptr); !outcome.ok()) {
+        ASSERT_EQ(outcome.message, connection_->refusal(value)) << narrow(outcome.message);
+        refused++;
+        continue;
+      }
+      for (const bool bound : {true, false}) {
+        StatementPtr found;
+        if (is_null(value)) found = query(u"select x from v");
+        else execute(u"select x from v where x = ?", bound, &found);
+        ASSERT_TRUE(found && found->fetch().ok()) << bound << testing::PrintToString(connection_->outcome());
+        ASSERT_TRUE(same(found->row()[0], value)) << narrow(connection_->literal(found->row()[0]).substr(0, 200));
+      }
+      run(u"delete from v");
+    }
+    EXPECT_LT(refused, server() ? 15 : 55) << narrow(name);
+    run(u"drop table v");
+  }
+}
+
+TEST_P(ServerValues, BackslashesStayWhateverTheyMean) {
+  for (const bool escapes : {true, false, true}) {
+    if (is("postgres"))
+      run(escapes ? u"set standard_conforming_strings = off" : u"set standard_conforming_strings = on");
+    else run(escapes ? u"set sql_mode = ''" : u"set sql_mode = 'NO_BACKSLASH_ESCAPES'");
+    EXPECT_EQ(all(u"select " + connection_->literal(u"a\\' b\\")), "a\\' b\\");
+    EXPECT_EQ(connection_->markers(u"select '\\', ?, ''").size(), escapes ? 0u : 1u);
+  }
+}
+
+TEST_P(Values, DecimalsAreNumbers) {
+  run(u"create table v (x decimal(28, 2))");
+  run(u"insert into v values (?)", {decimal(server() ? "12345678901234567890.25" : "1234.25")});
+  EXPECT_EQ(all(u"select x + ? from v where x * 2 > ?", {decimal("0.01"), decimal("0.5")}),
+            server() ? "12345678901234567890.26" : "1234.26");
 }
 
 // The embedded database keeps 15 digits, a server all 28.
@@ -145,7 +240,7 @@ TEST_P(Values, ChangeTheirKind) {
 
 TEST_P(Values, DescribedBeforeAndAfterRunning) {
   run(u"create table item (id integer primary key, name varchar(40) not null, price decimal(10, 2), made date)");
-  const auto* text = u"select id, name, price, made, id + 1 as next from item where id = ?";
+  const auto* text = u"select id, name, price, made as day, id + 1 as next from item where id = ?";
   std::vector<Column> columns;
   ASSERT_TRUE(connection_->describe(text, columns).ok());
   const auto found = query(text, {int64_t(1)});
@@ -155,12 +250,25 @@ TEST_P(Values, DescribedBeforeAndAfterRunning) {
     EXPECT_EQ(list[1].type, Type::text);
     EXPECT_EQ(list[1].length, 40);
     EXPECT_FALSE(list[1].nullable);
+    EXPECT_EQ(narrow(list[3].name), "day");
+    EXPECT_EQ(narrow(list[3].origin), is("sqlite_odbc") ? "" : "made");
     EXPECT_EQ(narrow(list[1].table), "item");
     EXPECT_EQ(list[2].type, Type::decimal);
     EXPECT_EQ(list[2].scale, 2);
     EXPECT_EQ(list[3].type, Type::date);
     EXPECT_EQ(narrow(list[4].name), "next");
     EXPECT_EQ(narrow(list[4].table), "");
+  }
+}
+
+// The same statement again, with a value of another kind.
+TEST_P(Values, KeepTheirKindInAKeptStatement) {
+  if (is("postgres")) GTEST_SKIP() << "it wants to be told the type";
+  for (const Value& value : std::vector<Value>{int64_t(7), u"\u00DAltima", 0.5, {}, int64_t(8)}) {
+    const auto found = query(u"select ?", {value});
+    if (value.index() == 1) found->bind(std::vector{Type::int64});
+    ASSERT_TRUE(found->fetch().ok());
+    EXPECT_TRUE(same(found->row()[0], value)) << value.index();
   }
 }
 

@@ -1,6 +1,5 @@
-// Server databases: connecting, transactions, running statements.
+// Server databases: transactions, and running statements.
 #include <algorithm>
-#include <cstring>
 #include <utility>
 
 #include "platform/db/odbc/odbc.h"
@@ -9,315 +8,300 @@
 namespace kx::db {
 namespace {
 
-// A value of a connection text, in braces when it needs them.
-void append_attribute(std::u16string& text, std::u16string_view key, std::u16string_view value) {
-  if (value.empty()) return;
-  if (!text.empty() && text.back() != u';') text += u';';
-  text.append(key) += u'=';
-  const bool braces = value.find_first_of(u"[]{}(),;?*=!@ ") != value.npos;
-  if (braces) text += u'{';
-  for (const char16_t c : value) text.append(c == u'}' && braces ? 2 : 1, c);
-  if (braces) text += u'}';
+// "commit" or "rollback" as a whole statement, not "rollback to a".
+bool ends_transaction(std::u16string_view text) {
+  if (!begins_with(text, {u"commit", u"rollback"})) return false;
+  Tokens tokens(text);
+  Token token;
+  tokens.next(token);
+  while (tokens.next(token) && (token.is(u"work") || token.is(u"transaction") || token.is(u";"))) {}
+  return token.text.empty();
 }
 
-// `connectstring` in `dbparm` says it all; else `servername` is the data source, or `database` when it stands alone.
-void write_connection_text(const Settings& settings, std::u16string& text) {
-  std::u16string given = option(settings.dbparm, u"connectstring").value_or(u"");
-  text.reserve(2 * (given.size() + settings.database.size() + settings.logpass.size() + settings.dbpass.size()) + 500 +
-               2 * (settings.servername.size() + settings.userid.size() + settings.logid.size()));
-  text = given;
-  if (!given.empty()) explicit_bzero(given.data(), given.size() * 2);
-  if (text.empty()) {
-    const bool alone = settings.servername.empty();
-    append_attribute(text, u"DSN", alone ? settings.database : settings.servername);
-    if (!alone) append_attribute(text, u"Database", settings.database);
+bool begins_transaction(std::u16string_view text) {
+  Tokens tokens(text);
+  Token first, second;
+  tokens.next(first);
+  if (!first.is(u"start") && !first.is(u"begin")) return false;
+  tokens.next(second);
+  if (second.is(u"transaction")) return true;
+  for (const auto* word :
+       {u"", u";", u"work", u"tran", u"deferred", u"immediate", u"exclusive", u"isolation", u"read"}) {
+    if (first.is(u"begin") && second.is(word)) return true;  // other words begin a block of statements
   }
-  append_attribute(text, u"UID", settings.logid.empty() ? settings.userid : settings.logid);
-  append_attribute(text, u"PWD", settings.logpass.empty() ? settings.dbpass : settings.logpass);
-}
-
-// How much a transaction is kept from others: SQL's own words or their initials. 0 for any other text.
-SQLULEN isolation(std::u16string_view lock) {
-  static constexpr std::pair<std::u16string_view, SQLULEN> levels[] = {
-      {u"ru", SQL_TXN_READ_UNCOMMITTED}, {u"read uncommitted", SQL_TXN_READ_UNCOMMITTED},
-      {u"rc", SQL_TXN_READ_COMMITTED},   {u"read committed", SQL_TXN_READ_COMMITTED},
-      {u"rr", SQL_TXN_REPEATABLE_READ},  {u"repeatable read", SQL_TXN_REPEATABLE_READ},
-      {u"s", SQL_TXN_SERIALIZABLE},      {u"serializable", SQL_TXN_SERIALIZABLE}};
-  for (const auto& [name, level] : levels) {
-    if (same_name(lock, name)) return level;
-  }
-  return 0;
+  return false;
 }
 
 }  // namespace
 
-OdbcConnection::OdbcConnection(const Settings& settings)
-    : Connection(settings),
-      link_((SQLSetEnvAttr(environment_, SQL_ATTR_ODBC_VERSION, reinterpret_cast<void*>(SQL_OV_ODBC3), 0),
-             environment_)) {
-  if (!link_) throw std::bad_alloc();
-}
-
-ConnectionPtr OdbcConnection::open(const Settings& settings, Outcome& outcome) {
-  std::unique_ptr<OdbcConnection> connection(new OdbcConnection(settings));
-  const SQLULEN level = isolation(settings.lock);
-  if (!level && !settings.lock.empty()) {
-    outcome = connection->fail(code_refused, u"The lock must be \"read uncommitted\", \"read committed\", \"repeatable "
-                                             u"read\" or \"serializable\"");
-    return nullptr;
-  }
-  SQLSetConnectAttr(connection->link_, SQL_ATTR_LOGIN_TIMEOUT, reinterpret_cast<void*>(30), 0);
-  std::u16string text;
-  write_connection_text(settings, text);
-  const SQLRETURN answer = SQLDriverConnectW(connection->link_, nullptr, wide(text.data()), SQLSMALLINT(text.size()),
-                                             nullptr, 0, nullptr, SQL_DRIVER_NOPROMPT);
-  explicit_bzero(text.data(), text.size() * 2);
-  if (!SQL_SUCCEEDED(answer)) {
-    outcome = connection->fail_here(SQL_HANDLE_DBC, connection->link_);
-    return nullptr;
-  }
-  connection->learn();
-  if (level &&
-      !SQL_SUCCEEDED(SQLSetConnectAttr(connection->link_, SQL_ATTR_TXN_ISOLATION, reinterpret_cast<void*>(level), 0))) {
-    outcome = connection->fail_here(SQL_HANDLE_DBC, connection->link_);
-    return nullptr;
-  }
-  outcome = connection->succeed();
-  return connection;
+OdbcConnection::OdbcConnection(const Settings& settings, std::unique_ptr<Link> link)
+    : Connection(settings), link_(std::move(link)) {
+  learn();
 }
 
 OdbcConnection::~OdbcConnection() {
   while (!open_.empty()) open_.back()->close();
   cache_.clear();
-  if (manual_) SQLEndTran(SQL_HANDLE_DBC, link_, SQL_ROLLBACK);
-  SQLDisconnect(link_);
-}
-
-SQLUINTEGER OdbcConnection::info(SQLUSMALLINT what) const {
-  SQLUINTEGER answer = 0;  // some answers have 16 bits
-  SQLGetInfo(link_, what, &answer, sizeof answer, nullptr);
-  return answer;
-}
-
-std::u16string OdbcConnection::info_text(SQLUSMALLINT what) const {
-  char16_t text[256] = {};
-  SQLGetInfoW(link_, what, text, sizeof text, nullptr);
-  return text;
+  if (manual_) SQLEndTran(SQL_HANDLE_DBC, link_->handle(), SQL_ROLLBACK);
+  else if (begun_) link_->execute(OdbcPrepared(*link_, u"").handle, u"rollback");
 }
 
 void OdbcConnection::learn() {
-  postgres_ = same_name(info_text(SQL_DBMS_NAME), u"PostgreSQL");
-  name_case_ = info(SQL_IDENTIFIER_CASE);
-  static_cursors_ = info(SQL_SCROLL_OPTIONS) & SQL_SO_STATIC;
-  one_at_a_time_ = info(SQL_MAX_CONCURRENT_ACTIVITIES) == 1;
-  constexpr SQLUINTEGER free = SQL_GD_ANY_COLUMN | SQL_GD_BOUND;
-  free_columns_ = (info(SQL_GETDATA_EXTENSIONS) & free) == free;
-  if (const auto quote = info_text(SQL_IDENTIFIER_QUOTE_CHAR); !quote.empty() && quote != u" ") delimiter_ = quote[0];
+  const Link& link = *link_;
+  name_case_ = link.info(SQL_IDENTIFIER_CASE);
+  static_cursors_ = link.info(SQL_SCROLL_OPTIONS) & SQL_SO_STATIC;
+  one_at_a_time_ = link.info(SQL_MAX_CONCURRENT_ACTIVITIES) == 1;
+  free_columns_ = link.info(SQL_GETDATA_EXTENSIONS) & SQL_GD_ANY_COLUMN;
+  const std::u16string quote = link.info_text(SQL_IDENTIFIER_QUOTE_CHAR);
+  if (!quote.empty() && quote != u" ") delimiter_ = quote[0];
   capabilities_.fetch_first = capabilities_.fetch_last = capabilities_.fetch_prior = static_cursors_;
-  capabilities_.positioned = info(SQL_POSITIONED_STATEMENTS) != 0 || is_on(settings_.dbparm, u"positioned");
-  capabilities_.procedures = info_text(SQL_PROCEDURES) == u"Y";
+  capabilities_.positioned = link.info(SQL_POSITIONED_STATEMENTS) != 0 || is_on(settings_.dbparm, u"positioned");
+  capabilities_.procedures = link.info_text(SQL_PROCEDURES) == u"Y";
   capabilities_.blob_arguments = true;
-  capabilities_.array_arguments = postgres_;  // there is no form that all servers know
-  capabilities_.transactional_ddl = info(SQL_TXN_CAPABLE) == SQL_TC_ALL;
+  capabilities_.transactional_ddl = link.info(SQL_TXN_CAPABLE) == SQL_TC_ALL;
   capabilities_.primary_keys = true;
-  capabilities_.owners = info(SQL_SCHEMA_USAGE) != 0;
+  capabilities_.owners = link.info(SQL_SCHEMA_USAGE) != 0;
+  capabilities_.read_only = link.info_text(SQL_DATA_SOURCE_READ_ONLY) == u"Y";
   set_dbparm(settings_.dbparm);
 }
 
 bool OdbcConnection::alive() {
   SQLUINTEGER dead = SQL_CD_FALSE;
-  const Outcome before = outcome_;
-  execute(u"select 1", {}, nullptr);  // whether the server likes it doesn't matter
-  SQLGetConnectAttr(link_, SQL_ATTR_CONNECTION_DEAD, &dead, sizeof dead, nullptr);
-  const bool lost = dead == SQL_CD_TRUE || outcome_.message.starts_with(u"SQLSTATE = 08");
-  outcome_ = before;
-  return !lost;
+  const OdbcPrepared probe(*link_, u"");
+  Diagnostic failure;
+  if (!SQL_SUCCEEDED(link_->execute(probe.handle, u"select 1"))) {  // the server may just not like it
+    link_->diagnostic(SQL_HANDLE_STMT, probe.handle, 1, failure);
+  }
+  SQLGetConnectAttr(link_->handle(), SQL_ATTR_CONNECTION_DEAD, &dead, sizeof dead, nullptr);
+  return dead != SQL_CD_TRUE && !failure.state.starts_with(u"08");
+}
+
+std::optional<std::u16string> OdbcConnection::ask(std::u16string_view text) {
+  const OdbcPrepared question(*link_, u"");
+  const SQLRETURN answer = link_->execute(question.handle, text);
+  if (!SQL_SUCCEEDED(answer) && answer != SQL_NO_DATA) return {};
+  SQLSMALLINT columns = 0;
+  SQLNumResultCols(question.handle, &columns);
+  Slot slot{};
+  slot.kind = link_->narrow() ? SQL_C_CHAR : SQL_C_WCHAR;
+  Value value;
+  if (columns && SQL_SUCCEEDED(SQLFetch(question.handle)) && slot.get(question.handle, 0)) slot.value(value);
+  const auto* characters = std::get_if<std::u16string_view>(&value);
+  return std::u16string(characters ? *characters : u"");
 }
 
 // ---- What the server says
 
+std::u16string failure_text(const Link& link, SQLSMALLINT kind, SQLHANDLE handle, Diagnostic& first) {
+  if (!link.diagnostic(kind, handle, 1, first)) return u"The database driver gives no reason";
+  std::u16string message = u"SQLSTATE = " + first.state + u"\n" + first.text;
+  Diagnostic more;
+  for (int i = 2; i <= 20 && link.diagnostic(kind, handle, i, more); i++) message += u"\n" + more.text;
+  return message;
+}
+
 const Outcome& OdbcConnection::fail_here(SQLSMALLINT kind, SQLHANDLE handle) {
-  std::u16string message;
-  SQLINTEGER code = 0;
-  failed_ = true;
-  for (SQLSMALLINT i = 1; i <= 20; i++) {
-    char16_t state[6] = {}, text[4000] = {};
-    SQLINTEGER native = 0;
-    const SQLRETURN more = SQLGetDiagRecW(kind, handle, i, wide(state), &native, wide(text), std::size(text), nullptr);
-    if (!SQL_SUCCEEDED(more)) break;
-    if (i == 1) code = native, message = u"SQLSTATE = " + std::u16string(state);
-    message.append(u"\n").append(text);
+  Diagnostic first;
+  std::u16string message = failure_text(*link_, kind, handle, first);
+  if (begun_ || (in_transaction_ && manual_)) {
+    failed_ = true;
+    lost_ = lost_ || gave_up(first);
   }
-  return fail(code, message.empty() ? u"The database driver gives no reason" : std::move(message));
+  return fail(first.code, std::move(message));
 }
 
 void OdbcConnection::take_notices(SQLHSTMT handle) {
-  char16_t state[6] = {}, text[4000] = {};
-  SQLINTEGER native = 0;
-  for (SQLSMALLINT i = 1; SQL_SUCCEEDED(
-           SQLGetDiagRecW(SQL_HANDLE_STMT, handle, i, wide(state), &native, wide(text), std::size(text), nullptr));
-       i++) {
+  Diagnostic notice;
+  for (int i = 1; link_->diagnostic(SQL_HANDLE_STMT, handle, i, notice); i++) {
     // Other states tell of the driver's dealings, not of the server's words.
-    if (std::u16string_view(state) != u"00000" && std::u16string_view(state) != u"01000") continue;
+    if (notice.state != u"00000" && notice.state != u"01000") continue;
     if (!outcome_.return_text.empty()) outcome_.return_text += u"\n";
-    outcome_.return_text += text;
+    outcome_.return_text += notice.text;
   }
 }
 
 // ---- Transactions
 
 const Outcome& OdbcConnection::begin() {
-  if (!in_transaction_) failed_ = false;
   in_transaction_ = true;
   return succeed();
 }
 
-const Outcome& OdbcConnection::end_transaction(SQLSMALLINT how) {
-  if (std::exchange(begun_, false) && !manual_) {  // the driver would do nothing, successfully
-    in_transaction_ = false;
-    return execute(how == SQL_COMMIT ? u"commit" : u"rollback", {}, nullptr);
-  }
-  // This server confirms the commit of a transaction that an error has ended, although it undoes it.
-  const bool ended = in_transaction_ && manual_ && how == SQL_COMMIT && postgres_ && failed_ &&
-                     !execute(u"select 1", {}, nullptr).ok();
-  const bool nothing_ran = !in_transaction_ || !manual_;
-  in_transaction_ = false;
-  if (nothing_ran) return succeed();
-  if (ended) {
-    const Outcome reason = outcome_;
-    SQLEndTran(SQL_HANDLE_DBC, link_, SQL_ROLLBACK);
-    return outcome_ = reason;
-  }
-  if (SQL_SUCCEEDED(SQLEndTran(SQL_HANDLE_DBC, link_, how))) return succeed();
-  fail_here(SQL_HANDLE_DBC, link_);
-  SQLEndTran(SQL_HANDLE_DBC, link_, SQL_ROLLBACK);
-  return outcome_;
+// The classes of states that the standard has for a rollback and for a broken link.
+bool OdbcConnection::gave_up(const Diagnostic& failure) {
+  return failure.state.starts_with(u"40") || failure.state.starts_with(u"08");
 }
 
-// ---- Statements
-
-bool OdbcConnection::set_mode() {
+bool OdbcConnection::enter(std::u16string_view) {
   if (manual_ == in_transaction_) return true;
   const auto mode = in_transaction_ ? SQL_AUTOCOMMIT_OFF : SQL_AUTOCOMMIT_ON;
-  if (!SQL_SUCCEEDED(SQLSetConnectAttr(link_, SQL_ATTR_AUTOCOMMIT, reinterpret_cast<void*>(mode), 0))) {
-    return fail_here(SQL_HANDLE_DBC, link_), false;
+  if (!SQL_SUCCEEDED(SQLSetConnectAttr(link_->handle(), SQL_ATTR_AUTOCOMMIT, reinterpret_cast<void*>(mode), 0))) {
+    return fail_here(SQL_HANDLE_DBC, link_->handle()), false;
   }
   manual_ = in_transaction_;
   return true;
 }
 
+const Outcome& OdbcConnection::run_directly(std::u16string_view text) {
+  const OdbcPrepared statement(*link_, u"");
+  const SQLRETURN answer = link_->execute(statement.handle, text);
+  return SQL_SUCCEEDED(answer) || answer == SQL_NO_DATA ? succeed() : fail_here(statement);
+}
+
+// A transaction that can't be committed is rolled back.
+const Outcome& OdbcConnection::end_transaction(SQLSMALLINT how) {
+  // While the driver commits by itself, it would do nothing, successfully.
+  auto end = [&](SQLSMALLINT way) {
+    if (!manual_) return run_directly(way == SQL_COMMIT ? u"commit" : u"rollback").ok();
+    if (SQL_SUCCEEDED(SQLEndTran(SQL_HANDLE_DBC, link_->handle(), way))) return succeed().ok();
+    return fail_here(SQL_HANDLE_DBC, link_->handle()).ok();
+  };
+  const bool open = begun_ || (in_transaction_ && manual_) || manners_.hides_begin;
+  if (!open) {
+    succeed();
+  } else if (how == SQL_ROLLBACK) {
+    if (!end(how) && lost_ && alive()) succeed();  // there was nothing left to undo
+  } else if (const bool undone = lost_ || !can_commit(); undone || !end(how)) {
+    const Outcome reason = undone ? fail(code_refused, not_committed_message) : outcome_;
+    end(SQL_ROLLBACK);
+    outcome_ = reason;
+  }
+  in_transaction_ = begun_ = failed_ = lost_ = false;
+  return outcome_;
+}
+
+// ---- Statements
+
+bool OdbcConnection::admit(std::u16string_view text, std::span<const Value> values) {
+  if (lost_) return fail(code_refused, lost_message), false;
+  for (const Value& value : values) {
+    if (std::u16string reason = refusal(value); !reason.empty()) return fail(code_conversion, std::move(reason)), false;
+  }
+  if (text.find(u'\0') != text.npos) return fail(code_refused, u"A statement can't have the character 0"), false;
+  return enter(text);
+}
+
 std::unique_ptr<OdbcPrepared> OdbcConnection::prepare(std::u16string_view text, bool scrolls,
                                                       std::u16string_view cursor) {
-  if (!set_mode()) return nullptr;
   const bool plain = !scrolls && cursor.empty();
   if (plain) {
     if (auto known = cache_.take(text)) return known;
   }
-  auto prepared = std::make_unique<OdbcPrepared>(link_, text);
-  if (!prepared->handle) {
-    fail_here(SQL_HANDLE_DBC, link_);
-    return nullptr;
-  }
+  auto prepared = std::make_unique<OdbcPrepared>(*link_, plain ? text : u"");
+  if (!prepared->handle) return fail_here(SQL_HANDLE_DBC, link_->handle()), nullptr;
   if (scrolls || one_at_a_time_) {
     SQLSetStmtAttr(prepared->handle, SQL_ATTR_CURSOR_TYPE, reinterpret_cast<void*>(SQL_CURSOR_STATIC), 0);
   }
   if (!cursor.empty()) SQLSetCursorNameW(prepared->handle, wide(cursor.data()), SQLSMALLINT(cursor.size()));
-  if (!SQL_SUCCEEDED(SQLPrepareW(prepared->handle, wide(text.data()), SQLINTEGER(text.size())))) {
-    fail_here(*prepared);
-    return nullptr;
-  }
-  if (!plain) prepared->text.clear();  // is not for others
+  if (!SQL_SUCCEEDED(link_->prepare(prepared->handle, text))) return fail_here(*prepared), nullptr;
+  prepared->several = may_give_several(text);
+  prepared->counts = begins_with(text, {u"insert", u"update", u"delete"});
   return prepared;
 }
 
 void OdbcConnection::release(std::unique_ptr<OdbcPrepared> prepared) {
   SQLFreeStmt(prepared->handle, SQL_CLOSE);
-  for (Slot& slot : prepared->slots) {
-    if (!slot.bound && slot.text.size() > 10'000) slot.text = std::u16string();
+  for (auto* slots : {&prepared->slots, &prepared->parameters}) {
+    for (Slot& slot : *slots) {
+      if (!slot.bound && slot.text.size() + slot.encoded.size() > 10'000)
+        slot.text = slot.decoded = {}, slot.encoded = {};
+    }
   }
   if (!prepared->text.empty()) cache_.give(std::move(prepared));
 }
 
-const Outcome& OdbcConnection::run(std::unique_ptr<OdbcPrepared> prepared, std::span<const Value> values,
-                                   StatementPtr* result) {
-  if (!prepared) return outcome_;
+bool OdbcConnection::bind(OdbcPrepared& prepared, std::span<const Value> values) {
   // The driver still knows where the values of the last run were.
-  if (values.size() < prepared->parameters.size()) SQLFreeStmt(prepared->handle, SQL_RESET_PARAMS);
-  prepared->parameters.resize(values.size());
+  if (values.size() < prepared.parameters.size()) SQLFreeStmt(prepared.handle, SQL_RESET_PARAMS);
+  prepared.parameters.resize(values.size());
   for (size_t i = 0; i < values.size(); i++) {
-    Slot& slot = prepared->parameters[i];
-    const Slot::Parameter to = slot.set(values[i]);
-    if (!SQL_SUCCEEDED(SQLBindParameter(prepared->handle, SQLUSMALLINT(i + 1), SQL_PARAM_INPUT, slot.kind, to.type,
+    Slot& slot = prepared.parameters[i];
+    const Slot::Parameter to = set_parameter(slot, values[i]);
+    if (!SQL_SUCCEEDED(SQLBindParameter(prepared.handle, SQLUSMALLINT(i + 1), SQL_PARAM_INPUT, slot.kind, to.type,
                                         to.size, to.digits, const_cast<void*>(to.data),
                                         std::max<SQLLEN>(slot.length, 0), &slot.length))) {
-      return fail_here(*prepared);
+      return fail_here(prepared), false;
     }
   }
-  const SQLRETURN answer = SQLExecute(prepared->handle);
-  const std::u16string text = prepared->ran ? prepared->text : u"";
-  prepared->ran = true;
-  finish(std::move(prepared), answer, result);
-  // The server refuses a kept plan whose tables have changed since, before it does anything.
-  const bool outdated = postgres_ && !text.empty() && outcome_.message.starts_with(u"SQLSTATE = 0A000");
-  return outdated ? run(prepare(text, false), values, result) : outcome_;
+  return true;
 }
 
+const Outcome& OdbcConnection::run(std::u16string_view text, std::span<const Value> values, StatementPtr* result,
+                                   bool scrolls, std::u16string_view cursor) {
+  if (!admit(text, values)) return outcome_;
+  if (runs_unprepared(text)) {
+    auto direct = std::make_unique<OdbcPrepared>(*link_, u"");
+    const SQLRETURN answer = link_->execute(direct->handle, text);
+    return finish(std::move(direct), answer, result);
+  }
+  const std::optional<std::u16string> adapted = adapt(text, values);
+  auto prepared = prepare(adapted ? *adapted : text, scrolls, cursor);
+  if (!prepared || !bind(*prepared, values)) return outcome_;
+  const bool ran = std::exchange(prepared->ran, true);
+  const SQLRETURN answer = SQLExecute(prepared->handle);
+  finish(std::move(prepared), answer, result);
+  return ran && !outcome_.ok() && is_outdated(text, outcome_) ? run(text, values, result) : outcome_;
+}
+
+// When nobody takes the rows, all results are passed over: an error or an output argument may follow them.
 const Outcome& OdbcConnection::finish(std::unique_ptr<OdbcPrepared> prepared, SQLRETURN answer, StatementPtr* result) {
   SQLSMALLINT columns = 0;
-  SQLLEN rows = 0;
   succeed();
-  for (bool first = true;; first = false) {
+  for (bool first = true; answer != SQL_NO_DATA || first; first = false) {
     if (!SQL_SUCCEEDED(answer) && answer != SQL_NO_DATA) {
       return fail_here(*prepared);  // the statement isn't kept: its plan may be what is wrong
     }
     if (answer == SQL_SUCCESS_WITH_INFO) take_notices(prepared->handle);
-    if (answer == SQL_NO_DATA && !first) break;
     SQLNumResultCols(prepared->handle, &columns);
-    if (columns > 0) break;
-    if (first) SQLRowCount(prepared->handle, &rows);
-    answer = SQLMoreResults(prepared->handle);  // a later statement of the text may have rows, or an error
-  }
-  outcome_.rows = columns > 0 ? 0 : std::max<SQLLEN>(rows, 0);
-  if (columns > 0 && result) {
-    if (prepared->slots.empty()) {
-      describe_columns(*prepared);
-      bind_columns(*prepared);
+    SQLLEN rows = 0;
+    if (first && (columns == 0 || prepared->counts) && SQL_SUCCEEDED(SQLRowCount(prepared->handle, &rows))) {
+      outcome_.rows = std::max<SQLLEN>(rows, 0);
     }
-    *result = std::make_unique<OdbcStatement>(*this, std::move(prepared));
-  } else {
-    release(std::move(prepared));
+    if ((columns > 0 && result) || !prepared->several) break;
+    answer = SQLMoreResults(prepared->handle);
   }
+  // Not kept for another use: a change that gives rows couldn't be repeated, should it fail for being outdated.
+  if (columns > 0 && (manners_.guesses_types || (prepared->counts && !manners_.keeps_columns))) prepared->text.clear();
+  if (columns == 0 || !result) return release(std::move(prepared)), outcome_;
+  if (prepared->slots.empty() || !manners_.keeps_columns) {
+    describe_columns(*prepared);
+    bind_columns(*prepared);
+  }
+  const bool keep = prepared->several && manners_.keeps_results;
+  auto statement = std::make_unique<OdbcStatement>(*this, std::move(prepared));
+  if (keep && !statement->keep_results()) return outcome_;
+  if (keep) succeed();
+  *result = std::move(statement);
   return outcome_;
+}
+
+void OdbcConnection::forget_catalog() {
+  cache_.clear();  // plans of old tables
+  procedures_.clear();
 }
 
 const Outcome& OdbcConnection::execute(std::u16string_view text, std::span<const Value> values, StatementPtr* result) {
   if (result) result->reset();
-  Token word;
-  if (!Tokens(text).next(word)) return fail(code_refused, u"There is no statement to run");
-  // This server's driver keeps its own savepoints in step with these only when they are not prepared.
-  for (const auto* control : {u"begin", u"start", u"savepoint", u"release", u"rollback", u"commit"}) {
-    if (!postgres_ || !word.is(control)) continue;
-    if (!set_mode()) return outcome_;
-    begun_ |= word.is(u"begin") || word.is(u"start");
-    auto direct = std::make_unique<OdbcPrepared>(link_, u"");
-    const SQLRETURN answer = SQLExecDirectW(direct->handle, wide(text.data()), SQLINTEGER(text.size()));
-    return finish(std::move(direct), answer, result);
+  if (begins_with(text, {u""})) return fail(code_refused, u"There is no statement to run");
+  if (ends_transaction(text)) {
+    const bool goes_on = in_transaction_;
+    end_transaction(begins_with(text, {u"commit"}) ? SQL_COMMIT : SQL_ROLLBACK);
+    in_transaction_ = goes_on;
+    return outcome_;
   }
-  for (const auto* change : {u"create", u"alter", u"drop"}) {
-    if (!word.is(change)) continue;
-    cache_.clear();  // plans of old tables
-    procedures_.clear();
-  }
-  return run(prepare(text, false), values, result);
+  if (begins_with(text, {u"create", u"alter", u"drop"})) forget_catalog();
+  if (run(text, values, result).ok() && begins_transaction(text)) begun_ = true;
+  return outcome_;
 }
 
 const Outcome& OdbcConnection::open_cursor(std::u16string_view name, std::u16string_view text,
                                            std::span<const Value> values, StatementPtr& result) {
   result.reset();
-  return run(prepare(text, static_cursors_, capabilities_.positioned ? name : u""), values, &result);
+  return run(text, values, &result, static_cursors_, capabilities_.positioned ? name : u"");
 }
 
 const Outcome& OdbcConnection::execute_at(Statement& cursor, std::u16string_view text, std::span<const Value> values) {
+  if (!capabilities_.positioned) return fail(code_refused, u"This database can't change the row of a cursor");
   auto* statement = dynamic_cast<OdbcStatement*>(&cursor);
   char16_t name[130] = {};
   if (!statement || !statement->handle_on_row() ||
@@ -326,12 +310,12 @@ const Outcome& OdbcConnection::execute_at(Statement& cursor, std::u16string_view
   }
   const std::u16string here = positioned_text(text, u"current of " + quote_name(name));
   if (here.empty()) return fail(code_refused, u"A positioned statement has no condition of its own");
-  return run(prepare(here, false), values, nullptr);
+  return run(here, values, nullptr);
 }
 
 const Outcome& OdbcConnection::describe(std::u16string_view text, std::vector<Column>& columns) {
   columns.clear();
-  auto prepared = prepare(text, false);
+  auto prepared = admit(u"select", {}) ? prepare(text, false) : nullptr;
   if (!prepared) return outcome_;
   SQLSMALLINT count = 0;
   if (!SQL_SUCCEEDED(SQLNumResultCols(prepared->handle, &count))) return fail_here(*prepared);
@@ -342,7 +326,3 @@ const Outcome& OdbcConnection::describe(std::u16string_view text, std::vector<Co
 }
 
 }  // namespace kx::db
-
-extern "C" kx::db::Connection* kx_db_connect(const kx::db::Settings& settings, kx::db::Outcome& outcome) {
-  return kx::db::OdbcConnection::open(settings, outcome).release();
-}

@@ -1,36 +1,15 @@
-// Server databases, through the ODBC driver of each.
+// Server databases, through the ODBC driver of each. OdbcConnection does what the standard says; a server that needs
+// something else has a class of its own in servers/.
 #pragma once
-#include <sql.h>
-#include <sqlext.h>
-
 #include <deque>
-#include <functional>
+#include <list>
 #include <map>
 
 #include "platform/db/driver.h"
+#include "platform/db/odbc/link.h"
+#include "platform/db/rows.h"
 
 namespace kx::db {
-
-static_assert(sizeof(SQLWCHAR) == sizeof(char16_t));
-inline SQLWCHAR* wide(const char16_t* text) { return reinterpret_cast<SQLWCHAR*>(const_cast<char16_t*>(text)); }
-
-// An environment, connection or statement of the driver manager.
-template <SQLSMALLINT Kind>
-class OdbcHandle {
- public:
-  explicit OdbcHandle(SQLHANDLE parent) {
-    if (!SQL_SUCCEEDED(SQLAllocHandle(Kind, parent, &handle_))) handle_ = nullptr;
-  }
-  ~OdbcHandle() {
-    if (handle_) SQLFreeHandle(Kind, handle_);
-  }
-  OdbcHandle(const OdbcHandle&) = delete;
-  OdbcHandle& operator=(const OdbcHandle&) = delete;
-  operator SQLHANDLE() const { return handle_; }
-
- private:
-  SQLHANDLE handle_ = nullptr;
-};
 
 // Room for a value on its way to the server, or for the place where the driver leaves a column.
 struct Slot {
@@ -43,7 +22,9 @@ struct Slot {
     SQL_TIMESTAMP_STRUCT moment;
     SQL_DATE_STRUCT date;
   };
-  std::u16string text;  // texts, and bytes
+  std::u16string text;     // texts, and bytes
+  std::u16string decoded;  // a text that came as UTF-8
+  std::string encoded;     // one that goes as UTF-8
 
   // Takes the value, or its address, and tells the server's type for it.
   struct Parameter {
@@ -52,28 +33,26 @@ struct Slot {
     SQLSMALLINT digits = 0;
     const void* data = nullptr;
   };
-  Parameter set(const Value& value);
-  Parameter set_moment(const DateTime& value);
+  Parameter set(const Value& value, bool narrow);
+  Parameter set_moment(const DateTime& value, bool narrow);
   void bind(SQLHSTMT handle, size_t column);
-  void* place() { return kind == SQL_C_WCHAR || kind == SQL_C_BINARY ? static_cast<void*>(text.data()) : &whole; }
-  SQLLEN room() const { return kind == SQL_C_WCHAR || kind == SQL_C_BINARY ? SQLLEN(text.size() * 2) : 0; }
-  bool value(Value& value) const;  // false for an impossible date
+  bool get(SQLHSTMT handle, size_t column);  // one that isn't bound
+  bool varies() const { return kind == SQL_C_WCHAR || kind == SQL_C_CHAR || kind == SQL_C_BINARY; }
+  void* place() { return varies() ? static_cast<void*>(text.data()) : &whole; }
+  SQLLEN room() const { return varies() ? SQLLEN(text.size() * 2) : SQLLEN(sizeof moment); }
+  bool value(Value& value);  // false for an impossible date
 };
 
 struct OdbcPrepared {
-  OdbcPrepared(SQLHDBC connection, std::u16string_view text) : text(text), handle(connection) {}
-  std::u16string text;
+  OdbcPrepared(const Link& link, std::u16string_view text) : text(text), handle(link.handle()) {}
+  std::u16string text;  // empty: it isn't kept for another use
   OdbcHandle<SQL_HANDLE_STMT> handle;
   bool ran = false;
+  bool several = true;  // there may be more results than one
+  bool counts = false;  // it inserts, updates or deletes
   std::vector<Slot> parameters;
   std::vector<Slot> slots;  // of the columns, as long as the driver knows them
   std::vector<Column> columns;
-};
-
-// What the server's catalog says about a procedure.
-struct Procedure {
-  std::vector<std::vector<int>> modes;  // of the arguments (SQL_PARAM_...), for each procedure of the name
-  bool plain_call = false;              // it is run with CALL alone
 };
 
 class OdbcConnection;
@@ -84,31 +63,41 @@ class OdbcStatement final : public Statement {
   ~OdbcStatement() override { close(); }
   const Outcome& fetch(Direction direction) override;
   bool next_result() override;
+  bool keep_results();  // reads all of them, which frees the link; false when the statement then fails
   void close();
-  SQLHSTMT handle_on_row() const { return connection_ && on_row_ ? SQLHSTMT(prepared_->handle) : nullptr; }
+  SQLHSTMT handle_on_row() const { return prepared_ && on_row_ ? SQLHSTMT(prepared_->handle) : nullptr; }
 
  private:
-  bool get_long(size_t column);
+  struct Kept {
+    std::vector<Column> columns;
+    KeptRows rows;
+  };
+  const Outcome& read_row(Direction direction);  // as the driver gives it
+  const Outcome& read_kept_row(Direction direction);
+  void show(std::vector<Column> columns);
+  void release();
 
-  OdbcConnection* connection_;  // null once it is gone
-  std::unique_ptr<OdbcPrepared> prepared_;
+  OdbcConnection* connection_;              // null once it is gone
+  std::unique_ptr<OdbcPrepared> prepared_;  // null when the results are kept
+  std::list<Kept> kept_;
   std::vector<std::u16string> buffers_;
-  bool several_results_ = false;
   bool on_row_ = false;
 };
 
-class OdbcConnection final : public Connection {
+class OdbcConnection : public Connection {
  public:
-  static ConnectionPtr open(const Settings& settings, Outcome& outcome);
+  OdbcConnection(const Settings& settings, std::unique_ptr<Link> link);
   ~OdbcConnection() override;
+  virtual bool set_up() { return true; }  // false: the outcome says why
   bool alive() override;
-  void* native_handle() override { return link_; }
+  void* native_handle() override { return link_->handle(); }
 
   const Outcome& begin() override;
   const Outcome& commit() override { return end_transaction(SQL_COMMIT); }
   const Outcome& rollback() override { return end_transaction(SQL_ROLLBACK); }
 
-  const Outcome& execute(std::u16string_view text, std::span<const Value> values, StatementPtr* result) override;
+  const Outcome& execute(std::u16string_view text, std::span<const Value> values = {},
+                         StatementPtr* result = nullptr) override;
   const Outcome& open_cursor(std::u16string_view name, std::u16string_view text, std::span<const Value> values,
                              StatementPtr& result) override;
   const Outcome& execute_at(Statement& cursor, std::u16string_view text, std::span<const Value> values) override;
@@ -117,6 +106,8 @@ class OdbcConnection final : public Connection {
   const Outcome& call(std::u16string_view name, std::span<Argument> arguments, Argument* result) override;
   const Outcome& describe(std::u16string_view text, std::vector<Column>& columns) override;
 
+  std::u16string refusal(const Value& value) override;
+  Syntax syntax(std::u16string_view text) override;
   std::u16string literal(const Value& value) override;
   std::u16string stored_name(std::u16string_view name) override;
   const std::vector<TypeEntry>& types() override;
@@ -124,45 +115,105 @@ class OdbcConnection final : public Connection {
   const Outcome& table_columns(const TableName& table, std::vector<Column>& columns) override;
   const Outcome& key_columns(const TableName& table, std::vector<std::u16string>& names) override;
 
- private:
+ protected:
   friend class OdbcStatement;
-  explicit OdbcConnection(const Settings& settings);
-  void learn();  // what the server can do
-  SQLUINTEGER info(SQLUSMALLINT what) const;
-  std::u16string info_text(SQLUSMALLINT what) const;
 
+  // ---- Where servers differ
+
+  struct Manners {
+    bool rereads = false;        // a text that was too long for its buffer can be asked for again
+    bool keeps_columns = false;  // a prepared statement fails when its result has other columns than last time
+    bool guesses_types = false;  // by the first values that a statement gives, and never looks again
+    bool keeps_results = false;  // the link takes no statement while a procedure has results left
+    bool hides_begin = false;    // a procedure or a setting can leave a transaction open
+    bool takes_zeros = false;    // the character 0, in texts
+  } manners_;
+  // Readies the link for a statement; false after a failure.
+  virtual bool enter(std::u16string_view text);
+  // After a failure within a transaction: whether the server has undone all of it.
+  virtual bool gave_up(const Diagnostic& failure);
+  // Before a commit: false when the server would only pretend.
+  virtual bool can_commit() { return true; }
+  virtual bool runs_unprepared(std::u16string_view /*text*/) { return false; }
+  virtual bool may_give_several(std::u16string_view /*text*/) { return true; }  // results
+  // A statement that was prepared earlier has failed, but a new one would run.
+  virtual bool is_outdated(std::u16string_view /*text*/, const Outcome&) { return false; }
+  // The text that runs with these values, if it is another one.
+  virtual std::optional<std::u16string> adapt(std::u16string_view /*text*/, std::span<const Value>) { return {}; }
+  virtual Slot::Parameter set_parameter(Slot& slot, const Value& value) { return slot.set(value, link_->narrow()); }
+  // What the driver has said about a column of a result or, without a statement, of a table.
+  virtual void refine(Column&, SQLHSTMT, size_t /*column*/) {}
+  virtual SQLSMALLINT c_type_of(const Column& column);
+  virtual std::u16string call_text(std::u16string_view name, std::u16string_view arguments, bool gives_value);
+  virtual SQLSMALLINT argument_type(Type, SQLSMALLINT usual) { return usual; }
+  virtual void forget_catalog();
+
+  // ---- For them to use
+
+  static Type type_of(int sql_type);
+  static std::u16string_view text_at(const Statement& statement, size_t column);
+  static int64_t number_at(const Statement& statement, size_t column);
+  // The first value that a statement of our own gives, if it works. The outcome and the transaction stay as they are.
+  std::optional<std::u16string> ask(std::u16string_view text);
+  const Outcome& run_directly(std::u16string_view text);  // one without rows
+  void forget_statement(std::u16string_view text) { cache_.take(text); }
+  bool takes_backslashes();  // as the beginning of an escape; that can change with each statement
+
+  std::unique_ptr<Link> link_;
+  bool begun_ = false;   // a statement has begun a transaction, of which the driver knows nothing
+  bool failed_ = false;  // something in this transaction
+
+ private:
+  void learn();  // what the server can do
   const Outcome& end_transaction(SQLSMALLINT how);
   const Outcome& fail_here(SQLSMALLINT kind, SQLHANDLE handle);  // with the server's own code and message
   const Outcome& fail_here(const OdbcPrepared& prepared) { return fail_here(SQL_HANDLE_STMT, prepared.handle); }
   void take_notices(SQLHSTMT handle);  // into the outcome's return text
 
+  bool admit(std::u16string_view text, std::span<const Value> values);
   // null: the outcome says why
   std::unique_ptr<OdbcPrepared> prepare(std::u16string_view text, bool scrolls, std::u16string_view cursor = {});
-  bool set_mode();  // whether the driver commits by itself
   void release(std::unique_ptr<OdbcPrepared> prepared);
-  const Outcome& run(std::unique_ptr<OdbcPrepared> prepared, std::span<const Value> values, StatementPtr* result);
+  const Outcome& run(std::u16string_view text, std::span<const Value> values, StatementPtr* result,
+                     bool scrolls = false, std::u16string_view cursor = {});
+  bool bind(OdbcPrepared& prepared, std::span<const Value> values);
   const Outcome& finish(std::unique_ptr<OdbcPrepared> prepared, SQLRETURN answer, StatementPtr* result);
+  StatementPtr catalog(const std::function<SQLRETURN(SQLHSTMT)>& request);
   void describe_columns(OdbcPrepared& prepared);
   void bind_columns(OdbcPrepared& prepared);
-  const Procedure& find_procedure(std::u16string_view name);
+  // Of the arguments (SQL_PARAM_...), for each procedure of the name.
+  const std::vector<std::vector<int>>& argument_modes(std::u16string_view name);
 
-  OdbcHandle<SQL_HANDLE_ENV> environment_{SQL_NULL_HANDLE};
-  OdbcHandle<SQL_HANDLE_DBC> link_;
   StatementCache<OdbcPrepared> cache_;
   std::vector<OdbcStatement*> open_;
   std::vector<TypeEntry> types_;
-  std::map<std::u16string, Procedure, std::less<>> procedures_;
+  std::map<std::u16string, std::vector<std::vector<int>>, std::less<>> procedures_;
   std::vector<Slot> called_;  // what the last procedure gave back
   std::deque<std::u16string> called_texts_;
-  std::optional<bool> escapes_;  // whether a backslash in a text begins an escape, once that matters
-  bool postgres_ = false;
   bool manual_ = false;  // the driver waits for commits
-  bool failed_ = false;  // something in this transaction
-  bool begun_ = false;   // a statement has begun a transaction of its own
+  bool lost_ = false;    // the server gave up the transaction by itself
   bool static_cursors_ = false;
   bool one_at_a_time_ = false;  // unless its cursor is static
-  bool free_columns_ = false;   // columns can be asked for in any order, bound ones too
+  bool free_columns_ = false;   // bound columns and others can stand in any order
   SQLUINTEGER name_case_ = SQL_IC_MIXED;
 };
+
+// A server that has a class of its own.
+struct Server {
+  std::u16string_view name;    // as its driver calls it
+  std::u16string_view driver;  // what the name of that driver's file has in it
+  bool narrow = false;
+  void (*complete)(std::u16string& connection_text) = nullptr;
+  std::unique_ptr<OdbcConnection> (*make)(const Settings&, std::unique_ptr<Link>) = nullptr;
+};
+extern const Server postgres_server, mariadb_server, sqlite_server;
+
+template <class Class>
+std::unique_ptr<OdbcConnection> make_connection(const Settings& settings, std::unique_ptr<Link> link) {
+  return std::make_unique<Class>(settings, std::move(link));
+}
+
+// The state and the texts of a failure, with the first thing that the driver says.
+std::u16string failure_text(const Link& link, SQLSMALLINT kind, SQLHANDLE handle, Diagnostic& first);
 
 }  // namespace kx::db

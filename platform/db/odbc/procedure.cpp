@@ -8,8 +8,8 @@
 namespace kx::db {
 namespace {
 
-// In characters, and twice as many bytes. A longer text is cut; a longer blob or array is an error.
-constexpr size_t longest_text = 32767, longest_data = 4 << 20;
+// What a procedure can give back, in characters and twice as many bytes. More is an error.
+constexpr size_t longest_text = 256 << 10, longest_data = 4 << 20;
 
 // An array as the server reads and writes it: {"a","b \"c\"",NULL}.
 std::u16string array_text(std::span<const Value> items) {
@@ -89,41 +89,33 @@ SQLSMALLINT narrowest(const Slot& slot) {
   return slot.whole == int32_t(slot.whole) ? SQL_INTEGER : SQL_BIGINT;
 }
 
-// "{call NAME(?, ?)}", the driver's own form for every server.
-std::u16string call_text(std::u16string_view name, std::u16string_view arguments, bool gives_value, bool plain) {
-  std::u16string text = plain ? u"call " : gives_value ? u"{? = call " : u"{call ";
-  return text.append(name).append(u"(").append(arguments).append(plain ? u")" : u")}");
-}
-
 }  // namespace
 
-const Procedure& OdbcConnection::find_procedure(std::u16string_view name) {
+// "{call NAME(?, ?)}", the driver's own form for every server.
+std::u16string OdbcConnection::call_text(std::u16string_view name, std::u16string_view arguments, bool gives_value) {
+  return std::u16string(gives_value ? u"{? = call " : u"{call ").append(name).append(u"(").append(arguments) + u")}";
+}
+
+const std::vector<std::vector<int>>& OdbcConnection::argument_modes(std::u16string_view name) {
   if (auto known = procedures_.find(name); known != procedures_.end()) return known->second;
-  Procedure& procedure = procedures_[std::u16string(name)];
-  const size_t point = name.rfind(u'.');
-  const std::u16string plain = stored_name(name.substr(point == name.npos ? 0 : point + 1));
-  auto prepared = std::make_unique<OdbcPrepared>(link_, u"");
-  const SQLRETURN answer = SQLProcedureColumnsW(prepared->handle, nullptr, 0, nullptr, 0, wide(plain.data()),
-                                                SQLSMALLINT(plain.size()), nullptr, 0);
-  StatementPtr columns;
-  finish(std::move(prepared), answer, &columns);
+  std::vector<std::vector<int>>& modes = procedures_[std::u16string(name)];
+  const std::u16string plain = stored_name(name.substr(name.rfind(u'.') + 1));
+  const StatementPtr columns = catalog([&](SQLHSTMT handle) {
+    return SQLProcedureColumnsW(handle, nullptr, 0, nullptr, 0, wide(plain.data()), SQLSMALLINT(plain.size()), nullptr,
+                                0);
+  });
   int64_t last = INT64_MAX;
   while (columns && columns->fetch().ok()) {
     const auto row = columns->row();
-    if (std::get<std::u16string_view>(row[2]) != plain) continue;  // the name was taken for a pattern
+    if (text_at(*columns, 2) != plain) continue;  // the name was taken for a pattern
     const auto* mode = std::get_if<int64_t>(&row[4]);
     const auto* position = row.size() > 17 ? std::get_if<int64_t>(&row[17]) : nullptr;
     if (!mode || *mode == SQL_RESULT_COL) continue;
-    if (!position || *position <= last) procedure.modes.emplace_back();  // the next one of the same name
+    if (!position || *position <= last) modes.emplace_back();  // the next one of the same name
     last = position ? *position : 0;
-    if (*mode != SQL_RETURN_VALUE) procedure.modes.back().push_back(int(*mode));
+    if (*mode != SQL_RETURN_VALUE) modes.back().push_back(int(*mode));
   }
-  if (postgres_) {
-    const Value value = std::u16string_view(plain);
-    execute(u"select 1 from pg_proc where proname = ? and prokind = 'p'", {&value, 1}, &columns);
-    procedure.plain_call = columns && columns->fetch().ok();
-  }
-  return procedure;
+  return modes;
 }
 
 const Outcome& OdbcConnection::execute_procedure(std::u16string_view text, std::span<const Value> values,
@@ -142,17 +134,22 @@ const Outcome& OdbcConnection::execute_procedure(std::u16string_view text, std::
   if (Token close; token.is(u"(") && tokens.find(u")", close) && !tokens.next(token)) {  // around all of them
     arguments = text.substr(open + 1, close.at - open - 1);
   }
-  const bool plain = postgres_ && find_procedure(name).plain_call;
-  return run(prepare(call_text(name, arguments, false, plain), false), values, &result);
+  return run(call_text(name, arguments, false), values, &result);
 }
 
 const Outcome& OdbcConnection::call(std::u16string_view name, std::span<Argument> arguments, Argument* result) {
-  const Procedure& procedure = find_procedure(name);
-  const auto modes = std::ranges::find_if(procedure.modes, [&](auto& list) { return list.size() == arguments.size(); });
+  std::vector<Value> values;
+  for (const Argument& argument : arguments) {
+    if (argument.items) values.insert(values.end(), argument.items->begin(), argument.items->end());
+    else values.push_back(argument.value);
+  }
+  if (!admit(u"call", values)) return outcome_;
+  const auto& procedures = argument_modes(name);
+  const auto modes = std::ranges::find_if(procedures, [&](auto& list) { return list.size() == arguments.size(); });
   std::u16string markers;
   for (size_t i = 0; i < arguments.size(); i++) markers += i ? u", ?" : u"?";
-  if (!set_mode()) return outcome_;
-  auto prepared = std::make_unique<OdbcPrepared>(link_, u"");
+  const std::u16string text = call_text(name, markers, result);
+  auto prepared = std::make_unique<OdbcPrepared>(*link_, u"");
 
   called_.assign(arguments.size() + 1, {});
   called_texts_.clear();
@@ -161,14 +158,14 @@ const Outcome& OdbcConnection::call(std::u16string_view name, std::span<Argument
     if (given.items) argument = {std::u16string_view(called_texts_.emplace_back(array_text(*given.items))), Type::text};
     Slot::Parameter to;
     if (mode == SQL_PARAM_INPUT) {
-      to = slot.set(argument.value);
+      to = set_parameter(slot, argument.value);
     } else {
       const size_t longest = given.items || given.type == Type::blob ? longest_data : longest_text;
       if (!prepare_output(slot, argument, mode, longest)) return false;
       to = {sql_type(slot), longest, 0, slot.place()};
     }
     if (slot.kind == SQL_C_SBIGINT) to.type = narrowest(slot);
-    if (postgres_ && argument.type == Type::boolean) to.type = SQL_VARCHAR;  // fits its booleans and its numbers
+    to.type = argument_type(argument.type, to.type);
     const SQLLEN room = mode == SQL_PARAM_INPUT ? std::max<SQLLEN>(slot.length, 0) : slot.room();
     return SQL_SUCCEEDED(SQLBindParameter(prepared->handle, SQLUSMALLINT(number), SQLSMALLINT(mode), slot.kind, to.type,
                                           to.size, to.digits, const_cast<void*>(to.data), room, &slot.length));
@@ -176,23 +173,20 @@ const Outcome& OdbcConnection::call(std::u16string_view name, std::span<Argument
   bool bound = !result || bind(1, called_.back(), *result, SQL_PARAM_OUTPUT);
   std::vector<int> used;
   for (size_t i = 0; bound && i < arguments.size(); i++) {
-    used.push_back(modes != procedure.modes.end() ? (*modes)[i]
-                   : arguments[i].output          ? SQL_PARAM_INPUT_OUTPUT
-                                                  : SQL_PARAM_INPUT);
+    used.push_back(modes != procedures.end() ? (*modes)[i]
+                   : arguments[i].output     ? SQL_PARAM_INPUT_OUTPUT
+                                             : SQL_PARAM_INPUT);
     bound = bind(i + 1 + (result != nullptr), called_[i], arguments[i], used[i]);
   }
   if (!bound) return fail(code_conversion, u"An argument of the procedure can't be passed");
 
-  const std::u16string text = call_text(name, markers, result, procedure.plain_call);
-  const SQLRETURN answer = SQLExecDirectW(prepared->handle, wide(text.data()), SQLINTEGER(text.size()));
+  const SQLRETURN answer = link_->execute(prepared->handle, text);
   finish(std::move(prepared), answer, nullptr);
   if (!outcome_.ok()) return outcome_;
   auto take = [&](size_t i, Argument& argument) {
     Slot& slot = called_[i];
-    if (slot.room() && slot.length != SQL_NULL_DATA && (slot.length < 0 || slot.length > slot.room() - 2)) {
-      if (argument.items || argument.type == Type::blob) return false;
-      slot.length = slot.room() - 2;
-    }
+    if (slot.varies() && slot.length != SQL_NULL_DATA && (slot.length < 0 || slot.length > slot.room() - 2))
+      return false;
     if (!slot.value(argument.value)) return false;
     if (!argument.items) return convert(argument.value, argument.type, called_texts_.emplace_back());
     argument.items->clear();

@@ -4,10 +4,18 @@
 
 namespace kx::db {
 
-Slot::Parameter Slot::set(const Value& value) {
-  auto as_text = [&](std::u16string_view characters, SQLSMALLINT type) {
+Slot::Parameter Slot::set(const Value& value, bool narrow) {
+  auto as_text = [&](std::u16string_view characters, bool is_long) {
+    const size_t size = std::max<size_t>(characters.size(), 1);
+    if (narrow) {
+      to_utf8(characters, encoded);
+      kind = SQL_C_CHAR, length = SQLLEN(encoded.size());
+      return Parameter{SQLSMALLINT(is_long ? SQL_LONGVARCHAR : SQL_VARCHAR), std::max(size, encoded.size()), 0,
+                       encoded.c_str()};
+    }
     kind = SQL_C_WCHAR, length = SQLLEN(characters.size() * 2);
-    return Parameter{type, std::max<size_t>(characters.size(), 1), 0, characters.data() ? characters.data() : u""};
+    return Parameter{SQLSMALLINT(is_long ? SQL_WLONGVARCHAR : SQL_WVARCHAR), size, 0,
+                     characters.data() ? characters.data() : u""};
   };
   length = 0;
   if (auto* number = std::get_if<int64_t>(&value)) {
@@ -20,28 +28,27 @@ Slot::Parameter Slot::set(const Value& value) {
   }
   if (auto* number = std::get_if<Decimal>(&value)) {
     text = dec_to_string(*number);
-    const Parameter digits = as_text(text, SQL_NUMERIC);
+    const Parameter digits = as_text(text, false);
     return {SQL_NUMERIC, 38, SQLSMALLINT(number->places()), digits.data};
   }
   if (auto* characters = std::get_if<std::u16string_view>(&value)) {
-    return as_text(*characters, characters->size() > 4000 ? SQL_WLONGVARCHAR : SQL_WVARCHAR);
+    return as_text(*characters, characters->size() > 4000);
   }
   if (auto* bytes = std::get_if<Bytes>(&value)) {
     kind = SQL_C_BINARY, length = SQLLEN(bytes->size());
     return {SQLSMALLINT(length > 8000 ? SQL_LONGVARBINARY : SQL_VARBINARY), std::max<size_t>(bytes->size(), 1), 0,
             bytes->empty() ? static_cast<const void*>(&whole) : bytes->data()};
   }
-  if (auto* time = std::get_if<DateTime>(&value)) return set_moment(*time);
+  if (auto* time = std::get_if<DateTime>(&value)) return set_moment(*time, narrow);
   kind = SQL_C_CHAR, length = SQL_NULL_DATA;
   return {SQL_VARCHAR, 1, 0, &whole};
 }
 
-Slot::Parameter Slot::set_moment(const DateTime& value) {
+Slot::Parameter Slot::set_moment(const DateTime& value, bool narrow) {
   if (!value.has_date()) {  // as text, since the struct for times has no parts of seconds
     char16_t written[32];
     text.assign(written, write_datetime(value, written));
-    if (value.microseconds == 0) text.resize(8);
-    return set(std::u16string_view(text));
+    return set(std::u16string_view(text), narrow);
   }
   const DateTime all = datetime_normal(value);
   const auto year = SQLSMALLINT(all.year + 1900);
@@ -55,13 +62,18 @@ Slot::Parameter Slot::set_moment(const DateTime& value) {
   return {SQL_TYPE_TIMESTAMP, 26, 6, &moment};
 }
 
-bool Slot::value(Value& value) const {
+bool Slot::value(Value& value) {
   if (length == SQL_NULL_DATA) return value = std::monostate(), true;
   DateTime time;
   switch (kind) {
     case SQL_C_SBIGINT: value = whole; return true;
     case SQL_C_DOUBLE: value = real; return true;
     case SQL_C_WCHAR: value = std::u16string_view(text.data(), size_t(length) / 2); return true;
+    case SQL_C_CHAR:
+      if (read_utf8({reinterpret_cast<const char*>(text.data()), size_t(length)}, decoded)) {
+        return value = std::u16string_view(decoded), true;
+      }
+      [[fallthrough]];  // no text variable takes these bytes
     case SQL_C_BINARY: value = Bytes(reinterpret_cast<const uint8_t*>(text.data()), size_t(length)); return true;
     case SQL_C_TYPE_DATE:
       if (!datetime_set(time, date.year, date.month, date.day)) return false;
@@ -81,87 +93,128 @@ void Slot::bind(SQLHSTMT handle, size_t column) {
   bound = SQL_SUCCEEDED(SQLBindCol(handle, SQLUSMALLINT(column + 1), kind, place(), room(), &length));
 }
 
+// Texts and blobs come piece by piece.
+bool Slot::get(SQLHSTMT handle, size_t column) {
+  const auto number = SQLUSMALLINT(column + 1);
+  if (!varies()) return SQL_SUCCEEDED(SQLGetData(handle, number, kind, place(), room(), &length));
+  const size_t ending = kind == SQL_C_WCHAR ? 2 : kind == SQL_C_CHAR;  // each piece of a text ends in a zero
+  if (text.size() < 1000) text.resize(1000);
+  for (size_t filled = 0;;) {
+    const size_t left = text.size() * 2 - filled;
+    SQLLEN rest = 0;
+    const SQLRETURN answer =
+        SQLGetData(handle, number, kind, static_cast<char*>(place()) + filled, SQLLEN(left), &rest);
+    if (answer == SQL_NO_DATA) return length = SQLLEN(filled), true;
+    if (!SQL_SUCCEEDED(answer)) return false;
+    if (rest == SQL_NULL_DATA) return length = rest, true;
+    if (rest != SQL_NO_TOTAL && size_t(rest) + ending <= left) return length = SQLLEN(filled) + rest, true;
+    filled += left - ending;
+    const size_t more = rest == SQL_NO_TOTAL ? filled : size_t(rest) - (left - ending);
+    text.resize((filled + more + ending) / 2 + 1);
+  }
+}
+
 OdbcStatement::OdbcStatement(OdbcConnection& connection, std::unique_ptr<OdbcPrepared> prepared)
     : connection_(&connection), prepared_(std::move(prepared)) {
   connection.open_.push_back(this);
-  columns_ = std::move(prepared_->columns);
-  row_.resize(columns_.size());
+  show(std::move(prepared_->columns));
+}
+
+void OdbcStatement::show(std::vector<Column> columns) {
+  columns_ = std::move(columns);
+  types_.clear();
+  row_.assign(columns_.size(), {});
   buffers_.resize(columns_.size());
+  on_row_ = false;
+}
+
+void OdbcStatement::release() {
+  prepared_->columns = std::move(columns_);
+  columns_.clear();
+  connection_->release(std::move(prepared_));
 }
 
 void OdbcStatement::close() {
   if (!connection_) return;
-  prepared_->columns = std::move(columns_);
-  columns_.clear();
+  if (prepared_) release();
   std::erase(connection_->open_, this);
-  if (several_results_) prepared_->slots.clear();  // they are those of another result
-  connection_->release(std::move(prepared_));
   connection_ = nullptr;
 }
 
-// A text or blob without a limit, piece by piece.
-bool OdbcStatement::get_long(size_t column) {
-  Slot& slot = prepared_->slots[column];
-  const size_t ending = slot.kind == SQL_C_WCHAR ? 2 : 0;  // each piece of a text ends in a zero
-  if (slot.text.size() < 1000) slot.text.resize(1000);
-  for (size_t filled = 0;;) {
-    const size_t room = slot.text.size() * 2 - filled;
-    SQLLEN length = 0;
-    const SQLRETURN answer = SQLGetData(prepared_->handle, SQLUSMALLINT(column + 1), slot.kind,
-                                        reinterpret_cast<char*>(slot.text.data()) + filled, SQLLEN(room), &length);
-    if (answer == SQL_NO_DATA) return slot.length = SQLLEN(filled), true;
-    if (!SQL_SUCCEEDED(answer)) return false;
-    if (length == SQL_NULL_DATA) return slot.length = length, true;
-    if (length != SQL_NO_TOTAL && size_t(length) + ending <= room) return slot.length = SQLLEN(filled) + length, true;
-    filled += room - ending;
-    const size_t more = length == SQL_NO_TOTAL ? filled : size_t(length) - (room - ending);
-    slot.text.resize((filled + more + ending) / 2 + 1);
-  }
-}
-
-const Outcome& OdbcStatement::fetch(Direction direction) {
-  if (!connection_) return closed_outcome();
+const Outcome& OdbcStatement::read_row(Direction direction) {
   static constexpr SQLSMALLINT ways[] = {SQL_FETCH_NEXT, SQL_FETCH_FIRST, SQL_FETCH_LAST, SQL_FETCH_PRIOR};
-  const SQLRETURN answer = direction == Direction::next ? SQLFetch(prepared_->handle)
-                                                        : SQLFetchScroll(prepared_->handle, ways[int(direction)], 0);
+  SQLHSTMT handle = prepared_->handle;
+  const SQLRETURN answer =
+      direction == Direction::next ? SQLFetch(handle) : SQLFetchScroll(handle, ways[int(direction)], 0);
   on_row_ = SQL_SUCCEEDED(answer);
   if (answer == SQL_NO_DATA) return connection_->no_row();
-  if (!SQL_SUCCEEDED(answer)) return connection_->fail_here(*prepared_);
+  if (!on_row_) return connection_->fail_here(*prepared_);
   for (size_t i = 0; i < columns_.size(); i++) {
     Slot& slot = prepared_->slots[i];
-    const bool cut =
-        slot.bound && slot.kind == SQL_C_WCHAR && (slot.length == SQL_NO_TOTAL || slot.length + 2 > slot.room());
-    if ((!slot.bound || cut) && !get_long(i)) return connection_->fail_here(*prepared_);
-    if (cut) slot.bind(prepared_->handle, i);
-    const Type type = i < types_.size() ? types_[i] : columns_[i].type;
-    if (!slot.value(row_[i]) || !convert(row_[i], type, buffers_[i])) {
-      return connection_->fail(code_conversion, conversion_message(columns_[i], type));
-    }
+    const bool cut = slot.bound && slot.varies() && (slot.length == SQL_NO_TOTAL || slot.length + 2 > slot.room());
+    const bool taken = (slot.bound && !cut) || slot.get(handle, i);
+    if (!taken) connection_->fail_here(*prepared_);
+    if (cut) slot.bind(handle, i);  // its buffer has moved
+    if (!taken) return connection_->outcome();
+    if (!slot.value(row_[i]))
+      return connection_->fail(code_conversion, conversion_message(columns_[i], columns_[i].type));
   }
   return connection_->succeed(1);
 }
 
+const Outcome& OdbcStatement::read_kept_row(Direction direction) {
+  if (direction != Direction::next) return connection_->fail(code_refused, u"This result can only be read forwards");
+  KeptRows& rows = kept_.front().rows;
+  if (rows.at_end()) return connection_->no_row();
+  return rows.next(row_) ? connection_->succeed(1) : connection_->fail(code_refused, KeptRows::unreadable);
+}
+
+const Outcome& OdbcStatement::fetch(Direction direction) {
+  if (!connection_) return closed_outcome();
+  const Outcome& outcome = prepared_ ? read_row(direction) : read_kept_row(direction);
+  for (size_t i = 0; outcome.ok() && i < columns_.size(); i++) {
+    const Type type = i < types_.size() ? types_[i] : columns_[i].type;
+    if (!convert(row_[i], columns_[i], type, buffers_[i])) {
+      return connection_->fail(code_conversion, conversion_message(columns_[i], type));
+    }
+  }
+  return outcome;
+}
+
 bool OdbcStatement::next_result() {
   if (!connection_) return false;
-  several_results_ = true;
+  if (prepared_ ? !prepared_->several : kept_.size() == 1) return connection_->no_row(), false;
+  if (!prepared_) {
+    kept_.pop_front();
+    show(std::move(kept_.front().columns));
+    return connection_->succeed(), true;
+  }
+  prepared_->text.clear();  // its slots will be those of another result
   on_row_ = false;
-  SQLSMALLINT count = 0;
-  while (count == 0) {
+  SQLFreeStmt(prepared_->handle, SQL_UNBIND);
+  for (Slot& slot : prepared_->slots) slot.bound = false;
+  for (SQLSMALLINT count = 0; count == 0;) {
     const SQLRETURN answer = SQLMoreResults(prepared_->handle);
     if (answer == SQL_NO_DATA) return connection_->no_row(), false;
     if (!SQL_SUCCEEDED(answer)) return connection_->fail_here(*prepared_), false;
     SQLNumResultCols(prepared_->handle, &count);
   }
-  types_.clear();
-  SQLFreeStmt(prepared_->handle, SQL_UNBIND);
-  prepared_->slots.clear();
   connection_->describe_columns(*prepared_);
   connection_->bind_columns(*prepared_);
-  columns_ = std::move(prepared_->columns);
-  row_.assign(columns_.size(), {});
-  buffers_.resize(columns_.size());
-  connection_->succeed();
-  return true;
+  show(std::move(prepared_->columns));
+  return connection_->succeed(), true;
+}
+
+bool OdbcStatement::keep_results() {
+  const Outcome& outcome = connection_->outcome();
+  do {
+    Kept& result = kept_.emplace_back();
+    result.columns = columns_;
+    while (read_row(Direction::next).ok()) result.rows.add(row_);
+  } while (outcome.status != -1 && next_result());
+  release();
+  show(std::move(kept_.front().columns));
+  return outcome.status != -1;
 }
 
 }  // namespace kx::db

@@ -66,6 +66,7 @@ SqliteConnection::SqliteConnection(const Settings& settings, sqlite3* database)
   sqlite3_db_config(database, SQLITE_DBCONFIG_ENABLE_FKEY, 1, nullptr);
   sqlite3_set_authorizer(database, note_read, this);
   capabilities_.positioned = true;
+  capabilities_.read_only = sqlite3_db_readonly(database, "main") == 1;
   capabilities_.transactional_ddl = true;
   capabilities_.fetch_first = capabilities_.fetch_last = capabilities_.fetch_prior = is_on(settings.dbparm, u"scroll");
   set_dbparm(settings.dbparm);
@@ -75,6 +76,23 @@ SqliteConnection::~SqliteConnection() {
   while (!open_.empty()) open_.back()->close();
   cache_.clear();
   sqlite3_close_v2(database_);  // rolls back what is open
+}
+
+std::u16string SqliteConnection::file() { return to_utf16(sqlite3_db_filename(database_, "main")); }
+
+// ---- Values
+
+std::u16string SqliteConnection::refusal(const Value& value) {
+  const auto* number = std::get_if<Decimal>(&value);
+  if (number && !sqlite::as_number(*number)) return sqlite::too_many_digits(dec_to_string(*number));
+  return Connection::refusal(value);
+}
+
+std::u16string SqliteConnection::literal(const Value& value) {
+  const Outcome before = outcome_;
+  std::u16string text = sqlite::literal(*this, value);
+  outcome_ = before;
+  return text;
 }
 
 // ---- Transactions
@@ -94,7 +112,7 @@ const Outcome& SqliteConnection::begin() {
 const Outcome& SqliteConnection::commit() {
   if (lost_) {
     lost_ = in_transaction_ = false;
-    return fail(code_refused, u"Nothing was committed: an earlier error ended the transaction and undid its work");
+    return fail(code_refused, not_committed_message);
   }
   if (is_writing() && !run_plain("commit").ok()) return outcome_;  // it can be tried again
   in_transaction_ = false;
@@ -125,7 +143,7 @@ bool SqliteConnection::reads_fractions() {
     const char* declared = nullptr;
     sqlite3_table_column_metadata(database_, read.database.c_str(), read.table.c_str(), read.column.c_str(), &declared,
                                   nullptr, nullptr, nullptr, nullptr);
-    const Type type = type_of_declaration(to_utf16(declared ? declared : ""));
+    const Type type = sqlite::type_of_declaration(to_utf16(declared ? declared : ""));
     return type == Type::decimal || type == Type::real64 || type == Type::real32;
   });
 }
@@ -212,7 +230,9 @@ bool SqliteConnection::bind(Prepared& prepared, std::span<const Value> values, b
       fail(code_refused, format_text(u"The statement needs a value for marker %d", prepared.places[i] + 1));
       return false;
     }
-    const Value& value = values[prepared.places[i]];
+    Value value = values[prepared.places[i]];
+    if (std::u16string reason = refusal(value); !reason.empty()) return fail(code_conversion, std::move(reason)), false;
+    if (auto* number = std::get_if<Decimal>(&value)) value = *sqlite::as_number(*number);
     std::string& text = prepared.texts[i];
     auto bind_text = [&] {
       return sqlite3_bind_text64(handle, i + 1, text.c_str(), text.size(), SQLITE_STATIC, SQLITE_UTF8);
@@ -235,15 +255,6 @@ bool SqliteConnection::bind(Prepared& prepared, std::span<const Value> values, b
       char16_t written[32];
       to_utf8({written, write_datetime(*moment, written)}, text);
       result = bind_text();
-    } else if (auto* number = std::get_if<Decimal>(&value)) {
-      // As a number where it is one here too, so that it compares with expressions; as its digits where it isn't.
-      if (number->digits() >= 1'000'000'000'000'000) {
-        text = dec_to_ascii(*number);
-        result = bind_text();
-      } else {
-        result = number->places() == 0 ? sqlite3_bind_int64(handle, i + 1, dec_to_longlong(*number))
-                                       : sqlite3_bind_double(handle, i + 1, dec_to_double(*number));
-      }
     } else {
       result = sqlite3_bind_null(handle, i + 1);
     }
@@ -263,14 +274,15 @@ const Outcome& SqliteConnection::run(std::unique_ptr<Prepared> prepared, std::sp
   if (!prepared) return outcome_;
   sqlite3_stmt* handle = prepared->handle.get();
   const bool gives_rows = result && sqlite3_column_count(handle) > 0;
-  if (lost_) return fail(code_refused, u"An earlier error ended the transaction: roll back first");
+  if (lost_) return fail(code_refused, lost_message);
   if (!bind(*prepared, values, gives_rows)) return outcome_;
   if (!prepared->reads && !prepare_change(*prepared)) return outcome_;
   const bool was_writing = is_writing();
   if (gives_rows) {
+    const bool counts = prepared->counts;
     auto statement = std::make_unique<SqliteStatement>(*this, std::move(prepared), scrolls);
     if (statement->start()) {
-      succeed();
+      succeed(counts ? sqlite3_changes64(database_) : 0);
       *result = std::move(statement);
     }
   } else {
@@ -298,7 +310,7 @@ const Outcome& SqliteConnection::open_cursor(std::u16string_view, std::u16string
   run(prepare_cursor(text), values, &result, capabilities_.fetch_prior);
   if (!result) return outcome_;
   // One that stays open would keep others from writing, unless it has all its rows.
-  static_cast<SqliteStatement&>(*result).read_ahead(10'000);
+  static_cast<SqliteStatement&>(*result).keep_rows(10'000);
   return succeed();  // an error in a later row is told when that is fetched
 }
 

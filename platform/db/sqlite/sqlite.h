@@ -2,9 +2,8 @@
 #pragma once
 #include <sqlite3.h>
 
-#include <deque>
-
-#include "platform/db/driver.h"
+#include "platform/db/rows.h"
+#include "platform/db/sqlite/rules.h"
 
 namespace kx::db {
 
@@ -13,9 +12,6 @@ inline std::u16string text16(const void* text) { return text ? static_cast<const
 
 struct Finalize {
   void operator()(sqlite3_stmt* handle) const { sqlite3_finalize(handle); }
-};
-struct FreeValue {
-  void operator()(sqlite3_value* value) const { sqlite3_value_free(value); }
 };
 
 // A statement ready to run, and what has been found out about it.
@@ -44,18 +40,20 @@ class SqliteStatement final : public Statement {
   ~SqliteStatement() override { close(); }
   const Outcome& fetch(Direction direction) override;
 
-  bool start();                             // reads ahead to the first row; false when that failed
-  void read_ahead(size_t rows = SIZE_MAX);  // what is read is safe from coming changes
+  bool start();  // reads ahead to the first row; false when that failed
+  void read_ahead() override { keep_rows(SIZE_MAX); }
+  void keep_rows(size_t rows);  // what is kept is safe from coming changes
   void close();
   // The row that WHERE CURRENT OF means; false when the result doesn't tell.
   bool current(std::u16string& table, int64_t& row_id) const;
 
  private:
-  using Row = std::vector<std::unique_ptr<sqlite3_value, FreeValue>>;
   bool step();  // false at the end, or after an error that `failure_` tells
-  Row copy_row() const;
+  // The row on which the database stands, as it is stored.
+  void take_row(std::vector<Value>& row, std::vector<std::u16string>& buffers);
   const Outcome& scroll(Direction direction);
-  const Outcome& deliver(const Row* row);  // null: the row on which the database stands
+  const Outcome& deliver_kept();
+  const Outcome& deliver();
   const Outcome& end();
 
   SqliteConnection* connection_;  // null once it is gone
@@ -63,9 +61,10 @@ class SqliteStatement final : public Statement {
   const bool scrolls_;
   bool ready_ = false;  // the database stands on a row that was not delivered yet
   bool done_ = false;
-  Outcome failure_;       // what ended the rows, when it was an error
-  std::deque<Row> kept_;  // rows read ahead; when scrolling, all
-  size_t position_ = 0;   // when scrolling: of the row delivered last, from 1; 0 before the first
+  Outcome failure_;               // what ended the rows, when it was an error
+  KeptRows kept_;                 // rows read ahead; when scrolling, all
+  std::vector<uint64_t> places_;  // of these, when scrolling
+  size_t position_ = 0;           // when scrolling: of the row delivered last, from 1; 0 before the first
   int64_t row_id_ = 0;
   bool on_row_ = false;
   std::vector<std::u16string> buffers_;
@@ -76,6 +75,7 @@ class SqliteConnection final : public Connection {
   static ConnectionPtr open(const Settings& settings, Outcome& outcome);
   ~SqliteConnection() override;
   bool alive() override { return true; }
+  std::u16string file() override;
   void* native_handle() override { return database_; }
 
   const Outcome& begin() override;
@@ -90,8 +90,12 @@ class SqliteConnection final : public Connection {
   const Outcome& call(std::u16string_view, std::span<Argument>, Argument*) override;
   const Outcome& describe(std::u16string_view text, std::vector<Column>& columns) override;
 
-  const std::vector<TypeEntry>& types() override;
-  std::optional<TableName> find_table(const TableName& name) override;
+  std::u16string refusal(const Value& value) override;
+  Syntax syntax(std::u16string_view) override { return {.bracketed_names = true}; }
+  std::u16string literal(const Value& value) override;
+
+  const std::vector<TypeEntry>& types() override { return sqlite::types(); }
+  std::optional<TableName> find_table(const TableName& name) override { return sqlite::find_table(*this, name); }
   const Outcome& table_columns(const TableName& table, std::vector<Column>& columns) override;
   const Outcome& key_columns(const TableName& table, std::vector<std::u16string>& names) override;
 
@@ -124,8 +128,5 @@ class SqliteConnection final : public Connection {
   std::vector<Read> reads_;  // the columns that the statement being prepared uses
   bool lost_ = false;        // the database gave up the transaction by itself
 };
-
-// The kind of a column by its declared type; none when that says nothing.
-Type type_of_declaration(std::u16string_view declared);
 
 }  // namespace kx::db

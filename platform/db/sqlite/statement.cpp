@@ -44,7 +44,9 @@ bool SqliteStatement::start() {
       default: columns_[i].type = Type::text;
     }
   }
-  return true;
+  if (prepared_->reads) return true;
+  read_ahead();  // a change that gives rows is only done, or refused, after the last of them
+  return !failure_.status;
 }
 
 bool SqliteStatement::step() {
@@ -58,20 +60,42 @@ bool SqliteStatement::step() {
   return false;
 }
 
-SqliteStatement::Row SqliteStatement::copy_row() const {
-  Row row;
-  const int count = sqlite3_column_count(prepared_->handle.get());
-  for (int i = 0; i < count; i++) {
-    row.emplace_back(sqlite3_value_dup(sqlite3_column_value(prepared_->handle.get(), i)));
-    if (!row.back()) throw std::bad_alloc();
+void SqliteStatement::take_row(std::vector<Value>& row, std::vector<std::u16string>& buffers) {
+  sqlite3_stmt* handle = prepared_->handle.get();
+  const size_t count = columns_.size() + prepared_->has_row_id;
+  row.resize(count);
+  buffers.resize(count);
+  for (size_t i = 0; i < count; i++) {
+    sqlite3_value* source = sqlite3_column_value(handle, int(i));
+    switch (const int kind = sqlite3_value_type(source)) {
+      case SQLITE_NULL: row[i] = std::monostate(); break;
+      case SQLITE_INTEGER: row[i] = int64_t(sqlite3_value_int64(source)); break;
+      case SQLITE_FLOAT: row[i] = sqlite3_value_double(source); break;
+      default: {
+        const void* data = kind == SQLITE_TEXT ? sqlite3_value_text(source) : sqlite3_value_blob(source);
+        const std::string_view bytes(static_cast<const char*>(data), size_t(sqlite3_value_bytes(source)));
+        if (kind == SQLITE_TEXT && !data) throw std::bad_alloc();
+        if (kind == SQLITE_TEXT && read_utf8(bytes, buffers[i])) {
+          row[i] = std::u16string_view(buffers[i]);
+          break;
+        }
+        // Also a text that another program wrote in another encoding: no text variable takes these bytes.
+        buffers[i].resize((bytes.size() + 1) / 2);
+        if (!bytes.empty()) std::memcpy(buffers[i].data(), bytes.data(), bytes.size());
+        row[i] = Bytes(reinterpret_cast<const uint8_t*>(buffers[i].data()), bytes.size());
+      }
+    }
   }
-  return row;
 }
 
-void SqliteStatement::read_ahead(size_t rows) {
-  while (kept_.size() < rows && (ready_ || step())) {
-    kept_.push_back(copy_row());
+void SqliteStatement::keep_rows(size_t rows) {
+  std::vector<Value> row;  // the one that was delivered last is still in use
+  std::vector<std::u16string> buffers;
+  for (size_t count = places_.size(); connection_ && count < rows && (ready_ || step()); count++) {
     ready_ = false;
+    take_row(row, buffers);
+    const uint64_t place = kept_.add(row);
+    if (scrolls_) places_.push_back(place);
   }
 }
 
@@ -87,56 +111,41 @@ const Outcome& SqliteStatement::fetch(Direction direction) {
   if (direction != Direction::next) {
     return connection_->fail(code_refused, u"This result can only be read forwards");
   }
-  if (!kept_.empty()) {
-    const Row row = std::move(kept_.front());
-    kept_.pop_front();
-    return deliver(&row);
-  }
+  if (!kept_.at_end()) return deliver_kept();
   if (!ready_ && !step()) return end();
   ready_ = false;
-  return deliver(nullptr);
+  take_row(row_, buffers_);
+  return deliver();
 }
 
 const Outcome& SqliteStatement::scroll(Direction direction) {
   if (direction == Direction::last) read_ahead();
   const size_t target = direction == Direction::first  ? 1
-                        : direction == Direction::last ? kept_.size()
+                        : direction == Direction::last ? places_.size()
                         : direction == Direction::next ? position_ + 1
                                                        : std::max<size_t>(position_, 1) - 1;
-  read_ahead(target);
-  position_ = std::min(target, kept_.size() + 1);
-  return target >= 1 && target <= kept_.size() ? deliver(&kept_[target - 1]) : end();
+  keep_rows(target);
+  position_ = std::min(target, places_.size() + 1);
+  if (target < 1 || target > places_.size()) return end();
+  kept_.go_to(places_[target - 1]);
+  return deliver_kept();
 }
 
-const Outcome& SqliteStatement::deliver(const Row* row) {
-  sqlite3_stmt* handle = prepared_->handle.get();
-  auto cell = [&](size_t i) { return row ? (*row)[i].get() : sqlite3_column_value(handle, int(i)); };
+const Outcome& SqliteStatement::deliver_kept() {
+  return kept_.next(row_) ? deliver() : connection_->fail(code_refused, KeptRows::unreadable);
+}
+
+const Outcome& SqliteStatement::deliver() {
   on_row_ = true;
-  if (prepared_->has_row_id) row_id_ = sqlite3_value_int64(cell(columns_.size()));
+  if (prepared_->has_row_id) {
+    const auto* id = std::get_if<int64_t>(&row_.back());
+    on_row_ = id != nullptr;  // a view has none
+    row_id_ = id ? *id : 0;
+    row_.pop_back();
+  }
   for (size_t i = 0; i < columns_.size(); i++) {
     const Type type = i < types_.size() ? types_[i] : columns_[i].type;
-    sqlite3_value* source = cell(i);
-    Value& value = row_[i];
-    switch (sqlite3_value_type(source)) {
-      case SQLITE_NULL: value = std::monostate(); continue;
-      case SQLITE_INTEGER: value = int64_t(sqlite3_value_int64(source)); break;
-      case SQLITE_FLOAT: value = sqlite3_value_double(source); break;
-      case SQLITE_BLOB: {  // copied, so that reading ahead doesn't take it away
-        const auto size = size_t(sqlite3_value_bytes(source));
-        buffers_[i].resize((size + 1) / 2);
-        if (size) std::memcpy(buffers_[i].data(), sqlite3_value_blob(source), size);
-        value = Bytes(reinterpret_cast<const uint8_t*>(buffers_[i].data()), size);
-        break;
-      }
-      default: {
-        const auto* text = reinterpret_cast<const char*>(sqlite3_value_text(source));
-        if (!text) return connection_->fail_here();
-        to_utf16({text, size_t(sqlite3_value_bytes(source))}, buffers_[i]);
-        value = std::u16string_view(buffers_[i]);
-        if (type == Type::text) continue;
-      }
-    }
-    if (!convert(value, type, buffers_[i])) {
+    if (!convert(row_[i], columns_[i], type, buffers_[i])) {
       return connection_->fail(code_conversion, conversion_message(columns_[i], type));
     }
   }

@@ -1,0 +1,91 @@
+#include "platform/db/odbc/link.h"
+
+#include <cstring>
+#include <new>
+
+#include "platform/text/text.h"
+
+namespace kx::db {
+namespace {
+
+SQLCHAR* bytes(const std::string& text) { return reinterpret_cast<SQLCHAR*>(const_cast<char*>(text.c_str())); }
+
+// Room for a text that a driver gives in either form.
+template <size_t Size>
+struct Answer {
+  char16_t room[Size] = {};
+  static constexpr SQLSMALLINT units = Size - 1;
+  SQLCHAR* narrow() { return reinterpret_cast<SQLCHAR*>(room); }
+  std::u16string text(bool is_narrow) const { return is_narrow ? to_utf16(reinterpret_cast<const char*>(room)) : room; }
+};
+
+SQLHENV version_3(SQLHENV environment) {
+  SQLSetEnvAttr(environment, SQL_ATTR_ODBC_VERSION, reinterpret_cast<void*>(SQL_OV_ODBC3), 0);
+  return environment;
+}
+
+}  // namespace
+
+Link::Link(bool narrow) : narrow_(narrow), handle_(version_3(environment_)) {
+  if (!handle_) throw std::bad_alloc();
+}
+
+bool Link::connect(std::u16string_view text) {
+  SQLSetConnectAttr(handle_, SQL_ATTR_LOGIN_TIMEOUT, reinterpret_cast<void*>(30), 0);
+  if (!narrow_) {
+    return SQL_SUCCEEDED(SQLDriverConnectW(handle_, nullptr, wide(text.data()), SQLSMALLINT(text.size()), nullptr, 0,
+                                           nullptr, SQL_DRIVER_NOPROMPT));
+  }
+  std::string utf8;
+  utf8.reserve(3 * text.size() + 16);  // growing would leave pieces of a password behind
+  to_utf8(text, utf8);
+  const SQLRETURN answer =
+      SQLDriverConnect(handle_, nullptr, bytes(utf8), SQL_NTS, nullptr, 0, nullptr, SQL_DRIVER_NOPROMPT);
+  explicit_bzero(utf8.data(), utf8.size());
+  return SQL_SUCCEEDED(answer);
+}
+
+SQLUINTEGER Link::info(SQLUSMALLINT what) const {
+  SQLUINTEGER answer = 0;  // some answers have 16 bits
+  SQLGetInfo(handle_, what, &answer, sizeof answer, nullptr);
+  return answer;
+}
+
+std::u16string Link::info_text(SQLUSMALLINT what) const {
+  Answer<256> answer;
+  (narrow_ ? SQLGetInfo : SQLGetInfoW)(handle_, what, answer.room, 2 * answer.units, nullptr);
+  return answer.text(narrow_);
+}
+
+bool Link::diagnostic(SQLSMALLINT kind, SQLHANDLE handle, int number, Diagnostic& found) const {
+  Answer<7> state;
+  Answer<4000> text;
+  const auto which = SQLSMALLINT(number);
+  const SQLRETURN answer =
+      narrow_
+          ? SQLGetDiagRec(kind, handle, which, state.narrow(), &found.code, text.narrow(), text.units, nullptr)
+          : SQLGetDiagRecW(kind, handle, which, wide(state.room), &found.code, wide(text.room), text.units, nullptr);
+  found.state = state.text(narrow_);
+  found.text = text.text(narrow_);
+  return SQL_SUCCEEDED(answer);
+}
+
+SQLRETURN Link::prepare(SQLHSTMT statement, std::u16string_view text) const {
+  if (!narrow_) return SQLPrepareW(statement, wide(text.data()), SQLINTEGER(text.size()));
+  return SQLPrepare(statement, bytes(to_utf8(text)), SQL_NTS);
+}
+
+SQLRETURN Link::execute(SQLHSTMT statement, std::u16string_view text) const {
+  if (!narrow_) return SQLExecDirectW(statement, wide(text.data()), SQLINTEGER(text.size()));
+  return SQLExecDirect(statement, bytes(to_utf8(text)), SQL_NTS);
+}
+
+std::u16string Link::column_text(SQLHSTMT statement, size_t column, SQLUSMALLINT what) const {
+  Answer<512> answer;
+  SQLSMALLINT length = 0;
+  (narrow_ ? SQLColAttribute : SQLColAttributeW)(statement, SQLUSMALLINT(column + 1), what, answer.room,
+                                                 2 * answer.units, &length, nullptr);
+  return answer.text(narrow_);
+}
+
+}  // namespace kx::db

@@ -1,0 +1,62 @@
+// The handles of the ODBC driver manager, and those of its calls that carry texts.
+#pragma once
+#include <sql.h>
+#include <sqlext.h>
+
+#include <string>
+#include <string_view>
+
+namespace kx::db {
+
+static_assert(sizeof(SQLWCHAR) == sizeof(char16_t));
+inline SQLWCHAR* wide(const char16_t* text) { return reinterpret_cast<SQLWCHAR*>(const_cast<char16_t*>(text)); }
+
+// An environment, connection or statement.
+template <SQLSMALLINT Kind>
+class OdbcHandle {
+ public:
+  explicit OdbcHandle(SQLHANDLE parent) {
+    if (!SQL_SUCCEEDED(SQLAllocHandle(Kind, parent, &handle_))) handle_ = nullptr;
+  }
+  ~OdbcHandle() {
+    if (handle_) SQLFreeHandle(Kind, handle_);
+  }
+  OdbcHandle(const OdbcHandle&) = delete;
+  OdbcHandle& operator=(const OdbcHandle&) = delete;
+  operator SQLHANDLE() const { return handle_; }
+
+ private:
+  SQLHANDLE handle_ = nullptr;
+};
+
+// One of the things that a driver has to say about a call.
+struct Diagnostic {
+  std::u16string state, text;
+  SQLINTEGER code = 0;
+};
+
+// A link to a server. Texts cross it as UTF-16 or, when it is narrow, as UTF-8. That is decided before it connects:
+// the driver manager sends the narrow calls of a wide link through a conversion of its own, which loses letters.
+class Link {
+ public:
+  explicit Link(bool narrow);
+  ~Link() { SQLDisconnect(handle_); }
+  SQLHDBC handle() const { return handle_; }
+  bool narrow() const { return narrow_; }
+
+  bool connect(std::u16string_view text);
+  SQLUINTEGER info(SQLUSMALLINT what) const;
+  std::u16string info_text(SQLUSMALLINT what) const;
+  bool diagnostic(SQLSMALLINT kind, SQLHANDLE handle, int number, Diagnostic& found) const;
+
+  SQLRETURN prepare(SQLHSTMT statement, std::u16string_view text) const;
+  SQLRETURN execute(SQLHSTMT statement, std::u16string_view text) const;
+  std::u16string column_text(SQLHSTMT statement, size_t column, SQLUSMALLINT what) const;  // columns count from 0
+
+ private:
+  const bool narrow_;
+  OdbcHandle<SQL_HANDLE_ENV> environment_{SQL_NULL_HANDLE};
+  OdbcHandle<SQL_HANDLE_DBC> handle_;
+};
+
+}  // namespace kx::db

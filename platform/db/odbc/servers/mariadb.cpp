@@ -1,0 +1,240 @@
+// What MariaDB and its driver need done differently.
+#include <algorithm>
+
+#include "platform/db/odbc/odbc.h"
+#include "platform/text/text.h"
+
+namespace kx::db {
+namespace {
+
+// Without their "(6)", moments would lose their fractions.
+const std::vector<TypeEntry> type_list = {{u"varchar", SQL_VARCHAR, Type::text, true, false},
+                                          {u"char", SQL_CHAR, Type::fixed_text, true, false},
+                                          {u"int", SQL_INTEGER, Type::integer, false, false},
+                                          {u"smallint", SQL_SMALLINT, Type::int16, false, false},
+                                          {u"bigint", SQL_BIGINT, Type::int64, false, false},
+                                          {u"double", SQL_DOUBLE, Type::real64, false, false},
+                                          {u"float", SQL_REAL, Type::real32, false, false},
+                                          {u"decimal", SQL_DECIMAL, Type::decimal, true, true},
+                                          {u"datetime(6)", SQL_TYPE_TIMESTAMP, Type::datetime, false, false},
+                                          {u"date", SQL_TYPE_DATE, Type::date, false, false},
+                                          {u"time(6)", SQL_TYPE_TIME, Type::time, false, false},
+                                          {u"longtext", SQL_LONGVARCHAR, Type::long_text, false, false},
+                                          {u"longblob", SQL_LONGVARBINARY, Type::blob, false, false},
+                                          {u"bit", SQL_BIT, Type::boolean, false, false}};
+
+// Of attributes with the same name the last one counts.
+void complete(std::u16string& text) {
+  constexpr int64_t found_rows = 2;  // else an UPDATE that leaves a row as it is doesn't count it
+  int64_t options = 0;
+  for (size_t at = 0; at < text.size(); at = std::min(text.find(u';', at), text.size()) + 1) {
+    const std::u16string_view rest = std::u16string_view(text).substr(at);
+    if (same_name(rest.substr(0, 7), u"option=")) options = parse_longlong(rest.substr(7));
+  }
+  text += u";CHARSET=utf8mb4;OPTION=" + longlong_text(options | found_rows);
+}
+
+class MariaDb final : public OdbcConnection {
+ public:
+  MariaDb(const Settings& settings, std::unique_ptr<Link> link) : OdbcConnection(settings, std::move(link)) {
+    manners_.keeps_results = manners_.hides_begin = manners_.takes_zeros = true;
+    capabilities_.positioned = false;  // the driver would look for some row with the same values
+    capabilities_.transactional_ddl = false;
+    capabilities_.owners = true;  // its databases
+    delimiter_ = u'`';
+  }
+
+  // A server that isn't strict cuts what doesn't fit, with a mere warning.
+  bool set_up() override { return execute(u"set sql_mode = concat(@@sql_mode, ',STRICT_ALL_TABLES')").ok(); }
+
+  Syntax syntax(std::u16string_view text) override {
+    return {.backslashes = OdbcConnection::syntax(text).backslashes, .hash_comments = true};
+  }
+
+  std::u16string literal(const Value& value) override {
+    const std::u16string text = Connection::literal(value);
+    if (const auto* moment = std::get_if<DateTime>(&value)) {
+      return (!moment->has_time() ? u"date" : !moment->has_date() ? u"time" : u"timestamp") + text;
+    }
+    if (std::holds_alternative<double>(value) && text.find_first_of(u"eE") == text.npos) return text + u"e0";
+    const auto* characters = std::get_if<std::u16string_view>(&value);
+    if (!characters || text.find(u'\\') == text.npos) return text;
+    const std::string bytes = to_utf8(*characters);  // these mean the same whatever `sql_mode` says about backslashes
+    return u"_utf8mb4 " + Connection::literal(Bytes(reinterpret_cast<const uint8_t*>(bytes.data()), bytes.size()));
+  }
+
+  std::u16string stored_name(std::u16string_view name) override { return std::u16string(name); }
+  const std::vector<TypeEntry>& types() override { return type_list; }
+  std::optional<TableName> find_table(const TableName& wanted) override;
+  const Outcome& table_columns(const TableName& table, std::vector<Column>& columns) override;
+  const Outcome& key_columns(const TableName& table, std::vector<std::u16string>& names) override;
+  const Outcome& call(std::u16string_view name, std::span<Argument> arguments, Argument* result) override;
+
+ private:
+  // A deadlock ends the transaction; waiting too long for a lock and the like do so with some settings.
+  bool gave_up(const Diagnostic& failure) override {
+    constexpr int may_end[] = {1020, 1180, 1197, 1205, 1206, 1637, 1927, 2006, 2013};
+    return OdbcConnection::gave_up(failure) ||
+           (std::ranges::count(may_end, failure.code) && ask(u"select @@in_transaction") != u"1");
+  }
+
+  // The driver takes each ";" in the body of a new procedure for the end of a statement, and crashes when it is asked
+  // for the results of the others.
+  bool may_give_several(std::u16string_view text) override { return begins_with(text, {u"call", u"begin", u"{"}); }
+
+  // The number of columns has changed. Only reading can be repeated: the statement has run.
+  bool is_outdated(std::u16string_view text, const Outcome& outcome) override {
+    return outcome.code == 2057 && begins_with(text, {u"select", u"with", u"("});
+  }
+
+  std::optional<std::u16string> adapt(std::u16string_view text, std::span<const Value> values) override;
+
+  Slot::Parameter set_parameter(Slot& slot, const Value& value) override {
+    Value sent = value;
+    if (const auto* number = std::get_if<Decimal>(&value); number && is_whole(*number)) sent = dec_to_longlong(*number);
+    else if (number || std::holds_alternative<DateTime>(value)) convert(sent, Type::text, slot.text);
+    return slot.set(sent, true);
+  }
+  static bool is_whole(const Decimal& number) { return number.places() == 0 && number.digits() <= INT64_MAX; }
+
+  void refine(Column& column, SQLHSTMT handle, size_t number) override {
+    SQLLEN is_unsigned = 0;
+    SQLColAttribute(handle, SQLUSMALLINT(number + 1), SQL_DESC_UNSIGNED, nullptr, 0, nullptr, &is_unsigned);
+    if (is_unsigned) widen(column);
+    if (!column.table.empty()) column.owner = link_->column_text(handle, number, SQL_DESC_CATALOG_NAME);
+  }
+  static void widen(Column& column) {
+    if (column.type == Type::int64) column.type = Type::decimal, column.length = 20;
+    else if (column.type == Type::integer) column.type = Type::int64;
+    else if (column.type == Type::int16) column.type = Type::integer;
+  }
+
+  // The driver's own conversions give null for a date of zeros and wrap large numbers around.
+  SQLSMALLINT c_type_of(const Column& column) override {
+    const Group group = group_of(column.type);
+    if (column.type == Type::boolean) return SQL_C_SBIGINT;
+    return group == Group::real ? SQL_C_DOUBLE : group == Group::blob ? SQL_C_BINARY : SQL_C_CHAR;
+  }
+
+  std::u16string call_text(std::u16string_view name, std::u16string_view arguments, bool) override {
+    return std::u16string(u"call ").append(name).append(u"(").append(arguments) + u")";
+  }
+
+  StatementPtr about(std::u16string_view text, const TableName& table) {
+    StatementPtr found;
+    execute(text, std::vector<Value>{table.owner.empty() ? Value() : table.owner, table.name}, &found);
+    return found;
+  }
+
+  std::unique_ptr<KeptRows> given_;  // what the last procedure gave back
+};
+
+// Decimals and moments travel as texts, with which the server would calculate as with floating numbers.
+std::optional<std::u16string> MariaDb::adapt(std::u16string_view text, std::span<const Value> values) {
+  auto type_of = [](const Value& value) -> std::u16string {
+    if (const auto* number = std::get_if<Decimal>(&value); number && !is_whole(*number)) {
+      return format_text(u"decimal(65, %d)", number->places());
+    }
+    const auto* moment = std::get_if<DateTime>(&value);
+    if (!moment) return {};
+    if (!moment->has_time()) return u"date";
+    return std::u16string(moment->has_date() ? u"datetime" : u"time") + (moment->microseconds ? u"(6)" : u"");
+  };
+  if (std::ranges::all_of(values, [&](const Value& value) { return type_of(value).empty(); })) return {};
+  const std::vector<size_t> places = markers(text);
+  std::u16string adapted(text);
+  for (size_t i = std::min(places.size(), values.size()); i-- > 0;) {
+    const std::u16string type = type_of(values[i]);
+    if (!type.empty()) adapted.replace(places[i], 1, u" cast(? as " + type + u")");
+  }
+  return adapted;
+}
+
+// The driver gives all output arguments as texts, whatever was bound, so they pass through variables of the session.
+const Outcome& MariaDb::call(std::u16string_view name, std::span<Argument> arguments, Argument* result) {
+  std::u16string assignments, list, wanted = u"select @kx_result";
+  std::vector<Value> values;
+  std::vector<Argument*> outputs = {result};
+  for (Argument& argument : arguments) {
+    const std::u16string variable = format_text(u"@kx_%d", values.size() + 1);
+    assignments += u", " + variable + u" = ?";
+    list += (list.empty() ? u"" : u", ") + variable;
+    values.push_back(argument.value);
+    if (!argument.output) continue;
+    wanted += u", " + variable;
+    outputs.push_back(&argument);
+  }
+  if (!execute(u"set @kx_result = null" + assignments, values).ok()) return outcome_;
+  const std::u16string text = std::u16string(name) + u"(" + list + u")";
+  const Outcome called = execute((result ? u"set @kx_result = " : u"call ") + text);
+  if (!called.ok()) return outcome_;
+
+  forget_statement(wanted);  // a prepared one would keep the types that the variables had
+  StatementPtr found;
+  if (!execute(wanted, {}, &found).ok()) return outcome_;
+  std::vector<Type> types;
+  for (const Argument* output : outputs) types.push_back(output ? output->type : Type::text);
+  found->bind(types);
+  if (!found->fetch().ok()) return fail(code_conversion, u"A result of the procedure doesn't fit its variable");
+  given_ = std::make_unique<KeptRows>();
+  given_->add(found->row());
+  given_->next(values);
+  for (size_t i = 0; i < outputs.size(); i++) {
+    if (outputs[i]) outputs[i]->value = values[i];
+  }
+  return outcome_ = called;
+}
+
+// ---- The catalog
+
+std::optional<TableName> MariaDb::find_table(const TableName& wanted) {
+  for (const std::u16string& owner : {wanted.owner, std::u16string()}) {
+    const StatementPtr found = about(u"select table_name, table_schema from information_schema.tables "
+                                     u"where table_schema = coalesce(?, database()) and lower(table_name) = lower(?)",
+                                     {wanted.name, owner});
+    if (!found) return {};
+    std::optional<TableName> best;
+    while (found->fetch().ok()) {
+      const std::u16string name(text_at(*found, 0));
+      if (name == wanted.name || (!best && same_name(name, wanted.name)))
+        best = {name, std::u16string(text_at(*found, 1))};
+    }
+    if (best) return best;
+  }
+  return {};
+}
+
+const Outcome& MariaDb::table_columns(const TableName& table, std::vector<Column>& columns) {
+  if (!describe(u"select * from " + table_text(table), columns).ok()) return outcome_;
+  const StatementPtr found = about(u"select column_name, column_default, is_nullable from information_schema.columns "
+                                   u"where table_schema = coalesce(?, database()) and table_name = ?",
+                                   table);
+  while (found && found->fetch().ok()) {
+    const auto column = std::ranges::find(columns, text_at(*found, 0), &Column::name);
+    if (column == columns.end()) continue;
+    if (text_at(*found, 1) != u"NULL") column->default_text = text_at(*found, 1);
+    column->nullable = text_at(*found, 2) == u"YES";
+  }
+  return outcome_.status == -1 ? outcome_ : succeed(int64_t(columns.size()));
+}
+
+const Outcome& MariaDb::key_columns(const TableName& table, std::vector<std::u16string>& names) {
+  names.clear();
+  const StatementPtr found =
+      about(u"select column_name, seq_in_index from information_schema.statistics "
+            u"where table_schema = coalesce(?, database()) and table_name = ? and non_unique = 0 "
+            u"order by index_name <> 'PRIMARY', index_name, seq_in_index",
+            table);
+  if (found) found->bind(std::vector{Type::text, Type::int32});
+  while (found && found->fetch().ok() && (names.empty() || number_at(*found, 1) > 1)) {
+    names.emplace_back(text_at(*found, 0));
+  }
+  return outcome_.status == -1 ? outcome_ : succeed(int64_t(names.size()));
+}
+
+}  // namespace
+
+const Server mariadb_server{
+    .name = u"MariaDB", .driver = u"maodbc", .narrow = true, .complete = complete, .make = make_connection<MariaDb>};
+
+}  // namespace kx::db

@@ -1,0 +1,124 @@
+// What PostgreSQL and its driver need done differently.
+#include "platform/db/odbc/odbc.h"
+#include "platform/text/text.h"
+
+namespace kx::db {
+namespace {
+
+// The driver's own list begins with others than the preferred types.
+const std::vector<TypeEntry> type_list = {{u"varchar", SQL_VARCHAR, Type::text, true, false},
+                                          {u"char", SQL_CHAR, Type::fixed_text, true, false},
+                                          {u"int4", SQL_INTEGER, Type::integer, false, false},
+                                          {u"int2", SQL_SMALLINT, Type::int16, false, false},
+                                          {u"int8", SQL_BIGINT, Type::int64, false, false},
+                                          {u"float8", SQL_DOUBLE, Type::real64, false, false},
+                                          {u"float4", SQL_REAL, Type::real32, false, false},
+                                          {u"numeric", SQL_NUMERIC, Type::decimal, true, true},
+                                          {u"timestamp", SQL_TYPE_TIMESTAMP, Type::datetime, false, false},
+                                          {u"date", SQL_TYPE_DATE, Type::date, false, false},
+                                          {u"time", SQL_TYPE_TIME, Type::time, false, false},
+                                          {u"text", SQL_LONGVARCHAR, Type::long_text, false, false},
+                                          {u"bytea", SQL_LONGVARBINARY, Type::blob, false, false},
+                                          {u"bool", SQL_BIT, Type::boolean, false, false}};
+
+class Postgres final : public OdbcConnection {
+ public:
+  Postgres(const Settings& settings, std::unique_ptr<Link> link) : OdbcConnection(settings, std::move(link)) {
+    manners_.rereads = manners_.keeps_columns = true;
+    capabilities_.array_arguments = capabilities_.batches = true;
+  }
+
+  Syntax syntax(std::u16string_view text) override {
+    return {.backslashes = OdbcConnection::syntax(text).backslashes, .dollar_quotes = true};
+  }
+
+  std::u16string refusal(const Value& value) override {
+    return std::holds_alternative<double>(value) ? u"" : OdbcConnection::refusal(value);  // it knows infinity
+  }
+
+  // E'...' means the same whatever the settings say about backslashes.
+  std::u16string literal(const Value& value) override {
+    if (std::holds_alternative<DateTime>(value)) {
+      const DateTime& moment = std::get<DateTime>(value);
+      return Connection::literal(value) + (!moment.has_time()   ? u"::date"
+                                           : !moment.has_date() ? u"::time"
+                                                                : u"::timestamp");
+    }
+    const std::u16string text = Connection::literal(value);
+    if (std::holds_alternative<Bytes>(value)) return u"E'\\\\x" + text.substr(2) + u"::bytea";
+    if (text.find(u'\\') == text.npos) return text;
+    std::u16string escaped = u"E";
+    for (const char16_t c : text) escaped.append(c == u'\\' ? 2 : 1, c);
+    return escaped;
+  }
+
+  const std::vector<TypeEntry>& types() override { return type_list; }
+
+  // The server knows where it would look.
+  std::optional<TableName> find_table(const TableName& wanted) override {
+    for (const std::u16string& owner : {wanted.owner, stored_name(wanted.owner), std::u16string()}) {
+      for (const std::u16string& name : {wanted.name, stored_name(wanted.name)}) {
+        const std::u16string place = table_text({name, owner});
+        const Value value = std::u16string_view(place);
+        StatementPtr found;
+        execute(u"select c.relname::text, n.nspname::text from pg_class c "
+                u"join pg_namespace n on n.oid = c.relnamespace where c.oid = to_regclass(?)",
+                {&value, 1}, &found);
+        if (!found) return {};
+        if (found->fetch().ok())
+          return TableName{std::u16string(text_at(*found, 0)), std::u16string(text_at(*found, 1))};
+      }
+    }
+    return {};
+  }
+
+ private:
+  // The driver goes back to a savepoint of its own after each failure, also after a deadlock. Where it was told not to,
+  // the server refuses all further statements itself, but confirms the commit although it undoes everything.
+  bool gave_up(const Diagnostic& failure) override { return failure.state.starts_with(u"08"); }
+  bool can_commit() override { return !failed_ || ask(u"select 1"); }
+
+  // The driver keeps its own savepoints in step with these only when they are not prepared.
+  bool runs_unprepared(std::u16string_view text) override {
+    return begins_with(text, {u"begin", u"start", u"savepoint", u"release", u"rollback", u"commit"});
+  }
+
+  // The server refuses a kept plan whose tables have changed since, before it does anything.
+  bool is_outdated(std::u16string_view, const Outcome& outcome) override {
+    return outcome.message.starts_with(u"SQLSTATE = 0A000");
+  }
+
+  void refine(Column& column, SQLHSTMT, size_t) override {
+    if (column.type_name == u"bool") column.type = Type::boolean;  // the driver shows it as a text
+  }
+
+  // The driver's form only calls functions.
+  std::u16string call_text(std::u16string_view name, std::u16string_view arguments, bool gives_value) override {
+    const auto [known, is_new] = is_procedure_.try_emplace(stored_name(name.substr(name.rfind(u'.') + 1)));
+    if (is_new) {
+      const Value value = std::u16string_view(known->first);
+      StatementPtr found;
+      execute(u"select 1 from pg_proc where proname = ? and prokind = 'p'", {&value, 1}, &found);
+      known->second = found && found->fetch().ok();
+    }
+    if (!known->second) return OdbcConnection::call_text(name, arguments, gives_value);
+    return std::u16string(u"call ").append(name).append(u"(").append(arguments) + u")";
+  }
+
+  SQLSMALLINT argument_type(Type type, SQLSMALLINT usual) override {
+    return type == Type::boolean ? SQL_VARCHAR : usual;  // fits its booleans and its numbers
+  }
+
+  void forget_catalog() override {
+    OdbcConnection::forget_catalog();
+    is_procedure_.clear();
+  }
+
+  std::map<std::u16string, bool> is_procedure_;
+};
+
+}  // namespace
+
+const Server postgres_server{.name = u"PostgreSQL", .driver = u"psqlodbc", .make = make_connection<Postgres>};
+
+}  // namespace kx::db

@@ -1,0 +1,34 @@
+// Rows that are kept for later: in memory, and beyond a few megabytes in a temporary file without a name.
+#pragma once
+#include "platform/db/db.h"
+
+namespace kx::db {
+
+class KeptRows {
+ public:
+  KeptRows() = default;
+  KeptRows(const KeptRows&) = delete;
+  KeptRows& operator=(const KeptRows&) = delete;
+  ~KeptRows();
+
+  uint64_t add(std::span<const Value> row);  // answers its place
+  void go_to(uint64_t place) { next_ = place; }
+  bool at_end() const { return next_ == in_file_ + latest_.size(); }
+  // The values live until the next row is read. False when the file fails.
+  bool next(std::vector<Value>& row);
+  static constexpr const char16_t* unreadable = u"Rows that were kept in a temporary file can't be read";
+
+ private:
+  void spill();
+  bool read(void* to, size_t size);
+
+  std::string latest_;  // what follows the rows in the file
+  int file_ = -1;
+  bool no_file_ = false;  // it can't be made or is full: memory has to do
+  uint64_t in_file_ = 0, next_ = 0;
+  std::string window_;  // a piece of the file, from `window_at_`
+  uint64_t window_at_ = 0;
+  std::vector<std::u16string> buffers_;
+};
+
+}  // namespace kx::db

@@ -1,0 +1,155 @@
+#include "platform/db/sqlite/rules.h"
+
+#include <cmath>
+
+#include "platform/text/text.h"
+
+namespace kx::db::sqlite {
+namespace {
+
+const std::vector<TypeEntry> type_list = {
+    {u"varchar", 2, Type::text, true, false},       {u"char", 1, Type::fixed_text, true, false},
+    {u"integer", 5, Type::integer, false, false},   {u"smallint", 6, Type::int16, false, false},
+    {u"bigint", 23, Type::int64, false, false},     {u"double", 3, Type::real64, false, false},
+    {u"real", 21, Type::real32, false, false},      {u"decimal", 4, Type::decimal, true, true},
+    {u"datetime", 9, Type::datetime, false, false}, {u"date", 7, Type::date, false, false},
+    {u"time", 8, Type::time, false, false},         {u"text", 14, Type::long_text, false, false},
+    {u"blob", 15, Type::blob, false, false},        {u"boolean", 16, Type::boolean, false, false}};
+
+// Other people's names for the same, found anywhere in the declared type.
+constexpr std::pair<std::u16string_view, Type> synonyms[] = {
+    {u"big", Type::int64},      {u"int8", Type::int64},     {u"int", Type::integer},        {u"bool", Type::boolean},
+    {u"clob", Type::long_text}, {u"text", Type::long_text}, {u"char", Type::text},          {u"blob", Type::blob},
+    {u"real", Type::real64},    {u"floa", Type::real64},    {u"doub", Type::real64},        {u"dec", Type::decimal},
+    {u"num", Type::decimal},    {u"money", Type::decimal},  {u"timestamp", Type::datetime}, {u"date", Type::date},
+    {u"time", Type::time}};
+
+// The database misreads the last bit of a few numbers, but calculates exactly with powers of two.
+std::u16string exact_text(double value) {
+  int exponent = 0;
+  const auto digits = int64_t(std::ldexp(std::frexp(value, &exponent), 53));
+  std::u16string text = u"(cast(" + longlong_text(digits) + u" as real)";
+  for (int left = std::abs(exponent -= 53); left > 0; left -= 62) {
+    text += (exponent < 0 ? u" / " : u" * ") + longlong_text(int64_t(1) << std::min(left, 62));
+  }
+  return text + u")";
+}
+
+std::u16string_view schema_of(const TableName& table) {
+  return table.owner.empty() ? u"main" : std::u16string_view(table.owner);
+}
+
+}  // namespace
+
+// ---- Values
+
+std::optional<Value> as_number(const Decimal& value) {
+  if (value.places() == 0 && value.digits() <= uint128(INT64_MAX)) return dec_to_longlong(value);
+  const double number = dec_to_double(value);
+  if (value.digits() < 1'000'000'000'000'000) return number;
+  Decimal other;
+  if (dec_truncate(other, value, 0) && dec_compare(other, value) == 0 && other.digits() <= uint128(INT64_MAX)) {
+    return dec_to_longlong(other);
+  }
+  if (dec_from_double(other, number) && dec_compare(other, value) == 0) return number;
+  return {};
+}
+
+std::u16string too_many_digits(std::u16string_view number) {
+  return format_text(u"This database keeps 15 digits of a number, and %s has more: round it first", number);
+}
+
+std::u16string literal(Connection& connection, const Value& given) {
+  const auto* decimal = std::get_if<Decimal>(&given);
+  const Value value = decimal ? as_number(*decimal).value_or(given) : given;
+  const std::u16string text = connection.Connection::literal(value);
+  const auto* number = std::get_if<double>(&value);
+  if (!number || !std::isfinite(*number) || (*number == std::trunc(*number) && std::abs(*number) < 1e15)) return text;
+  const std::u16string exact = exact_text(*number);
+  StatementPtr same;
+  connection.execute(u"select 1 where " + text + u" = " + exact, {}, &same);
+  return same && same->fetch().ok() ? text : exact;
+}
+
+// ---- The catalog
+
+const std::vector<TypeEntry>& types() { return type_list; }
+
+Type type_of_declaration(std::u16string_view declared) {
+  const std::u16string name = to_lower(declared.substr(0, declared.find(u'(')));
+  for (const TypeEntry& entry : type_list) {
+    if (entry.name == name) return entry.type;
+  }
+  for (const auto& [part, type] : synonyms) {
+    if (name.find(part) != name.npos) return type;
+  }
+  return Type::none;
+}
+
+// "decimal(10, 2)" says kind, length and scale.
+void take_declaration(std::u16string_view declared, Column& column) {
+  column.type_name = declared.substr(0, declared.find(u'('));
+  while (column.type_name.ends_with(u' ')) column.type_name.pop_back();
+  column.type = type_of_declaration(declared);
+  column.type_id = int32_t(column.type);
+  Tokens tokens(declared);
+  Token token;
+  while (tokens.next(token) && !token.is(u"(")) {}
+  if (tokens.next(token)) column.length = int32_t(parse_longlong(token.text));
+  if (tokens.next(token) && token.is(u",") && tokens.next(token)) column.scale = int32_t(parse_longlong(token.text));
+}
+
+std::optional<TableName> find_table(Connection& connection, const TableName& name) {
+  StatementPtr found;
+  connection.execute(u"select schema, name from pragma_table_list where lower(name) = lower(?) "
+                     u"order by schema = ? desc, schema = 'main' desc, schema = 'temp'",
+                     std::vector<Value>{name.name, name.owner}, &found);
+  if (!found) return {};
+  found->bind(std::vector{Type::text, Type::text});
+  if (!found->fetch().ok()) return {};
+  const auto owner = std::get<std::u16string_view>(found->row()[0]);
+  return TableName{std::u16string(std::get<std::u16string_view>(found->row()[1])),
+                   owner == u"main" ? u"" : std::u16string(owner)};
+}
+
+bool table_columns(Connection& connection, const TableName& table, std::vector<Column>& columns) {
+  columns.clear();
+  StatementPtr found;
+  connection.execute(u"select name, type, \"notnull\", dflt_value from pragma_table_info(?, ?)",
+                     std::vector<Value>{table.name, schema_of(table)}, &found);
+  if (!found) return false;
+  found->bind(std::vector{Type::text, Type::text, Type::integer, Type::text});
+  while (found->fetch().ok()) {
+    Column column;
+    column.origin = column.name = std::get<std::u16string_view>(found->row()[0]);
+    column.table = table.name;
+    column.owner = table.owner;
+    take_declaration(std::get<std::u16string_view>(found->row()[1]), column);
+    if (column.type == Type::none) column.type = Type::text;
+    column.nullable = std::get<int64_t>(found->row()[2]) == 0;
+    if (!is_null(found->row()[3])) column.default_text = std::get<std::u16string_view>(found->row()[3]);
+    columns.push_back(std::move(column));
+  }
+  return connection.outcome().status != -1;
+}
+
+bool key_columns(Connection& connection, const TableName& table, std::vector<std::u16string>& names) {
+  names.clear();
+  const std::u16string_view schema = schema_of(table);
+  const Value values[] = {table.name, schema, schema, schema};
+  // The primary key, else the columns of the first unique index that has only columns in it and no condition.
+  for (const auto* text : {u"select name from pragma_table_info(?, ?) where pk > 0 order by pk",
+                           u"select c.name from (select name from pragma_index_list(?, ?) i where i.\"unique\" and not "
+                           u"partial and not exists (select 1 from pragma_index_info(i.name, ?) where name is null) "
+                           u"order by seq desc limit 1) i, pragma_index_info(i.name, ?) c order by c.seqno"}) {
+    StatementPtr found;
+    connection.execute(text, {values, connection.markers(text).size()}, &found);
+    if (!found) return false;
+    found->bind(std::vector{Type::text});
+    while (found->fetch().ok()) names.emplace_back(std::get<std::u16string_view>(found->row()[0]));
+    if (!names.empty()) break;
+  }
+  return true;
+}
+
+}  // namespace kx::db::sqlite

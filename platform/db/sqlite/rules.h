@@ -1,0 +1,22 @@
+// What holds for SQLite however it is reached, by its own library or its ODBC driver: numbers, types, the catalog.
+#pragma once
+#include "platform/db/driver.h"
+
+namespace kx::db::sqlite {
+
+// It has no decimals: the whole or floating number that gives this one back, if there is one.
+std::optional<Value> as_number(const Decimal& value);
+std::u16string too_many_digits(std::u16string_view number);
+std::u16string literal(Connection& connection, const Value& value);
+
+const std::vector<TypeEntry>& types();
+// The kind of a column by its declared type; none when that says nothing.
+Type type_of_declaration(std::u16string_view declared);
+void take_declaration(std::u16string_view declared, Column& column);
+
+// After false, the connection's outcome says why.
+std::optional<TableName> find_table(Connection& connection, const TableName& name);
+bool table_columns(Connection& connection, const TableName& table, std::vector<Column>& columns);
+bool key_columns(Connection& connection, const TableName& table, std::vector<std::u16string>& names);
+
+}  // namespace kx::db::sqlite

@@ -1,0 +1,215 @@
+// What only servers have: deadlocks, links that break, passwords, procedures.
+#include <algorithm>
+#include <thread>
+
+#include "tests/db/database.h"
+
+namespace kx::db {
+namespace {
+
+class AnyServer : public Database {};
+DATABASES(AnyServer, "postgres", "mariadb");
+
+// One of two is the victim. It keeps all of its earlier work, or none of it and can't commit.
+TEST_P(AnyServer, CommitsNoHalfAfterADeadlock) {
+  fill(2);
+  const auto other = open();
+  Connection* const both[] = {connection_.get(), other.get()};
+  for (int64_t i = 0; i < 2; i++) {
+    both[i]->begin();
+    ASSERT_TRUE(both[i]->execute(u"update item set name = 'first' where id = ?", std::vector<Value>{i + 1}).ok());
+    ASSERT_TRUE(both[i]->execute(u"insert into item values (?, 'before')", std::vector<Value>{i + 10}).ok());
+  }
+  bool victim[2], committed[2];
+  auto go_on = [&](int64_t i) {
+    victim[i] = !both[i]->execute(u"update item set name = 'second' where id = ?", std::vector<Value>{2 - i}).ok();
+    both[i]->execute(u"insert into item values (?, 'after')", std::vector<Value>{i + 20});
+    committed[i] = both[i]->commit().ok();
+  };
+  std::thread thread(go_on, 1);
+  go_on(0);
+  thread.join();
+  EXPECT_NE(victim[0], victim[1]);
+  for (int64_t i = 0; i < 2; i++) {
+    EXPECT_EQ(all(u"select count(*) from item where id in (?, ?)", {i + 10, i + 20}), committed[i] ? "2" : "0");
+    EXPECT_TRUE(both[i]->execute(u"select 1").ok());
+  }
+}
+
+TEST_P(AnyServer, ConnectsAgainAfterALostLink) {
+  const std::u16string id = to_utf16(all(is("postgres") ? u"select pg_backend_pid()" : u"select connection_id()"));
+  connection_->begin();
+  fill(1);
+  EXPECT_TRUE(connection_->alive());
+  open()->execute(is("postgres") ? u"select pg_terminate_backend(" + id + u", 200000)" : u"kill " + id);
+  EXPECT_EQ(connection_->execute(u"select 1").status, -1);
+  EXPECT_FALSE(connection_->alive());
+  EXPECT_EQ(connection_->commit().status, -1);
+  connection_ = open();
+  EXPECT_EQ(all(u"select count(*) from item"), "0");
+}
+
+TEST_P(AnyServer, NoticesThatATableHasChanged) {
+  for (int i = 0; i < 3; i++) all(u"select * from item");
+  fill(1);
+  open()->execute(u"alter table item add other integer default 7");
+  EXPECT_EQ(all(u"select * from item"), "1,n,7");
+  open()->execute(is("postgres") ? u"alter table item alter other type float8"
+                                 : u"alter table item modify other double");
+  run(u"update item set other = 7.5");
+  EXPECT_EQ(query(u"select * from item")->columns()[2].type, Type::real64);
+  EXPECT_EQ(all(u"select * from item"), "1,n,7.5");
+}
+
+class MariaDb : public Database {};
+DATABASES(MariaDb, "mariadb");
+
+TEST_P(MariaDb, ReadsProceduresToTheirEnd) {
+  fill(2);
+  run(u"create or replace procedure two(n integer, out total decimal(28, 8)) begin select id from item order by id; "
+      u"select 'b', n; set total = n + 0.00000001; if n = 0 then signal sqlstate '45000'; end if; end");
+  std::vector<Argument> arguments = {{int64_t(12345), Type::int32}, {{}, Type::decimal, true}};
+  ASSERT_TRUE(connection_->call(u"two", arguments).ok()) << testing::PrintToString(connection_->outcome());
+  EXPECT_EQ(dec_to_ascii(std::get<Decimal>(arguments[1].value)), "12345.00000001");
+  arguments[0].value = int64_t(0);
+  EXPECT_FALSE(connection_->call(u"two", arguments).ok());
+  EXPECT_FALSE(connection_->execute(u"call two(0, @x)").ok());
+  StatementPtr results;
+  EXPECT_FALSE(connection_->execute_procedure(u"execute two 0, @x", {}, results).ok());
+
+  ASSERT_TRUE(connection_->execute_procedure(u"execute two ?, @x", std::vector<Value>{int64_t(5)}, results).ok());
+  run(u"delete from item");  // the link is free meanwhile
+  EXPECT_EQ(rest(*results), "1;2");
+  ASSERT_TRUE(results->next_result());
+  EXPECT_EQ(rest(*results), "b,5");
+  EXPECT_FALSE(results->next_result());
+}
+
+TEST_P(MariaDb, CallsFunctionsAndGetsEveryKindBack) {
+  run(u"create function twice(a double) returns double return 2 * a");
+  run(u"create procedure kinds(inout t text, inout n bigint, out d datetime(6), inout b blob) "
+      u"begin set t = concat(t, '\u00DA'), n = n - 1, d = '2024-02-29 1:2:3.5', b = reverse(b); end");
+  Argument number{0.1 + 0.2, Type::real64}, result{{}, Type::real64};
+  ASSERT_TRUE(connection_->call(u"twice", {&number, 1}, &result).ok())
+      << testing::PrintToString(connection_->outcome());
+  EXPECT_EQ(std::get<double>(result.value), 2 * (0.1 + 0.2));
+  const uint8_t bytes[] = {0, 0xFF, 7};
+  std::vector<Argument> all = {{u"\U0001F600", Type::text, true},
+                               {INT64_MAX, Type::int64, true},
+                               {{}, Type::datetime, true},
+                               {Bytes(bytes), Type::blob, true}};
+  ASSERT_TRUE(connection_->call(u"kinds", all).ok()) << testing::PrintToString(connection_->outcome());
+  EXPECT_EQ(std::get<std::u16string_view>(all[0].value), u"\U0001F600\u00DA");
+  EXPECT_EQ(std::get<int64_t>(all[1].value), INT64_MAX - 1);
+  EXPECT_EQ(std::get<DateTime>(all[2].value).microseconds, 500000u);
+  EXPECT_TRUE(std::ranges::equal(std::get<Bytes>(all[3].value), std::vector<uint8_t>{7, 0xFF, 0}));
+}
+
+TEST_P(MariaDb, RefusesWhatNoVariableHolds) {
+  run(u"create table odd (n bigint unsigned, m int unsigned, d date, t time)");
+  run(u"insert into odd values (18446744073709551615, 4294967295, '0000-00-00', '100:00:00')");
+  EXPECT_EQ(all(u"select n, m from odd"), "18446744073709551615,4294967295");
+  for (const auto& [column, type] : {std::pair{u"n", Type::int64}, {u"d", Type::date}, {u"t", Type::time}}) {
+    const auto found = query(u"select " + std::u16string(column) + u" from odd");
+    found->bind(std::vector{type});
+    EXPECT_EQ(found->fetch().status, -1) << narrow(column);
+  }
+}
+
+class Postgres : public Database {};
+DATABASES(Postgres, "postgres");
+
+TEST_P(Postgres, KeepsPasswordsToItself) {
+  Outcome outcome;
+  settings_.logpass = u"wr{o}ng;pass";
+  EXPECT_FALSE(connect(settings_, outcome));
+  EXPECT_EQ(outcome.status, -1);
+  EXPECT_EQ(outcome.message.find(u"ng;pass"), outcome.message.npos) << narrow(outcome.message);
+  run(u"drop role if exists kx_odd");
+  run(u"create role kx_odd login password 'p;w}d= {x'");
+  settings_.logid = u"kx_odd";
+  settings_.logpass = u"p;w}d= {x";
+  EXPECT_TRUE(connect(settings_, outcome)) << testing::PrintToString(outcome);
+  run(u"drop role kx_odd");
+}
+
+// A driver that doesn't protect a transaction from a failed statement: the server then says yes to a commit, but undoes
+// it all.
+TEST_P(Postgres, SeesWhenACommitIsNone) {
+  reconnect(u";Protocol=7.4-0");
+  connection_->begin();
+  fill(1);
+  EXPECT_FALSE(connection_->execute(u"select 1 / 0").ok());
+  EXPECT_EQ(connection_->commit().status, -1);
+  run(u"start transaction");
+  fill(1);
+  EXPECT_FALSE(connection_->execute(u"select 1 / 0").ok());
+  EXPECT_EQ(connection_->execute(u"commit").status, -1);
+  EXPECT_EQ(all(u"select count(*) from item"), "0");
+}
+
+TEST_P(Postgres, CallsProcedures) {
+  run(u"create function twice(a integer) returns text language sql as 'select (2 * a)::text'");
+  run(u"create function split(a integer, out half integer, inout b text, out d date) language sql as "
+      u"$$ select a / 2, b || '!', date '2024-02-29' $$");
+  run(u"create procedure add_item(id integer, inout count numeric) language plpgsql as "
+      u"$$ begin insert into item values (id, 'p'); count := count + 0.25; raise notice 'added %', id; end $$");
+  Argument number{int64_t(21), Type::int32}, result{{}, Type::text};
+  ASSERT_TRUE(connection_->call(u"twice", {&number, 1}, &result).ok())
+      << testing::PrintToString(connection_->outcome());
+  EXPECT_EQ(narrow(std::get<std::u16string_view>(result.value)), "42");
+
+  std::vector<Argument> split = {
+      {int64_t(9), Type::int32}, {{}, Type::int32, true}, {u"hey", Type::text, true}, {{}, Type::date, true}};
+  ASSERT_TRUE(connection_->call(u"split", split).ok()) << testing::PrintToString(connection_->outcome());
+  EXPECT_EQ(std::get<int64_t>(split[1].value), 4);
+  EXPECT_EQ(narrow(std::get<std::u16string_view>(split[2].value)), "hey!");
+  EXPECT_EQ(std::get<DateTime>(split[3].value).month, 1);
+
+  Decimal start;
+  dec_from_string(start, std::string_view("1.50"));
+  run(u"create function half(a numeric) returns numeric language sql as 'select a / 2'");
+  Argument five{5.0, Type::real64}, half{{}, Type::real64};
+  ASSERT_TRUE(connection_->call(u"half", {&five, 1}, &half).ok()) << testing::PrintToString(connection_->outcome());
+  EXPECT_EQ(std::get<double>(half.value), 2.5);
+
+  std::vector<Argument> add = {{int64_t(5), Type::int32}, {start, Type::decimal, true}};
+  ASSERT_TRUE(connection_->call(u"add_item", add).ok()) << testing::PrintToString(connection_->outcome());
+  EXPECT_EQ(dec_to_ascii(std::get<Decimal>(add[1].value)), "1.75");
+  EXPECT_EQ(narrow(connection_->outcome().return_text), "NOTICE: added 5");
+  EXPECT_EQ(all(u"select * from item"), "5,p");
+  EXPECT_FALSE(connection_->call(u"nowhere", {}).ok());
+}
+
+TEST_P(Postgres, ReadsTheResultsOfProcedures) {
+  fill(3);
+  run(u"create function find_items(low integer) returns setof item language sql as "
+      u"'select * from item where id >= low order by id'");
+  StatementPtr results;
+  const Value low = int64_t(2);
+  ASSERT_TRUE(connection_->execute_procedure(u"execute find_items ?", {&low, 1}, results).ok())
+      << testing::PrintToString(connection_->outcome());
+  EXPECT_EQ(rest(*results), "2,n;3,n");
+  EXPECT_FALSE(results->next_result());
+  for (const auto* text : {u"execute find_items ((1) + 2)", u"execute find_items (1) + 2"}) {
+    ASSERT_TRUE(connection_->execute_procedure(text, {}, results).ok())
+        << testing::PrintToString(connection_->outcome());
+    EXPECT_EQ(rest(*results), "3,n");
+  }
+
+  // A procedure gives several results as cursors, which the driver reads when it is told to.
+  reconnect(u";FetchRefcursors=1");
+  run(u"create procedure two(inout a refcursor, inout b refcursor) language plpgsql as $$ begin "
+      u"open a for select id from item order by id; open b for select name, id from item where id = 3; end $$");
+  connection_->begin();
+  ASSERT_TRUE(connection_->execute_procedure(u"execute two 'a', 'b'", {}, results).ok())
+      << testing::PrintToString(connection_->outcome());
+  EXPECT_EQ(rest(*results), "1;2;3");
+  ASSERT_TRUE(results->next_result());
+  EXPECT_EQ(results->columns().size(), 2u);
+  EXPECT_EQ(rest(*results), "n,3");
+  EXPECT_FALSE(results->next_result());
+}
+
+}  // namespace
+}  // namespace kx::db
