@@ -4,6 +4,7 @@
 
 #include "platform/draw/fonts.h"
 #include "platform/draw/paths.h"
+#include "platform/draw/witness.h"
 
 namespace kx::draw {
 namespace {
@@ -296,9 +297,19 @@ std::vector<Rect> TextLayout::covering(size_t start, size_t end) const {
   return found;
 }
 
+static thread_local const TextWitness* witness = nullptr;
+TextWitness::TextWitness(std::function<void(std::string_view, Rect)> hear) : hear(std::move(hear)) { witness = this; }
+TextWitness::~TextWitness() { witness = nullptr; }
+
 void Canvas::text_line(const TextLayout& layout, size_t line, Point at, Color color) {
   if (line >= layout.lines().size()) return;
   const TextLayout::Shaped::Placed& placed = layout.shaped_->placed[line];
+  if (const Rect place = layout.lines()[line].bounds.moved(at); witness && shows(place)) {
+    double x = place.x, y = place.y;
+    cairo_user_to_device(cairo_, &x, &y);
+    const char* const text = pango_layout_get_text(placed.line->layout) + placed.line->start_index;
+    witness->hear({text, size_t(placed.line->length)}, {int32_t(x), int32_t(y), place.width, place.height});
+  }
   use_color(cairo_, color);
   cairo_move_to(cairo_, at.x + pango_units_to_double(placed.x), double(at.y) + layout.lines()[line].baseline);
   pango_cairo_show_layout_line(cairo_, placed.line);

@@ -155,6 +155,11 @@ int32_t fnTCTabTriggerEvent(ObThis* s, uint32_t count) {
   return ot_set_return_val(s, node_integer(ran ? 1 : -1)), 1;
 }
 
+RequestPtr event_request(OB_OBJECT_BASE* object, const OBDATA& event) {
+  const auto request = std::make_shared<FN_EventRequest>(object->session, object);
+  return fnResolveEventId(object->session, *request, object, event) ? request : nullptr;
+}
+
 int32_t fnPostEvent(ObThis* s, uint32_t count) {
   std::shared_ptr<FN_EventRequest> request;
   const Built built = fnBuildEventRequest(s, count, request);

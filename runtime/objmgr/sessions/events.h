@@ -7,6 +7,8 @@ namespace kx {
 // Natives: (event name or trigevent value [, word, long or string])
 int32_t fnPostEvent(ObThis*, uint32_t count);     // whether it was queued
 int32_t fnTriggerEvent(ObThis*, uint32_t count);  // 1 when it ran, else -1
+// For ob_add_request. Null when the object has no event of that name or number.
+std::shared_ptr<class ObRequest> event_request(OB_OBJECT_BASE*, const OBDATA& event);
 
 int32_t timer_Start(ObThis*, uint32_t count);  // (interval in seconds)
 int32_t timer_Stop(ObThis*, uint32_t count);
