@@ -36,15 +36,21 @@ std::u16string GroupCompiler::creation_text(const ClassPlace& type) {
   return inner.empty() && !script ? inner : inherited + inner + u"this.event constructor()\n";
 }
 
+// Afterwards the runtime destroys the inner objects that are left, also of an object whose constructor has failed.
 std::u16string GroupCompiler::destruction_text(const ClassPlace& type) {
   const std::u16string inherited = u"super.event destroy()\n";
   if (is_a(type, u"application")) {
     std::u16string text;
+    for (const Piece& p : pieces_)  // while they can use the global objects
+      if (p.type && p.place && ob_get_within_class(s_, p.place) == type)
+        text.insert(0, u"destroy this." + p.type->name->text + u"\n");
     for (std::u16string_view name : {u"sqlca", u"sqlda", u"sqlsa", u"error", u"message"})
       if (ob_looksym_reference(group_.shared, name) != none) text += u"destroy " + std::u16string(name) + u"\n";
     return text + inherited;
   }
-  if (is_a(type, u"graphicobject") || has_made(type, u"destroy")) return {};
+  if (has_made(type, u"destroy") || find_prototype(type, u"destroy", true) != none) return {};
+  if (is_a(type, u"window")) return inherited + u"destroy this.menuid\n";
+  if (is_a(type, u"graphicobject")) return {};
   return find_prototype(type, u"destructor", true) == none ? u"" : u"this.event destructor()\n" + inherited;
 }
 
@@ -61,16 +67,21 @@ std::u16string GroupCompiler::inner_objects(const ClassPlace& type) {
     text += u"this." + name + u" = create using \"" + name + u"\"\n";
     if (listed) text += u"this." + list + u"[upperbound(this." + list + u") + 1] = this." + name + u"\n";
   }
-  if (const FieldPlace menu_name = is_a(type, u"window") ? ob_type_field_ref(s_, type, u"menuname") : FieldPlace())
-    for (const Piece& p : pieces_)
-      if (p.type && p.place == type)
-        for (const Property& property : p.type->properties)
-          if (property.path.size() == 1 && property.path[0]->text == u"menuname" && property.value->constant) {
-            const std::u16string value(property.value->constant->text);
-            if (!value.empty())
-              text += u"if this.menuname = \"" + value + u"\" then this.menuid = create using \"" + value + u"\"\n";
-          }
-  return text;
+  return is_a(type, u"window") ? text + window_menu(type) : text;
+}
+
+// Unless a descendant names another one. The variable that is named like the menu gets it, too.
+std::u16string GroupCompiler::window_menu(const ClassPlace& type) {
+  std::u16string name;
+  for (const Piece& p : pieces_)
+    if (p.type && p.place == type)
+      for (const Property& property : p.type->properties)
+        if (property.path.size() == 1 && property.path[0]->text == u"menuname" && property.value->constant)
+          name = property.value->constant->text;
+  if (name.empty()) return {};
+  return format_text(
+      u"if this.menuname = \"%s\" and not isvalid(this.menuid) then\n%s = create %s\nthis.menuid = %s\nend if\n", name,
+      name, name, name);
 }
 
 std::u16string GroupCompiler::values_of_parts(const ClassPlace& type) {

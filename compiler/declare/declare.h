@@ -67,6 +67,7 @@ class GroupCompiler {
   std::u16string creation_text(const ClassPlace&);
   std::u16string destruction_text(const ClassPlace&);
   std::u16string inner_objects(const ClassPlace&);
+  std::u16string window_menu(const ClassPlace&);
   std::u16string values_of_parts(const ClassPlace&);
   void write_made(const ClassPlace&, std::u16string_view text, uint32_t line, Routine&, Errors&);
   std::u16string graph_parts(const ClassPlace&, std::u16string_view path);

@@ -125,6 +125,8 @@ class LinkedApplication {
   bool is_delivered(uint16_t group) {
     return s_->group_table[group].linked && !is_built_in(group) && !is_separate(ob_get_group_lib(s_, group));
   }
+  // In the program, too. The objects beside the built-in classes are found by name.
+  bool has_number(uint16_t group) { return group == s_->typedef_group_id || is_delivered(group); }
   static bool has_resources(std::u16string_view entry) {
     return same_name(entry_extension(entry), u".udo") || same_name(entry_extension(entry), u".win");
   }
@@ -217,9 +219,7 @@ void LinkedApplication::write_table(Library& out) {
   table.push_back(char16_t(s_->group_table.size()));
   for (uint32_t id = 0; id < s_->group_table.size(); ++id) {
     const std::u16string& name = s_->group_table[id].name;
-    text(!name.empty() && (is_built_in(uint16_t(id)) || is_delivered(uint16_t(id)))
-             ? name
-             : u"_" + to_utf16(std::to_string(id)));
+    text(!name.empty() && has_number(uint16_t(id)) ? name : u"_" + to_utf16(std::to_string(id)));
   }
   out.write(u"ob.exe", std::as_bytes(std::span(table)));
 }
@@ -229,7 +229,7 @@ std::vector<GlobalSymbol> LinkedApplication::linked_symbols(uint16_t group) {
   std::vector<GlobalSymbol> symbols = s_->group_table[group].globals;
   for (GlobalSymbol& symbol : symbols) {
     if (!symbol.is_reference()) continue;
-    if (symbol.is_resolved() && (is_built_in(symbol.group) || is_delivered(symbol.group))) continue;
+    if (symbol.is_resolved() && has_number(symbol.group)) continue;
     symbol.flags &= uint16_t(~0x60);
     symbol.group = no_group;
   }

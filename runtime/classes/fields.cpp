@@ -195,10 +195,14 @@ uint16_t ob_type_field_redecl(ObThis* s, const ClassPlace& type, std::u16string_
   const uint16_t type_id = handle_class(inherited.type) < 0x4000
                                ? handle_class(inherited.type)
                                : ob_promote_class(s, type, ob_find_class(s, inherited.type));
-  const uint16_t flags = inherited.entry->node.flags & uint16_t(~flag_array);
+  const std::optional<ArrayBounds> bounds = declared_bounds(inherited.owner, *inherited.entry);
+  uint16_t flags = inherited.entry->node.flags & uint16_t(~flag_array);
+  if (bounds) {  // the field's style is that of the whole array
+    const uint16_t item = bounds->item_flags ? bounds->item_flags : declared_flags(s, *type.group, type_id);
+    flags = uint16_t((flags & ~style_mask) | (item & style_mask));
+  }
   const uint16_t attributes = uint16_t(inherited.entry->a | field_redeclared);
-  return add_variable(type.entry->fields, name, flags, attributes, type_id,
-                      declared_bounds(inherited.owner, *inherited.entry));
+  return add_variable(type.entry->fields, name, flags, attributes, type_id, bounds);
 }
 
 bool ob_set_field_init_value(const ClassPlace& type, uint16_t field, const OBDATA& value) {
@@ -263,8 +267,8 @@ OBDATA image_value(ObThis* s, OB_GROUP_DATA& value_group, OBDATA stored, uint16_
   stored.flags &= value_flags;
   stored.type = type;
   stored.group = type < 0x4000 ? no_group : group;
-  if (stays_in_pool(stored)) stored.group = value_group.id;
-  else stored = ot_resolve_const(s, value_group.constants, stored);
+  if (needs_declaring_group(stored)) stored.group = value_group.id;
+  if (!stays_in_pool(stored)) stored = ot_resolve_const(s, value_group.constants, stored);
   stored = ot_own_value(s, stored);
   if (stored.u && (owns_payload(stored) || stored.is_array())) stored.mark = mark_borrowed;
   return stored;
@@ -321,7 +325,7 @@ void ob_load_instance_image(ObThis* s, OB_GROUP_DATA& group, OB_CLASS_ENTRY& typ
   const auto is_array = [](const OBDATA& v) { return v.is_array() && v.style() != style_constant; };
   const QuietErrors quiet(s);
   std::vector<FieldInfo> fields;  // only for what an image doesn't say itself
-  if (std::ranges::any_of(type.image, [&](const OBDATA& v) { return stays_in_pool(v) || is_array(v); }))
+  if (std::ranges::any_of(type.image, [&](const OBDATA& v) { return needs_declaring_group(v) || is_array(v); }))
     fields = ob_get_type_field_info(s, {&group, &type}, true);
   for (const OBDATA& value : type.image)
     if (value.is_array() && value.is_class()) ob_find_class(s, &group, value.type);
@@ -329,8 +333,8 @@ void ob_load_instance_image(ObThis* s, OB_GROUP_DATA& group, OB_CLASS_ENTRY& typ
   GroupValues values(s, group);
   for (size_t i = 0; i < type.image.size(); ++i) {
     OBDATA& value = type.image[i];
-    if (stays_in_pool(value) && i < fields.size()) {
-      value = image_value(s, *fields[i].value_owner.group, fields[i].value->node, value.type, group.id);
+    if (needs_declaring_group(value) && i < fields.size()) {
+      value = first_value(s, {&group, &type}, fields[i], value.type);
     } else if (is_array(value)) {
       if (i < fields.size() && fields[i].bounds)
         value = node_borrowed(ob_init_array(s, *fields[i].bounds, class_handle(group.id, value.type)));

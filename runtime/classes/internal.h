@@ -35,6 +35,11 @@ inline bool stays_in_pool(const OBDATA& n) {
   return is_any_constant(n) || ((n.type == type_cursor || n.type == type_dbproc) && !n.is_array());
 }
 
+// First values that only the group which declares them can read: an any may hold a value of its enumerations.
+inline bool needs_declaring_group(const OBDATA& n) {
+  return stays_in_pool(n) || (n.type == type_any && n.style() == style_constant);
+}
+
 // Whether two places hold values of one kind, in the same way.
 bool same_shape(const OBDATA& a, const OBDATA& b);
 

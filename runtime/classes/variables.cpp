@@ -27,6 +27,13 @@ void init_variable(ObThis* s, OB_GROUP_DATA& group, LookupEntry& variable) {
   ot_init_var_node(s, n);
 }
 
+// At the latest when it is first used, so that constructors find all other variables ready, whatever their order.
+void make_objects(ObThis* s, OB_GROUP_DATA& group, LookupEntry& variable) {
+  constexpr uint16_t begun = 1;  // in the session's own copy of the entry
+  if (begins_with_objects(variable) && !variable.node.u && std::exchange(variable.b, begun) != begun)
+    init_variable(s, group, variable);
+}
+
 std::vector<LookupEntry>& variables_of(ObThis* s, OB_GROUP_DATA& group) {
   if (s->group_table[group.id].shared.size() < group.shared.entries.size()) ob_init_shared_variables(s, group);
   return s->group_table[group.id].shared;
@@ -37,7 +44,10 @@ std::vector<LookupEntry>& variables_of(ObThis* s, OB_GROUP_DATA& group) {
 OBDATA* ob_get_shared_var_node(ObThis* s, OB_GROUP_DATA* group, uint16_t index) {
   if (!group || group->id >= s->group_table.size()) return nullptr;
   std::vector<LookupEntry>& variables = variables_of(s, *group);
-  return index < variables.size() ? &variables[index].node : nullptr;
+  if (index >= variables.size()) return nullptr;
+  LookupEntry& variable = variables[index];
+  if (s->running) make_objects(s, *group, variable);
+  return &variable.node;
 }
 
 void ob_init_shared_variables(ObThis* s, OB_GROUP_DATA& group) {
@@ -49,15 +59,15 @@ void ob_init_shared_variables(ObThis* s, OB_GROUP_DATA& group) {
       n = make_node(0, n.flags & flag_in_use, type_void);
       continue;
     }
+    variable.b = 0;
     n.flags &= value_flags;
-    n.group = n.is_class() || stays_in_pool(n) ? group.id : no_group;
+    n.group = n.is_class() || needs_declaring_group(n) ? group.id : no_group;
     if (!begins_with_objects(variable)) init_variable(s, group, variable);
   }
 }
 
 void ob_init_group_objects(ObThis* s, OB_GROUP_DATA& group) {
-  for (LookupEntry& variable : variables_of(s, group))
-    if (begins_with_objects(variable) && !variable.node.u) init_variable(s, group, variable);
+  for (LookupEntry& variable : variables_of(s, group)) make_objects(s, group, variable);
 }
 
 bool ob_clear_group_objects(ObThis* s, OB_GROUP_DATA& group) {
@@ -65,6 +75,7 @@ bool ob_clear_group_objects(ObThis* s, OB_GROUP_DATA& group) {
   for (LookupEntry& variable : s->group_table[group.id].shared) {
     if (!begins_with_objects(variable) || !variable.node.u) continue;
     ot_free_out_node(s, variable.node);
+    variable.b = 0;
     any = true;
   }
   return any;

@@ -10,7 +10,7 @@ enum Opcode : uint16_t {
 #include "runtime/engine/opcodes.def"
 #undef OP
 };
-constexpr uint16_t opcode_count = 549;
+constexpr uint16_t opcode_count = 550;
 constexpr int32_t varies = 256;  // a stack effect that depends on the operands
 
 // clang-format off

@@ -292,6 +292,12 @@ struct OB_TYPEDEF {
 
 struct PropertyTable;  // runtime/classes/properties.h
 
+// A hash of what a group declares, under a hash of its name; see runtime/classes/faces.h.
+struct Face {
+  uint64_t key = 0, hash = 0;
+  explicit operator bool() const { return hash; }
+};
+
 struct OB_GROUP_DATA {
   SubPool values{0, "group", true};  // payloads of the values below; it goes last
   uint32_t name = 0, edit_time = 0, compile_time = 0;
@@ -305,6 +311,8 @@ struct OB_GROUP_DATA {
   ConstPool constants;
   OB_TYPEDEF types;
   std::vector<GlobalSymbol> globals;
+  Face face;                                              // none unless it is as a compile has left it
+  std::vector<Face> known_faces;                          // of what it was compiled against, by ascending key
   std::shared_ptr<PropertyTable> properties;              // null until somebody asks
   std::vector<std::shared_ptr<OB_GROUP_DATA>> ancestors;  // have the classes from which its own descend
 

@@ -78,6 +78,13 @@ struct Gosub {
   OB_OBJECT_BASE* exception;  // set aside meanwhile
 };
 
+// Where a script has last thrown an exception of its own, in case nobody catches it.
+struct ThrowPlace {
+  const OB_OBJECT_BASE* exception = nullptr;
+  OB_CLASS_HNDL type = 0;
+  uint16_t prototype = 0, line = 0;
+};
+
 // Why a run must look up before it goes on.
 enum Attention : uint32_t { attention_stop = 1, attention_debugger = 2, attention_trace = 4 };
 
@@ -103,6 +110,9 @@ struct EngineState {
   std::vector<uint32_t> reentry_marks;
   bool halting = false, skip_close_event = false, outside_call = false;
   bool in_error_event = false, error_quiet = false;
+  bool evaluating = false;    // an expression of the debugger, which doesn't see what happens meanwhile
+  uint32_t entry_frames = 0;  // those without a routine, through which code outside the interpreter has called
+  ThrowPlace thrown;
 
   // From any thread; the running script sees it at its next call or backward jump.
   void request(Attention why) {
@@ -183,7 +193,8 @@ struct ObThis {
   uint32_t restrictions = 0;
   bool trace_disabled = false, plugin = false, server_component = false;
   bool raw_errors = false, suppress_messages = false;
-  bool ended_by_error = false;  // the run ended because nobody handled an error
+  bool ended_by_error = false;   // the run ended because nobody handled an error
+  bool error_signalled = false;  // by a script, and nobody was there to handle it
   int32_t (*host_error_callback)(ObThis*, const struct ErrorStruct*, int32_t& show, int32_t& action) = nullptr;
 
   DebugTrace debug_trace;

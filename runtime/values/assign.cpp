@@ -102,11 +102,7 @@ void round_items(ObThis* s, const OBDATA& variable) {
 }
 
 bool fits(ObThis* s, const OBDATA& target, OB_OBJECT_BASE* object) {
-  return object_is_a(s, object, class_handle(target.group, target.type));
-}
-
-int32_t wrong_class(ObThis* s, const OBDATA& target, OB_OBJECT_BASE* object) {
-  return rt_error(s, err_object_type, object->getClassName(), ot_get_class_name(s, target.type, target.group));
+  return ot_check_obinst_assign(s, object, class_handle(target.group, target.type));
 }
 
 int32_t mismatch(ObThis* s, const OBDATA& target, const OBDATA& value) {
@@ -131,7 +127,7 @@ int32_t store_class_value(ObThis* s, OBDATA& target, const OBDATA& value, bool c
     return 1;
   }
   if (!value.is_object()) return mismatch(s, target, value);
-  if (check_class && value.object && !fits(s, target, value.object)) return wrong_class(s, target, value.object);
+  if (check_class && value.object && !fits(s, target, value.object)) return after_error(s);
   return store_object(s, target, value.object, false), 1;
 }
 
@@ -209,8 +205,14 @@ void ot_assign_lvalue_obinst(ObThis* s, OBDATA& target, OB_OBJECT_BASE* object) 
   store_object(s, target, object, !object);
 }
 
+bool ot_check_obinst_assign(ObThis* s, OB_OBJECT_BASE* object, OB_CLASS_HNDL type) {
+  if (object_is_a(s, object, type)) return true;
+  rt_error(s, err_object_type, object->getClassName(), ot_get_class_name(s, handle_class(type), handle_group(type)));
+  return false;
+}
+
 int32_t ot_assign_obinst_checked(ObThis* s, OBDATA& target, OB_OBJECT_BASE* object) {
-  if (object && !fits(s, target, object)) return wrong_class(s, target, object);
+  if (object && !fits(s, target, object)) return after_error(s);
   ot_assign_lvalue_obinst(s, target, target.flags & flag_autoinstantiate ? ob_copy_rtinst(s, object) : object);
   return 1;
 }

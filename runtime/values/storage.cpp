@@ -129,7 +129,8 @@ ScriptArray* live_array(ObThis* s, const ConstPool& pool, const OBDATA& stored, 
   for (uint32_t i = 0; array && i < std::min(filled, count); ++i) {
     OBDATA& item = *array->at(i);
     item = ot_own_value(s, live_value(s, pool, constant->items[i], depth + 1));
-    if (empty.is_class()) item.type = empty.type, item.group = empty.group;  // as this group names it
+    if (empty.is_class()) item.type = empty.type;  // as this group names it
+    if (item.is_class()) item.group = stored.group;
     ot_init_var_node(s, item);
   }
   return array;
@@ -143,6 +144,7 @@ OBDATA live_value(ObThis* s, const ConstPool& pool, const OBDATA& stored, int de
   value.flags = uint16_t((stored.flags & ~style_mask) | style_heap << style_shift);
   if (stored.is_array()) {
     value.array = live_array(s, pool, stored, depth);
+    if (!value.is_class()) value.group = no_group;
   } else if (stored.type == type_double || stored.type == type_longlong) {
     const uint8_t* bytes = pool.at(uint32_t(stored.u), sizeof value.u);
     if (bytes) std::memcpy(&value.u, bytes, sizeof value.u);

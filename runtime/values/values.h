@@ -114,6 +114,8 @@ bool object_is_a(ObThis*, OB_OBJECT_BASE*, OB_CLASS_HNDL type);
 // ---- Assignment. The target is a variable, field or item; its flags and declared type stay.
 
 int32_t ot_set_lvalue(ObThis*, OBDATA& target, OBDATA source, bool check_class = false);
+// Whether the object is of that class or of one below it; error 23 if not.
+bool ot_check_obinst_assign(ObThis*, OB_OBJECT_BASE*, OB_CLASS_HNDL type);
 
 void ot_assign_lvalue_dec(ObThis*, OBDATA& target, const Decimal& value, bool null = false);
 inline void ot_assign_lvalue_double(OBDATA& target, double value, bool null = false) {

@@ -27,6 +27,6 @@ TEST(Opcodes, EffectsDependOnOperands) {
 
 TEST(Opcodes, UnknownNumbersAreHarmless) {
   EXPECT_EQ(rt_pcode_name_index(548), "SM_INDEX_ERR_CHK_LONGLONG");
-  EXPECT_EQ(opcode_info(549), nullptr);
+  EXPECT_EQ(opcode_info(550), nullptr);
   EXPECT_EQ(rt_semfun_args_index(0xFFFF), 0u);
 }

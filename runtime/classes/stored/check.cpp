@@ -188,7 +188,9 @@ StoredTables ob_check_stored_tables(ObThis* s, const ClassPlace& type, const Cla
   }
   const std::span<const OBDATA> inherited = ancestor ? std::span(ancestor.entry->image) : std::span<const OBDATA>();
   if (!std::ranges::equal(image, inherited, same_shape)) return StoredTables::of_other_ancestor;
-  const auto fits = [&](const OBDATA& n) { return !(n.flags & mode_mask) && value_fits(pools, n); };
+  const auto fits = [&](const OBDATA& n) {
+    return !(n.flags & mode_mask) && (needs_declaring_group(n) || value_fits(pools, n));  // read from the declaration
+  };
   if (!std::ranges::all_of(type.entry->image, fits)) return StoredTables::damaged;
   return slots_fit(s, type, ancestor) ? StoredTables::usable : StoredTables::of_other_ancestor;
 }

@@ -152,6 +152,7 @@ int32_t run_from_outside(ObThis* s, std::span<OBDATA> arguments, Slot& result, E
   const NativeScope scope(s->call);
   const uint32_t lent = e.lent;
   *++e.frame = {exit_instruction(), top, nullptr};
+  ++e.entry_frames;
   gap->node = make_node(uint64_t(gap - outer_top), 0, type_void, no_group, mark_gap);
   top->node = OBDATA{};
   for (size_t i = 0; i < arguments.size(); ++i) hand_over(top[1 + i], arguments[i]);
@@ -162,6 +163,7 @@ int32_t run_from_outside(ObThis* s, std::span<OBDATA> arguments, Slot& result, E
   for (size_t i = 0; i < arguments.size(); ++i) drop_temporary(s, top[1 + i], false);  // what the routine has only read
   gap->node = OBDATA{};
   e.frame = outer;
+  --e.entry_frames;
   e.expr_stack_top = outer_top;
   cut_loans(s, lent);
   if (ran || e.pending_exception) return call_done;  // an exception says all there is to say

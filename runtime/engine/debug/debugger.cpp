@@ -45,9 +45,7 @@ std::atomic<int32_t> last_break_id, last_watch_id;
 
 // Running script routines, from the outermost one.
 uint32_t routine_level(const ObThis* s) {
-  uint32_t level = 0;
-  for (const Frame* f = s->engine.frame; f > s->engine.frames; --f) level += f->routine != nullptr;
-  return level;
+  return uint32_t(s->engine.frame - s->engine.frames) - s->engine.entry_frames;
 }
 
 bool is_call(uint16_t op) { return op == SM_EVENTCALL || opcode_info(op)->family == OpFamily::call; }
@@ -111,6 +109,7 @@ void expire(ObThis* s, RT_WATCHPOINT& w) {
 void rt_start_debug(ObThis* s, const DebugCallbacks& callbacks) {
   ob_start_run(s);
   ob_set_mode(s, SessionMode::idle);
+  s->mode4_memo = true;
   s->debugger = std::make_shared<DebuggerState>();
   s->debugger->callbacks = callbacks;
   s->engine.set_halt_flag(false);
@@ -124,9 +123,14 @@ bool rt_stop_debug(ObThis* s) {
   if (!debugger) return false;
   for (const auto& w : debugger->watchpoints) release(s, *w);
   ob_set_mode(s, SessionMode::idle);
+  s->mode4_memo = false;
   if (routine_level(s)) s->engine.set_halt_flag(true);
   else ob_stop_run(s);
   return true;
+}
+
+void rt_stop_at_next_line(ObThis* s) {
+  if (s->debugger) s->debugger->step = Step::into;
 }
 
 // ---- Breakpoints

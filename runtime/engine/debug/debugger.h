@@ -46,7 +46,8 @@ struct DebugCallbacks {
 // ---- A debugger's session
 
 void rt_start_debug(ObThis*, const DebugCallbacks&);
-bool rt_stop_debug(ObThis*);  // a script that still runs is stopped. False without a debugger
+void rt_stop_at_next_line(ObThis*);  // of whatever script runs next
+bool rt_stop_debug(ObThis*);         // a script that still runs is stopped. False without a debugger
 
 struct BreakRequest {
   OB_CLASS_HNDL type = 0;

@@ -43,7 +43,7 @@ size_t numbers_taken(const uint16_t* op) {
 bool converts_number(const uint16_t* op) {
   const OpcodeInfo& info = *opcode_info(op[0]);
   return info.family == OpFamily::convert && !is_any_form(info) && !info.name.starts_with("SM_CNV_STRING") &&
-         op[0] != SM_CNV_CHARARRAY_TO_STRING;
+         op[0] != SM_CNV_CHARARRAY_TO_STRING && op[0] != SM_CNV_OBJECT_TO_DESCENDANT;
 }
 
 // Instructions that may free what variables have, while nothing is on loan.

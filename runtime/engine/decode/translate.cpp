@@ -27,11 +27,12 @@ constexpr std::array<NumberForm, opcode_count> make_number_forms() {
   f[SM_GT_##T] = {NumberForm::relation, ins_GT_##T, code}, f[SM_LT_##T] = {NumberForm::relation, ins_LT_##T, code}; \
   f[SM_GE_##T] = {NumberForm::relation, ins_GE_##T, code}, f[SM_LE_##T] = {NumberForm::relation, ins_LE_##T, code};
   TYPED(INT, type_integer)
-  TYPED(UINT, type_uint) TYPED(LONG, type_long) TYPED(ULONG, type_ulong) TYPED(LONGLONG, type_longlong)
-      TYPED(FLOAT, type_real) TYPED(DOUBLE, type_double)
+  TYPED(UINT, type_uint)
+  TYPED(LONG, type_long)
+  TYPED(ULONG, type_ulong) TYPED(LONGLONG, type_longlong) TYPED(FLOAT, type_real) TYPED(DOUBLE, type_double)
 #undef TYPED
-          for (uint16_t op : {SM_ADD_INT, SM_ADD_UINT, SM_ADD_LONG, SM_ADD_ULONG, SM_ADD_LONGLONG}) f[op]
-              .sign = 1;
+      for (uint16_t op : {SM_ADD_INT, SM_ADD_UINT, SM_ADD_LONG, SM_ADD_ULONG, SM_ADD_LONGLONG}) f[op]
+          .sign = 1;
   for (uint16_t op : {SM_SUB_INT, SM_SUB_UINT, SM_SUB_LONG, SM_SUB_ULONG, SM_SUB_LONGLONG}) f[op].sign = -1;
   f[SM_DIV_FLOAT] = {NumberForm::binary, ins_DIV_FLOAT, type_real};
   f[SM_DIV_DOUBLE] = {NumberForm::binary, ins_DIV_DOUBLE, type_double};
@@ -40,23 +41,25 @@ constexpr std::array<NumberForm, opcode_count> make_number_forms() {
   for (uint16_t op : {SM_NE_BOOL, SM_NE_CHAR, SM_NE_ENUM}) f[op] = f[SM_NE_INT];
 #define TO(F, T, code) f[SM_CNV_##F##_TO_##T] = {NumberForm::conversion, ins_##F##_TO_##T, code};
   TO(UINT, INT, type_integer)
-  TO(LONG, INT, type_integer) TO(ULONG, INT, type_integer) TO(LONGLONG, INT, type_integer) TO(FLOAT, INT, type_integer)
-      TO(DOUBLE, INT, type_integer) TO(INT, UINT, type_uint) TO(LONG, UINT, type_uint) TO(ULONG, UINT, type_uint) TO(
-          LONGLONG, UINT, type_uint) TO(FLOAT, UINT, type_uint) TO(DOUBLE, UINT, type_uint) TO(INT, LONG, type_long)
-          TO(UINT, LONG, type_long) TO(ULONG, LONG, type_long) TO(LONGLONG, LONG, type_long) TO(FLOAT, LONG, type_long)
-              TO(DOUBLE, LONG, type_long) TO(INT, ULONG, type_ulong) TO(UINT, ULONG, type_ulong)
-                  TO(LONG, ULONG, type_ulong) TO(LONGLONG, ULONG, type_ulong) TO(FLOAT, ULONG, type_ulong)
-                      TO(DOUBLE, ULONG, type_ulong) TO(INT, LONGLONG, type_longlong) TO(UINT, LONGLONG, type_longlong)
-                          TO(LONG, LONGLONG, type_longlong) TO(ULONG, LONGLONG, type_longlong)
-                              TO(FLOAT, LONGLONG, type_longlong) TO(DOUBLE, LONGLONG, type_longlong)
-                                  TO(INT, FLOAT, type_real) TO(UINT, FLOAT, type_real) TO(LONG, FLOAT, type_real)
-                                      TO(ULONG, FLOAT, type_real) TO(LONGLONG, FLOAT, type_real)
-                                          TO(DOUBLE, FLOAT, type_real) TO(INT, DOUBLE, type_double)
-                                              TO(UINT, DOUBLE, type_double) TO(LONG, DOUBLE, type_double)
-                                                  TO(ULONG, DOUBLE, type_double) TO(LONGLONG, DOUBLE, type_double)
-                                                      TO(FLOAT, DOUBLE, type_double)
+  TO(LONG, INT, type_integer)
+  TO(ULONG, INT, type_integer)
+  TO(LONGLONG, INT, type_integer) TO(FLOAT, INT, type_integer) TO(DOUBLE, INT, type_integer) TO(INT, UINT, type_uint)
+      TO(LONG, UINT, type_uint) TO(ULONG, UINT, type_uint) TO(LONGLONG, UINT, type_uint) TO(FLOAT, UINT, type_uint)
+          TO(DOUBLE, UINT, type_uint) TO(INT, LONG, type_long) TO(UINT, LONG, type_long) TO(ULONG, LONG, type_long)
+              TO(LONGLONG, LONG, type_long) TO(FLOAT, LONG, type_long) TO(DOUBLE, LONG, type_long)
+                  TO(INT, ULONG, type_ulong) TO(UINT, ULONG, type_ulong) TO(LONG, ULONG, type_ulong)
+                      TO(LONGLONG, ULONG, type_ulong) TO(FLOAT, ULONG, type_ulong) TO(DOUBLE, ULONG, type_ulong)
+                          TO(INT, LONGLONG, type_longlong) TO(UINT, LONGLONG, type_longlong)
+                              TO(LONG, LONGLONG, type_longlong) TO(ULONG, LONGLONG, type_longlong)
+                                  TO(FLOAT, LONGLONG, type_longlong) TO(DOUBLE, LONGLONG, type_longlong)
+                                      TO(INT, FLOAT, type_real) TO(UINT, FLOAT, type_real) TO(LONG, FLOAT, type_real)
+                                          TO(ULONG, FLOAT, type_real) TO(LONGLONG, FLOAT, type_real)
+                                              TO(DOUBLE, FLOAT, type_real) TO(INT, DOUBLE, type_double)
+                                                  TO(UINT, DOUBLE, type_double) TO(LONG, DOUBLE, type_double)
+                                                      TO(ULONG, DOUBLE, type_double) TO(LONGLONG, DOUBLE, type_double)
+                                                          TO(FLOAT, DOUBLE, type_double)
 #undef TO
-                                                          return f;
+                                                              return f;
 }
 constexpr auto number_forms = make_number_forms();
 
@@ -90,7 +93,9 @@ bool can_call_out(const uint16_t* op) {
     case OpFamily::object: return op[0] != SM_DUP_STACKED_LVALUE;
     case OpFamily::control: return op[0] == SM_DESTROY || op[0] == SM_HALT || op[0] == SM_FREE;
     case OpFamily::array: return true;
-    default: return op[0] == SM_CNV_ANY_TO_OBJECT || op[0] == SM_COPY_STRUCTURE_INSTANCE;
+    default:
+      return op[0] == SM_CNV_ANY_TO_OBJECT || op[0] == SM_CNV_OBJECT_TO_DESCENDANT ||
+             op[0] == SM_COPY_STRUCTURE_INSTANCE;
   }
 }
 

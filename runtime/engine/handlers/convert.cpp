@@ -74,10 +74,19 @@ int32_t from_any(ObThis* s, Slot* top, const uint16_t* op) {
 }
 
 // A built-in type is read in the built-in group, any other in the group whose code runs.
+OB_CLASS_HNDL named_class(ObThis* s, uint16_t id) {
+  return class_handle(class_kind(id) == ClassKind::system ? s->typedef_group_id : ob_running_group(s)->id, id);
+}
+
 int32_t from_any_to_class(ObThis* s, Slot* top, const uint16_t* op) {
-  const bool built_in = class_kind(op[2]) == ClassKind::system;
-  const uint16_t group = built_in ? s->typedef_group_id : ob_running_group(s)->id;
-  return ot_convert_any(s, top[-op[1]], class_handle(group, op[2]));
+  return ot_convert_any(s, top[-op[1]], named_class(s, op[2]));
+}
+
+// An object for a parameter or result of a class below that of its variable.
+int32_t to_descendant(ObThis* s, Slot* top, const uint16_t* op) {
+  const OBDATA& value = top[-op[1]].node;
+  if (!value.is_object() || !value.object) return 1;
+  return ot_check_obinst_assign(s, value.object, named_class(s, op[2])) && from_any_to_class(s, top, op);
 }
 
 constexpr HandlerEntry entries[] = {
@@ -121,6 +130,7 @@ constexpr HandlerEntry entries[] = {
     {SM_CNV_ANY_TO_HANDLE, from_any<type_objhandle>},
     {SM_CNV_ANY_TO_ENUM, from_any_to_class},
     {SM_CNV_ANY_TO_OBJECT, from_any_to_class},
+    {SM_CNV_OBJECT_TO_DESCENDANT, to_descendant},
 };
 
 }  // namespace

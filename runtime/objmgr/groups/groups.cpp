@@ -54,7 +54,9 @@ void make_variables(ObThis* s, OB_GROUP_DATA& group) {
   if (s->mode == SessionMode::building || s->mode == SessionMode::compile_planning) return;
   ob_init_shared_variables(s, group);
   check_binding(s, group);
-  if (s->running) s->liblist->fresh.push_back(group.id);
+  // The objects of an application's variables wait for its start: their constructors may use sqlca and the like.
+  const bool application = same_name(entry_extension(s->group_table[group.id].name), u".apl");
+  if (s->running && !application) s->liblist->fresh.push_back(group.id);
 }
 
 void arrive(ObThis* s, uint16_t group) {

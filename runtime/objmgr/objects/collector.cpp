@@ -1,5 +1,7 @@
 // Objects that only refer to each other, and groups that nobody needs any more. What scripts, variables, requests and
 // places outside refer to is marked; the rest goes. Marking works from a list, so chains may be of any length.
+#include <algorithm>
+
 #include "runtime/classes/classes.h"
 #include "runtime/distrib/distrib.h"
 #include "runtime/engine/engine.h"
@@ -119,6 +121,8 @@ std::vector<OB_OBJECT_LOCAL*> condemn(ObThis* s) {
       if (o->used) garbage.push_back(o);
     });
   });
+  // Inner objects wait for the destructor of the one around them.
+  std::ranges::stable_partition(garbage, [](const OB_OBJECT_LOCAL* o) { return !o->getParent(); });
   return garbage;
 }
 

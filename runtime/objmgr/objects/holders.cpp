@@ -1,6 +1,7 @@
 // Who holds an object. Places in variables of groups, fields, items and packages are listed with the object, so that it
 // can empty them when it dies; the value stack is searched instead.
 #include "runtime/engine/engine.h"
+#include "runtime/classes/declare.h"
 #include "runtime/objmgr/groups/loader.h"
 #include "runtime/objmgr/objects/objects.h"
 
@@ -148,9 +149,8 @@ WatchedPlace::WatchedPlace(ObThis* s, const OBDATA& place)
     : place_(&place), innermost_(s->objects.watched), outer_(std::exchange(innermost_, this)) {}
 
 OBDATA* ob_shared_lv(ObThis* s, uint16_t group, uint16_t variable) {
-  if (!ob_group_data_srch(s, group)) return nullptr;
-  std::vector<LookupEntry>& variables = s->group_table[group].shared;
-  return variable < variables.size() ? &variables[variable].node : nullptr;
+  OB_GROUP_DATA* const data = ob_group_data_srch(s, group);
+  return data && variable < s->group_table[group].shared.size() ? ob_get_shared_var_node(s, data, variable) : nullptr;
 }
 
 void ob_insert_instance_ref(ObThis*, OBDATA* place) {

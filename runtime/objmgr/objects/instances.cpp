@@ -254,6 +254,24 @@ void OB_OBJECT_LOCAL::release_fields() {
   }
 }
 
+namespace {
+
+// The inner objects end while their scripts can still reach their parent, the last one that was made first.
+void destroy_inner_objects(OB_OBJECT_LOCAL& outer) {
+  uint32_t slot = outer.getNumFields();
+  for (const OB_RUNTIME_CLASS* c = outer.type->shared; c && class_kind(c->id) == ClassKind::group; c = c->parent) {
+    const std::vector<LookupEntry>& declared = c->entry->fields.entries;
+    for (auto field = declared.rbegin(); field != declared.rend() && slot; ++field) {
+      if (!field->in_use() || field->a & field_no_slot) continue;
+      const OBDATA& value = outer.fields()[--slot];
+      const bool inner = !(field->node.flags & flag_variable) && value.is_object() && value.object;
+      if (inner && value.object->getParent() == &outer) value.object->destroy(true);
+    }
+  }
+}
+
+}  // namespace
+
 int32_t OB_OBJECT_LOCAL::destroy(bool) {
   if (!live) return call_failed;
   ObThis* const s = session;
@@ -270,6 +288,7 @@ int32_t OB_OBJECT_LOCAL::destroy(bool) {
       if (suspended) FN_RtSuspend(s, true);
       if (halted) s->engine.set_halt_flag(true);
     }
+    if (holders) destroy_inner_objects(*this);  // they are among the holders
     releaseHolders();
     if (s->call.curr_rtinst == this) s->call.curr_rtinst = nullptr;
     if (parent.object) ob_clear_instance_ref_no_del(s, &parent);
@@ -290,7 +309,10 @@ void ob_destroy_group_instances(ObThis* s, uint16_t group, bool run_scripts) {
     for (const auto& type : s->group_table[group].classes)
       if (type) each_instance(*type, [&](OB_OBJECT_LOCAL* o) { all.push_back(o); });
     for (OB_OBJECT_LOCAL* o : all) {
-      if (!run_scripts || round >= patience) o->no_destructor = true;
+      if (o->live && (!run_scripts || round >= patience)) {
+        o->no_destructor = true;
+        o->releaseHolders();  // or it would take its inner objects along, with their scripts
+      }
       o->destroy(true);
     }
   }

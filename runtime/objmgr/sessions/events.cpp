@@ -170,8 +170,8 @@ int32_t fnPostEvent(ObThis* s, uint32_t count) {
 
 int32_t fnTriggerEvent(ObThis* s, uint32_t count) {
   const SessionMode mode = s->mode;
-  if (mode == SessionMode::building || mode == SessionMode::idle || mode == SessionMode::appl_report ||
-      mode == SessionMode::object_report || mode == SessionMode::no_scripts) {
+  if (mode == SessionMode::building || (mode == SessionMode::idle && !s->debugger) ||
+      mode == SessionMode::appl_report || mode == SessionMode::object_report || mode == SessionMode::no_scripts) {
     return 1;
   }
   std::shared_ptr<FN_EventRequest> request;

@@ -187,6 +187,7 @@ bool FN_CreateApplicationObject(ObThis* s, OB_CLASS_HNDL type) {
   ot_randomize(s, 1);
   prepare_app_info(s, type, application);
   --application->holder_count;
+  if (OB_GROUP_DATA* group = ob_group_data_srch(s, handle_group(type))) ob_init_group_objects(s, *group);
   return true;
 }
 

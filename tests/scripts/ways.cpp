@@ -1,0 +1,95 @@
+// Running an application out of its library, on tables of functions, as a built program and under a debugger.
+#include "tests/scripts/ways.h"
+
+#include "platform/library/library.h"
+#include "platform/text/text.h"
+#include "runtime/build/compile.h"
+#include "runtime/build/deliver.h"
+#include "runtime/engine/debug/debugger.h"
+#include "runtime/h/error.h"
+#include "runtime/objmgr/groups/entries.h"
+#include "runtime/objmgr/groups/loader.h"
+#include "runtime/objmgr/sessions/run.h"
+#include "runtime/objmgr/sessions/sessions.h"
+
+namespace kx {
+namespace {
+
+std::optional<int> plain(const CompiledApplication& app) {
+  return run_application({app.library}, app.name, app.command_line);
+}
+
+// The built-in classes run through their tables of functions.
+std::optional<int> on_machine_code(const CompiledApplication& app) {
+  return run_application({app.library}, app.name, app.command_line, true);
+}
+
+// ---- Built programs. They get no launcher in front, and run in this process.
+
+void require(const BuildResult& result) {
+  if (!result) throw CommandError("can't be built: " + (result.messages.empty() ? "" : to_utf8(result.messages[0])));
+}
+
+std::optional<int> build_and_run(const CompiledApplication& app, const std::u16string& library,
+                                 OB_BUILD_REQUEST request) {
+  request.output = app.folder.file("program");
+  {
+    const ApplicationSession session({library});
+    ob_set_default_appl(session.get(), {}, app.name);
+    require(ob_create_executable(session.get(), request));
+  }
+  return FN_RunExecutableEx({.path = request.output, .command_line = app.command_line});
+}
+
+// It carries all objects, since scripts may put their names together.
+std::optional<int> built(const CompiledApplication& app) {
+  OB_BUILD_REQUEST request;
+  const Library library(to_utf8(app.library));
+  for (const LibraryEntry& entry : library.entries())
+    if (!ob_compiled_entry_name(entry.name).empty()) request.objects.emplace_back(object_name(entry.name));
+  return build_and_run(app, app.library, request);
+}
+
+std::optional<int> built_with_kxd(const CompiledApplication& app) {
+  OB_BUILD_REQUEST library, program;
+  library.output = app.folder.file("test.kxd");
+  require(ob_create_library(ApplicationSession({app.library}).get(), library, app.library));
+  program.separate = {library.output};
+  return build_and_run(app, library.output, program);
+}
+
+// ---- Under a debugger that steps into everything
+
+// A debugger is shown every error, also those that are going to be caught. Scripts expect only the one that ends them.
+int32_t show_last_error(ObThis* s, const ErrorStruct*, int32_t& show, int32_t& action) {
+  constexpr int32_t go_on = 1;
+  show = FN_RtSuspended(s);
+  action = go_on;
+  return 0;
+}
+
+std::optional<int> debugged(const CompiledApplication& app) {
+  const ApplicationSession session({app.library});
+  ObThis* const s = session.get();
+  rt_init();
+  FN_Init(s, false);
+  s->host_error_callback = show_last_error;
+  rt_start_debug(s, {.on_break = [](const RT_BREAK&, void*) { return DebugAnswer::step_into; }});
+  rt_stop_at_next_line(s);
+  const std::optional<int> status = FN_RunApplication(s, {.application = app.name, .command_line = app.command_line});
+  rt_stop_debug(s);
+  FN_Uninit(s);
+  return status;
+}
+
+constexpr Way all[] = {{"plain", plain},
+                       {"machine-code", on_machine_code},
+                       {"built", built},
+                       {"kxd", built_with_kxd},
+                       {"debugger", debugged}};
+
+}  // namespace
+
+std::span<const Way> ways() { return all; }
+
+}  // namespace kx

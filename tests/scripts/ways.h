@@ -1,0 +1,24 @@
+// The ways in which an application can be run. A script must print the same in all of them.
+#pragma once
+#include <optional>
+#include <span>
+#include <string>
+
+#include "hosts/application/application.h"
+
+namespace kx {
+
+struct CompiledApplication {
+  const TemporaryFolder& folder;  // for what is built
+  std::u16string library, name, command_line;
+};
+
+struct Way {
+  std::string_view name;
+  // On the calling thread. The exit status; nothing when the application didn't start.
+  std::optional<int> (*run)(const CompiledApplication&);
+};
+
+std::span<const Way> ways();  // the plain one first
+
+}  // namespace kx
