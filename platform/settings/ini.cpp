@@ -37,6 +37,7 @@ class IniText {
  public:
   explicit IniText(std::string_view bytes);
   std::optional<std::u16string> get(std::u16string_view section, std::u16string_view key) const;
+  std::vector<std::pair<std::u16string, std::u16string>> all_of(std::u16string_view section) const;
   bool set(std::u16string_view section, std::u16string_view key, std::u16string_view value);
   std::string bytes() const;
 
@@ -124,6 +125,19 @@ std::optional<std::u16string> IniText::get(std::u16string_view section, std::u16
   return std::move(place.value);
 }
 
+std::vector<std::pair<std::u16string, std::u16string>> IniText::all_of(std::u16string_view section) const {
+  std::vector<std::pair<std::u16string, std::u16string>> entries;
+  const size_t end = find(section, u"=").section_end;  // no key has this name
+  for (size_t i = end == npos ? 0 : end; i--;) {
+    const std::u16string line(trim(decoded(lines_[i])));
+    if (line.starts_with(u'[')) break;
+    if (const size_t equals = line.find(u'='); equals != line.npos && line[0] != u';')
+      entries.emplace_back(trim(line.substr(0, equals)), unquote(line.substr(equals + 1)));
+  }
+  std::ranges::reverse(entries);
+  return entries;
+}
+
 bool IniText::set(std::u16string_view section, std::u16string_view key, std::u16string_view value) {
   std::u16string end = u"\n";
   if (!lines_.empty()) {
@@ -175,6 +189,11 @@ std::optional<std::string> contents(const std::string& path) {
 std::optional<std::u16string> ini_get(const std::string& path, std::u16string_view section, std::u16string_view key) {
   const std::optional<std::string> bytes = despite_shortage([&] { return contents(path); });
   return bytes ? IniText(*bytes).get(section, key) : std::nullopt;
+}
+
+std::vector<std::pair<std::u16string, std::u16string>> ini_section(const std::string& path,
+                                                                   std::u16string_view section) {
+  return IniText(despite_shortage([&] { return contents(path); }).value_or("")).all_of(section);
 }
 
 int32_t ini_get_int(const std::string& path, std::u16string_view section, std::u16string_view key, int32_t missing) {

@@ -347,8 +347,10 @@ Registry& registry() {
   return the_registry;
 }
 
+std::string settings_path() { return config_path("KX_SETTINGS", "settings.ini"); }
+
 std::u16string get_setting(std::u16string_view section, std::u16string_view key, std::u16string_view missing) {
-  return ini_get(config_path("KX_SETTINGS", "settings.ini"), section, key).value_or(std::u16string(missing));
+  return ini_get(settings_path(), section, key).value_or(std::u16string(missing));
 }
 
 }  // namespace kx

@@ -22,6 +22,9 @@ namespace kx {
 std::optional<std::u16string> ini_get(const std::string& path, std::u16string_view section, std::u16string_view key);
 // The number at the beginning of the value, 0 when there is none; `missing` when there is no such key.
 int32_t ini_get_int(const std::string& path, std::u16string_view section, std::u16string_view key, int32_t missing);
+// All keys of a section with their values, in their order.
+std::vector<std::pair<std::u16string, std::u16string>> ini_section(const std::string& path,
+                                                                   std::u16string_view section);
 // Changes or adds one line and keeps the rest, its encoding and its line ends. False when there is no such file, it
 // can't be written, or the value has no form in it.
 bool ini_set(const std::string& path, std::u16string_view section, std::u16string_view key, std::u16string_view value);
@@ -73,6 +76,7 @@ class Registry {
 Registry& registry();  // the file $KX_REGISTRY, else "registry" in the folder below
 
 // The system's own settings: $KX_SETTINGS, else "settings.ini" in the folder "kx" of the user's configuration.
+std::string settings_path();
 std::u16string get_setting(std::u16string_view section, std::u16string_view key, std::u16string_view missing);
 
 }  // namespace kx

@@ -1,0 +1,86 @@
+// The address book, which is a section of the settings, and the person's own mail program.
+#include <algorithm>
+#include <filesystem>
+
+#include "features/mail/mail.h"
+#include "platform/file/paths.h"
+#include "platform/file/shared_file.h"
+#include "platform/settings/settings.h"
+#include "runtime/sysfuncs/process.h"
+
+namespace kx {
+namespace {
+
+constexpr std::u16string_view book_section = u"mail addresses";
+
+std::string trimmed(std::string_view text) {
+  text.remove_prefix(std::min(text.find_first_not_of(" \""), text.size()));
+  return std::string(text.substr(0, text.find_last_not_of(" \"") + 1));
+}
+
+}  // namespace
+
+std::optional<mail::Recipient> parse_recipient(std::string_view text) {
+  mail::Recipient who{.address = trimmed(text)};
+  if (const size_t open = who.address.rfind('<'); open != text.npos && who.address.ends_with('>')) {
+    who.name = trimmed(who.address.substr(0, open));
+    who.address = who.address.substr(open + 1, who.address.size() - open - 2);
+  }
+  if (who.name.empty()) who.name = who.address;
+  return mail::is_address(who.address) ? std::optional(who) : std::nullopt;
+}
+
+std::vector<mail::Recipient> address_book() {
+  std::vector<mail::Recipient> book;
+  for (const auto& [name, address] : ini_section(settings_path(), book_section))
+    book.push_back({.name = to_utf8(name), .address = to_utf8(address)});
+  return book;
+}
+
+bool set_in_address_book(const mail::Recipient& who) {
+  const bool fits = !who.name.empty() && who.name.find_first_of("=[;\r\n") == who.name.npos;
+  return fits && mail::is_address(who.address) &&
+         ini_set(settings_path(), book_section, to_utf16(who.name), to_utf16(who.address));
+}
+
+std::vector<mail::Recipient> resolve_name(std::string_view name) {
+  if (const std::optional<mail::Recipient> itself = parse_recipient(name)) return {*itself};
+  const std::u16string wanted = to_utf16(trimmed(name));
+  std::vector<mail::Recipient> found;
+  for (const mail::Recipient& entry : address_book()) {
+    const std::u16string known = to_utf16(entry.name);
+    if (same_name(known, wanted)) return {entry};
+    if (!wanted.empty() && same_name(known.substr(0, wanted.size()), wanted)) found.push_back(entry);
+  }
+  return found;
+}
+
+int32_t FN_MailIsAvailable(uint32_t) {
+  return (std::getenv("DISPLAY") || std::getenv("WAYLAND_DISPLAY")) && find_file(u"xdg-email");
+}
+
+bool compose_on_desktop(const MailDraft& draft) {
+  std::vector<std::string> words = {"xdg-email", "--utf8"};
+  const auto add = [&](const char* option, const std::string& value) {
+    if (!value.empty()) words.insert(words.end(), {option, value});
+  };
+  add("--subject", draft.letter.subject);
+  add("--body", draft.letter.text);
+  for (const std::string& path : draft.paths) add("--attach", std::filesystem::absolute(path));
+  for (const mail::Recipient& who : draft.letter.recipients) {
+    if (!mail::is_address(who.address) || who.address.starts_with('-')) continue;
+    if (who.kind == mail::Recipient::to) words.push_back(who.address);
+    else if (who.kind != mail::Recipient::originator)
+      add(who.kind == mail::Recipient::cc ? "--cc" : "--bcc", who.address);
+  }
+  if (words.size() == 2) words.push_back("mailto:");
+  return FN_MailIsAvailable(0) && start_program(std::move(words));
+}
+
+void FN_MailWithAttachment(ObThis* s, uint32_t, std::u16string_view path) {
+  if (s->app_info) compose_on_desktop({.paths = {native_path(path)}});
+}
+
+MailDialogs* mail_dialogs(ObThis*) { return nullptr; }
+
+}  // namespace kx

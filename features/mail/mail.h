@@ -1,0 +1,59 @@
+// The class mailsession: script objects, the address book, and what a person is asked.
+#pragma once
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "platform/mail/mail.h"
+#include "runtime/h/session.h"
+
+namespace kx {
+
+// ---- Script objects (objects.cpp)
+
+// A letter as a script has it, with files in place of their contents.
+struct MailDraft {
+  mail::Letter letter;
+  std::vector<std::string> paths;  // for each attachment
+};
+
+mail::Recipient recipient_of(OB_OBJECT_BASE* mailrecipient);
+std::vector<mail::Recipient> recipients_of(OB_OBJECT_BASE* mailmessage);
+MailDraft draft_of(OB_OBJECT_BASE* mailmessage);
+
+void set_recipient(ObThis*, OB_OBJECT_BASE* mailrecipient, const mail::Recipient&);
+void set_recipients(ObThis*, OB_OBJECT_BASE* mailmessage, const std::vector<mail::Recipient>&);
+void set_message(ObThis*, OB_OBJECT_BASE* mailmessage, const MailDraft&, const mail::Stored&);
+
+// ---- Addresses and the desktop (addresses.cpp)
+
+// "Name <address>", or the address alone.
+std::optional<mail::Recipient> parse_recipient(std::string_view text);
+std::vector<mail::Recipient> address_book();
+bool set_in_address_book(const mail::Recipient&);
+// Those whom a text may mean: itself if it is an address, else the entry of that name, else all that begin with it.
+std::vector<mail::Recipient> resolve_name(std::string_view name);
+
+// Hands a letter to the person's own mail program, to be finished there. False without a desktop.
+bool compose_on_desktop(const MailDraft&);
+int32_t FN_MailIsAvailable(uint32_t);
+void FN_MailWithAttachment(ObThis*, uint32_t parent_window, std::u16string_view path);
+
+// ---- Dialogs. They lie in a library of their own, which needs the windows. An empty answer: cancelled.
+
+class MailDialogs {
+ public:
+  virtual std::optional<std::string> ask_password(const std::string& user) = 0;
+  // Without `chosen` the book is only shown.
+  virtual std::optional<std::vector<mail::Recipient>> choose_recipients(const std::vector<mail::Recipient>& book,
+                                                                        const std::vector<mail::Recipient>* chosen) = 0;
+  virtual std::optional<mail::Recipient> choose_one(const std::string& name, const std::vector<mail::Recipient>&) = 0;
+  virtual std::optional<mail::Recipient> show_details(const mail::Recipient&, bool may_change) = 0;
+
+ protected:
+  ~MailDialogs() = default;
+};
+
+MailDialogs* mail_dialogs(ObThis*);  // null when there is nobody to ask
+
+}  // namespace kx

@@ -1,0 +1,120 @@
+// Between letters and the structures in which scripts have them.
+#include <ctime>
+
+#include "features/mail/mail.h"
+#include "platform/file/paths.h"
+#include "platform/text/text.h"
+#include "runtime/typedef/ids/mailfiledescription.h"
+#include "runtime/typedef/ids/mailmessage.h"
+#include "runtime/typedef/ids/mailrecipient.h"
+#include "runtime/typedef/ids/types.h"
+#include "runtime/values/values.h"
+
+namespace kx {
+namespace {
+
+namespace message = ids::mailmessage;
+namespace person = ids::mailrecipient;
+namespace file = ids::mailfiledescription;
+
+std::string text(OB_OBJECT_BASE* object, uint32_t field) { return to_utf8(ob_get_string_field(object, field)); }
+
+void set_text(OB_OBJECT_BASE* object, uint32_t field, std::string_view value) {
+  ob_set_string_field(object, field, to_utf16(value));
+}
+
+std::vector<OB_OBJECT_BASE*> items(OB_OBJECT_BASE* object, uint32_t field) {
+  std::vector<OB_OBJECT_BASE*> all;
+  const ScriptArray* array = ob_get_array_field(object, field);
+  for (uint32_t i = 0; array && i < array->count; ++i)
+    if (const OBDATA& item = *array->at(i); item.is_object() && item.object) all.push_back(item.object);
+  return all;
+}
+
+std::vector<OB_OBJECT_BASE*> new_items(ObThis* s, OB_OBJECT_BASE* object, uint32_t field, size_t count) {
+  if (OBDATA* array = ot_get_field_lv(s, object, field)) ot_reset_array(s, *array, uint32_t(count));
+  return items(object, field);
+}
+
+std::string local_time(int64_t seconds) {
+  const time_t time = seconds;
+  tm local;
+  char text[32];
+  return seconds > 0 && localtime_r(&time, &local)
+             ? std::string(text, strftime(text, sizeof text, "%Y/%m/%d %H:%M", &local))
+             : "";
+}
+
+}  // namespace
+
+mail::Recipient recipient_of(OB_OBJECT_BASE* object) {
+  const int16_t kind = ob_get_int_field(object, person::recipienttype);
+  mail::Recipient who{kind == mail::Recipient::cc || kind == mail::Recipient::bcc || kind == mail::Recipient::originator
+                          ? mail::Recipient::Kind(kind)
+                          : mail::Recipient::to,
+                      text(object, person::name), text(object, person::address)};
+  // An entry's id is its address, which older scripts write with the name of its kind in front.
+  const std::span<const uint8_t> id = bytes_of(ob_get_field(object, person::entryid));
+  if (who.address.empty()) who.address.assign(id.begin(), id.end());
+  if (same_name(to_utf16(who.address.substr(0, 5)), u"smtp:")) who.address.erase(0, 5);
+  return who;
+}
+
+std::vector<mail::Recipient> recipients_of(OB_OBJECT_BASE* object) {
+  std::vector<mail::Recipient> all;
+  for (OB_OBJECT_BASE* item : items(object, message::recipient)) all.push_back(recipient_of(item));
+  return all;
+}
+
+MailDraft draft_of(OB_OBJECT_BASE* object) {
+  MailDraft draft{{.recipients = recipients_of(object),
+                   .subject = text(object, message::subject),
+                   .text = text(object, message::notetext),
+                   .type = text(object, message::messagetype),
+                   .conversation = text(object, message::conversationid),
+                   .wants_receipt = ob_get_int_field(object, message::receiptrequested) != 0}};
+  for (OB_OBJECT_BASE* item : items(object, message::attachmentfile)) {
+    const std::string& path = draft.paths.emplace_back(native_path(ob_get_string_field(item, file::pathname)));
+    const std::string given = text(item, file::filename), name = given.empty() ? path : given;
+    draft.letter.attachments.push_back({name.substr(name.find_last_of("/\\") + 1)});
+  }
+  return draft;
+}
+
+void set_recipient(ObThis* s, OB_OBJECT_BASE* object, const mail::Recipient& who) {
+  set_text(object, person::name, who.name);
+  set_text(object, person::address, who.address);
+  ob_set_field(object, person::recipienttype,
+               node_enumerated(who.kind, ids::type::mailrecipienttype, s->typedef_group_id));
+  ob_set_field(object, person::entryid,
+               node_blob(s, {reinterpret_cast<const uint8_t*>(who.address.data()), who.address.size()}));
+}
+
+void set_recipients(ObThis* s, OB_OBJECT_BASE* object, const std::vector<mail::Recipient>& people) {
+  size_t next = 0;
+  for (OB_OBJECT_BASE* item : new_items(s, object, message::recipient, people.size()))
+    set_recipient(s, item, people[next++]);
+}
+
+void set_message(ObThis* s, OB_OBJECT_BASE* object, const MailDraft& draft, const mail::Stored& stored) {
+  const mail::Letter& letter = draft.letter;
+  set_text(object, message::subject, letter.subject);
+  set_text(object, message::notetext, letter.text);
+  set_text(object, message::messagetype, letter.type);
+  set_text(object, message::datereceived, local_time(stored.received));
+  set_text(object, message::conversationid, letter.conversation);
+  ob_set_field(object, message::receiptrequested, node_boolean(letter.wants_receipt));
+  ob_set_field(object, message::messagesent, node_boolean(!stored.draft));
+  ob_set_field(object, message::unread, node_boolean(stored.unread));
+  std::vector<mail::Recipient> people = letter.recipients;
+  people.insert(people.begin(), letter.from);
+  set_recipients(s, object, people);
+  size_t next = 0;
+  for (OB_OBJECT_BASE* item : new_items(s, object, message::attachmentfile, draft.paths.size())) {
+    set_text(item, file::pathname, draft.paths[next]);
+    set_text(item, file::filename, letter.attachments[next++].name);
+    ob_set_ulong_field(item, file::position, UINT32_MAX);  // nowhere within the text
+  }
+}
+
+}  // namespace kx

@@ -1,0 +1,309 @@
+// The functions of mailsession.
+#include <fcntl.h>
+
+#include <algorithm>
+#include <filesystem>
+#include <map>
+#include <system_error>
+
+#include "features/mail/mail.h"
+#include "platform/file/paths.h"
+#include "platform/file/whole_file.h"
+#include "platform/settings/settings.h"
+#include "runtime/h/feature.h"
+#include "runtime/objmgr/objects/objects.h"
+#include "runtime/sysfuncs/arguments.h"
+#include "runtime/typedef/ids/enums.h"
+#include "runtime/typedef/ids/mailsession.h"
+#include "runtime/typedef/ids/types.h"
+
+namespace kx {
+namespace {
+
+using namespace ids::mailreturncode;
+using Code = int16_t;
+
+struct MailContext : FeatureState {
+  void application_ends(ObThis*) override { accounts.clear(); }
+  std::map<int32_t, std::shared_ptr<mail::Account>> accounts;  // by sessionid
+  int32_t last_id = 0;
+};
+
+// What all functions have in common. Events run while a dialog is open, and may log off or destroy what was passed.
+class MailCall : public Arguments {
+ public:
+  MailCall(ObThis* s, uint32_t count) : Arguments(s, count), s_(s), self_(s, ot_get_curr_obinst_expr(s)) {
+    const auto& accounts = state_of<MailContext>(s).accounts;
+    if (const auto found = accounts.find(id()); found != accounts.end()) account = found->second;
+  }
+  OB_OBJECT_BASE* self() const { return self_.value.object; }
+  int32_t id() const { return self() ? ob_get_long_field(self(), ids::mailsession::sessionid) : 0; }
+  OB_OBJECT_BASE* structure() {
+    const OBDATA value = any();
+    null |= !value.is_object() || !value.object;
+    return null ? nullptr : value.object;
+  }
+  int32_t answer(Code code) {
+    OBDATA value = node_enumerated(uint16_t(code), ids::type::mailreturncode, s_->typedef_group_id);
+    if (null) value.flags |= flag_null;
+    return ot_set_return_val(s_, value), 1;
+  }
+  template <class Work>
+  int32_t run(Work&& work) {
+    return answer(null || !account ? mailreturnfailure : Code(work()));
+  }
+
+  std::shared_ptr<mail::Account> account;  // null unless logged on
+
+ private:
+  ObThis* const s_;
+  const KeptValue self_;
+};
+
+Code code_of(bool done) { return done ? mailreturnsuccess : mailreturnfailure; }
+
+Code code_of(mail::Outcome outcome) {
+  if (outcome == mail::Outcome::login_refused) return mailreturnloginfailure;
+  return outcome == mail::Outcome::unknown_recipient ? mailreturnunknownrecipient
+                                                     : code_of(outcome == mail::Outcome::done);
+}
+
+// ---- Logging on
+
+// The section [mail NAME] of the settings; without one, NAME is a user of the servers in [mail].
+mail::Profile profile_named(const std::u16string& name) {
+  const bool own = !name.empty() && !ini_section(settings_path(), u"mail " + name).empty();
+  const auto setting = [&](std::u16string_view key) { return get_setting(own ? u"mail " + name : u"mail", key, u""); };
+  const std::u16string authorities = setting(u"cafile");
+  return {.from = parse_recipient(to_utf8(setting(u"from"))).value_or(mail::Recipient()),
+          .smtp = to_utf8(setting(u"smtp")),
+          .imap = to_utf8(setting(u"imap")),
+          .user = to_utf8(own || name.empty() ? setting(u"user") : name),
+          .authorities = authorities.empty() ? "" : native_path(authorities)};
+}
+
+Code log_on(ObThis* s, MailCall& call, mail::Profile profile, bool may_ask) {
+  for (;;) {
+    const auto account = std::make_shared<mail::Account>(profile);
+    const mail::Outcome outcome = account->log_in();
+    if (outcome == mail::Outcome::done && call.self()) {
+      MailContext& context = state_of<MailContext>(s);
+      context.accounts[++context.last_id] = account;
+      ob_set_long_field(call.self(), ids::mailsession::sessionid, context.last_id);
+    }
+    MailDialogs* dialogs = may_ask && outcome == mail::Outcome::login_refused ? mail_dialogs(s) : nullptr;
+    if (!dialogs) return code_of(outcome);
+    const std::optional<std::string> password = dialogs->ask_password(profile.user);
+    if (!password) return mailreturnuserabort;
+    profile.password = *password;
+  }
+}
+
+// ---- Letters on their way out
+
+Code complete(MailDraft& draft, const mail::Account& account) {
+  mail::Letter& letter = draft.letter;
+  letter.from = account.profile().from;
+  // A message that was read and is sent again names its first sender, too.
+  std::erase_if(letter.recipients, [](const mail::Recipient& who) { return who.kind == mail::Recipient::originator; });
+  for (mail::Recipient& who : letter.recipients) {
+    if (!who.address.empty()) continue;
+    const std::vector<mail::Recipient> meant = resolve_name(who.name);
+    if (meant.size() != 1) return mailreturnunknownrecipient;
+    who = {who.kind, meant[0].name, meant[0].address};
+  }
+  for (size_t i = 0; i < draft.paths.size(); ++i) {
+    std::error_code error;
+    if (!std::filesystem::is_regular_file(draft.paths[i], error)) return mailreturnattachmentnotfound;
+    std::optional<std::string> bytes = read_whole_file(draft.paths[i]);
+    if (!bytes) return mailreturnfailure;
+    letter.attachments[i].bytes = std::move(*bytes);
+  }
+  return mailreturnsuccess;
+}
+
+Code send(MailDraft draft, mail::Account& account) {
+  const std::vector<mail::Recipient>& people = draft.letter.recipients;
+  const bool unfinished = people.empty() || people[0].name.empty();
+  if (const Code code = complete(draft, account); code && !(unfinished && code == mailreturnunknownrecipient))
+    return code;
+  if (unfinished) return compose_on_desktop(draft) ? mailreturnsuccess : mailreturnuserabort;
+  return code_of(account.send(draft.letter));
+}
+
+// ---- Letters that have come
+
+// Each letter's files get a new folder that only the user can enter. They are the script's to move or delete.
+Code write_attachments(MailDraft& draft) {
+  if (draft.letter.attachments.empty()) return mailreturnsuccess;
+  std::error_code ignored;
+  std::string folder = (std::filesystem::temp_directory_path(ignored) / "kx-mail-XXXXXX").string();
+  if (!mkdtemp(folder.data())) return errno == ENOSPC ? mailreturndiskfull : mailreturnattachmentwritefailure;
+  try {
+    for (const mail::Attachment& file : draft.letter.attachments) {
+      std::string path = folder + '/' + file.name;
+      for (int n = 2; std::filesystem::exists(path); ++n) path = folder + '/' + std::to_string(n) + '-' + file.name;
+      write_at(open_file(path, O_WRONLY | O_CREAT | O_EXCL).get(), std::as_bytes(std::span(file.bytes)), 0);
+      draft.paths.push_back(path);
+    }
+    return mailreturnsuccess;
+  } catch (const std::system_error& error) {
+    std::filesystem::remove_all(folder, ignored);
+    return error.code() == std::errc::no_space_on_device ? mailreturndiskfull : mailreturnattachmentwritefailure;
+  }
+}
+
+Code read(ObThis* s, mail::Account& account, const std::string& id, OB_OBJECT_BASE* message, uint16_t option,
+          bool mark) {
+  using namespace ids::mailreadoption;
+  const std::optional<mail::Stored> stored = account.fetch(id, option == mailenvelopeonly);
+  if (!stored) return mailreturnfailure;
+  MailDraft draft{mail::read_letter(stored->bytes)};
+  std::vector<mail::Attachment>& files = draft.letter.attachments;
+  if (option == mailenvelopeonly) draft.letter.text.clear();
+  if (option == mailenvelopeonly || option == mailsuppressattachments) files.clear();
+  if (option == mailbodyasfile) files.insert(files.begin(), {"message.txt", std::exchange(draft.letter.text, {})});
+  if (const Code code = write_attachments(draft)) return code;
+  set_message(s, message, draft, *stored);
+  return code_of(!mark || !stored->unread || account.mark_read(id));
+}
+
+}  // namespace
+
+// ([user, password] [, option]). There is nothing to download, and every session is a new one.
+int32_t fnmailLogon(ObThis* s, uint32_t count) {
+  if (refused_when_secured(s, u"mailLogon")) return 0;
+  MailCall call(s, count);
+  mail::Profile profile = profile_named(count >= 2 ? std::u16string(call.text()) : u"");
+  if (count >= 2) profile.password = to_utf8(call.text());
+  if (call.more()) call.choice();
+  return call.answer(call.null ? mailreturnfailure : log_on(s, call, std::move(profile), count < 2));
+}
+
+int32_t fnmailLogoff(ObThis* s, uint32_t count) {
+  if (refused_when_secured(s, u"mailLogoff")) return 0;
+  MailCall call(s, count);
+  return call.run([&] {
+    state_of<MailContext>(s).accounts.erase(call.id());
+    ob_set_long_field(call.self(), ids::mailsession::sessionid, 0);
+    return mailreturnsuccess;
+  });
+}
+
+int32_t fnmailHandle(ObThis* s, uint32_t count) {
+  if (refused_when_secured(s, u"mailHandle")) return 0;
+  return Arguments(s).answer(node_ulong(uint32_t(MailCall(s, count).id())));
+}
+
+int32_t fnmailSend(ObThis* s, uint32_t count) {
+  if (refused_when_secured(s, u"mailSend")) return 0;
+  MailCall call(s, count);
+  OB_OBJECT_BASE* const message = count ? call.structure() : nullptr;
+  return call.run([&] { return send(message ? draft_of(message) : MailDraft(), *call.account); });
+}
+
+// ([type] [, unread only])
+int32_t fnmailGetMessages(ObThis* s, uint32_t count) {
+  if (refused_when_secured(s, u"mailGetMessage")) return 0;
+  MailCall call(s, count);
+  std::string type;
+  bool unread_only = false;
+  while (call.more()) {
+    const OBDATA value = call.any();
+    if (value.type == type_string) type = to_utf8(text_of(value));
+    else unread_only = value.u;
+  }
+  return call.run([&] {
+    const std::optional<std::vector<std::string>> found = call.account->list(type, unread_only);
+    OBDATA& list = *ot_get_field_lv(s, call.self(), ids::mailsession::messageid);
+    ot_reset_array(s, list, found ? uint32_t(found->size()) : 0);
+    if (!found) return mailreturnfailure;
+    for (uint32_t i = 0; i < found->size(); ++i)
+      ot_set_lvalue(s, *list.array->at(i), node_string(s, to_utf16((*found)[i])));
+    return found->empty() ? mailreturnnomessages : mailreturnsuccess;
+  });
+}
+
+int32_t fnmailReadMessage(ObThis* s, uint32_t count) {
+  if (refused_when_secured(s, u"mailReadMessage")) return 0;
+  MailCall call(s, count);
+  const std::string id = to_utf8(call.text());
+  OB_OBJECT_BASE* const message = call.structure();
+  const uint16_t option = call.choice();
+  const bool mark = call.boolean();
+  return call.run([&] { return read(s, *call.account, id, message, option, mark); });
+}
+
+int32_t fnmailSaveMessage(ObThis* s, uint32_t count) {
+  if (refused_when_secured(s, u"mailSaveMessage")) return 0;
+  MailCall call(s, count);
+  const std::string id = to_utf8(call.text());
+  OB_OBJECT_BASE* const message = call.structure();
+  return call.run([&] {
+    MailDraft draft = draft_of(message);
+    return code_of(complete(draft, *call.account) == mailreturnsuccess && call.account->save(draft.letter, id));
+  });
+}
+
+int32_t fnmailDeleteMessage(ObThis* s, uint32_t count) {
+  if (refused_when_secured(s, u"mailDeleteMessage")) return 0;
+  MailCall call(s, count);
+  const std::string id = to_utf8(call.text());
+  return call.run([&] { return code_of(call.account->remove(id)); });
+}
+
+// ---- The address book
+
+int32_t fnmailAddress(ObThis* s, uint32_t count) {
+  if (refused_when_secured(s, u"mailAddress")) return 0;
+  MailCall call(s, count);
+  const KeptValue message(s, count ? call.structure() : nullptr);
+  return call.run([&] {
+    const auto before = count ? recipients_of(message.value.object) : std::vector<mail::Recipient>();
+    MailDialogs* dialogs = mail_dialogs(s);
+    const auto chosen = dialogs ? dialogs->choose_recipients(address_book(), count ? &before : nullptr) : std::nullopt;
+    if (chosen && !chosen->empty() && message.value.object) set_recipients(s, message.value.object, *chosen);
+    return chosen ? mailreturnsuccess : mailreturnuserabort;
+  });
+}
+
+// (a text or a mailrecipient [, allow updates])
+int32_t fnmailResolveRecipient(ObThis* s, uint32_t count) {
+  if (refused_when_secured(s, u"mailResolveRecipient")) return 0;
+  MailCall call(s, count);
+  RefPackage* const variable = call.variable();
+  if (call.more()) call.boolean();
+  const OBDATA* value = variable ? ot_ref_place(s, *variable) : nullptr;
+  call.null |= !value || (value->is_object() && !value->object);
+  return call.run([&] {
+    const KeptValue object(s, value->is_object() ? value->object : nullptr);
+    const mail::Recipient asked =
+        value->is_object() ? recipient_of(value->object) : mail::Recipient{.name = to_utf8(text_of(*value))};
+    const std::vector<mail::Recipient> meant = resolve_name(asked.name);
+    MailDialogs* dialogs = meant.size() > 1 ? mail_dialogs(s) : nullptr;
+    if (meant.size() != 1 && !dialogs) return mailreturnfailure;
+    const std::optional<mail::Recipient> who = dialogs ? dialogs->choose_one(asked.name, meant) : meant[0];
+    if (!who) return mailreturnuserabort;
+    if (object.value.object) set_recipient(s, object.value.object, {asked.kind, who->name, who->address});
+    else if (variable->type == type_string) ot_assign_ref_string(s, variable, to_utf16(who->name));
+    return mailreturnsuccess;
+  });
+}
+
+int32_t fnmailRecipientDetails(ObThis* s, uint32_t count) {
+  if (refused_when_secured(s, u"mailRecipientDetails")) return 0;
+  MailCall call(s, count);
+  OB_OBJECT_BASE* const object = call.structure();
+  const bool may_change = call.more() && call.boolean();
+  return call.run([&] {
+    const mail::Recipient asked = recipient_of(object);
+    const std::vector<mail::Recipient> meant = asked.address.empty() ? resolve_name(asked.name) : std::vector{asked};
+    if (meant.size() != 1) return mailreturnunknownrecipient;
+    MailDialogs* dialogs = mail_dialogs(s);
+    const std::optional<mail::Recipient> now = dialogs ? dialogs->show_details(meant[0], may_change) : std::nullopt;
+    if (!now) return mailreturnuserabort;
+    return code_of(now->address == meant[0].address || set_in_address_book(*now));
+  });
+}
+
+}  // namespace kx

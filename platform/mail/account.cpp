@@ -1,0 +1,250 @@
+// Talking to the servers, by libcurl.
+#include <arpa/inet.h>
+#include <curl/curl.h>
+
+#include <algorithm>
+#include <charconv>
+#include <ctime>
+#include <sstream>
+
+#include "platform/mail/mail.h"
+
+namespace kx::mail {
+namespace {
+
+constexpr size_t most_bytes = size_t(1) << 30;
+constexpr uint32_t ids_at_once = 1000;  // libcurl fails on longer answers to commands of our own
+
+size_t take(char* data, size_t size, size_t count, void* target) {
+  std::string& text = *static_cast<std::string*>(target);
+  if (text.size() + size * count > most_bytes) return 0;
+  text.append(data, size * count);
+  return size * count;
+}
+
+size_t give(char* room, size_t size, size_t count, void* source) {
+  std::string_view& rest = *static_cast<std::string_view*>(source);
+  const size_t given = rest.copy(room, size * count);
+  rest.remove_prefix(given);
+  return given;
+}
+
+bool is_on_this_machine(const std::string& address) {
+  CURLU* url = curl_url();
+  char* part = nullptr;
+  curl_url_set(url, CURLUPART_URL, address.c_str(), 0);
+  curl_url_get(url, CURLUPART_HOST, &part, 0);
+  const std::string host = part ? part : "";
+  curl_free(part);
+  curl_url_cleanup(url);
+  in_addr number;
+  return host == "localhost" || host == "[::1]" ||
+         (inet_pton(AF_INET, host.c_str(), &number) == 1 && ntohl(number.s_addr) >> 24 == 127);
+}
+
+bool is_number(std::string_view text) { return !text.empty() && text.find_first_not_of("0123456789") == text.npos; }
+
+// What stands between two marks; empty when one is missing.
+std::string between(const std::string& text, std::string_view begin, std::string_view end) {
+  const size_t from = text.find(begin), to = from == text.npos ? from : text.find(end, from + begin.size());
+  return to == text.npos ? "" : text.substr(from + begin.size(), to - from - begin.size());
+}
+
+std::vector<uint32_t> numbers_found(const std::string& answer) {
+  std::istringstream words(between(answer, "* SEARCH", "\n"));
+  std::vector<uint32_t> numbers;
+  for (uint32_t number; words >> number;) numbers.push_back(number);
+  std::ranges::sort(numbers);
+  return numbers;
+}
+
+std::string quoted(std::string_view text) {
+  std::string result = "\"";
+  for (const char c : text) {
+    if (c == '"' || c == '\\') result += '\\';
+    result += uint8_t(c) < ' ' ? ' ' : c;
+  }
+  return result + '"';
+}
+
+}  // namespace
+
+// One connection.
+class Account::Link {
+ public:
+  Link(const Profile& profile, const std::string& address, const char* protocols) : server_(address) {
+    static const CURLcode ready [[maybe_unused]] = curl_global_init(CURL_GLOBAL_DEFAULT);
+    curl_ = curl_easy_init();
+    if (!server_.ends_with('/')) server_ += '/';
+    set(CURLOPT_PROTOCOLS_STR, protocols);
+    set(CURLOPT_USE_SSL, long(is_on_this_machine(address) ? CURLUSESSL_TRY : CURLUSESSL_ALL));
+    set(CURLOPT_PROXY, "");  // those of the environment are meant for the web
+    if (!profile.authorities.empty()) set(CURLOPT_CAINFO, profile.authorities.c_str());
+    if (!profile.user.empty()) set(CURLOPT_USERNAME, profile.user.c_str());
+    if (!profile.password.empty()) set(CURLOPT_PASSWORD, profile.password.c_str());
+    else set(CURLOPT_NETRC, long(CURL_NETRC_OPTIONAL));
+    set(CURLOPT_NOSIGNAL, 1L);
+    set(CURLOPT_CONNECTTIMEOUT, 30L);
+    set(CURLOPT_SERVER_RESPONSE_TIMEOUT, 120L);
+    set(CURLOPT_LOW_SPEED_LIMIT, 1L);
+    set(CURLOPT_LOW_SPEED_TIME, 120L);
+    set(CURLOPT_WRITEFUNCTION, take);
+    set(CURLOPT_WRITEDATA, &body);
+    set(CURLOPT_HEADERFUNCTION, take);
+    set(CURLOPT_HEADERDATA, &lines);
+    set(CURLOPT_READFUNCTION, give);
+    set(CURLOPT_READDATA, &upload_);
+  }
+  ~Link() { curl_easy_cleanup(curl_); }
+
+  template <class T>
+  void set(CURLoption option, T value) {
+    curl_easy_setopt(curl_, option, value);
+  }
+  long info(CURLINFO what) {
+    long value = 0;
+    curl_easy_getinfo(curl_, what, &value);
+    return value;
+  }
+
+  bool get(const std::string& path) { return perform(path, nullptr, {}); }
+  bool put(const std::string& path, std::string_view bytes) { return perform(path, nullptr, bytes); }
+  bool command(const std::string& path, const std::string& text) {
+    std::string escaped;  // libcurl reads the command as a part of an address
+    for (const char c : text) escaped += c == '%' ? "%25" : std::string(1, c);
+    return perform(path, escaped.c_str(), {});
+  }
+  Outcome outcome() const {
+    return code_ == CURLE_OK ? Outcome::done : code_ == CURLE_LOGIN_DENIED ? Outcome::login_refused : Outcome::failed;
+  }
+
+  std::string body, lines;  // of the last answer: what was fetched, and all that the server has said around it
+
+ private:
+  bool perform(const std::string& path, const char* command, std::string_view upload) {
+    body.clear();
+    lines.clear();
+    upload_ = upload;
+    set(CURLOPT_URL, (server_ + path).c_str());
+    set(CURLOPT_CUSTOMREQUEST, command);
+    set(CURLOPT_UPLOAD, long(!upload.empty()));
+    set(CURLOPT_INFILESIZE_LARGE, curl_off_t(upload.empty() ? -1 : upload.size()));
+    return (code_ = curl_easy_perform(curl_)) == CURLE_OK;
+  }
+
+  CURL* curl_;
+  std::string server_;
+  std::string_view upload_;
+  CURLcode code_ = CURLE_OK;
+};
+
+Account::Account(Profile profile) : profile_(std::move(profile)) {
+  if (!profile_.smtp.empty()) smtp_ = std::make_unique<Link>(profile_, profile_.smtp, "smtp,smtps");
+  if (!profile_.imap.empty()) imap_ = std::make_unique<Link>(profile_, profile_.imap, "imap,imaps");
+}
+
+Account::~Account() = default;
+
+Outcome Account::log_in() {
+  if (imap_) return open_inbox(false) || imap_->outcome() != Outcome::done ? imap_->outcome() : Outcome::failed;
+  return smtp_ ? (smtp_->command("", "NOOP"), smtp_->outcome()) : Outcome::failed;
+}
+
+Outcome Account::send(const Letter& letter) {
+  if (!smtp_ || !is_address(letter.from.address)) return Outcome::failed;
+  if (letter.recipients.empty() || !std::ranges::all_of(letter.recipients, is_address, &Recipient::address))
+    return Outcome::unknown_recipient;
+  const std::string bytes = write_letter(letter, false);
+  curl_slist* list = nullptr;
+  for (const Recipient& who : letter.recipients) list = curl_slist_append(list, who.address.c_str());
+  smtp_->set(CURLOPT_MAIL_FROM, letter.from.address.c_str());
+  smtp_->set(CURLOPT_MAIL_RCPT, list);
+  smtp_->put("", bytes);
+  smtp_->set(CURLOPT_MAIL_RCPT, static_cast<curl_slist*>(nullptr));
+  curl_slist_free_all(list);
+  const long reply = smtp_->info(CURLINFO_RESPONSE_CODE);
+  const bool text_was_asked_for = ("\n" + smtp_->lines).find("\n354") != std::string::npos;
+  if (!text_was_asked_for && (reply == 550 || reply == 551 || reply == 553)) return Outcome::unknown_recipient;
+  return reply == 530 ? Outcome::login_refused : smtp_->outcome();
+}
+
+// ---- The inbox
+
+// libcurl selects the inbox once for a connection, and doesn't notice when we open it in another way after that.
+bool Account::open_inbox(bool writable) {
+  if (!imap_ || !imap_->command("INBOX", writable ? "SELECT INBOX" : "EXAMINE INBOX")) return false;
+  const std::string& answer = imap_->lines;
+  validity_ = between(answer, "[UIDVALIDITY ", "]");
+  const size_t end = answer.rfind(" EXISTS");
+  if (end == answer.npos || !is_number(validity_)) return false;
+  return std::from_chars(&answer[answer.rfind(' ', end - 1) + 1], &answer[end], letters_).ec == std::errc();
+}
+
+// The server's number of a letter that is there. The answer then has its flags and time.
+std::optional<std::string> Account::find(std::string_view id, bool writable) {
+  if (!open_inbox(writable) || !id.starts_with(validity_ + '.')) return {};
+  const std::string number(id.substr(validity_.size() + 1));
+  if (!is_number(number) || !imap_->command("INBOX", "UID FETCH " + number + " (FLAGS INTERNALDATE)")) return {};
+  const bool there = imap_->lines.find("INTERNALDATE \"") != std::string::npos &&
+                     between(imap_->lines, "FLAGS (", ")").find("\\Deleted") == std::string::npos;
+  return there ? std::optional(number) : std::nullopt;
+}
+
+// In ranges of the letters' lasting numbers, since their places shift when somebody else deletes one meanwhile.
+std::optional<std::vector<std::string>> Account::list(std::string_view type, bool unread_only) {
+  if (!open_inbox(false)) return {};
+  std::string wanted = unread_only ? " UNDELETED UNSEEN" : " UNDELETED";
+  if (!type.empty()) wanted += " HEADER X-Message-Type " + quoted(type);
+  std::vector<std::string> ids;
+  for (uint64_t place = ids_at_once, first = 1, last = 0; letters_ && last != UINT32_MAX; place += ids_at_once) {
+    last = UINT32_MAX;
+    if (place < letters_) {
+      if (!imap_->command("INBOX", "UID SEARCH " + std::to_string(place))) return {};
+      if (const std::vector<uint32_t> found = numbers_found(imap_->lines); !found.empty()) last = found[0];
+    }
+    if (last < first) continue;
+    const std::string range = std::to_string(first) + ":" + std::to_string(last);
+    if (!imap_->command("INBOX", "UID SEARCH CHARSET UTF-8 UID " + range + wanted)) return {};
+    for (const uint32_t number : numbers_found(imap_->lines)) ids.push_back(validity_ + '.' + std::to_string(number));
+    first = last + 1;
+  }
+  return ids;
+}
+
+std::optional<Stored> Account::fetch(std::string_view id, bool headers_only) {
+  const std::optional<std::string> number = find(id, false);
+  if (!number) return {};
+  const std::string flags = between(imap_->lines, "FLAGS (", ")");
+  Stored stored{.unread = flags.find("\\Seen") == flags.npos, .draft = flags.find("\\Draft") != flags.npos};
+  stored.received = curl_getdate(between(imap_->lines, "INTERNALDATE \"", "\"").c_str(), nullptr);
+  if (!imap_->get("INBOX/;UID=" + *number + (headers_only ? "/;SECTION=HEADER" : ""))) return {};
+  stored.bytes = std::move(imap_->body);
+  // A connection that had to be made again has the inbox open for writing, where fetching marks a letter.
+  if (stored.unread && imap_->info(CURLINFO_NUM_CONNECTS))
+    imap_->command("INBOX", "UID STORE " + *number + " -FLAGS.SILENT (\\Seen)");
+  return stored;
+}
+
+bool Account::mark_read(std::string_view id) {
+  const std::optional<std::string> number = find(id, true);
+  return number && imap_->command("INBOX", "UID STORE " + *number + " +FLAGS.SILENT (\\Seen)");
+}
+
+// The new one is there before the old one goes.
+bool Account::save(const Letter& letter, std::string_view replaced_id) {
+  if (replaced_id.empty() ? !open_inbox(true) : !find(replaced_id, true)) return false;
+  if (!imap_->put("INBOX", write_letter(letter, true))) return false;
+  const std::string place = between(imap_->lines, "[APPENDUID " + validity_ + " ", "]");
+  if (is_number(place)) imap_->command("INBOX", "UID STORE " + place + " +FLAGS.SILENT (\\Draft)");
+  return replaced_id.empty() || remove(replaced_id);
+}
+
+bool Account::remove(std::string_view id) {
+  const std::optional<std::string> number = find(id, true);
+  if (!number || !imap_->command("INBOX", "UID STORE " + *number + " +FLAGS.SILENT (\\Deleted)")) return false;
+  // A server without this command keeps the letter marked: its plain EXPUNGE would take those of others along.
+  imap_->command("INBOX", "UID EXPUNGE " + *number);
+  return true;
+}
+
+}  // namespace kx::mail

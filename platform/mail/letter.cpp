@@ -1,0 +1,204 @@
+// Letters to and from MIME, by GMime.
+#include <gio/gio.h>
+#include <gmime/gmime.h>
+
+#include <algorithm>
+#include <mutex>
+
+#include "platform/mail/mail.h"
+
+namespace kx::mail {
+namespace {
+
+constexpr char type_header[] = "X-Message-Type", receipt_header[] = "Disposition-Notification-To";
+constexpr std::pair<Recipient::Kind, GMimeAddressType> lists[] = {{Recipient::to, GMIME_ADDRESS_TYPE_TO},
+                                                                  {Recipient::cc, GMIME_ADDRESS_TYPE_CC},
+                                                                  {Recipient::bcc, GMIME_ADDRESS_TYPE_BCC}};
+
+template <class T>
+auto held(T* object) {
+  return std::unique_ptr<T, void (*)(void*)>(object, g_object_unref);
+}
+
+std::string text_of(const char* text) { return text ? text : ""; }
+std::string taken(char* text) { return text_of(std::unique_ptr<char, void (*)(void*)>(text, g_free).get()); }
+
+void start() {
+  static std::once_flag started;
+  std::call_once(started, g_mime_init);
+}
+
+bool is_control(char c) { return uint8_t(c) < ' ' || c == 0x7F; }
+
+// A line break would begin a header of the sender's choosing.
+std::string one_line(std::string text) {
+  std::ranges::replace_if(text, is_control, ' ');
+  return text;
+}
+
+std::string bytes_in(GMimeStream* memory) {
+  const GByteArray* bytes = g_mime_stream_mem_get_byte_array(GMIME_STREAM_MEM(memory));
+  return {bytes->data, bytes->data + bytes->len};
+}
+
+// ---- Writing
+
+auto attachment_part(const Attachment& file) {
+  const auto* bytes = reinterpret_cast<const guchar*>(file.bytes.data());
+  const std::string guess = taken(g_content_type_guess(file.name.c_str(), bytes, file.bytes.size(), nullptr));
+  const size_t slash = guess.find('/');
+  const bool plain = slash != guess.npos && !guess.starts_with("message/") && !guess.starts_with("multipart/");
+  auto part = held(plain ? g_mime_part_new_with_type(guess.substr(0, slash).c_str(), guess.c_str() + slash + 1)
+                         : g_mime_part_new());
+  const auto stream = held(g_mime_stream_mem_new_with_buffer(file.bytes.data(), file.bytes.size()));
+  const auto content = held(g_mime_data_wrapper_new_with_stream(stream.get(), GMIME_CONTENT_ENCODING_DEFAULT));
+  g_mime_part_set_content(part.get(), content.get());
+  g_mime_part_set_content_encoding(part.get(), GMIME_CONTENT_ENCODING_BASE64);
+  g_mime_part_set_filename(part.get(), one_line(file.name).c_str());
+  return part;
+}
+
+void set_body(GMimeMessage* message, const Letter& letter) {
+  const auto text = held(g_mime_text_part_new());
+  const auto stream = held(g_mime_stream_mem_new_with_buffer(letter.text.data(), letter.text.size()));
+  const auto content = held(g_mime_data_wrapper_new_with_stream(stream.get(), GMIME_CONTENT_ENCODING_DEFAULT));
+  g_mime_part_set_content(GMIME_PART(text.get()), content.get());
+  g_mime_text_part_set_charset(text.get(), "utf-8");
+  g_mime_part_set_content_encoding(GMIME_PART(text.get()), GMIME_CONTENT_ENCODING_QUOTEDPRINTABLE);
+  if (letter.attachments.empty()) return g_mime_message_set_mime_part(message, GMIME_OBJECT(text.get()));
+  const auto all = held(g_mime_multipart_new());
+  g_mime_multipart_add(all.get(), GMIME_OBJECT(text.get()));
+  for (const Attachment& file : letter.attachments)
+    g_mime_multipart_add(all.get(), GMIME_OBJECT(attachment_part(file).get()));
+  g_mime_message_set_mime_part(message, GMIME_OBJECT(all.get()));
+}
+
+// ---- Reading
+
+void add_people(InternetAddressList* list, Recipient::Kind kind, std::vector<Recipient>& people) {
+  for (int i = 0; list && i < internet_address_list_length(list); ++i) {
+    InternetAddress* one = internet_address_list_get_address(list, i);
+    if (INTERNET_ADDRESS_IS_GROUP(one)) {
+      add_people(internet_address_group_get_members(INTERNET_ADDRESS_GROUP(one)), kind, people);
+      continue;
+    }
+    const std::string address = text_of(internet_address_mailbox_get_addr(INTERNET_ADDRESS_MAILBOX(one)));
+    const std::string name = text_of(internet_address_get_name(one));
+    people.push_back({kind, name.empty() ? address : name, address});
+  }
+}
+
+// The sender chooses the name, so it mustn't lead anywhere.
+std::string bare_name(std::string name) {
+  constexpr size_t longest = 200;
+  name = one_line(name.substr(name.find_last_of("/\\") + 1));
+  if (name.size() > longest)
+    name.erase(0, size_t(g_utf8_find_next_char(&name[name.size() - longest], nullptr) - &name[0]));
+  return name.find_first_not_of(". ") == name.npos ? "attachment" : name;
+}
+
+std::string with_crlf(std::string_view text) {
+  std::string result;
+  for (const char c : text) {
+    if (c == '\n' && !result.ends_with('\r')) result += '\r';
+    result += c;
+  }
+  return result;
+}
+
+bool is_type(GMimeObject* part, const char* type, const char* subtype) {
+  return g_mime_content_type_is_type(g_mime_object_get_content_type(part), type, subtype);
+}
+
+// The first plain text is the letter's. Its other forms are left out, and everything else is a file.
+void add_part(GMimeObject* parent, GMimeObject* part, void* target) {
+  Letter& letter = *static_cast<Letter*>(target);
+  const auto memory = held(g_mime_stream_mem_new());
+  if (GMIME_IS_MESSAGE_PART(part)) {
+    if (GMimeMessage* inner = g_mime_message_part_get_message(GMIME_MESSAGE_PART(part)))
+      g_mime_object_write_to_stream(GMIME_OBJECT(inner), nullptr, memory.get());
+    return letter.attachments.push_back({"message.eml", bytes_in(memory.get())});
+  }
+  if (!GMIME_IS_PART(part) || !g_mime_part_get_content(GMIME_PART(part))) return;
+  const std::string name = text_of(g_mime_part_get_filename(GMIME_PART(part)));
+  if (GMIME_IS_TEXT_PART(part) && name.empty() && !g_mime_part_is_attachment(GMIME_PART(part))) {
+    if (letter.text.empty() && is_type(part, "text", "plain"))
+      return void(letter.text = with_crlf(taken(g_mime_text_part_get_text(GMIME_TEXT_PART(part)))));
+    if (!letter.text.empty() && is_type(parent, "multipart", "alternative")) return;
+  }
+  g_mime_data_wrapper_write_to_stream(g_mime_part_get_content(GMIME_PART(part)), memory.get());
+  const bool page = name.empty() && is_type(part, "text", "html");
+  letter.attachments.push_back({page ? "message.html" : bare_name(name), bytes_in(memory.get())});
+}
+
+std::string conversation_of(GMimeMessage* message) {
+  for (const char* name : {"References", "In-Reply-To"}) {
+    const std::string ids = text_of(g_mime_object_get_header(GMIME_OBJECT(message), name));
+    const size_t begin = ids.find('<'), end = ids.find('>', begin);
+    if (end != ids.npos) return ids.substr(begin + 1, end - begin - 1);
+  }
+  return text_of(g_mime_message_get_message_id(message));
+}
+
+}  // namespace
+
+bool is_address(std::string_view text) {
+  const size_t at = text.rfind('@');
+  return at != text.npos && at && at + 1 < text.size() && text.find_first_of(" <>,;") == text.npos &&
+         std::ranges::none_of(text, is_control);
+}
+
+std::string write_letter(const Letter& letter, bool kept) {
+  start();
+  const auto message = held(g_mime_message_new(true));
+  const auto add = [&](GMimeAddressType list, const Recipient& who) {
+    const std::string name = who.name == who.address ? "" : one_line(who.name);
+    g_mime_message_add_mailbox(message.get(), list, name.c_str(), one_line(who.address).c_str());
+  };
+  const auto header = [&](const char* name, const std::string& value) {
+    g_mime_object_set_header(GMIME_OBJECT(message.get()), name, one_line(value).c_str(), "utf-8");
+  };
+  add(GMIME_ADDRESS_TYPE_FROM, letter.from);
+  for (const auto& [kind, list] : lists)
+    for (const Recipient& who : letter.recipients)
+      if (who.kind == kind && (kept || kind != Recipient::bcc)) add(list, who);
+  g_mime_message_set_subject(message.get(), one_line(letter.subject).c_str(), "utf-8");
+  GDateTime* now = g_date_time_new_now_local();
+  g_mime_message_set_date(message.get(), now);
+  g_date_time_unref(now);
+  const std::string domain = letter.from.address.substr(letter.from.address.rfind('@') + 1);
+  g_mime_message_set_message_id(message.get(), taken(g_mime_utils_generate_message_id(domain.c_str())).c_str());
+  if (!letter.conversation.empty()) header("References", "<" + letter.conversation + ">");
+  if (!letter.type.empty()) header(type_header, letter.type);
+  if (letter.wants_receipt) header(receipt_header, letter.from.address);
+  set_body(message.get(), letter);
+
+  const auto memory = held(g_mime_stream_mem_new());
+  GMimeFormatOptions* format = g_mime_format_options_new();
+  g_mime_format_options_set_newline_format(format, GMIME_NEWLINE_FORMAT_DOS);
+  g_mime_object_write_to_stream(GMIME_OBJECT(message.get()), format, memory.get());
+  g_mime_format_options_free(format);
+  return bytes_in(memory.get());
+}
+
+Letter read_letter(std::string_view bytes) {
+  start();
+  Letter letter;
+  const auto stream = held(g_mime_stream_mem_new_with_buffer(bytes.data(), bytes.size()));
+  const auto parser = held(g_mime_parser_new_with_stream(stream.get()));
+  const auto message = held(g_mime_parser_construct_message(parser.get(), nullptr));
+  if (!message) return letter.text = bytes, letter;
+  std::vector<Recipient> senders;
+  add_people(g_mime_message_get_from(message.get()), Recipient::originator, senders);
+  if (!senders.empty()) letter.from = senders[0];
+  for (const auto& [kind, list] : lists)
+    add_people(g_mime_message_get_addresses(message.get(), list), kind, letter.recipients);
+  letter.subject = text_of(g_mime_message_get_subject(message.get()));
+  letter.type = text_of(g_mime_object_get_header(GMIME_OBJECT(message.get()), type_header));
+  letter.conversation = conversation_of(message.get());
+  letter.wants_receipt = g_mime_object_get_header(GMIME_OBJECT(message.get()), receipt_header);
+  if (g_mime_message_get_mime_part(message.get())) g_mime_message_foreach(message.get(), add_part, &letter);
+  return letter;
+}
+
+}  // namespace kx::mail

@@ -1,0 +1,81 @@
+// Mail: letters as they travel (MIME), sending them by SMTP, and an inbox by IMAP. All texts are UTF-8.
+#pragma once
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+namespace kx::mail {
+
+struct Recipient {
+  enum Kind : uint8_t { to, cc, originator, bcc };  // as scripts number them
+  Kind kind = to;
+  std::string name, address;
+};
+
+struct Attachment {
+  std::string name, bytes;
+};
+
+struct Letter {
+  Recipient from{Recipient::originator};
+  std::vector<Recipient> recipients;
+  std::string subject, text;
+  std::string type;          // a word that applications agree on; "" for a letter between people
+  std::string conversation;  // the id of the letter with which the exchange began
+  bool wants_receipt = false;
+  std::vector<Attachment> attachments;
+};
+
+// Something@somewhere, without anything that could end the line or the brackets that it is put into.
+bool is_address(std::string_view);
+// Blind copies are named only in a letter that is `kept`.
+std::string write_letter(const Letter&, bool kept);
+// Whatever can be made of the bytes. Names of attachments are bare file names.
+Letter read_letter(std::string_view bytes);
+
+struct Profile {
+  Recipient from;
+  std::string smtp, imap;      // addresses such as smtps://host; one may be empty
+  std::string user, password;  // without a password the user's .netrc is asked
+  std::string authorities;     // a file of certificates to trust in place of the system's
+};
+
+enum class Outcome { done, failed, login_refused, unknown_recipient };
+
+struct Stored {
+  std::string bytes;
+  bool unread = false, draft = false;
+  int64_t received = 0;  // seconds since 1970
+};
+
+// Connections stay open between calls, and are made again when the server has closed them. Beyond this machine they
+// need TLS. A letter's id stays the same for as long as the letter is there.
+class Account {
+ public:
+  explicit Account(Profile);
+  ~Account();
+
+  const Profile& profile() const { return profile_; }
+  Outcome log_in();
+  Outcome send(const Letter&);  // to all of its recipients, or to none
+  std::optional<std::vector<std::string>> list(std::string_view type, bool unread_only);  // oldest first
+  std::optional<Stored> fetch(std::string_view id, bool headers_only);                    // leaves it unread
+  bool mark_read(std::string_view id);
+  bool save(const Letter&, std::string_view replaced_id);
+  bool remove(std::string_view id);
+
+ private:
+  class Link;
+  bool open_inbox(bool writable);
+  std::optional<std::string> find(std::string_view id, bool writable);
+
+  const Profile profile_;
+  std::unique_ptr<Link> smtp_, imap_;
+  std::string validity_;  // of the inbox's numbers
+  uint32_t letters_ = 0;
+};
+
+}  // namespace kx::mail
