@@ -1,0 +1,29 @@
+// A line, oval or rectangle behind the controls of a window.
+#pragma once
+#include "platform/toolkit/widget.h"
+
+namespace kx::ui {
+
+class Shape : public Widget {
+ public:
+  enum Kind : uint8_t { line, oval, rectangle };
+  explicit Shape(Kind kind) : kind_(kind) { backdrop = true, opaque = false; }
+
+  // The ends of a line, else opposite corners; in the parent's client area. The bounds follow from them.
+  Point from() const { return bounds().origin() + from_; }
+  Point to() const { return bounds().origin() + to_; }
+  void set_ends(Point from, Point to);
+  void set_look(const draw::Pen&, const draw::Fill&, Size corners);
+
+ protected:
+  void paint(Canvas&) override;
+
+ private:
+  const Kind kind_;
+  Point from_, to_;  // in our own area, so that they scroll with it
+  draw::Pen pen_;
+  draw::Fill fill_;
+  Size corners_;
+};
+
+}  // namespace kx::ui
