@@ -1,0 +1,174 @@
+// The Display that a session holds. Its calls post copies to the display's thread.
+#include <future>
+#include <utility>
+
+#include "platform/display/inside.h"
+
+namespace kx::display {
+namespace {
+
+void with_window(WindowId id, std::function<void(Window&)> work) {
+  post([id, work = std::move(work)] {
+    if (Window* window = find_window(id)) work(*window);
+  });
+}
+
+// The answer may come after we have given up.
+template <class Answer>
+Answer await(int seconds, std::function<void(std::function<void(Answer)>)> ask) {
+  auto answer = std::make_shared<std::promise<Answer>>();
+  std::future<Answer> future = answer->get_future();
+  post([answer, ask = std::move(ask)] { ask([answer](Answer given) { answer->set_value(std::move(given)); }); });
+  if (is_lost() || future.wait_for(std::chrono::seconds(seconds)) != std::future_status::ready) return {};
+  return future.get();
+}
+
+Rect all_of(const Pixels& pixels) { return {0, 0, pixels.width / pixels.scale, pixels.height / pixels.scale}; }
+
+void use_cursor(Window& window, GdkCursor* cursor) {
+  gdk_window_set_cursor(gtk_widget_get_window(window.canvas), cursor);
+  gdk_window_set_cursor(gtk_widget_get_window(window.top), window.is_popup() ? cursor : nullptr);
+  if (cursor) g_object_unref(cursor);
+}
+
+// The pixels of a window that the display's thread hasn't taken yet.
+struct Outbox {
+  std::mutex lock;
+  std::vector<Patch> patches;
+  Size size;  // in device pixels; this and the scale are the session's alone
+  int32_t scale = 0;
+};
+
+class Connection final : public Display {
+ public:
+  explicit Connection(ClientRef client) : client_(std::move(client)) {}
+
+  ~Connection() override {
+    client_->disconnect();
+    await<bool>(2, [client = client_](auto done) {
+      cancel_dialogs(client, std::nullopt);
+      hide_windows_of(client);
+      if (is_last(client)) leave_clips_to_desktop();
+      gdk_display_flush(gdk_display_get_default());
+      done(true);
+    });
+  }
+
+  Screen screen() override { return current_screen(); }
+
+  void show(WindowId id, WindowSpec spec) override {
+    post([client = client_, id, spec = std::move(spec)] { show_window(client, id, spec); });
+  }
+
+  void hide(WindowId id) override {
+    outboxes_.erase(id);
+    post([id] { hide_window(id); });
+  }
+
+  void activate(WindowId id) override {
+    with_window(id, [](Window& w) { gtk_window_present(GTK_WINDOW(w.top)); });
+  }
+
+  // When the desktop falls behind, one copy of everything takes the place of what has piled up.
+  void present(WindowId id, Pixels pixels, std::span<const Rect> damage) override {
+    constexpr size_t most_patches = 16;
+    std::shared_ptr<Outbox>& outbox = outboxes_[id];
+    if (!outbox) outbox = std::make_shared<Outbox>();
+    const Rect all = all_of(pixels);
+    std::lock_guard guard(outbox->lock);
+    const bool posted = !outbox->patches.empty();
+    if (outbox->size != Size{pixels.width, pixels.height} || outbox->scale != pixels.scale ||
+        outbox->patches.size() >= most_patches || std::ranges::find(damage, all) != damage.end())
+      outbox->patches.clear(), damage = {&all, 1};
+    outbox->size = {pixels.width, pixels.height}, outbox->scale = pixels.scale;
+    for (Rect part : damage)
+      if (part = part.intersection(all); !part.empty())
+        outbox->patches.push_back({copy_of(pixels, part), part, all.size()});
+    if (posted) return;
+    post([client = client_, id, outbox] {
+      std::unique_lock guard(outbox->lock);
+      const std::vector<Patch> patches = std::exchange(outbox->patches, {});
+      guard.unlock();
+      for (const Patch& patch : patches) apply_patch(client, id, patch);
+    });
+  }
+
+  void set_icon(WindowId id, Pixels pixels) override {
+    pixels.scale = 1;
+    with_window(id, [image = copy_of(pixels, all_of(pixels)), size = all_of(pixels).size()](Window& w) {
+      g_autoptr(GdkPixbuf) icon = gdk_pixbuf_get_from_surface(image.get(), 0, 0, size.width, size.height);
+      gtk_window_set_icon(GTK_WINDOW(w.top), icon);
+    });
+  }
+
+  void set_cursor(WindowId id, std::string name) override {
+    with_window(id, [name = std::move(name)](Window& w) {
+      use_cursor(w, gdk_cursor_new_from_name(gdk_display_get_default(), name.c_str()));
+    });
+  }
+
+  void set_cursor(WindowId id, Pixels pixels, Point hot_spot) override {
+    const Rect all = all_of(pixels);
+    if (!all.contains(hot_spot)) hot_spot = {};
+    with_window(id, [image = copy_of(pixels, all), hot_spot](Window& w) {
+      use_cursor(w, gdk_cursor_new_from_surface(gdk_display_get_default(), image.get(), hot_spot.x, hot_spot.y));
+    });
+  }
+
+  void set_caret(WindowId id, Rect caret) override {
+    with_window(id, [area = GdkRectangle{caret.x, caret.y, caret.width, caret.height}](Window& w) {
+      gtk_im_context_set_cursor_location(w.input, &area);
+    });
+  }
+
+  void describe(WindowId id, std::vector<AccessNode> nodes) override {
+    with_window(id, [nodes = std::move(nodes)](Window& w) mutable { w.access.update(std::move(nodes)); });
+  }
+
+  bool wants_descriptions() override { return has_screen_reader_bus(); }
+
+  void choose_file(int32_t request, WindowId owner, FileRequest what) override {
+    post([=, client = client_] { open_file_dialog(client, request, owner, what); });
+  }
+
+  void choose_color(int32_t request, WindowId owner, Color start, std::vector<Color> custom) override {
+    post([=, client = client_] { open_color_dialog(client, request, owner, start, custom); });
+  }
+
+  void cancel(int32_t request) override {
+    post([client = client_, request] { cancel_dialogs(client, request); });
+  }
+
+  void set_clipboard(std::vector<Clip> clips) override {
+    post([clips = std::move(clips)]() mutable { offer_clips(std::move(clips)); });
+  }
+
+  std::optional<std::string> clipboard(std::string type) override {
+    return await<std::optional<std::string>>(1, [type](auto done) { request_clip(type, done); });
+  }
+
+  std::vector<std::string> clipboard_types() override {
+    return await<std::vector<std::string>>(1, request_clip_types);
+  }
+
+  void beep() override {
+    post([] { gdk_display_beep(gdk_display_get_default()); });
+  }
+
+  void open_link(std::string uri) override {
+    post([uri = std::move(uri)] { gtk_show_uri_on_window(nullptr, uri.c_str(), GDK_CURRENT_TIME, nullptr); });
+  }
+
+ private:
+  const ClientRef client_;
+  std::map<WindowId, std::shared_ptr<Outbox>> outboxes_;
+};
+
+}  // namespace
+}  // namespace kx::display
+
+extern "C" kx::display::Display* kx_open_display(kx::display::EventSink sink) {
+  using namespace kx::display;
+  ClientRef client = connect(std::move(sink));
+  return client ? new Connection(std::move(client)) : nullptr;
+}

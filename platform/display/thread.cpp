@@ -1,0 +1,159 @@
+// The thread on which GTK runs: its start, and its two ends. It is stopped where it stands and never joined, since it
+// may be inside a nested loop or a failed call of GTK's.
+#include <atk-bridge.h>
+#include <gdk/gdkwayland.h>
+#include <unistd.h>
+
+#include <atomic>
+#include <cerrno>
+#include <future>
+#include <thread>
+
+#include "platform/display/inside.h"
+
+// Xlib's header would claim the names Display and Window.
+extern "C" void* XSetIOErrorHandler(int (*)(void*));
+extern "C" void XUnlockDisplay(void*);
+
+namespace kx::display {
+namespace {
+
+struct Shared {
+  std::mutex lock;
+  std::vector<std::weak_ptr<Client>> clients;
+  Screen screen;
+  std::atomic<bool> lost = false, accessible = false;
+};
+
+// Never destroyed: the thread outlives the statics.
+Shared& shared() {
+  static Shared* all = new Shared;
+  return *all;
+}
+
+std::vector<ClientRef> clients() {
+  std::lock_guard guard(shared().lock);
+  std::vector<ClientRef> alive;
+  for (const auto& entry : shared().clients)
+    if (ClientRef client = entry.lock()) alive.push_back(std::move(client));
+  return alive;
+}
+
+[[noreturn]] void park() {
+  for (;;) pause();
+}
+
+// When the desktop dies GTK would end the process on the spot. This way applications close in order.
+int lose_desktop(void* x11) {
+  if (x11) XUnlockDisplay(x11);  // destructors of libraries take this lock at exit
+  shared().lost = true;
+  for (const ClientRef& client : clients()) client->send({Event::lost});
+  park();
+}
+
+int poll_wayland(GPollFD* files, guint count, int timeout) {
+  int ready = g_poll(files, count, timeout);
+  int desktop = wl_display_get_fd(gdk_wayland_display_get_wl_display(gdk_display_get_default()));
+  for (const GPollFD& file : std::span(files, count))
+    if (file.fd == desktop && file.revents & G_IO_HUP) lose_desktop(nullptr);
+  return ready;
+}
+
+// Libraries tidy up at exit, and the thread mustn't be in them then.
+void stop_at_exit() {
+  if (is_lost() || g_main_context_is_owner(g_main_context_default())) return;
+  auto stopped = std::make_shared<std::promise<void>>();
+  std::future<void> done = stopped->get_future();
+  post([stopped] { stopped->set_value(), park(); });
+  done.wait_for(std::chrono::seconds(1));
+}
+
+bool read_screen() {
+  GdkDisplay* display = gdk_display_get_default();
+  GdkMonitor* monitor = gdk_display_get_primary_monitor(display);
+  if (!monitor && !(monitor = gdk_display_get_monitor(display, 0))) return false;
+  GdkRectangle all, work;
+  gdk_monitor_get_geometry(monitor, &all);
+  gdk_monitor_get_workarea(monitor, &work);
+  std::lock_guard guard(shared().lock);
+  shared().screen = {{all.x, all.y, all.width, all.height},
+                     {work.x, work.y, work.width, work.height},
+                     gdk_monitor_get_scale_factor(monitor),
+                     !GDK_IS_WAYLAND_DISPLAY(display)};
+  return true;
+}
+
+bool start_gtk() {
+  if (!g_get_prgname()) g_set_prgname(program_invocation_short_name);
+  gtk_disable_setlocale();  // or printf and strtod of the whole process would follow the user's language
+  if (!gtk_init_check(nullptr, nullptr) || !read_screen()) return false;
+  g_signal_connect(gdk_screen_get_default(), "monitors-changed", G_CALLBACK(+[] { read_screen(); }), nullptr);
+  if (current_screen().has_positions)
+    XSetIOErrorHandler(lose_desktop);
+  else
+    g_main_context_set_poll_func(nullptr, poll_wayland);
+  shared().accessible = atk_bridge_adaptor_init(nullptr, nullptr) == 0;  // GTK has tried, but doesn't tell
+  return true;
+}
+
+bool start_thread() {
+  std::promise<bool> started;
+  std::future<bool> result = started.get_future();
+  std::thread([started = std::move(started)]() mutable {
+    pthread_setname_np(pthread_self(), "kx display");
+    bool running = start_gtk();
+    started.set_value(running);
+    if (running) gtk_main();
+  }).detach();
+  if (!result.get()) return false;
+  std::atexit(stop_at_exit);
+  return true;
+}
+
+}  // namespace
+
+void Client::send(Event event) {
+  std::lock_guard guard(lock_);
+  if (sink_) sink_(std::move(event));
+}
+
+void Client::disconnect() {
+  {
+    std::lock_guard guard(shared().lock);
+    std::erase_if(shared().clients, [this](const auto& entry) { return entry.lock().get() == this; });
+  }
+  std::lock_guard guard(lock_);
+  sink_ = nullptr;
+}
+
+ClientRef connect(EventSink sink) {
+  static const bool running = start_thread();
+  auto client = std::make_shared<Client>(std::move(sink));
+  std::lock_guard guard(shared().lock);
+  if (!running || is_lost()) return nullptr;
+  shared().clients.push_back(client);
+  return client;
+}
+
+bool is_last(const ClientRef& client) {
+  return std::ranges::all_of(clients(), [&](const ClientRef& other) { return other == client; });
+}
+
+bool is_lost() { return shared().lost; }
+bool has_screen_reader_bus() { return shared().accessible; }
+
+Screen current_screen() {
+  std::lock_guard guard(shared().lock);
+  return shared().screen;
+}
+
+// Not g_main_context_invoke: that may run the work on the caller's thread.
+void post(std::function<void()> work) {
+  using Work = std::function<void()>;
+  if (is_lost()) return;
+  auto run = [](void* posted) { return (*static_cast<Work*>(posted))(), gboolean(G_SOURCE_REMOVE); };
+  auto forget = [](void* posted) { delete static_cast<Work*>(posted); };
+  g_idle_add_full(G_PRIORITY_DEFAULT, run, new Work(std::move(work)), forget);
+}
+
+}  // namespace kx::display

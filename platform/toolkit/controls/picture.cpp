@@ -1,0 +1,165 @@
+// Pictures and clips.
+#include "platform/toolkit/controls/picture.h"
+
+#include <utility>
+
+#include "platform/toolkit/desktop.h"
+#include "platform/toolkit/look.h"
+
+namespace kx::ui {
+namespace {
+
+class Stamp final : public Widget {
+ public:
+  draw::ImageRef image;
+  size_t frame = 0;
+  Rect area;
+  bool inverted = false;
+
+ private:
+  void paint(Canvas& canvas) override {
+    if (image) canvas.image(*image, area, frame);
+    else look::placeholder(canvas, client());
+    if (inverted) canvas.invert(client());
+  }
+};
+
+// A stamp hears that it must be painted only when all of its parent must, and that wipes it off.
+class Wiper final : public Filter {
+ public:
+  explicit Wiper(Widget& stamp) : stamp_(stamp), seen_(stamp.showing()) {}
+  int32_t procedure(const Message& message) override {
+    if (message.message == WM_PAINT && std::exchange(seen_, true)) stamp_.end();
+    return stamp_.behave(message);
+  }
+
+ private:
+  Widget& stamp_;
+  bool seen_;
+};
+
+}  // namespace
+
+// ---- Animator
+
+void Animator::set(draw::ImageRef image) {
+  image_ = std::move(image);
+  frame_ = 0, played_ = 0;
+  if (std::exchange(waiting_, false)) owner_.stop_timer(timer);
+  owner_.invalidate();
+}
+
+void Animator::paint(Canvas& canvas, Rect area, bool moving) {
+  if (!image_) return;
+  canvas.image(*image_, area, frame_);
+  const bool finished = frame_ + 1 == image_->frames() && played_ + 1 == image_->plays();
+  if (moving && image_->frames() > 1 && !finished && !std::exchange(waiting_, true))
+    owner_.start_timer(timer, image_->delay(frame_));
+}
+
+void Animator::on_timer(uint32_t id) {
+  if (id != timer || !std::exchange(waiting_, false)) return;
+  owner_.stop_timer(timer);
+  frame_ = (frame_ + 1) % image_->frames();
+  if (frame_ == 0 && image_->plays()) ++played_;
+  owner_.invalidate();
+}
+
+// ---- Picture
+
+Picture::Picture() { opaque = false, tells_double_clicks = true, repaints_when_hot = false; }
+
+void Picture::set_stretched(bool on) { stretched_ = on, invalidate(); }
+void Picture::set_inverted(bool on) { inverted_ = on, invalidate(); }
+void Picture::set_shows_focus(bool on) { shows_focus_ = on, invalidate(); }
+
+Rect Picture::picture_area() const {
+  return stretched_ || !image() ? client() : Rect{0, 0, image()->size().width, image()->size().height};
+}
+
+void Picture::paint(Canvas& canvas) {
+  if (image()) animator_.paint(canvas, picture_area());
+  else look::placeholder(canvas, client());
+  if (inverted_) canvas.invert(client());
+  if (shows_focus_ && focused()) look::focus_ring(canvas, client().inset(1));
+}
+
+void Picture::stamp(Point at) {
+  constexpr size_t most_stamps = 1000;
+  const Ref<Widget> paper = parent();
+  if (!paper) return;
+  const Rect place = client().moved(at);
+  size_t surplus = stamps_.size() >= most_stamps;
+  std::erase_if(stamps_, [&](const std::weak_ptr<Widget>& entry) {
+    const Ref<Widget> old = entry.lock();
+    if (old && (std::exchange(surplus, 0) || old->bounds() == place)) old->end();
+    return !old || old->ended();
+  });
+
+  const auto stamp = std::make_shared<Stamp>();
+  stamp->image = image(), stamp->frame = animator_.frame(), stamp->area = picture_area(), stamp->inverted = inverted_;
+  stamp->backdrop = true, stamp->opaque = false;
+  stamp->set_bounds(place);
+  stamp->begin(paper.get());
+  stamp->place_behind(nullptr);
+  stamp->set_visible(true);
+  stamp->set_filter(std::make_shared<Wiper>(*stamp));
+  stamps_.push_back(stamp);
+  stamp->update();
+}
+
+// ---- Animation
+
+Animation::Animation() { opaque = false, tells_double_clicks = true, repaints_when_hot = false; }
+
+void Animation::set_clip(draw::ImageRef clip) {
+  stop();
+  clip_ = std::move(clip);
+  show(0);
+}
+
+void Animation::set_centered(bool on) { centered_ = on, invalidate(); }
+
+bool Animation::play(int32_t from, int32_t to, int32_t times) {
+  if (!clip_ || from < 0 || times == 0) return false;
+  const size_t last = std::min(size_t(to), clip_->frames() - 1);
+  if (size_t(from) > last) return false;
+  stop();
+  first_ = size_t(from), last_ = last;
+  if (first_ != last_) times_ = times, tell(started);
+  show(first_);
+  return true;
+}
+
+bool Animation::stop() {
+  if (std::exchange(times_, 0)) stop_timer(Animator::timer), tell(stopped);
+  return clip_ != nullptr;
+}
+
+void Animation::show(size_t frame) {
+  frame_ = frame;
+  invalidate();
+  // An endless clip that nobody can see mustn't keep the application alive.
+  if (times_ > 0 || (times_ < 0 && desktop().has_user())) start_timer(Animator::timer, clip_->delay(frame));
+}
+
+void Animation::on_timer(uint32_t) {
+  stop_timer(Animator::timer);
+  if (!times_) return;
+  if (frame_ < last_) return show(frame_ + 1);
+  if (times_ == 1) return void(stop());
+  if (times_ > 0) --times_;
+  show(first_);
+}
+
+void Animation::tell(Code code) {
+  if (const Ref<Widget> around = parent()) around->post(WM_COMMAND, uint32_t(pack_words(id, code)), int32_t(handle()));
+}
+
+void Animation::paint(Canvas& canvas) {
+  if (!clip_) return;
+  const auto [width, height] = clip_->size();
+  canvas.image(*clip_, centered_ ? client().middle(width, height) : Rect{0, 0, width, height}, frame_);
+}
+
+}  // namespace kx::ui
