@@ -22,7 +22,8 @@ struct Facts {
 Facts& facts(void* object) {
   static const GQuark key = g_quark_from_static_string("kx-facts");
   auto* known = static_cast<Facts*>(g_object_get_qdata(G_OBJECT(object), key));
-  if (!known) g_object_set_qdata_full(G_OBJECT(object), key, known = new Facts, [](void* f) { delete static_cast<Facts*>(f); });
+  if (!known)
+    g_object_set_qdata_full(G_OBJECT(object), key, known = new Facts, [](void* f) { delete static_cast<Facts*>(f); });
   return *known;
 }
 
@@ -166,15 +167,18 @@ GType derive(GType parent, const char* name, void (*init)(Class*) = nullptr) {
 
 template <class Interface>
 GType with(GType type, GType interface, void (*init)(Interface*)) {
-  auto call = [](void* table, void* function) { reinterpret_cast<decltype(init)>(function)(static_cast<Interface*>(table)); };
+  auto call = [](void* table, void* function) {
+    reinterpret_cast<decltype(init)>(function)(static_cast<Interface*>(table));
+  };
   const GInterfaceInfo info{call, nullptr, reinterpret_cast<void*>(init)};
   g_type_add_interface_static(type, interface, &info);
   return type;
 }
 
 GType type_for(const AccessNode& node) {
-  static const GType plain = with(with(derive(ATK_TYPE_OBJECT, "KxNode", init_node), ATK_TYPE_COMPONENT, init_component),
-                                  ATK_TYPE_ACTION, init_action);
+  static const GType plain =
+      with(with(derive(ATK_TYPE_OBJECT, "KxNode", init_node), ATK_TYPE_COMPONENT, init_component), ATK_TYPE_ACTION,
+           init_action);
   static const GType text = with(derive(plain, "KxTextNode"), ATK_TYPE_TEXT, init_text);
   static const GType value = with(derive(plain, "KxValueNode"), ATK_TYPE_VALUE, init_value);
   return node.value ? value : node.text ? text : plain;

@@ -17,10 +17,8 @@ std::string with_line_ends(std::string_view text, std::string_view end) {
   std::string changed;
   changed.reserve(text.size());
   for (size_t i = 0; i < text.size(); ++i) {
-    if (text[i] == '\n')
-      changed += end;
-    else if (text.substr(i, 2) != "\r\n")
-      changed += text[i];
+    if (text[i] == '\n') changed += end;
+    else if (text.substr(i, 2) != "\r\n") changed += text[i];
   }
   return changed;
 }
@@ -79,10 +77,8 @@ void offer_clips(Clips forms) {
   }
   GtkTargetList* list = gtk_target_list_new(nullptr, 0);
   for (guint index = 0; const Clip& clip : *clips) {
-    if (clip.type == plain_text)
-      gtk_target_list_add_text_targets(list, index++);
-    else
-      gtk_target_list_add(list, gdk_atom_intern(clip.type.c_str(), false), 0, index++);
+    if (clip.type == plain_text) gtk_target_list_add_text_targets(list, index++);
+    else gtk_target_list_add(list, gdk_atom_intern(clip.type.c_str(), false), 0, index++);
   }
   int count = 0;
   GtkTargetEntry* targets = gtk_target_table_new_from_list(list, &count);

@@ -147,9 +147,7 @@ class Connection final : public Display {
     return await<std::optional<std::string>>(1, [type](auto done) { request_clip(type, done); });
   }
 
-  std::vector<std::string> clipboard_types() override {
-    return await<std::vector<std::string>>(1, request_clip_types);
-  }
+  std::vector<std::string> clipboard_types() override { return await<std::vector<std::string>>(1, request_clip_types); }
 
   void beep() override {
     post([] { gdk_display_beep(gdk_display_get_default()); });

@@ -37,10 +37,8 @@ std::string in_any_case(std::string_view pattern) {
   if (pattern == "*.*") return "*";
   std::string glob;
   for (char c : pattern) {
-    if (g_ascii_isalpha(c))
-      glob += {'[', g_ascii_tolower(c), g_ascii_toupper(c), ']'};
-    else
-      glob += c;
+    if (g_ascii_isalpha(c)) glob += {'[', g_ascii_tolower(c), g_ascii_toupper(c), ']'};
+    else glob += c;
   }
   return glob;
 }
@@ -58,7 +56,8 @@ void on_file_chosen(GtkFileChooser* chooser, int response, void*) {
 }
 
 void choose_start(GtkFileChooser* chooser, const FileRequest& what) {
-  g_autofree char* folder = g_canonicalize_filename(what.start_folder.empty() ? "." : what.start_folder.c_str(), nullptr);
+  g_autofree char* folder =
+      g_canonicalize_filename(what.start_folder.empty() ? "." : what.start_folder.c_str(), nullptr);
   g_autofree char* path = g_canonicalize_filename(what.name.c_str(), folder);
   g_autofree char* around = g_path_get_dirname(path);
   g_autofree char* name = g_path_get_basename(path);
@@ -78,7 +77,8 @@ void on_color_chosen(GtkColorChooser* chooser, int response, void*) {
   GdkRGBA rgba{};
   gtk_color_chooser_get_rgba(chooser, &rgba);
   auto byte = [](double part) { return uint8_t(std::lround(part * 255)); };
-  finish(chooser, {.accepted = response == GTK_RESPONSE_OK, .color = {byte(rgba.red), byte(rgba.green), byte(rgba.blue)}});
+  finish(chooser,
+         {.accepted = response == GTK_RESPONSE_OK, .color = {byte(rgba.red), byte(rgba.green), byte(rgba.blue)}});
 }
 
 // A palette of the application's takes the place of GTK's, so ours has to come with it.
@@ -87,7 +87,8 @@ void add_palettes(GtkColorChooser* chooser, const std::vector<Color>& custom) {
   constexpr Color white = Color::hex(0xFFFFFF), black = Color::hex(0);
   std::vector<GdkRGBA> colors;
   for (int row = 0; row < 5; ++row) {
-    for (uint32_t hue : hues) colors.push_back(rgba_of(mix(Color::hex(hue), row < 2 ? white : black, std::abs(row - 2) / 3.)));
+    for (uint32_t hue : hues)
+      colors.push_back(rgba_of(mix(Color::hex(hue), row < 2 ? white : black, std::abs(row - 2) / 3.)));
     colors.push_back(rgba_of(mix(white, black, row / 4.)));
   }
   gtk_color_chooser_add_palette(chooser, GTK_ORIENTATION_HORIZONTAL, 8, int(colors.size()), colors.data());
@@ -110,7 +111,8 @@ void open_file_dialog(const ClientRef& client, int32_t request, WindowId owner, 
   for (const FileRequest::Filter& wanted : what.filters) {
     GtkFileFilter* filter = gtk_file_filter_new();
     gtk_file_filter_set_name(filter, wanted.name.c_str());
-    for (const std::string& pattern : wanted.patterns) gtk_file_filter_add_pattern(filter, in_any_case(pattern).c_str());
+    for (const std::string& pattern : wanted.patterns)
+      gtk_file_filter_add_pattern(filter, in_any_case(pattern).c_str());
     gtk_file_chooser_add_filter(chooser, filter);
   }
   choose_start(chooser, what);

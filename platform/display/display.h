@@ -41,8 +41,16 @@ struct WindowSpec {
 // One window's accessible objects. A parent comes before its children; -1 is the window.
 struct AccessNode {
   enum Flag : uint32_t {
-    disabled = 1, focusable = 2, checked = 4, mixed = 8, selected = 16, expandable = 32, expanded = 64,
-    editable = 128, multiline = 256, is_default = 512
+    disabled = 1,
+    focusable = 2,
+    checked = 4,
+    mixed = 8,
+    selected = 16,
+    expandable = 32,
+    expanded = 64,
+    editable = 128,
+    multiline = 256,
+    is_default = 512
   };
   uint32_t id = 0;  // stays the same from one description to the next
   int32_t parent = -1;
@@ -60,7 +68,15 @@ struct AccessNode {
   bool operator==(const AccessNode&) const = default;
 };
 
-enum Modifier : uint32_t { shift = 1, caps_lock = 2, control = 4, alt = 8, left_button = 256, middle_button = 512, right_button = 1024 };
+enum Modifier : uint32_t {
+  shift = 1,
+  caps_lock = 2,
+  control = 4,
+  alt = 8,
+  left_button = 256,
+  middle_button = 512,
+  right_button = 1024
+};
 
 struct Event {
   enum Kind : uint8_t {
@@ -69,7 +85,8 @@ struct Event {
     pointer_up,
     pointer_leave,
     wheel,     // code: 120 to a notch, upwards
-    key_down,  // code: the value of `keycode`, 0 for a key that has none; text: what it types, never a control character
+    key_down,  // code: the value of `keycode`, 0 for a key that has none; text: what it types, never a control
+               // character
     key_up,
     preedit,  // text: under composition, empty at its end; code: the caret in it, in UTF-16 units
     commit,   // text that no single key typed
@@ -157,5 +174,6 @@ using EventSink = std::function<void(Event)>;
 
 }  // namespace kx::display
 
-// The entry of libkxdisplay.so, which must never be unloaded. The caller owns the result; null when there is no desktop.
+// The entry of libkxdisplay.so, which must never be unloaded. The caller owns the result; null when there is no
+// desktop.
 extern "C" kx::display::Display* kx_open_display(kx::display::EventSink);

@@ -88,10 +88,8 @@ bool start_gtk() {
   gtk_disable_setlocale();  // or printf and strtod of the whole process would follow the user's language
   if (!gtk_init_check(nullptr, nullptr) || !read_screen()) return false;
   g_signal_connect(gdk_screen_get_default(), "monitors-changed", G_CALLBACK(+[] { read_screen(); }), nullptr);
-  if (current_screen().has_positions)
-    XSetIOErrorHandler(lose_desktop);
-  else
-    g_main_context_set_poll_func(nullptr, poll_wayland);
+  if (current_screen().has_positions) XSetIOErrorHandler(lose_desktop);
+  else g_main_context_set_poll_func(nullptr, poll_wayland);
   shared().accessible = atk_bridge_adaptor_init(nullptr, nullptr) == 0;  // GTK has tried, but doesn't tell
   return true;
 }

@@ -150,6 +150,7 @@ bool Desktop::State::watched(Widget& target, const Message& message) {
 int32_t Desktop::State::deliver(Widget& target, Message message, const Input& input) {
   message.attachment.reset();
   const bool key = message.message >= WM_KEYDOWN && message.message <= WM_SYSCHAR;
+  if (key) put_tip_away();
   return key ? deliver_key(target, message, input) : deliver_mouse(target, message, input);
 }
 

@@ -119,6 +119,11 @@ struct Desktop::State final : MessageSource {
   void choose_cursor();
   void dismiss_popups(const Widget* pressed = nullptr);
 
+  // ---- tips.cpp
+  std::weak_ptr<Widget> tip;
+  void follow_with_tip(Widget* under_pointer);
+  void put_tip_away();
+
   // ---- painting.cpp
   std::deque<uint32_t> unpainted;  // widgets that are due for WM_PAINT
   bool damaged = false;            // the display is behind

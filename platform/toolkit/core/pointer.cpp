@@ -163,6 +163,8 @@ int32_t Desktop::State::deliver_mouse(Widget& target, const Message& m, const In
   const bool captured = !capture.expired();
   set_hot(!captured || target.screen_bounds().contains(pointer) ? &target : nullptr);
   hover(target, input.hit);
+  follow_with_tip(input.hit == Hit::client ? hot.lock().get() : nullptr);
+  if (number != WM_MOUSEMOVE || m.wparam & (left_held | right_held)) put_tip_away();
   if (watched(target, m)) return 0;
   const uint32_t n = number - WM_LBUTTONDOWN;
   if (!captured && n < 9 && n % 3 != 1 && !prepare_press(target, number - n % 3, input.hit)) return 0;
@@ -175,6 +177,7 @@ void Desktop::State::set_hot(Widget* widget) {
   const Ref<Widget> old = hot.lock(), next = widget ? widget->ref() : nullptr;
   if (old == next) return;
   hot = next;
+  if (!next) follow_with_tip(nullptr);
   if (next && next->repaints_when_hot) next->invalidate();
   if (!old) return;
   if (old->repaints_when_hot) old->invalidate();

@@ -1,0 +1,64 @@
+// Tool tips. One comes when the pointer rests where a widget has a text for it, and goes with the next press or key,
+// or after a while; it comes again only when the pointer has been elsewhere.
+#include "platform/toolkit/core/inside.h"
+
+namespace kx::ui {
+namespace {
+
+constexpr uint32_t first_delay = 500, next_delay = 60, reading_time = 5000, time_per_letter = 50;  // milliseconds
+constexpr int32_t cursor_height = 20;
+
+// It waits hidden, and ends with the widget that it tells about.
+class Tip final : public Widget {
+ public:
+  explicit Tip(std::u16string text) { store_text(std::move(text)); }
+  void describe(Accessible& about) const override { about.role = "tool tip"; }
+  void put_away() {
+    stop_timer(1);
+    set_visible(false);
+  }
+
+ private:
+  void paint(Canvas& canvas) override { look::tool_tip(canvas, client(), text()); }
+
+  void on_timer(uint32_t id) override {
+    const Ref<Widget> about = owner();
+    const Point pointer = desktop().pointer();
+    if (visible() || !about || !about->showing() || !about->usable()) return put_away();
+    const std::u16string now = about->tip_at(about->from_screen(pointer));  // a script may have changed it
+    if (now.empty()) return put_away();
+    store_text(now);
+    const auto [width, height] = look::tool_tip_size(text());
+    const Rect screen = desktop().screen();
+    Rect place{pointer.x, pointer.y + cursor_height, width, height};
+    if (screen.contains(pointer)) {  // else it is on another monitor
+      place.x = std::max(screen.x, std::min(place.x, screen.right() - width));
+      if (place.bottom() > screen.bottom()) place.y = pointer.y - height - 4;
+    }
+    set_bounds(place);
+    set_visible(true);
+    start_timer(id, reading_time + time_per_letter * uint32_t(std::min<size_t>(text().size(), 1000)));
+  }
+};
+
+}  // namespace
+
+void Desktop::State::follow_with_tip(Widget* under) {
+  const std::u16string text = under ? under->tip_at(under->from_screen(pointer)) : u"";
+  const Ref<Widget> old = tip.lock();
+  if (old && old->owner().get() == under && old->text() == text) return;
+  const bool shown = old && old->visible();
+  if (old) old->end();
+  tip.reset();
+  if (text.empty() || under->ended()) return;
+  const auto next = std::make_shared<Tip>(text);
+  next->begin_top_level(Role::tip, under);
+  next->start_timer(1, shown ? next_delay : first_delay);
+  tip = next;
+}
+
+void Desktop::State::put_tip_away() {
+  if (const Ref<Widget> shown = tip.lock()) static_cast<Tip&>(*shown).put_away();
+}
+
+}  // namespace kx::ui
