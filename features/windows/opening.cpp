@@ -1,6 +1,8 @@
 // The life of a script window: it is made, shown, closed, and ends with its object.
 #include "features/windows/keyboard.h"
+#include "features/windows/sheets.h"
 #include "platform/toolkit/desktop.h"
+#include "platform/toolkit/frames/mdi_client.h"
 #include "runtime/objmgr/sessions/run.h"
 #include "runtime/objmgr/sessions/sessions.h"
 #include "runtime/typedef/ids/window.h"
@@ -78,6 +80,7 @@ Ref<WindowRecord> FN_WindowCreate(ObThis* s, OB_OBJECT_BASE* object, WindowKind 
   Windows::of(s).add(w);
   if (w->top_level()) s->app_info->mainWindow = w->widget->handle();
   if (!FN_FillRecord(*w, object)) return w->widget->end(), nullptr;
+  if (kind == WindowKind::frame) FN_FrameCreate(*w);
   if (prepare) prepare(*w);
   FN_BringToLife(*w);
   if (const std::vector<Ref<CtlData>> stops = FN_BuildTabOrder(*w); !stops.empty())
@@ -98,6 +101,8 @@ void FN_CenterWindow(WindowRecord& w) {
 }
 
 void bring_to_top(WindowRecord& w) {
+  if (const Ref<ui::MdiClient> client = w.frame().sheet_of(); client && w.widget->visible())
+    return client->activate(w.frame());
   w.widget->place_behind(nullptr);
   if (w.top_level() && w.widget->visible() && !w.minimized()) ui::desktop().activate(*w.widget);
 }

@@ -19,6 +19,9 @@ class WindowRecord final : public CtlData {
   bool closing = false;               // it has agreed to close, and its close event has begun
   bool in_close_query = false;
   std::weak_ptr<ui::Widget> remembered_focus;  // gets the focus when the window is activated
+  ui::Size designed_size;                      // as its script has last set it
+  int32_t bottom_reserve = 0;                  // of a frame: the pixels that micro-help takes
+  int32_t window_list_position = -1;           // of a sheet: the title of its menu that lists the sheets, from 0
 
   // Escape presses the first. Enter presses the last, which is the default button unless another button has the focus.
   struct Button {

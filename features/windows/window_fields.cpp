@@ -1,6 +1,6 @@
 // The class window: what its fields do.
 #include "features/windows/resources.h"
-#include "features/windows/window.h"
+#include "features/windows/scrolling.h"
 #include "runtime/typedef/ids/window.h"
 
 namespace kx {
@@ -101,6 +101,9 @@ constexpr Field fields[] = {
     {FN_FieldSetBackColor, {f::backcolor}},
     {FN_FieldSetPointer, {f::pointer}},
     {set<&ui::Widget::set_right_to_left>, {f::righttoleft}},
+    {FN_FieldSetScrolling,
+     {f::hscrollbar, f::vscrollbar, f::unitsperline, f::linesperpage, f::unitspercolumn, f::columnsperpage, f::width,
+      f::height}},
     {set_icon, {f::icon}},
     {set_palette, {f::palettewindow}},
     {set_visible, {f::visible}, Field::when_assigned},
@@ -113,7 +116,7 @@ constexpr Field fields[] = {
 }  // namespace
 
 bool WindowRecord::set_visible(bool on) {
-  if (kind == WindowKind::sheet) return false;
+  if (kind == WindowKind::sheet && (opened || !on)) return false;
   store_number(f::visible, on);
   if (on && !widget->visible()) frame().set_state(wanted_state(*this));
   widget->set_visible(on);

@@ -71,6 +71,8 @@ Options read_options(std::span<char*> words) {
 // Nothing of the user's own may change what scripts print.
 void set_environment() {
   ::setenv("LC_ALL", "C.UTF-8", 1);
+  ::unsetenv("DISPLAY");
+  ::unsetenv("WAYLAND_DISPLAY");
   ::setenv("no_proxy", "*", 1);
 
 #ifdef __SANITIZE_THREAD__
@@ -99,7 +101,7 @@ bool run_scripts(const std::vector<std::string>& paths, const Way& way) {
   const auto work = [&] {
     for (size_t i; (i = next++) < paths.size();) {
       ScriptTest test(paths[i], way);
-      test.run();
+      std::jthread(&ScriptTest::run, &test).join();  // a thread has a desktop, keys and a clock of its own
       if (test.differences().empty()) continue;
       ++failed;
       const std::lock_guard lock(output);

@@ -17,7 +17,12 @@ uint32_t handle_of(const Ref<Window>& sheet) { return sheet ? sheet->handle() : 
 
 }  // namespace
 
-MdiClient::MdiClient() { set_back_color(look::workspace); }
+MdiClient::MdiClient() {
+  set_back_color(look::workspace);
+  set_border(Border::lowered);
+}
+
+void MdiClient::paint_frame(Canvas& canvas) { canvas.fill({0, 0, bounds().width, bounds().height}, back_color()); }
 
 void MdiClient::on_begin() {
   keys_ = desktop().watch_input([this](Widget& target, const Message& m) { return take_key(target, m); });
@@ -60,7 +65,8 @@ void MdiClient::change_active(const Ref<Window>& next) {
     next->place_behind(nullptr);
     if (maximized && next->frame().maximize_box) next->set_state(State::maximized);
   }
-  if (maximized && old != active() && !old->ending() && old->state() == State::maximized) old->set_state(State::normal);
+  if (maximized && old != active() && !old->ending() && old->state() == State::maximized)
+    old->enter_state(State::normal, old->normal_bounds());
   if (maximized || (next && next->state() == State::maximized)) refresh_frame();
   if (!next) return;
   if (frame_is_active() && !overtaken() && !next->caption_active()) next->send(WM_NCACTIVATE, 1, int32_t(from));
@@ -122,6 +128,12 @@ void MdiClient::refresh_frame() {
 
 void MdiClient::on_focus(bool gained) {
   if (const Ref<Window> sheet = active(); gained && sheet && sheet->state() != State::minimized) sheet->focus();
+}
+
+// With no sheet to type in, the keys are the frame's.
+bool MdiClient::on_key(Key key) {
+  if (parent()) parent()->send(key.with.alt || key.code == key_f10 ? WM_SYSKEYDOWN : WM_KEYDOWN, key.code, 1);
+  return true;
 }
 
 // Ctrl+Tab is left to tab controls.
@@ -207,6 +219,14 @@ void MdiClient::arrange_icons() {
     icon->set_bounds({at.x, at.y - size.height, size.width, size.height});
     at.x += size.width;
   }
+}
+
+void MdiClient::fill(Rect room) {
+  const Rect before = client();
+  set_bounds(room);
+  for (const Ref<Window>& sheet : sheets())
+    if (sheet->state() == State::normal && sheet->bounds() == before) sheet->set_bounds(client());
+  fit_bars();
 }
 
 void MdiClient::restyled() {

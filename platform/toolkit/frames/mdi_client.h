@@ -22,6 +22,8 @@ class MdiClient : public Widget {
   void layer();
   void arrange_icons();
 
+  void fill(Rect room);  // takes these bounds; sheets that have filled it go on doing so
+
   // From sheets and the frame
   void withdraw(Widget& sheet);
   void changed_state(Window& sheet);
@@ -35,6 +37,8 @@ class MdiClient : public Widget {
   void on_begin() override;
   void on_end() override { keys_.reset(); }
   void restyled() override;
+  void paint_frame(Canvas&) override;
+  bool on_key(Key) override;
   void on_focus(bool) override;
   void on_scroll(Axis, int32_t position) override;
   int32_t on_other(const Message&) override;

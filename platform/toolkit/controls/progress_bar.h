@@ -1,0 +1,29 @@
+// A bar that fills from the left or from below.
+#pragma once
+#include "platform/toolkit/widget.h"
+
+namespace kx::ui {
+
+class ProgressBar : public Widget {
+ public:
+  explicit ProgressBar(Axis axis) : axis_(axis) { opaque = false; }
+  int32_t least() const { return least_; }
+  int32_t most() const { return most_; }
+  int32_t position() const { return position_; }
+  void set_range(int32_t least, int32_t most);
+  void set_position(int64_t);  // cut to the range
+  void set_smooth(bool);       // else it is made of blocks
+  void take_step();            // beyond the end it begins again
+  void describe(Accessible&) const override;
+
+  int32_t step = 10;
+
+ private:
+  void paint(Canvas&) override;
+
+  const Axis axis_;
+  int32_t least_ = 0, most_ = 100, position_ = 0;
+  bool smooth_ = false;
+};
+
+}  // namespace kx::ui

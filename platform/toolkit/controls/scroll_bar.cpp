@@ -1,0 +1,97 @@
+#include "platform/toolkit/controls/scroll_bar.h"
+
+namespace kx::ui {
+namespace {
+
+constexpr uint32_t repeating = 1;
+
+}  // namespace
+
+std::optional<ScrollCode> scroll_code_of(Key key) {
+  if (key.with.alt || key.with.control) return {};
+  switch (key.code) {
+    case key_left:
+    case key_up: return ScrollCode::line_back;
+    case key_right:
+    case key_down: return ScrollCode::line_on;
+    case key_page_up: return ScrollCode::page_back;
+    case key_page_down: return ScrollCode::page_on;
+    case key_home: return ScrollCode::first;
+    case key_end: return ScrollCode::last;
+    default: return {};
+  }
+}
+
+// It doesn't know how much its user shows at once, so the thumb takes a sixth of the track.
+void ScrollBar::set_range(int32_t least, int32_t most) {
+  const int32_t before = position(), reach = std::max(most - least, 0), page = std::max(reach / 5, 1);
+  least_ = least;
+  scroller_.range = {reach + page, page};
+  set_position(before);
+}
+
+void ScrollBar::set_position(int32_t position) {
+  scroller_.range.position = std::clamp(position - least_, 0, scroller_.range.last());
+  invalidate();
+}
+
+void ScrollBar::describe(Accessible& about) const {
+  about.role = "scroll bar";
+  about.now = position();
+  about.least = least_;
+  about.most = least_ + scroller_.range.last();
+}
+
+void ScrollBar::paint(Canvas& canvas) {
+  scroller_.hover(hot());
+  scroller_.paint(canvas, look::window, enabled(), focused());
+}
+
+void ScrollBar::tell(std::optional<Scroller::Request> request) {
+  invalidate();
+  if (!request || !parent()) return;
+  const bool of_thumb = request->code == ScrollCode::thumb_moved || request->code == ScrollCode::thumb_placed;
+  send_scroll(*parent(), axis_, {request->code, of_thumb ? least_ + request->position : 0}, handle());
+}
+
+bool ScrollBar::on_key(Key key) {
+  const std::optional<ScrollCode> code = scroll_code_of(key);
+  if (code) tell({{*code, 0}});
+  return code.has_value();
+}
+
+bool ScrollBar::on_key_up(Key key) {
+  if (scroll_code_of(key)) tell({{ScrollCode::end, 0}});
+  return false;
+}
+
+void ScrollBar::on_mouse(const Mouse& mouse) {
+  if (mouse.presses()) {
+    const std::optional<Scroller::Request> request = scroller_.press(mouse.at);
+    if (!scroller_.pressed()) return;
+    capture_mouse();
+    start_timer(repeating, Scroller::first_repeat);
+    tell(request);
+  } else if (scroller_.pressed() && mouse.action == Mouse::move) {
+    tell(scroller_.drag(mouse.at));
+  } else if (scroller_.pressed() && (mouse.releases() || mouse.action == Mouse::cancel)) {
+    const std::optional<Scroller::Request> request = scroller_.release();
+    stop_timer(repeating);
+    release_mouse();
+    tell(request);
+    tell({{ScrollCode::end, 0}});
+  }
+}
+
+bool ScrollBar::on_wheel(Axis, const Mouse& mouse) {
+  for (int32_t n = std::abs(mouse.notches); n > 0; --n)
+    tell({{mouse.notches > 0 ? ScrollCode::line_back : ScrollCode::line_on, 0}});
+  return true;
+}
+
+void ScrollBar::on_timer(uint32_t) {
+  start_timer(repeating, Scroller::next_repeats);
+  tell(scroller_.repeat());
+}
+
+}  // namespace kx::ui

@@ -1,0 +1,168 @@
+#include "platform/toolkit/controls/track_bar.h"
+
+#include "platform/toolkit/controls/scroll_bar.h"
+
+namespace kx::ui {
+namespace {
+
+constexpr uint32_t repeating = 1;
+constexpr int32_t usual_thumb = 14, rail_thickness = 4, tick_length = 3, tick_room = 6, closest_ticks = 4;
+
+}  // namespace
+
+TrackBar::TrackBar(Axis axis) : axis_(axis) {
+  takes_focus = repaints_when_hot = true;
+  opaque = false;
+}
+
+void TrackBar::set_range(int32_t least, int32_t most) {
+  least_ = least;
+  most_ = std::max(least, most);
+  set_position(position_);
+  invalidate();
+}
+
+void TrackBar::set_position(int32_t position) { change(position_, std::clamp(position, least_, most_)); }
+
+void TrackBar::set_selection(int32_t from, int32_t to) {
+  change(selected_from_, from);
+  change(selected_to_, to);
+}
+
+void TrackBar::describe(Accessible& about) const {
+  about.role = "slider";
+  about.now = position_;
+  about.least = least_;
+  about.most = most_;
+}
+
+// ---- Measures
+
+Rect TrackBar::turned(Rect r) const { return axis_ == Axis::vertical ? Rect{r.y, r.x, r.height, r.width} : r; }
+
+Rect TrackBar::rail() const {
+  Rect room = turned(client());
+  if (ticks_ == Ticks::before || ticks_ == Ticks::both) room.cut_top(tick_room);
+  if (ticks_ == Ticks::after || ticks_ == Ticks::both) room.cut_bottom(tick_room);
+  const int32_t margin = (thumb_size_ > 0 ? thumb_size_ : usual_thumb) / 2 + 3;
+  return room.middle(std::max(room.width - 2 * margin, 1), rail_thickness);
+}
+
+Rect TrackBar::thumb() const {
+  const int32_t size = thumb_size_ > 0 ? thumb_size_ : usual_thumb;
+  return Rect{place_of(position_), rail().y, 0, rail_thickness}.middle(size, size);
+}
+
+int32_t TrackBar::place_of(int32_t position) const {
+  const int64_t reach = std::max(most_ - least_, 1), way = std::clamp(position, least_, most_) - least_;
+  return rail().x + int32_t((way * (rail().width - 1) + reach / 2) / reach);
+}
+
+int32_t TrackBar::position_at(int32_t place) const {
+  const int64_t length = std::max(rail().width - 1, 1), way = std::clamp<int64_t>(place - rail().x, 0, length);
+  return least_ + int32_t((way * (most_ - least_) + length / 2) / length);
+}
+
+// ---- The look
+
+// Marks that would run together are thinned out.
+void TrackBar::paint_ticks(Canvas& canvas) const {
+  int32_t step = std::max(tick_step_, 1);
+  for (int n = 0; int64_t(step) * rail().width < int64_t(most_ - least_) * closest_ticks; ++n) step *= n % 2 ? 2 : 5;
+  const auto mark = [&](int32_t position) {
+    if (ticks_ != Ticks::after)
+      canvas.fill(turned({place_of(position), thumb().y - tick_room, 1, tick_length}), look::outline);
+    if (ticks_ != Ticks::before)
+      canvas.fill(turned({place_of(position), thumb().bottom() + tick_room - tick_length, 1, tick_length}),
+                  look::outline);
+  };
+  for (int32_t position = least_; position < most_; position += step) mark(position);
+  mark(most_);
+}
+
+void TrackBar::paint(Canvas& canvas) {
+  const unsigned state = look::when(!enabled(), look::disabled) | look::when(hot(), look::hot) |
+                         look::when(focused(), look::focused) |
+                         look::when(held_ == ScrollCode::thumb_moved, look::pressed);
+  const bool selects = selected_from_ < selected_to_;
+  const int32_t from = selects ? place_of(selected_from_) : rail().x;
+  const int32_t to = selects ? place_of(selected_to_) + 1 : thumb_shown_ ? place_of(position_) : from;
+  look::track_rail(canvas, turned(rail()), turned({from, rail().y, to - from, rail_thickness}), state);
+  if (ticks_ != Ticks::none) paint_ticks(canvas);
+  if (thumb_shown_) look::track_thumb(canvas, turned(thumb()), state);
+  else if (focused()) look::focus_ring(canvas, client());
+}
+
+// ---- A person
+
+void TrackBar::tell(ScrollCode code) {
+  const bool of_thumb = code == ScrollCode::thumb_moved || code == ScrollCode::thumb_placed;
+  if (parent()) send_scroll(*parent(), axis_, {code, of_thumb ? position_ : 0}, handle());
+}
+
+void TrackBar::step(ScrollCode code) {
+  Scroller rule(axis_);
+  rule.range = {.total = most_ - least_,
+                .page = 0,
+                .position = position_ - least_,
+                .line = line_step_ ? line_step_ : 1,
+                .page_step = page_step_ ? page_step_ : std::max((most_ - least_) / 5, 1)};
+  set_position(least_ + rule.target({code, 0}));
+  tell(code);
+}
+
+bool TrackBar::on_key(Key key) {
+  const std::optional<ScrollCode> code = scroll_code_of(key);
+  if (code) step(*code);
+  return code.has_value();
+}
+
+bool TrackBar::on_key_up(Key key) {
+  if (scroll_code_of(key)) tell(ScrollCode::end);
+  return false;
+}
+
+bool TrackBar::on_wheel(Axis, const Mouse& mouse) {
+  if (!focused()) return false;  // else scrolling a form would change its values
+  const bool back = (mouse.notches > 0) == (axis_ == Axis::vertical);
+  for (int32_t n = std::abs(mouse.notches); n > 0; --n) step(back ? ScrollCode::line_back : ScrollCode::line_on);
+  return true;
+}
+
+void TrackBar::page_to_pointer() {
+  const int32_t wanted = position_at(pointer_);
+  if (held_ == ScrollCode::page_back ? wanted < position_ : held_ == ScrollCode::page_on && wanted > position_)
+    step(*held_);
+}
+
+void TrackBar::on_timer(uint32_t) {
+  start_timer(repeating, Scroller::first_repeat);
+  page_to_pointer();
+}
+
+void TrackBar::on_mouse(const Mouse& mouse) {
+  if (mouse.action == Mouse::leave) return;
+  const int32_t before = std::exchange(pointer_, axis_ == Axis::vertical ? mouse.at.y : mouse.at.x);
+  if (mouse.presses()) {
+    grip_ = pointer_ - place_of(position_);
+    const bool on_thumb = thumb_shown_ && pointer_ >= thumb().x && pointer_ < thumb().right();
+    held_ = on_thumb ? ScrollCode::thumb_moved : grip_ < 0 ? ScrollCode::page_back : ScrollCode::page_on;
+    capture_mouse();
+    invalidate();
+    if (!on_thumb) on_timer(repeating);
+  } else if (held_ == ScrollCode::thumb_moved && mouse.action == Mouse::move) {
+    const int32_t wanted = position_at(pointer_ - grip_);
+    if (pointer_ == before || wanted == position_) return;
+    set_position(wanted);
+    tell(ScrollCode::thumb_moved);
+  } else if (held_ && (mouse.releases() || mouse.action == Mouse::cancel)) {
+    const bool dragged = std::exchange(held_, {}) == ScrollCode::thumb_moved;
+    stop_timer(repeating);
+    release_mouse();
+    invalidate();
+    if (dragged) tell(ScrollCode::thumb_placed);
+    tell(ScrollCode::end);
+  }
+}
+
+}  // namespace kx::ui

@@ -1,0 +1,59 @@
+// A thumb on a rail, with the least position at the left or at the top. It moves by itself, and then tells its parent
+// by WM_HSCROLL or WM_VSCROLL.
+#pragma once
+#include "platform/toolkit/widget.h"
+
+namespace kx::ui {
+
+class TrackBar : public Widget {
+ public:
+  enum class Ticks : uint8_t { after, before, both, none };  // after: below or at the right
+
+  explicit TrackBar(Axis);
+  void set_range(int32_t least, int32_t most);
+  void set_position(int32_t);  // cut to the range
+  int32_t position() const { return position_; }
+  void set_selection(int32_t from, int32_t to);  // marked on the rail; nothing when they are the same
+  // 0: one, one, a fifth of the range, 14 pixels
+  void set_tick_step(int32_t step) { change(tick_step_, step); }
+  void set_line_step(int32_t step) { line_step_ = step; }
+  void set_page_step(int32_t step) { page_step_ = step; }
+  void set_thumb_size(int32_t pixels) { change(thumb_size_, pixels); }
+  void set_thumb_shown(bool on) { change(thumb_shown_, on); }
+  void set_ticks(Ticks ticks) { change(ticks_, ticks); }
+  void describe(Accessible&) const override;
+
+ private:
+  template <class T>
+  void change(T& member, T value) {
+    if (std::exchange(member, value) != value) invalidate();
+  }
+  void paint(Canvas&) override;
+  bool on_key(Key) override;
+  bool on_key_up(Key) override;
+  void on_mouse(const Mouse&) override;
+  bool on_wheel(Axis, const Mouse&) override;
+  void on_timer(uint32_t) override;
+
+  // Measures are taken as if it were horizontal.
+  Rect turned(Rect) const;
+  Rect rail() const;
+  Rect thumb() const;
+  int32_t place_of(int32_t position) const;
+  int32_t position_at(int32_t place) const;
+  void paint_ticks(Canvas&) const;
+  void step(ScrollCode);
+  void page_to_pointer();
+  void tell(ScrollCode);
+
+  const Axis axis_;
+  int32_t least_ = 0, most_ = 100, position_ = 0;
+  int32_t selected_from_ = 0, selected_to_ = 0;
+  int32_t tick_step_ = 0, line_step_ = 0, page_step_ = 0, thumb_size_ = 0;
+  Ticks ticks_ = Ticks::after;
+  bool thumb_shown_ = true;
+  std::optional<ScrollCode> held_;  // while the button is: thumb_moved, page_back or page_on
+  int32_t pointer_ = 0, grip_ = 0;
+};
+
+}  // namespace kx::ui

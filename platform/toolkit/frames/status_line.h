@@ -1,0 +1,28 @@
+// The line of text at the foot of a frame. The mouse goes through it to the frame.
+#pragma once
+#include "platform/toolkit/widget.h"
+
+namespace kx::ui {
+
+class StatusLine final : public Widget {
+ public:
+  StatusLine() { set_font({.height = 11}); }
+  int32_t height() const { return draw::metrics(font()).height + 5; }
+  Hit hit_test(Point) const override { return Hit::nothing; }
+
+  void describe(Accessible& about) const override {
+    about.role = "status bar";
+    about.name = text();
+  }
+
+ private:
+  void paint(Canvas& canvas) override {
+    const bool mirrored = parent() && parent()->right_to_left();
+    look::status_line(canvas, client());
+    canvas.label(
+        text(), client().inset(7, 0), font(), text_color(),
+        {.align = mirrored ? draw::Align::right : draw::Align::left, .ellipsis = true, .right_to_left = mirrored});
+  }
+};
+
+}  // namespace kx::ui
