@@ -1,0 +1,42 @@
+#include "platform/toolkit/controls/choice.h"
+
+#include "platform/toolkit/look.h"
+
+namespace kx::ui {
+
+void Choice::set_state(State state) { state_ = state, invalidate(); }
+void Choice::set_text_first(bool on) { text_first_ = on, invalidate(); }
+void Choice::set_mark_style(Border style) { mark_style_ = style, invalidate(); }
+
+void Choice::paint(Canvas& canvas) {
+  constexpr int32_t halo = 2;  // of the focus
+  const unsigned state =
+      look_state() | look::when(state_ == State::on, look::on) | look::when(state_ == State::mixed, look::mixed);
+  Rect rest = client();
+  const auto cut = [&](int32_t width) { return text_first_ ? rest.cut_right(width) : rest.cut_left(width); };
+  const Rect mark = cut(look::mark_size + 2 * halo).middle(look::mark_size, look::mark_size);
+  cut(look::mark_gap - halo);
+
+  const double radius = round_ ? look::mark_size / 2. : 2.5;
+  if (mark_style_ == Border::raised) canvas.rounded(mark.moved(0, 1), look::shadow, radius);
+  (round_ ? look::radio_mark : look::check_mark)(canvas, mark, state);
+  if (mark_style_ != Border::raised && mark_style_ != Border::lowered && state == look::normal)
+    canvas.ring(mark, look::ink, radius);
+  canvas.label(text(), rest, font(), look::ink_for(state, text_color()),
+               {.align = right_to_left() ? draw::Align::right : draw::Align::left,
+                .mnemonic = true,
+                .right_to_left = right_to_left()});
+}
+
+void Choice::describe(Accessible& self) const {
+  if (self.role == Accessible().role) self.role = round_ ? "radio button" : "check box";
+  self.checked = state_ != State::off;
+}
+
+void CheckBox::clicked() {
+  using enum State;
+  if (automatic_) set_state(state() == off ? on : state() == on && three_states_ ? mixed : off);
+  Choice::clicked();
+}
+
+}  // namespace kx::ui

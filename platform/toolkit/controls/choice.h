@@ -1,0 +1,46 @@
+// Check boxes and radio buttons: a mark with a text beside it.
+#pragma once
+#include "platform/toolkit/controls/button.h"
+
+namespace kx::ui {
+
+class Choice : public Button {
+ public:
+  enum class State : uint8_t { off, on, mixed };
+  State state() const { return state_; }
+  void set_state(State);
+  void set_text_first(bool);     // the mark stands behind the text
+  void set_mark_style(Border);  // lowered, raised, or else flat
+  void describe(Accessible&) const override;
+
+ protected:
+  explicit Choice(bool round) : round_(round) {}
+  void paint(Canvas&) override;
+
+ private:
+  const bool round_;
+  bool text_first_ = false;
+  State state_ = State::off;
+  Border mark_style_ = Border::lowered;
+};
+
+class CheckBox : public Choice {
+ public:
+  CheckBox() : Choice(false) {}
+  void set_automatic(bool on) { automatic_ = on; }  // a click changes the state
+  void set_three_states(bool on) { three_states_ = on; }
+
+ protected:
+  void clicked() override;
+
+ private:
+  bool automatic_ = true, three_states_ = false;
+};
+
+// Whoever knows its group sets the states when it is clicked.
+class RadioButton : public Choice {
+ public:
+  RadioButton() : Choice(true) {}
+};
+
+}  // namespace kx::ui

@@ -1,0 +1,25 @@
+#include "platform/toolkit/controls/group_box.h"
+
+#include "platform/toolkit/look.h"
+
+namespace kx::ui {
+
+void GroupBox::set_line_style(Border style) {
+  line_style_ = style == Border::lowered || style == Border::raised ? style : Border::box;
+  invalidate();
+}
+
+void GroupBox::paint(Canvas& canvas) {
+  const draw::Label style{.mnemonic = true, .ellipsis = true, .right_to_left = right_to_left()};
+  Rect strip = client().inset(9, 0).cut_top(draw::metrics(font()).height);
+  const int32_t width = text().empty() ? 0 : draw::measure(text(), font(), {.mnemonic = true}).width;
+  const Rect title = right_to_left() ? strip.cut_right(width) : strip.cut_left(width);
+  look::group_box(canvas, client(), title, look::Border(line_style_));
+  canvas.label(text(), title, font(), enabled() ? text_color() : look::grey_text, style);
+}
+
+void GroupBox::describe(Accessible& self) const {
+  if (self.role == Accessible().role) self.role = "grouping";
+}
+
+}  // namespace kx::ui

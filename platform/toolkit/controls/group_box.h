@@ -1,0 +1,20 @@
+// A titled line around controls that belong together. They are its siblings, not its children.
+#pragma once
+#include "platform/toolkit/widget.h"
+
+namespace kx::ui {
+
+class GroupBox : public Widget {
+ public:
+  void set_line_style(Border);  // lowered, raised, or else plain
+  void describe(Accessible&) const override;
+
+ protected:
+  void paint(Canvas&) override;
+  void on_enable(bool) override { invalidate(); }
+
+ private:
+  Border line_style_ = Border::lowered;
+};
+
+}  // namespace kx::ui

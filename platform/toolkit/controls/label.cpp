@@ -1,0 +1,48 @@
+#include "platform/toolkit/controls/label.h"
+
+#include "platform/toolkit/look.h"
+
+namespace kx::ui {
+
+Label::Label() {
+  tells_double_clicks = true;
+  repaints_when_hot = false;
+}
+
+void Label::set_align(draw::Align align) { align_ = align, invalidate(); }
+void Label::set_hatch(draw::Hatch hatch) { hatch_ = hatch, invalidate(); }
+void Label::set_box_color(Color color) { box_color_ = color, invalidate(); }
+void Label::set_shows_focus(bool on) { shows_focus_ = on, invalidate(); }
+void Label::set_greys_when_disabled(bool on) { greys_ = on, invalidate(); }
+
+void Label::paint(Canvas& canvas) {
+  if (hatch_ != draw::Hatch::none) canvas.fill(client(), {draw::transparent, hatch_, text_color()});
+  canvas.label(text(), client(), font(), greys_ && !enabled() ? look::grey_text : text_color(),
+               {.align = align_,
+                .vertical = draw::VerticalAlign::top,
+                .wrap = true,
+                .mnemonic = true,
+                .right_to_left = right_to_left()});
+  if (shows_focus_ && focused()) look::focus_ring(canvas, client());
+}
+
+// Its border doesn't answer to the focus as that of a field does.
+void Label::paint_frame(Canvas& canvas) {
+  look::border(canvas, {0, 0, bounds().width, bounds().height}, look::Border(border()), back_color(), look::normal,
+               border() == Border::box ? box_color_.value_or(look::frame) : look::frame);
+}
+
+void Label::describe(Accessible& self) const {
+  if (self.role == Accessible().role) self.role = "label";
+}
+
+Cursor Link::cursor_at(Point at) const {
+  const Cursor own = Label::cursor_at(at);
+  return own ? own : Cursor{"pointer"};
+}
+
+void Link::describe(Accessible& self) const {
+  if (self.role == Accessible().role) self.role = "link";
+}
+
+}  // namespace kx::ui

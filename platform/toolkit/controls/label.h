@@ -1,0 +1,34 @@
+// A text that stands in a window, wrapped to its width. It can be clicked.
+#pragma once
+#include "platform/toolkit/controls/button.h"
+
+namespace kx::ui {
+
+class Label : public Button {
+ public:
+  Label();
+  void set_align(draw::Align);
+  void set_hatch(draw::Hatch);  // behind the text, in its colour
+  void set_box_color(Color);    // of the border `box`
+  void set_shows_focus(bool);
+  void set_greys_when_disabled(bool);
+  void describe(Accessible&) const override;
+
+ protected:
+  void paint(Canvas&) override;
+  void paint_frame(Canvas&) override;
+
+ private:
+  draw::Align align_ = draw::Align::left;
+  draw::Hatch hatch_ = draw::Hatch::none;
+  std::optional<Color> box_color_;
+  bool shows_focus_ = false, greys_ = true;
+};
+
+class Link : public Label {
+ public:
+  Cursor cursor_at(Point) const override;
+  void describe(Accessible&) const override;
+};
+
+}  // namespace kx::ui

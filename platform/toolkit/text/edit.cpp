@@ -1,0 +1,306 @@
+#include "platform/toolkit/text/edit.h"
+
+#include <utility>
+
+#include "platform/text/text.h"
+#include "platform/toolkit/services.h"
+#include "platform/toolkit/look.h"
+#include "platform/toolkit/menus/menu.h"
+
+namespace kx::ui {
+namespace {
+
+constexpr uint32_t drag_timer = 1, drag_interval = 50;
+
+}  // namespace
+
+Edit::Edit() {
+  takes_focus = repaints_when_hot = true;
+  set_back_color(look::window);
+  editor_.admit = [this](Change& change) { return admit(change); };
+}
+
+// ---- Settings
+
+void Edit::set_multiline(bool on) { wanted_.multiline = on, restyled(); }
+void Edit::set_scrolls_across(bool on) { scrolls_across_ = on, restyled(); }
+void Edit::set_scrolls_down(bool on) { scrolls_down_ = on, restyled(); }
+void Edit::set_password(bool on) { wanted_.password = on, restyled(); }
+void Edit::set_read_only(bool on) { wanted_.read_only = on, restyled(); }
+void Edit::set_align(draw::Align align) { wanted_.align = align, restyled(); }
+void Edit::set_tab_stops(std::vector<int32_t> in_letters) { tab_stops_ = std::move(in_letters), restyled(); }
+void Edit::set_margins(Insets margins) { margins_ = margins, restyled(); }
+void Edit::set_hides_selection(bool on) { hides_selection_ = on, invalidate(); }
+
+Rect Edit::view() const {
+  const Insets m = margins_.value_or(Insets{3, wanted_.multiline ? 2 : 0, 2, 0});
+  const Rect all = client();
+  return {m.left, m.top, std::max(all.width - m.left - m.right, 0), std::max(all.height - m.top - m.bottom, 0)};
+}
+
+void Edit::restyled() {
+  TextEditor::Options options = wanted_;
+  options.wrap = options.multiline && !scrolls_across_;
+  options.confined = options.multiline ? !scrolls_down_ : !scrolls_across_;
+  options.right_to_left = right_to_left();
+  if (right_to_left() && options.align == draw::Align::left) options.align = draw::Align::right;
+  options.font = font();
+  options.view = view().size();
+  const size_t stops = tab_stops_.size() == 1 ? 64 : tab_stops_.size();
+  const int32_t letter = stops ? draw::metrics(font()).mean_width : 0;
+  for (size_t i = 0; i < stops; ++i) {
+    const int32_t stop = letter * (tab_stops_.size() == 1 ? tab_stops_[0] * int32_t(i + 1) : tab_stops_[i]);
+    if (stop > (options.tab_stops.empty() ? 0 : options.tab_stops.back())) options.tab_stops.push_back(stop);
+  }
+  editor_.configure(options);
+  if (focused() && !options.multiline) editor_.reveal_caret();
+  editor_.forget_damage();
+  invalidate();
+  refresh();
+}
+
+// ---- Showing and telling what the editor has done
+
+// Only an edit with the focus is laid out at once; the others wait until they are painted.
+void Edit::refresh() {
+  if (wanted_.multiline) {
+    const TextEditor::Extent extent = editor_.extent();
+    set_scroll(Axis::vertical, {extent.lines, extent.page, extent.first_line});
+    set_scroll(Axis::horizontal, {extent.width, view().width, extent.left, 8});
+  }
+  if (!focused()) return editor_.forget_damage(), invalidate(client());
+  const Rect area = view(), caret = editor_.caret().moved(area.origin()).intersection(area);
+  const Rect damage = editor_.take_damage().moved(area.origin());
+  if (!damage.empty()) invalidate(Rect{0, damage.y, client().width, damage.height});
+  set_caret(caret.empty() ? std::nullopt : std::optional(caret));
+}
+
+void Edit::settle() {
+  const bool has_changed = std::exchange(told_, editor_.revision()) != editor_.revision();
+  const int32_t down = scroll(Axis::vertical).position, across = scroll(Axis::horizontal).position;
+  if (has_changed) text_changed();
+  refresh();
+  if (std::exchange(editor_.overflowed, false)) beep(), tell(too_long);
+  if (has_changed) tell(updating), tell(changed);
+  if (scroll(Axis::vertical).position != down) tell(scrolled_down);
+  if (scroll(Axis::horizontal).position != across) tell(scrolled_across);
+}
+
+void Edit::tell(Code code) {
+  if (ended()) return;
+  const Ref<Widget> keep = ref();
+  if (const auto hears = listener) hears(code);
+  else command(code);
+}
+
+void Edit::paint(Canvas& canvas) {
+  const unsigned state = look::when(!enabled(), look::disabled);
+  const Color back = look::field_back(state, back_color());
+  if (back != back_color()) canvas.fill(client(), back);
+  TextEditor::Colors colors{look::ink_for(state, text_color()), look::accent, look::selected_text};
+  if (!focused()) {
+    colors.selection = hides_selection_ ? draw::transparent : draw::mix(back, look::accent, .25);
+    colors.selected_text = colors.text;
+  }
+  const Canvas::Within within(canvas, view());
+  editor_.paint(canvas, colors);
+}
+
+Cursor Edit::cursor_at(Point at) const {
+  const Cursor own = Widget::cursor_at(at);
+  return own || !client().contains(at) ? own : Cursor{"text"};
+}
+
+// A screen reader needn't be sent a megabyte with every key.
+void Edit::describe(Accessible& self) const {
+  const bool password = editor_.options().password;
+  if (self.role == Accessible().role) self.role = password ? "password text" : wanted_.multiline ? "text" : "entry";
+  if (self.name == text()) self.name.clear();
+  self.value = text().substr(0, 4096);
+  if (password) self.value.assign(self.value.size(), u'\u2022');
+}
+
+// ---- The text
+
+void Edit::change_case(std::u16string& text) const {
+  if (case_ == Case::upper) upper_in_place(text);
+  if (case_ == Case::lower) lower_in_place(text);
+}
+
+bool Edit::admit(Change& change) {
+  change_case(change.text);
+  const size_t kept = editor_.text().size() - change.replaced.size();
+  if (!limit_ || change.text.empty() || kept + change.text.size() <= limit_) return true;
+  size_t room = limit_ - std::min(kept, limit_);
+  if (room > 0 && ((change.text[room] & 0xFC00) == 0xDC00 || change.text.substr(room - 1, 2) == u"\r\n")) --room;
+  change.text.resize(room);
+  editor_.overflowed = true;
+  return room > 0;
+}
+
+void Edit::on_text(std::u16string_view text) { show_text(text); }
+
+void Edit::show_text(std::u16string_view given) {
+  std::u16string text(given);
+  change_case(text);
+  editor_.set_text(text);
+  settle();
+}
+
+void Edit::select(size_t anchor, size_t caret) {
+  editor_.select(anchor, caret);
+  editor_.reveal_caret();
+  settle();
+}
+
+void Edit::replace_selection(std::u16string_view text, bool undoable) {
+  editor_.replace_selection(text, undoable);
+  settle();
+}
+
+void Edit::scroll_lines(int32_t by) {
+  editor_.scroll_lines(by);
+  settle();
+}
+
+// ---- Keys and the mouse
+
+bool Edit::shortcut(Key key) {
+  constexpr Modifiers control{.control = true}, shift{.shift = true};
+  constexpr struct {
+    Key key;
+    WindowMessage message;
+  } shortcuts[] = {{{'X', control}, WM_CUT},   {{key_delete, shift}, WM_CUT},   {{'C', control}, WM_COPY},
+                   {{key_insert, control}, WM_COPY}, {{'V', control}, WM_PASTE}, {{key_insert, shift}, WM_PASTE},
+                   {{'Z', control}, WM_UNDO}};
+  for (const auto& row : shortcuts)
+    if (key == row.key) return send(row.message), true;
+  if (key == Key{'A', control}) return select_all(), true;
+  if (key != Key{'Y', control} && key != Key{'Z', {.shift = true, .control = true}}) return false;
+  if (!read_only()) editor_.redo();
+  settle();
+  return true;
+}
+
+bool Edit::on_key(Key key) {
+  if (const auto takes = takes_key; takes && takes(key)) return true;
+  if (shortcut(key)) return true;
+  if (!editor_.key(key)) return false;
+  settle();
+  return true;
+}
+
+void Edit::on_character(char16_t c) {
+  if (read_only() && c >= u' ') beep();
+  editor_.type(c);
+  settle();
+}
+
+void Edit::on_composition(std::u16string_view text, size_t caret) {
+  editor_.compose(text, caret);
+  settle();
+}
+
+void Edit::on_mouse(const Mouse& mouse) {
+  if (mouse.presses()) {
+    capture_mouse();
+  } else if (!dragged_) {
+    return;
+  } else if (mouse.releases() || mouse.action == Mouse::cancel) {
+    dragged_.reset();
+    stop_timer(drag_timer);
+    return release_mouse();
+  } else if (mouse.action != Mouse::move) {
+    return;
+  }
+  dragged_ = mouse.at;
+  if (view().contains(mouse.at)) stop_timer(drag_timer);
+  else start_timer(drag_timer, drag_interval);
+  Mouse inside = mouse;
+  inside.at = mouse.at - view().origin();
+  if (mouse.presses()) inside.at.y = std::max(inside.at.y, 0);
+  editor_.mouse(inside);
+  settle();
+}
+
+// The text goes on scrolling while the mouse is held outside.
+void Edit::on_timer(uint32_t id) {
+  if (id == drag_timer && dragged_) Edit::on_mouse({Mouse::move, Mouse::left, *dragged_});
+}
+
+void Edit::on_focus(bool on) {
+  if (!on && !editor_.composition().empty()) editor_.compose({}, 0);
+  refresh();
+}
+
+void Edit::on_scroll(Axis axis, int32_t position) {
+  if (axis == Axis::vertical) editor_.scroll_to_line(position);
+  else editor_.scroll_to_left(position);
+  refresh();
+  tell(axis == Axis::vertical ? scrolled_down : scrolled_across);
+}
+
+// ---- The clipboard
+
+bool Edit::can_copy() const { return !editor_.selection().empty() && !editor_.options().password; }
+
+// One line takes the first line only.
+void Edit::paste() {
+  std::u16string text = clipboard_text().value_or(u"");
+  if (!wanted_.multiline) text.resize(std::min(text.find_first_of(u"\r\n"), text.size()));
+  if (!text.empty()) replace_selection(text);
+}
+
+int32_t Edit::on_other(const Message& m) {
+  switch (m.message) {
+    case WM_COPY:
+    case WM_CUT:
+      if (!can_copy()) return 0;
+      set_clipboard_text(copied());
+      if (m.message == WM_COPY) return 0;
+      [[fallthrough]];
+    case WM_CLEAR:
+      if (!read_only() && !editor_.selection().empty()) replace_selection(u"");
+      return 0;
+    case WM_PASTE:
+      if (!read_only()) paste();
+      return 0;
+    case WM_UNDO:
+      if (!can_undo()) return 0;
+      editor_.undo();
+      settle();
+      return 1;
+    case WM_CONTEXTMENU: {
+      const Rect caret = editor_.caret().moved(view().origin());
+      show_menu(m.lparam == -1 ? to_screen({caret.x, caret.bottom()})
+                               : Point{low_half(uint32_t(m.lparam)), high_half(uint32_t(m.lparam))});
+      return 1;
+    }
+    default: return Widget::on_other(m);
+  }
+}
+
+// The commands of the items are the messages that they stand for.
+void Edit::show_menu(Point on_screen) {
+  constexpr uint16_t all = 1;
+  const auto menu = std::make_shared<MenuItem>();
+  const bool writable = !read_only();
+  menu->add(WM_UNDO, u"&Undo", can_undo());
+  menu->add_line();
+  menu->add(WM_CUT, u"Cu&t", can_copy() && writable);
+  menu->add(WM_COPY, u"&Copy", can_copy());
+  menu->add(WM_PASTE, u"&Paste", writable && clipboard(plain_text));
+  menu->add(WM_CLEAR, u"&Delete", writable && !editor_.selection().empty());
+  menu->add_line();
+  menu->add(all, u"Select &All", editor_.selection().size() < editor_.text().size());
+  focus();
+  if (ended()) return;
+  open_popup(*this, menu, on_screen, [self = weak_from_this()](const Ref<MenuItem>& chosen) {
+    const auto edit = std::static_pointer_cast<Edit>(self.lock());
+    if (!edit || !chosen) return;
+    if (chosen->command == all) edit->select_all();
+    else edit->send(chosen->command);
+  });
+}
+
+}  // namespace kx::ui

@@ -1,0 +1,152 @@
+#include "platform/toolkit/text/mask_edit.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "platform/toolkit/services.h"
+#include "platform/toolkit/look.h"
+
+namespace kx::ui {
+namespace {
+
+constexpr uint32_t repeat_timer = 2;
+
+std::u16string with_blanks(std::u16string text) {
+  std::ranges::replace(text, EditMask::vacant, u' ');
+  return text;
+}
+
+}  // namespace
+
+MaskEdit::MaskEdit() : mask_(EditMask::compile(MaskType::string, u"")) {}
+
+void MaskEdit::set_mask(std::shared_ptr<const EditMask> mask) {
+  const std::u16string kept = value().value_or(text_);
+  const bool was_modified = modified();
+  mask_ = std::move(mask);
+  on_text(kept);
+  set_modified(was_modified);
+}
+
+void MaskEdit::set_spin(bool on, int32_t increment, std::u16string_view limits) {
+  spins_ = on;
+  increment_ = increment;
+  limits_ = limits;
+  restyled();
+}
+
+// ---- The text
+
+void MaskEdit::on_text(std::u16string_view text) { show_text(mask_->show(text)); }
+
+void MaskEdit::text_changed() { text_ = mask_->is_empty(editor_.text()) ? u"" : with_blanks(editor_.text()); }
+
+std::u16string MaskEdit::copied() const { return with_blanks(Edit::copied()); }
+
+// Every change becomes one of the whole text. The limit and letter case of edits hold for what the mask makes.
+bool MaskEdit::admit(Change& change) {
+  const std::u16string& shown = editor_.text();
+  const Range selected = change.replaced;
+  std::optional<EditMask::Text> next = change.erases ? mask_->erase(shown, editor_.caret_position(), change.erases)
+                                                     : mask_->type(shown, selected.start, selected.end, change.text);
+  // A whole value may be pasted in another spelling than the mask's.
+  if (!next && change.text.size() > 1 && (selected.size() == shown.size() || text_.empty())) {
+    const std::u16string whole = mask_->show(change.text);
+    if (!mask_->value(whole).value_or(u"").empty()) next = {whole, whole.size()};
+  }
+  if (!next) return beep(), false;
+  change = {{0, shown.size()}, next->shown, 0, next->caret};
+  const bool fits = Edit::admit(change) && change.text.size() == next->shown.size();
+  if (!fits && next->shown.size() > shown.size()) return false;
+  if (!fits) editor_.overflowed = false, change.text = next->shown;
+  full_ = next->full;
+  return true;
+}
+
+void MaskEdit::on_character(char16_t c) {
+  full_ = false;
+  Edit::on_character(c);
+  if (std::exchange(full_, false) && auto_skip_) tell(filled);
+}
+
+// ---- Spinning
+
+void MaskEdit::spin(int direction) {
+  if (read_only()) return;
+  const EditMask::Text next = mask_->spin(editor_.text(), editor_.caret_position(), direction, {increment_, limits_});
+  editor_.apply({{0, editor_.text().size()}, next.shown, 0, next.caret});
+  settle();
+}
+
+Rect MaskEdit::arrows() const {
+  const int32_t width = spins_ ? look::arrow_width : 0;
+  return right_to_left() ? client().cut_left(width) : client().cut_right(width);
+}
+
+Rect MaskEdit::view() const {
+  Rect area = Edit::view();
+  right_to_left() ? area.cut_left(arrows().width) : area.cut_right(arrows().width);
+  return area;
+}
+
+bool MaskEdit::on_key(Key key) {
+  if (!spins_ || (key != Key{key_up} && key != Key{key_down})) return Edit::on_key(key);
+  if (const auto takes = takes_key; !takes || !takes(key)) spin(key.code == key_up ? 1 : -1);
+  return true;
+}
+
+void MaskEdit::on_mouse(const Mouse& mouse) {
+  if (mouse.presses() && arrows().contains(mouse.at)) {
+    capture_mouse();
+    held_ = mouse.at.y < client().height / 2 ? 1 : -1;
+    start_timer(repeat_timer, Scroller::first_repeat);
+    invalidate();
+    spin(held_);
+  } else if (held_ && (mouse.releases() || mouse.action == Mouse::cancel)) {
+    held_ = 0;
+    stop_timer(repeat_timer);
+    release_mouse();
+    invalidate();
+  } else if (!held_) {
+    Edit::on_mouse(mouse);
+    // Wherever an empty mask is clicked, typing begins at its start.
+    if (mouse.releases() && text_.empty() && editor_.selection().empty()) select(0, 0);
+  }
+}
+
+// Only with the focus, so that scrolling a window changes no values.
+bool MaskEdit::on_wheel(Axis axis, const Mouse& mouse) {
+  if (!spins_ || !focused() || axis != Axis::vertical || !mouse.notches) return false;
+  spin(mouse.notches > 0 ? 1 : -1);
+  return true;
+}
+
+void MaskEdit::on_timer(uint32_t id) {
+  if (id != repeat_timer) return Edit::on_timer(id);
+  start_timer(repeat_timer, Scroller::next_repeats);
+  spin(held_);
+}
+
+// ---- The look
+
+void MaskEdit::paint(Canvas& canvas) {
+  Edit::paint(canvas);
+  const unsigned state = look::when(!enabled() || read_only(), look::disabled);
+  if (spins_)
+    look::spin_arrows(canvas, arrows(), state | look::when(held_ > 0, look::pressed),
+                      state | look::when(held_ < 0, look::pressed));
+  const Canvas::Within within(canvas, view());
+  const std::u16string& shown = editor_.text();
+  for (size_t at = shown.find(EditMask::vacant); at != shown.npos; at = shown.find(EditMask::vacant, at + 1))
+    for (const Rect& place : editor_.covering({at, at + 1}))
+      canvas.fill({place.x, place.bottom() - 2, place.width - 1, 1}, text_color().faded(.35));
+}
+
+Cursor MaskEdit::cursor_at(Point at) const { return arrows().contains(at) ? Cursor{"default"} : Edit::cursor_at(at); }
+
+void MaskEdit::describe(Accessible& self) const {
+  if (spins_ && self.role == Accessible().role) self.role = "spin button";
+  Edit::describe(self);
+}
+
+}  // namespace kx::ui
