@@ -14,7 +14,9 @@ void GroupBox::paint(Canvas& canvas) {
   Rect strip = client().inset(9, 0).cut_top(draw::metrics(font()).height);
   const int32_t width = text().empty() ? 0 : draw::measure(text(), font(), {.mnemonic = true}).width;
   const Rect title = right_to_left() ? strip.cut_right(width) : strip.cut_left(width);
-  look::group_box(canvas, client(), title, look::Border(line_style_));
+  Rect line = client();
+  line.cut_top(title.height / 2);
+  look::group_box(canvas, line, width ? title.inset(-3, 0) : Rect(), line_style_);
   canvas.label(text(), title, font(), enabled() ? text_color() : look::grey_text, style);
 }
 

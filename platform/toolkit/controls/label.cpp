@@ -28,7 +28,7 @@ void Label::paint(Canvas& canvas) {
 
 // Its border doesn't answer to the focus as that of a field does.
 void Label::paint_frame(Canvas& canvas) {
-  look::border(canvas, {0, 0, bounds().width, bounds().height}, look::Border(border()), back_color(), look::normal,
+  look::border(canvas, {0, 0, bounds().width, bounds().height}, border(), back_color(), look::normal,
                border() == Border::box ? box_color_.value_or(look::frame) : look::frame);
 }
 

@@ -289,7 +289,7 @@ void Edit::show_menu(Point on_screen) {
   menu->add_line();
   menu->add(WM_CUT, u"Cu&t", can_copy() && writable);
   menu->add(WM_COPY, u"&Copy", can_copy());
-  menu->add(WM_PASTE, u"&Paste", writable && clipboard(plain_text));
+  menu->add(WM_PASTE, u"&Paste", writable && clipboard_text());
   menu->add(WM_CLEAR, u"&Delete", writable && !editor_.selection().empty());
   menu->add_line();
   menu->add(all, u"Select &All", editor_.selection().size() < editor_.text().size());

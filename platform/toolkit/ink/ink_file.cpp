@@ -1,0 +1,194 @@
+#include "platform/toolkit/ink/ink_file.h"
+
+#include <algorithm>
+
+#include "platform/draw/encode.h"
+
+namespace kx::ui {
+namespace {
+
+using Bytes = std::vector<uint8_t>;
+
+constexpr std::string_view magic = "KXINK\1", gif_block = "!\xFF\x0BKXINK   1.0";
+constexpr std::string_view base64_digits = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/";
+constexpr int32_t farthest = 32767, widest_tip = 1000;
+
+std::string_view as_text(std::span<const uint8_t> bytes) {
+  return {reinterpret_cast<const char*>(bytes.data()), bytes.size()};
+}
+
+// ---- The strokes. A number has four bytes, or when packed seven bits to a byte with the sign in its lowest.
+
+void put(Bytes& bytes, bool packed, int32_t number) {
+  uint32_t rest = packed ? uint32_t(number) << 1 ^ uint32_t(number >> 31) : uint32_t(number);
+  if (!packed) {
+    for (int i = 0; i < 4; ++i, rest >>= 8) bytes.push_back(uint8_t(rest));
+    return;
+  }
+  for (; rest >= 0x80; rest >>= 7) bytes.push_back(uint8_t(rest | 0x80));
+  bytes.push_back(uint8_t(rest));
+}
+
+std::vector<InkPoint> corners_of(const std::vector<InkPoint>& points) {
+  std::vector<InkPoint> kept;
+  for (const InkPoint& point : points) {
+    if (const size_t n = kept.size(); n >= 2 && kept[n - 1].pressure == point.pressure && kept[n - 2].pressure == point.pressure) {
+      const Point a = kept[n - 1].at - kept[n - 2].at, b = point.at - kept[n - 1].at;
+      if (int64_t(a.x) * b.y == int64_t(a.y) * b.x && int64_t(a.x) * b.x + int64_t(a.y) * b.y >= 0) kept.pop_back();
+    }
+    kept.push_back(point);
+  }
+  return kept;
+}
+
+Bytes write_strokes(const Ink& ink, InkPacking packing) {
+  const bool packed = packing != InkPacking::none;
+  Bytes bytes(magic.begin(), magic.end());
+  bytes.push_back(packed);
+  put(bytes, packed, int32_t(ink.size()));
+  for (const Stroke& stroke : ink) {
+    const InkStyle& style = stroke.style;
+    const std::vector<InkPoint> points = packing == InkPacking::most ? corners_of(stroke.points) : stroke.points;
+    for (const int32_t number : {int32_t(style.color.number()), int32_t(style.color.alpha), style.width, style.height,
+                                 style.square | style.smooth << 1, int32_t(points.size())})
+      put(bytes, packed, number);
+    InkPoint last;
+    for (const InkPoint& point : points) {
+      for (const int32_t step : {point.at.x - last.at.x, point.at.y - last.at.y, point.pressure - last.pressure})
+        put(bytes, packed, step);
+      last = point;
+    }
+  }
+  return bytes;
+}
+
+class Reader {
+ public:
+  explicit Reader(std::span<const uint8_t> bytes) : rest_(bytes.subspan(magic.size())), packed_(byte()) {}
+
+  std::optional<Ink> ink() {
+    Ink ink;
+    for (int32_t count = number(0, 0, INT32_MAX); sound_ && count > 0; --count) ink.push_back(stroke());
+    return sound_ && rest_.empty() ? std::optional(std::move(ink)) : std::nullopt;
+  }
+
+ private:
+  uint32_t byte() {
+    if (rest_.empty()) return sound_ = false;
+    const uint8_t first = rest_[0];
+    rest_ = rest_.subspan(1);
+    return first;
+  }
+
+  int32_t number(int32_t base, int32_t least, int32_t most) {
+    uint32_t bits = 0;
+    for (int shift = 0; shift < 32; shift += packed_ ? 7 : 8) {
+      const uint32_t next = byte();
+      bits |= (packed_ ? next & 0x7F : next) << shift;
+      if (packed_ && next < 0x80) break;
+    }
+    const int64_t value = int64_t(base) + int32_t(packed_ ? bits >> 1 ^ (0 - (bits & 1)) : bits);
+    sound_ &= value >= least && value <= most;
+    return sound_ ? int32_t(value) : least;
+  }
+
+  Stroke stroke() {
+    Stroke stroke;
+    stroke.style.color = Color::from_number(uint32_t(number(0, 0, 0xFFFFFF)));
+    stroke.style.color.alpha = uint8_t(number(0, 0, 255));
+    stroke.style.width = number(0, 1, widest_tip);
+    stroke.style.height = number(0, 1, widest_tip);
+    const int32_t flags = number(0, 0, 3);
+    stroke.style.square = flags & 1;
+    stroke.style.smooth = flags & 2;
+    InkPoint point;
+    for (int32_t count = number(0, 1, INT32_MAX); sound_ && count > 0; --count) {
+      point.at.x = number(point.at.x, -farthest, farthest);
+      point.at.y = number(point.at.y, -farthest, farthest);
+      point.pressure = uint8_t(number(point.pressure, 0, 255));
+      stroke.points.push_back(point);
+    }
+    return stroke;
+  }
+
+  std::span<const uint8_t> rest_;
+  bool sound_ = true;
+  const bool packed_;
+};
+
+// ---- What may lie around them
+
+Bytes to_base64(const Bytes& bytes) {
+  Bytes text;
+  for (size_t at = 0; at < bytes.size(); at += 3) {
+    const size_t count = std::min<size_t>(bytes.size() - at, 3);
+    uint32_t bits = 0;
+    for (size_t i = 0; i < 3; ++i) bits = bits << 8 | (i < count ? bytes[at + i] : 0);
+    for (size_t i = 0; i < 4; ++i) text.push_back(i <= count ? uint8_t(base64_digits[bits >> (18 - 6 * i) & 63]) : '=');
+  }
+  return text;
+}
+
+// Blanks, ends of lines and the zeros of UTF-16 are passed over.
+Bytes from_base64(std::span<const uint8_t> text) {
+  Bytes bytes;
+  uint32_t bits = 0, count = 0;
+  for (const uint8_t c : text) {
+    if (c <= ' ' || c == '=') continue;
+    const size_t digit = base64_digits.find(char(c));
+    if (digit == std::string_view::npos) return {};
+    bits = bits << 6 | uint32_t(digit);
+    if ((count += 6) >= 8) bytes.push_back(uint8_t(bits >> (count -= 8)));
+  }
+  return bytes;
+}
+
+Bytes into_gif(const Ink& ink, const Bytes& strokes) {
+  constexpr int32_t longest_side = 4096;
+  Rect all{0, 0, 1, 1};
+  for (const Stroke& stroke : ink) all = all.united(stroke.bounds());
+  draw::Surface surface({std::min(all.right(), longest_side), std::min(all.bottom(), longest_side)});
+  {
+    Canvas canvas = surface.canvas();
+    for (const Stroke& stroke : ink) stroke.paint(canvas, stroke.style.color);
+  }
+  Bytes file = draw::encode(*surface.image(), draw::FileType::gif);
+  file.pop_back();  // the mark of its end
+  std::ranges::copy(gif_block, std::back_inserter(file));
+  for (size_t at = 0; at < strokes.size(); at += 255) {
+    file.push_back(uint8_t(std::min<size_t>(strokes.size() - at, 255)));
+    std::ranges::copy(std::span(strokes).subspan(at, file.back()), std::back_inserter(file));
+  }
+  file.push_back(0);
+  file.push_back(';');
+  return file;
+}
+
+Bytes from_gif(std::span<const uint8_t> file) {
+  Bytes strokes;
+  const size_t block = as_text(file).find(gif_block);
+  if (block == std::string_view::npos) return {};
+  for (size_t at = block + gif_block.size(); at < file.size() && file[at] > 0; at += file[at] + 1u) {
+    if (at + file[at] >= file.size()) return {};
+    std::ranges::copy(file.subspan(at + 1, file[at]), std::back_inserter(strokes));
+  }
+  return strokes;
+}
+
+}  // namespace
+
+std::vector<uint8_t> write_ink(const Ink& ink, InkFormat format, InkPacking packing) {
+  Bytes bytes = write_strokes(ink, packing);
+  if (format == InkFormat::gif || format == InkFormat::base64_gif) bytes = into_gif(ink, bytes);
+  return format == InkFormat::base64 || format == InkFormat::base64_gif ? to_base64(bytes) : bytes;
+}
+
+std::optional<Ink> read_ink(std::span<const uint8_t> given) {
+  Bytes bytes(given.begin(), given.end());
+  const auto begins = [&](std::string_view mark) { return as_text(bytes).starts_with(mark); };
+  if (!begins(magic) && !begins("GIF8")) bytes = from_base64(bytes);
+  if (begins("GIF8")) bytes = from_gif(bytes);
+  return begins(magic) ? Reader(bytes).ink() : std::nullopt;
+}
+
+}  // namespace kx::ui

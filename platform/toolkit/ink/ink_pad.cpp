@@ -1,0 +1,203 @@
+#include "platform/toolkit/ink/ink_pad.h"
+
+#include <utility>
+
+#include "platform/toolkit/desktop.h"
+#include "platform/toolkit/look.h"
+
+namespace kx::ui {
+namespace {
+
+int32_t brightness(Color c) { return (c.red * 3 + c.green * 6 + c.blue) / 10; }
+
+Color standing_out(Color color, Color back) {
+  if (std::abs(brightness(color) - brightness(back)) >= 100) return color;
+  return Color::hex(brightness(back) < 128 ? 0xFFFFFF : 0);
+}
+
+int32_t tell(Widget& widget, int32_t code, int32_t item = -1) {
+  Notice notice;
+  notice.code = code;
+  notice.item = item;
+  return widget.notify(notice);
+}
+
+}  // namespace
+
+InkPad::InkPad() {
+  takes_focus = true;
+  set_back_color(look::window);
+}
+
+void InkPad::set_high_contrast(bool on) { high_contrast_ = on, invalidate(); }
+void InkPad::set_margins(Size margins) { margins_ = margins, invalidate(); }
+void InkPad::set_ink(Ink ink) { ink_ = std::move(ink), invalidate(); }
+
+void InkPad::set_tool(Tool tool) {
+  tool_ = tool;
+  if (tool != Tool::lasso) choose(nullptr);
+}
+
+void InkPad::set_picture(draw::ImageRef picture) {
+  picture_ = std::move(picture);
+  set_fit(fit_);
+}
+
+void InkPad::set_fit(Fit fit) {
+  fit_ = fit;
+  invalidate();
+  if (fit != Fit::sizes_widget || !picture_) return;
+  const Rect now = bounds();
+  set_bounds({now.x, now.y, picture_->size().width + insets().left + insets().right,
+              picture_->size().height + insets().top + insets().bottom});
+}
+
+// ---- Painting
+
+void InkPad::paint_picture(Canvas& canvas) const {
+  if (!picture_) return;
+  const auto [width, height] = picture_->size();
+  canvas.image(*picture_, fit_ == Fit::stretched  ? client()
+                          : fit_ == Fit::centered ? client().middle(width, height)
+                                                  : Rect{0, 0, width, height});
+}
+
+Rect InkPad::selection_bounds() const {
+  Rect all;
+  for (const Stroke& stroke : ink_)
+    if (stroke.selected) all = all.united(stroke.bounds());
+  return all;
+}
+
+void InkPad::paint(Canvas& canvas) {
+  paint_picture(canvas);
+  const Canvas::Clipped clipped(canvas, paper());
+  const auto show = [&](const Stroke& stroke) {
+    if (!canvas.shows(stroke.bounds())) return;
+    const Color own = high_contrast_ ? standing_out(stroke.style.color, back_color()) : stroke.style.color;
+    stroke.paint(canvas, stroke.selected ? look::accent : own);
+  };
+  std::ranges::for_each(ink_, show);
+  if (pen.stroke && (shows_while_drawing_ || work_ == Work::encircling)) show(*pen.stroke);
+  if (const Rect selected = selection_bounds(); !selected.empty()) look::focus_ring(canvas, selected);
+}
+
+draw::ImageRef InkPad::snapshot(bool with_ink) {
+  draw::Surface surface(client().size());
+  {
+    Canvas canvas = surface.canvas();
+    canvas.fill(client(), back_color());
+    paint_picture(canvas);
+    const Canvas::Clipped clipped(canvas, paper());
+    for (const Stroke& stroke : ink_)
+      if (with_ink) stroke.paint(canvas, stroke.style.color);
+  }
+  return surface.image();
+}
+
+Cursor InkPad::cursor_at(Point at) const {
+  const Cursor own = Widget::cursor_at(at);
+  if (own || !takes_ink_ || !paper().contains(at)) return own;
+  return {selection_bounds().contains(at) ? "move" : "crosshair"};
+}
+
+void InkPad::describe(Accessible& self) const {
+  if (self.role == Accessible().role) self.role = "drawing area";
+}
+
+// ---- Work
+
+void InkPad::on_mouse(const Mouse& mouse) {
+  if (mouse.presses()) return begin_work(mouse);
+  if (work_ == Work::none) return;
+  if (mouse.action == Mouse::move || mouse.releases()) work_at(mouse.at);
+  if (!mouse.releases() && mouse.action != Mouse::cancel) return;
+  const Work work = std::exchange(work_, Work::none);
+  std::optional<Stroke> stroke = std::exchange(pen.stroke, std::nullopt);
+  release_mouse();
+  if (!stroke) return;
+  invalidate(stroke->bounds());
+  if (mouse.action == Mouse::cancel) return;
+  if (work == Work::drawing) finish_drawing(std::move(*stroke));
+  else choose(&*stroke);
+}
+
+// The work begins before the parent is told, whose script may show a box and so cancel it.
+void InkPad::begin_work(const Mouse& mouse) {
+  if (takes_ink_ && paper().contains(mouse.at)) {
+    capture_mouse();
+    const Tool tool = pen_end_erases_ && desktop().stylus().eraser ? Tool::eraser : tool_;
+    work_ = tool == Tool::pen                       ? Work::drawing
+            : tool == Tool::eraser                  ? Work::erasing
+            : selection_bounds().contains(mouse.at) ? Work::moving
+                                                    : Work::encircling;
+    second_press_ = mouse.action == Mouse::double_click;
+    last_ = mouse.at;
+    pen.stroke.reset();
+    if (work_ == Work::encircling) pen.stroke = Stroke{{look::accent, 1, 1}, {}};
+    work_at(mouse.at);
+  }
+  command(pressed);
+}
+
+void InkPad::work_at(Point at) {
+  if (work_ == Work::moving) at = {std::clamp(at.x, 0, client().width), std::clamp(at.y, 0, client().height)};
+  const Point from = std::exchange(last_, at), way = at - from;
+  if (work_ == Work::erasing) {
+    // A quick hand leaves long gaps between two moves.
+    const int32_t steps = std::max(std::abs(way.x), std::abs(way.y)) / 2 + 1;
+    for (int32_t step = 1; step <= steps; ++step) erase_at(from + Point{way.x * step / steps, way.y * step / steps});
+  } else if (work_ == Work::moving) {
+    for (Stroke& stroke : ink_)
+      if (stroke.selected) stroke.move(way);
+    invalidate();
+  } else {
+    invalidate(pen.draw_to(at));
+  }
+}
+
+void InkPad::finish_drawing(Stroke stroke) {
+  const bool tap = gesture_of(stroke) == Gesture::tap, only_gestures = collects_ == Collects::gestures;
+  if (only_gestures || (collects_ == Collects::both && tap)) {
+    const bool refused = tell(*this, gestured, !tap ? 0 : second_press_ ? 2 : 1);
+    if (only_gestures || !refused) return;
+  }
+  // The script sees the ink with the stroke, and may save it.
+  ink_.push_back(stroke);
+  if (tell(*this, stroked) && !ink_.empty() && ink_.back() == stroke) ink_.pop_back();
+  invalidate(stroke.bounds());
+}
+
+void InkPad::erase_at(Point at) {
+  const int32_t radius = std::max(eraser_width_ / 2, 1);
+  for (size_t i = ink_.size(); i-- > 0;) {
+    if (!ink_[i].touches(at, radius)) continue;
+    invalidate(ink_[i].bounds());
+    const Ink rest = erases_points_ ? ink_[i].without(at, radius) : Ink();
+    ink_.insert(ink_.erase(ink_.begin() + ptrdiff_t(i)), rest.begin(), rest.end());
+  }
+}
+
+// What the lasso encircles or, if it is a mere tap, touches.
+void InkPad::choose(const Stroke* lasso) {
+  const bool tap = lasso && gesture_of(*lasso) == Gesture::tap;
+  const auto chosen = [&](const Stroke& stroke) {
+    return lasso && (tap ? stroke.touches(lasso->points[0].at, 3) : stroke.lies_within(*lasso));
+  };
+  if (std::ranges::all_of(ink_, [&](const Stroke& stroke) { return stroke.selected == chosen(stroke); })) return;
+  tell(*this, selection_changing);
+  for (Stroke& stroke : ink_) stroke.selected = chosen(stroke);
+  invalidate();
+  tell(*this, selection_changed);
+}
+
+bool InkPad::on_key(Key key) {
+  if (key != Key{key_delete} || std::ranges::none_of(ink_, &Stroke::selected)) return false;
+  tell(*this, selection_changing);
+  std::erase_if(ink_, [](const Stroke& stroke) { return stroke.selected; });
+  invalidate();
+  tell(*this, selection_changed);
+  return true;
+}
+
+}  // namespace kx::ui

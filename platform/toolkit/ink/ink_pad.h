@@ -1,0 +1,68 @@
+// A picture that can be drawn on with a pen or the mouse. Strokes can be erased, selected, moved and deleted.
+#pragma once
+#include "platform/toolkit/ink/strokes.h"
+#include "platform/toolkit/widget.h"
+
+namespace kx::ui {
+
+class InkPad : public Widget {
+ public:
+  // In notices, but for the first. An answer other than 0 throws a stroke away, and makes a plain stroke of a gesture,
+  // whose `item` is 1 for a tap, 2 for the second of two, else 0.
+  enum Code { pressed = 0, gestured = 0x700, stroked, selection_changing, selection_changed };
+  enum class Collects : uint8_t { ink, gestures, both };
+  enum class Tool : uint8_t { pen, eraser, lasso };
+  enum class Fit : uint8_t { sizes_widget, centered, corner, stretched };
+
+  InkPad();
+  InkPen pen;
+  void set_takes_ink(bool on) { takes_ink_ = on; }
+  void set_collects(Collects what) { collects_ = what; }
+  void set_tool(Tool);
+  void set_pen_end_erases(bool on) { pen_end_erases_ = on; }  // the other end of a pen, whatever the tool
+  void set_erases_points(bool on) { erases_points_ = on; }    // else whole strokes
+  void set_eraser_width(int32_t pixels) { eraser_width_ = pixels; }
+  void set_shows_while_drawing(bool on) { shows_while_drawing_ = on; }
+  void set_high_contrast(bool);  // ink that is hard to tell from the background is shown black or white
+  void set_margins(Size);        // where no stroke begins and no ink is shown
+
+  const Ink& ink() const { return ink_; }
+  void set_ink(Ink);
+  bool collecting() const { return work_ == Work::drawing; }
+  void set_picture(draw::ImageRef);
+  void set_fit(Fit);
+  draw::ImageRef snapshot(bool with_ink);  // of the client area
+
+  Cursor cursor_at(Point) const override;
+  void describe(Accessible&) const override;
+
+ protected:
+  void paint(Canvas&) override;
+  bool on_key(Key) override;
+  void on_mouse(const Mouse&) override;
+
+ private:
+  enum class Work : uint8_t { none, drawing, erasing, encircling, moving };
+  Rect paper() const { return client().inset(std::max(margins_.width, 0), std::max(margins_.height, 0)); }
+  Rect selection_bounds() const;
+  void paint_picture(Canvas&) const;
+  void begin_work(const Mouse&);
+  void work_at(Point);
+  void finish_drawing(Stroke);
+  void erase_at(Point);
+  void choose(const Stroke* lasso);
+
+  Ink ink_;
+  draw::ImageRef picture_;
+  Size margins_;
+  Point last_;  // of the mouse at work
+  int32_t eraser_width_ = 8;
+  Work work_ = Work::none;
+  Tool tool_ = Tool::pen;
+  Collects collects_ = Collects::ink;
+  Fit fit_ = Fit::corner;
+  bool takes_ink_ = true, pen_end_erases_ = false, erases_points_ = false, shows_while_drawing_ = true;
+  bool high_contrast_ = false, second_press_ = false;
+};
+
+}  // namespace kx::ui

@@ -1,0 +1,50 @@
+// Ink: the strokes of a pen, how they are painted, found, erased and read as gestures.
+#pragma once
+#include "platform/toolkit/input.h"
+
+namespace kx::ui {
+
+struct InkStyle {
+  Color color;  // its alpha lets the paper through
+  int32_t width = 2, height = 2;  // of the tip
+  bool square = false, smooth = true;
+  bool operator==(const InkStyle&) const = default;
+};
+
+struct InkPoint {
+  static constexpr uint8_t even = 128;  // the pressure at which the tip has its own size
+  Point at;
+  uint8_t pressure = even;
+  bool operator==(const InkPoint&) const = default;
+};
+
+struct Stroke {
+  InkStyle style;
+  std::vector<InkPoint> points;  // at least one
+  bool selected = false;
+
+  Rect bounds() const;  // of all that it paints
+  bool touches(Point, int32_t radius) const;
+  bool lies_within(const Stroke& lasso) const;  // for the most part
+  std::vector<Stroke> without(Point, int32_t radius) const;  // what an eraser leaves
+  void move(Point by);
+  void paint(Canvas&, Color) const;
+  bool operator==(const Stroke&) const = default;
+};
+using Ink = std::vector<Stroke>;
+
+// Straight strokes, and those with one right angle. The first six are the numbers that scripts see.
+enum class Gesture : int8_t { none = -1, left, right, up_right, down_left, up_left, down_right, tap };
+Gesture gesture_of(const Stroke&);
+
+// The stroke that is being drawn.
+class InkPen {
+ public:
+  InkStyle style;
+  bool ignores_pressure = false;
+  std::optional<Stroke> stroke;
+
+  Rect draw_to(Point);  // begins a stroke if there is none; gives what must be painted anew
+};
+
+}  // namespace kx::ui
