@@ -7,6 +7,7 @@ namespace kx::ui {
 class Label : public Button {
  public:
   Label();
+  void assign(std::u16string_view text) { on_text(text); }  // set_text without its message
   void set_align(draw::Align);
   void set_hatch(draw::Hatch);  // behind the text, in its colour
   void set_box_color(Color);    // of the border `box`

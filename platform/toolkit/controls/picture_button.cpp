@@ -3,17 +3,10 @@
 #include "platform/toolkit/look.h"
 
 namespace kx::ui {
-namespace {
-
-constexpr uint32_t frame_timer = 13;
-
-}  // namespace
 
 void PictureButton::set_picture(draw::ImageRef picture, Fit fit) {
-  picture_ = std::move(picture);
+  picture_.set(std::move(picture));
   fit_ = fit;
-  frame_ = played_ = 0;
-  wait_for_frame();
   invalidate();
 }
 
@@ -22,25 +15,9 @@ void PictureButton::set_text_place(draw::Align align, draw::VerticalAlign vertic
   invalidate();
 }
 
-void PictureButton::wait_for_frame() {
-  const bool goes_on = picture_ && picture_->frames() > 1 &&
-                       (frame_ + 1 < picture_->frames() || !picture_->plays() || played_ + 1 < picture_->plays());
-  if (goes_on) start_timer(frame_timer, std::max(picture_->delay(frame_), 10u));
-  else stop_timer(frame_timer);
-}
-
-// The animation stands still while the button is pressed.
-void PictureButton::on_timer(uint32_t) {
-  if (!picture_ || pressed()) return;
-  frame_ = (frame_ + 1) % picture_->frames();
-  played_ += frame_ == 0;
-  wait_for_frame();
-  invalidate();
-}
-
 // An icon takes its room from the text's.
 Rect PictureButton::take_picture_place(Rect& content) const {
-  const Size size = picture_->size();
+  const Size size = picture_.image()->size();
   if (fit_ == Fit::stretched) return content;
   if (fit_ == Fit::original) return {content.x, content.y, size.width, size.height};
   const int32_t side = std::min({size.height, content.width, content.height});
@@ -57,12 +34,12 @@ Rect PictureButton::take_picture_place(Rect& content) const {
 // The default button isn't filled, which would drown its picture.
 void PictureButton::paint(Canvas& canvas) {
   const unsigned state = plate_state();
-  const Color ink = look::button(canvas, client(), picture_ ? state & ~unsigned(look::preferred) : state);
-  if (picture_ && state & look::preferred) canvas.ring(client(), look::accent, 3);
+  const Color ink = look::button(canvas, client(), picture_.image() ? state & ~unsigned(look::preferred) : state);
+  if (picture_.image() && state & look::preferred) canvas.ring(client(), look::accent, 3);
   Rect content = client().inset(margin);
-  if (picture_) {
+  if (picture_.image()) {
     const Canvas::Clipped clipped(canvas, content);
-    canvas.image(*picture_, take_picture_place(content).moved(pressed(), pressed()), frame_);
+    picture_.paint(canvas, take_picture_place(content).moved(pressed(), pressed()), !pressed());
   }
   canvas.label(text(), content.inset(2, label_.vertical == draw::VerticalAlign::middle ? -margin : 2), font(), ink, label_);
 }

@@ -1,6 +1,6 @@
 // A button with a picture, which may be animated, and a text over it.
 #pragma once
-#include "platform/toolkit/controls/button.h"
+#include "platform/toolkit/controls/picture.h"
 
 namespace kx::ui {
 
@@ -14,22 +14,18 @@ class PictureButton : public PushButton {
   };
 
   void set_picture(draw::ImageRef, Fit);
-  const draw::ImageRef& picture() const { return picture_; }
   void set_text_place(draw::Align, draw::VerticalAlign, bool wrap);
 
  protected:
   void paint(Canvas&) override;
-  void on_timer(uint32_t) override;
+  void on_timer(uint32_t id) override { picture_.on_timer(id); }
 
  private:
   Rect take_picture_place(Rect& content) const;
-  void wait_for_frame();
 
-  draw::ImageRef picture_;
+  Animator picture_{*this};
   Fit fit_ = Fit::stretched;
   draw::Label label_{.align = draw::Align::center, .mnemonic = true};
-  size_t frame_ = 0;
-  uint32_t played_ = 0;
 };
 
 }  // namespace kx::ui

@@ -158,6 +158,11 @@ void Edit::replace_selection(std::u16string_view text, bool undoable) {
   settle();
 }
 
+void Edit::undo() {
+  editor_.undo();
+  settle();
+}
+
 void Edit::scroll_lines(int32_t by) {
   editor_.scroll_lines(by);
   settle();
@@ -256,7 +261,7 @@ int32_t Edit::on_other(const Message& m) {
     case WM_COPY:
     case WM_CUT:
       if (!can_copy()) return 0;
-      set_clipboard_text(copied());
+      set_clipboard_text(part(editor_.selection()));
       if (m.message == WM_COPY) return 0;
       [[fallthrough]];
     case WM_CLEAR:
@@ -265,11 +270,7 @@ int32_t Edit::on_other(const Message& m) {
     case WM_PASTE:
       if (!read_only()) paste();
       return 0;
-    case WM_UNDO:
-      if (!can_undo()) return 0;
-      editor_.undo();
-      settle();
-      return 1;
+    case WM_UNDO: return can_undo() && (undo(), true);
     case WM_CONTEXTMENU: {
       const Rect caret = editor_.caret().moved(view().origin());
       show_menu(m.lparam == -1 ? to_screen({caret.x, caret.bottom()})

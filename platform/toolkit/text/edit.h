@@ -39,6 +39,7 @@ class Edit : public Widget {
 
   const std::u16string& text() const override { return editor_.text(); }
   const TextEditor& editor() const { return editor_; }  // for selection and lines
+  virtual std::u16string part(Range r) const { return editor_.text().substr(r.start, r.size()); }
   bool read_only() const { return editor_.options().read_only; }
   bool modified() const { return editor_.modified; }
   void set_modified(bool on) { editor_.modified = on; }
@@ -48,7 +49,8 @@ class Edit : public Widget {
   void replace_selection(std::u16string_view, bool undoable = true);  // also when it is read-only
   void scroll_lines(int32_t by);
   bool can_undo() const { return editor_.can_undo() && !read_only(); }
-  // Cutting, copying, pasting, clearing and undoing are messages, so that a script can stop them: send(WM_CUT).
+  void undo();
+  // Cutting, copying, pasting and clearing are messages, so that a script can stop them: send(WM_CUT).
 
   Cursor cursor_at(Point) const override;
   void describe(Accessible&) const override;
@@ -56,7 +58,6 @@ class Edit : public Widget {
  protected:
   virtual bool admit(Change&);
   virtual void text_changed() {}  // before anybody is told
-  virtual std::u16string copied() const { return std::u16string(editor_.selected_text()); }
   virtual Rect view() const;  // where the text lies
   void show_text(std::u16string_view);
   void settle();  // after any work on the editor: shows what it did and tells of it, which may run a script

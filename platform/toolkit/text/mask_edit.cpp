@@ -41,7 +41,7 @@ void MaskEdit::on_text(std::u16string_view text) { show_text(mask_->show(text));
 
 void MaskEdit::text_changed() { text_ = mask_->is_empty(editor_.text()) ? u"" : with_blanks(editor_.text()); }
 
-std::u16string MaskEdit::copied() const { return with_blanks(Edit::copied()); }
+std::u16string MaskEdit::part(Range r) const { return text_.empty() ? text_ : text_.substr(r.start, r.size()); }
 
 // Every change becomes one of the whole text. The limit and letter case of edits hold for what the mask makes.
 bool MaskEdit::admit(Change& change) {

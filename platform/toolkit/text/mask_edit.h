@@ -16,6 +16,7 @@ class MaskEdit : public Edit {
   // As shown, with blanks in vacant places; empty while nothing is entered.
   const std::u16string& text() const override { return text_; }
   std::optional<std::u16string> value() const { return mask_->value(editor_.text()); }
+  std::u16string part(Range) const override;
   void spin(int direction);
   void describe(Accessible&) const override;
   Cursor cursor_at(Point) const override;
@@ -23,7 +24,6 @@ class MaskEdit : public Edit {
  protected:
   bool admit(Change&) override;
   void text_changed() override;
-  std::u16string copied() const override;
   Rect view() const override;
   void paint(Canvas&) override;
   void on_text(std::u16string_view) override;

@@ -1,0 +1,50 @@
+// The class checkbox.
+#include "features/windows/control.h"
+#include "platform/toolkit/controls/choice.h"
+#include "runtime/typedef/ids/checkbox.h"
+
+namespace kx {
+namespace {
+
+namespace f = ids::checkbox;
+using ui::CheckBox;
+using enum CheckBox::State;
+
+void store_state(CtlData& c, const ui::Notice& = {}) {
+  c.store_number(f::checked, c.as<CheckBox>().state() != off);
+  c.store_number(f::thirdstate, c.as<CheckBox>().state() == mixed);
+}
+
+// The field that was assigned decides, and the other follows.
+void set_state(CtlData& c, const Field&) {
+  const bool third = c.assigned != f::checked && c.flag(f::thirdstate);
+  c.as<CheckBox>().set_state(third ? mixed : c.assigned != f::thirdstate && c.flag(f::checked) ? on : off);
+  store_state(c);
+}
+
+constexpr Field fields[] = {
+    {FN_FieldSetFont, font_fields(f::textsize)},
+    {FN_FieldSetPointer, {f::pointer}},
+    {FN_FieldSetTextColor, {f::textcolor}},
+    {FN_FieldSetBackColor, {f::backcolor}},
+    {FN_FieldSetEnabled, {f::enabled}},
+    {FN_FieldSetText, {f::text}},
+    {set<&CheckBox::set_automatic>, {f::automatic}},
+    {set<&CheckBox::set_three_states>, {f::threestate}},
+    {set<&CheckBox::set_text_first>, {f::lefttext}},
+    {set<&CheckBox::set_mark_style>, {f::borderstyle}},
+    {set<&CheckBox::set_right_to_left>, {f::righttoleft}},
+    {set_state, {f::checked, f::thirdstate}},
+};
+
+constexpr Notification notifications[] = {{button_code::clicked, kxm_bnclicked, nullptr, store_state}};
+
+}  // namespace
+
+extern const ControlClass check_box{.make = make_control<CheckBox>,
+                                    .base = &button_like,
+                                    .fields = fields,
+                                    .notifications = notifications,
+                                    .mnemonic = Mnemonic::clicks};
+
+}  // namespace kx

@@ -1,0 +1,175 @@
+// The class inkedit, and what it shares with inkpicture.
+#include "platform/toolkit/ink/ink_edit.h"
+
+#include "features/windows/controls/edit.h"
+#include "features/windows/controls/ink.h"
+#include "features/windows/method.h"
+#include "platform/toolkit/desktop.h"
+#include "runtime/typedef/ids/inkedit.h"
+#include "runtime/typedef/ids/types.h"
+
+namespace kx {
+
+// Like all that concerns ink, the place of the right button is told in pixels.
+int32_t InkRecord::procedure(const Message& m) {
+  if (m.message != WM_RBUTTONDOWN) return CtlData::procedure(m);
+  const uint32_t at = uint32_t(m.lparam);
+  widget->focus();
+  trigger(kxm_rbuttondown, {node_ulong(m.wparam), node_integer(low_half(at)), node_integer(high_half(at))}, m.wparam,
+          m.lparam);
+  return 0;
+}
+
+void set_pen(ui::InkPen& pen, CtlData& c, const Field& row) {
+  const auto [color, transparency, width, height, tip, smooth, even, none] = row.ids;
+  pen.style.color = c.color(color);
+  pen.style.color.alpha = uint8_t(255 - std::clamp(c.number(transparency), 0, 255));
+  pen.style.width = std::clamp(c.number(width), 1, 1000);
+  pen.style.height = c.number(height) > 0 ? std::min(c.number(height), 1000) : pen.style.width;
+  pen.style.square = c.flag(tip);
+  pen.style.smooth = c.flag(smooth);
+  pen.ignores_pressure = c.flag(even);
+}
+
+namespace {
+
+namespace f = ids::inkedit;
+using ui::InkEdit;
+
+enum Code { got_focus = 504, lost_focus = 302, modified = 0x60C };
+
+class InkEditRecord : public InkRecord {
+ public:
+  bool was_modified = false;
+
+  bool begin() override {
+    as<InkEdit>().listener = [this](ui::Edit::Code code) {
+      if (code == ui::Edit::changed && live) text_changed();
+    };
+    return true;
+  }
+
+  // Enter and letters are the text's, not the window's.
+  int32_t procedure(const Message& m) override {
+    if (m.message == WM_CHAR && m.wparam == ui::key_tab && !ui::desktop().modifiers().control) return 0;
+    if (m.message == WM_CHAR || (m.message == WM_KEYDOWN && m.wparam == ui::key_enter)) return dispatch(m);
+    return InkRecord::procedure(m);
+  }
+
+ private:
+  void text_changed() {
+    store_text(f::text, widget->text());
+    post(ui::Edit::changed);
+    if (as<InkEdit>().modified() && !std::exchange(was_modified, true)) post(modified);
+  }
+
+  void post(int32_t code) {
+    if (const Ref<ui::Widget> parent = widget->parent())
+      parent->post(WM_COMMAND, uint32_t(pack_words(0, code)), int32_t(widget->handle()));
+  }
+};
+
+void set_scrolling(CtlData& c, const Field&) {
+  InkEdit& edit = c.as<InkEdit>();
+  edit.set_scrolls_across(c.flag(f::hscrollbar));
+  edit.set_bar(ui::Axis::horizontal, c.flag(f::hscrollbar) ? ui::Bar::always : ui::Bar::never);
+  edit.set_bar(ui::Axis::vertical, c.flag(f::vscrollbar) ? ui::Bar::always : ui::Bar::never);
+}
+
+constexpr Field fields[] = {
+    {FN_FieldSetFont, font_fields(f::textsize)},
+    {FN_FieldSetPointer, {f::pointer}},
+    {FN_FieldSetTextColor, {f::textcolor}},
+    {FN_FieldSetBackColor, {f::backcolor}},
+    {FN_FieldSetEnabled, {f::enabled}},
+    {FN_FieldSetBorder, {f::border, f::borderstyle}},
+    {[](CtlData& c, const Field&) { c.as<InkEdit>().set_align(draw::Align(c.choice(f::alignment, 2))); }, {f::alignment}},
+    {set_scrolling, {f::hscrollbar, f::vscrollbar}},
+    {set<&InkEdit::set_read_only>, {f::displayonly}},
+    {set<&InkEdit::set_right_to_left>, {f::righttoleft}},
+    {FN_FieldSetLimit, {f::limit}},
+    {FN_FieldSetText, {f::text}},
+    {[](CtlData& c, const Field& row) { set_pen(c.as<InkEdit>().pen, c, row); },
+     {f::inkcolor, f::inktransparency, f::inkwidth, f::inkheight, f::pentip, f::inkantialiased, f::ignorepressure}},
+    {set<&InkEdit::set_mode>, {f::inkmode}},
+    {set<&InkEdit::set_turns_into_text>, {f::insertastext}},
+    {set<&InkEdit::set_delay>, {f::recognitiontimer}},
+    {set<&InkEdit::set_mouse_writes>, {f::usemouseforinput}},
+};
+
+constexpr Notification notifications[] = {
+    {ui::Edit::changed, kxm_enchange},
+    {modified, kxm_inkemodified},
+    {InkEdit::gestured, kxm_inkegesture, gesture_number},
+    {InkEdit::stroked, kxm_inkestroke},
+    {InkEdit::recognized, kxm_inkerecognitionresult},
+};
+
+int32_t send_message(ObThis* s, uint32_t message) {
+  return method<int16_t>(s, [=](InkEdit& edit) { return edit.send(message), 1; });
+}
+
+Ref<InkEditRecord> current_record(ObThis* s) {
+  return std::dynamic_pointer_cast<InkEditRecord>(FN_GetObjectWindowRecord(ot_get_curr_obinst_expr(s)));
+}
+
+}  // namespace
+
+extern const ControlClass ink_edit{.make = make_control<InkEdit, InkEditRecord>,
+                                   .base = &button_like,
+                                   .fields = fields,
+                                   .notifications = notifications,
+                                   .focus = {got_focus, lost_focus}};
+
+int32_t fnInkEditClear(ObThis* s, uint32_t) { return send_message(s, WM_CLEAR); }
+int32_t fnInkEditCopy(ObThis* s, uint32_t) { return send_message(s, WM_COPY); }
+int32_t fnInkEditCut(ObThis* s, uint32_t) { return send_message(s, WM_CUT); }
+int32_t fnInkEditPaste(ObThis* s, uint32_t) { return send_message(s, WM_PASTE); }
+
+int32_t fnInkEditPosition(ObThis* s, uint32_t) {
+  return method<int16_t>(s, [](InkEdit& edit) { return edit.editor().selection().start + 1; });
+}
+
+int32_t fnInkEditRecognizeText(ObThis* s, uint32_t) {
+  return method<int16_t>(s, [](InkEdit& edit) { return edit.recognize(), 1; });
+}
+
+int32_t fnInkEditReplaceText(ObThis* s, uint32_t) {
+  return method<int16_t>(s, [](InkEdit& edit, Text text) { return edit.replace_selection(text), 1; });
+}
+
+int32_t fnInkEditSelectedLength(ObThis* s, uint32_t) {
+  return method<int16_t>(s, [](InkEdit& edit) { return edit.editor().selection().size(); });
+}
+
+int32_t fnInkEditSelectedText(ObThis* s, uint32_t) {
+  return method<Text>(s, [](InkEdit& edit) { return edit.editor().selected_text(); });
+}
+
+int32_t fnInkEditSelectText(ObThis* s, uint32_t) {
+  const auto select = [](InkEdit& edit, uint32_t start, uint32_t length) {
+    if (start == 0 || start > edit.text().size()) edit.select(0, 0);
+    else edit.select(start - 1, size_t(start - 1) + length);
+    return edit.editor().selection().size();
+  };
+  return method<int32_t>(s, select, 0);
+}
+
+int32_t fnInkEditGetModified(ObThis* s, uint32_t) {
+  return method<bool>(s, [](InkEditRecord& c) { return c.was_modified; });
+}
+
+int32_t fnInkEditSetModified(ObThis* s, uint32_t) {
+  Arguments arguments(s);
+  const bool on = arguments.boolean();
+  if (const auto c = current_record(s); c && !arguments.null) c->was_modified = on;
+  return 1;
+}
+
+int32_t fnInkEditGetStatus(ObThis* s, uint32_t) {
+  const auto c = current_record(s);
+  return Arguments(s).answer(
+      node_enumerated(c ? uint16_t(c->as<InkEdit>().status()) : 0, ids::type::inkeditstatus, no_group));
+}
+
+}  // namespace kx

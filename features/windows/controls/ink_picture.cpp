@@ -1,0 +1,188 @@
+// The class inkpicture.
+#include <fcntl.h>
+
+#include <system_error>
+
+#include "features/windows/controls/ink.h"
+#include "features/windows/method.h"
+#include "features/windows/resources.h"
+#include "platform/draw/encode.h"
+#include "platform/file/paths.h"
+#include "platform/file/safe_update.h"
+#include "platform/file/whole_file.h"
+#include "platform/toolkit/ink/ink_file.h"
+#include "platform/toolkit/ink/ink_pad.h"
+#include "runtime/typedef/ids/inkpicture.h"
+#include "runtime/typedef/ids/types.h"
+
+namespace kx {
+namespace {
+
+namespace f = ids::inkpicture;
+using ui::InkPad;
+using File = std::vector<uint8_t>;
+
+constexpr int32_t got_focus = 504;
+
+class InkPictureRecord : public InkRecord {
+ public:
+  std::u16string ink_file;  // the last one that was loaded or saved
+
+  int32_t procedure(const Message& m) override {
+    const int32_t answer = InkRecord::procedure(m);
+    if (m.message == WM_SIZE && live) trigger(kxm_inkpsizechanged);
+    return answer;
+  }
+};
+
+void set_picture(CtlData& c, const Field&) {
+  const std::u16string name = c.text(f::picturefilename);
+  c.as<InkPad>().set_picture(name.empty() ? nullptr : FN_ResCreateBitmap(c.runtime, name));
+}
+
+void set_margins(CtlData& c, const Field&) { c.as<InkPad>().set_margins({c.number(f::marginx), c.number(f::marginy)}); }
+
+constexpr Field fields[] = {
+    {FN_FieldSetPointer, {f::pointer}},
+    {FN_FieldSetBackColor, {f::backcolor}},
+    {FN_FieldSetEnabled, {f::enabled}},
+    {FN_FieldSetBorder, {f::border, f::borderstyle}},
+    {[](CtlData& c, const Field& row) { set_pen(c.as<InkPad>().pen, c, row); },
+     {f::inkcolor, f::inktransparency, f::inkwidth, f::inkheight, f::pentip, f::inkantialiased, f::ignorepressure}},
+    {set<&InkPad::set_pen_end_erases>, {f::autoerase}},
+    {set<&InkPad::set_collects>, {f::collectionmode}},
+    {set<&InkPad::set_shows_while_drawing>, {f::dynamicrendering}},
+    {set<&InkPad::set_tool>, {f::editmode}},
+    {set<&InkPad::set_erases_points>, {f::erasermode}},
+    {set<&InkPad::set_eraser_width>, {f::eraserwidth}},
+    {set<&InkPad::set_high_contrast>, {f::highcontrastink}},
+    {set<&InkPad::set_takes_ink>, {f::inkenabled}},
+    {set_margins, {f::marginx, f::marginy}},
+    {set<&InkPad::set_fit>, {f::picturesizemode}},
+    {set_picture, {f::picturefilename}},
+    {set<&InkPad::set_tip>, {f::fluxtiptext}},
+};
+
+constexpr Notification notifications[] = {
+    {InkPad::gestured, kxm_inkpgesture, gesture_number},
+    {InkPad::stroked, kxm_inkpstroke},
+    {InkPad::selection_changing, kxm_inkpselectionchanging},
+    {InkPad::selection_changed, kxm_inkpselectionchanged},
+};
+
+// ---- Loading and saving
+
+int32_t load_ink(InkPictureRecord& c, Bytes bytes, Text name) {
+  std::optional<ui::Ink> ink = ui::read_ink(bytes);
+  if (!ink) return -1;
+  c.as<InkPad>().set_ink(std::move(*ink));
+  c.ink_file = name;
+  return 1;
+}
+
+int32_t show_picture(InkPad& pad, const draw::ImageRef& picture) { return picture ? (pad.set_picture(picture), 1) : -1; }
+
+using Choice = std::optional<int16_t>;
+
+File ink_bytes(const InkPad& pad, Choice format, Choice packing) {
+  const auto up_to = [](Choice given, uint16_t last) { return uint16_t(given.value_or(0)) <= last ? given.value_or(0) : 0; };
+  return ui::write_ink(pad.ink(), ui::InkFormat(up_to(format, 3)), ui::InkPacking(up_to(packing, 2)));
+}
+
+File picture_bytes(InkPad& pad, int16_t format, std::optional<bool> with_ink) {
+  return draw::encode(*pad.snapshot(with_ink.value_or(true)), draw::FileType(uint16_t(format) <= 4 ? format : 1));
+}
+
+// After a failure the old file is as it was.
+int32_t save_file(ObThis* s, Text name, const File& bytes) {
+  if (bytes.empty() || name.empty() || s->restrictions) return -1;
+  try {
+    const std::string path = native_path(name);
+    const FileDescriptor old(::open(path.c_str(), O_WRONLY | O_CLOEXEC | O_NONBLOCK));
+    FileReplacement file(path, old.get());
+    write_at(file.fd(), std::as_bytes(std::span(bytes)), 0);
+    file.commit();
+    return 1;
+  } catch (const std::system_error&) {
+    return -1;
+  }
+}
+
+int32_t save_blob(ObThis* s, RefPackage* variable, const File& bytes) {
+  const OBDATA* const place = variable ? ot_ref_place(s, *variable) : nullptr;
+  if (!place || place->is_null()) return -1;
+  ot_assign_ref_blob(s, variable, bytes);
+  return bytes.empty() ? -1 : 1;
+}
+
+}  // namespace
+
+extern const ControlClass ink_picture{.make = make_control<InkPad, InkPictureRecord>,
+                                      .base = &button_like,
+                                      .fields = fields,
+                                      .notifications = notifications,
+                                      .focus = {got_focus, button_code::lost_focus}};
+
+int32_t fnInkPictureLoadInk(ObThis* s, uint32_t) {
+  return method<int16_t>(s, [s](InkPictureRecord& c, Text name) {
+    const std::optional<std::string> file = s->restrictions ? std::nullopt : read_whole_file(native_path(name));
+    return file ? load_ink(c, {reinterpret_cast<const uint8_t*>(file->data()), file->size()}, name) : -1;
+  });
+}
+
+int32_t fnInkPictureLoadInkBlob(ObThis* s, uint32_t) {
+  return method<int16_t>(s, [](InkPictureRecord& c, Bytes bytes) { return load_ink(c, bytes, u""); });
+}
+
+int32_t fnInkPictureLoadPicture(ObThis* s, uint32_t) {
+  return method<int16_t>(s, [s](InkPad& pad, Text name) { return show_picture(pad, FN_ResCreateBitmap(s, name)); });
+}
+
+int32_t fnInkPictureLoadPictureBlob(ObThis* s, uint32_t) {
+  return method<int16_t>(s, [](InkPad& pad, Bytes bytes) { return show_picture(pad, draw::Image::decode(bytes)); });
+}
+
+int32_t fnInkPictureSave(ObThis* s, uint32_t) {
+  return method<int16_t>(s, [s](InkPad& pad, Text name, int16_t format, std::optional<bool> with_ink) {
+    return save_file(s, name, picture_bytes(pad, format, with_ink));
+  });
+}
+
+int32_t fnInkPictureSaveBlob(ObThis* s, uint32_t) {
+  return method<int16_t>(s, [s](InkPad& pad, RefPackage* variable, int16_t format, std::optional<bool> with_ink) {
+    return save_blob(s, variable, picture_bytes(pad, format, with_ink));
+  });
+}
+
+int32_t fnInkPictureSaveInk(ObThis* s, uint32_t) {
+  return method<int16_t>(s, [s](InkPictureRecord& c, Text name, Choice format, Choice packing) {
+    const int32_t result = save_file(s, name, ink_bytes(c.as<InkPad>(), format, packing));
+    if (result == 1) c.ink_file = name;
+    return result;
+  });
+}
+
+int32_t fnInkPictureSaveInkBlob(ObThis* s, uint32_t) {
+  return method<int16_t>(s, [s](InkPad& pad, RefPackage* variable, Choice format, Choice packing) {
+    return save_blob(s, variable, ink_bytes(pad, format, packing));
+  });
+}
+
+int32_t fnInkPictureResetInk(ObThis* s, uint32_t) {
+  return method<int16_t>(s, [](InkPad& pad) { return pad.set_ink({}), 1; });
+}
+
+int32_t fnInkPictureResetPicture(ObThis* s, uint32_t) {
+  return method<int16_t>(s, [](InkPad& pad) { return pad.set_picture(nullptr), 1; });
+}
+
+int32_t fnInkPictureGetStatus(ObThis* s, uint32_t) {
+  const Ref<CtlData> c = FN_GetObjectWindowRecord(ot_get_curr_obinst_expr(s));
+  return Arguments(s).answer(node_enumerated(c && c->as<InkPad>().collecting(), ids::type::inkpicstatus, no_group));
+}
+
+int32_t fnInkPictureGetInkFilename(ObThis* s, uint32_t) {
+  return method<Text>(s, [](InkPictureRecord& c) { return c.ink_file; });
+}
+
+}  // namespace kx

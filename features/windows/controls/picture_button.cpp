@@ -1,0 +1,54 @@
+// The class picturebutton.
+#include "platform/toolkit/controls/picture_button.h"
+
+#include "features/windows/controls/command_button.h"
+#include "features/windows/resources.h"
+#include "platform/text/text.h"
+#include "runtime/typedef/ids/picturebutton.h"
+
+namespace kx {
+namespace {
+
+namespace f = ids::picturebutton;
+using ui::PictureButton;
+
+class PictureButtonRecord : public ButtonRecord {
+ public:
+  std::u16string loaded;  // the name of the picture that it shows
+};
+
+void set_picture(CtlData& c, const Field&) {
+  using enum PictureButton::Fit;
+  std::u16string& loaded = static_cast<PictureButtonRecord&>(c).loaded;
+  const std::u16string name = c.text(c.flag(f::enabled) ? f::picturename : f::disabledname);
+  if ((c.assigned == f::picturename || c.assigned == f::disabledname) && same_name(name, loaded)) return;
+  loaded = name;
+
+  const auto load = c.flag(f::map3dcolors) ? FN_ResCreateBitmap3D : FN_ResCreateBitmap;
+  const draw::ImageRef picture = name.empty() ? nullptr : load(c.runtime, name);
+  const bool stock = picture && name.substr(0, name.find_last_not_of(u' ') + 1).ends_with(u'!');
+  c.as<PictureButton>().set_picture(picture, stock ? icon : c.flag(f::originalsize) ? original : stretched);
+  if (!picture || !c.flag(f::originalsize) || !c.assigned || c.assigned == f::enabled) return;
+  c.set_bounds({c.bounds().x, c.bounds().y, picture->size().width + 2 * PictureButton::margin,
+                picture->size().height + 2 * PictureButton::margin});
+}
+
+void set_text_place(CtlData& c, const Field&) {
+  using enum draw::VerticalAlign;
+  const int32_t place = c.number(f::vtextalign);
+  c.as<PictureButton>().set_text_place(draw::Align(c.choice(f::htextalign, 2)),
+                                       place == 2 ? middle : place == 3 ? bottom : top, place == 0);
+}
+
+constexpr Field fields[] = {
+    {set_picture, {f::picturename, f::disabledname, f::originalsize, f::map3dcolors, f::enabled}},
+    {set_text_place, {f::htextalign, f::vtextalign}},
+    {set<&PictureButton::set_tip>, {f::fluxtiptext}},
+};
+
+}  // namespace
+
+extern const ControlClass picture_button{
+    .make = make_control<PictureButton, PictureButtonRecord>, .base = &command_button, .fields = fields};
+
+}  // namespace kx

@@ -1,0 +1,48 @@
+// The classes statictext and statichyperlink.
+#include "features/windows/controls/hyperlink.h"
+#include "platform/toolkit/controls/label.h"
+#include "runtime/typedef/ids/statichyperlink.h"
+
+namespace kx {
+namespace {
+
+namespace f = ids::statichyperlink;
+using ui::Label;
+
+void set_alignment(CtlData& c, const Field&) { c.as<Label>().set_align(draw::Align(c.choice(f::alignment, 2))); }
+
+constexpr Field fields[] = {
+    {FN_FieldSetFont, font_fields(f::textsize)},
+    {FN_FieldSetPointer, {f::pointer}},
+    {FN_FieldSetTextColor, {f::textcolor}},
+    {FN_FieldSetBackColor, {f::backcolor}},
+    {FN_FieldSetEnabled, {f::enabled}},
+    {[](CtlData& c, const Field&) { c.as<Label>().assign(c.text(f::text)); }, {f::text}},
+    {set_alignment, {f::alignment}},
+    {FN_FieldSetBorder, {f::border, f::borderstyle}},
+    {set<&Label::set_box_color>, {f::bordercolor}},
+    {set<&Label::set_hatch>, {f::fillpattern}},
+    {set<&Label::set_shows_focus>, {f::focusrectangle}},
+    {set<&Label::set_right_to_left>, {f::righttoleft}},
+    {set<&Label::set_greys_when_disabled>, {f::disabledlook}},
+};
+
+// A text that is sent to the control becomes its field.
+int32_t take_text(CtlData& c, const Message& m) {
+  const int32_t answer = c.widget->behave(m);
+  c.store_text(f::text, c.widget->text());
+  return answer;
+}
+
+constexpr Command commands[] = {{WM_SETTEXT, take_text}};
+
+}  // namespace
+
+extern const ControlClass static_text{.make = make_control<Label>,
+                                      .base = &button_like,
+                                      .fields = fields,
+                                      .commands = commands,
+                                      .mnemonic = Mnemonic::clicks};
+extern const ControlClass static_hyperlink{.make = make_link<ui::Link, f::url>, .base = &static_text};
+
+}  // namespace kx
