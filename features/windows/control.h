@@ -152,6 +152,7 @@ class CtlData : public ui::Filter, public std::enable_shared_from_this<CtlData> 
   virtual void close_drop_downs();
   virtual void add_tab_stops(std::vector<Ref<CtlData>>& stops) { stops.push_back(self()); }  // see FN_TabStopsWithin
   virtual void entered_by_tab() {}
+  virtual void reached_by_key() {}  // its mnemonic or an arrow has given it the focus
   virtual bool take_mnemonic(char16_t) { return false; }
   virtual bool cycle_pages(bool /*backward*/) { return false; }  // Ctrl+Tab; true from a tab control
   virtual bool show_default(bool) { return false; }              // true from a button that Enter can press
@@ -190,6 +191,7 @@ int32_t send_to_parent(const CtlData&, const Message&);
 int32_t FN_ControlCommand(const Message&);                   // WM_COMMAND, WM_NOTIFY or scrolling of a control
 bool FN_ControlPreProcessMessage(CtlData&, const Message&);  // tab, mnemonics, dragging; true: used up
 bool FN_ControlKeyNavigate(CtlData&, const Message&);        // WM_KEYDOWN: Tab, else the window's keys; true: used up
+void FN_TabFrom(CtlData&, bool backward);
 bool FN_MnemonicKey(CtlData& from, char16_t);
 bool FN_HasDefaultButton(const CtlData&);                                      // one that Enter would press now
 void FN_TabStopsWithin(CtlData& container, std::vector<Ref<CtlData>>& stops);  // adds its children's, in their order

@@ -41,10 +41,8 @@ void focus_first_tab_stop(WindowRecord& window) {
   (stops.empty() ? window.widget : stops[0]->widget)->focus();
 }
 
-namespace {
-
 // From a control that is no stop, the way leads to the first one.
-void tab_from(CtlData& c, bool backward) {
+void FN_TabFrom(CtlData& c, bool backward) {
   const Ref<WindowRecord> window = c.window();
   const std::vector<Ref<CtlData>> stops = window ? FN_BuildTabOrder(*window) : std::vector<Ref<CtlData>>();
   if (stops.empty()) return;
@@ -53,6 +51,8 @@ void tab_from(CtlData& c, bool backward) {
   if (&target != &c) target.entered_by_tab();
   target.widget->focus();
 }
+
+namespace {
 
 bool cycle_first_tab_control(CtlData& container, bool backward) {
   return std::ranges::any_of(std::vector(container.children), [&](const Ref<CtlData>& child) {
@@ -74,7 +74,7 @@ bool FN_TabCycle(CtlData& from, bool backward) {
 bool FN_ControlKeyNavigate(CtlData& c, const Message& m) {
   if (m.wparam == ui::key_tab) {
     const ui::Modifiers with = ui::desktop().modifiers();
-    if (!with.control) return tab_from(c, with.shift), true;
+    if (!with.control) return FN_TabFrom(c, with.shift), true;
     if (FN_TabCycle(c, with.shift)) return true;
   }
   return c.classId != ids::type::window && send_to_parent(c, m) != 0;
@@ -102,6 +102,7 @@ bool take_by_accelerator(CtlData& c, char16_t letter) {
 bool take_by_text(CtlData& c, char16_t letter) {
   if (c.type->mnemonic == Mnemonic::none || mnemonic_of(c.widget->text()) != letter) return false;
   c.widget->focus();
+  c.reached_by_key();
   if (c.type->mnemonic == Mnemonic::clicks)
     for (const uint32_t message : {WM_KEYDOWN, WM_KEYUP})
       FN_QueuePostMessage(c.runtime, {.window = c.widget->handle(), .message = message, .wparam = ui::key_space});

@@ -111,6 +111,8 @@ struct Event {
     int32_t filter = 0;  // from 0
     Color color;
   } choice;
+  enum Device : uint8_t { mouse, pen, eraser } device = mouse;  // of the pointer
+  uint8_t pressure = 128;                                       // of a pen
 };
 
 struct Screen {

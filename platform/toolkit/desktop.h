@@ -11,6 +11,12 @@ class Display;
 
 namespace kx::ui {
 
+// What moves the pointer.
+struct Stylus {
+  bool pen = false, eraser = false;  // neither: a mouse. Both: the other end of a pen
+  uint8_t pressure = 128;
+};
+
 class Desktop {
  public:
   static Desktop& of_thread();
@@ -31,6 +37,7 @@ class Desktop {
   // ---- Input, as it was when the current message was made
   Point pointer() const;
   Modifiers modifiers() const;
+  Stylus stylus() const;
   Ref<Widget> capture() const;
   void set_capture(Widget*);
   void grab_keys(Widget*);  // a menu: keys come here, unseen by shortcuts, and the focus stays where it is

@@ -15,9 +15,9 @@ void Label::set_box_color(Color color) { box_color_ = color, invalidate(); }
 void Label::set_shows_focus(bool on) { shows_focus_ = on, invalidate(); }
 void Label::set_greys_when_disabled(bool on) { greys_ = on, invalidate(); }
 
-void Label::paint(Canvas& canvas) {
+void Label::paint_text(Canvas& canvas, const Font& font, Color color) {
   if (hatch_ != draw::Hatch::none) canvas.fill(client(), {draw::transparent, hatch_, text_color()});
-  canvas.label(text(), client(), font(), greys_ && !enabled() ? look::grey_text : text_color(),
+  canvas.label(text(), client(), font, greys_ && !enabled() ? look::grey_text : color,
                {.align = align_,
                 .vertical = draw::VerticalAlign::top,
                 .wrap = true,
@@ -34,6 +34,13 @@ void Label::paint_frame(Canvas& canvas) {
 
 void Label::describe(Accessible& self) const {
   if (self.role == Accessible().role) self.role = "label";
+}
+
+void Link::paint(Canvas& canvas) {
+  const bool plain = text_color() == look::ink;
+  Font marked = font();
+  marked.underline |= plain;
+  paint_text(canvas, marked, plain ? look::accent : text_color());
 }
 
 Cursor Link::cursor_at(Point at) const {

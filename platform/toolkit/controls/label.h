@@ -16,7 +16,8 @@ class Label : public Button {
   void describe(Accessible&) const override;
 
  protected:
-  void paint(Canvas&) override;
+  void paint(Canvas& canvas) override { paint_text(canvas, font(), text_color()); }
+  void paint_text(Canvas&, const Font&, Color);
   void paint_frame(Canvas&) override;
 
  private:
@@ -26,10 +27,14 @@ class Label : public Button {
   bool shows_focus_ = false, greys_ = true;
 };
 
+// Without a colour of its own it is blue and underlined.
 class Link : public Label {
  public:
   Cursor cursor_at(Point) const override;
   void describe(Accessible&) const override;
+
+ protected:
+  void paint(Canvas&) override;
 };
 
 }  // namespace kx::ui

@@ -65,6 +65,7 @@ Ref<Widget> Desktop::focus() const { return state_->focus.lock(); }
 Ref<Widget> Desktop::active() const { return state_->active.lock(); }
 Ref<Widget> Desktop::capture() const { return state_->capture.lock(); }
 Point Desktop::pointer() const { return state_->pointer; }
+Stylus Desktop::stylus() const { return state_->stylus; }
 display::Display* Desktop::display() const { return state_->open_display(); }
 Rect Desktop::screen() const { return display() ? state_->screen->bounds : unseen_screen; }
 Rect Desktop::work_area() const { return display() ? state_->screen->work_area : unseen_screen; }

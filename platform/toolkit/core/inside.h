@@ -102,6 +102,7 @@ struct Desktop::State final : MessageSource {
 
   // ---- pointer.cpp
   Point pointer;
+  Stylus stylus;
   struct Click {
     uint32_t widget = 0, time = 0;
     Mouse::Button button = Mouse::none;

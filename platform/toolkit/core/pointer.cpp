@@ -125,6 +125,7 @@ std::optional<Message> Desktop::State::mouse_message(const Event& event) {
       if (now && now->top_level() == window && !tracker && capture.expired()) set_hot(nullptr);
     });
   if (window) pointer = Inside::content(*window).origin() + event.at.origin();
+  stylus = {event.device != Event::mouse, event.device == Event::eraser, event.pressure};
   note_buttons(event);
   if (event.kind == Event::pointer_down) alt_alone = false;
   if (tracker) return tracked(event);
