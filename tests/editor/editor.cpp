@@ -1,0 +1,72 @@
+// The text editor where scripts can't look: its paragraphs after many changes, mixed directions, what it repaints.
+#include "platform/toolkit/text/editor.h"
+
+#include <random>
+
+namespace kx::ui {
+namespace {
+
+void set_up(TextEditor& editor, std::u16string_view text, bool wrap = true) {
+  editor.configure({.multiline = true, .wrap = wrap, .view = {120, 70}});
+  editor.set_text(text);
+}
+
+// Whatever is done, the lines are those of an editor that is given the text afresh, the caret is in the view, and undo
+// leads back to the start.
+TEST(TextEditor, RandomWork) {
+  const std::u16string_view pieces[] = {u"a", u"word ", u"\r", u"\n", u"\r\n", u"שלום ", u"😀", u"e\u0301", u"\t", u""};
+  const uint8_t keys[] = {key_left, key_right, key_up,     key_down,    key_home,
+                          key_end,  key_back,  key_delete, key_page_up, key_page_down};
+  std::minstd_rand random(1);
+  for (const bool wrap : {true, false}) {
+    TextEditor editor, fresh;
+    set_up(editor, u"first\r\nsecond", wrap);
+    for (int i = 0; i < 1500; ++i) {
+      const Modifiers with{random() % 8 == 0, random() % 8 == 0};
+      if (random() % 8 == 0) editor.mouse({Mouse::down, Mouse::left, {int(random() % 160) - 20, int(random() % 110) - 20}});
+      else if (random() % 3 == 0) editor.key({keys[random() % std::size(keys)], with});
+      else editor.replace_selection(pieces[random() % std::size(pieces)]);
+      ASSERT_TRUE(editor.caret().intersects({0, 0, 120, 70})) << i;
+      if (i % 25) continue;
+      set_up(fresh, editor.text(), wrap);
+      ASSERT_EQ(editor.line_count(), fresh.line_count()) << i;
+      ASSERT_EQ(editor.line_around(editor.caret_position()), fresh.line_around(editor.caret_position())) << i;
+    }
+    while (editor.can_undo()) editor.undo();
+    EXPECT_EQ(editor.text(), u"first\r\nsecond");
+  }
+}
+
+TEST(TextEditor, ArrowsMoveAsSeenWhereDirectionsMix) {
+  TextEditor editor;
+  set_up(editor, u"ab שלום cd");
+  for (int32_t x = editor.caret().x; editor.caret_position() < editor.text().size(); x = editor.caret().x) {
+    editor.key({key_right});
+    ASSERT_GT(editor.caret().x, x);
+  }
+  EXPECT_EQ(editor.covering({1, 5}).size(), 2u);
+}
+
+TEST(TextEditor, AKeyRepaintsOnlyItsParagraph) {
+  TextEditor editor;
+  set_up(editor, u"a\nb\nc\nd");
+  editor.select(2, 2);
+  editor.take_damage();
+  editor.type(u'x');
+  EXPECT_EQ(editor.take_damage().inset(0, 2).height, editor.caret().height);
+  editor.type(u'\r');
+  EXPECT_GE(editor.take_damage().bottom(), 70);
+}
+
+TEST(TextEditor, TheCaretCrossesThePiecesOfAHugeParagraph) {
+  TextEditor editor;
+  set_up(editor, std::u16string(5000, u'x'));
+  editor.select(1030, 1030);
+  for (int i = 0; i < 10; ++i) editor.key({key_back});
+  for (int i = 0; i < 10; ++i) editor.key({key_right});
+  EXPECT_EQ(editor.text().size(), 4990u);
+  EXPECT_EQ(editor.caret_position(), 1030u);
+}
+
+}  // namespace
+}  // namespace kx::ui

@@ -1,0 +1,104 @@
+// Edit masks: what keys and assigned texts make of them.
+#include "platform/format/mask.h"
+
+#include <algorithm>
+
+#include "platform/text/text.h"
+
+namespace kx {
+namespace {
+
+using enum MaskType;
+
+// "shown|with the caret = value". Vacant places are "_", and a value that is none is "?".
+std::string told(const EditMask& mask, EditMask::Text text, bool caret = true) {
+  const std::u16string value = mask.value(text.shown).value_or(u"?");
+  std::ranges::replace(text.shown, EditMask::vacant, u'_');
+  if (caret) text.shown.insert(text.caret, text.full ? u"|!" : u"|");
+  return to_utf8(text.shown + u" = " + value);
+}
+
+TEST(EditMask, Typing) {
+  // In the keys < is Backspace, > Delete, [ and ] move the caret, ^ and v spin.
+  const struct {
+    MaskType type;
+    std::u16string_view mask, before, keys;
+    const char* after;
+  } cases[] = {
+      {string, u"(###) ###-####", u"", u"555x12", "(555) 12|_-____ = 55512"},
+      {string, u"(###) ###-####", u"", u"(555) 123-4567", "(555) 123-4567|! = 5551234567"},
+      {string, u"(###) ###-####", u"", u"5551<<", "(55|_) ___-____ = 55"},
+      {string, u"###-##", u"", u"1-23", "1__-23| = 1  23"},
+      {string, u"AA-\\#nn", u"", u"ä1b2c", "ÄB-#2c|! = ÄB2c"},
+      {string, u"'1-'###", u"", u"123", "1-123|! = 123"},
+      {date, u"mm/dd/yyyy", u"", u"452004", "04/05/2004|! = 2004-04-05"},
+      {date, u"mm/dd/yyyy", u"", u"1/2/04", "01/02/04|__ = 2004-01-02"},
+      {date, u"mm/dd/yyyy", u"", u"1300", "10/0|_/____ = ?"},
+      {date, u"mm/dd/yyyy", u"", u"02302004", "02/30/2004|! = ?"},
+      {date, u"mm/dd/yyyy", u"2004-09-05", u"1", "1|_/05/2004 = 2004-01-05"},
+      {date, u"dd-mmm-yy", u"", u"5jul99", "05-Jul-99|! = 1999-07-05"},
+      {date, u"yyyy-mm-dd", u"2004-01-31", u"]]]]]^", "2004-|02-29 = 2004-02-29"},
+      {MaskType::time, u"hh:mm AM/PM", u"", u"1205a", "12:05 A|M = 00:05:00.000000"},
+      {MaskType::time, u"hh:mm", u"23:59", u"^", "|00:59 = 00:59:00.000000"},
+      {numeric, u"#,##0.00", u"", u"1234567.891", "1,234,567.89| = 1234567.89"},
+      {numeric, u"#,##0.00", u"", u"-5", "-5|.00 = -5.00"},
+      {numeric, u"#,##0.00", u"1234.5", u"]]<", "|234.50 = 234.50"},
+      {numeric, u"#,##0.00", u"", u"1.05<<<<<", "| = "},
+      {numeric, u"##.#", u"", u"1234", "12.3| = 12.3"},
+      {numeric, u"000", u"", u"7.5", "075| = 75"},
+      {numeric, u"0%", u"", u"5", "5|!% = 0.05"},
+      {decimal, u"[currency]", u"", u"12-", "($12|.00) = -12.00"},
+      {numeric, u"", u"", u"1.050", "1.050| = 1.050"},
+      {numeric, u"##", u"98", u"^^", "99| = 99"},
+  };
+  for (const auto& c : cases) {
+    const auto mask = EditMask::compile(c.type, c.mask);
+    ASSERT_TRUE(mask) << to_utf8(c.mask);
+    EditMask::Text text{mask->show(c.before)};
+    for (const char16_t key : c.keys) {
+      if (key == u'[' || key == u']') text.caret += key == u']' ? 1 : size_t(-1);
+      else if (key == u'<' || key == u'>') text = mask->erase(text.shown, text.caret, key == u'<' ? -1 : 1);
+      else if (key == u'^' || key == u'v') text = mask->spin(text.shown, text.caret, key == u'^' ? 1 : -1, {});
+      else if (const auto next = mask->type(text.shown, text.caret, text.caret, {&key, 1})) text = *next;
+      else text.full = false;
+    }
+    EXPECT_EQ(told(*mask, text), c.after) << to_utf8(c.mask) << " " << to_utf8(c.keys);
+  }
+}
+
+TEST(EditMask, AssignedTexts) {
+  const struct {
+    MaskType type;
+    std::u16string_view mask, text;
+    const char* shown;
+  } cases[] = {
+      {string, u"(###) ###-####", u"555.123.4567", "(555) 123-4567 = 5551234567"},
+      {string, u"###-##", u"1  -2 ", "1__-2_ = 1  2"},
+      {date, u"dd.mm.yyyy", u"2004-03-05", "05.03.2004 = 2004-03-05"},
+      {date, u"dd/mm/yyyy", u"5/3/2004", "05/03/2004 = 2004-03-05"},
+      {date, u"", u"March 5, 2004", "03/05/2004 = 2004-03-05"},
+      {date, u"dd.mm.yyyy", u"never", "__.__.____ = "},
+      {datetime, u"yyyy-mm-dd hh:mm", u"2004-03-05 09:05:03", "2004-03-05 09:05 = 2004-03-05 09:05:00.000000"},
+      {numeric, u"#,##0.00", u"-1234.567", "-1,234.57 = -1234.57"},
+      {numeric, u"#,##0.00", u"$1,234.5", "1,234.50 = 1234.50"},
+      {numeric, u"##", u"12345", "12345 = 12345"},
+      {numeric, u"##0.0%", u"0.125", "12.5% = 0.125"},
+      {numeric, u"##", u"none", " = "},
+  };
+  for (const auto& c : cases) {
+    const auto mask = EditMask::compile(c.type, c.mask);
+    const std::u16string shown = mask->show(c.text);
+    EXPECT_EQ(told(*mask, {shown}, false), c.shown) << to_utf8(c.text);
+    EXPECT_EQ(mask->show(shown), shown);
+  }
+}
+
+TEST(EditMask, WrongOnesAreRefused) {
+  const std::pair<MaskType, std::u16string_view> cases[] = {
+      {string, u"--"},   {string, u"#'x"}, {date, u"hh:mm"},       {date, u"dddd"},
+      {numeric, u"0E+0"}, {numeric, u"0-0"}, {MaskType::time, u"yy"}, {MaskType(0), u"#"}};
+  for (const auto& [type, mask] : cases) EXPECT_FALSE(EditMask::compile(type, mask)) << to_utf8(mask);
+}
+
+}  // namespace
+}  // namespace kx
