@@ -23,7 +23,8 @@ TEST(TextEditor, RandomWork) {
     set_up(editor, u"first\r\nsecond", wrap);
     for (int i = 0; i < 1500; ++i) {
       const Modifiers with{random() % 8 == 0, random() % 8 == 0};
-      if (random() % 8 == 0) editor.mouse({Mouse::down, Mouse::left, {int(random() % 160) - 20, int(random() % 110) - 20}});
+      if (random() % 8 == 0)
+        editor.mouse({Mouse::down, Mouse::left, {int(random() % 160) - 20, int(random() % 110) - 20}});
       else if (random() % 3 == 0) editor.key({keys[random() % std::size(keys)], with});
       else editor.replace_selection(pieces[random() % std::size(pieces)]);
       ASSERT_TRUE(editor.caret().intersects({0, 0, 120, 70})) << i;

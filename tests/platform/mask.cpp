@@ -95,7 +95,7 @@ TEST(EditMask, AssignedTexts) {
 
 TEST(EditMask, WrongOnesAreRefused) {
   const std::pair<MaskType, std::u16string_view> cases[] = {
-      {string, u"--"},   {string, u"#'x"}, {date, u"hh:mm"},       {date, u"dddd"},
+      {string, u"--"},    {string, u"#'x"},  {date, u"hh:mm"},        {date, u"dddd"},
       {numeric, u"0E+0"}, {numeric, u"0-0"}, {MaskType::time, u"yy"}, {MaskType(0), u"#"}};
   for (const auto& [type, mask] : cases) EXPECT_FALSE(EditMask::compile(type, mask)) << to_utf8(mask);
 }

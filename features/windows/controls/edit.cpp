@@ -239,9 +239,8 @@ int32_t fnEDITLineCount(ObThis* s, uint32_t) {
 }
 
 int32_t fnEDITLineLength(ObThis* s, uint32_t) {
-  return method<int32_t>(s, [](Edit& edit) {
-    return edit.text().empty() ? 0 : edit.editor().line_around(selection_start(edit)).size();
-  });
+  return method<int32_t>(
+      s, [](Edit& edit) { return edit.text().empty() ? 0 : edit.editor().line_around(selection_start(edit)).size(); });
 }
 
 int32_t fnEDITPosition(ObThis* s, uint32_t) {

@@ -75,7 +75,7 @@ int32_t skip_to_next(CtlData& c, const ui::Notice&, int32_t) {
   return 0;
 }
 
-constexpr Notification notifications[] = {{MaskEdit::filled, SystemEvent(no_system_event), nullptr, nullptr, skip_to_next}};
+constexpr Notification notifications[] = {{MaskEdit::filled, kxm_none, nullptr, nullptr, skip_to_next}};
 
 bool assign_value(ObThis* s, RefPackage* variable, MaskType type, Text value) {
   const OBDATA* const place = variable ? ot_ref_place(s, *variable) : nullptr;

@@ -13,6 +13,8 @@ class InkRecord : public CtlData {
 // From the fields {inkcolor, inktransparency, inkwidth, inkheight, pentip, inkantialiased, ignorepressure}.
 void set_pen(ui::InkPen&, CtlData&, const Field&);
 
-inline EventArguments gesture_number(CtlData&, const ui::Notice& notice) { return {node_integer(int16_t(notice.item))}; }
+inline EventArguments gesture_number(CtlData&, const ui::Notice& notice) {
+  return {node_integer(int16_t(notice.item))};
+}
 
 }  // namespace kx

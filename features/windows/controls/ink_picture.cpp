@@ -80,12 +80,16 @@ int32_t load_ink(InkPictureRecord& c, Bytes bytes, Text name) {
   return 1;
 }
 
-int32_t show_picture(InkPad& pad, const draw::ImageRef& picture) { return picture ? (pad.set_picture(picture), 1) : -1; }
+int32_t show_picture(InkPad& pad, const draw::ImageRef& picture) {
+  return picture ? (pad.set_picture(picture), 1) : -1;
+}
 
 using Choice = std::optional<int16_t>;
 
 File ink_bytes(const InkPad& pad, Choice format, Choice packing) {
-  const auto up_to = [](Choice given, uint16_t last) { return uint16_t(given.value_or(0)) <= last ? given.value_or(0) : 0; };
+  const auto up_to = [](Choice given, uint16_t last) {
+    return uint16_t(given.value_or(0)) <= last ? given.value_or(0) : 0;
+  };
   return ui::write_ink(pad.ink(), ui::InkFormat(up_to(format, 3)), ui::InkPacking(up_to(packing, 2)));
 }
 

@@ -37,7 +37,10 @@ void set_text_place(CtlData& c, const Field&) {
   using enum draw::VerticalAlign;
   const int32_t place = c.number(f::vtextalign);
   c.as<PictureButton>().set_text_place(draw::Align(c.choice(f::htextalign, 2)),
-                                       place == 2 ? middle : place == 3 ? bottom : top, place == 0);
+                                       place == 2   ? middle
+                                       : place == 3 ? bottom
+                                                    : top,
+                                       place == 0);
 }
 
 constexpr Field fields[] = {

@@ -30,7 +30,8 @@ Records siblings(const CtlData& c, uint16_t class_id) {
 Ref<CtlData> owner_among(const Records& boxes, const CtlData& button) {
   Ref<CtlData> owner;
   for (const Ref<CtlData>& box : boxes)
-    if (box->bounds().contains(button.bounds().origin()) && (!owner || box->bounds().x > owner->bounds().x)) owner = box;
+    if (box->bounds().contains(button.bounds().origin()) && (!owner || box->bounds().x > owner->bounds().x))
+      owner = box;
   return owner;
 }
 

@@ -41,7 +41,8 @@ void PictureButton::paint(Canvas& canvas) {
     const Canvas::Clipped clipped(canvas, content);
     picture_.paint(canvas, take_picture_place(content).moved(pressed(), pressed()), !pressed());
   }
-  canvas.label(text(), content.inset(2, label_.vertical == draw::VerticalAlign::middle ? -margin : 2), font(), ink, label_);
+  canvas.label(text(), content.inset(2, label_.vertical == draw::VerticalAlign::middle ? -margin : 2), font(), ink,
+               label_);
 }
 
 }  // namespace kx::ui

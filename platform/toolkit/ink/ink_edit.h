@@ -16,8 +16,8 @@ class InkEdit : public Edit {
   InkEdit();
   InkPen pen;
   void set_mode(Mode mode) { mode_ = mode; }
-  void set_mouse_writes(bool on) { mouse_writes_ = on; }  // else only a pen does
-  void set_turns_into_text(bool on) { into_text_ = on; }  // else strokes stay until the text is set anew
+  void set_mouse_writes(bool on) { mouse_writes_ = on; }           // else only a pen does
+  void set_turns_into_text(bool on) { into_text_ = on; }           // else strokes stay until the text is set anew
   void set_delay(int32_t milliseconds) { delay_ = milliseconds; }  // before recognising; 0: only when asked
   Status status() const;
   void recognize();

@@ -32,7 +32,8 @@ void put(Bytes& bytes, bool packed, int32_t number) {
 std::vector<InkPoint> corners_of(const std::vector<InkPoint>& points) {
   std::vector<InkPoint> kept;
   for (const InkPoint& point : points) {
-    if (const size_t n = kept.size(); n >= 2 && kept[n - 1].pressure == point.pressure && kept[n - 2].pressure == point.pressure) {
+    if (const size_t n = kept.size();
+        n >= 2 && kept[n - 1].pressure == point.pressure && kept[n - 2].pressure == point.pressure) {
       const Point a = kept[n - 1].at - kept[n - 2].at, b = point.at - kept[n - 1].at;
       if (int64_t(a.x) * b.y == int64_t(a.y) * b.x && int64_t(a.x) * b.x + int64_t(a.y) * b.y >= 0) kept.pop_back();
     }

@@ -5,7 +5,7 @@
 namespace kx::ui {
 
 enum class InkFormat : uint8_t { plain, base64, gif, base64_gif };  // a GIF shows the ink and carries it, too
-enum class InkPacking : uint8_t { usual, most, none };             // `most` leaves out points on straight lines
+enum class InkPacking : uint8_t { usual, most, none };              // `most` leaves out points on straight lines
 
 std::vector<uint8_t> write_ink(const Ink&, InkFormat, InkPacking);
 std::optional<Ink> read_ink(std::span<const uint8_t>);  // of any format; nothing when it is damaged

@@ -5,7 +5,7 @@
 namespace kx::ui {
 
 struct InkStyle {
-  Color color;  // its alpha lets the paper through
+  Color color;                    // its alpha lets the paper through
   int32_t width = 2, height = 2;  // of the tip
   bool square = false, smooth = true;
   bool operator==(const InkStyle&) const = default;
@@ -25,7 +25,7 @@ struct Stroke {
 
   Rect bounds() const;  // of all that it paints
   bool touches(Point, int32_t radius) const;
-  bool lies_within(const Stroke& lasso) const;  // for the most part
+  bool lies_within(const Stroke& lasso) const;               // for the most part
   std::vector<Stroke> without(Point, int32_t radius) const;  // what an eraser leaves
   void move(Point by);
   void paint(Canvas&, Color) const;

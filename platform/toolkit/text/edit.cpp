@@ -175,8 +175,8 @@ bool Edit::shortcut(Key key) {
   constexpr struct {
     Key key;
     WindowMessage message;
-  } shortcuts[] = {{{'X', control}, WM_CUT},   {{key_delete, shift}, WM_CUT},   {{'C', control}, WM_COPY},
-                   {{key_insert, control}, WM_COPY}, {{'V', control}, WM_PASTE}, {{key_insert, shift}, WM_PASTE},
+  } shortcuts[] = {{{'X', control}, WM_CUT},         {{key_delete, shift}, WM_CUT}, {{'C', control}, WM_COPY},
+                   {{key_insert, control}, WM_COPY}, {{'V', control}, WM_PASTE},    {{key_insert, shift}, WM_PASTE},
                    {{'Z', control}, WM_UNDO}};
   for (const auto& row : shortcuts)
     if (key == row.key) return send(row.message), true;

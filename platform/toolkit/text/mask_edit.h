@@ -8,7 +8,7 @@ namespace kx::ui {
 class MaskEdit : public Edit {
  public:
   MaskEdit();
-  void set_mask(std::shared_ptr<const EditMask>);  // never null. The value stays as far as the new mask can show it
+  void set_mask(std::shared_ptr<const EditMask>);   // never null. The value stays as far as the new mask can show it
   void set_auto_skip(bool on) { auto_skip_ = on; }  // tells `filled` when the last place has been typed
   void set_spin(bool on, int32_t increment = 1, std::u16string_view limits = {});
   void assign(std::u16string_view text) { on_text(text); }  // set_text without its message
