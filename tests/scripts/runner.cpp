@@ -74,6 +74,9 @@ void set_environment() {
   ::unsetenv("DISPLAY");
   ::unsetenv("WAYLAND_DISPLAY");
   ::setenv("no_proxy", "*", 1);
+  ::setenv("KX_SOURCE", KX_SOURCE, 1);  // for scripts that read files of the project
+  ::unsetenv("DISPLAY");
+  ::unsetenv("WAYLAND_DISPLAY");
 
 #ifdef __SANITIZE_THREAD__
   // It remembers the whole stack of every allocation: endless recursion through 8 MB of stack takes 18 GB.

@@ -41,7 +41,7 @@ void read_rows(const DibFormat& format, Input& in, Bitmap& bitmap) {
 // Pairs of a count and a colour; after a count of 0 comes a command. Pixels beyond the edge are dropped.
 void read_runs(const DibFormat& format, Input& in, Bitmap& bitmap) {
   int32_t x = 0, line = 0;
-  auto [width, height] = format.size;
+  const int32_t width = format.size.width, height = format.size.height;
   auto put = [&](uint32_t index) {
     if (x < width) bitmap.at(x++, format.top_down ? line : height - 1 - line) = format.palette[index];
   };

@@ -92,7 +92,8 @@ void Inside::expose(Widget& w) {
 }
 
 void Widget::set_redraw(bool on) {
-  if (std::exchange(redraw_, on) != on && on) Inside::expose(*this);
+  redraw_ = on;
+  if (on) Inside::expose(*this);  // also when it was on: scripts have a window painted afresh this way
 }
 
 void Desktop::set_overlay(Widget& widget, std::function<void(Canvas&)> overlay) {
