@@ -1,0 +1,112 @@
+// Where a dragged toolbar lands.
+#include "platform/toolkit/bars/bar_drag.h"
+
+#include "platform/display/display.h"
+#include "platform/toolkit/bars/floating_bar.h"
+#include "platform/toolkit/look.h"
+
+namespace kx::ui {
+namespace {
+
+constexpr int32_t click_distance = 4;
+
+}  // namespace
+
+BarDrag::BarDrag(Ref<ToolSet> set, Ref<ToolGroup> group, Point at, std::function<void()> give_up)
+    : set_(std::move(set)), group_(std::move(group)), target_(group_->place->alignment) {
+  const ToolBar& bar = *group_->place->bar;
+  outline_ = bar.as_seen(group_->place->bounds).moved(bar.bounds().origin());
+  first_ = last_ = set_->frame().from_screen(at);
+  escape_ = desktop().watch_input([give_up](Widget&, const Message& message) {
+    if (message.message != WM_KEYDOWN || message.wparam != key_escape) return false;
+    std::function(give_up)();  // a copy: this one goes with the drag
+    return true;
+  });
+}
+
+BarDrag::~BarDrag() { desktop().set_overlay(set_->frame(), {}); }
+
+// Each edge catches what is over its rows or within one more row of them. Top and bottom have the corners.
+std::optional<Alignment> BarDrag::zone_at(Point at) const {
+  if (!set_->frame().client().contains(at)) return {};
+  const Rect area = set_->area();
+  const Insets docked = set_->docked();
+  const Size row = set_->metrics().row;
+  if (at.y < docked.top + row.height) return Alignment::top;
+  if (at.y >= area.height - docked.bottom - row.height) return Alignment::bottom;
+  if (at.x < docked.left + row.width) return Alignment::left;
+  if (at.x >= area.width - docked.right - row.width) return Alignment::right;
+  return Alignment::floating;
+}
+
+Size BarDrag::shape(Alignment where) const {
+  const ToolMetrics& m = set_->metrics();
+  if (where == Alignment::floating) return FloatingBar::size_for(*group_, m, group_->place->floating.width);
+  int32_t length = 2 * m.separator + 2;
+  for (const Ref<ToolItem>& item : group_->items) {
+    if (item->visible) length += item->space * m.separator;
+    if (item->in_bar()) length += is_upright(where) ? m.button.height : m.width_of(*item);
+  }
+  return is_upright(where) ? Size{m.row.width, length} : Size{length, m.row.height};
+}
+
+void BarDrag::move(Point on_screen) {
+  const Point at = set_->frame().from_screen(on_screen);
+  moved_ |= std::max(std::abs(at.x - first_.x), std::abs(at.y - first_.y)) >= click_distance;
+  if (!moved_) return;
+  if (const std::optional<Alignment> zone = zone_at(at); zone && zone != target_) {
+    target_ = *zone;
+    const Size size = shape(target_);
+    outline_ = Rect{at.x, at.y, 0, 0}.middle(size.width, size.height);
+  } else {
+    outline_ = outline_.moved(at - last_);
+  }
+  last_ = at;
+  const Rect shown = outline_.moved(set_->frame().to_screen({}));
+  desktop().set_overlay(set_->frame(), [shown](Canvas& canvas) { look::drag_outline(canvas, shown); });
+}
+
+void BarDrag::drop(Point on_screen) {
+  move(on_screen);
+  desktop().set_overlay(set_->frame(), {});
+  const bool near = std::max(std::abs(last_.x - first_.x), std::abs(last_.y - first_.y)) < click_distance;
+  if (near || set_->group(group_->id) != group_) return;
+  if (!zone_at(last_)) {
+    if (desktop().display()) desktop().display()->beep();
+  } else if (target_ == Alignment::floating) {
+    set_->float_at(*group_, outline_);
+  } else {
+    dock(target_);
+  }
+}
+
+// With its middle over the inner half of a row the bar joins that row; else it gets a new one between two.
+void BarDrag::dock(Alignment edge) {
+  const std::vector<Ref<ToolGroup>> others = set_->shown_at(edge);
+  const bool upright = is_upright(edge);
+  const Rect area = set_->area();
+  const int32_t wanted = upright                         ? outline_.y - set_->docked().top
+                         : set_->frame().right_to_left() ? area.width - outline_.right()
+                                                         : outline_.x;
+  int32_t offset = std::max(wanted, 0), row = 0;
+  if (others.empty()) return set_->dock(*group_, edge, row, offset, false);
+
+  const Rect bar = others[0]->place->bar->bounds(), dropped = outline_.moved(-bar.x, -bar.y);
+  const int32_t middle = upright ? dropped.x + dropped.width / 2 : dropped.y + dropped.height / 2;
+  bool joins = false;
+  for (const Ref<ToolGroup>& other : others) {
+    const BarPlace& place = *other->place;
+    const int32_t start = upright ? place.bounds.x : place.bounds.y;
+    const int32_t thickness = upright ? place.bounds.width : place.bounds.height;
+    const int32_t end = place.offset + (upright ? place.bounds.height : place.bounds.width);
+    if (middle < start + thickness / 4) break;
+    joins = middle < start + 3 * thickness / 4;
+    row = place.row + !joins;
+    if (joins && other != group_ && place.offset <= offset && offset < end) offset = end;
+  }
+  if (joins && offset >= (upright ? bar.height : bar.width)) joins = false, ++row, offset = std::max(wanted, 0);
+  const bool row_taken = std::ranges::any_of(others, [&](const Ref<ToolGroup>& g) { return g->place->row == row; });
+  set_->dock(*group_, edge, row, offset, !joins && row_taken);
+}
+
+}  // namespace kx::ui

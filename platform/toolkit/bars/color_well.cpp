@@ -1,0 +1,90 @@
+// The swatches of the colour well.
+#include "platform/toolkit/bars/color_well.h"
+
+#include "platform/settings/settings.h"
+
+namespace kx::ui {
+namespace {
+
+constexpr int32_t custom = 1 << 24, window_text = 1 << 25, button_face = 1 << 26, by_index = 1 << 27,
+                  workspace = 1 << 28, see_through = 1 << 29, window_back = 1 << 30, white = 0xFFFFFF;
+constexpr int custom_count = 16;
+
+struct Swatch {
+  int32_t value;
+  const char16_t* name;
+  char16_t letter = 0;
+};
+
+// clang-format off
+constexpr Swatch fixed_swatches[] = {
+    {0x000000, u"Black"}, {0xFFFFFF, u"White"}, {0x0000FF, u"Red"}, {0xFF00FF, u"Magenta"}, {0x00FF00, u"Bright green"},
+    {0x00FFFF, u"Yellow"}, {0xFF0000, u"Blue"}, {0xFFFF00, u"Cyan"}, {0x000080, u"Dark red"}, {0x800080, u"Purple"},
+    {0x008000, u"Green"}, {0x008080, u"Olive"}, {0x800000, u"Dark blue"}, {0x808000, u"Teal"}, {0x808080, u"Grey"},
+    {0xC0C0C0, u"Light grey"}, {0xC0DCC0, u"Pale green"}, {0xF0CAA6, u"Pale blue"}, {0xF0FBFF, u"Ivory"},
+    {0xA4A0A0, u"Middle grey"}};
+
+constexpr Swatch desktop_swatches[] = {
+    {window_back, u"Window", 'W'}, {window_text, u"Window text", 'T'}, {workspace, u"Workspace", 'A'},
+    {button_face, u"Button face", 'B'}, {by_index | 0, u"Scroll bar", 'S'}, {by_index | 1, u"Desktop", 'D'},
+    {by_index | 2, u"Active title", 'T'}, {by_index | 3, u"Inactive title", 'T'}, {by_index | 4, u"Menu", 'M'},
+    {by_index | 6, u"Window frame", 'F'}, {by_index | 7, u"Menu text", 'T'}, {by_index | 9, u"Active title text", 'T'},
+    {by_index | 10, u"Active border", 'B'}, {by_index | 11, u"Inactive border", 'B'}, {by_index | 13, u"Selection", 'H'},
+    {by_index | 14, u"Selected text", 'T'}, {by_index | 16, u"Button shadow", 'B'}, {by_index | 17, u"Disabled text", 'T'},
+    {by_index | 18, u"Button text", 'T'}, {by_index | 19, u"Inactive title text", 'T'},
+    {by_index | 20, u"Button highlight", 'B'}, {by_index | 21, u"Button dark shadow", 'B'},
+    {by_index | 22, u"Button light", 'B'}, {by_index | 23, u"Tip text", 'T'}, {by_index | 24, u"Tip", 'T'},
+    {by_index | 128, u"Link", 'L'}, {by_index | 129, u"Link under the pointer", 'L'}, {by_index | 130, u"Active link", 'L'},
+    {by_index | 131, u"Visited link", 'L'}, {see_through | white, u"Transparent", 'N'}};
+// clang-format on
+
+char16_t letter_of(int32_t value) {
+  if (value & custom) return u'C';
+  const auto found = std::ranges::find(desktop_swatches, value, &Swatch::value);
+  return found == std::end(desktop_swatches) ? 0 : found->letter;
+}
+
+}  // namespace
+
+int32_t notify_color(Widget& to, const Widget& from, uint16_t command, int32_t value, ColorNotice::Code code) {
+  const auto notice = std::make_shared<ColorNotice>();
+  notice->code = code;
+  notice->value = value;
+  return to.send(WM_NOTIFY, command, int32_t(from.handle()), notice);
+}
+
+void paint_swatch(Canvas& canvas, Rect bounds, int32_t value) {
+  const Color color = value & see_through ? look::window : look::script_color(value);
+  look::plate(canvas, bounds, color, look::dark_shadow, 1);
+  const char16_t letter = letter_of(value);
+  const bool dark = std::max({color.red, color.green, color.blue}) <= 128;
+  if (letter)
+    canvas.label({&letter, 1}, bounds, {.height = 8}, dark ? look::window : look::ink, {.align = draw::Align::center});
+}
+
+ColorWell::ColorWell(int32_t current, bool with_transparent, std::function<void(int32_t)> chosen)
+    : chosen_(std::move(chosen)) {
+  const auto add = [&](const Swatch& swatch) {
+    values_.push_back(swatch.value);
+    cells_.push_back({swatch.name});
+  };
+  for (const Swatch& swatch : fixed_swatches) add(swatch);
+  for (int n = 1; n <= custom_count; ++n) {
+    const std::u16string stored = get_setting(u"colors", u"color" + to_utf16(std::to_string(n)), u"16777215");
+    add({custom | int32_t(parse_longlong(stored) & white), u"Custom"});
+  }
+  for (const Swatch& swatch : desktop_swatches)
+    if (with_transparent || !(swatch.value & see_through)) add(swatch);
+
+  const auto found = std::ranges::find(values_, current);
+  selected_ = found == values_.end() ? 0 : int32_t(found - values_.begin());
+  cell_size_ = {20, 20};
+  columns_ = 10;
+}
+
+void ColorWell::paint_cell(Canvas& canvas, size_t cell, Rect bounds, unsigned state) const {
+  look::toolbar_button(canvas, bounds, state);
+  paint_swatch(canvas, bounds.inset(3), values_[cell]);
+}
+
+}  // namespace kx::ui

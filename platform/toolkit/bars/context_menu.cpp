@@ -1,0 +1,66 @@
+// The menu of a right click on a toolbar: which bars show, where this one lies, texts and tips.
+#include "platform/toolkit/bars/tool_bar.h"
+#include "platform/toolkit/bars/tool_set.h"
+
+namespace kx::ui {
+namespace {
+
+enum Entry : uint16_t { first_alignment = 300, texts = 305, tips, customize, new_bar };
+
+Ref<MenuItem> make_menu(const ToolSet& set, const ToolGroup& clicked) {
+  std::u16string_view names[] = {u"&Left", u"&Top", u"&Right", u"&Bottom", u"&Floating", u"Show Te&xt", u"Show &FluxTips"};
+  std::u16string_view own = set.menu_texts;
+  for (std::u16string_view& name : names) {
+    const std::u16string_view part = own.substr(0, own.find(u','));
+    if (part.empty()) break;
+    name = part;
+    own.remove_prefix(std::min(own.size(), part.size() + 1));
+  }
+
+  const auto menu = std::make_shared<MenuItem>();
+  const auto add = [&](int id, bool on) { menu->add(uint16_t(id), names[id - first_alignment])->checked = on; };
+  for (const Ref<ToolGroup>& group : set.groups())
+    if (set.active(*group)) menu->add(group->id, group->place->title)->checked = group->place->visible;
+  menu->add_line();
+  for (int id = first_alignment; id < texts; ++id) add(id, Alignment(id - first_alignment) == clicked.place->alignment);
+  if (set.customizable) {
+    menu->add_line();
+    menu->add(customize, u"&Customize...");
+    menu->add(new_bar, u"&New...");
+  }
+  menu->add_line();
+  add(texts, set.text_mode());
+  add(tips, set.tips_mode());
+  return menu;
+}
+
+void carry_out(ToolSet& set, const ToolGroup& clicked, uint16_t entry) {
+  if (entry == texts) set.show_text(!set.text_mode());
+  else if (entry == tips) set.show_tips(!set.tips_mode());
+  else if (entry == customize) set.tell(BarNotice::customize, clicked.id, clicked.place->bar);
+  else if (entry == new_bar) set.tell(BarNotice::new_bar, 0, clicked.place->bar);
+  else if (entry < texts) set.move(clicked, Alignment(entry - first_alignment));
+  else if (const Ref<ToolGroup> group = set.group(entry)) set.show(*group, !group->place->visible, true);
+}
+
+}  // namespace
+
+void ToolSet::open_context_menu(ToolBar& bar, const Ref<ToolGroup>& clicked, Point at) {
+  if (!user_control) return;
+  close_drop_down();
+  open_popup(bar, make_menu(*this, *clicked), at, [set = shared_from_this(), clicked](const Ref<MenuItem>& chosen) {
+    if (chosen && set->group(clicked->id) == clicked) carry_out(*set, *clicked, chosen->command);
+  });
+}
+
+// The frame hears what kind of entry is current, for its help line.
+int32_t ToolBar::on_other(const Message& message) {
+  if (message.message != WM_MENUSELECT) return Widget::on_other(message);
+  const auto entry = uint16_t(message.wparam);
+  constexpr uint16_t kinds[] = {2, 2, 2, 2, 2, 4, 6, 3, 5};
+  const bool fixed = entry >= first_alignment && entry <= new_bar;
+  set_->tell(BarNotice::menu_help, fixed ? kinds[entry - first_alignment] : entry != 0, ref());
+  return 0;
+}
+
+}  // namespace kx::ui

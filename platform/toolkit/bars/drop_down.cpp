@@ -1,0 +1,85 @@
+// Opening what a button of a toolbar offers, and what comes of a choice.
+#include "platform/toolkit/bars/color_well.h"
+#include "platform/toolkit/bars/tool_bar.h"
+#include "platform/toolkit/menus/menu_view.h"
+
+namespace kx::ui {
+namespace {
+
+class ChoiceGrid final : public GridPopup {
+ public:
+  ChoiceGrid(Ref<ToolSet> set, Ref<ToolGroup> group, Ref<ToolItem> button)
+      : set_(std::move(set)), group_(std::move(group)), button_(std::move(button)) {
+    for (const Ref<ToolItem>& choice : group_->choices_of(*button_)) {
+      if (!choice->visible) continue;
+      choices_.push_back(choice);
+      cells_.push_back({set_->tips_mode() ? without_mnemonic(choice->tip()) : u"", choice->enabled});
+    }
+    cell_size_ = set_->metrics().button;
+    columns_ = button_->columns;
+  }
+
+ private:
+  void paint_cell(Canvas& canvas, size_t cell, Rect bounds, unsigned state) const override {
+    paint_tool(canvas, *choices_[cell], bounds, set_->metrics(), state);
+  }
+
+  void selected(std::optional<size_t> cell) override { set_->tell_selected(cell ? choices_[*cell].get() : nullptr); }
+
+  void chosen(size_t cell) override {
+    button_->current = choices_[cell];
+    if (button_->changed) button_->changed(*button_);
+    if (button_->kind == ToolItem::palette) set_->set_down(*group_, *button_, true);
+    set_->repaint();
+    if (const Ref<Widget> owner = Widget::find(group_->owner)) owner->post(WM_COMMAND, choices_[cell]->command);
+  }
+
+  const Ref<ToolSet> set_;
+  const Ref<ToolGroup> group_;
+  const Ref<ToolItem> button_;
+  std::vector<Ref<ToolItem>> choices_;
+};
+
+Ref<GridPopup> make_color_well(const Ref<ToolSet>& set, uint32_t owner_handle, const Ref<ToolItem>& button) {
+  const Ref<Widget> owner = Widget::find(owner_handle);
+  if (!owner) return nullptr;
+  const bool plain = notify_color(*owner, set->frame(), button->command, button->color_value, ColorNotice::opening);
+  return std::make_shared<ColorWell>(button->color_value, !plain, [set, owner, button](int32_t value) {
+    button->color_value = value;
+    set->repaint();
+    notify_color(*owner, set->frame(), button->command, value);
+  });
+}
+
+}  // namespace
+
+void ToolSet::open_drop_down(const ToolGroup& of, const Ref<ToolItem>& item, Rect button) {
+  const Ref<ToolGroup> kept = group(of.id);
+  if (!item->path.empty()) {
+    const Ref<MenuItem> source = item->path.back();
+    if (source->has_popup()) send_popup_opening(*frame_, source, item->command);
+    else frame_->send(WM_COMMAND, item->command);
+  }
+  const Ref<GridPopup> popup = item->kind == ToolItem::color ? make_color_well(shared_from_this(), of.owner, item)
+                                                             : std::make_shared<ChoiceGrid>(shared_from_this(), kept, item);
+  if (!popup || !of.place->bar || !std::ranges::count(of.items, item)) return;
+  if (item->kind != ToolItem::color && of.choices_of(*item).empty()) return;
+
+  using enum look::Direction;
+  constexpr look::Direction sides[] = {right, down, left, up, down};
+  close_drop_down();
+  drop_down_ = popup;
+  dropped_item_ = item;
+  popup->open(*of.place->bar, button, sides[size_t(of.place->alignment)]);
+}
+
+bool ToolSet::close_drop_down(const ToolItem* of) {
+  const Ref<GridPopup> popup = std::exchange(drop_down_, nullptr);
+  if (!popup) return false;
+  // The press that asks has perhaps dismissed it on its way.
+  const bool was_open = !popup->ended() || popup->dismissed_over_button();
+  popup->end();
+  return was_open && dropped_item_.lock().get() == of;
+}
+
+}  // namespace kx::ui

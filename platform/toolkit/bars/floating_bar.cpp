@@ -1,0 +1,135 @@
+// The size, the frame and the caption of a floating toolbar.
+#include "platform/toolkit/bars/floating_bar.h"
+
+#include "platform/toolkit/frames/window.h"
+#include "platform/toolkit/look.h"
+
+namespace kx::ui {
+namespace {
+
+constexpr int32_t edge = 4, caption_height = Window::small_caption_height, margin = 3, row_gap = 6, usual_buttons = 6;
+
+// Calls `lay` with each item and its rectangle; gives the size of the whole bar.
+template <class Lay>
+Size wrap(const ToolGroup& group, const ToolMetrics& m, int32_t width, const Lay& lay) {
+  const int32_t left = edge + m.gap;
+  const int32_t limit = left + (width ? width - 2 * left : usual_buttons * m.button.width);
+  Point at{left, edge + caption_height + margin};
+  int32_t right = left + m.button.width, space = 0;
+  for (const Ref<ToolItem>& item : group.items) {
+    if (item->visible) space += item->space * m.separator;
+    if (!item->in_bar()) continue;
+    const int32_t needed = m.width_of(*item);
+    if (at.x > left && at.x + space + needed > limit) at = {left, at.y + m.button.height + row_gap};
+    if (at.x > left) at.x += space;
+    space = 0;
+    lay(*item, Rect{at.x, at.y, needed, m.button.height});
+    at.x += needed;
+    right = std::max(right, at.x);
+  }
+  return {right + left, at.y + m.button.height + margin + edge};
+}
+
+}  // namespace
+
+Size FloatingBar::size_for(const ToolGroup& group, const ToolMetrics& metrics, int32_t width) {
+  return wrap(group, metrics, width, [](ToolItem&, Rect) {});
+}
+
+bool FloatingBar::lay_out(ToolGroup& group) {
+  Rect& wanted = group.place->floating;
+  for (const Ref<ToolItem>& item : group.items) item->split = false;
+  const Size size = wrap(group, set_->metrics(), wanted.width, [](ToolItem& item, Rect bounds) {
+    item.bounds = bounds;
+    item.split = item.drops() || item.widget;
+  });
+  wanted = {wanted.x, wanted.y, size.width, size.height};
+  if (!visible()) {
+    const Rect whole = set_->frame().client(), area = set_->area();
+    if (wanted.origin() == Point{}) wanted = wanted.moved(whole.width / 2 - size.width / 2, whole.height / 3 - size.height / 2);
+    if (set_->frame().visible()) {
+      wanted.x = std::max(0, std::min(wanted.x, area.width - size.width));
+      wanted.y = std::max(0, std::min(wanted.y, area.height - size.height));
+    }
+  }
+  group.place->bounds = {0, 0, size.width, size.height};
+  const bool differs = wanted != bounds();
+  set_bounds(wanted);
+  laid_out();
+  return differs;
+}
+
+std::vector<Ref<ToolGroup>> FloatingBar::groups() const {
+  const Ref<BarPlace> place = place_.lock();
+  if (!place || place->bar.get() != this || place->shown.expired()) return {};
+  return {place->shown.lock()};
+}
+
+Rect FloatingBar::caption() const { return client().inset(edge).cut_top(caption_height).moved(0, -1); }
+
+void FloatingBar::paint(Canvas& canvas) {
+  const auto frame = std::dynamic_pointer_cast<Window>(parent());
+  const Color ink = look::child_frame(canvas, client(), frame && frame->caption_active());
+  Rect inside = client().inset(edge), title = caption();
+  inside.cut_top(caption_height);
+  canvas.fill(inside, look::face);
+  const bool over_close = hot_part_ == Part::close;
+  look::caption_button(canvas, close_box(), look::Glyph::close, ink,
+                       look::when(over_close, held_ == Part::close ? look::pressed : look::hot));
+  title.cut_right(close_box().width);
+  static const Font font{.height = 11, .weight = 500};
+  for (const Ref<ToolGroup>& group : groups()) {
+    canvas.label(group->place->title, as_seen(title.inset(2, 0)), font, ink,
+                 {.align = right_to_left() ? draw::Align::right : draw::Align::left, .ellipsis = true});
+    paint_items(canvas, *group);
+  }
+}
+
+FloatingBar::Part FloatingBar::part_at(Point at) const {
+  if (!client().contains(at)) return Part::inside;
+  if (close_box().contains(at)) return Part::close;
+  if (at.x < edge) return Part::left_edge;
+  if (at.x >= client().width - edge) return Part::right_edge;
+  return at.y < edge + caption_height ? Part::caption : Part::inside;
+}
+
+Cursor FloatingBar::cursor_at(Point at) const {
+  const Part part = held_ == Part::inside ? part_at(at) : held_;
+  return {part == Part::left_edge || part == Part::right_edge ? "ew-resize" : "default"};
+}
+
+void FloatingBar::on_mouse(const Mouse& mouse) {
+  const Part part = mouse.action == Mouse::leave ? Part::inside : part_at(mouse.at);
+  if (std::exchange(hot_part_, part) != part) invalidate();
+  const std::vector<Ref<ToolGroup>> shown = groups();
+  if (shown.empty()) return;
+  if (held_ != Part::inside) return go_on_holding(*shown[0], mouse);
+  if (!mouse.presses() || has_mouse() || part == Part::inside || part == Part::caption) return ToolBar::on_mouse(mouse);
+
+  set_->close_drop_down();
+  held_ = part;
+  held_bounds_ = bounds();
+  held_x_ = to_screen(mouse.at).x;
+  place_behind(nullptr);
+  capture_mouse();
+  invalidate();
+}
+
+void FloatingBar::go_on_holding(const ToolGroup& group, const Mouse& mouse) {
+  const Part held = held_;
+  if (mouse.releases() || mouse.action == Mouse::cancel) {
+    held_ = Part::inside;
+    release_mouse();
+    invalidate();
+    if (mouse.releases() && held == Part::close && hot_part_ == Part::close) set_->show(group, false, true);
+  } else if (mouse.action == Mouse::move && held != Part::close) {
+    const int32_t moved = to_screen(mouse.at).x - held_x_;
+    Rect wanted = held_bounds_;
+    wanted.width += held == Part::left_edge ? -moved : moved;
+    wanted.width = size_for(group, set_->metrics(), std::max(1, wanted.width)).width;
+    if (held == Part::left_edge) wanted.x = held_bounds_.right() - wanted.width;
+    set_->set_floating_bounds(group, wanted);
+  }
+}
+
+}  // namespace kx::ui

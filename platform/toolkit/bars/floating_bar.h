@@ -1,0 +1,33 @@
+// A group in a small window of its own within the frame. Its buttons wrap to the width that it is given, and then it
+// shrinks to fit them.
+#pragma once
+#include "platform/toolkit/bars/tool_bar.h"
+
+namespace kx::ui {
+
+class FloatingBar final : public ToolBar {
+ public:
+  FloatingBar(Ref<ToolSet> set, const Ref<BarPlace>& place) : ToolBar(std::move(set), Alignment::floating), place_(place) {}
+
+  static Size size_for(const ToolGroup&, const ToolMetrics&, int32_t width);
+  bool lay_out(ToolGroup&);  // true: it lies elsewhere now, or has another size
+  Cursor cursor_at(Point) const override;
+
+ private:
+  enum class Part : uint8_t { inside, caption, close, left_edge, right_edge };
+
+  std::vector<Ref<ToolGroup>> groups() const override;
+  void paint(Canvas&) override;
+  void on_mouse(const Mouse&) override;
+  void go_on_holding(const ToolGroup&, const Mouse&);
+  Part part_at(Point) const;
+  Rect caption() const;
+  Rect close_box() const { return as_seen(caption().cut_right(18)); }
+
+  std::weak_ptr<BarPlace> place_;
+  Part hot_part_ = Part::inside, held_ = Part::inside;
+  Rect held_bounds_;
+  int32_t held_x_ = 0;  // on the screen
+};
+
+}  // namespace kx::ui

@@ -1,0 +1,109 @@
+// The cells of a drop-down, and choosing one.
+#include "platform/toolkit/bars/grid_popup.h"
+
+#include "platform/toolkit/menus/menu_view.h"
+
+namespace kx::ui {
+namespace {
+
+constexpr int32_t margin = 2;
+
+}  // namespace
+
+void GridPopup::open(Widget& owner, Rect button, look::Direction side) {
+  const auto count = int32_t(cells_.size());
+  columns_ = std::clamp(columns_, 1, std::max(1, desktop().work_area().width / cell_size_.width - 1));
+  const int32_t rows = (count + columns_ - 1) / columns_;
+  button_ = button;
+  set_bounds(place_beside(button, {columns_ * cell_size_.width + 2 * margin, rows * cell_size_.height + 2 * margin}, side));
+  begin_top_level(Role::popup, &owner);
+  set_visible(true);
+  keys_ = desktop().watch_input([this](Widget&, const Message& message) { return take_key(message); });
+}
+
+Rect GridPopup::bounds_of(int32_t cell) const {
+  return {margin + cell % columns_ * cell_size_.width, margin + cell / columns_ * cell_size_.height, cell_size_.width,
+          cell_size_.height};
+}
+
+int32_t GridPopup::cell_at(Point at) const {
+  for (int32_t cell = 0; size_t(cell) < cells_.size(); ++cell)
+    if (bounds_of(cell).contains(at)) return cell;
+  return -1;
+}
+
+void GridPopup::paint(Canvas& canvas) {
+  look::popup(canvas, client());
+  for (int32_t cell = 0; size_t(cell) < cells_.size(); ++cell)
+    paint_cell(canvas, size_t(cell), bounds_of(cell),
+               look::when(cell == hot_ && can_choose(cell), look::hot) | look::when(cell == selected_, look::pressed));
+}
+
+std::u16string GridPopup::tip_at(Point at) const {
+  const int32_t cell = cell_at(at);
+  return cell < 0 ? u"" : cells_[size_t(cell)].tip;
+}
+
+void GridPopup::select(int32_t cell) {
+  if (!can_choose(cell)) return;
+  selected_ = cell;
+  invalidate();
+  selected(size_t(cell));
+}
+
+void GridPopup::choose(int32_t cell) {
+  if (ended()) return;
+  const Ref<Widget> kept = ref();
+  end();
+  selected({});
+  if (can_choose(cell)) chosen(size_t(cell));
+}
+
+void GridPopup::on_mouse(const Mouse& mouse) {
+  const int32_t cell = mouse.action == Mouse::leave ? -1 : cell_at(mouse.at);
+  if (std::exchange(hot_, cell) != cell) invalidate();
+  if (mouse.presses() && can_choose(cell)) {
+    held_ = true;
+    capture_mouse();
+    select(cell);
+  } else if (held_ && mouse.action == Mouse::move && cell != selected_) {
+    select(cell);
+  } else if (held_ && (mouse.releases() || mouse.action == Mouse::cancel)) {
+    choose(mouse.releases() ? cell : -1);
+  }
+}
+
+bool GridPopup::take_key(const Message& message) {
+  const Ref<Widget> kept = ref();
+  const auto code = int32_t(message.wparam);
+  // As in menus these two are taken as characters, so that nothing of them is left for the control with the focus.
+  if (code == key_enter || code == key_escape) {
+    if (message.message == WM_CHAR) choose(code == key_enter ? hot_ : -1);
+    return message.message == WM_CHAR || message.message == WM_KEYDOWN;
+  }
+  if (message.message != WM_KEYDOWN || code < key_left || code > key_down) return false;
+  const int32_t steps[] = {-1, -columns_, 1, columns_};
+  const int32_t next = hot_ < 0 ? std::max(selected_, 0) : hot_ + steps[code - key_left];
+  if (size_t(next) < cells_.size()) hot_ = next;
+  invalidate();
+  return true;
+}
+
+void GridPopup::on_dismiss() {
+  over_button_ = button_.contains(desktop().pointer());
+  choose(-1);
+}
+
+void GridPopup::describe(Accessible& whole) const {
+  whole.role = "menu";
+  for (int32_t cell = 0; size_t(cell) < cells_.size(); ++cell)
+    whole.parts.push_back({.role = "menu item",
+                           .name = cells_[size_t(cell)].tip,
+                           .selected = cell == selected_,
+                           .focused = cell == hot_,
+                           .disabled = !can_choose(cell),
+                           .bounds = bounds_of(cell),
+                           .part = uint16_t(cell + 1)});
+}
+
+}  // namespace kx::ui

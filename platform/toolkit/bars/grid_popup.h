@@ -1,0 +1,50 @@
+// What drops down from a toolbar's button: cells in rows, of which one can be chosen with the mouse or the arrow keys.
+#pragma once
+#include "platform/toolkit/desktop.h"
+#include "platform/toolkit/look.h"
+
+namespace kx::ui {
+
+class GridPopup : public Widget {
+ public:
+  struct Cell {
+    std::u16string tip;
+    bool enabled = true;
+  };
+
+  void open(Widget& owner, Rect button_on_screen, look::Direction);
+  bool dismissed_over_button() const { return over_button_; }
+
+  std::u16string tip_at(Point) const override;
+  void describe(Accessible&) const override;
+  void on_invoke(uint16_t part) override { choose(part - 1); }
+  void on_dismiss() override;
+
+ protected:
+  // `state`: the look's `hot`, and `pressed` for the selected cell.
+  virtual void paint_cell(Canvas&, size_t cell, Rect, unsigned state) const = 0;
+  virtual void selected(std::optional<size_t>) {}  // while the button is held; nothing: not any more
+  virtual void chosen(size_t cell) = 0;            // it has closed
+
+  std::vector<Cell> cells_;
+  Size cell_size_;
+  int32_t columns_ = 1, selected_ = -1;
+
+ private:
+  void paint(Canvas&) override;
+  void on_mouse(const Mouse&) override;
+  void on_end() override { keys_.reset(); }
+  bool take_key(const Message&);
+  Rect bounds_of(int32_t cell) const;
+  int32_t cell_at(Point) const;
+  bool can_choose(int32_t cell) const { return size_t(cell) < cells_.size() && cells_[size_t(cell)].enabled; }
+  void select(int32_t cell);
+  void choose(int32_t cell);
+
+  Ref<Desktop::Watcher> keys_;
+  Rect button_;
+  int32_t hot_ = -1;
+  bool held_ = false, over_button_ = false;
+};
+
+}  // namespace kx::ui

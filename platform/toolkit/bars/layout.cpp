@@ -1,0 +1,196 @@
+// Which groups are on the screen, and where they and their items lie.
+#include "platform/toolkit/bars/floating_bar.h"
+#include "platform/toolkit/bars/tool_set.h"
+#include "platform/toolkit/frames/window.h"
+
+namespace kx::ui {
+namespace {
+
+constexpr int32_t end_margin = 3, bottom_margin = 2;
+
+// Gives where the group ends. A row is laid out from the left, or from the top; `across` is where it begins.
+int32_t lay_out_group(ToolGroup& group, const ToolMetrics& m, int32_t across) {
+  BarPlace& place = *group.place;
+  const bool upright = is_upright(place.alignment);
+  int32_t at = place.offset + (upright ? 12 : 10 + m.with_text);
+  for (const Ref<ToolItem>& item : group.items) {
+    if (item->visible) at += item->space * m.separator;
+    item->split = item->in_bar() && !upright && (item->drops() || item->widget);
+    if (!item->in_bar()) item->bounds = {};
+    else if (upright) item->bounds = {across + m.gap + 1, at, m.button.width, m.button.height};
+    else item->bounds = {at, across + m.gap + 1, m.width_of(*item), m.button.height};
+    at += upright ? item->bounds.height : item->bounds.width;
+  }
+  const int32_t length = at + end_margin - place.offset;
+  place.bounds = upright ? Rect{across, place.offset, m.row.width, length}  //
+                         : Rect{place.offset, across, length, m.row.height};
+  return place.offset + length;
+}
+
+void place_widgets(const ToolGroup& group, Widget& frame) {
+  const BarPlace& place = *group.place;
+  const bool shown = place.bar && place.shown.lock().get() == &group;
+  for (const Ref<ToolItem>& item : std::vector(group.items)) {
+    const Ref<Widget> widget = item->widget;
+    if (!widget) continue;
+    if (shown && item->split) {
+      const Size size = widget->bounds().size();
+      widget->set_bounds(item->bounds.moved(frame.from_screen(place.bar->to_screen({}))).middle(size.width, size.height));
+      widget->set_enabled(item->enabled);
+      widget->place_behind(nullptr);
+    }
+    widget->set_visible(shown && item->split);
+  }
+}
+
+int32_t far_edge(const BarPlace& place) {
+  return place.offset + (is_upright(place.alignment) ? place.bounds.height : place.bounds.width);
+}
+
+}  // namespace
+
+Rect ToolSet::area() const {
+  Rect area = frame_->client();
+  area.cut_bottom(bottom_reserve);
+  return area;
+}
+
+std::vector<Ref<ToolGroup>> ToolSet::shown_at(Alignment edge) const {
+  std::vector<Ref<ToolGroup>> shown;
+  for (const Ref<ToolGroup>& group : groups_)
+    if (group->place->bar && group->place->alignment == edge && group->place->shown.lock() == group)
+      shown.push_back(group);
+  std::ranges::stable_sort(shown, {}, [](const Ref<ToolGroup>& group) {
+    return std::tuple(group->place->row, group->place->offset, !group->of_frame, group->slot);
+  });
+  return shown;
+}
+
+// ---- Coming and going
+
+void ToolSet::take_out(BarPlace& place) {
+  place.shown.reset();
+  place.bounds = {};
+  const Ref<ToolBar> bar = std::exchange(place.bar, nullptr);
+  if (bar && bar->alignment() == Alignment::floating) bar->end();
+}
+
+// A group whose row is full where it wants to be gets a new one.
+void ToolSet::find_room(BarPlace& place) const {
+  int32_t at = place.offset;
+  for (const Ref<ToolGroup>& group : shown_at(place.alignment)) {
+    const BarPlace& other = *group->place;
+    if (other.row == place.row && other.offset <= at && at < far_edge(other)) at = far_edge(other);
+  }
+  if (at < (is_upright(place.alignment) ? area().height : area().width)) return;
+  place.offset = 0;
+  place.row = next_row(place.alignment);
+}
+
+void ToolSet::put_in(const ToolGroup& group) {
+  BarPlace& place = *group.place;
+  Ref<ToolBar> bar;
+  if (place.alignment == Alignment::floating) {
+    bar = std::make_shared<FloatingBar>(shared_from_this(), group.place);
+  } else {
+    if (frame_->visible()) find_room(place);
+    Ref<ToolBar>& edge = edges_[size_t(place.alignment)];
+    if (!edge) edge = std::make_shared<ToolBar>(shared_from_this(), place.alignment);
+    bar = edge;
+  }
+  place.bar = bar;
+  if (!bar->ended()) return;
+  bar->begin(frame_.get());
+  bar->place_behind(nullptr);
+}
+
+// ---- Layout
+
+void ToolSet::lay_out_edge(Alignment edge, Rect& rest) {
+  const std::vector<Ref<ToolGroup>> groups = shown_at(edge);
+  const Ref<ToolBar> bar = edges_[size_t(edge)];
+  if (groups.empty()) {
+    edges_[size_t(edge)].reset();
+    if (bar) bar->end();
+    return;
+  }
+
+  const int32_t row_size = is_upright(edge) ? metrics_.row.width : metrics_.row.height;
+  int32_t thickness = edge == Alignment::bottom ? bottom_margin : 0, row = -1, taken = 0, taken_before = 0;
+  for (const Ref<ToolGroup>& group : groups) {
+    BarPlace& place = *group->place;
+    // One that has touched its neighbour stays with it, also when that shrinks.
+    const bool glued = place.row == row && place.offset == taken_before;
+    if (std::exchange(row, place.row) != place.row) thickness += row_size, taken = 0;
+    taken_before = far_edge(place);
+    if (place.offset < taken || (glued && place.offset != taken)) {
+      place.offset = taken;
+      note_place(*group);
+    }
+    taken = lay_out_group(*group, metrics_, thickness - row_size);
+  }
+
+  const Rect bounds = edge == Alignment::top      ? rest.cut_top(thickness)
+                      : edge == Alignment::bottom ? rest.cut_bottom(thickness)
+                      : edge == Alignment::left   ? rest.cut_left(thickness)
+                                                  : rest.cut_right(thickness);
+  (edge == Alignment::top      ? docked_.top
+   : edge == Alignment::bottom ? docked_.bottom
+   : edge == Alignment::left   ? docked_.left
+                               : docked_.right) = thickness;
+  bar->set_bounds(bounds);
+  bar->laid_out();
+}
+
+// Sheets that have filled the client go on doing so.
+void ToolSet::place_client(Rect bounds) {
+  const Ref<Widget> client = client_;
+  if (!client || !moves_client || client->bounds() == bounds) return;
+  const Rect before = client->client();
+  client->set_bounds(bounds);
+  bool icon_outside = false;
+  for (const Ref<Widget>& child : client->children()) {
+    const auto sheet = std::dynamic_pointer_cast<Window>(child);
+    if (!sheet) continue;
+    if (sheet->state() == Window::State::minimized)
+      icon_outside |= sheet->bounds().intersection(client->client()) != sheet->bounds();
+    else if (sheet->state() == Window::State::normal && sheet->bounds() == before) sheet->set_bounds(client->client());
+  }
+  if (icon_outside) client->send(WM_MDIICONARRANGE);
+}
+
+void ToolSet::lay_out() {
+  const Ref<ToolSet> kept = shared_from_this();
+  const std::vector<Ref<ToolGroup>> all = groups_;
+  const auto wanted = [&](const Ref<ToolGroup>& g) {
+    return !hidden_ && !frame_->ending() && g->place->visible && active(*g);
+  };
+  // A group takes over the bar of one that leaves the same place.
+  for (const Ref<ToolGroup>& group : all) group->place->shown.reset();
+  for (const Ref<ToolGroup>& group : all)
+    if (wanted(group)) group->place->shown = group;
+  for (const Ref<ToolGroup>& group : all)
+    if (group->place->shown.expired()) take_out(*group->place);
+  for (const Ref<ToolGroup>& group : all)
+    if (wanted(group) && !group->place->bar) put_in(*group);
+
+  const Insets before = std::exchange(docked_, {});
+  Rect rest = area();
+  for (const Alignment edge : {Alignment::top, Alignment::bottom, Alignment::left, Alignment::right})
+    lay_out_edge(edge, rest);
+  const std::vector<Ref<ToolGroup>> floating = shown_at(Alignment::floating);
+  for (const Ref<ToolGroup>& group : floating)
+    if (const auto bar = std::dynamic_pointer_cast<FloatingBar>(group->place->bar); bar && bar->lay_out(*group))
+      note_place(*group);
+  for (const Ref<ToolGroup>& group : all) place_widgets(*group, *frame_);
+
+  const bool room_differs = docked_ != before;
+  place_client(rest);
+  for (const Pending& pending : std::exchange(pending_, {})) {
+    const Ref<ToolGroup> about = pending.notice == BarNotice::text_mode ? nullptr : group(pending.id);
+    tell(pending.notice, pending.id, about ? about->place->bar : nullptr);
+  }
+  if (const auto call = room_changed; call && room_differs) call();
+}
+
+}  // namespace kx::ui

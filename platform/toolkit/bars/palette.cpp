@@ -1,0 +1,42 @@
+// Reading a stored palette.
+#include "platform/toolkit/bars/palette.h"
+
+#include "platform/draw/stock.h"
+#include "platform/settings/settings.h"
+
+namespace kx::ui {
+namespace {
+
+constexpr int most_entries = 1000, palette_columns = 4;
+
+std::u16string_view next_field(std::u16string_view& rest) {
+  const std::u16string_view field = rest.substr(0, rest.find(u','));
+  rest.remove_prefix(std::min(rest.size(), field.size() + 1));
+  return field;
+}
+
+// Entries of other kinds than 2 have only a name, and no command.
+Ref<ToolItem> add_entry(ToolGroup& group, std::u16string_view entry) {
+  if (next_field(entry) != u"2") return group.add(0, u"0", draw::stock_picture(entry));
+  const std::u16string_view picture = next_field(entry), command = next_field(entry);
+  return group.add(uint16_t(parse_longlong(command)), entry, draw::stock_picture(picture));
+}
+
+}  // namespace
+
+Ref<ToolItem> add_palette(ToolGroup& group, uint16_t command, Registry& registry, std::u16string_view host_key) {
+  const Ref<ToolItem> button = group.add(command, u"");
+  button->kind = ToolItem::palette;
+  button->columns = palette_columns;
+  const std::u16string key = std::u16string(host_key) + u"\\Palettes\\Palette1";
+  for (int n = 0; n < most_entries; ++n) {
+    const std::optional<RegistryValue> value = registry.get(key, to_utf16(std::to_string(most_entries + n).substr(1)));
+    if (!value) break;
+    const Ref<ToolItem> choice = add_entry(group, registry_text(*value));
+    choice->offered_by = button;
+    if (!button->current) button->current = choice;
+  }
+  return button;
+}
+
+}  // namespace kx::ui

@@ -1,0 +1,263 @@
+// Painting a bar, and what the mouse does in it.
+#include "platform/toolkit/bars/tool_bar.h"
+
+#include "platform/display/display.h"
+#include "platform/toolkit/bars/bar_drag.h"
+#include "platform/toolkit/bars/color_well.h"
+#include "platform/toolkit/desktop.h"
+#include "platform/toolkit/menus/menu_view.h"
+
+namespace kx::ui {
+namespace {
+
+constexpr uint32_t tip_timer = 1, tip_delay = 500;
+constexpr int32_t grip_size = 10;
+
+}  // namespace
+
+ToolBar::ToolBar(Ref<ToolSet> set, Alignment alignment) : set_(std::move(set)), alignment_(alignment) {}
+ToolBar::~ToolBar() = default;
+
+void ToolBar::laid_out() {
+  set_right_to_left(set_->frame().right_to_left());
+  set_visible(true);
+  invalidate();
+}
+
+Rect ToolBar::as_seen(Rect r) const {
+  if (right_to_left() && !is_upright(alignment_)) r.x = client().width - r.right();
+  return r;
+}
+
+// ---- What lies where
+
+std::vector<ToolBar::Spot> ToolBar::spots() const {
+  std::vector<Spot> all;
+  for (const Ref<ToolGroup>& group : groups())
+    for (const Ref<ToolItem>& item : group->items)
+      if (item->in_bar()) all.push_back({group, item});
+  return all;
+}
+
+ToolBar::Spot ToolBar::spot_at(Point at) const {
+  for (const Ref<ToolGroup>& group : groups()) {
+    if (!as_seen(group->place->bounds).contains(at)) continue;
+    for (const Ref<ToolItem>& item : group->items) {
+      const Rect bounds = as_seen(item->bounds);
+      if (item->in_bar() && bounds.contains(at))
+        return {group, item, item->drops() && (!item->split || at.x >= bounds.right() - ToolMetrics::drop_width)};
+    }
+    return {group};
+  }
+  return {};
+}
+
+// The last one that begins before the point in its row, else the first of all.
+Ref<ToolGroup> ToolBar::nearest_group(Point at) const {
+  const std::vector<Ref<ToolGroup>> all = groups();
+  Ref<ToolGroup> nearest = all.empty() ? nullptr : all[0];
+  for (const Ref<ToolGroup>& group : all) {
+    Rect band = group->place->bounds;
+    if (is_upright(alignment_)) band.height = client().height - band.y;
+    else band.width = client().width - band.x;
+    if (as_seen(band).contains(at)) nearest = group;
+  }
+  return nearest;
+}
+
+// ---- Painting
+
+void ToolBar::paint(Canvas& canvas) {
+  Rect all = client();
+  canvas.fill(alignment_ == Alignment::top      ? all.cut_bottom(1)
+              : alignment_ == Alignment::bottom ? all.cut_top(1)
+              : alignment_ == Alignment::left   ? all.cut_right(1)
+                                                : all.cut_left(1),
+              look::light);
+  for (const Ref<ToolGroup>& group : groups()) {
+    Rect bounds = group->place->bounds;
+    if (set_->user_control)
+      look::toolbar_grip(canvas, as_seen(is_upright(alignment_) ? bounds.cut_top(grip_size + 2) : bounds.cut_left(grip_size)));
+    paint_items(canvas, *group);
+  }
+}
+
+void ToolBar::paint_items(Canvas& canvas, const ToolGroup& group) const {
+  Rect previous;
+  for (const Ref<ToolItem>& item : group.items) {
+    if (!item->in_bar()) continue;
+    const Rect bounds = item->bounds;
+    if (previous.empty()) {
+    } else if (is_upright(alignment_)) {
+      if (bounds.y > previous.bottom())
+        canvas.fill({bounds.x + 3, (previous.bottom() + bounds.y - 1) / 2, bounds.width - 6, 1}, look::outline);
+    } else if (bounds.y != previous.y) {
+      canvas.fill({2, (previous.bottom() + bounds.y) / 2, client().width - 4, 1}, look::light);
+    } else if (bounds.x > previous.right()) {
+      canvas.fill(as_seen({(previous.right() + bounds.x - 1) / 2, bounds.y + 3, 1, bounds.height - 6}), look::outline);
+    }
+    previous = bounds;
+    const unsigned state = look::when(item == hot_ && item->enabled, look::hot) |
+                           look::when(item == pressed_.item && drop_part_down_, look::pressed);
+    if (canvas.shows(as_seen(bounds))) paint_tool(canvas, *item, as_seen(bounds), set_->metrics(), state);
+  }
+}
+
+// ---- Hovering
+
+std::u16string ToolBar::tip_at(Point at) const {
+  const Ref<ToolItem> item = set_->tips_mode() ? spot_at(at).item : nullptr;
+  return item ? without_mnemonic(item->face().tip()) : u"";
+}
+
+void ToolBar::hover(const Ref<ToolItem>& item) {
+  if (std::exchange(hot_, item) == item) return;
+  invalidate();
+  if (item && set_->tips_mode() && !item->face().text.empty()) start_timer(tip_timer, tip_delay);
+  else stop_timer(tip_timer);
+  if (std::exchange(tip_shown_, false)) set_->tell_selected(nullptr);
+  if (item) set_->refresh_from_menu(*item);
+}
+
+// The help line speaks of an item while its tip shows.
+void ToolBar::on_timer(uint32_t) {
+  stop_timer(tip_timer);
+  tip_shown_ = hot_ != nullptr;
+  if (const Ref<ToolItem> item = hot_) set_->tell_selected(item.get());
+}
+
+// ---- Pressing
+
+void ToolBar::on_mouse(const Mouse& mouse) {
+  if (mouse.action == Mouse::cancel) return cancel();
+  if (mouse.action == Mouse::leave) return hover(nullptr);
+  if (mouse.releases()) return release(mouse.at);
+  if (mouse.action == Mouse::move) {
+    if (drag_) drag_->move(to_screen(mouse.at));
+    else if (pressed_.item) show_pressed(spot_at(mouse.at) == pressed_);
+    else hover(spot_at(mouse.at).item);
+  } else if (drag_ || pressed_.item) {
+  } else if (mouse.presses()) {
+    press(mouse);
+  } else if (const Ref<ToolGroup> group = nearest_group(mouse.at); group && mouse.presses(Mouse::right)) {
+    hover(nullptr);
+    set_->open_context_menu(*this, group, to_screen(mouse.at));
+  }
+}
+
+void ToolBar::press(const Mouse& mouse) {
+  const Spot spot = spot_at(mouse.at);
+  if (alignment_ == Alignment::floating) place_behind(nullptr);
+  if (spot.item) return press_item(spot);
+  const Ref<ToolGroup> group = nearest_group(mouse.at);
+  if (!group) return;
+  set_->close_drop_down();
+  if (mouse.action == Mouse::double_click && set_->customizable) set_->tell(BarNotice::double_clicked, group->id, ref());
+  else if (spot.group) begin_drag(spot.group, mouse.at);
+  else set_->tell(BarNotice::pressed, group->id, ref());
+}
+
+void ToolBar::press_item(const Spot& spot) {
+  stop_timer(tip_timer);
+  tip_shown_ = false;
+  set_->refresh_from_menu(*spot.item);
+  if (ended() || !usable() || !std::ranges::count(spot.group->items, spot.item)) return;
+
+  const bool was_open = set_->close_drop_down(spot.item.get());
+  pressed_ = spot;
+  refused_ = !spot.item->enabled || (!spot.on_drop_part && !spot.item->face().enabled);
+  capture_mouse();
+  show_pressed(true);
+  if (refused_ && desktop().display()) desktop().display()->beep();
+  if (!refused_ && spot.on_drop_part && !was_open) drop_down(spot);
+  set_->tell_selected(spot.item.get());
+}
+
+void ToolBar::show_pressed(bool down) {
+  if (refused_ || !pressed_.item) return;
+  ToolItem& item = *pressed_.item;
+  if (pressed_.on_drop_part) drop_part_down_ = down;
+  else if (std::exchange(item.down, down) != down && item.changed) item.changed(item);
+  invalidate();
+}
+
+void ToolBar::release(Point at) {
+  if (const std::unique_ptr<BarDrag> drag = std::move(drag_)) {
+    release_mouse();
+    drag->drop(to_screen(at));
+    return set_->tell(BarNotice::dropped, drag->group().id, ref());
+  }
+  if (!pressed_.item) return;
+  const bool hit = !refused_ && spot_at(at) == pressed_;
+  const Spot spot = pressed_;
+  show_pressed(hit && !spot.on_drop_part && !spot.group->springs_back && spot.item->kind != ToolItem::color);
+  pressed_ = {};
+  release_mouse();
+  if (!hit) set_->tell_selected(nullptr);
+  else if (!spot.on_drop_part) click(spot);
+}
+
+void ToolBar::cancel() {
+  const bool was_pressed = pressed_.item != nullptr;
+  show_pressed(false);
+  pressed_ = {};
+  drag_.reset();
+  release_mouse();
+  if (was_pressed) set_->tell_selected(nullptr);
+}
+
+void ToolBar::on_end() {
+  show_pressed(false);
+  pressed_ = {};
+  hot_.reset();
+  drag_.reset();
+}
+
+void ToolBar::click(const Spot& spot) {
+  const ToolItem& item = spot.item->face();
+  Widget& frame = set_->frame();
+  if (item.kind == ToolItem::color) notify_color(frame, *this, item.command, item.color_value);
+  if (item.path.empty() || !item.path.back()->has_popup()) frame.post(WM_COMMAND, item.command);
+  else frame.post(WM_INITMENUPOPUP, item.path.back()->handle(), item.command, std::make_shared<MenuNotice>(item.path.back()));
+}
+
+void ToolBar::drop_down(const Spot& spot) {
+  set_->open_drop_down(*spot.group, spot.item, as_seen(spot.item->bounds).moved(to_screen({})));
+}
+
+void ToolBar::begin_drag(const Ref<ToolGroup>& group, Point at) {
+  if (!set_->user_control) return;
+  set_->tell(BarNotice::pressed, group->id, ref());
+  if (ended() || group->place->bar.get() != this) return;
+  capture_mouse();
+  drag_ = std::make_unique<BarDrag>(set_, group, to_screen(at), [this] { cancel(); });
+}
+
+// ---- Screen readers
+
+void ToolBar::describe(Accessible& whole) const {
+  whole.role = "tool bar";
+  for (const Ref<ToolGroup>& group : groups()) whole.name += (whole.name.empty() ? u"" : u", ") + group->place->title;
+  uint16_t part = 0;
+  for (const Spot& spot : spots()) {
+    const ToolItem &item = *spot.item, &face = item.face();
+    const std::u16string_view name = face.text.empty() && !face.path.empty() ? label_of(*face.path.back()) : face.label();
+    whole.parts.push_back({.role = "push button",
+                           .name = without_mnemonic(name),
+                           .description = without_mnemonic(face.tip()),
+                           .checked = item.down || face.checked,
+                           .disabled = !item.enabled || !face.enabled,
+                           .bounds = as_seen(item.bounds),
+                           .part = ++part});
+  }
+}
+
+void ToolBar::on_invoke(uint16_t part) {
+  const std::vector<Spot> all = spots();
+  if (part < 1 || part > all.size()) return;
+  const Spot& spot = all[part - 1];
+  set_->refresh_from_menu(*spot.item);
+  if (spot.item->enabled && spot.item->face().enabled) click(spot);
+}
+
+}  // namespace kx::ui

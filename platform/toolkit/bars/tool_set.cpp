@@ -1,0 +1,211 @@
+// The groups of a frame, and the changes to their places. layout.cpp carries them to the screen.
+#include "platform/toolkit/bars/tool_set.h"
+
+#include "platform/toolkit/bars/tool_bar.h"
+
+namespace kx::ui {
+
+void ToolSet::close() {
+  room_changed = nullptr;
+  client_.reset();
+  close_drop_down();
+  remove_groups([](const ToolGroup&) { return true; });
+  lay_out();
+}
+
+// ---- Groups
+
+Ref<ToolGroup> ToolSet::add_group(uint32_t owner, bool of_frame, uint16_t slot, const BarPlace& wanted) {
+  if (groups_.size() == most_groups) return nullptr;
+  const auto added = std::make_shared<ToolGroup>(ToolGroup{first_id, owner, of_frame, slot});
+  while (group(added->id)) ++added->id;
+  for (const Ref<ToolGroup>& other : groups_)
+    if (other->slot == slot && (other->of_frame == of_frame || shares_places)) added->place = other->place;
+  if (!added->place) {
+    const int32_t row = wanted.row < 0 ? next_row(wanted.alignment) : wanted.row;
+    added->place = std::make_shared<BarPlace>(wanted);
+    added->place->row = row;
+  }
+  return groups_.emplace_back(added);
+}
+
+void ToolSet::remove_groups(const std::function<bool(const ToolGroup&)>& which) {
+  const std::vector<Ref<ToolGroup>> all = groups_;
+  std::erase_if(groups_, [&](const Ref<ToolGroup>& group) { return which(*group); });
+  for (const Ref<ToolGroup>& gone : all) {
+    if (std::ranges::count(groups_, gone)) continue;
+    close_drop_down();
+    for (const Ref<ToolItem>& item : std::exchange(gone->items, {}))
+      if (item->widget) item->widget->end();
+    if (!std::ranges::count(groups_, gone->place, &ToolGroup::place)) take_out(*gone->place);
+  }
+}
+
+Ref<ToolGroup> ToolSet::group(uint16_t id) const {
+  const auto found = std::ranges::find(groups_, id, &ToolGroup::id);
+  return found == groups_.end() ? nullptr : *found;
+}
+
+Ref<ToolGroup> ToolSet::group(uint32_t owner, int32_t slot) const {
+  for (const Ref<ToolGroup>& group : groups_)
+    if (group->owner == owner && group->slot == slot) return group;
+  return nullptr;
+}
+
+bool ToolSet::active(const ToolGroup& group) const {
+  return group.owner == active_owner_ || (group.of_frame && (!shares_places || !active_owner_));
+}
+
+void ToolSet::activate(uint32_t owner) {
+  if (std::exchange(active_owner_, owner) != owner) close_drop_down();
+  lay_out();
+}
+
+// ---- Places
+
+int32_t ToolSet::next_row(Alignment edge) const {
+  int32_t row = 0;
+  for (const Ref<ToolGroup>& group : groups_)
+    if (group->place->alignment == edge && group->place->visible && (active(*group) || group->place->bar))
+      row = std::max(row, group->place->row + 1);
+  return row;
+}
+
+void ToolSet::show(const ToolGroup& group, bool visible, bool notify) {
+  if (std::exchange(group.place->visible, visible) == visible) return;
+  if (notify && active(group)) note(visible ? BarNotice::shown : BarNotice::hidden, group.id);
+  lay_out();
+}
+
+void ToolSet::move(const ToolGroup& group, Alignment to) {
+  BarPlace& place = *group.place;
+  if (to == place.alignment || to > Alignment::floating) return;
+  if (!place.visible) place.alignment = to;
+  else if (to == Alignment::floating) float_at(group, place.floating);
+  else dock(group, to, next_row(to), 0, false);
+}
+
+void ToolSet::dock(const ToolGroup& group, Alignment edge, int32_t row, int32_t offset, bool new_row) {
+  BarPlace& place = *group.place;
+  take_out(place);
+  for (const Ref<ToolGroup>& other : shown_at(edge)) {
+    if (!new_row || other->place->row < row) continue;
+    ++other->place->row;
+    note_place(*other);
+  }
+  place.alignment = edge;
+  place.row = row;
+  place.offset = offset;
+  note_place(group);
+  lay_out();
+}
+
+void ToolSet::set_row(const ToolGroup& group, int32_t row, int32_t offset, bool insert) {
+  BarPlace& place = *group.place;
+  row = std::max(row, 0);
+  if (insert && place.bar && place.alignment != Alignment::floating)
+    for (const Ref<ToolGroup>& other : shown_at(place.alignment))
+      if (other->place->row >= row) ++other->place->row;
+  place.row = row;
+  place.offset = std::max(offset, 0);
+  lay_out();
+}
+
+void ToolSet::float_at(const ToolGroup& group, Rect bounds) {
+  BarPlace& place = *group.place;
+  if (place.alignment != Alignment::floating) take_out(place);
+  place.alignment = Alignment::floating;
+  place.floating = bounds;
+  note_place(group);
+  lay_out();
+}
+
+void ToolSet::set_floating_bounds(const ToolGroup& group, Rect bounds) {
+  group.place->floating = bounds;
+  lay_out();
+}
+
+void ToolSet::set_title(const ToolGroup& group, std::u16string_view title) {
+  group.place->title = title;
+  repaint();
+}
+
+// ---- Items
+
+void ToolSet::set_down(const ToolGroup& group, ToolItem& item, bool down) {
+  const auto set = [](ToolItem& which, bool to) {
+    if (std::exchange(which.down, to) == to) return false;
+    if (which.changed) which.changed(which);
+    return true;
+  };
+  bool released = false;
+  for (const Ref<ToolItem>& other : group.items)
+    if (down && group.exclusive && other.get() != &item) released |= set(*other, false);
+  set(item, down);
+  repaint();
+  if (released) tell_selected(nullptr);
+}
+
+void ToolSet::repaint() {
+  for (const Ref<ToolGroup>& group : groups_)
+    if (group->place->bar) group->place->bar->invalidate();
+}
+
+void ToolSet::refresh_from_menu(const ToolItem& item) {
+  const std::vector<Ref<MenuItem>> path = item.path;
+  const auto open = [&](size_t at) { send_popup_opening(*frame_, path[at], path[at - 1]->position_of(*path[at])); };
+  if (path.size() > 3) open(1);
+  if (path.size() > 2) open(path.size() - 2);
+}
+
+void ToolSet::tell_selected(const ToolItem* item) {
+  if (!item) {
+    frame_->send(WM_MENUSELECT, menu_closed);
+  } else if (const std::vector<Ref<MenuItem>> path = item->face().path; path.size() > 1) {
+    send_item_selected(*frame_, *path[path.size() - 2], path.back(), MF_MOUSESELECT);
+  } else {
+    frame_->send(WM_MENUSELECT, uint32_t(pack_words(item->face().command, MF_MOUSESELECT)));
+  }
+}
+
+// ---- All bars
+
+void ToolSet::show_text(bool on) {
+  close_drop_down();
+  metrics_ = ToolMetrics::of(on);
+  note(BarNotice::text_mode, on);
+  lay_out();
+}
+
+void ToolSet::show_tips(bool on) {
+  tips_ = on;
+  tell(BarNotice::tips_mode, on);
+}
+
+void ToolSet::show_all(bool on) {
+  hidden_ = !on;
+  lay_out();
+}
+
+// ---- Notices
+
+void ToolSet::note(BarNotice notice, uint16_t id) {
+  if (!std::ranges::count(pending_, Pending{notice, id})) pending_.push_back({notice, id});
+}
+
+// Of the groups that share the place, the one that is to be seen.
+void ToolSet::note_place(const ToolGroup& group) {
+  using enum BarNotice;
+  constexpr BarNotice notices[] = {at_left, at_top, at_right, at_bottom, floating};
+  uint16_t id = group.id;
+  for (const Ref<ToolGroup>& other : groups_)
+    if (other->place == group.place && active(*other)) id = other->id;
+  note(notices[size_t(group.place->alignment)], id);
+}
+
+void ToolSet::tell(BarNotice notice, uint16_t value, const Ref<Widget>& bar) {
+  const Widget& sender = bar && !bar->ended() ? *bar : *frame_;
+  frame_->send(WM_COMMAND, uint32_t(pack_words(value, int32_t(notice))), int32_t(sender.handle()));
+}
+
+}  // namespace kx::ui

@@ -1,0 +1,123 @@
+// All toolbars of one frame. It shows the frame's groups and those of one sheet, in rows along the four edges or
+// floating, and leaves the rest of the frame to the client.
+//
+// Each change ends with a layout. Only after that does anybody hear of it, so scripts always find the bars in order.
+#pragma once
+#include <array>
+
+#include "platform/toolkit/bars/tools.h"
+
+namespace kx::ui {
+
+class GridPopup;
+
+// The frame gets these in the high half of a WM_COMMAND, with the group's id in the low half and the bar in lparam.
+enum class BarNotice : uint16_t {
+  shown = 100,
+  hidden,
+  at_left,
+  at_right,
+  at_top,
+  at_bottom,
+  floating,
+  pressed,
+  dropped,
+  customize,
+  text_mode,  // 1 or 0 in place of the id
+  menu_help,  // the kind of entry that is current in the context menu in place of the id
+  double_clicked,
+  tips_mode,  // 1 or 0 in place of the id
+  new_bar
+};
+
+class ToolSet : public std::enable_shared_from_this<ToolSet> {
+ public:
+  static constexpr uint16_t first_id = 500, most_groups = 100;
+
+  ToolSet(Widget& frame, Ref<Widget> client) : frame_(frame.ref()), client_(std::move(client)) {}
+  void close();  // before it is let go of: the bars hold it
+
+  int32_t bottom_reserve = 0;
+  bool moves_client = true;
+  std::function<void()> room_changed;  // for whoever places the client instead
+  bool shares_places = false;          // a sheet's bars take the places of the frame's
+  bool user_control = true;            // bars can be dragged and have their context menu
+  bool customizable = false;           // the context menu offers it, and a double click asks for it
+  std::u16string menu_texts;           // in place of the first entries of the context menu, with commas between
+
+  // ---- Groups. After adding one or changing its items, call lay_out.
+
+  // `wanted` counts unless another group has that place already. Null when there are too many.
+  Ref<ToolGroup> add_group(uint32_t owner, bool of_frame, uint16_t slot, const BarPlace& wanted);
+  void remove_groups(const std::function<bool(const ToolGroup&)>& which);
+  const std::vector<Ref<ToolGroup>>& groups() const { return groups_; }
+  Ref<ToolGroup> group(uint16_t id) const;
+  Ref<ToolGroup> group(uint32_t owner, int32_t slot) const;
+  bool active(const ToolGroup&) const;
+  void activate(uint32_t owner);  // the frame or a sheet
+
+  void show(const ToolGroup&, bool visible, bool notify);
+  void move(const ToolGroup&, Alignment);  // onto a new row there
+  void dock(const ToolGroup&, Alignment, int32_t row, int32_t offset, bool new_row);
+  void set_row(const ToolGroup&, int32_t row, int32_t offset, bool insert);
+  void float_at(const ToolGroup&, Rect);
+  void set_floating_bounds(const ToolGroup&, Rect);  // also while it is docked
+  void set_title(const ToolGroup&, std::u16string_view);
+
+  // ---- Items
+
+  void set_down(const ToolGroup&, ToolItem&, bool);
+  void repaint();
+
+  // ---- All bars
+
+  const ToolMetrics& metrics() const { return metrics_; }
+  bool text_mode() const { return metrics_.with_text; }
+  bool tips_mode() const { return tips_; }
+  void show_text(bool);
+  void show_tips(bool);
+  void show_all(bool);  // hides them for a while, without their places knowing
+  void lay_out();
+  Rect area() const;                    // the frame's client area less the reserve
+  Insets docked() const { return docked_; }  // what the rows take of it
+
+  // ---- For the bars
+
+  Widget& frame() const { return *frame_; }
+  std::vector<Ref<ToolGroup>> shown_at(Alignment) const;  // by row and offset
+  void tell(BarNotice, uint16_t value, const Ref<Widget>& bar = {});
+  void open_drop_down(const ToolGroup&, const Ref<ToolItem>&, Rect on_screen);
+  bool close_drop_down(const ToolItem* of = nullptr);  // true: it was that item's
+  void open_context_menu(ToolBar&, const Ref<ToolGroup>&, Point on_screen);
+  // The menus around the item may bring it up to date, as if they were opened.
+  void refresh_from_menu(const ToolItem&);
+  void tell_selected(const ToolItem*);  // WM_MENUSELECT; null: nothing any more
+
+ private:
+  struct Pending {
+    BarNotice notice;
+    uint16_t id;
+    bool operator==(const Pending&) const = default;
+  };
+  void note(BarNotice, uint16_t id);
+  void note_place(const ToolGroup&);
+  int32_t next_row(Alignment) const;
+  void take_out(BarPlace&);
+  void put_in(const ToolGroup&);
+  void find_room(BarPlace&) const;
+  void lay_out_edge(Alignment, Rect& rest);
+  void place_client(Rect);
+
+  Ref<Widget> frame_, client_;
+  std::vector<Ref<ToolGroup>> groups_;
+  std::array<Ref<ToolBar>, 4> edges_;  // each lives while its edge has a group
+  Ref<GridPopup> drop_down_;
+  std::weak_ptr<ToolItem> dropped_item_;
+  std::vector<Pending> pending_;
+  ToolMetrics metrics_;
+  Insets docked_;
+  uint32_t active_owner_ = 0;
+  bool tips_ = false, hidden_ = false;
+};
+
+}  // namespace kx::ui

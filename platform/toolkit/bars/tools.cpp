@@ -1,0 +1,83 @@
+// The order, the measures and the look of tool items.
+#include "platform/toolkit/bars/tools.h"
+
+#include "platform/toolkit/bars/color_well.h"
+#include "platform/toolkit/look.h"
+
+namespace kx::ui {
+
+Ref<ToolItem> ToolGroup::add(uint16_t command, std::u16string_view text, draw::ImageRef picture) {
+  return items.emplace_back(std::make_shared<ToolItem>(
+      ToolItem{.command = command, .text = std::u16string(text), .picture = std::move(picture)}));
+}
+
+void ToolGroup::sort() {
+  if (std::ranges::none_of(items, [](const Ref<ToolItem>& item) { return item->visible && item->order; })) return;
+  std::ranges::stable_sort(items, {}, [](const Ref<ToolItem>& item) { return std::pair(item->order, item->command); });
+}
+
+std::vector<Ref<ToolItem>> ToolGroup::choices_of(const ToolItem& drop_down) const {
+  std::vector<Ref<ToolItem>> choices;
+  for (const Ref<ToolItem>& item : items)
+    if (item->offered_by.lock().get() == &drop_down) choices.push_back(item);
+  return choices;
+}
+
+// Buttons with texts are measured for nine digits of six points. The labels are painted a little larger, to be legible.
+ToolMetrics ToolMetrics::of(bool with_text) {
+  if (!with_text) return {};
+  const Size text = draw::measure(u" 123456789 ", {.face = u"Small Fonts", .height = 8});
+  const Size button{5 + std::max(picture_side, text.width), text.height + 2 * (text.height / 3) + 5 + picture_side};
+  return {true, button, {button.width + 1, button.height + 2}, 0, 0, 2 + text.height / 3};
+}
+
+const Font& ToolMetrics::label_font() {
+  static const Font font{.height = 10};
+  return font;
+}
+
+int32_t ToolMetrics::width_of(const ToolItem& item) const {
+  if (item.widget) return item.widget->bounds().width + 6;
+  return button.width + (item.drops() ? drop_width : 0);
+}
+
+namespace {
+
+void paint_picture(Canvas& canvas, const draw::Image& picture, Rect room, bool disabled) {
+  const Size size = picture.size();
+  canvas.image(picture, room.middle(std::min(size.width, room.width), std::min(size.height, room.height)), 0, disabled);
+}
+
+void paint_drop_part(Canvas& canvas, const ToolItem& item, Rect part, unsigned state) {
+  state |= look::when(!item.enabled, look::disabled);
+  look::toolbar_button(canvas, part, state);
+  look::chevron(canvas, part, look::Direction::down, look::ink_for(state, look::frame), 2.5);
+}
+
+}  // namespace
+
+void paint_tool(Canvas& canvas, const ToolItem& item, Rect bounds, const ToolMetrics& metrics, unsigned state) {
+  const ToolItem& face = item.face();
+  if (item.split) {
+    if (item.widget) return;
+    paint_drop_part(canvas, item, bounds.cut_right(ToolMetrics::drop_width), state);
+    state &= ~unsigned(look::pressed);
+  }
+  const bool disabled = !item.enabled || !face.enabled, checked = item.checked || face.checked;
+  state = disabled ? look::disabled : state | look::when(item.down, look::pressed) | look::when(checked, look::on);
+  const Color ink = look::toolbar_button(canvas, bounds, state);
+
+  constexpr int32_t side = ToolMetrics::picture_side;
+  const Rect room{bounds.x + (bounds.width - side) / 2, bounds.y + metrics.picture_top, side, side};
+  const bool shows_down = (state & (look::pressed | look::on)) && face.down_picture && !metrics.with_text;
+  if (const draw::ImageRef& picture = shows_down ? face.down_picture : face.picture)
+    paint_picture(canvas, *picture, room, disabled);
+  if (item.kind == ToolItem::color) paint_swatch(canvas, {room.x + 7, room.y + 6, 10, 10}, item.color_value);
+  if (item.drops() && !item.split)
+    look::chevron(canvas, {room.right() - 3, room.bottom() - 3, 6, 6}, look::Direction::down, ink, 1.8);
+  if (metrics.with_text)
+    canvas.label(face.label(), {bounds.x + 1, room.bottom(), bounds.width - 2, bounds.bottom() - room.bottom() - 1},
+                 ToolMetrics::label_font(), ink, {.align = draw::Align::center, .mnemonic = true, .ellipsis = true});
+}
+
+}  // namespace kx::ui

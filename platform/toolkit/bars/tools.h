@@ -1,0 +1,99 @@
+// What toolbars are made of: items, the groups that windows bring along, and the places where groups are shown.
+#pragma once
+#include "platform/toolkit/menus/menu.h"
+
+namespace kx::ui {
+
+class ToolBar;
+struct ToolGroup;
+
+// The values of the enumeration toolbaralignment.
+enum class Alignment : uint8_t { left, top, right, bottom, floating };
+constexpr bool is_upright(Alignment edge) { return edge == Alignment::left || edge == Alignment::right; }
+
+struct ToolItem {
+  enum Kind : uint8_t {
+    button,
+    drop_down,  // shows one of its choices, and offers all of them in a grid
+    palette,    // the same, but it stays down when one is chosen
+    color,      // offers the colour well
+    control     // a widget, which is a child of the frame; in an upright bar a button stands in for it
+  };
+
+  Kind kind = button;
+  uint16_t command = 0;
+  std::u16string text;  // "label,tip", or one text for both
+  draw::ImageRef picture, down_picture;
+  bool visible = true, enabled = true, down = false, checked = false;
+  uint16_t order = 0;
+  uint16_t space = 0;  // separators in front of it
+
+  // A menu item that it stands for: the way there from the root of the menu.
+  std::vector<Ref<MenuItem>> path;
+  std::function<void(const ToolItem&)> changed;  // a person has changed `down` or `current`. It must run no script
+
+  std::weak_ptr<ToolItem> offered_by;  // a choice is in the group of its drop-down, but not in the bar
+  Ref<ToolItem> current;
+  int32_t columns = 1;
+  int32_t color_value = 0;  // as scripts write colours
+  Ref<Widget> widget;
+
+  Rect bounds;         // in the bar, from the last layout
+  bool split = false;  // the drop part is beside the button, or the widget is shown
+
+  bool drops() const { return kind == drop_down || kind == palette || kind == color; }
+  bool in_bar() const { return visible && offered_by.expired(); }
+  const ToolItem& face() const { return current ? *current : *this; }
+  std::u16string_view label() const { return std::u16string_view(text).substr(0, text.find(u',')); }
+  std::u16string_view tip() const { return std::u16string_view(text).substr(text.find(u',') + 1); }
+};
+
+// Where one of the sixteen bars of a frame, or of its sheets, lies. All sheets share theirs, so that a bar stays where
+// it was put when another sheet takes it over.
+struct BarPlace {
+  bool visible = true;
+  Alignment alignment = Alignment::top;
+  int32_t row = -1;    // counted from the top or the left; negative at first: a new one
+  int32_t offset = 0;  // along the row
+  Rect floating;       // in the frame; at 0, 0 it has never been placed, and of width 0 it is six buttons wide
+  std::u16string title;
+
+  // From the last layout
+  std::weak_ptr<ToolGroup> shown;
+  Ref<ToolBar> bar;
+  Rect bounds;  // in the bar
+};
+
+// One toolbar of one window.
+struct ToolGroup {
+  uint16_t id = 0;     // 500 to 599
+  uint32_t owner = 0;  // the handle of the window
+  bool of_frame = false;
+  uint16_t slot = 0;
+  bool springs_back = true;  // a button comes up again after a click
+  bool exclusive = true;     // ToolSet::set_down lets the others come up
+  Ref<BarPlace> place;
+  std::vector<Ref<ToolItem>> items;
+
+  Ref<ToolItem> add(uint16_t command, std::u16string_view text, draw::ImageRef picture = {});
+  void sort();  // by order, then by command; only if a visible item has an order
+  std::vector<Ref<ToolItem>> choices_of(const ToolItem& drop_down) const;
+};
+
+struct ToolMetrics {
+  static constexpr int32_t drop_width = 12, picture_side = 16;
+  static ToolMetrics of(bool with_text);
+  static const Font& label_font();
+
+  bool with_text = false;
+  Size button{23, 22};
+  Size row{27, 26};  // the width of an upright row, the height of a lying one
+  int32_t gap = 1, separator = 6, picture_top = 3;
+
+  int32_t width_of(const ToolItem&) const;  // in a lying row
+};
+
+// `state` has the look's `hot`, and `pressed` for a pressed drop part.
+void paint_tool(Canvas&, const ToolItem&, Rect, const ToolMetrics&, unsigned state);
+
+}  // namespace kx::ui
