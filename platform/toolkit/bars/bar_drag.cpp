@@ -1,9 +1,9 @@
 // Where a dragged toolbar lands.
 #include "platform/toolkit/bars/bar_drag.h"
 
-#include "platform/display/display.h"
 #include "platform/toolkit/bars/floating_bar.h"
 #include "platform/toolkit/look.h"
+#include "platform/toolkit/services.h"
 
 namespace kx::ui {
 namespace {
@@ -72,7 +72,7 @@ void BarDrag::drop(Point on_screen) {
   const bool near = std::max(std::abs(last_.x - first_.x), std::abs(last_.y - first_.y)) < click_distance;
   if (near || set_->group(group_->id) != group_) return;
   if (!zone_at(last_)) {
-    if (desktop().display()) desktop().display()->beep();
+    beep();
   } else if (target_ == Alignment::floating) {
     set_->float_at(*group_, outline_);
   } else {

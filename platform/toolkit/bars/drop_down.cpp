@@ -74,12 +74,10 @@ void ToolSet::open_drop_down(const ToolGroup& of, const Ref<ToolItem>& item, Rec
 }
 
 bool ToolSet::close_drop_down(const ToolItem* of) {
-  const Ref<GridPopup> popup = std::exchange(drop_down_, nullptr);
-  if (!popup) return false;
-  // The press that asks has perhaps dismissed it on its way.
-  const bool was_open = !popup->ended() || popup->dismissed_over_button();
+  const Ref<GridPopup> popup = drop_down_.lock();
+  if (!popup || popup->ended()) return false;
   popup->end();
-  return was_open && dropped_item_.lock().get() == of;
+  return dropped_item_.lock().get() == of;
 }
 
 }  // namespace kx::ui

@@ -14,7 +14,6 @@ void GridPopup::open(Widget& owner, Rect button, look::Direction side) {
   const auto count = int32_t(cells_.size());
   columns_ = std::clamp(columns_, 1, std::max(1, desktop().work_area().width / cell_size_.width - 1));
   const int32_t rows = (count + columns_ - 1) / columns_;
-  button_ = button;
   set_bounds(place_beside(button, {columns_ * cell_size_.width + 2 * margin, rows * cell_size_.height + 2 * margin}, side));
   begin_top_level(Role::popup, &owner);
   set_visible(true);
@@ -76,22 +75,14 @@ void GridPopup::on_mouse(const Mouse& mouse) {
 bool GridPopup::take_key(const Message& message) {
   const Ref<Widget> kept = ref();
   const auto code = int32_t(message.wparam);
-  // As in menus these two are taken as characters, so that nothing of them is left for the control with the focus.
-  if (code == key_enter || code == key_escape) {
-    if (message.message == WM_CHAR) choose(code == key_enter ? hot_ : -1);
-    return message.message == WM_CHAR || message.message == WM_KEYDOWN;
-  }
-  if (message.message != WM_KEYDOWN || code < key_left || code > key_down) return false;
+  if (message.message != WM_KEYDOWN) return false;
+  if (code == key_enter || code == key_escape) return choose(code == key_enter ? hot_ : -1), true;
+  if (code < key_left || code > key_down) return false;
   const int32_t steps[] = {-1, -columns_, 1, columns_};
   const int32_t next = hot_ < 0 ? std::max(selected_, 0) : hot_ + steps[code - key_left];
   if (size_t(next) < cells_.size()) hot_ = next;
   invalidate();
   return true;
-}
-
-void GridPopup::on_dismiss() {
-  over_button_ = button_.contains(desktop().pointer());
-  choose(-1);
 }
 
 void GridPopup::describe(Accessible& whole) const {

@@ -13,12 +13,11 @@ class GridPopup : public Widget {
   };
 
   void open(Widget& owner, Rect button_on_screen, look::Direction);
-  bool dismissed_over_button() const { return over_button_; }
 
   std::u16string tip_at(Point) const override;
   void describe(Accessible&) const override;
   void on_invoke(uint16_t part) override { choose(part - 1); }
-  void on_dismiss() override;
+  void on_dismiss() override { choose(-1); }
 
  protected:
   // `state`: the look's `hot`, and `pressed` for the selected cell.
@@ -42,9 +41,8 @@ class GridPopup : public Widget {
   void choose(int32_t cell);
 
   Ref<Desktop::Watcher> keys_;
-  Rect button_;
   int32_t hot_ = -1;
-  bool held_ = false, over_button_ = false;
+  bool held_ = false;
 };
 
 }  // namespace kx::ui

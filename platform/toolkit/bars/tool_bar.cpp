@@ -1,11 +1,11 @@
 // Painting a bar, and what the mouse does in it.
 #include "platform/toolkit/bars/tool_bar.h"
 
-#include "platform/display/display.h"
 #include "platform/toolkit/bars/bar_drag.h"
 #include "platform/toolkit/bars/color_well.h"
 #include "platform/toolkit/desktop.h"
 #include "platform/toolkit/menus/menu_view.h"
+#include "platform/toolkit/services.h"
 
 namespace kx::ui {
 namespace {
@@ -168,7 +168,7 @@ void ToolBar::press_item(const Spot& spot) {
   refused_ = !spot.item->enabled || (!spot.on_drop_part && !spot.item->face().enabled);
   capture_mouse();
   show_pressed(true);
-  if (refused_ && desktop().display()) desktop().display()->beep();
+  if (refused_) beep();
   if (!refused_ && spot.on_drop_part && !was_open) drop_down(spot);
   set_->tell_selected(spot.item.get());
 }

@@ -54,7 +54,8 @@ class ToolSet : public std::enable_shared_from_this<ToolSet> {
   Ref<ToolGroup> group(uint16_t id) const;
   Ref<ToolGroup> group(uint32_t owner, int32_t slot) const;
   bool active(const ToolGroup&) const;
-  void activate(uint32_t owner);  // the frame or a sheet
+  void activate(uint32_t sheet);  // 0: none
+  void prepare_for(uint32_t sheet) { active_owner_ = sheet; }  // the same without a layout: its groups are to come
 
   void show(const ToolGroup&, bool visible, bool notify);
   void move(const ToolGroup&, Alignment);  // onto a new row there
@@ -111,7 +112,7 @@ class ToolSet : public std::enable_shared_from_this<ToolSet> {
   Ref<Widget> frame_, client_;
   std::vector<Ref<ToolGroup>> groups_;
   std::array<Ref<ToolBar>, 4> edges_;  // each lives while its edge has a group
-  Ref<GridPopup> drop_down_;
+  std::weak_ptr<GridPopup> drop_down_;
   std::weak_ptr<ToolItem> dropped_item_;
   std::vector<Pending> pending_;
   ToolMetrics metrics_;

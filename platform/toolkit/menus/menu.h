@@ -15,7 +15,7 @@ class MenuItem {
  public:
   MenuItem() = default;
   MenuItem(const MenuItem&) = delete;
-  ~MenuItem();
+  virtual ~MenuItem();
 
   uint16_t command = 0;  // goes to the owner in WM_COMMAND and WM_MENUSELECT
   std::u16string text;   // "&" marks the mnemonic, what follows a tab stands at the right; "-" in a popup is a line
@@ -33,6 +33,7 @@ class MenuItem {
   int32_t position_of(const MenuItem& child) const;  // among the visible ones
   uint16_t flags() const;                            // MenuFlag
   uint32_t handle();                                 // the number by which scripts know the menu of its items
+  bool has_handle(uint32_t number) const { return number && number == handle_; }
 
  private:
   friend class MenuView;

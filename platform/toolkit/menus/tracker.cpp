@@ -247,7 +247,9 @@ void MenuTracker::mouse(const Mouse& mouse, Point at) {
     else if (!levels_.back()->is_bar()) levels_.back()->set_current(nullptr);
   } else if (mouse.action == Mouse::down || mouse.action == Mouse::double_click) {
     if (inside) press(level, item);
-    else cancel();
+    pressed_outside_ = !inside;
+  } else if (mouse.action == Mouse::up && pressed_outside_) {
+    cancel();  // only now, so that the window there gets no half of a click
   } else if (mouse.action == Mouse::up && item && (armed_ || (in_bar() && level > 0))) {
     if (!select(level, item, MF_MOUSESELECT)) return;
     if (item->has_popup() && !levels_[level]->is_bar()) open_current(level, false);

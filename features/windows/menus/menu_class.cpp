@@ -1,0 +1,120 @@
+// The classes menu and menucascade: what their fields and functions do. Also changemenu.
+#include "features/windows/menus/menu_items.h"
+#include "features/windows/menus/menus.h"
+#include "features/windows/method.h"
+#include "features/windows/toolbars/toolbars.h"
+#include "platform/toolkit/desktop.h"
+#include "runtime/events/app_info.h"
+#include "runtime/objmgr/objects/objects.h"
+#include "runtime/objmgr/sessions/sessions.h"
+#include "runtime/typedef/ids/menu.h"
+#include "runtime/typedef/ids/types.h"
+#include "runtime/typedef/ids/window.h"
+
+namespace kx {
+namespace {
+
+namespace f = ids::menu;
+
+int32_t set_checked(ObThis* s, bool on) {
+  OB_OBJECT_BASE* const object = ot_get_curr_obinst_expr(s);
+  const MenuItems items = MenuRegistry::of(s).items_of(object);
+  if (items.empty() || !items[0]->visible || items[0]->has_popup()) return Arguments(s).answer(node_integer(-1));
+  items[0]->store_flag(f::checked, on);
+  FN_MenuFieldUpdate(s, object, f::checked);
+  return Arguments(s).answer(node_integer(1));
+}
+
+int32_t set_enabled(ObThis* s, bool on) {
+  OB_OBJECT_BASE* const object = ot_get_curr_obinst_expr(s);
+  const bool shown = !MenuRegistry::of(s).items_of(object).empty();
+  ob_set_field(object, f::enabled, node_boolean(on));
+  FN_MenuFieldUpdate(s, object, f::enabled);
+  return Arguments(s).answer(node_integer(shown ? 1 : -1));
+}
+
+Ref<ui::Widget> popup_owner(ObThis* s) {
+  if (const Ref<CtlData> active = FN_GetWindowRecord(ui::desktop().active().get()); active && active->runtime == s)
+    return active->widget;
+  const Ref<CtlData> newest = s->app_info ? FN_GetWindowRecord(s->app_info->mainWindow) : nullptr;
+  return newest ? newest->widget : nullptr;
+}
+
+bool can_carry_menu(const WindowRecord& w) {
+  return w.flag(ids::window::border) || w.flag(ids::window::titlebar) || w.kind == WindowKind::response;
+}
+
+}  // namespace
+
+void FN_MenuFieldUpdate(ObThis* s, OB_OBJECT_BASE* object, uint16_t field) {
+  if (!is_menu(s, object)) return;
+  for (const Ref<MenuItemData>& item : MenuRegistry::of(s).items_of(object)) {
+    if (!item->obj()) continue;
+    if (field >= f::visible && field <= f::default_) item->read_state();
+    if (field == f::toolbaritemname) item->read_picture(s);
+    item->changed();
+    FN_ToolItemMenuFieldChanged(item, field);
+  }
+}
+
+// The menu is made anew, which is how scripts bring in a changed item[] or shortcut.
+std::optional<int16_t> FN_MenuShow(ObThis* s, OB_OBJECT_BASE* object, bool on) {
+  const MenuItems items = is_menu(s, object) ? MenuRegistry::of(s).items_of(object) : MenuItems();
+  if (items.empty()) return {};
+  if (MenuRegistry::of(s).popup_opening || items[0]->visible == on) return 1;
+  items[0]->store_flag(f::visible, on);
+  for (const Ref<MenuItemData>& item : items) {
+    const Ref<WindowRecord> window = item->window.lock();
+    if (!item->obj()) continue;
+    if (window && window->menu && window->menu->obj()) FN_WindowChangeMenu(*window, window->menu->obj(), {});
+    else item->read_state(), item->changed();
+  }
+  return 1;
+}
+
+// That of the menu through which the item is reached: by its position if it has a popup, else by its command.
+uint32_t FN_MenuHandle(ObThis* s, OB_OBJECT_BASE* object) {
+  const MenuItems items = is_menu(s, object) ? MenuRegistry::of(s).items_of(object) : MenuItems();
+  Ref<MenuItemData> menu = items.empty() ? nullptr : items[0]->parent.lock();
+  while (menu && !items[0]->has_popup() && !menu->parent.expired()) menu = menu->parent.lock();
+  return menu ? menu->handle() : 0;
+}
+
+int32_t fnCheck(ObThis* s, uint32_t) { return set_checked(s, true); }
+int32_t fnUnCheck(ObThis* s, uint32_t) { return set_checked(s, false); }
+int32_t fnEnable(ObThis* s, uint32_t) { return set_enabled(s, true); }
+int32_t fnDisable(ObThis* s, uint32_t) { return set_enabled(s, false); }
+
+int32_t fnPopMenu(ObThis* s, uint32_t) {
+  Arguments arguments(s);
+  OB_OBJECT_BASE* const object = ot_get_curr_obinst_expr(s);
+  const int16_t x = arguments.integer(), y = arguments.integer();
+  if (arguments.null) return arguments.answer(node_integer(-1));
+  if (const ScriptArray* items = ob_get_array_field(object, f::item); !items || !items->count) return rt_error(s, 20502), 0;
+  const Ref<ui::Widget> owner = popup_owner(s);
+  if (!owner) return arguments.answer(node_integer(-1));
+
+  MenuRegistry& registry = MenuRegistry::of(s);
+  const Ref<MenuItemData> menu = registry.build(object);
+  const Ref<ui::MenuItem> chosen = ui::track_popup(*owner, menu, owner->to_screen({pixels_x(x), pixels_y(y)}));
+  if (chosen) owner->send(WM_COMMAND, chosen->command);
+  registry.release(menu);
+  return arguments.answer(node_integer(1));
+}
+
+int32_t fnChangeMenu(ObThis* s, uint32_t count) {
+  Arguments arguments(s, count);
+  const Ref<WindowRecord> w = FN_GetScriptWindow(ot_get_curr_obinst_expr(s));
+  RefPackage* const variable = arguments.place();
+  const int16_t position = arguments.more() ? arguments.integer() : 0;
+  const OBDATA* const place = variable ? ot_ref_place(s, *variable) : nullptr;
+  const bool built_in = !place || place->type == ids::type::menu || place->type == ids::type::menucascade;
+  if (arguments.null || built_in || !w || !can_carry_menu(*w) || MenuRegistry::of(s).popup_opening)
+    return arguments.answer(node_integer(-1));
+  OB_OBJECT_BASE* const menu = ot_create_obinst_at_lval(s, variable);
+  if (!menu) return 0;
+  FN_WindowChangeMenu(*w, menu, position - 1);
+  return arguments.answer(node_integer(1));
+}
+
+}  // namespace kx

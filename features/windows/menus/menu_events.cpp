@@ -1,0 +1,79 @@
+// From the messages of menus and toolbars to the events of menu objects, and to the frame's help line.
+#include "features/windows/menus/menu_items.h"
+#include "features/windows/menus/menus.h"
+#include "features/windows/sheets.h"
+#include "platform/toolkit/desktop.h"
+#include "platform/toolkit/menus/menu_bar.h"
+#include "runtime/events/dispatch.h"
+#include "runtime/typedef/ids/menu.h"
+
+namespace kx {
+namespace {
+
+namespace f = ids::menu;
+
+// A message that a script has sent has only numbers.
+Ref<MenuItemData> item_meant(const MenuRegistry& registry, const Message& m) {
+  if (const auto* notice = m.attached<ui::MenuNotice>()) return std::dynamic_pointer_cast<MenuItemData>(notice->item);
+  if (m.message == WM_INITMENUPOPUP) return registry.by_popup(m.wparam);
+  const auto id = uint16_t(m.wparam), flags = uint16_t(m.message == WM_MENUSELECT ? m.wparam >> 16 : 0);
+  if (flags & ui::MF_SYSMENU) return nullptr;
+  if (!(flags & ui::MF_POPUP)) return registry.by_command(id);
+  if (const Ref<MenuItemData> menu = registry.by_popup(uint32_t(m.lparam)))
+    for (const Ref<ui::MenuItem>& item : menu->items)
+      if (item->visible && menu->position_of(*item) == id) return std::dynamic_pointer_cast<MenuItemData>(item);
+  return nullptr;
+}
+
+void FN_MenuMicroHelp(WindowRecord& w, const MenuItemData* item) {
+  const Ref<WindowRecord> frame = frame_of(w);
+  frame->shows_menu_help = item != nullptr;
+  FN_SetMicroHelp(*frame, item ? item->string(f::microhelp) : u"");
+}
+
+class PopupOpening {
+ public:
+  PopupOpening(MenuRegistry& registry, bool on) : flag_(registry.popup_opening), before_(flag_) { flag_ |= on; }
+  ~PopupOpening() { flag_ = before_; }
+
+ private:
+  bool& flag_;
+  const bool before_;
+};
+
+int32_t run_item_event(WindowRecord& w, const Ref<MenuItemData>& item, const Message& m) {
+  // A button of a toolbar leaves its help standing. It goes before the script, which may have something to say there.
+  if (m.message == WM_MENUSELECT) FN_MenuMicroHelp(w, item.get());
+  else if (m.message == WM_COMMAND && frame_of(w)->shows_menu_help) FN_MenuMicroHelp(w, nullptr);
+  if (!item || !item->obj() || item->parent.expired()) return 0;
+  const PopupOpening opening(MenuRegistry::of(w.runtime), m.message == WM_INITMENUPOPUP);
+  const uint16_t slot = m.message == WM_MENUSELECT ? f::event::selected : f::event::clicked;
+  if (w.live) FN_TriggerVtableEvent(w.runtime, item->obj(), slot, m);
+  return 1;
+}
+
+}  // namespace
+
+int32_t FN_MenuCommand(WindowRecord& w, const Message& m) {
+  const Ref<MenuItemData> item = item_meant(MenuRegistry::of(w.runtime), m);
+  const Ref<WindowRecord> sheet = active_sheet(w);
+  int32_t answer = sheet ? sheet->widget->send(m.message, m.wparam, m.lparam, m.attachment) : 0;
+  if (!answer) answer = run_item_event(w, item, m);
+  if (!answer && m.message == WM_COMMAND) answer = activate_listed_sheet(w, uint16_t(m.wparam));
+  if (item && m.message == WM_INITMENUPOPUP && w.kind != WindowKind::sheet) list_sheets(w, *item);
+  return answer;
+}
+
+bool FN_MenuHelp(WindowRecord& w, const Message& m) {
+  const Ref<MenuItemData> item = m.attachment ? item_meant(MenuRegistry::of(w.runtime), m) : nullptr;
+  const Message question{.window = m.window, .message = m.message, .lparam = m.lparam};
+  return item && item->obj() && FN_TriggerTokenEvent(w.runtime, item->obj(), kxm_help, question);
+}
+
+bool FN_MenuShortcut(WindowRecord& w, const Message& m) {
+  const auto bar = std::dynamic_pointer_cast<ui::MenuBar>(w.frame().menu_bar());
+  if (!bar || !w.widget->enabled() || (m.message != WM_KEYDOWN && m.message != WM_SYSKEYDOWN)) return false;
+  return ui::run_shortcut(*w.widget, Ref<ui::MenuItem>(bar->menu()), {uint8_t(m.wparam), ui::desktop().modifiers()});
+}
+
+}  // namespace kx

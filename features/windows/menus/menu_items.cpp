@@ -1,0 +1,175 @@
+// Making items of a tree of menu objects, and finding them again.
+#include "features/windows/menus/menu_items.h"
+
+#include "features/windows/resources.h"
+#include "runtime/classes/declare.h"
+#include "runtime/classes/info.h"
+#include "runtime/objmgr/objects/objects.h"
+#include "runtime/typedef/ids/menu.h"
+#include "runtime/typedef/ids/types.h"
+
+namespace kx {
+namespace {
+
+namespace f = ids::menu;
+constexpr int deepest = 32;
+
+std::optional<ui::Key> shortcut_of(int16_t word) {
+  enum { control = 0x100, alt = 0x200, shift = 0x400 };
+  if (!uint8_t(word)) return {};
+  return ui::Key{uint8_t(word), {.shift = bool(word & shift), .control = bool(word & control), .alt = bool(word & alt)}};
+}
+
+// A script can put anything into item[], also a menu into itself.
+bool can_be_below(Ref<MenuItemData> above, const OB_OBJECT_BASE* object) {
+  for (int depth = 0; above; above = above->parent.lock())
+    if (above->obj() == object || ++depth == deepest) return false;
+  return true;
+}
+
+void collect(const ui::MenuItem& menu, MenuItems& all) {
+  for (const Ref<ui::MenuItem>& item : menu.items) {
+    collect(*item, all);
+    if (auto data = std::dynamic_pointer_cast<MenuItemData>(item)) all.push_back(std::move(data));
+  }
+}
+
+}  // namespace
+
+bool is_menu(ObThis* s, const OB_OBJECT_BASE* object) {
+  const uint16_t type = object && !object->isNonLocal() ? ob_get_obinst_system_class(s, object) : 0;
+  return type == ids::type::menu || type == ids::type::menucascade;
+}
+
+MenuItems FN_CollectMenuItems(const ui::MenuItem& root) {
+  MenuItems all;
+  collect(root, all);
+  return all;
+}
+
+// ---- An item's object
+
+std::u16string MenuItemData::string(uint16_t field) const {
+  return std::u16string(obj() ? ob_get_string_field(obj(), field) : u"");
+}
+
+void MenuItemData::store_flag(uint16_t field, bool on) {
+  if (obj()) ob_set_field(obj(), field, node_boolean(on));
+}
+
+void MenuItemData::read_state() {
+  text = string(f::text);
+  visible = flag(f::visible);
+  enabled = flag(f::enabled);
+  checked = flag(f::checked) && !has_popup();
+  is_default = flag(f::default_);
+}
+
+// An item shows the picture of its button.
+void MenuItemData::read_picture(ObThis* s) {
+  const std::u16string name = string(f::toolbaritemname);
+  picture = name.empty() || name == u"NotFound!" ? nullptr : FN_ResCreateBitmap3D(s, name);
+}
+
+// ---- Building
+
+// They go on from the highest in use, so that a command still on its way to a menu that is gone finds no other item.
+class MenuRegistry::Commands {
+ public:
+  explicit Commands(const MenuItems& all) {
+    for (const Ref<MenuItemData>& item : all) {
+      used_[item->command] = true;
+      last_ = std::max(last_, item->command);
+    }
+  }
+
+  uint16_t next() {
+    for (int tried = first; tried < end; ++tried) {
+      last_ = uint16_t(last_ + 1 < end ? last_ + 1 : first);
+      if (!used_[last_]) return used_[last_] = true, last_;
+    }
+    return 0;
+  }
+
+ private:
+  static constexpr int first = 10001, end = 0xF000;  // the system's commands begin there
+  std::vector<bool> used_ = std::vector<bool>(end);
+  uint16_t last_ = first - 1;
+};
+
+void MenuRegistry::add_children(const Ref<MenuItemData>& menu, bool inherited, Commands& commands) {
+  std::vector<OB_OBJECT_BASE*> objects;
+  const ScriptArray* const array = ob_get_array_field(menu->obj(), f::item);
+  for (uint32_t i = 0; array && i < array->count; ++i)
+    if (OB_OBJECT_BASE* object = array->at(i)->object; is_menu(s_, object) && can_be_below(menu, object))
+      objects.push_back(object);
+  // A descendant's items come after its ancestor's, but for those that want to stay at the end.
+  if (inherited) std::ranges::stable_partition(objects, [](auto* o) { return !ob_get_int_field(o, f::shifttoright); });
+
+  for (OB_OBJECT_BASE* object : objects) {
+    const auto item = std::make_shared<MenuItemData>();
+    item->window = menu->window;
+    item->parent = menu;
+    all_.push_back(item);
+    ob_insert_outside_ref(s_, &item->object_, object);
+    menu->items.push_back(item);
+    add_children(item, inherited, commands);
+    item->read_state();
+    item->read_picture(s_);
+    item->shortcut = shortcut_of(item->number(f::shortcut));
+    const bool in_bar = menu->parent.expired() && !menu->window.expired();
+    if (!item->has_popup() && (in_bar || !item->is_line())) item->command = commands.next();
+  }
+}
+
+Ref<MenuItemData> MenuRegistry::build(OB_OBJECT_BASE* menu, const Ref<WindowRecord>& window) {
+  Commands commands(all_);
+  const auto root = std::make_shared<MenuItemData>();
+  root->window = window;
+  all_.push_back(root);
+  ob_insert_outside_ref(s_, &root->object_, menu);
+  root->text = root->string(f::text);
+  add_children(root, ob_is_class_inherited(s_, ob_class_of(menu)), commands);
+  return root;
+}
+
+void MenuRegistry::release(const Ref<MenuItemData>& root) {
+  if (!root) return;
+  MenuItems leaving = FN_CollectMenuItems(*root);
+  leaving.push_back(root);
+  for (const Ref<MenuItemData>& item : leaving) {
+    item->command = 0;
+    if (item != root && item->obj()) ob_clear_instance_ref_no_del(s_, &item->object_);
+  }
+  // Letting go of the root may end the whole tree of objects, and run their scripts.
+  std::erase_if(all_, [&](const Ref<MenuItemData>& item) { return item != root && !item->obj(); });
+  if (root->obj()) ob_clear_instance_ref(s_, &root->object_);
+  std::erase(all_, root);
+}
+
+void MenuRegistry::application_ends(ObThis*) {
+  for (const Ref<MenuItemData>& item : std::exchange(all_, {}))
+    if (item->obj()) ob_clear_instance_ref_no_del(s_, &item->object_);
+  popup_opening = false;
+}
+
+// ---- Finding
+
+MenuItems MenuRegistry::items_of(const OB_OBJECT_BASE* object) const {
+  MenuItems found;
+  for (const Ref<MenuItemData>& item : all_)
+    if (object && item->obj() == object && !item->parent.expired()) found.push_back(item);
+  return found;
+}
+
+Ref<MenuItemData> MenuRegistry::by_command(uint16_t command) const {
+  const auto found = std::ranges::find(all_, command, &MenuItemData::command);
+  return command && found != all_.end() ? *found : nullptr;
+}
+
+Ref<MenuItemData> MenuRegistry::by_popup(uint32_t handle) const {
+  const auto found = std::ranges::find_if(all_, [&](const Ref<MenuItemData>& item) { return item->has_handle(handle); });
+  return found != all_.end() ? *found : nullptr;
+}
+
+}  // namespace kx

@@ -1,0 +1,166 @@
+// Giving a window its menu, exchanging it, and the list of sheets in it.
+#include "features/windows/menus/menu_items.h"
+#include "features/windows/menus/menus.h"
+#include "features/windows/toolbars/toolbars.h"
+#include "platform/toolkit/frames/mdi_client.h"
+#include "platform/toolkit/menus/menu_bar.h"
+#include "runtime/objmgr/objects/objects.h"
+#include "runtime/objmgr/sessions/sessions.h"
+#include "runtime/typedef/ids/menu.h"
+#include "runtime/typedef/ids/window.h"
+
+namespace kx {
+namespace {
+
+namespace f = ids::window;
+constexpr uint16_t first_sheet_command = 200, most_listed = 200;
+
+bool names_a_menu(const WindowRecord& w) { return w.text(f::menuname).find_first_not_of(u' ') != std::u16string::npos; }
+
+OB_OBJECT_BASE* menu_object(const WindowRecord& w) { return w.obj() ? ob_get_inst_field(w.obj(), f::menuid) : nullptr; }
+
+void destroy_menu_object(WindowRecord& w) {
+  if (OB_OBJECT_BASE* const menu = menu_object(w)) ob_destroy_obinst(w.runtime, menu);
+}
+
+Ref<MenuItemData> title_for_sheets(const MenuItemData& root, int32_t position) {
+  MenuItems titles;
+  for (const Ref<ui::MenuItem>& item : root.items)
+    if (item->visible) titles.push_back(std::static_pointer_cast<MenuItemData>(item));
+  if (position < -1) position = 0;
+  if (size_t(position) < titles.size() && titles[size_t(position)]->has_popup()) return titles[size_t(position)];
+  return titles.empty() ? nullptr : titles[titles.size() < 2 ? 0 : titles.size() - 2];
+}
+
+void build_menu(WindowRecord& w, OB_OBJECT_BASE* menu) {
+  w.menu = MenuRegistry::of(w.runtime).build(menu, w.self());
+  // A menu that was made where no window is at hand belongs to the one that shows it.
+  MenuItems all = FN_CollectMenuItems(*w.menu);
+  all.push_back(w.menu);
+  for (const Ref<MenuItemData>& item : all)
+    if (!ob_get_inst_field(item->obj(), ids::menu::parentwindow))
+      ob_set_obinst_field(item->obj(), ids::menu::parentwindow, w.obj());
+}
+
+// The window whose menu the frame shows.
+Ref<WindowRecord> menu_source(WindowRecord& frame) {
+  const Ref<WindowRecord> sheet = active_sheet(frame);
+  return sheet && sheet->menu ? sheet : frame.self();
+}
+
+}  // namespace
+
+Ref<WindowRecord> frame_of(WindowRecord& w) {
+  const Ref<WindowRecord> frame = w.kind == WindowKind::sheet ? w.owner.lock() : nullptr;
+  return frame ? frame : w.self();
+}
+
+// While the active one ends, that which will follow it.
+Ref<WindowRecord> active_sheet(const WindowRecord& frame) {
+  const Ref<ui::MdiClient> client = frame.kind == WindowKind::frame ? frame.frame().mdi_client() : nullptr;
+  Ref<ui::Window> sheet = client ? client->active() : nullptr;
+  if (sheet && sheet->ending()) sheet = client->sheets().empty() ? nullptr : client->sheets()[0];
+  return std::dynamic_pointer_cast<WindowRecord>(FN_GetWindowRecord(sheet.get()));
+}
+
+void FN_MenuShowCurrent(WindowRecord& any) {
+  const Ref<WindowRecord> w = frame_of(any);
+  if (w->widget->ending()) return;
+  const Ref<WindowRecord> source = menu_source(*w);
+  const Ref<MenuItemData> menu = source->menu;
+  Ref<ui::MenuBar> bar = std::dynamic_pointer_cast<ui::MenuBar>(w->frame().menu_bar());
+  if (menu && !bar) bar = std::make_shared<ui::MenuBar>();
+  if (menu) {
+    bar->set_right_to_left(source->widget->right_to_left());
+    bar->set_menu(menu);
+  }
+  if (!w->widget->ending() && bool(menu) != bool(w->frame().menu_bar())) w->frame().set_menu_bar(menu ? bar : nullptr);
+  FN_ToolSetActivate(*menu_source(*w));
+}
+
+void FN_MenuAttach(WindowRecord& w) {
+  if (!names_a_menu(w)) destroy_menu_object(w);
+  if (OB_OBJECT_BASE* const menu = menu_object(w); is_menu(w.runtime, menu)) build_menu(w, menu);
+  // A sheet without a menu says where its frame's has the list.
+  if (const Ref<WindowRecord> holder = w.menu ? w.self() : frame_of(w); holder->menu)
+    holder->window_list = title_for_sheets(*holder->menu, w.window_list_position);
+  if (w.menu && w.kind != WindowKind::sheet) FN_MenuShowCurrent(w);
+}
+
+void FN_MenuDetach(WindowRecord& w) {
+  const Ref<MenuItemData> menu = std::exchange(w.menu, nullptr);
+  FN_ToolBarDetach(w);
+  if (w.kind == WindowKind::sheet) FN_MenuShowCurrent(w);
+  if (menu) MenuRegistry::of(w.runtime).release(menu);
+}
+
+void FN_WindowChangeMenu(WindowRecord& w, OB_OBJECT_BASE* menu, std::optional<int32_t> window_list) {
+  ObThis* const s = w.runtime;
+  const KeptValue kept(s, menu);
+  const Ref<MenuItemData> old_list = w.window_list.lock();
+  OB_OBJECT_BASE* const list_object = old_list ? old_list->obj() : nullptr;
+  if (menu_object(w) != menu) destroy_menu_object(w);
+  MenuRegistry::of(s).release(std::exchange(w.menu, nullptr));
+  if (!kept.value.object || !w.obj() || w.widget->ending() || w.menu) return;
+
+  w.store_text(f::menuname, ob_class_name_of(s, menu));
+  ob_set_obinst_field(w.obj(), f::menuid, menu);
+  build_menu(w, menu);
+  w.window_list = title_for_sheets(*w.menu, window_list.value_or(-1));
+  for (const Ref<ui::MenuItem>& item : w.menu->items)
+    if (const auto title = std::static_pointer_cast<MenuItemData>(item); !window_list && title->obj() == list_object)
+      w.window_list = title;
+  FN_ToolBarBuildFromMenu(w);
+  FN_MenuShowCurrent(w);
+}
+
+// An open window can lose its menu this way, but not get another.
+void FN_FieldSetMenuName(CtlData& c, const Field&) {
+  auto& w = static_cast<WindowRecord&>(c);
+  if (!w.menu || names_a_menu(w) || w.kind == WindowKind::frame || w.kind == WindowKind::sheet)
+    return FN_FieldNotSupported(w.runtime, w.obj(), f::menuname);
+  w.store_text(f::menuname, u"");
+  const Ref<MenuItemData> menu = std::exchange(w.menu, nullptr);
+  FN_MenuShowCurrent(w);
+  destroy_menu_object(w);
+  MenuRegistry::of(w.runtime).release(menu);
+}
+
+void FN_FieldSetMenuDirection(CtlData& c, const Field&) { FN_MenuShowCurrent(static_cast<WindowRecord&>(c)); }
+
+// ---- The list of sheets
+
+void list_sheets(WindowRecord& frame, const MenuItemData& opening) {
+  const Ref<ui::MdiClient> client = frame.frame().mdi_client();
+  const Ref<MenuItemData> title = frame.kind == WindowKind::frame ? menu_source(frame)->window_list.lock() : nullptr;
+  const Ref<MenuItemData> root = opening.parent.lock();
+  if (!client || !root || !root->parent.expired()) return;
+  for (const Ref<ui::MenuItem>& any : root->items)
+    if (any.get() == &opening)
+      std::erase_if(any->items, [](const Ref<ui::MenuItem>& item) { return !dynamic_cast<MenuItemData*>(item.get()); });
+  if (title.get() != &opening) return;
+
+  frame.listed_sheets.clear();
+  for (const Ref<ui::Window>& sheet : client->sheets_by_age()) {
+    const size_t number = frame.listed_sheets.size() + 1;
+    if (!sheet->visible() || number > most_listed) continue;
+    if (number == 1 && std::ranges::any_of(title->items, &ui::MenuItem::visible)) title->add_line();
+    std::u16string text = (number < 10 ? u"&" : u"") + to_utf16(std::to_string(number)) + u" ";
+    for (const char16_t c : sheet->text()) text.append(c == u'&' ? 2 : 1, c == u'\t' ? u' ' : c);
+    title->add(uint16_t(first_sheet_command + number - 1), text, sheet->enabled())->checked = sheet == client->active();
+    frame.listed_sheets.push_back(sheet->handle());
+  }
+}
+
+bool activate_listed_sheet(WindowRecord& frame, uint16_t command) {
+  const size_t index = size_t(command - first_sheet_command);
+  if (index >= frame.listed_sheets.size()) return false;
+  const auto sheet = std::dynamic_pointer_cast<ui::Window>(ui::Widget::find(frame.listed_sheets[index]));
+  if (const Ref<ui::MdiClient> client = sheet ? sheet->sheet_of() : nullptr) {
+    client->activate(*sheet);
+    if (sheet->state() == ui::Window::State::minimized) sheet->send(WM_SYSCOMMAND, ui::SC_RESTORE);
+  }
+  return true;
+}
+
+}  // namespace kx

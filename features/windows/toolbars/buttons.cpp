@@ -1,0 +1,197 @@
+// Making the buttons of a window's bars from its menu, and keeping them like their items.
+#include "features/windows/menus/menu_items.h"
+#include "features/windows/menus/menus.h"
+#include "features/windows/resources.h"
+#include "features/windows/toolbars/toolbars.h"
+#include "runtime/classes/info.h"
+#include "runtime/events/app_info.h"
+#include "runtime/typedef/ids/application.h"
+#include "runtime/typedef/ids/menucascade.h"
+#include "runtime/typedef/ids/types.h"
+#include "runtime/typedef/ids/window.h"
+
+namespace kx {
+namespace {
+
+namespace f = ids::menucascade;
+using ui::ToolGroup, ui::ToolItem, ui::ToolSet;
+
+constexpr int32_t slot_count = 16;
+constexpr size_t longest_title = 61;
+constexpr std::u16string_view missing_picture = u"NotFound!";
+
+MenuItemData& source_of(const ToolItem& tool) { return static_cast<MenuItemData&>(*tool.path.back()); }
+
+std::u16string application_text(ObThis* s, uint16_t field) {
+  OB_OBJECT_BASE* const application = s->app_info->applicationObject.object;
+  return std::u16string(application ? ob_get_string_field(application, field) : u"");
+}
+
+// ---- Groups
+
+std::u16string title_for(const WindowRecord& w, int32_t slot) {
+  const bool frame = w.kind == WindowKind::frame;
+  std::u16string title = application_text(w.runtime, frame ? ids::application::toolbarframetitle
+                                                           : ids::application::toolbarsheettitle).substr(0, longest_title);
+  if (title.empty()) title = frame ? u"FrameBar" : u"SheetBar";
+  return slot ? title + to_utf16(std::to_string(slot + 1)) : title;
+}
+
+Ref<ToolGroup> group_for(WindowRecord& w, ToolSet& set, int32_t slot) {
+  namespace window = ids::window;
+  if (Ref<ToolGroup> group = tool_group(w, slot)) return group;
+  if (slot < 0 || slot >= slot_count) return nullptr;
+  ui::BarPlace wanted{.visible = w.flag(window::toolbarvisible),
+                      .alignment = ui::Alignment(w.choice(window::toolbaralignment, int32_t(ui::Alignment::floating))),
+                      .floating = floating_bounds(w),
+                      .title = title_for(w, slot)};
+  for (const Ref<ToolGroup>& other : set.groups()) {
+    if (w.kind != WindowKind::sheet || !other->place->visible || other->place->title != wanted.title) continue;
+    wanted.alignment = other->place->alignment;
+    w.store_number(window::toolbaralignment, int32_t(wanted.alignment));
+    break;
+  }
+  return set.add_group(w.widget->handle(), w.kind == WindowKind::frame, uint16_t(slot), wanted);
+}
+
+Ref<ToolGroup> group_with(const ToolSet& set, const Ref<ToolItem>& tool) {
+  for (const Ref<ToolGroup>& group : set.groups())
+    if (std::ranges::count(group->items, tool)) return group;
+  return nullptr;
+}
+
+// ---- Buttons
+
+// A name that leads nowhere is replaced, so that a script can tell.
+void load_pictures(ObThis* s, ToolItem& tool) {
+  const MenuItemData& item = source_of(tool);
+  tool.picture = FN_ResCreateBitmap3D(s, item.string(f::toolbaritemname));
+  if (!tool.picture) {
+    ob_set_string_field(item.obj(), f::toolbaritemname, missing_picture);
+    tool.picture = FN_ResCreateBitmap3D(s, missing_picture);
+  }
+  tool.down_picture = FN_ResCreateBitmap3D(s, item.string(f::toolbaritemdownname));
+  if (!tool.down_picture) ob_set_string_field(item.obj(), f::toolbaritemdownname, u"");
+}
+
+void read_fields(ToolItem& tool) {
+  const MenuItemData& item = source_of(tool);
+  tool.text = item.string(f::toolbaritemtext);
+  tool.visible = item.flag(f::toolbaritemvisible) && (!tool.drops() || item.flag(f::dropdown));
+  tool.enabled = item.flag(f::enabled);
+  tool.checked = item.flag(f::checked);
+  tool.down = item.flag(f::toolbaritemdown);
+  tool.order = uint16_t(item.number(f::toolbaritemorder));
+  tool.space = uint16_t(std::max<int16_t>(0, item.number(f::toolbaritemspace)));
+  if (tool.drops()) tool.columns = item.number(f::columns);
+}
+
+void write_fields(const ToolItem& tool) {
+  MenuItemData& item = source_of(tool);
+  item.store_flag(f::toolbaritemdown, tool.down);
+  if (tool.drops() && item.obj())
+    ob_set_obinst_field(item.obj(), f::currentitem, tool.current ? source_of(*tool.current).obj() : nullptr);
+}
+
+void add_button(WindowRecord& w, ToolSet& set, const Ref<MenuItemData>& item) {
+  const bool cascade = ob_get_obinst_system_class(w.runtime, item->obj()) == ids::type::menucascade;
+  const std::u16string name = item->string(f::toolbaritemname);
+  const Ref<MenuItemData> parent = item->parent.lock();
+  if ((name.empty() && !cascade) || (name.starts_with(u' ') && parent == w.menu)) return;
+  const Ref<ToolGroup> group = group_for(w, set, item->number(f::toolbaritembarindex) - 1);
+  if (!group) return;
+
+  const Ref<ToolItem> tool = group->add(item->has_popup() ? uint16_t(parent->position_of(*item)) : item->command, u"");
+  tool->kind = cascade ? ToolItem::drop_down : ToolItem::button;
+  for (Ref<MenuItemData> step = item; step; step = step->parent.lock()) tool->path.insert(tool->path.begin(), step);
+  tool->changed = write_fields;
+  item->tool = tool;
+  read_fields(*tool);
+  load_pictures(w.runtime, *tool);
+}
+
+// A drop-down offers the buttons of all the items below it that are in the same bar.
+void link_choices(ToolGroup& group) {
+  for (const Ref<ToolItem>& tool : group.items) tool->offered_by.reset();
+  for (const Ref<ToolItem>& tool : group.items) {
+    if (!tool->drops()) continue;
+    const MenuItemData& cascade = source_of(*tool);
+    const Ref<ToolItem> before = std::exchange(tool->current, nullptr);
+    if (!cascade.flag(f::dropdown)) continue;
+    std::vector<Ref<ToolItem>> choices;
+    for (const Ref<MenuItemData>& item : FN_CollectMenuItems(cascade))
+      if (const Ref<ToolItem> choice = item->tool.lock(); std::ranges::count(group.items, choice) && !choice->drops())
+        choices.push_back(choice);
+    for (const Ref<ToolItem>& choice : choices) {
+      choice->offered_by = tool;
+      if (!tool->current || choice == before) tool->current = choice;
+    }
+    for (const Ref<ToolItem>& choice : choices)
+      if (source_of(*choice).obj() == ob_get_inst_field(cascade.obj(), f::currentitem)) tool->current = choice;
+    write_fields(*tool);
+  }
+}
+
+void arrange(WindowRecord& w, ToolSet& set) {
+  const uint32_t owner = w.widget->handle();
+  set.remove_groups([&](const ToolGroup& group) { return group.owner == owner && group.items.empty(); });
+  for (const Ref<ToolGroup>& group : set.groups()) {
+    if (group->owner != owner) continue;
+    link_choices(*group);
+    group->sort();
+  }
+  set.lay_out();
+}
+
+void move_to_bar(WindowRecord& w, ToolSet& set, ToolGroup& from, const Ref<ToolItem>& tool) {
+  const MenuItemData& item = source_of(*tool);
+  const Ref<ToolGroup> to = group_for(w, set, item.number(f::toolbaritembarindex) - 1);
+  if (!to) ob_set_int_field(item.obj(), f::toolbaritembarindex, int16_t(from.slot + 1));
+  if (!to || to.get() == &from) return;
+  std::erase(from.items, tool);
+  to->items.push_back(tool);
+}
+
+}  // namespace
+
+void FN_ToolBarBuildFromMenu(WindowRecord& w) {
+  const Ref<ToolSet> set = FN_ToolBarOfWindow(w);
+  if (!set || !w.menu) return;
+  if (const std::u16string title = application_text(w.runtime, ids::application::toolbarframetitle); set->groups().empty())
+    set->shares_places = !title.empty() && title == application_text(w.runtime, ids::application::toolbarsheettitle);
+  set->close_drop_down();
+  for (const Ref<ToolGroup>& group : set->groups())
+    if (group->owner == w.widget->handle()) group->items.clear();
+  for (const Ref<MenuItemData>& item : FN_CollectMenuItems(*w.menu))
+    if (item->obj()) add_button(w, *set, item);
+  arrange(w, *set);
+  if (const Ref<ToolGroup> first = tool_group(w, 0)) FN_ToolBarReportMoved(*frame_of(w), *first);
+}
+
+void FN_ToolItemMenuFieldChanged(const Ref<MenuItemData>& item, uint16_t field) {
+  const Ref<WindowRecord> w = item->window.lock();
+  const Ref<ToolSet> set = w && item->obj() ? FN_ToolBarOfWindow(*w) : nullptr;
+  if (!set) return;
+  const Ref<ToolItem> tool = item->tool.lock();
+  const Ref<ToolGroup> group = tool ? group_with(*set, tool) : nullptr;
+  if (!group) {
+    if ((field != f::toolbaritemname && field != f::toolbaritembarindex) || item->has_popup()) return;
+    add_button(*w, *set, item);
+    return arrange(*w, *set);
+  }
+
+  read_fields(*tool);
+  switch (field) {
+    case f::toolbaritemname:
+    case f::toolbaritemdownname: load_pictures(w->runtime, *tool); return set->repaint();
+    case f::currentitem: link_choices(*group), write_fields(*tool); return set->repaint();
+    case f::toolbaritembarindex: move_to_bar(*w, *set, *group, tool); return arrange(*w, *set);
+    case f::toolbaritemvisible:
+    case f::toolbaritemorder:
+    case f::toolbaritemspace:
+    case f::dropdown: return arrange(*w, *set);
+    default: return set->repaint();
+  }
+}
+
+}  // namespace kx

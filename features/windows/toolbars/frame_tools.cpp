@@ -1,0 +1,214 @@
+// A frame's set of toolbars: its life, what scripts hear of it, and the fields and functions that work it.
+#include "features/windows/menus/menus.h"
+#include "features/windows/method.h"
+#include "features/windows/sheets.h"
+#include "features/windows/toolbars/toolbars.h"
+#include "platform/toolkit/frames/mdi_client.h"
+#include "runtime/events/app_info.h"
+#include "runtime/typedef/ids/application.h"
+#include "runtime/typedef/ids/types.h"
+#include "runtime/typedef/ids/window.h"
+
+namespace kx {
+namespace {
+
+namespace f = ids::window;
+namespace app = ids::application;
+using ui::Alignment, ui::BarNotice, ui::ToolGroup, ui::ToolSet;
+
+ui::Rect in_pixels(ui::Rect r) { return {pixels_x(r.x), pixels_y(r.y), pixels_x(r.width), pixels_y(r.height)}; }
+ui::Rect in_units(ui::Rect r) { return {units_x(r.x), units_y(r.y), units_x(r.width), units_y(r.height)}; }
+
+void apply_application_field(ToolSet& set, OB_OBJECT_BASE* application, uint16_t field) {
+  const bool on = ob_get_int_field(application, field);
+  if (field == app::toolbartext && on != set.text_mode()) set.show_text(on);
+  else if (field == app::toolbartips && on != set.tips_mode()) set.show_tips(on);
+  else if (field == app::toolbarusercontrol) set.user_control = on, set.repaint();
+  else if (field == app::toolbarpopmenutext) set.menu_texts = ob_get_string_field(application, field);
+  else if (field == app::toolbarframetitle || field == app::toolbarsheettitle)
+    for (const Ref<ToolGroup>& group : set.groups())
+      if (group->of_frame == (field == app::toolbarframetitle))
+        set.set_title(*group, ob_get_string_field(application, field));
+}
+
+void make_set(WindowRecord& frame) {
+  const Ref<ui::MdiClient> client = frame.frame().mdi_client();
+  const auto set = std::make_shared<ToolSet>(*frame.widget, client);
+  frame.tools = set;
+  // A frame with further controls has a script that places them and the client.
+  const Ref<CtlData> client_record = FN_GetWindowRecord(client.get());
+  set->moves_client = frame.children.size() <= 1 || !client_record || !client_record->obj();
+  set->room_changed = [weak = std::weak_ptr(frame.self())] {
+    const Ref<WindowRecord> w = weak.lock();
+    if (w && w->opened && w->tools && !w->tools->moves_client) w->trigger(kxm_size, Message{});
+  };
+  for (const uint16_t field : {app::toolbartext, app::toolbartips, app::toolbarusercontrol, app::toolbarpopmenutext})
+    if (OB_OBJECT_BASE* const application = frame.runtime->app_info->applicationObject.object)
+      apply_application_field(*set, application, field);
+}
+
+// The frame of the functions that name a bar by its number.
+template <class Body>
+int32_t with_bar(WindowRecord& w, int16_t number, const Body& body) {
+  const Ref<ToolSet> set = FN_ToolBarOfWindow(w);
+  const Ref<ToolGroup> group = tool_group(w, number - 1);
+  if (!group) return -1;
+  body(*set, *group);
+  return 1;
+}
+
+}  // namespace
+
+Ref<ToolSet> FN_ToolBarOfWindow(WindowRecord& w) { return w.widget->ending() ? nullptr : frame_of(w)->tools; }
+
+Ref<ToolGroup> tool_group(WindowRecord& w, int32_t slot) {
+  const Ref<ToolSet> set = FN_ToolBarOfWindow(w);
+  return set ? set->group(w.widget->handle(), slot) : nullptr;
+}
+
+ui::Rect floating_bounds(const WindowRecord& w) {
+  return in_pixels({w.number(f::toolbarx), w.number(f::toolbary), w.number(f::toolbarwidth), w.number(f::toolbarheight)});
+}
+
+// ---- The set
+
+void FN_ToolBarAttach(WindowRecord& w) {
+  if (w.kind == WindowKind::frame) make_set(w), FN_FrameLayout(w);
+  // The room that a sheet's bars need is gone by the time that its scripts ask.
+  if (const Ref<ToolSet> set = FN_ToolBarOfWindow(w); set && w.menu && w.kind == WindowKind::sheet)
+    set->prepare_for(w.widget->handle());
+  FN_ToolBarBuildFromMenu(w);
+}
+
+void FN_ToolBarDetach(WindowRecord& w) {
+  if (const Ref<ToolSet> own = std::exchange(w.tools, nullptr)) return own->close();
+  if (const Ref<ToolSet> set = frame_of(w)->tools)
+    set->remove_groups([&](const ToolGroup& group) { return group.owner == w.widget->handle(); });
+}
+
+void FN_ToolSetActivate(WindowRecord& source) {
+  if (const Ref<ToolSet> set = FN_ToolBarOfWindow(source))
+    set->activate(source.kind == WindowKind::sheet ? source.widget->handle() : 0);
+}
+
+// The rows on the top and on the left count with one pixel more.
+std::optional<ui::Rect> FN_ToolBarWorkSpace(WindowRecord& w) {
+  if (!w.tools || w.tools->moves_client) return {};
+  const ui::Insets docked = w.tools->docked();
+  const ui::Rect client = w.widget->client();
+  const int32_t left = docked.left + (docked.left > 0), top = docked.top + (docked.top > 0);
+  return ui::Rect{left, top, client.width - left - docked.right, client.height - top - docked.bottom};
+}
+
+// ---- What scripts hear
+
+// The fields of a window speak of its first bar.
+void FN_ToolBarReportMoved(WindowRecord& frame, const ToolGroup& moved) {
+  const ui::BarPlace& place = *moved.place;
+  if (!frame.tools) return;
+  for (const Ref<ToolGroup>& group : frame.tools->groups()) {
+    const Ref<CtlData> owner = FN_GetWindowRecord(group->owner);
+    if (group->place != moved.place || group->slot != 0 || !owner) continue;
+    const ui::Rect floating = in_units(place.floating);
+    owner->store_number(f::toolbarx, floating.x);
+    owner->store_number(f::toolbary, floating.y);
+    owner->store_number(f::toolbarwidth, floating.width);
+    owner->store_number(f::toolbarheight, floating.height);
+    owner->store_number(f::toolbarvisible, place.visible);
+    owner->store_number(f::toolbaralignment, int32_t(place.alignment));
+  }
+  frame.trigger(kxm_tbnmoved, Message{.wparam = !moved.of_frame, .lparam = int32_t(place.alignment)});
+}
+
+bool FN_ToolBarFrameCommand(WindowRecord& w, const Message& m) {
+  const auto notice = BarNotice(m.wparam >> 16);
+  const Ref<CtlData> sender = FN_GetWindowRecord(uint32_t(m.lparam));
+  if (!w.tools || notice < BarNotice::shown || notice > BarNotice::new_bar || (sender && sender.get() != &w)) return false;
+  const auto value = uint16_t(m.wparam);
+  OB_OBJECT_BASE* const application = w.runtime->app_info->applicationObject.object;
+  if (notice == BarNotice::text_mode && application) ob_set_field(application, app::toolbartext, node_boolean(value));
+  if (notice == BarNotice::tips_mode && application) ob_set_field(application, app::toolbartips, node_boolean(value));
+  if (const Ref<ToolGroup> group = w.tools->group(value); group && notice <= BarNotice::floating)
+    FN_ToolBarReportMoved(w, *group);
+  return true;
+}
+
+// ---- Fields
+
+void FN_FieldSetToolbar(CtlData& c, const Field&) {
+  auto& w = static_cast<WindowRecord&>(c);
+  const uint16_t field = c.assigned;
+  with_bar(w, 1, [&](ToolSet& set, const ToolGroup& group) {
+    if (field == f::toolbarvisible) set.show(group, w.flag(field), false);
+    else if (field == f::toolbaralignment) set.move(group, Alignment(w.number(field)));
+    else set.set_floating_bounds(group, floating_bounds(w));
+  });
+}
+
+void FN_ApplicationFieldUpdate(ObThis* s, OB_OBJECT_BASE* object, uint16_t field) {
+  for (const Ref<WindowRecord>& window : Windows::of(s).all())
+    if (const Ref<ToolSet> set = window->tools; set && object == s->app_info->applicationObject.object)
+      apply_application_field(*set, object, field);
+}
+
+// ---- Functions
+
+int32_t fnGetToolbar(ObThis* s, uint32_t) {
+  using Place = std::optional<RefPackage*>;
+  return method<int16_t>(s, [s](WindowRecord& w, int16_t number, RefPackage* visible, Place alignment, Place title) {
+    return with_bar(w, number, [&](ToolSet&, const ToolGroup& group) {
+      const ui::BarPlace place = *group.place;
+      ot_assign_ref_bool(s, visible, place.visible);
+      if (alignment) ot_assign_ref_enum(s, *alignment, int16_t(place.alignment), ids::type::toolbaralignment);
+      if (title) ot_assign_ref_string(s, *title, place.title);
+    });
+  });
+}
+
+int32_t fnSetToolbar(ObThis* s, uint32_t) {
+  return method<int16_t>(
+      s, [](WindowRecord& w, int16_t number, bool visible, std::optional<Alignment> alignment, std::optional<Text> title) {
+        const std::u16string new_title(title.value_or(u""));
+        return with_bar(w, number, [&](ToolSet& set, const ToolGroup& group) {
+          set.show(group, visible, false);
+          if (alignment) set.move(group, *alignment);
+          if (title) set.set_title(group, new_title);
+        });
+      });
+}
+
+int32_t fnGetToolbarFixedPos(ObThis* s, uint32_t) {
+  return method<int16_t>(s, [s](WindowRecord& w, int16_t number, RefPackage* row, RefPackage* offset) {
+    return with_bar(w, number, [&](ToolSet&, const ToolGroup& group) {
+      ot_assign_ref_int(s, row, int16_t(group.place->row + 1));
+      ot_assign_ref_int(s, offset, int16_t(group.place->offset + 1));
+    });
+  });
+}
+
+int32_t fnSetToolbarFixedPos(ObThis* s, uint32_t) {
+  return method<int16_t>(s, [](WindowRecord& w, int16_t number, int16_t row, int16_t offset, bool insert) {
+    return with_bar(w, number, [&](ToolSet& set, const ToolGroup& group) { set.set_row(group, row - 1, offset - 1, insert); });
+  });
+}
+
+int32_t fnGetToolbarFloatPos(ObThis* s, uint32_t) {
+  using Place = RefPackage*;
+  return method<int16_t>(s, [s](WindowRecord& w, int16_t number, Place x, Place y, Place width, Place height) {
+    return with_bar(w, number, [&](ToolSet&, const ToolGroup& group) {
+      const ui::Rect r = in_units(group.place->floating);
+      for (const auto& [place, value] : {std::pair(x, r.x), {y, r.y}, {width, r.width}, {height, r.height}})
+        ot_assign_ref_int(s, place, int16_t(value));
+    });
+  });
+}
+
+int32_t fnSetToolbarFloatPos(ObThis* s, uint32_t) {
+  return method<int16_t>(s, [](WindowRecord& w, int16_t number, int16_t x, int16_t y, int16_t width, int16_t height) {
+    return with_bar(w, number, [&](ToolSet& set, const ToolGroup& group) {
+      set.set_floating_bounds(group, in_pixels({x, y, width, height}));
+    });
+  });
+}
+
+}  // namespace kx
