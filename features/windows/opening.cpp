@@ -1,4 +1,6 @@
 // The life of a script window: it is made, shown, closed, and ends with its object.
+#include "features/windows/menus/menus.h"
+#include "features/windows/toolbars/toolbars.h"
 #include "features/windows/keyboard.h"
 #include "features/windows/sheets.h"
 #include "platform/toolkit/desktop.h"
@@ -82,7 +84,9 @@ Ref<WindowRecord> FN_WindowCreate(ObThis* s, OB_OBJECT_BASE* object, WindowKind 
   if (!FN_FillRecord(*w, object)) return w->widget->end(), nullptr;
   if (kind == WindowKind::frame) FN_FrameCreate(*w);
   if (prepare) prepare(*w);
+  FN_MenuAttach(*w);
   FN_BringToLife(*w);
+  FN_ToolBarAttach(*w);
   if (const std::vector<Ref<CtlData>> stops = FN_BuildTabOrder(*w); !stops.empty())
     w->remembered_focus = stops[0]->widget;
   // The script that opens a response window is as good as over: it can't catch what the window's events throw.
@@ -163,6 +167,7 @@ void WindowRecord::ending() {
   closing = true;
   trigger_on_controls(kxm_destructor);
   silence(*this);
+  FN_MenuDetach(*this);
 }
 
 void WindowRecord::ended() {

@@ -77,24 +77,9 @@ ImageRef stock_icon(std::u16string_view name, int32_t side) {
   return draw::stock_icon(same_name(name, u"Application!") ? u"AppIcon!" : name, side);
 }
 
-Color indexed_color(uint32_t index) {
-  constexpr uint32_t links[] = {0x0000FF, 0xFF0000, 0x800080, 0x800080};  // plain, hot, active and visited
-  return index < 128 ? look::system_color(index) : Color::hex(index < 132 ? links[index - 128] : 0xFFFFFF);
-}
-
 }  // namespace
 
-Color FN_ResolveColor(int32_t value) {
-  const uint32_t low = uint32_t(value) & 0xFFFFFF;
-  Color color = value & 1 << 30   ? look::window
-                : value & 1 << 25 ? look::ink
-                : value & 1 << 28 ? look::workspace
-                : value & 1 << 26 ? look::face
-                : value & 1 << 27 ? indexed_color(low)
-                                  : Color::from_number(low);
-  if (value & transparent_color) color.alpha = 0;
-  return color;
-}
+Color FN_ResolveColor(int32_t value) { return look::script_color(value); }
 
 ImageRef FN_ResCreateBitmap(ObThis* s, std::u16string_view name) {
   if (ImageRef picture = draw::stock_picture(stock_name(name))) return picture;

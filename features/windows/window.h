@@ -9,6 +9,11 @@
 
 namespace kx {
 
+class MenuItemData;
+namespace ui {
+class ToolSet;
+}
+
 enum class WindowKind : uint8_t { main, child, popup, response, frame, sheet };
 
 class WindowRecord final : public CtlData {
@@ -29,6 +34,16 @@ class WindowRecord final : public CtlData {
     uint16_t field = 0;  // that says so
   } cancel_button, default_button;
   std::weak_ptr<CtlData> default_look;
+
+  Ref<MenuItemData> menu;                   // the root of its own
+  std::weak_ptr<MenuItemData> window_list;  // the title in it under which the sheets are listed
+  int32_t window_list_position = -1;        // of that title, as the one who opens the window wants it
+
+  // Of a frame
+  Ref<ui::ToolSet> tools;
+  int32_t bottom_reserve = 0;  // for the help line
+  std::vector<uint32_t> listed_sheets;
+  bool shows_menu_help = false;
 
   int32_t procedure(const Message&) override;
   void ending() override;

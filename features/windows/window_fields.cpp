@@ -1,4 +1,6 @@
 // The class window: what its fields do.
+#include "features/windows/menus/menus.h"
+#include "features/windows/toolbars/toolbars.h"
 #include "features/windows/resources.h"
 #include "features/windows/scrolling.h"
 #include "runtime/typedef/ids/window.h"
@@ -110,6 +112,11 @@ constexpr Field fields[] = {
     {set_state, {f::windowstate}, Field::when_assigned},
     {set_center, {f::center}, Field::when_assigned},
     {set_on_top, {f::bringtotop}, Field::when_assigned},
+    {FN_FieldSetMenuName, {f::menuname}, Field::when_assigned},
+    {FN_FieldSetMenuDirection, {f::righttoleft}, Field::when_assigned},
+    {FN_FieldSetToolbar,
+     {f::toolbarvisible, f::toolbaralignment, f::toolbarx, f::toolbary, f::toolbarwidth, f::toolbarheight},
+     Field::when_assigned},
     {nullptr, {f::menuid}, Field::fixed},
 };
 

@@ -1,4 +1,6 @@
 // What the messages of a script window do, and which events they run in which order.
+#include "features/windows/menus/menus.h"
+#include "features/windows/toolbars/toolbars.h"
 #include "features/windows/keyboard.h"
 #include "features/windows/scrolling.h"
 #include "features/windows/sheets.h"
@@ -34,6 +36,7 @@ int32_t activated(WindowRecord& w, const Message& m) {
 int32_t caption_activated(WindowRecord& w, const Message& m) {
   const int32_t answer = w.widget->behave(m);
   if (w.kind == WindowKind::sheet && !m.wparam) FN_SaveFocusControl(w);
+  if (w.tools) w.tools->repaint();  // the captions of floating bars follow
   if (!w.top_level()) w.trigger(m.wparam ? kxm_activate : kxm_deactivate, m);
   return answer;
 }
@@ -80,6 +83,7 @@ int32_t resized(WindowRecord& w, const Message& m) {
 
 // lparam is the pointer on the screen. Whoever has the focus may answer in place of the window.
 int32_t asked_for_help(WindowRecord& w, const Message& m) {
+  if (FN_MenuHelp(w, m)) return 0;
   const Ref<CtlData> subject = FN_GetWindowRecord(m.wparam);
   const Message question{.window = m.window, .message = m.message, .lparam = m.lparam};
   if (subject && subject.get() != &w && subject->trigger(kxm_help, question)) return 0;
@@ -115,6 +119,7 @@ int32_t WindowRecord::procedure(const Message& m) {
     case WM_ACTIVATE: return activated(*this, m);
     case WM_NCACTIVATE: return caption_activated(*this, m);
     case WM_MDIACTIVATE:
+      FN_MenuShowCurrent(*this);
       if (uint32_t(m.lparam) != widget->handle()) FN_SaveFocusControl(*this);
       else if (widget->top_level() == ui::desktop().active()) FN_RestoreFocusControl(*this);
       break;
@@ -132,7 +137,16 @@ int32_t WindowRecord::procedure(const Message& m) {
     case WM_TIMER: return only_tell(*this, kxm_timer, m);
     case WM_ERASEBKGND: return widget->behave(m);
 
+    case WM_INITMENUPOPUP:
+      if (high_half(uint32_t(m.lparam))) break;
+      return FN_MenuCommand(*this, m);
+    case WM_MENUSELECT:
+      if (const int32_t answer = run_message_event(m).value_or(0)) return answer;
+      return FN_MenuCommand(*this, m);
     case WM_COMMAND:
+      if (m.lparam && FN_ToolBarFrameCommand(*this, m)) break;
+      if (const int32_t answer = m.lparam ? FN_ControlCommand(m) : FN_MenuCommand(*this, m)) return answer;
+      break;
     case WM_NOTIFY:
       if (const int32_t answer = FN_ControlCommand(m)) return answer;
       break;

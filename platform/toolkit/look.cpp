@@ -107,6 +107,20 @@ Color system_color(uint32_t index) {
   }
 }
 
+Color script_color(int32_t value) {
+  constexpr uint32_t links[] = {0x0000FF, 0xFF0000, 0x800080, 0x800080};  // plain, hot, active and visited
+  const uint32_t low = uint32_t(value) & 0xFFFFFF;
+  Color color = value & 1 << 30      ? window
+                : value & 1 << 25    ? ink
+                : value & 1 << 28    ? workspace
+                : value & 1 << 26    ? face
+                : !(value & 1 << 27) ? Color::from_number(low)
+                : low < 128          ? system_color(low)
+                                     : Color::hex(low < 132 ? links[low - 128] : 0xFFFFFF);
+  if (value & 1 << 29) color.alpha = 0;
+  return color;
+}
+
 const Font& font() {
   static const Font plain{.height = 12};
   return plain;

@@ -19,6 +19,7 @@ constexpr Color window = Color::hex(0xFFFFFF), ink = Color::hex(0x1F242B), face 
 constexpr Color outline = mix(face, shadow, .7), grid_line = mix(window, light, .6), selected_text = window;
 
 Color system_color(uint32_t index);  // black for an index that has none
+Color script_color(int32_t value);   // the high bits name the desktop's colours; bit 29 makes alpha 0
 
 // ---- Fonts
 

@@ -47,7 +47,6 @@ bool can_carry_menu(const WindowRecord& w) {
 }  // namespace
 
 void FN_MenuFieldUpdate(ObThis* s, OB_OBJECT_BASE* object, uint16_t field) {
-  if (!is_menu(s, object)) return;
   for (const Ref<MenuItemData>& item : MenuRegistry::of(s).items_of(object)) {
     if (!item->obj()) continue;
     if (field >= f::visible && field <= f::default_) item->read_state();
@@ -90,7 +89,7 @@ int32_t fnPopMenu(ObThis* s, uint32_t) {
   OB_OBJECT_BASE* const object = ot_get_curr_obinst_expr(s);
   const int16_t x = arguments.integer(), y = arguments.integer();
   if (arguments.null) return arguments.answer(node_integer(-1));
-  if (const ScriptArray* items = ob_get_array_field(object, f::item); !items || !items->count) return rt_error(s, 20502), 0;
+  if (const ScriptArray* items = ob_get_array_field(object, f::item); !items || !items->count) return rt_error(s, err_null_object), 0;
   const Ref<ui::Widget> owner = popup_owner(s);
   if (!owner) return arguments.answer(node_integer(-1));
 
@@ -105,10 +104,9 @@ int32_t fnPopMenu(ObThis* s, uint32_t) {
 int32_t fnChangeMenu(ObThis* s, uint32_t count) {
   Arguments arguments(s, count);
   const Ref<WindowRecord> w = FN_GetScriptWindow(ot_get_curr_obinst_expr(s));
-  RefPackage* const variable = arguments.place();
+  RefPackage* const variable = arguments.variable();
   const int16_t position = arguments.more() ? arguments.integer() : 0;
-  const OBDATA* const place = variable ? ot_ref_place(s, *variable) : nullptr;
-  const bool built_in = !place || place->type == ids::type::menu || place->type == ids::type::menucascade;
+  const bool built_in = !variable || variable->type == ids::type::menu || variable->type == ids::type::menucascade;
   if (arguments.null || built_in || !w || !can_carry_menu(*w) || MenuRegistry::of(s).popup_opening)
     return arguments.answer(node_integer(-1));
   OB_OBJECT_BASE* const menu = ot_create_obinst_at_lval(s, variable);

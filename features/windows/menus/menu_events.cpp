@@ -48,7 +48,7 @@ int32_t run_item_event(WindowRecord& w, const Ref<MenuItemData>& item, const Mes
   if (!item || !item->obj() || item->parent.expired()) return 0;
   const PopupOpening opening(MenuRegistry::of(w.runtime), m.message == WM_INITMENUPOPUP);
   const uint16_t slot = m.message == WM_MENUSELECT ? f::event::selected : f::event::clicked;
-  if (w.live) FN_TriggerVtableEvent(w.runtime, item->obj(), slot, m);
+  if (w.live) FN_TriggerVtableEvent(w.runtime, item->obj(), slot);
   return 1;
 }
 

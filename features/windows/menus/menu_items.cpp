@@ -1,6 +1,7 @@
 // Making items of a tree of menu objects, and finding them again.
 #include "features/windows/menus/menu_items.h"
 
+#include "features/windows/menus/menus.h"
 #include "features/windows/resources.h"
 #include "runtime/classes/declare.h"
 #include "runtime/classes/info.h"
@@ -129,7 +130,7 @@ Ref<MenuItemData> MenuRegistry::build(OB_OBJECT_BASE* menu, const Ref<WindowReco
   all_.push_back(root);
   ob_insert_outside_ref(s_, &root->object_, menu);
   root->text = root->string(f::text);
-  add_children(root, ob_is_class_inherited(s_, ob_class_of(menu)), commands);
+  add_children(root, ob_is_class_inherited(s_, ob_get_obinst_class_hndl(menu)), commands);
   return root;
 }
 

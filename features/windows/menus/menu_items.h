@@ -59,6 +59,5 @@ class MenuRegistry final : public FeatureState {
 };
 
 MenuItems FN_CollectMenuItems(const ui::MenuItem& root);  // all below it, each popup behind its items
-bool is_menu(ObThis*, const OB_OBJECT_BASE*);
 
 }  // namespace kx

@@ -30,6 +30,7 @@ bool FN_MenuShortcut(WindowRecord& top_level, const Message&);
 
 // ---- What the functions and fields of all objects do for menus
 
+bool is_menu(ObThis*, const OB_OBJECT_BASE*);
 void FN_MenuFieldUpdate(ObThis*, OB_OBJECT_BASE*, uint16_t field);
 std::optional<int16_t> FN_MenuShow(ObThis*, OB_OBJECT_BASE*, bool);  // nothing: it isn't in a menu
 uint32_t FN_MenuHandle(ObThis*, OB_OBJECT_BASE*);

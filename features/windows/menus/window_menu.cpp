@@ -5,7 +5,6 @@
 #include "platform/toolkit/frames/mdi_client.h"
 #include "platform/toolkit/menus/menu_bar.h"
 #include "runtime/objmgr/objects/objects.h"
-#include "runtime/objmgr/sessions/sessions.h"
 #include "runtime/typedef/ids/menu.h"
 #include "runtime/typedef/ids/window.h"
 
@@ -20,7 +19,7 @@ bool names_a_menu(const WindowRecord& w) { return w.text(f::menuname).find_first
 OB_OBJECT_BASE* menu_object(const WindowRecord& w) { return w.obj() ? ob_get_inst_field(w.obj(), f::menuid) : nullptr; }
 
 void destroy_menu_object(WindowRecord& w) {
-  if (OB_OBJECT_BASE* const menu = menu_object(w)) ob_destroy_obinst(w.runtime, menu);
+  if (OB_OBJECT_BASE* const menu = menu_object(w)) menu->destroy(true);
 }
 
 Ref<MenuItemData> title_for_sheets(const MenuItemData& root, int32_t position) {
@@ -103,7 +102,7 @@ void FN_WindowChangeMenu(WindowRecord& w, OB_OBJECT_BASE* menu, std::optional<in
   MenuRegistry::of(s).release(std::exchange(w.menu, nullptr));
   if (!kept.value.object || !w.obj() || w.widget->ending() || w.menu) return;
 
-  w.store_text(f::menuname, ob_class_name_of(s, menu));
+  w.store_text(f::menuname, ot_get_class_name(s, kept.value));
   ob_set_obinst_field(w.obj(), f::menuid, menu);
   build_menu(w, menu);
   w.window_list = title_for_sheets(*w.menu, window_list.value_or(-1));

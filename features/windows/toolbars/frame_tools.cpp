@@ -1,7 +1,6 @@
 // A frame's set of toolbars: its life, what scripts hear of it, and the fields and functions that work it.
 #include "features/windows/menus/menus.h"
 #include "features/windows/method.h"
-#include "features/windows/sheets.h"
 #include "features/windows/toolbars/toolbars.h"
 #include "platform/toolkit/frames/mdi_client.h"
 #include "runtime/events/app_info.h"
@@ -86,6 +85,13 @@ void FN_ToolBarDetach(WindowRecord& w) {
     set->remove_groups([&](const ToolGroup& group) { return group.owner == w.widget->handle(); });
 }
 
+void FN_FrameLayout(WindowRecord& w) {
+  const Ref<ToolSet> set = w.tools;
+  if (!set) return;
+  set->bottom_reserve = w.bottom_reserve;
+  set->lay_out();
+}
+
 void FN_ToolSetActivate(WindowRecord& source) {
   if (const Ref<ToolSet> set = FN_ToolBarOfWindow(source))
     set->activate(source.kind == WindowKind::sheet ? source.widget->handle() : 0);
@@ -147,7 +153,7 @@ void FN_FieldSetToolbar(CtlData& c, const Field&) {
 
 void FN_ApplicationFieldUpdate(ObThis* s, OB_OBJECT_BASE* object, uint16_t field) {
   for (const Ref<WindowRecord>& window : Windows::of(s).all())
-    if (const Ref<ToolSet> set = window->tools; set && object == s->app_info->applicationObject.object)
+    if (const Ref<ToolSet> set = window->tools)
       apply_application_field(*set, object, field);
 }
 
@@ -159,7 +165,7 @@ int32_t fnGetToolbar(ObThis* s, uint32_t) {
     return with_bar(w, number, [&](ToolSet&, const ToolGroup& group) {
       const ui::BarPlace place = *group.place;
       ot_assign_ref_bool(s, visible, place.visible);
-      if (alignment) ot_assign_ref_enum(s, *alignment, int16_t(place.alignment), ids::type::toolbaralignment);
+      if (alignment) ot_assign_ref_any(s, *alignment, node_enumerated(uint16_t(place.alignment), ids::type::toolbaralignment, s->typedef_group_id));
       if (title) ot_assign_ref_string(s, *title, place.title);
     });
   });

@@ -19,7 +19,8 @@ BarDrag::BarDrag(Ref<ToolSet> set, Ref<ToolGroup> group, Point at, std::function
   first_ = last_ = set_->frame().from_screen(at);
   escape_ = desktop().watch_input([give_up](Widget&, const Message& message) {
     if (message.message != WM_KEYDOWN || message.wparam != key_escape) return false;
-    std::function(give_up)();  // a copy: this one goes with the drag
+    const std::function<void()> kept = give_up;  // this watcher goes with the drag
+    kept();
     return true;
   });
 }
