@@ -1,7 +1,6 @@
 // From the messages of menus and toolbars to the events of menu objects, and to the frame's help line.
 #include "features/windows/menus/menu_items.h"
 #include "features/windows/menus/menus.h"
-#include "features/windows/sheets.h"
 #include "platform/toolkit/desktop.h"
 #include "platform/toolkit/menus/menu_bar.h"
 #include "runtime/events/dispatch.h"
@@ -28,7 +27,7 @@ Ref<MenuItemData> item_meant(const MenuRegistry& registry, const Message& m) {
 void FN_MenuMicroHelp(WindowRecord& w, const MenuItemData* item) {
   const Ref<WindowRecord> frame = frame_of(w);
   frame->shows_menu_help = item != nullptr;
-  FN_SetMicroHelp(*frame, item ? item->string(f::microhelp) : u"");
+
 }
 
 class PopupOpening {
