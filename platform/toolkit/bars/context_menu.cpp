@@ -55,6 +55,7 @@ void ToolSet::open_context_menu(ToolBar& bar, const Ref<ToolGroup>& clicked, Poi
 
 // The frame hears what kind of entry is current, for its help line.
 int32_t ToolBar::on_other(const Message& message) {
+  if (message.message == WM_CONTEXTMENU) return 0;
   if (message.message != WM_MENUSELECT) return Widget::on_other(message);
   const auto entry = uint16_t(message.wparam);
   constexpr uint16_t kinds[] = {2, 2, 2, 2, 2, 4, 6, 3, 5};

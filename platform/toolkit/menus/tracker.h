@@ -85,7 +85,7 @@ class MenuWidget : public Base, public MenuView {
   int32_t on_other(const Message& message) override {
     if (message.message == WM_SYSCHAR) on_character(char16_t(message.wparam));
     else if (message.message == WM_CANCELMODE) on_dismiss();
-    else return Base::on_other(message);
+    else if (message.message != WM_CONTEXTMENU) return Base::on_other(message);
     return 0;
   }
 };
