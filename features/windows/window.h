@@ -37,13 +37,10 @@ class WindowRecord final : public CtlData {
 
   Ref<MenuItemData> menu;                   // the root of its own
   std::weak_ptr<MenuItemData> window_list;  // the title in it under which the sheets are listed
-  int32_t window_list_position = -1;        // of that title, as the one who opens the window wants it
 
   // Of a frame
   Ref<ui::ToolSet> tools;
-  int32_t bottom_reserve = 0;  // for the help line
   std::vector<uint32_t> listed_sheets;
-  bool shows_menu_help = false;
 
   int32_t procedure(const Message&) override;
   void ending() override;

@@ -68,7 +68,7 @@ void separator(Canvas&, Rect, Color = light);  // one pixel through the middle, 
 
 // ---- Buttons
 
-Color button(Canvas&, Rect, unsigned state);  // gives the colour for its text
+Color button(Canvas&, Rect, unsigned state);     // gives the colour for its text
 constexpr int32_t mark_size = 13, mark_gap = 6;  // the focus shows two pixels beyond the mark
 void check_mark(Canvas&, Rect, unsigned state);
 void radio_mark(Canvas&, Rect, unsigned state);
@@ -92,7 +92,7 @@ constexpr Color branch_line = ink.faded(.12);
 constexpr int32_t scroll_bar_width = 16;
 void scroll_track(Canvas&, Rect, Color back = window);
 void scroll_arrow(Canvas&, Rect, Direction, unsigned state);
-void scroll_thumb(Canvas&, Rect, bool vertical, unsigned state);  // the rectangle is as wide as the bar
+void scroll_thumb(Canvas&, Rect, bool vertical, unsigned state);   // the rectangle is as wide as the bar
 void track_rail(Canvas&, Rect rail, Rect filled, unsigned state);  // 4 pixels thick
 void track_thumb(Canvas&, Rect, unsigned state);                   // round, 14 pixels
 void progress_bar(Canvas&, Rect, double done, bool smooth, bool vertical = false, unsigned state = normal);
@@ -107,8 +107,8 @@ Color tab(Canvas&, Rect, Direction side, unsigned state, Color back = window, Co
 // ---- Menus and tips: square and opaque, since a desktop need not blend windows
 
 constexpr int32_t menu_row_height = 22, menu_separator_height = 7, menu_mark_width = 28, menu_bar_height = 19;
-Rect popup(Canvas&, Rect);                          // gives what is left for rows: 3 pixels less on each side
-Color menu_row(Canvas&, Rect, unsigned state);      // `hot`: the current one
+Rect popup(Canvas&, Rect);                           // gives what is left for rows: 3 pixels less on each side
+Color menu_row(Canvas&, Rect, unsigned state);       // `hot`: the current one
 Color menu_bar_item(Canvas&, Rect, unsigned state);  // `on`: its menu is open
 Size tool_tip_size(std::u16string_view);
 void tool_tip(Canvas&, Rect, std::u16string_view);

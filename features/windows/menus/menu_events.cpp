@@ -24,12 +24,6 @@ Ref<MenuItemData> item_meant(const MenuRegistry& registry, const Message& m) {
   return nullptr;
 }
 
-void FN_MenuMicroHelp(WindowRecord& w, const MenuItemData* item) {
-  const Ref<WindowRecord> frame = frame_of(w);
-  frame->shows_menu_help = item != nullptr;
-
-}
-
 class PopupOpening {
  public:
   PopupOpening(MenuRegistry& registry, bool on) : flag_(registry.popup_opening), before_(flag_) { flag_ |= on; }
@@ -41,13 +35,14 @@ class PopupOpening {
 };
 
 int32_t run_item_event(WindowRecord& w, const Ref<MenuItemData>& item, const Message& m) {
-  // A button of a toolbar leaves its help standing. It goes before the script, which may have something to say there.
-  if (m.message == WM_MENUSELECT) FN_MenuMicroHelp(w, item.get());
-  else if (m.message == WM_COMMAND && frame_of(w)->shows_menu_help) FN_MenuMicroHelp(w, nullptr);
+  const std::u16string help = item ? item->string(f::microhelp) : u"";
+  if (m.message == WM_MENUSELECT) FN_SetMicroHelp(w, help);
   if (!item || !item->obj() || item->parent.expired()) return 0;
   const PopupOpening opening(MenuRegistry::of(w.runtime), m.message == WM_INITMENUPOPUP);
   const uint16_t slot = m.message == WM_MENUSELECT ? f::event::selected : f::event::clicked;
   if (w.live) FN_TriggerVtableEvent(w.runtime, item->obj(), slot);
+  // A button of a toolbar has left its help standing. What the script has put there stays.
+  if (m.message == WM_COMMAND && !help.empty() && help.starts_with(FN_GetMicroHelp(w))) FN_SetMicroHelp(w, {});
   return 1;
 }
 

@@ -18,7 +18,8 @@ constexpr int deepest = 32;
 std::optional<ui::Key> shortcut_of(int16_t word) {
   enum { control = 0x100, alt = 0x200, shift = 0x400 };
   if (!uint8_t(word)) return {};
-  return ui::Key{uint8_t(word), {.shift = bool(word & shift), .control = bool(word & control), .alt = bool(word & alt)}};
+  return ui::Key{uint8_t(word),
+                 {.shift = bool(word & shift), .control = bool(word & control), .alt = bool(word & alt)}};
 }
 
 // A script can put anything into item[], also a menu into itself.
@@ -169,7 +170,8 @@ Ref<MenuItemData> MenuRegistry::by_command(uint16_t command) const {
 }
 
 Ref<MenuItemData> MenuRegistry::by_popup(uint32_t handle) const {
-  const auto found = std::ranges::find_if(all_, [&](const Ref<MenuItemData>& item) { return item->has_handle(handle); });
+  const auto found =
+      std::ranges::find_if(all_, [&](const Ref<MenuItemData>& item) { return item->has_handle(handle); });
   return found != all_.end() ? *found : nullptr;
 }
 

@@ -1,6 +1,6 @@
 // The menus of script windows. A frame shows that of its active sheet, if the sheet has one.
 #pragma once
-#include "features/windows/window.h"
+#include "features/windows/sheets.h"
 
 namespace kx {
 
@@ -16,8 +16,6 @@ void FN_MenuShowCurrent(WindowRecord&);  // after the active sheet has changed
 void FN_FieldSetMenuName(CtlData&, const Field&);
 void FN_FieldSetMenuDirection(CtlData&, const Field&);
 
-Ref<WindowRecord> frame_of(WindowRecord&);  // of a sheet; any other window is its own
-Ref<WindowRecord> active_sheet(const WindowRecord& frame);
 void list_sheets(WindowRecord& frame, const MenuItemData& opening);  // if it is the popup for that
 bool activate_listed_sheet(WindowRecord& frame, uint16_t command);
 

@@ -41,26 +41,17 @@ void build_menu(WindowRecord& w, OB_OBJECT_BASE* menu) {
       ob_set_obinst_field(item->obj(), ids::menu::parentwindow, w.obj());
 }
 
-// The window whose menu the frame shows.
+// The window whose menu the frame shows. While the active sheet ends, that which will follow it counts.
 Ref<WindowRecord> menu_source(WindowRecord& frame) {
-  const Ref<WindowRecord> sheet = active_sheet(frame);
+  Ref<WindowRecord> sheet = active_sheet(frame);
+  if (sheet && sheet->widget->ending()) {
+    const std::vector<Ref<ui::Window>> others = frame.frame().mdi_client()->sheets();
+    sheet = others.empty() ? nullptr : std::dynamic_pointer_cast<WindowRecord>(FN_GetWindowRecord(others[0].get()));
+  }
   return sheet && sheet->menu ? sheet : frame.self();
 }
 
 }  // namespace
-
-Ref<WindowRecord> frame_of(WindowRecord& w) {
-  const Ref<WindowRecord> frame = w.kind == WindowKind::sheet ? w.owner.lock() : nullptr;
-  return frame ? frame : w.self();
-}
-
-// While the active one ends, that which will follow it.
-Ref<WindowRecord> active_sheet(const WindowRecord& frame) {
-  const Ref<ui::MdiClient> client = frame.kind == WindowKind::frame ? frame.frame().mdi_client() : nullptr;
-  Ref<ui::Window> sheet = client ? client->active() : nullptr;
-  if (sheet && sheet->ending()) sheet = client->sheets().empty() ? nullptr : client->sheets()[0];
-  return std::dynamic_pointer_cast<WindowRecord>(FN_GetWindowRecord(sheet.get()));
-}
 
 void FN_MenuShowCurrent(WindowRecord& any) {
   const Ref<WindowRecord> w = frame_of(any);

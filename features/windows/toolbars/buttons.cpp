@@ -31,8 +31,9 @@ std::u16string application_text(ObThis* s, uint16_t field) {
 
 std::u16string title_for(const WindowRecord& w, int32_t slot) {
   const bool frame = w.kind == WindowKind::frame;
-  std::u16string title = application_text(w.runtime, frame ? ids::application::toolbarframetitle
-                                                           : ids::application::toolbarsheettitle).substr(0, longest_title);
+  std::u16string title =
+      application_text(w.runtime, frame ? ids::application::toolbarframetitle : ids::application::toolbarsheettitle)
+          .substr(0, longest_title);
   if (title.empty()) title = frame ? u"FrameBar" : u"SheetBar";
   return slot ? title + to_utf16(std::to_string(slot + 1)) : title;
 }
@@ -157,7 +158,8 @@ void move_to_bar(WindowRecord& w, ToolSet& set, ToolGroup& from, const Ref<ToolI
 void FN_ToolBarBuildFromMenu(WindowRecord& w) {
   const Ref<ToolSet> set = FN_ToolBarOfWindow(w);
   if (!set || !w.menu) return;
-  if (const std::u16string title = application_text(w.runtime, ids::application::toolbarframetitle); set->groups().empty())
+  if (const std::u16string title = application_text(w.runtime, ids::application::toolbarframetitle);
+      set->groups().empty())
     set->shares_places = !title.empty() && title == application_text(w.runtime, ids::application::toolbarsheettitle);
   set->close_drop_down();
   for (const Ref<ToolGroup>& group : set->groups())

@@ -31,12 +31,9 @@ void apply_application_field(ToolSet& set, OB_OBJECT_BASE* application, uint16_t
 }
 
 void make_set(WindowRecord& frame) {
-  const Ref<ui::MdiClient> client = frame.frame().mdi_client();
-  const auto set = std::make_shared<ToolSet>(*frame.widget, client);
+  const auto set = std::make_shared<ToolSet>(*frame.widget, frame.frame().mdi_client());
   frame.tools = set;
-  // A frame with further controls has a script that places them and the client.
-  const Ref<CtlData> client_record = FN_GetWindowRecord(client.get());
-  set->moves_client = frame.children.size() <= 1 || !client_record || !client_record->obj();
+  set->bottom_reserve = frame.bottom_reserve;
   set->room_changed = [weak = std::weak_ptr(frame.self())] {
     const Ref<WindowRecord> w = weak.lock();
     if (w && w->opened && w->tools && !w->tools->moves_client) w->trigger(kxm_size, Message{});
@@ -66,30 +63,26 @@ Ref<ToolGroup> tool_group(WindowRecord& w, int32_t slot) {
 }
 
 ui::Rect floating_bounds(const WindowRecord& w) {
-  return in_pixels({w.number(f::toolbarx), w.number(f::toolbary), w.number(f::toolbarwidth), w.number(f::toolbarheight)});
+  return in_pixels(
+      {w.number(f::toolbarx), w.number(f::toolbary), w.number(f::toolbarwidth), w.number(f::toolbarheight)});
 }
 
 // ---- The set
 
 void FN_ToolBarAttach(WindowRecord& w) {
-  if (w.kind == WindowKind::frame) make_set(w), FN_FrameLayout(w);
+  if (w.kind == WindowKind::frame) make_set(w);
   // The room that a sheet's bars need is gone by the time that its scripts ask.
   if (const Ref<ToolSet> set = FN_ToolBarOfWindow(w); set && w.menu && w.kind == WindowKind::sheet)
     set->prepare_for(w.widget->handle());
   FN_ToolBarBuildFromMenu(w);
+  // From now on a frame with further controls has a script that places them and the client.
+  if (w.tools) w.tools->moves_client = w.children.size() <= 1 || !FN_GetWindowRecord(w.frame().mdi_client().get());
 }
 
 void FN_ToolBarDetach(WindowRecord& w) {
   if (const Ref<ToolSet> own = std::exchange(w.tools, nullptr)) return own->close();
   if (const Ref<ToolSet> set = frame_of(w)->tools)
     set->remove_groups([&](const ToolGroup& group) { return group.owner == w.widget->handle(); });
-}
-
-void FN_FrameLayout(WindowRecord& w) {
-  const Ref<ToolSet> set = w.tools;
-  if (!set) return;
-  set->bottom_reserve = w.bottom_reserve;
-  set->lay_out();
 }
 
 void FN_ToolSetActivate(WindowRecord& source) {
@@ -129,7 +122,8 @@ void FN_ToolBarReportMoved(WindowRecord& frame, const ToolGroup& moved) {
 bool FN_ToolBarFrameCommand(WindowRecord& w, const Message& m) {
   const auto notice = BarNotice(m.wparam >> 16);
   const Ref<CtlData> sender = FN_GetWindowRecord(uint32_t(m.lparam));
-  if (!w.tools || notice < BarNotice::shown || notice > BarNotice::new_bar || (sender && sender.get() != &w)) return false;
+  if (!w.tools || notice < BarNotice::shown || notice > BarNotice::new_bar || (sender && sender.get() != &w))
+    return false;
   const auto value = uint16_t(m.wparam);
   OB_OBJECT_BASE* const application = w.runtime->app_info->applicationObject.object;
   if (notice == BarNotice::text_mode && application) ob_set_field(application, app::toolbartext, node_boolean(value));
@@ -153,8 +147,7 @@ void FN_FieldSetToolbar(CtlData& c, const Field&) {
 
 void FN_ApplicationFieldUpdate(ObThis* s, OB_OBJECT_BASE* object, uint16_t field) {
   for (const Ref<WindowRecord>& window : Windows::of(s).all())
-    if (const Ref<ToolSet> set = window->tools)
-      apply_application_field(*set, object, field);
+    if (const Ref<ToolSet> set = window->tools) apply_application_field(*set, object, field);
 }
 
 // ---- Functions
@@ -165,22 +158,24 @@ int32_t fnGetToolbar(ObThis* s, uint32_t) {
     return with_bar(w, number, [&](ToolSet&, const ToolGroup& group) {
       const ui::BarPlace place = *group.place;
       ot_assign_ref_bool(s, visible, place.visible);
-      if (alignment) ot_assign_ref_any(s, *alignment, node_enumerated(uint16_t(place.alignment), ids::type::toolbaralignment, s->typedef_group_id));
+      if (alignment)
+        ot_assign_ref_any(s, *alignment,
+                          node_enumerated(uint16_t(place.alignment), ids::type::toolbaralignment, s->typedef_group_id));
       if (title) ot_assign_ref_string(s, *title, place.title);
     });
   });
 }
 
 int32_t fnSetToolbar(ObThis* s, uint32_t) {
-  return method<int16_t>(
-      s, [](WindowRecord& w, int16_t number, bool visible, std::optional<Alignment> alignment, std::optional<Text> title) {
-        const std::u16string new_title(title.value_or(u""));
-        return with_bar(w, number, [&](ToolSet& set, const ToolGroup& group) {
-          set.show(group, visible, false);
-          if (alignment) set.move(group, *alignment);
-          if (title) set.set_title(group, new_title);
-        });
-      });
+  return method<int16_t>(s, [](WindowRecord& w, int16_t number, bool visible, std::optional<Alignment> alignment,
+                               std::optional<Text> title) {
+    const std::u16string new_title(title.value_or(u""));
+    return with_bar(w, number, [&](ToolSet& set, const ToolGroup& group) {
+      set.show(group, visible, false);
+      if (alignment) set.move(group, *alignment);
+      if (title) set.set_title(group, new_title);
+    });
+  });
 }
 
 int32_t fnGetToolbarFixedPos(ObThis* s, uint32_t) {
@@ -194,7 +189,8 @@ int32_t fnGetToolbarFixedPos(ObThis* s, uint32_t) {
 
 int32_t fnSetToolbarFixedPos(ObThis* s, uint32_t) {
   return method<int16_t>(s, [](WindowRecord& w, int16_t number, int16_t row, int16_t offset, bool insert) {
-    return with_bar(w, number, [&](ToolSet& set, const ToolGroup& group) { set.set_row(group, row - 1, offset - 1, insert); });
+    return with_bar(w, number,
+                    [&](ToolSet& set, const ToolGroup& group) { set.set_row(group, row - 1, offset - 1, insert); });
   });
 }
 

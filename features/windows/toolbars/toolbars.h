@@ -16,8 +16,7 @@ ui::Rect floating_bounds(const WindowRecord&);  // as its fields have them, in p
 
 void FN_ToolBarAttach(WindowRecord&);  // when a window is made, before its constructors
 void FN_ToolBarDetach(WindowRecord&);
-void FN_FrameLayout(WindowRecord&);  // places the bars and, unless its script does, the client
-void FN_ToolSetActivate(WindowRecord& source);  // the frame, or the sheet whose menu it shows
+void FN_ToolSetActivate(WindowRecord& source);               // the frame, or the sheet whose menu it shows
 bool FN_ToolBarFrameCommand(WindowRecord&, const Message&);  // false: that WM_COMMAND isn't from a toolbar
 void FN_ToolBarReportMoved(WindowRecord& frame, const ui::ToolGroup&);
 

@@ -12,7 +12,8 @@ struct ColorNotice : Notice {
   };
   int32_t value = 0;
 };
-int32_t notify_color(Widget& to, const Widget& from, uint16_t command, int32_t value, ColorNotice::Code = ColorNotice::chosen);
+int32_t notify_color(Widget& to, const Widget& from, uint16_t command, int32_t value,
+                     ColorNotice::Code = ColorNotice::chosen);
 
 // Of a colour as scripts write it. One that stands for something else than its red, green and blue shows a letter.
 void paint_swatch(Canvas&, Rect, int32_t value);

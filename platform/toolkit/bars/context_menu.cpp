@@ -8,7 +8,8 @@ namespace {
 enum Entry : uint16_t { first_alignment = 300, texts = 305, tips, customize, new_bar };
 
 Ref<MenuItem> make_menu(const ToolSet& set, const ToolGroup& clicked) {
-  std::u16string_view names[] = {u"&Left", u"&Top", u"&Right", u"&Bottom", u"&Floating", u"Show Te&xt", u"Show &FluxTips"};
+  std::u16string_view names[] = {u"&Left",     u"&Top",       u"&Right",        u"&Bottom",
+                                 u"&Floating", u"Show Te&xt", u"Show &FluxTips"};
   std::u16string_view own = set.menu_texts;
   for (std::u16string_view& name : names) {
     const std::u16string_view part = own.substr(0, own.find(u','));

@@ -60,8 +60,9 @@ void ToolSet::open_drop_down(const ToolGroup& of, const Ref<ToolItem>& item, Rec
     if (source->has_popup()) send_popup_opening(*frame_, source, item->command);
     else frame_->send(WM_COMMAND, item->command);
   }
-  const Ref<GridPopup> popup = item->kind == ToolItem::color ? make_color_well(shared_from_this(), of.owner, item)
-                                                             : std::make_shared<ChoiceGrid>(shared_from_this(), kept, item);
+  const Ref<GridPopup> popup = item->kind == ToolItem::color
+                                   ? make_color_well(shared_from_this(), of.owner, item)
+                                   : std::make_shared<ChoiceGrid>(shared_from_this(), kept, item);
   if (!popup || !of.place->bar || !std::ranges::count(of.items, item)) return;
   if (item->kind != ToolItem::color && of.choices_of(*item).empty()) return;
 

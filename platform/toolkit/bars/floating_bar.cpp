@@ -46,7 +46,8 @@ bool FloatingBar::lay_out(ToolGroup& group) {
   wanted = {wanted.x, wanted.y, size.width, size.height};
   if (!visible()) {
     const Rect whole = set_->frame().client(), area = set_->area();
-    if (wanted.origin() == Point{}) wanted = wanted.moved(whole.width / 2 - size.width / 2, whole.height / 3 - size.height / 2);
+    if (wanted.origin() == Point{})
+      wanted = wanted.moved(whole.width / 2 - size.width / 2, whole.height / 3 - size.height / 2);
     if (set_->frame().visible()) {
       wanted.x = std::max(0, std::min(wanted.x, area.width - size.width));
       wanted.y = std::max(0, std::min(wanted.y, area.height - size.height));

@@ -7,7 +7,8 @@ namespace kx::ui {
 
 class FloatingBar final : public ToolBar {
  public:
-  FloatingBar(Ref<ToolSet> set, const Ref<BarPlace>& place) : ToolBar(std::move(set), Alignment::floating), place_(place) {}
+  FloatingBar(Ref<ToolSet> set, const Ref<BarPlace>& place)
+      : ToolBar(std::move(set), Alignment::floating), place_(place) {}
 
   static Size size_for(const ToolGroup&, const ToolMetrics&, int32_t width);
   bool lay_out(ToolGroup&);  // true: it lies elsewhere now, or has another size

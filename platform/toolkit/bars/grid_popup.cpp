@@ -14,7 +14,8 @@ void GridPopup::open(Widget& owner, Rect button, look::Direction side) {
   const auto count = int32_t(cells_.size());
   columns_ = std::clamp(columns_, 1, std::max(1, desktop().work_area().width / cell_size_.width - 1));
   const int32_t rows = (count + columns_ - 1) / columns_;
-  set_bounds(place_beside(button, {columns_ * cell_size_.width + 2 * margin, rows * cell_size_.height + 2 * margin}, side));
+  set_bounds(
+      place_beside(button, {columns_ * cell_size_.width + 2 * margin, rows * cell_size_.height + 2 * margin}, side));
   begin_top_level(Role::popup, &owner);
   set_visible(true);
   keys_ = desktop().watch_input([this](Widget&, const Message& message) { return take_key(message); });

@@ -1,7 +1,7 @@
 // Which groups are on the screen, and where they and their items lie.
 #include "platform/toolkit/bars/floating_bar.h"
 #include "platform/toolkit/bars/tool_set.h"
-#include "platform/toolkit/frames/window.h"
+#include "platform/toolkit/frames/mdi_client.h"
 
 namespace kx::ui {
 namespace {
@@ -35,7 +35,8 @@ void place_widgets(const ToolGroup& group, Widget& frame) {
     if (!widget) continue;
     if (shown && item->split) {
       const Size size = widget->bounds().size();
-      widget->set_bounds(item->bounds.moved(frame.from_screen(place.bar->to_screen({}))).middle(size.width, size.height));
+      widget->set_bounds(
+          item->bounds.moved(frame.from_screen(place.bar->to_screen({}))).middle(size.width, size.height));
       widget->set_enabled(item->enabled);
       widget->place_behind(nullptr);
     }
@@ -142,23 +143,6 @@ void ToolSet::lay_out_edge(Alignment edge, Rect& rest) {
   bar->laid_out();
 }
 
-// Sheets that have filled the client go on doing so.
-void ToolSet::place_client(Rect bounds) {
-  const Ref<Widget> client = client_;
-  if (!client || !moves_client || client->bounds() == bounds) return;
-  const Rect before = client->client();
-  client->set_bounds(bounds);
-  bool icon_outside = false;
-  for (const Ref<Widget>& child : client->children()) {
-    const auto sheet = std::dynamic_pointer_cast<Window>(child);
-    if (!sheet) continue;
-    if (sheet->state() == Window::State::minimized)
-      icon_outside |= sheet->bounds().intersection(client->client()) != sheet->bounds();
-    else if (sheet->state() == Window::State::normal && sheet->bounds() == before) sheet->set_bounds(client->client());
-  }
-  if (icon_outside) client->send(WM_MDIICONARRANGE);
-}
-
 void ToolSet::lay_out() {
   const Ref<ToolSet> kept = shared_from_this();
   const std::vector<Ref<ToolGroup>> all = groups_;
@@ -185,7 +169,7 @@ void ToolSet::lay_out() {
   for (const Ref<ToolGroup>& group : all) place_widgets(*group, *frame_);
 
   const bool room_differs = docked_ != before;
-  place_client(rest);
+  if (const Ref<MdiClient> client = client_; client && moves_client && client->bounds() != rest) client->fill(rest);
   for (const Pending& pending : std::exchange(pending_, {})) {
     const Ref<ToolGroup> about = pending.notice == BarNotice::text_mode ? nullptr : group(pending.id);
     tell(pending.notice, pending.id, about ? about->place->bar : nullptr);

@@ -77,7 +77,8 @@ void ToolBar::paint(Canvas& canvas) {
   for (const Ref<ToolGroup>& group : groups()) {
     Rect bounds = group->place->bounds;
     if (set_->user_control)
-      look::toolbar_grip(canvas, as_seen(is_upright(alignment_) ? bounds.cut_top(grip_size + 2) : bounds.cut_left(grip_size)));
+      look::toolbar_grip(canvas,
+                         as_seen(is_upright(alignment_) ? bounds.cut_top(grip_size + 2) : bounds.cut_left(grip_size)));
     paint_items(canvas, *group);
   }
 }
@@ -152,7 +153,8 @@ void ToolBar::press(const Mouse& mouse) {
   const Ref<ToolGroup> group = nearest_group(mouse.at);
   if (!group) return;
   set_->close_drop_down();
-  if (mouse.action == Mouse::double_click && set_->customizable) set_->tell(BarNotice::double_clicked, group->id, ref());
+  if (mouse.action == Mouse::double_click && set_->customizable)
+    set_->tell(BarNotice::double_clicked, group->id, ref());
   else if (spot.group) begin_drag(spot.group, mouse.at);
   else set_->tell(BarNotice::pressed, group->id, ref());
 }
@@ -218,7 +220,9 @@ void ToolBar::click(const Spot& spot) {
   Widget& frame = set_->frame();
   if (item.kind == ToolItem::color) notify_color(frame, *this, item.command, item.color_value);
   if (item.path.empty() || !item.path.back()->has_popup()) frame.post(WM_COMMAND, item.command);
-  else frame.post(WM_INITMENUPOPUP, item.path.back()->handle(), item.command, std::make_shared<MenuNotice>(item.path.back()));
+  else
+    frame.post(WM_INITMENUPOPUP, item.path.back()->handle(), item.command,
+               std::make_shared<MenuNotice>(item.path.back()));
 }
 
 void ToolBar::drop_down(const Spot& spot) {
@@ -241,7 +245,8 @@ void ToolBar::describe(Accessible& whole) const {
   uint16_t part = 0;
   for (const Spot& spot : spots()) {
     const ToolItem &item = *spot.item, &face = item.face();
-    const std::u16string_view name = face.text.empty() && !face.path.empty() ? label_of(*face.path.back()) : face.label();
+    const std::u16string_view name =
+        face.text.empty() && !face.path.empty() ? label_of(*face.path.back()) : face.label();
     whole.parts.push_back({.role = "push button",
                            .name = without_mnemonic(name),
                            .description = without_mnemonic(face.tip()),

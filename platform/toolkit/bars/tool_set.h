@@ -10,6 +10,7 @@
 namespace kx::ui {
 
 class GridPopup;
+class MdiClient;
 
 // The frame gets these in the high half of a WM_COMMAND, with the group's id in the low half and the bar in lparam.
 enum class BarNotice : uint16_t {
@@ -34,7 +35,7 @@ class ToolSet : public std::enable_shared_from_this<ToolSet> {
  public:
   static constexpr uint16_t first_id = 500, most_groups = 100;
 
-  ToolSet(Widget& frame, Ref<Widget> client) : frame_(frame.ref()), client_(std::move(client)) {}
+  ToolSet(Widget& frame, Ref<MdiClient> client) : frame_(frame.ref()), client_(std::move(client)) {}
   void close();  // before it is let go of: the bars hold it
 
   int32_t bottom_reserve = 0;
@@ -54,7 +55,7 @@ class ToolSet : public std::enable_shared_from_this<ToolSet> {
   Ref<ToolGroup> group(uint16_t id) const;
   Ref<ToolGroup> group(uint32_t owner, int32_t slot) const;
   bool active(const ToolGroup&) const;
-  void activate(uint32_t sheet);  // 0: none
+  void activate(uint32_t sheet);                               // 0: none
   void prepare_for(uint32_t sheet) { active_owner_ = sheet; }  // the same without a layout: its groups are to come
 
   void show(const ToolGroup&, bool visible, bool notify);
@@ -79,7 +80,7 @@ class ToolSet : public std::enable_shared_from_this<ToolSet> {
   void show_tips(bool);
   void show_all(bool);  // hides them for a while, without their places knowing
   void lay_out();
-  Rect area() const;                    // the frame's client area less the reserve
+  Rect area() const;                         // the frame's client area less the reserve
   Insets docked() const { return docked_; }  // what the rows take of it
 
   // ---- For the bars
@@ -107,9 +108,9 @@ class ToolSet : public std::enable_shared_from_this<ToolSet> {
   void put_in(const ToolGroup&);
   void find_room(BarPlace&) const;
   void lay_out_edge(Alignment, Rect& rest);
-  void place_client(Rect);
 
-  Ref<Widget> frame_, client_;
+  Ref<Widget> frame_;
+  Ref<MdiClient> client_;
   std::vector<Ref<ToolGroup>> groups_;
   std::array<Ref<ToolBar>, 4> edges_;  // each lives while its edge has a group
   std::weak_ptr<GridPopup> drop_down_;
