@@ -101,7 +101,7 @@ constexpr Field fields[] = {
 constexpr Notification notifications[] = {
     {ui::Edit::changed, kxm_enchange},
     {modified, kxm_inkemodified},
-    {InkEdit::gestured, kxm_inkegesture, gesture_number},
+    {InkEdit::gestured, kxm_none, nullptr, nullptr, raise_gesture<kxm_inkegesture>},
     {InkEdit::stroked, kxm_inkestroke},
     {InkEdit::recognized, kxm_inkerecognitionresult},
 };

@@ -64,7 +64,7 @@ constexpr Field fields[] = {
 };
 
 constexpr Notification notifications[] = {
-    {InkPad::gestured, kxm_inkpgesture, gesture_number},
+    {InkPad::gestured, kxm_none, nullptr, nullptr, raise_gesture<kxm_inkpgesture>},
     {InkPad::stroked, kxm_inkpstroke},
     {InkPad::selection_changing, kxm_inkpselectionchanging},
     {InkPad::selection_changed, kxm_inkpselectionchanged},

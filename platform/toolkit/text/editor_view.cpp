@@ -206,7 +206,8 @@ void TextEditor::reveal_caret() {
   const int32_t width = options_.view.width, x = composition_.empty() ? caret_x() : caret().x + left_;
   if (x < left_) left_ = std::max(x - width / 4, 0);
   if (x >= left_ + width) left_ = x - width + 1;
-  if (!options_.multiline && composition_.empty()) left_ = std::min(left_, std::max(layout(0)->size().width + 1 - width, 0));
+  if (!options_.multiline && composition_.empty())
+    left_ = std::min(left_, std::max(layout(0)->size().width + 1 - width, 0));
 }
 
 // ---- Painting
@@ -218,7 +219,9 @@ std::vector<TextEditor::Row> TextEditor::rows() const {
   int32_t y = 0;
   for (size_t i = top_.paragraph; i < paragraphs_.size() && (rows.empty() || y < options_.view.height); ++i) {
     const Paragraph& paragraph = paragraphs_[i];
-    const auto inside = [&](size_t at) { return std::clamp(at, paragraph.start, paragraph.end() + 1) - paragraph.start; };
+    const auto inside = [&](size_t at) {
+      return std::clamp(at, paragraph.start, paragraph.end() + 1) - paragraph.start;
+    };
     Layout shaped = layout(i);
     if (i == composing) {
       std::u16string text = text_.substr(paragraph.start, paragraph.size);
@@ -260,19 +263,23 @@ std::vector<Rect> TextEditor::covering(Range range) const {
 void TextEditor::paint(Canvas& canvas, const Colors& colors) const {
   const Rect clip = canvas.clip();
   for (const Row& row : rows())
-    if (row.corner.y < clip.bottom() && row.corner.y + row.layout->size().height > clip.y) paint_row(canvas, row, colors);
+    if (row.corner.y < clip.bottom() && row.corner.y + row.layout->size().height > clip.y)
+      paint_row(canvas, row, colors);
 }
 
 void TextEditor::paint_row(Canvas& canvas, const Row& row, const Colors& colors) const {
   const Paragraph& paragraph = paragraphs_[row.paragraph];
-  canvas.text(*row.layout, row.corner, colors.text);
+  const bool shows_selection = !row.selected.empty() && colors.selection.alpha > 0;
+  if (!shows_selection || row.selected.start > 0 || row.selected.end < paragraph.size)
+    canvas.text(*row.layout, row.corner, colors.text);
   if (!composition_.empty() && row.paragraph == paragraph_of(caret_)) {
     const size_t start = std::min(caret_, paragraph.end()) - paragraph.start;
     for (Rect part : row.layout->covering(start, start + composition_.size()))
       canvas.fill(part.moved(row.corner).cut_bottom(1), colors.text);
   }
-  if (row.selected.empty() || colors.selection.alpha == 0) return;
-  std::vector<Rect> parts = row.layout->covering(row.selected.start, std::min<size_t>(row.selected.end, paragraph.size));
+  if (!shows_selection) return;
+  std::vector<Rect> parts =
+      row.layout->covering(row.selected.start, std::min<size_t>(row.selected.end, paragraph.size));
   if (row.selected.end > paragraph.size) {  // the end of the line
     const Rect line = row.layout->lines().back().bounds;
     parts.push_back({options_.right_to_left ? line.x - 4 : line.right(), line.y, 4, line.height});
