@@ -1,0 +1,271 @@
+#include "features/ole/storages/storage.h"
+
+#include <algorithm>
+#include <filesystem>
+#include <system_error>
+
+#include "runtime/typedef/ids/enums.h"
+
+namespace kx::ole {
+namespace {
+
+using namespace ids::stgreadmode;
+using namespace ids::stgsharemode;
+
+// What `work` answers; `failed` when the file or the memory doesn't go along.
+template <class Work>
+auto attempt(int16_t failed, Work&& work) -> decltype(work()) {
+  try {
+    return work();
+  } catch (const std::exception&) {
+    return failed;
+  }
+}
+
+}  // namespace
+
+// ---- Opening and closing storages
+
+void KXROISTORAGE::take(std::shared_ptr<com::Document> document, std::shared_ptr<com::Element> element,
+                        std::shared_ptr<KXROISTORAGE> parent) {
+  let_go();
+  document_ = std::move(document);
+  element_ = std::move(element);
+  element_->in_use = true;
+  if ((parent_ = std::move(parent))) parent_->children_.push_back(this);
+}
+
+void KXROISTORAGE::let_go() {
+  if (element_) element_->in_use = false;
+  if (parent_) std::erase(parent_->children_, this);
+  element_.reset();
+  document_.reset();
+  parent_.reset();
+}
+
+int16_t KXROISTORAGE::open_file(std::u16string_view name, uint16_t share_mode) {
+  constexpr int16_t no_storage = -1, not_opened = -3;
+  const std::optional<std::string> path = full_path(name);
+  std::error_code error;
+  if (!path) return no_storage;
+  if (std::filesystem::exists(*path, error) ? !std::filesystem::is_regular_file(*path, error) : !writable_)
+    return no_storage;
+  return attempt(not_opened, [&]() -> int16_t {
+    const auto document =
+        com::Document::open(*path, {.write = writable_,
+                                    .create = writable_,
+                                    .others_read = share_mode == stgdenynone || share_mode == stgdenywrite,
+                                    .others_write = share_mode == stgdenynone || share_mode == stgdenyread});
+    return document ? (take(document, document->root, nullptr), 0) : no_storage;
+  });
+}
+
+int16_t KXROISTORAGE::open_member(std::u16string_view name, uint16_t share_mode,
+                                  const std::shared_ptr<KXROISTORAGE>& parent) {
+  constexpr int16_t parent_closed = -2, not_opened = -3;
+  if (!parent->element_) return parent_closed;
+  if (parent->element_->removed || (writable_ && !parent->writable_)) return not_opened;
+  std::shared_ptr<com::Element> member = parent->element_->find(name);
+  if (!member) {
+    member = std::make_shared<com::Element>();
+    if (!writable_ || share_mode != stgexclusive || !parent->element_->add(name, member)) return not_opened;
+    parent->document_->changed = true;
+  }
+  if (!member->is_storage || member->in_use) return not_opened;
+  return take(parent->document_, member, parent), 0;
+}
+
+int16_t KXROISTORAGE::Open(std::u16string_view name, uint16_t read_mode, uint16_t share_mode,
+                           std::shared_ptr<KXROISTORAGE> parent) {
+  if (Clear() || read_mode > stgwrite || share_mode > stgdenywrite) return other_failure;
+  writable_ = read_mode != stgread;
+  const int16_t code = parent ? open_member(name, share_mode, parent) : open_file(name, share_mode);
+  if (!code) name_ = name;
+  return code;
+}
+
+int16_t KXROISTORAGE::CreateTemporary() {
+  if (Clear()) return other_failure;
+  const auto document = std::make_shared<com::Document>();
+  take(document, document->root, nullptr);
+  writable_ = true;
+  return 0;
+}
+
+// Only the outermost storage writes the file: each of thousands within it would write all of it again.
+int16_t KXROISTORAGE::Save() {
+  if (!element_) return -1;
+  const auto keep = shared_from_this();
+  for (StoredControl* control : std::vector(controls))
+    if (std::ranges::count(controls, control)) control->save_in_storage();
+  for (KXROISTORAGE* child : std::vector(children_))
+    if (std::ranges::count(children_, child)) child->Save();
+  while (!streams_.empty()) streams_.back()->Close();
+  if (!element_ || element_->removed) return other_failure;
+  return parent_ ? 0 : attempt(other_failure, [&] { return document_->flush(), 0; });
+}
+
+int16_t KXROISTORAGE::Close() {
+  const int16_t code = Save();
+  return code ? code : Clear();
+}
+
+int16_t KXROISTORAGE::Clear() {
+  const auto keep = shared_from_this();
+  while (!controls.empty()) controls.back()->storage_cleared();
+  while (!streams_.empty()) streams_.back()->Close();
+  while (!children_.empty()) children_.back()->Clear();
+  const int code = !document_ || parent_ ? 0 : attempt(other_failure, [&] { return document_->flush(), 0; });
+  let_go();
+  name_.clear();
+  writable_ = false;
+  return int16_t(code);
+}
+
+// ---- Saving under another name
+
+namespace {
+constexpr int16_t wrong_name = -2, denied = -7;
+}
+
+int16_t KXROISTORAGE::copy_into(const KXROISTORAGE& parent, std::u16string_view name,
+                                const std::shared_ptr<com::Element>& copy) {
+  if (!parent.element_) return -3;
+  if (!com::is_member_name(name)) return wrong_name;
+  for (const KXROISTORAGE* above = &parent; above; above = above->parent_.get())
+    if (above == this) return denied;
+  const std::shared_ptr<com::Element> old = parent.element_->find(name);
+  if (!parent.writable_ || parent.element_->removed || (old && (old->in_use || old->contains(*element_))))
+    return denied;
+  parent.element_->remove(name);
+  if (parent.element_->add(name, copy)) return parent.document_->changed = true, 0;
+  if (old) parent.element_->add(name, old);
+  return other_failure;
+}
+
+int16_t KXROISTORAGE::SaveAs(std::u16string_view name, std::shared_ptr<KXROISTORAGE> parent) try {
+  if (!element_) return -1;
+  const std::optional<std::string> path = full_path(name);
+  if (!parent && !path) return wrong_name;
+  const auto keep = shared_from_this();
+  const std::shared_ptr<com::Element> copy = element_->copy();
+  if (const int16_t code = parent ? copy_into(*parent, name, copy) : 0) return code;
+  const std::shared_ptr<com::Document> document = parent ? parent->document_ : com::Document::create(*path, copy);
+  take(document, copy, parent);
+  name_ = name;
+  writable_ = true;
+  for (StoredControl* control : std::vector(controls))
+    if (std::ranges::count(controls, control)) control->move_to(*copy), document->changed = true;
+  if (!parent) document->flush();
+  return 0;
+} catch (const std::bad_alloc&) {
+  return -5;
+} catch (const std::system_error& error) {
+  if (error.code() == std::errc::file_exists) return -4;
+  if (error.code() == std::errc::too_many_files_open) return -6;
+  return error.code() == std::errc::permission_denied ? denied : other_failure;
+}
+
+// ---- Members
+
+int16_t KXROISTORAGE::MemberExists(std::u16string_view name, bool& exists) const {
+  if (!element_) return -1;
+  exists = element_->find(name) != nullptr;
+  return element_->removed ? other_failure : 0;
+}
+
+int16_t KXROISTORAGE::refusal_to_change(std::u16string_view member) const {
+  if (!element_) return -2;
+  if (element_->removed) return -5;
+  if (!writable_) return -4;
+  return element_->find(member) ? 0 : com::is_member_name(member) ? -1 : other_failure;
+}
+
+int16_t KXROISTORAGE::MemberDelete(std::u16string_view name) {
+  if (const int16_t code = refusal_to_change(name)) return code;
+  document_->changed = element_->remove(name);
+  return 0;
+}
+
+int16_t KXROISTORAGE::MemberRename(std::u16string_view from, std::u16string_view to) {
+  if (const int16_t code = refusal_to_change(from)) return code;
+  if (!com::is_member_name(to)) return other_failure;
+  if (element_->find(to)) return -6;
+  if (element_->find(from)->in_use) return -4;
+  auto member = element_->members.extract(element_->members.find(from));
+  member.key() = to;
+  element_->members.insert(std::move(member));
+  document_->changed = true;
+  return 0;
+}
+
+// ---- Streams
+
+int16_t KXROISTREAM::Open(const std::shared_ptr<KXROISTORAGE>& storage, std::u16string_view name, uint16_t read_mode,
+                          uint16_t share_mode) {
+  constexpr int16_t missing = -1, already_open = -3, storage_closed = -4, no_access = -5, bad_name = -6;
+  if (element_) return already_open;
+  if (storage && !storage->element_) return storage_closed;
+  if (!storage || read_mode > stgwrite || share_mode != stgexclusive || storage->element_->removed)
+    return other_failure;
+  std::shared_ptr<com::Element> member = storage->element_->find(name);
+  if (!member && !com::is_member_name(name)) return bad_name;
+  if (read_mode != stgread && !storage->writable_) return no_access;
+  if (!member) {
+    member = std::make_shared<com::Element>(com::Element{.is_storage = false});
+    if (read_mode == stgread || !storage->element_->add(name, member)) return missing;
+    storage->document_->changed = true;
+  }
+  if (member->is_storage) return missing;
+  if (std::exchange(member->in_use, true)) return no_access;
+  storage_ = storage;
+  storage->streams_.push_back(this);
+  document_ = storage->document_;
+  element_ = member;
+  name_ = name;
+  read_mode_ = read_mode;
+  position_ = 0;
+  return 0;
+}
+
+int16_t KXROISTREAM::Close() {
+  if (!element_) return -1;
+  std::exchange(element_, {})->in_use = false;
+  std::erase(storage_->streams_, this);
+  document_.reset();
+  storage_.reset();
+  return 0;
+}
+
+int32_t KXROISTREAM::Read(std::span<std::byte> into) {
+  if (!element_) return -1;
+  if (read_mode_ == stgwrite || element_->removed) return -2;
+  return attempt(-2, [&] {
+    const size_t count = element_->data.read(uint64_t(position_), into);
+    return position_ += int64_t(count), int32_t(count);
+  });
+}
+
+int32_t KXROISTREAM::Write(std::span<const std::byte> bytes) {
+  if (!element_) return -1;
+  if (read_mode_ == stgread || element_->removed) return -2;
+  return attempt(-2, [&] {
+    element_->data.write(uint64_t(position_), bytes);
+    document_->changed |= !bytes.empty();
+    return position_ += int64_t(bytes.size()), int32_t(bytes.size());
+  });
+}
+
+int16_t KXROISTREAM::Seek(int32_t distance, uint16_t origin) {
+  if (!element_) return -1;
+  const int64_t from[] = {0, position_, int64_t(element_->data.size())};
+  if (origin >= std::size(from) || from[origin] + distance < 0) return other_failure;
+  position_ = from[origin] + distance;
+  return 0;
+}
+
+int16_t KXROISTREAM::Length(int32_t& length) const {
+  return element_ ? (length = int32_t(element_->data.size()), 0) : -1;
+}
+
+}  // namespace kx::ole

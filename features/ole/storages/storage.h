@@ -1,0 +1,92 @@
+// What stands behind olestorage and olestream. Storages form a tree as they are opened within each other; streams and
+// controls hang on them, and each keeps the one that it hangs on alive. Results are the codes that scripts get.
+#pragma once
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "platform/com/compound/compound.h"
+#include "runtime/h/object.h"
+
+namespace kx::ole {
+
+constexpr int16_t other_failure = -9;
+
+class KXROISTORAGE;
+
+// A control whose object was opened from a storage. It must take itself off the storage's list when it is cleared.
+class StoredControl {
+ public:
+  virtual void save_in_storage() = 0;
+  virtual void move_to(com::Element& storage) = 0;  // reopens its member there, and saves into it
+  virtual void storage_cleared() = 0;
+
+ protected:
+  ~StoredControl() = default;
+};
+
+class KXROISTREAM {
+ public:
+  ~KXROISTREAM() { Close(); }
+
+  int16_t Open(const std::shared_ptr<KXROISTORAGE>&, std::u16string_view name, uint16_t read_mode, uint16_t share_mode);
+  int16_t Close();
+  int32_t Read(std::span<std::byte>);  // the number of bytes, or a code
+  int32_t Write(std::span<const std::byte>);
+  int16_t Seek(int32_t distance, uint16_t origin);
+  int16_t Length(int32_t& length) const;
+  const std::u16string& name() const { return name_; }
+
+ private:
+  std::shared_ptr<KXROISTORAGE> storage_;
+  std::shared_ptr<com::Document> document_;
+  std::shared_ptr<com::Element> element_;  // null while it is closed
+  std::u16string name_;
+  uint16_t read_mode_ = 0;
+  int64_t position_ = 0;
+};
+
+class KXROISTORAGE : public std::enable_shared_from_this<KXROISTORAGE> {
+ public:
+  ~KXROISTORAGE() { let_go(); }
+
+  // A file, or with a parent one of its members.
+  int16_t Open(std::u16string_view name, uint16_t read_mode, uint16_t share_mode, std::shared_ptr<KXROISTORAGE> parent);
+  int16_t CreateTemporary();
+  int16_t Save();
+  int16_t SaveAs(std::u16string_view name, std::shared_ptr<KXROISTORAGE> parent);
+  int16_t Close();
+  int16_t Clear();  // what was written lasts all the same
+  int16_t MemberExists(std::u16string_view name, bool& exists) const;
+  int16_t MemberDelete(std::u16string_view name);
+  int16_t MemberRename(std::u16string_view from, std::u16string_view to);
+
+  const std::u16string& name() const { return name_; }
+  bool writable() const { return writable_; }
+  const std::shared_ptr<com::Element>& element() const { return element_; }  // null while it is closed
+  const std::shared_ptr<com::Document>& document() const { return document_; }
+
+  std::vector<StoredControl*> controls;
+
+ private:
+  friend class KXROISTREAM;
+  void take(std::shared_ptr<com::Document>, std::shared_ptr<com::Element>, std::shared_ptr<KXROISTORAGE> parent);
+  void let_go();
+  int16_t open_file(std::u16string_view name, uint16_t share_mode);
+  int16_t open_member(std::u16string_view name, uint16_t share_mode, const std::shared_ptr<KXROISTORAGE>& parent);
+  int16_t copy_into(const KXROISTORAGE& parent, std::u16string_view name, const std::shared_ptr<com::Element>& copy);
+  int16_t refusal_to_change(std::u16string_view member) const;
+
+  std::shared_ptr<com::Document> document_;
+  std::shared_ptr<com::Element> element_;
+  std::shared_ptr<KXROISTORAGE> parent_;
+  std::vector<KXROISTORAGE*> children_;
+  std::vector<KXROISTREAM*> streams_;
+  std::u16string name_;
+  bool writable_ = false;
+};
+
+// Of an object of the class omstorage; null when it has none.
+std::shared_ptr<KXROISTORAGE> storage_of(ObThis*, OB_OBJECT_BASE*);
+
+}  // namespace kx::ole

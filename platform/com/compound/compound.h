@@ -1,0 +1,120 @@
+// Compound files: a tree of storages and streams in one file. A file is checked whole when it is opened and written
+// whole when it has changed; streams stay on the disk until somebody writes to them.
+//
+// What the system refuses throws a std::system_error, and a file that isn't in order a DamagedFile.
+#pragma once
+#include <array>
+#include <cstdint>
+#include <map>
+#include <memory>
+#include <span>
+#include <stdexcept>
+#include <string>
+#include <vector>
+
+#include "platform/file/shared_file.h"
+
+namespace kx::com {
+
+struct DamagedFile : std::runtime_error {
+  using runtime_error::runtime_error;
+};
+
+// Where the streams of a file that was read lie: the open file, or its bytes.
+class Source {
+ public:
+  explicit Source(FileDescriptor file) : size(file_size(file.get())), file_(std::move(file)) {}
+  explicit Source(std::vector<std::byte> bytes) : size(bytes.size()), bytes_(std::move(bytes)) {}
+  void read(uint64_t at, std::span<std::byte> into) const;  // all of it
+  const uint64_t size;
+
+ private:
+  const FileDescriptor file_;
+  const std::vector<std::byte> bytes_;
+};
+
+// The bytes of a stream. Copies are independent.
+class StreamData {
+ public:
+  static constexpr uint64_t longest = 0x7FFFFFFF;
+  // A run of bytes: where it ends in the stream and where it begins in the source.
+  struct Extent {
+    uint64_t end, at;
+  };
+
+  StreamData() = default;
+  StreamData(std::shared_ptr<const Source> source, std::vector<Extent> extents)
+      : source_(std::move(source)), extents_(std::move(extents)) {}
+
+  uint64_t size() const { return extents_.empty() ? bytes_.size() : extents_.back().end; }
+  size_t read(uint64_t at, std::span<std::byte> into) const;  // fewer at the end
+  void write(uint64_t at, std::span<const std::byte>);        // a gap is filled with zeros
+  void resize(uint64_t size);
+
+ private:
+  std::shared_ptr<const Source> source_;
+  std::vector<Extent> extents_;
+  std::vector<std::byte> bytes_;
+};
+
+// Shorter names first, then without regard to case: the order of the file's own trees.
+struct MemberOrder {
+  using is_transparent = void;
+  bool operator()(std::u16string_view a, std::u16string_view b) const;
+};
+bool is_member_name(std::u16string_view);  // 1 to 31 units, and none of / \ : !
+
+// A storage or a stream.
+struct Element {
+  static constexpr uint32_t deepest = 256;  // storages within each other
+
+  bool is_storage = true;
+  std::array<uint8_t, 16> class_id{};
+  uint32_t state_bits = 0;
+  uint64_t created = 0, modified = 0;  // in 100 ns since 1601
+  std::map<std::u16string, std::shared_ptr<Element>, MemberOrder> members;
+  StreamData data;
+
+  uint32_t depth = 0;
+  bool in_use = false;   // somebody has it open, and nobody else may
+  bool removed = false;  // it has been taken out of its tree while somebody still had it
+
+  std::shared_ptr<Element> find(std::u16string_view name) const;
+  // False for a wrong name, one that is taken, or a tree that would become too deep.
+  bool add(std::u16string_view name, const std::shared_ptr<Element>&);
+  bool remove(std::u16string_view name);
+  std::shared_ptr<Element> copy() const;
+  bool contains(const Element&) const;  // or is
+};
+
+bool has_signature(const Source&);
+std::shared_ptr<Element> read_compound(std::shared_ptr<const Source>);
+std::vector<std::byte> compound_bytes(const Element& root);
+void write_compound(const Element& root, int file);
+
+// A tree, and the file that it goes back to if it has one.
+class Document {
+ public:
+  explicit Document(std::shared_ptr<Element> root = std::make_shared<Element>()) : root(std::move(root)) {}
+  ~Document();  // flushes
+
+  // Null when the file is there but no compound file. With `use.create` a missing one is made.
+  static std::shared_ptr<Document> open(const std::string& path, FileUse use);
+  // In place of the file that is there, unless somebody has that open. It is then open for nobody else.
+  static std::shared_ptr<Document> create(const std::string& path, std::shared_ptr<Element> root);
+
+  // Replaces the file if something has changed; refused if somebody else has replaced it meanwhile.
+  void flush();
+
+  const std::shared_ptr<Element> root;
+  bool changed = false;  // for whoever changes the tree to set
+
+ private:
+  void replace_file();
+
+  std::string path_;
+  FileUse use_;
+  FileDescriptor claim_;  // keeps others out
+};
+
+}  // namespace kx::com

@@ -1,0 +1,44 @@
+// The records of a compound file, little-endian as this machine is. Behind the header come sectors; the allocation
+// table (FAT) tells for each which one follows it. Small streams lie in 64-byte pieces of the root's own stream,
+// chained by a second table. The members of a storage form a red-black tree of directory entries.
+#pragma once
+#include <array>
+#include <cstdint>
+
+namespace kx::com::format {
+
+constexpr uint64_t signature = 0xE11AB1A1E011CFD0;
+constexpr uint32_t free_sector = 0xFFFFFFFF, end_of_chain = 0xFFFFFFFE, fat_sector = 0xFFFFFFFD,
+                   fat_list_sector = 0xFFFFFFFC, no_entry = 0xFFFFFFFF;
+constexpr uint32_t piece_size = 64, smallest_in_sectors = 4096;
+
+struct Header {
+  uint64_t signature = format::signature;
+  uint8_t unused_class[16] = {};
+  uint16_t minor = 62, major = 3, byte_order = 0xFFFE, sector_shift = 9, piece_shift = 6, reserved[3] = {};
+  uint32_t directory_sectors = 0, fat_sectors = 0, first_directory = 0, transaction = 0;
+  uint32_t limit = smallest_in_sectors;
+  uint32_t first_piece_table = end_of_chain, piece_table_sectors = 0;
+  uint32_t first_fat_list = end_of_chain, fat_list_sectors = 0;
+  std::array<uint32_t, 109> fat{};  // the first sectors of the FAT; the FAT list names the others
+};
+static_assert(sizeof(Header) == 512);
+
+#pragma pack(push, 4)
+struct Entry {
+  enum Kind : uint8_t { unused = 0, storage = 1, stream = 2, root = 5 };
+  char16_t name[32] = {};
+  uint16_t name_bytes = 0;  // with its terminator
+  Kind kind = unused;
+  uint8_t black = 0;
+  uint32_t left = no_entry, right = no_entry, child = no_entry;
+  std::array<uint8_t, 16> class_id{};
+  uint32_t state_bits = 0;
+  uint64_t created = 0, modified = 0;
+  uint32_t first = 0;
+  uint64_t size = 0;
+};
+#pragma pack(pop)
+static_assert(sizeof(Entry) == 128);
+
+}  // namespace kx::com::format

@@ -1,0 +1,155 @@
+// Reads compound files. Every sector and entry must belong to just one owner, and every entry to one: a file of which
+// something would be left out is refused, since writing it back would lose that.
+#include <algorithm>
+
+#include "platform/com/compound/compound.h"
+#include "platform/com/compound/format.h"
+
+namespace kx::com {
+namespace {
+
+using namespace format;
+
+void check(bool holds, const char* what) {
+  if (!holds) throw DamagedFile(what);
+}
+
+// A table of sectors or pieces, each of which is handed out once.
+struct Chains {
+  std::vector<uint32_t> next;
+  std::vector<bool> taken;
+
+  void take(uint32_t unit) {
+    check(unit < taken.size() && !taken[unit], "a chain leads nowhere or into another one");
+    taken[unit] = true;
+  }
+  std::vector<uint32_t> follow(uint32_t unit) {
+    std::vector<uint32_t> chain;
+    for (; unit != end_of_chain; unit = next[unit]) {
+      take(unit);
+      check(unit < next.size(), "a chain leaves its table");
+      chain.push_back(unit);
+    }
+    return chain;
+  }
+};
+
+class Reader {
+ public:
+  explicit Reader(std::shared_ptr<const Source> source) : source_(std::move(source)) {
+    source_->read(0, std::as_writable_bytes(std::span(&header_, 1)));
+    check(header_.signature == signature && header_.byte_order == 0xFFFE && header_.piece_shift == 6 &&
+              (header_.sector_shift == 9 || header_.sector_shift == 12) && header_.limit == smallest_in_sectors,
+          "its header is wrong");
+    sectors_.taken.resize((source_->size - 1) >> header_.sector_shift);
+    sectors_.next = table<uint32_t>(fat_sectors());
+    entries_ = table<Entry>(sectors_.follow(header_.first_directory));
+    check(!entries_.empty() && entries_[0].kind == Entry::root, "it has no root");
+    if (header_.piece_table_sectors) pieces_.next = table<uint32_t>(sectors_.follow(header_.first_piece_table));
+    if (size_of(entries_[0])) piece_sectors_ = sectors_.follow(entries_[0].first);
+    pieces_.taken.resize((piece_sectors_.size() << header_.sector_shift) / piece_size);
+  }
+
+  std::shared_ptr<Element> tree() {
+    std::shared_ptr<Element> root = element(take_entry(0), 0);
+    check(std::ranges::all_of(entries_, [](const Entry& e) { return e.kind == Entry::unused; }), "a member is lost");
+    return root;
+  }
+
+ private:
+  uint64_t place_of(uint32_t sector) const { return (uint64_t(sector) + 1) << header_.sector_shift; }
+  // Old writers leave the upper half of the size as they find it.
+  uint64_t size_of(const Entry& e) const { return header_.sector_shift == 9 ? uint32_t(e.size) : e.size; }
+
+  template <class Record>
+  std::vector<Record> table(const std::vector<uint32_t>& sectors) const {
+    const size_t each = (size_t(1) << header_.sector_shift) / sizeof(Record);
+    std::vector<Record> records(sectors.size() * each);
+    for (size_t i = 0; i < sectors.size(); ++i)
+      source_->read(place_of(sectors[i]), std::as_writable_bytes(std::span(records).subspan(i * each, each)));
+    return records;
+  }
+
+  std::vector<uint32_t> fat_sectors() {
+    std::vector<uint32_t> list(header_.fat.begin(), header_.fat.end());
+    for (uint32_t more = header_.first_fat_list; list.size() < header_.fat_sectors;) {
+      sectors_.take(more);
+      const std::vector<uint32_t> part = table<uint32_t>({more});
+      list.insert(list.end(), part.begin(), part.end() - 1);
+      more = part.back();
+    }
+    list.resize(header_.fat_sectors);
+    for (const uint32_t sector : list) sectors_.take(sector);
+    return list;
+  }
+
+  Entry take_entry(uint32_t number) {
+    check(number < entries_.size(), "a link leads nowhere");
+    const Entry entry = std::exchange(entries_[number], {});
+    check(!number ? entry.kind == Entry::root : entry.kind == Entry::storage || entry.kind == Entry::stream,
+          "a link leads to no member, or to one for the second time");
+    return entry;
+  }
+
+  StreamData data(const Entry& entry) {
+    const uint64_t size = size_of(entry);
+    check(size <= StreamData::longest && entry.child == no_entry, "a stream is wrong");
+    if (!size) return {};
+    const bool small = size < smallest_in_sectors;
+    const uint64_t sector_size = uint64_t(1) << header_.sector_shift, unit_size = small ? piece_size : sector_size;
+    std::vector<StreamData::Extent> runs;
+    uint64_t done = 0, behind = 0;
+    for (const uint32_t unit : (small ? pieces_ : sectors_).follow(entry.first)) {
+      const uint64_t offset = uint64_t(unit) * piece_size, length = std::min(unit_size, size - done);
+      const uint64_t at =
+          small ? place_of(piece_sectors_[offset / sector_size]) + offset % sector_size : place_of(unit);
+      if (!length) break;
+      check(at + length <= source_->size, "it ends too early");
+      if (at != behind) runs.push_back({0, at});
+      runs.back().end = done += length;
+      behind = at + length;
+    }
+    check(done == size, "a stream is shorter than it says");
+    return {source_, std::move(runs)};
+  }
+
+  std::shared_ptr<Element> element(const Entry& entry, uint32_t depth) {
+    check(depth <= Element::deepest, "its storages are nested too deeply");
+    const auto made = std::make_shared<Element>(
+        Element{entry.kind != Entry::stream, entry.class_id, entry.state_bits, entry.created, entry.modified});
+    made->depth = depth;
+    if (!made->is_storage) return made->data = data(entry), made;
+    // From a list: some writers chain thousands of siblings one behind the other.
+    for (std::vector<uint32_t> waiting = {entry.child}; !waiting.empty();) {
+      const uint32_t number = waiting.back();
+      waiting.pop_back();
+      if (number == no_entry) continue;
+      const Entry member = take_entry(number);
+      waiting.insert(waiting.end(), {member.left, member.right});
+      check(member.name_bytes >= 2 && member.name_bytes <= 64 && member.name_bytes % 2 == 0, "a name is wrong");
+      const std::u16string name(member.name, member.name_bytes / 2 - 1);
+      check(made->members.emplace(name, element(member, depth + 1)).second, "two members have one name");
+    }
+    return made;
+  }
+
+  const std::shared_ptr<const Source> source_;
+  Header header_;
+  Chains sectors_, pieces_;
+  std::vector<uint32_t> piece_sectors_;
+  std::vector<Entry> entries_;  // those that nobody has taken yet
+};
+
+}  // namespace
+
+bool has_signature(const Source& source) {
+  uint64_t first = 0;
+  if (source.size >= sizeof first) source.read(0, std::as_writable_bytes(std::span(&first, 1)));
+  return first == signature;
+}
+
+std::shared_ptr<Element> read_compound(std::shared_ptr<const Source> source) {
+  return Reader(std::move(source)).tree();
+}
+
+}  // namespace kx::com

@@ -1,0 +1,180 @@
+// Streams, storages and documents in memory.
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cstring>
+#include <system_error>
+
+#include "platform/com/compound/compound.h"
+#include "platform/text/text.h"
+
+namespace kx::com {
+namespace {
+
+[[noreturn]] void fail(std::errc why, const std::string& what) {
+  throw std::system_error(std::make_error_code(why), what);
+}
+
+// A name of the open file itself, whatever has become of its path.
+std::string path_of(int file) { return "/proc/self/fd/" + std::to_string(file); }
+
+FileDescriptor claim(const std::string& path, const FileUse& use) {
+  errno = 0;
+  FileDescriptor file = open_shared(path, use);
+  if (!file) fail(errno == EMFILE || errno == ENOENT ? std::errc(errno) : std::errc::permission_denied, path);
+  return file;
+}
+
+uint32_t height(const Element& element) {
+  uint32_t most = 0;
+  for (const auto& [name, member] : element.members) most = std::max(most, height(*member) + 1);
+  return most;
+}
+
+void set_place(Element& element, uint32_t depth, bool removed) {
+  element.depth = depth;
+  element.removed = removed;
+  for (const auto& [name, member] : element.members) set_place(*member, depth + 1, removed);
+}
+
+}  // namespace
+
+// ---- Streams
+
+void Source::read(uint64_t at, std::span<std::byte> into) const {
+  if (at > size || into.size() > size - at) throw DamagedFile("it ends too early");
+  if (!file_) std::ranges::copy_n(bytes_.begin() + ptrdiff_t(at), ptrdiff_t(into.size()), into.begin());
+  else if (read_at(file_.get(), into, at) != into.size()) fail(std::errc::io_error, "the file has been cut");
+}
+
+size_t StreamData::read(uint64_t at, std::span<std::byte> into) const {
+  if (at >= size()) return 0;
+  into = into.first(std::min<uint64_t>(into.size(), size() - at));
+  const size_t count = into.size();
+  if (extents_.empty())
+    return std::ranges::copy_n(bytes_.begin() + ptrdiff_t(at), ptrdiff_t(count), into.begin()), count;
+  for (auto run = std::ranges::upper_bound(extents_, at, {}, &Extent::end); !into.empty(); ++run) {
+    const uint64_t begin = run == extents_.begin() ? 0 : run[-1].end,
+                   length = std::min<uint64_t>(into.size(), run->end - at);
+    source_->read(run->at + at - begin, into.first(length));
+    into = into.subspan(length);
+    at += length;
+  }
+  return count;
+}
+
+void StreamData::resize(uint64_t wanted) {
+  if (wanted > longest) fail(std::errc::file_too_large, "stream");
+  if (!extents_.empty()) {
+    std::vector<std::byte> bytes(std::min(wanted, size()));
+    read(0, bytes);
+    *this = {};
+    bytes_ = std::move(bytes);
+  }
+  bytes_.resize(wanted);
+}
+
+void StreamData::write(uint64_t at, std::span<const std::byte> bytes) {
+  if (bytes.empty()) return;
+  resize(std::max(size(), std::min(at, longest) + bytes.size()));
+  std::ranges::copy(bytes, bytes_.begin() + ptrdiff_t(at));
+}
+
+// ---- Storages
+
+bool MemberOrder::operator()(std::u16string_view a, std::u16string_view b) const {
+  if (a.size() != b.size()) return a.size() < b.size();
+  const auto upper = [](char16_t c) { return to_upper(c); };
+  return std::ranges::lexicographical_compare(a, b, {}, upper, upper);
+}
+
+bool is_member_name(std::u16string_view name) {
+  return !name.empty() && name.size() < 32 && name.find_first_of(u"/\\:!") == name.npos;
+}
+
+std::shared_ptr<Element> Element::find(std::u16string_view name) const {
+  const auto found = members.find(name);
+  return found == members.end() ? nullptr : found->second;
+}
+
+bool Element::add(std::u16string_view name, const std::shared_ptr<Element>& member) {
+  if (!is_member_name(name) || depth + height(*member) >= deepest || !members.emplace(name, member).second)
+    return false;
+  set_place(*member, depth + 1, removed);
+  return true;
+}
+
+bool Element::remove(std::u16string_view name) {
+  const auto found = members.find(name);
+  if (found == members.end()) return false;
+  set_place(*found->second, 0, true);
+  members.erase(found);
+  return true;
+}
+
+std::shared_ptr<Element> Element::copy() const {
+  const auto twin = std::make_shared<Element>(*this);
+  twin->in_use = false;
+  for (auto& [name, member] : twin->members) member = member->copy();
+  set_place(*twin, 0, false);
+  return twin;
+}
+
+bool Element::contains(const Element& other) const {
+  return this == &other ||
+         std::ranges::any_of(members, [&](const auto& member) { return member.second->contains(other); });
+}
+
+// ---- Documents
+
+std::shared_ptr<Document> Document::open(const std::string& path, FileUse use) {
+  if (std::exchange(use.create, false) && ::access(path.c_str(), F_OK) != 0) {
+    FileReplacement fresh(path);
+    write_compound({}, fresh.fd());
+    fresh.commit();
+  }
+  FileDescriptor file = claim(path, use);
+  // A descriptor of its own, since copies of the streams may outlive our claim.
+  const auto source = std::make_shared<Source>(open_file(path_of(file.get()), O_RDONLY));
+  if (!has_signature(*source)) return nullptr;
+  const auto document = std::make_shared<Document>(read_compound(source));
+  document->path_ = path;
+  document->use_ = use;
+  document->claim_ = std::move(file);
+  return document;
+}
+
+std::shared_ptr<Document> Document::create(const std::string& path, std::shared_ptr<Element> root) {
+  const auto document = std::make_shared<Document>(std::move(root));
+  document->path_ = path;
+  document->use_ = {.write = true, .others_read = false, .others_write = false};
+  if (::access(path.c_str(), F_OK) == 0) document->claim_ = claim(path, document->use_);
+  document->replace_file();
+  return document;
+}
+
+void Document::replace_file() {
+  FileReplacement next(path_, claim_.get());
+  write_compound(*root, next.fd());
+  FileDescriptor next_claim = claim(path_of(next.fd()), use_);  // before anybody can see the new version
+  next.commit();
+  claim_ = std::move(next_claim);
+}
+
+void Document::flush() {
+  if (changed && claim_) {
+    struct stat ours, there;
+    if (::fstat(claim_.get(), &ours) != 0 || ::stat(path_.c_str(), &there) != 0 || ours.st_ino != there.st_ino)
+      fail(std::errc::device_or_resource_busy, path_ + " has been replaced");
+    replace_file();
+  }
+  changed = false;
+}
+
+Document::~Document() try { flush(); } catch (const std::exception&) {
+  return;  // whoever wants to hear of a failure flushes before
+}
+
+}  // namespace kx::com

@@ -1,0 +1,150 @@
+// Writes compound files from front to back: header, large streams, small streams, their table, directory, FAT, FAT
+// list.
+#include <algorithm>
+#include <bit>
+#include <functional>
+
+#include "platform/com/compound/compound.h"
+#include "platform/com/compound/format.h"
+
+namespace kx::com {
+namespace {
+
+using namespace format;
+using Output = std::function<void(std::span<const std::byte>)>;
+
+constexpr uint32_t sector_size = 512, numbers_in_sector = sector_size / 4;
+
+uint32_t units(uint64_t size, uint32_t each) { return uint32_t((size + each - 1) / each); }
+
+// Its first unit.
+uint32_t add_chain(std::vector<uint32_t>& table, uint32_t length) {
+  if (!length) return end_of_chain;
+  const uint32_t first = uint32_t(table.size());
+  for (uint32_t i = 1; i < length; ++i) table.push_back(first + i);
+  table.push_back(end_of_chain);
+  return first;
+}
+
+class Writer {
+ public:
+  Writer(const Element& root, Output output) : output_(std::move(output)) {
+    add_entry(u"Root Entry", root);
+    entries_[0].kind = Entry::root;
+    entries_[0].size = pieces_.size() * piece_size;
+    entries_[0].first = add_chain(fat_, units(entries_[0].size, sector_size));
+    header_.piece_table_sectors = units(pieces_.size(), numbers_in_sector);
+    header_.first_piece_table = add_chain(fat_, header_.piece_table_sectors);
+    pieces_.resize(header_.piece_table_sectors * numbers_in_sector, free_sector);
+    entries_.resize(units(entries_.size(), 4) * 4);
+    header_.first_directory = add_chain(fat_, uint32_t(entries_.size() / 4));
+    place_fat();
+  }
+
+  void write() {
+    put(std::as_bytes(std::span(&header_, 1)));
+    for (const StreamData* data : large_) put_stream(*data, sector_size);
+    for (const StreamData* data : small_) put_stream(*data, piece_size);
+    pad(sector_size);
+    put(std::as_bytes(std::span(pieces_)));
+    put(std::as_bytes(std::span(entries_)));
+    put(std::as_bytes(std::span(fat_)));
+    put(std::as_bytes(std::span(fat_list_)));
+    output_(buffer_);
+  }
+
+ private:
+  using Member = const std::pair<const std::u16string, std::shared_ptr<Element>>*;
+
+  uint32_t add_entry(std::u16string_view name, const Element& element) {
+    Entry entry{.name_bytes = uint16_t(name.size() * 2 + 2),
+                .kind = element.is_storage ? Entry::storage : Entry::stream,
+                .black = 1,
+                .class_id = element.class_id,
+                .state_bits = element.state_bits,
+                .created = element.created,
+                .modified = element.modified,
+                .size = element.data.size()};
+    name.copy(entry.name, 31);
+    if (!element.is_storage) {
+      const bool small = entry.size < smallest_in_sectors;
+      entry.first = add_chain(small ? pieces_ : fat_, units(entry.size, small ? piece_size : sector_size));
+      (small ? small_ : large_).push_back(&element.data);
+    }
+    const uint32_t number = uint32_t(entries_.size());
+    entries_.push_back(entry);
+    std::vector<Member> members;
+    for (const auto& member : element.members) members.push_back(&member);
+    const uint32_t child = add_siblings(members, std::bit_width(members.size() + 1) - 1);
+    entries_[number].child = child;
+    return number;
+  }
+
+  // A balanced tree. Its full levels are black, and what hangs below them is red.
+  uint32_t add_siblings(std::span<const Member> members, int full_levels) {
+    if (members.empty()) return no_entry;
+    const size_t middle = members.size() / 2;
+    const uint32_t number = add_entry(members[middle]->first, *members[middle]->second);
+    const uint32_t left = add_siblings(members.first(middle), full_levels - 1);
+    const uint32_t right = add_siblings(members.subspan(middle + 1), full_levels - 1);
+    entries_[number].left = left;
+    entries_[number].right = right;
+    entries_[number].black = full_levels > 0;
+    return number;
+  }
+
+  // The FAT also covers its own sectors and those of its list.
+  void place_fat() {
+    uint32_t &count = header_.fat_sectors, &lists = header_.fat_list_sectors;
+    while (uint64_t(count) * numbers_in_sector < fat_.size() + count + lists)
+      if (++count > header_.fat.size()) lists = units(count - header_.fat.size(), numbers_in_sector - 1);
+    const uint32_t first = uint32_t(fat_.size()), first_list = first + count;
+    fat_.resize(first_list, fat_sector);
+    fat_.resize(first_list + lists, fat_list_sector);
+    fat_.resize(count * numbers_in_sector, free_sector);
+    uint32_t named = 0;
+    const auto next = [&] { return named < count ? first + named++ : free_sector; };
+    std::ranges::generate(header_.fat, next);
+    if (lists) header_.first_fat_list = first_list;
+    for (uint32_t list = 1; list <= lists; ++list) {
+      std::generate_n(std::back_inserter(fat_list_), numbers_in_sector - 1, next);
+      fat_list_.push_back(list < lists ? first_list + list : end_of_chain);
+    }
+  }
+
+  // What is handed on is whole sectors, so the buffer's length tells how much is missing to the next one.
+  std::span<std::byte> room(size_t size) {
+    if (buffer_.size() >= batch && buffer_.size() % sector_size == 0) output_(buffer_), buffer_.clear();
+    buffer_.resize(buffer_.size() + size);
+    return std::span(buffer_).last(size);
+  }
+  void put(std::span<const std::byte> bytes) { std::ranges::copy(bytes, room(bytes.size()).begin()); }
+  void pad(uint32_t unit) { room(-buffer_.size() % unit); }
+  void put_stream(const StreamData& data, uint32_t unit) {
+    for (uint64_t at = 0; at < data.size();) at += data.read(at, room(std::min<uint64_t>(batch, data.size() - at)));
+    pad(unit);
+  }
+
+  static constexpr size_t batch = 1 << 20;
+  const Output output_;
+  Header header_;
+  std::vector<Entry> entries_;
+  std::vector<uint32_t> fat_, pieces_, fat_list_;
+  std::vector<const StreamData*> large_, small_;
+  std::vector<std::byte> buffer_;
+};
+
+}  // namespace
+
+std::vector<std::byte> compound_bytes(const Element& root) {
+  std::vector<std::byte> all;
+  Writer(root, [&](std::span<const std::byte> bytes) { all.insert(all.end(), bytes.begin(), bytes.end()); }).write();
+  return all;
+}
+
+void write_compound(const Element& root, int file) {
+  uint64_t at = 0;
+  Writer(root, [&](std::span<const std::byte> bytes) { write_at(file, bytes, at), at += bytes.size(); }).write();
+}
+
+}  // namespace kx::com
