@@ -1,5 +1,6 @@
 #include "features/windows/controls/hyperlink.h"
 
+#include "features/windows/sheets.h"
 #include "platform/display/display.h"
 #include "platform/text/text.h"
 #include "platform/toolkit/desktop.h"
@@ -32,6 +33,14 @@ int32_t LinkRecord::procedure(const Message& m) {
   return CtlData::procedure(m);
 }
 
-void LinkRecord::show_address(bool) {}
+// It takes back only its own text.
+void LinkRecord::show_address(bool on) {
+  const std::u16string address = on ? text(url_field_) : u"";
+  const Ref<WindowRecord> own = window();
+  if (!own || address == shown_) return;
+  const std::u16string before = std::exchange(shown_, address);
+  const Ref<WindowRecord> frame = frame_of(*own);
+  if (on || before.starts_with(FN_GetMicroHelp(*frame))) FN_SetMicroHelp(*frame, address);
+}
 
 }  // namespace kx

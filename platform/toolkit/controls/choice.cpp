@@ -30,7 +30,8 @@ void Choice::paint(Canvas& canvas) {
 
 void Choice::describe(Accessible& self) const {
   if (self.role == Accessible().role) self.role = round_ ? "radio button" : "check box";
-  self.checked = state_ != State::off;
+  self.checked = state_ == State::on;
+  self.mixed = state_ == State::mixed;
 }
 
 void CheckBox::clicked() {

@@ -111,13 +111,18 @@ Cursor Edit::cursor_at(Point at) const {
   return own || !client().contains(at) ? own : Cursor{"text"};
 }
 
-// A screen reader needn't be sent a megabyte with every key.
+// Of a long text a screen reader gets what lies around the caret.
 void Edit::describe(Accessible& self) const {
+  constexpr size_t reach = 8192;
   const bool password = editor_.options().password;
   if (self.role == Accessible().role) self.role = password ? "password text" : wanted_.multiline ? "text" : "entry";
-  if (self.name == text()) self.name.clear();
-  self.value = text().substr(0, 4096);
+  self.name.clear();
+  self.editable = !read_only();
+  self.multiline = wanted_.multiline;
+  const size_t caret = std::min(editor_.caret_position(), text().size()), start = caret / reach > 1 ? (caret / reach - 1) * reach : 0;
+  self.value = text().substr(start, 3 * reach);
   if (password) self.value.assign(self.value.size(), u'\u2022');
+  for (size_t i = 0; i < caret - start; ++i) self.caret += (self.value[i] & 0xFC00) != 0xDC00;
 }
 
 // ---- The text

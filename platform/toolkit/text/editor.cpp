@@ -29,12 +29,13 @@ void TextEditor::configure(const Options& options) {
   const size_t top = paragraphs_[top_.paragraph].start;
   const bool reshape = same_shapes != options;
   options_ = options;
-  if (!reshape) return;
+  if (!reshape) return keep_top_in_text();
   metrics_ = draw::metrics(options.font);
   metrics_.height = std::max(metrics_.height, 1);
   paragraphs_ = split(0, text_.size(), true);
   top_ = {paragraph_of(top), 0};
   left_ = 0;
+  keep_top_in_text();
 }
 
 void TextEditor::set_text(std::u16string_view text) {
