@@ -13,7 +13,8 @@ constexpr ui::Size view{600, 400};
 struct Typist {
   Typist(size_t size, std::u16string_view between) {
     std::u16string text;
-    while (text.size() < size) text.append(u"The quick brown fox jumps over the lazy dog, and then it does so again.") += between;
+    while (text.size() < size)
+      text.append(u"The quick brown fox jumps over the lazy dog, and then it does so again.") += between;
     editor.configure({.multiline = true, .wrap = true, .view = view});
     editor.set_text(text);
     editor.select(size / 2, size / 2);
@@ -37,7 +38,8 @@ struct Typist {
 
 void measure(const char* what, std::u16string_view between, std::initializer_list<uint8_t> keys) {
   Typist large(1 << 20, between), small(2000, u"\r\n");
-  compare(what, count, [&] { large.press(keys); }, "one page", [&] { small.press(keys); });
+  compare(
+      what, count, [&] { large.press(keys); }, "one page", [&] { small.press(keys); });
 }
 
 }  // namespace

@@ -64,7 +64,12 @@ struct Place {
 
 void pointer(User& user, const Place& place, Event::Kind kind, int32_t code = 0) {
   const Point at = place.on_screen - Inside::content(*place.top).origin();
-  user.give({kind, place.top->handle(), {at.x, at.y}, code});
+  user.give({.kind = kind,
+             .window = place.top->handle(),
+             .at = {at.x, at.y},
+             .code = code,
+             .device = user.device,
+             .pressure = 255});
   if (kind == Event::pointer_down) user.held |= display::left_button << (code - 1);
   if (kind == Event::pointer_up) user.held &= ~(display::left_button << (code - 1));
 }
@@ -75,6 +80,10 @@ void mouse_action(User& user, const Place& place, const std::string& action) {
       {"double", {1, "v^v^"}}, {"middle", {2, "v^"}},       {"right", {3, "v^"}}, {"rightdown", {3, "v"}},
       {"rightup", {3, "^"}},   {"rightdouble", {3, "v^v^"}}};
   user.desk.last_click = {};
+  if (action == "mouse" || action == "pen" || action == "eraser") {
+    user.device = action == "pen" ? Event::pen : action == "eraser" ? Event::eraser : Event::mouse;
+    return;
+  }
   if (action == "leave") return pointer(user, place, Event::pointer_leave);
   if (action == "move" || place.on_screen != user.desk.pointer) pointer(user, place, Event::pointer_move);
   if (action == "wheelup" || action == "wheeldown")

@@ -24,6 +24,7 @@ class User final : public FeatureState {
 
   ui::Desktop::State& desk = ui::Desktop::State::of_thread();
   uint32_t held = 0;  // display::Modifier
+  display::Event::Device device = display::Event::mouse;
   std::deque<RequestPtr> later;
   std::deque<std::string> answers;
   std::string signals;

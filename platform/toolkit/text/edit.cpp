@@ -119,7 +119,8 @@ void Edit::describe(Accessible& self) const {
   self.name.clear();
   self.editable = !read_only();
   self.multiline = wanted_.multiline;
-  const size_t caret = std::min(editor_.caret_position(), text().size()), start = caret / reach > 1 ? (caret / reach - 1) * reach : 0;
+  const size_t caret = std::min(editor_.caret_position(), text().size()),
+               start = caret / reach > 1 ? (caret / reach - 1) * reach : 0;
   self.value = text().substr(start, 3 * reach);
   if (password) self.value.assign(self.value.size(), u'\u2022');
   for (size_t i = 0; i < caret - start; ++i) self.caret += (self.value[i] & 0xFC00) != 0xDC00;

@@ -165,7 +165,9 @@ void TextEditor::scroll_lines(int64_t by) {
 
 TextEditor::Extent TextEditor::extent() const {
   const Row last = rows().back();  // what is in the view is never guessed
-  const bool more_below = last.paragraph + 1 < paragraphs_.size() || (last.corner.y + last.layout->size().height > options_.view.height && top_ != Line{last.paragraph, last.layout->lines().size() - 1});
+  const bool more_below =
+      last.paragraph + 1 < paragraphs_.size() || (last.corner.y + last.layout->size().height > options_.view.height &&
+                                                  top_ != Line{last.paragraph, last.layout->lines().size() - 1});
   Extent extent{0, int32_t(top_.index), std::max(options_.view.height / metrics_.height, 1), 0, left_};
   const Paragraph* const top = &paragraphs_[top_.paragraph];
   for (const Paragraph& paragraph : paragraphs_) {

@@ -15,7 +15,7 @@ subroutine click (graphicobject target, string name) native "libkxuser.so" alias
 // The same in any window, from the top: for boxes and popups, which have no object.
 subroutine choose_named (string name) native "libkxuser.so" alias for "user_click_anywhere"
 // Actions, with blanks between: move down up click double right rightdown rightup rightdouble middle wheelup wheeldown
-// leave, each perhaps with keys in front: "ctrl+shift+click".
+// leave, each perhaps with keys in front: "ctrl+shift+click". "pen" (pressed hard), "eraser" and "mouse" change hands.
 subroutine mouse (graphicobject target, long x, long y, string actions) native "libkxuser.so" alias for "user_mouse"
 // "File/Save" in the menu bar; a path that begins with "/" in the popup that is open.
 subroutine pick (window target, string path) native "libkxuser.so" alias for "user_pick"
