@@ -1,4 +1,5 @@
 // The desktop as the runtime and other features get it.
+#include "platform/toolkit/frames/mdi_client.h"
 #include "platform/toolkit/services.h"
 
 #include "features/windows/window.h"
@@ -51,13 +52,29 @@ class Services final : public DesktopServices {
     window->widget->set_visible(true);
   }
 
-  bool deactivate_in_place(uint32_t handle) override {
-    const Ref<WindowRecord> window = window_by_handle(handle);
-    return !window || window->deactivate_in_place();
+  bool open_form(ObThis* s, OB_OBJECT_BASE* object, uint32_t sheet) override {
+    const auto old = std::dynamic_pointer_cast<ui::Window>(ui::Widget::find(sheet));
+    const auto client = old ? std::dynamic_pointer_cast<ui::MdiClient>(old->parent()) : nullptr;
+    if (!client) return false;
+    old->set_state(ui::Window::State::normal);
+    const Ref<WindowRecord> form = FN_WindowCreate(s, object, WindowKind::sheet, client.get(),
+                                                   [&](WindowRecord& w) { w.set_bounds(old->bounds()); });
+    if (!form) return false;
+    form->widget->set_visible(true);
+    client->activate(form->frame());
+    return form->opened = true;
+  }
+
+  ObThis* runtime_of(uint32_t handle) override {
+    const Ref<CtlData> record = FN_GetWindowRecord(handle);
+    return record ? record->runtime : nullptr;
   }
 
   void close_window(uint32_t handle) override {
-    if (const Ref<WindowRecord> window = window_by_handle(handle)) FN_CloseWindow(*window);
+    const Ref<WindowRecord> window = window_by_handle(handle);
+    if (!window) return;
+    window->deactivate_in_place();
+    FN_CloseWindow(*window);
   }
 
   std::optional<WindowPixels> pixels(uint32_t handle) override {

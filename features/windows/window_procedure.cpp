@@ -15,7 +15,7 @@ namespace {
 
 namespace f = ids::window;
 
-enum PrivateMessage : uint32_t { set_focus_to = 0x800, drag_drop, drag_enter, drag_leave, drag_within };
+enum PrivateMessage : uint32_t { drag_drop = 0x801, drag_enter, drag_leave, drag_within };
 
 // ---- Activation
 
@@ -167,7 +167,7 @@ int32_t WindowRecord::procedure(const Message& m) {
     case WM_LBUTTONDBLCLK: return only_tell(*this, kxm_lbuttondblclk, m);
     case WM_RBUTTONDOWN: return only_tell(*this, kxm_rbuttondown, m);
 
-    case set_focus_to:
+    case set_focus_message:
       if (const Ref<ui::Widget> target = ui::Widget::find(m.wparam)) target->focus();
       return 0;
     case drag_drop: return only_tell(*this, kxm_dragdrop, {});

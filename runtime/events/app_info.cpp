@@ -35,7 +35,7 @@ uint32_t window_of(OB_OBJECT_BASE* object) {
 }
 
 uint32_t main_window(ObThis* s) {
-  return s->app_info && Endpoint::exists(s->app_info->mainWindow) ? s->app_info->mainWindow : 0;
+  return s->app_info && Endpoint::exists(s->app_info->mainWindow) ? s->app_info->mainWindow.load() : 0;
 }
 
 }  // namespace kx

@@ -1,5 +1,6 @@
 // The record of one application's run that windows, events and built-in functions share.
 #pragma once
+#include <atomic>
 #include <cstdint>
 #include <optional>
 #include <string>
@@ -23,7 +24,7 @@ struct AppInfo {
   std::shared_ptr<WindowLayer> windows;  // from the first one on
   int32_t listeners = 0;       // sockets and buses through which work can arrive while nobody is at the screen
   uint32_t currentWindow = 0;  // in whose context the running event executes
-  uint32_t mainWindow = 0;
+  std::atomic<uint32_t> mainWindow = 0;  // last opened or activated; hosts ask from other threads
   uint32_t helperWindow = 0;  // the host's, for messages that the runtime doesn't handle
 
   bool idleTimerOn = false;
@@ -46,6 +47,9 @@ void FN_Uninit(ObThis*);
 
 // The application is ending: its windows go without events, and no event runs any more, unless it is to go on.
 void FN_CloseAllWindows(ObThis*, bool suspend);
+
+// To a script window: the focus goes to the window or control in wparam.
+constexpr uint32_t set_focus_message = 0x800;
 
 // Handles; 0 when there is no such window now.
 uint32_t window_of(OB_OBJECT_BASE* graphic_object);

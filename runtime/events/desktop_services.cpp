@@ -35,7 +35,7 @@ void* feature_symbol(ObThis* s, std::u16string_view library, std::string_view na
 
 DesktopServices* desktop_services(ObThis* s) {
   DesktopServices* const services = load_services();
-  if (!services) rt_error(s, err_external_library, windows_library);
+  if (!services && s) rt_error(s, err_external_library, windows_library);
   return services;
 }
 

@@ -24,7 +24,8 @@ class DesktopServices {
   // ---- Windows of hosts
   virtual int32_t open_window(ObThis*, OB_OBJECT_BASE*, uint32_t parent) = 0;  // as `open` does: 1 or -1
   virtual void fill_area(uint32_t window, int32_t width, int32_t height) = 0;  // shown at 0, 0, not activated
-  virtual bool deactivate_in_place(uint32_t window) = 0;
+  virtual bool open_form(ObThis*, OB_OBJECT_BASE*, uint32_t sheet) = 0;  // as a sheet, right over that one
+  virtual ObThis* runtime_of(uint32_t window) = 0;
   virtual void close_window(uint32_t window) = 0;  // with its close event, but without asking
   virtual std::optional<WindowPixels> pixels(uint32_t window) = 0;
 
@@ -45,7 +46,7 @@ class DesktopServices {
   ~DesktopServices() = default;
 };
 
-DesktopServices* desktop_services(ObThis*);  // null after error 14
+DesktopServices* desktop_services(ObThis*);  // null after error 14, if there is a session
 // Null, and nothing is loaded, unless the application has had a window or the environment names a display.
 DesktopServices* desktop_in_use(ObThis*);
 

@@ -9,7 +9,8 @@ namespace kx {
 // ---- Helper applications
 
 // The open event runs on the new thread, which then serves the application's posts and timers. Null when the runtime
-// can't be made. From now on the host only adds requests to it.
+// can't be made. From now on the host only adds requests to it. One of that name that has a window is brought to the
+// top instead.
 ObThis* FN_RunHelperApp(const RuntimeOptions&, std::u16string_view command_line = {});
 // Each does what is in its queue and destroys its runtime. Ten at a time are known; further ones are the host's to end,
 // with ob_deactivate_session.
@@ -21,15 +22,20 @@ struct PluginOptions {
   RuntimeOptions runtime;
   std::u16string_view command_line = {};
   std::u16string_view object_class = {};  // of an object to be made after the open event
+  // That object is a window, to be opened in the host's window and to fill so many pixels of it.
+  bool create_window = false;
+  uint32_t parent = 0;
+  int32_t width = 0, height = 0;
 };
 
 // Stays where it is from start to stop.
 struct Plugin {
   ObThis* runtime = nullptr;
   OBDATA object;  // a holder
+  uint32_t window = 0;
 };
 
-enum PluginStatus : int32_t { plugin_started = 0, plugin_no_runtime = -2, plugin_no_object = -4 };
+enum PluginStatus : int32_t { plugin_started = 0, plugin_no_runtime = -2, plugin_no_window = -3, plugin_no_object = -4 };
 
 // The host's message loop runs what the application posts. A plug-in that has a runtime must be stopped.
 PluginStatus FN_PluginStart(const PluginOptions&, Plugin&);

@@ -38,6 +38,10 @@ struct ApplicationRun {
 // The exit value, 1 after an error that nobody handled; nothing when the application couldn't be linked.
 std::optional<int32_t> FN_RunApplication(ObThis*, const ApplicationRun&);
 
+// Runs one window of an application without the application's open and close events; a child window becomes a popup.
+// With `suspend` its scripts don't run. 1; 0 when the application couldn't be linked; -1 when it couldn't be opened.
+int32_t FN_RunWindow(ObThis*, const ApplicationRun&, std::u16string_view window_class, bool suspend = false);
+
 struct ExecutableRecord {
   std::u16string_view path, command_line;  // of the running program, which has its libraries at its end
   int32_t show_command = -1;

@@ -1,0 +1,72 @@
+// Windows that a host opens: one alone, that of a plug-in, and a form in a frame.
+#include "platform/message/endpoint.h"
+#include "runtime/events/desktop_services.h"
+#include "runtime/events/host_windows.h"
+#include "runtime/objmgr/sessions/hosted.h"
+#include "runtime/typedef/ids/types.h"
+#include "tests/hosts/hosted.h"
+
+namespace kx {
+namespace {
+
+class HostedWindows : public Hosted {
+ protected:
+  HostedWindows() {
+    ::unsetenv("DISPLAY");
+    ::unsetenv("WAYLAND_DISPLAY");
+    create(R"(
+event open
+   messagebox("", "application")
+end event
+-- w_part.srw --
+global type w_part from window
+   windowtype = child
+end type
+event open
+   messagebox("", "open " + string(windowtype = popup) + " " + string(w_part = this))
+   if commandparm() = "leave" then post close(this)
+end event
+event tell kxm_custom01
+   messagebox("", string(workspacewidth()) + " " + string(wparam))
+end event
+event close
+   messagebox("", "close")
+end event
+-- w_host.srw --
+global type w_host from window
+end type
+)");
+  }
+};
+
+TEST_F(HostedWindows, OneWindowRunsWithoutItsApplication) {
+  const ApplicationRun run{.application = u"demo", .command_line = u"leave"};
+  EXPECT_EQ(FN_RunWindow(s, run, u"w_part"), 1);
+  EXPECT_EQ(std::exchange(seen, {}), "open true true\nclose\n");
+  EXPECT_EQ(FN_RunWindow(s, run, u"w_nothing"), -1);
+  EXPECT_EQ(FN_RunWindow(s, run, u"demo"), -1);
+  EXPECT_EQ(FN_RunWindow(s, {.application = u"nothing"}, u"w_part"), 0);
+}
+
+TEST_F(HostedWindows, APluginFillsItsAreaInTheHostsWindow) {
+  OB_OBJECT_BASE* const host = rt_create_obinst(s, u"w_host");
+  ASSERT_EQ(desktop_services(s)->open_window(s, host, 0), 1);
+  PluginOptions options{{.application = u"demo", .libraries = libraries}, {}, u"w_part", true, window_of(host), 72, 50};
+  Plugin plugin;
+  ASSERT_EQ(FN_PluginStart(options, plugin), plugin_started);
+  EXPECT_EQ(FN_RtActiveWnd(plugin.runtime), plugin.window);
+  EXPECT_EQ(FN_GetWindowRuntime(plugin.window), plugin.runtime);
+  EXPECT_FALSE(FN_RtHandle(s, plugin.window));
+  FN_RtBroadcast(plugin.runtime, ids::type::window, WM_USER, 5, 0);
+  const uint32_t window = plugin.window;
+  FN_PluginStop(plugin);
+  EXPECT_EQ(seen, "application\nopen false false\n320 5\nclose\n");
+  EXPECT_FALSE(Endpoint::exists(window));
+
+  options.object_class = u"w_host";  // a plug-in has no windows of the desktop
+  EXPECT_EQ(FN_PluginStart(options, plugin), plugin_no_window);
+  FN_PluginStop(plugin);
+}
+
+}  // namespace
+}  // namespace kx
