@@ -1,5 +1,6 @@
 // Running system events: those that a message brings, and those that windows and other built-in objects raise.
 #pragma once
+#include <functional>
 #include <optional>
 #include <vector>
 
@@ -23,6 +24,10 @@ bool FN_TriggerVtableEvent(ObThis*, OB_OBJECT_BASE*, uint16_t slot);  // an even
 // The event, else `other`, with all of the message in the message object. Answers only when the script has used the
 // message up: it has returned something else than 0, or set `processed`.
 std::optional<int32_t> FN_RunMessageEvent(ObThis*, OB_OBJECT_BASE*, const Message&, SystemEvent);
+
+// For tests that attack the window system: called on this thread as the last act of each of these events.
+using EventEpilogue = std::function<void(OB_OBJECT_BASE*, uint16_t slot)>;
+void set_event_epilogue(EventEpilogue);
 
 // Sends it when the running script has ended, in its turn among the posted events.
 bool FN_QueuePostMessage(ObThis*, const Message&);

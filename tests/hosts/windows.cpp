@@ -21,12 +21,13 @@ end event
 -- w_part.srw --
 global type w_part from window
    windowtype = child
+   event tell kxm_custom01
 end type
 event open
    messagebox("", "open " + string(windowtype = popup) + " " + string(w_part = this))
    if commandparm() = "leave" then post close(this)
 end event
-event tell kxm_custom01
+event tell
    messagebox("", string(workspacewidth()) + " " + string(wparam))
 end event
 event close

@@ -177,7 +177,7 @@ void ScriptTest::run() {
       if (!status) differ(1, "the application didn't start");
       else if (*status != status_)
         differ(1, "exit status " + std::to_string(*status) + ", expected " + std::to_string(status_));
-      compare(expected_, seen_);
+      if (!way_.only_survives) compare(expected_, seen_);
     }
   } catch (const std::exception& error) {
     differ(1, error.what());

@@ -1,11 +1,17 @@
 // Running an application out of its library, on tables of functions, as a built program and under a debugger.
 #include "tests/scripts/ways.h"
 
+#include <map>
+
 #include "platform/library/library.h"
+#include "platform/message/queue.h"
 #include "platform/text/text.h"
 #include "runtime/build/compile.h"
 #include "runtime/build/deliver.h"
 #include "runtime/engine/debug/debugger.h"
+#include "runtime/events/desktop_services.h"
+#include "runtime/events/dispatch.h"
+#include "runtime/events/window_layer.h"
 #include "runtime/h/error.h"
 #include "runtime/objmgr/groups/entries.h"
 #include "runtime/objmgr/groups/loader.h"
@@ -82,11 +88,56 @@ std::optional<int> debugged(const CompiledApplication& app) {
   return status;
 }
 
+// ---- Under attack: the application is run again and again, and each time another of its windows' events ends
+// something that the code around it may still want. The sanitizers judge.
+
+void close_its_window(OB_OBJECT_BASE* object) {
+  ObThis* const s = object->session;
+  if (any_window_open(s)) desktop_services(s)->close_window(s->app_info->windows->window_around(object));
+}
+void destroy_it(OB_OBJECT_BASE* object) { object->destroy(true); }
+void halt_it(OB_OBJECT_BASE* object) { FN_RtTerminate(object->session, true); }
+
+// A window that nobody closes any more may have a timer that runs for ever. The clock is held, so that nobody waits.
+void run_for_a_while(const CompiledApplication& app) {
+  MessageQueue& queue = *MessageQueue::of_thread();
+  queue.advance_clock({});
+  const uint32_t limit = queue.set_timer(0, 0, 100'000, [](uint32_t, uint32_t, uint32_t) {
+    FN_RtTerminate(rt_get_current_this(), true);
+  });
+  plain(app);
+  queue.kill_timer(0, limit);
+}
+
+std::optional<int> attacked(const CompiledApplication& app) {
+  constexpr size_t repeats = 3;  // of an event that has run so often, in the same class, nothing new is expected
+  std::vector<size_t> chances;
+  std::map<std::pair<std::u16string, uint16_t>, size_t> seen;
+  size_t count = 0;
+  set_event_epilogue([&](OB_OBJECT_BASE* object, uint16_t slot) {
+    if (++seen[{std::u16string(object->getClassName()), slot}] <= repeats) chances.push_back(count);
+    ++count;
+  });
+  const std::optional<int> status = plain(app);
+  for (const size_t chance : chances) {
+    for (const auto attack : {close_its_window, destroy_it, halt_it}) {
+      count = 0;
+      set_event_epilogue([&](OB_OBJECT_BASE* object, uint16_t) {
+        if (count++ == chance) attack(object);
+      });
+      run_for_a_while(app);
+    }
+  }
+  set_event_epilogue({});
+  return status;
+}
+
 constexpr Way all[] = {{"plain", plain},
                        {"machine-code", on_machine_code},
                        {"built", built},
                        {"kxd", built_with_kxd},
-                       {"debugger", debugged}};
+                       {"debugger", debugged},
+{"hostile", attacked, true}};
 
 }  // namespace
 

@@ -17,6 +17,7 @@ struct Way {
   std::string_view name;
   // On the calling thread. The exit status; nothing when the application didn't start.
   std::optional<int> (*run)(const CompiledApplication&);
+  bool only_survives = false;  // what it prints doesn't matter, and --all-ways leaves it out
 };
 
 std::span<const Way> ways();  // the plain one first
