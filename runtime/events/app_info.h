@@ -25,7 +25,7 @@ struct AppInfo {
   int32_t listeners = 0;       // sockets and buses through which work can arrive while nobody is at the screen
   uint32_t currentWindow = 0;  // in whose context the running event executes
   std::atomic<uint32_t> mainWindow = 0;  // last opened or activated; hosts ask from other threads
-  uint32_t helperWindow = 0;  // the host's, for messages that the runtime doesn't handle
+  uint32_t helperWindow = 0;             // the host's, for messages that the runtime doesn't handle
 
   bool idleTimerOn = false;
   uint32_t idleTimerId = 0, idleSeconds = 0;

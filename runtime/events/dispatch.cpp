@@ -92,7 +92,8 @@ std::optional<int32_t> FN_RunMessageEvent(ObThis* s, OB_OBJECT_BASE* object, con
   store_parameters(s, m.wparam, m.lparam);
   ob_set_field(message, f::processed, node_boolean(false));
   ob_set_long_field(message, f::returnvalue, 0);
-  const std::optional<int32_t> result = result_of(s, object, slot, [&] { return FN_MarshalEventArgs(s, object, m, event, slot); });
+  const std::optional<int32_t> result =
+      result_of(s, object, slot, [&] { return FN_MarshalEventArgs(s, object, m, event, slot); });
   if (result != 0) return result;
   message = message_object(s);
   return message && ob_get_int_field(message, f::processed) ? result : std::nullopt;

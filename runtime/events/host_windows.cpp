@@ -17,7 +17,9 @@ namespace {
 
 using Shown = WindowLayer::Shown;
 
-std::vector<Shown> shown(ObThis* s) { return any_window_open(s) ? s->app_info->windows->shown() : std::vector<Shown>(); }
+std::vector<Shown> shown(ObThis* s) {
+  return any_window_open(s) ? s->app_info->windows->shown() : std::vector<Shown>();
+}
 
 OB_OBJECT_BASE* window_object(const Shown& one) { return one.system_class == ids::type::window ? one.object : nullptr; }
 

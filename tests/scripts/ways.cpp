@@ -102,9 +102,8 @@ void halt_it(OB_OBJECT_BASE* object) { FN_RtTerminate(object->session, true); }
 void run_for_a_while(const CompiledApplication& app) {
   MessageQueue& queue = *MessageQueue::of_thread();
   queue.advance_clock({});
-  const uint32_t limit = queue.set_timer(0, 0, 100'000, [](uint32_t, uint32_t, uint32_t) {
-    FN_RtTerminate(rt_get_current_this(), true);
-  });
+  const uint32_t limit =
+      queue.set_timer(0, 0, 100'000, [](uint32_t, uint32_t, uint32_t) { FN_RtTerminate(rt_get_current_this(), true); });
   plain(app);
   queue.kill_timer(0, limit);
 }
@@ -132,12 +131,9 @@ std::optional<int> attacked(const CompiledApplication& app) {
   return status;
 }
 
-constexpr Way all[] = {{"plain", plain},
-                       {"machine-code", on_machine_code},
-                       {"built", built},
-                       {"kxd", built_with_kxd},
-                       {"debugger", debugged},
-{"hostile", attacked, true}};
+constexpr Way all[] = {{"plain", plain},       {"machine-code", on_machine_code},
+                       {"built", built},       {"kxd", built_with_kxd},
+                       {"debugger", debugged}, {"hostile", attacked, true}};
 
 }  // namespace
 

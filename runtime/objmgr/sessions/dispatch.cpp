@@ -140,7 +140,8 @@ int32_t ob_run_dispatch_loop(ObThis* s, bool local_only, bool exit_on_idle) {
   Pass pass;
   do {
     if (ObDispatchHandler* const handler = exit_on_idle ? nullptr : s->dispatch_handler) {
-      if (pass.result == queue_idle && !pass.more && !pass.exit && !handler->isDone()) handler->beforeWait();
+      pass.more |= pass.result != queue_idle && !pass.exit;  // only a pass that finds nothing leads to a wait
+      if (!pass.more && !pass.exit && !handler->isDone()) handler->beforeWait();
       if (handler->isDone() && (s->engine.halt_flag() || !s->request_queue->hasRequests(mode))) break;
     }
     if (!pass.more && (pass.exit || exit_on_idle || !s->request_queue->wait(mode))) break;

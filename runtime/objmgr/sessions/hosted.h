@@ -35,7 +35,12 @@ struct Plugin {
   uint32_t window = 0;
 };
 
-enum PluginStatus : int32_t { plugin_started = 0, plugin_no_runtime = -2, plugin_no_window = -3, plugin_no_object = -4 };
+enum PluginStatus : int32_t {
+  plugin_started = 0,
+  plugin_no_runtime = -2,
+  plugin_no_window = -3,
+  plugin_no_object = -4
+};
 
 // The host's message loop runs what the application posts. A plug-in that has a runtime must be stopped.
 PluginStatus FN_PluginStart(const PluginOptions&, Plugin&);
