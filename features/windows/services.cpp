@@ -2,6 +2,7 @@
 #include "platform/toolkit/frames/mdi_client.h"
 #include "platform/toolkit/services.h"
 
+#include "features/windows/desktop_dialogs.h"
 #include "features/windows/window.h"
 #include "platform/toolkit/look.h"
 #include "runtime/events/desktop_services.h"
@@ -105,6 +106,9 @@ class Services final : public DesktopServices {
   void show_popup_help(uint32_t control, std::u16string_view text) override {
     if (const Ref<ui::Widget> widget = ui::Widget::find(control)) std::make_shared<HelpPopup>()->show_at(*widget, text);
   }
+
+  FileAnswer choose_files(const FileQuestion& question) override { return choose_files_on_desktop(question); }
+  bool choose_color(ColorChoice& choice) override { return choose_color_on_desktop(choice); }
 
   std::vector<std::string> clipboard_types() override { return ui::clipboard_types(); }
 

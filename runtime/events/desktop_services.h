@@ -6,7 +6,8 @@
 #include <vector>
 
 #include "platform/message/clipboard.h"
-#include "runtime/h/session.h"
+#include "runtime/events/dialogs.h"
+#include "runtime/events/file_dialogs.h"
 
 namespace kx {
 
@@ -36,6 +37,8 @@ class DesktopServices {
   virtual void beep() = 0;
   virtual void cancel_modes() = 0;  // before a box: whatever is pressed, dropped down or dragged is let go
   virtual void show_popup_help(uint32_t control, std::u16string_view text) = 0;
+  virtual FileAnswer choose_files(const FileQuestion&) = 0;  // these two only with a display
+  virtual bool choose_color(ColorChoice&) = 0;
 
   // ---- The clipboard: see below
   virtual std::vector<std::string> clipboard_types() = 0;

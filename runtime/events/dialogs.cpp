@@ -4,6 +4,7 @@
 #include <mutex>
 
 #include "platform/text/text.h"
+#include "runtime/events/desktop_services.h"
 
 namespace kx {
 namespace {
@@ -58,6 +59,8 @@ void set_color_responder(ColorResponder r) {
 
 bool FN_AskForColor(ObThis* s, ColorChoice& choice) {
   if (const ColorResponder answer = current(color_responder)) return answer(s, choice);
+  if (DesktopServices* desktop = desktop_in_use(s); desktop && desktop->has_display())
+    return desktop->choose_color(choice);
   print(stderr, u"nobody is there to choose a colour");
   return false;
 }

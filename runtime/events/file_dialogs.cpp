@@ -4,6 +4,7 @@
 #include <mutex>
 
 #include "platform/text/text.h"
+#include "runtime/events/desktop_services.h"
 
 namespace kx {
 namespace {
@@ -25,6 +26,8 @@ FileAnswer FN_AskForFiles(ObThis* s, const FileQuestion& question) {
     answer = responder;
   }
   if (answer) return answer(s, question);
+  if (DesktopServices* desktop = desktop_in_use(s); desktop && desktop->has_display())
+    return desktop->choose_files(question);
   std::fprintf(stderr, "[%s] nobody is there to choose a file\n", to_utf8(question.title).c_str());
   return {};
 }

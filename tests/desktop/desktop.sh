@@ -2,7 +2,7 @@
 # tests/desktop/desktop.sh COMMAND [ARGUMENT ...]: runs a command on a desktop of its own, which nobody sees and which
 # ends with it. KX_TEST_DESKTOP_PID is the X server's process. Status 77: there is nothing to make a desktop with.
 set -uo pipefail
-for program in Xvfb openbox xdotool xclip xwininfo xprop; do
+for program in Xvfb openbox xdotool xclip wmctrl xwininfo xprop; do
   command -v $program >/dev/null || { echo "No $program: the desktop isn't tested." >&2; exit 77; }
 done
 

@@ -35,8 +35,7 @@ void open_clip(CtlData& c, const Field&) {
   animation.set_clip(clip);
   animation.set_centered(!c.flag(f::originalsize));
   if (c.flag(f::autoplay)) animation.play(0, -1, -1);
-  if (c.assigned == f::originalsize || c.assigned == f::animationname || (!c.assigned && c.bounds().empty()))
-    fit_to_clip(c);
+  if (c.assigned == f::originalsize || c.assigned == f::animationname) fit_to_clip(c);
 }
 
 // Whoever gives it another size doesn't want the clip's.

@@ -1,0 +1,93 @@
+// What the desktop's dialogs don't know: default extensions, and lists of colours that an application keeps.
+#include "features/windows/desktop_dialogs.h"
+
+#include <filesystem>
+
+#include "platform/file/paths.h"
+#include "platform/text/text.h"
+#include "platform/toolkit/services.h"
+
+namespace kx {
+namespace {
+
+using display::Display, display::FileRequest, display::WindowId;
+namespace fs = std::filesystem;
+
+// "*.bmp; *.png"
+std::vector<std::string> patterns_in(std::u16string_view list) {
+  std::vector<std::string> patterns;
+  for (size_t start; (start = list.find_first_not_of(u"; ")) != list.npos;) {
+    list.remove_prefix(start);
+    const std::u16string_view pattern = list.substr(0, list.find(u';'));
+    patterns.push_back(to_utf8(pattern.substr(0, pattern.find_last_not_of(u' ') + 1)));
+    list.remove_prefix(pattern.size());
+  }
+  return patterns;
+}
+
+FileRequest request_for(const FileQuestion& question) {
+  FileRequest request{.kind = question.kind == FileQuestion::folder ? FileRequest::folder
+                              : question.kind == FileQuestion::save ? FileRequest::save
+                              : question.multiple                   ? FileRequest::open_several
+                                                                    : FileRequest::open,
+                      .title = to_utf8(question.title),
+                      .start_folder = native_path(question.start_folder),
+                      .name = native_path(question.name),
+                      .confirm_overwrite = bool(question.flags & ask_overwrite)};
+  for (const auto& [name, patterns] : question.filters)
+    request.filters.push_back({to_utf8(name), patterns_in(patterns)});
+  return request;
+}
+
+bool exists(const std::string& path) {
+  std::error_code ignored;
+  return fs::exists(path, ignored);
+}
+
+// True when the name has got the extension.
+bool complete(std::string& path, const FileQuestion& question) {
+  const std::u16string_view extension = question.extension;
+  const size_t start = extension.find_first_not_of(u"*.");
+  if (start == extension.npos || fs::path(path).filename().string().find('.') != std::string::npos) return false;
+  if (question.kind != FileQuestion::save && exists(path)) return false;
+  path += '.' + to_utf8(extension.substr(start));
+  return true;
+}
+
+}  // namespace
+
+FileAnswer choose_files_on_desktop(const FileQuestion& question) {
+  FileRequest request = request_for(question);
+  for (;;) {
+    std::optional<display::Event::Choice> choice = ui::ask_desktop(
+        [&](Display& display, int32_t number, WindowId owner) { display.choose_file(number, owner, request); });
+    if (!choice || !choice->accepted || choice->paths.empty()) return {};
+    std::string& first = choice->paths[0];
+    // The desktop hasn't warned of a file that only the completed name means: it asks again with that name.
+    if (complete(first, question) && request.kind == FileRequest::save && request.confirm_overwrite && exists(first)) {
+      request.name = first;
+      continue;
+    }
+    std::vector<std::u16string> paths;
+    for (const std::string& path : choice->paths) paths.push_back(to_utf16(path));
+    return paths;
+  }
+}
+
+// White marks a free place among the application's colours; a new colour takes the first.
+bool choose_color_on_desktop(ColorChoice& wanted) {
+  constexpr int32_t white = 0xFFFFFF;
+  std::vector<ui::Color> custom;
+  for (const int32_t color : wanted.custom)
+    if (color != white) custom.push_back(ui::Color::from_number(uint32_t(color)));
+  const auto choice = ui::ask_desktop([&](Display& display, int32_t number, WindowId owner) {
+    display.choose_color(number, owner, ui::Color::from_number(uint32_t(wanted.color)), custom);
+  });
+  if (!choice || !choice->accepted) return false;
+  wanted.color = int32_t(choice->color.number());
+  const auto free = std::ranges::find(wanted.custom, white);
+  if (free != wanted.custom.end() && !std::ranges::count(wanted.custom, wanted.color)) *free = wanted.color;
+  return true;
+}
+
+}  // namespace kx

@@ -1,0 +1,11 @@
+// The desktop's own dialogs, as built-in functions ask for them. They need a display.
+#pragma once
+#include "runtime/events/dialogs.h"
+#include "runtime/events/file_dialogs.h"
+
+namespace kx {
+
+FileAnswer choose_files_on_desktop(const FileQuestion&);
+bool choose_color_on_desktop(ColorChoice&);
+
+}  // namespace kx
