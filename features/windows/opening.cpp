@@ -85,8 +85,10 @@ Ref<WindowRecord> FN_WindowCreate(ObThis* s, OB_OBJECT_BASE* object, WindowKind 
   if (kind == WindowKind::frame) FN_FrameCreate(*w);
   if (prepare) prepare(*w);
   FN_MenuAttach(*w);
+  // A frame is to hear of its own toolbars, but a sheet not of the size that they leave it.
+  if (kind == WindowKind::sheet) FN_ToolBarAttach(*w);
   FN_BringToLife(*w);
-  FN_ToolBarAttach(*w);
+  if (kind == WindowKind::frame) FN_ToolBarAttach(*w);
   if (const std::vector<Ref<CtlData>> stops = FN_BuildTabOrder(*w); !stops.empty())
     w->remembered_focus = stops[0]->widget;
   // The script that opens a response window is as good as over: it can't catch what the window's events throw.
