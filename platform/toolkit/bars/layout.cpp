@@ -103,6 +103,8 @@ void ToolSet::put_in(const ToolGroup& group) {
   if (!bar->ended()) return;
   bar->begin(frame_.get());
   bar->place_behind(nullptr);
+  if (place.alignment == Alignment::floating) return;
+  for (const Ref<ToolGroup>& above : shown_at(Alignment::floating)) above->place->bar->place_behind(nullptr);
 }
 
 // ---- Layout
