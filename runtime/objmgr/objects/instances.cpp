@@ -56,8 +56,10 @@ SessionClass* ob_session_class(ObThis* s, OB_GROUP_DATA* group, uint16_t class_i
   type.fields = shared->field_count();
   check_binding(s, type);
   for (const OB_RUNTIME_CLASS* c = shared; c && !type.menu; c = c->parent) type.menu = c->id == menu_class;
-  type.light = !type.menu && shared->entry->header.enclosing == no_class && !has_script(entry, constructor_slot) &&
-               !has_script(entry, destructor_slot) &&
+  bool is_control = false;  // it may be given a parent later
+  for (const OB_RUNTIME_CLASS* c = shared; c && !is_control; c = c->parent) is_control = c->id == ids::type::dragobject;
+  type.light = !type.menu && !is_control && shared->entry->header.enclosing == no_class &&
+               !has_script(entry, constructor_slot) && !has_script(entry, destructor_slot) &&
                std::none_of(entry.image.begin(), entry.image.end(), needs_own_value);
   type.plain = type.light && std::all_of(entry.image.begin(), entry.image.end(), owns_nothing_ever);
   const OBDATA reference = make_node(0, flags_heap, shared->id, shared->group->id);
@@ -215,6 +217,13 @@ OB_OBJECT_BASE* ob_create_object(ObThis* s, SessionClass& type, OB_OBJECT_BASE* 
   if (!made) return nullptr;
   --o->holder_count;
   return o;
+}
+
+void ob_set_parent_obinst(OB_OBJECT_BASE* control, OB_OBJECT_BASE* parent) {
+  if (control->isNonLocal() || control->type->light) return;
+  auto* const o = static_cast<OB_OBJECT_LOCAL*>(control);
+  if (o->parent.object) ob_clear_instance_ref_no_del(o->session, &o->parent);
+  set_parent(o, parent);
 }
 
 OB_OBJECT_BASE* ob_copy_rtinst(ObThis*, OB_OBJECT_BASE* object) {

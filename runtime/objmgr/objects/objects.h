@@ -11,6 +11,9 @@ OB_OBJECT_BASE* ob_create_object(ObThis*, SessionClass&, OB_OBJECT_BASE* parent 
 // By name, as CREATE USING does it: from the object's library entry first. Raises error 30 or 31.
 OB_OBJECT_BASE* ob_create_object_using(ObThis*, OB_OBJECT_BASE* near, std::u16string_view class_name);
 
+// For a control that is opened into a window or tab at run time: what `parent` means in its scripts.
+void ob_set_parent_obinst(OB_OBJECT_BASE* control, OB_OBJECT_BASE* parent);
+
 // The place holds the object that it refers to from now on.
 void ob_insert_instance_ref(ObThis*, OBDATA* place);
 // The same for a place that lies in no script value; it gets the object first.
