@@ -79,6 +79,13 @@ void cm_compiler_error(ObThis* session, uint32_t message, std::u16string_view ar
   context.about.emplace_back();
 }
 
+void cm_report_error(ObThis* session, CompileError error) {
+  std::lock_guard lock(cm_compile_lock());
+  Context& context = contexts[session];
+  context.errors.push_back(std::move(error));
+  context.about.emplace_back();
+}
+
 // Where every error follows from another, they form a ring.
 const std::vector<CompileError>& cm_errors(ObThis* session) {
   std::lock_guard lock(cm_compile_lock());
@@ -102,7 +109,7 @@ void cm_free_error_list(ObThis* session) {
 namespace {
 const CompilerEntries entries = {cm_compile_lock,        cm_split_bundle,   scn_source, cm_src_block_compile,
                                  cm_evaluate_expression, cm_compiler_error, cm_errors,  cm_free_error_list,
-                                 cm_is_word_reserved};
+                                 cm_is_word_reserved,    cm_report_error};
 [[maybe_unused]] const bool offered = (hooks.compiler = &entries, true);
 }  // namespace
 

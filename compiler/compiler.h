@@ -26,6 +26,7 @@ int32_t cm_evaluate_expression(ObThis*, std::u16string_view expression, OBDATA& 
 
 // Records a message of the runtime against the file being compiled.
 void cm_compiler_error(ObThis*, uint32_t message, std::u16string_view argument = {});
+void cm_report_error(ObThis*, CompileError);
 const std::vector<CompileError>& cm_errors(ObThis*);
 void cm_free_error_list(ObThis*);
 

@@ -5,6 +5,7 @@
 #include "platform/file/whole_file.h"
 #include "platform/text/text.h"
 #include "runtime/build/compile.h"
+#include "runtime/build/definitions.h"
 #include "runtime/objmgr/groups/entries.h"
 #include "runtime/objmgr/groups/loader.h"
 #include "runtime/objmgr/sessions/run.h"
@@ -71,9 +72,9 @@ void SourceFiles::add(const std::string& path, const std::u16string& library) {
     for (const File& other : std::span(files_).first(i))
       if (same_name(object_name(other.name), object_name(file.name)) && same_name(other.library, library))
         throw CommandError(path + ": '" + to_utf8(object_name(file.name)) + "' is in " + other.path + ", too");
-    if (ob_compiled_entry_name(file.name).empty())
+    if (ob_compiled_entry_name(file.name).empty() && !ob_is_definition(file.name))
       throw CommandError(file.path + ": '" + to_utf8(file.name) +
-                         "' is no source: a name, then .sra .srw .sru .srm .srs or .srf");
+                         "' is no source: a name, then .sra .srw .sru .srm .srs .srf or .srp");
   }
 }
 

@@ -166,6 +166,7 @@ struct TypeEntry {
   int32_t id = 0;
   Type type = Type::text;
   bool has_length = false, has_scale = false;
+  std::u16string widest;  // "(65, 30)", for a type that is narrow when no length is said
 };
 
 // How a server reads the text of a statement, as far as it tells where texts, names and comments end.
@@ -199,6 +200,10 @@ class Connection {
   virtual const Outcome& commit() = 0;
   virtual const Outcome& rollback() = 0;
   bool in_transaction() const { return in_transaction_; }
+  bool has_lost_transaction() const { return lost_; }
+  // After a failure: whether the next statement would fare no better, whatever its values. The link is broken, say, or
+  // the transaction lost, or the file locked.
+  virtual bool out_of_order() { return lost_ || !alive(); }
 
   // Runs a statement, once. Values take the place of its markers: "?" in their order, ":3" and "@Parm3" the third.
   // When it fails, earlier work of the transaction stays. `result` gets the statement when it has rows to give.
@@ -255,6 +260,7 @@ class Connection {
   Capabilities capabilities_;
   Settings settings_;
   bool in_transaction_ = false;
+  bool lost_ = false;          // the database gave up the transaction by itself
   char16_t delimiter_ = u'"';  // of names
 };
 using ConnectionPtr = std::unique_ptr<Connection>;

@@ -20,6 +20,8 @@ std::u16string Connection::create_table_text(const TableName& table, std::span<c
       text += u"(" + longlong_text(column.length);
       if (entry->has_scale) text += u", " + longlong_text(column.scale);
       text += u")";
+    } else if (entry != types().end()) {
+      text += entry->widest;
     }
     if (!column.default_text.empty()) text += u" DEFAULT " + column.default_text;
     if (!column.nullable) text += u" NOT NULL";

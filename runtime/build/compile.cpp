@@ -13,6 +13,7 @@
 #include "platform/library/library.h"
 #include "platform/library/modules.h"
 #include "platform/text/text.h"
+#include "runtime/build/definitions.h"
 #include "runtime/build/generate.h"
 #include "runtime/classes/declare.h"
 #include "runtime/h/hooks.h"
@@ -85,7 +86,7 @@ class Compilation {
   void add(ObjectSource source, bool edited, bool changed);
   bool run();
   std::vector<LibraryObject> with_new_constants();
-  void save();
+  void save(std::span<const ObjectSource> definitions);
   bool create_proxies();
 
  private:
@@ -223,10 +224,11 @@ void Compilation::stamp() {
 }
 
 // All libraries are written before the first one shows it. Their order keeps two compiles from waiting for each other.
-void Compilation::save() {
+void Compilation::save(std::span<const ObjectSource> definitions) {
   stamp();
   std::map<std::u16string, std::unique_ptr<Library>> libraries;
   for (const Object& object : objects_) libraries[object.source.library];
+  for (const ObjectSource& definition : definitions) libraries[definition.library];
   for (auto& [name, library] : libraries) {
     const std::string path = native_path(name);
     if (!std::filesystem::exists(path)) Library::create(path);
@@ -237,6 +239,7 @@ void Compilation::save() {
     if (object.edited) source = object.source.text;
     ob_group_write_entries(s_, *libraries[object.source.library], *s_->group_table[object.group].data, source);
   }
+  for (const ObjectSource& definition : definitions) ob_write_definition(*libraries[definition.library], definition);
   for (auto& [name, library] : libraries) library->commit();
   libraries.clear();
   ob_liblist_free_cached_lists(s_);
@@ -270,7 +273,8 @@ bool is_among(const LibraryObject& object, const auto& objects) {
 }
 
 // `stored` have their sources in their libraries. With `follow`, so has whatever the changes concern.
-bool compile_all(ObThis* s, std::span<const ObjectSource> edited, std::vector<LibraryObject> stored, bool follow) {
+bool compile_all(ObThis* s, std::span<const ObjectSource> edited, std::vector<LibraryObject> stored, bool follow,
+                 std::span<const ObjectSource> definitions = {}) {
   std::vector<LibraryObject> changed(edited.begin(), edited.end());
   for (;; follow = true) {
     if (follow)
@@ -284,11 +288,12 @@ bool compile_all(ObThis* s, std::span<const ObjectSource> edited, std::vector<Li
       if (!text) return hooks.compiler->error(s, compile_no_file, object.source), false;
       compilation.add({object, std::move(*text)}, false, is_among(object, changed));
     }
-    if (!compilation.run()) return false;
+    const bool compiled = compilation.run();
+    if (!ob_check_definitions(s, definitions) || !compiled) return false;
     const std::vector<LibraryObject> more = compilation.with_new_constants();
     changed.insert(changed.end(), more.begin(), more.end());
     if (!more.empty()) continue;
-    compilation.save();
+    compilation.save(definitions);
     return compilation.create_proxies();
   }
 }
@@ -300,14 +305,14 @@ bool ob_compile_sources(ObThis* s, std::span<const ObjectSource> sources) {
   if (!compiler) return false;
   std::lock_guard lock(compiler->lock());
   std::vector<const LibraryObject*> given;
-  std::vector<ObjectSource> edited;
+  std::vector<ObjectSource> edited, definitions;
   Shelves shelves;
   for (const ObjectSource& source : sources) {
     given.push_back(&source);
-    if (shelves.text(source) != source.text) edited.push_back(source);
+    if (shelves.text(source) != source.text) (ob_is_definition(source.source) ? definitions : edited).push_back(source);
   }
   choose_application(s, given);
-  return compile_all(s, edited, {}, true);
+  return compile_all(s, edited, {}, true, definitions);
 }
 
 bool ob_compile_lib_entries(ObThis* s, std::span<const LibraryObject> objects) {

@@ -57,6 +57,14 @@ bool is_source(std::u16string_view entry) {
   return extension.starts_with(u".pr") || (extension.starts_with(u".sr") && extension != u".srp");
 }
 
+std::vector<std::u16string> delivered_entries(const Library& library, std::u16string_view extension = {}) {
+  std::vector<std::u16string> names;
+  for (const LibraryEntry& entry : library.entries())
+    if (!is_source(entry.name) && (extension.empty() || same_name(entry_extension(entry.name), extension)))
+      names.emplace_back(entry.name);
+  return names;
+}
+
 bool has_sources(const std::string& path) try {
   const Library library(path);
   return std::ranges::any_of(library.entries(),
@@ -280,6 +288,14 @@ void LinkedApplication::write_resources(Library& out) {
     const std::u16string names[] = {object.entry};
     if (!is_separate(object.library) && !out.find(object.entry)) out.copy(Library(native_path(object.library)), names);
   }
+  // Scripts mostly name their pipelines themselves, which no walk through the objects can see.
+  for (const std::u16string& path : ob_get_liblist(s_)) {
+    if (is_separate(path)) continue;
+    const Library library(native_path(path));
+    std::vector<std::u16string> names = delivered_entries(library, u".srp");
+    std::erase_if(names, [&](const std::u16string& name) { return out.find(name); });
+    out.copy(library, names);
+  }
 }
 
 // What goes wrong on the way is a message, and the old output stays.
@@ -321,14 +337,6 @@ BuildResult ob_create_executable(ObThis* from, const OB_BUILD_REQUEST& request) 
 // ---- Libraries
 
 namespace {
-
-std::vector<std::u16string> delivered_entries(const Library& library, std::u16string_view extension = {}) {
-  std::vector<std::u16string> names;
-  for (const LibraryEntry& entry : library.entries())
-    if (!is_source(entry.name) && (extension.empty() || same_name(entry_extension(entry.name), extension)))
-      names.emplace_back(entry.name);
-  return names;
-}
 
 // Collects what goes into one library; the first object of a name wins.
 class Consolidation {

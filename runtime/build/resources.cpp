@@ -8,6 +8,7 @@
 #include "runtime/objmgr/groups/entries.h"
 #include "runtime/objmgr/groups/group_loader.h"
 #include "runtime/objmgr/groups/loader.h"
+#include "runtime/typedef/ids/types.h"
 #include "runtime/values/values.h"
 
 namespace kx {
@@ -29,7 +30,7 @@ class Collector {
       if (!field.owner.is_system() || field.slot >= type.entry->image.size()) continue;
       const OBDATA& value = type.entry->image[field.slot];
       if (value.type != type_string || value.is_null()) continue;
-      if (field.name == u"dataobject" && !value.is_array()) ob_collect_data_object(s_, text_of(value), found_);
+      if (field.name == u"dataobject" && !value.is_array()) data_object(field, text_of(value));
       if (std::ranges::find(file_fields, field.name) == std::end(file_fields)) continue;
       if (!value.is_array()) file(text_of(value));
       for (uint32_t i = 0; value.is_array() && value.array && i < value.array->count; ++i)
@@ -38,6 +39,13 @@ class Collector {
   }
 
  private:
+  // Pipelines all go along anyway.
+  void data_object(const FieldInfo& field, std::u16string_view name) {
+    if (field.owner.entry->descriptor.id != ids::type::pipeline) return ob_collect_data_object(s_, name, found_);
+    if (!name.empty() && ob_find_lib_of_group(s_, std::u16string(name) + u".srp").empty())
+      found_.messages.push_back(format_message(unresolved_data_object, name));
+  }
+
   // Names that end with ! are pictures and pointers of the system.
   void file(std::u16string_view name) {
     if (name.empty() || name.ends_with(u'!') || std::ranges::find(found_.files, name) != found_.files.end()) return;

@@ -76,6 +76,7 @@ struct CompilerEntries {
   const std::vector<CompileError>& (*errors)(ObThis*);
   void (*free_error_list)(ObThis*);
   bool (*is_word_reserved)(std::u16string_view word);
+  void (*report)(ObThis*, CompileError);  // one that somebody else has found, in a source that is no script
 };
 
 }  // namespace kx

@@ -47,6 +47,17 @@ int32_t rtdb_fetchwithdesc(ObThis*, uint32_t statement, OB_OBJECT_BASE* staging,
 // The connection behind a transaction object; null, with the reason in its status fields, when it isn't connected.
 // It lasts until the object is disconnected.
 db::Connection* rtdb_connection(ObThis*, OB_OBJECT_BASE* transaction);
+// Whoever keeps a connection, or results on it, while scripts run. No script may run while it is told.
+class ConnectionUser {
+ public:
+  virtual void connection_ends() = 0;  // it still exists
+
+ protected:
+  ~ConnectionUser() = default;
+};
+// The same, and the user is told before it is closed or goes back to the pool.
+db::Connection* rtdb_lend_connection(ObThis*, OB_OBJECT_BASE* transaction, std::weak_ptr<ConnectionUser>);
+bool rtdb_autocommit(ObThis*, OB_OBJECT_BASE* transaction);  // false when it isn't connected
 // Binds a transaction object to somebody else's connection, or forgets it (null).
 void rtdb_set_transaction(ObThis*, OB_OBJECT_BASE* transaction, db::Connection*, bool autocommit);
 // The end of a run: what is still open is committed or rolled back as DISCONNECT does it.

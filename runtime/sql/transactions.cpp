@@ -80,6 +80,8 @@ Transaction& add(ObThis* s, OB_OBJECT_BASE* object, db::Connection* connection, 
 }
 
 void remove(ObThis* s, Transaction* t) {
+  for (const std::weak_ptr<ConnectionUser>& listed : std::exchange(t->users, {}))
+    if (const auto user = listed.lock()) user->connection_ends();
   if (t->object.object) t->object.object->removeHolder(&t->object);
   handle_free(HandleKind::connection, t->handle);
   state(s).transactions.remove_if([t](const Transaction& other) { return &other == t; });
@@ -137,6 +139,19 @@ Transaction* rtdb_transaction_resolve(ObThis* s, OB_OBJECT_BASE* object) {
 db::Connection* rtdb_connection(ObThis* s, OB_OBJECT_BASE* object) {
   Transaction* t = object ? rtdb_transaction_resolve(s, object) : nullptr;
   return t ? t->connection : nullptr;
+}
+
+db::Connection* rtdb_lend_connection(ObThis* s, OB_OBJECT_BASE* object, std::weak_ptr<ConnectionUser> user) {
+  Transaction* t = object ? rtdb_transaction_resolve(s, object) : nullptr;
+  if (!t) return nullptr;
+  std::erase_if(t->users, [&](const auto& other) { return other.expired() || other.lock() == user.lock(); });
+  t->users.push_back(std::move(user));
+  return t->connection;
+}
+
+bool rtdb_autocommit(ObThis* s, OB_OBJECT_BASE* object) {
+  const Transaction* t = object ? find(s, object) : nullptr;
+  return t && t->autocommit;
 }
 
 // ---- The statements

@@ -28,6 +28,7 @@ struct Transaction {
   bool pooled = false;
   uint32_t handle = 0;  // of the database library's own connection, once a script has asked for it
   std::list<OpenStatement> statements;
+  std::vector<std::weak_ptr<ConnectionUser>> users;
 };
 
 struct SqlState : FeatureState {

@@ -25,9 +25,7 @@
 extern char** environ;
 
 namespace kx {
-namespace {
 
-// Blanks separate words, except between double quotes. Nothing else has a meaning: no shell ever sees the command.
 std::vector<std::string> words_of(std::u16string_view command) {
   std::vector<std::string> words;
   std::u16string word;
@@ -55,8 +53,6 @@ std::vector<std::string> words_of(std::u16string_view command) {
   finish();
   return words;
 }
-
-}  // namespace
 
 bool start_program(std::vector<std::string> words) {
   if (words.empty()) return false;

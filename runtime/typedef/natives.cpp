@@ -10,6 +10,7 @@
 #include "platform/text/text.h"
 #include "runtime/engine/debug/remote_debug.h"
 #include "runtime/h/error.h"
+#include "runtime/sql/synchronization.h"
 #include "runtime/typedef/typedef.h"
 
 namespace kx {
@@ -98,7 +99,9 @@ NativeFunction find_native(std::u16string_view library, std::u16string_view alia
     return gates[size_t(row - elsewhere)];
   if (!same_name(library, builtin_library)) return find_in_library(library, name);
   const Native* row = find_row<Native>(own, name);
-  return row ? row->function : find_remote_debug_native(name);
+  if (row) return row->function;
+  const NativeFunction declared_by_scripts = find_synchronization_native(name);
+  return declared_by_scripts ? declared_by_scripts : find_remote_debug_native(name);
 }
 
 NativeFunction ot_get_dll_funcptr_by_name(ObThis* s, std::u16string_view library, std::u16string_view alias) {

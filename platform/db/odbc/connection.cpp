@@ -315,13 +315,15 @@ const Outcome& OdbcConnection::execute_at(Statement& cursor, std::u16string_view
 
 const Outcome& OdbcConnection::describe(std::u16string_view text, std::vector<Column>& columns) {
   columns.clear();
-  auto prepared = admit(u"select", {}) ? prepare(text, false) : nullptr;
-  if (!prepared) return outcome_;
+  if (!admit(u"select", {})) return outcome_;
+  OdbcPrepared prepared(*link_, u"");  // a new one: drivers forget what they knew of one that has run
   SQLSMALLINT count = 0;
-  if (!SQL_SUCCEEDED(SQLNumResultCols(prepared->handle, &count))) return fail_here(*prepared);
-  describe_columns(*prepared);
-  columns = prepared->columns;
-  release(std::move(prepared));
+  if (!SQL_SUCCEEDED(link_->prepare(prepared.handle, text)) ||
+      !SQL_SUCCEEDED(SQLNumResultCols(prepared.handle, &count))) {
+    return fail_here(prepared);
+  }
+  describe_columns(prepared);
+  columns = std::move(prepared.columns);
   return succeed();
 }
 

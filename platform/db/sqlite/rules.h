@@ -9,6 +9,12 @@ std::optional<Value> as_number(const Decimal& value);
 std::u16string too_many_digits(std::u16string_view number);
 std::u16string literal(Connection& connection, const Value& value);
 
+// Its codes for busy, locked, without memory, read-only, failing disk, damaged and full.
+constexpr bool is_out_of_order(int32_t code) {
+  const int32_t plain = code > 0 && code < 20'000 ? code & 0xFF : 0;
+  return (plain >= 5 && plain <= 8) || plain == 10 || plain == 11 || plain == 13;
+}
+
 const std::vector<TypeEntry>& types();
 // The kind of a column by its declared type; none when that says nothing.
 Type type_of_declaration(std::u16string_view declared);

@@ -75,6 +75,7 @@ class SqliteConnection final : public Connection {
   static ConnectionPtr open(const Settings& settings, Outcome& outcome);
   ~SqliteConnection() override;
   bool alive() override { return true; }
+  bool out_of_order() override { return lost_ || sqlite::is_out_of_order(-outcome_.code); }
   std::u16string file() override;
   void* native_handle() override { return database_; }
 
@@ -126,7 +127,6 @@ class SqliteConnection final : public Connection {
   StatementCache<Prepared> cache_;
   std::vector<SqliteStatement*> open_;
   std::vector<Read> reads_;  // the columns that the statement being prepared uses
-  bool lost_ = false;        // the database gave up the transaction by itself
 };
 
 }  // namespace kx::db

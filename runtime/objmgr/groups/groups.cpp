@@ -222,6 +222,22 @@ std::vector<uint8_t> ob_read_beside(ObThis* s, uint16_t group, std::u16string_vi
   }
 }
 
+std::optional<std::vector<uint8_t>> ob_read_entry_along_list(ObThis* s, std::u16string_view entry) try {
+  if (!s->group_loader) return {};
+  const std::vector<LibraryNode> nodes = library_list(s).nodes;
+  std::lock_guard lock(s->group_loader->mutex);
+  for (const LibraryNode& node : nodes) {
+    const Library* library = node.library->open();
+    if (!library || !library->find(entry)) continue;
+    const LibraryData data = library->read(entry);
+    const uint8_t* bytes = reinterpret_cast<const uint8_t*>(data.bytes.data());
+    return std::vector<uint8_t>(bytes, bytes + data.bytes.size());
+  }
+  return {};
+} catch (const LibraryError&) {
+  return {};
+}
+
 uint16_t ob_find_group_id(ObThis* s, std::u16string_view library, std::u16string_view entry) {
   if (!s->group_loader) return no_group;
   std::lock_guard lock(s->group_loader->mutex);

@@ -34,6 +34,8 @@ std::u16string ob_get_group_lib(ObThis*, uint16_t group);
 
 // Another entry of the group's library; empty when there is none.
 std::vector<uint8_t> ob_read_beside(ObThis*, uint16_t group, std::u16string_view entry);
+// An entry of the first library in the list that has it; nothing when there is none, or it can't be read.
+std::optional<std::vector<uint8_t>> ob_read_entry_along_list(ObThis*, std::u16string_view entry);
 
 // ---- Groups by name. Entry names have the extension of their kind: "w_main.win".
 

@@ -133,6 +133,14 @@ int32_t ob_execute_single_message(ObThis* s, bool local_only, bool allow_pump, b
   return pass.result;
 }
 
+bool ob_run_waiting_work(ObThis* s) {
+  const auto goes_on = [s] { return !s->engine.pending_exception && !s->engine.halt_flag(); };
+  if (!goes_on()) return false;
+  const ReentryMark mark(s);
+  for (bool more = true; more && goes_on();) ob_execute_single_message(s, false, true, more);
+  return goes_on();
+}
+
 int32_t ob_run_dispatch_loop(ObThis* s, bool local_only, bool exit_on_idle) {
   if (!on_owner_thread(s)) return queue_failed;
   const ObRequestQueue::Mode mode = local_only ? ObRequestQueue::local : ObRequestQueue::everything;

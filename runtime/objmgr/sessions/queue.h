@@ -124,6 +124,8 @@ ObDispatchHandler* ob_set_windows_dispatch_handler(ObThis*, ObDispatchHandler*);
 
 int32_t ob_run_dispatch_loop(ObThis*, bool local_only, bool exit_on_idle);
 int32_t ob_execute_single_message(ObThis*, bool local_only, bool allow_pump, bool& more);
+// For natives that work for long: runs what is posted, typed or due. False when their script is ending.
+bool ob_run_waiting_work(ObThis*);
 // Runs nested requests only. Sessions that wait for each other in a ring would never end: if they say from which thread
 // they expect the answer, the last one whose request hasn't been begun gets queue_aborted.
 int32_t ob_wait_for_reply(ObThis*, RequestPtr& reply, std::thread::id from = {});

@@ -25,6 +25,7 @@ class SqliteOdbc final : public OdbcConnection {
   std::u16string file() override {
     return ask(u"select file from pragma_database_list where name = 'main'").value_or(u"");
   }
+  bool out_of_order() override { return lost_ || sqlite::is_out_of_order(outcome_.code); }
   Syntax syntax(std::u16string_view) override { return {.bracketed_names = true}; }
 
   std::u16string refusal(const Value& value) override {
@@ -45,6 +46,14 @@ class SqliteOdbc final : public OdbcConnection {
     std::u16string text = sqlite::literal(*this, value);
     outcome_ = before;
     return text;
+  }
+
+  // The driver doesn't look at a change before it runs.
+  const Outcome& describe(std::u16string_view text, std::vector<Column>& columns) override {
+    if (!changes(text)) return OdbcConnection::describe(text, columns);
+    OdbcConnection::describe(u"explain " + std::u16string(text), columns);
+    columns.clear();
+    return outcome_;
   }
 
   std::u16string stored_name(std::u16string_view name) override { return std::u16string(name); }

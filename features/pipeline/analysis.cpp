@@ -1,0 +1,136 @@
+// Makes the tables of a definition from what the databases say: the columns and keys of a statement or a table.
+#include <algorithm>
+
+#include "features/pipeline/source.h"
+#include "platform/db/driver.h"
+#include "platform/text/text.h"
+
+namespace kx::pipeline {
+namespace {
+
+constexpr size_t longest_key_stem = 29;
+
+bool is_any(const db::Token& token, std::initializer_list<std::u16string_view> words) {
+  return std::ranges::any_of(words, [&](std::u16string_view word) { return token.is(word); });
+}
+
+// The name that begins with this token, points and all. The token is then the one behind it.
+std::u16string take_name(db::Tokens& tokens, db::Token& token) {
+  std::u16string name(token.text);
+  while (tokens.next(token) && token.is(u".") && tokens.next(token)) name.append(u".").append(token.text);
+  return name;
+}
+
+// Those behind FROM and JOIN, as they are written; the tables of subqueries aren't among them.
+std::vector<std::u16string> tables_of(db::Connection& connection, std::u16string_view statement) {
+  std::vector<std::u16string> tables;
+  db::Tokens tokens(statement, connection.syntax(statement));
+  db::Token token;
+  if (!tokens.find(u"from", token)) return tables;
+  while (!token.text.empty()) {
+    if (token.depth == 0 && is_any(token, {u"where", u"group", u"having", u"order", u"union", u"except", u"intersect",
+                                           u"limit", u"window", u"for"})) {
+      break;
+    }
+    const bool table_follows = token.depth == 0 && is_any(token, {u"from", u"join", u","});
+    if (tokens.next(token) && table_follows && !token.is(u"(")) tables.push_back(take_name(tokens, token));
+  }
+  return tables;
+}
+
+std::u16string procedure_of(std::u16string_view statement) {
+  db::Tokens tokens(statement);
+  db::Token token;
+  if (!tokens.find(u"execute", token) || !tokens.next(token) || token.is(u";")) return u"output";
+  return split_name(take_name(tokens, token), 3).back().text;
+}
+
+void check_count(size_t columns) {
+  if (columns > most_columns) throw Failure{too_many_columns, format_message(203, columns, most_columns)};
+}
+
+std::vector<std::u16string> key_of(db::Connection& connection, const Place& place) {
+  std::vector<std::u16string> names;
+  if (place.exists) connection.key_columns(connection.find_table(place.name).value_or(place.name), names);
+  return names;
+}
+
+// The columns of a key; none unless all are there.
+std::vector<Column*> key_columns(Table& table, const std::vector<std::u16string>& key, std::u16string_view of_table) {
+  std::vector<Column*> found;
+  for (const std::u16string& name : key) {
+    const auto column = std::ranges::find_if(table.columns, [&](const Column& c) {
+      const std::vector<Name> parts = split_name(c.name, 2);
+      const std::u16string& qualifier = parts.size() == 2 ? parts[0].text : c.table;
+      return same_name(parts.back().text, name) && (qualifier.empty() || same_name(qualifier, of_table));
+    });
+    if (column == table.columns.end()) return {};
+    found.push_back(&*column);
+  }
+  return found;
+}
+
+// Only a first row tells the types of calculated columns on some databases.
+std::vector<db::Column> result_columns(db::Connection& connection, std::u16string_view statement) {
+  std::vector<db::Column> columns;
+  if (calls_procedure(statement)) return open_result(connection, statement)->columns();
+  check(Side::source, connection.describe(statement, columns));
+  const bool guessed = std::ranges::any_of(columns, [](const db::Column& c) { return c.type_name.empty(); });
+  return guessed && db::begins_with(statement, {u"select"}) ? open_result(connection, statement)->columns() : columns;
+}
+
+bool is_name(std::u16string_view name) { return !name.empty() && name.find_first_of(u"()?*+-/|'") == name.npos; }
+
+}  // namespace
+
+// The first table whose whole key is among the columns gives the key.
+void find_keys(db::Connection& connection, Definition& d) {
+  d.keyname.clear();
+  for (Column& column : d.source.columns) column.key = false;
+  if (calls_procedure(d.statement)) return;
+  for (const std::u16string& written : tables_of(connection, d.statement)) {
+    const Place place(connection, Side::source, written);
+    for (Column* column : key_columns(d.source, key_of(connection, place), place.name.name)) {
+      column->key = true;
+      column->table = place.name.name;
+      d.keyname = place.name.name.substr(0, longest_key_stem) + u"_x";
+    }
+    if (!d.keyname.empty()) return;
+  }
+}
+
+void analyse_source(db::Connection& connection, Definition& d) {
+  const std::u16string statement = bind_arguments(connection, d, std::vector<Argument>(d.parameters.size()));
+  const std::vector<db::Column> columns = result_columns(connection, statement);
+  check_count(columns.size());
+  if (columns.empty()) throw Failure{columns_differ, std::u16string(message_text(205))};
+  d.source = {};
+  if (calls_procedure(statement)) d.source.name = procedure_of(statement);
+  else
+    for (const std::u16string& table : tables_of(connection, statement))
+      d.source.name += (d.source.name.empty() ? u"" : u"/") + split_name(table, 3).back().text;
+  for (const db::Column& found : columns) {
+    Column& column = d.source.columns.emplace_back(define_column(connection.types(), found));
+    if (found.table.empty() && !is_name(found.name))
+      column.name = format_text(u"compute_%04d", d.source.columns.size());
+  }
+  find_keys(connection, d);
+}
+
+void read_destination(db::Connection& connection, std::u16string_view table, Definition& d) {
+  const Place place(connection, Side::destination, table);
+  d.destination = {std::u16string(table)};
+  d.keyname.clear();
+  check_count(place.columns.size());
+  for (const db::Column& found : place.columns) {
+    Column& column = d.destination.columns.emplace_back(define_column(connection.types(), found));
+    column.initial_value = usual_initial_value(column.type);
+  }
+  if (d.source.columns.empty()) return;
+  for (Column* column : key_columns(d.destination, key_of(connection, place), place.name.name)) {
+    column->key = true;
+    d.keyname = place.name.name.substr(0, longest_key_stem);
+  }
+}
+
+}  // namespace kx::pipeline

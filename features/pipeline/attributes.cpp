@@ -1,0 +1,129 @@
+// Extended attributes: rows of catalog tables that say how tables and columns are shown and checked. The tables are
+// read and written by the order of their columns.
+#include <algorithm>
+
+#include "features/pipeline/destination.h"
+#include "platform/db/driver.h"
+#include "platform/text/text.h"
+
+namespace kx::pipeline {
+namespace {
+
+using Row = std::vector<OwnedValue>;
+
+struct Catalog {
+  std::u16string name;
+  std::vector<std::u16string_view> columns;  // those that begin with "#" hold numbers
+};
+const Catalog tables{u"kxcattbl", {u"table_name", u"data_font", u"heading_font", u"label_font", u"remark"}};
+const Catalog columns{u"kxcatcol",
+                      {u"table_name", u"column_name", u"#place", u"format_name", u"rule_name", u"style_name", u"label",
+                       u"heading", u"initial_value", u"remark"}};
+const Catalog formats{u"kxcatfmt", {u"name", u"picture", u"#kind", u"#counter"}};
+const Catalog rules{u"kxcatvld", {u"name", u"rule_text", u"#kind", u"#counter", u"message"}};
+const Catalog styles{u"kxcatedt", {u"name", u"style_text", u"#kind", u"#counter", u"#place", u"#flags", u"more_text"}};
+constexpr size_t column_place = 2, column_format = 3, column_rule = 4, column_style = 5, counter = 3;
+
+std::u16string text_at(const Row& row, size_t place) {
+  const db::Value value = row[place].get();
+  const auto* text = std::get_if<std::u16string_view>(&value);
+  return std::u16string(text ? *text : u"");
+}
+
+// A catalog that isn't there, or that this user can't read, has no rows.
+std::vector<Row> read(db::Connection& connection, const Catalog& catalog) {
+  std::vector<Row> rows;
+  const std::optional<db::TableName> table = connection.find_table({catalog.name, u""});
+  db::StatementPtr found;
+  if (table) connection.execute(u"select * from " + connection.table_text(*table), {}, &found);
+  if (!found || found->columns().size() != catalog.columns.size()) return rows;
+  while (found->fetch().ok()) rows.emplace_back(found->row().begin(), found->row().end());
+  return rows;
+}
+
+std::vector<Row> named(std::vector<Row> rows, std::u16string_view name) {
+  std::erase_if(rows, [&](const Row& row) { return !same_name(text_at(row, 0), name); });
+  return rows;
+}
+
+bool make(db::Connection& connection, const Catalog& catalog) {
+  std::vector<db::Column> made;
+  for (const std::u16string_view name : catalog.columns) {
+    const bool number = name.starts_with(u'#');
+    const Column wanted{.dbtype = number ? u"" : u"varchar(254)", .type = number ? db::Type::integer : db::Type::text};
+    made.push_back(match_type(connection.types(), wanted));
+    made.back().name = connection.stored_name(name.substr(number));
+  }
+  return connection.execute(connection.create_table_text({connection.stored_name(catalog.name), u""}, made)).ok();
+}
+
+// The catalog is made when it is first needed; a user who isn't allowed to goes without.
+void write(db::Connection& connection, const Catalog& catalog, const std::vector<Row>& rows) {
+  if (rows.empty() || (!connection.find_table({catalog.name, u""}) && !make(connection, catalog))) return;
+  std::u16string text = u"insert into " + catalog.name + u" values(?";
+  for (size_t i = 1; i < catalog.columns.size(); i++) text += u", ?";
+  for (const Row& row : rows) {
+    std::vector<db::Value> values;
+    for (const OwnedValue& value : row) values.push_back(value.get());
+    check(Side::destination, connection.execute(text + u")", values));
+  }
+}
+
+// The formats, rules or styles that the columns name and the destination doesn't have yet.
+void copy_named(db::Connection& source, db::Connection& destination, const Catalog& catalog,
+                const std::vector<Row>& described, size_t place) {
+  const std::vector<Row> offered = read(source, catalog), known = read(destination, catalog);
+  std::vector<Row> added;
+  for (const Row& column : described) {
+    const std::u16string name = text_at(column, place);
+    if (name.empty() || !named(known, name).empty() || !named(added, name).empty()) continue;
+    for (Row& row : named(offered, name)) {
+      row[counter] = db::Value(int64_t(&catalog == &styles));
+      if (&catalog == &rules && db::is_null(row.back().get())) row.back() = db::Value(u"");
+      added.push_back(std::move(row));
+      if (&catalog != &styles) break;  // only those have several rows
+    }
+  }
+  write(destination, catalog, added);
+}
+
+}  // namespace
+
+void remove_attributes(db::Connection& destination, const Place& place) {
+  const db::Value name = std::u16string_view(place.name.name);
+  for (const Catalog* catalog : {&tables, &columns}) {
+    if (!destination.find_table({catalog->name, u""})) continue;
+    check(Side::destination,
+          destination.execute(u"delete from " + catalog->name + u" where table_name = ?", {&name, 1}));
+  }
+}
+
+void copy_attributes(db::Connection& source, std::span<const db::Column> result, db::Connection& destination,
+                     const Definition& d, const Place& place) {
+  if (!db::begins_with(d.statement, {u"select"}) || result.size() != d.destination.columns.size()) return;
+  const std::vector<Row> all = read(source, columns);
+  const db::Value table = std::u16string_view(place.name.name);
+  std::vector<Row> described;
+  for (size_t i = 0; i < result.size(); i++) {
+    const auto found = std::ranges::find_if(all, [&](const Row& row) {
+      return same_name(text_at(row, 0), result[i].table) && same_name(text_at(row, 1), result[i].origin);
+    });
+    if (found == all.end() || result[i].table.empty()) continue;
+    Row& row = described.emplace_back(*found);
+    row[0] = table;
+    row[1] = db::Value(column_name(d.destination.columns[i]).stored(destination));
+    row[column_place] = db::Value(int64_t(i + 1));
+  }
+  if (described.empty()) return;
+  std::vector<Row> of_table = named(read(source, tables), result[0].table);
+  of_table.resize(std::min<size_t>(of_table.size(), 1));
+  for (Row& row : of_table) row[0] = table;
+  remove_attributes(destination, place);  // those of an earlier table that somebody else has dropped
+  write(destination, tables, of_table);
+  write(destination, columns, described);
+  copy_named(source, destination, formats, described, column_format);
+  copy_named(source, destination, rules, described, column_rule);
+  copy_named(source, destination, styles, described, column_style);
+}
+
+}  // namespace kx::pipeline

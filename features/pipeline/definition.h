@@ -1,0 +1,89 @@
+// What the text of a pipeline says: which rows go into which table, and how. docs/pipelines.md has the syntax.
+#pragma once
+#include <optional>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "platform/db/db.h"
+
+namespace kx::pipeline {
+
+constexpr size_t most_columns = 678;
+
+enum class Mode { create, replace, refresh, append, update };
+enum class Nulls { unsaid, allowed, refused };
+
+struct Column {
+  std::u16string name;    // as it is written, perhaps in delimiters or behind the name of its table
+  std::u16string dbtype;  // "decimal(10,2)"
+  db::Type type = db::Type::none;
+  bool key = false;
+  Nulls nulls = Nulls::unsaid;
+  std::u16string initial_value;  // in place of a null that isn't allowed
+  std::u16string default_value;  // of a new table's column, in SQL
+  std::u16string table;          // that it comes from, when a statement was analysed
+
+  bool excluded() const { return nulls == Nulls::refused && initial_value == u"exclude"; }
+};
+
+struct Table {
+  std::u16string name;
+  std::vector<Column> columns;
+};
+
+// A retrieval argument, as the statement names it.
+struct Parameter {
+  enum Kind { number = 1, string = 3, datetime = 5, date = 7, time = 9 };
+  std::u16string name;
+  Kind kind = number;
+  bool array = false;
+  int code() const { return kind + array; }
+};
+
+// A column that is no part of the statement, but read for each row by its key.
+struct Blob {
+  std::u16string table, keylist;  // names of source columns, separated by "/"
+  Column source, destination;
+};
+
+struct Definition {
+  std::u16string source_connect, destination_connect, keyname;
+  Mode mode = Mode::create;
+  int32_t commit = 100;   // 0: at the end; -1: never
+  uint32_t errors = 100;  // 0: no limit
+  bool attributes = false;
+  Table source, destination;
+  std::u16string statement;
+  std::vector<Parameter> parameters;
+  std::vector<Blob> blobs;
+
+  bool makes_table() const { return mode == Mode::create || mode == Mode::replace; }
+};
+
+// Where and why a text can't be read.
+struct SyntaxError {
+  uint32_t line = 1, column = 1;
+  std::u16string reason;
+  bool too_many_columns = false;
+};
+
+// These two throw a SyntaxError.
+Definition read_definition(std::u16string_view text);
+std::vector<Parameter> read_parameters(std::u16string_view list);  // "((low,Number),(names,String array))"
+
+std::optional<std::u16string> write_definition(const Definition&);  // nothing when a column or table is incomplete
+
+// The words of the syntax.
+struct TypeWord {
+  std::u16string_view word;
+  db::Type type;
+};
+extern const std::vector<TypeWord> type_words;
+constexpr std::u16string_view mode_words[] = {u"create", u"replace", u"refresh", u"append", u"update"};
+// By their codes, from 1. Stored texts have the sixth spelt like this.
+constexpr std::u16string_view parameter_words[] = {u"Number",   u"Number array",   u"String", u"String array",
+                                                   u"Datetime", u"Datatime array", u"Date",   u"Date array",
+                                                   u"Time",     u"Time array"};
+
+}  // namespace kx::pipeline

@@ -1,0 +1,70 @@
+#include "features/pipeline/error_grid.h"
+
+#include "platform/text/text.h"
+#include "runtime/h/ravelin.h"
+
+namespace kx::pipeline {
+namespace {
+
+constexpr int32_t button_colour = 0x4000000, window_colour = 0x40000000;
+
+class ErrorGrid final : public ErrorRows {
+ public:
+  ErrorGrid(std::shared_ptr<RavelinObject> grid, int columns) : grid_(std::move(grid)), columns_(columns) {}
+  bool exist() override { return grid_->attached(); }
+
+  std::vector<int32_t> ids() override {
+    grid_->accept_text();
+    std::vector<int32_t> all;
+    for (int32_t row = 1; row <= grid_->row_count(); row++) all.push_back(grid_->row_id(row));
+    return all;
+  }
+
+  int32_t append(const std::vector<Cell>& cells) override {
+    const int32_t row = grid_->insert_row(0);
+    if (row < 1) return 0;
+    for (int column = 1; const Cell& cell : cells)
+      grid_->set_item(row, column++, cell ? db::Value(*cell) : db::Value());
+    grid_->mark_unchanged(row);
+    return grid_->row_id(row);
+  }
+
+  std::optional<std::vector<Cell>> read(int32_t id) override {
+    const int32_t row = grid_->row_of_id(id);
+    if (!row) return {};
+    std::vector<Cell> cells;
+    for (int column = 1; column <= columns_; column++) cells.push_back(shown(grid_->item(row, column)));
+    return cells;
+  }
+
+  void remove(int32_t id) override {
+    if (const int32_t row = grid_->row_of_id(id)) grid_->discard_rows(row, row);
+  }
+
+ private:
+  const std::shared_ptr<RavelinObject> grid_;
+  const int columns_;
+};
+
+}  // namespace
+
+// The columns have no size: it may be just its length for which a text was refused.
+std::unique_ptr<ErrorRows> make_error_grid(ObThis* s, OB_OBJECT_BASE* object,
+                                           const std::vector<std::u16string>& headings) {
+  RavelinEngine* engine = object ? FN_ZQBindEngine() : nullptr;
+  if (!engine) return nullptr;
+  std::u16string text =
+      format_text(u"ravelin(color=%ld units=2 processing=1 row.resize=0 selected.mouse=no grid.columnmove=no)\nSOURCE(",
+                  button_colour);
+  for (size_t i = 0; i < headings.size(); i++) {
+    const std::u16string look = i == 0
+                                    ? u"edit.displayonly=yes width=2500 background.mode=1"
+                                    : format_text(u"width=1000 background.mode=0 background.color=%ld", window_colour);
+    text += format_text(u"COLUMN(name=column_%d type=varchar %s label=%s)\n", i + 1, look, engine->quoted(headings[i]));
+  }
+  std::u16string error;
+  std::shared_ptr<RavelinObject> grid = engine->create(s, object, text + u")", error);
+  return grid ? std::make_unique<ErrorGrid>(std::move(grid), int(headings.size())) : nullptr;
+}
+
+}  // namespace kx::pipeline

@@ -1,0 +1,47 @@
+// How a run, a repair or an analysis fails. Failures are thrown, and become result codes at the entry points.
+#pragma once
+#include "platform/db/db.h"
+
+namespace kx::pipeline {
+
+enum Result : int16_t {
+  done = 0,
+  unreadable = -1,
+  too_many_columns = -2,
+  table_exists = -3,
+  table_missing = -4,
+  no_connection = -5,
+  bad_arguments = -6,
+  columns_differ = -7,
+  error_limit = -10,
+  no_error_rows = -11,
+  no_statements = -12,
+  no_key = -13,
+  still_running = -14,
+  already_running = -15,
+  source_failed = -16,
+  destination_failed = -17,
+  read_only = -18,
+  bad_keylist = -19
+};
+
+enum class Side { source, destination };
+
+struct Failure {
+  Result result = done;
+  std::u16string message;
+  int32_t database_code = 0;
+  bool of_database() const { return result == source_failed || result == destination_failed; }
+};
+
+inline Failure failure_of(Side side, const db::Outcome& outcome) {
+  return {side == Side::source ? source_failed : destination_failed, outcome.message, outcome.code};
+}
+
+// Lets "no row" pass.
+inline const db::Outcome& check(Side side, const db::Outcome& outcome) {
+  if (outcome.status == -1) throw failure_of(side, outcome);
+  return outcome;
+}
+
+}  // namespace kx::pipeline

@@ -1,0 +1,133 @@
+#include "features/pipeline/pipe.h"
+
+#include "platform/db/driver.h"
+#include "platform/text/text.h"
+
+namespace kx::pipeline {
+
+template <class Body>
+Result Pipe::attempt(Host& host, bool repairing, const Body& body) {
+  if (busy_) return already_running;
+  struct Busy {
+    Pipe& pipe;
+    ~Busy() { pipe.busy_ = false, pipe.result_ = nullptr; }
+  } const busy{*this};
+  busy_ = true;
+  cancelled_ = false;
+  progress_.repairing = repairing;
+  progress_.failure = {};
+  try {
+    body();
+  } catch (const Failure& failure) {
+    progress_.failure = failure;
+  } catch (const SyntaxError& error) {
+    progress_.failure = failure_of(error);
+  }
+  if (progress_.failure.of_database()) host.notify(Notice::database_error, progress_);
+  return progress_.failure.result;
+}
+
+static void check_destination(Host& host) {
+  const db::Connection* destination = host.connection(Side::destination);
+  if (!destination) throw Failure{no_connection};
+  if (destination->capabilities().read_only) throw Failure{read_only};
+}
+
+Failure failure_of(const SyntaxError& error) {
+  return {error.too_many_columns ? too_many_columns : unreadable,
+          format_text(u"line %d, column %d: %s", error.line, error.column, error.reason)};
+}
+
+Result Pipe::run(Host& host, std::u16string_view text, std::optional<std::vector<Argument>> arguments) {
+  return attempt(host, false, [&] {
+    if (!host.connection(Side::source)) throw Failure{no_connection};
+    check_destination(host);
+    run_rows(*this, host, read_definition(text), std::move(arguments));
+  });
+}
+
+Result Pipe::repair(Host& host) {
+  return attempt(host, true, [&] {
+    if (refused_ && !refused_->definition.blobs.empty() && !host.connection(Side::source)) throw Failure{no_connection};
+    check_destination(host);
+    if (!refused_ || !refused_->rows->exist()) throw Failure{no_error_rows};
+    repair_rows(*this, host, refused_);
+  });
+}
+
+void Pipe::connection_ends(Side side) {
+  if (side == Side::source) result_ = nullptr;
+}
+
+// ---- Work
+
+Work::Work(Pipe& pipe, Host& host, const Definition& definition)
+    : host_(host), definition_(definition), progress_(pipe.progress_), result_(pipe.result_), latest_(pipe.refused_),
+      cancelled_(pipe.cancelled_), transactional_(definition.commit != 1 || !host.autocommit()),
+      commits_(transactional_ && definition.commit != -1) {}
+
+db::Connection& Work::connection(Side side) {
+  if (db::Connection* connection = host_.connection(side)) return *connection;
+  throw failure_of(side, {-1, db::code_closed, 0, std::u16string(message_text(25708))});
+}
+
+void Work::report(Notice notice, Phase phase) {
+  progress_.phase = phase;
+  host_.notify(notice, progress_);
+}
+
+bool Work::goes_on() {
+  const bool allowed = host_.let_others_run();
+  if (refused_ && !refused_->rows->exist()) throw Failure{no_error_rows};
+  return allowed && !cancelled_;
+}
+
+// Asked for before each writing, since an event may have ended the transaction.
+void Work::begin() {
+  if (commits_) check(Side::destination, connection(Side::destination).begin());
+}
+
+void Work::commit() {
+  if (!commits_) return;
+  check(Side::destination, connection(Side::destination).commit());
+  committed_ = progress_.written;
+  restore_mode();
+}
+
+// Between two steps the connection is as its owner has set it.
+void Work::restore_mode() {
+  db::Connection* destination = host_.connection(Side::destination);
+  if (destination && !host_.autocommit()) destination->begin();
+}
+
+void Work::roll_back() {
+  db::Connection* destination = host_.connection(Side::destination);
+  if (commits_ && destination) destination->rollback();
+  // What is left to the host's own transaction is gone with that one.
+  const bool undone = commits_ || (!host_.autocommit() && (!destination || destination->has_lost_transaction()));
+  if (undone) progress_.written = committed_;
+  restore_mode();
+}
+
+void Work::transfer(const std::function<bool()>& rows) {
+  progress_.read = progress_.written = progress_.in_error = 0;
+  bool finished = false;
+  try {
+    report(Notice::start, Phase::start);
+    finished = rows();
+    if (finished) commit();
+  } catch (const Failure& failure) {
+    roll_back();
+    result_ = nullptr;
+    report(Notice::end, failure.result == no_error_rows && !progress_.repairing ? Phase::cancelled : Phase::end);
+    throw;
+  } catch (...) {  // the application is ending
+    roll_back();
+    throw;
+  }
+  if (!finished) roll_back();
+  result_ = nullptr;
+  report(Notice::end, finished || progress_.repairing ? Phase::end : Phase::cancelled);
+}
+
+}  // namespace kx::pipeline

@@ -1,0 +1,118 @@
+// A pipeline at work: it runs a definition between two connections, keeps the rows that were refused, and repairs them.
+// Its host, the class `pipeline` of scripts or a program in C, hears of the progress and shows those rows.
+#pragma once
+#include <map>
+#include <memory>
+
+#include "features/pipeline/row_writer.h"
+#include "features/pipeline/source.h"
+
+namespace kx::pipeline {
+
+using Cell = std::optional<std::u16string>;
+
+// Where people see and correct refused rows: a message, then a text for each column. A row keeps its id.
+class ErrorRows {
+ public:
+  virtual ~ErrorRows() = default;
+  virtual bool exist() = 0;
+  virtual std::vector<int32_t> ids() = 0;  // after accepting what is being typed
+  virtual int32_t append(const std::vector<Cell>&) = 0;
+  virtual std::optional<std::vector<Cell>> read(int32_t id) = 0;  // nothing when the row is gone
+  virtual void remove(int32_t id) = 0;
+};
+
+enum class Notice { progress = 0, start = 1, end = 2, error_rows = 3, closing = 4, database_error = 5 };
+enum class Phase { none = 0, start = 1, end = 2, error_rows = 3, fetched = 50, written = 51, cancelled = 52 };
+
+struct Progress {
+  int64_t read = 0, written = 0, in_error = 0;
+  Phase phase = Phase::none;
+  bool repairing = false;
+  Failure failure;  // of the last run or repair
+};
+
+// In all but the first two, scripts may run and do anything.
+class Host {
+ public:
+  virtual db::Connection* connection(Side) = 0;  // null when there is none, or no longer the one that it began with
+  virtual bool autocommit() = 0;                 // of the destination
+  virtual void notify(Notice, const Progress&) = 0;
+  virtual bool let_others_run() = 0;  // false: the work must stop
+  // What a person types for each; nothing when they cancel.
+  virtual std::optional<std::vector<std::u16string>> ask(std::span<const Parameter>) = 0;
+  virtual std::unique_ptr<ErrorRows> make_error_rows(const std::vector<std::u16string>& headings) = 0;
+
+ protected:
+  ~Host() = default;
+};
+
+// The refused rows of a run, with the values behind their texts.
+struct Refused {
+  struct Values {
+    std::vector<OwnedValue> source, destination;
+  };
+  Definition definition;
+  std::unique_ptr<ErrorRows> rows;
+  std::map<int32_t, Values> values;  // by id
+
+  void add(std::u16string message, Row source, Row destination, std::vector<Cell> cells = {});
+};
+Cell shown(const db::Value&);
+
+class Pipe {
+ public:
+  // Without arguments the host is asked for them.
+  Result run(Host&, std::u16string_view text, std::optional<std::vector<Argument>> arguments);
+  Result repair(Host&);
+  void cancel() { cancelled_ = true; }
+  void connection_ends(Side);  // tell it beforehand: nothing of the pipeline may stay open there
+  bool busy() const { return busy_; }
+  const Progress& progress() const { return progress_; }
+  ErrorRows* error_rows() { return refused_ ? refused_->rows.get() : nullptr; }
+  void drop_error_rows() { refused_ = nullptr; }
+
+ private:
+  friend class Work;
+  template <class Body>
+  Result attempt(Host&, bool repairing, const Body&);
+
+  bool busy_ = false, cancelled_ = false;
+  Progress progress_;
+  db::StatementPtr result_;
+  std::shared_ptr<Refused> refused_;
+};
+
+// What a run and a repair share: the destination's transaction, and the way in which they begin, pause and end.
+class Work {
+ protected:
+  Work(Pipe&, Host&, const Definition&);
+  db::Connection& connection(Side);  // looked up each time
+  db::Connection* blob_source() { return definition_.blobs.empty() ? nullptr : &connection(Side::source); }
+  void report(Notice, Phase);
+  bool goes_on();  // after letting others run; throws when the error rows are gone
+
+  void begin();
+  void commit();
+  void roll_back();  // also takes back the count of what hasn't arrived
+  void restore_mode();
+  // Between the notices of start and end. `rows` answers false when it was cancelled.
+  void transfer(const std::function<bool()>& rows);
+
+  Host& host_;
+  const Definition& definition_;
+  Progress& progress_;
+  db::StatementPtr& result_;  // null once the source has gone
+  std::shared_ptr<Refused>& latest_;
+  std::shared_ptr<Refused> refused_;  // of this work
+  const bool& cancelled_;
+  const bool transactional_;  // else each statement is committed by itself
+  const bool commits_;        // else that is left to the host
+  int64_t committed_ = 0;     // rows
+};
+
+Failure failure_of(const SyntaxError&);
+void run_rows(Pipe&, Host&, const Definition&, std::optional<std::vector<Argument>>);
+void repair_rows(Pipe&, Host&, std::shared_ptr<Refused>);
+
+}  // namespace kx::pipeline

@@ -1,0 +1,247 @@
+// Reads the text of a pipeline. It may come from anywhere, and is taken as strictly as the tools write it.
+#include <algorithm>
+
+#include "features/pipeline/definition.h"
+#include "platform/text/text.h"
+#include "runtime/h/pipelines.h"
+
+namespace kx::pipeline {
+
+using db::Type;
+
+// clang-format off
+const std::vector<TypeWord> type_words = {
+    {u"char", Type::fixed_text}, {u"varchar", Type::text}, {u"double", Type::real64}, {u"decimal", Type::decimal},
+    {u"int", Type::int16}, {u"long", Type::integer}, {u"datetime", Type::datetime}, {u"date", Type::date},
+    {u"time", Type::time}, {u"uint", Type::uint16}, {u"ulong", Type::uint32}, {u"real", Type::real32},
+    {u"blob", Type::blob}, {u"string", Type::long_text}, {u"timestamp", Type::timestamp}, {u"money", Type::money},
+    {u"bit", Type::boolean}, {u"bigint", Type::int64}, {u"long", Type::int32}};
+// clang-format on
+
+namespace {
+
+constexpr size_t longest_statement = 64000, longest_keyname = 31, longest_parameter = 40;
+
+std::u16string_view without_trailing_spaces(std::u16string_view text) {
+  return text.substr(0, text.find_last_not_of(u' ') + 1);
+}
+
+class Reader {
+ public:
+  explicit Reader(std::u16string_view text) : text_(text) {}
+  Definition definition();
+  std::vector<Parameter> parameters();
+
+ private:
+  [[noreturn]] void fail(std::u16string reason, bool too_many_columns = false) const;
+  void skip_blanks();
+  bool take(std::u16string_view word);
+  void expect(std::u16string_view word);
+  bool next_attribute();  // false at the end of the block
+  bool is(std::u16string_view keyword) const { return !opens_block_ && same_name(keyword_, keyword); }
+  bool opens(std::u16string_view keyword) const { return opens_block_ && same_name(keyword_, keyword); }
+  [[noreturn]] void unknown() const { fail(format_text(u"'%s' doesn't belong here", keyword_.substr(0, 60))); }
+  std::u16string value();
+  std::u16string filled_value();
+  bool yes() { return same_name(value(), u"yes"); }
+  int32_t count();
+
+  void head(Definition&);
+  Table table(bool is_destination);
+  Column column(bool of_blob);
+  void retrieve(Definition&);
+  Parameter parameter();
+  Blob blob();
+
+  const std::u16string_view text_;
+  size_t at_ = 0;
+  size_t blamed_ = 0;  // where the thing begins that is being read
+  std::u16string_view keyword_;
+  bool opens_block_ = false;
+};
+
+void Reader::fail(std::u16string reason, bool too_many_columns) const {
+  const std::u16string_view before = text_.substr(0, blamed_);
+  throw SyntaxError{uint32_t(std::ranges::count(before, u'\n') + 1), uint32_t(before.size() - before.rfind(u'\n')),
+                    std::move(reason), too_many_columns};
+}
+
+void Reader::skip_blanks() { blamed_ = at_ = std::min(text_.find_first_not_of(u" \r\n", at_), text_.size()); }
+
+bool Reader::take(std::u16string_view word) {
+  skip_blanks();
+  if (!text_.substr(at_).starts_with(word)) return false;
+  at_ += word.size();
+  return true;
+}
+
+void Reader::expect(std::u16string_view word) {
+  if (!take(word)) fail(format_text(u"'%s' is expected", word));
+}
+
+bool Reader::next_attribute() {
+  if (take(u")")) return false;
+  const size_t end = text_.find_first_of(u"=(", at_);
+  if (end == text_.npos) fail(u"an attribute or ')' is expected");
+  keyword_ = without_trailing_spaces(text_.substr(at_, end - at_));
+  opens_block_ = text_[end] == u'(';
+  at_ = end + !opens_block_;
+  return true;
+}
+
+std::u16string Reader::value() {
+  skip_blanks();
+  std::u16string value;
+  for (bool quoted = false;; at_++) {
+    if (at_ == text_.size()) fail(u"the text ends within this value");
+    const char16_t c = text_[at_];
+    if (!quoted && (c == u',' || c == u')')) break;
+    if (c == u'"') quoted = !quoted;
+    else value += c == u'~' && at_ + 1 < text_.size() ? text_[++at_] : c;
+  }
+  at_ += text_[at_] == u',';
+  value.resize(without_trailing_spaces(value).size());
+  return value;
+}
+
+std::u16string Reader::filled_value() {
+  std::u16string text = value();
+  if (text.empty()) fail(format_text(u"'%s' needs a value", keyword_));
+  return text;
+}
+
+int32_t Reader::count() {
+  const std::u16string text = value();
+  return text.size() >= 40 ? 100 : int32_t(std::clamp<int64_t>(parse_longlong(text), INT32_MIN, INT32_MAX));
+}
+
+void Reader::head(Definition& d) {
+  expect(u"(");
+  while (next_attribute()) {
+    if (is(u"source_connect")) d.source_connect = value();
+    else if (is(u"destination_connect")) d.destination_connect = value();
+    else if (is(u"keyname")) d.keyname = value().substr(0, longest_keyname);
+    else if (is(u"commit")) d.commit = count();
+    else if (is(u"errors")) d.errors = uint32_t(count());
+    else if (is(u"attributes")) d.attributes = yes();
+    else if (!is(u"type")) unknown();
+    else {
+      const auto* found = std::ranges::find(mode_words, to_lower(value()));
+      if (found == std::end(mode_words)) fail(u"the type is create, replace, refresh, append or update");
+      d.mode = Mode(found - mode_words);
+    }
+  }
+}
+
+Column Reader::column(bool of_blob) {
+  Column column{.nulls = of_blob ? Nulls::allowed : Nulls::unsaid};
+  expect(u"(");
+  while (next_attribute()) {
+    if (is(u"type")) {
+      const auto found = std::ranges::find(type_words, to_lower(value()), &TypeWord::word);
+      if (found == type_words.end()) fail(u"this is no type of a column");
+      column.type = found->type;
+    } else if (is(u"dbtype")) column.dbtype = filled_value();
+    else if (is(u"name")) column.name = filled_value();
+    else if (of_blob) unknown();
+    else if (is(u"key")) column.key = yes();
+    else if (is(u"nulls_allowed")) column.nulls = yes() ? Nulls::allowed : Nulls::refused;
+    else if (is(u"initial_value")) column.initial_value = value();
+    else if (is(u"default_value")) column.default_value = value();
+    else unknown();
+  }
+  return column;
+}
+
+Table Reader::table(bool is_destination) {
+  Table table;
+  expect(u"(");
+  while (next_attribute()) {
+    if (is(u"name")) table.name = value();
+    else if (!opens(u"column")) unknown();
+    else if (table.columns.emplace_back(column(false)).name.empty() && is_destination) fail(u"the column has no name");
+  }
+  if (table.columns.empty()) fail(u"the table has no columns");
+  if (table.columns.size() > most_columns) fail(format_message(203, table.columns.size(), most_columns), true);
+  if (table.name.empty() && is_destination) fail(u"the table has no name");
+  return table;
+}
+
+Parameter Reader::parameter() {
+  expect(u"(");
+  skip_blanks();
+  const size_t comma = text_.find(u',', at_), end = text_.find(u')', at_);
+  if (end == text_.npos || comma > end) fail(u"an argument is written (NAME,TYPE)");
+  const std::u16string_view name = without_trailing_spaces(text_.substr(at_, comma - at_));
+  if (name.empty() || name.size() > longest_parameter) fail(u"the name of an argument has 1 to 40 characters");
+  blamed_ = comma + 1;
+  const std::u16string_view type = without_trailing_spaces(text_.substr(blamed_, end - blamed_));
+  const auto* found = std::ranges::find_if(parameter_words, [&](auto word) { return same_name(word, type); });
+  if (found == std::end(parameter_words)) fail(u"the type of an argument is expected right behind the comma");
+  at_ = end + 1;
+  const auto place = int(found - parameter_words);
+  return {std::u16string(name), Parameter::Kind(place / 2 * 2 + 1), place % 2 == 1};
+}
+
+std::vector<Parameter> Reader::parameters() {
+  std::vector<Parameter> list;
+  expect(u"(");
+  while (!take(u")")) {
+    list.push_back(parameter());
+    take(u",");
+  }
+  return list;
+}
+
+void Reader::retrieve(Definition& d) {
+  expect(u"(");
+  while (next_attribute()) {
+    if (opens(u"arguments")) d.parameters = parameters();
+    else if (!is(u"statement")) unknown();
+    else if ((d.statement = value()).size() > longest_statement) fail(u"the statement has more than 64,000 characters");
+  }
+}
+
+Blob Reader::blob() {
+  Blob blob;
+  expect(u"(");
+  while (next_attribute()) {
+    if (is(u"source_table")) blob.table = filled_value();
+    else if (is(u"keylist")) blob.keylist = filled_value();
+    else if (opens(u"source_column")) blob.source = column(true);
+    else if (opens(u"destination_column")) blob.destination = column(true);
+    else unknown();
+  }
+  if (blob.table.empty() || blob.source.name.empty() || blob.destination.name.empty()) {
+    fail(u"a blob needs its table and the names of both columns");
+  }
+  return blob;
+}
+
+Definition Reader::definition() {
+  Definition d;
+  expect(u"PIPELINE");
+  head(d);
+  expect(u"SOURCE");
+  d.source = table(false);
+  expect(u"RETRIEVE");
+  retrieve(d);
+  expect(u"DESTINATION");
+  d.destination = table(true);
+  while (take(u"BLOB")) d.blobs.push_back(blob());
+  return d;
+}
+
+}  // namespace
+
+Definition read_definition(std::u16string_view text) { return Reader(text).definition(); }
+std::vector<Parameter> read_parameters(std::u16string_view list) { return Reader(list).parameters(); }
+
+}  // namespace kx::pipeline
+
+extern "C" bool kx_check_pipeline(std::u16string_view text, kx::PipelineProblem& problem) try {
+  return kx::pipeline::read_definition(text), true;
+} catch (kx::pipeline::SyntaxError& error) {
+  problem = {error.line, error.column, std::move(error.reason)};
+  return false;
+}

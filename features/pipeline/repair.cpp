@@ -1,0 +1,178 @@
+// Refused rows: how they are shown, and writing them again with what people have corrected.
+#include <algorithm>
+#include <cmath>
+
+#include "features/pipeline/pipe.h"
+#include "platform/db/driver.h"
+#include "platform/format/format.h"
+#include "platform/text/text.h"
+
+namespace kx::pipeline {
+namespace {
+
+std::u16string replaced(std::u16string text, std::u16string_view old, std::u16string_view by) {
+  const size_t at = old.empty() ? text.npos : text.find(old);
+  return at == text.npos ? text : text.replace(at, old.size(), by);
+}
+std::u16string with_separator(std::u16string number) {
+  return replaced(std::move(number), u".", display_settings().decimal_separator);
+}
+std::u16string with_point(std::u16string number) {
+  return replaced(std::move(number), display_settings().decimal_separator, u".");
+}
+
+std::u16string shown_double(double number) {
+  std::u16string text;
+  format_double(text, *compile_number_format(std::abs(number) <= INT32_MAX ? u"[GENERAL]" : u"0.0##############e+##0"),
+                number);
+  return parse_double(with_point(text)) == number ? text : with_separator(double_text(number));  // with all its digits
+}
+
+std::u16string shown_moment(const DateTime& moment) {
+  const std::u16string time = moment.microseconds ? u"hh:mm:ss.ffffff" : u"[TIME]";
+  const std::u16string format = !moment.has_time()   ? u"[SHORTDATE]"
+                                : !moment.has_date() ? time
+                                                     : u"[SHORTDATE] " + time;
+  std::u16string text;
+  format_datetime(text, *compile_datetime_format(format), datetime_normal(moment));
+  return text;
+}
+
+std::vector<db::Value> borrowed(const std::vector<OwnedValue>& values) {
+  std::vector<db::Value> row;
+  for (const OwnedValue& value : values) row.push_back(value.get());
+  return row;
+}
+
+// False when the text is nothing that such a column takes.
+bool read_cell(const Cell& cell, db::Type type, OwnedValue& result) {
+  if (!cell || cell->empty()) return result = {}, true;
+  const db::Group group = db::group_of(type);
+  const bool is_number = group == db::Group::whole || group == db::Group::real || group == db::Group::decimal;
+  const std::u16string text = is_number ? with_point(*cell) : *cell;
+  db::Value value = std::u16string_view(text);
+  std::u16string buffer;
+  if (!db::convert(value, db::Column{.type = type}, group == db::Group::whole ? db::Type::int64 : type, buffer))
+    return false;
+  return result = value, true;
+}
+
+class Repair : Work {
+ public:
+  Repair(Pipe& pipe, Host& host, std::shared_ptr<Refused> refused) : Work(pipe, host, refused->definition) {
+    refused_ = std::move(refused);
+  }
+  void go();
+
+ private:
+  bool write_rows(const std::vector<int32_t>& ids);
+  void write_row(int32_t id, const std::vector<Cell>& cells);
+  std::u16string corrected(const std::vector<Cell>& cells, std::vector<OwnedValue>& values);  // "", or what is wrong
+  void remove(int32_t id);
+  void keep_written();
+
+  std::optional<RowWriter> writer_;
+  std::vector<int32_t> uncommitted_;  // they stay among the error rows until they have arrived for good
+};
+
+void Repair::go() {
+  const std::vector<int32_t> ids = refused_->rows->ids();
+  if (ids.empty()) return;
+  try {
+    db::Connection& destination = connection(Side::destination);
+    const Place place(destination, Side::destination, definition_.destination.name);
+    writer_.emplace(definition_, place, blob_source(), destination);
+    transfer([&] { return write_rows(ids); });
+  } catch (Failure& failure) {
+    if (failure.result == source_failed) failure.result = destination_failed;  // a repair knows one transaction object
+    throw;
+  }
+}
+
+bool Repair::write_rows(const std::vector<int32_t>& ids) {
+  for (const int32_t id : ids) {
+    if (cancelled_) return false;
+    const std::optional<std::vector<Cell>> cells = refused_->rows->read(id);
+    if (!cells) continue;
+    progress_.read++;
+    report(Notice::progress, Phase::fetched);
+    write_row(id, *cells);
+    progress_.written++;
+    report(Notice::progress, Phase::written);
+    if (!commits_ || (definition_.commit > 0 && progress_.written % definition_.commit == 0)) keep_written();
+    if (!goes_on()) return false;
+  }
+  keep_written();
+  return true;
+}
+
+void Repair::keep_written() {
+  commit();
+  for (const int32_t id : std::exchange(uncommitted_, {})) remove(id);
+}
+
+void Repair::remove(int32_t id) {
+  refused_->rows->remove(id);
+  refused_->values.erase(id);
+}
+
+// A cell that still says what it said keeps the value behind it, whatever the text leaves out.
+std::u16string Repair::corrected(const std::vector<Cell>& cells, std::vector<OwnedValue>& values) {
+  const std::vector<Column>& columns = definition_.destination.columns;
+  values.resize(columns.size());
+  std::u16string wrong;
+  for (size_t i = 0; i < columns.size(); i++) {
+    const Cell cell = i + 1 < cells.size() ? cells[i + 1] : Cell();
+    if (cell == shown(values[i].get()) || read_cell(cell, writer_->type_of(i), values[i])) continue;
+    if (wrong.empty()) wrong = db::conversion_message({.name = column_name(columns[i]).text}, writer_->type_of(i));
+  }
+  return wrong;
+}
+
+void Repair::write_row(int32_t id, const std::vector<Cell>& cells) {
+  const auto known = refused_->values.find(id);
+  Refused::Values row = known == refused_->values.end() ? Refused::Values() : known->second;
+  std::u16string message = corrected(cells, row.destination);
+  std::vector<db::Value> values;
+  writer_->complete(borrowed(row.destination), values);
+  const std::vector<db::Value> source = row.source.empty() ? values : borrowed(row.source);
+  if (message.empty()) {
+    begin();
+    db::Connection& destination = connection(Side::destination);
+    if (writer_->write(blob_source(), destination, source, values)) return uncommitted_.push_back(id);
+    message = destination.outcome().message;
+  }
+  refused_->add(std::move(message), source, borrowed(row.destination), cells);
+  remove(id);
+  progress_.in_error++;
+}
+
+}  // namespace
+
+Cell shown(const db::Value& value) {
+  if (const auto* text = std::get_if<std::u16string_view>(&value)) return std::u16string(*text);
+  if (const auto* number = std::get_if<int64_t>(&value)) return longlong_text(*number);
+  if (const auto* number = std::get_if<double>(&value)) return shown_double(*number);
+  if (const auto* number = std::get_if<Decimal>(&value)) return with_separator(dec_to_string(*number));
+  if (const auto* moment = std::get_if<DateTime>(&value)) return shown_moment(*moment);
+  return {};
+}
+
+void Refused::add(std::u16string message, Row source, Row destination, std::vector<Cell> cells) {
+  std::ranges::replace_if(
+      message, [](char16_t c) { return c == u'\r' || c == u'\n' || c == u'\t'; }, u' ');
+  if (cells.empty()) {
+    cells.emplace_back();
+    for (const db::Value& value : destination) cells.push_back(shown(value));
+  }
+  cells[0] = std::move(message);
+  const int32_t id = rows->append(cells);
+  if (id == 0) throw Failure{no_error_rows};
+  values[id] = {{source.begin(), source.end()}, {destination.begin(), destination.end()}};
+}
+
+void repair_rows(Pipe& pipe, Host& host, std::shared_ptr<Refused> refused) {
+  Repair(pipe, host, std::move(refused)).go();
+}
+
+}  // namespace kx::pipeline

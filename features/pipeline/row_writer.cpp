@@ -1,0 +1,209 @@
+#include "features/pipeline/row_writer.h"
+
+#include <algorithm>
+
+#include "platform/db/driver.h"
+#include "platform/text/text.h"
+
+namespace kx::pipeline {
+namespace {
+
+constexpr size_t most_markers = 32767;
+
+void join(std::u16string& list, std::u16string_view separator, std::u16string_view item) {
+  list.append(list.empty() ? u"" : separator).append(item);
+}
+
+const db::Outcome& execute(db::Connection& connection, std::u16string_view text, std::vector<db::Value>& values,
+                           db::StatementPtr* result) {
+  if (connection.capabilities().binds) return connection.execute(text, values, result);
+  const std::u16string with_literals = connection.with_literals(text, values);
+  return connection.execute(with_literals, values, result);
+}
+
+}  // namespace
+
+RowWriter::RowWriter(const Definition& d, const Place& place, db::Connection* source, db::Connection& destination)
+    : table_(place.in_sql), updates_(d.mode == Mode::update), columns_(d.destination.columns.size()) {
+  for (size_t i = 0; i < columns_; i++) {
+    const Column& column = d.destination.columns[i];
+    const db::Column matched = match_type(destination.types(), column);
+    Target& target = targets_.emplace_back(Target{place.column_in_sql(destination, column), matched.type});
+    if (matched.type == db::Type::decimal && matched.length > 0) target.scale = matched.scale;
+    target.key = column.key;
+    target.nullable = column.nulls == Nulls::allowed;
+    target.written = matched.type != db::Type::timestamp && !column.excluded();
+    target.updated = target.written && !column.key && i < d.source.columns.size();
+    if (column.nulls != Nulls::refused || column.excluded()) continue;
+    const db::Type kind = i < d.source.columns.size() ? d.source.columns[i].type : column.type;
+    target.initial = initial_value(column.initial_value, kind);
+    if (column.initial_value == u"today" && db::group_of(kind) == db::Group::moment) target.today = kind;
+  }
+  for (const Blob& blob : d.blobs) add_blob(d, blob, place, *source, destination);
+  insert_ = insert_for({});
+  find_ = find_for({});
+  buffers_.resize(targets_.size());
+}
+
+// ---- Blobs go into the statement of their row, so that it arrives whole or not at all.
+
+void RowWriter::add_blob(const Definition& d, const Blob& blob, const Place& place, db::Connection& source,
+                         db::Connection& destination) {
+  const Place from(source, Side::source, blob.table);
+  BlobSource& reading = blobs_.emplace_back();
+  reading.select = u"SELECT " + from.column_in_sql(source, blob.source) + u" FROM " + from.in_sql + u" WHERE ";
+  for (size_t at = 0; at <= blob.keylist.size();) {
+    const size_t end = std::min(blob.keylist.find(u'/', at), blob.keylist.size());
+    const std::u16string wanted = split_name(std::u16string_view(blob.keylist).substr(at, end - at), 2).back().text;
+    const size_t before = reading.key.size();
+    for (size_t i = 0; i < d.source.columns.size(); i++) {
+      const Column& column = d.source.columns[i];
+      if (same_name(column_name(column).text, wanted)) reading.key.emplace_back(i, from.column_in_sql(source, column));
+    }
+    if (reading.key.size() == before) throw Failure{bad_keylist};
+    at = end + 1;
+  }
+  targets_.push_back(
+      {.in_sql = place.column_in_sql(destination, blob.destination), .type = db::Type::blob, .nullable = true});
+}
+
+void RowWriter::read_blob(db::Connection& source, BlobSource& blob, Row source_row) {
+  std::u16string condition;
+  std::vector<db::Value> values;
+  for (const auto& [place, name] : blob.key) {
+    const bool null = place >= source_row.size() || db::is_null(source_row[place]);
+    join(condition, u" AND ", name + (null ? u" IS NULL" : u" = ?"));
+    if (!null) values.push_back(source_row[place]);
+  }
+  db::StatementPtr found;
+  check(Side::source, execute(source, blob.select + condition, values, &found));
+  blob.value = found && check(Side::source, found->fetch()).ok() ? found->row()[0] : db::Value();
+}
+
+// ---- Values
+
+void RowWriter::complete(Row source, std::vector<db::Value>& values) {
+  values.resize(columns_);
+  for (size_t i = 0; i < columns_; i++) {
+    values[i] = i < source.size() ? source[i] : db::Value();
+    if (!db::is_null(values[i])) continue;
+    Target& target = targets_[i];
+    if (target.today != db::Type::none) target.initial = initial_value(u"today", target.today);
+    values[i] = target.initial.get();
+  }
+}
+
+// What can't be converted goes as it is, for the database to judge.
+void RowWriter::fit(db::Connection& destination, const Target& target, db::Value& value, std::u16string& buffer) const {
+  if (std::holds_alternative<std::u16string_view>(value)) return;
+  const db::Group group = db::group_of(target.type);
+  if (group == db::Group::text || (group == db::Group::moment && std::holds_alternative<DateTime>(value))) {
+    db::convert(value, target.type, buffer);
+  } else if (auto* number = std::get_if<double>(&value); number && group == db::Group::whole) {
+    db::convert(value, db::Column{.type = target.type}, db::Type::int64, buffer);
+  } else if (auto* exact = std::get_if<Decimal>(&value); exact && target.scale >= 0 && exact->places() > target.scale) {
+    if (!destination.refusal(value).empty()) dec_round(*exact, *exact, target.scale);  // as a server would
+  }
+}
+
+// ---- Statements
+
+RowWriter::Statement RowWriter::insert_for(Row values) const {
+  Statement insert;
+  std::u16string names, markers;
+  for (size_t i = 0; i < targets_.size(); i++) {
+    const Target& target = targets_[i];
+    if (!target.written || (!values.empty() && target.nullable && db::is_null(values[i]))) continue;
+    join(names, u", ", target.in_sql);
+    const auto* truth =
+        !values.empty() && target.type == db::Type::boolean ? std::get_if<int64_t>(&values[i]) : nullptr;
+    join(markers, u", ", truth && *truth == 0 ? u"false" : truth && *truth == 1 ? u"true" : u"?");
+    if (markers.ends_with(u'?')) insert.targets.push_back(i);
+  }
+  if (names.empty() && !values.empty()) return insert_for({});
+  insert.text = u"INSERT INTO " + table_ + u" ( " + names + u" ) VALUES ( " + markers + u" )";
+  return insert;
+}
+
+RowWriter::Statement RowWriter::find_for(Row values) const {
+  Statement find;
+  std::u16string assignments, condition;
+  for (size_t i = 0; i < targets_.size(); i++) {
+    if (!targets_[i].updated) continue;
+    join(assignments, u", ", targets_[i].in_sql + u" = ?");
+    find.targets.push_back(i);
+  }
+  for (size_t i = 0; i < columns_; i++) {
+    if (!targets_[i].key) continue;
+    const bool null = !values.empty() && db::is_null(values[i]);
+    join(condition, u" AND ", targets_[i].in_sql + (null ? u" IS NULL" : u" = ?"));
+    if (!null) find.targets.push_back(i);
+  }
+  find.text = (assignments.empty() ? u"SELECT '1' FROM " + table_ : u"UPDATE " + table_ + u" SET " + assignments) +
+              u" WHERE " + condition;
+  return find;
+}
+
+// A statement that can't even be prepared, and a database that is out of order, are no faults of the row.
+bool RowWriter::run(db::Connection& destination, Statement& statement, db::StatementPtr* result) {
+  if (!std::exchange(statement.tried, true) && (&statement == &insert_ || &statement == &find_)) {
+    std::vector<db::Column> none;
+    check(Side::destination, destination.describe(statement.text, none));
+  }
+  bound_.resize(statement.targets.size());
+  for (size_t i = 0; i < bound_.size(); i++) bound_[i] = values_[statement.targets[i]];
+  if (execute(destination, statement.text, bound_, result).ok()) return true;
+  if (destination.out_of_order()) throw failure_of(Side::destination, destination.outcome());
+  return false;
+}
+
+bool RowWriter::update(db::Connection& destination, bool& found) {
+  bool null_in_key = false;
+  for (size_t i = 0; i < columns_; i++) null_in_key |= targets_[i].key && db::is_null(values_[i]);
+  Statement special = null_in_key ? find_for(values_) : Statement();
+  db::StatementPtr rows;
+  if (!run(destination, null_in_key ? special : find_, &rows)) return false;
+  found = rows ? check(Side::destination, rows->fetch()).ok() : destination.outcome().rows > 0;
+  return true;
+}
+
+bool RowWriter::write(db::Connection* source, db::Connection& destination, Row source_row, Row values) {
+  values_.assign(values.begin(), values.end());
+  for (size_t i = 0; i < columns_; i++) fit(destination, targets_[i], values_[i], buffers_[i]);
+  for (BlobSource& blob : blobs_) {
+    read_blob(*source, blob, source_row);
+    values_.push_back(blob.value.get());
+  }
+  bool found = false;
+  if (updates_ && !update(destination, found)) return false;
+  if (found) return true;
+  if (destination.capabilities().binds) return run(destination, insert_);
+  Statement without_nulls = insert_for(values_);
+  return run(destination, without_nulls);
+}
+
+size_t RowWriter::write_together(db::Connection& destination, Row rows, size_t width) {
+  const db::Capabilities& can = destination.capabilities();
+  const size_t markers = insert_.targets.size();
+  if (!can.batches || !can.binds || updates_ || !blobs_.empty() || markers == 0) return 0;
+  const size_t count = std::min(rows.size() / width, most_markers / markers);
+  if (count != std::exchange(together_rows_, count)) {
+    const std::u16string one = insert_.text.substr(insert_.text.rfind(u'('));
+    together_ = insert_.text;
+    for (size_t i = 1; i < count; i++) together_ += u", " + one;
+  }
+  bound_.clear();
+  buffers_.resize(std::max(buffers_.size(), count * markers));
+  for (size_t row = 0; row < count; row++) {
+    complete(rows.subspan(row * width, width), values_);
+    for (const size_t target : insert_.targets) {
+      fit(destination, targets_[target], values_[target], buffers_[bound_.size()]);
+      bound_.push_back(values_[target]);
+    }
+  }
+  if (destination.execute(together_, bound_).ok()) return count;
+  if (destination.out_of_order()) throw failure_of(Side::destination, destination.outcome());
+  return 0;
+}
+
+}  // namespace kx::pipeline

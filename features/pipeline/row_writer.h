@@ -1,0 +1,65 @@
+// Writes rows into the destination table: INSERT, or for the type update first UPDATE by the key.
+#pragma once
+#include "features/pipeline/tables.h"
+
+namespace kx::pipeline {
+
+using Row = std::span<const db::Value>;
+
+class RowWriter {
+ public:
+  // The connections are only asked for names and types; each call gets them anew. Blobs need the source.
+  RowWriter(const Definition&, const Place&, db::Connection* source, db::Connection& destination);
+
+  // The values of the destination's columns for a row of the source: initial values stand in for nulls.
+  void complete(Row source, std::vector<db::Value>& values);
+  db::Type type_of(size_t column) const { return targets_[column].type; }
+
+  // False when the database refuses the row, with the reason in the connection's outcome. Other failures are thrown.
+  // Blobs are read by the keys in `source_row`.
+  bool write(db::Connection* source, db::Connection& destination, Row source_row, Row values);
+  // Many rows of the source in one statement, where that is quicker: how many of them, from the first on, have arrived.
+  size_t write_together(db::Connection& destination, Row rows, size_t width);
+
+ private:
+  struct Target {
+    std::u16string in_sql;
+    db::Type type = db::Type::text;
+    int32_t scale = -1;  // of a decimal, if the definition says it
+    bool key = false, nullable = false;
+    bool written = true, updated = true;
+    OwnedValue initial;
+    db::Type today = db::Type::none;  // the initial value is the present moment, of this kind
+  };
+  struct BlobSource {
+    std::u16string select;
+    std::vector<std::pair<size_t, std::u16string>> key;  // places among the source's columns, and names in SQL
+    OwnedValue value;
+  };
+  struct Statement {
+    std::u16string text;
+    std::vector<size_t> targets;  // whose values its markers take
+    bool tried = false;
+  };
+
+  void add_blob(const Definition&, const Blob&, const Place&, db::Connection& source, db::Connection& destination);
+  void read_blob(db::Connection& source, BlobSource&, Row source_row);
+  void fit(db::Connection& destination, const Target&, db::Value&, std::u16string& buffer) const;
+  Statement insert_for(Row values) const;  // without values: for any row
+  Statement find_for(Row values) const;    // the UPDATE, or a SELECT when there is nothing to set
+  bool run(db::Connection& destination, Statement&, db::StatementPtr* result = nullptr);
+  bool update(db::Connection& destination, bool& found);
+
+  const std::u16string table_;
+  const bool updates_;
+  const size_t columns_;  // the targets behind them are blobs
+  std::vector<Target> targets_;
+  std::vector<BlobSource> blobs_;
+  Statement insert_, find_;
+  std::u16string together_;  // the INSERT of so many rows:
+  size_t together_rows_ = 0;
+  std::vector<db::Value> values_, bound_;  // of the row at hand, by target and by marker
+  std::vector<std::u16string> buffers_;
+};
+
+}  // namespace kx::pipeline

@@ -1,0 +1,201 @@
+// A run: the source's statement, the destination's table, then the rows in batches.
+#include <algorithm>
+#include <filesystem>
+
+#include "features/pipeline/destination.h"
+#include "features/pipeline/pipe.h"
+#include "platform/db/driver.h"
+#include "platform/text/text.h"
+
+namespace kx::pipeline {
+namespace {
+
+constexpr int32_t largest_batch = 100;
+
+bool share_a_file(db::Connection& a, db::Connection& b) {
+  std::error_code ignored;
+  return &a != &b && std::filesystem::equivalent(to_utf8(a.file()), to_utf8(b.file()), ignored);
+}
+
+class Run : Work {
+ public:
+  Run(Pipe& pipe, Host& host, const Definition& definition)
+      : Work(pipe, host, definition), width_(definition.source.columns.size()),
+        batch_size_(size_t(definition.commit >= 1 ? std::min(definition.commit, largest_batch) : largest_batch)) {}
+  void go(std::optional<std::vector<Argument>> arguments);
+
+ private:
+  void check_table(const Place&);
+  std::vector<Argument> ask_arguments();
+  void open_source(std::span<const Argument>);
+  void in_own_transaction(const std::function<void()>& step);
+  void empty_table(const Place&);
+  bool copy_rows();
+  bool fetch_batch();  // false at the end of the rows
+  void write_batch();
+  void refuse(Row source, Row values);
+
+  const size_t width_, batch_size_;
+  std::optional<RowWriter> writer_;
+  std::vector<db::Value> batch_, values_;
+  std::vector<std::u16string> texts_;  // fetched ones only last until the next row
+  size_t count_ = 0;                   // of the rows in the batch
+};
+
+void Run::check_table(const Place& place) {
+  if (place.exists && definition_.mode == Mode::create) throw Failure{table_exists};
+  if (!place.exists && !definition_.makes_table()) throw Failure{table_missing};
+  if (definition_.mode == Mode::update && std::ranges::none_of(definition_.destination.columns, &Column::key)) {
+    throw Failure{no_key};
+  }
+}
+
+std::vector<Argument> Run::ask_arguments() {
+  std::vector<Argument> arguments;
+  if (definition_.parameters.empty()) return arguments;
+  const auto texts = host_.ask(definition_.parameters);
+  if (!texts) throw Failure{bad_arguments};
+  for (size_t i = 0; i < std::min(texts->size(), definition_.parameters.size()); i++) {
+    arguments.push_back(parse_argument((*texts)[i], definition_.parameters[i]));
+  }
+  return arguments;
+}
+
+void Run::open_source(std::span<const Argument> arguments) {
+  db::Connection& source = connection(Side::source);
+  result_ = open_result(source, bind_arguments(source, definition_, arguments));
+  const std::vector<db::Column>& found = result_->columns();
+  std::vector<db::Type> types;
+  for (size_t i = 0; i < found.size() && i < width_ && can_fetch(found[i], definition_.source.columns[i].type); i++) {
+    const bool moment = db::group_of(found[i].type) == db::Group::moment;  // keeps all that it has
+    types.push_back(moment ? found[i].type : fetched_as(definition_.source.columns[i].type));
+  }
+  if (found.size() != width_ || types.size() != width_)
+    throw Failure{columns_differ, std::u16string(message_text(205))};
+  result_->bind(types);
+  if (share_a_file(source, connection(Side::destination))) result_->read_ahead();  // else no commit could get through
+}
+
+void Run::in_own_transaction(const std::function<void()>& step) {
+  db::Connection& destination = connection(Side::destination);
+  try {
+    if (transactional_ && !destination.capabilities().transactional_ddl) check(Side::destination, destination.commit());
+    if (transactional_) check(Side::destination, destination.begin());
+    step();
+    if (transactional_) check(Side::destination, destination.commit());
+  } catch (const Failure&) {
+    if (transactional_) destination.rollback();
+    restore_mode();
+    throw;
+  }
+  restore_mode();
+}
+
+void Run::empty_table(const Place& place) {
+  try {
+    begin();
+    check(Side::destination, connection(Side::destination).execute(u"DELETE FROM " + place.in_sql));
+    if (definition_.commit > 0) commit();
+  } catch (const Failure&) {
+    roll_back();
+    throw;
+  }
+}
+
+// Nothing is dropped or deleted before all that can be checked has been.
+void Run::go(std::optional<std::vector<Argument>> arguments) {
+  progress_.written = 0;
+  Place place(connection(Side::destination), Side::destination, definition_.destination.name);
+  check_table(place);
+  open_source(arguments ? *arguments : ask_arguments());
+  db::Connection& destination = connection(Side::destination);
+  if (definition_.makes_table()) place.columns.clear();
+  writer_.emplace(definition_, place, blob_source(), destination);
+  if (definition_.makes_table()) in_own_transaction([&] { make_table(destination, definition_, place); });
+  if (definition_.makes_table() && definition_.attributes) {
+    in_own_transaction(
+        [&] { copy_attributes(connection(Side::source), result_->columns(), destination, definition_, place); });
+  }
+  if (definition_.mode == Mode::refresh) empty_table(place);
+  transfer([&] { return copy_rows(); });
+}
+
+bool Run::copy_rows() {
+  batch_.resize(batch_size_ * width_);
+  texts_.resize(batch_.size());
+  for (bool more = !cancelled_; more;) {
+    more = fetch_batch();
+    report(Notice::progress, Phase::fetched);
+    if (!goes_on()) return false;
+    if (count_ == 0) break;
+    const bool had_errors = refused_ != nullptr;
+    write_batch();
+    if (refused_ && !had_errors) report(Notice::error_rows, Phase::error_rows);
+    report(Notice::progress, Phase::written);
+    const bool wanted = goes_on();
+    if (definition_.errors > 0 && progress_.in_error >= definition_.errors) {
+      throw Failure{error_limit, std::u16string(message_text(206))};
+    }
+    if (!wanted) return false;
+    if (const int32_t every = definition_.commit; every > 0 && progress_.written / every > committed_ / every) commit();
+  }
+  return !cancelled_;
+}
+
+bool Run::fetch_batch() {
+  connection(Side::source);
+  for (count_ = 0; count_ < batch_size_; count_++) {
+    if (!check(Side::source, result_->fetch()).ok()) return false;
+    size_t place = count_ * width_;
+    for (const db::Value& value : result_->row()) {
+      const auto* text = std::get_if<std::u16string_view>(&value);
+      batch_[place] = text ? std::u16string_view(texts_[place] = *text) : value;
+      place++;
+    }
+    progress_.read++;
+  }
+  return true;
+}
+
+// Rows that fail together are tried one by one.
+void Run::write_batch() {
+  begin();
+  db::Connection& destination = connection(Side::destination);
+  db::Connection* const source = blob_source();
+  Row rest = Row(batch_).first(count_ * width_);
+  while (const size_t count = rest.empty() ? 0 : writer_->write_together(destination, rest, width_)) {
+    progress_.written += int64_t(count);
+    rest = rest.subspan(count * width_);
+  }
+  for (; !rest.empty(); rest = rest.subspan(width_)) {
+    writer_->complete(rest.first(width_), values_);
+    if (writer_->write(source, destination, rest.first(width_), values_)) {
+      progress_.written++;
+      continue;
+    }
+    refuse(rest.first(width_), values_);
+    // Making the error rows, and adding one, can raise events.
+    if (connection(Side::destination), blob_source(); progress_.in_error == definition_.errors) return;
+  }
+}
+
+void Run::refuse(Row source, Row values) {
+  const std::u16string message = connection(Side::destination).outcome().message;
+  if (!refused_) {
+    std::vector<std::u16string> headings = {std::u16string(message_text(202))};
+    for (const Column& column : definition_.destination.columns) headings.push_back(column_name(column).text);
+    std::unique_ptr<ErrorRows> rows = host_.make_error_rows(headings);
+    if (!rows) throw Failure{no_error_rows};
+    latest_ = refused_ = std::make_shared<Refused>(Refused{definition_, std::move(rows), {}});
+  }
+  refused_->add(message, source, values);
+  progress_.in_error++;
+}
+
+}  // namespace
+
+void run_rows(Pipe& pipe, Host& host, const Definition& definition, std::optional<std::vector<Argument>> arguments) {
+  Run(pipe, host, definition).go(std::move(arguments));
+}
+
+}  // namespace kx::pipeline

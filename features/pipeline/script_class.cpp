@@ -1,0 +1,235 @@
+// The class `pipeline` of scripts.
+#include <algorithm>
+#include <cstring>
+
+#include "features/pipeline/error_grid.h"
+#include "runtime/events/dispatch.h"
+#include "runtime/h/feature.h"
+#include "runtime/objmgr/groups/loader.h"
+#include "runtime/objmgr/objects/objects.h"
+#include "runtime/objmgr/sessions/queue.h"
+#include "runtime/sql/transactions.h"
+#include "runtime/sysfuncs/arguments.h"
+#include "runtime/typedef/ids/pipeline.h"
+#include "runtime/typedef/ids/types.h"
+
+namespace kx {
+namespace {
+
+using namespace pipeline;
+namespace fields = ids::pipeline;
+
+// A script's connection, for as long as it stays the same.
+struct Borrowed final : ConnectionUser {
+  Borrowed(Pipe& pipe, Side side) : pipe(pipe), side(side) {}
+  void connection_ends() override {
+    pipe.connection_ends(side);
+    connection = nullptr;
+  }
+  Pipe& pipe;
+  const Side side;
+  db::Connection* connection = nullptr;
+};
+
+struct Record {
+  Pipe pipe;
+  std::shared_ptr<Borrowed> source, destination;  // a repair still reads its blobs from the source
+
+  bool borrow(ObThis* s, OB_OBJECT_BASE* transaction, Side side) {
+    auto& borrowed = (side == Side::source ? source : destination) = std::make_shared<Borrowed>(pipe, side);
+    return (borrowed->connection = rtdb_lend_connection(s, transaction, borrowed)) != nullptr;
+  }
+};
+
+struct Pipelines : FeatureState {
+  void run_ends(ObThis*) override { by_anchor.clear(); }
+  std::map<int32_t, std::shared_ptr<Record>> by_anchor;
+  int32_t last_anchor = 0;
+};
+
+std::shared_ptr<Record> record_of(ObThis* s, OB_OBJECT_BASE* object) {
+  const auto& all = state_of<Pipelines>(s).by_anchor;
+  const auto found = all.find(ob_get_long_field(object, fields::anchor));
+  return found == all.end() ? nullptr : found->second;
+}
+
+// Events may destroy any of the objects, which then are null here.
+class ScriptHost final : public Host {
+ public:
+  ScriptHost(ObThis* s, Record& record, OB_OBJECT_BASE* pipeline, OB_OBJECT_BASE* source, OB_OBJECT_BASE* destination,
+             OB_OBJECT_BASE* errors)
+      : s_(s), record_(record), repairs_(!source), pipeline_(s, pipeline), source_(s, source),
+        destination_(s, destination), errors_(s, errors), autocommit_(rtdb_autocommit(s, destination)) {}
+
+  db::Connection* connection(Side side) override {
+    if (side == Side::destination) return destination_.value.object ? record_.destination->connection : nullptr;
+    return record_.source && (repairs_ || source_.value.object) ? record_.source->connection : nullptr;
+  }
+
+  bool autocommit() override {
+    if (connection(Side::destination)) autocommit_ = rtdb_autocommit(s_, destination_.value.object);
+    return autocommit_;
+  }
+
+  void notify(Notice notice, const Progress& progress) override {
+    if (notice == Notice::database_error) return tell_transaction(progress.failure);
+    OB_OBJECT_BASE* const object = pipeline_.value.object;
+    if (!object || notice == Notice::error_rows) return;
+    for (const auto& [field, count] : {std::pair{fields::rowsread, progress.read},
+                                       {fields::rowswritten, progress.written},
+                                       {fields::rowsinerror, progress.in_error}}) {
+      ob_set_long_field(object, field, int32_t(std::min<int64_t>(count, INT32_MAX)));
+    }
+    const SystemEvent event = notice == Notice::start ? kxm_pipestart
+                              : notice == Notice::end ? kxm_pipeend
+                                                      : kxm_pipemeter;
+    FN_TriggerTokenEvent(s_, object, event, std::vector<OBDATA>());
+  }
+
+  bool let_others_run() override { return ob_run_waiting_work(s_) && pipeline_.value.object; }
+
+  std::optional<std::vector<std::u16string>> ask(std::span<const pipeline::Parameter>) override { return {}; }
+
+  std::unique_ptr<ErrorRows> make_error_rows(const std::vector<std::u16string>& headings) override {
+    return make_error_grid(s_, errors_.value.object, headings);
+  }
+
+ private:
+  void tell_transaction(const Failure& failure) {
+    OB_OBJECT_BASE* transaction = (failure.result == source_failed ? source_ : destination_).value.object;
+    if (transaction) rtdb_set_status(transaction, -1, failure.database_code, 0, failure.message);
+  }
+
+  ObThis* const s_;
+  Record& record_;
+  const bool repairs_;
+  const KeptValue pipeline_, source_, destination_, errors_;
+  bool autocommit_;
+};
+
+bool add_value(const OBDATA& value, Argument& argument) {
+  if (!value.is_null() &&
+      (value.is_array() || value.type == type_blob || (value.is_class() && !value.is_enumerated()))) {
+    return false;
+  }
+  std::forward_list<std::u16string> texts;
+  argument.emplace_back(database_value(value, texts));
+  return true;
+}
+
+// False for what no statement can take: objects, blobs, arrays of arrays.
+bool add_argument(const OBDATA& value, std::vector<Argument>& arguments) {
+  Argument& argument = arguments.emplace_back();
+  if (!value.is_array()) return add_value(value, argument);
+  for (uint32_t i = 0; value.array && i < value.array->count; i++) {
+    if (!add_value(*value.array->at(i), argument)) return false;
+  }
+  return true;
+}
+
+void FN_PipelineReadDefinition(ObThis* s, OB_OBJECT_BASE* object) {
+  const std::u16string name(ob_get_string_field(object, fields::dataobject));
+  const auto bytes = name.empty() ? std::nullopt : ob_read_entry_along_list(s, name + u".srp");
+  if (!bytes) return;
+  std::u16string text(bytes->size() / 2, 0);
+  std::memcpy(text.data(), bytes->data(), text.size() * 2);
+  ob_set_string_field(object, fields::syntax, text.substr(0, text.find(u'\0')));
+}
+
+void FN_PipelineFieldUpdate(ObThis* s, OB_OBJECT_BASE* object, uint32_t field) {
+  if (field == fields::dataobject) FN_PipelineReadDefinition(s, object);
+}
+
+[[maybe_unused]] const bool listening = (listen_to_fields(ids::type::pipeline, FN_PipelineFieldUpdate), true);
+
+int32_t answer(ObThis* s, Result result) { return ot_set_return_val(s, node_integer(result == done ? 1 : result)), 1; }
+int32_t answer_null(ObThis* s) { return ot_set_null_return_val(s, type_integer), 1; }
+constexpr auto something_missing = Result(-1);
+
+}  // namespace
+
+int32_t fnpipeCreate(ObThis* s, uint32_t) {
+  OB_OBJECT_BASE* object = ot_get_curr_obinst_expr(s);
+  if (!object) return ot_set_null_return_val(s, type_long), 1;
+  Pipelines& all = state_of<Pipelines>(s);
+  all.last_anchor = all.last_anchor % INT32_MAX + 1;
+  all.by_anchor.emplace(all.last_anchor, std::make_shared<Record>());
+  FN_PipelineReadDefinition(s, object);  // the class may name it as a first value
+  ot_set_return_val(s, node_long(all.last_anchor));
+  return 1;
+}
+
+// One that is at work stops at its next pause, and keeps its record until then.
+int32_t fnpipeDestroy(ObThis* s, uint32_t) {
+  OB_OBJECT_BASE* object = ot_get_curr_obinst_expr(s);
+  if (!object) return answer_null(s);
+  const std::shared_ptr<Record> record = record_of(s, object);
+  if (!record) return answer(s, something_missing);
+  if (record->pipe.busy()) return answer(s, still_running);
+  state_of<Pipelines>(s).by_anchor.erase(ob_get_long_field(object, fields::anchor));
+  return answer(s, done);
+}
+
+namespace {
+
+// Forgets the record of an object that was destroyed while it worked.
+class AtWork {
+ public:
+  AtWork(ObThis* s, OB_OBJECT_BASE* object)
+      : s_(s), object_(s, object), anchor_(ob_get_long_field(object, fields::anchor)) {}
+  ~AtWork() {
+    if (!object_.value.object) state_of<Pipelines>(s_).by_anchor.erase(anchor_);
+  }
+
+ private:
+  ObThis* const s_;
+  const KeptValue object_;
+  const int32_t anchor_;
+};
+
+}  // namespace
+
+int32_t fnStart(ObThis* s, uint32_t count) {
+  Arguments given(s, count);
+  OB_OBJECT_BASE *source = given.object(), *destination = given.object(), *errors = given.object();
+  OB_OBJECT_BASE* object = ot_get_curr_obinst_expr(s);
+  if (!object || given.null) return answer_null(s);
+  const std::shared_ptr<Record> record = record_of(s, object);
+  if (record && record->pipe.busy()) return answer(s, already_running);
+  std::optional<std::vector<Argument>> arguments;
+  if (given.more()) arguments.emplace();
+  while (given.more()) {
+    if (!add_argument(given.any(), *arguments)) return answer(s, bad_arguments);
+  }
+  const std::u16string text(ob_get_string_field(object, fields::syntax));
+  if (!record || !source || !destination || !errors) return answer(s, something_missing);
+  const bool has_source = record->borrow(s, source, Side::source);
+  if (!record->borrow(s, destination, Side::destination) || !has_source || text.empty())
+    return answer(s, something_missing);
+  const AtWork at_work(s, object);
+  ScriptHost host(s, *record, object, source, destination, errors);
+  return answer(s, record->pipe.run(host, text, std::move(arguments)));
+}
+
+int32_t fnRepair(ObThis* s, uint32_t) {
+  Arguments given(s);
+  OB_OBJECT_BASE *destination = given.object(), *object = ot_get_curr_obinst_expr(s);
+  if (!object || given.null) return answer_null(s);
+  const std::shared_ptr<Record> record = record_of(s, object);
+  if (record && record->pipe.busy()) return answer(s, already_running);
+  if (!record || !destination || !record->borrow(s, destination, Side::destination))
+    return answer(s, something_missing);
+  const AtWork at_work(s, object);
+  ScriptHost host(s, *record, object, nullptr, destination, nullptr);
+  return answer(s, record->pipe.repair(host));
+}
+
+int32_t fnCancel(ObThis* s, uint32_t) {
+  OB_OBJECT_BASE* object = ot_get_curr_obinst_expr(s);
+  if (!object) return answer_null(s);
+  const std::shared_ptr<Record> record = record_of(s, object);
+  if (record) record->pipe.cancel();
+  return answer(s, record ? done : something_missing);
+}
+
+}  // namespace kx

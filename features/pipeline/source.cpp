@@ -1,0 +1,110 @@
+// Retrieval arguments, and running the source's statement.
+#include "features/pipeline/source.h"
+
+#include <algorithm>
+
+#include "platform/db/driver.h"
+#include "platform/text/text.h"
+
+namespace kx::pipeline {
+namespace {
+
+constexpr std::u16string_view blanks = u" \t\r\n";
+
+std::u16string_view skip(std::u16string_view text, std::u16string_view characters) {
+  return text.substr(std::min(text.find_first_not_of(characters), text.size()));
+}
+
+OwnedValue typed_value(std::u16string_view text, Parameter::Kind kind) {
+  if (kind == Parameter::string) return db::Value(text);
+  if (kind == Parameter::number) {
+    Decimal exact;
+    return dec_from_string(exact, text) ? db::Value(exact) : db::Value(parse_double(text));
+  }
+  const db::Type type = kind == Parameter::date   ? db::Type::date
+                        : kind == Parameter::time ? db::Type::time
+                                                  : db::Type::datetime;
+  db::Value value = text;
+  std::u16string unused;
+  if (!db::convert(value, type, unused)) throw Failure{bad_arguments, format_message(200, text)};
+  return value;
+}
+
+std::u16string literals(db::Connection& connection, const Argument& argument) {
+  std::u16string list;
+  for (const OwnedValue& item : argument) {
+    std::vector<db::Value> left = {item.get()};
+    list += (list.empty() ? u"" : u",") + connection.with_literals(u"?", left);
+    if (!left.empty()) throw Failure{bad_arguments, connection.refusal(left[0])};
+  }
+  return list.empty() ? u"NULL" : list;
+}
+
+bool begins_name(char16_t c) { return (to_lower(c) >= u'a' && to_lower(c) <= u'z') || c > 127; }
+
+}  // namespace
+
+Argument parse_argument(std::u16string_view text, const Parameter& parameter) {
+  if (text.empty()) return Argument(1);
+  if (!parameter.array) return {typed_value(text, parameter.kind)};
+  constexpr std::u16string_view separators = u", \t\r\n";
+  Argument items;
+  while (!(text = skip(text, separators)).empty()) {
+    const bool quoted = text[0] == u'\'';
+    text.remove_prefix(quoted);
+    const size_t end = std::min(text.find_first_of(quoted ? u"'" : separators), text.size());
+    items.push_back(typed_value(text.substr(0, end), parameter.kind));
+    text.remove_prefix(std::min(end + 1, text.size()));
+  }
+  return items;
+}
+
+std::u16string bind_arguments(db::Connection& connection, const Definition& d, std::span<const Argument> arguments) {
+  const std::u16string_view text = d.statement;
+  if (d.parameters.empty()) return d.statement;
+  const Failure wrong{bad_arguments, format_message(200, text)};
+  if (arguments.size() < d.parameters.size()) throw wrong;
+  std::u16string bound;
+  size_t copied = 0;
+  db::Tokens tokens(text, connection.syntax(text));
+  for (db::Token token; tokens.next(token);) {
+    const size_t at = token.at;
+    const bool names_one = at > 0 && text[at - 1] == u':' && (at < 2 || text[at - 2] != u':') && begins_name(text[at]);
+    if (!names_one) continue;
+    const auto found = std::ranges::find_if(d.parameters, [&](const Parameter& p) { return token.is(p.name); });
+    if (found == d.parameters.end()) throw wrong;
+    bound.append(text.substr(copied, at - 1 - copied)).append(u" ");
+    bound += literals(connection, arguments[size_t(found - d.parameters.begin())]);
+    copied = at + token.text.size();
+  }
+  return bound.append(text.substr(copied));
+}
+
+bool calls_procedure(std::u16string_view statement) {
+  statement = skip(statement, blanks);
+  return db::begins_with(statement, {u"execute"}) || statement.find_first_of(u"0123456789") == 0;
+}
+
+db::StatementPtr open_result(db::Connection& connection, std::u16string_view statement) {
+  statement = skip(statement, blanks);
+  if (same_name(statement.substr(0, 8), u"KXSELECT")) {
+    throw Failure{source_failed, u"The statement must be written in SQL", db::code_refused};
+  }
+  db::StatementPtr result;
+  if (calls_procedure(statement)) {
+    const size_t digits = std::min<size_t>(statement.find_first_not_of(u"0123456789"), 5);
+    const int64_t wanted = digits ? parse_longlong(statement.substr(0, digits)) : 1;
+    check(Side::source, connection.execute_procedure(statement.substr(std::min(digits, statement.size())), {}, result));
+    for (int64_t number = 1; result && number < wanted; number++) {
+      if (result->next_result()) continue;
+      check(Side::source, connection.outcome());
+      result = nullptr;
+    }
+  } else {
+    check(Side::source, connection.execute(statement, {}, &result));
+  }
+  if (!result) throw Failure{columns_differ, std::u16string(message_text(205))};
+  return result;
+}
+
+}  // namespace kx::pipeline

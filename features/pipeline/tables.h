@@ -1,0 +1,57 @@
+// A definition's names, types and initial values, as they are on one connection.
+#pragma once
+#include "features/pipeline/definition.h"
+#include "features/pipeline/failure.h"
+
+namespace kx::pipeline {
+
+// A value that owns its text or bytes.
+class OwnedValue {
+ public:
+  OwnedValue(const db::Value& value = {});
+  db::Value get() const;
+
+ private:
+  db::Value value_;
+  std::u16string text_;
+  std::vector<uint8_t> bytes_;
+};
+
+// ---- Names
+
+// A part of a name, without its delimiters.
+struct Name {
+  std::u16string text;
+  bool delimited = false;
+  std::u16string stored(db::Connection&) const;  // as a new table or column of this name would be called
+};
+// Split at the first points outside delimiters; the last part takes the rest.
+std::vector<Name> split_name(std::u16string_view written, size_t most_parts);
+inline Name column_name(const Column& column) { return split_name(column.name, 2).back(); }
+std::u16string written_name(std::u16string_view stored);  // in delimiters if it would else be split
+
+// A table, whether it exists or not.
+struct Place {
+  Place(db::Connection&, Side, std::u16string_view written);
+  std::u16string column_in_sql(db::Connection&, const Column&) const;
+
+  db::TableName name;
+  std::u16string in_sql;
+  bool exists = false;
+  std::vector<db::Column> columns;  // of one that exists
+};
+
+// ---- Types
+
+// The server's type for a column: the one that `dbtype` names, else the best one for its kind.
+db::Column match_type(const std::vector<db::TypeEntry>&, const Column&);
+// What a definition says about a column of a result or a table.
+Column define_column(const std::vector<db::TypeEntry>&, const db::Column&);
+
+db::Type fetched_as(db::Type);  // the kind in which the values of a source column of this type travel
+bool can_fetch(const db::Column& found, db::Type defined);
+
+std::u16string usual_initial_value(db::Type);
+OwnedValue initial_value(std::u16string_view text, db::Type);  // null for none
+
+}  // namespace kx::pipeline

@@ -1,0 +1,153 @@
+// Types: from a definition's words to a server's and back, and the values that stand in for nulls.
+#include <algorithm>
+
+#include "features/pipeline/tables.h"
+#include "platform/db/driver.h"
+#include "platform/text/text.h"
+
+namespace kx::pipeline {
+namespace {
+
+using db::Type;
+using enum db::Type;
+using Entries = std::vector<db::TypeEntry>;
+
+bool among(Type type, std::initializer_list<Type> list) { return std::ranges::count(list, type) > 0; }
+
+// What stands in for a kind that the server doesn't have, the best first.
+std::vector<Type> substitutes(Type type) {
+  const std::vector<Type> texts = {text, fixed_text, long_text};
+  const std::vector<Type> numbers = {real64, decimal, real32, int32, integer, int16, money, uint32, uint16, boolean};
+  const std::vector<Type> wider = {int16, integer, int32, real32, real64};
+  std::vector<Type> list;
+  if (among(type, {int16, integer, int32, real32})) list.assign(std::ranges::find(wider, type), wider.end());
+  if (type == money) list = {decimal};
+  if (among(type, {date, time, datetime})) list = {datetime, date};
+  const bool is_number = std::ranges::count(numbers, type) > 0;
+  for (const Type other : is_number ? numbers : texts) list.push_back(other);
+  return list;
+}
+
+const db::TypeEntry& entry_for(const Entries& entries, Type type, int32_t id = 0) {
+  std::vector<Type> wanted = substitutes(type);
+  wanted.insert(wanted.begin(), type);
+  for (const Type kind : wanted) {
+    const auto same = std::ranges::find_if(entries, [&](auto& e) { return e.type == kind && e.id == id; });
+    if (same != entries.end()) return *same;
+    if (const auto first = std::ranges::find(entries, kind, &db::TypeEntry::type); first != entries.end())
+      return *first;
+  }
+  return entries.front();
+}
+
+const db::TypeEntry* entry_named(const Entries& entries, std::u16string_view dbtype) {
+  const auto found = std::ranges::find_if(entries, [&](const db::TypeEntry& entry) {
+    return entry.name == (entry.has_length ? dbtype.substr(0, dbtype.find(u'(')) : dbtype);
+  });
+  return found == entries.end() ? nullptr : &*found;
+}
+
+int32_t number_after(std::u16string_view text, char16_t sign) {
+  const size_t at = text.find(sign);
+  return at == text.npos ? 0 : int32_t(std::clamp<int64_t>(parse_longlong(text.substr(at + 1)), 0, INT32_MAX));
+}
+
+}  // namespace
+
+OwnedValue::OwnedValue(const db::Value& value) : value_(value) {
+  if (const auto* characters = std::get_if<std::u16string_view>(&value)) text_ = *characters;
+  if (const auto* bytes = std::get_if<db::Bytes>(&value)) bytes_.assign(bytes->begin(), bytes->end());
+}
+
+db::Value OwnedValue::get() const {
+  if (std::holds_alternative<std::u16string_view>(value_)) return std::u16string_view(text_);
+  return std::holds_alternative<db::Bytes>(value_) ? db::Bytes(bytes_) : value_;
+}
+
+db::Column match_type(const Entries& entries, const Column& column) {
+  if (entries.empty()) throw Failure{no_statements};
+  const db::TypeEntry* named = entry_named(entries, column.dbtype);
+  const db::TypeEntry& entry = named ? *named : entry_for(entries, column.type);
+  db::Column matched{.type = entry.type, .type_name = entry.name, .type_id = entry.id};
+  matched.nullable = column.nulls != Nulls::refused;
+  matched.default_text = column.default_value;
+  if (!entry.has_length) return matched;
+  if (column.type == timestamp && !std::ranges::count(entries, timestamp, &db::TypeEntry::type)) {
+    matched.length = 63;
+  } else if (column.dbtype.find(u'(') != column.dbtype.npos) {
+    matched.length = number_after(column.dbtype, u'(');
+    matched.scale = number_after(column.dbtype, u',');
+  } else if (!entry.has_scale) {  // a decimal gets all places that the server has, not none
+    matched.length = column.type == long_text ? 32766 : 79;
+  }
+  return matched;
+}
+
+Column define_column(const Entries& entries, const db::Column& found) {
+  if (entries.empty()) throw Failure{no_statements};
+  const bool unlimited = among(found.type, {text, fixed_text}) && found.length == 0;
+  const db::TypeEntry& entry = entry_for(entries, unlimited ? long_text : found.type, found.type_id);
+  Column column{.name = written_name(found.name), .dbtype = entry.name, .type = entry.type};
+  if (entry.has_length && found.length > 0) {
+    column.dbtype +=
+        entry.has_scale ? format_text(u"(%d,%d)", found.length, found.scale) : format_text(u"(%d)", found.length);
+  }
+  column.nulls = found.nullable ? Nulls::allowed : Nulls::refused;
+  column.default_value = found.default_text;
+  column.table = found.table;
+  return column;
+}
+
+// Whole numbers travel with 64 bits: whether one fits is for the destination to say, row by row.
+Type fetched_as(Type type) {
+  if (among(type, {real64, real32, boolean})) return real64;
+  switch (db::group_of(type)) {
+    case db::Group::whole: return int64;
+    case db::Group::decimal: return decimal;
+    case db::Group::text: return text;
+    default: return type;
+  }
+}
+
+bool can_fetch(const db::Column& found, Type defined) {
+  if (defined == none || defined == blob || found.type == blob) return false;
+  if (found.type_name.empty() || defined == timestamp) return true;  // the first is a guess from one row
+  const db::Group given = db::group_of(found.type), wanted = db::group_of(defined);
+  if (given == db::Group::text || given == db::Group::moment) return wanted == given;
+  if (wanted == db::Group::text || wanted == db::Group::moment) return false;
+  const bool narrow = among(found.type, {int16, integer, int32, uint16, uint32});
+  if (defined == real32) return narrow || found.type == real32;
+  return !among(defined, {uint16, uint32}) || given == db::Group::whole;
+}
+
+std::u16string usual_initial_value(Type type) {
+  const db::Group group = db::group_of(type);
+  return group == db::Group::text || group == db::Group::blob ? u"spaces"
+         : group == db::Group::moment                         ? u"today"
+                                                              : u"0";
+}
+
+OwnedValue initial_value(std::u16string_view written, Type type) {
+  if (written.empty() || written == u"none") return {};
+  Decimal number{};
+  DateTime moment;
+  switch (fetched_as(type)) {
+    case real64: return db::Value(parse_double(written));
+    case int64: return db::Value(parse_longlong(written));
+    case decimal: return dec_from_string(number, written), db::Value(number);
+    case date:
+    case time:
+    case datetime: {
+      const DateKind kind = type == date ? DateKind::date : type == time ? DateKind::time : DateKind::datetime;
+      if (written == u"today") moment = datetime_now();
+      else if (!datetime_parse(moment, written, kind)) return {};
+      db::Value value = moment;
+      std::u16string unused;
+      db::convert(value, type, unused);
+      return value;
+    }
+    default: return db::Value(written == u"spaces" ? u" " : written);
+  }
+}
+
+}  // namespace kx::pipeline

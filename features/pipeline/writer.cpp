@@ -1,0 +1,91 @@
+// Writes the text of a pipeline, so that reading it gives the same again.
+#include <algorithm>
+
+#include "features/pipeline/definition.h"
+#include "platform/text/text.h"
+
+namespace kx::pipeline {
+namespace {
+
+struct Incomplete {};
+
+std::u16string escaped(std::u16string_view value, std::u16string_view signs) {
+  std::u16string text;
+  for (const char16_t c : value) {
+    if (signs.find(c) != signs.npos) text += u'~';
+    text += c;
+  }
+  return text;
+}
+
+std::u16string quoted(std::u16string_view value) { return u'"' + escaped(value, u"\"~") + u'"'; }
+
+std::u16string bare(std::u16string_view value) {
+  const bool begins_blank = value.find_first_of(u" \r\n") == 0;
+  return (begins_blank ? u"~" : u"") + escaped(value, u"(),\"~");
+}
+
+std::u16string type_and_names(const Column& column, bool qualified) {
+  const auto type = std::ranges::find(type_words, column.type, &TypeWord::type);
+  if (type == type_words.end() || column.name.empty() || column.dbtype.empty()) throw Incomplete();
+  const std::u16string name = qualified && !column.table.empty() ? column.table + u"." + column.name : column.name;
+  return format_text(u"type=%s,name=%s,dbtype=%s", type->word, quoted(name), quoted(column.dbtype));
+}
+
+std::u16string column_text(const Column& column, bool qualified) {
+  const bool nullable = column.nulls == Nulls::allowed;
+  std::u16string text = u"COLUMN(" + type_and_names(column, qualified) + (column.key ? u",key=yes" : u"") +
+                        u",nulls_allowed=" + (nullable ? u"yes" : u"no");
+  if (!nullable && !column.initial_value.empty()) text += u",initial_value=" + quoted(column.initial_value);
+  if (!column.default_value.empty()) text += u",default_value=" + quoted(column.default_value);
+  return text + u")";
+}
+
+std::u16string table_text(const Table& table, bool qualified) {
+  if (table.columns.empty()) throw Incomplete();
+  std::u16string text = u"(name=" + quoted(table.name) + u",";
+  for (const Column& column : table.columns) {
+    text += column_text(column, qualified) + (&column == &table.columns.back() ? u")\r\n" : u"\r\n ");
+  }
+  return text;
+}
+
+std::u16string head_text(const Definition& d) {
+  std::u16string text =
+      format_text(u"PIPELINE(source_connect=%s,destination_connect=%s,type=%s,commit=%d,errors=%u",
+                  bare(d.source_connect), bare(d.destination_connect), mode_words[int(d.mode)], d.commit, d.errors);
+  if (!d.keyname.empty()) text += u",keyname=" + quoted(d.keyname);
+  if (d.attributes && d.makes_table()) text += u",attributes=yes";
+  return text + u")\r\n";
+}
+
+std::u16string retrieve_text(const Definition& d) {
+  std::u16string text = u"RETRIEVE(statement=" + quoted(d.statement);
+  for (const Parameter& parameter : d.parameters) {
+    text += &parameter == d.parameters.data() ? u",arguments(" : u",";
+    text += format_text(u"(%s,%s)", parameter.name, parameter_words[parameter.code() - 1]);
+  }
+  return text + (d.parameters.empty() ? u")\r\n" : u"))\r\n");
+}
+
+std::u16string blob_text(const Blob& blob) {
+  if (blob.keylist.empty()) throw Incomplete();
+  return format_text(u"BLOB(source_table=%s,keylist=%s,SOURCE_COLUMN(%s)\r\n DESTINATION_COLUMN(%s))\r\n",
+                     quoted(blob.table), quoted(blob.keylist), type_and_names(blob.source, false),
+                     type_and_names(blob.destination, false));
+}
+
+}  // namespace
+
+std::optional<std::u16string> write_definition(const Definition& d) try {
+  if (d.destination.name.empty()) return {};
+  const bool several_tables = d.source.name.find(u'/') != d.source.name.npos;
+  std::u16string text = head_text(d) + u"SOURCE" + table_text(d.source, several_tables) + retrieve_text(d) +
+                        u"DESTINATION" + table_text(d.destination, false);
+  for (const Blob& blob : d.blobs) text += blob_text(blob);
+  return text;
+} catch (const Incomplete&) {
+  return {};
+}
+
+}  // namespace kx::pipeline

@@ -1,0 +1,15 @@
+// Sources that are no scripts but definitions, such as pipelines (.srp). The feature that reads them checks them.
+#pragma once
+#include <span>
+
+#include "runtime/build/compile.h"
+
+namespace kx {
+
+bool ob_is_definition(std::u16string_view source);
+
+// False when one is wrong; the compiler's list of errors then tells where.
+bool ob_check_definitions(ObThis*, std::span<const ObjectSource>);
+void ob_write_definition(Library&, const ObjectSource&);
+
+}  // namespace kx

@@ -1,0 +1,243 @@
+#include "runtime/sql/synchronization.h"
+
+#include <poll.h>
+#include <signal.h>
+#include <spawn.h>
+#include <sys/socket.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cstring>
+#include <map>
+
+#include "platform/file/paths.h"
+#include "platform/thread/thread.h"
+#include "runtime/engine/engine.h"
+#include "runtime/objmgr/objects/objects.h"
+#include "runtime/objmgr/sessions/queue.h"
+#include "runtime/sysfuncs/arguments.h"
+#include "runtime/sysfuncs/process.h"
+
+namespace kx {
+namespace {
+
+// ---- The client
+
+constexpr int report_socket = 3;  // as the client has it
+
+// A process stays listed until its end has been collected, so that no other can have its number.
+struct Clients {
+  std::mutex mutex;
+  std::map<pid_t, std::u16string> names;
+};
+Clients& clients() {
+  static Clients* const all = new Clients;
+  return *all;
+}
+
+class Client {
+ public:
+  Client() = default;
+  Client(const Client&) = delete;
+  Client& operator=(const Client&) = delete;
+  ~Client();
+  bool start(const std::string& program, std::vector<std::string> words, std::u16string_view name);
+  std::optional<int32_t> exit_code();
+  bool receive(std::string& bytes, int milliseconds);  // false when nothing has come
+  void stop_listening() { ::close(std::exchange(socket_, -1)); }
+  void cancel() { ::kill(process_, SIGTERM); }
+
+ private:
+  pid_t process_ = 0;
+  int socket_ = -1;
+};
+
+bool Client::start(const std::string& program, std::vector<std::string> words, std::u16string_view name) {
+  int ends[2];
+  if (::socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, ends) != 0) return false;
+  socket_ = ends[0];
+  std::vector<char*> arguments;
+  for (std::string& word : words) arguments.push_back(word.data());
+  arguments.push_back(nullptr);
+  posix_spawn_file_actions_t files;
+  ::posix_spawn_file_actions_init(&files);
+  ::posix_spawn_file_actions_adddup2(&files, ends[1], report_socket);
+  ::posix_spawn_file_actions_addclosefrom_np(&files, report_socket + 1);
+  const std::lock_guard lock(clients().mutex);
+  if (::posix_spawnp(&process_, program.c_str(), &files, nullptr, arguments.data(), environ) != 0) process_ = 0;
+  ::posix_spawn_file_actions_destroy(&files);
+  ::close(ends[1]);
+  if (process_) clients().names[process_] = name;
+  return process_ != 0;
+}
+
+std::optional<int32_t> Client::exit_code() {
+  const std::lock_guard lock(clients().mutex);
+  int status = 0;
+  const pid_t ended = ::waitpid(process_, &status, WNOHANG);
+  if (ended == 0) return {};
+  clients().names.erase(std::exchange(process_, 0));
+  return ended < 0 ? -1 : WIFEXITED(status) ? WEXITSTATUS(status) : 128 + WTERMSIG(status);
+}
+
+bool Client::receive(std::string& bytes, int milliseconds) {
+  pollfd wanted{socket_, POLLIN, 0};
+  if (::poll(&wanted, 1, milliseconds) <= 0) return false;
+  char piece[16384];
+  const ssize_t size = ::read(socket_, piece, sizeof piece);
+  if (size <= 0) return stop_listening(), false;
+  bytes.append(piece, size_t(size));
+  return true;
+}
+
+// A client may go on after its last report.
+Client::~Client() {
+  if (socket_ >= 0) stop_listening();
+  if (!process_ || exit_code()) return;
+  {
+    const std::lock_guard lock(clients().mutex);
+    clients().names.erase(process_);
+  }
+  try {
+    start_thread("child", [process = process_](std::stop_token) {
+      while (::waitpid(process, nullptr, 0) < 0 && errno == EINTR) {}
+    }).detach();
+  } catch (const std::system_error&) {
+    // No thread is left. Its record goes when this program ends.
+  }
+}
+
+// Values are words of their own, whatever is in them.
+std::vector<std::string> command_line(const std::u16string (&given)[7]) {
+  const auto& [program, publications, user, password, beginning, options, name] = given;
+  std::vector<std::string> words = words_of(beginning);
+  if (words.empty() || words[0].starts_with('-')) words.insert(words.begin(), to_utf8(program));
+  const std::vector<std::string> more = words_of(options);
+  std::vector<std::string> last = {"-wh", std::to_string(report_socket)};
+  for (const char* option : {"-op", "-ow"}) {
+    auto is_it = [&](const std::string& word) { return word.starts_with(option); };
+    if (std::ranges::none_of(words, is_it) && std::ranges::none_of(more, is_it)) last.emplace_back(option);
+  }
+  for (const auto& [option, value] : {std::pair{"-n", publications}, {"-u", user}, {"-mp", password}, {"-wc", name}}) {
+    if (!value.empty()) words.insert(words.end(), {option, to_utf8(value)});
+  }
+  words.insert(words.end(), more.begin(), more.end());
+  words.insert(words.end(), last.begin(), last.end());
+  return words;
+}
+
+// ---- Its reports: a code and the size of the data, of 32 bits each, then the data
+
+constexpr uint32_t end_of_sync = 112, largest_report = 1 << 20;
+enum class Data { nothing, text, two_texts, number, two_numbers };
+struct Report {
+  uint32_t code;
+  std::u16string_view event;
+  Data data = Data::nothing;
+};
+constexpr Report reports[] = {{0, u"ue_display_msg", Data::text},
+                              {1, u"ue_file_msg", Data::text},
+                              {2, u"ue_warning_msg", Data::text},
+                              {3, u"ue_progress_info", Data::two_numbers},
+                              {4, u"ue_error_msg", Data::text},
+                              {101, u"ue_begin_sync", Data::two_texts},
+                              {102, u"ue_begin_logscan", Data::number},
+                              {103, u"ue_end_logscan"},
+                              {104, u"ue_connect_tidewell"},
+                              {105, u"ue_disconnect_tidewell"},
+                              {106, u"ue_begin_upload"},
+                              {107, u"ue_end_upload"},
+                              {108, u"ue_wait_for_upload_ack"},
+                              {109, u"ue_upload_ack", Data::number},
+                              {110, u"ue_begin_download"},
+                              {111, u"ue_end_download", Data::two_numbers},
+                              {end_of_sync, u"ue_end_sync", Data::number}};
+
+int32_t word_at(std::string_view bytes, size_t place) {
+  int32_t word;
+  std::memcpy(&word, bytes.data() + 4 * place, 4);
+  return word;
+}
+
+OBDATA text_at(ObThis* s, std::string_view bytes, size_t at, size_t longest) {
+  bytes = bytes.substr(std::min(at, bytes.size()), longest);
+  return node_string(s, from_foreign_ansi(bytes.substr(0, bytes.find('\0'))));
+}
+
+// Reports that are unknown or too short are passed over. Answers the result that the last one brings.
+std::optional<int32_t> raise_event(ObThis* s, OB_OBJECT_BASE* object, uint32_t code, std::string_view data) {
+  const Report* report = std::ranges::find(reports, code, &Report::code);
+  if (report == std::end(reports)) return {};
+  const size_t numbers = report->data == Data::two_numbers ? 2 : report->data == Data::number;
+  if (data.size() < 4 * numbers) return {};
+  std::vector<OBDATA> arguments;
+  for (size_t i = 0; i < numbers; i++) arguments.push_back(node_long(word_at(data, i)));
+  if (report->data == Data::text) arguments = {text_at(s, data, 0, 4096)};
+  if (report->data == Data::two_texts) arguments = {text_at(s, data, 0, 127), text_at(s, data, 128, 255)};
+  if (object && rtRoutineSearch(s, {object}, report->event, arguments, true) != 0xFFFF) {
+    rtRoutineExecByName(s, {object}, report->event, arguments, {.is_event = true});
+    rtReturnValFree(s);
+  } else {
+    for (OBDATA& argument : arguments) ot_free_out_node(s, argument);
+  }
+  return code == end_of_sync ? std::optional(word_at(data, 0)) : std::nullopt;
+}
+
+bool is_ending(const ObThis* s) { return s->engine.pending_exception || s->engine.halt_flag(); }
+
+int32_t follow(ObThis* s, Client& client, const KeptValue& object) {
+  std::string bytes;
+  std::optional<int32_t> exit_code;
+  while (!is_ending(s)) {
+    const bool more = client.receive(bytes, exit_code ? 0 : 20);
+    while (bytes.size() >= 8 && !is_ending(s)) {
+      const auto size = uint32_t(word_at(bytes, 1));
+      if (size > largest_report) client.stop_listening(), bytes.clear();  // nothing behind it can be understood
+      if (bytes.size() < size_t(size) + 8) break;
+      const auto result = raise_event(s, object.value.object, uint32_t(word_at(bytes, 0)), bytes.substr(8, size));
+      if (result) return *result;
+      bytes.erase(0, size + 8);
+    }
+    if (exit_code && !more) return *exit_code;
+    if (!exit_code) exit_code = client.exit_code();
+    ob_run_waiting_work(s);
+  }
+  if (!exit_code) client.cancel();
+  return -1;
+}
+
+int32_t kx_run_mirrand(ObThis* s, uint32_t count) {
+  if (count != 7) return -1;
+  if (refused_when_secured(s, u"kx_run_mirrand")) return 0;
+  Arguments arguments(s, count);
+  std::u16string given[7];
+  for (std::u16string& text : given) text = arguments.text();
+  const KeptValue object(s, ot_get_curr_obinst_expr(s));
+  Client client;
+  const bool started = client.start(native_path(given[0]), command_line(given), given[6]);
+  ot_set_return_val(s, node_long(started ? follow(s, client, object) : -1));
+  return 1;
+}
+
+int32_t kx_cancel_mirrand_ex(ObThis* s, uint32_t count) {
+  Arguments arguments(s, count);
+  const std::u16string name(arguments.text());
+  return arguments.answer(node_long(name.empty() ? -100 : kx_cancel_mirrand(name.c_str())));
+}
+
+}  // namespace
+
+NativeFunction find_synchronization_native(std::string_view name) {
+  return name == "kx_run_mirrand" ? kx_run_mirrand : name == "kx_cancel_mirrand_ex" ? kx_cancel_mirrand_ex : nullptr;
+}
+
+}  // namespace kx
+
+extern "C" int32_t kx_cancel_mirrand(const char16_t* name) {
+  const std::lock_guard lock(kx::clients().mutex);
+  for (const auto& [process, known] : kx::clients().names) {
+    if (name && *name && kx::same_name(known, name)) return ::kill(process, SIGTERM) == 0 ? 0 : -1;
+  }
+  return -1;
+}

@@ -1,0 +1,291 @@
+// Pipelines between real databases, run as a host in C runs them.
+#include <algorithm>
+#include <functional>
+#include <utility>
+
+#include "include/kx/pipeline.h"
+#include "tests/db/database.h"
+
+namespace kx::db {
+namespace {
+
+const std::string item_columns = "COLUMN(type=long,name=id,dbtype=integer,key=yes,nulls_allowed=no) "
+                                 "COLUMN(type=varchar,name=name,dbtype=\"varchar(20)\",nulls_allowed=yes))";
+
+std::string text(const std::string& head, const std::string& statement = "\"select id, name from item order by id\"",
+                 const std::string& columns = item_columns, const std::string& table = "copy") {
+  return "PIPELINE(keyname=copy," + head + ") SOURCE(name=item," + columns + " RETRIEVE(statement=" + statement +
+         ") DESTINATION(name=" + table + "," + columns;
+}
+
+// Both sides are the test's own database, on connections of their own.
+class Pipeline : public Database {
+ protected:
+  void SetUp() override {
+    Database::SetUp();
+    if (!connection_) return;
+    source_ = link(), destination_ = link();
+    DP_SetConnections(pipe_, source_, destination_);
+  }
+  void TearDown() override {
+    on_notice_ = nullptr;
+    EXPECT_EQ(DP_RTClosePipe(pipe_), 0);
+    DP_Disconnect(source_), DP_Disconnect(destination_);
+    Database::TearDown();
+  }
+
+  DPConnection* link(bool autocommit = true, const std::string& options = "") {
+    std::string dbparm = narrow(settings_.dbparm);
+    const std::string place = narrow(place_), dbms = narrow(settings_.dbms);
+    if (is("postgres"))
+      dbparm.insert(dbparm.rfind('\''), ";pqopt={application_name=" + place + " options=-csearch_path=" + place + "}");
+    if (is("mariadb")) dbparm.insert(dbparm.rfind('\''), ";Database=" + place);
+    dbparm += options;
+    const DPSettings settings{.dbms = dbms.c_str(),
+                              .database = is("sqlite") ? place.c_str() : nullptr,
+                              .logid = "kx",
+                              .logpass = server() ? "secret" : nullptr,
+                              .dbparm = dbparm.c_str(),
+                              .autocommit = autocommit};
+    char error[300];
+    DPConnection* made = DP_Connect(&settings, error, sizeof error);
+    EXPECT_TRUE(made) << error;
+    return made;
+  }
+  void use_destination(DPConnection* other) {
+    DP_Disconnect(std::exchange(destination_, other));
+    DP_SetConnections(pipe_, source_, destination_);
+  }
+  void fill_quickly(int count) { connection_->begin(), fill(count), connection_->commit(); }
+
+  // "RESULT READ/WRITTEN/IN ERROR"
+  std::string summary(int32_t result) {
+    return std::to_string(result) + " " + std::to_string(record_.rows_read) + "/" +
+           std::to_string(record_.rows_written) + "/" + std::to_string(record_.rows_in_error);
+  }
+  std::string start(const std::string& definition) { return summary(DP_RTRunPipe(pipe_, definition.c_str())); }
+  std::string repair() { return summary(DP_RTRepairPipe(pipe_, destination_)); }
+  std::string cell(int row, int column) {
+    const char* found = DP_GetErrorCell(pipe_, row, column);
+    return found ? found : "null";
+  }
+  std::string copied() { return all(u"select count(*) from copy"); }
+
+  std::function<void(const DPRunRecord&)> on_notice_;
+  DPinfo* const pipe_ = DP_RTCreatePipe(
+      [](const DPRunRecord* record, void* self) {
+        if (auto& listener = static_cast<Pipeline*>(self)->on_notice_) listener(*record);
+      },
+      this);
+  const DPRunRecord& record_ = *DP_GetRunRecord(pipe_);
+  DPConnection *source_ = nullptr, *destination_ = nullptr;
+};
+DATABASES(Pipeline, EVERY_DATABASE);
+
+TEST_P(Pipeline, CommitsInStepsStopsAtTheLimitAndRepairs) {
+  fill_quickly(520);
+  std::string seen;
+  on_notice_ = [&](const DPRunRecord& r) { seen += r.phase == DP_PHASE_FETCHED ? copied() + " " : ""; };
+  EXPECT_EQ(start(text("type=create,commit=250,errors=3")), "0 520/520/0") << record_.message;
+  EXPECT_EQ(seen + copied(), "0 0 0 300 300 500 520");
+  on_notice_ = nullptr;
+  EXPECT_EQ(start(text("type=create")).substr(0, 2), "-3");
+
+  run(u"delete from copy where id not in (150, 320, 410)");
+  EXPECT_EQ(start(text("type=append,commit=250,errors=3")), "-10 500/299/3");
+  EXPECT_STREQ(record_.message, "Maximum error limit has been reached.");
+  EXPECT_EQ(copied(), "302");
+
+  run(u"delete from copy where id not in (150, 320, 410)");
+  EXPECT_EQ(start(text("type=append,commit=250,errors=0")), "0 520/517/3");
+  ASSERT_EQ(DP_ErrorRowCount(pipe_), 3);
+  EXPECT_EQ(cell(0, 0) + cell(0, 2) + cell(2, 1), "Error Messagename320");
+  DP_SetErrorCell(pipe_, 2, 1, "9000");
+  DP_SetErrorCell(pipe_, 2, 2, "");
+  DP_SetErrorCell(pipe_, 3, 1, "1); delete from copy; --");
+  on_notice_ = [&](const DPRunRecord& r) { r.rows_written == 2 && DP_RTCancelPipe(pipe_); };
+  EXPECT_EQ(repair(), "0 2/0/1");  // what is rolled back stays among the error rows
+  EXPECT_EQ(copied() + " " + std::to_string(DP_ErrorRowCount(pipe_)), "520 3");
+  on_notice_ = nullptr;
+  EXPECT_EQ(repair(), "0 3/3/2");
+  EXPECT_EQ(copied() + " " + all(u"select name from copy where id = 9000"), "521 null");
+  ASSERT_EQ(DP_ErrorRowCount(pipe_), 2);
+  EXPECT_EQ(cell(1, 0), "The value of column \"id\" is not a whole number of this size");
+  EXPECT_EQ(cell(2, 1), "150");
+}
+
+TEST_P(Pipeline, RefreshesUpdatesAndReplaces) {
+  fill(3);
+  for (const char* options : {"", ",disablebind=yes"}) {
+    use_destination(link(false, options));
+    EXPECT_EQ(start(text("type=replace")), "0 3/3/0") << record_.message;
+    run(u"update copy set name = 'old', id = id * 2 + 10 where id > 1");
+    run(u"update copy set name = 'old'");
+    EXPECT_EQ(start(text("type=update")), "0 3/3/0") << record_.message;
+    EXPECT_EQ(all(u"select * from copy order by id"), "1,n;2,n;3,n;14,old;16,old");
+    run(u"delete from copy where id = 2");
+    EXPECT_EQ(start(text("type=update", "select id from item", "COLUMN(type=long,name=id,key=yes))")), "0 3/3/0");
+    EXPECT_EQ(all(u"select * from copy where id < 3 order by id"), "1,n;2,null");
+    EXPECT_EQ(start(text("type=refresh,commit=-1")), "0 3/3/0");
+    EXPECT_EQ(DP_Rollback(destination_), 0);
+    EXPECT_EQ(copied(), "5");
+    EXPECT_EQ(start(text("type=refresh")), "0 3/3/0");
+    EXPECT_EQ(copied(), "3");
+  }
+}
+
+TEST_P(Pipeline, LeavesTheTableAloneWhenItCannotBegin) {
+  fill(2);
+  ASSERT_EQ(start(text("type=create")), "0 2/2/0");
+  const std::string all_items = "\"select id, name from item";
+  const std::pair<std::string, int> cases[] = {
+      {text("type=replace", "select * from nowhere"), -16},
+      {text("type=replace", "KXSELECT"), -16},
+      {text("type=refresh", "select id from item"), -7},
+      {text("type=replace", "\"select name, id from item\""), -7},
+      {text("type=replace", all_items + " where id > :low\",arguments((low,Number))"), -6},
+      {text("type=replace") + "BLOB(source_table=item,keylist=none,SOURCE_COLUMN(name=a)DESTINATION_COLUMN(name=a))",
+       -19},
+      {text("type=update", "select id from item", "COLUMN(type=long,name=id))"), -13},
+      {text("type=append", "select id from item", "COLUMN(type=long,name=missing))"), -17},
+      {text("type=append", all_items + "\"", item_columns, "copy; drop table copy"), -4},
+      {text("type=append", all_items + "\"", item_columns, "a.elsewhere.copy"), -4},
+      {"PIPELINE(", -1}};
+  for (const auto& [definition, result] : cases) {
+    EXPECT_EQ(DP_RTRunPipe(pipe_, definition.c_str()), result) << definition << "\n" << record_.message;
+    EXPECT_EQ(copied(), "2");
+  }
+}
+
+TEST_P(Pipeline, TakesArgumentsAsValues) {
+  run(u"insert into item values (1, ?), (2, 'b c'), (3, ':low'), (4, 'd')", {u"\\' or ''='"});
+  const char* values[] = {"0.5", "\\' or ''='", "'b c', x", ""};
+  DP_SetArguments(pipe_, values, 4);
+  EXPECT_EQ(
+      start(text("type=create", std::string("\"select id") + (is("postgres") ? "::integer" : "") +
+                                    ", name from item /* :no */ where id > :low and (name = :ONE or name in (:many)"
+                                    " or name = ':low' or name = :none)\",arguments((low,Number),(one,String),"
+                                    "(many,String array),(none,String))")),
+      "0 3/3/0")
+      << record_.message;
+}
+
+// The definition is made from the database itself.
+TEST_P(Pipeline, CarriesEveryTypeWholeAndThroughARepair) {
+  std::vector<Column> columns;
+  for (const TypeEntry& type : connection_->types()) {
+    if (type.type == Type::blob) continue;
+    columns.push_back({.name = u"The " + type.name.substr(0, type.name.find(u'(')),
+                       .type = type.type,
+                       .type_name = type.name,
+                       .length = 14,
+                       .scale = 4});
+  }
+  columns.push_back({.name = u"photo", .type_name = blob_type()});
+  run(connection_->create_table_text({u"kinds", u""}, columns));
+  run(connection_->key_text({u"kinds", u""}, u"kinds_x", {&columns[2].name, 1}));
+  const std::u16string long_text(40'000, u'\u00E4');
+  const uint8_t photo[] = {0, 1, 0xFF};
+  run(u"insert into kinds values ('it''s', 'c', 7, -2, 9007199254740993, 3000000000.25, 0.5, 1234567890.1234, "
+      u"'2024-02-29 10:15:00.000123', '1899-12-31', '23:59:58.500000', ?, true, ?)",
+      {long_text, Bytes(photo)});
+  run(u"insert into kinds (" + connection_->quote_name(columns[2].name) + u") values (8)");
+  std::u16string list;
+  for (size_t i = 0; i + 1 < columns.size(); i++) list += (i ? u", " : u"") + connection_->quote_name(columns[i].name);
+  const std::string statement = narrow(u"select " + list + u" from kinds order by 3");
+  ASSERT_EQ(DP_genSQLData(pipe_, statement.c_str(), nullptr, "\"Odd.Copy\""), 0) << record_.message;
+  std::string definition = DP_BlocksToText(pipe_);
+  const std::string blob = "BLOB(source_table=kinds,keylist=" + narrow(columns[2].name) +
+                           ",SOURCE_COLUMN(type=blob,name=photo) DESTINATION_COLUMN(type=blob,name=photo))";
+  const std::u16string copy = connection_->quote_name(u"Odd.Copy");
+  auto contents = [&](const std::u16string& table) {
+    const auto with_photo = query(u"select photo from " + table + u" where photo is not null");
+    EXPECT_TRUE(with_photo->fetch().ok() && std::ranges::equal(std::get<Bytes>(with_photo->row()[0]), photo));
+    return all(u"select " + list + u" from " + table + u" order by 3");
+  };
+  ASSERT_EQ(start(definition + blob), "0 2/2/0") << record_.message << cell(1, 0);
+  EXPECT_TRUE(contents(copy) == contents(u"kinds"));
+
+  ASSERT_EQ(DP_getTblDef(pipe_, "\"Odd.Copy\""), 0);
+  EXPECT_NE(std::string(DP_BlocksToText(pipe_)).find("keyname=\"Odd.Copy\""), std::string::npos);
+  definition.replace(definition.find("create"), 6, "append");
+  ASSERT_EQ(start(definition + blob), "0 2/0/2") << record_.message;
+  EXPECT_EQ(cell(1, 5) + " " + cell(1, 6) + " " + cell(1, 9) + " " + cell(2, 1),
+            "9007199254740993 3.00000000025e+9 2/29/2024 10:15:00.000123 null");
+  run(u"delete from " + copy);
+  DP_SetErrorCell(pipe_, 1, 9, "2/29/2024 10:15:00.000123 ");
+  EXPECT_EQ(repair(), "0 2/2/0") << cell(1, 0);
+  EXPECT_TRUE(contents(copy) == contents(u"kinds"));
+
+  for (const char* options : {"", ",disablebind=yes"}) {  // without the blob, a server may take both rows at once
+    use_destination(link(true, options));
+    run(u"delete from " + copy);
+    EXPECT_EQ(start(definition), "0 2/2/0") << cell(1, 0);
+    EXPECT_TRUE(all(u"select " + list + u" from " + copy + u" order by 3") == contents(u"kinds"));
+  }
+}
+
+TEST_P(Pipeline, PutsInitialValuesInPlaceOfNulls) {
+  run(u"insert into item values (1, null)");
+  const std::string definition = "PIPELINE(type=create) SOURCE(" + item_columns +
+                                 " RETRIEVE(statement=\"select id, name from item\") DESTINATION(name=copy,"
+                                 "COLUMN(type=long,name=id,nulls_allowed=no,initial_value=exclude,default_value=5) "
+                                 "COLUMN(type=varchar,name=name,nulls_allowed=no,initial_value=spaces) "
+                                 "COLUMN(type=money,name=price,nulls_allowed=no,initial_value=0.25) "
+                                 "COLUMN(type=date,name=made,nulls_allowed=no,initial_value=today))";
+  EXPECT_EQ(start(definition), "0 1/1/0") << record_.message << cell(1, 0);
+  EXPECT_EQ(all(u"select id, length(name) from copy where price = 0.25 and made > '2020-01-01'"), "5,1");
+}
+
+TEST_P(Pipeline, CarriesExtendedAttributesOver) {
+  Outcome outcome;
+  const std::u16string file =
+      to_utf16((std::filesystem::temp_directory_path() / ("kx_catalog_" + std::to_string(getpid()))).string());
+  const ConnectionPtr other = connect({.dbms = u"sqlite", .database = file, .dbparm = u"create=yes"}, outcome);
+  for (const auto* statement :
+       {u"create table item (id integer, name varchar(9))", u"create table kxcatfmt (a, b, c, d)",
+        u"create table kxcatvld (a, b, c, d, e)", u"create table kxcatcol (a, b, c, d, e, f, g, h, i, j)",
+        u"insert into kxcatfmt values ('Plain', 'it''s', 80, 5), ('unused', '0', 81, 0)",
+        u"insert into kxcatvld values ('some', '> 0', 81, 2, null)",
+        u"insert into kxcatcol values ('item', 'id', 1, 'plain', 'some', 'none', 'No.', '', '', ''), "
+        u"('item', 'name', 2, 'PLAIN', '', '', 'Name', '', '', '')"}) {
+    ASSERT_TRUE(other->execute(statement).ok());
+  }
+  const std::string path = narrow(file);
+  const DPSettings settings{.dbms = "sqlite", .database = path.c_str()};
+  DP_Disconnect(std::exchange(source_, DP_Connect(&settings, nullptr, 0)));
+  DP_SetConnections(pipe_, source_, destination_);
+  for (int i = 0; i < 2; i++) EXPECT_EQ(start(text("type=replace,attributes=yes")), "0 0/0/0") << record_.message;
+  EXPECT_EQ(all(u"select * from kxcatfmt") + ";" + all(u"select * from kxcatvld"), "Plain,it's,80,0;some,> 0,81,0,");
+  EXPECT_EQ(all(u"select table_name, column_name, label from kxcatcol order by place"), "copy,id,No.;copy,name,Name");
+  std::filesystem::remove(path);
+}
+
+TEST_P(Pipeline, CountsNoRowThatDidNotArrive) {
+  fill_quickly(450);
+  auto cut_link = [&] {
+    if (is("postgres")) {
+      all(u"select pg_terminate_backend(pid, 200000) from pg_stat_activity where application_name = ? and query ilike '%copy%'",
+          {place_});
+    } else if (is("mariadb")) {
+      run(u"kill " + to_utf16(all(u"select max(id) from information_schema.processlist where db = ?", {place_})));
+    } else {
+      DP_Disconnect(std::exchange(destination_, nullptr));
+    }
+  };
+  // Within a transaction, and just before its commit.
+  for (const int rows : {300, 400}) {
+    use_destination(link());
+    on_notice_ = [&](const DPRunRecord& r) {
+      EXPECT_EQ(DP_RTRunPipe(pipe_, ""), -15);
+      EXPECT_EQ(DP_RTClosePipe(pipe_), -14);
+      if (r.notification == DP_PROGRESS && r.phase == DP_PHASE_WRITTEN && r.rows_written == rows) cut_link();
+    };
+    EXPECT_EQ(start(text("type=replace,commit=200,errors=0")), "-17 400/200/0") << record_.message;
+    EXPECT_EQ(record_.notification, DP_DATABASE_ERROR);
+    EXPECT_EQ(copied(), "200");
+  }
+}
+
+}  // namespace
+}  // namespace kx::db
