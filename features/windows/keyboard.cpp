@@ -76,6 +76,8 @@ bool FN_ControlKeyNavigate(CtlData& c, const Message& m) {
     const ui::Modifiers with = ui::desktop().modifiers();
     if (!with.control) return FN_TabFrom(c, with.shift), true;
     if (FN_TabCycle(c, with.shift)) return true;
+    if (const Ref<WindowRecord> w = c.window(); w && w->kind == WindowKind::sheet)
+      return w->widget->post(WM_SYSCOMMAND, with.shift ? ui::SC_PREVWINDOW : ui::SC_NEXTWINDOW), true;
   }
   return c.classId != ids::type::window && send_to_parent(c, m) != 0;
 }

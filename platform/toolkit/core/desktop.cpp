@@ -67,8 +67,8 @@ Ref<Widget> Desktop::capture() const { return state_->capture.lock(); }
 Point Desktop::pointer() const { return state_->pointer; }
 Stylus Desktop::stylus() const { return state_->stylus; }
 display::Display* Desktop::display() const { return state_->open_display(); }
-Rect Desktop::screen() const { return display() ? state_->screen->bounds : unseen_screen; }
-Rect Desktop::work_area() const { return display() ? state_->screen->work_area : unseen_screen; }
+Rect Desktop::screen() const { return display() ? display()->screen().bounds : unseen_screen; }
+Rect Desktop::work_area() const { return display() ? display()->screen().work_area : unseen_screen; }
 bool Desktop::has_user() const { return state_->test_user ? state_->test_user() : display() != nullptr; }
 
 // ---- Order and activation

@@ -72,7 +72,8 @@ std::optional<Message> wheel_message(const Widget& target, int32_t turn) {
 
 std::optional<Message> tracked(const Event& event) {
   Desktop::State& s = state();
-  if (event.kind == Event::pointer_up && event.code == 1) return call_message([&s] { s.end_tracking(Mouse::up); });
+  // Also when the release itself went to another program.
+  if (!s.queue->key_down(key_left_button)) return call_message([&s] { s.end_tracking(Mouse::up); });
   if (event.kind != Event::pointer_move) return {};
   return call_message([&s] {
     if (const Ref<Widget> keep = s.tracker ? s.tracker->widget.lock() : nullptr)

@@ -136,7 +136,7 @@ bool MdiClient::on_key(Key key) {
   return true;
 }
 
-// Ctrl+Tab is left to tab controls.
+// Not Ctrl+Tab, on which a tab control has the first claim.
 bool MdiClient::take_key(Widget& target, const Message& m) {
   const Modifiers with = desktop().modifiers();
   const Ref<Window> sheet = active();
