@@ -41,6 +41,9 @@ void report_geometry(Window& w) {
   State state = bits & GDK_WINDOW_STATE_ICONIFIED   ? State::minimized
                 : bits & GDK_WINDOW_STATE_MAXIMIZED ? State::maximized
                                                     : State::normal;
+  // A window manager may move it after sizing it, without a word.
+  if (state == State::maximized && current_screen().has_positions)
+    gdk_window_get_origin(gtk_widget_get_window(w.top), &now.x, &now.y);
   // Wayland doesn't tell whether a window is minimized; it is no longer when it gets the focus.
   if (!current_screen().has_positions && w.spec.state == State::minimized && !(bits & GDK_WINDOW_STATE_FOCUSED)) return;
   if (now == w.spec.content && state == w.spec.state) return;

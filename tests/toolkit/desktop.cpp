@@ -63,7 +63,8 @@ class Toolkit : public testing::Test {
 
   Ref<Window> add_form(Widget* parent) {
     const Ref<Window> form = add<Window>(parent, {below(150), below(100), 170, 130});
-    form->set_frame({.edge = Frame::sizing, .caption = true, .control_menu = true, .minimize_box = true, .maximize_box = true});
+    form->set_frame(
+        {.edge = Frame::sizing, .caption = true, .control_menu = true, .minimize_box = true, .maximize_box = true});
     form->set_text(u"Form");
     add<PushButton>(form.get(), {4, 4, 60, 22})->set_text(u"Go");
     add<ScrollBar>(form.get(), {70, 4, 16, 90}, Axis::vertical)->set_range(0, 50);
@@ -72,7 +73,8 @@ class Toolkit : public testing::Test {
     field->takes_focus = true;
     field->set_border(Border::lowered);
     field->set_caret(Rect{3, 3, 1, 12});
-    for (const Axis axis : {Axis::horizontal, Axis::vertical}) field->set_bar(axis, Bar::when_needed), field->set_scroll(axis, {90, 20});
+    for (const Axis axis : {Axis::horizontal, Axis::vertical})
+      field->set_bar(axis, Bar::when_needed), field->set_scroll(axis, {90, 20});
     if (const Ref<MdiClient> client = form->sheet_of()) client->activate(*form);
     return form;
   }
@@ -87,7 +89,8 @@ class Toolkit : public testing::Test {
 
   void random_input() {
     const Rect at{below(360), below(260)};
-    const Input::Kind kinds[] = {Input::pointer_move, held ? Input::pointer_up : Input::pointer_down, Input::wheel, Input::key_down};
+    const Input::Kind kinds[] = {Input::pointer_move, held ? Input::pointer_up : Input::pointer_down, Input::wheel,
+                                 Input::key_down};
     const Input::Kind kind = kinds[below(3) ? below(2) : 2 + below(2)];
     const uint8_t keys[] = {key_escape, key_down, key_f6, key_space, key_end};
     const int32_t code = kind == Input::wheel ? -wheel_notch : kind == Input::key_down ? keys[below(5)] : 1;
