@@ -100,6 +100,12 @@ const std::vector<CompileError>& cm_errors(ObThis* session) {
   return context.told;
 }
 
+void cm_replace_errors(ObThis* session, Errors& errors) {
+  std::lock_guard lock(cm_compile_lock());
+  contexts.erase(session);
+  if (errors.count()) keep_errors(contexts[session], errors);
+}
+
 void cm_free_error_list(ObThis* session) {
   std::lock_guard lock(cm_compile_lock());
   contexts.erase(session);

@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "runtime/h/compile.h"
+#include "compiler/errors.h"
 
 namespace kx {
 
@@ -29,6 +30,7 @@ void cm_compiler_error(ObThis*, uint32_t message, std::u16string_view argument =
 void cm_report_error(ObThis*, CompileError);
 const std::vector<CompileError>& cm_errors(ObThis*);
 void cm_free_error_list(ObThis*);
+void cm_replace_errors(ObThis*, compiler::Errors&);  // by those of a debugger's expression
 
 bool cm_is_word_reserved(std::u16string_view word);
 

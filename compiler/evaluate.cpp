@@ -30,8 +30,13 @@ int32_t cm_evaluate_expression(ObThis* session, std::u16string_view text, OBDATA
   }
   Expr* e = Parser(names, errors, arena, text, 1).single_expression();
   Routine code;
-  if (!e || !CodeWriter(model, names, arena, errors, code, place->group->constants).expression(e, variables)) return 0;
-  const std::optional<OBDATA> value = ot_eval_expr(session, place->group, code);
+  std::optional<OBDATA> value;
+  if (e && CodeWriter(model, names, arena, errors, code, place->group->constants).expression(e, variables)) {
+    std::u16string failure;
+    value = ot_eval_expr(session, place->group, code, &failure);
+    if (!value) errors.add(1, u"%s", failure.empty() ? u"the expression has failed" : failure);
+  }
+  cm_replace_errors(session, errors);
   if (value) result = *value;
   return value.has_value();
 }

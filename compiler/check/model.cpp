@@ -2,6 +2,7 @@
 
 #include <cstring>
 
+#include "runtime/classes/faces.h"
 #include "runtime/h/statement.h"
 #include "runtime/values/values.h"
 
@@ -166,8 +167,9 @@ const Field* GroupModel::find_field(const Type& t, Name name) {
   bool hidden = found.status == FieldPlace::not_accessible;
   if (hidden) found = ob_type_field_ref(s_, type, name->text);
   if (!found) return nullptr;
-  local_id(t);  // a change of it concerns this file
   Field f;
+  f.asked_class = local_id(t);
+  f.shape = ob_shape_of(*found.owner.group, found.owner.entry->fields, *found.entry);
   f.name = name;
   f.slot = found.slot;
   f.type = variable_type(*found.owner.group, found.owner.entry->fields, *found.entry);
@@ -253,6 +255,7 @@ const Target* GroupModel::target(const PrototypePlace& p) {
   Target t;
   t.name = names_.find(prototype_name(group, *p.prototype));
   t.slot = p.slot;
+  t.signature = arena_.text(group.types.arguments.text(p.prototype->signature));
   t.owner = type_of(p.owner);
   t.result = type_of(group, p.prototype->return_type);
   t.arguments = arena_.list(arguments);
@@ -281,8 +284,10 @@ GroupModel::Found GroupModel::search(const ClassPlace& type, Name name, bool eve
   CallMatch match;
   const MemberAccess access = ob_get_proto_access_type(s_, type, user);
   const PrototypePlace found = ob_type_proto_ref(s_, type, name->text, event, access, arguments, match);
-  known->second = found ? Found{target(found), Miss::none} : Found{nullptr, Miss(match)};
-  return known->second;
+  if (!found) return known->second = {nullptr, Miss(match)};
+  Target* const t = arena_.make<Target>(*target(found));
+  t->asked_class = local_id(type_of(type));
+  return known->second = {t, Miss::none};
 }
 
 const Target* GroupModel::find_accessor(const Type& t, Name name, std::span<const GivenArgument> given, Miss& miss) {
@@ -297,7 +302,7 @@ const Target* GroupModel::find_routine(const Type& t, Name name, bool event, std
   const ClassPlace type = place(t);
   if (!type) return miss = Miss::unknown, nullptr;
   Found found = search(type, name, event, given, self_);
-  if (found.target) local_id(t);  // a change of it concerns this file
+
   miss = found.miss;
   if (found.target && t.id == class_systemfunctions) {
     Target system = *found.target;
@@ -319,7 +324,7 @@ std::vector<const Target*> GroupModel::routines_named(const Type& t, Name name, 
 const Target* GroupModel::outside_function(const PrototypePlace& p, Name name) {
   Target t = *target(p);
   const uint16_t record = ob_add_glbsym_func(group_, name->text, false, p.owner.id(), 0xFFFF);
-  t.reference = ob_declare_outside_routine(*self_.entry, name->text, record);
+  t.reference = ob_declare_outside_routine(*self_.entry, name->text, record, t.signature);
   t.reference_class = local_id(t.owner);
   return record == 0xFFFF || t.reference == 0xFFFF ? nullptr : arena_.make<Target>(t);
 }

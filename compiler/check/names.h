@@ -4,6 +4,7 @@
 #include <string>
 
 #include "compiler/parse/syntax.h"
+#include "runtime/h/group.h"
 
 namespace kx::compiler {
 
@@ -11,6 +12,8 @@ struct Field {
   Name name = nullptr;
   Type type;
   uint16_t slot = 0;
+  uint16_t asked_class = no_class;     // the class in which it was sought, as the group being compiled names it
+  uint32_t shape = 0;                  // see ob_shape_of
   const Constant* constant = nullptr;  // of a constant: it has no slot
   Name get = nullptr, set = nullptr;   // of a property: the functions that run for it
   Name get_item = nullptr, upper_bound = nullptr, lower_bound = nullptr;  // of an array: these needn't make all of it
@@ -34,6 +37,8 @@ struct Target {
   std::span<const Argument> arguments;
   // Of global functions and the application's external ones: how a class call names them.
   uint16_t reference = 0, reference_class = 0;
+  std::u16string_view signature;    // by which it is found again when its class has changed
+  uint16_t asked_class = no_class;  // of a function of an object, as for a field
 
   bool open_list() const { return !arguments.empty() && arguments.back().mode == Parameter::open_list; }
   const Argument* argument(size_t i) const {

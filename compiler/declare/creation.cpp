@@ -132,6 +132,8 @@ void GroupCompiler::add_made_event(const ClassPlace& type, std::u16string_view n
   const uint16_t index = ob_new_event(s_, type, {.name = name, .event = true});
   if (index == none) return;
   ob_rout_declare(type, index);
+  if (text.find(name == u"create" ? u"this.event constructor()" : u"this.event destructor()") != text.npos)
+    type.entry->modules.entries[type.entry->prototypes[index].module].a |= symbol_runs_life_event;
   made_.push_back({type, index, std::move(text)});
 }
 

@@ -249,6 +249,8 @@ uint16_t GroupCompiler::declare_event_script(const ClassPlace& type, const Proto
 void GroupCompiler::declare_script(Piece& p) {
   const Prototype& h = p.script->header;
   model_.set_self(p.place);
+  if (std::ranges::count(h.parameters, Parameter::open_list, &Parameter::mode))
+    errors_.add(h.place.line, u"a script can't take '...', only an external function; give it an array of any");
   if (h.event) {
     p.prototype = declare_event_script(p.place, h);
   } else {

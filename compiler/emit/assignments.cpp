@@ -4,10 +4,6 @@
 namespace kx::compiler {
 
 namespace {
-struct FieldRef {
-  uint32_t name;
-  uint16_t slot, none = 0;
-};
 
 // A variable that held it would have a copy.
 bool is_structure_place(const Expr& e) { return e.type.structure && e.kind != Expr::call && !property_of(e); }
@@ -84,20 +80,20 @@ CodeWriter::Place CodeWriter::push_own_place(Expr& e) {
     push(a, a.type);
     subscripts(e, a.type);
     code_.add(SM_INDEX_LV);
-    return {0, e.type};
+    return {0, e.type, a.kind == Expr::named && a.binding && a.binding->kind == Binding::reference};
   }
   const Binding& b = *e.binding;
   if (b.kind == Binding::member) {
     const Field& f = *b.field;
     receiver(e.kind == Expr::member ? e.left : nullptr, b.depth);
-    code_.add32(SM_PUSH_CONST_REF, code_.record(FieldRef{code_.text(f.name->text), f.slot}, pool_field_ref));
+    push_field_reference(f);
     code_.add(SM_DOT_LV, f.notifies ? 2 : 1);
     return {2, e.type};
   }
   static const Opcode ops[] = {SM_PUSH_LOCAL_VAR_LV, SM_PUSH_LOCAL_ARGREF_LV, SM_PUSH_SHARED_VAR_LV,
                                SM_PUSH_LOCAL_GLOBREF_LV};
   code_.add(ops[b.kind], b.index);
-  return {0, e.type};
+  return {0, e.type, b.kind == Binding::reference};
 }
 
 // An item of an object's array field as a package, which holds the object and tells it about changes.
@@ -105,7 +101,7 @@ void CodeWriter::push_field_item(Expr& e) {
   Expr& a = *e.left;
   const Field& f = *a.binding->field;
   receiver(a.kind == Expr::member ? a.left : nullptr, a.binding->depth);
-  code_.add32(SM_PUSH_CONST_REF, code_.record(FieldRef{code_.text(f.name->text), f.slot}, pool_field_ref));
+  push_field_reference(f);
   subscripts(e, a.type);
   code_.add(SM_DOT_FLD_UPDATE_INDEX_RP);
 }
@@ -120,7 +116,7 @@ void CodeWriter::assign_top(const Place& p, const Type& from) {
   } else if (to.enumerated) {
     code_.add(SM_ASSIGN_ENUM, p.form);
   } else if (to.is_class()) {
-    bool sure = !from.is_object() || model_.descends(from, to);  // others were converted to it
+    bool sure = !p.may_be_narrower && (!from.is_object() || model_.descends(from, to));  // others were converted to it
     code_.add(sure ? SM_ASSIGN_OBINST : SM_ASSIGN_ANCESTOR, p.form);
   } else {
     code_.add(opcode(Act::assign, to.id), p.form);
@@ -160,7 +156,7 @@ void CodeWriter::assign(Expr& target, Expr& value) {
     else if (target.calls_out) to = hold_objects(target);
   }
   Place p = push_place(*to);
-  keep(*v, p.type);
+  keep(*v, p.type.is_object() && v->type.is_object() ? v->type : p.type);  // the assignment looks at the class
   assign_top(p, v->constant || p.type.is_any() ? p.type : v->type);
 }
 

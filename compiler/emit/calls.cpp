@@ -1,15 +1,19 @@
 // The code of calls. Arguments stay on the stack during the call; afterwards the caller frees what it lent.
 #include "compiler/emit/emit.h"
+#include "runtime/engine/references.h"
 
 namespace kx::compiler {
 
 namespace {
-struct CallRef {
-  uint16_t slot, type;
-  uint32_t name;
-};
+
 constexpr uint16_t class_of_object = no_class;
 }  // namespace
+
+uint32_t CodeWriter::call_reference(const Target& t, uint16_t version) {
+  const uint32_t signature = t.signature.empty() ? no_offset : code_.text(t.signature);
+  return code_.record(CallBinding{{t.slot, version, code_.text(t.name->text)}, signature, t.asked_class},
+                      pool_call_ref);
+}
 
 CodeWriter::Hold CodeWriter::call(Expr& e) {
   const Binding& b = *e.binding;
@@ -62,7 +66,7 @@ CodeWriter::Hold CodeWriter::call_routine(const Target& t, std::span<Expr*> argu
                 : type == type_any      ? SM_DOTFUNCCALL_ANY
                                         : SM_DOTFUNCCALL;
     uint16_t owner = version ? local_id(*version) : class_of_object;
-    code_.add32(op, code_.record(CallRef{t.slot, owner, code_.text(t.name->text)}, pool_call_ref), n, flags);
+    code_.add32(op, call_reference(t, owner), n, flags);
   }
   for (const Lent& l : lent) code_.add(l.free, l.depth);
   code_.add(SM_POP_N_TIMES, n + !on_class);
@@ -156,8 +160,7 @@ CodeWriter::Hold CodeWriter::outside(Expr& e, const char* function, Expr* value)
   } else {
     code_.add(SM_PUSH_CONST_BOOL, 1);
   }
-  code_.add32(t->result.is_any() ? SM_DOTFUNCCALL_ANY : SM_DOTFUNCCALL,
-              code_.record(CallRef{t->slot, class_of_object, code_.text(t->name->text)}, pool_call_ref), count, 0);
+  code_.add32(t->result.is_any() ? SM_DOTFUNCCALL_ANY : SM_DOTFUNCCALL, call_reference(*t, class_of_object), count, 0);
   for (int position : lent) code_.add(SM_FREE_NODE_N, count - position + 1);
   code_.add(SM_POP_N_TIMES, count + 1);
   return t->result.is_any() ? Hold::temporary : Hold::word;

@@ -75,7 +75,8 @@ class CodeWriter {
   struct Place {
     int form = 0;
     Type type;
-  };  // 0 a place, 2 a reference package of its own
+    bool may_be_narrower = false;  // the caller's variable behind a ref parameter can be of a class further down
+  };                               // 0 a place, 2 a reference package of its own
   static bool set_by_call(const Expr& e);
   void assign(Expr& target, Expr& value);
   void assign_top(const Place& place, const Type& from);
@@ -83,6 +84,8 @@ class CodeWriter {
   void step(Expr& target, bool down);
   Place push_place(Expr& e);
   Place push_own_place(Expr& e);
+  void push_field_reference(const Field&);
+  uint32_t call_reference(const Target&, uint16_t version);
   void push_field_item(Expr& e);
   void set_property(Expr& target, Expr& value);
   Expr* appended(const Expr& target, Expr& value);

@@ -3,6 +3,7 @@
 #include <unordered_map>
 
 #include "compiler/emit/emit.h"
+#include "runtime/engine/references.h"
 
 namespace kx::compiler {
 
@@ -44,10 +45,6 @@ Opcode named(const std::string& name) {
 
 constexpr uint16_t types = type_code_count;
 
-struct FieldRef {
-  uint32_t name;
-  uint16_t slot, none = 0;
-};
 struct ClassRef {
   uint32_t name;
   uint16_t type, none = 0;
@@ -231,11 +228,16 @@ void CodeWriter::receiver(Expr* left, uint16_t depth) {
   else code_.add(SM_PUSH_NTH_PARENT, depth);
 }
 
+void CodeWriter::push_field_reference(const Field& f) {
+  const FieldBinding record{code_.text(f.name->text), f.slot, f.asked_class, f.shape};
+  code_.add32(SM_PUSH_CONST_REF, code_.record(record, pool_field_ref));
+}
+
 CodeWriter::Hold CodeWriter::field(Expr& e) {
   const Field& f = *e.binding->field;
   if (f.get) return property_value(e);
   receiver(e.kind == Expr::member ? e.left : nullptr, e.binding->depth);
-  code_.add32(SM_PUSH_CONST_REF, code_.record(FieldRef{code_.text(f.name->text), f.slot}, pool_field_ref));
+  push_field_reference(f);
   Opcode op = f.type.is_array              ? SM_DOT
               : f.type.id == type_double   ? SM_DOT_DOUBLE
               : f.type.id == type_longlong ? SM_DOT_LONGLONG
@@ -331,6 +333,8 @@ CodeWriter::Hold CodeWriter::convert(const Type& from, const Type& to, Hold hold
     else code_.add(conversion(type_any, to.id), depth);
     return to.on_heap() || to.structure ? hold : Hold::word;
   }
+  if (from.is_object() && to.is_object() && !model_.descends(from, to))
+    code_.add(SM_CNV_OBJECT_TO_DESCENDANT, depth, local_id(to));
   if (from.id == type_string && to.id == type_character) {
     code_.add(SM_CNV_STRING_TO_CHAR, depth, hold == Hold::temporary);
     return Hold::word;
@@ -428,7 +432,7 @@ CodeWriter::Hold CodeWriter::compare(Expr& e) {
   else if (a.is_numeric()) common = a.same(b) ? a : Type(promoted(a.id, b.id));
   else if (!a.is_array && !b.is_array && a.is_text()) common = a.same(b) ? a : Type(type_string);
   else if (a.is_character_array() != b.is_character_array()) common = type_string;
-  bool any = common.is_any();
+  bool any = common.is_any() || common.is_object();  // each side stays what it is
   bool left = push(*e.left, any ? a : common) == Hold::temporary;
   bool right = push(*e.right, any ? b : common) == Hold::temporary;
   bool equal = e.op == Op::equal;

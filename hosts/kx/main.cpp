@@ -3,6 +3,7 @@
 #include <cstring>
 
 #include "hosts/kx/commands.h"
+#include "runtime/objmgr/sessions/run.h"
 
 using namespace kx;
 
@@ -41,7 +42,7 @@ int main(int count, char** words) {
   for (const Command& command : commands) {
     if (count < 2 || std::strcmp(words[1], command.name) != 0) continue;
     try {
-      return command.run(Words(words + 2, size_t(count) - 2));
+      return status_after_output(command.run(Words(words + 2, size_t(count) - 2)));
     } catch (const std::exception& error) {
       std::fprintf(stderr, "%s\n", error.what());
     }

@@ -2,15 +2,10 @@
 #include "hosts/kx/commands.h"
 #include "platform/text/text.h"
 #include "runtime/objmgr/groups/entries.h"
+#include "runtime/objmgr/sessions/run.h"
 
 namespace kx {
 namespace {
-
-std::u16string joined(Words words) {
-  std::u16string line;
-  for (const char* word : words) line += (line.empty() ? u"" : u" ") + to_utf16(word);
-  return line;
-}
 
 int run(LibraryNames libraries, const std::u16string& application, Words arguments) {
   bool machine_code = false;
@@ -19,7 +14,7 @@ int run(LibraryNames libraries, const std::u16string& application, Words argumen
     library = to_utf16(std::filesystem::absolute(to_utf8(library)).string());  // its code lies beside it, not beside kx
     machine_code = true;
   }
-  const std::optional<int> status = run_application(libraries, application, joined(arguments), machine_code);
+  const std::optional<int> status = run_application(libraries, application, command_line_of(arguments), machine_code);
   if (!status) throw CommandError("kx run: there is no application '" + to_utf8(application) + "'");
   return *status;
 }

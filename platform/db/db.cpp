@@ -83,7 +83,8 @@ bool Settings::operator==(const Settings& other) const {
   auto same = [](std::u16string_view a, std::u16string_view b) { return a == b; };
   return same_name(dbms, other.dbms) && same_name(servername, other.servername) && same_name(lock, other.lock) &&
          same(database, other.database) && same(userid, other.userid) && same(logid, other.logid) &&
-         same(dbpass, other.dbpass) && same(logpass, other.logpass) && same(dbparm, other.dbparm);
+         same(dbpass, other.dbpass) && same(logpass, other.logpass) && same(dbparm, other.dbparm) &&
+         secured == other.secured;
 }
 
 std::optional<std::u16string> option(std::u16string_view dbparm, std::u16string_view key) {

@@ -80,6 +80,7 @@ class Secret {
 struct Settings {
   std::u16string dbms, database, userid, logid, servername, lock;
   Secret dbpass, logpass, dbparm;
+  bool secured = false;                          // the connection makes no files
   bool operator==(const Settings& other) const;  // only dbms, server and lock without regard to case
 };
 

@@ -16,6 +16,7 @@
 #include "runtime/build/definitions.h"
 #include "runtime/build/generate.h"
 #include "runtime/classes/declare.h"
+#include "runtime/classes/faces.h"
 #include "runtime/h/hooks.h"
 #include "runtime/build/edit.h"
 #include "runtime/objmgr/groups/entries.h"
@@ -220,7 +221,9 @@ void Compilation::stamp() {
     const bool unchanged = !objects_[i].changed && before[i] && before[i]->version >= group_version;
     group.edit_time = unchanged ? before[i]->edit_time : now;
     group.compile_time = now;
+    ob_make_face(group);
   }
+  for (const Object& object : objects_) ob_note_known_faces(s_, *s_->group_table[object.group].data);
 }
 
 // All libraries are written before the first one shows it. Their order keeps two compiles from waiting for each other.

@@ -11,6 +11,7 @@
 #include "platform/text/text.h"
 #include "runtime/build/compile.h"
 #include "runtime/classes/classes.h"
+#include "runtime/classes/faces.h"
 #include "runtime/objmgr/groups/entries.h"
 #include "runtime/objmgr/groups/group_loader.h"
 #include "runtime/objmgr/groups/loader.h"
@@ -55,7 +56,7 @@ class CompilePlanner {
   // Whether the change of one calls for compiling the other.
   static bool calls_for(const Node& changed, const Node& user) {
     const bool same_face = changed.reason == CompileReason::up_to_date || changed.reason == CompileReason::reference;
-    return !same_face || changed.stamp > user.group->compile_time;
+    return !same_face || changed.stamp > user.group->compile_time || ob_has_changed_for(*changed.group, *user.group);
   }
   void look_at_ancestors(Node&);
   void look_at_references(Node&);

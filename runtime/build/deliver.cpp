@@ -11,6 +11,7 @@
 #include "platform/thread/thread.h"
 #include "runtime/build/compile.h"
 #include "runtime/build/resources.h"
+#include "runtime/build/stale.h"
 #include "runtime/classes/classes.h"
 #include "runtime/objmgr/groups/entries.h"
 #include "runtime/objmgr/groups/group_loader.h"
@@ -175,6 +176,7 @@ uint32_t LinkedApplication::missing(GlobalSymbol::Kind kind, std::u16string_view
 }
 
 bool LinkedApplication::link(BuildResult& result) {
+  const size_t told_before = result.messages.size();
   ob_set_separate_libraries(s_, request_.separate);
   const uint16_t application = build_.application();
   trace_step(from_, u"Before doing link");
@@ -190,7 +192,7 @@ bool LinkedApplication::link(BuildResult& result) {
     else ob_collect_data_object(s_, name, resources_);
   }
   trace_step(from_, u"After doing link");
-  const bool all_found = result.messages.empty();
+  const bool all_found = result.messages.size() == told_before;
   tell_unresolved(result);
   return all_found;
 }
@@ -318,6 +320,7 @@ BuildResult ob_create_executable(ObThis* from, const OB_BUILD_REQUEST& request) 
   return attempt([&](BuildResult& result) {
     trace_step(from, u"Starting .exe generation");
     tell(request, {}, {});
+    if (!ob_renew_stale_objects(from, request.separate, result)) return false;
     LinkedApplication application(from, request);
     if (!application.link(result) || !application.ob_build_collect_resources(result)) return false;
     result.messages.emplace_back(message_text(no_executable));  // for whatever is thrown
@@ -391,6 +394,7 @@ BuildResult ob_create_consolidated_library(ObThis* from, const OB_BUILD_REQUEST&
     }
     const bool links = std::ranges::any_of(
         inputs, [](auto& i) { return i.what == What::used || i.what == What::used_and_data_objects; });
+    if (!ob_renew_stale_objects(from, {}, result)) return false;
     LinkedApplication application(from, link);
     if (links && (!application.link(result) || !application.ob_build_collect_resources(result))) return false;
 

@@ -65,7 +65,7 @@ ClassPlace ob_type_reference_inherited(ObThis*, const ClassPlace&, std::u16strin
 // Those that are the given one or descend from it, in order of declaration.
 std::vector<ClassPlace> ob_get_classes_within_group(ObThis*, OB_GROUP_DATA&, const ClassPlace& ancestor);
 bool ob_is_class_inherited(ObThis*, const ClassPlace&);  // from a class that isn't built in
-// Whether an ancestor's group was edited after this one was compiled.
+// Whether an ancestor is another version than the class was compiled with.
 bool ob_is_ancestor_group_newer(ObThis*, const ClassPlace&);
 
 // ---- What a group calls the classes of others. An id from 0x8000, or no_class when there is no such class.
@@ -251,7 +251,12 @@ uint16_t ob_type_proto_clone(ObThis*, const ClassPlace&, uint16_t slot);
 // the slots are made: a slot names its script.
 Routine* ob_rout_declare(const ClassPlace&, uint16_t prototype);
 // A symbol of the class for a function of another group, whose global symbol record has that number.
-uint16_t ob_declare_outside_routine(OB_CLASS_ENTRY&, std::u16string_view name, uint16_t reference);
+// Its `extra` leads to the signature that the function has now.
+uint16_t ob_declare_outside_routine(OB_CLASS_ENTRY&, std::u16string_view name, uint16_t reference,
+                                    std::u16string_view signature = {});
+// An attribute of the symbol of `create` or `destroy`: this one of a line of classes runs `constructor` or
+// `destructor`.
+constexpr uint16_t symbol_runs_life_event = 1;
 // Counts what was declared and makes the table of slots.
 bool ob_type_process_protos(ObThis*, const ClassPlace&);
 bool ob_type_proto_delete(ObThis*, const ClassPlace&, uint16_t prototype);

@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "platform/text/text.h"
+#include "runtime/classes/faces.h"
 #include "runtime/classes/internal.h"
 #include "runtime/objmgr/groups/loader.h"
 #include "runtime/values/values.h"
@@ -214,7 +215,7 @@ bool ob_is_ancestor_group_newer(ObThis* s, const ClassPlace& type) {
     if (c.entry->header.ancestor == no_class) return false;
     const ClassPlace ancestor = ob_get_parent_class(s, c);
     if (!ancestor) return true;
-    if (!ancestor.is_system() && ancestor.group->edit_time > type.group->compile_time) return true;
+    if (!ancestor.is_system() && ob_has_changed_for(*ancestor.group, *type.group)) return true;
     c = ancestor;
   }
   return false;

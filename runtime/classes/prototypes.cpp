@@ -122,12 +122,18 @@ Routine* ob_rout_declare(const ClassPlace& type, uint16_t prototype) {
   return p.routine == none ? nullptr : ob_fetch_routine(*type.entry, p.routine);
 }
 
-uint16_t ob_declare_outside_routine(OB_CLASS_ENTRY& type, std::u16string_view name, uint16_t reference) {
+uint16_t ob_declare_outside_routine(OB_CLASS_ENTRY& type, std::u16string_view name, uint16_t reference,
+                                    std::u16string_view signature) {
   SymbolTable& modules = type.modules;
+  const uint32_t text = signature.empty() ? no_offset : add_text(modules.names, signature);
   for (uint16_t i = ob_looksym_reference(modules, name); i != none; i = ob_looksym_next_reference(modules, name, i))
-    if (modules.entries[i].is_routine_reference() && modules.entries[i].node.u == reference) return i;
+    if (const LookupEntry& known = modules.entries[i];
+        known.is_routine_reference() && known.node.u == reference && known.extra == text)
+      return i;
   const uint16_t symbol = ob_looksym_dup_declare(modules, to_lower(name));
-  if (symbol != none) modules.entries[symbol].node = make_node(reference, routine_symbol | 2, no_class);
+  if (symbol == none) return none;
+  modules.entries[symbol].node = make_node(reference, routine_symbol | 2, no_class);
+  modules.entries[symbol].extra = text;
   return symbol;
 }
 

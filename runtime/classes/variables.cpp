@@ -1,5 +1,7 @@
 // The variables of groups as a session has them, and from a reference in one group to what another declares.
 #include "runtime/classes/internal.h"
+#include "runtime/classes/faces.h"
+#include "runtime/h/error.h"
 #include "runtime/objmgr/groups/loader.h"
 #include "runtime/values/values.h"
 
@@ -90,8 +92,16 @@ OBDATA* ob_global_indirect(ObThis* s, OB_GROUP_DATA*& group, uint16_t& index) {
   GlobalSymbol* symbol = session_symbol(s, *group, index);
   if (!symbol) return nullptr;
   if (symbol->is_reference()) {
+    const OB_GROUP_DATA& user = *group;
     if (!resolve_symbol(s, *group, *symbol)) return nullptr;
     group = ob_group_data_srch(s, symbol->group);
+    if (group && ob_has_variable_changed_for(*group, symbol->b, user)) {
+      const std::u16string_view name = user.constants.text(symbol->name);
+      rt_error_text(
+          s, err_property,
+          format_text(u"%s: the global variable '%s' has changed its type", message_text(err_property), name));
+      return nullptr;
+    }
   }
   index = symbol->b;
   return ob_get_shared_var_node(s, group, index);

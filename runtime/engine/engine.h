@@ -79,7 +79,9 @@ int32_t rt_report_call(ObThis*, int32_t status, uint32_t other);
 
 // Runs code that leaves one value, in the running routine's place while a debugger is attached: it uses that routine's
 // variables and object, but has constants of its own.
-std::optional<OBDATA> ot_eval_expr(ObThis*, OB_GROUP_DATA*, const Routine& expression);
+// The debugger doesn't stop meanwhile; `failure` gets the text of an error.
+std::optional<OBDATA> ot_eval_expr(ObThis*, OB_GROUP_DATA*, const Routine& expression,
+                                   std::u16string* failure = nullptr);
 
 // How deep the session is in calls, creations and destructions.
 uint32_t rt_nesting_level(const ObThis*);

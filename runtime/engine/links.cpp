@@ -11,6 +11,7 @@
 #include "runtime/engine/calls/external.h"
 #include "runtime/engine/decode/decode.h"
 #include "runtime/engine/handlers/handlers.h"
+#include "runtime/engine/rebind.h"
 #include "runtime/h/array.h"
 #include "runtime/h/error.h"
 #include "runtime/objmgr/groups/loader.h"
@@ -47,9 +48,12 @@ Key key_of(uint32_t number) {
 
 CallTarget* global_function(ObThis* s, OB_GROUP_DATA* group, Key link) {
   OB_CLASS_ENTRY* type = ob_get_class_entry(s, group, link.type);
-  if (!type || !ob_func_indirect(s, group, type, link.number)) return nullptr;
+  const ClassPlace caller{group, type};
+  uint16_t symbol = link.number;
+  if (!type || !ob_func_indirect(s, group, type, symbol)) return nullptr;
   SessionClass* found = ob_session_class(s, group, type->descriptor.id);
-  return found && link.slot < found->shared->targets.size() ? &found->targets[link.slot] : nullptr;
+  const auto slot = found ? function_slot(s, caller, link.number, *found->shared, link.slot) : std::nullopt;
+  return slot && *slot < found->shared->targets.size() ? &found->targets[*slot] : nullptr;
 }
 
 void* find_linked(ObThis* s, Key link) {

@@ -1,37 +1,37 @@
-// What the numbers in p-code refer to when they can't be taken as they stand: fields and functions of classes that were
-// compiled after their callers, and embedded code, which goes by the tables of another group.
+// What the numbers in p-code refer to when they can't be taken as they stand: fields and functions of classes that have
+// changed since their users were compiled, and embedded code, which goes by the tables of another group.
 #pragma once
+#include <optional>
+
+#include "runtime/classes/declare.h"
 #include "runtime/engine/code.h"
+#include "runtime/engine/references.h"
 
 namespace kx {
 
-// References in a pool of constants.
-struct FieldRef {
-  uint32_t name;
-  uint16_t index;
-};
-struct CallRef {
-  uint16_t slot, type;
-  uint32_t name;
-};
 constexpr uint16_t call_posted = 1, call_by_name = 2, call_event = 4;  // how a call is made
 
-// ---- Classes that are newer than code that uses them
+// ---- Classes that are other versions than the code that uses them has seen
 
-// Whether the class or an ancestor was edited after that group was compiled.
+// Whether that holds for the class or an ancestor.
 bool changed_since(const OB_RUNTIME_CLASS&, const OB_GROUP_DATA& user);
 
 // Such a class shows the loop no fields and no slots, so every use takes the slow path, where its members are found by
-// name. Only sessions with `image_rebuild` look for them: when a class is first used, and when a group arrives.
+// name and their types compared. A session looks for them when a class is first used, and when a group arrives.
 void check_binding(ObThis*, SessionClass&);
 void check_binding(ObThis*, const OB_GROUP_DATA& user);
 inline bool is_rebound(const SessionClass& type) { return type.shared && type.slots < type.shared->targets.size(); }
 
-// The number that the field has in this object; one that no field has when it is gone.
+// The number that the field has in this object; after an error one that no field has.
 uint32_t referenced_field(ObThis*, const ConstPool&, uint32_t reference, const OB_OBJECT_BASE*);
 uint32_t field_of(ObThis*, const Ins*, const OB_OBJECT_BASE*);
-// For a call instruction of the running routine. Null after an error, and for an event that is gone.
-CallTarget* target_by_name(ObThis*, SessionClass&, const uint16_t* op, const Slot* arguments);
+
+// The slot that a call instruction of the running routine means for this object. None after an error, and for an event
+// that is gone.
+std::optional<uint16_t> referenced_slot(ObThis*, const uint16_t* op, const OB_OBJECT_BASE*, const Slot* arguments);
+// The same for a global function, or an external one of the application, and the symbol by which a class calls it.
+std::optional<uint16_t> function_slot(ObThis*, const ClassPlace& caller, uint16_t symbol, const OB_RUNTIME_CLASS&,
+                                      uint16_t slot);
 
 // ---- Embedded code
 

@@ -178,7 +178,7 @@ bool field_reference(ObThis* s, const Ins* ip, Slot* base) {
   slot_at(base, ip->a).node = OBDATA{};
   if (!object) return rt_error(s, err_null_object);
   const uint32_t index = field_of(s, ip, object);
-  if (!object->isNonLocal() && index >= object->getNumFields()) return rt_error(s, err_property);
+  if (s->engine.pending_exception || (!object->isNonLocal() && index >= object->getNumFields())) return field_failed(s);
   RefPackage* ref = ot_build_field_refpak(s, object, index, ip->c1);
   slot_at(base, ip->a).node = node_reference(ref, ref->flags, ref->type, ref->group);
   return true;

@@ -113,6 +113,7 @@ db::Settings settings_of(OB_OBJECT_BASE* t) {
   settings.dbpass = ob_get_string_field(t, fields::dbpass);
   settings.logpass = ob_get_string_field(t, fields::logpass);
   settings.dbparm = ob_get_string_field(t, fields::dbparm);
+  settings.secured = t->session->restrictions;
   return settings;
 }
 

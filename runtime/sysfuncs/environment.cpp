@@ -144,6 +144,7 @@ int32_t fnTypeOf(ObThis* s, uint32_t) {
 int32_t fnSignalError(ObThis* s, uint32_t) {
   const CallOptions event{.is_event = true};
   rt_call_error_handler(s, {.session = s}, false);
+  rt_report_unheard_signal(s, _rt_get_current_error_struct(s).value_or(ErrorStruct()));
   if (s->appl_object.object) {
     rtRoutineExec(s, {s->appl_object.object, {}}, ids::application::event::systemerror, {}, event);
     rtReturnValFree(s);

@@ -19,11 +19,18 @@ bool fits_item(ObThis* s, const OBDATA& target, const OBDATA& value) {
   return false;
 }
 
+// A class above that of the place fits by its type; the object itself must be of the lower one.
+bool is_of_class(ObThis* s, const OBDATA& place, const OBDATA& value) {
+  return !place.is_object() || !value.is_object() || !value.object ||
+         ot_check_obinst_assign(s, value.object, class_handle(place.group, place.type));
+}
+
 bool items_fit(ObThis* s, const OBDATA& target, const ScriptArray& source) {
   if (target.type == type_any) return true;
-  if (source.item_type() != type_any) return fits_item(s, target, source.empty);
-  for (uint32_t i = 0; i < source.count; ++i) {
-    if (!fits_item(s, target, *source.at(i))) return false;
+  const bool mixed = source.item_type() == type_any;
+  if (!mixed && !fits_item(s, target, source.empty)) return false;
+  for (uint32_t i = 0; (mixed || target.is_object()) && i < source.count; ++i) {
+    if ((mixed && !fits_item(s, target, *source.at(i))) || !is_of_class(s, target, *source.at(i))) return false;
   }
   return true;
 }
@@ -49,7 +56,7 @@ bool fill_field(ObThis* s, OB_OBJECT_BASE* object, uint32_t field, OBDATA value)
   const bool dates = (value.type == type_date && declared.type == type_datetime) ||
                      (value.type == type_datetime && declared.type == type_date);
   if (dates && !value.is_array()) value.type = declared.type;
-  if (ot_check_types(s, DeclaredType(declared), type_of_value(value))) return false;
+  if (ot_check_types(s, DeclaredType(declared), type_of_value(value)) || !is_of_class(s, declared, value)) return false;
   if (!declared.is_array() || value.is_null()) return object->setField(field, value_for_field(s, declared, value)) >= 0;
   const auto bounds = declared.array ? declared.array->bounds() : std::span<ArrayBound>();
   ScriptArray* const array = ot_convert_array(s, value, class_handle(declared.group, declared.type), bounds);

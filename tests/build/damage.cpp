@@ -295,23 +295,23 @@ TEST_F(Damage, ValuesMustBeWhatTheyAreDeclaredAs) {
     const char* printed;
   } cases[] = {
       {"nothing", [](Group, Class) {}, right},
-      {"own field", [&](Group, Class c) { c.image.back() = object; }, "Unresolvable external n_child"},
-      {"too few fields", [](Group, Class c) { c.image.pop_back(); }, "Unresolvable external n_child"},
+      {"own field", [&](Group, Class c) { c.image.back() = object; }, "n_child is damaged"},
+      {"too few fields", [](Group, Class c) { c.image.pop_back(); }, "n_child is damaged"},
       {"inherited field", [&](Group, Class c) { c.image[c.header.first_user_field] = object; }, right},
       {"too few slots", [](Group, Class c) { c.compiled.pop_back(); }, right},
       {"text as a number", [](Group, Class c) { entry_of(c.fields, u"name").node.flags |= style_mask; },
-       "Unresolvable"},
-      {"constant", [](Group, Class c) { entry_of(c.fields, u"words").node.u += 1 << 20; }, "Unresolvable"},
+       "n_child is damaged"},
+      {"constant", [](Group, Class c) { entry_of(c.fields, u"words").node.u += 1 << 20; }, "n_child is damaged"},
       {"variable by reference",
        [](Group, Class c) { entry_of(script_with(c, u"part").locals, u"part").node.flags |= mode_reference; },
-       "Unresolvable"},
+       "n_child is damaged"},
       {"parameter", [](Group, Class c) { entry_of(script_with(c, u"n").locals, u"n").node.type = type_ulong; },
-       "Unresolvable"},
+       "n_child is damaged"},
       {"class within itself",
        [](Group g, Class) {
          for (const ClassSlot& c : g.types.classes) c->descriptor.container_class = c->descriptor.id;
        },
-       "Unresolvable"},
+       "n_child is damaged"},
       {"numbers of another session",
        [](Group g, Class) {
          for (GlobalSymbol& symbol : g.globals) symbol.flags |= 0x20;
@@ -358,7 +358,8 @@ TEST_F(Damage, WrongBytesDoNoHarm) {
     const GroupResult read = ob_group_read(bytes, SessionMode::deployed);
     if (read.group && is_large(*read.group)) continue;
     const std::string printed = run(entry, bytes);
-    const bool refused = printed == "no application" || printed.find("Unresolvable") != printed.npos;
+    const bool refused = printed == "no application" || printed.find("Unresolvable") != printed.npos ||
+                         printed.find("damaged and") != printed.npos;
     ++outcomes[!read.group ? "not read" : refused ? "refused" : printed == right ? "right" : "other"];
   }
   for (const auto& [outcome, count] : outcomes) std::printf("%s: %d\n", outcome.c_str(), count);

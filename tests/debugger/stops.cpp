@@ -160,6 +160,21 @@ TEST_F(Debugger, WatchesAndChanges) {
   EXPECT_EQ(run({{u"open", 8}}), (Stops{"open 8", "'7'"}));
 }
 
+TEST_F(Debugger, ExpressionsThatFailLeaveATextAndNoOtherTrace) {
+  at_first_stop = [](ObThis* s) {
+    const CompilerEntries& compiler = *ob_load_compiler();
+    OBDATA value;
+    for (const auto& [expression, text] :
+         {std::pair{u"1 / (sum - sum)", u"Divide by zero"}, {u"nobody + 1", u"nobody"}}) {
+      EXPECT_FALSE(compiler.evaluate(s, expression, value));
+      EXPECT_NE(compiler.errors(s).at(0).text.find(text), std::u16string::npos);
+    }
+    EXPECT_TRUE(compiler.evaluate(s, u"this.twice(1000) = 2000", value) && value.u);
+    EXPECT_TRUE(compiler.errors(s).empty());
+  };
+  EXPECT_EQ(run({{u"open", 8}, {u"twice", 3, 0, u"n = 1000"}}), (Stops{"open 8", "'42'"}));
+}
+
 TEST_F(Debugger, WatchesAFieldUntilItsObjectEnds) {
   compile(R"(-- demo.sra --
 global type demo from application

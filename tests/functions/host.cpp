@@ -162,5 +162,17 @@ TEST_F(Host, ThatSecuresTheSessionIsNotReached) {
   EXPECT_EQ(run(lines + "say('end')", [](ObThis* s) { s->restrictions = 1; }), "end");
 }
 
+TEST_F(Host, ThatDistrustsLetsNoDatabaseMakeFiles) {
+  save("there.db", "");
+  EXPECT_EQ(run("host(); sqlca.dbms = 'sqlite'; sqlca.dbparm = 'create=yes'; sqlca.autocommit = true\n"
+                "sqlca.database = 'new.db'\n connect;\n say(sqlca.sqlcode)\n"
+                "sqlca.database = 'there.db'\n connect;\n say(sqlca.sqlcode)\n"
+                "s = \"vacuum into 'new.db'\"\n execute immediate :s;\n say(sqlca.sqlcode)\n"
+                "s = \"attach 'file:new.db?mode=rwc' as other\"\n execute immediate :s;\n say(sqlca.sqlcode)",
+                [](ObThis* s) { s->restrictions = 1; }),
+            "-1 0 -1 -1");
+  EXPECT_FALSE(std::filesystem::exists("new.db"));
+}
+
 }  // namespace
 }  // namespace kx

@@ -319,7 +319,7 @@ event open
 end event)");
   run_application(libraries, u"demo", {});
   EXPECT_EQ(std::exchange(seen, ""), "first!tag4\n");
-  std::this_thread::sleep_for(std::chrono::milliseconds(1100));  // times count in seconds
+
   compile({libraries[1]}, R"(-- n_part.sru --
 global type n_part from nonvisualobject
    string tags[], added, name = "second"

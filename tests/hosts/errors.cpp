@@ -94,7 +94,7 @@ TEST_F(HostedErrors, ReachWhoeverIsThere) {
        "",
        {},
        "[Quarvelstone Application Execution Error (R0096)" + terminated +
-           "Exception Thrown has not been handled\nclose\n",
+           "Exception Thrown has not been handled\nexception at line 12 in open event of object demo.\nclose\n",
        1},
       {u"fatal", handler, {}, "[Quarvelstone Fatal Execution Error (R30000)" + terminated + "The end\nclose\n", 1},
       {u"signal", handler, Answer{1, 2}, "host 7 Mine\nevent 7 Mine demo.demo.open.23\nlater\nclose\n", 0},

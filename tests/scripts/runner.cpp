@@ -6,6 +6,9 @@
 // A name is a script or a folder: a path, or named from tests/scripts, with or without ".kxs". The ways are those of
 // ways.cpp: --plain, which is taken when none is given, --machine-code, --built, --kxd, --debugger; and
 // --hostile, for the sanitizers.
+#include <sys/wait.h>
+#include <unistd.h>
+
 #include <algorithm>
 #include <atomic>
 #include <cstdio>
@@ -95,7 +98,7 @@ MessageBoxButton note_message(ObThis* s, std::u16string_view title, std::u16stri
   return default_button;
 }
 
-// Whether all do as they should. One way after the other: a script may have a table or a key that is always the same.
+// Whether all do as they should.
 bool run_scripts(const std::vector<std::string>& paths, const Way& way) {
   const TemporaryFolder settings;
   ::setenv("KX_SETTINGS", to_utf8(settings.file("settings.ini")).c_str(), 1);
@@ -122,6 +125,17 @@ bool run_scripts(const std::vector<std::string>& paths, const Way& way) {
   return !failed;
 }
 
+// Scripts leave things in the process, such as the clipboard, so each way gets a new one.
+bool run_in_own_process(const std::vector<std::string>& paths, const Way& way) {
+  const pid_t child = ::fork();
+  if (!child) std::exit(!run_scripts(paths, way));
+  int status = -1;
+  if (child > 0) ::waitpid(child, &status, 0);
+  if (WIFSIGNALED(status)) std::printf("%s: ended by signal %d\n", way.name.data(), WTERMSIG(status));
+  std::fflush(stdout);
+  return !status;
+}
+
 }  // namespace
 
 int main(int count, char** words) try {
@@ -130,7 +144,8 @@ int main(int count, char** words) try {
   if (!ob_load_compiler()) throw CommandError("the compiler can't be loaded");
   set_dialog_responder(note_message);
   bool all = true;
-  for (const Way* way : options.ways) all &= run_scripts(options.scripts, *way);
+  for (const Way* way : options.ways)
+    all &= (options.ways.size() == 1 ? run_scripts : run_in_own_process)(options.scripts, *way);
   return !all;
 } catch (const CommandError& error) {
   std::puts(error.what());

@@ -42,7 +42,7 @@ ConnectionPtr SqliteConnection::open(const Settings& settings, Outcome& outcome)
   // Counting its memory costs a lock for each allocation. A host that uses the library already keeps its own choice.
   [[maybe_unused]] static const int configured = sqlite3_config(SQLITE_CONFIG_MEMSTATUS, 0);
   if (settings.database.empty()) return refuse(code_refused, u"No database file is named");
-  const int create = is_on(settings.dbparm, u"create") ? SQLITE_OPEN_CREATE : 0;
+  const int create = is_on(settings.dbparm, u"create") && !settings.secured ? SQLITE_OPEN_CREATE : 0;
   sqlite3* database = nullptr;
   const int result = sqlite3_open_v2(to_utf8(settings.database).c_str(), &database,
                                      SQLITE_OPEN_READWRITE | SQLITE_OPEN_NOMUTEX | create, nullptr);
@@ -65,6 +65,7 @@ SqliteConnection::SqliteConnection(const Settings& settings, sqlite3* database)
   sqlite3_db_config(database, SQLITE_DBCONFIG_DQS_DDL, 0, nullptr);
   sqlite3_db_config(database, SQLITE_DBCONFIG_ENABLE_FKEY, 1, nullptr);
   sqlite3_set_authorizer(database, note_read, this);
+  if (settings.secured) sqlite3_limit(database, SQLITE_LIMIT_ATTACHED, 0);  // ATTACH and VACUUM INTO make files, too
   capabilities_.positioned = true;
   capabilities_.read_only = sqlite3_db_readonly(database, "main") == 1;
   capabilities_.transactional_ddl = true;

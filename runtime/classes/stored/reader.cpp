@@ -1,6 +1,7 @@
 // Reads compiled groups. Every length, count, offset and index is checked here, once, so that whoever uses a group can
 // follow what it says: directory entries lead to class records, prototypes to routines, vtable records to slots.
 #include <array>
+#include <algorithm>
 #include <cstring>
 #include <mutex>
 
@@ -335,6 +336,13 @@ void read_head(Reader& in, OB_GROUP_DATA& group, const EntryHeader& header) {
   if (header.version >= 0x30011) group.reserved = in.get<uint16_t>();
 }
 
+void read_faces(Reader& in, OB_GROUP_DATA& group, const EntryHeader& header) {
+  if (!(header.flags & entry_has_faces)) return;
+  group.face = in.get<Face>();
+  for (uint16_t left = in.get<uint16_t>(); left; --left) group.known_faces.push_back(in.get<Face>());
+  require(std::ranges::is_sorted(group.known_faces, {}, &Face::key));
+}
+
 template <class Read>
 GroupResult guarded(Reader in, const Read& read) {
   auto group = std::make_unique<OB_GROUP_DATA>();
@@ -358,6 +366,7 @@ GroupResult read_group(const Reader& reader, SessionMode mode) {
     ob_glbsym_read(in, group, header.version);
     in.globals = group.globals.size();
     ob_const_read(in, group.constants);
+    read_faces(in, group, header);
     ob_looksym_read(in, group.shared, TableUse::variables);
     ob_typedef_read(in, group);
     return group_read;
@@ -386,6 +395,7 @@ GroupResult ob_group_glbsym_read(std::span<const uint8_t> bytes) {
     read_head(in, group, header);
     ob_glbsym_read(in, group, header.version);
     ob_old_const_read(in, group.constants, header.version);
+    read_faces(in, group, header);
     return group_read;
   });
 }
@@ -437,6 +447,7 @@ GroupResult read_library(const Library& library, std::u16string_view name, const
     if (result.group) result.group->entry_name = name;
     return result;
   } catch (const LibraryError& error) {
+    if (error.status == LibraryStatus::damaged) return {nullptr, group_damaged};
     return {nullptr, error.status == LibraryStatus::missing ? group_missing : group_not_opened};
   }
 }

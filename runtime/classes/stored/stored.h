@@ -8,8 +8,10 @@ namespace kx {
 
 struct EntryHeader {
   uint32_t version;
-  uint16_t object_type, flags;  // bit 0: the entry is complete
+  uint16_t object_type, flags;  // bit 0: the entry is complete; entry_has_faces
 };
+// Behind the constants stand the group's face, a u16 count and the faces that it knows.
+constexpr uint16_t entry_has_faces = 2;
 static_assert(sizeof(EntryHeader) == 8);
 
 // A value from stored bytes, which need not be aligned.

@@ -173,7 +173,7 @@ std::vector<uint8_t> ob_group_write(const OB_GROUP_DATA& group, const std::vecto
   ob_typedef_write(behind_pool, group, values);
 
   Writer out;
-  out.put(EntryHeader{group.version, group.object_type, 1});
+  out.put(EntryHeader{group.version, group.object_type, uint16_t(group.face ? 1 | entry_has_faces : 1)});
   out.put(group.name);
   out.put(group.edit_time);
   out.put(group.compile_time);
@@ -186,6 +186,11 @@ std::vector<uint8_t> ob_group_write(const OB_GROUP_DATA& group, const std::vecto
     out.put(symbol);
   }
   ob_const_write(out, constants);
+  if (group.face) {
+    out.put(group.face);
+    out.put(count16(group.known_faces.size(), "objects that it uses", group.group_name()));
+    out.array(group.known_faces);
+  }
   out.append(behind_pool);
   return std::move(out.out);
 }

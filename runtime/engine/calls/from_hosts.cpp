@@ -70,6 +70,8 @@ bool fit_value(ObThis* s, OBDATA& value, const Parameter& parameter, const OB_GR
     return (value.is_array() || value.type == type_string) && fit_array(s, value, parameter, group);
   const uint16_t type_group = parameter.type < 0x4000 ? no_group : group.id;
   if (ot_check_types(s, DeclaredType(parameter.type, type_group), DeclaredType(value)) != 0) return false;
+  if (parameter.type >= 0x4000 && value.is_object() && value.object)
+    return ot_check_obinst_assign(s, value.object, class_handle(type_group, parameter.type));
   if (parameter.type >= 0x4000 || value.type == parameter.type) return true;
   Slot slot;
   slot.set(value);

@@ -12,6 +12,7 @@
 #include "runtime/engine/slow.h"
 #include "runtime/h/error.h"
 #include "runtime/objmgr/objects/objects.h"
+#include "runtime/typedef/ids/throwable.h"
 #include "runtime/typedef/ids/types.h"
 #include "runtime/values/values.h"
 
@@ -186,7 +187,7 @@ int32_t run_slot(ObThis* s, CallTarget& target, OB_OBJECT_BASE* object, std::spa
 }
 
 // The expression has a frame of its own, with the running routine's variables lent to it.
-std::optional<OBDATA> ot_eval_expr(ObThis* s, OB_GROUP_DATA* group, const Routine& expression) {
+std::optional<OBDATA> ot_eval_expr(ObThis* s, OB_GROUP_DATA* group, const Routine& expression, std::u16string* why) {
   const Frame* here = script_frame(s, 0);
   const DecodedRoutine* around = here ? here->routine : nullptr;
   Routine code;
@@ -208,16 +209,20 @@ std::optional<OBDATA> ot_eval_expr(ObThis* s, OB_GROUP_DATA* group, const Routin
   try {
     routine.embedded = find_embedded(s, group, code.code);
     decode(s, routine, false);
-  } catch (const BadCode&) {
+  } catch (const BadCode& error) {
+    if (why) *why = to_utf16(error.what());
     return {};
   }
   OB_OBJECT_BASE* object = around && here->base->node.is_object() ? here->base->node.object : nullptr;
   Slot result;
   OB_OBJECT_BASE* const outer = std::exchange(s->engine.pending_exception, nullptr);
+  const bool was_evaluating = std::exchange(s->engine.evaluating, true);
   const int32_t status =
       run_from_outside(s, variables, result, [&](Slot* slot0) { return push_frame(s, routine, object, slot0); });
   OB_OBJECT_BASE* const failure = std::exchange(s->engine.pending_exception, outer);  // not the script's
+  if (failure && why) *why = ob_get_string_field(failure, ids::throwable::text);
   if (failure) ob_let_go(s, failure);
+  s->engine.evaluating = was_evaluating;
   if (status < 0 || failure) return {};
   return take_result(s, result);
 }

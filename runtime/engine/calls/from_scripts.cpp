@@ -212,6 +212,20 @@ Entered call_foreign(ObThis* s, OB_OBJECT_BASE* object, uint16_t slot, Slot* slo
   return status >= 0 ? Entered::done : Entered::failed;
 }
 
+// An object that lives elsewhere, or one whose class has changed. `type` is the class whose version is to run.
+Entered call_without_row(ObThis* s, const uint16_t* op, OB_OBJECT_BASE* object, SessionClass* type, Slot* slot0) {
+  const uint32_t count = op[3];
+  const std::optional<uint16_t> slot = referenced_slot(s, op, object, slot0 + 1);
+  if (!slot) {
+    release_arguments(s, slot0 + 1, count);
+    slot0->node = node_null(type_any);
+    return s->engine.pending_exception || s->engine.halt_flag() ? Entered::failed : Entered::done;  // an event is gone
+  }
+  if (object->isNonLocal()) return call_foreign(s, object, *slot, slot0, count);
+  if (*slot >= type->shared->targets.size()) return rt_error(s, err_bad_routine), Entered::failed;
+  return rt_execute_routine(s, type->targets[*slot], object, slot0, count);
+}
+
 }  // namespace
 
 Entered push_frame(ObThis* s, const DecodedRoutine& routine, OB_OBJECT_BASE* object, Slot* slot0) {
@@ -300,13 +314,8 @@ const Ins* enter_call(ObThis* s, const Ins* call) {
   Entered entered = Entered::failed;
   if (target) {
     entered = rt_execute_routine(s, *target, object, slot0, count);
-  } else if (object && object->isNonLocal()) {
-    entered = call_foreign(s, object, call->b, slot0, count);
-  } else if (type && is_rebound(*type)) {
-    target = target_by_name(s, *type, op, slot0 + 1);
-    if (target) entered = rt_execute_routine(s, *target, object, slot0, count);
-    else if (!e.pending_exception && !e.halt_flag()) entered = Entered::done;  // an event that is gone
-    if (!target) release_arguments(s, slot0 + 1, count), slot0->node = node_null(type_any);
+  } else if (object && (object->isNonLocal() || (type && is_rebound(*type)))) {
+    entered = call_without_row(s, op, object, type, slot0);
   } else if (!e.pending_exception) {
     rt_error(s, object || code == ins_CALL_GLOBAL ? err_bad_routine : err_null_object);
   }

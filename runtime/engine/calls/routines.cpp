@@ -48,7 +48,7 @@ void keep_result(ObThis* s, Slot& value) {
 }
 
 uint32_t bad_arguments(ObThis* s, std::u16string_view name, bool event) {
-  if (!event) rt_error(s, err_bad_arguments, name);
+  if (!event && !s->engine.pending_exception) rt_error(s, err_bad_arguments, name);
   return call_bad_arguments;
 }
 

@@ -487,7 +487,7 @@ void watch_trace(ObThis* s) {
 const Ins* rt_debug_line_hook(ObThis* s, const Ins* ip) {
   const DecodedRoutine& routine = *s->engine.frame->routine;
   if (s->engine.attention & attention_trace) trace_instruction(s, routine, routine.code_of(ip).where(ip).pc);
-  if (!s->debugger || routine.source->code.lines.empty()) return ip + 1;
+  if (!s->debugger || s->engine.evaluating || routine.source->code.lines.empty()) return ip + 1;
   const auto debugger = s->debugger;  // a callback may detach it
   if (!debugger->jump && !LineHook(s, ip).run()) return look_up(s, ip + 1, true);
   const Ins* jump = std::exchange(debugger->jump, nullptr);
@@ -560,6 +560,7 @@ std::optional<RT_BREAK> ob_get_current_stack_location(ObThis* s) {
 // ---- Stops from outside the hook
 
 void rt_debugger_stop(ObThis* s) {
+  if (s->engine.evaluating) return;
   const auto debugger = s->debugger;
   std::optional<RT_BREAK> stop =
       debugger && debugger->callbacks.on_break ? ob_get_current_stack_location(s) : std::nullopt;

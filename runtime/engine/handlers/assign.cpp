@@ -28,8 +28,10 @@ constexpr std::array<Action, opcode_count> make_actions() {
   a[SM_MULTASSIGN_##T] = {Change::multiply, type};                                           \
   a[SM_ASSIGN_##T] = {Change::assign, type};
   CHANGES(INT, type_integer)
-  CHANGES(UINT, type_uint) CHANGES(LONG, type_long) CHANGES(ULONG, type_ulong) CHANGES(LONGLONG, type_longlong)
-      CHANGES(FLOAT, type_real) CHANGES(DOUBLE, type_double) CHANGES(DEC, type_decimal)
+  CHANGES(UINT, type_uint)
+  CHANGES(LONG, type_long)
+  CHANGES(ULONG, type_ulong) CHANGES(LONGLONG, type_longlong) CHANGES(FLOAT, type_real) CHANGES(DOUBLE, type_double)
+      CHANGES(DEC, type_decimal)
 #undef CHANGES
           a[SM_ASSIGN_ENUM] = {Change::assign, type_integer};
   a[SM_INCR_ANY] = {Change::increment, type_any}, a[SM_DECR_ANY] = {Change::decrement, type_any};
@@ -64,6 +66,20 @@ void set_word(OBDATA& target, const OBDATA& value) {
 }
 
 OBDATA taken(Slot& value, bool of_variable) { return of_variable ? node_borrowed(value.node) : take(value); }
+
+// The array behind a ref parameter can be one of a class further down, and stays that.
+bool assign_array(ObThis* s, OBDATA& target, OBDATA value) {
+  const OB_CLASS_HNDL item = class_handle(target.group, target.type);
+  if (value.array && value.array->empty.is_object() && target.is_class() &&
+      !ot_is_same_type(s, DeclaredType(target.type, target.group), DeclaredType(value.array->empty))) {
+    const std::vector<ArrayBound> bounds(value.array->bounds().begin(), value.array->bounds().end());
+    const WatchedPlace place(s, target);
+    value = node_array(ot_convert_array(s, value, item, bounds), target.type, target.group);
+    if (!value.array || !place.exists()) return ot_free_out_node(s, value), !s->engine.halt_flag();
+  }
+  ot_assign_lvalue_array(s, target, value);
+  return true;
+}
 
 // ---- The result of an increment or compound assignment
 
@@ -192,7 +208,7 @@ bool assign_value(ObThis* s, OBDATA& target, Slot& value, uint16_t opcode, bool 
     case SM_ASSIGN_ARRAY:
       if (!target.is_array() || !(v.is_array() || v.is_null())) break;
       if (!v.is_array()) return ot_assign_lvalue_array(s, target, node_array(nullptr, target.type)), true;
-      return ot_assign_lvalue_array(s, target, taken(value, of_variable)), true;
+      return assign_array(s, target, taken(value, of_variable));
     case SM_ASSIGN_ANY:
       if (!(target.flags & flag_any) && !is_single(target, type_any))
         return ot_set_lvalue(s, target, taken(value, of_variable));

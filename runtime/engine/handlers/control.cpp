@@ -59,8 +59,9 @@ int32_t throw_exception(ObThis* s, Slot* top, const uint16_t*) {
   drop_temporary(s, top[-1], false);
   OB_OBJECT_BASE* exception = thrown.is_object() ? thrown.object : nullptr;
   if (!exception || thrown.is_null()) return rt_error(s, err_null_object), 1;
-  if (object_is_a(s, exception, class_handle(s->typedef_group_id, class_runtimeerror))) {
-    if (const auto place = rt_code_place(s)) {
+  if (const auto place = rt_code_place(s)) {
+    s->engine.thrown = {exception, class_handle(place->group->id, place->class_id), place->prototype, place->line};
+    if (object_is_a(s, exception, class_handle(s->typedef_group_id, class_runtimeerror))) {
       ob_set_string_field(exception, field_objectname, place->group->group_name());
       ob_set_string_field(exception, field_class, place->class_name());
       ob_set_string_field(exception, field_routinename, place->routine_name());

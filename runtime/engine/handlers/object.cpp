@@ -58,7 +58,8 @@ int32_t field_item_package(ObThis* s, Slot* top, const uint16_t*) {
   if (object.is_null() || !object.is_object() || !object.object) return rt_error(s, err_null_object), after(s, false);
   if (index.is_null() || int32_t(index.u) < 0) return rt_error(s, err_array_boundary), after(s, false);
   const uint32_t field = referenced_field(s, pool(s, reference), reference, object.object);
-  if (!object.object->isNonLocal() && field >= object.object->getNumFields()) return rt_error(s, err_property);
+  if (s->engine.pending_exception) return 0;
+  if (!object.object->isNonLocal() && field >= object.object->getNumFields()) return rt_error(s, err_property), 0;
   RefPackage* ref = ot_build_field_item_refpak(s, object.object, field, uint32_t(index.u));
   top[-3].node = node_reference(ref, ref->flags, ref->type, ref->group);
   return 1;
@@ -151,10 +152,12 @@ int32_t ot_process_dotfunccall(ObThis* s, Slot* top, const uint16_t* op) {
   int32_t status;
   if (!(op[4] & call_posted)) {
     status = object->invokeDynamic(type, event, name, op[3], arguments.data(), result);
-  } else if (op[4] & call_by_name || is_rebound(*object->type)) {
+  } else if (op[4] & call_by_name) {
     status = object->invokeDynamicAsync(type, event, name, op[3], arguments.data());
+  } else if (const std::optional<uint16_t> slot = referenced_slot(s, op, object, &target + 1)) {
+    status = object->invokeStaticAsync(type, *slot, op[3], arguments.data());
   } else {
-    status = object->invokeStaticAsync(type, call.slot, op[3], arguments.data());
+    status = s->engine.pending_exception ? call_failed : call_done;
   }
   return finish_call(s, &target, top, status, result);
 }

@@ -3,15 +3,19 @@
 #include <algorithm>
 
 #include "runtime/classes/classes.h"
+#include "runtime/classes/faces.h"
+#include "runtime/classes/internal.h"
 #include "runtime/engine/links.h"
 #include "runtime/h/error.h"
 #include "runtime/objmgr/groups/group_loader.h"
 #include "runtime/objmgr/groups/loader.h"
+#include "runtime/typedef/ids/types.h"
 
 namespace kx {
 namespace {
 
 constexpr uint32_t err_missing_ancestor = 25002, err_missing_ancestor_in = 25003, err_conflicting_ancestor = 25004;
+constexpr uint32_t err_conflicting_function = 20544;
 constexpr uint32_t missing_ancestor = 8, conflicting_ancestor = 9;  // values of last_error
 constexpr int deepest_line = 1000;
 
@@ -36,7 +40,7 @@ class AncestryCheck {
 
 // An ancestor's file has got an object of that name which is something else.
 bool conflicts(ObThis* s, const ClassPlace& type, const ClassPlace& ancestor) {
-  if (ancestor.group == type.group || ancestor.group->edit_time <= type.group->compile_time) return false;
+  if (!ob_has_changed_for(*ancestor.group, *type.group)) return false;
   const uint16_t id = ob_type_reference(*ancestor.group, type.name());
   if (id == no_class || ob_is_class_indirect(*ancestor.group, id)) return false;
   const ClassPlace same = ob_find_class(s, ancestor.group, id);
@@ -84,6 +88,61 @@ bool ob_validate_class_ancestors(ObThis* s, OB_GROUP_DATA& group, uint16_t id) {
   else if (!same_name(fault.other, fault.type)) rt_error(s, err_missing_ancestor_in, fault.type, fault.other);
   else rt_error(s, err_missing_ancestor, fault.type);
   return false;
+}
+
+namespace {
+
+// A script that replaced an inherited one when it was compiled, and now stands beside it, where nobody would call it.
+const OB_PROTOTYPE* parted_script(ObThis* s, const ClassPlace& type) {
+  const ClassPlace ancestor = ob_get_parent_class(s, type);
+  for (const OB_PROTOTYPE& p : type.entry->prototypes) {
+    if (p.state & state_local || !ancestor || p.slot < ancestor.entry->vtable.size()) continue;
+    std::vector<Parameter> parameters;
+    for (int i = 0; i < p.parameter_count(); ++i) parameters.push_back(get_parameter(*type.group, p, i));
+    const RoutineFilter filter = p.is_event() ? RoutineFilter::events : RoutineFilter::functions;
+    for (const PrototypePlace& above : ob_lookup_routine_by_name(s, ancestor, prototype_name(*type.group, p), filter))
+      if (p.is_event() ||
+          compare_parameters(s, *above.owner.group, *above.prototype, *type.group, parameters) != Likeness::different)
+        return &p;
+  }
+  return nullptr;
+}
+
+// The compiler has the topmost class that needs it run the event. That may be another one by now.
+bool runs_once(ObThis* s, const OB_RUNTIME_CLASS& type, std::u16string_view event, std::u16string_view made_event) {
+  int runners = 0;
+  bool script = false;
+  for (const OB_RUNTIME_CLASS* c = &type; c; c = c->parent) {
+    if (c->id == ids::type::graphicobject || c->id == ids::type::application) return true;
+    if (c->group == s->typedef_group) continue;
+    if (!c->group->face) return true;
+    const SymbolTable& symbols = c->entry->modules;
+    const uint16_t made = ob_looksym_reference(symbols, made_event);
+    runners += made != 0xFFFF && symbols.entries[made].a & symbol_runs_life_event;
+    script |= ob_looksym_reference(symbols, event) != 0xFFFF;
+  }
+  return !script || runners == 1;
+}
+
+bool must_be_compiled(ObThis* s, const ClassPlace& type, std::u16string_view script) {
+  rt_error_text(s, err_conflicting_function,
+                format_text(u"%s: '%s' of %s doesn't fit its changed ancestor; compile it again",
+                            message_text(err_conflicting_function), script, type.name()));
+  return false;
+}
+
+}  // namespace
+
+bool ob_fits_changed_ancestors(ObThis* s, const OB_RUNTIME_CLASS& type) {
+  for (const OB_RUNTIME_CLASS* c = &type; c && c->group != s->typedef_group; c = c->parent) {
+    const ClassPlace place{c->group, c->entry};
+    if (!ob_is_ancestor_group_newer(s, place)) continue;
+    if (const OB_PROTOTYPE* p = parted_script(s, place))
+      return must_be_compiled(s, place, prototype_name(*c->group, *p));
+    if (!runs_once(s, type, u"+constructor", u"+create")) return must_be_compiled(s, place, u"constructor");
+    if (!runs_once(s, type, u"+destructor", u"+destroy")) return must_be_compiled(s, place, u"destructor");
+  }
+  return true;
 }
 
 bool ob_is_ancestor_class_modified(ObThis* s, OB_CLASS_HNDL type) {

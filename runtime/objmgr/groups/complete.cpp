@@ -5,12 +5,14 @@
 #include <list>
 
 #include "runtime/classes/internal.h"
+#include "runtime/h/error.h"
 #include "runtime/objmgr/groups/group_loader.h"
 #include "runtime/objmgr/groups/loader.h"
 
 namespace kx {
 namespace {
 
+constexpr uint32_t err_missing_ancestor_in = 25003;
 constexpr int deepest_line = 1000;  // damaged libraries can make circles
 
 // Everybody relies on the class that the group is named after.
@@ -23,9 +25,13 @@ bool has_main_class(ObThis* s, OB_GROUP_DATA& group) {
 // Classes within classes of other files are found by name: their numbers may have changed.
 bool ob_group_resolve_inherited(ObThis* s, OB_GROUP_DATA& group) {
   bool all = true;
-  for (const auto& entry : group.types.classes)
-    if (entry->descriptor.in_use() && entry->descriptor.kind() == OB_TYPE_DESCRIPT::inherited)
-      all &= ob_resolve_inherited_slot(s, group, *entry);
+  for (const auto& entry : group.types.classes) {
+    if (!entry->descriptor.in_use() || entry->descriptor.kind() != OB_TYPE_DESCRIPT::inherited) continue;
+    if (ob_resolve_inherited_slot(s, group, *entry)) continue;
+    all = false;
+    if (s->running && !s->engine.pending_exception)
+      rt_error(s, err_missing_ancestor_in, type_name(group, *entry), group.group_name());
+  }
   return all || !s->image_rebuild;
 }
 

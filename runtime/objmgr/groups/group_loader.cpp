@@ -3,6 +3,7 @@
 #include <sys/stat.h>
 
 #include <algorithm>
+#include <cstdio>
 #include <filesystem>
 
 #include "platform/file/paths.h"
@@ -40,6 +41,8 @@ const Library* GroupLibrary::open() {
   } catch (const LibraryError& error) {
     file_.reset();  // it has no groups
     opened_ = error.status != LibraryStatus::too_many_open;
+    // Searches go on to the next library, where an older version of an object may lie.
+    if (opened_ && state_ != FileState()) std::fprintf(stderr, "%s; its objects are left out\n", error.what());
   }
   return file_.get();
 }

@@ -342,6 +342,9 @@ void ob_replace_group(ObThis* s, uint16_t group, std::shared_ptr<OB_GROUP_DATA> 
   settle(s);
 }
 
-void ob_stamp_group_time(OB_GROUP_DATA& group) { group.edit_time = uint32_t(current_clock().utc_micro() / 1'000'000); }
+void ob_stamp_group_time(OB_GROUP_DATA& group) {
+  group.face = {};
+  group.edit_time = uint32_t(current_clock().utc_micro() / 1'000'000);
+}
 
 }  // namespace kx

@@ -27,11 +27,19 @@ bool outdated(const ObThis* s) { return s->last_error == group_too_old || s->las
 
 // ---- One reference
 
+bool ob_report_unusable_group(ObThis* s, std::u16string_view name) {
+  if (s->engine.pending_exception) return true;
+  if (outdated(s)) return rt_error(s, err_outdated_file, name), true;
+  if (s->last_error != group_damaged && s->last_error != group_incomplete) return false;
+  rt_error_text(s, err_unresolved, format_text(u"The compiled object %s is damaged and can't be loaded", name));
+  return true;
+}
+
 bool ob_link_report_unresolved(ObThis* s, uint32_t message, const OB_GROUP_DATA* from, std::u16string_view name) {
   if (s->engine.halt_flag()) return false;
   const bool linking = s->liblist && s->liblist->linking;
   if (s->running && !linking) {  // of a class whose ancestor is missing, that one has been told
-    if (!s->engine.pending_exception) rt_error(s, outdated(s) ? err_outdated_file : err_unresolved, name);
+    if (!ob_report_unusable_group(s, name)) rt_error(s, err_unresolved, name);
     return false;
   }
   if (linking || s->mode == SessionMode::appl_report || s->mode == SessionMode::object_report) return true;
@@ -222,8 +230,7 @@ OB_CLASS_HNDL find_application(ObThis* s, std::u16string_view program, const std
   if (!group && !library.empty()) group = ob_loader_open_group(s, library, entry);
   const uint16_t id = group ? ob_type_reference(*group, object_name(entry)) : no_class;
   if (id == no_class) {
-    if (outdated(s)) rt_error(s, err_outdated_file, entry);
-    else rt_error(s, err_no_application);
+    if (!ob_report_unusable_group(s, entry)) rt_error(s, err_no_application);
     return class_handle(no_group, no_class);
   }
   ob_set_default_appl(s, library, object_name(entry));

@@ -110,6 +110,9 @@ bool ob_link_function_ref(ObThis*, std::u16string_view function, const OB_GROUP_
 void ob_clear_glbsym_ref_marks(ObThis*);
 // Whether a missing target lets the work go on: a run gets a runtime error, a build a line in its list.
 bool ob_link_report_unresolved(ObThis*, uint32_t message, const OB_GROUP_DATA* from, std::u16string_view name);
+// After a search has failed: raises the error of an object that is there but can't be loaded. False when there is none
+// to tell, since the name is simply unknown.
+bool ob_report_unusable_group(ObThis*, std::u16string_view name);
 std::vector<std::u16string> ob_take_link_errors(ObThis*);
 // Libraries that will stand beside what is being built: references to them are found at run time.
 void ob_set_separate_libraries(ObThis*, std::vector<std::u16string> libraries);
@@ -128,6 +131,8 @@ struct AncestryFault {
 std::vector<AncestryFault> ob_validate_class(ObThis*, OB_CLASS_HNDL);
 // Whether all ancestors of the class can be had; raises an error otherwise.
 bool ob_validate_class_ancestors(ObThis*, OB_GROUP_DATA&, uint16_t id);
+// Whether the scripts of a class still run when they should, although an ancestor has changed; an error if not.
+bool ob_fits_changed_ancestors(ObThis*, const OB_RUNTIME_CLASS&);
 bool ob_is_ancestor_class_modified(ObThis*, OB_CLASS_HNDL);
 // Gives the class the fields that its ancestors have now; a group from a library is loaded anew for that. False while
 // the group is in use.

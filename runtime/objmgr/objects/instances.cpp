@@ -5,6 +5,7 @@
 #include "runtime/engine/calls/from_scripts.h"
 #include "runtime/engine/engine.h"
 #include "runtime/engine/rebind.h"
+#include "runtime/objmgr/groups/loader.h"
 #include "runtime/objmgr/objects/objects.h"
 #include "runtime/objmgr/sessions/run.h"
 #include "runtime/objmgr/sessions/sessions.h"
@@ -42,10 +43,12 @@ SessionClass* ob_session_class(ObThis* s, OB_GROUP_DATA* group, uint16_t class_i
   }
   OB_RUNTIME_CLASS* shared = ob_get_runtime_class(s, group, class_id);
   if (!shared) return nullptr;
-  std::vector<std::unique_ptr<SessionClass>>& classes = s->group_table[shared->group->id].classes;
   const size_t index = shared->id & 0x3FFF;
+  if (const auto& known = s->group_table[shared->group->id].classes; index < known.size() && known[index])
+    return known[index].get();
+  if (!ob_fits_changed_ancestors(s, *shared)) return nullptr;
+  std::vector<std::unique_ptr<SessionClass>>& classes = s->group_table[shared->group->id].classes;
   if (index >= classes.size()) classes.resize(index + 1);
-  if (classes[index]) return classes[index].get();
   classes[index] = std::make_unique<SessionClass>();
   SessionClass& type = *classes[index];
   const OB_CLASS_ENTRY& entry = *shared->entry;
@@ -99,7 +102,7 @@ static ClassPlace ot_find_new_class(ObThis* s, const ClassPlace& from, std::u16s
 OB_OBJECT_BASE* ob_create_object_using(ObThis* s, OB_OBJECT_BASE* near, std::u16string_view class_name) {
   const ClassPlace place = ot_find_new_class(s, ob_get_obinst_class_hndl(near), to_lower(class_name));
   if (!place.is_object()) {
-    rt_error(s, err_no_data_type, class_name);
+    if (place || !ob_report_unusable_group(s, class_name)) rt_error(s, err_no_data_type, class_name);
     return nullptr;
   }
   if (place.entry->descriptor.autoinstantiate()) {

@@ -1,3 +1,5 @@
+#include <cstdio>
+
 #include "runtime/objmgr/sessions/errors.h"
 
 #include "runtime/classes/classes.h"
@@ -84,13 +86,14 @@ void rt_show_error_message(ObThis* s, const ErrorStruct& e) {
   if (s->suppress_messages) return;
   const std::u16string caption = format_message(is_fatal(e) ? 20101 : 20100, int(e.number));
   if (const HostLog log = host_log) log(caption, e.text);
-  else if (!s->server_component) rt_error_message_box(s, e.text, caption);
+  else if (!s->server_component)
+    rt_error_message_box(s, e.details.empty() ? e.text : e.text + u"\n" + e.details, caption);
 }
 
 // A debugger stops at every error, even one that a script is going to catch.
 bool debugger_sees_errors(const ObThis* s) {
   const EngineState& e = s->engine;
-  return s->debugger && !e.error_quiet && !e.halt_flag() && !e.outside_call && !e.in_error_event;
+  return s->debugger && !e.evaluating && !e.error_quiet && !e.halt_flag() && !e.outside_call && !e.in_error_event;
 }
 
 }  // namespace
@@ -115,9 +118,8 @@ void rt_error_message_box(ObThis* s, std::u16string_view text, std::u16string_vi
 
 // ---- Texts
 
-std::u16string rt_build_error_context_text(ObThis* s, std::u16string_view text, uint16_t line) {
+static std::u16string with_place(std::u16string_view text, const std::optional<CodePlace>& place, uint16_t line) {
   std::u16string result(text);
-  const auto place = rt_code_place(s);
   if (!place || !place->group || !place->type) return result;
   const std::u16string_view group = place->group->group_name(), type = place->class_name();
   result += place->is_event ? format_message(20104, int(line), place->routine_name())
@@ -125,6 +127,10 @@ std::u16string rt_build_error_context_text(ObThis* s, std::u16string_view text, 
   if (place->type->header.ancestor == ids::type::function_object) return result;  // a global function
   result += same_name(type, group) ? format_message(20107, type) : format_message(20106, type, group);
   return result;
+}
+
+std::u16string rt_build_error_context_text(ObThis* s, std::u16string_view text, uint16_t line) {
+  return with_place(text, rt_code_place(s), line);
 }
 
 void rt_fill_error_location(ObThis* s, ErrorStruct& e, std::u16string_view text, int32_t number) {
@@ -185,9 +191,28 @@ bool is_runtime_error(ObThis* s, const OB_OBJECT_BASE& exception) {
   return type && ob_find_type_ancestor(s, class_handle(s->typedef_group_id, class_runtimeerror), type->handle()) == 1;
 }
 
+std::optional<CodePlace> place_of_throw(ObThis* s, const OB_OBJECT_BASE* exception) {
+  const ThrowPlace& thrown = s->engine.thrown;
+  const ClassPlace type = thrown.exception == exception ? ob_find_class(s, thrown.type) : ClassPlace();
+  if (!type || thrown.prototype >= type.entry->prototypes.size()) return {};
+  const OB_PROTOTYPE& p = type.entry->prototypes[thrown.prototype];
+  return CodePlace{type.group,       type.entry,   type.id(),  uint16_t(p.routine & 0x7FFF),
+                   thrown.prototype, p.is_event(), thrown.line};
+}
+
+// The text is the same for all exceptions of the application's own; people get the class, message and place with it.
+ErrorStruct describe_own_exception(ObThis* s, OB_OBJECT_BASE* exception) {
+  ErrorStruct e = rt_fill_error_struct(s, not_handled, message_text(not_handled));
+  if (!exception) return e;
+  std::u16string what(exception->getClassName());
+  if (const std::u16string_view text = ob_get_string_field(exception, exception_text); !text.empty())
+    what.append(u": ").append(text);
+  e.details = with_place(what, place_of_throw(s, exception), s->engine.thrown.line);
+  return e;
+}
+
 ErrorStruct read_exception(ObThis* s, OB_OBJECT_BASE* exception) {
-  if (!exception || !is_runtime_error(s, *exception))
-    return rt_fill_error_struct(s, not_handled, message_text(not_handled));
+  if (!exception || !is_runtime_error(s, *exception)) return describe_own_exception(s, exception);
   ErrorStruct e;
   e.session = s;
   e.text = ob_get_string_field(exception, exception_text);
@@ -260,6 +285,13 @@ void rt_handle_uncaught_exception(ObThis* s) {
 
 // ---- The global error object
 
+void rt_report_unheard_signal(ObThis* s, const ErrorStruct& e) {
+  if (s->host_error_callback || has_systemerror_script(s)) return;
+  s->error_signalled = true;
+  const std::u16string text = rt_build_error_context_text(s, e.text, rt_get_current_line(s));
+  std::fprintf(stderr, "Error %d: %s\n", e.number, to_utf8(text).c_str());
+}
+
 bool rt_user_error(ObThis* s, int32_t number, std::u16string_view text, bool run_event) {
   ErrorStruct e;
   if (run_event && !has_systemerror_script(s)) {
@@ -267,6 +299,7 @@ bool rt_user_error(ObThis* s, int32_t number, std::u16string_view text, bool run
     e.number = int16_t(number);
     e.text = text;
     rt_call_error_handler(s, e, false);
+    rt_report_unheard_signal(s, e);
     return true;
   }
   rt_fill_error_location(s, e, text, number);

@@ -32,5 +32,8 @@ void rt_set_host_log(HostLog);
 
 // A message box that interrupts everything. A request to quit that came before it stays.
 void rt_error_message_box(ObThis*, std::u16string_view text, std::u16string_view caption);
+// What a script signals when there is neither a systemerror script nor a host to hear it goes to standard error. The
+// script goes on, but the run doesn't count as a success.
+void rt_report_unheard_signal(ObThis*, const ErrorStruct&);
 
 }  // namespace kx

@@ -73,7 +73,7 @@ bool set_up_application(ObThis* s, std::u16string_view name, bool with_object) {
 bool set_up(ObThis* s, const RuntimeOptions& options, bool windows) {
   ob_set_mode(s, SessionMode::deployed);
   rt_init();
-  s->image_rebuild = false;
+
   s->native_mode = options.native_code;
   s->module_path = options.module_path;
   s->restrictions = options.restrictions;
@@ -262,13 +262,20 @@ void run_until_idle_or_closed(ObThis* s) {
 }
 
 // To be asked when the last destructor has run.
-int32_t exit_value(const ObThis* s, int32_t value) { return s->ended_by_error ? 1 : value; }
+int32_t exit_value(const ObThis* s, int32_t value) {
+  return s->ended_by_error || (s->error_signalled && !value) ? 1 : value;
+}
+
+// No script runs yet, whose end would bring the error to light.
+void tell_why_not_loaded(ObThis* s, std::u16string_view application) {
+  if (ob_report_unusable_group(s, application)) rt_handle_uncaught_exception(s);
+}
 
 // Links the application, which takes the place of the host's own. That one is kept, if it is another one.
 bool begin_hosted_run(ObThis* s, const ApplicationRun& run, OB_CLASS_HNDL& type) {
-  s->image_rebuild = !(run.flags & 1);
   rt_start_run(s);
-  if (!s->app_info || !open_application(s, run.library, run.application, type)) return false;
+  if (!s->app_info) return false;
+  if (!open_application(s, run.library, run.application, type)) return tell_why_not_loaded(s, run.application), false;
   ob_register_main_session(s, type);
   AppInfo& app = *s->app_info;
   app.hostClass = s->appl_class;
@@ -301,7 +308,7 @@ std::optional<int32_t> FN_RunApplication(ObThis* s, const ApplicationRun& run) {
     result = FN_CloseApplication(s, true);
   }
   end_hosted_run(s);
-  return result ? exit_value(s, *result) : result;
+  return result || s->ended_by_error ? exit_value(s, result.value_or(0)) : result;
 }
 
 namespace {
@@ -384,7 +391,7 @@ int32_t FN_RunExecutableEx(const ExecutableRecord& record) {
   start_debug_trace(s, record);
   ob_set_mode(s, SessionMode::deployed);
   rt_init();
-  s->image_rebuild = false;
+
   s->native_mode = record.native_code;
   FN_Init(s, false);
   int32_t result = 1;  // unless there is an application
@@ -404,6 +411,8 @@ int32_t FN_RunExecutableEx(const ExecutableRecord& record) {
     ob_destroy_process_mgr(s);
     rt_stop_run(s);
     result = exit_value(s, value);
+  } else if (s->engine.pending_exception) {
+    rt_handle_uncaught_exception(s);
   }
   FN_Uninit(s);
   ob_mgr_terminate(s);
@@ -413,9 +422,25 @@ int32_t FN_RunExecutableEx(const ExecutableRecord& record) {
 int32_t FN_RunExecutable(std::span<char* const> arguments) {
   std::error_code unknown;
   const std::u16string path = to_utf16(std::filesystem::read_symlink("/proc/self/exe", unknown).string());
-  std::u16string command_line;
-  for (char* const& word : arguments) command_line += (&word == arguments.data() ? u"" : u" ") + to_utf16(word);
-  return FN_RunExecutableEx({.path = path, .command_line = command_line});
+  return status_after_output(FN_RunExecutableEx({.path = path, .command_line = command_line_of(arguments)}));
+}
+
+std::u16string command_line_of(std::span<const char* const> words) {
+  std::string line;
+  for (const std::string_view word : words) {
+    if (!line.empty()) line += ' ';
+    const bool quoted = word.empty() || word.find_first_of(" \t\r\n") != word.npos;
+    if (quoted) line += '"';
+    for (const char c : word) line += quoted && c == '"' ? "\\\"" : std::string(1, c);
+    if (quoted) line += '"';
+  }
+  return to_utf16(line);
+}
+
+int32_t status_after_output(int32_t status) {
+  if (!std::fflush(stdout) && !std::ferror(stdout)) return status;
+  std::fputs("The output could not be written\n", stderr);
+  return 1;
 }
 
 }  // namespace kx

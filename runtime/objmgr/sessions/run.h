@@ -33,7 +33,7 @@ void rt_init();
 struct ApplicationRun {
   std::u16string_view library = {}, application = {};
   std::u16string_view command_line = {};
-  uint32_t flags = 0;  // bit 0: classes are as they were compiled
+  uint32_t flags = 0;  // become those of the AppInfo
 };
 // The exit value, 1 after an error that nobody handled; nothing when the application couldn't be linked.
 std::optional<int32_t> FN_RunApplication(ObThis*, const ApplicationRun&);
@@ -51,6 +51,10 @@ struct ExecutableRecord {
 int32_t FN_RunExecutableEx(const ExecutableRecord&);
 // The same for the running program and the words behind its name.
 int32_t FN_RunExecutable(std::span<char* const> arguments);
+// The words as one text. Those with blanks stand in quotes, with a backslash before each quote of their own.
+std::u16string command_line_of(std::span<const char* const> words);
+// For a program that ends: its exit status, or 1 when some of its standard output couldn't be written.
+int32_t status_after_output(int32_t status);
 
 // A run in which the application's components can be debugged: it has no application object, and no event runs.
 bool FN_StartTamrixDebug(ObThis*, const ApplicationRun&);  // false when the application couldn't be linked

@@ -92,7 +92,7 @@ ObThis* ob_mgr_init(std::u16string_view system_library) { return new ObThis(syst
 ObThis* ob_mgr_create_child(ObThis* parent) {
   ObThis* const s = ob_mgr_init(parent->system_library);
   ob_set_mode(s, SessionMode::deployed);
-  s->image_rebuild = false;
+
   s->native_mode = parent->native_mode;
   s->module_path = parent->module_path;
   s->restrictions = parent->restrictions;
@@ -136,7 +136,7 @@ void ob_start_run(ObThis* s) {
   ob_set_runtime(s, true);
   ob_init_locked_groups(s);
   s->engine.set_halt_flag(false);
-  s->ended_by_error = false;
+  s->ended_by_error = s->error_signalled = false;
 }
 
 void ob_stop_run(ObThis* s) {

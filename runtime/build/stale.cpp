@@ -1,0 +1,103 @@
+// Finds stale objects by the faces that they know, and has them compiled before they are built into anything.
+#include "runtime/build/stale.h"
+
+#include <algorithm>
+#include <unordered_map>
+#include <unordered_set>
+
+#include "platform/file/paths.h"
+#include "platform/library/library.h"
+#include "platform/text/text.h"
+#include "runtime/build/compile.h"
+#include "runtime/classes/groups.h"
+#include "runtime/objmgr/groups/entries.h"
+#include "runtime/objmgr/groups/loader.h"
+
+namespace kx {
+namespace {
+
+struct CompiledObject {
+  std::u16string library, entry;
+  bool has_source;
+  Face face;
+  std::vector<Face> known_faces;
+};
+
+struct StaleObject : CompiledObject {
+  std::u16string changed;  // the entry of one object that it has seen otherwise
+};
+
+// Of several with one name the first; libraries that can't be read are the build's to tell.
+std::vector<CompiledObject> compiled_objects(ObThis* s) {
+  std::vector<CompiledObject> objects;
+  std::unordered_set<uint64_t> seen;
+  for (const std::u16string& path : ob_get_liblist(s)) try {
+      const Library library(native_path(path));
+      for (const LibraryEntry& entry : library.entries()) {
+        const std::u16string source = ob_src_entry_name(entry.name);
+        if (!same_name(ob_compiled_entry_name(source), entry.name)) continue;
+        const auto group = ob_read_group_globals(library, entry.name).group;
+        if (!group || !group->face || !seen.insert(group->face.key).second) continue;
+        objects.push_back(
+            {path, std::u16string(entry.name), library.find(source) != nullptr, group->face, group->known_faces});
+      }
+    } catch (const LibraryError&) {}
+  return objects;
+}
+
+std::vector<StaleObject> stale_objects(ObThis* s) {
+  const std::vector<CompiledObject> objects = compiled_objects(s);
+  std::unordered_map<uint64_t, const CompiledObject*> by_key;
+  for (const CompiledObject& object : objects) by_key[object.face.key] = &object;
+  std::vector<StaleObject> stale;
+  for (const CompiledObject& object : objects) {
+    const auto differs = [&](const Face& known) {
+      return by_key.contains(known.key) && by_key[known.key]->face.hash != known.hash;
+    };
+    if (const auto other = std::ranges::find_if(object.known_faces, differs); other != object.known_faces.end())
+      stale.push_back({object, by_key[other->key]->entry});
+  }
+  return stale;
+}
+
+std::u16string stale_text(const StaleObject& object, const char16_t* ending) {
+  return format_text(u"%s in %s was compiled against another version of %s, %s", object_name(object.entry),
+                     object.library, object_name(object.changed), ending);
+}
+
+bool compile(ObThis* s, const std::vector<LibraryObject>& objects, BuildResult& result) {
+  if (ob_compile_lib_entries(s, objects)) return true;
+  const CompilerEntries* const compiler = ob_load_compiler();
+  if (!compiler) return result.messages.push_back(u"The compiler isn't there"), false;
+  for (const CompileError& error : compiler->errors(s))
+    result.messages.push_back(format_text(u"%s:%d: %s", error.file, int(error.line), error.text));
+  compiler->free_error_list(s);
+  return false;
+}
+
+}  // namespace
+
+// An object that is compiled again may show others another face in turn.
+bool ob_renew_stale_objects(ObThis* s, std::span<const std::u16string> separate, BuildResult& result) {
+  constexpr int most_rounds = 100;
+  for (int round = 0; round < most_rounds; ++round) {
+    std::vector<LibraryObject> to_compile;
+    std::vector<std::u16string> warnings;
+    for (const StaleObject& object : stale_objects(s)) {
+      if (std::ranges::count(separate, object.library)) {
+        warnings.push_back(stale_text(object, u"and will look for its fields and functions by name"));
+        continue;
+      }
+      result.messages.push_back(
+          stale_text(object, object.has_source ? u"and is compiled again" : u"and has no source"));
+      if (!object.has_source) return false;
+      to_compile.push_back({object.library, ob_src_entry_name(object.entry)});
+    }
+    if (to_compile.empty())
+      return result.messages.insert(result.messages.end(), warnings.begin(), warnings.end()), true;
+    if (!compile(s, to_compile, result)) return false;
+  }
+  return false;
+}
+
+}  // namespace kx

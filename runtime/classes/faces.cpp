@@ -1,0 +1,174 @@
+// Hashes of what groups declare. They are stored, so nothing goes into them that differs between compiles or machines.
+#include "runtime/classes/faces.h"
+
+#include <algorithm>
+
+#include "platform/text/text.h"
+#include "runtime/classes/internal.h"
+#include "runtime/classes/stored/stored.h"
+#include "runtime/objmgr/groups/loader.h"
+
+namespace kx {
+namespace {
+
+class FaceHash {
+ public:
+  explicit FaceHash(const OB_GROUP_DATA& group) : group_(group) {}
+  uint64_t value() const { return value_; }
+
+  void number(uint64_t n) {
+    value_ = (value_ ^ n) * 0x9E3779B97F4A7C15;
+    value_ ^= value_ >> 29;
+  }
+  void text(std::u16string_view characters) {
+    number(characters.size());
+    for (const char16_t c : characters) number(c);
+  }
+  void shape(const SymbolTable&, const LookupEntry&);
+  void variables(const SymbolTable&);
+  void declared_class(const OB_CLASS_ENTRY&);
+
+ private:
+  void type(uint16_t id);
+  void first_value(const OBDATA&);
+
+  const OB_GROUP_DATA& group_;
+  uint64_t value_ = 1;
+};
+
+// Every group has its own number for a class, and names an inner one of another file with the outer one in front.
+void FaceHash::type(uint16_t id) {
+  const SymbolTable& directory = group_.types.types;
+  if (class_kind(id) != ClassKind::group || (id & 0x3FFFu) >= directory.entries.size()) return number(id);
+  const std::u16string_view name = directory.name(id & 0x3FFF);
+  text(name.substr(name.find(u'`') + 1));
+}
+
+void FaceHash::shape(const SymbolTable& table, const LookupEntry& variable) {
+  type(variable.node.type);
+  number(variable.node.is_array());
+  if (variable.node.is_class()) number(variable.node.flags & (flag_enumerated | flag_autoinstantiate));
+  if (const auto bounds = variable.node.is_array() ? get_array_bounds(table.names, variable.extra) : std::nullopt)
+    for (const ArrayBound& b : bounds->bounds) number(uint32_t(b.lower)), number(uint32_t(b.upper));
+}
+
+void FaceHash::first_value(const OBDATA& stored) {
+  const ConstPool& pool = group_.constants;
+  const uint32_t at = uint32_t(stored.u);
+  type(stored.type);
+  number(stored.flags);
+  if (stored.style() != style_constant) {
+    if (!ot_type_loc(stored)) number(stored.u);
+  } else if (stored.is_array()) {
+    for (const OBDATA& item : get_array_constant(pool, at).value_or(ArrayConstant()).items) first_value(item);
+  } else if (stored.type == type_any) {
+    first_value(get_any_constant(pool, at).value_or(OBDATA()));
+  } else if (stored.type == type_double || stored.type == type_longlong) {
+    if (const uint8_t* bytes = pool.at(at, sizeof(uint64_t))) number(load<uint64_t>(bytes));
+  } else {
+    for (const uint8_t byte : pooled_value(pool, at, stored.type)) number(byte);
+  }
+}
+
+// First values count, since descendants and the users of constants have copies of them.
+void FaceHash::variables(const SymbolTable& table) {
+  for (uint16_t i = 0; i < table.entries.size(); ++i) {
+    const LookupEntry& variable = table.entries[i];
+    if (!variable.in_use()) continue;
+    text(table.name(i));
+    number(variable.a);
+    shape(table, variable);
+    if (!(variable.a & field_indirect)) first_value(variable.node);
+  }
+}
+
+void FaceHash::declared_class(const OB_CLASS_ENTRY& entry) {
+  type(entry.descriptor.id);
+  type(entry.header.ancestor);
+  type(entry.header.enclosing);
+  number(entry.descriptor.autoinstantiate());
+  variables(entry.fields);
+  for (const EnumValue& value : entry.values)
+    text(group_.types.enum_values.names.text(value.name)), number(value.value);
+  for (const OB_PROTOTYPE& p : entry.prototypes) {
+    text(group_.types.names.text(p.name));
+    text(group_.types.arguments.text(p.signature));
+    number(p.bits), number(p.event_id), number(p.routine != 0xFFFF);
+  }
+}
+
+uint64_t key_of(const OB_GROUP_DATA& group) {
+  FaceHash hash(group);
+  hash.text(to_lower(group.group_name()));
+  return hash.value();
+}
+
+// A global variable stands among the known faces like a group, with its shape.
+Face variable_face(const OB_GROUP_DATA& group, uint16_t variable) {
+  FaceHash key(group);
+  key.number(GlobalSymbol::variable);
+  key.text(group.shared.name(variable));
+  return {key.value(), ob_shape_of(group, group.shared, group.shared.entries[variable])};
+}
+
+bool knows_another(const OB_GROUP_DATA& user, const Face& face) {
+  const auto known = std::ranges::lower_bound(user.known_faces, face.key, {}, &Face::key);
+  return known != user.known_faces.end() && known->key == face.key && known->hash != face.hash;
+}
+
+// The group, and those from which its classes descend.
+void add_with_ancestors(ObThis* s, OB_GROUP_DATA* group, std::vector<OB_GROUP_DATA*>& all) {
+  if (!group || group == s->typedef_group || std::ranges::count(all, group)) return;
+  all.push_back(group);
+  for (size_t i = 0; i < group->types.classes.size(); ++i)
+    if (OB_CLASS_ENTRY* entry = group->types.classes[i].get(); entry->descriptor.in_use())
+      add_with_ancestors(s, ob_get_parent_class(s, {group, entry}).group, all);
+}
+
+}  // namespace
+
+uint32_t ob_shape_of(const OB_GROUP_DATA& group, const SymbolTable& table, const LookupEntry& variable) {
+  FaceHash hash(group);
+  hash.shape(table, variable);
+  return uint32_t(hash.value());
+}
+
+void ob_make_face(OB_GROUP_DATA& group) {
+  FaceHash hash(group);
+  for (const ClassSlot& type : group.types.classes)
+    if (type->descriptor.in_use() && type->descriptor.kind() <= OB_TYPE_DESCRIPT::an_enum) hash.declared_class(*type);
+  if (group.entry_name.ends_with(u".apl")) hash.variables(group.shared);  // those of other objects are their own affair
+  group.face = {key_of(group), hash.value() | 1};
+}
+
+void ob_note_known_faces(ObThis* s, OB_GROUP_DATA& group) {
+  std::vector<OB_GROUP_DATA*> used;
+  std::vector<Face> faces;
+  for (const GlobalSymbol& symbol : group.globals) {
+    const std::u16string_view name = group.constants.text(symbol.name);
+    if (!symbol.is_reference()) continue;
+    if (symbol.kind() == GlobalSymbol::type) add_with_ancestors(s, ob_find_class(s, group, name).group, used);
+    if (symbol.kind() != GlobalSymbol::variable) continue;
+    const GlobalDeclaration found = ob_global_decl_search(s, name);
+    OB_GROUP_DATA* const declaring = ob_group_data_srch(s, found.group);
+    if (!declaring || found.index >= declaring->shared.entries.size()) continue;
+    faces.push_back(variable_face(*declaring, found.index));
+    add_with_ancestors(s, declaring, used);
+  }
+  for (const OB_GROUP_DATA* other : used)
+    if (other != &group && other->face) faces.push_back(other->face);
+  std::ranges::sort(faces, {}, &Face::key);
+  group.known_faces = std::move(faces);
+}
+
+bool ob_has_changed_for(const OB_GROUP_DATA& used, const OB_GROUP_DATA& user) {
+  if (&used == &user) return false;
+  if (used.face && user.face) return knows_another(user, used.face);
+  return used.edit_time > user.compile_time || knows_another(user, {key_of(used), 0});
+}
+
+bool ob_has_variable_changed_for(const OB_GROUP_DATA& declaring, uint16_t variable, const OB_GROUP_DATA& user) {
+  return variable < declaring.shared.entries.size() && knows_another(user, variable_face(declaring, variable));
+}
+
+}  // namespace kx

@@ -1,0 +1,27 @@
+// Whether code may still go by the numbers that it was compiled with.
+//
+// Libraries are compiled and delivered apart from each other, so an object can meet another version of a class than
+// the one it has seen: a newer one, or an older one. Times can't tell that safely. Each group therefore has a face, a
+// hash of all that it declares, and remembers the faces of the groups that it uses. A change within scripts leaves the
+// face as it is.
+#pragma once
+#include "runtime/h/group.h"
+
+namespace kx {
+
+// ---- When a group is compiled: first all of one compile get their faces, then they note those of the others
+
+void ob_make_face(OB_GROUP_DATA&);
+void ob_note_known_faces(ObThis*, OB_GROUP_DATA&);
+
+// ---- Afterwards
+
+// Whether `user` was compiled against another version of `used`. Groups that no compile has made go by their times.
+bool ob_has_changed_for(const OB_GROUP_DATA& used, const OB_GROUP_DATA& user);
+// The same for a global variable's type.
+bool ob_has_variable_changed_for(const OB_GROUP_DATA& declaring, uint16_t variable, const OB_GROUP_DATA& user);
+
+// A hash of the type of a field or variable, array bounds included. It is the same in every group.
+uint32_t ob_shape_of(const OB_GROUP_DATA&, const SymbolTable&, const LookupEntry&);
+
+}  // namespace kx

@@ -1,0 +1,31 @@
+// What p-code says of the fields and functions that it uses: records among the constants of a routine.
+#pragma once
+#include <cstdint>
+
+namespace kx {
+
+struct FieldRef {
+  uint32_t name;
+  uint16_t index;
+};
+struct CallRef {
+  uint16_t slot;
+  uint16_t type;  // the ancestor whose version is to run; no_class: the object decides
+  uint32_t name;
+};
+
+// The compiler writes these longer forms, by which a member is found again when its class has changed. All groups with
+// a face have them.
+struct FieldBinding {
+  uint32_t name;
+  uint16_t index;
+  uint16_t asked_class;  // of the expression in front of the dot
+  uint32_t shape;        // ob_shape_of
+};
+struct CallBinding {
+  CallRef call;
+  uint32_t signature;
+  uint16_t asked_class, unused = 0;
+};
+
+}  // namespace kx
