@@ -73,6 +73,13 @@ struct ControlClass {
 // Loads the library of a class that lives in another. Null: objects of this built-in class can't be shown.
 const ControlClass* FN_ControlClass(ObThis*, uint16_t system_class);
 
+// What follows the pointer while a control is dragged, in its client area. Empty: the control's own outline.
+struct DragShape {
+  draw::ImageRef image;
+  ui::Rect image_bounds;
+  std::vector<ui::Rect> outlines;
+};
+
 class CtlData : public ui::Filter, public std::enable_shared_from_this<CtlData> {
  public:
   ~CtlData() override;
@@ -158,6 +165,9 @@ class CtlData : public ui::Filter, public std::enable_shared_from_this<CtlData> 
   virtual bool show_default(bool) { return false; }              // true from a button that Enter can press
   virtual bool translate(const Message&) { return false; }       // input, before shortcuts see it
   virtual bool deactivate_in_place() { return true; }            // false: it refuses
+
+  virtual DragShape drag_shape() { return {}; }
+  virtual std::optional<int16_t> drag_content(int16_t /*mode*/) { return {}; }  // in place of the function `drag`
 
  private:
   OBDATA object_;  // a holder

@@ -2,6 +2,7 @@
 #include <map>
 #include <mutex>
 
+#include "features/windows/dragging.h"
 #include "features/windows/window.h"
 #include "runtime/classes/info.h"
 #include "runtime/events/desktop_services.h"
@@ -173,6 +174,7 @@ void CtlData::field_assigned(uint16_t field) {
 }
 
 void CtlData::ended() {
+  forget_in_drag(*this);
   const Ref<CtlData> keep = self();
   live = false;
   children.clear();

@@ -1,6 +1,7 @@
 // Working a window by keys: the tab order, mnemonics, and the buttons that Enter and Escape press.
 #include "features/windows/keyboard.h"
 
+#include "features/windows/dragging.h"
 #include "platform/toolkit/desktop.h"
 #include "runtime/events/dispatch.h"
 #include "runtime/typedef/ids/types.h"
@@ -200,6 +201,7 @@ bool FN_WindowDefaultKey(WindowRecord& window, uint32_t key) {
 // ---- What every control's messages pass first
 
 bool FN_ControlPreProcessMessage(CtlData& c, const Message& m) {
+  if (FN_DragInput(c, m)) return true;
   switch (m.message) {
     case WM_KEYDOWN: return FN_ControlKeyNavigate(c, m);
     case WM_CHAR:

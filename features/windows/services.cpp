@@ -3,6 +3,7 @@
 #include "platform/toolkit/services.h"
 
 #include "features/windows/desktop_dialogs.h"
+#include "features/windows/message_box.h"
 #include "features/windows/window.h"
 #include "platform/toolkit/look.h"
 #include "runtime/events/desktop_services.h"
@@ -102,6 +103,12 @@ class Services final : public DesktopServices {
     if (const Ref<ui::Widget> focus = ui::desktop().focus()) focus->send(WM_CANCELMODE);
     ui::desktop().cancel_modes();
   }
+
+  std::optional<MessageBoxButton> message_box(std::u16string_view title, std::u16string_view text,
+                                              uint32_t style) override {
+    return show_message_box(title, text, style);
+  }
+  void error_box(std::u16string_view title, std::u16string_view text) override { show_error_box(title, text); }
 
   void show_popup_help(uint32_t control, std::u16string_view text) override {
     if (const Ref<ui::Widget> widget = ui::Widget::find(control)) std::make_shared<HelpPopup>()->show_at(*widget, text);

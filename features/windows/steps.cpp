@@ -1,4 +1,5 @@
 // The steps that carry the fields which many classes have to their widgets, and the classes that others are based on.
+#include "features/windows/dragging.h"
 #include "features/windows/keyboard.h"
 #include "features/windows/resources.h"
 #include "platform/toolkit/desktop.h"
@@ -130,6 +131,7 @@ constexpr Field drag_object_fields[] = {
     {FN_FieldSetPosition, {f::x, f::y, f::width, f::height}},
     {FN_FieldSetAccessible, {f::accessiblename, f::accessibledescription, f::accessiblerole}},
     {set_tab_order, {f::taborder}},
+    {FN_FieldSetDragIcon, {f::dragicon}, Field::when_assigned},
     {FN_FieldSetBringToTop, {f::bringtotop}},
     {FN_FieldSetVisible, {f::visible}},
 };

@@ -1,6 +1,7 @@
 // What the messages of a script window do, and which events they run in which order.
 #include <filesystem>
 
+#include "features/windows/dragging.h"
 #include "features/windows/menus/menus.h"
 #include "features/windows/toolbars/toolbars.h"
 #include "features/windows/keyboard.h"
@@ -18,13 +19,12 @@ namespace {
 
 namespace f = ids::window;
 
-enum PrivateMessage : uint32_t { drag_drop = 0x801, drag_enter, drag_leave, drag_within };
-
 // ---- Activation
 
 int32_t activated(WindowRecord& w, const Message& m) {
   if (!w.top_level() || w.closing) return 0;
   if (!low_half(m.wparam)) {
+    FN_DragCancel(w.runtime);
     FN_SaveFocusControl(w);
     w.trigger(kxm_deactivate);
     return 0;

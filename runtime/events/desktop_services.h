@@ -8,6 +8,7 @@
 #include "platform/message/clipboard.h"
 #include "runtime/events/dialogs.h"
 #include "runtime/events/file_dialogs.h"
+#include "runtime/h/session.h"
 
 namespace kx {
 
@@ -36,6 +37,10 @@ class DesktopServices {
   virtual void set_pointer(uint16_t pointer) = 0;  // a value of the enumeration; until the next input
   virtual void beep() = 0;
   virtual void cancel_modes() = 0;  // before a box: whatever is pressed, dropped down or dragged is let go
+  // Nothing without a display.
+  virtual std::optional<MessageBoxButton> message_box(std::u16string_view title, std::u16string_view text,
+                                                      uint32_t style) = 0;
+  virtual void error_box(std::u16string_view title, std::u16string_view text) = 0;
   virtual void show_popup_help(uint32_t control, std::u16string_view text) = 0;
   virtual FileAnswer choose_files(const FileQuestion&) = 0;  // these two only with a display
   virtual bool choose_color(ColorChoice&) = 0;

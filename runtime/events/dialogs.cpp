@@ -1,5 +1,6 @@
 #include "runtime/events/dialogs.h"
 
+#include <algorithm>
 #include <cstdio>
 #include <mutex>
 
@@ -25,15 +26,6 @@ void print(std::FILE* file, const std::u16string& text) {
   std::fflush(file);
 }
 
-MessageBoxButton default_of(uint32_t style) {
-  static constexpr MessageBoxButton buttons[][3] = {
-      {id_ok},         {id_ok, id_cancel},   {id_abort, id_retry, id_ignore}, {id_yes, id_no, id_cancel},
-      {id_yes, id_no}, {id_retry, id_cancel}};
-  const uint32_t kind = style & box_buttons, place = (style & box_defaults) >> 8;
-  const auto& row = buttons[kind < std::size(buttons) ? kind : 0];
-  return place < 3 && row[place] ? row[place] : row[0];
-}
-
 }  // namespace
 
 void set_dialog_responder(DialogResponder r) {
@@ -41,15 +33,30 @@ void set_dialog_responder(DialogResponder r) {
   responder = std::move(r);
 }
 
+std::span<const MessageBoxButton> buttons_of_box(uint32_t style) {
+  static constexpr MessageBoxButton buttons[][3] = {
+      {id_ok},         {id_ok, id_cancel},   {id_abort, id_retry, id_ignore}, {id_yes, id_no, id_cancel},
+      {id_yes, id_no}, {id_retry, id_cancel}};
+  const auto& row = buttons[(style & box_buttons) < std::size(buttons) ? style & box_buttons : 0];
+  return {row, std::ranges::find(row, default_button)};
+}
+
+MessageBoxButton default_of_box(uint32_t style) {
+  const std::span<const MessageBoxButton> buttons = buttons_of_box(style);
+  const uint32_t place = (style & box_defaults) >> 8;
+  return buttons[place < buttons.size() ? place : 0];
+}
+
 MessageBoxButton FN_MessageBox(ObThis* s, std::u16string_view title, std::u16string_view text, uint32_t style) {
-  if (const DialogResponder answer = current(responder)) {
-    const MessageBoxButton button = answer(s, title, text, style);
-    return button == default_button ? default_of(style) : button;
-  }
+  const DialogResponder answer = current(responder);
+  if (const MessageBoxButton button = answer ? answer(s, title, text, style) : ask_person; button != ask_person)
+    return button == default_button ? default_of_box(style) : button;
+  if (DesktopServices* desktop = desktop_in_use(s))
+    if (const std::optional<MessageBoxButton> button = desktop->message_box(title, text, style)) return *button;
   std::u16string line(text);
   if (!title.empty()) line = u"[" + std::u16string(title) + u"] " + line;
   print(stdout, line);
-  return default_of(style);
+  return default_of_box(style);
 }
 
 void set_color_responder(ColorResponder r) {
@@ -70,6 +77,7 @@ void FN_ErrorBox(ObThis* s, std::u16string_view title, std::u16string_view messa
     answer(s, title, format_message(20103, message), box_ok | box_stop | box_task_modal);
   } else {
     print(stderr, std::u16string(message));
+    if (DesktopServices* desktop = desktop_in_use(s)) desktop->error_box(title, format_message(20103, message));
   }
 }
 

@@ -20,6 +20,7 @@ enum MessageBoxStyle : uint32_t {
 };
 // clang-format on
 enum MessageBoxButton : int32_t {
+  ask_person = -1,  // of a responder: as if there were none
   default_button = 0,
   id_ok = 1,
   id_cancel,
@@ -30,8 +31,11 @@ enum MessageBoxButton : int32_t {
   id_no
 };
 
+std::span<const MessageBoxButton> buttons_of_box(uint32_t style);
+MessageBoxButton default_of_box(uint32_t style);
+
 MessageBoxButton FN_MessageBox(ObThis*, std::u16string_view title, std::u16string_view text, uint32_t style);
-// An error that ends the application. Without a display the message goes to standard error.
+// An error that ends the application. The message goes to standard error, with a display also into a box.
 void FN_ErrorBox(ObThis*, std::u16string_view title, std::u16string_view message);
 
 // Answers the boxes in place of a person, for tests and programs that drive others; default_button takes that one. An

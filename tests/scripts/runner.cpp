@@ -93,6 +93,7 @@ void set_environment() {
 }
 
 MessageBoxButton note_message(ObThis* s, std::u16string_view title, std::u16string_view text, uint32_t) {
+  if (title.ends_with(u'?')) return ask_person;  // a real box, for the test's user to answer
   if (ScriptTest* test = ScriptTest::running())
     test->printed(s, title.empty() ? text : u"[" + std::u16string(title) + u"] " + std::u16string(text));
   return default_button;

@@ -1,0 +1,43 @@
+// Message boxes on a desktop.
+#include "features/windows/message_box.h"
+
+#include <thread>
+
+#include "platform/toolkit/desktop.h"
+#include "platform/toolkit/dialogs/dialog.h"
+
+namespace kx {
+namespace {
+
+std::u16string text_on(MessageBoxButton button) {
+  constexpr const char16_t* texts[] = {u"OK", u"Cancel", u"&Abort", u"&Retry", u"&Ignore", u"&Yes", u"&No"};
+  return texts[button - id_ok];
+}
+
+}  // namespace
+
+std::optional<MessageBoxButton> show_message_box(std::u16string_view title, std::u16string_view text, uint32_t style) {
+  if (!ui::desktop().has_user()) return {};
+  const auto box = std::make_shared<ui::Dialog>(title);
+  using enum draw::Sign;
+  constexpr draw::Sign signs[] = {error, question, warning, information};
+  if (const uint32_t icon = (style & box_icons) >> 4; icon && icon <= std::size(signs)) box->set_sign(signs[icon - 1]);
+  box->set_right_to_left(style & box_right_to_left);
+  box->set_topmost(style & box_system_modal);
+  box->add_text(text);
+  const std::span<const MessageBoxButton> buttons = buttons_of_box(style);
+  std::vector<std::u16string> texts;
+  for (const MessageBoxButton button : buttons) texts.push_back(text_on(button));
+  // A question that has no "Cancel" must be answered.
+  const bool can_cancel = buttons.size() == 1 || buttons.back() == id_cancel;
+  const auto preferred = std::ranges::find(buttons, default_of_box(style)) - buttons.begin();
+  const int32_t place = box->run(texts, int32_t(preferred), can_cancel ? ui::Dialog::last : ui::Dialog::none);
+  return place < 0 ? buttons.back() : buttons[size_t(place)];
+}
+
+// On a thread of its own: the application has failed, and none of its timers and posted events may run any more.
+void show_error_box(std::u16string_view title, std::u16string_view text) {
+  std::thread([&] { show_message_box(title, text, box_ok | box_stop | box_system_modal); }).join();
+}
+
+}  // namespace kx

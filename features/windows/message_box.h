@@ -1,0 +1,13 @@
+// Message boxes on a desktop.
+#pragma once
+#include <optional>
+
+#include "runtime/events/dialogs.h"
+
+namespace kx {
+
+// Nothing when there is nobody to see it.
+std::optional<MessageBoxButton> show_message_box(std::u16string_view title, std::u16string_view text, uint32_t style);
+void show_error_box(std::u16string_view title, std::u16string_view text);
+
+}  // namespace kx

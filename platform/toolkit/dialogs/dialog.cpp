@@ -1,0 +1,239 @@
+#include "platform/toolkit/dialogs/dialog.h"
+
+#include "platform/text/text.h"
+#include "platform/toolkit/services.h"
+
+namespace kx::ui {
+namespace {
+
+constexpr int32_t margin = 16, gap = 8, sign_size = 32, strip_height = 44, narrowest = 240, widest_text = 480;
+constexpr Size button_size{75, 23};
+constexpr draw::Label caption_style{.mnemonic = true};
+
+bool has_mnemonic(std::u16string_view text, char16_t letter) {
+  const size_t at = text.find(u'&');
+  return at != text.npos && at + 1 < text.size() && to_lower(text[at + 1]) == to_lower(letter);
+}
+
+bool is_button(const Widget& widget) { return dynamic_cast<const PushButton*>(&widget); }
+
+// Long enough to be read at a glance; a very long one takes the screen's width rather than leave it at the bottom.
+Size size_of_text(std::u16string_view text, Rect room) {
+  const Size narrow = draw::measure(text, look::font(), {.wrap = true}, widest_text);
+  const int32_t highest = room.height - 4 * strip_height;
+  Size size = narrow.height <= highest ? narrow : draw::measure(text, look::font(), {.wrap = true}, room.width * 3 / 4);
+  return {size.width + 1, std::min(size.height, highest)};
+}
+
+}  // namespace
+
+Dialog::Dialog(std::u16string_view title) {
+  store_text(std::u16string(title));
+  set_back_color(look::window);
+}
+
+void Dialog::add_text(std::u16string_view text) {
+  rows_.push_back({std::u16string(text), nullptr, size_of_text(text, desktop().work_area())});
+}
+
+void Dialog::add_row(std::u16string_view label, Ref<Widget> field, Size size) {
+  std::u16string name(label);
+  std::erase(name, u'&');
+  if (!name.empty()) field->set_accessible(name, {});
+  field->set_back_color(look::window);
+  rows_.push_back({std::u16string(label), std::move(field), size});
+}
+
+Ref<Edit> Dialog::add_edit(std::u16string_view label, std::u16string_view text) {
+  const auto edit = std::make_shared<Edit>();
+  edit->set_border(Border::lowered);
+  add_row(label, edit, {0, 22});
+  edit->set_text(text);
+  return edit;
+}
+
+void Dialog::add_button(std::u16string_view text, std::function<void()> pressed) {
+  const auto button = std::make_shared<PushButton>();
+  button->set_text(text);
+  actions_.push_back({button, std::move(pressed)});
+}
+
+// Answers the size of the client area.
+Size Dialog::lay_out() {
+  const auto width_of = [](std::u16string_view text) { return draw::measure(text, look::font(), caption_style).width; };
+  const auto button_width = [&](const Action& a) {
+    return std::max(button_size.width, width_of(a.button->text()) + 2 * margin);
+  };
+  const int32_t left = margin + (sign_ ? sign_size + margin : 0);
+  int32_t labels = 0, width = 0, buttons = -gap;
+  for (const Row& row : rows_)
+    if (row.field && !row.text.empty()) labels = std::max(labels, width_of(row.text) + margin);
+  const auto indent = [&](const Row& row) { return row.field && !row.text.empty() ? labels : 0; };
+  for (const Row& row : rows_)
+    width = std::max(width, indent(row) + (row.field && !row.size.width ? narrowest : row.size.width));
+  for (const Action& action : actions_) buttons += button_width(action) + gap;
+  const int32_t title = width_of(text()) + 6 * margin;
+  const int32_t right = std::max({left + width, margin + buttons, narrowest, std::min(title, widest_text)});
+
+  // A short text stands level with the middle of the sign.
+  int32_t y = margin + (sign_ && rows_.size() == 1 ? std::max(0, sign_size - rows_[0].size.height) / 2 : 0);
+  for (Row& row : rows_) {
+    row.text_bounds = row.field ? Rect{left, y, labels, 22} : Rect{left, y, row.size.width, row.size.height};
+    const int32_t x = left + indent(row);
+    if (row.field) row.field->set_bounds({x, y, row.size.width ? row.size.width : right - x, row.size.height});
+    y += row.size.height + gap;
+  }
+  y = std::max(y - gap, sign_ ? margin + sign_size : 0) + margin;
+  int32_t x = right - buttons;
+  for (const Action& action : actions_) {
+    action.button->set_bounds(
+        {x, y + (strip_height - button_size.height) / 2, button_width(action), button_size.height});
+    x += button_width(action) + gap;
+  }
+  return {right + margin, y + strip_height};
+}
+
+void Dialog::paint(Canvas& canvas) {
+  look::status_line(canvas, client().cut_bottom(strip_height));
+  if (sign_) canvas.image(*sign_, {margin, margin, sign_size, sign_size});
+  const draw::Label body{.align = right_to_left() ? draw::Align::right : draw::Align::left,
+                         .vertical = draw::VerticalAlign::top,
+                         .wrap = true,
+                         .right_to_left = right_to_left()};
+  for (const Row& row : rows_)
+    canvas.label(row.text, row.text_bounds, look::font(), look::ink, row.field ? caption_style : body);
+}
+
+std::u16string Dialog::all_text() const {
+  std::u16string all;
+  for (const Row& row : rows_)
+    if (!row.field) all += (all.empty() ? u"" : u"\n") + row.text;
+  return all;
+}
+
+void Dialog::describe(Accessible& self) const {
+  self.role = sign_ ? "alert" : "dialog";
+  self.description = all_text();
+}
+
+// ---- Running
+
+int32_t Dialog::run(const std::vector<std::u16string>& buttons, int32_t preferred, int32_t cancel) {
+  const Ref<Widget> keep = ref(), owner = desktop().active(), focus_before = desktop().focus();
+  cancel_ = cancel == last ? int32_t(buttons.size()) - 1 : cancel;
+  for (int32_t i = 0; i < int32_t(buttons.size()); ++i) {
+    add_button(buttons[size_t(i)], [this, i] { finish(i); });
+    if (i == preferred) (preferred_ = actions_.back().button)->set_default(true);
+  }
+  desktop().cancel_modes();
+  std::vector<Ref<Widget>> others = desktop().windows();
+  std::erase_if(others, [](const Ref<Widget>& window) { return !window->enabled(); });
+
+  set_frame({.edge = Frame::fixed, .caption = true, .control_menu = cancel_ != none});
+  begin_top_level(Role::dialog, owner && owner->visible() ? owner.get() : nullptr);
+  const Size inner = lay_out();
+  const Insets around = insets();
+  const Rect room = desktop().work_area(), over = this->owner() ? owner->bounds() : room;
+  Rect place = over.middle(inner.width + around.left + around.right, inner.height + around.top + around.bottom);
+  place.x = std::max(room.x, std::min(place.x, room.right() - place.width));
+  place.y = std::max(room.y, std::min(place.y, room.bottom() - place.height));
+  set_bounds(place);
+  for (const Row& row : rows_)
+    if (row.field) row.field->begin(this), row.field->set_visible(true);
+  for (const Action& action : actions_) action.button->begin(this), action.button->set_visible(true);
+  const std::vector<Ref<Widget>> all = stops();
+  last_focus_ = !all.empty() && !is_button(*all[0]) ? all[0] : preferred_;
+
+  const auto watcher =
+      desktop().watch_input([this](Widget& target, const Message& m) { return take_input(target, m); });
+  for (const Ref<Widget>& window : others) window->set_enabled(false);
+  set_visible(true);
+  desktop().activate(*this);
+  focus();
+  std::function(desktop().run_until)([&] { return result_ || ended(); });
+  for (const Ref<Widget>& window : others) window->set_enabled(true);
+  end();
+  if (owner && !owner->ended()) desktop().activate(*owner);
+  if (focus_before && focus_before->showing() && !focus_before->ended() && desktop().focus() == owner)
+    focus_before->focus();
+  return result_.value_or(cancel_);
+}
+
+void Dialog::finish(int32_t button) {
+  if (button != none && (button == cancel_ || !may_finish || may_finish(button))) result_ = button;
+}
+
+void Dialog::on_focus(bool gained) {
+  if (const Ref<Widget> field = gained ? last_focus_.lock() : nullptr) field->focus();
+}
+
+int32_t Dialog::on_other(const Message& m) {
+  if (m.message == WM_CLOSE) return finish(cancel_), 0;
+  if (m.message == WM_ACTIVATE && !low_half(m.wparam))
+    if (const Ref<Widget> now = desktop().focus(); now && now.get() != this && contains(*now)) last_focus_ = now;
+  const Ref<Widget> sender = m.message == WM_COMMAND ? find(uint32_t(m.lparam)) : nullptr;
+  if (!sender) return Window::on_other(m);
+  const auto action = std::ranges::find_if(actions_, [&](const Action& a) { return a.button == sender; });
+  if (action != actions_.end()) action->pressed();
+  else if (on_command) on_command(*sender, high_half(m.wparam));
+  return 0;
+}
+
+// ---- Keys
+
+std::vector<Ref<Widget>> Dialog::stops() const {
+  std::vector<Ref<Widget>> all;
+  for (const Row& row : rows_)
+    if (row.field && row.field->takes_focus) all.push_back(row.field);
+  for (const Action& action : actions_) all.push_back(action.button);
+  std::erase_if(all, [](const Ref<Widget>& widget) { return !widget->enabled() || !widget->visible(); });
+  return all;
+}
+
+void Dialog::move_focus(bool backward) {
+  const std::vector<Ref<Widget>> all = stops();
+  const Ref<Widget> now = desktop().focus();
+  const size_t at =
+      size_t(std::ranges::find_if(all, [&](const auto& w) { return now && w->contains(*now); }) - all.begin());
+  if (all.empty()) return;
+  const Ref<Widget> next = all[at == all.size() ? 0 : (at + (backward ? all.size() - 1 : 1)) % all.size()];
+  if (auto* edit = dynamic_cast<Edit*>(next.get())) edit->select_all();
+  next->focus();
+}
+
+bool Dialog::take_key(Widget& target, uint32_t key) {
+  const Modifiers with = desktop().modifiers();
+  const bool on_button = is_button(target), back = key == key_left || key == key_up;
+  if (key == key_tab) return move_focus(with.shift), true;
+  if (key == key_escape) return finish(cancel_), true;
+  if (key == key_enter && on_button) return static_cast<PushButton&>(target).click(), true;
+  if (key == key_enter && preferred_) return preferred_->click(), true;
+  if (on_button && (back || key == key_right || key == key_down)) return move_focus(back), true;
+  if (on_button && key == 'C' && with.control) return set_clipboard_text(all_text()), true;  // for reporting an error
+  return false;
+}
+
+bool Dialog::take_mnemonic(char16_t letter) {
+  for (const Row& row : rows_) {
+    if (!row.field || !row.field->enabled()) continue;
+    auto* button = dynamic_cast<Button*>(row.field.get());
+    if (!has_mnemonic(button ? button->text() : row.text, letter)) continue;
+    row.field->focus();
+    if (button) button->click();
+    return true;
+  }
+  for (const Action& action : actions_)
+    if (action.button->enabled() && has_mnemonic(action.button->text(), letter)) return action.button->click(), true;
+  return false;
+}
+
+bool Dialog::take_input(Widget& target, const Message& m) {
+  const auto is_open_popup = [](const Ref<Widget>& w) { return w->role() == Role::popup && w->visible(); };
+  if (!contains(target) || std::ranges::any_of(desktop().windows(), is_open_popup)) return false;
+  if (m.message == WM_KEYDOWN && take_key(target, m.wparam)) return true;
+  const bool letter = (m.wparam >= 'A' && m.wparam <= 'Z') || (m.wparam >= '0' && m.wparam <= '9');
+  const bool asks = m.message == WM_SYSKEYDOWN || (m.message == WM_KEYDOWN && is_button(target));
+  return letter && asks && !desktop().modifiers().control && take_mnemonic(char16_t(m.wparam));
+}
+
+}  // namespace kx::ui

@@ -1,0 +1,73 @@
+// The system's own small windows: rows of texts and labelled fields on white, and buttons at the right on a strip
+// below. They lay themselves out and can be worked by keys alone.
+//
+//   const auto dialog = std::make_shared<Dialog>(u"Mail");
+//   const Ref<Edit> password = dialog->add_edit(u"&Password");
+//   if (dialog->run({u"OK", u"Cancel"}) == 0) use(password->text());
+#pragma once
+#include <functional>
+
+#include "platform/draw/stock.h"
+#include "platform/toolkit/controls/button.h"
+#include "platform/toolkit/frames/window.h"
+#include "platform/toolkit/text/edit.h"
+
+namespace kx::ui {
+
+class Dialog : public Window {
+ public:
+  static constexpr int32_t none = -1, last = -2;
+
+  explicit Dialog(std::u16string_view title);
+
+  void set_sign(draw::Sign sign) { sign_ = draw::message_icon(sign); }  // at the left of all rows
+  void add_text(std::u16string_view);
+  // A widget that hasn't begun. A width of 0 is that of the widest row; without a label it also has the labels' room.
+  void add_row(std::u16string_view label, Ref<Widget> field, Size = {0, 22});
+  Ref<Edit> add_edit(std::u16string_view label, std::u16string_view text = {});
+  void add_button(std::u16string_view text, std::function<void()> pressed);  // one that leaves the dialog open
+
+  std::function<void(Widget& field, int32_t code)> on_command;  // a field's WM_COMMAND
+  std::function<bool(int32_t button)> may_finish;               // not asked for the cancel button
+
+  // Waits, while the thread's other windows take no input. The place of the button that was pressed; that of `cancel`
+  // after Escape, the close box or a halt. With `none` there, only a halt ends it without a button.
+  int32_t run(const std::vector<std::u16string>& buttons, int32_t preferred = 0, int32_t cancel = last);
+  void finish(int32_t button);
+
+  void describe(Accessible&) const override;
+
+ protected:
+  void paint(Canvas&) override;
+  void on_focus(bool) override;
+  int32_t on_other(const Message&) override;
+
+ private:
+  struct Row {
+    std::u16string text;  // without a field it is the row
+    Ref<Widget> field;
+    Size size;
+    Rect text_bounds;
+  };
+  struct Action {
+    Ref<PushButton> button;
+    std::function<void()> pressed;
+  };
+  Size lay_out();
+  std::vector<Ref<Widget>> stops() const;
+  void move_focus(bool backward);
+  bool take_input(Widget& target, const Message&);
+  bool take_key(Widget& target, uint32_t key);
+  bool take_mnemonic(char16_t);
+  std::u16string all_text() const;
+
+  draw::ImageRef sign_;
+  std::vector<Row> rows_;
+  std::vector<Action> actions_;
+  Ref<PushButton> preferred_;
+  std::weak_ptr<Widget> last_focus_;
+  int32_t cancel_ = none;
+  std::optional<int32_t> result_;
+};
+
+}  // namespace kx::ui
