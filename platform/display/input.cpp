@@ -7,6 +7,8 @@
 namespace kx::display {
 namespace {
 
+bool key_was_last = false;
+
 // The values of the enumeration `keycode` for keys that are neither letters, digits nor function keys.
 // clang-format off
 constexpr std::pair<guint, uint8_t> named_keys[] = {
@@ -75,6 +77,7 @@ std::string own_text(const GdkEventKey& key) {
 gboolean on_key(GtkWidget*, GdkEventKey* key, Window* w) {
   for (int depth = 0; depth < 100 && w->is_popup() && find_window(w->spec.owner); ++depth)
     w = find_window(w->spec.owner);
+  key_was_last = true;
   std::string typed;
   w->typed = &typed;
   const bool kept = gtk_im_context_filter_keypress(w->input, key);
@@ -138,6 +141,7 @@ gboolean on_pointer(GtkWidget*, GdkEvent* event, Window* w) {
       return true;
     case GDK_MOTION_NOTIFY: send(Event::pointer_move); return true;
     case GDK_BUTTON_PRESS:
+      key_was_last = false;
       gtk_im_context_reset(w->input);  // the caret may go elsewhere now
       send(Event::pointer_down, int32_t(event->button.button));
       return true;
@@ -165,6 +169,8 @@ gboolean on_press_outside(GtkWidget*, GdkEvent* event, Window* w) {
 }
 
 }  // namespace
+
+bool worked_by_keys() { return key_was_last; }
 
 void listen_to_input(Window& w) {
   // X11 turns a touchpad's movement into notches, and loses the first turn of smooth scrolling; Wayland does neither.

@@ -92,6 +92,7 @@ void apply_patch(const ClientRef&, WindowId, const Patch&);
 // ---- input.cpp
 
 void listen_to_input(Window&);
+bool worked_by_keys();  // a key was pressed after the last button
 
 // ---- clipboard.cpp
 

@@ -2,7 +2,7 @@
 # tests/desktop/desktop.sh COMMAND [ARGUMENT ...]: runs a command on a desktop of its own, which nobody sees and which
 # ends with it. KX_TEST_DESKTOP_PID is the X server's process. Status 77: there is nothing to make a desktop with.
 set -uo pipefail
-for program in Xvfb openbox xdotool xclip wmctrl xwininfo xprop; do
+for program in Xvfb openbox xdotool xclip setxkbmap wmctrl xwininfo xprop; do
   command -v $program >/dev/null || { echo "No $program: the desktop isn't tested." >&2; exit 77; }
 done
 
@@ -32,6 +32,7 @@ Xvfb -displayfd 3 -noreset -nolisten tcp -screen 0 "${KX_TEST_SCREEN:-1280x800}x
 server=$!
 await $server "$folder/number"
 export DISPLAY=:$(<"$folder/number") KX_TEST_DESKTOP_PID=$server
+setxkbmap us -variant intl  # it has dead keys; xdotool would lend a key for a moment, which a slow program misses
 
 XDG_CACHE_HOME=$folder openbox --sm-disable --startup "sh -c 'echo yes >$folder/ready'" >"$folder/log" 2>&1 &
 manager=$!
