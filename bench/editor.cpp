@@ -17,10 +17,11 @@ struct Typist {
       text.append(u"The quick brown fox jumps over the lazy dog, and then it does so again.") += between;
     editor.configure({.multiline = true, .wrap = true, .view = view});
     editor.set_text(text);
-    editor.select(size / 2, size / 2);
   }
 
   void press(std::initializer_list<uint8_t> keys) {
+    editor.select(editor.text().size() / 2, editor.text().size() / 2);
+    editor.reveal_caret();
     for (size_t i = 0; i < count; ++i) {
       const uint8_t key = keys.begin()[i % keys.size()];
       if (!editor.key({key})) editor.type(key);

@@ -186,6 +186,7 @@ bool Edit::shortcut(Key key) {
                    {{'Z', control}, WM_UNDO}};
   for (const auto& row : shortcuts)
     if (key == row.key) return send(row.message), true;
+  if (key == Key{key_tab, control} && wanted_.multiline) return send(WM_CHAR, u'\t'), true;
   if (key == Key{'A', control}) return select_all(), true;
   if (key != Key{'Y', control} && key != Key{'Z', {.shift = true, .control = true}}) return false;
   if (!read_only()) editor_.redo();
