@@ -1,0 +1,82 @@
+// The print engine: a job is a PDF in a temporary file, and goes to a printer or a named file when it is closed. It
+// needs no display. Lengths are pixels of 1/96 inch; texts want `for_paper`, so that they break as on the screen.
+#pragma once
+
+#include <functional>
+
+#include "platform/draw/draw.h"
+
+namespace kx::print {
+
+struct Paper {
+  double width = 210 * 96 / 25.4, height = 297 * 96 / 25.4;  // A4
+
+  Paper turned(bool landscape) const { return landscape == (width > height) ? *this : Paper{height, width}; }
+  bool operator==(const Paper&) const = default;
+};
+
+struct NamedPaper {
+  std::u16string_view name;
+  Paper paper;  // upright
+};
+std::span<const NamedPaper> papers();                   // A3 to A6, B4, B5, Letter, Legal, Tabloid, Executive
+std::optional<Paper> paper_named(std::u16string_view);  // in any letter case
+
+// ---- Printers: those of CUPS, and one that writes JOBNAME.pdf into $KX_PRINT_FOLDER or the current folder
+
+inline constexpr std::u16string_view pdf_printer = u"PDF";
+std::vector<std::u16string> printers();
+std::u16string default_printer();
+Paper paper_of(std::u16string_view printer);  // A4 when it has none
+
+// Such as "1-3,7,10-". Without any it has all pages.
+class PageRange {
+ public:
+  static std::optional<PageRange> read(std::u16string_view);
+  bool has(int32_t page) const;
+
+ private:
+  std::vector<std::pair<int32_t, int32_t>> parts_;
+};
+
+struct Settings {
+  std::u16string printer;      // empty: the default
+  std::optional<Paper> paper;  // none: the printer's
+  bool landscape = false;
+  int32_t copies = 1;
+  bool collate = true;
+};
+
+// Nothing leaves it before close(); one that is dropped has printed nothing. It stays with one thread.
+class Job {
+ public:
+  // Null when no temporary file can be made.
+  static std::shared_ptr<Job> to_printer(std::u16string_view name, const Settings&);
+  static std::shared_ptr<Job> to_file(const std::string& path, std::u16string_view title = {});  // replaced whole
+  ~Job();
+
+  Paper paper() const;  // of the settings, turned as they say
+
+  // Ends the page at hand, if there is one, and begins another. The origin is the paper's corner. The canvas lasts
+  // until the page ends; once the job is over, what is drawn on it goes nowhere.
+  draw::Canvas& begin_page(Paper);
+  draw::Canvas& canvas();  // of the page at hand; without one, it begins one of paper()
+  void end_page();
+  bool has_page() const;  // one is at hand
+  int32_t pages() const;  // that were begun
+
+  void send(std::string_view bytes);  // they reach the printer as they are, in front of the pages
+
+  bool is_open() const;
+  void cancel();
+  bool close();  // false: cancelled, or see error(). A printer gets nothing of a job without pages and bytes.
+  const std::u16string& error() const;
+
+  struct Inside;
+  explicit Job(std::unique_ptr<Inside>);
+
+ private:
+  std::unique_ptr<Inside> inside_;
+};
+
+}  // namespace kx::print
