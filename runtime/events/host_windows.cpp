@@ -8,6 +8,7 @@
 #include "runtime/objmgr/sessions/run.h"
 #include "runtime/objmgr/sessions/sessions.h"
 #include "runtime/sql/sql.h"
+#include "runtime/typedef/ids/menu.h"
 #include "runtime/typedef/ids/types.h"
 #include "runtime/typedef/ids/window.h"
 #include "runtime/values/values.h"
@@ -70,6 +71,12 @@ OB_OBJECT_BASE* FN_RtWndMenu(ObThis* s, uint32_t window) {
   for (const Shown& one : shown(s))
     if (one.handle == window) return menu_object(one);
   return nullptr;
+}
+
+std::optional<std::u16string> FN_RtWndMenuSelect(ObThis* s, const Message& m) {
+  OB_OBJECT_BASE* const item = any_window_open(s) ? s->app_info->windows->menu_item_of(m) : nullptr;
+  if (!item) return {};
+  return std::u16string(ob_get_string_field(item, ids::menu::microhelp));
 }
 
 bool FN_RunForm(ObThis* s, const FormRecord& form) {

@@ -30,6 +30,8 @@ struct NamedObject {
 std::vector<NamedObject> FN_RtWndInfo(ObThis*);
 std::vector<NamedObject> FN_RtMenuInfo(ObThis*);
 OB_OBJECT_BASE* FN_RtWndMenu(ObThis*, uint32_t window);  // null when it has none
+// For a host that has the help line: the micro-help of the item that a WM_MENUSELECT is about, if there is one.
+std::optional<std::u16string> FN_RtWndMenuSelect(ObThis*, const Message&);
 
 // A window of the application as a sheet in a frame of the host's, on the host's database connection.
 struct FormRecord {

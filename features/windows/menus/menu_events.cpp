@@ -48,6 +48,11 @@ int32_t run_item_event(WindowRecord& w, const Ref<MenuItemData>& item, const Mes
 
 }  // namespace
 
+OB_OBJECT_BASE* Windows::menu_item_of(const Message& m) {
+  const Ref<MenuItemData> item = item_meant(MenuRegistry::of(s_), m);
+  return item ? item->obj() : nullptr;
+}
+
 int32_t FN_MenuCommand(WindowRecord& w, const Message& m) {
   const Ref<MenuItemData> item = item_meant(MenuRegistry::of(w.runtime), m);
   const Ref<WindowRecord> sheet = active_sheet(w);

@@ -80,8 +80,9 @@ void FloatingBar::paint(Canvas& canvas) {
   title.cut_right(close_box().width);
   static const Font font{.height = 11, .weight = 500};
   for (const Ref<ToolGroup>& group : groups()) {
-    canvas.label(group->place->title, as_seen(title.inset(2, 0)), font, ink,
-                 {.align = right_to_left() ? draw::Align::right : draw::Align::left, .ellipsis = true});
+    if (title.width > close_box().width)
+      canvas.label(group->place->title, as_seen(title.inset(2, 0)), font, ink,
+                   {.align = right_to_left() ? draw::Align::right : draw::Align::left, .ellipsis = true});
     paint_items(canvas, *group);
   }
 }
