@@ -1,4 +1,5 @@
 #include <cstdio>
+#include <atomic>
 
 #include "runtime/objmgr/sessions/errors.h"
 
@@ -287,7 +288,8 @@ void rt_handle_uncaught_exception(ObThis* s) {
 
 void rt_report_unheard_signal(ObThis* s, const ErrorStruct& e) {
   if (s->host_error_callback || has_systemerror_script(s)) return;
-  s->error_signalled = true;
+  for (ObThis* one = s; one; one = one->parent)  // a shared object's is the application's, too
+    std::atomic_ref(one->error_signalled) = true;
   const std::u16string text = rt_build_error_context_text(s, e.text, rt_get_current_line(s));
   std::fprintf(stderr, "Error %d: %s\n", e.number, to_utf8(text).c_str());
 }
