@@ -13,6 +13,7 @@
 #include <stdexcept>
 
 #include "platform/text/icu.h"
+#include "platform/text/sort_key.h"
 #include "platform/text/text.h"
 
 namespace kx {
@@ -192,6 +193,17 @@ bool equal_text(std::u16string_view a, std::u16string_view b) {
   if (at == a.size() && at == b.size()) return true;
   if ((at == a.size() || has_weight(a[at])) && (at == b.size() || has_weight(b[at]))) return false;
   return compare(language().full.get(), a, b) == UCOL_EQUAL;
+}
+
+void append_sort_key(std::u16string_view text, std::string& keys) {
+  const auto write = [&](uint8_t* to, size_t room) {
+    return size_t(KX_ICU(ucol_getSortKey)(language().full.get(), text.empty() ? u"" : text.data(), int32_t(text.size()), to, int32_t(room)));
+  };
+  uint8_t usual[256];
+  const size_t size = write(usual, sizeof usual);
+  if (size <= sizeof usual) return void(keys.append(reinterpret_cast<const char*>(usual), size));
+  keys.resize(keys.size() + size);
+  write(reinterpret_cast<uint8_t*>(keys.data() + keys.size() - size), size);
 }
 
 int compare_char(char16_t a, char16_t b) { return compare_text({&a, 1}, {&b, 1}); }

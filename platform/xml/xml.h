@@ -1,4 +1,4 @@
-// Checks XML documents. The parser is a library of its own, opened when a script first needs it.
+// Checks and reads XML documents. The parser is a library of its own, opened when a script first needs it.
 #pragma once
 #include <cstdint>
 #include <string>
@@ -21,5 +21,19 @@ struct XmlProblem {
 // What libkxxml exports as kx_check_xml. `path` is the document's file, or empty for a text; grammars are looked for
 // beside it and nowhere but on this machine.
 using CheckXml = bool (*)(std::string_view document, const std::string& path, const XmlChecks&, XmlProblem&);
+
+// The elements and texts of a document, in UTF-8 and in their order. False: no more is wanted.
+class XmlContent {
+ public:
+  virtual bool begins(std::string_view name) = 0;
+  virtual bool text(std::string_view piece) = 0;
+  virtual bool ends() = 0;
+
+ protected:
+  ~XmlContent() = default;
+};
+// What it exports as kx_read_xml. It reads no document type and no entity. `decoded`: the document is UTF-8, whatever
+// it says.
+using ReadXml = bool (*)(std::string_view document, bool decoded, XmlContent&, XmlProblem&);
 
 }  // namespace kx

@@ -65,8 +65,6 @@ class RavelinEngine {
   // is wrong.
   virtual std::shared_ptr<RavelinObject> create(ObThis*, OB_OBJECT_BASE*, std::u16string_view text,
                                                 std::u16string& error) = 0;
-  // A script has assigned the field `dataobject`.
-  virtual void data_object_assigned(ObThis*, OB_OBJECT_BASE*) = 0;
 
   // Checks a source against the session's global functions and makes the contents of its entry ".zqo".
   virtual std::optional<RavelinProblem> compile(ObThis*, std::u16string_view text, std::vector<std::byte>& entry) = 0;

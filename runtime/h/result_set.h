@@ -54,4 +54,21 @@ void attach_result_set(ObThis*, OB_OBJECT_BASE*, std::shared_ptr<IKX_NativeResul
 // A new object that nobody holds yet; null after a runtime error.
 OB_OBJECT_BASE* create_result_set(ObThis*, std::shared_ptr<IKX_NativeResultSet>);
 
+// ---- Rows for the caller of a component's method
+
+// Whoever calls a method that may answer with result sets has one of these meanwhile; the innermost gets them.
+class ReturnedResultSets {
+ public:
+  explicit ReturnedResultSets(ObThis*);
+  ~ReturnedResultSets() { innermost_ = outer_; }
+  ReturnedResultSets(const ReturnedResultSets&) = delete;
+  ReturnedResultSets& operator=(const ReturnedResultSets&) = delete;
+  std::vector<std::shared_ptr<IKX_NativeResultSet>> all;
+
+ private:
+  ReturnedResultSets*& innermost_;
+  ReturnedResultSets* const outer_;
+};
+bool return_result_set(ObThis*, std::shared_ptr<IKX_NativeResultSet>);  // false when nobody waits for one
+
 }  // namespace kx

@@ -21,6 +21,7 @@ struct ResultSets : FeatureState {
     }
   };
   std::unordered_map<const OB_OBJECT_BASE*, Entry> entries;
+  ReturnedResultSets* caller = nullptr;
 
   // Rows may belong to an extension or a component, which is unloaded with the session.
   void run_ends(ObThis*) override { std::exchange(entries, {}); }
@@ -77,6 +78,15 @@ OB_OBJECT_BASE* create_result_set(ObThis* s, std::shared_ptr<IKX_NativeResultSet
   OB_OBJECT_BASE* object = ob_create_object(s, class_handle(s->typedef_group_id, ids::type::resultset));
   if (object) attach_result_set(s, object, std::move(rows));
   return object;
+}
+
+ReturnedResultSets::ReturnedResultSets(ObThis* s)
+    : innermost_(state_of<ResultSets>(s).caller), outer_(std::exchange(innermost_, this)) {}
+
+bool return_result_set(ObThis* s, std::shared_ptr<IKX_NativeResultSet> rows) {
+  ReturnedResultSets* const caller = state_of<ResultSets>(s).caller;
+  if (caller) caller->all.push_back(std::move(rows));
+  return caller;
 }
 
 int32_t KXADO_Destroy_Object(ObThis* s, uint32_t) {

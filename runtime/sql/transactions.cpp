@@ -196,6 +196,8 @@ void rtdb_set_transaction(ObThis* s, OB_OBJECT_BASE* object, db::Connection* con
   else if (Transaction* t = find(s, object)) remove(s, t);
 }
 
+db::Settings rtdb_settings(OB_OBJECT_BASE* object) { return settings_of(object); }
+
 void rtdb_disconnect_all(ObThis* s) {
   while (!state(s).transactions.empty()) {
     Transaction& t = state(s).transactions.front();

@@ -1,0 +1,73 @@
+// The blocks of a definition and the attributes that each can have. This one table serves reading, writing, describe,
+// modify and the object notation.
+#pragma once
+#include <optional>
+#include <span>
+#include <string>
+
+#include "features/ravelin/rows/item.h"
+
+namespace kx::ravelin {
+
+enum class Kind : uint8_t {
+  ravelin, source, column, choice, retrieve, argument, header, detail, footer, totals, group,
+  label, formula, picture, line, button, graph, crosstab, page, document
+};
+constexpr bool is_band(Kind kind) { return kind >= Kind::header && kind <= Kind::totals; }
+constexpr bool is_element(Kind kind) { return kind >= Kind::label && kind <= Kind::crosstab; }
+Text word_of(Kind);  // "COLUMN"
+std::optional<Kind> kind_of(Text word);
+
+// Attributes that take one of some words, as numbers. Those that scripts know too have the numbers of their
+// enumerations: alignment, border, graphtype and the like.
+enum class Processing { grid = 1, form, document };
+enum class Units { pixels, mm, mils };
+enum class Guard { changed, all, key };
+enum class Editor { text, lines, mask, check, radio, list, lookup, ole };
+enum class Action {
+  none, retrieve, update, insertrow, deleterow, print, scrollnextpage, scrollnextrow, scrollpriorpage, scrollpriorrow
+};
+enum class ColumnType {
+  char_, varchar, string, bit, int_, uint, long_, ulong, bigint, decimal, money, real, double_, date, time, datetime,
+  timestamp, blob
+};
+uint16_t item_type(ColumnType);
+ColumnType column_type(db::Type);
+
+struct Attribute {
+  enum Form : uint8_t {
+    text, name, number, whole, length, yes_no, color, word,
+    expression,  // of any type
+    condition,
+    sort
+  };
+  enum Flag : uint8_t {
+    computable = 1,  // it can be given as formula.NAME
+    fixed = 2,       // modify can't change it
+    read_only = 4    // the store answers it
+  };
+
+  std::u16string path;
+  uint32_t kinds;
+  Form form;
+  Text standard;  // what holds when it isn't set; some depend on the block: see Definition::standard_text
+  Text words;     // with blanks between, counted from 0; "-" holds a place
+  uint8_t flags = 0;
+
+  bool is_numeric() const { return form >= number && form <= word; }
+  bool is_expression() const { return form >= expression; }
+  // Checks a value and gives it the one spelling that describe answers; else the reason.
+  std::optional<std::u16string> read(std::u16string& value, double& as_number) const;
+};
+
+const Attribute* find_attribute(Kind, Text path);
+// Whether an attribute's path goes on after this one: "background" for background.color.
+bool begins_attribute(Kind, Text path);
+
+bool is_name(Text);
+bool is_name_character(char16_t);
+// The word with that number, "" when there is none; and the other way round.
+Text nth_word(Text words, int64_t number);
+std::optional<int> word_number(Text words, Text word);
+
+}  // namespace kx::ravelin

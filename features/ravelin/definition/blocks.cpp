@@ -1,0 +1,212 @@
+// Blocks: asking for attributes, setting them, and finding blocks by their paths.
+#include <algorithm>
+#include <stdexcept>
+
+#include "features/ravelin/definition/definition.h"
+
+namespace kx::ravelin {
+namespace {
+
+constexpr Text formula_prefix = u"formula.";
+
+const Attribute& attribute_of(Kind kind, Text path) {
+  if (const Attribute* found = find_attribute(kind, path)) return *found;
+  throw std::logic_error(to_utf8(format_text(u"%s has no attribute %s", word_of(kind), path)));
+}
+
+// Also for formula.NAME.
+std::pair<const Attribute*, bool> attribute_or_formula(Kind kind, Text path) {
+  if (!same_name(path.substr(0, formula_prefix.size()), formula_prefix)) return {find_attribute(kind, path), false};
+  const Attribute* found = find_attribute(kind, path.substr(formula_prefix.size()));
+  return {found && found->flags & Attribute::computable ? found : nullptr, true};
+}
+
+}  // namespace
+
+const Setting* Block::find(Text path, bool computed) const {
+  for (const Setting& setting : settings)
+    if (setting.computed == computed && setting.attribute->path == path) return &setting;
+  return nullptr;
+}
+
+Text Block::text(Text path) const {
+  const Setting* setting = find(path);
+  return setting ? setting->text : attribute_of(kind, path).standard;
+}
+
+double Block::number(Text path) const {
+  if (const Setting* setting = find(path)) return setting->number;
+  const Attribute& attribute = attribute_of(kind, path);
+  if (attribute.form == Attribute::word) return *word_number(attribute.words, attribute.standard);
+  return attribute.form == Attribute::yes_no ? attribute.standard == u"yes" : parse_double(attribute.standard);
+}
+
+const Expression* Block::expression(Text path) const {
+  const Setting* setting = find(path);
+  return setting ? setting->expression.get() : nullptr;
+}
+
+const Expression* Block::formula(Text path) const {
+  const Setting* setting = find(path, true);
+  return setting ? setting->expression.get() : nullptr;
+}
+
+Text Block::name() const {
+  const Setting* setting = kind == Kind::source ? nullptr : find(u"name");
+  return setting ? setting->text : Text();
+}
+
+const Block* Block::child(Kind wanted) const {
+  const auto found = std::ranges::find(children, wanted, &Block::kind);
+  return found == children.end() ? nullptr : &*found;
+}
+
+const Block& Block::child_or_empty(Kind wanted) const {
+  static const auto& empty = *[] {
+    auto* all = new std::vector<Block>;
+    for (int kind = 0; kind <= int(Kind::document); ++kind) all->push_back({Kind(kind)});
+    return all;
+  }();
+  const Block* found = child(wanted);
+  return found ? *found : empty[size_t(wanted)];
+}
+
+Block& Block::own_child(Kind wanted) {
+  const auto found = std::ranges::find(children, wanted, &Block::kind);
+  return found == children.end() ? children.emplace_back(Block{wanted}) : *found;
+}
+
+void Block::set(Text path, std::u16string value, size_t value_at) {
+  const auto [attribute, computed] = attribute_or_formula(kind, path);
+  if (!attribute) mistake(value_at, u"%s has no attribute '%s'", word_of(kind), path);
+  if (attribute->flags & Attribute::read_only) mistake(value_at, u"%s can only be read", path);
+  Setting setting{attribute, computed, std::move(value), 0, nullptr, value_at};
+  const auto old = std::ranges::find_if(
+      settings, [&](const Setting& one) { return one.attribute == setting.attribute && one.computed == setting.computed; });
+  const bool blank = setting.text.find_first_not_of(u" \t\r\n") == Text::npos;
+  if (blank && (computed || attribute->form != Attribute::text)) {
+    if (old != settings.end()) settings.erase(old);
+    return;
+  }
+  if (auto reason = computed ? std::nullopt : attribute->read(setting.text, setting.number))
+    throw Mistake{value_at, std::move(*reason)};
+  if (old != settings.end()) *old = std::move(setting);
+  else settings.push_back(std::move(setting));
+}
+
+// ---- Paths
+
+namespace {
+
+Text take_step(Text& path) {
+  const Text step = path.substr(0, path.find(u'.'));
+  path.remove_prefix(std::min(step.size() + 1, path.size()));
+  return step;
+}
+
+// The block that the next step names within the head or a group, of which there is one at most.
+std::optional<Kind> inner_kind(Kind outer, Text path) {
+  const std::optional<Kind> kind = kind_of(take_step(path));
+  if (!kind) return {};
+  if (outer == Kind::group) return kind == Kind::header || kind == Kind::footer ? kind : std::nullopt;
+  const bool single = is_band(*kind) || kind == Kind::source || kind == Kind::retrieve || *kind >= Kind::page;
+  return outer == Kind::ravelin && single ? kind : std::nullopt;
+}
+
+struct Found {
+  Block *parent = nullptr, *block = nullptr;
+};
+template <class Wanted>
+Found search(Block& parent, Wanted&& wanted) {
+  for (Block& child : parent.children) {
+    if (wanted(child)) return {&parent, &child};
+    if (const Found inner = search(child, wanted); inner.block) return inner;
+  }
+  return {};
+}
+
+Found search_name(Block& root, Text name, size_t at) {
+  Found found;
+  if (name.starts_with(u'#')) {
+    size_t used = 0;
+    int64_t left = parse_longlong(name.substr(1), &used);
+    for (const Kind kind : {Kind::column, Kind::formula})
+      if (!found.block && used + 1 == name.size() && left > 0)
+        found = search(root, [&](const Block& block) { return block.kind == kind && !--left; });
+  } else if (!name.empty()) {
+    found = search(root, [&](const Block& block) { return block.kind != Kind::argument && same_name(block.name(), name); });
+  }
+  if (!found.block) mistake(at, u"there is nothing called '%s'", name);
+  return found;
+}
+
+// Leaves the attribute in `path`.
+Block& own_block(Block& root, Text& path, size_t at) {
+  const Text first = take_step(path);
+  Block& block = same_name(first, u"ravelin") ? root : *search_name(root, first, at).block;
+  const std::optional<Kind> inner = inner_kind(block.kind, path);
+  return inner ? (take_step(path), block.own_child(*inner)) : block;
+}
+
+Block take_out(const Found& found) {
+  Block block = std::move(*found.block);
+  found.parent->children.erase(found.parent->children.begin() + (found.block - found.parent->children.data()));
+  return block;
+}
+
+}  // namespace
+
+Target find_target(const Definition& definition, Text path) {
+  const Text first = take_step(path);
+  const Block* block = same_name(first, u"ravelin") ? &definition.root() : definition.named(first);
+  if (!block) return {};
+  if (const std::optional<Kind> inner = inner_kind(block->kind, path)) {
+    take_step(path);
+    block = &block->child_or_empty(*inner);
+  }
+  const auto [attribute, computed] = attribute_or_formula(block->kind, path);
+  return {block, path, attribute, computed};
+}
+
+void set_path(Block& root, Text path, std::u16string value, size_t path_at, size_t value_at) {
+  Block& block = own_block(root, path, path_at);
+  const Attribute* attribute = attribute_or_formula(block.kind, path).first;
+  if (!attribute) mistake(path_at, u"%s has no attribute '%s'", word_of(block.kind), path);
+  if (attribute->flags & Attribute::fixed) mistake(path_at, u"the %s of a %s can't be changed", path, word_of(block.kind));
+  block.set(path, std::move(value), value_at);
+}
+
+void remove_named(Block& root, Text name, size_t at) {
+  const Found found = search_name(root, name, at);
+  if (found.block->kind == Kind::column) mistake(at, u"a column can't be removed");
+  take_out(found);
+}
+
+void add_block(Block& parent, Block child) {
+  if (parent.kind == Kind::ravelin && is_element(child.kind)) return add_block(parent.own_child(Kind::detail), std::move(child));
+  if (!inner_kind(parent.kind, word_of(child.kind))) return parent.children.push_back(std::move(child));
+  Block& merged = parent.own_child(child.kind);
+  if (merged.at == nowhere) merged.at = child.at;
+  for (Setting& setting : child.settings) merged.set(setting.attribute->path, std::move(setting.text), setting.at);
+  if (child.kind == Kind::retrieve && !child.children.empty()) merged.children.clear();  // other arguments
+  for (Block& inner : child.children) add_block(merged, std::move(inner));
+}
+
+void move_element(Block& root, Text name, Text band, bool to_front) {
+  const Found found = search_name(root, name, nowhere);
+  if (found.block->kind == Kind::column && (band.empty() || same_name(band, u"detail"))) return;
+  if (!is_element(found.block->kind)) mistake(nowhere, u"only elements can move to another band");
+  Block element = take_out(found);
+  Block* target = found.parent;
+  if (!band.empty()) {
+    const std::u16string whole = band.find(u'.') == Text::npos ? u"ravelin." + std::u16string(band) : std::u16string(band);
+    Text rest = whole;
+    target = &own_block(root, rest, nowhere);
+    if (!is_band(target->kind) || !rest.empty()) mistake(nowhere, u"there is no band '%s'", band);
+  }
+  target->children.insert(to_front ? target->children.end() : target->children.begin(), std::move(element));
+}
+
+Block& column_block(Block& root, int index) { return root.own_child(Kind::source).children.at(size_t(index)); }
+
+}  // namespace kx::ravelin

@@ -1,0 +1,224 @@
+// From blocks to a definition: names, columns and arguments are collected and checked, and expressions compiled.
+#include <algorithm>
+
+#include "features/ravelin/expression/expression.h"
+
+namespace kx::ravelin {
+
+class Completion {
+ public:
+  Completion(ObThis* s, Definition& definition)
+      : d_(definition),
+        scope_{s, definition, {}, [this](int index, size_t at) { compile_formula(index, at); }, &d_.functions_} {}
+  void run();
+
+ private:
+  void add_name(const Block&, int field);
+  void add_column(const Block&);
+  void add_arguments();
+  void add_elements(const Block&);
+  void compile_formula(int index, size_t at);
+  void finish_field(Field&);
+  void compile_settings(Block&);
+  void compile(const Block&, Setting&);
+  void check_formula_type(const Block&, const Setting&);
+  void check(const Block&);
+
+  Definition& d_;
+  const Scope scope_;
+  std::vector<int> open_formulas_;
+};
+
+namespace {
+
+constexpr size_t most_fields = 32767;  // scripts count them in integers
+
+size_t place_of(const Block& block, Text path) {
+  const Setting* setting = block.find(path);
+  return setting && setting->at != nowhere ? setting->at : block.at;
+}
+
+// "decimal(10,2)"
+void read_dbtype(Text dbtype, Field& field) {
+  const size_t open = dbtype.find(u'('), comma = dbtype.find(u',');
+  if (open == Text::npos) return;
+  const auto number_after = [&](size_t at) { return int(std::clamp<int64_t>(parse_longlong(dbtype.substr(at + 1)), 0, INT32_MAX)); };
+  field.size = number_after(open);
+  if (field.size) field.places = comma == Text::npos ? 0 : number_after(comma);
+}
+
+Kept typed_value(const Block& block, Text path, const Field& field) {
+  const Text text = block.text(path);
+  Value value;
+  if (text.empty() && (field.type != type_string || !block.find(path))) return value;
+  if (!parse(text, field, value)) mistake(place_of(block, path), u"'%s' is not %s", text, type_words(field));
+  return value;
+}
+
+// "1-3,7"
+bool is_page_range(Text text) {
+  return std::ranges::all_of(text, [](char16_t c) { return Text(u"0123456789-, ").find(c) != Text::npos; });
+}
+
+}  // namespace
+
+std::optional<DisplayFormat> compile_format(Text format, uint16_t type) {
+  if (type == type_string || type == type_blob) return compile_string_format(format);
+  if (!is_moment(type)) return compile_number_format(format);
+  const bool general = format.empty() || same_name(format, u"[general]");
+  if (general) format = type == type_date ? u"[SHORTDATE]" : type == type_time ? u"[TIME]" : u"[SHORTDATE] [TIME]";
+  return compile_datetime_format(format);
+}
+
+void Completion::run() {
+  for (const Block& column : d_.part(Kind::source).children) add_column(column);
+  d_.column_count_ = int(d_.fields_.size());
+  add_arguments();
+  add_elements(d_.root_);
+  if (d_.fields_.size() > most_fields) mistake(d_.root_.at, u"there are more than %d columns and formulas", most_fields);
+  for (int index = d_.column_count_; index < int(d_.fields_.size()); ++index) compile_formula(index, nowhere);
+  for (Field& field : d_.fields_) finish_field(field);
+  compile_settings(d_.root_);
+}
+
+// ---- Collecting
+
+void Completion::add_name(const Block& block, int field) {
+  if (block.name().empty()) return;
+  if (same_name(block.name(), u"ravelin") || !d_.names_.emplace(block.name(), Definition::Named{&block, field}).second)
+    mistake(place_of(block, u"name"), u"the name '%s' is taken", block.name());
+}
+
+void Completion::add_column(const Block& block) {
+  if (block.name().empty()) mistake(block.at, u"a column needs a name");
+  Field& field = d_.fields_.emplace_back();
+  field.block = &block;
+  field.name = block.name();
+  field.type = item_type(block.choice<ColumnType>(u"type"));
+  read_dbtype(block.text(u"dbtype"), field);
+  if (block.find(u"size")) field.size = int(block.number(u"size"));
+  if (block.find(u"places")) field.places = int(block.number(u"places"));
+  if (field.places > max_decimal_places) mistake(place_of(block, u"places"), u"a number has at most 30 places");
+  field.key = block.on(u"key");
+  field.nullable = block.on(u"nulls_allowed");
+  field.automatic = block.on(u"automatic");
+  field.written = block.on(u"write");
+  if (field.key && field.type == type_blob) mistake(place_of(block, u"key"), u"a blob can't be a key");
+  field.initial = typed_value(block, u"initial_value", field);
+  for (const Block& choice : block.children)
+    field.choices.emplace_back(typed_value(choice, u"value", field), choice.text(choice.find(u"label") ? u"label" : u"value"));
+  add_name(block, int(d_.fields_.size()));
+}
+
+void Completion::add_arguments() {
+  constexpr uint16_t types[] = {type_decimal, type_string, type_date, type_time, type_datetime, type_datetime};
+  for (const Block& block : d_.part(Kind::retrieve).children) {
+    const Text type = block.text(u"type"), word = type.substr(0, type.find(u' ')), rest = type.substr(word.size());
+    const auto number = word_number(u"number string date time datetime datatime", word);
+    if (!number || !(rest.empty() || same_name(rest, u" array")))
+      mistake(place_of(block, u"type"), u"an argument is a Number, String, Date, Time or Datetime, or an array of them");
+    const auto taken = [&](const ArgumentType& other) { return same_name(other.name, block.name()); };
+    if (block.name().empty() || std::ranges::any_of(d_.arguments_, taken))
+      mistake(block.at, u"an argument needs a name of its own");
+    d_.arguments_.push_back({block.name(), types[*number], !rest.empty()});
+  }
+}
+
+void Completion::add_elements(const Block& parent) {
+  for (const Block& block : parent.children) {
+    if (block.kind == Kind::formula) {
+      Field& field = d_.fields_.emplace_back();
+      field.block = &block;
+      field.name = block.name();
+    }
+    if (block.kind == Kind::group) d_.groups_.push_back(&block);
+    if (block.kind == Kind::group || is_element(block.kind))
+      add_name(block, block.kind == Kind::formula ? int(d_.fields_.size()) : 0);
+    add_elements(block);
+  }
+}
+
+// ---- Compiling
+
+void Completion::compile_formula(int index, size_t at) {
+  Field& field = d_.fields_[size_t(index)];
+  if (field.formula) return;
+  if (std::ranges::count(open_formulas_, index)) mistake(at, u"the formula '%s' needs itself", field.name);
+  if (open_formulas_.size() > 30) mistake(at, u"too many formulas wait for later ones");
+  auto* value = const_cast<Setting*>(field.block->find(u"value"));  // the definition is still in the making
+  if (!value) mistake(field.block->at, u"a formula needs a value");
+  open_formulas_.push_back(index);
+  compile(*field.block, *value);
+  open_formulas_.pop_back();
+  field.formula = value->expression.get();
+  field.type = field.formula->type == type_boolean ? uint16_t(type_long) : field.formula->type;
+}
+
+void Completion::finish_field(Field& field) {
+  const std::u16string format = d_.effective_text(*field.block, u"format");
+  const std::optional<DisplayFormat> compiled = compile_format(format, field.type);
+  if (!compiled && field.block->find(u"format")) mistake(place_of(*field.block, u"format"), u"'%s' is no format", format);
+  field.format = compiled ? *compiled : *compile_format({}, field.type);
+}
+
+void Completion::compile_settings(Block& block) {
+  for (Setting& setting : block.settings)
+    if ((setting.computed || setting.attribute->is_expression()) && !setting.expression) compile(block, setting);
+  check(block);
+  for (Block& child : block.children) compile_settings(child);
+}
+
+void Completion::compile(const Block& block, Setting& setting) {
+  const Attribute& attribute = *setting.attribute;
+  Scope scope = scope_;
+  if (attribute.path.ends_with(u"displayexpression")) scope.variables = graph_variables;
+  const auto compiler = attribute.form == Attribute::sort        ? compile_sort
+                        : attribute.form == Attribute::condition ? compile_condition
+                                                                 : compile_expression;
+  setting.expression = std::make_shared<Expression>(compiler(scope, setting.text, setting.at));
+  const uint8_t uses = setting.expression->uses;
+  d_.watches_selection_ |= bool(uses & Expression::uses_selection);
+  if ((attribute.form == Attribute::sort || attribute.path == u"filter") &&
+      uses & (Expression::uses_sums | Expression::uses_pages))
+    mistake(setting.at, u"sums and pages can't stand in a filter or sort");
+  if (attribute.path == u"values.from") require(*setting.expression, type_double, setting.at);
+  if (setting.computed) check_formula_type(block, setting);
+}
+
+void Completion::check_formula_type(const Block& block, const Setting& setting) {
+  const Expression& formula = *setting.expression;
+  const Attribute& attribute = *setting.attribute;
+  uint16_t wanted = attribute.is_numeric() ? type_double : type_string;
+  if (attribute.form == Attribute::yes_no && !is_numeric(formula.type)) wanted = type_boolean;
+  if (attribute.form == Attribute::word && formula.type == type_string) wanted = type_string;
+  if (attribute.path == u"initial_value") {
+    wanted = d_.field(d_.field_number(block) - 1).type;
+    if (is_numeric(wanted)) wanted = formula.type == type_boolean ? type_boolean : type_double;
+    else if (is_moment(wanted) && is_moment(formula.type)) wanted = formula.type;
+  }
+  require(formula, wanted, setting.at);
+}
+
+// What one attribute asks of others.
+void Completion::check(const Block& block) {
+  const auto needs = [&](Text path) {
+    if (block.text(path).empty()) mistake(block.at, u"this %s needs %s", word_of(block.kind), path);
+  };
+  if (const Setting* under = block.find(u"under"); under && !under->text.empty()) {
+    const int number = d_.field_number(under->text);
+    if (!number || number > d_.column_count_) mistake(under->at, u"there is no column '%s'", under->text);
+  }
+  if (block.kind == Kind::group) needs(u"on");
+  if (block.kind == Kind::graph || block.kind == Kind::crosstab) needs(u"values.from");
+  if (block.kind == Kind::page && !is_page_range(block.text(u"range")))
+    mistake(place_of(block, u"range"), u"a range is written like 1-3,7");
+  if (block.kind != Kind::column) return;
+  const Editor editor = block.choice<Editor>(u"editor");
+  if (editor == Editor::lookup) needs(u"lookup.from"), needs(u"lookup.value");
+  if (editor == Editor::ole && block.choice<ColumnType>(u"type") != ColumnType::blob)
+    mistake(place_of(block, u"editor"), u"only a blob can hold an OLE object");
+}
+
+Definition::Definition(ObThis* s, Block root) : root_(std::move(root)) { Completion(s, *this).run(); }
+
+}  // namespace kx::ravelin

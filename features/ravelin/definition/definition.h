@@ -1,0 +1,164 @@
+// A definition: its blocks as they were written, checked, with their expressions compiled. It never changes; modifying
+// makes another one, so whoever holds one may keep pointers into it.
+#pragma once
+#include <functional>
+#include <memory>
+#include <unordered_map>
+#include <vector>
+
+#include "features/ravelin/definition/attributes.h"
+#include "platform/format/format.h"
+#include "platform/text/text.h"
+#include "runtime/h/ravelin.h"
+
+namespace kx::ravelin {
+
+struct Expression;
+
+// What readers throw. `at` is a place in the text that is read.
+constexpr size_t nowhere = SIZE_MAX;
+struct Mistake {
+  size_t at;
+  std::u16string reason;
+};
+template <class... Values>
+[[noreturn]] void mistake(size_t at, Text format, const Values&... values) {
+  throw Mistake{at, format_text(format, values...)};
+}
+RavelinProblem problem_in(Text text, const Mistake&);
+
+struct Setting {
+  const Attribute* attribute;
+  bool computed = false;  // formula.NAME
+  std::u16string text;
+  double number = 0;      // of a numeric attribute, a switch or a word
+  std::shared_ptr<const Expression> expression;
+  size_t at = nowhere;
+};
+
+// Attributes are asked for by their paths; one that the block can't have is the programmer's mistake, and throws.
+struct Block {
+  Kind kind;
+  size_t at = nowhere;
+  std::vector<Setting> settings;
+  std::vector<Block> children;
+
+  const Setting* find(Text path, bool computed = false) const;  // null when it isn't set
+  Text text(Text path) const;                                   // as set, else the table's standard
+  double number(Text path) const;
+  bool on(Text path) const { return number(path) != 0; }
+  template <class Enum>
+  Enum choice(Text path) const {
+    return Enum(int(number(path)));
+  }
+  const Expression* expression(Text path) const;  // null when it isn't set
+  const Expression* formula(Text path) const;     // that computes the attribute row by row, or null
+  Text name() const;                              // of a column, element or group; may be empty
+
+  const Block* child(Kind) const;
+  const Block& child_or_empty(Kind) const;
+  Block& own_child(Kind);                         // made when there is none
+  // An empty value takes a name, an expression or a number back to its standard.
+  void set(Text path, std::u16string value, size_t at = nowhere);
+};
+
+// A column, or a formula.
+struct Field : ItemType {
+  const Block* block = nullptr;
+  Text name;
+  const Expression* formula = nullptr;
+  DisplayFormat format;
+  bool key = false, nullable = true, automatic = false, written = false;
+  Kept initial;
+  std::vector<std::pair<Kept, Text>> choices;  // values with their labels
+};
+
+struct ArgumentType {
+  Text name;
+  uint16_t type;  // a number is a decimal
+  bool array;
+};
+
+class Definition;
+using DefinitionPtr = std::shared_ptr<const Definition>;
+
+class Definition {
+ public:
+  // These throw a Mistake. The session has the global functions.
+  static DefinitionPtr read(ObThis*, Text text);
+  Definition(ObThis*, Block root);
+  DefinitionPtr changed(ObThis*, const std::function<void(Block& root)>& change) const;
+  Definition(const Definition&) = delete;
+  Definition& operator=(const Definition&) = delete;
+
+  std::u16string text() const;  // `read` takes it back
+
+  const Block& root() const { return root_; }
+  const Block& part(Kind kind) const { return root_.child_or_empty(kind); }  // SOURCE, a band, PAGE ...
+  // The columns, then the formulas; counted from 0.
+  const std::vector<Field>& fields() const { return fields_; }
+  const Field& field(int index) const { return fields_[size_t(index)]; }
+  std::span<const Field> columns() const { return std::span(fields_).first(size_t(column_count_)); }
+  int column_count() const { return column_count_; }
+  std::vector<uint16_t> column_types() const;
+  int field_number(Text name) const;    // from 1, also for "#3"; 0: there is none
+  const Block* named(Text name) const;  // a column, element or group
+  const std::vector<const Block*>& groups() const { return groups_; }
+  const std::vector<ArgumentType>& arguments() const { return arguments_; }
+  std::vector<std::u16string> names_used() const;
+  bool watches_selection() const { return watches_selection_; }  // an expression has @current or @selected
+
+  // What holds for an attribute that isn't set, where that depends on the block: a label is the name, a width follows
+  // from type and size. Places and heights are the layout's.
+  std::u16string standard_text(const Block&, const Attribute&) const;
+  std::u16string effective_text(const Block&, Text path) const;  // as set, else that
+  double effective_number(const Block&, Text path) const;
+  double pixels_per_unit() const;
+
+ private:
+  friend class Completion;
+  struct Named {
+    const Block* block;
+    int field = 0;
+  };
+  int field_number(const Block&) const;
+
+  Block root_;
+  std::vector<Field> fields_;
+  int column_count_ = 0;
+  std::vector<const Block*> groups_;
+  std::vector<ArgumentType> arguments_;
+  std::unordered_map<Text, Named, NameHash, NameEqual> names_;
+  std::vector<std::u16string> functions_;
+  bool watches_selection_ = false;
+};
+
+// ---- Paths: NAME.attribute, #N.attribute, ravelin.page.paper, by_city.footer.height
+
+struct Target {
+  const Block* block = nullptr;  // perhaps an empty one that stands for a band that isn't there; null: a wrong path
+  Text rest;                     // what follows the block's part of the path
+  const Attribute* attribute = nullptr;
+  bool computed = false;
+};
+Target find_target(const Definition&, Text path);
+// In the blocks of a definition that is being changed. They throw a Mistake.
+void set_path(Block& root, Text path, std::u16string value, size_t path_at = nowhere, size_t value_at = nowhere);
+void remove_named(Block& root, Text name, size_t at);
+void add_block(Block& parent, Block child);  // bands and the like merge; an element alone goes to the detail
+void move_element(Block& root, Text name, Text band, bool to_front);
+Block& column_block(Block& root, int index);
+
+// ---- Texts
+
+Block read_blocks(Text text);
+void read_modifications(Block& root, Text text);
+std::u16string write_blocks(const Block& root);
+std::u16string quoted(Text value);
+std::optional<DisplayFormat> compile_format(Text format, uint16_t type);
+
+// The entry ".zqo" of a library: a mark, a version and the text.
+std::vector<std::byte> stored_form(Text text);
+std::optional<std::u16string> stored_text(std::span<const std::byte> entry);
+
+}  // namespace kx::ravelin

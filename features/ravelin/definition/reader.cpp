@@ -1,0 +1,203 @@
+// Reading the text of a definition, and the items of modify.
+#include <algorithm>
+
+#include "features/ravelin/definition/definition.h"
+
+namespace kx::ravelin {
+namespace {
+
+bool is_space(char16_t c) { return c == u' ' || c == u'\t' || c == u'\r' || c == u'\n'; }
+
+bool may_hold(Kind outer, Kind inner) {
+  switch (outer) {
+    case Kind::ravelin: return inner != Kind::ravelin && inner != Kind::column && inner != Kind::choice;
+    case Kind::source: return inner == Kind::column;
+    case Kind::column: return inner == Kind::choice;
+    case Kind::group: return inner == Kind::header || inner == Kind::footer;
+    default: return is_band(outer) && is_element(inner);
+  }
+}
+
+class Reader {
+ public:
+  explicit Reader(Text text) : text_(text) {}
+  Block definition();
+  void modifications(Block& root);
+
+ private:
+  struct Item {
+    Text path;
+    size_t at;
+    bool opens;  // a block, else a value follows
+  };
+
+  char16_t peek(size_t at) const { return at < text_.size() ? text_[at] : u'\0'; }
+  size_t end_of_path(size_t at) const;
+  void skip_space();
+  bool at_end() { return skip_space(), at_ == text_.size(); }
+  bool closes(const Item& block);
+  Item item();
+  bool value_ends() const;
+  std::u16string value(size_t& value_at);
+  Block block(Kind outer, const Item&);
+  void contents(Block&, const Item&);
+  void arguments(Block& retrieve, const Item&);
+  void remove(Block& root, const Item&);
+
+  const Text text_;
+  size_t at_ = 0;
+};
+
+size_t Reader::end_of_path(size_t at) const {
+  if (peek(at) == u'#' && unsigned(peek(at + 1) - u'0') < 10) at += 2;
+  else if (!is_name(text_.substr(std::min(at, text_.size()), 1))) return at;
+  while (is_name_character(peek(at)) || peek(at) == u'.') ++at;
+  return at;
+}
+
+// Commas and comments, too.
+void Reader::skip_space() {
+  while (at_ < text_.size()) {
+    if (is_space(text_[at_]) || text_[at_] == u',') ++at_;
+    else if (text_.substr(at_, 2) == u"//") at_ = std::min(text_.find(u'\n', at_), text_.size());
+    else break;
+  }
+}
+
+bool Reader::closes(const Item& block) {
+  if (at_end()) mistake(block.at, u"this %s has no closing )", block.path);
+  return text_[at_] == u')' && ++at_;
+}
+
+Reader::Item Reader::item() {
+  const size_t start = at_;
+  at_ = end_of_path(start);
+  const Text path = text_.substr(start, at_ - start);
+  if (path.empty()) mistake(start, u"'%s' can't stand here", text_.substr(start, 1));
+  while (is_space(peek(at_))) ++at_;
+  if (peek(at_) != u'=' && peek(at_) != u'(') mistake(start, u"= or ( must follow '%s'", path);
+  return {path, start, text_[at_++] == u'('};
+}
+
+// Outside of quotes.
+bool Reader::value_ends() const {
+  const char16_t c = peek(at_);
+  if (at_ == text_.size() || c == u',' || c == u')') return true;
+  if (c != u'#' && !is_space(c)) return false;
+  const size_t start = at_ + (c != u'#'), end = end_of_path(start);
+  if (c == u'#') return text_.substr(start, end - start).find(u'.') != Text::npos && peek(end) == u'=';
+  return text_.substr(start, 2) == u"//" || (end > start && (peek(end) == u'=' || peek(end) == u'('));
+}
+
+std::u16string Reader::value(size_t& value_at) {
+  while (is_space(peek(at_)) && !value_ends()) ++at_;
+  value_at = at_ + (peek(at_) == u'"');
+  std::u16string value;
+  size_t kept = 0;  // white space at the end goes, unless it is quoted
+  for (size_t quote = nowhere; quote != nowhere || !value_ends(); ++at_) {
+    if (at_ == text_.size()) mistake(quote, u"this quote isn't closed");
+    const char16_t c = text_[at_];
+    if (c == u'"') quote = quote == nowhere ? at_ : nowhere;
+    else value += c == u'~' && at_ + 1 < text_.size() ? text_[++at_] : c;
+    if (quote != nowhere || !is_space(c)) kept = value.size();
+  }
+  value.resize(kept);
+  return value;
+}
+
+Block Reader::block(Kind outer, const Item& opening) {
+  const std::optional<Kind> kind = kind_of(opening.path);
+  if (!kind) mistake(opening.at, u"there is no block called '%s'", opening.path);
+  if (!may_hold(outer, *kind)) mistake(opening.at, u"%s can't stand in %s", word_of(*kind), word_of(outer));
+  Block block{*kind, opening.at};
+  contents(block, opening);
+  return block;
+}
+
+void Reader::contents(Block& block, const Item& opening) {
+  while (!closes(opening)) {
+    const Item next = item();
+    if (!next.opens) {
+      size_t value_at;
+      std::u16string text = value(value_at);
+      const bool known = same_name(next.path.substr(0, 8), u"formula.") || find_attribute(block.kind, next.path);
+      block.set(next.path, std::move(text), known ? value_at : next.at);
+    } else if (block.kind == Kind::retrieve && same_name(next.path, u"arguments")) {
+      arguments(block, next);
+    } else {
+      add_block(block, this->block(block.kind, next));
+    }
+  }
+}
+
+// ((NAME,TYPE),...)
+void Reader::arguments(Block& retrieve, const Item& opening) {
+  while (!closes(opening)) {
+    Block argument{Kind::argument, at_};
+    const size_t end = text_.find(u')', at_), comma = text_.find(u',', at_);
+    if (text_[at_] != u'(' || end == Text::npos || comma > end) mistake(at_, u"an argument is written (NAME,TYPE)");
+    const auto set = [&](Text path, size_t from, size_t to) {
+      while (from < to && is_space(text_[from])) ++from;
+      while (from < to && is_space(text_[to - 1])) --to;
+      argument.set(path, std::u16string(text_.substr(from, to - from)), from);
+    };
+    set(u"name", at_ + 1, comma);
+    set(u"type", comma + 1, end);
+    retrieve.children.push_back(std::move(argument));
+    at_ = end + 1;
+  }
+}
+
+Block Reader::definition() {
+  const bool empty = at_end();
+  const Item head = empty ? Item{{}, at_, false} : item();
+  if (!head.opens || kind_of(head.path) != Kind::ravelin) mistake(head.at, u"a definition begins with ravelin(");
+  Block root{Kind::ravelin, head.at};
+  contents(root, head);
+  while (!at_end()) {
+    const Item next = item();
+    if (!next.opens) mistake(next.at, u"'%s' stands outside of all blocks", next.path);
+    add_block(root, block(Kind::ravelin, next));
+  }
+  return root;
+}
+
+void Reader::remove(Block& root, const Item& opening) {
+  while (!closes(opening)) {
+    const Item next = item();
+    if (next.opens || !same_name(next.path, u"name")) mistake(next.at, u"REMOVE takes a name and nothing else");
+    size_t value_at;
+    const std::u16string name = value(value_at);
+    remove_named(root, name, value_at);
+  }
+}
+
+void Reader::modifications(Block& root) {
+  while (!at_end()) {
+    const Item next = item();
+    if (!next.opens) {
+      size_t value_at;
+      std::u16string text = value(value_at);
+      set_path(root, next.path, std::move(text), next.at, value_at);
+    } else if (same_name(next.path, u"remove")) {
+      remove(root, next);
+    } else if (kind_of(next.path) == Kind::ravelin) {
+      contents(root, next);
+    } else {
+      add_block(root, block(Kind::ravelin, next));
+    }
+  }
+}
+
+}  // namespace
+
+Block read_blocks(Text text) { return Reader(text).definition(); }
+void read_modifications(Block& root, Text text) { Reader(text).modifications(root); }
+
+RavelinProblem problem_in(Text text, const Mistake& mistake) {
+  const Text before = text.substr(0, mistake.at == nowhere ? 0 : mistake.at);
+  return {uint32_t(std::ranges::count(before, u'\n') + 1), uint32_t(before.size() - (before.rfind(u'\n') + 1) + 1),
+          mistake.reason};
+}
+
+}  // namespace kx::ravelin

@@ -1,0 +1,93 @@
+// Calculating with numbers of one type. Where a script would raise an error or drop high bits, the result is null.
+#include <cfloat>
+#include <cmath>
+
+#include "features/ravelin/expression/expression.h"
+
+namespace kx::ravelin {
+namespace {
+
+using std::get;
+
+Value whole(__int128 number, uint16_t type) {
+  const int64_t lowest = type == type_long ? INT32_MIN : type == type_ulong ? 0 : INT64_MIN;
+  const int64_t highest = type == type_long ? INT32_MAX : type == type_ulong ? UINT32_MAX : INT64_MAX;
+  return number < lowest || number > highest ? Value() : Value(int64_t(number));
+}
+
+Value floating(double number, uint16_t type) {
+  if (!(std::fabs(number) < (type == type_real ? FLT_MAX : DBL_MAX))) return {};
+  return type == type_real ? double(float(number)) : number;
+}
+
+Value whole_power(int64_t base, int64_t exponent, uint16_t type) {
+  if (base == 0 && exponent < 0) return {};
+  if (base >= -1 && base <= 1) return whole(exponent == 0 ? 1 : exponent % 2 ? base : base * base, type);
+  int64_t result = exponent >= 0;
+  for (; exponent > 0; --exponent)
+    if (__builtin_mul_overflow(result, base, &result)) return {};
+  return whole(result, type);
+}
+
+Value whole_math(Op op, uint16_t type, __int128 a, __int128 b) {
+  switch (op) {
+    case Op::add: return whole(a + b, type);
+    case Op::subtract: return whole(a - b, type);
+    case Op::multiply: return whole(a * b, type);
+    case Op::mod: return b ? whole(b == -1 ? 0 : int64_t(a) % int64_t(b), type) : Value();
+    default: return whole_power(int64_t(a), int64_t(b), type);
+  }
+}
+
+double floating_math(Op op, double a, double b) {
+  switch (op) {
+    case Op::add: return a + b;
+    case Op::subtract: return a - b;
+    case Op::multiply: return a * b;
+    case Op::divide: return b == 0 ? NAN : a / b;
+    case Op::mod: return std::fmod(a, b);
+    default: return std::pow(a, b);
+  }
+}
+
+bool decimal_math(Op op, Decimal& result, const Decimal& a, const Decimal& b) {
+  switch (op) {
+    case Op::add: return dec_add(result, a, b);
+    case Op::subtract: return dec_sub(result, a, b);
+    case Op::multiply: return dec_mul(result, a, b);
+    case Op::divide: return dec_div(result, a, b);
+    case Op::mod: return dec_mod(result, a, b);
+    default: return dec_pow(result, a, b);
+  }
+}
+
+}  // namespace
+
+Value convert_number(const Value& number, uint16_t type) {
+  if (is_null(number)) return {};
+  if (type == type_real || type == type_double) return floating(to_double(number), type);
+  Value result = number;
+  std::u16string unused;
+  return fit(result, {type}, unused) ? result : Value();
+}
+
+Value calculate(Op op, uint16_t type, const Value& a, const Value& b) {
+  if (is_whole(type)) return whole_math(op, type, get<int64_t>(a), get<int64_t>(b));
+  if (type != type_decimal) return floating(floating_math(op, get<double>(a), get<double>(b)), type);
+  Decimal result;
+  if (op == Op::round || op == Op::truncate) {
+    const int places = int(std::clamp<int64_t>(get<int64_t>(b), -1, 100));
+    return (op == Op::round ? dec_round : dec_truncate)(result, get<Decimal>(a), places) ? Value(result) : Value();
+  }
+  return decimal_math(op, result, get<Decimal>(a), get<Decimal>(b)) ? Value(result) : Value();
+}
+
+Value calculate(Op op, uint16_t type, const Value& a) {
+  if (const auto* number = std::get_if<int64_t>(&a))
+    return whole(op == Op::negate || *number < 0 ? -__int128(*number) : *number, type);
+  if (const auto* number = std::get_if<Decimal>(&a)) return op == Op::negate ? dec_neg(*number) : dec_abs(*number);
+  const double x = get<double>(a);
+  return floating(op == Op::negate ? -x : op == Op::abs ? std::fabs(x) : op == Op::sqrt ? std::sqrt(x) : std::log(x), type);
+}
+
+}  // namespace kx::ravelin

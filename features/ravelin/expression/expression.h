@@ -1,0 +1,92 @@
+// Expressions, compiled to trees whose types are known. Calculator (store/calculator.h) runs them.
+#pragma once
+#include "features/ravelin/definition/definition.h"
+#include "runtime/h/group.h"
+#include "runtime/h/native.h"
+
+namespace kx::ravelin {
+
+enum class Op : uint8_t {
+  constant, column, formula, argument, variable,  // by `index`
+  row, rows, page, pages, is_current, is_selected, is_new, is_changed,
+  convert, negate, add, subtract, multiply, divide, power, join,
+  equal, unequal, less, at_most, greater, at_least, among, among_argument,
+  both, either, opposite, choose, coalesce, is_null, shown,
+  abs, mod, sqrt, log, round, truncate, built_in, global,
+  sum, count, average, lowest, highest, running,  // `index` is a group's level, 0 for all rows, or per_page
+  sort
+};
+constexpr int per_page = -1;
+
+struct Expression {
+  // What it, or anything that it needs, looks at besides the items of its row.
+  enum Use : uint8_t { uses_order = 1, uses_sums = 2, uses_pages = 4, uses_selection = 8, uses_variables = 16 };
+
+  Op op = Op::constant;
+  uint16_t type = type_void;
+  std::vector<Expression> operands;
+  int index = 0;
+  bool descending = false;  // as an operand of a sort
+  uint8_t uses = 0;
+  int depth = 1;
+  Kept constant;
+  uint64_t serial = 0;  // of a sum or the like: what its results are remembered by
+  NativeFunction native = nullptr;
+  OB_CLASS_HNDL function_class{};  // of a global function, whose slot is `index`
+};
+
+struct Variable {
+  Text name;
+  uint16_t type;
+};
+
+// What the names in an expression mean.
+struct Scope {
+  ObThis* session;
+  const Definition& definition;
+  std::span<const Variable> variables = {};
+  // While the definition is being made: compiles the formula with this index if that is still to be done.
+  std::function<void(int field, size_t at)> need_formula = {};
+  std::vector<std::u16string>* functions = nullptr;  // gets the names of global functions
+};
+
+// These throw a Mistake; `at` is the place of the text in a longer one.
+Expression compile_expression(const Scope&, Text text, size_t at = 0);
+Expression compile_condition(const Scope&, Text text, size_t at = 0);
+Expression compile_sort(const Scope&, Text text, size_t at = 0);
+
+// What a `displayexpression` sees, in this order.
+inline constexpr Variable graph_variables[] = {{u"text", type_string},
+                                               {u"series", type_string},
+                                               {u"category", type_string},
+                                               {u"value", type_double},
+                                               {u"percent", type_double}};
+
+// ---- Making nodes (types.cpp, functions.cpp). Each checks the types of its operands.
+
+Expression make_constant(const Value&, uint16_t type);
+Expression make_node(Op, uint16_t type, std::vector<Expression> operands, size_t at);
+Expression converted(Expression, uint16_t type);
+void require(const Expression&, uint16_t type, size_t at);  // type_double stands for any number
+// Gives all the one type in which they can be combined.
+uint16_t unify(std::span<Expression>, size_t at);
+Expression make_binary(Op, Expression left, Expression right, size_t at);
+Expression make_sum(Op, std::vector<Expression> operands, int level, size_t at);
+Expression make_call(const Scope&, Text name, std::vector<Expression> arguments, size_t at);
+
+template <class... Operands>
+std::vector<Expression> list_of(Operands&&... operands) {
+  std::vector<Expression> list;
+  (list.push_back(std::move(operands)), ...);
+  return list;
+}
+
+// ---- Calculating (arithmetic.cpp). No operand is null; what can't be calculated is.
+
+Value convert_number(const Value&, uint16_t type);
+Value calculate(Op, uint16_t type, const Value& a, const Value& b);
+Value calculate(Op, uint16_t type, const Value& a);
+// The arguments have the types of the operands. A text that is answered lies in `text`.
+Value call_function(ObThis*, const Expression& call, std::span<const Value> arguments, std::u16string& text);
+
+}  // namespace kx::ravelin

@@ -1,0 +1,213 @@
+// The functions that expressions can call: some of the built-in ones, and the application's global functions.
+#include <algorithm>
+#include <cmath>
+
+#include "features/ravelin/expression/expression.h"
+#include "runtime/classes/declare.h"
+#include "runtime/engine/engine.h"
+#include "runtime/objmgr/groups/loader.h"
+#include "runtime/typedef/typedef.h"
+#include "runtime/values/values.h"
+
+namespace kx::ravelin {
+namespace {
+
+// Parameters by letters: number, string, date, time, any value but a blob, and N for a number or a string.
+struct BuiltIn {
+  Text name, parameters;
+  uint16_t result;
+  Text native;
+};
+constexpr BuiltIn built_ins[] = {
+    {u"ceiling", u"n", type_double, u"fnCeiling"},
+    {u"date", u"a", type_date, u"fnDate"},
+    {u"date", u"nnn", type_date, u"fnDate"},
+    {u"datetime", u"a", type_datetime, u"fnDateTime"},
+    {u"datetime", u"dt", type_datetime, u"fnDateTime"},
+    {u"day", u"d", type_long, u"fnDay"},
+    {u"daynumber", u"d", type_long, u"fnDayNumber"},
+    {u"daysafter", u"dd", type_long, u"fnDaysAfter"},
+    {u"dec", u"N", type_decimal, u"fnDec"},
+    {u"double", u"N", type_double, u"fnDouble"},
+    {u"exp", u"n", type_double, u"fnExp"},
+    {u"fill", u"sn", type_string, u"fnFill"},
+    {u"hour", u"t", type_long, u"fnHour"},
+    {u"int", u"n", type_long, u"fnInt"},
+    {u"isdate", u"s", type_boolean, u"fnIsDate"},
+    {u"isnumber", u"s", type_boolean, u"fnIsNumber"},
+    {u"left", u"sn", type_string, u"fnLeft"},
+    {u"len", u"s", type_long, u"fnLen"},
+    {u"len", u"b", type_long, u"fnLen"},
+    {u"long", u"N", type_long, u"fnLong"},
+    {u"long", u"nn", type_long, u"fnLong2"},
+    {u"lower", u"s", type_string, u"fnLower"},
+    {u"match", u"ss", type_boolean, u"fnMatch"},
+    {u"mid", u"sn", type_string, u"fnMid"},
+    {u"mid", u"snn", type_string, u"fnMid"},
+    {u"minute", u"t", type_long, u"fnMinute"},
+    {u"month", u"d", type_long, u"fnMonth"},
+    {u"now", u"", type_time, u"fnNow"},
+    {u"pos", u"ss", type_long, u"fnPos"},
+    {u"pos", u"ssn", type_long, u"fnPos"},
+    {u"relativedate", u"dn", type_date, u"fnRelativeDate"},
+    {u"rgb", u"nnn", type_long, u"fnRgb"},
+    {u"right", u"sn", type_string, u"fnRight"},
+    {u"second", u"t", type_long, u"fnSecond"},
+    {u"secondsafter", u"tt", type_long, u"fnSecondsAfter"},
+    {u"sign", u"n", type_long, u"fnSign"},
+    {u"string", u"a", type_string, u"fnString"},
+    {u"string", u"as", type_string, u"fnString"},
+    {u"time", u"a", type_time, u"fnTime"},
+    {u"time", u"nnn", type_time, u"fnTime"},
+    {u"time", u"nnnn", type_time, u"fnTime"},
+    {u"today", u"", type_date, u"fnToday"},
+    {u"trim", u"s", type_string, u"fnTrim"},
+    {u"upper", u"s", type_string, u"fnUpper"},
+    {u"wordcap", u"s", type_string, u"fnWordCap"},
+    {u"year", u"d", type_long, u"fnYear"}};
+
+bool takes(Text parameters, std::span<const Expression> arguments) {
+  return std::ranges::equal(parameters, arguments, [](char16_t letter, const Expression& argument) {
+    switch (letter) {
+      case u'n': return is_numeric(argument.type);
+      case u'N': return is_numeric(argument.type) || argument.type == type_string;
+      case u's': return argument.type == type_string;
+      case u'd': return argument.type == type_date;
+      case u't': return argument.type == type_time;
+      case u'b': return argument.type == type_blob;
+      default: return argument.type != type_blob;
+    }
+  });
+}
+
+[[noreturn]] void wrong_arguments(Text name, size_t at) { mistake(at, u"%s() doesn't take these arguments", name); }
+
+// Those whose result has the type of their arguments, or is null where a script would get an error.
+std::optional<Expression> make_own(Text name, std::vector<Expression>& arguments, size_t at) {
+  const auto made = [&](Text parameters, Op op, uint16_t type) {
+    if (!takes(parameters, arguments)) wrong_arguments(name, at);
+    if (type == type_void) type = unify(arguments, at);
+    else arguments[0] = converted(std::move(arguments[0]), type);
+    if (type == type_decimal && op != Op::mod && op != Op::abs) arguments[1] = converted(std::move(arguments[1]), type_long);
+    return make_node(op, type, std::move(arguments), at);
+  };
+  if (same_name(name, u"abs")) return made(u"n", Op::abs, type_void);
+  if (same_name(name, u"mod")) return made(u"nn", Op::mod, type_void);
+  if (same_name(name, u"sqrt")) return made(u"n", Op::sqrt, type_double);
+  if (same_name(name, u"log")) return made(u"n", Op::log, type_double);
+  if (same_name(name, u"round")) return made(u"nn", Op::round, type_decimal);
+  if (same_name(name, u"truncate")) return made(u"nn", Op::truncate, type_decimal);
+  if (same_name(name, u"coalesce")) {
+    if (arguments.empty()) wrong_arguments(name, at);
+    const uint16_t type = unify(arguments, at);
+    return make_node(Op::coalesce, type, std::move(arguments), at);
+  }
+  if (same_name(name, u"isnull")) {
+    if (arguments.size() != 1) wrong_arguments(name, at);
+    return make_node(Op::is_null, type_boolean, std::move(arguments), at);
+  }
+  if (!same_name(name, u"shown")) return {};
+  if (arguments.size() != 1 || (arguments[0].op != Op::column && arguments[0].op != Op::formula))
+    mistake(at, u"shown() takes a column or a formula");
+  return make_node(Op::shown, type_string, std::move(arguments), at);
+}
+
+uint16_t result_type(uint16_t declared) {
+  if (declared == type_integer || declared == type_uint) return type_long;
+  if (declared == type_character) return type_string;
+  const bool simple = is_numeric(declared) || is_moment(declared) || declared == type_string ||
+                      declared == type_boolean || declared == type_blob;
+  return simple ? declared : uint16_t(type_void);
+}
+
+Expression make_global(const Scope& scope, Text name, std::vector<Expression> arguments, size_t at) {
+  ObThis* const s = scope.session;
+  const std::u16string lower = to_lower(name);
+  const GlobalDeclaration declared = ob_global_func_decl_search(s, lower);
+  const OB_CLASS_HNDL handle = class_handle(declared.group, declared.class_id);
+  const ClassPlace type = declared.group == no_group ? ClassPlace() : ob_find_class(s, handle);
+  if (!type || declared.group == s->typedef_group_id) mistake(at, u"there is no function '%s' for expressions", name);
+  std::vector<CallArgument> given;
+  for (const Expression& argument : arguments) given.push_back({argument.type});
+  CallMatch match;
+  const PrototypePlace found = ob_type_proto_search(s, type, lower, false, MemberAccess::open, given, match);
+  if (!found) wrong_arguments(name, at);
+  const uint16_t result = result_type(found.prototype->return_type);
+  if (result == type_void) mistake(at, u"%s() gives nothing that an expression can use", name);
+  Expression call = make_node(Op::global, result, std::move(arguments), at);
+  call.function_class = handle;
+  call.index = found.slot;
+  call.uses |= Expression::uses_order;  // it may count on being called row after row
+  if (scope.functions) scope.functions->push_back(lower);
+  return call;
+}
+
+Value take_result(const OBDATA& node, uint16_t type, std::u16string& text) {
+  std::u16string buffer;
+  Value value = value_of(node, buffer);
+  if (!fit(value, {type}, buffer)) return {};
+  if (const auto* number = std::get_if<double>(&value); number && !std::isfinite(*number)) return {};
+  if (const auto* characters = std::get_if<Text>(&value)) return Text(text = *characters);
+  const auto* bytes = std::get_if<db::Bytes>(&value);
+  if (!bytes) return value;
+  text.assign(bytes->size() / 2 + 1, u'\0');
+  auto* const copy = reinterpret_cast<uint8_t*>(text.data());
+  return db::Bytes(copy, std::ranges::copy(*bytes, copy).out);
+}
+
+// The native that is running, most likely one of a store, gets its own arguments and result back afterwards.
+Value call_native(ObThis* s, const Expression& call, std::span<OBDATA> nodes, std::u16string& text) {
+  struct Outer {
+    ObThis* s;
+    std::span<OBDATA> nodes;
+    ArgumentList arguments = s->call.arguments;
+    OT_EXPR_STACK_SLOT result = s->call.result;
+    bool return_set = std::exchange(s->call.return_set, false);
+    ~Outer() {
+      for (OBDATA& node : nodes) ot_free_out_node(s, node);
+      ot_no_return_val(s);
+      s->call.arguments = arguments, s->call.result = result, s->call.return_set = return_set;
+    }
+  } const outer{s, nodes};
+  s->call.arguments = {nodes.data(), sizeof(OBDATA), uint32_t(nodes.size()), 0};
+  const bool done = call.native(s, uint32_t(nodes.size())) && s->call.return_set;
+  return done ? take_result(s->call.result.node, call.type, text) : Value();
+}
+
+Value call_global(ObThis* s, const Expression& call, std::span<OBDATA> nodes, std::u16string& text) {
+  const ClassPlace type = s->debug_trace.on(30) ? ob_find_class(s, call.function_class) : ClassPlace();
+  if (type) s->debug_trace.write(30, u"Executing ZQ function %s\n", to_upper(type.name()));
+  const uint32_t status =
+      rtRoutineExec(s, {nullptr, call.function_class}, uint16_t(call.index), nodes, {.check_arguments = true});
+  const Value result = status == call_ran ? take_result(*rtReturnValGet(s), call.type, text) : Value();
+  rtReturnValFree(s);
+  return result;
+}
+
+}  // namespace
+
+Expression make_call(const Scope& scope, Text name, std::vector<Expression> arguments, size_t at) {
+  if (auto own = make_own(name, arguments, at)) return std::move(*own);
+  bool known = false;
+  for (const BuiltIn& function : built_ins) {
+    if (!same_name(function.name, name)) continue;
+    known = true;
+    if (!takes(function.parameters, arguments)) continue;
+    Expression call = make_node(Op::built_in, function.result, std::move(arguments), at);
+    call.native = find_native(builtin_library, function.native);
+    return call;
+  }
+  if (known) wrong_arguments(name, at);
+  return make_global(scope, name, std::move(arguments), at);
+}
+
+Value call_function(ObThis* s, const Expression& call, std::span<const Value> arguments, std::u16string& text) {
+  if (s->engine.pending_exception || s->engine.halt_flag()) return {};
+  OBDATA few[4];
+  std::vector<OBDATA> many(arguments.size() > std::size(few) ? arguments.size() : 0);
+  const std::span<OBDATA> nodes = many.empty() ? std::span(few, arguments.size()) : std::span(many);
+  for (size_t i = 0; i < nodes.size(); ++i) nodes[i] = node_of(s, arguments[i], call.operands[i].type);
+  return call.op == Op::built_in ? call_native(s, call, nodes, text) : call_global(s, call, nodes, text);
+}
+
+}  // namespace kx::ravelin

@@ -1,0 +1,382 @@
+// From the text of an expression to its tree.
+#include <algorithm>
+#include <cmath>
+
+#include "features/ravelin/expression/expression.h"
+
+namespace kx::ravelin {
+namespace {
+
+bool is_digit(char16_t c) { return unsigned(c - u'0') < 10; }
+
+struct Operator {
+  Text sign;
+  Op op;
+};
+constexpr Operator comparisons[] = {{u"<>", Op::unequal}, {u"<=", Op::at_most}, {u">=", Op::at_least},
+                                    {u"=", Op::equal},    {u"<", Op::less},     {u">", Op::greater}};
+constexpr Operator sums[] = {{u"+", Op::add}, {u"-", Op::subtract}};
+constexpr Operator products[] = {{u"*", Op::multiply}, {u"/", Op::divide}};
+
+class Parser {
+ public:
+  Parser(const Scope& scope, Text text, size_t start) : scope_(scope), text_(text), start_(start) {}
+  Expression whole();
+  Expression sort();
+
+ private:
+  // Counts how deep the parser has called itself.
+  struct Level {
+    explicit Level(Parser& parser) : parser(parser) {
+      if (++parser.levels_ > 100) mistake(parser.here(), u"the expression is too deep");
+    }
+    ~Level() { --parser.levels_; }
+    Parser& parser;
+  };
+
+  char16_t peek(size_t ahead = 0) const { return at_ + ahead < text_.size() ? text_[at_ + ahead] : u'\0'; }
+  size_t here();  // passes over white space
+  Text word_ahead();
+  Text take_word();
+  bool take(Text word_or_sign);
+  void expect(Text word_or_sign);
+  [[noreturn]] void unexpected(Text wanted);
+  std::optional<Op> take_one_of(std::span<const Operator>);
+  void end();
+
+  Expression either();
+  Expression both();
+  Expression opposite();
+  Expression comparison();
+  Expression among(Expression value, size_t at);
+  Expression sum();
+  Expression product();
+  Expression signed_value(bool with_powers);
+  Expression power();
+  Expression primary();
+  Expression number();
+  Expression string();
+  Expression choice(size_t at);
+  Expression special(size_t at);
+  int argument_index(size_t at);
+  Expression named(Text name, size_t at);
+  Expression field(Text name, size_t at);
+  Expression aggregate(Op, size_t at);
+  std::vector<Expression> list();
+
+  const Scope& scope_;
+  const Text text_;
+  const size_t start_;
+  size_t at_ = 0;
+  int levels_ = 0;
+};
+
+// ---- Words and signs
+
+size_t Parser::here() {
+  while (at_ < text_.size() && text_[at_] <= u' ') ++at_;
+  return start_ == nowhere ? nowhere : start_ + at_;
+}
+
+Text Parser::word_ahead() {
+  here();
+  size_t length = peek() == u'#';
+  while (is_name_character(peek(length))) ++length;
+  return text_.substr(at_, length);
+}
+
+Text Parser::take_word() {
+  const Text word = word_ahead();
+  if (word.empty()) unexpected(u"a name");
+  at_ += word.size();
+  return word;
+}
+
+bool Parser::take(Text wanted) {
+  const Text word = word_ahead();
+  const bool there = is_name(wanted) ? same_name(word, wanted) : text_.substr(at_).starts_with(wanted);
+  if (there) at_ += wanted.size();
+  return there;
+}
+
+void Parser::expect(Text wanted) {
+  if (!take(wanted)) unexpected(format_text(u"'%s'", wanted));
+}
+
+void Parser::unexpected(Text wanted) {
+  const Text word = word_ahead();
+  if (at_ == text_.size()) mistake(here(), u"%s is missing at the end", wanted);
+  mistake(here(), u"%s is needed here, not '%s'", wanted, word.empty() ? text_.substr(at_, 1) : word);
+}
+
+std::optional<Op> Parser::take_one_of(std::span<const Operator> operators) {
+  for (const Operator& one : operators)
+    if (take(one.sign)) return one.op;
+  return {};
+}
+
+void Parser::end() {
+  if (here(), at_ < text_.size()) unexpected(u"an operator");
+}
+
+// ---- Operators, from loose to tight
+
+Expression Parser::whole() {
+  Expression result = either();
+  end();
+  return result;
+}
+
+Expression Parser::sort() {
+  std::vector<Expression> keys;
+  do {
+    const size_t at = here();
+    keys.push_back(either());
+    if (keys.back().type == type_blob) mistake(at, u"a blob has no order");
+    keys.back().descending = !take(u"asc") && take(u"desc");
+  } while (take(u","));
+  end();
+  return make_node(Op::sort, type_void, std::move(keys), start_);
+}
+
+Expression Parser::either() {
+  const Level level(*this);
+  Expression left = both();
+  for (size_t at = here(); take(u"or"); at = here()) left = make_binary(Op::either, std::move(left), both(), at);
+  return left;
+}
+
+Expression Parser::both() {
+  Expression left = opposite();
+  for (size_t at = here(); take(u"and"); at = here()) left = make_binary(Op::both, std::move(left), opposite(), at);
+  return left;
+}
+
+Expression Parser::opposite() {
+  const size_t at = here();
+  if (!take(u"not")) return comparison();
+  const Level level(*this);
+  Expression operand = opposite();
+  require(operand, type_boolean, at);
+  return make_node(Op::opposite, type_boolean, list_of(operand), at);
+}
+
+Expression Parser::comparison() {
+  for (Expression left = sum();;) {
+    const size_t at = here();
+    if (const auto op = take_one_of(comparisons)) left = make_binary(*op, std::move(left), sum(), at);
+    else if (take(u"in")) left = among(std::move(left), at);
+    else return left;
+  }
+}
+
+// X in (A, B), or X in (:array)
+Expression Parser::among(Expression value, size_t at) {
+  expect(u"(");
+  const size_t first = at_;
+  if (take(u":")) {
+    const int index = argument_index(at);
+    const ArgumentType& argument = scope_.definition.arguments()[size_t(index)];
+    if (argument.array) {
+      expect(u")");
+      require(value, is_numeric(argument.type) ? uint16_t(type_double) : argument.type, at);
+      Expression node = make_node(Op::among_argument, type_boolean, list_of(converted(std::move(value), argument.type)), at);
+      node.index = index;
+      return node;
+    }
+    at_ = first;
+  }
+  std::vector<Expression> all = list();
+  if (all.empty()) mistake(at, u"the list is empty");
+  all.insert(all.begin(), std::move(value));
+  unify(all, at);
+  return make_node(Op::among, type_boolean, std::move(all), at);
+}
+
+Expression Parser::sum() {
+  for (Expression left = product();;) {
+    const size_t at = here();
+    if (const auto op = take_one_of(sums)) left = make_binary(*op, std::move(left), product(), at);
+    else return left;
+  }
+}
+
+Expression Parser::product() {
+  for (Expression left = signed_value(true);;) {
+    const size_t at = here();
+    if (const auto op = take_one_of(products)) left = make_binary(*op, std::move(left), signed_value(true), at);
+    else return left;
+  }
+}
+
+Expression Parser::signed_value(bool with_powers) {
+  const size_t at = here();
+  const auto sign = take_one_of(sums);
+  if (!sign) return with_powers ? power() : primary();
+  const Level level(*this);
+  Expression operand = signed_value(with_powers);
+  require(operand, type_double, at);
+  const uint16_t type = operand.type;
+  if (sign == Op::add) return operand;
+  if (operand.op == Op::constant && !is_null(operand.constant))
+    return make_constant(calculate(Op::negate, type, operand.constant), type);
+  return make_node(Op::negate, type, list_of(operand), at);
+}
+
+Expression Parser::power() {
+  Expression left = primary();
+  for (size_t at = here(); take(u"^"); at = here()) left = make_binary(Op::power, std::move(left), signed_value(false), at);
+  return left;
+}
+
+// ---- Values
+
+Expression Parser::primary() {
+  const size_t at = here();
+  if (is_digit(peek()) || (peek() == u'.' && is_digit(peek(1)))) return number();
+  if (peek() == u'"' || peek() == u'\'') return string();
+  if (take(u"@")) return special(at);
+  if (take(u"(")) {
+    Expression inner = either();
+    expect(u")");
+    return inner;
+  }
+  if (take(u":")) {
+    const int index = argument_index(at);
+    const ArgumentType& argument = scope_.definition.arguments()[size_t(index)];
+    if (argument.array) mistake(at, u"an array can only stand in 'X in (:%s)'", argument.name);
+    return {.op = Op::argument, .type = argument.type, .index = index};
+  }
+  if (word_ahead().empty()) unexpected(u"a value");
+  return named(take_word(), at);
+}
+
+Expression Parser::number() {
+  const size_t at = here(), first = at_;
+  const auto digits = [&] {
+    while (is_digit(peek())) ++at_;
+  };
+  digits();
+  const bool point = peek() == u'.';
+  if (point) ++at_, digits();
+  const size_t signed_exponent = peek(1) == u'-' || peek(1) == u'+';
+  const bool exponent = to_lower(peek()) == u'e' && is_digit(peek(1 + signed_exponent));
+  if (exponent) at_ += 1 + signed_exponent, digits();
+  const Text text = text_.substr(first, at_ - first);
+  Decimal exact{};
+  if (exponent ? !std::isfinite(parse_double(text)) : !dec_from_string(exact, text)) mistake(at, u"%s is too large", text);
+  if (exponent) return make_constant(parse_double(text), type_double);
+  if (point || exact.digits() > INT64_MAX) return make_constant(exact, type_decimal);
+  return make_constant(int64_t(exact.digits()), exact.digits() > INT32_MAX ? type_longlong : type_long);
+}
+
+Expression Parser::string() {
+  constexpr Text letters = u"nrtbfv", meanings = u"\n\r\t\b\f\v";
+  const size_t at = here();
+  std::u16string text;
+  for (const char16_t quote = text_[at_++]; peek() != quote; ++at_) {
+    if (at_ >= text_.size()) mistake(at, u"this quote isn't closed");
+    const bool escaped = peek() == u'~';
+    at_ += escaped;
+    const size_t letter = escaped ? letters.find(peek()) : Text::npos;
+    text += letter == Text::npos ? peek() : meanings[letter];
+  }
+  ++at_;
+  return make_constant(Text(text), type_string);
+}
+
+Expression Parser::choice(size_t at) {
+  Expression condition = either();
+  require(condition, type_boolean, at);
+  expect(u"then");
+  Expression first = either();
+  expect(u"else");
+  std::vector<Expression> all = list_of(condition, first, either());
+  const uint16_t type = unify(std::span(all).subspan(1), at);
+  return make_node(Op::choose, type, std::move(all), at);
+}
+
+Expression Parser::special(size_t at) {
+  const Text name = take_word();
+  const auto number = word_number(u"row rows page pages current selected new changed", name);
+  if (!number) mistake(at, u"there is no @%s", name);
+  const Op op = Op(int(Op::row) + *number);
+  const int uses = op == Op::row                                    ? Expression::uses_order
+                   : op == Op::page || op == Op::pages              ? Expression::uses_pages
+                   : op == Op::is_current || op == Op::is_selected ? Expression::uses_selection
+                                                                    : 0;
+  return {.op = op, .type = op >= Op::is_current ? type_boolean : type_long, .uses = uint8_t(uses)};
+}
+
+int Parser::argument_index(size_t at) {
+  const Text name = take_word();
+  const auto& all = scope_.definition.arguments();
+  const auto found = std::ranges::find_if(all, [&](const ArgumentType& one) { return same_name(one.name, name); });
+  if (found == all.end()) mistake(at, u"'%s' isn't in the list of arguments", name);
+  return int(found - all.begin());
+}
+
+Expression Parser::named(Text name, size_t at) {
+  if (same_name(name, u"if")) return choice(at);
+  if (const auto truth = word_number(u"false true", name)) return make_constant(int64_t(*truth), type_boolean);
+  if (!take(u"(")) {
+    for (int i = 0; const Variable& variable : scope_.variables) {
+      if (same_name(variable.name, name))
+        return {.op = Op::variable, .type = variable.type, .index = i, .uses = Expression::uses_variables};
+      ++i;
+    }
+    return field(name, at);
+  }
+  if (const auto sum = word_number(u"sum count average lowest highest running", name))
+    return aggregate(Op(int(Op::sum) + *sum), at);
+  return make_call(scope_, name, list(), at);
+}
+
+Expression Parser::field(Text name, size_t at) {
+  const int index = scope_.definition.field_number(name) - 1;
+  if (index < 0) mistake(at, u"there is no column or formula '%s'", name);
+  const Field& field = scope_.definition.field(index);
+  if (index < scope_.definition.column_count()) return {.op = Op::column, .type = field.type, .index = index};
+  if (scope_.need_formula) scope_.need_formula(index, at);
+  const Expression& formula = *field.formula;
+  return {.op = Op::formula, .type = formula.type, .index = index, .uses = formula.uses, .depth = formula.depth + 1};
+}
+
+Expression Parser::aggregate(Op op, size_t at) {
+  std::vector<Expression> operands;
+  if (here(), peek() != u')' && !same_name(word_ahead(), u"per")) operands.push_back(either());
+  int level = 0;
+  if (take(u"per")) {
+    const size_t name_at = here();
+    const Text name = take_word();
+    const auto& groups = scope_.definition.groups();
+    const auto group = std::ranges::find(groups, scope_.definition.named(name));
+    if (group == groups.end() && !same_name(name, u"page")) mistake(name_at, u"there is no group '%s'", name);
+    level = group == groups.end() ? per_page : int(group - groups.begin()) + 1;
+  }
+  expect(u")");
+  return make_sum(op, std::move(operands), level, at);
+}
+
+// Up to the closing parenthesis.
+std::vector<Expression> Parser::list() {
+  std::vector<Expression> all;
+  if (take(u")")) return all;
+  do all.push_back(either());
+  while (take(u","));
+  expect(u")");
+  return all;
+}
+
+}  // namespace
+
+Expression compile_expression(const Scope& scope, Text text, size_t at) { return Parser(scope, text, at).whole(); }
+Expression compile_sort(const Scope& scope, Text text, size_t at) { return Parser(scope, text, at).sort(); }
+
+Expression compile_condition(const Scope& scope, Text text, size_t at) {
+  Expression condition = compile_expression(scope, text, at);
+  require(condition, type_boolean, at);
+  return condition;
+}
+
+}  // namespace kx::ravelin

@@ -1,0 +1,177 @@
+// Saving and importing the rows of a store.
+#include "features/ravelin/files/files.h"
+
+#include <algorithm>
+
+#include "features/ravelin/store/calculator.h"
+
+namespace kx::ravelin {
+namespace {
+
+template <class Work>
+bool attempt(Store& store, Work&& work) try {
+  work();
+  return true;
+} catch (const FileProblem& problem) {
+  return store.fail(u"%s", problem.reason);
+}
+
+// All but blobs, from 0.
+std::vector<int> file_columns(const Definition& definition) {
+  std::vector<int> columns;
+  for (int index = 0; index < definition.column_count(); ++index)
+    if (definition.field(index).type != type_blob) columns.push_back(index);
+  return columns;
+}
+
+// ---- Saving
+
+class StoredValues final : public Table {
+ public:
+  explicit StoredValues(Store& store) : rows_(store.rows()), columns_(file_columns(store.definition())) {
+    for (const int index : columns_) {
+      const Field& field = store.definition().field(index);
+      headings.push_back({std::u16string(field.name), field});
+    }
+    rows = store.row_count();
+  }
+  // After a sort the rows lie all over the memory: first their cells are sent for, then their texts.
+  Value at(int32_t row, size_t column) override {
+    if (!column && row < rows - 8) {
+      rows_.prefetch(rows_.slot(Buffer::primary, row + 9));
+      for (size_t i = 0; i < columns_.size(); ++i)
+        if (headings[i].type.type == type_string) prefetch_text(rows_.get(rows_.slot(Buffer::primary, row + 5), columns_[i]));
+    }
+    return rows_.get(rows_.slot(Buffer::primary, row + 1), columns_[column]);
+  }
+
+ private:
+  static void prefetch_text(const Value& value) {
+    if (const auto* text = std::get_if<Text>(&value)) __builtin_prefetch(text->data());
+  }
+  const Rows& rows_;
+  const std::vector<int> columns_;
+};
+
+class ShownValues final : public Table {
+ public:
+  ShownValues(Store& store, bool formulas) : store_(store), calculator_(store) {
+    const Definition& definition = calculator_.definition();
+    const std::vector<Block>& detail = definition.part(Kind::detail).children;
+    for (int index = 0; const Field& field : definition.fields()) {
+      const bool in_detail = std::ranges::any_of(detail, [&](const Block& one) { return &one == field.block; });
+      const bool visible = field.block->on(u"visible") || field.block->formula(u"visible");
+      if (visible && field.type != type_blob && (!field.formula || (formulas && in_detail))) {
+        fields_.push_back(index);
+        headings.push_back({definition.effective_text(*field.block, u"label")});
+      }
+      ++index;
+    }
+    rows = store.row_count();
+  }
+  Value at(int32_t row, size_t column) override {
+    const Block& block = *calculator_.definition().field(fields_[column]).block;
+    const Place place = calculator_.place(row + 1);
+    const bool hidden = block.formula(u"visible") && calculator_.number(block, u"visible", place) == 0;
+    text_ = hidden ? u"" : calculator_.shown(fields_[column], place);
+    if (store_.stopped()) file_problem(u"a script has failed");
+    return Text(text_);
+  }
+
+ private:
+  Store& store_;
+  Calculator calculator_;
+  std::vector<int> fields_;
+  std::u16string text_;
+};
+
+// ---- Importing
+
+// The rows lie in no buffer until all have been read.
+class Import {
+ public:
+  Import(Store& store, const ImportRange& range)
+      : store_(store), definition_(store.definition()), range_(range), columns_(file_columns(definition_)) {}
+  ~Import() { store_.rows().drop(slots_); }
+
+  template <class Read>
+  int32_t run(Read&& read) {
+    if (!store_.may_move_rows()) return -1;
+    std::vector<std::u16string> names;
+    for (const int index : columns_) names.emplace_back(definition_.field(index).name);
+    const bool done = attempt(store_, [&] {
+      check_range();
+      read(names, [this](std::span<const Cell> cells) { return add(cells); });
+    });
+    if (!done) return -1;
+    const std::vector<RowSlot> added = std::exchange(slots_, {});
+    store_.rows().put(Buffer::primary, 0, added);
+    store_.announce_row();
+    return int32_t(added.size());
+  }
+
+ private:
+  void check_range() {
+    const auto wrong = [](int first, int last) { return !first || !last || (last > 0 && last < first); };
+    if (wrong(range_.first_line, range_.last_line) || wrong(range_.first_field, range_.last_field))
+      file_problem(u"the range is empty");
+    std::erase_if(columns_, [&](int index) { return index + 1 < range_.first_column; });
+    if (!range_.first_column || columns_.empty()) file_problem(u"there is no column to import into");
+  }
+
+  bool add(std::span<const Cell> cells) {
+    ++line_;
+    const size_t first = size_t(std::max(range_.first_field, 1) - 1);
+    const size_t end = std::min({cells.size(), first + columns_.size(), range_.last_field < 0 ? SIZE_MAX : size_t(range_.last_field)});
+    const bool blank = cells.size() == 1 && !cells[0] && definition_.column_count() > 1;
+    if (line_ >= range_.first_line && !blank) {
+      const RowSlot slot = slots_.emplace_back(store_.rows().make(Status::new_changed));
+      for (size_t i = first; i < end; ++i)
+        if (cells[i]) fill(slot, columns_[i - first], *cells[i], i);
+    }
+    return range_.last_line < 0 || line_ < range_.last_line;
+  }
+
+  void fill(RowSlot slot, int index, Text text, size_t field_index) {
+    const Field& field = definition_.field(index);
+    if (field.type != type_string && text.find_first_not_of(u' ') == Text::npos) return;
+    Value value;
+    if (!parse(text, field, value))
+      file_problem(u"line %lld, column %d: %s takes %s, not '%s'", line_, field_index + 1, field.name, type_words(field),
+                   text.substr(0, 50));
+    store_.rows().fill(slot, index, value);
+  }
+
+  Store& store_;
+  const Definition& definition_;
+  const ImportRange range_;
+  std::vector<int> columns_;
+  std::vector<RowSlot> slots_;
+  int64_t line_ = 0;
+};
+
+}  // namespace
+
+bool save_as(Store& store, const std::string& path, FileType type, bool headings, Encoding encoding) {
+  if (type == FileType::pdf) return store.pages_or_error() && store.pages()->save_pdf(path);
+  return attempt(store, [&] {
+    const auto save = [&](Table&& table) { save_table(path, table, type, headings, encoding); };
+    if (type == FileType::html) save(ShownValues(store, false));
+    else save(StoredValues(store));
+  });
+}
+
+bool save_shown(Store& store, const std::string& path, const Delimiters& with, bool labels, Encoding encoding) {
+  ShownValues table(store, true);
+  return attempt(store, [&] { save_delimited(path, table, with, labels, encoding); });
+}
+
+int32_t import_file(Store& store, const std::string& path, FileType type, const ImportRange& range) {
+  return Import(store, range).run([&](const auto& names, const RecordSink& sink) { read_table_file(path, type, names, sink); });
+}
+
+int32_t import_text(Store& store, Text text, FileType type, const ImportRange& range) {
+  return Import(store, range).run([&](const auto& names, const RecordSink& sink) { read_table_text(text, type, names, sink); });
+}
+
+}  // namespace kx::ravelin

@@ -1,0 +1,30 @@
+// A store's rows into files and forms, and back.
+#pragma once
+#include "features/ravelin/files/tables.h"
+#include "features/ravelin/store/store.h"
+
+namespace kx::ravelin {
+
+bool save_as(Store&, const std::string& path, FileType, bool headings, Encoding);
+// The visible columns and formulas of the detail, as they are displayed.
+bool save_shown(Store&, const std::string& path, const Delimiters&, bool labels, Encoding);
+
+// Lines and fields count from 1; a negative number leaves the choice open.
+struct ImportRange {
+  int32_t first_line = 1, last_line = -1;
+  int first_field = -1, last_field = -1, first_column = -1;
+};
+// Both give the number of rows, or -1.
+int32_t import_file(Store&, const std::string& path, FileType, const ImportRange&);
+int32_t import_text(Store&, Text, FileType, const ImportRange&);
+
+// 0 and less leave a bound open.
+struct FormRange {
+  int32_t first_row = 0, last_row = 0;
+  int first_column = 0, last_column = 0;
+  Buffer buffer = Buffer::primary;
+};
+bool write_html_form(Store&, Text action, FormRange, std::u16string& form, std::u16string& style);
+bool apply_posted(Store&, Text posted);
+
+}  // namespace kx::ravelin

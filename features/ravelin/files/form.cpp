@@ -1,0 +1,233 @@
+// Rows as a form of a web page, and what a browser posts from it.
+#include <algorithm>
+#include <charconv>
+
+#include "features/ravelin/files/files.h"
+#include "features/ravelin/store/calculator.h"
+
+namespace kx::ravelin {
+namespace {
+
+std::u16string escaped(Text text) {
+  std::u16string markup;
+  append_escaped(markup, text);
+  return markup;
+}
+
+std::u16string css_color(double color) {
+  return format_text(u"#%06x", __builtin_bswap32(uint32_t(int32_t(color))) >> 8);
+}
+
+// ---- Writing
+
+class FormWriter {
+ public:
+  FormWriter(Store& store, const FormRange& range) : store_(store), calculator_(store), range_(range) {
+    for (int column = range.first_column; column <= range.last_column; ++column) {
+      const Field& field = definition_.field(column - 1);
+      if (field.type != type_blob && (field.block->on(u"visible") || field.block->formula(u"visible"))) columns_.push_back(column);
+    }
+  }
+  std::u16string form(Text action);
+  std::u16string style() const;
+
+ private:
+  using Choices = std::vector<std::pair<std::u16string, std::u16string>>;  // values with labels
+  Choices choices_of(int column);
+  std::u16string input(int32_t row, int column);
+  std::u16string choice_input(int column, Text name, const std::u16string& value);
+  std::u16string label(int column) const { return escaped(definition_.effective_text(block(column), u"label")); }
+  const Block& block(int column) const { return *definition_.field(column - 1).block; }
+  static void add_buttons(const Block&, std::u16string& html);
+
+  Store& store_;
+  Calculator calculator_;
+  const Definition& definition_ = calculator_.definition();
+  const FormRange range_;
+  std::vector<int> columns_;
+};
+
+FormWriter::Choices FormWriter::choices_of(int column) {
+  const Field& field = definition_.field(column - 1);
+  Choices choices;
+  if (const StorePtr child = store_.child(column)) {
+    const int value = child->column_number(field.block->text(u"lookup.value"));
+    const int label = child->column_number(definition_.effective_text(*field.block, u"lookup.label"));
+    for (int32_t row = 1; value && row <= child->row_count(); ++row) {
+      std::u16string text = plain_text(child->item(row, value), child->definition().field(value - 1).type);
+      choices.emplace_back(std::move(text), child->shown(row, label));
+    }
+  }
+  for (const auto& [value, label] : field.choices) choices.emplace_back(plain_text(value, field.type), label);
+  return choices;
+}
+
+std::u16string FormWriter::choice_input(int column, Text name, const std::u16string& value) {
+  Choices choices = choices_of(column);
+  const Editor editor = block(column).choice<Editor>(u"editor");
+  if (editor == Editor::check) {
+    // A box that is off posts nothing, so a hidden field in front of it says what that means.
+    const std::u16string on = choices.empty() ? u"1" : choices[0].first, off = choices.size() < 2 ? u"0" : choices[1].first;
+    return format_text(u"<input type=\"hidden\" name=\"%s\" value=\"%s\"><input type=\"checkbox\" name=\"%s\" value=\"%s\"%s>",
+                       name, escaped(value == on ? off : value), name, escaped(on), value == on ? u" checked" : u"");
+  }
+  std::u16string html;
+  if (editor == Editor::radio) {
+    for (const auto& [one, label] : choices)
+      html += format_text(u"<label><input type=\"radio\" name=\"%s\" value=\"%s\"%s>%s</label>", name, escaped(one),
+                          one == value ? u" checked" : u"", escaped(label));
+    return html;
+  }
+  const auto offer = [&](const std::u16string& one) {
+    if (!std::ranges::count(choices, one, &Choices::value_type::first)) choices.insert(choices.begin(), {one, one});
+  };
+  offer(value);  // else posting the form would change it
+  if (definition_.field(column - 1).nullable) offer(u"");
+  for (const auto& [one, label] : choices)
+    html += format_text(u"<option value=\"%s\"%s>%s</option>", escaped(one), one == value ? u" selected" : u"", escaped(label));
+  return format_text(u"<select name=\"%s\">%s</select>", name, html);
+}
+
+std::u16string FormWriter::input(int32_t row, int column) {
+  const Place place = calculator_.place(row, range_.buffer);
+  const Field& field = definition_.field(column - 1);
+  if (calculator_.number(*field.block, u"visible", place) == 0) return {};
+  if (range_.buffer != Buffer::primary || !store_.can_be_typed_in(row, column)) return escaped(calculator_.shown(column - 1, place));
+  const std::u16string name = format_text(u"%d.%s", calculator_.rows().id(place.slot), escaped(field.name));
+  const std::u16string value = plain_text(calculator_.field(column - 1, place), field.type);
+  const Editor editor = field.block->choice<Editor>(u"editor");
+  if (editor >= Editor::check) return choice_input(column, name, value);
+  std::u16string attributes = format_text(u"name=\"%s\"", name);
+  if (field.type == type_string && field.size) attributes += format_text(u" maxlength=\"%d\"", field.size);
+  if (const Text hint = field.block->text(u"hint"); !hint.empty()) attributes += format_text(u" title=\"%s\"", escaped(hint));
+  // A browser takes the line breaks out of one-line fields, and drops the first one of a text area.
+  if (editor == Editor::lines || value.find_first_of(u"\r\n") != Text::npos)
+    return format_text(u"<textarea %s>\n%s</textarea>", attributes, escaped(value));
+  return format_text(u"<input type=\"text\" %s value=\"%s\">", attributes, escaped(value));
+}
+
+void FormWriter::add_buttons(const Block& parent, std::u16string& html) {
+  for (const Block& block : parent.children) {
+    add_buttons(block, html);
+    if (block.kind != Kind::button || !block.on(u"visible") || block.choice<Action>(u"runs") == Action::none) continue;
+    std::u16string text(block.text(u"text"));
+    for (size_t at = 0; (at = text.find(u'&', at)) != Text::npos; ++at) text.erase(at, 1);
+    html += format_text(u"<button name=\"action\" value=\"%s\">%s</button>\n", block.text(u"runs"), escaped(text));
+  }
+}
+
+// A grid has a line for each row, a form one for each item.
+std::u16string FormWriter::form(Text action) {
+  const bool grid = definition_.root().choice<Processing>(u"processing") != Processing::form;
+  std::u16string html = format_text(u"<form class=\"ravelin\" method=\"post\" accept-charset=\"UTF-8\" action=\"%s\">\n<table>\n", escaped(action));
+  if (grid) {
+    html += u"<tr>";
+    for (const int column : columns_) html += format_text(u"<th>%s</th>", label(column));
+    html += u"</tr>\n";
+  }
+  for (int32_t row = range_.first_row; row <= range_.last_row; ++row) {
+    html += grid ? u"<tr>" : u"<tbody>\n";
+    for (const int column : columns_) {
+      const std::u16string cell = format_text(u"<td class=\"c%d\">%s</td>", column, input(row, column));
+      html += grid ? cell : format_text(u"<tr><th>%s</th>%s</tr>\n", label(column), cell);
+    }
+    html += grid ? u"</tr>\n" : u"</tbody>\n";
+  }
+  html += u"</table>\n";
+  add_buttons(definition_.root(), html);
+  return html += u"</form>\n";
+}
+
+// Only numbers and words of our own get into it.
+std::u16string FormWriter::style() const {
+  std::u16string css = format_text(
+      u".ravelin { background: %s; }\n.ravelin table { border-collapse: collapse; }\n.ravelin th { text-align: left; }\n"
+      u".ravelin input[type=text], .ravelin select, .ravelin textarea "
+      u"{ box-sizing: border-box; width: 100%%; color: inherit; text-align: inherit; }\n",
+      css_color(definition_.root().number(u"color")));
+  for (const int column : columns_)
+    css += format_text(u".ravelin .c%d { width: %dpx; text-align: %s; color: %s; }\n", column,
+                       int(definition_.effective_number(block(column), u"width") * definition_.pixels_per_unit()),
+                       definition_.effective_text(block(column), u"alignment"), css_color(block(column).number(u"ink")));
+  return css;
+}
+
+// ---- Reading
+
+std::u16string url_decoded(Text text) {
+  const std::string encoded = to_utf8(text);
+  std::string bytes;
+  for (size_t at = 0; at < encoded.size(); ++at) {
+    uint8_t byte = 0;
+    const char* const digits = encoded.data() + at + 1;
+    const bool coded = encoded[at] == '%' && at + 2 < encoded.size() && std::from_chars(digits, digits + 2, byte, 16).ptr == digits + 2;
+    bytes += coded ? char(byte) : encoded[at] == '+' ? ' ' : encoded[at];
+    at += coded ? 2 : 0;
+  }
+  std::erase(bytes, '\0');
+  return to_utf16(bytes);
+}
+
+struct Posted {
+  int32_t id;
+  std::u16string column, text;
+};
+
+// Fields that aren't ID.COLUMN belong to the page. Of two in a row with one name, the second counts.
+std::vector<Posted> posted_items(Text data) {
+  std::vector<Posted> items;
+  while (!data.empty()) {
+    const Text pair = data.substr(0, data.find(u'&'));
+    data.remove_prefix(std::min(pair.size() + 1, data.size()));
+    const size_t equals = std::min(pair.find(u'='), pair.size());
+    const std::u16string name = url_decoded(pair.substr(0, equals));
+    const size_t dot = name.find_first_not_of(u"0123456789");
+    if (dot == 0 || dot == Text::npos || name[dot] != u'.') continue;
+    Posted item{int32_t(std::min<int64_t>(parse_longlong(name.substr(0, dot)), INT32_MAX)), name.substr(dot + 1),
+                url_decoded(pair.substr(std::min(equals + 1, pair.size())))};
+    if (!items.empty() && items.back().id == item.id && items.back().column == item.column) items.pop_back();
+    items.push_back(std::move(item));
+  }
+  return items;
+}
+
+// Browsers post every line break as CR LF.
+bool same_lines(std::u16string a, std::u16string b) {
+  std::erase(a, u'\r');
+  std::erase(b, u'\r');
+  return a == b;
+}
+
+}  // namespace
+
+bool write_html_form(Store& store, Text action, FormRange range, std::u16string& form, std::u16string& style) {
+  if (range.buffer > Buffer::filtered) return store.fail(u"there is no such buffer");
+  const auto settle = [](auto& first, auto& last, int32_t count) {
+    const bool right = last <= 0 || first <= last;
+    first = std::max(first, 1);
+    last = last <= 0 ? count : std::min(last, count);
+    return right;
+  };
+  if (!settle(range.first_row, range.last_row, store.rows().count(range.buffer)) ||
+      !settle(range.first_column, range.last_column, store.definition().column_count()))
+    return store.fail(u"the range is empty");
+  FormWriter writer(store, range);
+  form = writer.form(action);
+  style = writer.style();
+  return !store.stopped();
+}
+
+bool apply_posted(Store& store, Text posted) {
+  store.drop_text();  // of a post that was refused
+  for (const auto& [id, name, text] : posted_items(posted)) {
+    const int column = store.column_number(name);
+    const int32_t row = store.row_of_id(id);
+    if (!row || !store.has_column(column)) return store.fail(u"there is no item %d.%s", id, name);
+    if (same_lines(text, plain_text(store.item(row, column), store.definition().field(column - 1).type))) continue;
+    if (!store.can_be_typed_in(row, column)) return store.fail(u"%d.%s can't be typed in", id, name);
+    if (!store.type_into(row, column, text)) return false;
+  }
+  return true;
+}
+
+}  // namespace kx::ravelin

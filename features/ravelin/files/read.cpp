@@ -1,0 +1,204 @@
+// Reading tables from delimited text and XML.
+#include <algorithm>
+#include <cstdio>
+
+#include "features/ravelin/files/tables.h"
+#include "platform/file/whole_file.h"
+#include "platform/library/modules.h"
+#include "platform/xml/xml.h"
+
+namespace kx::ravelin {
+namespace {
+
+// Takes its text in pieces, which may end anywhere.
+class DelimitedReader {
+ public:
+  DelimitedReader(char16_t separator, const RecordSink& sink) : separator_(separator), sink_(sink) {}
+  bool feed(Text);  // false: the sink has enough
+  void finish();
+
+ private:
+  enum class State { line_begins, field_begins, plain, quoted, after_quote, after_return };
+  struct Span {
+    size_t end;
+    bool quoted;
+  };
+  bool ends_field(char16_t c) const { return c == separator_ || c == u'\n' || c == u'\r'; }
+  bool end_field(char16_t ending);
+
+  const char16_t separator_;
+  const RecordSink& sink_;
+  State state_ = State::line_begins;
+  bool quoted_ = false;
+  int64_t records_ = 0;
+  std::u16string record_;
+  std::vector<Span> fields_;
+  std::vector<Cell> cells_;
+};
+
+bool DelimitedReader::end_field(char16_t ending) {
+  fields_.push_back({record_.size(), std::exchange(quoted_, false)});
+  state_ = ending == separator_ ? State::field_begins : ending == u'\r' ? State::after_return : State::line_begins;
+  if (ending == separator_) return true;
+  cells_.clear();
+  for (size_t begin = 0; const Span& field : fields_) {
+    cells_.push_back(field.quoted || field.end > begin ? Cell(Text(record_).substr(begin, field.end - begin)) : Cell());
+    begin = field.end;
+  }
+  const bool more = sink_(cells_);
+  ++records_;
+  record_.clear();
+  fields_.clear();
+  return more;
+}
+
+bool DelimitedReader::feed(Text text) {
+  for (size_t at = 0; at < text.size();) {
+    if (state_ == State::quoted) {
+      const size_t quote = std::min(text.find(u'"', at), text.size());
+      record_ += text.substr(at, quote - at);
+      if (quote < text.size()) state_ = State::after_quote;
+      at = quote + 1;
+    } else if (state_ == State::after_return) {
+      at += text[at] == u'\n';
+      state_ = State::line_begins;
+    } else if (text[at] == u'"' && state_ != State::plain) {
+      if (state_ == State::after_quote) record_ += u'"';
+      state_ = State::quoted;
+      quoted_ = true;
+      ++at;
+    } else {
+      const size_t start = at;
+      while (at < text.size() && !ends_field(text[at])) ++at;
+      if (at > start && state_ == State::after_quote) file_problem(u"line %lld, column %d: text follows the closing quote", records_ + 1, fields_.size() + 1);
+      record_ += text.substr(start, at - start);
+      state_ = State::plain;
+      if (at < text.size() && !end_field(text[at++])) return false;
+    }
+  }
+  return true;
+}
+
+void DelimitedReader::finish() {
+  if (state_ == State::quoted) file_problem(u"line %lld, column %d: a quote isn't closed", records_ + 1, fields_.size() + 1);
+  if (state_ != State::line_begins && state_ != State::after_return) end_field(u'\n');
+}
+
+// Takes the mark away.
+Encoding encoding_by_mark(std::string& bytes) {
+  constexpr std::string_view marks[] = {"\xFF\xFE", "\xEF\xBB\xBF", "\xFE\xFF"};
+  for (int number = 1; const std::string_view mark : marks) {
+    if (bytes.starts_with(mark)) return bytes.erase(0, mark.size()), Encoding(number);
+    ++number;
+  }
+  return Encoding::ansi;
+}
+
+// As much as can be decoded for certain: no encoding has a line feed within a character.
+std::u16string take_text(std::string& bytes, Encoding encoding, bool all) {
+  std::u16string text;
+  size_t used = all ? bytes.size() : bytes.rfind('\n') + 1;
+  if (encoding == Encoding::utf16le || encoding == Encoding::utf16be) {
+    used = bytes.size() & ~size_t(1);
+    const size_t low = encoding == Encoding::utf16be;
+    for (size_t at = 0; at < used; at += 2) text += char16_t(uint8_t(bytes[at + low]) | uint8_t(bytes[at + 1 - low]) << 8);
+  } else if (const std::string_view part(bytes.data(), used); encoding == Encoding::ansi) {
+    text = from_ansi(part, &used);
+    if (used != part.size()) file_problem(u"the file isn't in the code page %s", ansi_code_page());
+  } else {
+    if (!is_utf8(part)) file_problem(u"the file has bytes that are no UTF-8");
+    to_utf16(part, text);
+  }
+  if (all && used != bytes.size()) file_problem(u"the file ends within a character");
+  bytes.erase(0, used);
+  return text;
+}
+
+void read_delimited_file(const std::string& path, DelimitedReader reader) {
+  const auto close = [](std::FILE* file) { std::fclose(file); };
+  const std::unique_ptr<std::FILE, decltype(close)> file(std::fopen(path.c_str(), "rbe"));
+  if (!file) file_problem(u"%s can't be opened", path);
+  std::optional<Encoding> encoding;
+  std::string bytes;
+  for (bool more = true; more;) {
+    const size_t kept = bytes.size(), wanted = std::max<size_t>(kept, 1 << 16);
+    bytes.resize(kept + wanted);
+    bytes.resize(kept + std::fread(bytes.data() + kept, 1, wanted, file.get()));
+    if (std::ferror(file.get())) file_problem(u"%s can't be read", path);
+    more = bytes.size() == kept + wanted;
+    if (!encoding) encoding = encoding_by_mark(bytes);
+    if (!reader.feed(take_text(bytes, *encoding, !more))) return;
+  }
+  reader.finish();
+}
+
+// <rows><row><NAME>text</NAME>...; what the outer two are called doesn't matter.
+class XmlRows final : public XmlContent {
+ public:
+  XmlRows(std::span<const std::u16string> names, const RecordSink& sink) : sink_(sink), fields_(names.size()) {
+    for (const std::u16string& name : names) names_.push_back(xml_name(name));
+  }
+  void read(std::string_view document, bool decoded) {
+    const auto parse = reinterpret_cast<ReadXml>(lasting_function(u"kxxml.dll", "kx_read_xml"));
+    if (!parse) file_problem(u"the library for XML, libkxxml.so, is missing");
+    XmlProblem problem;
+    if (!parse(document, decoded, *this, problem))
+      file_problem(u"line %d, column %d: %s", problem.line, problem.column, problem.text);
+  }
+
+ private:
+  bool begins(std::string_view name) override {
+    if (++depth_ != 3) return true;
+    const auto known = std::ranges::find_if(names_, [wanted = to_utf16(name)](Text one) { return same_name(one, wanted); });
+    field_ = known == names_.end() ? nullptr : &fields_[size_t(known - names_.begin())].emplace();
+    return true;
+  }
+  bool text(std::string_view piece) override {
+    if (depth_ >= 3 && field_) *field_ += to_utf16(piece);
+    return true;
+  }
+  bool ends() override {
+    if (depth_-- != 2) return true;
+    const bool more = sink_(std::vector<Cell>(fields_.begin(), fields_.end()));
+    std::ranges::fill(fields_, std::nullopt);
+    return more;
+  }
+
+  const RecordSink& sink_;
+  std::vector<std::u16string> names_;
+  std::vector<std::optional<std::u16string>> fields_;
+  std::u16string* field_ = nullptr;
+  int depth_ = 0;
+};
+
+DelimitedReader delimited_reader(FileType type, const RecordSink& sink) {
+  if (type != FileType::text && type != FileType::csv) file_problem(u"this type can't be imported");
+  return {type == FileType::csv ? u',' : u'\t', sink};
+}
+
+}  // namespace
+
+FileType type_by_extension(Text name) {
+  const std::u16string lower = to_lower(name);
+  return lower.ends_with(u".csv")   ? FileType::csv
+         : lower.ends_with(u".dbf") ? FileType::dbase3
+         : lower.ends_with(u".xml") ? FileType::xml
+                                    : FileType::text;
+}
+
+void read_table_file(const std::string& path, FileType type, std::span<const std::u16string> names, const RecordSink& sink) {
+  if (type != FileType::xml && type != FileType::dbase2 && type != FileType::dbase3)
+    return read_delimited_file(path, delimited_reader(type, sink));
+  const std::optional<std::string> bytes = read_whole_file(path);
+  if (!bytes) file_problem(u"%s can't be read", path);
+  if (type == FileType::xml) XmlRows(names, sink).read(*bytes, false);
+  else read_dbase(*bytes, sink);
+}
+
+void read_table_text(Text text, FileType type, std::span<const std::u16string> names, const RecordSink& sink) {
+  if (type == FileType::xml) return XmlRows(names, sink).read(to_utf8(text), true);
+  DelimitedReader reader = delimited_reader(type, sink);
+  if (reader.feed(text)) reader.finish();
+}
+
+}  // namespace kx::ravelin

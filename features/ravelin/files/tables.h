@@ -1,0 +1,63 @@
+// Tables in files, whoever has them: a store or a graph. What goes wrong throws a FileProblem.
+#pragma once
+#include <functional>
+
+#include "features/ravelin/rows/item.h"
+#include "platform/text/text.h"
+
+namespace kx::ravelin {
+
+struct FileProblem {
+  std::u16string reason;
+};
+template <class... Values>
+[[noreturn]] void file_problem(Text format, const Values&... values) {
+  throw FileProblem{format_text(format, values...)};
+}
+
+// By the values of saveastype.
+enum class FileType { text = 1, csv, dbase2 = 7, dbase3, html = 13, pdf, xml };
+FileType type_by_extension(Text name);
+
+// ---- Writing
+
+class Table {
+ public:
+  struct Heading {
+    std::u16string name;
+    ItemType type;
+  };
+  std::vector<Heading> headings;
+  int32_t rows = 0;
+  virtual Value at(int32_t row, size_t column) = 0;  // both from 0; a text lives until the next call
+
+ protected:
+  ~Table() = default;
+};
+
+struct Delimiters {
+  Text separator = u"\t", quote = u"\"", line_end = u"\r\n";
+  bool null_apart = true;  // an empty text is quoted
+};
+
+// The file is replaced whole or not at all. Any type but PDF.
+void save_table(const std::string& path, Table&, FileType, bool headings, Encoding);
+void save_delimited(const std::string& path, Table&, const Delimiters&, bool headings, Encoding);
+
+using ByteSink = std::function<void(std::string_view)>;
+void write_dbase(const ByteSink&, Table&, bool version_2, Encoding);
+void append_escaped(std::u16string& markup, Text);  // for HTML and XML, also within attributes
+
+// ---- Reading
+
+using Cell = std::optional<Text>;  // nothing is null
+// Gets one record after the other; false: no more are wanted.
+using RecordSink = std::function<bool(std::span<const Cell>)>;
+
+// XML has its fields by name, and gives them in the order of `names`.
+void read_table_file(const std::string& path, FileType, std::span<const std::u16string> names, const RecordSink&);
+void read_table_text(Text, FileType, std::span<const std::u16string> names, const RecordSink&);
+void read_dbase(std::string_view bytes, const RecordSink&);
+std::u16string xml_name(Text name);
+
+}  // namespace kx::ravelin

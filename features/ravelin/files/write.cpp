@@ -1,0 +1,170 @@
+// Writing tables as delimited text, XML and HTML.
+#include <fcntl.h>
+
+#include <algorithm>
+#include <filesystem>
+#include <system_error>
+
+#include "features/ravelin/files/tables.h"
+#include "platform/file/safe_update.h"
+
+namespace kx::ravelin {
+namespace {
+
+void replace_file(const std::string& path, const std::function<void(const ByteSink&)>& write) try {
+  std::error_code ignored;
+  const bool exists = std::filesystem::exists(path, ignored);
+  if (exists && !std::filesystem::is_regular_file(path, ignored)) file_problem(u"%s is no file", path);
+  const FileDescriptor old = exists ? open_locked(path, O_RDWR) : FileDescriptor();
+  FileReplacement draft(path, old.get());
+  uint64_t size = 0;
+  write([&](std::string_view bytes) {
+    write_at(draft.fd(), std::as_bytes(std::span(bytes)), size);
+    size += bytes.size();
+  });
+  draft.commit();
+} catch (const std::system_error& error) {
+  file_problem(u"%s can't be written: %s", path, error.code().message());
+}
+
+// Text on its way into a file, in pieces.
+class TextOutput {
+ public:
+  TextOutput(const ByteSink& sink, Encoding encoding) : sink_(sink), encoding_(encoding) {
+    if (encoding != Encoding::ansi) text += u'\uFEFF';
+  }
+  void row_ends() {
+    if (text.size() > 30'000) flush();
+  }
+  void flush() {
+    const std::optional<std::string> bytes = encode(text, encoding_);
+    if (!bytes) file_problem(u"a text has characters that the code page lacks");
+    sink_(*bytes);
+    text.clear();
+  }
+  std::u16string text;
+
+ private:
+  const ByteSink& sink_;
+  const Encoding encoding_;
+};
+
+// ---- Delimited text
+
+bool needs_quotes(Text field, const Delimiters& with) {
+  const auto has = [&](Text part) { return !part.empty() && field.find(part) != Text::npos; };
+  const auto first = [](Text part) { return part.empty() ? u'\n' : part[0]; };
+  const char16_t a = first(with.separator), b = first(with.quote), c = first(with.line_end);
+  bool suspect = false;
+  for (const char16_t unit : field) suspect |= (unit == a) | (unit == b) | (unit == c) | (unit == u'\r') | (unit == u'\n');
+  return suspect && (has(with.separator) || has(with.quote) || has(with.line_end) || has(u"\r") || has(u"\n"));
+}
+
+void append_field(std::u16string& text, const Value& value, uint16_t type, const Delimiters& with) {
+  const size_t start = text.size();
+  append_plain(text, value, type);
+  const bool empty = text.size() == start && !is_null(value) && with.null_apart;
+  if (with.quote.empty() || !(empty || needs_quotes(Text(text).substr(start), with))) return;
+  for (size_t at = start; (at = text.find(with.quote, at)) != Text::npos; at += 2 * with.quote.size()) text.insert(at, with.quote);
+  text.insert(start, with.quote).append(with.quote);
+}
+
+void write_delimited(TextOutput& out, Table& table, const Delimiters& with, bool headings) {
+  for (int32_t row = headings ? -1 : 0; row < table.rows; ++row) {
+    for (size_t column = 0; const Table::Heading& heading : table.headings) {
+      if (column) out.text += with.separator;
+      append_field(out.text, row < 0 ? Text(heading.name) : table.at(row, column), heading.type.type, with);
+      ++column;
+    }
+    out.text += with.line_end;
+    out.row_ends();
+  }
+}
+
+// ---- Markup
+
+std::u16string encoding_name(Encoding encoding) {
+  if (encoding != Encoding::ansi) return encoding == Encoding::utf8 ? u"UTF-8" : u"UTF-16";
+  const std::string page = ansi_code_page();
+  return to_utf16(page.empty() ? "UTF-8" : page.find_first_not_of("0123456789") == page.npos ? "cp" + page : page);
+}
+
+void write_xml(TextOutput& out, Table& table, Encoding encoding) {
+  const auto impossible = [](char16_t c) { return (c < u' ' && c != u'\t' && c != u'\n' && c != u'\r') || c >= 0xFFFE; };
+  std::vector<std::u16string> names;
+  for (const Table::Heading& heading : table.headings) names.push_back(xml_name(heading.name));
+  out.text += format_text(u"<?xml version=\"1.0\" encoding=\"%s\"?>\r\n<rows>\r\n", encoding_name(encoding));
+  for (int32_t row = 0; row < table.rows; ++row) {
+    out.text += u"<row>";
+    for (size_t column = 0; column < names.size(); ++column) {
+      const Value value = table.at(row, column);
+      if (is_null(value)) continue;
+      const std::u16string text = plain_text(value, table.headings[column].type.type);
+      if (std::ranges::any_of(text, impossible)) file_problem(u"row %d: %s has a character that XML can't hold", row + 1, names[column]);
+      append_escaped(out.text.append(u"<").append(names[column]).append(u">"), text);
+      out.text.append(u"</").append(names[column]).append(u">");
+    }
+    out.text += u"</row>\r\n";
+    out.row_ends();
+  }
+  out.text += u"</rows>\r\n";
+}
+
+void write_html(TextOutput& out, Table& table, bool headings, Encoding encoding, Text title) {
+  out.text += format_text(u"<!DOCTYPE html>\r\n<html>\r\n<head><meta charset=\"%s\"><title>", encoding_name(encoding));
+  append_escaped(out.text, title);
+  out.text += u"</title></head>\r\n<body>\r\n<table>\r\n";
+  for (int32_t row = headings ? -1 : 0; row < table.rows; ++row) {
+    out.text += u"<tr>";
+    for (size_t column = 0; const Table::Heading& heading : table.headings) {
+      out.text += row < 0 ? u"<th>" : u"<td>";
+      append_escaped(out.text, row < 0 ? heading.name : plain_text(table.at(row, column++), heading.type.type));
+      out.text += row < 0 ? u"</th>" : u"</td>";
+    }
+    out.text += u"</tr>\r\n";
+    out.row_ends();
+  }
+  out.text += u"</table>\r\n</body>\r\n</html>\r\n";
+}
+
+}  // namespace
+
+void append_escaped(std::u16string& markup, Text text) {
+  constexpr Text signs = u"&<>\"'\r", entities[] = {u"&amp;", u"&lt;", u"&gt;", u"&quot;", u"&#39;", u"&#13;"};
+  for (const char16_t c : text) {
+    if (const size_t sign = signs.find(c); sign != Text::npos) markup += entities[sign];
+    else markup += c;
+  }
+}
+
+// Names of columns may have signs from beyond the alphabets.
+std::u16string xml_name(Text name) {
+  std::u16string plain(name);
+  for (char16_t& c : plain)
+    if (c == 0xD7 || c == 0xF7 || (c >= 0x300 && c <= 0x37E) || (c >= 0x2000 && c <= 0x3000) || c >= 0xD800) c = u'_';
+  return plain;
+}
+
+void save_delimited(const std::string& path, Table& table, const Delimiters& with, bool headings, Encoding encoding) {
+  replace_file(path, [&](const ByteSink& sink) {
+    TextOutput out(sink, encoding);
+    write_delimited(out, table, with, headings);
+    out.flush();
+  });
+}
+
+void save_table(const std::string& path, Table& table, FileType type, bool headings, Encoding encoding) {
+  if (type == FileType::text || type == FileType::csv)
+    return save_delimited(path, table, {type == FileType::csv ? u"," : u"\t"}, headings, encoding);
+  if (type == FileType::dbase2 || type == FileType::dbase3)
+    return replace_file(path, [&](const ByteSink& sink) { write_dbase(sink, table, type == FileType::dbase2, encoding); });
+  if (type != FileType::xml && type != FileType::html) file_problem(u"there is no file type %d", type);
+  replace_file(path, [&](const ByteSink& sink) {
+    TextOutput out(sink, encoding);
+    if (type == FileType::xml) write_xml(out, table, encoding);
+    else write_html(out, table, headings, encoding, to_utf16(std::filesystem::path(path).stem().string()));
+    out.flush();
+  });
+}
+
+}  // namespace kx::ravelin

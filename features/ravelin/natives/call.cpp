@@ -1,0 +1,49 @@
+// Arguments and results that several natives have.
+#include "features/ravelin/natives/call.h"
+
+namespace kx::ravelin {
+
+int Call::column(const OBDATA& given) {
+  null |= !store || given.is_null();
+  if (!store || given.is_null()) return 0;
+  if (given.type != type_string || given.is_array()) return ot_get_int_value(given);
+  const int number = store->column_number(text_of(given));
+  if (number) return number;
+  null = true;
+  store->fail(u"there is no column or formula '%s'", text_of(given));
+  rt_error(session, err_row_or_column);
+  return 0;
+}
+
+StorePtr Call::other_store() {
+  OB_OBJECT_BASE* const other = object();
+  if (!other) rt_error(session, err_null_object);
+  return FN_ZQGetEngineObject(session, other);
+}
+
+bool Call::install(const StorePtr& other, const std::u16string& error) {
+  if (other) return FN_ZQInstallEngineObject(session, self, other);
+  if (Host* host = find_host(session, self)) host->error = error;
+  return store && store->fail(u"%s", error);
+}
+
+int32_t Call::enumerated_result(std::optional<int> value, uint16_t type) {
+  OBDATA node = node_enumerated(uint16_t(value.value_or(0)), type, session->typedef_group_id);
+  node.flags |= null || !value ? flag_null : 0;
+  ot_set_return_val(session, node);
+  return 1;
+}
+
+bool is_of_kind(const OBDATA& node, uint16_t type) {
+  if (node.is_array()) return false;
+  if (node.type == type_any || node.type == type) return node.is_null() || node.type == type;
+  if (node.type == type_character) return type == type_string;
+  return (is_numeric(node.type) && is_numeric(type)) || (is_moment(node.type) && is_moment(type));
+}
+
+Value item_value(const OBDATA& node, uint16_t type, std::u16string& buffer) {
+  if (node.type == type_real && type == type_decimal && !node.is_null()) return ot_get_dec_value(node);
+  return value_of(node, buffer);
+}
+
+}  // namespace kx::ravelin

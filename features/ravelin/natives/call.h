@@ -1,0 +1,49 @@
+// What the natives of data stores, controls and children have in common: they find the store, read their arguments in
+// order, and answer null if one was null. Without a store most answer -1.
+#pragma once
+#include <algorithm>
+
+#include "features/ravelin/store/hosts.h"
+#include "runtime/sysfuncs/arguments.h"
+
+namespace kx::ravelin {
+
+constexpr uint32_t err_row_or_column = 20506, err_item_type = 20512;
+
+class Call : public Arguments {
+ public:
+  Call(ObThis* s, uint32_t count)
+      : Arguments(s, count), session(s), self(ot_get_curr_obinst_expr(s)), store(FN_ZQGetEngineObject(s, self)) {}
+
+  ObThis* const session;
+  OB_OBJECT_BASE* const self;  // may be gone once a script has run
+  const StorePtr store;
+  bool ready() const { return store && !null; }
+  Store* operator->() const { return store.get(); }
+
+  // By name or number. It is null without a store; an unknown name is also error 6.
+  int column() { return column(any()); }
+  int column(const OBDATA&);
+  Buffer buffer() { return Buffer(std::min<uint16_t>(choice(), 255)); }
+  StorePtr other_store();  // no object is error 2
+
+  // In place of the object's store; without one, the reason is kept for describe.
+  bool install(const StorePtr&, const std::u16string& error);
+
+  int32_t integer_result(int32_t number) { return answer(node_integer(int16_t(std::min(number, int32_t(INT16_MAX))))); }
+  int32_t long_result(int32_t number) { return answer(node_long(number)); }
+  int32_t status(bool done) { return integer_result(done ? 1 : -1); }
+  int32_t enumerated_result(std::optional<int> value, uint16_t type);
+};
+
+// Whether a script's value may become an item of the type, and as what: a real by the digits that people see of it.
+bool is_of_kind(const OBDATA&, uint16_t type);
+Value item_value(const OBDATA&, uint16_t type, std::u16string& buffer);
+
+// Databases and printers are closed to sessions with this restriction, files to those with any.
+constexpr uint32_t no_databases = 4;
+inline bool refused_without_databases(ObThis* s, Text function) {
+  return s->restrictions & no_databases && refused_when_secured(s, function);
+}
+
+}  // namespace kx::ravelin

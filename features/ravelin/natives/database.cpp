@@ -1,0 +1,175 @@
+// Natives that connect a store, fill it from the database and write it back.
+#include "features/ravelin/natives/call.h"
+#include "features/ravelin/sql/link.h"
+#include "runtime/classes/info.h"
+#include "runtime/typedef/ids/transaction.h"
+#include "runtime/typedef/ids/types.h"
+
+namespace kx {
+
+using namespace ravelin;
+
+namespace {
+
+// Numbers of all types are one kind.
+uint16_t FN_RetrieveArgKind(uint16_t type) {
+  if (is_numeric(type) || type == type_boolean || type >= 0x4000) return type_double;
+  return type == type_character ? uint16_t(type_string) : type;
+}
+
+// Nothing for an object, and for an array whose items are of several kinds.
+std::optional<Argument> FN_RetrieveArgFromValue(const OBDATA& node) {
+  Argument argument{{}, node.is_array()};
+  uint16_t kind = type_void;
+  std::u16string buffer;
+  const uint32_t count = !node.is_array() ? 1 : node.array && !node.is_null() ? node.array->count : 0;
+  for (uint32_t i = 0; i < count; ++i) {
+    const OBDATA& item = node.is_array() ? *node.array->at(i) : node;
+    if (item.is_array() || item.is_object()) return {};
+    if (item.type != type_any && kind != type_void && kind != FN_RetrieveArgKind(item.type)) return {};
+    if (item.type != type_any) kind = FN_RetrieveArgKind(item.type);
+    argument.values.emplace_back(value_of(item, buffer));
+  }
+  return argument;
+}
+
+bool is_presentation(ObThis* s, const OBDATA& node) {
+  const uint16_t type = node.is_object() && node.object ? ob_get_obinst_system_class(s, node.object) : 0;
+  return type == ids::type::datastore || type == ids::type::ravelin || type == ids::type::ravelinchild;
+}
+
+OB_OBJECT_BASE* transaction_argument(Call& call) {
+  OB_OBJECT_BASE* const transaction = call.object();
+  if (!transaction) rt_error(call.session, err_null_object);
+  return transaction;
+}
+
+}  // namespace
+
+// ---- Connections
+
+int32_t fnSetTransObject(ObThis* s, uint32_t count) {
+  if (refused_without_databases(s, u"SetTransObject")) return 0;
+  Call call(s, count);
+  OB_OBJECT_BASE* const transaction = transaction_argument(call);
+  const std::shared_ptr<Link> link = transaction ? Link::borrow(s, transaction) : nullptr;
+  if (call.ready() && link) call->link = link;
+  return call.status(call.ready() && (link || call->fail(u"the transaction object isn't connected")));
+}
+
+int32_t fnSetTrans(ObThis* s, uint32_t count) {
+  if (refused_without_databases(s, u"SetTrans")) return 0;
+  Call call(s, count);
+  OB_OBJECT_BASE* const transaction = transaction_argument(call);
+  if (!call.ready() || !transaction) return call.status(false);
+  call->link = std::make_shared<Link>(rtdb_settings(transaction));
+  return call.status(true);
+}
+
+int32_t fnResetTransObject(ObThis* s, uint32_t count) {
+  if (refused_without_databases(s, u"ResetTransObject")) return 0;
+  Call call(s, count);
+  if (call.ready()) call->link = nullptr;
+  return call.status(call.ready());
+}
+
+int32_t fnGetTrans(ObThis* s, uint32_t count) {
+  namespace f = ids::transaction;
+  Call call(s, count);
+  OB_OBJECT_BASE* const transaction = transaction_argument(call);
+  if (!call.ready() || !transaction) return call.status(false);
+  const db::Settings settings = call->link ? call->link->settings() : db::Settings();
+  const std::pair<uint16_t, Text> fields[] = {
+      {f::dbms, settings.dbms},         {f::logid, settings.logid},   {f::logpass, settings.logpass},
+      {f::servername, settings.servername}, {f::database, settings.database}, {f::userid, settings.userid},
+      {f::dbpass, settings.dbpass},     {f::dbparm, settings.dbparm}};
+  for (const auto& [field, text] : fields) ob_set_string_field(transaction, field, text);
+  return call.status(true);
+}
+
+// Of a transaction object: (statement, head, ref error)
+int32_t fnzqSyntaxFromSQL(ObThis* s, uint32_t count) {
+  constexpr int not_connected = 25708;
+  Arguments arguments(s, count);
+  const Text statement = arguments.text(), head = arguments.text();
+  RefPackage* const reason = arguments.place();
+  if (arguments.null) return arguments.answer_text({});
+  db::Connection* const connection = rtdb_connection(s, ot_get_curr_obinst_expr(s));
+  std::u16string error(connection ? Text() : message_text(not_connected));
+  const std::u16string text = connection ? syntax_from_sql(s, *connection, statement, head, error) : u"";
+  ot_assign_ref_string(s, reason, error);
+  return arguments.answer_text(text);
+}
+
+// ---- Statements
+
+// A first argument that is a data store, control or child is retrieved in place of the object.
+int32_t fnRetrieve(ObThis* s, uint32_t count) {
+  if (refused_without_databases(s, u"Retrieve")) return 0;
+  Call call(s, count);
+  StorePtr store = call.store;
+  std::vector<Argument> arguments;
+  for (uint32_t i = 0; i < count; ++i) {
+    const OBDATA node = call.any();
+    call.null = false;
+    if (i == 0 && is_presentation(s, node)) store = FN_ZQGetEngineObject(s, node.object);
+    else if (std::optional<Argument> argument = FN_RetrieveArgFromValue(node)) arguments.push_back(std::move(*argument));
+    else if (store) return store->fail(u"argument %d is an object, or an array of several kinds", i + 1), call.long_result(-1);
+  }
+  return call.long_result(store ? store->retrieve(std::move(arguments)) : -1);
+}
+
+int32_t fnDBCancel(ObThis* s, uint32_t count) {
+  Call call(s, count);
+  if (call.ready()) call->sql.cancelled = true;
+  return call.status(call.ready());
+}
+
+int32_t fnUpdate(ObThis* s, uint32_t count) {
+  if (refused_without_databases(s, u"Update")) return 0;
+  Call call(s, count);
+  const bool accept = !call.more() || call.boolean(), reset = !call.more() || call.boolean();
+  return call.status(!call.ready() || call->update(accept, reset));
+}
+
+int32_t fnReselectRow(ObThis* s, uint32_t count) {
+  Call call(s, count);
+  const int32_t row = call.whole();
+  return call.status(call.ready() && call->reselect_row(row));
+}
+
+int32_t fnzqGetSQLPreview(ObThis* s, uint32_t count) {
+  Call call(s, count);
+  return call.answer_text(call.ready() ? Text(call->sql.preview) : Text());
+}
+
+int32_t fnzqSetSQLPreview(ObThis* s, uint32_t count) {
+  Call call(s, count);
+  const Text statement = call.text();
+  if (!call.ready() || !(call->sql.previewing || call->fail(u"no statement is being previewed"))) return call.status(false);
+  call->sql.preview = statement;
+  return call.status(true);
+}
+
+// ---- The last failure
+
+int32_t fnDBErrorCode(ObThis* s, uint32_t count) {
+  Call call(s, count);
+  return call.long_result(call.ready() ? call->sql.code : 0);
+}
+
+int32_t fnDBErrorMessage(ObThis* s, uint32_t count) {
+  Call call(s, count);
+  return call.answer_text(call.ready() ? Text(call->sql.message) : Text());
+}
+
+int32_t fnzqGetUpdateStatus(ObThis* s, uint32_t count) {
+  Call call(s, count);
+  RefPackage *const row = call.place(), *const buffer = call.place();
+  if (!call.ready() || !call->sql.row) return call.status(false);
+  ot_assign_ref_long(s, row, call->sql.row);
+  ot_assign_ref_any(s, buffer, node_enumerated(uint16_t(call->sql.buffer), ids::type::zqbuffer, s->typedef_group_id));
+  return call.status(true);
+}
+
+}  // namespace kx

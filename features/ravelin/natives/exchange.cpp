@@ -1,0 +1,139 @@
+// Natives for states, changes, result sets and forms of web pages.
+#include "features/ravelin/files/files.h"
+#include "features/ravelin/natives/call.h"
+#include "features/ravelin/state/state.h"
+
+namespace kx {
+
+using namespace ravelin;
+
+namespace {
+
+constexpr int32_t no_text_form = -5;
+
+// The variable's type decides on the form.
+void hand_out(ObThis* s, RefPackage* variable, const Bytes& bytes) {
+  if (!variable || bytes.empty()) return;
+  if (variable->type == type_blob) ot_assign_ref_blob(s, variable, bytes);
+  if (variable->type == type_string) ot_assign_ref_string(s, variable, FN_ZQBlobToText(bytes));
+}
+
+// A blob, or its text form; nothing for another text.
+std::optional<Bytes> bytes_in(const OBDATA& node) {
+  if (node.type == type_string) return FN_ZQDecodeTextBlob(text_of(node));
+  const db::Bytes bytes = node.type == type_blob ? bytes_of(node) : db::Bytes();
+  return Bytes(bytes.begin(), bytes.end());
+}
+
+int32_t send_result_set(Call& call, Buffer buffer) {
+  const auto rows = call.ready() ? result_set_from(*call.store, buffer) : nullptr;
+  return call.status(rows && (return_result_set(call.session, rows) || call->fail(u"no caller waits for a result set")));
+}
+
+}  // namespace
+
+// ---- States and changes
+
+int32_t fnzqGetFullState(ObThis* s, uint32_t count) {
+  Call call(s, count);
+  RefPackage* const variable = call.variable();
+  Bytes bytes;
+  const int32_t rows = call.ready() ? get_full_state(*call.store, bytes) : -1;
+  hand_out(s, variable, bytes);
+  return call.long_result(rows);
+}
+
+int32_t fnSetFullState(ObThis* s, uint32_t count) {
+  Call call(s, count);
+  const std::optional<Bytes> bytes = bytes_in(call.any());
+  if (call.null || !bytes) return call.integer_result(no_text_form);
+  std::u16string error;
+  const StorePtr store = store_from_state(s, *bytes, error);
+  return call.status(call.install(store, error));
+}
+
+int32_t fnzqGetChanges(ObThis* s, uint32_t count) {
+  Call call(s, count);
+  RefPackage* const variable = call.variable();
+  const db::Bytes cookie = call.more() ? call.blob() : db::Bytes();
+  Bytes bytes;
+  const int32_t rows = call.ready() ? get_changes(*call.store, cookie, bytes) : -1;
+  hand_out(s, variable, bytes);
+  return call.long_result(rows);
+}
+
+int32_t fnSetChanges(ObThis* s, uint32_t count) {
+  Call call(s, count);
+  const std::optional<Bytes> bytes = bytes_in(call.any());
+  if (call.null || !bytes) return call.integer_result(no_text_form);
+  const bool skip_conflicts = call.more() && call.choice() == 1;
+  call.null = false;
+  return call.integer_result(call.ready() ? set_changes(*call.store, *bytes, skip_conflicts) : -1);
+}
+
+int32_t ZQ_GetStateStatus(ObThis* s, uint32_t count) {
+  Call call(s, count);
+  RefPackage* const variable = call.place();
+  if (call.ready()) hand_out(s, variable, get_cookie(*call.store));
+  return call.status(call.ready());
+}
+
+// ---- Result sets
+
+int32_t fnGenerateResultSet(ObThis* s, uint32_t count) {
+  Call call(s, count);
+  return send_result_set(call, call.more() ? call.buffer() : Buffer::primary);
+}
+
+// (ref variable [, buffer]), and for a data store also (buffer).
+int32_t fnGenerateResultSet_RS(ObThis* s, uint32_t count) {
+  if (!s->call.arguments.nodes->is_reference()) return fnGenerateResultSet(s, count);
+  Call call(s, count);
+  RefPackage* const variable = call.place();
+  const Buffer buffer = call.more() ? call.buffer() : Buffer::primary;
+  const auto rows = call.ready() ? result_set_from(*call.store, buffer) : nullptr;
+  OB_OBJECT_BASE* const object = rows ? create_result_set(s, rows) : nullptr;
+  if (object) ot_assign_ref_obinst(s, variable, object);
+  return call.status(object);
+}
+
+int32_t fnCreateZQFromRS(ObThis* s, uint32_t count) {
+  Call call(s, count);
+  const auto rows = result_set_of(s, call.object());
+  if (call.null) return call.status(false);
+  std::u16string error = u"the result set has no rows behind it";
+  const StorePtr store = rows ? store_from_result_set(s, *rows, error) : nullptr;
+  return call.status(call.install(store, error));
+}
+
+// ---- Forms
+
+// (ref form, ref style, action [, first row, last row, first column, last column] [, buffer])
+int32_t ZQ_GenerateHTMLForm(ObThis* s, uint32_t count) {
+  Call call(s, count);
+  RefPackage *const form_place = call.place(), *const style_place = call.place();
+  const Text action = call.text();
+  FormRange range;
+  if (call.more()) range = {call.whole(), call.whole(), call.integer(), call.integer()};
+  if (call.more()) range.buffer = call.buffer();
+  std::u16string form, style;
+  if (!call.ready() || !write_html_form(*call.store, action, range, form, style)) return call.status(false);
+  ot_assign_ref_string(s, form_place, form);
+  ot_assign_ref_string(s, style_place, style);
+  return call.status(true);
+}
+
+int32_t fnzqSetHTMLAction(ObThis* s, uint32_t count) {
+  Call call(s, count);
+  const Text word = call.text(), posted = call.text();
+  if (!call.ready()) return call.status(false);
+  const std::optional<int> number = word.empty() ? 0 : word_number(find_attribute(Kind::button, u"runs")->words, word);
+  if (!number) return call.status(call->fail(u"there is no action '%s'", word));
+  const auto action = Action(*number);
+  if ((action == Action::retrieve || action == Action::update || action == Action::print) && refused_without_databases(s, u"SetHTMLAction"))
+    return 0;
+  if (!apply_posted(*call.store, posted) || call->raise(kxm_zqnhtmlcontextapplied, {node_string(s, word)})) return call.status(false);
+  return call.integer_result(call->run_action(action));
+}
+
+}  // namespace kx

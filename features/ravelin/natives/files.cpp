@@ -1,0 +1,115 @@
+// Natives that save and import.
+#include "features/ravelin/files/files.h"
+
+#include "features/ravelin/natives/call.h"
+#include "platform/file/paths.h"
+#include "runtime/events/desktop_services.h"
+#include "runtime/events/file_dialogs.h"
+
+namespace kx {
+
+using namespace ravelin;
+
+namespace {
+
+Encoding encoding_of(uint16_t value) { return value <= uint16_t(Encoding::utf16be) ? Encoding(value) : Encoding::ansi; }
+
+// Empty when nobody chooses one.
+std::u16string ask_for_file(Call& call, FileQuestion::Kind kind) {
+  FileQuestion question{kind, kind == FileQuestion::save ? u"Save Rows As" : u"Import Rows"};
+  question.flags = kind == FileQuestion::save ? ask_overwrite : file_must_exist;
+  question.extension = u"txt";
+  question.filters = {{u"Text (*.txt)", u"*.txt"}, {u"CSV (*.csv)", u"*.csv"}, {u"XML (*.xml)", u"*.xml"}, {u"dBASE (*.dbf)", u"*.dbf"}};
+  const FileAnswer answer = FN_AskForFiles(call.session, question);
+  if (answer && !answer->empty() && !call->stopped()) return answer->front();
+  return call->fail(u"no file was chosen"), u"";
+}
+
+int32_t save_as_shown(ObThis* s, uint32_t count, bool with_encoding) {
+  Call call(s, count);
+  const Text name = call.text();
+  const bool named = !std::exchange(call.null, false);
+  const Encoding encoding = !with_encoding ? Encoding::ansi : call.more() ? encoding_of(call.choice()) : Encoding::utf16le;
+  Delimiters with{.null_apart = false};
+  for (Text* part : {&with.separator, &with.quote, &with.line_end}) {
+    call.null = !call.more();
+    if (const Text given = call.null ? Text() : call.text(); !call.null) *part = given;
+  }
+  const bool labels = call.more() && call.boolean();
+  call.null = false;
+  if (!named || !call.ready()) return call.status(false);
+  const std::u16string chosen = name.empty() ? ask_for_file(call, FileQuestion::save) : std::u16string(name);
+  return call.status(!chosen.empty() && save_shown(*call.store, native_path(chosen), with, labels, encoding));
+}
+
+// ([type,] [text,] first line, last line, first field, last field, first column), all of the range optional.
+struct ImportCall : Call {
+  ImportCall(ObThis* s, uint32_t count, bool with_text) : Call(s, count) {
+    const OBDATA* const first = count ? s->call.arguments.nodes : nullptr;
+    if (first && first->is_class() && !first->is_array()) type = FileType(choice());
+    null_type = std::exchange(null, false);
+    if (with_text) source = text();
+    null_source = std::exchange(null, !store);
+    if (more() && !null) range.first_line = whole();
+    if (more() && !null) range.last_line = whole();
+    if (more() && !null) range.first_field = column();
+    if (more() && !null) range.last_field = integer();
+    if (more() && !null) range.first_column = integer();
+  }
+  int32_t no_type() { return null = false, long_result(-3); }
+
+  std::optional<FileType> type;
+  Text source;
+  bool null_type = false, null_source = false;
+  ImportRange range;
+};
+
+}  // namespace
+
+int32_t fnSaveAs(ObThis* s, uint32_t count) {
+  if (refused_when_secured(s, u"SaveAs")) return 0;
+  Call call(s, count);
+  std::u16string name(count ? call.text() : Text());
+  std::optional<FileType> type;
+  if (count) type = FileType(call.choice());
+  const bool headings = !count || call.boolean();
+  const Encoding encoding = call.more() ? encoding_of(call.choice()) : Encoding::ansi;
+  if (call.ready() && name.empty()) name = ask_for_file(call, FileQuestion::save);
+  if (!call.ready() || name.empty()) return call.status(false);
+  return call.status(save_as(*call.store, native_path(name), type.value_or(type_by_extension(name)), headings, encoding));
+}
+
+int32_t fnSaveAsAscii(ObThis* s, uint32_t count) {
+  return refused_when_secured(s, u"SaveAsAscii") ? 0 : save_as_shown(s, count, false);
+}
+
+int32_t fnSaveAsFormattedText(ObThis* s, uint32_t count) {
+  return refused_when_secured(s, u"SaveAsFormattedText") ? 0 : save_as_shown(s, count, true);
+}
+
+int32_t fnImportFile(ObThis* s, uint32_t count) {
+  if (refused_when_secured(s, u"ImportFile")) return 0;
+  ImportCall call(s, count, true);
+  if (call.null_type) return call.no_type();
+  const std::u16string name = call.ready() && call.source.empty() ? ask_for_file(call, FileQuestion::open) : std::u16string(call.source);
+  if (!call.ready() || name.empty()) return call.long_result(-1);
+  return call.long_result(import_file(*call.store, native_path(name), call.type.value_or(type_by_extension(name)), call.range));
+}
+
+int32_t fnImportString(ObThis* s, uint32_t count) {
+  ImportCall call(s, count, true);
+  if (call.null_type) return call.no_type();
+  call.null |= call.null_source;
+  return call.long_result(call.ready() ? import_text(*call.store, call.source, call.type.value_or(FileType::text), call.range) : -1);
+}
+
+int32_t fnImportClipboard(ObThis* s, uint32_t count) {
+  ImportCall call(s, count, false);
+  if (call.null_type) return call.no_type();
+  if (!call.ready()) return call.long_result(-1);
+  const std::optional<std::string> bytes = clipboard_bytes(s, plain_text_clip);
+  if (!bytes) return call->fail(u"the clipboard has no text"), call.long_result(-1);
+  return call.long_result(import_text(*call.store, to_utf16(*bytes), call.type.value_or(FileType::text), call.range));
+}
+
+}  // namespace kx

@@ -1,0 +1,192 @@
+// Natives that read and set items and their statuses, and that type into the current item.
+#include "features/ravelin/natives/call.h"
+#include "runtime/typedef/ids/types.h"
+
+namespace kx {
+
+using namespace ravelin;
+
+namespace {
+
+// (row, column [, buffer, original]). What is wrong has been raised when `wrong` is set.
+struct ItemCall : Call {
+  ItemCall(ObThis* s, uint32_t count, uint16_t type) : Call(s, count) {
+    if (ready() && !store->has_field(number)) refuse(err_row_or_column);
+    const uint16_t own = ready() && !wrong ? store->definition().field(number - 1).type : type;
+    if (own != type && !(is_numeric(own) && is_numeric(type))) refuse(err_item_type);
+  }
+  void refuse(uint32_t error) { wrong = true, rt_error(session, error); }
+  Value read() {
+    const std::optional<Value> value = ready() && !wrong ? store->item(row, number, from, original) : Value();
+    if (!value) refuse(err_row_or_column);
+    return value.value_or(Value());
+  }
+
+  const int32_t row = whole();
+  const int number = column();
+  const Buffer from = more() ? buffer() : Buffer::primary;
+  const bool original = more() && boolean();
+  bool wrong = false;
+};
+
+int32_t FN_ZQGetItem(ObThis* s, uint32_t count, uint16_t type) {
+  ItemCall call(s, count, type);
+  const Value value = call.read();
+  if (call.wrong && type == type_string) return call.answer_text({});
+  return call.answer(node_of(s, value, type));
+}
+
+}  // namespace
+
+int32_t fnGetItemString(ObThis* s, uint32_t count) { return FN_ZQGetItem(s, count, type_string); }
+int32_t fnGetItemUnformattedString(ObThis* s, uint32_t count) { return FN_ZQGetItem(s, count, type_string); }
+int32_t fnGetItemDate(ObThis* s, uint32_t count) { return FN_ZQGetItem(s, count, type_date); }
+int32_t fnGetItemTime(ObThis* s, uint32_t count) { return FN_ZQGetItem(s, count, type_time); }
+int32_t fnGetItemDateTime(ObThis* s, uint32_t count) { return FN_ZQGetItem(s, count, type_datetime); }
+
+int32_t fnGetItemNumber(ObThis* s, uint32_t count) {
+  ItemCall call(s, count, type_double);
+  const Value value = call.read();
+  return call.answer(call.wrong ? node_double(-1) : is_null(value) ? node_null(type_double) : node_double(to_double(value)));
+}
+
+int32_t fnGetItemDecimal(ObThis* s, uint32_t count) {
+  ItemCall call(s, count, type_decimal);
+  Value value = call.read();
+  std::u16string digits;
+  if (!is_null(value) && call->definition().field(call.number - 1).type == type_real) value = Text(digits = plain_text(value, type_real));
+  if (!fit(value, {type_decimal}, digits)) value = {}, rt_error(s, err_overflow);
+  return call.answer(node_of(s, value, type_decimal));
+}
+
+// A null item is null, unless its format has words for that.
+int32_t fnGetItemFormattedString(ObThis* s, uint32_t count) {
+  ItemCall call(s, count, type_string);
+  const bool null = is_null(call.read());
+  if (!call.ready() || call.wrong) return call.answer_text({});
+  const std::u16string text = call->shown(call.row, call.number, call.from, call.original).value_or(u"");
+  call.null = null && text.empty();
+  return call.answer_text(text);
+}
+
+// The value must be of the column's kind; nothing is converted but numbers, and dates and times, among themselves.
+int32_t fnzqSetItem(ObThis* s, uint32_t count) {
+  Call call(s, count);
+  const int32_t row = call.whole();
+  const int column = call.column();
+  if (!call.ready()) return call.status(false);
+  const OBDATA node = call.any();
+  call.null = false;
+  if (!call->has_column(column)) return call.status(call->fail(u"there is no column %d", column));
+  const Field& field = call->definition().field(column - 1);
+  if (field.type == type_blob || !is_of_kind(node, field.type)) return call.status(call->fail(u"%s takes %s", field.name, type_words(field)));
+  std::u16string buffer;
+  return call.status(call->set_item(row, column, item_value(node, field.type, buffer)));
+}
+
+// ---- Statuses
+
+int32_t fnzqGetItemStatus(ObThis* s, uint32_t count) {
+  Call call(s, count);
+  const int32_t row = call.whole();
+  const int column = call.column();
+  const Buffer buffer = call.buffer();
+  const std::optional<Status> status = call.ready() ? call->status(row, column, buffer) : std::nullopt;
+  return call.enumerated_result(status ? std::optional(int(*status)) : std::nullopt, ids::type::zqitemstatus);
+}
+
+int32_t fnzqSetItemStatus(ObThis* s, uint32_t count) {
+  Call call(s, count);
+  const int32_t row = call.whole();
+  const int column = call.column();
+  const Buffer buffer = call.buffer();
+  const auto status = Status(call.choice());
+  return call.status(call.ready() && call->set_status(row, column, buffer, status));
+}
+
+int32_t fnzqResetUpdate(ObThis* s, uint32_t count) {
+  Call call(s, count);
+  return call.status(call.ready() && call->reset_statuses());
+}
+
+int32_t fnModifiedCount(ObThis* s, uint32_t count) {
+  Call call(s, count);
+  return call.long_result(call.ready() ? call->modified_count() : 0);
+}
+
+int32_t fnzqGetNextModified(ObThis* s, uint32_t count) {
+  Call call(s, count);
+  const int32_t row = call.whole();
+  const Buffer buffer = call.buffer();
+  return call.long_result(call.ready() ? call->next_modified(row, buffer) : -1);
+}
+
+int32_t fnzqFindRequired(ObThis* s, uint32_t count) {
+  Call call(s, count);
+  const Buffer buffer = call.buffer();
+  RefPackage *const row_place = call.variable(), *const column_place = call.variable(), *const name_place = call.place();
+  const bool updates_only = call.boolean();
+  if (!call.ready() || s->engine.pending_exception) return call.status(false);
+  int32_t row = ot_get_long_value(*ot_ref_place(s, *row_place));
+  int column = ot_get_int_value(*ot_ref_place(s, *column_place));
+  const bool done = call->find_required(buffer, row, column, updates_only);
+  ot_assign_ref_string(s, name_place, done && row ? call->definition().field(column - 1).name : Text());
+  ot_assign_ref_long(s, row_place, row);
+  ot_assign_ref_int(s, column_place, int16_t(column));
+  return call.status(done);
+}
+
+// ---- The current item
+
+int32_t fnGetRow(ObThis* s, uint32_t count) {
+  Call call(s, count);
+  return call.long_result(call.ready() ? call->current_row() : 0);
+}
+
+int32_t fnSetRow(ObThis* s, uint32_t count) {
+  Call call(s, count);
+  const int32_t row = call.whole();
+  if (call.ready() && !row) return call.status(call->fail(u"there is no row 0"));
+  return call.status(call.ready() && call->move_to(row, call->current_column()));
+}
+
+int32_t fnGetColumn(ObThis* s, uint32_t count) {
+  Call call(s, count);
+  return call.integer_result(call.ready() ? call->current_column() : 0);
+}
+
+int32_t fnGetColumnName(ObThis* s, uint32_t count) {
+  Call call(s, count);
+  const int column = call.ready() ? call->current_column() : 0;
+  return call.answer_text(column ? call->definition().field(column - 1).name : Text());
+}
+
+int32_t fnSetColumn(ObThis* s, uint32_t count) {
+  Call call(s, count);
+  const int column = call.column();
+  if (call.ready() && !column) return call.status(call->fail(u"there is no column 0"));
+  return call.status(call.ready() && call->move_to(call->current_row(), column));
+}
+
+int32_t fnGetText(ObThis* s, uint32_t count) {
+  Call call(s, count);
+  return call.answer_text(call.ready() ? call->text() : u"");
+}
+
+int32_t fnSetText(ObThis* s, uint32_t count) {
+  Call call(s, count);
+  const Text text = call.text();
+  return call.status(call.ready() && call->set_text(text));
+}
+
+int32_t fnAcceptText(ObThis* s, uint32_t count) {
+  Call call(s, count);
+  return call.status(!call.store || call->accept_text());
+}
+
+int32_t fnzqGetMessageText(ObThis* s, uint32_t count) {
+  Call call(s, count);
+  return call.answer_text(call.ready() ? Text(call->message_text()) : Text());
+}
+
+}  // namespace kx

@@ -1,0 +1,262 @@
+// The object notation: store.object.price.width, .price[3], .price.was[3], .price.items. Each step but the last gives a
+// zqobject that knows the path so far.
+#include <cmath>
+
+#include "features/ravelin/natives/call.h"
+#include "runtime/classes/info.h"
+#include "runtime/engine/engine.h"
+#include "runtime/objmgr/sessions/errors.h"
+#include "runtime/typedef/ids/datastore.h"
+#include "runtime/typedef/ids/ravelin.h"
+#include "runtime/typedef/ids/types.h"
+
+namespace kx {
+
+using namespace ravelin;
+
+namespace {
+
+// The messages for functions; those for properties are four further on.
+enum Fault : uint32_t { unknown_name = 20532, wrong_type, wrong_count, other_fault };
+constexpr uint32_t for_properties = 4;
+struct Failure {
+  Fault fault;
+  std::u16string reason = {};
+};
+
+// One use of a path. Its functions throw a Failure.
+class Access {
+ public:
+  Access(Store& store, Text base, Text name)
+      : store_(store), s_(store.session), definition_(store.hold_definition()),
+        path_(base.empty() ? std::u16string(name) : format_text(u"%s.%s", base, name)),
+        target_(find_target(*definition_, path_)), column_(definition_->field_number(Text(path_).substr(0, path_.find(u'.')))) {}
+  Access(const Access&) = delete;
+  OBDATA get();
+  void set(const OBDATA&);
+  OBDATA get_item(const ScriptArray* subscripts);
+  void set_item(const ScriptArray* subscripts, const OBDATA&);
+
+ private:
+  bool names(Text rest) const { return column_ && same_name(target_.rest, rest); }
+  bool leads_on() const;
+  OBDATA attribute();
+  OBDATA all_items();
+  int32_t row_of(const ScriptArray* subscripts) const;
+  Value checked(const OBDATA&, std::u16string& buffer) const;
+  void set_all_items(const OBDATA&);
+
+  Store& store_;
+  ObThis* const s_;
+  const DefinitionPtr definition_;
+  const std::u16string path_;
+  const Target target_;
+  const int column_;  // that the path begins with
+};
+
+bool Access::leads_on() const {
+  if (!target_.block) return false;
+  const Kind kind = target_.block->kind;
+  const Text rest = target_.rest, computed = rest.substr(std::min<size_t>(rest.size(), 8));
+  if (same_name(rest, u"formula")) return find_attribute(kind, u"ink");
+  return rest.empty() || begins_attribute(kind, same_name(rest.substr(0, 8), u"formula.") ? computed : rest);
+}
+
+OBDATA Access::attribute() {
+  const std::u16string text = store_.property(target_);
+  const Attribute::Form form = target_.computed ? Attribute::text : target_.attribute->form;
+  if (form == Attribute::yes_no) return node_boolean(text == u"yes");
+  if (target_.computed || !target_.attribute->is_numeric() || !is_number(text)) return node_string(s_, text);
+  const double number = parse_double(text);
+  return number == std::trunc(number) && std::fabs(number) <= INT32_MAX ? node_long(int32_t(number)) : node_double(number);
+}
+
+OBDATA Access::all_items() {
+  const uint16_t type = definition_->field(column_ - 1).type;
+  const int32_t rows = store_.row_count();
+  ScriptArray* const array = ot_array_create_unbounded(s_, class_handle(no_group, type), flags_of_type(type), uint32_t(rows));
+  for (int32_t row = 1; array && row <= rows; ++row)
+    ot_set_lvalue(s_, *array->at(uint32_t(row - 1)), node_of(s_, store_.item(row, column_), type));
+  return node_array(array, type);
+}
+
+OBDATA Access::get() {
+  if (target_.attribute) return attribute();
+  if (names(u"items")) return all_items();
+  if (!leads_on()) throw Failure{names(u"was") ? wrong_count : unknown_name};
+  return node_object(make_part(store_, path_), ids::type::zqobject, s_->typedef_group_id);
+}
+
+void Access::set(const OBDATA& node) {
+  if (names(u"items")) return set_all_items(node);
+  if (!target_.attribute) throw Failure{names(u"") ? wrong_count : leads_on() ? other_fault : unknown_name};
+  const Attribute& attribute = *target_.attribute;
+  std::u16string buffer, text = plain_text(value_of(node, buffer), node.type);
+  const bool textual = node.type == type_string || node.type == type_character;
+  const bool any_value = !target_.computed && attribute.path == u"initial_value";
+  if (node.is_array() || node.is_object() || node.type == type_blob) throw Failure{wrong_type};
+  if (!textual && !any_value && !node.is_null() && (target_.computed || !attribute.is_numeric())) throw Failure{wrong_type};
+  if (node.type == type_boolean && !any_value && attribute.form != Attribute::yes_no) throw Failure{wrong_type};
+  double unused;
+  if (auto reason = target_.computed || text.empty() ? std::nullopt : attribute.read(text, unused)) throw Failure{wrong_type, *reason};
+  if (!store_.set_property(path_, text)) throw Failure{other_fault, store_.error()};
+}
+
+// ---- Items
+
+int32_t Access::row_of(const ScriptArray* subscripts) const {
+  if (!names(u"") && !names(u"was") && !names(u"items")) throw Failure{target_.attribute || leads_on() ? wrong_count : unknown_name};
+  if (!subscripts || subscripts->count != 1) throw Failure{wrong_count};
+  return subscripts->at(0)->is_null() ? -1 : ot_get_long_value(*subscripts->at(0));
+}
+
+OBDATA Access::get_item(const ScriptArray* subscripts) {
+  const int32_t row = row_of(subscripts);
+  const std::optional<Value> value = store_.item(row, column_, Buffer::primary, names(u"was"));
+  if (!value) throw Failure{other_fault, format_text(u"there is no row %d", row)};
+  return node_of(s_, *value, definition_->field(column_ - 1).type);
+}
+
+Value Access::checked(const OBDATA& node, std::u16string& buffer) const {
+  if (!store_.has_column(column_) || names(u"was")) throw Failure{other_fault, u"it can only be read"};
+  const Field& field = definition_->field(column_ - 1);
+  Value value = item_value(node, field.type, buffer);
+  if (!is_of_kind(node, field.type) || !fit(value, field, buffer)) throw Failure{wrong_type, u"it takes " + type_words(field)};
+  return value;
+}
+
+void Access::set_item(const ScriptArray* subscripts, const OBDATA& node) {
+  const int32_t row = row_of(subscripts);
+  std::u16string buffer;
+  if (!store_.set_item(row, column_, checked(node, buffer))) throw Failure{other_fault, store_.error()};
+}
+
+void Access::set_all_items(const OBDATA& node) {
+  if (!node.is_array() || !node.array) throw Failure{wrong_type};
+  if (node.array->count != uint32_t(store_.row_count())) throw Failure{other_fault, u"it takes an item for each row"};
+  std::u16string buffer;
+  for (uint32_t i = 0; i < node.array->count; ++i) checked(*node.array->at(i), buffer);
+  for (uint32_t i = 0; i < node.array->count; ++i) store_.set_item(int32_t(i + 1), column_, checked(*node.array->at(i), buffer));
+}
+
+// ---- Failures
+
+enum class Remedy { fail, ignore, retry, substitute };  // exceptionaction
+
+// Runs the event `error` of the data store or control.
+Remedy ask_for_remedy(Store& store, const ErrorStruct& error, OBDATA& substitute) {
+  ObThis* const s = store.session;
+  OB_OBJECT_BASE* const object = store.object();
+  if (!object || store.stopped()) return Remedy::fail;
+  const bool control = ob_get_obinst_system_class(s, object) == ids::type::ravelin;
+  OBDATA action = node_enumerated(0, ids::type::exceptionaction, s->typedef_group_id);
+  const auto lent = [](OBDATA node) { return node.flags |= mode_readonly, node_borrowed(node); };
+  OBDATA texts[] = {node_string(s, error.text), node_string(s, error.group_name), node_string(s, error.class_name),
+                    node_string(s, error.routine_name)};
+  OBDATA arguments[8] = {node_uint(uint16_t(error.number)), lent(texts[0]), lent(texts[1]), lent(texts[2]), lent(texts[3]),
+                         node_uint(error.line)};
+  rtReferenceArgCreate(s, arguments[6], action);
+  rtReferenceArgCreate(s, arguments[7], substitute);
+  rtRoutineExec(s, {object, {}}, control ? ids::ravelin::event::error : ids::datastore::event::error, arguments, {.is_event = true});
+  rtReturnValFree(s);
+  rtReferenceArgFree(s, arguments[6]);
+  rtReferenceArgFree(s, arguments[7]);
+  for (OBDATA& text : texts) ot_free_out_node(s, text);
+  return action.is_null() ? Remedy::fail : Remedy(uint16_t(action.u));
+}
+
+// `work` gets the store and the path so far, and answers the native's result.
+template <class Work>
+int32_t attempt(ObThis* s, Text name, uint32_t messages, Work&& work) {
+  const Part* const known = find_part(s, ot_get_curr_obinst_expr(s));
+  const Part part = known ? *known : Part();
+  for (;;) {
+    const StorePtr store = part.store.lock();
+    Failure failure{other_fault, u"its definition has gone"};
+    try {
+      if (store && store->attached()) return ot_set_return_val(s, work(*store, part.path)), 1;
+    } catch (Failure& thrown) {
+      failure = std::move(thrown);
+    }
+    const uint32_t id = failure.fault + messages;
+    const std::u16string text = format_message(int(id), name) + (failure.reason.empty() ? u"" : u": " + failure.reason);
+    const ErrorStruct error = rt_fill_error_struct(s, id, text);
+    OBDATA substitute = ot_init_node_for_type(s, class_handle(no_group, type_any));
+    substitute.flags |= flag_any;
+    const Remedy remedy = store ? ask_for_remedy(*store, error, substitute) : Remedy::fail;
+    OBDATA result = remedy == Remedy::substitute ? node_borrowed(substitute) : node_null(type_any);
+    result.flags &= uint16_t(~flag_any);
+    ot_set_return_val(s, result);
+    ot_free_out_node(s, substitute);
+    if (s->engine.pending_exception || s->engine.halt_flag()) return 1;
+    if (remedy == Remedy::ignore || remedy == Remedy::substitute) return 1;
+    if (remedy != Remedy::retry) return rt_error_using_struct(s, error, u"zqruntimeerror");
+  }
+}
+
+int32_t without_result(ObThis* s, int32_t status) { return ot_no_return_val(s), status; }
+
+const ScriptArray* list_argument(Arguments& arguments) {
+  arguments.integer();  // its length
+  const OBDATA list = arguments.any();
+  return list.is_array() ? list.array : nullptr;
+}
+
+}  // namespace
+
+int32_t zqGetProperty(ObThis* s, uint32_t count) {
+  const Text name = Arguments(s, count).text();
+  return attempt(s, name, for_properties, [&](Store& store, Text path) { return Access(store, path, name).get(); });
+}
+
+int32_t zqSetProperty(ObThis* s, uint32_t count) {
+  Arguments arguments(s, count);
+  const Text name = arguments.text();
+  const OBDATA value = arguments.any();
+  const auto set = [&](Store& store, Text path) { return Access(store, path, name).set(value), node_null(type_any); };
+  return without_result(s, attempt(s, name, for_properties, set));
+}
+
+int32_t zqGetPropertyItem(ObThis* s, uint32_t count) {
+  Arguments arguments(s, count);
+  const Text name = arguments.text();
+  const ScriptArray* const subscripts = list_argument(arguments);
+  return attempt(s, name, for_properties, [&](Store& store, Text path) { return Access(store, path, name).get_item(subscripts); });
+}
+
+int32_t zqSetPropertyItem(ObThis* s, uint32_t count) {
+  Arguments arguments(s, count);
+  const Text name = arguments.text();
+  const ScriptArray* const subscripts = list_argument(arguments);
+  const OBDATA value = arguments.any();
+  const auto set = [&](Store& store, Text path) { return Access(store, path, name).set_item(subscripts, value), node_null(type_any); };
+  return without_result(s, attempt(s, name, for_properties, set));
+}
+
+// get(path) and set(path, value)
+int32_t zqInvokeMethod(ObThis* s, uint32_t count) {
+  Arguments arguments(s, count);
+  const Text name = arguments.text();
+  const ScriptArray* const list = list_argument(arguments);
+  return attempt(s, name, 0, [&](Store& store, Text path) {
+    const bool sets = same_name(name, u"set");
+    if (!sets && !same_name(name, u"get")) throw Failure{unknown_name};
+    if (!list || list->count != (sets ? 2u : 1u)) throw Failure{wrong_count};
+    if (list->at(0)->type != type_string || list->at(0)->is_array()) throw Failure{wrong_type};
+    Access access(store, path, text_of(*list->at(0)));
+    try {
+      return sets ? (access.set(*list->at(1)), node_integer(1)) : access.get();
+    } catch (Failure& failure) {
+      if (failure.reason.empty()) failure.reason = text_of(*list->at(0));
+      if (failure.fault != wrong_type) failure.fault = other_fault;
+      throw;
+    }
+  });
+}
+
+int32_t zqDestroyObjectStorage(ObThis* s, uint32_t) {
+  forget_part(s, ot_get_curr_obinst_expr(s));
+  return without_result(s, 1);
+}
+
+}  // namespace kx

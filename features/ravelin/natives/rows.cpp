@@ -1,0 +1,158 @@
+// Natives that count, add, drop, move, select, order and share rows.
+#include "features/ravelin/natives/call.h"
+
+namespace kx {
+
+using namespace ravelin;
+
+namespace {
+
+int32_t count_rows(ObThis* s, Buffer buffer) {
+  Call call(s, 0);
+  return call.long_result(call.ready() ? call->rows().count(buffer) : 0);
+}
+
+int32_t FN_ZQRowsCopyMove(ObThis* s, uint32_t count, bool move) {
+  Call call(s, count);
+  const int32_t first = call.whole(), last = call.whole();
+  const Buffer from = call.buffer();
+  const StorePtr target = call.other_store();
+  const int32_t before = call.whole();
+  const Buffer to = call.buffer();
+  return call.status(call.ready() && target && call->copy_rows(first, last, from, *target, before, to, move));
+}
+
+}  // namespace
+
+int32_t fnRowCount(ObThis* s, uint32_t) { return count_rows(s, Buffer::primary); }
+int32_t fnDeletedCount(ObThis* s, uint32_t) { return count_rows(s, Buffer::deleted); }
+int32_t fnFilteredCount(ObThis* s, uint32_t) { return count_rows(s, Buffer::filtered); }
+
+int32_t fnzqGetRowId(ObThis* s, uint32_t count) {
+  Call call(s, count);
+  const int32_t row = call.whole();
+  const Buffer buffer = call.more() ? call.buffer() : Buffer::primary;
+  const bool there = call.ready() && call->rows().has(buffer, row);
+  call.null = false;
+  return call.long_result(there ? call->rows().id(call->rows().slot(buffer, row)) : 0);
+}
+
+int32_t fnzqGetRowFromId(ObThis* s, uint32_t count) {
+  Call call(s, count);
+  const int32_t id = call.whole();
+  const Buffer buffer = call.more() ? call.buffer() : Buffer::primary;
+  const int32_t row = call.ready() ? call->rows().row_of_id(buffer, id) : 0;
+  call.null = false;
+  return call.long_result(row);
+}
+
+// ---- Adding and dropping
+
+int32_t fnInsertRow(ObThis* s, uint32_t count) {
+  Call call(s, count);
+  const int32_t before = call.whole();
+  return call.long_result(call.ready() ? call->insert_row(before) : -1);
+}
+
+int32_t fnDeleteRow(ObThis* s, uint32_t count) {
+  Call call(s, count);
+  const int32_t row = call.whole();
+  return call.status(call.ready() && call->delete_row(row));
+}
+
+int32_t fnzqRowsDiscard(ObThis* s, uint32_t count) {
+  Call call(s, count);
+  const int32_t first = call.whole(), last = call.whole();
+  const Buffer buffer = call.buffer();
+  return call.status(call.ready() && call->discard_rows(first, last, buffer));
+}
+
+int32_t fnzqRowsCopy(ObThis* s, uint32_t count) { return FN_ZQRowsCopyMove(s, count, false); }
+int32_t fnzqRowsMove(ObThis* s, uint32_t count) { return FN_ZQRowsCopyMove(s, count, true); }
+
+int32_t fnReset(ObThis* s, uint32_t count) {
+  Call call(s, count);
+  return call.status(!call.store || call->reset());
+}
+
+// ---- Selecting
+
+int32_t fnSelectRow(ObThis* s, uint32_t count) {
+  Call call(s, count);
+  const int32_t row = call.whole();
+  const bool on = call.boolean();
+  return call.status(!call.ready() || call->select_row(row, on));
+}
+
+int32_t fnIsSelected(ObThis* s, uint32_t count) {
+  Call call(s, count);
+  const int32_t row = call.whole();
+  return call.answer(node_boolean(call.ready() && call->row_id(row) && call->rows().selected(call->rows().slot(Buffer::primary, row))));
+}
+
+int32_t fnGetSelectedRow(ObThis* s, uint32_t count) {
+  Call call(s, count);
+  const int32_t after = call.whole();
+  return call.long_result(call.ready() ? call->next_selected(after) : -1);
+}
+
+// ---- Order
+
+int32_t fnSetSort(ObThis* s, uint32_t count) {
+  Call call(s, count);
+  const Text order = call.text();
+  call.null = false;
+  return call.status(!call.store || call->set_property(u"ravelin.sort", order));
+}
+
+int32_t fnSort(ObThis* s, uint32_t count) {
+  Call call(s, count);
+  return call.status(!call.store || call->sort());
+}
+
+int32_t fnSetFilter(ObThis* s, uint32_t count) {
+  Call call(s, count);
+  const Text condition = call.text();
+  call.null = false;
+  return call.status(call.store && call->set_property(u"ravelin.filter", condition));
+}
+
+int32_t fnFilter(ObThis* s, uint32_t count) {
+  Call call(s, count);
+  return call.status(!call.store || call->filter());
+}
+
+int32_t fnzqFind(ObThis* s, uint32_t count) {
+  Call call(s, count);
+  const Text condition = call.text();
+  const int32_t from = call.whole(), to = call.whole();
+  return call.long_result(call.ready() ? call->find(condition, from, to) : -1);
+}
+
+int32_t fnzqFindGroupChange(ObThis* s, uint32_t count) {
+  Call call(s, count);
+  const int32_t row = call.whole();
+  const int level = call.integer();
+  return call.long_result(call.ready() ? call->find_group_change(row, level) : -1);
+}
+
+int32_t fnzqGroupCalc(ObThis* s, uint32_t count) {
+  Call call(s, count);
+  if (call.ready()) call->calculate_groups();
+  return call.status(call.ready());
+}
+
+// ---- Sharing
+
+int32_t fnzqShareData(ObThis* s, uint32_t count) {
+  Call call(s, count);
+  const StorePtr other = call.other_store();
+  return call.status(call.ready() && other && call->share_with(*other));
+}
+
+int32_t fnzqShareDataOff(ObThis* s, uint32_t count) {
+  Call call(s, count);
+  return call.status(call.ready() && call->stop_sharing());
+}
+
+}  // namespace kx

@@ -1,0 +1,98 @@
+// Natives that pass on to those who show a store: its window and its pages.
+#include "features/ravelin/natives/call.h"
+
+namespace kx {
+
+using namespace ravelin;
+
+namespace {
+
+std::shared_ptr<View> view_of(Call& call) {
+  const std::shared_ptr<View> view = call.ready() ? call->view() : nullptr;
+  if (call.ready() && !view) call->fail(u"there is no window");
+  return view;
+}
+
+int32_t scroll(ObThis* s, Scroll how) {
+  Call call(s, 0);
+  return call.long_result(call.ready() ? call->scroll(how, 0) : -1);
+}
+
+int32_t text_from_view(ObThis* s, std::u16string (View::*ask)()) {
+  Call call(s, 0);
+  const auto view = view_of(call);
+  return call.answer_text(view ? (*view.*ask)() : u"");
+}
+
+}  // namespace
+
+// ---- The window
+
+int32_t fnScrollNextRow(ObThis* s, uint32_t) { return scroll(s, Scroll::next_row); }
+int32_t fnScrollPriorRow(ObThis* s, uint32_t) { return scroll(s, Scroll::prior_row); }
+int32_t fnScrollNextPage(ObThis* s, uint32_t) { return scroll(s, Scroll::next_page); }
+int32_t fnScrollPriorPage(ObThis* s, uint32_t) { return scroll(s, Scroll::prior_page); }
+
+int32_t fnScrollToRow(ObThis* s, uint32_t count) {
+  Call call(s, count);
+  const int32_t row = call.whole();
+  return call.integer_result(call.ready() ? call->scroll(Scroll::to_row, row) : -1);
+}
+
+// Without a window nothing has been clicked.
+int32_t fnGetClickedRow(ObThis* s, uint32_t count) {
+  Call call(s, count);
+  return call.long_result(!call.ready() ? -1 : call->view() ? call->view()->clicked_row() : 0);
+}
+
+int32_t fnGetClickedColumn(ObThis* s, uint32_t count) {
+  Call call(s, count);
+  return call.integer_result(!call.ready() ? -1 : call->view() ? call->view()->clicked_column() : 0);
+}
+
+int32_t fnzqGetBandAtPointer(ObThis* s, uint32_t) { return text_from_view(s, &View::band_at_pointer); }
+int32_t fnzqGetObjectAtPointer(ObThis* s, uint32_t) { return text_from_view(s, &View::object_at_pointer); }
+
+int32_t fnSetRowFocusIndicator(ObThis* s, uint32_t count) {
+  Call call(s, count);
+  const OBDATA indicator = call.any();
+  const std::optional<int> x = call.more() ? std::optional<int>(call.integer()) : std::nullopt;
+  const std::optional<int> y = call.more() ? std::optional<int>(call.integer()) : std::nullopt;
+  const auto view = view_of(call);
+  return call.status(view && view->set_indicator(indicator, x, y));
+}
+
+int32_t fnzqCrosstabDialog(ObThis* s, uint32_t count) {
+  Call call(s, count);
+  const auto view = view_of(call);
+  return call.status(view && view->crosstab_dialog());
+}
+
+int32_t fnzqOleActivate(ObThis* s, uint32_t count) {
+  Call call(s, count);
+  const int32_t row = call.whole();
+  const int column = call.column(), verb = call.integer();
+  const auto view = view_of(call);
+  if (view && !(call->row_id(row) && call->has_column(column) && call->definition().field(column - 1).block->choice<Editor>(u"editor") == Editor::ole))
+    return call.status(call->fail(u"this item holds no OLE object"));
+  return call.status(view && view->activate_ole(row, column, verb));
+}
+
+// ---- Pages
+
+// A server component has nobody to answer a dialog.
+int32_t fnzqPrint(ObThis* s, uint32_t count) {
+  if (refused_without_databases(s, u"Print")) return 0;
+  Call call(s, count);
+  const bool cancel_dialog = !call.more() || call.boolean(), print_dialog = call.more() && call.boolean();
+  Pages* const pages = call.ready() ? call->pages_or_error() : nullptr;
+  return call.status(pages && pages->print(cancel_dialog && !s->server_component, print_dialog && !s->server_component));
+}
+
+int32_t fnzqPrintCancel(ObThis* s, uint32_t count) {
+  if (refused_without_databases(s, u"PrintCancel")) return 0;
+  Call call(s, count);
+  return call.status(call.ready() && call->pages() && call->pages()->cancel_printing());
+}
+
+}  // namespace kx

@@ -1,0 +1,74 @@
+// Storing the items of a column.
+#include "features/ravelin/rows/column.h"
+
+#include <algorithm>
+#include <stdexcept>
+
+namespace kx::ravelin {
+
+uint32_t Arena::add(const void* data, size_t bytes) {
+  const size_t units = (bytes + 1) / sizeof(char16_t);
+  if (used_ + units >= pages_.size() * page) {
+    // Blocks grow with the arena, so that small stores stay small.
+    const size_t count = std::max(units / page + 1, std::min<size_t>(pages_.size(), 128));
+    if (bytes > UINT32_MAX || (pages_.size() + count) * page > UINT32_MAX)
+      throw std::length_error("a column holds at most 8 GB");
+    used_ = pages_.size() * page;
+    char16_t* const block = blocks_.emplace_back(new char16_t[count * page]).get();
+    for (size_t i = 0; i < count; ++i) pages_.push_back(block + i * page);
+  }
+  if (bytes) std::memcpy(pages_[used_ / page] + used_ % page, data, bytes);
+  return uint32_t(std::exchange(used_, used_ + units));
+}
+
+Column::Column(uint16_t type)
+    : type_(type),
+      width_(type == type_decimal                                         ? sizeof(Decimal)
+             : type == type_long || type == type_ulong || type == type_real ? 4
+                                                                            : 8) {}
+
+void Column::reserve(RowSlot slots) {
+  while (chunks_.size() * chunk_cells < slots) {
+    filled_.resize((chunks_.size() + 1) * chunk_cells / 64);
+    chunks_.emplace_back(new std::byte[chunk_cells * width_]);
+  }
+}
+
+void Column::set(RowSlot slot, const Value& value) {
+  using std::get;
+  const uint64_t bit = uint64_t(1) << slot % 64;
+  if (has_pieces() && filled(slot)) dead_bytes_ += read<Piece>(slot).bytes;
+  if (is_null(value)) {
+    filled_[slot / 64] &= ~bit;
+    return;
+  }
+  const auto store = [&](const void* data, size_t bytes) { write(slot, Piece{arena_.add(data, bytes), uint32_t(bytes)}); };
+  switch (type_) {
+    case type_long:
+    case type_ulong: write(slot, uint32_t(get<int64_t>(value))); break;
+    case type_longlong: write(slot, get<int64_t>(value)); break;
+    case type_real: write(slot, float(get<double>(value))); break;
+    case type_double: write(slot, get<double>(value)); break;
+    case type_decimal: write(slot, get<Decimal>(value)); break;
+    case type_string: store(get<Text>(value).data(), get<Text>(value).size() * sizeof(char16_t)); break;
+    case type_blob: store(get<db::Bytes>(value).data(), get<db::Bytes>(value).size()); break;
+    default: write(slot, pack(get<DateTime>(value)));
+  }
+  filled_[slot / 64] |= bit;
+}
+
+void Column::tidy() {
+  // It takes a look at every cell, which a few dead bytes aren't worth.
+  const size_t cells = chunks_.size() * chunk_cells;
+  if (dead_bytes_ < std::max(arena_.bytes() / 2, cells * 4)) return;
+  Arena fresh;
+  std::vector<uint32_t> places;  // the cells change only when nothing can fail any more
+  for (RowSlot slot = 0; slot < cells; ++slot)
+    if (filled(slot)) places.push_back(fresh.add(arena_.at(read<Piece>(slot).place), read<Piece>(slot).bytes));
+  for (RowSlot slot = 0, next = 0; slot < cells; ++slot)
+    if (filled(slot)) write(slot, Piece{places[next++], read<Piece>(slot).bytes});
+  arena_ = std::move(fresh);
+  dead_bytes_ = 0;
+}
+
+}  // namespace kx::ravelin

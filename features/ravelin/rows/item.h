@@ -1,0 +1,65 @@
+// The value of an item or an expression. Its type is known beside it, as a type code of scripts: long, ulong, longlong
+// and boolean travel as whole numbers, real as a double.
+#pragma once
+#include <optional>
+#include <string>
+#include <utility>
+
+#include "platform/db/db.h"
+#include "runtime/h/value.h"
+
+namespace kx::ravelin {
+
+using db::is_null;
+using db::Value;
+using Text = std::u16string_view;
+
+// A value with its own copy of a text or blob.
+class Kept {
+ public:
+  Kept() = default;
+  Kept(const Value&);
+  operator Value() const;
+
+ private:
+  Value value_;
+  std::u16string storage_;
+};
+
+struct ItemType {
+  uint16_t type = type_string;
+  int places = -1;  // of a decimal; -1: as they come
+  int size = 0;     // of a text; 0: no limit
+};
+
+constexpr bool is_whole(uint16_t type) { return type == type_long || type == type_ulong || type == type_longlong; }
+constexpr bool is_moment(uint16_t type) { return type >= type_date && type <= type_datetime; }
+inline bool is_true(const Value& value) { return !is_null(value) && std::get<int64_t>(value) != 0; }
+double to_double(const Value& number);
+
+// Dates and times as numbers in their order; the low `fraction_bits` are the microseconds.
+constexpr int fraction_bits = 20;
+int64_t pack(const DateTime&);
+DateTime unpack(int64_t packed, uint16_t type);
+
+// Turns a value into what an item of the type holds; false when it doesn't fit. A new text lies in `buffer`.
+bool fit(Value&, const ItemType&, std::u16string& buffer);
+// The same for a text that was typed or imported, which may lose nothing but places and must keep to the size.
+bool parse(Text, const ItemType&, Value&);
+std::u16string type_words(const ItemType&);  // "a date", for messages
+
+// Of values of one type. Null is the same as null, and texts must agree in every character.
+bool same(const Value&, const Value&);
+// Negative, 0 or positive, as sorting has it; null is lowest.
+int compare(const Value&, const Value&);
+
+// The one form in which values are written: -1234.50, 2024-02-29 10:15:00. Null and blobs are nothing.
+void append_plain(std::u16string& text, const Value&, uint16_t type);
+std::u16string plain_text(const Value&, uint16_t type);
+std::u16string equality_text(const Value&, uint16_t type);  // the same for equal numbers, whatever their places
+
+// Between scripts and items. A text stays the node's; a character is put into `buffer`.
+Value value_of(const OBDATA&, std::u16string& buffer);
+OBDATA node_of(ObThis*, const Value&, uint16_t type);
+
+}  // namespace kx::ravelin

@@ -1,0 +1,195 @@
+// The buffers of rows, and the statuses of rows and items.
+#include "features/ravelin/rows/rows.h"
+
+#include <sys/random.h>
+
+#include <stdexcept>
+
+namespace kx::ravelin {
+
+Exchange::Exchange() {
+  while (getrandom(&sender, sizeof sender, 0) != sizeof sender) {}
+  sender |= 1;  // 0 stands for no sender
+}
+
+Rows::Rows(std::span<const uint16_t> types) : columns_(types.begin(), types.end()) {}
+
+std::vector<uint16_t> Rows::types() const {
+  std::vector<uint16_t> types;
+  for (const Column& column : columns_) types.push_back(column.type());
+  return types;
+}
+
+// An index only pays when the order stays for a while.
+int32_t Rows::row_of_id(Buffer buffer, int32_t wanted) {
+  if (buffer > Buffer::filtered || wanted < 1) return 0;
+  if (has(buffer, wanted) && id(slot(buffer, wanted)) == wanted) return wanted;
+  IdIndex& index = id_index_[size_t(buffer)];
+  if (index.version != order_version_) index = {order_version_};
+  if (index.searches < 16) {
+    ++index.searches;
+    for (int32_t row = 1; row <= count(buffer); ++row)
+      if (id(slot(buffer, row)) == wanted) return row;
+    return 0;
+  }
+  if (index.rows.empty())
+    for (int32_t row = 1; row <= count(buffer); ++row) index.rows.emplace(id(slot(buffer, row)), row);
+  const auto found = index.rows.find(wanted);
+  return found == index.rows.end() ? 0 : found->second;
+}
+
+// ---- Making and moving rows
+
+RowSlot Rows::make(Status status) {
+  RowSlot slot = slots();
+  if (free_.empty()) {
+    if (slot == INT32_MAX) throw std::length_error("too many rows");
+    if (slot % 1024 == 0)
+      for (Column& column : columns_) column.reserve(slot + 1);
+    records_.emplace_back();
+  } else {
+    slot = free_.back();
+    free_.pop_back();
+  }
+  records_[slot].status = status;
+  touch(slot);
+  return slot;
+}
+
+void Rows::set_id(RowSlot slot, int32_t id) {
+  records_[slot].id = id;
+  last_id_ = std::max(last_id_, id);
+}
+
+void Rows::give_id(RowSlot slot) {
+  if (records_[slot].id) return;
+  if (last_id_ == INT32_MAX) throw std::length_error("the row ids are used up");
+  records_[slot].id = ++last_id_;
+}
+
+void Rows::put(Buffer buffer, int32_t before, std::span<const RowSlot> slots) {
+  if (slots.empty()) return;
+  if (!has(buffer, before)) before = count(buffer) + 1;
+  for (const RowSlot slot : slots) give_id(slot);
+  buffers_[size_t(buffer)].insert(size_t(before - 1), slots);
+  ++order_version_;
+  if (buffer == Buffer::primary) tell({Change::inserted, before, int32_t(slots.size())});
+}
+
+void Rows::append_quietly(Buffer buffer, RowSlot slot) {
+  give_id(slot);
+  buffers_[size_t(buffer)].insert(list(buffer).size(), {&slot, 1});
+  ++order_version_;
+}
+
+std::vector<RowSlot> Rows::take(Buffer buffer, int32_t first, int32_t last) {
+  std::vector<RowSlot> slots = list(buffer).part(size_t(first - 1), size_t(last - first + 1));
+  buffers_[size_t(buffer)].erase(size_t(first - 1), slots.size());
+  ++order_version_;
+  if (buffer == Buffer::primary) tell({Change::removed, first, int32_t(slots.size())});
+  return slots;
+}
+
+void Rows::drop(std::span<const RowSlot> slots) {
+  for (const RowSlot slot : slots) {
+    for (Column& column : columns_) column.set(slot, {});
+    forget_originals(slot);
+    records_[slot] = {};
+    free_.push_back(slot);
+  }
+  if (!holds_)
+    for (Column& column : columns_) column.tidy();
+}
+
+void Rows::remove(Buffer buffer, int32_t row) {
+  const std::vector<RowSlot> taken = take(buffer, row, row);
+  select(taken[0], false);
+  touch(taken[0]);
+  if (is_new(status(taken[0]))) drop(taken);
+  else put(Buffer::deleted, 0, taken);
+}
+
+void Rows::arrange(std::vector<RowSlot> primary, std::vector<RowSlot> filtered) {
+  buffers_[size_t(Buffer::primary)].assign(std::move(primary));
+  buffers_[size_t(Buffer::filtered)].assign(std::move(filtered));
+  ++order_version_;
+  tell({Change::rows});
+}
+
+void Rows::clear() {
+  for (Column& column : columns_) column = Column(column.type());
+  records_ = std::vector<Record>();
+  free_ = std::vector<RowSlot>();
+  originals_.clear();
+  for (SlotList& buffer : buffers_) buffer = {};
+  last_id_ = 0;
+  exchange = {};
+  ++order_version_;
+  tell({Change::rows});
+}
+
+// ---- Items
+
+const Rows::Original* Rows::find_original(RowSlot slot, int column) const {
+  if (!records_[slot].has_originals) return nullptr;
+  const std::vector<Original>& all = originals_.at(slot);
+  const auto found = std::ranges::find(all, column, &Original::column);
+  return found == all.end() ? nullptr : &*found;
+}
+
+Value Rows::original(RowSlot slot, int column) const {
+  const Original* kept = find_original(slot, column);
+  return kept ? Value(kept->value) : get(slot, column);
+}
+
+void Rows::prefetch(RowSlot slot) const {
+  for (const Column& column : columns_) column.prefetch(slot);
+}
+
+void Rows::set(RowSlot slot, int column, const Value& value, int32_t row) {
+  const Value before = get(slot, column);
+  if (same(before, value)) return;
+  if (journal) journal->push_back({slot, column, before});
+  if (!exchange.authors.empty()) exchange.authors[{id(slot), column}] = 0;
+  fill(slot, column, value);  // first, since the value may be an original, which marking moves
+  mark_changed(slot, column, before);
+  if (!holds_) columns_[size_t(column)].tidy();
+  tell({Change::item, row, 1, column + 1});
+}
+
+void Rows::forget_originals(RowSlot slot) {
+  if (records_[slot].has_originals) originals_.erase(slot);
+  records_[slot].has_originals = false;
+}
+
+void Rows::set_status(RowSlot slot, Status status) {
+  records_[slot].status = status;
+  if (is_changed(status)) touch(slot);
+  else forget_originals(slot);
+}
+
+void Rows::mark_changed(RowSlot slot, int column, const Value& original) {
+  if (!changed(slot, column)) originals_[slot].push_back({column, original});
+  records_[slot].has_originals = true;
+  set_status(slot, is_new(status(slot)) ? Status::new_changed : Status::changed);
+}
+
+void Rows::mark_unchanged(RowSlot slot, int column) {
+  if (changed(slot, column)) std::erase_if(originals_[slot], [&](const Original& one) { return one.column == column; });
+}
+
+void Rows::reset_statuses() {
+  if (count(Buffer::deleted)) drop(take(Buffer::deleted, 1, count(Buffer::deleted)));
+  for (Record& record : records_) {
+    if (is_changed(record.status)) record.status = Status::unchanged;
+    record.has_originals = false;
+  }
+  originals_.clear();
+  tell({Change::rows});
+}
+
+void Rows::tell(const Change& change) {
+  for (RowsUser* user : users) user->rows_changed(change);
+}
+
+}  // namespace kx::ravelin

@@ -1,0 +1,166 @@
+// Rows in their three buffers, with ids, statuses and originals. They know nothing of definitions or scripts, and
+// several stores may work on them.
+#pragma once
+#include <map>
+#include <unordered_map>
+
+#include "features/ravelin/rows/slot_list.h"
+
+namespace kx::ravelin {
+
+// Both by the values of the script's enumerations.
+enum class Buffer : uint8_t { primary, deleted, filtered };
+enum class Status : uint8_t { unchanged, changed, new_row, new_changed };
+constexpr Buffer all_buffers[] = {Buffer::primary, Buffer::deleted, Buffer::filtered};
+constexpr bool is_new(Status status) { return uint8_t(status) & 2; }
+constexpr bool is_changed(Status status) { return uint8_t(status) & 1; }
+
+// What a store and its view are told, after it has happened. Rows are those of the primary buffer.
+struct Change {
+  enum Kind {
+    definition,  // an attribute was modified
+    rows,        // anything may be different
+    inserted,    // `count` rows from `row` on
+    removed,
+    item,        // `column` of `row`, or its status; row 0: in another buffer; column 0: any
+    selection,   // of `row`; 0: of any
+    current,     // another item is the current one; `row` and `column` were
+    text,        // the pending text was set, accepted or dropped
+    heights
+  } kind;
+  int32_t row = 0, count = 0;
+  int column = 0;
+};
+
+class RowsUser {
+ public:
+  virtual void rows_changed(const Change&) = 0;  // runs no script
+  virtual void sharing_ends() = 0;
+
+ protected:
+  ~RowsUser() = default;
+};
+
+// What stores that exchange changes remember of each other. Senders are known by random numbers.
+struct Exchange {
+  Exchange();
+  static constexpr int whole_row = -1;
+  uint64_t sender;                                        // these rows, as long as their ids hold
+  std::map<uint64_t, uint64_t> arrived;                   // by sender: its last edit that was applied here
+  std::map<std::pair<uint64_t, int32_t>, int32_t> known;  // a sender's row, by id: ours
+  std::map<std::pair<int32_t, int>, uint64_t> authors;    // who last set an item of the row with this id; 0: we did
+};
+
+class Rows {
+ public:
+  explicit Rows(std::span<const uint16_t> types);
+  std::vector<uint16_t> types() const;
+  // Columns count from 0 here, and rows from 1.
+  int columns() const { return int(columns_.size()); }
+  int32_t count(Buffer buffer) const { return int32_t(list(buffer).size()); }
+  bool has(Buffer buffer, int64_t row) const { return buffer <= Buffer::filtered && row >= 1 && row <= count(buffer); }
+  RowSlot slot(Buffer buffer, int32_t row) const { return list(buffer)[size_t(row - 1)]; }
+  const SlotList& list(Buffer buffer) const { return buffers_[size_t(buffer)]; }
+  RowSlot slots() const { return RowSlot(records_.size()); }
+  int32_t id(RowSlot slot) const { return records_[slot].id; }
+  int32_t row_of_id(Buffer, int32_t id);  // 0: it isn't there
+
+  // ---- Making and moving rows. A row that was made or taken lies in no buffer until it is put or dropped.
+
+  RowSlot make(Status);  // all null
+  void fill(RowSlot slot, int column, const Value& value) { columns_[size_t(column)].set(slot, value); }
+  void set_id(RowSlot, int32_t id);                                // else it gets the next one when it is put
+  void put(Buffer, int32_t before, std::span<const RowSlot>);      // at the end for 0 and what lies beyond
+  void append_quietly(Buffer, RowSlot);                            // whoever does tells of it afterwards
+  std::vector<RowSlot> take(Buffer, int32_t first, int32_t last);
+  void drop(std::span<const RowSlot>);
+  void remove(Buffer, int32_t row);  // to the deleted ones, unless it is new
+  void arrange(std::vector<RowSlot> primary, std::vector<RowSlot> filtered);  // the rows of both, anew
+  void clear();
+
+  // ---- Items. Texts live until the next change, and as long as the rows are held.
+
+  Value get(RowSlot slot, int column) const { return columns_[size_t(column)].get(slot); }
+  Value original(RowSlot, int column) const;
+  void prefetch(RowSlot) const;
+  void prefetch(RowSlot slot, int column) const { columns_[size_t(column)].prefetch(slot); }
+  // Another value makes the item and its row changed. `row` is for those who are told.
+  void set(RowSlot, int column, const Value&, int32_t row);
+
+  Status status(RowSlot slot) const { return records_[slot].status; }
+  void set_status(RowSlot, Status);  // `unchanged` and `new_row` forget the originals
+  bool changed(RowSlot slot, int column) const { return find_original(slot, column); }
+  void mark_changed(RowSlot, int column, const Value& original);  // one that is changed keeps its original
+  void mark_unchanged(RowSlot, int column);
+  void reset_statuses();                                          // as after an update
+
+  bool selected(RowSlot slot) const { return records_[slot].selected; }
+  void select(RowSlot slot, bool on) { records_[slot].selected = on; }
+
+  // ---- Those who work on them
+
+  void tell(const Change&);
+  uint64_t order_version() const { return order_version_; }
+  std::vector<RowsUser*> users;  // the first one owns them
+
+  // While somebody who runs scripts has rows in hand, none may be added, dropped or moved.
+  class Hold {
+   public:
+    explicit Hold(std::shared_ptr<Rows> rows) : rows_(std::move(rows)) { ++rows_->holds_; }
+    ~Hold() { --rows_->holds_; }
+    Hold(const Hold&) = delete;
+    Hold& operator=(const Hold&) = delete;
+    Rows* operator->() const { return rows_.get(); }
+    Rows& operator*() const { return *rows_; }
+
+   private:
+    const std::shared_ptr<Rows> rows_;
+  };
+  bool held() const { return holds_; }
+
+  // What scripts set while an update runs: it must stay changed unless it was written.
+  struct Edit {
+    RowSlot slot;
+    int column;
+    Kept before;
+  };
+  std::vector<Edit>* journal = nullptr;
+
+  // Edits are counted, and each row knows its last one.
+  uint64_t edits() const { return edits_; }
+  uint64_t last_edit(RowSlot slot) const { return records_[slot].last_edit; }
+  void touch(RowSlot slot) { records_[slot].last_edit = ++edits_; }
+  Exchange exchange;
+
+ private:
+  struct Record {
+    uint64_t last_edit : 48 = 0;
+    Status status : 8 = Status::unchanged;
+    bool selected : 1 = false, has_originals : 1 = false;
+    int32_t id = 0;
+  } __attribute__((packed));
+  struct Original {
+    int column;
+    Kept value;
+  };
+  const Original* find_original(RowSlot, int column) const;
+  void forget_originals(RowSlot);
+  void give_id(RowSlot);
+
+  std::vector<Column> columns_;
+  std::vector<Record> records_;
+  std::vector<RowSlot> free_;
+  std::unordered_map<RowSlot, std::vector<Original>> originals_;
+  SlotList buffers_[3];
+  int32_t last_id_ = 0;
+  uint64_t edits_ = 0, order_version_ = 1;
+  int holds_ = 0;
+
+  struct IdIndex {
+    uint64_t version = 0;
+    int searches = 0;
+    std::unordered_map<int32_t, int32_t> rows;
+  } id_index_[3];
+};
+
+}  // namespace kx::ravelin

@@ -1,0 +1,107 @@
+// Writing the definition for a statement.
+#include <algorithm>
+
+#include "features/ravelin/sql/link.h"
+#include "platform/db/driver.h"
+
+namespace kx::ravelin {
+namespace {
+
+bool has_name(const Block& parent, Text name) {
+  return std::ranges::any_of(parent.children, [&](const Block& block) {
+    return (block.kind != Kind::argument && same_name(block.name(), name)) || has_name(block, name);
+  });
+}
+
+// Only a run tells some databases what a calculated column is.
+bool describe(db::Connection& connection, Text statement, std::vector<db::Column>& columns) {
+  std::u16string text;
+  std::vector<Value> nulls;
+  size_t copied = 0;
+  for (const auto& [at, name] : find_named_markers(connection, statement)) {
+    text.append(statement.substr(copied, at - copied)).append(u"?");
+    copied = at + 1 + name.size();
+    nulls.emplace_back();
+  }
+  if (!connection.describe(text += statement.substr(copied), columns).ok()) return false;
+  db::Token first;
+  db::Tokens(text).next(first);
+  const auto untyped = [](const db::Column& column) { return column.type_name.empty(); };
+  db::StatementPtr result;
+  if (first.is(u"select") && std::ranges::any_of(columns, untyped)) connection.execute(text, nulls, &result);
+  for (size_t i = 0; result && i < std::min(columns.size(), result->columns().size()); ++i)
+    if (untyped(columns[i])) columns[i].type = result->columns()[i].type;
+  return true;
+}
+
+// The key of the one table that the columns come from, if they include it.
+std::vector<std::u16string> writable_key(db::Connection& connection, std::span<const db::Column> columns, std::u16string& table) {
+  const auto first = std::ranges::find_if(columns, [](const db::Column& column) { return !column.table.empty(); });
+  const auto elsewhere = [&](const db::Column& column) {
+    return !column.table.empty() && (column.table != first->table || column.owner != first->owner);
+  };
+  std::vector<std::u16string> key;
+  if (first == columns.end() || std::ranges::any_of(columns, elsewhere)) return key;
+  connection.key_columns({first->table, first->owner}, key);
+  for (const std::u16string& part : key)
+    if (std::ranges::none_of(columns, [&](const db::Column& one) { return !one.table.empty() && same_name(one.origin, part); }))
+      return {};
+  const std::optional<db::TableName> plain = connection.find_table({first->table});
+  const bool qualified = !first->owner.empty() && !(plain && (plain->owner.empty() || plain->owner == first->owner));
+  table = qualified ? first->owner + u"." + first->table : first->table;
+  return key;
+}
+
+void add_result_column(Block& root, const db::Column& column, std::span<const std::u16string> key, bool written) {
+  const ColumnType type = column_type(column.type);
+  Block& block = add_column(root, column.name, type);
+  if (!written) return block.set(u"write", u"no");
+  if (column.length > 0 && (type == ColumnType::char_ || type == ColumnType::varchar || type == ColumnType::decimal)) {
+    block.set(u"size", longlong_text(column.length));
+    if (type == ColumnType::decimal && column.scale >= 0 && column.scale <= max_decimal_places)
+      block.set(u"places", longlong_text(column.scale));
+  }
+  if (std::ranges::any_of(key, [&](Text part) { return same_name(part, column.origin); })) block.set(u"key", u"yes");
+  if (!column.nullable) block.set(u"nulls_allowed", u"no");
+  if (!column.origin.empty() && column.origin != block.name()) block.set(u"origin", column.origin);
+}
+
+}  // namespace
+
+Block& add_column(Block& root, Text wanted, ColumnType type) {
+  std::u16string plain;
+  for (const char16_t c : wanted)
+    if (is_name_character(c) || (!plain.empty() && plain.back() != u'_')) plain += is_name_character(c) ? c : u'_';
+  if (plain != wanted && plain.ends_with(u'_')) plain.pop_back();
+  if (!is_name(plain)) plain.insert(0, plain.empty() ? u"column" : u"column_");
+  std::u16string name = plain;
+  for (int number = 2; same_name(name, u"ravelin") || has_name(root, name); ++number) name = format_text(u"%s_%d", plain, number);
+  Block& column = root.own_child(Kind::source).children.emplace_back(Block{Kind::column});
+  column.set(u"name", name);
+  column.set(u"type", longlong_text(int(type)));
+  if (name != wanted && !wanted.empty()) column.set(u"label", std::u16string(wanted));
+  return column;
+}
+
+std::u16string syntax_from_sql(ObThis* s, db::Connection& connection, Text statement, Text head, std::u16string& error) try {
+  Block root{Kind::ravelin};
+  read_modifications(root, head);
+  std::vector<db::Column> columns;
+  if (!describe(connection, statement, columns)) return error = connection.outcome().message, u"";
+  if (columns.empty()) return error = u"The statement gives no rows", u"";
+  std::u16string table;
+  const std::vector<std::u16string> key = writable_key(connection, columns, table);
+  if (!key.empty()) root.own_child(Kind::source).set(u"name", table);
+  for (auto column = columns.begin(); column != columns.end(); ++column) {
+    const auto twin = [&](const db::Column& other) { return other.table == column->table && other.origin == column->origin; };
+    add_result_column(root, *column, key, !column->table.empty() && std::none_of(columns.begin(), column, twin));
+  }
+  root.own_child(Kind::retrieve).set(u"statement", std::u16string(statement));
+  std::ranges::stable_partition(root.children, [](const Block& block) { return block.kind == Kind::source; });
+  return Definition(s, std::move(root)).text();
+} catch (const Mistake& mistake) {
+  error = problem_in(head, mistake).text();
+  return {};
+}
+
+}  // namespace kx::ravelin

@@ -1,0 +1,144 @@
+// Connections, names, and the events around a statement.
+#include "features/ravelin/sql/link.h"
+
+#include "platform/db/driver.h"
+#include "runtime/typedef/ids/types.h"
+#include "runtime/values/values.h"
+
+namespace kx::ravelin {
+
+std::shared_ptr<Link> Link::borrow(ObThis* s, OB_OBJECT_BASE* transaction) {
+  const auto link = std::make_shared<Link>(db::Settings());
+  link->connection_ = rtdb_lend_connection(s, transaction, link);
+  if (!link->connection_) return nullptr;
+  link->borrowed_ = true;
+  link->settings_ = link->connection_->settings();
+  return link;
+}
+
+db::Connection* Link::connection(db::Outcome& failure) {
+  constexpr int not_connected = 25708;
+  if (connection_) return connection_;
+  if (borrowed_) failure = {-1, db::code_closed, 0, std::u16string(message_text(not_connected))};
+  else own_ = db::connect(settings_, failure);
+  return connection_ = own_.get();
+}
+
+std::shared_ptr<db::StatementPtr> Link::new_result() {
+  std::erase_if(results_, [](const auto& result) { return result.expired(); });
+  const auto result = std::make_shared<db::StatementPtr>();
+  results_.push_back(result);
+  return result;
+}
+
+void Link::connection_ends() {
+  for (const auto& known : std::exchange(results_, {}))
+    if (const auto result = known.lock()) result->reset();
+  connection_ = nullptr;
+  own_ = nullptr;
+  names_of_.clear();
+}
+
+void Link::failed() {
+  names_of_.clear();
+  if (own_ && !own_->alive()) connection_ends();
+}
+
+// The catalog knows in which letter case the names are stored. What it doesn't know is taken as a statement would.
+const SqlNames& Link::names(db::Connection& connection, const Definition& definition) {
+  const Text table = definition.part(Kind::source).text(u"name");
+  std::vector<std::u16string> origins;
+  std::u16string all(table);
+  for (const Field& column : definition.columns())
+    all.append(1, u'\0').append(origins.emplace_back(definition.effective_text(*column.block, u"origin")));
+  if (all == names_of_) return names_;
+
+  const size_t dot = table.rfind(u'.');
+  const std::u16string name(table.substr(dot + 1)), owner(table.substr(0, dot == Text::npos ? 0 : dot));
+  std::optional<db::TableName> found = connection.find_table({name, owner});
+  if (found && !owner.empty() && !same_name(found->owner, owner)) found.reset();  // a namesake elsewhere
+  std::vector<db::Column> stored;
+  if (found) connection.table_columns(*found, stored);
+  names_ = {connection.quote_name(found ? found->name : connection.stored_name(name))};
+  if (!owner.empty()) names_.table.insert(0, connection.quote_name(found ? found->owner : connection.stored_name(owner)) + u".");
+  for (const std::u16string& origin : origins) {
+    auto column = std::ranges::find(stored, origin, &db::Column::name);
+    if (column == stored.end()) column = std::ranges::find_if(stored, [&](auto& one) { return same_name(one.name, origin); });
+    names_.columns.push_back(connection.quote_name(column == stored.end() ? connection.stored_name(origin) : column->name));
+  }
+  names_of_ = std::move(all);
+  return names_;
+}
+
+std::vector<NamedMarker> find_named_markers(db::Connection& connection, Text statement) {
+  std::vector<NamedMarker> markers;
+  db::Tokens tokens(statement, connection.syntax(statement));
+  for (db::Token token, before; tokens.next(token); before = token) {
+    const bool marked = before.text == u":" && before.at + 1 == token.at && is_name(token.text);
+    if (marked && (!before.at || statement[before.at - 1] != u':')) markers.push_back({before.at, token.text});
+  }
+  return markers;
+}
+
+// ---- Operations
+
+Operation::Operation(Store& store, Request request)
+    : store_(store), request_(request), definition_(store.hold_definition()), rows_(store.hold_rows()), link_(store.link) {
+  store.sql = {};
+}
+
+db::Connection* Operation::connect() {
+  db::Outcome failure;
+  db::Connection* const connection = link_->connection(failure);
+  if (!connection) report(failure);
+  return connection;
+}
+
+bool Operation::preview(StatementKind kind) {
+  SqlStatus& sql = store_.sql;
+  sql.preview = text_;
+  replaced_ = false;
+  if (!store_.has_script(kxm_zqnsql)) return true;
+  ObThis* const s = store_.session;
+  const auto value = [&](auto number, uint16_t type) { return node_enumerated(uint16_t(number), type, s->typedef_group_id); };
+  sql.previewing = true;
+  sql.buffer = buffer_, sql.row = row_;
+  const int32_t answer =
+      store_.raise(kxm_zqnsql, {value(request_, ids::type::sqlpreviewfunction), value(kind, ids::type::sqlpreviewtype),
+                                node_string(s, text_), value(buffer_, ids::type::zqbuffer), node_long(row_)});
+  sql.previewing = false;
+  sql.buffer = Buffer::primary, sql.row = 0;
+  if (answer) return store_.fail(u"a script has refused the statement");
+  if (sql.preview == text_) return true;
+  text_ = sql.preview;
+  replaced_ = true;
+  db::Connection* const connection = connect();
+  if (connection) values_.resize(std::min(values_.size(), connection->markers(text_).size()));
+  return connection;
+}
+
+bool Operation::execute(db::StatementPtr* result) {
+  db::Connection* const connection = connect();
+  if (!connection) return false;
+  bound_.assign(values_.begin(), values_.end());
+  const db::Outcome& outcome = connection->execute(text_, bound_, result);
+  rows_affected_ = outcome.rows;
+  return outcome.status >= 0 || report(outcome);
+}
+
+bool Operation::report(const db::Outcome& outcome) {
+  const int32_t code = outcome.code;
+  const std::u16string message = outcome.message;  // the outcome ends with the next statement
+  undo();
+  link_->failed();
+  store_.sql.code = code, store_.sql.message = message;
+  store_.sql.buffer = buffer_, store_.sql.row = row_;
+  store_.fail(u"%s", message);
+  ObThis* const s = store_.session;
+  const OBDATA buffer = node_enumerated(uint16_t(buffer_), ids::type::zqbuffer, s->typedef_group_id);
+  if (!store_.raise(kxm_zqndberror, {node_long(code), node_string(s, message), node_string(s, text_), buffer, node_long(row_)}))
+    store_.complain(message);
+  return store_.fail(u"%s", message);
+}
+
+}  // namespace kx::ravelin

@@ -1,0 +1,84 @@
+// A store's way to its database, and what retrieving and updating have in common.
+#pragma once
+#include "features/ravelin/store/store.h"
+#include "runtime/sql/sql.h"
+
+namespace kx::ravelin {
+
+// A table and its columns as they stand in statements.
+struct SqlNames {
+  std::u16string table;
+  std::vector<std::u16string> columns;
+};
+
+class Link final : public ConnectionUser {
+ public:
+  explicit Link(const db::Settings& settings) : settings_(settings) {}  // it connects by itself, at first use
+  // The connection of a transaction object. Null, with the reason in the object's fields, when it has none.
+  static std::shared_ptr<Link> borrow(ObThis*, OB_OBJECT_BASE* transaction);
+
+  const db::Settings& settings() const { return settings_; }
+  // Null, and `failure` says why, when there is none. To be asked again after every script.
+  db::Connection* connection(db::Outcome& failure);
+  // A place for a result that is emptied if the connection ends first.
+  std::shared_ptr<db::StatementPtr> new_result();
+  void failed();  // a connection of its own that is lost is made anew next time
+  const SqlNames& names(db::Connection&, const Definition&);
+
+ private:
+  void connection_ends() override;
+
+  db::Settings settings_;
+  bool borrowed_ = false;
+  db::Connection* connection_ = nullptr;
+  db::ConnectionPtr own_;
+  std::vector<std::weak_ptr<db::StatementPtr>> results_;
+  std::u16string names_of_;
+  SqlNames names_;
+};
+
+// By the values of sqlpreviewfunction and sqlpreviewtype.
+enum class Request { retrieve, reselect, update };
+enum class StatementKind { select, insert, update, remove };
+
+// One retrieve, reselect or update. It holds what scripts could take away.
+class Operation {
+ protected:
+  Operation(Store&, Request);
+  ~Operation() { store_.sql.previewing = false; }
+  db::Connection* connect();                  // null after dberror
+  bool preview(StatementKind);                // of `text_`, which a script may replace; false: it has refused
+  bool execute(db::StatementPtr* = nullptr);  // `text_` with `values_`; false after dberror
+  bool report(const db::Outcome&);            // raises dberror, and is false
+  bool report(int32_t code, std::u16string message) { return report({-1, code, 0, std::move(message)}); }
+  virtual void undo() {}  // before the script hears of a failure
+
+  Store& store_;
+  const Request request_;
+  const DefinitionPtr definition_;
+  const Rows::Hold rows_;
+  const std::shared_ptr<Link> link_;
+  std::u16string text_;
+  std::vector<Kept> values_;
+  Buffer buffer_ = Buffer::primary;
+  int32_t row_ = 0;
+  bool replaced_ = false;  // by a script
+  int64_t rows_affected_ = 0;
+
+ private:
+  std::vector<Value> bound_;
+};
+
+// A statement's `:names`, in order.
+struct NamedMarker {
+  size_t at;
+  Text name;
+};
+std::vector<NamedMarker> find_named_markers(db::Connection&, Text statement);
+
+// The definition for a statement; "" with the reason.
+std::u16string syntax_from_sql(ObThis*, db::Connection&, Text statement, Text head, std::u16string& error);
+// Adds a column with a name that is allowed and not yet taken.
+Block& add_column(Block& root, Text name, ColumnType);
+
+}  // namespace kx::ravelin

@@ -1,0 +1,160 @@
+// Filling a store from the database.
+#include <algorithm>
+
+#include "features/ravelin/sql/link.h"
+#include "platform/db/driver.h"
+#include "runtime/sql/host.h"
+
+namespace kx::ravelin {
+namespace {
+
+bool is_of_type(const Value& value, uint16_t type) {
+  if (is_null(value)) return true;
+  if (std::holds_alternative<Text>(value)) return type == type_string;
+  if (const auto* moment = std::get_if<DateTime>(&value))
+    return is_moment(type) && (type == type_time ? moment->has_time() : moment->has_date());
+  return type == type_decimal && !std::holds_alternative<db::Bytes>(value);
+}
+
+// With a list of arguments, each must be what that says.
+bool check_arguments(Store& store, std::vector<Argument>& given) {
+  const std::vector<ArgumentType>& declared = store.definition().arguments();
+  if (given.size() < declared.size()) return store.fail(u"%d arguments are needed, not %d", declared.size(), given.size());
+  std::u16string unused;
+  for (size_t i = 0; i < declared.size(); ++i) {
+    const ArgumentType& type = declared[i];
+    const auto fits = [&](const Value& value) { return is_of_type(value, type.type); };
+    if ((given[i].array && !type.array) || !std::ranges::all_of(given[i].values, fits))
+      return store.fail(u"the argument %s takes %s", type.name, type_words({type.type}));
+    for (Kept& one : given[i].values)
+      if (Value value = one; is_moment(type.type) && fit(value, {type.type}, unused)) one = value;
+  }
+  return true;
+}
+
+class Retrieval final : Operation {
+ public:
+  explicit Retrieval(Store& store) : Operation(store, Request::retrieve) {}
+  bool open(std::span<const Argument>);
+  bool read();
+
+ private:
+  bool write_statement(db::Connection&, std::span<const Argument>);
+  void add_row(std::span<const Value>);
+  void undo() override;
+
+  const std::shared_ptr<db::StatementPtr> result_ = link_->new_result();
+  bool emptied_ = false;
+};
+
+// Each name becomes a marker, or one for each item of an array.
+bool Retrieval::write_statement(db::Connection& connection, std::span<const Argument> arguments) {
+  const Text statement = definition_->part(Kind::retrieve).text(u"statement");
+  std::vector<Text> names;
+  for (const ArgumentType& declared : definition_->arguments()) names.push_back(declared.name);
+  const bool listed = !names.empty();
+  size_t copied = 0;
+  for (const NamedMarker& marker : find_named_markers(connection, statement)) {
+    const auto known = std::ranges::find_if(names, [&](Text one) { return same_name(one, marker.name); });
+    const size_t index = size_t(known - names.begin());
+    if (index == names.size() && listed) return store_.fail(u":%s isn't in the list of arguments", marker.name);
+    if (index == names.size()) names.push_back(marker.name);
+    if (index >= arguments.size()) return store_.fail(u"there is no argument for :%s", marker.name);
+    text_.append(statement.substr(copied, marker.at - copied)).append(arguments[index].values.empty() ? u"NULL" : u"");
+    for (const Kept& value : arguments[index].values) {
+      text_ += &value == arguments[index].values.data() ? u"?" : u", ?";
+      values_.push_back(value);
+    }
+    copied = marker.at + 1 + marker.name.size();
+  }
+  text_ += statement.substr(copied);
+  return true;
+}
+
+bool Retrieval::open(std::span<const Argument> arguments) {
+  db::Connection* const connection = connect();
+  if (!connection || !write_statement(*connection, arguments)) return false;
+  if (store_.raise(kxm_zqnretrievestart)) return store_.fail(u"a script has refused to retrieve");
+  if (!preview(StatementKind::select) || !execute(result_.get())) return false;
+  const size_t columns = *result_ ? (*result_)->columns().size() : 0;
+  if (columns != definition_->columns().size() || !columns)
+    return report(db::code_refused, format_text(u"The statement gives %d columns, and the definition has %d", columns,
+                                                definition_->column_count()));
+  std::vector<db::Type> types;
+  for (const Field& column : definition_->columns()) types.push_back(database_type(column.type));
+  (*result_)->bind(types);
+  return true;
+}
+
+void Retrieval::add_row(std::span<const Value> values) {
+  const RowSlot slot = rows_->make(Status::unchanged);
+  for (int index = 0; const Field& column : definition_->columns()) {
+    const Value& value = values[size_t(index)];
+    const auto* number = column.places < 0 ? nullptr : std::get_if<Decimal>(&value);
+    Decimal rounded;
+    if (number && dec_round(rounded, *number, column.places)) rows_->fill(slot, index++, rounded);
+    else rows_->fill(slot, index++, value);
+  }
+  rows_->append_quietly(Buffer::primary, slot);
+}
+
+bool Retrieval::read() {
+  rows_->clear();
+  emptied_ = true;
+  const bool tells = store_.has_script(kxm_zqnretrieverow);
+  while (!store_.sql.cancelled) {
+    const db::Outcome& outcome = *result_ ? (*result_)->fetch() : db::closed_outcome();
+    if (outcome.status < 0) return report(outcome);
+    if (outcome.status) break;
+    add_row((*result_)->row());
+    if (!tells) continue;
+    const int32_t row = rows_->count(Buffer::primary);
+    rows_->tell({Change::inserted, row, 1});
+    if (store_.raise(kxm_zqnretrieverow, {node_long(row)})) break;
+  }
+  rows_->tell({Change::rows});
+  return !store_.stopped();
+}
+
+// A part of the rows would be taken for all.
+void Retrieval::undo() {
+  result_->reset();
+  if (emptied_) rows_->clear();
+}
+
+}  // namespace
+
+int32_t Store::retrieve(std::vector<Argument> arguments) {
+  if (!may_move_rows()) return -1;
+  if (!link) return fail(u"there is no connection: call settransobject first"), -1;
+  if (definition_->part(Kind::retrieve).text(u"statement").empty()) return fail(u"the definition has no statement"), -1;
+  if (!check_arguments(*this, arguments)) return -1;
+  retrieve_lookups();
+  if (stopped() || !link) return -1;
+  {
+    Retrieval retrieval(*this);
+    if (!retrieval.open(arguments)) return -1;
+    arguments_ = std::move(arguments);
+    if (!retrieval.read()) return -1;
+  }
+  arrange(true, true);
+  drop_text();
+  set_current(std::min(row_count(), 1), current_column_);
+  const int32_t rows = row_count();
+  raise(kxm_zqnretrieveend, {node_long(rows)});
+  announce_row();
+  return stopped() ? -1 : rows;
+}
+
+void Store::retrieve_lookups() {
+  for (int column = 1; link && column <= definition_->column_count(); ++column) {
+    const StorePtr inner = child(column);
+    if (!inner || inner->row_count() || inner->rows_->count(Buffer::filtered)) continue;
+    const std::shared_ptr<Link> own = std::exchange(inner->link, link);
+    const int32_t rows = inner->retrieve({});  // fails, as it should, when it has arguments
+    inner->link = own;
+    if (rows > 0) tell({Change::rows});
+  }
+}
+
+}  // namespace kx::ravelin

@@ -1,0 +1,339 @@
+// Writing changes back, without overwriting what others have written meanwhile; and fetching one row anew.
+#include <algorithm>
+
+#include "features/ravelin/sql/link.h"
+#include "platform/db/driver.h"
+#include "runtime/sql/host.h"
+
+namespace kx::ravelin {
+namespace {
+
+constexpr int32_t code_conflict = 100;
+
+struct Condition {
+  int column;
+  Kept value;
+};
+
+// What is written for a real is the number that people see: 0.1, not 0.100000001.
+Value to_be_written(const Value& value, uint16_t type) {
+  return type == type_real && !is_null(value) ? Value(parse_double(plain_text(value, type))) : value;
+}
+
+// Statements about single rows of the table.
+class RowOperation : protected Operation {
+ protected:
+  using Operation::Operation;
+  bool prepare();
+  bool needs_key();
+  std::vector<Condition> key_of(RowSlot) const;
+  void write_where(std::span<const Condition>);
+  void write_select(std::span<const int> columns, RowSlot);
+  // The one row that `text_` gives, which has these columns; empty when there is none. Nothing after dberror.
+  std::optional<std::vector<Kept>> fetch_one(std::span<const int> columns, bool as_spelt = false);
+  bool conflict() { return report(code_conflict, u"The row was changed or deleted by somebody else since it was read"); }
+  bool ambiguous() { return report(db::code_refused, u"More than one row has this key"); }
+  const Field& column(int index) const { return columns_[size_t(index)]; }
+
+  const std::span<const Field> columns_ = definition_->columns();
+  const int count_ = definition_->column_count();
+  SqlNames names_;
+};
+
+bool RowOperation::prepare() {
+  db::Connection* const connection = connect();
+  if (connection) names_ = link_->names(*connection, *definition_);
+  return connection;
+}
+
+bool RowOperation::needs_key() {
+  return std::ranges::any_of(columns_, &Field::key) || store_.fail(u"the definition has no key to find rows by");
+}
+
+std::vector<Condition> RowOperation::key_of(RowSlot slot) const {
+  std::vector<Condition> key;
+  for (int index = 0; index < count_; ++index)
+    if (column(index).key) key.push_back({index, rows_->original(slot, index)});
+  return key;
+}
+
+void RowOperation::write_where(std::span<const Condition> conditions) {
+  for (const Condition& condition : conditions) {
+    text_.append(&condition == conditions.data() ? u" where " : u" and ").append(names_.columns[size_t(condition.column)]);
+    text_ += is_null(condition.value) ? u" is null" : u" = ?";
+    if (!is_null(condition.value)) values_.push_back(condition.value);
+  }
+}
+
+void RowOperation::write_select(std::span<const int> columns, RowSlot slot) {
+  text_.clear();
+  values_.clear();
+  for (const int index : columns) text_.append(text_.empty() ? u"select " : u", ").append(names_.columns[size_t(index)]);
+  text_.append(u" from ").append(names_.table);
+  write_where(key_of(slot));
+}
+
+std::optional<std::vector<Kept>> RowOperation::fetch_one(std::span<const int> columns, bool as_spelt) {
+  db::StatementPtr result;
+  if (!execute(&result)) return {};
+  std::vector<Kept> row;
+  if (!result || result->columns().size() != columns.size()) return row;
+  std::vector<db::Type> types;
+  for (const int index : columns) {
+    const uint16_t type = column(index).type;
+    types.push_back(database_type(!as_spelt ? type : is_moment(type) ? uint16_t(type_string) : type == type_real ? uint16_t(type_double) : type));
+  }
+  result->bind(types);
+  db::Outcome outcome = result->fetch();
+  if (outcome.ok()) {
+    row.assign(result->row().begin(), result->row().end());
+    outcome = result->fetch();
+  }
+  result = nullptr;
+  if (outcome.status > 0) return row;
+  return outcome.ok() ? ambiguous() : report(outcome), std::nullopt;
+}
+
+// ---- Updating
+
+class Update final : RowOperation {
+ public:
+  explicit Update(Store& store) : RowOperation(store, Request::update) { rows_->journal = &edits_; }
+  ~Update() {
+    undo();
+    rows_->journal = nullptr;
+  }
+  bool run(bool reset);
+  int32_t inserted = 0, updated = 0, deleted = 0;
+
+ private:
+  struct Step {
+    StatementKind kind;
+    Buffer buffer;
+    int32_t row;
+  };
+  struct ReadBack {
+    RowSlot slot;
+    int column;
+    Kept value;
+  };
+
+  void plan();
+  bool write(const Step&);
+  bool insert(RowSlot);
+  std::vector<Condition> guards_of(RowSlot, bool for_delete) const;
+  void write_change(RowSlot, std::span<const int> set, std::span<const Condition>);
+  bool change(RowSlot, StatementKind);
+  bool change_again(RowSlot, std::span<const int> set, std::vector<Condition>);
+  void finish(bool reset);
+  void undo() override;
+
+  std::vector<Step> steps_;
+  std::vector<ReadBack> read_back_;
+  std::vector<Rows::Edit> edits_;
+  bool own_transaction_ = false;
+};
+
+void Update::plan() {
+  for (int32_t row = 1; row <= rows_->count(Buffer::deleted); ++row)
+    if (!is_new(rows_->status(rows_->slot(Buffer::deleted, row)))) steps_.push_back({StatementKind::remove, Buffer::deleted, row});
+  for (const Status status : {Status::changed, Status::new_changed})
+    for (const Buffer buffer : {Buffer::primary, Buffer::filtered})
+      for (int32_t row = 1; row <= rows_->count(buffer); ++row)
+        if (rows_->status(rows_->slot(buffer, row)) == status)
+          steps_.push_back({is_new(status) ? StatementKind::insert : StatementKind::update, buffer, row});
+}
+
+bool Update::run(bool reset) {
+  if (store_.raise(kxm_zqnupdatestart)) return store_.fail(u"a script has refused to update");
+  edits_.clear();
+  plan();
+  if (steps_.empty()) return finish(reset), true;
+  if ((steps_[0].kind != StatementKind::insert && !needs_key()) || !prepare()) return false;
+  db::Connection* connection = connect();
+  own_transaction_ = !connection->in_transaction();
+  if (own_transaction_ && !connection->begin().ok()) return report(connection->outcome());
+  if (!std::ranges::all_of(steps_, [&](const Step& step) { return write(step); })) return false;
+  text_.clear();
+  buffer_ = Buffer::primary, row_ = 0;
+  if (!(connection = connect())) return false;
+  if (own_transaction_ && !connection->commit().ok()) return report(connection->outcome());
+  own_transaction_ = false;
+  finish(reset);
+  return true;
+}
+
+void Update::undo() {
+  if (!std::exchange(own_transaction_, false)) return;
+  db::Outcome unused;
+  if (db::Connection* connection = link_->connection(unused)) connection->rollback();
+}
+
+bool Update::write(const Step& step) {
+  buffer_ = step.buffer, row_ = step.row;
+  const RowSlot slot = rows_->slot(buffer_, row_);
+  std::erase_if(edits_, [&](const Rows::Edit& edit) { return edit.slot == slot; });  // these go with the row
+  return step.kind == StatementKind::insert ? insert(slot) : change(slot, step.kind);
+}
+
+// Only now, when nothing can fail any more, do the rows learn of it.
+void Update::finish(bool reset) {
+  rows_->journal = nullptr;
+  for (const auto& [slot, column, value] : read_back_) rows_->fill(slot, column, value);
+  if (!reset) return rows_->tell({Change::rows});
+  std::erase_if(edits_, [&](const Rows::Edit& edit) { return !is_changed(rows_->status(edit.slot)); });
+  for (const Step& step : steps_)
+    if (step.kind == StatementKind::insert) rows_->set_status(rows_->slot(step.buffer, step.row), Status::unchanged);
+  for (const Rows::Edit& edit : edits_)  // new rows that a script has filled in meanwhile are still to come
+    if (is_new(rows_->status(edit.slot))) rows_->set_status(edit.slot, Status::new_row);
+  rows_->reset_statuses();
+  for (const Rows::Edit& edit : edits_) rows_->mark_changed(edit.slot, edit.column, edit.before);
+}
+
+bool Update::insert(RowSlot slot) {
+  std::u16string list, markers, returning;
+  std::vector<int> automatic;
+  values_.clear();
+  const auto add = [](std::u16string& to, Text one) { to.append(to.empty() ? u"" : u", ").append(one); };
+  const auto add_column = [&](int index) {
+    add(list, names_.columns[size_t(index)]);
+    add(markers, u"?");
+    values_.push_back(to_be_written(rows_->get(slot, index), column(index).type));
+  };
+  for (int index = 0; index < count_; ++index) {
+    const bool null = is_null(rows_->get(slot, index));
+    if (column(index).automatic && null) automatic.push_back(index), add(returning, names_.columns[size_t(index)]);
+    else if (column(index).written && (!null || rows_->changed(slot, index))) add_column(index);
+  }
+  // Servers disagree on how to say "nothing".
+  const auto plain = std::ranges::find_if(columns_, [](const Field& one) { return one.written && !one.automatic; });
+  if (list.empty() && plain != columns_.end()) add_column(int(plain - columns_.begin()));
+  text_ = u"insert into " + names_.table + (list.empty() ? u" default values" : u" (" + list + u") values (" + markers + u")");
+  if (!automatic.empty()) text_.append(u" returning ").append(returning);
+  if (!preview(StatementKind::insert)) return false;
+  if (automatic.empty()) return execute() && ++inserted;
+  std::optional<std::vector<Kept>> row = fetch_one(automatic);
+  for (size_t i = 0; row && i < row->size(); ++i) read_back_.push_back({slot, automatic[i], std::move((*row)[i])});
+  return row && ++inserted;
+}
+
+std::vector<Condition> Update::guards_of(RowSlot slot, bool for_delete) const {
+  const Guard guard = definition_->part(Kind::source).choice<Guard>(u"guard");
+  std::vector<Condition> conditions = key_of(slot);
+  for (int index = 0; guard != Guard::key && index < count_; ++index) {
+    const bool comparable = column(index).written && !column(index).key && column(index).type != type_blob;
+    if (comparable && (guard == Guard::all || for_delete || rows_->changed(slot, index)))
+      conditions.push_back({index, rows_->original(slot, index)});
+  }
+  return conditions;
+}
+
+// Without columns to set it is a DELETE.
+void Update::write_change(RowSlot slot, std::span<const int> set, std::span<const Condition> conditions) {
+  values_.clear();
+  text_.assign(set.empty() ? u"delete from " : u"update ").append(names_.table);
+  for (const int& index : set) {
+    text_.append(&index == set.data() ? u" set " : u", ").append(names_.columns[size_t(index)]).append(u" = ?");
+    values_.push_back(to_be_written(rows_->get(slot, index), column(index).type));
+  }
+  write_where(conditions);
+}
+
+bool Update::change(RowSlot slot, StatementKind kind) {
+  const bool removes = kind == StatementKind::remove;
+  std::vector<int> set;
+  for (int index = 0; !removes && index < count_; ++index)
+    if (column(index).written && rows_->changed(slot, index)) set.push_back(index);
+  if (!removes && set.empty()) return true;
+  std::vector<Condition> conditions = guards_of(slot, removes);
+  write_change(slot, set, conditions);
+  if (!preview(kind) || !execute()) return false;
+  if (replaced_) {
+    // Of a procedure and the like nobody can tell how many rows it should have met.
+    db::Token first;
+    db::Tokens(text_).next(first);
+    if (!rows_affected_ && (first.is(u"update") || first.is(u"delete"))) return conflict();
+  } else {
+    if (!rows_affected_ && !change_again(slot, set, std::move(conditions))) return false;
+    if (rows_affected_ > 1) return ambiguous();
+  }
+  return ++(removes ? deleted : updated);
+}
+
+// The server may spell a value otherwise than we do, or have more digits of it. Then its own values find the row.
+bool Update::change_again(RowSlot slot, std::span<const int> set, std::vector<Condition> conditions) {
+  const std::u16string statement = text_;
+  std::vector<int> wanted;
+  for (const Condition& condition : conditions) wanted.push_back(condition.column);
+  write_select(wanted, slot);
+  const std::optional<std::vector<Kept>> now = fetch_one(wanted, true);
+  if (!now) return false;
+  text_ = statement;
+  if (now->empty()) return conflict();
+  std::u16string unused;
+  for (size_t i = 0; i < conditions.size(); ++i) {
+    Value theirs = (*now)[i], ours = conditions[i].value;
+    const Field& field = column(wanted[i]);
+    if (!fit(theirs, field, unused) || !fit(ours, field, unused) || !same(theirs, ours)) return conflict();
+    conditions[i].value = (*now)[i];
+  }
+  write_change(slot, set, conditions);
+  return execute() && (rows_affected_ || conflict());
+}
+
+// ---- Reselecting
+
+class Reselection final : RowOperation {
+ public:
+  explicit Reselection(Store& store) : RowOperation(store, Request::reselect) {}
+
+  bool run(int32_t row) {
+    row_ = row;
+    const RowSlot slot = rows_->slot(Buffer::primary, row);
+    if (!needs_key() || !prepare()) return false;
+    std::vector<int> wanted;
+    for (int index = 0; index < count_; ++index)
+      if (column(index).written || column(index).key || column(index).automatic) wanted.push_back(index);
+    write_select(wanted, slot);
+    const auto fresh = preview(StatementKind::select) ? fetch_one(wanted) : std::nullopt;
+    if (!fresh) return false;
+    if (fresh->empty()) return report(code_conflict, u"The row is no longer in the database");
+    std::u16string unused;
+    for (size_t i = 0; i < wanted.size(); ++i) {
+      Value value = (*fresh)[i];
+      fit(value, column(wanted[i]), unused);
+      rows_->fill(slot, wanted[i], value);
+    }
+    rows_->set_status(slot, Status::unchanged);
+    rows_->tell({Change::item, row, 1});
+    return true;
+  }
+};
+
+bool may_write(Store& store) {
+  if (store.definition().part(Kind::source).text(u"name").empty()) return store.fail(u"the definition names no table");
+  return store.may_move_rows() && (store.link || store.fail(u"there is no connection: call settransobject first"));
+}
+
+}  // namespace
+
+bool Store::update(bool accept, bool reset) {
+  if (!may_write(*this) || (accept && !(accept_text() && may_write(*this)))) return false;
+  std::vector<OBDATA> counts;
+  {
+    Update update(*this);
+    if (!update.run(reset)) return false;
+    counts = {node_long(update.inserted), node_long(update.updated), node_long(update.deleted)};
+  }
+  raise(kxm_zqnupdateend, std::move(counts));
+  return true;
+}
+
+bool Store::reselect_row(int32_t row) {
+  if (!row_id(row)) return fail(u"there is no row %d", row);
+  if (!may_write(*this) || !Reselection(*this).run(row)) return false;
+  if (row == current_row_) drop_text();
+  return true;
+}
+
+}  // namespace kx::ravelin

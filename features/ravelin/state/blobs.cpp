@@ -1,0 +1,157 @@
+// Writing and reading the blobs of states and changes.
+#include "features/ravelin/state/blobs.h"
+
+#include <bit>
+#include <cstring>
+
+#include "platform/library/container.h"
+#include "platform/text/text.h"
+
+namespace kx::ravelin {
+namespace {
+
+static_assert(std::endian::native == std::endian::little);
+constexpr uint64_t mark = 'K' | 'X' << 8 | 'Z' << 16, version = 1;
+constexpr Text text_mark = u"KXBLOB", digits = u"0123456789ABCDEF";
+enum Tag : uint8_t { null, whole, floating, decimal, date, time, datetime, text, blob };
+
+}  // namespace
+
+// ---- Writing
+
+BlobWriter::BlobWriter(BlobKind kind) { number(mark | uint64_t(kind) << 24 | version << 32, 6); }
+
+void BlobWriter::raw(const void* data, size_t size) {
+  bytes_.insert(bytes_.end(), static_cast<const uint8_t*>(data), static_cast<const uint8_t*>(data) + size);
+}
+
+void BlobWriter::number(uint64_t number, size_t bytes) { raw(&number, bytes); }
+
+void BlobWriter::text(Text text) {
+  number(text.size(), 4);
+  raw(text.data(), text.size() * sizeof(char16_t));
+}
+
+void BlobWriter::value(const Value& value) {
+  if (const auto* whole = std::get_if<int64_t>(&value)) {
+    number(Tag::whole, 1), number(uint64_t(*whole), 8);
+  } else if (const auto* floating = std::get_if<double>(&value)) {
+    number(Tag::floating, 1), raw(floating, sizeof *floating);
+  } else if (const auto* decimal = std::get_if<Decimal>(&value)) {
+    number(Tag::decimal, 1), raw(decimal, sizeof *decimal);
+  } else if (const auto* moment = std::get_if<DateTime>(&value)) {
+    number(!moment->has_time() ? Tag::date : !moment->has_date() ? Tag::time : Tag::datetime, 1);
+    number(uint64_t(pack(*moment)), 8);
+  } else if (const auto* characters = std::get_if<Text>(&value)) {
+    number(Tag::text, 1), text(*characters);
+  } else if (const auto* bytes = std::get_if<db::Bytes>(&value)) {
+    number(Tag::blob, 1), number(bytes->size(), 4), raw(bytes->data(), bytes->size());
+  } else {
+    number(Tag::null, 1);
+  }
+}
+
+Bytes BlobWriter::finish() {
+  seal(bytes_);
+  return std::move(bytes_);
+}
+
+void seal(Bytes& bytes) {
+  const auto sum = std::bit_cast<std::array<uint8_t, 8>>(checksum(std::as_bytes(std::span(bytes))));
+  bytes.insert(bytes.end(), sum.begin(), sum.end());
+}
+
+// ---- Reading
+
+void BlobReader::expect(bool holds) {
+  if (!holds) throw DamagedBlob();
+}
+
+BlobReader::BlobReader(db::Bytes bytes, BlobKind kind) : rest_(bytes) {
+  expect(bytes.size() >= 8);
+  const db::Bytes contents = take(bytes.size() - 8);
+  expect(number(8) == checksum(std::as_bytes(contents)));
+  rest_ = contents;
+  expect(number(6) == (mark | uint64_t(kind) << 24 | version << 32));
+}
+
+db::Bytes BlobReader::take(size_t size) {
+  expect(size <= rest_.size());
+  return std::exchange(rest_, rest_.subspan(size)).first(size);
+}
+
+uint64_t BlobReader::number(size_t bytes) {
+  uint64_t number = 0;
+  std::memcpy(&number, take(bytes).data(), bytes);
+  return number;
+}
+
+size_t BlobReader::count(size_t least_bytes_each) {
+  const size_t count = number(4);
+  expect(count <= rest_.size() / least_bytes_each && count <= INT32_MAX);
+  return count;
+}
+
+std::u16string BlobReader::text() {
+  std::u16string text(count(sizeof(char16_t)), u'\0');
+  std::memcpy(text.data(), take(text.size() * sizeof(char16_t)).data(), text.size() * sizeof(char16_t));
+  return text;
+}
+
+Value BlobReader::value() {
+  switch (const uint64_t tag = number(1)) {
+    case Tag::null: return {};
+    case Tag::whole: return int64_t(number(8));
+    case Tag::floating: return std::bit_cast<double>(number(8));
+    case Tag::decimal: {
+      const Decimal number{this->number(8), this->number(8)};
+      return expect(dec_valid(number)), number;
+    }
+    case Tag::date:
+    case Tag::time:
+    case Tag::datetime: {
+      const int64_t packed = int64_t(number(8));
+      const DateTime moment = unpack(packed, uint16_t(type_date + tag - Tag::date));
+      DateTime possible;
+      const bool dated = moment.has_date(), timed = tag != Tag::date;
+      expect(pack(moment) == packed && moment.has_time() == timed && dated == (tag != Tag::time));
+      expect(datetime_set(possible, dated ? moment.year + 1900 : 1900, dated ? moment.month + 1 : 1, dated ? moment.day : 1,
+                          timed ? moment.hour : 0, moment.minute, moment.second, int(moment.microseconds)));
+      return moment;
+    }
+    case Tag::text: return Text(text_ = text());
+    case Tag::blob: return take(count(1));
+    default: throw DamagedBlob();
+  }
+}
+
+Value BlobReader::value(const ItemType& type) {
+  Value item = value();
+  const size_t kind = item.index();
+  std::u16string unused;
+  expect(fit(item, type, unused) && item.index() == kind);
+  return item;
+}
+
+void BlobReader::finish() const { expect(rest_.empty()); }
+
+// ---- As text
+
+std::u16string FN_ZQBlobToText(db::Bytes bytes) {
+  std::u16string text(text_mark);
+  for (const uint8_t byte : bytes) text.append({digits[byte >> 4], digits[byte & 15]});
+  return text;
+}
+
+std::optional<Bytes> FN_ZQDecodeTextBlob(Text text) {
+  if (text.size() <= text_mark.size() || text.size() % 2 || !text.starts_with(text_mark)) return {};
+  Bytes bytes;
+  for (size_t at = text_mark.size(); at < text.size(); at += 2) {
+    const size_t high = digits.find(to_upper(text[at])), low = digits.find(to_upper(text[at + 1]));
+    if (high == Text::npos || low == Text::npos) return {};
+    bytes.push_back(uint8_t(high << 4 | low));
+  }
+  return bytes;
+}
+
+}  // namespace kx::ravelin

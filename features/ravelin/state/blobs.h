@@ -1,0 +1,52 @@
+// The blobs that stores exchange: a mark, a version, the contents, and a checksum of all that. Numbers are
+// little-endian; values begin with a byte that tells their kind.
+#pragma once
+#include <vector>
+
+#include "features/ravelin/rows/item.h"
+
+namespace kx::ravelin {
+
+using Bytes = std::vector<uint8_t>;
+enum class BlobKind : uint8_t { state = 'S', changes = 'C', cookie = 'K' };
+
+class BlobWriter {
+ public:
+  explicit BlobWriter(BlobKind);
+  void number(uint64_t, size_t bytes);
+  void text(Text);
+  void value(const Value&);
+  Bytes finish();
+
+ private:
+  void raw(const void*, size_t);
+  Bytes bytes_;
+};
+
+// What isn't as it must be throws DamagedBlob, before anything is made for it.
+struct DamagedBlob {};
+
+class BlobReader {
+ public:
+  BlobReader(db::Bytes, BlobKind);
+  uint64_t number(size_t bytes);
+  size_t count(size_t least_bytes_each);  // of things that follow
+  std::u16string text();
+  Value value();  // lives until the next one is read
+  Value value(const ItemType&);
+  void finish() const;
+  static void expect(bool);
+
+ private:
+  db::Bytes take(size_t);
+  db::Bytes rest_;
+  std::u16string text_;
+};
+
+void seal(Bytes&);  // adds the checksum
+
+// "KXBLOB" and two digits for each byte.
+std::u16string FN_ZQBlobToText(db::Bytes);
+std::optional<Bytes> FN_ZQDecodeTextBlob(Text);
+
+}  // namespace kx::ravelin

@@ -1,0 +1,183 @@
+// The whole of a store in a blob, or its rows in a result set; and a new store from either.
+#include "features/ravelin/state/state.h"
+
+#include <unordered_set>
+
+#include "features/ravelin/sql/link.h"
+#include "features/ravelin/store/hosts.h"
+
+namespace kx::ravelin {
+
+void write_row(BlobWriter& out, const Rows& rows, RowSlot slot) {
+  out.number(uint64_t(rows.id(slot)), 4);
+  out.number(uint64_t(rows.status(slot)), 1);
+  for (int column = 0; column < rows.columns(); ++column) {
+    out.value(rows.get(slot, column));
+    out.number(rows.changed(slot, column), 1);
+    if (rows.changed(slot, column)) out.value(rows.original(slot, column));
+  }
+}
+
+RowImage::RowImage(BlobReader& in, std::span<const Field> columns) : id(int32_t(in.number(4))), status(Status(in.number(1))) {
+  in.expect(id > 0 && status <= Status::new_changed);
+  for (const Field& column : columns) {
+    const ItemType exact{column.type};  // a definition's places may have been modified since
+    values.emplace_back(in.value(exact));
+    originals.push_back(in.number(1) ? std::optional<Kept>(in.value(exact)) : std::nullopt);
+    in.expect(!originals.back() || is_changed(status));
+  }
+}
+
+// ---- The state
+
+int32_t get_full_state(Store& store, Bytes& bytes) {
+  BlobWriter out(BlobKind::state);
+  out.text(store.definition().text());
+  out.number(store.arguments().size(), 4);
+  for (const Argument& argument : store.arguments()) {
+    out.number(argument.array, 1);
+    out.number(argument.values.size(), 4);
+    for (const Kept& value : argument.values) out.value(value);
+  }
+  const Rows& rows = store.rows();
+  int32_t all = 0;
+  for (const Buffer buffer : all_buffers) {
+    out.number(uint64_t(rows.count(buffer)), 4);
+    for (int32_t row = 1; row <= rows.count(buffer); ++row, ++all) write_row(out, rows, rows.slot(buffer, row));
+  }
+  out.number(uint64_t(store.current_row()), 4);
+  bytes = out.finish();
+  return all;
+}
+
+namespace {
+
+std::vector<Argument> read_arguments(BlobReader& in) {
+  std::vector<Argument> arguments(in.count(5));
+  for (Argument& argument : arguments) {
+    argument.array = in.number(1);
+    for (size_t left = in.count(1); left; --left) argument.values.emplace_back(in.value());
+  }
+  return arguments;
+}
+
+void read_buffers(BlobReader& in, Store& store) {
+  Rows& rows = store.rows();
+  std::unordered_set<int32_t> ids;
+  for (const Buffer buffer : all_buffers) {
+    for (size_t left = in.count(5); left; --left) {
+      const RowImage image(in, store.definition().columns());
+      in.expect(ids.insert(image.id).second);
+      const RowSlot slot = rows.make(image.status);
+      rows.set_id(slot, image.id);
+      for (int column = 0; column < rows.columns(); ++column) {
+        rows.fill(slot, column, image.values[size_t(column)]);
+        if (image.originals[size_t(column)]) rows.mark_changed(slot, column, image.original(size_t(column)));
+      }
+      rows.append_quietly(buffer, slot);
+    }
+  }
+  rows.tell({Change::rows});
+}
+
+}  // namespace
+
+StorePtr store_from_state(ObThis* s, db::Bytes bytes, std::u16string& error) try {
+  BlobReader in(bytes, BlobKind::state);
+  const DefinitionPtr definition = read_definition(s, in.text(), error);
+  if (!definition) return nullptr;
+  const auto store = std::make_shared<Store>(s, definition);
+  store->set_arguments(read_arguments(in));
+  read_buffers(in, *store);
+  const auto current = int32_t(in.number(4));
+  in.expect(store->row_id(current) || (!current && !store->row_count()));
+  in.finish();
+  store->set_current(current, store->current_column());
+  return store;
+} catch (const DamagedBlob&) {
+  error = u"this is no state of a store, or a damaged one";
+  return nullptr;
+}
+
+// ---- Result sets
+
+namespace {
+
+ResultCell result_cell(const Value& value, uint16_t type) {
+  if (const auto* whole = std::get_if<int64_t>(&value))
+    return type == type_decimal ? ResultCell(dec_from_longlong(*whole)) : ResultCell(double(*whole));
+  if (const auto* number = std::get_if<double>(&value)) return *number;
+  if (const auto* number = std::get_if<Decimal>(&value)) return *number;
+  if (const auto* moment = std::get_if<DateTime>(&value)) return datetime_normal(*moment);
+  if (const auto* text = std::get_if<Text>(&value)) return std::u16string(*text);
+  if (const auto* bytes = std::get_if<db::Bytes>(&value)) return std::vector<uint8_t>(bytes->begin(), bytes->end());
+  return {};
+}
+
+ColumnType column_type_of(uint16_t type) {
+  switch (type) {
+    case type_boolean: return ColumnType::bit;
+    case type_integer: return ColumnType::int_;
+    case type_uint: return ColumnType::uint;
+    case type_character: return ColumnType::char_;
+    case type_string: return ColumnType::varchar;
+    default: break;
+  }
+  for (int one = int(ColumnType::long_); one <= int(ColumnType::blob); ++one)
+    if (item_type(ColumnType(one)) == type) return ColumnType(one);
+  return ColumnType::varchar;
+}
+
+DefinitionPtr grid_for(ObThis* s, IKX_NativeResultSet& source) {
+  Block root{Kind::ravelin};
+  for (uint32_t number = 1, count = source.GetColumnCount(); number <= count; ++number) {
+    const std::optional<ResultColumn> column = source.GetColumnMetaData(number);
+    if (!column) mistake(nowhere, u"the result set can't describe column %d", number);
+    Block& block = add_column(root, column->name.empty() ? format_text(u"column_%d", number) : column->name, column_type_of(column->type));
+    if (!column->label.empty()) block.set(u"label", column->label);
+    if (column->size && column->size <= INT32_MAX && column->type == type_string) block.set(u"size", longlong_text(column->size));
+    if (column->size && column->size <= max_decimal_places && column->type == type_decimal) block.set(u"places", longlong_text(column->size));
+  }
+  return std::make_shared<Definition>(s, std::move(root));
+}
+
+}  // namespace
+
+// A bigint travels as a decimal, which has room for all its digits.
+std::shared_ptr<IKX_NativeResultSet> result_set_from(Store& store, Buffer buffer) {
+  if (buffer > Buffer::filtered) return store.fail(u"there is no such buffer"), nullptr;
+  const auto result = std::make_shared<StoredResultSet>();
+  const Definition& definition = store.definition();
+  for (const Field& column : definition.columns())
+    result->columns.push_back({std::u16string(column.name), definition.effective_text(*column.block, u"label"),
+                               column.type == type_longlong ? uint16_t(type_decimal) : column.type,
+                               uint32_t(column.type == type_decimal ? std::max(column.places, 0) : column.type == type_string ? column.size : 0)});
+  const Rows& rows = store.rows();
+  for (int32_t row = 1; row <= rows.count(buffer); ++row)
+    for (int index = 0; const ResultColumn& column : result->columns)
+      result->cells.push_back(result_cell(rows.get(rows.slot(buffer, row), index++), column.type));
+  return result;
+}
+
+StorePtr store_from_result_set(ObThis* s, IKX_NativeResultSet& source, std::u16string& error) try {
+  const auto store = std::make_shared<Store>(s, grid_for(s, source));
+  Rows& rows = store->rows();
+  std::u16string buffer;
+  for (uint32_t row = 1, count = source.GetRowCount(); row <= count; ++row) {
+    const RowSlot slot = rows.make(Status::unchanged);
+    for (int index = 0; const Field& column : store->definition().columns()) {
+      const std::optional<ResultCell> cell = source.GetItem(row, uint32_t(index + 1));
+      Value value = cell ? std::visit([](const auto& one) { return Value(one); }, *cell) : Value();
+      if (!cell || !fit(value, column, buffer)) mistake(nowhere, u"row %d of the result set has no value for %s", row, column.name);
+      rows.fill(slot, index++, value);
+    }
+    rows.append_quietly(Buffer::primary, slot);
+  }
+  rows.tell({Change::rows});
+  return store;
+} catch (const Mistake& mistake) {
+  error = mistake.reason;
+  return nullptr;
+}
+
+}  // namespace kx::ravelin

@@ -1,0 +1,225 @@
+// Running expressions.
+#include "features/ravelin/store/calculator.h"
+
+#include <algorithm>
+
+namespace kx::ravelin {
+namespace {
+
+using std::get;
+
+Value truth(bool holds) { return int64_t(holds); }
+
+// As scripts compare: times count in whole seconds.
+int order(const Value& a, const Value& b, bool only_equality) {
+  if (const auto* moment = std::get_if<DateTime>(&a)) {
+    const int64_t x = pack(*moment) >> fraction_bits, y = pack(get<DateTime>(b)) >> fraction_bits;
+    return (x > y) - (x < y);
+  }
+  const auto* text = only_equality ? std::get_if<Text>(&a) : nullptr;
+  return text ? !equal_text(*text, get<Text>(b)) : compare(a, b);
+}
+
+std::u16string formatted(const Value& value, uint16_t type, const DisplayFormat& format) {
+  const bool null = is_null(value) || type == type_blob;
+  std::u16string text;
+  if (type == type_string || type == type_blob) format_string(text, format, null ? u"" : get<Text>(value), null);
+  else if (is_moment(type)) format_datetime(text, format, null ? DateTime() : datetime_normal(get<DateTime>(value)), null);
+  else if (is_whole(type)) format_int64(text, format, null ? 0 : get<int64_t>(value), null);
+  else if (type == type_decimal) format_decimal(text, format, null ? Decimal{} : get<Decimal>(value), null);
+  else if (type == type_real) format_real(text, format, float(to_double(value)), null);
+  else format_double(text, format, to_double(value), null);
+  return text;
+}
+
+}  // namespace
+
+Calculator::Calculator(Store& store) : store_(store), definition_(store.hold_definition()), rows_(store.hold_rows()) {}
+
+Place Calculator::place(int32_t row, Buffer buffer) const {
+  return rows_->has(buffer, row) ? Place{rows_->slot(buffer, row), buffer == Buffer::primary ? row : 0} : Place();
+}
+
+void Calculator::begin(Place place) {
+  at_ = place;
+  texts_.clear();
+  kept_.clear();
+}
+
+Value Calculator::operator()(const Expression& expression, Place place) { return begin(place), run(expression); }
+
+Value Calculator::field(int index, Place place) {
+  begin(place);
+  return index < definition_->column_count() ? column(index) : formula(index);
+}
+
+std::u16string Calculator::shown(int index, Place place) { return begin(place), format(index); }
+
+void Calculator::prefetch(const Expression& e, RowSlot slot) const {
+  if (e.op == Op::column) rows_->prefetch(slot, e.index);
+  for (const Expression& operand : e.operands) prefetch(operand, slot);
+}
+
+double Calculator::number(const Block& block, Text path, Place place) {
+  const Expression* formula = block.formula(path);
+  const Value value = formula ? (*this)(*formula, place) : Value();
+  if (const auto* word = std::get_if<Text>(&value)) {
+    if (const auto number = word_number(find_attribute(block.kind, path)->words, *word)) return *number;
+  } else if (!is_null(value)) {
+    return to_double(value);
+  }
+  return definition_->effective_number(block, path);
+}
+
+std::u16string Calculator::text(const Block& block, Text path, Place place) {
+  const Expression* formula = block.formula(path);
+  const Value value = formula ? (*this)(*formula, place) : Value();
+  return is_null(value) ? definition_->effective_text(block, path) : plain_text(value, formula->type);
+}
+
+// ---- Nodes
+
+Value Calculator::run(const Expression& e) {
+  switch (e.op) {
+    case Op::constant: return e.constant;
+    case Op::column: return column(e.index);
+    case Op::formula: return formula(e.index);
+    case Op::argument: return argument(e);
+    case Op::variable: return size_t(e.index) < variables.size() ? variables[size_t(e.index)] : Value();
+    case Op::row... Op::is_changed: return of_row(e.op);
+    case Op::convert: return convert_number(run(e.operands[0]), e.type);
+    case Op::equal... Op::at_least: return comparison(e);
+    case Op::among:
+    case Op::among_argument: return among(e);
+    case Op::both... Op::is_null: return logic(e);
+    case Op::shown: return keep(format(e.operands[0].index));
+    case Op::built_in:
+    case Op::global: return call(e);
+    case Op::sum... Op::running: return sum(e);
+    default: break;
+  }
+  const Value a = run(e.operands[0]);
+  if (e.operands.size() == 1) return is_null(a) ? a : calculate(e.op, e.type, a);
+  const Value b = run(e.operands[1]);
+  if (is_null(a) || is_null(b)) return {};
+  if (e.op == Op::join) return keep(std::u16string(get<Text>(a)).append(get<Text>(b)));
+  return calculate(e.op, e.type, a, b);
+}
+
+Value Calculator::column(int index) {
+  if (candidate && candidate->first == index) return candidate->second;
+  if (at_.slot == no_slot) return {};
+  if (!originals) return rows_->get(at_.slot, index);
+  return keep_value(rows_->original(at_.slot, index));  // a global function may reset the row
+}
+
+Value Calculator::formula(int index) {
+  const Field& field = definition_->field(index);
+  const Block* const outer = std::exchange(element_, element_ ? element_ : field.block);
+  const Value value = run(*field.formula);
+  element_ = outer;
+  return value;
+}
+
+Value Calculator::argument(const Expression& e) {
+  const std::vector<Argument>& given = store_.arguments();
+  if (size_t(e.index) >= given.size() || given[size_t(e.index)].values.size() != 1) return {};
+  Value value = given[size_t(e.index)].values[0];
+  std::u16string buffer;
+  if (!fit(value, {e.type}, buffer)) return {};
+  return e.type == type_string ? keep_value(value) : value;
+}
+
+Value Calculator::of_row(Op op) {
+  if (op == Op::rows) return int64_t(rows_->count(Buffer::primary));
+  if (op == Op::row) return int64_t(at_.row);
+  if (op == Op::page && page) return int64_t(page);
+  if (op == Op::page || op == Op::pages) {
+    Pages* const pages = store_.pages();
+    if (!pages) return {};
+    if (op == Op::pages) return int64_t(pages->count());
+    return int64_t(element_ ? pages->page_of(*element_, at_.row) : pages->page_of(at_.row));
+  }
+  if (at_.slot == no_slot) return truth(false);
+  if (op == Op::is_current) return truth(at_.row && at_.row == store_.current_row());
+  if (op == Op::is_selected) return truth(rows_->selected(at_.slot));
+  return truth(op == Op::is_new ? is_new(rows_->status(at_.slot)) : is_changed(rows_->status(at_.slot)));
+}
+
+Value Calculator::comparison(const Expression& e) {
+  const Value a = run(e.operands[0]), b = run(e.operands[1]);
+  if (is_null(a) || is_null(b)) return {};
+  const int sign = order(a, b, e.op <= Op::unequal);
+  switch (e.op) {
+    case Op::equal: return truth(sign == 0);
+    case Op::unequal: return truth(sign != 0);
+    case Op::less: return truth(sign < 0);
+    case Op::at_most: return truth(sign <= 0);
+    case Op::greater: return truth(sign > 0);
+    default: return truth(sign >= 0);
+  }
+}
+
+// Like X = A or X = B.
+Value Calculator::among(const Expression& e) {
+  const Value wanted = run(e.operands[0]);
+  if (is_null(wanted)) return {};
+  bool unknown = false;
+  const auto is_it = [&](const Value& one) {
+    unknown |= is_null(one);
+    return !is_null(one) && order(wanted, one, true) == 0;
+  };
+  for (const Expression& one : std::span(e.operands).subspan(1))
+    if (is_it(run(one))) return truth(true);
+  if (e.op == Op::among_argument && size_t(e.index) < store_.arguments().size()) {
+    std::u16string buffer;
+    for (Value one : store_.arguments()[size_t(e.index)].values)
+      if (fit(one, {e.operands[0].type}, buffer) && is_it(one)) return truth(true);
+  }
+  return unknown ? Value() : truth(false);
+}
+
+Value Calculator::logic(const Expression& e) {
+  Value first = run(e.operands[0]);
+  switch (e.op) {
+    case Op::is_null: return truth(is_null(first));
+    case Op::opposite: return is_null(first) ? first : truth(!is_true(first));
+    case Op::choose: return run(e.operands[is_true(first) ? 1 : 2]);
+    case Op::coalesce:
+      for (size_t i = 1; i < e.operands.size() && is_null(first); ++i) first = run(e.operands[i]);
+      return first;
+    default: break;
+  }
+  const Value second = run(e.operands[1]);
+  if (e.op == Op::either && (is_true(first) || is_true(second))) return truth(true);
+  if (is_null(first) || is_null(second)) return {};
+  return truth(is_true(first) && is_true(second));
+}
+
+Value Calculator::call(const Expression& e) {
+  Value few[4];
+  std::vector<Value> many(e.operands.size() > std::size(few) ? e.operands.size() : 0);
+  const std::span<Value> values = many.empty() ? std::span(few, e.operands.size()) : std::span(many);
+  for (size_t i = 0; i < values.size(); ++i) values[i] = run(e.operands[i]);
+  std::u16string unused;
+  const bool has_payload = e.type == type_string || e.type == type_blob;
+  return call_function(store_.session, e, values, has_payload ? texts_.emplace_front() : unused);
+}
+
+// As it is displayed.
+std::u16string Calculator::format(int index) {
+  struct Nesting {
+    int& depth;
+    ~Nesting() { --depth; }
+  } const nesting{++store_.formatting_};
+  if (nesting.depth > 3) return {};
+  const Field& field = definition_->field(index);
+  const Value value = field.formula ? formula(index) : column(index);
+  if (auto label = field.formula ? std::nullopt : store_.label_of(index + 1, value)) return std::move(*label);
+  std::optional<DisplayFormat> computed;
+  if (const Expression* picture = field.block->formula(u"format"))
+    if (const Value text = run(*picture); !is_null(text)) computed = compile_format(get<Text>(text), field.type);
+  return formatted(value, field.type, computed ? *computed : field.format);
+}
+
+}  // namespace kx::ravelin

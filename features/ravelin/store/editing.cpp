@@ -1,0 +1,163 @@
+// The current item, and the text that is typed into it.
+#include "features/ravelin/store/calculator.h"
+
+namespace kx::ravelin {
+
+bool Store::can_be_current(int column) const {
+  if (!has_column(column)) return false;
+  const Block& block = *definition_->field(column - 1).block;
+  return (!block.find(u"taborder") || block.number(u"taborder") > 0) && (block.on(u"visible") || block.formula(u"visible"));
+}
+
+bool Store::can_be_typed_in(int32_t row, int column, Buffer buffer) {
+  if (!can_be_current(column) || !rows_->has(buffer, row) || definition_->root().on(u"locked")) return false;
+  Calculator calculator(*this);
+  const Field& field = calculator.definition().field(column - 1);
+  const Place place = calculator.place(row, buffer);
+  return !field.automatic && field.type != type_blob && calculator.number(*field.block, u"visible", place) != 0 &&
+         calculator.number(*field.block, u"edit.displayonly", place) == 0;
+}
+
+// ---- Moving
+
+void Store::set_current(int32_t row, int column) {
+  const Change change{Change::current, current_row_, 1, current_column_};
+  current_row_ = row;
+  current_id_ = row_id(row);
+  current_column_ = column;
+  tell(change);
+}
+
+void Store::announce_row() {
+  const int32_t before = std::exchange(announced_id_, current_id_);
+  if (before != current_id_ && current_id_) raise(kxm_zqnrowchange, {node_long(current_row_)});
+}
+
+// Scripts may move rows in every event, so the row is followed by its id.
+bool Store::move_to(int32_t row, int column) {
+  const int32_t id = row_id(row);
+  if (!id && (row || row_count())) return fail(u"there is no row %d", row);
+  if (column != current_column_ && !can_be_current(column)) return fail(u"column %d can't be the current one", column);
+  if (row == current_row_ && column == current_column_) return true;
+  const auto follow = [&] { return row_id(row) == id || (row = row_of_id(id)) || fail(u"the row has gone"); };
+  if (!accept_text() || !follow()) return false;
+  if (id != current_id_ && raise(kxm_zqnrowchanging, {node_long(current_row_), node_long(row)}))
+    return fail(u"a script has refused the move");
+  if (!follow()) return false;
+  drop_text();
+  set_current(row, column);
+  announce_row();
+  if (!current_row_ || !current_column_) return !stopped();
+  const DefinitionPtr definition = definition_;
+  const Field& field = definition->field(current_column_ - 1);
+  message_text_ = field.block->text(u"hint");
+  raise_for_item(kxm_zqnitemchangefocus, current_row_, field.name);
+  if (has_script(kxm_zqnmessagetext)) raise(kxm_zqnmessagetext, {node_of(session, Text(message_text_), type_string)});
+  return !stopped();
+}
+
+// Without a window, all rows are one page.
+int32_t Store::scroll(Scroll how, int32_t row) {
+  if (const auto shown = view()) return shown->scroll(how, row);
+  if (!row_count()) return fail(u"there are no rows"), -1;
+  if (how == Scroll::next_row || how == Scroll::prior_row) row = current_row_ + (how == Scroll::next_row ? 1 : -1);
+  else if (how != Scroll::to_row) row = how == Scroll::next_page ? row_count() : 1;
+  return move_to(std::clamp(row, 1, row_count()), current_column_) ? current_row_ : -1;
+}
+
+int32_t Store::run_action(Action action) {
+  switch (action) {
+    case Action::none: return 1;
+    case Action::retrieve: return retrieve(arguments_);
+    case Action::update: return update(true, true) ? 1 : -1;
+    case Action::deleterow: return delete_row(0) ? 1 : -1;
+    case Action::print: return pages_or_error() && pages_->print(true, false) ? 1 : -1;
+    case Action::scrollnextpage: return scroll(Scroll::next_page, 0);
+    case Action::scrollnextrow: return scroll(Scroll::next_row, 0);
+    case Action::scrollpriorpage: return scroll(Scroll::prior_page, 0);
+    case Action::scrollpriorrow: return scroll(Scroll::prior_row, 0);
+    case Action::insertrow: break;
+  }
+  const int32_t row = accept_text() ? insert_row(0) : -1;
+  if (row > 0) scroll(Scroll::to_row, row);
+  return row;
+}
+
+// ---- The pending text
+
+std::u16string Store::text() {
+  if (pending_) return *pending_;
+  if (!current_column_) return {};
+  return plain_text(item(current_row_, current_column_), definition_->field(current_column_ - 1).type);
+}
+
+bool Store::set_text(Text text) {
+  if (!current_row_ || !current_column_) return fail(u"there is no current item");
+  const Field& field = definition_->field(current_column_ - 1);
+  if (field.automatic || field.type == type_blob) return fail(u"%s can't be typed in", field.name);
+  pending_ = text;
+  tell({Change::text, current_row_, 1, current_column_});
+  return true;
+}
+
+void Store::drop_text() {
+  if (std::exchange(pending_, std::nullopt)) tell({Change::text, current_row_, 1, current_column_});
+}
+
+// What speaks against the text for the current item; else its value.
+std::optional<std::u16string> Store::objection(Text text, Value& value) {
+  Calculator calculator(*this);
+  const Field& field = calculator.definition().field(current_column_ - 1);
+  const std::u16string label = calculator.definition().effective_text(*field.block, u"label");
+  if (text.find_first_not_of(field.type == type_string ? u"" : u" ") == Text::npos) {
+    if (!field.nullable) return format_text(u"%s needs a value.", label);
+  } else if (!parse(text, field, value)) {
+    return format_text(u"%s takes %s.", label, type_words(field));
+  }
+  const Expression* const check = field.block->expression(u"check");
+  calculator.candidate = {current_column_ - 1, value};
+  const Value passed = check ? calculator(*check, calculator.place(current_row_)) : Value();
+  if (is_null(passed) || is_true(passed)) return {};
+  const Text complaint = field.block->text(u"complaint");
+  return complaint.empty() ? format_text(u"'%s' isn't allowed for %s.", text, label) : std::u16string(complaint);
+}
+
+bool Store::refuse_text(Text text, Text reason) {
+  if (stopped() || !current_column_) return false;
+  const DefinitionPtr definition = definition_;
+  fail(u"%s", reason);
+  if (!raise_for_item(kxm_zqnitemvalidationerror, current_row_, definition->field(current_column_ - 1).name, text))
+    complain(reason);
+  return fail(u"%s", reason);
+}
+
+bool Store::accept_text() {
+  if (!pending_ || accepting_) return true;
+  struct Accepting {
+    bool& on;
+    ~Accepting() { on = false; }
+  } const accepting{accepting_ = true};
+  const DefinitionPtr definition = definition_;
+  const std::u16string text = *pending_;
+  const int32_t id = current_id_;
+  const int column = current_column_;
+  const uint64_t ids_of = rows_->exchange.sender;  // ids begin anew with a retrieve
+  Value value;
+  if (const auto reason = objection(text, value)) return refuse_text(text, *reason);
+  if (stopped()) return false;
+  if (!same(value, item(current_row_, column)) &&
+      raise_for_item(kxm_zqnitemchange, current_row_, definition->field(column - 1).name, text))
+    return fail(u"a script has refused the value");
+  const int32_t row = ids_of != rows_->exchange.sender ? 0 : id == current_id_ ? current_row_ : row_of_id(id);
+  if (row) rows_->set(rows_->slot(Buffer::primary, row), column - 1, value, row);
+  if (pending_ == text) drop_text();  // else a script has set another
+  return true;
+}
+
+bool Store::type_into(int32_t row, int column, Text text) {
+  if (!move_to(row, column)) return false;
+  if (current_column_ != column) return fail(u"a script has moved to another item");
+  return set_text(text) && accept_text();
+}
+
+}  // namespace kx::ravelin

@@ -1,0 +1,216 @@
+// Ties stores to script objects, and offers them to the runtime.
+#include "features/ravelin/store/hosts.h"
+
+#include "platform/file/paths.h"
+#include "platform/file/whole_file.h"
+#include "runtime/classes/declare.h"
+#include "runtime/classes/info.h"
+#include "runtime/events/dispatch.h"
+#include "runtime/h/feature.h"
+#include "runtime/objmgr/groups/entries.h"
+#include "runtime/objmgr/groups/loader.h"
+#include "runtime/typedef/ids/datastore.h"
+#include "runtime/typedef/ids/ravelin.h"
+#include "runtime/typedef/ids/ravelinchild.h"
+#include "runtime/typedef/ids/types.h"
+#include "runtime/values/values.h"
+
+namespace kx::ravelin {
+namespace {
+
+void FN_DataStoreFieldUpdate(ObThis* s, OB_OBJECT_BASE* object, uint32_t field) {
+  if (field == ids::datastore::dataobject) FN_ZQLoadDataObject(s, object);
+}
+
+// Children and parts are known by numbers in their objects. None is given twice.
+struct Stores : FeatureState {
+  std::unordered_map<const OB_OBJECT_BASE*, Host> hosts;
+  std::unordered_map<uint32_t, std::weak_ptr<Store>> children;
+  std::unordered_map<uint32_t, Part> parts;
+  uint32_t last_number = 0;
+
+  Stores() { listen_to_fields(ids::type::datastore, FN_DataStoreFieldUpdate); }
+  ~Stores() override {
+    for (auto& [object, host] : hosts) end(host);
+  }
+  static void end(Host& host) {
+    if (host.store) host.store->detach();
+    if (host.object.object) host.object.object->removeHolder(&host.object);
+  }
+};
+
+struct HostFields {
+  uint16_t data_object, object;
+};
+HostFields fields_of(ObThis* s, const OB_OBJECT_BASE* object) {
+  if (ob_get_obinst_system_class(s, object) == ids::type::ravelin) return {ids::ravelin::dataobject, ids::ravelin::object};
+  return {ids::datastore::dataobject, ids::datastore::object};
+}
+
+// Assigning `dataobject` keeps the zqobject, which scripts may hold.
+void replace_store(ObThis* s, Host& host, const StorePtr& store, bool keep_part) {
+  OB_OBJECT_BASE* const object = host.object.object;
+  const uint16_t field = fields_of(s, object).object;
+  if (host.store) host.store->detach();
+  host.store = store;
+  if (store) store->host = &host;
+  if (host.view) host.view->replaced(store);
+  OB_OBJECT_BASE* const old = ob_get_inst_field(object, field);
+  Part* const part = find_part(s, old);
+  if (part && keep_part) return void(*part = {store});
+  if (part) old->destroy(true);
+  if (store) ob_set_obinst_field(object, field, make_part(*store, {}));
+}
+
+std::optional<std::u16string> read_definition_file(ObThis* s, Text name) {
+  std::optional<std::string> bytes;
+  if (const auto carried = ob_read_entry_along_list(s, name)) bytes.emplace(carried->begin(), carried->end());  // by a built program
+  else if (!s->restrictions) bytes = read_whole_file(native_path(name));
+  if (!bytes) return {};
+  return decode(*bytes, bytes->starts_with("\xFF\xFE")   ? Encoding::utf16le
+                        : bytes->starts_with("\xFE\xFF") ? Encoding::utf16be
+                                                         : Encoding::utf8);
+}
+
+std::optional<std::u16string> read_definition_entry(ObThis* s, Text name) {
+  const auto entry = ob_read_entry_along_list(s, ob_get_qualified_name(name, kind_data_object));
+  return entry ? stored_text(std::as_bytes(std::span(*entry))) : std::nullopt;
+}
+
+}  // namespace
+
+// ---- Definitions
+
+DefinitionPtr read_definition(ObThis* s, Text text, std::u16string& error) try {
+  return Definition::read(s, text);
+} catch (const Mistake& mistake) {
+  error = problem_in(text, mistake).text();
+  return nullptr;
+}
+
+DefinitionPtr load_definition(ObThis* s, Text name, std::u16string& error) {
+  const auto text = same_name(entry_extension(name), u".vqr") ? read_definition_file(s, name) : read_definition_entry(s, name);
+  if (text) return read_definition(s, *text, error);
+  error = format_text(u"the definition '%s' can't be found", name);
+  return nullptr;
+}
+
+// ---- Hosts
+
+Host* find_host(ObThis* s, const OB_OBJECT_BASE* object) {
+  Stores& all = state_of<Stores>(s);
+  const auto found = all.hosts.find(object);
+  if (found == all.hosts.end()) return nullptr;
+  if (found->second.object.object) return &found->second;
+  all.end(found->second);  // its object went without a word, and another has its address
+  all.hosts.erase(found);
+  return nullptr;
+}
+
+bool FN_ZQBeginHost(ObThis* s, OB_OBJECT_BASE* object, std::shared_ptr<View> view) {
+  if (find_host(s, object)) return false;
+  Host& host = state_of<Stores>(s).hosts[object];
+  host.object = node_object(object, no_class, no_group);
+  object->addHolder(&host.object, false, false);
+  host.view = std::move(view);
+  FN_ZQLoadDataObject(s, object);
+  return true;
+}
+
+void FN_ZQLoadDataObject(ObThis* s, OB_OBJECT_BASE* object) {
+  Host* const host = find_host(s, object);
+  if (!host) return;
+  const Text name = ob_get_string_field(object, fields_of(s, object).data_object);
+  host->error.clear();
+  const DefinitionPtr definition = name.empty() ? nullptr : load_definition(s, name, host->error);
+  replace_store(s, *host, definition ? std::make_shared<Store>(s, definition) : nullptr, true);
+}
+
+bool FN_ZQEndHost(ObThis* s, OB_OBJECT_BASE* object) {
+  Host* const host = find_host(s, object);
+  if (!host) return false;
+  replace_store(s, *host, nullptr, false);
+  Stores::end(*host);
+  state_of<Stores>(s).hosts.erase(object);
+  return true;
+}
+
+StorePtr FN_ZQGetEngineObject(ObThis* s, OB_OBJECT_BASE* object) {
+  if (!object) return nullptr;
+  if (const Host* host = find_host(s, object)) return host->store;
+  if (ob_get_obinst_system_class(s, object) != ids::type::ravelinchild) return nullptr;
+  const auto& children = state_of<Stores>(s).children;
+  const auto found = children.find(ob_get_ulong_field(object, ids::ravelinchild::__engine));
+  const StorePtr child = found == children.end() ? nullptr : found->second.lock();
+  return child && child->attached() ? child : nullptr;
+}
+
+bool FN_ZQInstallEngineObject(ObThis* s, OB_OBJECT_BASE* object, StorePtr store) {
+  Host* const host = find_host(s, object);
+  if (host) replace_store(s, *host, store, false);
+  return host;
+}
+
+void attach_child(ObThis* s, OB_OBJECT_BASE* object, const StorePtr& child) {
+  Stores& all = state_of<Stores>(s);
+  std::erase_if(all.children, [](const auto& one) { return one.second.expired(); });
+  auto known = std::ranges::find_if(all.children, [&](const auto& one) { return one.second.lock() == child; });
+  if (known == all.children.end()) known = all.children.emplace(++all.last_number, child).first;
+  ob_set_long_field(object, ids::ravelinchild::__engine, int32_t(known->first));
+}
+
+// ---- Parts
+
+OB_OBJECT_BASE* make_part(Store& store, Text path) {
+  OB_OBJECT_BASE* const object = ob_instantiate_system_object(store.session, ids::type::zqobject);
+  Stores& all = state_of<Stores>(store.session);
+  if (object) all.parts[object->underlying = ++all.last_number] = {store.weak_from_this(), std::u16string(path)};
+  return object;
+}
+
+Part* find_part(ObThis* s, OB_OBJECT_BASE* object) {
+  auto& parts = state_of<Stores>(s).parts;
+  const auto found = object ? parts.find(object->underlying) : parts.end();
+  return found == parts.end() ? nullptr : &found->second;
+}
+
+void forget_part(ObThis* s, OB_OBJECT_BASE* object) { state_of<Stores>(s).parts.erase(std::exchange(object->underlying, 0)); }
+
+// ---- For the runtime
+
+namespace {
+
+class Engine final : public RavelinEngine {
+  std::shared_ptr<RavelinObject> object_of(ObThis* s, OB_OBJECT_BASE* object) override {
+    return FN_ZQGetEngineObject(s, object);
+  }
+  std::shared_ptr<RavelinObject> create(ObThis* s, OB_OBJECT_BASE* object, Text text, std::u16string& error) override {
+    const DefinitionPtr definition = read_definition(s, text, error);
+    const StorePtr store = definition ? std::make_shared<Store>(s, definition) : nullptr;
+    if (!store || FN_ZQInstallEngineObject(s, object, store)) return store;
+    error = u"the object is no data store and no open control";
+    return nullptr;
+  }
+  std::optional<RavelinProblem> compile(ObThis* s, Text text, std::vector<std::byte>& entry) override try {
+    Definition::read(s, text);
+    entry = stored_form(text);
+    return {};
+  } catch (const Mistake& mistake) {
+    return problem_in(text, mistake);
+  }
+  std::vector<std::u16string> names_used(ObThis* s, std::span<const std::byte> entry) override {
+    std::u16string unused;
+    const DefinitionPtr definition = read_definition(s, stored_text(entry).value_or(u""), unused);
+    return definition ? definition->names_used() : std::vector<std::u16string>();
+  }
+  std::u16string quoted(Text value) override { return ravelin::quoted(value); }
+};
+
+}  // namespace
+
+extern "C" RavelinEngine* kx_ravelin_engine() {
+  static Engine engine;
+  return &engine;
+}
+
+}  // namespace kx::ravelin

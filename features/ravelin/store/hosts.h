@@ -1,0 +1,42 @@
+// The script objects that stores belong to: data stores and controls, children, and the parts that scripts reach
+// through the field `object`.
+#pragma once
+#include "features/ravelin/store/store.h"
+
+namespace kx::ravelin {
+
+// A data store or a control.
+struct Host {
+  OBDATA object;               // a holder that doesn't keep it alive
+  StorePtr store;              // null without a definition
+  std::shared_ptr<View> view;  // of a control
+  std::u16string error;        // why `dataobject` or `create` gave no definition
+};
+
+// The first two load what the field `dataobject` names. A control begins with its window and ends with it. False: it
+// has begun already, or hadn't.
+bool FN_ZQBeginHost(ObThis*, OB_OBJECT_BASE*, std::shared_ptr<View> = nullptr);
+void FN_ZQLoadDataObject(ObThis*, OB_OBJECT_BASE*);
+bool FN_ZQEndHost(ObThis*, OB_OBJECT_BASE*);
+Host* find_host(ObThis*, const OB_OBJECT_BASE*);
+
+// Of a data store, control or child; null when it has none.
+StorePtr FN_ZQGetEngineObject(ObThis*, OB_OBJECT_BASE*);
+// The old store and the old `object` go. False when the object is no host.
+bool FN_ZQInstallEngineObject(ObThis*, OB_OBJECT_BASE*, StorePtr);
+void attach_child(ObThis*, OB_OBJECT_BASE* child_object, const StorePtr&);
+
+// By the name of an entry along the library list, or of a file that ends in ".vqr". Null, with the reason.
+DefinitionPtr load_definition(ObThis*, Text name, std::u16string& error);
+DefinitionPtr read_definition(ObThis*, Text text, std::u16string& error);
+
+// What a zqobject stands for.
+struct Part {
+  std::weak_ptr<Store> store;
+  std::u16string path;  // empty for the field `object` itself
+};
+OB_OBJECT_BASE* make_part(Store&, Text path);  // nobody holds it yet
+Part* find_part(ObThis*, OB_OBJECT_BASE*);
+void forget_part(ObThis*, OB_OBJECT_BASE*);
+
+}  // namespace kx::ravelin

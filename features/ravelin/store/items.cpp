@@ -1,0 +1,146 @@
+// Reading and setting items, their statuses, and the labels of lists and lookups.
+#include <algorithm>
+
+#include "features/ravelin/store/calculator.h"
+#include "features/ravelin/store/hosts.h"
+
+namespace kx::ravelin {
+
+std::optional<Value> Store::item(int32_t row, int column, Buffer buffer, bool original) {
+  if (has_column(column) && rows_->has(buffer, row)) [[likely]] {
+    const RowSlot slot = rows_->slot(buffer, row);
+    return original ? rows_->original(slot, column - 1) : rows_->get(slot, column - 1);
+  }
+  // A total can be read when there is no row, too.
+  const bool of_nothing = buffer == Buffer::primary && !row_count() && (row == 0 || row == 1) && !has_column(column);
+  if (!has_field(column) || !(rows_->has(buffer, row) || of_nothing)) return {};
+  Calculator calculator(*this);
+  calculator.originals = original;
+  last_item_ = calculator.field(column - 1, calculator.place(row, buffer));
+  return Value(last_item_);
+}
+
+std::optional<std::u16string> Store::shown(int32_t row, int column, Buffer buffer, bool original) {
+  if (!has_field(column) || !rows_->has(buffer, row)) return {};
+  Calculator calculator(*this);
+  calculator.originals = original;
+  return calculator.shown(column - 1, calculator.place(row, buffer));
+}
+
+std::u16string Store::shown(int32_t row, int column) { return shown(row, column, Buffer::primary, false).value_or(u""); }
+
+bool Store::set_item(int32_t row, int column, const Value& given) {
+  if (!has_column(column)) return fail(u"there is no column %d", column);
+  if (!rows_->has(Buffer::primary, row)) return fail(u"there is no row %d", row);
+  const Field& field = definition_->field(column - 1);
+  Value value = given;
+  std::u16string buffer;
+  if (!fit(value, field, buffer)) return fail(u"%s takes %s", field.name, type_words(field));
+  rows_->set(rows_->slot(Buffer::primary, row), column - 1, value, row);
+  return true;
+}
+
+// ---- Statuses
+
+std::optional<Status> Store::status(int32_t row, int column, Buffer buffer) const {
+  if (!rows_->has(buffer, row) || (column && !has_column(column))) return {};
+  const RowSlot slot = rows_->slot(buffer, row);
+  return !column ? rows_->status(slot) : rows_->changed(slot, column - 1) ? Status::changed : Status::unchanged;
+}
+
+bool Store::item_changed(int32_t row, int column) const {
+  return is_changed(status(row, column, Buffer::primary).value_or(Status::unchanged));
+}
+
+bool Store::set_status(int32_t row, int column, Buffer buffer, Status wanted) {
+  if (!status(row, column, buffer)) return fail(u"there is no such item");
+  if (wanted > Status::new_changed || (column && is_new(wanted))) return fail(u"an item is unchanged or changed");
+  const RowSlot slot = rows_->slot(buffer, row);
+  if (!column) rows_->set_status(slot, wanted);
+  else if (wanted == Status::changed) rows_->mark_changed(slot, column - 1, rows_->get(slot, column - 1));
+  else rows_->mark_unchanged(slot, column - 1);
+  rows_->tell({Change::item, buffer == Buffer::primary ? row : 0, 1, column});
+  return true;
+}
+
+bool Store::reset_statuses() {
+  if (!may_move_rows()) return false;
+  rows_->reset_statuses();
+  return true;
+}
+
+int32_t Store::modified_count() const {
+  int32_t count = 0;
+  for (const Buffer buffer : {Buffer::primary, Buffer::filtered})
+    for (int32_t row = 0; (row = next_modified(row, buffer));) ++count;
+  return count;
+}
+
+int32_t Store::next_modified(int32_t after, Buffer buffer) const {
+  if (after < 0 || buffer > Buffer::filtered) return -1;
+  for (int32_t row = after; row < rows_->count(buffer); ++row)
+    if (is_changed(rows_->status(rows_->slot(buffer, row + 1)))) return row + 1;
+  return 0;
+}
+
+bool Store::find_required(Buffer buffer, int32_t& row, int& column, bool updates_only) {
+  if (buffer > Buffer::filtered || row < 0 || column < 0) return fail(u"there is no such item");
+  const std::span<const Field> columns = definition_->columns();
+  for (row = std::max(row, 1), column = std::max(column, 1); row <= rows_->count(buffer); ++row, column = 1) {
+    const RowSlot slot = rows_->slot(buffer, row);
+    if (updates_only && !is_changed(rows_->status(slot))) continue;
+    for (; size_t(column) <= columns.size(); ++column) {
+      const Field& field = columns[size_t(column - 1)];
+      if (!field.nullable && !field.automatic && is_null(rows_->get(slot, column - 1))) return true;
+    }
+  }
+  row = column = 0;
+  return true;
+}
+
+// ---- Lists and lookups
+
+StorePtr Store::child(int column) {
+  constexpr int most_generations = 3;  // a definition may look things up in itself
+  if (!has_column(column) || generation_ >= most_generations || !attached_) return nullptr;
+  const Block& block = *definition_->field(column - 1).block;
+  if (!block.find(u"lookup.from") || block.choice<Editor>(u"editor") != Editor::lookup) return nullptr;
+  std::shared_ptr<Lookup>& known = lookups_[column];
+  if (known && known->from == block.text(u"lookup.from")) return known->store;
+  if (known && known->store) known->store->detach();
+  known = std::make_shared<Lookup>(std::u16string(block.text(u"lookup.from")));
+  if (const DefinitionPtr definition = load_definition(session, known->from, error_)) {
+    known->store = std::make_shared<Store>(session, definition);
+    known->store->generation_ = generation_ + 1;
+  }
+  return known->store;
+}
+
+std::optional<std::u16string> Store::label_of(int column, const Value& value) {
+  const DefinitionPtr definition = definition_;
+  const Field& field = definition->field(column - 1);
+  const Editor editor = field.block->find(u"editor") ? field.block->choice<Editor>(u"editor") : Editor::text;
+  if (editor == Editor::check || editor == Editor::radio || editor == Editor::list)
+    for (const auto& [choice, label] : field.choices)
+      if (same(choice, value)) return std::u16string(label);
+  if (editor != Editor::lookup || is_null(value) || !child(column)) return {};
+
+  const std::shared_ptr<Lookup> lookup = lookups_[column];
+  Store& inner = *lookup->store;
+  const int value_column = inner.column_number(field.block->text(u"lookup.value"));
+  if (!value_column) return {};
+  if (lookup->version != inner.data_version() || lookup->column != value_column) {
+    const uint16_t type = inner.definition().field(value_column - 1).type;
+    lookup->rows.clear();
+    for (int32_t row = 1; row <= inner.row_count(); ++row)
+      if (const Value one = inner.item(row, value_column); !is_null(one)) lookup->rows.emplace(equality_text(one, type), row);
+    lookup->version = inner.data_version();
+    lookup->column = value_column;
+  }
+  const auto row = lookup->rows.find(equality_text(value, field.type));
+  if (row == lookup->rows.end()) return {};
+  const int label_column = inner.column_number(definition->effective_text(*field.block, u"lookup.label"));
+  return inner.shown(row->second, label_column, Buffer::primary, false);
+}
+
+}  // namespace kx::ravelin

@@ -1,0 +1,178 @@
+// Sorting, filtering, finding, and where groups begin.
+#include <algorithm>
+
+#include "features/ravelin/rows/sort.h"
+#include "features/ravelin/store/calculator.h"
+
+namespace kx::ravelin {
+namespace {
+
+// Those of the groups down to a level.
+std::vector<const Expression*> group_keys(const Definition& definition, size_t levels) {
+  std::vector<const Expression*> keys;
+  for (const Block* group : std::span(definition.groups()).first(std::min(levels, definition.groups().size())))
+    for (const Expression& key : group->expression(u"on")->operands) keys.push_back(&key);
+  return keys;
+}
+
+std::vector<const Expression*> sort_keys(const Definition& definition) {
+  std::vector<const Expression*> keys = group_keys(definition, SIZE_MAX);
+  if (const Expression* sort = definition.root().expression(u"sort"))
+    for (const Expression& key : sort->operands) keys.push_back(&key);
+  return keys;
+}
+
+// Visits the rows in the order in which they lie in memory, which after a sort is many times quicker, unless an
+// expression cares. The first `numbered` have their place in the list as their row.
+template <class Visit>
+void each_place(const Rows& rows, std::span<const RowSlot> slots, size_t numbered, uint8_t uses, Visit&& visit) {
+  if (uses & (Expression::uses_order | Expression::uses_selection)) {
+    for (size_t i = 0; i < slots.size(); ++i) visit(Place{slots[i], i < numbered ? int32_t(i + 1) : 0});
+    return;
+  }
+  std::vector<bool> wanted(rows.slots());
+  for (const RowSlot slot : slots) wanted[slot] = true;
+  for (RowSlot slot = 0; slot < wanted.size(); ++slot)
+    if (wanted[slot]) visit(Place{slot});
+}
+
+void sort_slots(Calculator& calculator, std::span<const Expression* const> keys, std::vector<RowSlot>& slots) {
+  uint8_t uses = 0;
+  for (const Expression* key : keys) uses |= key->uses;
+  SortKeys sorter(calculator.rows().slots());
+  each_place(calculator.rows(), slots, slots.size(), uses, [&](Place place) {
+    sorter.begin_row(place.slot);
+    for (const Expression* key : keys) sorter.add(calculator(*key, place), key->type, key->descending);
+  });
+  sorter.sort(slots);
+}
+
+void sort_by_id(const Rows& rows, std::vector<RowSlot>& slots) {
+  if (std::ranges::is_sorted(slots, {}, [&](RowSlot slot) { return rows.id(slot); })) return;
+  SortKeys sorter(rows.slots());
+  each_place(rows, slots, 0, 0, [&](Place place) {
+    sorter.begin_row(place.slot);
+    sorter.add(int64_t(rows.id(place.slot)), type_long, false);
+  });
+  sorter.sort(slots);
+}
+
+// Each row that comes back goes in front of the first one with a higher id.
+std::vector<RowSlot> merge_by_id(const Rows& rows, std::span<const RowSlot> staying, std::vector<RowSlot> returning) {
+  sort_by_id(rows, returning);
+  std::vector<RowSlot> all;
+  all.reserve(staying.size() + returning.size());
+  auto next = returning.begin();
+  for (const RowSlot slot : staying) {
+    while (next != returning.end() && rows.id(*next) < rows.id(slot)) all.push_back(*next++);
+    all.push_back(slot);
+  }
+  all.insert(all.end(), next, returning.end());
+  return all;
+}
+
+// Leaves in `primary` what stays there, and answers what comes back.
+std::vector<RowSlot> sift(Calculator& calculator, std::vector<RowSlot>& primary, std::vector<RowSlot>& filtered) {
+  const Expression* const filter = calculator.definition().root().expression(u"filter");
+  if (!filter) return std::exchange(filtered, {});
+  std::vector<RowSlot> all = primary, returning;
+  all.insert(all.end(), filtered.begin(), filtered.end());
+  std::vector<bool> passes(calculator.rows().slots());
+  each_place(calculator.rows(), all, primary.size(), filter->uses,
+             [&](Place place) { passes[place.slot] = is_true(calculator(*filter, place)); });
+  std::erase_if(filtered, [&](RowSlot slot) { return passes[slot] && (returning.push_back(slot), true); });
+  std::erase_if(primary, [&](RowSlot slot) { return !passes[slot] && (filtered.push_back(slot), true); });
+  return returning;
+}
+
+}  // namespace
+
+void Store::arrange(bool apply_filter, bool always_sort) {
+  Calculator calculator(*this);
+  Rows& rows = calculator.rows();
+  const std::vector<const Expression*> keys = sort_keys(calculator.definition());
+  std::vector<RowSlot> primary = rows.list(Buffer::primary).all(), filtered = rows.list(Buffer::filtered).all();
+  std::vector<RowSlot> returning;
+  if (apply_filter) returning = sift(calculator, primary, filtered);
+  const bool sorts = !keys.empty() && (always_sort || !returning.empty());
+  if (!returning.empty()) {
+    if (sorts) sort_by_id(rows, primary);
+    primary = merge_by_id(rows, primary, std::move(returning));
+  }
+  if (sorts) sort_slots(calculator, keys, primary);
+  if (!stopped()) rows.arrange(std::move(primary), std::move(filtered));
+}
+
+bool Store::sort() {
+  if (!may_move_rows()) return false;
+  arrange(false, true);
+  return !stopped();
+}
+
+bool Store::filter() {
+  if (!may_move_rows()) return false;
+  arrange(true, false);
+  announce_row();
+  return !stopped();
+}
+
+int32_t Store::find(Text text, int32_t from, int32_t to) {
+  Calculator calculator(*this);
+  Expression condition;
+  try {
+    condition = compile_condition({session, calculator.definition()}, text);
+  } catch (const Mistake& mistake) {
+    return fail(u"%s", problem_in(text, mistake).text()), -1;
+  }
+  if (!row_id(from)) return 0;
+  to = std::clamp(to, 1, row_count());
+  for (int32_t row = from, step = to < from ? -1 : 1; !stopped(); row += step) {
+    if (is_true(calculator(condition, calculator.place(row)))) return row;
+    if (row == to) return 0;
+  }
+  return -1;
+}
+
+// ---- Groups
+
+std::shared_ptr<const std::vector<int32_t>> Store::group_starts(int level) {
+  if (size_t(level) < group_starts_.size() && group_starts_[size_t(level)]) return group_starts_[size_t(level)];
+  const uint64_t version = data_version_;
+  Calculator calculator(*this);
+  const std::vector<const Expression*> keys = group_keys(calculator.definition(), size_t(level));
+  const int32_t rows = keys.empty() ? std::min(row_count(), 1) : row_count();
+  auto starts = std::make_shared<std::vector<int32_t>>();
+  std::vector<Kept> values(keys.size());
+  for (int32_t row = 1; row <= rows; ++row) {
+    bool begins = row == 1;
+    for (size_t i = 0; i < keys.size(); ++i) {
+      if (row <= rows - 8) calculator.prefetch(*keys[i], calculator.place(row + 8).slot);
+      const Value value = calculator(*keys[i], calculator.place(row));
+      if (compare(value, values[i]) != 0) values[i] = value, begins = true;
+    }
+    if (begins) starts->push_back(row);
+  }
+  if (version != data_version_ || stopped()) return starts;
+  group_starts_.resize(std::max(group_starts_.size(), size_t(level) + 1));
+  return group_starts_[size_t(level)] = starts;
+}
+
+int32_t Store::find_group_change(int32_t row, int level) {
+  if (level < 1 || size_t(level) > definition_->groups().size()) return fail(u"there is no group of level %d", level), -1;
+  if (row < 0) return fail(u"there is no row %d", row), -1;
+  const auto starts = group_starts(level);
+  const auto next = std::ranges::lower_bound(*starts, row);
+  return next == starts->end() ? 0 : *next;
+}
+
+void Store::calculate_groups() {
+  rows_->tell({Change::rows});  // global functions and the clock can change unnoticed
+  Calculator calculator(*this);
+  const Definition& definition = calculator.definition();
+  for (size_t level = 1; level <= definition.groups().size(); ++level) group_starts(int(level));
+  for (const Field& field : std::span(definition.fields()).subspan(size_t(definition.column_count())))
+    if ((field.formula->uses & (Expression::uses_sums | Expression::uses_pages)) == Expression::uses_sums)
+      calculator(*field.formula, calculator.place(1));
+}
+
+}  // namespace kx::ravelin

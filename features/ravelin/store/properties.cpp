@@ -1,0 +1,91 @@
+// describe and modify.
+#include "features/ravelin/store/store.h"
+
+namespace kx::ravelin {
+namespace {
+
+void add_names(const Block& parent, std::u16string& names) {
+  for (const Block& block : parent.children) {
+    if (block.kind != Kind::argument && !block.name().empty()) names.append(names.empty() ? u"" : u" ").append(block.name());
+    add_names(block, names);
+  }
+}
+
+std::u16string margins(const Definition& definition) {
+  std::u16string all;
+  for (const Text side : {u"margin.left", u"margin.top", u"margin.right", u"margin.bottom"})
+    all += definition.effective_text(definition.part(Kind::page), side) + u" ";
+  return all;
+}
+
+}  // namespace
+
+std::u16string Store::describe(Text paths) {
+  constexpr Text between = u" \t\r\n,";
+  std::u16string lines;
+  size_t at = paths.find_first_not_of(between);
+  for (bool first = true; at != Text::npos; first = false) {
+    const size_t end = std::min(paths.find_first_of(between, at), paths.size());
+    const DefinitionPtr definition = definition_;
+    lines.append(first ? u"" : u"\n").append(property(find_target(*definition, paths.substr(at, end - at))));
+    at = paths.find_first_not_of(between, end);
+  }
+  return lines;
+}
+
+std::u16string Store::property(const Target& target) {
+  if (!target.attribute) return {};
+  const Block& block = *target.block;
+  const Text path = target.attribute->path;
+  if (const Setting* setting = block.find(path, target.computed)) return setting->text;
+  if (target.computed) return {};
+  if (target.attribute->flags & Attribute::read_only) {
+    if (path == u"definition") return definition_->text();
+    if (path == u"error") return error_;
+    if (path == u"columns") return longlong_text(definition_->column_count());
+    if (path == u"pages") return pages() ? longlong_text(pages_->count()) : u"";
+    if (path == u"toprow") return longlong_text(view() ? view()->top_row() : std::min(row_count(), 1));
+    std::u16string names;
+    add_names(definition_->root(), names);
+    return names;
+  }
+  const bool own_width = block.kind == Kind::column || block.kind == Kind::formula;
+  const bool laid_out = path == u"x" || path == u"y" || path == u"height" || (path == u"width" && !own_width);
+  if (laid_out && pages()) return double_text(pages_->measure(block, path));
+  return definition_->standard_text(block, *target.attribute);
+}
+
+void Store::adopt(DefinitionPtr definition) {
+  definition_ = std::move(definition);
+  if (!can_be_current(current_column_)) {
+    pending_.reset();
+    current_column_ = 0;
+    double lowest = 0;
+    for (int column = 1; column <= definition_->column_count(); ++column) {
+      const double order = definition_->effective_number(*definition_->field(column - 1).block, u"taborder");
+      if (can_be_current(column) && (!current_column_ || order < lowest)) current_column_ = column, lowest = order;
+    }
+  }
+  tell({Change::definition});
+}
+
+bool Store::change_definition(const std::function<void(Block&)>& change, Text text) {
+  const DefinitionPtr old = definition_;
+  try {
+    adopt(old->changed(session, change));
+  } catch (const Mistake& mistake) {
+    return fail(u"%s", problem_in(text, mistake).text());
+  }
+  if (has_script(kxm_zqnprintmarginchange) && margins(*old) != margins(*definition_)) raise(kxm_zqnprintmarginchange);
+  return true;
+}
+
+std::u16string Store::modify(Text items) {
+  return change_definition([&](Block& root) { read_modifications(root, items); }, items) ? u"" : error_;
+}
+
+bool Store::set_property(Text path, Text value) {
+  return change_definition([&](Block& root) { set_path(root, path, std::u16string(value), nowhere, 0); }, value);
+}
+
+}  // namespace kx::ravelin

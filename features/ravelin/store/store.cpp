@@ -1,0 +1,267 @@
+// The life of a store, and adding, dropping, moving and sharing its rows.
+#include "features/ravelin/store/store.h"
+
+#include <dlfcn.h>
+
+#include "features/ravelin/store/calculator.h"
+#include "features/ravelin/store/hosts.h"
+#include "platform/library/modules.h"
+#include "runtime/h/error.h"
+#include "runtime/h/session.h"
+
+namespace kx::ravelin {
+
+Store::Store(ObThis* s, DefinitionPtr definition) : session(s), definition_(definition) {
+  use_rows(std::make_shared<Rows>(definition->column_types()));
+  adopt(std::move(definition));
+}
+
+Store::~Store() { leave_rows(); }
+
+void Store::detach() {
+  attached_ = false;
+  host = nullptr;
+  link = nullptr;
+  child_view = nullptr;
+  for (const auto& [column, lookup] : std::exchange(lookups_, {}))
+    if (lookup->store) lookup->store->detach();
+  leave_rows();
+  sharing_ends();
+}
+
+bool Store::stopped() const { return !attached_ || session->engine.pending_exception || session->engine.halt_flag(); }
+
+// ---- Telling of changes
+
+void Store::rows_changed(const Change& change) {
+  follow_current_row(change);
+  tell(change);
+}
+
+void Store::tell(const Change& change) {
+  ++version_;
+  const bool of_selection = change.kind == Change::selection || change.kind == Change::current;
+  if (of_selection ? definition_->watches_selection() : change.kind != Change::text) {
+    ++data_version_;
+    if (!sums_.empty()) sums_.clear();
+    group_starts_.clear();
+  }
+  if (pages_) pages_->changed(change);
+  if (const auto shown = view()) shown->changed(change);
+  std::erase_if(listeners, [](const auto& listener) { return listener.expired(); });
+  for (const auto& listener : listeners) listener.lock()->changed(change);
+}
+
+// The current row stays the same row. When that goes, the one in its place takes over, and the pending text is dropped.
+void Store::follow_current_row(const Change& change) {
+  int32_t row = current_row_;
+  if (change.kind == Change::inserted) row += row >= change.row ? change.count : 0;
+  else if (change.kind == Change::removed) row = row < change.row ? row : std::max(row - change.count, change.row);
+  else if (change.kind == Change::rows) row = row_id(row) == current_id_ ? row : row_of_id(current_id_);
+  else return;
+  current_row_ = std::min(std::max(row, 1), row_count());
+  const int32_t before = std::exchange(current_id_, row_id(current_row_));
+  if (before != current_id_) pending_.reset();
+  if (!current_id_) announced_id_ = 0;
+}
+
+std::shared_ptr<View> Store::view() const { return host ? host->view : child_view; }
+
+Pages* Store::pages() {
+  if (pages_) return pages_.get();
+  void* const library = load_own_library(pages_library);
+  void* const make = library ? dlsym(library, "kx_ravelin_pages") : nullptr;
+  if (make) pages_.reset(reinterpret_cast<Pages* (*)(Store&)>(make)(*this));
+  return pages_.get();
+}
+
+Pages* Store::pages_or_error() {
+  if (!pages()) rt_error(session, err_external_library, pages_library);
+  return pages_.get();
+}
+
+bool Store::print_into(uint32_t job) { return pages_or_error() && pages_->print_into(job); }
+
+// ---- Adding and dropping rows
+
+bool Store::may_move_rows() {
+  if (!attached_) return fail(u"the store has ended");
+  return !rows_->held() || fail(u"rows can't be added, dropped or moved while they are being worked on");
+}
+
+int32_t Store::row_id(int32_t row) const {
+  return rows_->has(Buffer::primary, row) ? rows_->id(rows_->slot(Buffer::primary, row)) : 0;
+}
+
+// Formulas see the plain initial values of all columns.
+void Store::fill_initial_values(RowSlot slot) {
+  Calculator calculator(*this);
+  std::u16string buffer;
+  for (int index = 0; const Field& column : calculator.definition().columns())
+    calculator.rows().fill(slot, index++, column.initial);
+  for (int index = 0; const Field& column : calculator.definition().columns()) {
+    if (const Expression* formula = column.block->formula(u"initial_value")) {
+      Value value = calculator(*formula, {slot});
+      if (fit(value, column, buffer)) calculator.rows().fill(slot, index, value);
+    }
+    ++index;
+  }
+}
+
+int32_t Store::insert_row(int32_t before) {
+  if (before < 0) return fail(u"there is no row %d", before), -1;
+  if (!may_move_rows()) return -1;
+  retrieve_lookups();
+  const std::shared_ptr<Rows> rows = rows_;
+  const RowSlot slot = rows->make(Status::new_row);
+  fill_initial_values(slot);
+  if (stopped() || rows != rows_) return rows->drop({&slot, 1}), -1;
+  const int32_t row = rows->has(Buffer::primary, before) ? before : row_count() + 1;
+  rows->put(Buffer::primary, row, {&slot, 1});
+  announce_row();
+  return row;
+}
+
+bool Store::delete_row(int32_t row) {
+  if (!row) row = current_row_;
+  if (!rows_->has(Buffer::primary, row)) return fail(u"there is no row %d", row);
+  if (!may_move_rows()) return false;
+  rows_->remove(Buffer::primary, row);
+  announce_row();
+  return true;
+}
+
+bool Store::discard_rows(int32_t first, int32_t last, Buffer buffer) {
+  if (!rows_->has(buffer, first) || !rows_->has(buffer, last) || first > last)
+    return fail(u"there are no rows %d to %d", first, last);
+  if (!may_move_rows()) return false;
+  rows_->drop(rows_->take(buffer, first, last));
+  announce_row();
+  return true;
+}
+
+// `before` counts the rows as they were. The current row moves along.
+void Store::move_within(int32_t first, int32_t last, Buffer from, int32_t before, Buffer to) {
+  if (from == to && before > first) before = std::max(first, before - (last - first + 1));
+  const int32_t current = current_id_;
+  std::optional<std::u16string> pending = pending_;
+  const std::vector<RowSlot> slots = rows_->take(from, first, last);
+  for (const RowSlot slot : slots)
+    if (from == Buffer::deleted || to == Buffer::deleted) rows_->touch(slot);
+  rows_->put(to, before, slots);
+  if (const int32_t row = current != current_id_ ? row_of_id(current) : 0) {
+    pending_ = std::move(pending);
+    set_current(row, current_column_);
+  }
+}
+
+bool Store::copy_rows(int32_t first, int32_t last, Buffer from, Store& target, int32_t before, Buffer to, bool move) {
+  if (!rows_->has(from, first) || !rows_->has(from, last) || first > last)
+    return fail(u"there are no rows %d to %d", first, last);
+  if (before < 0 || to > Buffer::filtered) return fail(u"there is no place %d", before);
+  if (rows_->types() != target.rows_->types()) return fail(u"the columns have other types");
+  if (!target.may_move_rows()) return fail(u"%s", target.error_);
+  if (move && !may_move_rows()) return false;
+  Rows& other = *target.rows_;
+  if (move && &other == rows_.get()) {
+    move_within(first, last, from, before, to);
+  } else {
+    std::vector<RowSlot> copies;
+    std::u16string buffer;
+    for (int32_t row = first; row <= last; ++row) {
+      copies.push_back(other.make(Status::new_changed));
+      for (int index = 0; const Field& column : target.definition_->columns()) {
+        Value value = rows_->get(rows_->slot(from, row), index);
+        if (column.type == type_decimal) fit(value, column, buffer);
+        other.fill(copies.back(), index++, value);
+      }
+    }
+    other.put(to, before, copies);
+    if (move) rows_->drop(rows_->take(from, first, last));
+  }
+  announce_row();
+  target.announce_row();
+  return true;
+}
+
+bool Store::reset() {
+  if (!may_move_rows()) return false;
+  rows_->clear();
+  return true;
+}
+
+// ---- Selection and heights
+
+bool Store::select_row(int32_t row, bool on) {
+  if (row && !rows_->has(Buffer::primary, row)) return fail(u"there is no row %d", row);
+  for (int32_t one = row ? row : 1; one <= (row ? row : row_count()); ++one)
+    rows_->select(rows_->slot(Buffer::primary, one), on);
+  rows_->tell({Change::selection, row, 1});
+  return true;
+}
+
+int32_t Store::next_selected(int32_t after) const {
+  if (after < 0) return -1;
+  for (int32_t row = after; row < row_count(); ++row)
+    if (rows_->selected(rows_->slot(Buffer::primary, row + 1))) return row + 1;
+  return 0;
+}
+
+bool Store::set_heights(int32_t first, int32_t last, int32_t height) {
+  if (!row_id(first) || !row_id(last) || first > last) return fail(u"there are no rows %d to %d", first, last);
+  if (height < 0) return fail(u"a height can't be negative");
+  if (heights_of_ != rows_->exchange.sender) heights_.clear();
+  heights_of_ = rows_->exchange.sender;
+  for (int32_t row = first; row <= last; ++row) heights_[row_id(row)] = height;
+  tell({Change::heights, first, last - first + 1});
+  return true;
+}
+
+std::optional<int32_t> Store::height_of(int32_t row) const {
+  const auto found = heights_of_ == rows_->exchange.sender ? heights_.find(row_id(row)) : heights_.end();
+  return found == heights_.end() ? std::nullopt : std::optional(found->second);
+}
+
+// ---- Sharing
+
+void Store::use_rows(std::shared_ptr<Rows> rows) {
+  rows_ = std::move(rows);
+  rows_->users.push_back(this);
+  current_row_ = current_id_ = announced_id_ = 0;
+  pending_.reset();
+  rows_changed({Change::rows});
+}
+
+// When the owner goes, the others are left empty.
+void Store::leave_rows() {
+  std::vector<RowsUser*>& users = rows_->users;
+  const bool owner = !users.empty() && users.front() == this;
+  std::erase(users, static_cast<RowsUser*>(this));
+  if (owner)
+    for (RowsUser* other : std::exchange(users, {})) other->sharing_ends();
+}
+
+void Store::sharing_ends() { use_rows(std::make_shared<Rows>(definition_->column_types())); }
+
+bool Store::share_with(Store& other) {
+  if (&other == this) return fail(u"a store can't share with itself");
+  if (other.rows_ == rows_) return true;
+  if (rows_->types() != other.rows_->types()) return fail(u"the columns have other types");
+  if (!other.may_move_rows()) return fail(u"%s", other.error_);
+  other.leave_rows();
+  other.use_rows(rows_);
+  other.announce_row();
+  return true;
+}
+
+bool Store::stop_sharing() {
+  if (rows_->users.size() == 1) return true;
+  if (!may_move_rows()) return false;
+  const bool owner = rows_->users.front() == this;
+  leave_rows();
+  if (owner) rows_->users.push_back(this);
+  else sharing_ends();
+  return true;
+}
+
+}  // namespace kx::ravelin

@@ -1,0 +1,55 @@
+// What a store asks of those who show it. They live in a library of their own, which stands on this one.
+#pragma once
+#include <optional>
+
+#include "features/ravelin/definition/definition.h"
+#include "features/ravelin/rows/rows.h"
+
+namespace kx::ravelin {
+
+class Store;
+
+// It is told in the middle of other work: it may take note, but neither run scripts nor calculate.
+class Listener {
+ public:
+  virtual ~Listener() = default;
+  virtual void changed(const Change&) = 0;
+};
+
+// A store laid out on pages. Store::pages makes it when first needed, by the function that `pages_library` exports as
+// extern "C" Pages* kx_ravelin_pages(Store&). Failures are told with Store::fail.
+inline constexpr const char* pages_library = "libkxravelin_view.so";
+class Pages : public Listener {
+ public:
+  virtual int32_t count() = 0;
+  virtual int32_t page_of(int32_t row) = 0;  // where its detail band lies; never less than that of the row before
+  virtual int32_t page_of(const Block& element, int32_t row) = 0;  // where the element's band lies for that row
+  virtual double measure(const Block&, Text path) = 0;  // x, y, width or height, when it isn't set
+  virtual bool print(bool cancel_dialog, bool print_dialog) = 0;
+  virtual bool cancel_printing() = 0;
+  virtual bool print_into(uint32_t job) = 0;
+  virtual bool save_pdf(const std::string& path) = 0;
+};
+
+enum class Scroll { to_row, next_row, prior_row, next_page, prior_page };
+
+// The window of a control, or the open list of a child.
+class View : public Listener {
+ public:
+  // The control has another store, or none. The first call comes from FN_ZQBeginHost.
+  virtual void replaced(const std::shared_ptr<Store>&) = 0;
+  virtual void complain(Text message) = 0;  // in a box
+
+  virtual int32_t top_row() = 0;
+  virtual int32_t scroll(Scroll, int32_t row) = 0;  // the row that is reached, or -1
+  virtual int32_t clicked_row() = 0;
+  virtual int clicked_column() = 0;
+  virtual std::u16string band_at_pointer() = 0;
+  virtual std::u16string object_at_pointer() = 0;
+  // A value of rowfocusind or a picture control, and offsets in the units of scripts.
+  virtual bool set_indicator(const OBDATA& indicator, std::optional<int> x, std::optional<int> y) = 0;
+  virtual bool crosstab_dialog() = 0;
+  virtual bool activate_ole(int32_t row, int column, int verb) = 0;
+};
+
+}  // namespace kx::ravelin
