@@ -74,7 +74,7 @@ void SourceFiles::add(const std::string& path, const std::u16string& library) {
         throw CommandError(path + ": '" + to_utf8(object_name(file.name)) + "' is in " + other.path + ", too");
     if (ob_compiled_entry_name(file.name).empty() && !ob_is_definition(file.name))
       throw CommandError(file.path + ": '" + to_utf8(file.name) +
-                         "' is no source: a name, then .sra .srw .sru .srm .srs .srf or .srp");
+                         "' is no source: a name, then .sra .srw .sru .srm .srs .srf .srd or .srp");
   }
 }
 

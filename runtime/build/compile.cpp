@@ -292,7 +292,7 @@ bool compile_all(ObThis* s, std::span<const ObjectSource> edited, std::vector<Li
       compilation.add({object, std::move(*text)}, false, is_among(object, changed));
     }
     const bool compiled = compilation.run();
-    if (!ob_check_definitions(s, definitions) || !compiled) return false;
+    if (!ob_check_definitions(s, definitions, compiled) || !compiled) return false;
     const std::vector<LibraryObject> more = compilation.with_new_constants();
     changed.insert(changed.end(), more.begin(), more.end());
     if (!more.empty()) continue;
@@ -325,7 +325,15 @@ bool ob_compile_lib_entries(ObThis* s, std::span<const LibraryObject> objects) {
   std::vector<const LibraryObject*> given;
   for (const LibraryObject& object : objects) given.push_back(&object);
   choose_application(s, given);
-  return compile_all(s, {}, {objects.begin(), objects.end()}, false);
+  std::vector<LibraryObject> scripts;
+  std::vector<ObjectSource> definitions;
+  Shelves shelves;
+  for (const LibraryObject& object : objects) {
+    std::optional<std::u16string> text = ob_is_definition(object.source) ? shelves.text(object) : std::nullopt;
+    if (text) definitions.push_back({object, std::move(*text)});
+    else scripts.push_back(object);
+  }
+  return compile_all(s, {}, std::move(scripts), false, definitions);
 }
 
 }  // namespace kx

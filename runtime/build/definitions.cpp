@@ -5,6 +5,7 @@
 #include "platform/text/text.h"
 #include "runtime/h/hooks.h"
 #include "runtime/h/pipelines.h"
+#include "runtime/h/ravelin.h"
 #include "runtime/objmgr/groups/entries.h"
 
 namespace kx {
@@ -20,21 +21,39 @@ bool check_pipeline(ObThis* s, const ObjectSource& source) {
   return false;
 }
 
+bool is_data_object(std::u16string_view source) { return same_name(entry_extension(source), u".srd"); }
+
+bool check_data_object(ObThis* s, const ObjectSource& source) {
+  RavelinEngine* const engine = FN_ZQBindEngine();
+  const std::optional<RavelinProblem> problem = engine ? engine->check(s, source.text) : RavelinProblem();
+  if (!problem) return true;
+  const std::u16string text = engine ? format_text(u"column %d: %s", problem->column, problem->reason)
+                                     : u"libkxzqe100.so, which reads definitions, can't be loaded";
+  hooks.compiler->report(s, {.file = source.source, .line = problem->line, .text = text});
+  return false;
+}
+
 }  // namespace
 
 bool ob_is_definition(std::u16string_view source) {
-  return !object_name(source).empty() && same_name(source.substr(object_name(source).size()), u".srp");
+  const std::u16string_view extension = source.substr(object_name(source).size());
+  return !object_name(source).empty() && (same_name(extension, u".srp") || same_name(extension, u".srd"));
 }
 
-bool ob_check_definitions(ObThis* s, std::span<const ObjectSource> sources) {
+bool ob_check_definitions(ObThis* s, std::span<const ObjectSource> sources, bool scripts_compiled) {
   bool all = true;
-  for (const ObjectSource& source : sources) all &= check_pipeline(s, source);
+  for (const ObjectSource& source : sources) {
+    if (!is_data_object(source.source)) all &= check_pipeline(s, source);
+    else if (scripts_compiled) all &= check_data_object(s, source);
+  }
   return all;
 }
 
 // A pipeline has no compiled form: it is read when it runs.
 void ob_write_definition(Library& library, const ObjectSource& source) {
   library.write(to_lower(source.source), std::as_bytes(std::span(source.text)));
+  if (is_data_object(source.source))
+    library.write(ob_get_qualified_name(to_lower(object_name(source.source)), kind_data_object), FN_ZQBindEngine()->entry_for(source.text));
 }
 
 }  // namespace kx

@@ -1,4 +1,5 @@
-// Sources that are no scripts but definitions, such as pipelines (.srp). The feature that reads them checks them.
+// Sources that are no scripts but definitions: pipelines (.srp) and those of data stores (.srd). The feature that reads
+// them checks them.
 #pragma once
 #include <span>
 
@@ -8,8 +9,9 @@ namespace kx {
 
 bool ob_is_definition(std::u16string_view source);
 
-// False when one is wrong; the compiler's list of errors then tells where.
-bool ob_check_definitions(ObThis*, std::span<const ObjectSource>);
+// False when one is wrong; the compiler's list of errors then tells where. Expressions name global functions, so they
+// are only judged when the scripts have compiled.
+bool ob_check_definitions(ObThis*, std::span<const ObjectSource>, bool scripts_compiled);
 void ob_write_definition(Library&, const ObjectSource&);
 
 }  // namespace kx

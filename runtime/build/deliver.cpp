@@ -119,6 +119,7 @@ class LinkedApplication {
       : from_(from), build_(from, SessionMode::building), request_(request) {}
 
   bool link(BuildResult&);
+  void take_all_definitions();
   bool ob_build_collect_resources(BuildResult&);
   void write(Library&);
   void write_table(Library&);
@@ -195,6 +196,11 @@ bool LinkedApplication::link(BuildResult& result) {
   const bool all_found = result.messages.size() == told_before;
   tell_unresolved(result);
   return all_found;
+}
+
+// Scripts mostly set `dataobject` themselves, which no walk through the objects can see.
+void LinkedApplication::take_all_definitions() {
+  for (const std::u16string& name : ob_get_objnames_of_class(s_, kind_data_object)) ob_collect_data_object(s_, name, resources_);
 }
 
 bool LinkedApplication::ob_build_collect_resources(BuildResult& result) {
@@ -322,7 +328,9 @@ BuildResult ob_create_executable(ObThis* from, const OB_BUILD_REQUEST& request) 
     tell(request, {}, {});
     if (!ob_renew_stale_objects(from, request.separate, result)) return false;
     LinkedApplication application(from, request);
-    if (!application.link(result) || !application.ob_build_collect_resources(result)) return false;
+    if (!application.link(result)) return false;
+    application.take_all_definitions();
+    if (!application.ob_build_collect_resources(result)) return false;
     result.messages.emplace_back(message_text(no_executable));  // for whatever is thrown
     Draft draft(request.output);
     Library::create(draft.path(), {}, request.launcher);

@@ -5,6 +5,7 @@
 
 #include "platform/file/paths.h"
 #include "runtime/classes/classes.h"
+#include "runtime/h/ravelin.h"
 #include "runtime/objmgr/groups/entries.h"
 #include "runtime/objmgr/groups/group_loader.h"
 #include "runtime/objmgr/groups/loader.h"
@@ -20,6 +21,29 @@ constexpr uint32_t unresolved_data_object = 25901, unresolved_file = 25902;
 constexpr std::u16string_view file_fields[] = {u"disabledname",    u"icon",    u"largepicturename",
                                                u"picturename",     u"pointer", u"smallpicturename",
                                                u"statepicturename"};
+
+// Names that end with ! are pictures and pointers of the system.
+void collect_file(ObThis* s, std::u16string_view name, Resources& found) {
+  if (name.empty() || name.ends_with(u'!') || std::ranges::find(found.files, name) != found.files.end()) return;
+  if (ob_resource_path(s, name).empty()) found.messages.push_back(format_message(unresolved_file, name));
+  else found.files.emplace_back(name);
+}
+
+// The files, other definitions and global functions that a definition names.
+void collect_names_used(ObThis* s, std::u16string_view entry, Resources& found) {
+  RavelinEngine* const engine = FN_ZQBindEngine();
+  const std::optional<std::vector<uint8_t>> bytes = ob_read_entry_along_list(s, entry);
+  if (!engine) return found.messages.push_back(u"libkxzqe100.so, which reads definitions, can't be loaded");
+  for (const std::u16string& name : engine->names_used(s, std::as_bytes(bytes ? std::span(*bytes) : std::span<const uint8_t>()))) {
+    if (same_name(entry_extension(name), u".zqo")) {
+      ob_collect_data_object(s, object_name(name), found);
+    } else if (same_name(entry_extension(name), u".fun")) {
+      ob_link_group_refs(s, ob_group_reference(s, {}, object_name(name), kind_function));
+    } else {
+      collect_file(s, name, found);
+    }
+  }
+}
 
 class Collector {
  public:
@@ -46,12 +70,7 @@ class Collector {
       found_.messages.push_back(format_message(unresolved_data_object, name));
   }
 
-  // Names that end with ! are pictures and pointers of the system.
-  void file(std::u16string_view name) {
-    if (name.empty() || name.ends_with(u'!') || std::ranges::find(found_.files, name) != found_.files.end()) return;
-    if (ob_resource_path(s_, name).empty()) found_.messages.push_back(format_message(unresolved_file, name));
-    else found_.files.emplace_back(name);
-  }
+  void file(std::u16string_view name) { collect_file(s_, name, found_); }
 
   ObThis* const s_;
   Resources& found_;
@@ -70,11 +89,13 @@ std::string ob_resource_path(ObThis* s, std::u16string_view name) {
 
 void ob_collect_data_object(ObThis* s, std::u16string_view name, Resources& found) {
   if (name.empty()) return;
+  if (same_name(entry_extension(name), u".vqr")) return collect_file(s, name, found);
   const std::u16string entry = ob_get_qualified_name(name, kind_data_object);
   const std::u16string library = ob_find_lib_of_group(s, entry);
-  if (library.empty()) found.messages.push_back(format_message(unresolved_data_object, name));
-  else if (std::ranges::none_of(found.data_objects, [&](const auto& one) { return same_name(one.entry, entry); }))
-    found.data_objects.push_back({library, entry});
+  if (library.empty()) return found.messages.push_back(format_message(unresolved_data_object, name));
+  if (std::ranges::any_of(found.data_objects, [&](const auto& one) { return same_name(one.entry, entry); })) return;
+  found.data_objects.push_back({library, entry});
+  if (s->mode == SessionMode::building) collect_names_used(s, entry, found);
 }
 
 void ob_collect_object_resources(ObThis* s, OB_GROUP_DATA& group, Resources& found) {

@@ -66,8 +66,9 @@ class RavelinEngine {
   virtual std::shared_ptr<RavelinObject> create(ObThis*, OB_OBJECT_BASE*, std::u16string_view text,
                                                 std::u16string& error) = 0;
 
-  // Checks a source against the session's global functions and makes the contents of its entry ".zqo".
-  virtual std::optional<RavelinProblem> compile(ObThis*, std::u16string_view text, std::vector<std::byte>& entry) = 0;
+  // Checks a source, also against the session's global functions.
+  virtual std::optional<RavelinProblem> check(ObThis*, std::u16string_view text) = 0;
+  virtual std::vector<std::byte> entry_for(std::u16string_view text) = 0;  // the contents of its entry ".zqo"
   // What such an entry needs: files, other definitions ("d_names.zqo") and global functions ("f_total.fun").
   virtual std::vector<std::u16string> names_used(ObThis*, std::span<const std::byte> entry) = 0;
 

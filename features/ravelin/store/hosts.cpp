@@ -191,13 +191,13 @@ class Engine final : public RavelinEngine {
     error = u"the object is no data store and no open control";
     return nullptr;
   }
-  std::optional<RavelinProblem> compile(ObThis* s, Text text, std::vector<std::byte>& entry) override try {
+  std::optional<RavelinProblem> check(ObThis* s, Text text) override try {
     Definition::read(s, text);
-    entry = stored_form(text);
     return {};
   } catch (const Mistake& mistake) {
     return problem_in(text, mistake);
   }
+  std::vector<std::byte> entry_for(Text text) override { return stored_form(text); }
   std::vector<std::u16string> names_used(ObThis* s, std::span<const std::byte> entry) override {
     std::u16string unused;
     const DefinitionPtr definition = read_definition(s, stored_text(entry).value_or(u""), unused);
