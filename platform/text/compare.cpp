@@ -197,7 +197,8 @@ bool equal_text(std::u16string_view a, std::u16string_view b) {
 
 void append_sort_key(std::u16string_view text, std::string& keys) {
   const auto write = [&](uint8_t* to, size_t room) {
-    return size_t(KX_ICU(ucol_getSortKey)(language().full.get(), text.empty() ? u"" : text.data(), int32_t(text.size()), to, int32_t(room)));
+    return size_t(KX_ICU(ucol_getSortKey)(language().full.get(), text.empty() ? u"" : text.data(), int32_t(text.size()),
+                                          to, int32_t(room)));
   };
   uint8_t usual[256];
   const size_t size = write(usual, sizeof usual);

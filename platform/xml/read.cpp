@@ -37,7 +37,9 @@ xmlSAXHandler handlers() {
   sax.startElementNs = [](void* context, const xmlChar* name, auto...) {
     Reading::tell(context, [&](XmlContent& content) { return content.begins(chars(name)); });
   };
-  sax.endElementNs = [](void* context, auto...) { Reading::tell(context, [](XmlContent& content) { return content.ends(); }); };
+  sax.endElementNs = [](void* context, auto...) {
+    Reading::tell(context, [](XmlContent& content) { return content.ends(); });
+  };
   sax.characters = sax.cdataBlock = sax.ignorableWhitespace = [](void* context, const xmlChar* text, int length) {
     Reading::tell(context, [&](XmlContent& content) { return content.text({chars(text), size_t(length)}); });
   };

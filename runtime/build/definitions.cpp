@@ -53,7 +53,8 @@ bool ob_check_definitions(ObThis* s, std::span<const ObjectSource> sources, bool
 void ob_write_definition(Library& library, const ObjectSource& source) {
   library.write(to_lower(source.source), std::as_bytes(std::span(source.text)));
   if (is_data_object(source.source))
-    library.write(ob_get_qualified_name(to_lower(object_name(source.source)), kind_data_object), FN_ZQBindEngine()->entry_for(source.text));
+    library.write(ob_get_qualified_name(to_lower(object_name(source.source)), kind_data_object),
+                  FN_ZQBindEngine()->entry_for(source.text));
 }
 
 }  // namespace kx

@@ -200,7 +200,8 @@ bool LinkedApplication::link(BuildResult& result) {
 
 // Scripts mostly set `dataobject` themselves, which no walk through the objects can see.
 void LinkedApplication::take_all_definitions() {
-  for (const std::u16string& name : ob_get_objnames_of_class(s_, kind_data_object)) ob_collect_data_object(s_, name, resources_);
+  for (const std::u16string& name : ob_get_objnames_of_class(s_, kind_data_object))
+    ob_collect_data_object(s_, name, resources_);
 }
 
 bool LinkedApplication::ob_build_collect_resources(BuildResult& result) {

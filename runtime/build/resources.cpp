@@ -34,7 +34,8 @@ void collect_names_used(ObThis* s, std::u16string_view entry, Resources& found) 
   RavelinEngine* const engine = FN_ZQBindEngine();
   const std::optional<std::vector<uint8_t>> bytes = ob_read_entry_along_list(s, entry);
   if (!engine) return found.messages.push_back(u"libkxzqe100.so, which reads definitions, can't be loaded");
-  for (const std::u16string& name : engine->names_used(s, std::as_bytes(bytes ? std::span(*bytes) : std::span<const uint8_t>()))) {
+  for (const std::u16string& name :
+       engine->names_used(s, std::as_bytes(bytes ? std::span(*bytes) : std::span<const uint8_t>()))) {
     if (same_name(entry_extension(name), u".zqo")) {
       ob_collect_data_object(s, object_name(name), found);
     } else if (same_name(entry_extension(name), u".fun")) {

@@ -154,9 +154,8 @@ void Table::add_layout() {
   begin(of(Kind::document));
   add(u"rtf", text);
   begin(of(Kind::button));
-  add_words(u"runs",
-            u"none retrieve update insertrow deleterow print scrollnextpage scrollnextrow scrollpriorpage "
-            u"scrollpriorrow");
+  add_words(u"runs", u"none retrieve update insertrow deleterow print scrollnextpage scrollnextrow scrollpriorpage "
+                     u"scrollpriorrow");
   begin(of(Kind::page));
   add(u"paper range", text);
   add(u"landscape", yes_no);
@@ -231,7 +230,8 @@ std::optional<double> read_number(Text text) {
 std::optional<double> read_color(Text text) {
   if (!text.starts_with(u'#')) {
     const auto number = read_number(text);
-    return number && *number == std::trunc(*number) && *number >= INT32_MIN && *number <= INT32_MAX ? number : std::nullopt;
+    return number && *number == std::trunc(*number) && *number >= INT32_MIN && *number <= INT32_MAX ? number
+                                                                                                    : std::nullopt;
   }
   uint32_t rgb = 0;
   for (const char16_t c : text.substr(1)) {
@@ -284,9 +284,10 @@ std::optional<Kind> kind_of(Text word) {
 }
 
 uint16_t item_type(ColumnType type) {
-  static constexpr uint16_t types[] = {type_string, type_string, type_string,   type_long,    type_long,     type_long,
-                                       type_long,   type_ulong,  type_longlong, type_decimal, type_decimal,  type_real,
-                                       type_double, type_date,   type_time,     type_datetime, type_datetime, type_blob};
+  static constexpr uint16_t types[] = {type_string,   type_string,   type_string, type_long,     type_long,
+                                       type_long,     type_long,     type_ulong,  type_longlong, type_decimal,
+                                       type_decimal,  type_real,     type_double, type_date,     type_time,
+                                       type_datetime, type_datetime, type_blob};
   return types[size_t(type)];
 }
 
@@ -339,7 +340,9 @@ std::optional<std::u16string> Attribute::read(std::u16string& value, double& as_
   if (form == name && !is_name(value)) return wrong(u"letters, digits and _");
   if (!is_numeric()) return {};
   const Text choices = form == yes_no ? u"no yes" : words;
-  const auto found = form == color ? read_color(value) : choices.empty() ? read_number(value) : read_word(choices, value);
+  const auto found = form == color     ? read_color(value)
+                     : choices.empty() ? read_number(value)
+                                       : read_word(choices, value);
   if (!found) return wrong(form == color ? u"a colour" : choices.empty() ? u"a number" : word_list(choices));
   if (form == whole && (*found != std::trunc(*found) || *found < 0 || *found > INT32_MAX))
     return wrong(u"a whole number from 0");

@@ -10,8 +10,26 @@
 namespace kx::ravelin {
 
 enum class Kind : uint8_t {
-  ravelin, source, column, choice, retrieve, argument, header, detail, footer, totals, group,
-  label, formula, picture, line, button, graph, crosstab, page, document
+  ravelin,
+  source,
+  column,
+  choice,
+  retrieve,
+  argument,
+  header,
+  detail,
+  footer,
+  totals,
+  group,
+  label,
+  formula,
+  picture,
+  line,
+  button,
+  graph,
+  crosstab,
+  page,
+  document
 };
 constexpr bool is_band(Kind kind) { return kind >= Kind::header && kind <= Kind::totals; }
 constexpr bool is_element(Kind kind) { return kind >= Kind::label && kind <= Kind::crosstab; }
@@ -25,18 +43,50 @@ enum class Units { pixels, mm, mils };
 enum class Guard { changed, all, key };
 enum class Editor { text, lines, mask, check, radio, list, lookup, ole };
 enum class Action {
-  none, retrieve, update, insertrow, deleterow, print, scrollnextpage, scrollnextrow, scrollpriorpage, scrollpriorrow
+  none,
+  retrieve,
+  update,
+  insertrow,
+  deleterow,
+  print,
+  scrollnextpage,
+  scrollnextrow,
+  scrollpriorpage,
+  scrollpriorrow
 };
 enum class ColumnType {
-  char_, varchar, string, bit, int_, uint, long_, ulong, bigint, decimal, money, real, double_, date, time, datetime,
-  timestamp, blob
+  char_,
+  varchar,
+  string,
+  bit,
+  int_,
+  uint,
+  long_,
+  ulong,
+  bigint,
+  decimal,
+  money,
+  real,
+  double_,
+  date,
+  time,
+  datetime,
+  timestamp,
+  blob
 };
 uint16_t item_type(ColumnType);
 ColumnType column_type(db::Type);
 
 struct Attribute {
   enum Form : uint8_t {
-    text, name, number, whole, length, yes_no, color, word,
+    text,
+    name,
+    number,
+    whole,
+    length,
+    yes_no,
+    color,
+    word,
     expression,  // of any type
     condition,
     sort

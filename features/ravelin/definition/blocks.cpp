@@ -81,8 +81,9 @@ void Block::set(Text path, std::u16string value, size_t value_at) {
   if (!attribute) mistake(value_at, u"%s has no attribute '%s'", word_of(kind), path);
   if (attribute->flags & Attribute::read_only) mistake(value_at, u"%s can only be read", path);
   Setting setting{attribute, computed, std::move(value), 0, nullptr, value_at};
-  const auto old = std::ranges::find_if(
-      settings, [&](const Setting& one) { return one.attribute == setting.attribute && one.computed == setting.computed; });
+  const auto old = std::ranges::find_if(settings, [&](const Setting& one) {
+    return one.attribute == setting.attribute && one.computed == setting.computed;
+  });
   const bool blank = setting.text.find_first_not_of(u" \t\r\n") == Text::npos;
   if (blank && (computed || attribute->form != Attribute::text)) {
     if (old != settings.end()) settings.erase(old);
@@ -134,7 +135,8 @@ Found search_name(Block& root, Text name, size_t at) {
       if (!found.block && used + 1 == name.size() && left > 0)
         found = search(root, [&](const Block& block) { return block.kind == kind && !--left; });
   } else if (!name.empty()) {
-    found = search(root, [&](const Block& block) { return block.kind != Kind::argument && same_name(block.name(), name); });
+    found =
+        search(root, [&](const Block& block) { return block.kind != Kind::argument && same_name(block.name(), name); });
   }
   if (!found.block) mistake(at, u"there is nothing called '%s'", name);
   return found;
@@ -172,7 +174,8 @@ void set_path(Block& root, Text path, std::u16string value, size_t path_at, size
   Block& block = own_block(root, path, path_at);
   const Attribute* attribute = attribute_or_formula(block.kind, path).first;
   if (!attribute) mistake(path_at, u"%s has no attribute '%s'", word_of(block.kind), path);
-  if (attribute->flags & Attribute::fixed) mistake(path_at, u"the %s of a %s can't be changed", path, word_of(block.kind));
+  if (attribute->flags & Attribute::fixed)
+    mistake(path_at, u"the %s of a %s can't be changed", path, word_of(block.kind));
   block.set(path, std::move(value), value_at);
 }
 
@@ -183,7 +186,8 @@ void remove_named(Block& root, Text name, size_t at) {
 }
 
 void add_block(Block& parent, Block child) {
-  if (parent.kind == Kind::ravelin && is_element(child.kind)) return add_block(parent.own_child(Kind::detail), std::move(child));
+  if (parent.kind == Kind::ravelin && is_element(child.kind))
+    return add_block(parent.own_child(Kind::detail), std::move(child));
   if (!inner_kind(parent.kind, word_of(child.kind))) return parent.children.push_back(std::move(child));
   Block& merged = parent.own_child(child.kind);
   if (merged.at == nowhere) merged.at = child.at;
@@ -199,7 +203,8 @@ void move_element(Block& root, Text name, Text band, bool to_front) {
   Block element = take_out(found);
   Block* target = found.parent;
   if (!band.empty()) {
-    const std::u16string whole = band.find(u'.') == Text::npos ? u"ravelin." + std::u16string(band) : std::u16string(band);
+    const std::u16string whole =
+        band.find(u'.') == Text::npos ? u"ravelin." + std::u16string(band) : std::u16string(band);
     Text rest = whole;
     target = &own_block(root, rest, nowhere);
     if (!is_band(target->kind) || !rest.empty()) mistake(nowhere, u"there is no band '%s'", band);

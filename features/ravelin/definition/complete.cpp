@@ -8,8 +8,11 @@ namespace kx::ravelin {
 class Completion {
  public:
   Completion(ObThis* s, Definition& definition)
-      : d_(definition),
-        scope_{s, definition, {}, [this](int index, size_t at) { compile_formula(index, at); }, &d_.functions_} {}
+      : d_(definition), scope_{s,
+                               definition,
+                               {},
+                               [this](int index, size_t at) { compile_formula(index, at); },
+                               &d_.functions_} {}
   void run();
 
  private:
@@ -42,7 +45,9 @@ size_t place_of(const Block& block, Text path) {
 void read_dbtype(Text dbtype, Field& field) {
   const size_t open = dbtype.find(u'('), comma = dbtype.find(u',');
   if (open == Text::npos) return;
-  const auto number_after = [&](size_t at) { return int(std::clamp<int64_t>(parse_longlong(dbtype.substr(at + 1)), 0, INT32_MAX)); };
+  const auto number_after = [&](size_t at) {
+    return int(std::clamp<int64_t>(parse_longlong(dbtype.substr(at + 1)), 0, INT32_MAX));
+  };
   field.size = number_after(open);
   if (field.size) field.places = comma == Text::npos ? 0 : number_after(comma);
 }
@@ -75,7 +80,8 @@ void Completion::run() {
   d_.column_count_ = int(d_.fields_.size());
   add_arguments();
   add_elements(d_.root_);
-  if (d_.fields_.size() > most_fields) mistake(d_.root_.at, u"there are more than %d columns and formulas", most_fields);
+  if (d_.fields_.size() > most_fields)
+    mistake(d_.root_.at, u"there are more than %d columns and formulas", most_fields);
   for (int index = d_.column_count_; index < int(d_.fields_.size()); ++index) compile_formula(index, nowhere);
   for (Field& field : d_.fields_) finish_field(field);
   compile_settings(d_.root_);
@@ -106,7 +112,8 @@ void Completion::add_column(const Block& block) {
   if (field.key && field.type == type_blob) mistake(place_of(block, u"key"), u"a blob can't be a key");
   field.initial = typed_value(block, u"initial_value", field);
   for (const Block& choice : block.children)
-    field.choices.emplace_back(typed_value(choice, u"value", field), choice.text(choice.find(u"label") ? u"label" : u"value"));
+    field.choices.emplace_back(typed_value(choice, u"value", field),
+                               choice.text(choice.find(u"label") ? u"label" : u"value"));
   add_name(block, int(d_.fields_.size()));
 }
 
@@ -116,7 +123,8 @@ void Completion::add_arguments() {
     const Text type = block.text(u"type"), word = type.substr(0, type.find(u' ')), rest = type.substr(word.size());
     const auto number = word_number(u"number string date time datetime datatime", word);
     if (!number || !(rest.empty() || same_name(rest, u" array")))
-      mistake(place_of(block, u"type"), u"an argument is a Number, String, Date, Time or Datetime, or an array of them");
+      mistake(place_of(block, u"type"),
+              u"an argument is a Number, String, Date, Time or Datetime, or an array of them");
     const auto taken = [&](const ArgumentType& other) { return same_name(other.name, block.name()); };
     if (block.name().empty() || std::ranges::any_of(d_.arguments_, taken))
       mistake(block.at, u"an argument needs a name of its own");
@@ -157,7 +165,8 @@ void Completion::compile_formula(int index, size_t at) {
 void Completion::finish_field(Field& field) {
   const std::u16string format = d_.effective_text(*field.block, u"format");
   const std::optional<DisplayFormat> compiled = compile_format(format, field.type);
-  if (!compiled && field.block->find(u"format")) mistake(place_of(*field.block, u"format"), u"'%s' is no format", format);
+  if (!compiled && field.block->find(u"format"))
+    mistake(place_of(*field.block, u"format"), u"'%s' is no format", format);
   field.format = compiled ? *compiled : *compile_format({}, field.type);
 }
 

@@ -104,7 +104,8 @@ std::u16string Definition::standard_text(const Block& block, const Attribute& at
   if (path == u"label" || path == u"origin") return std::u16string(block.name());
   if (path == u"font") return std::u16string(root_.text(u"font"));
   if (path == u"lookup.label") return std::u16string(block.text(u"lookup.value"));
-  if (path == u"background.mode" && (block.find(u"background.color") || block.formula(u"background.color"))) return u"0";
+  if (path == u"background.mode" && (block.find(u"background.color") || block.formula(u"background.color")))
+    return u"0";
   if (path == u"width" || path == u"alignment" || path == u"format") {
     const Block* above = block.kind == Kind::column ? nullptr : named(block.text(u"under"));
     if (above && above->kind == Kind::column) return effective_text(*above, path);
@@ -113,7 +114,8 @@ std::u16string Definition::standard_text(const Block& block, const Attribute& at
   if (!number) return std::u16string(attribute.standard);
   const Field& own = field(number - 1);
   const bool labelled = block.kind == Kind::column && block.choice<Editor>(u"editor") >= Editor::check;
-  if (path == u"width") return in_units(labelled && block.choice<Editor>(u"editor") != Editor::check ? 140 : width_in_pixels(own));
+  if (path == u"width")
+    return in_units(labelled && block.choice<Editor>(u"editor") != Editor::check ? 140 : width_in_pixels(own));
   if (path == u"alignment" && is_numeric(own.type) && !labelled) return u"right";
   if (path == u"taborder") return longlong_text(10 * number);
   if (path == u"size" || path == u"places") return longlong_text(std::max(path == u"size" ? own.size : own.places, 0));

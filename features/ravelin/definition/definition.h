@@ -31,7 +31,7 @@ struct Setting {
   const Attribute* attribute;
   bool computed = false;  // formula.NAME
   std::u16string text;
-  double number = 0;      // of a numeric attribute, a switch or a word
+  double number = 0;  // of a numeric attribute, a switch or a word
   std::shared_ptr<const Expression> expression;
   size_t at = nowhere;
 };
@@ -57,7 +57,7 @@ struct Block {
 
   const Block* child(Kind) const;
   const Block& child_or_empty(Kind) const;
-  Block& own_child(Kind);                         // made when there is none
+  Block& own_child(Kind);  // made when there is none
   // An empty value takes a name, an expression or a number back to its standard.
   void set(Text path, std::u16string value, size_t at = nowhere);
 };

@@ -87,7 +87,11 @@ Value calculate(Op op, uint16_t type, const Value& a) {
     return whole(op == Op::negate || *number < 0 ? -__int128(*number) : *number, type);
   if (const auto* number = std::get_if<Decimal>(&a)) return op == Op::negate ? dec_neg(*number) : dec_abs(*number);
   const double x = get<double>(a);
-  return floating(op == Op::negate ? -x : op == Op::abs ? std::fabs(x) : op == Op::sqrt ? std::sqrt(x) : std::log(x), type);
+  return floating(op == Op::negate ? -x
+                  : op == Op::abs  ? std::fabs(x)
+                  : op == Op::sqrt ? std::sqrt(x)
+                                   : std::log(x),
+                  type);
 }
 
 }  // namespace kx::ravelin

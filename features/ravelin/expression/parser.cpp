@@ -180,7 +180,8 @@ Expression Parser::among(Expression value, size_t at) {
     if (argument.array) {
       expect(u")");
       require(value, is_numeric(argument.type) ? uint16_t(type_double) : argument.type, at);
-      Expression node = make_node(Op::among_argument, type_boolean, list_of(converted(std::move(value), argument.type)), at);
+      Expression node =
+          make_node(Op::among_argument, type_boolean, list_of(converted(std::move(value), argument.type)), at);
       node.index = index;
       return node;
     }
@@ -225,7 +226,8 @@ Expression Parser::signed_value(bool with_powers) {
 
 Expression Parser::power() {
   Expression left = primary();
-  for (size_t at = here(); take(u"^"); at = here()) left = make_binary(Op::power, std::move(left), signed_value(false), at);
+  for (size_t at = here(); take(u"^"); at = here())
+    left = make_binary(Op::power, std::move(left), signed_value(false), at);
   return left;
 }
 
@@ -264,7 +266,8 @@ Expression Parser::number() {
   if (exponent) at_ += 1 + signed_exponent, digits();
   const Text text = text_.substr(first, at_ - first);
   Decimal exact{};
-  if (exponent ? !std::isfinite(parse_double(text)) : !dec_from_string(exact, text)) mistake(at, u"%s is too large", text);
+  if (exponent ? !std::isfinite(parse_double(text)) : !dec_from_string(exact, text))
+    mistake(at, u"%s is too large", text);
   if (exponent) return make_constant(parse_double(text), type_double);
   if (point || exact.digits() > INT64_MAX) return make_constant(exact, type_decimal);
   return make_constant(int64_t(exact.digits()), exact.digits() > INT32_MAX ? type_longlong : type_long);
@@ -301,10 +304,10 @@ Expression Parser::special(size_t at) {
   const auto number = word_number(u"row rows page pages current selected new changed", name);
   if (!number) mistake(at, u"there is no @%s", name);
   const Op op = Op(int(Op::row) + *number);
-  const int uses = op == Op::row                                    ? Expression::uses_order
-                   : op == Op::page || op == Op::pages              ? Expression::uses_pages
+  const int uses = op == Op::row                                   ? Expression::uses_order
+                   : op == Op::page || op == Op::pages             ? Expression::uses_pages
                    : op == Op::is_current || op == Op::is_selected ? Expression::uses_selection
-                                                                    : 0;
+                                                                   : 0;
   return {.op = op, .type = op >= Op::is_current ? type_boolean : type_long, .uses = uint8_t(uses)};
 }
 

@@ -72,8 +72,9 @@ std::string Writer::cell(int32_t row, size_t column, char kind) {
   if (const auto* number = std::get_if<double>(&value)) {
     if (!std::isfinite(*number)) file_problem(u"row %d: %s is no number", row + 1, heading.name);
     char digits[400];
-    char* const end = heading.type.type == type_real ? std::to_chars(digits, std::end(digits), float(*number), std::chars_format::fixed).ptr
-                                                     : std::to_chars(digits, std::end(digits), *number, std::chars_format::fixed).ptr;
+    char* const end = heading.type.type == type_real
+                          ? std::to_chars(digits, std::end(digits), float(*number), std::chars_format::fixed).ptr
+                          : std::to_chars(digits, std::end(digits), *number, std::chars_format::fixed).ptr;
     return {digits, end};
   }
   std::optional<std::string> bytes = encode(plain_text(value, heading.type.type), encoding_);
@@ -182,7 +183,8 @@ void read_dbase(std::string_view bytes, const RecordSink& sink) {
   const bool version_2 = bytes[0] == 2;
   const Layout& layout = version_2 ? layout_2 : layout_3;
   const size_t records = version_2 ? get_number(bytes, 1, 2) : get_number(bytes, 4, 4);
-  const size_t head = version_2 ? whole_head_2 : get_number(bytes, 8, 2), length = get_number(bytes, version_2 ? 6 : 10, 2);
+  const size_t head = version_2 ? whole_head_2 : get_number(bytes, 8, 2),
+               length = get_number(bytes, version_2 ? 6 : 10, 2);
   if (head > bytes.size() || !length || records > (bytes.size() - head) / length) no_dbase();
   std::vector<DbaseField> fields;
   size_t used = 1;

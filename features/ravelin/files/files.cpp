@@ -40,7 +40,8 @@ class StoredValues final : public Table {
     if (!column && row < rows - 8) {
       rows_.prefetch(rows_.slot(Buffer::primary, row + 9));
       for (size_t i = 0; i < columns_.size(); ++i)
-        if (headings[i].type.type == type_string) prefetch_text(rows_.get(rows_.slot(Buffer::primary, row + 5), columns_[i]));
+        if (headings[i].type.type == type_string)
+          prefetch_text(rows_.get(rows_.slot(Buffer::primary, row + 5), columns_[i]));
     }
     return rows_.get(rows_.slot(Buffer::primary, row + 1), columns_[column]);
   }
@@ -122,7 +123,8 @@ class Import {
   bool add(std::span<const Cell> cells) {
     ++line_;
     const size_t first = size_t(std::max(range_.first_field, 1) - 1);
-    const size_t end = std::min({cells.size(), first + columns_.size(), range_.last_field < 0 ? SIZE_MAX : size_t(range_.last_field)});
+    const size_t end =
+        std::min({cells.size(), first + columns_.size(), range_.last_field < 0 ? SIZE_MAX : size_t(range_.last_field)});
     const bool blank = cells.size() == 1 && !cells[0] && definition_.column_count() > 1;
     if (line_ >= range_.first_line && !blank) {
       const RowSlot slot = slots_.emplace_back(store_.rows().make(Status::new_changed));
@@ -137,8 +139,8 @@ class Import {
     if (field.type != type_string && text.find_first_not_of(u' ') == Text::npos) return;
     Value value;
     if (!parse(text, field, value))
-      file_problem(u"line %lld, column %d: %s takes %s, not '%s'", line_, field_index + 1, field.name, type_words(field),
-                   text.substr(0, 50));
+      file_problem(u"line %lld, column %d: %s takes %s, not '%s'", line_, field_index + 1, field.name,
+                   type_words(field), text.substr(0, 50));
     store_.rows().fill(slot, index, value);
   }
 
@@ -167,11 +169,15 @@ bool save_shown(Store& store, const std::string& path, const Delimiters& with, b
 }
 
 int32_t import_file(Store& store, const std::string& path, FileType type, const ImportRange& range) {
-  return Import(store, range).run([&](const auto& names, const RecordSink& sink) { read_table_file(path, type, names, sink); });
+  return Import(store, range).run([&](const auto& names, const RecordSink& sink) {
+    read_table_file(path, type, names, sink);
+  });
 }
 
 int32_t import_text(Store& store, Text text, FileType type, const ImportRange& range) {
-  return Import(store, range).run([&](const auto& names, const RecordSink& sink) { read_table_text(text, type, names, sink); });
+  return Import(store, range).run([&](const auto& names, const RecordSink& sink) {
+    read_table_text(text, type, names, sink);
+  });
 }
 
 }  // namespace kx::ravelin

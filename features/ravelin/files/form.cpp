@@ -25,7 +25,8 @@ class FormWriter {
   FormWriter(Store& store, const FormRange& range) : store_(store), calculator_(store), range_(range) {
     for (int column = range.first_column; column <= range.last_column; ++column) {
       const Field& field = definition_.field(column - 1);
-      if (field.type != type_blob && (field.block->on(u"visible") || field.block->formula(u"visible"))) columns_.push_back(column);
+      if (field.type != type_blob && (field.block->on(u"visible") || field.block->formula(u"visible")))
+        columns_.push_back(column);
     }
   }
   std::u16string form(Text action);
@@ -67,9 +68,11 @@ std::u16string FormWriter::choice_input(int column, Text name, const std::u16str
   const Editor editor = block(column).choice<Editor>(u"editor");
   if (editor == Editor::check) {
     // A box that is off posts nothing, so a hidden field in front of it says what that means.
-    const std::u16string on = choices.empty() ? u"1" : choices[0].first, off = choices.size() < 2 ? u"0" : choices[1].first;
-    return format_text(u"<input type=\"hidden\" name=\"%s\" value=\"%s\"><input type=\"checkbox\" name=\"%s\" value=\"%s\"%s>",
-                       name, escaped(value == on ? off : value), name, escaped(on), value == on ? u" checked" : u"");
+    const std::u16string on = choices.empty() ? u"1" : choices[0].first,
+                         off = choices.size() < 2 ? u"0" : choices[1].first;
+    return format_text(
+        u"<input type=\"hidden\" name=\"%s\" value=\"%s\"><input type=\"checkbox\" name=\"%s\" value=\"%s\"%s>", name,
+        escaped(value == on ? off : value), name, escaped(on), value == on ? u" checked" : u"");
   }
   std::u16string html;
   if (editor == Editor::radio) {
@@ -84,7 +87,8 @@ std::u16string FormWriter::choice_input(int column, Text name, const std::u16str
   offer(value);  // else posting the form would change it
   if (definition_.field(column - 1).nullable) offer(u"");
   for (const auto& [one, label] : choices)
-    html += format_text(u"<option value=\"%s\"%s>%s</option>", escaped(one), one == value ? u" selected" : u"", escaped(label));
+    html += format_text(u"<option value=\"%s\"%s>%s</option>", escaped(one), one == value ? u" selected" : u"",
+                        escaped(label));
   return format_text(u"<select name=\"%s\">%s</select>", name, html);
 }
 
@@ -92,14 +96,16 @@ std::u16string FormWriter::input(int32_t row, int column) {
   const Place place = calculator_.place(row, range_.buffer);
   const Field& field = definition_.field(column - 1);
   if (calculator_.number(*field.block, u"visible", place) == 0) return {};
-  if (range_.buffer != Buffer::primary || !store_.can_be_typed_in(row, column)) return escaped(calculator_.shown(column - 1, place));
+  if (range_.buffer != Buffer::primary || !store_.can_be_typed_in(row, column))
+    return escaped(calculator_.shown(column - 1, place));
   const std::u16string name = format_text(u"%d.%s", calculator_.rows().id(place.slot), escaped(field.name));
   const std::u16string value = plain_text(calculator_.field(column - 1, place), field.type);
   const Editor editor = field.block->choice<Editor>(u"editor");
   if (editor >= Editor::check) return choice_input(column, name, value);
   std::u16string attributes = format_text(u"name=\"%s\"", name);
   if (field.type == type_string && field.size) attributes += format_text(u" maxlength=\"%d\"", field.size);
-  if (const Text hint = field.block->text(u"hint"); !hint.empty()) attributes += format_text(u" title=\"%s\"", escaped(hint));
+  if (const Text hint = field.block->text(u"hint"); !hint.empty())
+    attributes += format_text(u" title=\"%s\"", escaped(hint));
   // A browser takes the line breaks out of one-line fields, and drops the first one of a text area.
   if (editor == Editor::lines || value.find_first_of(u"\r\n") != Text::npos)
     return format_text(u"<textarea %s>\n%s</textarea>", attributes, escaped(value));
@@ -119,7 +125,8 @@ void FormWriter::add_buttons(const Block& parent, std::u16string& html) {
 // A grid has a line for each row, a form one for each item.
 std::u16string FormWriter::form(Text action) {
   const bool grid = definition_.root().choice<Processing>(u"processing") != Processing::form;
-  std::u16string html = format_text(u"<form class=\"ravelin\" method=\"post\" accept-charset=\"UTF-8\" action=\"%s\">\n<table>\n", escaped(action));
+  std::u16string html = format_text(
+      u"<form class=\"ravelin\" method=\"post\" accept-charset=\"UTF-8\" action=\"%s\">\n<table>\n", escaped(action));
   if (grid) {
     html += u"<tr>";
     for (const int column : columns_) html += format_text(u"<th>%s</th>", label(column));
@@ -146,9 +153,10 @@ std::u16string FormWriter::style() const {
       u"{ box-sizing: border-box; width: 100%%; color: inherit; text-align: inherit; }\n",
       css_color(definition_.root().number(u"color")));
   for (const int column : columns_)
-    css += format_text(u".ravelin .c%d { width: %dpx; text-align: %s; color: %s; }\n", column,
-                       int(definition_.effective_number(block(column), u"width") * definition_.pixels_per_unit()),
-                       definition_.effective_text(block(column), u"alignment"), css_color(block(column).number(u"ink")));
+    css +=
+        format_text(u".ravelin .c%d { width: %dpx; text-align: %s; color: %s; }\n", column,
+                    int(definition_.effective_number(block(column), u"width") * definition_.pixels_per_unit()),
+                    definition_.effective_text(block(column), u"alignment"), css_color(block(column).number(u"ink")));
   return css;
 }
 
@@ -160,7 +168,8 @@ std::u16string url_decoded(Text text) {
   for (size_t at = 0; at < encoded.size(); ++at) {
     uint8_t byte = 0;
     const char* const digits = encoded.data() + at + 1;
-    const bool coded = encoded[at] == '%' && at + 2 < encoded.size() && std::from_chars(digits, digits + 2, byte, 16).ptr == digits + 2;
+    const bool coded = encoded[at] == '%' && at + 2 < encoded.size() &&
+                       std::from_chars(digits, digits + 2, byte, 16).ptr == digits + 2;
     bytes += coded ? char(byte) : encoded[at] == '+' ? ' ' : encoded[at];
     at += coded ? 2 : 0;
   }

@@ -1,11 +1,14 @@
 // Reading tables from delimited text and XML.
+#include <fcntl.h>
+
 #include <algorithm>
-#include <cstdio>
+#include <system_error>
 
 #include "features/ravelin/files/tables.h"
 #include "platform/file/whole_file.h"
 #include "platform/library/modules.h"
 #include "platform/xml/xml.h"
+#include "runtime/sysfuncs/files/script_file.h"
 
 namespace kx::ravelin {
 namespace {
@@ -70,7 +73,8 @@ bool DelimitedReader::feed(Text text) {
     } else {
       const size_t start = at;
       while (at < text.size() && !ends_field(text[at])) ++at;
-      if (at > start && state_ == State::after_quote) file_problem(u"line %lld, column %d: text follows the closing quote", records_ + 1, fields_.size() + 1);
+      if (at > start && state_ == State::after_quote)
+        file_problem(u"line %lld, column %d: text follows the closing quote", records_ + 1, fields_.size() + 1);
       record_ += text.substr(start, at - start);
       state_ = State::plain;
       if (at < text.size() && !end_field(text[at++])) return false;
@@ -80,28 +84,20 @@ bool DelimitedReader::feed(Text text) {
 }
 
 void DelimitedReader::finish() {
-  if (state_ == State::quoted) file_problem(u"line %lld, column %d: a quote isn't closed", records_ + 1, fields_.size() + 1);
+  if (state_ == State::quoted)
+    file_problem(u"line %lld, column %d: a quote isn't closed", records_ + 1, fields_.size() + 1);
   if (state_ != State::line_begins && state_ != State::after_return) end_field(u'\n');
-}
-
-// Takes the mark away.
-Encoding encoding_by_mark(std::string& bytes) {
-  constexpr std::string_view marks[] = {"\xFF\xFE", "\xEF\xBB\xBF", "\xFE\xFF"};
-  for (int number = 1; const std::string_view mark : marks) {
-    if (bytes.starts_with(mark)) return bytes.erase(0, mark.size()), Encoding(number);
-    ++number;
-  }
-  return Encoding::ansi;
 }
 
 // As much as can be decoded for certain: no encoding has a line feed within a character.
 std::u16string take_text(std::string& bytes, Encoding encoding, bool all) {
   std::u16string text;
   size_t used = all ? bytes.size() : bytes.rfind('\n') + 1;
-  if (encoding == Encoding::utf16le || encoding == Encoding::utf16be) {
+  if (is_wide(encoding)) {
     used = bytes.size() & ~size_t(1);
     const size_t low = encoding == Encoding::utf16be;
-    for (size_t at = 0; at < used; at += 2) text += char16_t(uint8_t(bytes[at + low]) | uint8_t(bytes[at + 1 - low]) << 8);
+    for (size_t at = 0; at < used; at += 2)
+      text += char16_t(uint8_t(bytes[at + low]) | uint8_t(bytes[at + 1 - low]) << 8);
   } else if (const std::string_view part(bytes.data(), used); encoding == Encoding::ansi) {
     text = from_ansi(part, &used);
     if (used != part.size()) file_problem(u"the file isn't in the code page %s", ansi_code_page());
@@ -114,22 +110,23 @@ std::u16string take_text(std::string& bytes, Encoding encoding, bool all) {
   return text;
 }
 
-void read_delimited_file(const std::string& path, DelimitedReader reader) {
-  const auto close = [](std::FILE* file) { std::fclose(file); };
-  const std::unique_ptr<std::FILE, decltype(close)> file(std::fopen(path.c_str(), "rbe"));
-  if (!file) file_problem(u"%s can't be opened", path);
-  std::optional<Encoding> encoding;
+void read_delimited_file(const std::string& path, DelimitedReader reader) try {
+  const FileDescriptor file = open_file(path, O_RDONLY);
+  const Encoding encoding = detect_encoding(file);
+  uint64_t offset = mark_of(encoding).size();
   std::string bytes;
   for (bool more = true; more;) {
     const size_t kept = bytes.size(), wanted = std::max<size_t>(kept, 1 << 16);
     bytes.resize(kept + wanted);
-    bytes.resize(kept + std::fread(bytes.data() + kept, 1, wanted, file.get()));
-    if (std::ferror(file.get())) file_problem(u"%s can't be read", path);
-    more = bytes.size() == kept + wanted;
-    if (!encoding) encoding = encoding_by_mark(bytes);
-    if (!reader.feed(take_text(bytes, *encoding, !more))) return;
+    const size_t count = read_at(file.get(), std::as_writable_bytes(std::span(bytes)).subspan(kept), offset);
+    bytes.resize(kept + count);
+    offset += count;
+    more = count == wanted;
+    if (!reader.feed(take_text(bytes, encoding, !more))) return;
   }
   reader.finish();
+} catch (const std::system_error& error) {
+  file_problem(u"%s can't be read: %s", path, error.code().message());
 }
 
 // <rows><row><NAME>text</NAME>...; what the outer two are called doesn't matter.
@@ -149,7 +146,8 @@ class XmlRows final : public XmlContent {
  private:
   bool begins(std::string_view name) override {
     if (++depth_ != 3) return true;
-    const auto known = std::ranges::find_if(names_, [wanted = to_utf16(name)](Text one) { return same_name(one, wanted); });
+    const auto known =
+        std::ranges::find_if(names_, [wanted = to_utf16(name)](Text one) { return same_name(one, wanted); });
     field_ = known == names_.end() ? nullptr : &fields_[size_t(known - names_.begin())].emplace();
     return true;
   }
@@ -186,7 +184,8 @@ FileType type_by_extension(Text name) {
                                     : FileType::text;
 }
 
-void read_table_file(const std::string& path, FileType type, std::span<const std::u16string> names, const RecordSink& sink) {
+void read_table_file(const std::string& path, FileType type, std::span<const std::u16string> names,
+                     const RecordSink& sink) {
   if (type != FileType::xml && type != FileType::dbase2 && type != FileType::dbase3)
     return read_delimited_file(path, delimited_reader(type, sink));
   const std::optional<std::string> bytes = read_whole_file(path);

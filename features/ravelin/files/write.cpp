@@ -7,6 +7,7 @@
 
 #include "features/ravelin/files/tables.h"
 #include "platform/file/safe_update.h"
+#include "runtime/sysfuncs/files/script_file.h"
 
 namespace kx::ravelin {
 namespace {
@@ -30,9 +31,7 @@ void replace_file(const std::string& path, const std::function<void(const ByteSi
 // Text on its way into a file, in pieces.
 class TextOutput {
  public:
-  TextOutput(const ByteSink& sink, Encoding encoding) : sink_(sink), encoding_(encoding) {
-    if (encoding != Encoding::ansi) text += u'\uFEFF';
-  }
+  TextOutput(const ByteSink& sink, Encoding encoding) : sink_(sink), encoding_(encoding) { sink(mark_of(encoding)); }
   void row_ends() {
     if (text.size() > 30'000) flush();
   }
@@ -56,7 +55,8 @@ bool needs_quotes(Text field, const Delimiters& with) {
   const auto first = [](Text part) { return part.empty() ? u'\n' : part[0]; };
   const char16_t a = first(with.separator), b = first(with.quote), c = first(with.line_end);
   bool suspect = false;
-  for (const char16_t unit : field) suspect |= (unit == a) | (unit == b) | (unit == c) | (unit == u'\r') | (unit == u'\n');
+  for (const char16_t unit : field)
+    suspect |= (unit == a) | (unit == b) | (unit == c) | (unit == u'\r') | (unit == u'\n');
   return suspect && (has(with.separator) || has(with.quote) || has(with.line_end) || has(u"\r") || has(u"\n"));
 }
 
@@ -65,7 +65,8 @@ void append_field(std::u16string& text, const Value& value, uint16_t type, const
   append_plain(text, value, type);
   const bool empty = text.size() == start && !is_null(value) && with.null_apart;
   if (with.quote.empty() || !(empty || needs_quotes(Text(text).substr(start), with))) return;
-  for (size_t at = start; (at = text.find(with.quote, at)) != Text::npos; at += 2 * with.quote.size()) text.insert(at, with.quote);
+  for (size_t at = start; (at = text.find(with.quote, at)) != Text::npos; at += 2 * with.quote.size())
+    text.insert(at, with.quote);
   text.insert(start, with.quote).append(with.quote);
 }
 
@@ -90,7 +91,9 @@ std::u16string encoding_name(Encoding encoding) {
 }
 
 void write_xml(TextOutput& out, Table& table, Encoding encoding) {
-  const auto impossible = [](char16_t c) { return (c < u' ' && c != u'\t' && c != u'\n' && c != u'\r') || c >= 0xFFFE; };
+  const auto impossible = [](char16_t c) {
+    return (c < u' ' && c != u'\t' && c != u'\n' && c != u'\r') || c >= 0xFFFE;
+  };
   std::vector<std::u16string> names;
   for (const Table::Heading& heading : table.headings) names.push_back(xml_name(heading.name));
   out.text += format_text(u"<?xml version=\"1.0\" encoding=\"%s\"?>\r\n<rows>\r\n", encoding_name(encoding));
@@ -100,7 +103,8 @@ void write_xml(TextOutput& out, Table& table, Encoding encoding) {
       const Value value = table.at(row, column);
       if (is_null(value)) continue;
       const std::u16string text = plain_text(value, table.headings[column].type.type);
-      if (std::ranges::any_of(text, impossible)) file_problem(u"row %d: %s has a character that XML can't hold", row + 1, names[column]);
+      if (std::ranges::any_of(text, impossible))
+        file_problem(u"row %d: %s has a character that XML can't hold", row + 1, names[column]);
       append_escaped(out.text.append(u"<").append(names[column]).append(u">"), text);
       out.text.append(u"</").append(names[column]).append(u">");
     }
@@ -157,7 +161,8 @@ void save_table(const std::string& path, Table& table, FileType type, bool headi
   if (type == FileType::text || type == FileType::csv)
     return save_delimited(path, table, {type == FileType::csv ? u"," : u"\t"}, headings, encoding);
   if (type == FileType::dbase2 || type == FileType::dbase3)
-    return replace_file(path, [&](const ByteSink& sink) { write_dbase(sink, table, type == FileType::dbase2, encoding); });
+    return replace_file(path,
+                        [&](const ByteSink& sink) { write_dbase(sink, table, type == FileType::dbase2, encoding); });
   if (type != FileType::xml && type != FileType::html) file_problem(u"there is no file type %d", type);
   replace_file(path, [&](const ByteSink& sink) {
     TextOutput out(sink, encoding);

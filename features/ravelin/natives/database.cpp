@@ -79,10 +79,10 @@ int32_t fnGetTrans(ObThis* s, uint32_t count) {
   OB_OBJECT_BASE* const transaction = transaction_argument(call);
   if (!call.ready() || !transaction) return call.status(false);
   const db::Settings settings = call->link ? call->link->settings() : db::Settings();
-  const std::pair<uint16_t, Text> fields[] = {
-      {f::dbms, settings.dbms},         {f::logid, settings.logid},   {f::logpass, settings.logpass},
-      {f::servername, settings.servername}, {f::database, settings.database}, {f::userid, settings.userid},
-      {f::dbpass, settings.dbpass},     {f::dbparm, settings.dbparm}};
+  const std::pair<uint16_t, Text> fields[] = {{f::dbms, settings.dbms},         {f::logid, settings.logid},
+                                              {f::logpass, settings.logpass},   {f::servername, settings.servername},
+                                              {f::database, settings.database}, {f::userid, settings.userid},
+                                              {f::dbpass, settings.dbpass},     {f::dbparm, settings.dbparm}};
   for (const auto& [field, text] : fields) ob_set_string_field(transaction, field, text);
   return call.status(true);
 }
@@ -113,8 +113,10 @@ int32_t fnRetrieve(ObThis* s, uint32_t count) {
     const OBDATA node = call.any();
     call.null = false;
     if (i == 0 && is_presentation(s, node)) store = FN_ZQGetEngineObject(s, node.object);
-    else if (std::optional<Argument> argument = FN_RetrieveArgFromValue(node)) arguments.push_back(std::move(*argument));
-    else if (store) return store->fail(u"argument %d is an object, or an array of several kinds", i + 1), call.long_result(-1);
+    else if (std::optional<Argument> argument = FN_RetrieveArgFromValue(node))
+      arguments.push_back(std::move(*argument));
+    else if (store)
+      return store->fail(u"argument %d is an object, or an array of several kinds", i + 1), call.long_result(-1);
   }
   return call.long_result(store ? store->retrieve(std::move(arguments)) : -1);
 }
@@ -146,7 +148,8 @@ int32_t fnzqGetSQLPreview(ObThis* s, uint32_t count) {
 int32_t fnzqSetSQLPreview(ObThis* s, uint32_t count) {
   Call call(s, count);
   const Text statement = call.text();
-  if (!call.ready() || !(call->sql.previewing || call->fail(u"no statement is being previewed"))) return call.status(false);
+  if (!call.ready() || !(call->sql.previewing || call->fail(u"no statement is being previewed")))
+    return call.status(false);
   call->sql.preview = statement;
   return call.status(true);
 }

@@ -70,7 +70,8 @@ int32_t fnzqGetChild(ObThis* s, uint32_t count) {
   RefPackage* const place = call.place();
   if (!call.ready() || !place) return call.status(false);
   const int column = call->column_number(name);
-  if (!call->has_column(column) || call->definition().field(column - 1).block->choice<Editor>(u"editor") != Editor::lookup)
+  if (!call->has_column(column) ||
+      call->definition().field(column - 1).block->choice<Editor>(u"editor") != Editor::lookup)
     return call.status(call->fail(u"'%s' is no lookup", name));
   const StorePtr child = call->child(column);
   if (!child) return call.status(call->fail(u"the definition for the lookup '%s' is missing or wrong", name));
@@ -103,6 +104,7 @@ int32_t fnLibraryImport(ObThis* s, uint32_t count) {
       file.commit();
       done = true;
       ob_liblist_free_cached_lists(s);
+      note_import(s);
     } catch (const LibraryError& failure) {
       error = to_utf16(failure.what());
     }
@@ -168,7 +170,8 @@ int32_t fnzqSetPosition(ObThis* s, uint32_t count) {
   Call call(s, count);
   const Text name = call.text(), band = call.text();
   const bool to_front = call.boolean();
-  return call.status(call.ready() && call->change_definition([&](Block& root) { move_element(root, name, band, to_front); }));
+  return call.status(call.ready() &&
+                     call->change_definition([&](Block& root) { move_element(root, name, band, to_front); }));
 }
 
 int32_t fnzqSetDetailHeight(ObThis* s, uint32_t count) {
@@ -185,7 +188,8 @@ int32_t fnGetValue(ObThis* s, uint32_t count) {
   const Block* block = block_with(call, column, u"editor");
   if (!block || index < 1 || size_t(index) > block->children.size()) return call.answer_text({});
   const Text value = block->children[size_t(index - 1)].text(u"value");
-  return call.answer_text(format_text(u"%s=%s", value, call->definition().field(column - 1).choices[size_t(index - 1)].second));
+  return call.answer_text(
+      format_text(u"%s=%s", value, call->definition().field(column - 1).choices[size_t(index - 1)].second));
 }
 
 int32_t fnSetValue(ObThis* s, uint32_t count) {

@@ -27,7 +27,8 @@ std::optional<Bytes> bytes_in(const OBDATA& node) {
 
 int32_t send_result_set(Call& call, Buffer buffer) {
   const auto rows = call.ready() ? result_set_from(*call.store, buffer) : nullptr;
-  return call.status(rows && (return_result_set(call.session, rows) || call->fail(u"no caller waits for a result set")));
+  return call.status(rows &&
+                     (return_result_set(call.session, rows) || call->fail(u"no caller waits for a result set")));
 }
 
 }  // namespace
@@ -130,9 +131,11 @@ int32_t fnzqSetHTMLAction(ObThis* s, uint32_t count) {
   const std::optional<int> number = word.empty() ? 0 : word_number(find_attribute(Kind::button, u"runs")->words, word);
   if (!number) return call.status(call->fail(u"there is no action '%s'", word));
   const auto action = Action(*number);
-  if ((action == Action::retrieve || action == Action::update || action == Action::print) && refused_without_databases(s, u"SetHTMLAction"))
+  if ((action == Action::retrieve || action == Action::update || action == Action::print) &&
+      refused_without_databases(s, u"SetHTMLAction"))
     return 0;
-  if (!apply_posted(*call.store, posted) || call->raise(kxm_zqnhtmlcontextapplied, {node_string(s, word)})) return call.status(false);
+  if (!apply_posted(*call.store, posted) || call->raise(kxm_zqnhtmlcontextapplied, {node_string(s, word)}))
+    return call.status(false);
   return call.integer_result(call->run_action(action));
 }
 

@@ -19,7 +19,10 @@ std::u16string ask_for_file(Call& call, FileQuestion::Kind kind) {
   FileQuestion question{kind, kind == FileQuestion::save ? u"Save Rows As" : u"Import Rows"};
   question.flags = kind == FileQuestion::save ? ask_overwrite : file_must_exist;
   question.extension = u"txt";
-  question.filters = {{u"Text (*.txt)", u"*.txt"}, {u"CSV (*.csv)", u"*.csv"}, {u"XML (*.xml)", u"*.xml"}, {u"dBASE (*.dbf)", u"*.dbf"}};
+  question.filters = {{u"Text (*.txt)", u"*.txt"},
+                      {u"CSV (*.csv)", u"*.csv"},
+                      {u"XML (*.xml)", u"*.xml"},
+                      {u"dBASE (*.dbf)", u"*.dbf"}};
   const FileAnswer answer = FN_AskForFiles(call.session, question);
   if (answer && !answer->empty() && !call->stopped()) return answer->front();
   return call->fail(u"no file was chosen"), u"";
@@ -29,7 +32,9 @@ int32_t save_as_shown(ObThis* s, uint32_t count, bool with_encoding) {
   Call call(s, count);
   const Text name = call.text();
   const bool named = !std::exchange(call.null, false);
-  const Encoding encoding = !with_encoding ? Encoding::ansi : call.more() ? encoding_of(call.choice()) : Encoding::utf16le;
+  const Encoding encoding = !with_encoding ? Encoding::ansi
+                            : call.more()  ? encoding_of(call.choice())
+                                           : Encoding::utf16le;
   Delimiters with{.null_apart = false};
   for (Text* part : {&with.separator, &with.quote, &with.line_end}) {
     call.null = !call.more();
@@ -76,7 +81,8 @@ int32_t fnSaveAs(ObThis* s, uint32_t count) {
   const Encoding encoding = call.more() ? encoding_of(call.choice()) : Encoding::ansi;
   if (call.ready() && name.empty()) name = ask_for_file(call, FileQuestion::save);
   if (!call.ready() || name.empty()) return call.status(false);
-  return call.status(save_as(*call.store, native_path(name), type.value_or(type_by_extension(name)), headings, encoding));
+  return call.status(
+      save_as(*call.store, native_path(name), type.value_or(type_by_extension(name)), headings, encoding));
 }
 
 int32_t fnSaveAsAscii(ObThis* s, uint32_t count) {
@@ -91,16 +97,19 @@ int32_t fnImportFile(ObThis* s, uint32_t count) {
   if (refused_when_secured(s, u"ImportFile")) return 0;
   ImportCall call(s, count, true);
   if (call.null_type) return call.no_type();
-  const std::u16string name = call.ready() && call.source.empty() ? ask_for_file(call, FileQuestion::open) : std::u16string(call.source);
+  const std::u16string name =
+      call.ready() && call.source.empty() ? ask_for_file(call, FileQuestion::open) : std::u16string(call.source);
   if (!call.ready() || name.empty()) return call.long_result(-1);
-  return call.long_result(import_file(*call.store, native_path(name), call.type.value_or(type_by_extension(name)), call.range));
+  return call.long_result(
+      import_file(*call.store, native_path(name), call.type.value_or(type_by_extension(name)), call.range));
 }
 
 int32_t fnImportString(ObThis* s, uint32_t count) {
   ImportCall call(s, count, true);
   if (call.null_type) return call.no_type();
   call.null |= call.null_source;
-  return call.long_result(call.ready() ? import_text(*call.store, call.source, call.type.value_or(FileType::text), call.range) : -1);
+  return call.long_result(
+      call.ready() ? import_text(*call.store, call.source, call.type.value_or(FileType::text), call.range) : -1);
 }
 
 int32_t fnImportClipboard(ObThis* s, uint32_t count) {

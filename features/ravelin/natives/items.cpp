@@ -47,14 +47,17 @@ int32_t fnGetItemDateTime(ObThis* s, uint32_t count) { return FN_ZQGetItem(s, co
 int32_t fnGetItemNumber(ObThis* s, uint32_t count) {
   ItemCall call(s, count, type_double);
   const Value value = call.read();
-  return call.answer(call.wrong ? node_double(-1) : is_null(value) ? node_null(type_double) : node_double(to_double(value)));
+  return call.answer(call.wrong       ? node_double(-1)
+                     : is_null(value) ? node_null(type_double)
+                                      : node_double(to_double(value)));
 }
 
 int32_t fnGetItemDecimal(ObThis* s, uint32_t count) {
   ItemCall call(s, count, type_decimal);
   Value value = call.read();
   std::u16string digits;
-  if (!is_null(value) && call->definition().field(call.number - 1).type == type_real) value = Text(digits = plain_text(value, type_real));
+  if (!is_null(value) && call->definition().field(call.number - 1).type == type_real)
+    value = Text(digits = plain_text(value, type_real));
   if (!fit(value, {type_decimal}, digits)) value = {}, rt_error(s, err_overflow);
   return call.answer(node_of(s, value, type_decimal));
 }
@@ -79,7 +82,8 @@ int32_t fnzqSetItem(ObThis* s, uint32_t count) {
   call.null = false;
   if (!call->has_column(column)) return call.status(call->fail(u"there is no column %d", column));
   const Field& field = call->definition().field(column - 1);
-  if (field.type == type_blob || !is_of_kind(node, field.type)) return call.status(call->fail(u"%s takes %s", field.name, type_words(field)));
+  if (field.type == type_blob || !is_of_kind(node, field.type))
+    return call.status(call->fail(u"%s takes %s", field.name, type_words(field)));
   std::u16string buffer;
   return call.status(call->set_item(row, column, item_value(node, field.type, buffer)));
 }
@@ -124,7 +128,8 @@ int32_t fnzqGetNextModified(ObThis* s, uint32_t count) {
 int32_t fnzqFindRequired(ObThis* s, uint32_t count) {
   Call call(s, count);
   const Buffer buffer = call.buffer();
-  RefPackage *const row_place = call.variable(), *const column_place = call.variable(), *const name_place = call.place();
+  RefPackage *const row_place = call.variable(), *const column_place = call.variable(),
+                    *const name_place = call.place();
   const bool updates_only = call.boolean();
   if (!call.ready() || s->engine.pending_exception) return call.status(false);
   int32_t row = ot_get_long_value(*ot_ref_place(s, *row_place));

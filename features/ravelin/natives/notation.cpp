@@ -30,7 +30,8 @@ class Access {
   Access(Store& store, Text base, Text name)
       : store_(store), s_(store.session), definition_(store.hold_definition()),
         path_(base.empty() ? std::u16string(name) : format_text(u"%s.%s", base, name)),
-        target_(find_target(*definition_, path_)), column_(definition_->field_number(Text(path_).substr(0, path_.find(u'.')))) {}
+        target_(find_target(*definition_, path_)),
+        column_(definition_->field_number(Text(path_).substr(0, path_.find(u'.')))) {}
   Access(const Access&) = delete;
   OBDATA get();
   void set(const OBDATA&);
@@ -68,13 +69,15 @@ OBDATA Access::attribute() {
   if (form == Attribute::yes_no) return node_boolean(text == u"yes");
   if (target_.computed || !target_.attribute->is_numeric() || !is_number(text)) return node_string(s_, text);
   const double number = parse_double(text);
-  return number == std::trunc(number) && std::fabs(number) <= INT32_MAX ? node_long(int32_t(number)) : node_double(number);
+  return number == std::trunc(number) && std::fabs(number) <= INT32_MAX ? node_long(int32_t(number))
+                                                                        : node_double(number);
 }
 
 OBDATA Access::all_items() {
   const uint16_t type = definition_->field(column_ - 1).type;
   const int32_t rows = store_.row_count();
-  ScriptArray* const array = ot_array_create_unbounded(s_, class_handle(no_group, type), flags_of_type(type), uint32_t(rows));
+  const OB_CLASS_HNDL item = class_handle(no_group, type);
+  ScriptArray* const array = ot_array_create_unbounded(s_, item, ot_type_node_flags(s_, item), uint32_t(rows));
   for (int32_t row = 1; array && row <= rows; ++row)
     ot_set_lvalue(s_, *array->at(uint32_t(row - 1)), node_of(s_, store_.item(row, column_), type));
   return node_array(array, type);
@@ -95,17 +98,20 @@ void Access::set(const OBDATA& node) {
   const bool textual = node.type == type_string || node.type == type_character;
   const bool any_value = !target_.computed && attribute.path == u"initial_value";
   if (node.is_array() || node.is_object() || node.type == type_blob) throw Failure{wrong_type};
-  if (!textual && !any_value && !node.is_null() && (target_.computed || !attribute.is_numeric())) throw Failure{wrong_type};
+  if (!textual && !any_value && !node.is_null() && (target_.computed || !attribute.is_numeric()))
+    throw Failure{wrong_type};
   if (node.type == type_boolean && !any_value && attribute.form != Attribute::yes_no) throw Failure{wrong_type};
   double unused;
-  if (auto reason = target_.computed || text.empty() ? std::nullopt : attribute.read(text, unused)) throw Failure{wrong_type, *reason};
+  if (auto reason = target_.computed || text.empty() ? std::nullopt : attribute.read(text, unused))
+    throw Failure{wrong_type, *reason};
   if (!store_.set_property(path_, text)) throw Failure{other_fault, store_.error()};
 }
 
 // ---- Items
 
 int32_t Access::row_of(const ScriptArray* subscripts) const {
-  if (!names(u"") && !names(u"was") && !names(u"items")) throw Failure{target_.attribute || leads_on() ? wrong_count : unknown_name};
+  if (!names(u"") && !names(u"was") && !names(u"items"))
+    throw Failure{target_.attribute || leads_on() ? wrong_count : unknown_name};
   if (!subscripts || subscripts->count != 1) throw Failure{wrong_count};
   return subscripts->at(0)->is_null() ? -1 : ot_get_long_value(*subscripts->at(0));
 }
@@ -121,7 +127,8 @@ Value Access::checked(const OBDATA& node, std::u16string& buffer) const {
   if (!store_.has_column(column_) || names(u"was")) throw Failure{other_fault, u"it can only be read"};
   const Field& field = definition_->field(column_ - 1);
   Value value = item_value(node, field.type, buffer);
-  if (!is_of_kind(node, field.type) || !fit(value, field, buffer)) throw Failure{wrong_type, u"it takes " + type_words(field)};
+  if (!is_of_kind(node, field.type) || !fit(value, field, buffer))
+    throw Failure{wrong_type, u"it takes " + type_words(field)};
   return value;
 }
 
@@ -136,7 +143,8 @@ void Access::set_all_items(const OBDATA& node) {
   if (node.array->count != uint32_t(store_.row_count())) throw Failure{other_fault, u"it takes an item for each row"};
   std::u16string buffer;
   for (uint32_t i = 0; i < node.array->count; ++i) checked(*node.array->at(i), buffer);
-  for (uint32_t i = 0; i < node.array->count; ++i) store_.set_item(int32_t(i + 1), column_, checked(*node.array->at(i), buffer));
+  for (uint32_t i = 0; i < node.array->count; ++i)
+    store_.set_item(int32_t(i + 1), column_, checked(*node.array->at(i), buffer));
 }
 
 // ---- Failures
@@ -153,11 +161,16 @@ Remedy ask_for_remedy(Store& store, const ErrorStruct& error, OBDATA& substitute
   const auto lent = [](OBDATA node) { return node.flags |= mode_readonly, node_borrowed(node); };
   OBDATA texts[] = {node_string(s, error.text), node_string(s, error.group_name), node_string(s, error.class_name),
                     node_string(s, error.routine_name)};
-  OBDATA arguments[8] = {node_uint(uint16_t(error.number)), lent(texts[0]), lent(texts[1]), lent(texts[2]), lent(texts[3]),
+  OBDATA arguments[8] = {node_uint(uint16_t(error.number)),
+                         lent(texts[0]),
+                         lent(texts[1]),
+                         lent(texts[2]),
+                         lent(texts[3]),
                          node_uint(error.line)};
   rtReferenceArgCreate(s, arguments[6], action);
   rtReferenceArgCreate(s, arguments[7], substitute);
-  rtRoutineExec(s, {object, {}}, control ? ids::ravelin::event::error : ids::datastore::event::error, arguments, {.is_event = true});
+  rtRoutineExec(s, {object, {}}, control ? ids::ravelin::event::error : ids::datastore::event::error, arguments,
+                {.is_event = true});
   rtReturnValFree(s);
   rtReferenceArgFree(s, arguments[6]);
   rtReferenceArgFree(s, arguments[7]);
@@ -221,7 +234,8 @@ int32_t zqGetPropertyItem(ObThis* s, uint32_t count) {
   Arguments arguments(s, count);
   const Text name = arguments.text();
   const ScriptArray* const subscripts = list_argument(arguments);
-  return attempt(s, name, for_properties, [&](Store& store, Text path) { return Access(store, path, name).get_item(subscripts); });
+  return attempt(s, name, for_properties,
+                 [&](Store& store, Text path) { return Access(store, path, name).get_item(subscripts); });
 }
 
 int32_t zqSetPropertyItem(ObThis* s, uint32_t count) {
@@ -229,7 +243,9 @@ int32_t zqSetPropertyItem(ObThis* s, uint32_t count) {
   const Text name = arguments.text();
   const ScriptArray* const subscripts = list_argument(arguments);
   const OBDATA value = arguments.any();
-  const auto set = [&](Store& store, Text path) { return Access(store, path, name).set_item(subscripts, value), node_null(type_any); };
+  const auto set = [&](Store& store, Text path) {
+    return Access(store, path, name).set_item(subscripts, value), node_null(type_any);
+  };
   return without_result(s, attempt(s, name, for_properties, set));
 }
 

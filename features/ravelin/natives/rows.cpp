@@ -87,7 +87,8 @@ int32_t fnSelectRow(ObThis* s, uint32_t count) {
 int32_t fnIsSelected(ObThis* s, uint32_t count) {
   Call call(s, count);
   const int32_t row = call.whole();
-  return call.answer(node_boolean(call.ready() && call->row_id(row) && call->rows().selected(call->rows().slot(Buffer::primary, row))));
+  return call.answer(node_boolean(call.ready() && call->row_id(row) &&
+                                  call->rows().selected(call->rows().slot(Buffer::primary, row))));
 }
 
 int32_t fnGetSelectedRow(ObThis* s, uint32_t count) {

@@ -73,7 +73,8 @@ int32_t fnzqOleActivate(ObThis* s, uint32_t count) {
   const int32_t row = call.whole();
   const int column = call.column(), verb = call.integer();
   const auto view = view_of(call);
-  if (view && !(call->row_id(row) && call->has_column(column) && call->definition().field(column - 1).block->choice<Editor>(u"editor") == Editor::ole))
+  if (view && !(call->row_id(row) && call->has_column(column) &&
+                call->definition().field(column - 1).block->choice<Editor>(u"editor") == Editor::ole))
     return call.status(call->fail(u"this item holds no OLE object"));
   return call.status(view && view->activate_ole(row, column, verb));
 }
@@ -86,7 +87,8 @@ int32_t fnzqPrint(ObThis* s, uint32_t count) {
   Call call(s, count);
   const bool cancel_dialog = !call.more() || call.boolean(), print_dialog = call.more() && call.boolean();
   Pages* const pages = call.ready() ? call->pages_or_error() : nullptr;
-  return call.status(pages && pages->print(cancel_dialog && !s->server_component, print_dialog && !s->server_component));
+  return call.status(pages &&
+                     pages->print(cancel_dialog && !s->server_component, print_dialog && !s->server_component));
 }
 
 int32_t fnzqPrintCancel(ObThis* s, uint32_t count) {

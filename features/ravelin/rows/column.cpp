@@ -22,10 +22,9 @@ uint32_t Arena::add(const void* data, size_t bytes) {
 }
 
 Column::Column(uint16_t type)
-    : type_(type),
-      width_(type == type_decimal                                         ? sizeof(Decimal)
-             : type == type_long || type == type_ulong || type == type_real ? 4
-                                                                            : 8) {}
+    : type_(type), width_(type == type_decimal                                           ? sizeof(Decimal)
+                          : type == type_long || type == type_ulong || type == type_real ? 4
+                                                                                         : 8) {}
 
 void Column::reserve(RowSlot slots) {
   while (chunks_.size() * chunk_cells < slots) {
@@ -42,7 +41,9 @@ void Column::set(RowSlot slot, const Value& value) {
     filled_[slot / 64] &= ~bit;
     return;
   }
-  const auto store = [&](const void* data, size_t bytes) { write(slot, Piece{arena_.add(data, bytes), uint32_t(bytes)}); };
+  const auto store = [&](const void* data, size_t bytes) {
+    write(slot, Piece{arena_.add(data, bytes), uint32_t(bytes)});
+  };
   switch (type_) {
     case type_long:
     case type_ulong: write(slot, uint32_t(get<int64_t>(value))); break;

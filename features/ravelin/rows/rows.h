@@ -22,10 +22,10 @@ struct Change {
     rows,        // anything may be different
     inserted,    // `count` rows from `row` on
     removed,
-    item,        // `column` of `row`, or its status; row 0: in another buffer; column 0: any
-    selection,   // of `row`; 0: of any
-    current,     // another item is the current one; `row` and `column` were
-    text,        // the pending text was set, accepted or dropped
+    item,       // `column` of `row`, or its status; row 0: in another buffer; column 0: any
+    selection,  // of `row`; 0: of any
+    current,    // another item is the current one; `row` and `column` were
+    text,       // the pending text was set, accepted or dropped
     heights
   } kind;
   int32_t row = 0, count = 0;
@@ -69,12 +69,12 @@ class Rows {
 
   RowSlot make(Status);  // all null
   void fill(RowSlot slot, int column, const Value& value) { columns_[size_t(column)].set(slot, value); }
-  void set_id(RowSlot, int32_t id);                                // else it gets the next one when it is put
-  void put(Buffer, int32_t before, std::span<const RowSlot>);      // at the end for 0 and what lies beyond
-  void append_quietly(Buffer, RowSlot);                            // whoever does tells of it afterwards
+  void set_id(RowSlot, int32_t id);                            // else it gets the next one when it is put
+  void put(Buffer, int32_t before, std::span<const RowSlot>);  // at the end for 0 and what lies beyond
+  void append_quietly(Buffer, RowSlot);                        // whoever does tells of it afterwards
   std::vector<RowSlot> take(Buffer, int32_t first, int32_t last);
   void drop(std::span<const RowSlot>);
-  void remove(Buffer, int32_t row);  // to the deleted ones, unless it is new
+  void remove(Buffer, int32_t row);                                           // to the deleted ones, unless it is new
   void arrange(std::vector<RowSlot> primary, std::vector<RowSlot> filtered);  // the rows of both, anew
   void clear();
 
@@ -92,7 +92,7 @@ class Rows {
   bool changed(RowSlot slot, int column) const { return find_original(slot, column); }
   void mark_changed(RowSlot, int column, const Value& original);  // one that is changed keeps its original
   void mark_unchanged(RowSlot, int column);
-  void reset_statuses();                                          // as after an update
+  void reset_statuses();  // as after an update
 
   bool selected(RowSlot slot) const { return records_[slot].selected; }
   void select(RowSlot slot, bool on) { records_[slot].selected = on; }

@@ -97,7 +97,7 @@ void sort_words(Entry* entries, Entry* spare, size_t count) {
   const int shift = std::max(int(std::bit_width(differing)) - 8, 0);
   uint32_t ends[256] = {};
   for (size_t i = 0; i < count; ++i) ++ends[entries[i].word >> shift & 255];
-  for (uint32_t sum = 0; uint32_t& end : ends) sum += std::exchange(end, sum);
+  for (uint32_t sum = 0; uint32_t & end : ends) sum += std::exchange(end, sum);
   for (size_t i = 0; i < count; ++i) spare[ends[entries[i].word >> shift & 255]++] = entries[i];
   std::copy_n(spare, count, entries);
   for (uint32_t begin = 0; const uint32_t end : ends) {

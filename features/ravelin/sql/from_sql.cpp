@@ -35,7 +35,8 @@ bool describe(db::Connection& connection, Text statement, std::vector<db::Column
 }
 
 // The key of the one table that the columns come from, if they include it.
-std::vector<std::u16string> writable_key(db::Connection& connection, std::span<const db::Column> columns, std::u16string& table) {
+std::vector<std::u16string> writable_key(db::Connection& connection, std::span<const db::Column> columns,
+                                         std::u16string& table) {
   const auto first = std::ranges::find_if(columns, [](const db::Column& column) { return !column.table.empty(); });
   const auto elsewhere = [&](const db::Column& column) {
     return !column.table.empty() && (column.table != first->table || column.owner != first->owner);
@@ -44,7 +45,8 @@ std::vector<std::u16string> writable_key(db::Connection& connection, std::span<c
   if (first == columns.end() || std::ranges::any_of(columns, elsewhere)) return key;
   connection.key_columns({first->table, first->owner}, key);
   for (const std::u16string& part : key)
-    if (std::ranges::none_of(columns, [&](const db::Column& one) { return !one.table.empty() && same_name(one.origin, part); }))
+    if (std::ranges::none_of(columns,
+                             [&](const db::Column& one) { return !one.table.empty() && same_name(one.origin, part); }))
       return {};
   const std::optional<db::TableName> plain = connection.find_table({first->table});
   const bool qualified = !first->owner.empty() && !(plain && (plain->owner.empty() || plain->owner == first->owner));
@@ -75,7 +77,8 @@ Block& add_column(Block& root, Text wanted, ColumnType type) {
   if (plain != wanted && plain.ends_with(u'_')) plain.pop_back();
   if (!is_name(plain)) plain.insert(0, plain.empty() ? u"column" : u"column_");
   std::u16string name = plain;
-  for (int number = 2; same_name(name, u"ravelin") || has_name(root, name); ++number) name = format_text(u"%s_%d", plain, number);
+  for (int number = 2; same_name(name, u"ravelin") || has_name(root, name); ++number)
+    name = format_text(u"%s_%d", plain, number);
   Block& column = root.own_child(Kind::source).children.emplace_back(Block{Kind::column});
   column.set(u"name", name);
   column.set(u"type", longlong_text(int(type)));
@@ -83,7 +86,8 @@ Block& add_column(Block& root, Text wanted, ColumnType type) {
   return column;
 }
 
-std::u16string syntax_from_sql(ObThis* s, db::Connection& connection, Text statement, Text head, std::u16string& error) try {
+std::u16string syntax_from_sql(ObThis* s, db::Connection& connection, Text statement, Text head,
+                               std::u16string& error) try {
   Block root{Kind::ravelin};
   read_modifications(root, head);
   std::vector<db::Column> columns;
@@ -93,7 +97,9 @@ std::u16string syntax_from_sql(ObThis* s, db::Connection& connection, Text state
   const std::vector<std::u16string> key = writable_key(connection, columns, table);
   if (!key.empty()) root.own_child(Kind::source).set(u"name", table);
   for (auto column = columns.begin(); column != columns.end(); ++column) {
-    const auto twin = [&](const db::Column& other) { return other.table == column->table && other.origin == column->origin; };
+    const auto twin = [&](const db::Column& other) {
+      return other.table == column->table && other.origin == column->origin;
+    };
     add_result_column(root, *column, key, !column->table.empty() && std::none_of(columns.begin(), column, twin));
   }
   root.own_child(Kind::retrieve).set(u"statement", std::u16string(statement));

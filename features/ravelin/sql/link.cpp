@@ -60,11 +60,14 @@ const SqlNames& Link::names(db::Connection& connection, const Definition& defini
   std::vector<db::Column> stored;
   if (found) connection.table_columns(*found, stored);
   names_ = {connection.quote_name(found ? found->name : connection.stored_name(name))};
-  if (!owner.empty()) names_.table.insert(0, connection.quote_name(found ? found->owner : connection.stored_name(owner)) + u".");
+  if (!owner.empty())
+    names_.table.insert(0, connection.quote_name(found ? found->owner : connection.stored_name(owner)) + u".");
   for (const std::u16string& origin : origins) {
     auto column = std::ranges::find(stored, origin, &db::Column::name);
-    if (column == stored.end()) column = std::ranges::find_if(stored, [&](auto& one) { return same_name(one.name, origin); });
-    names_.columns.push_back(connection.quote_name(column == stored.end() ? connection.stored_name(origin) : column->name));
+    if (column == stored.end())
+      column = std::ranges::find_if(stored, [&](auto& one) { return same_name(one.name, origin); });
+    names_.columns.push_back(
+        connection.quote_name(column == stored.end() ? connection.stored_name(origin) : column->name));
   }
   names_of_ = std::move(all);
   return names_;
@@ -83,7 +86,8 @@ std::vector<NamedMarker> find_named_markers(db::Connection& connection, Text sta
 // ---- Operations
 
 Operation::Operation(Store& store, Request request)
-    : store_(store), request_(request), definition_(store.hold_definition()), rows_(store.hold_rows()), link_(store.link) {
+    : store_(store), request_(request), definition_(store.hold_definition()), rows_(store.hold_rows()),
+      link_(store.link) {
   store.sql = {};
 }
 
@@ -100,7 +104,9 @@ bool Operation::preview(StatementKind kind) {
   replaced_ = false;
   if (!store_.has_script(kxm_zqnsql)) return true;
   ObThis* const s = store_.session;
-  const auto value = [&](auto number, uint16_t type) { return node_enumerated(uint16_t(number), type, s->typedef_group_id); };
+  const auto value = [&](auto number, uint16_t type) {
+    return node_enumerated(uint16_t(number), type, s->typedef_group_id);
+  };
   sql.previewing = true;
   sql.buffer = buffer_, sql.row = row_;
   const int32_t answer =
@@ -136,7 +142,8 @@ bool Operation::report(const db::Outcome& outcome) {
   store_.fail(u"%s", message);
   ObThis* const s = store_.session;
   const OBDATA buffer = node_enumerated(uint16_t(buffer_), ids::type::zqbuffer, s->typedef_group_id);
-  if (!store_.raise(kxm_zqndberror, {node_long(code), node_string(s, message), node_string(s, text_), buffer, node_long(row_)}))
+  if (!store_.raise(kxm_zqndberror,
+                    {node_long(code), node_string(s, message), node_string(s, text_), buffer, node_long(row_)}))
     store_.complain(message);
   return store_.fail(u"%s", message);
 }

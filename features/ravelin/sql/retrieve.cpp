@@ -19,7 +19,8 @@ bool is_of_type(const Value& value, uint16_t type) {
 // With a list of arguments, each must be what that says.
 bool check_arguments(Store& store, std::vector<Argument>& given) {
   const std::vector<ArgumentType>& declared = store.definition().arguments();
-  if (given.size() < declared.size()) return store.fail(u"%d arguments are needed, not %d", declared.size(), given.size());
+  if (given.size() < declared.size())
+    return store.fail(u"%d arguments are needed, not %d", declared.size(), given.size());
   std::u16string unused;
   for (size_t i = 0; i < declared.size(); ++i) {
     const ArgumentType& type = declared[i];

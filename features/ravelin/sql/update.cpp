@@ -31,7 +31,9 @@ class RowOperation : protected Operation {
   void write_select(std::span<const int> columns, RowSlot);
   // The one row that `text_` gives, which has these columns; empty when there is none. Nothing after dberror.
   std::optional<std::vector<Kept>> fetch_one(std::span<const int> columns, bool as_spelt = false);
-  bool conflict() { return report(code_conflict, u"The row was changed or deleted by somebody else since it was read"); }
+  bool conflict() {
+    return report(code_conflict, u"The row was changed or deleted by somebody else since it was read");
+  }
   bool ambiguous() { return report(db::code_refused, u"More than one row has this key"); }
   const Field& column(int index) const { return columns_[size_t(index)]; }
 
@@ -59,7 +61,8 @@ std::vector<Condition> RowOperation::key_of(RowSlot slot) const {
 
 void RowOperation::write_where(std::span<const Condition> conditions) {
   for (const Condition& condition : conditions) {
-    text_.append(&condition == conditions.data() ? u" where " : u" and ").append(names_.columns[size_t(condition.column)]);
+    text_.append(&condition == conditions.data() ? u" where " : u" and ")
+        .append(names_.columns[size_t(condition.column)]);
     text_ += is_null(condition.value) ? u" is null" : u" = ?";
     if (!is_null(condition.value)) values_.push_back(condition.value);
   }
@@ -68,7 +71,8 @@ void RowOperation::write_where(std::span<const Condition> conditions) {
 void RowOperation::write_select(std::span<const int> columns, RowSlot slot) {
   text_.clear();
   values_.clear();
-  for (const int index : columns) text_.append(text_.empty() ? u"select " : u", ").append(names_.columns[size_t(index)]);
+  for (const int index : columns)
+    text_.append(text_.empty() ? u"select " : u", ").append(names_.columns[size_t(index)]);
   text_.append(u" from ").append(names_.table);
   write_where(key_of(slot));
 }
@@ -81,7 +85,10 @@ std::optional<std::vector<Kept>> RowOperation::fetch_one(std::span<const int> co
   std::vector<db::Type> types;
   for (const int index : columns) {
     const uint16_t type = column(index).type;
-    types.push_back(database_type(!as_spelt ? type : is_moment(type) ? uint16_t(type_string) : type == type_real ? uint16_t(type_double) : type));
+    types.push_back(database_type(!as_spelt           ? type
+                                  : is_moment(type)   ? uint16_t(type_string)
+                                  : type == type_real ? uint16_t(type_double)
+                                                      : type));
   }
   result->bind(types);
   db::Outcome outcome = result->fetch();
@@ -136,7 +143,8 @@ class Update final : RowOperation {
 
 void Update::plan() {
   for (int32_t row = 1; row <= rows_->count(Buffer::deleted); ++row)
-    if (!is_new(rows_->status(rows_->slot(Buffer::deleted, row)))) steps_.push_back({StatementKind::remove, Buffer::deleted, row});
+    if (!is_new(rows_->status(rows_->slot(Buffer::deleted, row))))
+      steps_.push_back({StatementKind::remove, Buffer::deleted, row});
   for (const Status status : {Status::changed, Status::new_changed})
     for (const Buffer buffer : {Buffer::primary, Buffer::filtered})
       for (int32_t row = 1; row <= rows_->count(buffer); ++row)
@@ -208,7 +216,8 @@ bool Update::insert(RowSlot slot) {
   // Servers disagree on how to say "nothing".
   const auto plain = std::ranges::find_if(columns_, [](const Field& one) { return one.written && !one.automatic; });
   if (list.empty() && plain != columns_.end()) add_column(int(plain - columns_.begin()));
-  text_ = u"insert into " + names_.table + (list.empty() ? u" default values" : u" (" + list + u") values (" + markers + u")");
+  text_ = u"insert into " + names_.table +
+          (list.empty() ? u" default values" : u" (" + list + u") values (" + markers + u")");
   if (!automatic.empty()) text_.append(u" returning ").append(returning);
   if (!preview(StatementKind::insert)) return false;
   if (automatic.empty()) return execute() && ++inserted;

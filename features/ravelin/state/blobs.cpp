@@ -115,8 +115,9 @@ Value BlobReader::value() {
       DateTime possible;
       const bool dated = moment.has_date(), timed = tag != Tag::date;
       expect(pack(moment) == packed && moment.has_time() == timed && dated == (tag != Tag::time));
-      expect(datetime_set(possible, dated ? moment.year + 1900 : 1900, dated ? moment.month + 1 : 1, dated ? moment.day : 1,
-                          timed ? moment.hour : 0, moment.minute, moment.second, int(moment.microseconds)));
+      expect(datetime_set(possible, dated ? moment.year + 1900 : 1900, dated ? moment.month + 1 : 1,
+                          dated ? moment.day : 1, timed ? moment.hour : 0, moment.minute, moment.second,
+                          int(moment.microseconds)));
       return moment;
     }
     case Tag::text: return Text(text_ = text());

@@ -69,7 +69,8 @@ bool Merge::read(db::Bytes bytes) {
   std::unordered_set<int32_t> ids;
   for (size_t left = in.count(14); left; --left) {
     Sent sent{in.number(1) != 0, in.number(8), RowImage(in, columns_)};
-    in.expect(ids.insert(sent.row.id).second && (sent.deleted ? !is_new(sent.row.status) : is_changed(sent.row.status)));
+    in.expect(ids.insert(sent.row.id).second &&
+              (sent.deleted ? !is_new(sent.row.status) : is_changed(sent.row.status)));
     if (known == exchange_.arrived.end() || sent.edit > known->second) sent_.push_back(std::move(sent));
   }
   in.finish();
@@ -95,7 +96,8 @@ void Merge::index_rows() {
     for (int32_t row = 1; row <= rows_.count(buffer); ++row) {
       const RowSlot slot = rows_.slot(buffer, row);
       by_id_.emplace(rows_.id(slot), slot);
-      if (!is_new(rows_.status(slot))) by_key_.emplace(key_of([&](size_t i) { return rows_.original(slot, int(i)); }), slot);
+      if (!is_new(rows_.status(slot)))
+        by_key_.emplace(key_of([&](size_t i) { return rows_.original(slot, int(i)); }), slot);
     }
   }
 }
@@ -130,7 +132,8 @@ bool Merge::conflicts(const Sent& sent) const {
   for (size_t column = 0; column < columns_.size(); ++column) {
     if (!sent.deleted && !wants(sent, column)) continue;
     const Value ours = rows_.get(sent.target, int(column));
-    if (!same(ours, sent.row.original(column)) && !same(ours, sent.row.values[column]) && !by_sender(sent.target, column))
+    if (!same(ours, sent.row.original(column)) && !same(ours, sent.row.values[column]) &&
+        !by_sender(sent.target, column))
       return true;
   }
   return false;
@@ -175,7 +178,8 @@ int32_t Merge::apply(bool skip_conflicts) {
   std::unordered_set<RowSlot> deleted;
   for (const Sent& sent : sent_) {
     if (!sent.deleted) set_items(sent);
-    else if (sent.target != no_slot) deleted.insert(sent.target), exchange_.known[{sender_, sent.row.id}] = rows_.id(sent.target);
+    else if (sent.target != no_slot)
+      deleted.insert(sent.target), exchange_.known[{sender_, sent.row.id}] = rows_.id(sent.target);
   }
   rows_.tell({Change::rows});
   remove(deleted);

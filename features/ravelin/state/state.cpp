@@ -18,7 +18,8 @@ void write_row(BlobWriter& out, const Rows& rows, RowSlot slot) {
   }
 }
 
-RowImage::RowImage(BlobReader& in, std::span<const Field> columns) : id(int32_t(in.number(4))), status(Status(in.number(1))) {
+RowImage::RowImage(BlobReader& in, std::span<const Field> columns)
+    : id(int32_t(in.number(4))), status(Status(in.number(1))) {
   in.expect(id > 0 && status <= Status::new_changed);
   for (const Field& column : columns) {
     const ItemType exact{column.type};  // a definition's places may have been modified since
@@ -133,10 +134,13 @@ DefinitionPtr grid_for(ObThis* s, IKX_NativeResultSet& source) {
   for (uint32_t number = 1, count = source.GetColumnCount(); number <= count; ++number) {
     const std::optional<ResultColumn> column = source.GetColumnMetaData(number);
     if (!column) mistake(nowhere, u"the result set can't describe column %d", number);
-    Block& block = add_column(root, column->name.empty() ? format_text(u"column_%d", number) : column->name, column_type_of(column->type));
+    Block& block = add_column(root, column->name.empty() ? format_text(u"column_%d", number) : column->name,
+                              column_type_of(column->type));
     if (!column->label.empty()) block.set(u"label", column->label);
-    if (column->size && column->size <= INT32_MAX && column->type == type_string) block.set(u"size", longlong_text(column->size));
-    if (column->size && column->size <= max_decimal_places && column->type == type_decimal) block.set(u"places", longlong_text(column->size));
+    if (column->size && column->size <= INT32_MAX && column->type == type_string)
+      block.set(u"size", longlong_text(column->size));
+    if (column->size && column->size <= max_decimal_places && column->type == type_decimal)
+      block.set(u"places", longlong_text(column->size));
   }
   return std::make_shared<Definition>(s, std::move(root));
 }
@@ -151,7 +155,9 @@ std::shared_ptr<IKX_NativeResultSet> result_set_from(Store& store, Buffer buffer
   for (const Field& column : definition.columns())
     result->columns.push_back({std::u16string(column.name), definition.effective_text(*column.block, u"label"),
                                column.type == type_longlong ? uint16_t(type_decimal) : column.type,
-                               uint32_t(column.type == type_decimal ? std::max(column.places, 0) : column.type == type_string ? column.size : 0)});
+                               uint32_t(column.type == type_decimal  ? std::max(column.places, 0)
+                                        : column.type == type_string ? column.size
+                                                                     : 0)});
   const Rows& rows = store.rows();
   for (int32_t row = 1; row <= rows.count(buffer); ++row)
     for (int index = 0; const ResultColumn& column : result->columns)
@@ -168,7 +174,8 @@ StorePtr store_from_result_set(ObThis* s, IKX_NativeResultSet& source, std::u16s
     for (int index = 0; const Field& column : store->definition().columns()) {
       const std::optional<ResultCell> cell = source.GetItem(row, uint32_t(index + 1));
       Value value = cell ? std::visit([](const auto& one) { return Value(one); }, *cell) : Value();
-      if (!cell || !fit(value, column, buffer)) mistake(nowhere, u"row %d of the result set has no value for %s", row, column.name);
+      if (!cell || !fit(value, column, buffer))
+        mistake(nowhere, u"row %d of the result set has no value for %s", row, column.name);
       rows.fill(slot, index++, value);
     }
     rows.append_quietly(Buffer::primary, slot);

@@ -24,7 +24,8 @@ std::u16string formatted(const Value& value, uint16_t type, const DisplayFormat&
   const bool null = is_null(value) || type == type_blob;
   std::u16string text;
   if (type == type_string || type == type_blob) format_string(text, format, null ? u"" : get<Text>(value), null);
-  else if (is_moment(type)) format_datetime(text, format, null ? DateTime() : datetime_normal(get<DateTime>(value)), null);
+  else if (is_moment(type))
+    format_datetime(text, format, null ? DateTime() : datetime_normal(get<DateTime>(value)), null);
   else if (is_whole(type)) format_int64(text, format, null ? 0 : get<int64_t>(value), null);
   else if (type == type_decimal) format_decimal(text, format, null ? Decimal{} : get<Decimal>(value), null);
   else if (type == type_real) format_real(text, format, float(to_double(value)), null);

@@ -6,7 +6,8 @@ namespace kx::ravelin {
 bool Store::can_be_current(int column) const {
   if (!has_column(column)) return false;
   const Block& block = *definition_->field(column - 1).block;
-  return (!block.find(u"taborder") || block.number(u"taborder") > 0) && (block.on(u"visible") || block.formula(u"visible"));
+  return (!block.find(u"taborder") || block.number(u"taborder") > 0) &&
+         (block.on(u"visible") || block.formula(u"visible"));
 }
 
 bool Store::can_be_typed_in(int32_t row, int column, Buffer buffer) {

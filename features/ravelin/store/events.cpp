@@ -48,7 +48,8 @@ int32_t Store::raise_for_item(SystemEvent event, int32_t row, Text name, std::op
   if (stopped() || !has_script(event)) return stopped() ? -1 : 0;
   OBDATA part;
   ob_insert_outside_ref(session, &part, make_part(*this, name));
-  std::vector<OBDATA> arguments{node_long(row), node_object(part.object, ids::type::zqobject, session->typedef_group_id)};
+  std::vector<OBDATA> arguments{node_long(row),
+                                node_object(part.object, ids::type::zqobject, session->typedef_group_id)};
   if (data) arguments.push_back(node_string(session, *data));
   const int32_t answer = raise(event, std::move(arguments));
   ob_clear_instance_ref(session, &part);

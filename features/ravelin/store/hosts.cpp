@@ -3,6 +3,7 @@
 
 #include "platform/file/paths.h"
 #include "platform/file/whole_file.h"
+#include "platform/library/library.h"
 #include "runtime/classes/declare.h"
 #include "runtime/classes/info.h"
 #include "runtime/events/dispatch.h"
@@ -28,6 +29,7 @@ struct Stores : FeatureState {
   std::unordered_map<uint32_t, std::weak_ptr<Store>> children;
   std::unordered_map<uint32_t, Part> parts;
   uint32_t last_number = 0;
+  bool has_imported = false;
 
   Stores() { listen_to_fields(ids::type::datastore, FN_DataStoreFieldUpdate); }
   ~Stores() override {
@@ -43,7 +45,8 @@ struct HostFields {
   uint16_t data_object, object;
 };
 HostFields fields_of(ObThis* s, const OB_OBJECT_BASE* object) {
-  if (ob_get_obinst_system_class(s, object) == ids::type::ravelin) return {ids::ravelin::dataobject, ids::ravelin::object};
+  if (ob_get_obinst_system_class(s, object) == ids::type::ravelin)
+    return {ids::ravelin::dataobject, ids::ravelin::object};
   return {ids::datastore::dataobject, ids::datastore::object};
 }
 
@@ -64,7 +67,8 @@ void replace_store(ObThis* s, Host& host, const StorePtr& store, bool keep_part)
 
 std::optional<std::u16string> read_definition_file(ObThis* s, Text name) {
   std::optional<std::string> bytes;
-  if (const auto carried = ob_read_entry_along_list(s, name)) bytes.emplace(carried->begin(), carried->end());  // by a built program
+  if (const auto carried = ob_read_entry_along_list(s, name))
+    bytes.emplace(carried->begin(), carried->end());  // by a built program
   else if (!s->restrictions) bytes = read_whole_file(native_path(name));
   if (!bytes) return {};
   return decode(*bytes, bytes->starts_with("\xFF\xFE")   ? Encoding::utf16le
@@ -72,8 +76,23 @@ std::optional<std::u16string> read_definition_file(ObThis* s, Text name) {
                                                          : Encoding::utf8);
 }
 
+// A running application keeps its libraries as they were, but it must see the definitions that it has imported itself.
+std::optional<std::u16string> read_imported_entry(ObThis* s, Text entry) {
+  for (const std::u16string& path : ob_get_liblist(s)) {
+    try {
+      const Library library(native_path(path));
+      if (library.find(entry)) return stored_text(library.read(entry).bytes);
+    } catch (const LibraryError&) {
+      // A library that can't be read has none.
+    }
+  }
+  return {};
+}
+
 std::optional<std::u16string> read_definition_entry(ObThis* s, Text name) {
-  const auto entry = ob_read_entry_along_list(s, ob_get_qualified_name(name, kind_data_object));
+  const std::u16string qualified = ob_get_qualified_name(name, kind_data_object);
+  if (auto text = state_of<Stores>(s).has_imported ? read_imported_entry(s, qualified) : std::nullopt) return text;
+  const auto entry = ob_read_entry_along_list(s, qualified);
   return entry ? stored_text(std::as_bytes(std::span(*entry))) : std::nullopt;
 }
 
@@ -89,11 +108,14 @@ DefinitionPtr read_definition(ObThis* s, Text text, std::u16string& error) try {
 }
 
 DefinitionPtr load_definition(ObThis* s, Text name, std::u16string& error) {
-  const auto text = same_name(entry_extension(name), u".vqr") ? read_definition_file(s, name) : read_definition_entry(s, name);
+  const auto text =
+      same_name(entry_extension(name), u".vqr") ? read_definition_file(s, name) : read_definition_entry(s, name);
   if (text) return read_definition(s, *text, error);
   error = format_text(u"the definition '%s' can't be found", name);
   return nullptr;
 }
+
+void note_import(ObThis* s) { state_of<Stores>(s).has_imported = true; }
 
 // ---- Hosts
 
@@ -174,7 +196,9 @@ Part* find_part(ObThis* s, OB_OBJECT_BASE* object) {
   return found == parts.end() ? nullptr : &found->second;
 }
 
-void forget_part(ObThis* s, OB_OBJECT_BASE* object) { state_of<Stores>(s).parts.erase(std::exchange(object->underlying, 0)); }
+void forget_part(ObThis* s, OB_OBJECT_BASE* object) {
+  state_of<Stores>(s).parts.erase(std::exchange(object->underlying, 0));
+}
 
 // ---- For the runtime
 

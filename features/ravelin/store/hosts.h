@@ -29,6 +29,7 @@ void attach_child(ObThis*, OB_OBJECT_BASE* child_object, const StorePtr&);
 // By the name of an entry along the library list, or of a file that ends in ".vqr". Null, with the reason.
 DefinitionPtr load_definition(ObThis*, Text name, std::u16string& error);
 DefinitionPtr read_definition(ObThis*, Text text, std::u16string& error);
+void note_import(ObThis*);  // a library has got a definition
 
 // What a zqobject stands for.
 struct Part {

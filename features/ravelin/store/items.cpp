@@ -27,7 +27,9 @@ std::optional<std::u16string> Store::shown(int32_t row, int column, Buffer buffe
   return calculator.shown(column - 1, calculator.place(row, buffer));
 }
 
-std::u16string Store::shown(int32_t row, int column) { return shown(row, column, Buffer::primary, false).value_or(u""); }
+std::u16string Store::shown(int32_t row, int column) {
+  return shown(row, column, Buffer::primary, false).value_or(u"");
+}
 
 bool Store::set_item(int32_t row, int column, const Value& given) {
   if (!has_column(column)) return fail(u"there is no column %d", column);
@@ -133,7 +135,8 @@ std::optional<std::u16string> Store::label_of(int column, const Value& value) {
     const uint16_t type = inner.definition().field(value_column - 1).type;
     lookup->rows.clear();
     for (int32_t row = 1; row <= inner.row_count(); ++row)
-      if (const Value one = inner.item(row, value_column); !is_null(one)) lookup->rows.emplace(equality_text(one, type), row);
+      if (const Value one = inner.item(row, value_column); !is_null(one))
+        lookup->rows.emplace(equality_text(one, type), row);
     lookup->version = inner.data_version();
     lookup->column = value_column;
   }

@@ -158,7 +158,8 @@ std::shared_ptr<const std::vector<int32_t>> Store::group_starts(int level) {
 }
 
 int32_t Store::find_group_change(int32_t row, int level) {
-  if (level < 1 || size_t(level) > definition_->groups().size()) return fail(u"there is no group of level %d", level), -1;
+  if (level < 1 || size_t(level) > definition_->groups().size())
+    return fail(u"there is no group of level %d", level), -1;
   if (row < 0) return fail(u"there is no row %d", row), -1;
   const auto starts = group_starts(level);
   const auto next = std::ranges::lower_bound(*starts, row);

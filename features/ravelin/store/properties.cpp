@@ -6,7 +6,8 @@ namespace {
 
 void add_names(const Block& parent, std::u16string& names) {
   for (const Block& block : parent.children) {
-    if (block.kind != Kind::argument && !block.name().empty()) names.append(names.empty() ? u"" : u" ").append(block.name());
+    if (block.kind != Kind::argument && !block.name().empty())
+      names.append(names.empty() ? u"" : u" ").append(block.name());
     add_names(block, names);
   }
 }
