@@ -1,0 +1,29 @@
+#!/usr/bin/env bash
+# install.sh BUILD_FOLDER: a program that an installed kx has built starts where it was built, and with the runtime
+# beside it; without a library it names that.
+set -euo pipefail
+folder=$(mktemp -d)
+trap 'rm -rf "$folder"' EXIT
+cd "$folder"
+cat >hello.sra <<'END'
+global type hello from application
+end type
+event open
+   messagebox("", "started")
+   sqlca.dbms = "sqlite"
+   sqlca.database = ":memory:"
+   connect;
+   messagebox("", sqlca.sqlcode)
+   messagebox("", isvalid(getfocus()))
+end event
+END
+cmake --install "$1" --prefix "$folder/tools" >/dev/null
+tools/bin/kx compile -o hello.kxl hello.sra
+mkdir shipped
+tools/bin/kx build -o shipped/hello hello.kxl hello
+[ "$(shipped/hello | xargs)" = "started 0 false" ]
+rm -r tools
+cmake --install "$1" --component runtime --prefix "$folder/shipped" >/dev/null
+[ "$(shipped/hello | xargs)" = "started 0 false" ]
+rm shipped/lib/kx/libkxwindows.so
+{ shipped/hello 2>&1 || true; } | grep libkxwindows.so
