@@ -1,0 +1,122 @@
+// The dialogs for setting up printing: three selections from the same rows.
+#include "features/printing/dialogs.h"
+
+#include <cmath>
+
+#include "features/printing/printing.h"
+#include "platform/text/text.h"
+#include "platform/toolkit/controls/choice.h"
+#include "platform/toolkit/dialogs/dialog.h"
+#include "platform/toolkit/services.h"
+
+namespace kx::printing {
+namespace {
+
+using ui::Ref;
+
+class Form {
+ public:
+  explicit Form(std::u16string_view title) : dialog_(std::make_shared<ui::Dialog>(title)) {}
+
+  void add_printer(print::Settings& settings) {
+    const std::vector<std::u16string> names = print::printers();
+    const auto now = std::ranges::find(names, settings.printer.empty() ? print::default_printer() : settings.printer);
+    add_list(u"&Printer", names, now == names.end() ? 0 : size_t(now - names.begin()),
+             [&settings, names](size_t chosen) { settings.printer = names[chosen]; });
+  }
+
+  void add_paper(print::Settings& settings) {
+    std::vector<std::u16string> names{u"As the printer has it"};
+    size_t now = 0;
+    for (const print::NamedPaper& each : print::papers()) {
+      if (each.paper == settings.paper) now = names.size();
+      names.emplace_back(each.name);
+    }
+    add_list(u"&Paper", names, now,
+             [&settings, names](size_t chosen) { settings.paper = print::paper_named(names[chosen]); });
+    add_list(u"&Orientation", {u"Portrait", u"Landscape"}, settings.landscape,
+             [&settings](size_t chosen) { settings.landscape = chosen; });
+  }
+
+  void add_range(std::u16string& range) {
+    const Ref<ui::Edit> edit =
+        add_edit(u"Pa&ges", range, [](auto& text) { return print::PageRange::read(text).has_value(); });
+    edit->set_tip(u"Such as 1-3,7. Empty: all pages");
+    takers_.push_back([&range, edit] { range = edit->text(); });
+  }
+
+  void add_copies(print::Settings& settings) {
+    const Ref<ui::Edit> edit = add_edit(u"&Copies", longlong_text(settings.copies), [](auto& text) {
+      const double number = is_number(text) ? parse_double(text) : 0;
+      return number >= 1 && number <= 9999 && number == std::trunc(number);
+    });
+    const auto collate = std::make_shared<ui::CheckBox>();
+    collate->set_text(u"Co&llate");
+    collate->set_back_color(dialog_->back_color());
+    collate->set_state(ui::Choice::State(settings.collate));
+    dialog_->add_row(u" ", collate);
+    takers_.push_back([&settings, edit, collate] {
+      settings.copies = int32_t(parse_double(edit->text()));
+      settings.collate = collate->state() == ui::Choice::State::on;
+    });
+  }
+
+  bool run(std::u16string_view accept) {
+    dialog_->may_finish = [this](int32_t) { return all_valid(); };
+    if (dialog_->run({std::u16string(accept), u"Cancel"}) != 0) return false;
+    for (const auto& take : takers_) take();
+    return true;
+  }
+
+ private:
+  using Check = bool (*)(const std::u16string&);
+
+  void add_list(std::u16string_view label, const std::vector<std::u16string>& items, size_t chosen,
+                std::function<void(size_t)> take) {
+    const Ref<ui::Edit> edit = dialog_->add_edit(label, items[chosen]);
+    takers_.push_back([=] {
+      if (const auto found = std::ranges::find(items, edit->text()); found != items.end())
+        take(size_t(found - items.begin()));
+    });
+  }
+
+  Ref<ui::Edit> add_edit(std::u16string_view label, std::u16string_view text, Check valid) {
+    return checks_.emplace_back(dialog_->add_edit(label, text), valid).first;
+  }
+
+  bool all_valid() const {
+    for (const auto& [edit, valid] : checks_)
+      if (!valid(edit->text())) return ui::beep(), edit->focus(), edit->select_all(), false;
+    return true;
+  }
+
+  const Ref<ui::Dialog> dialog_;
+  std::vector<std::pair<Ref<ui::Edit>, Check>> checks_;
+  std::vector<std::function<void()>> takers_;
+};
+
+}  // namespace
+
+bool choose_printer(print::Settings& settings) {
+  Form form(u"Choose a Printer");
+  form.add_printer(settings);
+  return form.run(u"OK");
+}
+
+bool choose_paper(print::Settings& settings) {
+  Form form(u"Print Setup");
+  form.add_paper(settings);
+  form.add_copies(settings);
+  return form.run(u"OK");
+}
+
+bool ask_before_printing(ObThis* s, print::Settings& settings, std::u16string* range) {
+  if (s->server_component || !ui::desktop().has_user()) return true;
+  Form form(u"Print");
+  form.add_printer(settings);
+  if (range) form.add_range(*range);
+  form.add_copies(settings);
+  return form.run(u"Print");
+}
+
+}  // namespace kx::printing

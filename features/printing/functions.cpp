@@ -1,0 +1,360 @@
+// The global functions that print, and `print` of windows and controls.
+#include <cmath>
+
+#include "features/printing/dialogs.h"
+#include "features/printing/printing.h"
+#include "features/printing/script_job.h"
+#include "features/windows/control.h"
+#include "features/windows/resources.h"
+#include "platform/text/text.h"
+#include "platform/toolkit/services.h"
+#include "runtime/events/app_info.h"
+#include "runtime/events/window_layer.h"
+#include "runtime/h/feature.h"
+#include "runtime/h/ravelin.h"
+#include "runtime/sysfuncs/arguments.h"
+#include "runtime/typedef/ids/types.h"
+
+namespace kx {
+namespace printing {
+namespace {
+
+struct Printing : FeatureState {
+  print::Settings settings;
+  std::map<int32_t, std::shared_ptr<ScriptJob>> jobs;
+  int32_t last_number = 0;  // none comes twice, so an old one can't reach a later job
+
+  void run_ends(ObThis*) override { jobs.clear(); }
+};
+
+std::shared_ptr<ScriptJob> find_job(ObThis* s, int32_t number) {
+  const auto& jobs = state_of<Printing>(s).jobs;
+  const auto found = jobs.find(number);
+  return found != jobs.end() && found->second->job->is_open() ? found->second : nullptr;
+}
+
+bool refused(ObThis* s, Text function) {
+  constexpr uint32_t no_printing = 0x40;
+  return s->restrictions & no_printing && refused_when_secured(s, function);
+}
+
+// A function whose first argument is a job.
+struct JobCall : Arguments {
+  JobCall(ObThis* s, uint32_t count) : Arguments(s, count), id(whole()), job(find_job(s, id)) {}
+  const int32_t id;
+  const std::shared_ptr<ScriptJob> job;
+
+  bool ready() const { return job && !null; }
+  ScriptJob* operator->() const { return job.get(); }
+  draw::Point point() { return {integer(), integer()}; }
+  draw::Size size() { return {integer(), integer()}; }
+  int32_t value(int32_t n) { return answer(node_integer(int16_t(n < 0 || n > INT16_MAX ? -1 : n))); }
+  int32_t status(bool done) { return value(done ? 1 : -1); }
+  int32_t mark(const std::function<void(draw::Canvas&)>& marks) { return status(ready() && (job->draw(marks), true)); }
+};
+
+// A thickness of 0 is the thinnest line that paper shows well.
+draw::Pen pen_of(int32_t thickness) { return {draw::Color{}, thickness ? thickness : 4}; }
+
+int32_t print_shape(ObThis* s, uint32_t count, bool oval) {
+  JobCall call(s, count);
+  const draw::Point at = call.point();
+  const draw::Size size = call.size(), radii = count > 6 ? call.size() : draw::Size();
+  const int32_t thickness = call.integer();
+  if (size.width < 0 || size.height < 0 || thickness < 0) return call.status(false);
+  const draw::Size corners = oval ? size : draw::Size{2 * radii.width, 2 * radii.height};
+  return call.mark([&](draw::Canvas& c) {
+    c.rectangle({at.x, at.y, size.width, size.height}, pen_of(thickness), {}, corners);
+  });
+}
+
+// A side of 0 follows from the other; both: a pixel is 1/96 inch.
+int32_t print_picture(JobCall& call, const draw::ImageRef& picture, draw::Point at, draw::Size size) {
+  if (!picture || size.width < 0 || size.height < 0) return call.status(false);
+  const draw::Size own = picture->size();
+  if (size == draw::Size()) size = {mils(own.width), mils(own.height)};
+  else if (!size.width) size.width = int32_t(int64_t(size.height) * own.width / own.height);
+  else if (!size.height) size.height = int32_t(int64_t(size.width) * own.height / own.width);
+  return call.mark([&](draw::Canvas& c) { c.image(*picture, {at.x, at.y, size.width, size.height}); });
+}
+
+// Twice as fine as the screen, since paper shows every pixel.
+draw::ImageRef picture_of_area(draw::Rect area, std::span<const Ref<ui::Widget>> from_the_top) {
+  if (area.empty()) return nullptr;
+  draw::Surface surface(area.size(), 2);
+  draw::Canvas canvas = surface.canvas();
+  canvas.fill(canvas.clip(), draw::Color::hex(0xFFFFFF));
+  for (auto widget = from_the_top.rbegin(); widget != from_the_top.rend(); ++widget) {
+    const draw::Canvas::Within place(canvas, (*widget)->screen_bounds().moved(-area.x, -area.y));
+    (*widget)->render(canvas);
+  }
+  return surface.image();
+}
+
+draw::ImageRef picture_of_object(OB_OBJECT_BASE* object) {
+  const Ref<CtlData> record = FN_GetObjectWindowRecord(object);
+  if (!record) return nullptr;
+  const ui::Widget& widget = *record->widget;
+  const draw::Rect area =
+      record->classId == ids::type::window ? widget.client().moved(widget.to_screen({})) : widget.screen_bounds();
+  return picture_of_area(area, {&record->widget, 1});
+}
+
+// What other programs show is not ours to read.
+draw::ImageRef picture_of_screen() {
+  std::vector<Ref<ui::Widget>> windows = ui::desktop().windows();
+  std::erase_if(windows, [](const Ref<ui::Widget>& window) { return !window->visible(); });
+  return picture_of_area(ui::desktop().screen(), windows);
+}
+
+int32_t print_pixels(ObThis* s, uint32_t count, const std::function<draw::ImageRef()>& picture) {
+  JobCall call(s, count);
+  const draw::Point at = call.point();
+  const draw::Size size = call.more() ? call.size() : draw::Size();
+  return print_picture(call, call.ready() ? picture() : nullptr, at, size);
+}
+
+// The family decides when the face isn't there; the drawing library itself knows stand-ins for the usual sans faces.
+std::u16string face_for(const draw::Font& font, uint16_t family) {
+  enum { anyfont, roman, swiss, modern };
+  if (family == anyfont || family == swiss) return !font.face.empty() || font.fixed_pitch ? font.face : u"Sans";
+  if (std::ranges::binary_search(draw::installed_faces(), font.face, NameLess())) return font.face;
+  return font.fixed_pitch || family == modern ? u"Monospace" : u"Serif";
+}
+
+bool is_text_argument(ObThis* s, uint32_t index) {
+  const ArgumentList& list = s->call.arguments;
+  const auto* node = reinterpret_cast<const OBDATA*>(reinterpret_cast<const char*>(list.nodes) + index * list.stride);
+  if (node->is_reference()) node = ot_ref_place(s, *node->ref);
+  return node && (node->type == type_string || node->type == type_character);
+}
+
+int32_t print_text(ObThis* s, uint32_t count) {
+  JobCall call(s, count);
+  const int32_t before = count == 2 || (count == 3 && is_text_argument(s, 1)) ? -1 : call.integer();
+  const Text text = call.text();
+  const int32_t after = call.more() ? call.integer() : -1;
+  if (call.ready()) call->write(before, text, after);
+  return call.status(call.ready());
+}
+
+void stop_reports(ObThis* s) {
+  constexpr uint32_t cancel_printing = WM_USER + 327;
+  if (!s->app_info || !s->app_info->windows) return;
+  for (const WindowLayer::Shown& shown : s->app_info->windows->shown())
+    if (const Ref<ui::Widget> widget = ui::Widget::find(shown.handle);
+        widget && shown.system_class == ids::type::ravelin)
+      widget->send(cancel_printing);
+}
+
+int32_t set_up(ObThis* s, bool (*dialog)(print::Settings&)) {
+  const bool possible = main_window(s) && ui::desktop().has_user();
+  print::Settings chosen = settings(s);
+  const bool accepted = possible && dialog(chosen);
+  if (accepted) settings(s) = chosen;
+  return Arguments(s).answer(node_integer(possible ? accepted : -1));
+}
+
+}  // namespace
+
+print::Settings& settings(ObThis* s) { return state_of<Printing>(s).settings; }
+
+std::shared_ptr<print::Job> job_numbered(ObThis* s, uint32_t number) {
+  const std::shared_ptr<ScriptJob> found = find_job(s, int32_t(number));
+  return found ? found->job : nullptr;
+}
+
+}  // namespace printing
+
+using namespace printing;
+
+// ---- Jobs
+
+int32_t fnPrintOpen(ObThis* s, uint32_t count) {
+  if (refused(s, u"PrintOpen")) return 0;
+  Arguments call(s, count);
+  const Text name = call.more() ? call.text() : Text();
+  const bool ask = call.more() && call.boolean();
+  print::Settings chosen = settings(s);
+  if (call.null || (ask && !ask_before_printing(s, chosen))) return call.answer(node_long(-1));
+  const std::shared_ptr<print::Job> job = print::Job::to_printer(name, chosen);
+  if (!job) return call.answer(node_long(-1));
+  Printing& state = state_of<Printing>(s);
+  state.jobs[++state.last_number] = std::make_shared<ScriptJob>(job);
+  return call.answer(node_long(state.last_number));
+}
+
+int32_t fnPrintClose(ObThis* s, uint32_t count) {
+  if (refused(s, u"PrintClose")) return 0;
+  JobCall call(s, count);
+  state_of<Printing>(s).jobs.erase(call.id);
+  return call.status(call.ready() && call->job->close());
+}
+
+int32_t fnPrintCancel(ObThis* s, uint32_t count) {
+  if (refused(s, u"PrintCancel")) return 0;
+  JobCall call(s, count);
+  if (!call.null) stop_reports(s);
+  if (call.ready()) call->job->cancel();
+  state_of<Printing>(s).jobs.erase(call.id);
+  return call.status(call.ready());
+}
+
+int32_t fnPrintPage(ObThis* s, uint32_t count) {
+  if (refused(s, u"PrintPage")) return 0;
+  JobCall call(s, count);
+  return call.status(call.ready() && (call->turn_page(), true));
+}
+
+int32_t fnPrintSend(ObThis* s, uint32_t count) {
+  if (refused(s, u"PrintSend")) return 0;
+  JobCall call(s, count);
+  std::u16string text(call.text());
+  if (call.more())
+    if (const int16_t zero = call.integer(); zero > 0) std::ranges::replace(text, char16_t(zero), u'\0');
+  const std::optional<std::string> bytes = call.ready() ? to_ansi(text) : std::nullopt;
+  return call.status(bytes && (call->job->send(*bytes), true));
+}
+
+// ---- Text
+
+int32_t fnPrint(ObThis* s, uint32_t count) {
+  if (refused(s, u"Print")) return 0;
+  if (count != 5 && (count != 3 || is_text_argument(s, 1) || is_text_argument(s, 2))) return print_text(s, count);
+  return print_pixels(s, count, [s] { return picture_of_object(ot_get_curr_obinst_expr(s)); });
+}
+
+int32_t fnPrintText(ObThis* s, uint32_t count) {
+  if (refused(s, u"PrintText")) return 0;
+  JobCall call(s, count);
+  const Text text = call.text();
+  const draw::Point at = call.point();
+  std::optional<int> font;
+  if (const int number = call.more() ? call.integer() : -1; number != -1) font = number;
+  return call.value(call.ready() && (!font || call->has_font(*font)) ? call->write_at(text, at, font) : -1);
+}
+
+int32_t fnPrintDefineFont(ObThis* s, uint32_t count) {
+  if (refused(s, u"PrintDefineFont")) return 0;
+  enum { fixed = 1 };
+  JobCall call(s, count);
+  const int number = call.integer();
+  draw::Font font{std::u16string(call.text())};
+  const int height = std::abs(call.integer()), weight = call.integer();
+  font.height = float(height ? height : 139);
+  font.weight = int16_t(weight > 0 ? std::clamp(weight, 100, 1000) : 400);
+  font.fixed_pitch = call.choice() == fixed;
+  const uint16_t family = call.choice();
+  font.italic = call.boolean();
+  font.underline = call.boolean();
+  if (!call.ready() || number < 1 || number > 255) return call.status(false);
+  font.face = face_for(font, family);
+  call->define_font(number, std::move(font));
+  return call.status(true);
+}
+
+int32_t fnPrintSetFont(ObThis* s, uint32_t count) {
+  if (refused(s, u"PrintSetFont")) return 0;
+  JobCall call(s, count);
+  const int number = call.integer();
+  return call.value(call.ready() && call->has_font(number) ? call->set_font(number) : -1);
+}
+
+int32_t fnPrintSetSpacing(ObThis* s, uint32_t count) {
+  if (refused(s, u"PrintSetSpacing")) return 0;
+  JobCall call(s, count);
+  const double factor = call.number();
+  return call.status(call.ready() && factor > 0 && factor <= 1000 && (call->set_spacing(factor), true));
+}
+
+int32_t fnPrintWidth(ObThis* s, uint32_t count) {
+  if (refused(s, u"PrintWidth")) return 0;
+  JobCall call(s, count);
+  const Text text = call.text();
+  return call.value(call.ready() ? call->width_of(text) : -1);
+}
+
+int32_t fnPrintX(ObThis* s, uint32_t count) {
+  if (refused(s, u"PrintX")) return 0;
+  JobCall call(s, count);
+  return call.value(call.ready() ? call->cursor().x : -1);
+}
+
+int32_t fnPrintY(ObThis* s, uint32_t count) {
+  if (refused(s, u"PrintY")) return 0;
+  JobCall call(s, count);
+  return call.value(call.ready() ? call->cursor().y : -1);
+}
+
+// ---- Shapes, pictures and reports
+
+int32_t fnPrintLine(ObThis* s, uint32_t count) {
+  if (refused(s, u"PrintLine")) return 0;
+  JobCall call(s, count);
+  const draw::Point from = call.point(), to = call.point();
+  const int32_t thickness = call.integer();
+  if (thickness < 0) return call.status(false);
+  return call.mark([&](draw::Canvas& canvas) { canvas.line(from, to, pen_of(thickness)); });
+}
+
+int32_t fnPrintRect(ObThis* s, uint32_t count) { return refused(s, u"PrintRect") ? 0 : print_shape(s, count, false); }
+int32_t fnPrintOval(ObThis* s, uint32_t count) { return refused(s, u"PrintOval") ? 0 : print_shape(s, count, true); }
+int32_t fnPrintRoundRect(ObThis* s, uint32_t count) {
+  return refused(s, u"PrintRoundRect") ? 0 : print_shape(s, count, false);
+}
+
+int32_t fnPrintBitmap(ObThis* s, uint32_t count) {
+  if (refused(s, u"PrintBitmap")) return 0;
+  JobCall call(s, count);
+  const Text name = call.text();
+  const draw::Point at = call.point();
+  const draw::Size size = call.size();
+  return print_picture(call, call.ready() ? FN_ResCreateBitmap(s, name) : nullptr, at, size);
+}
+
+int32_t fnPrintScreen(ObThis* s, uint32_t count) {
+  return refused(s, u"PrintScreen") ? 0 : print_pixels(s, count, picture_of_screen);
+}
+
+int32_t fnPrintRavelin(ObThis* s, uint32_t count) {
+  if (refused(s, u"PrintRavelin")) return 0;
+  JobCall call(s, count);
+  OB_OBJECT_BASE* const object = call.object();
+  RavelinEngine* const engine = call.ready() && object ? FN_ZQBindEngine() : nullptr;
+  const std::shared_ptr<RavelinObject> report = engine ? engine->object_of(s, object) : nullptr;
+  if (!report) return call.status(false);
+  call->leave_page();
+  const bool printed = report->print_into(uint32_t(call.id));
+  call->leave_page();
+  return call.status(printed);
+}
+
+// ---- Printers
+
+int32_t fnPrintSetup(ObThis* s, uint32_t) { return refused(s, u"PrintSetup") ? 0 : set_up(s, choose_paper); }
+int32_t fnSetupPrinter(ObThis* s, uint32_t) { return refused(s, u"SetupPrint") ? 0 : set_up(s, choose_printer); }
+
+int32_t fnSetPrinter(ObThis* s, uint32_t) {
+  if (refused(s, u"SetPrinter")) return 0;
+  Arguments call(s);
+  const Text name = call.text();
+  const std::vector<std::u16string> known =
+      std::exchange(call.null, false) ? std::vector<std::u16string>() : print::printers();
+  const auto found = std::ranges::find_if(known, [name](Text each) { return same_name(each, name); });
+  if (found != known.end()) settings(s).printer = *found;
+  return call.answer(node_integer(found != known.end() ? 1 : -1));
+}
+
+int32_t fnGetPrinter(ObThis* s, uint32_t) {
+  if (refused(s, u"GetPrinter")) return 0;
+  return Arguments(s).answer_text(settings(s).printer.empty() ? print::default_printer() : settings(s).printer);
+}
+
+int32_t fnGetPrinters(ObThis* s, uint32_t) {
+  if (refused(s, u"GetPrinters")) return 0;
+  std::u16string lines;
+  for (const std::u16string& name : print::printers()) lines += (lines.empty() ? u"" : u"\n") + name;
+  return Arguments(s).answer_text(lines);
+}
+
+}  // namespace kx

@@ -1,0 +1,102 @@
+// Text that flows over a job's pages. It is laid out in the job's own units, so that widths are exact to one of them.
+#include "features/printing/script_job.h"
+
+#include <cmath>
+
+namespace kx::printing {
+namespace {
+
+constexpr int32_t margin = 250;
+constexpr draw::Color black{};
+
+draw::TextLayout one_line(Text text, const draw::Font& font) {
+  return {text, font, {.single_line = true, .for_paper = true}};
+}
+
+}  // namespace
+
+draw::Size ScriptJob::room() const {
+  return {mils(job->paper().width) - 2 * margin, mils(job->paper().height) - 2 * margin};
+}
+
+int32_t ScriptJob::set_font(int number) {
+  font_ = number;
+  return one_line({}, font()).size().height;
+}
+
+void ScriptJob::add_blank_pages() {
+  for (; blank_pages_ > 0; --blank_pages_) job->begin_page(job->paper()), job->end_page();
+}
+
+void ScriptJob::draw(const std::function<void(draw::Canvas&)>& marks) {
+  add_blank_pages();
+  draw::Canvas& canvas = job->canvas();
+  const draw::Canvas::Clipped page(canvas, canvas.clip());
+  canvas.scale(96 / 1000.);
+  canvas.translate(margin, margin);
+  marks(canvas);
+}
+
+void ScriptJob::turn_page() {
+  if (job->has_page()) job->end_page();
+  else ++blank_pages_;
+  cursor_ = {}, line_height_ = 0;
+}
+
+void ScriptJob::leave_page() {
+  job->end_page();
+  add_blank_pages();
+  cursor_ = {}, line_height_ = 0;
+}
+
+void ScriptJob::end_line() {
+  cursor_ = {0, cursor_.y + int32_t(std::lround(line_height_ * spacing_))};
+  line_height_ = 0;
+}
+
+// Its first line begins at the cursor, the others at `left`. The cursor stays at its end.
+void ScriptJob::write_paragraph(Text text, int32_t left) {
+  const draw::Size page = room();
+  if (cursor_.x > left && cursor_.x + font().height > page.width && !text.empty()) end_line(), cursor_.x = left;
+  const int32_t width = std::max(page.width - left, int32_t(font().height));
+  const draw::TextLayout layout(text, font(),
+                                {.wrap_width = width, .for_paper = true, .first_indent = cursor_.x - left});
+  for (size_t i = 0; i < layout.lines().size(); ++i) {
+    const draw::TextLine& line = layout.lines()[i];
+    if (i) end_line();
+    if (cursor_.y > 0 && cursor_.y + line.bounds.height > page.height) turn_page();
+    if (line.end > line.start) {
+      draw([&](draw::Canvas& canvas) { canvas.text_line(layout, i, {left, cursor_.y - line.bounds.y}, black); });
+      cursor_.x = left + line.bounds.right();
+    } else if (!cursor_.x) {
+      cursor_.x = left;
+    }
+    line_height_ = std::max(line_height_, line.bounds.height);
+  }
+}
+
+void ScriptJob::write(int32_t tab_before, Text text, int32_t tab_after) {
+  const int32_t left = std::max(0, tab_before);
+  if (tab_before >= 0) cursor_.x = left;
+  for (;;) {
+    const size_t end = text.find_first_of(u"\r\n\f");
+    write_paragraph(text.substr(0, end), left);
+    if (end == text.npos) break;
+    if (text[end] == u'\f') turn_page();
+    else end_line();
+    cursor_.x = left;
+    text.remove_prefix(end + (text.substr(end, 2) == u"\r\n" ? 2 : 1));
+  }
+  if (tab_after >= 0) cursor_.x = tab_after;
+  else end_line();
+}
+
+int32_t ScriptJob::write_at(Text text, draw::Point at, std::optional<int> number) {
+  const draw::TextLayout layout(text, fonts_.at(number.value_or(font_)), {.for_paper = true});
+  if (!text.empty()) draw([&](draw::Canvas& canvas) { canvas.text(layout, at, black); });
+  return at.x + layout.lines().back().bounds.right();
+}
+
+int32_t ScriptJob::width_of(Text text) const { return one_line(text, font()).size().width; }
+
+}  // namespace kx::printing

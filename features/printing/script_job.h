@@ -1,0 +1,49 @@
+// A job as scripts fill it: with a cursor and numbered fonts. Lengths are thousandths of an inch, from a corner a
+// quarter inch inside the paper.
+#pragma once
+#include <map>
+
+#include "platform/print/print.h"
+
+namespace kx::printing {
+
+using Text = std::u16string_view;
+
+constexpr int32_t mils(double pixels) { return int32_t(pixels * 1000 / 96 + .5); }
+
+class ScriptJob {
+ public:
+  explicit ScriptJob(std::shared_ptr<print::Job> job) : job(std::move(job)) {}
+  const std::shared_ptr<print::Job> job;
+
+  draw::Point cursor() const { return cursor_; }
+  void define_font(int number, draw::Font font) { fonts_[number] = std::move(font); }
+  bool has_font(int number) const { return fonts_.contains(number); }
+  int32_t set_font(int number);  // the height of its lines
+  void set_spacing(double factor) { spacing_ = factor; }
+
+  // At the cursor. A negative tab is none; without the second one the line ends.
+  void write(int32_t tab_before, Text, int32_t tab_after);
+  int32_t write_at(Text, draw::Point, std::optional<int> font);  // the x where it ends
+  int32_t width_of(Text) const;
+  void draw(const std::function<void(draw::Canvas&)>&);
+
+  void turn_page();
+  void leave_page();  // to others, who add pages of their own
+
+ private:
+  draw::Size room() const;
+  const draw::Font& font() const { return fonts_.at(font_); }
+  void write_paragraph(Text, int32_t left);
+  void end_line();
+  void add_blank_pages();
+
+  std::map<int, draw::Font> fonts_{{0, {u"Sans", 139}}};
+  int font_ = 0;
+  double spacing_ = 1;
+  draw::Point cursor_;
+  int32_t line_height_ = 0;  // of the tallest text in the open line
+  int32_t blank_pages_ = 0;  // they count only once a mark follows
+};
+
+}  // namespace kx::printing

@@ -1,0 +1,150 @@
+// The printers of CUPS. Its library brings a dozen others along, so it is opened only when a printer is asked for;
+// without it there is just the printer for PDF files.
+#include "platform/print/cups.h"
+
+#include <cups/cups.h>
+#include <dlfcn.h>
+
+#include <cmath>
+#include <stdexcept>
+
+#include "platform/file/safe_update.h"
+#include "platform/text/text.h"
+
+namespace kx::print {
+namespace {
+
+void* cups_library() {
+  static void* const library = ::dlopen("libcups.so.2", RTLD_NOW | RTLD_LOCAL);
+  return library;
+}
+
+// Only while cups_library() is there.
+#define CUPS(function) reinterpret_cast<decltype(&::function)>(::dlsym(cups_library(), #function))
+
+// A printer, or "printer/instance": one with options that the user has saved under that name.
+class Destination {
+ public:
+  explicit Destination(std::u16string_view name) {  // empty: the default
+    if (!cups_library()) return;
+    // Its own way is to ask at the terminal, where nobody may be.
+    CUPS(cupsSetPasswordCB2)
+    ([](const char*, http_t*, const char*, const char*, void*) -> const char* { return {}; }, {});
+    const std::string whole = to_utf8(name);
+    const size_t slash = whole.find('/');
+    found_ = CUPS(cupsGetNamedDest)(CUPS_HTTP_DEFAULT, whole.empty() ? nullptr : whole.substr(0, slash).c_str(),
+                                    slash == whole.npos ? nullptr : whole.c_str() + slash + 1);
+  }
+  Destination(const Destination&) = delete;
+  ~Destination() {
+    if (found_) CUPS(cupsFreeDests)(1, found_);
+  }
+  cups_dest_t* get() const { return found_; }
+  void set(const char* option, const std::string& value) {
+    found_->num_options = CUPS(cupsAddOption)(option, value.c_str(), found_->num_options, &found_->options);
+  }
+
+ private:
+  cups_dest_t* found_ = nullptr;
+};
+
+std::u16string name_of(const cups_dest_t& printer) {
+  return printer.instance ? format_text(u"%s/%s", printer.name, printer.instance) : to_utf16(printer.name);
+}
+
+constexpr double hundredths_of_mm = 2540 / 96.;  // to a pixel
+
+std::string media_name(Paper paper) {
+  paper = paper.turned(false);
+  const pwg_media_t* media = CUPS(pwgMediaForSize)(int(std::lround(paper.width * hundredths_of_mm)),
+                                                   int(std::lround(paper.height * hundredths_of_mm)));
+  return media ? media->pwg : "iso_a4_210x297mm";
+}
+
+// A job that has been announced. Unless its last document has arrived, the server is told to drop it.
+class Transfer {
+ public:
+  Transfer(const cups_dest_t& printer, std::string title) : printer_(printer.name), title_(std::move(title)) {
+    id_ = CUPS(cupsCreateJob)(CUPS_HTTP_DEFAULT, printer_, title_.c_str(), printer.num_options, printer.options);
+    require(id_ > 0);
+  }
+  Transfer(const Transfer&) = delete;
+  ~Transfer() {
+    if (!complete_) CUPS(cupsCancelJob2)(CUPS_HTTP_DEFAULT, printer_, id_, 0);
+  }
+
+  void document(const char* format, bool last, const std::function<std::string_view()>& next_piece) {
+    bool going =
+        CUPS(cupsStartDocument)(CUPS_HTTP_DEFAULT, printer_, id_, title_.c_str(), format, last) == HTTP_STATUS_CONTINUE;
+    for (std::string_view piece; going && !(piece = next_piece()).empty();)
+      going = CUPS(cupsWriteRequestData)(CUPS_HTTP_DEFAULT, piece.data(), piece.size()) == HTTP_STATUS_CONTINUE;
+    require(CUPS(cupsFinishDocument)(CUPS_HTTP_DEFAULT, printer_) <= IPP_STATUS_OK_CONFLICTING && going);
+    complete_ = last;
+  }
+
+ private:
+  static void require(bool done) {
+    if (done) return;
+    const char* reason = CUPS(cupsLastErrorString)();
+    throw std::runtime_error(reason ? reason : "the printer refuses the job");
+  }
+
+  const char* const printer_;
+  const std::string title_;
+  int id_ = 0;
+  bool complete_ = false;
+};
+
+}  // namespace
+
+std::vector<std::u16string> printers() {
+  std::vector<std::u16string> names;
+  if (cups_library()) {
+    cups_dest_t* list = nullptr;
+    const int count = CUPS(cupsGetDests2)(CUPS_HTTP_DEFAULT, &list);
+    for (int i = 0; i < count; ++i)
+      if (std::u16string name = name_of(list[i]); !same_name(name, pdf_printer)) names.push_back(std::move(name));
+    CUPS(cupsFreeDests)(count, list);
+  }
+  names.emplace_back(pdf_printer);
+  return names;
+}
+
+std::u16string default_printer() {
+  const Destination printer({});
+  return printer.get() ? name_of(*printer.get()) : std::u16string(pdf_printer);
+}
+
+Paper paper_of(std::u16string_view name) {
+  if (same_name(name, pdf_printer)) return {};
+  const Destination printer(name);
+  cups_dinfo_t* about = printer.get() ? CUPS(cupsCopyDestInfo)(CUPS_HTTP_DEFAULT, printer.get()) : nullptr;
+  if (!about) return {};
+  cups_size_t size{};
+  const bool known = CUPS(cupsGetDestMediaDefault)(CUPS_HTTP_DEFAULT, printer.get(), about, 0, &size);
+  CUPS(cupsFreeDestInfo)(about);
+  if (!known || size.width <= 0 || size.length <= 0) return {};
+  return {size.width / hundredths_of_mm, size.length / hundredths_of_mm};
+}
+
+void spool(std::u16string_view name, const Settings& settings, Paper paper, std::string_view raw, int pdf) {
+  Destination printer(settings.printer);
+  if (!printer.get()) throw std::runtime_error("there is no printer " + to_utf8(settings.printer));
+  printer.set(CUPS_COPIES, std::to_string(std::max(1, settings.copies)));
+  printer.set("multiple-document-handling",
+              settings.collate ? "separate-documents-collated-copies" : "separate-documents-uncollated-copies");
+  if (pdf >= 0) printer.set(CUPS_MEDIA, media_name(paper));
+
+  Transfer transfer(*printer.get(), to_utf8(name));
+  if (!raw.empty()) transfer.document(CUPS_FORMAT_RAW, pdf < 0, [&] { return std::exchange(raw, {}); });
+  if (pdf < 0) return;
+  std::string buffer(64 * 1024, 0);
+  uint64_t offset = 0;
+  transfer.document(CUPS_FORMAT_PDF, true, [&] {
+    const size_t count = read_at(pdf, std::as_writable_bytes(std::span(buffer)), offset);
+    offset += count;
+    return std::string_view(buffer).substr(0, count);
+  });
+}
+
+}  // namespace kx::print

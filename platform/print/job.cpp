@@ -1,0 +1,202 @@
+// A print job: its pages grow in a file without a name, and are delivered when it is closed.
+#include <cairo-pdf.h>
+#include <fcntl.h>
+#include <unistd.h>
+
+#include <cstdio>
+#include <cstring>
+#include <filesystem>
+#include <system_error>
+
+#include "platform/file/safe_update.h"
+#include "platform/print/cups.h"
+#include "platform/text/text.h"
+
+namespace kx::print {
+namespace {
+
+constexpr double points_per_pixel = 72 / 96.;
+
+std::FILE* nameless_file() {
+  const char* folder = std::getenv("TMPDIR");
+  std::string path = std::string(folder && *folder ? folder : "/tmp") + "/kx-print-XXXXXX";
+  const int fd = ::mkostemp(path.data(), O_CLOEXEC);
+  if (fd < 0) return nullptr;
+  ::unlink(path.c_str());
+  std::FILE* file = ::fdopen(fd, "w+b");
+  if (!file) ::close(fd);
+  return file;
+}
+
+// A job's name comes from anywhere; as that of a file it must stay in its folder, in sight, and short enough.
+std::string file_stem(std::u16string_view name) {
+  std::u16string stem;
+  for (const char16_t c : name) {
+    const bool hides = stem.empty() && (c == u'.' || c == u' ' || c == u'-');
+    if (c >= u' ' && !hides && std::u16string_view(u"/\\:*?\"<>|").find(c) == name.npos && stem.size() < 70) stem += c;
+  }
+  return stem.empty() ? "document" : to_utf8(stem);
+}
+
+// The first of NAME, NAME-2, NAME-3 ... that no earlier job has used.
+std::string free_stem(std::u16string_view name) {
+  const char* folder = std::getenv("KX_PRINT_FOLDER");
+  const std::string first = std::string(folder && *folder ? folder : ".") + '/' + file_stem(name);
+  const auto taken = [](const std::string& path) {
+    std::error_code ignored;
+    return std::filesystem::exists(std::filesystem::symlink_status(path, ignored));
+  };
+  std::string stem = first;
+  for (int number = 2; taken(stem + ".pdf") || taken(stem + ".prn"); ++number)
+    stem = first + '-' + std::to_string(number);
+  return stem;
+}
+
+void copy_into(const std::string& path, int from, int old = -1) {
+  FileReplacement file(path, old);
+  copy_start(from, file.fd(), file_size(from));
+  file.commit();
+}
+
+// Another process may take a name between looking and writing; then the next one is tried.
+void write_to_folder(std::u16string_view name, std::string_view raw, int pdf) {
+  for (int attempt = 1;; ++attempt) try {
+      const std::string stem = free_stem(name);
+      if (pdf >= 0) copy_into(stem + ".pdf", pdf), pdf = -1;
+      if (raw.empty()) return;
+      FileReplacement file(stem + ".prn");
+      write_at(file.fd(), std::as_bytes(std::span(raw)), 0);
+      return file.commit();
+    } catch (const std::system_error& error) {
+      if (error.code() != std::errc::file_exists || attempt == 100) throw;
+    }
+}
+
+}  // namespace
+
+struct Job::Inside {
+  std::u16string name, error;
+  std::optional<std::string> path;  // none: it goes to the printer
+  Settings settings;
+  std::FILE* file = nameless_file();
+  cairo_surface_t* surface = nullptr;
+  std::optional<draw::Canvas> canvas;
+  std::string raw;
+  Paper first_paper;
+  int32_t pages = 0;
+  bool open = true, has_page = false;
+
+  ~Inside() {
+    open = false;
+    canvas.reset();
+    if (surface) cairo_surface_finish(surface), cairo_surface_destroy(surface);
+    if (file) std::fclose(file);
+  }
+
+  static cairo_status_t write(void* self, const unsigned char* bytes, unsigned count) {
+    const Inside& job = *static_cast<Inside*>(self);
+    return job.open && std::fwrite(bytes, 1, count, job.file) == count ? CAIRO_STATUS_SUCCESS
+                                                                       : CAIRO_STATUS_WRITE_ERROR;
+  }
+
+  void finish_pages() {
+    cairo_surface_finish(surface);
+    if (const cairo_status_t status = cairo_surface_status(surface))
+      throw std::runtime_error(cairo_status_to_string(status));
+    if (std::fflush(file)) throw std::system_error(errno, std::generic_category());
+    if (!error.empty()) throw std::runtime_error(to_utf8(error));
+  }
+
+  void deliver() {
+    const int pdf = pages ? ::fileno(file) : -1;
+    if (path) {
+      const FileDescriptor old = ::access(path->c_str(), F_OK) == 0 ? open_locked(*path, O_RDWR) : FileDescriptor();
+      return copy_into(*path, pdf, old.get());
+    }
+    if (!pages && raw.empty()) return;
+    if (same_name(settings.printer, pdf_printer)) write_to_folder(name, raw, pdf);
+    else spool(name.empty() ? u"Document" : name, settings, first_paper, raw, pdf);
+  }
+};
+
+Job::Job(std::unique_ptr<Inside> inside) : inside_(std::move(inside)) {
+  Inside& job = *inside_;
+  job.surface = cairo_pdf_surface_create_for_stream(Inside::write, &job, 1, 1);
+  if (!job.name.empty())
+    cairo_pdf_surface_set_metadata(job.surface, CAIRO_PDF_METADATA_TITLE, to_utf8(job.name).c_str());
+}
+
+Job::~Job() = default;
+
+std::shared_ptr<Job> Job::to_printer(std::u16string_view name, const Settings& settings) {
+  auto job = std::make_unique<Inside>();
+  if (!job->file) return nullptr;
+  job->name = name;
+  job->settings = settings;
+  if (settings.printer.empty()) job->settings.printer = default_printer();
+  if (!settings.paper) job->settings.paper = paper_of(job->settings.printer);
+  return std::make_shared<Job>(std::move(job));
+}
+
+std::shared_ptr<Job> Job::to_file(const std::string& path, std::u16string_view title) {
+  auto job = std::make_unique<Inside>();
+  if (!job->file) return nullptr;
+  job->name = title;
+  job->path = path;
+  return std::make_shared<Job>(std::move(job));
+}
+
+Paper Job::paper() const { return inside_->settings.paper.value_or(Paper()).turned(inside_->settings.landscape); }
+
+draw::Canvas& Job::begin_page(Paper paper) {
+  end_page();
+  Inside& job = *inside_;
+  // What readers of PDF take: from 3 points to 200 inches.
+  const auto points = [](double pixels) { return pixels > 4 ? std::min(pixels * points_per_pixel, 14400.) : 3; };
+  if (job.open) cairo_pdf_surface_set_size(job.surface, points(paper.width), points(paper.height));
+  if (!job.pages++) job.first_paper = paper;
+  job.has_page = true;
+  job.canvas.emplace(job.surface);
+  job.canvas->scale(points_per_pixel);
+  return *job.canvas;
+}
+
+draw::Canvas& Job::canvas() { return inside_->has_page ? *inside_->canvas : begin_page(paper()); }
+
+void Job::end_page() {
+  Inside& job = *inside_;
+  if (!std::exchange(job.has_page, false) || !job.open) return;
+  // A context that has failed draws nothing more, and the page would lack it without a word.
+  if (const cairo_status_t status = cairo_status(job.canvas->cairo()))
+    job.error = to_utf16(cairo_status_to_string(status));
+  cairo_surface_show_page(job.surface);
+}
+
+bool Job::has_page() const { return inside_->has_page; }
+int32_t Job::pages() const { return inside_->pages; }
+void Job::send(std::string_view bytes) { inside_->raw += bytes; }
+bool Job::is_open() const { return inside_->open; }
+const std::u16string& Job::error() const { return inside_->error; }
+
+void Job::cancel() {
+  if (!std::exchange(inside_->open, false)) return;
+  cairo_surface_finish(inside_->surface);
+  inside_->error = u"printing was cancelled";
+}
+
+bool Job::close() {
+  Inside& job = *inside_;
+  if (!job.open) return false;
+  if (job.path && !job.pages) begin_page(paper());  // a PDF can't be without
+  end_page();
+  try {
+    job.finish_pages();
+    job.deliver();
+  } catch (const std::runtime_error& problem) {
+    job.error = to_utf16(problem.what());
+  }
+  job.open = false;
+  return job.error.empty();
+}
+
+}  // namespace kx::print

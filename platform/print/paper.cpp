@@ -1,0 +1,62 @@
+// Sizes of paper, and ranges of pages.
+#include "platform/print/print.h"
+#include "platform/text/text.h"
+
+namespace kx::print {
+namespace {
+
+constexpr Paper millimetres(double width, double height) { return {width * 96 / 25.4, height * 96 / 25.4}; }
+constexpr Paper inches(double width, double height) { return {width * 96, height * 96}; }
+
+constexpr NamedPaper known[] = {{u"A3", millimetres(297, 420)}, {u"A4", millimetres(210, 297)},
+                                {u"A5", millimetres(148, 210)}, {u"A6", millimetres(105, 148)},
+                                {u"B4", millimetres(250, 353)}, {u"B5", millimetres(176, 250)},
+                                {u"Letter", inches(8.5, 11)},   {u"Legal", inches(8.5, 14)},
+                                {u"Tabloid", inches(11, 17)},   {u"Executive", inches(7.25, 10.5)}};
+
+class RangeReader {
+ public:
+  explicit RangeReader(std::u16string_view text) : rest_(text) {}
+  bool at_end() { return skip_blanks(), rest_.empty(); }
+  bool take(char16_t c) { return !at_end() && rest_[0] == c && (rest_.remove_prefix(1), true); }
+  std::optional<int32_t> number() {
+    if (at_end() || rest_[0] < u'0' || rest_[0] > u'9') return {};
+    size_t used = 0;
+    const int64_t value = parse_longlong(rest_, &used);
+    rest_.remove_prefix(used);
+    return int32_t(std::min<int64_t>(value, INT32_MAX));
+  }
+
+ private:
+  void skip_blanks() { rest_.remove_prefix(std::min(rest_.find_first_not_of(u' '), rest_.size())); }
+  std::u16string_view rest_;
+};
+
+}  // namespace
+
+std::span<const NamedPaper> papers() { return known; }
+
+std::optional<Paper> paper_named(std::u16string_view name) {
+  for (const NamedPaper& each : known)
+    if (same_name(each.name, name)) return each.paper;
+  return {};
+}
+
+std::optional<PageRange> PageRange::read(std::u16string_view text) {
+  PageRange range;
+  RangeReader reader(text);
+  if (reader.at_end()) return range;
+  do {
+    const std::optional<int32_t> first = reader.number(), last = reader.take(u'-') ? reader.number() : first;
+    const int32_t from = first.value_or(1), to = last.value_or(INT32_MAX);
+    if ((!first && !last) || from < 1 || to < from) return {};
+    range.parts_.emplace_back(from, to);
+  } while (reader.take(u','));
+  return reader.at_end() ? std::optional(range) : std::nullopt;
+}
+
+bool PageRange::has(int32_t page) const {
+  return parts_.empty() || std::ranges::any_of(parts_, [page](auto p) { return page >= p.first && page <= p.second; });
+}
+
+}  // namespace kx::print
