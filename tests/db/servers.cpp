@@ -148,6 +148,27 @@ TEST_P(Postgres, SeesWhenACommitIsNone) {
   EXPECT_EQ(all(u"select count(*) from item"), "0");
 }
 
+// The driver undoes a whole transaction after a failure when it is told to, and would after a fetch from a cursor.
+TEST_P(Postgres, LosesNoEarlierWorkUnseen) {
+  for (const auto& [options, kept] : {std::pair{u";UseDeclareFetch=1;Fetch=1", true}, {u";Protocol=7.4-1", false}}) {
+    reconnect(options);
+    run(u"delete from item");
+    connection_->begin();
+    EXPECT_FALSE(connection_->execute(u"select 1 / 0").ok());  // there is nothing to lose yet
+    fill(2);
+    const auto outer = query(u"select id from item");
+    for (int i = 0; kept && i < 3; i++) {
+      outer->fetch();
+      EXPECT_FALSE(connection_->execute(u"insert into item values (1, 'twice')").ok());
+    }
+    EXPECT_EQ(all(u"select id from item order by id"), "1;2");
+    EXPECT_FALSE(connection_->execute(u"insert into item values (1, 'twice')").ok());
+    EXPECT_EQ(connection_->execute(u"insert into item values (3, 'c')").ok(), kept);
+    EXPECT_EQ(connection_->commit().ok(), kept);
+    EXPECT_EQ(all(u"select count(*) from item"), kept ? "3" : "0");
+  }
+}
+
 TEST_P(Postgres, CallsProcedures) {
   run(u"create function twice(a integer) returns text language sql as 'select (2 * a)::text'");
   run(u"create function split(a integer, out half integer, inout b text, out d date) language sql as "

@@ -166,7 +166,7 @@ const Outcome& OdbcConnection::end_transaction(SQLSMALLINT how) {
     end(SQL_ROLLBACK);
     outcome_ = reason;
   }
-  in_transaction_ = begun_ = failed_ = lost_ = false;
+  in_transaction_ = begun_ = changed_ = failed_ = lost_ = false;
   return outcome_;
 }
 
@@ -239,7 +239,9 @@ const Outcome& OdbcConnection::run(std::u16string_view text, std::span<const Val
   if (!prepared || !bind(*prepared, values)) return outcome_;
   const bool ran = std::exchange(prepared->ran, true);
   const SQLRETURN answer = SQLExecute(prepared->handle);
-  finish(std::move(prepared), answer, result);
+  if (finish(std::move(prepared), answer, result).ok() && !changed_ && (in_transaction_ || begun_)) {
+    changed_ = !begins_with(text, {u"select", u"show", u"set", u"reset", u"vacuum", u"analyze", u"checkpoint"});
+  }
   return ran && !outcome_.ok() && is_outdated(text, outcome_) ? run(text, values, result) : outcome_;
 }
 

@@ -183,6 +183,7 @@ const Outcome& OdbcConnection::call(std::u16string_view name, std::span<Argument
   const SQLRETURN answer = link_->execute(prepared->handle, text);
   finish(std::move(prepared), answer, nullptr);
   if (!outcome_.ok()) return outcome_;
+  changed_ = in_transaction_ || begun_;
   auto take = [&](size_t i, Argument& argument) {
     Slot& slot = called_[i];
     if (slot.varies() && slot.length != SQL_NULL_DATA && (slot.length < 0 || slot.length > slot.room() - 2))

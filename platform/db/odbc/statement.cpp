@@ -147,6 +147,7 @@ const Outcome& OdbcStatement::read_row(Direction direction) {
   const SQLRETURN answer =
       direction == Direction::next ? SQLFetch(handle) : SQLFetchScroll(handle, ways[int(direction)], 0);
   on_row_ = SQL_SUCCEEDED(answer);
+  connection_->fetched_ = true;
   if (answer == SQL_NO_DATA) return connection_->no_row();
   if (!on_row_) return connection_->fail_here(*prepared_);
   for (size_t i = 0; i < columns_.size(); i++) {

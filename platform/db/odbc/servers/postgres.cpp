@@ -1,4 +1,6 @@
 // What PostgreSQL and its driver need done differently.
+#include <utility>
+
 #include "platform/db/odbc/odbc.h"
 #include "platform/text/text.h"
 
@@ -25,6 +27,8 @@ class Postgres final : public OdbcConnection {
  public:
   Postgres(const Settings& settings, std::unique_ptr<Link> link) : OdbcConnection(settings, std::move(link)) {
     manners_.rereads = manners_.keeps_columns = true;
+    constexpr SQLINTEGER use_declare_fetch = 65539;  // the driver's own attribute
+    SQLGetConnectAttr(link_->handle(), use_declare_fetch, &server_cursors_, sizeof server_cursors_, nullptr);
     capabilities_.array_arguments = capabilities_.batches = true;
   }
 
@@ -73,9 +77,23 @@ class Postgres final : public OdbcConnection {
   }
 
  private:
-  // The driver goes back to a savepoint of its own after each failure, also after a deadlock. Where it was told not to,
-  // the server refuses all further statements itself, but confirms the commit although it undoes everything.
-  bool gave_up(const Diagnostic& failure) override { return failure.state.starts_with(u"08"); }
+  // The driver goes back to a savepoint of its own after each failure, also after a deadlock. But it can be told to
+  // undo the whole transaction, and does so without a word when it has forgotten the savepoint: then the next statement
+  // begins a new one.
+  bool gave_up(const Diagnostic& failure) override {
+    return failure.state.starts_with(u"08") ||
+           (changed_ && ask(u"select (transaction_timestamp() = statement_timestamp())::integer") == u"1");
+  }
+
+  // It forgets the savepoint for the statement that follows a fetch from a cursor on the server.
+  bool enter(std::u16string_view text) override {
+    if (!OdbcConnection::enter(text)) return false;
+    if (std::exchange(fetched_, false) && server_cursors_ && (in_transaction_ || begun_)) ask(u"reset kx.nothing");
+    return true;
+  }
+
+  // Where it is told to do neither, the server refuses all further statements itself, but confirms the commit although
+  // it undoes everything.
   bool can_commit() override { return !failed_ || ask(u"select 1"); }
 
   // The driver keeps its own savepoints in step with these only when they are not prepared.
@@ -115,6 +133,7 @@ class Postgres final : public OdbcConnection {
   }
 
   std::map<std::u16string, bool> is_procedure_;
+  SQLINTEGER server_cursors_ = 0;
 };
 
 }  // namespace
