@@ -8,9 +8,10 @@ int main(void) {
   sqlite3_config(SQLITE_CONFIG_MEMSTATUS, 0);
   sqlite3_open_v2("source.db", &source, SQLITE_OPEN_READWRITE | SQLITE_OPEN_NOMUTEX, NULL);
   sqlite3_open_v2("target.db", &target, SQLITE_OPEN_READWRITE | SQLITE_OPEN_CREATE | SQLITE_OPEN_NOMUTEX, NULL);
-  sqlite3_exec(target,
-               "create table item (id integer, name varchar(40), price decimal(10,2), weight double, made datetime); begin",
-               NULL, NULL, NULL);
+  sqlite3_exec(
+      target,
+      "create table item (id integer, name varchar(40), price decimal(10,2), weight double, made datetime); begin",
+      NULL, NULL, NULL);
   sqlite3_prepare_v2(source, "select id, name, price, weight, made from item", -1, &select, NULL);
   sqlite3_prepare_v2(target, "insert into item values (?, ?, ?, ?, ?)", -1, &insert, NULL);
   int rows = 0;

@@ -79,7 +79,9 @@ void Work::report(Notice notice, Phase phase) {
 bool Work::goes_on() {
   const bool allowed = host_.let_others_run();
   if (refused_ && !refused_->rows->exist()) throw Failure{no_error_rows};
-  return allowed && !cancelled_;
+  if (!allowed || cancelled_) return false;
+  connection(Side::destination);
+  return true;
 }
 
 // Asked for before each writing, since an event may have ended the transaction.

@@ -90,7 +90,7 @@ class Work {
   db::Connection& connection(Side);  // looked up each time
   db::Connection* blob_source() { return definition_.blobs.empty() ? nullptr : &connection(Side::source); }
   void report(Notice, Phase);
-  bool goes_on();  // after letting others run; throws when the error rows are gone
+  bool goes_on();  // after letting others run; throws when the error rows or the destination are gone
 
   void begin();
   void commit();

@@ -10,7 +10,8 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
     const Definition read = read_definition(kx::to_utf16({reinterpret_cast<const char*>(data), size}));
     split_name(read.destination.name, 3);
     for (const Column& column : read.destination.columns) {
-      match_type({{u"varchar", 2, kx::db::Type::text, true}, {u"decimal", 4, kx::db::Type::decimal, true, true}}, column);
+      match_type({{u"varchar", 2, kx::db::Type::text, true}, {u"decimal", 4, kx::db::Type::decimal, true, true}},
+                 column);
       initial_value(column.initial_value, column.type);
     }
     written = write_definition(read);

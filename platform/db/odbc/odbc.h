@@ -160,10 +160,10 @@ class OdbcConnection : public Connection {
   bool takes_backslashes();  // as the beginning of an escape; that can change with each statement
 
   std::unique_ptr<Link> link_;
-  bool begun_ = false;   // a statement has begun a transaction, of which the driver knows nothing
+  bool begun_ = false;    // a statement has begun a transaction, of which the driver knows nothing
   bool fetched_ = false;  // from some result, since a server's class has last looked
   bool changed_ = false;  // a statement of this transaction may have written something
-  bool failed_ = false;  // something in this transaction
+  bool failed_ = false;   // something in this transaction
 
  private:
   void learn();  // what the server can do
