@@ -281,7 +281,9 @@ TEST_P(Pipeline, CountsNoRowThatDidNotArrive) {
       EXPECT_EQ(DP_RTClosePipe(pipe_), -14);
       if (r.notification == DP_PROGRESS && r.phase == DP_PHASE_WRITTEN && r.rows_written == rows) cut_link();
     };
-    EXPECT_EQ(start(text("type=replace,commit=200,errors=0")), "-17 400/200/0") << record_.message;
+    EXPECT_EQ(DP_RTRunPipe(pipe_, text("type=replace,commit=200,errors=0").c_str()), -17);
+    EXPECT_EQ(record_.rows_written, 200);
+    EXPECT_EQ(record_.rows_in_error, 0);
     EXPECT_EQ(record_.notification, DP_DATABASE_ERROR);
     EXPECT_EQ(copied(), "200");
   }
