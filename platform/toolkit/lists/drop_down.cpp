@@ -1,0 +1,359 @@
+#include "platform/toolkit/lists/drop_down.h"
+
+#include <utility>
+
+#include "platform/toolkit/desktop.h"
+#include "platform/toolkit/menus/menu_view.h"
+
+namespace kx::ui {
+
+// ---- The list. It never has the focus; while it is dropped, its mark follows the pointer.
+
+class DropDown::List : public ListBox {
+ public:
+  explicit List(DropDown* field) : field(field) { takes_focus = false; }
+  using ListBox::key_target, ListBox::typed_target;
+
+  DropDown* field;  // null once that is gone
+  int32_t marked() const { return has(pointed_) ? pointed_ : current(); }
+  void point(int32_t index) {
+    if (std::exchange(pointed_, index) != index) invalidate(client());
+  }
+  int32_t item_under(Point p) const { return client().contains(p) ? item_at(p) : -1; }
+
+  void on_invoke(uint16_t part) override {
+    if (field && part && has(top() + part - 1)) field->pick(top() + part - 1);
+  }
+
+ private:
+  // It has no colours of its own.
+  void paint(Canvas& canvas) override {
+    if (!field) return;
+    canvas.fill(client(), look::field_back(look::when(!usable(), look::disabled), back()));
+    ListBox::paint(canvas);
+  }
+
+  void paint_row(Canvas& canvas, int32_t index, Rect row) const override {
+    const unsigned state = look::when(index == marked(), look::on) | look::when(!usable(), look::disabled) |
+                           look::when(field->is_open() || field->focused(), look::focused);
+    paint_item(canvas, index, scrolled(row), look::row(canvas, row, state, back(), field->text_color()));
+  }
+
+  Color back() const { return field->back_color().alpha ? field->back_color() : look::window; }
+
+  void on_mouse(const Mouse& mouse) override {
+    if (!field) return;
+    const Ref<Widget> keep = field->ref();
+    const int32_t index = item_under(mouse.at);
+    if (!field->is_open()) {
+      if (mouse.presses()) field->focus();
+      return ListBox::on_mouse(mouse);
+    }
+    if (index < 0) return;
+    if (mouse.action == Mouse::move || mouse.presses()) point(index);
+    else if (mouse.releases()) field->pick(index);
+  }
+
+  int32_t pointed_ = -1;
+};
+
+class DropDown::Popup : public Widget {
+ public:
+  void on_dismiss() override {
+    if (const Ref<Widget> field = owner()) static_cast<DropDown&>(*field).close();
+  }
+
+ private:
+  Insets frame_insets() const override { return {1, 1, 1, 1}; }
+  void paint_frame(Canvas& canvas) override { canvas.ring({0, 0, bounds().width, bounds().height}, look::shadow); }
+};
+
+DropDown::DropDown() : list_(std::make_shared<List>(this)) {
+  listener = [this](Edit::Code code) { edited(code); };
+  list_->listener = [list = list_.get()](ListBox::Code code) {
+    if (!list->field) return;
+    if (code == ListBox::double_clicked) list->field->tell(double_clicked);
+    else list->field->pick(list->current());
+  };
+}
+
+DropDown::~DropDown() { list_->field = nullptr; }
+
+ListBox& DropDown::list() const { return *list_; }
+
+void DropDown::on_begin() {
+  list_->begin(this);
+  place_list();
+}
+
+void DropDown::tell(Code code) {
+  if (ended()) return;
+  const Ref<Widget> keep = ref();
+  if (const auto hears = on_code) hears(code);
+  else command(code);
+}
+
+// ---- Settings and measures
+
+void DropDown::set_editable(bool on) {
+  if (on == editable_) return;
+  const std::u16string shown = text();
+  editable_ = on;
+  copying_ = true;
+  show_text(on ? shown : u"");
+  copying_ = false;
+  if (!on) choose(shown.empty() ? -1 : list_->find_exact(shown));
+  restyled();
+}
+
+void DropDown::set_shows_list(bool on) {
+  if (on == shows_list_) return;
+  close();
+  shows_list_ = on;
+  restyled();
+}
+
+void DropDown::set_shows_arrow(bool on) { shows_arrow_ = on, restyled(); }
+
+int32_t DropDown::field_height() const {
+  const int32_t picture = list_->picture_room().height;
+  return std::max(draw::metrics(font()).height + 2, picture ? picture + 4 : 0) + insets().top + insets().bottom;
+}
+
+Rect DropDown::field() const {
+  return shows_list_ ? client().cut_top(field_height() - insets().top - insets().bottom) : client();
+}
+
+Rect DropDown::arrow() const {
+  const int32_t width = shows_list_ || !shows_arrow_ ? 0 : look::arrow_width;
+  return right_to_left() ? field().cut_left(width) : field().cut_right(width);
+}
+
+Rect DropDown::view() const {
+  Rect room = field();
+  right_to_left() ? room.cut_left(arrow().width) : room.cut_right(arrow().width);
+  return editable_ ? room.inset(3, 0) : room;
+}
+
+void DropDown::place_list() {
+  list_->set_font(font());
+  list_->set_right_to_left(right_to_left());
+  if (popup_) return;
+  if (shows_list_) {
+    Rect room = client();
+    room.cut_top(field().height + 1);
+    list_->set_bounds(room);
+  }
+  list_->set_visible(shows_list_);
+}
+
+void DropDown::restyled() {
+  Edit::restyled();
+  if (!editable_) set_caret({});
+  place_list();
+}
+
+// ---- The text and the chosen item
+
+const std::u16string& DropDown::text() const { return editable_ ? Edit::text() : chosen_text_ = list_->item(chosen()); }
+
+void DropDown::on_text(std::u16string_view text) {
+  if (editable_) return Edit::on_text(text);
+  int32_t index = list_->find_exact(text);
+  if (index < 0) index = list_->find(text);
+  if (index >= 0 || text.empty()) choose(index);
+}
+
+bool DropDown::choose(int32_t index) {
+  list_->point(-1);
+  list_->set_current(list_->has(index) ? index : -1);
+  if (editable_) {
+    copying_ = true;
+    show_text(list_->item(index));
+    if (focused()) select_all();
+    copying_ = false;
+  }
+  invalidate();
+  return list_->has(index);
+}
+
+void DropDown::list_changed() { invalidate(field()); }
+
+// What is typed is no item any more, but the list shows the first that begins so.
+void DropDown::edited(Edit::Code code) {
+  if (copying_ || (code != updating && code != changed)) return;
+  if (code == changed) return tell(edit_changed);
+  list_->set_current(-1);
+  list_->point(-1);
+  if (popup_ || shows_list_)
+    if (const int32_t like = list_->find(text()); like >= 0) list_->scroll_to(Axis::vertical, like);
+  tell(edit_updating);
+}
+
+void DropDown::step_to(int32_t index) {
+  if (index < 0) return;
+  if (index == chosen()) return list_->point(-1);
+  choose(index);
+  if (!popup_) tell(accepted);
+  tell(selection_changed);
+}
+
+void DropDown::pick(int32_t index) {
+  const Ref<Widget> keep = ref();
+  choose(index);
+  if (popup_) close(true);
+  else tell(accepted);
+  tell(selection_changed);
+}
+
+// ---- Opening and closing
+
+void DropDown::open() {
+  if (popup_ || shows_list_ || ended()) return;
+  const Ref<Widget> keep = ref();
+  tell(opening);  // the time to fill it
+  if (popup_ || shows_list_ || !showing() || !usable()) return;
+  const int32_t row = list_->row_height(), room = std::min(list_height_, desktop().work_area().height) - 2;
+  const int32_t rows = std::clamp(list_->count(), 1, room >= 2 * row ? room / row : 10);
+  const bool has_bar = rows < list_->count() && list_->bar(Axis::vertical) != Bar::never;
+  const int32_t wanted = list_width_ < 0 ? list_->widest() + 2 + (has_bar ? Scroller::thickness : 0) : list_width_;
+  const int32_t width = std::min(std::max(wanted, bounds().width), desktop().work_area().width);
+
+  const auto popup = std::make_shared<Popup>();
+  popup->set_bounds(place_beside(screen_bounds(), {width, rows * row + 2}, look::Direction::down, right_to_left()));
+  popup->begin_top_level(Role::popup, this);
+  popup_ = popup;
+  list_->set_parent(*popup);
+  list_->set_bounds(popup->client());
+  list_->set_visible(true);
+  if (editable_ && chosen() < 0 && !text().empty()) list_->set_current(list_->find_exact(text()));
+  list_->reveal(chosen());
+  popup->set_visible(true);
+  invalidate();
+}
+
+void DropDown::close(bool accept) {
+  const Ref<Widget> popup = std::exchange(popup_, nullptr);
+  if (!popup) return;
+  const Ref<Widget> keep = ref();
+  if (std::exchange(held_, false)) release_mouse();
+  list_->point(-1);
+  list_->set_visible(false);
+  list_->set_parent(*this);
+  popup->end();
+  invalidate();
+  tell(accept ? accepted : cancelled);
+  tell(closed);
+}
+
+// ---- Painting
+
+void DropDown::paint(Canvas& canvas) {
+  const unsigned state = look::when(!enabled(), look::disabled);
+  if (editable_) {
+    Edit::paint(canvas);
+  } else {
+    canvas.fill(client(), look::field_back(state, back_color()));
+    if (focused() && !popup_) look::row(canvas, view().inset(1), look::on, back_color(), text_color(), 1);
+    if (chosen() >= 0) list_->paint_item(canvas, chosen(), view(), look::ink_for(state, text_color()));
+  }
+  if (shows_list_) canvas.fill({0, field().height, client().width, 1}, look::light);
+  else if (shows_arrow_)
+    look::drop_arrow(canvas, arrow(), state | look::when(hot(), look::hot) | look::when(is_open(), look::pressed));
+}
+
+Cursor DropDown::cursor_at(Point at) const {
+  return editable_ && view().contains(at) ? Edit::cursor_at(at) : Widget::cursor_at(at);
+}
+
+void DropDown::describe(Accessible& self) const {
+  if (editable_) Edit::describe(self);
+  else self.value = text();
+  self.role = "combo box";
+  self.name.clear();
+  self.expandable = !shows_list_;
+  self.expanded = is_open();
+}
+
+void DropDown::on_invoke(uint16_t) {
+  focus();
+  popup_ ? close() : open();
+}
+
+// ---- Keys and the mouse
+
+bool DropDown::on_key(Key key) {
+  if (const auto takes = takes_key; takes && takes(key)) return true;
+  const bool vertical = key.code == key_up || key.code == key_down;
+  const bool switches = key == Key{key_f4} || (vertical && key.with.alt);
+  if (popup_ && key.code == key_escape) return close(), true;
+  if (popup_ && (switches || key.code == key_enter))
+    return list_->marked() != chosen() ? pick(list_->marked()) : close(true), true;
+  if (switches) return open(), true;
+  if (editable_ && !vertical && key.code != key_page_up && key.code != key_page_down) {
+    // The owner has been asked.
+    auto takes = std::exchange(takes_key, nullptr);
+    const bool used = Edit::on_key(key);
+    if (!takes_key) takes_key = std::move(takes);
+    return used;
+  }
+  if (editable_ && list_->marked() < 0 && !text().empty()) {
+    list_->set_current(list_->find_exact(text()));
+    if (const int32_t like = chosen() < 0 ? list_->find(text()) : -1; like >= 0) return step_to(like), true;
+  }
+  const int32_t target = list_->key_target(key, list_->marked());
+  step_to(target);
+  return target >= 0;
+}
+
+void DropDown::on_character(char16_t c) {
+  if (editable_) return Edit::on_character(c);
+  const int32_t target = list_->typed_target(c, list_->marked());
+  if (target < 0 && c == u' ') open();
+  else step_to(target);
+}
+
+void DropDown::on_composition(std::u16string_view text, size_t caret) {
+  if (editable_) Edit::on_composition(text, caret);
+}
+
+// The press that opens the list may go on into it, and pick where it ends.
+void DropDown::on_mouse(const Mouse& mouse) {
+  if (mouse.presses() && !shows_list_ && (!editable_ || arrow().contains(mouse.at))) {
+    if (popup_) return close();
+    open();
+    if (popup_) capture_mouse();
+    held_ = popup_ && has_mouse();
+  } else if (held_) {
+    const int32_t index = list_->item_under(list_->from_screen(to_screen(mouse.at)));
+    if (mouse.action == Mouse::move && index >= 0) list_->point(index);
+    if (!mouse.releases() && mouse.action != Mouse::cancel) return;
+    held_ = false;
+    release_mouse();
+    if (mouse.releases() && index >= 0 && popup_) pick(index);
+  } else if (editable_) {
+    if (mouse.presses()) close();
+    Edit::on_mouse(mouse);
+  }
+}
+
+// Without the focus the wheel belongs to the form.
+bool DropDown::on_wheel(Axis axis, const Mouse& mouse) {
+  if (axis != Axis::vertical || shows_list_ || !(popup_ || focused())) return false;
+  if (popup_) list_->scroll_to(axis, list_->top() - 3 * mouse.notches);
+  else step_to(list_->key_target({mouse.notches > 0 ? key_up : key_down}, chosen()));
+  return true;
+}
+
+void DropDown::on_focus(bool on) {
+  if (editable_) Edit::on_focus(on);
+  if (shows_list_) list_->invalidate();
+  if (!on) close();
+}
+
+int32_t DropDown::on_other(const Message& m) {
+  if (m.message == WM_CANCELMODE) close();
+  return editable_ ? Edit::on_other(m) : Widget::on_other(m);
+}
+
+}  // namespace kx::ui

@@ -1,0 +1,37 @@
+#include "platform/toolkit/lists/items.h"
+
+#include "platform/message/queue.h"
+#include "platform/text/text.h"
+
+namespace kx::ui {
+
+int32_t TextWidths::of(std::u16string_view text) {
+  constexpr size_t longest = 4096;
+  text = text.substr(0, longest);
+  int32_t sum = 0;
+  for (const char16_t c : text) {
+    if (c >= latin_.size()) return draw::measure(text, font_).width;
+    if (!latin_[c]) latin_[c] = int16_t(std::max(draw::measure({&c, 1}, font_).width, 1));
+    sum += latin_[c];
+  }
+  return sum;
+}
+
+bool TypeAhead::under_way() const {
+  constexpr uint32_t pause = 1000;
+  return !typed_.empty() && MessageQueue::of_thread()->ticks() - time_ < pause;
+}
+
+TypeAhead::Search TypeAhead::type(char16_t c, int32_t current) {
+  if (!under_way()) typed_.clear();
+  time_ = MessageQueue::of_thread()->ticks();
+  typed_ += to_lower(c);
+  if (typed_.find_first_not_of(typed_[0]) == typed_.npos) return {typed_.substr(0, 1), current};
+  return {typed_, current - 1};
+}
+
+bool begins_with(std::u16string_view text, std::u16string_view prefix) {
+  return same_name(text.substr(0, prefix.size()), prefix);
+}
+
+}  // namespace kx::ui

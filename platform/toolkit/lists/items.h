@@ -1,0 +1,54 @@
+// Small things that all lists need.
+#pragma once
+#include <array>
+
+#include "platform/toolkit/input.h"
+
+namespace kx::ui {
+
+// What items name by a number from 1. All are drawn in one size.
+struct ItemPictures {
+  Size size;
+  std::vector<draw::ImageRef> images;
+
+  Size room() const { return images.empty() ? Size() : size; }
+  const draw::Image* at(int32_t number) const {
+    return number >= 1 && size_t(number) <= images.size() ? images[size_t(number) - 1].get() : nullptr;
+  }
+};
+
+// Widths as the sum of the letters' own, since shaping the text of every item would take seconds. Kerning is left out.
+class TextWidths {
+ public:
+  explicit TextWidths(const Font& font = {}) : font_(font) {}
+  const Font& font() const { return font_; }
+  int32_t of(std::u16string_view);
+
+ private:
+  Font font_;
+  std::array<int16_t, 0x180> latin_{};  // 0: not measured yet
+};
+
+// Finding an item by typing its beginning. After a pause a new word begins; one letter again and again goes from one
+// item with it to the next.
+class TypeAhead {
+ public:
+  struct Search {
+    std::u16string prefix;
+    int32_t after;
+  };
+  Search type(char16_t, int32_t current);
+  bool under_way() const;
+
+ private:
+  std::u16string typed_;
+  uint32_t time_ = 0;
+};
+
+bool begins_with(std::u16string_view text, std::u16string_view prefix);  // in any letter case
+
+// What becomes of an index that a list remembers; -1 is none.
+constexpr int32_t after_insertion(int32_t index, int32_t at) { return index >= at ? index + 1 : index; }
+constexpr int32_t after_removal(int32_t index, int32_t at) { return index == at ? -1 : index > at ? index - 1 : index; }
+
+}  // namespace kx::ui

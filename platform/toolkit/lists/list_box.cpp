@@ -1,0 +1,405 @@
+#include "platform/toolkit/lists/list_box.h"
+
+#include <utility>
+
+#include "platform/text/text.h"
+
+namespace kx::ui {
+namespace {
+
+constexpr int32_t margin = 3, picture_gap = 2;
+constexpr uint32_t drag_timer = 1, drag_interval = 60;
+
+template <class Items, class Test>
+int32_t find_round(const Items& items, int32_t after, const Test& fits) {
+  const int32_t found = items.find(after + 1, fits);
+  return found >= 0 || after == -1 ? found : items.find(0, fits);
+}
+
+}  // namespace
+
+ListBox::ListBox() {
+  takes_focus = true;
+  set_back_color(look::window);
+  set_vscrollbar(true);
+}
+
+// ---- Settings
+
+void ListBox::set_sorted(bool on) {
+  if (std::exchange(sorted_, on) || !on) return;
+  std::vector<Item> all = items_.take_all();
+  std::vector<int32_t> order(all.size());
+  for (size_t i = 0; i < order.size(); ++i) order[i] = int32_t(i);
+  std::ranges::stable_sort(order,
+                           [&](int32_t a, int32_t b) { return compare_text_nocase(all[a].text, all[b].text) < 0; });
+  for (const int32_t from : order) items_.insert(count(), std::move(all[from]));
+  if (current_ >= 0) current_ = int32_t(std::ranges::find(order, current_) - order.begin());
+  anchor_ = current_;
+  invalidate();
+}
+
+void ListBox::set_selection_mode(Selection mode) {
+  if (mode == mode_) return;
+  if (mode != Selection::single && mode_ != Selection::single) return void(mode_ = mode);
+  const int32_t first = first_selected();
+  select_all(false);
+  mode_ = mode;
+  set_current(first);
+}
+
+void ListBox::set_tab_stops(std::vector<int32_t> in_letters) {
+  tab_stops_ = std::move(in_letters);
+  if (ruler_) measure_all();
+  restyled();
+}
+
+void ListBox::set_pictures(ItemPictures pictures) { pictures_ = std::move(pictures), restyled(); }
+void ListBox::set_scrolls_across(bool on) { scrolls_across_ = on, restyled(); }
+
+// ---- Items
+
+int32_t ListBox::add(std::u16string_view text, int16_t picture) {
+  const auto comes_after = [&](const Item& other) { return compare_text_nocase(other.text, text) > 0; };
+  return insert(sorted_ ? items_.place(comes_after) : count(), text, picture);
+}
+
+int32_t ListBox::insert(int32_t index, std::u16string_view text, int16_t picture) {
+  if (index < 0 || index > count()) return -1;
+  items_.insert(index, {std::u16string(text), picture});
+  if (ruler_) ++widths_[width_of(text)];
+  current_ = after_insertion(current_, index);
+  anchor_ = after_insertion(anchor_, index);
+  set_ranges();
+  if (index <= top() + scroll(Axis::vertical).page) invalidate(client());
+  return index;
+}
+
+bool ListBox::remove(int32_t index) {
+  if (!has(index)) return false;
+  const Item gone = items_.remove(index);
+  if (ruler_)
+    if (const int32_t width = width_of(gone.text); --widths_[width] <= 0) widths_.erase(width);
+  selected_ -= gone.selected;
+  current_ = after_removal(current_, index);
+  anchor_ = after_removal(anchor_, index);
+  set_ranges();
+  invalidate(client());
+  return true;
+}
+
+void ListBox::clear() {
+  items_ = {};
+  widths_.clear();
+  current_ = anchor_ = -1;
+  selected_ = 0;
+  set_ranges();
+  invalidate(client());
+}
+
+int32_t ListBox::find(std::u16string_view prefix, int32_t after) const {
+  return prefix.empty() ? -1 : find_round(items_, after, [&](const Item& it) { return begins_with(it.text, prefix); });
+}
+
+int32_t ListBox::find_exact(std::u16string_view text, int32_t after) const {
+  return find_round(items_, after, [&](const Item& it) { return same_name(it.text, text); });
+}
+
+// ---- Selection
+
+bool ListBox::set_current(int32_t index) {
+  if (index != -1 && !has(index)) return false;
+  select_all(false);
+  current_ = anchor_ = index;
+  set_selected(index, true);
+  reveal(index);
+  invalidate(client());
+  return true;
+}
+
+bool ListBox::selected(int32_t index) const {
+  return has(index) && (mode_ == Selection::single ? index == current_ : items_[index].selected);
+}
+
+void ListBox::set_selected(int32_t index, bool on) {
+  if (mode_ == Selection::single || !has(index)) return;
+  selected_ += on - std::exchange(items_[index].selected, on);
+  invalidate(item_bounds(index));
+}
+
+void ListBox::select_all(bool on) {
+  if (mode_ == Selection::single || selected_ == (on ? count() : 0)) return;
+  items_.each([on](Item& it) { it.selected = on; });
+  selected_ = on ? count() : 0;
+  invalidate(client());
+}
+
+int32_t ListBox::first_selected() const {
+  if (mode_ == Selection::single) return current_;
+  return selected_ ? items_.find(0, [](const Item& it) { return it.selected; }) : -1;
+}
+
+int32_t ListBox::selected_count() const { return mode_ == Selection::single ? current_ >= 0 : selected_; }
+
+// ---- Measures
+
+// With a font of its own, a row is as high as a line: that is what forms are laid out for.
+int32_t ListBox::row_height() const {
+  if (!line_height_) line_height_ = std::max(draw::metrics(font()).height + (font().height ? 0 : 3), 1);
+  return std::max(line_height_, picture_room().height);
+}
+
+std::vector<int32_t> ListBox::tab_stops() const {
+  std::vector<int32_t> stops;
+  const bool repeats = tab_stops_.size() == 1;
+  const int32_t letter = draw::metrics(font()).mean_width;
+  for (size_t i = 0; !right_to_left() && i < (repeats ? 64 : tab_stops_.size()); ++i) {
+    const int32_t stop = letter * (repeats ? tab_stops_[0] * int32_t(i + 1) : tab_stops_[i]);
+    if (stop > (stops.empty() ? 0 : stops.back())) stops.push_back(stop);
+  }
+  return stops;
+}
+
+int32_t ListBox::width_of(std::u16string_view text) {
+  if (text.find(u'\t') == text.npos) return ruler_->of(text);
+  const std::vector<int32_t> stops = tab_stops();
+  const int32_t usual = std::max(8 * draw::metrics(font()).mean_width, 1);
+  int32_t width = 0;
+  for (size_t tab; (tab = text.find(u'\t')) != text.npos; text.remove_prefix(tab + 1)) {
+    width += ruler_->of(text.substr(0, tab));
+    const auto stop = std::ranges::upper_bound(stops, width);
+    width = stop != stops.end() ? *stop : (width / usual + 1) * usual;
+  }
+  return width + ruler_->of(text);
+}
+
+void ListBox::measure_all() {
+  ruler_.emplace(font());
+  widths_.clear();
+  items_.each([&](const Item& it) { ++widths_[width_of(it.text)]; });
+}
+
+int32_t ListBox::widest() {
+  if (!ruler_ || ruler_->font() != font()) measure_all();
+  return widths_.empty() ? 0 : widths_.rbegin()->first + picture_room().width + picture_gap + 2 * margin;
+}
+
+int32_t ListBox::hidden_across() const {
+  const ScrollRange range = scroll(Axis::horizontal);
+  return right_to_left() ? range.last() - range.position : range.position;
+}
+
+// Each bar that comes takes room from the other axis, and calls this again.
+void ListBox::set_ranges() {
+  const int32_t page = count() ? std::max(client().height / row_height(), 1) : 1;
+  set_scroll(Axis::vertical, {count(), page, top()});
+  if (!scrolls_across_ && !scroll(Axis::horizontal).total) return;
+  ScrollRange across{scrolls_across_ ? widest() : 0, client().width, hidden_across(), 8};
+  if (right_to_left()) across.position = across.last() - across.position;
+  set_scroll(Axis::horizontal, across);
+}
+
+void ListBox::restyled() {
+  line_height_ = 0;
+  if (ruler_ && ruler_->font() != font()) measure_all();
+  set_ranges();
+  invalidate();
+}
+
+int32_t ListBox::item_at(Point p) const {
+  const int32_t index = top() + p.y / row_height();
+  return p.y >= 0 && has(index) ? index : -1;
+}
+
+Rect ListBox::item_bounds(int32_t index) const {
+  return {0, (index - top()) * row_height(), client().width, row_height()};
+}
+
+void ListBox::reveal(int32_t index) {
+  if (has(index)) scroll_to(Axis::vertical, std::clamp(top(), index - scroll(Axis::vertical).page + 1, index));
+}
+
+// ---- Painting
+
+void ListBox::paint(Canvas& canvas) {
+  if (!enabled()) canvas.fill(client(), look::field_back(look::disabled, back_color()));
+  const Rect damage = canvas.clip();
+  for (int32_t i = top() + std::max(damage.y, 0) / row_height(); has(i) && item_bounds(i).y < damage.bottom(); ++i)
+    paint_row(canvas, i, item_bounds(i));
+  const int32_t caret = std::max(current_, 0);
+  if (!focused() || (selected(caret) && selected_count() == 1)) return;
+  if (selected(caret)) canvas.ring(item_bounds(caret).inset(1), look::selected_text.faded(.7), 1);
+  else look::focus_ring(canvas, item_bounds(caret));
+}
+
+void ListBox::paint_row(Canvas& canvas, int32_t index, Rect row) const {
+  const unsigned state = look::when(selected(index), look::on) | look::when(focused(), look::focused) |
+                         look::when(!enabled(), look::disabled);
+  const Color ink = look::row(canvas, row, state, back_color().alpha ? back_color() : look::window, text_color());
+  paint_item(canvas, index, scrolled(row), ink);
+}
+
+Rect ListBox::scrolled(Rect row) const {
+  row.width += hidden_across();
+  return row.moved(right_to_left() ? 0 : -hidden_across(), 0);
+}
+
+void ListBox::paint_item(Canvas& canvas, int32_t index, Rect row, Color ink) const {
+  const Item& it = items_[index];
+  const bool mirrored = right_to_left();
+  const auto cut = [&](int32_t n) { return mirrored ? row.cut_right(n) : row.cut_left(n); };
+  if (const Size room = picture_room(); room.width) {
+    cut(picture_gap);
+    const Rect place = cut(room.width).middle(room.width, room.height);
+    if (const draw::Image* image = pictures_.at(it.picture)) canvas.image(*image, place, 0, !usable());
+  }
+  cut(margin);
+  if (it.text.find(u'\t') == it.text.npos)
+    return void(canvas.label(it.text, row, font(), ink,
+                             {.align = mirrored ? draw::Align::right : draw::Align::left, .right_to_left = mirrored}));
+  const std::vector<int32_t> stops = tab_stops();
+  const draw::TextLayout layout(it.text, font(), {.right_to_left = mirrored, .tab_stops = stops, .single_line = true});
+  const Canvas::Clipped clipped(canvas, row);
+  const Size size = layout.size();
+  canvas.text(layout, {mirrored ? row.right() - size.width : row.x, row.middle(0, size.height).y}, ink);
+}
+
+// Parts are numbered from the top row.
+void ListBox::describe(Accessible& self) const {
+  self.role = "list box";
+  for (int32_t i = top(); has(i) && item_bounds(i).y < client().height; ++i)
+    self.parts.push_back({.role = "list item",
+                          .name = items_[i].text,
+                          .selected = selected(i),
+                          .focused = self.focused && i == current_,
+                          .disabled = self.disabled,
+                          .bounds = item_bounds(i).intersection(client()),
+                          .part = uint16_t(i - top() + 1)});
+}
+
+void ListBox::on_invoke(uint16_t part) {
+  if (takes_focus) focus();
+  if (!part || !has(top() + part - 1)) return;
+  press(top() + part - 1, {});
+  tell(selection_changed);
+}
+
+// ---- Keys and the mouse
+
+void ListBox::tell(Code code) {
+  if (ended()) return;
+  const Ref<Widget> keep = ref();
+  if (const auto hears = listener) hears(code);
+  else command(code);
+}
+
+int32_t ListBox::key_target(Key key, int32_t from) const {
+  const int32_t page = std::max(scroll(Axis::vertical).page - 1, 1);
+  const auto by = [&](int32_t rows) { return count() ? std::clamp(from + rows, 0, count() - 1) : -1; };
+  switch (key.with.alt ? 0 : key.code) {
+    case key_up:
+    case key_left: return by(-1);
+    case key_down:
+    case key_right: return by(1);
+    case key_page_up: return by(-page);
+    case key_page_down: return by(page);
+    case key_home: return by(-count());
+    case key_end: return by(count());
+    default: return -1;
+  }
+}
+
+int32_t ListBox::typed_target(char16_t c, int32_t from) {
+  if (c < u' ' || (c == u' ' && !type_ahead_.under_way())) return -1;
+  const TypeAhead::Search search = type_ahead_.type(c, from);
+  return find(search.prefix, search.after);
+}
+
+// Moves the current item, with what that means to the selection.
+void ListBox::go_to(int32_t index, Modifiers with) {
+  if (mode_ == Selection::single || (mode_ == Selection::extended && !with.shift && !with.control))
+    return void(set_current(index));
+  if (mode_ == Selection::extended && with.shift) {
+    if (anchor_ < 0) anchor_ = index;
+    if (!with.control) select_all(false);
+    for (int32_t i = std::min(anchor_, index); i <= std::max(anchor_, index); ++i)
+      selected_ += !std::exchange(items_[i].selected, true);
+  }
+  current_ = index;
+  reveal(index);
+  invalidate(client());
+}
+
+void ListBox::press(int32_t index, Modifiers with) {
+  go_to(index, with);
+  if (mode_ != Selection::multiple && (mode_ != Selection::extended || !with.control || with.shift)) return;
+  set_selected(index, !selected(index));
+  anchor_ = index;
+}
+
+bool ListBox::on_key(Key key) {
+  if ((key.code == key_left || key.code == key_right) && !key.with.alt && scroll(Axis::horizontal).last())
+    return send_scroll(*this, Axis::horizontal,
+                       {key.code == key_left ? ScrollCode::line_back : ScrollCode::line_on, 0}),
+           true;
+  if (key == Key{'A', {.control = true}} && mode_ != Selection::single) {
+    select_all(true);
+  } else if (key.code == key_space && !key.with.alt && count() && !type_ahead_.under_way()) {
+    press(std::max(current_, 0), key.with);
+  } else {
+    const int32_t target = key_target(key, current_);
+    if (target < 0) return false;
+    if (target == current_ && selected(target)) return reveal(target), true;
+    go_to(target, key.with);
+  }
+  tell(selection_changed);
+  return true;
+}
+
+void ListBox::on_character(char16_t c) {
+  const int32_t target = typed_target(c, current_);
+  if (target < 0 || (target == current_ && selected(target))) return;
+  go_to(target, {});
+  tell(selection_changed);
+}
+
+// Above and below the list the selection goes on by one row at a time.
+void ListBox::follow(Point at) {
+  pressed_ = at;
+  const int32_t page = scroll(Axis::vertical).page;
+  const int32_t row = at.y < 0 ? -1 : std::min(at.y / row_height(), page);
+  const int32_t index = std::min(std::max(top() + row, 0), count() - 1);
+  if (row < 0 || row == page) start_timer(drag_timer, drag_interval);
+  else stop_timer(drag_timer);
+  if (index >= 0 && index != current_ && mode_ != Selection::multiple) go_to(index, {.shift = true});
+}
+
+void ListBox::finish_press() {
+  if (!std::exchange(pressed_, {})) return;
+  stop_timer(drag_timer);
+  tell(selection_changed);
+}
+
+void ListBox::on_mouse(const Mouse& mouse) {
+  if (mouse.presses()) {
+    const int32_t index = item_at(mouse.at);
+    if (index < 0) return;
+    if (mouse.action == Mouse::double_click && index == current_) return tell(double_clicked);
+    capture_mouse();
+    pressed_ = mouse.at;
+    if (has(index)) press(index, mouse.with);
+  } else if (!pressed_) {
+    return;
+  } else if (mouse.action == Mouse::move) {
+    if (mouse.at != *pressed_) follow(mouse.at);
+  } else if (mouse.releases() || mouse.action == Mouse::cancel) {
+    release_mouse();
+    finish_press();
+  }
+}
+
+void ListBox::on_timer(uint32_t) {
+  if (pressed_) follow(*pressed_);
+}
+
+}  // namespace kx::ui

@@ -1,0 +1,108 @@
+// A list of texts, perhaps with pictures. Items count from 0; -1 is none. Only a person's actions cause notices.
+// It begins with single selection, no border, and a vertical bar when that is needed.
+#pragma once
+#include <functional>
+#include <map>
+
+#include "platform/toolkit/lists/items.h"
+#include "platform/toolkit/lists/sequence.h"
+#include "platform/toolkit/widget.h"
+
+namespace kx::ui {
+
+class ListBox : public Widget {
+ public:
+  enum Code { selection_changed = 1, double_clicked, selection_cancelled };  // in WM_COMMAND
+  // multiple: a click switches one item. extended: a click chooses one; Ctrl and Shift add more.
+  enum class Selection : uint8_t { single, multiple, extended };
+
+  ListBox();
+
+  std::function<void(Code)> listener;  // in place of WM_COMMAND to the parent; it may end the list
+
+  void set_sorted(bool);  // also sorts what is there
+  void set_selection_mode(Selection);
+  void set_tab_stops(std::vector<int32_t> in_letters);  // a single one repeats
+  void set_pictures(ItemPictures);
+  void set_scrolls_across(bool);  // as far as the widest item reaches
+  bool sorted() const { return sorted_; }
+  Selection selection_mode() const { return mode_; }
+
+  // ---- Items
+  int32_t count() const { return items_.size(); }
+  bool has(int32_t index) const { return items_.has(index); }
+  std::u16string item(int32_t index) const { return has(index) ? items_[index].text : std::u16string(); }
+  int32_t add(std::u16string_view, int16_t picture = 0);  // at the end, or in its place in a sorted list
+  int32_t insert(int32_t index, std::u16string_view, int16_t picture = 0);  // -1 when that is beyond the end
+  bool remove(int32_t index);
+  void clear();
+  // Both go round, and take any letter case.
+  int32_t find(std::u16string_view prefix, int32_t after = -1) const;
+  int32_t find_exact(std::u16string_view, int32_t after = -1) const;
+
+  // ---- Selection
+  int32_t current() const { return current_; }  // the selected item; of several, the one that keys work on
+  bool set_current(int32_t index);              // selects only it, and shows it; -1: none
+  bool selected(int32_t index) const;
+  void set_selected(int32_t index, bool);  // of several
+  void select_all(bool);
+  int32_t first_selected() const;
+  int32_t selected_count() const;
+
+  // ---- What is seen
+  int32_t top() const { return scroll(Axis::vertical).position; }
+  int32_t row_height() const;
+  Size picture_room() const { return pictures_.room(); }
+  int32_t widest();  // the room that the widest row needs
+  int32_t item_at(Point) const;
+  Rect item_bounds(int32_t index) const;
+  void reveal(int32_t index);
+  void paint_item(Canvas&, int32_t index, Rect, Color ink) const;  // picture and text
+  void finish_press();  // the mouse stops selecting, though its button is still down
+
+  void describe(Accessible&) const override;
+  void on_invoke(uint16_t part) override;
+
+ protected:
+  virtual void paint_row(Canvas&, int32_t index, Rect) const;
+  Rect scrolled(Rect row) const;                // where its contents lie
+  int32_t key_target(Key, int32_t from) const;  // -1: that key doesn't move
+  int32_t typed_target(char16_t, int32_t from);
+  void tell(Code);
+
+  void paint(Canvas&) override;
+  void restyled() override;
+  bool on_key(Key) override;
+  void on_character(char16_t) override;
+  void on_mouse(const Mouse&) override;
+  void on_timer(uint32_t) override;
+
+ private:
+  struct Item {
+    std::u16string text;
+    int16_t picture = 0;
+    bool selected = false;  // not with single selection
+  };
+  void measure_all();
+  int32_t width_of(std::u16string_view);
+  std::vector<int32_t> tab_stops() const;
+  void set_ranges();
+  int32_t hidden_across() const;  // how much of the rows' beginning is scrolled away
+  void go_to(int32_t index, Modifiers);
+  void press(int32_t index, Modifiers);
+  void follow(Point);
+
+  Sequence<Item> items_;
+  ItemPictures pictures_;
+  std::vector<int32_t> tab_stops_;
+  std::optional<TextWidths> ruler_;    // from when somebody first wants the widest
+  std::map<int32_t, int32_t> widths_;  // how many items have each
+  TypeAhead type_ahead_;
+  std::optional<Point> pressed_;  // where the mouse is, while it selects
+  int32_t current_ = -1, anchor_ = -1, selected_ = 0;
+  mutable int32_t line_height_ = 0;
+  Selection mode_ = Selection::single;
+  bool sorted_ = false, scrolls_across_ = false;
+};
+
+}  // namespace kx::ui
