@@ -161,15 +161,10 @@ Value Calculator::comparison(const Expression& e) {
   }
 }
 
-// Like X = A or X = B.
 Value Calculator::among(const Expression& e) {
   const Value wanted = run(e.operands[0]);
   if (is_null(wanted)) return {};
-  bool unknown = false;
-  const auto is_it = [&](const Value& one) {
-    unknown |= is_null(one);
-    return !is_null(one) && order(wanted, one, true) == 0;
-  };
+  const auto is_it = [&](const Value& one) { return !is_null(one) && order(wanted, one, true) == 0; };
   for (const Expression& one : std::span(e.operands).subspan(1))
     if (is_it(run(one))) return truth(true);
   if (e.op == Op::among_argument && size_t(e.index) < store_.arguments().size()) {
@@ -177,7 +172,7 @@ Value Calculator::among(const Expression& e) {
     for (Value one : store_.arguments()[size_t(e.index)].values)
       if (fit(one, {e.operands[0].type}, buffer) && is_it(one)) return truth(true);
   }
-  return unknown ? Value() : truth(false);
+  return truth(false);
 }
 
 Value Calculator::logic(const Expression& e) {
@@ -192,7 +187,7 @@ Value Calculator::logic(const Expression& e) {
     default: break;
   }
   const Value second = run(e.operands[1]);
-  if (e.op == Op::either && (is_true(first) || is_true(second))) return truth(true);
+  if (e.op == Op::either && !(is_null(first) && is_null(second))) return truth(is_true(first) || is_true(second));
   if (is_null(first) || is_null(second)) return {};
   return truth(is_true(first) && is_true(second));
 }
