@@ -45,7 +45,8 @@ void use(Store& store) {
 
 Bytes spoilt(Bytes bytes, std::span<const uint8_t> changes) {
   bytes.resize(bytes.size() - 8);
-  for (; changes.size() >= 3; changes = changes.subspan(3)) bytes[(changes[0] << 8 | changes[1]) % bytes.size()] = changes[2];
+  for (; changes.size() >= 3; changes = changes.subspan(3))
+    bytes[(changes[0] << 8 | changes[1]) % bytes.size()] = changes[2];
   if (!changes.empty()) bytes.resize(bytes.size() - changes[0] % bytes.size());
   seal(bytes);
   return bytes;

@@ -100,7 +100,8 @@ TEST(Sorting, AgreesWithComparingAndIsStable) {
     if (type == type_long) return random() % 2 ? small : int64_t(int32_t(any));
     if (type == type_longlong) return small == 10 ? INT64_MIN : any;
     if (type == type_double) return small == 0 ? -0.0 : small == 1 ? -INFINITY : small == 2 ? -1e300 : double(any) / 8;
-    if (type == type_decimal) return Decimal::make(small < 0, int(random() % 31), uint128(std::abs(random() % 2 ? small * 10 : any / 2)));
+    if (type == type_decimal)
+      return Decimal::make(small < 0, int(random() % 31), uint128(std::abs(random() % 2 ? small * 10 : any / 2)));
     if (type == type_string) return Text(texts[random() % texts.size()]);
     return date_add_days(DateTime{uint32_t(small + 10), 0, 0, 1}, int(any % 100'000));
   };

@@ -45,8 +45,8 @@ class Table {
     if (standard.empty() && form >= number && form <= word)
       standard = form == yes_no ? u"no" : form == word ? nth_word(words, 0) : u"0";
     for (int i = 0; !nth_word(paths, i).empty(); ++i) {
-      const Attribute& added =
-          all_.emplace_back(prefix_ + std::u16string(nth_word(paths, i)), kinds_, form, standard, words, flags_);
+      const Attribute& added = all_.emplace_back(
+          Attribute{prefix_ + std::u16string(nth_word(paths, i)), kinds_, form, standard, words, flags_});
       for (size_t kind = 0; kind < kind_count; ++kind)
         if (kinds_ >> kind & 1) by_kind[kind].emplace(added.path, &added);
     }

@@ -82,7 +82,7 @@ std::vector<std::u16string> Definition::names_used() const {
   add_files(root_, names);
   for (const std::u16string& function : functions_) names.push_back(function + u".fun");
   std::ranges::sort(names);
-  names.erase(std::ranges::unique(names).begin(), names.end());
+  names.erase(std::unique(names.begin(), names.end()), names.end());
   return names;
 }
 

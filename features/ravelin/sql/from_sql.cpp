@@ -103,7 +103,8 @@ std::u16string syntax_from_sql(ObThis* s, db::Connection& connection, Text state
     add_result_column(root, *column, key, !column->table.empty() && std::none_of(columns.begin(), column, twin));
   }
   root.own_child(Kind::retrieve).set(u"statement", std::u16string(statement));
-  std::ranges::stable_partition(root.children, [](const Block& block) { return block.kind == Kind::source; });
+  std::stable_partition(root.children.begin(), root.children.end(),
+                        [](const Block& block) { return block.kind == Kind::source; });
   return Definition(s, std::move(root)).text();
 } catch (const Mistake& mistake) {
   error = problem_in(head, mistake).text();

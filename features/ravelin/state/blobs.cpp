@@ -22,7 +22,7 @@ enum Tag : uint8_t { null, whole, floating, decimal, date, time, datetime, text,
 BlobWriter::BlobWriter(BlobKind kind) { number(mark | uint64_t(kind) << 24 | version << 32, 6); }
 
 void BlobWriter::raw(const void* data, size_t size) {
-  bytes_.insert(bytes_.end(), static_cast<const uint8_t*>(data), static_cast<const uint8_t*>(data) + size);
+  if (size) bytes_.append(static_cast<const char*>(data), size);
 }
 
 void BlobWriter::number(uint64_t number, size_t bytes) { raw(&number, bytes); }
@@ -52,13 +52,14 @@ void BlobWriter::value(const Value& value) {
 }
 
 Bytes BlobWriter::finish() {
-  seal(bytes_);
-  return std::move(bytes_);
+  Bytes whole(bytes_.begin(), bytes_.end());
+  seal(whole);
+  return whole;
 }
 
 void seal(Bytes& bytes) {
-  const auto sum = std::bit_cast<std::array<uint8_t, 8>>(checksum(std::as_bytes(std::span(bytes))));
-  bytes.insert(bytes.end(), sum.begin(), sum.end());
+  const uint64_t sum = checksum(std::as_bytes(std::span(bytes)));
+  for (int shift = 0; shift < 64; shift += 8) bytes.push_back(uint8_t(sum >> shift));
 }
 
 // ---- Reading

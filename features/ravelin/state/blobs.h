@@ -20,7 +20,7 @@ class BlobWriter {
 
  private:
   void raw(const void*, size_t);
-  Bytes bytes_;
+  std::string bytes_;
 };
 
 // What isn't as it must be throws DamagedBlob, before anything is made for it.

@@ -110,7 +110,7 @@ StorePtr Store::child(int column) {
   std::shared_ptr<Lookup>& known = lookups_[column];
   if (known && known->from == block.text(u"lookup.from")) return known->store;
   if (known && known->store) known->store->detach();
-  known = std::make_shared<Lookup>(std::u16string(block.text(u"lookup.from")));
+  known = std::make_shared<Lookup>(Lookup{std::u16string(block.text(u"lookup.from"))});
   if (const DefinitionPtr definition = load_definition(session, known->from, error_)) {
     known->store = std::make_shared<Store>(session, definition);
     known->store->generation_ = generation_ + 1;

@@ -59,7 +59,7 @@ std::shared_ptr<const Sums> Calculator::all_sums(const Expression& e) {
   const uint64_t version = store_.data_version();
   Calculator inner(store_);
   auto sums =
-      std::make_shared<Sums>(e.index == per_page ? page_starts() : store_.group_starts(e.index), Column(e.type));
+      std::make_shared<Sums>(Sums{e.index == per_page ? page_starts() : store_.group_starts(e.index), Column(e.type)});
   if (!sums->starts) return nullptr;
   const std::vector<int32_t>& starts = *sums->starts;
   const int32_t rows = rows_->count(Buffer::primary);
