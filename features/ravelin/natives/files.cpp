@@ -16,13 +16,15 @@ Encoding encoding_of(uint16_t value) { return value <= uint16_t(Encoding::utf16b
 
 // Empty when nobody chooses one.
 std::u16string ask_for_file(Call& call, FileQuestion::Kind kind) {
-  FileQuestion question{kind, kind == FileQuestion::save ? u"Save Rows As" : u"Import Rows"};
-  question.flags = kind == FileQuestion::save ? ask_overwrite : file_must_exist;
-  question.extension = u"txt";
-  question.filters = {{u"Text (*.txt)", u"*.txt"},
-                      {u"CSV (*.csv)", u"*.csv"},
-                      {u"XML (*.xml)", u"*.xml"},
-                      {u"dBASE (*.dbf)", u"*.dbf"}};
+  const bool saves = kind == FileQuestion::save;
+  const FileQuestion question{.kind = kind,
+                              .title = saves ? u"Save Rows As" : u"Import Rows",
+                              .extension = u"txt",
+                              .filters = {{u"Text (*.txt)", u"*.txt"},
+                                          {u"CSV (*.csv)", u"*.csv"},
+                                          {u"XML (*.xml)", u"*.xml"},
+                                          {u"dBASE (*.dbf)", u"*.dbf"}},
+                              .flags = saves ? ask_overwrite : file_must_exist};
   const FileAnswer answer = FN_AskForFiles(call.session, question);
   if (answer && !answer->empty() && !call->stopped()) return answer->front();
   return call->fail(u"no file was chosen"), u"";
