@@ -187,7 +187,7 @@ void append_plain(std::u16string& text, const Value& value, uint16_t type) {
   } else if (const auto* moment = get_if<DateTime>(&value)) {
     char16_t written[32];
     size_t length = db::write_datetime(*moment, written);
-    if (moment->has_time()) {
+    if (Text(written, length).find(u'.') != Text::npos) {
       while (written[length - 1] == u'0') --length;
       length -= written[length - 1] == u'.';
     }
