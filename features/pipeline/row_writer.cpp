@@ -8,7 +8,7 @@
 namespace kx::pipeline {
 namespace {
 
-constexpr size_t most_markers = 32767;
+constexpr size_t most_markers = 32766;
 
 void join(std::u16string& list, std::u16string_view separator, std::u16string_view item) {
   list.append(list.empty() ? u"" : separator).append(item);
@@ -19,6 +19,16 @@ const db::Outcome& execute(db::Connection& connection, std::u16string_view text,
   if (connection.capabilities().binds) return connection.execute(text, values, result);
   const std::u16string with_literals = connection.with_literals(text, values);
   return connection.execute(with_literals, values, result);
+}
+
+bool all_or_nothing(db::Connection& destination, std::u16string_view text, Row values) {
+  const bool guarded = !destination.capabilities().fails_whole;
+  if (guarded) check(Side::destination, destination.execute(u"SAVEPOINT kx_batch"));
+  const bool done = destination.execute(text, values).ok();
+  if (!done && destination.out_of_order()) throw failure_of(Side::destination, destination.outcome());
+  if (guarded && !done) check(Side::destination, destination.execute(u"ROLLBACK TO kx_batch"));
+  if (guarded) check(Side::destination, destination.execute(u"RELEASE kx_batch"));
+  return done;
 }
 
 }  // namespace
@@ -185,7 +195,8 @@ bool RowWriter::write(db::Connection* source, db::Connection& destination, Row s
 size_t RowWriter::write_together(db::Connection& destination, Row rows, size_t width) {
   const db::Capabilities& can = destination.capabilities();
   const size_t markers = insert_.targets.size();
-  if (!can.batches || !can.binds || updates_ || !blobs_.empty() || markers == 0) return 0;
+  if (!can.batches || !destination.in_transaction() || !can.binds || updates_ || !blobs_.empty() || markers == 0)
+    return 0;
   const size_t count = std::min(rows.size() / width, most_markers / markers);
   if (count != std::exchange(together_rows_, count)) {
     const std::u16string one = insert_.text.substr(insert_.text.rfind(u'('));
@@ -201,9 +212,7 @@ size_t RowWriter::write_together(db::Connection& destination, Row rows, size_t w
       bound_.push_back(values_[target]);
     }
   }
-  if (destination.execute(together_, bound_).ok()) return count;
-  if (destination.out_of_order()) throw failure_of(Side::destination, destination.outcome());
-  return 0;
+  return all_or_nothing(destination, together_, bound_) ? count : 0;
 }
 
 }  // namespace kx::pipeline

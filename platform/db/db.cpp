@@ -139,7 +139,9 @@ std::u16string Connection::refusal(const Value& value) {
     return u"The database can't take a number that is infinite or undefined";
   }
   const auto* text = std::get_if<std::u16string_view>(&value);
-  for (size_t i = 0; text && i < text->size(); i++) {
+  char16_t bits = 0;  // most texts have no character that high
+  for (const char16_t c : text ? *text : std::u16string_view()) bits |= c;
+  for (size_t i = 0; bits >= 0xD800 && i < text->size(); i++) {
     if (((*text)[i] & 0xF800) != 0xD800) continue;
     if ((*text)[i] >= 0xDC00 || ++i == text->size() || ((*text)[i] & 0xFC00) != 0xDC00) {
       return u"The database can't take a text with half of a surrogate pair";

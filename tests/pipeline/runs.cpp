@@ -114,6 +114,15 @@ TEST_P(Pipeline, CommitsInStepsStopsAtTheLimitAndRepairs) {
   EXPECT_EQ(cell(2, 1), "150");
 }
 
+TEST_P(Pipeline, WritesNoRowOfAFailedBatchTwice) {
+  fill(3);
+  run(is("sqlite") ? u"create table copy (id integer, name text not null on conflict fail)"
+                   : u"create table copy (id integer, name text not null)");
+  run(u"update item set name = null where id = 3");
+  EXPECT_EQ(start(text("type=append")), "0 3/2/1");
+  EXPECT_EQ(copied(), "2");
+}
+
 TEST_P(Pipeline, RefreshesUpdatesAndReplaces) {
   fill(3);
   for (const char* options : {"", ",disablebind=yes"}) {

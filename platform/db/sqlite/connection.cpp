@@ -66,7 +66,8 @@ SqliteConnection::SqliteConnection(const Settings& settings, sqlite3* database)
   sqlite3_db_config(database, SQLITE_DBCONFIG_ENABLE_FKEY, 1, nullptr);
   sqlite3_set_authorizer(database, note_read, this);
   if (settings.secured) sqlite3_limit(database, SQLITE_LIMIT_ATTACHED, 0);  // ATTACH and VACUUM INTO make files, too
-  capabilities_.positioned = true;
+  capabilities_.positioned = capabilities_.batches = true;
+  capabilities_.fails_whole = false;
   capabilities_.read_only = sqlite3_db_readonly(database, "main") == 1;
   capabilities_.transactional_ddl = true;
   capabilities_.fetch_first = capabilities_.fetch_last = capabilities_.fetch_prior = is_on(settings.dbparm, u"scroll");

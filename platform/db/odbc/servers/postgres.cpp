@@ -1,4 +1,6 @@
 // What PostgreSQL and its driver need done differently.
+#include <charconv>
+#include <cmath>
 #include <utility>
 
 #include "platform/db/odbc/odbc.h"
@@ -104,6 +106,22 @@ class Postgres final : public OdbcConnection {
   // The server refuses a kept plan whose tables have changed since, before it does anything.
   bool is_outdated(std::u16string_view, const Outcome& outcome) override {
     return outcome.message.starts_with(u"SQLSTATE = 0A000");
+  }
+
+  // The driver sends everything as text, and is slow at making it.
+  Slot::Parameter set_parameter(Slot& slot, const Value& value) override {
+    Slot::Parameter to = slot.set(value, false);
+    char digits[40];
+    const auto* number = std::get_if<double>(&value);
+    if (number && std::isfinite(*number)) {
+      slot.encoded.assign(digits, std::to_chars(digits, std::end(digits), *number).ptr);
+    } else if (std::holds_alternative<Decimal>(value)) {
+      to_utf8(slot.text, slot.encoded);
+    } else {
+      return to;
+    }
+    slot.kind = SQL_C_CHAR, slot.length = SQLLEN(slot.encoded.size()), to.data = slot.encoded.c_str();
+    return to;
   }
 
   void refine(Column& column, SQLHSTMT, size_t) override {
