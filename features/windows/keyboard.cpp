@@ -89,12 +89,16 @@ namespace {
 
 char16_t lower(char16_t c) { return to_lower(std::u16string_view(&c, 1))[0]; }
 
+}  // namespace
+
 // "&&" stands for the sign itself.
 char16_t mnemonic_of(std::u16string_view text) {
   for (size_t at = text.find(u'&'); at != text.npos && at + 1 < text.size(); at = text.find(u'&', at + 2))
     if (text[at + 1] != u'&') return lower(text[at + 1]);
   return 0;
 }
+
+namespace {
 
 bool take_by_accelerator(CtlData& c, char16_t letter) {
   if (!c.accelerator || lower(c.accelerator) != letter) return c.take_mnemonic(letter);
@@ -216,5 +220,10 @@ bool FN_ControlPreProcessMessage(CtlData& c, const Message& m) {
 }
 
 OBDATA node_key_flags() { return node_ulong(key_flags()); }
+
+EventArguments key_arguments(CtlData& c, const ui::Notice& notice) {
+  const uint16_t key = uint16_t(std::max(notice.item, 0));
+  return {node_enumerated(key, ids::type::keycode, c.runtime->typedef_group_id), node_key_flags()};
+}
 
 }  // namespace kx

@@ -11,6 +11,9 @@ bool FN_WindowDefaultKey(WindowRecord&, uint32_t key);
 void FN_ButtonFocusGained(CtlData&);
 void FN_ButtonFocusLost(CtlData&);
 
+char16_t mnemonic_of(std::u16string_view);                  // in lower case; 0: it has none
+EventArguments key_arguments(CtlData&, const ui::Notice&);  // of a notice whose item is a key
+
 bool has_focus_within(const CtlData&);
 void focus_first_tab_stop(WindowRecord&);  // or the window itself
 

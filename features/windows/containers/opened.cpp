@@ -1,0 +1,150 @@
+// Controls that scripts put into an open window, and take away again.
+#include "features/windows/containers/containers.h"
+#include "features/windows/keyboard.h"
+#include "features/windows/method.h"
+#include "runtime/h/feature.h"
+#include "runtime/objmgr/objects/objects.h"
+#include "runtime/typedef/ids/dragobject.h"
+#include "runtime/typedef/ids/types.h"
+
+namespace kx {
+
+// ---- The arguments
+
+OpenControlRequest::OpenControlRequest(ObThis* s, uint32_t count, bool with_parameter)
+    : s_(s), arguments_(s, count), variable_(arguments_.variable()) {
+  if (with_parameter) {
+    const bool null = arguments_.null;
+    parameter_ = arguments_.any();
+    arguments_.null = null;  // it opens all the same
+  }
+  if (arguments_.more()) next_ = arguments_.any();
+  if (next_ && next_->type == type_string) class_name_ = text_of(*std::exchange(next_, {}));
+}
+
+int16_t OpenControlRequest::number() {
+  if (next_) return ot_get_int_value(*std::exchange(next_, {}));
+  return arguments_.more() ? arguments_.integer() : 0;
+}
+
+OB_OBJECT_BASE* OpenControlRequest::object(CtlData& container, bool always_new) {
+  const OBDATA* const place = variable_ && !arguments_.null ? ot_ref_place(s_, *variable_) : nullptr;
+  if (!place) return nullptr;
+  OB_OBJECT_BASE* object = always_new ? nullptr : place->object;
+  if (FN_GetObjectWindowRecord(object)) return nullptr;
+  if (!object)
+    object =
+        class_name_ ? ot_create_obinst_with_name(s_, variable_, *class_name_) : ot_create_obinst_at_lval(s_, variable_);
+  if (!object || s_->engine.pending_exception || !container.obj()) return nullptr;
+  if (!object_is_a(s_, object, class_handle(s_->typedef_group_id, ids::type::dragobject))) return nullptr;
+  ob_set_parent_obinst(object, container.obj());
+  return object;
+}
+
+void OpenControlRequest::store_parameter() {
+  if (parameter_) FN_SetMessageParm(s_, *parameter_);
+  else FN_ResetMessageParms(s_);
+}
+
+int32_t OpenControlRequest::answer(bool opened) {
+  arguments_.null |= parameter_ && parameter_->is_null();
+  return arguments_.answer(node_integer(opened ? 1 : -1));
+}
+
+// ---- Opening and closing
+
+void FN_RebuildControlArray(CtlData& container) {
+  const ScriptArray* const old =
+      container.obj() ? ob_get_array_field(container.obj(), container.type->controls) : nullptr;
+  if (!old) return;
+  ObThis* const s = container.runtime;
+  ScriptArray* const list =
+      ot_array_create_unbounded(s, class_handle(old->empty.group, old->empty.type), old->empty.flags);
+  for (const Ref<CtlData>& child : container.children)
+    if (OBDATA* const place = child->obj() ? ot_array_index(s, *list, list->count) : nullptr)
+      ot_assign_lvalue_obinst(s, *place, child->obj());
+  ob_set_array_field(container.obj(), container.type->controls, list);
+}
+
+Ref<CtlData> FN_AttachOpenedControl(OB_OBJECT_BASE* object, CtlData& container) {
+  const Ref<CtlData> c = FN_CtlCreate(object, container);
+  if (!c) return nullptr;
+  c->openedAtRunTime = true;
+  uint16_t id = 2000;
+  const auto has_it = [&](const Ref<CtlData>& other) { return other != c && other->widget->id == id; };
+  while (std::ranges::any_of(container.children, has_it)) ++id;
+  c->widget->id = id;
+  FN_RebuildControlArray(container);
+  return c;
+}
+
+namespace {
+
+// A destructor may close its own control once more.
+struct Closing : FeatureState {
+  std::vector<std::weak_ptr<CtlData>> controls;
+};
+
+bool begins_to_close(CtlData& c) {
+  auto& controls = state_of<Closing>(c.runtime).controls;
+  std::erase_if(controls, [](const auto& other) { return other.expired() || other.lock()->widget->ended(); });
+  if (std::ranges::any_of(controls, [&](const auto& other) { return other.lock().get() == &c; })) return false;
+  controls.push_back(c.self());
+  return true;
+}
+
+}  // namespace
+
+bool FN_CloseOpenedControl(CtlData& c) {
+  const Ref<CtlData> container = c.made_in.lock();
+  if (!container || c.classId == ids::type::mdiclient || !c.live || !begins_to_close(c)) return false;
+  c.trigger_on_controls(kxm_destructor);
+  if (c.widget->ended()) return true;
+  const Ref<WindowRecord> window = has_focus_within(c) ? c.window() : nullptr;
+  const auto tab = std::dynamic_pointer_cast<TabRecord>(container);
+  const int32_t index = tab ? tab->index_of(&c) : -1;
+  silence(c);
+  c.openedAtRunTime = true;
+  c.widget->end();
+  FN_RebuildControlArray(*container);
+  if (tab) tab->select_near(index);
+  if (window && window->live && tab) tab->focus_page();
+  else if (window && window->live) focus_first_tab_stop(*window);
+  container->widget->update();
+  return true;
+}
+
+// ---- Functions
+
+namespace {
+
+int32_t open_user_object(ObThis* s, uint32_t count, bool with_parameter) {
+  namespace f = ids::dragobject;
+  const Ref<CtlData> container = FN_GetObjectWindowRecord(ot_get_curr_obinst_expr(s));
+  OpenControlRequest request(s, count, with_parameter);
+  const int16_t x = request.number(), y = request.number();
+  OB_OBJECT_BASE* const object = container && container->live ? request.object(*container, false) : nullptr;
+  if (!object) return request.answer(false);
+  ob_set_int_field(object, f::x, x);
+  ob_set_int_field(object, f::y, y);
+  const Ref<CtlData> c = FN_AttachOpenedControl(object, *container);
+  if (!c) return request.answer(false);
+  c->tabOrder = 1;
+  c->store_number(f::x, x);
+  c->store_number(f::y, y);
+  request.store_parameter();
+  c->trigger_on_controls(kxm_constructor);
+  c->widget->update();
+  return request.answer(true);
+}
+
+}  // namespace
+
+int32_t fnOpenUserObject(ObThis* s, uint32_t count) { return open_user_object(s, count, false); }
+int32_t fnOpenUserObjectWithParm(ObThis* s, uint32_t count) { return open_user_object(s, count, true); }
+
+int32_t fnCloseUserObject(ObThis* s, uint32_t) {
+  return method<int16_t>(s, [](CtlData&, Ref<CtlData> c) { return c && FN_CloseOpenedControl(*c) ? 1 : -1; });
+}
+
+}  // namespace kx

@@ -1,0 +1,177 @@
+// The class userobject: a group of controls, by itself or as a page of a tab control.
+#include "features/windows/containers/containers.h"
+#include "features/windows/method.h"
+#include "features/windows/resources.h"
+#include "features/windows/scrolling.h"
+#include "runtime/typedef/ids/tab.h"
+#include "runtime/typedef/ids/userobject.h"
+
+namespace kx {
+namespace {
+
+namespace f = ids::userobject;
+
+class Panel final : public ui::Widget {
+  void describe(ui::Accessible& self) const override { self.role = "panel"; }
+};
+
+UserObject& record_of(CtlData& c) { return static_cast<UserObject&>(c); }
+
+void set_up_bars(UserObject& u) {
+  if (!u.custom()) return;
+  FN_SetupScrollBars(u, {f::hscrollbar, f::unitspercolumn, f::columnsperpage},
+                     {f::vscrollbar, f::unitsperline, f::linesperpage}, u.designed_size);
+}
+
+void set_scrolling(CtlData& c, const Field&) {
+  if (!c.assigned || (!record_of(c).tab() && (c.assigned == f::width || c.assigned == f::height)))
+    record_of(c).designed_size = c.bounds().size();
+  set_up_bars(record_of(c));
+}
+
+void set_look(CtlData& c, const Field& row) {
+  const bool custom = record_of(c).custom();
+  c.widget->set_back_color(custom ? c.color(f::backcolor) : ui::look::window);
+  if (custom) FN_FieldSetBorder(c, {row.apply, {f::border, f::borderstyle}});
+  else c.widget->set_border(ui::Border::box);
+}
+
+void load_picture(CtlData& c, const Field&) {
+  const std::u16string name = record_of(c).tab() ? c.text(f::picturename) : std::u16string();
+  PictureList list{.mask = c.number(f::picturemaskcolor)};
+  if (!name.empty() && FN_ResAddListPicture(c.runtime, list, name) < 0)
+    FN_ResAddListPicture(c.runtime, list, u"NotFound!");
+  record_of(c).picture = list.pictures.empty() ? nullptr : list.pictures[0];
+}
+
+void FN_TabUpdatePage(CtlData& c, const Field&) {
+  if (const Ref<TabRecord> tab = record_of(c).tab()) tab->pages_changed();
+}
+
+constexpr Field fields[] = {
+    {FN_FieldSetEnabled, {f::enabled}},
+    {FN_FieldSetPointer, {f::pointer}},
+    {FN_FieldSetText, {f::text}},
+    {set_look, {f::backcolor, f::border, f::borderstyle}},
+    {set_scrolling,
+     {f::hscrollbar, f::vscrollbar, f::unitsperline, f::linesperpage, f::unitspercolumn, f::columnsperpage, f::width,
+      f::height}},
+    {load_picture, {f::picturename}},
+    {FN_TabUpdatePage,
+     {f::enabled, f::text, f::backcolor, f::tabtextcolor, f::tabbackcolor, f::picturename, f::fluxtiptext},
+     Field::when_assigned},
+};
+
+// The codes below these are those that a control from outside would send.
+enum Code : int32_t { drop = 25, enter, leave, within };
+
+constexpr auto notifications = [] {
+  std::array<Notification, within + 1> rows{};
+  for (int32_t code = 0; code < drop; ++code) rows[code] = {code, SystemEvent(kxm_uonexternal01 + code)};
+  for (int32_t code = drop; code <= within; ++code) rows[code] = {code, SystemEvent(kxm_uondragdrop + code - drop)};
+  return rows;
+}();
+
+}  // namespace
+
+extern const ControlClass user_object{.make = make_control<Panel, UserObject>,
+                                      .base = &drag_object,
+                                      .fields = fields,
+                                      .notifications = notifications,
+                                      .family = MessageFamily::custom,
+                                      .drag = {drop, enter, leave, within},
+                                      .controls = f::control};
+
+Ref<TabRecord> UserObject::tab() const { return std::dynamic_pointer_cast<TabRecord>(made_in.lock()); }
+
+bool UserObject::custom() const { return number(f::objecttype) == 0; }
+
+int32_t UserObject::procedure(const Message& m) {
+  switch (m.message) {
+    case WM_SHOWWINDOW:  // the field of a page says whether it has a tab
+      if (tab()) return dispatch(m);
+      break;
+    case WM_SIZE: set_up_bars(*this); break;
+    case WM_HSCROLL:
+    case WM_VSCROLL:
+      if (!m.lparam) return FN_WindowScroll(*this, m);
+      break;
+    case WM_KEYDOWN:  // mostly one that a control has passed on
+      if (!widget->focused()) return send_to_parent(*this, m) ? 1 : (dispatch(m), 0);
+      break;
+    case WM_LBUTTONUP:
+      if (FN_ControlPreProcessMessage(*this, m)) return 0;
+      if (const Ref<WindowRecord> around = window()) around->deactivate_in_place();
+      trigger(kxm_lbuttonclk, m);
+      return dispatch(m);
+    default: break;
+  }
+  return CtlData::procedure(m);
+}
+
+bool UserObject::create_children() {
+  const Ref<TabRecord> around = tab();
+  if (around) widget->set_visible(false);
+  if (around && around->flag(ids::tab::createondemand)) return true;
+  has_controls = true;
+  return !custom() || FN_CtlCreateAll(*this);
+}
+
+void UserObject::create_late() {
+  if (widget->ended() || std::exchange(has_controls, true)) return;
+  const Ref<CtlData> keep = self();
+  if (custom()) FN_CtlCreateAll(*this);
+  if (const std::optional<HeldValue> given = std::exchange(parameter, {})) FN_SetMessageParm(runtime, given->get());
+  trigger_on_controls(kxm_constructor);
+}
+
+// Scripts can open, create and close in the middle of the window's own round, so each must count for itself.
+void UserObject::trigger_on_controls(SystemEvent event) {
+  if (!has_controls || stage_ != (event == kxm_constructor ? Stage::made : Stage::constructed)) return;
+  stage_ = event == kxm_destructor ? Stage::destructed : Stage::constructed;
+  CtlData::trigger_on_controls(event);
+}
+
+bool UserObject::set_visible(bool on) {
+  const Ref<TabRecord> around = tab();
+  if (!around) return CtlData::set_visible(on);
+  store_number(f::visible, on);
+  around->pages_changed();
+  return true;
+}
+
+void UserObject::ended() {
+  const Ref<TabRecord> around = tab();
+  const Ref<CtlData> keep = self();
+  CtlData::ended();
+  parameter.reset();
+  if (around && !around->widget->ending()) around->pages_changed();
+}
+
+// ---- Functions
+
+int32_t fnPageCreated(ObThis* s, uint32_t) {
+  return method<bool>(s, [](UserObject& page) { return page.tab() && page.has_controls; });
+}
+
+int32_t fnCreatePage(ObThis* s, uint32_t) {
+  return method<int16_t>(s, [](UserObject& page) {
+    if (!page.tab() || page.has_controls) return -1;
+    return page.create_late(), 1;
+  });
+}
+
+// These were for controls from outside, of which there are none.
+static int32_t refuse(ObThis* s, uint32_t count) {
+  Arguments arguments(s, count);
+  while (arguments.more()) arguments.any();
+  return arguments.answer(node_integer(-1));
+}
+
+int32_t fnVBXAddItem(ObThis* s, uint32_t count) { return refuse(s, count); }
+int32_t fnVBXInsertItem(ObThis* s, uint32_t count) { return refuse(s, count); }
+int32_t fnVBXDeleteItem(ObThis* s, uint32_t count) { return refuse(s, count); }
+int32_t fnEventParmDouble(ObThis* s, uint32_t count) { return refuse(s, count); }
+int32_t fnEventParmString(ObThis* s, uint32_t count) { return refuse(s, count); }
+
+}  // namespace kx

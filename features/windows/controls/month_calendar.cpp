@@ -1,0 +1,232 @@
+// The class monthcalendar. Unlike those of other controls, its functions answer 0 for success, and never null.
+#include "features/windows/method.h"
+#include "platform/toolkit/calendar/calendar.h"
+#include "runtime/typedef/ids/enums.h"
+#include "runtime/typedef/ids/monthcalendar.h"
+
+namespace kx {
+namespace {
+
+namespace f = ids::monthcalendar;
+using ui::Calendar;
+
+// A script hears of a press before a drag begins with it.
+class CalendarRecord final : public CtlData {
+  int32_t procedure(const Message& m) override {
+    if (m.message != WM_LBUTTONDOWN && m.message != WM_LBUTTONDBLCLK) return CtlData::procedure(m);
+    widget->focus();
+    if (const int32_t answer = dispatch(m)) return answer;
+    return live && FN_ControlPreProcessMessage(*this, m);
+  }
+};
+
+// ---- Fields
+
+void set_colors(CtlData& c, const Field&) {
+  const auto ink = [&](uint16_t field) { return c.color(field).alpha ? c.color(field) : ui::look::ink; };
+  c.as<Calendar>().set_colors({.title = ink(f::titletextcolor),
+                               .title_back = c.color(f::titlebackcolor),
+                               .month_back = c.color(f::monthbackcolor),
+                               .trailing = ink(f::trailingtextcolor)});
+}
+
+void set_style(CtlData& c, const Field&) {
+  c.as<Calendar>().set_style({.first_weekday = c.number(f::firstdayofweek),
+                              .most_days = c.number(f::maxselectcount),
+                              .scroll_rate = c.number(f::scrollrate),
+                              .today_line = c.flag(f::todaysection),
+                              .today_ring = c.flag(f::todaycircle),
+                              .week_numbers = c.flag(f::weeknumbers)});
+}
+
+void FN_MonthCalAutoSize(CtlData& c, const Field&) {
+  if (!c.flag(f::autosize)) return;
+  const auto [width, height] = c.as<Calendar>().natural_size();
+  c.set_bounds({c.bounds().x, c.bounds().y, width, height});
+}
+
+constexpr Field fields[] = {
+    {FN_FieldSetEnabled, {f::enabled}},
+    {FN_FieldSetFont, font_fields(f::textsize)},
+    {FN_FieldSetPointer, {f::pointer}},
+    {FN_FieldSetTextColor, {f::textcolor}},
+    {FN_FieldSetBackColor, {f::backcolor}},
+    {FN_FieldSetBorder, {f::border, f::borderstyle}},
+    {FN_FieldSetAccelerator, {f::accelerator}},
+    {set_colors, {f::titletextcolor, f::titlebackcolor, f::monthbackcolor, f::trailingtextcolor}},
+    {set_style, {f::firstdayofweek, f::maxselectcount, f::scrollrate, f::todaysection, f::todaycircle, f::weeknumbers}},
+    {FN_MonthCalAutoSize, font_fields(f::textsize), Field::when_assigned},
+    {FN_MonthCalAutoSize, {f::autosize, f::todaysection, f::weeknumbers, f::border, f::borderstyle}},
+};
+
+constexpr Notification notifications[] = {{Calendar::changed, kxm_mcdatechanged},
+                                          {90, kxm_dragdrop},
+                                          {91, kxm_dragenter},
+                                          {92, kxm_dragleave},
+                                          {93, kxm_dragwithin}};
+
+template <int32_t Calendar::Style::*member, bool in_lparam = false>
+int32_t set_number(CtlData& c, const Message& m) {
+  Calendar::Style style = c.as<Calendar>().style();
+  const int32_t before = std::exchange(style.*member, in_lparam ? m.lparam : int32_t(m.wparam));
+  return c.as<Calendar>().set_style(style), before;
+}
+
+int32_t FN_MonthCalSetColor(CtlData& c, const Message& m) {
+  Calendar& calendar = c.as<Calendar>();
+  Calendar::Colors colors = calendar.colors();
+  ui::Color back = calendar.back_color(), text = calendar.text_color();
+  ui::Color* const parts[] = {&back, &text, &colors.title_back, &colors.title, &colors.month_back, &colors.trailing};
+  if (m.wparam >= std::size(parts)) return -1;
+  const ui::Color before = std::exchange(*parts[m.wparam], ui::Color::from_number(uint32_t(m.lparam)));
+  calendar.set_back_color(back);
+  calendar.set_text_color(text);
+  calendar.set_colors(colors);
+  return int32_t(before.number());
+}
+
+constexpr Command commands[] = {{0x1004, set_number<&Calendar::Style::most_days>},
+                                {0x100A, FN_MonthCalSetColor},
+                                {0x100F, set_number<&Calendar::Style::first_weekday, true>},
+                                {0x1014, set_number<&Calendar::Style::scroll_rate>}};
+
+// ---- Functions
+
+Calendar::Day day_of(const DateTime& value) {
+  const DateTime date = datetime_normal(value);
+  return std::chrono::year(date.year + 1900) / (date.month + 1) / date.day;
+}
+
+DateTime date_of(Calendar::Day day) {
+  using std::chrono::year;
+  const std::chrono::year_month_day date(std::clamp<Calendar::Day>(day, year(1) / 1 / 1, year(9999) / 12 / 31));
+  DateTime value;
+  datetime_set(value, int(date.year()), int(unsigned(date.month())), int(unsigned(date.day())));
+  return value;
+}
+
+// The frame of a function.
+class Call : public Arguments {
+ public:
+  Call(ObThis* s, uint32_t count) : Arguments(s, count), s_(s) {
+    if (const Ref<CtlData> record = FN_GetObjectWindowRecord(ot_get_curr_obinst_expr(s)))
+      calendar = std::dynamic_pointer_cast<Calendar>(record->widget);
+  }
+  Ref<Calendar> calendar;  // null unless it is shown
+
+  Calendar::Day day() { return day_of(date()); }
+  Calendar::Days ordered_days() {
+    const Calendar::Day one = day(), other = day();
+    return {std::min(one, other), std::max(one, other)};
+  }
+  void give(const DateTime& value) {
+    if (RefPackage* variable = place()) ot_assign_ref_date(s_, variable, value);
+  }
+  int32_t result(int32_t code) {
+    if (calendar) calendar->update();
+    return ot_set_return_val(s_, node_integer(int16_t(code))), 1;
+  }
+
+ private:
+  ObThis* const s_;
+};
+
+enum Failure { refused = -1, null_argument = -2, not_shown = -3 };
+
+}  // namespace
+
+extern const ControlClass month_calendar{.make = make_control<Calendar, CalendarRecord>,
+                                         .base = &drag_object,
+                                         .fields = fields,
+                                         .notifications = notifications,
+                                         .commands = commands,
+                                         .drag = {90, 91, 92, 93}};
+
+int32_t fnMCClearBoldDates(ObThis* s, uint32_t count) {
+  Call call(s, count);
+  if (call.calendar) call.calendar->clear_bold();
+  return call.result(call.calendar ? 0 : -1);
+}
+
+int32_t fnMCSetBoldDate(ObThis* s, uint32_t count) {
+  Call call(s, count);
+  const Calendar::Day day = call.day();
+  const bool known = !call.null, on = call.boolean();
+  const uint16_t repeat = call.more() ? call.choice() : 0;
+  if (!call.calendar || !known) return call.result(-1);
+  call.calendar->set_bold(day, on, Calendar::Repeat(repeat <= ids::monthcalrepeat::yearly ? repeat : 0));
+  return call.result(0);
+}
+
+int32_t fnMCGetDisplayRange(ObThis* s, uint32_t count) {
+  Call call(s, count);
+  RefPackage *const start = call.place(), *const end = call.place();
+  const bool whole_weeks = !call.more() || call.choice() != ids::monthcaldisplay::wholemonths;
+  if (!call.calendar || !start || !end) return call.result(-1);
+  const Calendar::Days days = call.calendar->shown(whole_weeks);
+  ot_assign_ref_date(s, start, date_of(days.first));
+  ot_assign_ref_date(s, end, date_of(days.last));
+  return call.result(call.calendar->months() + (whole_weeks ? 2 : 0));
+}
+
+int32_t fnMCGetDateLimits(ObThis* s, uint32_t count) {
+  Call call(s, count);
+  if (!call.calendar) return call.result(-2);
+  const std::optional<Calendar::Days> limits = call.calendar->limits();
+  call.give(limits ? date_of(limits->first) : DateTime());
+  call.give(limits ? date_of(limits->last) : DateTime());
+  return call.result(limits ? 0 : -1);
+}
+
+int32_t fnMCGetSelectedDate(ObThis* s, uint32_t count) {
+  Call call(s, count);
+  if (!call.calendar) return call.result(-2);
+  const auto [first, last] = call.calendar->selection();
+  call.give(date_of(first));
+  return call.result(first == last ? 0 : -1);
+}
+
+int32_t fnMCGetSelectedRange(ObThis* s, uint32_t count) {
+  Call call(s, count);
+  if (!call.calendar) return call.result(-2);
+  const auto [first, last] = call.calendar->selection();
+  call.give(date_of(first));
+  call.give(date_of(last));
+  return call.result(first == last ? -1 : 0);
+}
+
+int32_t fnMCGetToday(ObThis* s, uint32_t count) {
+  Call call(s, count);
+  call.null = !call.calendar;
+  return call.answer_date(call.calendar ? date_of(call.calendar->today()) : DateTime(), type_date);
+}
+
+int32_t fnMCSetToday(ObThis* s, uint32_t count) {
+  Call call(s, count);
+  const Calendar::Day day = call.day();
+  if (!call.calendar || call.null) return call.result(-1);
+  return call.calendar->set_today(day), call.result(0);
+}
+
+int32_t fnMCSetDateLimits(ObThis* s, uint32_t count) {
+  Call call(s, count);
+  const Calendar::Days days = call.ordered_days();
+  if (!call.calendar || call.null) return call.result(call.calendar ? null_argument : not_shown);
+  return call.calendar->set_limits(days), call.result(0);
+}
+
+int32_t fnMCSetSelectedDate(ObThis* s, uint32_t count) {
+  Call call(s, count);
+  const Calendar::Day day = call.day();
+  if (!call.calendar || call.null) return call.result(call.calendar ? null_argument : not_shown);
+  return call.result(call.calendar->select({day, day}) ? 0 : refused);
+}
+
+int32_t fnMCSetSelectedRange(ObThis* s, uint32_t count) {
+  Call call(s, count);
+  const Calendar::Days days = call.ordered_days();
+  if (!call.calendar || call.null) return call.result(call.calendar ? null_argument : not_shown);
+  return call.result(call.calendar->select(days) ? 0 : refused);
+}
+
+}  // namespace kx

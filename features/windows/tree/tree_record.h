@@ -1,0 +1,42 @@
+// The class treeview. The numbers of the widget's items are the handles that scripts know.
+#pragma once
+#include "features/windows/control.h"
+#include "features/windows/held_value.h"
+#include "features/windows/resources.h"
+#include "platform/toolkit/tree/tree_view.h"
+
+namespace kx {
+
+class TreeRecord final : public CtlData {
+ public:
+  using Item = ui::TreeView::Item;
+  enum class Sort : uint16_t { unsorted, ascending, descending, by_script };
+  struct LevelPictures {
+    int16_t picture = 0, selected_picture = 0, state_picture = 0, overlay = 0;
+  };
+
+  PictureList pictures, state_pictures;
+  std::vector<LevelPictures> levels;  // for new items that have none of their own
+
+  ui::TreeView& tree() const { return as<ui::TreeView>(); }
+  bool has(Item item) const { return tree().branches().has(item); }
+
+  int32_t add_picture(PictureList&, std::u16string_view name);  // its number, or -1
+  void show_pictures();                                         // after a change of either list
+
+  OBDATA data(Item item) const { return size_t(item) < data_.size() ? data_[item].get() : node_null(type_any); }
+  void set_data(Item, HeldValue);
+  bool remove(Item);
+  void sort(Item parent, Sort);
+  void sort_all(Item branch, Sort);
+
+  bool begin() override;
+  void ended() override;
+  DragShape drag_shape() override;
+
+ private:
+  std::vector<HeldValue> data_;      // by handle
+  std::vector<HeldValue> orphaned_;  // of deleted items, until destructors may run
+};
+
+}  // namespace kx

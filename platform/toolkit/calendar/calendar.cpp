@@ -1,0 +1,179 @@
+// The days that a calendar has selected, shows and marks, and how a person changes them.
+#include "platform/toolkit/calendar/calendar.h"
+
+#include "platform/date/date.h"
+
+namespace kx::ui {
+namespace {
+
+namespace time = std::chrono;
+using Day = Calendar::Day;
+using time::days;
+
+constexpr uint32_t turning_timer = 1, first_turn = 400, next_turns = 150;  // milliseconds
+
+// The same day of another month, or its last one.
+Day moved(Day day, int32_t months) {
+  const time::year_month_day date = time::year_month_day(day) + time::months(months);
+  return date.ok() ? Day(date) : Day(date.year() / date.month() / time::last);
+}
+
+}  // namespace
+
+Calendar::Calendar() : anchor_(today()), caret_(anchor_), first_(month_of(anchor_)) {
+  takes_focus = true;
+  set_back_color(look::window);
+}
+
+Calendar::Month Calendar::month_of(Day day) {
+  const time::year_month_day date(day);
+  return date.year() / date.month();
+}
+
+Day Calendar::today() const {
+  if (today_) return *today_;
+  const DateTime now = datetime_now();
+  return time::year(now.year + 1900) / (now.month + 1) / now.day;
+}
+
+void Calendar::set_style(const Style& style) {
+  style_ = style;
+  style_.first_weekday = std::clamp(style.first_weekday, 0, 6);
+  style_.most_days = std::clamp(style.most_days, 1, 360);
+  style_.scroll_rate = std::clamp(style.scroll_rate, 0, 120'000);
+  const days reach(style_.most_days - 1);
+  caret_ = std::clamp(caret_, anchor_ - reach, anchor_ + reach);
+  restyled();
+}
+
+// ---- Bold days
+
+void Calendar::set_bold(Day day, bool on, Repeat repeat) {
+  const time::year_month_day date(day);
+  const uint32_t bit = 1u << (unsigned(date.day()) - 1);
+  for (unsigned month = 1; month <= 12; ++month)
+    if (repeat == Repeat::monthly || (repeat == Repeat::yearly && month == unsigned(date.month())))
+      bold_yearly_[month - 1] = (bold_yearly_[month - 1] & ~bit) | (on ? bit : 0);
+  if (repeat == Repeat::once && on) bold_once_.insert(day);
+  if (repeat == Repeat::once && !on) bold_once_.erase(day);
+  invalidate();
+}
+
+void Calendar::clear_bold() {
+  bold_yearly_ = {};
+  bold_once_.clear();
+  invalidate();
+}
+
+bool Calendar::bold(Day day) const {
+  const time::year_month_day date(day);
+  return bold_yearly_[unsigned(date.month()) - 1] >> (unsigned(date.day()) - 1) & 1 || bold_once_.contains(day);
+}
+
+// ---- What is shown
+
+Calendar::Days Calendar::allowed() const {
+  return limits_.value_or(Days{time::year(1) / 1 / 1, time::year(9999) / 12 / 31});
+}
+
+Calendar::Days Calendar::shown(bool whole_weeks) const {
+  if (whole_weeks) return {sheet(0).start, sheet(months() - 1).start + days(7 * weeks - 1)};
+  return {first_ / 1, (first_ + time::months(months() - 1)) / time::last};
+}
+
+void Calendar::show_from(Month month) {
+  const Month latest = month_of(allowed().last) - time::months(months() - 1);
+  first_ = std::max(std::min(month, latest), month_of(allowed().first));
+  invalidate();
+}
+
+void Calendar::show(Day day) {
+  const Month month = month_of(day);
+  show_from(std::clamp(first_, month - time::months(months() - 1), month));
+}
+
+void Calendar::turn(int32_t pages) {
+  const int32_t way = std::clamp(pages, -2, 2) * (style_.scroll_rate ? style_.scroll_rate : months());
+  show_from(first_ + time::months(std::clamp(way, -120'000, 120'000)));
+}
+
+// ---- Selecting
+
+bool Calendar::select(Days wanted) {
+  if (wanted.last - wanted.first >= days(style_.most_days)) return false;
+  if (!allowed().contains(wanted.first) || !allowed().contains(wanted.last)) return false;
+  anchor_ = wanted.first;
+  caret_ = wanted.last;
+  show(caret_);
+  show(anchor_);
+  return true;
+}
+
+void Calendar::set_limits(Days limits) {
+  limits_ = limits;
+  for (Day* day : {&anchor_, &caret_}) *day = std::clamp(*day, limits.first, limits.last);
+  show_from(first_);
+}
+
+void Calendar::choose(Day day, bool extend, bool scroll) {
+  const Days before = selection();
+  const days reach(style_.most_days - 1);
+  day = std::clamp(day, allowed().first, allowed().last);
+  if (!extend || style_.most_days == 1) anchor_ = day;
+  caret_ = std::clamp(day, anchor_ - reach, anchor_ + reach);
+  if (scroll) show(caret_);
+  invalidate();
+  Notice notice;
+  notice.code = changed;
+  if (selection() != before) notify(notice);
+}
+
+// ---- Input
+
+bool Calendar::on_key(Key key) {
+  if (key.with.alt) return false;
+  const int32_t page = key.with.control ? 12 : 1;
+  Day to = caret_;
+  switch (key.code) {
+    case key_left: to -= days(1); break;
+    case key_right: to += days(1); break;
+    case key_up: to -= days(7); break;
+    case key_down: to += days(7); break;
+    case key_page_up: to = moved(to, -page); break;
+    case key_page_down: to = moved(to, page); break;
+    case key_home: to = key.with.control ? shown(false).first : Day(month_of(to) / 1); break;
+    case key_end: to = key.with.control ? shown(false).last : Day(month_of(to) / time::last); break;
+    default: return false;
+  }
+  return choose(to, key.with.shift), true;
+}
+
+// The months stay while the button is held, or other days would come under the pointer.
+void Calendar::on_mouse(const Mouse& mouse) {
+  const Spot spot = mouse.action == Mouse::leave ? Spot() : spot_at(mouse.at);
+  if (std::exchange(hot_, spot) != spot) invalidate();
+  if (mouse.presses() && spot.kind != Spot::nothing) {
+    pressed_ = spot.kind;
+    if (!has_mouse()) capture_mouse();
+    if (spot.kind == Spot::day) return choose(spot.date, mouse.with.shift, false);
+    if (spot.kind == Spot::today) return choose(today(), false);
+    turn(spot.kind == Spot::back ? -1 : 1);
+    start_timer(turning_timer, first_turn);
+  } else if (mouse.action == Mouse::move && mouse.button == Mouse::left) {
+    if (pressed_ == Spot::day && spot.kind == Spot::day) choose(spot.date, true, false);
+  } else if (mouse.releases() || mouse.action == Mouse::cancel) {
+    stop_timer(turning_timer);
+    if (std::exchange(pressed_, Spot::nothing) == Spot::day) show(caret_);
+    release_mouse();
+    invalidate();
+  }
+}
+
+void Calendar::on_timer(uint32_t) {
+  start_timer(turning_timer, next_turns);
+  if (hot_.kind == pressed_) turn(pressed_ == Spot::back ? -1 : 1);
+}
+
+bool Calendar::on_wheel(Axis, const Mouse& mouse) { return turn(-mouse.notches), true; }
+
+}  // namespace kx::ui

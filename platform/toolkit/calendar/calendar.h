@@ -1,0 +1,118 @@
+// As many months as there is room for, in which a person selects a day or a stretch of days.
+#pragma once
+#include <array>
+#include <chrono>
+#include <set>
+
+#include "platform/toolkit/widget.h"
+
+namespace kx::ui {
+
+class Calendar : public Widget {
+ public:
+  using Day = std::chrono::sys_days;
+  using Month = std::chrono::year_month;
+  struct Days {
+    Day first, last;
+    bool contains(Day day) const { return day >= first && day <= last; }
+    bool operator==(const Days&) const = default;
+  };
+
+  enum Code { changed = -749 };  // a person has selected other days
+  enum class Repeat : uint8_t { once, monthly, yearly };
+
+  // The widget's own two are for the days and for what lies around the months.
+  struct Colors {
+    Color title = look::ink, title_back = look::window, month_back = look::window, trailing = look::grey_text;
+  };
+  struct Style {
+    int32_t first_weekday = 0;  // from Monday
+    int32_t most_days = 1;      // that can be selected
+    int32_t scroll_rate = 0;    // months; 0: as many as are shown
+    bool today_line = true, today_ring = true, week_numbers = false;
+  };
+
+  Calendar();
+
+  const Colors& colors() const { return colors_; }
+  void set_colors(const Colors& colors) { colors_ = colors, invalidate(); }
+  const Style& style() const { return style_; }
+  void set_style(const Style&);
+  Size natural_size() const;  // with one month and the border
+
+  // These tell nobody.
+  Days selection() const { return {std::min(anchor_, caret_), std::max(anchor_, caret_)}; }
+  bool select(Days);  // and shows them. False: too many, or beyond the limits
+  const std::optional<Days>& limits() const { return limits_; }
+  void set_limits(Days);
+  Day today() const;
+  void set_today(Day day) { today_ = day, invalidate(); }
+  void set_bold(Day, bool, Repeat);
+  void clear_bold();
+
+  int32_t months() const { return columns_ * rows_; }
+  Days shown(bool whole_weeks) const;
+
+  void describe(Accessible&) const override;
+  void on_invoke(uint16_t part) override;
+
+ protected:
+  void paint(Canvas&) override;
+  void restyled() override;
+  bool on_key(Key) override;
+  void on_mouse(const Mouse&) override;
+  bool on_wheel(Axis, const Mouse&) override;
+  void on_timer(uint32_t) override;
+
+ private:
+  static constexpr int32_t weeks = 6;
+
+  // Where one month lies.
+  struct Sheet {
+    Month month;
+    Day start;  // in its first cell
+    Rect whole, title, grid;
+    int32_t columns;
+    Rect cell(int32_t column, int32_t row) const;  // row 0 has the names; column -1 the numbers of the weeks
+  };
+  struct Spot {
+    enum Kind : uint8_t { nothing, day, back, on, today } kind = nothing;
+    Day date = {};
+    bool operator==(const Spot&) const = default;
+  };
+
+  // ---- calendar_paint.cpp
+  Size cell_size() const;
+  Size sheet_size() const;
+  Sheet sheet(int32_t index) const;
+  Rect arrow(bool back) const;
+  Rect today_line() const;
+  template <class Visit>
+  void each_day(int32_t index, const Visit&) const;
+  Spot spot_at(Point) const;
+  void paint_sheet(Canvas&, int32_t index) const;
+  void paint_day(Canvas&, Day, Rect, bool trailing) const;
+
+  // ---- calendar.cpp
+  static Month month_of(Day);
+  Days allowed() const;
+  bool bold(Day) const;
+  void show_from(Month);
+  void show(Day);
+  void turn(int32_t pages);
+  void choose(Day, bool extend, bool scroll = true);
+
+  Colors colors_;
+  Style style_;
+  Day anchor_, caret_;
+  std::optional<Day> today_;  // else the clock's
+  std::optional<Days> limits_;
+  std::array<uint32_t, 12> bold_yearly_ = {};  // a bit for each day
+  std::set<Day> bold_once_;
+  Month first_;
+  int32_t columns_ = 1, rows_ = 1;
+  Spot hot_;
+  Spot::Kind pressed_ = Spot::nothing;
+};
+
+}  // namespace kx::ui

@@ -1,0 +1,207 @@
+// A calendar's measures, its look, and what a screen reader hears of it.
+#include "platform/date/date.h"
+#include "platform/format/format.h"
+#include "platform/text/text.h"
+#include "platform/toolkit/calendar/calendar.h"
+
+namespace kx::ui {
+namespace {
+
+namespace time = std::chrono;
+using Day = Calendar::Day;
+using time::days;
+
+constexpr int32_t margin = 4, title_extra = 6, most_months = 12;
+constexpr draw::Label centered{.align = draw::Align::center};
+enum Part : uint16_t { back_part = 1, on_part, today_part, first_day_part };
+
+std::u16string digits(int32_t number) { return to_utf16(std::to_string(number)); }
+
+Font heavier(Font font, int16_t weight) {
+  font.weight = std::max(font.weight, weight);
+  return font;
+}
+
+std::u16string title_of(Calendar::Month month) {
+  return display_settings().months[unsigned(month.month()) - 1] + u" " + digits(int(month.year()));
+}
+
+std::u16string today_text(Day day) {
+  const time::year_month_day date(day);
+  DateTime value;
+  datetime_set(value, int(date.year()), int(unsigned(date.month())), int(unsigned(date.day())));
+  std::u16string text = u"Today: ";
+  format_datetime(text, compile_datetime_format(u"[SHORTDATE]").value_or(DisplayFormat()), value);
+  return text;
+}
+
+// A week belongs to the year that has its middle day; with Monday first, that is the international count.
+int32_t week_number(Day first_of_week) {
+  const Day middle = first_of_week + days(3);
+  return int32_t((middle - Day(time::year_month_day(middle).year() / 1 / 1)).count() / 7 + 1);
+}
+
+}  // namespace
+
+// ---- Measures
+
+Size Calendar::cell_size() const {
+  const int32_t width = draw::measure(u"00", heavier(font(), 700)).width;
+  return {width + std::max(width * 3 / 4, 8), draw::metrics(font()).height + 4};
+}
+
+Size Calendar::sheet_size() const {
+  const auto [width, height] = cell_size();
+  return {(7 + style_.week_numbers) * width + 2 * margin, (weeks + 2) * height + title_extra + margin};
+}
+
+Size Calendar::natural_size() const {
+  const Insets around = insets();
+  const auto [width, height] = sheet_size();
+  return {width + around.left + around.right,
+          height + (style_.today_line ? cell_size().height : 0) + around.top + around.bottom};
+}
+
+void Calendar::restyled() {
+  const auto [width, height] = sheet_size();
+  const bool caret_shown = shown(false).contains(caret_);
+  columns_ = std::clamp(client().width / width, 1, most_months);
+  rows_ = std::clamp(today_line().y / height, 1, most_months / columns_);
+  if (caret_shown) show(caret_);
+  else show_from(first_);
+}
+
+Rect Calendar::today_line() const { return client().cut_bottom(style_.today_line ? cell_size().height : 0); }
+
+Rect Calendar::Sheet::cell(int32_t column, int32_t row) const {
+  const auto x = [&](int32_t c) { return grid.x + grid.width * (c + columns - 7) / columns; };
+  const auto y = [&](int32_t r) { return grid.y + grid.height * r / (weeks + 1); };
+  return {x(column), y(row), x(column + 1) - x(column), y(row + 1) - y(row)};
+}
+
+// A month begins with at least one day of the one before, so that a click can lead there.
+Calendar::Sheet Calendar::sheet(int32_t index) const {
+  Sheet s{.month = first_ + time::months(index), .columns = 7 + style_.week_numbers};
+  const Day eve = Day(s.month / 1) - days(1);
+  s.start = eve - (time::weekday(eve) - time::weekday(unsigned(style_.first_weekday + 1)));
+  const int32_t width = client().width, height = today_line().y, column = index % columns_, row = index / columns_;
+  const int32_t x = width * column / columns_, y = height * row / rows_;
+  s.grid = s.whole = {x, y, width * (column + 1) / columns_ - x, height * (row + 1) / rows_ - y};
+  s.title = s.grid.cut_top(std::min(cell_size().height + title_extra, s.whole.height / 5));
+  s.grid = s.grid.inset(margin, 0);
+  s.grid.cut_bottom(margin / 2);
+  return s;
+}
+
+Rect Calendar::arrow(bool back) const {
+  Rect title = sheet(back ? 0 : columns_ - 1).title.inset(margin, 2);
+  return back ? title.cut_left(cell_size().width) : title.cut_right(cell_size().width);
+}
+
+// Days of other months are seen only before the first month and after the last.
+template <class Visit>
+void Calendar::each_day(int32_t index, const Visit& visit) const {
+  const Sheet s = sheet(index);
+  for (int32_t i = 0; i < 7 * weeks; ++i) {
+    const Day day = s.start + days(i);
+    const Month month = month_of(day);
+    if ((month >= s.month || index == 0) && (month <= s.month || index == months() - 1))
+      visit(day, s.cell(i % 7, i / 7 + 1), month != s.month);
+  }
+}
+
+Calendar::Spot Calendar::spot_at(Point p) const {
+  if (arrow(true).contains(p)) return {Spot::back};
+  if (arrow(false).contains(p)) return {Spot::on};
+  if (today_line().contains(p)) return {allowed().contains(today()) ? Spot::today : Spot::nothing};
+  Spot found;
+  for (int32_t index = 0; index < months(); ++index)
+    each_day(index, [&](Day day, Rect cell, bool) {
+      if (cell.contains(p) && allowed().contains(day)) found = {Spot::day, day};
+    });
+  return found;
+}
+
+// ---- The look
+
+void Calendar::paint_day(Canvas& canvas, Day day, Rect cell, bool trailing) const {
+  const Rect plate{cell.x, cell.y, cell.width - 1, cell.height - 1};
+  const bool possible = allowed().contains(day);
+  const unsigned state = look::when(selection().contains(day), look::on) | look::when(!usable(), look::disabled) |
+                         look::when(day == caret_ && focused(), look::focused) |
+                         look::when(hot_ == Spot{Spot::day, day}, look::hot);
+  const Color usual = !possible ? colors_.trailing.faded(.45) : trailing ? colors_.trailing : text_color();
+  const Color ink = look::row(canvas, plate, state, colors_.month_back, usual, 3);
+  if (style_.today_ring && day == today()) canvas.ring(plate, usable() ? look::accent : look::grey_text, 3);
+  const int32_t number = int32_t(unsigned(time::year_month_day(day).day()));
+  canvas.label(digits(number), plate, bold(day) ? heavier(font(), 700) : font(), ink, centered);
+}
+
+void Calendar::paint_sheet(Canvas& canvas, int32_t index) const {
+  const Sheet s = sheet(index);
+  const unsigned state = look::when(!usable(), look::disabled);
+  const Color faint = look::ink_for(state, mix(text_color(), colors_.month_back, .4));
+  canvas.fill(s.whole.inset(1), colors_.month_back);
+  canvas.fill(s.title.inset(1), colors_.title_back);
+  canvas.label(title_of(s.month), s.title, heavier(font(), 500), look::ink_for(state, colors_.title), centered);
+  for (int32_t column = 0; column < 7; ++column) {
+    const std::u16string& name = display_settings().days[time::weekday(s.start + days(column)).c_encoding()];
+    canvas.label(std::u16string_view(name).substr(0, 2), s.cell(column, 0), font(), faint, centered);
+  }
+  for (int32_t week = 0; style_.week_numbers && week < weeks; ++week) {
+    const Day first = s.start + days(7 * week);
+    const bool empty =
+        (index > 0 && month_of(first + days(6)) < s.month) || (index < months() - 1 && month_of(first) > s.month);
+    Rect cell = s.cell(-1, week + 1);
+    canvas.fill(cell.cut_right(3).cut_left(1), look::branch_line);
+    if (!empty) canvas.label(digits(week_number(first)), cell.cut_top(cell.height - 1), font(), faint, centered);
+  }
+  each_day(index, [&](Day day, Rect cell, bool trailing) { paint_day(canvas, day, cell, trailing); });
+}
+
+void Calendar::paint(Canvas& canvas) {
+  for (int32_t index = 0; index < months(); ++index) paint_sheet(canvas, index);
+  for (const bool back : {true, false}) {
+    const bool possible = usable() && !shown(false).contains(back ? allowed().first : allowed().last);
+    const bool under = possible && hot_.kind == (back ? Spot::back : Spot::on);
+    if (under) canvas.rounded(arrow(back), colors_.title.faded(pressed_ == hot_.kind ? .2 : .1), 3);
+    look::chevron(canvas, arrow(back), back ? look::Direction::left : look::Direction::right,
+                  colors_.title.faded(possible ? .7 : .25));
+  }
+  if (!style_.today_line) return;
+  Font link = font();
+  link.underline |= hot_.kind == Spot::today;
+  canvas.label(today_text(today()), today_line(), link, usable() ? look::accent : look::grey_text, centered);
+}
+
+// ---- For screen readers. The parts of days count from the first cell.
+
+void Calendar::describe(Accessible& self) const {
+  self.role = "calendar";
+  self.value = title_of(first_);
+  self.parts = {{.role = "push button", .name = u"Previous month", .bounds = arrow(true), .part = back_part},
+                {.role = "push button", .name = u"Next month", .bounds = arrow(false), .part = on_part}};
+  if (style_.today_line)
+    self.parts.push_back({.role = "push button", .name = u"Today", .bounds = today_line(), .part = today_part});
+  const Day start = sheet(0).start;
+  for (int32_t index = 0; index < months(); ++index)
+    each_day(index, [&](Day day, Rect cell, bool) {
+      const int32_t number = int32_t(unsigned(time::year_month_day(day).day()));
+      self.parts.push_back({.role = "table cell",
+                            .name = digits(number) + u" " + title_of(month_of(day)),
+                            .selected = selection().contains(day),
+                            .focused = day == caret_ && focused(),
+                            .disabled = !allowed().contains(day),
+                            .bounds = cell,
+                            .part = uint16_t(first_day_part + (day - start).count())});
+    });
+}
+
+void Calendar::on_invoke(uint16_t part) {
+  const Day day = part == today_part ? today() : sheet(0).start + days(part - first_day_part);
+  focus();
+  if (part == back_part || part == on_part) turn(part == back_part ? -1 : 1);
+  else if (part && allowed().contains(day)) choose(day, false);
+}
+
+}  // namespace kx::ui

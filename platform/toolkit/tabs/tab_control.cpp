@@ -1,0 +1,177 @@
+// Selecting tabs by mouse and keys, and their look.
+#include "platform/toolkit/tabs/tab_control.h"
+
+#include "platform/toolkit/menus/menu_view.h"
+
+namespace kx::ui {
+
+using look::Direction;
+
+void TabControl::set_tabs(std::vector<Tab> tabs, int32_t selected) {
+  tabs_ = std::move(tabs);
+  selected_ = selected < count() ? selected : -1;
+  hot_ = -1;
+  lay_out(true);
+}
+
+void TabControl::set_style(const Style& style) {
+  style_ = style;
+  lay_out(true);
+}
+
+// ---- Selecting
+
+bool TabControl::selectable(int32_t index) const {
+  return index >= 0 && index < count() && tabs_[index].visible && tabs_[index].enabled;
+}
+
+int32_t TabControl::neighbour(int32_t of, int32_t step) const {
+  for (int32_t tried = 0; tried < count(); ++tried) {
+    of = of + step < 0 ? count() - 1 : (of + step) % count();
+    if (selectable(of)) return of;
+  }
+  return -1;
+}
+
+int32_t TabControl::tell(Code code, int32_t item, int32_t other_item) {
+  Notice notice;
+  notice.code = code;
+  notice.item = item;
+  notice.other_item = other_item;
+  return notify(notice);
+}
+
+bool TabControl::select(int32_t index, int32_t told_as_old) {
+  const auto shown = [&] { return index >= 0 && index < count() && tabs_[index].visible; };
+  if (!shown() || tell(changing, index, told_as_old) || !shown()) return false;
+  selected_ = index;
+  lay_out(true);
+  tell(changed, index, told_as_old);
+  return true;
+}
+
+// ---- Input
+
+int32_t TabControl::tab_at(Point p) const {
+  const auto found = std::ranges::find_if(places_, [p](const Place& place) { return place.bounds.contains(p); });
+  return found == places_.end() ? -1 : int32_t(found - places_.begin());
+}
+
+std::u16string TabControl::tip_at(Point p) const {
+  const int32_t index = style_.tips ? tab_at(p) : -1;
+  return index < 0 ? std::u16string() : tabs_[index].tip;
+}
+
+void TabControl::press(Point at) {
+  for (const Arrow& arrow : arrows_)
+    if (arrow.bounds.contains(at)) return skipped_[arrow.strip] += arrow.step, lay_out(false);
+  const int32_t index = tab_at(at);
+  if (!selectable(index)) return;
+  if (style_.focus_on_press || index == selected_) focus();
+  if (index != selected_) select(index);
+}
+
+void TabControl::on_mouse(const Mouse& mouse) {
+  const int32_t index = mouse.action == Mouse::leave ? -1 : tab_at(mouse.at);
+  if (std::exchange(hot_, index) != index) invalidate();
+  if (mouse.presses()) {
+    // Rows change places under the pointer, so the second press of a double click selects nothing.
+    pressed_ = mouse.action == Mouse::down;
+    if (pressed_ || index < 0) press(mouse.at);
+    if (mouse.action == Mouse::double_click) tell(double_clicked, index);
+  } else if (mouse.releases() && std::exchange(pressed_, false)) {
+    tell(clicked, index);
+  } else if (mouse.action == Mouse::double_click && mouse.button == Mouse::right) {
+    tell(right_double_clicked, index);
+  } else if (mouse.action == Mouse::down && mouse.button == Mouse::right) {
+    tell(right_clicked, index);
+  }
+}
+
+bool TabControl::on_wheel(Axis, const Mouse& mouse) {
+  if (arrows_.empty() || frame_.contains(mouse.at)) return false;
+  for (int32_t& skipped : skipped_) skipped -= mouse.notches;
+  return lay_out(false), true;
+}
+
+bool TabControl::on_key(Key key) {
+  if (key.with.alt || !focused()) return false;
+  tell(key_pressed, key.code);
+  int32_t target = -1;
+  switch (key.code) {
+    case key_enter: return tell(enter_pressed), true;
+    case key_left:
+    case key_up: target = neighbour(selected_, -1); break;
+    case key_right:
+    case key_down: target = neighbour(selected_, 1); break;
+    case key_home: target = neighbour(-1, 1); break;
+    case key_end: target = neighbour(0, -1); break;
+    default: return false;
+  }
+  if (target != selected_) select(target);
+  return true;
+}
+
+// ---- The look
+
+void TabControl::paint_label(Canvas& canvas, Rect room, int32_t index, Color ink) const {
+  const Tab& tab = tabs_[index];
+  const Font letters = font_of(index == selected_);
+  const int32_t width = label_size(tab, letters).width;
+  room = room.inset(std::min(padding, std::max((room.width - width) / 2, padding / 2)), 0);
+  const int32_t spare = std::max(room.width - width, 0);
+  room.cut_left(style_.align == draw::Align::left ? 0 : style_.align == draw::Align::right ? spare : spare / 2);
+  room.width = std::min(room.width, width);
+  if (style_.pictures && tab.picture) {
+    const auto cut = [&](int32_t n) { return style_.picture_right ? room.cut_right(n) : room.cut_left(n); };
+    const auto [w, h] = style_.picture_size;
+    canvas.image(*tab.picture, cut(w).middle(w, h), 0, !tab.enabled || !usable());
+    cut(picture_gap);
+  }
+  if (style_.texts) canvas.label(tab.text, room, letters, ink, {.mnemonic = true, .ellipsis = true});
+}
+
+void TabControl::paint_tab(Canvas& canvas, int32_t index) const {
+  const auto [r, side] = places_[index];
+  if (r.empty()) return;
+  const Tab& tab = tabs_[index];
+  const unsigned state = look::when(index == selected_, look::on) | look::when(index == hot_, look::hot) |
+                         look::when(focused(), look::focused) | look::when(!tab.enabled || !usable(), look::disabled);
+  const Color ink = look::tab(canvas, r, side, state, tab.back_color, tab.text_color);
+  const Canvas::Within within(canvas, r);
+  if (!turned(side)) return paint_label(canvas, {0, 0, r.width, r.height}, index, ink);
+  const bool downwards = side == Direction::right || side == Direction::down;
+  canvas.translate(downwards ? r.width : 0, downwards ? 0 : r.height);
+  canvas.rotate(downwards ? 90 : -90);
+  paint_label(canvas, {0, 0, r.height, r.width}, index, ink);
+}
+
+void TabControl::paint(Canvas& canvas) {
+  canvas.fill(client(), back_color());
+  look::tab_page(canvas, frame_, selected_ < 0 ? back_color() : tabs_[selected_].page_color);
+  for (int32_t i = 0; i < count(); ++i) paint_tab(canvas, i);
+  for (const Arrow& arrow : arrows_)
+    look::scroll_arrow(canvas, arrow.bounds, arrow.points, look::when(!arrow.possible || !usable(), look::disabled));
+}
+
+void TabControl::describe(Accessible& self) const {
+  self.role = "page tab list";
+  for (int32_t i = 0; i < count(); ++i) {
+    if (!tabs_[i].visible) continue;
+    self.parts.push_back({.role = "page tab",
+                          .name = without_mnemonic(tabs_[i].text),
+                          .description = tabs_[i].tip,
+                          .selected = i == selected_,
+                          .focused = i == selected_ && focused(),
+                          .disabled = !tabs_[i].enabled,
+                          .bounds = places_[i].bounds,
+                          .part = uint16_t(i + 1)});
+  }
+}
+
+void TabControl::on_invoke(uint16_t part) {
+  if (!part) focus();
+  else if (selectable(part - 1) && part - 1 != selected_) select(part - 1);
+}
+
+}  // namespace kx::ui

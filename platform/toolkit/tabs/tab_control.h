@@ -1,0 +1,107 @@
+// Tabs along one or two sides of a page area. The pages themselves are children that its owner fits and shows.
+#pragma once
+#include "platform/toolkit/widget.h"
+
+namespace kx::ui {
+
+class TabControl : public Widget {
+ public:
+  // In notices `item` is the tab under the pointer, the key, or the new tab; `other_item` is the old one.
+  enum Code {
+    clicked = -2,
+    double_clicked = -3,
+    enter_pressed = -4,
+    right_clicked = -5,
+    right_double_clicked = -6,
+    got_focus = -7,
+    lost_focus = -8,
+    key_pressed = -550,
+    changed = -551,
+    changing = -552,  // may be refused
+  };
+
+  struct Tab {
+    std::u16string text, tip;
+    draw::ImageRef picture;
+    Color text_color = look::ink, back_color = look::face;
+    Color page_color = look::face;  // between the page and the line around it
+    bool visible = true, enabled = true;
+  };
+
+  // With two sides, the tabs up to the selected one lie on the first and the rest on the second.
+  enum class Position : uint8_t { top, left, right, bottom, left_right, top_bottom, right_left, bottom_top };
+  struct Style {
+    Position position = Position::top;
+    draw::Align align = draw::Align::left;
+    Size picture_size;
+    bool fixed_width = false, multiline = false, ragged = false, focus_on_press = false, tips = false;
+    bool texts = true, pictures = true, bold_selected = false, perpendicular = false, picture_right = false;
+  };
+
+  TabControl() { opaque = false; }
+
+  // These tell nobody, and may change the page area.
+  void set_tabs(std::vector<Tab>, int32_t selected);
+  void set_style(const Style&);
+
+  int32_t count() const { return int32_t(tabs_.size()); }
+  int32_t selected() const { return selected_; }  // -1: none
+  bool selectable(int32_t index) const;           // for a person
+  // The nearest selectable one in that direction, -1 when there is none. It wraps, and may end where it began.
+  int32_t neighbour(int32_t of, int32_t step) const;
+  bool select(int32_t index) { return select(index, selected_); }  // with both notices; false: hidden or refused
+  bool select(int32_t index, int32_t told_as_old);
+  int32_t tab_at(Point) const;
+  Rect page_area() const { return frame_.inset(margin); }
+
+  std::u16string tip_at(Point) const override;
+  void describe(Accessible&) const override;
+  void on_invoke(uint16_t part) override;
+
+ protected:
+  void paint(Canvas&) override;
+  void restyled() override { lay_out(true); }
+  bool on_key(Key) override;
+  void on_mouse(const Mouse&) override;
+  bool on_wheel(Axis, const Mouse&) override;
+  void on_focus(bool on) override { tell(on ? got_focus : lost_focus); }
+
+ private:
+  static constexpr int32_t margin = 4, picture_gap = 4, padding = 10;
+
+  struct Place {
+    Rect bounds;  // empty: hidden, or scrolled away
+    look::Direction side = look::Direction::up;
+  };
+  // Of a single row that is too long.
+  struct Arrow {
+    Rect bounds;
+    look::Direction points;
+    int32_t strip, step;
+    bool possible;
+  };
+
+  // ---- tab_layout.cpp
+  void lay_out(bool show_selected);
+  void lay_out_strip(int32_t strip, const std::vector<int32_t>& tabs, look::Direction side, bool show_selected);
+  std::vector<int32_t> lengths(const std::vector<int32_t>& tabs, look::Direction side, int32_t& thickness) const;
+  Size label_size(const Tab&, const Font&) const;
+  Font font_of(bool selected) const;
+  bool turned(look::Direction side) const;  // the text runs up or down
+
+  void paint_tab(Canvas&, int32_t index) const;
+  void paint_label(Canvas&, Rect, int32_t index, Color) const;
+  void press(Point);
+  int32_t tell(Code, int32_t item = -1, int32_t other_item = -1);
+
+  std::vector<Tab> tabs_;
+  Style style_;
+  int32_t selected_ = -1, hot_ = -1;
+  std::vector<Place> places_;
+  std::vector<Arrow> arrows_;
+  int32_t skipped_[2] = {};  // for each strip: the tabs that are scrolled away at its start
+  Rect frame_;               // around the page
+  bool pressed_ = false;     // a click has begun here
+};
+
+}  // namespace kx::ui

@@ -1,0 +1,144 @@
+// Where the tabs lie: in rows along their side, or in one row that scrolls.
+#include "platform/toolkit/tabs/tab_control.h"
+
+namespace kx::ui {
+namespace {
+
+using look::Direction;
+using enum Direction;
+
+constexpr int32_t arrow_length = 16, shortest_tab = 28, thinnest_tab = 22, padding_across = 4;
+
+bool upright(Direction side) { return side == left || side == right; }
+
+// By the values of Position.
+constexpr std::pair<Direction, Direction> sides[] = {{up, up},      {left, left}, {right, right}, {down, down},
+                                                     {left, right}, {up, down},   {right, left},  {down, up}};
+
+Rect cut(Rect& from, Direction side, int32_t thickness) {
+  return side == up     ? from.cut_top(thickness)
+         : side == down ? from.cut_bottom(thickness)
+         : side == left ? from.cut_left(thickness)
+                        : from.cut_right(thickness);
+}
+
+Rect cut_along(Rect& row, Direction side, int32_t length) { return cut(row, upright(side) ? up : left, length); }
+
+struct Row {
+  size_t first, end;
+  int32_t length;
+};
+
+std::vector<Row> broken_into_rows(const std::vector<int32_t>& lengths, int32_t room) {
+  std::vector<Row> rows;
+  for (size_t i = 0; i < lengths.size(); ++i) {
+    if (rows.empty() || rows.back().length + lengths[i] > room) rows.push_back({i, i, 0});
+    ++rows.back().end;
+    rows.back().length += lengths[i];
+  }
+  return rows;
+}
+
+// The first tab from which all up to `last` fit.
+int32_t first_to_reach(const std::vector<int32_t>& lengths, int32_t last, int32_t room) {
+  int32_t first = last;
+  for (room -= lengths[last]; first > 0 && room >= lengths[first - 1];) room -= lengths[--first];
+  return first;
+}
+
+}  // namespace
+
+bool TabControl::turned(Direction side) const { return upright(side) != style_.perpendicular; }
+
+Font TabControl::font_of(bool selected) const {
+  Font result = font();
+  if (selected && style_.bold_selected) result.weight = std::max<int16_t>(result.weight, 700);
+  return result;
+}
+
+Size TabControl::label_size(const Tab& tab, const Font& font) const {
+  const bool has_text = style_.texts && !tab.text.empty();
+  Size size{has_text ? draw::measure(tab.text, font, {.mnemonic = true}).width : 0, draw::metrics(font).height};
+  if (style_.pictures && tab.picture) {
+    size.width += style_.picture_size.width + (has_text ? picture_gap : 0);
+    size.height = std::max(size.height, style_.picture_size.height);
+  }
+  return size;
+}
+
+// All have room for bold letters, so that nothing moves when another is selected.
+std::vector<int32_t> TabControl::lengths(const std::vector<int32_t>& tabs, Direction side, int32_t& thickness) const {
+  const Font widest_font = font_of(true);
+  const auto wanted = [&](const Tab& tab) {
+    const Size label = label_size(tab, widest_font);
+    return Size{std::max(label.width + 2 * padding, shortest_tab),
+                std::max(label.height + 2 * padding_across, thinnest_tab)};
+  };
+  Size largest;
+  for (const Tab& tab : tabs_) {
+    const Size size = tab.visible ? wanted(tab) : Size();
+    largest = {std::max(largest.width, size.width), std::max(largest.height, size.height)};
+  }
+  const bool across = turned(side) != upright(side);  // the text points at the page
+  thickness = across ? largest.width : largest.height;
+  std::vector<int32_t> result;
+  for (const int32_t i : tabs)
+    result.push_back(across ? largest.height : style_.fixed_width ? largest.width : wanted(tabs_[i]).width);
+  return result;
+}
+
+void TabControl::lay_out_strip(int32_t strip, const std::vector<int32_t>& tabs, Direction side, bool show_selected) {
+  if (tabs.empty()) return;
+  int32_t thickness = 0;
+  const std::vector<int32_t> length = lengths(tabs, side, thickness);
+  const int32_t room = upright(side) ? frame_.height : frame_.width;
+  const size_t chosen = size_t(std::ranges::find(tabs, selected_) - tabs.begin());
+  std::vector<Row> rows = broken_into_rows(length, room);
+
+  if (rows.size() > 1 && !style_.multiline) {
+    Rect row = cut(frame_, side, thickness);
+    const int32_t left_over = room - 2 * arrow_length, most = first_to_reach(length, tabs.size() - 1, left_over);
+    int32_t& skipped = skipped_[strip];
+    if (show_selected && chosen < tabs.size())
+      skipped = std::clamp(skipped, first_to_reach(length, chosen, left_over), int32_t(chosen));
+    skipped = std::clamp(skipped, 0, most);
+    const Direction on = upright(side) ? down : right, back = upright(side) ? up : left;
+    arrows_.push_back({cut(row, on, arrow_length), on, strip, 1, skipped < most});
+    arrows_.push_back({cut(row, on, arrow_length), back, strip, -1, skipped > 0});
+    for (size_t i = skipped; i < tabs.size(); ++i) {
+      const Rect place = cut_along(row, side, length[i]);
+      if ((upright(side) ? place.height : place.width) >= std::min(length[i], shortest_tab))
+        places_[tabs[i]] = {place, side};
+    }
+    return;
+  }
+
+  // The row with the selected tab comes last, and so touches the page.
+  const auto nearest = std::ranges::find_if(rows, [&](const Row& r) { return chosen < r.end; });
+  if (nearest != rows.end()) std::rotate(rows.begin(), nearest + 1, rows.end());
+  const bool stretch = rows.size() > 1 && !style_.ragged && !style_.fixed_width;
+  for (const Row& r : rows) {
+    Rect row = cut(frame_, side, thickness);
+    int32_t spare = stretch ? std::max(room - r.length, 0) : 0;
+    for (size_t i = r.first; i < r.end; ++i) {
+      const int32_t share = spare / int32_t(r.end - i);
+      spare -= share;
+      places_[tabs[i]] = {cut_along(row, side, length[i] + share), side};
+    }
+  }
+}
+
+void TabControl::lay_out(bool show_selected) {
+  const auto [first_side, second_side] = sides[size_t(style_.position)];
+  std::vector<int32_t> first, second;
+  for (int32_t i = 0; i < count(); ++i)
+    if (tabs_[i].visible) (first_side == second_side || i <= selected_ ? first : second).push_back(i);
+  frame_ = client();
+  places_.assign(tabs_.size(), {});
+  arrows_.clear();
+  lay_out_strip(0, first, first_side, show_selected);
+  lay_out_strip(1, second, second_side, show_selected);
+  invalidate();
+}
+
+}  // namespace kx::ui

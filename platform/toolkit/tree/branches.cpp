@@ -1,0 +1,154 @@
+// Keeps the search trees of siblings balanced and their counts of rows right.
+#include "platform/toolkit/tree/branches.h"
+
+namespace kx::ui {
+namespace {
+
+using Item = Branches::Item;
+
+// Higher ranks lie nearer to the top. They only have to have nothing to do with the order of the items.
+uint32_t rank(Item item) {
+  uint32_t n = uint32_t(item);
+  n = (n ^ n >> 16) * 0x7FEB352D;
+  n = (n ^ n >> 15) * 0x846CA68B;
+  return n ^ n >> 16;
+}
+
+}  // namespace
+
+// ---- Walking
+
+Item Branches::outermost(Item top, bool side) const {
+  while (top && nodes_[top].side[side]) top = nodes_[top].side[side];
+  return top;
+}
+
+Item Branches::beside(Item item, bool side) const {
+  if (const Item below = nodes_[item].side[side]) return outermost(below, !side);
+  Item above = nodes_[item].above;
+  for (; above && nodes_[above].side[side] == item; above = nodes_[above].above) item = above;
+  return above;
+}
+
+std::vector<Item> Branches::children(Item parent) const {
+  std::vector<Item> all;
+  for (Item child = first(parent); child; child = next(child)) all.push_back(child);
+  return all;
+}
+
+bool Branches::contains(Item branch, Item item) const {
+  while (level(item) > level(branch)) item = parent(item);
+  return item == branch;
+}
+
+Item Branches::following(Item item, Item within, bool descend) const {
+  if (descend && nodes_[item].children) return first(item);
+  for (; item && item != within; item = parent(item))
+    if (const Item sibling = next(item)) return sibling;
+  return none;
+}
+
+// ---- Rows
+
+int32_t Branches::row_of(Item item) const {
+  int32_t row = -1;
+  for (; item; item = parent(item)) {
+    if (!is_open(parent(item))) return -1;
+    row += 1 + nodes_[nodes_[item].side[0]].rows;
+    for (Item at = item; const Item above = nodes_[at].above; at = above)
+      if (nodes_[above].side[1] == at) row += nodes_[above].rows - nodes_[at].rows;
+  }
+  return row;
+}
+
+Item Branches::at_row(int32_t row) const {
+  if (row < 0 || row >= rows()) return none;
+  for (Item at = nodes_[none].children;;) {
+    const Node& node = nodes_[at];
+    const int32_t before = nodes_[node.side[0]].rows, own = own_rows(at);
+    if (row == before) return at;
+    if (row < before) at = node.side[0];
+    else if (row < before + own) row -= before + 1, at = node.children;
+    else row -= before + own, at = node.side[1];
+  }
+}
+
+void Branches::add_rows(Item from, int32_t count) {
+  for (Item at = from; at;) {
+    Node& node = nodes_[at];
+    node.rows += count;
+    at = node.above ? node.above : is_open(node.parent) ? node.parent : none;
+  }
+}
+
+void Branches::set_open(Item item, bool open) {
+  if (open == is_open(item)) return;
+  nodes_[item].open = open;
+  add_rows(item, (open ? 1 : -1) * nodes_[nodes_[item].children].rows);
+}
+
+// ---- Changing
+
+Item& Branches::link_to(Item item) {
+  const Node& node = nodes_[item];
+  if (!node.above) return nodes_[node.parent].children;
+  return nodes_[node.above].side[nodes_[node.above].side[1] == item];
+}
+
+// It changes places with the one above it; the order stays.
+void Branches::lift(Item item) {
+  const Item old_top = nodes_[item].above;
+  Node &node = nodes_[item], &top = nodes_[old_top];
+  const bool side = top.side[1] == item;
+  const Item inner = node.side[!side];
+  link_to(old_top) = item;
+  node.above = top.above;
+  node.side[!side] = old_top;
+  top.above = item;
+  top.side[side] = inner;
+  if (inner) nodes_[inner].above = old_top;
+  const int32_t all = top.rows;
+  top.rows += nodes_[inner].rows - node.rows;
+  node.rows = all;
+}
+
+void Branches::link(Item item, Item after) {
+  Node& node = nodes_[item];
+  const Item right = after ? nodes_[after].side[1] : nodes_[node.parent].children;
+  node.side[0] = node.side[1] = none;
+  node.rows = 0;
+  node.above = right ? outermost(right, 0) : after;
+  (node.above ? nodes_[node.above].side[!right] : nodes_[node.parent].children) = item;
+  add_rows(item, own_rows(item));
+  while (node.above && rank(item) > rank(node.above)) lift(item);
+}
+
+Item Branches::add(Item parent, Item after) {
+  if (free_.empty()) free_.push_back(limit()), nodes_.emplace_back();
+  const Item item = free_.back();
+  free_.pop_back();
+  nodes_[item] = {.parent = parent, .level = level(parent) + 1};
+  link(item, after);
+  return item;
+}
+
+void Branches::remove(Item item) {
+  for (const Item* side = nodes_[item].side; side[0] || side[1];)
+    lift(side[!side[0] || (side[1] && rank(side[1]) > rank(side[0]))]);
+  add_rows(item, -1);
+  link_to(item) = none;
+  nodes_[item] = {};
+  free_.push_back(item);
+}
+
+// Closed meanwhile, so that the rows above aren't counted for each child.
+void Branches::reorder(Item parent, const std::vector<Item>& all_children) {
+  const bool open = is_open(parent);
+  nodes_[parent].open = false;
+  nodes_[parent].children = none;
+  Item after = none;
+  for (const Item child : all_children) link(child, after), after = child;
+  nodes_[parent].open = open;
+}
+
+}  // namespace kx::ui

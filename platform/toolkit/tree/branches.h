@@ -1,0 +1,76 @@
+// The shape of a tree: which items there are, how they hang together, and in which row each is seen.
+//
+// The children of an item are a balanced search tree of their own (a treap), ordered by position, in which each knows
+// the number of rows below it. So inserting anywhere, finding a row and finding a sorted place all take logarithmic
+// time, and nothing is ever counted through.
+#pragma once
+#include <cstdint>
+#include <vector>
+
+namespace kx::ui {
+
+class Branches {
+ public:
+  // Numbers count from 1; one that has become free is given out again, the last one first.
+  using Item = int32_t;
+  static constexpr Item none = 0;  // as a parent: the top level
+
+  Branches() : nodes_(1) { nodes_[none].open = true; }
+
+  bool has(Item item) const { return item > 0 && size_t(item) < nodes_.size() && nodes_[item].level; }
+  Item limit() const { return Item(nodes_.size()); }  // all numbers are below it
+  Item add(Item parent, Item after);                  // after none: as the first
+  void remove(Item childless);
+  void reorder(Item parent, const std::vector<Item>& all_children);
+
+  Item parent(Item item) const { return nodes_[item].parent; }
+  int32_t level(Item item) const { return nodes_[item].level; }  // from 1
+  Item first(Item parent) const { return outermost(nodes_[parent].children, 0); }
+  Item last(Item parent) const { return outermost(nodes_[parent].children, 1); }
+  Item next(Item item) const { return beside(item, 1); }
+  Item previous(Item item) const { return beside(item, 0); }
+  std::vector<Item> children(Item parent) const;
+  bool contains(Item branch, Item) const;  // itself or a descendant
+  // Parents before their children, open or not; none when the branch is through.
+  Item following(Item, Item within, bool descend = true) const;
+
+  // Among children that are in order: the last one that `precedes` what is looked for, or none.
+  template <class Precedes>
+  Item last_preceding(Item parent, const Precedes& precedes) const {
+    Item found = none;
+    for (Item at = nodes_[parent].children; at;) {
+      const bool before = precedes(at);
+      if (before) found = at;
+      at = nodes_[at].side[before];
+    }
+    return found;
+  }
+
+  bool is_open(Item item) const { return nodes_[item].open; }
+  void set_open(Item, bool);
+  int32_t rows() const { return nodes_[nodes_[none].children].rows; }
+  int32_t row_of(Item) const;      // -1: within a closed item
+  Item at_row(int32_t row) const;  // none beyond the ends
+
+ private:
+  struct Node {
+    Item parent = none, children = none;  // the latter is the top of their search tree
+    Item side[2] = {}, above = none;      // in the search tree of its siblings
+    int32_t rows = 0;                     // of itself and both sides, with all that is open in them
+    int32_t level = 0;                    // 0: free
+    bool open = false;
+  };
+
+  int32_t own_rows(Item item) const { return 1 + (nodes_[item].open ? nodes_[nodes_[item].children].rows : 0); }
+  Item outermost(Item top, bool side) const;
+  Item beside(Item, bool side) const;
+  Item& link_to(Item);
+  void lift(Item);
+  void link(Item, Item after);
+  void add_rows(Item from, int32_t count);
+
+  std::vector<Node> nodes_;  // by number
+  std::vector<Item> free_;
+};
+
+}  // namespace kx::ui

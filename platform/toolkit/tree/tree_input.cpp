@@ -1,0 +1,272 @@
+// Working a tree by mouse and keys, and editing its labels.
+#include "platform/text/text.h"
+#include "platform/toolkit/desktop.h"
+#include "platform/toolkit/text/edit.h"
+#include "platform/toolkit/tree/tree_view.h"
+
+namespace kx::ui {
+namespace {
+
+enum Timer : uint32_t { rename_timer = 1, typing_timer };
+constexpr uint32_t rename_delay = 550, typing_pause = 1000;  // milliseconds; the first is longer than a double click
+constexpr int32_t drag_distance = 4;
+
+}  // namespace
+
+// ---- Labels
+
+class TreeView::LabelEdit final : public Edit {
+ public:
+  explicit LabelEdit(TreeView& tree) : tree_(std::static_pointer_cast<TreeView>(tree.ref())) {
+    listener = [this](Code) {
+      if (const Ref<TreeView> owner = tree_.lock()) owner->place_edit();
+    };
+    takes_key = [this](Key key) {
+      if (key.code != key_enter && key.code != key_escape && key.code != key_tab) return false;
+      return finish(key.code != key_escape), true;
+    };
+  }
+
+ private:
+  void finish(bool accept) {
+    if (const Ref<TreeView> owner = tree_.lock(); owner && owner->edit_.get() == this) owner->end_edit(accept);
+  }
+  void on_focus(bool on) override {
+    Edit::on_focus(on);
+    if (!on) finish(true);
+    if (const Ref<TreeView> owner = tree_.lock()) owner->tell_of_focus();
+  }
+  void paint_frame(Canvas& canvas) override { canvas.ring({0, 0, bounds().width, bounds().height}, look::accent); }
+
+  std::weak_ptr<TreeView> tree_;
+};
+
+bool TreeView::edit_label(Item item) {
+  if (!style_.editable || !branches_.has(item)) return false;
+  const Mark it = mark(item);
+  end_edit(true);
+  focus();
+  if (alive(it)) reveal(item);
+  if (!alive(it) || tell(editing, item) || !alive(it) || ended() || edit_ || branches_.row_of(item) < 0) return false;
+  scroll_into_view(item);
+  const Ref<LabelEdit> edit = std::make_shared<LabelEdit>(*this);
+  edit->set_font(font_of(item));
+  edit->set_text_color(text_color());
+  edit->set_back_color(back_color().alpha ? back_color() : look::window);
+  edit->set_border(Border::box);
+  edit->set_margins({2, 1, 2, 0});
+  edit->set_right_to_left(style_.reads_right_to_left);
+  edit->set_text(content(item).label);
+  edit->begin(this);
+  edit_ = edit;
+  edited_ = it;
+  place_edit();
+  edit->select_all();
+  edit->set_visible(true);
+  edit->focus();
+  return true;
+}
+
+// It grows with its text, as far as there is room.
+void TreeView::place_edit() {
+  constexpr int32_t spare = 24, narrowest = 60;
+  if (!edit_ || !alive(edited_)) return;
+  Rect r = mirrored(row(edited_.item).label);
+  const int32_t room = client().width;
+  r.x = std::clamp(r.x, 0, std::max(room - narrowest, 0));
+  r.width = std::min(std::max(draw::measure(edit_->text(), edit_->font()).width + spare, narrowest), room - r.x);
+  edit_->set_bounds(mirrored(r));
+}
+
+void TreeView::end_edit(bool accept) {
+  const Ref<LabelEdit> edit = std::exchange(edit_, nullptr);
+  if (!edit) return;
+  const Ref<Widget> keep = ref();
+  const Mark it = edited_;
+  std::u16string label = edit->text();
+  if (edit->focused()) focus();
+  edit->end();
+  if (!alive(it) || tell(edit_ending, it.item, none, accept ? std::optional(label) : std::nullopt)) return;
+  if (!accept || !alive(it)) return;
+  Content changed = content(it.item);
+  changed.label = std::move(label);
+  set_content(it.item, std::move(changed));
+}
+
+// To those outside, the edit is a part of the tree.
+void TreeView::tell_of_focus() {
+  const Ref<Widget> holder = desktop().focus();
+  const bool within = holder && contains(*holder);
+  if (std::exchange(told_focus_, within) != within) tell(within ? got_focus : lost_focus);
+}
+
+void TreeView::on_scroll(Axis, int32_t) {
+  invalidate(client());
+  place_edit();
+}
+
+void TreeView::on_timer(uint32_t timer) {
+  stop_timer(timer);
+  if (timer == typing_timer) typed_.clear();
+  else if (alive(to_rename_) && to_rename_.item == current_ && focused() && !press_) edit_label(current_);
+}
+
+// ---- The mouse
+
+TreeView::Item TreeView::item_hit(Point p) const {
+  const Item item = item_at(p);
+  return item && (style_.full_row || row(item).holds(p)) ? item : none;
+}
+
+Cursor TreeView::cursor_at(Point p) const {
+  const Cursor own = Widget::cursor_at(p);
+  return !own && style_.tracks && item_hit(p) ? Cursor{"pointer"} : own;
+}
+
+void TreeView::toggle(Item item) {
+  if (!branches_.has(item)) return;
+  const Mark it = mark(item);
+  if (branches_.is_open(item)) return void(collapse(item, true));
+  if (!expand(item) || !alive(it)) return;
+  // As much as possible of what has come out is to be seen.
+  scroll_into_view(branches_.last(item));
+  scroll_into_view(item);
+}
+
+void TreeView::next_state(Item item) {
+  uint8_t& state = entries_[item].content.state_picture;
+  const size_t count = state_pictures_.images.empty() ? 2 : std::min<size_t>(state_pictures_.images.size(), 15);
+  if (style_.check_boxes && state) state = uint8_t(state % count + 1);
+  invalidate(client());
+}
+
+void TreeView::press(const Mouse& mouse) {
+  const bool left = mouse.button == Mouse::left, twice = mouse.action == Mouse::double_click;
+  const bool had_focus = !just_focused_;
+  stop_timer(rename_timer);
+  if (!left) focus();
+  const Mark it = mark(item_at(mouse.at)), hit = mark(item_hit(mouse.at));
+  const Row r = it.item ? row(it.item) : Row();
+  const bool on_button = r.button.contains(mouse.at), on_box = style_.check_boxes && r.state.contains(mouse.at);
+  if (left && (on_button || on_box)) {
+    if (tell(twice ? double_clicked : clicked, it.item) || !alive(it)) return;
+    return on_button ? toggle(it.item) : next_state(it.item);
+  }
+  if (twice) {
+    if (!tell(left ? double_clicked : right_double_clicked, it.item) && left && alive(hit)) toggle(hit.item);
+    return;
+  }
+  const bool renames = left && had_focus && hit.item && hit.item == current_ && r.label.contains(mouse.at);
+  if (ended()) return;
+  press_ = {mouse.button, mouse.at, hit, renames};
+  capture_mouse();
+  invalidate(client());
+}
+
+// An item is selected only now, since the press might have been the beginning of a drag.
+void TreeView::release(const Mouse& mouse) {
+  const Press press = *std::exchange(press_, {});
+  release_mouse();
+  invalidate(client());
+  if (press.button == Mouse::right) return void(tell(right_clicked, item_at(mouse.at)));
+  if (tell(clicked, item_at(mouse.at)) || !alive(press.on)) return;
+  if (style_.single_expand && press.on.item == current_) toggle(current_);
+  else select(press.on.item);
+  if (!press.renames || !style_.editable) return;
+  to_rename_ = press.on;
+  start_timer(rename_timer, rename_delay);
+}
+
+void TreeView::follow(const Mouse& mouse) {
+  const Item under = style_.tracks && mouse.action == Mouse::move ? item_hit(mouse.at) : none;
+  if (std::exchange(hot_, under) != under) invalidate(client());
+  if (!press_ || mouse.action != Mouse::move || !style_.draggable || !alive(press_->on)) return;
+  const Point way = mouse.at - press_->at;
+  if (std::max(std::abs(way.x), std::abs(way.y)) <= drag_distance) return;
+  const Press press = *std::exchange(press_, {});
+  release_mouse();
+  invalidate(client());
+  tell(press.button == Mouse::left ? drag_begun : right_drag_begun, press.on.item);
+}
+
+void TreeView::on_mouse(const Mouse& mouse) {
+  if (mouse.action == Mouse::cancel) press_.reset(), invalidate(client());
+  else if (!press_ && (mouse.presses() || mouse.presses(Mouse::right))) press(mouse);
+  else if (press_ && mouse.releases(press_->button)) release(mouse);
+  else follow(mouse);
+  just_focused_ = false;
+}
+
+void TreeView::on_invoke(uint16_t part) {
+  focus();
+  const Item item = part ? branches_.at_row(scroll(Axis::vertical).position + part - 1) : none;
+  if (item && item == current_) toggle(item);
+  else if (item) select(item);
+}
+
+// ---- Keys
+
+bool TreeView::move_by_key(Key key) {
+  const int32_t position = scroll(Axis::vertical).position, page = std::max(page_rows() - 1, 1);
+  const int32_t from = key.with.control ? position : branches_.row_of(current_), last = branches_.rows() - 1;
+  int32_t to = 0;
+  switch (key.code) {
+    case key_up: to = from - 1; break;
+    case key_down: to = from + 1; break;
+    case key_page_up: to = from - page; break;
+    case key_page_down: to = from + page; break;
+    case key_home: break;
+    case key_end: to = last; break;
+    default: return false;
+  }
+  if (key.with.control) scroll_to(Axis::vertical, to);
+  else if (last >= 0) select(branches_.at_row(std::clamp(to, 0, last)));
+  return true;
+}
+
+bool TreeView::on_key(Key key) {
+  if (key.with.alt) return false;
+  tell(key_pressed, key.code);
+  if (key.code == key_enter) return tell(enter_pressed), true;
+  if (move_by_key(key)) return true;
+  const Item item = current_;
+  if (!item) return false;
+  const bool open = branches_.is_open(item);
+  if (right_to_left() && (key.code == key_left || key.code == key_right)) key.code ^= key_left ^ key_right;
+  switch (key.code) {
+    case key_left:
+      if (open) return collapse(item, true), true;
+      [[fallthrough]];
+    case key_back:
+      if (const Item parent = branches_.parent(item)) select(parent);
+      return true;
+    case key_right:
+      if (!open) toggle(item);
+      else if (const Item child = branches_.first(item)) select(child);
+      return true;
+    case key_add: return expand(item), true;
+    case key_subtract: return collapse(item, true), true;
+    case key_multiply: return expand_all(item), true;
+    case key_f2: return edit_label(item);
+    case key_space:
+      if (typed_.empty()) next_state(item);
+      return true;
+    default: return false;
+  }
+}
+
+// Letters that follow each other quickly are the beginning of a label; the same one again goes on to the next.
+void TreeView::on_character(char16_t c) {
+  if (c < u' ' || (typed_.empty() && std::u16string_view(u" +-*").find(c) != typed_.npos)) return;
+  typed_ += c;
+  start_timer(typing_timer, typing_pause);
+  const bool repeats = typed_.find_first_not_of(c) == typed_.npos;
+  const std::u16string_view wanted = std::u16string_view(typed_).substr(0, repeats ? 1 : typed_.size());
+  const int32_t from = std::max(branches_.row_of(current_) + repeats, 0), count = branches_.rows();
+  for (int32_t i = 0; i < count; ++i) {
+    const Item item = branches_.at_row((from + i) % count);
+    if (same_name(std::u16string_view(content(item).label).substr(0, wanted.size()), wanted)) return void(select(item));
+  }
+}
+
+}  // namespace kx::ui

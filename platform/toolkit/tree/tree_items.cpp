@@ -1,0 +1,272 @@
+// A tree's items: inserting, removing, sorting, opening and selecting them, and the notices that go with that.
+#include "platform/text/text.h"
+#include "platform/toolkit/tree/tree_view.h"
+
+namespace kx::ui {
+namespace {
+
+using Item = TreeView::Item;
+
+// A merge sort, which ends whatever the comparison answers. What is in order already costs one question an item.
+template <class Precedes>
+void merge_sort(std::span<Item> items, const Precedes& precedes) {
+  if (items.size() < 2) return;
+  const size_t middle = items.size() / 2;
+  merge_sort(items.first(middle), precedes);
+  merge_sort(items.subspan(middle), precedes);
+  if (!precedes(items[middle], items[middle - 1])) return;
+  if (items.size() == 2) return std::swap(items[0], items[1]);
+  const std::vector<Item> left(items.begin(), items.begin() + middle);
+  for (size_t l = 0, r = middle, to = 0; l < left.size(); ++to)
+    items[to] = r < items.size() && precedes(items[r], left[l]) ? items[r++] : left[l++];
+}
+
+}  // namespace
+
+int32_t TreeView::tell(Code code, Item item, Item other, std::optional<std::u16string> text) {
+  Notice notice;
+  notice.code = code;
+  notice.item = item;
+  notice.other_item = other;
+  notice.text = std::move(text);
+  return notify(notice);
+}
+
+// What a person looks at stays where it is when rows come or go above it.
+template <class Change>
+void TreeView::keeping_top(const Change& change) {
+  const Mark first = scroll(Axis::vertical).position ? mark(top()) : Mark();
+  change();
+  if (const int32_t number = alive(first) ? branches_.row_of(first.item) : -1; number >= 0) {
+    ScrollRange range = scroll(Axis::vertical);
+    range.total = branches_.rows();
+    range.position = number;
+    set_scroll(Axis::vertical, range);
+  }
+  refresh();
+}
+
+// ---- Inserting and changing
+
+Item TreeView::insert(Item parent, Where where, Content content, Item after) {
+  if (ended() || (parent && (!branches_.has(parent) || entries_[parent].doomed))) return none;
+  const Order order = where == Where::ascending    ? Order::ascending
+                      : where == Where::descending ? Order::descending
+                                                   : Order::any;
+  if (where == Where::after && (!branches_.has(after) || branches_.parent(after) != parent)) return none;
+  if (where == Where::first) after = none;
+  if (where == Where::last) after = branches_.last(parent);
+  if (order != Order::any)
+    after = branches_.last_preceding(parent, [&](Item other) {
+      const int sign = compare_text_nocase(entries_[other].content.label, content.label);
+      return order == Order::ascending ? sign <= 0 : sign >= 0;
+    });
+  if (entries_[parent].order != order) entries_[parent].order = Order::any;
+  entries_[parent].content.has_children = true;
+  if (style_.check_boxes && !content.state_picture) content.state_picture = 1;
+
+  Item item = none;
+  keeping_top([&] {
+    item = branches_.add(parent, after);
+    entries_.resize(size_t(branches_.limit()));
+    entries_[item] = {.content = std::move(content), .birth = ++births_};
+  });
+  return item;
+}
+
+void TreeView::set_content(Item item, Content content) {
+  if (content.label != entries_[item].content.label) entries_[branches_.parent(item)].order = Order::any;
+  entries_[item].content = std::move(content);
+  if (item == drop_target_ && !entries_[item].content.drop_highlighted) drop_target_ = none;
+  invalidate();
+}
+
+void TreeView::set_open(Item item, bool open) {
+  if (open == branches_.is_open(item)) return;
+  if (!open) widest_ = 0;
+  keeping_top([&] { branches_.set_open(item, open); });
+}
+
+bool TreeView::set_drop_target(Item item) {
+  if (item && !branches_.has(item)) return false;
+  entries_[std::exchange(drop_target_, item)].content.drop_highlighted = false;
+  entries_[item].content.drop_highlighted = true;
+  return invalidate(), true;
+}
+
+// ---- Removing
+
+void TreeView::erase(Item item) {
+  const Item parent = branches_.parent(item);
+  for (Item* role : {&current_, &drop_target_, &hot_})
+    if (*role == item) *role = none;
+  widest_ = 0;
+  keeping_top([&] {
+    branches_.remove(item);
+    entries_[item] = {};
+  });
+  if (parent && !branches_.first(parent)) {
+    entries_[parent].content.has_children = false;
+    branches_.set_open(parent, false);
+  }
+  if (forget) forget(item);
+}
+
+// Children go before their parents. What is on its way takes no new children, or this might never end.
+void TreeView::remove_branch(Mark branch) {
+  for (Mark at = branch; alive(branch);) {
+    if (!alive(at)) at = branch;
+    Entry& entry = entries_[at.item];
+    entry.doomed = true;
+    if (const Item child = branches_.first(at.item)) {
+      at = mark(child);
+    } else if (!std::exchange(entry.told_deleted, true)) {
+      tell(deleted, at.item);
+    } else {
+      erase(std::exchange(at, mark(branches_.parent(at.item))).item);
+    }
+  }
+}
+
+bool TreeView::remove(Item item) {
+  const Ref<Widget> keep = ref();
+  if (edit_ && (!item || (branches_.has(item) && branches_.contains(item, edited_.item)))) end_edit(false);
+  if (!item) {
+    std::vector<Mark> all;
+    for (const Item root : branches_.children(none)) all.push_back(mark(root));
+    for (const Mark root : all) remove_branch(root);
+    return true;
+  }
+  if (!branches_.has(item)) return false;
+  Mark heir;
+  if (current_ && branches_.contains(item, current_))
+    for (const Item near : {branches_.parent(item), branches_.previous(item), branches_.next(item)})
+      if (near) heir = mark(near);
+  remove_branch(mark(item));
+  if (!current_ && alive(heir) && !entries_[heir.item].doomed) select(heir.item);
+  return true;
+}
+
+// ---- Sorting
+
+void TreeView::sort(Item parent, Order order) {
+  if (order == Order::any || entries_[parent].order == order) return;
+  std::vector<Item> items = branches_.children(parent);
+  merge_sort(items, [&](Item a, Item b) {
+    const int sign = compare_text_nocase(content(a).label, content(b).label);
+    return order == Order::ascending ? sign < 0 : sign > 0;
+  });
+  branches_.reorder(parent, items);
+  entries_[parent].order = order;
+  refresh();
+}
+
+void TreeView::sort(Item parent, const std::function<bool(Item, Item)>& precedes) {
+  const std::vector<Item> before = branches_.children(parent);
+  if (before.size() < 2) return;
+  std::vector<Item> items = before;
+  merge_sort(items, precedes);
+  if ((parent && !branches_.has(parent)) || branches_.children(parent) != before || items == before) return;
+  branches_.reorder(parent, items);
+  entries_[parent].order = Order::any;
+  refresh();
+}
+
+// ---- Opening and closing
+
+bool TreeView::expand(Item item) {
+  if (!branches_.has(item)) return false;
+  if (branches_.is_open(item)) return true;
+  if (!content(item).has_children && !branches_.first(item)) return false;
+  // A script that fills the item may select what it has put in, which leads here again.
+  if (entries_[item].opening) return true;
+  const Mark it = mark(item);
+  entries_[item].opening = true;
+  if (!content(item).expanded_once) tell(populate, item);
+  const bool refused = !alive(it) || tell(expanding, item);
+  if (!alive(it)) return false;
+  entries_[item].opening = false;
+  if (refused || !branches_.first(item)) return false;
+  entries_[item].content.expanded_once = true;
+  set_open(item, true);
+  tell(expanded, item);
+  return true;
+}
+
+void TreeView::expand_all(Item branch) {
+  const Mark whole = mark(branch);
+  for (Item item = branch; item; item = branches_.following(item, branch, branches_.is_open(item))) {
+    const Mark it = mark(item);
+    expand(item);
+    if (!alive(it) || !alive(whole)) return;
+  }
+}
+
+bool TreeView::collapse(Item item, bool ask) {
+  if (!branches_.has(item) || !branches_.is_open(item)) return false;
+  const Mark it = mark(item);
+  end_edit(true);
+  if (!alive(it) || (ask && tell(collapsing, item)) || !alive(it)) return false;
+  set_open(item, false);
+  if (!ask) tell(collapsing, item);
+  if (alive(it)) tell(collapsed, item);
+  if (alive(it) && current_ != item && branches_.contains(item, current_) && !branches_.is_open(item)) select(item);
+  return true;
+}
+
+// ---- Selecting
+
+void TreeView::reveal(Item item) {
+  std::vector<Mark> closed;
+  for (Item around = branches_.parent(item); around; around = branches_.parent(around))
+    if (!branches_.is_open(around)) closed.push_back(mark(around));
+  for (; !closed.empty(); closed.pop_back())
+    if (alive(closed.back())) expand(closed.back().item);
+}
+
+void TreeView::scroll_into_view(Item item) {
+  const int32_t number = branches_.row_of(item), position = scroll(Axis::vertical).position;
+  if (number >= 0) scroll_to(Axis::vertical, std::clamp(position, number - page_rows() + 1, number));
+}
+
+bool TreeView::scroll_to_top(Item item) {
+  if (!branches_.has(item)) return false;
+  const Mark it = mark(item);
+  reveal(item);
+  const int32_t number = alive(it) ? branches_.row_of(item) : -1;
+  if (number >= 0) scroll_to(Axis::vertical, number);
+  return number >= 0;
+}
+
+void TreeView::close_others(Mark old, Item now) {
+  const Mark stays = mark(now);
+  while (alive(old) && alive(stays) && !branches_.contains(old.item, now))
+    collapse(std::exchange(old, mark(branches_.parent(old.item))).item, true);
+}
+
+bool TreeView::select(Item item) {
+  if (item && !branches_.has(item)) return false;
+  if (item == current_ && (!item || content(item).selected)) return scroll_to_current(), true;
+  const Mark it = mark(item);
+  const auto gone = [&] { return item && !alive(it); };
+  end_edit(true);
+  if (gone() || tell(selecting, item, current_) || gone()) return false;
+  const Mark old = mark(std::exchange(current_, item));
+  entries_[old.item].content.selected = entries_[old.item].content.focused = false;
+  entries_[item].content.selected = true;
+  invalidate();
+  scroll_to_current();
+  if (style_.single_expand && alive(it)) {
+    close_others(old, item);
+    if (alive(it)) expand(item);
+  }
+  if (!gone()) tell(selected, item, alive(old) ? old.item : none);
+  return true;
+}
+
+void TreeView::scroll_to_current() {
+  reveal(current_);
+  scroll_into_view(current_);
+}
+
+}  // namespace kx::ui

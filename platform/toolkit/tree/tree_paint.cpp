@@ -1,0 +1,210 @@
+// A tree's rows: their measures, their look, and what a screen reader hears of them.
+#include "platform/toolkit/tree/tree_view.h"
+
+namespace kx::ui {
+namespace {
+
+constexpr int32_t margin = 2, gap = 2, label_padding = 3, smallest_indent = 12, largest_indent = 1000;
+
+const draw::Image* picture_in(const TreeView::Pictures& list, int32_t number) {
+  return number >= 1 && size_t(number) <= list.images.size() ? list.images[size_t(number) - 1].get() : nullptr;
+}
+
+}  // namespace
+
+TreeView::TreeView() : entries_(1) {
+  takes_focus = true;
+  set_back_color(look::window);
+  set_hscrollbar(true);
+  set_vscrollbar(true);
+}
+
+void TreeView::set_style(const Style& style) {
+  if (style.check_boxes && !style_.check_boxes)
+    for (Entry& entry : entries_) entry.content.state_picture = std::max<uint8_t>(entry.content.state_picture, 1);
+  style_ = style;
+  restyled();
+}
+
+void TreeView::set_indent(int32_t pixels) {
+  indent_ = std::clamp(pixels, smallest_indent, largest_indent);
+  restyled();
+}
+
+void TreeView::set_pictures(Pictures list) { pictures_ = std::move(list), restyled(); }
+void TreeView::set_state_pictures(Pictures list) { state_pictures_ = std::move(list), restyled(); }
+void TreeView::set_overlay(int32_t overlay, int32_t picture) {
+  overlays_[overlay & 15] = int16_t(picture), invalidate();
+}
+
+// ---- Measures
+
+void TreeView::restyled() {
+  constexpr int32_t lowest_row = 17;
+  row_height_ = std::max(draw::metrics(font()).height + 4, lowest_row);
+  for (const Pictures* list : {&pictures_, &state_pictures_})
+    if (!list->images.empty()) row_height_ = std::max(row_height_, list->size.height + 2);
+  refresh();
+}
+
+void TreeView::refresh() {
+  const int32_t position = scroll(Axis::vertical).position;
+  set_scroll(Axis::vertical, {.total = branches_.rows(), .page = page_rows(), .position = position});
+  invalidate(client());
+  place_edit();
+}
+
+// Measuring all labels would take as long as painting them, so the bar reaches as far as those that have been seen.
+void TreeView::measure_page() {
+  const int32_t first = scroll(Axis::vertical).position, shift = scroll(Axis::horizontal).position;
+  for (int32_t number = first; number <= first + page_rows(); ++number)
+    if (const Item item = branches_.at_row(number))
+      widest_ = std::max(widest_, mirrored(row(item, number).label).right() + shift + margin);
+  set_scroll(Axis::horizontal, {.total = widest_, .page = client().width, .position = shift, .line = indent_});
+  if (scroll(Axis::horizontal).position != shift) invalidate(client());
+}
+
+int32_t TreeView::on_other(const Message& m) {
+  if (m.message == WM_PAINT) measure_page();
+  return Widget::on_other(m);
+}
+
+Font TreeView::font_of(Item item) const {
+  Font result = font();
+  if (content(item).bold) result.weight = std::max<int16_t>(result.weight, 700);
+  result.underline |= style_.tracks && item == hot_;
+  return result;
+}
+
+Rect TreeView::mirrored(Rect r) const {
+  if (right_to_left()) r.x = client().width - r.right();
+  return r;
+}
+
+// Of the button of an item of that level.
+int32_t TreeView::column_x(int32_t level) const {
+  constexpr int32_t deepest = 1'000'000;
+  const bool root_column = style_.at_root && (style_.buttons || style_.lines);
+  return margin + (std::min(level, deepest) - 2 + root_column) * indent_ - scroll(Axis::horizontal).position;
+}
+
+TreeView::Row TreeView::row(Item item, int32_t number) const {
+  const Content& it = content(item);
+  const int32_t y = std::clamp(number - scroll(Axis::vertical).position, -1000, 100'000) * row_height_;
+  const int32_t level = branches_.level(item);
+  int32_t x = column_x(level);
+  const auto take = [&](int32_t width) { return mirrored({std::exchange(x, x + width), y, width, row_height_}); };
+  Row r{.whole = {0, y, client().width, row_height_}, .button = take(indent_)};
+  if (!style_.buttons || !it.has_children || (level == 1 && !style_.at_root)) r.button = {};
+  if (it.state_picture && !state_pictures_.images.empty()) r.state = take(state_pictures_.size.width + gap);
+  else if (it.state_picture && style_.check_boxes) r.state = take(look::mark_size + 3 * gap);
+  if (!pictures_.images.empty()) r.picture = take(pictures_.size.width + gap);
+  r.label = take(draw::measure(it.label, font_of(item)).width + 2 * label_padding);
+  return r;
+}
+
+TreeView::Item TreeView::item_at(Point p) const {
+  return client().contains(p) ? branches_.at_row(scroll(Axis::vertical).position + p.y / row_height_) : none;
+}
+
+// ---- The look
+
+// While an item is pressed it looks selected in place of the one that is.
+bool TreeView::looks_selected(Item item) const {
+  if (press_ && alive(press_->on) && (item == press_->on.item || item == current_)) return item == press_->on.item;
+  return content(item).selected && (!style_.hides_selection || told_focus_);
+}
+
+void TreeView::paint_pictures(Canvas& canvas, Item item, const Row& r) const {
+  const Content& it = content(item);
+  const auto draw = [&](const Pictures& list, int32_t number, Rect room) {
+    const draw::Image* const image = picture_in(list, number);
+    if (!image) return;
+    const Rect place = room.middle(list.size.width, list.size.height);
+    if (it.cut) canvas.faded_image(*image, place, .45);
+    else canvas.image(*image, place, 0, !usable());
+  };
+  if (!state_pictures_.images.empty()) draw(state_pictures_, it.state_picture, r.state);
+  else if (!r.state.empty())
+    look::check_mark(canvas, r.state.middle(look::mark_size, look::mark_size),
+                     look::when(it.state_picture == 2, look::on) | look::when(!usable(), look::disabled));
+  draw(pictures_, it.selected ? it.selected_picture : it.picture, r.picture);
+  if (it.overlay) draw(pictures_, overlays_[it.overlay & 15], r.picture);
+}
+
+void TreeView::paint_row(Canvas& canvas, Item item, const Row& r) const {
+  const Content& it = content(item);
+  const Color back = look::field_back(look::when(!usable(), look::disabled), back_color());
+  const bool target = it.drop_highlighted, chosen = target || looks_selected(item);
+  const bool strong = target || (focused() && !drop_target_);
+  const unsigned state = look::when(chosen, look::on) | look::when(style_.tracks && item == hot_, look::hot) |
+                         look::when(!usable(), look::disabled);
+  // Pictures and buttons are made for a light ground, so a whole row is only tinted.
+  if (style_.full_row) look::row(canvas, r.whole, state, back);
+  const Color ink = look::row(canvas, r.label, state | look::when(strong, look::focused), back, text_color(), 2);
+  if (item == current_ && focused() && !chosen && !press_) look::focus_ring(canvas, r.label);
+
+  // A line runs down from each item that is open, beside its descendants.
+  const int32_t level = branches_.level(item), width = client().width;
+  for (int32_t outer = style_.at_root ? 1 : 2; style_.lines && outer < level && column_x(outer) < width; ++outer)
+    canvas.fill(mirrored({column_x(outer) + indent_ / 2, r.whole.y, 1, row_height_}), look::branch_line);
+  if (!r.button.empty()) {
+    const look::Direction closed = right_to_left() ? look::Direction::left : look::Direction::right;
+    look::chevron(canvas, r.button, branches_.is_open(item) ? look::Direction::down : closed, look::frame, 3);
+  }
+  paint_pictures(canvas, item, r);
+  canvas.label(it.label, r.label.inset(label_padding - 1, 0), font_of(item), it.cut ? mix(ink, back, .4) : ink,
+               {.align = draw::Align::center, .right_to_left = style_.reads_right_to_left});
+}
+
+void TreeView::paint(Canvas& canvas) {
+  const Rect area = canvas.clip();
+  if (!usable()) canvas.fill(area, look::field_back(look::disabled, back_color()));
+  const int32_t first = scroll(Axis::vertical).position;
+  for (int32_t number = first + area.y / row_height_; (number - first) * row_height_ < area.bottom(); ++number)
+    if (const Item item = branches_.at_row(number)) paint_row(canvas, item, row(item, number));
+}
+
+draw::ImageRef TreeView::drag_image(Item item, Rect& bounds) const {
+  if (!branches_.has(item) || branches_.row_of(item) < 0) return nullptr;
+  Row r = row(item);
+  r.state = {};
+  bounds = r.label.united(r.picture).intersection(r.whole);
+  if (bounds.empty()) return nullptr;
+  draw::Surface surface(bounds.size(), 2);
+  Canvas canvas = surface.canvas();
+  canvas.translate(-bounds.x, -bounds.y);
+  canvas.rounded(bounds, mix(look::window, look::accent, .17), 2);
+  if (const draw::Image* image = picture_in(pictures_, content(item).picture))
+    canvas.image(*image, r.picture.middle(pictures_.size.width, pictures_.size.height));
+  canvas.label(content(item).label, r.label, font_of(item), look::ink, {.align = draw::Align::center});
+  return surface.image();
+}
+
+std::u16string TreeView::tip_at(Point p) const {
+  const Item item = style_.tips && !edit_ ? item_at(p) : none;
+  const Rect label = item ? row(item).label : Rect();
+  return label.contains(p) && label.intersection(client()).width < label.width ? content(item).label : u"";
+}
+
+// Parts are the rows of the page, from 1.
+void TreeView::describe(Accessible& self) const {
+  self.role = "tree";
+  const int32_t first = scroll(Axis::vertical).position;
+  for (int32_t i = 0; i < page_rows(); ++i) {
+    const Item item = branches_.at_row(first + i);
+    if (!item) break;
+    const Content& it = content(item);
+    self.parts.push_back({.role = "tree item",
+                          .name = it.label,
+                          .checked = style_.check_boxes && it.state_picture == 2,
+                          .selected = it.selected,
+                          .focused = item == current_ && focused(),
+                          .expandable = it.has_children,
+                          .expanded = branches_.is_open(item),
+                          .bounds = row(item, first + i).label.intersection(client()),
+                          .part = uint16_t(i + 1)});
+  }
+}
+
+}  // namespace kx::ui

@@ -1,0 +1,201 @@
+// Items within items, with labels and pictures, of which a person opens, selects, renames and drags one at a time.
+//
+// Functions that send notices take any number and answer false when it names no item; an item's number may name
+// another item, or none, after each notice.
+#pragma once
+#include <functional>
+
+#include "platform/toolkit/tree/branches.h"
+#include "platform/toolkit/widget.h"
+
+namespace kx::ui {
+
+class TreeView : public Widget {
+ public:
+  using Item = Branches::Item;
+  static constexpr Item none = Branches::none;
+
+  // In notices `item` is the item, or the key; those that end in -ing may be refused, and so may clicks.
+  enum Code {
+    clicked = -2,
+    double_clicked = -3,
+    enter_pressed = -4,
+    right_clicked = -5,
+    right_double_clicked = -6,
+    got_focus = -7,
+    lost_focus = -8,
+    key_pressed = -412,
+    selecting = -450,  // other_item: the old one
+    selected = -451,
+    expanding = -454,
+    expanded = -455,
+    drag_begun = -456,
+    right_drag_begun = -457,
+    deleted = -458,  // it is still there
+    editing = -459,
+    edit_ending = -460,  // text: the new label, unless it was cancelled
+    populate = -470,     // before the first `expanding`
+    collapsing = -471,
+    collapsed = -472,
+  };
+
+  // Pictures count from 1; 0 is none. With check boxes, state 1 is an empty one and 2 a ticked one.
+  struct Content {
+    std::u16string label;
+    int16_t picture = 0, selected_picture = 0;
+    uint8_t state_picture = 0, overlay = 0;
+    bool focused = false, selected = false, bold = false, cut = false, drop_highlighted = false;
+    bool expanded_once = false, has_children = false;  // the latter also promises some
+  };
+
+  struct Style {
+    bool buttons = true, lines = true, at_root = true;  // the last: the top level has them, too
+    bool editable = false, draggable = true, hides_selection = false, tips = true, check_boxes = false;
+    bool tracks = false, full_row = false, single_expand = false;
+    bool reads_right_to_left = false;  // the widget's own direction mirrors the rows
+  };
+
+  struct Pictures {
+    Size size;
+    std::vector<draw::ImageRef> images;
+  };
+
+  enum class Order : uint8_t { any, ascending, descending };
+  enum class Where : uint8_t { first, last, after, ascending, descending };
+
+  TreeView();
+
+  void set_style(const Style&);
+  void set_indent(int32_t pixels);
+  int32_t indent() const { return indent_; }
+  void set_pictures(Pictures);
+  void set_state_pictures(Pictures);
+  void set_overlay(int32_t overlay, int32_t picture);  // 1 to 15
+
+  // ---- Items
+  const Branches& branches() const { return branches_; }
+  const Content& content(Item item) const { return entries_[item].content; }
+  void set_content(Item, Content);
+  void set_open(Item, bool);                                    // tells nobody
+  Item insert(Item parent, Where, Content, Item after = none);  // none: there is no such place
+  bool remove(Item);                                            // none: all
+  std::function<void(Item)> forget;                             // an item has gone; it must run no script
+
+  void sort(Item parent, Order);  // costs nothing while they are in that order
+  // The comparison may run scripts; nothing is moved when they have changed the children meanwhile.
+  void sort(Item parent, const std::function<bool(Item, Item)>& precedes);
+
+  // ---- What a person does
+  bool expand(Item);
+  void expand_all(Item);
+  bool collapse(Item, bool ask);  // without asking, both notices come afterwards
+  bool select(Item);              // none: nothing. Opens the items around it, and scrolls to it
+  Item current() const { return current_; }
+  bool set_drop_target(Item);
+  Item drop_target() const { return drop_target_; }
+  bool scroll_to_top(Item);
+  Item top() const { return branches_.at_row(scroll(Axis::vertical).position); }
+  bool edit_label(Item);
+
+  Item item_at(Point) const;  // on its row
+  draw::ImageRef drag_image(Item, Rect& bounds) const;
+
+  Cursor cursor_at(Point) const override;
+  std::u16string tip_at(Point) const override;
+  void describe(Accessible&) const override;
+  void on_invoke(uint16_t part) override;
+
+ protected:
+  void paint(Canvas&) override;
+  void restyled() override;
+  bool on_key(Key) override;
+  void on_character(char16_t) override;
+  void on_mouse(const Mouse&) override;
+  void on_focus(bool on) override { just_focused_ = on, tell_of_focus(); }
+  void on_enable(bool) override { end_edit(false); }
+  void on_scroll(Axis, int32_t) override;
+  void on_timer(uint32_t) override;
+  int32_t on_other(const Message&) override;
+
+ private:
+  class LabelEdit;
+  struct Entry {
+    Content content;
+    uint32_t birth = 0;        // tells it from later ones with its number
+    Order order = Order::any;  // of its children, as far as it is known
+    bool doomed = false, told_deleted = false, opening = false;
+  };
+  // An item across a notice.
+  struct Mark {
+    Item item = none;
+    uint32_t birth = 0;
+  };
+  struct Row {
+    Rect whole, button, state, picture, label;
+    bool holds(Point p) const { return picture.contains(p) || label.contains(p); }
+  };
+  struct Press {
+    Mouse::Button button;
+    Point at;
+    Mark on;
+    bool renames;  // it is a second, slow click on the label
+  };
+
+  // ---- tree_items.cpp
+  Mark mark(Item item) const { return {item, entries_[item].birth}; }
+  bool alive(Mark m) const { return branches_.has(m.item) && entries_[m.item].birth == m.birth; }
+  int32_t tell(Code, Item item = none, Item other = none, std::optional<std::u16string> text = {});
+  template <class Change>
+  void keeping_top(const Change&);
+  void remove_branch(Mark);
+  void erase(Item);
+  void reveal(Item);
+  void scroll_into_view(Item);
+  void scroll_to_current();
+  void close_others(Mark old, Item now);
+
+  // ---- tree_paint.cpp
+  void refresh();
+  void measure_page();
+  int32_t page_rows() const { return std::max(client().height / row_height_, 1); }
+  Font font_of(Item) const;
+  Row row(Item, int32_t number) const;
+  Row row(Item item) const { return row(item, branches_.row_of(item)); }
+  int32_t column_x(int32_t level) const;
+  Rect mirrored(Rect) const;
+  bool looks_selected(Item) const;
+  void paint_row(Canvas&, Item, const Row&) const;
+  void paint_pictures(Canvas&, Item, const Row&) const;
+
+  // ---- tree_input.cpp
+  Item item_hit(Point) const;  // on what selects it
+  void press(const Mouse&);
+  void release(const Mouse&);
+  void follow(const Mouse&);
+  void toggle(Item);
+  void next_state(Item);
+  bool move_by_key(Key);
+  void place_edit();
+  void end_edit(bool accept);
+  void tell_of_focus();
+
+  Branches branches_;
+  std::vector<Entry> entries_;  // by number
+  uint32_t births_ = 0;
+  Item current_ = none, drop_target_ = none, hot_ = none;
+
+  Style style_;
+  Pictures pictures_, state_pictures_;
+  int16_t overlays_[16] = {};
+  int32_t indent_ = 16, row_height_ = 19;
+  int32_t widest_ = 0;  // of the rows that have been seen
+
+  std::optional<Press> press_;
+  Mark to_rename_, edited_;
+  Ref<LabelEdit> edit_;
+  std::u16string typed_;
+  bool told_focus_ = false;
+  bool just_focused_ = false;  // by the press that comes next, if one does
+};
+
+}  // namespace kx::ui
