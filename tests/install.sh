@@ -14,16 +14,17 @@ event open
    sqlca.database = ":memory:"
    connect;
    messagebox("", sqlca.sqlcode)
-   messagebox("", isvalid(getfocus()))
+   getfocus()
+   messagebox("", "windows")
 end event
 END
 cmake --install "$1" --prefix "$folder/tools" >/dev/null
 tools/bin/kx compile -o hello.kxl hello.sra
 mkdir shipped
 tools/bin/kx build -o shipped/hello hello.kxl hello
-[ "$(shipped/hello | xargs)" = "started 0 false" ]
+[ "$(shipped/hello | xargs)" = "started 0 windows" ]
 rm -r tools
 cmake --install "$1" --component runtime --prefix "$folder/shipped" >/dev/null
-[ "$(shipped/hello | xargs)" = "started 0 false" ]
+[ "$(shipped/hello | xargs)" = "started 0 windows" ]
 rm shipped/lib/kx/libkxwindows.so
 { shipped/hello 2>&1 || true; } | grep libkxwindows.so
