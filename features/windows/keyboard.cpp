@@ -1,6 +1,7 @@
 // Working a window by keys: the tab order, mnemonics, and the buttons that Enter and Escape press.
 #include "features/windows/keyboard.h"
 
+#include "features/windows/containers/containers.h"
 #include "features/windows/dragging.h"
 #include "platform/toolkit/desktop.h"
 #include "runtime/events/dispatch.h"
@@ -116,6 +117,11 @@ bool take_by_text(CtlData& c, char16_t letter) {
   return true;
 }
 
+bool take_by_tab(CtlData& c, char16_t letter) {
+  auto* const tab = dynamic_cast<TabRecord*>(&c);
+  return tab && tab->select_by_letter(letter);
+}
+
 bool offer(CtlData& container, char16_t letter, bool (*take)(CtlData&, char16_t)) {
   return std::ranges::any_of(std::vector(container.children), [&](const Ref<CtlData>& child) {
     return can_be_worked(*child) && (take(*child, letter) || offer(*child, letter, take));
@@ -128,7 +134,8 @@ bool FN_MnemonicKey(CtlData& from, char16_t character) {
   const Ref<WindowRecord> window = from.window();
   if (!window || character <= u' ') return false;
   const char16_t letter = lower(character);
-  return offer(*window, letter, take_by_accelerator) || offer(*window, letter, take_by_text);
+  return offer(*window, letter, take_by_accelerator) || offer(*window, letter, take_by_text) ||
+         offer(*window, letter, take_by_tab);
 }
 
 // ---- The default and the cancel button

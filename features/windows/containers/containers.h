@@ -44,6 +44,7 @@ class TabRecord final : public CtlData {
   void restyle();
   void show_selected();             // the page of the widget's selected tab
   void select_near(int32_t index);  // unless one is selected
+  bool select_by_letter(char16_t mnemonic);
   void focus_page();
   bool move(int32_t from, int32_t to);
 
@@ -51,7 +52,6 @@ class TabRecord final : public CtlData {
   void created() override;
   void add_tab_stops(std::vector<Ref<CtlData>>&) override;
   bool cycle_pages(bool backward) override;
-  bool take_mnemonic(char16_t) override;
 
  private:
   void fit_pages();

@@ -219,6 +219,12 @@ void TreeRecord::sort_all(Item branch, Sort how) {
 DragShape TreeRecord::drag_shape() {
   DragShape shape;
   shape.image = tree().drag_image(tree().current(), shape.image_bounds);
+  // A quick pointer has left the item by the time that the drag begins.
+  const auto nearest = [](ui::Rect r, ui::Point p) {
+    return ui::Point{std::clamp(p.x, r.x, r.right()), std::clamp(p.y, r.y, r.bottom())};
+  };
+  const ui::Point held = nearest(widget->client(), pointer_in(*widget));
+  shape.image_bounds = shape.image_bounds.moved(held - nearest(shape.image_bounds.inset(4), held));
   return shape;
 }
 

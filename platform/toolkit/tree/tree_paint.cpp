@@ -56,12 +56,19 @@ void TreeView::refresh() {
 
 // Measuring all labels would take as long as painting them, so the bar reaches as far as those that have been seen.
 void TreeView::measure_page() {
-  const int32_t first = scroll(Axis::vertical).position, shift = scroll(Axis::horizontal).position;
+  const int32_t first = scroll(Axis::vertical).position, way = shift();
   for (int32_t number = first; number <= first + page_rows(); ++number)
     if (const Item item = branches_.at_row(number))
-      widest_ = std::max(widest_, mirrored(row(item, number).label).right() + shift + margin);
-  set_scroll(Axis::horizontal, {.total = widest_, .page = client().width, .position = shift, .line = indent_});
-  if (scroll(Axis::horizontal).position != shift) invalidate(client());
+      widest_ = std::max(widest_, mirrored(row(item, number).label).right() + way + margin);
+  ScrollRange range{.total = widest_, .page = client().width, .line = indent_};
+  range.position = right_to_left() ? range.last() - way : way;
+  set_scroll(Axis::horizontal, range);
+  if (shift() != way) invalidate(client());
+}
+
+int32_t TreeView::shift() const {
+  const ScrollRange range = scroll(Axis::horizontal);
+  return right_to_left() ? range.last() - range.position : range.position;
 }
 
 int32_t TreeView::on_other(const Message& m) {
@@ -85,7 +92,7 @@ Rect TreeView::mirrored(Rect r) const {
 int32_t TreeView::column_x(int32_t level) const {
   constexpr int32_t deepest = 1'000'000;
   const bool root_column = style_.at_root && (style_.buttons || style_.lines);
-  return margin + (std::min(level, deepest) - 2 + root_column) * indent_ - scroll(Axis::horizontal).position;
+  return margin + (std::min(level, deepest) - 2 + root_column) * indent_ - shift();
 }
 
 TreeView::Row TreeView::row(Item item, int32_t number) const {

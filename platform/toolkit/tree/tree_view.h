@@ -161,6 +161,7 @@ class TreeView : public Widget {
   Font font_of(Item) const;
   Row row(Item, int32_t number) const;
   Row row(Item item) const { return row(item, branches_.row_of(item)); }
+  int32_t shift() const;  // of the rows, towards the side at which they begin
   int32_t column_x(int32_t level) const;
   Rect mirrored(Rect) const;
   bool looks_selected(Item) const;
