@@ -169,6 +169,7 @@ void WindowRecord::ending() {
   closing = true;
   trigger_on_controls(kxm_destructor);
   silence(*this);
+  if (WindowTalk* talk = Windows::of(runtime).talk) talk->window_ends(widget->handle());
   FN_MenuDetach(*this);
 }
 

@@ -56,6 +56,16 @@ class WindowRecord final : public CtlData {
   Ref<WindowRecord> self() { return std::static_pointer_cast<WindowRecord>(shared_from_this()); }
 };
 
+// Conversations with other windows (dde/), from the first one on.
+class WindowTalk {
+ public:
+  virtual std::optional<int32_t> take(uint32_t window, const Message&) = 0;  // nothing: it goes the usual way
+  virtual void window_ends(uint32_t window) = 0;
+
+ protected:
+  ~WindowTalk() = default;
+};
+
 // The windows of one application.
 class Windows final : public WindowLayer {
  public:
@@ -75,6 +85,7 @@ class Windows final : public WindowLayer {
   void forget_parts(const CtlData& owner);
 
   std::weak_ptr<CtlData> dragSource;
+  WindowTalk* talk = nullptr;
 
   bool any_open() const override { return !open_.empty(); }
   bool has_user() const override;

@@ -127,6 +127,8 @@ int32_t only_tell(WindowRecord& w, SystemEvent event, const Message& m) { return
 }  // namespace
 
 int32_t WindowRecord::procedure(const Message& m) {
+  if (WindowTalk* talk = m.attachment ? Windows::of(runtime).talk : nullptr)
+    if (const std::optional<int32_t> answer = talk->take(widget->handle(), m)) return *answer;
   switch (m.message) {
     case WM_MOVE: store_position(); break;
     case WM_SIZE: return resized(*this, m);

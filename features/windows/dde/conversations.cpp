@@ -1,0 +1,205 @@
+// Asking and waiting, and what a window does with the messages that come. Events may close any window and end any
+// conversation, so these are looked up again after each.
+#include "features/windows/dde/dde.h"
+#include "platform/bus/bus.h"
+#include "platform/toolkit/desktop.h"
+#include "runtime/events/app_info.h"
+#include "runtime/objmgr/sessions/run.h"
+
+namespace kx::dde {
+namespace {
+
+bool names_item(const std::vector<std::u16string>& items, std::u16string_view item) {
+  return std::ranges::any_of(items, [&](const std::u16string& one) { return same_name(one, item); });
+}
+
+Packet acknowledgement(const Packet& of, bool positive) {
+  Packet ack;
+  ack.item = of.item;
+  ack.serial = of.serial;
+  ack.flags = positive ? uint32_t(Packet::positive) : 0;
+  return ack;
+}
+
+SystemEvent event_of(Kind kind) {
+  switch (kind) {
+    case WM_DDE_ADVISE: return kxm_ddeadvise;
+    case WM_DDE_UNADVISE: return kxm_ddeunadvise;
+    case WM_DDE_DATA: return kxm_ddedata;
+    case WM_DDE_REQUEST: return kxm_dderequest;
+    case WM_DDE_POKE: return kxm_ddepoke;
+    default: return kxm_ddeexecute;
+  }
+}
+
+// Runs when its block is left, also by a halt.
+template <class Work>
+auto afterwards(Work work) {
+  return std::shared_ptr<void>(nullptr, [work](void*) { work(); });
+}
+
+}  // namespace
+
+bool Conversation::has_link(std::u16string_view item) const { return names_item(links, item); }
+
+Conversations& Conversations::of(ObThis* s) {
+  Conversations& conversations = state_of<Conversations>(s);
+  if (s->app_info) Windows::of(s).talk = &conversations;
+  return conversations;
+}
+
+uint32_t Conversations::own_window() {
+  if (!own_)
+    own_ = std::make_unique<Endpoint>([this](const Message& m) { return take(m.window, m).value_or(0); }, false);
+  return own_->handle();
+}
+
+uint32_t Conversations::stand_in(const Address& address) {
+  if (address.peer.empty()) return address.window;
+  std::unique_ptr<Endpoint>& known = stand_ins_[address];
+  if (!known)
+    known = std::make_unique<Endpoint>([address](const Message& m) { return send_over_bus(address, m), 0; }, false);
+  return known->handle();
+}
+
+Conversation* Conversations::find(uint32_t window, uint32_t partner) {
+  const auto found =
+      std::ranges::find_if(all, [&](const Conversation& c) { return c.window == window && c.partner == partner; });
+  return found == all.end() ? nullptr : &*found;
+}
+
+// An application without a display may wait as long as another process can give it work.
+void Conversations::count_listeners() {
+  const bool now = (!services.empty() || (!all.empty() && !stand_ins_.empty())) && bus::available();
+  if (s_->app_info) s_->app_info->listeners += now - std::exchange(listening_, now);
+}
+
+// ---- Asking
+
+uint32_t Conversations::initiate(uint32_t window, const Names& names, bool& existed) {
+  const std::optional<Address> server = find_server(names, window, s_->app_info ? s_->app_info->ddeTimeout : 20000);
+  const uint32_t partner = server ? stand_in(*server) : 0;
+  existed = find(window, partner);
+  if (partner && !existed) all.push_back({window, partner, names, false, {}});
+  count_listeners();
+  return partner;
+}
+
+bool Conversations::post(uint32_t window, uint32_t partner, Kind kind, Packet packet) {
+  const Message message{
+      .window = partner, .message = kind, .wparam = window, .attachment = std::make_shared<Packet>(packet)};
+  const bool elsewhere =
+      std::ranges::any_of(stand_ins_, [&](const auto& one) { return one.second->handle() == partner; });
+  return elsewhere ? Endpoint::send(message).has_value() : partner != Endpoint::everybody && Endpoint::post(message);
+}
+
+std::optional<Conversations::Answer> Conversations::ask(uint32_t window, uint32_t partner, Kind kind, Packet& packet) {
+  packet.serial = ++last_serial_;
+  if (!post(window, partner, kind, packet)) return {};
+  Wait wait{window, partner, packet.serial, kind, packet, {}};
+  MessageQueue& queue = *MessageQueue::of_thread();
+  const uint32_t patience = s_->app_info ? s_->app_info->ddeTimeout : 20000, start = queue.ticks();
+  const uint32_t alarm = queue.set_timer(0, 0, patience, [](uint32_t, uint32_t, uint32_t) {});
+  waits_.push_back(&wait);
+  const auto end = afterwards([&] { std::erase(waits_, &wait), queue.kill_timer(0, alarm); });
+  const bool shown = s_->app_info && s_->app_info->windows && s_->app_info->windows->any_open();
+  if (shown) ui::desktop().force_cursor({"wait"}, true);
+  FN_DoMessageLoop(s_, [&] { return wait.answer || queue.ticks() - start >= patience || !Endpoint::exists(window); });
+  if (shown) ui::desktop().force_cursor({});
+  return wait.answer.value_or(none);
+}
+
+bool Conversations::terminate(uint32_t window, uint32_t partner) {
+  if (!all.remove_if([&](const Conversation& c) { return c.window == window && c.partner == partner; })) return false;
+  Packet packet;
+  const bool done = ask(window, partner, WM_DDE_TERMINATE, packet) == ended;
+  count_listeners();
+  return done;
+}
+
+bool Conversations::answers_wait(uint32_t window, uint32_t partner, Kind kind, const Packet& packet) {
+  bool taken = false;
+  for (Wait* wait : waits_) {
+    if (wait->window != window || wait->partner != partner || wait->answer) continue;
+    if (kind == WM_DDE_TERMINATE) wait->answer = packet.flags & Packet::lost ? none : ended;
+    else if (packet.serial != wait->serial) continue;
+    else if (kind == WM_DDE_ACK)
+      wait->answer = packet.flags & Packet::positive && wait->asked != WM_DDE_REQUEST ? accepted : refused;
+    else if (kind == WM_DDE_DATA && packet.flags & Packet::response && same_name(packet.item, wait->packet.item))
+      wait->answer = accepted, wait->packet = packet, taken = true;
+  }
+  return taken;
+}
+
+// ---- Being asked
+
+bool Conversations::is_served(uint32_t window, uint32_t partner, Kind kind, const Packet& packet) {
+  const Conversation* conversation = find(window, partner);
+  if (kind == WM_DDE_DATA) return !(packet.flags & Packet::response);  // else it has come too late
+  if (kind == WM_DDE_EXECUTE) return conversation || packet.peer.empty();
+  const auto service = services.find(window);
+  if (!conversation || service == services.end() || service->second.names != conversation->names) return false;
+  const std::vector<std::u16string>& items = service->second.items;
+  return (items.empty() || names_item(items, packet.item)) &&
+         (kind == WM_DDE_UNADVISE || packet.format == CF_TEXT || packet.format == CF_UNICODETEXT);
+}
+
+void Conversations::serve(uint32_t window, uint32_t partner, Kind kind, const Packet& packet) {
+  const Ref<CtlData> record = FN_GetWindowRecord(window);
+  Current now{kind, window, partner, packet, record && is_served(window, partner, kind, packet)};
+  if (now.accepted) {
+    const auto restore = afterwards([this, outer = std::exchange(current, &now)] { current = outer; });
+    record->trigger(event_of(kind));
+    if (!record->live || kind == WM_DDE_REQUEST) return;  // its script answers by setdatadde
+  }
+  if (Conversation* conversation = now.accepted ? find(window, partner) : nullptr) {
+    if (kind == WM_DDE_ADVISE && !conversation->has_link(packet.item)) conversation->links.push_back(packet.item);
+    if (kind == WM_DDE_UNADVISE)
+      std::erase_if(conversation->links,
+                    [&](const auto& item) { return packet.item.empty() || same_name(item, packet.item); });
+  }
+  if (kind != WM_DDE_DATA || packet.flags & Packet::positive)
+    post(window, partner, WM_DDE_ACK, acknowledgement(packet, now.accepted));
+}
+
+std::optional<int32_t> Conversations::take(uint32_t window, const Message& m) {
+  const Packet* const packet = m.attached<Packet>();
+  if (!packet) return {};
+  const Address from{packet->peer, m.wparam};
+  const uint32_t partner = stand_in(from);
+  const Kind kind = Kind(m.message);
+  if (answers_wait(window, partner, kind, *packet)) {
+    if (packet->flags & Packet::positive) post(window, partner, WM_DDE_ACK, acknowledgement(*packet, true));
+    return 0;
+  }
+  if (kind == WM_DDE_INITIATE) {
+    if (!find(window, partner)) all.push_back({window, partner, {packet->item, packet->value}, true, {}});
+  } else if (kind == WM_DDE_TERMINATE) {
+    // Whoever has begun to end it has forgotten it already, so the answer isn't answered.
+    if (all.remove_if([&](const Conversation& c) { return c.window == window && c.partner == partner; }))
+      post(window, partner, WM_DDE_TERMINATE);
+    if (std::ranges::count(all, partner, &Conversation::partner) == 0) stand_ins_.erase(from);
+  } else if (kind != WM_DDE_ACK) {
+    return serve(window, partner, kind, *packet), 0;
+  }
+  count_listeners();
+  return {};  // these three have events of the ordinary kind
+}
+
+// Without waiting for the partners: one that hangs mustn't keep the window open.
+void Conversations::window_ends(uint32_t window) {
+  if (services.erase(window)) withdraw(window);
+  all.remove_if(
+      [&](const Conversation& c) { return c.window == window && (post(window, c.partner, WM_DDE_TERMINATE), true); });
+  forget_on_bus(window);
+  count_listeners();
+}
+
+void Conversations::application_ends(ObThis*) {
+  while (!services.empty()) window_ends(services.begin()->first);
+  while (!all.empty()) window_ends(all.front().window);
+  stand_ins_.clear();
+  own_.reset();
+}
+
+}  // namespace kx::dde

@@ -1,0 +1,168 @@
+// Who serves which names, and the way over the bus. docs/dde.md tells other programs what to speak.
+#include <future>
+#include <mutex>
+#include <set>
+
+#include "features/windows/dde/dde.h"
+#include "platform/bus/bus.h"
+
+namespace kx::dde {
+namespace {
+
+constexpr char path[] = "/kx/dde", interface[] = "kx.DDE1";
+
+struct Exchange {
+  std::mutex mutex;
+  std::vector<std::pair<Names, uint32_t>> servers;
+  // Another process reaches only the windows with which it has begun a conversation.
+  std::set<std::pair<uint32_t, Address>> lines;
+};
+Exchange& exchange() {
+  static Exchange& one = *new Exchange;  // the bus's thread outlives static objects
+  return one;
+}
+
+std::string bus_name(const Names& names) {
+  std::string name = "kx.dde";
+  for (const std::u16string& part : {names.application, names.topic}) {
+    name += ".x";
+    for (const uint8_t c : to_utf8(to_lower(part))) name += {"0123456789abcdef"[c >> 4], "0123456789abcdef"[c & 15]};
+  }
+  uint64_t hash = 0xCBF29CE484222325;
+  for (const char c : name) hash = (hash ^ uint8_t(c)) * 0x100000001B3;
+  return name.size() <= 255 ? name : "kx.dde.h" + std::to_string(hash);
+}
+
+void deliver(uint32_t window, Kind kind, const Address& from, Packet packet) {
+  packet.peer = from.peer;
+  Endpoint::post(
+      {.window = window, .message = kind, .wparam = from.window, .attachment = std::make_shared<Packet>(packet)});
+}
+
+uint32_t initiate_here(const Names& names, const Address& client) {
+  const std::lock_guard lock(exchange().mutex);
+  const auto& servers = exchange().servers;
+  const auto found = std::ranges::find(servers.rbegin(), servers.rend(), names, &std::pair<Names, uint32_t>::first);
+  if (found == servers.rend()) return 0;
+  if (!client.peer.empty()) exchange().lines.emplace(found->second, client);
+  Packet packet;
+  packet.item = names.application;
+  packet.value = names.topic;
+  deliver(found->second, WM_DDE_INITIATE, client, packet);
+  return found->second;
+}
+
+// ---- On the bus's thread
+
+int take_call(sd_bus_message* call, void*, sd_bus_error*) {
+  const char *const sender = sd_bus_message_get_sender(call), *item, *value;
+  uint32_t to, from, kind;
+  if (sender && sd_bus_message_is_method_call(call, interface, "Initiate") > 0 &&
+      sd_bus_message_read(call, "ssu", &item, &value, &from) > 0)
+    return sd_bus_reply_method_return(call, "u", initiate_here({to_utf16(item), to_utf16(value)}, {sender, from}));
+  Packet packet;
+  if (!sender || sd_bus_message_is_method_call(call, interface, "Post") <= 0 ||
+      sd_bus_message_read(call, "uuuuuuss", &to, &from, &kind, &packet.serial, &packet.format, &packet.flags, &item,
+                          &value) <= 0)
+    return 0;
+  const std::lock_guard lock(exchange().mutex);
+  if (kind <= WM_DDE_INITIATE || kind > WM_DDE_EXECUTE || !exchange().lines.contains({to, {sender, from}}))
+    return sd_bus_reply_method_errorf(call, SD_BUS_ERROR_ACCESS_DENIED, "there is no such conversation"), 1;
+  packet.item = to_utf16(item);
+  packet.value = to_utf16(value);
+  deliver(to, Kind(kind), {sender, from}, packet);
+  return sd_bus_reply_method_return(call, ""), 1;
+}
+
+void peer_gone(const std::string& peer) {
+  const std::lock_guard lock(exchange().mutex);
+  std::erase_if(exchange().lines, [&](const auto& line) {
+    if (!peer.empty() && line.second.peer != peer) return false;
+    Packet end;
+    end.flags = Packet::lost;
+    return deliver(line.first, WM_DDE_TERMINATE, line.second, end), true;
+  });
+}
+
+bool on_bus() {
+  static const bool joined = bus::run([](sd_bus* bus) { sd_bus_add_object(bus, nullptr, path, take_call, nullptr); }) &&
+                             (bus::watch_peers(peer_gone), true);
+  return joined && bus::available();
+}
+
+// Without waiting on the bus's thread, where the other process's own question to us must go on meanwhile.
+struct Initiation {
+  uint32_t client;
+  std::promise<std::optional<Address>> server;
+};
+
+int take_answer(sd_bus_message* answer, void* asked, sd_bus_error*) {
+  const std::unique_ptr<Initiation> initiation(static_cast<Initiation*>(asked));
+  const char* const sender = sd_bus_message_get_sender(answer);
+  uint32_t window = 0;
+  if (!sender || sd_bus_message_is_method_error(answer, nullptr) || sd_bus_message_read(answer, "u", &window) <= 0 ||
+      !window)
+    return initiation->server.set_value({}), 0;
+  const std::lock_guard lock(exchange().mutex);
+  exchange().lines.insert({initiation->client, {sender, window}});
+  return initiation->server.set_value(Address{sender, window}), 0;
+}
+
+}  // namespace
+
+void offer(const Names& names, uint32_t window) {
+  {
+    const std::lock_guard lock(exchange().mutex);
+    exchange().servers.emplace_back(names, window);
+  }
+  // Of several processes that serve the same names, the next gets them when the first has done.
+  if (on_bus()) bus::run([&](sd_bus* bus) { sd_bus_request_name(bus, bus_name(names).c_str(), SD_BUS_NAME_QUEUE); });
+}
+
+void withdraw(uint32_t window) {
+  const std::lock_guard lock(exchange().mutex);
+  auto& servers = exchange().servers;
+  const auto own = std::ranges::find(servers, window, &std::pair<Names, uint32_t>::second);
+  if (own == servers.end()) return;
+  const Names names = own->first;
+  servers.erase(own);
+  if (std::ranges::count(servers, names, &std::pair<Names, uint32_t>::first) == 0)
+    bus::post([name = bus_name(names)](sd_bus* bus) { sd_bus_release_name(bus, name.c_str()); });
+}
+
+std::optional<Address> find_server(const Names& names, uint32_t client, uint32_t timeout) {
+  if (const uint32_t window = initiate_here(names, {{}, client})) return Address{{}, window};
+  if (!on_bus()) return {};
+  std::future<std::optional<Address>> server;
+  bus::run([&](sd_bus* bus) {
+    auto initiation = std::make_unique<Initiation>(Initiation{client, {}});
+    sd_bus_message* call = nullptr;
+    if (sd_bus_message_new_method_call(bus, &call, bus_name(names).c_str(), path, interface, "Initiate") >= 0 &&
+        sd_bus_message_append(call, "ssu", bus::text_for_bus(names.application).c_str(),
+                              bus::text_for_bus(names.topic).c_str(), client) >= 0 &&
+        sd_bus_call_async(bus, nullptr, call, take_answer, initiation.get(), std::max(timeout, 1u) * uint64_t(1000)) >=
+            0)
+      server = initiation.release()->server.get_future();
+    sd_bus_message_unref(call);
+  });
+  return server.valid() ? server.get() : std::nullopt;
+}
+
+void send_over_bus(const Address& to, const Message& m) {
+  const Packet* const packet = m.attached<Packet>();
+  if (!packet) return;
+  // Waits until it has left: the application may be about to end.
+  bus::run([&](sd_bus* bus) {
+    sd_bus_call_method_async(bus, nullptr, to.peer.c_str(), path, interface, "Post", nullptr, nullptr, "uuuuuuss",
+                             to.window, m.wparam, m.message, packet->serial, packet->format, packet->flags,
+                             bus::text_for_bus(packet->item).c_str(), bus::text_for_bus(packet->value).c_str());
+    sd_bus_flush(bus);
+  });
+}
+
+void forget_on_bus(uint32_t window) {
+  const std::lock_guard lock(exchange().mutex);
+  std::erase_if(exchange().lines, [&](const auto& line) { return line.first == window; });
+}
+
+}  // namespace kx::dde

@@ -1,0 +1,278 @@
+// The functions of scripts. Each is a global one, which speaks for the window of the running event, and one of windows.
+#include "features/windows/dde/dde.h"
+#include "runtime/events/app_info.h"
+#include "runtime/h/error.h"
+#include "runtime/sysfuncs/arguments.h"
+
+namespace kx {
+namespace {
+
+using namespace dde;
+
+constexpr int16_t no_partner = -1, not_taken = -2, not_ended = -3, null_argument = -9, no_window = -10;
+
+class Call : public Arguments {
+ public:
+  Call(ObThis* s, uint32_t count, bool of_window) : Arguments(s, count), s(s), talk(Conversations::of(s)) {
+    window = of_window ? window_of(ot_get_curr_obinst_expr(s)) : 0;
+    if (!window && s->app_info) window = s->app_info->currentWindow;
+  }
+  Names names() {
+    const std::u16string application(text());
+    return {application, std::u16string(text())};
+  }
+  // The last argument of some may name another window.
+  void take_client() {
+    if (more()) window = uint32_t(whole());
+    const Ref<CtlData> record = FN_GetWindowRecord(window);
+    const Ref<WindowRecord> around = record && record->runtime == s ? record->window() : nullptr;
+    window = around ? around->widget->handle() : talk.own_window();
+  }
+  bool has_window() const { return std::dynamic_pointer_cast<WindowRecord>(FN_GetWindowRecord(window)) != nullptr; }
+  int32_t result(int code) {
+    if (code == no_window && !null) rt_error(s, err_null_object);
+    return answer(node_integer(int16_t(code)));
+  }
+
+  ObThis* const s;
+  Conversations& talk;
+  uint32_t window;
+};
+
+Format first_format() {
+  const char* const wish = std::getenv("KX_DDE_ANSI");
+  const std::u16string word = to_lower(to_utf16(wish ? wish : ""));
+  return word == u"t" || word == u"true" || word == u"y" || word == u"yes" ? CF_TEXT : CF_UNICODETEXT;
+}
+
+Packet packet_of(std::u16string_view item, std::u16string_view value = {}) {
+  Packet packet;
+  packet.item = item;
+  packet.value = value;
+  packet.format = first_format();
+  return packet;
+}
+
+// ---- Clients
+
+// 1 or the code. A partner that doesn't take one format may take the other.
+int exchange_with(Call& call, uint32_t partner, Kind kind, Packet& packet) {
+  std::optional<Conversations::Answer> answer = call.talk.ask(call.window, partner, kind, packet);
+  if (kind == WM_DDE_EXECUTE) return answer >= Conversations::accepted ? 1 : not_taken;  // the command may be to end
+  if (answer == Conversations::refused ||
+      (answer == Conversations::none && kind != WM_DDE_REQUEST && call.talk.find(call.window, partner))) {
+    packet.format = packet.format == CF_TEXT ? CF_UNICODETEXT : CF_TEXT;
+    answer = call.talk.ask(call.window, partner, kind, packet);
+  }
+  return !answer ? no_partner : answer == Conversations::accepted ? 1 : not_taken;
+}
+
+// The remaining arguments are a channel [and a window], or the names for a conversation that lasts only this long.
+int converse(Call& call, Kind kind, Packet& packet) {
+  const OBDATA first = call.any();
+  const bool by_names = first.type == type_string;
+  const Names names = by_names ? Names{std::u16string(text_of(first)), std::u16string(call.text())} : Names();
+  call.take_client();
+  if (call.null) return null_argument;
+  bool existed = true;
+  const uint32_t partner =
+      by_names ? call.talk.initiate(call.window, names, existed) : uint32_t(ot_get_long_value(first));
+  if (by_names && !partner) return no_partner;
+  const int code = exchange_with(call, partner, kind, packet);
+  const bool hangs = !existed && call.talk.find(call.window, partner) && !call.talk.terminate(call.window, partner);
+  return hangs && code == 1 ? not_ended : code;
+}
+
+int32_t open_channel(Call call) {
+  const Names names = call.names();
+  call.take_client();
+  bool existed;
+  const uint32_t partner = call.null ? 0 : call.talk.initiate(call.window, names, existed);
+  return call.answer(node_long(partner ? int32_t(partner) : no_partner));
+}
+
+int32_t close_channel(Call call) {
+  const uint32_t partner = uint32_t(call.whole());
+  call.take_client();
+  return call.result(!call.null && call.talk.terminate(call.window, partner) ? 1 : not_ended);
+}
+
+int32_t exec_remote(Call call) {
+  Packet packet = packet_of({}, call.text());
+  return call.result(converse(call, WM_DDE_EXECUTE, packet));
+}
+
+int32_t get_remote(Call call) {
+  Packet packet = packet_of(call.text());
+  RefPackage* const variable = call.variable();
+  const int code = converse(call, WM_DDE_REQUEST, packet);
+  if (code == 1 || code == not_ended) ot_assign_ref_string(call.s, variable, packet.value);
+  return call.result(code);
+}
+
+int32_t set_remote(Call call) {
+  const std::u16string_view item = call.text();
+  Packet packet = packet_of(item, call.text());
+  return call.result(converse(call, WM_DDE_POKE, packet));
+}
+
+Conversation* client_conversation(Call& call, const Names& names) {
+  for (Conversation& c : call.talk.all)
+    if (c.window == call.window && !c.as_server && c.names == names) return &c;
+  return nullptr;
+}
+
+int32_t start_hot_link(Call call) {
+  const std::u16string item(call.text());
+  const Names names = call.names();
+  if (call.null || !call.has_window()) return call.result(no_window);
+  const Conversation* known = client_conversation(call, names);
+  bool existed = true;
+  const uint32_t partner = known ? known->partner : call.talk.initiate(call.window, names, existed);
+  if (!partner || (known && known->has_link(item))) return call.result(no_partner);
+  Packet packet = packet_of(item);
+  const int code = exchange_with(call, partner, WM_DDE_ADVISE, packet);
+  Conversation* const now = call.talk.find(call.window, partner);
+  if (now && code == 1) now->links.push_back(item);
+  else if (!existed) call.talk.terminate(call.window, partner);
+  return call.result(code == 1 && !now ? not_taken : code);
+}
+
+int32_t stop_hot_link(Call call) {
+  Packet packet = packet_of(call.text());
+  const Names names = call.names();
+  if (call.null || !call.has_window()) return call.result(no_window);
+  Conversation* known = client_conversation(call, names);
+  if (!known || !std::erase_if(known->links, [&](const auto& item) { return same_name(item, packet.item); }))
+    return call.result(no_partner);
+  const uint32_t partner = known->partner;
+  const bool taken = call.talk.ask(call.window, partner, WM_DDE_UNADVISE, packet) >= Conversations::accepted;
+  known = call.talk.find(call.window, partner);
+  const bool hangs = known && known->links.empty() && !call.talk.terminate(call.window, partner);
+  return call.result(!taken ? not_taken : hangs ? not_ended : 1);
+}
+
+// ---- Servers
+
+// ([window,] application, topic)
+Names served_names(Call& call) {
+  OBDATA first = call.any();
+  if (first.type != type_string)
+    call.window = window_of(first.is_object() ? first.object : nullptr), first = call.any();
+  const std::u16string application(first.type == type_string ? text_of(first) : u"");
+  return {application, std::u16string(call.text())};
+}
+
+int32_t start_server(Call call) {
+  Conversations::Service service{served_names(call), {}};
+  if (call.null || !call.has_window()) return call.result(no_window);
+  for (OBDATA item; call.more() && !(item = call.any()).is_null();)
+    if (item.type == type_string) service.items.emplace_back(text_of(item));
+  call.null = false;
+  const auto clashes = [&](const auto& other) {
+    return other.first == call.window || other.second.names == service.names;
+  };
+  if (std::ranges::any_of(call.talk.services, clashes)) return call.result(-1);
+  offer(service.names, call.window);
+  call.talk.services[call.window] = std::move(service);
+  call.talk.count_listeners();
+  return call.result(1);
+}
+
+int32_t stop_server(Call call) {
+  const Names names = served_names(call);
+  if (call.null || !call.has_window()) return call.result(no_window);
+  if (!call.talk.services.erase(call.window)) return call.result(-1);
+  withdraw(call.window);
+  bool all_ended = true;
+  for (const Conversation& c : std::list(call.talk.all))
+    if (c.window == call.window && c.as_server && c.names == names && call.talk.find(c.window, c.partner))
+      all_ended &= call.talk.terminate(c.window, c.partner);
+  call.talk.count_listeners();
+  return call.result(all_ended ? 1 : not_ended);
+}
+
+// (value) answers the running event, (value, application, topic, item) tells all who have a hot link.
+int32_t set_data(Call call) {
+  Packet packet = packet_of({}, call.text());
+  if (!call.more()) {
+    const Conversations::Current* now = call.talk.current;
+    if (call.null || !now || now->kind == WM_DDE_EXECUTE) return call.result(-1);
+    packet.item = now->packet.item;
+    if (now->kind == WM_DDE_REQUEST)
+      packet.format = now->packet.format, packet.flags = Packet::response, packet.serial = now->packet.serial;
+    return call.result(call.talk.post(now->window, now->partner, WM_DDE_DATA, packet) ? 1 : -1);
+  }
+  const Names names = call.names();
+  packet.item = call.text();
+  if (call.null || !call.has_window()) return call.result(no_window);
+  bool told = false;
+  for (const Conversation& c : call.talk.all)
+    if (c.window == call.window && c.as_server && c.names == names && c.has_link(packet.item))
+      told |= call.talk.post(c.window, c.partner, WM_DDE_DATA, packet);
+  return call.result(told ? 1 : -1);
+}
+
+// ---- While an event runs
+
+// Gives the texts to the variables that are passed; none: the event isn't of that kind.
+int32_t tell(Call& call, const std::vector<std::u16string>& texts) {
+  std::vector<RefPackage*> variables;
+  while (call.more()) variables.push_back(call.variable());
+  if (call.null || texts.empty()) return call.result(-1);
+  for (size_t i = 0; i < variables.size(); ++i) ot_assign_ref_string(call.s, variables[i], texts[i]);
+  return call.result(1);
+}
+
+int32_t get_value(Call call, bool command) {
+  const Conversations::Current* now = call.talk.current;
+  const bool fits =
+      now && (command ? now->kind == WM_DDE_EXECUTE : now->kind == WM_DDE_DATA || now->kind == WM_DDE_POKE);
+  return fits ? tell(call, {now->packet.value}) : tell(call, {});
+}
+
+int32_t get_origin(Call call, bool command) {
+  const Conversations::Current* now = call.talk.current;
+  const Conversation* c =
+      now && (now->kind == WM_DDE_EXECUTE) == command ? call.talk.find(now->window, now->partner) : nullptr;
+  return c ? tell(call, {c->names.application, c->names.topic, now->packet.item}) : tell(call, {});
+}
+
+int32_t get_data(Call call) { return get_value(call, false); }
+int32_t get_command(Call call) { return get_value(call, true); }
+int32_t get_data_origin(Call call) { return get_origin(call, false); }
+int32_t get_command_origin(Call call) { return get_origin(call, true); }
+
+int32_t respond(Call call) {
+  const bool accept = call.boolean();
+  if (call.talk.current && !call.null) call.talk.current->accepted = accept;
+  return call.result(call.talk.current ? 1 : -1);
+}
+
+}  // namespace
+
+#define BOTH_FORMS(name, body, guarded)                                                 \
+  int32_t fn##name(ObThis* s, uint32_t count) {                                         \
+    return guarded && refused_when_secured(s, u"" #name) ? 0 : body({s, count, false}); \
+  }                                                                                     \
+  int32_t fnw##name(ObThis* s, uint32_t count) {                                        \
+    return guarded && refused_when_secured(s, u"" #name) ? 0 : body({s, count, true});  \
+  }
+
+BOTH_FORMS(OpenChannel, open_channel, false)
+BOTH_FORMS(CloseChannel, close_channel, true)
+BOTH_FORMS(ExecRemote, exec_remote, true)
+BOTH_FORMS(GetRemote, get_remote, true)
+BOTH_FORMS(SetRemote, set_remote, true)
+BOTH_FORMS(StartHotLink, start_hot_link, true)
+BOTH_FORMS(StopHotLink, stop_hot_link, false)
+BOTH_FORMS(StartServerDDE, start_server, true)
+BOTH_FORMS(StopServerDDE, stop_server, true)
+BOTH_FORMS(SetDataDDE, set_data, true)
+BOTH_FORMS(GetDataDDE, get_data, true)
+BOTH_FORMS(GetDataDDEOrigin, get_data_origin, true)
+BOTH_FORMS(GetCommandDDE, get_command, false)
+BOTH_FORMS(GetCommandDDEOrigin, get_command_origin, false)
+BOTH_FORMS(RespondRemote, respond, false)
+
+}  // namespace kx

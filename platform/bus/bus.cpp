@@ -1,0 +1,125 @@
+#include "platform/bus/bus.h"
+
+#include <poll.h>
+#include <sys/eventfd.h>
+#include <unistd.h>
+
+#include <atomic>
+#include <future>
+#include <mutex>
+#include <utility>
+#include <vector>
+
+#include "platform/text/text.h"
+#include "platform/thread/thread.h"
+
+namespace kx::bus {
+namespace {
+
+class Connection {
+ public:
+  Connection() {
+    if (wake_ < 0 || sd_bus_open_user(&bus_) < 0) return;
+    if (sd_bus_match_signal(bus_, nullptr, "org.freedesktop.DBus", "/org/freedesktop/DBus", "org.freedesktop.DBus",
+                            "NameOwnerChanged", owner_changed, this) < 0)
+      return;
+    alive = true;
+    start_thread("bus", [this](std::stop_token) { serve(); }).detach();
+  }
+
+  void post(Work work) {
+    const std::lock_guard lock(mutex_);
+    if (!alive) return;
+    waiting_.push_back(std::move(work));
+    eventfd_write(wake_, 1);
+  }
+
+  std::atomic<bool> alive = false;
+  std::vector<std::function<void(const std::string&)>> watchers;  // the bus's thread's own
+
+ private:
+  static int owner_changed(sd_bus_message* message, void* self, sd_bus_error*) {
+    const char *name, *before, *now;
+    if (sd_bus_message_read(message, "sss", &name, &before, &now) > 0 && name[0] == ':' && !now[0])
+      for (const auto& watcher : static_cast<Connection*>(self)->watchers) watcher(name);
+    return 0;
+  }
+
+  std::vector<Work> take_work() {
+    const std::lock_guard lock(mutex_);
+    return std::exchange(waiting_, {});
+  }
+
+  void wait() {
+    uint64_t until = UINT64_MAX;  // microseconds of the monotonic clock
+    sd_bus_get_timeout(bus_, &until);
+    timespec now;
+    clock_gettime(CLOCK_MONOTONIC, &now);
+    const uint64_t micros = uint64_t(now.tv_sec) * 1'000'000 + uint64_t(now.tv_nsec) / 1000;
+    const int timeout = until == UINT64_MAX ? -1
+                        : until <= micros   ? 0
+                                            : int(std::min<uint64_t>((until - micros) / 1000 + 1, 60'000));
+    pollfd files[] = {{sd_bus_get_fd(bus_), short(sd_bus_get_events(bus_)), 0}, {wake_, POLLIN, 0}};
+    eventfd_t count;
+    if (::poll(files, 2, timeout) > 0 && files[1].revents) eventfd_read(wake_, &count);
+  }
+
+  void serve() {
+    for (int done = 0; done >= 0; done = sd_bus_process(bus_, nullptr)) {
+      const std::vector<Work> all = take_work();
+      for (const Work& work : all) work(bus_);
+      if (!done && all.empty()) wait();
+    }
+    {
+      const std::lock_guard lock(mutex_);
+      alive = false;
+    }
+    take_work();  // whoever waits for one hears that it wasn't done
+    for (const auto& watcher : watchers) watcher({});
+  }
+
+  const int wake_ = eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK);
+  sd_bus* bus_ = nullptr;
+  std::mutex mutex_;
+  std::vector<Work> waiting_;
+};
+
+Connection& connection() {
+  static Connection& one = *new Connection;  // its thread lasts as long as the process
+  return one;
+}
+
+}  // namespace
+
+bool available() { return connection().alive; }
+void post(Work work) { connection().post(std::move(work)); }
+
+bool run(const Work& work) {
+  auto done = std::make_shared<std::promise<void>>();
+  std::future<void> answer = done->get_future();
+  post([&work, done = std::move(done)](sd_bus* bus) { work(bus), done->set_value(); });
+  try {
+    return answer.get(), true;
+  } catch (const std::future_error&) {
+    return false;
+  }
+}
+
+void watch_peers(std::function<void(const std::string&)> watcher) {
+  post([watcher = std::move(watcher)](sd_bus*) { connection().watchers.push_back(watcher); });
+}
+
+std::string text_for_bus(std::u16string_view text) {
+  std::u16string fit(text.substr(0, text.find(u'\0')));
+  for (size_t i = 0; i < fit.size(); ++i) {
+    const bool pair = (fit[i] & 0xFC00) == 0xD800 && i + 1 < fit.size() && (fit[i + 1] & 0xFC00) == 0xDC00;
+    const bool no_character =
+        pair ? (fit[i] & 0x3F) == 0x3F && fit[i + 1] >= 0xDFFE
+             : (fit[i] & 0xF800) == 0xD800 || fit[i] >= 0xFFFE || (fit[i] >= 0xFDD0 && fit[i] <= 0xFDEF);
+    if (no_character) fit.replace(i, pair ? 2 : 1, 1, u'\xFFFD');
+    else i += pair;
+  }
+  return to_utf8(fit);
+}
+
+}  // namespace kx::bus
