@@ -20,7 +20,9 @@ Day moved(Day day, int32_t months) {
 
 }  // namespace
 
-Calendar::Calendar() : anchor_(today()), caret_(anchor_), first_(month_of(anchor_)) {
+Calendar::Calendar() {
+  anchor_ = caret_ = today();
+  first_ = month_of(caret_);
   takes_focus = true;
   set_back_color(look::window);
 }
