@@ -6,6 +6,7 @@
 #include "platform/file/paths.h"
 #include "platform/file/shared_file.h"
 #include "platform/settings/settings.h"
+#include "runtime/events/desktop_services.h"
 #include "runtime/sysfuncs/process.h"
 
 namespace kx {
@@ -81,6 +82,11 @@ void FN_MailWithAttachment(ObThis* s, uint32_t, std::u16string_view path) {
   if (s->app_info) compose_on_desktop({.paths = {native_path(path)}});
 }
 
-MailDialogs* mail_dialogs(ObThis*) { return nullptr; }
+MailDialogs* mail_dialogs(ObThis* s) {
+  DesktopServices* const desktop = desktop_in_use(s);
+  void* const entry =
+      desktop && desktop->has_display() ? feature_symbol(s, u"libkxmail_dialogs.so", "kx_mail_dialogs") : nullptr;
+  return entry ? reinterpret_cast<MailDialogs* (*)()>(entry)() : nullptr;
+}
 
 }  // namespace kx

@@ -52,7 +52,8 @@ TEST_F(HostedWindows, OneWindowRunsWithoutItsApplication) {
 TEST_F(HostedWindows, APluginFillsItsAreaInTheHostsWindow) {
   OB_OBJECT_BASE* const host = rt_create_obinst(s, u"w_host");
   ASSERT_EQ(desktop_services(s)->open_window(s, host, 0), 1);
-  PluginOptions options{{.application = u"demo", .libraries = libraries}, {}, u"w_part", true, window_of(host), 72, 50};
+  const RuntimeOptions runtime{.application = u"demo", .libraries = libraries};
+  PluginOptions options{runtime, {}, u"w_part", true, window_of(host), 72, 50};
   Plugin plugin;
   ASSERT_EQ(FN_PluginStart(options, plugin), plugin_started);
   EXPECT_EQ(FN_RtActiveWnd(plugin.runtime), plugin.window);

@@ -1,4 +1,4 @@
-"""Runs post.kxs against an IMAP and an SMTP server of its own, both with TLS, and reads what was sent with Python's parser.
+"""Runs post.kxs and dialogs.kxs against an IMAP and an SMTP server of its own, both with TLS, and reads what was sent with Python's parser.
 
 Usage: servers.py KX [LETTERS]"""
 import email, email.policy, logging, os, pwd, re, shutil, socket, ssl, subprocess, sys, tempfile, time, asyncio, threading
@@ -7,7 +7,7 @@ from pathlib import Path
 from aiosmtpd.smtp import SMTP, AuthResult
 
 kx, letters = sys.argv[1], int(sys.argv[2]) if len(sys.argv) > 2 else 2500
-script = Path(__file__).with_name("post.kxs")
+here = Path(__file__).resolve().parent
 sent = []
 logging.disable()
 
@@ -106,14 +106,18 @@ fill_inbox()
 imap, imap_port = start_imap(folder)
 try:
     servers = f"smtp=smtp://127.0.0.1:{start_smtp()}\nimap=imap://127.0.0.1:{imap_port}\n"
-    Path("settings.ini").write_text(f"[mail]\nfrom=Ann Müller <ann@example.org>\ncafile=cert.pem\n{servers}"
-                                    f"[mail wary]\nuser=ann\n{servers}[mail addresses]\nBob Baker=bob@example.org\n")
+    Path("settings.ini").write_text(f"[mail]\nfrom=Ann Müller <ann@example.org>\nuser=ann\ncafile=cert.pem\n{servers}"
+                                    f"[mail wary]\nuser=ann\n{servers}[mail addresses]\nBob Baker=bob@example.org\nBonnie Berg=bonnie@example.org\n")
     Path("data.bin").write_bytes(bytes(range(256)) * 20000)
     env = {k: v for k, v in os.environ.items() if k not in ("DISPLAY", "WAYLAND_DISPLAY")}
-    env.update(KX_SETTINGS=f"{folder}/settings.ini", TMPDIR=folder, LC_ALL="C.UTF-8")
-    printed = subprocess.run([kx, "run", script], env=env, check=True, stdout=subprocess.PIPE, text=True).stdout.splitlines()
-    expected = [line.replace("LETTERS", str(letters)) for line in re.findall(r"// expect: (.*)", script.read_text())]
-    assert printed == expected, "\n".join(f"{a!r}, expected {b!r}" for a, b in zip(printed, expected) if a != b)
+    env.update(KX_SETTINGS=f"{folder}/settings.ini", TMPDIR=folder, HOME=folder, LC_ALL="C.UTF-8")
+    for script in here / "post.kxs", here / "dialogs.kxs":
+        subprocess.run([kx, "compile", "-o", "test.kxl", script, here / "../scripts/windows/n_user.sru"], check=True)
+        Path("said").write_text("")
+        printed = subprocess.check_output([kx, "run", "test.kxl", script.stem], env=env, text=True)
+        printed = (printed + Path("said").read_text()).splitlines()
+        expected = [line.replace("LETTERS", str(letters)) for line in re.findall(r"// expect: (.*)", script.read_text())]
+        assert printed == expected, f"{printed}, expected {expected}"
     [(recipients, letter)] = sent
     assert recipients == ["bob@example.org", "eve@example.org"] and "eve" not in str(letter.items()), letter.items()
     assert (letter["subject"], letter["from"]) == ("Größe ✓  Bcc: x", "Ann Müller <ann@example.org>"), letter.items()

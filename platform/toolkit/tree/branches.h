@@ -4,6 +4,7 @@
 // the number of rows below it. So inserting anywhere, finding a row and finding a sorted place all take logarithmic
 // time, and nothing is ever counted through.
 #pragma once
+#include <cstddef>
 #include <cstdint>
 #include <vector>
 

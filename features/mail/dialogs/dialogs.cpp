@@ -1,0 +1,117 @@
+// What mail asks of a person: a password, recipients, which of several is meant.
+#include "features/mail/mail.h"
+#include "platform/text/text.h"
+#include "platform/toolkit/dialogs/dialog.h"
+#include "platform/toolkit/lists/list_box.h"
+
+namespace kx {
+namespace {
+
+using mail::Recipient;
+using ui::Dialog, ui::Ref;
+
+const std::vector<std::u16string> ok_cancel = {u"OK", u"Cancel"};
+
+std::u16string line_of(const Recipient& who) {
+  if (who.address.empty() || who.name.empty() || who.name == who.address)
+    return to_utf16(who.name.empty() ? who.address : who.name);
+  return to_utf16(who.name + " <" + who.address + ">");
+}
+
+Ref<ui::ListBox> add_list(Dialog& dialog, const std::vector<Recipient>& people) {
+  const auto list = std::make_shared<ui::ListBox>();
+  list->set_border(ui::Border::lowered);
+  list->set_vscrollbar(true);
+  list->set_accessible(u"Address book", {});
+  for (const Recipient& who : people) list->add(line_of(who));
+  list->set_current(0);
+  dialog.add_row({}, list, {420, 160});
+  return list;
+}
+
+// A line of recipients, separated by semicolons.
+struct Field {
+  Recipient::Kind kind;
+  Ref<ui::Edit> edit;
+
+  void add(const Recipient& who) const {
+    edit->set_text(edit->text() + (edit->text().empty() ? u"" : u"; ") + line_of(who));
+  }
+
+  // False, with the text selected, when a name means nobody or several.
+  bool read(std::vector<Recipient>& people) const {
+    const std::u16string text = edit->text();
+    for (size_t begin = 0, end; begin < text.size(); begin = end + 1) {
+      end = std::min(text.find(u';', begin), text.size());
+      if (text.find_first_not_of(u' ', begin) >= end) continue;
+      const std::vector<Recipient> meant = resolve_name(to_utf8(text.substr(begin, end - begin)));
+      if (meant.size() != 1) return edit->focus(), edit->select(begin, end), false;
+      people.push_back({kind, meant[0].name, meant[0].address});
+    }
+    return true;
+  }
+};
+
+class Dialogs final : public MailDialogs {
+  std::optional<std::string> ask_password(const std::string& user) override {
+    const auto dialog = std::make_shared<Dialog>(u"Mail");
+    dialog->add_text(user.empty() ? u"The mail server asks for a password."
+                                  : u"The mail server asks for the password of " + to_utf16(user) + u".");
+    const Ref<ui::Edit> password = dialog->add_edit(u"&Password");
+    password->set_password(true);
+    return dialog->run(ok_cancel) == 0 ? std::optional(to_utf8(password->text())) : std::nullopt;
+  }
+
+  std::optional<std::vector<Recipient>> choose_recipients(const std::vector<Recipient>& book,
+                                                          const std::vector<Recipient>* chosen) override {
+    const auto dialog = std::make_shared<Dialog>(u"Address book");
+    const Ref<ui::ListBox> list = add_list(*dialog, book);
+    std::vector<Recipient> result;
+    if (!chosen) return dialog->run({u"Close"}), result;
+    const Field fields[] = {{Recipient::to, dialog->add_edit(u"&To")}, {Recipient::cc, dialog->add_edit(u"&Cc")}};
+    for (const Recipient& who : *chosen)
+      if (who.kind <= Recipient::cc) fields[who.kind].add(who);
+    const auto take = [&](const Field& field) {
+      if (list->has(list->current())) field.add(book[size_t(list->current())]);
+    };
+    dialog->add_button(u"&Add to To", [&] { take(fields[0]); });
+    dialog->add_button(u"A&dd to Cc", [&] { take(fields[1]); });
+    dialog->on_command = [&](ui::Widget& field, int32_t code) {
+      if (&field == list.get() && code == ui::ListBox::double_clicked) take(fields[0]);
+    };
+    dialog->may_finish = [&](int32_t) { return result.clear(), fields[0].read(result) && fields[1].read(result); };
+    if (dialog->run(ok_cancel) != 0) return {};
+    std::ranges::copy_if(*chosen, std::back_inserter(result),
+                         [](const Recipient& who) { return who.kind == Recipient::bcc; });
+    return result;
+  }
+
+  std::optional<Recipient> choose_one(const std::string& name, const std::vector<Recipient>& people) override {
+    const auto dialog = std::make_shared<Dialog>(u"Address book");
+    dialog->add_text(u"Whom does \"" + to_utf16(name) + u"\" mean?");
+    const Ref<ui::ListBox> list = add_list(*dialog, people);
+    dialog->on_command = [&](ui::Widget&, int32_t code) {
+      if (code == ui::ListBox::double_clicked) dialog->finish(0);
+    };
+    if (dialog->run(ok_cancel) != 0 || !list->has(list->current())) return {};
+    return people[size_t(list->current())];
+  }
+
+  std::optional<Recipient> show_details(const Recipient& who, bool may_change) override {
+    const auto dialog = std::make_shared<Dialog>(to_utf16(who.name));
+    const Ref<ui::Edit> address = dialog->add_edit(u"&Address", to_utf16(who.address));
+    address->set_read_only(!may_change);
+    dialog->may_finish = [&](int32_t) { return !may_change || mail::is_address(to_utf8(address->text())); };
+    if (dialog->run(ok_cancel) != 0) return {};
+    return Recipient{who.kind, who.name, to_utf8(address->text())};
+  }
+};
+
+}  // namespace
+
+extern "C" MailDialogs* kx_mail_dialogs() {
+  static Dialogs dialogs;
+  return &dialogs;
+}
+
+}  // namespace kx
