@@ -116,6 +116,23 @@ class ClassPage {
   const TypeLines& type_;
 };
 
+std::string error_page() {
+  static const std::pair<int, const char*> messages[] = {
+#define MESSAGE(id, text) {id, text},
+#include "platform/text/messages.def"
+#undef MESSAGE
+  };
+  std::string page = made +
+                     "# Runtime errors\n\nEach is thrown as a [runtimeerror](runtimeerror.md) with this `number`. " +
+                     "`%s` stands for a name.\n\n| Number | Text |\n| --- | --- |\n";
+  for (const auto& [id, message] : messages) {
+    std::string text = message;
+    std::ranges::replace(text, '\n', ' ');
+    if (id > 20500 && id < 20700) page += "| " + std::to_string(id - 20500) + " | " + text + " |\n";
+  }
+  return page;
+}
+
 }  // namespace
 
 std::map<std::string, std::string> reference_pages(const Declarations& d) {
@@ -136,10 +153,12 @@ std::map<std::string, std::string> reference_pages(const Declarations& d) {
   std::string& index = pages["README.md"] =
       made + "# Reference\n\nThe global functions are those of [systemfunctions](systemfunctions.md). " +
       "In parameter lists, `a|b` stands for either type, and what is in square brackets may be left out. " +
-      "The values of enumerated types are in [enumerations](enumerations.md).\n";
+      "The values of enumerated types are in [enumerations](enumerations.md), " +
+      "the runtime errors by number in [errors](errors.md).\n";
   for (const auto& [area, list] : areas) index += "\n## " + area + "\n\n" + list;
   std::string& values = pages["enumerations.md"] = made + "# Enumerations\n";
   for (const auto& [name, text] : enumerations) values += "\n" + text;
+  pages["errors.md"] = error_page();
   return pages;
 }
 
