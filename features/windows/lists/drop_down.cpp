@@ -1,0 +1,287 @@
+// The classes dropdownlistbox and dropdownpicturelistbox. The functions that list boxes have too are in lists.cpp.
+#include "platform/toolkit/lists/drop_down.h"
+
+#include "features/windows/lists/lists.h"
+#include "features/windows/method.h"
+#include "runtime/typedef/ids/dropdownlistbox.h"
+#include "runtime/typedef/ids/dropdownpicturelistbox.h"
+#include "runtime/typedef/ids/types.h"
+
+namespace kx {
+namespace {
+
+namespace f = ids::dropdownlistbox;
+namespace pictured = ids::dropdownpicturelistbox;
+using ui::DropDown;
+
+enum Code { no_space = -1, got_focus = 3, lost_focus, modified = 19, drop, enter, leave, within };
+
+// For scripts its height includes the list, also while that is closed.
+class DropDownRecord : public ListRecord {
+ public:
+  DropDownRecord() : ListRecord(pictured::picturename) {}
+  DropDown& field() const { return as<DropDown>(); }
+  ui::ListBox& list() const override { return field().list(); }
+
+  void clear() override {
+    list().clear();
+    field().choose(-1);
+  }
+  void items_changed() override { field().list_changed(); }
+  void pictures_changed() override {
+    ListRecord::pictures_changed();
+    set_bounds(bounds());
+    widget->invalidate();
+  }
+
+  ui::Rect bounds() const override {
+    ui::Rect r = widget->bounds();
+    r.height = height_;
+    return r;
+  }
+  void set_bounds(ui::Rect r) override {
+    height_ = std::max(r.height, 0);
+    field().set_list_height(height_ - field().field_height());
+    r.height = std::max(field().shows_list() ? height_ : 0, field().field_height());
+    widget->set_bounds(r);
+    if (live) store_size();
+  }
+
+  void close_drop_downs() override { field().close(); }
+  void entered_by_tab() override {
+    if (field().editable()) field().select_all();
+  }
+  int32_t procedure(const Message&) override;
+  void store_shown() { store_text(f::text, field().text()); }
+
+ private:
+  int32_t key(const Message&);
+  void tell_if_modified();
+
+  int32_t height_ = 0;
+};
+
+DropDownRecord& record(CtlData& c) { return static_cast<DropDownRecord&>(c); }
+
+void DropDownRecord::tell_if_modified() {
+  if (!field().editable() || !field().modified()) return;
+  field().set_modified(false);
+  widget->command(modified);
+}
+
+// Keys that work the list are none of the window's. What is typed into the edit runs no events of keys.
+int32_t DropDownRecord::key(const Message& m) {
+  const bool system = m.message == WM_SYSKEYDOWN, edits = field().editable();
+  const bool vertical = m.wparam == ui::key_up || m.wparam == ui::key_down;
+  const bool closes = field().is_open() && (m.wparam == ui::key_enter || m.wparam == ui::key_escape);
+  if (edits && !system && m.wparam == ui::key_enter) tell_if_modified();
+  const bool own = closes || (vertical && (system || !edits));
+  if (!live || (!own && FN_ControlPreProcessMessage(*this, m))) return 0;
+  return edits ? widget->behave(m) : dispatch(m);
+}
+
+int32_t DropDownRecord::procedure(const Message& m) {
+  switch (m.message) {
+    case WM_KEYDOWN:
+    case WM_SYSKEYDOWN: return key(m);
+    case WM_KEYUP:
+    case WM_CHAR:
+      if (!field().editable()) return dispatch(m);
+      return m.wparam == ui::key_tab || m.wparam == ui::key_enter ? 0 : widget->behave(m);
+    case WM_KILLFOCUS:
+      field().close();
+      tell_if_modified();
+      break;
+  }
+  return CtlData::procedure(m);
+}
+
+// ---- Fields
+
+void set_kind(CtlData& c, const Field&) {
+  c.as<DropDown>().set_editable(c.flag(f::allowedit) || c.flag(f::showlist));
+  c.as<DropDown>().set_shows_list(c.flag(f::showlist));
+}
+
+void set_bars(CtlData& c, const Field&) {
+  ui::ListBox& list = record(c).list();
+  const bool across = c.flag(f::hscrollbar) && c.flag(f::showlist);  // a list that drops down grows instead
+  c.as<DropDown>().set_list_width(c.flag(f::hscrollbar) ? -1 : 0);
+  list.set_scrolls_across(across);
+  list.set_hscrollbar(across);
+  list.set_vscrollbar(c.flag(f::vscrollbar));
+}
+
+// The field has a border whatever `border` says.
+void set_border(CtlData& c, const Field&) { FN_FieldSetBorder(c, {nullptr, {f::borderstyle}}); }
+void set_sorted(CtlData& c, const Field&) { record(c).list().set_sorted(c.flag(f::sorted)); }
+void set_limit(CtlData& c, const Field&) { c.as<DropDown>().set_limit(uint16_t(c.number(f::limit))); }
+void fit(CtlData& c, const Field&) { c.set_bounds(c.bounds()); }
+
+void set_text(CtlData& c, const Field&) {
+  DropDown& field = c.as<DropDown>();
+  const std::u16string text = c.text(f::text);
+  field.set_text(text);
+  if (field.editable() && !text.empty() && field.text() == text) field.list().set_current(field.list().find_exact(text));
+  if (!field.editable() && !text.empty() && field.list().find(text) >= 0) record(c).store_shown();
+}
+
+void fill(CtlData& c, const Field& row) {
+  record(c).fill(f::item, c.classId == ids::type::dropdownpicturelistbox ? pictured::itempictureindex : 0);
+  set_text(c, row);
+}
+
+constexpr Field fields[] = {
+    {FN_FieldSetFont, font_fields(f::textsize)},
+    {FN_FieldSetPointer, {f::pointer}},
+    {FN_FieldSetTextColor, {f::textcolor}},
+    {FN_FieldSetBackColor, {f::backcolor}},
+    {FN_FieldSetEnabled, {f::enabled}},
+    {FN_FieldSetAccelerator, {f::accelerator}},
+    {set_border, {f::borderstyle}},
+    {set<&DropDown::set_right_to_left>, {f::righttoleft}},
+    {set<&DropDown::set_scrolls_across>, {f::autohscroll}},
+    {set_limit, {f::limit}},
+    {set_sorted, {f::sorted}},
+    {set_kind, {f::allowedit, f::showlist}},
+    {set_bars, {f::hscrollbar, f::vscrollbar, f::showlist}},
+    {fit, {f::textsize, f::facename, f::fontpitch, f::fontfamily, f::borderstyle, f::showlist}},
+    {fill, {f::item}, Field::at_creation},
+    {set_text, {f::text}, Field::when_assigned},
+};
+
+// ---- Events
+
+void store_shown(CtlData& c, const ui::Notice&) { record(c).store_shown(); }
+
+EventArguments chosen_item(CtlData& c, const ui::Notice&) {
+  return {node_integer(int16_t(from_one(c.as<DropDown>().chosen())))};
+}
+
+int32_t then_modified(CtlData& c, const ui::Notice& notice, int32_t result) {
+  const int32_t own =
+      c.trigger(kxm_cbnmodified, {}, uint32_t(pack_words(c.widget->id, notice.code)), int32_t(c.widget->handle()))
+          .value_or(0);
+  return own ? own : result;
+}
+
+constexpr Notification notifications[] = {
+    {no_space, kxm_cbnerrspace},
+    {DropDown::selection_changed, kxm_cbnselchange, chosen_item, store_shown, then_modified},
+    {DropDown::double_clicked, kxm_cbndblclk},
+    {got_focus, kxm_cbnsetfocus},
+    {lost_focus, kxm_cbnkillfocus},
+    {DropDown::edit_changed, kxm_cbneditchange, nullptr, store_shown},
+    {DropDown::edit_updating, kxm_cbneditupdate, nullptr, store_shown},
+    {DropDown::opening, kxm_cbndropdown},
+    {DropDown::closed, kxm_cbncloseup},
+    {DropDown::accepted, kxm_cbnselendok},
+    {DropDown::cancelled, kxm_cbnselendcancel},
+    {modified, kxm_cbnmodified},
+    {drop, kxm_cbndragdrop},
+    {enter, kxm_cbndragenter},
+    {leave, kxm_cbndragleave},
+    {within, kxm_cbndragwithin},
+};
+
+// ---- Functions
+
+// Also a sorted list puts it there. At 0, and beyond the end, it is appended.
+int32_t insert(ui::ListBox& list, Text text, int16_t picture, int32_t index) {
+  if (index < 0) return -1;
+  return from_one(list.insert(index ? std::min(index - 1, list.count()) : list.count(), text, picture));
+}
+
+// Those that work on the selected text, and give -1 where nothing can be typed.
+template <class Result, class Body>
+int32_t edit_method(ObThis* s, const Body& body) {
+  return method<Result>(s, [&](DropDown& field) { return field.editable() ? int32_t(body(field)) : -1; });
+}
+
+int32_t send_for_selection(ObThis* s, uint32_t message) {
+  return edit_method<int16_t>(s, [=](DropDown& field) {
+    const size_t length = field.editor().selection().size();
+    field.send(message);
+    return length;
+  });
+}
+
+}  // namespace
+
+extern const ControlClass drop_down_list{.make = make_control<DropDown, DropDownRecord>,
+                                         .base = &drag_object,
+                                         .fields = fields,
+                                         .notifications = notifications,
+                                         .family = MessageFamily::combo_box,
+                                         .focus = {got_focus, lost_focus},
+                                         .drag = {drop, enter, leave, within}};
+
+int32_t fnCOMBOInsertItem(ObThis* s, uint32_t) {
+  return method<int16_t>(s, [](DropDown& field, Text text, int16_t index) { return insert(field.list(), text, 0, index); });
+}
+
+int32_t fnPDDInsertItem(ObThis* s, uint32_t) {
+  return method<int16_t>(s, [](DropDown& field, Text text, int16_t picture, int16_t index) {
+    return insert(field.list(), text, picture, index);
+  });
+}
+
+// A text that no item begins with changes nothing; an index that none has empties the field.
+int32_t fnCOMBOSelectItem(ObThis* s, uint32_t count) {
+  const auto chosen = [](DropDownRecord& c, int32_t index) { return c.store_shown(), c.list().has(index) ? index + 1 : 0; };
+  if (count == 2)
+    return method<int16_t>(s, [&](DropDownRecord& c, Text text, int16_t after) {
+      const int32_t index = c.list().find(text, after - 1);
+      if (index >= 0) c.field().choose(index);
+      return chosen(c, index);
+    });
+  return method<int16_t>(s, [&](DropDownRecord& c, int16_t index) { return c.field().choose(index - 1), chosen(c, index - 1); });
+}
+
+int32_t fnCOMBOClear(ObThis* s, uint32_t) { return send_for_selection(s, WM_CLEAR); }
+int32_t fnCOMBOCopy(ObThis* s, uint32_t) { return send_for_selection(s, WM_COPY); }
+int32_t fnCOMBOCut(ObThis* s, uint32_t) { return send_for_selection(s, WM_CUT); }
+
+int32_t fnCOMBOPaste(ObThis* s, uint32_t) {
+  return edit_method<int32_t>(s, [](DropDown& field) {
+    const size_t before = field.editor().selection().start;
+    field.send(WM_PASTE);
+    return field.editor().selection().start - before;
+  });
+}
+
+int32_t fnCOMBOPosition(ObThis* s, uint32_t) {
+  return edit_method<int16_t>(s, [](DropDown& field) { return field.editor().selection().start + 1; });
+}
+
+int32_t fnCOMBOSelectedStart(ObThis* s, uint32_t count) { return fnCOMBOPosition(s, count); }
+
+int32_t fnCOMBOSelectedLength(ObThis* s, uint32_t) {
+  return edit_method<int16_t>(s, [](DropDown& field) { return field.editor().selection().size(); });
+}
+
+int32_t fnCOMBOSelectedText(ObThis* s, uint32_t) {
+  return method<Text>(s, [](DropDown& field) { return field.part(field.editor().selection()); });
+}
+
+int32_t fnCOMBOReplaceText(ObThis* s, uint32_t) {
+  return method<int32_t>(s, [](DropDown& field, Text text) {
+    if (!field.editable()) return -1;
+    field.replace_selection(text, false);
+    field.set_modified(true);
+    return int32_t(text.size());
+  });
+}
+
+// From 0 nothing is selected, and the caret stays.
+int32_t fnCOMBOSelectText(ObThis* s, uint32_t) {
+  return method<int32_t>(s, [](DropDown& field, int16_t start, int16_t length) {
+    if (!field.editable()) return -1;
+    const size_t caret = field.editor().caret_position();
+    if (start <= 0) field.select(caret, caret);
+    else field.select(size_t(start - 1), size_t(start - 1) + uint16_t(length));
+    return int32_t(length);
+  });
+}
+
+}  // namespace kx

@@ -1,0 +1,94 @@
+// dirlist and dirselect: the files of a folder as the items of a list box or drop-down list.
+#include <fnmatch.h>
+#include <unistd.h>
+
+#include <filesystem>
+
+#include "features/windows/lists/lists.h"
+#include "features/windows/method.h"
+#include "platform/file/shared_file.h"
+#include "runtime/typedef/ids/statictext.h"
+
+namespace kx {
+namespace {
+
+namespace fs = std::filesystem;
+
+// Ordinary files are always listed, unless `only` is set. There are no drives and no system files.
+enum Kind : uint16_t { read_only = 1, hidden = 2, folders = 16, ordinary = 32, only = 0x8000 };
+
+// Only "*" and "?" are wild, and a name needs no dot to fit "*.*".
+bool fits(const std::string& name, const std::string& wanted) {
+  std::string pattern;
+  for (const char c : wanted) pattern += c == '[' ? std::string("[[]") : std::string(1, c);
+  const auto matches = [&](const std::string& text) { return fnmatch(pattern.c_str(), text.c_str(), FNM_CASEFOLD) == 0; };
+  return matches(name) || (name.find('.') == name.npos && matches(name + '.'));
+}
+
+bool is_wanted(const fs::directory_entry& file, uint16_t kinds) {
+  if (!(kinds & only) || kinds & ordinary) return true;
+  return (kinds & hidden && file.path().filename().native()[0] == '.') ||
+         (kinds & read_only && access(file.path().c_str(), W_OK) != 0);
+}
+
+// Files, then "[folders]". It changes into the folder, so that what is chosen can be opened by its name.
+std::optional<std::vector<std::u16string>> list_folder(Text spec, uint16_t kinds) {
+  constexpr size_t longest = 259;
+  if (spec.size() > longest) return {};
+  const size_t cut = spec.find_last_of(u"/\\:") + 1;
+  const bool wild = spec.find_first_of(u"*?", cut) != spec.npos;
+  const Text folder = wild ? spec.substr(0, cut) : spec;
+  const std::optional<std::string> path = full_path(folder.empty() ? u"." : folder);
+  std::error_code failed;
+  fs::directory_iterator entry = path ? fs::directory_iterator(*path, failed) : fs::directory_iterator();
+  if (!path || failed || chdir(path->c_str()) != 0) return {};
+
+  const std::string pattern = wild ? to_utf8(spec.substr(cut)) : "*";
+  std::vector<std::u16string> files, inner;
+  if (kinds & folders && fs::current_path(failed).has_relative_path()) inner.push_back(u"..");
+  for (; entry != fs::directory_iterator(); entry.increment(failed)) {
+    const std::string name = entry->path().filename();
+    if (name[0] == '.' && !(kinds & hidden)) continue;
+    if (entry->is_directory(failed)) {
+      if (kinds & folders) inner.push_back(to_utf16(name));
+    } else if (fits(name, pattern) && is_wanted(*entry, kinds)) {
+      files.push_back(to_utf16(name));
+    }
+  }
+  for (auto* names : {&files, &inner}) std::ranges::sort(*names, [](Text a, Text b) { return compare_names(a, b) < 0; });
+  for (const std::u16string& name : inner) files.push_back(u"[" + name + u"]");
+  return files;
+}
+
+}  // namespace
+
+int32_t fnDirList(ObThis* s, uint32_t) {
+  if (refused_when_secured(s, u"DirList")) return 0;
+  return method<bool>(s, [](ListRecord& c, Text spec, int16_t kinds, std::optional<Ref<CtlData>> label) {
+    const auto names = list_folder(spec, uint16_t(kinds));
+    if (!names) return false;
+    c.clear();
+    for (const std::u16string& name : *names) c.list().insert(c.list().count(), name);
+    if (const Ref<CtlData> shown = label.value_or(nullptr)) {
+      shown->store_text(ids::statictext::text, current_folder());
+      shown->field_assigned(ids::statictext::text);
+    }
+    return true;
+  });
+}
+
+int32_t fnDirSelect(ObThis* s, uint32_t) {
+  if (refused_when_secured(s, u"DirSelect")) return 0;
+  return method<bool>(s, [s](ListRecord& c, RefPackage* selection) {
+    std::u16string name = c.list().item(c.list().first_selected());
+    const bool drive = name.size() > 4 && name.starts_with(u"[-") && name.ends_with(u"-]");
+    const bool folder = name.size() > 2 && name.starts_with(u'[') && name.ends_with(u']');
+    if (drive) name = name.substr(2, name.size() - 4) + u':';
+    else if (folder) name = name.substr(1, name.size() - 2) + u'\\';
+    else if (!name.empty() && name.find(u'.') == name.npos) name += u'.';
+    ot_assign_ref_string(s, selection, name);
+    return folder;
+  });
+}
+
+}  // namespace kx

@@ -1,0 +1,362 @@
+// A list view's items, their states and order, and its columns. Any notice may run a script that changes all of them,
+// so an item is held across it and looked for again.
+#include "platform/toolkit/lists/list_view.h"
+
+#include <numeric>
+#include <utility>
+
+#include "platform/text/text.h"
+
+namespace kx::ui {
+
+// ---- Labels
+
+size_t column_start(std::u16string_view label, int32_t column) {
+  size_t at = column < 0 ? label.npos : 0;
+  for (; column > 0 && at != label.npos; --column)
+    if ((at = label.find(u'\t', at)) != label.npos) ++at;
+  return at;
+}
+
+std::u16string_view column_text(std::u16string_view label, int32_t column) {
+  label.remove_prefix(std::min(column_start(label, column), label.size()));
+  return label.substr(0, label.find(u'\t'));
+}
+
+bool set_column_text(std::u16string& label, int32_t column, std::u16string_view text) {
+  const size_t start = column_start(label, column);
+  if (start != label.npos) label.replace(start, column_text(label, column).size(), text);
+  return start != label.npos;
+}
+
+namespace {
+
+constexpr uint16_t unchecked = 0x1000;
+
+std::u16string_view sort_key(const ListView::Item& item, ListView::Order order) {
+  return std::u16string_view(item.label).substr(std::min(column_start(item.label, order.column), item.label.size()));
+}
+
+bool comes_after(std::u16string_view a, std::u16string_view b, ListView::Order order) {
+  return order.descending ? compare_names(a, b) < 0 : compare_names(a, b) > 0;
+}
+
+// Stable, and safe also when the answers contradict each other.
+std::vector<int32_t> sorted_indexes(int32_t count, const std::function<bool(int32_t, int32_t)>& comes_after) {
+  std::vector<int32_t> from(size_t(count), 0), to = from;
+  std::iota(from.begin(), from.end(), 0);
+  for (int32_t run = 1; run < count; run *= 2, from.swap(to))
+    for (int32_t start = 0; start < count; start += 2 * run) {
+      const int32_t middle = std::min(start + run, count), end = std::min(middle + run, count);
+      for (int32_t a = start, b = middle, out = start; out < end; ++out)
+        to[out] = from[a == middle || (b < end && comes_after(from[a], from[b])) ? b++ : a++];
+    }
+  return from;
+}
+
+}  // namespace
+
+ListView::ListView() {
+  takes_focus = true;
+  set_back_color(look::window);
+}
+
+int32_t ListView::tell(Code code, int32_t item, int32_t column) {
+  Notice notice;
+  notice.code = code;
+  notice.item = item;
+  notice.column = column;
+  return notify(notice);
+}
+
+// ---- Settings
+
+void ListView::set_options(const Options& wanted) {
+  const Options old = std::exchange(options_, wanted);
+  if (old.check_boxes != wanted.check_boxes)
+    items_.each([&](const Ref<Item>& it) {
+      it->state = uint16_t((it->state & ~state_picture) | (wanted.check_boxes ? unchecked : 0));
+    });
+  if (old.view != wanted.view) offset_ = {};
+  if (old.view != wanted.view || wanted.auto_arrange) arrange();
+  for (const Axis axis : {Axis::horizontal, Axis::vertical}) set_bar(axis, wanted.scrolls ? Bar::when_needed : Bar::never);
+  restyled();
+  if (old.view != wanted.view) reveal(focus_);
+  if (old.view != wanted.view || !wanted.edits_labels) end_edit(false);
+  if (!options_.selects_several && selected_ > 1) {
+    const int32_t kept = has(focus_) && item(focus_).state & selected ? focus_ : next(-1, selected);
+    deselect(kept, kept);
+  }
+}
+
+void ListView::set_pictures(PictureKind kind, ItemPictures pictures) {
+  pictures_[kind] = std::move(pictures);
+  restyled();
+}
+
+bool ListView::set_overlay(int32_t number, int32_t picture) {
+  if (number < 1 || number > 15 || !(pictures_[large].at(picture) || pictures_[small].at(picture))) return false;
+  overlays_[size_t(number)] = int16_t(picture);
+  invalidate();
+  return true;
+}
+
+// ---- Items
+
+int32_t ListView::index_of(const Item* wanted, int32_t guess) const {
+  if (has(guess) && items_[guess].get() == wanted) return guess;
+  return items_.find(0, [=](const Ref<Item>& it) { return it.get() == wanted; });
+}
+
+int32_t ListView::insert(int32_t index, Item given, std::optional<Order> order, const std::function<void()>& then) {
+  if (index < 0 || ended()) return -1;
+  const auto added = std::make_shared<Item>(std::move(given));
+  const uint16_t wanted = added->state & (has_focus | selected);
+  added->state -= wanted;
+  if (options_.check_boxes && !(added->state & state_picture)) added->state |= unchecked;
+  const auto texts = size_t(std::ranges::count(added->label, u'\t')) + 1;
+  if (texts < columns_.size()) added->label.append(columns_.size() - texts, u'\t');
+
+  if (order && order != order_) sort(*order);
+  order_ = order;
+  const std::u16string_view key = order ? sort_key(*added, *order) : u"";
+  index = !order ? std::min(index, count())
+                 : items_.place([&](const Ref<Item>& it) { return comes_after(sort_key(*it, *order), key, *order); });
+  items_.insert(index, added);
+  ++revision_;
+  for (int32_t* known : {&focus_, &anchor_, &hot_}) *known = after_insertion(*known, index);
+  note_width(*added);
+  if (placed_) move_item(index, grid_cell(next_slot_++).origin());
+  set_ranges();
+  if (placed_ || grid_cell(index).moved(shift()).y < client().height) invalidate(body());
+
+  tell(inserted, index);
+  if (wanted) set_state(index = index_of(added.get(), index), wanted, wanted);
+  if (then) then();
+  return index_of(added.get(), index);
+}
+
+bool ListView::remove(int32_t index) {
+  if (!has(index)) return false;
+  const Ref<Item> gone = items_[index];
+  if (edited_.lock() == gone) end_edit(false);
+  // An event that deletes the item which it is told about isn't told again.
+  if (!std::exchange(gone->leaving, true)) tell(deleting, index_of(gone.get(), index));
+  if ((index = index_of(gone.get(), index)) < 0) return true;
+  items_.remove(index);
+  ++revision_;
+  selected_ -= bool(gone->state & selected);
+  for (int32_t* known : {&focus_, &anchor_, &hot_}) *known = after_removal(*known, index);
+  set_ranges();
+  invalidate(body());
+  return true;
+}
+
+// From the end, so that each item is told of under the index that it has always had.
+void ListView::clear() {
+  end_edit(false);
+  if (!std::exchange(clearing_, true)) {
+    if (!tell(deleting_all))
+      for (int32_t index = count() - 1; index >= 0; index = std::min(index, count()) - 1) remove(index);
+    clearing_ = false;
+  }
+  forget_items();
+}
+
+void ListView::forget_items() {
+  const auto gone = std::exchange(items_, {});
+  ++revision_;
+  focus_ = anchor_ = hot_ = -1;
+  selected_ = 0;
+  arrange();
+}
+
+void ListView::relabelled(int32_t index) {
+  const auto out_of_order = [&](int32_t first) {
+    return has(first) && has(first + 1) &&
+           comes_after(sort_key(item(first), *order_), sort_key(item(first + 1), *order_), *order_);
+  };
+  if (order_ && (out_of_order(index - 1) || out_of_order(index))) order_.reset(), invalidate(client());
+  const int32_t before = widest_;
+  note_width(item(index));
+  if (widest_ != before) set_ranges();
+  invalidate_item(index);
+}
+
+bool ListView::set_text(int32_t index, int32_t column, std::u16string_view text) {
+  if (!has(index) || !set_column_text(items_[index]->label, column, text)) return false;
+  relabelled(index);
+  return true;
+}
+
+bool ListView::replace(int32_t index, Item given) {
+  if (!has(index)) return false;
+  if (options_.check_boxes && !(given.state & state_picture)) given.state |= unchecked;
+  std::swap(items_[index]->data, given.data);  // the old value goes last
+  if (given.label == item(index).label && given.picture == item(index).picture)
+    return set_state(index, 0xFFFF, given.state);
+  return change(index, 0xFFFF, given.state, [&](Item& it) { it.label = given.label, it.picture = given.picture; });
+}
+
+int32_t ListView::find(std::u16string_view text, int32_t after, bool partly, bool round) const {
+  const auto fits = [&](const Ref<Item>& it) {
+    return partly ? begins_with(column_text(it->label, 0), text) : same_name(column_text(it->label, 0), text);
+  };
+  const int32_t found = items_.find(after + 1, fits);
+  return found < 0 && round && after >= 0 ? items_.find(0, fits) : found;
+}
+
+int32_t ListView::next(int32_t after, uint16_t states, std::optional<look::Direction> direction) const {
+  const auto fits = [=](const Ref<Item>& it) { return (it->state & states) == states; };
+  if (direction && after != -1) {
+    do after = neighbour(after, *direction);
+    while (after >= 0 && !fits(items_[after]));
+    return after;
+  }
+  if (states & selected && !selected_) return -1;
+  if (states & has_focus || (states & selected && selected_ == 1 && has(focus_) && item(focus_).state & selected))
+    return focus_ > after && has(focus_) && fits(items_[focus_]) ? focus_ : -1;
+  return items_.find(after + 1, fits);
+}
+
+// ---- Sorting
+
+void ListView::reorder(const std::vector<int32_t>& from) {
+  std::vector<Ref<Item>> all = items_.take_all();
+  for (const int32_t index : from) items_.insert(count(), std::move(all[size_t(index)]));
+  if (focus_ >= 0) focus_ = int32_t(std::ranges::find(from, focus_) - from.begin());
+  anchor_ = focus_;
+  hot_ = -1;
+  ++revision_;
+  arrange();
+}
+
+void ListView::sort(Order order) {
+  if (order == order_) return;
+  std::vector<std::u16string_view> keys;
+  items_.each([&](const Ref<Item>& it) { keys.push_back(sort_key(*it, order)); });
+  reorder(sorted_indexes(count(), [&](int32_t a, int32_t b) { return comes_after(keys[a], keys[b], order); }));
+  order_ = order;
+}
+
+void ListView::sort(const std::function<bool(int32_t, int32_t)>& comes_after) {
+  const uint32_t before = revision_;
+  const std::vector<int32_t> from =
+      sorted_indexes(count(), [&](int32_t a, int32_t b) { return revision_ == before && comes_after(a, b); });
+  if (revision_ != before) return;
+  order_.reset();
+  reorder(from);
+}
+
+// ---- States
+
+// Those that lose the focus or the only selection are told of first.
+bool ListView::change(int32_t index, uint16_t mask, uint16_t state, const std::function<void(Item&)>& contents) {
+  if (!has(index)) return false;
+  const Ref<Item> it = items_[index];
+  const auto wanted = [&] { return uint16_t((it->state & ~mask) | (state & mask)); };
+  const auto gains = [&](State bit) { return wanted() & ~it->state & bit; };
+  const auto lost = [&] { return (index = index_of(it.get(), index)) < 0; };
+  if (wanted() == it->state && !contents) return true;
+  Notice notice;
+  notice.code = changing;
+  notice.item = index;
+  notice.column = contents ? 0 : -1;
+  notice.old_state = it->state;
+  notice.new_state = wanted();
+  if (notify(notice) || lost()) return false;
+
+  const bool sole = !options_.selects_several && gains(selected);
+  if (gains(has_focus) && has(focus_)) set_state(focus_, has_focus | (sole ? selected : 0), 0);
+  if (sole) deselect(-1, -1);
+  if (lost() || (sole && selected_ > 0 && !(it->state & selected))) return false;  // the other one stays selected
+
+  notice.old_state = it->state;
+  notice.new_state = wanted();
+  if (gains(has_focus)) {
+    if (has(focus_)) items_[focus_]->state &= ~has_focus, invalidate_item(focus_);
+    focus_ = index;
+  } else if (focus_ == index && !(wanted() & has_focus)) {
+    focus_ = -1;
+  }
+  selected_ += bool(wanted() & selected) - bool(it->state & selected);
+  it->state = wanted();
+  if (contents) contents(*it), relabelled(index);
+  invalidate_item(index);
+  notice.code = changed;
+  notice.item = index;
+  notify(notice);
+  return true;
+}
+
+bool ListView::set_state(int32_t index, uint16_t mask, uint16_t state) { return change(index, mask, state, {}); }
+
+void ListView::deselect(int32_t keep_from, int32_t keep_to) {
+  for (int32_t i = next(-1, selected); i >= 0; i = next(i, selected))
+    if (i < keep_from || i > keep_to) set_state(i, selected, 0);
+}
+
+void ListView::select_only(int32_t index) {
+  if (options_.selects_several || !has(index)) deselect(index, index);
+  if (set_state(index, has_focus | selected, has_focus | selected)) anchor_ = focus_;
+}
+
+// ---- Columns
+
+void ListView::columns_changed() {
+  order_.reset();
+  press_ = {};
+  hot_column_ = -1;
+  measure_labels();
+  restyled();
+}
+
+int32_t ListView::add_column(Column column) {
+  if (!columns_.empty()) return insert_column(int32_t(columns_.size()), std::move(column));
+  columns_ = {std::move(column)};
+  shown_order_ = {0};
+  columns_changed();
+  return 0;
+}
+
+int32_t ListView::insert_column(int32_t index, Column column) {
+  if (index < 0) return -1;
+  index = std::min(index, int32_t(columns_.size()));
+  columns_.insert(columns_.begin() + index, std::move(column));
+  for (int32_t& shown : shown_order_) shown = after_insertion(shown, index);
+  shown_order_.insert(shown_order_.begin() + index, index);
+  items_.each([=](const Ref<Item>& it) {
+    if (const size_t start = column_start(it->label, index); start != it->label.npos) it->label.insert(start, 1, u'\t');
+    else if (column_start(it->label, index - 1) != it->label.npos) it->label += u'\t';
+  });
+  columns_changed();
+  return index;
+}
+
+void ListView::set_column(int32_t index, Column column) {
+  if (size_t(index) >= columns_.size()) return;
+  columns_[size_t(index)] = std::move(column);
+  restyled();
+}
+
+bool ListView::remove_column(int32_t index) {
+  if (size_t(index) >= columns_.size()) return false;
+  columns_.erase(columns_.begin() + index);
+  std::erase(shown_order_, index);
+  for (int32_t& shown : shown_order_) shown = after_removal(shown, index);
+  items_.each([=](const Ref<Item>& it) {
+    if (const size_t start = column_start(it->label, index); index > 0 && start != it->label.npos)
+      it->label.erase(start - 1, column_text(it->label, index).size() + 1);
+  });
+  columns_changed();
+  return true;
+}
+
+void ListView::remove_columns() {
+  columns_.clear();
+  shown_order_.clear();
+  items_.each([](const Ref<Item>& it) { it->label.resize(column_text(it->label, 0).size()); });
+  columns_changed();
+}
+
+}  // namespace kx::ui

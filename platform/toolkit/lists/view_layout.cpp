@@ -1,0 +1,287 @@
+// Where a list view's items lie. Their cells are all of one size and follow from their indexes, so nothing is kept for
+// each item and nothing takes longer when there are many; only icons that have been moved must be searched.
+#include <utility>
+
+#include "platform/toolkit/lists/list_view.h"
+#include "platform/toolkit/text/edit.h"
+
+namespace kx::ui {
+namespace {
+
+constexpr int32_t margin = 4, label_padding = 3, widest_label = 300, farthest = 1'000'000;
+
+}  // namespace
+
+Rect ListView::seen(Rect r) const {
+  if (right_to_left()) r.x = client().width - r.right();
+  return r;
+}
+
+Point ListView::seen(Point p) const { return seen(Rect{p.x, p.y, 1, 1}).origin(); }
+
+// ---- The header
+
+int32_t ListView::header_height() const {
+  return options_.view == View::report && options_.shows_header && !columns_.empty() ? line_height_ + 7 : 0;
+}
+
+// Without columns the first text has the whole width.
+Rect ListView::header_bounds(int32_t column) const {
+  if (columns_.empty()) return client().cut_top(0);
+  int32_t x = -offset_.x;
+  for (size_t i = 0; shown_order_[i] != column; ++i) x += columns_[shown_order_[i]].width;
+  return {x, 0, columns_[column].width, header_height()};
+}
+
+int32_t ListView::column_at(int32_t x) const {
+  x += offset_.x;
+  for (const int32_t column : shown_order_)
+    if ((x -= columns_[column].width) < 0) return column;
+  return -1;
+}
+
+int32_t ListView::report_width() const {
+  int32_t width = columns_.empty() ? client().width : 0;
+  for (const Column& column : columns_) width += column.width;
+  return width;
+}
+
+Rect ListView::body() const {
+  Rect rest = client();
+  rest.cut_top(header_height());
+  return rest;
+}
+
+Point ListView::shift() const { return Point{0, header_height()} - offset_; }
+
+// ---- Cells
+
+Size ListView::state_room() const {
+  return options_.check_boxes ? Size{look::mark_size + 2, look::mark_size} : pictures_[states].room();
+}
+
+Size ListView::cell_size() const {
+  const Size picture = pictures().room(), state = state_room();
+  if (options_.view == View::large_icons)
+    return {std::max(picture.width + 2 * state.width + margin, std::max(picture.width, 32) + 4 * line_height_),
+            std::max(picture.height, state.height) + (options_.wraps_labels ? 2 : 1) * line_height_ + 3 * margin};
+  const int32_t height = std::max({line_height_ + 3, picture.height + 2, state.height + 2});
+  if (options_.view == View::report) return {std::max(report_width(), 1), height};
+  return {state.width + picture.width + widest_ + 2 * label_padding + 4 * margin, height};
+}
+
+int32_t ListView::per_line() const {
+  if (options_.view == View::report) return 1;
+  return std::max(shows_icons() ? client().width / cell_size().width : client().height / cell_size().height, 1);
+}
+
+Rect ListView::grid_cell(int32_t slot) const {
+  const Size cell = cell_size();
+  int32_t across = slot % per_line(), down = slot / per_line();
+  if (options_.view == View::list) std::swap(across, down);
+  return {across * cell.width, down * cell.height, cell.width, cell.height};
+}
+
+Rect ListView::cell_of(int32_t index) const {
+  return placed_ ? grid_cell(0).moved(item(index).place) : grid_cell(index);
+}
+
+ListView::Parts ListView::parts_of(int32_t index) const {
+  const Size picture = pictures().room(), state = state_room();
+  const int32_t text_width = ruler_.of(column_text(item(index).label, 0)) + 2 * label_padding;
+  Parts parts{.cell = cell_of(index).moved(shift())};
+  Rect rest = parts.cell;
+  if (options_.view == View::large_icons) {
+    rest.cut_top(margin);
+    const Rect top = rest.cut_top(std::max(picture.height, state.height));
+    parts.picture = top.middle(picture.width, picture.height);
+    parts.state = {parts.picture.x - state.width - 1, top.bottom() - state.height, state.width, state.height};
+    parts.label = rest.inset(1, margin / 2);
+    const bool wraps = options_.wraps_labels && text_width > parts.label.width;
+    parts.text = parts.label.middle(std::min(text_width, parts.label.width), parts.label.height);
+    parts.text.height = (wraps ? 2 : 1) * line_height_ + 2;
+    return parts;
+  }
+  if (options_.view == View::report) rest.x = header_bounds(0).x, rest.width = header_bounds(0).width;
+  rest.cut_left(label_padding);
+  if (state.width) parts.state = rest.cut_left(state.width + 2).middle(state.width, state.height);
+  parts.picture = rest.cut_left(picture.width ? picture.width + 2 : 0).middle(picture.width, picture.height);
+  parts.label = parts.text = rest;
+  if (columns_.empty() || options_.view != View::report || columns_[0].align == draw::Align::left)
+    parts.text.width = std::min(text_width, rest.width);
+  return parts;
+}
+
+std::vector<int32_t> ListView::cells_in(Rect area) const {
+  std::vector<int32_t> found;
+  const Size cell = cell_size();
+  if (placed_) {
+    int32_t index = 0;
+    items_.find(0, [&](const Ref<Item>& it) {
+      if (area.intersects({it->place.x, it->place.y, cell.width, cell.height})) found.push_back(index);
+      return ++index, false;
+    });
+    return found;
+  }
+  const bool by_columns = options_.view == View::list;
+  const int32_t step = by_columns ? cell.width : cell.height, line = per_line();
+  const int32_t first = std::max(by_columns ? area.x : area.y, 0) / step * line;
+  const int32_t end = std::min(((by_columns ? area.right() : area.bottom()) / step + 1) * line, count());
+  for (int32_t index = first; index < end; ++index)
+    if (grid_cell(index).intersects(area)) found.push_back(index);
+  return found;
+}
+
+std::vector<int32_t> ListView::items_in(Rect r) const {
+  return cells_in(seen(r).intersection(body()).moved(Point() - shift()));
+}
+
+// Later icons lie on earlier ones.
+int32_t ListView::item_at(Point p) const {
+  const std::vector<int32_t> near = items_in({p.x, p.y, 1, 1});
+  for (auto index = near.rbegin(); index != near.rend(); ++index) {
+    const Parts parts = parts_of(*index);
+    const bool whole = options_.view == View::report && options_.full_rows;
+    const Rect label = options_.view == View::report ? parts.label : parts.text;
+    if (whole || label.united(parts.picture).united(parts.state).contains(seen(p))) return *index;
+  }
+  return -1;
+}
+
+int32_t ListView::neighbour(int32_t index, look::Direction to) const {
+  using enum look::Direction;
+  if (!has(index)) return -1;
+  const bool sideways = to == left || to == right;
+  const int32_t sign = to == right || to == down ? 1 : -1;
+  if (!placed_) {
+    const int32_t line = per_line();
+    const bool along = sideways == (options_.view != View::list);
+    const int32_t target = index + sign * (along ? 1 : line);
+    return has(target) && (!along || target / line == index / line) ? target : -1;
+  }
+  int32_t nearest = -1, at = 0;
+  int64_t least = INT64_MAX;
+  const Point from = item(index).place;
+  items_.find(0, [&](const Ref<Item>& it) {
+    const Point way = it->place - from;
+    const int64_t ahead = sign * (sideways ? way.x : way.y), aside = std::abs(sideways ? way.y : way.x);
+    if (ahead > 0 && ahead + 3 * aside < least) least = ahead + 3 * aside, nearest = at;
+    return ++at, false;
+  });
+  return nearest;
+}
+
+// ---- Moving icons
+
+Point ListView::place_of(int32_t index) const { return cell_of(index).origin() + (shows_icons() ? Point() : shift()); }
+
+void ListView::move_item(int32_t index, Point to) {
+  if (!has(index) || !shows_icons() || options_.auto_arrange || (!placed_ && to == place_of(index))) return;
+  const auto put = [&](Item& it, Point at) {
+    it.place = {std::clamp(at.x, 0, farthest), std::clamp(at.y, 0, 100 * farthest)};
+    placed_extent_ = {std::max(placed_extent_.width, it.place.x), std::max(placed_extent_.height, it.place.y)};
+  };
+  if (!std::exchange(placed_, true)) {
+    next_slot_ = 0;
+    items_.each([&](const Ref<Item>& it) { put(*it, grid_cell(next_slot_++).origin()); });
+  }
+  put(*items_[index], to);
+  set_ranges();
+  invalidate(client());
+}
+
+void ListView::move_selected(Point by) {
+  if (right_to_left()) by.x = -by.x;
+  for (int32_t i = next(-1, selected); i >= 0 && shows_icons(); i = next(i, selected)) move_item(i, place_of(i) + by);
+}
+
+void ListView::arrange() {
+  placed_ = false;
+  placed_extent_ = {};
+  measure_labels();
+  set_ranges();
+  invalidate(client());
+}
+
+// ---- Measuring and scrolling
+
+void ListView::note_width(const Item& it) {
+  if (options_.view != View::list && options_.view != View::small_icons) return;
+  const int32_t width = std::min(ruler_.of(column_text(it.label, 0)), widest_label);
+  if (width > widest_) widest_ = width, invalidate(client());
+}
+
+void ListView::measure_labels() {
+  widest_ = 0;
+  items_.each([&](const Ref<Item>& it) { note_width(*it); });
+}
+
+// A report scrolls down by rows, all else by pixels. Each bar that comes or goes calls this again.
+void ListView::set_ranges() {
+  const auto extent = [&] {
+    const Size cell = cell_size();
+    if (!options_.scrolls) return Size();
+    if (placed_) return Size{placed_extent_.width + cell.width, placed_extent_.height + cell.height};
+    const int32_t lines = (count() + per_line() - 1) / per_line();
+    if (options_.view == View::list) return Size{lines * cell.width, 0};
+    return Size{options_.view == View::report ? cell.width : 0, lines * cell.height};
+  };
+  const int32_t unit = options_.view == View::report ? cell_size().height : 1;
+  set_scroll(Axis::vertical, {extent().height / unit, std::max(body().height / unit, 1), offset_.y / unit,
+                              unit == 1 ? line_height_ + 3 : 1});
+  ScrollRange across{extent().width, client().width, offset_.x, 2 * line_height_};
+  offset_ = {std::min(offset_.x, across.last()), scroll(Axis::vertical).position * unit};
+  across.position = right_to_left() ? across.last() - offset_.x : offset_.x;
+  set_scroll(Axis::horizontal, across);
+  if (editor_) place_editor();
+}
+
+void ListView::restyled() {
+  line_height_ = std::max(draw::metrics(font()).height, 1);
+  if (ruler_.font() != font()) ruler_ = TextWidths(font()), measure_labels();
+  set_ranges();
+  invalidate();
+}
+
+void ListView::on_scroll(Axis axis, int32_t position) {
+  if (axis == Axis::vertical) offset_.y = position * (options_.view == View::report ? cell_size().height : 1);
+  else offset_.x = right_to_left() ? scroll(axis).last() - position : position;
+  hot_ = -1;
+  if (editor_) place_editor();
+  invalidate(client());
+}
+
+bool ListView::on_wheel(Axis axis, const Mouse& mouse) {
+  return Widget::on_wheel(options_.view == View::list ? Axis::horizontal : axis, mouse);
+}
+
+void ListView::reveal(int32_t index) {
+  if (!has(index)) return;
+  const Rect cell = cell_of(index);
+  if (options_.view == View::report) {
+    const ScrollRange rows = scroll(Axis::vertical);
+    return void(scroll_to(Axis::vertical, std::clamp(rows.position, index - rows.page + 1, index)));
+  }
+  scroll_to(Axis::vertical, std::min(std::max(offset_.y, cell.bottom() - client().height), cell.y));
+  const int32_t x = std::min(std::max(offset_.x, cell.right() - client().width), cell.x);
+  scroll_to(Axis::horizontal, right_to_left() ? scroll(Axis::horizontal).last() - x : x);
+}
+
+void ListView::invalidate_item(int32_t index) {
+  if (has(index)) invalidate(seen(cell_of(index).moved(shift())));
+}
+
+// The edit grows with its text, as far as there is room.
+void ListView::place_editor() {
+  const int32_t index = index_of(edited_.lock().get(), focus_);
+  if (index < 0) return;
+  const Parts parts = parts_of(index);
+  const int32_t wanted = std::max(ruler_.of(editor_->text()) + 2 * line_height_, parts.text.width);
+  Rect r = parts.text.middle(std::min(wanted, client().width), std::max(line_height_ + 2, 0));
+  if (options_.view == View::large_icons) r.y = parts.text.y;
+  else r.x = parts.text.x - 1;
+  r.x = std::max(std::min(r.x, client().width - r.width), 0);
+  editor_->set_bounds(seen(r));
+}
+
+}  // namespace kx::ui

@@ -1,0 +1,176 @@
+// What is seen and heard of a list view.
+#include "platform/toolkit/lists/list_view.h"
+
+namespace kx::ui {
+
+draw::Label ListView::label_style(draw::Align align) const {
+  using enum draw::Align;
+  if (right_to_left() && align != center) align = align == left ? right : left;
+  return {.align = align, .ellipsis = true, .right_to_left = options_.text_right_to_left};
+}
+
+Font ListView::font_of(int32_t index) const {
+  Font own = font();
+  if (options_.one_click || options_.two_clicks)
+    own.underline |= index == hot_ ? options_.underlines_hot : options_.underlines_cold;
+  return own;
+}
+
+void ListView::paint(Canvas& canvas) {
+  if (!enabled()) canvas.fill(client(), look::field_back(look::disabled, back_color()));
+  if (canvas.shows(client().cut_top(header_height()))) paint_header(canvas);
+  const Canvas::Clipped clipped(canvas, body());
+  if (options_.view == View::report && options_.grid_lines) paint_grid(canvas);
+  for (const int32_t index : items_in(canvas.clip())) paint_item(canvas, index);
+  if (press_.kind == Press::band && !press_.covered.empty())
+    canvas.rectangle(seen(press_.covered.moved(shift())), {look::accent}, look::accent.faded(.12));
+}
+
+void ListView::paint_item(Canvas& canvas, int32_t index) const {
+  const Item& it = item(index);
+  const Parts parts = parts_of(index);
+  const bool report = options_.view == View::report, active = focused() || editor_;
+  const bool marked = it.state & selected && (active || !options_.hides_selection);
+  const unsigned state = look::when(marked || it.state & drop_target, look::on) |
+                         look::when(active || it.state & drop_target, look::focused) |
+                         look::when(index == hot_, look::hot) | look::when(!enabled(), look::disabled);
+  const bool whole = report && options_.full_rows;
+  const Rect mark = seen(whole ? parts.cell : parts.text);
+  const Color back = back_color().alpha ? back_color() : look::window;
+  // Pictures are made for a light ground.
+  const bool has_pictures = !parts.picture.empty() || !parts.state.empty();
+  const Color ink = look::row(canvas, mark, state, back, text_color(), whole ? 0 : 2);
+  if (whole && has_pictures && state & look::on && state & look::focused) {
+    const Rect pictures = parts.picture.united(parts.state);
+    look::row(canvas, seen({pictures.x - 4, mark.y, pictures.width + 6, mark.height}), look::on, back);
+  }
+  if (index == focus_ && focused() && !(state & look::on)) look::focus_ring(canvas, mark);
+  {
+    const Rect first = report ? header_bounds(0) : parts.cell;
+    const Canvas::Clipped clipped(canvas, seen({first.x, parts.cell.y, first.width, parts.cell.height}));
+    paint_pictures(canvas, it, parts);
+    if (!editor_ || edited_.lock().get() != &it) paint_label(canvas, index, parts, ink);
+  }
+  const Color other_ink = whole ? ink : look::ink_for(state, text_color());
+  for (int32_t column = 1; report && column < int32_t(columns_.size()); ++column) {
+    const Rect head = header_bounds(column), cell = seen({head.x, parts.cell.y, head.width, parts.cell.height});
+    if (const std::u16string_view text = column_text(it.label, column); !text.empty() && canvas.shows(cell))
+      canvas.label(text, cell.inset(6, 0), whole ? font_of(index) : font(), other_ink, label_style(columns_[column].align));
+  }
+}
+
+void ListView::paint_pictures(Canvas& canvas, const Item& it, const Parts& parts) const {
+  const int32_t state = it.state >> 12;
+  if (options_.check_boxes)
+    look::check_mark(canvas, seen(parts.state).middle(look::mark_size, look::mark_size),
+                     look::when(state == 2, look::on) | look::when(!enabled(), look::disabled));
+  else if (const draw::Image* image = pictures_[states].at(state)) canvas.image(*image, seen(parts.state), 0, !enabled());
+  for (const int32_t number : {it.picture, overlays_[(it.state & overlay) >> 8]})
+    if (const draw::Image* image = pictures().at(number)) {
+      if (it.state & cut) canvas.faded_image(*image, seen(parts.picture), .4);
+      else canvas.image(*image, seen(parts.picture), 0, !enabled());
+    }
+}
+
+void ListView::paint_label(Canvas& canvas, int32_t index, const Parts& parts, Color ink) const {
+  const std::u16string_view text = column_text(item(index).label, 0);
+  if (item(index).state & cut) ink = ink.faded(.6);
+  if (options_.view != View::large_icons) {
+    const bool in_column = options_.view == View::report && !columns_.empty();
+    canvas.label(text, seen(parts.label).inset(3, 0), font_of(index), ink,
+                 label_style(in_column ? columns_[0].align : draw::Align::left));
+    return;
+  }
+  draw::Label style = label_style(draw::Align::center);
+  style.vertical = draw::VerticalAlign::top;
+  style.wrap = parts.text.height > line_height_ + 2;
+  style.ellipsis = !style.wrap;
+  const Rect room{parts.label.x + 2, parts.text.y + 1, parts.label.width - 4, parts.text.height - 2};
+  canvas.label(text, seen(room), font_of(index), ink, style);
+}
+
+void ListView::paint_grid(Canvas& canvas) const {
+  const Rect area = body();
+  const Color line = draw::mix(back_color().alpha ? back_color() : look::window, look::shadow, .25);
+  for (int32_t y = area.y + cell_size().height; y <= area.bottom(); y += cell_size().height)
+    canvas.fill({0, y - 1, area.width, 1}, line);
+  for (const int32_t column : shown_order_)
+    canvas.fill(seen({header_bounds(column).right() - 1, area.y, 1, area.height}), line);
+}
+
+void ListView::paint_header(Canvas& canvas) const {
+  const unsigned usable = look::when(!enabled(), look::disabled);
+  look::header(canvas, {-1, 0, client().width + 2, header_height()}, {}, {}, font(), usable);
+  for (const int32_t column : shown_order_) {
+    const bool held = press_.index == column && (press_.kind == Press::header || press_.kind == Press::header_drag);
+    const unsigned state = !options_.header_buttons ? 0 : held ? look::pressed : look::when(column == hot_column_, look::hot);
+    const look::Sorted sorted = !order_ || order_->column != column || columns_[column].width < 48 ? look::Sorted::no
+                                : order_->descending ? look::Sorted::descending
+                                                     : look::Sorted::ascending;
+    if (const Rect r = seen(header_bounds(column)); canvas.shows(r))
+      look::header(canvas, r, columns_[column].title, label_style(columns_[column].align).align, font(), state | usable,
+                   sorted);
+  }
+  if (press_.kind == Press::header_drag)
+    look::drag_outline(canvas, seen(header_bounds(press_.index)).moved(press_.now.x - press_.at.x, 0));
+}
+
+draw::ImageRef ListView::image_of(int32_t index) const {
+  const Rect all = picture_bounds(index).united(label_bounds(index));
+  draw::Surface surface(all.size(), 2);
+  {
+    Canvas canvas = surface.canvas();
+    canvas.translate(-all.x, -all.y);
+    const Parts parts = parts_of(index);
+    paint_pictures(canvas, item(index), parts);
+    paint_label(canvas, index, parts, look::row(canvas, seen(parts.text), look::on, look::window, look::ink, 2));
+  }
+  return surface.image();
+}
+
+Cursor ListView::cursor_at(Point at) const {
+  if (press_.kind == Press::header_edge || (press_.kind == Press::none && edge_at(at) >= 0)) return {"ew-resize"};
+  if ((options_.one_click || options_.two_clicks || options_.selects_hot) && item_at(at) >= 0) return {"pointer"};
+  return Widget::cursor_at(at);
+}
+
+// A label that is cut short.
+std::u16string ListView::tip_at(Point at) const {
+  const int32_t index = editor_ ? -1 : item_at(at);
+  if (index < 0 || !seen(parts_of(index).label).contains(at)) return Widget::tip_at(at);
+  const std::u16string_view text = column_text(item(index).label, 0);
+  return ruler_.of(text) > parts_of(index).label.width - 6 ? std::u16string(text) : Widget::tip_at(at);
+}
+
+// The parts are the headers, then the items that are seen.
+void ListView::describe(Accessible& self) const {
+  self.role = "list";
+  const auto add = [&](Accessible part, Rect bounds) {
+    part.bounds = bounds.intersection(client());
+    part.disabled = self.disabled;
+    part.part = uint16_t(self.parts.size() + 1);
+    self.parts.push_back(std::move(part));
+  };
+  for (size_t column = 0; header_height() && column < columns_.size(); ++column)
+    add({.role = "column header", .name = columns_[column].title}, seen(header_bounds(int32_t(column))));
+  for (const int32_t index : items_in(client())) {
+    const Item& it = item(index);
+    Accessible part{.role = "list item", .name = std::u16string(column_text(it.label, 0))};
+    for (size_t column = 1; options_.view == View::report && column < columns_.size(); ++column)
+      part.description.append(column > 1 ? u", " : u"").append(columns_[column].title + u": ").append(column_text(it.label, int32_t(column)));
+    part.checked = options_.check_boxes && it.state >> 12 == 2;
+    part.selected = it.state & selected;
+    part.focused = self.focused && index == focus_;
+    add(std::move(part), label_bounds(index));
+  }
+}
+
+void ListView::on_invoke(uint16_t part) {
+  focus();
+  const size_t headers = header_height() ? columns_.size() : 0;
+  const std::vector<int32_t> shown = items_in(client());
+  if (part > headers && part - headers <= shown.size()) select_only(shown[part - headers - 1]);
+  else if (part && part <= headers && options_.header_buttons) tell(column_clicked, -1, part - 1);
+}
+
+}  // namespace kx::ui
