@@ -8,9 +8,9 @@ namespace kx {
 
 // ---- Pictures
 
-void NamedPictures::load(CtlData& c, bool keeps_numbers) {
+void NamedPictures::load(CtlData& c) {
   for (const std::u16string& name : first_items(c, names_))
-    if (add(c, name) < 0 && keeps_numbers) add(c, u"NotFound!");
+    if (add(c, name) < 0) add(c, u"NotFound!");
 }
 
 int32_t NamedPictures::add(CtlData& c, std::u16string_view name) {
@@ -47,7 +47,7 @@ void ListRecord::fill(uint16_t items, uint16_t picture_numbers) {
   shown.resize(all.size());
   for (size_t i = 0; i < all.size(); ++i) list().add(all[i], int16_t(shown[i]));
   if (!picture_numbers) return;
-  pictures.load(*this, true);
+  pictures.load(*this);
   pictures_changed();
 }
 

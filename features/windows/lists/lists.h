@@ -11,7 +11,7 @@ class NamedPictures {
  public:
   explicit NamedPictures(uint16_t names, bool small = true) : names_(names), small_(small) {}
 
-  void load(CtlData&, bool keeps_numbers);  // those of the field; keeps_numbers: a missing one gets a stand-in
+  void load(CtlData&);  // those of the field; a missing one gets a stand-in, so that the others keep their numbers
   int32_t add(CtlData&, std::u16string_view name);  // its number, or -1
   bool remove(int32_t number);
   bool clear();  // false: there are none

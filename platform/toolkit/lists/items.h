@@ -39,6 +39,7 @@ class TypeAhead {
   };
   Search type(char16_t, int32_t current);
   bool under_way() const;
+  void end() { typed_.clear(); }
 
  private:
   std::u16string typed_;

@@ -331,6 +331,7 @@ void ListBox::go_to(int32_t index, Modifiers with) {
 }
 
 void ListBox::press(int32_t index, Modifiers with) {
+  type_ahead_.end();
   go_to(index, with);
   if (mode_ != Selection::multiple && (mode_ != Selection::extended || !with.control || with.shift)) return;
   set_selected(index, !selected(index));
@@ -349,6 +350,7 @@ bool ListBox::on_key(Key key) {
   } else {
     const int32_t target = key_target(key, current_);
     if (target < 0) return false;
+    type_ahead_.end();
     if (target == current_ && selected(target)) return reveal(target), true;
     go_to(target, key.with);
   }

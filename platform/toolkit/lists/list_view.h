@@ -37,7 +37,7 @@ class ListView : public Widget {
     drag_begins = -109,
     right_drag_begins = -111,
     activated = -114,
-    key_down = -155,     // item is the key's code
+    key_pressed = -155,  // item is the key's code
     edit_begins = -175,  // ?
     edit_ends = -176,    // ? text, unless it was cancelled
   };

@@ -122,11 +122,12 @@ void ListView::toggle_check(int32_t index) {
 bool ListView::on_key(Key key) {
   if (key.with.alt) return false;
   stop_timer(edit_timer);
-  if (tell(key_down, key.code) && key.code != key_enter) return true;
+  if (tell(key_pressed, key.code) && key.code != key_enter) return true;
   const bool has_current = has(focus_);
   if (options_.view == View::report && (key.code == key_left || key.code == key_right)) {
     send_scroll(*this, Axis::horizontal, {key.code == key_left ? ScrollCode::line_back : ScrollCode::line_on, 0});
   } else if (const int32_t target = key_target(key); target >= 0) {
+    type_ahead_.end();
     go_to(target, key.with);
   } else if (key.code == key_enter) {
     tell(entered);
@@ -285,6 +286,7 @@ void ListView::on_mouse(const Mouse& mouse) {
     else if (mouse.action == Mouse::cancel) end_press();
   } else if (mouse.presses() || mouse.presses(Mouse::right)) {
     stop_timer(edit_timer);
+    type_ahead_.end();
     if (mouse.button == Mouse::right) focus();
     if (!ended()) in_header ? press_header(mouse) : press_body(mouse);
   } else if (mouse.action == Mouse::move && mouse.button == Mouse::none) {

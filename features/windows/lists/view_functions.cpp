@@ -1,0 +1,276 @@
+// The functions of listview, and its items as the structure listviewitem.
+#include "features/windows/held_value.h"
+#include "features/windows/lists/list_view.h"
+#include "features/windows/method.h"
+#include "runtime/typedef/ids/listviewitem.h"
+#include "runtime/typedef/ids/types.h"
+
+namespace kx {
+namespace {
+
+namespace f = ids::listviewitem;
+using ui::ListView;
+
+constexpr int32_t result(bool done) { return done ? 1 : -1; }
+
+// ---- The structure
+
+constexpr std::pair<uint16_t, ListView::State> flags[] = {{f::hasfocus, ListView::has_focus},
+                                                          {f::selected, ListView::selected},
+                                                          {f::cuthighlighted, ListView::cut},
+                                                          {f::drophighlighted, ListView::drop_target}};
+
+ListView::Item FN_ListViewItemFromObject(ObThis* s, OB_OBJECT_BASE* object) {
+  const auto number = [object](uint16_t field) {
+    const OBDATA value = ob_get_field(object, field);
+    return value.is_null() ? int16_t(0) : int16_t(value.u);
+  };
+  ListView::Item item{.label = std::u16string(ob_get_string_field(object, f::label)),
+                      .picture = number(f::pictureindex),
+                      .state = uint16_t((number(f::overlaypictureindex) & 15) << 8 | (number(f::statepictureindex) & 15) << 12),
+                      .place = {pixels_x(number(f::itemx)), pixels_y(number(f::itemy))}};
+  for (const auto& [field, bit] : flags) item.state |= number(field) ? bit : 0;
+  if (HeldValue data(s, ob_get_field(object, f::data)); data) item.data = std::make_shared<HeldValue>(std::move(data));
+  return item;
+}
+
+void FN_ListViewItemToObject(ObThis* s, const ListView& view, int32_t index, int32_t column, OB_OBJECT_BASE* object) {
+  const ListView::Item& item = view.item(index);
+  for (const auto& [field, bit] : flags) ob_set_field(object, field, node_boolean(item.state & bit));
+  ob_set_string_field(object, f::label, ui::column_text(item.label, column));
+  ob_set_int_field(object, f::pictureindex, item.picture);
+  ob_set_int_field(object, f::overlaypictureindex, item.state >> 8 & 15);
+  ob_set_int_field(object, f::statepictureindex, item.state >> 12);
+  ob_set_int_field(object, f::itemx, int16_t(units_x(view.place_of(index).x)));
+  ob_set_int_field(object, f::itemy, int16_t(units_y(view.place_of(index).y)));
+  // Last, since the value that it replaces may have a destructor. A structure in it is copied on the way.
+  const HeldValue copy = item.data ? HeldValue(s, static_cast<HeldValue*>(item.data.get())->get()) : HeldValue();
+  ob_set_field(object, f::data, copy.get());
+}
+
+// ---- Items
+
+// The structure alone, or a label with a picture.
+int32_t insert(ListViewRecord& c, int32_t index, const OBDATA& given, std::optional<int16_t> picture) {
+  if (picture) return from_one(c.insert(index, {.label = std::u16string(text_of(given)), .picture = *picture}));
+  if (!given.is_object() || !given.object) return -1;
+  ListView::Item item = FN_ListViewItemFromObject(c.runtime, given.object);
+  const ui::Point place = item.place;
+  index = c.insert(index, std::move(item));
+  if (place != ui::Point()) c.view().move_item(index, place);
+  return from_one(index);
+}
+
+int32_t get_item(ObThis* s, const ListView& view, int32_t index, int32_t column, RefPackage* into) {
+  const OBDATA* const place = into ? ot_ref_place(s, *into) : nullptr;
+  if (!view.has(index) || column < 0 || !place || !place->is_object() || !place->object) return -1;
+  FN_ListViewItemToObject(s, view, index, column, place->object);
+  return 1;
+}
+
+// Far places don't fit the fields, so one that reads as before is left alone.
+int32_t set_item(ObThis* s, ListView& view, int32_t index, int32_t column, OB_OBJECT_BASE* object) {
+  if (!object) return -1;
+  ListView::Item item = FN_ListViewItemFromObject(s, object);
+  if (!view.has(index) || column < 0) return -1;
+  const ui::Point place = item.place, before = view.place_of(index);
+  const bool moves = ob_get_int_field(object, f::itemx) != int16_t(units_x(before.x)) ||
+                     ob_get_int_field(object, f::itemy) != int16_t(units_y(before.y));
+  const std::u16string text = std::exchange(item.label, view.item(index).label);
+  ui::set_column_text(item.label, column, text);
+  if (!view.replace(index, std::move(item))) return -1;
+  if (moves) view.move_item(index, place);
+  return 1;
+}
+
+// ---- Columns
+
+ListView::Column column_of(Text title, draw::Align align, int16_t width) {
+  return {std::u16string(title), align > draw::Align::right ? draw::Align::left : align, std::max(pixels_x(width), 0)};
+}
+
+// ---- Pictures
+
+int32_t add_picture(ObThis* s, ListView::PictureKind kind) {
+  return method<int16_t>(s, [=](ListViewRecord& c, Text name) {
+    const int32_t number = c.pictures[kind].add(c, name);
+    c.show_pictures(kind);
+    return number;
+  });
+}
+
+int32_t delete_picture(ObThis* s, ListView::PictureKind kind) {
+  return method<int16_t>(s, [=](ListViewRecord& c, std::optional<int16_t> number) {
+    const bool done = number ? c.pictures[kind].remove(*number) : c.pictures[kind].clear();
+    c.show_pictures(kind);
+    return result(done);
+  });
+}
+
+}  // namespace
+
+int32_t fnLVAddLargePicture(ObThis* s, uint32_t) { return add_picture(s, ListView::large); }
+int32_t fnLVAddSmallPicture(ObThis* s, uint32_t) { return add_picture(s, ListView::small); }
+int32_t fnLVAddStatePicture(ObThis* s, uint32_t) { return add_picture(s, ListView::states); }
+int32_t fnLVDeleteLargePicture(ObThis* s, uint32_t) { return delete_picture(s, ListView::large); }
+int32_t fnLVDeleteSmallPicture(ObThis* s, uint32_t) { return delete_picture(s, ListView::small); }
+int32_t fnLVDeleteStatePicture(ObThis* s, uint32_t) { return delete_picture(s, ListView::states); }
+int32_t fnLVDeleteLargePictures(ObThis* s, uint32_t) { return delete_picture(s, ListView::large); }
+int32_t fnLVDeleteSmallPictures(ObThis* s, uint32_t) { return delete_picture(s, ListView::small); }
+int32_t fnLVDeleteStatePictures(ObThis* s, uint32_t) { return delete_picture(s, ListView::states); }
+
+int32_t fnLVSetOverlayPicture(ObThis* s, uint32_t) {
+  return method<int16_t>(s, [](ListView& view, int16_t number, int16_t picture) { return result(view.set_overlay(number, picture)); });
+}
+
+int32_t fnLVAddItem(ObThis* s, uint32_t) {
+  return method<int16_t>(s, [](ListViewRecord& c, OBDATA given, std::optional<int16_t> picture) {
+    return insert(c, c.view().count(), given, picture);
+  });
+}
+
+int32_t fnLVInsertItem(ObThis* s, uint32_t) {
+  return method<int16_t>(s, [](ListViewRecord& c, int16_t index, OBDATA given, std::optional<int16_t> picture) {
+    return insert(c, index - 1, given, picture);
+  });
+}
+
+int32_t fnLVDeleteItem(ObThis* s, uint32_t) {
+  return method<int16_t>(s, [](ListView& view, int16_t index) { return result(view.remove(index - 1)); });
+}
+
+int32_t fnLVDeleteItems(ObThis* s, uint32_t) {
+  return method<int16_t>(s, [](ListView& view) { return view.clear(), 1; });
+}
+
+int32_t fnLVGetItem1(ObThis* s, uint32_t count) {
+  if (count == 2)
+    return method<int16_t>(s, [s](ListView& view, int16_t index, RefPackage* into) { return get_item(s, view, index - 1, 0, into); });
+  return method<int16_t>(s, [s](ListView& view, int16_t index, int16_t column, RefPackage* into) {
+    return get_item(s, view, index - 1, column - 1, into);
+  });
+}
+
+int32_t fnLVGetItem2(ObThis* s, uint32_t) {
+  return method<int16_t>(s, [s](ListView& view, int16_t index, int16_t column, RefPackage* into) {
+    if (!view.has(index - 1) || ui::column_start(view.item(index - 1).label, column - 1) == Text::npos) return -1;
+    ot_assign_ref_string(s, into, ui::column_text(view.item(index - 1).label, column - 1));
+    return 1;
+  });
+}
+
+int32_t fnLVSetItem1(ObThis* s, uint32_t count) {
+  if (count == 2)
+    return method<int16_t>(s, [s](ListView& view, int16_t index, OB_OBJECT_BASE* item) { return set_item(s, view, index - 1, 0, item); });
+  return method<int16_t>(s, [s](ListView& view, int16_t index, int16_t column, OB_OBJECT_BASE* item) {
+    return set_item(s, view, index - 1, column - 1, item);
+  });
+}
+
+int32_t fnLVSetItem2(ObThis* s, uint32_t) {
+  return method<int16_t>(s, [](ListView& view, int16_t index, int16_t column, Text text) {
+    return result(view.set_text(index - 1, column - 1, text));
+  });
+}
+
+int32_t fnLVGetItemAtPointer(ObThis* s, uint32_t) {
+  return method<int32_t>(s, [](ListView& view) { return FN_ListViewItemAtPointer(view); });
+}
+
+int32_t fnLVFindItem1(ObThis* s, uint32_t) {
+  return method<int16_t>(s, [](ListView& view, int16_t after, Text label, bool partly, bool round) {
+    return from_one(view.find(label, after - 1, partly, round));
+  });
+}
+
+int32_t fnLVFindItem2(ObThis* s, uint32_t) {
+  enum class Way : uint16_t {};
+  return method<int16_t>(s, [](ListView& view, int16_t after, Way way, bool focused, bool selected, bool cut, bool target) {
+    using enum ui::look::Direction;
+    constexpr ui::look::Direction directions[] = {left, up, right, down};
+    const auto states = uint16_t(focused * ListView::has_focus | selected * ListView::selected | cut * ListView::cut |
+                                 target * ListView::drop_target);
+    return from_one(size_t(way) < 4 ? view.next(after - 1, states, directions[size_t(way)]) : view.next(after - 1, states));
+  });
+}
+
+int32_t fnLVEditLabel(ObThis* s, uint32_t) {
+  return method<int16_t>(s, [](ListView& view, int16_t index) { return view.focus(), result(view.edit_label(index - 1)); });
+}
+
+int32_t fnLVSelectedIndex(ObThis* s, uint32_t) {
+  return method<int16_t>(s, [](ListView& view) { return from_one(view.next(-1, ListView::selected)); });
+}
+
+int32_t fnLVTotalItems(ObThis* s, uint32_t) {
+  return method<int16_t>(s, [](ListView& view) { return view.count(); });
+}
+
+int32_t fnLVTotalSelected(ObThis* s, uint32_t) {
+  return method<int16_t>(s, [](ListView& view) { return view.selected_count(); });
+}
+
+int32_t fnLVAddColumn(ObThis* s, uint32_t) {
+  return method<int16_t>(s, [](ListView& view, Text title, draw::Align align, int16_t width) {
+    return align > draw::Align::right ? -1 : from_one(view.add_column(column_of(title, align, width)));
+  });
+}
+
+int32_t fnLVInsertColumn(ObThis* s, uint32_t) {
+  return method<int16_t>(s, [](ListView& view, int16_t index, Text title, draw::Align align, int16_t width) {
+    return from_one(view.insert_column(index - 1, column_of(title, align, width)));
+  });
+}
+
+int32_t fnLVDeleteColumn(ObThis* s, uint32_t) {
+  return method<int16_t>(s, [](ListView& view, int16_t index) { return result(view.remove_column(index - 1)); });
+}
+
+int32_t fnLVDeleteColumns(ObThis* s, uint32_t) {
+  return method<int16_t>(s, [](ListView& view) { return view.columns().empty() ? -1 : (view.remove_columns(), 1); });
+}
+
+int32_t fnLVGetColumn(ObThis* s, uint32_t) {
+  return method<int16_t>(s, [s](ListView& view, int16_t index, RefPackage* title, RefPackage* align, RefPackage* width) {
+    if (size_t(index - 1) >= view.columns().size()) return -1;
+    const ListView::Column column = view.columns()[size_t(index - 1)];
+    ot_assign_ref_string(s, title, column.title);
+    ot_assign_ref_any(s, align, node_enumerated(uint16_t(column.align), ids::type::alignment, s->typedef_group_id));
+    ot_assign_ref_int(s, width, int16_t(units_x(column.width)));
+    return 1;
+  });
+}
+
+int32_t fnLVSetColumn(ObThis* s, uint32_t) {
+  return method<int16_t>(s, [](ListView& view, int16_t index, Text title, draw::Align align, int16_t width) {
+    return view.set_column(index - 1, column_of(title, align, width)), 1;
+  });
+}
+
+int32_t fnLVTotalColumns(ObThis* s, uint32_t) {
+  return method<int16_t>(s, [](ListView& view) { return view.columns().size(); });
+}
+
+int32_t fnLVArrange(ObThis* s, uint32_t) {
+  return method<int16_t>(s, [](ListView& view) { return view.arrange(), 1; });
+}
+
+int32_t fnLVGetOrigin(ObThis* s, uint32_t) {
+  return method<int16_t>(s, [s](ListView& view, RefPackage* x, RefPackage* y) {
+    if (!view.shows_icons()) return -1;
+    ot_assign_ref_int(s, x, int16_t(units_x(view.origin().x)));
+    ot_assign_ref_int(s, y, int16_t(units_y(view.origin().y)));
+    return 1;
+  });
+}
+
+int32_t fnLVSort(ObThis* s, uint32_t) {
+  return method<int16_t>(s, [](ListViewRecord& c, SortType type, std::optional<int16_t> column) {
+    if (!c.sort(type, column.value_or(1) - 1)) return -1;
+    if (type != SortType::by_script)
+      c.view().set_state(c.view().next(-1, ListView::selected), ListView::has_focus, ListView::has_focus);
+    return 1;
+  });
+}
+
+}  // namespace kx
