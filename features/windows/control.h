@@ -148,6 +148,7 @@ class CtlData : public ui::Filter, public std::enable_shared_from_this<CtlData> 
   virtual bool create_children();                 // after the rows; those of control[], if the class has it
   virtual void created() {}                       // its siblings are there, too; no constructor has run
   virtual void trigger_on_controls(SystemEvent);  // constructor and destructor: on itself, then on its children
+  virtual void drop_items();                      // after all destructors: the last events, those of items that go
   virtual int32_t notified(const ui::Notice&, const Message&);  // by the class's notifications
   // Position and size as scripts see them, in pixels.
   virtual ui::Rect bounds() const { return widget->bounds(); }

@@ -157,6 +157,10 @@ void CtlData::trigger_on_controls(SystemEvent event) {
   for (const Ref<CtlData>& child : std::vector(children)) child->trigger_on_controls(event);
 }
 
+void CtlData::drop_items() {
+  for (const Ref<CtlData>& child : std::vector(children)) child->drop_items();
+}
+
 void CtlData::field_assigned(uint16_t field) {
   const Ref<CtlData> keep = self();
   const uint16_t outer = assigned;

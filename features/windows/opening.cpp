@@ -168,6 +168,7 @@ bool WindowRecord::deactivate_in_place() {
 void WindowRecord::ending() {
   closing = true;
   trigger_on_controls(kxm_destructor);
+  drop_items();
   silence(*this);
   if (WindowTalk* talk = Windows::of(runtime).talk) talk->window_ends(widget->handle());
   FN_MenuDetach(*this);

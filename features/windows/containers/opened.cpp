@@ -99,6 +99,7 @@ bool FN_CloseOpenedControl(CtlData& c) {
   const Ref<CtlData> container = c.made_in.lock();
   if (!container || c.classId == ids::type::mdiclient || !c.live || !begins_to_close(c)) return false;
   c.trigger_on_controls(kxm_destructor);
+  c.drop_items();
   if (c.widget->ended()) return true;
   const Ref<WindowRecord> window = has_focus_within(c) ? c.window() : nullptr;
   const auto tab = std::dynamic_pointer_cast<TabRecord>(container);

@@ -122,7 +122,8 @@ void set_text(CtlData& c, const Field&) {
   DropDown& field = c.as<DropDown>();
   const std::u16string text = c.text(f::text);
   field.set_text(text);
-  if (field.editable() && !text.empty() && field.text() == text) field.list().set_current(field.list().find_exact(text));
+  if (field.editable() && !text.empty() && field.text() == text)
+    field.list().set_current(field.list().find_exact(text));
   if (!field.editable() && !text.empty() && field.list().find(text) >= 0) record(c).store_shown();
 }
 
@@ -217,7 +218,8 @@ extern const ControlClass drop_down_list{.make = make_control<DropDown, DropDown
                                          .drag = {drop, enter, leave, within}};
 
 int32_t fnCOMBOInsertItem(ObThis* s, uint32_t) {
-  return method<int16_t>(s, [](DropDown& field, Text text, int16_t index) { return insert(field.list(), text, 0, index); });
+  return method<int16_t>(
+      s, [](DropDown& field, Text text, int16_t index) { return insert(field.list(), text, 0, index); });
 }
 
 int32_t fnPDDInsertItem(ObThis* s, uint32_t) {
@@ -228,14 +230,17 @@ int32_t fnPDDInsertItem(ObThis* s, uint32_t) {
 
 // A text that no item begins with changes nothing; an index that none has empties the field.
 int32_t fnCOMBOSelectItem(ObThis* s, uint32_t count) {
-  const auto chosen = [](DropDownRecord& c, int32_t index) { return c.store_shown(), c.list().has(index) ? index + 1 : 0; };
+  const auto chosen = [](DropDownRecord& c, int32_t index) {
+    return c.store_shown(), c.list().has(index) ? index + 1 : 0;
+  };
   if (count == 2)
     return method<int16_t>(s, [&](DropDownRecord& c, Text text, int16_t after) {
       const int32_t index = c.list().find(text, after - 1);
       if (index >= 0) c.field().choose(index);
       return chosen(c, index);
     });
-  return method<int16_t>(s, [&](DropDownRecord& c, int16_t index) { return c.field().choose(index - 1), chosen(c, index - 1); });
+  return method<int16_t>(
+      s, [&](DropDownRecord& c, int16_t index) { return c.field().choose(index - 1), chosen(c, index - 1); });
 }
 
 int32_t fnCOMBOClear(ObThis* s, uint32_t) { return send_for_selection(s, WM_CLEAR); }

@@ -21,7 +21,9 @@ enum Kind : uint16_t { read_only = 1, hidden = 2, folders = 16, ordinary = 32, o
 bool fits(const std::string& name, const std::string& wanted) {
   std::string pattern;
   for (const char c : wanted) pattern += c == '[' ? std::string("[[]") : std::string(1, c);
-  const auto matches = [&](const std::string& text) { return fnmatch(pattern.c_str(), text.c_str(), FNM_CASEFOLD) == 0; };
+  const auto matches = [&](const std::string& text) {
+    return fnmatch(pattern.c_str(), text.c_str(), FNM_CASEFOLD) == 0;
+  };
   return matches(name) || (name.find('.') == name.npos && matches(name + '.'));
 }
 
@@ -55,7 +57,8 @@ std::optional<std::vector<std::u16string>> list_folder(Text spec, uint16_t kinds
       files.push_back(to_utf16(name));
     }
   }
-  for (auto* names : {&files, &inner}) std::ranges::sort(*names, [](Text a, Text b) { return compare_names(a, b) < 0; });
+  for (auto* names : {&files, &inner})
+    std::ranges::sort(*names, [](Text a, Text b) { return compare_names(a, b) < 0; });
   for (const std::u16string& name : inner) files.push_back(u"[" + name + u"]");
   return files;
 }

@@ -146,7 +146,8 @@ int32_t fnSetState(ObThis* s, uint32_t) {
 }
 
 int32_t fnState(ObThis* s, uint32_t) {
-  return method<int16_t>(s, [](ListBox& list, int16_t index) { return list.has(index - 1) ? list.selected(index - 1) : -1; });
+  return method<int16_t>(
+      s, [](ListBox& list, int16_t index) { return list.has(index - 1) ? list.selected(index - 1) : -1; });
 }
 
 int32_t fnSetTop(ObThis* s, uint32_t) {

@@ -29,7 +29,7 @@ void ListViewRecord::ended() {
   view().forget_items();
 }
 
-void ListViewRecord::ending() {
+void ListViewRecord::drop_items() {
   if (live && (has_script(kxm_lvndeleteitem) || has_script(kxm_lvndeleteallitems))) view().clear();
 }
 
@@ -43,7 +43,8 @@ bool ListViewRecord::sort(SortType type, int32_t column) {
   if (type != SortType::by_script) return false;
   if (!has_script(kxm_lvnsort)) return true;
   view().sort([&](int32_t a, int32_t b) {
-    EventArguments arguments{node_integer(int16_t(a + 1)), node_integer(int16_t(b + 1)), node_integer(int16_t(column + 1))};
+    EventArguments arguments{node_integer(int16_t(a + 1)), node_integer(int16_t(b + 1)),
+                             node_integer(int16_t(column + 1))};
     return trigger(kxm_lvnsort, std::move(arguments), uint32_t(column + 1), pack_words(a + 1, b + 1)) > 0;
   });
   return true;
@@ -52,7 +53,8 @@ bool ListViewRecord::sort(SortType type, int32_t column) {
 int32_t ListViewRecord::insert(int32_t index, ListView::Item item) {
   switch (const SortType type = sort_type(*this)) {
     case SortType::ascending:
-    case SortType::descending: return view().insert(index, std::move(item), ListView::Order{0, type == SortType::descending});
+    case SortType::descending:
+      return view().insert(index, std::move(item), ListView::Order{0, type == SortType::descending});
     case SortType::by_script: return view().insert(index, std::move(item), {}, [&] { sort(type, 0); });
     default: return view().insert(index, std::move(item));
   }
@@ -72,7 +74,8 @@ DragShape ListViewRecord::drag_shape() {
   const ui::Point way = pointer_in(v) - drag_start_;
   const int32_t index = v.focus_item();
   if (index < 0) return {};
-  if (v.selected_count() < 2) return {v.image_of(index), v.picture_bounds(index).united(v.label_bounds(index)).moved(way), {}};
+  if (v.selected_count() < 2)
+    return {v.image_of(index), v.picture_bounds(index).united(v.label_bounds(index)).moved(way), {}};
   DragShape shape;
   for (const int32_t seen : v.items_in(v.client()))
     for (const ui::Rect r : {v.picture_bounds(seen), v.label_bounds(seen)})
@@ -118,7 +121,8 @@ void fill(CtlData& c, const Field&) {
   const std::vector<std::u16string> labels = first_items(c, f::item);
   std::vector<int32_t> pictures = c.numbers(f::itempictureindex);
   pictures.resize(labels.size());
-  for (size_t i = 0; i < labels.size(); ++i) record(c).insert(int32_t(i), {.label = labels[i], .picture = int16_t(pictures[i])});
+  for (size_t i = 0; i < labels.size(); ++i)
+    record(c).insert(int32_t(i), {.label = labels[i], .picture = int16_t(pictures[i])});
 }
 
 void FN_ListViewSortItems(CtlData& c, const Field&) { record(c).sort(sort_type(c), 0); }

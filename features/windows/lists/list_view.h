@@ -21,7 +21,7 @@ class ListViewRecord : public CtlData {
   void drag_from_press();  // with `dragauto`, it begins
   void dropped();
   DragShape drag_shape() override;
-  void ending() override;
+  void drop_items() override;
   void ended() override;
 
   std::optional<ui::Point> pressed;  // while the event that may begin a drag runs

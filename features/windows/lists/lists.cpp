@@ -66,7 +66,8 @@ int32_t fnLISTDeleteItem(ObThis* s, uint32_t) {
 }
 
 int32_t fnLISTFindItem(ObThis* s, uint32_t) {
-  return method<int16_t>(s, [](ListRecord& c, Text text, int16_t after) { return from_one(c.list().find(text, after - 1)); });
+  return method<int16_t>(
+      s, [](ListRecord& c, Text text, int16_t after) { return from_one(c.list().find(text, after - 1)); });
 }
 
 int32_t fnLISTReset(ObThis* s, uint32_t) {

@@ -42,5 +42,4 @@ class ListRecord : public CtlData {
   void fill(uint16_t items, uint16_t picture_numbers);  // at creation; 0: a class without pictures
 };
 
-
 }  // namespace kx

@@ -25,10 +25,11 @@ ListView::Item FN_ListViewItemFromObject(ObThis* s, OB_OBJECT_BASE* object) {
     const OBDATA value = ob_get_field(object, field);
     return value.is_null() ? int16_t(0) : int16_t(value.u);
   };
-  ListView::Item item{.label = std::u16string(ob_get_string_field(object, f::label)),
-                      .picture = number(f::pictureindex),
-                      .state = uint16_t((number(f::overlaypictureindex) & 15) << 8 | (number(f::statepictureindex) & 15) << 12),
-                      .place = {pixels_x(number(f::itemx)), pixels_y(number(f::itemy))}};
+  ListView::Item item{
+      .label = std::u16string(ob_get_string_field(object, f::label)),
+      .picture = number(f::pictureindex),
+      .state = uint16_t((number(f::overlaypictureindex) & 15) << 8 | (number(f::statepictureindex) & 15) << 12),
+      .place = {pixels_x(number(f::itemx)), pixels_y(number(f::itemy))}};
   for (const auto& [field, bit] : flags) item.state |= number(field) ? bit : 0;
   if (HeldValue data(s, ob_get_field(object, f::data)); data) item.data = std::make_shared<HeldValue>(std::move(data));
   return item;
@@ -120,7 +121,8 @@ int32_t fnLVDeleteSmallPictures(ObThis* s, uint32_t) { return delete_picture(s, 
 int32_t fnLVDeleteStatePictures(ObThis* s, uint32_t) { return delete_picture(s, ListView::states); }
 
 int32_t fnLVSetOverlayPicture(ObThis* s, uint32_t) {
-  return method<int16_t>(s, [](ListView& view, int16_t number, int16_t picture) { return result(view.set_overlay(number, picture)); });
+  return method<int16_t>(
+      s, [](ListView& view, int16_t number, int16_t picture) { return result(view.set_overlay(number, picture)); });
 }
 
 int32_t fnLVAddItem(ObThis* s, uint32_t) {
@@ -145,7 +147,8 @@ int32_t fnLVDeleteItems(ObThis* s, uint32_t) {
 
 int32_t fnLVGetItem1(ObThis* s, uint32_t count) {
   if (count == 2)
-    return method<int16_t>(s, [s](ListView& view, int16_t index, RefPackage* into) { return get_item(s, view, index - 1, 0, into); });
+    return method<int16_t>(
+        s, [s](ListView& view, int16_t index, RefPackage* into) { return get_item(s, view, index - 1, 0, into); });
   return method<int16_t>(s, [s](ListView& view, int16_t index, int16_t column, RefPackage* into) {
     return get_item(s, view, index - 1, column - 1, into);
   });
@@ -161,7 +164,8 @@ int32_t fnLVGetItem2(ObThis* s, uint32_t) {
 
 int32_t fnLVSetItem1(ObThis* s, uint32_t count) {
   if (count == 2)
-    return method<int16_t>(s, [s](ListView& view, int16_t index, OB_OBJECT_BASE* item) { return set_item(s, view, index - 1, 0, item); });
+    return method<int16_t>(
+        s, [s](ListView& view, int16_t index, OB_OBJECT_BASE* item) { return set_item(s, view, index - 1, 0, item); });
   return method<int16_t>(s, [s](ListView& view, int16_t index, int16_t column, OB_OBJECT_BASE* item) {
     return set_item(s, view, index - 1, column - 1, item);
   });
@@ -185,17 +189,20 @@ int32_t fnLVFindItem1(ObThis* s, uint32_t) {
 
 int32_t fnLVFindItem2(ObThis* s, uint32_t) {
   enum class Way : uint16_t {};
-  return method<int16_t>(s, [](ListView& view, int16_t after, Way way, bool focused, bool selected, bool cut, bool target) {
-    using enum ui::look::Direction;
-    constexpr ui::look::Direction directions[] = {left, up, right, down};
-    const auto states = uint16_t(focused * ListView::has_focus | selected * ListView::selected | cut * ListView::cut |
-                                 target * ListView::drop_target);
-    return from_one(size_t(way) < 4 ? view.next(after - 1, states, directions[size_t(way)]) : view.next(after - 1, states));
-  });
+  return method<int16_t>(
+      s, [](ListView& view, int16_t after, Way way, bool focused, bool selected, bool cut, bool target) {
+        using enum ui::look::Direction;
+        constexpr ui::look::Direction directions[] = {left, up, right, down};
+        const auto states = uint16_t(focused * ListView::has_focus | selected * ListView::selected |
+                                     cut * ListView::cut | target * ListView::drop_target);
+        return from_one(size_t(way) < 4 ? view.next(after - 1, states, directions[size_t(way)])
+                                        : view.next(after - 1, states));
+      });
 }
 
 int32_t fnLVEditLabel(ObThis* s, uint32_t) {
-  return method<int16_t>(s, [](ListView& view, int16_t index) { return view.focus(), result(view.edit_label(index - 1)); });
+  return method<int16_t>(
+      s, [](ListView& view, int16_t index) { return view.focus(), result(view.edit_label(index - 1)); });
 }
 
 int32_t fnLVSelectedIndex(ObThis* s, uint32_t) {
@@ -231,14 +238,15 @@ int32_t fnLVDeleteColumns(ObThis* s, uint32_t) {
 }
 
 int32_t fnLVGetColumn(ObThis* s, uint32_t) {
-  return method<int16_t>(s, [s](ListView& view, int16_t index, RefPackage* title, RefPackage* align, RefPackage* width) {
-    if (size_t(index - 1) >= view.columns().size()) return -1;
-    const ListView::Column column = view.columns()[size_t(index - 1)];
-    ot_assign_ref_string(s, title, column.title);
-    ot_assign_ref_any(s, align, node_enumerated(uint16_t(column.align), ids::type::alignment, s->typedef_group_id));
-    ot_assign_ref_int(s, width, int16_t(units_x(column.width)));
-    return 1;
-  });
+  return method<int16_t>(
+      s, [s](ListView& view, int16_t index, RefPackage* title, RefPackage* align, RefPackage* width) {
+        if (size_t(index - 1) >= view.columns().size()) return -1;
+        const ListView::Column column = view.columns()[size_t(index - 1)];
+        ot_assign_ref_string(s, title, column.title);
+        ot_assign_ref_any(s, align, node_enumerated(uint16_t(column.align), ids::type::alignment, s->typedef_group_id));
+        ot_assign_ref_int(s, width, int16_t(units_x(column.width)));
+        return 1;
+      });
 }
 
 int32_t fnLVSetColumn(ObThis* s, uint32_t) {

@@ -181,7 +181,7 @@ void ListBox::measure_all() {
 
 int32_t ListBox::widest() {
   if (!ruler_ || ruler_->font() != font()) measure_all();
-  return widths_.empty() ? 0 : widths_.rbegin()->first + picture_room().width + picture_gap + 2 * margin;
+  return widths_.empty() ? 0 : widths_.rbegin()->first + picture_room().width + 2 * picture_gap + 2 * margin;
 }
 
 int32_t ListBox::hidden_across() const {
@@ -249,8 +249,9 @@ void ListBox::paint_item(Canvas& canvas, int32_t index, Rect row, Color ink) con
   const bool mirrored = right_to_left();
   const auto cut = [&](int32_t n) { return mirrored ? row.cut_right(n) : row.cut_left(n); };
   if (const Size room = picture_room(); room.width) {
-    cut(picture_gap);
-    const Rect place = cut(room.width).middle(room.width, room.height);
+    const Rect strip = cut(room.width + 2 * picture_gap), place = strip.middle(room.width, room.height);
+    if (ink == look::selected_text && ink != text_color())
+      look::row(canvas, strip, look::on);  // pictures want a light ground
     if (const draw::Image* image = pictures_.at(it.picture)) canvas.image(*image, place, 0, !usable());
   }
   cut(margin);

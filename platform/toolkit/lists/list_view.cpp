@@ -79,7 +79,8 @@ void ListView::set_options(const Options& wanted) {
     });
   if (old.view != wanted.view) offset_ = {};
   if (old.view != wanted.view || wanted.auto_arrange) arrange();
-  for (const Axis axis : {Axis::horizontal, Axis::vertical}) set_bar(axis, wanted.scrolls ? Bar::when_needed : Bar::never);
+  for (const Axis axis : {Axis::horizontal, Axis::vertical})
+    set_bar(axis, wanted.scrolls ? Bar::when_needed : Bar::never);
   restyled();
   if (old.view != wanted.view) reveal(focus_);
   if (old.view != wanted.view || !wanted.edits_labels) end_edit(false);

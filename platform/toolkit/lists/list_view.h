@@ -15,8 +15,8 @@ namespace kx::ui {
 class Edit;
 
 // A label has the texts of all columns, with tabs between.
-size_t column_start(std::u16string_view label, int32_t column);                 // npos: it has no such column
-std::u16string_view column_text(std::u16string_view label, int32_t column);     // empty then
+size_t column_start(std::u16string_view label, int32_t column);                    // npos: it has no such column
+std::u16string_view column_text(std::u16string_view label, int32_t column);        // empty then
 bool set_column_text(std::u16string& label, int32_t column, std::u16string_view);  // false then
 
 class ListView : public Widget {
@@ -32,7 +32,7 @@ class ListView : public Widget {
     changed = -101,
     inserted = -102,
     deleting = -103,
-    deleting_all = -104,  // ? refuses only `deleting` for each
+    deleting_all = -104,    // ? refuses only `deleting` for each
     column_clicked = -108,  // column
     drag_begins = -109,
     right_drag_begins = -111,
@@ -42,7 +42,14 @@ class ListView : public Widget {
     edit_ends = -176,    // ? text, unless it was cancelled
   };
   enum class View : uint8_t { large_icons, report, small_icons, list };
-  enum State : uint16_t { has_focus = 1, selected = 2, cut = 4, drop_target = 8, overlay = 0xF00, state_picture = 0xF000 };
+  enum State : uint16_t {
+    has_focus = 1,
+    selected = 2,
+    cut = 4,
+    drop_target = 8,
+    overlay = 0xF00,
+    state_picture = 0xF000
+  };
   enum PictureKind { large, small, states };
 
   struct Item {
@@ -89,7 +96,7 @@ class ListView : public Widget {
   void clear();
   void forget_items();  // tells nobody
   bool set_text(int32_t index, int32_t column, std::u16string_view);
-  bool replace(int32_t index, Item);  // all but its place
+  bool replace(int32_t index, Item);                                                     // all but its place
   int32_t find(std::u16string_view text, int32_t after, bool partly, bool round) const;  // in the first column
   // The next that has all of these states: by index, or as they lie.
   int32_t next(int32_t after, uint16_t states, std::optional<look::Direction> = {}) const;
@@ -121,7 +128,7 @@ class ListView : public Widget {
   void reveal(int32_t index);
   Rect picture_bounds(int32_t index) const { return seen(parts_of(index).picture); }
   Rect label_bounds(int32_t index) const { return seen(parts_of(index).text); }
-  std::vector<int32_t> items_in(Rect) const;  // those whose cells it touches
+  std::vector<int32_t> items_in(Rect) const;     // those whose cells it touches
   draw::ImageRef image_of(int32_t index) const;  // of both bounds united, for dragging
   Point pressed_at() const { return press_.at; }
 
@@ -153,7 +160,7 @@ class ListView : public Widget {
     enum Kind : uint8_t { none, item, band, header, header_edge, header_drag } kind = none;
     Mouse::Button button = Mouse::none;
     Point at, now;
-    int32_t index = -1;  // of the item or column
+    int32_t index = -1;                        // of the item or column
     bool was_chosen = false, narrows = false;  // narrows: the release leaves only this item selected
     Point corner;                              // of the band, apart from scrolling
     Rect covered;                              // by it, likewise

@@ -100,7 +100,8 @@ int32_t ListView::key_target(Key key) const {
                            focus_ / per_line() < (count() - 1) / per_line();
     return next >= 0 ? next : last_line ? count() - 1 : focus_;
   };
-  const int32_t lines = options_.view == View::list ? client().width / cell_size().width : body().height / cell_size().height;
+  const int32_t lines =
+      options_.view == View::list ? client().width / cell_size().width : body().height / cell_size().height;
   const int32_t page = std::max(lines - 1, 1) * per_line();
   switch (key.with.alt || !count() ? 0 : key.code) {
     case key_up: return step(up);
@@ -177,7 +178,9 @@ void ListView::press_header(const Mouse& mouse) {
   if (edge >= 0 && mouse.action == Mouse::double_click) {  // as wide as its texts
     int32_t width = ruler_.of(columns_[edge].title);
     const int32_t pictures_width = edge ? 0 : state_room().width + pictures().room().width + 4;
-    items_.each([&](const Ref<Item>& it) { width = std::max(width, ruler_.of(column_text(it->label, edge)) + pictures_width); });
+    items_.each([&](const Ref<Item>& it) {
+      width = std::max(width, ruler_.of(column_text(it->label, edge)) + pictures_width);
+    });
     columns_[edge].width = std::min(width + 16, widest_column);
     return restyled();
   }
@@ -198,7 +201,8 @@ void ListView::press_body(const Mouse& mouse) {
   }
   const bool was_selected = index >= 0 && item(index).state & selected, adds = mouse.with.control || mouse.with.shift;
   capture_mouse();
-  press_ = {index < 0 && several && left ? Press::band : Press::item, mouse.button, mouse.at, mouse.at, on_box ? -1 : index};
+  press_ = {index < 0 && several && left ? Press::band : Press::item, mouse.button, mouse.at, mouse.at,
+            on_box ? -1 : index};
   press_.corner = seen(mouse.at) - shift();
   press_.was_chosen = was_selected && index == focus_ && selected_ == 1 && !adds;
   if (on_box) {
@@ -223,8 +227,10 @@ void ListView::stretch_band() {
   for (const int32_t index : cells_in(band.united(before))) {
     if (!has(index)) break;
     const Parts parts = parts_of(index);
-    const Rect mark = (options_.view == View::report ? parts.cell : parts.text.united(parts.picture)).moved(Point() - shift());
-    if (mark.intersects(band) != mark.intersects(before)) set_state(index, selected, mark.intersects(band) ? selected : 0);
+    const Rect mark =
+        (options_.view == View::report ? parts.cell : parts.text.united(parts.picture)).moved(Point() - shift());
+    if (mark.intersects(band) != mark.intersects(before))
+      set_state(index, selected, mark.intersects(band) ? selected : 0);
   }
 }
 
@@ -264,7 +270,8 @@ void ListView::release(const Press& press, Point at) {
   }
   if (press.kind == Press::header_drag) {
     const int32_t target = column_at(seen(at).x);
-    const auto to = target < 0 ? shown_order_.size() - 1 : size_t(std::ranges::find(shown_order_, target) - shown_order_.begin());
+    const auto to =
+        target < 0 ? shown_order_.size() - 1 : size_t(std::ranges::find(shown_order_, target) - shown_order_.begin());
     std::erase(shown_order_, press.index);
     shown_order_.insert(shown_order_.begin() + to, press.index);
     return;
@@ -272,7 +279,8 @@ void ListView::release(const Press& press, Point at) {
   if (press.button == Mouse::right) return void(tell(right_clicked, item_at(at)));
   if (press.narrows && has(press.index)) select_only(press.index);
   const bool activates = options_.one_click || (options_.two_clicks && press.was_chosen);
-  if (options_.edits_labels && press.was_chosen && !activates && has(press.index) && label_bounds(press.index).contains(at))
+  if (options_.edits_labels && press.was_chosen && !activates && has(press.index) &&
+      label_bounds(press.index).contains(at))
     start_timer(edit_timer, double_click_time);
   tell(clicked, item_at(at));
   if (activates && has(press.index)) tell(activated, press.index);

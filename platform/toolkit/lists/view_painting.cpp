@@ -55,7 +55,8 @@ void ListView::paint_item(Canvas& canvas, int32_t index) const {
   for (int32_t column = 1; report && column < int32_t(columns_.size()); ++column) {
     const Rect head = header_bounds(column), cell = seen({head.x, parts.cell.y, head.width, parts.cell.height});
     if (const std::u16string_view text = column_text(it.label, column); !text.empty() && canvas.shows(cell))
-      canvas.label(text, cell.inset(6, 0), whole ? font_of(index) : font(), other_ink, label_style(columns_[column].align));
+      canvas.label(text, cell.inset(6, 0), whole ? font_of(index) : font(), other_ink,
+                   label_style(columns_[column].align));
   }
 }
 
@@ -64,7 +65,8 @@ void ListView::paint_pictures(Canvas& canvas, const Item& it, const Parts& parts
   if (options_.check_boxes)
     look::check_mark(canvas, seen(parts.state).middle(look::mark_size, look::mark_size),
                      look::when(state == 2, look::on) | look::when(!enabled(), look::disabled));
-  else if (const draw::Image* image = pictures_[states].at(state)) canvas.image(*image, seen(parts.state), 0, !enabled());
+  else if (const draw::Image* image = pictures_[states].at(state))
+    canvas.image(*image, seen(parts.state), 0, !enabled());
   for (const int32_t number : {it.picture, overlays_[(it.state & overlay) >> 8]})
     if (const draw::Image* image = pictures().at(number)) {
       if (it.state & cut) canvas.faded_image(*image, seen(parts.picture), .4);
@@ -73,7 +75,7 @@ void ListView::paint_pictures(Canvas& canvas, const Item& it, const Parts& parts
 }
 
 void ListView::paint_label(Canvas& canvas, int32_t index, const Parts& parts, Color ink) const {
-  const std::u16string_view text = column_text(item(index).label, 0);
+  std::u16string_view text = column_text(item(index).label, 0);
   if (item(index).state & cut) ink = ink.faded(.6);
   if (options_.view != View::large_icons) {
     const bool in_column = options_.view == View::report && !columns_.empty();
@@ -83,9 +85,15 @@ void ListView::paint_label(Canvas& canvas, int32_t index, const Parts& parts, Co
   }
   draw::Label style = label_style(draw::Align::center);
   style.vertical = draw::VerticalAlign::top;
-  style.wrap = parts.text.height > line_height_ + 2;
-  style.ellipsis = !style.wrap;
-  const Rect room{parts.label.x + 2, parts.text.y + 1, parts.label.width - 4, parts.text.height - 2};
+  Rect room{parts.label.x + 2, parts.text.y + 1, parts.label.width - 4, parts.text.height - 2};
+  if (room.height > line_height_) {  // the second line has the rest, cut short
+    const draw::TextLayout layout(text.substr(0, 256), font(), {.wrap_width = room.width});
+    const size_t end = layout.lines().size() > 1 ? layout.lines()[1].start : text.size();
+    const std::u16string_view first = text.substr(0, end);
+    canvas.label(first.substr(0, first.find_last_not_of(u' ') + 1), seen(room.cut_top(line_height_)), font_of(index),
+                 ink, style);
+    text.remove_prefix(end);
+  }
   canvas.label(text, seen(room), font_of(index), ink, style);
 }
 
@@ -103,7 +111,9 @@ void ListView::paint_header(Canvas& canvas) const {
   look::header(canvas, {-1, 0, client().width + 2, header_height()}, {}, {}, font(), usable);
   for (const int32_t column : shown_order_) {
     const bool held = press_.index == column && (press_.kind == Press::header || press_.kind == Press::header_drag);
-    const unsigned state = !options_.header_buttons ? 0 : held ? look::pressed : look::when(column == hot_column_, look::hot);
+    const unsigned state = !options_.header_buttons ? 0
+                           : held                   ? look::pressed
+                                                    : look::when(column == hot_column_, look::hot);
     const look::Sorted sorted = !order_ || order_->column != column || columns_[column].width < 48 ? look::Sorted::no
                                 : order_->descending ? look::Sorted::descending
                                                      : look::Sorted::ascending;
@@ -157,7 +167,9 @@ void ListView::describe(Accessible& self) const {
     const Item& it = item(index);
     Accessible part{.role = "list item", .name = std::u16string(column_text(it.label, 0))};
     for (size_t column = 1; options_.view == View::report && column < columns_.size(); ++column)
-      part.description.append(column > 1 ? u", " : u"").append(columns_[column].title + u": ").append(column_text(it.label, int32_t(column)));
+      part.description.append(column > 1 ? u", " : u"")
+          .append(columns_[column].title + u": ")
+          .append(column_text(it.label, int32_t(column)));
     part.checked = options_.check_boxes && it.state >> 12 == 2;
     part.selected = it.state & selected;
     part.focused = self.focused && index == focus_;
