@@ -161,6 +161,10 @@ bool TreeRecord::begin() {
   return true;
 }
 
+void TreeRecord::drop_items() {
+  if (has_script(kxm_tvndeleteitem)) remove(TreeView::none);
+}
+
 void TreeRecord::ended() {
   const Ref<CtlData> keep = self();
   tree().forget = nullptr;

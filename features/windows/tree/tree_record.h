@@ -31,6 +31,7 @@ class TreeRecord final : public CtlData {
   void sort_all(Item branch, Sort);
 
   bool begin() override;
+  void drop_items() override;
   void ended() override;
   DragShape drag_shape() override;
 
