@@ -3,6 +3,7 @@
 
 #include "features/windows/lists/lists.h"
 #include "features/windows/method.h"
+#include "runtime/typedef/ids/dragobject.h"
 #include "runtime/typedef/ids/dropdownlistbox.h"
 #include "runtime/typedef/ids/dropdownpicturelistbox.h"
 #include "runtime/typedef/ids/types.h"
@@ -88,6 +89,15 @@ int32_t DropDownRecord::procedure(const Message& m) {
     case WM_CHAR:
       if (!field().editable()) return dispatch(m);
       return m.wparam == ui::key_tab || m.wparam == ui::key_enter ? 0 : widget->behave(m);
+    case WM_LBUTTONDOWN:  // where a press begins a drag, only the arrow opens the list
+      if (!flag(ids::dragobject::dragauto)) break;
+      if (field().arrow().contains({low_half(uint32_t(m.lparam)), high_half(uint32_t(m.lparam))})) return dispatch(m);
+      widget->focus();
+      FN_ControlPreProcessMessage(*this, m);
+      return run_message_event(m).value_or(0);
+    case WM_PARENTNOTIFY:  // a press in the list that always shows
+      if (m.wparam != WM_LBUTTONDOWN && m.wparam != WM_RBUTTONDOWN && m.wparam != WM_MBUTTONDOWN) break;
+      return run_message_event({.window = m.window, .message = m.wparam, .lparam = m.lparam}), 0;
     case WM_KILLFOCUS:
       field().close();
       tell_if_modified();

@@ -39,6 +39,7 @@ class DropDown : public Edit {
   void set_list_width(int32_t pixels) { list_width_ = pixels; }    // the least; 0: the field's, -1: the widest item's
   bool editable() const { return editable_; }
   bool shows_list() const { return shows_list_; }
+  Rect arrow() const;
   int32_t field_height() const;  // with the border: what suits font and pictures
 
   // One that only chooses shows its selected item; set_text selects the one that is that text, or else begins with it.
@@ -76,7 +77,6 @@ class DropDown : public Edit {
   class List;
   class Popup;
   Rect field() const;
-  Rect arrow() const;
   void place_list();
   void edited(Edit::Code);
   void step_to(int32_t index);

@@ -262,7 +262,7 @@ void ListBox::paint_item(Canvas& canvas, int32_t index, Rect row, Color ink) con
   const draw::TextLayout layout(it.text, font(), {.right_to_left = mirrored, .tab_stops = stops, .single_line = true});
   const Canvas::Clipped clipped(canvas, row);
   const Size size = layout.size();
-  canvas.text(layout, {mirrored ? row.right() - size.width : row.x, row.middle(0, size.height).y}, ink);
+  canvas.text(layout, {mirrored ? row.right() - size.width : row.x, row.y + (row.height - size.height + 1) / 2}, ink);
 }
 
 // Parts are numbered from the top row.

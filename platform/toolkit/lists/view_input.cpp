@@ -123,7 +123,7 @@ void ListView::toggle_check(int32_t index) {
 bool ListView::on_key(Key key) {
   if (key.with.alt) return false;
   stop_timer(edit_timer);
-  if (tell(key_pressed, key.code) && key.code != key_enter) return true;
+  tell(key_pressed, key.code);
   const bool has_current = has(focus_);
   if (options_.view == View::report && (key.code == key_left || key.code == key_right)) {
     send_scroll(*this, Axis::horizontal, {key.code == key_left ? ScrollCode::line_back : ScrollCode::line_on, 0});

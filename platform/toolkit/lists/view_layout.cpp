@@ -277,8 +277,8 @@ void ListView::place_editor() {
   if (index < 0) return;
   const Parts parts = parts_of(index);
   const int32_t wanted = std::max(ruler_.of(editor_->text()) + 2 * line_height_, parts.text.width);
-  Rect r = parts.text.middle(std::min(wanted, client().width), std::max(line_height_ + 2, 0));
-  if (options_.view == View::large_icons) r.y = parts.text.y;
+  Rect r = parts.text.middle(std::min(wanted, client().width), line_height_ + 4);
+  if (options_.view == View::large_icons) r.y = parts.text.y - 1;
   else r.x = parts.text.x - 1;
   r.x = std::max(std::min(r.x, client().width - r.width), 0);
   editor_->set_bounds(seen(r));

@@ -39,7 +39,8 @@ void ListView::paint_item(Canvas& canvas, int32_t index) const {
   const Color back = back_color().alpha ? back_color() : look::window;
   // Pictures are made for a light ground.
   const bool has_pictures = !parts.picture.empty() || !parts.state.empty();
-  const Color ink = look::row(canvas, mark, state, back, text_color(), whole ? 0 : 2);
+  const bool edited = editor_ && edited_.lock().get() == &it;
+  const Color ink = look::row(canvas, mark, edited && !whole ? 0 : state, back, text_color(), whole ? 0 : 2);
   if (whole && has_pictures && state & look::on && state & look::focused) {
     const Rect pictures = parts.picture.united(parts.state);
     look::row(canvas, seen({pictures.x - 4, mark.y, pictures.width + 6, mark.height}), look::on, back);
@@ -49,7 +50,7 @@ void ListView::paint_item(Canvas& canvas, int32_t index) const {
     const Rect first = report ? header_bounds(0) : parts.cell;
     const Canvas::Clipped clipped(canvas, seen({first.x, parts.cell.y, first.width, parts.cell.height}));
     paint_pictures(canvas, it, parts);
-    if (!editor_ || edited_.lock().get() != &it) paint_label(canvas, index, parts, ink);
+    if (!edited) paint_label(canvas, index, parts, ink);
   }
   const Color other_ink = whole ? ink : look::ink_for(state, text_color());
   for (int32_t column = 1; report && column < int32_t(columns_.size()); ++column) {
