@@ -3,6 +3,8 @@
 #include <cstring>
 
 #include "features/pipeline/error_grid.h"
+#include "features/ravelin/views/arguments_dialog.h"
+#include "runtime/events/desktop_services.h"
 #include "runtime/events/dispatch.h"
 #include "runtime/h/feature.h"
 #include "runtime/objmgr/groups/loader.h"
@@ -88,7 +90,21 @@ class ScriptHost final : public Host {
 
   bool let_others_run() override { return ob_run_waiting_work(s_) && pipeline_.value.object; }
 
-  std::optional<std::vector<std::u16string>> ask(std::span<const pipeline::Parameter>) override { return {}; }
+  // Where nobody can answer, it counts as cancelled.
+  std::optional<std::vector<std::u16string>> ask(std::span<const pipeline::Parameter> parameters) override {
+    DesktopServices* const desktop = s_->server_component ? nullptr : desktop_in_use(s_);
+    if (!desktop || !desktop->has_display()) return {};
+    std::vector<AskedArgument> arguments;
+    for (const pipeline::Parameter& parameter : parameters) {
+      const std::u16string type(parameter_words[parameter.kind - 1]);
+      arguments.push_back({parameter.name, parameter.array ? type + u" array" : type});
+    }
+    void* const dialog = feature_symbol(s_, arguments_dialog_library, arguments_dialog_function);
+    if (!dialog || !reinterpret_cast<AskForArguments*>(dialog)(s_, arguments)) return {};
+    std::vector<std::u16string> texts;
+    for (AskedArgument& argument : arguments) texts.push_back(std::move(argument.text));
+    return texts;
+  }
 
   std::unique_ptr<ErrorRows> make_error_rows(const std::vector<std::u16string>& headings) override {
     return make_error_grid(s_, errors_.value.object, headings);

@@ -49,6 +49,13 @@ class View : public Listener {
   // A value of rowfocusind or a picture control, and offsets in the units of scripts.
   virtual bool set_indicator(const OBDATA& indicator, std::optional<int> x, std::optional<int> y) = 0;
   virtual bool crosstab_dialog() = 0;
+  virtual void graph_restyled() {}  // it wants painting
+  // Where the element lies under the pointer, in pixels, with the rows that it shows there.
+  struct GraphSpot {
+    int32_t x, y, width, height;  // the pointer within it, and its size
+    int32_t first_row, last_row;
+  };
+  virtual std::optional<GraphSpot> graph_at_pointer(const Block&) { return {}; }
   virtual bool activate_ole(int32_t row, int column, int verb) = 0;
 };
 

@@ -1,0 +1,24 @@
+// GRAPH and CROSSTAB elements, for those who lay a store out on the screen or on pages.
+#pragma once
+#include "features/ravelin/store/store.h"
+#include "platform/draw/draw.h"
+
+namespace kx::ravelin {
+
+struct GraphElement {
+  Store& store;
+  const Block& block;
+  int32_t first_row, last_row;  // those of its band's group, else all
+  draw::Font font = {};
+  draw::Color ink = {};
+  bool for_paper = false;  // then kxm_zqngraphcreate runs at once; on the screen it is posted
+};
+
+void paint_graph_element(draw::Canvas&, draw::Rect, const GraphElement&);
+int32_t crosstab_height(const GraphElement&);       // that shows all its lines
+int32_t crosstab_line_height(const GraphElement&);  // they are all alike
+
+// Lets the user change the expressions of the first cross table. False without one, or when cancelled.
+bool crosstab_dialog(Store&);
+
+}  // namespace kx::ravelin

@@ -1,0 +1,51 @@
+// A grid without a script object, in one of the system's own dialogs.
+#include "features/ravelin/views/arguments_dialog.h"
+
+#include "features/ravelin/views/control/viewer.h"
+#include "platform/toolkit/desktop.h"
+#include "platform/toolkit/dialogs/dialog.h"
+
+namespace kx::ravelin {
+namespace {
+
+constexpr Text definition_text =
+    u"ravelin(grid.columnmove=no) SOURCE(COLUMN(name=name label=Argument width=120 taborder=0) "
+    u"COLUMN(name=kind label=Type width=110 taborder=0) COLUMN(name=value label=Value width=200))";
+constexpr int value_column = 3;
+
+}  // namespace
+
+extern "C" bool kx_ravelin_ask_for_arguments(ObThis* s, std::vector<AskedArgument>& arguments) {
+  const auto store = std::make_shared<Store>(s, Definition::read(s, definition_text));
+  for (const AskedArgument& argument : arguments) {
+    const int32_t row = store->insert_row(0);
+    store->set_item(row, 1, Text(argument.name));
+    store->set_item(row, 2, Text(argument.type));
+  }
+  const auto viewer = std::make_shared<Viewer>();
+  store->child_view = viewer;
+  viewer->replaced(store);
+  viewer->set_border(ui::Border::lowered);
+  viewer->set_vscrollbar(true);
+
+  const Layout layout(s, store->hold_definition());
+  const int32_t rows = store->row_count(), shown = std::clamp(rows, 3, 12);
+  const auto dialog = std::make_shared<ui::Dialog>(u"Specify Retrieval Arguments");
+  dialog->add_row({}, viewer,
+                  {layout.width + 4 + (rows > shown ? ui::Scroller::thickness : 0),
+                   layout.header.height + shown * layout.detail.height + 4});
+  dialog->may_finish = [&](int32_t) { return store->accept_text(); };
+  // Tab goes through the rows before the dialog takes it on to the buttons.
+  const auto watcher = ui::desktop().watch_input([&](ui::Widget& target, const Message& m) {
+    if (m.message != WM_KEYDOWN || m.wparam != ui::key_tab || !viewer->contains(target)) return false;
+    const int32_t next = store->current_row() + (ui::desktop().modifiers().shift ? -1 : 1);
+    return store->row_id(next) && (viewer->scroll(Scroll::to_row, next), true);
+  });
+  const bool accepted = dialog->run({u"OK", u"Cancel"}) == 0;
+  for (int32_t row = 1; AskedArgument & argument : arguments) argument.text = store->shown(row++, value_column);
+  store->detach();
+  viewer->replaced(nullptr);
+  return accepted;
+}
+
+}  // namespace kx::ravelin

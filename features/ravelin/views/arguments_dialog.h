@@ -1,0 +1,20 @@
+// The dialog in which a person types the retrieval arguments of a statement. Its users load it by these names.
+#pragma once
+#include <string>
+#include <vector>
+
+namespace kx {
+
+struct ObThis;
+
+struct AskedArgument {
+  std::u16string name, type;
+  std::u16string text;  // the answer
+};
+
+// False when it is cancelled.
+using AskForArguments = bool(ObThis*, std::vector<AskedArgument>&);
+inline constexpr const char16_t* arguments_dialog_library = u"libkxravelin_view.so";
+inline constexpr const char* arguments_dialog_function = "kx_ravelin_ask_for_arguments";
+
+}  // namespace kx

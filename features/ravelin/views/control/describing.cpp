@@ -1,0 +1,87 @@
+// A grid or form as a screen reader hears it. Parts are numbered through the pieces of the scene.
+#include "features/ravelin/views/control/viewer.h"
+#include "platform/toolkit/menus/menu_view.h"
+
+namespace kx::ravelin {
+namespace {
+
+const char* role_of(const Piece& piece) {
+  if (piece.caption) return piece.cell ? "column header" : "label";
+  switch (piece.block->kind) {
+    case Kind::button: return "push button";
+    case Kind::picture: return "image";
+    case Kind::line: return "separator";
+    case Kind::graph: return "chart";
+    case Kind::crosstab: return "table";
+    default: break;
+  }
+  if (piece.editor == Editor::check) return "check box";
+  if (piece.cell) return "table cell";
+  if (!piece.column()) return "label";
+  return piece.editor == Editor::radio ? "grouping" : piece.editor >= Editor::list ? "combo box" : "entry";
+}
+
+// A cell is known by its text and a field of a form by its label.
+ui::Accessible describe_piece(const Piece& piece, const Definition& definition) {
+  ui::Accessible about{role_of(piece), piece.text};
+  for (const Option& option : piece.options) {
+    if (option.on) about.name = option.label;
+    about.checked |= option.on && piece.editor == Editor::check;
+  }
+  if (piece.block->kind == Kind::button || (piece.caption && !piece.cell))
+    about.name = ui::without_mnemonic(piece.text);
+  if (piece.block->kind >= Kind::graph) about.name = piece.block->text(u"title");
+  if (about.name.empty() && piece.field < 0) about.name = definition.effective_text(*piece.block, u"label");
+  if (piece.caption || !(piece.cell || piece.column())) return about;
+  const std::u16string label = ui::without_mnemonic(definition.effective_text(*piece.block, u"label"));
+  if (piece.cell && piece.editor != Editor::check) about.description = label;
+  else about.value = std::exchange(about.name, label);
+  if (!piece.cell) about.description = piece.block->text(u"hint"), about.editable = !piece.inactive;
+  return about;
+}
+
+}  // namespace
+
+void Viewer::describe(ui::Accessible& self) const {
+  const_cast<Viewer*>(this)->compose_unasked();
+  if (!scene_.layout) return;
+  self.role = scene_.layout->form ? "form" : "table";
+  const Piece* const current = focused() ? current_piece().second : nullptr;
+  std::vector<ui::Accessible> lines;
+  int part = 0;
+  for (const Strip& strip : scene_.strips) {
+    ui::Accessible line{
+        .role = scene_.layout->form ? "panel" : "table row", .selected = strip.selected, .bounds = strip.clip};
+    for (const Piece& piece : strip.stripe.pieces) {
+      ui::Accessible about = describe_piece(piece, *scene_.layout->definition);
+      about.part = uint16_t(++part <= UINT16_MAX ? part : 0);
+      about.bounds = piece.box.intersection(strip.clip);
+      about.focused = &piece == current;
+      for (const Option& option : piece.options)
+        if (piece.editor == Editor::radio)
+          about.parts.push_back({.role = "radio button",
+                                 .name = option.label,
+                                 .checked = option.on,
+                                 .bounds = option.bounds.moved(piece.box.origin())});
+      if (!about.bounds.empty()) line.parts.push_back(std::move(about));
+    }
+    if (!line.parts.empty()) lines.push_back(std::move(line));
+  }
+  std::ranges::stable_sort(lines, {}, [](const ui::Accessible& line) { return line.bounds.y; });
+  self.parts = std::move(lines);
+}
+
+// As a click into its middle.
+void Viewer::on_invoke(uint16_t part) {
+  std::optional<Point> middle;
+  for (int number = 0; const Strip& strip : scene_.strips)
+    for (const Piece& piece : strip.stripe.pieces)
+      if (++number == part) middle = piece.box.intersection(strip.clip).middle(0, 0).origin();
+  const Ref<Widget> keep = ref();
+  focus();
+  for (const auto action : {ui::Mouse::down, ui::Mouse::up})
+    if (middle && !ended()) on_mouse({action, ui::Mouse::left, *middle});
+  if (editor_) editor_->release_mouse();
+}
+
+}  // namespace kx::ravelin

@@ -1,0 +1,191 @@
+// Composing what is visible, finding things in it, and painting it.
+#include "features/ravelin/views/control/viewer.h"
+
+namespace kx::ravelin {
+namespace {
+
+namespace look = ui::look;
+
+bool calls_scripts(Store& store) {
+  const auto is_function = [](const std::u16string& name) { return name.ends_with(u".fun"); };
+  if (std::ranges::any_of(store.definition().names_used(), is_function)) return true;
+  for (int column = 1; column <= store.definition().column_count(); ++column)
+    if (const StorePtr child = store.child(column); child && calls_scripts(*child)) return true;
+  return false;
+}
+
+// A text that waits to be accepted is seen also while the focus is elsewhere.
+void show_pending(Stripe& stripe, const Store& store) {
+  for (Piece& piece : stripe.pieces)
+    if (piece.column() == store.current_column() && !piece.caption && piece.options.empty())
+      piece.text = *store.pending_text(), piece.lines = nullptr;
+}
+
+}  // namespace
+
+void Viewer::compose() {
+  const StorePtr store = store_;
+  if (!store || store->definition().root().choice<Processing>(u"processing") == Processing::document)
+    return void(scene_ = {});
+  Composer composer(*store, layout_, Medium::screen, client().width);
+  Scene scene{layout_};
+  const Layout& layout = *scene.layout;
+  const Flow& flow = composer.flow();
+  const int32_t current = std::min(store->current_row(), flow.rows());
+  scene.body = body_of(composer);
+  scene.column = store->current_column();
+  scene.locked = layout.definition->root().on(u"locked");
+
+  Viewport port(composer, scene.body.height, layout.form ? current : 0);
+  top_ = port.settled(top_);
+  reveal_current(composer, port);
+  scene.by_rows = layout.form && port.last() == port.first();
+  if (scene.by_rows) scene.down = {flow.rows(), 1, current - 1};
+  else scene.down = {port.position(port.last()) + scene.body.height, scene.body.height, port.position(top_), 20};
+
+  scene.first_row = scene.last_row = std::min(top_.spot.row, flow.rows());
+  int32_t y = scene.body.y - top_.offset;
+  for (Spot spot = top_.spot; spot < port.end() && y < scene.body.bottom() && !store->stopped();
+       spot = flow.next(spot)) {
+    if (!composer.height(spot)) continue;
+    Stripe stripe = composer.compose(spot);
+    const bool detail = stripe.band == &layout.detail;
+    if (detail && spot.row == current && store->pending_text()) show_pending(stripe, *store);
+    add_strips(scene, stripe, y, scene.body);
+    for (Strip& strip : std::span(scene.strips).last(size_t(panes()))) {
+      strip.current = detail && spot.row == current;
+      strip.selected = detail && composer.calculator().rows().selected(composer.calculator().place(spot.row).slot);
+    }
+    y += stripe.height;
+    scene.last_row = spot.row;
+  }
+  const int32_t width = client().width, bottom = pane_area(0).bottom();
+  add_strips(scene, composer.compose(layout.header, scene.first_row), 0, {0, 0, width, scene.body.y});
+  add_strips(scene, composer.compose(layout.footer, scene.last_row), scene.body.bottom(),
+             {0, scene.body.bottom(), width, bottom - scene.body.bottom()});
+  scene_ = store == store_ ? std::move(scene) : Scene();
+}
+
+// For painting that comes before the posted message, as it does while a script runs.
+void Viewer::compose_unasked() {
+  if (!stale_ || composing_ || (store_ && calls_scripts(*store_))) return;
+  composing_ = true;
+  compose();
+  composing_ = false;
+}
+
+void Viewer::add_strips(Scene& scene, const Stripe& stripe, int32_t y, Rect clip) const {
+  for (int pane = 0; pane < panes(); ++pane) {
+    const Rect room = pane_area(pane);
+    const int32_t x = room.x - panes_[pane].left;
+    Strip strip{{stripe.band, stripe.row, stripe.height}, mirrored({room.x, y, room.width, stripe.height})};
+    strip.clip = strip.area.intersection(clip);
+    strip.pane = pane;
+    for (Piece piece : stripe.pieces) {
+      piece.box = mirrored(piece.box.moved(x, y));
+      if (!piece.box.intersects(strip.area)) continue;
+      if (right_to_left()) piece.look.align = draw::Align(int(draw::Align::right) - int(piece.look.align));
+      strip.stripe.pieces.push_back(std::move(piece));
+    }
+    scene.strips.push_back(std::move(strip));
+  }
+}
+
+// ---- Finding
+
+std::pair<const Strip*, const Piece*> Viewer::current_piece() const {
+  std::pair<const Strip*, const Piece*> found;
+  for (const Strip& strip : scene_.strips)
+    for (const Piece& piece : strip.stripe.pieces)
+      if (strip.current && !piece.caption && scene_.column && piece.column() == scene_.column &&
+          piece.box.intersects(strip.clip) && (!found.first || strip.pane == active_pane_))
+        found = {&strip, &piece};
+  return found;
+}
+
+Found Viewer::target_at(Point point) const {
+  const auto strip = std::ranges::find_if(scene_.strips, [&](const Strip& one) { return one.clip.contains(point); });
+  if (strip == scene_.strips.end()) return {};
+  const Stripe& stripe = strip->stripe;
+  Found found{
+      {}, scene_.layout, stripe.band, stripe.row, stripe.band == &scene_.layout->detail ? stripe.row : 0, strip->pane};
+  found.band_area = strip->area;
+  for (const Piece& piece : stripe.pieces) {
+    if (!piece.box.contains(point)) continue;
+    static_cast<Role&>(found) = piece;
+    found.box = piece.box;
+    const auto option = std::ranges::find_if(
+        piece.options, [&](const Option& one) { return one.bounds.inset(-2, 0).contains(point - piece.box.origin()); });
+    found.option = option == piece.options.end() ? -1 : int(option - piece.options.begin());
+  }
+  return found;
+}
+
+// ---- Painting
+
+void Viewer::paint(Canvas& canvas) {
+  compose_unasked();
+  if (!scene_.layout) return;
+  const Layout& layout = *scene_.layout;
+  if (layout.ground != back_color()) canvas.fill(client(), layout.ground);
+  const bool focus = has_focus();
+  const bool is_report = scene_.locked && !layout.group_headers.empty();
+  const Piece* const current = focus && !scene_.locked ? current_piece().second : nullptr;
+  for (const Strip& strip : scene_.strips) {
+    if (strip.clip.empty() || !canvas.shows(strip.clip)) continue;
+    const Canvas::Clipped clipped(canvas, strip.clip);
+    Manner manner{.right_to_left = right_to_left()};
+    if (strip.selected) manner.tint = look::accent.faded(.32);
+    else if (strip.current && !layout.form && (focus || !is_report))
+      manner.tint = look::accent.faded(layout.definition->root().on(u"selected.mouse") ? .07 : .15);
+    if (drag_.kind == Drag::button && drag_.target.band_row == strip.stripe.row && drag_.target.box.contains(drag_.to))
+      manner.pressed = drag_.target.block;
+    const bool has_current = strip.current && current && &strip == current_piece().first;
+    if (has_current && editor_ && !stale_) manner.edited = current;
+    paint_stripe(canvas, layout, strip.stripe, strip.area, manner);
+    if (has_current && !current->cell && !current->options.empty()) look::focus_ring(canvas, current->box.inset(-1, 1));
+    else if (has_current) canvas.ring(current->box, look::accent, 2);
+    if (strip.current) paint_indicator(canvas, strip);
+  }
+  if (split_) canvas.fill(divider(), look::light);
+}
+
+void Viewer::paint_indicator(Canvas& canvas, const Strip& strip) const {
+  const Rect area = strip.area;
+  if (indicator_ == Indicator::rectangle) return canvas.ring(area, look::accent);
+  if (strip.pane && !pane_area(0).empty()) return;
+  const Size size = indicator_ == Indicator::picture ? indicator_image_->size() : Size{4, 8};
+  const int32_t line = std::min(area.height, draw::metrics(scene_.layout->font).height + line_room);
+  const Rect place =
+      mirrored({mirrored(area).x + indicator_offset_.x,
+                area.y + indicator_offset_.y + std::max(line - size.height, 0) / 2, size.width, size.height});
+  if (indicator_ == Indicator::picture) canvas.image(*indicator_image_, place);
+  if (indicator_ != Indicator::hand) return;
+  const int32_t back = right_to_left() ? place.right() : place.x, tip = right_to_left() ? place.x : place.right();
+  const Point corners[] = {{back, place.y}, {tip, place.y + size.height / 2}, {back, place.bottom()}};
+  canvas.polygon(corners, {look::accent}, look::accent);
+}
+
+// What is being dragged shows where it will go.
+void Viewer::paint_over(Canvas& canvas) {
+  if (!enabled()) canvas.fill(client(), look::face.faded(.5));
+  if (!drag_.moved()) return;
+  const Rect all = client();
+  if (drag_.kind == Drag::width || drag_.kind == Drag::divider)
+    canvas.fill({drag_.to.x, 0, 1, all.height}, look::accent);
+  if (drag_.kind == Drag::height) canvas.fill({0, drag_.to.y, all.width, 1}, look::accent);
+  if (drag_.kind == Drag::column) look::drag_outline(canvas, drag_.target.box.moved(drag_.to.x - drag_.from.x, 0));
+}
+
+// ---- For those who can't see all of it
+
+std::u16string Viewer::tip_at(Point point) const {
+  for (const Strip& strip : scene_.strips)
+    for (const Piece& piece : strip.stripe.pieces)
+      if (strip.clip.contains(point) && piece.box.contains(point) && !piece.lines && piece.cell &&
+          draw::measure(piece.text, piece.look.font).width > piece.inner().width)
+        return piece.text.substr(0, 500);
+  return Window::tip_at(point);
+}
+
+}  // namespace kx::ravelin

@@ -1,0 +1,42 @@
+// Which part of the flow a window shows, and how that changes. The work is always that of one window's height.
+#pragma once
+#include "features/ravelin/views/layout/composer.h"
+
+namespace kx::ravelin {
+
+class Viewport {
+ public:
+  // With `only_row`, there is nothing but the bands of that row.
+  Viewport(Composer&, int32_t height, int32_t only_row = 0);
+
+  // All of these are tops of the window.
+  Mark first() const { return {first_}; }
+  Mark last() const { return last_; }
+  Mark settled(Mark);  // after rows or heights have changed
+  Mark line(Mark, int direction);
+  Mark page(Mark, int direction);
+  // The nearest one that shows these heights of the row's detail; with `context` also its group bands, if they fit.
+  Mark revealing(Mark, int32_t row, int32_t top, int32_t bottom, bool context);
+
+  Spot end() const { return end_; }
+
+  // For the scroll bar. Bands count with their usual height, so that none needs measuring.
+  int32_t position(Mark);
+  Mark at_position(int32_t);
+
+ private:
+  Mark moved(Mark, int32_t pixels);
+  Mark snapped(Mark, int direction);
+  Mark ending_at(Mark bottom) { return snapped(moved(bottom, -height_), 1); }
+  bool is_tall(Spot);
+
+  Composer& composer_;
+  const Flow& flow_;
+  const int32_t height_;
+  const bool one_row_;
+  const Spot first_, end_;
+  const int64_t unit_;  // pixels to a step of the bar
+  Mark last_;
+};
+
+}  // namespace kx::ravelin

@@ -1,0 +1,250 @@
+// From items to pieces: their values, what their formulas say, and what grows.
+#include "features/ravelin/views/layout/composer.h"
+
+#include <cairo.h>
+
+#include <cmath>
+
+#include "features/ravelin/charts/elements.h"
+#include "platform/toolkit/look.h"
+
+namespace kx::ravelin {
+namespace {
+
+const LayoutPtr& current_layout(Store& store, LayoutPtr& layout) {
+  if (!layout || layout->definition != store.hold_definition())
+    layout = std::make_shared<Layout>(store.session, store.hold_definition());
+  return layout;
+}
+
+// Half a number is another number: it gets smaller, or isn't shown at all.
+void fit_number(Piece& piece) {
+  const int32_t room = piece.inner().width;
+  if (surely_fits(piece.text, piece.look.font, room)) return;
+  const int32_t width = width_of(piece.text, piece.look.font);
+  if (width <= room) return;
+  if (room < width * .6) piece.text = u"###";
+  else piece.look.font.height *= float(room - 1) / float(width);
+}
+
+void wrap(Piece& piece) {
+  const int32_t room = std::max(piece.inner().width, 1);
+  if (surely_fits(piece.text, piece.look.font, room)) return;
+  // As for paper also on the screen, so that lines break alike.
+  const draw::TextStyle style{.align = piece.look.align, .wrap_width = room, .for_paper = true};
+  piece.lines = std::make_shared<draw::TextLayout>(piece.text, piece.look.font, style);
+}
+
+// What lies below a piece that has grown moves down; the cells beside it grow along. Answers what the band gains.
+int32_t push_down(std::vector<Piece>& pieces) {
+  std::vector<std::pair<int32_t, int32_t>> grown;  // bottoms as they were, and how far they have moved
+  std::vector<Piece*> from_top;
+  for (Piece& piece : pieces) from_top.push_back(&piece);
+  std::ranges::stable_sort(from_top, {}, [](const Piece* piece) { return piece->box.y; });
+  const auto shift_at = [&](int32_t y) {
+    int32_t shift = 0;
+    for (const auto& [bottom, moved] : grown) shift = bottom <= y ? std::max(shift, moved) : shift;
+    return shift;
+  };
+  int32_t old_bottom = 0, new_bottom = 0;
+  std::vector<int32_t> bottoms;
+  for (Piece* piece : from_top) {
+    const int32_t bottom = bottoms.emplace_back(piece->box.y + piece->first_height);
+    piece->box.y += shift_at(piece->box.y);
+    if (piece->box.height > piece->first_height) grown.emplace_back(bottom, piece->box.bottom() - bottom);
+    old_bottom = std::max(old_bottom, bottom);
+    new_bottom = std::max(new_bottom, piece->box.bottom());
+  }
+  for (size_t i = 0; Piece * piece : from_top) {
+    const int32_t bottom = bottoms[i++];
+    if (piece->cell) piece->box.height = std::max(piece->box.height, bottom + shift_at(bottom) - piece->box.y);
+  }
+  return new_bottom - old_bottom;
+}
+
+}  // namespace
+
+Rect Piece::inner() const {
+  Rect all = box.inset(text_margin + (look.rim != Rim::none && look.rim != Rim::underlined), 0);
+  if (arrow) all.cut_right(ui::look::arrow_width - 2);
+  return all;
+}
+
+// A box for many lines is filled from the top.
+int32_t Piece::lines_top() const {
+  const int32_t line = draw::metrics(look.font).height, spare = first_height - line;
+  if (lines && !cell && box.height == first_height && editor != Editor::lines)
+    return box.y + std::max((first_height - lines->size().height + 1) / 2, 0);
+  const bool tall = spare > line && (editor == Editor::lines || lines);
+  return box.y + (tall ? 4 : (spare + 1) >> 1);
+}
+
+Value check_value(const Field& field, bool on) {
+  if (!field.choices.empty()) return on || field.choices.size() > 1 ? Value(field.choices[!on].first) : Value();
+  Value value;
+  parse(on ? u"1" : u"0", field, value);
+  return value;
+}
+
+bool is_checked(const Field& field, const Value& value) {
+  return !is_null(value) && compare(value, check_value(field, true)) == 0;
+}
+
+Composer::Composer(Store& store, LayoutPtr& layout, Medium medium, int32_t room)
+    : store_(store), calculator_(store), layout_(current_layout(store, layout)),
+      flow_(store, *layout_, store.row_count()), medium_(medium), room_(room) {}
+
+std::optional<int32_t> Composer::own_height(const Band& band, int32_t row) const {
+  const std::optional<int32_t> units = &band == &layout_->detail ? store_.height_of(row) : std::nullopt;
+  if (!units) return {};
+  return int32_t(std::lround(std::min(*units * layout_->definition->pixels_per_unit(), 1e6)));
+}
+
+int32_t Composer::height(const Band& band, int32_t row) {
+  if (const auto own = own_height(band, row)) return *own;
+  return band.grows ? make(band, row, true).height : band.height;
+}
+
+Stripe Composer::make(const Band& band, int32_t row, bool measuring) {
+  const Place place = calculator_.place(row);
+  const Attributes get(calculator_, place);
+  const Band reflowed = band.reflows ? layout_->placed(band, get) : Band();
+  const Band& placed = band.reflows ? reflowed : band;
+  const std::optional<int32_t> own = own_height(band, row);
+  Stripe stripe{&band, row, own.value_or(placed.height)};
+  stripe.pieces.reserve(placed.items.size());
+  bool grown = false;
+  for (const Item& item : placed.items) {
+    const bool heading = item.caption && item.cell;
+    const bool hidden =
+        item.computed && !heading && item.block->formula(u"visible") && get.number(*item.block, u"visible") == 0;
+    if (hidden && !item.cell) continue;
+    Piece& piece = stripe.pieces.emplace_back(Piece{item, item.bounds, item.look});
+    if (item.stretches) {
+      const bool leftward = item.look.align == draw::Align::left && item.block->kind != Kind::line;
+      piece.box.width = std::max(piece.box.width, std::max(layout_->width, leftward ? room_ : 0) - piece.box.x);
+    }
+    if (own && item.cell && item.bounds.bottom() == placed.height) piece.box.height = std::max(*own - piece.box.y, 0);
+    piece.first_height = piece.box.height;
+    if (hidden) piece.look = {}, piece.inactive = true;
+    if (hidden || (measuring && !item.grows)) continue;
+    if (item.computed && !item.caption) get.restyle(piece.look, *item.block);
+    fill(piece, item, band, place);
+    if (item.block->kind >= Kind::graph && !measuring) add_drawing(piece, band, row);
+    if (own) piece.box.height = piece.first_height;
+    grown |= piece.box.height > piece.first_height;
+  }
+  if (grown) stripe.height += push_down(stripe.pieces);
+  return stripe;
+}
+
+void Composer::fill(Piece& piece, const Item& item, const Band& band, Place place) {
+  const Block& block = *item.block;
+  piece.image = item.image;
+  if (item.caption) piece.text = item.computed ? calculator_.text(block, u"label", place) : item.text;
+  else if (item.field >= 0) fill_field(piece, item, place);
+  else piece.text = item.text;
+
+  if (block.kind == Kind::crosstab && item.grows && store_.hold_definition() == layout_->definition) {
+    const auto [first, last] = flow_.rows_of(band, place.row);
+    piece.box.height = std::max(piece.box.height, crosstab_height({store_, block, first, last, piece.look.font}));
+  }
+  if (piece.text.empty() || block.kind == Kind::button) return;
+  const bool has_lines =
+      piece.text.find(u'\n') != Text::npos && piece.box.height >= 2 * draw::metrics(piece.look.font).height;
+  const bool is_value = item.field >= 0 && !item.caption;
+  if (is_value && item.editor < Editor::check && is_numeric(layout_->definition->field(item.field).type))
+    fit_number(piece);
+  else if (item.grows || has_lines || (is_value && item.editor == Editor::lines && !item.cell)) wrap(piece);
+  else if (is_value && item.editor == Editor::lines && piece.box.height >= 2 * draw::metrics(piece.look.font).height)
+    wrap(piece);
+  if (!item.grows || !piece.lines || piece.lines->lines().size() < 2) return;
+  const int32_t around = std::min(piece.first_height - draw::metrics(piece.look.font).height, line_room + 3);
+  piece.box.height = std::max(piece.box.height, piece.lines->size().height + std::max(around, 0));
+}
+
+void Composer::fill_field(Piece& piece, const Item& item, Place place) {
+  const Field& field = layout_->definition->field(item.field);
+  if (medium_ == Medium::screen && item.column()) {
+    const bool current = place.row == store_.current_row() && item.column() == store_.current_column();
+    const bool listed = item.editor == Editor::list || item.editor == Editor::lookup;
+    const bool asked =
+        layout_->form || (current && listed) || item.editor == Editor::check || item.editor == Editor::radio;
+    piece.inactive = asked && !store_.can_be_typed_in(place.row, item.column());
+    piece.arrow = listed && asked && !piece.inactive;
+  }
+  if (item.editor == Editor::check || item.editor == Editor::radio)
+    return add_options(piece, calculator_.field(item.field, place));
+  if (item.editor == Editor::ole && !is_null(calculator_.field(item.field, place)))
+    piece.drawing = [](Canvas& canvas, Rect box) { ui::look::placeholder(canvas, box.inset(2)); };
+  if (!item.mask || field.block->find(u"format") || field.block->formula(u"format")) {
+    piece.text = calculator_.shown(item.field, place);
+  } else if (const Value value = calculator_.field(item.field, place); !is_null(value)) {
+    piece.text = item.mask->show(plain_text(value, field.type));
+  }
+}
+
+// Radio buttons stand below each other if there is the height for it.
+void Composer::add_options(Piece& piece, const Value& value) const {
+  const Field& field = layout_->definition->field(piece.field);
+  if (piece.editor == Editor::check) {
+    const int32_t spare = piece.box.width - ui::look::mark_size, margin = piece.cell ? text_margin : 2;
+    const draw::Align align = piece.look.align;
+    const int32_t x = align == draw::Align::left ? margin : align == draw::Align::center ? spare / 2 : spare - margin;
+    return piece.options.push_back({{x, 0, ui::look::mark_size, piece.box.height}, {}, is_checked(field, value)});
+  }
+  const int32_t line = draw::metrics(piece.look.font).height + 3;
+  const bool stacked = field.choices.size() > 1 && piece.box.height >= line * int32_t(field.choices.size());
+  Point at{piece.cell ? text_margin : 2, stacked ? 2 : 0};
+  for (const auto& [choice, label] : field.choices) {
+    const Size size{mark_room + width_of(label, piece.look.font), stacked ? line : piece.box.height};
+    piece.options.push_back({{at.x, at.y, size.width, size.height}, std::u16string(label), same(choice, value)});
+    at = at + (stacked ? Point{0, line} : Point{size.width + 12, 0});
+  }
+}
+
+// Graphs calculate while they are painted, so for the screen that is done now, and recorded.
+void Composer::add_drawing(Piece& piece, const Band& band, int32_t row) {
+  const auto draw = [&store = store_, layout = layout_, block = piece.block, look = piece.look,
+                     rows = flow_.rows_of(band, row), paper = medium_ == Medium::paper](Canvas& canvas, Rect box) {
+    if (store.hold_definition() == layout->definition)
+      paint_graph_element(canvas, box, {store, *block, rows.first, rows.second, look.font, look.ink, paper});
+  };
+  if (piece.block->kind == Kind::crosstab)
+    piece.line_height = crosstab_line_height({store_, *piece.block, 0, 0, piece.look.font});
+  if (medium_ == Medium::paper) return void(piece.drawing = draw);
+  const cairo_rectangle_t extent{0, 0, double(piece.box.width), double(piece.box.height)};
+  const std::shared_ptr<cairo_surface_t> recording(cairo_recording_surface_create(CAIRO_CONTENT_COLOR_ALPHA, &extent),
+                                                   cairo_surface_destroy);
+  Canvas recorder(recording.get());
+  draw(recorder, {0, 0, piece.box.width, piece.box.height});
+  piece.drawing = [recording](Canvas& canvas, Rect box) {
+    const Canvas::Clipped clipped(canvas, box);
+    cairo_set_source_surface(canvas.cairo(), recording.get(), box.x, box.y);
+    cairo_paint(canvas.cairo());
+  };
+}
+
+// ---- Cutting
+
+int32_t cut_between_lines(const Stripe& stripe, int32_t from, int32_t limit) {
+  std::vector<Rect> whole;
+  for (const Piece& piece : stripe.pieces) {
+    if (piece.lines) {
+      for (const draw::TextLine& line : piece.lines->lines()) whole.push_back(line.bounds.moved(0, piece.lines_top()));
+    } else if (piece.line_height) {
+      for (int32_t y = piece.box.y; y < std::min(piece.box.bottom(), limit); y += piece.line_height)
+        whole.push_back({0, y, 0, piece.line_height});
+    } else if (piece.drawing || piece.image) {
+      whole.push_back(piece.box);
+    } else if (!piece.text.empty() || !piece.options.empty()) {
+      whole.push_back({0, piece.lines_top(), 0, draw::metrics(piece.look.font).height});
+    }
+  }
+  std::ranges::sort(whole, std::greater(), &Rect::y);
+  for (const Rect one : whole)
+    if (one.y < limit && one.bottom() > limit) limit = one.y;
+  return std::max(limit, from);
+}
+
+}  // namespace kx::ravelin

@@ -1,0 +1,93 @@
+// Fills bands with the values of rows. Composing may run scripts: global functions, and the event of a graph. Painting
+// what it has made runs none, and needs neither the store nor its rows.
+#pragma once
+#include <functional>
+
+#include "features/ravelin/views/layout/flow.h"
+
+namespace kx::ravelin {
+
+// One of a column's marks: its check box, or a radio button.
+struct Option {
+  Rect bounds;  // from the corner of its piece
+  std::u16string label;
+  bool on = false;
+};
+
+// An item as it is for one row.
+struct Piece : Role {
+  Rect box;
+  Look look;
+  int32_t first_height = 0;  // of the box before it grew: a single line stands in the middle of that
+  std::u16string text;
+  std::shared_ptr<const draw::TextLayout> lines;  // of a text that wraps
+  std::vector<Option> options;
+  draw::ImageRef image;
+  std::function<void(Canvas&, Rect)> drawing;
+  int32_t line_height = 0;               // of a drawing that may be cut: a cross table
+  bool arrow = false, inactive = false;  // on the screen: it has a list; nobody can type in it
+
+  Rect inner() const;  // where its text lies
+  int32_t lines_top() const;
+};
+
+// A band as it is for one row. It points into the layout.
+struct Stripe {
+  const Band* band = nullptr;
+  int32_t row = 0, height = 0;
+  std::vector<Piece> pieces;
+};
+
+enum class Medium : bool { screen, paper };
+
+class Composer {
+ public:
+  // `layout` is made anew unless it is that of the store's definition. `room` is the width of page or window.
+  Composer(Store&, LayoutPtr& layout, Medium, int32_t room);
+
+  const Layout& layout() const { return *layout_; }
+  const Flow& flow() const { return flow_; }
+  Calculator& calculator() { return calculator_; }
+
+  Stripe compose(const Band& band, int32_t row) { return make(band, row, false); }
+  Stripe compose(Spot spot) { return compose(flow_.band(spot), spot.row); }
+  int32_t height(const Band&, int32_t row);
+  int32_t height(Spot spot) { return height(flow_.band(spot), spot.row); }
+
+ private:
+  Stripe make(const Band&, int32_t row, bool measuring);
+  std::optional<int32_t> own_height(const Band&, int32_t row) const;
+  void fill(Piece&, const Item&, const Band&, Place);
+  void fill_field(Piece&, const Item&, Place);
+  void add_options(Piece&, const Value&) const;
+  void add_drawing(Piece&, const Band&, int32_t row);
+
+  Store& store_;
+  Calculator calculator_;
+  const LayoutPtr layout_;
+  const Flow flow_;
+  const Medium medium_;
+  const int32_t room_;
+};
+
+// What a check box stands for when it is on, or off.
+Value check_value(const Field&, bool on);
+bool is_checked(const Field&, const Value&);
+
+// ---- Painting (painting.cpp)
+
+struct Manner {
+  Medium medium = Medium::screen;
+  bool right_to_left = false;
+  Color tint = draw::transparent;            // of a row that is current or selected
+  const Block* pressed = nullptr;            // a button
+  const Piece* edited = nullptr;             // an editor shows its text
+  int32_t from = INT32_MIN, to = INT32_MAX;  // on paper: lines outside belong to another page
+};
+// `area` is where the band lies among its pieces, as wide as its ground shall be.
+void paint_stripe(Canvas&, const Layout&, const Stripe&, Rect area, const Manner&);
+
+// The lowest height within (from, limit] that cuts no line or picture; `from` when there is none.
+int32_t cut_between_lines(const Stripe&, int32_t from, int32_t limit);
+
+}  // namespace kx::ravelin

@@ -1,0 +1,56 @@
+// The order in which bands follow each other: for each row the headers of the groups that begin there, its detail, the
+// footers of those that end, and last the totals. Nothing here takes longer for more rows, once the groups are known.
+#pragma once
+#include "features/ravelin/views/layout/layout.h"
+
+namespace kx::ravelin {
+
+// One band for one row. Without rows there are only the totals, in row 0.
+struct Spot {
+  int32_t row = 0;
+  int step = 0;
+  auto operator<=>(const Spot&) const = default;
+};
+
+// A height in the flow.
+struct Mark {
+  Spot spot;
+  int32_t offset = 0;
+  auto operator<=>(const Mark&) const = default;
+};
+
+class Flow {
+ public:
+  Flow(Store&, const Layout&, int32_t rows);
+
+  int32_t rows() const { return rows_; }
+  Spot first() const { return first_of(std::min(rows_, 1)); }
+  Spot end() const { return {rows_ + 1}; }
+  Spot first_of(int32_t row) const { return settled({row}); }
+  Spot detail_of(int32_t row) const { return {row, levels_}; }
+  Spot settled(Spot) const;  // the first one from there on that exists
+  Spot next(Spot spot) const { return settled({spot.row, spot.step + 1}); }
+  Spot prior(Spot) const;  // not before the first
+
+  const Band& band(Spot) const;
+  bool is_group_header(Spot spot) const { return spot.step < levels_; }
+  bool begins_page(Spot) const;                                         // it is the first of a group with `ownpage`
+  Spot spot_of(const Band&, int32_t row) const;                         // where that band stands for the row
+  std::pair<int32_t, int32_t> rows_of(const Band&, int32_t row) const;  // of its group; else all
+
+  // From the start, as if no band grew.
+  int64_t distance(Spot) const;
+  Mark at_distance(int64_t) const;
+
+ private:
+  bool exists(Spot) const;
+  bool begins(int level, int32_t row) const;
+  int totals_step() const { return 2 * levels_ + 1; }
+
+  const Layout& layout_;
+  const int32_t rows_;
+  const int levels_;
+  std::vector<std::shared_ptr<const std::vector<int32_t>>> starts_;  // by level, from 0
+};
+
+}  // namespace kx::ravelin

@@ -1,0 +1,130 @@
+// The bands of a definition, and the attributes of what stands in them.
+#include "features/ravelin/views/layout/layout.h"
+
+#include <cmath>
+
+#include "platform/toolkit/look.h"
+
+namespace kx::ravelin {
+namespace {
+
+Color color_of(double number) {
+  return ui::look::script_color(int32_t(std::clamp<double>(number, INT32_MIN, INT32_MAX)));
+}
+
+template <class Enum>
+Enum among(double number, Enum last) {
+  return number >= 0 && number <= double(last) ? Enum(int(number)) : Enum();
+}
+
+}  // namespace
+
+// ---- Attributes
+
+bool Attributes::given(const Block& block, Text path) const {
+  const Expression* const formula = calculator_ ? block.formula(path) : nullptr;
+  return block.find(path) || (formula && !is_null((*calculator_)(*formula, place_)));
+}
+
+double Attributes::number(const Block& block, Text path) const {
+  return calculator_ ? calculator_->number(block, path, place_) : definition_.effective_number(block, path);
+}
+
+std::u16string Attributes::text(const Block& block, Text path) const {
+  return calculator_ ? calculator_->text(block, path, place_) : definition_.effective_text(block, path);
+}
+
+int32_t Attributes::pixels(const Block& block, Text path) const {
+  constexpr double longest = 1e6;
+  const double length = number(block, path) * definition_.pixels_per_unit();
+  return std::isnan(length) ? 0 : int32_t(std::lround(std::clamp(length, -longest, longest)));
+}
+
+void Attributes::restyle(Look& look, const Block& block) const {
+  const auto wanted = [&](Text path) { return block.find(path, calculator_) != nullptr; };
+  if (wanted(u"font")) look.font = read_font(text(block, u"font"), look.font);
+  if (wanted(u"ink")) look.ink = color_of(number(block, u"ink"));
+  if (wanted(u"alignment")) look.align = among(number(block, u"alignment"), draw::Align::right);
+  if (wanted(u"border")) look.rim = among(number(block, u"border"), Rim::raised);
+  if (!wanted(u"background.color") && !wanted(u"background.mode")) return;
+  const bool filled = number(block, u"background.mode") == 0;
+  look.back = filled ? color_of(number(block, u"background.color")) : draw::transparent;
+}
+
+// ---- Bands
+
+Layout::Layout(ObThis* s, DefinitionPtr given)
+    : session(s), definition(std::move(given)),
+      form(definition->root().choice<Processing>(u"processing") == Processing::form),
+      font(read_font(definition->root().text(u"font"), {u"Sans", 10.f * 96 / 72})),
+      ground(color_of(definition->root().number(u"color"))) {
+  detail = band(definition->part(Kind::detail), u"detail");  // first: the others stand under its columns
+  header = band(definition->part(Kind::header), u"header");
+  footer = band(definition->part(Kind::footer), u"footer");
+  totals = band(definition->part(Kind::totals), u"totals");
+  for (int level = 1; const Block* group : definition->groups()) {
+    const std::u16string name = group->name().empty() ? format_text(u"group%d", level) : std::u16string(group->name());
+    group_headers.push_back(band(group->child_or_empty(Kind::header), name + u".header", level));
+    group_footers.push_back(band(group->child_or_empty(Kind::footer), name + u".footer", level++));
+  }
+  if (!form) add_headings();
+}
+
+Band Layout::band(const Block& block, std::u16string name, int level) {
+  Band made = placed({.block = &block, .name = std::move(name), .level = level}, Attributes(*definition));
+  if (block.find(u"color")) made.color = color_of(block.number(u"color"));
+  for (const Item& item : made.items) width = std::max(width, item.bounds.right());
+  return made;
+}
+
+// A line of labels for each line of cells.
+void Layout::add_headings() {
+  const Attributes plain(*definition);
+  const size_t first = header.items.size();
+  int32_t top = 0;
+  for (size_t at = 0; at < detail.items.size();) {
+    const size_t start = header.items.size();
+    int32_t lines = 0;
+    for (const int line = detail.items[at].line; at < detail.items.size() && detail.items[at].line == line; ++at) {
+      const Item& cell = detail.items[at];
+      if (!cell.cell) continue;
+      Item heading{{cell.block, cell.field, cell.editor, true, true}, {cell.bounds.x, top, cell.bounds.width}};
+      heading.look = {font, {}, draw::transparent, cell.look.align};
+      heading.text = plain.text(*cell.block, u"label");
+      heading.computed = cell.block->formula(u"label");
+      lines = std::max(lines, 1 + int32_t(std::ranges::count(heading.text, u'\n')));
+      header.items.push_back(std::move(heading));
+    }
+    const int32_t height = lines ? lines * draw::metrics(font).height + line_room + 2 : 0;
+    for (Item& heading : std::span(header.items).subspan(start)) heading.bounds.height = height;
+    top += height;
+  }
+  if (!header.block->find(u"height")) header.height += top;
+  if (!header.height) return header.items.resize(first);
+  headings = std::min(top, header.height);
+  for (Item& heading : std::span(header.items).subspan(first)) heading.bounds.y += header.height - top;
+}
+
+std::vector<const Band*> Layout::bands() const {
+  std::vector<const Band*> all{&detail, &header, &footer, &totals};
+  for (const auto* some : {&group_headers, &group_footers})
+    for (const Band& one : *some) all.push_back(&one);
+  return all;
+}
+
+const Band* Layout::band_of(const Block& block) const {
+  if (block.kind == Kind::column) return &detail;
+  for (const Band* one : bands())
+    if (one->block == &block || std::ranges::any_of(one->block->children, [&](const Block& b) { return &b == &block; }))
+      return one;
+  return nullptr;
+}
+
+const Item* Layout::item_of(const Block& block) const {
+  if (const Band* const around = band_of(block))
+    for (const Item& item : around->items)
+      if (item.block == &block && !item.caption) return &item;
+  return nullptr;
+}
+
+}  // namespace kx::ravelin

@@ -1,0 +1,197 @@
+// Painting a band. The screen has the look of the toolkit's lists and fields; paper has hairlines, and nothing that is
+// only there to be pressed.
+#include <cairo.h>
+
+#include "features/ravelin/views/layout/composer.h"
+#include "platform/toolkit/look.h"
+
+namespace kx::ravelin {
+namespace {
+
+namespace look = ui::look;
+
+class Painter {
+ public:
+  Painter(Canvas& canvas, const Layout& layout, const Stripe& stripe, Rect area, const Manner& manner)
+      : canvas_(canvas), layout_(layout), stripe_(stripe), area_(area), manner_(manner),
+        paper_(manner.medium == Medium::paper) {}
+  void paint();
+
+ private:
+  void paint_ground();
+  void paint_back(const Piece&);
+  void paint_rim(const Piece&);
+  void paint_content(const Piece&);
+  void paint_text(const Piece&);
+  void paint_options(const Piece&);
+  void paint_rules_on_paper();
+  void rule(int32_t left, int32_t right, double y, double thickness, Color);
+  Color ink_of(const Piece&) const;
+  bool on_this_page(int32_t y) const { return y >= manner_.from && y < manner_.to; }
+
+  Canvas& canvas_;
+  const Layout& layout_;
+  const Stripe& stripe_;
+  const Rect area_;
+  const Manner& manner_;
+  const bool paper_;
+};
+
+void Painter::paint() {
+  paint_ground();
+  const Rect seen = paper_ ? Rect() : canvas_.clip();
+  const auto shows = [&](const Piece& piece) { return paper_ || seen.intersects(piece.box); };
+  for (const Piece& piece : stripe_.pieces)
+    if (piece.cell && shows(piece)) paint_back(piece);
+  if (manner_.tint.alpha) canvas_.fill(area_, manner_.tint);
+  if (const Piece* const edited = manner_.edited; edited && edited->cell)
+    canvas_.fill(edited->box, edited->look.back.alpha ? edited->look.back : look::window);
+  for (const Piece& piece : stripe_.pieces) {
+    if (!shows(piece)) continue;
+    if (!piece.cell) paint_back(piece);
+    paint_rim(piece);
+    paint_content(piece);
+  }
+  if (paper_ && !layout_.form) paint_rules_on_paper();
+}
+
+void Painter::paint_ground() {
+  const Band* const band = stripe_.band;
+  if (band->color.alpha) canvas_.fill(area_, band->color);
+  if (paper_) return;
+  if (band == &layout_.footer) {
+    if (!band->color.alpha) canvas_.fill(area_, draw::mix(layout_.ground, look::shadow, .1));
+    canvas_.fill(Rect(area_).cut_top(1), look::light);
+  }
+  if (band == &layout_.header && layout_.headings && !band->color.alpha) {
+    const Rect strip = Rect(area_).cut_bottom(layout_.headings);
+    look::header(canvas_, {strip.x, strip.y, strip.width + 1, strip.height}, {}, {}, layout_.font);
+    if (strip.y > area_.y) canvas_.fill(Rect(strip).cut_top(1), look::light);
+  }
+}
+
+void Painter::paint_back(const Piece& piece) {
+  const bool field = piece.look.rim == Rim::lowered;
+  if (piece.look.back.alpha)
+    canvas_.fill(field ? piece.box.inset(1) : piece.box,
+                 look::field_back(look::when(field && piece.inactive, look::disabled), piece.look.back));
+  if (paper_) return;
+  if (piece.sum && stripe_.band != &layout_.footer) canvas_.fill(Rect(piece.box).cut_top(1), look::shadow);
+  if (!piece.cell) return;
+  Rect rest = piece.box;
+  const Color color = piece.caption ? look::light : draw::mix(layout_.ground, look::shadow, .22);
+  canvas_.fill(rest.cut_bottom(1), color);
+  canvas_.fill((manner_.right_to_left ? rest.cut_left(1) : rest.cut_right(1)).inset(0, piece.caption ? 4 : 0), color);
+}
+
+void Painter::paint_rim(const Piece& piece) {
+  const Rim rim = piece.look.rim;
+  if (rim == Rim::underlined) canvas_.fill(Rect(piece.box).cut_bottom(1), ink_of(piece));
+  else if (paper_ && rim == Rim::lowered) canvas_.ring(piece.box, look::light, 2);
+  else if (rim != Rim::none)
+    look::border(canvas_, piece.box, look::Border(rim), piece.look.back,
+                 look::when(piece.inactive && layout_.form, look::disabled));
+}
+
+Color Painter::ink_of(const Piece& piece) const {
+  if (paper_ || piece.look.ink != Color()) return piece.look.ink;
+  return piece.caption && piece.cell ? draw::mix(look::ink, look::frame, .5) : look::ink;
+}
+
+void Painter::paint_content(const Piece& piece) {
+  switch (piece.block->kind) {
+    case Kind::line: return canvas_.fill(piece.box, ink_of(piece));
+    case Kind::picture:
+      if (piece.image) canvas_.image(*piece.image, piece.box);
+      else if (!paper_) look::placeholder(canvas_, piece.box);
+      return;
+    case Kind::button:
+      if (paper_) return;
+      look::button(canvas_, piece.box, look::when(manner_.pressed == piece.block, look::hot | look::pressed));
+      canvas_.label(piece.text, piece.box.inset(3, 0), piece.look.font, ink_of(piece),
+                    {.align = draw::Align::center, .mnemonic = true, .ellipsis = true});
+      return;
+    default: break;
+  }
+  if (piece.drawing && piece.box.bottom() > manner_.from && piece.box.y < manner_.to) piece.drawing(canvas_, piece.box);
+  if (piece.arrow) {
+    const Rect place{piece.box.right() - look::arrow_width - 2, piece.box.y, look::arrow_width, piece.first_height};
+    look::drop_arrow(canvas_, place, look::normal);
+  }
+  paint_options(piece);
+  if (!piece.text.empty() && &piece != manner_.edited) paint_text(piece);
+}
+
+// A line that belongs to another page is left out, not just clipped: readers of the file would find it twice.
+void Painter::paint_text(const Piece& piece) {
+  const Rect inner = piece.inner();
+  const int32_t top = piece.lines_top();
+  if (piece.lines) {
+    const Canvas::Clipped clipped(canvas_, piece.box.inset(1));
+    const Rect seen = canvas_.clip();
+    for (size_t index = 0; const draw::TextLine& line : piece.lines->lines()) {
+      const Rect place = line.bounds.moved(inner.x, top);
+      if (on_this_page(place.y + place.height / 2) && place.y < seen.bottom() && place.bottom() > seen.y)
+        canvas_.text_line(*piece.lines, index, {inner.x, top}, ink_of(piece));
+      ++index;
+    }
+    return;
+  }
+  Font font = piece.look.font;
+  if (piece.caption && piece.cell && paper_) font.weight = 700;
+  const Rect line = Rect{inner.x, top, inner.width, draw::metrics(font).height}.intersection(piece.box);
+  if (!on_this_page(line.y + line.height / 2)) return;
+  canvas_.label(piece.text, line, font, ink_of(piece),
+                {.align = piece.look.align,
+                 .mnemonic = piece.caption && !piece.cell,
+                 .ellipsis = true,
+                 .right_to_left = manner_.right_to_left,
+                 .for_paper = paper_});
+}
+
+void Painter::paint_options(const Piece& piece) {
+  if (piece.options.empty()) return;
+  const Canvas::Within within(canvas_, piece.box);
+  for (const Option& option : piece.options) {
+    Rect rest = option.bounds;
+    const Rect mark = rest.cut_left(look::mark_size).middle(look::mark_size, look::mark_size);
+    const bool check = piece.editor == Editor::check;
+    if (paper_) {
+      canvas_.ring(mark, look::frame, check ? 2 : look::mark_size / 2.);
+      if (option.on) check ? look::tick(canvas_, mark) : look::bullet(canvas_, mark);
+    } else {
+      const unsigned state = look::when(option.on, look::on) | look::when(piece.inactive, look::disabled);
+      (check ? look::check_mark : look::radio_mark)(canvas_, mark, state);
+    }
+    rest.cut_left(look::mark_gap);
+    canvas_.label(option.label, rest, piece.look.font, ink_of(piece), {.for_paper = paper_});
+  }
+}
+
+// ---- Paper
+
+void Painter::rule(int32_t left, int32_t right, double y, double thickness, Color color) {
+  cairo_t* const cairo = canvas_.cairo();
+  cairo_set_source_rgb(cairo, color.red / 255., color.green / 255., color.blue / 255.);
+  cairo_rectangle(cairo, left, y - thickness, right - left, thickness);
+  cairo_fill(cairo);
+}
+
+void Painter::paint_rules_on_paper() {
+  Rect cells;
+  for (const Piece& piece : stripe_.pieces) {
+    if (piece.cell) cells = cells.united(piece.box);
+    if (piece.sum) rule(piece.box.x, piece.box.right(), piece.box.y, .8, look::ink);
+  }
+  const bool headings = stripe_.band == &layout_.header;
+  if (!cells.empty())
+    rule(cells.x, cells.right(), cells.bottom(), headings ? 1.2 : .5, headings ? look::ink : look::outline);
+}
+
+}  // namespace
+
+void paint_stripe(Canvas& canvas, const Layout& layout, const Stripe& stripe, Rect area, const Manner& manner) {
+  Painter(canvas, layout, stripe, area, manner).paint();
+}
+
+}  // namespace kx::ravelin

@@ -1,0 +1,278 @@
+// Sets the items of a band in lines: each right of the one before, unless it says otherwise.
+#include "features/ravelin/views/layout/layout.h"
+#include "features/windows/resources.h"
+
+namespace kx::ravelin {
+namespace {
+
+constexpr int32_t form_margin = 12, button_margin = 6, graph_margin = 16;
+constexpr Size button_size{75, 23}, graph_size{400, 250};
+
+bool has_formula(const Block& block, std::initializer_list<Text> paths) {
+  return std::ranges::any_of(paths, [&](Text path) { return block.formula(path); });
+}
+
+bool is_text(const Item& item) {
+  const Kind kind = item.block->kind;
+  return kind == Kind::column || kind == Kind::formula || kind == Kind::label;
+}
+
+MaskType mask_type(uint16_t type) {
+  switch (type) {
+    case type_string: return MaskType::string;
+    case type_date: return MaskType::date;
+    case type_time: return MaskType::time;
+    case type_datetime: return MaskType::datetime;
+    case type_decimal: return MaskType::decimal;
+    default: return MaskType::numeric;
+  }
+}
+
+class Placer {
+ public:
+  Placer(const Layout& layout, const Band& band, const Attributes& get)
+      : layout_(layout), definition_(*layout.definition), get_(get),
+        plain_(definition_), band_{band.block, band.name, band.level}, detail_(band.block->kind == Kind::detail) {
+    band_.color = band.color;
+  }
+  Band run();
+
+ private:
+  std::vector<const Block*> blocks() const;
+  bool has_caption(const Block&) const;
+  bool begins_line(const Block&) const;
+  Item make(const Block&) const;
+  void set_look(Item&) const;
+  Size natural_size(const Item&) const;
+  void place(Item);
+  void place_under(Item&, const Item& column);
+  void add_caption(const Item&, bool first);
+  void end_line();
+  void finish();
+
+  const Layout& layout_;
+  const Definition& definition_;
+  const Attributes& get_;
+  const Attributes plain_;
+  Band band_;
+  const bool detail_;
+  int32_t margin_ = 0, captions_ = 0;  // the width of a form's labels
+  int32_t x_ = 0, y_ = 0, bottom_ = 0;
+  size_t line_start_ = 0;
+  int line_ = 0;
+};
+
+// What a formula hides in some rows keeps its place.
+std::vector<const Block*> Placer::blocks() const {
+  std::vector<const Block*> all;
+  if (detail_)
+    for (const Field& column : definition_.columns()) all.push_back(column.block);
+  for (const Block& element : band_.block->children) all.push_back(&element);
+  std::erase_if(all, [](const Block* block) { return !block->on(u"visible") && !block->formula(u"visible"); });
+  return all;
+}
+
+bool Placer::has_caption(const Block& block) const {
+  if (!layout_.form || !detail_) return false;
+  const bool labelled = block.kind == Kind::column || (block.kind == Kind::formula && get_.given(block, u"label"));
+  return labelled && !get_.text(block, u"label").empty();
+}
+
+bool Placer::begins_line(const Block& block) const {
+  if (get_.number(block, u"newline") != 0) return true;
+  return layout_.form && block.kind == Kind::column && get_.number(block, u"sameline") == 0;
+}
+
+// ---- One item
+
+Item Placer::make(const Block& block) const {
+  Item item{{&block}};
+  const std::vector<Field>& fields = definition_.fields();
+  if (const auto field = std::ranges::find(fields, &block, &Field::block); field != fields.end())
+    item.field = int(field - fields.begin());
+  if (block.kind == Kind::column) item.editor = block.choice<Editor>(u"editor");
+  if (item.editor == Editor::mask)
+    item.mask = EditMask::compile(mask_type(definition_.field(item.field).type), block.text(u"mask"));
+  if (block.kind == Kind::label || block.kind == Kind::button) item.text = block.text(u"text");
+  if (block.kind == Kind::picture) item.image = FN_ResCreateBitmap(layout_.session, block.text(u"file"));
+  item.cell = !layout_.form && detail_ && item.field >= 0;
+  const bool below_rows = band_.block->kind == Kind::footer || band_.block->kind == Kind::totals;
+  item.sum = !layout_.form && below_rows && block.kind == Kind::formula && !block.text(u"under").empty();
+  item.computed = std::ranges::any_of(block.settings, &Setting::computed);
+  item.grows =
+      block.kind == Kind::crosstab ? !get_.given(block, u"height") : is_text(item) && get_.number(block, u"grow") != 0;
+  set_look(item);
+  const Size natural = natural_size(item);
+  item.bounds.width = get_.given(block, u"width") ? std::max(get_.pixels(block, u"width"), 0) : natural.width;
+  item.bounds.height = get_.given(block, u"height") ? std::max(get_.pixels(block, u"height"), 0) : natural.height;
+  return item;
+}
+
+void Placer::set_look(Item& item) const {
+  const Block& block = *item.block;
+  item.look.font = layout_.font;
+  item.look.align = draw::Align(int(plain_.number(block, u"alignment")));
+  if (item.sum || (!layout_.form && band_.block->kind == Kind::totals && is_text(item))) item.look.font.weight = 700;
+  if (item.cell && item.editor == Editor::check) item.look.align = draw::Align::center;
+  if (layout_.form && block.kind == Kind::column && item.editor != Editor::check && item.editor != Editor::radio) {
+    item.look.rim = Rim::lowered;
+    if (plain_.number(block, u"border") != 0 || !block.find(u"border")) item.look.back = Color::hex(0xFFFFFF);
+  }
+  plain_.restyle(item.look, block);
+}
+
+Size Placer::natural_size(const Item& item) const {
+  const Font& font = item.look.font;
+  const int32_t line = draw::metrics(font).height;
+  const int32_t lines =
+      item.editor == Editor::lines && layout_.form ? 3 : 1 + int32_t(std::ranges::count(item.text, u'\n'));
+  const int32_t height = lines * line + line_room + (item.look.rim == Rim::lowered || layout_.form ? 3 : 0);
+  switch (item.block->kind) {
+    case Kind::label: return {width_of(item.text, font) + 2 * text_margin + 2 * (item.look.rim != Rim::none), height};
+    case Kind::button:
+      return {std::max(button_size.width, width_of(item.text, font) + 24), std::max(button_size.height, height)};
+    case Kind::picture: return item.image ? item.image->size() : Size{32, 32};
+    case Kind::line: return {get_.given(*item.block, u"height") && get_.pixels(*item.block, u"height") > 8 ? 1 : 0, 1};
+    case Kind::graph: return graph_size;
+    case Kind::crosstab: return {std::max(graph_size.width, layout_.width), height};
+    default: break;
+  }
+  if (item.editor == Editor::check && layout_.form) return {mark_room, height};
+  if (item.editor != Editor::radio) return {plain_.pixels(*item.block, u"width"), height};
+  int32_t width = text_margin;
+  for (const auto& choice : definition_.field(item.field).choices)
+    width += mark_room + width_of(choice.second, font) + 12;
+  return {width, height};
+}
+
+// ---- Lines
+
+void Placer::place(Item item) {
+  const Block& block = *item.block;
+  const bool button = block.kind == Kind::button, drawing = block.kind >= Kind::graph;
+  if (begins_line(block)) end_line();
+  const std::u16string under = block.kind == Kind::column ? u"" : get_.text(block, u"under");
+  const Block* const above = under.empty() ? nullptr : definition_.named(under);
+  const std::vector<Item>& columns = detail_ ? band_.items : layout_.detail.items;
+  const auto column =
+      std::ranges::find_if(columns, [&](const Item& one) { return one.block == above && !one.caption; });
+  const bool first = line_start_ == band_.items.size(), captioned = has_caption(block);
+  if (get_.given(block, u"x")) {
+    item.bounds.x = get_.pixels(block, u"x");
+  } else if (column != columns.end()) {
+    place_under(item, *column);
+  } else if (captioned || (first && layout_.form && block.kind == Kind::column)) {
+    item.bounds.x = x_ + (first ? captions_ : width_of(get_.text(block, u"label"), layout_.font) + 20);
+  } else {
+    item.bounds.x = x_ + (button && !layout_.form ? button_margin : 0);
+  }
+  const int32_t gap = drawing && y_ > 8 ? graph_margin : block.kind == Kind::line || (button && !layout_.form) ? 3 : 0;
+  item.bounds.y = get_.given(block, u"y") ? get_.pixels(block, u"y") : y_ + gap;
+  item.line = line_;
+  x_ = item.bounds.right() + (layout_.form ? 8 : 0);
+  bottom_ = std::max(bottom_, item.bounds.bottom() + (drawing ? 0 : gap));
+  if (captioned) add_caption(item, first);
+  band_.items.push_back(std::move(item));
+}
+
+// A formula in front that reaches too far gives way, if its width wasn't asked for. Else this one takes the next line.
+void Placer::place_under(Item& item, const Item& column) {
+  item.bounds.x = column.bounds.x;
+  if (!get_.given(*item.block, u"width")) item.bounds.width = column.bounds.width;
+  const Rect room{item.bounds.x, 0, item.bounds.width, 1};
+  for (Item& other : std::span(band_.items).subspan(line_start_)) {
+    if (!room.intersects({other.bounds.x, 0, other.bounds.width, 1})) continue;
+    if (other.block->kind != Kind::formula || other.cell || other.bounds.x >= room.x ||
+        get_.given(*other.block, u"width"))
+      return end_line();
+    other.bounds.width = room.x - other.bounds.x;
+  }
+}
+
+void Placer::add_caption(const Item& field, bool first) {
+  Item caption{{field.block, field.field, field.editor, true}};
+  caption.text = get_.text(*field.block, u"label");
+  caption.look.font = layout_.font;
+  caption.computed = field.computed;
+  caption.line = line_;
+  const bool in_column = first && !get_.given(*field.block, u"x");
+  const int32_t width = in_column ? captions_ : width_of(caption.text, layout_.font) + 2 * text_margin + 4;
+  const int32_t height = draw::metrics(layout_.font).height + line_room + 3;
+  caption.bounds = {field.bounds.x - width, field.bounds.y, width, std::min(field.bounds.height, height)};
+  band_.items.push_back(std::move(caption));
+}
+
+// Texts of one line become as high as the cells and buttons beside them, and so stand level.
+void Placer::end_line() {
+  const std::span<Item> line = std::span(band_.items).subspan(line_start_);
+  if (line.empty()) return;
+  int32_t height = 0;
+  for (const Item& item : line)
+    if (item.cell || (!layout_.form && item.block->kind == Kind::button && item.bounds.y == y_ + 3))
+      height = std::max(height, item.bounds.height + (item.cell ? 0 : 6));
+  for (Item& item : line)
+    if (is_text(item) && !get_.given(*item.block, u"height") && !get_.given(*item.block, u"y"))
+      item.bounds.height = std::max(item.bounds.height, height);
+  line_start_ = band_.items.size();
+  ++line_;
+  x_ = margin_;
+  y_ = bottom_ + (layout_.form ? 6 : 0);
+}
+
+// ---- The band
+
+Band Placer::run() {
+  const std::vector<const Block*> all = blocks();
+  const Kind kind = band_.block->kind;
+  for (bool first = true; const Block* block : all) {
+    if ((std::exchange(first, false) || begins_line(*block)) && has_caption(*block))
+      captions_ = std::max(captions_, width_of(get_.text(*block, u"label"), layout_.font) + 2 * text_margin + 8);
+    band_.reflows |= has_formula(*block, {u"x", u"y", u"width", u"height", u"under", u"newline", u"sameline", u"grow"});
+  }
+  x_ = margin_ = layout_.form ? form_margin - text_margin : 0;
+  if (layout_.form) y_ = detail_ ? form_margin : 8;
+  else y_ = band_.level && kind == Kind::header ? 8 : kind == Kind::totals ? 8 : 0;
+  if (layout_.form && !detail_) x_ = margin_ = form_margin;
+  for (const Block* block : all) place(make(*block));
+  end_line();
+  finish();
+  return std::move(band_);
+}
+
+void Placer::finish() {
+  const Kind kind = band_.block->kind;
+  const int32_t below = layout_.form ? (detail_ ? form_margin : 8) : kind == Kind::header && !band_.level ? 6 : 0;
+  band_.height = band_.items.empty() ? 0 : bottom_ + below;
+  if (band_.block->find(u"height")) band_.height = plain_.pixels(*band_.block, u"height");
+  band_.grows = band_.reflows;
+  for (size_t i = 0; i < band_.items.size(); ++i) {
+    Item& item = band_.items[i];
+    const Block& block = *item.block;
+    band_.grows |= item.grows;
+    if (item.cell && line_ == 1 && !get_.given(block, u"height") && !get_.given(block, u"y"))
+      item.bounds.height = std::max(band_.height, 1);
+    if (item.cell || item.caption || get_.given(block, u"width") || !block.text(u"under").empty()) continue;
+    const Item* const next =
+        i + 1 < band_.items.size() && band_.items[i + 1].line == item.line ? &band_.items[i + 1] : nullptr;
+    const bool bare = item.look.rim == Rim::none && !item.look.back.alpha;
+    const bool flows = item.look.align == draw::Align::left || block.find(u"alignment");
+    const bool free =
+        block.kind == Kind::line ? !item.bounds.width : block.kind != Kind::column && is_text(item) && bare && flows;
+    if (free && next) item.bounds.width = std::max(item.bounds.width, next->bounds.x - item.bounds.x);
+    item.stretches = free && !next;
+  }
+}
+
+}  // namespace
+
+// The labels of a grid stay at the header's foot.
+Band Layout::placed(const Band& band, const Attributes& get) const {
+  Band made = Placer(*this, band, get).run();
+  if (&band != &header) return made;
+  if (!band.block->find(u"height")) made.height += headings;
+  for (const Item& item : band.items)
+    if (item.caption) made.items.push_back(item), made.items.back().bounds.y += made.height - band.height;
+  return made;
+}
+
+}  // namespace kx::ravelin

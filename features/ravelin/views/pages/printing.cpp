@@ -1,0 +1,171 @@
+// Pages on their way to a printer, into a script's job, or into a file.
+#include "features/ravelin/views/pages/report.h"
+#include "runtime/classes/info.h"
+#include "runtime/typedef/ids/datastore.h"
+#include "runtime/typedef/ids/ravelin.h"
+#include "runtime/typedef/ids/types.h"
+#include "runtime/values/values.h"
+
+namespace kx::ravelin {
+namespace {
+
+std::u16string title_of(const Store& store) {
+  OB_OBJECT_BASE* const object = store.object();
+  const bool control = object && ob_get_obinst_system_class(store.session, object) == ids::type::ravelin;
+  Text name =
+      object ? ob_get_string_field(object, control ? +ids::ravelin::dataobject : +ids::datastore::dataobject) : Text();
+  if (name.empty()) name = store.definition().part(Kind::source).text(u"name");
+  return std::u16string(name.empty() ? u"Report" : name);
+}
+
+// The part of a band from one height to another, with its top at `y`.
+void paint_part(Canvas& canvas, const Layout& layout, const Stripe& stripe, int32_t y, int32_t from, int32_t to,
+                int32_t room) {
+  const auto sticks_out = [&](const Piece& piece) { return piece.box.y < from || piece.box.bottom() > to; };
+  std::optional<Canvas::Clipped> clipped;
+  if (to - from < stripe.height || std::ranges::any_of(stripe.pieces, sticks_out))
+    clipped.emplace(canvas, Rect{0, y, room, to - from});
+  canvas.translate(0, y - from);
+  paint_stripe(canvas, layout, stripe, {0, 0, layout.width, stripe.height},
+               {.medium = Medium::paper, .from = from, .to = to});
+  canvas.translate(0, from - y);
+}
+
+}  // namespace
+
+// Scripts may change the store between two pages, so each is composed from what there is then.
+void Report::paint_page(print::Job& job, int32_t page) {
+  const auto pages = pagination();
+  if (size_t(page) > pages->starts.size()) return;
+  Composer composer(store_, layout_, Medium::paper, pages->room.width);
+  composer.calculator().page = page;
+  const Layout& layout = composer.layout();
+  const Flow& flow = composer.flow();
+  const Mark from = pages->starts[size_t(page - 1)];
+  const Mark to =
+      std::min(size_t(page) < pages->starts.size() ? pages->starts[size_t(page)] : Mark{flow.end()}, Mark{flow.end()});
+
+  Canvas& canvas = job.begin_page(pages->paper);
+  const Canvas::Clipped sheet(canvas, canvas.clip());
+  canvas.translate(pages->left, pages->top);
+  canvas.scale(pages->scale);
+  const auto paint = [&](const Stripe& stripe, int32_t y, int32_t top, int32_t bottom) {
+    if (bottom > top && job.has_page()) paint_part(canvas, layout, stripe, y, top, bottom, pages->room.width);
+    return y + std::max(bottom - top, 0);
+  };
+  int32_t row = std::min(from.spot.row, flow.rows());
+  const Stripe header = composer.compose(layout.header, row);
+  int32_t y = paint(header, 0, 0, header.height);
+  for (Spot spot = flow.settled(from.spot); Mark{spot} < to; spot = flow.next(spot)) {
+    const Stripe stripe = composer.compose(spot);
+    y = paint(stripe, y, spot == from.spot ? from.offset : 0, spot == to.spot ? to.offset : stripe.height);
+    row = spot.row;
+  }
+  const Stripe footer = composer.compose(layout.footer, row);
+  paint(footer, std::max(pages->room.height - footer.height, y), 0, footer.height);
+}
+
+// While it lives, rows stay where they are and the paper is settled.
+class Report::Printing {
+ public:
+  explicit Printing(Report& report)
+      : range(report.store_.definition().part(Kind::page).text(u"range")), report_(report), store_(report.store_),
+        rows_(store_.hold_rows()), nested_(std::exchange(report.printing_, true)) {
+    report.cancelled_ &= nested_;
+  }
+  ~Printing() { report_.printing_ = nested_; }
+
+  std::u16string range;
+  std::vector<int32_t> pages;
+
+  bool may_begin() {
+    if (nested_) return store_.fail(u"it is being printed already");
+    const Text paper = store_.definition().part(Kind::page).text(u"paper");
+    return paper.empty() || print::paper_named(paper) || store_.fail(u"there is no paper '%s'", paper);
+  }
+
+  bool choose_pages(const print::Settings& settings) {
+    const std::optional<print::PageRange> wanted = print::PageRange::read(range);
+    if (!wanted) return store_.fail(u"'%s' is no range of pages", range);
+    report_.use_paper(settings);
+    for (int32_t page = 1, count = report_.count(); page <= count; ++page)
+      if (wanted->has(page)) pages.push_back(page);
+    return (!pages.empty() || store_.fail(u"there is no page in the range '%s'", range)) && !store_.stopped();
+  }
+
+  bool goes_on(const print::Job& job) {
+    return !store_.stopped() && ((job.is_open() && !report_.cancelled_) || store_.fail(u"printing was cancelled"));
+  }
+
+  bool add_all(print::Job& job) {
+    for (const int32_t page : pages) {
+      if (!goes_on(job)) return false;
+      report_.paint_page(job, page);
+    }
+    job.end_page();
+    return goes_on(job);
+  }
+
+  bool close(print::Job& job) { return goes_on(job) && (job.close() || store_.fail(u"%s", job.error())); }
+
+ private:
+  Report& report_;
+  Store& store_;
+  const Rows::Hold rows_;
+  const bool nested_;
+};
+
+// Copies are painted one by one, since scripts hear of each and may mark them.
+bool Report::print(bool cancel_dialog, bool print_dialog) {
+  ObThis* const s = store_.session;
+  Printing work(*this);
+  if (!work.may_begin()) return false;
+  print::Settings settings = printing::settings(s);
+  if (const Block& page = store_.definition().part(Kind::page); page.find(u"copies"))
+    settings.copies = int32_t(std::min(page.number(u"copies"), 9999.));
+  if (print_dialog && !printing::ask_before_printing(s, settings, &work.range))
+    return store_.fail(u"printing was cancelled");
+  if (!work.choose_pages(settings)) return false;
+  const int32_t count = int32_t(work.pages.size()), copies = std::max(std::exchange(settings.copies, 1), 1);
+  if (store_.raise(kxm_zqnprintstart, {node_long(count)})) return store_.fail(u"a script has refused the printing");
+
+  const std::u16string title = title_of(store_);
+  const std::shared_ptr<print::Job> job = print::Job::to_printer(title, settings);
+  if (!job) return store_.fail(u"the print job can't be begun");
+  {
+    printing::Progress progress(s, job, title, cancel_dialog);
+    for (int64_t done = 0; done < int64_t(count) * copies; ++done) {
+      const int32_t page = work.pages[size_t(settings.collate ? done % count : done / copies)];
+      const int32_t copy = int32_t(settings.collate ? done / count : done % copies) + 1;
+      if (!progress.page(page, work.pages.back())) cancelled_ = true;
+      if (!work.goes_on(*job)) return false;
+      if (store_.raise(kxm_zqnprintpage, {node_long(page), node_long(copy)}))
+        return store_.fail(u"a script has stopped the printing");
+      if (!work.goes_on(*job)) return false;
+      paint_page(*job, page);
+    }
+  }
+  const int32_t printed = job->pages();
+  if (!work.close(*job)) return false;
+  store_.raise(kxm_zqnprintend, {node_long(printed)});
+  return true;
+}
+
+bool Report::cancel_printing() { return printing_ ? cancelled_ = true : store_.fail(u"nothing is being printed"); }
+
+bool Report::print_into(uint32_t number) {
+  const std::shared_ptr<print::Job> job = printing::job_numbered(store_.session, number);
+  if (!job) return store_.fail(u"there is no such print job");
+  Printing work(*this);
+  return work.may_begin() && work.choose_pages(printing::settings(store_.session)) && work.add_all(*job);
+}
+
+bool Report::save_pdf(const std::string& path) {
+  Printing work(*this);
+  if (!work.may_begin() || !work.choose_pages(printing::settings(store_.session))) return false;
+  const std::shared_ptr<print::Job> job = print::Job::to_file(path, title_of(store_));
+  if (!job) return store_.fail(u"the file '%s' can't be written", to_utf16(path));
+  return work.add_all(*job) && work.close(*job);
+}
+
+}  // namespace kx::ravelin
