@@ -13,6 +13,6 @@ static const Native rows[] = {
 #undef NATIVE
     {}};  // an array can't be empty
 
-extern "C" const NativeTable kx_natives(rows, std::size(rows) - 1);
+extern "C" void kx_natives(NativeTable& table) { table = {rows, std::size(rows) - 1}; }
 
 }  // namespace kx

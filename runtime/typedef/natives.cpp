@@ -57,8 +57,10 @@ NativeFunction find_in_library(std::u16string_view library, const std::string& n
   const std::shared_ptr<Module> module = load_module(library);
   if (!module) return nullptr;
   auto function = reinterpret_cast<NativeFunction>(module->find(name));
-  if (const auto* table = static_cast<const NativeTable*>(function ? nullptr : module->find("kx_natives")))
-    if (const Native* row = find_row(*table, name)) function = row->function;
+  NativeTable table;
+  if (void* entry = function ? nullptr : module->find("kx_natives"))
+    reinterpret_cast<void (*)(NativeTable&)>(entry)(table);
+  if (const Native* row = find_row(table, name)) function = row->function;
   if (function) keep_loaded(module);
   return function;
 }

@@ -11,7 +11,7 @@ struct Native {
   NativeFunction function;  // null: it doesn't exist yet
 };
 
-// What a feature's library exports under the name "kx_natives", sorted by name.
+// Sorted by name. A feature's library exports `void kx_natives(NativeTable&)`.
 using NativeTable = std::span<const Native>;
 
 }  // namespace kx

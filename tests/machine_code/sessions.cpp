@@ -223,29 +223,28 @@ TEST_F(MachineCode, BuiltInTablesAreThoseOfTheDeclarations) {
 
 TEST_F(MachineCode, LibrariesOfOthersAreSoughtUntilTheyAreThere) {
   compile_application(R"(
-    ravelin grid
+    datastore rows
     long i
-    grid = create ravelin
-    for i = 1 to 4
+    for i = 1 to 2
       try
-        messagebox("", grid.canundo())
+        rows = create datastore
+        messagebox("", rows.rowcount())
       catch (runtimeerror error)
-        messagebox("", error.text)
+        messagebox("", error.number)
       end try
     end for)");
+  static bool comes;
   set_dialog_responder([](ObThis*, std::u16string_view, std::u16string_view text, uint32_t) {
-    const NativeFunction can_undo = [](ObThis* s, uint32_t) { return ot_set_return_val(s, node_boolean(false)), 1; };
     printed.push_back(to_utf8(text));
-    hide_module(u"kxzqe100.dll", printed.size() < 2);
-    provide_function(u"kxzqe100.dll", "ZQ_CanUndo", printed.size() < 3 ? nullptr : reinterpret_cast<void*>(can_undo));
+    hide_module(u"kxzqe100.dll", !comes);
     return default_button;
   });
-  const auto no_library = StartsWith("Error opening DLL library kxzqe100.dll for external function");
-  for (const bool machine_code : {false, true}) {
-    hide_module(u"kxzqe100.dll", true);
-    EXPECT_THAT(run(machine_code),
-                ElementsAre(no_library, no_library, StartsWith("Error calling external function ZQ_CanUndo"), "false"));
-  }
+  // What has been found once stays, for every session.
+  comes = false;
+  hide_module(u"kxzqe100.dll", true);
+  EXPECT_THAT(run(false), ElementsAre("14", "14"));
+  comes = true;
+  EXPECT_THAT(run(true), ElementsAre("14", "0"));
 }
 
 TEST_F(MachineCode, DefaultApplicationAndContextObjectsAreAlikeInBothForms) {

@@ -128,6 +128,10 @@ TEST(DeclaringApplications, MakesTheGroupThatIsStored) {
                                             .local = false}));
   ASSERT_TRUE(ob_type_process_protos(s, demo) && ob_build_instance_image(s, group, demo.id()));
 
+  // The stored one has these two switched off.
+  for (const uint16_t field : {ids::application::toolbartips, ids::application::toolbarusercontrol})
+    demo.entry->image[field].u = 0;
+
   const GroupResult known = ob_group_read(demo_application(), SessionMode::deployed);
   ASSERT_TRUE(known.group);
   known.group->id = group.id;

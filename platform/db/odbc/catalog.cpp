@@ -59,7 +59,7 @@ void OdbcConnection::describe_columns(OdbcPrepared& prepared) {
   for (size_t i = 0; i < prepared.columns.size(); i++) {
     SQLSMALLINT length = 0, type = 0, digits = 0, nullable = 0;
     SQLULEN size = 0;
-    SQLCHAR name[8];
+    SQLCHAR name[1024];  // unused, but the manager reads beyond a buffer that is too short for it
     SQLDescribeCol(handle, SQLUSMALLINT(i + 1), name, sizeof name, &length, &type, &size, &digits, &nullable);
     Column& column = prepared.columns[i];
     column.name = link_->column_text(handle, i, SQL_DESC_NAME);
