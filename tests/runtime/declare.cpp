@@ -6,6 +6,7 @@
 #include "platform/text/text.h"
 #include "runtime/objmgr/groups/loader.h"
 #include "runtime/objmgr/sessions/sessions.h"
+#include "runtime/typedef/ids/application.h"
 #include "runtime/values/values.h"
 
 using namespace kx;
@@ -129,7 +130,7 @@ TEST(DeclaringApplications, MakesTheGroupThatIsStored) {
   ASSERT_TRUE(ob_type_process_protos(s, demo) && ob_build_instance_image(s, group, demo.id()));
 
   // The stored one has these two switched off.
-  for (const uint16_t field : {ids::application::toolbartips, ids::application::toolbarusercontrol})
+  for (const uint16_t field : {kx::ids::application::toolbartips, kx::ids::application::toolbarusercontrol})
     demo.entry->image[field].u = 0;
 
   const GroupResult known = ob_group_read(demo_application(), SessionMode::deployed);

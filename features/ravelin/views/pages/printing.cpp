@@ -151,7 +151,11 @@ bool Report::print(bool cancel_dialog, bool print_dialog) {
   return true;
 }
 
-bool Report::cancel_printing() { return printing_ ? cancelled_ = true : store_.fail(u"nothing is being printed"); }
+bool Report::cancel_printing() {
+  if (!printing_) return store_.fail(u"nothing is being printed");
+  cancelled_ = true;
+  return true;
+}
 
 bool Report::print_into(uint32_t number) {
   const std::shared_ptr<print::Job> job = printing::job_numbered(store_.session, number);
