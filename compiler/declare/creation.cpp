@@ -100,6 +100,9 @@ std::u16string GroupCompiler::graph_parts(const ClassPlace& type, std::u16string
     const std::u16string place = (path.empty() ? u"this." : std::u16string(path) + u".") + std::u16string(f.name);
     text += place + u" = create " + std::u16string(part.name()) + u"\n";
     if (part.name() == u"graxis") text += graph_parts(part, place);
+    // Values are read off a grid, which the other axes don't begin with.
+    if (f.name == u"values")
+      text += place + u".majorgridline = linestyle`continuous\n" + place + u".primaryline = linestyle`noline\n";
   }
   return text;
 }

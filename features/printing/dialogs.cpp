@@ -7,6 +7,7 @@
 #include "platform/text/text.h"
 #include "platform/toolkit/controls/choice.h"
 #include "platform/toolkit/dialogs/dialog.h"
+#include "platform/toolkit/lists/drop_down.h"
 #include "platform/toolkit/services.h"
 
 namespace kx::printing {
@@ -73,10 +74,14 @@ class Form {
 
   void add_list(std::u16string_view label, const std::vector<std::u16string>& items, size_t chosen,
                 std::function<void(size_t)> take) {
-    const Ref<ui::Edit> edit = dialog_->add_edit(label, items[chosen]);
-    takers_.push_back([=] {
-      if (const auto found = std::ranges::find(items, edit->text()); found != items.end())
-        take(size_t(found - items.begin()));
+    const auto drop = std::make_shared<ui::DropDown>();
+    for (const std::u16string& item : items) drop->list().add(item);
+    drop->set_border(ui::Border::lowered);
+    drop->set_shows_arrow(true);
+    drop->choose(int32_t(chosen));
+    dialog_->add_row(label, drop);
+    takers_.push_back([drop, take] {
+      if (drop->chosen() >= 0) take(size_t(drop->chosen()));
     });
   }
 

@@ -97,8 +97,7 @@ bool Progress::page(int32_t number, int32_t pages) {
   if (!p.wanted || Clock::now() < p.next_look || !ui::desktop().display()) return p.job->is_open();
   if (!p.window) (p.window = std::make_shared<ProgressWindow>(p.job, p.name))->open();
   p.window->show_page(number, pages);
-  for (bool more = true; std::exchange(more, false);) ob_execute_single_message(p.session, false, true, more);
-  if (p.window->ended()) p.job->cancel();  // the application halts
+  if (!ob_run_waiting_work(p.session) || p.window->ended()) p.job->cancel();  // the application halts
   p.next_look = Clock::now() + 50ms;
   return p.job->is_open();
 }

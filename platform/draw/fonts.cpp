@@ -4,6 +4,7 @@
 #include <cmath>
 #include <unordered_map>
 
+#include "platform/draw/font_names.h"
 #include "platform/text/text.h"
 
 namespace kx::draw {
@@ -100,6 +101,21 @@ FontMetrics metrics(const Font& font) {
   const TextLine& line = layout.lines()[0];
   int32_t mean = int32_t(std::lround(double(line.bounds.width) / letters.size()));
   return known[font] = {line.baseline, line.bounds.height - line.baseline, line.bounds.height, std::max(1, mean)};
+}
+
+Font read_font(std::u16string_view description, Font font) {
+  PangoFontDescription* const read = pango_font_description_from_string(to_utf8(description).c_str());
+  if (const char* const families = pango_font_description_get_family(read)) {
+    font.face = to_utf16(families);
+    font.face.resize(std::min(font.face.find(u','), font.face.size()));
+    if (same_name(font.face, u"Times New")) font.face += u" Roman";  // Pango takes that word for a style
+  }
+  if (const float size = float(pango_font_description_get_size(read)) / PANGO_SCALE; size > 0)
+    font.height = std::min(pango_font_description_get_size_is_absolute(read) ? size : size * 96 / 72, 1000.f);
+  font.weight = int16_t(pango_font_description_get_weight(read));
+  font.italic = pango_font_description_get_style(read) != PANGO_STYLE_NORMAL;
+  pango_font_description_free(read);
+  return font;
 }
 
 std::vector<std::u16string> installed_faces() { return families(); }

@@ -177,7 +177,8 @@ void Table::add_graphs() {
             u"columngraph");
   add(u"textcolor shadecolor", color);
   add(u"backcolor", color, white);
-  add(u"overlappercent spacing elevation rotation perspective depth", number);
+  add(u"overlappercent elevation rotation perspective depth", number);
+  add(u"spacing", number, u"-1");
   add_words(u"legend", u"nolegend legendatleft legendatright legendattop legendatbottom");
   add(u"plotnulldata", yes_no);
   for (const auto* part : {u"titledispattr.", u"legenddispattr.", u"piedispattr."}) add_graph_text(part);
@@ -194,8 +195,11 @@ void Table::add_axis(const std::u16string& axis) {
   add_words(u"scalevalue", u"scaleactual scalecumulative scalepercent scalecumulativepercent");
   add_words(u"scaletype", u"scalelinear scalelog10 scaleloge");
   constexpr Text lines = u"continuous dash dot dashdot dashdotdot noline";
-  add_words(u"frame primaryline originline", lines);
-  add_words(u"secondaryline majorgridline minorgridline droplines", lines, u"noline");
+  const bool of_values = axis == u"values.";
+  add_words(u"originline", lines);
+  add_words(u"primaryline", lines, of_values ? u"noline" : u"continuous");
+  add_words(u"majorgridline", lines, of_values ? u"continuous" : u"noline");
+  add_words(u"frame secondaryline minorgridline droplines", lines, u"noline");
   add_words(u"majortic minortic", u"noticks ticksinside ticksoutside ticksacross");
   add_words(u"datatype", u"axisdefault axisnumber axisdate axisdatetime axistext axistime");
   add_words(u"roundtounit",
@@ -213,7 +217,7 @@ void Table::add_graph_text(const std::u16string& part) {
   add(u"textcolor", color);
   add(u"backcolor", color, white);
   add_words(u"fillpattern", u"solid horizontal vertical fdiagonal bdiagonal square diamond");
-  add_words(u"alignment", u"left center right");
+  add_words(u"alignment", u"left center right", u"center");
   add(u"displayexpression", expression);
 }
 

@@ -12,6 +12,7 @@
 namespace kx::ravelin {
 
 class Link;
+struct ElementGraphs;
 struct Host;
 struct Sums;
 using StorePtr = std::shared_ptr<Store>;
@@ -159,6 +160,7 @@ class Store final : public RavelinObject, private RowsUser, public std::enable_s
   Pages* pages();                    // null when the library for them is missing
   Pages* pages_or_error();           // the same with runtime error 14
   bool print_into(uint32_t job) override;
+  std::shared_ptr<ElementGraphs> graphs;           // graphs/graphs.cpp
   std::vector<std::weak_ptr<Listener>> listeners;  // besides these two
   uint64_t version() const override { return version_; }
   uint64_t data_version() const { return data_version_; }  // grows whenever an expression may have another value

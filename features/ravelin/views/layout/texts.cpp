@@ -1,24 +1,7 @@
-// Fonts by their descriptions, and the widths of texts.
-#include <pango/pango.h>
-
+// The widths of texts.
 #include "features/ravelin/views/layout/layout.h"
 
 namespace kx::ravelin {
-
-Font read_font(Text description, Font font) {
-  PangoFontDescription* const read = pango_font_description_from_string(to_utf8(description).c_str());
-  if (const char* const families = pango_font_description_get_family(read)) {
-    font.face = to_utf16(families);
-    font.face.resize(std::min(font.face.find(u','), font.face.size()));
-    if (same_name(font.face, u"Times New")) font.face += u" Roman";  // Pango takes that word for a style
-  }
-  if (const float size = float(pango_font_description_get_size(read)) / PANGO_SCALE; size > 0)
-    font.height = std::min(pango_font_description_get_size_is_absolute(read) ? size : size * 96 / 72, 1000.f);
-  font.weight = int16_t(pango_font_description_get_weight(read));
-  font.italic = pango_font_description_get_style(read) != PANGO_STYLE_NORMAL;
-  pango_font_description_free(read);
-  return font;
-}
 
 // Screen and paper differ by fractions.
 int32_t width_of(Text text, const Font& font) {

@@ -1,0 +1,154 @@
+// What all types of graph have: a title and a legend around the room for the data.
+#include "features/ravelin/charts/scene.h"
+
+namespace kx::ravelin {
+namespace {
+
+constexpr int32_t swatch_room = 15, entry_gap = 14;
+
+bool is_pie(GraphType type) { return type == GraphType::pie || type == GraphType::pie_3d; }
+
+int32_t aligned(draw::Align align, int32_t spare) {
+  return align == draw::Align::left ? 0 : align == draw::Align::center ? spare / 2 : spare;
+}
+
+void add_title(Scene& scene, const GraphLook& look, Rect& room) {
+  Caption title = scene.caption(look.title_text.shown(look.title), look.title_text, room.width, {GraphPart::title});
+  const draw::Size size = title.extent();
+  if (title.text.empty() || size.height > room.height / 2) return;
+  title.middle = {room.x + aligned(title.align, room.width - size.width) + size.width / 2., room.y + size.height / 2.};
+  if (scene.add_if_free(std::move(title))) room.cut_top(size.height + 6);
+}
+
+// The series, or the categories of pies. Those that find no room are counted in a last entry.
+class Legend {
+ public:
+  Legend(Scene& scene, const GraphModel& model, const GraphLook& look) : scene_(scene), model_(model), look_(look) {}
+
+  void add(Rect& room) {
+    const bool beside = look_.legend == GraphLook::left || look_.legend == GraphLook::right;
+    const draw::Size most = beside ? draw::Size{room.width / 3, room.height} : draw::Size{room.width, room.height / 4};
+    fill_rows(most, beside);
+    if (rows_.empty()) return;
+    draw::Size size;
+    for (const Row& row : rows_) size = {std::max(size.width, row.width), size.height + row.height};
+    const Rect strip = look_.legend == GraphLook::left    ? room.cut_left(size.width + 10)
+                       : look_.legend == GraphLook::right ? room.cut_right(size.width + 10)
+                       : look_.legend == GraphLook::top   ? room.cut_top(size.height + 6)
+                                                          : room.cut_bottom(size.height + 6);
+    const int32_t x =
+        beside ? (strip.width - size.width) / 2 : aligned(look_.legend_text.align, strip.width - size.width);
+    const Rect box{strip.x + x, strip.y + (strip.height - size.height) / 2, size.width, size.height};
+    scene_.shapes.push_back({outline_of(box), true, {}, {}, {GraphPart::legend}});
+    int32_t y = box.y;
+    for (Row& row : rows_) {
+      place(row, box.x + (beside ? 0 : aligned(look_.legend_text.align, box.width - row.width)), y + row.height / 2.);
+      y += row.height;
+    }
+  }
+
+ private:
+  struct Entry {
+    Caption caption;
+    std::optional<size_t> index;  // none: no swatch
+    int32_t width() const { return caption.extent().width + (index ? swatch_room : 0); }
+  };
+  struct Row {
+    std::vector<Entry> entries;
+    int32_t width = 0, height = 0;
+  };
+
+  size_t count() const {
+    return !is_pie(look_.type) || model_.series().empty() ? model_.series().size() : model_.categories().size();
+  }
+
+  Entry entry(size_t index, int32_t widest) const {
+    const bool pie = is_pie(look_.type);
+    const std::u16string name =
+        look_.legend_text.formatted(pie ? model_.categories()[index] : model_.series()[index].label);
+    const int32_t number = int32_t(index) + 1;
+    const std::u16string text =
+        look_.legend_text.shown(name, pie ? TextAbout{.category = name} : TextAbout{.series = name});
+    return {scene_.caption(text, look_.legend_text, widest - swatch_room,
+                           {GraphPart::legend, pie ? 0 : number, pie ? number : 0}),
+            index};
+  }
+
+  // False when there is no room for it.
+  bool append(Entry entry, draw::Size most, bool own_row) {
+    const int32_t height = entry.caption.extent().height + 3;
+    if (own_row || rows_.empty() || rows_.back().width + entry_gap + entry.width() > most.width) {
+      int32_t used = height;
+      for (const Row& row : rows_) used += row.height;
+      if (used > most.height) return false;
+      rows_.emplace_back();
+    }
+    Row& row = rows_.back();
+    row.width += entry.width() + (row.entries.empty() ? 0 : entry_gap), row.height = std::max(row.height, height);
+    row.entries.push_back(std::move(entry));
+    return true;
+  }
+
+  void drop_last() {
+    Row& row = rows_.back();
+    row.width -= row.entries.back().width() + entry_gap;
+    row.entries.pop_back();
+    if (row.entries.empty()) rows_.pop_back();
+  }
+
+  void fill_rows(draw::Size most, bool own_rows) {
+    const auto plain = [&](std::u16string text, const TextLook& how, GraphPart part) {
+      return Entry{scene_.caption(std::move(text), how, most.width, {part}), {}};
+    };
+    // Only graphs with depth have an axis for the series' label.
+    if (count() && !look_.series.label.empty() && !look_.is_3d() && !is_pie(look_.type))
+      append(plain(look_.series.label_text.shown(look_.series.label), look_.series.label_text, GraphPart::series_label),
+             most, own_rows);
+    size_t shown = 0;
+    while (shown < count() && append(entry(shown, most.width), most, own_rows)) ++shown;
+    for (; shown && shown < count(); drop_last(), --shown)
+      if (append(plain(format_text(u"%d more", count() - shown), look_.legend_text, GraphPart::legend), most, own_rows))
+        break;
+  }
+
+  void place(Row& row, int32_t x, double y) {
+    for (Entry& each : row.entries) {
+      if (each.index) add_swatch(*each.index, {x + 5., y}, each.caption.hit);
+      x += each.width();
+      each.caption.middle = {x - each.caption.extent().width / 2., y};
+      scene_.add_if_free(std::move(each.caption));
+      x += entry_gap;
+    }
+  }
+
+  void add_swatch(size_t index, Spot at, GraphHit hit) {
+    const bool pie = is_pie(look_.type);
+    const Paint paint = pie ? Paint(model_, 0, index) : Paint(model_, index, {});
+    if (look_.type == GraphType::line || look_.type == GraphType::scatter ||
+        (!pie && model_.style(index, {}, Style::overlay))) {
+      scene_.add_line(at - Spot{6, .01}, at + Spot{6, 0}, {paint.line.dashes, paint.color, 2}, hit);
+      return scene_.add_symbol(at, paint.symbol, paint.color, 3, hit);
+    }
+    const Stroke edge{paint.edge.dashes, paint.edge.color};
+    scene_.shapes.push_back({outline_of({int32_t(at.x) - 4, int32_t(at.y) - 4, 9, 9}), true, paint.fill, edge, hit});
+  }
+
+  Scene& scene_;
+  const GraphModel& model_;
+  const GraphLook& look_;
+  std::vector<Row> rows_;
+};
+
+}  // namespace
+
+Scene compose(const GraphModel& model, const GraphLook& look, draw::Size size) {
+  if (model.is_lists() && look.type != GraphType::scatter) return compose(model.as_table(), look, size);
+  Scene scene{{0, 0, std::min(size.width, 30'000), std::min(size.height, 30'000)}, look.back, look.for_paper};
+  Rect room = scene.area.inset(std::clamp(std::min(size.width, size.height) / 25, 1, 10));
+  add_title(scene, look, room);
+  if (look.legend != GraphLook::no_legend) Legend(scene, model, look).add(room);
+  if (room.width >= 8 && room.height >= 8) (is_pie(look.type) ? add_pies : add_plot)(scene, model, look, room);
+  return scene;
+}
+
+}  // namespace kx::ravelin

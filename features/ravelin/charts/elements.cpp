@@ -1,0 +1,127 @@
+// The look of a GRAPH element comes from its attributes.
+#include "features/ravelin/charts/elements.h"
+
+#include "features/ravelin/charts/crosstab.h"
+#include "features/ravelin/charts/scene.h"
+#include "features/ravelin/expression/expression.h"
+#include "platform/draw/font_names.h"
+#include "platform/toolkit/look.h"
+
+namespace kx::ravelin {
+namespace {
+
+class Attributes final : public Properties {
+ public:
+  explicit Attributes(const GraphElement& e) : e_(e) {}
+
+  double number(Text path) override {
+    // Without a colour of its own it lies on its band.
+    return path == u"backcolor" && !e_.block.find(path) ? 0x20FFFFFF : e_.block.number(path);
+  }
+  std::u16string text(Text path) override { return std::u16string(e_.block.text(path)); }
+  Datum moment(Text path) override {
+    const Datum written(e_.block.text(path));
+    return written.as(type_datetime).value_or(written.as(type_time).value_or(Datum()));
+  }
+  draw::Font font(const std::u16string& part) override {  // sizes are points, with either sign
+    return {.face = text(part + u"facename"),
+            .height = float(std::min(std::abs(number(part + u"textsize")), 1000.) * 96 / 72),
+            .weight = int16_t(std::clamp(number(part + u"weight"), 0., 1000.)),
+            .italic = number(part + u"italic") != 0,
+            .underline = number(part + u"underline") != 0};
+  }
+  Display display(Text path) override {
+    const Setting* const setting = e_.block.find(path);
+    return setting && setting->expression ? display_by(e_.store, setting->expression) : Display();
+  }
+
+ private:
+  const GraphElement& e_;
+};
+
+Scene scene_of(const GraphElement& e, const GraphModel& model, draw::Size size) {
+  Attributes attributes(e);
+  GraphLook look(attributes, size, e.font, e.ink);
+  look.for_paper = e.for_paper;
+  return compose(model, look, size);
+}
+
+// For the functions of scripts, which need neither a window nor pages.
+class ElementPicture final : public GraphPicture {
+ public:
+  ElementPicture(Store& store, const Block& block)
+      : store_(store.shared_from_this()), definition_(store.hold_definition()), block_(block) {}
+
+  GraphHit at_pointer() override {
+    const std::shared_ptr<View> view = store_->view();
+    const std::optional<View::GraphSpot> spot = view ? view->graph_at_pointer(block_) : std::nullopt;
+    if (!spot) return {};
+    const GraphElement e = element({spot->first_row, spot->last_row}, false);
+    const draw::Size size{spot->width, spot->height};
+    if (block_.kind == Kind::crosstab) return crosstab_hit(size, e, *model_of(e), {spot->x, spot->y});
+    return scene_of(e, *model_of(e), size).at({spot->x + .5, spot->y + .5});
+  }
+
+  std::vector<uint8_t> png() override {
+    const GraphElement e = element(current_rows_of(*store_, block_), false);
+    const Rect area = area_of(e);
+    return png_of(area.size(), [&](draw::Canvas& canvas) {
+      canvas.fill(area, Color::hex(0xFFFFFF));
+      paint_graph_element(canvas, area, e);
+    });
+  }
+
+  std::u16string save_pdf(const std::string& path) override {
+    const GraphElement e = element(current_rows_of(*store_, block_), true);
+    const Rect area = area_of(e);
+    return write_pdf(path, area.size(), [&](draw::Canvas& canvas) { paint_graph_element(canvas, area, e); });
+  }
+
+ private:
+  GraphElement element(std::pair<int32_t, int32_t> rows, bool for_paper) const {
+    const draw::Font usual = draw::read_font(definition_->root().text(u"font"), {u"Sans", 10.f * 96 / 72});
+    return {*store_,
+            block_,
+            rows.first,
+            rows.second,
+            draw::read_font(block_.text(u"font"), usual),
+            ui::look::script_color(int32_t(block_.number(u"ink"))),
+            for_paper};
+  }
+
+  Rect area_of(const GraphElement& e) const {
+    const auto side = [&](Text path, int32_t usual) {
+      return block_.number(path) > 0
+                 ? int32_t(std::clamp(block_.number(path) * definition_->pixels_per_unit(), 1., 19'000.))
+                 : usual;
+    };
+    return {0, 0, side(u"width", 400), block_.kind == Kind::crosstab ? crosstab_height(e) : side(u"height", 250)};
+  }
+
+  const StorePtr store_;
+  const DefinitionPtr definition_;
+  const Block& block_;
+};
+
+}  // namespace
+
+ModelPtr model_of(const GraphElement& e) {
+  return element_model(e.store, e.block, e.first_row, e.last_row, e.for_paper ? Announce::now : Announce::later);
+}
+
+void paint_graph_element(draw::Canvas& canvas, Rect area, const GraphElement& e) {
+  const StorePtr store = e.store.shared_from_this();
+  const DefinitionPtr definition = store->hold_definition();
+  const ModelPtr model = model_of(e);
+  if (area.empty()) return;
+  if (e.block.kind == Kind::crosstab) return paint_crosstab(canvas, area, e, *model);
+  const Scene scene = scene_of(e, *model, area.size());
+  const draw::Canvas::Within within(canvas, area);
+  scene.paint(canvas);
+}
+
+extern "C" GraphPicture* kx_element_picture(Store& store, const Block& element) {
+  return new ElementPicture(store, element);
+}
+
+}  // namespace kx::ravelin

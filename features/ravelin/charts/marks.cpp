@@ -1,0 +1,280 @@
+// Bars, areas, lines and points within the box of a plot, flat or with depth.
+#include "features/ravelin/charts/plot.h"
+
+namespace kx::ravelin {
+namespace {
+
+using Series = Plotted::Series;
+struct Depth {
+  double front = 0, back = 0;
+};
+
+double cut(double place) { return std::clamp(place, 0., 1.); }
+bool in_box(Spot p) { return std::abs(p.x - .5) <= .5 + 1e-9 && std::abs(p.y - .5) <= .5 + 1e-9; }
+
+// The part of a line that lies in the box.
+std::optional<std::pair<Spot, Spot>> clipped(Spot a, Spot b) {
+  double first = 0, last = 1;
+  for (const auto& [from, way] : {std::pair(a.x, b.x - a.x), std::pair(a.y, b.y - a.y)}) {
+    if (!way && std::abs(from - .5) > .5 + 1e-9) return {};
+    if (way)
+      first = std::max(first, std::min(-from / way, (1 - from) / way)),
+      last = std::min(last, std::max(-from / way, (1 - from) / way));
+  }
+  if (first > last) return {};
+  return std::pair(first > 0 ? a + (b - a) * first : a, last < 1 ? a + (b - a) * last : b);
+}
+
+Color lit(Color color) { return mix(color, Color::hex(0xFFFFFF), .25); }
+
+class Marks {
+ public:
+  explicit Marks(const Plot& plot) : plot_(plot), data_(plot.data), project_(plot.project) {}
+
+  void add() {
+    const size_t rows = data_.series.size();
+    if (data_.form == Plotted::bar && !data_.in_rows) add_bars(data_.series, depth_of(0, 1));
+    for (const size_t row : order_of_painting()) {
+      const Series& series = data_.series[row];
+      if (data_.form == Plotted::area) add_area(series, depth_of(row, rows));
+      else if (data_.form == Plotted::bar && data_.in_rows) add_bars({&series, 1}, depth_of(row, rows));
+      else if (data_.form != Plotted::bar) add_line(series, depth_of(row, rows));
+    }
+    for (const Series& series : data_.overlays) add_line(series, {});
+  }
+
+ private:
+  // Rows from the back; flat areas from the largest, so that the smaller ones stay in sight.
+  std::vector<size_t> order_of_painting() const {
+    std::vector<size_t> order;
+    std::vector<double> sizes;
+    for (const Series& series : data_.series) {
+      order.push_back(order.size());
+      double& size = sizes.emplace_back();
+      for (const Plotted::Point& p : series.points) size += std::isnan(p.value) ? 0 : std::abs(p.value);
+    }
+    if (data_.in_rows) std::ranges::reverse(order);
+    else if (data_.form == Plotted::area)
+      std::ranges::stable_sort(order, std::greater(), [&](size_t i) { return sizes[i]; });
+    return order;
+  }
+
+  // Places in the box travel as spots: x is u, y is v.
+  Spot place_of(const Plotted::Point& p) const { return {plot_.categories.at(p.x), plot_.values.at(p.value)}; }
+  static bool shown(Spot place) { return !std::isnan(place.x) && !std::isnan(place.y); }
+  Spot seen(Spot place, double z) const { return project_(place.x, place.y, z); }
+  Outline seen(Outline places, double z) const {
+    for (Spot& place : places) place = seen(place, z);
+    return places;
+  }
+  double slot() const { return 1 / double(std::max<size_t>(plot_.model.categories().size(), 1)); }
+  double length() const { return project_.lying ? project_.front.height : project_.front.width; }
+  void add_shape(Shape shape) { plot_.scene.shapes.push_back(std::move(shape)); }
+
+  Depth depth_of(size_t row, size_t rows) const {
+    return project_.flat() ? Depth() : Depth{(double(row) + .2) / double(rows), (double(row) + .8) / double(rows)};
+  }
+
+  Paint paint_of(const Series& series, size_t point, const Paint& usual) const {
+    if (plot_.model.has_own_style(series.index, point)) return {plot_.model, series.index, point};
+    Paint paint = usual;
+    paint.hit = {GraphPart::data, usual.hit.series, int32_t(point) + 1};
+    return paint;
+  }
+
+  // What lies farther from the vanishing point is hidden by what lies nearer, so it comes first.
+  std::pair<double, double> turn_of(Spot place) const {
+    const Spot off = seen(place, 0) - project_.vanishing_point();
+    return project_.lying ? std::pair(-std::abs(off.y), -std::abs(off.x))
+                          : std::pair(-std::abs(off.x), -std::abs(off.y));
+  }
+
+  // The sides of a line that is drawn out into the depth. With `facing`, only those that run that way round.
+  void add_sides(const Outline& line, Depth z, const Paint& paint, double facing) {
+    std::vector<std::pair<std::pair<double, double>, Shape>> sides;
+    for (size_t i = 1; i < line.size(); ++i) {
+      Outline side{seen(line[i], z.front), seen(line[i - 1], z.front), seen(line[i - 1], z.back),
+                   seen(line[i], z.back)};
+      if (facing && signed_area(side) * facing <= 0) continue;
+      const Spot way = side[0] - side[1];
+      const bool top = facing ? std::abs(way.x) > std::abs(way.y) * .5 : signed_area(side) > 0;
+      const Color color = !top ? paint.shade : facing ? lit(paint.color) : paint.color;
+      sides.push_back({turn_of((line[i] + line[i - 1]) * .5),
+                       {std::move(side), true, color, {draw::Dashes::solid, color, facing ? .4 : 1.2}, paint.hit}});
+    }
+    std::ranges::stable_sort(sides, {}, [](const auto& side) { return side.first; });
+    for (auto& [turn, side] : sides) add_shape(std::move(side));
+  }
+
+  void add_solid(Outline places, Depth z, const Paint& paint) {
+    Outline front = seen(places, z.front);
+    places.push_back(places.front());
+    if (z.back > z.front) add_sides(places, z, paint, signed_area(front) ? signed_area(front) : 1);
+    add_shape({std::move(front), true, paint.fill, paint.edge, paint.hit});
+  }
+
+  void add_drop_lines(Spot place, double z) {
+    const GraphLook& look = plot_.look;
+    if (!in_box(place)) return;
+    plot_.scene.add_line(seen(place, z), seen({place.x, 0}, z), {look.category.drop, look.faint(.3)});
+    plot_.scene.add_line(seen(place, z), seen({0, place.y}, z), {look.values.drop, look.faint(.3)});
+    if (!project_.flat()) plot_.scene.add_line(seen(place, z), seen(place, 1), {look.series.drop, look.faint(.3)});
+  }
+
+  // ---- Bars
+
+  struct Bar {
+    double left, right, foot, end;
+    Paint paint;
+    std::pair<double, double> turn = {};
+  };
+
+  void add_flat_bar(const Bar& bar, bool apart) {
+    Spot a = seen({bar.left, bar.foot}, 0), b = seen({bar.right, bar.end}, 0);
+    double &near = project_.lying ? a.y : a.x, &far = project_.lying ? b.y : b.x;
+    if (far - near >= 4) {
+      if (!plot_.scene.for_paper) a = {std::round(a.x), std::round(a.y)}, b = {std::round(b.x), std::round(b.y)};
+      far -= apart;
+    }
+    add_shape({{a, {a.x, b.y}, b, {b.x, a.y}}, true, bar.paint.fill, bar.paint.edge, bar.paint.hit});
+  }
+
+  void add_bars(std::span<const Series> all, Depth z) {
+    const double beside = data_.stacked ? 0 : double(all.size()) - 1, step = data_.stacked ? 0 : 1 - plot_.look.overlap;
+    // Without a spacing of the script's, a lone bar doesn't fill the whole picture.
+    const double width = std::min(slot() / (1 + beside * step + plot_.look.gap),
+                                  plot_.look.gap == GraphLook::usual_gap ? 80 / length() : 1);
+    std::vector<Bar> bars;
+    for (size_t i = 0; i < all.size(); ++i) {
+      const Paint usual(plot_.model, all[i].index, {});
+      for (size_t point = 0; point < all[i].points.size(); ++point) {
+        const Spot place = place_of(all[i].points[point]);
+        if (!shown(place)) continue;
+        const double left = place.x + width * (double(i) * step - (1 + beside * step) / 2),
+                     foot = plot_.values.at(all[i].points[point].foot);
+        Bar& bar = bars.emplace_back(left, left + width, std::isnan(foot) ? plot_.values.origin() : cut(foot),
+                                     cut(place.y), paint_of(all[i], point, usual));
+        bar.turn = turn_of({left + width / 2, (bar.foot + bar.end) / 2});
+        add_drop_lines({left + width / 2, place.y}, z.front);
+      }
+    }
+    if (!project_.flat()) std::ranges::stable_sort(bars, {}, &Bar::turn);
+    for (const Bar& bar : bars) {
+      if (project_.flat()) add_flat_bar(bar, beside && step == 1);
+      else
+        add_solid({{bar.left, bar.foot}, {bar.left, bar.end}, {bar.right, bar.end}, {bar.right, bar.foot}}, z,
+                  bar.paint);
+    }
+  }
+
+  // ---- Areas
+
+  // Where the upper edge leaves the box or crosses the origin, it gets a corner.
+  void add_area_run(const Outline& run, Depth z, const Paint& paint) {
+    const double origin = plot_.values.origin();
+    Outline outline{{run.front().x, origin}};
+    const auto finish = [&](double u) {
+      if (outline.back() != Spot{u, origin}) outline.push_back({u, origin});
+      if (outline.size() > 2) pieces_.push_back(outline);
+      outline = {{u, origin}};
+    };
+    for (size_t i = 0; i < run.size(); ++i) {
+      const Spot from = run[i ? i - 1 : 0], to = run[i];
+      for (const double level : {double(to.y < from.y), origin, double(to.y > from.y)}) {
+        if ((from.y - level) * (to.y - level) >= 0) continue;
+        const double u = std::lerp(from.x, to.x, (level - from.y) / (to.y - from.y));
+        if (level == origin) finish(u);
+        else outline.push_back({u, level});
+      }
+      if (cut(to.y) == origin) finish(to.x);
+      else outline.push_back({to.x, cut(to.y)});
+    }
+    finish(run.back().x);
+    if (!project_.flat()) std::ranges::sort(pieces_, {}, [this](const Outline& piece) { return turn_of(piece[1]); });
+    for (const Outline& piece : std::exchange(pieces_, {})) add_solid(piece, z, paint);
+  }
+
+  void add_area(const Series& series, Depth z) {
+    const Paint usual(plot_.model, series.index, {});
+    Paint paint = usual;
+    if (project_.flat() && data_.series.size() > 1)
+      paint.fill.color = paint.fill.color.faded(.75);  // none hides another
+    Outline run;
+    for (size_t point = 0; point <= series.points.size(); ++point) {
+      if (const Spot place = point < series.points.size() ? place_of(series.points[point]) : Spot{NAN}; shown(place)) {
+        run.push_back(place);
+        continue;
+      }
+      if (run.size() == 1) run = {run[0] - Spot{slot() / 4}, run[0] + Spot{slot() / 4}};
+      if (!run.empty()) add_area_run(run, z, paint);
+      if (project_.flat() && !run.empty()) add_run(run, {}, usual, {draw::Dashes::solid, usual.color, 1.5});
+      run.clear();
+    }
+    add_points(series, z.front, usual, false);
+  }
+
+  // ---- Lines and points
+
+  void add_run(const Outline& run, Depth z, const Paint& paint, Stroke stroke) {
+    if (!stroke.dashes) return;
+    Outline piece;
+    const auto finish = [&] {
+      if (piece.size() > 1 && z.back > z.front) add_sides(piece, z, paint, 0);
+      else if (piece.size() > 1) add_shape({seen(piece, 0), false, {}, stroke, paint.hit});
+      piece.clear();
+    };
+    for (size_t i = 1; i < run.size(); ++i) {
+      const auto part = clipped(run[i - 1], run[i]);
+      if (!part || piece.empty() || piece.back() != part->first) finish();
+      if (part && piece.empty()) piece.push_back(part->first);
+      if (part) piece.push_back(part->second);
+    }
+    finish();
+  }
+
+  // A point's own style holds for the stretch that leads to it.
+  void add_line(const Series& series, Depth z) {
+    const Paint usual(plot_.model, series.index, {});
+    Outline run;
+    for (size_t point = 0; point < series.points.size(); ++point) {
+      const Spot place = place_of(series.points[point]);
+      if (!shown(place) || plot_.model.has_own_style(series.index, point)) {
+        add_run(run, z, usual, usual.line);
+        if (const Paint own = paint_of(series, point, usual); shown(place) && !run.empty())
+          add_run({run.back(), place}, z, own, own.line);
+        run.clear();
+      }
+      if (shown(place)) run.push_back(place);
+    }
+    add_run(run, z, usual, usual.line);
+    const bool crowded = data_.form != Plotted::scatter && slot() * length() < 12;
+    add_points(series, (z.front + z.back) / 2, usual, !usual.line.dashes || (!crowded && z.back == z.front));
+  }
+
+  // Also without symbols, a point is shown if it has a style of its own or no line reaches it.
+  void add_points(const Series& series, double z, const Paint& usual, bool with_symbols) {
+    const auto is_shown = [&](size_t point) {
+      return point < series.points.size() && shown(place_of(series.points[point]));
+    };
+    for (size_t point = 0; point < series.points.size(); ++point) {
+      const Spot place = place_of(series.points[point]);
+      if (!shown(place) || !in_box(place)) continue;
+      const bool alone = data_.form != Plotted::area && !is_shown(point - 1) && !is_shown(point + 1);
+      const Paint paint = paint_of(series, point, usual);
+      const bool marked = with_symbols || alone || plot_.model.has_own_style(series.index, point);
+      add_drop_lines(place, z);
+      plot_.scene.add_symbol(seen(place, z), marked ? paint.symbol : 0, paint.color, 3.2, paint.hit);
+    }
+  }
+
+  const Plot& plot_;
+  const Plotted& data_;
+  const Projection& project_;
+  std::vector<Outline> pieces_;
+};
+
+}  // namespace
+
+void add_marks(const Plot& plot) { Marks(plot).add(); }
+
+}  // namespace kx::ravelin

@@ -1,0 +1,408 @@
+// Making room for the axes, and drawing them with their labels and grids.
+#include "features/ravelin/charts/plot.h"
+
+#include <numbers>
+
+namespace kx::ravelin {
+namespace {
+
+constexpr int32_t label_gap = 6;
+
+bool is_one_of(GraphType type, std::initializer_list<GraphType> types) { return std::ranges::count(types, type); }
+
+void accumulate(std::vector<Plotted::Point>& points) {
+  double sum = 0;
+  for (Plotted::Point& p : points)
+    if (!std::isnan(p.value)) p.value = sum += p.value;
+}
+
+void as_shares(std::vector<Plotted::Point>& points) {
+  double total = 0;
+  for (const Plotted::Point& p : points) total += std::isnan(p.value) ? 0 : std::abs(p.value);
+  for (Plotted::Point& p : points) p.value = total ? p.value / total * 100 : p.value;
+}
+
+// Positive values pile up and negative ones down.
+void stack(std::vector<Plotted::Series>& all, size_t category, bool as_shares) {
+  double total = 0, ends[2] = {};
+  for (const Plotted::Series& s : all)
+    total += std::isnan(s.points[category].value) ? 0 : std::abs(s.points[category].value);
+  for (Plotted::Series& s : all) {
+    Plotted::Point& p = s.points[category];
+    if (std::isnan(p.value)) continue;
+    double& end = ends[p.value < 0];
+    if (end) p.foot = end;
+    p.value = end += as_shares && total ? p.value / total * 100 : p.value;
+  }
+}
+
+// One of the two axes at the front: the one below the box or the one beside it, where the side wall is.
+class Axis {
+ public:
+  Axis(Scene& scene, const GraphLook& graph, const AxisLook& look, bool below, bool of_values)
+      : scene_(scene), graph_(graph), look_(look), below_(below), right_(!below && graph.is_3d() && graph.rotation < 0),
+        part_(of_values ? GraphPart::values_axis : GraphPart::category_axis) {}
+
+  Rect cut_beside(Rect& room, int32_t width) const { return right_ ? room.cut_right(width) : room.cut_left(width); }
+
+  void add_title(Rect& room) const {
+    Caption title =
+        scene_.caption(look_.label_text.shown(look_.label), look_.label_text, below_ ? room.width : room.height,
+                       {part_ == GraphPart::values_axis ? GraphPart::values_label : GraphPart::category_label});
+    if (!below_ && !title.degrees) title.degrees = 90;
+    const draw::Size size = title.extent();
+    if (title.text.empty() || (below_ ? size.height > room.height / 4 : size.width > room.width / 4)) return;
+    const Rect strip = below_ ? room.cut_bottom(size.height + 3) : cut_beside(room, size.width + 3);
+    const double along = int(title.align) / 2.;
+    title.middle =
+        below_ ? Spot{strip.x + (strip.width - size.width) * along + size.width / 2., strip.bottom() - size.height / 2.}
+               : Spot{strip.x + 3 * right_ + size.width / 2.,
+                      strip.bottom() - (strip.height - size.height) * along - size.height / 2.};
+    scene_.add_if_free(std::move(title));
+  }
+
+  // Chooses the labels that fit along that length: all level, else in two lines, else slanted, else only every so many.
+  void choose_labels(const Scale& scale, double length, int32_t deepest) {
+    const std::vector<double>& marks = scale.marks();
+    const double pitch = marks.size() > 1 ? length * std::abs(scale.at(marks[1]) - scale.at(marks[0])) : length;
+    const double line = draw::metrics(look_.text.font).height;
+    const auto stride_for = [&](double needed) {
+      const auto stride = size_t(std::min(std::ceil(needed / std::max(pitch, 1e-6) / look_.every), 1e7));
+      return std::max<size_t>(stride, 1) * size_t(look_.every);
+    };
+    size_t stride = stride_for(line);
+    make_labels(scale, stride, below_ ? int32_t(length) : deepest, look_.text.degrees);
+    if (below_ && look_.text.degrees) {
+      make_labels(scale, stride, deepest, look_.text.degrees);
+    } else if (below_ && scale.of_categories() && largest().width > 2.5 * line &&
+               step_needed() > pitch * double(stride)) {
+      if (stride == size_t(look_.every) && deepest >= 2 * line && break_labels(pitch * double(stride))) return;
+      // Cutting labels short is worth it only if then all are shown.
+      const int32_t longest = int32_t((deepest - line * .7) * std::numbers::sqrt2);
+      if (largest().width <= longest || stride_for((line + 1) * std::numbers::sqrt2) == size_t(look_.every))
+        make_labels(scale, stride, longest, 45);
+    }
+    // Other labels may be wider than those that were measured.
+    for (size_t wider; !labels_.empty() && (wider = stride_for(step_needed())) > stride;)
+      make_labels(scale, stride = wider, widest_, labels_[0].caption.degrees);
+  }
+
+  int32_t depth() const { return labels_.empty() ? 0 : (below_ ? largest().height : largest().width) + label_gap; }
+  // How far the last label may reach beyond the end of the axis.
+  int32_t overhang(double length) const {
+    if (labels_.empty() || (below_ && labels_.back().caption.degrees > 0)) return 0;
+    const draw::Size size = labels_.back().caption.extent();
+    return std::max(0, int32_t((below_ ? size.width : size.height) / 2. + 1 - (1 - labels_.back().place) * length));
+  }
+
+  void add_grid(const Projection& p, const Scale& scale) const {
+    if (look_.minor_grid)
+      for (const double place : scale.places_between(look_.minor_divisions))
+        add_across(p, place, {look_.minor_grid, graph_.ink.faded(.05)});
+    for (const double place : major_places(scale)) add_across(p, place, {look_.major_grid, graph_.ink.faded(.1)});
+  }
+
+  void add_lines(const Projection& p, const Scale& scale) const {
+    const Color color = graph_.faint(.38);
+    scene_.add_line(at(p, 0, 0, 0), at(p, 1, 0, 0), {look_.primary, color}, {part_});
+    scene_.add_line(at(p, 0, 1, 1), at(p, 1, 1, 1), {look_.secondary, color});
+    if (scale.has_zero() && (scale.origin() > 0 || p.flat())) add_across(p, scale.origin(), {look_.origin, color});
+    const auto add_ticks = [&](AxisLook::Ticks ticks, double length, const std::vector<double>& places) {
+      const Spot out = outward() * length;
+      for (const double place : places)
+        if (const Spot foot = at(p, place, 0, 0); ticks)
+          scene_.add_line(foot - out * (ticks != AxisLook::outside), foot + out * (ticks != AxisLook::inside),
+                          {draw::Dashes::solid, color});
+    };
+    add_ticks(look_.major_ticks, 4, major_places(scale));
+    if (look_.minor_ticks) add_ticks(look_.minor_ticks, 2, scale.places_between(look_.minor_divisions));
+  }
+
+  void add_labels(const Projection& p) {
+    const int32_t column = largest().width;
+    for (Label& label : labels_) {
+      Caption& c = label.caption;
+      const Spot foot = at(p, label.place, 0, 0);
+      if (below_ && c.degrees) hang(c, foot + Spot{0, label_gap});
+      else if (below_)
+        c.middle = foot + Spot{(1 - int(c.align)) * c.size.width / 2., label_gap + 1 + c.size.height / 2.};
+      else
+        c.middle = foot + outward() * (label_gap + (c.align == (right_ ? draw::Align::right : draw::Align::left)
+                                                        ? column - c.extent().width / 2.
+                                                        : c.extent().width / 2.));
+      if (below_ && !c.degrees)  // one at the very end moves in
+        c.middle.x = std::max(std::min(c.middle.x, scene_.area.right() - c.size.width / 2.), c.size.width / 2.);
+      scene_.add_if_free(c);
+    }
+  }
+
+ private:
+  struct Label {
+    Caption caption;
+    double place;
+  };
+
+  void make_labels(const Scale& scale, size_t stride, int32_t widest, double degrees) {
+    labels_.clear();
+    widest_ = widest;
+    for (size_t i = 0; i < scale.marks().size(); i += stride) {
+      const double mark = scale.marks()[i];
+      const GraphHit hit = scale.of_categories() ? GraphHit{GraphPart::category, 0, int32_t(i) + 1} : GraphHit{part_};
+      labels_.push_back({scene_.caption(scale.label(mark, look_.text), look_.text, widest, hit), scale.at(mark)});
+      labels_.back().caption.degrees = degrees;
+    }
+  }
+
+  // Each at the blank nearest to its middle. False, and nothing changes, if one is still too wide.
+  bool break_labels(double room) {
+    std::vector<Label> broken = labels_;
+    for (Label& label : broken) {
+      if (label.caption.size.width + 6 <= room) continue;
+      std::u16string text = label.caption.text;
+      const size_t middle = text.size() / 2, before = text.rfind(u' ', middle), after = text.find(u' ', middle);
+      const size_t blank = before == text.npos || after - middle < middle - before ? after : before;
+      if (blank == text.npos) return false;
+      text[blank] = u'\n';
+      label.caption = scene_.caption(std::move(text), look_.text, widest_, label.caption.hit);
+      if (label.caption.size.width + 6 > room) return false;
+    }
+    return labels_ = std::move(broken), true;
+  }
+
+  draw::Size largest() const {
+    draw::Size most;
+    for (const Label& label : labels_)
+      most = {std::max(most.width, label.caption.extent().width), std::max(most.height, label.caption.extent().height)};
+    return most;
+  }
+
+  // Between neighbours, so that they keep apart.
+  double step_needed() const {
+    double needed = 0;
+    for (size_t i = 0; i < labels_.size(); ++i) {
+      const Caption &c = labels_[i].caption, &next = labels_[std::min(i + 1, labels_.size() - 1)].caption;
+      const double angle = (c.degrees + (below_ ? 0 : 90)) * std::numbers::pi / 180;
+      const double width =
+          c.degrees || c.align != draw::Align::center ? c.size.width : (c.size.width + next.size.width) / 2.;
+      needed = std::max(
+          needed, std::min((width + 6) / std::abs(std::cos(angle)), (c.size.height + .5) / std::abs(std::sin(angle))));
+    }
+    return needed;
+  }
+
+  // A slanted label points at its place with its upper end, and is cut short before the picture's edge.
+  void hang(Caption& c, Spot foot) const {
+    const double angle = c.degrees * std::numbers::pi / 180, sin = std::abs(std::sin(angle)),
+                 cos = std::abs(std::cos(angle));
+    const bool leftward = std::sin(angle) * std::cos(angle) > 0;
+    const double room = (leftward ? foot.x : scene_.area.right() - foot.x) - c.size.height * sin / 2 - 1;
+    c.size.width = int32_t(std::max(1., std::min<double>(c.size.width, room / std::max(cos, .01))));
+    c.middle = foot + Spot{(leftward ? -cos : cos) * c.size.width / 2, (c.size.width * sin + c.size.height * cos) / 2};
+  }
+
+  std::vector<double> major_places(const Scale& scale) const {
+    std::vector<double> places;
+    if (scale.of_categories())
+      for (const Label& label : labels_) places.push_back(label.place);
+    else
+      for (size_t i = 0; i < scale.marks().size(); i += scale.marks().size() / 500 + 1)
+        places.push_back(scale.at(scale.marks()[i]));
+    return places;
+  }
+
+  Spot at(const Projection& p, double along, double away, double z) const {
+    if (p.lying && !below_) along = 1 - along;
+    return below_ ? p.in_box(along, away, z) : p.in_box(right_ ? 1 - away : away, along, z);
+  }
+  Spot outward() const { return below_ ? Spot{0, 1} : Spot{right_ ? 1. : -1., 0}; }
+
+  // Over the back wall, and on to the front over the floor or the side wall.
+  void add_across(const Projection& p, double place, Stroke stroke) const {
+    scene_.add_line(at(p, place, 0, 1), at(p, place, 1, 1), stroke);
+    if (!p.flat()) scene_.add_line(at(p, place, 0, 0), at(p, place, 0, 1), stroke);
+  }
+
+  Scene& scene_;
+  const GraphLook& graph_;
+  const AxisLook& look_;
+  const bool below_, right_;
+  const GraphPart part_;
+  std::vector<Label> labels_;
+  int32_t widest_ = 0;
+};
+
+// The back belongs to the values, the floor to the categories, the side to the series.
+void add_walls(Scene& scene, const GraphLook& look, const Projection& p) {
+  const double side = p.shift.x < 0;
+  const auto add = [&](const AxisLook& axis, Outline wall, Color usual) {
+    scene.shapes.push_back({wall, true, axis.shaded ? look.shade : usual});
+    for (size_t i = 0; i < 4; ++i) scene.add_line(wall[i], wall[(i + 1) % 4], {axis.frame, look.faint(.38)});
+  };
+  const Outline back{p.in_box(0, 0, 1), p.in_box(0, 1, 1), p.in_box(1, 1, 1), p.in_box(1, 0, 1)};
+  add(look.values, back, draw::transparent);
+  if (p.flat()) return add(look.category, back, draw::transparent);
+  add(look.category, {p.in_box(0, 0, 0), p.in_box(0, 0, 1), p.in_box(1, 0, 1), p.in_box(1, 0, 0)}, look.faint(.07));
+  add(look.series, {p.in_box(side, 0, 0), p.in_box(side, 1, 0), p.in_box(side, 1, 1), p.in_box(side, 0, 1)},
+      look.faint(.025));
+}
+
+// The axis that runs into the depth, along the free edge of the floor.
+class SeriesAxis {
+ public:
+  SeriesAxis(Scene& scene, const GraphModel& model, const GraphLook& look, const Plotted& data, int32_t widest)
+      : scene_(scene), graph_(look), look_(look.series), rows_(data.in_rows ? data.series.size() : 0) {
+    if (!look.is_3d()) return;
+    const size_t stride = (rows_ / 50 + 1) * size_t(look_.every);
+    for (size_t row = 0; row < rows_; row += stride) {
+      const size_t index = data.series[row].index;
+      const std::u16string name = look_.text.formatted(model.series()[index].label);
+      labels_.emplace_back(scene.caption(look_.text.shown(name, {.series = name}), look_.text, widest,
+                                         {GraphPart::series_axis, int32_t(index) + 1}),
+                           (double(row) + .5) / double(rows_));
+    }
+    if (!look_.label.empty())
+      title_ = scene.caption(look_.label_text.shown(look_.label), look_.label_text, widest, {GraphPart::series_label});
+  }
+
+  // Beyond the back's edge.
+  int32_t room_needed(double shift) const {
+    double most = title_ ? title_->extent().width + label_gap : 0;
+    for (const auto& [label, z] : labels_)
+      most = std::max(most, label.extent().width + 2 * label_gap - std::abs(shift) * (1 - z));
+    return int32_t(most);
+  }
+
+  void add_grid(const Projection& p) const {
+    const double side = p.shift.x < 0;
+    for (const auto& [label, z] : labels_) {
+      scene_.add_line(p.in_box(0, 0, z), p.in_box(1, 0, z), {look_.major_grid, graph_.faint(.15)});
+      const Spot foot = p.in_box(1 - side, 0, z), out{side ? -4. : 4., 0};
+      if (const auto ticks = look_.major_ticks)
+        scene_.add_line(foot - out * (ticks != AxisLook::outside), foot + out * (ticks != AxisLook::inside),
+                        {draw::Dashes::solid, graph_.faint(.38)});
+    }
+    if (p.flat()) return;
+    scene_.add_line(p.in_box(1 - side, 0, 0), p.in_box(1 - side, 0, 1), {look_.primary, graph_.faint(.38)},
+                    {GraphPart::series_axis});
+    scene_.add_line(p.in_box(side, 1, 0), p.in_box(side, 1, 1), {look_.secondary, graph_.faint(.38)});
+  }
+
+  void add_labels(const Projection& p) {
+    const double side = p.shift.x < 0;
+    const auto add = [&](Caption caption, double z, double gap, double down) {
+      caption.middle = p.in_box(1 - side, 0, z) + Spot{(side ? -1 : 1) * (gap + caption.extent().width / 2.), down};
+      scene_.add_if_free(std::move(caption));
+    };
+    for (const auto& [label, z] : labels_) add(label, z, 2 * label_gap - 2, 2);
+    if (title_) add(*title_, 1, label_gap - 2, -title_->extent().height);
+  }
+
+ private:
+  Scene& scene_;
+  const GraphLook& graph_;
+  const AxisLook& look_;
+  const size_t rows_;
+  std::vector<std::pair<Caption, double>> labels_;
+  std::optional<Caption> title_;
+};
+
+Spot depth_shift(const GraphLook& look, const Plotted& data, Rect room) {
+  if (!look.is_3d()) return {};
+  const double rows = data.in_rows ? std::clamp<double>(double(data.series.size()), 1, 4) : 1;
+  const double length = std::min(room.width, room.height) * .2 * rows * look.depth;
+  const Spot shift{length * std::sin(look.rotation), -length * std::sin(look.elevation)};
+  return shift * std::min({1., room.width * .35 / std::abs(shift.x), room.height * .35 / std::abs(shift.y)});
+}
+
+}  // namespace
+
+Spot Projection::in_box(double across, double up, double z) const {
+  const Spot middle{front.x + front.width / 2., front.y + front.height / 2.};
+  return middle + Spot{(across - .5) * front.width, (.5 - up) * front.height} * (1 - shrink * z) + shift * z;
+}
+
+Spot Projection::vanishing_point() const { return in_box(.5, .5, 0) + shift * (1 / std::max(shrink, 1e-4)); }
+
+Plotted::Plotted(const GraphModel& model, const GraphLook& look) {
+  using enum GraphType;
+  const GraphType type = look.type;
+  form = is_one_of(type, {GraphType::area, area_3d})   ? Form::area
+         : is_one_of(type, {GraphType::line, line_3d}) ? Form::line
+         : type == GraphType::scatter                  ? Form::scatter
+                                                       : Form::bar;
+  lying = is_one_of(type, {GraphType::bar, stacked_bar, bar_3d, stacked_bar_3d});
+  stacked = is_one_of(type, {stacked_bar, stacked_column, stacked_bar_3d, stacked_column_3d});
+  in_rows = is_one_of(type, {area_3d, bar_3d, column_3d, line_3d});
+
+  for (size_t index = 0; index < model.series().size(); ++index) {
+    const bool overlay = model.style(index, {}, Style::overlay);
+    std::vector<Point>& points = (overlay ? overlays : series).emplace_back(index).points;
+    for (size_t i = 0; i < model.point_count(index); ++i)
+      points.push_back({form == Form::scatter ? xs.number_of(model.x(index, i)) : double(i),
+                        values.number_of(model.value(index, i))});
+  }
+  const bool numbers = values.type == type_double || values.type == type_void;
+  for (auto* list : {&series, &overlays})
+    for (Series& s : *list) {
+      for (Point& p : s.points)
+        if (numbers && look.nulls_as_zero && std::isnan(p.value)) p.value = 0;
+      if (numbers && look.values.percent && !(stacked && list == &series)) as_shares(s.points);
+      if (numbers && look.values.cumulative) accumulate(s.points);
+    }
+  stacked &= numbers;  // moments and texts have no sum
+  for (size_t i = 0; stacked && i < model.categories().size(); ++i) stack(series, i, look.values.percent);
+  for (auto* list : {&series, &overlays})
+    for (const Series& s : *list)
+      for (const Point& p : s.points) xs.include(p.x), values.include(p.value);
+}
+
+void add_plot(Scene& scene, const GraphModel& model, const GraphLook& look, Rect room) {
+  const Plotted data(model, look);
+  Axis categories(scene, look, look.category, !data.lying, false), values(scene, look, look.values, data.lying, true);
+  Axis &below = data.lying ? values : categories, &beside = data.lying ? categories : values;
+  below.add_title(room), beside.add_title(room);
+
+  const int32_t edge = (room.right() + std::min(room.right() + 8, scene.area.right())) / 2;  // for labels
+  const Spot shift = depth_shift(look, data, room);
+  SeriesAxis series(scene, model, look, data, room.width / 5);
+  const int32_t sideways = int32_t(std::abs(shift.x)), line = draw::metrics(look.values.text.font).height;
+  if (shift.x >= 0) room.cut_right(sideways + series.room_needed(shift.x));
+  else room.cut_left(sideways + series.room_needed(shift.x));
+  room.cut_top(int32_t(-shift.y) + line / 2);
+
+  const auto steps = [&](bool across) { return across ? room.width / (5 * line) : room.height / (2 * line); };
+  const bool from_zero = data.form == Plotted::bar || data.form == Plotted::area;
+  Plot plot{
+      scene,
+      model,
+      look,
+      data,
+      {},
+      data.form == Plotted::scatter ? Scale(data.xs, look.category, false, steps(true)) : Scale(model.categories()),
+      Scale(data.values, look.values, from_zero, steps(data.lying))};
+  const Scale &below_scale = data.lying ? plot.values : plot.categories,
+              &beside_scale = data.lying ? plot.categories : plot.values;
+
+  // Each axis is shortened by the other's labels. The one below usually has a single line.
+  const int32_t widest = room.width / 3;
+  beside.choose_labels(beside_scale, room.height - line - label_gap, widest);
+  beside.cut_beside(room, beside.depth());
+  below.choose_labels(below_scale, room.width, room.height * 2 / 5);
+  if (const int32_t beyond = below.overhang(room.width) - (edge - room.right()); beyond > 0) {
+    room.cut_right(beyond);
+    below.choose_labels(below_scale, room.width, room.height * 2 / 5);
+  }
+  room.cut_bottom(std::max(below.depth(), line / 2));
+  beside.choose_labels(beside_scale, room.height, std::min(widest, beside.depth()));
+  if (room.empty()) return;
+
+  plot.project = {room, data.lying, shift, look.is_3d() ? look.perspective : 0};
+  add_walls(scene, look, plot.project);
+  categories.add_grid(plot.project, plot.categories), values.add_grid(plot.project, plot.values);
+  series.add_grid(plot.project);
+  categories.add_lines(plot.project, plot.categories), values.add_lines(plot.project, plot.values);
+  add_marks(plot);
+  values.add_labels(plot.project), categories.add_labels(plot.project), series.add_labels(plot.project);
+}
+
+}  // namespace kx::ravelin

@@ -1,0 +1,223 @@
+// Choosing the ends of an axis and round numbers on it.
+#include "features/ravelin/charts/scale.h"
+
+#include <algorithm>
+#include <numeric>
+
+#include "platform/text/text.h"
+
+namespace kx::ravelin {
+namespace {
+
+constexpr double vast = 1e300, hair = 1e-9;  // differences of vast numbers don't overflow
+constexpr double second = 1 / 86400.;
+
+// The next of 1, 2, 5, 10, 20 ...
+double round_step(double wanted) {
+  const double power = std::pow(10, std::floor(std::log10(wanted)));
+  for (const double factor : {1, 2, 5})
+    if (factor * power >= wanted * (1 - hair)) return factor * power;
+  return 10 * power;
+}
+
+// Months count from the year 0.
+int month_of(double day) {
+  const Datum date = Datum::on_scale(day, type_date);
+  return date.null() ? (day < 0 ? 12 : 9999 * 12 + 11) : (date.moment.year + 1900) * 12 + date.moment.month;
+}
+
+double start_of_month(int month) {
+  month = std::clamp(month, 12, 9999 * 12 + 11);
+  DateTime date;
+  datetime_set(date, month / 12, month % 12 + 1, 1);
+  return Datum(date, type_date).number;
+}
+
+std::pair<int, int> months_around(double least, double most, int step) {
+  const int last = month_of(most) + (start_of_month(month_of(most)) < most);
+  return {month_of(least) / step * step, (last + step - 1) / step * step};
+}
+
+}  // namespace
+
+double Extent::number_of(const Datum& datum) {
+  if (datum.null()) return NAN;
+  if (type == type_void || (type == type_date && datum.type == type_datetime)) type = datum.type;
+  if (type != type_string) return std::clamp(datum.number, -vast, vast);
+  const auto [known, fresh] = text_places.try_emplace(datum.name(), texts.size() + 1);
+  if (fresh) texts.push_back(known->first);
+  return double(known->second);
+}
+
+void Extent::include(double number) {
+  if (std::isnan(number)) return;
+  least = std::min(least, number), most = std::max(most, number);
+  if (number > 0) least_positive = std::min(least_positive, number);
+}
+
+Scale::Scale(const std::vector<Datum>& categories)
+    : least_(-.5), most_(double(std::max<size_t>(categories.size(), 1)) - .5), type_(type_string),
+      marks_(categories.size()), categories_(&categories) {
+  std::iota(marks_.begin(), marks_.end(), 0);
+}
+
+Scale::Scale(const Extent& extent, const AxisLook& look, bool from_zero, int steps)
+    : type_(extent.type ? extent.type : uint16_t(type_double)), percent_(look.percent), texts_(&extent.texts) {
+  steps = std::clamp(steps, 1, 12);
+  if (type_ == type_string) {
+    least_ = from_zero ? 0 : .5, most_ = std::max(double(extent.texts.size()), 1.) + .5;
+    for (size_t i = 1; i <= extent.texts.size(); ++i) marks_.push_back(double(i));
+    return;
+  }
+  if (type_ == type_double) base_ = look.base;
+  if (extent.least <= extent.most) least_ = std::max(extent.least, -vast), most_ = std::min(extent.most, vast);
+  if (base_)
+    least_ = extent.least_positive <= most_ ? extent.least_positive * (from_zero ? .99 : 1) : 1,
+    most_ = std::max(most_, least_ * 1.01);
+  else if (type_ == type_double && (from_zero || least_ < most_ / 3))
+    least_ = std::min(least_, 0.), most_ = std::max(most_, 0.);
+  else if (from_zero && type_ != type_double) least_ -= (most_ - least_) / 20;  // the shortest bar is still one
+  if (!base_ && most_ - least_ <= std::max(std::abs(most_) * 1e-12, 1 / vast)) {
+    const double room = type_ == type_time                               ? 1 / 24.
+                        : is_moment(type_) || std::abs(most_) < 1 / vast ? 1
+                                                                         : std::abs(most_) / 10;
+    least_ -= std::abs(most_) < 1 / vast ? 0 : room, most_ += room;
+  }
+  if (type_ == type_time) least_ = std::max(least_, 0.);
+
+  const bool given = take_bounds(look), rounded = !given && look.round_to > 0 && !base_;
+  if (rounded) round_bounds(look);
+  if (base_) mark_powers(steps, !given);
+  else if (is_moment(type_)) mark_moments(steps, !given && !rounded);
+  else mark_numbers(look.major_divisions ? look.major_divisions : steps, !given && !rounded);
+  if (const int parts = look.major_divisions) {
+    if (!given && !rounded && !base_ && type_ == type_double && int(marks_.size()) <= parts + 1)
+      most_ = least_ + (marks_[1] - marks_[0]) * parts;  // so that they stay round
+    marks_.clear();
+    for (int i = 0; i <= parts; ++i)
+      marks_.push_back(base_ ? std::exp(std::lerp(std::log(least_), std::log(most_), double(i) / parts))
+                             : std::lerp(least_, most_, double(i) / parts));
+  }
+  if (type_ == type_double) choose_number_format();
+}
+
+bool Scale::take_bounds(const AxisLook& look) {
+  const auto number = [this](const Datum& moment) {
+    return moment.as(type_ == type_time ? type_time : type_datetime).value_or(Datum()).number;
+  };
+  const double least = is_moment(type_) ? number(look.first_moment) : std::max(look.least, -vast);
+  const double most = is_moment(type_) ? number(look.last_moment) : std::min(look.most, vast);
+  if (look.autoscale || !(most - least > std::max(std::abs(most) * 1e-12, 1 / vast)) || (base_ && least <= 0))
+    return false;
+  least_ = least, most_ = most;
+  return true;
+}
+
+void Scale::round_bounds(const AxisLook& look) {
+  if (is_moment(type_) && (look.round_unit == AxisLook::years || look.round_unit == AxisLook::months)) {
+    if (type_ == type_time) return;
+    const int months = int(std::clamp(look.round_to * (look.round_unit == AxisLook::years ? 12 : 1), 1., 12000.));
+    const auto [first, last] = months_around(least_, most_, months);
+    least_ = std::min(least_, start_of_month(first)), most_ = std::max(most_, start_of_month(last));
+    return;
+  }
+  constexpr double days[] = {1, 0, 0, 1, 3600 * second, 60 * second, second, second / 1e6};
+  const double unit = std::min(look.round_to, vast) * (is_moment(type_) ? days[look.round_unit] : 1);
+  const double least = std::floor(least_ / unit + hair) * unit, most = std::ceil(most_ / unit - hair) * unit;
+  if (std::isfinite(most - least) && least < most) least_ = least, most_ = most;
+}
+
+void Scale::mark_evenly(double step, double offset, bool widen) {
+  const double from = (least_ - offset) / step, to = (most_ - offset) / step;
+  const double first = widen ? std::floor(from + hair) : std::ceil(from - hair),
+               last = widen ? std::ceil(to - hair) : std::floor(to + hair);
+  for (int i = 0; i <= last - first && i <= 1000; ++i) marks_.push_back((first + i) * step + offset);
+  if (widen && marks_.size() > 1) least_ = marks_.front(), most_ = marks_.back();
+  if (marks_.size() < 2) marks_ = {least_, most_};
+}
+
+void Scale::mark_numbers(int steps, bool widen) { mark_evenly(round_step((most_ - least_) / steps), 0, widen); }
+
+void Scale::mark_powers(int steps, bool widen) {
+  const double unit = std::log(base_), from = std::log(std::max(least_, 1 / vast)) / unit, to = std::log(most_) / unit;
+  const double first = widen ? std::floor(from + hair) : std::ceil(from - hair);
+  const double last = widen ? std::max(std::ceil(to - hair), first + 1) : std::floor(to + hair);
+  if (widen) least_ = std::pow(base_, first), most_ = std::pow(base_, last);
+  for (double power = first; power <= last; power += std::max(1., std::ceil((last - first) / steps)))
+    marks_.push_back(std::pow(base_, power));
+  if (marks_.size() < 2) marks_ = {least_, most_};
+}
+
+void Scale::mark_moments(int steps, bool widen) {
+  constexpr double monday = 5, hour = 3600, day = 86400;
+  const double wanted = (most_ - least_) / steps / second;
+  for (const double seconds : {1., 5., 15., 30., 60., 300., 900., 1800., hour, 3 * hour, 6 * hour, 12 * hour, day,
+                               2 * day, 7 * day, 14 * day}) {
+    if (seconds < wanted || (type_ == type_date && seconds < day)) continue;
+    const std::u16string clock = seconds < 60 ? u"hh:mm:ss" : u"hh:mm";
+    format_ = type_ == type_time    ? clock
+              : seconds >= day      ? u"[SHORTDATE]"
+              : most_ - least_ <= 1 ? clock
+                                    : u"[SHORTDATE] " + clock;
+    return mark_evenly(seconds * second, seconds >= 7 * day ? monday : 0, widen);
+  }
+  const double months = std::min(wanted / day / 30.4, 120'000.);
+  const int step = months <= 1   ? 1
+                   : months <= 3 ? 3
+                   : months <= 6 ? 6
+                                 : 12 * int(round_step(std::max(months / 12, 1.)));
+  const auto [first, last] = months_around(least_, most_, step);
+  if (widen) least_ = std::min(least_, start_of_month(first)), most_ = std::max(most_, start_of_month(last));
+  for (int month = first; month <= last; month += step)
+    if (const double start = start_of_month(month); start >= least_ && start <= most_) marks_.push_back(start);
+  format_ = step < 12 ? u"mmm yyyy" : u"yyyy";
+}
+
+// As many places as the marks need, the same for all.
+void Scale::choose_number_format() {
+  const double step = marks_[1] - marks_[0], largest = std::max(std::abs(least_), std::abs(most_));
+  if (largest >= 1e15 || (base_ ? least_ : step) < 1e-7) return void(format_ = u"0.###E+00");
+  const int most_places = std::max(0, 2 - int(std::floor(std::log10(base_ ? least_ : step))));
+  const auto is_exact = [this](int places) {
+    return std::ranges::all_of(marks_, [factor = std::pow(10, places)](double m) {
+      return std::abs(std::remainder(m * factor, 1)) < 1e-4 && (!m || std::abs(m * factor) > .5);
+    });
+  };
+  int places = 0;
+  while (places < most_places && !is_exact(places)) ++places;
+  format_ = places ? u"#,##0." + std::u16string(size_t(places), base_ ? u'#' : u'0') : u"#,##0";
+}
+
+double Scale::at(double number) const {
+  if (base_ && !(number > 0)) return NAN;
+  const double part = base_ ? (std::log(number) - std::log(least_)) / (std::log(most_) - std::log(least_))
+                            : (number - least_) / (most_ - least_);
+  return std::clamp(part, -1e6, 1e6);
+}
+
+double Scale::origin() const { return base_ || type_ != type_double ? 0 : std::clamp(at(0), 0., 1.); }
+
+std::vector<double> Scale::places_between(int divisions) const {
+  std::vector<double> places;
+  if (!divisions) divisions = base_ == 10 ? 9 : 2;
+  for (size_t i = 1; i < marks_.size() && marks_.size() <= 500; ++i)
+    for (int part = 1; part < divisions; ++part)
+      places.push_back(at(std::lerp(marks_[i - 1], marks_[i], double(part) / divisions)));
+  return places;
+}
+
+std::u16string Scale::label(double mark, const TextLook& look) const {
+  if (type_ == type_string) {
+    const std::u16string text =
+        look.formatted(categories_ ? (*categories_)[size_t(mark)] : Datum(Text((*texts_)[size_t(mark) - 1])));
+    return look.shown(text, {.category = text});
+  }
+  std::u16string text;
+  if (percent_ && look.format.find(u'%') != Text::npos) text = look.formatted(mark / 100);
+  else text = look.formatted(Datum::on_scale(mark, type_), format_);
+  if (look.format.empty() && type_ == type_double && text.ends_with(u'.')) text.pop_back();
+  if (percent_ && look.format.empty()) text += u'%';
+  return look.shown(text, {.value = mark, .percent = percent_ ? mark : NAN});
+}
+
+}  // namespace kx::ravelin

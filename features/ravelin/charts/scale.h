@@ -1,0 +1,50 @@
+// Where things lie along an axis, from 0 at its start to 1 at its end.
+#pragma once
+#include "features/ravelin/charts/graph_look.h"
+
+namespace kx::ravelin {
+
+// What an axis has to hold. Texts lie at whole numbers, in the order in which they come.
+struct Extent {
+  double least = INFINITY, most = -INFINITY, least_positive = INFINITY;
+  uint16_t type = type_void;
+  std::vector<std::u16string> texts;
+  std::unordered_map<std::u16string, size_t> text_places;
+
+  double number_of(const Datum&);  // NAN for null
+  void include(double);
+};
+
+class Scale {
+ public:
+  // `steps`: how many labels there is room for.
+  Scale(const Extent&, const AxisLook&, bool from_zero, int steps);
+  explicit Scale(const std::vector<Datum>& categories);  // each in the middle of its share
+
+  double at(double number) const;  // beyond 0 and 1 for what lies outside; NAN for what can't be shown
+  double origin() const;           // where bars begin
+  bool has_zero() const { return !base_ && type_ == type_double && least_ <= 0 && most_ >= 0; }
+  const std::vector<double>& marks() const { return marks_; }  // the numbers that are worth a label
+  std::vector<double> places_between(int divisions) const;
+  std::u16string label(double mark, const TextLook&) const;
+  bool of_categories() const { return categories_; }
+
+ private:
+  bool take_bounds(const AxisLook&);
+  void round_bounds(const AxisLook&);
+  void mark_evenly(double step, double offset, bool widen);
+  void mark_numbers(int steps, bool widen);
+  void mark_powers(int steps, bool widen);
+  void mark_moments(int steps, bool widen);
+  void choose_number_format();
+
+  double least_ = 0, most_ = 1, base_ = 0;
+  uint16_t type_ = type_double;
+  bool percent_ = false;
+  std::vector<double> marks_;
+  std::u16string format_;  // the usual one
+  const std::vector<std::u16string>* texts_ = nullptr;
+  const std::vector<Datum>* categories_ = nullptr;
+};
+
+}  // namespace kx::ravelin

@@ -1,0 +1,211 @@
+// Painting a scene, and finding what lies at a point of it.
+#include "features/ravelin/charts/scene.h"
+
+#include "platform/draw/paths.h"
+#include "platform/print/print.h"
+#include "platform/toolkit/look.h"
+
+namespace kx::ravelin {
+namespace {
+
+constexpr double degree = std::numbers::pi / 180;
+
+double cross(Spot a, Spot b) { return a.x * b.y - a.y * b.x; }
+double dot(Spot a, Spot b) { return a.x * b.x + a.y * b.y; }
+
+bool encloses(const Outline& outline, Spot p) {
+  bool inside = false;
+  for (size_t i = 0; i < outline.size(); ++i) {
+    const Spot a = outline[i], b = outline[(i + 1) % outline.size()];
+    inside ^= (a.y > p.y) != (b.y > p.y) && p.x < a.x + (b.x - a.x) * (p.y - a.y) / (b.y - a.y);
+  }
+  return inside;
+}
+
+bool passes_near(const Outline& line, Spot p, double reach) {
+  for (size_t i = 1; i < line.size(); ++i) {
+    const Spot along = line[i] - line[i - 1], to = p - line[i - 1];
+    const Spot off = to - along * std::clamp(dot(to, along) / std::max(dot(along, along), 1e-9), 0., 1.);
+    if (dot(off, off) <= reach * reach) return true;
+  }
+  return false;
+}
+
+// Of two rectangles that run with the clock: whether an edge of the first has all of the second outside.
+bool keeps_off(const Outline& a, const Outline& b) {
+  for (size_t i = 0; i < a.size(); ++i)
+    if (std::ranges::all_of(b, [&](Spot p) { return cross(a[(i + 1) % a.size()] - a[i], p - a[i]) <= 0; })) return true;
+  return false;
+}
+
+void trace(cairo_t* cr, const Shape& shape) {
+  for (const Spot p : shape.points) cairo_line_to(cr, p.x, p.y);
+  if (shape.closed) cairo_close_path(cr);
+}
+
+void paint_shape(draw::Canvas& canvas, const Shape& shape) {
+  cairo_t* const cr = canvas.cairo();
+  if (shape.closed && shape.fill.color.alpha) trace(cr, shape), draw::use_color(cr, shape.fill.color), cairo_fill(cr);
+  if (shape.closed && shape.fill.hatch != draw::Hatch::none) {
+    const draw::Canvas::Clipped restored(canvas, canvas.clip());
+    trace(cr, shape), cairo_clip(cr);
+    canvas.fill(canvas.clip(), {draw::transparent, shape.fill.hatch, shape.fill.hatch_color});
+  }
+  const Stroke& stroke = shape.stroke;
+  if (!stroke.dashes || stroke.width <= 0) return;
+  static const std::vector<double> patterns[] = {{}, {4, 3}, {1, 2}, {5, 2, 1, 2}, {5, 2, 1, 2, 1, 2}};
+  std::vector<double> dashes = patterns[size_t(*stroke.dashes)];
+  for (double& length : dashes) length *= stroke.width;
+  cairo_set_dash(cr, dashes.data(), int(dashes.size()), 0);
+  cairo_set_line_width(cr, stroke.width);
+  draw::use_color(cr, stroke.color);
+  trace(cr, shape), cairo_stroke(cr);
+  cairo_set_dash(cr, nullptr, 0, 0);
+}
+
+bool has_lines(Text text) { return text.find_first_of(u"\r\n") != text.npos; }
+
+void paint_caption(draw::Canvas& canvas, const Caption& c, bool for_paper) {
+  const draw::Canvas::Clipped restored(canvas, canvas.clip());
+  Rect box{int32_t(std::lround(c.middle.x - c.size.width / 2.)), int32_t(std::lround(c.middle.y - c.size.height / 2.)),
+           c.size.width, c.size.height};
+  if (c.degrees) {
+    canvas.translate(box.x + box.width / 2, box.y + box.height / 2);
+    canvas.rotate(-c.degrees);
+    box.x = -box.width / 2, box.y = -box.height / 2;
+  }
+  canvas.fill(box, c.back);
+  canvas.label(c.text, box, c.font, c.color,
+               {.align = c.align, .wrap = has_lines(c.text), .ellipsis = true, .for_paper = for_paper});
+}
+
+Outline regular(Spot middle, double radius, int corners, double first_degrees) {
+  Outline outline;
+  for (int i = 0; i < corners; ++i) {
+    const double angle = (first_degrees + 360. * i / corners) * degree;
+    outline.push_back(middle + Spot{std::sin(angle), -std::cos(angle)} * radius);
+  }
+  return outline;
+}
+
+}  // namespace
+
+Outline outline_of(Rect r) {
+  const double left = r.x, top = r.y, right = r.right(), bottom = r.bottom();
+  return {{left, top}, {right, top}, {right, bottom}, {left, bottom}};
+}
+
+double signed_area(const Outline& outline) {
+  double sum = 0;
+  for (size_t i = 0; i < outline.size(); ++i) sum += cross(outline[i], outline[(i + 1) % outline.size()]);
+  return sum / 2;
+}
+
+Outline Caption::outline() const {
+  const double cos = std::cos(degrees * degree), sin = std::sin(degrees * degree);
+  const Spot across = Spot{cos, -sin} * (size.width / 2.), down = Spot{sin, cos} * (size.height / 2.);
+  return {middle - across - down, middle + across - down, middle + across + down, middle - across + down};
+}
+
+draw::Size Caption::extent() const {
+  const double cos = std::abs(std::cos(degrees * degree)), sin = std::abs(std::sin(degrees * degree));
+  return {int32_t(size.width * cos + size.height * sin + .99), int32_t(size.width * sin + size.height * cos + .99)};
+}
+
+Caption Scene::caption(std::u16string text, const TextLook& look, int32_t widest, GraphHit hit) const {
+  if (text.size() > 500) text.resize(500);
+  widest = std::max(widest, 1);
+  draw::Size size = draw::measure(text, look.font, {.wrap = has_lines(text), .for_paper = for_paper}, widest);
+  size.width = std::min(size.width, widest);
+  return {std::move(text), size, {}, look.degrees, look.font, look.color, look.back, look.align, hit};
+}
+
+bool Scene::add_if_free(Caption caption) {
+  if (caption.text.empty()) return false;
+  const Outline own = caption.outline();
+  const auto outside = [this](Spot p) {
+    return p.x < area.x - .5 || p.y < area.y - .5 || p.x > area.right() + .5 || p.y > area.bottom() + .5;
+  };
+  const auto touches = [&](const Caption& other) {
+    return !keeps_off(own, other.outline()) && !keeps_off(other.outline(), own);
+  };
+  if (std::ranges::any_of(own, outside) || std::ranges::any_of(captions, touches)) return false;
+  captions.push_back(std::move(caption));
+  return true;
+}
+
+// One that runs along the pixels covers whole ones.
+void Scene::add_line(Spot from, Spot to, Stroke stroke, GraphHit hit) {
+  if (!stroke.dashes) return;
+  if (from.x == to.x && !for_paper) from.x = to.x = std::round(from.x) - .5;
+  if (from.y == to.y && !for_paper) from.y = to.y = std::round(from.y) + .5;
+  shapes.push_back({{from, to}, false, {}, stroke, hit});
+}
+
+void Scene::add_symbol(Spot at, int symbol, Color color, double radius, GraphHit hit) {
+  enum { none, box, circle, diamond, up, down, hollow_box, plus = 11, cross, star };
+  const Stroke stroke{draw::Dashes::solid, color, 1.5};
+  if (symbol < box || symbol >= plus) {  // the pointer finds it all the same
+    shapes.push_back({regular(at, radius + 1, 4, 45), true, {}, {}, hit});
+    for (int ray = 0; ray < 4; ++ray)
+      if (symbol == star || symbol == (ray % 2 ? cross : plus))
+        shapes.push_back({regular(at, radius * 1.3, 2, ray * 45), false, {}, stroke, {}});
+    return;
+  }
+  constexpr struct {
+    double size;
+    int corners;
+    double first_degrees;
+  } forms[] = {{1.25, 4, 45}, {1, 16, 0}, {1.3, 4, 0}, {1.35, 3, 0}, {1.35, 3, 180}};
+  const auto& form = forms[(symbol - box) % 5];
+  const bool hollow = symbol >= hollow_box;
+  shapes.push_back({regular(at, radius * form.size, form.corners, form.first_degrees), true, hollow ? back : color,
+                    hollow ? stroke : Stroke(), hit});
+}
+
+void Scene::paint(draw::Canvas& canvas) const {
+  const draw::Canvas::Clipped clipped(canvas, area);
+  canvas.fill(area, back);
+  cairo_set_line_join(canvas.cairo(), CAIRO_LINE_JOIN_ROUND);
+  for (const Shape& shape : shapes) paint_shape(canvas, shape);
+  for (const Caption& each : captions) paint_caption(canvas, each, for_paper);
+}
+
+GraphHit Scene::at(Spot p) const {
+  for (const Caption& each : captions)
+    if (encloses(each.outline(), p)) return each.hit;
+  for (auto shape = shapes.rbegin(); shape != shapes.rend(); ++shape)
+    if (shape->hit.part != GraphPart::itself &&
+        (shape->closed ? encloses(shape->points, p) : passes_near(shape->points, p, shape->stroke.width / 2 + 2)))
+      return shape->hit;
+  return {};
+}
+
+Paint::Paint(const GraphModel& model, size_t series, GraphModel::Place point) {
+  const auto get = [&](Style::Key key) { return model.style(series, point, key); };
+  color = ui::look::script_color(get(Style::foreground));
+  shade = ui::look::script_color(get(Style::shade));
+  const draw::Hatch hatch = hatch_of(get(Style::fill));
+  fill = hatch == draw::Hatch::none ? color : draw::Fill(ui::look::script_color(get(Style::background)), hatch, color);
+  line = {line_of(get(Style::line)), color, std::clamp<double>(get(Style::width), 1, 50)};
+  edge = {line.dashes, shade, line.width};
+  if (!edge.dashes && hatch != draw::Hatch::none) edge = {draw::Dashes::solid, color};
+  symbol = get(Style::symbol);
+  hit = {point ? GraphPart::data : GraphPart::series, int32_t(series) + 1, point ? int32_t(*point) + 1 : 0};
+}
+
+std::vector<uint8_t> png_of(draw::Size size, const std::function<void(draw::Canvas&)>& paint) {
+  draw::Surface surface({std::min(size.width, 4096), std::min(size.height, 4096)});
+  draw::Canvas canvas = surface.canvas();
+  paint(canvas);
+  return surface.image()->png();
+}
+
+std::u16string write_pdf(const std::string& path, draw::Size size, const std::function<void(draw::Canvas&)>& paint) {
+  const std::shared_ptr<print::Job> job = print::Job::to_file(path);
+  if (!job) return u"no temporary file can be made";
+  paint(job->begin_page({double(size.width), double(size.height)}));
+  return job->close() ? u"" : job->error();
+}
+
+}  // namespace kx::ravelin

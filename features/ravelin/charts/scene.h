@@ -1,0 +1,85 @@
+// A graph laid out: shapes and texts at their places, each knowing what it stands for. The screen, paper and the
+// pointer all use the same one.
+#pragma once
+#include "features/ravelin/charts/graph_look.h"
+#include "features/ravelin/graphs/graphs.h"
+
+namespace kx::ravelin {
+
+struct Spot {
+  double x = 0, y = 0;
+  Spot operator+(Spot other) const { return {x + other.x, y + other.y}; }
+  Spot operator-(Spot other) const { return {x - other.x, y - other.y}; }
+  Spot operator*(double factor) const { return {x * factor, y * factor}; }
+  bool operator==(const Spot&) const = default;
+};
+using Outline = std::vector<Spot>;
+Outline outline_of(Rect);
+double signed_area(const Outline&);  // positive when it runs with the clock
+
+struct Stroke {
+  Line dashes = {};  // none: no line
+  Color color = {};
+  double width = 1;
+};
+
+struct Shape {
+  Outline points;
+  bool closed = true;
+  draw::Fill fill = {};
+  Stroke stroke = {};
+  GraphHit hit = {};  // `itself`: the pointer looks through it
+};
+
+struct Caption {
+  std::u16string text;
+  draw::Size size;  // a longer text is cut short
+  Spot middle;
+  double degrees;
+  draw::Font font;
+  Color color;
+  draw::Fill back;
+  draw::Align align;
+  GraphHit hit;
+
+  Outline outline() const;
+  draw::Size extent() const;  // of what surrounds it when turned
+};
+
+struct Scene {
+  Rect area;
+  Color back = draw::transparent;
+  bool for_paper = false;
+  std::vector<Shape> shapes = {};  // from the back
+  std::vector<Caption> captions = {};
+
+  // Not yet placed or added. Lines end where the text says so.
+  Caption caption(std::u16string, const TextLook&, int32_t widest, GraphHit) const;
+  bool add_if_free(Caption);  // not over another one, nor beyond the area
+  void add_line(Spot from, Spot to, Stroke, GraphHit = {});
+  void add_symbol(Spot, int symbol, Color, double radius, GraphHit);
+
+  void paint(draw::Canvas&) const;
+  GraphHit at(Spot) const;
+};
+
+Scene compose(const GraphModel&, const GraphLook&, draw::Size);
+std::vector<uint8_t> png_of(draw::Size, const std::function<void(draw::Canvas&)>& paint);
+std::u16string write_pdf(const std::string& path, draw::Size, const std::function<void(draw::Canvas&)>& paint);
+
+// ---- For the parts that compose
+
+void add_plot(Scene&, const GraphModel&, const GraphLook&, Rect room);
+void add_pies(Scene&, const GraphModel&, const GraphLook&, Rect room);
+
+// The style of a series or a point, as paint.
+struct Paint {
+  Paint(const GraphModel&, size_t series, GraphModel::Place point);
+  Color color, shade;
+  draw::Fill fill;
+  Stroke line, edge;
+  int symbol;
+  GraphHit hit;
+};
+
+}  // namespace kx::ravelin

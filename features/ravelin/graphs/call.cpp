@@ -1,0 +1,56 @@
+// Finding the graph that a native is called for.
+#include "features/ravelin/graphs/call.h"
+
+#include "features/ravelin/store/hosts.h"
+#include "runtime/events/desktop_services.h"
+#include "runtime/classes/info.h"
+#include "runtime/typedef/ids/types.h"
+
+namespace kx::ravelin {
+
+GraphCall::GraphCall(ObThis* s, uint32_t count) : Arguments(s, count), session(s) {
+  OB_OBJECT_BASE* const self = ot_get_curr_obinst_expr(s);
+  if (self && ob_get_obinst_system_class(s, self) == ids::type::graph) {
+    if ((control_ = GR_GetPGraph(s, self))) model = control_->model;
+    return;
+  }
+  const Text name = text();
+  if (null || !(store_ = FN_ZQGetEngineObject(s, self))) return;
+  definition_ = store_->hold_definition();
+  element_ = definition_->named(name);
+  if (!element_ || (element_->kind != Kind::graph && element_->kind != Kind::crosstab)) {
+    store_->fail(u"there is no graph '%s'", name);
+    return;
+  }
+  const auto [first, last] = current_rows_of(*store_, *element_);
+  model = element_model(*store_, *element_, first, last, Announce::now);
+  if (store_->stopped()) model = nullptr;
+}
+
+std::shared_ptr<GraphPicture> GraphCall::picture() {
+  if (!ready() || control_) return ready() ? control_ : nullptr;
+  // An event may have changed the definition; the element is the one that has the name now.
+  const Block* const element = store_->definition().named(element_->name());
+  if (!element || element->kind != element_->kind || store_->stopped()) return nullptr;
+  const auto make = reinterpret_cast<GraphPicture* (*)(Store&, const Block&)>(
+      feature_symbol(session, charts_library, "kx_element_picture"));
+  return std::shared_ptr<GraphPicture>(make ? make(*store_, *element) : nullptr);
+}
+
+GraphCall::Place GraphCall::series_by_name() {
+  const Text name = text();
+  return ready() ? model->find_series(name) : Place();
+}
+
+Datum GraphCall::datum() {
+  std::u16string buffer;
+  const OBDATA node = any();
+  return {value_of(node, buffer), node.type};
+}
+
+void GraphCall::repaint() {
+  if (control_) control_->model_changed();
+  else if (const auto view = store_->view()) view->graph_restyled();
+}
+
+}  // namespace kx::ravelin

@@ -1,0 +1,45 @@
+// What the natives of graphs have in common. A graph control is its own graph; data stores and ravelin controls name
+// an element in their first argument. Without such a graph most answer -1.
+#pragma once
+#include "features/ravelin/graphs/graphs.h"
+#include "runtime/sysfuncs/arguments.h"
+
+namespace kx::ravelin {
+
+class GraphCall : public Arguments {
+ public:
+  using Place = GraphModel::Place;
+  GraphCall(ObThis*, uint32_t count);
+
+  ObThis* const session;
+  ModelPtr model;
+  bool ready() const { return model && !null; }
+  GraphModel* operator->() const { return model.get(); }
+  std::shared_ptr<GraphPicture> picture();  // null without a graph, and after error 14
+
+  // Arguments. A number that is no series or point gives a place far beyond all.
+  size_t index() { return size_t(uint32_t(integer() - 1)); }
+  Place series_by_name();
+  Datum datum();
+
+  int32_t integer_result(int64_t n) { return answer(node_integer(int16_t(std::min<int64_t>(n, INT16_MAX)))); }
+  int32_t status(bool done) { return integer_result(done ? 1 : -1); }
+  int32_t number_of(Place place) { return integer_result(place ? int64_t(*place) + 1 : -1); }
+  int32_t long_number_of(Place place) { return answer(node_long(place ? int32_t(*place) + 1 : -1)); }
+  // Shows the change, if there was one.
+  template <class Result>
+  Result changed(Result result) {
+    if (result) repaint();
+    return result;
+  }
+  bool fail(Text reason) { return store_ && store_->fail(u"%s", reason); }
+
+ private:
+  void repaint();
+  std::shared_ptr<GraphControl> control_;
+  StorePtr store_;
+  DefinitionPtr definition_;
+  const Block* element_ = nullptr;
+};
+
+}  // namespace kx::ravelin

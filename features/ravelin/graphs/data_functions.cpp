@@ -1,0 +1,190 @@
+// Natives for the series, categories and values of graphs.
+#include "features/ravelin/graphs/call.h"
+#include "runtime/typedef/ids/types.h"
+
+namespace kx {
+
+using namespace ravelin;
+using Place = GraphModel::Place;
+
+namespace {
+
+// "value [, category]", and in a scatter graph's lists "[x,] y".
+struct Entry {
+  explicit Entry(GraphCall& call) : value(call.datum()) {
+    if (call.more()) key = call.datum();
+    if (key && call.model && call->is_lists()) std::swap(value, *key);
+  }
+  Datum value;
+  std::optional<Datum> key;
+};
+
+// The value, or with `xvalue` the x or the category. Null when there is no such point.
+const Datum* datum_at(GraphCall& call, size_t series, size_t point) {
+  const bool wants_x = call.more() && call.choice() == 0;
+  if (!call.ready() || !call->has_point(series, point)) return nullptr;
+  return wants_x ? &call->x(series, point) : &call->value(series, point);
+}
+
+}  // namespace
+
+// ---- Series
+
+int32_t fngrAddSeries(ObThis* s, uint32_t count) {
+  GraphCall call(s, count);
+  const Datum name(call.text());
+  return call.number_of(call.changed(call.ready() ? call->add_series(name) : Place()));
+}
+
+int32_t fngrInsertSeries(ObThis* s, uint32_t count) {
+  GraphCall call(s, count);
+  const Datum name(call.text());
+  const size_t place = call.index();
+  return call.number_of(call.changed(call.ready() ? call->add_series(name, place) : Place()));
+}
+
+int32_t fngrDeleteSeries(ObThis* s, uint32_t count) {
+  GraphCall call(s, count);
+  const Place series = call.series_by_name();
+  return call.status(call.changed(series && (call->remove_series(*series), true)));
+}
+
+int32_t fngrFindSeries(ObThis* s, uint32_t count) {
+  GraphCall call(s, count);
+  return call.number_of(call.series_by_name());
+}
+
+int32_t fngrSeriesCount(ObThis* s, uint32_t count) {
+  GraphCall call(s, count);
+  return call.integer_result(call.ready() ? std::ssize(call->series()) : -1);
+}
+
+int32_t fngrSeriesName(ObThis* s, uint32_t count) {
+  GraphCall call(s, count);
+  const size_t series = call.index();
+  return call.answer_text(call.ready() && series < call->series().size() ? call->series()[series].name : Text());
+}
+
+// ---- Categories
+
+int32_t fngrAddCategory(ObThis* s, uint32_t count) {
+  GraphCall call(s, count);
+  const Datum category = call.datum();
+  return call.number_of(call.changed(call.ready() ? call->add_category(category) : Place()));
+}
+
+int32_t fngrInsertCategory(ObThis* s, uint32_t count) {
+  GraphCall call(s, count);
+  const Datum category = call.datum();
+  const size_t place = call.index();
+  return call.number_of(call.changed(call.ready() ? call->add_category(category, place) : Place()));
+}
+
+int32_t fngrDeleteCategory(ObThis* s, uint32_t count) {
+  GraphCall call(s, count);
+  const Datum category = call.datum();
+  const Place place = call.ready() ? call->find_category(category) : Place();
+  return call.status(call.changed(place && (call->remove_category(*place), true)));
+}
+
+int32_t fngrFindCategory(ObThis* s, uint32_t count) {
+  GraphCall call(s, count);
+  const Datum category = call.datum();
+  return call.number_of(call.ready() ? call->find_category(category) : Place());
+}
+
+int32_t fngrCategoryCount(ObThis* s, uint32_t count) {
+  GraphCall call(s, count);
+  return call.integer_result(call.ready() ? std::ssize(call->categories()) : -1);
+}
+
+int32_t fngrCategoryName(ObThis* s, uint32_t count) {
+  GraphCall call(s, count);
+  const size_t place = call.index();
+  return call.answer_text(call.ready() && place < call->categories().size() ? call->categories()[place].name() : u"");
+}
+
+// ---- Values
+
+int32_t fngrAddData(ObThis* s, uint32_t count) {
+  GraphCall call(s, count);
+  const size_t series = call.index();
+  const Entry entry(call);
+  return call.long_number_of(call.changed(call.ready() ? call->add_value(series, entry.value, entry.key) : Place()));
+}
+
+int32_t fngrInsertData(ObThis* s, uint32_t count) {
+  GraphCall call(s, count);
+  const size_t series = call.index(), point = call.index();
+  const Entry entry(call);
+  return call.long_number_of(
+      call.changed(call.ready() ? call->insert_value(series, point, entry.value, entry.key) : Place()));
+}
+
+int32_t fngrModifyData(ObThis* s, uint32_t count) {
+  GraphCall call(s, count);
+  const size_t series = call.index(), point = call.index();
+  const Entry entry(call);
+  return call.status(call.changed(call.ready() && call->change_value(series, point, entry.value, entry.key)));
+}
+
+int32_t fngrDeleteData(ObThis* s, uint32_t count) {
+  GraphCall call(s, count);
+  const size_t series = call.index(), point = call.index();
+  return call.status(
+      call.changed(call.ready() && call->has_point(series, point) && (call->remove_value(series, point), true)));
+}
+
+int32_t fngrReset(ObThis* s, uint32_t count) {
+  enum { all, categories, data, series };
+  GraphCall call(s, count);
+  const uint16_t what = call.choice();
+  if (!call.ready() || what > series) return call.status(false);
+  call->clear(what == all || what == series, what == all || what == categories);
+  return call.status(call.changed(true));
+}
+
+int32_t fngrDataCount(ObThis* s, uint32_t count) {
+  GraphCall call(s, count);
+  const Place series = call.series_by_name();
+  return call.answer(node_long(series ? int32_t(call->point_count(*series)) : -1));
+}
+
+int32_t fngrGetData(ObThis* s, uint32_t count) {
+  GraphCall call(s, count);
+  const size_t series = call.index(), point = call.index();
+  const Datum* const datum = datum_at(call, series, point);
+  call.null |= !datum || datum->type != type_double;
+  return call.answer(node_double(call.null ? 0 : datum->number));
+}
+
+int32_t fngrGetDataValue(ObThis* s, uint32_t count) {
+  GraphCall call(s, count);
+  const size_t series = call.index(), point = call.index();
+  RefPackage* const variable = call.place();
+  const Datum* const datum = datum_at(call, series, point);
+  const OBDATA* const old = variable ? ot_ref_place(s, *variable) : nullptr;
+  const std::optional<Datum> value =
+      datum && old ? datum->as(old->type == type_any ? uint16_t(type_void) : old->type) : std::nullopt;
+  if (!value) return call.status(false);
+  if (value->null()) ot_assign_ref_null(s, variable);
+  else ot_assign_ref_any(s, variable, node_of(s, value->value(), value->type));
+  return call.status(true);
+}
+
+// ---- The picture
+
+int32_t fngrObjectAtPointer(ObThis* s, uint32_t count) {
+  GraphCall call(s, count);
+  RefPackage *const series = call.place(), *const point = call.place();
+  const std::shared_ptr<GraphPicture> picture = call.picture();
+  const GraphHit hit = picture ? picture->at_pointer() : GraphHit();
+  ot_assign_ref_int(s, series, int16_t(hit.series));
+  ot_assign_ref_int(s, point, int16_t(std::min(hit.point, int32_t(INT16_MAX))));
+  OBDATA result = node_enumerated(uint16_t(hit.part), ids::type::grobjecttype, s->typedef_group_id);
+  if (!picture) result.flags |= flag_null;
+  ot_set_return_val(s, result);
+  return 1;
+}
+
+}  // namespace kx

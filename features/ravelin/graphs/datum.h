@@ -1,0 +1,35 @@
+// A value or a category of a graph: a number, a moment or a text.
+#pragma once
+#include <cmath>
+
+#include "features/ravelin/rows/item.h"
+
+namespace kx::ravelin {
+
+// As graxisdatatype counts.
+enum class AxisType : uint8_t { any, number, date, datetime, text, time };
+uint16_t item_type(AxisType);  // type_void for `any`
+
+struct Datum {
+  uint16_t type = type_void;  // that is null; else double, string, date, time or datetime
+  double number = NAN;        // where it lies on a scale; moments count in days
+  DateTime moment;
+  std::u16string text;
+
+  Datum() = default;
+  Datum(double number) : type(std::isfinite(number) ? type_double : type_void), number(type ? number : NAN) {}
+  explicit Datum(Text text) : type(type_string), text(text) {}
+  Datum(const Value&, uint16_t type);
+  static Datum on_scale(double number, uint16_t type);  // a number or a moment
+
+  bool null() const { return type == type_void; }
+  Value value() const;
+  std::u16string name() const { return plain_text(value(), type); }
+  // As an axis of that type has it; nothing when it doesn't fit.
+  std::optional<Datum> as(uint16_t wanted) const;
+  bool shares_scale_with(const Datum&) const;
+};
+
+bool precedes(const Datum&, const Datum&);
+
+}  // namespace kx::ravelin

@@ -1,0 +1,174 @@
+// Filling an element's model from rows, and finding that of a control.
+#include "features/ravelin/graphs/graphs.h"
+
+#include "features/ravelin/store/calculator.h"
+#include "runtime/h/feature.h"
+#include "runtime/h/request.h"
+
+namespace kx::ravelin {
+
+// What a store remembers of one element.
+struct ElementGraph {
+  std::shared_ptr<Styles> styles = std::make_shared<Styles>();
+  DefinitionPtr definition;
+  uint64_t version = 0;
+  std::map<std::pair<int32_t, int32_t>, ModelPtr> models;  // by their rows
+  bool building = false, announcing = false;
+};
+
+struct ElementGraphs {
+  std::map<std::u16string, ElementGraph, NameLess> named;
+  std::map<const Block*, ElementGraph> nameless;  // of the present definition
+};
+
+namespace {
+
+struct Controls : FeatureState {
+  std::vector<std::weak_ptr<GraphControl>> all;
+};
+
+GraphModel::Settings settings_of(const Block& element) {
+  GraphModel::Settings settings{.series_order = order_of(int(element.number(u"seriessort"))),
+                                .category_order = order_of(int(element.number(u"categorysort")))};
+  if (element.kind != Kind::graph) return settings;
+  settings.type = graph_type(int(element.number(u"graphtype")));
+  settings.series_type = element.choice<AxisType>(u"series.datatype");
+  settings.category_type = element.choice<AxisType>(u"category.datatype");
+  settings.value_type = element.choice<AxisType>(u"values.datatype");
+  return settings;
+}
+
+class Builder {
+ public:
+  Builder(Store& store, const Block& element, GraphModel& model)
+      : store_(store), calculator_(store), element_(element), model_(model) {}
+
+  void fill(int32_t first, int32_t last) {
+    const GraphModel::Settings settings = settings_of(element_);
+    GraphModel::Settings unsorted = settings;  // sorting once at the end is quicker
+    unsorted.series_order = unsorted.category_order = Order::unsorted;
+    model_.configure(unsorted);
+    if (!series_) model_.add_series(Datum(element_.name()));
+    for (int32_t row = first; row <= last && !store_.stopped(); ++row) take(row);
+    for (const Crossing& crossing : crossings_) {
+      if (store_.stopped()) break;
+      calculator_.subset = crossing.rows;
+      const int32_t row = crossing.rows.front();
+      model_.add_value(crossing.series, evaluate(values_, row), crossing.key, store_.row_id(row));
+    }
+    model_.configure(settings);
+  }
+
+ private:
+  struct Crossing {
+    size_t series;
+    Datum key;
+    std::vector<int32_t> rows;
+  };
+
+  Datum evaluate(const Expression& e, int32_t row) { return {calculator_(e, calculator_.place(row)), e.type}; }
+
+  GraphModel::Place series_of(int32_t row) {
+    if (!series_) return model_.series().empty() ? GraphModel::Place() : 0;
+    const Datum label = evaluate(*series_, row);
+    const auto [known, fresh] = series_places_.try_emplace(label.name());
+    return fresh ? known->second = model_.add_series(label) : known->second;
+  }
+
+  void take(int32_t row) {
+    const GraphModel::Place series = series_of(row);
+    if (!series) return;
+    // Without a sum in a scatter graph, each row is a point.
+    const bool own_point = model_.is_lists() && !(values_.uses & Expression::uses_sums);
+    Datum key = category_ ? evaluate(*category_, row) : model_.is_lists() ? Datum(double(row)) : Datum(Text());
+    if (own_point) return crossings_.push_back({*series, std::move(key), {row}});
+    if (crossing_places_.size() <= *series) crossing_places_.resize(*series + 1);
+    const auto [known, fresh] = crossing_places_[*series].try_emplace(key.name(), crossings_.size());
+    if (fresh) crossings_.push_back({*series, std::move(key), {}});
+    crossings_[known->second].rows.push_back(row);
+  }
+
+  Store& store_;
+  Calculator calculator_;
+  const Block& element_;
+  GraphModel& model_;
+  const Expression *const series_ = element_.expression(u"series.from"), *const category_ =
+                                                                             element_.expression(u"category.from");
+  const Expression& values_ = *element_.expression(u"values.from");
+  std::unordered_map<std::u16string, GraphModel::Place> series_places_;
+  std::vector<std::unordered_map<std::u16string, size_t>> crossing_places_;
+  std::vector<Crossing> crossings_;  // in the order in which they first appear
+};
+
+class PostedCreation final : public ObRequest {
+ public:
+  explicit PostedCreation(Store& store) : store_(store.weak_from_this()) {}
+  bool isLocal() const override { return true; }
+  int32_t execute(ObThis*) override {
+    if (const StorePtr store = store_.lock(); store && !store->stopped()) store->raise(kxm_zqngraphcreate);
+    return 0;
+  }
+
+ private:
+  const std::weak_ptr<Store> store_;
+};
+
+ElementGraph& graph_of(ElementGraphs& graphs, const Store& store, const Block& element) {
+  if (!element.name().empty()) return graphs.named[std::u16string(element.name())];
+  std::erase_if(graphs.nameless, [&](const auto& entry) {
+    const ElementGraph& old = entry.second;
+    return old.definition.get() != &store.definition() && !old.building && !old.announcing;
+  });
+  return graphs.nameless[&element];
+}
+
+}  // namespace
+
+ModelPtr element_model(Store& store, const Block& element, int32_t first, int32_t last, Announce announce) {
+  if (!store.graphs) store.graphs = std::make_shared<ElementGraphs>();
+  ElementGraph& graph = graph_of(*store.graphs, store, element);
+  const auto model = std::make_shared<GraphModel>(graph.styles);
+  if (graph.building) return model;  // one of its expressions asks for it
+  const bool changed = graph.version != store.data_version();
+  if (changed || graph.models.size() > 100) graph.models.clear();
+  graph.version = store.data_version(), graph.definition = store.hold_definition();
+  if (const auto known = graph.models.find({first, last}); known != graph.models.end()) return known->second;
+
+  graph.building = true;
+  Builder(store, element, *model).fill(std::max(first, 1), std::min(last, store.row_count()));
+  graph.building = false;
+  graph.models[{first, last}] = model;
+  if (!changed || graph.announcing || store.stopped() || !store.has_script(kxm_zqngraphcreate)) return model;
+  if (announce == Announce::later) return ob_add_request(store.session, std::make_shared<PostedCreation>(store)), model;
+  graph.announcing = true;
+  store.raise(kxm_zqngraphcreate);
+  graph.announcing = false;
+  return model;
+}
+
+std::pair<int32_t, int32_t> current_rows_of(Store& store, const Block& element) {
+  const auto has_element = [&](const Block& band) {
+    return std::ranges::any_of(band.children, [&](const Block& child) { return &child == &element; });
+  };
+  const std::vector<const Block*>& groups = store.definition().groups();
+  const auto group =
+      std::ranges::find_if(groups, [&](const Block* g) { return std::ranges::any_of(g->children, has_element); });
+  const auto starts = group == groups.end() ? nullptr : store.group_starts(int(group - groups.begin()) + 1);
+  if (!starts || starts->empty()) return {1, store.row_count()};
+  const auto next = std::ranges::upper_bound(*starts, std::max(store.current_row(), 1));
+  return {next[-1], next == starts->end() ? store.row_count() : *next - 1};
+}
+
+void add_graph_control(ObThis* s, std::weak_ptr<GraphControl> control) {
+  auto& all = state_of<Controls>(s).all;
+  std::erase_if(all, [](const auto& each) { return each.expired(); });
+  all.push_back(std::move(control));
+}
+
+std::shared_ptr<GraphControl> GR_GetPGraph(ObThis* s, OB_OBJECT_BASE* object) {
+  for (const auto& each : state_of<Controls>(s).all)
+    if (auto control = each.lock(); control && object && control->graph_object() == object) return control;
+  return nullptr;
+}
+
+}  // namespace kx::ravelin

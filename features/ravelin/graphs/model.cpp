@@ -1,0 +1,305 @@
+// The data of a graph, and its styles.
+#include "features/ravelin/graphs/model.h"
+
+#include <algorithm>
+#include <numeric>
+
+#include "platform/text/text.h"
+
+namespace kx::ravelin {
+namespace {
+
+bool before(Order order, const Datum& a, const Datum& b) {
+  return order == Order::descending ? precedes(b, a) : precedes(a, b);
+}
+
+template <class List>
+auto at(List& list, size_t index) {
+  return list.begin() + ptrdiff_t(index);
+}
+
+// Colours that stay apart in print and for the colour-blind; further rounds are lighter, then darker.
+int32_t usual_color(size_t index) {
+  constexpr uint32_t first[] = {0x3B7DDD, 0xF0A03C, 0x3BA88B, 0xD9534F, 0x8E6BC8,
+                                0x4FB6D8, 0xA3B83C, 0xD670A8, 0x7A8699, 0xA6744A};
+  const size_t round = index / std::size(first) % 3;
+  int32_t color = 0;
+  for (int part = 0; part < 3; ++part) {
+    const int32_t level = first[index % std::size(first)] >> (16 - 8 * part) & 0xFF;
+    color |= (round == 0 ? level : round == 1 ? (level * 3 + 510) / 5 : level * 2 / 3) << 8 * part;
+  }
+  return color;
+}
+
+}  // namespace
+
+void GraphModel::configure(const Settings& settings) {
+  const Settings old = std::exchange(settings_, settings);
+  settle_shape();
+  if (old.series_order != settings.series_order || old.category_order != settings.category_order) sort();
+}
+
+void GraphModel::settle_shape() {
+  if (!std::ranges::all_of(series_, [](const Series& s) { return s.points.empty(); })) return;
+  some_value_ = some_x_ = {};
+  lists_ = settings_.type == GraphType::scatter && categories_.empty();
+}
+
+void GraphModel::sort() {
+  if (const Order order = settings_.series_order; order != Order::unsorted)
+    std::ranges::stable_sort(series_,
+                             [order](const Series& a, const Series& b) { return before(order, a.label, b.label); });
+  const Order order = settings_.category_order;
+  if (order == Order::unsorted) return;
+  if (lists_) {
+    for (Series& s : series_)
+      std::ranges::stable_sort(s.points, [order](auto& a, auto& b) { return before(order, a.x, b.x); });
+    return;
+  }
+  std::vector<size_t> from(categories_.size());
+  std::iota(from.begin(), from.end(), 0);
+  std::ranges::stable_sort(from, [&](size_t a, size_t b) { return before(order, categories_[a], categories_[b]); });
+  const auto rearrange = [&from](auto& list) {
+    auto old = std::exchange(list, {});
+    old.resize(from.size());
+    for (const size_t index : from) list.push_back(std::move(old[index]));
+  };
+  rearrange(categories_);
+  for (Series& s : series_) rearrange(s.points);
+  category_places_.clear();
+}
+
+GraphModel GraphModel::as_table() const {
+  GraphModel table(styles_);
+  table.settings_.type = settings_.type == GraphType::scatter ? GraphType::column : settings_.type;
+  for (const Series& s : series_) {
+    const Place place = table.add_series(s.label);
+    for (const Point& p : s.points)
+      if (place) table.add_value(*place, p.value, p.x);
+  }
+  table.settings_.category_order = Order::ascending;
+  table.sort();
+  return table;
+}
+
+const Datum& GraphModel::value(size_t series, size_t point) const {
+  static const Datum none;
+  return point < series_[series].points.size() ? series_[series].points[point].value : none;
+}
+
+GraphModel::Place GraphModel::find_series(Text name) const {
+  const auto found = std::ranges::find(series_, name, &Series::name);
+  return found == series_.end() ? Place() : size_t(found - series_.begin());
+}
+
+GraphModel::Place GraphModel::find_category(const Datum& given) const {
+  if (category_places_.empty())
+    for (size_t i = 0; i < categories_.size(); ++i) category_places_.emplace(categories_[i].name(), i);
+  const auto found = category_places_.find(given.as(item_type(settings_.category_type)).value_or(given).name());
+  return found == category_places_.end() ? Place() : found->second;
+}
+
+// A text that is a number counts as one, unless the axis is for texts.
+std::optional<Datum> GraphModel::admit_value(const Datum& given) const {
+  uint16_t wanted = item_type(settings_.value_type);
+  if (!wanted && given.type == type_string)
+    wanted = !some_value_.null() ? some_value_.type : is_number(given.text) ? uint16_t(type_double) : wanted;
+  const std::optional<Datum> value = given.as(wanted);
+  return value && value->shares_scale_with(some_value_) ? value : std::nullopt;
+}
+
+std::optional<Datum> GraphModel::admit_key(const Datum& given) const {
+  uint16_t wanted = item_type(settings_.category_type);
+  if (lists_ && !wanted && given.type == type_string)
+    wanted = !some_x_.null() ? some_x_.type : is_number(given.text) ? uint16_t(type_double) : wanted;
+  const std::optional<Datum> key = given.as(wanted);
+  return key && (!lists_ || key->shares_scale_with(some_x_)) ? key : std::nullopt;
+}
+
+GraphModel::Place GraphModel::add_series(const Datum& given, Place place) {
+  const std::optional<Datum> label = given.as(item_type(settings_.series_type));
+  if (!label || place > series_.size()) return {};
+  // Scripts name a series by the text that they gave, whatever it is sorted as.
+  std::u16string name = given.name();
+  if (const Place known = find_series(name)) return place ? Place() : known;
+  if (series_.size() >= INT16_MAX || !has_room(series_.size() + 1, categories_.size())) return {};
+  auto where = at(series_, place.value_or(series_.size()));
+  if (const Order order = settings_.series_order; order != Order::unsorted)
+    where = std::ranges::partition_point(series_, [&](const Series& s) { return !before(order, *label, s.label); });
+  where = series_.insert(where, {*label, std::move(name), {}});
+  return size_t(where - series_.begin());
+}
+
+GraphModel::Place GraphModel::add_category(const Datum& given, Place place) {
+  if (lists_ && !some_x_.null()) return {};
+  const std::optional<Datum> category = given.as(item_type(settings_.category_type));
+  if (!category || place > categories_.size()) return {};
+  if (const Place known = find_category(*category)) return place ? Place() : known;
+  if (!has_room(series_.size(), categories_.size() + 1)) return {};
+  lists_ = false;
+  size_t index = place.value_or(categories_.size());
+  if (const Order order = settings_.category_order; order != Order::unsorted)
+    index = size_t(std::ranges::partition_point(categories_, [&](auto& c) { return !before(order, *category, c); }) -
+                   categories_.begin());
+  if (index < categories_.size())
+    for (auto& [name, other] : category_places_) other += other >= index;
+  category_places_.emplace(category->name(), index);
+  categories_.insert(at(categories_, index), *category);
+  for (Series& s : series_)
+    if (index < s.points.size()) s.points.insert(at(s.points, index), Point());
+  return index;
+}
+
+// For a value that comes without a category: it is named by its number.
+GraphModel::Place GraphModel::next_category() {
+  double number = double(categories_.size() + 1);
+  while (find_category(number)) ++number;
+  return add_category(number);
+}
+
+void GraphModel::put(size_t series, size_t point, Datum value) {
+  std::vector<Point>& points = series_[series].points;
+  if (point >= points.size()) points.resize(point + 1);
+  if (some_value_.null()) some_value_ = value;
+  points[point].value = std::move(value);
+}
+
+GraphModel::Place GraphModel::add_value(size_t series, const Datum& given, const std::optional<Datum>& key,
+                                        int32_t id) {
+  if (series >= series_.size()) return {};
+  std::vector<Point>& points = series_[series].points;
+  if (lists_) {
+    const Place place = insert_value(series, points.size(), given, key);
+    if (place && id) points[*place].id = id;
+    return place;
+  }
+  const std::optional<Datum> value = admit_value(given);
+  if (!value) return {};
+  while (!key && !points.empty() && points.back().value.null()) points.pop_back();
+  const Place place = key ? add_category(*key) : points.size() < categories_.size() ? points.size() : next_category();
+  if (place) put(series, *place, *value);
+  return place;
+}
+
+GraphModel::Place GraphModel::insert_value(size_t series, size_t point, const Datum& given,
+                                           const std::optional<Datum>& key) {
+  const std::optional<Datum> value = admit_value(given);
+  if (!value || series >= series_.size() || point > point_count(series)) return {};
+  std::vector<Point>& points = series_[series].points;
+  Place place = point;
+  if (lists_) {
+    const std::optional<Datum> x = admit_key(key.value_or(double(point + 1)));
+    if (!x || x->null() || points.size() >= most_crossings) return {};
+    if (const Order order = settings_.category_order; order != Order::unsorted)
+      place = size_t(std::ranges::partition_point(points, [&](auto& p) { return !before(order, *x, p.x); }) -
+                     points.begin());
+    points.insert(at(points, *place), {{}, some_x_ = *x, ++last_id_});
+  } else if (key) {
+    place = add_category(*key, point);
+  } else {  // the series' later values move on by one category
+    while (!points.empty() && points.back().value.null()) points.pop_back();
+    if (std::max(points.size(), point) == categories_.size() && !next_category()) return {};
+    if (point < points.size()) points.insert(at(points, point), Point());
+  }
+  if (place) put(series, *place, *value);
+  return place;
+}
+
+bool GraphModel::change_value(size_t series, size_t point, const Datum& given, const std::optional<Datum>& key) {
+  const std::optional<Datum> value = admit_value(given), new_key = key ? admit_key(*key) : std::nullopt;
+  if (!value || !has_point(series, point) || (key && !new_key)) return false;
+  if (key && !lists_ && find_category(*new_key).value_or(point) != point) return false;
+  put(series, point, *value);
+  if (!key) return true;
+  if (lists_) {
+    series_[series].points[point].x = *new_key;
+  } else {
+    for (auto& [name, styles] : *styles_)
+      if (auto node = styles.points.extract(categories_[point].name()))
+        node.key() = new_key->name(), styles.points.insert(std::move(node));
+    categories_[point] = *new_key;
+    category_places_.clear();
+  }
+  sort();
+  return true;
+}
+
+void GraphModel::remove_series(size_t index) {
+  styles_->erase(series_[index].name);
+  series_.erase(at(series_, index));
+  settle_shape();
+}
+
+void GraphModel::remove_category(size_t index) {
+  for (auto& [name, styles] : *styles_) styles.points.erase(categories_[index].name());
+  for (Series& s : series_)
+    if (index < s.points.size()) s.points.erase(at(s.points, index));
+  categories_.erase(at(categories_, index));
+  category_places_.clear();
+  settle_shape();
+}
+
+void GraphModel::remove_value(size_t series, size_t point) {
+  (*styles_)[series_[series].name].points.erase(point_key(series, point));
+  std::vector<Point>& points = series_[series].points;
+  if (lists_) points.erase(at(points, point));
+  else if (point < points.size()) points[point] = {};
+  settle_shape();
+}
+
+void GraphModel::clear(bool series, bool categories) {
+  for (Series& s : series_) s.points.clear();
+  for (auto& [name, styles] : *styles_) styles.points.clear();
+  if (series) series_.clear(), styles_->clear();
+  if (categories) categories_.clear(), category_places_.clear();
+  settle_shape();
+}
+
+// ---- Styles
+
+std::u16string GraphModel::point_key(size_t series, size_t point) const {
+  return lists_ ? u'#' + longlong_text(series_[series].points[point].id) : categories_[point].name();
+}
+
+Style& GraphModel::own_style(size_t series, Place point) {
+  SeriesStyles& styles = (*styles_)[series_[series].name];
+  return point ? styles.points[point_key(series, *point)] : styles.own;
+}
+
+bool GraphModel::has_own_style(size_t series, size_t point) const {
+  const auto styles = styles_->find(series_[series].name);
+  return styles != styles_->end() && !styles->second.points.empty() &&
+         styles->second.points.contains(point_key(series, point));
+}
+
+int32_t GraphModel::style(size_t series, Place point, Style::Key key) const {
+  if (point && has_own_style(series, *point))
+    if (const auto& own = styles_->at(series_[series].name).points.at(point_key(series, *point)).chosen[key])
+      return *own;
+  const bool slice = point && (settings_.type == GraphType::pie || settings_.type == GraphType::pie_3d);
+  const auto styles = styles_->find(series_[series].name);
+  // Slices in one colour couldn't be told apart.
+  if (styles != styles_->end() && styles->second.own.chosen[key] && !(slice && key == Style::foreground))
+    return *styles->second.own.chosen[key];
+  switch (key) {
+    case Style::foreground: return usual_color(slice ? *point : series);
+    case Style::background: return 0xFFFFFF;
+    case Style::shade: {
+      const int32_t color = style(series, point, Style::foreground) & 0xFFFFFF;
+      return color - (color >> 2 & 0x3F3F3F);
+    }
+    case Style::symbol: {
+      constexpr int32_t circle_box_diamond_arrows[] = {2, 1, 3, 4, 5};
+      return circle_box_diamond_arrows[series % 5];
+    }
+    case Style::line: {
+      constexpr int32_t continuous = 0, none = 5;
+      const bool is_line = settings_.type == GraphType::line || settings_.type == GraphType::line_3d;
+      return is_line || style(series, {}, Style::overlay) ? continuous : none;
+    }
+    case Style::width: return 2;
+    default: return 0;
+  }
+}
+
+}  // namespace kx::ravelin

@@ -1,0 +1,10 @@
+// Fonts by descriptions such as "Sans Bold 10".
+#pragma once
+
+#include "platform/draw/draw.h"
+
+namespace kx::draw {
+
+Font read_font(std::u16string_view description, Font base);  // what the description leaves out stays
+
+}  // namespace kx::draw
