@@ -70,12 +70,12 @@ Rect Piece::inner() const {
   return all;
 }
 
-// A box for many lines is filled from the top.
+// A box for many lines is filled from the top, and so is a very tall one.
 int32_t Piece::lines_top() const {
   const int32_t line = draw::metrics(look.font).height, spare = first_height - line;
   if (lines && !cell && box.height == first_height && editor != Editor::lines)
     return box.y + std::max((first_height - lines->size().height + 1) / 2, 0);
-  const bool tall = spare > line && (editor == Editor::lines || lines);
+  const bool tall = spare > (editor == Editor::lines || lines ? 1 : 4) * line;
   return box.y + (tall ? 4 : (spare + 1) >> 1);
 }
 
