@@ -19,7 +19,8 @@ int main(void) {
   sqlite3* db;
   sqlite3_stmt* rows;
   sqlite3_open("sales.db", &db);
-  sqlite3_prepare_v2(db, "select customer, printf('%,.2f', amount) from sale order by city, amount desc", -1, &rows, NULL);
+  sqlite3_prepare_v2(db, "select customer, printf('%,.2f', amount) from sale order by city, amount desc", -1, &rows,
+                     NULL);
   cairo_surface_t* pdf = cairo_pdf_surface_create("peer.pdf", 595, 842);
   cairo = cairo_create(pdf);
   layout = pango_cairo_create_layout(cairo);

@@ -116,7 +116,7 @@ void Viewer::load_editor(const Item& item) {
     edit->set_multiline(item.editor == Editor::lines);
     edit->set_scrolls_across(item.editor != Editor::lines);
     edit->set_limit(field.type == type_string && !item.mask ? size_t(field.size) : 0);
-    edit->set_right_to_left(right_to_left());
+    edit->set_right_to_left(right_to_left() && field.type == type_string);
     edit->set_font(item.look.font);
     edit->set_bounds({0, 0, item.bounds.width, item.bounds.height});
     std::u16string label = layout->definition->effective_text(*item.block, u"label");

@@ -58,7 +58,7 @@ void Viewer::on_mouse(const Mouse& mouse) {
   if (mouse.presses() || mouse.presses(Mouse::right)) {
     const Found found = at(mouse.at);
     clicked_row_ = found.row;
-    clicked_column_ = found.block ? found.column() : 0;
+    clicked_column_ = found.column();
   }
   if (mouse.presses()) return press(mouse);
   if (mouse.presses(Mouse::right))
@@ -82,7 +82,7 @@ void Viewer::press(const Mouse& mouse) {
   if (raise_for_mouse(mouse.action == Mouse::down ? kxm_zqnlbuttonclk : kxm_zqnlbuttondblclk, mouse.at)) return;
   if (!shows(store) || !found.band || (id && !(found.row = store->row_of_id(id)))) return;
 
-  const int column = found.block && store->can_be_current(found.column()) ? found.column() : store->current_column();
+  const int column = store->can_be_current(found.column()) ? found.column() : store->current_column();
   const bool was_current = found.row == store->current_row() && column == store->current_column();
   if (found.row) {
     active_pane_ = std::min(found.pane, panes() - 1);
@@ -95,7 +95,7 @@ void Viewer::press(const Mouse& mouse) {
   if (found.caption && found.cell && root.on(u"grid.columnmove"))
     return begin_drag({Drag::column, found, mouse.at, mouse.at});
   const bool selecting = root.on(u"selected.mouse") && (mouse.with.shift || mouse.with.control);
-  if (found.row && found.row == store->current_row() && found.block && found.column() == store->current_column() &&
+  if (found.row && found.row == store->current_row() && found.column() && found.column() == store->current_column() &&
       !selecting && !scene_.locked)
     work_item(found, mouse, was_current);
   if (found.row && root.on(u"selected.mouse") && !list_ && !mouse.with.control)

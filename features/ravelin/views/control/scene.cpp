@@ -84,7 +84,8 @@ void Viewer::add_strips(Scene& scene, const Stripe& stripe, int32_t y, Rect clip
     for (Piece piece : stripe.pieces) {
       piece.box = mirrored(piece.box.moved(x, y));
       if (!piece.box.intersects(strip.area)) continue;
-      if (right_to_left()) piece.look.align = draw::Align(int(draw::Align::right) - int(piece.look.align));
+      if (right_to_left() && !piece.number)
+        piece.look.align = draw::Align(int(draw::Align::right) - int(piece.look.align));
       strip.stripe.pieces.push_back(std::move(piece));
     }
     scene.strips.push_back(std::move(strip));

@@ -141,6 +141,7 @@ Stripe Composer::make(const Band& band, int32_t row, bool measuring) {
 void Composer::fill(Piece& piece, const Item& item, const Band& band, Place place) {
   const Block& block = *item.block;
   piece.image = item.image;
+  if (item.caption && item.cell && medium_ == Medium::paper) piece.look.font.weight = 700;
   if (item.caption) piece.text = item.computed ? calculator_.text(block, u"label", place) : item.text;
   else if (item.field >= 0) fill_field(piece, item, place);
   else piece.text = item.text;
@@ -153,8 +154,7 @@ void Composer::fill(Piece& piece, const Item& item, const Band& band, Place plac
   const bool has_lines =
       piece.text.find(u'\n') != Text::npos && piece.box.height >= 2 * draw::metrics(piece.look.font).height;
   const bool is_value = item.field >= 0 && !item.caption;
-  if (is_value && item.editor < Editor::check && is_numeric(layout_->definition->field(item.field).type))
-    fit_number(piece);
+  if (piece.number) fit_number(piece);
   else if (item.grows || has_lines || (is_value && item.editor == Editor::lines && !item.cell)) wrap(piece);
   else if (is_value && item.editor == Editor::lines && piece.box.height >= 2 * draw::metrics(piece.look.font).height)
     wrap(piece);
@@ -165,6 +165,7 @@ void Composer::fill(Piece& piece, const Item& item, const Band& band, Place plac
 
 void Composer::fill_field(Piece& piece, const Item& item, Place place) {
   const Field& field = layout_->definition->field(item.field);
+  piece.number = item.editor < Editor::check && is_numeric(field.type);
   if (medium_ == Medium::screen && item.column()) {
     const bool current = place.row == store_.current_row() && item.column() == store_.current_column();
     const bool listed = item.editor == Editor::list || item.editor == Editor::lookup;

@@ -25,6 +25,7 @@ struct Piece : Role {
   draw::ImageRef image;
   std::function<void(Canvas&, Rect)> drawing;
   int32_t line_height = 0;               // of a drawing that may be cut: a cross table
+  bool number = false;                   // it is never cut short, and reads from the left in any language
   bool arrow = false, inactive = false;  // on the screen: it has a list; nobody can type in it
 
   Rect inner() const;  // where its text lies

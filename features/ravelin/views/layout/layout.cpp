@@ -88,7 +88,7 @@ void Layout::add_headings() {
     for (const int line = detail.items[at].line; at < detail.items.size() && detail.items[at].line == line; ++at) {
       const Item& cell = detail.items[at];
       if (!cell.cell) continue;
-      Item heading{{cell.block, cell.field, cell.editor, true, true}, {cell.bounds.x, top, cell.bounds.width}};
+      Item heading{{cell.block, cell.field, Editor::text, true, true}, {cell.bounds.x, top, cell.bounds.width}};
       heading.look = {font, {}, draw::transparent, cell.look.align};
       heading.text = plain.text(*cell.block, u"label");
       heading.computed = cell.block->formula(u"label");

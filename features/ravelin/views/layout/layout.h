@@ -32,7 +32,7 @@ struct Role {
   bool cell = false;     // it stands between the rules of a grid
   bool sum = false;      // it stands under a column, below the rows
 
-  int column() const { return block->kind == Kind::column ? field + 1 : 0; }
+  int column() const { return block && block->kind == Kind::column ? field + 1 : 0; }
 };
 
 struct Item : Role {

@@ -4,6 +4,7 @@
 
 #include "features/ravelin/views/layout/composer.h"
 #include "platform/toolkit/look.h"
+#include "platform/toolkit/menus/menu_view.h"
 
 namespace kx::ravelin {
 namespace {
@@ -137,15 +138,15 @@ void Painter::paint_text(const Piece& piece) {
     }
     return;
   }
-  Font font = piece.look.font;
-  if (piece.caption && piece.cell && paper_) font.weight = 700;
+  const Font& font = piece.look.font;
+  const bool mnemonic = piece.caption && !piece.cell;
   const Rect line = Rect{inner.x, top, inner.width, draw::metrics(font).height}.intersection(piece.box);
   if (!on_this_page(line.y + line.height / 2)) return;
-  canvas_.label(piece.text, line, font, ink_of(piece),
+  canvas_.label(mnemonic && paper_ ? ui::without_mnemonic(piece.text) : piece.text, line, font, ink_of(piece),
                 {.align = piece.look.align,
-                 .mnemonic = piece.caption && !piece.cell,
+                 .mnemonic = mnemonic && !paper_,
                  .ellipsis = true,
-                 .right_to_left = manner_.right_to_left,
+                 .right_to_left = manner_.right_to_left && !piece.number,
                  .for_paper = paper_});
 }
 

@@ -12,6 +12,8 @@ bool has_formula(const Block& block, std::initializer_list<Text> paths) {
   return std::ranges::any_of(paths, [&](Text path) { return block.formula(path); });
 }
 
+bool stands_apart(const Block& block) { return block.kind == Kind::button || block.kind == Kind::picture; }
+
 bool is_text(const Item& item) {
   const Kind kind = item.block->kind;
   return kind == Kind::column || kind == Kind::formula || kind == Kind::label;
@@ -40,6 +42,7 @@ class Placer {
  private:
   std::vector<const Block*> blocks() const;
   bool has_caption(const Block&) const;
+  std::u16string caption_of(const Block&) const;
   bool begins_line(const Block&) const;
   Item make(const Block&) const;
   void set_look(Item&) const;
@@ -76,6 +79,12 @@ bool Placer::has_caption(const Block& block) const {
   if (!layout_.form || !detail_) return false;
   const bool labelled = block.kind == Kind::column || (block.kind == Kind::formula && get_.given(block, u"label"));
   return labelled && !get_.text(block, u"label").empty();
+}
+
+std::u16string Placer::caption_of(const Block& block) const {
+  std::u16string text = get_.text(block, u"label");
+  std::ranges::replace(text, u'\n', u' ');
+  return text;
 }
 
 bool Placer::begins_line(const Block& block) const {
@@ -149,7 +158,7 @@ Size Placer::natural_size(const Item& item) const {
 
 void Placer::place(Item item) {
   const Block& block = *item.block;
-  const bool button = block.kind == Kind::button, drawing = block.kind >= Kind::graph;
+  const bool spaced = stands_apart(block) && !layout_.form, drawing = block.kind >= Kind::graph;
   if (begins_line(block)) end_line();
   const std::u16string under = block.kind == Kind::column ? u"" : get_.text(block, u"under");
   const Block* const above = under.empty() ? nullptr : definition_.named(under);
@@ -162,11 +171,11 @@ void Placer::place(Item item) {
   } else if (column != columns.end()) {
     place_under(item, *column);
   } else if (captioned || (first && layout_.form && block.kind == Kind::column)) {
-    item.bounds.x = x_ + (first ? captions_ : width_of(get_.text(block, u"label"), layout_.font) + 20);
+    item.bounds.x = x_ + (first ? captions_ : width_of(caption_of(block), layout_.font) + 20);
   } else {
-    item.bounds.x = x_ + (button && !layout_.form ? button_margin : 0);
+    item.bounds.x = x_ + (spaced ? button_margin : 0);
   }
-  const int32_t gap = drawing && y_ > 8 ? graph_margin : block.kind == Kind::line || (button && !layout_.form) ? 3 : 0;
+  const int32_t gap = drawing && y_ > 8 ? graph_margin : block.kind == Kind::line || spaced ? 3 : 0;
   item.bounds.y = get_.given(block, u"y") ? get_.pixels(block, u"y") : y_ + gap;
   item.line = line_;
   x_ = item.bounds.right() + (layout_.form ? 8 : 0);
@@ -190,8 +199,8 @@ void Placer::place_under(Item& item, const Item& column) {
 }
 
 void Placer::add_caption(const Item& field, bool first) {
-  Item caption{{field.block, field.field, field.editor, true}};
-  caption.text = get_.text(*field.block, u"label");
+  Item caption{{field.block, field.field, Editor::text, true}};
+  caption.text = caption_of(*field.block);
   caption.look.font = layout_.font;
   caption.computed = field.computed;
   caption.line = line_;
@@ -208,7 +217,7 @@ void Placer::end_line() {
   if (line.empty()) return;
   int32_t height = 0;
   for (const Item& item : line)
-    if (item.cell || (!layout_.form && item.block->kind == Kind::button && item.bounds.y == y_ + 3))
+    if (item.cell || (!layout_.form && stands_apart(*item.block) && item.bounds.y == y_ + 3))
       height = std::max(height, item.bounds.height + (item.cell ? 0 : 6));
   for (Item& item : line)
     if (is_text(item) && !get_.given(*item.block, u"height") && !get_.given(*item.block, u"y"))
@@ -226,7 +235,7 @@ Band Placer::run() {
   const Kind kind = band_.block->kind;
   for (bool first = true; const Block* block : all) {
     if ((std::exchange(first, false) || begins_line(*block)) && has_caption(*block))
-      captions_ = std::max(captions_, width_of(get_.text(*block, u"label"), layout_.font) + 2 * text_margin + 8);
+      captions_ = std::max(captions_, width_of(caption_of(*block), layout_.font) + 2 * text_margin + 8);
     band_.reflows |= has_formula(*block, {u"x", u"y", u"width", u"height", u"under", u"newline", u"sameline", u"grow"});
   }
   x_ = margin_ = layout_.form ? form_margin - text_margin : 0;
