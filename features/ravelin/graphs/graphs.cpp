@@ -13,12 +13,14 @@ struct ElementGraph {
   DefinitionPtr definition;
   uint64_t version = 0;
   std::map<std::pair<int32_t, int32_t>, ModelPtr> models;  // by their rows
-  bool building = false, announcing = false;
+  bool building = false;
 };
 
 struct ElementGraphs {
   std::map<std::u16string, ElementGraph, NameLess> named;
   std::map<const Block*, ElementGraph> nameless;  // of the present definition
+  uint64_t announced = 0;                         // the version of the data that kxm_zqngraphcreate has told of
+  bool announcing = false;
 };
 
 namespace {
@@ -100,12 +102,20 @@ class Builder {
   std::vector<Crossing> crossings_;  // in the order in which they first appear
 };
 
+// What the event itself changes isn't told again, or one that modifies the definition would run for ever.
+void announce_creation(Store& store) {
+  store.graphs->announcing = true;
+  store.raise(kxm_zqngraphcreate);
+  store.graphs->announcing = false;
+  store.graphs->announced = store.data_version();
+}
+
 class PostedCreation final : public ObRequest {
  public:
   explicit PostedCreation(Store& store) : store_(store.weak_from_this()) {}
   bool isLocal() const override { return true; }
   int32_t execute(ObThis*) override {
-    if (const StorePtr store = store_.lock(); store && !store->stopped()) store->raise(kxm_zqngraphcreate);
+    if (const StorePtr store = store_.lock(); store && !store->stopped()) announce_creation(*store);
     return 0;
   }
 
@@ -117,7 +127,7 @@ ElementGraph& graph_of(ElementGraphs& graphs, const Store& store, const Block& e
   if (!element.name().empty()) return graphs.named[std::u16string(element.name())];
   std::erase_if(graphs.nameless, [&](const auto& entry) {
     const ElementGraph& old = entry.second;
-    return old.definition.get() != &store.definition() && !old.building && !old.announcing;
+    return old.definition.get() != &store.definition() && !old.building;
   });
   return graphs.nameless[&element];
 }
@@ -129,8 +139,7 @@ ModelPtr element_model(Store& store, const Block& element, int32_t first, int32_
   ElementGraph& graph = graph_of(*store.graphs, store, element);
   const auto model = std::make_shared<GraphModel>(graph.styles);
   if (graph.building) return model;  // one of its expressions asks for it
-  const bool changed = graph.version != store.data_version();
-  if (changed || graph.models.size() > 100) graph.models.clear();
+  if (graph.version != store.data_version() || graph.models.size() > 100) graph.models.clear();
   graph.version = store.data_version(), graph.definition = store.hold_definition();
   if (const auto known = graph.models.find({first, last}); known != graph.models.end()) return known->second;
 
@@ -138,11 +147,10 @@ ModelPtr element_model(Store& store, const Block& element, int32_t first, int32_
   Builder(store, element, *model).fill(std::max(first, 1), std::min(last, store.row_count()));
   graph.building = false;
   graph.models[{first, last}] = model;
-  if (!changed || graph.announcing || store.stopped() || !store.has_script(kxm_zqngraphcreate)) return model;
-  if (announce == Announce::later) return ob_add_request(store.session, std::make_shared<PostedCreation>(store)), model;
-  graph.announcing = true;
-  store.raise(kxm_zqngraphcreate);
-  graph.announcing = false;
+  const bool told = std::exchange(store.graphs->announced, store.data_version()) == store.data_version();
+  if (told || store.graphs->announcing || store.stopped() || !store.has_script(kxm_zqngraphcreate)) return model;
+  if (announce == Announce::later) ob_add_request(store.session, std::make_shared<PostedCreation>(store));
+  else announce_creation(store);
   return model;
 }
 

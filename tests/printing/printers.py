@@ -1,0 +1,64 @@
+"""Runs jobs.kxs against a CUPS server of its own, and reads the pages with Poppler's tools.
+
+Usage: printers.py KX [FOLDER TO KEEP THE FILES IN]"""
+import os, re, socket, subprocess, sys, tempfile, time
+from pathlib import Path
+
+kx, here = sys.argv[1], Path(__file__).resolve().parent
+
+
+def output(*command, **how):
+    return subprocess.run(command, check=True, stdout=subprocess.PIPE, text=True, timeout=120, **how).stdout
+
+
+def start_cups(root):
+    for name in ("spool/tmp", "cache", "state"):
+        (root / name).mkdir(parents=True)
+    (root / "cupsd.conf").write_text(f"Listen {root}/socket\nBrowsing No\nPreserveJobFiles Yes\nWebInterface No\n"
+                                     "<Policy default>\nJobPrivateValues none\n<Limit All>\nOrder deny,allow\n</Limit>\n</Policy>\n")
+    (root / "files.conf").write_text(
+        f"ServerRoot {root}\nRequestRoot {root}/spool\nTempDir {root}/spool/tmp\nCacheDir {root}/cache\n"
+        f"StateDir {root}/state\nAccessLog {root}/log\nErrorLog {root}/log\nPageLog {root}/log\nFileDevice Yes\nPrintcap {root}/printcap\n")
+    (root / "printers.conf").write_text("<DefaultPrinter office>\nDeviceURI file:///dev/null\nAccepting Yes\n</DefaultPrinter>\n"
+                                        "<Printer stopped>\nDeviceURI file:///dev/null\nAccepting No\n</Printer>\n")
+    server = subprocess.Popen(["/usr/sbin/cupsd", "-f", "-c", root / "cupsd.conf", "-s", root / "files.conf"])
+    while server.poll() is None and socket.socket(socket.AF_UNIX).connect_ex(str(root / "socket")):
+        time.sleep(0.02)
+    return server
+
+
+def check_letter(file):
+    pages = output("pdftotext", "-layout", file, "-").split("\f")[:-1]
+    assert len(pages) == 5, len(pages)
+    assert pages[0].count("word") == 100 and "Grüße" in pages[0], pages[0]
+    assert (pages[1] + pages[2]).split() == [f"line{i}" for i in range(1, 101)]
+    assert "Oslo" in pages[3] and pages[4].split() == ["last"]
+    sizes = re.findall(r"size: +(\d+)\S* x (\d+)", output("pdfinfo", "-l", "5", file))
+    assert sizes[2:] == [("595", "841"), ("595", "419"), ("595", "841")], sizes
+    # In thousandths of an inch from the corner of the room.
+    boxes = re.findall(r'xMin="(\S+)" yMin="(\S+)" xMax="(\S+)".*>(\w+)</word', output("pdftotext", "-bbox", file, "-"))
+    words = [(word, [float(n) / 0.072 - 250 for n in box]) for *box, word in boxes]
+    at = dict(words)
+    assert [round(at[word][0]) for word in ("left", "right", "placed")] == [1000, 4000, 2000], at
+    assert at["left"][1] == at["right"][1] and abs(at["placed"][1] - 3000) < 30
+    assert 7300 < max(box[2] for word, box in words if word == "word") <= 7770
+    assert len(re.findall(r" image ", output("pdfimages", "-list", file))) >= 3
+
+
+with tempfile.TemporaryDirectory() as scratch:
+    root, folder = Path(scratch), Path(sys.argv[2] if len(sys.argv) > 2 else scratch) / "printed"
+    folder.mkdir()
+    server = start_cups(root)
+    try:
+        told = output(kx, "run", here / "jobs.kxs", env={"PATH": os.environ["PATH"], "HOME": scratch, "LC_ALL": "C.UTF-8",
+                      "CUPS_SERVER": f"{root}/socket", "KX_PRINT_FOLDER": str(folder)})
+        assert told.split() == "office stopped PDF default office 1 -1 1 1 1".split(), told
+        assert sorted(file.name for file in (root / "spool").glob("d*")) == ["d00001-001", "d00001-002"]
+        assert (root / "spool/d00001-001").read_bytes() == b"RAW\x001"
+        check_letter(root / "spool/d00001-002")
+    finally:
+        server.terminate()
+        server.wait()
+    assert sorted(os.listdir(folder)) == ["Letter-2.pdf", "Letter-2.prn", "Letter.pdf", "Letter.prn"], os.listdir(folder)
+    assert (folder / "Letter.prn").read_bytes() == b"RAW\x001"
+    check_letter(folder / "Letter.pdf")
