@@ -35,31 +35,31 @@ void wrap(Piece& piece) {
   piece.lines = std::make_shared<draw::TextLayout>(piece.text, piece.look.font, style);
 }
 
-// What lies below a piece that has grown moves down; the cells beside it grow along. Answers what the band gains.
+// What lies below pieces that have grown keeps its distance from the lowest of them; the cells beside them grow along.
+// Answers what the band gains.
 int32_t push_down(std::vector<Piece>& pieces) {
-  std::vector<std::pair<int32_t, int32_t>> grown;  // bottoms as they were, and how far they have moved
-  std::vector<Piece*> from_top;
-  for (Piece& piece : pieces) from_top.push_back(&piece);
-  std::ranges::stable_sort(from_top, {}, [](const Piece* piece) { return piece->box.y; });
+  std::map<int32_t, int32_t> bottoms;  // as they were, and the lowest that each has become
   const auto shift_at = [&](int32_t y) {
-    int32_t shift = 0;
-    for (const auto& [bottom, moved] : grown) shift = bottom <= y ? std::max(shift, moved) : shift;
+    int32_t shift = 0, lowest = INT32_MIN;
+    for (auto one = bottoms.begin(); one != bottoms.end() && one->first <= y; ++one) {
+      lowest = std::max(lowest, one->second);
+      shift = lowest - one->first;
+    }
     return shift;
   };
-  int32_t old_bottom = 0, new_bottom = 0;
-  std::vector<int32_t> bottoms;
-  for (Piece* piece : from_top) {
-    const int32_t bottom = bottoms.emplace_back(piece->box.y + piece->first_height);
-    piece->box.y += shift_at(piece->box.y);
-    if (piece->box.height > piece->first_height) grown.emplace_back(bottom, piece->box.bottom() - bottom);
-    old_bottom = std::max(old_bottom, bottom);
-    new_bottom = std::max(new_bottom, piece->box.bottom());
+  std::vector<std::pair<int32_t, Piece*>> from_top;
+  for (Piece& piece : pieces) from_top.emplace_back(piece.box.y, &piece);
+  std::ranges::sort(from_top);
+  for (const auto& [top, piece] : from_top) {
+    piece->box.y += shift_at(top);
+    int32_t& bottom = bottoms.emplace(top + piece->first_height, INT32_MIN).first->second;
+    bottom = std::max(bottom, piece->box.bottom());
   }
-  for (size_t i = 0; Piece * piece : from_top) {
-    const int32_t bottom = bottoms[i++];
+  for (const auto& [top, piece] : from_top) {
+    const int32_t bottom = top + piece->first_height;
     if (piece->cell) piece->box.height = std::max(piece->box.height, bottom + shift_at(bottom) - piece->box.y);
   }
-  return new_bottom - old_bottom;
+  return shift_at(INT32_MAX);
 }
 
 }  // namespace
