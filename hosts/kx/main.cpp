@@ -16,6 +16,7 @@ constexpr char usage[] =
     "kx dump app.kxl ENTRY                               what a compiled entry holds\n"
     "kx build -o demo app.kxl[:more.kxl] APPLICATION     a program that needs nothing but the runtime's libraries\n"
     "kx build -o app.kxd app.kxl[:more.kxl]              a library without sources\n"
+    "kx import -o app.kxl MODULE ...                     the classes of extensions into a library\n"
     "kx version\n";
 
 int version_command(Words) {
@@ -33,8 +34,9 @@ struct Command {
   int (*run)(Words);
 };
 constexpr Command commands[] = {
-    {"compile", compile_command}, {"run", run_command},           {"dump", dump_command}, {"build", build_command},
-    {"version", version_command}, {"--version", version_command}, {"help", help_command}, {"--help", help_command}};
+    {"compile", compile_command},   {"run", run_command},       {"dump", dump_command},
+    {"build", build_command},       {"import", import_command}, {"version", version_command},
+    {"--version", version_command}, {"help", help_command},     {"--help", help_command}};
 
 }  // namespace
 

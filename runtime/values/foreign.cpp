@@ -11,6 +11,7 @@
 #include <ucontext.h>
 
 #include "runtime/h/session.h"
+#include "runtime/values/guard.h"
 
 // Bounds of this library's code, from the linker.
 extern "C" [[gnu::visibility("hidden")]] const char __ehdr_start[];
@@ -128,6 +129,10 @@ std::optional<std::basic_string_view<Char>> text_at(const Char* text) {
 }
 
 }  // namespace
+
+bool run_guarded(const ObThis* s, void (*run)(void*), void* argument) {
+  return guarded(s, [=] { run(argument); });
+}
 
 bool run_foreign(const ObThis* s, void* function, std::span<ForeignValue> arguments, ForeignValue& result) {
   std::vector<ffi_type*> types;

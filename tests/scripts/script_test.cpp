@@ -5,6 +5,7 @@
 #include <sstream>
 
 #include "platform/library/library.h"
+#include "platform/library/modules.h"
 #include "platform/text/text.h"
 #include "runtime/build/compile.h"
 #include "runtime/classes/groups.h"
@@ -48,6 +49,15 @@ std::map<std::u16string, std::vector<uint8_t>> compiled_objects(const std::u16st
   return objects;
 }
 
+// KX_TEST_MODULES chooses another build of the modules.
+bool import_extension(const std::string& name, const std::u16string& library) {
+  const char* const build = std::getenv("KX_TEST_MODULES");
+  const std::u16string module = to_utf16(runtime_folder() + "lib" + name + (build ? build : "") + ".so");
+  const char16_t* const words[] = {u"", u"+", library.c_str(), module.c_str()};
+  void* const import = lasting_function(u"libkxextension.so", "ob_save_dll_to_kxd");
+  return import && reinterpret_cast<int32_t (*)(int32_t, const char16_t* const*)>(import)(4, words);
+}
+
 }  // namespace
 
 // ---- What the file says
@@ -75,6 +85,7 @@ void ScriptTest::read_notes() {
     if (const auto value = note("status")) status_ = std::atoi(value->c_str());
     if (const auto value = note("arguments")) arguments_ = trim(*value);
     if (const auto value = alone ? note("with") : std::nullopt) further_sources_.push_back(trim(*value));
+    if (const auto value = alone ? note("extension") : std::nullopt) extensions_.push_back(trim(*value));
     if (const auto value = alone ? note("not") : std::nullopt)
       left_out_ |= value->substr(0, value->find('(')).find(way_.name) != std::string::npos;
   }
@@ -143,6 +154,8 @@ void ScriptTest::differ(uint32_t line, const std::string& what) {
 }
 
 bool ScriptTest::compile(SourceFiles& files, const std::u16string& library) {
+  for (const std::string& name : extensions_)
+    if (!import_extension(name, library)) differ(1, "can't import " + name);
   files.add(path_, library);
   for (const std::string& name : further_sources_) files.add(KX_SOURCE "/tests/scripts/" + name, library);
   const bool compiled = files.compile({library});

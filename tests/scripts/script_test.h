@@ -7,6 +7,7 @@
 //   // status: 3                     the exit status, if not 0
 //   // arguments: a b                the command line
 //   // with: windows/n_user.sru      a further source, named from tests/scripts
+//   // extension: sample             a module of tests/extension, imported first
 //   // not: built kxd (why)          ways of running that make no sense for this script
 //
 // A text printed by a called script may also be expected at the call. Line ends stand in the comments as ~n, as in
@@ -49,7 +50,7 @@ class ScriptTest {
 
   const std::string path_;
   const Way& way_;
-  Texts lines_, further_sources_;
+  Texts lines_, further_sources_, extensions_;
   std::vector<Script> scripts_;
   TextsByLine expected_, expected_errors_, seen_;
   std::string differences_, arguments_;

@@ -12,6 +12,7 @@
 #include "runtime/engine/rebind.h"
 #include "runtime/engine/slow.h"
 #include "runtime/h/error.h"
+#include "runtime/h/extensions.h"
 #include "runtime/objmgr/objects/objects.h"
 #include "runtime/typedef/ids/types.h"
 #include "runtime/values/values.h"
@@ -187,6 +188,9 @@ Entered run_other_kind(ObThis* s, CallTarget& target, const Implementation& from
       s->debug_trace.write(30, u"Executing rpc function\n");
       done = object && ot_run_rpcfunccall(s, object, *from.group, from.class_id, *from.prototype,
                                           {&slot0[1].node, sizeof(Slot), count}, result);
+      break;
+    case OB_PROTOTYPE::extension:
+      done = rt_call_extension(s, {from.group, from.type, from.prototype}, object, {slot0 + 1, count}, result);
       break;
     case OB_PROTOTYPE::system_function:
       report_inconsistency(s, "rtevthnd", "We should never be executing an OB_SYSTEM_FUNC_DEF");

@@ -6,6 +6,7 @@
 #include "runtime/distrib/distrib.h"
 #include "runtime/engine/engine.h"
 #include "runtime/engine/links.h"
+#include "runtime/h/extensions.h"
 #include "runtime/h/feature.h"
 #include "runtime/objmgr/groups/loader.h"
 #include "runtime/objmgr/objects/objects.h"
@@ -83,7 +84,7 @@ void each_class(ObThis* s, Visit&& visit) {
 
 // Held by a local variable, a frame or native code, none of which is listed, or by a place outside.
 bool held_from_outside(const OB_OBJECT_BASE& o) {
-  bool outside = o.holder_count > int32_t(o.holders.size());
+  bool outside = ob_has_unlisted_holders(o, o.holders);
   if (!outside) o.holders.each([&outside](const Holder& h) { outside |= h.counted && !h.inside; });
   return outside;
 }

@@ -2,6 +2,7 @@
 // can empty them when it dies; the value stack is searched instead.
 #include "runtime/engine/engine.h"
 #include "runtime/classes/declare.h"
+#include "runtime/h/extensions.h"
 #include "runtime/objmgr/groups/loader.h"
 #include "runtime/objmgr/objects/objects.h"
 
@@ -123,7 +124,7 @@ void OB_OBJECT_BASE::releaseHolders() {
   listed.each([this](const Holder& h) {
     if (h.place->object == this) h.place->object = nullptr;
   });
-  if (stacked || session->engine.lent || holder_count > int32_t(listed.size())) stack_forget(session, this);
+  if (stacked || session->engine.lent || ob_has_unlisted_holders(*this, listed)) stack_forget(session, this);
   while (OBDATA* result = result_with(session, this)) result->object = nullptr;
   holder_count = counted_holders = 0;
 }
@@ -132,7 +133,8 @@ void OB_OBJECT_BASE::moveHolders(OB_OBJECT_BASE* target) {
   const HolderList listed = std::move(holders);
   listed.each([target](const Holder& h) {
     h.place->object = target;
-    target->addHolder(h.place, h.counted, h.inside);
+    if (h.place->mark == mark_watcher) target->holders.add(h);
+    else target->addHolder(h.place, h.counted, h.inside);
   });
   visit_stack(session, [&](OBDATA& value) {
     if (value.object != this || !value.is_object()) return;

@@ -1,0 +1,245 @@
+// From a module's description to compiled objects of a library: one for each class and each global function. Their
+// routines have no code, but name the module.
+#include <glob.h>
+
+#include <filesystem>
+
+#include "features/extension/import/description.h"
+#include "features/extension/modules/module.h"
+#include "platform/file/paths.h"
+#include "platform/library/library.h"
+#include "runtime/build/edit.h"
+#include "runtime/classes/faces.h"
+#include "runtime/objmgr/groups/entries.h"
+#include "runtime/objmgr/sessions/sessions.h"
+#include "runtime/typedef/ids/types.h"
+#include "runtime/typedef/ids/userobject.h"
+
+namespace kx::extension {
+namespace {
+
+namespace fs = std::filesystem;
+
+template <class... Values>
+void tell(std::u16string_view format, const Values&... values) {
+  std::fputs(to_utf8(format_text(format, values...)).c_str(), stdout);
+}
+
+struct Refused {};  // it has been told why
+constexpr uint16_t none = 0xFFFF;
+constexpr char16_t thrown[] = u"An exception throwed during parsing descriptions or building groups. \n";
+
+template <class... Values>
+[[noreturn]] void refuse(std::u16string_view format, const Values&... values) {
+  tell(format, values...);
+  throw Refused();
+}
+
+// The library gets all objects of a module, or none.
+class ObZorvImporter {
+ public:
+  ObZorvImporter(const std::u16string& library, std::u16string module)
+      : s_(ob_mgr_init()), library_(library), module_(std::move(module)) {
+    ob_set_liblist(s_, {&library_, 1});
+    ob_open_typedef_group(s_);
+  }
+  ~ObZorvImporter() { ob_mgr_terminate(s_); }
+  ObZorvImporter(const ObZorvImporter&) = delete;
+
+  // All classes first, since routines may name any of them.
+  void build(const Description& description) {
+    std::vector<ClassPlace> classes;
+    for (const ObZorvClassDT& type : description.classes)
+      classes.push_back(declare(type.name, type.parent, kind_user_object));
+    for (size_t i = 0; i < classes.size(); ++i) fill_class(classes[i], description.classes[i]);
+    for (const ObZorvRoutineDesc& function : description.functions) {
+      const ClassPlace type = declare(function.name, u"function_object", kind_function);
+      const uint16_t symbol = declare_routine(type, function).module;
+      complete(type);
+      ob_add_glbsym_func(*type.group, function.name, true, type.id(), symbol);
+    }
+  }
+
+  // Times count in seconds, and what was compiled against the old objects must be older than the new ones.
+  void save() {
+    Library file(native_path(library_), Library::read_write);
+    uint32_t now = uint32_t(std::time(nullptr));
+    for (OB_GROUP_DATA* group : groups_) {
+      const auto old = file.find(group->entry_name) ? ob_read_group_header(file, group->entry_name) : std::nullopt;
+      if (old) now = std::max(now, old->compile_time + 1);
+      ob_make_face(*group);
+    }
+    for (OB_GROUP_DATA* group : groups_) {
+      group->edit_time = group->compile_time = now;
+      ob_note_known_faces(s_, *group);
+      if (file.find(ob_src_entry_name(group->entry_name)))
+        refuse(u"The library has a source of its own for %s\n", group->group_name());
+      ob_group_write_entries(s_, file, *group);
+    }
+    file.commit();
+  }
+
+ private:
+  ClassPlace declare(const std::u16string& name, std::u16string_view parent, uint16_t kind) {
+    OB_GROUP_DATA* const group = ob_new_group(s_, library_, ob_get_qualified_name(name, kind));
+    if (!group) refuse(u"Too many objects: %s\n", name);
+    groups_.push_back(group);
+    const ClassPlace above = ob_find_class(s_, *group, parent);
+    if (!above.is_object() || parent == name) refuse(u"Can not find parent class:%s\n", parent);
+    const uint16_t id = ob_is_a_system_class(s_, name) || ot_type_srch(name) != none
+                            ? no_class
+                            : ob_class_declare(s_, *group, name, ob_get_local_class(s_, *group, above, 0));
+    const ClassPlace type = ob_find_class(s_, group, id);
+    if (!type) refuse(u"Can not declare class:%s\n", name);
+    group->object_type = ob_get_ancestor_system_class(s_, type).id();
+    group->flags = uint16_t((group->flags & ~0x14) | 0x08);  // complete
+    if (group->group_name() != name) group->name = add_text(group->constants, name);
+    ob_add_glbsym_class(*group, name, true, 3, group->id, id, group->object_type);
+    if (kind == kind_function) return type;
+    const uint16_t variable = ob_global_var_declare(s_, *group, {.name = name, .type = id, .variable = false});
+    if (variable != none) ob_add_glbsym_var(*group, name, true, id, variable);
+    return type;
+  }
+
+  uint16_t resolve(OB_GROUP_DATA& group, const std::u16string& name) {
+    const uint16_t type = name == u"void" ? uint16_t(type_void) : ob_resolve_type_name(s_, group, name);
+    if (type == no_class) refuse(u"Undeclared type: %s \n%s", name, thrown);
+    return type;
+  }
+
+  // The module knows a routine by its place in the description, so none may be taken for an earlier one.
+  const OB_PROTOTYPE& declare_routine(const ClassPlace& type, const ObZorvRoutineDesc& routine) {
+    PrototypeDeclaration d{
+        .name = routine.name, .event = routine.event, .return_type = resolve(*type.group, routine.result)};
+    d.kind = OB_PROTOTYPE::extension;
+    d.library = module_;
+    for (const ObZorvParamDesc& p : routine.parameters) {
+      d.parameters.push_back({p.name, resolve(*type.group, p.type), p.mode, p.bounds});
+      if (d.parameters.back().type == type_void) refuse(u"Undeclared type: %s \n%s", p.type, thrown);
+    }
+    const size_t place = type.entry->prototypes.size();
+    const uint16_t index = routine.event ? ob_new_event(s_, type, d, routine.system_event, routine.system_event.empty())
+                                         : ob_type_proto_decl(s_, type, d);
+    if (index != place) refuse(u"Duplicate routine:%s in class:%s\n", routine.name, type.name());
+    if (routine.event) ob_rout_declare(type, index);  // events run only where there is a routine
+    return type.entry->prototypes[index];
+  }
+
+  bool has_ancestor_with(const ClassPlace& type, const std::u16string& event) {
+    for (ClassPlace c = ob_get_parent_class(s_, type); c && !c.is_system(); c = ob_get_parent_class(s_, c))
+      if (ob_looksym_reference(c.entry->modules, u"+" + event) != none) return true;
+    return false;
+  }
+
+  bool descends(const ClassPlace& type, uint16_t system_class) {
+    return ob_is_an_ancestor(s_, type, ob_find_class(s_, s_->typedef_group, system_class));
+  }
+
+  void fill_class(const ClassPlace& type, const ObZorvClassDT& described) {
+    if (described.parent == u"userobject") {
+      ob_set_field_init_value(type, ob_type_field_redecl(s_, type, u"width"), node_integer(400));
+      ob_set_field_init_value(type, ob_type_field_redecl(s_, type, u"height"), node_integer(200));
+    }
+    for (const ObZorvRoutineDesc& routine : described.routines) declare_routine(type, routine);
+    for (const std::u16string event : {u"create", u"destroy"}) {
+      const uint16_t symbol = declare_routine(type, {event, u"void", true, {}, {}}).module;
+      if (descends(type, ids::type::nonvisualobject) && !has_ancestor_with(type, event))
+        type.entry->modules.entries[symbol].a |= symbol_runs_life_event;
+    }
+    for (Routine& routine : type.entry->routines) ob_del_routine(routine);
+    complete(type);
+  }
+
+  void complete(const ClassPlace& type) {
+    if (!ob_type_process_protos(s_, type) || !ob_build_instance_image(s_, *type.group, type.id()))
+      refuse(u"Can not build class:%s\n", type.name());
+  }
+
+  ObThis* const s_;
+  const std::u16string library_, module_;
+  std::vector<OB_GROUP_DATA*> groups_;
+};
+
+std::u16string read_description(const fs::path& path) {
+  std::string why;
+  const auto module = open_module(to_utf16(fs::absolute(path).string()), &why);
+  if (!module) refuse(u"Can not load Dll: %s!\n%s\n", path.string(), why);
+  if (!module->description) refuse(u"Can not get function(KXX_GetDescription) entry point.\n");
+  std::u16string text;
+  const bool read = run_without_session([&] {
+    const char16_t* const given = module->description();
+    text = module->wide ? std::u16string(wide_text(given)) : wide_text(reinterpret_cast<const char*>(given));
+  });
+  if (!read) refuse(thrown);
+  return text;
+}
+
+// A module in or below the library's folder is named from there, so that the two can be moved together.
+std::u16string stored_name(const fs::path& module, const fs::path& library) {
+  const fs::path whole = fs::absolute(module).lexically_normal(),
+                 near = whole.lexically_relative(library.parent_path());
+  return to_utf16((near.empty() || *near.begin() == ".." ? whole : near).string());
+}
+
+bool import_module(const fs::path& module, const fs::path& library) {
+  try {
+    const Description description = parse_description(read_description(module));
+    if (!description.error.empty()) refuse(description.error.ends_with(u'\n') ? u"%s" : u"%s\n", description.error);
+    ObZorvImporter importer(to_utf16(library.string()), stored_name(module, library));
+    importer.build(description);
+    importer.save();
+    return true;
+  } catch (const Refused&) {
+  } catch (const std::exception& error) {
+    tell(u"%s\n%s", error.what(), thrown);
+  }
+  return false;
+}
+
+std::vector<std::string> matching_files(const std::string& pattern) {
+  if (std::error_code ignored; fs::exists(pattern, ignored)) return {pattern};
+  glob_t found{};
+  glob(pattern.c_str(), 0, nullptr, &found);
+  const std::vector<std::string> files(found.gl_pathv, found.gl_pathv + found.gl_pathc);
+  globfree(&found);
+  return files;
+}
+
+// Only a library is replaced, whatever the words name.
+bool prepare_library(const fs::path& library, bool keep) {
+  try {
+    if (!keep) delete_library(library);
+    if (!keep && fs::exists(library)) throw LibraryError(LibraryStatus::exists, "another file has this name");
+    if (!fs::exists(library)) Library::create(library);
+    return true;
+  } catch (const std::exception& error) {
+    std::fprintf(stderr, "Can not create library: %s, %s\n", library.c_str(), error.what());
+    return false;
+  }
+}
+
+}  // namespace
+}  // namespace kx::extension
+
+int32_t ob_save_dll_to_kxd(int32_t count, const char16_t* const* words) {
+  using namespace kx;
+  using namespace kx::extension;
+  const bool keep = count > 1 && wide_text(words[1]) == u"+";
+  if (count < 2 + keep) return 0;
+  std::error_code ignored;
+  const fs::path library = fs::absolute(native_path(wide_text(words[1 + keep])), ignored).lexically_normal();
+  if (!prepare_library(library, keep)) return 0;
+  const ThreadBinding binding(nullptr);
+  bool any = false;
+  for (const char16_t* pattern : std::span(words, size_t(count)).subspan(2 + keep)) {
+    const std::vector<std::string> files = matching_files(native_path(wide_text(pattern)));
+    if (files.empty()) tell(u"File: %s was not found.\n", pattern);
+    for (const std::string& file : files) {
+      const bool imported = import_module(file, library);
+      tell(u"Adding file: %s into KXD:%s ... %s!\n", file, library.string(), imported ? "Succeeded" : "Failed");
+      any |= imported;
+    }
+  }
+  std::fflush(stdout);
+  return any;
+}

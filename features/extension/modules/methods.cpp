@@ -1,0 +1,263 @@
+// Scripts call extensions: the making and the end of native objects, their methods, and global functions.
+#include "features/extension/modules/module.h"
+#include "features/extension/session/places.h"
+#include "runtime/engine/calls/from_runtime.h"
+#include "runtime/engine/engine.h"
+#include "runtime/objmgr/groups/loader.h"
+#include "runtime/objmgr/objects/objects.h"
+#include "runtime/typedef/ids/nonvisualobject.h"
+#include "runtime/typedef/ids/types.h"
+
+namespace kx::extension {
+
+void report(ObThis* s, Failure failure, const NativeCall& call, std::u16string_view module, std::u16string_view type,
+            std::u16string_view routine) {
+  if (s->engine.halt_flag()) return;
+  std::u16string text(message_text(failure));
+  if (call.mistake) text.append(u": ").append(call.mistake);
+  if (OB_OBJECT_BASE* const earlier = std::exchange(s->engine.pending_exception, nullptr)) ob_let_go(s, earlier);
+  rt_create_kxx_runtime_error(s, text, module, type, routine);
+}
+
+// ---- Arguments and results
+
+namespace {
+
+bool convert(ObThis* s, OBDATA& value, const OB_GROUP_DATA& group, const Parameter& p) {
+  const OBDATA declared = empty_value(s, group, p.type);
+  if (value.is_array() && p.is_array()) return true;
+  if (value.is_null()) {
+    value = p.is_array() ? node_array(nullptr, p.type, declared.group) : declared;
+    value.flags |= flag_null;
+    return true;
+  }
+  if (value.is_class() && !value.is_array()) {
+    if (p.is_array() || !declared.is_class() || value.is_enumerated() != declared.is_enumerated()) return false;
+    return !value.is_object() || !value.object ||
+           ot_check_obinst_assign(s, value.object, class_handle(group.id, p.type));
+  }
+  Slot slot;
+  slot.set(value);
+  if (!ot_convert_value(s, slot, p.type, p.is_array())) return false;
+  value = take_result(s, slot);
+  return true;
+}
+
+}  // namespace
+
+CallInfo::CallInfo(Context& c, const ExtensionRoutine& routine)
+    : context_(c), routine_(routine), list_(c.new_list(ValueList::incoming)) {
+  const uint16_t type = routine.prototype->return_type;
+  list_.result.own = empty_value(c.s, *routine.group, type);
+  args = &list_;
+  result = &list_.result;
+  if (type >= 0x4000) resultClass = Context::handle(ob_find_class(c.s, routine.group, type));
+}
+
+// Arguments beyond the declared ones stay as they are.
+bool CallInfo::add(const OBDATA& argument) {
+  ObThis* const s = context_.s;
+  const int index = list_.GetCount();
+  const bool declared = index < routine_.prototype->parameter_count();
+  const Parameter p = declared ? get_parameter(*routine_.group, *routine_.prototype, index) : Parameter();
+  Value& value = list_.add();
+  value.own = node_null(type_any);
+  if (declared && (p.mode() == Parameter::by_reference) != argument.is_reference())
+    return rt_error(s, err_reference_argument), false;
+  if (argument.is_reference()) return value.ref = argument.ref, value.by_reference = true;
+  value.readonly = p.mode() == Parameter::readonly;
+
+  OBDATA node = node_borrowed(argument);
+  node.flags &= uint16_t(~(flag_any | mode_mask));
+  const bool as_declared = node.type == p.type && !node.is_class() && node.is_array() == p.is_array();
+  if (!as_declared && declared && p.type != type_any && !convert(s, node, *routine_.group, p)) {
+    if (!s->engine.pending_exception)
+      rt_error(s, err_bad_arguments, prototype_name(*routine_.group, *routine_.prototype));
+    return false;
+  }
+  if (!ot_type_loc(node) || (value.readonly && node.is_array())) return value.own = node, true;
+  if (node.is_object() && node.object && !value.readonly && ob_is_rtinst_autoinstantiate(*node.object))
+    node.object = ob_copy_rtinst(s, node.object);
+  value.take(node);
+  return true;
+}
+
+bool CallInfo::is_complete() {
+  return list_.GetCount() >= routine_.prototype->parameter_count() || (rt_error(context_.s, err_argument_count), false);
+}
+
+OBDATA CallInfo::take_result() {
+  OBDATA& own = list_.result.own;
+  if (routine_.prototype->return_type == type_void) return make_node(0, flag_in_use, type_void);
+  if (own.is_object() && !own.is_null()) ot_init_var_node(context_.s, own);  // a structure that nobody has set
+  OBDATA value = own;
+  value.flags &= uint16_t(~flag_any);
+  if (value.is_object() && value.object) {
+    value.object->stacked = true;
+    ob_clear_instance_ref_no_del(context_.s, &own);
+  }
+  own.u = 0;
+  return value;
+}
+
+namespace {
+
+constexpr uint16_t create_slot = 0, destroy_slot = 1;
+
+void report(Context& c, Failure failure, const NativeCall& call, const ExtensionRoutine& routine) {
+  report(c.s, failure, call, routine.group->types.names.text(routine.prototype->library),
+         type_name(*routine.group, *routine.type), prototype_name(*routine.group, *routine.prototype));
+}
+
+// ---- The life of an object
+
+void run_event(ObThis* s, OB_RUNTIME_CLASS* type, const KeptValue& object, uint16_t slot) {
+  if (!object.value.object || s->engine.pending_exception) return;
+  OBDATA nothing;
+  (type ? type : object.value.object->getClassInfo())->invokeStatic(s, object.value.object, slot, {}, nothing);
+  if (!nothing.is_object()) ot_free_out_node(s, nothing);
+}
+
+// As in classes that the compiler makes, the topmost one runs the scripts of `constructor` and `destructor`.
+bool runs_life_event(const ExtensionRoutine& routine) {
+  const std::vector<LookupEntry>& symbols = routine.type->modules.entries;
+  return routine.prototype->module < symbols.size() && symbols[routine.prototype->module].a & symbol_runs_life_event;
+}
+
+void create_native(Context& c, const ExtensionRoutine& routine, OB_OBJECT_BASE& object) {
+  Context::ModuleInUse* const used = module_of(c, routine);
+  if (!used || !introduce_session(c, *used, routine.group->types.names.text(routine.prototype->library))) return;
+  destroy_orphans(c, false);
+  OBExtensionModule& module = *used->module;
+  const bool visual = object_is_a(c.s, &object, class_handle(no_group, ids::type::userobject));
+  const ModuleText name(type_name(*routine.group, *routine.type), module.wide);
+  KXObject* const self = c.handle(&object);
+  IKX_Object* made = nullptr;
+  int32_t status = KXR_INVOKE_FAILED;
+  NativeCall call(c, module.wide, routine.group);
+  const bool returned = call.run([&] {
+    if (!visual && module.create_non_visual) status = module.create_non_visual(call.session(), self, name, &made);
+    if (visual && module.create_visual)
+      status = module.create_visual(call.session(), self, name, reinterpret_cast<IKX_VisualObject**>(&made));
+  });
+  const bool exists = returned && status >= 0 && made;
+  if (Handles::Entry* const entry = c.handles.find(token(self)); exists && entry && entry->watcher.object) {
+    entry->native = {made, &module};
+    object.underlying = Handles::number_of(token(self));
+  } else if (exists) {
+    call.run([made] { made->Destroy(); });
+  }
+  if (!returned || call.mistake || (!exists && !c.s->engine.pending_exception))
+    report(c, failed_creation, call, routine);
+}
+
+void destroy_native(Context& c, const ExtensionRoutine& routine, NativeObject& native) {
+  if (native.calls) return void(native.doomed = true);
+  const NativeObject last = std::exchange(native, {});
+  NativeCall call(c, last.module->wide, routine.group);
+  if (!call.run([&] { last.object->Destroy(); })) report(c, failed_destruction, call, routine);
+}
+
+void run_life_event(Context& c, const ExtensionRoutine& routine, OB_OBJECT_BASE& object) {
+  namespace event = ids::nonvisualobject::event;
+  const KeptValue kept(c.s, &object);
+  OB_RUNTIME_CLASS* const ancestor = routine.type->runtime->parent;
+  if (routine.prototype->slot == create_slot) {
+    if (!c.native(&object)) create_native(c, routine, object);
+    run_event(c.s, ancestor, kept, create_slot);
+    if (runs_life_event(routine)) run_event(c.s, nullptr, kept, event::constructor);
+    return;
+  }
+  if (runs_life_event(routine)) run_event(c.s, nullptr, kept, event::destructor);
+  run_event(c.s, ancestor, kept, destroy_slot);
+  if (NativeObject* const native = kept.value.object ? c.native(&object) : nullptr) destroy_native(c, routine, *native);
+}
+
+// ---- Methods and functions
+
+bool call_routine(Context& c, const ExtensionRoutine& routine, OB_OBJECT_BASE* object, std::span<Slot> arguments,
+                  Slot& result) {
+  NativeObject* const native = object ? c.native(object) : nullptr;
+  const Context::ModuleInUse* const used = native ? nullptr : module_of(c, routine);
+  if (!native && !used) return false;
+  const OBExtensionModule& module = native ? *native->module : *used->module;
+  CallInfo info(c, routine);
+  for (const Slot& argument : arguments)
+    if (!info.add(argument.node)) return false;
+  if (!info.is_complete()) return false;
+
+  int32_t status = KXR_INVOKE_FAILED;
+  NativeCall call(c, module.wide, routine.group);
+  if (native) {
+    KXObject* const self = as<KXObject>(c.handles.at(object->underlying)->token);
+    ++native->calls;
+    call.run([&] { status = native->object->Invoke(call.session(), self, routine.prototype->module, &info); });
+    if (!--native->calls && native->doomed) destroy_native(c, routine, *native);
+  } else if (routine.type->header.ancestor == ids::type::function_object && module.invoke_global) {
+    const ModuleText name(prototype_name(*routine.group, *routine.prototype), module.wide);
+    call.run([&] { status = module.invoke_global(call.session(), name, &info); });
+  }
+  if (status || call.mistake) report(c, failed_method, call, routine);
+  call.release();  // while the result still holds its object
+  OBDATA value = info.take_result();
+  result.set(value);
+  if (value.type == type_decimal && !value.is_array()) ot_free_val_ptr(value);
+  return !c.s->engine.halt_flag();
+}
+
+}  // namespace
+
+extern "C" bool kx_call_extension(ObThis* s, const ExtensionRoutine& routine, OB_OBJECT_BASE* object,
+                                  std::span<Slot> arguments, Slot& result) {
+  Context& c = state_of<Context>(s);
+  if (routine.prototype->slot > destroy_slot || !routine.prototype->is_event())
+    return call_routine(c, routine, object, arguments, result);
+  if (object && !object->isNonLocal()) run_life_event(c, routine, *object);
+  result.node = make_node(0, flag_in_use, type_void);
+  return true;
+}
+
+// For machine code, whose arguments are the session's: runs a routine of an extension's class on the current object.
+extern "C" int32_t obZorvNormalBody(ObThis* s, uint32_t count, OB_GROUP_DATA* group, uint16_t class_id, uintptr_t,
+                                    uint32_t index) {
+  const ClassPlace type = ob_find_class(s, group, class_id);
+  if (!type.is_object() || index >= type.entry->prototypes.size()) return call_failed;
+  const ExtensionRoutine routine{type.group, type.entry, &type.entry->prototypes[index]};
+  if (routine.prototype->kind() != OB_PROTOTYPE::extension || !ob_get_runtime_class(s, type.group, type.id()))
+    return call_failed;
+  std::vector<Slot> arguments;
+  while (const OBDATA* next = arguments.size() < count ? ot_get_next_evaled_arg_no_convert(s) : nullptr)
+    arguments.push_back({node_borrowed(*next), {}});
+  Slot result;
+  if (!kx_call_extension(s, routine, s->call.curr_rtinst, arguments, result)) return call_failed;
+  if (result.node.type != type_void) ot_set_return_val(s, result.node);
+  return call_done;
+}
+
+}  // namespace kx::extension
+
+using namespace kx;
+using namespace kx::extension;
+
+int32_t DrawZorvObject(KXSession* session, IKX_Canvas* canvas, intptr_t x, intptr_t y, intptr_t width, intptr_t height,
+                       KXGroup* handle, uint16_t class_id, intptr_t name, intptr_t tag, intptr_t back_color,
+                       intptr_t enabled, intptr_t visible, intptr_t border) {
+  if (!session) return 0;
+  Context& c = context_of(session);
+  c.s->last_error = 0;
+  OB_GROUP_DATA* const group = c.group(handle);
+  const ClassPlace type = group ? ob_find_class(c.s, group, class_id) : ClassPlace();
+  PrototypePlace create;
+  for (ClassPlace above = type; above.is_object(); above = ob_get_parent_class(c.s, above))
+    if (create = ob_type_vtable_module_srch(c.s, above, create_slot);
+        create && create.prototype->kind() == OB_PROTOTYPE::extension)
+      break;
+  if (!create || create.prototype->kind() != OB_PROTOTYPE::extension) return 0;
+  const Context::ModuleInUse* const used = module_of(c, {create.owner.group, create.owner.entry, create.prototype});
+  if (!used || !used->module->draw) return 0;
+  const KXDrawItem item{x, y, width, height, name, tag, enabled != 0, visible != 0, border, back_color};
+  const ModuleText class_name(create.owner.name(), used->module->wide);
+  int32_t answer = 0;
+  NativeCall(c, used->module->wide, nullptr).run([&] { answer = used->module->draw(canvas, class_name, &item); });
+  return answer;
+}

@@ -1,0 +1,82 @@
+// Extension modules: shared libraries with the entry points of kx/extension.h, and the calls that go to them.
+#pragma once
+#include "features/extension/session/context.h"
+#include "runtime/h/extensions.h"
+
+namespace kx {
+class Module;  // platform/library
+}
+
+namespace kx::extension {
+
+// One for each file, shared by all sessions that use it, and unloaded after the last one. Entry points may be null.
+class OBExtensionModule {
+ public:
+  explicit OBExtensionModule(std::shared_ptr<Module>);
+
+  const void* base = nullptr;  // where it is loaded; null: it is no extension
+  bool wide = false;
+  decltype(&KXX_GetDescription) description = nullptr;
+  decltype(&KXX_CreateNonVisualObject) create_non_visual = nullptr;
+  decltype(&KXX_CreateVisualObject) create_visual = nullptr;
+  decltype(&KXX_InvokeGlobalFunction) invoke_global = nullptr;
+  decltype(&KXX_DrawVisualObject) draw = nullptr;
+  decltype(&KXX_Notify) notify = nullptr;
+
+ private:
+  const std::shared_ptr<Module> library_;
+};
+
+// ---- module.cpp
+
+std::shared_ptr<OBExtensionModule> open_module(std::u16string_view path, std::string* why = nullptr);
+std::shared_ptr<OBExtensionModule> module_at(const void* address);  // null unless it lies in one that is open
+// The one that has the routine; null after an error.
+Context::ModuleInUse* module_of(Context&, const ExtensionRoutine&);
+bool introduce_session(Context&, Context::ModuleInUse&, std::u16string_view name);  // false after an error
+void destroy_orphans(Context&, bool all);
+void leave_modules(Context&);
+
+// For foreign code that gets no session. False after a fault or an exception.
+bool run_without_session(const std::function<void()>&);
+
+// ---- methods.cpp
+
+// clang-format off
+enum Failure : int { failed_method = 20599, failed_loading, failed_unloading, failed_creation, failed_destruction };
+// clang-format on
+// A KXXRuntimeError becomes the pending exception.
+void report(ObThis*, Failure, const NativeCall&, std::u16string_view module, std::u16string_view type,
+            std::u16string_view routine);
+
+// The arguments and the result of a call into an extension, with their declared types.
+class CallInfo : public KXCallInfo {
+ public:
+  CallInfo(Context&, const ExtensionRoutine&);
+  ~CallInfo() { context_.end_list(list_); }
+  CallInfo(const CallInfo&) = delete;
+  CallInfo& operator=(const CallInfo&) = delete;
+
+  bool add(const OBDATA& argument);  // false after a runtime error
+  bool is_complete();                // the same
+  OBDATA take_result();              // an object in it is held by nobody yet
+
+ private:
+  Context& context_;
+  const ExtensionRoutine& routine_;
+  ValueList& list_;
+};
+
+// ---- proxy.cpp
+
+OB_OBJECT_BASE* new_proxy(Context&, const ClassPlace&);
+void set_marshaler(Context&, OB_OBJECT_BASE*, IKX_Marshaler*);
+IKX_Marshaler* marshaler_of(OB_OBJECT_BASE*);
+void mark_proxies(Context&);
+void discard_proxies(Context&);
+
+// ---- vm.cpp
+
+void end_host_session(Context&);
+
+}  // namespace kx::extension

@@ -1,0 +1,180 @@
+// Objects of any class whose functions and events go to an extension's marshaler, by name.
+#include "features/extension/modules/module.h"
+#include "features/extension/session/places.h"
+#include "runtime/classes/info.h"
+#include "runtime/engine/calls/from_runtime.h"
+#include "runtime/engine/engine.h"
+#include "runtime/objmgr/objects/objects.h"
+#include "runtime/objmgr/sessions/sessions.h"
+#include "runtime/typedef/ids/types.h"
+
+namespace kx::extension {
+namespace {
+
+// Copies of a proxy share it, and a call in progress has it too. The last of them destroys it.
+struct Marshaler {
+  Context& context;
+  IKX_Marshaler* const native;
+  const std::shared_ptr<OBExtensionModule> module;
+  ~Marshaler() {
+    NativeCall(context, module->wide, nullptr).run([this] { native->Destroy(); });
+  }
+};
+
+// A marshaler is meant to carry the call elsewhere, where windows and the like can't follow.
+bool can_travel(ObThis* s, const OBDATA& argument) {
+  if (!argument.is_object() || !argument.object || ob_is_rtinst_autoinstantiate(*argument.object)) return true;
+  const OB_RUNTIME_CLASS* const type = argument.object->getClassInfo();
+  if (!type) return false;
+  const uint16_t system = ob_get_ancestor_system_class(s, {type->group, type->entry}).id();
+  return system == ids::type::nonvisualobject || system == ids::type::corbaobject || system == ids::type::resultset ||
+         system == ids::type::resultsets;
+}
+
+}  // namespace
+
+// Like local instances, proxies are used again and their memory stays with the session.
+class OB_OBJECT_PROXY final : public OB_OBJECT_BASE {
+ public:
+  explicit OB_OBJECT_PROXY(Context& c) : OB_OBJECT_BASE(c.s), context_(c) {}
+  static OB_OBJECT_PROXY* create(Context&, OB_RUNTIME_CLASS&);
+
+  std::shared_ptr<Marshaler> marshaler;
+  std::vector<OBDATA> fields;
+
+  int32_t destroy(bool) override;
+  OB_RUNTIME_CLASS* getClassInfo() const override { return class_; }
+  std::u16string_view getClassName() const override { return class_->name; }
+  uint32_t getNumFields() const override { return uint32_t(fields.size()); }
+  uint32_t getFirstUserField() const override { return class_->entry->header.first_user_field; }
+  int32_t getField(uint32_t field, OBDATA& value) override {
+    return field < fields.size() ? (value = fields[field], call_done) : call_failed;
+  }
+  int32_t setField(uint32_t, const OBDATA& value) override { return drop(context_, value), call_failed; }
+  OB_OBJECT_BASE* copy() override {
+    OB_OBJECT_PROXY* const other = create(context_, *class_);
+    other->marshaler = marshaler;
+    return other;
+  }
+
+  int32_t invokeStatic(OB_RUNTIME_CLASS*, uint16_t slot, uint32_t count, OBDATA* arguments, OBDATA& result) override {
+    return finish(call(slot, {arguments, count}, result, false), {arguments, count});
+  }
+  // Nothing is queued: it is for the marshaler to decide whether anybody waits.
+  int32_t invokeStaticAsync(OB_RUNTIME_CLASS*, uint16_t slot, uint32_t count, OBDATA* arguments) override {
+    OBDATA result;
+    const int32_t status = finish(call(slot, {arguments, count}, result, true), {arguments, count});
+    if (result.is_object() && result.object) ob_let_go(session, result.object);
+    else drop(context_, result);
+    return status;
+  }
+  int32_t invokeDynamic(OB_RUNTIME_CLASS*, bool, std::u16string_view, uint32_t count, OBDATA* arguments,
+                        OBDATA& result) override {
+    result = node_null(type_any);
+    return finish(refuse(err_dynamic_function), {arguments, count});
+  }
+  int32_t invokeDynamicAsync(OB_RUNTIME_CLASS*, bool, std::u16string_view, uint32_t count, OBDATA* arguments) override {
+    return finish(refuse(err_dynamic_function), {arguments, count});
+  }
+
+ private:
+  int32_t call(uint16_t slot, std::span<OBDATA> arguments, OBDATA& result, bool posted);
+  int32_t refuse(uint32_t error) { return rt_error(session, error), call_failed; }
+  int32_t finish(int32_t status, std::span<OBDATA> arguments) { return free_arguments(session, arguments), status; }
+
+  Context& context_;
+  OB_RUNTIME_CLASS* class_ = nullptr;
+  std::shared_ptr<OB_GROUP_DATA> group_;  // keeps the class, whatever becomes of the library list
+};
+
+OB_OBJECT_PROXY* OB_OBJECT_PROXY::create(Context& c, OB_RUNTIME_CLASS& type) {
+  if (c.spare_proxies.empty())
+    c.spare_proxies.push_back(c.proxies.emplace_back(std::make_shared<OB_OBJECT_PROXY>(c)).get());
+  OB_OBJECT_PROXY* const proxy = c.spare_proxies.back();
+  c.spare_proxies.pop_back();
+  proxy->live = proxy->stacked = true;
+  proxy->class_ = &type;
+  proxy->group_ = c.s->group_table[type.group->id].share;
+  if (proxy->group_) ob_lock_group_readwrite(c.s, type.group->id);  // or the collector would unload it
+  proxy->fields.assign(type.image(), type.image() + type.field_count());
+  for (OBDATA& field : proxy->fields) ot_copy_data_node(c.s, field);
+  ++proxy->holder_count;
+  for (OBDATA& field : proxy->fields)
+    if (!field.is_array()) ot_init_var_node(c.s, field);
+  --proxy->holder_count;
+  return proxy;
+}
+
+int32_t OB_OBJECT_PROXY::destroy(bool) {
+  if (!std::exchange(live, false)) return call_failed;
+  marshaler.reset();
+  releaseHolders();
+  if (session->call.curr_rtinst == this) session->call.curr_rtinst = nullptr;
+  for (OBDATA& field : fields) ot_free_out_node(session, field);
+  fields.clear();
+  if (group_) ob_unlock_group_readlock(session, group_->id);
+  context_.spare_proxies.push_back(this);
+  return call_done;
+}
+
+int32_t OB_OBJECT_PROXY::call(uint16_t slot, std::span<OBDATA> arguments, OBDATA& result, bool posted) {
+  constexpr uint32_t err_posted_reference = 20573, err_visual_object = 20577;
+  ObThis* const s = session;
+  result = node_null(type_any);
+  const PrototypePlace method = ob_type_vtable_module_srch(s, {class_->group, class_->entry}, slot);
+  if (!method) return refuse(err_bad_routine);
+  if (method.owner.is_system() && !posted)
+    return rt_report_call(s, class_->invokeStatic(s, this, slot, arguments, result), err_bad_routine);
+
+  const std::shared_ptr<OB_GROUP_DATA> keep = group_;
+  const std::shared_ptr<Marshaler> target = marshaler;
+  const ExtensionRoutine routine{method.owner.group, method.owner.entry, method.prototype};
+  CallInfo info(context_, routine);
+  for (const OBDATA& argument : arguments) {
+    if (!can_travel(s, argument)) return refuse(err_visual_object);
+    if (posted && argument.is_reference()) return refuse(err_posted_reference);
+    if (!info.add(argument)) return call_failed;
+  }
+  if (!info.is_complete()) return call_failed;
+
+  const std::u16string_view own_name = prototype_name(*routine.group, *routine.prototype), type = class_->name;
+  const uint32_t alias = routine.prototype->alias;
+  NativeCall call(context_, !target || target->module->wide, routine.group);
+  const ModuleText name(alias == no_offset ? own_name : routine.group->types.names.text(alias), call.wide);
+  KXObject* const self = context_.handle(this);
+  int32_t status = KXR_INVOKE_FAILED;
+  if (target) call.run([&] { status = target->native->Invoke(call.session(), self, name, &info); });
+  if (status || call.mistake) report(s, failed_method, call, {}, type, own_name);
+  call.release();
+  if (const OBDATA value = info.take_result(); value.type != type_void) result = value;
+  return call_done;
+}
+
+OB_OBJECT_BASE* new_proxy(Context& c, const ClassPlace& type) {
+  OB_RUNTIME_CLASS* const runtime = type ? ob_get_runtime_class(c.s, type.group, type.id()) : nullptr;
+  return runtime ? OB_OBJECT_PROXY::create(c, *runtime) : nullptr;
+}
+
+void set_marshaler(Context& c, OB_OBJECT_BASE* object, IKX_Marshaler* native) {
+  auto* const proxy = dynamic_cast<OB_OBJECT_PROXY*>(object);
+  if (object && !proxy) return c.refuse(u"it has taken another object for a proxy");
+  if (!proxy || !native || native == marshaler_of(proxy)) return;
+  if (std::shared_ptr<OBExtensionModule> module = module_at(native->GetModuleHandle()))
+    proxy->marshaler.reset(new Marshaler{c, native, std::move(module)});
+}
+
+IKX_Marshaler* marshaler_of(OB_OBJECT_BASE* object) {
+  const auto* const proxy = dynamic_cast<OB_OBJECT_PROXY*>(object);
+  return proxy && proxy->marshaler ? proxy->marshaler->native : nullptr;
+}
+
+void mark_proxies(Context& c) {
+  for (const auto& proxy : c.proxies)
+    for (const OBDATA& field : proxy->fields) ob_mark_value_references(c.s, field);
+}
+
+void discard_proxies(Context& c) {
+  for (size_t i = 0; i < c.proxies.size(); ++i) c.proxies[i]->destroy(true);
+}
+
+}  // namespace kx::extension

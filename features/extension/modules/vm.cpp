@@ -1,0 +1,95 @@
+// The door for programs that embed the machine.
+#include "features/extension/modules/module.h"
+#include "features/extension/session/operations.h"
+#include "runtime/engine/engine.h"
+#include "runtime/objmgr/sessions/process.h"
+#include "runtime/objmgr/sessions/run.h"
+#include "runtime/objmgr/sessions/sessions.h"
+#include "runtime/typedef/ids/application.h"
+
+namespace kx::extension {
+namespace {
+
+template <class Char>
+int32_t create_session(const Char* application, const Char* const* names, uint16_t count, KXSessionOf<Char>** made) {
+  if (!made || (count && !names)) return KXR_NO_RUNTIME;
+  try {
+    std::vector<std::u16string> libraries;
+    for (const Char* name : std::span(names, count)) libraries.emplace_back(wide_text(name));
+    const std::u16string name = to_lower(wide_text(application));
+    ObThis* const s = FN_RuntimeCreate({.application = name, .libraries = libraries});
+    if (!s) return KXR_NO_RUNTIME;
+    ob_register_main_session(s, s->appl_class);
+    Context& c = state_of<Context>(s);
+    c.of_host = true;
+    c.host_is_wide = std::is_same_v<Char, char16_t>;
+    if constexpr (std::is_same_v<Char, char16_t>) *made = c.wide_session;
+    else *made = c.ansi_session;
+    return KXR_OK;
+  } catch (const std::exception&) {
+    return KXR_NO_RUNTIME;
+  }
+}
+
+template <class Char>
+int32_t run_application(const Char* application, const Char* const* names, uint16_t count, const Char* command_line,
+                        KXSessionOf<Char>** made) {
+  if (create_session(application, names, count, made)) return KXR_NO_RUNTIME;
+  Context& c = context_of(reinterpret_cast<IKX_Session*>(*made));
+  OB_OBJECT_BASE* const object = FN_GetApplicationObInst(c.s);
+  const ClassPlace type = ob_get_obinst_class_hndl(object);
+  constexpr KXId open = ids::application::event::open;
+  KXCallInfo info;
+  if (!type || !ob_does_event_script_exist(c.s, type, open) || init_call(c, Context::handle(type), open, &info))
+    return KXR_NO_APPLICATION;
+  const ThreadBinding binding(c.s);
+  c.s->app_info->commandLine = wide_text(command_line);
+  ValueList* const list = c.list(&info);
+  store(c, list->values()[0]->place(), node_string(c.s, c.s->app_info->commandLine));
+  invoke(c, type, object, open, list);
+  free_call(c, &info);
+  c.settle();
+  return KXR_OK;
+}
+
+struct CKX_VM final : IKX_VM {
+  int32_t CreateSessionAnsi(const char* application, const char* const* libraries, uint16_t count,
+                            IKX_SessionAnsi** made) override {
+    return create_session(application, libraries, count, made);
+  }
+  int32_t RunApplicationAnsi(const char* application, const char* const* libraries, uint16_t count,
+                             const char* command_line, IKX_SessionAnsi** made) override {
+    return run_application(application, libraries, count, command_line, made);
+  }
+  void Reserved2(void*) override {}
+  int32_t CreateSession(const char16_t* application, const char16_t* const* libraries, uint16_t count,
+                        IKX_Session** made) override {
+    return create_session(application, libraries, count, made);
+  }
+  int32_t RunApplication(const char16_t* application, const char16_t* const* libraries, uint16_t count,
+                         const char16_t* command_line, IKX_Session** made) override {
+    return run_application(application, libraries, count, command_line, made);
+  }
+};
+
+}  // namespace
+
+// The application's event `close` is the host's to trigger.
+void end_host_session(Context& c) {
+  ObThis* const s = c.s;
+  ObThis* const outer = rt_get_current_this();
+  rt_add_task(s);
+  c.renew_frame();
+  c.settle();
+  FN_RuntimeDestroy(s);
+  if (outer != s) rt_add_task(outer);
+}
+
+}  // namespace kx::extension
+
+int32_t KX_GetVM(IKX_VM** vm) {
+  static kx::extension::CKX_VM the_vm;
+  if (!vm) return KXR_INVALID_ARGUMENT;
+  *vm = &the_vm;
+  return KXR_OK;
+}

@@ -1,0 +1,65 @@
+// Making arrays, and finding their items.
+#include "features/extension/session/operations.h"
+#include "runtime/objmgr/groups/loader.h"
+
+namespace kx::extension {
+
+KXArray* new_array(Context& c, OB_CLASS_HNDL item, std::span<const KXArrayBound> given) {
+  const uint16_t type = handle_class(item);
+  const bool simple =
+      (type >= type_integer && type <= type_datetime) || type == type_character || type == type_longlong;
+  if (!simple && (type < 0x4000 || !ob_find_class(c.s, item))) return nullptr;
+  std::vector<ArrayBound> bounds;
+  uint64_t count = 1;
+  for (const KXArrayBound& bound : given) {
+    count *= bounds.emplace_back(ArrayBound{bound.lower, bound.upper}).extent();
+    if (!count || count > ScriptArray::max_items) return nullptr;
+  }
+  Value& value = c.framed(ob_init_array(c.s, {.unbounded = bounds.empty(), .bounds = bounds}, item));
+  return value.own.array ? as<KXArray>(c.handles.of(value)) : nullptr;
+}
+
+const ScriptArray* array_of(Context& c, KXArray* handle) {
+  const Place place = typed_place(c, handle, code::Array);
+  return place ? place.node->array : nullptr;
+}
+
+KXArrayInfo* array_info(Context& c, KXArray* handle) {
+  const ScriptArray* const array = array_of(c, handle);
+  if (!array) return nullptr;
+  const ClassPlace type = array->empty.is_class() ? ob_find_class(c.s, array->item_class()) : ClassPlace();
+  const KXArrayInfo head{
+      array->unbounded, Context::handle(type.group), type ? type.id() : array->item_type(), array->dimensions, {}};
+  std::string record(reinterpret_cast<const char*>(&head), offsetof(KXArrayInfo, bounds));
+  for (const ArrayBound& bound : ob_get_array_info(*array)) {
+    const KXArrayBound turned{bound.upper, bound.lower};
+    record.append(reinterpret_cast<const char*>(&turned), sizeof turned);
+  }
+  record.resize(std::max(record.size(), sizeof head));
+  return static_cast<KXArrayInfo*>(c.lend(record.data(), record.size()));
+}
+
+Place item_place(Context& c, KXArray* handle, const int32_t* index, bool grow) {
+  const Place whole = typed_place(c, handle, code::Array);
+  ScriptArray* const array = whole ? whole.node->array : nullptr;
+  if (!array || !index) return {};
+  if (grow && array->unbounded && !whole.readonly && *index > 0 && uint32_t(*index) > array->count) {
+    if (uint32_t(*index) > ScriptArray::max_items || !ot_array_grow(c.s, *array, uint32_t(*index))) return {};
+    return item_place(c, handle, index);  // constructors may have run
+  }
+  const int64_t at = ob_array_get_index_from_subs(*array, {index, array->dimensions});
+  if (at < 0) return {};
+  return {array->at(uint32_t(at)), nullptr, {token(handle), uint32_t(at)}, nullptr, whole.readonly};
+}
+
+// An array doesn't grow for a value that it refuses.
+int32_t store_item(Context& c, KXArray* handle, const int32_t* index, std::optional<OBDATA> value) {
+  const Place whole = typed_place(c, handle, code::Array);
+  if (!whole || !whole.node->array || !index || !value) return store(c, {}, value);
+  if (!fits(c, whole.node->array->empty, *value)) return drop(c, *value), KXR_TYPE_MISMATCH;
+  if (whole.readonly) return drop(c, *value), KXR_READ_ONLY;
+  const Place item = item_place(c, handle, index, true);
+  return item ? store(c, item, value) : (drop(c, *value), KXR_OK);
+}
+
+}  // namespace kx::extension

@@ -1,0 +1,188 @@
+// Extensions and hosts call scripts.
+#include "features/extension/session/operations.h"
+#include "runtime/engine/calls/from_runtime.h"
+#include "runtime/engine/engine.h"
+#include "runtime/objmgr/objects/objects.h"
+#include "runtime/objmgr/sessions/queue.h"
+#include "runtime/objmgr/sessions/sessions.h"
+
+namespace kx::extension {
+namespace {
+
+// A host gets to see the exception that its call leaves. If it hasn't cleared it by its next call, nobody handles it.
+class Level {
+ public:
+  explicit Level(Context& c) : context_(c), binding_(c.s) {
+    if (c.s->engine.pending_exception) c.settle();
+    ++c.s->engine.call_level;
+  }
+  ~Level() {
+    --context_.s->engine.call_level;
+    if (!context_.s->engine.pending_exception) context_.settle();
+  }
+
+ private:
+  Context& context_;
+  const ThreadBinding binding_;
+};
+
+size_t fixed_parameters(const PrototypePlace& method) {
+  const int count = method.prototype->parameter_count();
+  return count -
+         (count && get_parameter(*method.owner.group, *method.prototype, count - 1).mode() == Parameter::open_list);
+}
+
+void declare_argument(ObThis* s, Value& value, const OB_GROUP_DATA& group, const Parameter& p) {
+  value.by_reference = p.mode() == Parameter::by_reference;
+  value.own = empty_value(s, group, p.type);
+  if (!p.is_array()) return ot_init_var_node(s, value.own);
+  const ArrayBounds bounds = get_array_bounds(group.types.names, p.bounds).value_or(ArrayBounds());
+  value.own = ob_init_array(s, bounds, class_handle(value.own.group, p.type));
+}
+
+int32_t check_arguments(const PrototypePlace& method, std::span<Value* const> values) {
+  const size_t fixed = fixed_parameters(method);
+  const bool open = fixed < size_t(method.prototype->parameter_count());
+  if (values.size() < fixed || (values.size() > fixed && !open)) return KXR_WRONG_ARG_COUNT;
+  for (size_t i = 0; i < fixed; ++i) {
+    const Parameter p = get_parameter(*method.owner.group, *method.prototype, int(i));
+    if (p.mode() == Parameter::by_reference && !values[i]->by_reference) return KXR_BAD_REF_ARGUMENT;
+  }
+  return KXR_OK;
+}
+
+// Declared parameters get their values as variables, from which the machine copies whatever isn't `ref`.
+class Arguments {
+ public:
+  Arguments(ObThis* s, std::span<Value* const> values, size_t fixed) : s_(s), nodes(values.size()) {
+    for (size_t i = 0; i < values.size(); ++i) {
+      OBDATA* const variable = values[i]->place().node;
+      if (!variable) nodes[i] = node_null(type_any);
+      else if (i < fixed) rtReferenceArgCreate(s, nodes[i], *variable);
+      else nodes[i] = ot_own_value(s, node_borrowed(*variable));
+    }
+  }
+  ~Arguments() {
+    free_arguments(s_, nodes);
+    for (OBDATA& node : nodes) rtReferenceArgFree(s_, node);
+  }
+
+ private:
+  ObThis* const s_;
+
+ public:
+  std::vector<OBDATA> nodes;
+};
+
+int32_t result_code(int32_t status) {
+  switch (status) {
+    case call_wrong_count: return KXR_WRONG_ARG_COUNT;
+    case call_not_accessible: return KXR_NOT_ACCESSIBLE;
+    case call_bad_reference: return KXR_BAD_REF_ARGUMENT;
+    case call_ambiguous: return KXR_AMBIGUOUS;
+    default: return status < 0 ? KXR_INVOKE_FAILED : KXR_OK;
+  }
+}
+
+// The result of an extension's own method keeps its declared type, whatever is called with its arguments.
+void keep_result(Context& c, ValueList& list, OBDATA result) {
+  const bool untyped = result.is_null() && result.type == type_any;
+  if (list.use == ValueList::none) drop(c, result);
+  else if (untyped) store_null(c, list.result.place());
+  else if (list.use == ValueList::incoming) store(c, list.result.place(), result);
+  else list.result.take(result);
+}
+
+}  // namespace
+
+int32_t init_call(Context& c, KXClass* handle, KXId id, KXCallInfo* info) {
+  const ClassPlace type = c.type(handle);
+  if (!type || !info) return KXR_INVALID_ARGUMENT;
+  if (id == KX_NO_ID) return KXR_INVALID_METHOD_ID;
+  const PrototypePlace method = ob_type_vtable_module_srch(c.s, type, id);
+  if (!method) return KXR_INVALID_ARGUMENT;
+  *info = {};
+  OB_GROUP_DATA& group = *method.owner.group;
+  const uint16_t result = method.prototype->return_type;
+  ValueList& list = c.new_list(ValueList::outgoing);
+  list.result.own = empty_value(c.s, group, result);
+  for (size_t i = 0, count = fixed_parameters(method); i < count; ++i)
+    declare_argument(c.s, list.add(), group, get_parameter(group, *method.prototype, int(i)));
+  *info = {&list, &list.result, result < 0x4000 ? nullptr : Context::handle(ob_find_class(c.s, &group, result))};
+  return KXR_OK;
+}
+
+void free_call(Context& c, KXCallInfo* info) {
+  ValueList* const list = c.list(info);
+  if (!list) return;
+  if (list->use != ValueList::outgoing) return c.refuse(u"it has freed the arguments of its own call");
+  *info = {};
+  c.end_list(*list);
+}
+
+int32_t add_argument(Context& c, KXCallInfo* info, std::optional<OBDATA> value, bool null) {
+  ValueList* const list = c.list(info);
+  if (!value) return KXR_INVALID_ARGUMENT;
+  if (!list || list->GetCount() == INT16_MAX) return drop(c, *value), KXR_NO_MEMORY;
+  Value& added = list->add();
+  added.own = node_null(type_any);
+  const int32_t status = store(c, added.place(), value);
+  added.own.flags &= uint16_t(~flag_any);
+  return null ? store_null(c, added.place()) : status;
+}
+
+int32_t invoke(Context& c, const ClassPlace& type, OB_OBJECT_BASE* object, KXId id, ValueList* list) {
+  if (!type || !list) return KXR_INVALID_ARGUMENT;
+  if (id == KX_NO_ID) return KXR_INVALID_METHOD_ID;
+  ObThis* const s = c.s;
+  const KeptValue receiver(s, object);
+  const Level level(c);
+  const PrototypePlace method = ob_type_vtable_module_srch(s, type, id);
+  if (!method || receiver.value.object != object) return KXR_INVALID_ARGUMENT;
+  if (const int32_t wrong = check_arguments(method, list->values())) return wrong;
+  if (s->engine.pending_exception) return KXR_INVOKE_FAILED;
+
+  Arguments arguments(s, list->values(), fixed_parameters(method));
+  auto matched = ob_prepare_class_call(s, *method.owner.group, *method.prototype, arguments.nodes);
+  if (!matched) return KXR_INVOKE_FAILED;
+  OBDATA result;
+  int32_t status;
+  if (object && object->isNonLocal()) {
+    status = object->invokeStatic(nullptr, id, uint32_t(matched->size()), matched->data(), result);
+  } else {
+    status = ob_get_runtime_class(s, type.group, type.id())->invokeStatic(s, object, id, *matched, result);
+    free_arguments(s, *matched);
+  }
+  keep_result(c, *list, result.type == type_void ? node_null(type_any) : result);
+  return result_code(status);
+}
+
+KXObject* new_object(Context& c, KXClass* handle) {
+  const Level level(c);
+  const ClassPlace type = c.type(handle);
+  return type ? c.framed(ob_create_object(c.s, type.handle())) : nullptr;
+}
+
+// The one that was pending stays until the frame ends: the extension may still be looking at it.
+void set_exception(Context& c, OB_OBJECT_BASE* exception) {
+  c.framed(c.s->engine.pending_exception);
+  c.s->engine.pending_exception = exception;
+}
+
+// Nobody else pumps the messages of a host's windows.
+bool process_message(Context& c) {
+  ObThis* const s = c.s;
+  const bool pump = c.of_host && !c.call();
+  if (!pump && !s->request_queue->hasRequests(ObRequestQueue::everything)) return false;
+  const ThreadBinding binding(s);
+  if (s->engine.pending_exception) c.settle();
+  const ReentryMark mark(s);
+  FN_DispatchHandler handler;
+  ObDispatchHandler* const outer = ob_set_windows_dispatch_handler(s, pump ? &handler : s->dispatch_handler);
+  bool more = false;
+  const int32_t status = ob_execute_single_message(s, false, pump, more);
+  ob_set_windows_dispatch_handler(s, outer);
+  return status != queue_idle && status != queue_failed;
+}
+
+}  // namespace kx::extension

@@ -1,0 +1,238 @@
+// How long values live: frames, references, calls, the session.
+#include "features/extension/session/context.h"
+
+#include <cxxabi.h>
+
+#include "features/extension/modules/module.h"
+#include "features/extension/session/places.h"
+#include "runtime/engine/calls/from_runtime.h"
+#include "runtime/engine/engine.h"
+#include "runtime/objmgr/objects/objects.h"
+#include "runtime/objmgr/sessions/sessions.h"
+#include "runtime/values/guard.h"
+
+namespace kx::extension {
+
+Context::Context(ObThis* s) : s(s), wide_session(new_wide_session(*this)), ansi_session(new_ansi_session(*this)) {}
+
+// The objects have gone by now, but modules may still use the session when they hear of its end.
+Context::~Context() {
+  discard_proxies(*this);
+  leave_modules(*this);
+  for (size_t i = 0; i < values_.size(); ++i) values_[i].clear();
+  proxies.clear();
+  delete_sessions(*this);
+}
+
+void Context::mark(ObThis*) {
+  for (const Value& value : values_)
+    if (value.owner) ob_mark_value_references(s, value.own);
+  mark_proxies(*this);
+}
+
+void Context::run_ends(ObThis*) {
+  while (!call_ && !frames_.empty()) frames_.pop_back(), --s->engine.call_level;
+  discard_proxies(*this);
+}
+
+// ---- Values
+
+Value& Context::new_value(Value::Owner owner) {
+  constexpr size_t resting = 32;
+  Value* value;
+  if (spare_values_.size() > resting) {
+    value = spare_values_.front();
+    spare_values_.pop_front();
+  } else {
+    all_values_.insert(value = &values_.emplace_back(*this));
+  }
+  value->own = node_null(type_any);
+  value->owner = owner;
+  if (owner == Value::frame) framed_.push_back(value);
+  return *value;
+}
+
+void Context::end_value(Value& value) {
+  value.clear();
+  spare_values_.push_back(&value);
+}
+
+Value& Context::framed(OBDATA node) {
+  Value& value = new_value(Value::frame);
+  value.take(node);
+  return value;
+}
+
+KXObject* Context::framed(OB_OBJECT_BASE* object) {
+  if (object) framed(node_of(object));
+  return handle(object);
+}
+
+ValueList::ValueList(Context& context) : result(context.new_value(Value::nobody)), context_(context) {}
+
+Value& ValueList::add() {
+  if (count_ == all_.size()) all_.push_back(&context_.new_value(Value::nobody));
+  Value& value = *all_[count_++];
+  value.owner = Value::list;
+  return value;
+}
+
+void ValueList::clear() {
+  use = none;
+  while (count_) all_[--count_]->clear();
+  result.clear();
+}
+
+ValueList& Context::new_list(ValueList::Use use) {
+  if (spare_lists_.empty()) {
+    auto made = std::make_unique<ValueList>(*this);
+    spare_lists_.push_back(made.get());
+    lists_[spare_lists_.back()] = std::move(made);
+  }
+  ValueList& list = *spare_lists_.back();
+  spare_lists_.pop_back();
+  list.use = use;
+  list.result.owner = Value::list;
+  return list;
+}
+
+void Context::end_list(ValueList& list) {
+  list.clear();
+  spare_lists_.push_back(&list);
+}
+
+void* Context::lend(const void* data, size_t size) {
+  auto block = std::make_unique<std::byte[]>(size);
+  void* const address = std::memcpy(block.get(), data, size);
+  lent[address] = std::move(block);
+  return address;
+}
+
+void Context::give_back(const void* block) {
+  if (block && !lent.erase(block)) refuse(u"it has released what it didn't have");
+}
+
+// ---- Frames
+
+// Destructors run meanwhile, and may call extensions.
+void Context::end_framed(size_t first) {
+  while (framed_.size() > first) {
+    Value& last = *framed_.back();
+    framed_.pop_back();
+    end_value(last);
+  }
+}
+
+int32_t Context::push_frame() {
+  frames_.push_back(framed_.size());
+  ++s->engine.call_level;
+  return int32_t(rt_nesting_level(s));
+}
+
+void Context::pop_frame() {
+  if (frames_.size() == (call_ ? call_->first_frame_ : 0)) return renew_frame();
+  const ThreadBinding binding(s);
+  renew_frame();
+  frames_.pop_back();
+  --s->engine.call_level;
+  settle();
+}
+
+void Context::renew_frame() {
+  end_framed(std::max(frames_.empty() ? 0 : frames_.back(), call_ ? call_->first_framed_ : 0));
+}
+
+void Context::settle() {
+  if (!call_ && !rt_nesting_level(s)) rt_hit_level_0(s);
+}
+
+// ---- References
+
+References& Context::references(bool global) {
+  if (global || !call_) return global ? global_ : of_host_;
+  if (!call_->references_) call_->references_ = std::make_unique<References>();
+  return *call_->references_;
+}
+
+void Context::add_reference(KXObject* handle, bool global) {
+  OB_OBJECT_BASE* const target = object(handle);
+  if (!target) return;
+  auto& [value, count] = references(global)[token(handle)];
+  if (count++) return;
+  value = &new_value(Value::reference);
+  value->take(node_of(target));
+}
+
+// The object may have been destroyed by a script meanwhile; that is no mistake.
+void Context::remove_reference(KXObject* handle, bool global) {
+  References& all = references(global);
+  const auto found = all.find(token(handle));
+  if (found != all.end() && !--found->second.second) end_value(*all.extract(found).mapped().first);
+}
+
+void Context::release(References& all) {
+  while (!all.empty()) end_value(*all.extract(all.begin()).mapped().first);
+}
+
+// ---- Calls
+
+NativeCall::NativeCall(Context& context, bool wide, OB_GROUP_DATA* group)
+    : wide(wide), group(group), context_(context), outer_(std::exchange(context.call_, this)),
+      first_framed_(context.framed_.size()), first_frame_(context.frames_.size()) {}
+
+NativeCall::~NativeCall() {
+  release();
+  context_.call_ = outer_;
+}
+
+void NativeCall::release() {
+  if (context_.framed_.size() > first_framed_) context_.end_framed(first_framed_);
+  if (references_) context_.release(*references_);
+}
+
+IKX_Session* NativeCall::session() const {
+  return wide ? context_.wide_session : reinterpret_cast<IKX_Session*>(context_.ansi_session);
+}
+
+// Whatever the module leaves undone, by a fault or by forgetting its frames, is put right here.
+bool NativeCall::guarded(void (*foreign)(void*), void* argument) {
+  ObThis* const s = context_.s;
+  const uint32_t level = s->engine.call_level;
+  bool returned = false;
+  try {
+    returned = run_guarded(s, foreign, argument);
+  } catch (const HaltRun&) {
+    s->engine.run_stopped = true;
+  } catch (const abi::__forced_unwind&) {
+    throw;  // the thread is being cancelled
+  } catch (...) {}
+  s->engine.call_level = level;
+  if (context_.frames_.size() > first_frame_) context_.frames_.resize(first_frame_);
+  if (!returned) s->debug_trace.write(0, u"An extension has faulted or thrown an exception\n");
+  return returned;
+}
+
+// ---- Texts
+
+std::u16string wide_text(const char* text) {
+  std::u16string result;
+  for (std::string_view rest = text ? text : ""; !rest.empty();) {
+    size_t used = 0;
+    result += from_ansi(rest, &used);
+    if (used < rest.size()) result += u'\xFFFD', ++used;
+    rest.remove_prefix(used);
+  }
+  return result;
+}
+
+std::string multibyte_text(std::u16string_view text) {
+  if (std::optional<std::string> bytes = to_ansi(text)) return *std::move(bytes);
+  std::string bytes;
+  for (size_t i = 0, units; i < text.size(); i += units) {
+    units = (text[i] & 0xFC00) == 0xD800 && i + 1 < text.size() && (text[i + 1] & 0xFC00) == 0xDC00 ? 2 : 1;
+    bytes += to_ansi(text.substr(i, units)).value_or("?");
+  }
+  return bytes;
+}
+
+}  // namespace kx::extension

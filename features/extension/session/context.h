@@ -1,0 +1,331 @@
+// What extensions and hosts have of one session: handles, values, frames and the calls in progress.
+//
+// Foreign code never gets an address of the machine's data. A handle is a number that is looked up at each use, and
+// value objects are used again but never freed, so that whatever it keeps for too long leads to an error, not a crash.
+#pragma once
+#include <deque>
+#include <map>
+#include <unordered_map>
+#include <unordered_set>
+
+#include "kx/extension.h"
+#include "runtime/classes/declare.h"
+#include "runtime/h/feature.h"
+#include "runtime/values/values.h"
+
+namespace kx::extension {
+
+class Context;
+class OBExtensionModule;  // modules/module.h
+class OB_OBJECT_PROXY;    // modules/proxy.cpp
+class Value;
+
+using Token = uintptr_t;  // any handle
+inline Token token(const void* handle) { return reinterpret_cast<Token>(handle); }
+template <class Handle>
+Handle* as(Token token) {
+  return reinterpret_cast<Handle*>(token);
+}
+
+// A field of an object, a variable of a group, or an item of an array.
+struct Part {
+  Token whole = 0;
+  uint32_t index = 0;
+  bool operator==(const Part&) const = default;
+};
+
+// Where a value lies; good until a script runs.
+struct Place {
+  OBDATA* node = nullptr;  // null: there is none
+  Value* value = nullptr;  // whose it is; else it is `part`
+  Part part = {};
+  RefPackage* ref = nullptr;
+  bool readonly = false;
+  explicit operator bool() const { return node; }
+};
+
+class Value final : public IKX_Value {
+ public:
+  enum Owner : uint8_t { nobody, frame, list, extension, reference };
+
+  explicit Value(Context& context) : context_(context) {}
+  ~Value() override = default;
+
+  // A value is one of these three.
+  OBDATA own;
+  RefPackage* ref = nullptr;  // the caller's variable
+  Part part;
+
+  Owner owner = nobody;
+  bool readonly = false, by_reference = false;
+  Token handle = 0;  // made when somebody asks for its string, array and so on
+
+  Place place();
+  void take(OBDATA);  // in place of `own`, with its type; an object is held
+  void clear() {
+    if (handle || ref || part.whole || ot_type_loc(own)) clear_slowly();
+    owner = nobody;
+    readonly = by_reference = false;
+  }
+
+  KXClass* GetClass() override;
+  uint16_t GetType() override;
+  KXBool IsArray() override;
+  KXBool IsObject() override;
+  KXBool IsEnum() override;
+  KXBool IsByRef() override { return by_reference; }
+  KXBool IsNull() override;
+  KXBool IsReadOnly() override { return place().readonly; }
+  int32_t SetToNull() override;
+  int32_t SetStringText(const char16_t*) override;
+#define KX_BOTH(Name, Type)  \
+  Type Get##Name() override; \
+  int32_t Set##Name(Type) override;
+  KX_VALUE_TYPES_1(KX_BOTH)
+  KX_VALUE_TYPES_2(KX_BOTH)
+  KX_BOTH(Object, KXObject*)
+#undef KX_BOTH
+
+ private:
+  void clear_slowly();
+  int32_t set(std::optional<OBDATA>);
+  Context& context_;
+};
+
+// Arguments and the result of one call.
+class ValueList final : public IKX_ValueList {
+ public:
+  enum Use : uint8_t { none, incoming, outgoing };
+  explicit ValueList(Context&);
+  ~ValueList() override = default;
+
+  Value& add();
+  std::span<Value* const> values() const { return {all_.data(), count_}; }
+  void clear();
+
+  int16_t GetCount() override { return int16_t(count_); }
+  IKX_Value* GetAt(int32_t index) override { return uint32_t(index) < count_ ? all_[index] : nullptr; }
+  void* GetNodes() override { return all_.data(); }
+
+  Value& result;
+  Use use = none;
+
+ private:
+  Context& context_;
+  std::vector<Value*> all_;  // those beyond the count wait for the next call
+  uint32_t count_ = 0;
+};
+
+// An extension's own object behind an instance.
+struct NativeObject {
+  IKX_Object* object = nullptr;
+  OBExtensionModule* module = nullptr;
+  uint32_t calls = 0;   // in progress; it isn't destroyed under them
+  bool doomed = false;  // but when the last one returns
+};
+
+// ---- Handles
+
+class Handles {
+ public:
+  struct Entry {
+    enum Kind : uint8_t { unused, an_object, a_part, a_value } kind = unused;
+    Token token = 0;
+    OBDATA watcher;
+    NativeObject native;
+    Part part;
+    Value* value = nullptr;
+  };
+
+  Handles();
+  ~Handles();
+  Entry* find(Token token) {
+    Entry* const entry = at(number_of(token));
+    return entry && entry->token == token ? entry : nullptr;
+  }
+  Entry* at(uint32_t number) { return number - 1 < entries_.size() ? &entries_[number - 1] : nullptr; }
+  static uint32_t number_of(Token token) { return uint32_t(token) >> 2; }  // from 1
+
+  Entry& of(OB_OBJECT_BASE&);
+  Token of(const Part&);
+  Token of(Value&);
+  void drop(Entry&);
+
+  // Native objects whose instances have gone without their destroy event; with `all`, the others too.
+  std::vector<NativeObject> take_orphans(bool all);
+
+  // Groups and classes need no entry: their numbers stay the same.
+  enum Tag : Token { tag_entry = 1, tag_group = 2, tag_class = 3, tag_mask = 3 };
+
+ private:
+  struct HashPart {
+    size_t operator()(const Part& p) const { return p.whole * 31 + p.index; }
+  };
+  Entry& add(Entry::Kind);
+  bool exists(Token);
+  void sweep();
+
+  std::deque<Entry> entries_;
+  std::vector<uint32_t> unused_;
+  std::unordered_map<const OB_OBJECT_BASE*, Token> objects_;
+  std::unordered_map<Part, Token, HashPart> parts_;
+  std::vector<NativeObject> orphans_;
+  size_t sweep_at_ = 64;
+  uint32_t generation_;
+};
+
+// ---- Calls into extensions
+
+using References = std::map<Token, std::pair<Value*, uint32_t>>;  // with their counts
+
+// While it lives, foreign code of one text mode runs, and has a frame of its own.
+class NativeCall {
+ public:
+  NativeCall(Context&, bool wide, OB_GROUP_DATA* group);
+  ~NativeCall();
+  NativeCall(const NativeCall&) = delete;
+  NativeCall& operator=(const NativeCall&) = delete;
+
+  // False after a fault or a C++ exception.
+  template <class Run>
+  bool run(Run&& foreign) {
+    return guarded([](void* p) { (*static_cast<std::remove_reference_t<Run>*>(p))(); }, &foreign);
+  }
+  IKX_Session* session() const;  // the one of its text mode
+  void release();                // its frames and local references
+
+  const bool wide;
+  OB_GROUP_DATA* const group;
+  const char16_t* mistake = nullptr;  // the first thing that it has done wrong
+
+ private:
+  friend class Context;
+  bool guarded(void (*)(void*), void*);
+
+  Context& context_;
+  NativeCall* const outer_;
+  const size_t first_framed_, first_frame_;
+  std::unique_ptr<References> references_;
+};
+
+// ---- The session
+
+class Context final : public FeatureState {
+ public:
+  explicit Context(ObThis*);
+  ~Context() override;
+  void mark(ObThis*) override;
+  void run_ends(ObThis*) override;
+
+  ObThis* const s;
+  IKX_Session* const wide_session;
+  IKX_SessionAnsi* const ansi_session;
+  bool of_host = false, host_is_wide = true;  // the host has made the session, and ends it
+  Handles handles;
+
+  NativeCall* call() const { return call_; }  // the innermost; null while a host works
+  bool wide() const { return call_ ? call_->wide : host_is_wide; }
+  // Foreign code has broken a rule. The operation does nothing, and the script that called the extension gets an error.
+  void refuse(const char16_t* mistake) {
+    if (call_ && !call_->mistake) call_->mistake = mistake;
+  }
+
+  // ---- To handles and back. A null handle gives nothing; a stale one is refused, too.
+
+  KXObject* handle(OB_OBJECT_BASE* object) { return object ? as<KXObject>(handles.of(*object).token) : nullptr; }
+  static KXGroup* handle(const OB_GROUP_DATA*);
+  static KXClass* handle(const ClassPlace&);
+  Token handle(const Place&);
+  OB_OBJECT_BASE* object(KXObject*);
+  OB_GROUP_DATA* group(KXGroup*);
+  ClassPlace type(KXClass*);
+  Place place(Token);
+  Place place(const Part&);
+  Value* value(IKX_Value*);
+  ValueList* list(const KXCallInfo*);
+  NativeObject* native(const OB_OBJECT_BASE* object) {
+    Handles::Entry* const entry = handles.at(object->underlying);
+    return entry && entry->watcher.object == object && entry->native.object ? &entry->native : nullptr;
+  }
+
+  // ---- Values and frames
+
+  Value& new_value(Value::Owner);  // one of a frame ends with the innermost
+  void end_value(Value&);
+  Value& framed(OBDATA);
+  KXObject* framed(OB_OBJECT_BASE*);
+  ValueList& new_list(ValueList::Use);
+  void end_list(ValueList&);
+
+  int32_t push_frame();
+  void pop_frame();
+  void renew_frame();
+  void add_reference(KXObject*, bool global);
+  void remove_reference(KXObject*, bool global);
+  void settle();  // outside of all calls: an exception that is still pending ends the run
+
+  // ---- What is kept until the session ends
+
+  std::map<std::u16string, void*, std::less<>> properties;
+  std::unordered_set<std::string> multibyte_texts;
+  std::unordered_set<std::u16string> names;
+  std::unordered_map<const void*, std::unique_ptr<std::byte[]>> lent;  // or until the extension gives it back
+  void* lend(const void* data, size_t size);
+  void give_back(const void*);
+
+  struct ModuleInUse {
+    std::shared_ptr<OBExtensionModule> module;
+    bool told = false;  // that the session has begun
+  };
+  std::map<std::u16string, ModuleInUse, NameLess> modules;
+  std::vector<std::shared_ptr<OB_OBJECT_PROXY>> proxies;
+  std::vector<OB_OBJECT_PROXY*> spare_proxies;
+
+ private:
+  friend class NativeCall;
+  void end_framed(size_t first);
+  References& references(bool global);
+  void release(References&);
+
+  std::deque<Value> values_;
+  std::deque<Value*> spare_values_;  // the oldest is used first, so that a stale one stays stale for a while
+  std::unordered_set<const IKX_Value*> all_values_;
+  std::unordered_map<const IKX_ValueList*, std::unique_ptr<ValueList>> lists_;
+  std::vector<ValueList*> spare_lists_;
+  std::vector<Value*> framed_;
+  std::vector<size_t> frames_;  // where those that were pushed begin
+  References global_, of_host_;
+  NativeCall* call_ = nullptr;
+};
+
+// ---- Texts of both modes. Characters without a form in the other become "?" or U+FFFD.
+
+inline std::u16string_view wide_text(const char16_t* text) { return text ? text : u""; }
+std::u16string wide_text(const char* text);
+std::string multibyte_text(std::u16string_view);
+
+// A name for a module, which reads it in its own mode.
+class ModuleText {
+ public:
+  ModuleText(std::u16string_view text, bool wide) : is_wide_(wide) {
+    if (wide) wide_ = text;
+    else bytes_ = multibyte_text(text);
+  }
+  operator const char16_t*() const {
+    return is_wide_ ? wide_.c_str() : reinterpret_cast<const char16_t*>(bytes_.c_str());
+  }
+
+ private:
+  const bool is_wide_;
+  std::u16string wide_;
+  std::string bytes_;
+};
+
+// ---- session.cpp
+
+IKX_Session* new_wide_session(Context&);
+IKX_SessionAnsi* new_ansi_session(Context&);
+void delete_sessions(Context&);
+Context& context_of(IKX_Session*);  // of either mode
+
+}  // namespace kx::extension

@@ -1,0 +1,157 @@
+// The table behind handles, and the way from a handle to what it stands for.
+#include "features/extension/session/context.h"
+#include "runtime/h/extensions.h"
+#include "runtime/objmgr/groups/loader.h"
+#include "runtime/objmgr/objects/objects.h"
+
+namespace kx::extension {
+
+// Sessions begin far apart, so that one doesn't take the handles of another.
+Handles::Handles() {
+  static std::atomic<uint32_t> next{0};
+  generation_ = next += 0x9E3779B9;
+}
+
+Handles::~Handles() {
+  for (Entry& entry : entries_) ob_stop_watching(entry.watcher);
+}
+
+Handles::Entry& Handles::add(Entry::Kind kind) {
+  if (unused_.empty() && entries_.size() >= sweep_at_) sweep();
+  if (unused_.empty()) {
+    entries_.emplace_back();
+    unused_.push_back(uint32_t(entries_.size()));
+  }
+  Entry& entry = *at(unused_.back());
+  entry.kind = kind;
+  entry.token = Token(++generation_) << 32 | unused_.back() << 2 | tag_entry;
+  unused_.pop_back();
+  return entry;
+}
+
+void Handles::drop(Entry& entry) {
+  if (entry.native.object) orphans_.push_back(entry.native);
+  unused_.push_back(number_of(entry.token));
+  entry = {};
+}
+
+Handles::Entry& Handles::of(OB_OBJECT_BASE& object) {
+  if (const auto known = objects_.find(&object); known != objects_.end())
+    if (Entry* entry = find(known->second); entry && entry->watcher.object) return *entry;
+  Entry& entry = add(Entry::an_object);
+  ob_watch_object(entry.watcher, object);
+  objects_[&object] = entry.token;
+  return entry;
+}
+
+Token Handles::of(const Part& part) {
+  if (const auto known = parts_.find(part); known != parts_.end()) return known->second;
+  Entry& entry = add(Entry::a_part);
+  entry.part = part;
+  return parts_[part] = entry.token;
+}
+
+Token Handles::of(Value& value) {
+  if (value.handle) return value.handle;
+  Entry& entry = add(Entry::a_value);
+  entry.value = &value;
+  return value.handle = entry.token;
+}
+
+bool Handles::exists(Token token) {
+  const Entry* entry = find(token);
+  for (; entry && entry->kind == Entry::a_part; entry = find(token)) token = entry->part.whole;
+  if (!entry) return (token & tag_mask) == tag_group;
+  return entry->kind != Entry::an_object || entry->watcher.object || entry->native.calls;
+}
+
+// Nobody tells the table that an object has died. It looks when it has become twice as large.
+void Handles::sweep() {
+  for (Entry& entry : entries_)
+    if (entry.kind != Entry::unused && !exists(entry.token)) drop(entry);
+  std::erase_if(objects_, [this](const auto& known) { return !find(known.second); });
+  std::erase_if(parts_, [this](const auto& known) { return !find(known.second); });
+  sweep_at_ = std::max(sweep_at_, 2 * (entries_.size() - unused_.size()));
+}
+
+std::vector<NativeObject> Handles::take_orphans(bool all) {
+  if (all)
+    for (Entry& entry : entries_)
+      if (entry.native.object) orphans_.push_back(std::exchange(entry.native, {}));
+  return std::exchange(orphans_, {});
+}
+
+// ---- For the session
+
+KXGroup* Context::handle(const OB_GROUP_DATA* group) {
+  return group ? as<KXGroup>(Token(group->id) << 32 | Handles::tag_group) : nullptr;
+}
+
+KXClass* Context::handle(const ClassPlace& type) {
+  return type.is_object() ? as<KXClass>(Token(type.handle()) << 32 | Handles::tag_class) : nullptr;
+}
+
+Token Context::handle(const Place& place) { return place.value ? handles.of(*place.value) : handles.of(place.part); }
+
+OB_OBJECT_BASE* Context::object(KXObject* handle) {
+  const Handles::Entry* const entry = handles.find(token(handle));
+  if (entry && entry->watcher.object) return entry->watcher.object;
+  if (handle) refuse(u"it has used an object that doesn't exist");
+  return nullptr;
+}
+
+OB_GROUP_DATA* Context::group(KXGroup* handle) {
+  const Token t = token(handle);
+  OB_GROUP_DATA* const found =
+      uint32_t(t) == Handles::tag_group && !(t >> 48) ? ob_group_data_srch(s, uint16_t(t >> 32)) : nullptr;
+  if (!found && handle) refuse(u"it has used a group that doesn't exist");
+  return found;
+}
+
+ClassPlace Context::type(KXClass* handle) {
+  const Token t = token(handle);
+  const ClassPlace found = uint32_t(t) == Handles::tag_class ? ob_find_class(s, OB_CLASS_HNDL(t >> 32)) : ClassPlace();
+  if (found.is_object()) return found;
+  if (handle) refuse(u"it has used a class that doesn't exist");
+  return {};
+}
+
+Place Context::place(Token t) {
+  const Handles::Entry* const entry = handles.find(t);
+  const Place found = !entry                                  ? Place()
+                      : entry->value                          ? entry->value->place()
+                      : entry->kind == Handles::Entry::a_part ? place(Part(entry->part))
+                                                              : Place();
+  if (!found && t) refuse(u"it has used a value that doesn't exist");
+  return found;
+}
+
+Place Context::place(const Part& part) {
+  if ((part.whole & Handles::tag_mask) == Handles::tag_group) {
+    const uint16_t group = uint16_t(part.whole >> 32);
+    OBDATA* const variable = ob_shared_lv(s, group, uint16_t(part.index));
+    return {variable && s->group_table[group].shared[part.index].in_use() ? variable : nullptr, nullptr, part};
+  }
+  const Handles::Entry* const entry = handles.find(part.whole);
+  if (entry && entry->watcher.object) return {entry->watcher.object->getFieldRef(part.index), nullptr, part};
+  const Place whole = place(part.whole);
+  ScriptArray* const array = whole && whole.node->is_array() ? whole.node->array : nullptr;
+  if (!array || part.index >= array->count) return {};
+  return {array->at(part.index), nullptr, part, nullptr, whole.readonly};
+}
+
+Value* Context::value(IKX_Value* given) {
+  if (all_values_.contains(given) && static_cast<Value*>(given)->owner) return static_cast<Value*>(given);
+  if (given) refuse(u"it has used a value that doesn't exist");
+  return nullptr;
+}
+
+ValueList* Context::list(const KXCallInfo* info) {
+  if (!info || !info->args) return nullptr;
+  const auto found = lists_.find(info->args);
+  if (found != lists_.end() && found->second->use) return found->second.get();
+  refuse(u"it has used the arguments of a call that is over");
+  return nullptr;
+}
+
+}  // namespace kx::extension

@@ -1,0 +1,72 @@
+// The session's operations that are more than a line, by topic. Texts are UTF-16 here.
+#pragma once
+#include "features/extension/session/places.h"
+
+namespace kx::extension {
+
+// ---- lookups.cpp
+
+KXId find_method(Context&, KXClass*, std::u16string_view name, bool event, std::u16string_view signature,
+                 bool public_only);
+KXId find_method_by_types(Context&, KXClass*, std::u16string_view name, bool event, std::u16string_view types);
+KXId find_event(Context&, KXClass*, std::u16string_view system_event);
+KXGroup* find_group(Context&, std::u16string_view name, int32_t kind);
+KXClass* find_class(Context&, KXGroup*, std::u16string_view name);
+int32_t enum_value(Context&, std::u16string_view enumeration, std::u16string_view name);
+std::u16string_view enum_name(Context&, std::u16string_view enumeration, int32_t value);
+
+// ---- variables.cpp
+
+constexpr KXId indirect_field = 0x8000;
+KXId find_field(Context&, KXClass*, std::u16string_view name);
+// As it is declared; type_void when there is no such field.
+OBDATA declared_field(Context&, KXClass*, KXId);
+std::u16string_view field_name(Context&, KXClass*, KXId);
+// The value of an indirect field, or of an object that lives elsewhere, is fetched into the innermost frame.
+Place field_place(Context&, KXObject*, KXId);
+int32_t store_field(Context&, KXObject*, KXId, std::optional<OBDATA>);
+void clear_field(Context&, KXObject*, KXId);
+void update_field(Context&, KXObject*, KXId);
+
+KXGroup* application_group(Context&);
+KXId find_variable(Context&, KXGroup*, std::u16string_view name);
+KXId find_global_variable(Context&, std::u16string_view name);
+Place variable_place(Context&, KXGroup*, KXId);
+OBDATA declared_variable(Context&, KXGroup*, KXId);
+
+// ---- arrays.cpp
+
+// Without bounds it is unbounded.
+KXArray* new_array(Context&, OB_CLASS_HNDL item, std::span<const KXArrayBound>);
+const ScriptArray* array_of(Context&, KXArray*);
+KXArrayInfo* array_info(Context&, KXArray*);
+Place item_place(Context&, KXArray*, const int32_t* index, bool grow = false);
+int32_t store_item(Context&, KXArray*, const int32_t* index, std::optional<OBDATA>);
+
+// ---- calls.cpp
+
+int32_t init_call(Context&, KXClass*, KXId method, KXCallInfo*);
+void free_call(Context&, KXCallInfo*);
+int32_t add_argument(Context&, KXCallInfo*, std::optional<OBDATA>, bool null);
+int32_t invoke(Context&, const ClassPlace&, OB_OBJECT_BASE*, KXId method, ValueList*);
+KXObject* new_object(Context&, KXClass*);
+void set_exception(Context&, OB_OBJECT_BASE*);  // null: none any more
+bool process_message(Context&);
+
+// ---- dates.cpp
+
+int32_t set_date(Context&, const void* handle, uint16_t type, int year, int month, int day, int hour, int minute,
+                 double second);
+struct DateParts {
+  int16_t *year, *month, *day, *hour, *minute;
+  double* second;
+};
+int32_t split_date(Context&, const void* handle, const DateParts&);
+std::optional<std::u16string> date_text(Context&, const void* handle, uint16_t type);
+
+// ---- result_sets.cpp
+
+KXObject* create_result_set(Context&, IKX_ResultSetAccessor*);
+IKX_ResultSetAccessor* open_result_set(Context&, KXObject*);
+
+}  // namespace kx::extension

@@ -1,0 +1,270 @@
+// Reading and writing places, and the value objects that do it for extensions.
+#include "features/extension/session/places.h"
+
+#include "runtime/objmgr/objects/objects.h"
+
+namespace kx::extension {
+namespace {
+
+constexpr char16_t other_type[] = u"it has read a value as one of another type";
+
+bool is_date(uint16_t type) { return type >= type_date && type <= type_datetime; }
+
+// The three kinds of dates are one record, which extensions may take for each other.
+bool has_type(const OBDATA& n, uint16_t type) {
+  if (type == code::Array || n.is_array()) return type == code::Array && n.is_array();
+  return type == code::Object ? n.is_object() : n.type == type || (is_date(type) && is_date(n.type));
+}
+
+DateTime date_as(const OBDATA& n, uint16_t type) {
+  DateTime record = date_of(n);
+  if (type == type_date) record.hour = DateTime::no_time;
+  if (type == type_time) record.year = DateTime::no_date;
+  return datetime_normal(record);
+}
+
+bool same_shape(const ScriptArray& a, const ScriptArray& b) {
+  return std::ranges::equal(a.bounds(), b.bounds(),
+                            [](ArrayBound x, ArrayBound y) { return x.lower == y.lower && x.upper == y.upper; });
+}
+
+// An array variable keeps its bounds and the type of its items. False after a runtime error.
+bool reshape(ObThis* s, const OBDATA& target, OBDATA& value) {
+  if (!target.array || !value.array) return true;
+  if (same_shape(*target.array, *value.array) && ot_is_same_type(s, DeclaredType(target), DeclaredType(value)))
+    return true;
+  const std::vector<ArrayBound> bounds(target.array->bounds().begin(), target.array->bounds().end());
+  const uint16_t type = target.type, group = target.group;
+  value = node_array(ot_convert_array(s, value, class_handle(group, type), bounds), type, group);
+  return value.array;
+}
+
+bool takes_any(const Place& place) {
+  return is_declared_any(*place.node) || (place.ref && place.ref->type == type_any && !(place.ref->flags & flag_array));
+}
+
+}  // namespace
+
+// ---- Reading
+
+Place typed_place(Context& c, const void* handle, uint16_t type) {
+  const Place place = c.place(token(handle));
+  if (!place || has_type(*place.node, type)) return place;
+  c.refuse(other_type);
+  return {};
+}
+
+Token read_handle(Context& c, const Place& place, uint16_t type) {
+  if (has_type(*place.node, type)) return type == code::Object ? token(c.handle(place.node->object)) : c.handle(place);
+  if (place.node->type != type_any || place.node->is_array()) c.refuse(other_type);
+  return 0;
+}
+
+int64_t read_whole(Context& c, const OBDATA& n) {
+  if (!n.is_array() && is_numeric(n.type)) return ot_get_longlong_value(n);
+  if (!ot_type_loc(n)) return n.type == type_character ? int64_t(uint16_t(n.u)) : int16_t(n.u);
+  c.refuse(other_type);
+  return 0;
+}
+
+double read_real(Context& c, const OBDATA& n) {
+  return !n.is_array() && is_numeric(n.type) ? ot_get_double_value(n) : double(read_whole(c, n));
+}
+
+// ---- Writing
+
+OBDATA node_of(OB_OBJECT_BASE* object) {
+  const OB_RUNTIME_CLASS* const type = object ? object->getClassInfo() : nullptr;
+  return type ? node_object(object, type->id, type->group->id) : node_object(object, code::Object, no_group);
+}
+
+std::optional<OBDATA> given_handle(Context& c, const void* handle, uint16_t type) {
+  if (!handle) return type == code::Array ? node_array(nullptr, type_any) : node_null(type);
+  if (type == code::Object) {
+    OB_OBJECT_BASE* const object = c.object(as<KXObject>(token(handle)));
+    return object ? std::optional(node_of(object)) : std::nullopt;
+  }
+  const Place place = typed_place(c, handle, type);
+  if (!place) return {};
+  OBDATA value = node_borrowed(*place.node);
+  value.flags &= uint16_t(~(flag_any | mode_mask));
+  if (!is_date(type) || value.type == type) return value;
+  return value.is_null() ? node_null(type) : node_date(c.s, date_as(value, type), type);
+}
+
+void drop(Context& c, OBDATA value) {
+  if (!value.is_object()) ot_free_out_node(c.s, value);
+}
+
+bool fits(Context& c, const OBDATA& target, const OBDATA& value) {
+  if (is_declared_any(target)) return true;
+  if (target.is_array() != value.is_array()) return false;
+  if (target.is_array()) return !ot_check_types(c.s, DeclaredType(target), DeclaredType(value));
+  if (target.is_enumerated() && !value.is_class()) return value.type == type_long || value.type == type_integer;
+  if (!target.is_object()) return ot_is_same_type(c.s, DeclaredType(target), DeclaredType(value));
+  return value.is_object() &&
+         (!value.object || object_is_a(c.s, value.object, class_handle(target.group, target.type)));
+}
+
+int32_t store(Context& c, const Place& place, std::optional<OBDATA> given) {
+  if (!given) return KXR_INVALID_ARGUMENT;
+  OBDATA value = *given;
+  if (!place) return drop(c, value), KXR_INVALID_ARGUMENT;
+  OBDATA& target = *place.node;
+  const bool any = takes_any(place);
+  if (!any && !fits(c, target, value)) return drop(c, value), KXR_TYPE_MISMATCH;
+  if (place.readonly) return drop(c, value), KXR_READ_ONLY;
+  if (!any && value.is_null()) return store_null(c, place);
+
+  const WatchedPlace watched(c.s, target);  // constructors of structures may run
+  if (!any && target.is_array() && !reshape(c.s, target, value)) return KXR_TYPE_MISMATCH;
+  if (!watched.exists()) return drop(c, value), KXR_INVALID_ARGUMENT;
+  if (!any && target.is_enumerated()) value = node_enumerated(uint16_t(value.u), target.type, target.group);
+  if (value.is_object() && value.object && value.object != target.object &&
+      ob_is_rtinst_autoinstantiate(*value.object)) {
+    value.object = ob_copy_rtinst(c.s, value.object);
+    value.flags |= flag_autoinstantiate;
+  }
+  if (place.ref) ot_assign_ref_any(c.s, place.ref, value);
+  else ot_set_lvalue(c.s, target, value);
+  return KXR_OK;
+}
+
+// Scripts take for granted that an array variable has its array, and a structure its fields.
+int32_t store_null(Context& c, const Place& place) {
+  if (!place) return KXR_INVALID_ARGUMENT;
+  if (place.readonly) return KXR_READ_ONLY;
+  OBDATA& target = *place.node;
+  const bool any = takes_any(place);
+  const bool lasting = target.is_array() || (target.is_object() && target.flags & flag_autoinstantiate);
+  OBDATA null = node_null(target.is_array() ? uint16_t(type_any) : target.type, target.group);
+  if (target.is_enumerated()) null.flags = flags_enumerated | flag_null;
+  if (lasting && !any) target.flags |= flag_null;
+  else if (place.ref) ot_assign_ref_any(c.s, place.ref, null);
+  else ot_set_lvalue(c.s, target, null);
+  return KXR_OK;
+}
+
+IKX_Value* acquire(Context& c, const Place& place) {
+  if (!place) return nullptr;
+  Value& value = c.new_value(Value::extension);
+  OBDATA& source = *place.node;
+  const bool movable = place.value && &source == &place.value->own && !place.readonly;
+  if (movable && source.is_array()) value.take(std::exchange(source, node_array(nullptr, source.type, source.group)));
+  else value.take(node_borrowed(source));
+  value.own.flags |= flag_any;
+  // What belongs to a script stays there; the extension has a copy of it.
+  if (movable && ot_type_loc(source)) ot_free_out_node(c.s, source);
+  return &value;
+}
+
+void copy_value(Context& c, const Place& to, const Place& from) {
+  if (!to || !from || to.node == from.node) return;
+  OBDATA value = node_borrowed(*from.node);
+  value.flags &= uint16_t(~(flag_any | mode_mask));
+  const bool plain_null = value.is_null() && !takes_any(to);
+  if (const int32_t status = plain_null ? store_null(c, to) : store(c, to, value))
+    c.refuse(status == KXR_READ_ONLY ? u"it has written to a readonly argument"
+                                     : u"it has stored a value of another type");
+}
+
+IKX_Value* value_over(Context& c, const Place& place, KXBool* null) {
+  const bool any = place && is_declared_any(*place.node);
+  if (null) *null = !any || place.node->is_null();
+  if (!any || place.value) return any ? place.value : nullptr;
+  Value& value = c.new_value(Value::frame);
+  value.part = place.part;
+  return &value;
+}
+
+OBDATA empty_value(ObThis* s, const OB_GROUP_DATA& group, uint16_t type) {
+  if (type == type_decimal || type >= 0x4000) return ot_init_node_for_type(s, class_handle(group.id, type));
+  return type == type_any || type == type_void ? node_null(type_any) : node_empty(type);
+}
+
+// ---- Value objects
+
+Place Value::place() {
+  if (!owner) return context_.refuse(u"it has used a value that doesn't exist"), Place();
+  if (ref) return {ot_ref_place(context_.s, *ref), this, {}, ref};
+  return part.whole ? context_.place(part) : Place{&own, this, {}, nullptr, readonly};
+}
+
+void Value::take(OBDATA value) {
+  const KeptValue kept(context_.s, ot_own_value(context_.s, value));
+  ot_free_out_node(context_.s, own);
+  own = kept.value;
+  own.flags &= uint16_t(~(flag_any | mode_mask));
+  if (own.is_class() && !own.is_array() && !own.is_enumerated() && own.object) own.object->addHolder(&own, true, true);
+}
+
+void Value::clear_slowly() {
+  if (handle) context_.handles.drop(*context_.handles.find(std::exchange(handle, 0)));
+  ref = nullptr;
+  part = {};
+  ot_free_out_node(context_.s, own);
+  own = node_null(type_any);
+}
+
+KXClass* Value::GetClass() {
+  const OBDATA* const n = place().node;
+  if (!n || !n->is_class()) return nullptr;
+  const OBDATA typed = n->is_object() && n->object ? node_of(n->object) : *n;
+  return Context::handle(ob_find_class(context_.s, class_handle(typed.group, typed.type)));
+}
+
+uint16_t Value::GetType() {
+  const OBDATA* const n = place().node;
+  return n ? n->type : uint16_t(type_void);
+}
+
+KXBool Value::IsArray() {
+  const OBDATA* const n = place().node;
+  return n && n->is_array();
+}
+
+KXBool Value::IsObject() { return GetType() >= 0x4000 && !IsEnum(); }
+
+KXBool Value::IsEnum() {
+  const OBDATA* const n = place().node;
+  return n && (n->is_array() && n->array ? n->array->empty : *n).is_enumerated();
+}
+
+KXBool Value::IsNull() {
+  const OBDATA* const n = place().node;
+  return !n || n->is_null();
+}
+
+int32_t Value::SetToNull() { return store_null(context_, place()); }
+
+// A value of its own keeps the first type that it gets.
+int32_t Value::set(std::optional<OBDATA> value) {
+  const bool plain = owner && !ref && !part.whole;
+  if (value && plain && !readonly && own.type == value->type && !ot_type_loc(own) && !ot_type_loc(*value)) {
+    own.u = value->u;
+    own.flags &= uint16_t(~flag_null);
+    return KXR_OK;
+  }
+  if (value && plain && own.flags & flag_any) {
+    OBDATA typed = own;
+    typed.flags &= uint16_t(~flag_any);
+    if (!(typed.is_object() && value->is_object()) && !fits(context_, typed, *value))
+      return drop(context_, *value), KXR_TYPE_MISMATCH;
+  }
+  return store(context_, place(), value);
+}
+
+int32_t Value::SetStringText(const char16_t* text) {
+  return set(context_.wide() ? given(context_, text, type_string)
+                             : given(context_, reinterpret_cast<const char*>(text), type_string));
+}
+
+#define KX_BOTH(Name, Type)                                                     \
+  Type Value::Get##Name() { return read<Type>(context_, place(), code::Name); } \
+  int32_t Value::Set##Name(Type value) { return set(given(context_, value, code::Name)); }
+KX_VALUE_TYPES_1(KX_BOTH)
+KX_VALUE_TYPES_2(KX_BOTH)
+KX_BOTH(Object, KXObject*)
+#undef KX_BOTH
+
+}  // namespace kx::extension

@@ -1,0 +1,67 @@
+// Typed reading and writing of places: the one way behind all the families of getters and setters.
+#pragma once
+#include "features/extension/session/context.h"
+
+namespace kx::extension {
+
+// By the names that the families have.
+namespace code {
+// clang-format off
+constexpr uint16_t Int = type_integer, Long = type_long, Real = type_real, Double = type_double, Decimal = type_decimal,
+                   String = type_string, StringText = type_string, Boolean = type_boolean, Uint = type_uint,
+                   Ulong = type_ulong, Blob = type_blob, Date = type_date, Time = type_time, DateTime = type_datetime,
+                   Char = type_character, LongLong = type_longlong, Object = 0x406D, Array = no_class;
+// clang-format on
+}  // namespace code
+
+// The place behind a handle, if it has a value of that type.
+Place typed_place(Context&, const void* handle, uint16_t type);
+Token read_handle(Context&, const Place&, uint16_t type);
+int64_t read_whole(Context&, const OBDATA&);
+double read_real(Context&, const OBDATA&);
+
+template <class T>
+T read(Context& c, const Place& place, uint16_t type, KXBool* null = nullptr) {
+  const bool absent = !place || place.node->is_null();
+  if (null) *null = absent;
+  if (absent) return T();
+  if constexpr (std::is_pointer_v<T>) return reinterpret_cast<T>(read_handle(c, place, type));
+  else if constexpr (std::is_floating_point_v<T>) return T(read_real(c, *place.node));
+  else if (place.node->type == type && !place.node->is_array()) return T(place.node->u);
+  else return T(read_whole(c, *place.node));
+}
+
+// What a setter was given, to be handed to `store` at once. Nothing for a stale handle; a null one is a null value.
+std::optional<OBDATA> given_handle(Context&, const void* handle, uint16_t type);
+OBDATA node_of(OB_OBJECT_BASE*);
+
+template <class T>
+std::optional<OBDATA> given(Context& c, T value, uint16_t type) {
+  if constexpr (std::is_same_v<T, const char16_t*> || std::is_same_v<T, const char*>)
+    return value ? node_string(c.s, wide_text(value)) : node_null(type_string);
+  else if constexpr (std::is_pointer_v<T>) return given_handle(c, value, type);
+  else if constexpr (std::is_same_v<T, float>) return node_real(value);
+  else if constexpr (std::is_same_v<T, double>) return node_double(value);
+  else if (type == type_boolean) return node_boolean(value);
+  else return make_node(std::make_unsigned_t<T>(value), flags_of_type(type), type);
+}
+
+// These take the value over, and answer a KXResult. Nothing is converted, but a number may become an enumerated value.
+int32_t store(Context&, const Place&, std::optional<OBDATA>);
+int32_t store_null(Context&, const Place&);
+bool fits(Context&, const OBDATA& target, const OBDATA& value);
+void drop(Context&, OBDATA);  // a value that isn't stored after all
+
+inline bool is_declared_any(const OBDATA& n) { return n.flags & flag_any || (n.type == type_any && !n.is_array()); }
+inline Place place_of(Value* value) { return value ? value->place() : Place(); }
+
+// Moves a value out of its place, to the extension.
+IKX_Value* acquire(Context&, const Place&);
+void copy_value(Context&, const Place& to, const Place& from);
+// A value object of the innermost frame for a variable, field or item of type any.
+IKX_Value* value_over(Context&, const Place&, KXBool* null);
+
+// An empty value of a declared type, as variables begin; a structure isn't made.
+OBDATA empty_value(ObThis*, const OB_GROUP_DATA&, uint16_t type);
+
+}  // namespace kx::extension

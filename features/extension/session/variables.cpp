@@ -1,0 +1,176 @@
+// Fields, shared variables and global variables by their ids.
+#include "features/extension/session/operations.h"
+#include "runtime/h/hooks.h"
+#include "runtime/objmgr/groups/loader.h"
+
+namespace kx::extension {
+namespace {
+
+constexpr char16_t no_field[] = u"it has used a field that doesn't exist";
+
+ClassPlace class_of(const OB_OBJECT_BASE& object) {
+  const OB_RUNTIME_CLASS* const type = object.getClassInfo();
+  return type ? ClassPlace{type->group, type->entry} : ClassPlace();
+}
+
+// They are numbered in this order, the ancestors' first.
+std::vector<FieldInfo> indirect_fields(ObThis* s, const ClassPlace& type) {
+  std::vector<FieldInfo> all = ob_get_type_field_info(s, type);
+  std::erase_if(all, [](const FieldInfo& field) { return !field.indirect(); });
+  return all;
+}
+
+std::optional<FieldInfo> find_indirect(Context& c, const ClassPlace& type, KXId id) {
+  const std::vector<FieldInfo> all = type ? indirect_fields(c.s, type) : std::vector<FieldInfo>();
+  if (const size_t number = id & ~indirect_field; number < all.size()) return all[number];
+  c.refuse(u"No such indirect field.");
+  return {};
+}
+
+// The method that reads or writes an indirect field.
+KXId find_accessor(Context& c, const ClassPlace& type, const FieldInfo& field, FieldFunction::Kind kind) {
+  const uint16_t index = uint16_t(field.entry - field.owner.entry->fields.entries.data());
+  const CallArgument value{handle_class(field.type), handle_group(field.type), field.bounds.has_value()};
+  for (const FieldFunction& function : ob_field_get_indattr_funcs(field.owner, index)) {
+    if (function.kind != kind || function.name.empty()) continue;
+    CallMatch match;
+    const std::span arguments(&value, kind == FieldFunction::set);
+    return ob_type_proto_search(c.s, type, function.name, false, MemberAccess::open, arguments, match).slot;
+  }
+  return KX_NO_ID;
+}
+
+Place read_indirect(Context& c, OB_OBJECT_BASE& object, KXId id) {
+  const ClassPlace type = class_of(object);
+  const std::optional<FieldInfo> field = find_indirect(c, type, id);
+  KXCallInfo info;
+  const KXId get = field ? find_accessor(c, type, *field, FieldFunction::get) : KX_NO_ID;
+  if (init_call(c, Context::handle(type), get, &info)) return {};
+  ValueList* const list = c.list(&info);
+  const bool has_value = !invoke(c, type, &object, get, list) && !c.s->engine.pending_exception;
+  Value* const value = has_value ? &c.framed(node_borrowed(list->result.own)) : nullptr;
+  if (value && handle_class(field->type) == type_any) value->own.flags |= flag_any;
+  free_call(c, &info);
+  return place_of(value);
+}
+
+int32_t write_indirect(Context& c, OB_OBJECT_BASE& object, KXId id, OBDATA value) {
+  const ClassPlace type = class_of(object);
+  const std::optional<FieldInfo> field = find_indirect(c, type, id);
+  KXCallInfo info;
+  const KXId set = field ? find_accessor(c, type, *field, FieldFunction::set) : KX_NO_ID;
+  if (init_call(c, Context::handle(type), set, &info))
+    return drop(c, value), field ? KXR_READ_ONLY : KXR_INVALID_ARGUMENT;
+  ValueList* const list = c.list(&info);
+  int32_t status = store(c, list->values()[0]->place(), value);
+  if (!status) status = invoke(c, type, &object, set, list);
+  free_call(c, &info);
+  return status;
+}
+
+// Such an object is asked each time.
+int32_t write_elsewhere(Context& c, OB_OBJECT_BASE& object, KXId id, OBDATA value) {
+  if (id >= object.getNumFields()) return c.refuse(no_field), drop(c, value), KXR_INVALID_ARGUMENT;
+  Value& copy = c.framed(node_borrowed(object.getClassInfo()->image()[id]));
+  if (const int32_t status = store(c, copy.place(), value)) return status;
+  return object.setField(id, node_borrowed(copy.own)) < 0 ? KXR_READ_ONLY : KXR_OK;
+}
+
+}  // namespace
+
+// ---- Fields
+
+KXId find_field(Context& c, KXClass* handle, std::u16string_view name) {
+  const ClassPlace type = c.type(handle);
+  const FieldPlace field = type ? ob_type_field_ref(c.s, type, to_lower(name)) : FieldPlace();
+  if (!field || field.slot != KX_NO_ID) return field.slot;
+  const std::vector<FieldInfo> all = indirect_fields(c.s, type);
+  const auto found = std::ranges::find(all, field.entry, &FieldInfo::entry);
+  return found == all.end() ? KX_NO_ID : KXId(indirect_field | (found - all.begin()));
+}
+
+OBDATA declared_field(Context& c, KXClass* handle, KXId id) {
+  const ClassPlace type = c.type(handle);
+  if (!type) return {};
+  if (id & indirect_field) {
+    const std::optional<FieldInfo> field = find_indirect(c, type, id);
+    return field ? make_node(0, field->bounds ? flag_array : 0, handle_class(field->type)) : OBDATA();
+  }
+  if (id >= type.entry->image.size()) return c.refuse(no_field), OBDATA();
+  const OBDATA& first = type.entry->image[id];
+  return first.flags & flag_any ? node_empty(type_any) : first;
+}
+
+std::u16string_view field_name(Context& c, KXClass* handle, KXId id) {
+  if (const ClassPlace type = c.type(handle))
+    for (const FieldInfo& field : ob_get_type_field_info(c.s, type, true))
+      if (field.slot == id) return field.name;
+  return {};
+}
+
+Place field_place(Context& c, KXObject* handle, KXId id) {
+  OB_OBJECT_BASE* const object = c.object(handle);
+  if (!object) return {};
+  if (id & indirect_field) return read_indirect(c, *object, id);
+  if (id >= object->getNumFields()) return c.refuse(no_field), Place();
+  if (!object->isNonLocal()) return c.place(Part{token(handle), id});
+  const OBDATA fetched = ob_get_field(object, id);
+  Value& copy = c.framed(fetched);
+  copy.own.flags |= fetched.flags & flag_any;
+  return copy.place();
+}
+
+int32_t store_field(Context& c, KXObject* handle, KXId id, std::optional<OBDATA> value) {
+  OB_OBJECT_BASE* const object = c.object(handle);
+  if (object && value && id & indirect_field) return write_indirect(c, *object, id, *value);
+  if (object && value && object->isNonLocal()) return write_elsewhere(c, *object, id, *value);
+  return store(c, value ? field_place(c, handle, id) : Place(), value);
+}
+
+void clear_field(Context& c, KXObject* handle, KXId id) {
+  OB_OBJECT_BASE* const object = c.object(handle);
+  if (!object || (id & indirect_field && find_indirect(c, class_of(*object), id))) return;
+  if (!object->isNonLocal()) store_null(c, field_place(c, handle, id));
+  else if (id < object->getNumFields()) object->setField(id, node_null(object->getClassInfo()->image()[id].type));
+}
+
+void update_field(Context& c, KXObject* handle, KXId id) {
+  OB_OBJECT_BASE* const object = c.object(handle);
+  if (!object || object->isNonLocal() || id & indirect_field) return;
+  if (id >= object->getNumFields()) c.refuse(no_field);
+  else if (hooks.field_update) hooks.field_update(c.s, object, id, 0);
+}
+
+// ---- Variables
+
+KXGroup* application_group(Context& c) {
+  const OB_CLASS_HNDL application = handle_class(c.s->appl_class) != no_class ? c.s->appl_class : ob_get_appl_info(c.s);
+  return Context::handle(ob_find_class(c.s, application).group);
+}
+
+KXId find_variable(Context& c, KXGroup* handle, std::u16string_view name) {
+  const OB_GROUP_DATA* const group = c.group(handle);
+  return group ? ob_looksym_reference(group->shared, name) : KX_NO_ID;
+}
+
+// The variables that are named after windows and other objects lie in groups of their own, and have no id.
+KXId find_global_variable(Context& c, std::u16string_view name) {
+  const OB_GROUP_DATA* const group = c.group(application_group(c));
+  const bool global = group && ob_glbsym_decl_search(*group, to_lower(name), GlobalSymbol::variable);
+  return global ? ob_looksym_reference(group->shared, name) : KX_NO_ID;
+}
+
+Place variable_place(Context& c, KXGroup* handle, KXId id) {
+  if (!c.group(handle)) return {};
+  Place place = c.place(Part{token(handle), id});
+  if (!place) c.refuse(u"it has used a variable that doesn't exist");
+  else place.readonly = c.group(handle)->shared.entries[id].a & field_constant;
+  return place;
+}
+
+OBDATA declared_variable(Context& c, KXGroup* handle, KXId id) {
+  const Place place = variable_place(c, handle, id);
+  return !place ? OBDATA() : is_declared_any(*place.node) ? node_empty(type_any) : *place.node;
+}
+
+}  // namespace kx::extension

@@ -1,0 +1,24 @@
+// kx import: the classes and functions of extension modules into a library, beside what it has.
+#include "hosts/kx/commands.h"
+#include "kx/extension.h"
+#include "platform/library/modules.h"
+#include "platform/text/text.h"
+
+namespace kx {
+
+int import_command(Words words) {
+  if (words.size() < 3 || std::string_view(words[0]) != "-o") throw CommandError("kx import -o LIBRARY MODULE ...");
+  const auto import =
+      reinterpret_cast<decltype(&ob_save_dll_to_kxd)>(lasting_function(u"libkxextension.so", "ob_save_dll_to_kxd"));
+  if (!import) throw CommandError("libkxextension.so isn't beside this program");
+  const std::u16string library = to_utf16(words[1]);
+  int status = 0;
+  for (const char* word : words.subspan(2)) {
+    const std::u16string module = to_utf16(word);
+    const char16_t* const request[] = {u"kx", u"+", library.c_str(), module.c_str()};
+    if (!import(std::size(request), request)) status = 1;
+  }
+  return status;
+}
+
+}  // namespace kx

@@ -1,0 +1,12 @@
+// Running code that isn't ours: a processor fault or stack overflow in it ends the call, not the program.
+#pragma once
+
+namespace kx {
+
+struct ObThis;
+
+// False after a fault, which skips all destructors on the way. Exceptions come through. Scripts that the code calls
+// back aren't guarded.
+bool run_guarded(const ObThis*, void (*run)(void*), void* argument);
+
+}  // namespace kx
