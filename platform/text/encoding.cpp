@@ -7,6 +7,7 @@
 #include <mutex>
 #include <shared_mutex>
 
+#include "platform/text/code_pages.h"
 #include "platform/text/icu.h"
 #include "platform/text/text.h"
 
@@ -266,6 +267,20 @@ std::optional<std::string> to_ansi(std::u16string_view text) {
   if (U_FAILURE(status)) return std::nullopt;
   bytes.resize(out - bytes.data());
   return bytes;
+}
+
+std::u16string from_code_page(std::string_view bytes, int page) {
+  const std::optional<std::string> name = page_name(std::to_string(page));
+  if (name && name->empty()) return to_utf16(bytes);
+  UErrorCode status = U_ZERO_ERROR;
+  const Converter converter(KX_ICU(ucnv_open)(name.value_or("ISO-8859-1").c_str(), &status));
+  if (U_FAILURE(status)) return to_utf16(bytes);
+  std::u16string text(bytes.size() * 2 + 2, u'\0');
+  char16_t* out = text.data();
+  const char* at = bytes.data();
+  KX_ICU(ucnv_toUnicode)(converter.get(), &out, out + text.size(), &at, at + bytes.size(), nullptr, true, &status);
+  text.resize(out - text.data());
+  return text;
 }
 
 std::u16string from_ansi(std::string_view bytes, size_t* used) {

@@ -1,0 +1,81 @@
+// Writes a document as one web page, with its pictures inside.
+#include <algorithm>
+
+#include "features/richtext/formats/formats.h"
+
+namespace kx::richtext {
+namespace {
+
+std::u16string escaped(Text text) {
+  std::u16string out;
+  for (const char16_t c : text) {
+    if (c == u'&' || c == u'<' || c == u'>' || c == u'"') out += format_text(u"&#%d;", int(c));
+    else if (c == line_break) out += u"<br>";
+    else out += c;
+  }
+  return out;
+}
+
+std::u16string base64(std::string_view bytes) {
+  constexpr char16_t digits[] = u"ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/";
+  std::u16string out;
+  for (size_t i = 0; i < bytes.size(); i += 3) {
+    const size_t count = std::min<size_t>(3, bytes.size() - i);
+    uint32_t bits = 0;
+    for (size_t k = 0; k < count; ++k) bits |= uint32_t(uint8_t(bytes[i + k])) << (16 - 8 * k);
+    for (size_t k = 0; k < 4; ++k) out += k <= count ? digits[bits >> (18 - 6 * k) & 63] : u'=';
+  }
+  return out;
+}
+
+std::u16string styled(std::u16string inside, const Style& style) {
+  constexpr Text tags[] = {u"b", u"u", u"sub", u"sup", u"i", u"s"};
+  for (uint8_t mark = bold; mark <= strikeout; ++mark)
+    if (style.has(Mark(mark))) inside = format_text(u"<%s>%s</%s>", tags[mark], inside, tags[mark]);
+  std::u16string face = style.face;  // it must not get out of its quotes
+  std::erase_if(face, [](char16_t c) { return c == u'\'' || c == u'\\' || c == line_break; });
+  return format_text(u"<span style=\"font-family:'%s';font-size:%gpt;color:#%02x%02x%02x\">%s</span>", escaped(face),
+                     style.half_points / 2., style.color.red, style.color.green, style.color.blue, inside);
+}
+
+std::u16string picture_html(const Object& picture) {
+  return format_text(u"<img alt=\"\" width=\"%d\" height=\"%d\" src=\"data:image/%s;base64,%s\">",
+                     pixels(picture.size.width), pixels(picture.size.height), picture.is_jpeg() ? u"jpeg" : u"png",
+                     base64(picture.file));
+}
+
+std::u16string paragraph_html(const Paragraph& paragraph, const Values& values) {
+  constexpr Text alignments[] = {u"left", u"center", u"right"};
+  const Format& f = paragraph.format;
+  std::u16string out =
+      format_text(u"<p style=\"text-align:%s;line-height:%g;margin:0 %gpt 0 %gpt;text-indent:%gpt%s\">",
+                  alignments[int(f.align)], f.spacing * .012, f.right / 20., f.left / 20., f.first / 20.,
+                  f.new_page ? u";break-before:page" : u"");
+  if (paragraph.runs.empty()) out += styled(u"<br>", paragraph.end_style);
+  paragraph.each_run(0, paragraph.size(), [&](size_t start, size_t end, const Run& run) {
+    if (!run.object) out += styled(escaped(Text(paragraph.text).substr(start, end - start)), run.style);
+    else if (run.object->is_field()) out += styled(escaped(value_of(values, run.object->name)), run.style);
+    else out += picture_html(*run.object);
+  });
+  return out + u"</p>\n";
+}
+
+}  // namespace
+
+std::u16string write_html(const Document& document, Text title, Text charset) {
+  constexpr Text tags[] = {u"main", u"header", u"footer"};
+  Values values = document.values;
+  values[std::u16string(page_field)] = values[std::u16string(pages_field)] = u"1";
+  std::u16string out = format_text(u"<!DOCTYPE html>\n<html><head><meta charset=\"%s\"><title>%s</title>\n"
+                                   u"<style>p{white-space:pre-wrap}</style></head><body>\n",
+                                   charset, escaped(title));
+  for (const Band band : {header, detail, footer}) {
+    if (is_blank(document.bands[band])) continue;
+    out += format_text(u"<%s>\n", tags[band]);
+    for (const ParagraphRef& paragraph : document.bands[band]) out += paragraph_html(*paragraph, values);
+    out += format_text(u"</%s>\n", tags[band]);
+  }
+  return out + u"</body></html>\n";
+}
+
+}  // namespace kx::richtext

@@ -1,0 +1,55 @@
+// Cuts RTF into tokens. No length in it is trusted.
+#include "features/richtext/formats/rtf_tokens.h"
+
+#include <algorithm>
+
+namespace kx::richtext {
+
+static bool is_letter(char c) { return unsigned((c | 0x20) - 'a') < 26; }
+static bool is_digit(char c) { return unsigned(c - '0') < 10; }
+
+int hex_digit(char c) { return is_digit(c) ? c - '0' : unsigned((c | 0x20) - 'a') < 6 ? (c | 0x20) - 'a' + 10 : -1; }
+
+std::string_view Tokens::take(size_t count) {
+  if (count > rest_.size()) throw BadRtf();
+  const std::string_view taken = rest_.substr(0, count);
+  rest_.remove_prefix(count);
+  return taken;
+}
+
+Token Tokens::next() {
+  rest_.remove_prefix(std::min(rest_.find_first_not_of("\r\n"), rest_.size()));
+  if (rest_.empty()) return {};
+  const auto is_special = [](char c) { return c == '{' || c == '}' || c == '\\' || c == '\r' || c == '\n'; };
+  if (!is_special(rest_[0])) return {Token::bytes, take(size_t(std::ranges::find_if(rest_, is_special) - rest_.begin()))};
+  const char sign = take(1)[0];
+  return sign == '\\' ? after_backslash() : Token{sign == '{' ? Token::open : Token::close};
+}
+
+Token Tokens::after_backslash() {
+  const std::string_view word = take(size_t(std::ranges::find_if_not(rest_, is_letter) - rest_.begin()));
+  if (!word.empty()) {
+    const std::optional<int32_t> value = number();
+    if (rest_.starts_with(' ')) take(1);
+    if (word == "bin") return {Token::binary, take(size_t(value.value_or(0)))};
+    return {Token::word, word, value};
+  }
+  const std::string_view sign = take(1);
+  if (sign == "\r" || sign == "\n") return {Token::word, "par"};
+  if (sign == "\\" || sign == "{" || sign == "}") return {Token::escaped, {}, sign[0]};
+  if (sign != "'") return {Token::word, sign};
+  const std::string_view digits = take(2);
+  if (hex_digit(digits[0]) < 0 || hex_digit(digits[1]) < 0) throw BadRtf();
+  return {Token::escaped, {}, hex_digit(digits[0]) << 4 | hex_digit(digits[1])};
+}
+
+std::optional<int32_t> Tokens::number() {
+  const bool negative = rest_.size() > 1 && rest_[0] == '-' && is_digit(rest_[1]);
+  if (negative) take(1);
+  if (rest_.empty() || !is_digit(rest_[0])) return {};
+  int64_t value = 0;
+  while (!rest_.empty() && is_digit(rest_[0])) value = std::min<int64_t>(value * 10 + (take(1)[0] - '0'), INT32_MAX);
+  return int32_t(negative ? -value : value);
+}
+
+}  // namespace kx::richtext

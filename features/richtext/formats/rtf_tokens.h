@@ -1,0 +1,34 @@
+// The words and signs of RTF.
+#pragma once
+#include <cstdint>
+#include <optional>
+#include <string_view>
+
+namespace kx::richtext {
+
+struct BadRtf {};  // thrown by those who read it
+
+struct Token {
+  // `bytes` stand in the file as they are, `escaped` is one that was written with a backslash. A sign such as \* is a
+  // word of one character.
+  enum Kind : uint8_t { end, open, close, word, bytes, escaped, binary } kind = end;
+  std::string_view text;
+  std::optional<int32_t> number;  // behind a word, or the escaped byte
+};
+
+class Tokens {
+ public:
+  explicit Tokens(std::string_view bytes) : rest_(bytes) {}
+  Token next();
+
+ private:
+  std::string_view take(size_t count);
+  Token after_backslash();
+  std::optional<int32_t> number();
+
+  std::string_view rest_;
+};
+
+int hex_digit(char);  // -1 if it is none
+
+}  // namespace kx::richtext

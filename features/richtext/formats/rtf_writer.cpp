@@ -1,0 +1,151 @@
+// Writes RTF. Each paragraph and run says all about itself, so nothing depends on what a reader carries over.
+#include <algorithm>
+
+#include "features/richtext/formats/formats.h"
+
+namespace kx::richtext {
+namespace {
+
+class Writer {
+ public:
+  explicit Writer(const Document& document) : document_(document) {}
+  std::string write(Extent, bool with_page);
+
+ private:
+  void word(std::string_view name, int64_t number) { out_ += '\\', out_ += name, out_ += std::to_string(number); }
+  void text(Text);
+  void style(const Style&);
+  void format(const Format&);
+  void field(const Object&, const Style&);
+  void picture(const Object&);
+  void story(const Paragraphs&, Extent);
+  void page(const PageSetup&);
+  void tables();
+
+  const Document& document_;
+  std::string out_;
+  std::vector<std::u16string> faces_;
+  std::vector<draw::Color> colors_;
+};
+
+template <class T>
+int64_t number_in(std::vector<T>& table, const T& entry) {
+  const auto at = std::ranges::find(table, entry) - table.begin();
+  if (size_t(at) == table.size()) table.push_back(entry);
+  return at;
+}
+
+void Writer::text(Text text) {
+  for (size_t i = 0; i < text.size(); ++i) {
+    const char16_t c = text[i];
+    if (text.substr(i, 2) == u"\r\n") continue;
+    if (c == u'\t') out_ += "\\tab ";
+    else if (c == line_break || c == u'\r' || c == u'\n') out_ += "\\line ";
+    else if (c == u'\\' || c == u'{' || c == u'}') out_ += {'\\', char(c)};
+    else if (c >= u' ' && c < 0x7F) out_ += char(c);
+    else word("u", int16_t(c)), out_ += '?';
+  }
+}
+
+void Writer::style(const Style& style) {
+  constexpr const char* marks[] = {"\\b", "\\ul", "\\sub", "\\super", "\\i", "\\strike"};
+  word("plain\\f", number_in(faces_, style.face));
+  word("fs", style.half_points);
+  if (style.color != draw::Color()) word("cf", number_in(colors_, style.color) + 1);
+  for (uint8_t mark = bold; mark <= strikeout; ++mark)
+    if (style.has(Mark(mark))) out_ += marks[mark];
+  out_ += ' ';
+}
+
+void Writer::format(const Format& format) {
+  constexpr const char* alignments[] = {"\\pard\\ql", "\\pard\\qc", "\\pard\\qr"};
+  out_ += alignments[int(format.align)];
+  if (format.first) word("fi", format.first);
+  if (format.left) word("li", format.left);
+  if (format.right) word("ri", format.right);
+  if (format.spacing != 100) word("sl", (format.spacing * 240 + 50) / 100), word("slmult", 1);
+  for (const int32_t stop : format.tab_stops) word("tx", stop);
+  if (format.new_page) out_ += "\\pagebb";
+}
+
+// An empty field shows its name, since other programs hide the paragraph of one that has nothing.
+void Writer::field(const Object& field, const Style& look) {
+  const bool is_page = same_name(field.name, page_field), counts = is_page || same_name(field.name, pages_field);
+  const Text value = value_of(document_.values, field.name);
+  out_ += "{\\field{\\*\\fldinst ";
+  if (counts) text(is_page ? u"PAGE" : u"NUMPAGES");
+  else text(u"MERGEFIELD " + (field.name.find(u' ') == Text::npos ? field.name : u'"' + field.name + u'"'));
+  out_ += "}{\\fldrslt";
+  style(look);
+  text(counts ? u"1" : value.empty() ? u'«' + field.name + u'»' : std::u16string(value));
+  out_ += "}}";
+}
+
+void Writer::picture(const Object& picture) {
+  out_ += picture.is_jpeg() ? "{\\pict\\jpegblip" : "{\\pict\\pngblip";
+  word("picw", picture.image->size().width), word("pich", picture.image->size().height);
+  word("picwgoal", picture.size.width), word("pichgoal", picture.size.height);
+  for (size_t i = 0; i < picture.file.size(); ++i) {
+    constexpr char digits[] = "0123456789abcdef";
+    if (i % 64 == 0) out_ += "\r\n";
+    out_ += {digits[uint8_t(picture.file[i]) >> 4], digits[picture.file[i] & 15]};
+  }
+  out_ += '}';
+}
+
+void Writer::story(const Paragraphs& all, Extent extent) {
+  for (const ParagraphRef& paragraph : all) {
+    format(paragraph->format);
+    if (paragraph->runs.empty()) style(paragraph->end_style);
+    paragraph->each_run(0, paragraph->size(), [&](size_t start, size_t end, const Run& run) {
+      style(run.style);
+      if (!run.object) text(Text(paragraph->text).substr(start, end - start));
+      else if (run.object->is_field()) field(*run.object, run.style);
+      else picture(*run.object);
+    });
+    if (extent == Extent::file || &paragraph != &all.back()) out_ += "\\par\r\n";
+  }
+}
+
+void Writer::page(const PageSetup& page) {
+  if (page.paper) word("paperw", page.paper->width), word("paperh", page.paper->height);
+  if (page.paper && page.paper->width > page.paper->height) out_ += "\\landscape";
+  word("margl", page.left), word("margr", page.right), word("margt", page.top), word("margb", page.bottom);
+  out_ += "\r\n";
+}
+
+void Writer::tables() {
+  out_ += "{\\fonttbl";
+  for (size_t i = 0; i < faces_.size(); ++i) {
+    out_ += '{', word("f", int64_t(i)), out_ += "\\fnil ";
+    text(faces_[i]);
+    out_ += ";}";
+  }
+  out_ += "}{\\colortbl;";
+  for (const draw::Color color : colors_) word("red", color.red), word("green", color.green), word("blue", color.blue), out_ += ';';
+  out_ += "}\r\n";
+}
+
+// The tables stand in front, but are known only afterwards.
+std::string Writer::write(Extent extent, bool with_page) {
+  if (with_page) page(document_.page);
+  for (const Band band : {header, footer}) {
+    if (is_blank(document_.bands[band])) continue;
+    out_ += band == header ? "{\\header" : "{\\footer";
+    story(document_.bands[band], Extent::file);
+    out_ += '}';
+  }
+  story(document_.bands[detail], extent);
+  const std::string body = std::move(out_);
+  out_ = "{\\rtf1\\ansi\\ansicpg1252\\deff0";
+  tables();
+  return out_ + body + '}';
+}
+
+}  // namespace
+
+std::string write_rtf(const Document& document, Extent extent, bool with_page) {
+  return Writer(document).write(extent, with_page);
+}
+
+}  // namespace kx::richtext

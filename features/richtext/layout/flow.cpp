@@ -1,0 +1,152 @@
+// Heights, lines and scrolling of a band.
+#include "features/richtext/layout/flow.h"
+
+#include <algorithm>
+
+namespace kx::richtext {
+
+Flow::Flow(const Document& document, Band band) : document_(document), band_(band) {
+  spliced(0, 0, paragraphs().size());
+}
+
+void Flow::set_room(const Room& room) {
+  if (room == room_) return;
+  room_ = room;
+  width_ = 0;
+  for (size_t i = 0; i < heights_.size(); ++i) set_height(i, guess(*paragraphs()[i]));
+  hidden_ = std::min(hidden_, shape(top_)->height() - 1);
+}
+
+int32_t Flow::guess(const Paragraph& paragraph) const {
+  const double em = paragraph.end_style.half_points * 96. / 144;
+  const double lines = room_.wraps ? double(paragraph.size()) * em * .47 / std::max(room_.width, 1) : 0;
+  return int32_t(std::min((int64_t(lines) + 1) * (em * 1.15 + .5) * paragraph.format.spacing / 100, 1e8));
+}
+
+void Flow::set_height(size_t paragraph, int32_t height) {
+  const int32_t growth = height - heights_[paragraph];
+  heights_[paragraph] = height;
+  height_ += growth;
+  if (paragraph < summed_) sum_ += growth;
+}
+
+void Flow::spliced(size_t first, size_t removed, size_t added) {
+  for (size_t i = first; i < first + removed; ++i) set_height(i, 0);
+  const auto at = heights_.begin() + ptrdiff_t(first);
+  if (added > removed) heights_.insert(at, added - removed, 0);
+  else heights_.erase(at, at + ptrdiff_t(removed - added));
+  if (summed_ > first) summed_ = summed_ >= first + removed ? summed_ + added - removed : first;
+  for (size_t i = first; i < first + added; ++i) set_height(i, guess(*paragraphs()[i]));
+
+  if (top_ >= first + removed && removed) top_ += added - removed;
+  else if (top_ > first && (added != removed || removed == heights_.size())) top_ = first, hidden_ = 0;
+  if (added == heights_.size()) width_ = 0;
+}
+
+ShapeRef Flow::shape(size_t paragraph) {
+  const ShapeRef made = shape_of(*paragraphs()[paragraph], room_, document_.values);
+  set_height(paragraph, made->height());
+  width_ = std::max(width_, made->width());
+  return made;
+}
+
+// ---- Lines
+
+Range Flow::range_of(Line line) {
+  const ShapeRef lines = shape(line.paragraph);
+  return {{line.paragraph, lines->line_start(line.index)}, {line.paragraph, lines->line_end(line.index)}};
+}
+
+size_t Flow::number_of(Line line) {
+  for (size_t i = 0; i < line.paragraph; ++i) line.index += shape(i)->line_count();
+  return line.index;
+}
+
+std::optional<Flow::Line> Flow::line_numbered(size_t number) {
+  for (size_t i = 0; i < heights_.size(); ++i) {
+    const size_t count = shape(i)->line_count();
+    if (number < count) return Line{i, number};
+    number -= count;
+  }
+  return {};
+}
+
+size_t Flow::line_count() { return number_of({heights_.size(), 0}); }
+
+Flow::Line Flow::moved(Line line, int64_t by) {
+  const auto count = [&] { return int64_t(shape(line.paragraph)->line_count()); };
+  int64_t index = int64_t(line.index) + by;
+  while (index < 0 && line.paragraph > 0) --line.paragraph, index += count();
+  while (index >= count() && line.paragraph + 1 < heights_.size()) index -= count(), ++line.paragraph;
+  return {line.paragraph, size_t(std::clamp<int64_t>(index, 0, count() - 1))};
+}
+
+// ---- The window
+
+// The sum moves along with the top, so it costs as much as was scrolled, however long the text is.
+int32_t Flow::position() {
+  while (summed_ < top_) sum_ += heights_[summed_++];
+  while (summed_ > top_) sum_ -= heights_[--summed_];
+  return int32_t(std::min<int64_t>(sum_ + hidden_, height()));
+}
+
+Flow::Line Flow::top_line() {
+  const ShapeRef lines = shape(top_);
+  size_t index = 0;
+  while (index + 1 < lines->line_count() && lines->line_bounds(index).bottom() <= hidden_) ++index;
+  return {top_, index};
+}
+
+void Flow::scroll_to(Line line) { top_ = line.paragraph, hidden_ = shape(top_)->line_bounds(line.index).y; }
+
+void Flow::scroll_by(int32_t pixels) {
+  hidden_ += pixels;
+  while (hidden_ < 0 && top_ > 0) hidden_ += shape(--top_)->height();
+  while (top_ + 1 < heights_.size() && hidden_ >= shape(top_)->height()) hidden_ -= heights_[top_++];
+  hidden_ = std::max(hidden_, 0);
+}
+
+void Flow::jump_to(int32_t position) {
+  for (top_ = 0; top_ + 1 < heights_.size() && position >= heights_[top_]; ++top_) position -= heights_[top_];
+  hidden_ = 0;
+  scroll_by(position);
+}
+
+std::vector<Flow::Seen> Flow::seen(int32_t window_height) {
+  std::vector<Seen> all;
+  int32_t y = -hidden_;
+  for (size_t i = top_; i < heights_.size() && (all.empty() || y < window_height); y += heights_[i++])
+    all.push_back({i, shape(i), y});
+  return all;
+}
+
+void Flow::fill(int32_t window_height) {
+  scroll_by(0);
+  const Seen last = seen(window_height).back();
+  scroll_by(std::min(last.y + last.shape->height() - window_height, 0));
+}
+
+std::optional<int32_t> Flow::y_of(size_t paragraph, int32_t window_height) {
+  for (const Seen& one : seen(window_height))
+    if (one.paragraph == paragraph) return one.y;
+  return {};
+}
+
+void Flow::reveal(Place place, int32_t window_height) {
+  const draw::Rect caret = shape(place.paragraph)->caret_at(place.offset);
+  const std::optional<int32_t> y = y_of(place.paragraph, window_height);
+  const bool above = y ? *y + caret.y < 0 : place.paragraph < top_;
+  if (y && !above && *y + caret.bottom() <= window_height) return;
+  top_ = place.paragraph, hidden_ = caret.y;
+  if (!above) scroll_by(caret.height - window_height);
+}
+
+Flow::Seen Flow::seen_at(int32_t y) {
+  Seen one{top_, shape(top_), -hidden_};
+  while (y < one.y && one.paragraph > 0) one.shape = shape(--one.paragraph), one.y -= one.shape->height();
+  while (y >= one.y + one.shape->height() && one.paragraph + 1 < heights_.size())
+    one.y += one.shape->height(), one.shape = shape(++one.paragraph);
+  return one;
+}
+
+}  // namespace kx::richtext

@@ -1,0 +1,67 @@
+// One band as it flows through a window. Only what is looked at is laid out; the heights of the other paragraphs are
+// guesses. The window's top is tied to a paragraph, so that nothing jumps when a guess above it is corrected.
+#pragma once
+#include "features/richtext/layout/shape.h"
+
+namespace kx::richtext {
+
+class Flow {
+ public:
+  Flow(const Document&, Band);
+
+  const Room& room() const { return room_; }
+  void set_room(const Room&);
+  void spliced(size_t first, size_t removed, size_t added);
+  ShapeRef shape(size_t paragraph);
+
+  // ---- Lines, from 0. These lay out all that is in front.
+
+  struct Line {
+    size_t paragraph = 0, index = 0;
+  };
+  Line line_at(Place place) { return {place.paragraph, shape(place.paragraph)->line_of(place.offset)}; }
+  Range range_of(Line);  // without its end
+  size_t number_of(Line);
+  std::optional<Line> line_numbered(size_t);
+  size_t line_count();
+  Line moved(Line, int64_t by);  // as far as there are any
+
+  // ---- The window: y counts from its top
+
+  int32_t height() const { return int32_t(std::min<int64_t>(height_, INT32_MAX / 2)); }
+  int32_t width() const { return width_; }  // of the widest paragraph that has been seen
+  int32_t position();                       // of the window's top
+  Line top_line();
+  void scroll_to(Line);
+  void scroll_by(int32_t pixels);
+  void jump_to(int32_t position);
+  void fill(int32_t window_height);  // scrolls back until no room is left below the end, and lays out what shows
+  void reveal(Place, int32_t window_height);
+  std::optional<int32_t> y_of(size_t paragraph, int32_t window_height);  // if some of it shows
+
+  struct Seen {
+    size_t paragraph;
+    ShapeRef shape;
+    int32_t y;
+  };
+  std::vector<Seen> seen(int32_t window_height);
+  Seen seen_at(int32_t y);  // the nearest, also outside the window
+
+ private:
+  const Paragraphs& paragraphs() const { return document_.bands[band_]; }
+  int32_t guess(const Paragraph&) const;
+  void set_height(size_t paragraph, int32_t);
+
+  const Document& document_;
+  const Band band_;
+  Room room_;
+  std::vector<int32_t> heights_;
+  int64_t height_ = 0;
+  int32_t width_ = 0;
+  size_t top_ = 0;      // the paragraph at the window's top
+  int32_t hidden_ = 0;  // how much of it lies above
+  size_t summed_ = 0;   // the first so many paragraphs have the height `sum_`
+  int64_t sum_ = 0;
+};
+
+}  // namespace kx::richtext

@@ -1,0 +1,37 @@
+// A document on paper: where its pages break, and what each one shows. Preview, printing and PDF all use this.
+#pragma once
+#include "features/richtext/layout/shape.h"
+
+namespace kx::richtext {
+
+class Pages {
+ public:
+  Pages(const Document&, draw::Size paper_in_pixels, bool with_header_and_footer);
+
+  draw::Size paper() const { return paper_; }
+  int32_t count() const { return int32_t(pages_.size()); }
+  int32_t page_of(Place) const;  // from 1, as all pages here
+
+  // The body is as it was laid out. Header and footer are taken from the document, which events may have changed.
+  void paint(draw::Canvas&, int32_t page, const Document&) const;
+
+ private:
+  struct Piece {
+    size_t paragraph;
+    ShapeRef shape;
+    size_t first, end;  // lines
+    int32_t y;          // where the paragraph's top would be
+  };
+  Room room() const;
+  int32_t band_height(const Document&, Band, Numbers) const;
+  void paint_band(draw::Canvas&, const Document&, Band, Numbers) const;
+  void break_pages(const Document&, int32_t expected_count);
+
+  draw::Size paper_;
+  draw::Rect body_;
+  int32_t header_top_ = 0, footer_bottom_ = 0;
+  bool with_bands_;
+  std::vector<std::vector<Piece>> pages_;
+};
+
+}  // namespace kx::richtext

@@ -1,0 +1,238 @@
+// Lays a paragraph out, finds places in it and paints it.
+#include "features/richtext/layout/shape.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace kx::richtext {
+
+using draw::Canvas, draw::Point, draw::Rect;
+
+namespace {
+
+constexpr int32_t usual_tab = 48, least_width = 24;
+constexpr draw::Color sign_color = draw::Color::hex(0x5B8FD9), frame_color = draw::Color::hex(0x8B929C);
+
+std::u16string shown_value(const Object& field, const Room& room, const Values& values, Numbers numbers) {
+  const bool is_page = same_name(field.name, page_field), counts = is_page || same_name(field.name, pages_field);
+  const Text value = value_of(values, field.name);
+  if (counts && numbers.page) return longlong_text(is_page ? numbers.page : numbers.pages);
+  if (counts || room.shows_names || (room.names_empty && value.empty())) return u'«' + field.name + u'»';
+  std::u16string shown;
+  for (size_t i = 0; i < value.size(); ++i)
+    if (value.substr(i, 2) != u"\r\n") shown += value[i] == u'\r' || value[i] == u'\n' ? line_break : value[i];
+  return shown;
+}
+
+draw::Size fitted(draw::Size twips, int32_t width, int32_t height) {
+  const double own_width = twips.width / double(twips_per_pixel), own_height = twips.height / double(twips_per_pixel);
+  const double scale = height ? std::min({1., width / own_width, height / own_height}) : 1;
+  return {std::max(int32_t(std::lround(own_width * scale)), 1), std::max(int32_t(std::lround(own_height * scale)), 1)};
+}
+
+draw::TextRun text_run(const Style& style) {
+  draw::TextRun run{.font = font_of(style), .color = style.color};
+  if (style.has(subscript) || style.has(superscript)) {
+    run.rise = int32_t(std::lround(run.font.height * (style.has(subscript) ? -.15 : .33)));
+    run.font.height *= .66f;
+  }
+  return run;
+}
+
+// Behind the paragraph's own there is one every half inch; the layout repeats the last distance.
+std::vector<int32_t> tab_stops(const Format& format, int32_t origin) {
+  Format all = format;
+  if (format.first < 0) all.add_tab_stop(format.left);
+  std::vector<int32_t> stops;
+  for (const int32_t stop : all.tab_stops) stops.push_back(pixels(stop) - origin);
+  const int32_t next = (std::max(stops.empty() ? 0 : stops.back(), 0) + origin) / usual_tab + 1;
+  for (const int32_t n : {next, next + 1}) stops.push_back(n * usual_tab - origin);
+  return stops;
+}
+
+ShapeRef make_shape(const Paragraph& paragraph, const Room& room, const Values& values, Numbers numbers) {
+  const Format& format = paragraph.format;
+  // Indents that leave no room give way.
+  const int32_t most = std::max(room.width - least_width, 0);
+  int32_t x = std::clamp(pixels(format.left + std::min(format.first, 0)), 0, room.wraps ? most : INT32_MAX);
+  const int32_t width = std::max(room.width - x - pixels(format.right), least_width);
+  const int32_t first = pixels(format.first), reach = room.wraps ? width - least_width : INT32_MAX;
+
+  std::u16string shown;
+  std::vector<Shape::Spot> spots;
+  std::vector<draw::TextRun> runs;
+  paragraph.each_run(0, paragraph.size(), [&](size_t start, size_t end, const Run& run) {
+    draw::TextRun& made = runs.emplace_back(text_run(run.style));
+    made.start = shown.size();
+    const bool is_field = run.object && run.object->is_field();
+    if (is_field) shown += shown_value(*run.object, room, values, numbers);
+    else shown.append(paragraph.text, start, end - start);
+    if (run.object && !is_field) made.object = fitted(run.object->size, width, room.height), made.rise = 0;
+    made.end = shown.size();
+    if (run.object) spots.push_back({start, made.start, made.end, run.object, made.object});
+  });
+
+  const std::vector<int32_t> stops = tab_stops(format, x);
+  const draw::Font font = font_of(paragraph.end_style);
+  draw::TextLayout layout(shown, font,
+                          {.align = format.align,
+                           .wrap_width = room.wraps ? width : 0,
+                           .tab_stops = stops,
+                           .for_paper = true,
+                           .first_indent = std::clamp(first, -reach, reach),
+                           .line_spacing = float(format.spacing) / 100},
+                          runs);
+  if (!room.wraps) x += std::max(width - layout.size().width, 0) * int32_t(format.align) / 2;
+  return std::make_shared<Shape>(Shape{room, std::move(shown), std::move(spots), std::move(layout), x, font});
+}
+
+}  // namespace
+
+draw::Font font_of(const Style& style) {
+  return {.face = style.face,
+          .height = float(style.half_points) * 96 / 144,
+          .weight = int16_t(style.has(bold) ? 700 : 400),
+          .italic = style.has(italic),
+          .underline = style.has(underline),
+          .strikeout = style.has(strikeout)};
+}
+
+ShapeRef shape_of(const Paragraph& paragraph, const Room& room, const Values& values, Numbers numbers) {
+  ShapeRef& kept = paragraph.shapes[room.is_paper];
+  const auto still_holds = [&](const Shape::Spot& spot) {
+    return !spot.object->is_field() || Text(kept->shown).substr(spot.start, spot.end - spot.start) ==
+                                           shown_value(*spot.object, room, values, numbers);
+  };
+  if (!kept || kept->room != room || !std::ranges::all_of(kept->spots, still_holds))
+    kept = make_shape(paragraph, room, values, numbers);
+  return kept;
+}
+
+// ---- Places
+
+int32_t Shape::width() const {
+  int32_t widest = 0;
+  for (const draw::TextLine& line : layout.lines()) widest = std::max(widest, line.bounds.right());
+  return x + widest;
+}
+
+size_t Shape::shown_position(size_t offset) const {
+  const auto behind = std::ranges::lower_bound(spots, offset, {}, &Spot::offset);
+  return behind == spots.begin() ? offset : behind[-1].end + (offset - behind[-1].offset - 1);
+}
+
+size_t Shape::offset_of(size_t position, bool round_up) const {
+  const auto behind = std::ranges::lower_bound(spots, position, {}, &Spot::start);
+  if (behind == spots.begin()) return position;
+  const Spot& before = behind[-1];
+  return position >= before.end ? before.offset + 1 + (position - before.end) : before.offset + round_up;
+}
+
+size_t Shape::line_end(size_t line) const {
+  if (line + 1 == line_count()) {
+    const bool ends_with_object = !spots.empty() && spots.back().end == shown.size();
+    return ends_with_object ? spots.back().offset + 1 : offset_of(shown.size(), true);
+  }
+  const size_t next = layout.lines()[line + 1].start;
+  return offset_of(next - (next > 0 && shown[next - 1] == line_break), true);
+}
+
+size_t Shape::last_caret(size_t line) const {
+  const size_t end = line_end(line);
+  return line_of(end) == line || end == line_start(line) ? end : step(end, -1, false);
+}
+
+size_t Shape::offset_at(Point at) const {
+  at.x -= x;
+  const size_t position = layout.position_at(at), before = offset_of(position, false);
+  const size_t behind = offset_of(position, true);
+  return position - shown_position(before) < shown_position(behind) - position ? before : behind;
+}
+
+std::vector<Rect> Shape::places_of(const Spot& spot) const {
+  if (spot.object->is_field()) return layout.covering(spot.start, spot.end);
+  const std::vector<Rect> covered = layout.covering(spot.start, spot.end);
+  const int32_t left = covered.empty() ? layout.caret_at(spot.start).x : covered[0].x;
+  const int32_t baseline = layout.lines()[layout.line_of(spot.start)].baseline;
+  return {{left, baseline - spot.size.height, spot.size.width, spot.size.height}};
+}
+
+std::optional<size_t> Shape::object_at(Point at) const {
+  for (const Spot& spot : spots)
+    for (const Rect place : places_of(spot))
+      if (place.moved(x, 0).contains(at)) return spot.offset;
+  return {};
+}
+
+size_t Shape::step(size_t offset, int direction, bool by_word) const {
+  const size_t passed = direction < 0 ? offset - 1 : offset;
+  if (std::ranges::binary_search(spots, passed, {}, &Spot::offset)) return direction < 0 ? passed : offset + 1;
+  const size_t position = shown_position(offset);
+  const size_t next = by_word ? layout.word_edge(position, direction) : layout.next_character(position, direction);
+  if (next == position) return offset;
+  // What shows as nothing is a step of its own.
+  const size_t reached = offset_of(next, direction > 0);
+  return direction < 0 && !by_word ? std::max(reached, offset - std::min(offset, position - next)) : reached;
+}
+
+std::pair<size_t, size_t> Shape::word_at(size_t offset) const {
+  if (std::ranges::binary_search(spots, offset, {}, &Spot::offset)) return {offset, offset + 1};
+  const auto [start, end] = layout.word_at(shown_position(offset));
+  return {offset_of(start, false), offset_of(end, true)};
+}
+
+// ---- Painting
+
+void Shape::paint(Canvas& canvas, Point at, size_t first, size_t end, const Ink& ink) const {
+  at.x += x;
+  const int32_t top = line_bounds(first).y, bottom = line_bounds(end - 1).bottom();
+  for (const Spot& spot : spots) {
+    if (spot.end < layout.lines()[first].start || spot.start > layout.lines()[end - 1].end) continue;
+    for (const Rect place : places_of(spot)) {
+      if (const int32_t middle = place.y + place.height / 2; middle < top || middle >= bottom) continue;
+      if (spot.object->is_field()) {
+        if (ink.fields.alpha) canvas.fill(place.moved(at), ink.fields);
+      } else if (ink.frames) {
+        canvas.rectangle(place.moved(at), {frame_color});
+      } else {
+        canvas.image(*spot.object->image, place.moved(at), 0, ink.disabled);
+      }
+    }
+  }
+  const Rect seen = canvas.clip();
+  for (size_t line = first; line < end; ++line) {
+    const Rect bounds = line_bounds(line).moved(0, at.y).inset(0, -4);  // accents and tails reach beyond their line
+    if (bounds.bottom() <= seen.y || bounds.y >= seen.bottom()) continue;
+    canvas.text_line(layout, line, at, {});
+    if (ink.returns || ink.spaces || ink.tabs) paint_signs(canvas, at, line, ink);
+  }
+}
+
+// They are drawn over the text and take no room, so that lines break as they will on paper.
+void Shape::paint_signs(Canvas& canvas, Point at, size_t index, const Ink& ink) const {
+  const draw::TextLine& line = layout.lines()[index];
+  const draw::Font plain{.face = font.face, .height = font.height};
+  const int32_t ascent = draw::metrics(plain).ascent, y = at.y + line.baseline - ascent / 3;
+  const auto sign = [&](Text text, int32_t left) {
+    canvas.label(text, {at.x + left, at.y + line.baseline - ascent, 2 * ascent, 2 * ascent}, plain, sign_color,
+                 {.vertical = draw::VerticalAlign::top, .for_paper = true});
+  };
+  for (size_t i = line.start; i < line.end; ++i) {
+    if (shown[i] == u' ' && ink.spaces)
+      canvas.fill({at.x + layout.caret_at(i).x + ascent / 8, y - 1, 2, 2}, sign_color);
+    if (shown[i] == u'\t' && ink.tabs) sign(u"→", layout.caret_at(i).x);
+  }
+  if (!ink.returns) return;
+  if (index + 1 == line_count()) sign(u"¶", line.bounds.right());
+  else if (const size_t next = layout.lines()[index + 1].start; next && shown[next - 1] == line_break)
+    sign(u"↵", line.bounds.right());
+}
+
+void Shape::paint_selection(Canvas& canvas, Point at, size_t from, size_t to, bool with_end, draw::Color color) const {
+  at.x += x;
+  for (const Rect place : layout.covering(shown_position(from), shown_position(to))) canvas.fill(place.moved(at), color);
+  const Rect last = layout.lines().back().bounds;
+  if (with_end) canvas.fill(Rect{last.right(), last.y, 5, last.height}.moved(at), color);
+}
+
+}  // namespace kx::richtext

@@ -1,0 +1,74 @@
+// A paragraph laid out in lines. Lengths are pixels from the left margin and from the paragraph's top.
+#pragma once
+#include "features/richtext/model/document.h"
+
+namespace kx::richtext {
+
+// All that a layout depends on besides the paragraph and the values.
+struct Room {
+  int32_t width = 600, height = 0;  // pictures shrink to fit a height that isn't 0, and the width, too
+  bool wraps = true, is_paper = false;
+  bool shows_names = false;  // of all fields, in place of their values
+  bool names_empty = false;  // of those without a value
+  bool operator==(const Room&) const = default;
+};
+
+struct Numbers {
+  int32_t page = 0, pages = 0;  // 0: there are no pages
+};
+
+// How a paragraph is painted.
+struct Ink {
+  draw::Color fields = draw::transparent, selection = draw::transparent;
+  bool returns = false, spaces = false, tabs = false, frames = false;  // signs for these; frames for pictures
+  bool disabled = false;
+};
+
+struct Shape {
+  // A field shows more or fewer characters than the one that it is.
+  struct Spot {
+    size_t offset, start, end;  // in the paragraph; in what is shown
+    ObjectRef object;
+    draw::Size size;  // of a picture
+  };
+
+  Room room;
+  std::u16string shown;
+  std::vector<Spot> spots;
+  draw::TextLayout layout;
+  int32_t x = 0;  // of the layout
+  draw::Font font;
+
+  int32_t height() const { return layout.size().height; }
+  int32_t width() const;
+  size_t line_count() const { return layout.lines().size(); }
+  draw::Rect line_bounds(size_t line) const { return layout.lines()[line].bounds.moved(x, 0); }
+
+  // Offsets are those of the paragraph. A field belongs to the line in which it begins.
+  size_t line_of(size_t offset) const { return layout.line_of(shown_position(offset)); }
+  size_t line_start(size_t line) const { return offset_of(layout.lines()[line].start, true); }
+  size_t line_end(size_t line) const;    // in front of a line break
+  size_t last_caret(size_t line) const;  // the last place that still shows in that line
+  draw::Rect caret_at(size_t offset) const { return layout.caret_at(shown_position(offset)).moved(x, 0); }
+  size_t offset_at(draw::Point) const;
+  std::optional<size_t> object_at(draw::Point) const;
+  size_t step(size_t offset, int direction, bool by_word) const;  // at an end: unchanged
+  std::pair<size_t, size_t> word_at(size_t offset) const;
+
+  // The lines from `first` to before `end`; the point is where the paragraph's top would be.
+  void paint(draw::Canvas&, draw::Point, size_t first, size_t end, const Ink&) const;
+  void paint_selection(draw::Canvas&, draw::Point, size_t from, size_t to, bool with_end, draw::Color) const;
+
+ private:
+  size_t shown_position(size_t offset) const;
+  size_t offset_of(size_t position, bool round_up) const;
+  std::vector<draw::Rect> places_of(const Spot&) const;
+  void paint_signs(draw::Canvas&, draw::Point, size_t line, const Ink&) const;
+};
+using ShapeRef = std::shared_ptr<const Shape>;
+
+// The one that the paragraph has kept, if it still holds.
+ShapeRef shape_of(const Paragraph&, const Room&, const Values&, Numbers = {});
+draw::Font font_of(const Style&);
+
+}  // namespace kx::richtext

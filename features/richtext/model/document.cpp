@@ -1,0 +1,179 @@
+// Making paragraphs, taking them apart and searching them.
+#include "features/richtext/model/document.h"
+
+#include <algorithm>
+
+namespace kx::richtext {
+
+void Style::set(Mark mark, bool on) {
+  if (on && (mark == subscript || mark == superscript)) marks &= uint8_t(~(1 << subscript | 1 << superscript));
+  marks = uint8_t(on ? marks | 1 << mark : marks & ~(1 << mark));
+}
+
+void Format::add_tab_stop(int32_t stop) {
+  const auto at = std::ranges::lower_bound(tab_stops, stop);
+  if (stop > 0 && stop <= longest_length && tab_stops.size() < most_tab_stops && (at == tab_stops.end() || *at != stop))
+    tab_stops.insert(at, stop);
+}
+
+// ---- Fields and pictures
+
+ObjectRef make_field(Text name) { return std::make_shared<Object>(Object{.name = std::u16string(name)}); }
+
+ObjectRef make_picture(draw::ImageRef image, std::string file) {
+  Object picture{.image = image, .file = std::move(file)};
+  if (!picture.is_jpeg() && !picture.file.starts_with("\x89PNG")) {
+    const std::vector<uint8_t> png = image->png();
+    picture.file.assign(png.begin(), png.end());
+  }
+  const auto [width, height] = image->size();
+  const double scale = std::min<double>(twips_per_pixel, double(longest_length) / std::max(width, height));
+  picture.size = {std::max(int32_t(width * scale), 1), std::max(int32_t(height * scale), 1)};
+  return std::make_shared<Object>(std::move(picture));
+}
+
+Text value_of(const Values& values, Text name) {
+  const auto found = values.find(name);
+  return found == values.end() ? Text() : found->second;
+}
+
+// ---- A paragraph
+
+const Run* Paragraph::run_at(size_t offset) const {
+  const auto found = std::ranges::upper_bound(runs, offset, {}, &Run::end);
+  return found == runs.end() ? nullptr : &*found;
+}
+
+const Object* Paragraph::object_at(size_t offset) const {
+  const Run* const run = run_at(offset);
+  return run ? run->object.get() : nullptr;
+}
+
+const Style& Paragraph::style_at(size_t offset) const {
+  const Run* const run = run_at(offset);
+  return run ? run->style : end_style;
+}
+
+void Paragraph::append(Text more, const Style& style) {
+  const size_t before = size();
+  for (const char16_t c : more) {
+    if (c == 0x2029) text += line_break;
+    else if (c == u'\t' || (c >= u' ' && c != object_character)) text += c;
+  }
+  if (size() == before) return;
+  if (runs.empty() || runs.back().object || runs.back().style != style) runs.push_back({0, style});
+  runs.back().end = size();
+}
+
+void Paragraph::append(ObjectRef object, const Style& style) {
+  text += object_character;
+  runs.push_back({size(), style, std::move(object)});
+}
+
+void Paragraph::append(const Paragraph& other, size_t from, size_t to) {
+  other.each_run(from, to, [&](size_t start, size_t end, const Run& run) {
+    if (run.object) append(run.object, run.style);
+    else append(Text(other.text).substr(start, end - start), run.style);
+  });
+}
+
+ParagraphRef share(Paragraph paragraph) {
+  if (!paragraph.runs.empty()) paragraph.end_style = paragraph.runs.back().style;
+  paragraph.shapes = {};
+  return std::make_shared<const Paragraph>(std::move(paragraph));
+}
+
+// ---- Several
+
+Document::Document() { bands.fill({share({})}); }
+
+Range whole(const Paragraphs& all) { return {{}, {all.size() - 1, all.back()->size()}}; }
+bool is_blank(const Paragraphs& all) { return whole(all).empty(); }
+
+Paragraphs slice(const Paragraphs& all, Range range) {
+  Paragraphs part;
+  for (size_t i = range.from.paragraph; i <= range.to.paragraph; ++i) {
+    const size_t from = i == range.from.paragraph ? range.from.offset : 0;
+    const size_t to = i == range.to.paragraph ? range.to.offset : all[i]->size();
+    if (to - from == all[i]->size()) {
+      part.push_back(all[i]);
+      continue;
+    }
+    Paragraph cut{.format = all[i]->format, .end_style = all[i]->style_at(from)};
+    cut.format.new_page &= from == 0 && to > 0;
+    cut.append(*all[i], from, to);
+    part.push_back(share(std::move(cut)));
+  }
+  return part;
+}
+
+Paragraphs paragraphs_of(Text plain, const Style& style, Format format) {
+  Paragraphs made;
+  for (;;) {
+    const size_t end = plain.find_first_of(u"\r\n\f");
+    Paragraph next{.format = format, .end_style = style};
+    next.append(plain.substr(0, end), style);
+    made.push_back(share(std::move(next)));
+    if (end == Text::npos) return made;
+    format.new_page = plain[end] == u'\f';
+    plain.remove_prefix(end + (plain.substr(end, 2) == u"\r\n" ? 2 : 1));
+  }
+}
+
+std::u16string plain_text(const Paragraphs& all, Range range, const Values& values) {
+  std::u16string plain;
+  for (size_t i = range.from.paragraph; i <= range.to.paragraph; ++i) {
+    const Paragraph& paragraph = *all[i];
+    const auto add = [&](size_t start, size_t end, const Run& run) {
+      if (run.object) return void(plain += value_of(values, run.object->name));
+      for (const char16_t c : Text(paragraph.text).substr(start, end - start)) {
+        if (c == line_break) plain += u"\r\n";
+        else plain += c;
+      }
+    };
+    paragraph.each_run(i == range.from.paragraph ? range.from.offset : 0,
+                       i == range.to.paragraph ? range.to.offset : paragraph.size(), add);
+    if (i < range.to.paragraph) plain += u"\r\n";
+  }
+  return plain;
+}
+
+// ---- Searching
+
+std::optional<Place> find_field(const Paragraphs& all, Place from, bool forward, Text name) {
+  for (size_t i = from.paragraph; i < all.size(); forward ? ++i : --i) {
+    std::optional<Place> found;
+    for (const Run& run : all[i]->runs) {
+      if (!run.object || !run.object->is_field() || (!name.empty() && !same_name(run.object->name, name))) continue;
+      const Place at{i, run.end - 1};
+      if (forward ? at >= from && !found : at < from) found = at;
+    }
+    if (found) return found;
+  }
+  return {};
+}
+
+// Beyond ASCII everything counts as a letter, except for the signs of Latin-1 and the blocks of punctuation.
+static bool is_word_character(char16_t c) {
+  if (c < 0x80) return unsigned(c - u'0') < 10 || unsigned((c | 0x20) - u'a') < 26 || c == u'_';
+  return c >= 0xC0 && !(c >= 0x2000 && c < 0x2C00) && !(c >= 0x3000 && c < 0x3040) && c != object_character;
+}
+
+std::optional<Range> find_text(const Paragraphs& all, Place from, const Search& search) {
+  const std::u16string wanted = search.ignore_case ? to_lower(search.text) : search.text;
+  if (wanted.empty()) return {};
+  for (size_t i = from.paragraph; i < all.size(); search.forward ? ++i : --i) {
+    const std::u16string text = search.ignore_case ? to_lower(all[i]->text) : all[i]->text;
+    std::optional<Range> found;
+    for (size_t at = text.find(wanted); at != Text::npos; at = text.find(wanted, at + 1)) {
+      const Range match{{i, at}, {i, at + wanted.size()}};
+      const bool joined = (at > 0 && is_word_character(text[at - 1])) || is_word_character(text[match.to.offset]);
+      if (search.whole_word && joined) continue;
+      if (search.forward ? match.from >= from && !found : match.to <= from) found = match;
+    }
+    if (found) return found;
+  }
+  return {};
+}
+
+}  // namespace kx::richtext

@@ -1,0 +1,141 @@
+// What a rich text is made of. Lengths are twips, 1,440 to the inch, as in RTF, so that files keep their numbers.
+//
+// A paragraph never changes once it is shared: an edit puts new ones in the place of old ones. So undo, the clipboard
+// and a print job keep references rather than copies, and what is known of a paragraph's layout can't go stale.
+#pragma once
+#include <array>
+#include <unordered_map>
+
+#include "platform/draw/draw.h"
+#include "platform/text/text.h"
+
+namespace kx::richtext {
+
+using Text = std::u16string_view;
+
+constexpr char16_t object_character = 0xFFFC, line_break = 0x2028;
+constexpr int32_t twips_per_pixel = 15, longest_length = 22 * 1440;
+constexpr size_t longest_name = 255, most_tab_stops = 64;  // the first: of a face or field
+
+constexpr int32_t pixels(int32_t twips) { return (twips + (twips < 0 ? -7 : 7)) / twips_per_pixel; }
+constexpr int32_t twips_of_mils(int32_t mils) { return (mils * 144 + (mils < 0 ? -50 : 50)) / 100; }
+constexpr int32_t mils_of_twips(int32_t twips) { return (twips * 100 + (twips < 0 ? -72 : 72)) / 144; }
+
+// In the order of the enumerations `band` and `textstyle`.
+enum Band : uint8_t { detail, header, footer };
+enum Mark : uint8_t { bold, underline, subscript, superscript, italic, strikeout };
+
+struct Style {
+  std::u16string face = u"Arial";
+  int32_t half_points = 20;
+  draw::Color color;
+  uint8_t marks = 0;
+
+  bool has(Mark mark) const { return marks >> mark & 1; }
+  void set(Mark, bool on);  // raised and lowered exclude each other
+  bool operator==(const Style&) const = default;
+};
+
+// An input field or a picture: one character of the text.
+struct Object {
+  std::u16string name;   // of a field
+  draw::ImageRef image;  // of a picture, with its file and its size
+  std::string file;
+  draw::Size size;
+
+  bool is_field() const { return !image; }
+  bool is_jpeg() const { return file.starts_with("\xFF\xD8"); }
+};
+using ObjectRef = std::shared_ptr<const Object>;
+ObjectRef make_field(Text name);
+ObjectRef make_picture(draw::ImageRef, std::string file);  // in its own size; other files than PNG and JPEG become PNG
+
+inline constexpr Text page_field = u"@page", pages_field = u"@pages";
+using Values = std::unordered_map<std::u16string, std::u16string, NameHash, NameEqual>;  // of fields, by their names
+Text value_of(const Values&, Text name);
+
+struct Run {
+  size_t end = 0;  // it begins where the one before ends
+  Style style;
+  ObjectRef object;
+};
+
+struct Format {
+  draw::Align align = draw::Align::left;
+  int32_t spacing = 100;                   // per cent of a line
+  int32_t first = 0, left = 0, right = 0;  // `first` counts from `left`
+  std::vector<int32_t> tab_stops;          // ascending, from the margin
+  bool new_page = false;
+
+  void add_tab_stop(int32_t);
+  bool operator==(const Format&) const = default;
+};
+
+struct Shape;
+
+struct Paragraph {
+  std::u16string text;
+  std::vector<Run> runs;
+  Format format;
+  Style end_style;                                             // how high it is while empty, and what is typed there
+  mutable std::array<std::shared_ptr<const Shape>, 2> shapes;  // as last laid out for a window, and for paper
+
+  size_t size() const { return text.size(); }
+  const Run* run_at(size_t offset) const;  // null at the end
+  const Object* object_at(size_t offset) const;
+  const Style& style_at(size_t offset) const;
+
+  void append(Text, const Style&);
+  void append(ObjectRef, const Style&);
+  void append(const Paragraph&, size_t from, size_t to);
+  // Calls visit(start, end, run) for what each run has between the two offsets.
+  template <class Visit>
+  void each_run(size_t from, size_t to, const Visit& visit) const {
+    for (const Run* run = run_at(from); from < std::min(to, size()); from = run++->end)
+      visit(from, std::min(run->end, to), *run);
+  }
+};
+using ParagraphRef = std::shared_ptr<const Paragraph>;
+using Paragraphs = std::vector<ParagraphRef>;  // never empty; the last one has no end
+ParagraphRef share(Paragraph);
+
+struct Place {
+  size_t paragraph = 0, offset = 0;
+  auto operator<=>(const Place&) const = default;
+};
+struct Range {
+  Place from, to;
+  bool empty() const { return from == to; }
+  bool operator==(const Range&) const = default;
+};
+
+struct PageSetup {
+  std::optional<draw::Size> paper;  // none: the printer's
+  int32_t left = 1440, top = 1440, right = 1440, bottom = 1440;
+};
+
+struct Document {
+  Document();
+  std::array<Paragraphs, 3> bands;
+  PageSetup page;
+  Values values;  // every field has an entry, which may outlive it
+};
+
+Range whole(const Paragraphs&);
+bool is_blank(const Paragraphs&);
+Paragraphs slice(const Paragraphs&, Range);
+Paragraphs paragraphs_of(Text plain, const Style&, Format);
+
+// With CR LF for the ends of paragraphs and lines, values for fields, and nothing for pictures.
+std::u16string plain_text(const Paragraphs&, Range, const Values&);
+
+// The first field behind, or the last one before, a place; without a name, any.
+std::optional<Place> find_field(const Paragraphs&, Place from, bool forward, Text name = {});
+
+struct Search {
+  std::u16string text;
+  bool forward = true, ignore_case = false, whole_word = false;
+};
+std::optional<Range> find_text(const Paragraphs&, Place from, const Search&);  // within one paragraph
+
+}  // namespace kx::richtext

@@ -1,0 +1,206 @@
+// Selecting, replacing, formatting and undoing.
+#include "features/richtext/model/editor.h"
+
+#include <algorithm>
+#include <utility>
+
+namespace kx::richtext {
+
+void Editor::load(Document document) {
+  std::swap(document_, document);
+  for (const Band band : {detail, header, footer})
+    spliced(band, 0, document.bands[band].size(), document_.bands[band].size());
+  undo_.clear(), redo_.clear();
+  band_ = detail;
+  select({}, {});
+  modified = false;
+  ++revision_;
+}
+
+void Editor::set_page(const PageSetup& page) { document_.page = page, ++revision_; }
+
+void Editor::set_value(Text name, Text value, bool is_edit) {
+  std::u16string& kept = document_.values[std::u16string(name)];
+  if (kept == value) return;
+  kept = value;
+  ++revision_;
+  if (is_edit) modified = true, ++edits_;
+}
+
+// ---- The selection
+
+void Editor::select(Place anchor, Place caret) {
+  // No end lies between the halves of a surrogate pair; a selection grows to have both.
+  const auto valid = [&](Place at, bool is_end) {
+    if (at.paragraph >= paragraphs().size()) return whole(paragraphs()).to;
+    const std::u16string& text = paragraphs()[at.paragraph]->text;
+    at.offset = std::min(at.offset, text.size());
+    if (at.offset > 0 && (text[at.offset] & 0xFC00) == 0xDC00) is_end ? ++at.offset : --at.offset;
+    return at;
+  };
+  anchor_ = valid(anchor, anchor > caret);
+  caret_ = valid(caret, caret > anchor);
+  next_style_.reset();
+  typing_ = false;
+}
+
+void Editor::enter(Band band) {
+  if (std::exchange(band_, band) != band) select({}, {});
+}
+
+const Object* Editor::selected_object() const {
+  const auto [from, to] = selection();
+  return to == Place{from.paragraph, from.offset + 1} ? paragraphs()[from.paragraph]->object_at(from.offset) : nullptr;
+}
+
+// ---- Replacing
+
+Editor::Step Editor::splice(Band band, size_t first, size_t count, Paragraphs made) {
+  Paragraphs& all = document_.bands[band];
+  const auto at = all.begin() + ptrdiff_t(first);
+  Step step{band, first, made.size(), Paragraphs(at, at + ptrdiff_t(count)), anchor_, caret_};
+  if (made.size() > count) all.insert(at, made.size() - count, nullptr);
+  else all.erase(at, at + ptrdiff_t(count - made.size()));
+  std::ranges::move(made, all.begin() + ptrdiff_t(first));
+  spliced(band, first, count, step.count);
+  modified = true, typing_ = false;
+  ++revision_, ++edits_;
+  return step;
+}
+
+// A paragraph that is made of two keeps the format of the old text in it.
+void Editor::replace(const Paragraphs& part) {
+  const auto [from, to] = selection();
+  if (from == to && is_blank(part)) return;
+  const Paragraph &head = *paragraphs()[from.paragraph], &tail = *paragraphs()[to.paragraph];
+  Paragraphs made = part;
+
+  Paragraph first{.format = from.offset ? head.format : part[0]->format, .end_style = part[0]->end_style};
+  first.format.new_page |= head.format.new_page;
+  first.append(head, 0, from.offset);
+  first.append(*part[0], 0, part[0]->size());
+  Paragraph last = part.size() == 1 ? first : *part.back();
+  const Place end{from.paragraph + part.size() - 1, last.size()};
+  if (to.offset < tail.size() && (part.size() > 1 || from.offset == 0)) {
+    const bool new_page = last.format.new_page;
+    last.format = tail.format, last.format.new_page = new_page;
+  }
+  last.append(tail, to.offset, tail.size());
+  made.front() = share(std::move(first));
+  made.back() = share(std::move(last));
+
+  remember(splice(band_, from.paragraph, to.paragraph - from.paragraph + 1, std::move(made)));
+  select(end, end);
+}
+
+void Editor::insert(const Document& other) {
+  const bool was_blank = std::ranges::all_of(document_.bands, is_blank);
+  const uint64_t before = edits_;
+  for (const auto& [name, value] : other.values)
+    if (value_of(document_.values, name).empty()) set_value(name, value, false);
+  if (was_blank && band_ == detail) set_page(other.page);
+  for (const Band band : {header, footer}) {
+    if (band_ != detail || !is_blank(document_.bands[band]) || is_blank(other.bands[band])) continue;
+    Step step = splice(band, 0, 1, other.bands[band]);
+    step.joined = edits_ > before + 1;
+    remember(std::move(step));
+  }
+  const uint64_t with_bands = edits_;
+  replace(other.bands[detail]);
+  if (with_bands > before && edits_ > with_bands) undo_.back().joined = true;
+}
+
+void Editor::insert(Text plain) { replace(paragraphs_of(plain, style(), format())); }
+
+void Editor::insert(ObjectRef object) {
+  if (object->is_field()) document_.values.try_emplace(object->name);
+  Paragraph part{.format = format()};
+  part.append(std::move(object), style());
+  replace({share(std::move(part))});
+}
+
+void Editor::type(Text plain) {
+  const bool joins = typing_ && !undo_.empty();
+  std::optional<Step> word;
+  if (joins) word = std::move(undo_.back()), undo_.pop_back();
+  const uint64_t before = edits_;
+  insert(plain);
+  if (word && edits_ > before) word->count += undo_.back().count - 1, undo_.pop_back();
+  if (word) undo_.push_back(std::move(*word));
+  typing_ = edits_ > before && plain.find_first_of(u" \t\r\f") == Text::npos;
+}
+
+// ---- Formatting
+
+Style Editor::style() const {
+  if (next_style_) return *next_style_;
+  const auto [from, to] = selection();
+  return paragraphs()[from.paragraph]->style_at(from == to && from.offset ? from.offset - 1 : from.offset);
+}
+
+void Editor::change_style(const std::function<void(Style&)>& change) {
+  const auto changed = [&](Style style) { return change(style), style; };
+  const auto [from, to] = selection();
+  if (from == to) {
+    next_style_ = changed(style());
+    return;
+  }
+  Paragraphs made;
+  for (size_t i = from.paragraph; i <= to.paragraph; ++i) {
+    const Paragraph& old = *paragraphs()[i];
+    const size_t start = i == from.paragraph ? from.offset : 0, end = i == to.paragraph ? to.offset : old.size();
+    Paragraph next{.format = old.format, .end_style = changed(old.end_style)};
+    next.append(old, 0, start);
+    old.each_run(start, end, [&](size_t run_start, size_t run_end, const Run& run) {
+      if (run.object) next.append(run.object, changed(run.style));
+      else next.append(Text(old.text).substr(run_start, run_end - run_start), changed(run.style));
+    });
+    next.append(old, end, old.size());
+    made.push_back(share(std::move(next)));
+  }
+  remember(splice(band_, from.paragraph, to.paragraph - from.paragraph + 1, std::move(made)));
+}
+
+// A selection that stops at the start of a paragraph has nothing of it.
+void Editor::change_format(const std::function<void(Format&)>& change) {
+  const auto [from, to] = selection();
+  const size_t count = to.paragraph - from.paragraph + (to.offset > 0 || to.paragraph == from.paragraph);
+  Paragraphs made;
+  bool differs = false;
+  for (const ParagraphRef& old : std::span(paragraphs()).subspan(from.paragraph, count)) {
+    Paragraph next = *old;
+    change(next.format);
+    differs |= next.format != old->format;
+    made.push_back(share(std::move(next)));
+  }
+  if (differs) remember(splice(band_, from.paragraph, count, std::move(made)));
+}
+
+// ---- Undo
+
+void Editor::set_undo_depth(int32_t depth) {
+  undo_depth_ = std::max(depth, 0);
+  while (undo_.size() > size_t(undo_depth_ ? undo_depth_ : 100)) undo_.pop_front();
+}
+
+void Editor::remember(Step step) {
+  undo_.push_back(std::move(step));
+  redo_.clear();
+  set_undo_depth(undo_depth_);
+}
+
+bool Editor::revert(std::deque<Step>& from, std::deque<Step>& to) {
+  if (from.empty()) return false;
+  for (bool is_first = true, more = true; more && !from.empty(); is_first = false) {
+    Step step = std::move(from.back());
+    from.pop_back();
+    more = step.joined;
+    to.push_back(splice(step.band, step.first, step.count, std::move(step.old)));
+    to.back().joined = !is_first;
+    if (is_first && !more) band_ = step.band;
+    if (step.band == band_) select(step.anchor, step.caret);
+  }
+  return true;
+}
+
+}  // namespace kx::richtext

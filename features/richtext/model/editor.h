@@ -1,0 +1,84 @@
+// A document with a selection, and all that changes it. Every change replaces some paragraphs by others.
+#pragma once
+#include <deque>
+#include <functional>
+
+#include "features/richtext/model/document.h"
+
+namespace kx::richtext {
+
+class Editor {
+ public:
+  virtual ~Editor() = default;
+
+  const Document& document() const { return document_; }
+  const Paragraphs& paragraphs() const { return document_.bands[band_]; }  // of the band with the selection
+  uint64_t revision() const { return revision_; }  // grows with every change of the text, its values or its page
+  uint64_t edits() const { return edits_; }        // grows with those that make it `modified`
+  bool modified = false;
+
+  void load(Document);  // in place of everything, also of what could be undone
+  void set_page(const PageSetup&);
+  void set_value(Text name, Text value, bool is_edit);
+
+  // ---- The selection
+
+  Band band() const { return band_; }
+  Place anchor() const { return anchor_; }
+  Place caret() const { return caret_; }
+  Range selection() const { return {std::min(anchor_, caret_), std::max(anchor_, caret_)}; }
+  void select(Place anchor, Place caret);
+  void select(Range range) { select(range.from, range.to); }
+  void enter(Band);  // another one than the present has its caret at the start
+  std::u16string selected_text() const { return plain_text(paragraphs(), selection(), document_.values); }
+  const Object* selected_object() const;  // if the selection is just that
+
+  // ---- Changing the selection
+
+  void replace(const Paragraphs&);
+  void insert(const Document&);  // its header and footer come along where there are none
+  void insert(Text plain);
+  void insert(ObjectRef);
+  void type(Text plain);  // undo takes back a word at once
+
+  // Of the first selected character; without a selection, of what is typed next.
+  Style style() const;
+  const Format& format() const { return paragraphs()[selection().from.paragraph]->format; }
+  void change_style(const std::function<void(Style&)>&);
+  void change_format(const std::function<void(Format&)>&);
+
+  // ---- Undo
+
+  int32_t undo_depth() const { return undo_depth_; }
+  void set_undo_depth(int32_t);  // 0: 100
+  bool can_undo() const { return !undo_.empty(); }
+  bool undo() { return revert(undo_, redo_); }
+  bool redo() { return revert(redo_, undo_); }
+
+ protected:
+  virtual void spliced(Band, size_t /*first*/, size_t /*removed*/, size_t /*added*/) {}
+
+ private:
+  // What puts `old` back in the place of `count` paragraphs.
+  struct Step {
+    Band band;
+    size_t first, count;
+    Paragraphs old;
+    Place anchor, caret;
+    bool joined = false;  // it goes with the step below it
+  };
+  Step splice(Band, size_t first, size_t count, Paragraphs);
+  void remember(Step);
+  bool revert(std::deque<Step>& from, std::deque<Step>& to);
+
+  Document document_;
+  Band band_ = detail;
+  Place anchor_, caret_;
+  std::optional<Style> next_style_;  // chosen for what is typed next
+  bool typing_ = false;              // the last step was typed, and the caret hasn't moved
+  std::deque<Step> undo_, redo_;
+  int32_t undo_depth_ = 0;
+  uint64_t revision_ = 1, edits_ = 0;
+};
+
+}  // namespace kx::richtext

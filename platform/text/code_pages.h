@@ -1,0 +1,11 @@
+// Text in a code page that a file names, whatever the process's own is.
+#pragma once
+#include <string>
+#include <string_view>
+
+namespace kx {
+
+// By the page's number, such as 1252. Bytes without a character become U+FFFD; an unknown page is read as Latin-1.
+std::u16string from_code_page(std::string_view bytes, int page);
+
+}  // namespace kx
