@@ -195,7 +195,7 @@ void Shape::paint(Canvas& canvas, Point at, size_t first, size_t end, const Ink&
       } else if (ink.frames) {
         canvas.rectangle(place.moved(at), {frame_color});
       } else {
-        canvas.image(*spot.object->image, place.moved(at), 0, ink.disabled);
+        canvas.image(*spot.object->image, place.moved(at));
       }
     }
   }

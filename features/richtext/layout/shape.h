@@ -19,9 +19,8 @@ struct Numbers {
 
 // How a paragraph is painted.
 struct Ink {
-  draw::Color fields = draw::transparent, selection = draw::transparent;
+  draw::Color fields = draw::transparent;
   bool returns = false, spaces = false, tabs = false, frames = false;  // signs for these; frames for pictures
-  bool disabled = false;
 };
 
 struct Shape {

@@ -14,7 +14,7 @@ void Editor::load(Document document) {
   band_ = detail;
   select({}, {});
   modified = false;
-  ++revision_;
+  ++revision_, ++loads_;
 }
 
 void Editor::set_page(const PageSetup& page) { document_.page = page, ++revision_; }

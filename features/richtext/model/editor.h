@@ -15,6 +15,7 @@ class Editor {
   const Paragraphs& paragraphs() const { return document_.bands[band_]; }  // of the band with the selection
   uint64_t revision() const { return revision_; }  // grows with every change of the text, its values or its page
   uint64_t edits() const { return edits_; }        // grows with those that make it `modified`
+  uint64_t loads() const { return loads_; }
   bool modified = false;
 
   void load(Document);  // in place of everything, also of what could be undone
@@ -78,7 +79,7 @@ class Editor {
   bool typing_ = false;              // the last step was typed, and the caret hasn't moved
   std::deque<Step> undo_, redo_;
   int32_t undo_depth_ = 0;
-  uint64_t revision_ = 1, edits_ = 0;
+  uint64_t revision_ = 1, edits_ = 0, loads_ = 0;
 };
 
 }  // namespace kx::richtext

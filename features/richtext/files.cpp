@@ -1,0 +1,122 @@
+// Reading documents and pictures from files, and saving documents.
+#include <fcntl.h>
+
+#include <cmath>
+#include <filesystem>
+
+#include "features/richtext/formats/formats.h"
+#include "features/richtext/richtext.h"
+#include "features/windows/resources.h"
+#include "platform/file/paths.h"
+#include "platform/file/safe_update.h"
+#include "platform/file/whole_file.h"
+#include "platform/text/code_pages.h"
+#include "runtime/objmgr/groups/loader.h"
+
+namespace kx::richtext {
+namespace {
+
+constexpr uintmax_t largest_file = 256 << 20;
+
+// What a built program carries comes before the files around it.
+std::optional<std::string> bytes_of(ObThis* s, Text file) {
+  if (file.empty()) return {};
+  if (const auto carried = ob_read_entry_along_list(s, file)) return std::string(carried->begin(), carried->end());
+  std::error_code error;
+  const std::string path = native_path(file);
+  if (s->restrictions || std::filesystem::file_size(path, error) > largest_file || error) return {};
+  return read_whole_file(path);
+}
+
+std::u16string decoded(std::string_view bytes) {
+  if (bytes.starts_with("\xFF\xFE")) return decode(bytes, Encoding::utf16le);
+  if (bytes.starts_with("\xFE\xFF")) return decode(bytes, Encoding::utf16be);
+  if (bytes.starts_with("\xEF\xBB\xBF")) return to_utf16(bytes.substr(3));
+  size_t used = 0;
+  const std::u16string text = from_ansi(bytes, &used);
+  return used == bytes.size() ? text : from_code_page(bytes, 1252);
+}
+
+std::optional<std::string> encoded(const std::u16string& text, Encoding encoding) {
+  constexpr std::string_view marks[] = {"", "\xFF\xFE", "\xEF\xBB\xBF", "\xFE\xFF"};
+  const std::optional<std::string> bytes = encode(text, encoding);
+  return bytes ? std::optional(std::string(marks[size_t(encoding)]) + *bytes) : std::nullopt;
+}
+
+bool replace_file(const std::string& path, std::string_view bytes) try {
+  const bool exists = std::filesystem::exists(path);
+  if (exists && !std::filesystem::is_regular_file(path)) return false;
+  const FileDescriptor old = exists ? open_locked(path, O_RDWR) : FileDescriptor();
+  FileReplacement draft(path, old.get());
+  write_at(draft.fd(), std::as_bytes(std::span(bytes)), 0);
+  draft.commit();
+  return true;
+} catch (const std::system_error&) {
+  return false;
+}
+
+}  // namespace
+
+FileType type_by_extension(Text file) {
+  const std::u16string name = to_lower(file);
+  if (name.ends_with(u".rtf")) return FileType::rtf;
+  if (name.ends_with(u".pdf")) return FileType::pdf;
+  return name.ends_with(u".htm") || name.ends_with(u".html") ? FileType::html : FileType::plain;
+}
+
+std::optional<Document> RichText::read_file(Text file, FileType type) const {
+  const std::optional<std::string> bytes = type <= FileType::plain ? bytes_of(session, file) : std::nullopt;
+  if (!bytes) return {};
+  PageSetup page = document().page;
+  page.paper.reset();
+  if (type == FileType::rtf) {
+    const bool is_wide = bytes->starts_with("\xFF\xFE") || bytes->starts_with("\xFE\xFF");
+    return is_wide ? read_rtf(decoded(*bytes), Extent::file, page) : read_rtf(*bytes, Extent::file, page);
+  }
+  Document plain;
+  plain.page = page;
+  plain.bands[detail] = paragraphs_of(decoded(*bytes), {}, {});
+  return plain;
+}
+
+bool RichText::insert_file(Text file, FileType type, bool in_place_of_all) {
+  std::optional<Document> read = read_file(file, type);
+  if (!read) return false;
+  if (in_place_of_all) load(std::move(*read));
+  else if (type == FileType::rtf) insert(*read);
+  else insert(plain_text(read->bands[detail], whole(read->bands[detail]), {}));  // in the style of its place
+  return true;
+}
+
+bool RichText::insert_picture(Text file) {
+  const draw::ImageRef image = FN_ResCreateBitmap(session, file);
+  if (image) insert(make_picture(image, bytes_of(session, file).value_or("")));
+  return image != nullptr;
+}
+
+bool RichText::save(const std::string& path, FileType type, std::optional<Encoding> encoding) {
+  std::optional<std::string> bytes;
+  if (type == FileType::pdf) {
+    const std::shared_ptr<print::Job> job = print::Job::to_file(path, name);
+    return job && print(*job) && job->close();
+  } else if (type == FileType::rtf) {
+    Document saved = document();
+    const auto twips = [](double length) { return int32_t(std::lround(length * twips_per_pixel)); };
+    saved.page.paper = {twips(paper().width), twips(paper().height)};
+    bytes = write_rtf(saved, Extent::file);
+  } else if (type == FileType::html) {
+    const Encoding chosen = encoding.value_or(Encoding::utf8);
+    const std::u16string charset = chosen == Encoding::ansi   ? to_utf16(ansi_code_page())
+                                   : chosen == Encoding::utf8 ? u"utf-8"
+                                                              : u"utf-16";
+    bytes = encoded(write_html(document(), name, charset), chosen);
+  } else if (type == FileType::plain) {
+    const Paragraphs& body = document().bands[detail];
+    bytes = encoded(plain_text(body, whole(body), document().values), encoding.value_or(Encoding::ansi));
+  }
+  if (!bytes || !replace_file(path, *bytes)) return false;
+  if (type != FileType::html) modified = false;  // a web page can't be read back
+  return true;
+}
+
+}  // namespace kx::richtext

@@ -1,0 +1,188 @@
+// Data stores and grids with processing=document: their rows fill a rich text, and their pages are its copies.
+#include <cmath>
+
+#include "features/printing/printing.h"
+#include "features/ravelin/store/hosts.h"
+#include "features/richtext/formats/formats.h"
+#include "features/richtext/view/view.h"
+#include "runtime/values/values.h"
+
+namespace kx::richtext {
+namespace {
+
+using ravelin::Block, ravelin::Kind, ravelin::Store;
+
+// The definition is where the text is kept: it is read from there, and what is edited goes back, so that
+// `ravelin.definition` and a state carry it.
+class Letter : public RichText {
+ public:
+  using RichText::RichText;
+  bool damaged() const { return damaged_; }
+
+  void fetch() override {
+    if (const auto store = source(); store && definition_ != store->hold_definition()) follow(*store);
+    RichText::fetch();
+  }
+
+  void settle() override {
+    const auto store = source();
+    if (store && std::exchange(kept_, edits() + loads()) != kept_) keep(*store);
+    RichText::settle();
+  }
+
+ private:
+  void follow(Store& store) {
+    const bool is_first = !std::exchange(definition_, store.hold_definition());
+    const Block& block = definition_->part(Kind::document);
+    const Text rtf = block.text(u"rtf"), file = block.text(u"file");
+    if (is_first || rtf != rtf_ || file != file_) {
+      const bool from_file = !file.empty() && (rtf.empty() || (!is_first && rtf == rtf_));
+      set_page({});
+      std::optional<Document> read = from_file     ? read_file(file, type_by_extension(file))
+                                     : rtf.empty() ? Document()
+                                                   : read_rtf(rtf, Extent::file);
+      damaged_ = !read;
+      load(std::move(read).value_or(Document()));
+      rtf_ = rtf, file_ = file;
+      if (!from_file || rtf.empty()) kept_ = edits() + loads();
+    }
+    follow_page();
+  }
+
+  // What PAGE says holds over the text's own paper and margins.
+  void follow_page() {
+    const Block& block = definition_->part(Kind::page);
+    const auto twips = [](double pixels) { return int32_t(std::lround(std::clamp(pixels, 0., 4000.) * twips_per_pixel)); };
+    PageSetup page = document().page;
+    const std::pair<Text, int32_t&> margins[] = {{u"margin.left", page.left},
+                                                 {u"margin.top", page.top},
+                                                 {u"margin.right", page.right},
+                                                 {u"margin.bottom", page.bottom}};
+    for (const auto& [path, margin] : margins)
+      if (const ravelin::Setting* set = block.find(path) ? block.find(path) : block.find(u"margins"))
+        margin = twips(set->number * definition_->pixels_per_unit());
+    if (block.find(u"paper") || block.find(u"landscape")) {
+      const std::optional<print::Paper> named = print::paper_named(block.text(u"paper"));
+      const print::Paper sheet = (named ? *named : paper()).turned(block.on(u"landscape"));
+      page.paper = {twips(sheet.width), twips(sheet.height)};
+    }
+    set_page(page);
+  }
+
+  void keep(Store& store) {
+    damaged_ = false;
+    rtf_ = to_utf16(write_rtf(filled_from(0), Extent::file));
+    store.set_property(u"ravelin.document.rtf", rtf_);
+    fetch();
+  }
+
+  ravelin::DefinitionPtr definition_;
+  std::u16string rtf_, file_;  // as the definition had them last
+  uint64_t kept_ = 0;
+  bool damaged_ = false;
+};
+
+class Letters : public ravelin::Pages {
+ public:
+  explicit Letters(Store& store) : letter(std::make_shared<Letter>(store.session)), store_(store) {
+    letter->set_source(store.shared_from_this());
+  }
+  const std::shared_ptr<Letter> letter;
+
+  void changed(const ravelin::Change&) override {}
+  int32_t count() override { return count_pages(), first_pages_.back() - 1; }
+  int32_t page_of(int32_t row) override {
+    count_pages();
+    return first_pages_[size_t(std::clamp(row - 1, 0, int32_t(first_pages_.size()) - 2))];
+  }
+  int32_t page_of(const Block&, int32_t row) override { return page_of(row); }
+  double measure(const Block&, Text) override { return 0; }  // elements have no place in a document
+
+  bool print(bool cancel_dialog, bool print_dialog) override;
+  bool cancel_printing() override { return job_ && (job_->cancel(), true); }
+  bool print_into(uint32_t number) override {
+    const std::shared_ptr<print::Job> job = printing::job_numbered(store_.session, number);
+    return job ? ready() && letter->print(*job) : store_.fail(u"there is no such print job");
+  }
+  bool save_pdf(const std::string& path) override {
+    return ready() && (letter->save(path, FileType::pdf, {}) || store_.fail(u"%s can't be written", path));
+  }
+
+ private:
+  bool ready() {
+    letter->fetch();
+    if (letter->damaged()) return store_.fail(u"the document can't be read");
+    return !letter->printing() || store_.fail(u"the document is being printed");
+  }
+  void count_pages();
+
+  Store& store_;
+  std::shared_ptr<print::Job> job_;
+  std::vector<int32_t> first_pages_{1, 2};  // of each row, and behind the last
+  std::tuple<uint64_t, uint64_t, print::Paper> counted_;
+};
+
+// A formula that asks for the pages while they are counted gets the answer from before.
+void Letters::count_pages() {
+  letter->fetch();
+  const std::tuple now{store_.data_version(), letter->edits() + letter->loads(), letter->paper()};
+  if (std::exchange(counted_, now) == now) return;
+  std::vector<int32_t> first_pages{1};
+  for (int32_t row = 1; row <= std::max(store_.row_count(), 1); ++row)
+    first_pages.push_back(first_pages.back() + letter->pages_of(letter->filled_from(row)).count());
+  first_pages_ = std::move(first_pages);
+}
+
+bool Letters::print(bool cancel_dialog, bool print_dialog) {
+  ObThis* const s = store_.session;
+  if (job_ || !store_.accept_text() || !ready()) return false;
+  const Block& page = store_.definition().part(Kind::page);
+  print::Settings settings = printing::settings(s);
+  if (page.find(u"copies")) settings.copies = int32_t(page.number(u"copies"));
+  std::u16string wanted(page.text(u"range"));
+  if (print_dialog && !printing::ask_before_printing(s, settings, &wanted)) return store_.fail(u"printing was cancelled");
+  const std::optional<print::PageRange> range = print::PageRange::read(wanted);
+  if (!range) return store_.fail(u"'%s' is no range of pages", wanted);
+
+  const int32_t pages = count();
+  if (store_.raise(kxm_zqnprintstart, {node_long(pages)})) return store_.fail(u"printing was refused");
+  const std::u16string name = u"Document";
+  const std::shared_ptr<print::Job> job = job_ = print::Job::to_printer(name, settings);
+  if (!job) return store_.fail(u"no print job can be opened");
+  printing::Progress progress(s, job, name, cancel_dialog);
+  const bool made = letter->print(*job, *range, [&](const PrintedPage& next) {
+    return progress.page(next.in_job, pages) && !store_.raise(kxm_zqnprintpage, {node_long(next.in_job), node_long(1)});
+  });
+  job_.reset();
+  const int32_t printed = job->pages();
+  if (!made) return store_.fail(u"printing was cancelled");
+  if (!job->close()) return store_.fail(u"%s", job->error());
+  store_.raise(kxm_zqnprintend, {node_long(printed)});
+  return true;
+}
+
+std::shared_ptr<Letter> letter_of(Store& store) {
+  const auto* const letters = store.is_document() ? dynamic_cast<Letters*>(store.pages()) : nullptr;
+  return letters ? letters->letter : nullptr;
+}
+
+}  // namespace
+
+std::shared_ptr<RichText> text_of_store(ObThis* s, OB_OBJECT_BASE* object) {
+  const ravelin::StorePtr store = object ? ravelin::FN_ZQGetEngineObject(s, object) : nullptr;
+  return store ? letter_of(*store) : nullptr;
+}
+
+extern "C" ravelin::Pages* kx_richtext_pages(Store& store) { return new Letters(store); }
+
+// What a grid shows in place of its rows.
+extern "C" void kx_richtext_view(Store& store, std::shared_ptr<ui::Widget>& made) {
+  const std::shared_ptr<Letter> letter = letter_of(store);
+  if (!letter) return;
+  const auto view = std::make_shared<View>(letter);
+  view->is_part = true;
+  view->set_options({.pop_menu = true, .vscroll = true});
+  made = view;
+}
+
+}  // namespace kx::richtext

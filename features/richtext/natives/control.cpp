@@ -1,0 +1,97 @@
+// The class richtextedit: its record, its stored fields and its events.
+#include "features/richtext/natives/control.h"
+
+#include "platform/toolkit/desktop.h"
+#include "runtime/typedef/ids/richtextedit.h"
+#include "runtime/typedef/ids/types.h"
+
+namespace kx::richtext {
+
+namespace f = ids::richtextedit;
+
+Ref<RichRecord> called_record(ObThis* s) {
+  return std::dynamic_pointer_cast<RichRecord>(FN_GetObjectWindowRecord(ot_get_curr_obinst_expr(s)));
+}
+
+bool RichRecord::begin() {
+  content().session = runtime;
+  apply_first_values(*this);
+  return true;
+}
+
+// Enter is the default button's, if there is one, and Tab leads on; neither then reaches an event.
+int32_t RichRecord::procedure(const Message& m) {
+  if (view().take_errand(m)) return 0;
+  const bool is_enter = m.wparam == ui::key_enter;
+  switch (m.message) {
+    case WM_KILLFOCUS:
+      if (std::exchange(told_edits_, content().edits()) != told_edits_) widget->command(was_modified);
+      break;
+    case WM_KEYDOWN:
+      if (is_enter && !FN_HasDefaultButton(*this)) return dispatch(m);
+      return FN_ControlKeyNavigate(*this, m) || !live ? 0 : dispatch(m);
+    case WM_KEYUP:
+      if (is_enter && FN_HasDefaultButton(*this)) return 0;
+      break;
+    case WM_CHAR:
+      if (is_enter ? FN_HasDefaultButton(*this) : m.wparam == ui::key_tab && !ui::desktop().modifiers().control) return 0;
+      return dispatch(m);
+  }
+  return CtlData::procedure(m);
+}
+
+namespace {
+
+Ref<CtlData> make() {
+  const auto record = std::make_shared<RichRecord>();
+  record->widget = std::make_shared<View>(std::make_shared<RichText>(nullptr));
+  return record;
+}
+
+constexpr Field fields[] = {
+    {FN_FieldSetEnabled, {f::enabled}},
+    {FN_FieldSetBorder, {f::border, f::borderstyle, f::resizable}},
+    {FN_FieldSetAccelerator, {f::accelerator}},
+};
+
+EventArguments name_of(CtlData& c, const ui::Notice& n) { return {node_string(c.runtime, n.text.value_or(u""))}; }
+EventArguments page_of(CtlData&, const ui::Notice& n) { return {node_long(n.item), node_long(n.other_item), node_long(n.column)}; }
+EventArguments key_of(CtlData&, const ui::Notice& n) {
+  return {node_enumerated(uint16_t(n.item), ids::type::keycode, system_group), node_key_flags()};
+}
+
+constexpr Notification notifications[] = {
+    {View::picture_selected, kxm_renpictureselected},
+    {View::field_selected, kxm_reninputfieldselected, name_of},
+    {View::double_clicked, kxm_rendoubleclicked},
+    {RichRecord::file_exists, kxm_renfileexists, name_of},
+    {RichRecord::print_header, kxm_renprintheader, page_of},
+    {RichRecord::print_footer, kxm_renprintfooter, page_of},
+    {RichRecord::was_modified, kxm_renmodified},
+    {View::right_down, kxm_renrbuttondown},
+    {View::scrolled_across, kxm_renhscroll},
+    {View::scrolled_down, kxm_renvscroll},
+    {View::left_down, kxm_renlbuttondown},
+    {View::left_up, kxm_renlbuttonup},
+    {View::mouse_moved, kxm_renmousemove},
+    {View::right_up, kxm_renrbuttonup},
+    {View::key_pressed, kxm_renkey, key_of},
+    {RichRecord::got_focus, kxm_rensetfocus},
+    {RichRecord::lost_focus, kxm_renkillfocus},
+    {RichRecord::drop, kxm_rendragdrop},
+    {RichRecord::enter, kxm_rendragenter},
+    {RichRecord::leave, kxm_rendragleave},
+    {RichRecord::within, kxm_rendragwithin},
+};
+
+}  // namespace
+
+extern "C" const ControlClass rich_text_edit{
+    .make = make,
+    .base = &drag_object,
+    .fields = fields,
+    .notifications = notifications,
+    .focus = {RichRecord::got_focus, RichRecord::lost_focus},
+    .drag = {RichRecord::drop, RichRecord::enter, RichRecord::leave, RichRecord::within}};
+
+}  // namespace kx::richtext

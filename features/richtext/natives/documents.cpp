@@ -1,0 +1,199 @@
+// The functions for input fields and rows, scrolling, files and printing.
+#include <filesystem>
+
+#include "features/printing/printing.h"
+#include "features/ravelin/store/hosts.h"
+#include "features/richtext/natives/control.h"
+#include "platform/file/paths.h"
+
+namespace kx {
+
+using namespace richtext;
+
+namespace {
+
+enum class Location : uint16_t { first, last, next, prior };
+
+// The selected one, else that behind the caret, else that in front of it.
+std::optional<Place> current_field(const RichText& t) {
+  const auto [from, to] = t.selection();
+  for (const size_t offset : {from.offset, from == to ? from.offset - 1 : from.offset}) {
+    const Object* const object = t.paragraphs()[from.paragraph]->object_at(offset);
+    if (object && object->is_field()) return Place{from.paragraph, offset};
+  }
+  return {};
+}
+
+std::u16string name_at(const RichText& t, std::optional<Place> field) {
+  return field ? t.paragraphs()[field->paragraph]->object_at(field->offset)->name : u"";
+}
+
+void select_one(RichText& t, Place at) { t.select(at, {at.paragraph, at.offset + 1}); }
+
+int32_t current_row(const RichText& t) { return t.source() ? t.source()->current_row() : 0; }
+
+int32_t scroll_to_row(RichText& t, int32_t row) {
+  const ravelin::StorePtr store = t.source();
+  return store ? store->scroll(ravelin::Scroll::to_row, row) : -1;
+}
+
+// False when the event has answered something else than 0, or nothing may go on after it.
+bool allowed_by(RichRecord& c, int32_t code, std::optional<std::u16string> text, const PrintedPage& page = {}) {
+  ui::Notice notice;
+  notice.code = code, notice.text = std::move(text);
+  notice.item = page.number, notice.other_item = page.count, notice.column = page.row;
+  return c.widget->notify(notice) == 0 && c.live && !ot_stopped(c.runtime);
+}
+
+bool print_text(RichRecord& c, const print::Settings& settings, Text pages, bool cancel_dialog) {
+  RichText& t = c.content();
+  const std::optional<print::PageRange> range = print::PageRange::read(pages);
+  const std::u16string name = t.name.empty() ? u"Document" : t.name;
+  const std::shared_ptr<print::Job> job = range && settings.copies > 0 ? print::Job::to_printer(name, settings) : nullptr;
+  if (!job) return false;
+  printing::Progress progress(c.runtime, job, name, cancel_dialog);
+  const auto before_page = [&](const PrintedPage& page) {
+    return progress.page(page.in_job, page.row ? 0 : page.count) && allowed_by(c, RichRecord::print_header, {}, page) &&
+           allowed_by(c, RichRecord::print_footer, {}, page);
+  };
+  return t.print(*job, *range, before_page) && job->pages() > 0 && job->close();
+}
+
+}  // namespace
+
+// ---- Input fields
+
+int32_t rtcInputFieldInsert(ObThis* s, uint32_t) {
+  return text_method<int16_t>(s, [](RichText& t, Text name) {
+    const auto cannot_be_written = [](char16_t c) { return c < u' ' || c == u'"' || c == u'\\'; };
+    if (name.empty() || name.size() > longest_name || std::ranges::any_of(name, cannot_be_written)) return -1;
+    return t.insert(make_field(name)), 1;
+  });
+}
+
+int32_t rtcInputFieldChangeData(ObThis* s, uint32_t) {
+  return text_method<int16_t>(s, [](RichText& t, Text name, Text value) { return status(t.change_field(name, value)); });
+}
+
+int32_t rtcInputFieldGetData(ObThis* s, uint32_t) {
+  return text_method<Text>(s, [](RichText& t, Text name) {
+    return std::u16string(t.has_field(name) ? value_of(t.document().values, name) : u"");
+  });
+}
+
+int32_t rtcInputFieldCurrentName(ObThis* s, uint32_t) {
+  return text_method<Text>(s, [](RichText& t) { return name_at(t, current_field(t)); });
+}
+
+int32_t rtcInputFieldDeleteCurrent(ObThis* s, uint32_t) {
+  return text_method<int16_t>(s, [](RichText& t) {
+    const std::optional<Place> field = current_field(t);
+    if (field) select_one(t, *field), t.insert(Text());
+    return status(field.has_value());
+  });
+}
+
+int32_t rtcInputFieldLocate(ObThis* s, uint32_t) {
+  return text_method<Text>(s, [](RichText& t, Location where, std::optional<Text> name) {
+    const Place starts[] = {{}, whole(t.paragraphs()).to, t.selection().to, t.selection().from};
+    const bool forward = where == Location::first || where == Location::next;
+    const std::optional<Place> field = find_field(t.paragraphs(), starts[size_t(where) % 4], forward, name.value_or(u""));
+    if (field) select_one(t, *field);
+    return name_at(t, field);
+  });
+}
+
+// ---- Rows
+
+int32_t rtczqShareData(ObThis* s, uint32_t) {
+  return text_method<int16_t>(s, [s](RichText& t, OB_OBJECT_BASE* object) {
+    const ravelin::StorePtr store = object && !t.printing() ? ravelin::FN_ZQGetEngineObject(s, object) : nullptr;
+    if (store) t.set_source(store);
+    return status(store != nullptr);
+  });
+}
+
+int32_t rtcScrollNextRow(ObThis* s, uint32_t) {
+  return text_method<int32_t>(s, [](RichText& t) { return scroll_to_row(t, current_row(t) + 1); });
+}
+
+int32_t rtcScrollPriorRow(ObThis* s, uint32_t) {
+  return text_method<int32_t>(s, [](RichText& t) { return scroll_to_row(t, current_row(t) - 1); });
+}
+
+int32_t rtcScrollToRow(ObThis* s, uint32_t) {
+  return text_method<int16_t>(s, [](RichText& t, int32_t row) { return scroll_to_row(t, row); });
+}
+
+// ---- Scrolling and pages
+
+int32_t rtcScroll(ObThis* s, uint32_t) {
+  return text_method<int16_t>(s, [](RichRecord& c, int32_t lines) { return c.view().scroll_lines(lines); });
+}
+
+int32_t rtcScrollNextPage(ObThis* s, uint32_t) {
+  return text_method<int32_t>(s, [](RichRecord& c) { return c.view().scroll_pages(1); });
+}
+
+int32_t rtcScrollPriorPage(ObThis* s, uint32_t) {
+  return text_method<int32_t>(s, [](RichRecord& c) { return c.view().scroll_pages(-1); });
+}
+
+int32_t rtcPreview(ObThis* s, uint32_t) {
+  return text_method<int16_t>(s, [](RichRecord& c, bool on) { return c.view().set_preview(on), 1; });
+}
+
+int32_t rtcIsPreview(ObThis* s, uint32_t) {
+  return text_method<bool>(s, [](RichRecord& c) { return c.view().previewing(); });
+}
+
+int32_t rtcPageCount(ObThis* s, uint32_t) {
+  return text_method<int16_t>(s, [](RichText& t) { return t.pages()->count(); });
+}
+
+int32_t rtcSelectedPage(ObThis* s, uint32_t) {
+  return text_method<int32_t>(s, [](RichText& t) { return t.band() == detail ? t.pages()->page_of(t.selection().from) : 1; });
+}
+
+// ---- Files
+
+int32_t rtcInsertDocument(ObThis* s, uint32_t) {
+  if (refused_when_secured(s, u"InsertDocument")) return 0;
+  return text_method<int16_t>(s, [](RichText& t, Text file, bool in_place_of_all, std::optional<FileType> type) {
+    return status(t.insert_file(file, type.value_or(type_by_extension(file)), in_place_of_all));
+  });
+}
+
+int32_t rtcInsertPicture(ObThis* s, uint32_t) {
+  if (refused_when_secured(s, u"InsertPicture")) return 0;
+  return text_method<int16_t>(s, [](RichText& t, Text file) { return status(t.insert_picture(file)); });
+}
+
+int32_t rtcSaveDocument(ObThis* s, uint32_t) {
+  if (refused_when_secured(s, u"SaveDocument")) return 0;
+  return text_method<int16_t>(s, [](RichRecord& c, Text file, std::optional<FileType> type, std::optional<Encoding> encoding) {
+    const std::u16string name(file);
+    const std::string path = native_path(name);
+    std::error_code ignored;
+    if (name.empty() || (std::filesystem::exists(path, ignored) && !allowed_by(c, RichRecord::file_exists, name))) return -1;
+    return status(c.content().save(path, type.value_or(type_by_extension(name)), encoding));
+  });
+}
+
+// ---- Printing
+
+int32_t rtcPrint(ObThis* s, uint32_t) {
+  return text_method<int16_t>(s, [s](RichRecord& c, int16_t copies, Text range, bool collate, bool cancel_dialog) {
+    print::Settings settings = printing::settings(s);
+    settings.copies = copies, settings.collate = collate;
+    return status(print_text(c, settings, range, cancel_dialog));
+  });
+}
+
+int32_t rtcPrintEx(ObThis* s, uint32_t) {
+  return text_method<int16_t>(s, [s](RichRecord& c, bool cancel_dialog) {
+    return status(print_text(c, printing::settings(s), u"", cancel_dialog));
+  });
+}
+
+}  // namespace kx

@@ -1,0 +1,287 @@
+// The functions that select, search, edit and format.
+#include "features/richtext/formats/formats.h"
+#include "features/richtext/natives/control.h"
+#include "features/windows/resources.h"
+#include "runtime/typedef/ids/types.h"
+
+namespace kx {
+
+using namespace richtext;
+
+namespace {
+
+enum class Indent : uint16_t { first, left, right };  // the enumeration `paragraphsetting`
+
+std::u16string plain(const RichText& t, Range range) { return plain_text(t.paragraphs(), range, t.document().values); }
+int32_t length_of(const RichText& t, Range range) { return int32_t(plain(t, range).size()); }
+int32_t select_and_count(RichText& t, Range range) { return t.select(range), length_of(t, t.selection()); }
+Range line_of_selection(RichText& t) { return t.flow().range_of(t.flow().line_at(t.selection().from)); }
+
+bool can_enter(const RichText& t, Band band) {
+  const Ref<View> view = t.view.lock();
+  return band == detail || (band <= footer && t.has_bands && !(view && view->previewing()));
+}
+bool enter(RichText& t, std::optional<Band> band) { return !band || (can_enter(t, *band) && (t.enter(*band), true)); }
+
+struct LineAndColumn {
+  int32_t line = 0, column = 0;
+};
+LineAndColumn numbers_of(RichText& t, Place place) {
+  const Flow::Line line = t.flow().line_at(place);
+  return {int32_t(t.flow().number_of(line)) + 1, int32_t(place.offset - t.flow().range_of(line).from.offset) + 1};
+}
+
+// In front of that character, or behind it. Beyond a line's last character lies its end, if it has one.
+std::optional<Place> place_of(RichText& t, LineAndColumn at, bool behind) {
+  const std::optional<Flow::Line> line = at.line > 0 && at.column > 0 ? t.flow().line_numbered(size_t(at.line - 1)) : std::nullopt;
+  if (!line) return {};
+  const auto [from, to] = t.flow().range_of(*line);
+  const Place place{from.paragraph, from.offset + size_t(at.column) - !behind};
+  if (place <= to || !behind) return std::min(place, to);
+  return std::max(to, t.flow().range_of(t.flow().moved(*line, 1)).from);
+}
+
+int32_t find_from(RichText& t, Place start) {
+  const std::optional<Range> match = find_text(t.paragraphs(), start, t.search);
+  return match ? select_and_count(t, *match) : 0;
+}
+int32_t find_next(RichText& t) { return find_from(t, t.search.forward ? t.selection().to : t.selection().from); }
+
+int32_t send(ObThis* s, uint32_t message) {
+  return text_method<int32_t>(s, [=](RichRecord& c) { return c.widget->send(message); });
+}
+
+int32_t Format::*member_for(Indent which) {
+  return which == Indent::first ? &Format::first : which == Indent::left ? &Format::left : &Format::right;
+}
+
+}  // namespace
+
+// ---- The selection
+
+int32_t rtcSelectText(ObThis* s, uint32_t) {
+  return text_method<int32_t>(s, [](RichText& t, int32_t l1, int32_t c1, int32_t l2, int32_t c2, std::optional<Band> band) {
+    const Band before = t.band();
+    const Range selected = t.selection();
+    if (!enter(t, band)) return -1;
+    const bool is_caret = l2 == 0 && c2 == 0;
+    if (!is_caret && std::pair(l2, c2) < std::pair(l1, c1)) std::swap(l1, l2), std::swap(c1, c2);
+    const std::optional<Place> from = place_of(t, {l1, c1}, false);
+    std::optional<Place> to = is_caret ? from : place_of(t, {l2, c2}, true);
+    if (!to && c2 > 0) to = whole(t.paragraphs()).to;  // beyond the last line
+    if (from && to) return select_and_count(t, {*from, *to});
+    t.enter(before), t.select(selected);
+    return -1;
+  });
+}
+
+int32_t rtcSelectTextAll(ObThis* s, uint32_t) {
+  return text_method<int16_t>(s, [](RichText& t, std::optional<Band> band) {
+    return enter(t, band) ? select_and_count(t, whole(t.paragraphs())) : -1;
+  });
+}
+
+int32_t rtcSelectTextLine(ObThis* s, uint32_t) {
+  return text_method<int16_t>(s, [](RichText& t) { return select_and_count(t, line_of_selection(t)); });
+}
+
+int32_t rtcSelectTextWord(ObThis* s, uint32_t) {
+  return text_method<int16_t>(s, [](RichText& t) {
+    const auto [paragraph, offset] = t.selection().from;
+    const auto [start, end] = t.flow().shape(paragraph)->word_at(offset);
+    return select_and_count(t, {{paragraph, start}, {paragraph, end}});
+  });
+}
+
+int32_t rtcShowHeadFoot(ObThis* s, uint32_t) {
+  return text_method<int16_t>(s, [](RichText& t, bool on) { return status(enter(t, !on ? detail : std::max(t.band(), header))); });
+}
+
+// It gives what `selecttext` takes.
+int32_t rtcPosition(ObThis* s, uint32_t) {
+  using Variable = std::optional<RefPackage*>;
+  const auto body = [s](RichText& t, Variable l1, Variable c1, Variable l2, Variable c2) {
+    const auto [from, to] = t.selection();
+    LineAndColumn first = numbers_of(t, from), last;
+    if (from != to && to.offset) last = numbers_of(t, {to.paragraph, to.offset - 1});
+    else if (from != to) last = numbers_of(t, {to.paragraph - 1, t.paragraphs()[to.paragraph - 1]->size()});
+    for (const auto& [variable, number] : {std::pair{l1, first.line}, {c1, first.column}, {l2, last.line}, {c2, last.column}})
+      if (variable && *variable) ot_assign_ref_long(s, *variable, number);
+    return Enumerated{t.band(), ids::type::band};
+  };
+  return text_method<Enumerated>(s, body, {detail, ids::type::band});
+}
+
+int32_t rtcSelectedColumn(ObThis* s, uint32_t) {
+  return text_method<int32_t>(s, [](RichText& t) { return t.selection().from.offset - line_of_selection(t).from.offset + 1; });
+}
+
+int32_t rtcSelectedLine(ObThis* s, uint32_t) {
+  return text_method<int32_t>(s, [](RichText& t) { return numbers_of(t, t.selection().from).line; });
+}
+
+int32_t rtcSelectedStart(ObThis* s, uint32_t) {
+  return text_method<int16_t>(s, [](RichText& t) { return length_of(t, {{}, t.selection().from}) + 1; });
+}
+
+int32_t rtcSelectedLength(ObThis* s, uint32_t) {
+  return text_method<int32_t>(s, [](RichText& t) { return t.selected_text().size(); });
+}
+
+int32_t rtcSelectedText(ObThis* s, uint32_t) {
+  return text_method<Text>(s, [](RichText& t) { return t.selected_text(); });
+}
+
+int32_t rtcTextLine(ObThis* s, uint32_t) {
+  return text_method<Text>(s, [](RichText& t) { return plain(t, line_of_selection(t)); });
+}
+
+int32_t rtcLineLength(ObThis* s, uint32_t) {
+  return text_method<int16_t>(s, [](RichText& t) { return length_of(t, line_of_selection(t)); });
+}
+
+int32_t rtcLineCount(ObThis* s, uint32_t) {
+  return text_method<int32_t>(s, [](RichText& t) { return is_blank(t.paragraphs()) ? 0 : t.flow().line_count(); });
+}
+
+// ---- Searching
+
+int32_t rtcFind(ObThis* s, uint32_t) {
+  return text_method<int16_t>(s, [](RichText& t, Text text, bool forward, bool any_case, bool word, bool from_caret) {
+    t.search = {std::u16string(text), forward, any_case, word};
+    return from_caret ? find_next(t) : find_from(t, forward ? Place() : whole(t.paragraphs()).to);
+  });
+}
+
+int32_t rtcFindNext(ObThis* s, uint32_t) {
+  return text_method<int16_t>(s, [](RichText& t) { return find_next(t); });
+}
+
+// ---- Editing
+
+int32_t rtcClear(ObThis* s, uint32_t) { return send(s, WM_CLEAR); }
+int32_t rtcCopy(ObThis* s, uint32_t) { return send(s, WM_COPY); }
+int32_t rtcCut(ObThis* s, uint32_t) { return send(s, WM_CUT); }
+
+int32_t rtcPaste(ObThis* s, uint32_t) {
+  return text_method<int16_t>(s, [](RichRecord& c) { return c.widget->send(WM_PASTE); });
+}
+
+int32_t rtcReplaceText(ObThis* s, uint32_t) {
+  return text_method<int16_t>(s, [](RichText& t, Text text) {
+    const Place start = t.selection().from;
+    t.insert(text);
+    return length_of(t, {start, t.caret()});
+  });
+}
+
+int32_t rtcCanUndo(ObThis* s, uint32_t) {
+  return text_method<bool>(s, [](RichText& t) { return t.can_undo(); });
+}
+
+int32_t rtcUndo(ObThis* s, uint32_t) {
+  return text_method<int16_t>(s, [](RichText& t) { return status(t.undo()); });
+}
+
+// ---- RTF
+
+int32_t rtcCopyRTF(ObThis* s, uint32_t) {
+  return text_method<Text>(s, [](RichText& t, std::optional<bool> selected, std::optional<Band> band) -> std::u16string {
+    const bool of_selection = selected.value_or(!t.selection().empty());
+    if (!of_selection && !band) return to_utf16(write_rtf(t.document(), Extent::part));
+    if (band > footer || (of_selection && (t.selection().empty() || band.value_or(t.band()) != t.band()))) return {};
+    Document part;
+    part.bands[detail] = of_selection ? slice(t.paragraphs(), t.selection()) : t.document().bands[*band];
+    part.values = t.document().values;
+    return to_utf16(write_rtf(part, Extent::part, false));
+  });
+}
+
+// In another band than that of the selection it goes to the end, and the selection stays.
+int32_t rtcPasteRTF(ObThis* s, uint32_t) {
+  return text_method<int32_t>(s, [](RichText& t, Text rtf, std::optional<Band> band) {
+    const std::optional<Document> part = read_rtf(rtf, Extent::part, t.document().page);
+    if (!part || band > footer) return -1;
+    const Band before = t.band();
+    const Place anchor = t.anchor(), caret = t.caret();
+    const bool elsewhere = band && band != before;
+    if (elsewhere) t.enter(*band), t.select({SIZE_MAX, 0}, {SIZE_MAX, 0});
+    const Place start = t.selection().from;
+    t.insert(*part);
+    const Range pasted{start, t.caret()};
+    const Paragraphs added = slice(t.paragraphs(), pasted);
+    if (elsewhere) t.enter(before), t.select(anchor, caret);
+    t.fetch();
+    return int32_t(plain_text(added, whole(added), t.document().values).size());
+  });
+}
+
+// ---- Formats
+
+int32_t rtcGetText(ObThis* s, uint32_t) {
+  return text_method<bool>(s, [](RichText& t, Mark mark) { return mark <= strikeout && t.style().has(mark); });
+}
+
+int32_t rtcSetTextStyle(ObThis* s, uint32_t) {
+  return text_method<int16_t>(s, [](RichText& t, bool b, bool u, bool sub, bool sup, bool i, bool struck) {
+    t.change_style([&](Style& style) {
+      uint8_t mark = bold;
+      for (const bool on : {b, u, sub, sup, i, struck}) style.set(Mark(mark++), on);
+    });
+    return 1;
+  });
+}
+
+int32_t rtcGetTextColor(ObThis* s, uint32_t) {
+  return text_method<int32_t>(s, [](RichText& t) { return t.style().color.number(); });
+}
+
+int32_t rtcSetTextColor(ObThis* s, uint32_t) {
+  return text_method<int16_t>(s, [](RichText& t, int32_t color) {
+    if (color < 0) return -1;
+    t.change_style([&](Style& style) { style.color = draw::Color::from_number(FN_ResolveColor(color).number()); });
+    return 1;
+  });
+}
+
+int32_t rtcGetAlignment(ObThis* s, uint32_t) {
+  const auto body = [](RichText& t) { return Enumerated{uint16_t(t.format().align), ids::type::alignment}; };
+  return text_method<Enumerated>(s, body, {0, ids::type::alignment});
+}
+
+int32_t rtcSetAlignment(ObThis* s, uint32_t) {
+  return text_method<int16_t>(s, [](RichText& t, draw::Align align) {
+    if (align > draw::Align::right) return -1;
+    return t.change_format([&](Format& format) { format.align = align; }), 1;
+  });
+}
+
+// A file may have any spacing; this gives the nearest.
+int32_t rtcGetSpacing(ObThis* s, uint32_t) {
+  const auto body = [](RichText& t) {
+    return Enumerated{uint16_t(std::clamp((t.format().spacing - 75) / 50, 0, 2)), ids::type::spacing};
+  };
+  return text_method<Enumerated>(s, body, {0, ids::type::spacing});
+}
+
+int32_t rtcSetSpacing(ObThis* s, uint32_t) {
+  enum class Spacing : uint16_t { single, one_and_a_half, twice };
+  return text_method<int16_t>(s, [](RichText& t, Spacing spacing) {
+    if (spacing > Spacing::twice) return -1;
+    return t.change_format([&](Format& format) { format.spacing = 100 + 50 * int32_t(spacing); }), 1;
+  });
+}
+
+int32_t rtcGetParagraphSetting(ObThis* s, uint32_t) {
+  return text_method<int32_t>(s, [](RichText& t, Indent which) { return mils_of_twips(t.format().*member_for(which)); });
+}
+
+int32_t rtcSetParagraphSetting(ObThis* s, uint32_t) {
+  return text_method<int16_t>(s, [](RichText& t, Indent which, int32_t mils) {
+    constexpr int32_t most = mils_of_twips(longest_length);
+    if (mils > most || mils < (which == Indent::first ? -most : 0)) return -1;
+    return t.change_format([&](Format& format) { format.*member_for(which) = twips_of_mils(mils); }), 1;
+  });
+}
+
+}  // namespace kx

@@ -1,0 +1,58 @@
+// The pages of a rich text, and putting them into a print job.
+#include <cmath>
+
+#include "features/printing/printing.h"
+#include "features/ravelin/store/store.h"
+#include "features/richtext/richtext.h"
+
+namespace kx::richtext {
+
+print::Paper RichText::paper() {
+  if (const std::optional<draw::Size> own = document().page.paper)
+    return {double(own->width) / twips_per_pixel, double(own->height) / twips_per_pixel};
+  const print::Settings& settings = printing::settings(session);
+  if (settings.paper) return settings.paper->turned(settings.landscape);
+  if (!printer_ || printer_->first != settings.printer)
+    printer_ = {settings.printer, print::paper_of(settings.printer.empty() ? print::default_printer() : settings.printer)};
+  return printer_->second.turned(settings.landscape);
+}
+
+Pages RichText::pages_of(const Document& document) {
+  const auto [width, height] = paper();
+  return {document, {int32_t(std::lround(width)), int32_t(std::lround(height))}, has_bands};
+}
+
+std::shared_ptr<const Pages> RichText::pages() {
+  const std::tuple now{revision(), has_bands, paper()};
+  if (std::exchange(pages_for_, now) != now) pages_ = std::make_shared<Pages>(pages_of(document()));
+  return pages_;
+}
+
+// While a row is printed it is the one that the fields show, so that the events of its pages see its values.
+bool RichText::print(print::Job& job, const print::PageRange& range, const BeforePage& before_page) {
+  if (printing()) return false;
+  const ravelin::StorePtr store = source();
+  std::optional<ravelin::Rows::Hold> rows;
+  if (store) rows.emplace(store->hold_rows());
+  const int32_t last_row = store ? store->row_count() : 0;
+  bool goes_on = true;
+  for (int32_t row = std::min(1, last_row), in_job = 0; row <= last_row && goes_on; ++row) {
+    printed_row_ = row;
+    fetch();
+    const std::shared_ptr<const Pages> copy = pages();
+    const print::Paper sheet = paper();
+    for (int32_t page = 1; page <= copy->count() && goes_on; ++page) {
+      if (!range.has(++in_job)) continue;
+      goes_on = !before_page || before_page({page, copy->count(), row, in_job});
+      goes_on = goes_on && job.is_open() && !(store && store->stopped());
+      if (!goes_on) break;
+      copy->paint(job.begin_page(sheet), page, document());
+      job.end_page();
+    }
+  }
+  printed_row_.reset();
+  fetch();
+  return goes_on;
+}
+
+}  // namespace kx::richtext

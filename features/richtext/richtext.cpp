@@ -1,0 +1,83 @@
+// Input fields and the rows that fill them.
+#include "features/richtext/richtext.h"
+
+#include "features/ravelin/store/store.h"
+#include "features/richtext/view/view.h"
+
+namespace kx::richtext {
+namespace {
+
+class RowListener : public ravelin::Listener {
+ public:
+  explicit RowListener(RichText& text) : text_(text) {}
+  void changed(const ravelin::Change&) override {
+    if (const auto view = text_.view.lock()) view->fetch_soon();
+  }
+
+ private:
+  RichText& text_;
+};
+
+}  // namespace
+
+void RichText::settle() {
+  if (const auto shown = view.lock()) shown->refresh();
+}
+
+ravelin::StorePtr RichText::source() const {
+  const ravelin::StorePtr store = source_.lock();
+  return store && store->attached() ? store : nullptr;
+}
+
+void RichText::set_source(const ravelin::StorePtr& store) {
+  source_ = store;
+  listener_ = std::make_shared<RowListener>(*this);
+  store->listeners.push_back(listener_);
+  fetched_ = {};
+}
+
+int32_t RichText::shown_row() const { return printed_row_.value_or(source() ? source()->current_row() : 0); }
+
+// Only of the fields that have a column or formula.
+Values RichText::values_of_row(int32_t row) {
+  const ravelin::StorePtr store = source();
+  if (!store) return {};
+  Values values;
+  for (const auto& [field, value] : document().values)
+    if (store->column_number(field)) values.try_emplace(field);
+  for (auto& [field, value] : values)
+    if (store->row_id(row)) value = store->shown(row, store->column_number(field));
+  return values;
+}
+
+void RichText::fetch() {
+  const ravelin::StorePtr store = source();
+  if (!store) return;
+  const Fetched now{store->version(), loads(), shown_row(), document().values.size()};
+  if (std::exchange(fetched_, now) == now) return;
+  for (const auto& [field, value] : values_of_row(now.row)) set_value(field, value, false);
+}
+
+Document RichText::filled_from(int32_t row) {
+  const Values values = values_of_row(row);
+  Document filled = document();
+  for (const auto& [field, value] : values) filled.values[field] = value;
+  return filled;
+}
+
+bool RichText::has_field(Text field) const {
+  const auto has_it = [&](const Paragraphs& band) { return find_field(band, {}, true, field).has_value(); };
+  return !field.empty() && std::ranges::any_of(document().bands, has_it);
+}
+
+bool RichText::change_field(Text field, Text value) {
+  if (!has_field(field) || same_name(field, page_field) || same_name(field, pages_field)) return false;
+  const ravelin::StorePtr store = source();
+  const int column = store ? store->column_number(field) : 0;
+  if (!column) return set_value(field, value, true), true;
+  const bool taken = store->type_into(shown_row(), column, value);
+  fetch();
+  return taken;
+}
+
+}  // namespace kx::richtext

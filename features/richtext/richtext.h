@@ -1,0 +1,101 @@
+// A rich text as scripts work on it: that of a richtextedit, or of a data store or grid with processing=document. It
+// adds rows, files and printing to the editor, and may have a view.
+//
+// Formulas and events are scripts, and may do anything to it. Whoever lets one run holds the text meanwhile.
+#pragma once
+#include "features/richtext/layout/flow.h"
+#include "features/richtext/layout/pages.h"
+#include "features/richtext/model/editor.h"
+#include "platform/print/print.h"
+
+namespace kx {
+struct ObThis;
+class OB_OBJECT_BASE;
+namespace ravelin {
+class Store;
+class Listener;
+}  // namespace ravelin
+}  // namespace kx
+
+namespace kx::richtext {
+
+class View;
+
+enum class FileType : uint16_t { rtf, plain, html, pdf };  // the enumeration `filetype`
+FileType type_by_extension(Text file);
+
+// Where a print job stands when a page is about to be made.
+struct PrintedPage {
+  int32_t number, count;  // within the copy for its row
+  int32_t row;            // 0 without rows
+  int32_t in_job;
+};
+using BeforePage = std::function<bool(const PrintedPage&)>;  // false stops
+
+class RichText : public Editor, public std::enable_shared_from_this<RichText> {
+ public:
+  explicit RichText(ObThis* s) : session(s) {}
+
+  ObThis* session;
+  std::weak_ptr<View> view;
+  std::u16string name;    // of print jobs, and the title of files
+  bool has_bands = true;  // header and footer are printed, and can be edited
+  Search search;          // the last one
+
+  Flow& flow() { return flows_[band()]; }
+  Flow& flow(Band band) { return flows_[band]; }
+
+  virtual void fetch();   // before work on it: takes over what has changed in its rows. It may run scripts
+  virtual void settle();  // after work on it: shows what has changed
+
+  // ---- Rows (richtext.cpp)
+
+  std::shared_ptr<ravelin::Store> source() const;  // null when it has none, or that has ended
+  void set_source(const std::shared_ptr<ravelin::Store>&);
+  bool has_field(Text name) const;
+  bool change_field(Text name, Text value);  // in the row, if that is where its value comes from
+  Document filled_from(int32_t row);
+
+  // ---- Files (files.cpp). Where they fail, the text and the file are as before.
+
+  std::optional<Document> read_file(Text file, FileType) const;
+  bool insert_file(Text file, FileType, bool in_place_of_all);
+  bool insert_picture(Text file);
+  bool save(const std::string& path, FileType, std::optional<Encoding>);
+
+  // ---- Paper (printing.cpp)
+
+  print::Paper paper();  // its own, else that of the session's printer
+  std::shared_ptr<const Pages> pages();
+  Pages pages_of(const Document&);
+  bool print(print::Job&, const print::PageRange& = {}, const BeforePage& = {});  // once for each row
+  bool printing() const { return printed_row_.has_value(); }
+
+ private:
+  void spliced(Band band, size_t first, size_t removed, size_t added) override {
+    flows_[band].spliced(first, removed, added);
+  }
+  int32_t shown_row() const;
+  Values values_of_row(int32_t row);
+
+  std::array<Flow, 3> flows_{{{document(), detail}, {document(), header}, {document(), footer}}};
+
+  std::weak_ptr<ravelin::Store> source_;
+  std::shared_ptr<ravelin::Listener> listener_;
+  struct Fetched {
+    uint64_t version = 0, loads = 0;
+    int32_t row = 0;
+    size_t fields = 0;
+    bool operator==(const Fetched&) const = default;
+  } fetched_;
+  std::optional<int32_t> printed_row_;
+
+  std::optional<std::pair<std::u16string, print::Paper>> printer_;  // the last one that was asked for its paper
+  std::shared_ptr<const Pages> pages_;
+  std::tuple<uint64_t, bool, print::Paper> pages_for_;
+};
+
+// Of a data store or grid; null unless it has processing=document (letters.cpp).
+std::shared_ptr<RichText> text_of_store(ObThis*, OB_OBJECT_BASE*);
+
+}  // namespace kx::richtext

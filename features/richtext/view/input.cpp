@@ -1,0 +1,338 @@
+// What keys, the mouse and the clipboard do in the view. Telling the parent runs scripts, which may change the text:
+// so it is done first or last, and no place is kept across it.
+#include "features/richtext/formats/formats.h"
+#include "features/richtext/view/view.h"
+#include "platform/toolkit/dialogs/dialog.h"
+#include "platform/toolkit/menus/menu.h"
+#include "platform/toolkit/services.h"
+
+namespace kx::richtext {
+
+using namespace ui;
+
+namespace {
+
+constexpr uint32_t drag_timer = 1, drag_interval = 50;
+constexpr Modifiers control{.control = true}, shift{.shift = true};
+constexpr const char* rtf_types[] = {"text/rtf", "application/rtf", "text/richtext"};
+
+}  // namespace
+
+int32_t View::tell(Code code, int32_t item, std::optional<std::u16string> text) {
+  if (ended() || is_part) return 0;
+  if (item < 0 && !text) return command(code);
+  Notice notice;
+  notice.code = code, notice.item = item, notice.text = std::move(text);
+  return notify(notice);
+}
+
+void View::tell_of_object() {
+  const Object* const object = content_->selected_object();
+  if (object && object->is_field()) tell(field_selected, -1, object->name);
+  else if (object) tell(picture_selected);
+}
+
+// ---- Moving the caret
+
+Place View::stepped(Place from, int direction, bool by_word) {
+  const size_t offset = content_->flow().shape(from.paragraph)->step(from.offset, direction, by_word);
+  const Paragraphs& all = content_->paragraphs();
+  if (offset != from.offset) return {from.paragraph, offset};
+  if (direction > 0) return from.paragraph + 1 < all.size() ? Place{from.paragraph + 1, 0} : from;
+  return from.paragraph > 0 ? Place{from.paragraph - 1, all[from.paragraph - 1]->size()} : from;
+}
+
+// At least one line further, and then until the pixels have been passed. Lines within a field have no place.
+Place View::place_below(int32_t pixels, int32_t direction) {
+  Flow& flow = content_->flow();
+  const Place caret = content_->caret();
+  if (!column_) column_ = flow.shape(caret.paragraph)->caret_at(caret.offset).x;
+  Place reached = caret;
+  for (Flow::Line line = flow.line_at(caret); pixels > 0 || reached == caret;) {
+    const Flow::Line next = flow.moved(line, direction);
+    if (next.paragraph == line.paragraph && next.index == line.index) break;
+    line = next;
+    const ShapeRef shape = flow.shape(line.paragraph);
+    const Rect bounds = shape->line_bounds(line.index);
+    const size_t offset = shape->offset_at({*column_, bounds.y + bounds.height / 2});
+    reached = {line.paragraph, std::min(offset, shape->last_caret(line.index))};
+    pixels -= bounds.height;
+  }
+  return reached;
+}
+
+std::optional<Place> View::destination(Key key) {
+  Flow& flow = content_->flow();
+  const Place caret = content_->caret();
+  const Range selection = content_->selection();
+  const int direction = key.code == key_left || key.code == key_up || key.code == key_page_up ? -1 : 1;
+  switch (key.code) {
+    case key_left:
+    case key_right:
+      if (key.with == Modifiers() && !selection.empty()) return direction < 0 ? selection.from : selection.to;
+      return stepped(caret, direction, key.with.control);
+    case key_home: return key.with.control ? Place() : flow.range_of(flow.line_at(caret)).from;
+    case key_end:
+      if (key.with.control) return whole(content_->paragraphs()).to;
+      return Place{caret.paragraph, flow.shape(caret.paragraph)->last_caret(flow.line_at(caret).index)};
+    case key_up:
+    case key_down: return place_below(0, direction);
+    case key_page_up:
+    case key_page_down: {
+      const int32_t step = scroll(Axis::vertical).page_step;
+      flow.scroll_by(direction * step);
+      return place_below(step, direction);
+    }
+    default: return {};
+  }
+}
+
+// ---- Keys
+
+bool View::shortcut(Key key) {
+  constexpr std::pair<Key, WindowMessage> messages[] = {
+      {{'X', control}, WM_CUT},   {{key_delete, shift}, WM_CUT},   {{'C', control}, WM_COPY}, {{key_insert, control}, WM_COPY},
+      {{'V', control}, WM_PASTE}, {{key_insert, shift}, WM_PASTE}, {{'Z', control}, WM_UNDO}};
+  for (const auto& [keys, message] : messages) {
+    if (key != keys) continue;
+    if (message == WM_COPY || editable()) send(message);
+    return true;
+  }
+  if (key == Key{'A', control}) return content_->select(whole(content_->paragraphs())), true;
+  if (key.code != key_f6 || content_->band() == detail) return false;
+  content_->enter(content_->band() == header ? footer : header);
+  return true;
+}
+
+bool View::editing_key(Key key) {
+  const auto toggle = [&](Mark mark) {
+    content_->change_style([mark, on = !content_->style().has(mark)](Style& style) { style.set(mark, on); });
+  };
+  const Object* const object = content_->selected_object();
+  if (key.code == key_back || key.code == key_delete) erase(key.code == key_back ? -1 : 1, key.with.control);
+  else if (key == Key{key_enter} && object && object->is_field()) edit_field();
+  else if (key == Key{key_enter, shift}) type(Text(&line_break, 1));
+  else if (key == Key{key_enter, control}) type(content_->band() == detail ? u"\f" : u"\r");
+  else if (key == Key{key_tab, control}) type(u"\t");
+  else if (key == Key{'B', control}) toggle(bold);
+  else if (key == Key{'I', control}) toggle(italic);
+  else if (key == Key{'U', control}) toggle(underline);
+  else if (key == Key{'Y', control} || key == Key{'Z', {.shift = true, .control = true}}) content_->redo();
+  else return false;
+  return true;
+}
+
+bool View::on_key(Key key) {
+  const bool leads_away = (key.code == key_tab && !key.with.control) || key.code == key_escape;
+  if (is_part && leads_away && parent()) return key_used_ = true, parent()->send(WM_KEYDOWN, key.code), true;
+  // The character of a key comes whatever is answered here.
+  const bool refused = tell(key_pressed, key.code) != 0;
+  key_used_ = refused;
+  if (refused || ended() || key.with.alt) return refused;
+  if (previewing()) {
+    if (key.code == key_page_up || key.code == key_page_down) scroll_pages(key.code == key_page_up ? -1 : 1);
+    else if (key.code == key_up || key.code == key_down) scroll_lines(key.code == key_up ? -3 : 3);
+    else if (key.code == key_home || key.code == key_end) scroll_to(Axis::vertical, key.code == key_home ? 0 : INT32_MAX);
+    else return false;
+    return true;
+  }
+  const bool is_vertical = key.code == key_up || key.code == key_down || key.code == key_page_up || key.code == key_page_down;
+  if (!is_vertical && key.code != key_shift) column_.reset();
+  if (const std::optional<Place> target = destination(key)) {
+    content_->select(key.with.shift ? content_->anchor() : *target, *target);
+    reveal_caret();
+    refresh();
+    tell_of_object();
+    return true;
+  }
+  const bool used = shortcut(key) || (editable() && editing_key(key));
+  key_used_ = used;
+  if (used) refresh();
+  return used;
+}
+
+// At the start of a page, backspace first takes the break away.
+void View::erase(int direction, bool by_word) {
+  const Place caret = content_->caret();
+  if (content_->selection().empty()) {
+    if (direction < 0 && caret.offset == 0 && content_->format().new_page)
+      return content_->change_format([](Format& format) { format.new_page = false; });
+    content_->select(stepped(caret, direction, by_word), caret);
+  }
+  content_->insert(Text());
+}
+
+void View::type(Text text) {
+  content_->type(text);
+  refresh();
+}
+
+// The halves of a pair arrive one by one.
+void View::on_character(char16_t c) {
+  const char16_t first_half = std::exchange(first_half_, (c & 0xFC00) == 0xD800 ? c : 0);
+  if (std::exchange(key_used_, false) || first_half_ || c == 0x7F || (c < u' ' && c != u'\r' && c != u'\t')) return;
+  if (!editable()) return beep();
+  if ((c & 0xFC00) != 0xDC00) type(Text(&c, 1));
+  else if (first_half) type(std::u16string{first_half, c});
+}
+
+void View::on_composition(Text text, size_t) {
+  composition_ = editable() ? text : Text();
+  key_used_ = false;
+  invalidate(client());
+}
+
+void View::on_focus(bool on) {
+  composition_.clear();
+  key_used_ = false;
+  if (!on) content_->settle();
+}
+
+// A refused value leaves the dialog open.
+void View::edit_field() {
+  const Object* const object = content_->selected_object();
+  if (!object || !object->is_field() || same_name(object->name, page_field) || same_name(object->name, pages_field)) return;
+  const std::u16string name = object->name, before(value_of(content_->document().values, name));
+  const auto dialog = std::make_shared<Dialog>(u"Input field");
+  const Ref<Edit> edit = dialog->add_edit(name, before);
+  edit->select_all();
+  dialog->may_finish = [&](int32_t) { return ended() || edit->text() == before || content_->change_field(name, edit->text()); };
+  dialog->run({u"OK", u"Cancel"});
+  refresh();
+}
+
+// ---- The mouse
+
+void View::press(const Mouse& mouse) {
+  if (content_->band() != detail) content_->enter(mouse.at.y < client().height / 2 ? header : footer);
+  const int32_t y = mouse.at.y - pane(content_->band()).y;
+  const auto [index, shape, top] = content_->flow().seen_at(std::max(y, 0));
+  const Point at{mouse.at.x - text_left(), y - top};
+  const std::optional<size_t> object = mouse.with.shift ? std::nullopt : shape->object_at(at);
+  column_.reset();
+  if (object) {
+    content_->select({index, *object}, {index, *object + 1});
+  } else if (mouse.action == Mouse::double_click) {
+    const auto [start, end] = shape->word_at(shape->offset_at(at));
+    content_->select({index, start}, {index, end});
+  } else {
+    const Place place{index, shape->offset_at(at)};
+    content_->select(mouse.with.shift ? content_->anchor() : place, place);
+    dragged_ = mouse.at;
+    capture_mouse();
+  }
+  refresh();
+  if (mouse.action == Mouse::down) tell_of_object();
+}
+
+// The text goes on scrolling while the mouse is held outside.
+void View::drag_to(Point at) {
+  const Rect area = pane(content_->band());
+  dragged_ = at;
+  if (area.contains(at)) stop_timer(drag_timer);
+  else start_timer(drag_timer, drag_interval);
+  const auto [index, shape, top] = content_->flow().seen_at(at.y - area.y);
+  content_->select(content_->anchor(), {index, shape->offset_at({at.x - text_left(), at.y - area.y - top})});
+  refresh();
+}
+
+void View::on_timer(uint32_t id) {
+  if (id == drag_timer && dragged_ && !previewing()) drag_to(*dragged_);
+}
+
+void View::on_mouse(const Mouse& mouse) {
+  if (dragged_ && (mouse.releases() || mouse.action == Mouse::cancel)) {
+    dragged_.reset();
+    stop_timer(drag_timer);
+    release_mouse();
+    tell_of_object();
+  }
+  if (mouse.presses()) {
+    if (!previewing()) press(mouse);
+    if (mouse.action == Mouse::down) tell(left_down);
+    else if (!tell(double_clicked) && !ended() && editable()) edit_field();
+  } else if (mouse.action == Mouse::move) {
+    if (dragged_ && !previewing()) drag_to(mouse.at);
+    tell(mouse_moved);
+  } else if (mouse.releases()) {
+    tell(left_up);
+  } else if (mouse.presses(Mouse::right)) {
+    menu_refused_ = tell(right_down) != 0;
+  } else if (mouse.releases(Mouse::right)) {
+    menu_refused_ |= tell(right_up) != 0;
+  }
+}
+
+// ---- The clipboard. Both give the length of the plain text.
+
+int32_t View::copy() {
+  if (content_->selection().empty()) return 0;
+  Document part;
+  part.bands[detail] = slice(content_->paragraphs(), content_->selection());
+  part.values = content_->document().values;
+  const std::u16string plain = content_->selected_text();
+  std::vector<display::Clip> clips{{display::plain_text, to_utf8(plain)}};
+  const std::string rtf = write_rtf(part, Extent::part, false);
+  for (const char* type : rtf_types) clips.push_back({type, rtf});
+  set_clipboard(std::move(clips));
+  return int32_t(plain.size());
+}
+
+int32_t View::paste() {
+  std::optional<Document> part;
+  for (const char* type : rtf_types)
+    if (const std::optional<std::string> bytes = part ? std::nullopt : clipboard(type)) part = read_rtf(*bytes, Extent::part);
+  const std::u16string plain = part ? u"" : clipboard_text().value_or(u"");
+  if (!part && plain.empty()) return 0;
+  const Place start = content_->selection().from;
+  if (part) {
+    part->page = content_->document().page;
+    part->bands[header] = part->bands[footer] = Document().bands[detail];
+    content_->insert(*part);
+  } else {
+    content_->insert(plain);
+  }
+  return int32_t(plain_text(content_->paragraphs(), {start, content_->caret()}, content_->document().values).size());
+}
+
+// These are messages so that a script can stop them. Only a person is kept from sending them by `display_only`.
+int32_t View::on_other(const Message& m) {
+  int32_t result = 0;
+  switch (m.message) {
+    case WM_COPY: return copy();
+    case WM_CUT:
+    case WM_CLEAR:
+      result = m.message == WM_CUT ? copy() : int32_t(content_->selected_text().size());
+      content_->insert(Text());
+      break;
+    case WM_PASTE: result = paste(); break;
+    case WM_UNDO: result = content_->undo(); break;
+    case WM_CONTEXTMENU:
+      if (std::exchange(menu_refused_, false) || !options_.pop_menu || previewing()) return 0;
+      show_menu(m.lparam == -1 ? to_screen(caret_bounds().value_or(Rect()).origin())
+                               : Point{low_half(uint32_t(m.lparam)), high_half(uint32_t(m.lparam))});
+      return 1;
+    default: return take_errand(m) ? 0 : Widget::on_other(m);
+  }
+  content_->fetch();  // for fields that have come
+  refresh();
+  return result;
+}
+
+// The commands of the items are the messages that they stand for.
+void View::show_menu(Point on_screen) {
+  const auto menu = std::make_shared<MenuItem>();
+  const bool has_selection = !content_->selection().empty();
+  menu->add(WM_UNDO, u"&Undo", editable() && content_->can_undo());
+  menu->add_line();
+  menu->add(WM_CUT, u"Cu&t", has_selection && editable());
+  menu->add(WM_COPY, u"&Copy", has_selection);
+  menu->add(WM_PASTE, u"&Paste", editable() && (clipboard_text() || clipboard(rtf_types[0])));
+  focus();
+  if (ended()) return;
+  open_popup(*this, menu, on_screen, [self = weak_from_this()](const Ref<MenuItem>& chosen) {
+    if (const Ref<Widget> view = self.lock(); view && chosen) view->send(chosen->command);
+  });
+}
+
+}  // namespace kx::richtext

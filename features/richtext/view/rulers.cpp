@@ -1,0 +1,167 @@
+// What all strips share, the ruler and the strip of tab stops.
+#include "features/richtext/view/strips.h"
+
+namespace kx::richtext {
+
+using namespace ui;
+
+Strip::Strip(View& view) : view_(view) {
+  outside_client = true;
+  set_back_color(look::face);
+  set_cursor({"default"});
+}
+
+void Strip::follow() {
+  if (!visible()) return;
+  RichText& text = view_.content();
+  const Shown now{text.style(), text.format(), view_.text_left(), text.flow().room().width, view_.editable()};
+  if (std::exchange(shown_, now) != now) invalidate();
+}
+
+void Strip::change(const std::function<void(Editor&)>& how) {
+  if (ended() || !can_change()) return;
+  const Ref<Widget> keep = view_.ref();
+  how(view_.content());
+  view_.refresh();
+  view_.focus();
+}
+
+namespace {
+
+// A strip on which marks are dragged along the line. While one is held only the strip shows it; the text follows at the
+// end, as one step of undo.
+class Scale : public Strip {
+ public:
+  using Strip::Strip;
+
+ protected:
+  virtual bool grab(Point) = 0;
+  virtual void move_mark(Format&, int32_t twips, bool outside) const = 0;
+
+  int32_t x_of(int32_t twips) const { return shown_.left + pixels(twips); }
+  Color mark_color() const { return can_change() ? look::accent : look::grey_text; }
+  Format format() const {
+    Format now = shown_.format;
+    if (held_) move_mark(now, twips_at(held_->x), !client().inset(0, -12).contains(*held_));
+    return now;
+  }
+  bool moved_ = false;
+
+ private:
+  int32_t twips_at(int32_t x) const {
+    constexpr int32_t grid = 90;  // a sixteenth of an inch
+    return std::clamp(((x - shown_.left) * twips_per_pixel + grid / 2) / grid * grid, 0, longest_length);
+  }
+
+  void on_mouse(const Mouse& mouse) override {
+    if (mouse.presses() && can_change() && grab(mouse.at)) {
+      held_ = mouse.at, moved_ = false;
+      capture_mouse();
+    } else if (held_ && mouse.action == Mouse::move) {
+      moved_ |= mouse.at != *held_;
+      held_ = mouse.at;
+    } else if (held_ && (mouse.releases() || mouse.action == Mouse::cancel)) {
+      const Point at = *std::exchange(held_, std::nullopt);
+      const bool outside = !client().inset(0, -12).contains(at);
+      release_mouse();
+      if (mouse.releases())
+        change([&](Editor& e) { e.change_format([&](Format& format) { move_mark(format, twips_at(at.x), outside); }); });
+    } else {
+      return;
+    }
+    invalidate();
+  }
+
+  std::optional<Point> held_;
+};
+
+class Ruler : public Scale {
+ public:
+  using Scale::Scale;
+  int32_t height_for(int32_t) const override { return view_.options().ruler ? 24 : 0; }
+  void describe(Accessible& self) const override { self.role = "ruler", self.name = u"Indents"; }
+
+ private:
+  enum Indent { first, left, right };
+  int32_t full_width() const { return shown_.width * twips_per_pixel; }
+  int32_t place_of(Indent which, const Format& f) const {
+    return which == right ? full_width() - f.right : f.left + (which == first ? f.first : 0);
+  }
+
+  bool grab(Point at) override {
+    for (const Indent which : {at.y < client().height / 2 ? first : left, right})
+      if (std::abs(at.x - x_of(place_of(which, shown_.format))) <= 6) return held_ = which, true;
+    return false;
+  }
+
+  void move_mark(Format& f, int32_t twips, bool) const override {
+    constexpr int32_t least = 360;
+    if (!moved_) return;
+    if (held_ == right) return void(f.right = std::max(full_width() - std::max(twips, f.left + least), 0));
+    twips = std::max(std::min(twips, full_width() - f.right - least), 0);
+    if (held_ == left) f.left = twips, f.first = std::max(f.first, -twips);
+    else f.first = twips - f.left;
+  }
+
+  void paint(Canvas& canvas) override {
+    const Format now = format();
+    const Rect rail{x_of(0), 4, shown_.width + 1, 15};
+    look::plate(canvas, rail, look::window, look::light);
+    for (int32_t eighth = 1; x_of(eighth * 180) < std::min(rail.right() - 4, client().width); ++eighth) {
+      const int32_t x = x_of(eighth * 180), length = eighth % 4 ? 2 : 5;
+      if (eighth % 8) canvas.fill({x, 12 - (length + 1) / 2, 1, length}, look::dark_shadow);
+      else canvas.label(longlong_text(eighth / 8), {x - 10, rail.y, 21, rail.height}, {.height = 10}, look::frame, {draw::Align::center});
+    }
+    for (const Indent which : {first, left, right}) {
+      const int32_t x = x_of(place_of(which, now)), base = which == first ? 2 : 21, tip = which == first ? 9 : 14;
+      const Point corners[] = {{x - 5, base}, {x + 5, base}, {x, tip}};
+      canvas.polygon(corners, {mark_color()}, mark_color());
+    }
+    look::separator(canvas, {0, client().height - 1, client().width, 1});
+  }
+
+  Indent held_ = first;
+};
+
+// A press sets a stop, or takes one that is there; one that is dragged off, or only clicked, goes.
+class TabStrip : public Scale {
+ public:
+  using Scale::Scale;
+  int32_t height_for(int32_t) const override { return view_.options().tab_bar ? 14 : 0; }
+  void describe(Accessible& self) const override { self.role = "ruler", self.name = u"Tab stops"; }
+
+ private:
+  bool grab(Point at) override {
+    taken_ = 0;
+    for (const int32_t stop : shown_.format.tab_stops)
+      if (std::abs(at.x - x_of(stop)) <= 4) taken_ = stop;
+    return true;
+  }
+
+  void move_mark(Format& format, int32_t twips, bool outside) const override {
+    std::erase(format.tab_stops, taken_);
+    if (!outside && (moved_ || !taken_)) format.add_tab_stop(twips);
+  }
+
+  void paint(Canvas& canvas) override {
+    const Format now = format();
+    for (const int32_t stop : now.tab_stops) {
+      canvas.fill({x_of(stop), 3, 2, 7}, mark_color());
+      canvas.fill({x_of(stop), 8, 6, 2}, mark_color());
+    }
+    const int32_t last = now.tab_stops.empty() ? 0 : now.tab_stops.back();
+    for (int32_t stop = (last / 720 + 1) * 720; x_of(stop) < client().width; stop += 720)
+      canvas.fill({x_of(stop), 7, 1, 3}, look::shadow);
+    look::separator(canvas, {0, client().height - 1, client().width, 1});
+  }
+
+  int32_t taken_ = 0;
+};
+
+}  // namespace
+
+std::vector<Ref<Strip>> make_strips(View& view) {
+  return {make_tool_strip(view), std::make_shared<Ruler>(view), std::make_shared<TabStrip>(view)};
+}
+
+}  // namespace kx::richtext

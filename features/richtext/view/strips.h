@@ -1,0 +1,32 @@
+// The bars above a view: tools, the ruler with the indents, and the tab stops. They take no focus, and change the text
+// through the same functions as scripts do.
+#pragma once
+#include "features/richtext/view/view.h"
+
+namespace kx::richtext {
+
+class Strip : public ui::Widget {
+ public:
+  explicit Strip(View&);
+  virtual int32_t height_for(int32_t width) const = 0;  // 0: it isn't wanted
+  void follow();                                        // repaints if what it shows of the selection has changed
+
+ protected:
+  // Its parent, which holds it. Who lets a script run holds the view, too.
+  View& view_;
+  bool can_change() const { return view_.editable() && usable(); }
+  void change(const std::function<void(Editor&)>&);
+
+  struct Shown {
+    Style style;
+    Format format;
+    int32_t left = 0, width = 0;
+    bool editable = false;
+    bool operator==(const Shown&) const = default;
+  } shown_;
+};
+
+ui::Ref<Strip> make_tool_strip(View&);
+std::vector<ui::Ref<Strip>> make_strips(View&);  // from the top
+
+}  // namespace kx::richtext

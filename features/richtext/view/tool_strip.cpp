@@ -1,0 +1,180 @@
+// The toolbar of a view: font, size, styles, alignment and spacing. In a narrow view its groups go on in further rows.
+#include "features/richtext/view/strips.h"
+#include "platform/toolkit/menus/menu.h"
+
+namespace kx::richtext {
+
+using namespace ui;
+
+namespace {
+
+enum Kind : uint8_t { face, size, mark, alignment, spacing };
+struct Tool {
+  Text name;
+  Kind kind;
+  int32_t value = 0;
+  Text sign = {};
+};
+constexpr Tool tools[] = {{u"Font", face},
+                          {u"Size", size},
+                          {u"Bold", mark, bold, u"B"},
+                          {u"Italic", mark, italic, u"I"},
+                          {u"Underline", mark, underline, u"U"},
+                          {u"Strikeout", mark, strikeout, u"S"},
+                          {u"Superscript", mark, superscript, u"x²"},
+                          {u"Subscript", mark, subscript, u"x₂"},
+                          {u"Left", alignment, 0},
+                          {u"Center", alignment, 1},
+                          {u"Right", alignment, 2},
+                          {u"Single spacing", spacing, 100, u"1"},
+                          {u"One and a half spacing", spacing, 150, u"1½"},
+                          {u"Double spacing", spacing, 200, u"2"}};
+constexpr int32_t tool_count = std::size(tools), side = 24, row_height = 28, gap = 6;
+constexpr int32_t usual_sizes[] = {8, 9, 10, 11, 12, 14, 16, 18, 20, 24, 28, 36, 48, 72};
+
+int32_t width_of(const Tool& tool) { return tool.kind == face ? 140 : tool.kind == size ? 50 : side; }
+
+std::vector<Rect> places_in(int32_t width) {
+  std::vector<Rect> places;
+  Point at{0, 3};
+  for (const Tool& tool : tools) {
+    if (&tool == tools || (&tool)[-1].kind != tool.kind) {
+      const auto group = int32_t(std::ranges::count(tools, tool.kind, &Tool::kind)) * width_of(tool);
+      if (at.x > 0 && at.x + gap + group > width) at = {0, at.y + row_height};
+      at.x += gap;
+    }
+    places.push_back({at.x, at.y, width_of(tool), side});
+    at.x += width_of(tool);
+  }
+  return places;
+}
+
+class ToolStrip : public Strip {
+ public:
+  using Strip::Strip;
+  int32_t height_for(int32_t width) const override {
+    return view_.options().tool_bar ? places_in(width).back().bottom() + 4 : 0;
+  }
+  std::u16string tip_at(Point at) const override { return std::u16string(tool_at(at) < 0 ? u"" : tools[tool_at(at)].name); }
+  void on_invoke(uint16_t part) override { use(part - 1); }
+
+  void describe(Accessible& self) const override {
+    self.role = "tool bar";
+    const std::vector<Rect> places = places_in(client().width);
+    for (int32_t i = 0; i < tool_count; ++i)
+      self.parts.push_back({.role = tools[i].kind <= size ? "combo box" : "toggle button",
+                            .name = std::u16string(tools[i].name),
+                            .value = choice_of(tools[i]),
+                            .checked = is_on(tools[i]),
+                            .disabled = !can_change(),
+                            .bounds = places[size_t(i)],
+                            .part = uint16_t(i + 1)});
+  }
+
+ private:
+  int32_t tool_at(Point at) const {
+    const std::vector<Rect> places = places_in(client().width);
+    const auto found = std::ranges::find_if(places, [at](Rect place) { return place.contains(at); });
+    return found == places.end() ? -1 : int32_t(found - places.begin());
+  }
+
+  bool is_on(const Tool& tool) const {
+    if (tool.kind == mark) return shown_.style.has(Mark(tool.value));
+    if (tool.kind == alignment) return shown_.format.align == draw::Align(tool.value);
+    return tool.kind == spacing && shown_.format.spacing == tool.value;
+  }
+
+  std::u16string choice_of(const Tool& tool) const {
+    return tool.kind == face ? shown_.style.face : tool.kind == size ? double_text(shown_.style.half_points / 2.) : u"";
+  }
+
+  void use(int32_t index);
+  void offer(const Tool&, Rect place);
+  void paint_tool(Canvas&, const Tool&, Rect, unsigned state) const;
+  void paint(Canvas&) override;
+  void on_mouse(const Mouse&) override;
+
+  int32_t hot_ = -1, pressed_ = -1;
+};
+
+void ToolStrip::use(int32_t index) {
+  if (index < 0 || index >= tool_count || ended() || !can_change()) return;
+  const Tool& tool = tools[index];
+  if (tool.kind <= size) return offer(tool, places_in(client().width)[size_t(index)]);
+  change([&, on = !is_on(tool)](Editor& editor) {
+    if (tool.kind == mark) editor.change_style([&](Style& style) { style.set(Mark(tool.value), on); });
+    else if (tool.kind == spacing) editor.change_format([&](Format& format) { format.spacing = tool.value; });
+    else editor.change_format([&](Format& format) { format.align = draw::Align(tool.value); });
+  });
+}
+
+// The first three faces are those that every reader of RTF has, or has a stand-in for.
+void ToolStrip::offer(const Tool& tool, Rect place) {
+  std::vector<std::u16string> choices;
+  if (tool.kind == face) {
+    choices = {u"Arial", u"Courier New", u"Times New Roman", u"-"};
+    std::ranges::move(draw::installed_faces(), std::back_inserter(choices));
+  } else {
+    for (const int32_t points : usual_sizes) choices.push_back(longlong_text(points));
+  }
+  const auto menu = std::make_shared<MenuItem>();
+  for (const std::u16string& choice : choices)
+    menu->add(uint16_t(menu->items.size() + 1), choice)->checked = same_name(choice, choice_of(tool));
+  const auto done = [self = weak_from_this(), kind = tool.kind](const Ref<MenuItem>& chosen) {
+    const auto strip = std::static_pointer_cast<ToolStrip>(self.lock());
+    if (!strip || !chosen) return;
+    strip->change([&](Editor& editor) {
+      editor.change_style([&](Style& style) {
+        if (kind == face) style.face = chosen->text;
+        else style.half_points = 2 * int32_t(parse_longlong(chosen->text));
+      });
+    });
+  };
+  open_popup(*this, menu, to_screen({place.x, place.bottom()}), done);
+}
+
+void ToolStrip::on_mouse(const Mouse& mouse) {
+  const int32_t under = mouse.action == Mouse::leave || mouse.action == Mouse::cancel ? -1 : tool_at(mouse.at);
+  const std::pair before{std::exchange(hot_, under), pressed_};
+  if (mouse.presses()) pressed_ = under;
+  if (mouse.releases() || under != pressed_) pressed_ = -1;
+  if (before != std::pair{hot_, pressed_}) invalidate();
+  if (mouse.releases() && before.second == under) use(under);
+}
+
+void ToolStrip::paint_tool(Canvas& canvas, const Tool& tool, Rect place, unsigned state) const {
+  if (tool.kind <= size) {
+    look::plate(canvas, place, look::field_back(state, look::window), state & look::hot ? look::frame : look::outline, 3);
+    look::chevron(canvas, place.cut_right(look::arrow_width + 2), look::Direction::down);
+    place.cut_left(6);
+    canvas.label(choice_of(tool), place, look::font(), look::ink_for(state), {.ellipsis = true});
+    return;
+  }
+  const Color ink = look::toolbar_button(canvas, place, state);
+  if (tool.kind == alignment) {
+    const Rect lines = place.middle(14, 10);
+    for (int32_t i = 0; i < 4; ++i) {
+      const int32_t missing = i % 2 * 6;
+      canvas.fill({lines.x + missing * tool.value / 2, lines.y + 3 * i, lines.width - missing, 1}, ink);
+    }
+    return;
+  }
+  Style style{.face = tool.sign == u"I" ? u"Times New Roman" : u"Arial", .half_points = tool.sign == u"I" ? 23 : 20};
+  if (tool.kind == mark) style.set(Mark(tool.value), true);
+  canvas.label(tool.sign, place, font_of(style), ink, {draw::Align::center});
+}
+
+void ToolStrip::paint(Canvas& canvas) {
+  const std::vector<Rect> places = places_in(client().width);
+  for (int32_t i = 0; i < tool_count; ++i) {
+    const unsigned touched = look::when(i == hot_, look::hot) | look::when(i == pressed_, look::pressed);
+    paint_tool(canvas, tools[i], places[size_t(i)], look::when(is_on(tools[i]), look::on) | (can_change() ? touched : look::disabled));
+  }
+  look::separator(canvas, {0, client().height - 1, client().width, 1});
+}
+
+}  // namespace
+
+Ref<Strip> make_tool_strip(View& view) { return std::make_shared<ToolStrip>(view); }
+
+}  // namespace kx::richtext

@@ -1,0 +1,310 @@
+// The view's layout, scrolling and painting.
+#include "features/richtext/view/view.h"
+
+#include <cmath>
+
+#include "features/ravelin/store/store.h"
+#include "features/richtext/view/strips.h"
+
+namespace kx::richtext {
+
+using ui::Axis, ui::Canvas, ui::Point, ui::Rect;
+namespace look = ui::look;
+
+namespace {
+
+constexpr int32_t side_margin = 8, top_margin = 4, caption_height = 18, page_gap = 12, scroll_step = 16;
+constexpr uint32_t errand = 0xC19;
+struct Errand : Attachment {};
+
+}  // namespace
+
+View::View(std::shared_ptr<RichText> content) : content_(std::move(content)) {
+  takes_focus = true;
+  set_back_color(look::window);
+}
+
+void View::on_begin() {
+  content_->view = std::static_pointer_cast<View>(ref());
+  strips_ = make_strips(*this);
+  for (const auto& strip : strips_) strip->begin(this);
+  set_options(options_);
+  if (content_->source()) fetch_soon();
+}
+
+// A bar that is wanted is always there, so that lines don't break anew when it would come or go.
+void View::set_options(const Options& options) {
+  options_ = options;
+  set_bar(Axis::horizontal, options.hscroll && !previewing() ? ui::Bar::always : ui::Bar::never);
+  set_bar(Axis::vertical, options.vscroll || previewing() ? ui::Bar::always : ui::Bar::never);
+  reframe();
+  restyled();
+}
+
+void View::set_preview(bool on) {
+  if (on == previewing()) return;
+  preview_ = on ? content_->pages() : nullptr;
+  if (on) content_->enter(detail);
+  set_options(options_);
+  if (!on) return;
+  ui::ScrollRange range = scroll(Axis::vertical);
+  range.position = (preview_->page_of(content_->caret()) - 1) * page_step();
+  set_scroll(Axis::vertical, range);
+}
+
+bool View::editable() const {
+  const ravelin::StorePtr store = is_part ? content_->source() : nullptr;
+  return !options_.display_only && !previewing() && !(store && store->definition().root().on(u"locked"));
+}
+
+// ---- Rows tell of changes in the middle of other work, and reading them may run scripts: so it is done by a message.
+
+void View::fetch_soon() {
+  if (!ended() && !std::exchange(errand_posted_, true)) post(errand, 0, 0, std::make_shared<Errand>());
+}
+
+bool View::take_errand(const Message& m) {
+  if (!m.attached<Errand>()) return false;
+  errand_posted_ = false;
+  content_->fetch();
+  refresh();
+  return true;
+}
+
+// ---- Layout
+
+ui::Insets View::frame_insets() const {
+  ui::Insets all = Widget::frame_insets();
+  for (const auto& strip : strips_) all.top += strip->height_for(bounds().width - all.left - all.right);
+  return all;
+}
+
+void View::restyled() {
+  const ui::Insets border = Widget::frame_insets(), around = insets();
+  Rect row{border.left - around.left, border.top - around.top, std::max(bounds().width - border.left - border.right, 0), 0};
+  for (const auto& strip : std::vector(strips_)) {
+    row = {row.x, row.bottom(), row.width, strip->height_for(row.width)};
+    strip->set_bounds(row);
+    strip->set_visible(row.height > 0);
+    strip->invalidate();
+  }
+  invalidate(client());
+  refresh();
+}
+
+std::span<const Band> View::bands() const {
+  static constexpr Band all[] = {detail, header, footer};
+  return content_->band() == detail ? std::span(all).first(1) : std::span(all).last(2);
+}
+
+Rect View::pane(Band band) const {
+  Rect area = client();
+  if (band != detail) {
+    const Rect upper = area.cut_top(area.height / 2);
+    if (band == header) area = upper;
+    area.cut_top(caption_height);
+  }
+  area.cut_top(top_margin);
+  return area;
+}
+
+int32_t View::text_left() const { return side_margin - left_; }
+
+std::optional<Rect> View::caret_bounds() {
+  const Place caret = content_->caret();
+  const Rect area = pane(content_->band());
+  const std::optional<int32_t> y = content_->flow().y_of(caret.paragraph, area.height);
+  if (!y) return {};
+  Rect place = content_->flow().shape(caret.paragraph)->caret_at(caret.offset).moved(text_left(), area.y + *y);
+  place.height = place.height * 100 / std::max(content_->paragraphs()[caret.paragraph]->format.spacing, 100);
+  place = place.intersection(area);
+  return place.empty() ? std::nullopt : std::optional(place);
+}
+
+void View::reveal_caret() {
+  Flow& flow = content_->flow();
+  const Place caret = content_->caret();
+  flow.reveal(caret, pane(content_->band()).height);
+  const int32_t x = flow.shape(caret.paragraph)->caret_at(caret.offset).x, width = flow.room().width;
+  if (x < left_) left_ = std::max(x - width / 4, 0);
+  if (x > left_ + width + side_margin / 2) left_ = x - width * 3 / 4;
+}
+
+void View::refresh() {
+  if (ended()) return;
+  if (previewing()) lay_out_preview();
+  else lay_out();
+  for (const auto& strip : strips_) strip->follow();
+}
+
+std::vector<View::Painted> View::to_be_painted() {
+  std::vector<Painted> painted;
+  const auto [from, to] = content_->selection();
+  for (const Band band : bands()) {
+    for (const auto& [index, shape, y] : content_->flow(band).seen(pane(band).height)) {
+      Painted& one = painted.emplace_back(Painted{shape, {text_left(), pane(band).y + y}, band});
+      if (band != content_->band() || from == to || index < from.paragraph || index > to.paragraph) continue;
+      one.from = index == from.paragraph ? from.offset : 0;
+      one.with_end = index < to.paragraph;
+      one.to = one.with_end ? content_->paragraphs()[index]->size() : to.offset;
+    }
+  }
+  return painted;
+}
+
+void View::damage(const std::vector<Painted>& these, const std::vector<Painted>& unless_like) {
+  for (size_t i = 0; i < these.size(); ++i)
+    if (i >= unless_like.size() || these[i] != unless_like[i])
+      invalidate(Rect{0, these[i].at.y, client().width, these[i].shape->height()}.inset(0, -4).intersection(client()));
+}
+
+void View::lay_out() {
+  const Room room{.width = std::max(client().width - 2 * side_margin, 1),
+                  .wraps = options_.word_wrap,
+                  .shows_names = options_.field_names,
+                  .names_empty = options_.fields};
+  for (const Band band : {detail, header, footer}) content_->flow(band).set_room(room);
+  const std::tuple now{content_->band(), content_->anchor(), content_->caret(), content_->edits() + content_->loads()};
+  if (std::get<Band>(now) != std::get<Band>(revealed_)) invalidate(client());
+  if (std::exchange(revealed_, now) != now) reveal_caret();
+
+  int32_t widest = 0;
+  for (const Band band : bands()) {
+    content_->flow(band).fill(pane(band).height);
+    widest = std::max(widest, content_->flow(band).width());
+  }
+  if (room.wraps && widest <= room.width + side_margin) widest = 0;  // a blank may hang over the end of a line
+  left_ = std::clamp(left_, 0, std::max(widest - room.width, 0));
+
+  const std::vector<Painted> before = std::exchange(painted_, to_be_painted());
+  damage(before, painted_), damage(painted_, before);
+
+  Flow& flow = content_->flow();
+  const int32_t height = pane(content_->band()).height;
+  set_scroll(Axis::vertical, {flow.height(), height, flow.position(), scroll_step, std::max(height - scroll_step, 1)});
+  set_scroll(Axis::horizontal, {widest, room.width, left_, scroll_step});
+  set_caret(content_->selection().empty() ? caret_bounds() : std::nullopt);
+}
+
+// ---- The preview: pages below each other, no wider than the view
+
+double View::preview_scale() const {
+  return std::clamp(double(client().width - 2 * page_gap) / preview_->paper().width, .05, 1.);
+}
+
+int32_t View::page_step() const { return int32_t(std::lround(preview_->paper().height * preview_scale())) + page_gap; }
+
+void View::lay_out_preview() {
+  if (std::exchange(preview_, content_->pages()) != preview_) invalidate(client());
+  // Every page can be brought to the top, also the last.
+  const int32_t total = (preview_->count() - 1) * page_step() + std::max(page_step() + page_gap, client().height);
+  set_scroll(Axis::vertical, {total, client().height, scroll(Axis::vertical).position, 3 * scroll_step, page_step()});
+  set_scroll(Axis::horizontal, {});
+  set_caret({});
+}
+
+void View::paint_preview(Canvas& canvas) {
+  canvas.fill(client(), look::workspace);
+  const int32_t position = scroll(Axis::vertical).position, step = page_step();
+  const auto width = int32_t(std::lround(preview_->paper().width * preview_scale()));
+  for (int32_t page = position / step; page < preview_->count() && page * step < position + client().height; ++page) {
+    const Rect sheet{(client().width - width) / 2, page * step + page_gap - position, width, step - page_gap};
+    look::plate(canvas, sheet.inset(-1), look::window, look::shadow);
+    const Canvas::Within within(canvas, sheet);
+    canvas.scale(preview_scale());
+    preview_->paint(canvas, page + 1, content_->document());
+  }
+}
+
+// ---- Scrolling
+
+// Near steps are measured; far ones go by the guessed heights, as the thumb does.
+void View::on_scroll(Axis axis, int32_t position) {
+  Flow& flow = content_->flow();
+  const ui::ScrollRange range = scroll(axis);
+  if (previewing()) invalidate(client());
+  else if (axis == Axis::horizontal) left_ = position;
+  else if (position == range.last()) flow.jump_to(flow.height());
+  else if (position && std::abs(position - flow.position()) <= range.page) flow.scroll_by(position - flow.position());
+  else flow.jump_to(position);
+  refresh();
+  tell(axis == Axis::vertical ? scrolled_down : scrolled_across);
+}
+
+int32_t View::first_shown() {
+  if (previewing()) return (scroll(Axis::vertical).position + page_gap) / page_step() + 1;
+  return int32_t(content_->flow().number_of(content_->flow().top_line())) + 1;
+}
+
+int32_t View::scroll_lines(int32_t by) {
+  Flow& flow = content_->flow();
+  const int32_t before = scroll(Axis::vertical).position;
+  if (previewing()) return scroll_to(Axis::vertical, before + std::clamp(by, -1'000'000, 1'000'000) * scroll_step), first_shown();
+  if (by) flow.scroll_to(flow.moved(flow.top_line(), by));
+  refresh();
+  if (scroll(Axis::vertical).position != before) tell(scrolled_down);
+  return first_shown();
+}
+
+int32_t View::scroll_pages(int32_t by) {
+  const ui::ScrollRange range = scroll(Axis::vertical);
+  scroll_to(Axis::vertical, previewing() ? (first_shown() - 1 + by) * page_step() : range.position + by * range.page_step);
+  return first_shown();
+}
+
+// ---- Painting
+
+void View::paint_band(Canvas& canvas, Band band) {
+  const Rect area = pane(band);
+  if (band != detail) {
+    const Rect caption{0, area.y - top_margin - caption_height, area.width, caption_height};
+    canvas.fill(caption, band == content_->band() ? look::active_caption : look::inactive_caption);
+    canvas.label(band == header ? u"Header" : u"Footer", caption.inset(side_margin, 0), look::font(), look::ink);
+  }
+  const Canvas::Clipped clipped(canvas, area);
+  // Fields are tinted with the text, and the selection lies over both, so that it shows on pictures, too.
+  const Ink ink{options_.fields ? options_.field_color : draw::transparent,
+                options_.returns,
+                options_.spaces,
+                options_.tabs,
+                options_.picture_frames};
+  const ui::Color selection = focused() ? look::accent.faded(.3) : look::frame.faded(.22);
+  for (const Painted& one : painted_) {
+    if (one.band != band || !canvas.shows(Rect{0, one.at.y, area.width, one.shape->height()}.inset(0, -4))) continue;
+    one.shape->paint(canvas, one.at, 0, one.shape->line_count(), ink);
+    if (one.from < one.to || one.with_end)
+      one.shape->paint_selection(canvas, one.at, one.from, one.to, one.with_end, selection);
+  }
+}
+
+void View::paint(Canvas& canvas) {
+  if (previewing()) return paint_preview(canvas);
+  for (const Band band : bands()) paint_band(canvas, band);
+  if (const std::optional<Rect> caret = composition_.empty() ? std::nullopt : caret_bounds()) {
+    ui::Font font = font_of(content_->style());
+    font.underline = true;
+    const Rect place{caret->x, caret->y, draw::measure(composition_, font).width + 2, caret->height};
+    canvas.fill(place, look::window);
+    canvas.label(composition_, place, font, look::ink);
+  }
+  if (!enabled()) canvas.fill(client(), look::face.faded(.55));
+}
+
+ui::Cursor View::cursor_at(Point at) const {
+  const ui::Cursor own = Widget::cursor_at(at);
+  return own || previewing() || !client().contains(at) ? own : ui::Cursor{"text"};
+}
+
+// A screen reader gets the paragraphs around the caret.
+void View::describe(ui::Accessible& self) const {
+  constexpr size_t reach = 20;
+  const Paragraphs& all = content_->paragraphs();
+  const Place caret = content_->caret(), from{caret.paragraph - std::min(caret.paragraph, reach), 0};
+  const size_t last = std::min(caret.paragraph + reach, all.size() - 1);
+  if (self.role == ui::Accessible().role) self.role = "text";
+  self.editable = editable(), self.multiline = true;
+  self.value = plain_text(all, {from, {last, all[last]->size()}}, content_->document().values);
+  for (const char16_t c : plain_text(all, {from, caret}, content_->document().values)) self.caret += (c & 0xFC00) != 0xDC00;
+}
+
+}  // namespace kx::richtext
