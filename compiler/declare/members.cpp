@@ -124,7 +124,9 @@ void GroupCompiler::set_property(const ClassPlace& type, Property& p) {
   auto value = live_value(*p.value, f->type);
   if (!value) return;
   const uint16_t index = ob_type_field_redecl(s_, type, name->text);
-  if (index == none) errors_.add(p.place.line, u"'%s' can't be given another first value", name->text);
+  // The properties of a rich text keep what they are given before the control is shown, as its first values.
+  if (index == none && is_a(type, u"richtextedit")) parts_.push_back({type, &p});
+  else if (index == none) errors_.add(p.place.line, u"'%s' can't be given another first value", name->text);
   else ob_set_field_init_value(type, index, *value);
   ot_free_out_node(s_, *value);
 }

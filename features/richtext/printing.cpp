@@ -32,8 +32,7 @@ std::shared_ptr<const Pages> RichText::pages() {
 bool RichText::print(print::Job& job, const print::PageRange& range, const BeforePage& before_page) {
   if (printing()) return false;
   const ravelin::StorePtr store = source();
-  std::optional<ravelin::Rows::Hold> rows;
-  if (store) rows.emplace(store->hold_rows());
+  const std::unique_ptr<ravelin::Rows::Hold> rows(store ? new auto(store->hold_rows()) : nullptr);
   const int32_t last_row = store ? store->row_count() : 0;
   bool goes_on = true;
   for (int32_t row = std::min(1, last_row), in_job = 0; row <= last_row && goes_on; ++row) {

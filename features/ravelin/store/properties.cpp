@@ -44,7 +44,7 @@ std::u16string Store::property(const Target& target) {
     if (path == u"definition") return definition_->text();
     if (path == u"error") return error_;
     if (path == u"columns") return longlong_text(definition_->column_count());
-    if (path == u"pages") return pages() ? longlong_text(pages_->count()) : u"";
+    if (path == u"pages") return pages() ? longlong_text(pages()->count()) : u"";
     if (path == u"toprow") return longlong_text(view() ? view()->top_row() : std::min(row_count(), 1));
     std::u16string names;
     add_names(definition_->root(), names);
@@ -52,7 +52,7 @@ std::u16string Store::property(const Target& target) {
   }
   const bool own_width = block.kind == Kind::column || block.kind == Kind::formula;
   const bool laid_out = path == u"x" || path == u"y" || path == u"height" || (path == u"width" && !own_width);
-  if (laid_out && pages()) return double_text(pages_->measure(block, path));
+  if (laid_out && pages()) return double_text(pages()->measure(block, path));
   return definition_->standard_text(block, *target.attribute);
 }
 

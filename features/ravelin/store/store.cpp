@@ -67,20 +67,24 @@ void Store::follow_current_row(const Change& change) {
 
 std::shared_ptr<View> Store::view() const { return host ? host->view : child_view; }
 
+bool Store::is_document() const { return definition_->root().choice<Processing>(u"processing") == Processing::document; }
+
+// Both kinds stay once they are made, since a script may change `processing` while one of them prints.
 Pages* Store::pages() {
-  if (pages_) return pages_.get();
-  void* const library = load_own_library(pages_library);
-  void* const make = library ? dlsym(library, "kx_ravelin_pages") : nullptr;
-  if (make) pages_.reset(reinterpret_cast<Pages* (*)(Store&)>(make)(*this));
-  return pages_.get();
+  std::unique_ptr<Pages>& kept = is_document() ? letters_ : pages_;
+  if (kept) return kept.get();
+  void* const library = load_own_library(is_document() ? letters_library : pages_library);
+  void* const make = library ? dlsym(library, is_document() ? "kx_richtext_pages" : "kx_ravelin_pages") : nullptr;
+  if (make) kept.reset(reinterpret_cast<Pages* (*)(Store&)>(make)(*this));
+  return kept.get();
 }
 
 Pages* Store::pages_or_error() {
-  if (!pages()) rt_error(session, err_external_library, pages_library);
-  return pages_.get();
+  if (!pages()) rt_error(session, err_external_library, is_document() ? letters_library : pages_library);
+  return pages();
 }
 
-bool Store::print_into(uint32_t job) { return pages_or_error() && pages_->print_into(job); }
+bool Store::print_into(uint32_t job) { return pages_or_error() && pages()->print_into(job); }
 
 // ---- Adding and dropping rows
 

@@ -157,6 +157,7 @@ class Store final : public RavelinObject, private RowsUser, public std::enable_s
 
   std::shared_ptr<View> view() const;
   std::shared_ptr<View> child_view;  // a child's list, while it is open
+  bool is_document() const;
   Pages* pages();                    // null when the library for them is missing
   Pages* pages_or_error();           // the same with runtime error 14
   bool print_into(uint32_t job) override;
@@ -213,7 +214,7 @@ class Store final : public RavelinObject, private RowsUser, public std::enable_s
   std::vector<std::shared_ptr<const std::vector<int32_t>>> group_starts_;
   int formatting_ = 0;  // formats can need themselves by way of shown()
 
-  std::unique_ptr<Pages> pages_;
+  std::unique_ptr<Pages> pages_, letters_;
 };
 
 }  // namespace kx::ravelin

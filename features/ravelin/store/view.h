@@ -19,6 +19,7 @@ class Listener {
 // A store laid out on pages. Store::pages makes it when first needed, by the function that `pages_library` exports as
 // extern "C" Pages* kx_ravelin_pages(Store&). Failures are told with Store::fail.
 inline constexpr const char* pages_library = "libkxravelin_view.so";
+inline constexpr const char* letters_library = "libkxrtc100.so";  // for a document: kx_richtext_pages
 class Pages : public Listener {
  public:
   virtual int32_t count() = 0;

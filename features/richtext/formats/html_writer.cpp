@@ -31,7 +31,7 @@ std::u16string base64(std::string_view bytes) {
 std::u16string styled(std::u16string inside, const Style& style) {
   constexpr Text tags[] = {u"b", u"u", u"sub", u"sup", u"i", u"s"};
   for (uint8_t mark = bold; mark <= strikeout; ++mark)
-    if (style.has(Mark(mark))) inside = format_text(u"<%s>%s</%s>", tags[mark], inside, tags[mark]);
+    if (style.has(Emphasis(mark))) inside = format_text(u"<%s>%s</%s>", tags[mark], inside, tags[mark]);
   std::u16string face = style.face;  // it must not get out of its quotes
   std::erase_if(face, [](char16_t c) { return c == u'\'' || c == u'\\' || c == line_break; });
   return format_text(u"<span style=\"font-family:'%s';font-size:%gpt;color:#%02x%02x%02x\">%s</span>", escaped(face),

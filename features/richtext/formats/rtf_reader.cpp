@@ -26,7 +26,7 @@ constexpr std::pair<std::string_view, char16_t> characters[] = {
     {"rquote", 0x2019},  {"ldblquote", 0x201C}, {"rdblquote", 0x201D}, {"bullet", 0x2022},   {"emspace", 0x2003},
     {"enspace", 0x2002}, {"zwj", 0x200D},       {"zwnj", 0x200C}};
 
-constexpr std::pair<std::string_view, Mark> marks[] = {
+constexpr std::pair<std::string_view, Emphasis> marks[] = {
     {"b", bold},           {"i", italic},         {"ul", underline},      {"uldb", underline},
     {"uld", underline},    {"ulw", underline},    {"ulth", underline},    {"ulwave", underline},
     {"strike", strikeout}, {"sub", subscript},    {"super", superscript}, {"striked", strikeout}};
@@ -253,7 +253,7 @@ void Reader::picture_word(std::string_view name, int32_t number) {
 
 bool Reader::character_word(std::string_view name, std::optional<int32_t> number) {
   Group& g = group();
-  if (const Mark* mark = look_up(marks, name)) g.style.set(*mark, number != 0);
+  if (const Emphasis* mark = look_up(marks, name)) g.style.set(*mark, number != 0);
   else if (name == "ulnone") g.style.set(underline, false);
   else if (name == "nosupersub") g.style.set(subscript, false), g.style.set(superscript, false);
   else if (name == "plain") g.style = {}, g.font.reset(), g.hidden = false;
@@ -292,9 +292,10 @@ bool Reader::paragraph_word(std::string_view name, std::optional<int32_t> number
 }
 
 void Reader::document_word(std::string_view name, int32_t number) {
+  if (name.ends_with("sxn")) name.remove_suffix(3);  // what a section says holds for all
   if (const auto* margin = look_up(margins, name)) document_.page.**margin = std::clamp(number, 0, longest_length);
-  if (name == "paperw") paper_.width = std::clamp(number, 1440, 2 * longest_length);
-  if (name == "paperh") paper_.height = std::clamp(number, 1440, 2 * longest_length);
+  if (name == "paperw" || name == "pgw") paper_.width = std::clamp(number, 1440, 2 * longest_length);
+  if (name == "paperh" || name == "pgh") paper_.height = std::clamp(number, 1440, 2 * longest_length);
   if (name == "deff") usual_font_ = number;
   if (name == "ansicpg" && number > 0) code_page_ = number;
   if (name == "pc" || name == "pca") code_page_ = name == "pc" ? 437 : 850;

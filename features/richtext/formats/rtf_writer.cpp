@@ -53,7 +53,7 @@ void Writer::style(const Style& style) {
   word("fs", style.half_points);
   if (style.color != draw::Color()) word("cf", number_in(colors_, style.color) + 1);
   for (uint8_t mark = bold; mark <= strikeout; ++mark)
-    if (style.has(Mark(mark))) out_ += marks[mark];
+    if (style.has(Emphasis(mark))) out_ += marks[mark];
   out_ += ' ';
 }
 
@@ -93,15 +93,20 @@ void Writer::picture(const Object& picture) {
   out_ += '}';
 }
 
+// Raised text must have a group of its own: LibreOffice takes it for the number of a footnote until that group ends.
 void Writer::story(const Paragraphs& all, Extent extent) {
   for (const ParagraphRef& paragraph : all) {
     format(paragraph->format);
-    if (paragraph->runs.empty()) style(paragraph->end_style);
+    Style ground = paragraph->end_style;
+    ground.set(superscript, false);
+    style(ground);
     paragraph->each_run(0, paragraph->size(), [&](size_t start, size_t end, const Run& run) {
+      out_ += '{';
       style(run.style);
       if (!run.object) text(Text(paragraph->text).substr(start, end - start));
       else if (run.object->is_field()) field(*run.object, run.style);
       else picture(*run.object);
+      out_ += '}';
     });
     if (extent == Extent::file || &paragraph != &all.back()) out_ += "\\par\r\n";
   }

@@ -5,7 +5,7 @@
 
 namespace kx::richtext {
 
-void Style::set(Mark mark, bool on) {
+void Style::set(Emphasis mark, bool on) {
   if (on && (mark == subscript || mark == superscript)) marks &= uint8_t(~(1 << subscript | 1 << superscript));
   marks = uint8_t(on ? marks | 1 << mark : marks & ~(1 << mark));
 }

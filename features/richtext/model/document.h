@@ -23,7 +23,7 @@ constexpr int32_t mils_of_twips(int32_t twips) { return (twips * 100 + (twips < 
 
 // In the order of the enumerations `band` and `textstyle`.
 enum Band : uint8_t { detail, header, footer };
-enum Mark : uint8_t { bold, underline, subscript, superscript, italic, strikeout };
+enum Emphasis : uint8_t { bold, underline, subscript, superscript, italic, strikeout };
 
 struct Style {
   std::u16string face = u"Arial";
@@ -31,8 +31,8 @@ struct Style {
   draw::Color color;
   uint8_t marks = 0;
 
-  bool has(Mark mark) const { return marks >> mark & 1; }
-  void set(Mark, bool on);  // raised and lowered exclude each other
+  bool has(Emphasis mark) const { return marks >> mark & 1; }
+  void set(Emphasis, bool on);  // raised and lowered exclude each other
   bool operator==(const Style&) const = default;
 };
 

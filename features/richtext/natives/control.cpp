@@ -56,8 +56,8 @@ constexpr Field fields[] = {
 
 EventArguments name_of(CtlData& c, const ui::Notice& n) { return {node_string(c.runtime, n.text.value_or(u""))}; }
 EventArguments page_of(CtlData&, const ui::Notice& n) { return {node_long(n.item), node_long(n.other_item), node_long(n.column)}; }
-EventArguments key_of(CtlData&, const ui::Notice& n) {
-  return {node_enumerated(uint16_t(n.item), ids::type::keycode, system_group), node_key_flags()};
+EventArguments key_of(CtlData& c, const ui::Notice& n) {
+  return {node_enumerated(uint16_t(n.item), ids::type::keycode, c.runtime->typedef_group_id), node_key_flags()};
 }
 
 constexpr Notification notifications[] = {

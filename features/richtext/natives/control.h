@@ -47,7 +47,7 @@ int32_t call_with_text(ObThis* s, const Body& body, Result absent, Returned (Bod
 
   const auto answer = [&](Result result) {
     if constexpr (!std::is_same_v<Result, Enumerated>) return methods::answer(arguments, result);
-    else return arguments.answer(node_enumerated(result.value, result.type, system_group));
+    else return arguments.answer(node_enumerated(result.value, result.type, s->typedef_group_id));
   };
   if (!target || arguments.null) return answer(absent);
   text->fetch();

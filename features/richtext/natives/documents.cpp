@@ -42,7 +42,7 @@ bool allowed_by(RichRecord& c, int32_t code, std::optional<std::u16string> text,
   ui::Notice notice;
   notice.code = code, notice.text = std::move(text);
   notice.item = page.number, notice.other_item = page.count, notice.column = page.row;
-  return c.widget->notify(notice) == 0 && c.live && !ot_stopped(c.runtime);
+  return c.widget->notify(notice) == 0 && c.live && !c.runtime->engine.pending_exception && !c.runtime->engine.halt_flag();
 }
 
 bool print_text(RichRecord& c, const print::Settings& settings, Text pages, bool cancel_dialog) {
@@ -152,7 +152,7 @@ int32_t rtcPageCount(ObThis* s, uint32_t) {
 }
 
 int32_t rtcSelectedPage(ObThis* s, uint32_t) {
-  return text_method<int32_t>(s, [](RichText& t) { return t.band() == detail ? t.pages()->page_of(t.selection().from) : 1; });
+  return text_method<int32_t>(s, [](RichText& t) { return t.band() == Band::detail ? t.pages()->page_of(t.selection().from) : 1; });
 }
 
 // ---- Files

@@ -19,7 +19,7 @@ Range line_of_selection(RichText& t) { return t.flow().range_of(t.flow().line_at
 
 bool can_enter(const RichText& t, Band band) {
   const Ref<View> view = t.view.lock();
-  return band == detail || (band <= footer && t.has_bands && !(view && view->previewing()));
+  return band == Band::detail || (band <= footer && t.has_bands && !(view && view->previewing()));
 }
 bool enter(RichText& t, std::optional<Band> band) { return !band || (can_enter(t, *band) && (t.enter(*band), true)); }
 
@@ -94,7 +94,7 @@ int32_t rtcSelectTextWord(ObThis* s, uint32_t) {
 }
 
 int32_t rtcShowHeadFoot(ObThis* s, uint32_t) {
-  return text_method<int16_t>(s, [](RichText& t, bool on) { return status(enter(t, !on ? detail : std::max(t.band(), header))); });
+  return text_method<int16_t>(s, [](RichText& t, bool on) { return status(enter(t, !on ? Band::detail : std::max(t.band(), header))); });
 }
 
 // It gives what `selecttext` takes.
@@ -109,7 +109,7 @@ int32_t rtcPosition(ObThis* s, uint32_t) {
       if (variable && *variable) ot_assign_ref_long(s, *variable, number);
     return Enumerated{t.band(), ids::type::band};
   };
-  return text_method<Enumerated>(s, body, {detail, ids::type::band});
+  return text_method<Enumerated>(s, body, {Band::detail, ids::type::band});
 }
 
 int32_t rtcSelectedColumn(ObThis* s, uint32_t) {
@@ -191,7 +191,7 @@ int32_t rtcCopyRTF(ObThis* s, uint32_t) {
     if (!of_selection && !band) return to_utf16(write_rtf(t.document(), Extent::part));
     if (band > footer || (of_selection && (t.selection().empty() || band.value_or(t.band()) != t.band()))) return {};
     Document part;
-    part.bands[detail] = of_selection ? slice(t.paragraphs(), t.selection()) : t.document().bands[*band];
+    part.bands[Band::detail] = of_selection ? slice(t.paragraphs(), t.selection()) : t.document().bands[*band];
     part.values = t.document().values;
     return to_utf16(write_rtf(part, Extent::part, false));
   });
@@ -219,14 +219,14 @@ int32_t rtcPasteRTF(ObThis* s, uint32_t) {
 // ---- Formats
 
 int32_t rtcGetText(ObThis* s, uint32_t) {
-  return text_method<bool>(s, [](RichText& t, Mark mark) { return mark <= strikeout && t.style().has(mark); });
+  return text_method<bool>(s, [](RichText& t, Emphasis mark) { return mark <= strikeout && t.style().has(mark); });
 }
 
 int32_t rtcSetTextStyle(ObThis* s, uint32_t) {
   return text_method<int16_t>(s, [](RichText& t, bool b, bool u, bool sub, bool sup, bool i, bool struck) {
     t.change_style([&](Style& style) {
       uint8_t mark = bold;
-      for (const bool on : {b, u, sub, sup, i, struck}) style.set(Mark(mark++), on);
+      for (const bool on : {b, u, sub, sup, i, struck}) style.set(Emphasis(mark++), on);
     });
     return 1;
   });

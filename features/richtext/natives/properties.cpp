@@ -16,7 +16,6 @@ struct Property {
   void (*set)(RichRecord&, const OBDATA&);
 };
 
-std::u16string text_of(const OBDATA& value) { return std::u16string(ot_text_of(value)); }
 bool flag_of(const OBDATA& value) { return uint16_t(value.u) != 0; }
 
 template <bool Options::*option>

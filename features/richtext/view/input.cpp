@@ -105,7 +105,7 @@ bool View::shortcut(Key key) {
 }
 
 bool View::editing_key(Key key) {
-  const auto toggle = [&](Mark mark) {
+  const auto toggle = [&](Emphasis mark) {
     content_->change_style([mark, on = !content_->style().has(mark)](Style& style) { style.set(mark, on); });
   };
   const Object* const object = content_->selected_object();

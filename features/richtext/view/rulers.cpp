@@ -78,7 +78,7 @@ class Scale : public Strip {
 class Ruler : public Scale {
  public:
   using Scale::Scale;
-  int32_t height_for(int32_t) const override { return view_.options().ruler ? 24 : 0; }
+  int32_t height_for(int32_t) const override { return view_.options().ruler && !view_.previewing() ? 24 : 0; }
   void describe(Accessible& self) const override { self.role = "ruler", self.name = u"Indents"; }
 
  private:
@@ -127,7 +127,7 @@ class Ruler : public Scale {
 class TabStrip : public Scale {
  public:
   using Scale::Scale;
-  int32_t height_for(int32_t) const override { return view_.options().tab_bar ? 14 : 0; }
+  int32_t height_for(int32_t) const override { return view_.options().tab_bar && !view_.previewing() ? 14 : 0; }
   void describe(Accessible& self) const override { self.role = "ruler", self.name = u"Tab stops"; }
 
  private:

@@ -79,7 +79,7 @@ class ToolStrip : public Strip {
   }
 
   bool is_on(const Tool& tool) const {
-    if (tool.kind == mark) return shown_.style.has(Mark(tool.value));
+    if (tool.kind == mark) return shown_.style.has(Emphasis(tool.value));
     if (tool.kind == alignment) return shown_.format.align == draw::Align(tool.value);
     return tool.kind == spacing && shown_.format.spacing == tool.value;
   }
@@ -102,7 +102,7 @@ void ToolStrip::use(int32_t index) {
   const Tool& tool = tools[index];
   if (tool.kind <= size) return offer(tool, places_in(client().width)[size_t(index)]);
   change([&, on = !is_on(tool)](Editor& editor) {
-    if (tool.kind == mark) editor.change_style([&](Style& style) { style.set(Mark(tool.value), on); });
+    if (tool.kind == mark) editor.change_style([&](Style& style) { style.set(Emphasis(tool.value), on); });
     else if (tool.kind == spacing) editor.change_format([&](Format& format) { format.spacing = tool.value; });
     else editor.change_format([&](Format& format) { format.align = draw::Align(tool.value); });
   });
@@ -110,16 +110,20 @@ void ToolStrip::use(int32_t index) {
 
 // The first three faces are those that every reader of RTF has, or has a stand-in for.
 void ToolStrip::offer(const Tool& tool, Rect place) {
-  std::vector<std::u16string> choices;
-  if (tool.kind == face) {
-    choices = {u"Arial", u"Courier New", u"Times New Roman", u"-"};
-    std::ranges::move(draw::installed_faces(), std::back_inserter(choices));
-  } else {
-    for (const int32_t points : usual_sizes) choices.push_back(longlong_text(points));
-  }
+  constexpr size_t most_in_one_menu = 30;
   const auto menu = std::make_shared<MenuItem>();
-  for (const std::u16string& choice : choices)
-    menu->add(uint16_t(menu->items.size() + 1), choice)->checked = same_name(choice, choice_of(tool));
+  const auto add = [&](MenuItem& to, Text choice) { to.add(1, choice)->checked = same_name(choice, choice_of(tool)); };
+  if (tool.kind == size) {
+    for (const int32_t points : usual_sizes) add(*menu, longlong_text(points));
+  } else {
+    for (const Text choice : {u"Arial", u"Courier New", u"Times New Roman", u"-"}) add(*menu, choice);
+    const std::vector<std::u16string> faces = draw::installed_faces();
+    for (size_t first = 0; first < faces.size(); first += most_in_one_menu) {
+      const std::span some = std::span(faces).subspan(first, std::min(most_in_one_menu, faces.size() - first));
+      MenuItem& part = some.size() == faces.size() ? *menu : *menu->add(0, some.front() + u" – " + some.back());
+      for (const Text choice : some) add(part, choice);
+    }
+  }
   const auto done = [self = weak_from_this(), kind = tool.kind](const Ref<MenuItem>& chosen) {
     const auto strip = std::static_pointer_cast<ToolStrip>(self.lock());
     if (!strip || !chosen) return;
@@ -160,7 +164,7 @@ void ToolStrip::paint_tool(Canvas& canvas, const Tool& tool, Rect place, unsigne
     return;
   }
   Style style{.face = tool.sign == u"I" ? u"Times New Roman" : u"Arial", .half_points = tool.sign == u"I" ? 23 : 20};
-  if (tool.kind == mark) style.set(Mark(tool.value), true);
+  if (tool.kind == mark) style.set(Emphasis(tool.value), true);
   canvas.label(tool.sign, place, font_of(style), ink, {draw::Align::center});
 }
 

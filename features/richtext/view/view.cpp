@@ -166,6 +166,7 @@ void View::lay_out() {
   for (const Band band : {detail, header, footer}) content_->flow(band).set_room(room);
   const std::tuple now{content_->band(), content_->anchor(), content_->caret(), content_->edits() + content_->loads()};
   if (std::get<Band>(now) != std::get<Band>(revealed_)) invalidate(client());
+  if (std::get<1>(now) != std::get<1>(revealed_)) content_->flow().reveal(content_->anchor(), pane(content_->band()).height);
   if (std::exchange(revealed_, now) != now) reveal_caret();
 
   int32_t widest = 0;

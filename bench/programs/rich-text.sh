@@ -1,0 +1,2 @@
+# The same keys in a text of one page.
+exec "${KX:-$(dirname "$0")/../../build/release/bin/kx}" run bench.kxl bench 1
