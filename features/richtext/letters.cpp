@@ -52,7 +52,9 @@ class Letter : public RichText {
   // What PAGE says holds over the text's own paper and margins.
   void follow_page() {
     const Block& block = definition_->part(Kind::page);
-    const auto twips = [](double pixels) { return int32_t(std::lround(std::clamp(pixels, 0., 4000.) * twips_per_pixel)); };
+    const auto twips = [](double pixels) {
+      return int32_t(std::lround(std::clamp(pixels, 0., 4000.) * twips_per_pixel));
+    };
     PageSetup page = document().page;
     const std::pair<Text, int32_t&> margins[] = {{u"margin.left", page.left},
                                                  {u"margin.top", page.top},
@@ -140,7 +142,8 @@ bool Letters::print(bool cancel_dialog, bool print_dialog) {
   print::Settings settings = printing::settings(s);
   if (page.find(u"copies")) settings.copies = int32_t(page.number(u"copies"));
   std::u16string wanted(page.text(u"range"));
-  if (print_dialog && !printing::ask_before_printing(s, settings, &wanted)) return store_.fail(u"printing was cancelled");
+  if (print_dialog && !printing::ask_before_printing(s, settings, &wanted))
+    return store_.fail(u"printing was cancelled");
   const std::optional<print::PageRange> range = print::PageRange::read(wanted);
   if (!range) return store_.fail(u"'%s' is no range of pages", wanted);
 

@@ -13,7 +13,8 @@ print::Paper RichText::paper() {
   const print::Settings& settings = printing::settings(session);
   if (settings.paper) return settings.paper->turned(settings.landscape);
   if (!printer_ || printer_->first != settings.printer)
-    printer_ = {settings.printer, print::paper_of(settings.printer.empty() ? print::default_printer() : settings.printer)};
+    printer_ = {settings.printer,
+                print::paper_of(settings.printer.empty() ? print::default_printer() : settings.printer)};
   return printer_->second.turned(settings.landscape);
 }
 

@@ -24,7 +24,8 @@ TEST(RichText, RandomEdits) {
     const Place near{random() % text.paragraphs().size(), random() % 40};
     if (random() % 3) text.select(near, {near.paragraph + (random() % 8 == 0), near.offset + random() % 4});
     const Range selection = text.selection();
-    const std::u16string before = plain({{}, selection.from}), behind = plain({selection.to, whole(text.paragraphs()).to});
+    const std::u16string before = plain({{}, selection.from}),
+                         behind = plain({selection.to, whole(text.paragraphs()).to});
     std::u16string middle = text.selected_text();
     constexpr Text typed[] = {u"a", u"b", u" ", u"\r\n", u"😀", u"\t", u"several words\r\nin two paragraphs", u""};
     switch (random() % 8) {

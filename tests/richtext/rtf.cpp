@@ -64,7 +64,8 @@ TEST(Rtf, RefusesWhatIsDamagedOrTooLarge) {
       "{\\colortbl" + repeated(";", 20'000) + "}",
       field + "{\\fldrslt " + repeated("x", 20'000) + "}}" + repeated(field + "}", 1000),
   };
-  for (const std::string& rtf : cases) EXPECT_FALSE(read_rtf("{\\rtf1 " + rtf + "}", Extent::file)) << rtf.substr(0, 40);
+  for (const std::string& rtf : cases)
+    EXPECT_FALSE(read_rtf("{\\rtf1 " + rtf + "}", Extent::file)) << rtf.substr(0, 40);
   EXPECT_FALSE(read_rtf(std::string_view("plain"), Extent::file));
 }
 

@@ -67,7 +67,9 @@ void Store::follow_current_row(const Change& change) {
 
 std::shared_ptr<View> Store::view() const { return host ? host->view : child_view; }
 
-bool Store::is_document() const { return definition_->root().choice<Processing>(u"processing") == Processing::document; }
+bool Store::is_document() const {
+  return definition_->root().choice<Processing>(u"processing") == Processing::document;
+}
 
 // Both kinds stay once they are made, since a script may change `processing` while one of them prints.
 Pages* Store::pages() {

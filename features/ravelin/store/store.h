@@ -158,8 +158,8 @@ class Store final : public RavelinObject, private RowsUser, public std::enable_s
   std::shared_ptr<View> view() const;
   std::shared_ptr<View> child_view;  // a child's list, while it is open
   bool is_document() const;
-  Pages* pages();                    // null when the library for them is missing
-  Pages* pages_or_error();           // the same with runtime error 14
+  Pages* pages();           // null when the library for them is missing
+  Pages* pages_or_error();  // the same with runtime error 14
   bool print_into(uint32_t job) override;
   std::shared_ptr<ElementGraphs> graphs;           // graphs/graphs.cpp
   std::vector<std::weak_ptr<Listener>> listeners;  // besides these two

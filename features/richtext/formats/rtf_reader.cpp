@@ -27,9 +27,9 @@ constexpr std::pair<std::string_view, char16_t> characters[] = {
     {"enspace", 0x2002}, {"zwj", 0x200D},       {"zwnj", 0x200C}};
 
 constexpr std::pair<std::string_view, Emphasis> marks[] = {
-    {"b", bold},           {"i", italic},         {"ul", underline},      {"uldb", underline},
-    {"uld", underline},    {"ulw", underline},    {"ulth", underline},    {"ulwave", underline},
-    {"strike", strikeout}, {"sub", subscript},    {"super", superscript}, {"striked", strikeout}};
+    {"b", bold},           {"i", italic},      {"ul", underline},      {"uldb", underline},
+    {"uld", underline},    {"ulw", underline}, {"ulth", underline},    {"ulwave", underline},
+    {"strike", strikeout}, {"sub", subscript}, {"super", superscript}, {"striked", strikeout}};
 
 constexpr std::pair<std::string_view, draw::Align> alignments[] = {
     {"ql", draw::Align::left}, {"qj", draw::Align::left}, {"qc", draw::Align::center}, {"qr", draw::Align::right}};
@@ -40,8 +40,8 @@ constexpr std::pair<std::string_view, int32_t PageSetup::*> margins[] = {{"margl
                                                                          {"margb", &PageSetup::bottom}};
 
 constexpr std::string_view skipped_groups[] = {
-    "nonshppict", "stylesheet", "info",     "object",  "footnote", "listtable", "listoverridetable", "xe",
-    "tc",         "shp",        "headerl",  "headerf", "footerl",  "footerf",   "nonesttables",      "pn"};
+    "nonshppict", "stylesheet", "info",    "object",  "footnote", "listtable", "listoverridetable", "xe",
+    "tc",         "shp",        "headerl", "headerf", "footerl",  "footerf",   "nonesttables",      "pn"};
 
 // 0: the document's.
 int code_page_of(int32_t charset) {
@@ -261,7 +261,8 @@ bool Reader::character_word(std::string_view name, std::optional<int32_t> number
   else if (name == "fs") g.style.half_points = std::clamp(number.value_or(24), 2, 2000);
   else if (name == "v") g.hidden = number != 0;
   else if (name != "cf") return false;
-  else g.style.color = size_t(number.value_or(0)) < colors_.size() ? colors_[size_t(number.value_or(0))] : draw::Color();
+  else
+    g.style.color = size_t(number.value_or(0)) < colors_.size() ? colors_[size_t(number.value_or(0))] : draw::Color();
   return true;
 }
 
@@ -293,7 +294,7 @@ bool Reader::paragraph_word(std::string_view name, std::optional<int32_t> number
 
 void Reader::document_word(std::string_view name, int32_t number) {
   if (name.ends_with("sxn")) name.remove_suffix(3);  // what a section says holds for all
-  if (const auto* margin = look_up(margins, name)) document_.page.**margin = std::clamp(number, 0, longest_length);
+  if (const auto* margin = look_up(margins, name)) document_.page.** margin = std::clamp(number, 0, longest_length);
   if (name == "paperw" || name == "pgw") paper_.width = std::clamp(number, 1440, 2 * longest_length);
   if (name == "paperh" || name == "pgh") paper_.height = std::clamp(number, 1440, 2 * longest_length);
   if (name == "deff") usual_font_ = number;
@@ -330,7 +331,9 @@ void Reader::add_text(Text text) {
     case Target::text:
       if (!group().hidden) paragraph().append(text, style());
       break;
-    case Target::instruction: fields_.back().instruction += text.substr(0, 1024 - fields_.back().instruction.size()); break;
+    case Target::instruction:
+      fields_.back().instruction += text.substr(0, 1024 - fields_.back().instruction.size());
+      break;
     case Target::value:
       if (!fields_.back().style) fields_.back().style = style();
       for (const char16_t& c : text) fields_.back().value += c == line_break ? Text(u"\r\n") : Text(&c, c != 0);
@@ -364,7 +367,8 @@ void Reader::end_paragraph() {
   made.end_style = style();
   // A line in twips becomes a multiple of the usual one, which has 1.2 times the font's size.
   const int32_t single = g.is_multiple ? 240 : 12 * made.style_at(0).half_points;
-  if (g.line) made.format.spacing = std::clamp((std::abs(g.line) * 100 + single / 2) / single, g.is_multiple ? 50 : 100, 1000);
+  if (g.line)
+    made.format.spacing = std::clamp((std::abs(g.line) * 100 + single / 2) / single, g.is_multiple ? 50 : 100, 1000);
   stories_[g.band].done.push_back(share(std::move(made)));
   if (stories_[g.band].done.size() > most_paragraphs) throw BadRtf();
 }

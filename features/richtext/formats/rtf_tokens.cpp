@@ -21,7 +21,8 @@ Token Tokens::next() {
   rest_.remove_prefix(std::min(rest_.find_first_not_of("\r\n"), rest_.size()));
   if (rest_.empty()) return {};
   const auto is_special = [](char c) { return c == '{' || c == '}' || c == '\\' || c == '\r' || c == '\n'; };
-  if (!is_special(rest_[0])) return {Token::bytes, take(size_t(std::ranges::find_if(rest_, is_special) - rest_.begin()))};
+  if (!is_special(rest_[0]))
+    return {Token::bytes, take(size_t(std::ranges::find_if(rest_, is_special) - rest_.begin()))};
   const char sign = take(1)[0];
   return sign == '\\' ? after_backslash() : Token{sign == '{' ? Token::open : Token::close};
 }

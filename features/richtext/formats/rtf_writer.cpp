@@ -127,7 +127,8 @@ void Writer::tables() {
     out_ += ";}";
   }
   out_ += "}{\\colortbl;";
-  for (const draw::Color color : colors_) word("red", color.red), word("green", color.green), word("blue", color.blue), out_ += ';';
+  for (const draw::Color color : colors_)
+    word("red", color.red), word("green", color.green), word("blue", color.blue), out_ += ';';
   out_ += "}\r\n";
 }
 

@@ -230,7 +230,8 @@ void Shape::paint_signs(Canvas& canvas, Point at, size_t index, const Ink& ink) 
 
 void Shape::paint_selection(Canvas& canvas, Point at, size_t from, size_t to, bool with_end, draw::Color color) const {
   at.x += x;
-  for (const Rect place : layout.covering(shown_position(from), shown_position(to))) canvas.fill(place.moved(at), color);
+  for (const Rect place : layout.covering(shown_position(from), shown_position(to)))
+    canvas.fill(place.moved(at), color);
   const Rect last = layout.lines().back().bounds;
   if (with_end) canvas.fill(Rect{last.right(), last.y, 5, last.height}.moved(at), color);
 }

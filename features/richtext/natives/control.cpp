@@ -34,7 +34,8 @@ int32_t RichRecord::procedure(const Message& m) {
       if (is_enter && FN_HasDefaultButton(*this)) return 0;
       break;
     case WM_CHAR:
-      if (is_enter ? FN_HasDefaultButton(*this) : m.wparam == ui::key_tab && !ui::desktop().modifiers().control) return 0;
+      if (is_enter ? FN_HasDefaultButton(*this) : m.wparam == ui::key_tab && !ui::desktop().modifiers().control)
+        return 0;
       return dispatch(m);
   }
   return CtlData::procedure(m);
@@ -55,7 +56,9 @@ constexpr Field fields[] = {
 };
 
 EventArguments name_of(CtlData& c, const ui::Notice& n) { return {node_string(c.runtime, n.text.value_or(u""))}; }
-EventArguments page_of(CtlData&, const ui::Notice& n) { return {node_long(n.item), node_long(n.other_item), node_long(n.column)}; }
+EventArguments page_of(CtlData&, const ui::Notice& n) {
+  return {node_long(n.item), node_long(n.other_item), node_long(n.column)};
+}
 EventArguments key_of(CtlData& c, const ui::Notice& n) {
   return {node_enumerated(uint16_t(n.item), ids::type::keycode, c.runtime->typedef_group_id), node_key_flags()};
 }

@@ -8,7 +8,18 @@ namespace kx::richtext {
 class RichRecord : public CtlData {
  public:
   // Told by the record; the other codes are the view's.
-  enum Code { file_exists = 4, print_header, print_footer, was_modified, got_focus = 16, lost_focus, drop = 90, enter, leave, within };
+  enum Code {
+    file_exists = 4,
+    print_header,
+    print_footer,
+    was_modified,
+    got_focus = 16,
+    lost_focus,
+    drop = 90,
+    enter,
+    leave,
+    within
+  };
 
   View& view() const { return as<View>(); }
   RichText& content() const { return view().content(); }
@@ -39,7 +50,8 @@ int32_t call_with_text(ObThis* s, const Body& body, Result absent, Returned (Bod
   Arguments arguments(s, s->call.arguments.count);
   OB_OBJECT_BASE* const object = ot_get_curr_obinst_expr(s);
   const Ref<RichRecord> record = called_record(s);
-  const std::tuple<std::remove_cvref_t<Parameters>...> values{methods::read<std::remove_cvref_t<Parameters>>(arguments)...};
+  const std::tuple<std::remove_cvref_t<Parameters>...> values{
+      methods::read<std::remove_cvref_t<Parameters>>(arguments)...};
   const std::shared_ptr<RichText> text = record ? record->view().hold_content() : text_of_store(s, object);
   Target* target = nullptr;
   if constexpr (std::is_same_v<Target, RichRecord>) target = record.get();
@@ -54,7 +66,8 @@ int32_t call_with_text(ObThis* s, const Body& body, Result absent, Returned (Bod
   const Returned returned = std::apply([&](const auto&... p) -> Returned { return body(*target, p...); }, values);
   text->fetch();
   text->settle();
-  if constexpr (std::is_same_v<Result, int16_t>) return answer(int16_t(std::min<int64_t>(int64_t(returned), INT16_MAX)));
+  if constexpr (std::is_same_v<Result, int16_t>)
+    return answer(int16_t(std::min<int64_t>(int64_t(returned), INT16_MAX)));
   else return answer(Result(returned));
 }
 

@@ -42,14 +42,16 @@ bool allowed_by(RichRecord& c, int32_t code, std::optional<std::u16string> text,
   ui::Notice notice;
   notice.code = code, notice.text = std::move(text);
   notice.item = page.number, notice.other_item = page.count, notice.column = page.row;
-  return c.widget->notify(notice) == 0 && c.live && !c.runtime->engine.pending_exception && !c.runtime->engine.halt_flag();
+  return c.widget->notify(notice) == 0 && c.live && !c.runtime->engine.pending_exception &&
+         !c.runtime->engine.halt_flag();
 }
 
 bool print_text(RichRecord& c, const print::Settings& settings, Text pages, bool cancel_dialog) {
   RichText& t = c.content();
   const std::optional<print::PageRange> range = print::PageRange::read(pages);
   const std::u16string name = t.name.empty() ? u"Document" : t.name;
-  const std::shared_ptr<print::Job> job = range && settings.copies > 0 ? print::Job::to_printer(name, settings) : nullptr;
+  const std::shared_ptr<print::Job> job =
+      range && settings.copies > 0 ? print::Job::to_printer(name, settings) : nullptr;
   if (!job) return false;
   printing::Progress progress(c.runtime, job, name, cancel_dialog);
   const auto before_page = [&](const PrintedPage& page) {
@@ -72,7 +74,8 @@ int32_t rtcInputFieldInsert(ObThis* s, uint32_t) {
 }
 
 int32_t rtcInputFieldChangeData(ObThis* s, uint32_t) {
-  return text_method<int16_t>(s, [](RichText& t, Text name, Text value) { return status(t.change_field(name, value)); });
+  return text_method<int16_t>(s,
+                              [](RichText& t, Text name, Text value) { return status(t.change_field(name, value)); });
 }
 
 int32_t rtcInputFieldGetData(ObThis* s, uint32_t) {
@@ -97,7 +100,8 @@ int32_t rtcInputFieldLocate(ObThis* s, uint32_t) {
   return text_method<Text>(s, [](RichText& t, Location where, std::optional<Text> name) {
     const Place starts[] = {{}, whole(t.paragraphs()).to, t.selection().to, t.selection().from};
     const bool forward = where == Location::first || where == Location::next;
-    const std::optional<Place> field = find_field(t.paragraphs(), starts[size_t(where) % 4], forward, name.value_or(u""));
+    const std::optional<Place> field =
+        find_field(t.paragraphs(), starts[size_t(where) % 4], forward, name.value_or(u""));
     if (field) select_one(t, *field);
     return name_at(t, field);
   });
@@ -152,7 +156,8 @@ int32_t rtcPageCount(ObThis* s, uint32_t) {
 }
 
 int32_t rtcSelectedPage(ObThis* s, uint32_t) {
-  return text_method<int32_t>(s, [](RichText& t) { return t.band() == Band::detail ? t.pages()->page_of(t.selection().from) : 1; });
+  return text_method<int32_t>(
+      s, [](RichText& t) { return t.band() == Band::detail ? t.pages()->page_of(t.selection().from) : 1; });
 }
 
 // ---- Files
@@ -171,13 +176,15 @@ int32_t rtcInsertPicture(ObThis* s, uint32_t) {
 
 int32_t rtcSaveDocument(ObThis* s, uint32_t) {
   if (refused_when_secured(s, u"SaveDocument")) return 0;
-  return text_method<int16_t>(s, [](RichRecord& c, Text file, std::optional<FileType> type, std::optional<Encoding> encoding) {
-    const std::u16string name(file);
-    const std::string path = native_path(name);
-    std::error_code ignored;
-    if (name.empty() || (std::filesystem::exists(path, ignored) && !allowed_by(c, RichRecord::file_exists, name))) return -1;
-    return status(c.content().save(path, type.value_or(type_by_extension(name)), encoding));
-  });
+  return text_method<int16_t>(
+      s, [](RichRecord& c, Text file, std::optional<FileType> type, std::optional<Encoding> encoding) {
+        const std::u16string name(file);
+        const std::string path = native_path(name);
+        std::error_code ignored;
+        if (name.empty() || (std::filesystem::exists(path, ignored) && !allowed_by(c, RichRecord::file_exists, name)))
+          return -1;
+        return status(c.content().save(path, type.value_or(type_by_extension(name)), encoding));
+      });
 }
 
 // ---- Printing

@@ -33,7 +33,8 @@ LineAndColumn numbers_of(RichText& t, Place place) {
 
 // In front of that character, or behind it. Beyond a line's last character lies its end, if it has one.
 std::optional<Place> place_of(RichText& t, LineAndColumn at, bool behind) {
-  const std::optional<Flow::Line> line = at.line > 0 && at.column > 0 ? t.flow().line_numbered(size_t(at.line - 1)) : std::nullopt;
+  const std::optional<Flow::Line> line =
+      at.line > 0 && at.column > 0 ? t.flow().line_numbered(size_t(at.line - 1)) : std::nullopt;
   if (!line) return {};
   const auto [from, to] = t.flow().range_of(*line);
   const Place place{from.paragraph, from.offset + size_t(at.column) - !behind};
@@ -60,19 +61,20 @@ int32_t Format::*member_for(Indent which) {
 // ---- The selection
 
 int32_t rtcSelectText(ObThis* s, uint32_t) {
-  return text_method<int32_t>(s, [](RichText& t, int32_t l1, int32_t c1, int32_t l2, int32_t c2, std::optional<Band> band) {
-    const Band before = t.band();
-    const Range selected = t.selection();
-    if (!enter(t, band)) return -1;
-    const bool is_caret = l2 == 0 && c2 == 0;
-    if (!is_caret && std::pair(l2, c2) < std::pair(l1, c1)) std::swap(l1, l2), std::swap(c1, c2);
-    const std::optional<Place> from = place_of(t, {l1, c1}, false);
-    std::optional<Place> to = is_caret ? from : place_of(t, {l2, c2}, true);
-    if (!to && c2 > 0) to = whole(t.paragraphs()).to;  // beyond the last line
-    if (from && to) return select_and_count(t, {*from, *to});
-    t.enter(before), t.select(selected);
-    return -1;
-  });
+  return text_method<int32_t>(
+      s, [](RichText& t, int32_t l1, int32_t c1, int32_t l2, int32_t c2, std::optional<Band> band) {
+        const Band before = t.band();
+        const Range selected = t.selection();
+        if (!enter(t, band)) return -1;
+        const bool is_caret = l2 == 0 && c2 == 0;
+        if (!is_caret && std::pair(l2, c2) < std::pair(l1, c1)) std::swap(l1, l2), std::swap(c1, c2);
+        const std::optional<Place> from = place_of(t, {l1, c1}, false);
+        std::optional<Place> to = is_caret ? from : place_of(t, {l2, c2}, true);
+        if (!to && c2 > 0) to = whole(t.paragraphs()).to;  // beyond the last line
+        if (from && to) return select_and_count(t, {*from, *to});
+        t.enter(before), t.select(selected);
+        return -1;
+      });
 }
 
 int32_t rtcSelectTextAll(ObThis* s, uint32_t) {
@@ -94,7 +96,8 @@ int32_t rtcSelectTextWord(ObThis* s, uint32_t) {
 }
 
 int32_t rtcShowHeadFoot(ObThis* s, uint32_t) {
-  return text_method<int16_t>(s, [](RichText& t, bool on) { return status(enter(t, !on ? Band::detail : std::max(t.band(), header))); });
+  return text_method<int16_t>(
+      s, [](RichText& t, bool on) { return status(enter(t, !on ? Band::detail : std::max(t.band(), header))); });
 }
 
 // It gives what `selecttext` takes.
@@ -105,7 +108,8 @@ int32_t rtcPosition(ObThis* s, uint32_t) {
     LineAndColumn first = numbers_of(t, from), last;
     if (from != to && to.offset) last = numbers_of(t, {to.paragraph, to.offset - 1});
     else if (from != to) last = numbers_of(t, {to.paragraph - 1, t.paragraphs()[to.paragraph - 1]->size()});
-    for (const auto& [variable, number] : {std::pair{l1, first.line}, {c1, first.column}, {l2, last.line}, {c2, last.column}})
+    for (const auto& [variable, number] :
+         {std::pair{l1, first.line}, {c1, first.column}, {l2, last.line}, {c2, last.column}})
       if (variable && *variable) ot_assign_ref_long(s, *variable, number);
     return Enumerated{t.band(), ids::type::band};
   };
@@ -113,7 +117,8 @@ int32_t rtcPosition(ObThis* s, uint32_t) {
 }
 
 int32_t rtcSelectedColumn(ObThis* s, uint32_t) {
-  return text_method<int32_t>(s, [](RichText& t) { return t.selection().from.offset - line_of_selection(t).from.offset + 1; });
+  return text_method<int32_t>(
+      s, [](RichText& t) { return t.selection().from.offset - line_of_selection(t).from.offset + 1; });
 }
 
 int32_t rtcSelectedLine(ObThis* s, uint32_t) {
@@ -186,15 +191,17 @@ int32_t rtcUndo(ObThis* s, uint32_t) {
 // ---- RTF
 
 int32_t rtcCopyRTF(ObThis* s, uint32_t) {
-  return text_method<Text>(s, [](RichText& t, std::optional<bool> selected, std::optional<Band> band) -> std::u16string {
-    const bool of_selection = selected.value_or(!t.selection().empty());
-    if (!of_selection && !band) return to_utf16(write_rtf(t.document(), Extent::part));
-    if (band > footer || (of_selection && (t.selection().empty() || band.value_or(t.band()) != t.band()))) return {};
-    Document part;
-    part.bands[Band::detail] = of_selection ? slice(t.paragraphs(), t.selection()) : t.document().bands[*band];
-    part.values = t.document().values;
-    return to_utf16(write_rtf(part, Extent::part, false));
-  });
+  return text_method<Text>(
+      s, [](RichText& t, std::optional<bool> selected, std::optional<Band> band) -> std::u16string {
+        const bool of_selection = selected.value_or(!t.selection().empty());
+        if (!of_selection && !band) return to_utf16(write_rtf(t.document(), Extent::part));
+        if (band > footer || (of_selection && (t.selection().empty() || band.value_or(t.band()) != t.band())))
+          return {};
+        Document part;
+        part.bands[Band::detail] = of_selection ? slice(t.paragraphs(), t.selection()) : t.document().bands[*band];
+        part.values = t.document().values;
+        return to_utf16(write_rtf(part, Extent::part, false));
+      });
 }
 
 // In another band than that of the selection it goes to the end, and the selection stays.
@@ -273,7 +280,8 @@ int32_t rtcSetSpacing(ObThis* s, uint32_t) {
 }
 
 int32_t rtcGetParagraphSetting(ObThis* s, uint32_t) {
-  return text_method<int32_t>(s, [](RichText& t, Indent which) { return mils_of_twips(t.format().*member_for(which)); });
+  return text_method<int32_t>(s,
+                              [](RichText& t, Indent which) { return mils_of_twips(t.format().*member_for(which)); });
 }
 
 int32_t rtcSetParagraphSetting(ObThis* s, uint32_t) {

@@ -90,9 +90,10 @@ std::optional<Place> View::destination(Key key) {
 // ---- Keys
 
 bool View::shortcut(Key key) {
-  constexpr std::pair<Key, WindowMessage> messages[] = {
-      {{'X', control}, WM_CUT},   {{key_delete, shift}, WM_CUT},   {{'C', control}, WM_COPY}, {{key_insert, control}, WM_COPY},
-      {{'V', control}, WM_PASTE}, {{key_insert, shift}, WM_PASTE}, {{'Z', control}, WM_UNDO}};
+  constexpr std::pair<Key, WindowMessage> messages[] = {{{'X', control}, WM_CUT},   {{key_delete, shift}, WM_CUT},
+                                                        {{'C', control}, WM_COPY},  {{key_insert, control}, WM_COPY},
+                                                        {{'V', control}, WM_PASTE}, {{key_insert, shift}, WM_PASTE},
+                                                        {{'Z', control}, WM_UNDO}};
   for (const auto& [keys, message] : messages) {
     if (key != keys) continue;
     if (message == WM_COPY || editable()) send(message);
@@ -132,11 +133,13 @@ bool View::on_key(Key key) {
   if (previewing()) {
     if (key.code == key_page_up || key.code == key_page_down) scroll_pages(key.code == key_page_up ? -1 : 1);
     else if (key.code == key_up || key.code == key_down) scroll_lines(key.code == key_up ? -3 : 3);
-    else if (key.code == key_home || key.code == key_end) scroll_to(Axis::vertical, key.code == key_home ? 0 : INT32_MAX);
+    else if (key.code == key_home || key.code == key_end)
+      scroll_to(Axis::vertical, key.code == key_home ? 0 : INT32_MAX);
     else return false;
     return true;
   }
-  const bool is_vertical = key.code == key_up || key.code == key_down || key.code == key_page_up || key.code == key_page_down;
+  const bool is_vertical =
+      key.code == key_up || key.code == key_down || key.code == key_page_up || key.code == key_page_down;
   if (!is_vertical && key.code != key_shift) column_.reset();
   if (const std::optional<Place> target = destination(key)) {
     content_->select(key.with.shift ? content_->anchor() : *target, *target);
@@ -191,12 +194,15 @@ void View::on_focus(bool on) {
 // A refused value leaves the dialog open.
 void View::edit_field() {
   const Object* const object = content_->selected_object();
-  if (!object || !object->is_field() || same_name(object->name, page_field) || same_name(object->name, pages_field)) return;
+  if (!object || !object->is_field() || same_name(object->name, page_field) || same_name(object->name, pages_field))
+    return;
   const std::u16string name = object->name, before(value_of(content_->document().values, name));
   const auto dialog = std::make_shared<Dialog>(u"Input field");
   const Ref<Edit> edit = dialog->add_edit(name, before);
   edit->select_all();
-  dialog->may_finish = [&](int32_t) { return ended() || edit->text() == before || content_->change_field(name, edit->text()); };
+  dialog->may_finish = [&](int32_t) {
+    return ended() || edit->text() == before || content_->change_field(name, edit->text());
+  };
   dialog->run({u"OK", u"Cancel"});
   refresh();
 }
@@ -281,7 +287,8 @@ int32_t View::copy() {
 int32_t View::paste() {
   std::optional<Document> part;
   for (const char* type : rtf_types)
-    if (const std::optional<std::string> bytes = part ? std::nullopt : clipboard(type)) part = read_rtf(*bytes, Extent::part);
+    if (const std::optional<std::string> bytes = part ? std::nullopt : clipboard(type))
+      part = read_rtf(*bytes, Extent::part);
   const std::u16string plain = part ? u"" : clipboard_text().value_or(u"");
   if (!part && plain.empty()) return 0;
   const Place start = content_->selection().from;

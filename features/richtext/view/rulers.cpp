@@ -65,7 +65,8 @@ class Scale : public Strip {
       const bool outside = !client().inset(0, -12).contains(at);
       release_mouse();
       if (mouse.releases())
-        change([&](Editor& e) { e.change_format([&](Format& format) { move_mark(format, twips_at(at.x), outside); }); });
+        change(
+            [&](Editor& e) { e.change_format([&](Format& format) { move_mark(format, twips_at(at.x), outside); }); });
     } else {
       return;
     }
@@ -110,7 +111,9 @@ class Ruler : public Scale {
     for (int32_t eighth = 1; x_of(eighth * 180) < std::min(rail.right() - 4, client().width); ++eighth) {
       const int32_t x = x_of(eighth * 180), length = eighth % 4 ? 2 : 5;
       if (eighth % 8) canvas.fill({x, 12 - (length + 1) / 2, 1, length}, look::dark_shadow);
-      else canvas.label(longlong_text(eighth / 8), {x - 10, rail.y, 21, rail.height}, {.height = 10}, look::frame, {draw::Align::center});
+      else
+        canvas.label(longlong_text(eighth / 8), {x - 10, rail.y, 21, rail.height}, {.height = 10}, look::frame,
+                     {draw::Align::center});
     }
     for (const Indent which : {first, left, right}) {
       const int32_t x = x_of(place_of(which, now)), base = which == first ? 2 : 21, tip = which == first ? 9 : 14;

@@ -55,7 +55,9 @@ class ToolStrip : public Strip {
   int32_t height_for(int32_t width) const override {
     return view_.options().tool_bar ? places_in(width).back().bottom() + 4 : 0;
   }
-  std::u16string tip_at(Point at) const override { return std::u16string(tool_at(at) < 0 ? u"" : tools[tool_at(at)].name); }
+  std::u16string tip_at(Point at) const override {
+    return std::u16string(tool_at(at) < 0 ? u"" : tools[tool_at(at)].name);
+  }
   void on_invoke(uint16_t part) override { use(part - 1); }
 
   void describe(Accessible& self) const override {
@@ -148,7 +150,8 @@ void ToolStrip::on_mouse(const Mouse& mouse) {
 
 void ToolStrip::paint_tool(Canvas& canvas, const Tool& tool, Rect place, unsigned state) const {
   if (tool.kind <= size) {
-    look::plate(canvas, place, look::field_back(state, look::window), state & look::hot ? look::frame : look::outline, 3);
+    look::plate(canvas, place, look::field_back(state, look::window), state & look::hot ? look::frame : look::outline,
+                3);
     look::chevron(canvas, place.cut_right(look::arrow_width + 2), look::Direction::down);
     place.cut_left(6);
     canvas.label(choice_of(tool), place, look::font(), look::ink_for(state), {.ellipsis = true});
@@ -172,7 +175,8 @@ void ToolStrip::paint(Canvas& canvas) {
   const std::vector<Rect> places = places_in(client().width);
   for (int32_t i = 0; i < tool_count; ++i) {
     const unsigned touched = look::when(i == hot_, look::hot) | look::when(i == pressed_, look::pressed);
-    paint_tool(canvas, tools[i], places[size_t(i)], look::when(is_on(tools[i]), look::on) | (can_change() ? touched : look::disabled));
+    paint_tool(canvas, tools[i], places[size_t(i)],
+               look::when(is_on(tools[i]), look::on) | (can_change() ? touched : look::disabled));
   }
   look::separator(canvas, {0, client().height - 1, client().width, 1});
 }

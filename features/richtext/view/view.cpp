@@ -81,7 +81,8 @@ ui::Insets View::frame_insets() const {
 
 void View::restyled() {
   const ui::Insets border = Widget::frame_insets(), around = insets();
-  Rect row{border.left - around.left, border.top - around.top, std::max(bounds().width - border.left - border.right, 0), 0};
+  Rect row{border.left - around.left, border.top - around.top, std::max(bounds().width - border.left - border.right, 0),
+           0};
   for (const auto& strip : std::vector(strips_)) {
     row = {row.x, row.bottom(), row.width, strip->height_for(row.width)};
     strip->set_bounds(row);
@@ -166,7 +167,8 @@ void View::lay_out() {
   for (const Band band : {detail, header, footer}) content_->flow(band).set_room(room);
   const std::tuple now{content_->band(), content_->anchor(), content_->caret(), content_->edits() + content_->loads()};
   if (std::get<Band>(now) != std::get<Band>(revealed_)) invalidate(client());
-  if (std::get<1>(now) != std::get<1>(revealed_)) content_->flow().reveal(content_->anchor(), pane(content_->band()).height);
+  if (std::get<1>(now) != std::get<1>(revealed_))
+    content_->flow().reveal(content_->anchor(), pane(content_->band()).height);
   if (std::exchange(revealed_, now) != now) reveal_caret();
 
   int32_t widest = 0;
@@ -240,7 +242,8 @@ int32_t View::first_shown() {
 int32_t View::scroll_lines(int32_t by) {
   Flow& flow = content_->flow();
   const int32_t before = scroll(Axis::vertical).position;
-  if (previewing()) return scroll_to(Axis::vertical, before + std::clamp(by, -1'000'000, 1'000'000) * scroll_step), first_shown();
+  if (previewing())
+    return scroll_to(Axis::vertical, before + std::clamp(by, -1'000'000, 1'000'000) * scroll_step), first_shown();
   if (by) flow.scroll_to(flow.moved(flow.top_line(), by));
   refresh();
   if (scroll(Axis::vertical).position != before) tell(scrolled_down);
@@ -249,7 +252,8 @@ int32_t View::scroll_lines(int32_t by) {
 
 int32_t View::scroll_pages(int32_t by) {
   const ui::ScrollRange range = scroll(Axis::vertical);
-  scroll_to(Axis::vertical, previewing() ? (first_shown() - 1 + by) * page_step() : range.position + by * range.page_step);
+  scroll_to(Axis::vertical,
+            previewing() ? (first_shown() - 1 + by) * page_step() : range.position + by * range.page_step);
   return first_shown();
 }
 
@@ -264,11 +268,8 @@ void View::paint_band(Canvas& canvas, Band band) {
   }
   const Canvas::Clipped clipped(canvas, area);
   // Fields are tinted with the text, and the selection lies over both, so that it shows on pictures, too.
-  const Ink ink{options_.fields ? options_.field_color : draw::transparent,
-                options_.returns,
-                options_.spaces,
-                options_.tabs,
-                options_.picture_frames};
+  const Ink ink{options_.fields ? options_.field_color : draw::transparent, options_.returns, options_.spaces,
+                options_.tabs, options_.picture_frames};
   const ui::Color selection = focused() ? look::accent.faded(.3) : look::frame.faded(.22);
   for (const Painted& one : painted_) {
     if (one.band != band || !canvas.shows(Rect{0, one.at.y, area.width, one.shape->height()}.inset(0, -4))) continue;
@@ -305,7 +306,8 @@ void View::describe(ui::Accessible& self) const {
   if (self.role == ui::Accessible().role) self.role = "text";
   self.editable = editable(), self.multiline = true;
   self.value = plain_text(all, {from, {last, all[last]->size()}}, content_->document().values);
-  for (const char16_t c : plain_text(all, {from, caret}, content_->document().values)) self.caret += (c & 0xFC00) != 0xDC00;
+  for (const char16_t c : plain_text(all, {from, caret}, content_->document().values))
+    self.caret += (c & 0xFC00) != 0xDC00;
 }
 
 }  // namespace kx::richtext
