@@ -133,13 +133,13 @@ int32_t fngrSaveAs(ObThis* s, uint32_t count) {
   GraphCall call(s, count);
   const bool told = call.more();
   std::u16string name(told ? call.text() : Text());
-  const std::optional<FileType> type = told ? std::optional(FileType(call.choice())) : std::nullopt;
+  const FileType type = told ? FileType(call.choice()) : FileType::text;
   const bool headings = !told || call.boolean();
   const uint16_t encoding = call.more() ? call.choice() : 0;
   if (call.ready() && name.empty()) name = ask_for_file(s, FileQuestion::save);
   if (!call.ready() || name.empty() || encoding > uint16_t(Encoding::utf16be)) return call.status(false);
   return call.status(
-      save(call, native_path(name), type.value_or(type_by_extension(name)), headings, Encoding(encoding)));
+      save(call, native_path(name), told ? type : type_by_extension(name), headings, Encoding(encoding)));
 }
 
 int32_t fngrClipboard(ObThis* s, uint32_t count) {

@@ -47,16 +47,17 @@ int32_t get_color(ObThis* s, uint32_t count, Of of) {
 int32_t set_style(ObThis* s, uint32_t count, Of of) {
   StyleCall call(s, count, of);
   const OBDATA what = call.any();
-  const std::optional<int32_t> number = call.more() ? std::optional(call.whole()) : std::nullopt;
+  const bool has_number = call.more();
+  const int32_t number = has_number ? call.whole() : 0;
   if (!call.found()) return call.status(false);
   const uint16_t choice = uint16_t(what.u);
   if (what.type == type_boolean) call.set(Style::overlay, choice != 0);
   else if (what.type == ids::type::fillpattern) call.set(Style::fill, choice);
   else if (what.type == ids::type::grsymboltype) call.set(Style::symbol, choice);
-  else if (what.type == ids::type::grcolortype && choice <= Style::shade && number)
-    call.set(Style::Key(choice), *number);
-  else if (what.type != ids::type::linestyle || number.value_or(0) < 0) return call.status(false);
-  else if (call.set(Style::line, choice); number) call.set(Style::width, *number);
+  else if (what.type == ids::type::grcolortype && choice <= Style::shade && has_number)
+    call.set(Style::Key(choice), number);
+  else if (what.type != ids::type::linestyle || number < 0) return call.status(false);
+  else if (call.set(Style::line, choice); has_number) call.set(Style::width, number);
   return call.status(call.changed(true));
 }
 
