@@ -18,9 +18,18 @@ namespace {
 constexpr uint32_t unresolved_data_object = 25901, unresolved_file = 25902;
 
 // Fields of built-in classes that name files.
-constexpr std::u16string_view file_fields[] = {u"disabledname",    u"icon",    u"largepicturename",
-                                               u"picturename",     u"pointer", u"smallpicturename",
-                                               u"statepicturename"};
+constexpr std::u16string_view file_fields[] = {u"animationname",
+                                               u"disabledname",
+                                               u"dragicon",
+                                               u"icon",
+                                               u"picturefilename",
+                                               u"largepicturename",
+                                               u"picturename",
+                                               u"pointer",
+                                               u"smallpicturename",
+                                               u"statepicturename",
+                                               u"toolbaritemdownname",
+                                               u"toolbaritemname"};
 
 // Names that end with ! are pictures and pointers of the system.
 void collect_file(ObThis* s, std::u16string_view name, Resources& found) {

@@ -1,7 +1,9 @@
 // Reads a script's expectations, compiles it, has it run and compares.
 #include "tests/scripts/script_test.h"
 
+#include <filesystem>
 #include <fstream>
+#include <set>
 #include <sstream>
 
 #include "platform/library/library.h"
@@ -34,6 +36,16 @@ std::vector<std::string> split(std::string_view list) {
     at = stop == list.npos ? stop : stop + 3;
   }
   return texts;
+}
+
+// A file; or the sources in a folder, but for their application.
+std::set<std::string> sources_named(const std::string& path) {
+  if (!std::filesystem::is_directory(path)) return {path};
+  std::set<std::string> paths;
+  for (const auto& file : std::filesystem::directory_iterator(path))
+    if (const std::string kind = file.path().extension(); kind.starts_with(".sr") && kind != ".sra")
+      paths.insert(file.path());
+  return paths;
 }
 
 // Compiled objects by name, without their times.
@@ -157,7 +169,8 @@ bool ScriptTest::compile(SourceFiles& files, const std::u16string& library) {
   for (const std::string& name : extensions_)
     if (!import_extension(name, library)) differ(1, "can't import " + name);
   files.add(path_, library);
-  for (const std::string& name : further_sources_) files.add(KX_SOURCE "/tests/scripts/" + name, library);
+  for (const std::string& name : further_sources_)
+    for (const std::string& path : sources_named(KX_SOURCE "/tests/scripts/" + name)) files.add(path, library);
   const bool compiled = files.compile({library});
   TextsByLine errors;
   for (const SourceFiles::Error& error : files.errors()) errors[error.line].push_back(escaped(error.text));

@@ -6,8 +6,8 @@
 //   // expect: ...                   on a line of its own: printed when no script runs, such as an unhandled error
 //   // status: 3                     the exit status, if not 0
 //   // arguments: a b                the command line
-//   // with: windows/n_user.sru      a further source, named from tests/scripts
 //   // extension: sample             a module of tests/extension, imported first
+//   // with: windows/n_user.sru      a further source, named from tests/scripts; of a folder, all but the application
 //   // not: built kxd (why)          ways of running that make no sense for this script
 //
 // A text printed by a called script may also be expected at the call. Line ends stand in the comments as ~n, as in

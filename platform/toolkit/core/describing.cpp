@@ -1,5 +1,6 @@
 // A window's widgets as the tree that screen readers get.
 #include "platform/text/text.h"
+#include "platform/toolkit/controls/label.h"
 #include "platform/toolkit/core/inside.h"
 #include "platform/toolkit/menus/menu_view.h"
 
@@ -19,7 +20,7 @@ class Describer {
       if (!child->visible() || child->backdrop) continue;
       const Accessible told = accessible(*child);
       const int32_t at = add(*child, told, child->screen_bounds(), index);
-      if (child->takes_focus) nodes[at].flags |= AccessNode::focusable;
+      if (child->takes_focus && told.role != "label") nodes[at].flags |= AccessNode::focusable;
       add_within(*child, told, at);
     }
   }
@@ -60,6 +61,25 @@ class Describer {
   const Point origin_;
 };
 
+// The static text that a person takes for the name of a field: the nearest on its left, else the one just above it.
+std::u16string label_of(const Widget& field) {
+  constexpr int32_t reach_left = 120, reach_up = 12, overlap = 4;
+  if (!field.parent()) return {};
+  const Rect r = field.bounds();
+  const Widget* best = nullptr;
+  int32_t nearest = reach_left + reach_up + 1;
+  for (const Ref<Widget>& other : Inside::children(*field.parent())) {
+    if (!other->visible() || !dynamic_cast<const Label*>(other.get())) continue;
+    const Rect l = other->bounds();
+    const int32_t left = r.x - l.right(), up = r.y - l.bottom();
+    const bool beside = left >= -overlap && left < reach_left && std::abs(l.y - r.y) <= reach_up;
+    const bool above = up >= -overlap && up <= reach_up && std::abs(l.x - r.x) <= overlap;
+    if (const int32_t distance = beside ? left : reach_left + up; (beside || above) && distance < nearest)
+      best = other.get(), nearest = distance;
+  }
+  return best ? without_mnemonic(best->text()) : std::u16string();
+}
+
 }  // namespace
 
 Accessible accessible(const Widget& w) {
@@ -74,6 +94,7 @@ Accessible accessible(const Widget& w) {
     if (!extras->accessible_role.empty()) about.role = extras->accessible_role;
     if (about.description.empty()) about.description = extras->tip;
   }
+  if (about.name.empty() && w.takes_focus && !dynamic_cast<const Button*>(&w)) about.name = label_of(w);
   return about;
 }
 

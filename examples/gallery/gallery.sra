@@ -1,0 +1,9 @@
+// Every control in one place. The frame's help line tells what their events have heard. In this folder:
+//    kx compile -o /tmp/gallery.kxl *.sr? && kx run /tmp/gallery.kxl gallery
+global type gallery from application
+   displayname = "Gallery"
+end type
+
+event open
+   open(w_gallery)
+end event

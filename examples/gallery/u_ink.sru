@@ -1,0 +1,24 @@
+global type u_ink from userobject
+   backcolor = 16777215
+end type
+
+type st_sign from statictext within u_ink
+   x = 64; y = 48; width = 640; height = 64; text = "Sign here"; backcolor = 16777215
+end type
+
+type ip_signature from inkpicture within u_ink
+   x = 64; y = 136; width = 1248; height = 360; inkcolor = 13921066
+end type
+
+type cb_wipe from commandbutton within u_ink
+   x = 992; y = 28; width = 320; height = 92; taborder = 10; text = "Wipe"
+end type
+
+event clicked
+   ip_signature.resetink()
+end event
+
+type ie_note from inkedit within u_ink
+   x = 64; y = 528; width = 1248; height = 232; taborder = 20; usemouseforinput = true; accessiblename = "Note"
+   text = "A stroke to the left erases a letter"
+end type

@@ -1,0 +1,12 @@
+// The frame, in which the other windows lie as sheets.
+global type w_gallery from window
+   windowtype = mdihelp
+   title = "Gallery"
+   menuname = "m_gallery"
+   width = 5152; height = 2780; center = true
+end type
+
+event open
+   settoolbarpos(2, 1, 240, false)            // beside the first
+   opensheet(w_controls, this, 0, original)
+end event
