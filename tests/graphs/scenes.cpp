@@ -116,7 +116,7 @@ TEST(Graphs, LabelsKeepApartAndAllStaysInThePicture) {
       for (const Shape& shape : scene.shapes)
         for (const Spot p : shape.points)
           ASSERT_TRUE(p.x >= 0 && p.x <= 340 && p.y >= 0 && p.y <= 230) << p.x << ' ' << p.y;
-      if (c.series) EXPECT_GT(scene.captions.size(), 1u);
+      EXPECT_GT(scene.captions.size(), c.series ? 1u : 0u);
       draw::Canvas canvas = sheet.canvas();
       canvas.translate((type - 1) % 4 * 344, (type - 1) / 4 * 234);
       scene.paint(canvas);

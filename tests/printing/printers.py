@@ -42,7 +42,7 @@ def check_letter(file):
     assert [round(at[word][0]) for word in ("left", "right", "placed")] == [1000, 4000, 2000], at
     assert at["left"][1] == at["right"][1] and abs(at["placed"][1] - 3000) < 30
     assert 7300 < max(box[2] for word, box in words if word == "word") <= 7770
-    assert len(re.findall(r" image ", output("pdfimages", "-list", file))) >= 3
+    assert len(re.findall(r"\d image ", output("pdfimages", "-list", file))) == 4
 
 
 with tempfile.TemporaryDirectory() as scratch:

@@ -64,15 +64,22 @@ class Fields final : public Properties {
     OB_OBJECT_BASE* object = graph_;
     for (;;) {
       const Text name = path.substr(0, path.find(u'.'));
-      const std::optional<VariableInfo> info = object ? ob_named_field_info(s_, object, name) : std::nullopt;
-      if (!info) return node_null(type_any);
-      if (name.size() == path.size()) return ob_get_field(object, info->index);
-      object = ob_get_inst_field(object, info->index);
+      if (!object) return node_null(type_any);
+      if (name.size() == path.size()) return ob_get_field(object, slot_of(object, name));
+      object = ob_get_inst_field(object, slot_of(object, name));
       path.remove_prefix(name.size() + 1);
     }
   }
 
  private:
+  // Searching by name is slow, and built-in fields never move.
+  uint16_t slot_of(OB_OBJECT_BASE* object, Text name) const {
+    thread_local std::map<std::pair<uint16_t, std::u16string>, uint16_t> slots;
+    const auto [known, fresh] = slots.try_emplace({ob_get_obinst_system_class(s_, object), std::u16string(name)});
+    if (fresh) known->second = ob_named_field_info(s_, object, name).value().index;
+    return known->second;
+  }
+
   ObThis* const s_;
   OB_OBJECT_BASE* const graph_;
   StorePtr store_;
