@@ -36,7 +36,12 @@ void RichText::set_source(const ravelin::StorePtr& store) {
   fetched_ = {};
 }
 
-int32_t RichText::shown_row() const { return printed_row_.value_or(source() ? source()->current_row() : 0); }
+int32_t RichText::current_row() const { return source() ? source()->current_row() : 0; }
+
+int32_t RichText::scroll_to_row(int32_t row) {
+  const ravelin::StorePtr store = source();
+  return store ? store->scroll(ravelin::Scroll::to_row, row) : -1;
+}
 
 // Only of the fields that have a column or formula.
 Values RichText::values_of_row(int32_t row) {
@@ -53,7 +58,7 @@ Values RichText::values_of_row(int32_t row) {
 void RichText::fetch() {
   const ravelin::StorePtr store = source();
   if (!store) return;
-  const Fetched now{store->version(), loads(), shown_row(), document().values.size()};
+  const Fetched now{store->version(), edits() + loads(), shown_row()};
   if (std::exchange(fetched_, now) == now) return;
   for (const auto& [field, value] : values_of_row(now.row)) set_value(field, value, false);
 }

@@ -52,6 +52,8 @@ class RichText : public Editor, public std::enable_shared_from_this<RichText> {
 
   std::shared_ptr<ravelin::Store> source() const;  // null when it has none, or that has ended
   void set_source(const std::shared_ptr<ravelin::Store>&);
+  int32_t current_row() const;         // 0: none
+  int32_t scroll_to_row(int32_t row);  // the row that is reached, or -1
   bool has_field(Text name) const;
   bool change_field(Text name, Text value);  // in the row, if that is where its value comes from
   Document filled_from(int32_t row);
@@ -75,7 +77,7 @@ class RichText : public Editor, public std::enable_shared_from_this<RichText> {
   void spliced(Band band, size_t first, size_t removed, size_t added) override {
     flows_[band].spliced(first, removed, added);
   }
-  int32_t shown_row() const;
+  int32_t shown_row() const { return printed_row_.value_or(current_row()); }
   Values values_of_row(int32_t row);
 
   std::array<Flow, 3> flows_{{{document(), detail}, {document(), header}, {document(), footer}}};
@@ -83,9 +85,8 @@ class RichText : public Editor, public std::enable_shared_from_this<RichText> {
   std::weak_ptr<ravelin::Store> source_;
   std::shared_ptr<ravelin::Listener> listener_;
   struct Fetched {
-    uint64_t version = 0, loads = 0;
+    uint64_t version = 0, changes = 0;
     int32_t row = 0;
-    size_t fields = 0;
     bool operator==(const Fetched&) const = default;
   } fetched_;
   std::optional<int32_t> printed_row_;

@@ -93,11 +93,21 @@ void Editor::replace(const Paragraphs& part) {
   select(end, end);
 }
 
+// Values outlive their fields, for undo. A field that comes takes such a value only from one that is still there.
+bool Editor::has_unselected_field(Text name) const {
+  for (const Band band : {detail, header, footer}) {
+    const Range replaced = band == band_ ? selection() : Range();
+    const Paragraphs& all = document_.bands[band];
+    if (find_field(all, replaced.from, false, name) || find_field(all, replaced.to, true, name)) return true;
+  }
+  return false;
+}
+
 void Editor::insert(const Document& other) {
   const bool was_blank = std::ranges::all_of(document_.bands, is_blank);
   const uint64_t before = edits_;
   for (const auto& [name, value] : other.values)
-    if (value_of(document_.values, name).empty()) set_value(name, value, false);
+    if (!has_unselected_field(name) || value_of(document_.values, name).empty()) set_value(name, value, false);
   if (was_blank && band_ == detail) set_page(other.page);
   for (const Band band : {header, footer}) {
     if (band_ != detail || !is_blank(document_.bands[band]) || is_blank(other.bands[band])) continue;
@@ -113,7 +123,7 @@ void Editor::insert(const Document& other) {
 void Editor::insert(Text plain) { replace(paragraphs_of(plain, style(), format())); }
 
 void Editor::insert(ObjectRef object) {
-  if (object->is_field()) document_.values.try_emplace(object->name);
+  if (object->is_field() && !has_unselected_field(object->name)) set_value(object->name, {}, false);
   Paragraph part{.format = format()};
   part.append(std::move(object), style());
   replace({share(std::move(part))});

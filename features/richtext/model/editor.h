@@ -69,6 +69,7 @@ class Editor {
     bool joined = false;  // it goes with the step below it
   };
   Step splice(Band, size_t first, size_t count, Paragraphs);
+  bool has_unselected_field(Text name) const;
   void remember(Step);
   bool revert(std::deque<Step>& from, std::deque<Step>& to);
 

@@ -30,13 +30,6 @@ std::u16string name_at(const RichText& t, std::optional<Place> field) {
 
 void select_one(RichText& t, Place at) { t.select(at, {at.paragraph, at.offset + 1}); }
 
-int32_t current_row(const RichText& t) { return t.source() ? t.source()->current_row() : 0; }
-
-int32_t scroll_to_row(RichText& t, int32_t row) {
-  const ravelin::StorePtr store = t.source();
-  return store ? store->scroll(ravelin::Scroll::to_row, row) : -1;
-}
-
 // False when the event has answered something else than 0, or nothing may go on after it.
 bool allowed_by(RichRecord& c, int32_t code, std::optional<std::u16string> text, const PrintedPage& page = {}) {
   ui::Notice notice;
@@ -118,15 +111,15 @@ int32_t rtczqShareData(ObThis* s, uint32_t) {
 }
 
 int32_t rtcScrollNextRow(ObThis* s, uint32_t) {
-  return text_method<int32_t>(s, [](RichText& t) { return scroll_to_row(t, current_row(t) + 1); });
+  return text_method<int32_t>(s, [](RichText& t) { return t.scroll_to_row(t.current_row() + 1); });
 }
 
 int32_t rtcScrollPriorRow(ObThis* s, uint32_t) {
-  return text_method<int32_t>(s, [](RichText& t) { return scroll_to_row(t, current_row(t) - 1); });
+  return text_method<int32_t>(s, [](RichText& t) { return t.scroll_to_row(t.current_row() - 1); });
 }
 
 int32_t rtcScrollToRow(ObThis* s, uint32_t) {
-  return text_method<int16_t>(s, [](RichText& t, int32_t row) { return scroll_to_row(t, row); });
+  return text_method<int16_t>(s, [](RichText& t, int32_t row) { return t.scroll_to_row(row); });
 }
 
 // ---- Scrolling and pages

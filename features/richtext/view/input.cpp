@@ -12,7 +12,7 @@ using namespace ui;
 
 namespace {
 
-constexpr uint32_t drag_timer = 1, drag_interval = 50;
+constexpr uint32_t drag_timer = 1, drag_interval = 50, settle_timer = 2, settle_delay = 500;
 constexpr Modifiers control{.control = true}, shift{.shift = true};
 constexpr const char* rtf_types[] = {"text/rtf", "application/rtf", "text/richtext"};
 
@@ -124,12 +124,15 @@ bool View::editing_key(Key key) {
 }
 
 bool View::on_key(Key key) {
+  if (is_part) start_timer(settle_timer, settle_delay);  // in a pause, what was typed goes into the grid's definition
   const bool leads_away = (key.code == key_tab && !key.with.control) || key.code == key_escape;
   if (is_part && leads_away && parent()) return key_used_ = true, parent()->send(WM_KEYDOWN, key.code), true;
   // The character of a key comes whatever is answered here.
   const bool refused = tell(key_pressed, key.code) != 0;
   key_used_ = refused;
   if (refused || ended() || key.with.alt) return refused;
+  if (content_->source() && key.with.control && (key.code == key_page_up || key.code == key_page_down))
+    return content_->scroll_to_row(content_->current_row() + (key.code == key_page_up ? -1 : 1)), true;
   if (previewing()) {
     if (key.code == key_page_up || key.code == key_page_down) scroll_pages(key.code == key_page_up ? -1 : 1);
     else if (key.code == key_up || key.code == key_down) scroll_lines(key.code == key_up ? -3 : 3);
@@ -244,6 +247,7 @@ void View::drag_to(Point at) {
 
 void View::on_timer(uint32_t id) {
   if (id == drag_timer && dragged_ && !previewing()) drag_to(*dragged_);
+  if (id == settle_timer) stop_timer(id), content_->settle();
 }
 
 void View::on_mouse(const Mouse& mouse) {
