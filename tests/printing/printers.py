@@ -48,10 +48,12 @@ def check_letter(file):
 with tempfile.TemporaryDirectory() as scratch:
     root, folder = Path(scratch), Path(sys.argv[2] if len(sys.argv) > 2 else scratch) / "printed"
     folder.mkdir()
+    (root / "leaks").write_text("leak:libfontconfig\n")  # it reaches its memory by offsets, which looks like losing it
     server = start_cups(root)
     try:
         told = output(kx, "run", here / "jobs.kxs", env={"PATH": os.environ["PATH"], "HOME": scratch, "LC_ALL": "C.UTF-8",
-                      "CUPS_SERVER": f"{root}/socket", "KX_PRINT_FOLDER": str(folder)})
+                      "CUPS_SERVER": f"{root}/socket", "KX_PRINT_FOLDER": str(folder),
+                      "LSAN_OPTIONS": f"suppressions={root}/leaks"})
         assert told.split() == "office stopped PDF default office 1 -1 1 1 1".split(), told
         assert sorted(file.name for file in (root / "spool").glob("d*")) == ["d00001-001", "d00001-002"]
         assert (root / "spool/d00001-001").read_bytes() == b"RAW\x001"
