@@ -46,6 +46,22 @@ type htb_amount from htrackbar within u_bars
    y = 196; width = 992; height = 128; taborder = 20; tickfrequency = 10
 end type
 
+event lineleft
+   put(position)
+end event
+
+event lineright
+   put(position)
+end event
+
+event pageleft
+   put(position)
+end event
+
+event pageright
+   put(position)
+end event
+
 event moved
    put(position)
 end event
@@ -85,6 +101,22 @@ end event
 type vtb_amount from vtrackbar within u_bars
    x = 416; y = 576; width = 160; height = 624; taborder = 40; tickfrequency = 10
 end type
+
+event lineup
+   put(position)
+end event
+
+event linedown
+   put(position)
+end event
+
+event pageup
+   put(position)
+end event
+
+event pagedown
+   put(position)
+end event
 
 event moved
    put(position)

@@ -1,2 +1,0 @@
-global type n_not_enough from exception
-end type

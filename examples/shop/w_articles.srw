@@ -1,0 +1,32 @@
+global type w_articles from w_sheet
+   title = "Articles"; icon = "Table!"
+   width = 2080; height = 1280
+end type
+
+event open
+   super.event open()
+   move(48, 40)
+end event
+
+function boolean save ()
+   if rows.update() <> 1 then                 // the control has said why
+      rollback;
+      return false
+   end if
+   commit;
+   w_shop.refresh()
+   return true
+end function
+
+event closequery
+   if rows.accepttext() = 1 and rows.modifiedcount() + rows.deletedcount() = 0 then return 0
+   integer answer = messagebox("Shop", "Save the articles?", question, yesnocancel)
+   if answer = 3 then return 1
+   if answer = 1 then
+      if not save() then return 1
+   end if
+end event
+
+type rows from w_sheet`rows within w_articles
+   dataobject = "d_articles"
+end type
