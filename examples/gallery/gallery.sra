@@ -2,6 +2,7 @@
 //    kx compile -o /tmp/gallery.kxl *.sr? && kx run /tmp/gallery.kxl gallery
 global type gallery from application
    displayname = "Gallery"
+   toolbarframetitle = "Tools"
 end type
 
 event open
