@@ -1,17 +1,39 @@
-// kx dump: a compiled entry as text.
+// kx dump: a compiled entry or a trace as text.
+#include <dlfcn.h>
+
 #include <cstdio>
 
 #include "hosts/kx/commands.h"
 #include "platform/library/library.h"
+#include "platform/library/modules.h"
 #include "platform/text/text.h"
 #include "runtime/classes/groups.h"
 #include "runtime/h/session.h"
+#include "runtime/trace/format.h"
 #include "runtime/typedef/typedef.h"
 
 namespace kx {
+namespace {
+
+int dump_trace_file(const std::string& path) {
+  void* const library = load_own_library("libkxinspect.so");
+  const auto dump =
+      reinterpret_cast<TraceResult (*)(const char*, std::FILE*)>(library ? dlsym(library, "kx_dump_trace") : nullptr);
+  if (!dump) throw CommandError("kx dump: libkxinspect.so can't be loaded");
+  switch (dump(path.c_str(), stdout)) {
+    case TraceResult::success: return 0;
+    case TraceResult::open_error: throw CommandError(path + " can't be read");
+    case TraceResult::invalid_format: throw CommandError(path + " is no trace; of a library, name an entry");
+    case TraceResult::read_error: throw CommandError(path + " is damaged");
+    default: return 1;
+  }
+}
+
+}  // namespace
 
 int dump_command(Words words) {
-  if (words.size() != 2) throw CommandError("kx dump: a library and the name of an entry, please");
+  if (words.size() == 1) return dump_trace_file(words[0]);
+  if (words.size() != 2) throw CommandError("kx dump: a library and the name of an entry, or a trace, please");
   publish_builtin_library();
   const Library library(words[0]);
   const std::u16string entry = to_utf16(words[1]);

@@ -14,6 +14,7 @@ constexpr char usage[] =
     "kx run app.kxl[:more.kxl] APPLICATION [ARGUMENT ...]\n"
     "kx run FILE.kxs [ARGUMENT ...]                      compiles a bundle and runs its application\n"
     "kx dump app.kxl ENTRY                               what a compiled entry holds\n"
+    "kx dump FILE                                        a trace as text\n"
     "kx build -o demo app.kxl[:more.kxl] APPLICATION     a program that needs nothing but the runtime's libraries\n"
     "kx build -o app.kxd app.kxl[:more.kxl]              a library without sources\n"
     "kx import -o app.kxl MODULE ...                     the classes of extensions into a library\n"

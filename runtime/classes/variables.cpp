@@ -69,6 +69,7 @@ void ob_init_shared_variables(ObThis* s, OB_GROUP_DATA& group) {
 }
 
 void ob_init_group_objects(ObThis* s, OB_GROUP_DATA& group) {
+  if (s->mode == SessionMode::no_scripts) return;  // they have constructors
   for (LookupEntry& variable : variables_of(s, group)) make_objects(s, group, variable);
 }
 

@@ -8,6 +8,7 @@
 #include "runtime/objmgr/objects/objects.h"
 #include "runtime/objmgr/sessions/process.h"
 #include "runtime/objmgr/sessions/sessions.h"
+#include "runtime/trace/trace.h"
 #include "runtime/typedef/ids/types.h"
 #include "runtime/values/values.h"
 
@@ -197,6 +198,7 @@ OB_OBJECT_REMOTE* OB_OBJECT_REMOTE::create(ObThis* s, std::shared_ptr<ObInterfac
   proxy->link_ = std::move(link);
   proxy->handle_ = handle;
   proxy->class_ = &type;
+  const TraceSpan traced(Activity::create, *proxy);
   return proxy;
 }
 
@@ -211,6 +213,7 @@ int32_t OB_OBJECT_REMOTE::destroy(bool even_on_failure) {
 
 void OB_OBJECT_REMOTE::discard() {
   if (!std::exchange(live, false)) return;
+  const TraceSpan traced(Activity::destroy, *this);
   Proxies& proxies = *proxies_of(session);
   std::exchange(link_, nullptr)->detachProxy(*this);
   releaseHolders();
@@ -318,6 +321,7 @@ int32_t OB_OBJECT_REMOTE::invoke(RemoteCall call, std::span<OBDATA> arguments, O
 
 int32_t OB_OBJECT_REMOTE::invokeStatic(OB_RUNTIME_CLASS*, uint16_t slot, uint32_t count, OBDATA* arguments,
                                        OBDATA& result) {
+  const TraceSpan traced(session, Activity::routine, class_->handle(), slot, trace_identity(this));
   return invoke({.number = slot}, {arguments, count}, result);
 }
 

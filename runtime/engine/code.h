@@ -56,6 +56,14 @@ struct FrameLayout {
   uint32_t bytes = 0;                   // stack room, temporaries included
 };
 
+// What a routine is decoded for. All but the first return by the slow path.
+enum class Decoding : uint8_t {
+  lean,
+  hooked,  // a hook before every instruction: for the debugger and the debug trace
+  calls,   // for a trace of routines
+  lines    // for a trace of lines: a hook wherever one may begin
+};
+
 struct DecodedRoutine {
   const Routine* source = nullptr;
   OB_GROUP_DATA* group = nullptr;
@@ -65,7 +73,8 @@ struct DecodedRoutine {
   uint16_t index = 0xFFFF;  // in the class's list of routines
 
   DecodedCode lean;
-  std::unique_ptr<DecodedCode> hooked;  // for the debugger and the trace; made when first needed
+  std::unique_ptr<DecodedCode> hooked, for_calls, for_lines;  // made when first needed
+  bool watched = false;                                       // one of them is there
   FrameLayout frame;
   const OBDATA *first_variable = nullptr, *last_variable = nullptr;  // of frame.initial, behind the parameters; or null
   const uint16_t* words = nullptr;                                   // the p-code
@@ -91,7 +100,11 @@ struct DecodedRoutine {
     return reference & pool_of_group ? group_at(pc)->constants : source->constants;
   }
 
-  const DecodedCode& code_of(const Ins* ip) const { return hooked && hooked->contains(ip) ? *hooked : lean; }
+  std::unique_ptr<DecodedCode>& other_code(Decoding kind) {
+    return kind == Decoding::hooked ? hooked : kind == Decoding::calls ? for_calls : for_lines;
+  }
+  const DecodedCode& code_of(const Ins* ip) const { return watched ? watched_code_of(ip) : lean; }
+  [[gnu::pure]] const DecodedCode& watched_code_of(const Ins*) const;
 };
 
 struct Frame {
@@ -106,7 +119,7 @@ struct BadCode : std::runtime_error {
 };
 
 // Checks the code, works out its stack depth and decodes it. Throws BadCode.
-void decode(ObThis*, DecodedRoutine&, bool hooked);
+void decode(ObThis*, DecodedRoutine&, Decoding = Decoding::lean);
 // ---- The instructions of the loop. X(name); a is the result's slot unless noted.
 
 // How two values are joined: which of them belong to variables, and whether they are blobs.
@@ -140,7 +153,8 @@ constexpr uint16_t unknown_signature = 0xFF00;
   X(LOAD)       /* a = the number c of type b */                                                                       \
   X(LOAD_CONST) /* a = the node in the next word */                                                                    \
   X(AND)                                                                                                               \
-  X(OR) X(NOT) X(MOD_LONG) X(SQRT)          /* of b; c: the place in the code */                                       \
+  X(OR)                                                                                                                \
+  X(NOT) X(MOD_LONG) X(SQRT)                /* of b; c: the place in the code */                                       \
       X(JUMP) X(JUMP_BACK)                  /* by c */                                                                 \
       X(JUMP_FALSE) X(JUMP_TRUE)            /* a is the condition */                                                   \
       X(GET_FIELD)                          /* a = field c0 of object b */                                             \
@@ -162,7 +176,7 @@ constexpr uint16_t unknown_signature = 0xFF00;
       X(ASSIGN)           /* variable a = b as opcode c0 does it; c1: b belongs to a variable */                       \
       X(CHANGE)       /* variable a by the value b (or nothing) as the increment or compound assignment c0 does it */  \
       X(ASSIGN_FIELD) /* field c0 of object b = a as the opcode in bits 0-9 of c1 does it; bit 14: a live control is   \
-                         told, bit 15: a belongs to a variable */                                                                                    \
+                         told, bit 15: a belongs to a variable */                                                      \
       X(CHECK_OBJECT) /* an error unless a holds an object */                                                          \
       X(CHECK_NUMBER) /* an error if a owns something */                                                               \
       X(CHECK_ARGUMENT) /* an error unless a will do for a native's parameter of type b; c: an array */                \
@@ -192,20 +206,22 @@ constexpr uint16_t unknown_signature = 0xFF00;
       X(POP_TRY) X(GOSUB)                /* by c */                                                                    \
       X(RETURN_SUB) X(RAISE)             /* runtime error c */                                                         \
       X(GENERAL) /* opcode b by its ordinary handler; a: the slot behind its operands, c: its place in the code */     \
-      X(HOOK)    /* the debugger and the trace look at the instruction that follows */
+      X(HOOK)    /* the debugger and the trace look at the instruction that follows, in line a */
 
 // An instruction that does the next one's work, too. That one stays as it is, for jumps to it and for the rare cases.
-#define KX_PAIRS(X, Y)                                                                                                 \
-  X(Y, ADD_DOUBLE, ADD_DOUBLE)                                                                                         \
-  X(Y, ADD_DOUBLE, SUB_DOUBLE) X(Y, ADD_DOUBLE, MULT_DOUBLE) X(Y, SUB_DOUBLE, ADD_DOUBLE) X(Y, SUB_DOUBLE, SUB_DOUBLE) \
-      X(Y, SUB_DOUBLE, MULT_DOUBLE) X(Y, MULT_DOUBLE, ADD_DOUBLE) X(Y, MULT_DOUBLE, SUB_DOUBLE)                        \
+#define KX_PAIRS(X, Y)                                                                          \
+  X(Y, ADD_DOUBLE, ADD_DOUBLE)                                                                  \
+  X(Y, ADD_DOUBLE, SUB_DOUBLE)                                                                  \
+  X(Y, ADD_DOUBLE, MULT_DOUBLE) X(Y, SUB_DOUBLE, ADD_DOUBLE) X(Y, SUB_DOUBLE, SUB_DOUBLE)       \
+      X(Y, SUB_DOUBLE, MULT_DOUBLE) X(Y, MULT_DOUBLE, ADD_DOUBLE) X(Y, MULT_DOUBLE, SUB_DOUBLE) \
           X(Y, MULT_DOUBLE, MULT_DOUBLE) X(Y, ADDI_LONG, CALL_OWN) X(Y, ADD_LONG, RETURN_NUMBER)
 #define KX_PAIR_INS(X, first, second) X(first##_THEN_##second)
 
 #define KX_ALL_INS(X)                                                                                            \
   KX_OTHER_INS(X)                                                                                                \
-  KX_INTEGERS(KX_INTEGER_INS, X) KX_REALS(KX_REAL_INS, X) KX_INTEGERS(KX_RELATIONS, X) KX_REALS(KX_RELATIONS, X) \
-      KX_INTEGERS(KX_CONVERSIONS, X) KX_REALS(KX_CONVERSIONS, X) KX_PAIRS(KX_PAIR_INS, X)
+  KX_INTEGERS(KX_INTEGER_INS, X)                                                                                 \
+  KX_REALS(KX_REAL_INS, X) KX_INTEGERS(KX_RELATIONS, X) KX_REALS(KX_RELATIONS, X) KX_INTEGERS(KX_CONVERSIONS, X) \
+      KX_REALS(KX_CONVERSIONS, X) KX_PAIRS(KX_PAIR_INS, X)
 
 enum InsCode : uint16_t {
 #define X(name) ins_##name,

@@ -6,6 +6,7 @@
 #include "runtime/objmgr/sessions/errors.h"
 #include "runtime/objmgr/sessions/run.h"
 #include "runtime/sysfuncs/arguments.h"
+#include "runtime/trace/trace.h"
 #include "runtime/typedef/ids/application.h"
 #include "runtime/typedef/ids/enums.h"
 #include "runtime/typedef/ids/environment.h"
@@ -144,7 +145,9 @@ int32_t fnTypeOf(ObThis* s, uint32_t) {
 int32_t fnSignalError(ObThis* s, uint32_t) {
   const CallOptions event{.is_event = true};
   rt_call_error_handler(s, {.session = s}, false);
-  rt_report_unheard_signal(s, _rt_get_current_error_struct(s).value_or(ErrorStruct()));
+  const ErrorStruct error = _rt_get_current_error_struct(s).value_or(ErrorStruct());
+  trace_error(s, error.number, error.text);
+  rt_report_unheard_signal(s, error);
   if (s->appl_object.object) {
     rtRoutineExec(s, {s->appl_object.object, {}}, ids::application::event::systemerror, {}, event);
     rtReturnValFree(s);

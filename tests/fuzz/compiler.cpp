@@ -49,7 +49,7 @@ void decode_script(ObThis* s, OB_GROUP_DATA& group, OB_CLASS_ENTRY& type, const 
   routine.parameters = uint16_t(type.prototypes[script.prototype].parameter_count());
   routine.words = code.data();
   if (routine.parameters > script.locals.entries.size()) throw BadCode("parameters without variables");
-  decode(s, routine, false);
+  decode(s, routine);
 }
 
 void load(ObThis* s, const ObjectSource& source) try {

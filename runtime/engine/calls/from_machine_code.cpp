@@ -1,6 +1,7 @@
 // Calls in a session that runs machine code: the class's table of functions comes before p-code and declarations.
 #include "runtime/classes/classes.h"
 #include "runtime/engine/slow.h"
+#include "runtime/trace/trace.h"
 #include "runtime/typedef/binding.h"
 
 namespace kx {
@@ -15,6 +16,7 @@ std::optional<Entered> rt_execute_native_routine(ObThis* s, const CallTarget& ta
   Slot result;
   bool done = true;
   if (bound.function) {
+    const TraceSpan traced(s, target, object);
     s->machine_code->called_class = found.owner.handle();
     s->machine_code->called_prototype = found.index;
     done = found.prototype->kind() != OB_PROTOTYPE::native ||

@@ -208,7 +208,7 @@ std::optional<OBDATA> ot_eval_expr(ObThis* s, OB_GROUP_DATA* group, const Routin
   }
   try {
     routine.embedded = find_embedded(s, group, code.code);
-    decode(s, routine, false);
+    decode(s, routine);
   } catch (const BadCode& error) {
     if (why) *why = to_utf16(error.what());
     return {};

@@ -14,6 +14,7 @@
 #include "runtime/h/error.h"
 #include "runtime/h/extensions.h"
 #include "runtime/objmgr/objects/objects.h"
+#include "runtime/trace/trace.h"
 #include "runtime/typedef/ids/types.h"
 #include "runtime/values/values.h"
 
@@ -69,7 +70,7 @@ const DecodedRoutine* decoded(ObThis* s, const Implementation& from) {
   routine->words = from.routine->code.code.data();
   routine->embedded = std::move(embedded);
   if (routine->parameters > from.routine->locals.entries.size()) throw BadCode("parameters without variables");
-  decode(s, *routine, false);
+  decode(s, *routine);
   routine->sig = signature_number(parameter_types(*routine));
   from.routine->decoded.routine = routine.get();
   return routine.release();
@@ -160,6 +161,9 @@ void trace_call(ObThis* s, std::u16string_view label, const Implementation& from
 // Functions that aren't scripts. The arguments are released here.
 Entered run_other_kind(ObThis* s, CallTarget& target, const Implementation& from, OB_OBJECT_BASE* object, Slot* slot0,
                        uint32_t count) {
+  std::optional<TraceSpan> traced;
+  if (s->engine.attention & attention_routines && from.prototype->kind() > OB_PROTOTYPE::script1) [[unlikely]]
+    traced.emplace(s, target, object);
   Slot result;
   bool done = false;
   switch (from.prototype->kind()) {
@@ -230,6 +234,35 @@ Entered call_without_row(ObThis* s, const uint16_t* op, OB_OBJECT_BASE* object, 
   return rt_execute_routine(s, type->targets[*slot], object, slot0, count);
 }
 
+const DecodedCode& decoded_for(ObThis* s, const DecodedRoutine& routine, Decoding kind) {
+  std::lock_guard lock(decoding);
+  auto& shared = const_cast<DecodedRoutine&>(routine);
+  if (!shared.other_code(kind)) decode(s, shared, kind);
+  return *shared.other_code(kind);
+}
+
+// Where the routine begins in a session that a debugger or a trace watches.
+const Ins* watched_code(ObThis* s, const DecodedRoutine& routine) {
+  if (!(s->engine.attention & (attention_debugger | attention_trace)))
+    return decoded_for(s, routine, is_traced(s, Activity::line) ? Decoding::lines : Decoding::calls).code.data();
+  trace_routine(s, routine, true);
+  return decoded_for(s, routine, Decoding::hooked).code.data();
+}
+
+// The script that has called tracebegin goes on behind the same call in the code that tells its lines.
+const Ins* continue_with_lines(ObThis* s, const Ins* next) {
+  const DecodedRoutine* routine = s->engine.frame->routine;
+  if (!std::exchange(s->trace->change_code, false) || !routine || routine->is_expression) return next;
+  const DecodedCode& old = routine->code_of(next);
+  if (&old == routine->hooked.get() || next - old.code.data() < 2 || next[-2].label != ins_labels[ins_CALL_NATIVE])
+    return next;
+  const DecodedCode& code = decoded_for(s, *routine, Decoding::lines);
+  const At& at = old.where(next - 2);
+  for (const Ins* ip = code.code.data(); code.contains(ip); ip = next_instruction(ip))
+    if (ip->label == next[-2].label && ip->a == next[-2].a && code.where(ip).pc == at.pc) return ip + 2;
+  return next;
+}
+
 }  // namespace
 
 Entered push_frame(ObThis* s, const DecodedRoutine& routine, OB_OBJECT_BASE* object, Slot* slot0) {
@@ -238,9 +271,8 @@ Entered push_frame(ObThis* s, const DecodedRoutine& routine, OB_OBJECT_BASE* obj
     rt_error(s, err_no_memory);
     return Entered::failed;
   }
-  const bool watched = e.attention & (attention_debugger | attention_trace);
-  if (watched) trace_routine(s, routine, true);
-  const Ins* code = watched ? hooked_code(s, routine) : routine.lean.code.data();
+  const bool watched = e.attention & (attention_debugger | attention_trace | attention_routines);
+  const Ins* code = watched ? watched_code(s, routine) : routine.lean.code.data();
   if (object) ++object->holder_count;
   slot0->node = reference_to(object);
   Slot* variable = slot0 + 1 + routine.parameters;
@@ -256,12 +288,6 @@ void prepare_targets(OB_RUNTIME_CLASS& type) {
   if (type.targets.size() == type.entry->vtable.size()) return;  // others may be reading them
   type.targets = std::vector<CallTarget>(type.entry->vtable.size());
   for (CallTarget& t : type.targets) t.type = &type;
-}
-
-const Ins* hooked_code(ObThis* s, const DecodedRoutine& routine) {
-  std::lock_guard lock(decoding);
-  if (!routine.hooked) decode(s, const_cast<DecodedRoutine&>(routine), true);
-  return routine.hooked->code.data();
 }
 
 Entered rt_execute_routine(ObThis* s, CallTarget& target, OB_OBJECT_BASE* object, Slot* slot0, uint32_t count) {
@@ -283,7 +309,10 @@ Entered rt_execute_routine(ObThis* s, CallTarget& target, OB_OBJECT_BASE* object
   }
   if (!is_own_object(object, target.routine->type)) return rt_error(s, err_bad_routine), Entered::failed;
   if (!match_arguments(s, *target.routine, slot0, count)) return Entered::failed;
-  return push_frame(s, *target.routine, object, slot0);
+  const Entered entered = push_frame(s, *target.routine, object, slot0);
+  if (s->engine.attention & attention_routines && entered == Entered::frame) [[unlikely]]
+    trace_script_begins(s, target, object);
+  return entered;
 }
 
 const Ins* enter_call(ObThis* s, const Ins* call) {
@@ -365,6 +394,12 @@ bool rt_call_native_method(ObThis* s, NativeFunction native, OB_OBJECT_BASE* obj
   return status > 0 && !s->engine.halt_flag();
 }
 
+[[gnu::noinline]] static bool call_traced(ObThis* s, const Ins* ip, NativeFunction native, Slot* first, Slot& result) {
+  const OB_CLASS_HNDL functions = class_handle(s->typedef_group_id, ids::type::systemfunctions);
+  const TraceSpan traced(s, Activity::routine, functions, uint16_t(ip->c));
+  return rt_call_native_method(s, native, nullptr, first, ip->b, result);
+}
+
 bool call_native(ObThis* s, const Ins* ip, Slot* base) {
   auto native = reinterpret_cast<NativeFunction>(const_cast<void*>(ip[1].label));
   Slot* first = &slot_at(base, ip->a);
@@ -374,7 +409,9 @@ bool call_native(ObThis* s, const Ins* ip, Slot* base) {
     first->node = node_null(ip[1].a ? ip[1].a : uint16_t(type_any));
     return built_in_missing(s, ids::type::systemfunctions, uint16_t(ip->c));
   }
-  const bool done = rt_call_native_method(s, native, nullptr, first, ip->b, result);
+  const bool done = s->engine.attention & attention_routines
+                        ? call_traced(s, ip, native, first, result)
+                        : rt_call_native_method(s, native, nullptr, first, ip->b, result);
   move_out(*first, result);
   if (ip[1].a && !is_single(first->node, ip[1].a)) force_type(s, *first, ip[1].a);
   if (!done && !s->engine.pending_exception && !s->engine.halt_flag()) return rt_error(s, err_bad_routine);
@@ -459,7 +496,11 @@ const Ins* leave_last_call(ObThis* s, OB_OBJECT_BASE* object) {
 
 const Ins* look_up(ObThis* s, const Ins* next, bool failed) {
   EngineState& e = s->engine;
-  if (!failed && !e.pending_exception && !e.halt_flag()) return next;
+  if (!failed && !e.pending_exception) {
+    const uint32_t attention = e.attention.load(std::memory_order_relaxed);
+    if (!(attention & (attention_stop | attention_routines))) return next;
+    if (!(attention & attention_stop)) return continue_with_lines(s, next);
+  }
   if (!e.pending_exception) e.run_stopped = true;
   return unwind(s, failed ? nullptr : next);
 }

@@ -33,8 +33,6 @@ bool rt_call_native_method(ObThis*, NativeFunction, OB_OBJECT_BASE*, Slot* argum
 const Ins* exit_instruction();
 // Fills in whose rows the targets of a class are. Any session may be the first.
 void prepare_targets(OB_RUNTIME_CLASS&);
-// The code for a session that a debugger or a trace watches.
-const Ins* hooked_code(ObThis*, const DecodedRoutine&);
 
 // The frame of the running script or of its `depth`th caller, as a debugger has chosen to see them; or null.
 const Frame* script_frame(ObThis*, uint32_t depth);

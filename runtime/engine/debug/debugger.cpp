@@ -17,6 +17,7 @@
 #include "runtime/objmgr/objects/objects.h"
 #include "runtime/objmgr/sessions/run.h"
 #include "runtime/objmgr/sessions/sessions.h"
+#include "runtime/trace/trace.h"
 #include "runtime/values/values.h"
 
 namespace kx {
@@ -473,6 +474,9 @@ void trace_routine(ObThis* s, const DecodedRoutine& routine, bool begins) {
 }
 
 void end_watched_routine(ObThis* s) {
+  const uint32_t attention = s->engine.attention;
+  if (attention & attention_routines) trace_script_ends(s);
+  if (attention == attention_routines) return;
   trace_routine(s, *s->engine.frame->routine, false);
   rt_expire_local_watchpoints(s);
 }
@@ -486,12 +490,13 @@ void watch_trace(ObThis* s) {
 
 const Ins* rt_debug_line_hook(ObThis* s, const Ins* ip) {
   const DecodedRoutine& routine = *s->engine.frame->routine;
+  if (s->engine.attention & attention_routines) trace_script_line(s, ip->a);
   if (s->engine.attention & attention_trace) trace_instruction(s, routine, routine.code_of(ip).where(ip).pc);
   if (!s->debugger || s->engine.evaluating || routine.source->code.lines.empty()) return ip + 1;
   const auto debugger = s->debugger;  // a callback may detach it
   if (!debugger->jump && !LineHook(s, ip).run()) return look_up(s, ip + 1, true);
   const Ins* jump = std::exchange(debugger->jump, nullptr);
-  if (!jump || debugger->jump_frame != s->engine.frame || !routine.hooked->contains(jump))
+  if (!jump || debugger->jump_frame != s->engine.frame || !routine.hooked || !routine.hooked->contains(jump))
     return look_up(s, ip + 1, false);
   cut_stack(s, uint32_t(routine.frame.initial.size() + 1));
   return look_up(s, jump, false);

@@ -19,19 +19,25 @@ uint16_t signature_number(const std::vector<uint16_t>& types) {
   return numbers[types] = uint16_t(numbers.size() + 1);
 }
 
-Decoder::Decoder(ObThis* session, DecodedRoutine& routine, const OB_PCODE_BLK& block, bool hooked)
-    : session_(session), routine_(routine), block_(block), hooked_(hooked), verified_(verify(block)) {}
+Decoder::Decoder(ObThis* session, DecodedRoutine& routine, const OB_PCODE_BLK& block, Decoding kind)
+    : session_(session), routine_(routine), block_(block), kind_(kind),
+      hooked_(kind == Decoding::hooked || kind == Decoding::lines), verified_(verify(block)) {}
 
 void Decoder::run() {
   lay_out_frame();
   emit_prologue();
   where_.assign(block_.code.size() + 1, -1);
+  auto behind_line = block_.lines.begin();
   for (pc_ = 0; pc_ < block_.code.size(); pc_ = next_) {
     const uint16_t* op = &block_.code[pc_];
     next_ = pc_ + 1 + opcode_info(op[0])->operands;
     if (!verified_.reached[pc_]) continue;
     begin_instruction();
-    if (hooked_) emit(ins_HOOK);
+    const auto line_before = behind_line;
+    while (behind_line != block_.lines.end() && behind_line->pc <= pc_ * 2u) ++behind_line;
+    const bool line_may_begin = behind_line != line_before || verified_.targets[pc_];
+    if (hooked_ && (line_may_begin || kind_ == Decoding::hooked))
+      emit(ins_HOOK, behind_line == block_.lines.begin() ? 0 : behind_line[-1].line);
     check_operands(op);
     translate(op);
     describe_result(op);
@@ -227,8 +233,9 @@ void Decoder::finish() {
   emit(ins_RETURN, 0, ends_simply());
   fix_jumps();
   join_pairs();
-  if (hooked_) {
-    routine_.hooked = std::make_unique<DecodedCode>(std::move(code_));
+  if (kind_ != Decoding::lean) {
+    routine_.other_code(kind_) = std::make_unique<DecodedCode>(std::move(code_));
+    routine_.watched = true;
   } else {
     routine_.frame = std::move(frame_);
     if (const std::vector<OBDATA>& all = routine_.frame.initial; all.size() > routine_.parameters) {
@@ -378,8 +385,15 @@ uint16_t Decoder::object_slot(size_t i) {
   return slot;
 }
 
-void decode(ObThis* session, DecodedRoutine& routine, bool hooked) {
-  Decoder(session, routine, routine.source->code, hooked).run();
+void decode(ObThis* session, DecodedRoutine& routine, Decoding kind) {
+  Decoder(session, routine, routine.source->code, kind).run();
+}
+
+const DecodedCode& DecodedRoutine::watched_code_of(const Ins* ip) const {
+  if (lean.contains(ip)) return lean;
+  for (const auto* code : {&for_calls, &for_lines, &hooked})
+    if (*code && (*code)->contains(ip)) return **code;
+  return lean;
 }
 
 }  // namespace kx

@@ -57,7 +57,7 @@ struct Operand {
 
 class Decoder {
  public:
-  Decoder(ObThis*, DecodedRoutine&, const OB_PCODE_BLK&, bool hooked);
+  Decoder(ObThis*, DecodedRoutine&, const OB_PCODE_BLK&, Decoding);
   void run();
 
  private:
@@ -132,7 +132,7 @@ class Decoder {
   void add_any(const uint16_t* op);
   void copy_value(const uint16_t* op);
   void return_value(const uint16_t* op);
-  bool ends_simply() const { return frame_.release.empty() && !has_try_ && !hooked_; }
+  bool ends_simply() const { return frame_.release.empty() && !has_try_ && kind_ == Decoding::lean; }
 
   // translate_places.cpp: fields, items and assignments
   void read_field(const uint16_t* op);
@@ -175,7 +175,8 @@ class Decoder {
   DecodedRoutine& routine_;
   FrameLayout frame_;
   const OB_PCODE_BLK& block_;
-  const bool hooked_;
+  const Decoding kind_;
+  const bool hooked_;  // instructions stay apart, for the hooks between them
   VerifiedCode verified_;
   DecodedCode code_;
   std::vector<Operand> stack_;

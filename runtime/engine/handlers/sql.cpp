@@ -1,7 +1,10 @@
 // Embedded SQL: takes the operands and hands them to the database runtime.
+#include <array>
+
 #include "runtime/engine/handlers/handlers.h"
 #include "runtime/engine/slow.h"
 #include "runtime/sql/sql.h"
+#include "runtime/trace/trace.h"
 #include "runtime/typedef/ids/types.h"
 #include "runtime/values/values.h"
 
@@ -143,8 +146,21 @@ constexpr HandlerEntry sql_entries[] = {
     {SM_DBFETCHWITHDESC, fetch_described},
 };
 
+// A trace knows statements by their opcodes.
+template <size_t row>
+int32_t traced(ObThis* s, Slot* top, const uint16_t* op) {
+  const TraceSpan span(s, Activity::esql, sql_entries[row].opcode);
+  return sql_entries[row].handler(s, top, op);
+}
+
+template <size_t... rows>
+constexpr auto with_trace(std::index_sequence<rows...>) {
+  return std::array{HandlerEntry{sql_entries[rows].opcode, traced<rows>}...};
+}
+constexpr auto traced_entries = with_trace(std::make_index_sequence<std::size(sql_entries)>());
+
 }  // namespace
 
-std::span<const HandlerEntry> sql_handlers() { return sql_entries; }
+std::span<const HandlerEntry> sql_handlers() { return traced_entries; }
 
 }  // namespace kx

@@ -12,6 +12,7 @@
 #include "runtime/objmgr/objects/objects.h"
 #include "runtime/objmgr/sessions/queue.h"
 #include "runtime/objmgr/sessions/sessions.h"
+#include "runtime/trace/trace.h"
 
 namespace kx {
 
@@ -186,6 +187,7 @@ std::vector<uint16_t> ob_get_groups_in_use(ObThis* s) {
 int32_t ob_run_garbage_collection(ObThis* s, bool force) {
   ObjectState& o = s->objects;
   if (!s->running || o.gc_running || (!force && tick_count() - o.gc_last_tick <= s->gc_interval)) return 0;
+  const TraceSpan traced(s, Activity::collect);
   o.gc_running = true;
   {
     Marker marker(s);

@@ -6,9 +6,11 @@
 #include "runtime/engine/engine.h"
 #include "runtime/engine/rebind.h"
 #include "runtime/objmgr/groups/loader.h"
+#include "runtime/objmgr/objects/light.h"
 #include "runtime/objmgr/objects/objects.h"
 #include "runtime/objmgr/sessions/run.h"
 #include "runtime/objmgr/sessions/sessions.h"
+#include "runtime/trace/trace.h"
 #include "runtime/typedef/ids/types.h"
 #include "runtime/values/values.h"
 
@@ -31,9 +33,24 @@ bool has_script(const OB_CLASS_ENTRY& entry, uint16_t slot) {
   return slot < entry.vtable.size() && entry.vtable[slot].routine != 0xFFFF;
 }
 
+// Whether there is nothing to do for an instance but to copy its first values and to release them.
+bool is_light(const SessionClass& type) {
+  const OB_CLASS_ENTRY& entry = *type.shared->entry;
+  for (const OB_RUNTIME_CLASS* c = type.shared; c; c = c->parent)
+    if (c->id == ids::type::dragobject) return false;  // a control may be given a parent later
+  return !type.menu && entry.header.enclosing == no_class && !has_script(entry, constructor_slot) &&
+         !has_script(entry, destructor_slot) && std::none_of(entry.image.begin(), entry.image.end(), needs_own_value);
+}
+
 }  // namespace
 
 SessionClass foreign_class;
+
+void ob_review_light_classes(ObThis* s) {
+  for (const GroupSlot& slot : s->group_table)
+    for (const auto& type : slot.classes)
+      if (type) type->light = !traces_objects(s) && is_light(*type);
+}
 
 SessionClass* ob_session_class(ObThis* s, OB_GROUP_DATA* group, uint16_t class_id) {
   if (group && group->id < s->group_table.size()) {
@@ -59,12 +76,9 @@ SessionClass* ob_session_class(ObThis* s, OB_GROUP_DATA* group, uint16_t class_i
   type.fields = shared->field_count();
   check_binding(s, type);
   for (const OB_RUNTIME_CLASS* c = shared; c && !type.menu; c = c->parent) type.menu = c->id == menu_class;
-  bool is_control = false;  // it may be given a parent later
-  for (const OB_RUNTIME_CLASS* c = shared; c && !is_control; c = c->parent) is_control = c->id == ids::type::dragobject;
-  type.light = !type.menu && !is_control && shared->entry->header.enclosing == no_class &&
-               !has_script(entry, constructor_slot) && !has_script(entry, destructor_slot) &&
-               std::none_of(entry.image.begin(), entry.image.end(), needs_own_value);
+  type.light = is_light(type);
   type.plain = type.light && std::all_of(entry.image.begin(), entry.image.end(), owns_nothing_ever);
+  type.light &= !traces_objects(s);
   const OBDATA reference = make_node(0, flags_heap, shared->id, shared->group->id);
   std::memcpy(&type.object_meta, &reference.flags, sizeof type.object_meta);
   return &type;
@@ -209,6 +223,8 @@ OB_OBJECT_BASE* ob_create_object(ObThis* s, SessionClass& type, OB_OBJECT_BASE* 
   OB_OBJECT_LOCAL* o = take_instance(s, type);
   o->stacked = true;
   if (type.light) return o;
+  const TraceSpan traced(Activity::create, *o);
+  if (traces_objects(s) && is_light(type)) return o;
   ++o->holder_count;  // its own scripts may let go of it, and garbage may be collected
   bool made;
   {
@@ -223,7 +239,7 @@ OB_OBJECT_BASE* ob_create_object(ObThis* s, SessionClass& type, OB_OBJECT_BASE* 
 }
 
 void ob_set_parent_obinst(OB_OBJECT_BASE* control, OB_OBJECT_BASE* parent) {
-  if (control->isNonLocal() || control->type->light) return;
+  if (control->isNonLocal() || is_light(*control->type)) return;
   auto* const o = static_cast<OB_OBJECT_LOCAL*>(control);
   if (o->parent.object) ob_clear_instance_ref_no_del(o->session, &o->parent);
   set_parent(o, parent);
@@ -238,6 +254,7 @@ OB_OBJECT_BASE* OB_OBJECT_LOCAL::copy() {
   using Unfilled = std::vector<std::pair<OB_OBJECT_LOCAL*, const OB_OBJECT_LOCAL*>>;
   static thread_local Unfilled* outer = nullptr;
   OB_OBJECT_LOCAL* const made = take_instance(session, *type);
+  const TraceSpan traced(Activity::create, *made);
   made->no_destructor = no_destructor;
   made->underlying = underlying;
   set_parent(made, parent.object);
@@ -290,6 +307,7 @@ int32_t OB_OBJECT_LOCAL::destroy(bool) {
   int32_t status = call_done;
   {
     const RtLevelGuard level(s);
+    const TraceSpan traced(Activity::destroy, *this);
     live = false;
     if (!no_destructor && has_script(*type->shared->entry, destructor_slot)) {
       // The script runs although the application is ending, and a stop that it asks for stays.

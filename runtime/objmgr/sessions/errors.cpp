@@ -8,6 +8,7 @@
 #include "runtime/engine/engine.h"
 #include "runtime/objmgr/objects/objects.h"
 #include "runtime/objmgr/sessions/run.h"
+#include "runtime/trace/trace.h"
 #include "runtime/typedef/ids/types.h"
 #include "runtime/values/values.h"
 #include "runtime/events/dialogs.h"
@@ -167,6 +168,7 @@ int32_t rt_error_using_struct(ObThis* s, const ErrorStruct& e, std::u16string_vi
     return 0;
   }
   if (engine.halt_flag()) return 0;
+  trace_error(s, e.number, e.text);
   OBDATA earlier;  // scripts of the new object may run, and fail in turn
   ob_insert_outside_ref(s, &earlier, std::exchange(engine.pending_exception, nullptr));
   thread_local int being_made = 0;
@@ -295,6 +297,7 @@ void rt_report_unheard_signal(ObThis* s, const ErrorStruct& e) {
 }
 
 bool rt_user_error(ObThis* s, int32_t number, std::u16string_view text, bool run_event) {
+  trace_error(s, int16_t(number), text);
   ErrorStruct e;
   if (run_event && !has_systemerror_script(s)) {
     e.session = s;

@@ -1,0 +1,86 @@
+#include "features/inspect/binding.h"
+
+#include <unordered_map>
+
+#include "runtime/h/feature.h"
+#include "runtime/objmgr/groups/loader.h"
+#include "runtime/objmgr/sessions/sessions.h"
+#include "runtime/typedef/ids/kxtocppobject.h"
+#include "runtime/values/values.h"
+
+namespace kx::inspect {
+namespace {
+
+constexpr uint32_t handle_field = ids::kxtocppobject::__native;
+
+struct Bindings : FeatureState {
+  struct Binding {
+    uint32_t handle;
+    std::shared_ptr<ObNativeObject> native;
+  };
+  std::unordered_map<const OB_OBJECT_BASE*, Binding> by_object;
+  uint32_t last_handle = 0;
+
+  void run_ends(ObThis* s) override {
+    for (const auto& [object, binding] : std::exchange(by_object, {})) binding.native->unbound(s);
+  }
+};
+
+}  // namespace
+
+void NativeObject_Set(ObThis* s, OB_OBJECT_BASE* object, std::shared_ptr<ObNativeObject> native) {
+  if (!object || object->isNonLocal()) return;
+  Bindings& all = state_of<Bindings>(s);
+  const auto old = all.by_object.extract(object);
+  if (native && !++all.last_handle) ++all.last_handle;
+  ob_set_ulong_field(object, handle_field, native ? all.last_handle : 0);
+  if (native) all.by_object[object] = {all.last_handle, std::move(native)};
+  if (old) old.mapped().native->unbound(s);
+}
+
+std::shared_ptr<ObNativeObject> NativeObject_Get(ObThis* s, OB_OBJECT_BASE* object) {
+  const Bindings& all = state_of<Bindings>(s);
+  const auto found = all.by_object.find(object);
+  if (found == all.by_object.end() || found->second.handle != ob_get_ulong_field(object, handle_field)) return {};
+  return found->second.native;
+}
+
+int32_t answer(ObThis* s, const OBDATA& value) { return ot_set_return_val(s, value), 1; }
+
+OBDATA as_null(OBDATA value) {
+  ot_free_val_ptr(value);
+  value.flags |= flag_null;
+  return value;
+}
+
+OBDATA enumerated(ObThis* s, uint16_t type, uint16_t value) {
+  return node_enumerated(value, type, s->typedef_group_id);
+}
+
+OBDATA object_value(ObThis* s, uint16_t type, OB_OBJECT_BASE* object) {
+  return node_object(object, type, s->typedef_group_id);
+}
+
+ScriptArray* new_list(ObThis* s, uint16_t type, size_t count) {
+  const OB_CLASS_HNDL item = class_handle(s->typedef_group_id, type);
+  return ot_array_create_unbounded(s, item, ot_type_node_flags(s, item), uint32_t(count));
+}
+
+void set_item(ObThis* s, ScriptArray& list, size_t index, OB_OBJECT_BASE* object) {
+  ot_assign_lvalue_obinst(s, *list.at(uint32_t(index)), object);
+}
+
+PrivateSession::PrivateSession(ObThis* owner, std::span<const std::u16string> libraries) {
+  const ThreadBinding back_to(rt_get_current_this());  // a new session takes the thread
+  session_.reset(ob_mgr_init(owner->system_library));
+  ObThis* const s = session_.get();
+  ob_set_mode(s, SessionMode::no_scripts);
+  s->engine.error_quiet = true;
+  s->restrictions = owner->restrictions;
+  // The owner's own libraries may have been replaced since it opened them, or lie elsewhere than they are named.
+  const bool same = std::ranges::equal(libraries, ob_get_liblist(owner));
+  if (!ob_set_liblist(s, libraries, same ? ob_common_loader(owner) : nullptr) || !ob_share_typedef_group(s, owner))
+    session_.reset();
+}
+
+}  // namespace kx::inspect

@@ -1,0 +1,48 @@
+// Native objects behind script objects of the classes that descend from kxtocppobject. The field __native holds a
+// number, which any script can change or copy: it counts only in the very object that it was given to.
+#pragma once
+#include <memory>
+#include <span>
+
+#include "runtime/h/session.h"
+
+namespace kx::inspect {
+
+class ObNativeObject {
+ public:
+  virtual ~ObNativeObject() = default;
+  virtual void unbound(ObThis*) {}  // its script object has let go of it
+};
+
+// In place of the one that the object had; null only takes that away.
+void NativeObject_Set(ObThis*, OB_OBJECT_BASE*, std::shared_ptr<ObNativeObject>);
+std::shared_ptr<ObNativeObject> NativeObject_Get(ObThis*, OB_OBJECT_BASE*);
+
+// Of the object whose native runs; null when it has none of that class.
+template <class Native>
+std::shared_ptr<Native> native_of_this(ObThis* s) {
+  return std::dynamic_pointer_cast<Native>(NativeObject_Get(s, ot_get_curr_obinst_expr(s)));
+}
+
+// ---- Results of natives; the functions answer what the native does
+
+int32_t answer(ObThis*, const OBDATA& value);
+OBDATA as_null(OBDATA value);
+OBDATA enumerated(ObThis*, uint16_t type, uint16_t value);
+OBDATA object_value(ObThis*, uint16_t type, OB_OBJECT_BASE*);  // null without an object
+
+// An unbounded array of a built-in class.
+ScriptArray* new_list(ObThis*, uint16_t type, size_t count);
+void set_item(ObThis*, ScriptArray&, size_t index, OB_OBJECT_BASE*);
+
+// A session on other libraries, only to look at their classes: it runs no script and loads no module.
+class PrivateSession {
+ public:
+  PrivateSession(ObThis* owner, std::span<const std::u16string> libraries);
+  ObThis* get() const { return session_.get(); }  // null when it couldn't be made
+
+ private:
+  std::unique_ptr<ObThis> session_;
+};
+
+}  // namespace kx::inspect

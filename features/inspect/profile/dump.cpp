@@ -1,0 +1,76 @@
+// A trace file as text.
+#include <cinttypes>
+#include <span>
+
+#include "features/inspect/profile/trace_file.h"
+#include "platform/text/text.h"
+
+namespace kx::inspect {
+namespace {
+
+const char* name_in(std::span<const char* const> names, uint32_t number) {
+  return number < names.size() ? names[number] : "INVALID";
+}
+
+void print_header(const TraceHeader& h, std::FILE* to) {
+  constexpr const char* timers[] = {"INVALID", "OB_TIMER_NONE", "OB_TIMER_CLOCK", "OB_TIMER_PROCESS",
+                                    "OB_TIMER_THREAD"};
+  std::fprintf(to, "Magic:           %s\n", to_utf8(header_text(h.magic)).c_str());
+  std::fprintf(to, "Version:         %s\n", to_utf8(header_text(h.version)).c_str());
+  std::fprintf(to, "Application Name:%s\n", to_utf8(header_text(h.application)).c_str());
+  std::fprintf(to, "Time stamp:      %s\n", name_in(timers, h.timer));
+  std::fprintf(to, "Platform:        %s\n", h.platform ? "INVALID" : "WINTEL32");
+  std::fprintf(to, "Group count:     %u\n", h.groups);
+  std::fprintf(to, "Group max:\t\t%u\n", h.group_slots);
+  std::fprintf(to, "Group table:     %u\n", h.group_table);
+  std::fprintf(to, "Total Time Skew: %" PRId64 "\n", h.skew);
+  std::fprintf(to, "Ticks Per Sec:   %" PRIu64 "\n", h.ticks_per_second);
+  std::fprintf(to, "Num Activities:  %u\n\n", h.activities);
+}
+
+void print_tables(const TraceFile& file, std::FILE* to) {
+  std::fputs("\nGroup Table:\n\n", to);
+  for (const TraceGroup& group : file.groups())
+    std::fprintf(to, "Group ID:%4d   Mod Time: %08X   Name: %s\n", group.id, group.edit_time,
+                 to_utf8(group.name).c_str());
+  std::fputs("\n\n", to);
+  for (const std::u16string& name : file.libraries()) std::fprintf(to, "Library Name: %s\n", to_utf8(name).c_str());
+  std::fputs("\n\n", to);
+}
+
+void print_activity(const TraceActivity& a, bool timed, std::FILE* to) {
+  constexpr const char* kinds[] = {"INVALID",        "Routine", "Line",  "Pcode", "ESQL",           "Object Create",
+                                   "Object Destroy", "User",    "Error", "Begin", "Garbage Collect"};
+  constexpr const char* categories[] = {"INVALID", "Entry", "Exit", ""};
+  const std::string title =
+      std::string(name_in(kinds, uint32_t(a.kind))) + " " + name_in(categories, uint32_t(a.category));
+  std::fprintf(to, "%-14s ", title.c_str());
+  if (timed) std::fprintf(to, "%016" PRIX64, uint64_t(a.time));
+  std::fputs("   ", to);
+  for (size_t i = 0; i < word_count(a.kind); ++i) std::fprintf(to, "%08X ", a.words[i]);
+  if (a.kind == Activity::begin && has_text(a)) std::fprintf(to, "%08X ", uint32_t(a.text.size()));
+  std::fprintf(to, "%s\n", to_utf8(a.text).c_str());
+}
+
+}  // namespace
+
+TraceResult dump_trace(TraceFile& file, std::FILE* to) {
+  const TraceHeader& header = file.header();
+  print_header(header, to);
+  print_tables(file, to);
+  for (TraceActivity a; !std::ferror(to) && file.next(a);) print_activity(a, header.timer != OB_TIMER_NONE, to);
+  const bool foreign = header_text(header.magic) != header_text(TraceHeader().magic);
+  if (foreign || file.damaged() || (header.group_table && !file.has_whole_tables())) return TraceResult::read_error;
+  return std::fflush(to) || std::ferror(to) ? TraceResult::write_error : TraceResult::success;
+}
+
+// For `kx dump`, which loads this library by its name.
+extern "C" TraceResult kx_dump_trace(const char* path, std::FILE* to) {
+  TraceFile file;
+  const TraceResult opened = file.open_unchecked(path);
+  if (opened != TraceResult::success) return opened;
+  if (header_text(file.header().magic) != header_text(TraceHeader().magic)) return TraceResult::invalid_format;
+  return dump_trace(file, to);
+}
+
+}  // namespace kx::inspect

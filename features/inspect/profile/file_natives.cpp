@@ -1,0 +1,148 @@
+// The class tracefile, which hands out the activities one by one, and the function tracedump.
+#include <sys/stat.h>
+
+#include "features/inspect/profile/model.h"
+#include "platform/file/paths.h"
+#include "runtime/typedef/ids/tracebeginend.h"
+#include "runtime/typedef/ids/traceesql.h"
+#include "runtime/typedef/ids/traceline.h"
+#include "runtime/typedef/ids/traceobject.h"
+#include "runtime/typedef/ids/traceroutine.h"
+#include "runtime/typedef/ids/traceuser.h"
+
+namespace kx {
+
+using namespace inspect;
+
+namespace {
+
+struct Reader : TraceSource {
+  TraceResult last_error = TraceResult::success;
+};
+
+uint16_t class_of(Activity kind) {
+  switch (kind) {
+    case Activity::routine: return ids::type::traceroutine;
+    case Activity::line: return ids::type::traceline;
+    case Activity::esql: return ids::type::traceesql;
+    case Activity::user: return ids::type::traceuser;
+    case Activity::error: return ids::type::traceerror;
+    case Activity::begin: return ids::type::tracebeginend;
+    case Activity::collect: return ids::type::tracegarbagecollect;
+    default: return ids::type::traceobject;
+  }
+}
+
+void fill_own_fields(OB_OBJECT_BASE* o, const TraceActivity& a, TraceGroupMap& names) {
+  const auto [first, second, third] = a.words;
+  switch (a.kind) {
+    case Activity::routine:
+      ob_set_string_field(o, ids::traceroutine::libraryname, names.library_name(first));
+      ob_set_string_field(o, ids::traceroutine::classname, is_global_functions(first) ? u"" : names.class_name(first));
+      ob_set_string_field(o, ids::traceroutine::name, names.routine_signature(first, second));
+      ob_set_field(o, ids::traceroutine::isevent, node_boolean(names.is_event(first, second)));
+      ob_set_ulong_field(o, ids::traceroutine::objectid, third);
+      break;
+    case Activity::create:
+    case Activity::destroy:
+      ob_set_string_field(o, ids::traceobject::libraryname, names.library_name(first));
+      ob_set_string_field(o, ids::traceobject::classname, names.class_name(first));
+      ob_set_ulong_field(o, ids::traceobject::objectid, second);
+      ob_set_field(o, ids::traceobject::iscreate, node_boolean(a.kind == Activity::create));
+      break;
+    case Activity::user:
+    case Activity::error:  // its fields lie in the same places
+      ob_set_string_field(o, ids::traceuser::message, a.text);
+      ob_set_long_field(o, ids::traceuser::argument, int32_t(first));
+      break;
+    case Activity::line: ob_set_ulong_field(o, ids::traceline::linenumber, first); break;
+    case Activity::esql: ob_set_string_field(o, ids::traceesql::name, statement_name(first)); break;
+    case Activity::begin: ob_set_string_field(o, ids::tracebeginend::message, a.text); break;
+    default: break;
+  }
+}
+
+OB_OBJECT_BASE* next_activity(ObThis* s, Reader& reader) {
+  namespace fields = ids::traceactivitynode;
+  TraceActivity a;
+  bool found = reader.names && reader.file.next(a);
+  while (found && a.kind == Activity::pcode) found = reader.file.next(a);  // nobody writes them, and they have no class
+  if (!found) reader.last_error = reader.file.damaged() ? TraceResult::invalid_format : TraceResult::no_more_nodes;
+  OB_OBJECT_BASE* const object = found ? ob_instantiate_system_object(s, class_of(a.kind)) : nullptr;
+  if (!object) return nullptr;
+  ob_set_field(object, fields::activitytype, enumerated(s, ids::type::traceactivity, uint16_t(a.kind)));
+  ob_set_field(object, fields::category, enumerated(s, ids::type::tracecategory, uint16_t(a.category)));
+  ob_set_field(object, fields::timervalue, reader.seconds(s, a.time));
+  fill_own_fields(object, a, *reader.names);
+  return object;
+}
+
+bool is_same_file(const std::string& a, const std::string& b) {
+  struct stat x, y;
+  return !stat(a.c_str(), &x) && !stat(b.c_str(), &y) && x.st_dev == y.st_dev && x.st_ino == y.st_ino;
+}
+
+TraceResult ob_dump_trace(ObThis* s, std::u16string_view from, std::u16string_view to) {
+  if (s->trace) return TraceResult::already_open;
+  const std::string input = native_path(from), output = native_path(to);
+  if (s->restrictions || is_same_file(input, output)) return TraceResult::open_error;
+  TraceFile file;
+  if (const TraceResult opened = file.open_unchecked(input); opened != TraceResult::success)
+    return opened == TraceResult::open_error ? opened : TraceResult::read_error;
+  std::FILE* const text = std::fopen(output.c_str(), "we");
+  if (!text) return TraceResult::open_error;
+  const TraceResult result = dump_trace(file, text);
+  return std::fclose(text) && result == TraceResult::success ? TraceResult::write_error : result;
+}
+
+}  // namespace
+
+int32_t FN_DumpTrace(ObThis* s, uint32_t count) {
+  if (count != 2) return answer_result(s, TraceResult::general_error);
+  Arguments in(s);
+  const std::u16string_view from = in.text(), to = in.text();
+  return in.null ? answer_no_result(s) : answer_result(s, ob_dump_trace(s, from, to));
+}
+
+int32_t traceFile_GetNumberOfActivities(ObThis* s, uint32_t) { return source_activities(s); }
+int32_t traceFile_GetFileName(ObThis* s, uint32_t) { return source_text(s, false, false); }
+int32_t traceFile_GetApplicationName(ObThis* s, uint32_t) { return source_text(s, true, false); }
+int32_t traceFile_GetCollectionTime(ObThis* s, uint32_t) { return source_collection_time(s); }
+
+int32_t traceFile_GetLastError(ObThis* s, uint32_t) {
+  const auto reader = native_of_this<Reader>(s);
+  return answer_result(s, reader ? reader->last_error : TraceResult::not_open);
+}
+
+// A reader that has failed stays until it is closed.
+int32_t traceFile_Open(ObThis* s, uint32_t) {
+  Arguments in(s);
+  const std::u16string_view name = in.text();
+  if (in.null) return answer_no_result(s);
+  if (native_of_this<Reader>(s)) return answer_result(s, TraceResult::already_open);
+  const auto reader = std::make_shared<Reader>();
+  NativeObject_Set(s, ot_get_curr_obinst_expr(s), reader);
+  reader->last_error = reader->open(s, name);
+  if (reader->last_error == TraceResult::success) reader->last_error = reader->find_names(s);
+  return answer_result(s, reader->last_error);
+}
+
+int32_t traceFile_Close(ObThis* s, uint32_t) {
+  const bool was_open = native_of_this<Reader>(s) != nullptr;
+  NativeObject_Set(s, ot_get_curr_obinst_expr(s), nullptr);
+  return answer_result(s, was_open ? TraceResult::success : TraceResult::not_open);
+}
+
+int32_t traceFile_NextActivity(ObThis* s, uint32_t) {
+  const auto reader = native_of_this<Reader>(s);
+  return answer(s, object_value(s, ids::type::traceactivitynode, reader ? next_activity(s, *reader) : nullptr));
+}
+
+int32_t traceFile_Reset(ObThis* s, uint32_t) {
+  const auto reader = native_of_this<Reader>(s);
+  if (!reader || !reader->file.is_open()) return answer_result(s, TraceResult::not_open);
+  reader->file.rewind();
+  return answer_result(s, reader->last_error = TraceResult::success);
+}
+
+}  // namespace kx

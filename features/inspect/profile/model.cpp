@@ -1,0 +1,165 @@
+#include "features/inspect/profile/model.h"
+
+#include "platform/file/paths.h"
+#include "runtime/engine/engine.h"
+#include "runtime/objmgr/objects/objects.h"
+
+namespace kx::inspect {
+namespace {
+
+// Tells an event of a script's object how far a build has come.
+class Progress {
+ public:
+  Progress(ObThis* s, OB_OBJECT_BASE* object, uint32_t total, int32_t percent)
+      : session_(s), total_(total), percent_(std::clamp(percent, 0, 101)),
+        step_(uint32_t(uint64_t(total) * uint32_t(percent_) / 100)) {
+    ob_insert_outside_ref(s, &object_, object);
+  }
+  ~Progress() { ob_clear_instance_ref(session_, &object_); }
+
+  TraceResult find_event(std::u16string_view name) {
+    const PrototypePlace event = ob_find_first_event(session_, ob_get_obinst_class_hndl(object_.object), name);
+    if (!event) return TraceResult::no_event;
+    slot_ = event.slot;
+    const auto is_long = [&](int index) {
+      const Parameter p = get_parameter(*event.owner.group, *event.prototype, index);
+      return p.type == type_long && !p.is_array() && p.mode() != Parameter::by_reference;
+    };
+    const OB_PROTOTYPE& p = *event.prototype;
+    const bool fits = p.return_type == type_boolean && p.parameter_count() == 2 && is_long(0) && is_long(1);
+    return fits ? TraceResult::success : TraceResult::wrong_prototype;
+  }
+
+  // False when the script wants no more.
+  bool reach(uint32_t done) {
+    const bool due = !percent_ || done == total_ || (step_ && done % step_ == 0);
+    if (!due || done > total_ || percent_ > 100 || !object_.object) return true;
+    const OBDATA arguments[] = {node_long(int32_t(done)), node_long(int32_t(total_))};
+    const uint32_t status = rtRoutineExec(session_, {object_.object, {}}, slot_, arguments, {.is_event = true});
+    const OBDATA& result = *rtReturnValGet(session_);
+    const bool go_on = status == call_not_run || (status == call_ran && (result.is_null() || uint16_t(result.u)));
+    rtReturnValFree(session_);
+    return go_on;
+  }
+
+ private:
+  ObThis* const session_;
+  OBDATA object_;
+  const uint32_t total_;
+  const int32_t percent_;
+  const uint32_t step_;
+  uint16_t slot_ = 0xFFFF;
+};
+
+}  // namespace
+
+TraceResult TraceSource::open(ObThis* s, std::u16string_view file_name) {
+  const TraceResult result = s->restrictions ? TraceResult::open_error : file.open(native_path(file_name));
+  if (result == TraceResult::success) name = std::u16string(file_name);
+  return result;
+}
+
+TraceResult TraceSource::find_names(ObThis* s) {
+  names = std::make_unique<TraceGroupMap>(s, file);
+  return *names ? TraceResult::success : TraceResult::no_libraries;
+}
+
+OBDATA TraceSource::seconds(ObThis* s, int64_t ticks) const {
+  return node_decimal(s, ob_trace_ticks_to_seconds(ticks, file.header().ticks_per_second));
+}
+
+// ---- Models
+
+TraceResult TraceModel::build(ObThis* s, const std::function<bool(uint32_t)>& go_on) {
+  TraceResult result = open(s, name);
+  if (result == TraceResult::success) result = find_names(s);
+  if (result != TraceResult::success) return file.close(), result;
+  state = building;
+  begin();
+  uint32_t done = 0;
+  for (TraceActivity a; file.next(a) && (!go_on || go_on(++done));)
+    if (!add(a)) s->debug_trace.write(0, u"Consistency error in trace file\n");
+  if (!finish()) s->debug_trace.write(0, u"Fell off end of trace file\n");
+  state = file.damaged() ? empty : built;
+  file.close();
+  return state == built ? TraceResult::success : TraceResult::invalid_format;
+}
+
+OB_OBJECT_BASE* TraceModel::instance_of(ObThis* s, void* node, uint16_t script_class) {
+  if (!node) return nullptr;
+  OBDATA& holder = instances_[node];
+  if (holder.object) return holder.object;
+  ob_insert_outside_ref(s, &holder, ob_instantiate_system_object(s, script_class));
+  const auto bound = std::make_shared<ModelNode>();
+  bound->model = weak_from_this();
+  bound->node = node;
+  NativeObject_Set(s, holder.object, bound);
+  return holder.object;
+}
+
+void TraceModel::unbound(ObThis* s) {
+  for (auto& [node, holder] : instances_) {
+    NativeObject_Set(s, holder.object, nullptr);
+    if (holder.object) holder.object->destroy(true);
+  }
+  instances_.clear();
+}
+
+// ---- Natives
+
+int32_t source_collection_time(ObThis* s) {
+  const auto self = native_of_this<TraceSource>(s);
+  return answer(s, self ? self->seconds(s, self->file.header().skew) : node_null(type_decimal));
+}
+
+int32_t source_activities(ObThis* s) {
+  const auto self = native_of_this<TraceSource>(s);
+  return answer(s, node_long(self ? int32_t(self->file.header().activities) : 0));
+}
+
+int32_t source_text(ObThis* s, bool application, bool null_without) {
+  const auto self = native_of_this<TraceSource>(s);
+  if (!self) return answer(s, null_without ? node_null(type_string) : node_string(s, u""));
+  return answer(s, node_string(s, application ? header_text(self->file.header().application) : self->name));
+}
+
+int32_t model_set_file(ObThis* s, std::shared_ptr<TraceModel> (*make)()) {
+  Arguments in(s);
+  const std::u16string_view name = in.text();
+  if (in.null) return answer_no_result(s);
+  auto self = native_of_this<TraceModel>(s);
+  if (!self) NativeObject_Set(s, ot_get_curr_obinst_expr(s), self = make());
+  if (self->state != TraceModel::empty) return answer_result(s, TraceResult::model_exists);
+  const TraceResult result = self->open(s, name);
+  self->file.close();
+  return answer_result(s, result);
+}
+
+int32_t model_build(ObThis* s, uint32_t count) {
+  Arguments in(s, count);
+  const OBDATA listener = count ? in.any() : OBDATA();
+  const std::u16string event(count ? in.text() : u"");
+  const int32_t percent = count ? in.whole() : 0;
+  if (in.null) return answer_no_result(s);
+  if (count && !(listener.is_object() && listener.object)) return answer_result(s, TraceResult::no_event);
+  const auto self = native_of_this<TraceModel>(s);
+  if (!self) return answer_result(s, TraceResult::file_not_set);
+  if (self->state != TraceModel::empty) return answer_result(s, TraceResult::model_exists);
+  if (!count) return answer_result(s, self->build(s, nullptr));
+  Progress progress(s, listener.object, self->file.header().activities, percent);
+  if (const TraceResult found = progress.find_event(event); found != TraceResult::success)
+    return answer_result(s, found);
+  return answer_result(s, self->build(s, [&](uint32_t done) {
+    const bool wanted = progress.reach(done) || !self->can_be_cancelled();
+    return wanted && !s->engine.pending_exception && !s->engine.halt_flag();
+  }));
+}
+
+int32_t model_destroy(ObThis* s, bool only_built) {
+  const auto self = native_of_this<TraceModel>(s);
+  if (only_built && !(self && self->state == TraceModel::built)) return answer_result(s, TraceResult::no_model);
+  NativeObject_Set(s, ot_get_curr_obinst_expr(s), nullptr);
+  return answer_result(s, TraceResult::success);
+}
+
+}  // namespace kx::inspect

@@ -1,0 +1,190 @@
+#include "features/inspect/profile/profile.h"
+
+#include <algorithm>
+
+namespace kx::inspect {
+namespace {
+
+void add_times(Times& to, const Times& more, bool first) {
+  to.sum += more.sum;
+  to.least = first ? more.least : std::min(to.least, more.least);
+  to.most = std::max(to.most, more.most);
+}
+
+uint64_t between(uint64_t from, uint64_t to) { return int64_t(to - from) < 0 ? 0 : to - from; }
+
+constexpr uint64_t root_key = ~uint64_t(0);
+bool has_class(Activity kind) { return kind != Activity::esql && kind != Activity::collect; }
+
+// The same for an entry and its exit, and for all calls of one routine.
+uint64_t key_of(const TraceActivity& a) {
+  if (a.kind != Activity::routine) return uint64_t(a.kind) << 48 | a.words[0];
+  return uint16_t(a.words[0]) == uint16_t(root_class) ? root_key : uint64_t(uint16_t(a.words[1])) << 32 | a.words[0];
+}
+
+}  // namespace
+
+void Figures::add_hit(uint64_t time, uint64_t children) {
+  const uint64_t own = between(children, time);
+  add({1, {own, own, own}, {time, time, time}});
+}
+
+void Figures::add(const Figures& more) {
+  add_times(self, more.self, !hits);
+  add_times(total, more.total, !hits);
+  hits += more.hits;
+}
+
+double percent(uint64_t part, uint64_t whole) {
+  __extension__ using Wide = unsigned __int128;
+  return whole ? double(Wide(part) * 100'000 / whole) * 0.001 : 0;
+}
+
+ProfileLine& ProfileRoutine::line(uint32_t line_number) {
+  ProfileLine& found = lines[line_number];
+  found.routine = this;
+  found.number = line_number;
+  return found;
+}
+
+// ---- Reading
+
+Profile::Profile(std::span<const TraceGroup> groups) {
+  for (const TraceGroup& group : groups) groups_.insert(group.id);
+  listed_.push_back(&routines_.emplace_back());
+  system_routine().kind = ProfileRoutine::root;
+  system_routine().line(0);
+}
+
+// Null when the trace doesn't tell its group.
+ProfileRoutine* Profile::routine_of(const TraceActivity& a, uint64_t key) {
+  if (const auto known = by_key_.find(key); known != by_key_.end()) return known->second;
+  if (key != root_key && has_class(a.kind) && !groups_.contains(uint16_t(a.words[0]))) return nullptr;
+  ProfileRoutine& routine = routines_.emplace_back();
+  by_key_[key] = &routine;
+  routine.line(0);
+  if (key == root_key) return &routine;
+  listed_.push_back(&routine);
+  routine.kind = a.kind == Activity::routine   ? ProfileRoutine::function
+                 : a.kind == Activity::esql    ? ProfileRoutine::esql
+                 : a.kind == Activity::create  ? ProfileRoutine::creation
+                 : a.kind == Activity::destroy ? ProfileRoutine::destruction
+                                               : ProfileRoutine::collection;
+  if (a.kind == Activity::collect) return &routine;
+  const uint32_t handle = a.kind == Activity::esql ? root_class : a.words[0];
+  routine.type = &classes_[std::rotl(handle, 16) + 1];  // the statements come first
+  routine.type->handle = handle;
+  if (a.kind == Activity::create || a.kind == Activity::destroy) return &routine;
+  routine.number = a.kind == Activity::esql ? a.words[0] : uint16_t(a.words[1]);
+  return routine.type->routines[routine.number] = &routine;
+}
+
+ProfileCall& Profile::call(ProfileLine& from, ProfileRoutine& called) {
+  ProfileCall*& edge = edges_[{&from, &called}];
+  if (edge) return *edge;
+  edge = &calls_.emplace_back();
+  edge->called = &called;
+  edge->calling = from.routine;
+  edge->line = &from;
+  for (auto* list : {&from.calls, &from.routine->outgoing, &called.incoming}) list->push_back(edge);
+  return *edge;
+}
+
+void Profile::reach_line(uint32_t number, uint64_t time) {
+  if (running_.empty() || running_.back().line->number == number) return;
+  Running& now = running_.back();
+  now.line->add_hit(between(now.line_began, time), now.line_children);
+  now.line = &now.routine->line(number);
+  now.line_began = time;
+  now.line_children = 0;
+}
+
+void Profile::leave(uint64_t time) {
+  const Running ended = running_.back();
+  running_.pop_back();
+  ended.line->add_hit(between(ended.line_began, time), ended.line_children);
+  const uint64_t total = std::max(between(ended.began, time), ended.children);
+  --ended.routine->depth;
+  if (ended.key != root_key) {
+    ProfileCall& edge = call(running_.empty() ? system_routine().line(0) : *running_.back().line, *ended.routine);
+    edge.add_hit(total, ended.children);
+    if (!ended.routine->depth) edge.outermost_total += total;
+  }
+  if (running_.empty()) total_ += total;
+  else running_.back().children += total, running_.back().line_children += total;
+}
+
+// What is running counts for nothing; what it has called does.
+void Profile::abandon() {
+  for (const Running& one : running_) one.routine->depth = 0;
+  running_.clear();
+}
+
+bool Profile::add(const TraceActivity& a) {
+  const uint64_t time = uint64_t(a.time);
+  if (a.kind == Activity::line) return reach_line(a.words[0], time), true;
+  if (a.kind == Activity::begin) return abandon(), true;
+  if (a.kind == Activity::pcode || a.kind == Activity::user || a.kind == Activity::error) return true;
+  const uint64_t key = key_of(a);
+  if (a.category == TraceCategory::entry) {
+    if (ProfileRoutine* routine = routine_of(a, key)) {
+      ++routine->depth;
+      running_.push_back({key, routine, &routine->lines.begin()->second, time, time});
+    }
+    return true;
+  }
+  if (running_.empty()) return true;
+  if (key == running_.back().key || key == root_key || running_.back().key == root_key) return leave(time), true;
+  if (has_class(a.kind) && !groups_.contains(uint16_t(a.words[0]))) return true;  // like its entry
+  return abandon(), false;
+}
+
+bool Profile::finish() {
+  const bool whole = running_.empty();
+  abandon();
+  running_.shrink_to_fit();
+  for (ProfileRoutine* routine : listed_) {
+    uint64_t outermost = 0;
+    for (const ProfileCall* edge : routine->incoming) routine->add(*edge), outermost += edge->outermost_total;
+    routine->total.sum = outermost;
+  }
+  system_routine().add_hit(total_, total_);
+  return whole;
+}
+
+// ---- Questions
+
+std::vector<ProfileClass*> Profile::classes() {
+  std::vector<ProfileClass*> list;
+  for (auto& [order, type] : classes_) list.push_back(&type);
+  return list;
+}
+
+const std::vector<ProfileCall*>& Profile::outgoing_by_routine(ProfileRoutine& routine) {
+  if (routine.outgoing_by_routine) return *routine.outgoing_by_routine;
+  std::vector<ProfileCall*>& list = routine.outgoing_by_routine.emplace();
+  std::unordered_map<ProfileRoutine*, size_t> places;
+  for (ProfileCall* edge : routine.outgoing) {
+    const auto [place, first] = places.try_emplace(edge->called, list.size());
+    if (first) {
+      list.push_back(edge);
+      continue;
+    }
+    ProfileCall*& sum = list[place->second];
+    if (sum->line) sum = &calls_.emplace_back(*sum), sum->line = nullptr;
+    sum->add(*edge);
+    sum->outermost_total += edge->outermost_total;
+  }
+  return list;
+}
+
+std::vector<ProfileCall*> Profile::incoming_by_routine(ProfileRoutine& routine) {
+  std::vector<ProfileCall*> list;
+  std::unordered_set<ProfileRoutine*> callers;
+  for (const ProfileCall* edge : routine.incoming)
+    if (callers.insert(edge->calling).second)
+      list.push_back(*std::ranges::find(outgoing_by_routine(*edge->calling), &routine, &ProfileCall::called));
+  return list;
+}
+
+}  // namespace kx::inspect

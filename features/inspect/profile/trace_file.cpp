@@ -1,0 +1,137 @@
+#include "features/inspect/profile/trace_file.h"
+
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <cstring>
+#include <utility>
+
+namespace kx::inspect {
+
+size_t word_count(Activity kind) {
+  constexpr uint8_t counts[] = {0, 3, 1, 2, 1, 2, 2, 1, 1, 0, 0};
+  return counts[size_t(kind)];
+}
+
+bool has_text(const TraceActivity& a) {
+  return a.kind == Activity::user || a.kind == Activity::error ||
+         (a.kind == Activity::begin && a.category == TraceCategory::entry);
+}
+
+std::u16string_view header_text(const char16_t (&field)[32]) { return {field, std::ranges::find(field, u'\0')}; }
+
+// ---- Bytes
+
+void TraceFile::limit_to(uint64_t from, uint64_t to) {
+  end_ = std::min(to, size_);
+  filled_to_ = std::min(from, end_);
+  used_ = filled_ = 0;
+}
+
+bool TraceFile::fill(size_t least) {
+  std::memmove(buffer_.data(), buffer_.data() + used_, filled_ - used_);
+  filled_ -= std::exchange(used_, 0);
+  while (filled_ < least) {
+    const size_t wanted = size_t(std::min<uint64_t>(buffer_.size() - filled_, end_ - filled_to_));
+    const ssize_t count = pread(file_, buffer_.data() + filled_, wanted, off_t(filled_to_));
+    if (count < 0 && errno == EINTR) continue;
+    if (count <= 0) return false;
+    filled_ += size_t(count);
+    filled_to_ += uint64_t(count);
+  }
+  return true;
+}
+
+// No more than the buffer holds.
+inline bool TraceFile::read(void* to, size_t size) {
+  if (filled_ - used_ < size && !fill(size)) return false;
+  std::memcpy(to, buffer_.data() + used_, size);
+  used_ += size;
+  return true;
+}
+
+bool TraceFile::read_text(std::u16string& text) {
+  uint32_t length = 0;
+  if (!read(&length, sizeof length) || length > left() / sizeof(char16_t)) return false;
+  text.resize(length);
+  for (size_t done = 0, piece = 0; done < length; done += piece) {
+    piece = std::min(length - done, buffer_.size() / sizeof(char16_t));
+    if (!read(text.data() + done, piece * sizeof(char16_t))) return false;
+  }
+  return true;
+}
+
+// ---- The file
+
+bool TraceFile::read_tables() {
+  if (header_.group_table < sizeof header_ || header_.library_list < header_.group_table) return false;
+  limit_to(header_.group_table, header_.library_list);
+  for (TraceGroup one; groups_.size() < header_.groups; groups_.push_back(one))
+    if (!read(&one.id, sizeof one.id) || !read(&one.edit_time, sizeof one.edit_time) || !read_text(one.name))
+      return false;
+  limit_to(header_.library_list, size_);
+  for (std::u16string name; libraries_.size() < header_.libraries; libraries_.push_back(name))
+    if (!read_text(name)) return false;
+  return header_.library_list <= size_;
+}
+
+TraceResult TraceFile::open_unchecked(const std::string& path) {
+  if (is_open()) return TraceResult::already_open;
+  struct stat status {};
+  file_ = ::open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK);
+  if (file_ < 0 || fstat(file_, &status) || !S_ISREG(status.st_mode)) return close(), TraceResult::open_error;
+  size_ = uint64_t(status.st_size);
+  buffer_.resize(1 << 16);
+  groups_.clear();
+  libraries_.clear();
+  limit_to(0, sizeof header_);
+  if (!read(&header_, sizeof header_)) return close(), TraceResult::invalid_format;
+  whole_tables_ = read_tables();
+  rewind();
+  return TraceResult::success;
+}
+
+TraceResult TraceFile::open(const std::string& path) {
+  if (const TraceResult result = open_unchecked(path); result != TraceResult::success) return result;
+  const TraceHeader ours;
+  if (header_text(header_.magic) == header_text(ours.magic) &&
+      header_text(header_.version) == header_text(ours.version) && header_.groups && whole_tables_)
+    return TraceResult::success;
+  close();
+  header_ = {};
+  return TraceResult::invalid_format;
+}
+
+void TraceFile::close() {
+  if (is_open()) ::close(std::exchange(file_, -1));
+  limit_to(0, 0);
+}
+
+void TraceFile::rewind() {
+  limit_to(sizeof header_, is_open() ? header_.group_table : 0);
+  damaged_ = false;
+}
+
+bool TraceFile::next(TraceActivity& a) {
+  if (damaged_ || !left()) return false;
+  damaged_ = true;
+  uint8_t head[2];
+  if (!read(head, sizeof head) || !head[0] || head[0] > uint8_t(Activity::collect)) return false;
+  if (!head[1] || head[1] > uint8_t(TraceCategory::atomic)) return false;
+  a.kind = Activity(head[0]);
+  a.category = TraceCategory(head[1]);
+  a.time = 0;
+  if (header_.timer != OB_TIMER_NONE && !read(&a.time, sizeof a.time)) return false;
+  for (size_t i = 0, words = word_count(a.kind); i < std::size(a.words); ++i) {
+    a.words[i] = 0;
+    if (i < words && !read(&a.words[i], sizeof a.words[i])) return false;
+  }
+  a.text.clear();
+  damaged_ = has_text(a) && !read_text(a.text);
+  return !damaged_;
+}
+
+}  // namespace kx::inspect

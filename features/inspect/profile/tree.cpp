@@ -1,0 +1,57 @@
+#include "features/inspect/profile/tree.h"
+
+#include <algorithm>
+#include <utility>
+
+namespace kx::inspect {
+namespace {
+
+bool is_root(const uint32_t (&words)[3]) { return uint16_t(words[0]) == uint16_t(root_class); }
+
+bool matches(const TraceTreeNode& node, const TraceActivity& exit) {
+  if (node.kind != exit.kind) return false;
+  return node.kind != Activity::routine || is_root(node.words) || is_root(exit.words) ||
+         (node.words[0] == exit.words[0] && uint16_t(node.words[1]) == uint16_t(exit.words[1]));
+}
+
+}  // namespace
+
+bool TraceTree::leave(const TraceActivity& exit) {
+  if (open_.empty()) return true;
+  TraceTreeNode& node = *open_.back();
+  if (!matches(node, exit)) return open_.clear(), false;
+  if (node.kind == Activity::routine && is_root(node.words)) std::ranges::copy(exit.words, node.words);
+  node.exit_time = exit.time;
+  open_.pop_back();
+  return true;
+}
+
+bool TraceTree::add(const TraceActivity& a) {
+  if (a.category == TraceCategory::exit) return leave(a);
+  if (a.kind == Activity::begin || a.kind == Activity::pcode) return true;
+  TraceTreeNode& node = nodes_.emplace_back();
+  node.kind = a.kind;
+  std::ranges::copy(a.words, node.words);
+  node.enter_time = a.time;
+  // A statement has no children: what happens meanwhile, such as an error, follows it.
+  node.parent = open_.empty() ? &root_ : open_.back()->kind == Activity::esql ? open_.back()->parent : open_.back();
+  node.previous = std::exchange(node.parent->last_child, &node);
+  if (has_text(a)) {
+    node.words[2] = uint32_t(texts_.size());
+    texts_.push_back(a.text);
+  } else if (a.category == TraceCategory::entry && a.kind != Activity::line) {
+    open_.push_back(&node);
+  }
+  return true;
+}
+
+bool TraceTree::finish() { return std::exchange(open_, {}).empty(); }
+
+std::vector<TraceTreeNode*> TraceTree::children(const TraceTreeNode& node) {
+  std::vector<TraceTreeNode*> list;
+  for (TraceTreeNode* child = node.last_child; child; child = child->previous) list.push_back(child);
+  std::ranges::reverse(list);
+  return list;
+}
+
+}  // namespace kx::inspect

@@ -1,0 +1,39 @@
+// A trace with its nesting: every activity is a node, and what happened between an entry and its exit lies below it.
+// Nodes lie side by side, so that neither building nor freeing depends on the depth.
+#pragma once
+#include <deque>
+
+#include "features/inspect/profile/trace_file.h"
+
+namespace kx::inspect {
+
+struct TraceTreeNode {
+  Activity kind = Activity::begin;  // so has the root alone
+  uint32_t words[3] = {};           // as in the entry; of a message, the last is the number of its text
+  int64_t enter_time = 0, exit_time = 0;
+  TraceTreeNode *parent = nullptr, *last_child = nullptr, *previous = nullptr;
+};
+
+class TraceTree {
+ public:
+  TraceTree() = default;
+  TraceTree(const TraceTree&) = delete;
+  TraceTree& operator=(const TraceTree&) = delete;
+
+  bool add(const TraceActivity&);  // false: it is the exit of something else than the last entry
+  bool finish();                   // false: entries had no exits
+
+  TraceTreeNode& root() { return root_; }
+  static std::vector<TraceTreeNode*> children(const TraceTreeNode&);  // in the order of the trace
+  const std::u16string& message(const TraceTreeNode& node) const { return texts_[node.words[2]]; }
+
+ private:
+  bool leave(const TraceActivity&);
+
+  TraceTreeNode root_;
+  std::deque<TraceTreeNode> nodes_;
+  std::vector<std::u16string> texts_;
+  std::vector<TraceTreeNode*> open_;
+};
+
+}  // namespace kx::inspect

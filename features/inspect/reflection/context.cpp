@@ -1,0 +1,168 @@
+// Contexts, what ties a definition to its class and to its script object, and finding definitions by name.
+#include "features/inspect/reflection/context.h"
+
+#include "runtime/classes/info.h"
+#include "runtime/classes/internal.h"
+#include "runtime/engine/engine.h"
+#include "runtime/h/feature.h"
+#include "runtime/objmgr/groups/loader.h"
+#include "runtime/objmgr/sessions/sessions.h"
+#include "runtime/typedef/ids/types.h"
+#include "runtime/values/values.h"
+
+namespace kx::inspect {
+namespace {
+
+constexpr uint32_t err_being_edited = 20588;
+
+struct Contexts : FeatureState {
+  std::map<std::vector<std::u16string>, std::shared_ptr<TypeInfoContext>> by_libraries;
+
+  ~Contexts() override { run_ends(nullptr); }
+  void run_ends(ObThis*) override {
+    for (const auto& [libraries, context] : std::exchange(by_libraries, {})) context->close();
+  }
+};
+
+// NAME, or OUTER`INNER for a class within the file of another.
+ClassPlace find_named(ObThis* s, std::u16string_view name) {
+  const QuietErrors quiet(s);
+  const size_t quote = name.find(u'`');
+  const ClassPlace outer = ob_find_class(s, to_lower(name.substr(0, quote)));
+  if (!outer || quote == name.npos) return outer;
+  const ClassPlace inner = ob_find_class(s, outer.group, ob_type_reference(*outer.group, name.substr(quote + 1)));
+  return inner.group == outer.group ? inner : ClassPlace();
+}
+
+}  // namespace
+
+// ---- Contexts
+
+TypeInfoContext::TypeInfoContext(ObThis* owner, Libraries libraries) : session_(owner) {
+  if (!libraries.empty()) session_ = own_.emplace(owner, libraries).get();
+}
+
+std::shared_ptr<TypeInfoContext> OBGetTypeInfoContext(ObThis* s, Libraries libraries) {
+  if (s->restrictions && !libraries.empty()) return {};  // such a session reaches no files
+  auto& context = state_of<Contexts>(s).by_libraries[{libraries.begin(), libraries.end()}];
+  if (!context) context = std::make_shared<TypeInfoContext>(s, libraries);
+  return context->session() ? context : nullptr;
+}
+
+void TypeInfoContext::close() {
+  for (const auto& [entry, lists] : std::exchange(classes_, {})) *lists = {};
+  session_ = nullptr;
+  own_.reset();
+}
+
+std::shared_ptr<ClassLists> TypeInfoContext::lists_of(const ClassPlace& type) {
+  std::shared_ptr<ClassLists>& lists = classes_[type.entry];
+  if (!lists) lists = std::make_shared<ClassLists>(), lists->type = {shared_from_this(), type};
+  return lists;
+}
+
+std::shared_ptr<ClassDefinition> TypeInfoContext::describe_class(const ClassPlace& type) {
+  return type.is_object() ? std::make_shared<ClassDefinition>(ClassReference(shared_from_this(), type)) : nullptr;
+}
+
+std::shared_ptr<TypeDefinition> TypeInfoContext::describe_type(const ClassPlace& type) {
+  if (!type.is_enum()) return describe_class(type);
+  return std::make_shared<EnumerationDefinition>(ClassReference(shared_from_this(), type));
+}
+
+std::shared_ptr<TypeDefinition> TypeInfoContext::describe_declared(OB_GROUP_DATA& group, uint16_t type) {
+  if (type >= no_class) type = type_void;
+  if (class_kind(type) == ClassKind::simple) return std::make_shared<SimpleTypeDefinition>(session_, type, group.id);
+  const QuietErrors quiet(session_);
+  return describe_type(ob_find_class(session_, &group, type));
+}
+
+bool descends_from(ObThis* s, const ClassPlace& type, uint16_t system_class) {
+  return type.is_object() && ob_is_an_ancestor(s, type, ob_find_class(s, s->typedef_group, system_class));
+}
+
+Access access_of(int code) {
+  return code == access_public ? Access::is_public : code == access_private ? Access::is_private : Access(code);
+}
+
+// ---- The class of a definition
+
+ClassReference::ClassReference(std::shared_ptr<TypeInfoContext> context, const ClassPlace& place)
+    : context_(std::move(context)), place_(place) {
+  const std::vector<GroupSlot>& groups = session()->group_table;
+  if (place.group->id < groups.size()) share_ = groups[place.group->id].share;
+  if (share_.get() != place.group && place.group != session()->typedef_group) place_ = {};  // nothing would keep it
+}
+
+ObThis* ClassReference::session() const { return context_ ? context_->session() : nullptr; }
+
+ClassPlace ClassReference::place() const {
+  ObThis* const s = session();
+  if (!s || !place_) return {};
+  const QuietErrors quiet(s);
+  return ob_group_data_srch(s, place_.group->id) == place_.group ? place_ : ClassPlace();
+}
+
+PropertySet ClassReference::properties(PropertyOwner owner) const {
+  const ClassPlace type = place();
+  const PropertySet* set = type ? ob_find_property_set(session(), *type.group, type.id(), owner) : nullptr;
+  return set ? *set : PropertySet();
+}
+
+// ---- Its script object
+
+OB_OBJECT_BASE* ClassDefinitionObject::getInstance(ObThis* s) {
+  if (instance_ && instance_->live && NativeObject_Get(s, instance_).get() == this) return instance_;
+  unbound(s);
+  if (const ClassPlace type = where_.place(); type && type.group != where_.session()->typedef_group) {
+    if (ob_lock_group_readwrite(where_.session(), type.group->id)) locked_group_ = type.group->id;
+    else return rt_error(s, err_being_edited, type.group->group_name()), nullptr;
+  }
+  instance_ = ob_instantiate_system_object(s, script_class_);
+  if (instance_) NativeObject_Set(s, instance_, shared_from_this());
+  else unbound(s);
+  return instance_;
+}
+
+void ClassDefinitionObject::unbound(ObThis*) {
+  instance_ = nullptr;
+  const uint16_t group = std::exchange(locked_group_, no_group);
+  if (group != no_group && where_.session()) ob_unlock_group_readlock(where_.session(), group);
+}
+
+// ---- Finding
+
+std::shared_ptr<ClassDefinition> find_class_definition(ObThis* s, std::u16string_view name, Libraries libraries) {
+  const auto context = OBGetTypeInfoContext(s, libraries);
+  return context ? context->describe_class(find_named(context->session(), name)) : nullptr;
+}
+
+std::shared_ptr<TypeDefinition> find_type_definition(ObThis* s, std::u16string_view name, Libraries libraries) {
+  const auto context = OBGetTypeInfoContext(s, libraries);
+  if (!context) return {};
+  ObThis* const in = context->session();
+  const uint16_t simple = ot_type_srch(to_lower(name));
+  if (simple == 0xFFFF) return context->describe_type(find_named(in, name));
+  OB_GROUP_DATA* const running = ob_running_group(in);
+  return context->describe_declared(running ? *running : *in->typedef_group, simple);
+}
+
+std::shared_ptr<ScriptDefinition> find_function_definition(ObThis* s, std::u16string_view name, Libraries libraries) {
+  const auto context = OBGetTypeInfoContext(s, libraries);
+  if (!context) return {};
+  ObThis* const in = context->session();
+  PrototypePlace found = ob_get_global_func_index(in, to_lower(name));
+  if (!found) {
+    const ClassPlace built_in = ob_find_class(in, in->typedef_group, ids::type::systemfunctions);
+    const auto forms = ob_lookup_routine_by_name(in, built_in, name, RoutineFilter::functions);
+    if (forms.empty()) return {};
+    found = forms.front();
+  }
+  return std::make_shared<ScriptDefinition>(context, found, found.owner);
+}
+
+std::shared_ptr<ClassDefinition> class_definition_of(ObThis* s, const ClassPlace& type) {
+  return OBGetTypeInfoContext(s, {})->describe_class(type);
+}
+
+}  // namespace kx::inspect

@@ -1,0 +1,42 @@
+// A library list in whose light types are described: the session's own, or another one in a private session.
+#pragma once
+#include <map>
+
+#include "features/inspect/reflection/definitions.h"
+
+namespace kx::inspect {
+
+// What all definitions of one class share. Classes belong to all sessions, so this can't be kept with them.
+struct ClassLists {
+  ClassReference type;  // no other class takes its address meanwhile
+  std::shared_ptr<ClassDefinition> ancestor, parent;
+  std::optional<List<VariableDefinition>> variables;
+  std::optional<List<ScriptDefinition>> scripts;
+  std::optional<List<ClassDefinition>> nested;
+};
+
+class TypeInfoContext : public std::enable_shared_from_this<TypeInfoContext> {
+ public:
+  TypeInfoContext(ObThis* owner, Libraries);
+
+  ObThis* session() const { return session_; }
+  std::shared_ptr<ClassLists> lists_of(const ClassPlace&);
+  std::shared_ptr<ClassDefinition> describe_class(const ClassPlace&);  // null unless it is a class or structure
+  std::shared_ptr<TypeDefinition> describe_type(const ClassPlace&);
+  std::shared_ptr<TypeDefinition> describe_declared(OB_GROUP_DATA&, uint16_t type);
+  // Definitions refer to each other in rings, which this breaks.
+  void close();
+
+ private:
+  ObThis* session_;
+  std::optional<PrivateSession> own_;
+  std::map<const OB_CLASS_ENTRY*, std::shared_ptr<ClassLists>> classes_;
+};
+
+// The same one for the same names in the same order, until the run ends. Null when it can't be made.
+std::shared_ptr<TypeInfoContext> OBGetTypeInfoContext(ObThis*, Libraries);
+
+bool descends_from(ObThis*, const ClassPlace&, uint16_t system_class);
+Access access_of(int code);  // from an AccessCode
+
+}  // namespace kx::inspect

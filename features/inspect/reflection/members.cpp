@@ -1,0 +1,229 @@
+// Definitions of scripts and variables.
+#include "features/inspect/reflection/context.h"
+#include "runtime/build/source.h"
+#include "runtime/classes/internal.h"
+#include "runtime/events/events.h"
+#include "runtime/objmgr/groups/entries.h"
+#include "runtime/objmgr/groups/loader.h"
+#include "runtime/typedef/ids/types.h"
+#include "runtime/values/values.h"
+
+namespace kx::inspect {
+namespace {
+
+std::u16string_view text_at(const ConstPool& pool, uint32_t offset) {
+  return offset == no_offset ? std::u16string_view() : pool.text(offset);
+}
+
+// One side of a field can be narrower than the field, never wider.
+Access narrowed(int access, int side) {
+  if (side == access_public || (side == access_protected && access != access_public)) return access_of(access);
+  return access_of(side);
+}
+
+// The value of an enumeration as the asking session knows it; its number when that has no such type.
+OBDATA enumerated_for(ObThis* s, ObThis* from, const ClassPlace& type, uint16_t value) {
+  const ClassPlace own = s == from ? type : ob_find_class(s, type.name());
+  return own.is_enum() ? node_enumerated(value, own.id(), own.group->id) : node_integer(int16_t(value));
+}
+
+// With a payload of the session's own: that of a constant lives only as long as its group.
+OBDATA copy_for(ObThis* s, const OBDATA& value) {
+  if (value.is_null()) return node_null(value.type);
+  switch (value.type) {
+    case type_string: return node_string(s, text_of(value));
+    case type_blob: return node_blob(s, bytes_of(value));
+    case type_decimal: return node_decimal(s, decimal_of(value));
+    case type_date:
+    case type_time:
+    case type_datetime: return node_date(s, date_of(value), value.type);
+    default: return make_node(value.u, flags_of_type(value.type), value.type);
+  }
+}
+
+bool has_first_value(uint16_t type) {
+  return type != type_void && type != type_any && type != type_cursor && type != type_dbproc &&
+         type != type_basictype && type != type_objhandle;
+}
+
+}  // namespace
+
+// ---- Scripts
+
+ScriptDefinition::ScriptDefinition(const std::shared_ptr<TypeInfoContext>& context, const PrototypePlace& found,
+                                   const ClassPlace& inspected)
+    : ClassDefinitionObject(ids::type::scriptdefinition, {context, found.owner}), index_(found.index) {
+  const OB_PROTOTYPE& p = *found.prototype;
+  const OB_TYPEDEF& types = found.owner.group->types;
+  name = prototype_name(*found.owner.group, p);
+  alias = text_at(types.names, p.alias);
+  signature = text_at(types.arguments, p.signature);
+  if (p.kind() == OB_PROTOTYPE::external) external_library = text_at(types.names, p.library);
+  if (p.kind() == OB_PROTOTYPE::native) system_library = text_at(types.names, p.library);
+  access = access_of(p.access());
+  slot = found.slot;
+  exception_count = p.exception_count;
+  is_event = p.is_event();
+  is_rpc = p.kind() == OB_PROTOTYPE::procedure;
+  is_external_event = p.state & state_external;
+  is_locally_scripted = found.owner == inspected;
+  if (!is_event) return;
+  if (p.event_id != 0xFFFF) event_id = p.event_id, event_id_name = FN_SysEvtName(p.event_id);
+  is_locally_defined = found.owner == inspected;
+  is_locally_scripted &= ob_does_event_script_exist(context->session(), inspected, slot, false);
+  is_scripted = ob_does_event_script_exist(context->session(), inspected, slot);
+}
+
+const OB_PROTOTYPE* ScriptDefinition::prototype() const {
+  const ClassPlace type = where_.place();
+  return type && index_ < type.entry->prototypes.size() ? &type.entry->prototypes[index_] : nullptr;
+}
+
+const Routine* ScriptDefinition::routine() const {
+  const OB_PROTOTYPE* p = prototype();
+  const Routine* found = p && p->routine != 0xFFFF ? ob_fetch_routine(*where_.place().entry, p->routine) : nullptr;
+  return found && found->kind ? found : nullptr;
+}
+
+// Routines lie in the order of their scripts, which tells those of one name apart.
+std::u16string ScriptDefinition::source() const {
+  if (!routine()) return {};
+  const ClassPlace type = where_.place();
+  const auto bytes = ob_read_beside(where_.session(), type.group->id, ob_src_entry_name(type.group->entry_name));
+  if (bytes.empty() || !ob_load_compiler()) return {};
+  SourceKey key{SourceKind::script, type.name(), name, is_event};
+  for (const OB_PROTOTYPE& other : type.entry->prototypes)
+    key.overload += other.is_event() == is_event && other.routine < prototype()->routine &&
+                    same_name(prototype_name(*type.group, other), name);
+  const ObjectText text(decode({reinterpret_cast<const char*>(bytes.data()), bytes.size()}, Encoding::utf16le));
+  const SourceBlock* block = text.find(key);
+  if (!block && type.entry->header.ancestor == ids::type::function_object) key.owner = {}, block = text.find(key);
+  return std::u16string(block ? text.text_of(*block) : u"");
+}
+
+std::shared_ptr<TypeDefinition> ScriptDefinition::return_type() {
+  if (const OB_PROTOTYPE* p = prototype(); p && !return_type_)
+    return_type_ = where_.context()->describe_declared(*where_.place().group, p->return_type);
+  return return_type_;
+}
+
+const List<VariableDefinition>& ScriptDefinition::arguments() {
+  if (arguments_) return *arguments_;
+  List<VariableDefinition>& list = arguments_.emplace();
+  const OB_PROTOTYPE* p = prototype();
+  const Routine* script = routine();
+  for (uint16_t i = 0; p && i < p->parameter_count(); ++i) {
+    const OB_GROUP_DATA& group = *where_.place().group;
+    const Parameter parameter = get_parameter(group, *p, i);
+    std::u16string_view called = script && i < script->locals.entries.size() ? script->locals.name(i) : u"";
+    if (called.empty() || called.front() == u'\1') called = text_at(group.types.names, parameter.name);
+    list.push_back(std::make_shared<VariableDefinition>(where_, called, parameter, slot, i));
+  }
+  return list;
+}
+
+const List<VariableDefinition>& ScriptDefinition::local_variables() {
+  if (locals_) return *locals_;
+  List<VariableDefinition>& list = locals_.emplace();
+  const Routine* script = routine();
+  for (size_t i = script ? size_t(prototype()->parameter_count()) : 0; script && i < script->locals.entries.size();
+       ++i) {
+    const LookupEntry& entry = script->locals.entries[i];
+    const std::u16string_view called = script->locals.name(uint16_t(i));
+    if (entry.in_use() && entry.reference_kind() != 1 && !called.empty() && called.front() != u'\1')
+      list.push_back(std::make_shared<VariableDefinition>(where_, VariableKind::local, script->locals, entry, script));
+  }
+  return list;
+}
+
+// ---- Variables
+
+ArrayBoundsDefinition::ArrayBoundsDefinition(ArrayBound bound)
+    : ClassDefinitionObject(ids::type::arraybounds, {}), lower(bound.lower), upper(bound.upper) {}
+
+VariableCardinalityDefinition::VariableCardinalityDefinition(const std::optional<ArrayBounds>& declared)
+    : ClassDefinitionObject(ids::type::variablecardinalitydefinition, {}) {
+  if (!declared) return;
+  cardinality = declared->unbounded ? Cardinality::unbounded : Cardinality::bounded;
+  for (const ArrayBound bound : declared->unbounded ? std::vector<ArrayBound>{{0, 0}} : declared->bounds)
+    bounds.push_back(std::make_shared<ArrayBoundsDefinition>(bound));
+}
+
+VariableDefinition::VariableDefinition(ClassReference where, VariableKind kind, const SymbolTable& table,
+                                       const LookupEntry& entry, const Routine* routine)
+    : ClassDefinitionObject(ids::type::variabledefinition, std::move(where)), name(table.names.text(entry.name)),
+      kind(kind), type_id_(entry.node.type), value_owner_(where_), routine_(routine) {
+  const ClassPlace owner = where_.place();
+  is_user_defined = !owner.is_system();
+  is_constant = entry.a & field_constant;
+  if (entry.node.is_array()) declared_bounds = get_array_bounds(table.names, entry.extra).value_or(ArrayBounds());
+  else if (!(entry.a & field_indirect)) stored_value_ = entry.node;
+  if (kind == VariableKind::local) {
+    convention = Convention::by_value;
+    if (!is_constant) stored_value_.reset();  // it gets its value when the script runs
+    return;
+  }
+  read_access = narrowed(entry.node.flags >> access_shift, entry.a >> 4 & 3);
+  write_access = narrowed(entry.node.flags >> access_shift, entry.a >> 6 & 3);
+  if (kind != VariableKind::instance || !owner) return;
+  property_owner_ = PropertyOwner{PropertyOwner::field, uint32_t(&entry - table.entries.data())};
+  has_application_class = class_kind(type_id_) == ClassKind::group;
+  ObThis* const s = where_.session();
+  is_control = entry.node.is_class() && !(entry.node.flags & flag_variable) &&
+               descends_from(s, ob_find_class(s, owner.group, type_id_), ids::type::graphicobject);
+}
+
+VariableDefinition::VariableDefinition(ClassReference where, std::u16string_view name, const Parameter& parameter,
+                                       uint16_t slot, uint32_t index)
+    : ClassDefinitionObject(ids::type::variabledefinition, std::move(where)), name(name), kind(VariableKind::argument),
+      type_id_(parameter.type), property_owner_(PropertyOwner{PropertyOwner::argument, slot, index}) {
+  using enum Convention;
+  constexpr Convention of_mode[] = {by_value, by_reference, open_list, readonly};
+  convention = of_mode[parameter.mode()];
+  const ClassPlace owner = where_.place();
+  is_user_defined = !owner.is_system();
+  if (owner && parameter.is_array())
+    declared_bounds = get_array_bounds(owner.group->types.names, parameter.bounds).value_or(ArrayBounds());
+}
+
+void VariableDefinition::redeclare(ClassReference by, const LookupEntry& entry) {
+  overrides_ancestor_value = true;
+  value_owner_ = std::move(by);
+  if (stored_value_) stored_value_ = entry.node;
+}
+
+std::shared_ptr<TypeDefinition> VariableDefinition::type() {
+  if (const ClassPlace owner = where_.place(); owner && !type_)
+    type_ = where_.context()->describe_declared(*owner.group, type_id_);
+  return type_;
+}
+
+bool VariableDefinition::has_type(uint16_t simple, const ClassPlace& type) const {
+  if (!type || class_kind(type_id_) == ClassKind::simple) return !type && type_id_ == simple;
+  const ClassPlace owner = where_.place();
+  return owner && ob_find_class(where_.session(), owner.group, type_id_) == type;
+}
+
+std::shared_ptr<VariableCardinalityDefinition> VariableDefinition::cardinality() {
+  if (!cardinality_) cardinality_ = std::make_shared<VariableCardinalityDefinition>(declared_bounds);
+  return cardinality_;
+}
+
+OBDATA VariableDefinition::initial_value(ObThis* s) const {
+  const ClassPlace owner = value_owner_.place();
+  if (!stored_value_ || !owner || !has_first_value(stored_value_->type)) return node_null(type_any);
+  ObThis* const from = value_owner_.session();
+  OBDATA value = *stored_value_;
+  if (value.is_class()) {
+    const QuietErrors quiet(from);
+    const ClassPlace type = ob_find_class(from, owner.group, value.type);
+    if (!type.is_enum() || value.is_null()) return as_null(object_value(s, ids::type::fluxobject, nullptr));
+    return enumerated_for(s, from, type, uint16_t(value.u));
+  }
+  value.flags &= flag_null | places_mask | style_mask;
+  if (held_by_pointer(value.type) && value.style() != style_constant) value.u = 0;  // such as the length of a blob
+  const bool of_routine = routine_ && !(value.u & pool_of_group);
+  return copy_for(s, ot_resolve_const(from, of_routine ? routine_->constants : owner.group->constants, value));
+}
+
+}  // namespace kx::inspect

@@ -1,0 +1,257 @@
+// Definitions of simple types, enumerations and classes.
+#include <algorithm>
+
+#include "features/inspect/reflection/context.h"
+#include "runtime/classes/internal.h"
+#include "runtime/objmgr/groups/loader.h"
+#include "runtime/typedef/ids/types.h"
+#include "runtime/values/values.h"
+
+namespace kx::inspect {
+namespace {
+
+bool is_internal(std::u16string_view name) { return name.empty() || name.front() == u'\1'; }
+bool is_primary(const ClassPlace& type) { return same_name(type.name(), type.group->group_name()); }
+
+// Those that the file of a class declares for all its objects, or for the application.
+void add_group_variables(const ClassReference& where, const ClassPlace& type, List<VariableDefinition>& list) {
+  const SymbolTable& table = type.group->shared;
+  const bool application = descends_from(where.session(), type, ids::type::application);
+  for (const LookupEntry& entry : table.entries) {
+    const std::u16string_view name = table.names.text(entry.name);
+    if (!entry.in_use() || entry.reference_kind() || is_internal(name) || same_name(name, type.name())) continue;
+    const bool global = ob_glbsym_decl_search(*type.group, name, GlobalSymbol::variable);
+    if (global && !application) continue;
+    list.push_back(std::make_shared<VariableDefinition>(where, global ? VariableKind::global : VariableKind::shared,
+                                                        table, entry));
+  }
+}
+
+void add_classes_within(TypeInfoContext& context, const ClassPlace& outer, List<ClassDefinition>& list) {
+  for (const TypeName& declared : ob_list_group_classes(*outer.group)) {
+    const ClassPlace inner = ob_find_class(context.session(), outer.group, declared.id);
+    if (inner.is_object() && inner.group == outer.group && ob_get_within_class(context.session(), inner) == outer)
+      list.push_back(context.describe_class(inner));
+  }
+}
+
+// ---- Arguments as texts
+
+struct WantedArgument {
+  bool by_reference = false;
+  uint16_t simple = type_void;
+  ClassPlace type;
+  std::optional<std::vector<ArrayBound>> bounds;  // of an array; empty when it is unbounded
+};
+
+constexpr std::u16string_view blanks = u" \t\r\n";
+
+std::u16string_view trimmed(std::u16string_view text) {
+  text.remove_prefix(std::min(text.size(), text.find_first_not_of(blanks)));
+  return text.substr(0, text.find_last_not_of(blanks) + 1);
+}
+
+bool take(std::u16string_view& text, std::u16string_view start) {
+  return text.starts_with(start) && (text = trimmed(text.substr(start.size())), true);
+}
+
+bool take_word(std::u16string_view& text, std::u16string_view word) {
+  return text.size() > word.size() && blanks.find(text[word.size()]) != blanks.npos && take(text, word);
+}
+
+std::optional<int32_t> take_number(std::u16string_view& text) {
+  const bool negative = take(text, u"-");
+  const size_t digits = std::min(text.size(), text.find_first_not_of(u"0123456789"));
+  const int64_t value = parse_longlong(text.substr(0, digits)) * (negative ? -1 : 1);
+  text = trimmed(text.substr(digits));
+  return digits && value == int32_t(value) ? std::optional(int32_t(value)) : std::nullopt;
+}
+
+// What follows the opening bracket.
+std::optional<std::vector<ArrayBound>> read_bounds(std::u16string_view text) {
+  std::vector<ArrayBound> bounds;
+  while (text != u"]") {
+    if (!bounds.empty() && !take(text, u",")) return {};
+    std::optional<int32_t> lower = 1, upper = take_number(text);
+    if (take(text, u"to")) lower = std::exchange(upper, take_number(text));
+    if (!lower || !upper) return {};
+    bounds.push_back({*lower, *upper});
+  }
+  return bounds;
+}
+
+std::optional<WantedArgument> read_argument(ObThis* s, OB_GROUP_DATA& group, std::u16string_view given) {
+  const std::u16string lower = to_lower(given);
+  std::u16string_view text = trimmed(lower);
+  WantedArgument wanted;
+  wanted.by_reference = !take_word(text, u"readonly") && take_word(text, u"ref");
+  const size_t bracket = text.find(u'[');
+  if (bracket != text.npos && !(wanted.bounds = read_bounds(trimmed(text.substr(bracket + 1))))) return {};
+  const std::u16string_view name = trimmed(text.substr(0, bracket));
+  if (const uint16_t simple = ot_type_srch(name); simple != 0xFFFF) wanted.simple = simple;
+  else if (!(wanted.type = ob_find_class(s, group, name))) return {};
+  return wanted;
+}
+
+bool fits(const VariableDefinition& parameter, const WantedArgument& wanted) {
+  if ((parameter.convention == Convention::by_reference) != wanted.by_reference) return false;
+  if (!parameter.has_type(wanted.simple, wanted.type)) return false;
+  const std::optional<ArrayBounds>& declared = parameter.declared_bounds;
+  if (!declared || !wanted.bounds) return !declared && !wanted.bounds;
+  if (declared->unbounded) return wanted.bounds->empty();
+  return std::ranges::equal(declared->bounds, *wanted.bounds,
+                            [](ArrayBound a, ArrayBound b) { return a.lower == b.lower && a.upper == b.upper; });
+}
+
+bool takes(const List<VariableDefinition>& parameters, const std::vector<WantedArgument>& arguments) {
+  for (size_t i = 0; i < parameters.size(); ++i) {
+    if (parameters[i]->convention == Convention::open_list) return true;
+    if (i == arguments.size() || !fits(*parameters[i], arguments[i])) return false;
+  }
+  return parameters.size() == arguments.size();
+}
+
+}  // namespace
+
+TypeDefinition::TypeDefinition(uint16_t script_class, ClassReference where)
+    : ClassDefinitionObject(script_class, std::move(where)) {
+  const ClassPlace type = where_.place();
+  if (!type) return;
+  ObThis* const s = where_.session();
+  const QuietErrors quiet(s);
+  data_type = type.is_enum() ? type.name() : ob_get_ancestor_system_class(s, type).name();
+  name = type.is_system() || is_primary(type) ? std::u16string(type.name())
+                                              : ob_build_qual_sec_class_name(type.group->group_name(), type.name());
+  if (is_internal(type.name())) name.clear();
+  library_name = ob_get_group_lib(s, type.group->id);
+  category = type.is_enum() ? TypeCategory::enumerated : TypeCategory::class_or_structure;
+  is_system = type.is_system();
+  is_visual = descends_from(s, type, ids::type::graphicobject);
+  is_structure = descends_from(s, type, ids::type::structure);
+}
+
+SimpleTypeDefinition::SimpleTypeDefinition(ObThis* s, uint16_t type, uint16_t group)
+    : TypeDefinition(ids::type::simpletypedefinition, {}) {
+  data_type = u"[No Type]";
+  if (type == type_void) return;
+  name = data_type = ot_get_class_name(s, type);
+  library_name = ob_get_group_lib(s, group);
+  is_variable_length = type == type_string || type == type_blob || type == type_any;
+  is_system = false;
+}
+
+EnumerationItemDefinition::EnumerationItemDefinition(std::u16string_view name, uint32_t value)
+    : ClassDefinitionObject(ids::type::enumerationitemdefinition, {}), name(name), value(value) {}
+
+EnumerationDefinition::EnumerationDefinition(ClassReference where)
+    : TypeDefinition(ids::type::enumerationdefinition, std::move(where)) {
+  const ClassPlace type = where_.place();
+  if (!type) return;
+  std::vector<EnumValueInfo> values = ob_get_enum_info(where_.session(), type.handle());
+  std::ranges::stable_sort(values, {}, &EnumValueInfo::value);
+  for (const EnumValueInfo& one : values)
+    items.push_back(std::make_shared<EnumerationItemDefinition>(one.name, uint32_t(one.value)));
+}
+
+// ---- Classes
+
+ClassDefinition::ClassDefinition(ClassReference where) : TypeDefinition(ids::type::classdefinition, std::move(where)) {
+  const ClassPlace type = where_.place();
+  lists_ = type ? where_.context()->lists_of(type) : std::make_shared<ClassLists>();
+  is_autoinstantiate = type && type.entry->descriptor.autoinstantiate();
+}
+
+std::shared_ptr<ClassDefinition> ClassDefinition::ancestor() const {
+  if (const ClassPlace type = where_.place(); type && !lists_->ancestor)
+    lists_->ancestor = where_.context()->describe_class(ob_get_parent_class(where_.session(), type));
+  return lists_->ancestor;
+}
+
+std::shared_ptr<ClassDefinition> ClassDefinition::parent_class() const {
+  if (const ClassPlace type = where_.place(); type && !lists_->parent)
+    lists_->parent = where_.context()->describe_class(ob_get_within_class(where_.session(), type));
+  return lists_->parent;
+}
+
+const List<VariableDefinition>& ClassDefinition::variables() const {
+  if (lists_->variables) return *lists_->variables;
+  List<VariableDefinition>& list = lists_->variables.emplace();
+  const ClassPlace type = where_.place();
+  if (!type) return list;
+  const QuietErrors quiet(where_.session());
+  for (const FieldInfo& field : ob_get_type_field_info(where_.session(), type)) {
+    const bool hidden = field.access() == access_private && !(field.entry->node.flags & flag_variable);
+    if (is_internal(field.name) || field.entry->node.type == no_class || (hidden && field.owner != type)) continue;
+    list.push_back(std::make_shared<VariableDefinition>(ClassReference(where_.context(), field.owner),
+                                                        VariableKind::instance, field.owner.entry->fields,
+                                                        *field.entry));
+    if (field.value != field.entry) list.back()->redeclare({where_.context(), field.value_owner}, *field.value);
+  }
+  if (is_primary(type)) add_group_variables(where_, type, list);
+  return list;
+}
+
+// What a descendant declares again stays in its first place.
+const List<ScriptDefinition>& ClassDefinition::scripts() const {
+  if (lists_->scripts) return *lists_->scripts;
+  List<ScriptDefinition>& list = lists_->scripts.emplace();
+  const ClassPlace type = where_.place();
+  if (!type) return list;
+  std::map<uint16_t, size_t> place_of_slot;
+  for (const RoutineFilter sort : {RoutineFilter::functions, RoutineFilter::events}) {
+    for (const PrototypePlace& one : ob_get_type_proto_names(where_.session(), type, sort, true)) {
+      if (!one || one.slot == 0xFFFF) continue;
+      const auto [known, first] = place_of_slot.try_emplace(one.slot, list.size());
+      if (first) list.emplace_back();
+      list[known->second] = std::make_shared<ScriptDefinition>(where_.context(), one, type);
+    }
+  }
+  return list;
+}
+
+const List<ClassDefinition>& ClassDefinition::nested_classes() const {
+  if (lists_->nested) return *lists_->nested;
+  List<ClassDefinition>& list = lists_->nested.emplace();
+  const ClassPlace type = where_.place();
+  if (!type || type.is_system()) return list;
+  ObThis* const s = where_.session();
+  TypeInfoContext& context = *where_.context();
+  const QuietErrors quiet(s);
+  add_classes_within(context, type, list);
+  if (is_primary(type)) {
+    const ClassPlace structure = ob_find_class(s, s->typedef_group, ids::type::structure);
+    for (const ClassPlace& local : ob_get_classes_within_group(s, *type.group, structure))
+      if (local != type && ob_get_within_class(s, local) != type) list.push_back(context.describe_class(local));
+  }
+  const OB_GROUP_DATA* searched = type.group;
+  for (const ClassPlace& above : ancestors_of(s, type)) {
+    if (above.is_system() || std::exchange(searched, above.group) == above.group) break;
+    add_classes_within(context, above, list);
+  }
+  return list;
+}
+
+std::shared_ptr<ScriptDefinition> ClassDefinition::FindMatchingFunction(std::u16string_view script_name,
+                                                                        std::span<const std::u16string> texts) const {
+  const ClassPlace type = where_.place();
+  if (!type) return {};
+  const QuietErrors quiet(where_.session());
+  std::vector<WantedArgument> arguments;
+  for (const std::u16string& text : texts) {
+    std::optional<WantedArgument> argument = read_argument(where_.session(), *type.group, text);
+    if (!argument) return {};
+    arguments.push_back(std::move(*argument));
+  }
+  for (const auto& script : scripts())
+    if (same_name(script->name, script_name) && takes(script->arguments(), arguments)) return script;
+  return {};
+}
+
+std::u16string ClassDefinition::binary_text() const {
+  const ClassPlace type = where_.place();
+  if (!type) return {};
+  const std::vector<uint8_t> bytes = ob_read_beside(where_.session(), type.group->id, name + u".bin");
+  return decode({reinterpret_cast<const char*>(bytes.data()), bytes.size()}, Encoding::utf16le);
+}
+
+}  // namespace kx::inspect

@@ -1,0 +1,20 @@
+// How the natives of tracing and profiling end: with a value of errorreturn.
+#pragma once
+#include "runtime/h/session.h"
+#include "runtime/trace/format.h"
+#include "runtime/typedef/ids/types.h"
+
+namespace kx {
+
+inline int32_t answer_result(ObThis* s, TraceResult result) {
+  ot_set_return_val(s, node_enumerated(uint16_t(result), ids::type::errorreturn, s->typedef_group_id));
+  return 1;
+}
+
+// An argument was null.
+inline int32_t answer_no_result(ObThis* s) {
+  ot_set_return_val(s, make_node(0, flags_enumerated | flag_null, ids::type::errorreturn, s->typedef_group_id));
+  return 1;
+}
+
+}  // namespace kx

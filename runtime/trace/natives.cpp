@@ -1,0 +1,83 @@
+// The global functions with which a script traces its own session.
+#include "runtime/engine/engine.h"
+#include "runtime/sysfuncs/arguments.h"
+#include "runtime/trace/answer.h"
+#include "runtime/trace/trace.h"
+#include "runtime/typedef/ids/systemfunctions.h"
+
+namespace kx {
+namespace {
+
+constexpr uint16_t actprofile = 200, acttrace = 201;
+
+// These two values stand for several kinds each.
+TraceResult change_activity(ObThis* s, uint16_t activity, TraceResult (*change)(ObThis*, uint32_t)) {
+  using enum Activity;
+  if (activity != actprofile && activity != acttrace) return change(s, activity);
+  TraceResult result = TraceResult::success;
+  for (const Activity kind : {esql, routine, collect, create, destroy}) result = change(s, uint32_t(kind));
+  if (activity == acttrace)
+    for (const Activity kind : {user, error}) result = change(s, uint32_t(kind));
+  return result;
+}
+
+int32_t activity_native(ObThis* s, uint32_t count, TraceResult (*change)(ObThis*, uint32_t)) {
+  if (count != 1) return answer_result(s, TraceResult::general_error);
+  Arguments in(s);
+  const uint16_t activity = in.choice();
+  return in.null ? answer_no_result(s) : answer_result(s, change_activity(s, activity, change));
+}
+
+int32_t message_native(ObThis* s, uint32_t count, Activity kind) {
+  if (count != 2) return answer_result(s, TraceResult::general_error);
+  Arguments in(s);
+  const uint16_t value = uint16_t(in.whole());
+  const std::u16string_view text = in.text();
+  if (in.null) return answer_no_result(s);
+  if (!is_traced(s, kind)) return answer_result(s, TraceResult::general_error);
+  return answer_result(s, ob_trace_event(s, kind, TraceCategory::atomic, {value}, text));
+}
+
+}  // namespace
+
+int32_t FN_OpenTrace(ObThis* s, uint32_t count) {
+  if (count != 2) return answer_result(s, TraceResult::general_error);
+  Arguments in(s);
+  const std::u16string_view file = in.text();
+  const uint16_t timer = in.choice();
+  return in.null ? answer_no_result(s) : answer_result(s, ob_open_trace(s, file, timer));
+}
+
+int32_t FN_CloseTrace(ObThis* s, uint32_t count) {
+  return answer_result(s, count ? TraceResult::general_error : ob_close_trace(s));
+}
+
+// Tracing begins within this call, whose exit therefore pairs with the root's entry; likewise the entry of traceend
+// pairs with the root's exit.
+int32_t FN_BeginTrace(ObThis* s, uint32_t count) {
+  if (count != 1) return answer_result(s, TraceResult::general_error);
+  const TraceResult result = ob_begin_trace(s, Arguments(s).text());
+  if (result == TraceResult::success && is_traced(s, Activity::routine)) {
+    const OB_CLASS_HNDL functions = class_handle(s->typedef_group_id, ids::type::systemfunctions);
+    if (is_traced(s, Activity::line))
+      s->trace->calls.push_back({s->engine.frame, root_class, 0, 0, rt_get_current_line(s)});
+    ob_trace_event(s, Activity::routine, TraceCategory::entry, {root_class, root_routine, 0});
+    ob_trace_event(s, Activity::routine, TraceCategory::exit,
+                   {functions, ids::systemfunctions::function::tracebegin, 0});
+  }
+  return answer_result(s, result);
+}
+
+int32_t FN_EndTrace(ObThis* s, uint32_t count) {
+  if (count) return answer_result(s, TraceResult::general_error);
+  if (is_traced(s, Activity::routine))
+    ob_trace_event(s, Activity::routine, TraceCategory::exit, {root_class, root_routine, 0});
+  return answer_result(s, ob_end_trace(s));
+}
+
+int32_t FN_EnableEventTrace(ObThis* s, uint32_t count) { return activity_native(s, count, ob_enable_event_trace); }
+int32_t FN_DisableEventTrace(ObThis* s, uint32_t count) { return activity_native(s, count, ob_disable_event_trace); }
+int32_t FN_TraceUserEvent(ObThis* s, uint32_t count) { return message_native(s, count, Activity::user); }
+int32_t FN_TraceErrorEvent(ObThis* s, uint32_t count) { return message_native(s, count, Activity::error); }
+
+}  // namespace kx

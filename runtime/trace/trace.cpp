@@ -1,0 +1,253 @@
+// Opening and closing a trace, and writing its records.
+#include "runtime/trace/trace.h"
+
+#include <fcntl.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <cstring>
+#include <ctime>
+
+#include "platform/file/paths.h"
+#include "runtime/classes/declare.h"
+#include "runtime/objmgr/groups/loader.h"
+#include "runtime/objmgr/objects/light.h"
+
+namespace kx {
+
+// ---- The file
+
+void TraceOutput::write_at(uint64_t offset, const void* bytes, size_t size) {
+  for (size_t done = 0; done < size && !failed_;) {
+    const ssize_t count = pwrite(file_, static_cast<const char*>(bytes) + done, size - done, off_t(offset + done));
+    if (count > 0) done += size_t(count);
+    else failed_ = count == 0 || errno != EINTR;
+  }
+}
+
+void TraceOutput::flush() {
+  write_at(written_, buffer_, used_);
+  written_ += std::exchange(used_, 0);
+}
+
+void TraceOutput::put(const void* bytes, size_t size) {
+  if (size > sizeof buffer_ - used_) flush();
+  if (size > sizeof buffer_) {
+    write_at(written_, bytes, size);
+    written_ += size;
+  } else if (size) {
+    std::memcpy(buffer_ + used_, bytes, size);
+    used_ += size;
+  }
+}
+
+void TraceOutput::put_text(std::u16string_view text) {
+  const uint32_t length = uint32_t(text.size());
+  put(&length, sizeof length);
+  put(text.data(), length * sizeof(char16_t));
+}
+
+void TraceOutput::put_header(const TraceHeader& header) {
+  flush();
+  write_at(0, &header, sizeof header);
+}
+
+bool TraceOutput::close() {
+  if (file_ < 0) return !failed_;
+  flush();
+  failed_ |= ::close(std::exchange(file_, -1)) != 0;
+  return !failed_;
+}
+
+namespace {
+
+constexpr uint64_t clock_ticks = 1'000'000'000, processor_ticks = 10'000'000;
+
+int64_t ob_trace_read_timer(const TraceHeader& header) {
+  const bool clock = header.timer == OB_TIMER_CLOCK;
+  if (!header.ticks_per_second) return 0;
+  timespec now;
+  clock_gettime(clock                              ? CLOCK_MONOTONIC
+                : header.timer == OB_TIMER_PROCESS ? CLOCK_PROCESS_CPUTIME_ID
+                                                   : CLOCK_THREAD_CPUTIME_ID,
+                &now);
+  const int64_t nanoseconds = now.tv_sec * int64_t(clock_ticks) + now.tv_nsec;
+  return (clock ? nanoseconds : nanoseconds / int64_t(clock_ticks / processor_ticks)) - header.skew;
+}
+
+void ob_trace_init_header(ObThis* s, TraceHeader& header, uint32_t timer) {
+  const ClassPlace application = ob_find_class(s, s->appl_class);
+  const std::u16string_view name = application ? application.group->group_name() : u"";
+  name.substr(0, name.find(u'.')).copy(header.application, std::size(header.application));
+  header.timer = timer;
+  if (timer == OB_TIMER_CLOCK) header.ticks_per_second = clock_ticks;
+  if (timer == OB_TIMER_PROCESS || timer == OB_TIMER_THREAD) header.ticks_per_second = processor_ticks;
+}
+
+void ob_trace_write_record(TraceState& trace, Activity kind, TraceCategory category,
+                           std::initializer_list<uint32_t> words, std::u16string_view text) {
+  TraceHeader& header = trace.header;
+  const int64_t time = ob_trace_read_timer(header);
+  uint8_t record[2 + sizeof time + 3 * sizeof(uint32_t)] = {uint8_t(kind), uint8_t(category)};
+  size_t size = 2;
+  if (header.timer != OB_TIMER_NONE) std::memcpy(record + size, &time, sizeof time), size += sizeof time;
+  for (const uint32_t word : words)
+    if (size + sizeof word <= sizeof record) std::memcpy(record + size, &word, sizeof word), size += sizeof word;
+  trace.output.put(record, size);
+  const bool titled = kind == Activity::begin && category == TraceCategory::entry;
+  if (titled || kind == Activity::user || kind == Activity::error) trace.output.put_text(text);
+  ++header.activities;
+  header.skew += ob_trace_read_timer(header) - time;
+}
+
+void ob_trace_write_trailer(ObThis* s, TraceState& trace) {
+  TraceHeader& header = trace.header;
+  TraceOutput& out = trace.output;
+  header.group_table = uint32_t(out.position());
+  header.group_slots = uint32_t(s->group_table.size());
+  for (uint16_t id = 0; id < header.group_slots; ++id) {
+    const GroupSlot& slot = s->group_table[id];
+    if (slot.name.empty()) continue;
+    const uint32_t edited = slot.data ? slot.data->edit_time : 0;
+    out.put(&id, sizeof id);
+    out.put(&edited, sizeof edited);
+    out.put_text(slot.name);
+    ++header.groups;
+  }
+  header.library_list = uint32_t(out.position());
+  for (const std::u16string& library : ob_get_liblist(s)) out.put_text(library), ++header.libraries;
+  out.put_header(header);
+}
+
+// Sends what is wanted from now on to the slow paths, where the sources are.
+void set_wanted(ObThis* s, uint32_t kinds) {
+  const bool traced_objects = traces_objects(s);
+  s->trace->wanted = kinds;
+  s->trace->calls.clear();
+  s->trace->change_code = is_traced(s, Activity::line);
+  if (is_traced(s, Activity::routine)) s->engine.request(attention_routines);
+  else s->engine.attention &= ~uint32_t(attention_routines);
+  if (traced_objects != traces_objects(s)) ob_review_light_classes(s);
+}
+
+TraceResult change_kinds(ObThis* s, uint32_t on, uint32_t off) {
+  if (!s->trace) return TraceResult::not_open;
+  if (s->trace->active) return TraceResult::started;
+  s->trace->enabled = (s->trace->enabled | on) & ~off;
+  return TraceResult::success;
+}
+
+uint32_t bit_of(uint32_t kind) { return kind <= uint32_t(Activity::collect) ? 1u << kind : 0; }
+
+}  // namespace
+
+// ---- Opening, beginning, ending
+
+TraceResult ob_open_trace(ObThis* s, std::u16string_view name, uint32_t timer) {
+  if (s->trace) return TraceResult::already_open;
+  if (s->trace_disabled || s->restrictions) return TraceResult::open_error;
+  // A pipe without a reader would keep the session waiting; it is refused when the header is written.
+  const int file = open(native_path(name).c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC | O_NONBLOCK, 0666);
+  if (file < 0) return TraceResult::open_error;
+  auto trace = std::make_shared<TraceState>(file);
+  ob_trace_init_header(s, trace->header, timer);
+  trace->output.put_header(trace->header);
+  if (trace->output.failed()) return TraceResult::open_error;
+  s->trace = std::move(trace);
+  return TraceResult::success;
+}
+
+TraceResult ob_close_trace(ObThis* s) {
+  if (!s->trace) return TraceResult::not_open;
+  ob_end_trace(s);
+  const std::shared_ptr<TraceState> trace = std::move(s->trace);
+  ob_trace_write_trailer(s, *trace);
+  return trace->output.close() ? TraceResult::success : TraceResult::close_error;
+}
+
+TraceResult ob_begin_trace(ObThis* s, std::u16string_view title) {
+  static std::atomic<uint64_t> stretches;
+  if (!s->trace) return TraceResult::not_open;
+  if (s->trace->active) return TraceResult::started;
+  if (const TraceResult result = ob_trace_event(s, Activity::begin, TraceCategory::entry, {}, title); !s->trace)
+    return result;
+  s->trace->active = true;
+  s->trace->stretch = ++stretches;
+  set_wanted(s, s->trace->enabled);
+  return TraceResult::success;
+}
+
+TraceResult ob_end_trace(ObThis* s) {
+  if (!s->trace) return TraceResult::not_open;
+  if (!std::exchange(s->trace->active, false)) return TraceResult::not_started;
+  ob_trace_write_record(*s->trace, Activity::begin, TraceCategory::exit, {}, {});
+  set_wanted(s, 0);
+  return TraceResult::success;
+}
+
+// Lines mean nothing without the routines that they are in.
+TraceResult ob_enable_event_trace(ObThis* s, uint32_t kind) {
+  return change_kinds(s, bit_of(kind) | (kind == uint32_t(Activity::line) ? activity_bit(Activity::routine) : 0), 0);
+}
+
+TraceResult ob_disable_event_trace(ObThis* s, uint32_t kind) {
+  return change_kinds(s, 0, bit_of(kind) | (kind == uint32_t(Activity::routine) ? activity_bit(Activity::line) : 0));
+}
+
+// ---- Events
+
+TraceResult ob_trace_event(ObThis* s, Activity kind, TraceCategory category, std::initializer_list<uint32_t> words,
+                           std::u16string_view text) {
+  if (!s->trace) return TraceResult::not_open;
+  TraceState& trace = *s->trace;
+  const bool has_room = trace.output.position() + text.size() * sizeof(char16_t) < trace.largest;
+  if (has_room) ob_trace_write_record(trace, kind, category, words, text);
+  if (has_room && !trace.output.failed()) return TraceResult::success;
+  ob_close_trace(s);
+  return TraceResult::write_error;
+}
+
+void TraceSpan::enter(ObThis* s, Activity kind, uint32_t a, uint32_t b, uint32_t c) {
+  session_ = s;
+  stretch_ = s->trace->stretch;
+  kind_ = kind;
+  words_[0] = a, words_[1] = b, words_[2] = c;
+  write(TraceCategory::entry);
+}
+
+void TraceSpan::leave() {
+  if (is_traced(session_, kind_) && session_->trace->stretch == stretch_) write(TraceCategory::exit);
+}
+
+void TraceSpan::write(TraceCategory category) {
+  const auto [a, b, c] = words_;
+  if (kind_ == Activity::routine) ob_trace_event(session_, kind_, category, {a, b, c});
+  else if (kind_ == Activity::esql) ob_trace_event(session_, kind_, category, {a});
+  else if (kind_ == Activity::collect) ob_trace_event(session_, kind_, category);
+  else ob_trace_event(session_, kind_, category, {a, b});
+}
+
+void trace_script_begins(ObThis* s, const CallTarget& target, const OB_OBJECT_BASE* object) {
+  const uint32_t type = target.type->handle(), slot = uint32_t(&target - target.type->targets.data());
+  s->trace->calls.push_back({s->engine.frame, type, slot, trace_identity(object)});
+  ob_trace_event(s, Activity::routine, TraceCategory::entry, {type, slot, trace_identity(object)});
+}
+
+// Scripts that were running at the begin have no entry, so they get no exit.
+void trace_script_ends(ObThis* s) {
+  std::vector<TraceState::Call>& calls = s->trace->calls;
+  if (calls.empty() || calls.back().frame != s->engine.frame) return;
+  const TraceState::Call call = calls.back();
+  calls.pop_back();
+  if (call.type != root_class)
+    ob_trace_event(s, Activity::routine, TraceCategory::exit, {call.type, call.slot, call.object});
+}
+
+void trace_script_line(ObThis* s, uint16_t line) {
+  if (!line || !is_traced(s, Activity::line)) return;
+  std::vector<TraceState::Call>& calls = s->trace->calls;
+  if (calls.empty() || calls.back().frame != s->engine.frame) calls.push_back({s->engine.frame, root_class, 0, 0});
+  if (std::exchange(calls.back().line, line) != line) ob_trace_event(s, Activity::line, TraceCategory::atomic, {line});
+}
+
+}  // namespace kx

@@ -1,0 +1,132 @@
+// A session's trace file, and what the sources of events call. All sources lie on slow paths, so a session that isn't
+// traced pays nothing in the interpreter's loop.
+#pragma once
+#include <initializer_list>
+#include <string_view>
+#include <vector>
+
+#include "runtime/h/session.h"
+#include "runtime/trace/format.h"
+
+namespace kx {
+
+// While routines are traced: sends every call of a script to its slow path.
+constexpr auto attention_routines = Attention(8);
+
+constexpr uint32_t activity_bit(Activity kind) { return 1u << uint32_t(kind); }
+
+// Appends to a file through a buffer. After a failure it drops what it is given.
+class TraceOutput {
+ public:
+  explicit TraceOutput(int file) : file_(file) {}
+  ~TraceOutput() { close(); }
+  TraceOutput(const TraceOutput&) = delete;
+  TraceOutput& operator=(const TraceOutput&) = delete;
+
+  void put(const void* bytes, size_t size);
+  void put_text(std::u16string_view text);  // its length, then its units
+  void put_header(const TraceHeader&);      // at the beginning, at once
+  bool close();
+  uint64_t position() const { return written_ + used_; }
+  bool failed() const { return failed_; }
+
+ private:
+  void write_at(uint64_t offset, const void* bytes, size_t size);
+  void flush();
+
+  int file_;
+  bool failed_ = false;
+  uint64_t written_ = sizeof(TraceHeader);
+  size_t used_ = 0;
+  char buffer_[1 << 16];
+};
+
+struct TraceState {
+  explicit TraceState(int file) : output(file) {}
+
+  uint32_t wanted = 0;  // the enabled kinds while tracing is active, else none
+  uint32_t enabled = activity_bit(Activity::user);
+  bool active = false;
+  bool change_code = false;  // the script that has begun the trace is still to get hooks for its lines
+  uint64_t stretch = 0;      // tells this begin from all others
+  TraceHeader header;
+  uint64_t largest = 0xF000'0000;  // offsets have 32 bits, and the tables need room behind the records
+
+  // A script that runs and was seen to begin, or only has its lines traced.
+  struct Call {
+    const Frame* frame;
+    uint32_t type, slot, object;
+    uint16_t line = 0;
+  };
+  std::vector<Call> calls;
+  TraceOutput output;
+};
+
+TraceResult ob_open_trace(ObThis*, std::u16string_view file, uint32_t timer);
+TraceResult ob_close_trace(ObThis*);
+TraceResult ob_begin_trace(ObThis*, std::u16string_view title);
+TraceResult ob_end_trace(ObThis*);
+// Only while no begin is in force. Numbers that are no Activity change nothing.
+TraceResult ob_enable_event_trace(ObThis*, uint32_t kind);
+TraceResult ob_disable_event_trace(ObThis*, uint32_t kind);
+
+// Writes a record without asking whether it is wanted. A failure closes the trace.
+TraceResult ob_trace_event(ObThis*, Activity, TraceCategory, std::initializer_list<uint32_t> words = {},
+                           std::u16string_view text = {});
+
+// ---- For the sources
+
+inline bool is_traced(const ObThis* s, Activity kind) { return s->trace && s->trace->wanted & activity_bit(kind); }
+inline bool traces_objects(const ObThis* s) {
+  return is_traced(s, Activity::create) || is_traced(s, Activity::destroy);
+}
+inline uint32_t trace_identity(const OB_OBJECT_BASE* object) {
+  return uint32_t(reinterpret_cast<uintptr_t>(object) / 16);
+}
+
+// An entry now and its exit at the end of the scope, unless tracing has ended meanwhile.
+class TraceSpan {
+ public:
+  // Of a routine: class, slot, object. Of an object: class, object. Of SQL: the statement's code.
+  TraceSpan(ObThis* s, Activity kind, uint32_t a = 0, uint32_t b = 0, uint32_t c = 0) {
+    if (is_traced(s, kind)) [[unlikely]]
+      enter(s, kind, a, b, c);
+  }
+  TraceSpan(Activity kind, const OB_OBJECT_BASE& object) {
+    if (is_traced(object.session, kind)) [[unlikely]]
+      enter(object.session, kind, object.getClassInfo()->handle(), trace_identity(&object), 0);
+  }
+  TraceSpan(ObThis* s, const CallTarget& target, const OB_OBJECT_BASE* object) {
+    if (is_traced(s, Activity::routine)) [[unlikely]]
+      enter(s, Activity::routine, target.type->handle(), uint32_t(&target - target.type->targets.data()),
+            trace_identity(object));
+  }
+  ~TraceSpan() {
+    if (session_) [[unlikely]]
+      leave();
+  }
+  TraceSpan(const TraceSpan&) = delete;
+  TraceSpan& operator=(const TraceSpan&) = delete;
+
+ private:
+  void enter(ObThis*, Activity, uint32_t a, uint32_t b, uint32_t c);
+  void leave();
+  void write(TraceCategory);
+
+  ObThis* session_ = nullptr;  // null: nothing was written, and nothing below is set
+  uint64_t stretch_;
+  Activity kind_;
+  uint32_t words_[3];
+};
+
+// Of the script in the session's innermost frame, while attention_routines is set.
+void trace_script_begins(ObThis*, const CallTarget&, const OB_OBJECT_BASE*);
+void trace_script_ends(ObThis*);
+void trace_script_line(ObThis*, uint16_t line);
+
+inline void trace_error(ObThis* s, int16_t number, std::u16string_view text) {
+  if (is_traced(s, Activity::error))
+    ob_trace_event(s, Activity::error, TraceCategory::atomic, {uint32_t(number)}, text);
+}
+
+}  // namespace kx
