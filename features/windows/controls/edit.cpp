@@ -71,7 +71,11 @@ class MultiLineRecord : public EditRecord {
 
 // ---- Fields
 
-void store_text(CtlData& c, const ui::Notice&) { c.store_text(one::text, c.widget->text()); }
+// The old text goes first, so that a long one comes to lie in the same memory: fresh pages cost more than the copy.
+void store_text(CtlData& c, const ui::Notice&) {
+  c.store_text(one::text, {});
+  c.store_text(one::text, c.widget->text());
+}
 
 // The letter case may change the text, and at creation no notice tells.
 void set_first_text(CtlData& c, const Field& row) {

@@ -3,6 +3,7 @@
 // Functions that send notices take any number and answer false when it names no item; an item's number may name
 // another item, or none, after each notice.
 #pragma once
+#include <deque>
 #include <functional>
 
 #include "platform/toolkit/tree/branches.h"
@@ -181,7 +182,7 @@ class TreeView : public Widget {
   void tell_of_focus();
 
   Branches branches_;
-  std::vector<Entry> entries_;  // by number
+  std::deque<Entry> entries_;  // by number; growing moves none
   uint32_t births_ = 0;
   Item current_ = none, drop_target_ = none, hot_ = none;
 
