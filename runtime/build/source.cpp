@@ -75,6 +75,8 @@ std::u16string_view declared_name(std::u16string_view line) {
 
 }  // namespace
 
+std::u16string_view from_its_heading(std::u16string_view script) { return script.substr(skip_comments(script)); }
+
 ObjectText::ObjectText(std::u16string text)
     : text_(std::move(text)), blocks_(ob_load_compiler()->source_blocks(text_)) {}
 

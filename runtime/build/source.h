@@ -43,6 +43,9 @@ class ObjectText {
   std::vector<SourceBlock> blocks_;
 };
 
+// A script without the comments in front of it, as its lines are counted.
+std::u16string_view from_its_heading(std::u16string_view script);
+
 // The source of an object as its library has it; nothing when there is none. Throws a LibraryError when the library
 // can't be read. ob_compile_sources puts the edited text back.
 std::optional<ObjectText> ob_load_source_entry(const LibraryObject&);

@@ -74,6 +74,8 @@ class TypeDefinition : public ClassDefinitionObject {
   bool is_variable_length = false, is_visual = false, is_structure = false;
   std::optional<bool> is_system;
 
+  std::shared_ptr<ClassDefinition> data_type_class() const;  // null unless it is a class
+
  protected:
   TypeDefinition(uint16_t script_class, ClassReference);
 };
@@ -166,9 +168,8 @@ class VariableCardinalityDefinition final : public ClassDefinitionObject {
 
 class VariableDefinition final : public ClassDefinitionObject {
  public:
-  // A field of the class, a variable of its file, or a local variable of its `routine`.
-  VariableDefinition(ClassReference, VariableKind, const SymbolTable&, const LookupEntry&,
-                     const Routine* routine = nullptr);
+  // A field of the class, a variable of its file, or a local variable of one of its scripts.
+  VariableDefinition(ClassReference, VariableKind, const SymbolTable&, const LookupEntry&);
   // An argument of the class's routine in that slot.
   VariableDefinition(ClassReference, std::u16string_view name, const Parameter&, uint16_t slot, uint32_t index);
   void redeclare(ClassReference by, const LookupEntry&);  // a descendant gives it another first value
@@ -194,7 +195,6 @@ class VariableDefinition final : public ClassDefinitionObject {
   std::optional<PropertyOwner> property_owner_;
   ClassReference value_owner_;
   std::optional<OBDATA> stored_value_;
-  const Routine* routine_ = nullptr;
   std::shared_ptr<TypeDefinition> type_;
   std::shared_ptr<VariableCardinalityDefinition> cardinality_;
 };

@@ -98,7 +98,7 @@ std::u16string ScriptDefinition::source() const {
   const ObjectText text(decode({reinterpret_cast<const char*>(bytes.data()), bytes.size()}, Encoding::utf16le));
   const SourceBlock* block = text.find(key);
   if (!block && type.entry->header.ancestor == ids::type::function_object) key.owner = {}, block = text.find(key);
-  return std::u16string(block ? text.text_of(*block) : u"");
+  return std::u16string(block ? from_its_heading(text.text_of(*block)) : u"");
 }
 
 std::shared_ptr<TypeDefinition> ScriptDefinition::return_type() {
@@ -131,7 +131,7 @@ const List<VariableDefinition>& ScriptDefinition::local_variables() {
     const LookupEntry& entry = script->locals.entries[i];
     const std::u16string_view called = script->locals.name(uint16_t(i));
     if (entry.in_use() && entry.reference_kind() != 1 && !called.empty() && called.front() != u'\1')
-      list.push_back(std::make_shared<VariableDefinition>(where_, VariableKind::local, script->locals, entry, script));
+      list.push_back(std::make_shared<VariableDefinition>(where_, VariableKind::local, script->locals, entry));
   }
   return list;
 }
@@ -150,9 +150,9 @@ VariableCardinalityDefinition::VariableCardinalityDefinition(const std::optional
 }
 
 VariableDefinition::VariableDefinition(ClassReference where, VariableKind kind, const SymbolTable& table,
-                                       const LookupEntry& entry, const Routine* routine)
+                                       const LookupEntry& entry)
     : ClassDefinitionObject(ids::type::variabledefinition, std::move(where)), name(table.names.text(entry.name)),
-      kind(kind), type_id_(entry.node.type), value_owner_(where_), routine_(routine) {
+      kind(kind), type_id_(entry.node.type), value_owner_(where_) {
   const ClassPlace owner = where_.place();
   is_user_defined = !owner.is_system();
   is_constant = entry.a & field_constant;
@@ -160,7 +160,7 @@ VariableDefinition::VariableDefinition(ClassReference where, VariableKind kind, 
   else if (!(entry.a & field_indirect)) stored_value_ = entry.node;
   if (kind == VariableKind::local) {
     convention = Convention::by_value;
-    if (!is_constant) stored_value_.reset();  // it gets its value when the script runs
+    stored_value_.reset();  // it gets its value when the script runs
     return;
   }
   read_access = narrowed(entry.node.flags >> access_shift, entry.a >> 4 & 3);
@@ -222,8 +222,7 @@ OBDATA VariableDefinition::initial_value(ObThis* s) const {
   }
   value.flags &= flag_null | places_mask | style_mask;
   if (held_by_pointer(value.type) && value.style() != style_constant) value.u = 0;  // such as the length of a blob
-  const bool of_routine = routine_ && !(value.u & pool_of_group);
-  return copy_for(s, ot_resolve_const(from, of_routine ? routine_->constants : owner.group->constants, value));
+  return copy_for(s, ot_resolve_const(from, owner.group->constants, value));
 }
 
 }  // namespace kx::inspect

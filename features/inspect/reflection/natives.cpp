@@ -166,6 +166,7 @@ int32_t ClassDef_FindMatchingFunction(ObThis* s, uint32_t count) {
 TELLS(TypeDefinition_GetName,              TypeDefinition::name)
 TELLS(TypeDefinition_GetLibraryName,       TypeDefinition::library_name)
 TELLS(TypeDefinition_GetDataTypeOf,        TypeDefinition::data_type)
+TELLS(TypeDefinition_GetClassType,         TypeDefinition::data_type_class)
 TELLS(TypeDefinition_GetCategory,          TypeDefinition::category)
 TELLS(TypeDefinition_GetIsVariableLength,  TypeDefinition::is_variable_length)
 TELLS(TypeDefinition_GetIsSystemType,      TypeDefinition::is_system)

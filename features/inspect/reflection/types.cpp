@@ -130,6 +130,12 @@ TypeDefinition::TypeDefinition(uint16_t script_class, ClassReference where)
   is_structure = descends_from(s, type, ids::type::structure);
 }
 
+std::shared_ptr<ClassDefinition> TypeDefinition::data_type_class() const {
+  const ClassPlace type = where_.place();
+  if (!type.is_object()) return {};
+  return where_.context()->describe_class(ob_get_ancestor_system_class(where_.session(), type));
+}
+
 SimpleTypeDefinition::SimpleTypeDefinition(ObThis* s, uint16_t type, uint16_t group)
     : TypeDefinition(ids::type::simpletypedefinition, {}) {
   data_type = u"[No Type]";
