@@ -137,6 +137,12 @@ int dec_compare_any(const Decimal& a, const Decimal& b) {
   if (a.is_zero() && b.is_zero()) return 0;
   if (a.negative() != b.negative()) return a.negative() ? -1 : 1;
   const int more = safe_places(a) - safe_places(b);
+  if (is_word(a) && is_word(b) && std::abs(more) < 19) {  // as a price and a whole number
+    const uint128 x = uint128(uint64_t(a.digits())) * uint64_t(powers[std::max(-more, 0)]);
+    const uint128 y = uint128(uint64_t(b.digits())) * uint64_t(powers[std::max(more, 0)]);
+    const int sign = (x > y) - (x < y);
+    return a.negative() ? -sign : sign;
+  }
   const Wide x = more < 0 ? Wide::product(a.digits(), powers[-more]) : Wide(a.digits());
   const Wide y = more > 0 ? Wide::product(b.digits(), powers[more]) : Wide(b.digits());
   return x == y ? 0 : (x < y) != a.negative() ? -1 : 1;

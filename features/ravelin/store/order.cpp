@@ -30,7 +30,7 @@ void each_place(const Rows& rows, std::span<const RowSlot> slots, size_t numbere
     for (size_t i = 0; i < slots.size(); ++i) visit(Place{slots[i], i < numbered ? int32_t(i + 1) : 0});
     return;
   }
-  std::vector<bool> wanted(rows.slots());
+  std::vector<uint8_t> wanted(rows.slots());
   for (const RowSlot slot : slots) wanted[slot] = true;
   for (RowSlot slot = 0; slot < wanted.size(); ++slot)
     if (wanted[slot]) visit(Place{slot});
@@ -71,17 +71,31 @@ std::vector<RowSlot> merge_by_id(const Rows& rows, std::span<const RowSlot> stay
   return all;
 }
 
+// Moves the rows with this mark to the end of `to`. Each is written into both lists and kept in one, since which one
+// is a guess that the processor would lose half of the time.
+void move_marked(std::vector<RowSlot>& from, std::vector<RowSlot>& to, std::span<const uint8_t> marks, bool mark) {
+  size_t kept = 0, moved = to.size();
+  to.resize(moved + from.size());
+  for (const RowSlot slot : from) {
+    const bool moves = marks[slot] == mark;
+    from[kept] = to[moved] = slot;
+    kept += !moves, moved += moves;
+  }
+  from.resize(kept);
+  to.resize(moved);
+}
+
 // Leaves in `primary` what stays there, and answers what comes back.
 std::vector<RowSlot> sift(Calculator& calculator, std::vector<RowSlot>& primary, std::vector<RowSlot>& filtered) {
   const Expression* const filter = calculator.definition().root().expression(u"filter");
   if (!filter) return std::exchange(filtered, {});
   std::vector<RowSlot> all = primary, returning;
   all.insert(all.end(), filtered.begin(), filtered.end());
-  std::vector<bool> passes(calculator.rows().slots());
+  std::vector<uint8_t> passes(calculator.rows().slots());
   each_place(calculator.rows(), all, primary.size(), filter->uses,
              [&](Place place) { passes[place.slot] = is_true(calculator(*filter, place)); });
-  std::erase_if(filtered, [&](RowSlot slot) { return passes[slot] && (returning.push_back(slot), true); });
-  std::erase_if(primary, [&](RowSlot slot) { return !passes[slot] && (filtered.push_back(slot), true); });
+  move_marked(filtered, returning, passes, true);
+  move_marked(primary, filtered, passes, false);
   return returning;
 }
 
