@@ -35,6 +35,17 @@ std::u16string formatted(const Value& value, uint16_t type, const DisplayFormat&
 
 }  // namespace
 
+bool comparison_holds(Op op, int sign) {
+  switch (op) {
+    case Op::equal: return sign == 0;
+    case Op::unequal: return sign != 0;
+    case Op::less: return sign < 0;
+    case Op::at_most: return sign <= 0;
+    case Op::greater: return sign > 0;
+    default: return sign >= 0;
+  }
+}
+
 Calculator::Calculator(Store& store) : store_(store), definition_(store.hold_definition()), rows_(store.hold_rows()) {}
 
 Place Calculator::place(int32_t row, Buffer buffer) const {
@@ -150,15 +161,7 @@ Value Calculator::of_row(Op op) {
 Value Calculator::comparison(const Expression& e) {
   const Value a = run(e.operands[0]), b = run(e.operands[1]);
   if (is_null(a) || is_null(b)) return {};
-  const int sign = order(a, b, e.op <= Op::unequal);
-  switch (e.op) {
-    case Op::equal: return truth(sign == 0);
-    case Op::unequal: return truth(sign != 0);
-    case Op::less: return truth(sign < 0);
-    case Op::at_most: return truth(sign <= 0);
-    case Op::greater: return truth(sign > 0);
-    default: return truth(sign >= 0);
-  }
+  return truth(comparison_holds(e.op, order(a, b, e.op <= Op::unequal)));
 }
 
 Value Calculator::among(const Expression& e) {

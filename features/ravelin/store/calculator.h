@@ -18,6 +18,8 @@ struct Sums {
   Column values;
 };
 
+bool comparison_holds(Op, int sign);  // of what compare() gives
+
 class Calculator {
  public:
   explicit Calculator(Store&);

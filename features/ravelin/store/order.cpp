@@ -71,6 +71,38 @@ std::vector<RowSlot> merge_by_id(const Rows& rows, std::span<const RowSlot> stay
   return all;
 }
 
+// What most filters are made of, a column of numbers against a constant, needs no walk through the expression for
+// each row. False when it is something else.
+template <class Number>
+bool strike_by_number(const Rows& rows, const Expression& e, std::span<uint8_t> passes) {
+  if (e.op < Op::equal || e.op > Op::at_least || e.operands[0].op != Op::column) return false;
+  const Value constant = e.operands[1].constant;
+  if (e.operands[1].op != Op::constant || !std::holds_alternative<Number>(constant)) return false;
+  const Number limit = std::get<Number>(constant);
+  const int column = e.operands[0].index;
+  const bool holds[] = {comparison_holds(e.op, -1), comparison_holds(e.op, 0), comparison_holds(e.op, 1)};
+  for (RowSlot slot = 0; slot < passes.size(); ++slot) {
+    const Value value = rows.get(slot, column);
+    const Number* const number = std::get_if<Number>(&value);
+    if (!number) passes[slot] = false;
+    else if constexpr (std::is_same_v<Number, Decimal>) passes[slot] &= holds[1 + dec_compare(*number, limit)];
+    else passes[slot] &= holds[1 + (*number > limit) - (*number < limit)];
+  }
+  return true;
+}
+
+// Takes the mark from those of the rows for which the condition isn't true, one side of an `and` after the other.
+void strike(Calculator& calculator, const Expression& e, std::span<const RowSlot> slots, size_t numbered,
+            std::span<uint8_t> passes) {
+  const Rows& rows = calculator.rows();
+  if (e.op == Op::both) {
+    for (const Expression& side : e.operands) strike(calculator, side, slots, numbered, passes);
+  } else if (!strike_by_number<int64_t>(rows, e, passes) && !strike_by_number<double>(rows, e, passes) &&
+             !strike_by_number<Decimal>(rows, e, passes)) {
+    each_place(rows, slots, numbered, e.uses, [&](Place place) { passes[place.slot] &= is_true(calculator(e, place)); });
+  }
+}
+
 // Moves the rows with this mark to the end of `to`. Each is written into both lists and kept in one, since which one
 // is a guess that the processor would lose half of the time.
 void move_marked(std::vector<RowSlot>& from, std::vector<RowSlot>& to, std::span<const uint8_t> marks, bool mark) {
@@ -91,9 +123,8 @@ std::vector<RowSlot> sift(Calculator& calculator, std::vector<RowSlot>& primary,
   if (!filter) return std::exchange(filtered, {});
   std::vector<RowSlot> all = primary, returning;
   all.insert(all.end(), filtered.begin(), filtered.end());
-  std::vector<uint8_t> passes(calculator.rows().slots());
-  each_place(calculator.rows(), all, primary.size(), filter->uses,
-             [&](Place place) { passes[place.slot] = is_true(calculator(*filter, place)); });
+  std::vector<uint8_t> passes(calculator.rows().slots(), true);
+  strike(calculator, *filter, all, primary.size(), passes);
   move_marked(filtered, returning, passes, true);
   move_marked(primary, filtered, passes, false);
   return returning;
