@@ -99,7 +99,8 @@ void strike(Calculator& calculator, const Expression& e, std::span<const RowSlot
     for (const Expression& side : e.operands) strike(calculator, side, slots, numbered, passes);
   } else if (!strike_by_number<int64_t>(rows, e, passes) && !strike_by_number<double>(rows, e, passes) &&
              !strike_by_number<Decimal>(rows, e, passes)) {
-    each_place(rows, slots, numbered, e.uses, [&](Place place) { passes[place.slot] &= is_true(calculator(e, place)); });
+    each_place(rows, slots, numbered, e.uses,
+               [&](Place place) { passes[place.slot] &= is_true(calculator(e, place)); });
   }
 }
 
