@@ -75,19 +75,29 @@ uint16_t next_id(const CtlData& container, uint16_t system_class) {
 
 }  // namespace
 
-const ControlClass* FN_ControlClass(ObThis* s, uint16_t system_class) {
+static const ControlClass* with_its_bases(const ControlClass* description) {
   static std::mutex guard;
   static auto& known = *new std::map<const ControlClass*, ControlClass>;
-  const ControlClass* const description = description_of(s, system_class);
   if (!description) return nullptr;
   const std::lock_guard lock(guard);
   const auto at = known.find(description);
   return &(at != known.end() ? at : known.emplace(description, completed(*description)).first)->second;
 }
 
+const ControlClass* FN_ControlClass(ObThis* s, uint16_t system_class) {
+  return with_its_bases(description_of(s, system_class));
+}
+
+// A user object with a native object behind it is an extension's.
+static const ControlClass* class_for(ObThis* s, const OB_OBJECT_BASE* object, uint16_t system_class) {
+  if (system_class != ids::type::userobject || !object->underlying) return FN_ControlClass(s, system_class);
+  const void* const description = feature_symbol(s, u"libkxextension_visual.so", "kx_extension_control");
+  return with_its_bases(static_cast<const ControlClass*>(description));
+}
+
 Ref<CtlData> FN_NewRecord(ObThis* s, OB_OBJECT_BASE* object) {
   const uint16_t system_class = ob_get_obinst_system_class(s, object);
-  const ControlClass* const type = FN_ControlClass(s, system_class);
+  const ControlClass* const type = class_for(s, object, system_class);
   if (!type) return nullptr;
   const Ref<CtlData> record = type->make();
   record->type = type;

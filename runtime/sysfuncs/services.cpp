@@ -95,6 +95,8 @@ void ob_set_session_icontext(ObThis* s, std::shared_ptr<HostContext> context) {
   host_services(s).context = std::move(context);
 }
 
+std::shared_ptr<HostContext> ob_get_session_icontext(ObThis* s) { return host_services(s).context; }
+
 bool ob_set_host_service(ObThis* s, OB_OBJECT_BASE* object, std::shared_ptr<HostService> service) {
   const std::optional<uint32_t> field = host_field(object);
   if (!field) return false;

@@ -44,6 +44,7 @@ class HostContext {
 };
 
 void ob_set_session_icontext(ObThis*, std::shared_ptr<HostContext>);
+std::shared_ptr<HostContext> ob_get_session_icontext(ObThis*);
 // The object asks the host first from now on, and keeps its service while it lives. False for one of another class.
 bool ob_set_host_service(ObThis*, OB_OBJECT_BASE* service, std::shared_ptr<HostService>);
 // Calls the function internetdata of an internetresult; whether it ran.

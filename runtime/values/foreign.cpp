@@ -28,7 +28,11 @@ struct Guard {
   const ObThis* caller;  // null: our own code follows a foreign address
   const Frame* frame;    // while the caller has another, the function has called a script back
 };
-thread_local Guard* volatile guard = nullptr;
+struct ThreadGuards {
+  Guard* volatile innermost = nullptr;
+  bool prepared = false;
+};
+thread_local ThreadGuards guards;
 
 bool in_own_code(const void* context) {
 #if defined(__x86_64__)
@@ -44,7 +48,7 @@ bool is_foreign(const Guard& g, const void* context) {
 }
 
 void on_fault(int signal, siginfo_t* info, void* context) {
-  Guard* const active = guard;
+  Guard* const active = guards.innermost;
   if (active && info->si_code > 0 && is_foreign(*active, context)) siglongjmp(active->back, 1);
   const struct sigaction& old = previous[signal];
   if (old.sa_flags & SA_SIGINFO) return old.sa_sigaction(signal, info, context);
@@ -88,7 +92,7 @@ class SpareStack {
   void* memory_ = MAP_FAILED;
 };
 
-void prepare_thread() {
+[[gnu::noinline]] void prepare_thread() {
   install_handlers();
   static thread_local const SpareStack spare;
 }
@@ -96,23 +100,24 @@ void prepare_thread() {
 // `run` must hold nothing that a jump out of it would lose.
 template <class Run>
 [[gnu::noinline]] bool guarded(const ObThis* caller, const Run& run) {
-  prepare_thread();
-  Guard* const outer = guard;
+  ThreadGuards* const volatile thread = &guards;  // finding it is the dearest part of a guard
+  if (!std::exchange(thread->prepared, true)) prepare_thread();
+  Guard* const outer = thread->innermost;
   Guard here;
   here.caller = caller;
   here.frame = caller ? caller->engine.frame : nullptr;
   if (sigsetjmp(here.back, 0)) {
-    guard = outer;
+    thread->innermost = outer;
     return false;
   }
-  guard = &here;
+  thread->innermost = &here;
   try {
     run();
   } catch (...) {
-    guard = outer;
+    thread->innermost = outer;
     throw;
   }
-  guard = outer;
+  thread->innermost = outer;
   return true;
 }
 

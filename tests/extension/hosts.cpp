@@ -123,6 +123,18 @@ TEST_F(Host, RunsAnApplicationAndWhatItPosts) {
   s->Release();
 }
 
+TEST_F(Host, HasAVisualClassDrawnWithoutAnObject) {
+  import("gauge_multibyte");
+  compile("-- u_mine.sru --\nglobal type u_mine from u_gauge\nend type\n");
+  IKX_Session* s = nullptr;
+  ASSERT_EQ(vm->CreateSession(nullptr, libraries, 1, &s), KXR_OK);
+  KXGroup* const group = s->FindGroup(u"u_mine", KXG_USER_OBJECT);
+  KXArrayInfo* const info = s->GetArrayInfo(s->NewUnboundedObjectArray(s->FindClass(group, u"u_mine")));
+  EXPECT_EQ(DrawZorvObject(s, nullptr, 0, 0, 30, 0, info->itemGroup, info->itemType, 0, 0, 200, 7, 0, 0), 231);
+  EXPECT_EQ(DrawZorvObject(s, nullptr, 0, 0, 30, 0, group, 0x8777, 0, 0, 200, 7, 0, 0), 0);
+  s->Release();
+}
+
 // ---- kx import
 
 using Import = InFolder;

@@ -46,9 +46,12 @@ bool convert(ObThis* s, OBDATA& value, const OB_GROUP_DATA& group, const Paramet
 }  // namespace
 
 CallInfo::CallInfo(Context& c, const ExtensionRoutine& routine)
-    : context_(c), routine_(routine), list_(c.new_list(ValueList::incoming)) {
+    : context_(c), routine_(routine), list_(c.new_list(ValueList::incoming)),
+      parameters_(routine.group->types.arguments.at(routine.prototype->parameters,
+                                                    routine.prototype->parameter_count() * sizeof(Parameter))) {
   const uint16_t type = routine.prototype->return_type;
-  list_.result.own = empty_value(c.s, *routine.group, type);
+  if (is_numeric(type) && type != type_decimal) list_.result.own = node_empty(type);
+  else list_.result.own = empty_value(c.s, *routine.group, type);
   args = &list_;
   result = &list_.result;
   if (type >= 0x4000) resultClass = Context::handle(ob_find_class(c.s, routine.group, type));
@@ -56,10 +59,19 @@ CallInfo::CallInfo(Context& c, const ExtensionRoutine& routine)
 
 // Arguments beyond the declared ones stay as they are.
 bool CallInfo::add(const OBDATA& argument) {
-  ObThis* const s = context_.s;
   const int index = list_.GetCount();
-  const bool declared = index < routine_.prototype->parameter_count();
-  const Parameter p = declared ? get_parameter(*routine_.group, *routine_.prototype, index) : Parameter();
+  const bool declared = parameters_ && index < routine_.prototype->parameter_count();
+  Parameter p;
+  if (declared) std::memcpy(static_cast<void*>(&p), parameters_ + index * sizeof p, sizeof p);
+  const bool plain = !p.bits && argument.type == p.type && !(argument.flags & (mode_mask | flag_any));
+  if (!plain || ot_type_loc(argument))
+    return add_converted(argument, declared ? get_parameter(*routine_.group, *routine_.prototype, index) : p, declared);
+  list_.add().own = make_node(argument.u, argument.flags, argument.type, argument.group);
+  return true;
+}
+
+bool CallInfo::add_converted(const OBDATA& argument, const Parameter& p, bool declared) {
+  ObThis* const s = context_.s;
   Value& value = list_.add();
   value.own = node_null(type_any);
   if (declared && (p.mode() == Parameter::by_reference) != argument.is_reference())
@@ -86,9 +98,11 @@ bool CallInfo::is_complete() {
   return list_.GetCount() >= routine_.prototype->parameter_count() || (rt_error(context_.s, err_argument_count), false);
 }
 
-OBDATA CallInfo::take_result() {
+void CallInfo::take_result(Slot& slot) {
   OBDATA& own = list_.result.own;
-  if (routine_.prototype->return_type == type_void) return make_node(0, flag_in_use, type_void);
+  const uint16_t type = routine_.prototype->return_type;
+  if (type == type_void) return void(slot.node = make_node(0, flag_in_use, type_void));
+  if (!ot_type_loc(own)) return void(slot.node = make_node(own.u, own.flags & ~flag_any, own.type, own.group));
   if (own.is_object() && !own.is_null()) ot_init_var_node(context_.s, own);  // a structure that nobody has set
   OBDATA value = own;
   value.flags &= uint16_t(~flag_any);
@@ -96,8 +110,8 @@ OBDATA CallInfo::take_result() {
     value.object->stacked = true;
     ob_clear_instance_ref_no_del(context_.s, &own);
   }
-  own.u = 0;
-  return value;
+  slot.set(value);
+  if (value.type != type_decimal || value.is_array()) own.u = 0;  // a decimal has been copied
 }
 
 namespace {
@@ -192,16 +206,14 @@ bool call_routine(Context& c, const ExtensionRoutine& routine, OB_OBJECT_BASE* o
     KXObject* const self = as<KXObject>(c.handles.at(object->underlying)->token);
     ++native->calls;
     call.run([&] { status = native->object->Invoke(call.session(), self, routine.prototype->module, &info); });
-    if (!--native->calls && native->doomed) destroy_native(c, routine, *native);
+    if (!end_call(c, *native)) report(c, failed_destruction, call, routine);
   } else if (routine.type->header.ancestor == ids::type::function_object && module.invoke_global) {
     const ModuleText name(prototype_name(*routine.group, *routine.prototype), module.wide);
     call.run([&] { status = module.invoke_global(call.session(), name, &info); });
   }
   if (status || call.mistake) report(c, failed_method, call, routine);
   call.release();  // while the result still holds its object
-  OBDATA value = info.take_result();
-  result.set(value);
-  if (value.type == type_decimal && !value.is_array()) ot_free_val_ptr(value);
+  info.take_result(result);
   return !c.s->engine.halt_flag();
 }
 

@@ -105,6 +105,11 @@ bool introduce_session(Context& c, Context::ModuleInUse& used, std::u16string_vi
   return false;
 }
 
+bool destroy_now(Context& c, NativeObject& native) {
+  const NativeObject last = std::exchange(native, {});
+  return NativeCall(c, last.module->wide, nullptr).run([&] { last.object->Destroy(); });
+}
+
 void destroy_orphans(Context& c, bool all) {
   for (const NativeObject& native : c.handles.take_orphans(all))
     NativeCall(c, native.module->wide, nullptr).run([&] { native.object->Destroy(); });

@@ -34,6 +34,11 @@ std::shared_ptr<OBExtensionModule> module_at(const void* address);  // null unle
 // The one that has the routine; null after an error.
 Context::ModuleInUse* module_of(Context&, const ExtensionRoutine&);
 bool introduce_session(Context&, Context::ModuleInUse&, std::u16string_view name);  // false after an error
+// One of the calls that keep a native object is over. False when destroying it has failed.
+bool destroy_now(Context&, NativeObject&);
+inline bool end_call(Context& c, NativeObject& native) {
+  return --native.calls || !native.doomed || destroy_now(c, native);
+}
 void destroy_orphans(Context&, bool all);
 void leave_modules(Context&);
 
@@ -57,14 +62,16 @@ class CallInfo : public KXCallInfo {
   CallInfo(const CallInfo&) = delete;
   CallInfo& operator=(const CallInfo&) = delete;
 
-  bool add(const OBDATA& argument);  // false after a runtime error
-  bool is_complete();                // the same
-  OBDATA take_result();              // an object in it is held by nobody yet
+  bool add(const OBDATA& argument);       // false after a runtime error
+  bool is_complete();                     // the same
+  void take_result(OT_EXPR_STACK_SLOT&);  // an object in it is held by nobody yet
 
  private:
+  bool add_converted(const OBDATA& argument, const Parameter&, bool declared);
   Context& context_;
   const ExtensionRoutine& routine_;
   ValueList& list_;
+  const uint8_t* const parameters_;  // as the group stores them
 };
 
 // ---- proxy.cpp

@@ -6,6 +6,7 @@
 #include "runtime/engine/engine.h"
 #include "runtime/objmgr/objects/objects.h"
 #include "runtime/objmgr/sessions/sessions.h"
+#include "runtime/trace/trace.h"
 #include "runtime/typedef/ids/types.h"
 
 namespace kx::extension {
@@ -96,6 +97,7 @@ OB_OBJECT_PROXY* OB_OBJECT_PROXY::create(Context& c, OB_RUNTIME_CLASS& type) {
   proxy->class_ = &type;
   proxy->group_ = c.s->group_table[type.group->id].share;
   if (proxy->group_) ob_lock_group_readwrite(c.s, type.group->id);  // or the collector would unload it
+  const TraceSpan traced(Activity::create, *proxy);
   proxy->fields.assign(type.image(), type.image() + type.field_count());
   for (OBDATA& field : proxy->fields) ot_copy_data_node(c.s, field);
   ++proxy->holder_count;
@@ -107,6 +109,7 @@ OB_OBJECT_PROXY* OB_OBJECT_PROXY::create(Context& c, OB_RUNTIME_CLASS& type) {
 
 int32_t OB_OBJECT_PROXY::destroy(bool) {
   if (!std::exchange(live, false)) return call_failed;
+  const TraceSpan traced(Activity::destroy, *this);
   marshaler.reset();
   releaseHolders();
   if (session->call.curr_rtinst == this) session->call.curr_rtinst = nullptr;
@@ -146,7 +149,9 @@ int32_t OB_OBJECT_PROXY::call(uint16_t slot, std::span<OBDATA> arguments, OBDATA
   if (target) call.run([&] { status = target->native->Invoke(call.session(), self, name, &info); });
   if (status || call.mistake) report(s, failed_method, call, {}, type, own_name);
   call.release();
-  if (const OBDATA value = info.take_result(); value.type != type_void) result = value;
+  Slot value;
+  info.take_result(value);
+  if (value.node.type != type_void) result = take_result(s, value);
   return call_done;
 }
 

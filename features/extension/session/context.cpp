@@ -70,18 +70,7 @@ KXObject* Context::framed(OB_OBJECT_BASE* object) {
 
 ValueList::ValueList(Context& context) : result(context.new_value(Value::nobody)), context_(context) {}
 
-Value& ValueList::add() {
-  if (count_ == all_.size()) all_.push_back(&context_.new_value(Value::nobody));
-  Value& value = *all_[count_++];
-  value.owner = Value::list;
-  return value;
-}
-
-void ValueList::clear() {
-  use = none;
-  while (count_) all_[--count_]->clear();
-  result.clear();
-}
+void ValueList::grow() { all_.push_back(&context_.new_value(Value::nobody)); }
 
 ValueList& Context::new_list(ValueList::Use use) {
   if (spare_lists_.empty()) {

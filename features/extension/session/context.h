@@ -88,7 +88,12 @@ class Value final : public IKX_Value {
 
  private:
   void clear_slowly();
+  bool is_plain() const { return owner && !ref && !part.whole; }
   int32_t set(std::optional<OBDATA>);
+  template <uint16_t type, class T>
+  T get_as();
+  template <uint16_t type, class T>
+  int32_t set_as(T);
   Context& context_;
 };
 
@@ -99,9 +104,18 @@ class ValueList final : public IKX_ValueList {
   explicit ValueList(Context&);
   ~ValueList() override = default;
 
-  Value& add();
+  Value& add() {
+    if (count_ == all_.size()) grow();
+    Value& value = *all_[count_++];
+    value.owner = Value::list;
+    return value;
+  }
   std::span<Value* const> values() const { return {all_.data(), count_}; }
-  void clear();
+  void clear() {
+    use = none;
+    while (count_) all_[--count_]->clear();
+    result.clear();
+  }
 
   int16_t GetCount() override { return int16_t(count_); }
   IKX_Value* GetAt(int32_t index) override { return uint32_t(index) < count_ ? all_[index] : nullptr; }
@@ -111,6 +125,7 @@ class ValueList final : public IKX_ValueList {
   Use use = none;
 
  private:
+  void grow();
   Context& context_;
   std::vector<Value*> all_;  // those beyond the count wait for the next call
   uint32_t count_ = 0;

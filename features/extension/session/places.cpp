@@ -239,13 +239,7 @@ int32_t Value::SetToNull() { return store_null(context_, place()); }
 
 // A value of its own keeps the first type that it gets.
 int32_t Value::set(std::optional<OBDATA> value) {
-  const bool plain = owner && !ref && !part.whole;
-  if (value && plain && !readonly && own.type == value->type && !ot_type_loc(own) && !ot_type_loc(*value)) {
-    own.u = value->u;
-    own.flags &= uint16_t(~flag_null);
-    return KXR_OK;
-  }
-  if (value && plain && own.flags & flag_any) {
+  if (value && is_plain() && own.flags & flag_any) {
     OBDATA typed = own;
     typed.flags &= uint16_t(~flag_any);
     if (!(typed.is_object() && value->is_object()) && !fits(context_, typed, *value))
@@ -259,9 +253,29 @@ int32_t Value::SetStringText(const char16_t* text) {
                              : given(context_, reinterpret_cast<const char*>(text), type_string));
 }
 
-#define KX_BOTH(Name, Type)                                                     \
-  Type Value::Get##Name() { return read<Type>(context_, place(), code::Name); } \
-  int32_t Value::Set##Name(Type value) { return set(given(context_, value, code::Name)); }
+// Numbers that have the type already are the common case, and take the short way.
+template <uint16_t type, class T>
+T Value::get_as() {
+  if constexpr (std::is_integral_v<T>)
+    if (is_plain() && own.type == type && !(own.flags & (flag_null | flag_array))) return T(own.u);
+  return read<T>(context_, place(), type);
+}
+
+template <uint16_t type, class T>
+int32_t Value::set_as(T value) {
+  if constexpr (std::is_arithmetic_v<T>) {
+    if (is_plain() && !readonly && own.type == type && !own.is_array()) {
+      own.u = number_node(value, type).u;
+      own.flags &= uint16_t(~flag_null);
+      return KXR_OK;
+    }
+  }
+  return set(given(context_, value, type));
+}
+
+#define KX_BOTH(Name, Type)                                      \
+  Type Value::Get##Name() { return get_as<code::Name, Type>(); } \
+  int32_t Value::Set##Name(Type value) { return set_as<code::Name>(value); }
 KX_VALUE_TYPES_1(KX_BOTH)
 KX_VALUE_TYPES_2(KX_BOTH)
 KX_BOTH(Object, KXObject*)

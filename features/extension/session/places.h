@@ -36,14 +36,18 @@ std::optional<OBDATA> given_handle(Context&, const void* handle, uint16_t type);
 OBDATA node_of(OB_OBJECT_BASE*);
 
 template <class T>
+OBDATA number_node(T value, uint16_t type) {
+  if constexpr (std::is_same_v<T, float>) return node_real(value);
+  else if constexpr (std::is_same_v<T, double>) return node_double(value);
+  else return make_node(type == type_boolean ? value != 0 : std::make_unsigned_t<T>(value), flags_of_type(type), type);
+}
+
+template <class T>
 std::optional<OBDATA> given(Context& c, T value, uint16_t type) {
   if constexpr (std::is_same_v<T, const char16_t*> || std::is_same_v<T, const char*>)
     return value ? node_string(c.s, wide_text(value)) : node_null(type_string);
   else if constexpr (std::is_pointer_v<T>) return given_handle(c, value, type);
-  else if constexpr (std::is_same_v<T, float>) return node_real(value);
-  else if constexpr (std::is_same_v<T, double>) return node_double(value);
-  else if (type == type_boolean) return node_boolean(value);
-  else return make_node(std::make_unsigned_t<T>(value), flags_of_type(type), type);
+  else return number_node(value, type);
 }
 
 // These take the value over, and answer a KXResult. Nothing is converted, but a number may become an enumerated value.

@@ -9,7 +9,7 @@ namespace kx {
 
 class TabRecord;
 
-class UserObject final : public CtlData {
+class UserObject : public CtlData {
  public:
   bool has_controls = false;  // a page may wait for them until it is shown
   draw::ImageRef picture;     // of its tab

@@ -1,0 +1,119 @@
+// Arrays and their bounds.
+#include "features/extension/model/model.h"
+#include "runtime/classes/declare.h"
+
+namespace kx::model {
+namespace {
+
+class Bounds final : public Counted<KXIArrayBounds> {
+ public:
+  explicit Bounds(ArrayBound bound) : bound_(bound) {}
+  KXRESULT GetLowerBound(int32_t* out) override { return answer(out, bound_.lower); }
+  KXRESULT SetLowerBound(int32_t lower) override { return bound_.lower = lower, 0; }
+  KXRESULT GetUpperBound(int32_t* out) override { return answer(out, bound_.upper); }
+  KXRESULT SetUpperBound(int32_t upper) override { return bound_.upper = upper, 0; }
+
+ private:
+  ArrayBound bound_;
+};
+
+// Its bounds are always those of the array itself, whatever becomes of the list that it was made from.
+class Array final : public Counted<KXIArray, KXIArrayRuntime>, public OfSession {
+ public:
+  Array(const OBDATA& given, KXISession* session) : OfSession(session) {
+    take(given);
+    if (!node.is_array() || !node.array) throw std::invalid_argument("no array");
+  }
+
+  KXRESULT GetItem(const int32_t* subscripts, int32_t count, KXIValue** out) override {
+    const OBDATA* const found = item(subscripts, count);
+    return found ? new_value(*found, session, out) : nothing(out);
+  }
+  KXRESULT SetItem(const int32_t* subscripts, int32_t count, KXIValue* value) override {
+    OBDATA* const found = item(subscripts, count);
+    const OBDATA* const given = node_of(value, s);
+    return found && given && assign(s, *found, *given) ? 0 : fail;
+  }
+  KXRESULT GetBoundsCount(int32_t* out) override { return s ? answer(out, node.array->dimensions) : fail; }
+  KXRESULT GetBoundsList(KXIArrayBoundsList** out) override {
+    if (!s || CreateKXIArrayBoundsList(out) < 0) return nothing(out);
+    for (const ArrayBound& bound : ob_get_array_info(*node.array)) (*out)->Append(new Bounds(bound));
+    return 0;
+  }
+  KXRESULT GetSession(KXISession** out) override { return share<KXISession>(out, session); }
+  KXRESULT Clone(KXIArray** out) override { return s ? new_array(node, session, out) : nothing(out); }
+  KXRESULT GetDataNode(KXINode** out) override { return s ? answer(out, outside(&node)) : fail; }
+
+ private:
+  OBDATA* item(const int32_t* subscripts, int32_t count) {
+    if (!s || !subscripts || count != node.array->dimensions) return nullptr;
+    const int64_t at = ob_array_get_index_from_subs(*node.array, {subscripts, size_t(count)});
+    return at < 0 ? nullptr : node.array->at(uint32_t(at));
+  }
+};
+
+// An unbounded array begins at 1, with as many items as the bounds have.
+KXRESULT make_array(KXIArrayBoundsList* list, OB_CLASS_HNDL item, bool bounded, KXISession* session, KXIArray** out) {
+  ObThis* const s = runtime_of(session);
+  if (!s || !list || handle_class(item) == type_void || handle_class(item) == no_class) return nothing(out);
+  std::vector<ArrayBound> bounds;
+  uint64_t count = 1;
+  for (KXIArrayBounds* one : items_of(*list)) {
+    ArrayBound& bound = bounds.emplace_back();
+    if (one->GetLowerBound(&bound.lower) < 0 || one->GetUpperBound(&bound.upper) < 0) return nothing(out);
+    count *= bound.extent();
+    if (count > ScriptArray::max_items || (bounded && !count)) return nothing(out);
+  }
+  if (bounds.empty() || bounds.size() > UINT16_MAX) return nothing(out);
+  ScriptArray* const array =
+      bounded ? ot_array_create_bounded(s, item, 0, bounds) : ot_array_create_unbounded(s, item, 0, uint32_t(count));
+  OBDATA made = node_array(array, handle_class(item), handle_group(item));
+  if (handle_class(item) == type_decimal) made.flags |= places_mask;
+  const KXRESULT result = new_array(made, session, out);
+  ot_free_out_node(s, made);
+  return result;
+}
+
+OB_CLASS_HNDL class_named(KXIString* name, KXISession* session) {
+  ObThis* const s = runtime_of(session);
+  return (s && text_of(name) ? ob_find_class(s, to_lower(*text_of(name))) : ClassPlace()).handle();
+}
+
+}  // namespace
+
+KXRESULT new_bounds(ArrayBound bound, KXIArrayBounds** out) { return create<Bounds>(out, bound); }
+KXRESULT new_array(const OBDATA& node, KXISession* session, KXIArray** out) {
+  return create<Array>(out, node, session);
+}
+
+OBDATA* node_of(KXIArray* given, ObThis* s) {
+  auto* const array = dynamic_cast<Array*>(given);
+  return s && array && array->s == s ? &array->node : nullptr;
+}
+
+}  // namespace kx::model
+
+using namespace kx;
+using namespace kx::model;
+
+KXRESULT CreateKXIArrayBoundsList(KXIArrayBoundsList** out) { return create<KXIPtrList<KXIArrayBoundsList>>(out); }
+KXRESULT CreateKXIArrayBounds(int32_t lower, int32_t upper, KXISession*, KXIArrayBounds** out) {
+  return new_bounds({lower, upper}, out);
+}
+
+KXRESULT CreateKXIArray(KXIArrayBoundsList* bounds, int32_t kind, KXISession* session, KXIArray** out) {
+  return make_array(bounds, class_handle(no_group, type_of_kind(kind)), true, session, out);
+}
+KXRESULT CreateKXIUnboundedArray(KXIArrayBoundsList* bounds, int32_t kind, KXISession* session, KXIArray** out) {
+  return make_array(bounds, class_handle(no_group, type_of_kind(kind)), false, session, out);
+}
+KXRESULT CreateKXIArrayOfObject(KXIArrayBoundsList* bounds, KXIString* name, KXISession* session, KXIArray** out) {
+  return make_array(bounds, class_named(name, session), true, session, out);
+}
+KXRESULT CreateKXIUnboundedArrayOfObject(KXIArrayBoundsList* bounds, KXIString* name, KXISession* session,
+                                         KXIArray** out) {
+  return make_array(bounds, class_named(name, session), false, session, out);
+}
+KXRESULT CreateKXIArrayRuntime(KXINode* node, KXISession* session, KXIArrayRuntime** out) {
+  return node ? create<Array>(out, *from(node), session) : nothing(out);
+}

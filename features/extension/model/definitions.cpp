@@ -1,0 +1,249 @@
+// What reflection knows of classes, scripts and variables, for native code.
+#include "features/inspect/reflection/definitions.h"
+
+#include "features/extension/model/model.h"
+
+namespace kx::model {
+namespace {
+
+using inspect::ClassDefinition;
+using inspect::ScriptDefinition;
+using inspect::TypeDefinition;
+using inspect::VariableCardinalityDefinition;
+using inspect::VariableDefinition;
+
+template <class Definition>
+using Shared = std::shared_ptr<Definition>;
+
+// Null stays null.
+KXRESULT wrap(Shared<TypeDefinition>, KXISession*, KXITypeDef**);
+KXRESULT wrap(Shared<ClassDefinition>, KXISession*, KXIClassDef**);
+KXRESULT wrap(Shared<ScriptDefinition>, KXISession*, KXIScriptDef**);
+KXRESULT wrap(Shared<VariableDefinition>, KXISession*, KXIVariableDef**);
+KXRESULT wrap(Shared<VariableCardinalityDefinition>, KXISession*, KXICardinalityDef**);
+KXRESULT wrap(Shared<inspect::ArrayBoundsDefinition> bounds, KXISession*, KXIArrayBounds** out) {
+  return new_bounds({bounds->lower, bounds->upper}, out);
+}
+
+// It keeps its session, in which further definitions are sought.
+template <class Definition, class Main>
+class Face : public Counted<Main> {
+ public:
+  Face(Shared<Definition> definition, KXISession* session) : session_(session), d(std::move(definition)) {}
+
+ protected:
+  template <class Items, class Item>
+  KXRESULT item(const Items& items, int32_t index, Item** out) {
+    return size_t(index) < items.size() ? wrap(items[index], session_, out) : nothing(out);
+  }
+  template <class Items, class Item, uint8_t id>
+  KXRESULT list(const Items& items, KXIListOf<Item, id>** out) {
+    if (create<KXIPtrList<KXIListOf<Item, id>>>(out) < 0) return fail;
+    Held<Item> face;
+    for (const auto& one : items) wrap(one, session_, face.out()), (*out)->Append(face);
+    return 0;
+  }
+
+  const Held<KXISession> session_;
+  const Shared<Definition> d;
+};
+
+template <class Base>
+struct WithProperties : Base {
+  using Base::Base;
+  KXRESULT GetPropertyCount(int32_t* out) override { return answer(out, this->d->properties().items.size()); }
+  KXRESULT GetPropertyName(int32_t index, KXIString** out) override {
+    const auto all = this->d->properties().items;
+    return size_t(index) < all.size() ? answer_text(out, all[index].first) : nothing(out);
+  }
+  KXRESULT GetPropertyValue(int32_t index, KXIString** out) override {
+    const auto all = this->d->properties().items;
+    return size_t(index) < all.size() ? answer_text(out, all[index].second) : nothing(out);
+  }
+  KXRESULT GetProperty(KXIString* name, int32_t* index, KXIString** value) override {
+    const auto all = this->d->properties().items;
+    const auto found = std::ranges::find_if(all, [name](const auto& one) { return one.first == text_of(name); });
+    return found == all.end() || answer(index, found - all.begin()) < 0 ? nothing(value)
+                                                                        : answer_text(value, found->second);
+  }
+};
+
+// ---- Types
+
+template <class Definition, class Main>
+struct TypeFace : Face<Definition, Main> {
+  using Face<Definition, Main>::Face;
+  using Face<Definition, Main>::d;
+  bool is_also(const KXIID& id) const override { return KXUtil_IsEqualKXIID(id, KXITypeDef::iid); }
+  KXRESULT GetName(KXIString** out) override { return answer_text(out, d->name); }
+  KXRESULT GetLibraryName(KXIString** out) override { return answer_text(out, d->library_name.value_or(u"")); }
+  KXRESULT GetDataTypeName(KXIString** out) override { return answer_text(out, d->data_type); }
+  KXRESULT GetCategory(int32_t* out) override { return answer(out, d->category); }
+  KXRESULT IsVariableLength(int32_t* out) override { return answer(out, d->is_variable_length); }
+  KXRESULT IsSystemType(int32_t* out) override { return answer(out, d->is_system.value_or(false)); }
+  KXRESULT IsVisualType(int32_t* out) override { return answer(out, d->is_visual); }
+  KXRESULT IsStructure(int32_t* out) override { return answer(out, d->is_structure); }
+};
+
+struct Enumeration final : TypeFace<inspect::EnumerationDefinition, KXIEnumerationDef> {
+  using TypeFace::TypeFace;
+  KXRESULT GetItemValue(int32_t i, int32_t* out) override {
+    return size_t(i) < d->items.size() ? answer(out, d->items[i]->value) : fail;
+  }
+  KXRESULT GetItemName(int32_t i, KXIString** out) override {
+    return size_t(i) < d->items.size() ? answer_text(out, d->items[i]->name) : nothing(out);
+  }
+  KXRESULT GetItemCount(int32_t* out) override { return answer(out, d->items.size()); }
+};
+
+struct Class final : WithProperties<TypeFace<ClassDefinition, KXIClassDef>> {
+  using WithProperties::WithProperties;
+  KXRESULT GetAncestor(KXIClassDef** out) override { return wrap(d->ancestor(), session_, out); }
+  KXRESULT GetParentClass(KXIClassDef** out) override { return wrap(d->parent_class(), session_, out); }
+  KXRESULT IsAutoinstantiate(int32_t* out) override { return answer(out, d->is_autoinstantiate); }
+  KXRESULT GetNestedClass(int32_t i, KXIClassDef** out) override { return item(d->nested_classes(), i, out); }
+  KXRESULT GetNestedClassList(KXIClassDefList** out) override { return list(d->nested_classes(), out); }
+  KXRESULT GetNestedClassCount(int32_t* out) override { return answer(out, d->nested_classes().size()); }
+  KXRESULT GetVariable(int32_t i, KXIVariableDef** out) override { return item(d->variables(), i, out); }
+  KXRESULT GetVariableList(KXIVariableDefList** out) override { return list(d->variables(), out); }
+  KXRESULT GetVariableCount(int32_t* out) override { return answer(out, d->variables().size()); }
+  KXRESULT GetScript(int32_t i, KXIScriptDef** out) override { return item(d->scripts(), i, out); }
+  KXRESULT GetScriptList(KXIScriptDefList** out) override { return list(d->scripts(), out); }
+  KXRESULT GetScriptCount(int32_t* out) override { return answer(out, d->scripts().size()); }
+  KXRESULT GetBinaryText(KXIString** out) override { return answer_text(out, d->binary_text()); }
+  KXRESULT FindMatchingFunction(KXIString* name, KXIStringList* types, KXIScriptDef** out) override {
+    if (!text_of(name) || !types) return nothing(out);
+    std::vector<std::u16string> texts;
+    for (KXIString* type : items_of(*types)) texts.emplace_back(text_of(type).value_or(u""));
+    return wrap(d->FindMatchingFunction(*text_of(name), texts), session_, out);
+  }
+};
+
+// ---- Members
+
+struct Cardinality final : Face<VariableCardinalityDefinition, KXICardinalityDef> {
+  using Face::Face;
+  KXRESULT GetCardinality(int32_t* out) override { return answer(out, d->cardinality); }
+  KXRESULT GetBounds(int32_t i, KXIArrayBounds** out) override { return item(d->bounds, i, out); }
+  KXRESULT GetBoundsList(KXIArrayBoundsList** out) override { return list(d->bounds, out); }
+  KXRESULT GetDimensionCount(int32_t* out) override { return answer(out, d->dimensions()); }
+};
+
+struct Script final : WithProperties<Face<ScriptDefinition, KXIScriptDef>> {
+  using WithProperties::WithProperties;
+  KXRESULT GetName(KXIString** out) override { return answer_text(out, d->name); }
+  KXRESULT GetSignature(KXIString** out) override { return answer_text(out, d->signature); }
+  KXRESULT GetKind(int32_t* out) override { return answer(out, !d->is_event); }
+  KXRESULT GetReturnType(KXITypeDef** out) override { return wrap(d->return_type(), session_, out); }
+  KXRESULT GetReturnCardinality(KXICardinalityDef** out) override {  // no function returns an array
+    return wrap(std::make_shared<VariableCardinalityDefinition>(std::nullopt), session_, out);
+  }
+  KXRESULT GetVtableId(int32_t* out) override { return answer(out, d->slot); }
+  KXRESULT GetSource(KXIString** out) override { return answer_text(out, d->source()); }
+  KXRESULT IsScripted(int32_t* out) override { return answer(out, d->is_scripted); }
+  KXRESULT IsLocallyDefined(int32_t* out) override { return answer(out, d->is_locally_defined); }
+  KXRESULT IsLocallyScripted(int32_t* out) override { return answer(out, d->is_locally_scripted); }
+  KXRESULT GetExternalUserFunction(KXIString** out) override { return answer_text(out, d->external_library); }
+  KXRESULT GetSystemFunction(KXIString** out) override { return answer_text(out, d->system_library); }
+  KXRESULT GetAliasName(KXIString** out) override { return answer_text(out, d->alias); }
+  KXRESULT GetEventIdName(KXIString** out) override { return answer_text(out, d->event_id_name); }
+  KXRESULT GetEventId(int32_t* out) override { return answer(out, d->event_id); }
+  KXRESULT IsRPCFunction(int32_t* out) override { return answer(out, d->is_rpc); }
+  KXRESULT IsExternalEvent(int32_t* out) override { return answer(out, d->is_external_event); }
+  KXRESULT GetArgumentCount(int32_t* out) override { return answer(out, d->arguments().size()); }
+  KXRESULT GetArgument(int32_t i, KXIVariableDef** out) override { return item(d->arguments(), i, out); }
+  KXRESULT GetArgumentList(KXIVariableDefList** out) override { return list(d->arguments(), out); }
+  KXRESULT CopyArguments(KXIVariableDefList** out) override { return GetArgumentList(out); }
+  KXRESULT GetLocalVariableCount(int32_t* out) override { return answer(out, d->local_variables().size()); }
+  KXRESULT GetLocalVariable(int32_t i, KXIVariableDef** out) override { return item(d->local_variables(), i, out); }
+  KXRESULT GetLocalVariableList(KXIVariableDefList** out) override { return list(d->local_variables(), out); }
+  KXRESULT GetAccess(int32_t* out) override { return answer(out, d->access); }
+  KXRESULT GetExceptionCount(int32_t* out) override { return answer(out, d->exception_count); }
+};
+
+struct Variable final : WithProperties<Face<VariableDefinition, KXIVariableDef>> {
+  using WithProperties::WithProperties;
+  KXRESULT GetName(KXIString** out) override { return answer_text(out, d->name); }
+  KXRESULT GetTypeDef(KXITypeDef** out) override { return wrap(d->type(), session_, out); }
+  KXRESULT GetKind(int32_t* out) override { return answer(out, d->kind); }
+  KXRESULT GetCardinality(KXICardinalityDef** out) override { return wrap(d->cardinality(), session_, out); }
+  KXRESULT GetInitialValue(KXIValue** out) override {
+    ObThis* const s = runtime_of(session_);
+    if (!s) return nothing(out);
+    OBDATA value = d->initial_value(s);
+    const KXRESULT result = new_value(value, session_, out);
+    ot_free_out_node(s, value);
+    return result;
+  }
+  KXRESULT OverridesAncestorValue(int32_t* out) override { return answer(out, d->overrides_ancestor_value); }
+  KXRESULT GetReadAccess(int32_t* out) override { return answer(out, d->read_access); }
+  KXRESULT GetWriteAccess(int32_t* out) override { return answer(out, d->write_access); }
+  KXRESULT IsConstant(int32_t* out) override { return answer(out, d->is_constant); }
+  KXRESULT GetCallingConvention(int32_t* out) override { return answer(out, d->convention); }
+  KXRESULT IsUserDefined(int32_t* out) override { return answer(out, d->is_user_defined); }
+  KXRESULT IsControl(int32_t* out) override { return answer(out, d->is_control); }
+  KXRESULT HasApplicationClass(int32_t* out) override { return answer(out, d->has_application_class); }
+  KXRESULT GetDimensionCount(int32_t* out) override { return answer(out, d->cardinality()->dimensions()); }
+  KXRESULT GetBoundsKind(int32_t* out) override { return answer(out, d->cardinality()->cardinality); }
+};
+
+template <class Class, class Definition, class Main>
+KXRESULT face_of(const Shared<Definition>& d, KXISession* session, Main** out) {
+  return d ? create<Class>(out, d, session) : share(out, nullptr);
+}
+
+KXRESULT wrap(Shared<TypeDefinition> d, KXISession* session, KXITypeDef** out) {
+  if (auto type = std::dynamic_pointer_cast<ClassDefinition>(d)) return face_of<Class>(type, session, out);
+  if (auto type = std::dynamic_pointer_cast<inspect::EnumerationDefinition>(d))
+    return face_of<Enumeration>(type, session, out);
+  return face_of<TypeFace<TypeDefinition, KXISimpleTypeDef>>(d, session, out);
+}
+KXRESULT wrap(Shared<ClassDefinition> d, KXISession* session, KXIClassDef** out) {
+  return face_of<Class>(d, session, out);
+}
+KXRESULT wrap(Shared<ScriptDefinition> d, KXISession* session, KXIScriptDef** out) {
+  return face_of<Script>(d, session, out);
+}
+KXRESULT wrap(Shared<VariableDefinition> d, KXISession* session, KXIVariableDef** out) {
+  return face_of<Variable>(d, session, out);
+}
+KXRESULT wrap(Shared<VariableCardinalityDefinition> d, KXISession* session, KXICardinalityDef** out) {
+  return face_of<Cardinality>(d, session, out);
+}
+
+template <class Find, class Main>
+KXRESULT look_up(Find find, KXISession* session, KXIString* name, Main** out) {
+  ObThis* const s = runtime_of(session);
+  const auto found = s && text_of(name) ? find(s, *text_of(name), {}) : nullptr;
+  return found ? wrap(found, session, out) : nothing(out);
+}
+
+template <class Main>
+KXRESULT look_up_in(KXIString* libraries, KXIString* name, Main** out) {
+  Held<KXISession> session;
+  CreateKXISession(nullptr, libraries, true, nullptr, session.out());
+  return find_definition(session, name, out);
+}
+
+}  // namespace
+
+KXRESULT find_definition(KXISession* session, KXIString* name, KXIClassDef** out) {
+  return look_up(inspect::find_class_definition, session, name, out);
+}
+KXRESULT find_definition(KXISession* session, KXIString* name, KXITypeDef** out) {
+  return look_up(inspect::find_type_definition, session, name, out);
+}
+KXRESULT find_definition(KXISession* session, KXIString* name, KXIScriptDef** out) {
+  return look_up(inspect::find_function_definition, session, name, out);
+}
+
+}  // namespace kx::model
+
+using namespace kx::model;
+
+KXRESULT CreateKXIClassDef(KXIString* name, KXIString* in, KXIClassDef** out) { return look_up_in(in, name, out); }
+KXRESULT CreateKXITypeDef(KXIString* name, KXIString* in, KXITypeDef** out) { return look_up_in(in, name, out); }
+KXRESULT CreateKXIScriptDef(KXIString* name, KXIString* in, KXIScriptDef** out) { return look_up_in(in, name, out); }
+KXRESULT CreateKXIClassDefList(KXIClassDefList** out) { return create<KXIPtrList<KXIClassDefList>>(out); }
+KXRESULT CreateKXIVariableDefList(KXIVariableDefList** out) { return create<KXIPtrList<KXIVariableDefList>>(out); }
+KXRESULT CreateKXIScriptDefList(KXIScriptDefList** out) { return create<KXIPtrList<KXIScriptDefList>>(out); }

@@ -1,0 +1,276 @@
+// Instances: the fields and functions of a script's object by name or number, and the errors of its scripts.
+#include "features/extension/model/model.h"
+#include "runtime/classes/declare.h"
+#include "runtime/engine/calls/from_runtime.h"
+#include "runtime/engine/engine.h"
+#include "runtime/h/result_set.h"
+#include "runtime/objmgr/objects/objects.h"
+#include "runtime/objmgr/sessions/sessions.h"
+#include "runtime/typedef/ids/runtimeerror.h"
+#include "runtime/typedef/ids/types.h"
+
+namespace kx::model {
+namespace {
+
+thread_local std::optional<std::u16string> error_info;
+
+// Scripts run for the model. What they throw is settled here, so that the runtime goes on.
+class Running {
+ public:
+  explicit Running(ObThis* s) : s_(s), binding_(s), level_(s), outer_(std::exchange(innermost, this)) {}
+  ~Running() { succeeded(), innermost = outer_; }
+  Running(const Running&) = delete;
+
+  static inline thread_local Running* innermost = nullptr;
+  void note(std::u16string_view text, int16_t number) {
+    error_ = format_text(u"%s : %d :", text.empty() ? u"Unknown Signaled By Component" : text, number);
+  }
+  bool succeeded() {
+    constexpr int16_t not_handled = 96;
+    if (OB_OBJECT_BASE* const thrown = std::exchange(s_->engine.pending_exception, nullptr)) {
+      const bool numbered = object_is_a(s_, thrown, class_handle(no_group, ids::type::runtimeerror));
+      note(ob_get_string_field(thrown, ids::runtimeerror::text),
+           numbered ? int16_t(ob_get_long_field(thrown, ids::runtimeerror::number)) : not_handled);
+      ob_let_go(s_, thrown);
+    }
+    if (error_) error_info = error_;
+    return !error_;
+  }
+
+ private:
+  ObThis* const s_;
+  const ThreadBinding binding_;
+  const RtLevelGuard level_;
+  Running* const outer_;
+  std::optional<std::u16string> error_;
+};
+
+KXRESULT refuse(KXIException** out, std::u16string_view why) {
+  Held<KXIString> message;
+  answer_text(message.out(), why);
+  CreateKXIException(message, out);
+  return fail;
+}
+
+// A field and the functions of one name share a record.
+struct Member {
+  std::u16string name;
+  int32_t id = 0;
+  bool readable = false, writable = false, method = false, indirect = false;
+  std::u16string get = {}, set = {};
+};
+
+// One argument of a call.
+struct Given {
+  OBDATA* node;
+  bool by_reference;
+};
+
+class Instance final : public Counted<KXIInstance, KXIInstanceRuntime>, private OfSession {
+ public:
+  Instance(KXISession* session, std::u16string_view class_name) : OfSession(session) {
+    Running running(s);
+    hold(rt_create_obinst(s, to_lower(class_name)));
+    if (!running.succeeded()) throw std::runtime_error("its constructor has failed");
+  }
+  Instance(KXISession* session, OB_OBJECT_BASE* object) : OfSession(session) {
+    if (!object || object->session != s) throw std::invalid_argument("no object of this runtime");
+    hold(object->isNonLocal() ? object : ob_copy_rtinst(s, object));
+    if (auto rows = result_set_of(s, object)) attach_result_set(s, node.object, std::move(rows));
+  }
+  ~Instance() override {
+    if (!s) return;
+    const Running running(s);
+    ob_clear_instance_ref(s, &node);
+  }
+
+  KXRESULT GetPropertyByName(KXIString* name, KXIValue** out) override { return get(find(name), out); }
+  KXRESULT GetPropertyById(int32_t id, KXIValue** out) override { return get(find(id), out); }
+  KXRESULT SetPropertyByName(KXIString* name, KXIValue* value) override { return set(find(name), value); }
+  KXRESULT SetPropertyById(int32_t id, KXIValue* value) override { return set(find(id), value); }
+  KXRESULT InvokeByName(KXIString* name, KXIArgument* const* arguments, int32_t count, KXIValue** result,
+                        KXIException** why, int32_t* wrong) override {
+    if (!alive()) return refuse(why, u"Build symbol table failed");
+    if (!text_of(name)) return refuse(why, u"Badly formed member name value");
+    const Member* const member = find(name);
+    return member ? invoke(*member, arguments, count, result, why, wrong) : refuse(why, u"No method for member name");
+  }
+  KXRESULT InvokeById(int32_t id, KXIArgument* const* arguments, int32_t count, KXIValue** result, KXIException** why,
+                      int32_t* wrong) override {
+    if (!alive()) return refuse(why, u"Build symbol table failed");
+    const Member* const member = find(id);
+    return member ? invoke(*member, arguments, count, result, why, wrong) : refuse(why, u"No method for the member id");
+  }
+  KXRESULT GetIdsOfNames(KXIString* const* names, int32_t count, int32_t* ids) override {
+    const Member* const member = names && count > 0 && ids ? find(names[0]) : nullptr;
+    for (int32_t i = 0; member && i < count; ++i) ids[i] = i ? i + 2 : member->id;
+    return member ? 0 : fail;
+  }
+
+  KXRESULT BeginCall() override { return s ? (++begun_, ++s->engine.call_level, 0) : fail; }
+  KXRESULT EndCall() override {
+    if (!s || !begun_) return 0;
+    const Running last(s);
+    return --begun_, --s->engine.call_level, 0;
+  }
+  KXRESULT GetSession(KXISession** out) override { return share<KXISession>(out, session); }
+  KXRESULT Reserved13(KXIUnknown** out) override { return share(out, nullptr); }
+  KXRESULT GetContext(KXIContext** out) override { return session->GetContext(out); }
+  KXRESULT Clone(KXIInstance** out) override {
+    return alive() ? create<Instance>(out, session, node.object) : nothing(out);
+  }
+  KXRESULT IsInRuntime(KXIRuntime* runtime, int32_t* out) override {
+    return s ? answer(out, from(runtime) == s) : fail;
+  }
+  KXRESULT GetRuntimeInstance(KXIRuntimeInstance** out) override { return answer(out, outside(node.object)); }
+
+ private:
+  bool alive() const { return s && node.object; }
+  ClassPlace type() const { return {node.object->getClassInfo()->group, node.object->getClassInfo()->entry}; }
+  void hold(OB_OBJECT_BASE* object) {
+    if (!object || !object->getClassInfo()) throw std::invalid_argument("no object");
+    take(node_object(object, object->getClassInfo()->id, object->getClassInfo()->group->id));
+  }
+
+  void list_members();
+  template <class Key, class Part>
+  const Member* find(const Key& key, Part Member::*part) {
+    if (!alive()) return nullptr;
+    std::call_once(listed_, &Instance::list_members, this);
+    const auto found = std::ranges::find(members_, key, part);
+    return found == members_.end() ? nullptr : &*found;
+  }
+  const Member* find(KXIString* name) { return find(text_of(name).value_or(u""), &Member::name); }
+  const Member* find(int32_t id) { return find(id, &Member::id); }
+
+  KXRESULT get(const Member*, KXIValue** out);
+  KXRESULT set(const Member*, KXIValue*);
+  KXRESULT invoke(const Member&, KXIArgument* const*, int32_t count, KXIValue**, KXIException**, int32_t* wrong);
+  KXRESULT run(std::u16string_view name, MemberAccess, std::span<const Given>, KXIValue**, KXIException**);
+
+  std::vector<Member> members_;
+  std::once_flag listed_;
+  std::recursive_mutex calling_;
+  uint32_t begun_ = 0;
+};
+
+// The id of a field that objects have is its place there, from 1; all others follow.
+void Instance::list_members() {
+  int32_t last = int32_t(node.object->getNumFields());
+  for (const FieldInfo& field : ob_get_type_field_info(s, type())) {
+    if (field.owner.is_system() || field.constant() || field.access() != access_public) continue;
+    const FieldPlace place = ob_type_field_ref(s, field.owner, field.name);
+    if (!place || (place.read_access() && place.write_access())) continue;
+    Member& member =
+        members_.emplace_back(Member{std::u16string(field.name), field.indirect() ? ++last : field.slot + 1});
+    member.readable = !place.read_access(), member.writable = !place.write_access(), member.indirect = field.indirect();
+    for (const FieldFunction& f :
+         member.indirect ? ob_field_get_indattr_funcs(place.owner, place.index) : std::vector<FieldFunction>())
+      if (f.kind <= FieldFunction::set) (f.kind == FieldFunction::get ? member.get : member.set) = f.name;
+  }
+  for (const PrototypePlace& function : ob_get_type_proto_names(s, type(), RoutineFilter::functions, true)) {
+    if (function.prototype->access() != access_public) continue;
+    const std::u16string name(prototype_name(*function.owner.group, *function.prototype));
+    const auto known = std::ranges::find(members_, name, &Member::name);
+    (known == members_.end() ? members_.emplace_back(Member{name, ++last}) : *known).method = true;
+  }
+}
+
+KXRESULT Instance::get(const Member* member, KXIValue** out) {
+  if (!member || !member->readable || !out) return nothing(out);
+  *out = nullptr;
+  if (member->indirect) return run(member->get, MemberAccess::open, {}, out, nullptr) < 0 || !*out ? fail : 0;
+  const std::lock_guard lock(calling_);
+  Running running(s);
+  return new_value(ob_get_field(node.object, member->id - 1), session, out) < 0 || !running.succeeded() ? fail : 0;
+}
+
+KXRESULT Instance::set(const Member* member, KXIValue* value) {
+  const Given given{node_of(value, s), false};
+  if (!member || !member->writable || !given.node) return fail;
+  if (member->indirect)
+    return member->set.empty() ? 0 : run(member->set, MemberAccess::open, {&given, 1}, nullptr, nullptr);
+  const std::lock_guard lock(calling_);
+  Running running(s);
+  const bool stored = node.object->isNonLocal() ? node.object->setField(member->id - 1, node_borrowed(*given.node)) >= 0
+                                                : assign(s, *node.object->getFieldRef(member->id - 1), *given.node);
+  return running.succeeded() && stored ? 0 : fail;
+}
+
+KXRESULT Instance::invoke(const Member& member, KXIArgument* const* arguments, int32_t count, KXIValue** result,
+                          KXIException** why, int32_t* wrong) {
+  if (!member.method || count < 0 || (count && !arguments)) return fail;
+  std::vector<Held<KXIValue>> values(count);
+  std::vector<Given> given;
+  for (int32_t i = 0; i < count; ++i) {
+    int32_t mode = 0;
+    if (!arguments[i] || arguments[i]->GetValue(values[i].out()) < 0 || arguments[i]->GetMode(&mode) < 0 ||
+        !given.emplace_back(Given{node_of(values[i], s), mode == KXI_BY_REFERENCE}).node)
+      return answer(wrong, i), refuse(why, u"Argument conversion failed");
+  }
+  const KXRESULT status = run(member.name, MemberAccess::stranger, given, result, why);
+  for (int32_t i = 0; i < count; ++i)
+    if (!given[i].by_reference) values[i]->SetNull(true);
+  return status;
+}
+
+// All arguments go as variables, from which the machine copies whatever isn't `ref`.
+KXRESULT Instance::run(std::u16string_view name, MemberAccess access, std::span<const Given> given, KXIValue** result,
+                       KXIException** why) {
+  const std::lock_guard lock(calling_);
+  Running running(s);
+  std::vector<CallArgument> described;
+  for (const Given& one : given)
+    (described.emplace_back(ob_get_arg_type_info(s, *one.node))).assignable = one.by_reference;
+  CallMatch match;
+  const PrototypePlace found =
+      alive() ? ob_type_proto_ref(s, type(), name, false, access, described, match) : PrototypePlace();
+  if (!found) return refuse(why, u"No matching method");
+
+  std::vector<OBDATA> variables(given.size());
+  for (size_t i = 0; i < given.size(); ++i) rtReferenceArgCreate(s, variables[i], *given[i].node);
+  auto matched = ob_prepare_class_call(s, *found.owner.group, *found.prototype, variables);
+  const bool returns = found.prototype->return_type != type_void;
+  const uint32_t status = matched ? rtRoutineExec(s, {node.object, {}}, found.slot, *matched) : call_bad_arguments;
+  if (status == call_not_run) free_arguments(s, *matched);
+  for (OBDATA& variable : variables) rtReferenceArgFree(s, variable);
+
+  KXRESULT outcome = fail;
+  if (!running.succeeded()) outcome = fail;
+  else if (status == call_went_wrong) refuse(why, u"Unexpected error executing method");
+  else if (status != call_ran) refuse(why, u"No matching method");
+  else outcome = result && returns ? new_value(*rtReturnValGet(s), session, result) : 0;
+  rtReturnValFree(s);
+  return outcome;
+}
+
+}  // namespace
+
+// What a script signals comes here. Nothing is shown, and the script goes on.
+int32_t component_error(ObThis*, const ErrorStruct* error, int32_t& show, int32_t& action) {
+  show = 0, action = 1;
+  if (error && Running::innermost) Running::innermost->note(error->text, error->number);
+  return 0;
+}
+
+}  // namespace kx::model
+
+using namespace kx;
+using namespace kx::model;
+
+KXRESULT CreateKXIInstanceByName(KXIString* name, KXISession* session, KXIInstance** out) {
+  return text_of(name) ? create<Instance>(out, session, *text_of(name)) : nothing(out);
+}
+KXRESULT CreateKXIInstanceByID(KXIRuntimeInstance* object, KXISession* session, KXIInstance** out) {
+  return create<Instance>(out, session, from(object));
+}
+KXRESULT CreateKXIInstanceRuntime(KXIRuntimeInstance* object, KXISession* session, KXIInstanceRuntime** out) {
+  return create<Instance>(out, session, from(object));
+}
+
+KXRESULT KXUtil_GetErrorInfo(KXIString** description, KXIString** source) {
+  const std::optional<std::u16string> text = std::exchange(error_info, {});
+  if (!text) return nothing(source), nothing(description);
+  answer_text(source, u"Quarvelstone Generated Component");
+  return answer_text(description, *text);
+}

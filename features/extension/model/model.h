@@ -1,0 +1,198 @@
+// What the objects of the component model have in common: counting, interfaces, lists, and their tie to a runtime.
+#pragma once
+#include <atomic>
+#include <optional>
+
+#include "kx/object_model.h"
+#include "runtime/values/values.h"
+
+namespace kx::model {
+
+constexpr KXRESULT fail = KXRESULT_FAIL;
+
+// One reference.
+template <class T>
+class Held {
+ public:
+  Held(T* object = nullptr) : object_(object) {
+    if (object_) object_->AddRef();
+  }
+  Held(const Held& other) : Held(other.object_) {}
+  Held& operator=(Held other) { return std::swap(object_, other.object_), *this; }
+  ~Held() {
+    if (object_) object_->Release();
+  }
+  T* operator->() const { return object_; }
+  operator T*() const { return object_; }
+  T** out() { return *this = Held(), &object_; }
+
+ private:
+  T* object_;
+};
+
+template <class T>
+Held<T> query(KXIUnknown* object) {
+  Held<T> face;
+  if (object) object->QueryInterface(T::iid, reinterpret_cast<void**>(face.out()));
+  return face;
+}
+
+// ---- Answers
+
+template <class T, class V>
+KXRESULT answer(T* out, const V& value) {
+  return out ? (*out = T(value), 0) : fail;
+}
+// With a reference; `found` is the result when there is no object.
+template <class T>
+KXRESULT share(T** out, std::type_identity_t<T>* object, KXRESULT absent = 0) {
+  if (!out) return fail;
+  if (object) object->AddRef();
+  return (*out = object) ? 0 : absent;
+}
+template <class T>
+KXRESULT nothing(T** out) {
+  return share(out, nullptr, fail);
+}
+template <class Class, class T, class... Arguments>
+KXRESULT create(T** out, Arguments&&... arguments) {
+  try {
+    return out ? share(out, new Class(std::forward<Arguments>(arguments)...)) : fail;
+  } catch (const std::exception&) {
+    return nothing(out);
+  }
+}
+KXRESULT answer_text(KXIString** out, std::u16string_view);
+std::optional<std::u16string_view> text_of(KXIString*);  // nothing for null, and for a string without text
+
+// ---- Objects
+
+template <class Main, class... More>
+class Counted : public Main, public More... {
+ public:
+  KXRESULT QueryInterface(const KXIID& id, void** out) override {
+    if (!out) return fail;
+    const auto offer = [&]<class Face>(Face* face, bool wanted) { return wanted && (*out = face); };
+    const bool main = KXUtil_IsEqualKXIID(id, KXIUnknown::iid) || KXUtil_IsEqualKXIID(id, Main::iid) || is_also(id);
+    if (!offer(static_cast<Main*>(this), main) &&
+        !(offer(static_cast<More*>(this), KXUtil_IsEqualKXIID(id, More::iid)) || ...))
+      return fail;
+    return AddRef(), 0;
+  }
+  uint32_t AddRef() override { return ++count_; }
+  uint32_t Release() override {
+    const uint32_t left = --count_;
+    if (!left) delete this;
+    return left;
+  }
+
+ protected:
+  virtual ~Counted() = default;
+  virtual bool is_also(const KXIID&) const { return false; }  // a further name of the main interface
+
+ private:
+  std::atomic<uint32_t> count_{0};
+};
+
+template <class Face>
+class KXIPtrList;
+template <class Item, uint8_t id>
+class KXIPtrList<KXIListOf<Item, id>> final : public Counted<KXIListOf<Item, id>> {
+ public:
+  KXRESULT Append(Item* item) override {
+    if (!item) return fail;
+    cursor_ = items_.size();
+    items_.emplace_back(item);
+    return 0;
+  }
+  // The cursor goes on to the next one, from the last to the first.
+  KXRESULT Remove(Item* item) override {
+    const auto found = std::ranges::find_if(items_, [item](Item* one) { return one == item; });
+    if (found == items_.end()) return fail;
+    const size_t at = size_t(found - items_.begin());
+    items_.erase(found);
+    if (cursor_ != nowhere && cursor_ > at) --cursor_;
+    else if (cursor_ == items_.size()) cursor_ = items_.empty() ? nowhere : 0;
+    return 0;
+  }
+  KXRESULT Count(int32_t* out) override { return answer(out, items_.size()); }
+  KXRESULT First(Item** out) override { return go(0, out); }
+  KXRESULT Next(Item** out) override { return go(cursor_ == nowhere ? nowhere : cursor_ + 1, out); }
+  KXRESULT Last(Item** out) override { return go(items_.size() - 1, out); }
+  KXRESULT Prev(Item** out) override { return go(cursor_ == nowhere ? nowhere : cursor_ - 1, out); }
+
+ private:
+  static constexpr size_t nowhere = SIZE_MAX;
+  KXRESULT go(size_t to, Item** out) {
+    cursor_ = to < items_.size() ? to : nowhere;
+    return cursor_ == nowhere ? nothing(out) : share<Item>(out, items_[cursor_]);
+  }
+  std::vector<Held<Item>> items_;
+  size_t cursor_ = nowhere;
+};
+
+template <class Item, uint8_t id>
+std::vector<Held<Item>> items_of(KXIListOf<Item, id>& list) {
+  std::vector<Held<Item>> all;
+  Held<Item> item;
+  for (KXRESULT more = list.First(item.out()); more >= 0; more = list.Next(item.out())) all.push_back(item);
+  return all;
+}
+
+// ---- What lives in a runtime. It may be held for longer: then it is left without one.
+
+class InRuntime {
+ public:
+  InRuntime(const InRuntime&) = delete;
+  InRuntime& operator=(const InRuntime&) = delete;
+
+  ObThis* s = nullptr;
+  OBDATA node;  // its own; the collector knows of it
+
+  void enter(ObThis*);
+  void leave();
+  void take(const OBDATA&);  // a copy in place of the node
+
+ protected:
+  InRuntime() = default;
+  ~InRuntime() { leave(); }
+};
+
+// Its session outlasts its node.
+struct SessionHolder {
+  Held<KXISession> session;
+};
+class OfSession : public SessionHolder, public InRuntime {
+ protected:
+  explicit OfSession(KXISession*);  // throws when the session can't be started
+};
+
+inline ObThis* from(KXIRuntime* runtime) { return reinterpret_cast<ObThis*>(runtime); }
+inline OBDATA* from(KXINode* node) { return reinterpret_cast<OBDATA*>(node); }
+inline OB_OBJECT_BASE* from(KXIRuntimeInstance* object) { return reinterpret_cast<OB_OBJECT_BASE*>(object); }
+inline KXIRuntime* outside(ObThis* s) { return reinterpret_cast<KXIRuntime*>(s); }
+inline KXINode* outside(OBDATA* node) { return reinterpret_cast<KXINode*>(node); }
+inline KXIRuntimeInstance* outside(OB_OBJECT_BASE* object) { return reinterpret_cast<KXIRuntimeInstance*>(object); }
+
+ObThis* runtime_of(KXISession*);  // starts it; null when that fails
+
+// ---- values.cpp, arrays.cpp
+
+uint16_t type_of_kind(int32_t kind);  // of a simple one; else type_void
+KXRESULT new_value(const OBDATA&, KXISession*, KXIValue**);
+KXRESULT new_array(const OBDATA&, KXISession*, KXIArray**);
+// Null for a value of another runtime.
+OBDATA* node_of(KXIValue*, ObThis*);
+OBDATA* node_of(KXIArray*, ObThis*);
+// To a field or item, with the conversions of an assignment. False when the types don't fit.
+bool assign(ObThis*, OBDATA& target, const OBDATA& value);
+KXRESULT new_bounds(ArrayBound, KXIArrayBounds**);
+
+// ---- instances.cpp, definitions.cpp
+
+int32_t component_error(ObThis*, const ErrorStruct*, int32_t& show, int32_t& action);
+KXRESULT find_definition(KXISession*, KXIString* name, KXIClassDef**);
+KXRESULT find_definition(KXISession*, KXIString* name, KXITypeDef**);
+KXRESULT find_definition(KXISession*, KXIString* name, KXIScriptDef**);
+
+}  // namespace kx::model

@@ -1,0 +1,194 @@
+// Sessions, their contexts, and the tie between a runtime and the objects that live in it.
+#include <unordered_set>
+
+#include "features/extension/model/model.h"
+#include "runtime/engine/engine.h"
+#include "runtime/h/feature.h"
+#include "runtime/objmgr/groups/loader.h"
+#include "runtime/objmgr/objects/objects.h"
+#include "runtime/objmgr/sessions/run.h"
+#include "runtime/objmgr/sessions/sessions.h"
+#include "runtime/sysfuncs/services.h"
+
+namespace kx::model {
+namespace {
+
+struct Residents final : FeatureState {
+  std::unordered_set<InRuntime*> all;
+  void mark(ObThis* s) override {
+    for (const InRuntime* one : all) ob_mark_value_references(s, one->node);
+  }
+  ~Residents() override {
+    for (InRuntime* one : all) ot_free_out_node(std::exchange(one->s, nullptr), one->node);
+  }
+};
+
+// ---- Contexts, in both directions
+
+struct ContextOfHost final : HostContext {
+  explicit ContextOfHost(KXIHostContext* host) : host(host) {}
+  OB_OBJECT_BASE* getService(ObThis* s, std::u16string_view name, OB_OBJECT_BASE* asking) override {
+    KXIRuntimeInstance* made = nullptr;
+    return host->CreateInstance(outside(s), std::u16string(name).c_str(), outside(asking), &made) < 0 ? nullptr
+                                                                                                      : from(made);
+  }
+  const Held<KXIHostContext> host;
+};
+
+class ContextOfRuntime final : public Counted<KXIHostContext> {
+ public:
+  explicit ContextOfRuntime(std::shared_ptr<HostContext> inner) : inner_(std::move(inner)) {}
+  KXRESULT CreateInstance(KXIRuntime* s, const char16_t* name, KXIRuntimeInstance* asking,
+                          KXIRuntimeInstance** made) override {
+    OB_OBJECT_BASE* const service = s && name && made ? inner_->getService(from(s), name, from(asking)) : nullptr;
+    return service ? answer(made, outside(service)) : fail;
+  }
+
+ private:
+  const std::shared_ptr<HostContext> inner_;
+};
+
+Held<KXIHostContext> host_context_of(ObThis* s) {
+  const std::shared_ptr<HostContext> inner = ob_get_session_icontext(s);
+  if (const auto* ours = dynamic_cast<const ContextOfHost*>(inner.get())) return ours->host;
+  return inner ? new ContextOfRuntime(inner) : nullptr;
+}
+
+class Context final : public Counted<KXIContext, KXIContextRuntime> {
+ public:
+  explicit Context(KXIHostContext* host) : host_(host) {}
+  KXRESULT GetHostContext(KXIHostContext** out) override { return share<KXIHostContext>(out, host_); }
+  KXRESULT CreateInstance(KXISession* session, KXIString* name, KXIInstance* asking, KXIInstance** out) override {
+    ObThis* const s = runtime_of(session);
+    const auto inner = query<KXIInstanceRuntime>(asking);
+    KXIRuntimeInstance *object = nullptr, *made = nullptr;
+    if (!host_ || !s || !text_of(name) || !inner || inner->GetRuntimeInstance(&object) < 0) return nothing(out);
+    if (const KXRESULT result = host_->CreateInstance(outside(s), text_of(name)->data(), object, &made); result < 0)
+      return nothing(out), result;
+    return CreateKXIInstanceByID(made, session, out);
+  }
+
+ private:
+  const Held<KXIHostContext> host_;
+};
+
+// ---- Sessions
+
+class Session final : public Counted<KXISession, KXISessionOptions, KXISessionRuntime>, private InRuntime {
+ public:
+  Session(std::u16string_view application, std::u16string_view libraries, bool pcode, KXIUnknown* context)
+      : application_(to_lower(application)), libraries_(libraries), owner_(true), pcode_(pcode), context_(context) {}
+  explicit Session(ObThis* runtime) {
+    for (const std::u16string& library : ob_get_liblist(runtime))
+      libraries_ += (libraries_.empty() ? u"" : u";") + library;
+    if (libraries_.empty()) throw std::invalid_argument("no libraries");
+    enter(runtime);
+  }
+  ~Session() override { Shutdown(); }
+
+  KXRESULT Start() override {
+    if (s || !owner_) return s ? 0 : fail;
+    std::vector<std::u16string> libraries;
+    for (size_t at = 0, end; at < libraries_.size(); at = end + 1) {
+      end = std::min(libraries_.find(u';', at), libraries_.size());
+      if (end > at) libraries.push_back(libraries_.substr(at, end - at));
+    }
+    const ThreadBinding binding(nullptr);
+    ObThis* const made =
+        FN_RuntimeCreate({.application = application_, .libraries = libraries, .native_code = !pcode_});
+    if (!made) return fail;
+    made->host_error_callback = component_error;
+    Held<KXIHostContext> host;
+    if (const auto inner = query<KXIContextRuntime>(context_)) inner->GetHostContext(host.out());
+    if (host) ob_set_session_icontext(made, std::make_shared<ContextOfHost>(host));
+    return enter(made), 0;
+  }
+  KXRESULT Shutdown() override {
+    if (!s || !owner_) return 0;
+    if (s->engine.frame != s->engine.frames) return fail;
+    const ThreadBinding binding(s);
+    s->engine.call_level = 0;  // of a BeginCall without its end
+    FN_RuntimeDestroy(s);
+    return 0;
+  }
+  KXRESULT GetRuntime(KXIRuntime** out) override { return Start() < 0 ? fail : answer(out, outside(s)); }
+  KXRESULT GetLibraryList(KXIString** out) override { return answer_text(out, libraries_); }
+  KXRESULT GetContext(KXIContext** out) override {
+    return Start() < 0 ? nothing(out) : create<Context>(out, host_context_of(s));
+  }
+
+  KXRESULT CreateInstanceByName(KXIString* name, KXIInstance** out) override {
+    return CreateKXIInstanceByName(name, this, out);
+  }
+  KXRESULT WrapInstance(KXIRuntimeInstance* object, KXIInstance** out) override {
+    return CreateKXIInstanceByID(object, this, out);
+  }
+  KXRESULT FindClassDefinition(KXIString* name, KXIClassDef** out) override { return find_definition(this, name, out); }
+  KXRESULT FindTypeDefinition(KXIString* name, KXITypeDef** out) override { return find_definition(this, name, out); }
+  KXRESULT FindScriptDefinition(KXIString* name, KXIScriptDef** out) override {
+    return find_definition(this, name, out);
+  }
+
+  KXRESULT GetOption(uint32_t index, int32_t* out) override {
+    return s && index < options ? answer(out, s->restrictions >> index & 1) : fail;
+  }
+  KXRESULT SetOption(uint32_t index, int32_t on) override {
+    if (!s || index >= options) return fail;
+    s->restrictions = (s->restrictions & ~(1u << index)) | uint32_t(on != 0) << index;
+    return 0;
+  }
+
+ private:
+  static constexpr uint32_t options = 7;
+  std::u16string application_, libraries_;
+  const bool owner_ = false, pcode_ = true;
+  const Held<KXIUnknown> context_;
+};
+
+}  // namespace
+
+ObThis* runtime_of(KXISession* session) {
+  KXIRuntime* runtime = nullptr;
+  return session && session->GetRuntime(&runtime) >= 0 ? from(runtime) : nullptr;
+}
+
+void InRuntime::enter(ObThis* runtime) { state_of<Residents>(s = runtime).all.insert(this); }
+
+// An object's destructor may run, and end the runtime.
+void InRuntime::leave() {
+  if (!s) return;
+  const ThreadBinding binding(s);
+  ot_free_out_node(s, node);
+  if (s) state_of<Residents>(std::exchange(s, nullptr)).all.erase(this);
+}
+
+void InRuntime::take(const OBDATA& given) {
+  const OBDATA* const source = given.is_reference() ? ot_ref_place(s, *given.ref) : &given;
+  if (!source) throw std::invalid_argument("no variable");
+  const KeptValue copy(s, ot_own_value(s, node_borrowed(*source)));
+  ot_free_out_node(s, node);
+  node = copy.value;
+  node.flags &= uint16_t(~(flag_any | mode_mask));
+  if (node.is_object() && node.object) node.object->addHolder(&node, true, true);
+}
+
+OfSession::OfSession(KXISession* given) : SessionHolder{given} {
+  ObThis* const runtime = runtime_of(given);
+  if (!runtime) throw std::invalid_argument("no runtime");
+  enter(runtime);
+}
+
+}  // namespace kx::model
+
+using namespace kx;
+using namespace kx::model;
+
+KXRESULT CreateKXISession(KXIString* application, KXIString* libraries, int32_t pcode, KXIUnknown* context,
+                          KXISession** out) {
+  const std::u16string_view list = text_of(libraries).value_or(u"");
+  return list.empty() ? nothing(out) : create<Session>(out, text_of(application).value_or(u""), list, pcode, context);
+}
+KXRESULT CreateKXISessionRuntime(KXIRuntime* runtime, KXISessionRuntime** out) {
+  return runtime ? create<Session>(out, from(runtime)) : nothing(out);
+}
+KXRESULT CreateKXIContextRuntime(KXIHostContext* host, KXIContextRuntime** out) { return create<Context>(out, host); }

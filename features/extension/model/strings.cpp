@@ -1,0 +1,105 @@
+// Strings, exceptions, and the utilities for identifiers.
+#include "features/extension/model/model.h"
+#include "platform/text/guid.h"
+
+namespace kx::model {
+namespace {
+
+class String final : public Counted<KXIString> {
+ public:
+  explicit String(std::optional<std::u16string_view> text) : text_(text) {}
+
+  KXRESULT GetText(const char16_t** out) override { return answer(out, text_ ? text_->c_str() : nullptr); }
+  KXRESULT GetLength(uint32_t* out) override { return answer(out, length()); }
+  KXRESULT GetCharAt(uint32_t i, char16_t* out) override { return i < length() ? answer(out, (*text_)[i]) : fail; }
+  KXRESULT Append(KXIString* other) override {
+    if (const auto more = text_of(other); more && !more->empty()) text_ = text_.value_or(u"").append(*more);
+    return 0;
+  }
+  KXRESULT Insert(uint32_t before, KXIString* other) override {
+    const std::u16string more(text_of(other).value_or(u""));
+    if (!text_ || (!more.empty() && before >= length())) return fail;
+    if (!more.empty()) text_->insert(before, more);
+    return 0;
+  }
+  KXRESULT Substring(uint32_t start, uint32_t end, KXIString** out) override {
+    return start < end && end < length() ? answer_text(out, text_->substr(start, end - start)) : fail;
+  }
+  KXRESULT Duplicate(KXIString** out) override { return create<String>(out, text_); }
+  KXRESULT IsNull(int32_t* out) override { return answer(out, !text_); }
+  KXRESULT Compare(KXIString* other, int32_t* out) override {
+    const auto theirs = text_of(other);
+    return text_ && other ? answer(out, theirs ? text_->compare(*theirs) : 1) : fail;
+  }
+
+ private:
+  size_t length() const { return text_ ? text_->size() : 0; }
+  std::optional<std::u16string> text_;
+};
+
+class Exception final : public Counted<KXIException> {
+ public:
+  explicit Exception(KXIString* message) : message_(message ? message : new String(std::nullopt)) {}
+  KXRESULT GetMessage(KXIString** out) override {
+    KXIString* const old = out ? *out : nullptr;
+    const KXRESULT result = share<KXIString>(out, message_);
+    if (old) old->Release();
+    return result;
+  }
+  KXRESULT SetMessage(KXIString* message) override { return message ? (message_ = message, 0) : fail; }
+  KXRESULT Clone(KXIException** out) override { return create<Exception>(out, message_); }
+
+ private:
+  Held<KXIString> message_;
+};
+
+}  // namespace
+
+KXRESULT answer_text(KXIString** out, std::u16string_view text) { return create<String>(out, text); }
+
+std::optional<std::u16string_view> text_of(KXIString* string) {
+  const char16_t* text = nullptr;
+  if (!string || string->GetText(&text) < 0 || !text) return {};
+  return text;
+}
+
+}  // namespace kx::model
+
+using namespace kx;
+using namespace kx::model;
+
+KXRESULT CreateKXIString(const char16_t* text, KXIString** out) {
+  return text ? answer_text(out, text) : create<String>(out, std::nullopt);
+}
+KXRESULT CreateKXIStringList(KXIStringList** out) { return create<KXIPtrList<KXIStringList>>(out); }
+KXRESULT CreateKXIException(KXIString* message, KXIException** out) { return create<Exception>(out, message); }
+
+KXRESULT KXUtil_StringForKXIID(const KXIID& id, KXIString** out) {
+  return answer_text(out, guid_text(std::bit_cast<Guid>(id)));
+}
+KXRESULT KXUtil_KXIIDForString(KXIString* text, KXIID* out) {
+  const std::optional<Guid> id = parse_guid(text_of(text).value_or(u""));
+  return id ? answer(out, std::bit_cast<KXIID>(*id)) : fail;
+}
+int32_t KXUtil_IsEqualKXIID(const KXIID& a, const KXIID& b) { return !std::memcmp(&a, &b, sizeof a); }
+KXRESULT KXUtil_CopyKXIID(KXIID* to, const KXIID& from) { return answer(to, from); }
+
+KXRESULT KXUtil_StringForKXCLSID(const KXCLSID& id, KXIString** out) { return KXUtil_StringForKXIID(id, out); }
+KXRESULT KXUtil_KXCLSIDForString(KXIString* text, KXCLSID* out) { return KXUtil_KXIIDForString(text, out); }
+int32_t KXUtil_IsEqualKXCLSID(const KXCLSID& a, const KXCLSID& b) { return KXUtil_IsEqualKXIID(a, b); }
+KXRESULT KXUtil_CopyKXCLSID(KXCLSID* to, const KXCLSID& from) { return answer(to, from); }
+
+KXRESULT KXUtil_DescriptionFor(KXRESULT, KXIString** out) { return answer_text(out, u"KXRESULT_FAIL"); }
+
+KXRESULT KXUtil_ReplaceLibraryPathsIn(KXIString* libraries, KXIString* folder, KXIString** out) {
+  const auto list = text_of(libraries);
+  if (!list || !folder) return nothing(out);
+  std::u16string moved;
+  for (size_t at = 0; at <= list->size();) {
+    const std::u16string_view entry = list->substr(at, list->find(u';', at) - at);
+    moved.append(at ? u";" : u"").append(text_of(folder).value_or(u"")).append(u"/");
+    moved.append(entry.substr(entry.find_last_of(u"/\\:") + 1));
+    at += entry.size() + 1;
+  }
+  return answer_text(out, moved);
+}

@@ -1,0 +1,235 @@
+// Values and arguments.
+#include "features/extension/model/model.h"
+#include "runtime/objmgr/objects/objects.h"
+
+namespace kx::model {
+namespace {
+
+constexpr uint16_t root_class = 0x406D;
+constexpr uint16_t kind_types[] = {type_any,     type_any,      type_objhandle, type_character, type_integer,
+                                   type_uint,    type_integer,  type_uint,      type_long,      type_ulong,
+                                   type_decimal, type_real,     type_double,    type_boolean,   type_date,
+                                   type_time,    type_datetime, type_string,    type_blob};
+
+class Value final : public Counted<KXIValue, KXIValueRuntime>, public OfSession {
+ public:
+  Value(const OBDATA& given, KXISession* session) : OfSession(session) { take(given); }
+
+  KXRESULT IsNull(int32_t* out) override { return s ? answer(out, node.is_null()) : fail; }
+  KXRESULT SetNull(int32_t null) override {
+    if (!s || (!null && node.is_array() && !node.array)) return fail;
+    if (node.is_object()) ob_clear_instance_ref(s, &node);
+    node.flags = uint16_t((node.flags & ~flag_null) | (null != 0));
+    return 0;
+  }
+  KXRESULT GetKind(int32_t* out) override { return s ? answer(out, kind()) : fail; }
+
+  KXRESULT GetChar(char16_t* out) override { return get(type_character, out, char16_t(node.u), 127); }
+  KXRESULT GetInteger(int32_t* out) override { return get(type_integer, out, int16_t(node.u), INT32_MAX); }
+  KXRESULT GetUnsignedInteger(uint32_t* out) override { return get(type_uint, out, int16_t(node.u), UINT32_MAX); }
+  KXRESULT GetInteger16(int16_t* out) override { return get(type_integer, out, node.u, INT16_MAX); }
+  KXRESULT GetUnsignedInteger16(uint16_t* out) override { return get(type_uint, out, node.u, UINT16_MAX); }
+  KXRESULT GetLong(int32_t* out) override { return get(type_long, out, node.u, INT32_MAX); }
+  KXRESULT GetUnsignedLong(uint32_t* out) override { return get(type_ulong, out, node.u, UINT32_MAX); }
+  KXRESULT GetReal(float* out) override { return get(type_real, out, node.real(), 1e37); }
+  KXRESULT GetDouble(double* out) override { return get(type_double, out, node.d, 1e37); }
+  KXRESULT GetBoolean(int32_t* out) override {
+    return (is(type_boolean) || is(type_integer)) && !node.is_null() ? answer(out, uint16_t(node.u) != 0) : fail;
+  }
+  KXRESULT GetDecimal(KXIDecimal** out) override { return get_record(type_decimal, CreateKXIDecimalRuntime, out); }
+  KXRESULT GetDate(KXIDate** out) override { return get_record(type_date, CreateKXIDateRuntime, out); }
+  KXRESULT GetTime(KXITime** out) override { return get_record(type_time, CreateKXITimeRuntime, out); }
+  KXRESULT GetDateTime(KXIDateTime** out) override { return get_record(type_datetime, CreateKXIDateTimeRuntime, out); }
+  KXRESULT GetBlob(KXIBlob** out) override { return get_record(type_blob, CreateKXIBlobRuntime, out); }
+  KXRESULT GetString(KXIString** out) override {
+    return !is(type_string) ? fail
+           : node.is_null() ? CreateKXIString(nullptr, out)
+                            : answer_text(out, kx::text_of(node));
+  }
+  KXRESULT GetObject(KXIInstance** out) override {
+    return s && node.is_object() ? CreateKXIInstanceByID(outside(node.object), session, out) : fail;
+  }
+  KXRESULT GetArray(KXIArray** out) override { return s ? new_array(node, session, out) : fail; }
+
+  KXRESULT SetChar(char16_t v) override { return set(node_character(v)); }
+  KXRESULT SetInteger(int16_t v) override { return set(node_integer(v)); }
+  KXRESULT SetUnsignedInteger(uint16_t v) override { return set(node_uint(v)); }
+  KXRESULT SetInteger16(int16_t v) override { return set(node_integer(v)); }
+  KXRESULT SetUnsignedInteger16(uint16_t v) override { return set(node_uint(v)); }
+  KXRESULT SetLong(int32_t v) override { return set(node_long(v)); }
+  KXRESULT SetUnsignedLong(uint32_t v) override { return set(node_ulong(v)); }
+  KXRESULT SetReal(float v) override { return set(node_real(v)); }
+  KXRESULT SetDouble(double v) override { return set(node_double(v)) < 0 ? fail : 1; }
+  KXRESULT SetBoolean(int32_t v) override { return set(is(type_integer) ? node_integer(v != 0) : node_boolean(v)); }
+  KXRESULT SetDecimal(KXIDecimal* v) override { return set_record<KXIDecimalRuntime>(type_decimal, v); }
+  KXRESULT SetDate(KXIDate* v) override { return set_record<KXIDateRuntime>(type_date, v); }
+  KXRESULT SetTime(KXITime* v) override { return set_record<KXITimeRuntime>(type_time, v); }
+  KXRESULT SetDateTime(KXIDateTime* v) override { return set_record<KXIDateTimeRuntime>(type_datetime, v); }
+  KXRESULT SetBlob(KXIBlob* v) override { return set_record<KXIBlobRuntime>(type_blob, v); }
+  KXRESULT SetString(KXIString* v) override {
+    const auto text = text_of(v);
+    return v && takes(type_string) ? set(text ? node_string(s, *text) : node_null(type_string)) : fail;
+  }
+  KXRESULT SetObject(KXIInstance* instance) override {
+    const auto inner = query<KXIInstanceRuntime>(instance);
+    int32_t here = 0;
+    KXIRuntimeInstance* given = nullptr;
+    if (!s || !node.is_object() || !inner || inner->IsInRuntime(outside(s), &here) < 0 || !here ||
+        inner->GetRuntimeInstance(&given) < 0)
+      return fail;
+    const OB_RUNTIME_CLASS* const type = given ? from(given)->getClassInfo() : nullptr;
+    return take(node_object(from(given), type ? type->id : root_class, type ? type->group->id : s->typedef_group_id)),
+           0;
+  }
+  KXRESULT SetArray(KXIArray* array) override {
+    const OBDATA* const given = node.is_array() ? node_of(array, s) : nullptr;
+    return given ? (take(*given), 0) : fail;
+  }
+
+  KXRESULT CopyFrom(KXIValue* other) override {
+    const OBDATA* const given = node_of(other, s);
+    const int32_t own = kind();
+    if (!given || own == KXI_HANDLE) return fail;
+    if (own <= KXI_ANY) return take(node_null(type_any)), fail;
+    if (own == KXI_BOOLEAN) {
+      int32_t truth = 0;
+      return other->GetBoolean(&truth) < 0 ? fail : SetBoolean(truth);
+    }
+    if (kind_of(*given) != own) return fail;
+    take(*given);
+    return own == KXI_DOUBLE;
+  }
+  KXRESULT GetSession(KXISession** out) override { return share<KXISession>(out, session); }
+  KXRESULT Clone(KXIValue** out) override { return s ? new_value(node, session, out) : nothing(out); }
+  KXRESULT GetDataNode(KXINode** out) override { return s ? answer(out, outside(&node)) : fail; }
+
+ private:
+  static int32_t kind_of(const OBDATA& n) {
+    if (n.is_array() || n.is_object()) return n.is_array() ? KXI_ARRAY : KXI_OBJECT;
+    const auto found = std::find(kind_types + KXI_ANY, std::end(kind_types), n.type);
+    return found == std::end(kind_types) ? int32_t(KXI_UNKNOWN) : int32_t(found - kind_types);
+  }
+  int32_t kind() const { return kind_of(node); }
+  bool is(uint16_t type) const { return s && !node.is_array() && node.type == type; }
+  bool takes(uint16_t type) const { return is(type) || is(type_any); }
+
+  template <class T, class V, class N>
+  KXRESULT get(uint16_t type, T* out, V value, N if_null) {
+    return !is(type) ? fail : node.is_null() ? answer(out, if_null) : answer(out, value);
+  }
+  template <class Record, class Access, class Main>
+  KXRESULT get_record(uint16_t type, KXRESULT (*make)(const Record*, Access**), Main** out) {
+    alignas(16) static constexpr uint8_t zeros[16] = {};
+    if (!is(type)) return fail;
+    const DateTime date = type >= type_date ? datetime_normal(date_of(node)) : DateTime();
+    const void* const record = node.is_null()      ? nullptr
+                               : type >= type_date ? &date
+                               : node.p            ? node.p
+                                                   : static_cast<const void*>(zeros);
+    Held<Access> made;
+    make(static_cast<const Record*>(record), made.out());
+    return share<Main>(out, query<Main>(made), fail);
+  }
+
+  KXRESULT set(OBDATA value) {
+    if (!takes(value.type)) return fail;
+    ot_free_out_node(s, node);
+    node = value;
+    if (value.type == type_decimal) node.flags |= places_mask;
+    return 0;
+  }
+  template <class Access>
+  KXRESULT set_record(uint16_t type, KXIUnknown* object) {
+    const auto access = query<Access>(object);
+    const void* record = nullptr;
+    if (!takes(type) || !access || access->GetRecord(&record) < 0) return fail;
+    if (!record) return set(node_null(type));
+    if (type == type_blob)
+      return set(node_blob(s, bytes_of(node_blob(static_cast<uint8_t*>(const_cast<void*>(record))))));
+    if (type == type_decimal) return set(node_decimal(s, *static_cast<const Decimal*>(record)));
+    DateTime date = *static_cast<const DateTime*>(record);
+    if (type == type_date) date.hour = DateTime::no_time;
+    if (type == type_time) date.year = DateTime::no_date;
+    return set(node_date(s, datetime_normal(date), type));
+  }
+};
+
+class Argument final : public Counted<KXIArgument> {
+ public:
+  Argument(KXIValue* value, int32_t mode) : value_(value), mode_(mode) {}
+  KXRESULT GetValue(KXIValue** out) override { return share<KXIValue>(out, value_); }
+  KXRESULT SetValue(KXIValue* value) override {
+    if (!value || mode_ == KXI_READ_ONLY) return fail;
+    return mode_ == KXI_BY_VALUE ? value_->CopyFrom(value) : (value_ = value, 0);
+  }
+  KXRESULT GetMode(int32_t* out) override { return answer(out, mode_); }
+  KXRESULT GetSession(KXISession** out) override { return value_->GetSession(out); }
+  KXRESULT Clone(KXIArgument** out) override {
+    Held<KXIValue> copy;
+    return value_->Clone(copy.out()) < 0 ? nothing(out) : create<Argument>(out, copy, mode_);
+  }
+
+ private:
+  Held<KXIValue> value_;
+  const int32_t mode_;
+};
+
+}  // namespace
+
+uint16_t type_of_kind(int32_t kind) {
+  return kind >= KXI_CHAR && kind <= KXI_BLOB ? kind_types[kind] : uint16_t(type_void);
+}
+
+KXRESULT new_value(const OBDATA& node, KXISession* session, KXIValue** out) {
+  return create<Value>(out, node, session);
+}
+
+OBDATA* node_of(KXIValue* given, ObThis* s) {
+  auto* const value = dynamic_cast<Value*>(given);
+  return s && value && value->s == s ? &value->node : nullptr;
+}
+
+bool assign(ObThis* s, OBDATA& target, const OBDATA& value) {
+  const bool any = target.flags & flag_any || (target.type == type_any && !target.is_array());
+  OBDATA copy = node_borrowed(value);
+  if (any || (value.is_null() && !target.is_array())) return ot_set_lvalue(s, target, copy), true;
+  if (target.is_enumerated() && (value.type == type_integer || value.type == type_long) && !value.is_array())
+    copy = node_enumerated(uint16_t(value.u), target.type, target.group);
+  if (copy.is_array() != target.is_array() || copy.type == type_any || copy.is_enumerated() != target.is_enumerated() ||
+      ot_check_types(s, DeclaredType(target), DeclaredType(copy)))
+    return false;
+  if (target.is_array()) {
+    const auto bounds = target.array ? target.array->bounds() : std::span<ArrayBound>();
+    copy = node_array(copy.array ? ot_convert_array(s, copy, class_handle(target.group, target.type), bounds) : nullptr,
+                      target.type, target.group);
+    if (!copy.array) return false;
+  }
+  if (!copy.is_object()) return ot_set_lvalue(s, target, copy), true;
+  if (copy.object && !object_is_a(s, copy.object, class_handle(target.group, target.type))) return false;
+  return ot_assign_obinst_checked(s, target, copy.object), true;
+}
+
+}  // namespace kx::model
+
+using namespace kx;
+using namespace kx::model;
+
+KXRESULT CreateKXIValue(int32_t kind, KXISession* session, KXIValue** out) {
+  const ObThis* const s = runtime_of(session);
+  if (!s || kind < 0 || kind == KXI_HANDLE || kind > KXI_ARRAY) return nothing(out);
+  return new_value(kind == KXI_ARRAY     ? node_array(nullptr, type_any)
+                   : kind == KXI_OBJECT  ? node_object(nullptr, root_class, s->typedef_group_id)
+                   : kind == KXI_BOOLEAN ? node_boolean(false)
+                                         : node_null(kind_types[kind]),
+                   session, out);
+}
+
+KXRESULT CreateKXIValueRuntime(KXINode* node, KXISession* session, KXIValueRuntime** out) {
+  return node ? create<Value>(out, *from(node), session) : nothing(out);
+}
+
+KXRESULT CreateKXIArgument(KXIValue* value, int32_t mode, KXIArgument** out) {
+  Held<KXIValue> own = value;
+  if (!value || (mode == KXI_BY_VALUE && value->Clone(own.out()) < 0)) return nothing(out);
+  return create<Argument>(out, own, mode);
+}
