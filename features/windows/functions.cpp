@@ -16,7 +16,7 @@ int32_t show_or_hide(ObThis* s, bool on) {
   if (const std::optional<int16_t> result = FN_MenuShow(s, ot_get_curr_obinst_expr(s), on))
     return Arguments(s).answer(node_integer(*result));
   return method<int16_t>(s, [on](CtlData& c) {
-    if (!c.set_visible(on)) return -1;
+    if (const WindowRecord* w = as_window(c); (w && w->kind == WindowKind::sheet) || !c.set_visible(on)) return -1;
     c.widget->update();
     return 1;
   });

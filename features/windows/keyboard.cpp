@@ -217,7 +217,12 @@ bool FN_ControlPreProcessMessage(CtlData& c, const Message& m) {
     case WM_KEYDOWN: return FN_ControlKeyNavigate(c, m);
     case WM_CHAR:
     case WM_SYSCHAR: return FN_MnemonicKey(c, char16_t(m.wparam));
-    case WM_SYSKEYDOWN: return send_to_parent(c, m), true;  // keys with Alt are the window's
+    case WM_SYSKEYDOWN:  // keys with Alt are the window's; the control hears of those that its script has stopped
+      if (send_to_parent(c, m)) c.run_message_event(m);
+      return true;
+    case WM_SYSCOLORCHANGE:
+      for (const Ref<CtlData>& child : std::vector(c.children)) child->widget->send(m.message, m.wparam, m.lparam);
+      return false;
     case WM_LBUTTONDOWN:
     case WM_NCLBUTTONDOWN:
       if (c.type->controls) c.close_drop_downs();

@@ -43,6 +43,11 @@ void run_close_events(WindowRecord& w) {
   for (const Ref<WindowRecord>& owned : Windows::of(w.runtime).owned_by(w)) run_close_events(*owned);
 }
 
+bool can_come_forward(const ui::Widget& top) {
+  const auto* const window = dynamic_cast<const ui::Window*>(&top);
+  return window && top.visible() && top.enabled() && window->state() != ui::Window::State::minimized;
+}
+
 // How the host wants the application's first window, in the values of `windowstate`.
 void take_first_state(WindowRecord& w) {
   enum { shown_minimized = 2, shown_maximized, minimized = 6, minimized_inactive };
@@ -114,7 +119,7 @@ void bring_to_top(WindowRecord& w) {
 }
 
 void FN_ShowOpenedWindow(WindowRecord& w) {
-  if (w.flag(f::center)) FN_CenterWindow(w);
+  if (w.flag(f::center) && w.kind != WindowKind::sheet) FN_CenterWindow(w);  // a sheet had its place before `open`
   take_first_state(w);
   const bool show = w.flag(f::visible);
   // Scripts lay their controls out in `resize`, so it runs once in any case. Another state brings it along.
@@ -145,11 +150,17 @@ int32_t FN_OpenWindow(ObThis* s, OB_OBJECT_BASE* object, ui::Widget* given_paren
 void FN_CloseWindow(WindowRecord& w) {
   if (w.closing) return;
   const Ref<WindowRecord> keep = w.self(), owner = w.owner.lock();
+  const Ref<ui::Widget> heir = w.top_level() && owner ? owner->widget->top_level() : nullptr;
+  const bool raises_heir = heir && can_come_forward(*heir);
   run_close_events(w);
+  // While a person works in another program, nothing pushes in.
+  if (raises_heir && can_come_forward(*heir) && ui::desktop().active()) ui::desktop().activate(*heir);
   Windows::of(w.runtime).enable_script_windows();
   const bool had_focus = has_focus_within(w);
   w.widget->end();
-  if (had_focus && w.kind == WindowKind::child && owner && owner->live) focus_first_tab_stop(*owner);
+  if (w.kind != WindowKind::child || !owner || !owner->live) return;
+  // The focus may also have come back to it from a popup of its own, on the way out.
+  if (had_focus || owner->widget->focused()) focus_first_tab_stop(*owner);
 }
 
 void WindowRecord::trigger_on_controls(SystemEvent event) {

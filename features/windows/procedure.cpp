@@ -41,7 +41,8 @@ int32_t CtlData::procedure(const Message& m) {
     case WM_SETFOCUS:
     case WM_KILLFOCUS: tell_of_focus(*this, m); break;
     default:
-      if (type->controls && is_notice_of_control(*this, m)) return send_to_parent(*this, m);
+      if (type->controls && (m.message == WM_SYSKEYDOWN || is_notice_of_control(*this, m)))
+        return send_to_parent(*this, m);
       if (std::ranges::find(type->unfiltered, m.message) != type->unfiltered.end()) break;
       // A container answers for the control that has handed it the key.
       if (FN_ControlPreProcessMessage(*this, m)) return type->controls && m.message == WM_KEYDOWN;

@@ -60,12 +60,16 @@ State wanted_state(const CtlData& c) {
 
 // A hidden window takes it when it is shown.
 void set_state(CtlData& c, const Field&) {
-  if (!c.widget->visible()) return;
-  if (wanted_state(c) == State::minimized) FN_SaveFocusControl(window_of(c));
-  window_of(c).frame().set_state(wanted_state(c));
+  WindowRecord& w = window_of(c);
+  if (!w.widget->visible()) return;
+  if (wanted_state(w) == State::minimized) FN_SaveFocusControl(w);
+  w.frame().set_state(wanted_state(w));
+  if (w.top_level() && !w.minimized() && w.widget->enabled()) bring_to_top(w);
 }
 
-void set_visible(CtlData& c, const Field&) { c.set_visible(c.flag(f::visible)); }
+void set_visible(CtlData& c, const Field&) {
+  if (window_of(c).kind != WindowKind::sheet) c.set_visible(c.flag(f::visible));
+}
 
 void set_enabled(CtlData& c, const Field& row) {
   if (c.assigned && window_of(c).kind != WindowKind::sheet) Windows::of(c.runtime).enable_script_windows();
@@ -95,6 +99,7 @@ constexpr Field fields[] = {
     {set_frame,
      {f::controlmenu, f::minbox, f::maxbox, f::resizable, f::border, f::clientedge, f::palettewindow, f::contexthelp},
      Field::when_assigned},
+    {set_frame, {f::righttoleft, f::keyboardicon}, Field::when_assigned},  // a new `titlebar` shows with these, too
     {place_at_first, {f::x}, Field::at_creation},
     {FN_WindowSetPosition, {f::x, f::y, f::width, f::height}, Field::when_assigned},
     {FN_FieldSetAccessible, {f::accessiblename, f::accessibledescription, f::accessiblerole}},
@@ -123,7 +128,6 @@ constexpr Field fields[] = {
 }  // namespace
 
 bool WindowRecord::set_visible(bool on) {
-  if (kind == WindowKind::sheet && (opened || !on)) return false;
   store_number(f::visible, on);
   if (on && !widget->visible()) frame().set_state(wanted_state(*this));
   widget->set_visible(on);

@@ -3,6 +3,7 @@
 #include "runtime/events/desktop_services.h"
 #include "runtime/events/host_windows.h"
 #include "runtime/objmgr/sessions/hosted.h"
+#include "runtime/objmgr/sessions/run.h"
 #include "runtime/typedef/ids/types.h"
 #include "tests/hosts/hosted.h"
 
@@ -36,6 +37,22 @@ end event
 -- w_host.srw --
 global type w_host from window
 end type
+-- w_frame.srw --
+global type w_frame from window
+   windowtype = mdi
+end type
+event open
+   opensheet(w_host, this)
+end event
+-- w_form.srw --
+global type w_form from window
+end type
+event resize
+   messagebox("", "resize " + string(x = w_host.x and width = w_host.width and parentwindow() = w_host.parentwindow()))
+end event
+event activate
+   messagebox("", "active " + string(visible and getactivesheet() = this))
+end event
 )");
   }
 };
@@ -68,6 +85,17 @@ TEST_F(HostedWindows, APluginFillsItsAreaInTheHostsWindow) {
   options.object_class = u"w_host";  // a plug-in has no windows of the desktop
   EXPECT_EQ(FN_PluginStart(options, plugin), plugin_no_window);
   FN_PluginStop(plugin);
+}
+
+TEST_F(HostedWindows, AFormTakesThePlaceOfASheet) {
+  OB_OBJECT_BASE* const frame = rt_create_obinst(s, u"w_frame");
+  ASSERT_EQ(desktop_services(s)->open_window(s, frame, 0), 1);
+  const uint32_t sheet = window_of(ob_get_global_object(s, u"w_host"));
+  EXPECT_FALSE(FN_RunForm(s, {u"w_form", window_of(frame)}));
+  EXPECT_FALSE(FN_RunForm(s, {u"w_nothing", sheet}));
+  EXPECT_FALSE(FN_RunForm(s, {u"demo", sheet}));
+  EXPECT_TRUE(FN_RunForm(s, {u"w_form", sheet}));
+  EXPECT_EQ(seen, "resize true\nactive true\n");
 }
 
 }  // namespace

@@ -39,12 +39,24 @@ constexpr Field fields[] = {
 
 constexpr Notification notifications[] = {{button_code::clicked, kxm_bnclicked, nullptr, store_state}};
 
+// 0 is off, 1 on, 2 the third state.
+int32_t take_state(CtlData& c, const Message& m) {
+  c.as<CheckBox>().set_state(m.wparam == 2 ? mixed : m.wparam ? on : off);
+  return store_state(c), 0;
+}
+
+int32_t tell_state(CtlData& c, const Message&) { return int32_t(c.as<CheckBox>().state()); }
+
+constexpr uint32_t get_check = 0xF0, set_check = 0xF1;
+constexpr Command commands[] = {{get_check, tell_state}, {set_check, take_state}};
+
 }  // namespace
 
 extern const ControlClass check_box{.make = make_control<CheckBox>,
                                     .base = &button_like,
                                     .fields = fields,
                                     .notifications = notifications,
+                                    .commands = commands,
                                     .mnemonic = Mnemonic::clicks};
 
 }  // namespace kx

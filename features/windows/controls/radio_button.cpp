@@ -130,6 +130,13 @@ constexpr Field fields[] = {
 
 constexpr Notification notifications[] = {{button_code::clicked, kxm_bnclicked, nullptr, FN_RadioGroupCheck}};
 
+// These leave the rest of the group alone.
+constexpr uint32_t get_check = 0xF0, set_check = 0xF1;
+constexpr Command commands[] = {
+    {get_check, [](CtlData& c, const Message&) { return int32_t(is_checked(c)); }},
+    {set_check, [](CtlData& c, const Message& m) { return check(c, m.wparam != 0), 0; }},
+};
+
 // ---- groupbox
 
 class BoxRecord : public CtlData {
@@ -183,6 +190,7 @@ extern const ControlClass radio_button{.make = make_control<RadioButton, RadioRe
                                        .base = &button_like,
                                        .fields = fields,
                                        .notifications = notifications,
+                                       .commands = commands,
                                        .mnemonic = Mnemonic::focuses};
 extern const ControlClass group_box{.make = make_control<ui::GroupBox, BoxRecord>,
                                     .base = &drag_object,
