@@ -21,15 +21,16 @@ void Format::add_tab_stop(int32_t stop) {
 ObjectRef make_field(Text name) { return std::make_shared<Object>(Object{.name = std::u16string(name)}); }
 
 ObjectRef make_picture(draw::ImageRef image, std::string file) {
-  Object picture{.image = image, .file = std::move(file)};
-  if (!picture.is_jpeg() && !picture.file.starts_with("\x89PNG")) {
+  const auto picture = std::make_shared<Object>();
+  picture->image = image, picture->file = std::move(file);
+  if (!picture->is_jpeg() && !picture->file.starts_with("\x89PNG")) {
     const std::vector<uint8_t> png = image->png();
-    picture.file.assign(png.begin(), png.end());
+    picture->file.assign(png.begin(), png.end());
   }
   const auto [width, height] = image->size();
   const double scale = std::min<double>(twips_per_pixel, double(longest_length) / std::max(width, height));
-  picture.size = {std::max(int32_t(width * scale), 1), std::max(int32_t(height * scale), 1)};
-  return std::make_shared<Object>(std::move(picture));
+  picture->size = {std::max(int32_t(width * scale), 1), std::max(int32_t(height * scale), 1)};
+  return picture;
 }
 
 Text value_of(const Values& values, Text name) {
