@@ -345,7 +345,8 @@ const Target* GroupModel::find_function(Name name, std::span<const GivenArgument
       continue;
     }
     const PrototypePlace p = ob_type_vtable_module_srch(s_, type, found.target->slot);
-    if (type == application && p.prototype->kind() == OB_PROTOTYPE::script) continue;
+    // Scripts and built-in functions of the application need its object.
+    if (type == application && (p.prototype->kind() == OB_PROTOTYPE::script || p.owner.is_system())) continue;
     return outside_function(p, name);
   }
   return nullptr;

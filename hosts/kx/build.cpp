@@ -1,14 +1,10 @@
 // kx build: programs and libraries to be given away.
-#include <fcntl.h>
-
 #include <cstdio>
 
 #include "hosts/kx/commands.h"
-#include "platform/file/safe_update.h"
-#include "platform/file/whole_file.h"
-#include "platform/library/modules.h"
 #include "platform/text/text.h"
 #include "runtime/build/deliver.h"
+#include "runtime/build/launcher.h"
 #include "runtime/objmgr/groups/entries.h"
 #include "runtime/objmgr/groups/loader.h"
 #include "runtime/objmgr/sessions/sessions.h"
@@ -23,21 +19,6 @@ int tell(const BuildResult& result) {
 
 bool is_delivered(const std::u16string& library) {
   return same_name(entry_extension(library), u".kxd") || same_name(entry_extension(library), u".dll");
-}
-
-// A copy of the launcher that also looks for the runtime where this program has it: see hosts/CMakeLists.txt.
-std::string launcher_for_this_runtime(const TemporaryFolder& folder) {
-  const std::string original = runtime_folder() + "kxlauncher", room = "/nonexistent" + std::string(512, '/');
-  std::string here = std::filesystem::canonical(runtime_folder());
-  std::optional<std::string> bytes = read_whole_file(original);
-  const size_t at = bytes ? bytes->find(room) : here.npos;
-  if (at == here.npos || here.size() > room.size() || here.find_first_of(":$") != here.npos) return original;
-  here.resize(room.size(), '/');
-  const std::string copy = to_utf8(folder.file("kxlauncher"));
-  write_at(open_file(copy, O_WRONLY | O_CREAT).get(), std::as_bytes(std::span(bytes->replace(at, room.size(), here))),
-           0);
-  std::filesystem::permissions(copy, std::filesystem::status(original).permissions());
-  return copy;
 }
 
 }  // namespace
@@ -56,8 +37,8 @@ int build_command(Words words) {
     for (const std::u16string& library : libraries) inputs.push_back({library, ConsolidatedInput::everything});
     return tell(ob_create_consolidated_library(session.get(), request, inputs));
   }
-  const TemporaryFolder folder;
-  request.launcher = launcher_for_this_runtime(folder);
+  const LocalLauncher launcher;
+  request.launcher = launcher.path();
   for (const std::u16string& library : libraries)
     if (is_delivered(library)) request.separate.push_back(library);
   for (const char* object : words.subspan(4)) request.objects.push_back(to_utf16(object));

@@ -1,13 +1,13 @@
 #include "runtime/build/edit.h"
 
 #include <algorithm>
-#include <cctype>
 #include <cstring>
 #include <filesystem>
 
 #include "platform/file/paths.h"
 #include "platform/library/library.h"
 #include "runtime/build/compile.h"
+#include "runtime/build/source.h"
 #include "runtime/classes/classes.h"
 #include "runtime/classes/properties.h"
 #include "runtime/objmgr/groups/entries.h"
@@ -171,25 +171,6 @@ bool ob_group_save_win(ObThis* s, uint16_t group, std::u16string_view library, s
 // ---- Other versions of a group
 
 namespace {
-
-bool in_word(char16_t c) { return c > 127 || std::isalnum(c) || std::ranges::count(std::u16string_view(u"_#%$"), c); }
-
-// Of the word, text in quotes, comment or other character with which a source goes on.
-size_t token_length(std::u16string_view text) {
-  const auto through = [&](std::u16string_view end) {
-    return std::min(text.find(end, 2), text.size() - end.size()) + end.size();
-  };
-  if (text.starts_with(u"//")) return through(u"\n");
-  if (text.starts_with(u"/*")) return through(u"*/");
-  size_t end = 1;
-  if (text[0] == u'"' || text[0] == u'\'') {
-    while (end < text.size() && text[end] != text[0]) end += text[end] == u'~' ? 2 : 1;
-    return end + 1;
-  }
-  const auto is_dash = [&] { return text[end] == u'-' && end + 1 < text.size() && in_word(text[end + 1]); };
-  while (in_word(text[0]) && end < text.size() && (in_word(text[end]) || is_dash())) ++end;
-  return end;
-}
 
 std::u16string with_other_name(std::u16string_view source, std::u16string_view old, std::u16string_view name) {
   std::u16string result;

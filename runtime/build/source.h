@@ -18,6 +18,10 @@ struct SourceKey {
   uint32_t overload = 0;
 };
 
+// Of the word, text in quotes, comment or other character with which a source goes on.
+size_t token_length(std::u16string_view text);
+bool is_identifier(std::u16string_view);
+
 class ObjectText {
  public:
   // The compiler's library must be there.
@@ -31,6 +35,9 @@ class ObjectText {
 
   // In place of such a piece, or where such pieces stand. An empty text takes the piece out.
   void store(const SourceKey&, std::u16string_view piece);
+  // Only its declaration changes. False when the type declares no such field.
+  bool rename_field(std::u16string_view type, std::u16string_view field, std::u16string_view name);
+  bool delete_field(std::u16string_view type, std::u16string_view field);
 
  private:
   void replace(size_t start, size_t length, std::u16string_view piece);

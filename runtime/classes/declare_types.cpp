@@ -108,7 +108,7 @@ void ob_type_init_process(OB_CLASS_ENTRY& type) {
 bool ob_class_rename(ObThis* s, const ClassPlace& type, std::u16string_view name) {
   const std::u16string from(type.name()), to = to_lower(name);
   if (!type || ob_type_reference(*type.group, to) != no_class) return false;
-  if (const ClassPlace around = ob_get_within_class(s, type)) ob_looksym_rename(around.entry->fields, from, to);
+  ob_type_field_rename(ob_get_within_class(s, type), from, to);
   if (type.entry->runtime) type.entry->runtime->name = to;
   return ob_looksym_rename(type.group->types.types, from, to);
 }
@@ -117,10 +117,7 @@ bool ob_class_rename(ObThis* s, const ClassPlace& type, std::u16string_view name
 
 bool ob_class_delete(ObThis* s, const ClassPlace& type) {
   if (!type) return false;
-  if (const ClassPlace around = ob_get_within_class(s, type)) {
-    const uint16_t field = ob_looksym_reference(around.entry->fields, type.name());
-    if (field != 0xFFFF) ob_looksym_delete(around.entry->fields, field);
-  }
+  ob_type_field_delete(ob_get_within_class(s, type), type.name());
   return ob_type_delete(s, type.group, type.id());
 }
 

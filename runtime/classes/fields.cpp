@@ -205,6 +205,17 @@ uint16_t ob_type_field_redecl(ObThis* s, const ClassPlace& type, std::u16string_
   return add_variable(type.entry->fields, name, flags, attributes, type_id, bounds);
 }
 
+bool ob_type_field_rename(const ClassPlace& type, std::u16string_view field, std::u16string_view name) {
+  return own_field(type, field) && !own_field(type, name) &&
+         ob_looksym_rename(type.entry->fields, field, to_lower(name));
+}
+
+bool ob_type_field_delete(const ClassPlace& type, std::u16string_view name) {
+  const FieldPlace field = own_field(type, name);
+  if (field) ob_looksym_delete(type.entry->fields, field.index);
+  return bool(field);
+}
+
 bool ob_set_field_init_value(const ClassPlace& type, uint16_t field, const OBDATA& value) {
   return set_first_value(*type.group, type.entry->fields.entries[field], value);
 }

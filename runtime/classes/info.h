@@ -64,6 +64,14 @@ std::optional<VariableInfo> ob_named_local_var_info(ObThis*, std::u16string_view
 std::optional<VariableInfo> ob_named_special_var_info(ObThis*, std::u16string_view name);  // "this", "parent"
 std::optional<VariableInfo> ob_named_field_info(ObThis*, OB_OBJECT_BASE*, std::u16string_view name);
 
+// These two run the functions of an indirect field. The value is rtReturnValGet's; null or false when there is no such
+// function, or it hasn't run.
+const OBDATA* ob_get_indirect_obdata(ObThis*, OB_OBJECT_BASE*, std::u16string_view field);
+bool ob_set_indirect_obdata(ObThis*, OB_OBJECT_BASE*, std::u16string_view field, const OBDATA& value);
+
+// The session's live objects of the group's classes.
+std::vector<OB_OBJECT_BASE*> ob_get_group_instlist_as_shlist(ObThis*, uint16_t group);
+
 // "[0 TO 9]", "[]"; empty when it is no array.
 std::u16string ob_get_array_bounds_string(const OBDATA& value);
 

@@ -72,4 +72,8 @@ enum class Likeness : uint8_t { different, same, passed_otherwise };
 Likeness compare_parameters(ObThis*, OB_GROUP_DATA& a_group, const OB_PROTOTYPE& a, OB_GROUP_DATA& b_group,
                             std::span<const Parameter> b);
 
+// Of the class's own table; false when it has no such field, or has the new name. The image has to be built again.
+bool ob_type_field_rename(const ClassPlace&, std::u16string_view field, std::u16string_view name);
+bool ob_type_field_delete(const ClassPlace&, std::u16string_view field);
+
 }  // namespace kx

@@ -4,7 +4,7 @@
 #include <optional>
 #include <vector>
 
-#include "kx/machine_code.h"
+#include "runtime/typedef/machine_code.h"
 #include "runtime/engine/engine.h"
 
 namespace kx {

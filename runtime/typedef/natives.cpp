@@ -22,6 +22,10 @@ namespace kx {
 #undef NATIVE
 #undef ELSEWHERE
 
+// No built-in class has these: scripts declare them.
+int32_t fnListAnsiLibraryEntries(ObThis*, uint32_t);
+int32_t fnGetKXLBinaryType(ObThis*, uint32_t);
+
 namespace {
 
 const Native own[] = {
@@ -102,6 +106,8 @@ NativeFunction find_native(std::u16string_view library, std::u16string_view alia
   if (!same_name(library, builtin_library)) return find_in_library(library, name);
   const Native* row = find_row<Native>(own, name);
   if (row) return row->function;
+  if (name == "fnListAnsiLibraryEntries") return fnListAnsiLibraryEntries;
+  if (name == "fnGetKXLBinaryType") return fnGetKXLBinaryType;
   const NativeFunction declared_by_scripts = find_synchronization_native(name);
   return declared_by_scripts ? declared_by_scripts : find_remote_debug_native(name);
 }

@@ -1,6 +1,8 @@
 // Where a debugger stops an application, and what it can do there.
 #include "runtime/engine/debug/debugger.h"
 
+#include <gtest/gtest.h>
+
 #include <fstream>
 #include <functional>
 

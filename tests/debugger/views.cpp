@@ -1,4 +1,6 @@
 // What a debugger or reflection is told about variables, fields, classes and functions while a script stands still.
+#include <gtest/gtest.h>
+
 #include <fstream>
 #include <functional>
 

@@ -4,7 +4,7 @@
 #include <fstream>
 
 #include "hosts/application/application.h"
-#include "kx/machine_code.h"
+#include "runtime/typedef/machine_code.h"
 #include "platform/library/modules.h"
 #include "runtime/classes/classes.h"
 #include "runtime/engine/engine.h"

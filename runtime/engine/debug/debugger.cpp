@@ -29,7 +29,8 @@ struct DebuggerState {
   std::vector<std::unique_ptr<RT_BREAK>> breakpoints;
   std::vector<std::unique_ptr<RT_WATCHPOINT>> watchpoints;
   Step step = Step::none;
-  uint32_t line = 0;  // the last one seen
+  uint32_t line = 0;            // the last one seen
+  std::vector<uint32_t> lines;  // the same for each level of calls
   uint32_t run_to_line = 0;
   uint32_t stepping_level = 0, stepping_line = 0;  // where the debugger last had control
   const Frame* last_frame = nullptr;
@@ -159,7 +160,8 @@ bool rt_breakpoint(ObThis* s, const BreakRequest& request, bool set) {
     return !s->debugger->remote || !rt_remote_set_breakpoint(s, added);
   }
   const auto found = std::find_if(all.begin(), all.end(), [&](const auto& b) {
-    return b->type == type && (b->group == group || type == no_class) && b->routine == routine && b->line == line;
+    return b->type == type && (b->group == group || type == no_class) && b->routine == routine && b->line == line &&
+           (!request.id || b->id == request.id);
   });
   if (found == all.end()) return false;
   const std::unique_ptr<RT_BREAK> cleared = std::move(*found);
@@ -199,18 +201,15 @@ bool is_hit(ObThis* s, RT_BREAK& b) {
   return true;
 }
 
-// At this line, or in the text between it and the next line with code.
-RT_BREAK* find_break(ObThis* s, const DecodedRoutine& routine, uint32_t line, uint32_t next_line) {
-  RT_BREAK* candidate = nullptr;
+// Breakpoints stand on lines with code. The lines that a loop's end jumps over are not passed.
+RT_BREAK* find_break(ObThis* s, const DecodedRoutine& routine, uint32_t line) {
   for (size_t i = 0; s->debugger && i < s->debugger->breakpoints.size(); ++i) {
     RT_BREAK& b = *s->debugger->breakpoints[i];
-    const bool here = b.routine == routine.index &&
+    const bool here = b.routine == routine.index && b.line == line &&
                       (b.type == no_class || (b.type == routine.class_id && b.group == routine.group->id));
-    if (!here || b.line < line || (b.line > line && next_line && b.line >= next_line) || !is_hit(s, b)) continue;
-    if (b.line == line) return &b;
-    candidate = &b;
+    if (here && is_hit(s, b)) return &b;
   }
-  return candidate;
+  return nullptr;
 }
 
 }  // namespace
@@ -330,6 +329,8 @@ class LineHook {
     if (session_->debugger) {  // it may have left meanwhile
       debugger_.last_frame = session_->engine.frame;
       debugger_.line = line_;
+      debugger_.lines.resize(level_ + 1);
+      debugger_.lines[level_] = line_;
     }
     return go_on;
   }
@@ -365,23 +366,20 @@ class LineHook {
       step = Step::none;
       return report(stop);
     }
-    if (RT_BREAK* b = find_break(session_, routine_, line_, next_line_)) {
-      const bool again = b->line == debugger_.line && (debugger_.stepping_level == level_ ||
-                                                       (step == Step::none && debugger_.stepping_level > level_));
-      if (!again) {
-        step = Step::none;
-        return report(*b);
-      }
-    } else {
-      const bool leaving = (step != Step::none && opcode_ == SM_RETURN) || step == Step::out || step == Step::to_line;
-      if (leaving && outermost() && opcode_ == SM_RETURN) return report(RT_BREAK{});
-      if (step == Step::into) return report(here(step_break_id));
+    if (RT_BREAK* b = resumes_line() ? nullptr : find_break(session_, routine_, line_)) {
+      step = Step::none;
+      return report(*b);
     }
+    if (step != Step::none && opcode_ == SM_RETURN && outermost()) return report(RT_BREAK{});
+    if (step == Step::into) return report(here(step_break_id));
     // The rest of a line that a called routine returns to belongs to the step.
     const bool new_place =
         level_ < debugger_.stepping_level || (level_ == debugger_.stepping_level && line_ != debugger_.stepping_line);
     return step != Step::over || !new_place || report(here(step_break_id));
   }
+
+  // A call has returned into the line that made it, whose breakpoints have had their turn.
+  bool resumes_line() const { return at_.pc && level_ < debugger_.lines.size() && debugger_.lines[level_] == line_; }
 
   bool outermost() const { return int64_t(level_) - FN_RtRespCnt(session_) <= 1; }
 
@@ -588,7 +586,5 @@ int32_t rt_debug_break(ObThis* s, uint32_t) {
   ot_no_return_val(s);
   return 1;
 }
-
-// ---- Runs
 
 }  // namespace kx

@@ -55,7 +55,7 @@ struct BreakRequest {
   uint32_t line = 0;
   uint32_t pass_count = 0;
   std::u16string_view condition = {};
-  int32_t id = 0;  // 0: the next one
+  int32_t id = 0;  // 0: the next one; to be cleared: the first at that place
 };
 // The line moves to the one with code at or before it, else to the first. False without a debugger or such a routine.
 bool rt_breakpoint(ObThis*, const BreakRequest&, bool set = true);

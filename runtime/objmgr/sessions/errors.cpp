@@ -6,6 +6,7 @@
 #include "runtime/classes/classes.h"
 #include "runtime/engine/debug/debugger.h"
 #include "runtime/engine/engine.h"
+#include "runtime/h/feature.h"
 #include "runtime/objmgr/objects/objects.h"
 #include "runtime/objmgr/sessions/run.h"
 #include "runtime/trace/trace.h"
@@ -253,6 +254,10 @@ void fill_global_error(ObThis* s, const ErrorStruct& e) {
   ob_set_long_field(error, error_line, e.line);
 }
 
+struct EndingError : FeatureState {
+  ErrorStruct error;
+};
+
 // Under a debugger the scripts stop, but the application's windows and objects stay to be looked at.
 void end_run(ObThis* s, const ErrorStruct& e) {
   const bool debugged = debugger_sees_errors(s);
@@ -260,6 +265,7 @@ void end_run(ObThis* s, const ErrorStruct& e) {
   FN_RtSuspend(s, true);
   if (rt_call_error_handler(s, e, !s->engine.outside_call)) rt_show_error_message(s, e);
   s->ended_by_error = true;
+  state_of<EndingError>(s).error = e;
   s->debug_trace.write(32, u"Initiating shutdown code");
   if (debugged) return s->engine.set_halt_flag(true);
   FN_RtTerminate(s, true);
@@ -268,11 +274,18 @@ void end_run(ObThis* s, const ErrorStruct& e) {
 
 }  // namespace
 
-void rt_handle_uncaught_exception(ObThis* s) {
-  EngineState& engine = s->engine;
-  OB_OBJECT_BASE* const exception = std::exchange(engine.pending_exception, nullptr);
+ErrorStruct rt_take_exception(ObThis* s) {
+  OB_OBJECT_BASE* const exception = std::exchange(s->engine.pending_exception, nullptr);
   const ErrorStruct e = read_exception(s, exception);
   if (exception) ob_let_go(s, exception);
+  return e;
+}
+
+ErrorStruct rt_ending_error(ObThis* s) { return state_of<EndingError>(s).error; }
+
+void rt_handle_uncaught_exception(ObThis* s) {
+  EngineState& engine = s->engine;
+  const ErrorStruct e = rt_take_exception(s);
   if (engine.outside_call) {
     if (s->mode != SessionMode::idle && s->mode != SessionMode::no_scripts) end_run(s, e);
   } else if (!is_fatal(e) && !engine.in_error_event && has_systemerror_script(s)) {

@@ -24,6 +24,10 @@ bool rt_user_error(ObThis*, int32_t number, std::u16string_view text, bool run_e
 // The content of the global error object, to be passed on; nothing when there is no error.
 std::optional<ErrorStruct> _rt_get_current_error_struct(ObThis*);
 
+// The pending exception, which is gone afterwards: somebody outside of scripts has caught it.
+ErrorStruct rt_take_exception(ObThis*);
+ErrorStruct rt_ending_error(ObThis*);  // that has last set the session's ended_by_error
+
 // Asks the session's host_error_callback whether the message is to be shown. The host may also end the application.
 bool rt_call_error_handler(ObThis*, const ErrorStruct&, bool may_halt);
 // A host without people takes the messages of all its sessions for its log; null gives the message box back.

@@ -131,6 +131,19 @@ int32_t fnLibraryDelete(ObThis* s, uint32_t count) {
 int32_t fnLibraryDirectory(ObThis* s, uint32_t) { return answer_directory(s, false); }
 int32_t fnLibraryDirectoryEx(ObThis* s, uint32_t) { return answer_directory(s, true); }
 
+// Scripts declare these two themselves. Libraries with ANSI texts would be of kind 1; all that can be opened here are
+// of kind 0, and are listed alike.
+int32_t fnListAnsiLibraryEntries(ObThis* s, uint32_t count) {
+  return count == 2 ? answer_directory(s, false) : rt_error(s, err_argument_count);
+}
+
+int32_t fnGetKXLBinaryType(ObThis* s, uint32_t count) {
+  if (count != 1) return rt_error(s, err_argument_count);
+  Arguments arguments(s);
+  const std::string library = native_path(arguments.text());
+  return arguments.answer(node_integer(attempt<int16_t>(-1, [&] { return Library(library), 0; })));
+}
+
 // The source of an entry.
 int32_t fnLibraryExport(ObThis* s, uint32_t) {
   if (refused_when_secured(s, u"LibraryExport")) return 0;

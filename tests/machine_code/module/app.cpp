@@ -1,7 +1,7 @@
 // The library "app.dll" as machine code: its one object is declared in orders.sru.
 #include <string_view>
 
-#include "kx/machine_code.h"
+#include "runtime/typedef/machine_code.h"
 #include "runtime/typedef/ids/nonvisualobject.h"
 #include "runtime/typedef/ids/systemfunctions.h"
 #include "runtime/typedef/ids/types.h"

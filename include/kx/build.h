@@ -1,0 +1,60 @@
+/* Building programs and libraries to be given away, and finding what uses what. The rules are in run.h; the runtime is
+ * one of ob_mgr_init. An output is written beside the old one and takes its place when it is whole. */
+#ifndef KX_BUILD_H
+#define KX_BUILD_H
+#include <stddef.h>
+#include <stdint.h>
+
+#ifdef __cplusplus
+extern "C" {
+#endif
+
+typedef struct FNRuntime FNRuntime;
+
+typedef struct OBBuildRequest {
+  const char* output;
+  const char* application;     /* null: the last one named or compiled, else the first */
+  const char* launcher;        /* the program in front of the objects; null: ours */
+  const char* const* separate; /* libraries of the runtime's list that are delivered beside the program */
+  size_t separate_count;
+  const char* const* objects; /* that no other mentions, because scripts put their names together */
+  size_t object_count;
+  int (*progress)(const char* entry, const char* library, void* context); /* may be null; 0 cancels */
+  void* context;
+} OBBuildRequest;
+
+/* A failure's text has a line for each message. */
+int ob_create_executable(FNRuntime*, const OBBuildRequest*); /* with every object that the application leads to */
+int ob_create_library(FNRuntime*, const OBBuildRequest*, const char* library); /* a copy without the sources */
+
+enum OBTake {
+  OB_SEPARATE = 0, /* built as a library of its own: app.kxd for app.kxl */
+  OB_USED = 1,     /* the objects that the application leads to */
+  OB_USED_AND_DATA_OBJECTS = 2,
+  OB_EVERYTHING = 3
+};
+typedef struct OBInput {
+  const char* library;
+  int take;
+} OBInput;
+/* Several libraries in one; `files` are added as they are. Of objects with one name the first is taken. */
+int ob_create_consolidated_library(FNRuntime*, const OBBuildRequest*, const OBInput*, size_t count,
+                                   const char* const* files, size_t file_count);
+
+const char* const* ob_get_build_messages(FNRuntime*, size_t* count); /* of the last build; also warnings */
+
+typedef struct OBReport {
+  const char *library, *name;      /* no library: it is missing */
+  int kind;                        /* classes.h */
+  const struct OBReport* children; /* the objects that it mentions */
+  size_t child_count;
+} OBReport;
+
+/* Every object that the application leads to, each explained where it is first mentioned. */
+const OBReport* ob_create_appl_report(FNRuntime*, const char* application);
+const OBReport* ob_create_object_report(FNRuntime*, const char* library, const char* name, int kind);
+
+#ifdef __cplusplus
+}
+#endif
+#endif

@@ -1,0 +1,93 @@
+/* Debugging: breakpoints, watchpoints, steps and expressions. The rules are in run.h, variables in values.h.
+ *
+ * A debugger attaches to a runtime and then runs an application or calls a script in it. It is called back on that
+ * thread while the script stands still, and its answer says how to go on. A script is named by its class and slot
+ * (classes.h); lines count from the script's first. */
+#ifndef KX_DEBUG_H
+#define KX_DEBUG_H
+#include <stddef.h>
+#include <stdint.h>
+
+#ifdef __cplusplus
+extern "C" {
+#endif
+
+typedef struct FNRuntime FNRuntime;
+typedef struct OBValue OBValue;
+typedef struct OBVariable OBVariable;
+typedef uint32_t OBClass;
+
+enum RTStopReason {
+  RT_AT_BREAKPOINT = 1,
+  RT_AFTER_STEP = 2,
+  RT_VALUE_CHANGED = 3,
+  RT_ASKED = 4,      /* by debugbreak(), or by an error, of which the error handler has just heard */
+  RT_LEFT_SCRIPT = 5 /* a step has led out of the outermost script; there is no place */
+};
+
+typedef struct RTStop {
+  int reason;
+  int32_t id; /* of the breakpoint or watchpoint, else 0 */
+  OBClass type;
+  uint16_t slot;
+  uint32_t line;
+  const char *class_name, *routine;
+} RTStop;
+
+enum RTAnswer {
+  RT_GO_ON = 1,
+  RT_STOP = 2, /* ends the run; not heeded at a stop with RT_ASKED */
+  RT_STEP_INTO = 3,
+  RT_STEP_OVER = 4,
+  RT_STEP_OUT = 5,
+  RT_RUN_TO_LINE = 6
+};
+
+typedef struct RTDebugger {
+  int (*on_break)(FNRuntime*, const RTStop*, void* context);
+  void (*on_watch_end)(FNRuntime*, int32_t id, void* context); /* its variable or object is gone; may be null */
+  void* context;
+} RTDebugger;
+
+/* Between runs. The runtime's objects end, and its variables begin anew. */
+int rt_start_debug(FNRuntime*, const RTDebugger*);
+int rt_stop_debug(FNRuntime*); /* a script that still runs is stopped */
+int rt_stop_at_next_line(FNRuntime*);
+
+/* ---- Breakpoints and watchpoints, at any time while a debugger is attached */
+
+typedef struct RTBreakpoint {
+  OBClass type;
+  uint16_t slot;         /* an inherited script is the ancestor's, for all its descendants */
+  uint32_t line;         /* it moves to the one with code at or before it, else to the first */
+  uint32_t pass_count;   /* stop only at every so manieth hit */
+  const char* condition; /* an expression; one that can't be evaluated counts as true */
+} RTBreakpoint;
+
+int32_t rt_breakpoint(FNRuntime*, const RTBreakpoint*); /* its id */
+int rt_clear_breakpoint(FNRuntime*, int32_t id);
+int rt_is_line_executable(FNRuntime*, OBClass, uint16_t slot, uint32_t line);
+
+int32_t rt_create_watchpoint(FNRuntime*, const OBVariable*); /* its id; it stops at the line after a change */
+int rt_delete_watchpoint(FNRuntime*, int32_t id);
+
+/* ---- While a script stands still */
+
+/* Any expression that the script could have in that place. The failure has the compiler's text, or the runtime's; the
+ * script sees nothing of it, and no breakpoint is hit meanwhile. */
+OBValue* ob_cm_evaluate_expression(FNRuntime*, const char* expression);
+
+const RTStop* ob_get_call_stack(FNRuntime*, size_t* count); /* the innermost call first; `reason` and `id` are 0 */
+const RTStop* ob_get_current_stack_location(FNRuntime*);
+/* Takes the innermost calls off, so that variables and expressions are their caller's; and puts them back, as going on
+ * does. They fail when there aren't as many. */
+int ob_dbg_pop_call_stack_ntimes(FNRuntime*, uint32_t count);
+int ob_dbg_push_call_stack_ntimes(FNRuntime*, uint32_t count);
+
+int rt_set_run_to_line(FNRuntime*, uint32_t line);   /* for the answer RT_RUN_TO_LINE */
+int rt_set_pcode_to_line(FNRuntime*, uint32_t line); /* go on there, if it is within the same try statements */
+
+#ifdef __cplusplus
+}
+#endif
+#endif

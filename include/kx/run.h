@@ -1,0 +1,110 @@
+/* Running applications from a program of your own: link with libkxvm100. docs/embedding.md is the guide.
+ *
+ * These rules hold for the headers run, values, debug, classes, sources and build:
+ * - Texts are UTF-8, and a null text is an empty one.
+ * - A function that fails answers 0 or null, unless it says otherwise, and FN_GetLastError tells why.
+ * - Texts, records and lists that a function answers are the caller's, who frees each with one ob_free_memory. An empty
+ *   list is not null.
+ * - A runtime, with all that it has answered, is used by one thread at a time; while it runs an application, and as a
+ *   plug-in, only by that thread. */
+#ifndef KX_RUN_H
+#define KX_RUN_H
+#include <stddef.h>
+#include <stdint.h>
+
+#ifdef __cplusplus
+extern "C" {
+#endif
+
+typedef struct FNRuntime FNRuntime;
+typedef struct OBValue OBValue; /* values.h */
+
+/* ---- Errors */
+
+typedef struct FNError {
+  int32_t number; /* of a script's runtime error; 0 for all others */
+  const char* text;
+  const char *group, *class_name, *routine; /* where a script has failed, or "" */
+  uint32_t line;
+} FNError;
+
+/* Of the thread's last call, until its next one; null when that went well. Freeing something leaves it as it is. */
+const FNError* FN_GetLastError(void);
+void ob_free_memory(const void* answer); /* null is allowed */
+
+enum FNErrorAnswer { FN_ERROR_QUIET = 0, FN_ERROR_SHOW = 1, FN_ERROR_HALT = 2 }; /* the last two can be combined */
+/* Hears of errors that no script has caught and of those that scripts signal; under a debugger of all. Without a
+ * handler an error that ends the application goes to standard error, and into a box when there is a display. */
+typedef int FNErrorHandler(FNRuntime*, const FNError*, void* context);
+int rt_set_error_handler(FNRuntime*, FNErrorHandler*, void* context); /* null takes it away */
+
+/* ---- Runtimes */
+
+typedef struct FNOptions {
+  const char* const* libraries;
+  size_t library_count;
+  const char* application; /* whose global variables exist from the start; null: an empty one */
+  int machine_code;        /* docs/machine-code.md */
+} FNOptions;
+
+/* With an application object, whose open event hasn't run. Scripts can be called at once: see values.h. */
+FNRuntime* FN_RuntimeCreate(const FNOptions*);
+FNRuntime* FN_RuntimeCreateMinimum(const FNOptions*); /* without windows and application object */
+/* For tools that look at libraries, compile and build. It runs nothing, and the libraries need not exist yet. The
+ * global variables are those of their first application. */
+FNRuntime* ob_mgr_init(const char* const* libraries, size_t count);
+/* Any kind, with its objects and values. Refused from within a call of that runtime. */
+int FN_RuntimeDestroy(FNRuntime*);
+
+/* ---- Running. These answer when the application has ended; an error that ended it is their failure. */
+
+/* `exit_value`, which may be null, gets what the program's exit status would be. */
+int FN_RunApplication(FNRuntime*, const char* application, const char* command_line, int32_t* exit_value);
+/* One window, without the application's open and close events. With `suspend` its scripts don't run. */
+int FN_RunWindow(FNRuntime*, const char* application, const char* window_class, int suspend);
+/* The application of a program that `kx build` has made, in a runtime of its own: its exit status. */
+int32_t FN_RunExecutable(const char* path, const char* command_line);
+
+/* Runs what scripts have posted, until nothing waits. */
+int ob_run_dispatch_loop(FNRuntime*);
+/* Serves windows, timers and posts until the last window is closed. */
+int FN_RunMessageLoop(FNRuntime*);
+
+/* ---- The state of a run. For these 0 is an answer, too. */
+
+int FN_RtActive(FNRuntime*); /* there is an application object */
+int FN_RtSuspended(FNRuntime*);
+int FN_RtSuspend(FNRuntime*, int on);         /* the events of windows don't run meanwhile */
+int32_t FN_RtRespCnt(FNRuntime*);             /* open response windows */
+uint32_t FN_RtActiveWnd(FNRuntime*);          /* the main window, by the number that handle() gives scripts */
+int FN_RtHandle(FNRuntime*, uint32_t window); /* whether it is one of the application's */
+int FN_RtTerminate(FNRuntime*);               /* closes all windows, which ends the application */
+OBValue* FN_GetApplicationObInst(FNRuntime*);
+
+/* ---- Beside the host's own work */
+
+/* Starts the application on a thread of its own; one of that name which has a window is brought to the top instead. */
+int FN_RunHelperApp(const FNOptions*, const char* command_line);
+/* The first ten do what they have been asked for, and end. Further ones run as long as the process. */
+void FN_TerminateHelperApps(void);
+
+typedef struct FNPluginOptions {
+  FNOptions runtime;
+  const char* command_line;
+  const char* object_class; /* of an object to be made after the open event, or null */
+  int create_window;        /* that object is a child or popup window, to be opened with so many pixels */
+  uint32_t parent;
+  int32_t width, height;
+} FNPluginOptions;
+
+/* An application on the host's thread whose scripts can't reach files, settings, mail or other libraries. Its open
+ * event has run. `object`, which may be null, gets the object that was asked for. */
+FNRuntime* FN_PluginStart(const FNPluginOptions*, OBValue** object);
+int FN_PluginPollLoop(FNRuntime*);      /* lends it the thread, until the next function is called */
+int FN_PluginLeavePollLoop(FNRuntime*); /* from any thread; when no loop runs, the next one ends at once */
+int FN_PluginStop(FNRuntime*);          /* runs what waits and the close event, and destroys the runtime */
+
+#ifdef __cplusplus
+}
+#endif
+#endif

@@ -1,0 +1,187 @@
+// What the functions of include/kx have in common: checking handles, turning whatever is thrown into the thread's last
+// error, and answers that the caller frees. The functions themselves only translate; their work is done elsewhere.
+#pragma once
+#include <map>
+#include <stdexcept>
+
+#include "kx/debug.h"
+#include "kx/run.h"
+#include "kx/values.h"
+#include "platform/message/queue.h"
+#include "runtime/classes/info.h"
+#include "runtime/engine/debug/debugger.h"
+#include "runtime/h/feature.h"
+#include "runtime/objmgr/sessions/hosted.h"
+#include "runtime/objmgr/sessions/sessions.h"
+#include "runtime/values/values.h"
+
+struct OBValue {
+  kx::OBDATA node;  // a holder of its object
+};
+
+namespace kx::api {
+
+// ---- Failures
+
+[[noreturn]] inline void fail(const std::string& text) { throw std::runtime_error(text); }
+inline int need(bool holds, const std::string& otherwise) { return holds ? 1 : (fail(otherwise), 0); }
+template <class T>
+T& given(T* argument) {
+  return argument ? *argument : (fail("an argument is missing"), *argument);
+}
+template <class T>
+std::span<T> given(T* items, size_t count) {
+  return {count ? &given(items) : nullptr, count};
+}
+
+void note_success();
+void note_failure();  // what is being caught: an ErrorStruct or any exception
+// The pending exception becomes the failure.
+void throw_pending(ObThis*);
+
+template <class Work, class Result = std::invoke_result_t<Work>>
+Result guarded(Work&& work, std::type_identity_t<Result> failed = {}) noexcept {
+  try {
+    const Result result = work();
+    return note_success(), result;
+  } catch (...) {
+    return note_failure(), failed;
+  }
+}
+
+// ---- Runtimes. The handle is the session's address.
+
+struct Host : FeatureState {
+  explicit Host(ObThis* s) : session(s) {}
+  ~Host() override;
+  void mark(ObThis*) override;
+
+  ObThis* const session;
+  bool is_tool = false;
+  uint32_t calls = 0;  // of the host, within each other
+  std::map<const OBValue*, std::unique_ptr<OBValue>> values;
+  FNErrorHandler* on_error = nullptr;
+  void* error_context = nullptr;
+  std::unique_ptr<Plugin> plugin;
+
+  RTDebugger debugger = {};
+  uint64_t stop = 0, stops = 0;  // the number of the one at which the script stands, or 0; all so far
+  std::map<int32_t, BreakRequest> breakpoints;
+
+  std::map<OBClass, uint16_t> last_edited;
+  std::vector<std::u16string> build_messages;
+};
+inline Host& host(ObThis* s) { return state_of<Host>(s); }
+inline FNRuntime* handle_of(ObThis* s) { return reinterpret_cast<FNRuntime*>(s); }
+
+FNRuntime* adopt(ObThis*);
+void forget(FNRuntime*);
+ObThis* session_of(FNRuntime*);                      // fails for a stale handle, and on another's thread
+std::shared_ptr<MessageQueue> queue_of(FNRuntime*);  // of the thread that made it; for any thread
+
+// One call of the host. An exception that was on its way meanwhile stays that of the script.
+class Call {
+ public:
+  explicit Call(FNRuntime*);
+  ~Call();
+  ObThis* const session;
+
+ private:
+  const ThreadBinding binding_;
+  OBDATA outer_exception_;
+  const bool was_evaluating_;
+};
+
+template <class Work, class Result = std::invoke_result_t<Work, ObThis*>>
+Result with(FNRuntime* runtime, Work&& work, std::type_identity_t<Result> failed = {}) noexcept {
+  const auto within_call = [&] {
+    const Call call(runtime);
+    return work(call.session);
+  };
+  return guarded(within_call, failed);
+}
+
+// For work that replaces or drops groups, which must have no objects and no running scripts.
+template <class Work>
+auto as_tool(FNRuntime* runtime, Work&& work) noexcept {
+  return with(runtime, [&](ObThis* s) {
+    need(host(s).is_tool, "this needs a runtime of ob_mgr_init");
+    need(host(s).calls == 1, "the runtime is at work");
+    return work(s);
+  });
+}
+
+// For work that may run scripts: what they leave uncaught is handed back, and doesn't end the application.
+class Scripts {
+ public:
+  explicit Scripts(ObThis* s) : session_(s), level_(s) {}
+  ~Scripts();
+
+ private:
+  ObThis* const session_;
+  const RtLevelGuard level_;
+};
+
+// ---- Arguments
+
+inline std::u16string wide(const char* text) { return to_utf16(text ? text : ""); }
+inline std::string quoted(const char* text) { return "'" + std::string(text ? text : "") + "'"; }
+std::vector<std::u16string> wide(const char* const* texts, size_t count);
+uint16_t kind_of(int kind);
+ClassPlace class_of(ObThis*, OBClass);  // fails when there is none
+ClassPlace object_class_of(ObThis*, OBClass);
+inline OBClass handle_of(const ClassPlace& type) { return type ? type.handle() : 0; }
+
+// ---- Values
+
+OBValue* new_value(ObThis*, const OBDATA&);   // a copy; objects and structures are shared
+OBValue* take_value(ObThis*, OBDATA result);  // of a call or an expression
+OBDATA& node_of(ObThis*, const OBValue*);
+OB_OBJECT_BASE& object_of(ObThis*, const OBValue*);
+std::u16string value_text(ObThis*, const OBDATA&);
+// As a script assigns, through a reference to `place`. Fails when the types don't agree.
+void assign(ObThis*, const OBDATA& place, OBDATA reference, const OBDATA& value);
+WatchTarget watch_target(ObThis*, const OBVariable&);
+
+// ---- Answers
+
+// Collects all that an answer points to. It goes along with the answer, and ends in ob_free_memory.
+class Answer {
+ public:
+  const char* text(std::u16string_view text) { return keep(to_utf8(text)).c_str(); }
+  template <class T>
+  T& keep(T part) {
+    return make<T>(std::move(part));
+  }
+  template <class T, class... Arguments>
+  T& make(Arguments&&... arguments) {
+    const auto part = std::make_shared<T>(std::forward<Arguments>(arguments)...);
+    parts_.push_back(part);
+    return *part;
+  }
+
+  const void* finish_bytes(const void* bytes, size_t size);
+  template <class T>
+  const T* finish(const T& record) {
+    return static_cast<const T*>(finish_bytes(&record, sizeof record));
+  }
+
+ private:
+  std::vector<std::shared_ptr<void>> parts_;
+};
+
+const char* answer_text(std::u16string_view);
+
+// `record` makes one of each item, with the answer for its texts.
+template <class Items, class Record>
+auto answer_list(const Items& items, size_t* count, Record&& record) {
+  Answer answer;
+  std::vector<decltype(record(answer, *std::begin(items)))> records;
+  for (const auto& item : items) records.push_back(record(answer, item));
+  given(count) = records.size();
+  using Pointer = typename decltype(records)::const_pointer;
+  return static_cast<Pointer>(answer.finish_bytes(records.data(), records.size() * sizeof(records[0])));
+}
+const char* const* answer_texts(const std::vector<std::u16string>&, size_t* count);
+
+}  // namespace kx::api

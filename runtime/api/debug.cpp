@@ -1,0 +1,196 @@
+// include/kx/debug.h
+#include "runtime/api/api.h"
+#include "runtime/build/compile.h"
+#include "runtime/engine/engine.h"
+
+using namespace kx;
+using namespace kx::api;
+
+namespace {
+
+// Hosts' ids lie above those that the runtime gives to stops which no breakpoint has caused.
+std::atomic<int32_t> last_breakpoint = 1 << 30;
+
+RTStop record(Answer& texts, const CodePlace& place) {
+  const bool known = place.type && place.prototype < place.type->prototypes.size();
+  return {0,
+          0,
+          class_handle(place.group->id, place.class_id),
+          known ? place.type->prototypes[place.prototype].slot : uint16_t(0xFFFF),
+          place.line,
+          texts.text(place.class_name()),
+          texts.text(place.routine_name())};
+}
+
+RTStop record(Answer& texts, const RT_BREAK& at) {
+  const std::optional<CodePlace> place = at.left_script() ? std::nullopt : rt_code_place(at.session);
+  if (!place) return {RT_LEFT_SCRIPT, 0, 0, 0, 0, "", ""};
+  RTStop stop = record(texts, *place);
+  if (at.watchpoint) stop.reason = RT_VALUE_CHANGED, stop.id = at.watchpoint->id;
+  else if (host(at.session).breakpoints.contains(at.id)) stop.reason = RT_AT_BREAKPOINT, stop.id = at.id;
+  else stop.reason = at.id == step_break_id ? RT_AFTER_STEP : RT_ASKED;
+  return stop;
+}
+
+class Stopped {
+ public:
+  explicit Stopped(Host& state) : state_(state), outer_(std::exchange(state.stop, ++state.stops)) {}
+  ~Stopped() { state_.stop = outer_; }
+
+ private:
+  Host& state_;
+  const uint64_t outer_;
+};
+
+DebugAnswer on_break(const RT_BREAK& at, void* data) {
+  Host& state = *static_cast<Host*>(data);
+  Answer texts;
+  const RTStop stop = record(texts, at);
+  const Stopped stopped(state);
+  const int answer = state.debugger.on_break(handle_of(state.session), &stop, state.debugger.context);
+  return answer >= RT_GO_ON && answer <= RT_RUN_TO_LINE ? DebugAnswer(answer) : DebugAnswer::go_on;
+}
+
+void on_watch_end(const RT_WATCHPOINT& watchpoint, void* data) {
+  const Host& state = *static_cast<Host*>(data);
+  if (state.debugger.on_watch_end)
+    state.debugger.on_watch_end(handle_of(state.session), watchpoint.id, state.debugger.context);
+}
+
+template <class Work>
+auto attached(FNRuntime* runtime, Work&& work) {
+  return with(runtime, [&](ObThis* s) { return need(s->debugger != nullptr, "no debugger is attached"), work(s); });
+}
+
+template <class Work>
+auto at_stop(FNRuntime* runtime, Work&& work) {
+  return attached(runtime, [&](ObThis* s) { return need(host(s).stop, "no script has been stopped"), work(s); });
+}
+
+BreakRequest script_at(ObThis* s, OBClass type, uint16_t slot) {
+  const ClassPlace place = object_class_of(s, type);
+  const PrototypePlace script = ob_type_vtable_module_srch(s, place, slot);
+  need(script && ob_does_event_script_exist(s, place, slot), "the class has no script in that slot");
+  return {script.owner.handle(), script.prototype->routine};
+}
+
+}  // namespace
+
+int rt_start_debug(FNRuntime* runtime, const RTDebugger* debugger) {
+  return with(runtime, [&](ObThis* s) {
+    Host& state = host(s);
+    need(given(debugger).on_break, "a debugger needs on_break");
+    need(state.calls == 1 && !rt_nesting_level(s), "the runtime is at work");
+    need(!s->debugger, "a debugger is attached already");
+    ob_load_compiler();  // for conditions
+    state.debugger = *debugger;
+    state.breakpoints.clear();
+    return kx::rt_start_debug(s, {on_break, on_watch_end, &state}), 1;
+  });
+}
+
+int rt_stop_debug(FNRuntime* runtime) { return attached(runtime, kx::rt_stop_debug); }
+
+int rt_stop_at_next_line(FNRuntime* runtime) {
+  return attached(runtime, [](ObThis* s) { return kx::rt_stop_at_next_line(s), 1; });
+}
+
+// ---- Breakpoints and watchpoints
+
+int32_t rt_breakpoint(FNRuntime* runtime, const RTBreakpoint* breakpoint) {
+  return attached(runtime, [&](ObThis* s) {
+    const RTBreakpoint& b = given(breakpoint);
+    BreakRequest request = script_at(s, b.type, b.slot);
+    const std::u16string condition = wide(b.condition);
+    request.line = b.line;
+    request.pass_count = b.pass_count;
+    request.condition = condition;
+    request.id = ++last_breakpoint;
+    need(kx::rt_breakpoint(s, request), "the breakpoint can't be set");
+    request.condition = {};
+    host(s).breakpoints[request.id] = request;
+    return request.id;
+  });
+}
+
+int rt_clear_breakpoint(FNRuntime* runtime, int32_t id) {
+  return attached(runtime, [&](ObThis* s) {
+    const auto known = host(s).breakpoints.extract(id);
+    return need(known && kx::rt_breakpoint(s, known.mapped(), false), "there is no such breakpoint");
+  });
+}
+
+int rt_is_line_executable(FNRuntime* runtime, OBClass type, uint16_t slot, uint32_t line) {
+  return with(runtime, [&](ObThis* s) {
+    const BreakRequest script = script_at(s, type, slot);
+    return kx::rt_is_line_executable(s, script.type, script.routine, line);
+  });
+}
+
+int32_t rt_create_watchpoint(FNRuntime* runtime, const OBVariable* variable) {
+  return attached(runtime, [&](ObThis* s) {
+    const RT_WATCHPOINT* const watchpoint = kx::rt_create_watchpoint(s, watch_target(s, given(variable)));
+    need(watchpoint, quoted(variable->name) + " can't be watched");
+    return watchpoint->id;
+  });
+}
+
+int rt_delete_watchpoint(FNRuntime* runtime, int32_t id) {
+  return attached(runtime, [&](ObThis* s) {
+    RT_WATCHPOINT* const watchpoint = rt_find_watchpoint_for_watchid(s, id);
+    need(watchpoint, "there is no such watchpoint");
+    return kx::rt_delete_watchpoint(s, watchpoint), 1;
+  });
+}
+
+// ---- While a script stands still
+
+OBValue* ob_cm_evaluate_expression(FNRuntime* runtime, const char* expression) {
+  return at_stop(runtime, [&](ObThis* s) {
+    const CompilerEntries* const compiler = ob_load_compiler();
+    need(compiler, "the compiler, libkxcmp100.so, is missing");
+    need(rt_code_place(s).has_value(), "no script runs");
+    OBDATA result;
+    if (compiler->evaluate(s, wide(expression), result)) return take_value(s, result);
+    const std::vector<CompileError>& errors = compiler->errors(s);
+    fail(errors.empty() ? "the expression has no value" : to_utf8(errors.front().text));
+  });
+}
+
+const RTStop* ob_get_call_stack(FNRuntime* runtime, size_t* count) {
+  return with(runtime, [&](ObThis* s) {
+    std::vector<CodePlace> places;
+    while (const auto place = rt_code_place(s, uint32_t(places.size()))) places.push_back(*place);
+    return answer_list(places, count, [](Answer& answer, const CodePlace& place) { return record(answer, place); });
+  });
+}
+
+const RTStop* ob_get_current_stack_location(FNRuntime* runtime) {
+  return with(runtime, [](ObThis* s) {
+    const std::optional<CodePlace> place = rt_code_place(s);
+    need(place.has_value(), "no script runs");
+    Answer answer;
+    return answer.finish(record(answer, *place));
+  });
+}
+
+int ob_dbg_pop_call_stack_ntimes(FNRuntime* runtime, uint32_t count) {
+  return at_stop(runtime, [&](ObThis* s) {
+    return need(rt_code_place(s, count) && kx::ob_dbg_pop_call_stack_ntimes(s, count), "there aren't as many callers");
+  });
+}
+
+int ob_dbg_push_call_stack_ntimes(FNRuntime* runtime, uint32_t count) {
+  return at_stop(runtime, [&](ObThis* s) {
+    return need(kx::ob_dbg_push_call_stack_ntimes(s, count), "not as many calls have been taken off");
+  });
+}
+
+int rt_set_run_to_line(FNRuntime* runtime, uint32_t line) {
+  return at_stop(runtime, [&](ObThis* s) { return kx::rt_set_run_to_line(s, line), 1; });
+}
+
+int rt_set_pcode_to_line(FNRuntime* runtime, uint32_t line) {
+  return at_stop(runtime,
+                 [&](ObThis* s) { return need(kx::rt_set_pcode_to_line(s, line), "the script can't go on there"); });
+}

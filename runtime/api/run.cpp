@@ -1,0 +1,245 @@
+// include/kx/run.h
+#include "platform/file/paths.h"
+#include "platform/library/library.h"
+#include "runtime/api/api.h"
+#include "runtime/engine/engine.h"
+#include "runtime/events/host_windows.h"
+#include "runtime/objmgr/groups/entries.h"
+#include "runtime/objmgr/groups/loader.h"
+#include "runtime/objmgr/sessions/errors.h"
+#include "runtime/objmgr/sessions/queue.h"
+
+using namespace kx;
+using namespace kx::api;
+
+namespace {
+
+constexpr uint32_t leave_poll_loop = 0x400;  // WM_USER
+
+// The options with the texts that they look at. A library that can't be read says so itself.
+class Options {
+ public:
+  explicit Options(const FNOptions& options)
+      : application_(wide(options.application)), libraries_(wide(options.libraries, options.library_count)),
+        machine_code_(options.machine_code) {
+    for (const std::u16string& library : libraries_) Library{native_path(library)};
+  }
+  RuntimeOptions get() const {
+    return {.application = application_, .libraries = libraries_, .native_code = machine_code_};
+  }
+  [[noreturn]] void fail_to_start() const {
+    fail("the application '" + to_utf8(application_) + "' is not in the libraries, or can't be started");
+  }
+
+ private:
+  const std::u16string application_;
+  const std::vector<std::u16string> libraries_;
+  const bool machine_code_;
+};
+
+FNRuntime* create(const FNOptions* given_options, ObThis* (*make)(const RuntimeOptions&)) {
+  return guarded([&] {
+    const Options options(given(given_options));
+    const ThreadBinding keep(rt_get_current_this());
+    ObThis* const s = make(options.get());
+    if (!s) options.fail_to_start();
+    return adopt(s);
+  });
+}
+
+void need_idle(ObThis* s, uint32_t own_calls) {
+  need(host(s).calls == own_calls && !rt_nesting_level(s), "the runtime is at work");
+}
+
+int destroy(FNRuntime* runtime) {
+  ObThis* s = session_of(runtime);
+  need_idle(s, 0);
+  const ThreadBinding keep(rt_get_current_this() == s ? nullptr : rt_get_current_this());
+  rt_add_task(s);
+  ++host(s).calls;  // destructors may still call the host
+  kx::rt_stop_debug(s);
+  if (const std::unique_ptr<Plugin> plugin = std::move(host(s).plugin)) {
+    kx::FN_PluginStop(*plugin);
+    s = plugin->runtime;
+  }
+  if (s) kx::FN_RuntimeDestroy(s);
+  forget(runtime);
+  return 1;
+}
+
+int32_t tell_host(ObThis* s, const ErrorStruct* e, int32_t& show, int32_t& action) {
+  Answer texts;
+  const FNError error{e->number,
+                      texts.text(e->details.empty() ? e->text : e->text + u"\n" + e->details),
+                      texts.text(e->group_name),
+                      texts.text(e->class_name),
+                      texts.text(e->routine_name),
+                      e->line};
+  const int answer = host(s).on_error(handle_of(s), &error, host(s).error_context);
+  show = answer & FN_ERROR_SHOW;
+  action = answer & FN_ERROR_HALT ? 2 : 1;
+  return 0;
+}
+
+void need_application(ObThis* s) { need(s->app_info != nullptr, "this runtime can't run applications"); }
+
+// An error that ends the application meanwhile is the failure.
+template <class Work>
+int run(FNRuntime* runtime, Work&& work) {
+  return with(runtime, [&](ObThis* s) {
+    need_application(s);
+    s->ended_by_error = s->error_signalled = false;
+    const std::string failure = work(s);
+    if (s->ended_by_error) throw rt_ending_error(s);
+    return need(failure.empty(), failure);
+  });
+}
+
+std::string no_application(const char* name) { return "the application " + quoted(name) + " is not in the libraries"; }
+
+}  // namespace
+
+int rt_set_error_handler(FNRuntime* runtime, FNErrorHandler* handler, void* context) {
+  return with(runtime, [&](ObThis* s) {
+    host(s).on_error = handler;
+    host(s).error_context = context;
+    s->host_error_callback = handler ? tell_host : nullptr;
+    return 1;
+  });
+}
+
+// ---- Runtimes
+
+FNRuntime* FN_RuntimeCreate(const FNOptions* options) { return create(options, kx::FN_RuntimeCreate); }
+FNRuntime* FN_RuntimeCreateMinimum(const FNOptions* options) { return create(options, kx::FN_RuntimeCreateMinimum); }
+
+FNRuntime* ob_mgr_init(const char* const* libraries, size_t count) {
+  return guarded([&] {
+    const ThreadBinding keep(rt_get_current_this());
+    std::unique_ptr<ObThis, void (*)(ObThis*)> s(kx::ob_mgr_init(), ob_mgr_terminate);
+    need(ob_set_liblist(s.get(), wide(libraries, count)) && ob_open_typedef_group(s.get()),
+         "the libraries can't be used");
+    const std::vector<std::u16string> applications = ob_get_objnames_of_class(s.get(), kind_application);
+    if (!applications.empty()) ob_set_default_appl(s.get(), {}, applications.front());
+    host(s.get()).is_tool = true;
+    return adopt(s.release());
+  });
+}
+
+int FN_RuntimeDestroy(FNRuntime* runtime) {
+  return guarded([&] { return destroy(runtime); });
+}
+
+// ---- Running
+
+int FN_RunApplication(FNRuntime* runtime, const char* application, const char* command_line, int32_t* exit_value) {
+  if (exit_value) *exit_value = 1;
+  return run(runtime, [&](ObThis* s) {
+    need_idle(s, 1);
+    const auto value = kx::FN_RunApplication(s, {.application = wide(application), .command_line = wide(command_line)});
+    if (exit_value && value) *exit_value = *value;
+    return value ? "" : no_application(application);
+  });
+}
+
+int FN_RunWindow(FNRuntime* runtime, const char* application, const char* window_class, int suspend) {
+  return run(runtime, [&](ObThis* s) {
+    need_idle(s, 1);
+    const int32_t result = kx::FN_RunWindow(s, {.application = wide(application)}, wide(window_class), suspend);
+    if (result < 0) return "the window " + quoted(window_class) + " can't be opened";
+    return result ? "" : no_application(application);
+  });
+}
+
+int32_t FN_RunExecutable(const char* path, const char* command_line) {
+  const auto work = [&] {
+    Library{native_path(wide(path))};
+    const ThreadBinding keep(rt_get_current_this());
+    return FN_RunExecutableEx({.path = wide(path), .command_line = wide(command_line)});
+  };
+  return guarded(work, 1);
+}
+
+int ob_run_dispatch_loop(FNRuntime* runtime) {
+  return run(runtime, [](ObThis* s) { return kx::ob_run_dispatch_loop(s, false, true), ""; });
+}
+
+int FN_RunMessageLoop(FNRuntime* runtime) {
+  return run(runtime, [](ObThis* s) { return FN_DoMessageLoop(s, [s] { return !any_window_open(s); }), ""; });
+}
+
+// ---- The state of a run
+
+int FN_RtActive(FNRuntime* runtime) { return with(runtime, kx::FN_RtActive); }
+int FN_RtSuspended(FNRuntime* runtime) { return with(runtime, kx::FN_RtSuspended); }
+int32_t FN_RtRespCnt(FNRuntime* runtime) { return with(runtime, kx::FN_RtRespCnt); }
+uint32_t FN_RtActiveWnd(FNRuntime* runtime) { return with(runtime, kx::FN_RtActiveWnd); }
+
+int FN_RtSuspend(FNRuntime* runtime, int on) {
+  return with(runtime, [&](ObThis* s) { return need_application(s), kx::FN_RtSuspend(s, on), 1; });
+}
+
+int FN_RtHandle(FNRuntime* runtime, uint32_t window) {
+  return with(runtime, [&](ObThis* s) { return kx::FN_RtHandle(s, window); });
+}
+
+int FN_RtTerminate(FNRuntime* runtime) {
+  return with(runtime, [](ObThis* s) { return need_application(s), kx::FN_RtTerminate(s, true), 1; });
+}
+
+OBValue* FN_GetApplicationObInst(FNRuntime* runtime) {
+  return with(runtime, [](ObThis* s) {
+    OB_OBJECT_BASE* const application = kx::FN_GetApplicationObInst(s);
+    need(application, "there is no application object");
+    return new_value(s, node_object(application, no_class, no_group));
+  });
+}
+
+// ---- Beside the host's own work
+
+int FN_RunHelperApp(const FNOptions* given_options, const char* command_line) {
+  return guarded([&] {
+    const Options options(given(given_options));
+    if (!kx::FN_RunHelperApp(options.get(), wide(command_line))) options.fail_to_start();
+    return 1;
+  });
+}
+
+void FN_TerminateHelperApps(void) {
+  guarded([] { return kx::FN_TerminateHelperApps(), 1; });
+}
+
+FNRuntime* FN_PluginStart(const FNPluginOptions* given_options, OBValue** object) {
+  if (object) *object = nullptr;
+  return guarded([&] {
+    const FNPluginOptions& o = given(given_options);
+    const Options options(o.runtime);
+    const ThreadBinding keep(rt_get_current_this());
+    auto plugin = std::make_unique<Plugin>();
+    const PluginStatus status = kx::FN_PluginStart(
+        {options.get(), wide(o.command_line), wide(o.object_class), bool(o.create_window), o.parent, o.width, o.height},
+        *plugin);
+    ObThis* const s = plugin->runtime;
+    if (!s) options.fail_to_start();
+    if (object && status == plugin_started && !s->ended_by_error && plugin->object.object)
+      *object = new_value(s, plugin->object);
+    host(s).plugin = std::move(plugin);
+    FNRuntime* const runtime = adopt(s);
+    if (status == plugin_started && !s->ended_by_error) return runtime;
+    const char* const what = status == plugin_no_window ? " can't be opened" : " can't be created";
+    const ErrorStruct why =
+        s->ended_by_error ? rt_ending_error(s) : ErrorStruct{.text = to_utf16(quoted(o.object_class) + what)};
+    destroy(runtime);
+    throw why;
+  });
+}
+
+int FN_PluginPollLoop(FNRuntime* runtime) {
+  return run(runtime, [](ObThis* s) { return kx::FN_PluginPollLoop(s), ""; });
+}
+
+int FN_PluginLeavePollLoop(FNRuntime* runtime) {
+  return guarded([&] { return queue_of(runtime)->post({.message = leave_poll_loop}), 1; });
+}
+
+int FN_PluginStop(FNRuntime* runtime) { return FN_RuntimeDestroy(runtime); }

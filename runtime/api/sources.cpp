@@ -1,0 +1,335 @@
+// include/kx/sources.h
+#include "kx/sources.h"
+
+#include "platform/file/paths.h"
+#include "platform/library/library.h"
+#include "runtime/api/api.h"
+#include "runtime/build/definitions.h"
+#include "runtime/build/edit.h"
+#include "runtime/build/generate.h"
+#include "runtime/build/source.h"
+#include "runtime/build/symbols.h"
+#include "runtime/objmgr/groups/entries.h"
+
+using namespace kx;
+using namespace kx::api;
+
+namespace {
+
+const CompilerEntries& compiler() {
+  const CompilerEntries* const entries = ob_load_compiler();
+  need(entries, "the compiler, libkxcmp100.so, is missing");
+  return *entries;
+}
+
+ObjectText parsed(std::u16string text) { return compiler(), ObjectText(std::move(text)); }
+
+std::u16string stored_text(const LibraryObject& object) {
+  std::optional<std::u16string> text = kx::ob_read_source_entry(Library(native_path(object.library)), object.source);
+  need(text.has_value(), to_utf8(object.library + u" has no source '" + object.source + u"'"));
+  return std::move(*text);
+}
+
+LibraryObject object_named(const OBSource& source) {
+  LibraryObject object{wide(source.library), wide(source.source)};
+  need(!object.library.empty(), quoted(source.source) + " needs a library");
+  need(!ob_compiled_entry_name(object.source).empty() || ob_is_definition(object.source),
+       quoted(source.source) + " is no name of a source");
+  return object;
+}
+
+LibraryObject object_of(ObThis* s, const ClassPlace& type) {
+  need(!type.is_system(), "a built-in class has no source");
+  return {ob_get_group_lib(s, type.group->id), ob_src_entry_name(type.group->entry_name)};
+}
+
+// The first error of the compiler is the failure.
+int compiled(ObThis* s, bool well, const char* otherwise = "the sources can't be compiled") {
+  if (well) return 1;
+  for (const CompileError& e : compiler().errors(s))
+    if (!e.warning) fail(to_utf8(e.file) + ":" + std::to_string(e.line) + ": " + to_utf8(e.text));
+  fail(otherwise);
+}
+
+template <class Work>
+int compiling(FNRuntime* runtime, Work&& work) {
+  return as_tool(runtime, [&](ObThis* s) { return compiler().free_error_list(s), work(s); });
+}
+
+OBBlock record(Answer& answer, const ObjectText& text, const SourceBlock& block) {
+  const auto is_namesake = [&](const SourceBlock& b) {
+    return b.kind == block.kind && b.owner == block.owner && b.name == block.name && b.is_event == block.is_event;
+  };
+  return {int(block.kind),
+          answer.text(block.owner),
+          answer.text(block.name),
+          block.is_event,
+          uint32_t(std::count_if(text.blocks().data(), &block, is_namesake)),
+          answer.text(text.text_of(block)),
+          block.first_line,
+          block.last_line};
+}
+
+template <class Change>
+const char* with_field_changed(const char* source, const char* field, Change&& change) {
+  return guarded([&] {
+    ObjectText text = parsed(wide(source));
+    need(change(text), "the type declares no field " + quoted(field));
+    return answer_text(text.text());
+  });
+}
+
+void note_last_edit(ObThis* s, const ClassPlace& type, uint16_t slot) {
+  const LibraryObject object = object_of(s, type);
+  need(slot < type.entry->vtable.size(), "the class has no such slot");
+  need(kx::obUpdateSrcLastEdit(object.library, type.group->entry_name, type.name(), slot), "the class is not stored");
+  host(s).last_edited[type.handle()] = slot;
+}
+
+// The session no longer knows where that object is.
+int moved(ObThis* s, bool done, const char* entry, const char* from) {
+  if (const uint16_t group = ob_find_group_id(s, wide(from), wide(entry)); group != no_group) ob_remove_group(s, group);
+  ob_liblist_free_cached_lists(s);
+  return need(done, quoted(entry) + " is not in " + quoted(from) + " with its source, or a library can't be written");
+}
+
+// A new name must not take another object's place.
+void save_copy(ObThis* s, const ClassPlace& type, const char* name, const std::u16string& library) {
+  const std::u16string entry = to_lower(wide(name)).append(entry_extension(type.group->entry_name));
+  need(is_identifier(wide(name)) && !compiler().is_word_reserved(wide(name)), quoted(name) + " is no name");
+  need(!Library(native_path(library)).find(entry), to_utf8(library) + " has " + quoted(name) + " already");
+  const OB_GROUP_DATA* const copy = kx::ob_copy_group(s, type.group->id, object_name(entry), library);
+  need(copy, "the object uses a type " + quoted(name) + " already");
+  need(ob_group_save(s, copy->id, library), to_utf8(library) + " can't be written");
+}
+
+}  // namespace
+
+// ---- Libraries
+
+const OBEntry* ob_scan_lib_directory(const char* library, size_t* count) {
+  return guarded([&] {
+    const Library file(native_path(wide(library)));
+    return answer_list(file.entries(), count, [](Answer& answer, const LibraryEntry& e) {
+      return OBEntry{answer.text(e.name), answer.text(e.comment), e.time, e.length};
+    });
+  });
+}
+
+const char* ob_read_source_entry(const char* library, const char* source) {
+  return guarded([&] { return answer_text(stored_text({wide(library), wide(source)})); });
+}
+
+int ob_is_vers2_obj(const char* library, const char* entry) {
+  return guarded([&] {
+    const EntryFormat format = kx::ob_is_vers2_obj(wide(library), wide(entry));
+    return need(format != EntryFormat::unreadable, quoted(entry) + " can't be read"), int(format);
+  });
+}
+
+int ob_convert_to_ver2_source(const char* library, const char* entry) {
+  return guarded([&] {
+    return need(kx::ob_convert_to_ver2_source(wide(library), wide(entry)), quoted(entry) + " can't be converted");
+  });
+}
+
+int ob_entryInheritsFromClass(FNRuntime* runtime, const char* library, const char* class_name, const char* entry) {
+  return with(runtime, [&](ObThis* s) {
+    return kx::ob_entryInheritsFromClass(s, wide(library), wide(class_name), wide(entry));
+  });
+}
+
+// ---- Compiling
+
+int ob_compile_sources(FNRuntime* runtime, const OBSource* given_sources, size_t count) {
+  return compiling(runtime, [&](ObThis* s) {
+    std::vector<ObjectSource> sources;
+    for (const OBSource& source : given(given_sources, count)) {
+      const LibraryObject object = object_named(source);
+      for (const ObjectSource& other : sources)
+        if (other.library == object.library && same_name(object_name(other.source), object_name(object.source)))
+          fail(quoted(source.source) + " is given twice");
+      sources.push_back({object, source.text ? wide(source.text) : stored_text(object)});
+    }
+    return compiled(s, kx::ob_compile_sources(s, sources));
+  });
+}
+
+int ob_compile_lib_entries(FNRuntime* runtime, const OBSource* sources, size_t count) {
+  return compiling(runtime, [&](ObThis* s) {
+    std::vector<LibraryObject> objects;
+    for (const OBSource& source : given(sources, count)) objects.push_back(object_named(source));
+    return compiled(s, kx::ob_compile_lib_entries(s, objects));
+  });
+}
+
+const OBCompileError* ob_get_compile_errors(FNRuntime* runtime, size_t* count) {
+  return with(runtime, [&](ObThis* s) {
+    return answer_list(compiler().errors(s), count, [](Answer& answer, const CompileError& e) {
+      return OBCompileError{answer.text(e.file), e.line, e.warning, answer.text(e.text)};
+    });
+  });
+}
+
+const OBSource* ob_build_ordered_compile_list(FNRuntime* runtime, int everything, size_t* count) {
+  return as_tool(runtime, [&](ObThis* s) {
+    const CompileExtent extent = everything ? CompileExtent::everything : CompileExtent::changed;
+    return answer_list(kx::ob_build_ordered_compile_list(s, extent).entries, count,
+                       [](Answer& a, const LibraryObject& o) {
+                         return OBSource{a.text(o.library), a.text(o.source)};
+                       });
+  });
+}
+
+// ---- A source text piece by piece
+
+const OBBlock* ob_scan_source_blocks(const char* source, size_t* count) {
+  return guarded([&] {
+    const ObjectText text = parsed(wide(source));
+    return answer_list(text.blocks(), count, [&](Answer& a, const SourceBlock& b) { return record(a, text, b); });
+  });
+}
+
+const char* ob_store_source(const char* source, const OBBlock* piece) {
+  return guarded([&] {
+    ObjectText text = parsed(wide(source));
+    const OBBlock& p = given(piece);
+    text.store({SourceKind(p.kind), wide(p.owner), wide(p.name), bool(p.is_event), p.overload}, wide(p.text));
+    return answer_text(text.text());
+  });
+}
+
+const char* ob_type_field_rename(const char* source, const char* type, const char* field, const char* name) {
+  return with_field_changed(source, field, [&](ObjectText& text) {
+    need(is_identifier(wide(name)), quoted(name) + " is no name");
+    return text.rename_field(wide(type), wide(field), wide(name));
+  });
+}
+
+const char* ob_type_field_delete(const char* source, const char* type, const char* field) {
+  return with_field_changed(source, field,
+                            [&](ObjectText& text) { return text.delete_field(wide(type), wide(field)); });
+}
+
+// ---- The scripts of a compiled class
+
+const OBBlock* ob_get_routine_src(FNRuntime* runtime, OBClass handle, uint16_t slot) {
+  return with(runtime, [&](ObThis* s) {
+    const ClassPlace type = object_class_of(s, handle);
+    const ObjectText text = parsed(stored_text(object_of(s, type)));
+    const std::optional<SourceKey> key = ob_script_key(s, type, slot);
+    const SourceBlock* const block = key ? text.find(*key) : nullptr;
+    need(block, "the class has no script of its own in that slot");
+    host(s).last_edited[type.handle()] = slot;
+    Answer answer;
+    return answer.finish(record(answer, text, *block));
+  });
+}
+
+int ob_store_routine_src(FNRuntime* runtime, OBClass handle, uint16_t slot, const char* script) {
+  return compiling(runtime, [&](ObThis* s) {
+    const ClassPlace type = object_class_of(s, handle);
+    const LibraryObject object = object_of(s, type);
+    ObjectText text = parsed(stored_text(object));
+    const std::optional<SourceKey> key = ob_script_key(s, type, slot);
+    need(key.has_value(), "the class has no such slot");
+    text.store(*key, wide(script));
+    const std::u16string name(type.name());
+    const ObjectSource source{object, text.text()};
+    compiled(s, kx::ob_compile_sources(s, {&source, 1}));
+    OB_GROUP_DATA* const group = ob_group_data_srch(s, handle_group(handle));
+    const ClassPlace now = group ? ob_find_class(s, group, ob_type_reference(*group, name)) : ClassPlace();
+    host(s).last_edited.erase(handle);
+    if (now && script && *script && slot < now.entry->vtable.size()) note_last_edit(s, now, slot);
+    return 1;
+  });
+}
+
+int32_t ob_get_curr_routine(FNRuntime* runtime, OBClass handle) {
+  const auto work = [&](ObThis* s) -> int32_t {
+    const ClassPlace type = object_class_of(s, handle);
+    const auto own = host(s).last_edited.find(type.handle());
+    if (own != host(s).last_edited.end()) return own->second;
+    return type.entry->header.current_routine ? type.entry->header.current_routine : -1;
+  };
+  return with(runtime, work, -1);
+}
+
+int32_t ob_get_curr_function(FNRuntime* runtime, OBClass handle) {
+  const auto work = [&](ObThis* s) -> int32_t {
+    const OB_CLASS_ENTRY& type = *object_class_of(s, handle).entry;
+    return type.header.last_function < type.prototypes.size() ? type.prototypes[type.header.last_function].slot : -1;
+  };
+  return with(runtime, work, -1);
+}
+
+int obUpdateSrcLastEdit(FNRuntime* runtime, OBClass type, uint16_t slot) {
+  return as_tool(runtime, [&](ObThis* s) { return note_last_edit(s, object_class_of(s, type), slot), 1; });
+}
+
+// ---- Whole objects
+
+int ob_copy_group_with_name(FNRuntime* runtime, const char* entry, const char* from, const char* to) {
+  return as_tool(runtime, [&](ObThis* s) {
+    return moved(s, kx::ob_copy_group_with_name(wide(entry), wide(from), wide(to)), entry, from);
+  });
+}
+
+int ob_move_group_with_name(FNRuntime* runtime, const char* entry, const char* from, const char* to) {
+  return as_tool(runtime, [&](ObThis* s) {
+    return moved(s, kx::ob_move_group_with_name(wide(entry), wide(from), wide(to)), entry, from);
+  });
+}
+
+int ob_delete_group_with_name(FNRuntime* runtime, const char* library, const char* name, int kind) {
+  return as_tool(runtime, [&](ObThis* s) {
+    return need(kx::ob_delete_group_with_name(s, wide(library), wide(name), kind_of(kind)),
+                quoted(name) + " is not in " + quoted(library) + " with its source, or that can't be written");
+  });
+}
+
+int ob_copy_group(FNRuntime* runtime, OBClass handle, const char* name, const char* library) {
+  return as_tool(runtime, [&](ObThis* s) {
+    const ClassPlace type = class_of(s, handle);
+    object_of(s, type);
+    return save_copy(s, type, name, wide(library)), 1;
+  });
+}
+
+// The copy is safe before the old one goes.
+int ob_rename_group(FNRuntime* runtime, OBClass handle, const char* name) {
+  return as_tool(runtime, [&](ObThis* s) {
+    const ClassPlace type = class_of(s, handle);
+    const uint16_t group = type.group->id;
+    save_copy(s, type, name, object_of(s, type).library);
+    return need(ob_delete_group(s, group), "the object can't be deleted under its old name");
+  });
+}
+
+int ob_find_orphan_class(FNRuntime* runtime, const char* library, const char* entry, int check_ancestor) {
+  return as_tool(
+      runtime, [&](ObThis* s) { return int(kx::ob_find_orphan_class(s, wide(library), wide(entry), check_ancestor)); });
+}
+
+int ob_nuke_orphan_class(FNRuntime* runtime, const char* library, const char* entry) {
+  return compiling(runtime, [&](ObThis* s) {
+    return compiled(s, kx::ob_nuke_orphan_class(s, wide(library), wide(entry)), "the menu has no such items");
+  });
+}
+
+int ob_create_interface_class(FNRuntime* runtime, OBClass type, const char* name, const char* library,
+                              const char* proxy_name) {
+  return compiling(runtime, [&](ObThis* s) {
+    need(is_identifier(wide(name)), quoted(name) + " is no name");
+    const OB_CLASS_HNDL mirrored = object_class_of(s, type).handle();
+    return compiled(s, kx::ob_create_interface_class(s, mirrored, wide(name), wide(library), wide(proxy_name)));
+  });
+}
+
+int ob_create_interface_in_library(FNRuntime* runtime, const OBClass* types, size_t count, const char* library,
+                                   int renew) {
+  return compiling(runtime, [&](ObThis* s) {
+    for (const OBClass type : given(types, count)) class_of(s, type);
+    return compiled(s, kx::ob_create_interface_in_library(s, {types, count}, wide(library), renew));
+  });
+}

@@ -1,0 +1,401 @@
+// include/kx/values.h: values, objects and calls.
+#include <charconv>
+
+#include "runtime/api/api.h"
+#include "runtime/engine/engine.h"
+#include "runtime/objmgr/objects/objects.h"
+#include "runtime/sysfuncs/format.h"
+
+using namespace kx;
+using namespace kx::api;
+
+namespace {
+
+template <class Number>
+std::u16string shortest_text(Number number) {
+  char text[32];
+  return to_utf16({text, std::to_chars(text, std::end(text), number).ptr});
+}
+
+std::u16string time_text(const DateTime& time) {
+  return FN_FormatDateTime(time.microseconds > 0 ? u"hh:mm:ss.ffffff" : u"hh:mm:ss", time);
+}
+
+std::u16string type_text(ObThis* s, const OBDATA& n) {
+  if (!n.is_array()) return std::u16string(ot_get_class_name(s, n));
+  return std::u16string(ot_get_class_name(s, n.type, n.group)) + ob_get_array_bounds_string(n);
+}
+
+template <class Number>
+std::optional<Number> number_in(std::string_view text) {
+  Number number;
+  const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), number);
+  return error == std::errc() && end == text.data() + text.size() ? std::optional(number) : std::nullopt;
+}
+
+template <class Number>
+std::optional<OBDATA> parse_number(std::string_view text, OBDATA (*node)(Number)) {
+  const std::optional<Number> number = number_in<Number>(text);
+  return number ? std::optional(node(*number)) : std::nullopt;
+}
+
+std::optional<OBDATA> parse_date(ObThis* s, std::u16string_view text, uint16_t type, DateKind kind) {
+  DateTime value;
+  return datetime_parse(value, text, kind) ? std::optional(node_date(s, value, type)) : std::nullopt;
+}
+
+std::optional<OBDATA> parse(ObThis* s, OB_CLASS_HNDL handle, const char* text) {
+  const std::u16string t = wide(text);
+  const uint16_t type = handle_class(handle);
+  switch (type) {
+    case type_integer: return parse_number(text, node_integer);
+    case type_uint: return parse_number(text, node_uint);
+    case type_long: return parse_number(text, node_long);
+    case type_ulong: return parse_number(text, node_ulong);
+    case type_longlong: return parse_number(text, node_longlong);
+    case type_real: return parse_number(text, node_real);
+    case type_double: return parse_number(text, node_double);
+    case type_string: return node_string(s, t);
+    case type_date: return parse_date(s, t, type, DateKind::date);
+    case type_time: return parse_date(s, t, type, DateKind::time);
+    case type_datetime: return parse_date(s, t, type, DateKind::datetime);
+  }
+  if (Decimal d; type == type_decimal && dec_from_string(d, t)) return node_decimal(s, d);
+  if (type == type_character && t.size() <= 1) return node_character(t[0]);
+  if (type == type_boolean && (same_name(t, u"true") || same_name(t, u"false"))) return node_boolean(t.size() == 4);
+  if (type < 0x4000) return {};
+  for (const EnumValueInfo& one : kx::ob_get_enum_info(s, handle))
+    if (same_name(one.name, t)) return node_enumerated(uint16_t(one.value), type, handle_group(handle));
+  return {};
+}
+
+OB_CLASS_HNDL type_named(ObThis* s, const char* name) {
+  const OB_CLASS_HNDL type = ob_get_class_from_name(s, wide(name));
+  need(handle_class(type) != no_class, "there is no type " + quoted(name));
+  return type;
+}
+
+const OBDATA& number_of(ObThis* s, const OBValue* value) {
+  const OBDATA& n = node_of(s, value);
+  const bool counts = is_numeric(n.type) || n.type == type_boolean || n.is_enumerated() || n.is_null();
+  if (!counts || n.is_array()) fail("a value of type " + to_utf8(type_text(s, n)) + " is no number");
+  return n;
+}
+
+const ScriptArray& array_of(ObThis* s, const OBValue* value) {
+  const OBDATA& n = node_of(s, value);
+  need(n.is_array() && n.array, "the value is no array");
+  return *n.array;
+}
+
+// Each value is handed over itself, since which parameters are `ref` shows only in the call. A posted one gets copies.
+class Arguments {
+ public:
+  Arguments(ObThis* s, std::span<OBValue* const> values, bool posted) : session_(s) {
+    for (const OBValue* value : values) node_of(s, value);
+    for (OBValue* value : values) {
+      OBDATA& argument = all.emplace_back(node_borrowed(value->node));
+      if (posted) argument.flags |= mode_readonly;
+      else rtReferenceArgCreate(s, argument, value->node);
+    }
+  }
+  ~Arguments() {
+    for (OBDATA& argument : all) rtReferenceArgFree(session_, argument);
+  }
+  std::vector<OBDATA> all;
+
+ private:
+  ObThis* const session_;
+};
+
+int32_t invoke(ObThis* s, const OBValue* receiver, std::u16string_view name, std::span<OBDATA> arguments, int flags,
+               OBDATA& result) {
+  const bool event = flags & RT_EVENT, posted = flags & RT_POST;
+  const auto count = uint32_t(arguments.size());
+  OB_OBJECT_BASE* const object = receiver ? &object_of(s, receiver) : nullptr;
+  if (object && object->isNonLocal())
+    return posted ? object->invokeDynamicAsync(object->getClassInfo(), event, name, count, arguments.data())
+                  : object->invokeDynamic(object->getClassInfo(), event, name, count, arguments.data(), result);
+  const ClassPlace owner = object ? kx::ob_get_obinst_class_hndl(object) : kx::ob_get_global_func_index(s, name).owner;
+  if (!owner) return call_no_routine;
+  OB_RUNTIME_CLASS& type = *ob_get_runtime_class(s, owner.group, owner.id());
+  return posted ? type.invokeDynamicAsync(s, object, event, name, arguments)
+                : type.invokeDynamic(s, object, event, name, arguments, result);
+}
+
+const char* why_not_called(int32_t status) {
+  static constexpr std::pair<int32_t, const char*> reasons[] = {
+      {call_no_routine, " doesn't exist, or not for such arguments"},
+      {call_wrong_count, " takes another number of arguments"},
+      {call_not_accessible, " can't be called from here"},
+      {call_bad_reference, " needs a value of the very same type for a ref parameter"},
+      {call_ambiguous, " is ambiguous with these arguments"}};
+  for (const auto& [code, text] : reasons)
+    if (status == code || status == event_form(code)) return text;
+  if (status == call_stopped || status == call_was_stopping) return " didn't end, since the application has halted";
+  return status < 0 ? " can't be called" : nullptr;
+}
+
+}  // namespace
+
+// ---- For the other families
+
+namespace kx::api {
+
+OBValue* new_value(ObThis* s, const OBDATA& from) {
+  auto made = std::make_unique<OBValue>();
+  OBValue* const value = made.get();
+  host(s).values[value] = std::move(made);
+  OBDATA n = node_borrowed(from);
+  n.flags &= flag_null | places_mask | style_mask | flag_array;
+  if (!n.is_object()) return value->node = ot_own_value(s, n), value;
+  if (const ClassPlace own = kx::ob_get_obinst_class_hndl(n.object); own && n.type == no_class)
+    n.type = own.id(), n.group = own.group->id;
+  n.mark = mark_owned;
+  value->node = n;
+  if (n.object) n.object->addHolder(&value->node, true, false);
+  return value;
+}
+
+OBValue* take_value(ObThis* s, OBDATA result) {
+  OBValue* const value = new_value(s, result.type == type_void ? node_null(type_any) : result);
+  if (!result.is_object()) ot_free_out_node(s, result);
+  return value;
+}
+
+OBDATA& node_of(ObThis* s, const OBValue* value) {
+  const auto found = host(s).values.find(value);
+  if (found == host(s).values.end()) fail("the runtime has no such value");
+  return found->second->node;
+}
+
+OB_OBJECT_BASE& object_of(ObThis* s, const OBValue* value) {
+  const OBDATA& n = node_of(s, value);
+  if (!n.is_object() || !n.object) fail("the value has no object");
+  return *n.object;
+}
+
+// The same in every country, and exact, so that it can be read back.
+std::u16string value_text(ObThis* s, const OBDATA& n) {
+  if (n.is_array()) return n.array ? format_text(u"%d items", int(n.array->count)) : u"";
+  if (n.is_object()) return n.object ? std::u16string(n.object->getClassName()) : u"";
+  if (n.is_null()) return {};
+  if (n.is_enumerated()) return std::u16string(ob_get_enum_value_name(s, class_handle(n.group, n.type), int16_t(n.u)));
+  switch (n.type) {
+    case type_real: return shortest_text(n.real());
+    case type_double: return shortest_text(n.d);
+    case type_decimal: return dec_to_string(decimal_of(n));
+    case type_string:
+    case type_character: return ot_get_string_value(n);
+    case type_boolean: return n.u ? u"true" : u"false";
+    case type_blob: return format_text(u"%d bytes", int(n.style() == style_heap ? bytes_of(n).size() : 0));
+    case type_date: return FN_FormatDateTime(u"yyyy-mm-dd", date_of(n));
+    case type_time: return time_text(date_of(n));
+    case type_datetime: return FN_FormatDateTime(u"yyyy-mm-dd", date_of(n)) + u" " + time_text(date_of(n));
+    default: return is_numeric(n.type) ? longlong_text(ot_get_longlong_value(n)) : u"";
+  }
+}
+
+void assign(ObThis* s, const OBDATA& place, OBDATA reference, const OBDATA& value) {
+  const bool null = value.is_null() && !value.is_array() && !value.is_object(), any = reference.ref->type == type_any;
+  const bool same_shape = place.is_array() == value.is_array();
+  const bool fits = any || null || (same_shape && !ot_check_types(s, DeclaredType(place), DeclaredType(value)));
+  OT_EXPR_STACK_SLOT slot;
+  if (fits && null && !any) {
+    ot_assign_ref_null(s, reference.ref);
+  } else if (fits) {
+    slot.set(node_borrowed(value));
+    if (!any && !place.is_array() && !place.is_class()) ot_convert_value(s, slot, place.type);
+    if (!any && place.is_array() && place.array && value.array)
+      slot.node = node_array(ot_convert_array(s, slot.node, place.array->item_class(), place.array->bounds()),
+                             place.type, place.group);
+    if (!any && place.is_object() && value.object)
+      ot_check_obinst_assign(s, value.object, class_handle(place.group, place.type));
+    if (!s->engine.pending_exception) ot_assign_ref_any(s, reference.ref, slot.node);
+  }
+  rtReferenceArgFree(s, reference);
+  throw_pending(s);
+  if (!fits) fail(to_utf8(type_text(s, value) + u" can't be assigned to " + type_text(s, place)));
+}
+
+}  // namespace kx::api
+
+// ---- Making values
+
+OBValue* rt_value_of_number(FNRuntime* runtime, int64_t number) {
+  const OBDATA n = number == int32_t(number) ? node_long(int32_t(number)) : node_longlong(number);
+  return with(runtime, [&](ObThis* s) { return new_value(s, n); });
+}
+
+OBValue* rt_value_of_double(FNRuntime* runtime, double number) {
+  return with(runtime, [&](ObThis* s) { return new_value(s, node_double(number)); });
+}
+
+OBValue* rt_value_of_string(FNRuntime* runtime, const char* text) {
+  return with(runtime, [&](ObThis* s) { return take_value(s, node_string(s, wide(text))); });
+}
+
+OBValue* rt_value_of_blob(FNRuntime* runtime, const void* bytes, size_t size) {
+  return with(runtime, [&](ObThis* s) {
+    need(size <= INT32_MAX, "the blob is too long");
+    return take_value(s, node_blob(s, given(static_cast<const uint8_t*>(bytes), size)));
+  });
+}
+
+OBValue* rt_value_parse(FNRuntime* runtime, const char* type_name, const char* text) {
+  return with(runtime, [&](ObThis* s) {
+    const OB_CLASS_HNDL type = type_named(s, type_name);
+    std::optional<OBDATA> n = text ? parse(s, type, text) : ot_init_node_for_type(s, type);
+    if (!n) fail(quoted(text) + " is no " + type_name);
+    if (!text) n->flags |= flag_null;
+    OBValue* const value = take_value(s, *n);
+    if (handle_class(type) == type_any) value->node.flags |= flag_any;
+    return value;
+  });
+}
+
+OBValue* rt_value_of_array(FNRuntime* runtime, const char* item_type, OBValue* const* items, size_t count) {
+  return with(runtime, [&](ObThis* s) {
+    const Scripts scripts(s);
+    const OB_CLASS_HNDL type = type_named(s, item_type);
+    need(count <= ScriptArray::max_items, "the array is too long");
+    ScriptArray* const array = ot_array_create_unbounded(s, type, ot_type_node_flags(s, type), uint32_t(count));
+    throw_pending(s);
+    OBDATA n = node_array(array, handle_class(type), handle_group(type));
+    try {
+      for (uint32_t i = 0; const OBValue* item : given(items, count)) {
+        const OBDATA& value = node_of(s, item);
+        OBDATA reference, &place = *array->at(i++);
+        rtReferenceArgCreate(s, reference, place);
+        assign(s, place, reference, value);
+      }
+    } catch (...) {
+      ot_free_out_node(s, n);
+      throw;
+    }
+    OBValue* const value = new_value(s, node_null(type_any));
+    return value->node = n, value;
+  });
+}
+
+OBValue* rt_create_obinst(FNRuntime* runtime, const char* class_name) {
+  return with(runtime, [&](ObThis* s) {
+    need(!host(s).is_tool, "this runtime can't run scripts");
+    const Scripts scripts(s);
+    OB_OBJECT_BASE* const object = kx::rt_create_obinst(s, wide(class_name));
+    if (object && s->engine.pending_exception) ob_let_go(s, object);
+    throw_pending(s);
+    need(object, "no object of the class " + quoted(class_name) + " can be created");
+    return new_value(s, node_object(object, no_class, no_group));
+  });
+}
+
+int rtDataCopy(FNRuntime* runtime, OBValue* to, const OBValue* from) {
+  return with(runtime, [&](ObThis* s) {
+    const Scripts scripts(s);
+    OBDATA reference, &place = node_of(s, to), &value = node_of(s, from);
+    if (to == from) return 1;
+    rtReferenceArgCreate(s, reference, place);
+    return assign(s, place, reference, value), 1;
+  });
+}
+
+void rtDataFree(FNRuntime* runtime, OBValue* value) {
+  try {
+    const Call call(runtime);
+    const Scripts scripts(call.session);
+    if (const auto entry = host(call.session).values.extract(value)) ot_free_out_node(call.session, value->node);
+  } catch (...) {  // nothing is left to be freed, and the last error stays
+  }
+}
+
+// ---- Reading them
+
+int rt_value_is_null(FNRuntime* runtime, const OBValue* value) {
+  return with(runtime, [&](ObThis* s) {
+    const OBDATA& n = node_of(s, value);
+    return n.is_object() ? !n.object : n.is_null();
+  });
+}
+
+const char* rt_value_type(FNRuntime* runtime, const OBValue* value) {
+  return with(runtime, [&](ObThis* s) { return answer_text(type_text(s, node_of(s, value))); });
+}
+
+const char* rt_value_text(FNRuntime* runtime, const OBValue* value) {
+  return with(runtime, [&](ObThis* s) { return answer_text(value_text(s, node_of(s, value))); });
+}
+
+int64_t rt_value_number(FNRuntime* runtime, const OBValue* value) {
+  return with(runtime, [&](ObThis* s) -> int64_t {
+    const OBDATA& n = number_of(s, value);
+    return n.is_null() ? 0 : is_numeric(n.type) ? ot_get_longlong_value(n) : int16_t(n.u);
+  });
+}
+
+double rt_value_double(FNRuntime* runtime, const OBValue* value) {
+  return with(runtime, [&](ObThis* s) -> double {
+    const OBDATA& n = number_of(s, value);
+    return n.is_null() ? 0 : is_numeric(n.type) ? ot_get_double_value(n) : int16_t(n.u);
+  });
+}
+
+const void* rt_value_bytes(FNRuntime* runtime, const OBValue* value, size_t* size) {
+  return with(runtime, [&](ObThis* s) {
+    const OBDATA& n = node_of(s, value);
+    need(n.type == type_blob && !n.is_array(), "the value is no blob");
+    const std::span<const uint8_t> bytes = n.style() == style_heap ? bytes_of(n) : std::span<const uint8_t>();
+    given(size) = bytes.size();
+    return Answer().finish_bytes(bytes.data(), bytes.size());
+  });
+}
+
+size_t rt_value_count(FNRuntime* runtime, const OBValue* value) {
+  return with(runtime, [&](ObThis* s) { return array_of(s, value).count; });
+}
+
+OBValue* rt_value_item(FNRuntime* runtime, const OBValue* value, size_t index) {
+  return with(runtime, [&](ObThis* s) {
+    const ScriptArray& array = array_of(s, value);
+    need(index < array.count, "the array has no such item");
+    return new_value(s, *array.at(uint32_t(index)));
+  });
+}
+
+// ---- Objects and calls
+
+OBClass ob_get_obinst_class_hndl(FNRuntime* runtime, const OBValue* object) {
+  return with(runtime, [&](ObThis* s) { return handle_of(kx::ob_get_obinst_class_hndl(&object_of(s, object))); });
+}
+
+int ob_destroy_obinst(FNRuntime* runtime, const OBValue* object) {
+  return with(runtime, [&](ObThis* s) {
+    const Scripts scripts(s);
+    object_of(s, object).destroy(true);
+    return throw_pending(s), 1;
+  });
+}
+
+OBValue* const* ob_get_group_instlist_as_shlist(FNRuntime* runtime, OBClass type, size_t* count) {
+  return with(runtime, [&](ObThis* s) {
+    const auto objects = kx::ob_get_group_instlist_as_shlist(s, class_of(s, type).group->id);
+    return answer_list(objects, &given(count),
+                       [s](Answer&, OB_OBJECT_BASE* o) { return new_value(s, node_object(o, no_class, no_group)); });
+  });
+}
+
+OBValue* rtRoutineExecByName(FNRuntime* runtime, const OBValue* object, const char* name, OBValue* const* values,
+                             size_t count, int flags) {
+  return with(runtime, [&](ObThis* s) {
+    need(!host(s).is_tool, "this runtime can't run scripts");
+    const Scripts scripts(s);
+    const Arguments arguments(s, given(values, count), flags & RT_POST);
+    std::vector<OBDATA> handed_over = arguments.all;
+    OBDATA result;
+    const char* const why = why_not_called(invoke(s, object, wide(name), handed_over, flags, result));
+    if (!why && !s->engine.pending_exception) return take_value(s, result);
+    if (!result.is_object()) ot_free_out_node(s, result);
+    throw_pending(s);
+    fail(quoted(name) + why);
+  });
+}

@@ -1,0 +1,304 @@
+// include/kx/values.h: variables and fields. A record keeps the way to its variable and no address, since arrays
+// shrink, objects end and groups are unloaded while the host still has it.
+#include "runtime/api/api.h"
+#include "runtime/engine/engine.h"
+#include "runtime/objmgr/groups/loader.h"
+#include "runtime/objmgr/objects/objects.h"
+
+using namespace kx;
+using namespace kx::api;
+
+namespace {
+
+struct Way {
+  enum Kind : uint8_t { local, of_group, field, indirect, declared, itself };  // `itself`: this or parent
+  Kind kind;
+  ObThis* session;
+  OB_CLASS_HNDL type = 0;  // of_group: only the group; declared: the class
+  uint16_t index = 0;
+  uint32_t level = 0;  // of a local's script, from the outermost
+  uint64_t stop = 0;   // at which that was seen
+  std::u16string name = {};
+  std::vector<uint32_t> items = {};  // an item of an array can hold another one
+};
+
+}  // namespace
+
+struct OBPlace : Way {
+  OBPlace(Way way, OB_OBJECT_BASE* object) : Way(std::move(way)), holder(node_object(object, no_class, no_group)) {
+    if (object) object->addHolder(&holder, false, false);
+  }
+  ~OBPlace() {
+    if (holder.object) ob_clear_instance_ref_no_del(session, &holder);
+  }
+  OBPlace(const OBPlace&) = delete;
+
+  OBDATA holder;  // of the object, if there is one; emptied when that ends
+};
+
+namespace {
+
+uint32_t visible_scripts(ObThis* s) {
+  uint32_t count = 0;
+  while (rt_code_place(s, count)) ++count;
+  return count;
+}
+
+const OBPlace& place_of(ObThis* s, const OBVariable* variable) {
+  const OBPlace& place = given(given(variable).place);
+  need(place.session == s, "the variable belongs to another runtime");
+  const bool of_object = place.kind == Way::field || place.kind == Way::indirect || place.kind == Way::itself;
+  need(!of_object || place.holder.object, "the variable's object has ended");
+  return place;
+}
+
+uint32_t depth_of(ObThis* s, const OBPlace& place) {
+  const uint32_t scripts = visible_scripts(s);
+  need(place.stop == host(s).stop && place.level <= scripts, "the variable's script has gone on, or is taken off");
+  return scripts - place.level;
+}
+
+const VariableInfo* named(const VariableList& list, std::u16string_view name) {
+  const auto at = std::ranges::find_if(list, [&](const VariableInfo& one) { return same_name(one.name, name); });
+  return at == list.end() ? nullptr : &*at;
+}
+
+// Null for what can only be read.
+OBDATA* whole_node(ObThis* s, const OBPlace& place) {
+  switch (place.kind) {
+    case Way::local: return rt_frame_variable(s, depth_of(s, place), place.index);
+    case Way::of_group: return ob_get_shared_var_node(s, ob_group_data_srch(s, handle_group(place.type)), place.index);
+    case Way::field: return place.holder.object->getFieldRef(place.index);
+    default: return nullptr;
+  }
+}
+
+OBDATA* item_node(OBDATA* node, const OBPlace& place) {
+  for (const uint32_t item : place.items) {
+    need(node->is_array() && node->array && item < node->array->count, "the array has no such item any more");
+    node = node->array->at(item);
+  }
+  return node;
+}
+
+OBDATA value_of(ObThis* s, const OBPlace& place) {
+  OBDATA whole = place.holder;
+  if (const OBDATA* node = whole_node(s, place)) {
+    whole = *node;
+  } else if (place.kind == Way::declared) {
+    const VariableList fields = kx::ob_get_class_field_info(s, class_of(s, place.type));
+    whole = given(named(fields, place.name)).value;
+  } else if (place.kind == Way::indirect) {
+    const OBDATA* const result = ob_get_indirect_obdata(s, place.holder.object, place.name);
+    throw_pending(s);
+    need(result, "the field can't be read as a whole");
+    whole = *result;
+  } else {
+    need(place.kind == Way::itself, "the variable is no longer there");
+  }
+  return node_borrowed(*item_node(&whole, place));
+}
+
+OBVariable record(Answer& answer, ObThis* s, const VariableInfo& v, Way way, OB_OBJECT_BASE* object) {
+  const OBDATA& n = v.value;
+  const bool has_object = n.is_object() && n.object;
+  const auto flag = [](bool holds, uint32_t bit) { return holds ? bit : 0; };
+  const bool fixed = !v.writable || way.kind == Way::declared || way.kind == Way::itself;
+  return {answer.text(v.name),
+          answer.text(v.type_name),
+          answer.text(v.bounds ? ob_format_array_bounds(*v.bounds) : u""),
+          answer.text(v.indirect ? u"" : value_text(s, n)),
+          flag(v.constant, OB_CONSTANT) | flag(v.indirect, OB_INDIRECT) | flag(v.inherited, OB_INHERITED) |
+              flag(v.built_in, OB_BUILT_IN) | flag(!v.indirect && (n.is_object() ? !n.object : n.is_null()), OB_NULL) |
+              flag(n.is_array(), OB_ARRAY) | flag(has_object, OB_OBJECT) | flag(fixed, OB_READ_ONLY),
+          v.access,
+          v.read,
+          v.write,
+          v.watchpoint ? v.watchpoint->id : 0,
+          &answer.make<OBPlace>(std::move(way), object)};
+}
+
+// Variables that are reached alike.
+struct Found {
+  VariableList list;
+  Way way;
+  OB_OBJECT_BASE* object = nullptr;
+
+  OBVariable operator()(Answer& answer, const VariableInfo& v) const {
+    Way own = way;
+    own.index = v.index;
+    own.name = v.name;
+    if (way.kind == Way::field && (v.indirect || v.constant)) own.kind = v.indirect ? Way::indirect : Way::declared;
+    return record(answer, way.session, v, std::move(own), object);
+  }
+  const OBVariable* all(size_t* count) const { return answer_list(list, count, *this); }
+  const OBVariable* one(const char* name) const {
+    const VariableInfo* const v = named(list, wide(name));
+    need(v, "there is no variable " + quoted(name));
+    Answer answer;
+    return answer.finish((*this)(answer, *v));
+  }
+};
+
+Found locals(ObThis* s) {
+  need(host(s).stop, "no script has been stopped");
+  return {kx::ob_get_local_var_info(s), {Way::local, s, 0, 0, visible_scripts(s), host(s).stop}};
+}
+
+Found of_group(ObThis* s, uint16_t group, VariableList list) {
+  return {std::move(list), {Way::of_group, s, class_handle(group, no_class)}};
+}
+
+// An object has no room for its constants, so their values are the class's.
+Found fields(ObThis* s, OB_OBJECT_BASE& object) {
+  const ClassPlace type = kx::ob_get_obinst_class_hndl(&object);
+  Found found{kx::ob_get_obinst_field_info(s, &object, false), {Way::field, s, type.handle()}, &object};
+  if (std::ranges::none_of(found.list, &VariableInfo::constant)) return found;
+  const VariableList declared = kx::ob_get_class_field_info(s, type);
+  for (VariableInfo& field : found.list)
+    if (const VariableInfo* first = field.constant ? named(declared, field.name) : nullptr) field.value = first->value;
+  return found;
+}
+
+// "[2]", "[0,3]"
+std::u16string subscripts(const ScriptArray& array, uint64_t index) {
+  std::u16string text;
+  for (const ArrayBound& bound : ob_get_array_info(array)) {
+    text += (text.empty() ? u"[" : u",") + longlong_text(bound.lower + int64_t(index % bound.extent()));
+    index /= bound.extent();
+  }
+  return text + u"]";
+}
+
+const OBVariable* items(ObThis* s, const OBPlace& place, ScriptArray& array, size_t first, size_t most, size_t* count) {
+  std::vector<uint32_t> indexes;
+  for (size_t i = first; i < array.count && indexes.size() < most; ++i) indexes.push_back(uint32_t(i));
+  return answer_list(indexes, count, [&](Answer& answer, uint32_t i) {
+    const std::u16string name = subscripts(array, i);
+    VariableInfo info;
+    info.name = name;
+    info.type_name = ot_get_class_name(s, array.empty.type, array.empty.group);
+    info.value = *array.at(i);
+    info.watchpoint = rt_find_watchpoint_for_node(s, array.at(i));
+    Way way = place;
+    way.items.push_back(i);
+    return record(answer, s, info, std::move(way), place.holder.object);
+  });
+}
+
+}  // namespace
+
+WatchTarget kx::api::watch_target(ObThis* s, const OBVariable& variable) {
+  const OBPlace& place = place_of(s, &variable);
+  WatchTarget target{.index = place.index};
+  if (place.kind == Way::local) target.frame = depth_of(s, place);
+  if (place.kind == Way::field) target.object = place.holder.object;
+  if (place.kind == Way::of_group) target.variable = whole_node(s, place);
+  if (!place.items.empty()) target.item = place.items.front();
+  return place.items.size() > 1 ? WatchTarget() : target;
+}
+
+// ---- Lists
+
+const OBVariable* ob_get_local_var_info(FNRuntime* runtime, size_t* count) {
+  return with(runtime, [&](ObThis* s) { return locals(s).all(count); });
+}
+
+const OBVariable* ob_get_shared_var_info(FNRuntime* runtime, OBClass type, int scope, size_t* count) {
+  return with(runtime, [&](ObThis* s) {
+    need(scope >= 1 && scope <= 3, "there is no such scope");
+    const uint16_t group = class_of(s, type).group->id;
+    return of_group(s, group, kx::ob_get_shared_var_info(s, group, VariableScope(scope))).all(count);
+  });
+}
+
+const OBVariable* ob_get_obinst_field_info(FNRuntime* runtime, const OBValue* object, size_t* count) {
+  return with(runtime, [&](ObThis* s) { return fields(s, object_of(s, object)).all(count); });
+}
+
+const OBVariable* ob_get_class_field_info(FNRuntime* runtime, OBClass type, size_t* count) {
+  return with(runtime, [&](ObThis* s) {
+    return Found{kx::ob_get_class_field_info(s, object_class_of(s, type)), {Way::declared, s, type}}.all(count);
+  });
+}
+
+const OBVariable* ob_get_instance_field_info(FNRuntime* runtime, OBClass type, size_t* count) {
+  return with(runtime, [&](ObThis* s) {
+    return Found{kx::ob_get_instance_field_info(s, object_class_of(s, type)), {Way::declared, s, type}}.all(count);
+  });
+}
+
+const OBVariable* ob_get_member_info(FNRuntime* runtime, const OBVariable* variable, size_t first, size_t most,
+                                     size_t* count) {
+  return with(runtime, [&](ObThis* s) {
+    const OBPlace& place = place_of(s, variable);
+    need(place.kind != Way::indirect, "an indirect field has only a value");
+    const OBDATA value = value_of(s, place);
+    if (value.is_array() && value.array) return items(s, place, *value.array, first, most, count);
+    need(value.is_object() && value.object, "the variable has neither an object nor an array");
+    Found found = fields(s, *value.object);
+    found.list.erase(found.list.begin(), found.list.begin() + ptrdiff_t(std::min(first, found.list.size())));
+    found.list.resize(std::min(most, found.list.size()));
+    return found.all(count);
+  });
+}
+
+// ---- By name
+
+const OBVariable* ob_named_local_var_info(FNRuntime* runtime, const char* name) {
+  return with(runtime, [&](ObThis* s) {
+    const std::optional<VariableInfo> special = ob_named_special_var_info(s, wide(name));
+    return (special ? Found{{*special}, {Way::itself, s}, special->value.object} : locals(s)).one(name);
+  });
+}
+
+const OBVariable* ob_named_shared_var_info(FNRuntime* runtime, OBClass type, const char* name) {
+  return with(runtime, [&](ObThis* s) {
+    const uint16_t group = class_of(s, type).group->id;
+    return of_group(s, group, kx::ob_get_shared_var_info(s, group, VariableScope::both)).one(name);
+  });
+}
+
+const OBVariable* ob_named_global_var_info(FNRuntime* runtime, const char* name) {
+  return with(runtime, [&](ObThis* s) {
+    const std::optional<VariableInfo> info = kx::ob_named_global_var_info(s, wide(name));
+    need(info.has_value(), "there is no variable " + quoted(name));
+    return of_group(s, ob_global_decl_search(s, wide(name)).group, {*info}).one(name);
+  });
+}
+
+const OBVariable* ob_named_field_info(FNRuntime* runtime, const OBValue* object, const char* name) {
+  return with(runtime, [&](ObThis* s) { return fields(s, object_of(s, object)).one(name); });
+}
+
+// ---- Their values
+
+OBValue* ob_get_variable_value(FNRuntime* runtime, const OBVariable* variable) {
+  return with(runtime, [&](ObThis* s) {
+    const Scripts scripts(s);
+    const OBPlace& place = place_of(s, variable);
+    OBValue* const value = new_value(s, value_of(s, place));
+    if (place.kind == Way::indirect) rtReturnValFree(s);
+    return value;
+  });
+}
+
+int ob_set_variable_value(FNRuntime* runtime, const OBVariable* variable, const OBValue* from) {
+  return with(runtime, [&](ObThis* s) {
+    const Scripts scripts(s);
+    const OBPlace& place = place_of(s, variable);
+    const OBDATA& value = node_of(s, from);
+    const std::string refusal = quoted(variable->name) + " can't be set";
+    need(!(variable->flags & OB_READ_ONLY), refusal);
+    if (place.kind == Way::indirect) {
+      const bool set = ob_set_indirect_obdata(s, place.holder.object, place.name, value);
+      return throw_pending(s), need(set, refusal);
+    }
+    OBDATA* const whole = whole_node(s, place);
+    need(whole, refusal);
+    OBDATA reference, &node = *item_node(whole, place);
+    if (place.kind != Way::field || !place.items.empty()) rtReferenceArgCreate(s, reference, node);
+    else reference = ob_instance_fldupdate_refpkt(s, place.holder.object, place.index);
+    return assign(s, node, reference, value), 1;
+  });
+}

@@ -1,0 +1,124 @@
+#include "runtime/build/symbols.h"
+
+#include <algorithm>
+#include <unordered_set>
+
+#include "platform/file/paths.h"
+#include "platform/library/library.h"
+#include "platform/text/text.h"
+#include "runtime/objmgr/groups/loader.h"
+
+namespace kx {
+namespace {
+
+constexpr uint16_t none = 0xFFFF;
+
+bool is_object_type(ObThis* s, OB_GROUP_DATA* group, uint16_t type) {
+  return type >= 0x4000 && ob_find_class(s, group, type).is_object();
+}
+
+std::optional<Symbol> variable(ObThis* s, OB_GROUP_DATA* group, uint16_t index, Symbol::Scope scope) {
+  if (!group || index >= group->shared.entries.size()) return {};
+  return Symbol{.scope = scope, .is_object = is_object_type(s, group, group->shared.entries[index].node.type)};
+}
+
+// The group's table also has its global variables, and those of others that it uses.
+std::optional<Symbol> shared_variable(ObThis* s, OB_GROUP_DATA& group, std::u16string_view name) {
+  const uint16_t index = ob_looksym_reference(group.shared, name);
+  if (index == none || group.shared.entries[index].reference_kind()) return {};
+  if (ob_glbsym_decl_search(group, name, GlobalSymbol::variable)) return {};
+  return variable(s, &group, index, Symbol::shared);
+}
+
+std::optional<Symbol> field(ObThis* s, const ClassPlace& type, std::u16string_view name, Symbol::Scope scope) {
+  const FieldPlace f = type ? ob_type_field_ref(s, type, name) : FieldPlace();
+  if (!f) return {};
+  return Symbol{scope, f.owner, f.entry->node.flags >> access_shift == access_private,
+                is_object_type(s, f.owner.group, f.entry->node.type)};
+}
+
+bool is_elsewhere(const OB_PROTOTYPE& p) {
+  return p.kind() == OB_PROTOTYPE::external || p.kind() == OB_PROTOTYPE::native || p.kind() == OB_PROTOTYPE::procedure;
+}
+
+std::vector<uint16_t> slots_in_table(ObThis* s, const ClassPlace& type, bool events, bool all) {
+  std::vector<uint16_t> slots;
+  for (uint16_t slot = 0; slot < type.entry->vtable.size(); ++slot) {
+    const OB_PROTOTYPE* const p = ob_type_vtable_module_srch(s, type, slot).prototype;
+    if (p && p->is_event() == events && (all ? p->kind() != OB_PROTOTYPE::procedure : !is_elsewhere(*p)))
+      slots.push_back(slot);
+  }
+  return slots;
+}
+
+}  // namespace
+
+std::optional<Symbol> ob_symbol_search_extended(ObThis* s, const ClassPlace& type, std::u16string_view name,
+                                                bool fields_only, bool from_ancestor) {
+  if (!fields_only) {
+    if (const auto shared = type ? shared_variable(s, *type.group, name) : std::nullopt) return shared;
+    const GlobalDeclaration declared = ob_global_decl_search(s, name);
+    if (const auto global = variable(s, ob_group_data_srch(s, declared.group), declared.index, Symbol::global))
+      return global;
+  }
+  if (!type) return {};
+  if (const auto own = field(s, from_ancestor ? ob_get_parent_class(s, type) : type, name, Symbol::field)) return own;
+  ClassPlace around = type;
+  for (size_t left = type.group->types.classes.size(); left-- && (around = ob_get_within_class(s, around));)
+    if (const auto outer = field(s, around, name, Symbol::enclosing_field)) return outer;
+  return {};
+}
+
+std::vector<uint16_t> slots_of(const std::vector<PrototypePlace>& places) {
+  std::vector<uint16_t> slots;
+  std::unordered_set<uint16_t> seen{none};
+  for (const PrototypePlace& place : places)
+    if (seen.insert(place.slot).second) slots.push_back(place.slot);
+  return slots;
+}
+
+std::vector<uint16_t> ob_get_function_vtable_ids(ObThis* s, const ClassPlace& type, bool all, bool with_ancestors) {
+  if (with_ancestors) return slots_in_table(s, type, false, all);
+  std::vector<PrototypePlace> own = ob_get_type_proto_names(s, type, RoutineFilter::functions, false);
+  std::erase_if(own, [&](const PrototypePlace& p) { return !all && is_elsewhere(*p.prototype); });
+  return slots_of(own);
+}
+
+std::vector<uint16_t> ob_get_event_vtable_ids(ObThis* s, const ClassPlace& type, bool all) {
+  return slots_in_table(s, type, true, all);
+}
+
+// The compiler numbers a class's routines in the order of the source.
+std::optional<SourceKey> ob_script_key(ObThis* s, const ClassPlace& type, uint16_t slot) {
+  const PrototypePlace found = ob_type_vtable_module_srch(s, type, slot);
+  if (!found) return {};
+  const OB_PROTOTYPE& wanted = *found.prototype;
+  const std::u16string_view name = prototype_name(*found.owner.group, wanted);
+  const uint16_t routine = found.owner == type ? wanted.routine : none;
+  const auto stands_before = [&](const OB_PROTOTYPE& p) {
+    return p.routine < routine && p.is_event() == wanted.is_event() && !is_elsewhere(p) &&
+           same_name(prototype_name(*type.group, p), name);
+  };
+  return SourceKey{SourceKind::script, type.name(), name, wanted.is_event(),
+                   uint32_t(std::ranges::count_if(type.entry->prototypes, stands_before))};
+}
+
+bool obUpdateSrcLastEdit(const std::u16string& library, std::u16string_view entry, std::u16string_view type,
+                         uint16_t slot) {
+  Library file(native_path(library), Library::read_write);
+  const std::unique_ptr<OB_GROUP_DATA> group = ob_read_group(file, entry, SessionMode::compile_planning).group;
+  if (!group) return false;
+  const auto is_wanted = [&](const ClassSlot& c) {
+    return c->descriptor.in_use() && c->descriptor.kind() == OB_TYPE_DESCRIPT::a_class &&
+           same_name(type_name(*group, *c), type);
+  };
+  const auto found = std::ranges::find_if(group->types.classes, is_wanted);
+  if (found == group->types.classes.end()) return false;
+  (*found)->header.current_routine = slot;
+  const std::vector<uint8_t> bytes = ob_group_write(*group);
+  file.write(entry, std::as_bytes(std::span(bytes)));
+  file.commit();
+  return true;
+}
+
+}  // namespace kx

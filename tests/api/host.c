@@ -1,0 +1,169 @@
+/* A host: it runs an application, calls its scripts, and is told what went wrong. */
+#include <kx/classes.h>
+#include <kx/values.h>
+#include <string.h>
+
+#include "check.h"
+
+static const OBSource sources[] = {
+    {"app.kxl", "shop.sra",
+     "global type shop from application\nend type\n"
+     "global variables\n long g_code\n string g_log\nend variables\n"
+     "event open (string line)\n g_log += 'open '\n if line = 'fail' then g_code = 1 / g_code\n"
+     " g_code = len(line)\nend event\n"
+     "event close\n message.longparm = g_code\nend event\n"},
+    {"app.kxl", "n_order.sru",
+     "global type n_order from nonvisualobject\n long total\n decimal(2) price\n string tags[]\n n_order next\n"
+     " constant long LIMIT = 9\n long twice get get_twice set set_twice\nend type\n"
+     "private function long get_twice ()\n return total * 2\nend function\n"
+     "private subroutine set_twice (long n)\n total = n / 2\nend subroutine\n"
+     "function long add (long items[], ref string note)\n long i\n for i = 1 to upperbound(items)\n"
+     "  total += items[i]\n end for\n note += '!'\n return total\nend function\n"
+     "function long share (int n)\n return total / n\nend function\n"
+     "event logged (string text)\n g_log += text\nend event\n"
+     "event destructor\n g_log += 'gone '\nend event\n"},
+    {"app.kxl", "f_same.srf", "global function any f_same (any a)\n garbagecollect()\n return a\nend function\n"},
+    {"app.kxl", "f_peek.srf", "global function boolean f_peek ()\n return fileopen('app.kxl') > 0\nend function\n"}};
+
+static const char* const library = "app.kxl";
+static const FNOptions shop = {&library, 1, "shop", 0};
+static FNRuntime* rt;
+
+static const char* text(const OBValue* value) { return value ? kept(rt_value_text(rt, value)) : NULL; }
+static const OBVariable* field(const OBValue* o, const char* name) { return kept(ob_named_field_info(rt, o, name)); }
+static const char* global_log(void) {
+  return text(ob_get_variable_value(rt, kept(ob_named_global_var_info(rt, "g_log"))));
+}
+
+static int on_error(FNRuntime* runtime, const FNError* error, void* context) {
+  note("%s %d in %s.%s %u", (const char*)context, error->number, error->class_name, error->routine, error->line);
+  FAILS(FN_RuntimeDestroy(runtime), "at work");
+  return FN_ERROR_QUIET;
+}
+
+static void runs(void) {
+  const char* missing = "missing.kxl";
+  int32_t status = -1;
+  FAILS(FN_RuntimeCreate(&(FNOptions){&missing, 1, NULL, 0}), "missing.kxl");
+  FAILS(FN_RuntimeCreate(&(FNOptions){&library, 1, "nobody", 0}), "nobody");
+  rt = FN_RuntimeCreate(&(FNOptions){&library, 1, NULL, 0});
+  rt_set_error_handler(rt, on_error, "heard");
+  FAILS(FN_RunApplication(rt, "shop", "fail", &status), "Divide by zero");
+  CHECK(status == 1 && FN_GetLastError()->number == 1);
+  SAME(notes(), "heard 1 in shop.open 3");
+  CHECK(FN_RunApplication(rt, "shop", "four", &status) && status == 4 && !FN_GetLastError());
+  FAILS(FN_RunApplication(rt, "nobody", NULL, NULL), "nobody");
+  CHECK(FN_RuntimeDestroy(rt));
+  FAILS(FN_RtActive(rt), "no such runtime");
+}
+
+static void values_come_back_as_they_went(void) {
+  static const char* const cases[][2] = {{"integer", "-7"},
+                                         {"longlong", "-9000000000"},
+                                         {"decimal", "1.50"},
+                                         {"double", "0.1"},
+                                         {"string", "grüße €"},
+                                         {"boolean", "true"},
+                                         {"date", "2004-03-05"},
+                                         {"time", "09:05:03.250000"},
+                                         {"character", "x"},
+                                         {"icon", "stopsign"},
+                                         {"datetime", "2004-03-05 23:00:01"}};
+  for (size_t i = 0; i < COUNT(cases); ++i) {
+    OBValue* value = rt_value_parse(rt, cases[i][0], cases[i][1]);
+    OBValue* back = rtRoutineExecByName(rt, NULL, "f_same", &value, 1, 0);
+    SAME(text(back), cases[i][1]);
+    SAME(kept(rt_value_type(rt, back)), cases[i][0]);
+  }
+  size_t size = 0;
+  OBValue* blob = rt_value_of_blob(rt, "a\0b", 3);
+  const void* bytes = kept(rt_value_bytes(rt, rtRoutineExecByName(rt, NULL, "f_same", &blob, 1, 0), &size));
+  CHECK(size == 3 && !memcmp(bytes, "a\0b", 3));
+  FAILS(rt_value_parse(rt, "integer", "40000"), "no integer");
+  FAILS(rt_value_number(rt, blob), "no number");
+  rtDataFree(rt, blob);
+  FAILS(rt_value_text(rt, blob), "no such value");
+}
+
+static void calls(OBValue* order) {
+  OBValue *numbers[] = {rt_value_of_number(rt, 4), rt_value_of_double(rt, 8.5)}, *zero = rt_value_of_number(rt, 0);
+  OBValue* arguments[] = {rt_value_of_array(rt, "long", numbers, 2), rt_value_of_string(rt, "note")};
+  SAME(text(rtRoutineExecByName(rt, order, "add", arguments, 2, 0)), "12");
+  SAME(text(arguments[1]), "note!");
+  FAILS(rtRoutineExecByName(rt, order, "share", &zero, 1, 0), "Divide by zero");
+  SAME(FN_GetLastError()->routine, "share");
+  SAME(text(rtRoutineExecByName(rt, order, "share", numbers, 1, 0)), "3"); /* the application lives on */
+  FAILS(rtRoutineExecByName(rt, order, "share", NULL, 0, 0), "number of arguments");
+  FAILS(rtRoutineExecByName(rt, order, "share", &arguments[1], 1, 0), "such arguments");
+  FAILS(rtRoutineExecByName(rt, order, "nothing", NULL, 0, RT_EVENT), "doesn't exist");
+  FAILS(rt_value_of_array(rt, "long", &arguments[1], 1), "can't be assigned");
+  CHECK(rtRoutineExecByName(rt, order, "logged", &arguments[1], 1, RT_EVENT | RT_POST));
+  rtDataFree(rt, arguments[1]);
+  SAME(global_log(), "");
+  CHECK(ob_run_dispatch_loop(rt));
+  SAME(global_log(), "note!");
+}
+
+static void fields(OBValue* order) {
+  size_t count = 0;
+  OBValue* word = rt_value_of_string(rt, "red");
+  SAME(text(ob_get_variable_value(rt, field(order, "twice"))), "24");
+  CHECK(ob_set_variable_value(rt, field(order, "twice"), rt_value_of_number(rt, 10)));
+  SAME(field(order, "total")->text, "5");
+  CHECK(ob_set_variable_value(rt, field(order, "price"), rt_value_parse(rt, "decimal", "1.256")));
+  SAME(field(order, "price")->text, "1.26");
+  SAME(field(order, "limit")->text, "9");
+  FAILS(ob_set_variable_value(rt, field(order, "limit"), word), "can't be set");
+  FAILS(ob_set_variable_value(rt, field(order, "total"), word), "string can't be assigned to long");
+  FAILS(ob_set_variable_value(rt, field(order, "next"), FN_GetApplicationObInst(rt)), "can't be assigned");
+  CHECK(ob_set_variable_value(rt, field(order, "tags"), rt_value_of_array(rt, "string", &word, 1)));
+  const OBVariable* item = kept(ob_get_member_info(rt, field(order, "tags"), 0, 10, &count));
+  CHECK(count == 1 && !strcmp(item->name, "[1]") && !strcmp(item->text, "red"));
+  CHECK(ob_set_variable_value(rt, field(order, "tags"), rt_value_of_array(rt, "string", NULL, 0)));
+  FAILS(ob_get_variable_value(rt, item), "no such item");
+}
+
+static void objects_live_as_long_as_their_values(OBValue* order) {
+  size_t count = 0;
+  OBValue* other = rt_create_obinst(rt, "n_order");
+  const OBVariable* total = field(order, "total");
+  OBValue* const* all = kept(ob_get_group_instlist_as_shlist(rt, ob_global_reference(rt, "n_order"), &count));
+  CHECK(count == 2);
+  while (count) rtDataFree(rt, all[--count]);
+  rtDataFree(rt, rtRoutineExecByName(rt, NULL, "f_same", &other, 1, 0));
+  SAME(global_log(), "note!");
+  rtDataFree(rt, other);
+  SAME(global_log(), "note!gone ");
+  CHECK(ob_destroy_obinst(rt, order) && rt_value_is_null(rt, order));
+  FAILS(ob_get_variable_value(rt, total), "has ended");
+  FAILS(rtRoutineExecByName(rt, order, "share", NULL, 0, 0), "no object");
+}
+
+static void beside_the_host(void) {
+  OBValue *order = NULL, *word;
+  FAILS(FN_PluginStart(&(FNPluginOptions){.runtime = shop, .object_class = "n_none"}, &order), "n_none");
+  rt = FN_PluginStart(&(FNPluginOptions){.runtime = shop, .object_class = "n_order"}, &order);
+  word = rt_value_of_string(rt, "polled");
+  rtRoutineExecByName(rt, order, "logged", &word, 1, RT_EVENT | RT_POST);
+  CHECK(FN_PluginLeavePollLoop(rt) && FN_PluginPollLoop(rt));
+  SAME(global_log(), "open polled");
+  FAILS(rtRoutineExecByName(rt, NULL, "f_peek", NULL, 0, 0), "secured");
+  CHECK(FN_PluginStop(rt));
+  CHECK(FN_RunHelperApp(&shop, "beside"));
+  FN_TerminateHelperApps();
+}
+
+int main(void) {
+  begin(sources, COUNT(sources));
+  runs();
+  rt = FN_RuntimeCreate(&shop);
+  OBValue* order = rt_create_obinst(rt, "n_order");
+  values_come_back_as_they_went();
+  calls(order);
+  fields(order);
+  objects_live_as_long_as_their_values(order);
+  field(rt_create_obinst(rt, "n_order"), "next"); /* both outlast the runtime */
+  CHECK(FN_RuntimeDestroy(rt));
+  beside_the_host();
+  return end();
+}

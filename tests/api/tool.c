@@ -1,0 +1,141 @@
+/* A development tool: it asks about classes, edits and compiles sources, and builds a program. */
+#include <kx/build.h>
+#include <kx/classes.h>
+#include <kx/values.h>
+#include <stdlib.h>
+#include <string.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include "check.h"
+
+static const OBSource sources[] = {
+    {"app.kxl", "demo.sra",
+     "global type demo from application\nend type\nglobal variables\n n_child g_child\nend variables\n"
+     "event close\n g_child = create n_child\n message.longparm = g_child.size('ab') + g_child.size(1)\nend event\n"},
+    {"app.kxl", "n_base.sru",
+     "global type n_base from nonvisualobject\n private long hidden\n event type long full (ref string s[])\nend type\n"
+     "external prototypes\nfunction int getpid () library 'libc.so.6'\nend prototypes\n"
+     "function long size (string s) throws exception\n return len(s)\nend function\n"
+     "function long size (long n)\n return 10\nend function\n"},
+    {"app.kxl", "n_child.sru",
+     "global type n_child from n_base\n string name = 'child'\nend type\nshared variables\n long made\nend variables\n"
+     "type n_inner from nonvisualobject within n_child\nend type\n"}};
+
+static const char* const library = "app.kxl";
+static FNRuntime* tool;
+
+static OBClass type(const char* name) { return ob_global_reference(tool, name); }
+static const char* name_of(OBClass handle) {
+  return handle ? ((const OBClassInfo*)kept(rtGetClassDescrip(tool, handle)))->name : "";
+}
+
+static void classes(void) {
+  size_t count = 0, all = 0;
+  const OBClassInfo* child = kept(rtGetClassDescrip(tool, type("N_Child")));
+  note("%s %s %s %s", child->library, child->source, name_of(child->ancestor), name_of(child->system_class));
+  const OBPrototype* p = kept(ob_get_type_proto_names(tool, type("n_base"), OB_FUNCTIONS, 0, &count));
+  for (size_t i = 0; i < count; ++i)
+    note("%s %s(%s)%s%s", p[i].return_type, p[i].name, p[i].argument_count ? p[i].arguments->type : "", p[i].library,
+         p[i].exception_count ? name_of(*p[i].exceptions) : "");
+  p = kept(ob_lookup_routine_by_name(tool, type("n_child"), "full", OB_EVENTS, &count));
+  note("%s %d %s %d", name_of(p->owner), p->arguments->passing, p->arguments->bounds, p->has_script);
+  SAME(notes(), "app.kxl n_child.sru n_base nonvisualobject; integer getpid()libc.so.6; long size(string)exception; "
+                "long size(long); n_base 1 [] 0");
+  kept(ob_get_function_vtable_ids(tool, type("n_base"), 0, 0, &count));
+  kept(ob_get_function_vtable_ids(tool, type("n_base"), 1, 0, &all));
+  CHECK(count == 2 && all == 3);
+  FAILS(ob_find_method_by_signature(tool, type("n_base"), "size", NULL) != -1, "overloaded");
+  FAILS(rtGetClassDescrip(tool, 0x9234FFF0), "no such class");
+  FAILS(ob_get_proto_info(tool, type("n_base"), 9999), "nothing in that slot");
+  FAILS(ob_get_objnames_of_class(tool, 7, NULL, &count), "no such kind");
+}
+
+static void symbols(void) {
+  static const struct {
+    const char *type, *name;
+    int flags;
+  } cases[] = {{"n_child", "made", 0},   {"n_child", "made", OB_FIELDS_ONLY},   {"n_child", "g_child", 0},
+               {"n_child", "hidden", 0}, {"n_child", "name", OB_FROM_ANCESTOR}, {"n_child`n_inner", "name", 0}};
+  for (size_t i = 0; i < COUNT(cases); ++i) {
+    OBSymbol s = {0};
+    ob_symbol_search(tool, type(cases[i].type), cases[i].name, cases[i].flags, &s);
+    note("%d%s%s%s", s.scope, name_of(s.owner), s.is_private ? " private" : "", s.is_object ? " object" : "");
+  }
+  SAME(notes(), "2; 0; 1 object; 3n_base private; 0; 4n_child");
+}
+
+#define TYPE(fields) "global type t from nonvisualobject\n" fields "end type\n"
+
+static void fields_in_a_text(void) {
+  static const char* const cases[][3] = {/* the source; with `a` renamed; with it deleted */
+                                         {TYPE(" long a\n long c\n"), TYPE(" long z\n long c\n"), TYPE(" long c\n")},
+                                         {TYPE("private: decimal(2) A[2, 3], b\n"),
+                                          TYPE("private: decimal(2) z[2, 3], b\n"), TYPE("private: decimal(2) b\n")},
+                                         {TYPE(" a b = 'a, a', &\n a = {1, 2} // a\n"),
+                                          TYPE(" a b = 'a, a', &\n z = {1, 2} // a\n"), TYPE(" a b = 'a, a' // a\n")}};
+  for (size_t i = 0; i < COUNT(cases); ++i) {
+    SAME(kept(ob_type_field_rename(cases[i][0], "t", "a", "z")), cases[i][1]);
+    SAME(kept(ob_type_field_delete(cases[i][0], "t", "a")), cases[i][2]);
+  }
+  FAILS(ob_type_field_delete(TYPE(" a = 1\n event a (long a)\n"), "t", "a"), "no field");
+}
+
+static void editing(void) {
+  size_t count = 0;
+  const uint16_t slot = (uint16_t)ob_find_method_by_signature(tool, type("n_base"), "size", "LL");
+  const char* before = kept(ob_read_source_entry(library, "n_child.sru"));
+  SAME(((const OBBlock*)kept(ob_get_routine_src(tool, type("n_base"), slot)))->text,
+       "function long size (long n)\n return 10\nend function\n");
+  FAILS(ob_store_routine_src(tool, type("n_child"), slot, "function long size (long n)\n return m\nend function"),
+        "n_child.sru:5: ");
+  const OBCompileError* errors = kept(ob_get_compile_errors(tool, &count));
+  CHECK(count == 1 && errors->line == 5);
+  SAME(kept(ob_read_source_entry(library, "n_child.sru")), before);
+  CHECK(ob_store_routine_src(tool, type("n_child"), slot, "function long size (long n)\n return 40\nend function"));
+  CHECK(FN_RuntimeDestroy(tool) && (tool = ob_mgr_init(&library, 1)));
+  CHECK(ob_get_curr_routine(tool, type("n_child")) == slot && ob_get_curr_routine(tool, type("n_base")) == -1);
+  CHECK(kept(ob_build_ordered_compile_list(tool, 0, &count)) && count == 0);
+
+  FAILS(ob_copy_group(tool, type("n_child"), "demo x", library), "no name");
+  CHECK(ob_copy_group(tool, type("n_child"), "n_copy", library));
+  FAILS(ob_rename_group(tool, type("n_copy"), "n_child"), "already");
+  CHECK(ob_rename_group(tool, type("n_copy"), "n_other"));
+  const char* const* names = kept(ob_get_objnames_of_class(tool, OB_USER_OBJECT, NULL, &count));
+  for (size_t i = 0; i < count; ++i) note("%s", names[i]);
+  SAME(notes(), "n_base; n_child; n_other");
+  CHECK(ob_delete_group_with_name(tool, library, "n_other", OB_USER_OBJECT));
+  FAILS(type("n_other"), "no class");
+}
+
+static int cancel(const char* entry, const char* from, void* context) {
+  (void)entry, (void)from, (void)context;
+  FAILS(ob_delete_group_with_name(tool, library, "n_base", OB_USER_OBJECT), "at work");
+  return 0;
+}
+
+static void building(void) {
+  const OBReport* report = kept(ob_create_appl_report(tool, "demo"));
+  for (; report; report = report->child_count ? report->children : NULL) note("%s", report->name);
+  SAME(notes(), "demo; n_child; n_base");
+  CHECK(!ob_create_executable(tool, &(OBBuildRequest){"demo", "demo", .progress = cancel}) && access("demo", F_OK));
+  FAILS(ob_create_executable(tool, &(OBBuildRequest){.output = "nowhere/demo"}), "");
+  CHECK(ob_create_executable(tool, &(OBBuildRequest){.output = "demo", .application = "demo"}));
+  const int status = system("./demo");
+  CHECK(WIFEXITED(status) && WEXITSTATUS(status) == 42);
+  CHECK(FN_RunExecutable("./demo", NULL) == 42);
+  CHECK(ob_create_library(tool, &(OBBuildRequest){.output = "app.kxd"}, library));
+  FAILS(ob_read_source_entry("app.kxd", "demo.sra"), "no source");
+}
+
+int main(void) {
+  begin(sources, COUNT(sources));
+  tool = ob_mgr_init(&library, 1);
+  classes();
+  symbols();
+  fields_in_a_text();
+  editing();
+  building();
+  CHECK(FN_RuntimeDestroy(tool));
+  return end();
+}
