@@ -122,8 +122,15 @@ std::optional<uint16_t> FN_ObjectEnumFromClassId(ObThis* s, const OB_RUNTIME_CLA
     return {};
   const std::u16string_view name =
       type.id == ids::type::function_object ? u"functionobject" : std::u16string_view(type.name);
+  // Scripts ask this of every control in turn, and the built-in classes are the same in every session.
+  struct Found {
+    uint16_t id, value;
+  };
+  thread_local Found found[128];
+  Found& known = found[type.id % std::size(found)];
+  if (known.id == type.id) return known.value;
   for (const EnumValueInfo& value : ob_get_enum_info(s, class_handle(s->typedef_group_id, ids::type::object)))
-    if (same_name(value.name, name)) return uint16_t(value.value);
+    if (same_name(value.name, name)) return (known = {type.id, uint16_t(value.value)}).value;
   return {};
 }
 
