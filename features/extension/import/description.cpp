@@ -1,6 +1,7 @@
 // Reads a description line by line, up to its first error.
 #include "features/extension/import/description.h"
 
+#include <algorithm>
 #include <cwctype>
 
 #include "platform/text/text.h"

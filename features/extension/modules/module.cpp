@@ -87,6 +87,7 @@ Context::ModuleInUse* module_of(Context& c, const ExtensionRoutine& routine) {
   constexpr uint32_t err_secured = 20570;
   const std::u16string_view name = routine.group->types.names.text(routine.prototype->library);
   if (c.s->restrictions) return rt_error(c.s, err_secured, prototype_name(*routine.group, *routine.prototype)), nullptr;
+  c.groups.insert(c.s->group_table[routine.group->id].share);
   if (const auto known = c.modules.find(name); known != c.modules.end()) return &known->second;
   std::shared_ptr<OBExtensionModule> module = find_module(c.s, *routine.group, name);
   if (!module) return rt_error(c.s, err_external_library, name), nullptr;

@@ -155,7 +155,10 @@ int32_t OB_OBJECT_PROXY::call(uint16_t slot, std::span<OBDATA> arguments, OBDATA
   return call_done;
 }
 
+// The collector doesn't sweep proxies, so those that nobody ever came to hold end here, now and then.
 OB_OBJECT_BASE* new_proxy(Context& c, const ClassPlace& type) {
+  if (c.spare_proxies.empty() && std::has_single_bit(c.proxies.size()))
+    for (size_t i = 0; i < c.proxies.size(); ++i) ob_let_go(c.s, c.proxies[i].get());
   OB_RUNTIME_CLASS* const runtime = type ? ob_get_runtime_class(c.s, type.group, type.id()) : nullptr;
   return runtime ? OB_OBJECT_PROXY::create(c, *runtime) : nullptr;
 }

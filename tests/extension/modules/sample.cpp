@@ -194,6 +194,7 @@ struct Rows final : IKX_ResultSetAccessor {
     if (size) *size = column == 3 ? 2 : 20;
   }
   bool GetItemData(uint32_t row, uint32_t column, IKX_ItemDataReceiver* to) override {
+    if (column - 1 >= std::size(types)) return false;
     const int16_t small[] = {-2, 0x1234};
     const double real = 0.5;
     const std::pair<uint32_t, const void*> items[] = {{2, small}, {4, u"abc"}, {5, u"1.50"}, {20, &stamp}, {8, &real}};
