@@ -60,7 +60,7 @@ int32_t fnzqCreate(ObThis* s, uint32_t count) {
   if (call.null || !find_host(s, call.self)) return call.status(false);
   std::u16string error;
   const DefinitionPtr definition = read_definition(s, text, error);
-  if (reason) ot_assign_ref_string(s, reason, error);
+  if (reason && !definition) ot_assign_ref_string(s, reason, error);
   return call.status(call.install(definition ? std::make_shared<Store>(s, definition) : nullptr, error));
 }
 

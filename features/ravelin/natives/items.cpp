@@ -170,6 +170,8 @@ int32_t fnSetColumn(ObThis* s, uint32_t count) {
   Call call(s, count);
   const int column = call.column();
   if (call.ready() && !column) return call.status(call->fail(u"there is no column 0"));
+  // Also the current one comes into sight, and takes the keys back from a button.
+  if (call.ready() && column == call->current_column()) call->set_current(call->current_row(), column);
   return call.status(call.ready() && call->move_to(call->current_row(), column));
 }
 

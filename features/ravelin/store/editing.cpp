@@ -1,4 +1,5 @@
 // The current item, and the text that is typed into it.
+#include "features/ravelin/natives/call.h"
 #include "features/ravelin/store/calculator.h"
 
 namespace kx::ravelin {
@@ -72,7 +73,9 @@ int32_t Store::run_action(Action action) {
     case Action::retrieve: return retrieve(arguments_);
     case Action::update: return update(true, true) ? 1 : -1;
     case Action::deleterow: return delete_row(0) ? 1 : -1;
-    case Action::print: return pages_or_error() && pages()->print(true, false) ? 1 : -1;
+    case Action::print:
+      if (refused_without_databases(session, u"Print")) return -1;
+      return pages_or_error() && pages()->print(true, false) ? 1 : -1;
     case Action::scrollnextpage: return scroll(Scroll::next_page, 0);
     case Action::scrollnextrow: return scroll(Scroll::next_row, 0);
     case Action::scrollpriorpage: return scroll(Scroll::prior_page, 0);

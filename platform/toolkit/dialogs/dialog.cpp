@@ -218,6 +218,7 @@ bool Dialog::take_mnemonic(char16_t letter) {
     if (!row.field || !row.field->enabled()) continue;
     auto* button = dynamic_cast<Button*>(row.field.get());
     if (!has_mnemonic(button ? button->text() : row.text, letter)) continue;
+    if (auto* edit = dynamic_cast<Edit*>(row.field.get())) edit->select_all();  // as Tab does
     row.field->focus();
     if (button) button->click();
     return true;

@@ -87,7 +87,7 @@ void Viewer::follow_with_editor() {
   const StorePtr store = store_;
   const LayoutPtr layout = scene_.layout;
   const bool is_editing = store && layout && !scene_.locked && layout->definition == store->hold_definition() &&
-                          store->current_row() && store->current_column();
+                          store->current_row() && store->current_column() && !focused_button();
   const Item* const item =
       is_editing ? layout->item_of(*layout->definition->field(store->current_column() - 1).block) : nullptr;
   const Ref<ui::Edit> before = std::exchange(editor_, item ? editor_for(*item) : nullptr);
@@ -203,7 +203,11 @@ void Viewer::choose(const Value& value) {
 void Viewer::open_list() {
   const StorePtr store = store_;
   if (list_ || !shows(store) || !store->can_be_typed_in(store->current_row(), store->current_column())) return;
-  if (raise(kxm_zqndropdown) || !shows(store)) return;
+  if (!raise(kxm_zqndropdown) && shows(store)) show_list();
+}
+
+void Viewer::show_list() {
+  const StorePtr store = store_;
   const auto all = std::make_shared<const std::vector<std::pair<Kept, std::u16string>>>(choices());
   reveal_ = Reveal::item, reveal_across_ = true;
   make_stale();

@@ -24,33 +24,45 @@ Editor Viewer::current_editor() const {
   return column ? store_->definition().field(column - 1).block->choice<Editor>(u"editor") : Editor::text;
 }
 
-// The columns that keys lead to: by `taborder`, or as they stand if none has one.
-std::vector<int> Viewer::stops(int32_t row) {
+// The columns and buttons that keys lead to: by `taborder` and then the buttons, or as they stand if none has one.
+std::vector<const Item*> Viewer::tab_stops(const Band& band, int32_t row) {
   const StorePtr store = store_;
   const LayoutPtr layout = scene_.layout;
-  if (!shows(store) || !layout || scene_.locked || layout->definition != store->hold_definition()) return {};
+  if (!shows(store) || !layout || layout->definition != store->hold_definition()) return {};
+  const auto takes_keys = [&](const Item& item) {
+    if (item.block->kind == Kind::button) return true;
+    if (scene_.locked || item.caption || !store->can_be_current(item.column())) return false;
+    const Field& field = layout->definition->field(item.field);
+    return !field.automatic && (field.type != type_blob || item.editor == Editor::ole);
+  };
   Calculator calculator(*store);
   std::vector<const Item*> items;
-  for (const Item& item : layout->detail.items) {
-    if (item.caption || !store->can_be_current(item.column())) continue;
-    const Field& field = layout->definition->field(item.field);
-    if (field.automatic || (field.type == type_blob && item.editor != Editor::ole)) continue;
-    if (!item.computed || calculator.number(*item.block, u"visible", calculator.place(row)) != 0)
+  for (const Item& item : band.items)
+    if (takes_keys(item) && (!item.computed || calculator.number(*item.block, u"visible", calculator.place(row)) != 0))
       items.push_back(&item);
-  }
-  const bool ordered = std::ranges::any_of(items, [](const Item* item) { return item->block->find(u"taborder"); });
+  const bool ordered =
+      std::ranges::any_of(items, [](const Item* item) { return item->column() && item->block->find(u"taborder"); });
   std::ranges::stable_sort(items, {}, [&](const Item* item) {
-    return std::tuple(ordered ? layout->definition->effective_number(*item->block, u"taborder") : 0, item->bounds.y,
-                      item->bounds.x);
+    const double order =
+        ordered && item->column() ? layout->definition->effective_number(*item->block, u"taborder") : 0;
+    return std::tuple(ordered && !item->column(), order, item->bounds.y, item->bounds.x);
   });
+  return scene_.layout == layout ? items : std::vector<const Item*>();
+}
+
+// Only the columns.
+std::vector<int> Viewer::stops(int32_t row) {
   std::vector<int> columns;
-  for (const Item* item : items) columns.push_back(item->column());
+  if (const LayoutPtr layout = scene_.layout)
+    for (const Item* item : tab_stops(layout->detail, row))
+      if (item->column()) columns.push_back(item->column());
   return columns;
 }
 
 bool Viewer::move_to(int32_t row, int column, Reveal how) {
   const StorePtr store = store_;
   if (!shows(store) || !store->move_to(row, column) || !shows(store)) return false;
+  leave_button();
   reveal_ = how;
   reveal_across_ = !scene_.locked && how == Reveal::row;
   make_stale();
@@ -60,29 +72,59 @@ bool Viewer::move_to(int32_t row, int column, Reveal how) {
 
 // ---- Moves
 
-void Viewer::enter(bool backward) {
-  refresh();
-  const StorePtr store = store_;
-  const std::vector<int> columns = stops(store ? store->current_row() : 0);
-  if (!columns.empty() && store->current_row())
-    move_to(store->current_row(), backward ? columns.back() : columns.front());
+// To the band's next stop, or its first one if `from` is none of them. False: there is no further one.
+bool Viewer::go_to_stop(Band Layout::*band, int32_t row, bool backward, const Item* from) {
+  const LayoutPtr layout = scene_.layout;
+  if (!layout || (band == &Layout::detail && !row)) return false;
+  std::vector<const Item*> items = tab_stops(*layout.*band, row);
+  if (backward) std::ranges::reverse(items);
+  auto next = std::ranges::find(items, from);
+  next = next == items.end() ? items.begin() : next + 1;
+  if (next == items.end()) return false;
+  if ((*next)->column()) move_to(row, (*next)->column());
+  else focus_button(band, **next, row);
+  return true;
 }
 
-// A grid goes on in the next row. At the end, the event may add a row or send the focus elsewhere.
+// To the next button above or below the rows.
+bool Viewer::go_to_outer_button(bool below, bool backward) {
+  std::vector<Band Layout::*> bands{&Layout::header};
+  if (below) bands = {&Layout::totals, &Layout::footer};
+  if (backward) std::ranges::reverse(bands);
+  const Item* const from = focused_button();
+  const auto here = from ? std::ranges::find(bands, button_.band) : bands.end();
+  return std::any_of(here == bands.end() ? bands.begin() : here, bands.end(),
+                     [&](auto band) { return store_ && go_to_stop(band, store_->current_row(), backward, from); });
+}
+
+void Viewer::enter(bool backward) {
+  leave_button();
+  refresh();
+  if (go_to_outer_button(backward, backward) || !store_) return;
+  if (!go_to_stop(&Layout::detail, store_->current_row(), backward)) go_to_outer_button(!backward, backward);
+}
+
+// Through the header's buttons, the rows, and the buttons below them. A grid goes on in the next row. At the end, the
+// event may add a row or send the focus elsewhere.
 void Viewer::tab(bool backward) {
   const StorePtr store = store_;
-  const int direction = backward ? -1 : 1, column = store->current_column();
+  const LayoutPtr layout = scene_.layout;
+  if (!shows(store) || !layout) return;
   const int32_t current = store->current_row();
+  const Item* from = focused_button();
+  const bool outside = from && button_.band != &Layout::detail;
+  const bool before_rows = outside && (button_.band == &Layout::header) != backward;
+  if (before_rows && go_to_outer_button(backward, backward)) return;
+  if (!from && store->current_column())
+    from = layout->item_of(*store->definition().field(store->current_column() - 1).block);
   constexpr int most_rows_without_stops = 100;
-  for (int32_t row = current; store->row_id(row) && std::abs(row - current) < most_rows_without_stops;
-       row += direction) {
-    std::vector<int> columns = stops(row);
-    if (backward) std::ranges::reverse(columns);
-    auto next = row == current ? std::ranges::find(columns, column) : columns.end();
-    next = next == columns.end() ? columns.begin() : next + 1;
-    if (next != columns.end()) return void(move_to(row, *next));
-    if (!scene_.layout || scene_.layout->form || scene_.locked) break;
+  for (int32_t row = current;
+       (!outside || before_rows) && store->row_id(row) && std::abs(row - current) < most_rows_without_stops;
+       row += backward ? -1 : 1) {
+    if (go_to_stop(&Layout::detail, row, backward, row == current ? from : nullptr)) return;
+    if (layout->form || scene_.locked) break;
   }
+  if (go_to_outer_button(!backward, backward)) return;
   if (!store->accept_text() || raise(backward ? kxm_zqnbacktabout : kxm_zqntabout) || !shows(store)) return;
   const Ref<CtlData> record = FN_GetWindowRecord(this);
   if (record && has_focus() && store->current_row() == current) FN_TabFrom(*record, backward);
@@ -226,7 +268,7 @@ bool Viewer::use_key(Key key) {
     list->behave({.message = WM_KEYDOWN, .wparam = key.code == ui::key_tab ? uint8_t(ui::key_enter) : key.code});
     return key.code != ui::key_tab || !shows(store) || (refresh(), tab(key.with.shift), true);
   }
-  if (key_for_choice(key)) return true;
+  if (focused_button() ? !key.with.alt && key_for_button(key) : key_for_choice(key)) return true;
   if (key.with.alt || editor_wants(key)) return false;
   const bool control = key.with.control;
   switch (key.code) {
@@ -284,9 +326,10 @@ void Viewer::on_character(char16_t c) {
   if (const Ref<ui::Edit> edit = editor()) return void(edit->behave(message));
   if (c < u' ') return;
   const Editor editor = current_editor();
-  if (!scene_.locked && editor >= Editor::radio && editor <= Editor::lookup && store_->current_row())
+  const bool takes_no_text = scene_.locked || focused_button();
+  if (!takes_no_text && editor >= Editor::radio && editor <= Editor::lookup && store_->current_row())
     return choose_by_letter(c);
-  if (const Ref<CtlData> record = FN_GetWindowRecord(this); record && scene_.locked) FN_MnemonicKey(*record, c);
+  if (const Ref<CtlData> record = FN_GetWindowRecord(this); record && takes_no_text) FN_MnemonicKey(*record, c);
 }
 
 }  // namespace kx::ravelin

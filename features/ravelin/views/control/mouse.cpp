@@ -142,14 +142,6 @@ void Viewer::select_rows(int32_t row, ui::Modifiers with) {
   rows.tell({Change::selection, 0, 1});
 }
 
-void Viewer::push_button(const Found& button) {
-  const StorePtr store = store_;
-  const Ref<Widget> keep = ref();
-  if (raise_at(kxm_zqnbuttonclicking, button, {}) || !shows(store)) return;
-  const int32_t result = store->run_action(button.block->choice<Action>(u"runs"));
-  if (shows(store)) raise_at(kxm_zqnbuttonclicked, button, {node_long(result)});
-}
-
 // ---- Dragging
 
 void Viewer::follow_drag(Point to) {

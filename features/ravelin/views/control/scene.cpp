@@ -95,11 +95,15 @@ void Viewer::add_strips(Scene& scene, const Stripe& stripe, int32_t y, Rect clip
 // ---- Finding
 
 std::pair<const Strip*, const Piece*> Viewer::current_piece() const {
+  const Item* const button = focused_button();
+  const auto has_keys = [&](const Strip& strip, const Piece& piece) {
+    if (button) return piece.block == button->block && (strip.current || button_.band != &Layout::detail);
+    return strip.current && !piece.caption && scene_.column && piece.column() == scene_.column;
+  };
   std::pair<const Strip*, const Piece*> found;
   for (const Strip& strip : scene_.strips)
     for (const Piece& piece : strip.stripe.pieces)
-      if (strip.current && !piece.caption && scene_.column && piece.column() == scene_.column &&
-          piece.box.intersects(strip.clip) && (!found.first || strip.pane == active_pane_))
+      if (has_keys(strip, piece) && piece.box.intersects(strip.clip) && (!found.first || strip.pane == active_pane_))
         found = {&strip, &piece};
   return found;
 }
@@ -131,7 +135,7 @@ void Viewer::paint(Canvas& canvas) {
   if (layout.ground != back_color()) canvas.fill(client(), layout.ground);
   const bool focus = has_focus();
   const bool is_report = scene_.locked && !layout.group_headers.empty();
-  const Piece* const current = focus && !scene_.locked ? current_piece().second : nullptr;
+  const Piece* const current = focus && (!scene_.locked || focused_button()) ? current_piece().second : nullptr;
   for (const Strip& strip : scene_.strips) {
     if (strip.clip.empty() || !canvas.shows(strip.clip)) continue;
     const Canvas::Clipped clipped(canvas, strip.clip);
@@ -141,10 +145,12 @@ void Viewer::paint(Canvas& canvas) {
       manner.tint = look::accent.faded(layout.definition->root().on(u"selected.mouse") ? .07 : .15);
     if (drag_.kind == Drag::button && drag_.target.band_row == strip.stripe.row && drag_.target.box.contains(drag_.to))
       manner.pressed = drag_.target.block;
-    const bool has_current = strip.current && current && &strip == current_piece().first;
+    const bool has_current = current && &strip == current_piece().first;
     if (has_current && editor_ && !stale_) manner.edited = current;
     paint_stripe(canvas, layout, strip.stripe, strip.area, manner);
-    if (has_current && !current->cell && !current->options.empty()) look::focus_ring(canvas, current->box.inset(-1, 1));
+    if (has_current && current->block->kind == Kind::button) look::focus_ring(canvas, current->box.inset(3));
+    else if (has_current && !current->cell && !current->options.empty())
+      look::focus_ring(canvas, current->box.inset(-1, 1));
     else if (has_current) canvas.ring(current->box, look::accent, 2);
     if (strip.current) paint_indicator(canvas, strip);
   }

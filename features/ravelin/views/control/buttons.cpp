@@ -1,0 +1,71 @@
+// A definition's buttons. While one has the keys there is no editor, and the current item stays what it was.
+#include "features/ravelin/views/control/viewer.h"
+
+namespace kx::ravelin {
+
+const Item* Viewer::focused_button() const {
+  if (!button_.band || !scene_.layout) return nullptr;
+  const std::vector<Item>& items = (*scene_.layout.*button_.band).items;
+  const auto found = std::ranges::find_if(items, [&](const Item& item) {
+    return item.block->kind == Kind::button && item.block->name() == button_.name &&
+           (!button_.name.empty() || &item - items.data() == button_.index);
+  });
+  return found == items.end() ? nullptr : &*found;
+}
+
+// The item is one of the scene's layout.
+void Viewer::focus_button(Band Layout::*band, const Item& item, int32_t row) {
+  const StorePtr store = store_;
+  const ButtonPlace place{band, std::u16string(item.block->name()), &item - (*scene_.layout.*band).items.data()};
+  const Rect box = item.bounds;
+  if (!store->accept_text() || !shows(store)) return;
+  if (band == &Layout::detail && !move_to(row, store->current_column())) return;
+  if (band == &Layout::totals && !scene_.by_rows) scroll_down({ui::ScrollCode::last, 0});
+  int32_t& left = panes_[active_pane_].left;
+  left = std::min(std::max(left, box.right() - pane_area(active_pane_).width), box.x);
+  button_ = place;
+  make_stale();
+  refresh();
+}
+
+void Viewer::leave_button() {
+  if (std::exchange(button_, {}).band) make_stale();
+}
+
+// Keys that move among rows give the keys back to the current item, and then do their work.
+bool Viewer::key_for_button(ui::Key key) {
+  const LayoutPtr layout = scene_.layout;
+  const Item* const button = focused_button();
+  const Band& band = *layout.*button_.band;
+  const int32_t row = &band == &layout->detail ? store_->current_row() : 0;
+  switch (key.code) {
+    case ui::key_space:
+    case ui::key_enter:
+      if (std::ranges::count(tab_stops(band, store_->current_row()), button))
+        push_button({*button, layout, &band, row, row});
+      return true;
+    case ui::key_left:
+    case ui::key_right:
+      go_to_stop(button_.band, store_->current_row(), (key.code == ui::key_left) != right_to_left(), button);
+      return true;
+    case ui::key_up:
+    case ui::key_down: leave_button(); return !row;
+    default: return false;
+  }
+}
+
+// A button that turns to another row keeps the keys, so that it can be pressed again. A new row wants to be filled in.
+void Viewer::push_button(const Found& button) {
+  const StorePtr store = store_;
+  const Ref<Widget> keep = ref();
+  if (raise_at(kxm_zqnbuttonclicking, button, {}) || !shows(store)) return;
+  const Action action = button.block->choice<Action>(u"runs");
+  const ButtonPlace focused = action == Action::insertrow ? ButtonPlace() : button_;
+  const int32_t result = store->run_action(action);
+  if (!shows(store)) return;
+  button_ = focused;
+  make_stale();
+  raise_at(kxm_zqnbuttonclicked, button, {node_long(result)});
+}
+
+}  // namespace kx::ravelin
