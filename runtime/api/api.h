@@ -1,6 +1,7 @@
 // What the functions of include/kx have in common: checking handles, turning whatever is thrown into the thread's last
 // error, and answers that the caller frees. The functions themselves only translate; their work is done elsewhere.
 #pragma once
+#include <algorithm>
 #include <map>
 #include <stdexcept>
 

@@ -1,4 +1,6 @@
 // What debuggers ask about live objects beyond their fields: who they are, and what indirect fields have.
+#include <algorithm>
+
 #include "runtime/classes/info.h"
 #include "runtime/engine/engine.h"
 #include "runtime/objmgr/objects/objects.h"
