@@ -183,6 +183,7 @@ void Viewer::scroll_down(ui::Scroller::Request request) {
 int32_t Viewer::turn_page(int direction) {
   const StorePtr store = store_;
   refresh();
+  if (shows(store) && store->is_document()) return scroll(Scroll::to_row, store->current_row() + direction);
   if (!shows(store) || !scene_.layout) return -1;
   const int32_t current = store->current_row(), rows = store->row_count();
   if (scene_.layout->form) return scroll(Scroll::to_row, current + direction);
