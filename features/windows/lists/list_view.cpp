@@ -41,7 +41,7 @@ bool ListViewRecord::sort(SortType type, int32_t column) {
   if (type == SortType::ascending || type == SortType::descending)
     return view().sort(ListView::Order{column, type == SortType::descending}), true;
   if (type != SortType::by_script) return false;
-  if (!has_script(kxm_lvnsort)) return true;
+  if (!live || !has_script(kxm_lvnsort)) return true;
   view().sort([&](int32_t a, int32_t b) {
     EventArguments arguments{node_integer(int16_t(a + 1)), node_integer(int16_t(b + 1)),
                              node_integer(int16_t(column + 1))};
@@ -88,6 +88,15 @@ void ListViewRecord::dropped() {
 }
 
 namespace {
+
+// No script can be asked while the first items are put in, so they get its order just before the constructor.
+class FirstSorted final : public ListViewRecord {
+  void trigger_on_controls(SystemEvent event) override {
+    const Ref<CtlData> keep = self();
+    if (event == kxm_constructor && live && sort_type(*this) == SortType::by_script) sort(SortType::by_script, 0);
+    ListViewRecord::trigger_on_controls(event);
+  }
+};
 
 // ---- Fields
 
@@ -215,7 +224,7 @@ constexpr uint32_t unfiltered[] = {WM_CHAR, WM_LBUTTONDOWN, WM_LBUTTONDBLCLK};
 
 }  // namespace
 
-extern const ControlClass list_view{.make = make_control<ListView, ListViewRecord>,
+extern const ControlClass list_view{.make = make_control<ListView, FirstSorted>,
                                     .base = &drag_object,
                                     .fields = fields,
                                     .notifications = notifications,

@@ -78,8 +78,9 @@ int32_t set_item(ObThis* s, ListView& view, int32_t index, int32_t column, OB_OB
   const bool moves = ob_get_int_field(object, f::itemx) != int16_t(units_x(before.x)) ||
                      ob_get_int_field(object, f::itemy) != int16_t(units_y(before.y));
   const std::u16string text = std::exchange(item.label, view.item(index).label);
-  ui::set_column_text(item.label, column, text);
-  if (!view.replace(index, std::move(item))) return -1;
+  // Picture and states are those of the first column; the text of another one leaves them alone.
+  if (column > 0) item.picture = view.item(index).picture, item.state = view.item(index).state;
+  if (!ui::set_column_text(item.label, column, text) || !view.replace(index, std::move(item))) return -1;
   if (moves) view.move_item(index, place);
   return 1;
 }

@@ -100,6 +100,8 @@ int32_t insert(TreeRecord& r, Item parent, Where where, Item after, OBDATA what,
   if (picture) d.content.selected_picture = d.content.picture;
   FN_TreeViewApplyLevelPictures(r, parent, d.content);
 
+  // The parent counts for more than a neighbour from another branch.
+  if (where == Where::after && tree.branches().parent(after) != parent) where = Where::last;
   const Sort sort = Sort(r.number(ids::treeview::sorttype));
   if (sort == Sort::ascending || sort == Sort::descending) {
     r.sort(parent, sort);
@@ -253,7 +255,10 @@ int32_t fnTVFindItem(ObThis* s, uint32_t) {
 }
 
 int32_t fnTVEditLabel(ObThis* s, uint32_t) {
-  return method<int16_t>(s, [](TreeView& tree, Item item) { return done(tree, tree.edit_label(item)); });
+  return method<int16_t>(s, [](TreeView& tree, Item item) {
+    if (tree.branches().has(item)) tree.focus();  // also when labels can't be edited
+    return done(tree, tree.edit_label(item));
+  });
 }
 
 int32_t fnTVSelectItem(ObThis* s, uint32_t) {

@@ -80,7 +80,7 @@ void TabControl::on_mouse(const Mouse& mouse) {
     if (pressed_ || index < 0) press(mouse.at);
     if (mouse.action == Mouse::double_click) tell(double_clicked, index);
   } else if (mouse.releases() && std::exchange(pressed_, false)) {
-    tell(clicked, index);
+    if (client().contains(mouse.at)) tell(clicked, index);  // else it was a drag to somewhere else
   } else if (mouse.action == Mouse::double_click && mouse.button == Mouse::right) {
     tell(right_double_clicked, index);
   } else if (mouse.action == Mouse::down && mouse.button == Mouse::right) {
