@@ -215,7 +215,10 @@ void Completion::check(const Block& block) {
   };
   if (const Setting* under = block.find(u"under"); under && !under->text.empty()) {
     const int number = d_.field_number(under->text);
-    if (!number || number > d_.column_count_) mistake(under->at, u"there is no column '%s'", under->text);
+    const Block* const above = d_.named(under->text);
+    const bool free_formula = above && above->kind == Kind::formula && above->text(u"under").empty();
+    if ((!number || number > d_.column_count_) && !free_formula)
+      mistake(under->at, u"there is no column '%s'", under->text);
   }
   if (block.kind == Kind::group) needs(u"on");
   if (block.kind == Kind::graph || block.kind == Kind::crosstab) needs(u"values.from");

@@ -108,7 +108,7 @@ std::u16string Definition::standard_text(const Block& block, const Attribute& at
     return u"0";
   if (path == u"width" || path == u"alignment" || path == u"format") {
     const Block* above = block.kind == Kind::column ? nullptr : named(block.text(u"under"));
-    if (above && above->kind == Kind::column) return effective_text(*above, path);
+    if (above && (above->kind == Kind::column || above->text(u"under").empty())) return effective_text(*above, path);
   }
   const int number = field_number(block);
   if (!number) return std::u16string(attribute.standard);
