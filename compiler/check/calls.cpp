@@ -50,10 +50,25 @@ Type Checker::any_call(Expr*& e) {
     e->calls_out |= e->left->calls_out;
   }
   std::vector<GivenArgument> given;
+  std::vector<size_t> marked;  // with `ref`; checking may put other nodes in their places
+  for (size_t i = 0; i < e->items.size(); ++i)
+    if (std::exchange(e->items[i]->by_ref, false)) marked.push_back(i);
   bool known = check_arguments(*e, given);
   if (!known || !receiver.known()) return type_unknown;
   if (!e->left && datetime_literal(e)) return e->type;
-  return e->left ? member_call(*e, given) : bare_call(e, given);
+  const Type result = e->left ? member_call(*e, given) : bare_call(e, given);
+  if (marked.empty() || !result.known()) return result;
+  const bool outside = e->binding && e->binding->kind == Binding::outside_member;
+  const auto automation = model_.find_class(names_.find(u"omobject"));
+  if (!outside || !automation || !model_.descends(e->binding->target->owner, *automation)) {
+    errors_.add(e->place.line, u"'ref' stands only in calls of an oleobject; other functions declare it themselves");
+    return type_unknown;
+  }
+  for (const size_t i : marked) {
+    if (given[i].variable) e->items[i]->by_ref = true;
+    else errors_.add(e->place.line, u"'ref' needs a variable, field or item that can be changed");
+  }
+  return result;
 }
 
 Type Checker::bare_call(Expr*& e, std::vector<GivenArgument>& given) {
@@ -136,7 +151,7 @@ Type Checker::member_call(Expr& e, std::vector<GivenArgument>& given) {
   do {
     if (const Target* t = model_.find_routine(object, e.name, event, given, miss))
       return bind_call(e, Binding::method, *t, 0);
-  } while (use_values_for_names(e, given));
+  } while (miss != Miss::unknown && use_values_for_names(e, given));
   Type outside = miss == Miss::unknown && !event ? outside_call(e, object) : Type(type_void);
   if (!outside.is_void()) return outside;
   return no_function(e, given, miss, &object);

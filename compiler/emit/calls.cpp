@@ -150,7 +150,10 @@ CodeWriter::Hold CodeWriter::outside(Expr& e, const char* function, Expr* value)
   if (call || item) {
     code_.add(SM_PUSH_CONST_UINT, e.items.size());
     Type list = call ? Type(type_any) : Type(type_long);
-    for (Expr* x : e.items) keep(*x, list);
+    for (Expr* x : e.items) {
+      if (x->by_ref) push_reference(*x, true);  // the package goes with the list
+      else keep(*x, list);
+    }
     code_.add(SM_BUILD_UNBOUNDED_ARRAYLIST, list.id, node_flags(list), e.items.size());
     count = 4;
     lent.push_back(3);

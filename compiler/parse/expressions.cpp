@@ -227,7 +227,12 @@ std::span<Expr*> Parser::arguments(Tok close, const char16_t* wanted) {
   std::vector<Expr*> list;
   if (accept(close)) return {};
   for (;;) {
+    // `ref` is no keyword: it counts only when a variable follows.
+    const bool by_ref = close == Tok::close_round && at_word(u"ref") &&
+                        (look(1).kind == look().kind || look(1).kind == Tok::kw_this || look(1).kind == Tok::kw_parent);
+    if (by_ref) take();
     list.push_back(expression());
+    list.back()->by_ref = by_ref;
     if (accept(close)) return arena_.list(list);
     need(Tok::comma, wanted);
   }

@@ -98,6 +98,7 @@ struct Expr {
   uint8_t flags = 0;       // of calls
   bool calls_out = false;  // other scripts may run while it is evaluated
   bool checked = false;    // `type` is final
+  bool by_ref = false;     // an argument with `ref` in front
   uint16_t height = 0;     // of the tree below it
   Place place;
   Name name = nullptr;

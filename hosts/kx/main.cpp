@@ -18,6 +18,9 @@ constexpr char usage[] =
     "kx build -o demo app.kxl[:more.kxl] APPLICATION     a program that needs nothing but the runtime's libraries\n"
     "kx build -o app.kxd app.kxl[:more.kxl]              a library without sources\n"
     "kx import -o app.kxl MODULE ...                     the classes of extensions into a library\n"
+    "kx register [FILE.reg | LIBRARY.so ...]             makes components known; without a file the machine's own\n"
+    "kx members CLASS                                    what the type library of a registered class tells\n"
+    "kx serve [--running] CLASS                          offers a registered class to other processes\n"
     "kx version\n";
 
 int version_command(Words) {
@@ -36,7 +39,8 @@ struct Command {
 };
 constexpr Command commands[] = {
     {"compile", compile_command},   {"run", run_command},       {"dump", dump_command},
-    {"build", build_command},       {"import", import_command}, {"version", version_command},
+    {"build", build_command},       {"import", import_command}, {"register", register_command},
+    {"members", members_command},   {"serve", serve_command},   {"version", version_command},
     {"--version", version_command}, {"help", help_command},     {"--help", help_command}};
 
 }  // namespace

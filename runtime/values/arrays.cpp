@@ -148,7 +148,8 @@ void ob_array_free(ObThis* s, ScriptArray* array) {
       for (uint32_t i = 0; i < array->count; ++i) {
         OBDATA& item = *array->at(i);
         WatchedPlace::ends(s, item);
-        if (item.is_array() && item.mark == mark_owned && item.array) inner.push_back(item.array);
+        if (item.is_reference()) ot_free_refpak(s, item.mark == mark_owned ? item.ref : nullptr);  // of a call's list
+        else if (item.is_array() && item.mark == mark_owned && item.array) inner.push_back(item.array);
         else ot_free_out_node(s, item);
       }
     }
@@ -168,6 +169,7 @@ ScriptArray* ot_copy_array(ObThis* s, const ScriptArray& source) {
   for (ScriptArray* array = result;; array = inner.back(), inner.pop_back()) {
     for (uint32_t i = 0; can_own(*array) && i < array->count; ++i) {
       OBDATA& item = *array->at(i);
+      if (item.is_reference()) item = node_null(type_any);  // a variable is lent to one call only
       if (!item.is_array() || !item.array) {
         ot_copy_data_node(s, item);
         continue;

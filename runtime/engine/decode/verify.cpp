@@ -10,6 +10,8 @@ namespace {
 
 // One letter of a pattern against the kind of a slot.
 bool fits(char letter, char kind, const uint16_t* instruction) {
+  // The arguments for an object of another system are a list of any, in which variables may stand themselves.
+  if (instruction[0] == SM_BUILD_UNBOUNDED_ARRAYLIST && instruction[1] == type_any) letter = 'a';
   switch (letter) {
     case 'x': return true;
     case 'a': return kind == 'v' || kind == 'r';

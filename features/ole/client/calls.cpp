@@ -1,0 +1,258 @@
+// Functions and properties of a component, called by name. A failure goes to the oleobject's event externalexception if
+// the component has raised it, then to its event error, and at last becomes an oleruntimeerror.
+#include "features/ole/client/dispatcher.h"
+#include "runtime/engine/engine.h"
+#include "runtime/objmgr/objects/objects.h"
+#include "runtime/objmgr/sessions/errors.h"
+#include "runtime/sysfuncs/arguments.h"
+#include "runtime/typedef/ids/types.h"
+
+namespace kx {
+namespace ole {
+namespace {
+
+using Access = Dispatcher::Access;
+enum Action : uint16_t { fail, ignore, retry, substitute };                 // the enumeration exceptionaction
+enum Outcome { done = -1, unknown_name, wrong_type, wrong_count, failed };  // failures in the order of their messages
+constexpr uint32_t first_function_message = 20532, first_property_message = 20536;
+
+Outcome outcome_of(HRESULT result) {
+  if (result == DISP_E_TYPEMISMATCH || result == DISP_E_BADVARTYPE || result == DISP_E_OVERFLOW) return wrong_type;
+  return result == DISP_E_BADPARAMCOUNT || result == DISP_E_PARAMNOTOPTIONAL ? wrong_count : failed;
+}
+
+// Whether a script has run and failed. Applications may throw any number, so the source counts, too.
+bool is_script_error(HRESULT result) {
+  const std::optional<com::ErrorTexts> error = com::take_error_texts();
+  if (error) com::set_error_texts(*error);
+  return (result > KX_E_SCRIPT_ERROR && result <= KX_E_SCRIPT_ERROR + 109) ||
+         (error && error->source == message_text(8087));
+}
+
+// The arguments of one call. Those by reference point to their values here.
+class Parameters {
+ public:
+  explicit Parameters(size_t count) : values_(count), passed_(count), variables_(count) {}
+
+  bool set(ObThis* s, size_t i, const OBDATA& argument, const ELEMDESC* described) {
+    std::optional<Variant> value = KXOLE_ObDataToVariant(s, argument);
+    if (!value) return false;
+    Variant& home = values_[i] = std::move(*value);
+    RefPackage* const variable = variables_[i] = argument.is_reference() ? argument.ref : nullptr;
+    bool by_reference = variable, whole = variable && variable->type == type_any && !(variable->flags & flag_array);
+    if (described) {
+      const TYPEDESC& type = described->tdesc;
+      const VARTYPE wanted = type.vt == VT_PTR ? type.inner : type.vt & ~VT_BYREF;
+      if ((type.vt == VT_UI1 || type.vt == VT_I1) && home.vt == VT_BSTR)
+        home = Variant::of_type(wanted, SysStringLen(home.bstrVal) ? home.bstrVal[0] : 0);
+      if (com::size_of(wanted)) VariantChangeType(&home, &home, wanted);  // if not, the component has its say
+      by_reference = type.vt == VT_PTR || type.vt & VT_BYREF || described->wParamFlags & PARAMFLAG_FOUT;
+      whole = wanted == VT_VARIANT;
+      if (!by_reference) variables_[i] = nullptr;
+    }
+    VARIANT& passed = passed_[passed_.size() - 1 - i];
+    passed = by_reference ? com::reference_to(home) : static_cast<const VARIANT&>(home);
+    if (by_reference && whole) passed.vt = VT_BYREF | VT_VARIANT, passed.pvarVal = &home;
+    return true;
+  }
+
+  DISPPARAMS list(bool put) { return {passed_.data(), put ? &put_ : nullptr, uint32_t(passed_.size()), put}; }
+  bool ends_with_object() const { return !values_.empty() && values_.back().vt == VT_DISPATCH; }
+
+  bool write_back(ObThis* s) {
+    bool all = true;
+    for (size_t i = 0; i < values_.size(); ++i)
+      if (variables_[i]) all &= store(s, *variables_[i], values_[i]);
+    return all;
+  }
+
+ private:
+  static bool store(ObThis* s, RefPackage& variable, const VARIANT& v) {
+    const OBDATA* const place = ot_ref_place(s, variable);
+    if (!place) return false;
+    // An oleobject stays the same object, with its class and events.
+    if (const auto dispatcher = place->is_object() && v.vt == VT_DISPATCH ? dispatcher_of(s, place->object) : nullptr) {
+      if (dispatcher->object().get() != v.pdispVal) dispatcher->Attach(v.pdispVal);
+      return true;
+    }
+    if (v.vt == VT_NULL && place->is_object()) return true;  // one that components can't see went out so
+    const bool array = place->is_array() && !(place->flags & flag_any);
+    const auto value = value_for_place(s, v, {variable.type, variable.group, array}, array ? place->array : nullptr);
+    return value && ot_assign_ref_any(s, &variable, *value);
+  }
+
+  std::vector<Variant> values_;
+  std::vector<VARIANT> passed_;
+  std::vector<RefPackage*> variables_;
+  DISPID put_ = DISPID_PROPERTYPUT;
+};
+
+class Call {
+ public:
+  Call(ObThis* s, Access access, std::u16string_view name)
+      : s_(s), access_(access), name_(name), self_(s, ot_get_curr_obinst_expr(s)), result_(s, node_empty(type_any)) {}
+
+  void add(const OBDATA& argument) {
+    if (argument.is_enumerated() && argument.type == ids::type::olefunctioncalltype) asks_result_ = false;
+    else arguments_.push_back(argument);
+  }
+
+  int32_t run() {
+    for (;;) {
+      const Outcome outcome = attempt();
+      if (interrupted()) return ot_no_return_val(s_), s_->engine.pending_exception != nullptr;
+      if (outcome == done) break;
+      const uint32_t first = access_ == Access::method ? first_function_message : first_property_message;
+      const bool as_failed = access_ == Access::get && outcome == wrong_type;
+      const ErrorStruct error = _rt_build_error_struct(s_, first + uint32_t(as_failed ? failed : outcome), name_);
+      const Action action = fire(
+          u"error", {node_uint(uint16_t(error.number)), node_string(s_, error.text), node_string(s_, error.group_name),
+                     node_string(s_, error.class_name), node_string(s_, error.routine_name), node_uint(error.line)});
+      if (interrupted()) return ot_no_return_val(s_), s_->engine.pending_exception != nullptr;
+      if (action == ignore || (action == substitute && access_ != Access::put)) break;
+      if (action != retry) return ot_no_return_val(s_), rt_error_using_struct(s_, error, u"OLERuntimeError");
+    }
+    return answer();
+  }
+
+ private:
+  bool interrupted() const { return s_->engine.pending_exception || s_->engine.halt_flag(); }
+  void set_result(const OBDATA& value) { ot_assign_lvalue_any(s_, result_.value, value); }
+
+  // In `a.b.c` nobody else knows of `a.b`, and its component shouldn't have to wait for the collector.
+  void DestroyIfUnreferenced() {
+    OB_OBJECT_BASE* const self = self_.value.object;
+    if (!self || self->holder_count) return;
+    int uses = 0;
+    visit_stack(s_, [&](OBDATA& slot) { uses += slot.is_object() && slot.object == self; });
+    if (uses <= 1) self->destroy(true);
+  }
+
+  int32_t answer() {
+    DestroyIfUnreferenced();
+    if (access_ == Access::put) return ot_no_return_val(s_), 1;
+    OBDATA value = result_.value;
+    value.flags &= ~flag_any;
+    if (value.is_object()) ob_clear_instance_ref_no_del(s_, &result_.value);
+    return ot_set_return_val(s_, node_borrowed(value)), 1;
+  }
+
+  // What the script has left in `returnvalue` is the result, if it says so.
+  Action fire(std::u16string_view event, std::vector<OBDATA> arguments) {
+    Variable action(s_, node_enumerated(fail, ids::type::exceptionaction, s_->typedef_group_id));
+    set_result(node_null(type_any));
+    arguments.insert(arguments.end(), {action.reference(), result_.reference()});
+    OBDATA unused;
+    if (self_.value.object) call_by_name(s_, self_.value.object, true, event, arguments, unused);
+    else
+      for (OBDATA& argument : std::span(arguments).first(6)) drop(s_, argument);
+    drop(s_, unused);
+    if (uint16_t(action.value.u) != substitute) set_result(node_null(type_any));
+    return Action(action.value.u);
+  }
+
+  Action fire_exception(const EXCEPINFO& e) {
+    const auto text = [this](BSTR given, int instead) {
+      return node_string(s_, given ? std::u16string_view(given) : message_text(instead));
+    };
+    return fire(u"externalexception",
+                {node_ulong(uint16_t(e.scode)), node_ulong(e.wCode), text(e.bstrSource, 8089),
+                 text(e.bstrDescription, 8088), text(e.bstrHelpFile, 0), node_ulong(e.dwHelpContext)});
+  }
+
+  // Scripts don't say whether a name is that of a function or of a property, so the ways are tried in turn.
+  std::vector<uint16_t> ways(const Parameters& parameters) const {
+    constexpr uint16_t either = DISPATCH_METHOD | DISPATCH_PROPERTYGET;
+    if (access_ == Access::get) return {either};
+    std::vector<uint16_t> all;
+    if (access_ == Access::method) all = {DISPATCH_METHOD};
+    if (access_ == Access::method && asks_result_) all.push_back(either);
+    if (access_ == Access::put && parameters.ends_with_object()) all = {DISPATCH_PROPERTYPUTREF};
+    if (!arguments_.empty()) all.push_back(DISPATCH_PROPERTYPUT);
+    return all;
+  }
+
+  // A way that the member doesn't have says less than what an earlier one has found wrong.
+  HRESULT invoke(IDispatch* object, DISPID id, LCID locale, Parameters& parameters, Variant& value, EXCEPINFO& e) {
+    HRESULT told = DISP_E_MEMBERNOTFOUND;
+    for (const uint16_t way : ways(parameters)) {
+      DISPPARAMS list = parameters.list(way >= DISPATCH_PROPERTYPUT);
+      VARIANT* const result = asks_result_ && access_ != Access::put ? &value : nullptr;
+      HRESULT answer;
+      uint32_t wrong = 0;
+      SetErrorInfo(nullptr);
+      if (!guarded(s_, [&] { answer = object->Invoke(id, &IID_NULL, locale, way, &list, result, &e, &wrong); })) {
+        e = {.wCode = 0xFFFF, .scode = E_UNEXPECTED};
+        return value.take(), DISP_E_EXCEPTION;
+      }
+      const bool may_have_run = answer == RPC_E_CALL_CANCELED || answer == RPC_E_DISCONNECTED;
+      if (SUCCEEDED(answer) || answer == DISP_E_EXCEPTION || may_have_run || is_script_error(answer)) return answer;
+      if (answer != DISP_E_MEMBERNOTFOUND) told = answer;
+    }
+    return told;
+  }
+
+  // Events may do anything, so each round looks at the object anew.
+  Outcome attempt() {
+    for (;;) {
+      const std::shared_ptr<Dispatcher> dispatcher = dispatcher_of(s_, self_.value.object);
+      const Ref<IDispatch> object = dispatcher ? dispatcher->object() : nullptr;
+      std::optional<Dispatcher::Member> member;
+      if (!object || !guarded(s_, [&] { member = dispatcher->LookUpMember(access_, name_); })) return failed;
+      if (!member) return unknown_name;
+      Parameters parameters(arguments_.size());
+      const FUNCDESC* const function = member->function;
+      const bool described = function && function->cParams == arguments_.size();
+      for (size_t i = 0; i < arguments_.size(); ++i)
+        if (!parameters.set(s_, i, arguments_[i], described ? &function->rgParams[i] : nullptr)) return failed;
+      Variant value;
+      com::Exception exception;
+      const HRESULT answer = invoke(object.get(), member->id, dispatcher->locale, parameters, value, exception);
+      if (interrupted()) return failed;
+      if (SUCCEEDED(answer)) return parameters.write_back(s_) ? take(value) : wrong_type;
+      if (answer != DISP_E_EXCEPTION) return outcome_of(answer);
+      const Action action = fire_exception(exception);
+      if (action == ignore || (action == substitute && access_ == Access::method)) return done;
+      if (interrupted() || (action != retry && action != substitute)) return failed;
+    }
+  }
+
+  Outcome take(const VARIANT& given) {
+    const std::optional<OBDATA> value = asks_result_ ? KXOLE_VariantToObData(s_, given, true) : node_null(type_integer);
+    if (value) set_result(*value);
+    return value ? done : failed;
+  }
+
+  ObThis* const s_;
+  const Access access_;
+  const std::u16string name_;
+  const KeptValue self_;
+  Variable result_;
+  std::vector<OBDATA> arguments_;  // the caller's
+  bool asks_result_ = true;
+};
+
+// (name [, count, list] [, new value])
+int32_t access_member(ObThis* s, Access access, bool with_list) {
+  Arguments arguments(s);
+  Call call(s, access, arguments.text());
+  if (with_list) {
+    const auto count = uint16_t(arguments.integer());
+    const OBDATA list = arguments.any();
+    for (uint32_t i = 0; list.is_array() && list.array && i < std::min<uint32_t>(count, list.array->count); ++i)
+      call.add(*list.array->at(i));
+  }
+  if (const OBDATA* value = access == Access::put ? ot_get_next_evaled_arg_no_convert(s) : nullptr) call.add(*value);
+  return call.run();
+}
+
+}  // namespace
+}  // namespace ole
+
+int32_t KXROI_Invoke_Method(ObThis* s, uint32_t) { return ole::access_member(s, ole::Access::method, true); }
+int32_t KXROI_Get_Property(ObThis* s, uint32_t) { return ole::access_member(s, ole::Access::get, false); }
+int32_t KXROI_Get_Property_Item(ObThis* s, uint32_t) { return ole::access_member(s, ole::Access::get, true); }
+int32_t KXROI_Set_Property(ObThis* s, uint32_t) { return ole::access_member(s, ole::Access::put, false); }
+int32_t KXROI_Set_Property_Item(ObThis* s, uint32_t) { return ole::access_member(s, ole::Access::put, true); }
+
+}  // namespace kx

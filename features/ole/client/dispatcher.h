@@ -1,0 +1,50 @@
+// What stands behind an oleobject: its connection to a component, and the numbers of the members that it has asked for.
+#pragma once
+#include <memory>
+#include <unordered_map>
+
+#include "features/ole/ole.h"
+
+namespace kx::ole {
+
+// What connecting answers to scripts.
+// clang-format off
+enum Connected : int16_t {
+  connected = 0, no_such_class = -2, not_created = -3, not_callable = -4, not_running = -5, no_such_file = -6,
+  file_without_object = -7, takes_no_files = -8, other_connect_failure = -9, no_host_name = -11, host_unavailable = -14,
+  no_transaction_context = -15, not_for_transactions = -16
+};
+// clang-format on
+
+class Dispatcher {
+ public:
+  enum Access { method, get, put };
+  struct Member {
+    DISPID id;
+    Ref<ITypeInfo> type = {};            // keeps the next one
+    const FUNCDESC* function = nullptr;  // null: its parameters aren't known
+  };
+
+  ~Dispatcher() { Attach({}); }
+  const Ref<IDispatch>& object() const { return object_; }
+  void Attach(Ref<IDispatch>);  // null disconnects
+
+  Connected OpenNew(std::u16string_view type, bool in_transaction);
+  Connected Open(std::u16string_view file, std::u16string_view type);
+  std::optional<Member> LookUpMember(Access, std::u16string_view name);
+
+  LCID locale = 2048;
+  Ref<ITransactionContextEx> transaction;
+
+ private:
+  Connected connect(IUnknown*);
+  Connected load(const CLSID&, std::u16string_view file, Connected without_object);
+
+  Ref<IDispatch> object_;
+  std::unordered_map<std::u16string, Member, NameHash, NameEqual> members_[3];
+};
+
+std::shared_ptr<Dispatcher> dispatcher_of(ObThis*, OB_OBJECT_BASE*);  // null for objects of other classes
+OB_OBJECT_BASE* create_oleobject(ObThis*, IDispatch*);                // held by nobody; null after an error
+
+}  // namespace kx::ole

@@ -1,0 +1,193 @@
+// The functions of omobject and oletxnobject. The field `__handle` has the number under which the session keeps the
+// object's dispatcher.
+#include <unistd.h>
+
+#include <map>
+#include <set>
+
+#include "features/ole/client/dispatcher.h"
+#include "runtime/h/feature.h"
+#include "runtime/objmgr/objects/objects.h"
+#include "runtime/sysfuncs/arguments.h"
+#include "runtime/typedef/ids/extobject.h"
+#include "runtime/typedef/ids/types.h"
+
+namespace kx {
+namespace {
+
+using namespace ole;
+constexpr uint32_t handle_field = ids::extobject::__handle;
+
+struct Dispatchers : FeatureState {
+  ~Dispatchers() override {
+    while (!lent.empty()) give_back(*lent.begin());
+  }
+  bool give_back(uint32_t handle) {
+    if (!lent.erase(handle)) return false;
+    return static_cast<IUnknown*>(handle_free(HandleKind::object, handle))->Release(), true;
+  }
+  std::map<uint32_t, std::shared_ptr<Dispatcher>> all;
+  uint32_t last = 0;
+  std::set<uint32_t> lent;  // handles that scripts have got in place of addresses
+};
+
+// What `work` answers for the object whose function this is, unless an argument was null.
+template <class Work>
+int32_t answer(ObThis* s, Arguments& arguments, int16_t failure, Work&& work) {
+  const std::shared_ptr<Dispatcher> dispatcher = dispatcher_of(s, ot_get_curr_obinst_expr(s));
+  int16_t code = failure;
+  if (dispatcher && !arguments.null) guarded(s, [&] { code = int16_t(work(*dispatcher)); });
+  return arguments.answer(node_integer(code));
+}
+
+bool in_transaction(ObThis* s) { return is_a(s, ot_get_curr_obinst_expr(s), ids::type::oletxnobject); }
+
+// Only this machine can be reached.
+Connected check_host(ObThis* s, std::u16string_view host) {
+  char own[256] = "";
+  gethostname(own, sizeof own - 1);
+  if (in_transaction(s)) return not_for_transactions;
+  if (host.empty()) return no_host_name;
+  if (host.starts_with(u"\\\\")) host.remove_prefix(2);
+  const bool here = host == u"." || host == u"127.0.0.1" || same_name(host, u"localhost");
+  return here || same_name(host, to_utf16(own)) ? connected : host_unavailable;
+}
+
+int32_t end_transaction(ObThis* s, HRESULT (ITransactionContextEx::*how)()) {
+  Arguments arguments(s);
+  return answer(s, arguments, -1,
+                [how](Dispatcher& d) { return d.transaction && (d.transaction.get()->*how)() == S_OK ? 1 : -1; });
+}
+
+}  // namespace
+
+std::shared_ptr<Dispatcher> ole::dispatcher_of(ObThis* s, OB_OBJECT_BASE* object) {
+  if (!is_a(s, object, ids::type::omobject)) return nullptr;
+  const auto& all = state_of<Dispatchers>(s).all;
+  const auto found = all.find(ob_get_ulong_field(object, handle_field));
+  return found == all.end() ? nullptr : found->second;
+}
+
+OB_OBJECT_BASE* ole::create_oleobject(ObThis* s, IDispatch* given) {
+  OB_OBJECT_BASE* const object = ob_create_object(s, class_handle(s->typedef_group_id, ids::type::oleobject));
+  const std::shared_ptr<Dispatcher> dispatcher = dispatcher_of(s, object);
+  return dispatcher ? (dispatcher->Attach(given), object) : nullptr;
+}
+
+int32_t KXROI_Create_Object(ObThis* s, uint32_t) {
+  Dispatchers& state = state_of<Dispatchers>(s);
+  while (!++state.last || state.all.contains(state.last)) {}
+  state.all[state.last] = std::make_shared<Dispatcher>();
+  ob_set_field(ot_get_curr_obinst_expr(s), handle_field, node_objhandle(state.last));
+  return ot_no_return_val(s), 1;
+}
+
+int32_t KXROI_Destroy_Object(ObThis* s, uint32_t) {
+  auto gone = state_of<Dispatchers>(s).all.extract(ob_get_ulong_field(ot_get_curr_obinst_expr(s), handle_field));
+  guarded(s, [&] { const auto ends = std::move(gone); });
+  return ot_no_return_val(s), 1;
+}
+
+// ---- Connecting
+
+int32_t KXROI_New_Object(ObThis* s, uint32_t) {
+  if (refused_when_secured(s, u"ConnectToNewObject")) return 0;
+  Arguments arguments(s);
+  const std::u16string_view type = arguments.text();
+  return answer(s, arguments, not_created, [&](Dispatcher& d) { return d.OpenNew(type, in_transaction(s)); });
+}
+
+int32_t KXROI_Open_Object(ObThis* s, uint32_t count) {
+  if (refused_when_secured(s, u"ConnectToObject")) return 0;
+  Arguments arguments(s, count);
+  const std::u16string_view file = arguments.text(), type = arguments.more() ? arguments.text() : u"";
+  return answer(s, arguments, other_connect_failure,
+                [&](Dispatcher& d) { return in_transaction(s) ? not_for_transactions : d.Open(file, type); });
+}
+
+int32_t KXROI_New_RemoteObject(ObThis* s, uint32_t) {
+  if (refused_when_secured(s, u"ConnectToNewRemoteObject")) return 0;
+  Arguments arguments(s);
+  const std::u16string_view host = arguments.text(), type = arguments.text();
+  const Connected reached = check_host(s, host);
+  return answer(s, arguments, not_created, [&](Dispatcher& d) { return reached ? reached : d.OpenNew(type, false); });
+}
+
+int32_t KXROI_Open_RemoteObject(ObThis* s, uint32_t count) {
+  if (refused_when_secured(s, u"ConnectToRemoteObject")) return 0;
+  Arguments arguments(s, count);
+  const std::u16string_view host = arguments.text(), file = arguments.text();
+  const std::u16string_view type = arguments.more() ? arguments.text() : u"";
+  const Connected reached = file.empty() && !in_transaction(s) ? no_such_file : check_host(s, host);
+  return answer(s, arguments, other_connect_failure,
+                [&](Dispatcher& d) { return reached ? reached : d.Open(file, type); });
+}
+
+int32_t KXROI_Clear_Object(ObThis* s, uint32_t) {
+  Arguments arguments(s);
+  return answer(s, arguments, -1, [](Dispatcher& d) { return d.Attach({}), 0; });
+}
+
+int32_t KXROI_DispatchersysSetAutomationPointer(ObThis* s, uint32_t) {
+  const std::shared_ptr<Dispatcher> source = dispatcher_of(s, Arguments(s).object());
+  Arguments none(s);
+  return answer(s, none, -1,
+                [&](Dispatcher& d) { return source && source->object() ? (d.Attach(source->object()), 0) : -1; });
+}
+
+// Any answer but a broken connection shows that the object is there.
+int32_t KXROI_IsAlive(ObThis* s, uint32_t) {
+  static constexpr IID nobodys = KX_GUID(0xFF);
+  const std::shared_ptr<Dispatcher> dispatcher = dispatcher_of(s, ot_get_curr_obinst_expr(s));
+  HRESULT result = E_FAIL;
+  if (Ref<IUnknown> unused; dispatcher && dispatcher->object())
+    guarded(s, [&] { result = Ref(dispatcher->object())->QueryInterface(&nobodys, unused.out_any()); });
+  return Arguments(s).answer(node_boolean(SUCCEEDED(result) || result == E_NOINTERFACE));
+}
+
+// ---- Settings
+
+int32_t KXROI_DispatchersysSetAutomationTimeOut(ObThis* s, uint32_t) {
+  Arguments arguments(s);
+  const int32_t milliseconds = arguments.whole();
+  return answer(s, arguments, -1, [&](Dispatcher&) { return CoSetCallTimeout(milliseconds), 0; });
+}
+
+int32_t KXROI_DispatchersysSetLocale(ObThis* s, uint32_t count) {
+  Arguments arguments(s, count);
+  const uint16_t language = arguments.choice(), order = arguments.more() ? arguments.choice() : 0;
+  return answer(s, arguments, -1, [&](Dispatcher& d) { return d.locale = LCID(order) << 16 | language, 0; });
+}
+
+int32_t KXROI_DispatchersysGetNativePointer(ObThis* s, uint32_t) {
+  Arguments arguments(s);
+  RefPackage* const variable = arguments.place();
+  return answer(s, arguments, -1, [&](Dispatcher& d) {
+    const uint32_t handle = handle_create(HandleKind::object, com::query<IUnknown>(d.object().get()).take());
+    if (!handle) return -1;
+    state_of<Dispatchers>(s).lent.insert(handle);
+    return ot_assign_ref_ulong(s, variable, handle), 0;
+  });
+}
+
+int32_t KXROI_DispatchersysReleaseNativePointer(ObThis* s, uint32_t) {
+  Arguments arguments(s);
+  RefPackage* const variable = arguments.place();
+  const OBDATA* const place = variable ? ot_ref_place(s, *variable) : nullptr;
+  const uint32_t handle = place ? ot_get_ulong_value(*place) : 0;
+  return answer(s, arguments, -1, [&](Dispatcher&) {
+    if (!handle) return 0;
+    return state_of<Dispatchers>(s).give_back(handle) ? (ot_assign_ref_ulong(s, variable, 0), 0) : -1;
+  });
+}
+
+int32_t KXROI_ClientTxnCommit(ObThis* s, uint32_t) { return end_transaction(s, &ITransactionContextEx::Commit); }
+int32_t KXROI_ClientTxnAbort(ObThis* s, uint32_t) { return end_transaction(s, &ITransactionContextEx::Abort); }
+
+}  // namespace kx
+
+IUnknown* KXOLE_NativePointer(uint32_t handle) {
+  kx::ObThis* const s = kx::rt_get_current_this();
+  if (!s || !kx::state_of<kx::Dispatchers>(s).lent.contains(handle)) return nullptr;
+  return kx::handle_find<IUnknown>(kx::HandleKind::object, handle);
+}

@@ -1,0 +1,82 @@
+// A thread's use of automation, and the ways from here into components and into scripts.
+#include "features/ole/ole.h"
+#include "runtime/engine/calls/from_runtime.h"
+#include "runtime/engine/engine.h"
+#include "runtime/objmgr/objects/objects.h"
+#include "runtime/objmgr/sessions/sessions.h"
+#include "runtime/values/foreign.h"
+
+namespace kx::ole {
+
+ThreadCounts& thread_counts() {
+  thread_local ThreadCounts counts;
+  return counts;
+}
+
+bool guarded(ObThis* s, const std::function<void()>& work) {
+  const ThreadBinding back(s);  // a fault may jump out of another session
+  void (*const run)(const std::function<void()>*) = [](const std::function<void()>* given) { (*given)(); };
+  ForeignValue argument{&ffi_type_pointer}, result;
+  argument.pointer = const_cast<std::function<void()>*>(&work);
+  try {
+    return run_foreign(s, reinterpret_cast<void*>(run), {&argument, 1}, result);
+  } catch (const HaltRun&) {
+    throw;
+  } catch (...) {
+    return false;
+  }
+}
+
+bool is_a(ObThis* s, OB_OBJECT_BASE* object, uint16_t type) {
+  return object && !object->isNonLocal() && object_is_a(s, object, class_handle(s->typedef_group_id, type));
+}
+
+OBDATA node_of(OB_OBJECT_BASE* object) {
+  const OB_RUNTIME_CLASS* const type = object->getClassInfo();
+  return node_object(object, type->id, type->group->id);
+}
+
+void drop(ObThis* s, OBDATA& value) {
+  if (!value.is_object()) return ot_free_out_node(s, value);
+  if (OB_OBJECT_BASE* object = std::exchange(value.object, nullptr)) ob_let_go(s, object);
+}
+
+int32_t call_by_name(ObThis* s, OB_OBJECT_BASE* object, bool event, std::u16string_view name,
+                     std::span<OBDATA> arguments, OBDATA& result) {
+  const int32_t status = object->getClassInfo()->invokeDynamic(s, object, event, name, arguments, result);
+  free_arguments(s, arguments);
+  return status;
+}
+
+Variable::~Variable() {
+  rtReferenceArgFree(s_, reference_);
+  ot_free_out_node(s_, value);
+}
+
+OBDATA Variable::reference() {
+  if (!reference_.is_reference()) rtReferenceArgCreate(s_, reference_, value);
+  return node_borrowed(reference_);
+}
+
+}  // namespace kx::ole
+
+using namespace kx;
+
+int32_t KXROI_Init() { return ++ole::thread_counts().uses, 0; }
+
+int32_t KXROI_Term() {
+  int32_t& uses = ole::thread_counts().uses;
+  return uses && --uses ? uses << 16 | 99 : 0;
+}
+
+int32_t KXROI_GetActiveObjectCount() { return ole::thread_counts().connections; }
+
+const OLECHAR* KXROI_ErrorText(int32_t code) {
+  const auto within = [code](int32_t low, int32_t high) { return code >= low && code <= high; };
+  const std::u16string_view text = within(-4162, -4001)   ? message_text(6000 - code)
+                                   : within(-5999, -5997) ? message_text(19000 + code)
+                                   : within(-6280, -6001) ? message_text(5000 - code)
+                                   : within(6001, 6004)   ? message_text(6000 + code)
+                                                          : u"";
+  return text.empty() ? u"" : text.data();
+}

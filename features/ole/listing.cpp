@@ -1,0 +1,88 @@
+// The members of a class as its type library tells them, in the words of scripts.
+#include "features/ole/ole.h"
+
+namespace kx::ole {
+namespace {
+
+using Each = std::function<void(const std::u16string&)>;
+constexpr int text_of_variant_type = 9000, long_text = 9003, string_text = 9008, unknown_text = 9013, int_text = 9022,
+              uint_text = 9023, object_text = 9032, any_text = 9033;
+
+// An alias stands only for a type before it, so this ends.
+const TYPEATTR* named_type(const TLIBATTR& library, TYPEDESC& type) {
+  while (type.vt == VT_USERDEFINED && type.hreftype < library.cTypes) {
+    const TYPEATTR& named = library.rgTypes[type.hreftype];
+    if (named.typekind != TKIND_ALIAS) return &named;
+    type = named.tdescAlias;
+  }
+  return nullptr;
+}
+
+std::u16string KXOLE_TypeDescAsString(const TLIBATTR& library, TYPEDESC type) {
+  const TYPEATTR* named = named_type(library, type);
+  bool reference = type.vt & VT_BYREF, array = type.vt == VT_SAFEARRAY || type.vt == VT_CARRAY;
+  if (type.vt == VT_PTR && (type.inner == VT_UI1 || type.inner == VT_I1))
+    return std::u16string(message_text(string_text));
+  if (type.vt == VT_PTR && type.inner == VT_VOID) return std::u16string(message_text(long_text));
+  if (type.vt == VT_PTR || array) reference |= !array, type.vt = type.inner, named = named_type(library, type);
+  const int base = type.vt & VT_TYPEMASK;
+  if (base == VT_VOID) return {};
+  const int number = base == VT_NULL || base == VT_VARIANT ? any_text
+                     : base == VT_I2                       ? int_text
+                     : base == VT_UI2                      ? uint_text
+                     : base == VT_ERROR                    ? long_text
+                     : base == VT_DISPATCH                 ? object_text
+                     : base == VT_USERDEFINED ? (named && named->typekind == TKIND_ENUM ? int_text : object_text)
+                     : base <= VT_LPWSTR      ? text_of_variant_type + base
+                                              : unknown_text;
+  return format_text(u"%s%s%s", reference ? "REF " : "", message_text(number), array || type.vt & VT_ARRAY ? "[]" : "");
+}
+
+std::u16string function_line(const TLIBATTR& library, const FUNCDESC& f, bool with_list) {
+  std::u16string line = KXOLE_TypeDescAsString(library, f.result.tdesc);
+  if (line.starts_with(u"REF ")) line = message_text(long_text);
+  line.append(line.empty() ? u"" : u" ").append(f.name).append(with_list ? u"(" : u"");
+  for (const ELEMDESC& parameter : std::span(f.rgParams, f.cParams)) {
+    line += (&parameter == f.rgParams ? u"" : u", ") + KXOLE_TypeDescAsString(library, parameter.tdesc);
+    if (*parameter.name) line.append(u" ").append(parameter.name);
+  }
+  return line + (with_list ? u")" : u"");
+}
+
+void KXOLE_EnumTypeInfoText(const TLIBATTR& library, const TYPEATTR& type, int32_t kind, const Each& each) {
+  for (const FUNCDESC& f : std::span(type.rgFuncs, type.cFuncs)) {
+    const bool function = f.invkind == INVOKE_FUNC;
+    const bool subscripts = f.cParams > (f.invkind != INVOKE_PROPERTYGET);
+    const bool wanted = kind == KXOLE_PROPERTIES ? f.invkind == INVOKE_PROPERTYGET && !subscripts
+                                                 : function || (kind == KXOLE_FUNCTIONS && subscripts);
+    if (wanted && !(f.wFuncFlags & FUNCFLAG_FHIDDEN)) each(function_line(library, f, kind != KXOLE_PROPERTIES));
+  }
+  for (VARDESC v : std::span(type.rgVars, kind == KXOLE_PROPERTIES ? type.cVars : 0)) {
+    if (v.wVarFlags & VARFLAG_FHIDDEN || *v.name == u'_') continue;
+    each(KXOLE_TypeDescAsString(library, v.tdesc) + u" " + v.name);
+    const TYPEATTR* const values = named_type(library, v.tdesc);
+    for (uint32_t i = 0; values && values->typekind == TKIND_ENUM && i < values->cVars; ++i)
+      each(format_text(u"enum %i -- %s", i, values->rgVars[i].name));
+  }
+}
+
+}  // namespace
+}  // namespace kx::ole
+
+int32_t KXOLE_EnumTypeInfoOfCLSID(const CLSID* id, int32_t kind, void (*each)(const OLECHAR*, void*), void* context) {
+  using namespace kx;
+  constexpr int32_t none_registered = -4150, not_loaded = -4151, class_not_described = -4152;
+  com::Ref<ITypeLib> library;
+  com::Ref<ITypeInfo> type;
+  if (!id || !each) return -1;
+  if (!com::class_value(com::class_key(*id) + u"\\TypeLib")) return none_registered;
+  if (FAILED(com::load_type_library_of(*id, library.out()))) return not_loaded;
+  if (FAILED(library->GetTypeInfoOfGuid(id, type.out()))) return class_not_described;
+  const TLIBATTR& tables = *library->GetLibAttr();
+  constexpr uint16_t events = IMPLTYPEFLAG_FDEFAULT | IMPLTYPEFLAG_FSOURCE;
+  for (const IMPLDESC& one : std::span(type->GetTypeAttr()->rgImplTypes, type->GetTypeAttr()->cImplTypes))
+    if (one.hreftype < tables.cTypes && ((one.flags & events) == events) == (kind == KXOLE_EVENTS))
+      ole::KXOLE_EnumTypeInfoText(tables, tables.rgTypes[one.hreftype], kind,
+                                  [&](const std::u16string& line) { each(line.c_str(), context); });
+  return 0;
+}

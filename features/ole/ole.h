@@ -1,0 +1,57 @@
+// Automation: what its client (client/) and its server (server/) have in common. docs/automation.md has the design.
+#pragma once
+#include <functional>
+
+#include "include/kx/automation.h"
+#include "platform/com/com.h"
+#include "runtime/values/values.h"
+
+namespace kx::ole {
+
+using com::Ref;
+using com::Variant;
+
+// What keeps a thread's use of the library alive.
+struct ThreadCounts {
+  int32_t uses = 0, locks = 0, sessions = 0, connections = 0;
+};
+ThreadCounts& thread_counts();
+
+// Code that isn't ours. False when it has faulted or thrown.
+bool guarded(ObThis*, const std::function<void()>&);
+
+bool is_a(ObThis*, OB_OBJECT_BASE*, uint16_t built_in_class);
+OBDATA node_of(OB_OBJECT_BASE*);
+void drop(ObThis*, OBDATA& value);  // one that is on its way, and won't arrive
+
+// Answers a CallResult. The arguments are gone afterwards, except for references.
+int32_t call_by_name(ObThis*, OB_OBJECT_BASE*, bool event, std::u16string_view name, std::span<OBDATA> arguments,
+                     OBDATA& result);
+
+// A variable of the runtime's own, to be passed by reference.
+class Variable {
+ public:
+  Variable(ObThis* s, const OBDATA& first) : value(first), s_(s) {}
+  Variable(const Variable&) = delete;
+  ~Variable();
+  OBDATA reference();
+  OBDATA value;
+
+ private:
+  ObThis* const s_;
+  OBDATA reference_;
+};
+
+// ---- Values
+
+uint16_t KXOLE_VarTypeToType(VARTYPE);       // 0: scripts have no such type
+VARTYPE KXOLE_TypeToVarType(uint16_t type);  // VT_NULL: components have none
+
+// With `wrap`, a server hands out objects of any class; else those that are no oleobject or result set are null.
+std::optional<Variant> KXOLE_ObDataToVariant(ObThis*, const OBDATA&, bool wrap = false);
+// The value is the caller's. An array of bytes becomes a blob, or an array of characters.
+std::optional<OBDATA> KXOLE_VariantToObData(ObThis*, const VARIANT&, bool bytes_as_blob);
+// The same in the type of a place; an array that has bounds there keeps them, and must get as many items.
+std::optional<OBDATA> value_for_place(ObThis*, const VARIANT&, const DeclaredType&, const ScriptArray* shape = nullptr);
+
+}  // namespace kx::ole

@@ -1,0 +1,186 @@
+// Recordsets as result sets and back. A recordset is any object with the members that are called here by name.
+#include "features/ole/client/dispatcher.h"
+#include "runtime/h/result_set.h"
+#include "runtime/sysfuncs/arguments.h"
+
+namespace kx {
+namespace {
+
+using namespace ole;
+
+// Where several types of field are one to scripts, the first is that of a new field.
+// clang-format off
+constexpr std::pair<int32_t, uint16_t> field_types[] = {
+    {2, type_integer}, {16, type_integer}, {3, type_long}, {5, type_double}, {4, type_real}, {6, type_decimal},
+    {14, type_decimal}, {131, type_decimal}, {130, type_string}, {8, type_string}, {129, type_string},
+    {200, type_string}, {201, type_string}, {202, type_string}, {203, type_string}, {11, type_boolean},
+    {18, type_uint}, {17, type_uint}, {19, type_ulong}, {128, type_blob}, {133, type_date}, {134, type_time},
+    {135, type_datetime}};
+// clang-format on
+
+uint16_t script_type(int32_t field) {
+  for (const auto& [number, type] : field_types)
+    if (number == field) return type;
+  return 0;
+}
+int32_t field_type(uint16_t script) {
+  for (const auto& [number, type] : field_types)
+    if (type == (script == type_real || script == type_decimal ? uint16_t(type_double) : script)) return number;
+  return 0;
+}
+DateKind date_kind(uint16_t type) {
+  return type == type_date ? DateKind::date : type == type_time ? DateKind::time : DateKind::datetime;
+}
+
+// Nothing after a failure, also of an earlier step: so steps can be chained.
+template <class... Values>
+std::optional<Variant> ask(const std::optional<Variant>& object, const OLECHAR* name, Values&&... values) {
+  Variant arguments[] = {Variant(std::forward<Values>(values))..., Variant()}, result;
+  if (!object || object->vt != VT_DISPATCH) return {};
+  const uint16_t way = DISPATCH_METHOD | DISPATCH_PROPERTYGET;
+  if (FAILED(com::invoke(object->pdispVal, name, way, {arguments, sizeof...(values)}, result))) return {};
+  return result;
+}
+
+int32_t whole(const std::optional<Variant>& value) {
+  const std::optional<Variant> number = value ? com::changed(*value, VT_I4) : std::nullopt;
+  return number ? number->lVal : 0;
+}
+
+std::optional<ResultCell> cell_of(const VARIANT& v, uint16_t type) {
+  if (com::is_nothing(v) || !type) return ResultCell();
+  const VARTYPE wanted = type == type_string || type == type_decimal ? VT_BSTR
+                         : type == type_blob                         ? VT_ARRAY | VT_UI1
+                         : KXOLE_TypeToVarType(type) == VT_DATE      ? VT_DATE
+                                                                     : VT_R8;
+  const std::optional<Variant> value = com::changed(v, wanted);
+  if (!value) return {};
+  if (wanted == VT_R8) return value->dblVal;
+  if (type == type_string) return std::u16string(com::text_of(value->bstrVal));
+  if (Decimal number; type == type_decimal)
+    return dec_from_string(number, com::text_of(value->bstrVal)) ? std::optional<ResultCell>(number) : std::nullopt;
+  if (wanted == VT_DATE) return com::from_ole_date(value->date);
+  const auto* const bytes = static_cast<const uint8_t*>(value->parray ? value->parray->pvData : nullptr);
+  return std::vector(bytes, bytes + (bytes ? value->parray->cElements : 0));
+}
+
+Variant variant_of(const ResultCell& cell, uint16_t type) {
+  if (const auto* text = std::get_if<std::u16string>(&cell)) return Variant(*text);
+  if (const auto* number = std::get_if<Decimal>(&cell)) return Variant(dec_to_double(*number));
+  if (const auto* moment = std::get_if<DateTime>(&cell)) return Variant(com::ole_date(*moment, date_kind(type)));
+  if (const auto* bytes = std::get_if<std::vector<uint8_t>>(&cell)) return Variant::bytes(*bytes);
+  const double* const number = std::get_if<double>(&cell);
+  if (!number) return Variant::of_type(VT_NULL);
+  if (type == type_boolean) return Variant::boolean(*number != 0);
+  const bool small = type != type_real && type != type_double && *number >= INT32_MIN && *number <= INT32_MAX;
+  return small ? Variant(int32_t(*number)) : Variant(*number);
+}
+
+class KXADORESULTSET final : public IKX_NativeResultSet {
+ public:
+  explicit KXADORESULTSET(Ref<IDispatch> rows) : recordset(Variant(std::move(rows))) {}
+
+  uint32_t GetRowCount() override { return uint32_t(std::max(0, whole(ask(recordset, u"RecordCount")))); }
+  uint32_t GetColumnCount() override { return uint32_t(std::max(0, whole(ask(ask(recordset, u"Fields"), u"Count")))); }
+
+  std::optional<ResultColumn> GetColumnMetaData(uint32_t column) override {
+    const std::optional<Variant> one = field(column), name = ask(one, u"Name");
+    if (!name || name->vt != VT_BSTR) return {};
+    const uint16_t type = script_type(whole(ask(one, u"Type")));
+    // The size of a decimal field is that of its storage, and tells nothing of its places.
+    const uint32_t size = type == type_decimal ? 6 : uint16_t(whole(ask(one, u"DefinedSize")));
+    return ResultColumn{std::u16string(com::text_of(name->bstrVal)), {}, type, size};
+  }
+
+  std::optional<ResultCell> GetItem(uint32_t row, uint32_t column) override {
+    constexpr int32_t from_first = 1;
+    if (row < 1 || row > GetRowCount() || !ask(recordset, u"Move", int32_t(row - 1), from_first)) return {};
+    const std::optional<Variant> one = field(column), value = ask(one, u"Value");
+    return value ? cell_of(*value, script_type(whole(ask(one, u"Type")))) : std::nullopt;
+  }
+
+  std::optional<Variant> field(uint32_t column) const {
+    if (column < 1 || column > INT16_MAX) return {};
+    return ask(ask(recordset, u"Fields"), u"Item", Variant::of_type(VT_I2, column - 1));
+  }
+
+  const std::optional<Variant> recordset;
+};
+
+std::optional<Variant> new_recordset(std::span<const ResultColumn> columns) {
+  std::vector<Variant> described;
+  for (const ResultColumn& c : columns) {
+    Variant parts[] = {Variant(c.name.empty() ? format_text(u"col%d", described.size() + 1) : c.name),
+                       Variant::of_type(VT_I2, field_type(c.type)),
+                       Variant::of_type(VT_I2, std::min<uint32_t>(c.size, INT16_MAX)), Variant::boolean(true)};
+    described.push_back(com::list_of(parts));
+  }
+  CLSID id;
+  Ref<IDispatch> space;
+  if (FAILED(CLSIDFromProgID(u"RDS.DataSpace", &id)) ||
+      FAILED(CoCreateInstance(&id, CLSCTX_INPROC_SERVER, &IID_IDispatch, space.out_any())))
+    return {};
+  const auto factory = ask(Variant(space), u"CreateObject", Variant(u"RDSServer.DataFactory"), Variant(u""));
+  return ask(factory, u"CreateRecordSet", com::list_of(described));
+}
+
+// Null when the rows can't be read or written.
+std::shared_ptr<KXADORESULTSET> FromResultSet(const std::shared_ptr<IKX_NativeResultSet>& source) {
+  std::vector<ResultColumn> columns;
+  for (uint32_t c = 1, count = source ? source->GetColumnCount() : 0; c <= count; ++c) {
+    const std::optional<ResultColumn> column = source->GetColumnMetaData(c);
+    if (!column || !field_type(column->type)) return nullptr;
+    columns.push_back(*column);
+  }
+  const std::optional<Variant> made = columns.empty() ? std::nullopt : new_recordset(columns);
+  if (!made || made->vt != VT_DISPATCH) return nullptr;
+  const auto target = std::make_shared<KXADORESULTSET>(made->pdispVal);
+  for (uint32_t row = 1, count = source->GetRowCount(); row <= count; ++row) {
+    if (!ask(made, u"AddNew")) return nullptr;
+    for (uint32_t c = 1; c <= columns.size(); ++c) {
+      const std::optional<ResultCell> cell = source->GetItem(row, c);
+      const std::optional<Variant> field = target->field(c);
+      if (!cell || !field || field->vt != VT_DISPATCH) return nullptr;
+      Variant value = variant_of(*cell, columns[c - 1].type), unused;
+      if (FAILED(com::invoke(field->pdispVal, u"Value", DISPATCH_PROPERTYPUT, {&value, 1}, unused))) return nullptr;
+    }
+  }
+  ask(made, u"Move", 0, 1);  // whoever gets it begins at the first row
+  return target;
+}
+
+int32_t take_rows(ObThis* s, const std::shared_ptr<KXADORESULTSET>& rows) {
+  attach_result_set(s, ot_get_curr_obinst_expr(s), rows);
+  return Arguments(s).answer(node_integer(rows ? 1 : -1));
+}
+
+}  // namespace
+
+int32_t KXADO_SetRecordSet(ObThis* s, uint32_t) {
+  const std::shared_ptr<Dispatcher> source = dispatcher_of(s, Arguments(s).object());
+  return take_rows(s, source && source->object() ? std::make_shared<KXADORESULTSET>(source->object()) : nullptr);
+}
+
+int32_t KXADO_SetResultSet(ObThis* s, uint32_t) {
+  return take_rows(s, FromResultSet(result_set_of(s, Arguments(s).object())));
+}
+
+int32_t KXADO_GetRecordSet(ObThis* s, uint32_t) {
+  RefPackage* const variable = Arguments(s).place();
+  const OBDATA* const place = variable ? ot_ref_place(s, *variable) : nullptr;
+  const std::shared_ptr<Dispatcher> target = place && place->is_object() ? dispatcher_of(s, place->object) : nullptr;
+  const auto rows = std::dynamic_pointer_cast<KXADORESULTSET>(result_set_of(s, ot_get_curr_obinst_expr(s)));
+  if (target && rows) target->Attach(rows->recordset->pdispVal);
+  return Arguments(s).answer(node_integer(target && rows ? 1 : -1));
+}
+
+}  // namespace kx
+
+KXObject* KXADO_CreateResultSetFromDISPATCH(KXSession* s, IDispatch* recordset) {
+  return kx::create_result_set(s, std::make_shared<kx::KXADORESULTSET>(recordset));
+}
+
+HRESULT KXADO_ResultSetToDispatch(KXSession* s, KXObject* object, IDispatch** out) {
+  const auto rows = kx::FromResultSet(kx::result_set_of(s, object));
+  return (*out = rows ? kx::com::Ref(rows->recordset->pdispVal).take() : nullptr) ? S_OK : E_FAIL;
+}

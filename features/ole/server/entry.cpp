@@ -1,0 +1,81 @@
+// The library as a component: how clients get at sessions and at the script classes of the registry.
+#include <filesystem>
+
+#include "features/ole/server/server.h"
+#include "platform/settings/settings.h"
+
+namespace kx::ole {
+namespace {
+
+class Factory;
+thread_local std::vector<Factory*> factories;  // that somebody holds: one for each class
+
+// Every object gets a session of its own.
+class Factory final : public com::Object<IClassFactory> {
+ public:
+  explicit Factory(const CLSID& id) : id(id), list_(factories) { list_.push_back(this); }
+  ~Factory() override { std::erase(list_, this); }
+
+  HRESULT CreateInstance(IUnknown* outer, const IID* wanted, void** out) override {
+    if (outer) return CLASS_E_NOAGGREGATION;
+    if (!out) return E_POINTER;
+    *out = nullptr;
+    const Ref session(new Session);
+    const Ref<IDispatch> made = id == CLSID_QuarvelstoneApplication ? session.get() : session->CreateObjectInstance(id);
+    return made ? made->QueryInterface(wanted, out) : E_OUTOFMEMORY;
+  }
+  HRESULT LockServer(int32_t lock) override {
+    int32_t& locks = thread_counts().locks;
+    return locks = std::max(0, locks + (lock ? 1 : -1)), S_OK;
+  }
+
+  const CLSID id;
+
+ private:
+  std::vector<Factory*>& list_;
+};
+
+}  // namespace
+}  // namespace kx::ole
+
+using namespace kx;
+using namespace kx::ole;
+
+HRESULT DllGetClassObject(const CLSID* id, const IID* wanted, void** out) {
+  if (!id || !wanted || !out) return E_POINTER;
+  *out = nullptr;
+  if (*id != CLSID_QuarvelstoneApplication &&
+      com::class_value(com::class_key(*id) + u"\\Quarvelstone\\ClassName").value_or(u"").empty())
+    return E_FAIL;
+  const auto known = std::ranges::find(factories, *id, &Factory::id);
+  return Ref(known != factories.end() ? *known : new Factory(*id))->QueryInterface(wanted, out);
+}
+
+HRESULT DllCanUnloadNow() {
+  const ThreadCounts& counts = thread_counts();
+  return counts.locks || counts.sessions || counts.connections || !factories.empty() ? S_FALSE : S_OK;
+}
+
+// The session's type library is written beside the user's settings, for tools that look it up.
+HRESULT DllRegisterServer() {
+  const std::u16string id = com::text_of(CLSID_QuarvelstoneApplication), library = com::text_of(session_library_id);
+  const std::u16string name = u"Quarvelstone.Application", versioned = name + u".10", own = u"CLSID\\" + id;
+  const std::u16string types = u"TypeLib\\" + library + u"\\1.0", title = u"Quarvelstone Automation";
+  const std::filesystem::path file = std::filesystem::absolute(settings_path()).replace_filename("KXAEN100.TLB");
+  const std::u16string path = to_utf16(file.string());
+  // clang-format off
+  const std::pair<std::u16string, std::u16string> rows[] = {
+      {name, title}, {name + u"\\CLSID", id}, {name + u"\\CurVer", versioned}, {name + u"\\NotInsertable", u""},
+      {versioned, u"Quarvelstone 10.0 Automation"}, {versioned + u"\\CLSID", id}, {versioned + u"\\NotInsertable", u""},
+      {own, title}, {own + u"\\ProgID", versioned}, {own + u"\\VersionIndependentProgID", name},
+      {own + u"\\InProcServer32", u"kxvm100.dll"}, {own + u"\\NotInsertable", u""}, {own + u"\\Programmable", u""},
+      {own + u"\\TypeLib", library}, {types, title + u" Type Library"}, {types + u"\\0\\Win32", path},
+      {types + u"\\9\\Win32", path}};
+  // clang-format on
+  const std::u16string root = u"HKEY_CLASSES_ROOT\\";
+  bool done = registry().set(root + own + u"\\InProcServer32", u"ThreadingModel", registry_text(u"Apartment"));
+  for (const auto& [key, text] : rows) done = done && registry().set(root + key, u"", registry_text(text));
+  std::error_code ignored;
+  std::filesystem::create_directories(file.parent_path(), ignored);
+  return done ? SaveTypeLib(session_type_library().get(), path.c_str()) : E_ACCESSDENIED;
+}

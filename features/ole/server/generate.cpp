@@ -1,0 +1,163 @@
+// The two files that make a script class known: the lines for the registry, and its type library.
+#include <deque>
+
+#include "features/ole/server/server.h"
+#include "platform/file/paths.h"
+#include "platform/file/whole_file.h"
+#include "runtime/objmgr/objects/objects.h"
+
+namespace kx::ole {
+namespace {
+
+using Text = std::u16string;
+enum Failure {
+  no_file_name = -2,
+  not_created = -3,
+  wrong_text = -4,
+  wrong_library_id = -6,
+  not_saved = -13,
+  no_instance = -14,
+  wrong_class_id = -18,
+  no_registry_file = -36
+};
+
+Text text_in(const Variant& v) { return Text(com::text_of(v.bstrVal)); }
+// Such a text would end its line, and what follows would be a key of its own.
+bool breaks_line(std::u16string_view text) {
+  return std::ranges::any_of(text, [](char16_t c) { return c < u' '; });
+}
+
+Text quoted(std::u16string_view text) {
+  Text result = u"\"";
+  for (const char16_t c : text) result.append(c == u'"' || c == u'\\', u'\\') += c;
+  return result + u"\"\r\n";
+}
+Text key(const Text& path, std::u16string_view value) {
+  return Text(message_text(8050)) + path + u"]\r\n@=" + quoted(value);
+}
+Text heading(int message) { return u"\r\n" + Text(message_text(message)) + u"\r\n"; }
+std::string stored(const Text& text) { return {reinterpret_cast<const char*>(text.data()), text.size() * 2}; }
+
+// The functions of a class's interface. The tables point into the lists here.
+class Interface {
+ public:
+  Interface(ObThis* s, std::vector<Symbol> symbols) : s_(s), symbols_(std::move(symbols)) {
+    for (Symbol& symbol : symbols_) {
+      const DISPID id = DISPID(&symbol - symbols_.data());
+      if (symbol.kind == Symbol::function) add_function(symbol, id);
+      else if (symbol.kind == Symbol::get ? symbol.field.readable : symbol.field.writable) add_property(symbol, id);
+    }
+  }
+  std::vector<FUNCDESC> functions;
+
+ private:
+  VARTYPE variant_type(const OBDATA& n) const {
+    if (n.type == type_void) return VT_VOID;
+    if (n.type == type_blob) return n.is_array() ? VT_VARIANT : VT_ARRAY | VT_UI1;
+    if (!n.is_class()) return KXOLE_TypeToVarType(n.type);
+    return ot_type_node_flags(s_, class_handle(n.group, n.type)) & flag_enumerated ? VT_I2 : VT_DISPATCH;
+  }
+
+  void add_property(const Symbol& symbol, DISPID id) {
+    TYPEDESC type{variant_type(symbol.field.value)};
+    if (symbol.field.bounds) {
+      std::vector<SAFEARRAYBOUND>& bounds = bounds_.emplace_back();
+      for (const ArrayBound& b : symbol.field.bounds->bounds) bounds.push_back({uint32_t(b.extent()), b.lower});
+      if (symbol.field.bounds->unbounded) bounds = {{0, 1}};
+      type = {VT_CARRAY, type.vt, 0, uint32_t(bounds.size()), bounds.data()};
+    }
+    if (symbol.kind == Symbol::get)
+      return functions.push_back({symbol.name.c_str(), id, INVOKE_PROPERTYGET, 0, nullptr, {u"", type}});
+    const ELEMDESC* const value = parameters_.emplace_back(1, ELEMDESC{u"", type, PARAMFLAG_FIN}).data();
+    functions.push_back({symbol.name.c_str(), id, INVOKE_PROPERTYPUT, 1, value, {u"", {VT_VOID}}});
+  }
+
+  void add_function(Symbol& symbol, DISPID id) {
+    const RT_ROUTINE_INFO& routine = symbol.routine;
+    std::vector<ELEMDESC>& parameters = parameters_.emplace_back();
+    for (const OBDATA& declared : routine.arguments) {
+      const VARTYPE type = variant_type(declared) | (declared.is_array() ? VT_ARRAY : 0);
+      const OLECHAR* const name = routine.argument_names[parameters.size()].c_str();
+      parameters.push_back(declared.is_reference() ? ELEMDESC{name, {VT_PTR, type}, PARAMFLAG_FIN | PARAMFLAG_FOUT}
+                                                   : ELEMDESC{name, {type}, PARAMFLAG_FIN});
+    }
+    if (std::ranges::any_of(functions, [&](const FUNCDESC& f) { return same_name(f.name, symbol.name); }))
+      symbol.name += u"@" + longlong_text(id);
+    const TYPEDESC result{variant_type(make_node(0, 0, routine.return_type, routine.group_id))};
+    functions.push_back({symbol.name.c_str(),
+                         id,
+                         INVOKE_FUNC,
+                         uint32_t(parameters.size()),
+                         parameters.data(),
+                         {u"", result, PARAMFLAG_FRETVAL}});
+  }
+
+  ObThis* const s_;
+  std::vector<Symbol> symbols_;
+  std::deque<std::vector<ELEMDESC>> parameters_;
+  std::deque<std::vector<SAFEARRAYBOUND>> bounds_;
+};
+
+}  // namespace
+
+int32_t Session::GenerateRegFile(std::span<const Variant> a) const {
+  const Text id = text_in(a[0]), class_name = text_in(a[1]), name = text_in(a[2]), description = text_in(a[5]);
+  const Text file = text_in(a[6]), versioned = name + u"." + longlong_text(a[3].iVal), own = u"CLSID\\" + id;
+  if (file.empty()) return no_file_name;
+  if (breaks_line(id + class_name + name + description + libraries_)) return wrong_text;
+  Text text = u"\uFEFF";
+  text.append(message_text(8045)).append(name).append(message_text(8046)).append(id).append(message_text(8047));
+  text += key(name, description) + key(name + u"\\CLSID", id) + key(name + u"\\CurVer", versioned);
+  text += key(name + u"\\NotInsertable", u"");
+  text += heading(8048) + key(u"AppID\\" + id, description) + key(versioned, description);
+  text += key(versioned + u"\\CLSID", id) + key(versioned + u"\\NotInsertable", u"");
+  text += heading(8049) + key(own, description) + u"\"AppID\"=" + quoted(id);
+  text += key(own + u"\\ProgID", versioned) + key(own + u"\\VersionIndependentProgID", name);
+  text += key(own + u"\\InProcServer32", u"kxvm100.dll") + u"\"ThreadingModel\"=" + quoted(u"Apartment");
+  text += key(own + u"\\NotInsertable", u"") + key(own + u"\\Programmable", u"");
+  text += key(own + u"\\Quarvelstone\\ClassName", class_name) + key(own + u"\\Quarvelstone\\LibraryList", libraries_);
+  text += key(own + u"\\Quarvelstone\\BinaryType", machine_code_ ? u"MCODE" : u"PCODE");
+  return com::replace_file(native_path(file), stored(text)) ? 0 : not_created;
+}
+
+int32_t Session::GenerateTypeLib(std::span<const Variant> a) {
+  const Text id = text_in(a[0]), name = text_in(a[1]), description = text_in(a[6]), help = text_in(a[8]);
+  const Text library_id = text_in(a[9]), file = text_in(a[10]);
+  const std::string registry_file = native_path(text_in(a[11]));
+  GUID class_guid, library_guid;
+  if (file.empty()) return no_file_name;
+  if (breaks_line(description + file)) return wrong_text;
+  if (FAILED(CLSIDFromString(library_id.c_str(), &library_guid))) return wrong_library_id;
+  if (FAILED(CLSIDFromString(id.c_str(), &class_guid))) return wrong_class_id;
+
+  std::optional<Interface> interface;
+  if (StartRuntime())
+    run([&] {
+      const KeptValue sample(runtime_, create(name));
+      if (sample.value.object) interface.emplace(runtime_, BuildSymbolTable(runtime_, sample.value.object));
+      return sample.value.object ? sample.value.object->destroy(true) : S_OK;
+    });
+  if (!interface) return no_instance;
+
+  const Text hidden = u"I" + name, shown = u"D" + name;
+  const IMPLDESC of_hidden[] = {{HREF_IUNKNOWN, 0}}, of_shown[] = {{HREF_IDISPATCH, 0}, {0, 0}};
+  const IMPLDESC of_class[] = {{1, IMPLTYPEFLAG_FDEFAULT}, {0, 0}};
+  const TYPEATTR types[] = {
+      {hidden.c_str(), u"", com::new_id(), TKIND_INTERFACE, TYPEFLAG_FHIDDEN, uint32_t(interface->functions.size()),
+       interface->functions.data(), 0, nullptr, 1, of_hidden},
+      {shown.c_str(), description.c_str(), com::new_id(), TKIND_DISPATCH, 0, 0, nullptr, 0, nullptr, 2, of_shown},
+      {name.c_str(), description.c_str(), class_guid, TKIND_COCLASS, 0, 0, nullptr, 0, nullptr, 2, of_class}};
+  const TLIBATTR library{name.c_str(), description.c_str(), library_guid, a[4].uiVal, 0, a[3].ulVal, 3,
+                         types,        help.c_str(),        a[7].ulVal};
+  if (!com::replace_file(native_path(file), com::type_library_bytes(library))) return not_saved;
+
+  const Text version = longlong_text(a[4].iVal) + u".0", own = u"TypeLib\\" + library_id + u"\\" + version;
+  Text text = heading(8065) + key(u"CLSID\\" + id + u"\\TypeLib", library_id);
+  if (a[4].iVal != 1) text += key(u"CLSID\\" + id + u"\\Version", version);  // else nobody would look for this one
+  text += key(own, Text(message_text(8067)) + description);
+  text += key(own + format_text(u"\\%X", a[3].ulVal) + Text(message_text(8068)), file);
+  const std::optional<std::string> before = read_whole_file(registry_file);
+  return before && com::replace_file(registry_file, *before + stored(text)) ? 0 : no_registry_file;
+}
+
+}  // namespace kx::ole

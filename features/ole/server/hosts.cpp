@@ -1,0 +1,100 @@
+// What include/kx/automation.h offers to programs that have a session of their own.
+#include "features/ole/client/dispatcher.h"
+#include "features/ole/server/server.h"
+#include "runtime/objmgr/objects/objects.h"
+#include "runtime/objmgr/sessions/sessions.h"
+#include "runtime/typedef/ids/contextinformation.h"
+#include "runtime/typedef/ids/service.h"
+#include "runtime/typedef/ids/types.h"
+
+using namespace kx;
+using namespace kx::ole;
+
+HRESULT KXOLE_InvokeKXFunction(ObThis* s, OB_OBJECT_BASE* object, void*, int32_t is_event, const OLECHAR* name,
+                               int32_t count, VARIANT* given, VARIANT* result) {
+  if (!s || !object || object->isNonLocal() || !name) return DISP_E_EXCEPTION;
+  if (count > 0 && (!given || given->vt != (VT_ARRAY | VT_VARIANT) || !given->parray)) return DISP_E_EXCEPTION;
+  const uint32_t used = count > 0 ? std::min(uint32_t(count), given->parray->cElements) : 0;
+  VARIANT* const elements = used ? static_cast<VARIANT*>(given->parray->pvData) : nullptr;
+  const ThreadBinding binding(s);
+  const RtLevelGuard level(s);
+  const std::vector<Symbol> table = is_event ? std::vector<Symbol>() : BuildSymbolTable(s, object);
+  const RT_ROUTINE_INFO* const routine = only_function(table, name, used);
+  ScriptArguments arguments(s);
+  for (uint32_t i = 0; i < used; ++i)
+    if (!arguments.add(elements[i], routine ? &routine->arguments[i] : nullptr, true)) return DISP_E_EXCEPTION;
+  OBDATA value;
+  const bool ran = call_by_name(s, object, is_event, name, arguments.nodes, value) == call_done;
+  if (ran && result && !s->engine.pending_exception)
+    *result = KXOLE_ObDataToVariant(s, value).value_or(Variant()).take();
+  drop(s, value);
+  for (uint32_t i = 0; ran && i < used; ++i) {
+    std::optional<Variant> changed = arguments.changed(i);
+    if (changed && elements[i].vt & VT_BYREF) com::store_through(elements[i], std::move(*changed));
+    else if (changed) com::set_element(*given->parray, i, std::move(*changed));
+  }
+  return S_OK;
+}
+
+int32_t KXOLE_InvokeKXTimer(ObThis* s, OB_OBJECT_BASE* window, void*, int32_t interval) {
+  if (!s || !is_a(s, window, ids::type::window)) return -1;
+  const ThreadBinding binding(s);
+  const RtLevelGuard level(s);
+  const OBDATA arguments[] = {node_long(interval), node_of(window)};
+  const CallReceiver functions{nullptr, class_handle(s->typedef_group_id, ids::type::systemfunctions)};
+  const uint32_t status = rtRoutineExecByName(s, functions, u"Timer", arguments, {.check_arguments = true});
+  return rtReturnValFree(s), status == call_ran ? 1 : -1;
+}
+
+int32_t KXOLE_ObGlobalRefInLib(ObThis* s, const OLECHAR* library, const OLECHAR* const* names, int32_t count) {
+  for (int32_t i = 0; s && library && i < count; ++i)
+    if (names[i] && ob_global_reference_in_lib(s, library, names[i], ids::type::application)) return 1;
+  return 0;
+}
+
+HRESULT KXOLE_CreateHostObject(ObThis* s, OB_OBJECT_BASE** out, IDispatch* given) {
+  if (!s || !out) return E_FAIL;
+  const ThreadBinding binding(s);
+  return (*out = given ? create_oleobject(s, given) : nullptr) ? S_OK : E_FAIL;
+}
+
+KXErrorCallback KXOLE_AccessErrCallBack(ObThis* s, KXErrorCallback callback, int32_t set) {
+  if (s && set) s->host_error_callback = callback;
+  return s && !set ? s->host_error_callback : nullptr;
+}
+
+int32_t KXOLE_SetSecureMode(ObThis* s, int32_t on) {
+  constexpr uint32_t secured = 0xFFFFFF9F;
+  return s ? int32_t(s->restrictions = on ? secured : 0) : 0;
+}
+
+int32_t KXOLE_CheckFuncConvertToBlob(ObThis* s, OB_OBJECT_BASE* object, const OLECHAR* name, const VARIANT* arguments,
+                                     int32_t count, int32_t* flags) {
+  if (count < 1) return 0;
+  const std::vector<Symbol> table = BuildSymbolTable(s, object);
+  const RT_ROUTINE_INFO* const routine = only_function(table, name, size_t(count));
+  for (int32_t i = 0; i < count; ++i)
+    flags[i] = routine && com::plain(arguments[i]).vt == (VT_ARRAY | VT_UI1) &&
+               routine->arguments[size_t(count - 1 - i)].type == type_blob;
+  return 0;
+}
+
+HRESULT KXOLE_InitContextInfo(ObThis* s, void*, OB_OBJECT_BASE** object, int16_t error_code, uint32_t handle) {
+  if (!s || !object || !is_a(s, *object, ids::type::contextinformation)) return E_INVALIDARG;
+  ob_set_int_field(*object, ids::service::errorcode, error_code);
+  return ob_set_ulong_field(*object, ids::contextinformation::handle, handle), S_OK;
+}
+HRESULT KXOLE_InitContextKeyword(ObThis*, void*, OB_OBJECT_BASE**, uint32_t) { return E_FAIL; }
+HRESULT KXOLE_InitContextInet(ObThis*, void*, OB_OBJECT_BASE**, uint32_t) { return E_FAIL; }
+
+HRESULT KXOLE_GetDefaultPropertyString(ObThis* s, OB_OBJECT_BASE* object, BSTR* out) {
+  const std::shared_ptr<Dispatcher> dispatcher = dispatcher_of(s, object);
+  Variant value;
+  DISPPARAMS none{};
+  if (const Ref<IDispatch> component = dispatcher ? dispatcher->object() : nullptr)
+    guarded(s, [&] {
+      component->Invoke(DISPID_VALUE, &IID_NULL, 2048, DISPATCH_PROPERTYGET, &none, &value, nullptr, nullptr);
+    });
+  const VARIANT text = com::plain(value);
+  return (*out = text.vt == VT_BSTR ? com::new_text(com::text_of(text.bstrVal)) : nullptr) ? S_OK : E_FAIL;
+}

@@ -1,0 +1,82 @@
+// Script classes as components. A session has a runtime of its own; its objects keep it alive.
+#pragma once
+#include <map>
+#include <thread>
+
+#include "features/ole/ole.h"
+#include "runtime/classes/info.h"
+#include "runtime/engine/engine.h"
+
+namespace kx::ole {
+
+inline constexpr GUID session_library_id = KX_GUID(0x102);
+Ref<ITypeLib> session_type_library();
+
+// What a client gets of "Quarvelstone.Application", and what stands unseen behind each object of a registered class.
+class Session final : public com::Members {
+ public:
+  Session() { ++thread_counts().sessions; }
+  ~Session() override;
+
+  Ref<IDispatch> CreateObjectInstance(const CLSID&);  // as the registry describes it; null when that can't be done
+  Ref<IDispatch> CreateObjectInstance(std::u16string_view class_name, const CLSID&);
+  Ref<IDispatch> WrapobInst(OB_OBJECT_BASE*);  // one that belongs to the scripts
+
+  HRESULT GetTypeInfoCount(uint32_t* count) override { return *count = 1, S_OK; }
+  HRESULT GetTypeInfo(uint32_t, LCID, ITypeInfo**) override;
+
+  ObThis* runtime() const { return runtime_; }
+  bool on_own_thread() const { return thread_ == std::this_thread::get_id(); }
+  // Runs scripts for a client. An error that they leave ends the call, not the runtime, and becomes the result.
+  HRESULT run(const std::function<HRESULT()>&);
+  void report(const ErrorStruct&);
+
+  std::map<const OB_OBJECT_BASE*, class InboundObject*> objects;  // so that a client gets the same one again
+
+ private:
+  std::span<const OLECHAR* const> names() const override;
+  HRESULT call(DISPID, Call&) override;
+  HRESULT call_function(DISPID, Call&, std::span<const Variant>);
+  bool StartRuntime();
+  OB_OBJECT_BASE* create(std::u16string_view class_name);
+  int32_t GenerateRegFile(std::span<const Variant>) const;
+  int32_t GenerateTypeLib(std::span<const Variant>);
+
+  const std::thread::id thread_ = std::this_thread::get_id();
+  ObThis* runtime_ = nullptr;
+  std::u16string libraries_;  // with ";" between them
+  bool machine_code_ = false;
+  HRESULT script_error_ = S_OK;  // of the running call
+};
+
+Session* session_of(ObThis*);                               // null for a runtime that serves nobody
+OB_OBJECT_BASE* script_object_behind(ObThis*, IDispatch*);  // null unless it is one of this runtime
+// Takes the object into its care. One that was `made` for the client ends when that lets go.
+Ref<IDispatch> inbound_object(Session&, OB_OBJECT_BASE*, const CLSID&, bool made);
+
+// The public members of a class. A member's place in the list is its DISPID, and its number in a type library.
+struct Symbol {
+  enum Kind { get, put, function } kind;
+  std::u16string name;
+  VariableInfo field = {};
+  RT_ROUTINE_INFO routine = {};
+};
+std::vector<Symbol> BuildSymbolTable(ObThis*, OB_OBJECT_BASE*);
+// The function of that name and number of parameters; null when there is none, or more than one.
+const RT_ROUTINE_INFO* only_function(std::span<const Symbol>, std::u16string_view name, size_t count);
+
+// VARIANTs as the arguments of a script. They stand in the order of the call.
+class ScriptArguments {
+ public:
+  explicit ScriptArguments(ObThis* s) : s_(s) {}
+  ~ScriptArguments();
+  bool add(const VARIANT&, const OBDATA* declared, bool by_reference);
+  std::optional<Variant> changed(size_t i) const;  // the value of one by reference
+  std::vector<OBDATA> nodes;
+
+ private:
+  ObThis* const s_;
+  std::vector<std::unique_ptr<Variable>> variables_;
+};
+
+}  // namespace kx::ole

@@ -1,0 +1,219 @@
+// A runtime that works for clients, and the members through which they steer it.
+#include "features/ole/server/server.h"
+#include "runtime/h/feature.h"
+#include "runtime/objmgr/sessions/errors.h"
+#include "runtime/objmgr/sessions/run.h"
+#include "runtime/objmgr/sessions/sessions.h"
+#include "runtime/sysfuncs/services.h"
+
+namespace kx::ole {
+namespace {
+
+struct Served : FeatureState {
+  Session* session = nullptr;
+};
+
+// ---- The members: one table says what they are called and what they take
+
+// clang-format off
+enum Member { library_list, machine_code, create_object, generate_guid, generate_reg_file, generate_type_lib,
+              get_version, get_version_info };
+constexpr const OLECHAR* member_names[] = {u"LibraryList", u"MachineCode", u"CreateObject", u"GenerateGUID",
+    u"GenerateRegFile", u"GenerateTypeLib", u"GetVersion", u"GetVersionInfo"};
+
+constexpr ELEMDESC in(const OLECHAR* name, VARTYPE type) { return {name, {type}, PARAMFLAG_FIN}; }
+constexpr ELEMDESC out(const OLECHAR* name, VARTYPE type) { return {name, {VT_PTR, type}, PARAMFLAG_FOUT}; }
+constexpr ELEMDESC a_text[] = {in(u"text", VT_BSTR)}, a_flag[] = {in(u"on", VT_BOOL)}, an_id[] = {out(u"id", VT_BSTR)},
+    a_version[] = {out(u"version", VT_R4)},
+    reg_file[] = {in(u"clsid", VT_BSTR), in(u"classname", VT_BSTR), in(u"progid", VT_BSTR), in(u"major", VT_I2),
+                  in(u"minor", VT_I4), in(u"description", VT_BSTR), in(u"file", VT_BSTR)},
+    type_lib[] = {in(u"clsid", VT_BSTR), in(u"classname", VT_BSTR), in(u"progid", VT_BSTR), in(u"locale", VT_I4),
+                  in(u"major", VT_I2), in(u"minor", VT_I4), in(u"description", VT_BSTR), in(u"helpcontext", VT_I4),
+                  in(u"helpfile", VT_BSTR), in(u"libid", VT_BSTR), in(u"file", VT_BSTR), in(u"regfile", VT_BSTR)},
+    versions[] = {out(u"major", VT_I4), out(u"minor", VT_I4), out(u"fix", VT_I4), out(u"build", VT_I4),
+                  out(u"flags", VT_I4)};
+
+constexpr FUNCDESC member(Member id, uint16_t kind, std::span<const ELEMDESC> parameters, VARTYPE result) {
+  return {member_names[id], id, kind, uint32_t(parameters.size()), parameters.data(), {u"", {result}}};
+}
+constexpr FUNCDESC members[] = {
+    member(library_list, INVOKE_PROPERTYGET, {}, VT_BSTR),    member(library_list, INVOKE_PROPERTYPUT, a_text, VT_VOID),
+    member(machine_code, INVOKE_PROPERTYGET, {}, VT_BOOL),    member(machine_code, INVOKE_PROPERTYPUT, a_flag, VT_VOID),
+    member(create_object, INVOKE_FUNC, a_text, VT_DISPATCH),  member(generate_guid, INVOKE_FUNC, an_id, VT_I4),
+    member(generate_reg_file, INVOKE_FUNC, reg_file, VT_I4),  member(generate_type_lib, INVOKE_FUNC, type_lib, VT_I4),
+    member(get_version, INVOKE_FUNC, a_version, VT_VOID),     member(get_version_info, INVOKE_FUNC, versions, VT_VOID)};
+
+constexpr IMPLDESC on_dispatch[] = {{HREF_IDISPATCH, 0}}, on_first[] = {{0, IMPLTYPEFLAG_FDEFAULT}};
+constexpr TYPEATTR types[] = {
+    {u"IApplication", u"", KX_GUID(0x104), TKIND_DISPATCH, 0, std::size(members), members, 0, nullptr, 1, on_dispatch},
+    {u"Application", u"", CLSID_QuarvelstoneApplication, TKIND_COCLASS, 0, 0, nullptr, 0, nullptr, 1, on_first}};
+constexpr TLIBATTR tables{u"Quarvelstone", u"Quarvelstone Automation Type Library", session_library_id, 1, 0, 0, 2, types};
+// clang-format on
+
+// ---- What its scripts learn through getcontextservice
+
+struct ServerInformation final : HostService {
+  int32_t getText(ObThis*, Text which, std::u16string& text) override {
+    if (which != name && which != short_name) return service_absent;
+    return text = which == name ? u"Quarvelstone ActiveX Server" : u"KXActXSvr", S_OK;
+  }
+  int32_t getHostObject(ObThis*, OB_OBJECT_BASE*&) override { return E_FAIL; }
+};
+
+struct ServerContext final : HostContext {
+  OB_OBJECT_BASE* getService(ObThis* s, std::u16string_view name, OB_OBJECT_BASE*) override {
+    if (same_name(name, u"Keyword")) return rt_create_obinst(s, u"ContextKeyword");
+    OB_OBJECT_BASE* const service = same_name(name, u"ContextInformation") ? rt_create_obinst(s, name) : nullptr;
+    if (service) ob_set_host_service(s, service, std::make_shared<ServerInformation>());
+    return service;
+  }
+};
+
+// For errors that come past `run`, as those of posted events do. Nobody is there to look at a message box.
+int32_t on_error(ObThis* s, const ErrorStruct* error, int32_t& show, int32_t& action) {
+  show = 0, action = 1;
+  if (Session* session = session_of(s))
+    session->report(error ? *error : ErrorStruct{s, std::u16string(message_text(8086)), 1});
+  return 0;
+}
+
+}  // namespace
+
+Ref<ITypeLib> session_type_library() { return com::read_type_library(com::type_library_bytes(tables)); }
+
+Session* session_of(ObThis* s) {
+  const Served* const served = find_state<Served>(s);
+  return served ? served->session : nullptr;
+}
+
+Session::~Session() {
+  --thread_counts().sessions;
+  if (!runtime_) return;
+  const ThreadBinding binding(runtime_);
+  state_of<Served>(runtime_).session = nullptr;
+  FN_RuntimeDestroy(runtime_);
+}
+
+// A caller that may reach no files doesn't get them by way of a server.
+bool Session::StartRuntime() {
+  if (runtime_) return true;
+  std::vector<std::u16string> list;
+  for (size_t at = 0; at < libraries_.size();) {
+    const std::u16string one = libraries_.substr(at, libraries_.find(u';', at) - at);
+    if (!one.empty() && !same_name(one, u"kxvm100.dll")) list.push_back(one);
+    at += one.size() + 1;
+  }
+  ObThis* const caller = rt_get_current_this();
+  const ThreadBinding binding(caller);
+  runtime_ = FN_RuntimeCreate(
+      {.libraries = list, .native_code = machine_code_, .restrictions = caller ? caller->restrictions : 0});
+  if (!runtime_) return false;
+  state_of<Served>(runtime_).session = this;
+  runtime_->host_error_callback = on_error;
+  ob_set_session_icontext(runtime_, std::make_shared<ServerContext>());
+  return true;
+}
+
+HRESULT Session::run(const std::function<HRESULT()>& work) {
+  const Ref keep(this);
+  const ThreadBinding binding(runtime_);
+  const HRESULT outer = std::exchange(script_error_, S_OK);
+  if (!rt_nesting_level(runtime_)) runtime_->engine.set_halt_flag(false), FN_RtSuspend(runtime_, false);
+  HRESULT result;
+  {
+    const RtLevelGuard level(runtime_);
+    try {
+      result = work();
+    } catch (const std::bad_alloc&) {
+      result = E_OUTOFMEMORY;
+    }
+    if (runtime_->engine.pending_exception) report(rt_take_exception(runtime_));
+  }
+  const HRESULT failure = std::exchange(script_error_, outer);
+  return SUCCEEDED(result) && FAILED(failure) ? failure : result;
+}
+
+void Session::report(const ErrorStruct& e) {
+  std::u16string text;
+  for (const std::u16string& part :
+       {e.text, e.details, longlong_text(e.number), e.group_name, e.class_name, e.routine_name})
+    if (!part.empty()) text += part + u" : ";
+  com::set_error_texts({std::u16string(message_text(8087)), text + longlong_text(e.line)});
+  script_error_ = KX_E_SCRIPT_ERROR + (e.number & 0xFFF);
+}
+
+// ---- Objects
+
+OB_OBJECT_BASE* Session::create(std::u16string_view class_name) {
+  OB_OBJECT_BASE* const object = rt_create_obinst(runtime_, class_name);
+  return runtime_->engine.pending_exception ? nullptr : object;
+}
+
+Ref<IDispatch> Session::CreateObjectInstance(std::u16string_view class_name, const CLSID& id) {
+  if (!StartRuntime()) return {};
+  if (same_name(class_name, com::text_of(CLSID_QuarvelstoneApplication))) return this;
+  Ref<IDispatch> made;
+  run([&] {
+    if (OB_OBJECT_BASE* object = create(class_name)) made = inbound_object(*this, object, id, true);
+    return S_OK;
+  });
+  return made;
+}
+
+Ref<IDispatch> Session::CreateObjectInstance(const CLSID& id) {
+  const auto value = [&](const char16_t* name) {
+    return com::class_value(com::class_key(id) + u"\\Quarvelstone\\" + name);
+  };
+  const std::u16string kind = value(u"BinaryType").value_or(u"PCODE");
+  machine_code_ = same_name(kind, u"MCODE");
+  libraries_ = value(u"LibraryList").value_or(u"");
+  if (libraries_.empty() || !(machine_code_ || same_name(kind, u"PCODE"))) return {};
+  return CreateObjectInstance(value(u"ClassName").value_or(u""), id);
+}
+
+Ref<IDispatch> Session::WrapobInst(OB_OBJECT_BASE* object) { return inbound_object(*this, object, IID_NULL, false); }
+
+// ---- Calls of clients
+
+std::span<const OLECHAR* const> Session::names() const { return member_names; }
+HRESULT Session::GetTypeInfo(uint32_t, LCID, ITypeInfo** out) { return session_type_library()->GetTypeInfo(0, out); }
+
+HRESULT Session::call(DISPID id, Call& c) {
+  if (!on_own_thread()) return RPC_E_WRONG_THREAD;
+  const auto found = std::ranges::find_if(
+      members, [&](const FUNCDESC& f) { return f.memid == id && (f.invkind == INVOKE_PROPERTYPUT) == c.put; });
+  if (found == std::end(members)) return DISP_E_MEMBERNOTFOUND;
+  if (c.arguments.size() != found->cParams) return DISP_E_BADPARAMCOUNT;
+  std::vector<Variant> arguments(found->cParams);
+  for (size_t i = 0; i < arguments.size(); ++i) {
+    const VARTYPE type = found->rgParams[i].tdesc.vt;
+    if (type == VT_PTR && !(c.place(i).vt & VT_BYREF)) return DISP_E_TYPEMISMATCH;
+    const HRESULT result = type == VT_PTR ? S_OK : VariantChangeType(&arguments[i], &c.arguments[i], type);
+    if (FAILED(result)) return result;
+  }
+  return call_function(id, c, arguments);
+}
+
+HRESULT Session::call_function(DISPID id, Call& c, std::span<const Variant> arguments) {
+  const Ref keep(this);
+  switch (id) {
+    case library_list:
+      if (!c.put) return c.answer(Variant(libraries_));
+      if (!SysStringLen(arguments[0].bstrVal)) return DISP_E_PARAMNOTFOUND;
+      return libraries_ = arguments[0].bstrVal, S_OK;
+    case machine_code:
+      if (c.put) machine_code_ = arguments[0].boolVal;
+      return c.answer(Variant::boolean(machine_code_));
+    case create_object: return c.answer(Variant(CreateObjectInstance(com::text_of(arguments[0].bstrVal), IID_NULL)));
+    case generate_guid:
+      return c.result = Variant(0), com::store_through(c.place(0), Variant(com::text_of(com::new_id())));
+    case generate_reg_file: return c.answer(Variant(GenerateRegFile(arguments)));
+    case generate_type_lib: return c.answer(Variant(GenerateTypeLib(arguments)));
+    case get_version: return com::store_through(c.place(0), Variant(10.2));
+  }
+  size_t i = 0;
+  for (const int32_t number : {10, 2, 1, 9858, 0x10010}) com::store_through(c.place(i++), Variant(number));
+  return S_OK;
+}
+
+}  // namespace kx::ole

@@ -1,0 +1,235 @@
+// Script values as VARIANTs, and back. Both kinds of array keep their items in the same order.
+#include "features/ole/client/dispatcher.h"
+#include "features/ole/server/server.h"
+#include "runtime/objmgr/objects/objects.h"
+#include "runtime/typedef/ids/types.h"
+
+namespace kx::ole {
+namespace {
+
+constexpr int deepest = 100;  // arrays within arrays
+
+bool is_date(uint16_t type) { return type == type_date || type == type_time || type == type_datetime; }
+bool is_bytes(const VARIANT& v) { return v.vt == (VT_ARRAY | VT_UI1); }
+OB_CLASS_HNDL handle_of(ObThis* s, uint16_t type) {
+  return class_handle(type < 0x4000 ? no_group : s->typedef_group_id, type);
+}
+bool is_enumeration(ObThis* s, const DeclaredType& type) {
+  return type.type >= 0x4000 && ot_type_node_flags(s, class_handle(type.group, type.type)) & flag_enumerated;
+}
+
+// ---- Out
+
+std::optional<Variant> variant_of(ObThis*, const OBDATA&, bool wrap, int depth);
+
+std::optional<Variant> object_variant(ObThis* s, OB_OBJECT_BASE* object, bool wrap) {
+  if (!object) return Variant::of_type(VT_DISPATCH);
+  if (const std::shared_ptr<Dispatcher> dispatcher = dispatcher_of(s, object)) return Variant(dispatcher->object());
+  if (Ref<IDispatch> rows; is_a(s, object, ids::type::resultset)) {
+    if (FAILED(KXADO_ResultSetToDispatch(s, object, rows.out()))) return {};
+    return Variant(rows);
+  }
+  Session* const session = wrap && !object->isNonLocal() ? session_of(s) : nullptr;
+  return session ? Variant(session->WrapobInst(object)) : Variant::of_type(VT_NULL);
+}
+
+VARTYPE element_type(ObThis* s, const ScriptArray& array) {
+  if (array.empty.is_class()) return array.empty.is_enumerated() ? VT_I2 : VT_DISPATCH;
+  if (array.item_type() == type_blob) return VT_VARIANT;  // each is an array itself
+  if (array.item_type() != type_any) return KXOLE_TypeToVarType(array.item_type());
+  for (uint32_t i = 0; i < array.count; ++i)
+    if (!array.at(i)->is_object() || !is_a(s, array.at(i)->object, ids::type::oleobject)) return VT_VARIANT;
+  return array.count ? VT_DISPATCH : VT_VARIANT;
+}
+
+std::optional<Variant> array_variant(ObThis* s, const ScriptArray& array, bool wrap, int depth) {
+  std::vector<SAFEARRAYBOUND> bounds;
+  for (const ArrayBound& bound : ob_get_array_info(array)) bounds.push_back({uint32_t(bound.extent()), 0});
+  Variant made(SafeArrayCreate(element_type(s, array), uint32_t(bounds.size()), bounds.data()));
+  if (!made.parray || depth > deepest) return {};
+  for (uint32_t i = 0; i < std::min(array.count, made.parray->cElements); ++i) {
+    std::optional<Variant> item = variant_of(s, *array.at(i), wrap, depth + 1);
+    if (!item || FAILED(com::set_element(*made.parray, i, std::move(*item)))) return {};
+  }
+  return made;
+}
+
+std::optional<Variant> variant_of(ObThis* s, const OBDATA& n, bool wrap, int depth) {
+  if (n.is_reference()) {
+    const OBDATA* const place = n.ref ? ot_ref_place(s, *n.ref) : nullptr;
+    return place ? variant_of(s, *place, wrap, depth) : std::nullopt;
+  }
+  if (n.is_null() || (n.is_array() && !n.array)) return Variant::of_type(VT_NULL);
+  if (n.is_array()) return array_variant(s, *n.array, wrap, depth);
+  if (n.is_enumerated()) return Variant::of_type(VT_I2, uint16_t(n.u));
+  if (n.is_object()) return object_variant(s, n.object, wrap);
+  switch (n.type) {
+    case type_void:
+    case type_any: return Variant();
+    case type_boolean: return Variant::boolean(uint16_t(n.u));
+    case type_decimal: return Variant(ot_get_double_value(n));
+    case type_string: return Variant(text_of(n));
+    case type_blob: return Variant::bytes(bytes_of(n));
+    case type_date: return Variant(com::ole_date(date_of(n), DateKind::date), VT_DATE);
+    case type_time: return Variant(com::ole_date(date_of(n), DateKind::time), VT_DATE);
+    case type_datetime: return Variant(com::ole_date(date_of(n), DateKind::datetime), VT_DATE);
+  }
+  const VARTYPE type = KXOLE_TypeToVarType(n.type);  // the others have the same bits on both sides
+  if (type == VT_NULL && n.u) return {};
+  return Variant::of_type(type, n.i);
+}
+
+// ---- In
+
+std::optional<OBDATA> object_value(ObThis* s, IDispatch* given) {
+  if (!given) return node_object(nullptr, ids::type::fluxobject, s->typedef_group_id);
+  if (OB_OBJECT_BASE* own = script_object_behind(s, given)) return node_of(own);
+  OB_OBJECT_BASE* const object = create_oleobject(s, given);
+  return object ? std::optional(node_of(object)) : std::nullopt;
+}
+
+// `convert` gives the value of each item.
+template <class Convert>
+std::optional<OBDATA> filled(ObThis* s, ScriptArray* array, const SAFEARRAY& from, Convert&& convert) {
+  if (!array) return {};
+  OBDATA made = node_array(array, array->item_type(), array->empty.group);
+  for (uint32_t i = 0; i < from.cElements; ++i) {
+    const std::optional<OBDATA> item = convert(com::element(from, i));
+    if (item) ot_set_lvalue(s, *array->at(i), *item, true);
+    if (!item || s->engine.pending_exception) return ot_free_out_node(s, made), std::nullopt;
+  }
+  return made;
+}
+
+ScriptArray* new_array(ObThis* s, OB_CLASS_HNDL item, std::span<const ArrayBound> bounds, uint32_t count) {
+  const uint16_t flags = ot_type_node_flags(s, item);
+  return bounds.empty() ? ot_array_create_unbounded(s, item, flags, count)
+                        : ot_array_create_bounded(s, item, flags, bounds);
+}
+
+std::optional<OBDATA> array_value(ObThis* s, const SAFEARRAY& from) {
+  thread_local int depth = 0;
+  const uint16_t type = KXOLE_VarTypeToType(from.vt);
+  if (!type || depth > deepest) return {};
+  std::vector<ArrayBound> bounds;
+  for (const SAFEARRAYBOUND& b : std::span(from.rgsabound, from.cElements ? from.cDims : 0))
+    bounds.push_back({b.lLbound, int32_t(b.lLbound + int64_t(b.cElements) - 1)});
+  const DeclaredType item(type, handle_group(handle_of(s, type)));
+  ++depth;
+  const auto made = filled(s, new_array(s, handle_of(s, type), bounds, 0), from,
+                           [&](const VARIANT& v) { return value_for_place(s, v, item); });
+  --depth;
+  return made;
+}
+
+}  // namespace
+
+uint16_t KXOLE_VarTypeToType(VARTYPE type) {
+  // clang-format off
+  switch (type) {
+    case VT_EMPTY: case VT_NULL: case VT_VARIANT: return type_any;
+    case VT_I2: return type_integer;
+    case VT_I4: case VT_INT: case VT_ERROR: return type_long;
+    case VT_I8: case VT_UI8: return type_longlong;
+    case VT_R4: return type_real;
+    case VT_R8: case VT_CY: return type_double;
+    case VT_DATE: return type_datetime;
+    case VT_BSTR: case VT_LPSTR: case VT_LPWSTR: return type_string;
+    case VT_DISPATCH: return ids::type::oleobject;
+    case VT_BOOL: return type_boolean;
+    case VT_I1: case VT_UI1: return type_character;
+    case VT_UI2: return type_uint;
+    case VT_UI4: case VT_UINT: return type_ulong;
+    default: return 0;
+  }
+  // clang-format on
+}
+
+VARTYPE KXOLE_TypeToVarType(uint16_t type) {
+  // clang-format off
+  switch (type) {
+    case type_integer: case type_uint: return VT_I2;
+    case type_long: case type_ulong: return VT_I4;
+    case type_longlong: return VT_I8;
+    case type_real: return VT_R4;
+    case type_double: case type_decimal: return VT_R8;
+    case type_string: return VT_BSTR;
+    case type_boolean: return VT_BOOL;
+    case type_any: return VT_VARIANT;
+    case type_blob: case type_character: return VT_UI1;
+    case type_date: case type_time: case type_datetime: return VT_DATE;
+    case ids::type::oleobject: case ids::type::oletxnobject: case ids::type::resultset: case ids::type::adoresultset:
+      return VT_DISPATCH;
+    default: return VT_NULL;
+  }
+  // clang-format on
+}
+
+std::optional<Variant> KXOLE_ObDataToVariant(ObThis* s, const OBDATA& value, bool wrap) {
+  return variant_of(s, value, wrap, 0);
+}
+
+std::optional<OBDATA> KXOLE_VariantToObData(ObThis* s, const VARIANT& given, bool bytes_as_blob) {
+  const VARIANT v = com::plain(given);
+  if (com::is_nothing(v) || (v.vt & VT_ARRAY && !v.parray))
+    return node_object(nullptr, ids::type::oleobject, s->typedef_group_id);
+  if (is_bytes(v) && bytes_as_blob) return node_blob(s, {static_cast<uint8_t*>(v.parray->pvData), v.parray->cElements});
+  if (v.vt & VT_ARRAY) return array_value(s, *v.parray);
+  // clang-format off
+  switch (v.vt) {
+    case VT_I1: return node_integer(v.cVal);
+    case VT_UI1: return node_character(v.bVal);
+    case VT_I2: case VT_UI2: return node_integer(v.iVal);
+    case VT_I4: case VT_UI4: case VT_INT: case VT_UINT: case VT_ERROR: return node_long(v.lVal);
+    case VT_I8: case VT_UI8: return node_longlong(v.llVal);
+    case VT_R4: return node_real(v.fltVal);
+    case VT_R8: return node_double(v.dblVal);
+    case VT_CY: return node_double(double(v.cyVal) / 10000);
+    case VT_BOOL: return node_boolean(v.boolVal);
+    case VT_DISPATCH: return object_value(s, v.pdispVal);
+  }
+  // clang-format on
+  if (v.vt == VT_BSTR) return node_string(s, v.bstrVal ? v.bstrVal : u"");
+  if (const auto object = v.vt == VT_UNKNOWN ? com::changed(v, VT_DISPATCH) : std::nullopt)
+    return object_value(s, object->pdispVal);
+  const std::optional<DateTime> moment = v.vt == VT_DATE ? com::from_ole_date(v.date) : std::nullopt;
+  return moment ? std::optional(node_date(s, *moment, type_datetime)) : std::nullopt;
+}
+
+std::optional<OBDATA> value_for_place(ObThis* s, const VARIANT& given, const DeclaredType& place,
+                                      const ScriptArray* shape) {
+  const VARIANT v = com::plain(given);
+  if (place.array) {
+    if (!(v.vt & VT_ARRAY) || !v.parray) return {};
+    const std::span<const ArrayBound> bounds = shape ? shape->bounds() : std::span<const ArrayBound>();
+    if (!bounds.empty() && v.parray->cElements && v.parray->cElements != shape->count) return {};
+    return filled(s, new_array(s, class_handle(place.group, place.type), bounds, v.parray->cElements), *v.parray,
+                  [&](const VARIANT& item) {
+                    return value_for_place(s, item, {place.type, place.group});
+                  });
+  }
+  if (place.type == type_any) return KXOLE_VariantToObData(s, v, true);
+  const bool enumerated = is_enumeration(s, place), object = place.type >= 0x4000 && !enumerated;
+  if (com::is_nothing(v)) {
+    OBDATA null = ot_init_node_for_type(s, class_handle(place.group, place.type));
+    return null.flags |= flag_null, null;
+  }
+  if (place.type == type_blob) return is_bytes(v) ? KXOLE_VariantToObData(s, v, true) : std::nullopt;
+  const bool same_bits = (place.type == type_uint && v.vt == VT_UI2) || (place.type == type_ulong && v.vt == VT_UI4);
+  const VARTYPE type = object ? VARTYPE(VT_DISPATCH) : enumerated ? VARTYPE(VT_I2) : KXOLE_TypeToVarType(place.type);
+  const std::optional<Variant> fit = com::changed(v, same_bits ? v.vt : type);
+  if (!fit) return {};
+  if (enumerated) return node_enumerated(fit->uiVal, place.type, place.group);
+  if (object && place.type == ids::type::resultset && fit->pdispVal) {
+    OB_OBJECT_BASE* const rows = KXADO_CreateResultSetFromDISPATCH(s, fit->pdispVal);
+    return rows ? std::optional(node_of(rows)) : std::nullopt;
+  }
+  std::optional<OBDATA> value = KXOLE_VariantToObData(s, *fit, false);
+  if (!value || !is_date(place.type)) return value;
+  DateTime& moment = *value->date;
+  if (place.type == type_date) moment = {0, moment.year, moment.month, moment.day};
+  if (place.type == type_time) moment.year = 0, moment.month = 0, moment.day = 1;
+  return value->type = place.type, value;
+}
+
+}  // namespace kx::ole

@@ -1,0 +1,108 @@
+// kx register, kx members and kx serve: making components known, looking at one, and offering one to other processes.
+// Their libraries are opened only here, so that the other commands don't pay for them.
+#include <dlfcn.h>
+
+#include <cstdio>
+#include <cstring>
+#include <filesystem>
+
+#include "hosts/kx/commands.h"
+#include "include/kx/automation.h"
+#include "platform/file/whole_file.h"
+#include "platform/library/modules.h"
+#include "platform/message/queue.h"
+#include "platform/settings/settings.h"
+#include "platform/thread/thread.h"
+
+#define AUTOMATION(function) reinterpret_cast<decltype(&function)>(automation_function(#function))
+
+namespace kx {
+namespace {
+
+void* automation_function(const char* name) {
+  void* const library = load_own_library("libkxole.so");
+  void* const function = library ? dlsym(library, name) : nullptr;
+  if (!function) throw CommandError("libkxole.so isn't beside this program");
+  return function;
+}
+
+void check(HRESULT result, const std::string& what) {
+  if (FAILED(result)) throw CommandError(what + to_utf8(format_text(u" (0x%08X)", result)));
+}
+
+void register_library(const std::string& path) {
+  void* const library = dlopen(std::filesystem::absolute(path).c_str(), RTLD_NOW);
+  if (!library) throw CommandError(dlerror());
+  const auto enter = reinterpret_cast<decltype(&DllRegisterServer)>(dlsym(library, "DllRegisterServer"));
+  if (!enter) throw CommandError(path + ": has no function DllRegisterServer");
+  check(enter(), path + ": couldn't register itself");
+}
+
+void register_file(const std::string& path) {
+  const std::optional<std::string> bytes = read_whole_file(path);
+  if (!bytes) throw CommandError(path + ": can't be read");
+  if (bytes->starts_with("\177ELF")) return register_library(path);
+  const std::u16string text = decode(*bytes, bytes->starts_with("\xFF\xFE") ? Encoding::utf16le : Encoding::utf8);
+  if (!text.starts_with(u"REGEDIT4")) throw CommandError(path + ": is neither a library nor begins with REGEDIT4");
+  if (!registry().import(text)) throw CommandError(path + ": has a wrong line, or the registry can't be written");
+}
+
+CLSID class_named(const char* given) {
+  const std::u16string name = to_utf16(given);
+  CLSID id;
+  if (FAILED(AUTOMATION(CLSIDFromProgID)(name.c_str(), &id)) && FAILED(AUTOMATION(CLSIDFromString)(name.c_str(), &id)))
+    throw CommandError(std::string(given) + ": no such class is registered");
+  return id;
+}
+
+}  // namespace
+
+int register_command(Words words) {
+  if (words.empty()) check(AUTOMATION(DllRegisterServer)(), "the registry can't be written");
+  for (const char* path : words) register_file(path);
+  return 0;
+}
+
+int members_command(Words words) {
+  if (words.size() != 1) throw CommandError("kx members: the name of a registered class, please");
+  const CLSID id = class_named(words[0]);
+  const auto print = [](const OLECHAR* line, void* front) {
+    std::printf("%s%s\n", static_cast<char*>(front), to_utf8(line).c_str());
+  };
+  for (const int32_t kind : {KXOLE_PROPERTIES, KXOLE_FUNCTIONS, KXOLE_EVENTS}) {
+    std::string front = kind == KXOLE_EVENTS ? "event " : "";
+    if (const int32_t code = AUTOMATION(KXOLE_EnumTypeInfoOfCLSID)(&id, kind, print, front.data()))
+      throw CommandError(std::string(words[0]) + ": " + to_utf8(AUTOMATION(KXROI_ErrorText)(code)));
+  }
+  return 0;
+}
+
+// A factory is served until nobody has held an object for some seconds, a running object until the program is ended.
+int serve_command(Words words) {
+  constexpr uint32_t patience = 5000, step = 100;
+  const bool running = words.size() == 2 && !std::strcmp(words[0], "--running");
+  if (words.size() != 1u + running) throw CommandError("kx serve: the name of a registered class, please");
+  const CLSID id = class_named(words.back());
+  void* offered = nullptr;
+  uint32_t cookie = 0;
+  check(running ? AUTOMATION(CoCreateInstance)(&id, CLSCTX_INPROC_SERVER, &IID_IUnknown, &offered)
+                : AUTOMATION(CoGetClassObject)(&id, &IID_IClassFactory, &offered),
+        std::string(words.back()) + ": can't be made in this process");
+  const HRESULT result =
+      running ? AUTOMATION(RegisterActiveObject)(&id, static_cast<IUnknown*>(offered), CLSCTX_SERVER, &cookie)
+              : AUTOMATION(CoRegisterClassObject)(&id, static_cast<IClassFactory*>(offered), CLSCTX_SERVER, &cookie);
+  if (result != S_OK) throw CommandError("kx serve: there is no session bus");
+  std::puts("ready"), std::fflush(stdout);
+  const auto serve = [calls = AUTOMATION(CoServeCalls)](uint32_t milliseconds) {
+    Message message;  // what the objects post to themselves, and their timers
+    for (int turn = 0; turn < 1000 && MessageQueue::of_thread()->peek(message, true); ++turn) dispatch_message(message);
+    return calls(milliseconds);
+  };
+  for (uint32_t last_use = tick_count(); running || tick_count() - last_use < patience;)
+    if (serve(step)) last_use = tick_count();
+  AUTOMATION(CoRevokeClassObject)(cookie);
+  while (serve(step)) {}  // somebody may have come at the last moment
+  return 0;
+}
+
+}  // namespace kx

@@ -1,0 +1,74 @@
+/* For programs that host the machine and want to speak to its scripts in VARIANTs. The functions are in libkxole, and
+ * are called on the session's own thread. docs/automation.md has more. */
+#ifndef KX_AUTOMATION_H
+#define KX_AUTOMATION_H
+#include "com.h"
+
+#ifdef __cplusplus
+namespace kx {
+struct ObThis;
+struct ErrorStruct;
+class OB_OBJECT_BASE;
+}  // namespace kx
+typedef kx::ObThis KXSession;
+typedef kx::OB_OBJECT_BASE KXObject;
+typedef kx::ErrorStruct KXError;
+#define KX_ANSWER(Type) Type&
+extern "C" {
+#else
+typedef struct KXSession KXSession;
+typedef struct KXObject KXObject;
+typedef struct KXError KXError;
+#define KX_ANSWER(Type) Type*
+#endif
+
+/* A thread's use of automation is counted. Leaving answers 0 the last time, else (uses left << 16) | 99. */
+int32_t KXROI_Init(void);
+int32_t KXROI_Term(void);
+int32_t KXROI_GetActiveObjectCount(void); /* the thread's oleobjects that are connected */
+/* The text of one of the layer's codes, which lives as long as the program; "" when it has none. */
+const OLECHAR* KXROI_ErrorText(int32_t code);
+
+/* Runs a function or event with the first `count` elements of an array of VARIANTs, which get what it has changed.
+ * S_OK whatever the script did: `result` is only set when it has run, and errors go the session's own way. */
+HRESULT KXOLE_InvokeKXFunction(KXSession*, KXObject*, void* reserved, int32_t is_event, const OLECHAR* name,
+                               int32_t count, VARIANT* arguments, VARIANT* result);
+/* Starts a window's timer, in seconds; 1, or -1. */
+int32_t KXOLE_InvokeKXTimer(KXSession*, KXObject* window, void* reserved, int32_t interval);
+/* Whether the library has an application of one of these names. */
+int32_t KXOLE_ObGlobalRefInLib(KXSession*, const OLECHAR* library, const OLECHAR* const* names, int32_t count);
+/* An oleobject that stands for the host's own object. Nobody holds it yet. */
+HRESULT KXOLE_CreateHostObject(KXSession*, KXObject** out, IDispatch*);
+
+/* show: 1 for a message box. action: 1 to go on, 2 to halt, else to halt after the application's close event. */
+typedef int32_t (*KXErrorCallback)(KXSession*, const KXError*, KX_ANSWER(int32_t) show, KX_ANSWER(int32_t) action);
+/* Sets the callback and answers null, or answers the one that is set. */
+KXErrorCallback KXOLE_AccessErrCallBack(KXSession*, KXErrorCallback, int32_t set);
+/* Keeps scripts from files, programs, libraries and components. The session's restrictions afterwards. */
+int32_t KXOLE_SetSecureMode(KXSession*, int32_t on);
+
+/* For arguments in the order of DISPPARAMS: flags[i] becomes 1 where an array of bytes meets a blob parameter. */
+int32_t KXOLE_CheckFuncConvertToBlob(KXSession*, KXObject*, const OLECHAR* name, const VARIANT* arguments,
+                                     int32_t count, int32_t* flags);
+/* Fills in the error code and the handle of a contextinformation. Other services can't be filled so: E_FAIL. */
+HRESULT KXOLE_InitContextInfo(KXSession*, void* reserved, KXObject** object, int16_t error_code, uint32_t handle);
+HRESULT KXOLE_InitContextKeyword(KXSession*, void* reserved, KXObject** object, uint32_t handle);
+HRESULT KXOLE_InitContextInet(KXSession*, void* reserved, KXObject** object, uint32_t handle);
+
+/* What the number of getautomationnativepointer stands for, in the session that has called; it stays the script's. */
+IUnknown* KXOLE_NativePointer(uint32_t number);
+/* The default property of an oleobject, if that is a text. */
+HRESULT KXOLE_GetDefaultPropertyString(KXSession*, KXObject*, BSTR* out);
+/* Between the objects of class resultset and recordsets. */
+KXObject* KXADO_CreateResultSetFromDISPATCH(KXSession*, IDispatch* recordset);
+HRESULT KXADO_ResultSetToDispatch(KXSession*, KXObject* result_set, IDispatch** out);
+
+/* The members of a registered class, one line each as a script would declare them. 0, or a code of the layer. */
+enum { KXOLE_FUNCTIONS, KXOLE_EVENTS, KXOLE_PROPERTIES };
+int32_t KXOLE_EnumTypeInfoOfCLSID(const CLSID*, int32_t kind, void (*each)(const OLECHAR* line, void* context),
+                                  void* context);
+
+#ifdef __cplusplus
+}
+#endif
+#endif

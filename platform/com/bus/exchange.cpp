@@ -1,0 +1,152 @@
+#include "platform/com/bus/exchange.h"
+
+#include "platform/com/processes.h"
+
+namespace kx::com {
+namespace {
+
+constexpr char path[] = "/kx/automation", interface[] = "kx.Automation1";
+constexpr uint32_t input_patience = 3000;
+
+using OwnedMessage = std::unique_ptr<sd_bus_message, decltype([](sd_bus_message* m) { sd_bus_message_unref(m); })>;
+
+OwnedMessage new_call(sd_bus* bus, const std::string& peer, const char* method, const Wires& values) {
+  sd_bus_message* made = nullptr;
+  sd_bus_message_new_method_call(bus, &made, peer.c_str(), path, interface, method);
+  OwnedMessage call(made);
+  return call && append_wires(made, values) && sd_bus_message_set_auto_start(made, 0) >= 0 ? std::move(call) : nullptr;
+}
+
+struct Pending {
+  Answer answer;
+  Event done;
+  sd_bus_slot* slot = nullptr;  // the bus's thread's own
+};
+
+int answered(sd_bus_message* m, void* given, sd_bus_error*) {
+  Pending& pending = *static_cast<Pending*>(given);
+  Answer& a = pending.answer;
+  if (sd_bus_message_is_method_error(m, SD_BUS_ERROR_SERVICE_UNKNOWN) ||
+      sd_bus_message_is_method_error(m, SD_BUS_ERROR_NAME_HAS_NO_OWNER))
+    a.result = MK_E_UNAVAILABLE;
+  else if (sd_bus_message_is_method_error(m, nullptr)) a.result = RPC_E_DISCONNECTED;
+  else if (sd_bus_message_read(m, "i", &a.result) <= 0 || !read_wires(m, a.values)) a = {};
+  else a.sender = sd_bus_message_get_sender(m);
+  return pending.done.set(), 0;
+}
+
+// Windows stay painted, and what the user has typed at a call that hangs isn't meant for what comes after it. All other
+// messages wait, since their scripts would run in the middle of this one.
+void keep_windows_alive(uint32_t waited) {
+  MessageQueue& queue = *MessageQueue::of_thread();
+  Message m;
+  for (int turn = 0; turn < 100 && queue.peek(m, false); ++turn) {
+    if (m.message != WM_PAINT && !(m.input && waited > input_patience)) return;
+    if (queue.peek(m, true) && m.message == WM_PAINT) dispatch_message(m);
+  }
+}
+
+}  // namespace
+
+const std::shared_ptr<Apartment>& Apartment::of_thread() {
+  thread_local const struct Own {
+    std::shared_ptr<Apartment> apartment = std::make_shared<Apartment>();
+    ~Own() { apartment->close(); }
+  } own;
+  return own.apartment;
+}
+
+// The message only says that there is something, so one for a full list is enough.
+void Apartment::post(std::function<void()> work) {
+  const std::lock_guard lock(mutex_);
+  if (closed_) return;
+  waiting_.push_back(std::move(work));
+  arrived.set();
+  queue_->cancel_calls(this);
+  queue_->post_call([](void* self) { static_cast<Apartment*>(self)->run_waiting(); }, this);
+}
+
+bool Apartment::run_waiting() {
+  for (bool any = false;; any = true) {
+    std::unique_lock lock(mutex_);
+    if (waiting_.empty()) return queue_->cancel_calls(this), any;
+    const std::function<void()> work = std::move(waiting_.front());
+    waiting_.pop_front();
+    lock.unlock();
+    work();
+  }
+}
+
+void Apartment::close() {
+  const std::lock_guard lock(mutex_);
+  closed_ = true;
+  waiting_.clear();
+}
+
+Answer ask(const std::string& peer, const char* method, Wires values) {
+  const auto pending = std::make_shared<Pending>();
+  bus::post([=, values = std::move(values)](sd_bus* bus) {
+    const OwnedMessage call = new_call(bus, peer, method, values);
+    if (!call) pending->answer.result = DISP_E_OVERFLOW;
+    if (!call || sd_bus_call_async(bus, &pending->slot, call.get(), answered, pending.get(), UINT64_MAX) < 0)
+      pending->done.set();
+  });
+  Apartment& own = *Apartment::of_thread();
+  Event* const events[] = {&pending->done, &own.arrived};
+  const uint32_t start = tick_count();
+  Answer answer;
+  for (int woken; bus::available();) {
+    if (!(woken = wait_any(events, std::chrono::milliseconds(50)))) {
+      answer = std::move(pending->answer);
+      break;
+    }
+    if (woken > 0) own.run_waiting();
+    else keep_windows_alive(tick_count() - start);
+    if (tick_count() - start <= call_timeout() || pending->done.wait(std::chrono::milliseconds(0))) continue;
+    answer.result = RPC_E_CALL_CANCELED;
+    break;
+  }
+  bus::post([pending](sd_bus*) { sd_bus_slot_unref(pending->slot); });
+  return answer;
+}
+
+void tell(const std::string& peer, const char* method, Wires values) {
+  bus::post([=, values = std::move(values)](sd_bus* bus) {
+    const OwnedMessage call = new_call(bus, peer, method, values);
+    if (call) sd_bus_message_set_expect_reply(call.get(), 0), sd_bus_send(bus, call.get(), nullptr);
+  });
+}
+
+Request::Request(sd_bus_message* m)
+    : sender(sd_bus_message_get_sender(m)), method(sd_bus_message_get_member(m)), message_(sd_bus_message_ref(m)) {}
+
+Request::~Request() {
+  bus::post([call = message_, answer = std::move(answer)](sd_bus* bus) {
+    const OwnedMessage owned(call);
+    sd_bus_message* made = nullptr;
+    if (!sd_bus_message_get_expect_reply(call) || sd_bus_message_new_method_return(call, &made) < 0) return;
+    const OwnedMessage reply(made);
+    if (sd_bus_message_append(made, "i", answer.result) >= 0 && append_wires(made, answer.values))
+      sd_bus_send(bus, made, nullptr);
+    else sd_bus_reply_method_errorf(call, SD_BUS_ERROR_LIMITS_EXCEEDED, "The answer is too large for the bus");
+  });
+}
+
+// A session bus lets in only the user's own processes.
+std::string listen(void (*handler)(std::shared_ptr<Request>)) {
+  const auto arrived = [](sd_bus_message* m, void* given, sd_bus_error*) {
+    if (!sd_bus_message_is_method_call(m, interface, nullptr) || !sd_bus_message_get_sender(m)) return 0;
+    auto request = std::make_shared<Request>(m);
+    if (read_wires(m, request->values)) reinterpret_cast<decltype(handler)>(given)(std::move(request));
+    else request->answer.result = E_INVALIDARG;
+    return 1;
+  };
+  const char* name = "";
+  bus::run([&](sd_bus* bus) {
+    sd_bus_add_object(bus, nullptr, path, arrived, reinterpret_cast<void*>(handler));
+    sd_bus_get_unique_name(bus, &name);
+  });
+  return name;
+}
+
+}  // namespace kx::com

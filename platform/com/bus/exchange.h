@@ -1,0 +1,54 @@
+// Requests between processes, and the threads that answer them. Every method of "kx.Automation1" takes a list of values
+// and answers a result and a list. Calls for a thread run while it dispatches messages or waits for an answer itself.
+#pragma once
+#include <deque>
+#include <memory>
+#include <mutex>
+
+#include "platform/com/bus/wire.h"
+#include "platform/message/queue.h"
+
+namespace kx::com {
+
+class Apartment {
+ public:
+  static const std::shared_ptr<Apartment>& of_thread();
+  void post(std::function<void()>);  // from any thread; dropped when this one has ended
+  bool run_waiting();                // whether there was something
+  void close();
+  Event arrived{true};
+  uint32_t held = 0;  // objects that other processes have of it; its own to count
+
+ private:
+  const std::shared_ptr<MessageQueue> queue_ = MessageQueue::of_thread();
+  std::mutex mutex_;  // guards what follows
+  std::deque<std::function<void()>> waiting_;
+  bool closed_ = false;
+};
+
+struct Answer {
+  HRESULT result = RPC_E_DISCONNECTED;
+  Wires values;
+  std::string sender;
+};
+// MK_E_UNAVAILABLE when nobody has that name; RPC_E_CALL_CANCELED after the thread's time-out.
+Answer ask(const std::string& peer, const char* method, Wires);
+void tell(const std::string& peer, const char* method, Wires);
+
+// A request that has come in. Whoever drops it without an answer tells its sender that the object has gone.
+class Request {
+ public:
+  explicit Request(sd_bus_message*);
+  ~Request();
+  Request(const Request&) = delete;
+  const std::string sender, method;
+  Wires values;
+  Answer answer;
+
+ private:
+  sd_bus_message* const message_;
+};
+// The handler runs on the bus's thread. Answers this process's name on the bus.
+std::string listen(void (*handler)(std::shared_ptr<Request>));
+
+}  // namespace kx::com

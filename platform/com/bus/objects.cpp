@@ -1,0 +1,297 @@
+// Objects across processes: the numbers under which ours are lent, proxies for those of others, and offers by class.
+// Each loan is to one peer and has a number of its own; it ends with `Release`, or with the peer's connection.
+#include <map>
+
+#include "platform/com/bus/exchange.h"
+#include "platform/com/processes.h"
+#include "platform/text/text.h"
+
+namespace kx::com {
+namespace {
+
+constexpr IID IID_Proxy = KX_GUID(0x120);
+
+// The object is only touched, and released, by the thread of its apartment.
+struct Lent {
+  IUnknown* object;
+  std::shared_ptr<Apartment> home;
+  std::string holder;  // of a loan: the peer; of an offer: the bus name
+};
+struct Tables {
+  std::mutex mutex;
+  std::map<uint32_t, Lent> loans, offers;  // by number; by cookie
+  uint32_t last = 0;
+};
+Tables& tables() {
+  static Tables& one = *new Tables;  // the bus's thread lasts as long as the process
+  return one;
+}
+const std::string& own_name();
+
+std::string bus_name(Offer kind, const CLSID& id) {
+  std::string digits = to_utf8(to_lower(text_of(id)));
+  std::erase_if(digits, [](char c) { return c == '{' || c == '}' || c == '-'; });
+  return (kind == Offer::factory ? "kx.automation.class.x" : "kx.automation.running.x") + digits;
+}
+
+std::optional<Lent> find_loan(int64_t number, const std::string& peer) {
+  const std::lock_guard lock(tables().mutex);
+  const auto found = tables().loans.find(uint32_t(number));
+  return found != tables().loans.end() && found->second.holder == peer ? std::optional(found->second) : std::nullopt;
+}
+
+// On the thread of the loan, after what has been asked of it before.
+void end_loan(uint32_t number, const std::string& peer) {
+  const std::optional<Lent> loan = find_loan(number, peer);
+  if (!loan) return;
+  loan->home->post([number] {
+    std::unique_lock lock(tables().mutex);
+    const auto gone = tables().loans.extract(number);
+    lock.unlock();
+    if (gone) --gone.mapped().home->held, gone.mapped().object->Release();
+  });
+}
+
+void peer_gone(const std::string& peer) {
+  std::vector<std::pair<uint32_t, std::string>> ended;
+  std::unique_lock lock(tables().mutex);
+  for (const auto& [number, loan] : tables().loans)
+    if (peer.empty() || loan.holder == peer) ended.emplace_back(number, loan.holder);
+  lock.unlock();
+  for (const auto& [number, holder] : ended) end_loan(number, holder);
+}
+
+// The peer may have gone while its call ran, and then nobody will say so again.
+void check_peer(const std::string& peer) {
+  bus::post([peer](sd_bus* bus) {
+    const auto answered = [](sd_bus_message* m, void* given, sd_bus_error*) {
+      const std::unique_ptr<std::string> name(static_cast<std::string*>(given));
+      if (sd_bus_message_is_method_error(m, nullptr)) peer_gone(*name);
+      return 0;
+    };
+    auto name = std::make_unique<std::string>(peer);
+    if (sd_bus_call_method_async(bus, nullptr, "org.freedesktop.DBus", "/org/freedesktop/DBus", "org.freedesktop.DBus",
+                                 "GetNameOwner", answered, name.get(), "s", peer.c_str()) >= 0)
+      name.release();
+  });
+}
+
+Wire pack(const VARIANT&, const std::string& peer);
+std::optional<Variant> unpack(const Wire&, const std::string& peer);
+
+// ---- The caller's side
+
+class Proxy final : public Object<IDispatch> {
+ public:
+  Proxy(std::string peer, uint32_t number) : peer(std::move(peer)), number(number) {}
+  ~Proxy() override { tell(peer, "Release", {wire_of(number)}); }
+
+  // Other interfaces don't cross, but asking for one tells whether the object is still there.
+  HRESULT QueryInterface(const IID* id, void** out) override {
+    if (id && out && *id == IID_Proxy) return AddRef(), *out = this, S_OK;
+    const HRESULT result = Object::QueryInterface(id, out);
+    return result != E_NOINTERFACE || SUCCEEDED(call("Ping", {}).result) ? result : RPC_E_DISCONNECTED;
+  }
+  HRESULT GetTypeInfoCount(uint32_t* count) override { return *count = 0, S_OK; }
+  HRESULT GetTypeInfo(uint32_t, LCID, ITypeInfo** out) override { return *out = nullptr, E_NOTIMPL; }
+
+  HRESULT GetIDsOfNames(const IID*, const OLECHAR* const* names, uint32_t count, LCID locale, DISPID* ids) override {
+    if (count != 1) return count ? DISP_E_UNKNOWNNAME : E_INVALIDARG;
+    const Answer answer = call("Find", {wire_of(names[0]), wire_of(locale)});
+    return *ids = answer.values.empty() ? DISPID_UNKNOWN : DISPID(answer.values[0].whole), answer.result;
+  }
+
+  HRESULT Invoke(DISPID id, const IID*, LCID locale, uint16_t flags, DISPPARAMS* given, VARIANT* result,
+                 EXCEPINFO* exception, uint32_t*) override {
+    if (!given) return E_INVALIDARG;
+    Wires values{wire_of(id), wire_of(flags), wire_of(locale)};
+    std::vector<VARIANT*> places;
+    for (uint32_t i = given->cArgs; i--;) {
+      values.push_back(pack(given->rgvarg[i], peer));
+      if (given->rgvarg[i].vt & VT_BYREF) values.back().type |= VT_BYREF, places.push_back(&given->rgvarg[i]);
+    }
+    const Answer answer = call("Invoke", std::move(values));
+    if (FAILED(answer.result)) return tell_failure(answer, exception);
+    if (answer.values.size() != places.size() + 1) return RPC_E_DISCONNECTED;
+    bool fits = true;
+    for (size_t i = 0; i < answer.values.size(); ++i) {
+      std::optional<Variant> value = unpack(answer.values[i], peer);
+      fits &= value && (!i || SUCCEEDED(store_through(*places[i - 1], std::move(*value))));
+      if (value && !i && result) *result = value->take();
+    }
+    return fits ? answer.result : RPC_E_CALL_CANCELED;  // it has run, and mustn't be tried in another way
+  }
+
+  const std::string peer;
+  const uint32_t number;
+
+ private:
+  Answer call(const char* method, Wires values) const {
+    values.insert(values.begin(), wire_of(number));
+    Answer answer = ask(peer, method, std::move(values));
+    if (answer.sender.empty() && answer.result == MK_E_UNAVAILABLE) answer.result = RPC_E_DISCONNECTED;
+    return answer;
+  }
+
+  static HRESULT tell_failure(const Answer& answer, EXCEPINFO* exception) {
+    const Wires& v = answer.values;
+    const auto text = [&](size_t i) { return v[i].type == VT_BSTR ? new_text(to_utf16(v[i].text)) : nullptr; };
+    if (v.size() == 2) set_error_texts({to_utf16(v[0].text), to_utf16(v[1].text)});
+    if (v.size() == 6 && exception && answer.result == DISP_E_EXCEPTION)
+      *exception = {uint16_t(v[3].whole), text(0), text(1), text(2), uint32_t(v[4].whole), HRESULT(v[5].whole)};
+    return answer.result;
+  }
+};
+
+// An object that goes back to its own process is itself again there.
+Wire pack(const VARIANT& value, const std::string& peer) {
+  return to_wire(value, [&](IDispatch* object) {
+    Ref<Proxy> proxy;
+    if (FAILED(object->QueryInterface(&IID_Proxy, proxy.out_any()))) proxy.take();
+    if (proxy && proxy->peer == peer && peer != own_name()) return Wire{VT_DISPATCH, proxy->number, 0, peer};
+    object->AddRef(), ++Apartment::of_thread()->held;
+    const std::lock_guard lock(tables().mutex);
+    while (!++tables().last || tables().loans.contains(tables().last)) {}
+    tables().loans[tables().last] = {object, Apartment::of_thread(), peer};
+    check_peer(peer);
+    return Wire{VT_DISPATCH, tables().last, 0, own_name()};
+  });
+}
+
+std::optional<Variant> unpack(const Wire& wire, const std::string& peer) {
+  return from_wire(wire, [&](const Wire& object) -> Ref<IDispatch> {
+    if (object.text == peer) return new Proxy(peer, uint32_t(object.whole));
+    const std::optional<Lent> loan = object.text == own_name() ? find_loan(object.whole, peer) : std::nullopt;
+    return loan && loan->home == Apartment::of_thread() ? static_cast<IDispatch*>(loan->object) : nullptr;
+  });
+}
+
+// ---- The object's side
+
+Wires describe_failure(HRESULT result, const EXCEPINFO& e) {
+  const auto text = [](BSTR given) { return given ? wire_of(text_of(given)) : Wire(); };
+  if (result == DISP_E_EXCEPTION)
+    return {text(e.bstrSource), text(e.bstrDescription),  text(e.bstrHelpFile),
+            wire_of(e.wCode),   wire_of(e.dwHelpContext), wire_of(e.scode)};
+  const std::optional<ErrorTexts> error = take_error_texts();
+  return error ? Wires{wire_of(error->source), wire_of(error->description)} : Wires();
+}
+
+// (object, member, flags, locale, arguments ...)
+Answer invoke_for(const Request& r, IDispatch* object) {
+  const size_t count = r.values.size() - 4;
+  std::vector<Variant> values(count);
+  std::vector<VARIANT> passed(count);
+  for (size_t i = 0; i < count; ++i) {
+    std::optional<Variant> value = unpack(r.values[4 + i], r.sender);
+    if (!value) return {DISP_E_BADVARTYPE};
+    values[i] = std::move(*value);
+    passed[count - 1 - i] =
+        r.values[4 + i].type & VT_BYREF ? reference_to(values[i]) : static_cast<VARIANT&>(values[i]);
+  }
+  const auto flags = uint16_t(r.values[2].whole);
+  DISPID put = DISPID_PROPERTYPUT;
+  DISPPARAMS given{passed.data(), &put, uint32_t(count), count && flags >= DISPATCH_PROPERTYPUT};
+  Variant result;
+  Exception exception;
+  uint32_t wrong;
+  SetErrorInfo(nullptr);
+  Answer answer{object->Invoke(DISPID(r.values[1].whole), &IID_NULL, LCID(r.values[3].whole), flags, &given, &result,
+                               &exception, &wrong)};
+  if (FAILED(answer.result)) return {answer.result, describe_failure(answer.result, exception)};
+  answer.values.push_back(pack(result, r.sender));
+  for (size_t i = 0; i < count; ++i)
+    if (r.values[4 + i].type & VT_BYREF) answer.values.push_back(pack(values[i], r.sender));
+  return answer;
+}
+
+Answer answer_for_object(const Request& r) {
+  const std::optional<Lent> loan = find_loan(r.values[0].whole, r.sender);
+  if (!loan) return {};
+  const Ref object(static_cast<IDispatch*>(loan->object));
+  if (r.method == "Ping") return {S_OK};
+  if (r.method == "Invoke" && r.values.size() >= 4) return invoke_for(r, object.get());
+  if (r.method != "Find" || r.values.size() != 3) return {E_INVALIDARG};
+  const std::u16string name = to_utf16(r.values[1].text);
+  const OLECHAR* const names[] = {name.c_str()};
+  DISPID id = DISPID_UNKNOWN;
+  const HRESULT result = object->GetIDsOfNames(&IID_NULL, names, 1, LCID(r.values[2].whole), &id);
+  return {result, {wire_of(id)}};
+}
+
+std::optional<Lent> find_offer(const std::string& name, const Apartment* of = nullptr) {
+  const std::lock_guard lock(tables().mutex);
+  for (const auto& [cookie, offer] : tables().offers)
+    if (offer.holder == name && (!of || offer.home.get() == of)) return offer;
+  return {};
+}
+
+Answer answer_for_offer(const Request& r) {
+  const std::optional<Lent> offer = find_offer(r.values[0].text, Apartment::of_thread().get());
+  if (!offer) return {MK_E_UNAVAILABLE};
+  Ref<IDispatch> object;
+  const HRESULT result =
+      offer->holder.starts_with("kx.automation.class.")
+          ? static_cast<IClassFactory*>(offer->object)->CreateInstance(nullptr, &IID_IDispatch, object.out_any())
+          : offer->object->QueryInterface(&IID_IDispatch, object.out_any());
+  return FAILED(result) ? Answer{result} : Answer{S_OK, {pack(Variant(object), r.sender)}};
+}
+
+void route(std::shared_ptr<Request> r) {
+  if (r->values.empty()) return void(r->answer.result = E_INVALIDARG);
+  const bool obtains = r->method == "Obtain";
+  if (r->method == "Release") return r->answer.result = S_OK, end_loan(uint32_t(r->values[0].whole), r->sender);
+  const std::optional<Lent> target = obtains ? find_offer(r->values[0].text) : find_loan(r->values[0].whole, r->sender);
+  if (obtains) r->answer.result = MK_E_UNAVAILABLE;
+  if (target) target->home->post([r, obtains] { r->answer = obtains ? answer_for_offer(*r) : answer_for_object(*r); });
+}
+
+const std::string& own_name() {
+  static const std::string& name = *new std::string((bus::watch_peers(peer_gone), listen(route)));
+  return name;
+}
+
+class OnBus final : public Processes {
+  bool available() override { return bus::available() && !own_name().empty(); }
+
+  HRESULT obtain(Offer kind, const CLSID& id, Ref<IDispatch>& object) override {
+    const std::string name = bus_name(kind, id);
+    const Answer answer = ask(name, "Obtain", {{.type = VT_BSTR, .text = name}});
+    if (FAILED(answer.result)) return answer.result;
+    const std::optional<Variant> value = answer.values.empty() ? std::nullopt : unpack(answer.values[0], answer.sender);
+    object = value && value->vt == VT_DISPATCH ? value->pdispVal : nullptr;
+    return object ? S_OK : E_NOINTERFACE;
+  }
+
+  // Where several processes offer one class, the next in line takes over when the first has gone.
+  void offer(Offer kind, const CLSID& id, uint32_t cookie, IUnknown* object) override {
+    const std::string name = bus_name(kind, id);
+    std::unique_lock lock(tables().mutex);
+    tables().offers[cookie] = {object, Apartment::of_thread(), name};
+    lock.unlock();
+    bus::run([&](sd_bus* bus) { sd_bus_request_name(bus, name.c_str(), SD_BUS_NAME_QUEUE); });
+  }
+
+  void withdraw(uint32_t cookie) override {
+    std::unique_lock lock(tables().mutex);
+    const auto gone = tables().offers.extract(cookie);
+    lock.unlock();
+    if (gone && !find_offer(gone.mapped().holder))
+      bus::run([&](sd_bus* bus) { sd_bus_release_name(bus, gone.mapped().holder.c_str()); });
+  }
+
+  uint32_t serve(uint32_t milliseconds) override {
+    Apartment& own = *Apartment::of_thread();
+    if (!own.run_waiting()) own.arrived.wait(std::chrono::milliseconds(milliseconds)), own.run_waiting();
+    return own.held;
+  }
+};
+
+}  // namespace
+
+Processes* kx_com_processes() {
+  static OnBus one;
+  return &one;
+}
+
+}  // namespace kx::com

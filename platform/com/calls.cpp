@@ -1,0 +1,74 @@
+// Calling members by name, objects that are called so, and the thread's last error.
+#include "platform/com/com.h"
+#include "platform/text/text.h"
+
+namespace kx::com {
+namespace {
+
+struct ErrorInfo final : Object<IErrorInfo> {
+  HRESULT GetGUID(GUID* out) override { return *out = id, S_OK; }
+  HRESULT GetSource(BSTR* out) override { return *out = new_text(texts.source), S_OK; }
+  HRESULT GetDescription(BSTR* out) override { return *out = new_text(texts.description), S_OK; }
+  GUID id;
+  ErrorTexts texts;
+};
+
+thread_local Ref<IErrorInfo> last_error;
+
+}  // namespace
+
+void set_error_texts(const ErrorTexts& texts) {
+  CreateErrorInfo(&IID_IDispatch, texts.source.c_str(), texts.description.c_str(), last_error.out());
+}
+
+std::optional<ErrorTexts> take_error_texts() {
+  const Ref<IErrorInfo> error = std::move(last_error);
+  if (!error) return {};
+  BSTR source = nullptr, description = nullptr;
+  error->GetSource(&source), error->GetDescription(&description);
+  return ErrorTexts{take_text(source), take_text(description)};
+}
+
+HRESULT invoke(IDispatch* object, const OLECHAR* name, uint16_t flags, std::span<Variant> arguments, Variant& result) {
+  DISPID id, put = DISPID_PROPERTYPUT;
+  if (!object) return E_POINTER;
+  if (const HRESULT found = object->GetIDsOfNames(&IID_NULL, &name, 1, 0, &id); FAILED(found)) return found;
+  std::vector<VARIANT> reversed(arguments.rbegin(), arguments.rend());
+  DISPPARAMS given{reversed.data(), &put, uint32_t(reversed.size()), flags == DISPATCH_PROPERTYPUT};
+  Exception exception;
+  result = Variant();
+  return object->Invoke(id, &IID_NULL, 0, flags, &given, &result, &exception, nullptr);
+}
+
+HRESULT Members::GetIDsOfNames(const IID* null, const OLECHAR* const* wanted, uint32_t count, LCID, DISPID* ids) {
+  if (null && *null != IID_NULL) return DISP_E_UNKNOWNINTERFACE;
+  if (!count || !wanted || !wanted[0] || !ids) return E_INVALIDARG;
+  std::fill_n(ids, count, DISPID_UNKNOWN);
+  for (size_t i = 0; i < names().size(); ++i)
+    if (same_name(names()[i], wanted[0])) *ids = DISPID(i);
+  return count == 1 && *ids != DISPID_UNKNOWN ? S_OK : DISP_E_UNKNOWNNAME;
+}
+
+HRESULT Members::Invoke(DISPID id, const IID* null, LCID, uint16_t flags, DISPPARAMS* given, VARIANT* result,
+                        EXCEPINFO* exception, uint32_t*) {
+  if (!given || (null && *null != IID_NULL)) return E_INVALIDARG;
+  if (size_t(id) >= names().size()) return DISP_E_MEMBERNOTFOUND;
+  Call one{bool(flags & (DISPATCH_PROPERTYPUT | DISPATCH_PROPERTYPUTREF)), {}, *given, exception};
+  for (uint32_t i = 0; i < given->cArgs; ++i) one.arguments.push_back(plain(one.place(i)));
+  const HRESULT outcome = call(id, one);
+  if (result && SUCCEEDED(outcome)) *result = one.result.take();
+  return outcome;
+}
+
+}  // namespace kx::com
+
+using namespace kx::com;
+
+HRESULT CreateErrorInfo(const IID* id, const OLECHAR* source, const OLECHAR* description, IErrorInfo** out) {
+  Ref error(new ErrorInfo);
+  error->id = id ? *id : IID_NULL;
+  error->texts = {source ? source : u"", description ? description : u""};
+  return *out = error.take(), S_OK;
+}
+void SetErrorInfo(IErrorInfo* error) { last_error = error; }
+HRESULT GetErrorInfo(IErrorInfo** out) { return (*out = last_error.take()) ? S_OK : S_FALSE; }

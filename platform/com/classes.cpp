@@ -1,0 +1,234 @@
+// From a name to an object: what the thread has offered, the registry's libraries, then other processes.
+#include <dlfcn.h>
+#include <fcntl.h>
+#include <signal.h>
+#include <spawn.h>
+#include <sys/wait.h>
+
+#include <bit>
+#include <filesystem>
+#include <map>
+
+#include "platform/com/compound/compound.h"
+#include "platform/com/processes.h"
+#include "platform/file/paths.h"
+#include "platform/library/modules.h"
+#include "platform/settings/settings.h"
+#include "platform/text/guid.h"
+#include "platform/thread/thread.h"
+
+extern char** environ;
+
+namespace kx::com {
+namespace {
+
+constexpr std::u16string_view classes_root = u"HKEY_CLASSES_ROOT\\";
+constexpr int32_t usual_timeout = 300'000;
+
+struct Offered {
+  Offer kind;
+  CLSID id;
+  IUnknown* object;  // held until it is revoked: at the thread's end its library may be gone
+  bool shared;
+};
+thread_local std::map<uint32_t, Offered> offered;
+thread_local int32_t timeout = usual_timeout;
+
+Processes* processes() {
+  static Processes* const loaded = [] {
+    void* const library = load_own_library("libkxcombus.so");
+    void* const entry = library ? dlsym(library, "kx_com_processes") : nullptr;
+    return entry ? reinterpret_cast<decltype(&kx_com_processes)>(entry)() : nullptr;
+  }();
+  return loaded && loaded->available() ? loaded : nullptr;
+}
+
+IUnknown* find_offered(Offer kind, const CLSID& id) {
+  for (auto one = offered.rbegin(); one != offered.rend(); ++one)
+    if (one->second.kind == kind && one->second.id == id) return one->second.object;
+  return nullptr;
+}
+
+// S_FALSE: other processes were meant, too, but there is no bus.
+HRESULT add_offer(Offer kind, const CLSID* id, IUnknown* object, uint32_t context, uint32_t* cookie) {
+  static std::atomic<uint32_t> last;
+  if (!id || !object || !cookie) return E_INVALIDARG;
+  Processes* const others = context & CLSCTX_LOCAL_SERVER ? processes() : nullptr;
+  object->AddRef();
+  offered[*cookie = ++last] = {kind, *id, object, others != nullptr};
+  if (others) others->offer(kind, *id, *cookie, object);
+  return context & CLSCTX_LOCAL_SERVER && !others ? S_FALSE : S_OK;
+}
+
+HRESULT remove_offer(uint32_t cookie) {
+  const auto gone = offered.extract(cookie);
+  if (!gone) return E_INVALIDARG;
+  if (Processes* others = gone.mapped().shared ? processes() : nullptr) others->withdraw(cookie);
+  return gone.mapped().object->Release(), S_OK;
+}
+
+// A component's library is never unloaded: its objects may be anywhere.
+void* entry_of(const std::u16string& library) {
+  if (!same_name(library.substr(library.find_last_of(u"/\\") + 1), u"kxvm100.dll"))
+    return lasting_function(library, "DllGetClassObject");
+  void* const own = load_own_library("libkxole.so");
+  return own ? dlsym(own, "DllGetClassObject") : nullptr;
+}
+
+// Blanks separate, except between quotes. No shell is asked.
+std::vector<std::string> words_of(std::u16string_view command) {
+  std::vector<std::string> words(1);
+  bool quoted = false;
+  for (const char c : to_utf8(command)) {
+    if (c == '"') quoted = !quoted;
+    else if (c != ' ' || quoted) words.back() += c;
+    else if (!words.back().empty()) words.emplace_back();
+  }
+  if (words.back().empty()) words.pop_back();
+  return words;
+}
+
+// The flag is set when the program has failed.
+std::shared_ptr<std::atomic<bool>> start_server(std::u16string_view command) {
+  std::vector<std::string> words = words_of(command);
+  std::vector<char*> pointers;
+  for (std::string& word : words) pointers.push_back(word.data());
+  pointers.push_back(nullptr);
+  posix_spawn_file_actions_t files;
+  posix_spawn_file_actions_init(&files);
+  posix_spawn_file_actions_addopen(&files, 0, "/dev/null", O_RDONLY, 0);
+  posix_spawn_file_actions_addopen(&files, 1, "/dev/null", O_WRONLY, 0);  // it may outlive whoever reads ours
+  posix_spawn_file_actions_addclosefrom_np(&files, 3);
+  pid_t child;
+  const bool started = !words.empty() && !posix_spawnp(&child, pointers[0], &files, nullptr, pointers.data(), environ);
+  posix_spawn_file_actions_destroy(&files);
+  auto failed = std::make_shared<std::atomic<bool>>(!started);
+  if (started)
+    start_thread("server", [child, failed](std::stop_token) {
+      int status = 0;
+      while (waitpid(child, &status, 0) < 0 && errno == EINTR) {}
+      *failed = status != 0;
+    }).detach();
+  return failed;
+}
+
+HRESULT create_elsewhere(const CLSID& id, Ref<IDispatch>& made) {
+  Processes* const others = processes();
+  HRESULT result = others ? others->obtain(Offer::factory, id, made) : MK_E_UNAVAILABLE;
+  if (result != MK_E_UNAVAILABLE) return result;
+  const std::optional<std::u16string> command = class_value(class_key(id) + u"\\LocalServer32");
+  if (!command) return REGDB_E_CLASSNOTREG;
+  if (!others) return CO_E_SERVER_EXEC_FAILURE;
+  const auto failed = start_server(*command);
+  const uint32_t start = tick_count(), patience = std::min<uint32_t>(call_timeout(), 60'000);
+  while (result == MK_E_UNAVAILABLE) {
+    if (*failed || tick_count() - start > patience) return CO_E_SERVER_EXEC_FAILURE;
+    others->serve(10);
+    result = others->obtain(Offer::factory, id, made);
+  }
+  return result;
+}
+
+}  // namespace
+
+std::u16string text_of(const GUID& id) { return guid_text(std::bit_cast<Guid>(id)); }
+GUID new_id() { return std::bit_cast<GUID>(new_guid()); }
+uint32_t call_timeout() { return uint32_t(timeout); }
+
+std::optional<std::u16string> class_value(std::u16string_view key) {
+  const std::optional<RegistryValue> value = registry().get(std::u16string(classes_root).append(key), u"");
+  return value ? std::optional(registry_text(*value)) : std::nullopt;
+}
+
+}  // namespace kx::com
+
+using namespace kx;
+using namespace kx::com;
+
+HRESULT CLSIDFromString(const OLECHAR* given, CLSID* out) {
+  const std::u16string_view text = given ? given : u"";
+  const std::optional<Guid> id = parse_guid(text);
+  if (!id || !same_name(guid_text(*id), text)) return CO_E_CLASSSTRING;
+  return *out = std::bit_cast<CLSID>(*id), S_OK;
+}
+
+HRESULT CLSIDFromProgID(const OLECHAR* name, CLSID* out) {
+  if (!name || !*name) return CO_E_CLASSSTRING;
+  std::optional<std::u16string> id = class_value(name + std::u16string(u"\\CLSID"));
+  if (const auto current = id ? std::nullopt : class_value(name + std::u16string(u"\\CurVer")))
+    id = class_value(*current + u"\\CLSID");
+  if (!id && same_name(name, u"RDS.DataSpace")) return *out = CLSID_DataSpace, S_OK;
+  return id ? CLSIDFromString(id->c_str(), out) : CO_E_CLASSSTRING;
+}
+
+HRESULT StringFromCLSID(const CLSID* id, BSTR* out) { return *out = new_text(text_of(*id)), S_OK; }
+
+HRESULT GetClassFile(const OLECHAR* name, CLSID* out) {
+  const std::filesystem::path path = native_path(name ? name : u"");
+  if (std::error_code error; !std::filesystem::is_regular_file(path, error)) return MK_E_CANTOPENFILE;
+  try {
+    const std::shared_ptr<Document> document = Document::open(path, {});
+    if (document && (*out = std::bit_cast<CLSID>(document->root->class_id)) != IID_NULL) return S_OK;
+  } catch (const std::runtime_error&) {  // its class may still know what to do with it
+  }
+  const auto name_of_class = path.has_extension() ? class_value(to_utf16(path.extension().string())) : std::nullopt;
+  return name_of_class && SUCCEEDED(CLSIDFromProgID(name_of_class->c_str(), out)) ? S_OK : MK_E_INVALIDEXTENSION;
+}
+
+HRESULT CoGetClassObject(const CLSID* id, const IID* wanted, void** out) {
+  if (!id || !wanted || !out) return E_POINTER;
+  *out = nullptr;
+  if (IUnknown* factory = find_offered(Offer::factory, *id)) return factory->QueryInterface(wanted, out);
+  const std::optional<std::u16string> library = class_value(class_key(*id) + u"\\InProcServer32");
+  if (!library) return REGDB_E_CLASSNOTREG;
+  void* const entry = entry_of(*library);
+  return entry ? reinterpret_cast<decltype(&DllGetClassObject)>(entry)(id, wanted, out) : CO_E_DLLNOTFOUND;
+}
+
+HRESULT CoCreateInstance(const CLSID* id, uint32_t context, const IID* wanted, void** out) {
+  if (!id || !wanted || !out) return E_POINTER;
+  *out = nullptr;
+  HRESULT result = REGDB_E_CLASSNOTREG;
+  if (Ref<IClassFactory> factory; context & CLSCTX_INPROC_SERVER) {
+    result = CoGetClassObject(id, &IID_IClassFactory, factory.out_any());
+    if (SUCCEEDED(result)) return factory ? factory->CreateInstance(nullptr, wanted, out) : E_NOINTERFACE;
+    if (*id == CLSID_DataSpace) return new_data_space()->QueryInterface(wanted, out);
+  }
+  if (result != REGDB_E_CLASSNOTREG || !(context & CLSCTX_LOCAL_SERVER)) return result;
+  Ref<IDispatch> made;
+  result = create_elsewhere(*id, made);
+  return FAILED(result) ? result : made->QueryInterface(wanted, out);
+}
+
+HRESULT GetActiveObject(const CLSID* id, IUnknown** out) {
+  if (!id || !out) return E_POINTER;
+  if ((*out = Ref(find_offered(Offer::running, *id)).take())) return S_OK;
+  Ref<IDispatch> found;
+  const HRESULT result = processes() ? processes()->obtain(Offer::running, *id, found) : MK_E_UNAVAILABLE;
+  return *out = found.take(), result;
+}
+
+HRESULT CoRegisterClassObject(const CLSID* id, IClassFactory* factory, uint32_t context, uint32_t* cookie) {
+  return add_offer(Offer::factory, id, factory, context, cookie);
+}
+HRESULT RegisterActiveObject(const CLSID* id, IUnknown* object, uint32_t context, uint32_t* cookie) {
+  return add_offer(Offer::running, id, object, context, cookie);
+}
+HRESULT CoRevokeClassObject(uint32_t cookie) { return remove_offer(cookie); }
+HRESULT RevokeActiveObject(uint32_t cookie) { return remove_offer(cookie); }
+
+uint32_t CoServeCalls(uint32_t milliseconds) {
+  if (Processes* others = processes()) return others->serve(milliseconds);
+  return Event().wait(std::chrono::milliseconds(milliseconds)), 0;
+}
+void CoSetCallTimeout(int32_t milliseconds) { timeout = milliseconds > 0 ? milliseconds : usual_timeout; }
+
+HRESULT RegisterClass(const CLSID* id, const OLECHAR* name, const OLECHAR* library) {
+  if (!id || !name || !*name || !library) return E_INVALIDARG;
+  const auto set = [](const std::u16string& key, std::u16string_view text) {
+    return registry().set(std::u16string(classes_root) + key, u"", registry_text(text));
+  };
+  const bool done = set(class_key(*id) + u"\\InProcServer32", library) && set(class_key(*id) + u"\\ProgID", name) &&
+                    set(name + std::u16string(u"\\CLSID"), text_of(*id));
+  return done ? S_OK : E_ACCESSDENIED;
+}

@@ -1,0 +1,168 @@
+// Components for the system's own code: owners for what include/kx/com.h hands out, and bases for objects.
+#pragma once
+#include <algorithm>
+#include <atomic>
+#include <optional>
+#include <span>
+#include <string>
+#include <string_view>
+#include <tuple>
+#include <utility>
+#include <vector>
+
+#include "include/kx/com.h"
+#include "platform/date/date.h"
+
+namespace kx::com {
+
+// ---- References
+
+template <class T>
+class Ref {
+ public:
+  Ref() = default;
+  Ref(T* object) : object_(object) {  // adds a reference of its own
+    if (object_) object_->AddRef();
+  }
+  Ref(const Ref& other) : Ref(other.object_) {}
+  Ref(Ref&& other) noexcept : object_(other.take()) {}
+  Ref& operator=(Ref other) noexcept { return std::swap(object_, other.object_), *this; }
+  ~Ref() {
+    if (object_) object_->Release();
+  }
+
+  T* get() const { return object_; }
+  T* operator->() const { return object_; }
+  explicit operator bool() const { return object_; }
+  T* take() { return std::exchange(object_, nullptr); }
+  T** out() { return *this = Ref(), &object_; }
+  void** out_any() { return reinterpret_cast<void**>(out()); }
+
+ private:
+  T* object_ = nullptr;
+};
+
+template <class Interface>
+Ref<Interface> query(IUnknown* object) {
+  Ref<Interface> found;
+  if (object && FAILED(object->QueryInterface(&Interface::iid, found.out_any()))) found.take();
+  return found;
+}
+
+// Begins without a reference, and ends with its last one.
+template <class First, class... Others>
+class Object : public First, public Others... {
+ public:
+  virtual ~Object() = default;
+  HRESULT QueryInterface(const IID* id, void** out) override {
+    if (!id || !out) return E_POINTER;
+    *out = *id == IID_IUnknown || *id == First::iid ? static_cast<First*>(this) : nullptr;
+    ((*out = *id == Others::iid ? static_cast<Others*>(this) : *out), ...);
+    return *out ? (AddRef(), S_OK) : E_NOINTERFACE;
+  }
+  uint32_t AddRef() override { return ++references_; }
+  uint32_t Release() override {
+    const uint32_t left = --references_;
+    if (!left) delete this;
+    return left;
+  }
+
+ private:
+  std::atomic<uint32_t> references_ = 0;
+};
+
+// ---- Values
+
+inline std::u16string_view text_of(const OLECHAR* bstr) { return {bstr ? bstr : u"", SysStringLen(bstr)}; }
+inline BSTR new_text(std::u16string_view text) { return SysAllocStringLen(text.data(), uint32_t(text.size())); }
+std::u16string take_text(BSTR);  // frees it
+
+struct Variant : VARIANT {
+  Variant() : VARIANT{} {}
+  explicit Variant(int32_t number) : Variant() { vt = VT_I4, lVal = number; }
+  explicit Variant(double number, VARTYPE type = VT_R8) : Variant() { vt = type, dblVal = number; }
+  explicit Variant(std::u16string_view text) : Variant() { vt = VT_BSTR, bstrVal = new_text(text); }
+  explicit Variant(Ref<IDispatch> object) : Variant() { vt = VT_DISPATCH, pdispVal = object.take(); }
+  explicit Variant(SAFEARRAY* taken) : Variant() { vt = taken ? VT_ARRAY | taken->vt : VT_EMPTY, parray = taken; }
+  static Variant of_type(VARTYPE type, int64_t bits = 0);
+  static Variant boolean(bool value) { return of_type(VT_BOOL, value ? 0xFFFF : 0); }
+  static Variant bytes(std::span<const uint8_t>);
+  static Variant copy(const VARIANT&);
+  Variant(Variant&& other) noexcept : VARIANT(other.take()) {}
+  Variant& operator=(Variant&& other) noexcept { return std::swap<VARIANT>(*this, other), *this; }
+  ~Variant() { VariantClear(this); }
+  VARIANT take() { return std::exchange<VARIANT>(*this, VARIANT{}); }
+};
+static_assert(sizeof(Variant) == 24);
+
+size_t size_of(VARTYPE);  // of a value in an array or behind a reference; 0: there is no such value
+// The value behind all references, which stays its owner's.
+VARIANT plain(const VARIANT&);
+inline bool is_nothing(const VARIANT& v) { return v.vt == VT_EMPTY || v.vt == VT_NULL; }
+std::optional<Variant> changed(const VARIANT&, VARTYPE);
+VARIANT reference_to(VARIANT& home);                       // of the type that it has
+HRESULT store_through(VARIANT& reference, Variant value);  // changed to the type of the place
+// Elements by their place from 0.
+VARIANT element(const SAFEARRAY&, uint32_t place);  // stays the array's
+HRESULT set_element(SAFEARRAY&, uint32_t place, Variant value);
+Variant list_of(std::span<Variant> taken);
+
+double ole_date(const DateTime&, DateKind);
+std::optional<DateTime> from_ole_date(double);
+
+struct Exception : EXCEPINFO {
+  Exception() : EXCEPINFO{} {}
+  Exception(const Exception&) = delete;
+  ~Exception() { SysFreeString(bstrSource), SysFreeString(bstrDescription), SysFreeString(bstrHelpFile); }
+};
+struct ErrorTexts {
+  std::u16string source, description;
+};
+void set_error_texts(const ErrorTexts&);
+std::optional<ErrorTexts> take_error_texts();
+
+// ---- Calls by name. Arguments stand in the order of the call; a property's new value is the last.
+
+HRESULT invoke(IDispatch*, const OLECHAR* name, uint16_t flags, std::span<Variant> arguments, Variant& result);
+
+// An object whose members are a short list of names. Arguments arrive without their references.
+class Members : public Object<IDispatch, ISupportErrorInfo> {
+ public:
+  HRESULT GetTypeInfoCount(uint32_t* count) override { return *count = 0, S_OK; }
+  HRESULT GetTypeInfo(uint32_t, LCID, ITypeInfo** out) override { return *out = nullptr, E_NOTIMPL; }
+  HRESULT GetIDsOfNames(const IID*, const OLECHAR* const* names, uint32_t count, LCID, DISPID*) override;
+  HRESULT Invoke(DISPID, const IID*, LCID, uint16_t flags, DISPPARAMS*, VARIANT*, EXCEPINFO*, uint32_t*) override;
+  HRESULT InterfaceSupportsErrorInfo(const IID*) override { return S_OK; }
+
+ protected:
+  struct Call {
+    bool put;
+    std::vector<VARIANT> arguments;
+    DISPPARAMS& given;
+    EXCEPINFO* exception;
+    Variant result;
+    VARIANT& place(size_t i) { return given.rgvarg[given.cArgs - 1 - i]; }
+    HRESULT answer(Variant value) { return result = std::move(value), S_OK; }
+  };
+  virtual std::span<const OLECHAR* const> names() const = 0;  // a member's id is its place
+  virtual HRESULT call(DISPID, Call&) = 0;
+};
+
+// ---- Classes
+
+std::u16string text_of(const GUID&);
+GUID new_id();
+// The default value of a key below HKEY_CLASSES_ROOT.
+std::optional<std::u16string> class_value(std::u16string_view key);
+inline std::u16string class_key(const CLSID& id) { return u"CLSID\\" + text_of(id); }
+HRESULT load_type_library_of(const CLSID&, ITypeLib** out);
+
+std::string type_library_bytes(const TLIBATTR&);
+Ref<ITypeLib> read_type_library(std::string_view bytes);  // null when anything in it is wrong
+bool replace_file(const std::string& path, std::string_view bytes);
+
+// The built-in maker of recordsets, "RDS.DataSpace".
+inline constexpr CLSID CLSID_DataSpace = KX_GUID(0x110);
+Ref<IDispatch> new_data_space();
+
+}  // namespace kx::com

@@ -1,0 +1,24 @@
+// Objects in other processes. This is a library of its own, libkxcombus, since most programs never need the bus.
+#pragma once
+#include "platform/com/com.h"
+
+namespace kx::com {
+
+enum class Offer { factory, running };
+
+class Processes {
+ public:
+  virtual bool available() = 0;
+  virtual HRESULT obtain(Offer, const CLSID&, Ref<IDispatch>&) = 0;  // MK_E_UNAVAILABLE: nobody offers it
+  virtual void offer(Offer, const CLSID&, uint32_t cookie, IUnknown*) = 0;
+  virtual void withdraw(uint32_t cookie) = 0;
+  virtual uint32_t serve(uint32_t milliseconds) = 0;
+
+ protected:
+  ~Processes() = default;
+};
+extern "C" Processes* kx_com_processes();
+
+uint32_t call_timeout();  // of the calling thread, in milliseconds
+
+}  // namespace kx::com

@@ -1,0 +1,161 @@
+// Recordsets in memory, and the two objects through which one is made. They have what it takes to carry rows, no more.
+#include <memory>
+
+#include "platform/com/com.h"
+#include "platform/text/text.h"
+
+namespace kx::com {
+namespace {
+
+struct Table {
+  struct Column {
+    std::u16string name;
+    int32_t type, size;
+  };
+  std::vector<Column> columns;
+  std::vector<Variant> cells;  // row after row
+  int64_t row = 0;             // from 0; may lie outside
+  int64_t rows() const { return int64_t(cells.size() / columns.size()); }
+};
+
+// What a column of that type keeps; all others keep what they are given.
+VARTYPE kept_type(int32_t type) {
+  switch (type) {
+    case 2:
+    case 16: return VT_I2;
+    case 3:
+    case 17:
+    case 18: return VT_I4;
+    case 4: return VT_R4;
+    case 5: return VT_R8;
+    case 6: return VT_CY;
+    case 11: return VT_BOOL;
+    case 7:
+    case 133:
+    case 134:
+    case 135: return VT_DATE;
+    default: return type == 8 || type == 129 || type == 130 || (type >= 200 && type <= 203) ? VT_BSTR : VT_VARIANT;
+  }
+}
+
+class TablePart : public Members {
+ public:
+  explicit TablePart(std::shared_ptr<Table> table, size_t column = 0) : table_(std::move(table)), column_(column) {}
+
+ protected:
+  const std::shared_ptr<Table> table_;
+  const size_t column_;
+};
+
+class Field final : public TablePart {
+  using TablePart::TablePart;
+  enum { value, name, type, size };
+  static constexpr const OLECHAR* members[] = {u"Value", u"Name", u"Type", u"DefinedSize"};
+  std::span<const OLECHAR* const> names() const override { return members; }
+
+  HRESULT call(DISPID id, Call& c) override {
+    const Table::Column& column = table_->columns[column_];
+    if (c.put && id != value) return DISP_E_MEMBERNOTFOUND;
+    if (c.arguments.size() != size_t(c.put)) return DISP_E_BADPARAMCOUNT;
+    if (id != value)
+      return c.answer(id == name ? Variant(column.name) : Variant(id == type ? column.type : column.size));
+    if (table_->row < 0 || table_->row >= table_->rows()) return DISP_E_BADINDEX;
+    Variant& cell = table_->cells[size_t(table_->row) * table_->columns.size() + column_];
+    if (!c.put) return VariantCopyInd(&c.result, &cell);
+    if (is_nothing(c.arguments[0])) return cell = Variant::of_type(VT_NULL), S_OK;
+    return VariantChangeType(&cell, &c.arguments[0], kept_type(column.type));
+  }
+};
+
+class Fields final : public TablePart {
+  using TablePart::TablePart;
+  enum { item, count };
+  static constexpr const OLECHAR* members[] = {u"Item", u"Count"};
+  std::span<const OLECHAR* const> names() const override { return members; }
+
+  HRESULT call(DISPID id, Call& c) override {
+    const auto& columns = table_->columns;
+    if (c.arguments.size() != (id == item)) return DISP_E_BADPARAMCOUNT;
+    if (c.put) return DISP_E_MEMBERNOTFOUND;
+    if (id == count) return c.answer(Variant(int32_t(columns.size())));
+    size_t i = 0;
+    if (c.arguments[0].vt == VT_BSTR)
+      while (i < columns.size() && !same_name(columns[i].name, text_of(c.arguments[0].bstrVal))) ++i;
+    else if (const std::optional<Variant> number = changed(c.arguments[0], VT_I4)) i = size_t(number->lVal);
+    else return DISP_E_TYPEMISMATCH;
+    return i < columns.size() ? c.answer(Variant(new Field(table_, i))) : DISP_E_BADINDEX;
+  }
+};
+
+class Recordset final : public TablePart {
+  using TablePart::TablePart;
+  enum { fields, record_count, move, add_new };
+  static constexpr const OLECHAR* members[] = {u"Fields", u"RecordCount", u"Move", u"AddNew"};
+  std::span<const OLECHAR* const> names() const override { return members; }
+
+  HRESULT call(DISPID id, Call& c) override {
+    if (c.put) return DISP_E_MEMBERNOTFOUND;
+    if (id == move) return move_by(c.arguments);
+    if (!c.arguments.empty()) return DISP_E_BADPARAMCOUNT;
+    if (id == fields) return c.answer(Variant(new Fields(table_)));
+    if (id == record_count) return c.answer(Variant(int32_t(table_->rows())));
+    table_->row = table_->rows();
+    for (size_t i = 0; i < table_->columns.size(); ++i) table_->cells.push_back(Variant::of_type(VT_NULL));
+    return S_OK;
+  }
+
+  // So many rows from the current one (0), the first (1) or the last (2).
+  HRESULT move_by(std::span<const VARIANT> arguments) {
+    if (arguments.empty() || arguments.size() > 2) return DISP_E_BADPARAMCOUNT;
+    const auto rows = changed(arguments[0], VT_I4),
+               from = changed(arguments.size() > 1 ? arguments[1] : VARIANT{}, VT_I4);
+    if (!rows || !from || uint32_t(from->lVal) > 2) return DISP_E_TYPEMISMATCH;
+    const int64_t starts[] = {table_->row, 0, table_->rows() - 1};
+    table_->row = std::clamp<int64_t>(starts[from->lVal] + rows->lVal, -1, table_->rows());
+    return S_OK;
+  }
+};
+
+class DataFactory final : public Members {
+  static constexpr const OLECHAR* members[] = {u"CreateRecordSet"};
+  std::span<const OLECHAR* const> names() const override { return members; }
+
+  // A list of columns, each a list of name, type, size and whether it may be null.
+  HRESULT call(DISPID, Call& c) override {
+    if (c.arguments.size() != 1) return DISP_E_BADPARAMCOUNT;
+    const auto list = [](const VARIANT& v, uint32_t least) {
+      return v.vt & VT_ARRAY && v.parray && v.parray->cElements >= least ? v.parray : nullptr;
+    };
+    const SAFEARRAY* const columns = list(c.arguments[0], 1);
+    if (!columns) return DISP_E_TYPEMISMATCH;
+    const auto table = std::make_shared<Table>();
+    for (uint32_t i = 0; i < columns->cElements; ++i) {
+      const SAFEARRAY* const column = list(element(*columns, i), 3);
+      if (!column) return DISP_E_TYPEMISMATCH;
+      const auto name = changed(element(*column, 0), VT_BSTR), type = changed(element(*column, 1), VT_I4),
+                 size = changed(element(*column, 2), VT_I4);
+      if (!name || !type || !size) return DISP_E_TYPEMISMATCH;
+      table->columns.push_back({std::u16string(text_of(name->bstrVal)), type->lVal, size->lVal});
+    }
+    return c.answer(Variant(new Recordset(table)));
+  }
+};
+
+class DataSpace final : public Members {
+  static constexpr const OLECHAR* members[] = {u"CreateObject"};
+  std::span<const OLECHAR* const> names() const override { return members; }
+
+  // The name of a class, and of a server, which must be empty.
+  HRESULT call(DISPID, Call& c) override {
+    if (c.arguments.size() != 2) return DISP_E_BADPARAMCOUNT;
+    if (c.arguments[0].vt != VT_BSTR || c.arguments[1].vt != VT_BSTR) return DISP_E_TYPEMISMATCH;
+    const bool known = same_name(text_of(c.arguments[0].bstrVal), u"RDSServer.DataFactory");
+    return known && !SysStringLen(c.arguments[1].bstrVal) ? c.answer(Variant(new DataFactory)) : REGDB_E_CLASSNOTREG;
+  }
+};
+
+}  // namespace
+
+Ref<IDispatch> new_data_space() { return new DataSpace; }
+
+}  // namespace kx::com

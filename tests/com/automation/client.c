@@ -1,0 +1,41 @@
+/* Calls the registered script class from C. */
+#include <kx/automation.h>
+#include <stdio.h>
+
+static HRESULT call(IDispatch* object, const OLECHAR* name, VARIANT* arguments, uint32_t count, VARIANT* result) {
+  DISPID id;
+  DISPPARAMS given = {arguments, NULL, count, 0};
+  const HRESULT found = object->lpVtbl->GetIDsOfNames(object, &IID_NULL, &name, 1, 0, &id);
+  if (FAILED(found)) return found;
+  return object->lpVtbl->Invoke(object, id, &IID_NULL, 0, DISPATCH_METHOD | DISPATCH_PROPERTYGET, &given, result, NULL,
+                                NULL);
+}
+
+int main(void) {
+  CLSID id;
+  IDispatch* counter;
+  if (FAILED(CLSIDFromProgID(u"Shop.Counter", &id)) ||
+      FAILED(CoCreateInstance(&id, CLSCTX_INPROC_SERVER, &IID_IDispatch, (void**)&counter)))
+    return 1;
+  int32_t before = -1;
+  VARIANT arguments[] = {{.vt = VT_BYREF | VT_I4, .plVal = &before}, {.vt = VT_I2, .iVal = 5}}, result;
+  call(counter, u"Add", arguments, 2, &result);
+  call(counter, u"Add", arguments, 2, &result);
+  printf("%d %d\n", result.lVal, before);
+
+  IErrorInfo* error;
+  BSTR source;
+  printf("%08X ", (unsigned)call(counter, u"fail", NULL, 0, &result));
+  if (GetErrorInfo(&error) != S_OK) return 2;
+  error->lpVtbl->GetSource(error, &source);
+  for (uint32_t i = 0; i < SysStringLen(source); ++i) putchar(source[i]);
+  SysFreeString(source);
+  error->lpVtbl->Release(error);
+
+  DISPPARAMS none = {0};
+  call(counter, u"failures", NULL, 0, &result);
+  printf(" %d %d\n", result.lVal,
+         counter->lpVtbl->Invoke(counter, 9999, &IID_NULL, 0, DISPATCH_METHOD, &none, NULL, NULL, NULL) ==
+             DISP_E_MEMBERNOTFOUND);
+  return (int)counter->lpVtbl->Release(counter);
+}

@@ -1,0 +1,143 @@
+// What scripts can't reach of automation: conversions at their limits, damaged type libraries, and a host's calls.
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <fstream>
+#include <thread>
+
+#include "hosts/application/application.h"
+#include "include/kx/automation.h"
+#include "platform/com/com.h"
+#include "runtime/engine/engine.h"
+#include "runtime/objmgr/objects/objects.h"
+#include "runtime/objmgr/sessions/run.h"
+#include "runtime/values/values.h"
+
+using namespace kx;
+using namespace kx::com;
+
+TEST(Variants, ChangeTypeOrSayWhyNot) {
+  const struct {
+    Variant from;
+    VARTYPE to;
+    HRESULT result;
+    std::u16string_view text = {};
+  } cases[] = {{Variant(32767.4), VT_I2, S_OK, u"32767"},
+               {Variant(32767.6), VT_I2, DISP_E_OVERFLOW},
+               {Variant(-1), VT_UI4, DISP_E_OVERFLOW},
+               {Variant(std::nan("")), VT_I4, DISP_E_OVERFLOW},
+               {Variant(u"9007199254740993"), VT_I8, S_OK, u"9007199254740993"},
+               {Variant(u"12 eggs"), VT_I4, DISP_E_TYPEMISMATCH},
+               {Variant(u"-0.05"), VT_CY, S_OK, u"-0.0500"},
+               {Variant(-1.25), VT_DATE, S_OK, u"1899-12-29 06:00:00"},
+               {Variant(u"9999-12-31 23:59:59"), VT_DATE, S_OK, u"9999-12-31 23:59:59"},
+               {Variant(1e9), VT_DATE, DISP_E_OVERFLOW},
+               {Variant::of_type(VT_NULL), VT_I4, DISP_E_TYPEMISMATCH},
+               {Variant(1), 99, DISP_E_BADVARTYPE}};
+  for (const auto& c : cases) {
+    Variant to;
+    ASSERT_EQ(VariantChangeType(&to, &c.from, c.to), c.result) << &c - cases;
+    EXPECT_EQ(to_utf8(com::text_of(changed(to, VT_BSTR)->bstrVal)), to_utf8(c.text));
+  }
+}
+
+TEST(TypeLibraries, DamagedOnesAreRefusedWhole) {
+  const FUNCDESC function{u"f", 1, INVOKE_FUNC};
+  IMPLDESC base{0, 0};
+  const TYPEATTR types[] = {{u"I", u"", {}, TKIND_INTERFACE, 0, 1, &function},
+                            {u"D", u"", {}, TKIND_DISPATCH, 0, 0, nullptr, 0, nullptr, 1, &base}};
+  const TLIBATTR tables{u"L", u"", {}, 1, 0, 0, 2, types};
+  const std::string bytes = type_library_bytes(tables);
+  Ref<ITypeInfo> type;
+  read_type_library(bytes)->GetTypeInfo(1, type.out());
+  EXPECT_TRUE(type->GetFuncDesc(1, INVOKE_FUNC));
+  for (size_t i = 0; i < bytes.size(); ++i) {
+    std::string damaged = bytes;
+    damaged[i] ^= 0x41;
+    EXPECT_FALSE(read_type_library(damaged) || read_type_library(bytes.substr(0, i))) << i;
+  }
+  for (const int wrong : {1, 2}) {  // itself; none
+    base.hreftype = uint16_t(wrong);
+    EXPECT_FALSE(read_type_library(type_library_bytes(tables)));
+  }
+}
+
+class Served : public testing::Test {
+ protected:
+  void SetUp() override {
+    const std::string source = to_utf8(folder.file("n_thing.kxs"));
+    std::ofstream(source) << R"(-- n_thing.sru --
+global type n_thing from nonvisualobject
+   long state
+   event activate kxm_component_activate
+   event pooled kxm_component_canbepooled
+end type
+event activate
+   state = 5
+end event
+event pooled
+   return state
+end event
+public function long bump (ref long n, string s)
+   n++
+   return len(s)
+end function
+public function long connect_it ()
+   oleobject o
+   o = create oleobject
+   try
+      return o.connecttonewobject("RDS.DataSpace")
+   catch (runtimeerror e)
+      return e.number
+   end try
+end function
+public subroutine stop_it ()
+   halt
+end subroutine
+)";
+    SourceFiles files;
+    files.add(source, libraries[0]);
+    ASSERT_TRUE(files.compile(libraries)) << files.errors()[0].message();
+  }
+  const TemporaryFolder folder;
+  const LibraryNames libraries{folder.file("thing.kxl")};
+};
+
+TEST_F(Served, AHostCallsItsScripts) {
+  ObThis* const s = FN_RuntimeCreate({.libraries = libraries});
+  OBDATA thing;
+  ob_insert_outside_ref(s, &thing, rt_create_obinst(s, u"n_thing"));
+  Variant items[] = {Variant(41), Variant(u"four")}, list = list_of(items), result;
+  EXPECT_EQ(KXOLE_InvokeKXFunction(s, thing.object, nullptr, 0, u"bump", 2, &result, &result), DISP_E_EXCEPTION);
+  EXPECT_EQ(KXOLE_InvokeKXFunction(s, thing.object, nullptr, 0, u"bump", 2, &list, &result), S_OK);
+  EXPECT_EQ(result.lVal, 4);
+  EXPECT_EQ(element(*list.parray, 0).lVal, 42);
+  for (const int secured : {0, 1}) {
+    KXOLE_SetSecureMode(s, secured);
+    KXOLE_InvokeKXFunction(s, thing.object, nullptr, 0, u"connect_it", 0, nullptr, &result);
+    EXPECT_EQ(result.lVal, secured ? 69 : 0);
+  }
+  ob_clear_instance_ref(s, &thing);
+  FN_RuntimeDestroy(s);
+}
+
+TEST_F(Served, AnObjectOutlivesAHaltAndKeepsToItsThread) {
+  Ref<IClassFactory> factory;
+  Ref<IDispatch> session;
+  ASSERT_EQ(DllGetClassObject(&CLSID_QuarvelstoneApplication, &IID_IClassFactory, factory.out_any()), S_OK);
+  factory->CreateInstance(nullptr, &IID_IDispatch, session.out_any());
+  Variant list(libraries[0]), name(u"n_thing"), thing, result;
+  invoke(session.get(), u"LibraryList", DISPATCH_PROPERTYPUT, {&list, 1}, result);
+  invoke(session.get(), u"CreateObject", DISPATCH_METHOD, {&name, 1}, thing);
+  session = {}, factory = {};
+  ASSERT_TRUE(thing.pdispVal);
+  EXPECT_TRUE(FAILED(invoke(thing.pdispVal, u"stop_it", DISPATCH_METHOD, {}, result)));
+  query<IObjectControl>(thing.pdispVal)->Activate();
+  EXPECT_EQ(query<IObjectControl>(thing.pdispVal)->CanBePooled(), 5);
+  std::thread([&] {
+    EXPECT_EQ(invoke(thing.pdispVal, u"state", DISPATCH_PROPERTYGET, {}, result), RPC_E_WRONG_THREAD);
+  }).join();
+  EXPECT_EQ(DllCanUnloadNow(), S_FALSE);
+  thing = Variant();
+  EXPECT_EQ(DllCanUnloadNow(), S_OK);
+}
