@@ -19,7 +19,8 @@ bool DebugTrace::open(const std::string& path) {
 }
 
 void DebugTrace::set_level(int level, bool on) {
-  if (level < 0 || level > 127) return;
+  if (level < 0) return;
+  level = std::min(level, 127);  // all beyond share the last switch
   const std::lock_guard lock(mutex_);
   const uint64_t bit = uint64_t(1) << level % 64;
   levels_[level / 64] = on ? levels_[level / 64] | bit : levels_[level / 64] & ~bit;

@@ -1,10 +1,13 @@
 // What scripts can't show of traces: their bytes, damage, the largest size, and depth.
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <sys/resource.h>
 
+#include <csignal>
 #include <fstream>
 #include <sstream>
 
+#include "features/inspect/profile/model.h"
 #include "features/inspect/profile/profile.h"
 #include "features/inspect/profile/tree.h"
 #include "hosts/application/application.h"
@@ -83,6 +86,54 @@ TEST_F(Traces, AreClosedWholeBeforeTheyGetTooLarge) {
   ASSERT_EQ(file.open(path), TraceResult::success);
   for (TraceActivity a; file.next(a);) ++read;
   EXPECT_EQ(read, written + 2);
+}
+
+// Whether an event meets the full disk or only the closing does, it is told, and what is left is refused.
+TEST_F(Traces, EndWhenTheDiskIsFull) {
+  rlimit before;
+  getrlimit(RLIMIT_FSIZE, &before);
+  const rlimit small{270, before.rlim_max};
+  const auto handler = std::signal(SIGXFSZ, SIG_IGN);
+  setrlimit(RLIMIT_FSIZE, &small);
+  begin();
+  const TraceResult closed = ob_close_trace(s);
+  begin();
+  TraceResult written = TraceResult::success;
+  for (int i = 0; i < 100'000 && written == TraceResult::success; ++i)
+    written = ob_trace_event(s, Activity::line, atomic, {1});
+  setrlimit(RLIMIT_FSIZE, &before);
+  std::signal(SIGXFSZ, handler);
+  EXPECT_EQ(closed, TraceResult::close_error);
+  EXPECT_EQ(written, TraceResult::write_error);
+  EXPECT_EQ(ob_close_trace(s), TraceResult::not_open);
+  EXPECT_EQ(file.open(path), TraceResult::invalid_format);
+}
+
+TEST_F(Traces, ShowInTheDebugTraceWhileAModelIsBuilt) {
+  struct Model : TraceModel {
+    bool can_be_cancelled() const override { return false; }
+    void begin() override {}
+    bool add(const TraceActivity&) override { return true; }
+    bool finish() override { return true; }
+  } model;
+  begin();
+  ob_trace_event(s, Activity::routine, entry, {0x80010003, 2, 0xF000ABCD});
+  ob_trace_event(s, Activity::line, atomic, {12});
+  ob_trace_event(s, Activity::destroy, exit, {0x406D0000, 5});
+  ob_trace_event(s, Activity::error, atomic, {uint32_t(-1)}, u"100%d");
+  ob_close_trace(s);
+  s->debug_trace.open(path + ".dbg");
+  s->debug_trace.set_level(400, true);
+  s->debug_trace.switch_on(true);
+  model.name = to_utf16(path);
+  ASSERT_EQ(model.build(s, nullptr), TraceResult::success);
+  EXPECT_EQ((std::stringstream() << std::ifstream(path + ".dbg").rdbuf()).str(),
+            "Begin Entry 0000000000000000 t\n"
+            "Routine Entry 0000000000000000 3 8001 2 F000ABCD\n"
+            "Line  0000000000000000 12\n"
+            "Object Destroy Exit 0000000000000000 0 406D 00000005 Destroy\n"
+            "Error  0000000000000000 -1 100%d\n"
+            "Begin Exit 0000000000000000\n");
 }
 
 TEST_F(Traces, CanBeAMillionCallsDeep) {

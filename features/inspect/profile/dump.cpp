@@ -38,13 +38,15 @@ void print_tables(const TraceFile& file, std::FILE* to) {
   std::fputs("\n\n", to);
 }
 
-void print_activity(const TraceActivity& a, bool timed, std::FILE* to) {
+std::string title_of(const TraceActivity& a) {
   constexpr const char* kinds[] = {"INVALID",        "Routine", "Line",  "Pcode", "ESQL",           "Object Create",
                                    "Object Destroy", "User",    "Error", "Begin", "Garbage Collect"};
   constexpr const char* categories[] = {"INVALID", "Entry", "Exit", ""};
-  const std::string title =
-      std::string(name_in(kinds, uint32_t(a.kind))) + " " + name_in(categories, uint32_t(a.category));
-  std::fprintf(to, "%-14s ", title.c_str());
+  return std::string(name_in(kinds, uint32_t(a.kind))) + " " + name_in(categories, uint32_t(a.category));
+}
+
+void print_activity(const TraceActivity& a, bool timed, std::FILE* to) {
+  std::fprintf(to, "%-14s ", title_of(a).c_str());
   if (timed) std::fprintf(to, "%016" PRIX64, uint64_t(a.time));
   std::fputs("   ", to);
   for (size_t i = 0; i < word_count(a.kind); ++i) std::fprintf(to, "%08X ", a.words[i]);
@@ -52,7 +54,28 @@ void print_activity(const TraceActivity& a, bool timed, std::FILE* to) {
   std::fprintf(to, "%s\n", to_utf8(a.text).c_str());
 }
 
+std::u16string details_of(const TraceActivity& a) {
+  const auto [first, second, third] = a.words;
+  const uint32_t group = first & 0xFFFF, type = first >> 16;
+  switch (a.kind) {
+    case Activity::routine: return format_text(u" %d %04X %d %08X", group, type, second & 0xFFFF, third);
+    case Activity::line:
+    case Activity::esql: return format_text(u" %d", int32_t(first));
+    case Activity::create: return format_text(u" %d %04X %08X Create", group, type, second);
+    case Activity::destroy: return format_text(u" %d %04X %08X Destroy", group, type, second);
+    case Activity::user:
+    case Activity::error: return format_text(u" %d ", int32_t(first)) + a.text;
+    default: return has_text(a) ? u" " + a.text : u"";
+  }
+}
+
 }  // namespace
+
+std::u16string activity_text(const TraceActivity& a) {
+  char time[24];
+  std::snprintf(time, sizeof time, " %016" PRIX64, uint64_t(a.time));
+  return to_utf16(title_of(a) + time) + details_of(a);
+}
 
 TraceResult dump_trace(TraceFile& file, std::FILE* to) {
   const TraceHeader& header = file.header();

@@ -5,7 +5,13 @@
 #include "runtime/objmgr/objects/objects.h"
 
 namespace kx::inspect {
+
+std::u16string activity_text(const TraceActivity&);  // dump.cpp
+
 namespace {
+
+// Of the debug trace: the last switch, which level 400 turns on like every level beyond it.
+constexpr int activities_level = 127;
 
 // Tells an event of a script's object how far a build has come.
 class Progress {
@@ -77,8 +83,11 @@ TraceResult TraceModel::build(ObThis* s, const std::function<bool(uint32_t)>& go
   state = building;
   begin();
   uint32_t done = 0;
-  for (TraceActivity a; file.next(a) && (!go_on || go_on(++done));)
+  for (TraceActivity a; file.next(a);) {
+    if (s->debug_trace.on(activities_level)) s->debug_trace.write(activities_level, u"%s\n", activity_text(a));
+    if (go_on && !go_on(++done)) break;
     if (!add(a)) s->debug_trace.write(0, u"Consistency error in trace file\n");
+  }
   if (!finish()) s->debug_trace.write(0, u"Fell off end of trace file\n");
   state = file.damaged() ? empty : built;
   file.close();

@@ -190,10 +190,11 @@ void VariableDefinition::redeclare(ClassReference by, const LookupEntry& entry) 
   overrides_ancestor_value = true;
   value_owner_ = std::move(by);
   if (stored_value_) stored_value_ = entry.node;
+  type_id_ = entry.node.type;  // an inherited control has a class of its own
 }
 
 std::shared_ptr<TypeDefinition> VariableDefinition::type() {
-  if (const ClassPlace owner = where_.place(); owner && !type_)
+  if (const ClassPlace owner = (overrides_ancestor_value ? value_owner_ : where_).place(); owner && !type_)
     type_ = where_.context()->describe_declared(*owner.group, type_id_);
   return type_;
 }
