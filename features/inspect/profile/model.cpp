@@ -6,8 +6,6 @@
 
 namespace kx::inspect {
 
-std::u16string activity_text(const TraceActivity&);  // dump.cpp
-
 namespace {
 
 // Of the debug trace: the last switch, which level 400 turns on like every level beyond it.

@@ -70,6 +70,8 @@ class TraceFile {
 // A text field of the header.
 std::u16string_view header_text(const char16_t (&field)[32]);
 
+std::u16string activity_text(const TraceActivity&);  // for the debug trace
+
 // A listing for people, of all that can be read.
 TraceResult dump_trace(TraceFile&, std::FILE* to);
 
