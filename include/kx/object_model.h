@@ -448,6 +448,8 @@ struct KXIInstance : KXIUnknown {
   virtual KXRESULT Clone(KXIInstance**) = 0;
   KXI_END(KXIInstance);
 };
+// Asked for this, an instance of a result set answers with the IDispatch (kx/com.h) of a new recordset of its rows.
+constexpr KXIID KXIID_Recordset = {0x48035E39, 0x74DF, 0x11D2, {0xBF, 0x98, 0x00, 0xC0, 0x4F, 0x79, 0x50, 0x22}};
 struct KXIInstanceRuntime : KXIUnknown {
   KXI_MODEL_ID(0x39);
   virtual KXRESULT IsInRuntime(KXIRuntime*, int32_t*) = 0;

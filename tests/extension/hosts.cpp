@@ -2,6 +2,7 @@
 #include <gmock/gmock.h>
 #include <kx/extension.h>
 
+#include <chrono>
 #include <cstring>
 
 #include "support.h"
@@ -135,6 +136,31 @@ TEST_F(Host, HasAVisualClassDrawnWithoutAnObject) {
   s->Release();
 }
 
+TEST_F(Host, ShowsAChangedFieldAndRunsItsWindows) {
+  compile("-- demo.sra --\nglobal type demo from application\nend type\n"
+          "global variables\nwindow shown\nstring heard\nend variables\n"
+          "event open (string line)\nopen(w_main)\nshown = w_main\nend event\n"
+          "-- w_main.srw --\nglobal type w_main from window\nwidth = 1000\nheight = 500\nend type\n"
+          "event resize (ulong kind, integer w, integer h)\nheard = string(width)\nend event\n"
+          "event timer\nheard = 'timer'\nend event\n"
+          "event open\ntimer(0.01)\nend event\n");
+  const char* const names[] = {library.c_str()};
+  IKX_SessionAnsi* s = nullptr;
+  ASSERT_EQ(vm->RunApplicationAnsi("demo", names, 1, "", &s), KXR_OK);
+  const auto hears = [s](const std::string& text) {
+    const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(20);
+    for (; std::chrono::steady_clock::now() < end; s->ProcessMessage())
+      if (s->GetString(s->GetStringGlobalVar(s->GetGlobalVarID("heard"))) == text) return true;
+    return false;
+  };
+  EXPECT_TRUE(hears("timer"));
+  KXObject* const window = s->GetObjectGlobalVar(s->GetGlobalVarID("shown"));
+  const KXId width = s->GetFieldID(s->GetClass(window), "width");
+  EXPECT_EQ(s->SetIntField(window, width, 2048) + s->UpdateField(window, width), KXR_OK);
+  EXPECT_TRUE(hears("2048"));
+  s->Release();
+}
+
 // ---- kx import
 
 using Import = InFolder;
@@ -146,6 +172,19 @@ TEST_F(Import, TheExampleRunsWhereverItsFolderGoes) {
   EXPECT_EQ(kx("compile -o first/words.kxl " KX_SOURCE "/examples/extension/words.kxs"), "");
   std::filesystem::rename(folder + "/first", folder + "/second");
   EXPECT_EQ(kx("run second/words.kxl words"), "new: to\nnew: be\nnew: or\nnew: not\n'be' came 2 times\n");
+}
+
+TEST_F(Import, WithoutThePlusReplacesALibraryAndNoOtherFile) {
+  const std::u16string module = wide(binaries + "/libwordcount.so"), target = wide(library);
+  const char16_t* const words[] = {u"", target.c_str(), module.c_str()};
+  std::ofstream(library) << "a letter";
+  EXPECT_EQ(ob_save_dll_to_kxd(3, words), 0);
+  EXPECT_EQ(std::filesystem::file_size(library), 8u);
+  std::filesystem::remove(library);
+  import("gauge");
+  EXPECT_THAT(kx("dump test.kxl u_gauge.udo"), testing::Not(testing::EndsWith("status 1")));
+  EXPECT_EQ(ob_save_dll_to_kxd(3, words), 1);
+  EXPECT_THAT(kx("dump test.kxl u_gauge.udo"), testing::EndsWith("status 1"));
 }
 
 TEST_F(Import, TellsWhatIsWrongAndWritesNothing) {

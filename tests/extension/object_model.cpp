@@ -1,4 +1,6 @@
 // Native code drives a session through the component object model.
+#include <dlfcn.h>
+#include <kx/com.h>
 #include <kx/object_model.h>
 
 #include <thread>
@@ -292,6 +294,74 @@ TEST_F(Component, Definitions) {
     all->Next(variable.out());
   ASSERT_TRUE(variable);
   EXPECT_EQ(text(ask(ask(variable, &KXIVariableDef::GetInitialValue), &KXIValue::GetString)), "Ann");
+}
+
+TEST_F(Component, ASecuredSessionReachesNoExtension) {
+  import("sample");
+  compile(R"(-- n_user.sru --
+global type n_user from nonvisualobject
+end type
+public function long add ()
+   n_calc c
+   c = create n_calc
+   return c.of_add(2, 3)
+end function
+)");
+  CreateKXISession(nullptr, str(library), true, nullptr, session.out());
+  const auto options = session.as<KXISessionOptions>();
+  EXPECT_EQ(options->SetOption(3, true), KXRESULT_FAIL);  // not started yet
+
+  // The calls go through a second session over the same runtime, which doesn't end it.
+  Ptr<KXISessionRuntime> borrowed;
+  KXIRuntime* runtime = nullptr;
+  session->GetRuntime(&runtime);
+  ASSERT_EQ(CreateKXISessionRuntime(runtime, borrowed.out()), 0);
+  EXPECT_EQ(text(ask(borrowed.as<KXISession>(), &KXISession::GetLibraryList)), library);
+  ASSERT_EQ(borrowed.as<KXISession>()->CreateInstanceByName(str("n_user"), account.out()), 0);
+  EXPECT_EQ(borrowed->Shutdown() + options->SetOption(3, true), 0);
+  EXPECT_TRUE(call("add", {}).ends_with(" : 70 :")) << call("add", {});
+  options->SetOption(3, false);
+  EXPECT_EQ(call("add", {}), "5");
+}
+
+TEST_F(Component, AResultSetAnswersWithARecordset) {
+  IDispatch* rows = nullptr;
+  void** const out = reinterpret_cast<void**>(&rows);
+  EXPECT_EQ(account->QueryInterface(KXIID_Recordset, out), KXRESULT_FAIL);
+  EXPECT_FALSE(dlopen("libkxole.so", RTLD_NOW | RTLD_NOLOAD));
+
+  import("sample");
+  CreateKXISession(nullptr, str(library), true, nullptr, session.out());
+  ASSERT_EQ(session->CreateInstanceByName(str("n_calc"), account.out()), 0);
+  Ptr<KXIValue> result;
+  ASSERT_EQ(account->InvokeByName(str("rows"), nullptr, 0, result.out(), nullptr, nullptr), 0);
+  ASSERT_EQ(ask(result, &KXIValue::GetObject)->QueryInterface(KXIID_Recordset, out), 0);
+  session.as<KXISessionRuntime>()->Shutdown();  // the rows are the recordset's own
+
+  const OLECHAR* const name = u"RecordCount";
+  DISPID id = 0;
+  DISPPARAMS none{};
+  VARIANT count{};
+  rows->GetIDsOfNames(&IID_NULL, &name, 1, 0, &id);
+  EXPECT_EQ(rows->Invoke(id, &IID_NULL, 0, DISPATCH_PROPERTYGET, &none, &count, nullptr, nullptr), S_OK);
+  EXPECT_EQ(count.lVal, 2);
+  EXPECT_EQ(rows->Release(), 0u);
+}
+
+TEST_F(Component, OnceOnly) {
+  Ptr<KXITypeDef> type;
+  Ptr<KXIString> name, v;
+  ASSERT_EQ(session->FindTypeDefinition(str("alignment"), type.out()), 0);
+  auto e = type.as<KXIEnumerationDef>();
+  ASSERT_TRUE(e);
+  for (int32_t i = 0, n; i <= ask(e, &KXIEnumerationDef::GetItemCount); ++i)
+    n = -1, e->GetItemName(i, name.out()), e->GetItemValue(i, &n), printf("%s=%d\n", text(name).c_str(), n);
+  compile("-- w_a.srw --\nglobal type w_a from window\n title = \"T\"\n width = 400\nend type\n");
+  Ptr<KXIClassDef> c;
+  ASSERT_EQ(CreateKXIClassDef(str("w_a"), str(library), c.out()), 0);
+  int32_t at = -1;
+  printf("properties %d %x\n", ask(c, &KXIClassDef::GetPropertyCount), c->GetProperty(str("none"), &at, v.out()));
+  EXPECT_EQ(c->GetPropertyName(-1, name.out()), KXRESULT_FAIL);
 }
 
 using Generators = InFolder;

@@ -84,6 +84,13 @@ class Instance final : public Counted<KXIInstance, KXIInstanceRuntime>, private 
     ob_clear_instance_ref(s, &node);
   }
 
+  KXRESULT QueryInterface(const KXIID& id, void** out) override {
+    if (!out || !alive() || !KXUtil_IsEqualKXIID(id, KXIID_Recordset)) return Counted::QueryInterface(id, out);
+    const std::lock_guard lock(calling_);
+    const Running running(s);  // the rows may come from an extension
+    return new_recordset(s, node.object, out);
+  }
+
   KXRESULT GetPropertyByName(KXIString* name, KXIValue** out) override { return get(find(name), out); }
   KXRESULT GetPropertyById(int32_t id, KXIValue** out) override { return get(find(id), out); }
   KXRESULT SetPropertyByName(KXIString* name, KXIValue* value) override { return set(find(name), value); }

@@ -188,6 +188,11 @@ OBDATA* node_of(KXIArray*, ObThis*);
 bool assign(ObThis*, OBDATA& target, const OBDATA& value);
 KXRESULT new_bounds(ArrayBound, KXIArrayBounds**);
 
+// ---- automation.cpp
+
+void enter_automation();
+KXRESULT new_recordset(ObThis*, OB_OBJECT_BASE* result_set, void** dispatch);
+
 // ---- instances.cpp, definitions.cpp
 
 int32_t component_error(ObThis*, const ErrorStruct*, int32_t& show, int32_t& action);

@@ -101,6 +101,7 @@ class Session final : public Counted<KXISession, KXISessionOptions, KXISessionRu
     Held<KXIHostContext> host;
     if (const auto inner = query<KXIContextRuntime>(context_)) inner->GetHostContext(host.out());
     if (host) ob_set_session_icontext(made, std::make_shared<ContextOfHost>(host));
+    enter_automation();
     return enter(made), 0;
   }
   KXRESULT Shutdown() override {

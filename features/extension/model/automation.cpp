@@ -1,0 +1,35 @@
+// What the model takes from automation. Most hosts need none of it, so libkxole is looked up and not linked.
+#include <dlfcn.h>
+
+#include "features/extension/model/model.h"
+#include "platform/library/modules.h"
+#include "runtime/h/result_set.h"
+
+namespace kx::model {
+namespace {
+
+constexpr char library_name[] = "libkxole.so";
+
+template <class Function>
+Function* entry(void* library, const char* name) {
+  return library ? reinterpret_cast<Function*>(dlsym(library, name)) : nullptr;
+}
+
+}  // namespace
+
+// Automation works on any thread without this. Only the count of its uses shows it, to a host that has the library.
+void enter_automation() {
+  void* const library = dlopen(library_name, RTLD_NOW | RTLD_NOLOAD);
+  if (const auto init = entry<int32_t()>(library, "KXROI_Init")) init();
+  if (library) dlclose(library);
+}
+
+KXRESULT new_recordset(ObThis* s, OB_OBJECT_BASE* object, void** out) {
+  *out = nullptr;
+  if (!result_set_of(s, object)) return fail;
+  const auto convert =
+      entry<int32_t(ObThis*, OB_OBJECT_BASE*, void**)>(load_own_library(library_name), "KXADO_ResultSetToDispatch");
+  return convert && convert(s, object, out) >= 0 ? 0 : fail;
+}
+
+}  // namespace kx::model
