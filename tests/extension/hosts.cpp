@@ -137,6 +137,7 @@ TEST_F(Host, HasAVisualClassDrawnWithoutAnObject) {
 }
 
 TEST_F(Host, ShowsAChangedFieldAndRunsItsWindows) {
+  unsetenv("DISPLAY"), unsetenv("WAYLAND_DISPLAY");
   compile("-- demo.sra --\nglobal type demo from application\nend type\n"
           "global variables\nwindow shown\nstring heard\nend variables\n"
           "event open (string line)\nopen(w_main)\nshown = w_main\nend event\n"

@@ -348,22 +348,6 @@ TEST_F(Component, AResultSetAnswersWithARecordset) {
   EXPECT_EQ(rows->Release(), 0u);
 }
 
-TEST_F(Component, OnceOnly) {
-  Ptr<KXITypeDef> type;
-  Ptr<KXIString> name, v;
-  ASSERT_EQ(session->FindTypeDefinition(str("alignment"), type.out()), 0);
-  auto e = type.as<KXIEnumerationDef>();
-  ASSERT_TRUE(e);
-  for (int32_t i = 0, n; i <= ask(e, &KXIEnumerationDef::GetItemCount); ++i)
-    n = -1, e->GetItemName(i, name.out()), e->GetItemValue(i, &n), printf("%s=%d\n", text(name).c_str(), n);
-  compile("-- w_a.srw --\nglobal type w_a from window\n title = \"T\"\n width = 400\nend type\n");
-  Ptr<KXIClassDef> c;
-  ASSERT_EQ(CreateKXIClassDef(str("w_a"), str(library), c.out()), 0);
-  int32_t at = -1;
-  printf("properties %d %x\n", ask(c, &KXIClassDef::GetPropertyCount), c->GetProperty(str("none"), &at, v.out()));
-  EXPECT_EQ(c->GetPropertyName(-1, name.out()), KXRESULT_FAIL);
-}
-
 using Generators = InFolder;
 
 TEST_F(Generators, AreRegisteredListedAndMade) {

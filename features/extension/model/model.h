@@ -1,6 +1,8 @@
 // What the objects of the component model have in common: counting, interfaces, lists, and their tie to a runtime.
 #pragma once
+#include <algorithm>
 #include <atomic>
+#include <mutex>
 #include <optional>
 
 #include "kx/object_model.h"

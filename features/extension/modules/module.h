@@ -1,5 +1,7 @@
 // Extension modules: shared libraries with the entry points of kx/extension.h, and the calls that go to them.
 #pragma once
+#include <functional>
+
 #include "features/extension/session/context.h"
 #include "runtime/h/extensions.h"
 
