@@ -176,11 +176,11 @@ int32_t KXADO_GetRecordSet(ObThis* s, uint32_t) {
 
 }  // namespace kx
 
-KXObject* KXADO_CreateResultSetFromDISPATCH(KXSession* s, IDispatch* recordset) {
+KXOleObject* KXADO_CreateResultSetFromDISPATCH(KXOleSession* s, IDispatch* recordset) {
   return kx::create_result_set(s, std::make_shared<kx::KXADORESULTSET>(recordset));
 }
 
-HRESULT KXADO_ResultSetToDispatch(KXSession* s, KXObject* object, IDispatch** out) {
+HRESULT KXADO_ResultSetToDispatch(KXOleSession* s, KXOleObject* object, IDispatch** out) {
   const auto rows = kx::FromResultSet(kx::result_set_of(s, object));
   return (*out = rows ? kx::com::Ref(rows->recordset->pdispVal).take() : nullptr) ? S_OK : E_FAIL;
 }

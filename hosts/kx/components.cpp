@@ -8,6 +8,7 @@
 
 #include "hosts/kx/commands.h"
 #include "include/kx/automation.h"
+#include "include/kx/com.h"
 #include "platform/file/whole_file.h"
 #include "platform/library/modules.h"
 #include "platform/message/queue.h"

@@ -2,7 +2,16 @@
  * are called on the session's own thread. docs/automation.md has more. */
 #ifndef KX_AUTOMATION_H
 #define KX_AUTOMATION_H
-#include "com.h"
+#include <stdint.h>
+#ifndef __cplusplus
+#include <uchar.h>
+#endif
+
+/* These are those of com.h. So are the results: negative ones are failures. */
+struct GUID;
+struct VARIANT;
+struct IUnknown;
+struct IDispatch;
 
 #ifdef __cplusplus
 namespace kx {
@@ -10,15 +19,15 @@ struct ObThis;
 struct ErrorStruct;
 class OB_OBJECT_BASE;
 }  // namespace kx
-typedef kx::ObThis KXSession;
-typedef kx::OB_OBJECT_BASE KXObject;
-typedef kx::ErrorStruct KXError;
+typedef kx::ObThis KXOleSession;
+typedef kx::OB_OBJECT_BASE KXOleObject;
+typedef kx::ErrorStruct KXOleError;
 #define KX_ANSWER(Type) Type&
 extern "C" {
 #else
-typedef struct KXSession KXSession;
-typedef struct KXObject KXObject;
-typedef struct KXError KXError;
+typedef struct KXOleSession KXOleSession;
+typedef struct KXOleObject KXOleObject;
+typedef struct KXOleError KXOleError;
 #define KX_ANSWER(Type) Type*
 #endif
 
@@ -27,45 +36,46 @@ int32_t KXROI_Init(void);
 int32_t KXROI_Term(void);
 int32_t KXROI_GetActiveObjectCount(void); /* the thread's oleobjects that are connected */
 /* The text of one of the layer's codes, which lives as long as the program; "" when it has none. */
-const OLECHAR* KXROI_ErrorText(int32_t code);
+const char16_t* KXROI_ErrorText(int32_t code);
 
 /* Runs a function or event with the first `count` elements of an array of VARIANTs, which get what it has changed.
  * S_OK whatever the script did: `result` is only set when it has run, and errors go the session's own way. */
-HRESULT KXOLE_InvokeKXFunction(KXSession*, KXObject*, void* reserved, int32_t is_event, const OLECHAR* name,
-                               int32_t count, VARIANT* arguments, VARIANT* result);
+int32_t KXOLE_InvokeKXFunction(KXOleSession*, KXOleObject*, void* reserved, int32_t is_event, const char16_t* name,
+                               int32_t count, struct VARIANT* arguments, struct VARIANT* result);
 /* Starts a window's timer, in seconds; 1, or -1. */
-int32_t KXOLE_InvokeKXTimer(KXSession*, KXObject* window, void* reserved, int32_t interval);
+int32_t KXOLE_InvokeKXTimer(KXOleSession*, KXOleObject* window, void* reserved, int32_t interval);
 /* Whether the library has an application of one of these names. */
-int32_t KXOLE_ObGlobalRefInLib(KXSession*, const OLECHAR* library, const OLECHAR* const* names, int32_t count);
+int32_t KXOLE_ObGlobalRefInLib(KXOleSession*, const char16_t* library, const char16_t* const* names, int32_t count);
 /* An oleobject that stands for the host's own object. Nobody holds it yet. */
-HRESULT KXOLE_CreateHostObject(KXSession*, KXObject** out, IDispatch*);
+int32_t KXOLE_CreateHostObject(KXOleSession*, KXOleObject** out, struct IDispatch*);
 
 /* show: 1 for a message box. action: 1 to go on, 2 to halt, else to halt after the application's close event. */
-typedef int32_t (*KXErrorCallback)(KXSession*, const KXError*, KX_ANSWER(int32_t) show, KX_ANSWER(int32_t) action);
+typedef int32_t (*KXOleErrorCallback)(KXOleSession*, const KXOleError*, KX_ANSWER(int32_t) show,
+                                      KX_ANSWER(int32_t) action);
 /* Sets the callback and answers null, or answers the one that is set. */
-KXErrorCallback KXOLE_AccessErrCallBack(KXSession*, KXErrorCallback, int32_t set);
+KXOleErrorCallback KXOLE_AccessErrCallBack(KXOleSession*, KXOleErrorCallback, int32_t set);
 /* Keeps scripts from files, programs, libraries and components. The session's restrictions afterwards. */
-int32_t KXOLE_SetSecureMode(KXSession*, int32_t on);
+int32_t KXOLE_SetSecureMode(KXOleSession*, int32_t on);
 
 /* For arguments in the order of DISPPARAMS: flags[i] becomes 1 where an array of bytes meets a blob parameter. */
-int32_t KXOLE_CheckFuncConvertToBlob(KXSession*, KXObject*, const OLECHAR* name, const VARIANT* arguments,
+int32_t KXOLE_CheckFuncConvertToBlob(KXOleSession*, KXOleObject*, const char16_t* name, const struct VARIANT* arguments,
                                      int32_t count, int32_t* flags);
 /* Fills in the error code and the handle of a contextinformation. Other services can't be filled so: E_FAIL. */
-HRESULT KXOLE_InitContextInfo(KXSession*, void* reserved, KXObject** object, int16_t error_code, uint32_t handle);
-HRESULT KXOLE_InitContextKeyword(KXSession*, void* reserved, KXObject** object, uint32_t handle);
-HRESULT KXOLE_InitContextInet(KXSession*, void* reserved, KXObject** object, uint32_t handle);
+int32_t KXOLE_InitContextInfo(KXOleSession*, void* reserved, KXOleObject** object, int16_t error_code, uint32_t handle);
+int32_t KXOLE_InitContextKeyword(KXOleSession*, void* reserved, KXOleObject** object, uint32_t handle);
+int32_t KXOLE_InitContextInet(KXOleSession*, void* reserved, KXOleObject** object, uint32_t handle);
 
 /* What the number of getautomationnativepointer stands for, in the session that has called; it stays the script's. */
-IUnknown* KXOLE_NativePointer(uint32_t number);
-/* The default property of an oleobject, if that is a text. */
-HRESULT KXOLE_GetDefaultPropertyString(KXSession*, KXObject*, BSTR* out);
+struct IUnknown* KXOLE_NativePointer(uint32_t number);
+/* The default property of an oleobject, if that is a text; the BSTR is the caller's. */
+int32_t KXOLE_GetDefaultPropertyString(KXOleSession*, KXOleObject*, char16_t** out);
 /* Between the objects of class resultset and recordsets. */
-KXObject* KXADO_CreateResultSetFromDISPATCH(KXSession*, IDispatch* recordset);
-HRESULT KXADO_ResultSetToDispatch(KXSession*, KXObject* result_set, IDispatch** out);
+KXOleObject* KXADO_CreateResultSetFromDISPATCH(KXOleSession*, struct IDispatch* recordset);
+int32_t KXADO_ResultSetToDispatch(KXOleSession*, KXOleObject* result_set, struct IDispatch** out);
 
 /* The members of a registered class, one line each as a script would declare them. 0, or a code of the layer. */
 enum { KXOLE_FUNCTIONS, KXOLE_EVENTS, KXOLE_PROPERTIES };
-int32_t KXOLE_EnumTypeInfoOfCLSID(const CLSID*, int32_t kind, void (*each)(const OLECHAR* line, void* context),
+int32_t KXOLE_EnumTypeInfoOfCLSID(const struct GUID*, int32_t kind, void (*each)(const char16_t* line, void* context),
                                   void* context);
 
 #ifdef __cplusplus

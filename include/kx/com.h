@@ -223,6 +223,7 @@ constexpr bool operator==(const GUID& a, const GUID& b) {
     if (a.Data4[i] != b.Data4[i]) return false;
   return a.Data1 == b.Data1 && a.Data2 == b.Data2 && a.Data3 == b.Data3;
 }
+constexpr bool operator!=(const GUID& a, const GUID& b) { return !(a == b); }
 
 struct IUnknown {
   static constexpr IID iid = IID_IUnknown;

@@ -58,7 +58,7 @@ HRESULT KXOLE_CreateHostObject(ObThis* s, OB_OBJECT_BASE** out, IDispatch* given
   return (*out = given ? create_oleobject(s, given) : nullptr) ? S_OK : E_FAIL;
 }
 
-KXErrorCallback KXOLE_AccessErrCallBack(ObThis* s, KXErrorCallback callback, int32_t set) {
+KXOleErrorCallback KXOLE_AccessErrCallBack(ObThis* s, KXOleErrorCallback callback, int32_t set) {
   if (s && set) s->host_error_callback = callback;
   return s && !set ? s->host_error_callback : nullptr;
 }

@@ -1,5 +1,5 @@
 /* Calls the registered script class from C. */
-#include <kx/automation.h>
+#include <kx/com.h>
 #include <stdio.h>
 
 static HRESULT call(IDispatch* object, const OLECHAR* name, VARIANT* arguments, uint32_t count, VARIANT* result) {
