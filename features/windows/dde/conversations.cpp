@@ -32,6 +32,19 @@ SystemEvent event_of(Kind kind) {
   }
 }
 
+// Two windows may serve each other, and then each has a conversation in either role.
+Conversation* in_role(std::list<Conversation>& all, uint32_t window, uint32_t partner, bool as_server) {
+  const auto found = std::ranges::find_if(
+      all, [&](const Conversation& c) { return c.window == window && c.partner == partner && c.as_server == as_server; });
+  return found == all.end() ? nullptr : &*found;
+}
+
+void begin(std::list<Conversation>& all, const Conversation& wanted) {
+  Conversation* const known = in_role(all, wanted.window, wanted.partner, wanted.as_server);
+  if (!known) all.push_back(wanted);
+  else if (known->names != wanted.names) *known = wanted;
+}
+
 // Runs when its block is left, also by a halt.
 template <class Work>
 auto afterwards(Work work) {
@@ -80,7 +93,7 @@ uint32_t Conversations::initiate(uint32_t window, const Names& names, bool& exis
   const std::optional<Address> server = find_server(names, window, s_->app_info ? s_->app_info->ddeTimeout : 20000);
   const uint32_t partner = server ? stand_in(*server) : 0;
   existed = find(window, partner);
-  if (partner && !existed) all.push_back({window, partner, names, false, {}});
+  if (partner) begin(all, {window, partner, names, false, {}});
   count_listeners();
   return partner;
 }
@@ -134,7 +147,7 @@ bool Conversations::answers_wait(uint32_t window, uint32_t partner, Kind kind, c
 // ---- Being asked
 
 bool Conversations::is_served(uint32_t window, uint32_t partner, Kind kind, const Packet& packet) {
-  const Conversation* conversation = find(window, partner);
+  const Conversation* conversation = in_role(all, window, partner, true);
   if (kind == WM_DDE_DATA) return !(packet.flags & Packet::response);  // else it has come too late
   if (kind == WM_DDE_EXECUTE) return conversation || packet.peer.empty();
   const auto service = services.find(window);
@@ -152,7 +165,7 @@ void Conversations::serve(uint32_t window, uint32_t partner, Kind kind, const Pa
     record->trigger(event_of(kind));
     if (!record->live || kind == WM_DDE_REQUEST) return;  // its script answers by setdatadde
   }
-  if (Conversation* conversation = now.accepted ? find(window, partner) : nullptr) {
+  if (Conversation* conversation = now.accepted ? in_role(all, window, partner, true) : nullptr) {
     if (kind == WM_DDE_ADVISE && !conversation->has_link(packet.item)) conversation->links.push_back(packet.item);
     if (kind == WM_DDE_UNADVISE)
       std::erase_if(conversation->links,
@@ -173,7 +186,7 @@ std::optional<int32_t> Conversations::take(uint32_t window, const Message& m) {
     return 0;
   }
   if (kind == WM_DDE_INITIATE) {
-    if (!find(window, partner)) all.push_back({window, partner, {packet->item, packet->value}, true, {}});
+    begin(all, {window, partner, {packet->item, packet->value}, true, {}});
   } else if (kind == WM_DDE_TERMINATE) {
     // Whoever has begun to end it has forgotten it already, so the answer isn't answered.
     if (all.remove_if([&](const Conversation& c) { return c.window == window && c.partner == partner; }))

@@ -132,7 +132,7 @@ int32_t start_hot_link(Call call) {
   if (!partner || (known && known->has_link(item))) return call.result(no_partner);
   Packet packet = packet_of(item);
   const int code = exchange_with(call, partner, WM_DDE_ADVISE, packet);
-  Conversation* const now = call.talk.find(call.window, partner);
+  Conversation* const now = client_conversation(call, names);
   if (now && code == 1) now->links.push_back(item);
   else if (!existed) call.talk.terminate(call.window, partner);
   return call.result(code == 1 && !now ? not_taken : code);
@@ -147,8 +147,11 @@ int32_t stop_hot_link(Call call) {
     return call.result(no_partner);
   const uint32_t partner = known->partner;
   const bool taken = call.talk.ask(call.window, partner, WM_DDE_UNADVISE, packet) >= Conversations::accepted;
-  known = call.talk.find(call.window, partner);
-  const bool hangs = known && known->links.empty() && !call.talk.terminate(call.window, partner);
+  // An end holds for both directions, so it waits while the partner is a client of this window.
+  const bool needed = std::ranges::any_of(call.talk.all, [&](const Conversation& c) {
+    return c.window == call.window && c.partner == partner && (c.as_server || !c.links.empty());
+  });
+  const bool hangs = !needed && call.talk.find(call.window, partner) && !call.talk.terminate(call.window, partner);
   return call.result(!taken ? not_taken : hangs ? not_ended : 1);
 }
 
@@ -233,9 +236,11 @@ int32_t get_value(Call call, bool command) {
 
 int32_t get_origin(Call call, bool command) {
   const Conversations::Current* now = call.talk.current;
-  const Conversation* c =
-      now && (now->kind == WM_DDE_EXECUTE) == command ? call.talk.find(now->window, now->partner) : nullptr;
-  return c ? tell(call, {c->names.application, c->names.topic, now->packet.item}) : tell(call, {});
+  if (!now || (now->kind == WM_DDE_EXECUTE) != command) return tell(call, {});
+  for (const Conversation& c : call.talk.all)
+    if (c.window == now->window && c.partner == now->partner && c.as_server == (now->kind != WM_DDE_DATA))
+      return tell(call, {c.names.application, c.names.topic, now->packet.item});
+  return tell(call, {});
 }
 
 int32_t get_data(Call call) { return get_value(call, false); }
