@@ -28,4 +28,5 @@ with tempfile.TemporaryDirectory() as folder:
     assert printed == expected, "\n".join(f"{a!r}, expected {b!r}" for a, b in zip(printed, expected) if a != b)
     assert contents("theirs") == before | {"added": b"a\0b\0"}
     assert contents("copy") == {"moved/note": before["inner/note"]}
+    assert (contents("old"), contents("new")) == ({"early": b""}, {"early": b"", "inner/late": b"y\0"})
     assert contents("ours") == {f"m{n}": str(n).encode("utf-16le") for n in range(members)} | {"large": b"x\0" * 50000 * pieces}

@@ -154,8 +154,20 @@ int16_t KXROISTORAGE::SaveAs(std::u16string_view name, std::shared_ptr<KXROISTOR
   take(document, copy, parent);
   name_ = name;
   writable_ = true;
-  for (StoredControl* control : std::vector(controls))
-    if (std::ranges::count(controls, control)) control->move_to(*copy), document->changed = true;
+  // Nothing may go on writing to the old place: storages and controls move along, and streams close as at a save.
+  const auto move_dependents = [&](const auto& again, KXROISTORAGE& storage) -> void {
+    while (!storage.streams_.empty()) storage.streams_.back()->Close();
+    for (KXROISTORAGE* child : std::vector(storage.children_)) {
+      if (!std::ranges::count(storage.children_, child)) continue;
+      const auto held = child->shared_from_this();
+      const auto twin = child->element_->removed ? nullptr : storage.element_->find(child->name_);
+      if (twin) child->take(document, twin, storage.shared_from_this()), again(again, *child);
+      else child->Clear();
+    }
+    for (StoredControl* control : std::vector(storage.controls))
+      if (std::ranges::count(storage.controls, control)) control->move_to(*storage.element_), document->changed = true;
+  };
+  move_dependents(move_dependents, *this);
   if (!parent) document->flush();
   return 0;
 } catch (const std::bad_alloc&) {
