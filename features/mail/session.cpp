@@ -131,6 +131,15 @@ Code send(MailDraft draft, mail::Account& account) {
   return code_of(account.send(draft.letter));
 }
 
+// A letter that was read and is put back stays that of its sender.
+Code save(MailDraft draft, const std::string& id, mail::Account& account) {
+  const std::vector<mail::Recipient> people = draft.letter.recipients;
+  if (complete(draft, account)) return mailreturnfailure;
+  const auto sender = std::ranges::find(people, mail::Recipient::originator, &mail::Recipient::kind);
+  if (sender != people.end() && mail::is_address(sender->address)) draft.letter.from = *sender;
+  return code_of(account.save(draft.letter, id));
+}
+
 // ---- Letters that have come
 
 // Each letter's files get a new folder that only the user can enter. They are the script's to move or delete.
@@ -239,10 +248,7 @@ int32_t fnmailSaveMessage(ObThis* s, uint32_t count) {
   MailCall call(s, count);
   const std::string id = to_utf8(call.text());
   OB_OBJECT_BASE* const message = call.structure();
-  return call.run([&] {
-    MailDraft draft = draft_of(message);
-    return code_of(complete(draft, *call.account) == mailreturnsuccess && call.account->save(draft.letter, id));
-  });
+  return call.run([&] { return save(draft_of(message), id, *call.account); });
 }
 
 int32_t fnmailDeleteMessage(ObThis* s, uint32_t count) {
@@ -284,8 +290,10 @@ int32_t fnmailResolveRecipient(ObThis* s, uint32_t count) {
     if (meant.size() != 1 && !dialogs) return mailreturnfailure;
     const std::optional<mail::Recipient> who = dialogs ? dialogs->choose_one(asked.name, meant) : meant[0];
     if (!who) return mailreturnuserabort;
+    // A text that has the address in it stays: the name alone would mean nobody, or somebody else.
     if (object.value.object) set_recipient(s, object.value.object, {asked.kind, who->name, who->address});
-    else if (variable->type == type_string) ot_assign_ref_string(s, variable, to_utf16(who->name));
+    else if (variable->type == type_string && !parse_recipient(asked.name))
+      ot_assign_ref_string(s, variable, to_utf16(who->name));
     return mailreturnsuccess;
   });
 }

@@ -84,6 +84,7 @@ class Account::Link {
     if (!profile.password.empty()) set(CURLOPT_PASSWORD, profile.password.c_str());
     else set(CURLOPT_NETRC, long(CURL_NETRC_OPTIONAL));
     set(CURLOPT_NOSIGNAL, 1L);
+    set(CURLOPT_ERRORBUFFER, complaint_);
     set(CURLOPT_CONNECTTIMEOUT, 30L);
     set(CURLOPT_SERVER_RESPONSE_TIMEOUT, 120L);
     set(CURLOPT_LOW_SPEED_LIMIT, 1L);
@@ -117,6 +118,8 @@ class Account::Link {
   Outcome outcome() const {
     return code_ == CURLE_OK ? Outcome::done : code_ == CURLE_LOGIN_DENIED ? Outcome::login_refused : Outcome::failed;
   }
+  // The server's reply is the same for a sender as for a recipient; only libcurl's words tell which it was.
+  bool sender_refused() const { return std::string_view(complaint_).starts_with("MAIL failed"); }
 
   std::string body, lines;  // of the last answer: what was fetched, and all that the server has said around it
 
@@ -136,6 +139,7 @@ class Account::Link {
   std::string server_;
   std::string_view upload_;
   CURLcode code_ = CURLE_OK;
+  char complaint_[CURL_ERROR_SIZE] = "";
 };
 
 Account::Account(Profile profile) : profile_(std::move(profile)) {
@@ -164,7 +168,8 @@ Outcome Account::send(const Letter& letter) {
   curl_slist_free_all(list);
   const long reply = smtp_->info(CURLINFO_RESPONSE_CODE);
   const bool text_was_asked_for = ("\n" + smtp_->lines).find("\n354") != std::string::npos;
-  if (!text_was_asked_for && (reply == 550 || reply == 551 || reply == 553)) return Outcome::unknown_recipient;
+  if (!text_was_asked_for && !smtp_->sender_refused() && (reply == 550 || reply == 551 || reply == 553))
+    return Outcome::unknown_recipient;
   return reply == 530 ? Outcome::login_refused : smtp_->outcome();
 }
 

@@ -110,21 +110,38 @@ bool is_type(GMimeObject* part, const char* type, const char* subtype) {
   return g_mime_content_type_is_type(g_mime_object_get_content_type(part), type, subtype);
 }
 
+// Some senders name no character set, or the wrong one.
+std::string text_in(GMimeTextPart* part) {
+  const std::string text = taken(g_mime_text_part_get_text(part));
+  return g_utf8_validate(text.c_str(), -1, nullptr)
+             ? text
+             : taken(g_mime_utils_decode_8bit(nullptr, text.data(), text.size()));
+}
+
+struct Reading {
+  Letter& letter;
+  GMimeObject* around_text = nullptr;
+};
+
 // The first plain text is the letter's. Its other forms are left out, and everything else is a file.
 void add_part(GMimeObject* parent, GMimeObject* part, void* target) {
-  Letter& letter = *static_cast<Letter*>(target);
+  auto& [letter, around_text] = *static_cast<Reading*>(target);
   const auto memory = held(g_mime_stream_mem_new());
   if (GMIME_IS_MESSAGE_PART(part)) {
     if (GMimeMessage* inner = g_mime_message_part_get_message(GMIME_MESSAGE_PART(part)))
       g_mime_object_write_to_stream(GMIME_OBJECT(inner), nullptr, memory.get());
-    return letter.attachments.push_back({"message.eml", bytes_in(memory.get())});
+    const std::string name = text_of(g_mime_object_get_content_disposition_parameter(part, "filename"));
+    return letter.attachments.push_back({name.empty() ? "message.eml" : bare_name(name), bytes_in(memory.get())});
   }
   if (!GMIME_IS_PART(part) || !g_mime_part_get_content(GMIME_PART(part))) return;
   const std::string name = text_of(g_mime_part_get_filename(GMIME_PART(part)));
   if (GMIME_IS_TEXT_PART(part) && name.empty() && !g_mime_part_is_attachment(GMIME_PART(part))) {
-    if (letter.text.empty() && is_type(part, "text", "plain"))
-      return void(letter.text = with_crlf(taken(g_mime_text_part_get_text(GMIME_TEXT_PART(part)))));
-    if (!letter.text.empty() && is_type(parent, "multipart", "alternative")) return;
+    if (letter.text.empty() && is_type(part, "text", "plain")) {
+      letter.text = with_crlf(text_in(GMIME_TEXT_PART(part)));
+      around_text = parent;
+      return;
+    }
+    if (!letter.text.empty() && parent == around_text && is_type(parent, "multipart", "alternative")) return;
   }
   g_mime_data_wrapper_write_to_stream(g_mime_part_get_content(GMIME_PART(part)), memory.get());
   const bool page = name.empty() && is_type(part, "text", "html");
@@ -197,7 +214,8 @@ Letter read_letter(std::string_view bytes) {
   letter.type = text_of(g_mime_object_get_header(GMIME_OBJECT(message.get()), type_header));
   letter.conversation = conversation_of(message.get());
   letter.wants_receipt = g_mime_object_get_header(GMIME_OBJECT(message.get()), receipt_header);
-  if (g_mime_message_get_mime_part(message.get())) g_mime_message_foreach(message.get(), add_part, &letter);
+  Reading reading{letter};
+  if (g_mime_message_get_mime_part(message.get())) g_mime_message_foreach(message.get(), add_part, &reading);
   return letter;
 }
 

@@ -13,6 +13,10 @@ logging.disable()
 
 
 class Office:
+    async def handle_MAIL(self, server, session, envelope, address, options):
+        envelope.mail_from = address
+        return "250 OK" if address == "ann@example.org" else "553 not your address"
+
     async def handle_RCPT(self, server, session, envelope, address, options):
         if not address.endswith("@example.org"):
             return "550 no such user"
@@ -54,9 +58,23 @@ sch=F6n
 Content-Disposition: attachment; filename="../../.profile"
 
 12345
+--b
+Content-Type: multipart/alternative; boundary=c
+
+--c
+
+a second text
+--c--
+--b
+Content-Type: message/rfc822
+Content-Disposition: attachment; filename="offer.eml"
+
+Subject: offer
+
 --b--
 """)
-    for n in range(2, letters + 1):
+    Path("inbox/cur/2.old:2,S").write_bytes(b"Subject: no character set\n\nsch\xf6n")
+    for n in range(3, letters + 1):
         Path(f"inbox/cur/{n}.old:2,S").write_text(f"Subject: {n}\n\nold\n")
 
 
@@ -107,6 +125,7 @@ imap, imap_port = start_imap(folder)
 try:
     servers = f"smtp=smtp://127.0.0.1:{start_smtp()}\nimap=imap://127.0.0.1:{imap_port}\n"
     Path("settings.ini").write_text(f"[mail]\nfrom=Ann Müller <ann@example.org>\nuser=ann\ncafile=cert.pem\n{servers}"
+                                    f"[mail false]\nfrom=boss@example.org\nuser=ann\ncafile=cert.pem\n{servers}"
                                     f"[mail wary]\nuser=ann\n{servers}[mail addresses]\nBob Baker=bob@example.org\nBonnie Berg=bonnie@example.org\n")
     Path("data.bin").write_bytes(bytes(range(256)) * 20000)
     env = {k: v for k, v in os.environ.items() if k not in ("DISPLAY", "WAYLAND_DISPLAY")}

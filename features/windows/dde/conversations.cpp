@@ -34,8 +34,9 @@ SystemEvent event_of(Kind kind) {
 
 // Two windows may serve each other, and then each has a conversation in either role.
 Conversation* in_role(std::list<Conversation>& all, uint32_t window, uint32_t partner, bool as_server) {
-  const auto found = std::ranges::find_if(
-      all, [&](const Conversation& c) { return c.window == window && c.partner == partner && c.as_server == as_server; });
+  const auto found = std::ranges::find_if(all, [&](const Conversation& c) {
+    return c.window == window && c.partner == partner && c.as_server == as_server;
+  });
   return found == all.end() ? nullptr : &*found;
 }
 
