@@ -26,6 +26,7 @@ class Run : Work {
 
  private:
   void check_table(const Place&);
+  void check_blobs(const Place&);
   std::vector<Argument> ask_arguments();
   void open_source(std::span<const Argument>);
   void in_own_transaction(const std::function<void()>& step);
@@ -47,6 +48,21 @@ void Run::check_table(const Place& place) {
   if (!place.exists && !definition_.makes_table()) throw Failure{table_missing};
   if (definition_.mode == Mode::update && std::ranges::none_of(definition_.destination.columns, &Column::key)) {
     throw Failure{no_key};
+  }
+}
+
+// Blobs are read row by row, so their table must not be the one that is emptied beforehand.
+void Run::check_blobs(const Place& place) {
+  if (!place.exists || (definition_.mode != Mode::replace && definition_.mode != Mode::refresh)) return;
+  db::Connection &source = connection(Side::source), &destination = connection(Side::destination);
+  const bool same_server =
+      source.file().empty() && source.capabilities().owners && source.settings() == destination.settings();
+  if (&source != &destination && !share_a_file(source, destination) && !same_server) return;
+  for (const Blob& blob : definition_.blobs) {
+    const db::TableName from = Place(source, Side::source, blob.table).name;
+    const auto a = source.find_table(from), b = destination.find_table(place.name);
+    if (a && b && a->name == b->name && a->owner == b->owner)
+      throw Failure{destination_failed, u"The table can't be emptied: the blobs are read from it", db::code_refused};
   }
 }
 
@@ -107,6 +123,7 @@ void Run::go(std::optional<std::vector<Argument>> arguments) {
   progress_.written = 0;
   Place place(connection(Side::destination), Side::destination, definition_.destination.name);
   check_table(place);
+  check_blobs(place);
   open_source(arguments ? *arguments : ask_arguments());
   db::Connection& destination = connection(Side::destination);
   if (definition_.makes_table()) place.columns.clear();

@@ -34,12 +34,13 @@ class Pipeline : public Database {
     Database::TearDown();
   }
 
-  DPConnection* link(bool autocommit = true, const std::string& options = "") {
+  DPConnection* link(bool autocommit = true, const std::string& options = "", const std::string& for_driver = "") {
     std::string dbparm = narrow(settings_.dbparm);
     const std::string place = narrow(place_), dbms = narrow(settings_.dbms);
     if (is("postgres"))
       dbparm.insert(dbparm.rfind('\''), ";pqopt={application_name=" + place + " options=-csearch_path=" + place + "}");
     if (is("mariadb")) dbparm.insert(dbparm.rfind('\''), ";Database=" + place);
+    if (!for_driver.empty()) dbparm.insert(dbparm.rfind('\''), for_driver);
     dbparm += options;
     const DPSettings settings{.dbms = dbms.c_str(),
                               .database = is("sqlite") ? place.c_str() : nullptr,
@@ -204,6 +205,8 @@ TEST_P(Pipeline, CarriesEveryTypeWholeAndThroughARepair) {
   const std::string statement = narrow(u"select " + list + u" from kinds order by 3");
   ASSERT_EQ(DP_genSQLData(pipe_, statement.c_str(), nullptr, "\"Odd.Copy\""), 0) << record_.message;
   std::string definition = DP_BlocksToText(pipe_);
+  EXPECT_EQ(DP_setKeys(pipe_), 0);
+  EXPECT_NE(std::string(DP_BlocksToText(pipe_)).find("keyname=\"kinds_x\""), std::string::npos);
   const std::string blob = "BLOB(source_table=kinds,keylist=" + narrow(columns[2].name) +
                            ",SOURCE_COLUMN(type=blob,name=photo) DESTINATION_COLUMN(type=blob,name=photo))";
   const std::u16string copy = connection_->quote_name(u"Odd.Copy");
@@ -234,6 +237,32 @@ TEST_P(Pipeline, CarriesEveryTypeWholeAndThroughARepair) {
   }
 }
 
+TEST_P(Pipeline, DoesNotEmptyTheTableOfItsBlobs) {
+  run(is("postgres") ? u"create table copy (id integer, name varchar(20), photo bytea)"
+                     : u"create table copy (id integer, name varchar(20), photo blob)");
+  run(u"insert into copy values (1, 'n', 'x')");
+  const std::string blob =
+      " BLOB(source_table=copy,keylist=id,SOURCE_COLUMN(type=blob,name=photo) DESTINATION_COLUMN(type=blob,name=photo))";
+  EXPECT_EQ(start(text("type=refresh", "\"select id, name from copy\"") + blob), "-17 0/0/0");
+  EXPECT_EQ(all(u"select id from copy where photo is not null"), "1");
+}
+
+TEST_P(Pipeline, ReadsAProcedureAndRefusesAReadOnlyDestination) {
+  fill(3);
+  if (is("mariadb")) {
+    run(u"create procedure items(low integer) begin select 1; select id, name from item where id > low; end");
+    EXPECT_EQ(start(text("type=create", "\"2 execute items :low\",arguments((low,Number))")).substr(0, 2), "-6");
+    EXPECT_EQ(start(text("type=create", "2 execute items 1")), "0 2/2/0") << record_.message;
+    EXPECT_EQ(start(text("type=replace", "3 execute items 1")).substr(0, 2), "-7");
+  } else if (is("postgres")) {
+    run(u"create function items(low integer) returns table (id integer, name varchar) language sql as "
+        u"'select id, name from item where id > low'");
+    EXPECT_EQ(start(text("type=create", "execute items 1")), "0 2/2/0") << record_.message;
+    use_destination(link(true, "", ";ReadOnly=1"));
+    EXPECT_EQ(start(text("type=replace")).substr(0, 3), "-18");
+  }
+}
+
 TEST_P(Pipeline, PutsInitialValuesInPlaceOfNulls) {
   run(u"insert into item values (1, null)");
   const std::string definition = "PIPELINE(type=create) SOURCE(" + item_columns +
@@ -255,9 +284,11 @@ TEST_P(Pipeline, CarriesExtendedAttributesOver) {
        {u"create table item (id integer, name varchar(9))", u"create table kxcatfmt (a, b, c, d)",
         u"create table kxcatvld (a, b, c, d, e)", u"create table kxcatcol (a, b, c, d, e, f, g, h, i, j)",
         u"insert into kxcatfmt values ('Plain', 'it''s', 80, 5), ('unused', '0', 81, 0)",
+        u"create table kxcatedt (a, b, c, d, e, f, g)",
+        u"insert into kxcatedt values ('list', 'A', 85, 9, 1, 0, ''), ('list', 'B', 85, 9, 2, 0, '')",
         u"insert into kxcatvld values ('some', '> 0', 81, 2, null)",
         u"insert into kxcatcol values ('item', 'id', 1, 'plain', 'some', 'none', 'No.', '', '', ''), "
-        u"('item', 'name', 2, 'PLAIN', '', '', 'Name', '', '', '')"}) {
+        u"('item', 'name', 2, 'PLAIN', '', 'list', 'Name', '', '', '')"}) {
     ASSERT_TRUE(other->execute(statement).ok());
   }
   const std::string path = narrow(file);
@@ -267,6 +298,7 @@ TEST_P(Pipeline, CarriesExtendedAttributesOver) {
   for (int i = 0; i < 2; i++) EXPECT_EQ(start(text("type=replace,attributes=yes")), "0 0/0/0") << record_.message;
   EXPECT_EQ(all(u"select * from kxcatfmt") + ";" + all(u"select * from kxcatvld"), "Plain,it's,80,0;some,> 0,81,0,");
   EXPECT_EQ(all(u"select table_name, column_name, label from kxcatcol order by place"), "copy,id,No.;copy,name,Name");
+  EXPECT_EQ(all(u"select style_text, counter from kxcatedt order by place"), "A,1;B,1");
   std::filesystem::remove(path);
 }
 

@@ -91,8 +91,9 @@ class ShownValues final : public Table {
 // The rows lie in no buffer until all have been read.
 class Import {
  public:
-  Import(Store& store, const ImportRange& range)
-      : store_(store), definition_(store.definition()), range_(range), columns_(file_columns(definition_)) {}
+  Import(Store& store, FileType type, const ImportRange& range)
+      : store_(store), definition_(store.definition()), range_(range), by_name_(type == FileType::xml),
+        columns_(file_columns(definition_)), one_column_(columns_.size() == 1) {}
   ~Import() { store_.rows().drop(slots_); }
 
   template <class Read>
@@ -116,19 +117,20 @@ class Import {
     const auto wrong = [](int first, int last) { return !first || !last || (last > 0 && last < first); };
     if (wrong(range_.first_line, range_.last_line) || wrong(range_.first_field, range_.last_field))
       file_problem(u"the range is empty");
-    std::erase_if(columns_, [&](int index) { return index + 1 < range_.first_column; });
+    passed_over_ = std::erase_if(columns_, [&](int index) { return index + 1 < range_.first_column; });
     if (!range_.first_column || columns_.empty()) file_problem(u"there is no column to import into");
   }
 
   bool add(std::span<const Cell> cells) {
     ++line_;
-    const size_t first = size_t(std::max(range_.first_field, 1) - 1);
+    const size_t wanted = size_t(std::max(range_.first_field, 1) - 1);
+    const size_t first = by_name_ ? passed_over_ : wanted;  // a field with a name goes to no other column
     const size_t end =
         std::min({cells.size(), first + columns_.size(), range_.last_field < 0 ? SIZE_MAX : size_t(range_.last_field)});
-    const bool blank = cells.size() == 1 && !cells[0] && definition_.column_count() > 1;
+    const bool blank = cells.size() == 1 && !cells[0] && !one_column_ && !by_name_;
     if (line_ >= range_.first_line && !blank) {
       const RowSlot slot = slots_.emplace_back(store_.rows().make(Status::new_changed));
-      for (size_t i = first; i < end; ++i)
+      for (size_t i = std::max(first, wanted); i < end; ++i)
         if (cells[i]) fill(slot, columns_[i - first], *cells[i], i);
     }
     return range_.last_line < 0 || line_ < range_.last_line;
@@ -147,7 +149,10 @@ class Import {
   Store& store_;
   const Definition& definition_;
   const ImportRange range_;
+  const bool by_name_;
   std::vector<int> columns_;
+  const bool one_column_;   // then an empty line is a null
+  size_t passed_over_ = 0;  // columns
   std::vector<RowSlot> slots_;
   int64_t line_ = 0;
 };
@@ -169,13 +174,13 @@ bool save_shown(Store& store, const std::string& path, const Delimiters& with, b
 }
 
 int32_t import_file(Store& store, const std::string& path, FileType type, const ImportRange& range) {
-  return Import(store, range).run([&](const auto& names, const RecordSink& sink) {
+  return Import(store, type, range).run([&](const auto& names, const RecordSink& sink) {
     read_table_file(path, type, names, sink);
   });
 }
 
 int32_t import_text(Store& store, Text text, FileType type, const ImportRange& range) {
-  return Import(store, range).run([&](const auto& names, const RecordSink& sink) {
+  return Import(store, type, range).run([&](const auto& names, const RecordSink& sink) {
     read_table_text(text, type, names, sink);
   });
 }

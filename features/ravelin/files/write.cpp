@@ -65,9 +65,13 @@ void append_field(std::u16string& text, const Value& value, uint16_t type, const
   append_plain(text, value, type);
   const bool empty = text.size() == start && !is_null(value) && with.null_apart;
   if (with.quote.empty() || !(empty || needs_quotes(Text(text).substr(start), with))) return;
-  for (size_t at = start; (at = text.find(with.quote, at)) != Text::npos; at += 2 * with.quote.size())
-    text.insert(at, with.quote);
-  text.insert(start, with.quote).append(with.quote);
+  const std::u16string field = text.substr(start);
+  text.resize(start);
+  text += with.quote;
+  size_t copied = 0;
+  for (size_t at; (at = field.find(with.quote, copied)) != Text::npos; copied = at + with.quote.size())
+    text.append(field, copied, at - copied).append(with.quote).append(with.quote);
+  text.append(field, copied).append(with.quote);
 }
 
 void write_delimited(TextOutput& out, Table& table, const Delimiters& with, bool headings) {

@@ -34,15 +34,35 @@ bool describe(db::Connection& connection, Text statement, std::vector<db::Column
   return true;
 }
 
+// Whether a row of the result may be put together from several of the table's, or be none of them: the table is
+// joined with itself, or the statement is a union. The origins of the columns don't tell.
+bool mixes_rows(db::Connection& connection, Text statement, Text table) {
+  db::Tokens tokens(statement, connection.syntax(statement));
+  db::Token token;
+  int uses = 0;
+  bool among_tables = tokens.find(u"from", token);
+  while (!token.text.empty()) {
+    if (!token.depth && token.is(u"union")) return true;
+    if (!token.depth && (token.is(u"where") || token.is(u"group") || token.is(u"order"))) among_tables = false;
+    const bool table_follows = token.is(u"from") || token.is(u"join") || (!token.depth && token.is(u","));
+    if (!tokens.next(token) || !among_tables || !table_follows || token.is(u"(")) continue;
+    Text name = token.text;
+    while (tokens.next(token) && token.is(u".") && tokens.next(token)) name = token.text;
+    uses += same_name(name, table) || name == connection.quote_name(table);
+  }
+  return uses > 1;
+}
+
 // The key of the one table that the columns come from, if they include it.
-std::vector<std::u16string> writable_key(db::Connection& connection, std::span<const db::Column> columns,
-                                         std::u16string& table) {
+std::vector<std::u16string> writable_key(db::Connection& connection, Text statement,
+                                         std::span<const db::Column> columns, std::u16string& table) {
   const auto first = std::ranges::find_if(columns, [](const db::Column& column) { return !column.table.empty(); });
   const auto elsewhere = [&](const db::Column& column) {
     return !column.table.empty() && (column.table != first->table || column.owner != first->owner);
   };
   std::vector<std::u16string> key;
   if (first == columns.end() || std::ranges::any_of(columns, elsewhere)) return key;
+  if (mixes_rows(connection, statement, first->table)) return key;
   connection.key_columns({first->table, first->owner}, key);
   for (const std::u16string& part : key)
     if (std::ranges::none_of(columns,
@@ -94,7 +114,7 @@ std::u16string syntax_from_sql(ObThis* s, db::Connection& connection, Text state
   if (!describe(connection, statement, columns)) return error = connection.outcome().message, u"";
   if (columns.empty()) return error = u"The statement gives no rows", u"";
   std::u16string table;
-  const std::vector<std::u16string> key = writable_key(connection, columns, table);
+  const std::vector<std::u16string> key = writable_key(connection, statement, columns, table);
   if (!key.empty()) root.own_child(Kind::source).set(u"name", table);
   for (auto column = columns.begin(); column != columns.end(); ++column) {
     const auto twin = [&](const db::Column& other) {

@@ -54,9 +54,11 @@ const SqlNames& Link::names(db::Connection& connection, const Definition& defini
   if (all == names_of_) return names_;
 
   const size_t dot = table.rfind(u'.');
-  const std::u16string name(table.substr(dot + 1)), owner(table.substr(0, dot == Text::npos ? 0 : dot));
+  std::u16string name(table.substr(dot + 1)), owner(table.substr(0, dot == Text::npos ? 0 : dot));
   std::optional<db::TableName> found = connection.find_table({name, owner});
   if (found && !owner.empty() && !same_name(found->owner, owner)) found.reset();  // a namesake elsewhere
+  if (!found && !owner.empty() && (found = connection.find_table({std::u16string(table)})))
+    owner.clear();  // the point is a part of the table's own name
   std::vector<db::Column> stored;
   if (found) connection.table_columns(*found, stored);
   names_ = {connection.quote_name(found ? found->name : connection.stored_name(name))};
