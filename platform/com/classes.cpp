@@ -10,6 +10,7 @@
 #include <map>
 
 #include "platform/com/compound/compound.h"
+#include "platform/com/filter.h"
 #include "platform/com/processes.h"
 #include "platform/file/paths.h"
 #include "platform/library/modules.h"
@@ -33,6 +34,7 @@ struct Offered {
 };
 thread_local std::map<uint32_t, Offered> offered;
 thread_local int32_t timeout = usual_timeout;
+thread_local IMessageFilter* filter = nullptr;  // held in the same way
 
 Processes* processes() {
   static Processes* const loaded = [] {
@@ -134,6 +136,7 @@ HRESULT create_elsewhere(const CLSID& id, Ref<IDispatch>& made) {
 std::u16string text_of(const GUID& id) { return guid_text(std::bit_cast<Guid>(id)); }
 GUID new_id() { return std::bit_cast<GUID>(new_guid()); }
 uint32_t call_timeout() { return uint32_t(timeout); }
+IMessageFilter* message_filter() { return filter; }
 
 std::optional<std::u16string> class_value(std::u16string_view key) {
   const std::optional<RegistryValue> value = registry().get(std::u16string(classes_root).append(key), u"");
@@ -222,6 +225,13 @@ uint32_t CoServeCalls(uint32_t milliseconds) {
   return Event().wait(std::chrono::milliseconds(milliseconds)), 0;
 }
 void CoSetCallTimeout(int32_t milliseconds) { timeout = milliseconds > 0 ? milliseconds : usual_timeout; }
+
+HRESULT CoRegisterMessageFilter(IMessageFilter* given, IMessageFilter** previous) {
+  Ref<IMessageFilter> before;
+  *before.out() = std::exchange(filter, Ref(given).take());
+  if (previous) *previous = before.take();
+  return S_OK;
+}
 
 HRESULT RegisterClass(const CLSID* id, const OLECHAR* name, const OLECHAR* library) {
   if (!id || !name || !*name || !library) return E_INVALIDARG;

@@ -29,6 +29,11 @@ bool is_script_error(HRESULT result) {
          (error && error->source == message_text(8087));
 }
 
+// One server raises an exception when a function that has no result is asked for one.
+bool refuses_to_give_result(const EXCEPINFO& e) {
+  return e.wCode == 5007 && same_name(com::text_of(e.bstrSource), u"Microsoft Word");
+}
+
 // The arguments of one call. Those by reference point to their values here.
 class Parameters {
  public:
@@ -211,6 +216,10 @@ class Call {
       if (interrupted()) return failed;
       if (SUCCEEDED(answer)) return parameters.write_back(s_) ? take(value) : wrong_type;
       if (answer != DISP_E_EXCEPTION) return outcome_of(answer);
+      if (access_ == Access::method && asks_result_ && refuses_to_give_result(exception)) {
+        asks_result_ = false;
+        continue;
+      }
       const Action action = fire_exception(exception);
       if (action == ignore || (action == substitute && access_ == Access::method)) return done;
       if (interrupted() || (action != retry && action != substitute)) return failed;

@@ -1,7 +1,9 @@
 // A runtime that works for clients, and the members through which they steer it.
 #include "features/ole/server/server.h"
+#include "platform/message/queue.h"
 #include "runtime/h/feature.h"
 #include "runtime/objmgr/sessions/errors.h"
+#include "runtime/objmgr/sessions/queue.h"
 #include "runtime/objmgr/sessions/run.h"
 #include "runtime/objmgr/sessions/sessions.h"
 #include "runtime/sysfuncs/services.h"
@@ -77,6 +79,20 @@ int32_t on_error(ObThis* s, const ErrorStruct* error, int32_t& show, int32_t& ac
   return 0;
 }
 
+// The last client may let go while a posted event or a timer's script runs. The runtime then has to outlast that.
+void end_runtime(ObThis* s) {
+  thread_local std::map<uint32_t, ObThis*> busy;  // by timer
+  if (!rt_nesting_level(s)) {
+    const ThreadBinding binding(s);
+    return FN_RuntimeDestroy(s);
+  }
+  const TimerProc again = [](uint32_t, uint32_t timer, uint32_t) {
+    MessageQueue::of_thread()->kill_timer(0, timer);
+    if (const auto one = busy.extract(timer)) end_runtime(one.mapped());
+  };
+  busy[MessageQueue::of_thread()->set_timer(0, 0, 50, again)] = s;
+}
+
 }  // namespace
 
 Ref<ITypeLib> session_type_library() { return com::read_type_library(com::type_library_bytes(tables)); }
@@ -89,9 +105,8 @@ Session* session_of(ObThis* s) {
 Session::~Session() {
   --thread_counts().sessions;
   if (!runtime_) return;
-  const ThreadBinding binding(runtime_);
   state_of<Served>(runtime_).session = nullptr;
-  FN_RuntimeDestroy(runtime_);
+  end_runtime(runtime_);
 }
 
 // A caller that may reach no files doesn't get them by way of a server.
@@ -110,6 +125,7 @@ bool Session::StartRuntime() {
   if (!runtime_) return false;
   state_of<Served>(runtime_).session = this;
   runtime_->host_error_callback = on_error;
+  ob_set_external_message_loop(runtime_, true);  // what its scripts post runs when the client dispatches messages
   ob_set_session_icontext(runtime_, std::make_shared<ServerContext>());
   return true;
 }

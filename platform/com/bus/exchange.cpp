@@ -1,12 +1,13 @@
 #include "platform/com/bus/exchange.h"
 
+#include "platform/com/filter.h"
 #include "platform/com/processes.h"
 
 namespace kx::com {
 namespace {
 
 constexpr char path[] = "/kx/automation", interface[] = "kx.Automation1";
-constexpr uint32_t input_patience = 3000;
+constexpr uint32_t input_patience = 3000, retry_pause = 300, look_interval = 50;  // milliseconds
 
 using OwnedMessage = std::unique_ptr<sd_bus_message, decltype([](sd_bus_message* m) { sd_bus_message_unref(m); })>;
 
@@ -46,6 +47,60 @@ void keep_windows_alive(uint32_t waited) {
   }
 }
 
+// One call, from its first try to its end.
+class Waiting {
+ public:
+  Waiting() : nested_(count_++) {}
+  ~Waiting() { --count_; }
+  Waiting(const Waiting&) = delete;
+  uint32_t waited() const { return tick_count() - start_; }
+
+  // Takes the calls of others meanwhile. False: the call is given up.
+  bool until(Event& done, uint32_t at_most = UINT32_MAX) const {
+    Apartment& own = *Apartment::of_thread();
+    Event* const events[] = {&done, &own.arrived};
+    for (const uint32_t from = tick_count(); bus::available();) {
+      const int woken = wait_any(events, std::chrono::milliseconds(look_interval));
+      if (!woken || tick_count() - from >= at_most) return true;
+      if (woken > 0) own.run_waiting();
+      if (!goes_on()) return done.wait(std::chrono::milliseconds(0));
+    }
+    return false;
+  }
+
+ private:
+  bool goes_on() const {
+    const Ref filter(message_filter());
+    if (!filter) return (nested_ || waited() <= call_timeout()) && (keep_windows_alive(waited()), true);
+    uint32_t verdict = PENDINGMSG_WAITNOPROCESS;
+    try {
+      verdict = filter->MessagePending(waited(), nested_ ? PENDINGTYPE_NESTED : PENDINGTYPE_TOPLEVEL);
+    } catch (...) {  // a broken filter is no reason to lose the answer
+    }
+    if (verdict == PENDINGMSG_WAITDEFPROCESS) keep_windows_alive(waited());
+    return verdict != PENDINGMSG_CANCELCALL;
+  }
+
+  static inline thread_local uint32_t count_ = 0;
+  const uint32_t start_ = tick_count();
+  const bool nested_;
+};
+
+Answer ask_once(const Waiting& waiting, const std::string& peer, const char* method, Wires values) {
+  const auto pending = std::make_shared<Pending>();
+  bus::post([=, values = std::move(values)](sd_bus* bus) {
+    const OwnedMessage call = new_call(bus, peer, method, values);
+    if (!call) pending->answer.result = DISP_E_OVERFLOW;
+    if (!call || sd_bus_call_async(bus, &pending->slot, call.get(), answered, pending.get(), UINT64_MAX) < 0)
+      pending->done.set();
+  });
+  Answer answer;
+  if (waiting.until(pending->done)) answer = std::move(pending->answer);
+  else if (bus::available()) answer.result = RPC_E_CALL_CANCELED;
+  bus::post([pending](sd_bus*) { sd_bus_slot_unref(pending->slot); });
+  return answer;
+}
+
 }  // namespace
 
 const std::shared_ptr<Apartment>& Apartment::of_thread() {
@@ -83,31 +138,15 @@ void Apartment::close() {
   waiting_.clear();
 }
 
-Answer ask(const std::string& peer, const char* method, Wires values) {
-  const auto pending = std::make_shared<Pending>();
-  bus::post([=, values = std::move(values)](sd_bus* bus) {
-    const OwnedMessage call = new_call(bus, peer, method, values);
-    if (!call) pending->answer.result = DISP_E_OVERFLOW;
-    if (!call || sd_bus_call_async(bus, &pending->slot, call.get(), answered, pending.get(), UINT64_MAX) < 0)
-      pending->done.set();
-  });
-  Apartment& own = *Apartment::of_thread();
-  Event* const events[] = {&pending->done, &own.arrived};
-  const uint32_t start = tick_count();
-  Answer answer;
-  for (int woken; bus::available();) {
-    if (!(woken = wait_any(events, std::chrono::milliseconds(50)))) {
-      answer = std::move(pending->answer);
-      break;
-    }
-    if (woken > 0) own.run_waiting();
-    else keep_windows_alive(tick_count() - start);
-    if (tick_count() - start <= call_timeout() || pending->done.wait(std::chrono::milliseconds(0))) continue;
-    answer.result = RPC_E_CALL_CANCELED;
-    break;
+// A short spell of being busy shouldn't cost a whole pause, so the first tries follow each other at once.
+Answer ask(const std::string& peer, const char* method, const std::function<Wires()>& values) {
+  const Waiting waiting;
+  for (Event never;;) {
+    Answer answer = ask_once(waiting, peer, method, values());
+    if (answer.result != RPC_E_CALL_REJECTED) return answer;
+    if (waiting.waited() <= retry_pause) continue;
+    if (waiting.waited() > call_timeout() || !waiting.until(never, retry_pause)) return {RPC_E_CALL_CANCELED};
   }
-  bus::post([pending](sd_bus*) { sd_bus_slot_unref(pending->slot); });
-  return answer;
 }
 
 void tell(const std::string& peer, const char* method, Wires values) {

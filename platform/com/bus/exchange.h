@@ -31,8 +31,9 @@ struct Answer {
   Wires values;
   std::string sender;
 };
-// MK_E_UNAVAILABLE when nobody has that name; RPC_E_CALL_CANCELED after the thread's time-out.
-Answer ask(const std::string& peer, const char* method, Wires);
+// MK_E_UNAVAILABLE when nobody has that name; RPC_E_CALL_CANCELED after the thread's time-out. A rejected call is
+// repeated with new values, since the peer has given back the objects among the old ones.
+Answer ask(const std::string& peer, const char* method, const std::function<Wires()>& values);
 void tell(const std::string& peer, const char* method, Wires);
 
 // A request that has come in. Whoever drops it without an answer tells its sender that the object has gone.

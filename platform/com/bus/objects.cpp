@@ -104,13 +104,10 @@ class Proxy final : public Object<IDispatch> {
   HRESULT Invoke(DISPID id, const IID*, LCID locale, uint16_t flags, DISPPARAMS* given, VARIANT* result,
                  EXCEPINFO* exception, uint32_t*) override {
     if (!given) return E_INVALIDARG;
-    Wires values{wire_of(id), wire_of(flags), wire_of(locale)};
     std::vector<VARIANT*> places;
-    for (uint32_t i = given->cArgs; i--;) {
-      values.push_back(pack(given->rgvarg[i], peer));
-      if (given->rgvarg[i].vt & VT_BYREF) values.back().type |= VT_BYREF, places.push_back(&given->rgvarg[i]);
-    }
-    const Answer answer = call("Invoke", std::move(values));
+    for (uint32_t i = given->cArgs; i--;)
+      if (given->rgvarg[i].vt & VT_BYREF) places.push_back(&given->rgvarg[i]);
+    const Answer answer = call("Invoke", {wire_of(id), wire_of(flags), wire_of(locale)}, {given->rgvarg, given->cArgs});
     if (FAILED(answer.result)) return tell_failure(answer, exception);
     if (answer.values.size() != places.size() + 1) return RPC_E_DISCONNECTED;
     bool fits = true;
@@ -126,9 +123,14 @@ class Proxy final : public Object<IDispatch> {
   const uint32_t number;
 
  private:
-  Answer call(const char* method, Wires values) const {
-    values.insert(values.begin(), wire_of(number));
-    Answer answer = ask(peer, method, std::move(values));
+  Answer call(const char* method, const Wires& first, std::span<const VARIANT> reversed = {}) const {
+    Answer answer = ask(peer, method, [&] {
+      Wires values{wire_of(number)};
+      values.insert(values.end(), first.begin(), first.end());
+      for (auto one = reversed.rbegin(); one != reversed.rend(); ++one)
+        values.emplace_back(pack(*one, peer)).type |= one->vt & VT_BYREF;
+      return values;
+    });
     if (answer.sender.empty() && answer.result == MK_E_UNAVAILABLE) answer.result = RPC_E_DISCONNECTED;
     return answer;
   }
@@ -256,7 +258,7 @@ class OnBus final : public Processes {
 
   HRESULT obtain(Offer kind, const CLSID& id, Ref<IDispatch>& object) override {
     const std::string name = bus_name(kind, id);
-    const Answer answer = ask(name, "Obtain", {{.type = VT_BSTR, .text = name}});
+    const Answer answer = ask(name, "Obtain", [&] { return Wires{{.type = VT_BSTR, .text = name}}; });
     if (FAILED(answer.result)) return answer.result;
     const std::optional<Variant> value = answer.values.empty() ? std::nullopt : unpack(answer.values[0], answer.sender);
     object = value && value->vt == VT_DISPATCH ? value->pdispVal : nullptr;

@@ -12,9 +12,11 @@ constexpr CLSID sample_id = {0x5A3D1E00, 1, 2, {0, 1, 2, 3, 4, 5, 6, 7}};
 thread_local int32_t alive = 0;
 
 // clang-format off
-enum Member { value, echo, kind, describe, twice, swap, grid, child, living, raise, crash, flaky, described, calls, ask };
+enum Member { value, echo, kind, describe, twice, swap, grid, child, living, raise, crash, flaky, described, calls, ask,
+              shy };
 constexpr std::u16string_view names[] = {u"value", u"echo", u"kind", u"describe", u"twice", u"swap", u"grid", u"child",
-                                         u"living", u"raise", u"crash", u"flaky", u"described", u"calls", u"ask"};
+                                         u"living", u"raise", u"crash", u"flaky", u"described", u"calls", u"ask",
+                                         u"shy"};
 constexpr ELEMDESC parameters[] = {{u"letter", {VT_UI1}, PARAMFLAG_FIN}, {u"count", {VT_PTR, VT_R8}, PARAMFLAG_FOUT}};
 constexpr FUNCDESC functions[] = {{u"described", described, INVOKE_FUNC, 2, parameters, {u"", {VT_VOID}}}};
 constexpr TYPEATTR types[] = {{u"ISample", u"", {}, TKIND_DISPATCH, 0, 1, functions}};
@@ -78,6 +80,7 @@ class Sample final : public IDispatch, public IPersistFile {
 
   HRESULT Invoke(DISPID id, const IID*, LCID, uint16_t flags, DISPPARAMS* given, VARIANT* out, EXCEPINFO* exception,
                  uint32_t*) override {
+    if (id == shy && out) return *exception = {5007, SysAllocString(u"MICROSOFT word")}, DISP_E_EXCEPTION;
     VARIANT result{};
     const HRESULT outcome = call(Member(id), flags, given->rgvarg, given->cArgs, result, *exception);
     if (out) *out = result;
@@ -90,7 +93,7 @@ class Sample final : public IDispatch, public IPersistFile {
     const bool put = flags & (DISPATCH_PROPERTYPUT | DISPATCH_PROPERTYPUTREF);
     if (member == value ? flags == DISPATCH_METHOD || flags == DISPATCH_PROPERTYPUTREF : put)
       return DISP_E_MEMBERNOTFOUND;
-    constexpr uint32_t counts[] = {0, 1, 1, 1, 1, 2, 0, 0, 0, 0, 1, 0, 2, 0, 1};
+    constexpr uint32_t counts[] = {0, 1, 1, 1, 1, 2, 0, 0, 0, 0, 1, 0, 2, 0, 1, 0};
     if (count != counts[member] + put) return DISP_E_BADPARAMCOUNT;
     switch (member) {
       case value: return put ? VariantCopyInd(&value_, a) : VariantCopyInd(&result, &value_);
@@ -125,6 +128,7 @@ class Sample final : public IDispatch, public IPersistFile {
         return *static_cast<volatile int*>(nowhere_);
       case described:
         return a[1].vt == VT_UI1 && a[0].vt == (VT_BYREF | VT_R8) ? (*a->pdblVal = a[1].bVal, S_OK) : E_FAIL;
+      case shy: return S_OK;
       case calls: return result = number(calls_), S_OK;
       case ask: {
         DISPPARAMS none{};
