@@ -46,7 +46,7 @@ TEST(BuiltinTypes, AreComplete) {
   EXPECT_EQ(classes, 179u);
   EXPECT_EQ(with_natives, 88u);
   EXPECT_EQ(bindings, 2542u);
-  EXPECT_EQ(functions.size(), 1681u);
+  EXPECT_EQ(functions.size(), 1682u);
   const OB_CLASS_ENTRY& ravelin = *group->types.classes[ids::type::ravelin - 0x4000];
   EXPECT_EQ(ravelin.header.slots, 436);
   EXPECT_EQ(ravelin.image.size(), 31u);

@@ -40,12 +40,15 @@ class RowOperation : protected Operation {
   const std::span<const Field> columns_ = definition_->columns();
   const int count_ = definition_->column_count();
   SqlNames names_;
+  Text exact_text_;
 };
 
 bool RowOperation::prepare() {
   db::Connection* const connection = connect();
-  if (connection) names_ = link_->names(*connection, *definition_);
-  return connection;
+  if (!connection) return false;
+  names_ = link_->names(*connection, *definition_);
+  exact_text_ = connection->capabilities().exact_text;
+  return true;
 }
 
 bool RowOperation::needs_key() {
@@ -63,8 +66,14 @@ void RowOperation::write_where(std::span<const Condition> conditions) {
   for (const Condition& condition : conditions) {
     text_.append(&condition == conditions.data() ? u" where " : u" and ")
         .append(names_.columns[size_t(condition.column)]);
-    text_ += is_null(condition.value) ? u" is null" : u" = ?";
-    if (!is_null(condition.value)) values_.push_back(condition.value);
+    if (is_null(condition.value)) {
+      text_ += u" is null";
+      continue;
+    }
+    // A key is compared as its index does.
+    const Field& field = column(condition.column);
+    text_.append(u" = ").append(field.type == type_string && !field.key ? exact_text_ : u"?");
+    values_.push_back(condition.value);
   }
 }
 

@@ -41,6 +41,7 @@ class MariaDb final : public OdbcConnection {
     capabilities_.positioned = false;  // the driver would look for some row with the same values
     capabilities_.transactional_ddl = false;
     capabilities_.owners = true;  // its databases
+    capabilities_.exact_text = u"convert(? using utf8mb4) collate utf8mb4_bin";
     delimiter_ = u'`';
   }
 
