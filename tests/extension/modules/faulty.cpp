@@ -120,7 +120,7 @@ const KXChar* KXX_GetDescription() {
 }
 
 int32_t KXX_CreateNonVisualObject(KXSession*, KXObject*, const KXChar* name, IKX_Object** made) {
-  const std::basic_string<KXChar> type = name;
+  const std::basic_string_view<KXChar> type = name;
   if (type == T("n_unmade")) return *nowhere;
   if (type == T("n_refused")) return KXR_NO_MEMORY;
   *made = new Faulty(type == T("n_undying"));
