@@ -64,7 +64,8 @@ Options read_options(std::span<char*> words) {
   if (options.scripts.empty()) add_scripts(options.scripts, "");
 #ifdef __SANITIZE_THREAD__
   // It can't follow processor faults.
-  std::erase_if(options.scripts, [](const std::string& path) { return path.ends_with("/external.kxs"); });
+  for (const char* faulting : {"/external.kxs", "/extensions/faults.kxs", "/automation/client.kxs"})
+    std::erase_if(options.scripts, [&](const std::string& path) { return path.ends_with(faulting); });
 #endif
   std::ranges::sort(options.scripts);
   return options;
@@ -79,8 +80,6 @@ void set_environment() {
   ::unsetenv("WAYLAND_DISPLAY");
   ::setenv("no_proxy", "*", 1);
   ::setenv("KX_SOURCE", KX_SOURCE, 1);  // for scripts that read files of the project
-  ::unsetenv("DISPLAY");
-  ::unsetenv("WAYLAND_DISPLAY");
 
 #ifdef __SANITIZE_THREAD__
   // It remembers the whole stack of every allocation: endless recursion through 8 MB of stack takes 18 GB.
