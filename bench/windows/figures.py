@@ -24,8 +24,9 @@ def wake_ups(command):
     run = subprocess.run([root / "tests/desktop/desktop.sh", "sh", "-ec", watch, "sh", *command], stdout=subprocess.PIPE, text=True)
     if run.returncode:
         return None
-    before, after = (sum(map(int, re.findall(r"(?m)^voluntary_ctxt_switches:\s*(\d+)", half))) for half in run.stdout.split("===="))
-    return after - before
+    counts = r"(?ms)^Pid:\s*(\d+).*?^voluntary_ctxt_switches:\s*(\d+)"
+    before, after = (dict(re.findall(counts, half)) for half in run.stdout.split("===="))
+    return sum(int(count) - int(before.get(thread, 0)) for thread, count in after.items())  # some end meanwhile
 
 
 def measure(kx, rounds, seconds, megabytes):
