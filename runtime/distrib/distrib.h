@@ -18,7 +18,8 @@ namespace kx {
 
 class OB_OBJECT_REMOTE;
 struct Fetched;
-struct ObExport;  // runtime/objmgr
+struct ObExport;    // runtime/objmgr
+struct ClassPlace;  // runtime/classes
 
 // What is asked of an object.
 struct RemoteCall {
@@ -29,9 +30,10 @@ struct RemoteCall {
   bool event = false;
   bool reply_wanted = true;
   uint32_t target = 0;
+  OB_CLASS_HNDL type = 0;  // of the target, as the caller has it: further away, fields and routines go by name
 };
 
-// One call and its answer.
+// One call and its answer. A channel between processes is made at each end, and has only the side that is there.
 class OB_MARSHALING {
  public:
   explicit OB_MARSHALING(RemoteCall call) : call(std::move(call)) {}
@@ -39,23 +41,28 @@ class OB_MARSHALING {
 
   // ---- The calling side. The arguments stay the caller's.
 
-  virtual int32_t finishRequest(ObThis*, std::span<const OBDATA> arguments) = 0;
+  virtual int32_t finishRequest(ObThis*, std::span<const OBDATA>) { return call_failed; }
   // `status` tells how sending and waiting ended. Stores what was passed by reference, or raises the other side's
   // error.
-  virtual int32_t receiveReply(ObThis*, int32_t status, const RequestPtr& reply, std::span<const OBDATA> arguments,
-                               OBDATA& result) = 0;
+  virtual int32_t receiveReply(ObThis*, int32_t status, const RequestPtr&, std::span<const OBDATA>, OBDATA& result) {
+    (void)result;
+    return status;
+  }
 
-  // ---- The serving side. One of the last two ends its work, also when no reply is wanted.
+  // ---- The serving side. One of the last three ends its work, also when no reply is wanted.
 
-  virtual bool beginServing() = 0;                         // false: the caller has given up
-  virtual OB_OBJECT_BASE* getTarget(ObThis*) = 0;          // null: destroyed
-  virtual std::vector<OBDATA>* getArguments(ObThis*) = 0;  // null: they can't be had in this session
-  virtual bool setResult(ObThis*, const OBDATA&) = 0;      // copies it, and what was passed by reference
-  virtual void sendReply(ObThis*) = 0;
-  virtual void sendErrorReply(ObThis*, const ErrorStruct&) = 0;
+  virtual bool beginServing() { return true; }                            // false: the caller has given up
+  virtual OB_OBJECT_BASE* getTarget(ObThis*) { return nullptr; }          // null: destroyed
+  virtual std::vector<OBDATA>* getArguments(ObThis*) { return nullptr; }  // null: they can't be had in this session
+  virtual bool setResult(ObThis*, const OBDATA&) { return false; }        // copies it, and what was passed by reference
+  virtual void sendReply(ObThis*) {}
+  virtual void sendErrorReply(ObThis*, const ErrorStruct&) {}
+  // Answers with the exception itself, where objects of that kind can travel. False: the caller gets its description.
+  virtual bool sendException(ObThis*, OB_OBJECT_BASE&) { return false; }
 
   const RemoteCall call;
-  uint32_t sequence = 0;  // of the request that carries it
+  uint32_t sequence = 0;       // of the request that carries it
+  const void* link = nullptr;  // over which the reply comes, if it comes from another process
 };
 
 // Runs a channel's call in the object's session. Whoever waits gets an answer, whatever happens.
@@ -69,6 +76,10 @@ class ObInprocRequest final : public ObRequest {
 
   const std::shared_ptr<OB_MARSHALING> channel;
 };
+
+// The text, number and place of an exception, for a caller whom the object itself can't reach. Null: that the call has
+// failed.
+ErrorStruct ob_describe_exception(ObThis*, OB_OBJECT_BASE*, RemoteCall::Kind = RemoteCall::call);
 
 // The way to where objects live.
 class ObInterfaceBase {
@@ -121,6 +132,9 @@ class OB_OBJECT_REMOTE final : public OB_OBJECT_BASE {
   OB_RUNTIME_CLASS* class_ = nullptr;
   std::vector<std::shared_ptr<Fetched>> fetched_;  // by field
 };
+
+// Whether sessions may hold each other's objects of that class.
+bool ob_may_be_shared(ObThis*, const ClassPlace&);
 
 // For an object of a session of this process; null when this session doesn't know its class.
 OB_OBJECT_REMOTE* ob_create_proxy(ObThis*, const std::shared_ptr<ObExport>&);

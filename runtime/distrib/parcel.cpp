@@ -111,10 +111,12 @@ bool Parcel::pack(ObThis* s, const OBDATA& value) {
   return value.is_reference() ? packer.variable(*value.ref) : packer.value(value, 0);
 }
 
+namespace {
+
 // After a failure `out` still has what was made so far.
 class Unpacker {
  public:
-  Unpacker(Arrivals& arrivals, const Parcel& parcel) : s_(arrivals.session_), arrivals_(arrivals), parcel_(parcel) {}
+  Unpacker(ObThis* s, Arrivals& arrivals, const Parcel& parcel) : s_(s), arrivals_(arrivals), parcel_(parcel) {}
 
   bool read(OBDATA& out) {
     for (const TypeReference& type : parcel_.types)
@@ -174,7 +176,7 @@ class Unpacker {
 
   bool structure(OBDATA& out, uint32_t fields, OB_OBJECT_BASE* ready) {
     const OB_CLASS_HNDL type = class_handle(out.group, out.type);
-    out.object = ready && ready->getClassInfo()->handle() == type ? ready : keep(ob_create_object(s_, type));
+    out.object = ready && ready->getClassInfo()->handle() == type ? ready : arrivals_.keep(ob_create_object(s_, type));
     if (!out.object || out.object->getNumFields() != fields) return false;
     for (uint32_t i = 0; i < fields; ++i)
       if (!fill(*out.object->getFieldRef(i))) return false;
@@ -184,48 +186,22 @@ class Unpacker {
   // An object that comes home is itself again.
   bool object(OBDATA& out, const std::shared_ptr<ObExport>& shared) {
     const bool own = shared->home == s_->links->session_object;
-    OB_OBJECT_BASE* const o = keep(own ? shared->home->findObject(shared->stamp) : ob_create_proxy(s_, shared));
+    OB_OBJECT_BASE* const o =
+        arrivals_.keep(own ? shared->home->findObject(shared->stamp) : ob_create_proxy(s_, shared));
     out = o ? node_object(o, o->getClassInfo()->id, o->getClassInfo()->group->id)
             : make_node(0, flags_heap, ids::type::fluxobject, s_->typedef_group_id);
     return o || own;
   }
 
-  bool variable(OBDATA& out) {
-    OBDATA& place = arrivals_.variables_.emplace_back(out);
-    RefPackage* const package = arrivals_.packages_.emplace_back(ot_build_simple_refpak(s_, place, place.type));
-    out = node_borrowed(node_reference(package, place.flags, place.type, place.group));
-    return fill(place);
-  }
+  bool variable(OBDATA& out) { return fill(arrivals_.makeVariable(OBDATA(out), out)); }
 
   // The place gets the next value as the other session had it.
   bool fill(OBDATA& place) {
     OBDATA given;
-    const bool read = value(given, place.is_object() && place.flags & flag_autoinstantiate ? place.object : nullptr);
-    const bool fits =
-        takes_any(place) || (given.is_array() == place.is_array() && given.is_object() == place.is_object() &&
-                             (given.is_class() ? place.is_class() : given.type == place.type));
-    if (!read || !fits) {
-      if (!given.is_object()) ot_free_out_node(s_, given);
-      return read && given.is_null() && (place.flags |= flag_null);
-    }
-    if (takes_any(place)) {
-      ot_assign_lvalue_any(s_, place, given);
-    } else if (place.is_object()) {
-      ot_assign_lvalue_obinst(s_, place, given.object);
-      place.flags = uint16_t((place.flags & ~flag_null) | given.is_null());
-    } else if (!is_statement(place)) {
-      ot_free_out_node(s_, place);
-      const uint16_t declared = place.flags & places_mask;
-      place = make_node(given.u, uint16_t((given.flags & ~places_mask) | declared), place.type, place.group);
-    }
-    return true;
-  }
-
-  OB_OBJECT_BASE* keep(OB_OBJECT_BASE* object) {
-    if (!object) return nullptr;
-    object->stacked = true;
-    ob_insert_outside_ref(s_, &arrivals_.holders_.emplace_back(), object);
-    return object;
+    if (value(given, place.is_object() && place.flags & flag_autoinstantiate ? place.object : nullptr))
+      return Arrivals::store(s_, place, given);
+    if (!given.is_object()) ot_free_out_node(s_, given);
+    return false;
   }
 
   ObThis* const s_;
@@ -235,9 +211,46 @@ class Unpacker {
   size_t at_ = 0;
 };
 
+}  // namespace
+
+OB_OBJECT_BASE* Arrivals::keep(OB_OBJECT_BASE* object) {
+  if (!object) return nullptr;
+  object->stacked = true;
+  ob_insert_outside_ref(session_, &holders_.emplace_back(), object);
+  return object;
+}
+
+OBDATA& Arrivals::makeVariable(const OBDATA& value, OBDATA& argument) {
+  OBDATA& place = variables_.emplace_back(value);
+  RefPackage* const package = packages_.emplace_back(ot_build_simple_refpak(session_, place, place.type));
+  argument = node_borrowed(node_reference(package, place.flags, place.type, place.group));
+  return place;
+}
+
+bool Arrivals::store(ObThis* s, OBDATA& place, OBDATA& value) {
+  const bool fits =
+      takes_any(place) || (value.is_array() == place.is_array() && value.is_object() == place.is_object() &&
+                           (value.is_class() ? place.is_class() : value.type == place.type));
+  if (!fits) {
+    if (!value.is_object()) ot_free_out_node(s, value);
+    return value.is_null() && (place.flags |= flag_null);
+  }
+  if (takes_any(place)) {
+    ot_assign_lvalue_any(s, place, value);
+  } else if (place.is_object()) {
+    ot_assign_lvalue_obinst(s, place, value.object);
+    place.flags = uint16_t((place.flags & ~flag_null) | value.is_null());
+  } else if (!is_statement(place)) {
+    ot_free_out_node(s, place);
+    const uint16_t declared = place.flags & places_mask;
+    place = make_node(value.u, uint16_t((value.flags & ~places_mask) | declared), place.type, place.group);
+  }
+  return true;
+}
+
 bool Arrivals::unpack(const Parcel& parcel, OBDATA& value) {
   value = node_null(type_any);
-  if (Unpacker(*this, parcel).read(value)) return true;
+  if (Unpacker(session_, *this, parcel).read(value)) return true;
   drop_value(session_, value);
   value = node_null(type_any);
   return false;

@@ -18,7 +18,7 @@ struct Parcel {
   bool same(const Parcel& other) const { return bytes == other.bytes && objects == other.objects; }
 };
 
-// Makes the values of parcels in a session. Their objects stay until it goes, even if nobody holds them yet.
+// Makes the values that reach a session. Their objects stay until it goes, even if nobody holds them yet.
 class Arrivals {
  public:
   explicit Arrivals(ObThis* s) : session_(s) {}
@@ -30,8 +30,15 @@ class Arrivals {
   bool unpack(const Parcel&, OBDATA& value);
   void handOver(const OBDATA& value);  // its object stays afterwards, too
 
+  // ---- For whoever reads values that come in another form
+
+  OB_OBJECT_BASE* keep(OB_OBJECT_BASE*);                        // and answers it
+  OBDATA& makeVariable(const OBDATA& value, OBDATA& argument);  // `argument` gets the reference to it
+  // Stores a value as it is, flags and all; the place keeps its declared type. False when it can't be, and then it is
+  // freed. Whoever calls this has checked the classes.
+  static bool store(ObThis*, OBDATA& place, OBDATA& value);
+
  private:
-  friend class Unpacker;
   ObThis* const session_;
   std::deque<OBDATA> holders_, variables_;
   std::vector<RefPackage*> packages_;

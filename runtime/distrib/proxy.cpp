@@ -50,7 +50,7 @@ int32_t round_trip(ObThis* s, ObInterfaceBase& link, RemoteCall call, std::span<
     RequestPtr reply;
     ++waits;
     status = ob_send_and_wait(
-        s, *request, [&] { return link.addRequest(request); }, reply, link.thread());
+        s, *request, [&] { return link.addRequest(request); }, reply, link.thread(), channel->link);
     --waits;
     status = channel->receiveReply(s, status, reply, arguments, result);
   } while (status == queue_retry);
@@ -139,10 +139,7 @@ void free_replaced(ObThis* s, bool all) {
 
 bool may_travel(ObThis* s, const OB_OBJECT_BASE& object) {
   const OB_RUNTIME_CLASS* type = object.getClassInfo();
-  if (!type || ob_is_rtinst_autoinstantiate(object)) return type;
-  const uint16_t kind = ob_get_ancestor_system_class(s, {type->group, type->entry}).id();
-  return kind == ids::type::nonvisualobject || kind == ids::type::corbaobject || kind == ids::type::resultset ||
-         kind == ids::type::resultsets;
+  return type && (ob_is_rtinst_autoinstantiate(object) || ob_may_be_shared(s, {type->group, type->entry}));
 }
 
 // A call by name has packages for all variables, since nobody knew the parameters; a post sends their values.
@@ -182,6 +179,12 @@ class Waiting {
 };
 
 }  // namespace
+
+bool ob_may_be_shared(ObThis* s, const ClassPlace& type) {
+  const uint16_t kind = ob_get_ancestor_system_class(s, type).id();
+  return kind == ids::type::nonvisualobject || kind == ids::type::corbaobject || kind == ids::type::resultset ||
+         kind == ids::type::resultsets;
+}
 
 // ---- Life
 
@@ -233,6 +236,7 @@ int32_t OB_OBJECT_REMOTE::send(RemoteCall call, std::span<const OBDATA> argument
   result = node_null(type_any);
   if (!live) return rt_error(s, err_null_object), call_failed;
   call.target = handle_;
+  call.type = class_->handle();
   const std::shared_ptr<ObInterfaceBase> link = link_;  // a call back may end the proxy
   if (send_changed(s, call.kind == RemoteCall::call) < 0) return call_failed;
   return round_trip(s, *link, std::move(call), arguments, result);
@@ -260,7 +264,8 @@ OBDATA* OB_OBJECT_REMOTE::fetch(uint32_t field, bool to_change) {
   if (waiting.destroyed()) return nullptr;
   if ((to_change || value.is_array() || is_structure(value)) && fresh->known.pack(s, value)) {
     fresh->link = link_;
-    fresh->store = {.kind = RemoteCall::set_field, .number = uint16_t(field), .target = handle_};
+    fresh->store = {
+        .kind = RemoteCall::set_field, .number = uint16_t(field), .target = handle_, .type = class_->handle()};
     proxies_of(s)->changeable.push_back(fresh);
   }
   return &value;

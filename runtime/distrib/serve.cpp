@@ -19,11 +19,11 @@ ErrorStruct failure(ObThis* s, RemoteCall::Kind kind) {
   return e;
 }
 
-// The exception object stays here; its text, number and place travel.
-ErrorStruct take_exception(ObThis* s, RemoteCall::Kind kind) {
+}  // namespace
+
+ErrorStruct ob_describe_exception(ObThis* s, OB_OBJECT_BASE* exception, RemoteCall::Kind kind) {
   namespace field = ids::runtimeerror;
   ErrorStruct e = failure(s, kind);
-  OB_OBJECT_BASE* const exception = std::exchange(s->engine.pending_exception, nullptr);
   if (!exception) return e;
   const auto is_a = [&](uint16_t type) {
     return ob_find_type_ancestor(s, class_handle(s->typedef_group_id, type), exception->getClassInfo()->handle()) == 1;
@@ -37,9 +37,10 @@ ErrorStruct take_exception(ObThis* s, RemoteCall::Kind kind) {
     e.class_name = ob_get_string_field(exception, field::class_);
     e.routine_name = ob_get_string_field(exception, field::routinename);
   }
-  ob_let_go(s, exception);
   return e;
 }
+
+namespace {
 
 // A routine doesn't take over what it only reads.
 void lend_readonly(ObThis* s, OB_OBJECT_BASE& object, const RemoteCall& call, std::span<OBDATA> arguments) {
@@ -96,7 +97,11 @@ int32_t ObInprocRequest::execute(ObThis* s) {
   ob_send_changed_values(s);
   done = done && !s->engine.pending_exception;
   if (done) return channel->sendReply(s), queue_done;
-  const ErrorStruct error = take_exception(s, channel->call.kind);
+  OB_OBJECT_BASE* const exception = std::exchange(s->engine.pending_exception, nullptr);
+  const bool sent = exception && isSync() && channel->sendException(s, *exception);
+  const ErrorStruct error = ob_describe_exception(s, exception, channel->call.kind);
+  if (exception) ob_let_go(s, exception);
+  if (sent) return queue_done;
   if (!isSync()) s->debug_trace.write(30, u"A posted remote function failed: %s\n", error.text);
   channel->sendErrorReply(s, error);
   return queue_done;

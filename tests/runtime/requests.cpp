@@ -187,6 +187,22 @@ TEST(Requests, RepliesFindTheirWait) {
   EXPECT_EQ(queue.takeReply(taken), queue_aborted);
 }
 
+TEST(Requests, ALostLinkEndsOnlyItsOwnWaits) {
+  ObThis s;
+  ObRequestQueue& queue = *s.request_queue;
+  const int lost = 0, other = 0;
+  queue.expectReply(1, &other);
+  queue.expectReply(2, &lost);
+  queue.expectReply(3, &lost);
+  EXPECT_EQ(queue.addRequest(std::make_shared<ObDataRequest>(3, &other)), queue_nobody_waits);
+  EXPECT_EQ(queue.addRequest(std::make_shared<ObDataRequest>(3, &lost)), 0);
+  queue.abortWaits(&lost);
+  RequestPtr taken;
+  EXPECT_EQ(queue.takeReply(taken), 0);  // it had come in time
+  EXPECT_EQ(queue.takeReply(taken), queue_aborted);
+  EXPECT_FALSE(queue.replyReady());
+}
+
 TEST(Requests, LoopEndsOnQuitExitOrWhenIdle) {
   ObThis s;
   FN_Init(&s, true);

@@ -219,11 +219,11 @@ int32_t ob_wait_for_reply(ObThis* s, RequestPtr& reply, std::thread::id from) {
 }
 
 int32_t ob_send_and_wait(ObThis* s, ObRequest& request, const std::function<int32_t()>& send, RequestPtr& reply,
-                         std::thread::id from) {
+                         std::thread::id from, const void* link) {
   if (!on_owner_thread(s)) return queue_failed;
   if (s->request_queue->isClosed()) return queue_aborted;  // no reply would get in
   request.id = ob_get_queue_id(s);
-  ob_expect_reply(s, request.sequence);
+  s->request_queue->expectReply(request.sequence, link);
   const int32_t status = send();
   if (status >= 0) return ob_wait_for_reply(s, reply, from);
   s->request_queue->dropWait();

@@ -73,6 +73,11 @@ void ObSession::refuseLocalPosts() {
   if (session_) session_->request_queue->refuseLocalPosts();
 }
 
+void ObSession::abortWaits(const void* link) {
+  std::lock_guard lock(mutex_);
+  if (session_) session_->request_queue->abortWaits(link);
+}
+
 void ObSession::detach() {
   std::lock_guard lock(mutex_);
   session_ = nullptr;
@@ -158,13 +163,13 @@ void ObSession::startedFor(const ObExport* object) {
 }
 
 void ObSession::lookAtObject() {
-  if (serving_) live_ = findObject(started_for_) && !own_->engine.halt_flag();
+  if (purpose_ != own_run) live_ = (purpose_ == outside || findObject(started_for_)) && !own_->engine.halt_flag();
 }
 
 bool ObSession::isDone() const {
-  if (!serving_ || awaited_ || rt_nesting_level(own_)) return false;
-  return own_->engine.halt_flag() ||
-         (wrappers_.empty() && !own_->request_queue->hasRequests(ObRequestQueue::everything));
+  if (purpose_ == own_run || awaited_ || rt_nesting_level(own_)) return false;
+  return own_->engine.halt_flag() || (purpose_ == its_objects && wrappers_.empty() &&
+                                      !own_->request_queue->hasRequests(ObRequestQueue::everything));
 }
 
 // ---- The sessions of an application
@@ -202,7 +207,7 @@ ObThis* create_runtime(const RuntimeOptions& options) {
 
 }  // namespace
 
-std::shared_ptr<ObSession> ObProcessMgr::createSession(ObThis* asker) {
+std::shared_ptr<ObSession> ObProcessMgr::createSession(ObThis* asker, ObSession::Purpose purpose) {
   std::vector<Running> ended;  // joined without the lock
   std::unique_lock lock(mutex_);
   const std::optional<Application> main = main_;
@@ -218,7 +223,7 @@ std::shared_ptr<ObSession> ObProcessMgr::createSession(ObThis* asker) {
     early->releaseAll();
     s->owner_thread = std::thread::id();
   }
-  Running started{s->links->session_object = std::make_shared<ObSession>(s, true), {}};
+  Running started{s->links->session_object = std::make_shared<ObSession>(s, purpose), {}};
   const std::shared_ptr<ObSession> session = started.session;
   {
     const SessionLock first_in_rank(asker);

@@ -38,8 +38,11 @@ struct ObExport {
 // A session as other threads see it. It outlives the session, and then refuses everything.
 class ObSession : public std::enable_shared_from_this<ObSession> {
  public:
-  // `serving`: the session exists for its exported objects and ends with the last of them.
-  explicit ObSession(ObThis* s, bool serving = false) : session_(s), serving_(serving), awaited_(serving) {}
+  // What a session exists for: a run of its own; the objects that it exports, with the last of which it ends; or
+  // somebody outside, say a connection, who ends it by `shutdown`. A halt in its scripts ends the latter two as well.
+  enum Purpose : uint8_t { own_run, its_objects, outside };
+  explicit ObSession(ObThis* s, Purpose purpose = own_run)
+      : session_(s), purpose_(purpose), awaited_(purpose == its_objects), live_(purpose == outside) {}
 
   // ---- From any thread
 
@@ -48,7 +51,8 @@ class ObSession : public std::enable_shared_from_this<ObSession> {
   std::thread::id thread();  // that runs the session
   void shutdown();           // no new requests; the session's thread ends after the others
   void refuseLocalPosts();
-  bool isLive() const { return live_; }  // the object that it was started for exists
+  void abortWaits(const void* link);     // a link is lost: its calls get queue_aborted
+  bool isLive() const { return live_; }  // what it was started for exists
   bool hasEnded() const { return ended_; }
   uint64_t added() const { return added_; }  // requests so far
 
@@ -60,7 +64,7 @@ class ObSession : public std::enable_shared_from_this<ObSession> {
   void lookAtObject();                                          // keeps isLive true to the facts
   void releaseUnused();                                         // objects that others don't hold any more
   void releaseAll();
-  bool isDone() const;  // a serving session has nothing more to do
+  bool isDone() const;  // it has nothing more to exist for
   void detach();        // the session is no longer there for others
 
  private:
@@ -80,10 +84,10 @@ class ObSession : public std::enable_shared_from_this<ObSession> {
   bool release_queued_ = false;
 
   ObThis* const own_ = session_;
-  const bool serving_;
+  const Purpose purpose_;
   bool awaited_;
   uint32_t last_stamp_ = 0, started_for_ = 0;
-  std::atomic<bool> live_{false}, ended_{false};
+  std::atomic<bool> live_, ended_{false};
   std::atomic<uint64_t> added_{0};
   std::unordered_map<uint32_t, Wrapper> wrappers_;
   std::unordered_map<const OB_OBJECT_BASE*, uint32_t> stamps_;
@@ -98,7 +102,7 @@ class ObProcessMgr {
  public:
   void attachMainSession(ObThis*, OB_CLASS_HNDL application);  // further sessions are of this application
   // Runs on a thread of its own; null when it can't be made. Without a main session it is of the asker's application.
-  std::shared_ptr<ObSession> createSession(ObThis* asker);
+  std::shared_ptr<ObSession> createSession(ObThis* asker, ObSession::Purpose = ObSession::its_objects);
   bool hasSessions();        // that have been started and not ended
   void notifyConnections();  // proxies for sessions whose run has ended are no longer valid
   // The sessions do what they have been asked for so far, and what that leads to, and end.

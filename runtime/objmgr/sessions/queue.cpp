@@ -23,8 +23,10 @@ int32_t ObRequestQueue::addRequest(RequestPtr request) {
     std::lock_guard lock(mutex_);
     if (closed_) return queue_failed;
     if (request->isReply()) {
-      const auto waiting = std::find_if(waits_.rbegin(), waits_.rend(), [&request](const Wait& w) {
-        return w.sequence == request->sequence && !w.reply;
+      const auto* const answer = dynamic_cast<const ObDataRequest*>(request.get());
+      const void* const link = answer ? answer->link : nullptr;
+      const auto waiting = std::find_if(waits_.rbegin(), waits_.rend(), [&](const Wait& w) {
+        return w.sequence == request->sequence && w.link == link && !w.reply;
       });
       if (waiting == waits_.rend()) return queue_nobody_waits;
       waiting->reply = std::move(request);
@@ -129,9 +131,9 @@ void ObRequestQueue::markReferences() {
 
 // ---- Replies
 
-void ObRequestQueue::expectReply(uint32_t sequence) {
+void ObRequestQueue::expectReply(uint32_t sequence, const void* link) {
   std::lock_guard lock(mutex_);
-  waits_.push_back({sequence, nullptr, false});
+  waits_.push_back({sequence, link, nullptr, false});
 }
 
 bool ObRequestQueue::replyReady() const {
@@ -153,9 +155,9 @@ void ObRequestQueue::dropWait() {
   if (!waits_.empty()) waits_.pop_back();
 }
 
-void ObRequestQueue::abortWaits() {
+void ObRequestQueue::abortWaits(const void* link) {
   std::lock_guard lock(mutex_);
-  for (Wait& wait : waits_) wait.aborted = true;
+  for (Wait& wait : waits_) wait.aborted |= !link || (wait.link == link && !wait.reply);
   signal();
 }
 

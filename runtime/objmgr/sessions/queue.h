@@ -40,10 +40,10 @@ class ObRequestQueue {
   void markReferences();  // for the collector
 
   // Replies: whoever sends a request to another session expects its sequence number first.
-  void expectReply(uint32_t sequence);
+  void expectReply(uint32_t sequence, const void* link = nullptr);
   bool replyReady() const;
   int32_t takeReply(RequestPtr& reply);
-  void abortWaits();
+  void abortWaits(const void* link = nullptr);  // for what that link hasn't answered; null: all
   void abortLastWait();
   bool isStuck() const;  // only another thread can end the last wait
   void dropWait();       // the last one, which has been given up
@@ -64,6 +64,7 @@ class ObRequestQueue {
  private:
   struct Wait {
     uint32_t sequence;
+    const void* link;
     RequestPtr reply;
     bool aborted;
   };
@@ -82,13 +83,16 @@ class ObRequestQueue {
   const std::shared_ptr<Event> ended_ = std::make_shared<Event>();
 };
 
-// The answer to a request, with that request's sequence number.
+// The answer to a request, with that request's sequence number. `link` is the connection that it has come over, if it
+// comes from another process; it counts only if the request has gone there.
 class ObDataRequest : public ObRequest {
  public:
-  explicit ObDataRequest(uint32_t answered) { sequence = answered; }
+  explicit ObDataRequest(uint32_t answered, const void* link = nullptr) : link(link) { sequence = answered; }
   int32_t execute(ObThis*) override { return queue_failed; }
   bool isSync() const override { return true; }
   bool isReply() const override { return true; }
+
+  const void* const link;
 };
 
 // Pumps window messages between two requests.
@@ -131,7 +135,7 @@ bool ob_run_waiting_work(ObThis*);
 int32_t ob_wait_for_reply(ObThis*, RequestPtr& reply, std::thread::id from = {});
 // Hands a synchronous request over with `send`, and waits for its reply.
 int32_t ob_send_and_wait(ObThis*, ObRequest&, const std::function<int32_t()>& send, RequestPtr& reply,
-                         std::thread::id from);
+                         std::thread::id from, const void* link = nullptr);
 int32_t ob_expect_reply(ObThis*, uint32_t sequence);
 RequestId ob_get_queue_id(ObThis*);
 int32_t ob_abort_reply_waits(ObThis*);
