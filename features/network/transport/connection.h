@@ -1,0 +1,199 @@
+// Connections between runtimes, whatever carries them: SMI_CONNECTION is one end of a conversation, SMI_LISTENER waits
+// for peers, SMI_SERVICE_MANAGER makes both and knows the transports and the services.
+//
+// A connection sends requests and replies (message.h). Its reading thread hands replies to whoever waits for them, and
+// requests to the service that they name; the service number 0 is the session service (features/network/session).
+#pragma once
+#include <atomic>
+#include <condition_variable>
+#include <functional>
+#include <memory>
+#include <mutex>
+#include <string>
+#include <thread>
+#include <vector>
+
+#include "features/network/transport/errors.h"
+#include "features/network/transport/message.h"
+#include "features/network/transport/properties.h"
+#include "features/network/transport/trace.h"
+#include "include/kx/transport.h"
+
+namespace kx {
+
+class DKX_Connection;  // features/network/connection
+class ObSession;       // runtime/objmgr
+class SMI_CONNECTION;
+class SMI_LISTENER;
+
+constexpr uint8_t session_service_id = 0;
+
+// Makes and processes requests of one kind on one connection, which owns it. Whoever keeps a service for later keeps
+// its connection, too.
+class SMI_SERVICE {
+ public:
+  virtual ~SMI_SERVICE() = default;
+  // On the connection's reading thread, one message after the other. The connection answers a request that fails; a
+  // service that has answered it already gives no error.
+  virtual SmiError handleRequest(const MessagePtr&) = 0;
+  // The link is down; on the reading thread. True: the service has something to end on another thread, and calls the
+  // connection's close() after that.
+  virtual bool onDisconnected() = 0;
+  // The client has to go: it was idle for too long, the server stops, or an administrator wants it. `requester` is then
+  // the id of the administrator's queue, else empty.
+  virtual void forceDisconnect(std::u16string_view requester) = 0;
+  // Nothing is running or queued for the peer. Also true before it has asked for a session.
+  virtual bool isIdle() = 0;
+};
+using SMI_SERVICE_FACTORY = std::function<std::shared_ptr<SMI_SERVICE>(SMI_CONNECTION&)>;
+
+// Where a connection's replies go, and where threads wait for them.
+class SMI_REPLY_WAITER {
+ public:
+  virtual ~SMI_REPLY_WAITER() = default;
+  virtual void expectReply(uint32_t sequence) = 0;  // before the request is sent
+  virtual void dropReply(uint32_t sequence) = 0;    // which couldn't be sent
+  // On the reading thread. A reply that nobody expects is dropped. `more`: the wait is not the last one.
+  virtual void deliverReply(uint32_t sequence, bool more, const MessagePtr&) = 0;
+  // smi_done, smi_wait_aborted, or another failure.
+  virtual uint32_t waitForReply(uint32_t sequence, MessagePtr& reply) = 0;
+  virtual void abortWaits() = 0;  // those for this connection's replies
+};
+
+// Limits of what a peer may do. See docs/servers.md.
+struct SmiLimits {
+  static constexpr uint32_t before_login = 64 << 10;     // bytes of a message
+  static constexpr uint32_t default_message = 16 << 20;  // the property MaxMessage
+  static constexpr uint32_t requests = 1000;             // received and not done with
+  static constexpr uint32_t login_seconds = 30, send_seconds = 60;
+};
+
+struct SmiStatistics {
+  std::atomic<uint32_t> connections_opened{0}, messages_sent{0}, messages_received{0};
+  std::atomic<uint64_t> bytes_sent{0}, bytes_received{0};
+};
+
+class SMI_CONNECTION : public std::enable_shared_from_this<SMI_CONNECTION> {
+ public:
+  // By the service manager and the listener.
+  SMI_CONNECTION(std::shared_ptr<SmiProperties>, std::shared_ptr<SMI_TRACE>, std::shared_ptr<SMI_LISTENER> = nullptr);
+  ~SMI_CONNECTION();
+  SMI_CONNECTION(const SMI_CONNECTION&) = delete;
+
+  const uint32_t id;
+  const std::shared_ptr<SmiProperties> properties;
+  const std::shared_ptr<SMI_TRACE> trace;
+  const std::shared_ptr<SMI_LISTENER> listener;  // null: this is the end that has connected
+  SmiStatistics statistics;
+  std::weak_ptr<DKX_Connection> user;  // to be locked on its session's thread only
+
+  // To where the properties __DriverName, __Location and __ApplicationName point.
+  SmiError connect();
+  // From any thread. `synchronous`: waitForReply() comes next, with the message's sequence number.
+  SmiError send(const SMIMSG&, bool synchronous = false);
+  SmiError waitForReply(uint32_t sequence, MessagePtr& reply);
+  void setReplyWaiter(std::shared_ptr<SMI_REPLY_WAITER>);
+
+  // The peer has logged in: its messages may now be as long as MaxMessage says.
+  void admit();
+  void stopAccepting() { accepting_ = false; }  // refuses requests; replies still come through
+  bool isAccepting() const { return accepting_; }
+  std::shared_ptr<SMI_SERVICE> getService(uint8_t id = session_service_id) const;
+  void setService(uint8_t id, std::shared_ptr<SMI_SERVICE>);
+
+  void disconnect();         // from any thread
+  void waitForDisconnect();  // the same, until nothing of the link is at work any more
+  // Disconnects, gives the services up and leaves the listener. The connection can't be used again.
+  void close();
+
+  // ---- For the listener and the drivers of this process
+
+  bool attachDriver(std::shared_ptr<SMI_DRIVER_CONNECTION>);
+  SmiError processMessage(const MessagePtr&);
+  uint32_t idleMilliseconds() const;
+  bool isAdmitted() const { return admitted_; }
+  bool isIdle() const;  // every service is
+  void forceDisconnect(std::u16string_view requester = {});
+
+ private:
+  void readMessages();
+  void linkIsDown();
+  void replyWithError(const SMIMSG& request, const SmiError&);
+  std::shared_ptr<SMI_DRIVER_CONNECTION> driver() const;
+
+  mutable std::mutex mutex_;  // guards the next five
+  std::shared_ptr<SMI_DRIVER_CONNECTION> driver_;
+  std::vector<std::shared_ptr<SMI_SERVICE>> services_;  // by number
+  std::shared_ptr<SMI_REPLY_WAITER> waiter_;
+  std::jthread reader_;
+  bool closed_ = false;
+  std::mutex sending_;
+  const std::shared_ptr<SmiBacklog> backlog_;
+  std::atomic<bool> accepting_{true}, admitted_{false};
+  std::atomic<uint32_t> last_activity_;
+};
+
+class SMI_LISTENER : public std::enable_shared_from_this<SMI_LISTENER> {
+ public:
+  SMI_LISTENER() = default;
+  ~SMI_LISTENER();
+  SMI_LISTENER(const SMI_LISTENER&) = delete;
+
+  const std::shared_ptr<SmiProperties> properties = std::make_shared<SmiProperties>();
+  const std::shared_ptr<SMI_TRACE> trace = std::make_shared<SMI_TRACE>();
+  SmiStatistics statistics;
+  // The host sets these before it listens. A session for a client that logs in, running on a thread of its own; null
+  // when it can't be made.
+  std::function<std::shared_ptr<ObSession>()> createSession;
+  std::function<void()> stopServer;  // an administrator asks for it
+
+  SmiError startListening();
+  void stopListening();
+  std::u16string getAddress() const;  // "127.0.0.1:4711"
+  std::vector<std::shared_ptr<SMI_CONNECTION>> connections() const;
+  std::shared_ptr<SMI_CONNECTION> findConnection(uint32_t id) const;
+  void closeAllConnections();  // in order; waits until the last one has gone
+
+  void closeConnection(SMI_CONNECTION&);  // by the connection that closes
+
+ private:
+  void acceptPeers();
+  void watch(std::stop_token);
+
+  mutable std::mutex mutex_;  // guards the next two
+  std::vector<std::shared_ptr<SMI_CONNECTION>> connections_;
+  std::shared_ptr<SMI_DRIVER_LISTENER> driver_;
+  std::condition_variable_any changed_;
+  std::jthread accepting_, watching_;
+};
+
+// One in a process.
+class SMI_SERVICE_MANAGER {
+ public:
+  SMI_SERVICE_MANAGER();
+  // False: the name was known, and now means this.
+  bool registerTransport(std::u16string_view name, SMI_CONNECTION_ENTRY, SMI_LISTENER_ENTRY);
+  bool registerDriverDll(std::u16string_view name, std::u16string_view library);
+  // Each new connection gets one of each service. Only the first factory for a number counts.
+  void setServiceFactory(uint8_t id, SMI_SERVICE_FACTORY);
+
+  std::shared_ptr<SMI_CONNECTION> createConnection(std::shared_ptr<SmiProperties>, std::shared_ptr<SMI_TRACE>,
+                                                   std::shared_ptr<SMI_LISTENER> = nullptr);
+  SmiError getConnectionDriver(const SmiProperties&, std::shared_ptr<SMI_DRIVER_CONNECTION>&);
+  SmiError getListenerDriver(const SmiProperties&, std::shared_ptr<SMI_DRIVER_LISTENER>&);
+
+ private:
+  struct Transport {
+    std::u16string name, library;
+    SMI_CONNECTION_ENTRY connection = nullptr;
+    SMI_LISTENER_ENTRY listener = nullptr;
+  };
+  Transport* find(std::u16string_view name);
+
+  std::recursive_mutex mutex_;  // guards all
+  std::vector<Transport> transports_;
+  std::vector<SMI_SERVICE_FACTORY> factories_;
+};
+SMI_SERVICE_MANAGER& smi_get_service_manager();
+
+}  // namespace kx

@@ -1,0 +1,51 @@
+#include "features/network/transport/errors.h"
+
+namespace kx {
+namespace {
+
+constexpr int service_error = 20550;  // "Distributed Service Error", around one of the texts E01 to E24
+constexpr int general_error = 26006;
+
+struct Row {
+  uint32_t code;
+  int message, detail;  // 0: none
+};
+// clang-format off
+constexpr Row rows[] = {
+    {smi_internal, service_error, 26001}, {smi_no_memory, service_error, 26002}, {smi_bad_header, service_error, 26008},
+    {smi_already_connected, service_error, 26003}, {smi_already_listening, service_error, 26004},
+    {smi_bad_format, service_error, 26007}, {smi_bad_version, service_error, 26009}, {smi_no_class, service_error, 26010},
+    {smi_no_enumeration, service_error, 26011}, {smi_field_count, service_error, 26012},
+    {smi_no_object, service_error, 26013}, {smi_bad_field, service_error, 26014}, {smi_no_session, service_error, 26015},
+    {smi_second_session, service_error, 26016}, {smi_administrators_only, service_error, 26017},
+    {smi_local_driver, service_error, 26018}, {smi_no_driver, service_error, 26019}, {smi_no_listener, service_error, 26019},
+    {smi_refused, service_error, 26020}, {smi_no_such_connection, service_error, 26021},
+    {smi_session_failed, service_error, 26023}, {smi_no_property, 20592, 26024},
+    {smi_communication, 20552, 0}, {smi_not_found, 20553, 0}, {smi_shutting_down, 20554, 0}, {smi_aborted, 20555, 0},
+    {smi_cut_short, 20556, 0}, {smi_not_connected, 20557, 0}, {smi_no_instance, 20558, 0}, {smi_busy, 20562, 0},
+    {smi_forced_off, 20575, 0}, {smi_timed_out, 20580, 0}, {smi_lost, 20587, 0},
+};
+// clang-format on
+
+}  // namespace
+
+SmiError smi_error_with(uint32_t code, std::span<const FormatValue> values) {
+  SmiError error{.code = code};
+  if (!error.failed()) return error;
+  const Row* row = std::ranges::find(rows, code, &Row::code);
+  const bool known = row != std::end(rows);
+  const int message = known ? row->message : service_error;
+  error.number = uint16_t(message - 20500);
+  if (!known) error.text = format_message(message, format_message(general_error, code));
+  else if (row->detail) error.text = format_message(message, format_values(message_text(row->detail), values));
+  else error.text = format_values(message_text(message), values);
+  return error;
+}
+
+SmiError smi_read_error(SmiPlace reason) {
+  if (reason.code == smi_end_of_data) return smi_error(smi_cut_short);
+  const FormatValue values[] = {reason.code, reason.line};
+  return smi_error_with(smi_bad_format, values);
+}
+
+}  // namespace kx

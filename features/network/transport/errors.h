@@ -1,0 +1,65 @@
+// Failures of connections: each has a code, and the number and text of the error that a script sees for it.
+//
+// A failure goes with the request that met it, as the result of the functions, so that two threads on one connection
+// never see each other's.
+#pragma once
+#include <cstdint>
+#include <source_location>
+#include <span>
+#include <string>
+
+#include "platform/text/text.h"
+
+namespace kx {
+
+// clang-format off
+enum SmiCode : uint32_t {
+  smi_done = 0,
+  smi_ignored = 0x42134,            // the script's error event has ignored a failure, so there is no result
+  smi_wait_aborted = 0x80042136,    // the link went down while somebody waited for a reply
+  smi_failed = 0x80004005,
+  smi_internal = 0x80042001, smi_cut_short = 0x80042002, smi_no_memory = 0x80042003, smi_busy = 0x80042004,
+  smi_not_found = 0x80042005, smi_shutting_down = 0x80042006, smi_not_connected = 0x80042007, smi_aborted = 0x80042008,
+  smi_bad_header = 0x80042009, smi_already_connected = 0x8004200A, smi_already_listening = 0x8004200B,
+  smi_communication = 0x8004200D, smi_bad_format = 0x8004200F, smi_bad_version = 0x80042010,
+  smi_administrators_only = 0x80042011, smi_local_driver = 0x80042012, smi_refused = 0x80042013,
+  smi_no_such_connection = 0x80042014, smi_session_failed = 0x80042016, smi_no_property = 0x80042017,
+  smi_no_class = 0x80042064, smi_no_enumeration = 0x80042065, smi_field_count = 0x80042066, smi_no_object = 0x80042067,
+  smi_bad_field = 0x80042068, smi_no_session = 0x80042069, smi_second_session = 0x8004206A,
+  smi_no_instance = 0x8004206B, smi_forced_off = 0x8004206C, smi_timed_out = 0x8004206D, smi_lost = 0x8004206E,
+  smi_no_driver = 0x80042131, smi_no_listener = 0x80042132,
+  // What a reader of a message meets. Scripts see it as the reason within smi_bad_format.
+  smi_header_length = 0x8004212D, smi_header_name = 0x8004212E, smi_no_header = 0x8004212F,
+  smi_end_of_data = 0x80042801, smi_bad_value = 0x80042802
+};
+// clang-format on
+
+struct [[nodiscard]] SmiError {
+  uint32_t code = smi_done;
+  uint16_t number = 0;  // as scripts see it
+  std::u16string text = {};
+  // Where a script of the other side has failed.
+  uint16_t line = 0;
+  std::u16string group = {}, object = {}, routine = {};
+
+  bool failed() const { return int32_t(code) < 0; }
+};
+
+// Where a failure was noticed. Its text ends with that line's number.
+struct SmiPlace {
+  SmiPlace(uint32_t code, std::source_location place = std::source_location::current())
+      : code(code), line(place.line()) {}
+  uint32_t code, line;
+};
+
+SmiError smi_error_with(uint32_t code, std::span<const FormatValue> values);
+// `values` are those that the code's text asks for: the name of a server, a class or a user, a reason.
+template <class... Values>
+SmiError smi_error(SmiPlace place, const Values&... values) {
+  const FormatValue list[] = {FormatValue(values)..., FormatValue(place.line)};
+  return smi_error_with(place.code, list);
+}
+// What a reader of a message has met: smi_cut_short or smi_bad_format.
+SmiError smi_read_error(SmiPlace reason);
+
+}  // namespace kx

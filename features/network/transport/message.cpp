@@ -1,0 +1,162 @@
+#include "features/network/transport/message.h"
+
+#include "platform/thread/thread.h"
+
+namespace kx {
+namespace {
+
+constexpr uint8_t magic[] = {'S', 'M', 'I', 'M', 'S', 'G'};
+constexpr uint8_t flag_reply = 1, flag_success = 2, flag_more = 4;
+constexpr uint32_t null_string = 0xFFFFFFFF;
+constexpr size_t decimal_words = 7;  // the eighth is always 0
+
+// Empty, or a day of the calendar and a time; parts that are marked as missing stay so.
+bool plausible(const DateTime& v) {
+  const bool time = !v.has_time() || (v.hour < 24 && v.minute < 60 && v.second < 60 && v.microseconds < 1'000'000);
+  if (!time) return false;
+  if (!v.has_date() || (!v.year && !v.month && !v.day)) return true;
+  DateTime same;
+  return datetime_set(same, v.year + 1900, v.month + 1, v.day);
+}
+
+}  // namespace
+
+// ---- Writing
+
+uint32_t SMIMSG::new_sequence() {
+  static std::atomic<uint32_t> last{0};
+  uint32_t number;
+  do number = ++last;
+  while (!number);
+  return number;
+}
+
+void SMIMSG::begin(Header header) {
+  bytes_.clear();
+  bytes_.reserve(256);
+  writeUShort(header_size);
+  writeBytes(magic);
+  writeByte(uint8_t(header.reply * flag_reply | header.success * flag_success | header.more * flag_more));
+  writeByte(header.service);
+  writeULong(header.sequence ? header.sequence : new_sequence());
+  writeULong(tick_count());
+}
+
+void SMIMSG::initRequest(uint8_t service, uint32_t sequence) { begin({.service = service, .sequence = sequence}); }
+
+void SMIMSG::initReply(uint8_t service, bool success, uint32_t sequence, bool more) {
+  begin({.reply = true, .success = success, .more = more, .service = service, .sequence = sequence});
+}
+
+void SMIMSG::writeString(std::u16string_view text) {
+  writeULong(uint32_t(text.size() + 1));
+  const size_t at = bytes_.size();
+  bytes_.resize(at + (text.size() + 1) * sizeof(char16_t));
+  uint8_t* to = bytes_.data() + at;
+  for (const char16_t c : text) *to++ = uint8_t(c >> 8), *to++ = uint8_t(c);
+}
+
+void SMIMSG::writeDecimal(const Decimal& value) {
+  uint16_t words[sizeof value / sizeof(uint16_t)];
+  std::memcpy(words, &value, sizeof value);
+  for (size_t i = 0; i < decimal_words; ++i) writeUShort(words[i]);
+}
+
+void SMIMSG::writeBlob(std::span<const uint8_t> value) {
+  writeULong(uint32_t(value.size()));
+  writeBytes(value);
+}
+
+void SMIMSG::writeDateTime(const DateTime& value) {
+  writeULong(value.microseconds);
+  writeShort(value.year);
+  writeBytes({{value.month, value.day, value.hour, value.minute, value.second}});
+}
+
+void SMIMSG::replaceULong(size_t place, uint32_t v) {
+  for (int shift = 24; shift >= 0; shift -= 8) bytes_[place++] = uint8_t(v >> shift);
+}
+
+// ---- Reading
+
+uint32_t SMIMSG::readHeader(Header& header) const {
+  header = {};
+  if (bytes_.empty()) return smi_no_header;
+  SMIMSG_READER reader{std::span(bytes_)};
+  const uint16_t length = reader.readUShort();
+  if (!reader.failed() && length != header_size) return smi_header_length;
+  const std::span<const uint8_t> name = reader.take(sizeof magic);
+  if (!reader.failed() && !std::ranges::equal(name, magic)) return smi_header_name;
+  const uint8_t flags = reader.readByte();
+  Header read{
+      .reply = (flags & flag_reply) != 0, .success = (flags & flag_success) != 0, .more = (flags & flag_more) != 0};
+  read.service = reader.readByte();
+  read.sequence = reader.readULong();
+  read.time = reader.readULong();
+  if (!reader.failed()) header = read;
+  return reader.error();
+}
+
+uint32_t SMIMSG::getSequenceNumber() const {
+  Header header;
+  (void)readHeader(header);
+  return header.sequence;
+}
+
+SMIMSG_READER::SMIMSG_READER(std::shared_ptr<const SMIMSG> message) : message_(std::move(message)) {
+  SMIMSG::Header header;
+  if (const uint32_t reason = message_->readHeader(header)) fail(reason);
+  else rest_ = message_->bytes().subspan(SMIMSG::header_size);
+}
+
+void SMIMSG_READER::fail(uint32_t reason) {
+  if (!failed()) error_ = reason;
+  rest_ = {};
+}
+
+std::span<const uint8_t> SMIMSG_READER::take(size_t size) {
+  if (size > rest_.size()) return fail(smi_end_of_data), std::span<const uint8_t>();
+  const std::span<const uint8_t> taken = rest_.first(size);
+  rest_ = rest_.subspan(size);
+  return taken;
+}
+
+// The count includes a last character 0. A value of the script language ends at its first one.
+std::optional<std::u16string> SMIMSG_READER::readString() {
+  const uint32_t count = readULong();
+  if (count == null_string) return std::nullopt;
+  const std::span<const uint8_t> from = take(size_t(count) * sizeof(char16_t));
+  std::u16string text(from.size() / sizeof(char16_t), u'\0');
+  for (size_t i = 0; i < text.size(); ++i) text[i] = char16_t(from[2 * i] << 8 | from[2 * i + 1]);
+  if (!text.empty() && text.back()) fail();
+  text.resize(std::min(text.size(), text.find(u'\0')));
+  return text;
+}
+
+Decimal SMIMSG_READER::readDecimal() {
+  uint16_t words[sizeof(Decimal) / sizeof(uint16_t)] = {};
+  for (size_t i = 0; i < decimal_words; ++i) words[i] = readUShort();
+  Decimal value;
+  std::memcpy(&value, words, sizeof value);
+  if (!failed() && !dec_valid(value)) fail();
+  return failed() ? Decimal{} : value;
+}
+
+std::span<const uint8_t> SMIMSG_READER::readBlob() { return take(readULong()); }
+
+DateTime SMIMSG_READER::readDateTime() {
+  DateTime value;
+  value.microseconds = readULong();
+  value.year = readShort();
+  for (uint8_t* part : {&value.month, &value.day, &value.hour, &value.minute, &value.second}) *part = readByte();
+  if (!failed() && !plausible(value)) fail();
+  return failed() ? DateTime{} : value;
+}
+
+uint32_t SMIMSG_READER::readCount(size_t smallest) {
+  const uint32_t count = readULong();
+  if (count * uint64_t(smallest) > remaining()) fail(smi_end_of_data);
+  return failed() ? 0 : count;
+}
+
+}  // namespace kx

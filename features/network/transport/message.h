@@ -1,0 +1,140 @@
+// SMIMSG: what two runtimes say to each other, one message at a time.
+//
+// A message is a header of 18 bytes and a body: plain values in an order that its writer and its reader know. All
+// numbers are big-endian, all text is UTF-16. How long the message is, the transport tells.
+//
+//   0  u16  18, the length of the header        9  u8   the service that a request is for
+//   2       "SMIMSG"                           10  u32  sequence number; a reply repeats that of its request
+//   8  u8   1 reply, 2 success, 4 more follow  14  u32  when it was written, in milliseconds
+#pragma once
+#include <bit>
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <span>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "features/network/transport/errors.h"
+#include "platform/date/date.h"
+#include "platform/number/number.h"
+
+namespace kx {
+
+class SMIMSG;
+using MessagePtr = std::shared_ptr<SMIMSG>;
+
+// Requests that were received and are not done with yet. Their connection reads no further when there are too many.
+class SmiBacklog;
+
+class SMIMSG {
+ public:
+  static constexpr size_t header_size = 18;
+  static constexpr uint8_t no_service = 255;  // in the reply to a request that failed before any service saw it
+
+  struct Header {
+    bool reply = false, success = false, more = false;
+    uint8_t service = 0;
+    uint32_t sequence = 0;
+    uint32_t time = 0;
+  };
+
+  SMIMSG() = default;
+  explicit SMIMSG(std::vector<uint8_t> received) : bytes_(std::move(received)) {}
+  SMIMSG(const SMIMSG&) = delete;
+  SMIMSG& operator=(const SMIMSG&) = delete;
+
+  // Each begins an empty body. A request without a number gets a new one.
+  void initRequest(uint8_t service, uint32_t sequence = 0);
+  void initReply(uint8_t service, bool success, uint32_t sequence, bool more = false);
+  static uint32_t new_sequence();
+
+  // smi_done, or what is wrong with a received message's first bytes.
+  uint32_t readHeader(Header&) const;
+  uint32_t getSequenceNumber() const;  // 0 without a header
+
+  std::span<const uint8_t> bytes() const { return bytes_; }
+  size_t size() const { return bytes_.size(); }
+
+  void writeByte(uint8_t v) { bytes_.push_back(v); }
+  void writeBoolean(bool v) { writeByte(v); }
+  void writeUShort(uint16_t v) { number(v); }
+  void writeShort(int16_t v) { number(uint16_t(v)); }
+  void writeULong(uint32_t v) { number(v); }
+  void writeLong(int32_t v) { number(uint32_t(v)); }
+  void writeFloat(float v) { number(std::bit_cast<uint32_t>(v)); }
+  void writeDouble(double v) { number(std::bit_cast<uint64_t>(v)); }
+  void writeChar(char16_t v) { number(uint16_t(v)); }
+  void writeString(std::u16string_view);
+  void writeNullString() { writeULong(0xFFFFFFFF); }
+  void writeDecimal(const Decimal&);
+  void writeBlob(std::span<const uint8_t>);
+  void writeDateTime(const DateTime&);
+  void writeBytes(std::span<const uint8_t> v) { bytes_.insert(bytes_.end(), v.begin(), v.end()); }
+  // For counts that are known only later: note size() and write a 0 first.
+  void replaceULong(size_t place, uint32_t v);
+  void cutBack(size_t size) { bytes_.resize(size); }  // forgets what was written since size() was this
+
+  std::shared_ptr<SmiBacklog> backlog;  // of a received request
+
+ private:
+  template <class Number>
+  void number(Number v) {
+    if constexpr (std::endian::native == std::endian::little) v = swapped(v);
+    const auto* from = reinterpret_cast<const uint8_t*>(&v);
+    bytes_.insert(bytes_.end(), from, from + sizeof v);
+  }
+  static uint16_t swapped(uint16_t v) { return __builtin_bswap16(v); }
+  static uint32_t swapped(uint32_t v) { return __builtin_bswap32(v); }
+  static uint64_t swapped(uint64_t v) { return __builtin_bswap64(v); }
+  void begin(Header);
+
+  std::vector<uint8_t> bytes_;
+};
+
+// Reads a body from its begin. After the first value that isn't there, or is none, the reader has failed for good and
+// gives zeros and empty texts, so that only the end of a group of values needs a test.
+class SMIMSG_READER {
+ public:
+  explicit SMIMSG_READER(std::shared_ptr<const SMIMSG>);
+  explicit SMIMSG_READER(std::span<const uint8_t> body) : rest_(body) {}  // which the caller keeps
+
+  uint32_t error() const { return error_; }  // smi_done, or the reason
+  bool failed() const { return error_ != smi_done; }
+  void fail(uint32_t reason = smi_bad_value);  // for what its user finds wrong
+  size_t remaining() const { return rest_.size(); }
+
+  uint8_t readByte() { return number<uint8_t>(); }
+  bool readBoolean() { return readByte() != 0; }
+  uint16_t readUShort() { return number<uint16_t>(); }
+  int16_t readShort() { return int16_t(readUShort()); }
+  uint32_t readULong() { return number<uint32_t>(); }
+  int32_t readLong() { return int32_t(readULong()); }
+  float readFloat() { return std::bit_cast<float>(readULong()); }
+  double readDouble() { return std::bit_cast<double>(number<uint64_t>()); }
+  char16_t readChar() { return readUShort(); }
+  std::optional<std::u16string> readString();                       // nothing: a null string
+  std::u16string readText() { return readString().value_or(u""); }  // where null and empty are the same
+  Decimal readDecimal();                                            // fails unless it is one
+  std::span<const uint8_t> readBlob();                              // a part of the message
+  DateTime readDateTime();                                          // fails unless each field is in its range
+  std::span<const uint8_t> take(size_t size);                       // so many bytes, or none
+  // How many things follow. Fails unless so many, of at least `smallest` bytes each, have room in what remains.
+  uint32_t readCount(size_t smallest);
+
+ private:
+  template <class Number>
+  Number number() {
+    const std::span<const uint8_t> from = take(sizeof(Number));
+    Number v = 0;
+    for (const uint8_t byte : from) v = Number(uint64_t(v) << 8 | byte);
+    return v;
+  }
+
+  std::shared_ptr<const SMIMSG> message_;
+  std::span<const uint8_t> rest_;
+  uint32_t error_ = smi_done;
+};
+
+}  // namespace kx

@@ -1,0 +1,45 @@
+// What configures a connection: names and texts. Letter case doesn't matter in names.
+#pragma once
+#include <mutex>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "include/kx/transport.h"
+#include "platform/text/text.h"
+
+namespace kx {
+
+class SMI_TRACE;
+
+// Its owner's threads may all use it.
+class SmiProperties final : public SMI_SETTINGS {
+ public:
+  SmiProperties() = default;
+  SmiProperties(const SmiProperties&);
+
+  std::optional<std::u16string> find(std::u16string_view name) const;
+  std::u16string getString(std::u16string_view name) const { return find(name).value_or(u""); }
+  int32_t getLong(std::u16string_view name, int32_t otherwise) const;
+  void set(std::u16string_view name, std::u16string_view value);
+  // The value is itself a list of settings such as `BufSize=4096, TimeOut=3000`, which become properties, too. Those of
+  // the old value go. False for a wrong text; what stands before the fault is set.
+  bool setList(std::u16string_view name, std::u16string_view value);
+  void trace(SMI_TRACE&) const;
+  // "-ORBName", "value" for each property "ORBName".
+  std::vector<std::u16string> getOrbArguments() const;
+
+  const char16_t* getProperty(const char16_t* name) const override;  // good until the property changes
+  int32_t getPropertyLong(const char16_t* name, int32_t otherwise) const override { return getLong(name, otherwise); }
+
+ private:
+  using Pair = std::pair<std::u16string, std::u16string>;
+  const Pair* at(std::u16string_view name) const;
+  void put(std::u16string_view name, std::optional<std::u16string_view> value);
+  bool parse(std::u16string_view settings, bool remove);
+
+  mutable std::mutex mutex_;
+  std::vector<Pair> pairs_;  // in the order in which they were first set
+};
+
+}  // namespace kx

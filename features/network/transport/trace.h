@@ -1,0 +1,65 @@
+// SMI_TRACE: what connections do, line by line, for whoever looks for a fault. A script turns it on with the property
+// `trace` of its connection, for example "ObjectCalls=1, Log='/tmp/calls.log'"; a server with its setting Trace.
+#pragma once
+#include <atomic>
+#include <mutex>
+#include <span>
+#include <string>
+
+#include "platform/file/safe_update.h"
+#include "platform/text/text.h"
+
+namespace kx {
+
+class SMI_TRACE {
+ public:
+  // clang-format off
+  enum Flag : uint32_t {
+    memory = 0x2, connection = 0x4, object_life = 0x8, object_calls = 0x10, ref_count = 0x20, smi_calls = 0x40,
+    smi_properties = 0x80, dump_args = 0x100, send_count = 0x400, recv_count = 0x800, send_data = 0x1000,
+    recv_data = 0x2000, driver_errors = 0x4000, extended_errors = 0x8000, console = 0x10000, log = 0x20000,
+    activity_log = 0x40000, web_kx = 0x80000, any = 0xFFFFFFFF
+  };
+  // clang-format on
+
+  bool setOptions(std::u16string_view);  // false for a wrong text; what stands before the fault counts
+  std::u16string getOptions() const;
+
+  // The one test that a connection without a trace pays for.
+  bool isOn(uint32_t mask) const { return flags_.load(std::memory_order_relaxed) & mask; }
+
+  template <class... Values>
+  void traceFormat(uint32_t mask, std::u16string_view format, const Values&... values) {
+    if (isOn(mask)) write(format_text(format, values...));
+  }
+  template <class... Values>
+  void traceMessage(uint32_t mask, int message, const Values&... values) {
+    if (isOn(mask)) write(format_message(message, values...));
+  }
+  void hexDump(uint32_t mask, std::span<const uint8_t>);
+
+ private:
+  friend class SmiTraceScope;
+  void write(std::u16string_view line);
+
+  std::atomic<uint32_t> flags_{0};
+  std::atomic<int> depth_{0};
+  mutable std::mutex mutex_;  // guards what follows
+  std::u16string options_;
+  FileDescriptor log_;
+};
+
+// Indents what is traced until the end of the scope.
+class SmiTraceScope {
+ public:
+  SmiTraceScope(SMI_TRACE& trace, uint32_t mask) : trace_(trace), steps_(trace.isOn(mask)) { trace_.depth_ += steps_; }
+  ~SmiTraceScope() { trace_.depth_ -= steps_; }
+  SmiTraceScope(const SmiTraceScope&) = delete;
+  SmiTraceScope& operator=(const SmiTraceScope&) = delete;
+
+ private:
+  SMI_TRACE& trace_;
+  const int steps_;
+};
+
+}  // namespace kx
