@@ -13,7 +13,6 @@
 #include <thread>
 #include <vector>
 
-#include "features/network/transport/errors.h"
 #include "features/network/transport/message.h"
 #include "features/network/transport/properties.h"
 #include "features/network/transport/trace.h"
@@ -23,6 +22,7 @@ namespace kx {
 
 class DKX_Connection;  // features/network/connection
 class ObSession;       // runtime/objmgr
+class SmiBacklog;
 class SMI_CONNECTION;
 class SMI_LISTENER;
 
@@ -65,6 +65,7 @@ struct SmiLimits {
   static constexpr uint32_t before_login = 64 << 10;     // bytes of a message
   static constexpr uint32_t default_message = 16 << 20;  // the property MaxMessage
   static constexpr uint32_t requests = 1000;             // received and not done with
+  static constexpr uint32_t default_connections = 1000;  // the property MaxConnections
   static constexpr uint32_t login_seconds = 30, send_seconds = 60;
 };
 
@@ -94,44 +95,64 @@ class SMI_CONNECTION : public std::enable_shared_from_this<SMI_CONNECTION> {
   SmiError waitForReply(uint32_t sequence, MessagePtr& reply);
   void setReplyWaiter(std::shared_ptr<SMI_REPLY_WAITER>);
 
+  // Somebody has sent a request and waits for the reply by other means than waitForReply().
+  void expectReply();
+
   // The peer has logged in: its messages may now be as long as MaxMessage says.
-  void admit();
+  void admit() { admitted_ = true; }
   void stopAccepting() { accepting_ = false; }  // refuses requests; replies still come through
   bool isAccepting() const { return accepting_; }
-  std::shared_ptr<SMI_SERVICE> getService(uint8_t id = session_service_id) const;
-  void setService(uint8_t id, std::shared_ptr<SMI_SERVICE>);
+  bool isLocal() const { return local_; }  // connected with itself, by the driver "Local"
+  std::shared_ptr<SMI_SERVICE> getService(uint8_t number = session_service_id) const;
+  void setService(uint8_t number, std::shared_ptr<SMI_SERVICE>);
 
-  void disconnect();         // from any thread
-  void waitForDisconnect();  // the same, until nothing of the link is at work any more
+  // These end the link on purpose, from any thread, and tell no service. Whoever ends that of an accepted connection
+  // calls close() in the end.
+  void disconnect();
+  void waitForDisconnect();  // and for its reading thread
   // Disconnects, gives the services up and leaves the listener. The connection can't be used again.
   void close();
 
-  // ---- For the listener and the drivers of this process
+  // ---- For the listener
 
-  bool attachDriver(std::shared_ptr<SMI_DRIVER_CONNECTION>);
-  SmiError processMessage(const MessagePtr&);
-  uint32_t idleMilliseconds() const;
+  bool attachDriver(std::shared_ptr<SMI_DRIVER_CONNECTION>);  // false: there is no further thread
+  void refuse(uint32_t reason);                               // is all that the peer will hear
   bool isAdmitted() const { return admitted_; }
   bool isIdle() const;  // every service is
+  uint32_t idleMilliseconds() const;
   void forceDisconnect(std::u16string_view requester = {});
 
  private:
-  void readMessages();
-  void linkIsDown();
-  void replyWithError(const SMIMSG& request, const SmiError&);
-  std::shared_ptr<SMI_DRIVER_CONNECTION> driver() const;
+  using Driver = std::shared_ptr<SMI_DRIVER_CONNECTION>;
+  void readMessages(const Driver&, SmiBacklog&);
+  SmiError processMessage(const MessagePtr&);
+  void replyWithError(uint32_t sequence, const SmiError&);
+  void linkIsDown(const Driver&);
+  void end(bool wait);
+  SmiError failed(SmiError);  // which it traces
+  Driver driver() const;
+  std::shared_ptr<SmiBacklog> backlog() const;
+  std::shared_ptr<SMI_REPLY_WAITER> replyWaiter() const;
+  std::vector<std::shared_ptr<SMI_SERVICE>> services() const;
 
-  mutable std::mutex mutex_;  // guards the next five
-  std::shared_ptr<SMI_DRIVER_CONNECTION> driver_;
+  mutable std::mutex mutex_;  // guards the next six
+  Driver driver_;
+  std::shared_ptr<SmiBacklog> backlog_;                 // of this link
   std::vector<std::shared_ptr<SMI_SERVICE>> services_;  // by number
   std::shared_ptr<SMI_REPLY_WAITER> waiter_;
   std::jthread reader_;
   bool closed_ = false;
   std::mutex sending_;
-  const std::shared_ptr<SmiBacklog> backlog_;
-  std::atomic<bool> accepting_{true}, admitted_{false};
-  std::atomic<uint32_t> last_activity_;
+  std::atomic<bool> accepting_{true}, admitted_{false}, local_{false};
+  std::atomic<uint32_t> refusal_, last_activity_;
+  uint32_t longest_message_ = SmiLimits::default_message;
 };
+
+SmiError smi_driver_error(const SMI_DRIVER_ERROR&);
+// The failure that a reply reports if no service has written it: the peer is busy or shutting down, for example.
+SmiError smi_reply_error(const SMIMSG& reply);
+// Waits for the thread's end; if it is the calling one, the next caller does.
+void smi_end_thread(std::jthread);
 
 class SMI_LISTENER : public std::enable_shared_from_this<SMI_LISTENER> {
  public:
@@ -149,7 +170,7 @@ class SMI_LISTENER : public std::enable_shared_from_this<SMI_LISTENER> {
 
   SmiError startListening();
   void stopListening();
-  std::u16string getAddress() const;  // "127.0.0.1:4711"
+  std::u16string getAddress() const;  // "127.0.0.1:4711"; empty unless it listens
   std::vector<std::shared_ptr<SMI_CONNECTION>> connections() const;
   std::shared_ptr<SMI_CONNECTION> findConnection(uint32_t id) const;
   void closeAllConnections();  // in order; waits until the last one has gone
@@ -157,13 +178,15 @@ class SMI_LISTENER : public std::enable_shared_from_this<SMI_LISTENER> {
   void closeConnection(SMI_CONNECTION&);  // by the connection that closes
 
  private:
-  void acceptPeers();
+  void acceptPeers(SMI_DRIVER_LISTENER&);
   void watch(std::stop_token);
 
   mutable std::mutex mutex_;  // guards the next two
   std::vector<std::shared_ptr<SMI_CONNECTION>> connections_;
   std::shared_ptr<SMI_DRIVER_LISTENER> driver_;
   std::condition_variable_any changed_;
+  size_t most_connections_ = 0;
+  uint32_t idle_time_ = 0;  // milliseconds; 0: any
   std::jthread accepting_, watching_;
 };
 
@@ -189,6 +212,8 @@ class SMI_SERVICE_MANAGER {
     SMI_LISTENER_ENTRY listener = nullptr;
   };
   Transport* find(std::u16string_view name);
+  template <class Entry>
+  Entry entry(std::u16string name, Entry Transport::*member, const char* prefix);
 
   std::recursive_mutex mutex_;  // guards all
   std::vector<Transport> transports_;

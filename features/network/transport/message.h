@@ -25,9 +25,6 @@ namespace kx {
 class SMIMSG;
 using MessagePtr = std::shared_ptr<SMIMSG>;
 
-// Requests that were received and are not done with yet. Their connection reads no further when there are too many.
-class SmiBacklog;
-
 class SMIMSG {
  public:
   static constexpr size_t header_size = 18;
@@ -76,7 +73,7 @@ class SMIMSG {
   void replaceULong(size_t place, uint32_t v);
   void cutBack(size_t size) { bytes_.resize(size); }  // forgets what was written since size() was this
 
-  std::shared_ptr<SmiBacklog> backlog;  // of a received request
+  std::shared_ptr<void> ticket;  // a received request counts as its connection's work until the message ends
 
  private:
   template <class Number>

@@ -1,6 +1,9 @@
 // What configures a connection: names and texts. Letter case doesn't matter in names.
 #pragma once
+#include <functional>
+#include <list>
 #include <mutex>
+#include <optional>
 #include <string>
 #include <utility>
 #include <vector>
@@ -12,11 +15,14 @@ namespace kx {
 
 class SMI_TRACE;
 
+// Reads `Name=value, Other='its value'`. False for a wrong text; `found` has then got what stands before the fault.
+bool parse_settings(std::u16string_view, const std::function<void(std::u16string_view name, const TextToken&)>& found);
+
 // Its owner's threads may all use it.
 class SmiProperties final : public SMI_SETTINGS {
  public:
   SmiProperties() = default;
-  SmiProperties(const SmiProperties&);
+  SmiProperties(const SmiProperties&) = delete;
 
   std::optional<std::u16string> find(std::u16string_view name) const;
   std::u16string getString(std::u16string_view name) const { return find(name).value_or(u""); }
@@ -36,10 +42,9 @@ class SmiProperties final : public SMI_SETTINGS {
   using Pair = std::pair<std::u16string, std::u16string>;
   const Pair* at(std::u16string_view name) const;
   void put(std::u16string_view name, std::optional<std::u16string_view> value);
-  bool parse(std::u16string_view settings, bool remove);
 
   mutable std::mutex mutex_;
-  std::vector<Pair> pairs_;  // in the order in which they were first set
+  std::list<Pair> pairs_;  // in the order in which they were first set
 };
 
 }  // namespace kx

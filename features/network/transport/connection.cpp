@@ -1,0 +1,434 @@
+// One end of a conversation: sending, the thread that reads, and the way to the end.
+#include "features/network/transport/connection.h"
+
+#include "platform/thread/thread.h"
+
+namespace kx {
+namespace {
+
+// clang-format off
+enum TraceLine {
+  line_add_ref = 26300, line_release = 26301, line_sent = 26302, line_read = 26304, line_error = 26308,
+  line_send = 26309, line_wait = 26312, line_reply = 26313, line_process = 26314, line_connect = 26315,
+  line_disconnect = 26316, line_wait_for_disconnect = 26317
+};
+// clang-format on
+constexpr std::u16string_view begins = u"...";
+
+std::u16string_view outcome(uint32_t code) { return int32_t(code) < 0 ? u"FAILED" : u"SUCCEEDED"; }
+
+// Replies for threads that have no session whose queue could take them.
+class PendingReplies final : public SMI_REPLY_WAITER {
+ public:
+  void expectReply(uint32_t sequence) override {
+    const std::lock_guard lock(mutex_);
+    waits_[sequence];
+  }
+  void dropReply(uint32_t sequence) override {
+    const std::lock_guard lock(mutex_);
+    waits_.erase(sequence);
+  }
+  void deliverReply(uint32_t sequence, bool more, const MessagePtr& message) override {
+    const std::lock_guard lock(mutex_);
+    const auto found = waits_.find(sequence);
+    if (found == waits_.end()) return;
+    found->second.replies.push_back(message);
+    found->second.ended = !more;
+    changed_.notify_all();
+  }
+  uint32_t waitForReply(uint32_t sequence, MessagePtr& reply) override {
+    reply = nullptr;
+    std::unique_lock lock(mutex_);
+    const auto found = waits_.find(sequence);
+    if (found == waits_.end()) return smi_failed;
+    Wait& wait = found->second;
+    changed_.wait(lock, [&] { return !wait.replies.empty() || wait.ended; });
+    if (!wait.replies.empty()) reply = std::move(wait.replies.front()), wait.replies.pop_front();
+    if (wait.ended && wait.replies.empty()) waits_.erase(found);
+    return reply ? smi_done : smi_wait_aborted;
+  }
+  void abortWaits() override {
+    const std::lock_guard lock(mutex_);
+    for (auto& [sequence, wait] : waits_) wait.ended = true;
+    changed_.notify_all();
+  }
+
+ private:
+  struct Wait {
+    std::deque<MessagePtr> replies;
+    bool ended = false;  // no more will come
+  };
+  std::mutex mutex_;
+  std::condition_variable changed_;
+  std::map<uint32_t, Wait> waits_;
+};
+
+class Incoming final : public SMI_INCOMING {
+ public:
+  explicit Incoming(size_t most) : most_(most) {}
+  uint8_t* add(size_t size) override {
+    if (size > most_ - bytes.size()) return nullptr;
+    bytes.resize(bytes.size() + size);
+    return bytes.data() + bytes.size() - size;
+  }
+  std::vector<uint8_t> bytes;
+
+ private:
+  const size_t most_;
+};
+
+}  // namespace
+
+// What was received and isn't done with yet. The reading thread waits here while it is too much. Only while this end
+// waits for a reply itself it reads on, since the reply may stand behind requests; but not for ever.
+class SmiBacklog : public std::enable_shared_from_this<SmiBacklog> {
+ public:
+  std::shared_ptr<void> ticket(size_t size) {
+    const std::lock_guard lock(mutex_);
+    ++requests_, bytes_ += size;
+    return std::shared_ptr<void>(nullptr, [self = shared_from_this(), size](void*) {
+      const std::lock_guard lock(self->mutex_);
+      --self->requests_, self->bytes_ -= size;
+      self->changed_.notify_all();
+    });
+  }
+  bool waitForRoom(size_t most_bytes) {
+    std::unique_lock lock(mutex_);
+    const auto below = [&](size_t times) {
+      return requests_ < SmiLimits::requests * times && bytes_ < most_bytes * times;
+    };
+    changed_.wait(lock, [&] { return ended_ || awaited_ > 0 || below(1); });
+    return !ended_ && below(awaited_ > 0 ? patience : 1);
+  }
+  void awaited(int change) {
+    const std::lock_guard lock(mutex_);
+    awaited_ = std::max(awaited_ + change, 0);
+    changed_.notify_all();
+  }
+  void end() {
+    const std::lock_guard lock(mutex_);
+    ended_ = true;
+    changed_.notify_all();
+  }
+
+ private:
+  static constexpr size_t patience = 10;
+  std::mutex mutex_;
+  std::condition_variable changed_;
+  size_t requests_ = 0, bytes_ = 0;
+  int awaited_ = 0;
+  bool ended_ = false;
+};
+
+// A thread can't wait for its own end: the next one that ends or waits does it.
+void smi_end_thread(std::jthread thread) {
+  static std::mutex mutex;
+  static std::vector<std::jthread> ended;
+  std::vector<std::jthread> others;
+  const std::lock_guard lock(mutex);
+  for (std::jthread& other : ended)
+    if (other.get_id() != std::this_thread::get_id()) others.push_back(std::move(other));
+  std::erase_if(ended, [](const std::jthread& other) { return !other.joinable(); });
+  if (thread.get_id() == std::this_thread::get_id()) ended.push_back(std::move(thread));
+}
+
+SmiError smi_driver_error(const SMI_DRIVER_ERROR& error) {
+  constexpr uint32_t codes[] = {smi_failed,    smi_busy,          smi_not_found,    smi_shutting_down,
+                                smi_cut_short, smi_not_connected, smi_communication};
+  return smi_error(codes[size_t(error.reason) < std::size(codes) ? error.reason : 0], error.text);
+}
+
+SmiError smi_reply_error(const SMIMSG& reply) {
+  SMIMSG::Header header;
+  if (const uint32_t reason = reply.readHeader(header)) return smi_error(smi_bad_header, reason);
+  if (header.service != SMIMSG::no_service) return {};
+  SMIMSG_READER reader(reply.bytes().subspan(SMIMSG::header_size));
+  const uint32_t code = reader.readULong();
+  const std::u16string text = reader.readText();
+  if (reader.failed()) return smi_read_error(reader.error());
+  SmiError error = smi_error(int32_t(code) < 0 ? code : uint32_t(smi_internal));
+  if (!text.empty()) error.text = text;
+  return error;
+}
+
+// ---- Life
+
+static uint32_t new_connection_id() {
+  static std::atomic<uint32_t> last{0};
+  return ++last;
+}
+
+SMI_CONNECTION::SMI_CONNECTION(std::shared_ptr<SmiProperties> properties, std::shared_ptr<SMI_TRACE> trace,
+                               std::shared_ptr<SMI_LISTENER> listener)
+    : id(new_connection_id()), properties(std::move(properties)), trace(std::move(trace)),
+      listener(std::move(listener)), backlog_(std::make_shared<SmiBacklog>()),
+      waiter_(std::make_shared<PendingReplies>()), refusal_(smi_shutting_down), last_activity_(tick_count()) {
+  this->trace->traceMessage(SMI_TRACE::ref_count, line_add_ref, u"SMI_CONNECTION", id, 1);
+}
+
+SMI_CONNECTION::~SMI_CONNECTION() {
+  close();
+  trace->traceMessage(SMI_TRACE::ref_count, line_release, u"SMI_CONNECTION", id, 0);
+}
+
+SMI_CONNECTION::Driver SMI_CONNECTION::driver() const {
+  const std::lock_guard lock(mutex_);
+  return driver_;
+}
+
+SmiError SMI_CONNECTION::failed(SmiError error) {
+  if (error.failed()) trace->traceMessage(SMI_TRACE::any, line_error, id, error.text, error.code);
+  return error;
+}
+
+SmiError SMI_CONNECTION::connect() {
+  const std::u16string name = properties->getString(u"__DriverName"), location = properties->getString(u"__Location"),
+                       application = properties->getString(u"__ApplicationName");
+  const auto report = [&](std::u16string_view result, uint32_t code) {
+    trace->traceMessage(SMI_TRACE::smi_calls, line_connect, id, location, application, name, result, code);
+  };
+  report(begins, 0);
+  properties->trace(*trace);
+  waitForDisconnect();
+  SmiError error;
+  if (same_name(name, u"Local")) {
+    local_ = true;
+    accepting_ = true;
+  } else {
+    std::shared_ptr<SMI_DRIVER_CONNECTION> made;
+    error = smi_get_service_manager().getConnectionDriver(*properties, made);
+    SMI_DRIVER_ERROR reason;
+    if (!error.failed() && !made->connect({location.c_str(), application.c_str()}, reason))
+      error = smi_driver_error(reason);
+    if (!error.failed() && !attachDriver(std::move(made))) error = smi_error(smi_no_memory, u"thread");
+  }
+  report(outcome(error.code), error.code);
+  return failed(std::move(error));
+}
+
+bool SMI_CONNECTION::attachDriver(Driver made) {
+  const std::lock_guard lock(mutex_);
+  driver_ = std::move(made);
+  backlog_ = std::make_shared<SmiBacklog>();
+  longest_message_ = uint32_t(
+      std::max<int32_t>(properties->getLong(u"MaxMessage", SmiLimits::default_message), SmiLimits::before_login));
+  accepting_ = refusal_ == smi_shutting_down;
+  try {
+    reader_ = start_thread("connection",
+                           [self = shared_from_this(), link = driver_, backlog = backlog_](std::stop_token) mutable {
+                             self->readMessages(link, *backlog);
+                             link.reset(), self.reset();
+                           });
+    return true;
+  } catch (const std::system_error&) {
+    driver_ = nullptr;
+    return false;
+  }
+}
+
+// ---- Sending
+
+SmiError SMI_CONNECTION::send(const SMIMSG& message, bool synchronous) {
+  SMIMSG::Header header;
+  if (const uint32_t reason = message.readHeader(header)) return failed(smi_error(smi_bad_header, reason));
+  const auto report = [&](std::u16string_view result, uint32_t code) {
+    trace->traceMessage(SMI_TRACE::smi_calls, line_send, id, header.reply ? u"Reply " : u"", header.sequence,
+                        header.sequence, synchronous ? u"Synchronous" : u"Asynchronous", result, code);
+  };
+  report(begins, 0);
+  const Driver link = driver();
+  if (!link && !local_) return failed(smi_error(smi_not_connected));
+  const std::shared_ptr<SMI_REPLY_WAITER> waiter = replyWaiter();
+  if (synchronous) waiter->expectReply(header.sequence), expectReply();
+  SmiError error;
+  if (local_) {
+    const auto bytes = message.bytes();
+    (void)processMessage(std::make_shared<SMIMSG>(std::vector(bytes.begin(), bytes.end())));
+  } else {
+    const std::lock_guard lock(sending_);
+    SMI_DRIVER_ERROR reason;
+    if (!link->send(message.bytes().data(), message.size(), reason)) error = smi_driver_error(reason);
+  }
+  if (error.failed()) {
+    if (synchronous) waiter->dropReply(header.sequence);
+  } else {
+    ++statistics.messages_sent, statistics.bytes_sent += message.size();
+    trace->traceMessage(SMI_TRACE::send_count, line_sent, uint32_t(message.size()), uint32_t(::gettid()));
+  }
+  last_activity_ = tick_count();
+  report(outcome(error.code), error.code);
+  return failed(std::move(error));
+}
+
+SmiError SMI_CONNECTION::waitForReply(uint32_t sequence, MessagePtr& reply) {
+  trace->traceMessage(SMI_TRACE::smi_calls, line_wait, id, sequence);
+  const uint32_t code = replyWaiter()->waitForReply(sequence, reply);
+  trace->traceMessage(SMI_TRACE::smi_calls, line_reply, id, sequence, sequence, outcome(code), code);
+  if (int32_t(code) < 0) return failed(smi_error(code == smi_wait_aborted ? uint32_t(smi_aborted) : code));
+  return reply ? failed(smi_reply_error(*reply)) : SmiError{};
+}
+
+void SMI_CONNECTION::expectReply() { backlog()->awaited(1); }
+
+void SMI_CONNECTION::setReplyWaiter(std::shared_ptr<SMI_REPLY_WAITER> waiter) {
+  const std::lock_guard lock(mutex_);
+  waiter_ = std::move(waiter);
+}
+
+std::shared_ptr<SMI_REPLY_WAITER> SMI_CONNECTION::replyWaiter() const {
+  const std::lock_guard lock(mutex_);
+  return waiter_;
+}
+
+std::shared_ptr<SmiBacklog> SMI_CONNECTION::backlog() const {
+  const std::lock_guard lock(mutex_);
+  return backlog_;
+}
+
+// ---- Receiving
+
+void SMI_CONNECTION::readMessages(const Driver& link, SmiBacklog& backlog) {
+  bool good = true;
+  while (good && backlog.waitForRoom(longest_message_)) {
+    Incoming incoming(listener && !admitted_ ? uint32_t(SmiLimits::before_login) : longest_message_);
+    SMI_DRIVER_ERROR reason;
+    if (!link->receive(incoming, reason)) {
+      if (reason.reason) (void)failed(smi_driver_error(reason));
+      break;
+    }
+    ++statistics.messages_received, statistics.bytes_received += incoming.bytes.size();
+    trace->traceMessage(SMI_TRACE::recv_count, line_read, uint32_t(incoming.bytes.size()), uint32_t(::gettid()));
+    const auto message = std::make_shared<SMIMSG>(std::move(incoming.bytes));
+    SMIMSG::Header header;
+    if (!message->readHeader(header) && !header.reply) message->ticket = backlog.ticket(message->size());
+    const uint32_t code = processMessage(message).code;
+    // Where the message after a damaged one begins is anybody's guess.
+    good = code != smi_bad_header && code != smi_busy;
+  }
+  link->disconnect();
+  linkIsDown(link);
+}
+
+SmiError SMI_CONNECTION::processMessage(const MessagePtr& message) {
+  SMIMSG::Header header;
+  SmiError error;
+  if (const uint32_t reason = message->readHeader(header)) {
+    error = smi_error(smi_bad_header, reason);
+  } else if (header.reply) {
+    replyWaiter()->deliverReply(header.sequence, header.more, message);
+    if (!header.more) backlog()->awaited(-1);
+  } else if (!accepting_) {
+    error = smi_error(refusal_.load(), u"");
+  } else if (const std::shared_ptr<SMI_SERVICE> service = getService(header.service)) {
+    error = service->handleRequest(message);
+  }
+  trace->traceMessage(SMI_TRACE::smi_calls, line_process, id, header.reply ? u"reply" : u"request", header.sequence,
+                      header.service, header.sequence, outcome(error.code), error.code);
+  if (error.failed() && !header.reply && header.sequence) replyWithError(header.sequence, error);
+  last_activity_ = tick_count();
+  return failed(std::move(error));
+}
+
+void SMI_CONNECTION::replyWithError(uint32_t sequence, const SmiError& error) {
+  SMIMSG reply;
+  reply.initReply(SMIMSG::no_service, false, sequence);
+  reply.writeULong(error.code);
+  reply.writeString(error.text);
+  (void)send(reply);
+}
+
+// ---- Services
+
+std::shared_ptr<SMI_SERVICE> SMI_CONNECTION::getService(uint8_t number) const {
+  const std::lock_guard lock(mutex_);
+  return number < services_.size() ? services_[number] : nullptr;
+}
+
+void SMI_CONNECTION::setService(uint8_t number, std::shared_ptr<SMI_SERVICE> service) {
+  const std::lock_guard lock(mutex_);
+  services_.resize(std::max<size_t>(services_.size(), number + 1u));
+  services_[number] = std::move(service);
+}
+
+std::vector<std::shared_ptr<SMI_SERVICE>> SMI_CONNECTION::services() const {
+  const std::lock_guard lock(mutex_);
+  std::vector<std::shared_ptr<SMI_SERVICE>> all = services_;
+  std::erase(all, nullptr);
+  return all;
+}
+
+uint32_t SMI_CONNECTION::idleMilliseconds() const { return tick_count() - last_activity_; }
+
+bool SMI_CONNECTION::isIdle() const {
+  return std::ranges::all_of(services(), [](const auto& service) { return service->isIdle(); });
+}
+
+void SMI_CONNECTION::refuse(uint32_t reason) {
+  refusal_ = reason;
+  accepting_ = false;
+}
+
+void SMI_CONNECTION::forceDisconnect(std::u16string_view requester) {
+  accepting_ = false;
+  for (const auto& service : services()) service->forceDisconnect(requester);
+}
+
+// ---- The end
+
+// On the reading thread. If this end hasn't ended the link itself, its services are told.
+void SMI_CONNECTION::linkIsDown(const Driver& link) {
+  {
+    const std::lock_guard lock(mutex_);
+    if (driver_ != link) return;
+    driver_ = nullptr;
+  }
+  accepting_ = false;
+  replyWaiter()->abortWaits();
+  bool more_to_do = false;
+  for (const auto& service : services()) more_to_do |= service->onDisconnected();
+  if (!more_to_do && listener) close();
+}
+
+void SMI_CONNECTION::end(bool wait) {
+  std::shared_ptr<SMI_DRIVER_CONNECTION> link;
+  std::jthread reader;
+  std::shared_ptr<SmiBacklog> backlog;
+  {
+    const std::lock_guard lock(mutex_);
+    link = std::move(driver_);
+    backlog = backlog_;
+    if (wait) reader = std::move(reader_);
+  }
+  local_ = false;
+  backlog->end();
+  if (link) link->disconnect();
+  if (link) replyWaiter()->abortWaits();
+  if (reader.joinable()) smi_end_thread(std::move(reader));
+}
+
+void SMI_CONNECTION::disconnect() {
+  trace->traceMessage(SMI_TRACE::smi_calls, line_disconnect, id, begins, 0);
+  end(false);
+}
+
+void SMI_CONNECTION::waitForDisconnect() {
+  trace->traceMessage(SMI_TRACE::smi_calls, line_wait_for_disconnect, id, begins, 0);
+  end(true);
+}
+
+void SMI_CONNECTION::close() {
+  {
+    const std::lock_guard lock(mutex_);
+    if (std::exchange(closed_, true)) return;
+  }
+  end(true);
+  std::vector<std::shared_ptr<SMI_SERVICE>> services;
+  {
+    const std::lock_guard lock(mutex_);
+    services.swap(services_);
+  }
+  services.clear();
+  if (listener) listener->closeConnection(*this);
+}
+
+}  // namespace kx

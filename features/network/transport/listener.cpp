@@ -1,0 +1,138 @@
+// Waiting for peers, and looking after their connections until the server ends.
+#include <algorithm>
+
+#include "features/network/transport/connection.h"
+#include "platform/thread/thread.h"
+
+namespace kx {
+namespace {
+
+// clang-format off
+enum TraceLine {
+  line_closing = 26310, line_error = 26318, line_start = 26319, line_stop = 26320, line_open = 26321, line_close = 26323
+};
+// clang-format on
+constexpr std::chrono::seconds scan_interval{5};  // for connections that are idle or don't log in
+constexpr std::chrono::seconds patience{10};      // with sessions that are to end
+
+}  // namespace
+
+SMI_LISTENER::~SMI_LISTENER() { stopListening(); }
+
+SmiError SMI_LISTENER::startListening() {
+  const std::u16string name = properties->getString(u"__DriverName"), location = properties->getString(u"__Location"),
+                       application = properties->getString(u"__ApplicationName");
+  properties->trace(*trace);
+  std::shared_ptr<SMI_DRIVER_LISTENER> made;
+  SmiError error =
+      driver_ ? smi_error(smi_already_listening) : smi_get_service_manager().getListenerDriver(*properties, made);
+  SMI_DRIVER_ERROR reason;
+  if (!error.failed() && !made->startListening({location.c_str(), application.c_str()}, reason))
+    error = smi_driver_error(reason);
+  trace->traceMessage(SMI_TRACE::smi_calls, line_start, 0, location, application, name,
+                      error.failed() ? u"FAILED" : u"SUCCEEDED", error.code);
+  if (error.failed()) {
+    trace->traceMessage(SMI_TRACE::any, line_error, 0, error.text, error.code);
+    return error;
+  }
+  most_connections_ = size_t(std::max(properties->getLong(u"MaxConnections", SmiLimits::default_connections), 1));
+  idle_time_ = uint32_t(std::max(properties->getLong(u"IdleTimeOut", 0), 0)) * 1000;
+  driver_ = made;
+  accepting_ = start_thread("listener", [this, made](std::stop_token) { acceptPeers(*made); });
+  watching_ = start_thread("watcher", [this](std::stop_token stop) { watch(stop); });
+  return error;
+}
+
+void SMI_LISTENER::stopListening() {
+  std::shared_ptr<SMI_DRIVER_LISTENER> driver;
+  {
+    const std::lock_guard lock(mutex_);
+    driver.swap(driver_);
+  }
+  if (!driver) return;
+  trace->traceMessage(SMI_TRACE::smi_calls, line_stop, 0, u"...", 0);
+  driver->stopListening();
+  accepting_.join();
+  watching_ = {};
+}
+
+std::u16string SMI_LISTENER::getAddress() const {
+  const std::lock_guard lock(mutex_);
+  return driver_ ? driver_->getAddress() : u"";
+}
+
+// One that comes when there are enough hears so, as long as not too many do.
+void SMI_LISTENER::acceptPeers(SMI_DRIVER_LISTENER& driver) {
+  constexpr size_t more = 100;
+  while (std::shared_ptr<SMI_DRIVER_CONNECTION> peer{driver.accept()}) {
+    const size_t open = connections().size();
+    if (open >= most_connections_ + more) continue;
+    const auto connection = smi_get_service_manager().createConnection(properties, trace, shared_from_this());
+    if (open >= most_connections_) connection->refuse(smi_busy);
+    {
+      const std::lock_guard lock(mutex_);
+      connections_.push_back(connection);
+    }
+    const bool attached = connection->attachDriver(std::move(peer));
+    if (attached) ++statistics.connections_opened;
+    else connection->close();
+    trace->traceMessage(SMI_TRACE::smi_calls, line_open, 0, connection->id, uint32_t(open + 1),
+                        attached ? u"SUCCEEDED" : u"FAILED", attached ? smi_done : smi_no_memory);
+  }
+}
+
+std::vector<std::shared_ptr<SMI_CONNECTION>> SMI_LISTENER::connections() const {
+  const std::lock_guard lock(mutex_);
+  return connections_;
+}
+
+std::shared_ptr<SMI_CONNECTION> SMI_LISTENER::findConnection(uint32_t id) const {
+  const std::lock_guard lock(mutex_);
+  const auto found = std::ranges::find(connections_, id, [](const auto& connection) { return connection->id; });
+  return found == connections_.end() ? nullptr : *found;
+}
+
+void SMI_LISTENER::closeConnection(SMI_CONNECTION& connection) {
+  std::shared_ptr<SMI_CONNECTION> last;  // which must not end under the lock
+  const std::lock_guard lock(mutex_);
+  const auto found = std::ranges::find(connections_, &connection, [](const auto& c) { return c.get(); });
+  if (found == connections_.end()) return;
+  last = std::move(*found);
+  connections_.erase(found);
+  changed_.notify_all();
+}
+
+// Whoever doesn't log in, and whoever has been idle for too long, has to go.
+void SMI_LISTENER::watch(std::stop_token stop) {
+  std::mutex nothing;
+  std::condition_variable_any pause;
+  std::unique_lock lock(nothing);
+  while (!pause.wait_for(lock, stop, scan_interval, [&] { return stop.stop_requested(); })) {
+    for (const auto& connection : connections()) {
+      const uint32_t idle = connection->idleMilliseconds();
+      if (!connection->isAdmitted()) {
+        if (idle > SmiLimits::login_seconds * 1000 && connection->isIdle()) connection->close();
+      } else if (idle_time_ && idle > idle_time_ && connection->isIdle()) {
+        connection->forceDisconnect();
+      }
+    }
+  }
+}
+
+void SMI_LISTENER::closeAllConnections() {
+  trace->traceMessage(SMI_TRACE::smi_calls, line_close, 0, u"...", 0);
+  for (const auto& connection : connections()) connection->stopAccepting();
+  for (const auto& connection : connections()) {
+    trace->traceMessage(SMI_TRACE::smi_calls, line_closing, 0, connection->id);
+    if (connection->isAdmitted()) connection->forceDisconnect();
+    else connection->close();
+  }
+  std::unique_lock lock(mutex_);
+  const bool gone = changed_.wait_for(lock, patience, [this] { return connections_.empty(); });
+  lock.unlock();
+  if (!gone)
+    for (const auto& connection : connections()) connection->close();
+  trace->traceMessage(SMI_TRACE::smi_calls, line_close, 0, u"SUCCEEDED", 0);
+}
+
+}  // namespace kx

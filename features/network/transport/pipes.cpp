@@ -1,0 +1,199 @@
+// The transport "NamedPipes": sockets in the file system, for programs of one machine.
+//
+// Everything that passes is a block: 24 bytes that tell what it is, then, in a data block, a message. Whoever wants to
+// end the connection asks the other end, which answers when it isn't sending any more.
+//
+//   0  u32  bytes that follow; 0 in a control block     12  u32  token of a request to disconnect; its answer repeats
+//   it 4  u32  1 data, 0 control                           16  u32  0 8  u32  1 request to disconnect, 2 its answer 20
+//   u32  0                                  (low bytes first)
+//
+// Pipes lie in a folder that is the user's own. With the property PipeFolder at both ends they lie there, and whoever
+// may use that folder may connect.
+#include <fcntl.h>
+#include <sys/socket.h>
+#include <sys/stat.h>
+#include <sys/un.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <filesystem>
+
+#include "features/network/transport/sockets.h"
+#include "platform/text/text.h"
+#include "platform/thread/thread.h"
+
+namespace kx {
+namespace {
+
+struct Block {
+  uint32_t size = 0, type = 0, control = 0, token = 0, unused[2] = {};
+  enum : uint32_t { is_data = 1, ask = 1, answer = 2 };
+};
+static_assert(sizeof(Block) == 24 && std::endian::native == std::endian::little);
+
+constexpr std::chrono::milliseconds patience{2000};  // with a peer that doesn't answer the request to disconnect
+
+// As clients of other machines would write it, and as people know it from error texts.
+std::u16string pipe_name(const SMI_ADDRESS& address) {
+  return u"\\\\" + (*address.location ? std::u16string(address.location) : u".") + u"\\PIPE\\" + address.service;
+}
+
+bool is_here(const SMI_ADDRESS& address) {
+  char host[256] = {};
+  ::gethostname(host, sizeof host - 1);
+  const std::u16string_view location = address.location;
+  return location.empty() || location == u"." || same_name(location, u"localhost") ||
+         same_name(location, to_utf16(host));
+}
+
+std::string own_folder() {
+  const char* const runtime = std::getenv("XDG_RUNTIME_DIR");
+  return (runtime && *runtime ? std::string(runtime) + "/kx" : "/tmp/kx-" + std::to_string(::geteuid())) + "/PIPE";
+}
+
+// Nobody else may have made it to receive our users' passwords.
+bool is_own(const std::string& folder) {
+  struct stat found;
+  return ::lstat(folder.c_str(), &found) != 0 || (found.st_uid == ::geteuid() && S_ISDIR(found.st_mode));
+}
+
+// False for a name that is none, or is too long.
+bool find_socket(const std::u16string& folder, const SMI_ADDRESS& address, sockaddr_un& found) {
+  const std::string name = to_utf8(address.service);
+  const std::string place = folder.empty() ? own_folder() : to_utf8(folder), path = place + "/" + name;
+  if (folder.empty() && !(is_own(place) && is_own(place.substr(0, place.rfind('/'))))) return false;
+  found = {.sun_family = AF_UNIX};
+  if (name.find('/') != name.npos || name == "." || name == ".." || path.size() >= sizeof found.sun_path) return false;
+  path.copy(found.sun_path, path.size());
+  return true;
+}
+
+class PipeConnection final : public SocketConnection {
+ public:
+  explicit PipeConnection(std::u16string folder) : folder_(std::move(folder)) {}
+  explicit PipeConnection(FileDescriptor connected) : SocketConnection(std::move(connected)) {}
+
+  bool connect(const SMI_ADDRESS& address, SMI_DRIVER_ERROR& error) override {
+    sockaddr_un path;
+    if (!has_service(address, error)) return false;
+    if (!is_here(address) || !find_socket(folder_, address, path))
+      return set_error(error, SMI_DRIVER_ERROR::not_found, pipe_name(address)), false;
+    socket_ = FileDescriptor(::socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0));
+    limit_waiting(socket_.get());
+    if (::connect(socket_.get(), reinterpret_cast<sockaddr*>(&path), sizeof path) == 0) return true;
+    if (errno == ENOENT || errno == ECONNREFUSED) set_error(error, SMI_DRIVER_ERROR::not_found, pipe_name(address));
+    else if (errno == EAGAIN) set_error(error, SMI_DRIVER_ERROR::busy, pipe_name(address));
+    else set_system_error(error, errno);
+    return false;
+  }
+
+  bool send(const uint8_t* message, size_t size, SMI_DRIVER_ERROR& error) override {
+    const std::lock_guard lock(sending_);
+    const Block head{.size = uint32_t(size), .type = Block::is_data};
+    return write({{&head, sizeof head}, {message, size}}, error);
+  }
+
+  bool receive(SMI_INCOMING& message, SMI_DRIVER_ERROR&) override {
+    reader_ = std::this_thread::get_id();
+    Block head;
+    if (!read(&head, sizeof head)) return over();
+    if (head.size && head.type == Block::is_data) return readInto(message, head.size) || over();
+    if (!head.size && !head.type && head.control == Block::ask) {
+      SMI_DRIVER_ERROR ignored;
+      const std::lock_guard lock(sending_);
+      left_ = true;
+      head.control = Block::answer;
+      write({{&head, sizeof head}}, ignored);
+    }
+    return over();  // an answer, or nothing that we know
+  }
+
+  void disconnect() override {
+    if (!left_.exchange(true) && waitForSender()) {
+      const bool wait = std::this_thread::get_id() != reader_;
+      const Block request{.control = Block::ask, .token = wait};
+      SMI_DRIVER_ERROR ignored;
+      const bool asked = write({{&request, sizeof request}}, ignored);
+      sending_.unlock();
+      if (asked && wait && reader_ != std::thread::id()) over_.wait(patience);
+    }
+    SocketConnection::disconnect();
+  }
+
+ private:
+  // A message that is on its way comes first, unless it gets stuck.
+  bool waitForSender() {
+    constexpr std::chrono::milliseconds step{10};
+    for (auto left = patience; !sending_.try_lock(); left -= step)
+      if (left <= step) return false;
+      else std::this_thread::sleep_for(step);
+    return true;
+  }
+  bool over() {
+    over_.set();
+    return false;
+  }
+
+  const std::u16string folder_;
+  std::mutex sending_;
+  std::atomic<std::thread::id> reader_{};
+  std::atomic<bool> left_{false};  // one end has asked to disconnect
+  Event over_;
+};
+
+class PipeListener final : public SocketListener {
+ public:
+  explicit PipeListener(std::u16string folder) : folder_(std::move(folder)) {}
+  ~PipeListener() override {
+    if (socket_) ::unlink(path_.sun_path);
+  }
+
+  bool startListening(const SMI_ADDRESS& address, SMI_DRIVER_ERROR& error) override {
+    if (!has_service(address, error)) return false;
+    if (!find_socket(folder_, address, path_))
+      return set_error(error, SMI_DRIVER_ERROR::not_found, pipe_name(address)), false;
+    std::error_code ignored;
+    const std::filesystem::path folder = std::filesystem::path(path_.sun_path).parent_path();
+    if (folder_.empty()) {
+      std::filesystem::create_directories(folder, ignored);
+      ::chmod(folder.c_str(), S_IRWXU);
+    }
+    const auto* const path = reinterpret_cast<const sockaddr*>(&path_);
+    FileDescriptor socket(::socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0));
+    // What a server that was killed has left behind can be taken over.
+    if (::connect(socket.get(), path, sizeof path_) != 0 && errno == ECONNREFUSED) ::unlink(path_.sun_path);
+    socket = FileDescriptor(::socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0));
+    if (::bind(socket.get(), path, sizeof path_) != 0 || ::listen(socket.get(), SOMAXCONN) != 0)
+      return set_system_error(error, errno), false;
+    if (!folder_.empty()) ::chmod(path_.sun_path, 0666);
+    socket_ = std::move(socket);
+    address_ = u"pipe:" + std::u16string(address.service);
+    return true;
+  }
+
+ private:
+  SMI_DRIVER_CONNECTION* serve(FileDescriptor socket) override {
+    ucred peer{};
+    socklen_t size = sizeof peer;
+    if (folder_.empty() && (::getsockopt(socket.get(), SOL_SOCKET, SO_PEERCRED, &peer, &size) != 0 ||
+                            (peer.uid != ::geteuid() && peer.uid != 0)))
+      return nullptr;
+    limit_waiting(socket.get());
+    return new PipeConnection(std::move(socket));
+  }
+
+  const std::u16string folder_;
+  sockaddr_un path_{};
+};
+
+std::u16string folder_of(const SMI_SETTINGS& settings) {
+  const char16_t* const folder = settings.getProperty(u"PipeFolder");
+  return folder ? folder : u"";
+}
+
+}  // namespace
+
+SMI_DRIVER_CONNECTION* get_pipe_connection(const SMI_SETTINGS& s) { return new PipeConnection(folder_of(s)); }
+SMI_DRIVER_LISTENER* get_pipe_listener(const SMI_SETTINGS& s) { return new PipeListener(folder_of(s)); }
+
+}  // namespace kx

@@ -1,0 +1,83 @@
+#include "features/network/transport/properties.h"
+
+#include "features/network/transport/trace.h"
+
+namespace kx {
+
+bool parse_settings(std::u16string_view text,
+                    const std::function<void(std::u16string_view name, const TextToken&)>& found) {
+  TextScanner scanner(text);
+  for (TextToken name = scanner.next(); name.kind != TextToken::end; name = scanner.next()) {
+    if (name.kind != TextToken::word || scanner.next().text != u"=") return false;
+    const TextToken value = scanner.next();
+    if (value.kind == TextToken::end || value.kind == TextToken::symbol) return false;
+    found(name.text, value);
+    const TextToken next = scanner.next();
+    if (next.kind == TextToken::end) return true;
+    if (next.text != u",") return false;
+  }
+  return true;
+}
+
+const SmiProperties::Pair* SmiProperties::at(std::u16string_view name) const {
+  const auto found = std::ranges::find_if(pairs_, [&](const Pair& pair) { return same_name(pair.first, name); });
+  return found == pairs_.end() ? nullptr : &*found;
+}
+
+std::optional<std::u16string> SmiProperties::find(std::u16string_view name) const {
+  const std::lock_guard lock(mutex_);
+  const Pair* const pair = at(name);
+  return pair ? std::optional(pair->second) : std::nullopt;
+}
+
+const char16_t* SmiProperties::getProperty(const char16_t* name) const {
+  const std::lock_guard lock(mutex_);
+  const Pair* const pair = at(name);
+  return pair ? pair->second.c_str() : nullptr;
+}
+
+int32_t SmiProperties::getLong(std::u16string_view name, int32_t otherwise) const {
+  const std::optional<std::u16string> text = find(name);
+  return text ? int32_t(std::clamp<int64_t>(parse_longlong(*text), INT32_MIN, INT32_MAX)) : otherwise;
+}
+
+void SmiProperties::put(std::u16string_view name, std::optional<std::u16string_view> value) {
+  if (!value) std::erase_if(pairs_, [&](const Pair& pair) { return same_name(pair.first, name); });
+  else if (const Pair* known = at(name)) const_cast<Pair*>(known)->second = *value;
+  else pairs_.emplace_back(name, *value);
+}
+
+void SmiProperties::set(std::u16string_view name, std::u16string_view value) {
+  const std::lock_guard lock(mutex_);
+  put(name, value);
+}
+
+bool SmiProperties::setList(std::u16string_view name, std::u16string_view value) {
+  const std::lock_guard lock(mutex_);
+  const std::u16string old = at(name) ? at(name)->second : u"";
+  parse_settings(old, [&](std::u16string_view setting, const TextToken&) { put(setting, std::nullopt); });
+  put(name, value);
+  return parse_settings(value, [&](std::u16string_view setting, const TextToken& v) { put(setting, v.text); });
+}
+
+void SmiProperties::trace(SMI_TRACE& trace) const {
+  constexpr int property_line = 26306;
+  if (!trace.isOn(SMI_TRACE::smi_properties)) return;
+  const std::lock_guard lock(mutex_);
+  for (const auto& [name, value] : pairs_)
+    trace.traceMessage(SMI_TRACE::smi_properties, property_line, name,
+                       same_name(name, u"__Password") ? std::u16string_view(u"***") : std::u16string_view(value));
+}
+
+std::vector<std::u16string> SmiProperties::getOrbArguments() const {
+  const std::lock_guard lock(mutex_);
+  std::vector<std::u16string> arguments;
+  for (const auto& [name, value] : pairs_) {
+    if (!same_name(std::u16string_view(name).substr(0, 3), u"ORB")) continue;
+    arguments.push_back(u"-ORB" + name.substr(3));
+    arguments.push_back(value);
+  }
+  return arguments;
+}
+
+}  // namespace kx

@@ -1,0 +1,231 @@
+#include "features/network/transport/sockets.h"
+
+#include <netdb.h>
+#include <netinet/in.h>
+#include <netinet/tcp.h>
+#include <poll.h>
+#include <sys/socket.h>
+#include <sys/uio.h>
+
+#include <cerrno>
+
+#include "features/network/transport/connection.h"
+#include "platform/text/text.h"
+
+namespace kx {
+namespace {
+
+constexpr size_t read_ahead = 4096;   // most messages come whole with one call
+constexpr size_t first_room = 65536;  // of a long message; doubled as it really arrives
+constexpr int alive_after = 60, alive_every = 10, alive_tries = 6;
+
+uint32_t big_endian(uint32_t v) { return __builtin_bswap32(v); }
+
+void set_option(int socket, int level, int option, int value) {
+  ::setsockopt(socket, level, option, &value, sizeof value);
+}
+
+void tune(int socket) {
+  limit_waiting(socket);
+  set_option(socket, IPPROTO_TCP, TCP_NODELAY, 1);
+  set_option(socket, SOL_SOCKET, SO_KEEPALIVE, 1);
+  set_option(socket, IPPROTO_TCP, TCP_KEEPIDLE, alive_after);
+  set_option(socket, IPPROTO_TCP, TCP_KEEPINTVL, alive_every);
+  set_option(socket, IPPROTO_TCP, TCP_KEEPCNT, alive_tries);
+}
+
+struct Addresses {
+  Addresses(const SMI_ADDRESS& address, int flags) {
+    const std::string host = *address.location ? to_utf8(address.location) : "localhost";
+    addrinfo hints{};
+    hints.ai_socktype = SOCK_STREAM;
+    hints.ai_flags = flags;
+    if (::getaddrinfo(host.c_str(), to_utf8(address.service).c_str(), &hints, &list) != 0) list = nullptr;
+  }
+  ~Addresses() {
+    if (list) ::freeaddrinfo(list);
+  }
+  Addresses(const Addresses&) = delete;
+  addrinfo* list = nullptr;
+};
+
+std::u16string server_name(const SMI_ADDRESS& address) {
+  return (*address.location ? std::u16string(address.location) : u"localhost") + u":" + address.service;
+}
+
+class TcpListener final : public SocketListener {
+ public:
+  bool startListening(const SMI_ADDRESS& given, SMI_DRIVER_ERROR& error) override {
+    if (!has_service(given, error)) return false;
+    const Addresses found(given, AI_PASSIVE);
+    if (!found.list) return set_error(error, SMI_DRIVER_ERROR::not_found, server_name(given)), false;
+    int failure = 0;
+    for (const addrinfo* a = found.list; a && !socket_; a = a->ai_next) {
+      FileDescriptor socket(::socket(a->ai_family, a->ai_socktype | SOCK_CLOEXEC, a->ai_protocol));
+      set_option(socket.get(), SOL_SOCKET, SO_REUSEADDR, 1);
+      if (::bind(socket.get(), a->ai_addr, a->ai_addrlen) == 0 && ::listen(socket.get(), SOMAXCONN) == 0)
+        socket_ = std::move(socket);
+      else failure = errno;
+    }
+    if (!socket_) return set_system_error(error, failure), false;
+    sockaddr_storage bound{};
+    socklen_t size = sizeof bound;
+    char host[NI_MAXHOST], port[NI_MAXSERV];
+    ::getsockname(socket_.get(), reinterpret_cast<sockaddr*>(&bound), &size);
+    ::getnameinfo(reinterpret_cast<sockaddr*>(&bound), size, host, sizeof host, port, sizeof port,
+                  NI_NUMERICHOST | NI_NUMERICSERV);
+    address_ = format_text(bound.ss_family == AF_INET6 ? u"[%s]:%s" : u"%s:%s", host, port);
+    return true;
+  }
+
+ private:
+  SMI_DRIVER_CONNECTION* serve(FileDescriptor socket) override {
+    tune(socket.get());
+    return new SocketConnection(std::move(socket));
+  }
+};
+
+}  // namespace
+
+void set_error(SMI_DRIVER_ERROR& error, SMI_DRIVER_ERROR::Reason reason, std::u16string_view text) {
+  error.reason = reason;
+  text = text.substr(0, std::size(error.text) - 1);
+  *std::ranges::copy(text, error.text).out = u'\0';
+}
+
+void set_system_error(SMI_DRIVER_ERROR& error, int number) {
+  char text[200];
+  set_error(error, SMI_DRIVER_ERROR::other, to_utf16(::strerror_r(number, text, sizeof text)));
+}
+
+void limit_waiting(int socket) {
+  const timeval time{.tv_sec = SmiLimits::send_seconds, .tv_usec = 0};
+  ::setsockopt(socket, SOL_SOCKET, SO_SNDTIMEO, &time, sizeof time);
+}
+
+SMI_DRIVER_CONNECTION* get_tcp_connection(const SMI_SETTINGS&) { return new SocketConnection; }
+SMI_DRIVER_LISTENER* get_tcp_listener(const SMI_SETTINGS&) { return new TcpListener; }
+
+bool has_service(const SMI_ADDRESS& address, SMI_DRIVER_ERROR& error) {
+  constexpr int no_information = 21009;
+  if (!*address.service) set_error(error, SMI_DRIVER_ERROR::other, message_text(no_information));
+  return *address.service;
+}
+
+// ---- Connections
+
+bool SocketConnection::connect(const SMI_ADDRESS& address, SMI_DRIVER_ERROR& error) {
+  if (!has_service(address, error)) return false;
+  const Addresses found(address, 0);
+  int failure = 0;
+  for (const addrinfo* a = found.list; a; a = a->ai_next) {
+    FileDescriptor socket(::socket(a->ai_family, a->ai_socktype | SOCK_CLOEXEC, a->ai_protocol));
+    if (!socket) {
+      failure = errno;
+      continue;
+    }
+    tune(socket.get());  // the limit for sending holds for this, too
+    int result;
+    do result = ::connect(socket.get(), a->ai_addr, a->ai_addrlen);
+    while (result != 0 && errno == EINTR);
+    if (result == 0) return socket_ = std::move(socket), true;
+    failure = errno;
+  }
+  if (failure == EINPROGRESS || failure == ETIMEDOUT) set_error(error, SMI_DRIVER_ERROR::busy, server_name(address));
+  else if (!failure || failure == ECONNREFUSED) set_error(error, SMI_DRIVER_ERROR::not_found, server_name(address));
+  else set_system_error(error, failure);
+  return false;
+}
+
+// All parts with one call: small ones must not travel alone.
+bool SocketConnection::write(std::initializer_list<std::pair<const void*, size_t>> parts, SMI_DRIVER_ERROR& error) {
+  iovec left[2];
+  size_t count = 0;
+  for (const auto& [data, size] : parts) left[count++] = {const_cast<void*>(data), size};
+  msghdr message{};
+  for (size_t first = 0; first < count;) {
+    message.msg_iov = &left[first];
+    message.msg_iovlen = count - first;
+    ssize_t sent = ::sendmsg(socket_.get(), &message, MSG_NOSIGNAL);
+    if (sent < 0 && errno == EINTR) continue;
+    if (sent < 0) {
+      const bool slow = errno == EAGAIN;  // and what has been sent can't be taken back
+      SocketConnection::disconnect();
+      return set_error(error, slow ? SMI_DRIVER_ERROR::cut_short : SMI_DRIVER_ERROR::not_connected, u""), false;
+    }
+    for (; first < count && size_t(sent) >= left[first].iov_len; ++first) sent -= ssize_t(left[first].iov_len);
+    if (first == count) break;
+    left[first].iov_base = static_cast<char*>(left[first].iov_base) + sent;
+    left[first].iov_len -= size_t(sent);
+  }
+  return true;
+}
+
+bool SocketConnection::send(const uint8_t* message, size_t size, SMI_DRIVER_ERROR& error) {
+  const uint32_t length = big_endian(uint32_t(size));
+  return write({{&length, sizeof length}, {message, size}}, error);
+}
+
+size_t SocketConnection::take(void* to, size_t most) {
+  const auto receive = [this](void* buffer, size_t size) {
+    ssize_t got;
+    do got = ::recv(socket_.get(), buffer, size, 0);
+    while (got < 0 && errno == EINTR);
+    return size_t(std::max<ssize_t>(got, 0));
+  };
+  if (taken_ == held_) {
+    if (most >= read_ahead) return receive(to, most);
+    ahead_.resize(read_ahead);
+    taken_ = 0;
+    held_ = receive(ahead_.data(), read_ahead);
+  }
+  const size_t size = std::min(most, held_ - taken_);
+  std::memcpy(to, ahead_.data() + taken_, size);
+  taken_ += size;
+  return size;
+}
+
+bool SocketConnection::read(void* to, size_t size) {
+  for (size_t done = 0; done < size;) {
+    const size_t got = take(static_cast<char*>(to) + done, size - done);
+    if (!got) return false;
+    done += got;
+  }
+  return true;
+}
+
+bool SocketConnection::readInto(SMI_INCOMING& message, size_t size) {
+  for (size_t done = 0; done < size;) {
+    const size_t part = std::min(size - done, std::max(first_room, done));
+    uint8_t* const room = message.add(part);
+    if (!room || !read(room, part)) return false;
+    done += part;
+  }
+  return true;
+}
+
+bool SocketConnection::receive(SMI_INCOMING& message, SMI_DRIVER_ERROR&) {
+  uint32_t length;
+  return read(&length, sizeof length) && readInto(message, big_endian(length));
+}
+
+void SocketConnection::disconnect() { ::shutdown(socket_.get(), SHUT_RDWR); }
+
+// ---- Listeners
+
+SMI_DRIVER_CONNECTION* SocketListener::accept() {
+  for (;;) {
+    FileDescriptor peer(::accept4(socket_.get(), nullptr, nullptr, SOCK_CLOEXEC));
+    if (peer) {
+      if (SMI_DRIVER_CONNECTION* connection = serve(std::move(peer))) return connection;
+    } else if (errno == EMFILE || errno == ENFILE || errno == ENOBUFS || errno == ENOMEM) {
+      ::poll(nullptr, 0, 100);  // until somebody leaves
+    } else if (errno == EINVAL || errno == EBADF) {
+      return nullptr;  // shut down
+    }
+  }
+}
+
+void SocketListener::stopListening() { ::shutdown(socket_.get(), SHUT_RDWR); }
+
+}  // namespace kx

@@ -1,0 +1,88 @@
+#include "features/network/transport/trace.h"
+
+#include <fcntl.h>
+#include <unistd.h>
+
+#include "features/network/transport/properties.h"
+
+namespace kx {
+namespace {
+
+// clang-format off
+constexpr struct {
+  std::u16string_view name;
+  uint32_t flags;
+} flag_names[] = {
+    {u"All", 0xFFF8FFFF}, {u"Connection", SMI_TRACE::connection}, {u"ObjectLife", SMI_TRACE::object_life},
+    {u"ObjectCalls", SMI_TRACE::object_calls}, {u"RefCount", SMI_TRACE::ref_count}, {u"DumpArgs", SMI_TRACE::dump_args},
+    {u"WebKx", SMI_TRACE::web_kx}, {u"Memory", SMI_TRACE::memory}, {u"SmiCalls", SMI_TRACE::smi_calls},
+    {u"SmiProperties", SMI_TRACE::smi_properties}, {u"DriverErrors", SMI_TRACE::driver_errors},
+    {u"ExtendedErrors", SMI_TRACE::extended_errors}, {u"SendCount", SMI_TRACE::send_count},
+    {u"RecvCount", SMI_TRACE::recv_count}, {u"SendData", SMI_TRACE::send_data}, {u"RecvData", SMI_TRACE::recv_data},
+    {u"Log", SMI_TRACE::log}, {u"ActivityLog", SMI_TRACE::activity_log}, {u"Console", SMI_TRACE::console},
+    {u"Level", 0x1001E}};
+// clang-format on
+
+FileDescriptor new_file(std::u16string_view path) {
+  return FileDescriptor(::open(to_utf8(path).c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_APPEND | O_CLOEXEC, 0600));
+}
+
+void write_whole(int fd, std::string_view bytes) {
+  while (!bytes.empty()) {
+    const ssize_t written = ::write(fd, bytes.data(), bytes.size());
+    if (written <= 0) return;  // a full disk must not stop the calls
+    bytes.remove_prefix(size_t(written));
+  }
+}
+
+}  // namespace
+
+bool SMI_TRACE::setOptions(std::u16string_view text) {
+  uint32_t flags = 0;
+  std::u16string file, activity_file;
+  const bool good = parse_settings(text, [&](std::u16string_view name, const TextToken& value) {
+    for (const auto& known : flag_names) {
+      if (!same_name(known.name, name)) continue;
+      if (known.flags == log) file = value.text;
+      else if (known.flags == activity_log) activity_file = value.text;
+      else if (parse_longlong(value.text)) flags |= known.flags;
+    }
+  });
+  const std::lock_guard lock(mutex_);
+  options_ = text;
+  log_ = file.empty() ? FileDescriptor() : new_file(file);
+  if (!activity_file.empty()) new_file(activity_file);  // which has always stayed empty
+  flags_ = flags;
+  return good;
+}
+
+std::u16string SMI_TRACE::getOptions() const {
+  const std::lock_guard lock(mutex_);
+  return options_;
+}
+
+// In the file UTF-16, the low byte first.
+void SMI_TRACE::write(std::u16string_view text) {
+  const std::u16string line = std::u16string(size_t(std::max(depth_.load(), 0)) * 2, u' ').append(text);
+  const std::lock_guard lock(mutex_);
+  if (isOn(console)) write_whole(STDERR_FILENO, to_utf8(line));
+  if (log_) write_whole(log_.get(), encode(line, Encoding::utf16le).value_or(""));
+}
+
+void SMI_TRACE::hexDump(uint32_t mask, std::span<const uint8_t> bytes) {
+  constexpr size_t row = 16;
+  if (!isOn(mask)) return;
+  std::u16string text = format_text(u"\r\nHexdump for %u bytes\r\n", uint32_t(bytes.size()));
+  for (; !bytes.empty(); bytes = bytes.subspan(std::min(row, bytes.size()))) {
+    std::u16string letters, digits;
+    for (const uint8_t byte : bytes.first(std::min(row, bytes.size()))) {
+      letters += byte < 0x80 && std::isalnum(byte) ? char16_t(byte) : u'.';
+      digits += format_text(u" %02x", byte);
+    }
+    letters.resize(row, u' ');
+    text += letters + digits + u"\r\n";
+  }
+  write(text);
+}
+
+}  // namespace kx
