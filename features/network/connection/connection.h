@@ -1,35 +1,88 @@
-// What the session service and the calls know of the connection objects that scripts use.
+// What stands behind a script's connection object.
+//
+// ObConnectObject has what the script sets and reads: properties, trace, the last failure. Once the script connects it
+// also has an ObConnection, whose kind the property `driver` decides: DKX_ClientConnection for the transports of
+// features/network/transport, or one to an application server, from features/components.
 #pragma once
 #include "features/network/transport/connection.h"
 #include "runtime/distrib/distrib.h"
 
 namespace kx {
 
-// The connection as its session sees it. Only the session's own thread calls these.
+struct ObConnectObject;
+
+// Only the session's own thread calls these. Each may run scripts, which may end the connection: hold it meanwhile.
+class ObConnection {
+ public:
+  virtual ~ObConnection() = default;
+  virtual SmiError connect(ObThis*) = 0;
+  virtual SmiError disconnect(ObThis*) = 0;
+  virtual bool isConnected() const = 0;
+  virtual void close(ObThis*) = 0;  // the script's object has gone
+
+  // An object of the server's class `name`. Here it looks like one of the class `proxy`. Nobody holds it yet.
+  virtual SmiError createInstance(ObThis*, std::u16string_view name, std::u16string_view proxy,
+                                  OB_OBJECT_BASE*& made) = 0;
+  // For an object of a class that was made for clients: what holds it gets the real object.
+  virtual SmiError createInstanceFromProxy(ObThis*, OB_OBJECT_BASE& proxy) = 0;
+  // A component by its name (nothing: that of the class).
+  virtual SmiError lookup(ObThis*, std::optional<std::u16string_view> name, std::u16string_view proxy,
+                          OB_OBJECT_BASE*& made) {
+    (void)name, (void)proxy, made = nullptr;
+    return {.code = smi_failed, .number = 50};
+  }
+};
+
+struct ObConnectObject {
+  const std::shared_ptr<SmiProperties> properties = std::make_shared<SmiProperties>();
+  const std::shared_ptr<SMI_TRACE> trace = std::make_shared<SMI_TRACE>();
+  SmiError error = {};  // of the last operation
+  OB_OBJECT_BASE* script = nullptr;
+  std::shared_ptr<ObConnection> connection = {};  // null until the script has connected
+};
+
+// The library of features/components has this function, for the drivers "Tamrix" and "Tamrix_DKX".
+using TamrixEntry = std::shared_ptr<ObConnection> (*)(ObThis*, const std::shared_ptr<ObConnectObject>&);
+extern "C" std::shared_ptr<ObConnection> kx_tamrix_connection(ObThis*, const std::shared_ptr<ObConnectObject>&);
+
+// What the script's `error` event makes of a failure; without one, `raise` makes a runtime error of it. smi_done: the
+// value in `substitute` is the result; smi_ignored: there is none; else the failure stands. With `retry` the request is
+// to be sent again.
+uint32_t handle_connection_error(ObThis*, OB_OBJECT_BASE* script, const SmiError&, bool& retry, OBDATA* substitute,
+                                 bool raise);
+// Finds the class that a new proxy gets, or tells that there is none.
+OB_RUNTIME_CLASS* proxy_class(ObThis*, std::u16string_view name, SmiError&);
+
+// ---- Both ends of a connection, as the session service and the calls see them. Only the session's thread calls these.
+
 class DKX_Connection {
  public:
   virtual ~DKX_Connection() = default;
-
-  // What is to happen after a failure. At the client the script's `error` event decides, else `raise` makes a runtime
-  // error of it. smi_done: the value in `substitute` is the result; smi_ignored: there is none; else the failure
-  // stands. With `retry` the request is to be sent again.
+  // See handle_connection_error(). A server has no event for it.
   virtual uint32_t handleError(ObThis*, const SmiError&, bool& retry, OBDATA* substitute, bool raise) = 0;
-  // The link was lost or the server has sent the client away: proxies become invalid, and handleError() follows.
+  // The link was lost, or the server has sent the client away.
   virtual void connectionLost(ObThis*, const SmiError&) = 0;
 };
 
 // The session on the other side, for the proxies of its objects.
-class DKX_RemoteSession : public ObInterfaceBase, public std::enable_shared_from_this<DKX_RemoteSession> {
+class DKX_RemoteSession final : public ObInterfaceBase, public std::enable_shared_from_this<DKX_RemoteSession> {
  public:
-  DKX_RemoteSession(std::shared_ptr<SMI_CONNECTION>, uint32_t session_id);
+  DKX_RemoteSession(std::shared_ptr<SMI_CONNECTION> connection, uint32_t session_id)
+      : connection(std::move(connection)), session_id(session_id) {}
 
   std::shared_ptr<OB_MARSHALING> createChannel(ObThis* caller, RemoteCall) override;
   int32_t addRequest(const RequestPtr&) override;  // sends the message of the request's channel
   void detachProxy(OB_OBJECT_REMOTE&) override;    // tells the other side that the object isn't needed here any more
-  void closeAll(ObThis*);                          // the connection ends: so do the proxies
+
+  bool isBusy() const { return busy_.use_count() > 1; }  // a call is waiting for its end
+  void closeAll(ObThis*);                                // the connection ends, and so do the proxies
 
   const std::shared_ptr<SMI_CONNECTION> connection;
   const uint32_t session_id;
+
+ private:
+  const std::shared_ptr<int> busy_ = std::make_shared<int>();  // shared by the channels in use
+  bool closing_ = false;
 };
 
 }  // namespace kx

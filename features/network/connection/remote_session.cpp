@@ -1,0 +1,34 @@
+// The link of the proxies whose objects are at the other end of a connection.
+#include "features/network/connection/connection.h"
+#include "features/network/session/messages.h"
+
+namespace kx {
+
+// The channel lasts as long as the call.
+std::shared_ptr<OB_MARSHALING> DKX_RemoteSession::createChannel(ObThis* s, RemoteCall call) {
+  if (closing_) return nullptr;
+  std::shared_ptr<OB_MARSHALING> channel = dkx_create_channel(s, std::move(call), shared_from_this());
+  OB_MARSHALING* const same = channel.get();
+  return {same, [channel = std::move(channel), busy = busy_](OB_MARSHALING*) {}};
+}
+
+int32_t DKX_RemoteSession::addRequest(const RequestPtr& request) {
+  OB_MARSHALING& channel = *static_cast<ObInprocRequest&>(*request).channel;
+  if (channel.call.reply_wanted) connection->expectReply();
+  return dkx_send_call(channel);
+}
+
+void DKX_RemoteSession::detachProxy(OB_OBJECT_REMOTE& proxy) {
+  if (closing_) return;
+  SMIMSG message;
+  dkx_write_release_instance(proxy.session, message, proxy.getRemoteHandle());
+  (void)connection->send(message);
+}
+
+void DKX_RemoteSession::closeAll(ObThis* s) {
+  closing_ = true;
+  for (OB_OBJECT_BASE* proxy : ob_get_proxies(s))
+    if (proxy->live && static_cast<OB_OBJECT_REMOTE*>(proxy)->getRemoteInterface().get() == this) proxy->discard();
+}
+
+}  // namespace kx

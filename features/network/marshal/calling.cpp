@@ -1,0 +1,211 @@
+// DKX_MARSHALING: a call of an object at the other end of a connection, from the caller's side. It goes by names and by
+// the signature of the routine, so that the two programs only have to agree on what their classes declare.
+#include "features/network/marshal/values.h"
+#include "features/network/session/messages.h"
+#include "features/network/session/service.h"
+#include "runtime/engine/engine.h"
+
+namespace kx {
+namespace {
+
+// clang-format off
+enum TraceLine {
+  line_destroy = 25317, line_get = 25319, line_set = 25320, line_invoke = 25321
+};
+// clang-format on
+
+constexpr size_t sequence_place = 10;  // in the message's header
+
+DKX_Request request_kind(const RemoteCall& call) {
+  switch (call.kind) {
+    case RemoteCall::set_field: return set_property;
+    case RemoteCall::get_field: return get_property;
+    case RemoteCall::destroy: return delete_instance;
+    default: return call.reply_wanted ? invoke : invoke_async;
+  }
+}
+
+std::u16string_view class_name(ObThis* s, const DeclaredType& type) {
+  return type.type < 0x4000 ? std::u16string_view() : ob_class_name(s, class_handle(type.group, type.type));
+}
+
+class DKX_MARSHALING final : public OB_MARSHALING {
+ public:
+  DKX_MARSHALING(ObThis* s, RemoteCall call, std::shared_ptr<DKX_RemoteSession> peer,
+                 std::shared_ptr<DKX_SESSION_SERVICE> service)
+      : OB_MARSHALING(std::move(call)), session_(s), peer_(std::move(peer)), service_(std::move(service)) {
+    link = peer_->connection.get();
+  }
+
+  int32_t finishRequest(ObThis*, std::span<const OBDATA> arguments) override;
+  int32_t receiveReply(ObThis*, int32_t status, const RequestPtr&, std::span<const OBDATA>, OBDATA& result) override;
+
+  int32_t send();
+
+ private:
+  SMI_TRACE& trace() const { return *peer_->connection->trace; }
+  SmiError writeCall(ObThis*, const ClassPlace&, std::span<const OBDATA> arguments);
+  SmiError writeField(ObThis*, const ClassPlace&, std::span<const OBDATA> arguments);
+  SmiError readResult(ObThis*, SMIMSG_READER&, std::span<const OBDATA> arguments, OBDATA& result);
+  int32_t failed(ObThis*, const SmiError&, OBDATA& result);
+
+  ObThis* const session_;
+  const std::shared_ptr<DKX_RemoteSession> peer_;
+  const std::shared_ptr<DKX_SESSION_SERVICE> service_;
+  SMIMSG message_;
+  SmiError not_sent_;
+  DeclaredType declared_{type_any};  // of the result
+};
+
+// ---- The request
+
+SmiError DKX_MARSHALING::writeCall(ObThis* s, const ClassPlace& type, std::span<const OBDATA> arguments) {
+  std::u16string name = call.event ? u"+" + call.name : call.name;
+  std::u16string_view signature;
+  PrototypePlace found;
+  if (call.name.empty()) {
+    if (!(found = ob_get_prototype(s, type, call.number))) return smi_error(smi_internal);
+    const OB_GROUP_DATA& group = *found.owner.group;
+    name = group.types.names.text(found.prototype->name);  // that of an event begins with "+"
+    signature = group.types.arguments.text(found.prototype->signature);
+    declared_ = {found.prototype->return_type, group.id};
+  }
+  trace().traceFormat(SMI_TRACE::dump_args, u"Write Invoke Request: %u.%s(%s)\r\n", call.target, name, signature);
+  message_.writeString(name);
+  message_.writeString(signature);
+  message_.writeUShort(uint16_t(arguments.size()));
+  ValueWriter writer(s, *peer_, service_->exports, message_);
+  const int parameters = found ? found.prototype->parameter_count() : 0;
+  for (size_t i = 0; i < arguments.size(); ++i) {
+    std::u16string_view as;
+    if (int(i) < parameters) {
+      const Parameter parameter = get_parameter(*found.owner.group, *found.prototype, int(i));
+      as = class_name(s, {parameter.type, found.owner.group->id});
+    }
+    if (!writer.write(arguments[i], as)) return writer.error;
+  }
+  trace().traceMessage(SMI_TRACE::object_calls, line_invoke, peer_->session_id, call.target, name, signature,
+                       uint32_t(arguments.size()), call.reply_wanted ? u"SYNCHRONOUS" : u"ASYNCHRONOUS");
+  return {};
+}
+
+SmiError DKX_MARSHALING::writeField(ObThis* s, const ClassPlace& type, std::span<const OBDATA> arguments) {
+  const std::vector<FieldInfo> fields = ob_get_type_field_info(s, type, true);
+  const auto field = std::ranges::find(fields, call.number, &FieldInfo::slot);
+  if (field == fields.end()) return smi_error(smi_internal);
+  declared_ = {handle_class(field->type), handle_group(field->type), bool(field->bounds)};
+  const std::u16string_view as = ot_get_class_name(s, declared_.type, declared_.group);
+  const bool set = call.kind == RemoteCall::set_field;
+  trace().traceFormat(SMI_TRACE::dump_args,
+                      set ? u"Write SetProp Request: %u.%s(%s)\r\n" : u"Write GetProp Request: %u.%s(%s)\r\n",
+                      call.target, field->name, as);
+  message_.writeString(field->name);
+  message_.writeString(as);
+  trace().traceMessage(SMI_TRACE::object_calls, set ? line_set : line_get, peer_->session_id, call.target, field->name,
+                       as);
+  if (!set) return {};
+  ValueWriter writer(s, *peer_, service_->exports, message_);
+  return writer.write(arguments.front(), as) ? SmiError() : writer.error;
+}
+
+int32_t DKX_MARSHALING::finishRequest(ObThis* s, std::span<const OBDATA> arguments) {
+  dkx_write_request_header(message_, request_kind(call));
+  dkx_write_queue_id(s, message_);
+  message_.writeULong(call.target);
+  const ClassPlace type = ob_find_class(s, call.type);
+  SmiError error;
+  if (call.kind == RemoteCall::destroy)
+    trace().traceMessage(SMI_TRACE::object_life, line_destroy, peer_->session_id, call.target);
+  else if (!type) error = smi_error(smi_no_class, u"");
+  else error = call.kind == RemoteCall::call ? writeCall(s, type, arguments) : writeField(s, type, arguments);
+  if (!error.failed()) return call_done;
+  dkx_raise(s, error);
+  return call_failed;
+}
+
+// The message's number is that of the request, which is made later.
+int32_t DKX_MARSHALING::send() {
+  message_.replaceULong(sequence_place, sequence);
+  not_sent_ = peer_->connection->send(message_);
+  if (!not_sent_.failed()) return call_done;
+  if (!call.reply_wanted) dkx_raise(session_, not_sent_);
+  return call_failed;
+}
+
+// ---- The answer
+
+int32_t DKX_MARSHALING::receiveReply(ObThis* s, int32_t status, const RequestPtr& reply,
+                                     std::span<const OBDATA> arguments, OBDATA& result) {
+  result = node_null(type_any);
+  SmiError error;
+  if (status == queue_aborted) {
+    error = smi_error(smi_aborted);
+  } else if (status < 0) {
+    error = not_sent_.failed() ? not_sent_ : smi_error(smi_aborted);
+  } else {
+    const MessagePtr& message = static_cast<DKX_ReplyRequest&>(*reply).message;
+    SMIMSG_READER reader(message);
+    const bool value = call.kind == RemoteCall::call || call.kind == RemoteCall::get_field;
+    error = dkx_read_reply(message, reader, value ? reply_result : reply_done);
+    if (!error.failed() && value) error = readResult(s, reader, arguments, result);
+  }
+  return error.failed() ? failed(s, error, result) : int32_t(call_done);
+}
+
+SmiError DKX_MARSHALING::readResult(ObThis* s, SMIMSG_READER& in, std::span<const OBDATA> arguments, OBDATA& result) {
+  trace().traceFormat(SMI_TRACE::dump_args, u"Read Invoke Reply:\r\n");
+  const SmiTraceScope indented(trace(), SMI_TRACE::dump_args);
+  Arrivals arrivals(s);
+  ValueReader reader(s, *peer_, service_->exports, in, arrivals);
+  if (!reader.read(result)) return reader.error;
+  SmiError error;
+  if (declared_.type == type_void) drop_value(s, result), result = node_null(type_any);
+  else if (!fits_place(s, declared_, result)) error = smi_error(smi_bad_format, uint32_t(smi_bad_value));
+  else if (result.is_null()) drop_value(s, result), result = null_value(s, declared_);
+  const uint32_t count = error.failed() ? 0 : in.readULong();
+  trace().traceFormat(SMI_TRACE::dump_args, u"Read Returned Reference Args: (%u)\r\n", count);
+  // In the order of the variables. All are read first, so that an answer counts as a whole or not at all.
+  std::vector<std::pair<RefPackage*, OBDATA>> changed;
+  for (const OBDATA& argument : arguments)
+    if (argument.is_reference() && changed.size() < count) changed.emplace_back(argument.ref, OBDATA());
+  if (changed.size() != count) error = smi_error(smi_bad_format, uint32_t(smi_bad_value));
+  for (auto& [variable, value] : changed) {
+    if (error.failed()) break;
+    const OBDATA* const place = ot_ref_place(s, *variable);
+    const bool any = variable->type == type_any && !(variable->flags & flag_array);
+    if (!reader.read(value)) error = reader.error;
+    else if (!place || !fits_place(s, any ? DeclaredType(type_any) : DeclaredType(*place), value))
+      error = smi_error(smi_bad_format, uint32_t(smi_bad_value));
+  }
+  for (auto& [variable, value] : changed) {
+    if (error.failed()) drop_value(s, value);
+    else ot_assign_ref_any(s, variable, value);
+  }
+  if (error.failed()) drop_value(s, result), result = node_null(type_any);
+  else arrivals.handOver(result);
+  return error;
+}
+
+// A client's script may ask for another try, or give a result itself.
+int32_t DKX_MARSHALING::failed(ObThis* s, const SmiError& error, OBDATA& result) {
+  const std::shared_ptr<DKX_Connection> user = peer_->connection->user.lock();
+  if (!user) return dkx_raise(s, error), call_failed;
+  bool retry = false;
+  const uint32_t code = user->handleError(s, error, retry, &result, true);
+  if (retry) return queue_retry;
+  if (int32_t(code) < 0) return call_failed;
+  if (code == smi_ignored) return result = null_value(s, declared_), call_done;
+  return convert_result(s, declared_, result) ? call_done : call_failed;
+}
+
+}  // namespace
+
+std::shared_ptr<OB_MARSHALING> dkx_create_channel(ObThis* s, RemoteCall call, std::shared_ptr<DKX_RemoteSession> peer) {
+  auto service = std::static_pointer_cast<DKX_SESSION_SERVICE>(peer->connection->getService());
+  if (!service) return nullptr;
+  return std::make_shared<DKX_MARSHALING>(s, std::move(call), std::move(peer), std::move(service));
+}
+
+int32_t dkx_send_call(OB_MARSHALING& channel) { return static_cast<DKX_MARSHALING&>(channel).send(); }
+
+}  // namespace kx

@@ -1,0 +1,339 @@
+// Values out of messages.
+#include "features/network/marshal/tags.h"
+#include "features/network/marshal/values.h"
+#include "features/network/session/messages.h"
+#include "runtime/objmgr/objects/objects.h"
+#include "runtime/typedef/ids/types.h"
+
+namespace kx {
+namespace {
+
+constexpr int most_dimensions = 8;
+
+std::u16string_view null_prefix(bool null) { return null ? u"NULL " : u""; }
+
+bool takes_any(const OBDATA& place) { return place.flags & flag_any || (place.type == type_any && !place.is_array()); }
+
+}  // namespace
+
+OBDATA null_value(ObThis* s, const DeclaredType& type) {
+  if (type.array) return node_array(nullptr, type.type, type.group);
+  if (type.type == type_void) return node_null(type_any);
+  OBDATA value = ot_init_node_for_type(s, class_handle(type.group, type.type));
+  value.flags = uint16_t((value.flags & ~flag_autoinstantiate) | flag_null);
+  return value;
+}
+
+bool convert_result(ObThis* s, const DeclaredType& type, OBDATA& value) {
+  OBDATA given = std::exchange(value, null_value(s, type));
+  if (type.type == type_void || given.is_null()) return drop_value(s, given), true;
+  if (fits_place(s, type, given)) return value = given, true;
+  return ot_set_lvalue(s, value, given) && !s->engine.pending_exception;
+}
+
+bool fits_place(ObThis* s, const DeclaredType& place, const OBDATA& v) {
+  if (place.type == type_any && !place.array) return true;
+  if (v.is_null() && !v.is_array()) return true;
+  if (place.array != v.is_array()) return false;
+  if (place.type < 0x4000 || !v.is_class()) return place.type == v.type;
+  const OB_CLASS_HNDL type = class_handle(place.group, place.type);
+  if (v.is_array() || v.is_enumerated()) return ot_class_compare(s, type, class_handle(v.group, v.type));
+  return !ob_is_type_enum(s, type) && (!v.object || object_is_a(s, v.object, type));
+}
+
+bool ValueReader::fail(SmiError why) {
+  if (!error.failed()) error = std::move(why);
+  return false;
+}
+
+bool ValueReader::failed() {
+  if (in_.failed()) fail(smi_read_error(in_.error()));
+  return in_.failed();
+}
+
+bool ValueReader::read(OBDATA& out) { return value(in_.readByte(), out); }
+
+bool ValueReader::value(uint8_t tag, OBDATA& out) {
+  out = node_null(type_any);
+  if (depth_ == deepest_value) in_.fail();
+  if (failed()) return false;
+  ++depth_;
+  const bool done = content(tag, out) && !failed();
+  --depth_;
+  if (done) return true;
+  drop_value(s_, out);
+  out = node_null(type_any);
+  return false;
+}
+
+bool ValueReader::content(uint8_t tag, OBDATA& out) {
+  switch (tag) {
+    case tag_array: return array(out);
+    case tag_enumerated: return enumerated(out);
+    case tag_object: return object(out);
+    case tag_structure: {
+      const std::u16string name = in_.readText();
+      if (failed()) return false;
+      const ClassPlace type = ob_find_class(s_, name);
+      return type ? structure(type, out, nullptr) : fail(smi_error(smi_no_class, name));
+    }
+    case tag_enumerated | tag_null:
+      trace(u"Read Enum: NULL\r\n");
+      out = make_node(0, flags_enumerated | flag_null, no_class);
+      return true;
+    case tag_nothing:
+    case tag_nothing | tag_null:
+      trace(u"Read Object Reference: %s\r\n", tag & tag_null ? u"NULL" : u"UNDEFINED");
+      out = make_node(0, tag & tag_null ? flags_heap | flag_null : flags_heap, ids::type::fluxobject,
+                      s_->typedef_group_id);
+      return true;
+  }
+  return simple(tag, out);
+}
+
+bool ValueReader::simple(uint8_t tag, OBDATA& out) {
+  const bool null = tag & tag_null;
+  const uint8_t type = tag & ~tag_null;
+  const std::u16string_view prefix = null_prefix(null);
+  const bool traced = peer_.connection->trace->isOn(SMI_TRACE::dump_args);
+  out = node_null(type);
+  switch (type) {
+    case type_void:
+      trace(u"Read NO_TYPE:\r\n");
+      if (!null) out = make_node(0, flags_word, type_void);
+      return true;
+    case type_any:
+      trace(u"Read ANY: EMPTY\r\n");
+      if (!null) out = ot_init_node_for_type(s_, class_handle(no_group, type_any));
+      return true;
+    case type_integer:
+      if (!null) out = node_integer(in_.readShort());
+      trace(u"Read INT: %svalue(%d)\r\n", prefix, int16_t(out.u));
+      return true;
+    case type_uint:
+      if (!null) out = node_uint(in_.readUShort());
+      trace(u"Read UINT: %svalue(%u)\r\n", prefix, uint16_t(out.u));
+      return true;
+    case type_long:
+      if (!null) out = node_long(in_.readLong());
+      trace(u"Read LONG: %svalue(%d)\r\n", prefix, int32_t(out.u));
+      return true;
+    case type_ulong:
+    case type_objhandle:
+      out = null ? node_null(type_ulong) : node_ulong(in_.readULong());
+      trace(u"Read ULONG: %svalue(%u)\r\n", prefix, uint32_t(out.u));
+      return true;
+    case type_real:
+      if (!null) out = node_real(in_.readFloat());
+      trace(u"Read FLOAT: %s\r\n", prefix);
+      return true;
+    case type_double:
+      if (!null) out = node_double(in_.readDouble());
+      trace(u"Read DOUBLE: %s\r\n", prefix);
+      return true;
+    case type_decimal:
+      if (!null) out = node_decimal(s_, in_.readDecimal());
+      if (traced) trace(u"Read DECIMAL: %s\r\n", null ? u"NULL " : u"value(" + dec_to_string(decimal_of(out)) + u")");
+      return true;
+    case type_string:
+      if (!null) out = node_string(s_, in_.readText());
+      if (null) trace(u"Read STRING: NULL\r\n");
+      else trace(u"Read STRING: value(%.30s)\r\n", text_of(out));
+      return true;
+    case type_boolean:
+      if (!null) out = node_boolean(in_.readBoolean());
+      trace(u"Read BOOL: %svalue(%s)\r\n", prefix, out.u ? u"TRUE" : u"FALSE");
+      return true;
+    case type_blob:
+      if (!null) out = node_blob(s_, in_.readBlob());
+      trace(u"Read BLOB: %slength(%ld)\r\n", prefix, uint32_t(bytes_of(out).size()));
+      return true;
+    case type_date:
+    case type_time:
+    case type_datetime:
+      if (!null) out = node_date(s_, in_.readDateTime(), type);
+      if (traced) trace(u"Read DATETIME: %s\r\n", null ? u"NULL " : u"value(" + date_for_trace(date_of(out)) + u")");
+      return true;
+    case type_character:
+      if (!null) out = node_character(in_.readChar());
+      trace(u"Read CHAR: %svalue(%d)\r\n", prefix, int(out.u));
+      return true;
+  }
+  out = node_null(type_any);
+  return fail(smi_error(smi_internal));
+}
+
+// Natives take an enumerated value for an index.
+bool ValueReader::enumerated(OBDATA& out) {
+  const std::u16string name = in_.readText();
+  const int16_t value = in_.readShort();
+  if (failed()) return false;
+  trace(u"Read Enum: name(%s), value(%d)\r\n", name, value);
+  const ClassPlace type = ob_find_class(s_, name);
+  if (!type.is_enum()) return fail(smi_error(smi_no_enumeration, name));
+  if (value && ob_get_enum_value_name(s_, type.handle(), value).empty()) return in_.fail(), !failed();
+  out = node_enumerated(uint16_t(value), type.id(), type.group->id);
+  return true;
+}
+
+// ---- Arrays
+
+bool ValueReader::array(OBDATA& out) {
+  const uint8_t tag = in_.readByte(), items_tag = tag & ~bounded_items;
+  const bool bounded = tag & bounded_items, structures = items_tag == tag_structure;
+  OB_CLASS_HNDL items_type = class_handle(no_group, items_tag);
+  if (structures || items_tag == tag_enumerated || items_tag == tag_object) {
+    const std::u16string name = in_.readText(), declared = in_.readText();
+    if (failed()) return false;
+    trace(u"Read Array: type(%s), asType(%s)", name, declared);
+    ClassPlace type = ob_find_class(s_, name);
+    if (!type) type = ob_find_class(s_, declared);
+    if (!type) return fail(smi_error(smi_no_class, declared.empty() ? name : declared));
+    const bool by_value = type.is_object() && type.entry->descriptor.autoinstantiate();
+    if (type.is_enum() != (items_tag == tag_enumerated) || by_value != structures)
+      return fail(smi_error(smi_no_object, name));
+    items_type = type.handle();
+  } else {
+    trace(u"Read Array: type(%d), ", items_tag);
+    if (!can_travel(items_tag) || items_tag == type_void) return fail(smi_error(smi_internal));
+    if (items_tag == type_objhandle) items_type = class_handle(no_group, type_ulong);
+  }
+  trace(u"%s\r\n", bounded ? u"Bounded" : u"Unbounded");
+  const SmiTraceScope indented(*peer_.connection->trace, SMI_TRACE::dump_args);
+  in_.readUShort();  // flags that only the writer's memory knows
+  std::vector<ArrayBound> bounds;
+  if (bounded) {
+    const int dimensions = in_.readShort();
+    if (dimensions < 1 || dimensions > most_dimensions) return in_.fail(), !failed();
+    for (int i = 0; i < dimensions; ++i) {
+      const int32_t lower = in_.readLong(), upper = in_.readLong();
+      trace(u"Dimension[%d]: low(%d), high(%d)\r\n", i, lower, upper);
+      bounds.push_back({lower, upper});
+    }
+  }
+  const uint32_t count = in_.readCount(structures ? sizeof(uint32_t) : 1);
+  uint64_t room = 1;
+  for (const ArrayBound& bound : bounds) room = std::min<uint64_t>(room * bound.extent(), UINT32_MAX);
+  if (bounded && room != count) in_.fail();
+  if (failed()) return false;
+  trace(u"NumItems(%u)\r\n", count);
+  ScriptArray* const made = bounded ? ot_array_create_bounded(s_, items_type, 0, bounds)
+                                    : ot_array_create_unbounded(s_, items_type, 0, count);
+  if (!made) return fail(smi_error(smi_no_memory, u"array"));
+  out = node_array(made, made->item_type(), made->empty.group);
+  return items(*made, structures);
+}
+
+bool ValueReader::items(ScriptArray& a, bool structures) {
+  const ClassPlace type = structures ? ob_find_class(s_, a.item_class()) : ClassPlace();
+  for (uint32_t i = 0; i < a.count; ++i) {
+    OBDATA& item = *a.at(i);
+    if (!structures) {
+      if (!readInto(item)) return in_.fail(), !failed();
+      continue;
+    }
+    OBDATA value;
+    if (!structure(type, value, item.object)) return false;
+    if (value.object != item.object && !put(item, value)) return false;
+  }
+  return true;
+}
+
+// ---- Objects
+
+bool ValueReader::structure(const ClassPlace& type, OBDATA& out, OB_OBJECT_BASE* ready) {
+  if (!type.is_object() || !type.entry->descriptor.autoinstantiate())
+    return fail(smi_error(smi_no_object, type.name()));
+  const uint32_t fields = in_.readCount(1);
+  if (failed()) return false;
+  if (depth_ == deepest_value) return in_.fail(), !failed();
+  const bool usable = ready && ready->getClassInfo()->handle() == type.handle();
+  OB_OBJECT_BASE* const o = usable ? ready : arrivals_.keep(ob_create_object(s_, type.handle()));
+  if (!o) return fail(smi_error(smi_no_object, type.name()));
+  if (o->getNumFields() != fields) return fail(smi_error(smi_field_count, type.name(), fields, o->getNumFields()));
+  trace(u"Read Structure: name(%s), numFields(%u)\r\n", type.name(), fields);
+  const SmiTraceScope indented(*peer_.connection->trace, SMI_TRACE::dump_args);
+  for (uint32_t i = 0; i < fields; ++i) {
+    OBDATA* const place = o->getFieldRef(i);
+    if (!place || !readInto(*place)) return fail(smi_error(smi_bad_field, i, type.name()));
+  }
+  out = node_object(o, type.id(), type.group->id);
+  return true;
+}
+
+bool ValueReader::object(OBDATA& out) {
+  in_.readBoolean();
+  const uint32_t session = in_.readULong(), id = in_.readULong();
+  const std::u16string name = in_.readText(), declared = in_.readText();
+  if (failed()) return false;
+  trace(u"Read Object Reference: class(%s), asClass(%s), id(%u), session(%u)\r\n", name, declared, id, session);
+  OB_OBJECT_BASE* o = own(session, id);
+  if (!o) {
+    ClassPlace type = ob_find_class(s_, name);
+    if (!type.is_object()) type = ob_find_class(s_, declared);
+    if (!type.is_object() || type.entry->descriptor.autoinstantiate() || !ob_may_be_shared(s_, type))
+      return fail(smi_error(smi_no_class, name));
+    OB_RUNTIME_CLASS* const runtime = ob_get_runtime_class(s_, type.group, type.id());
+    o = OB_OBJECT_REMOTE::create(s_, peer_.shared_from_this(), id, *runtime);
+  }
+  out = node_object(arrivals_.keep(o), o->getClassInfo()->id, o->getClassInfo()->group->id);
+  return true;
+}
+
+// An object that comes home is itself again.
+OB_OBJECT_BASE* ValueReader::own(uint32_t session, uint32_t id) {
+  const bool addressed = session == peer_.connection->id || peer_.connection->isLocal();
+  if (!addressed || !(id & DKX_Exports::of_peer)) return nullptr;
+  const std::shared_ptr<ObExport> known = exports_.find(id & ~DKX_Exports::of_peer);
+  OB_OBJECT_BASE* const o = known ? known->home->findObject(known->stamp) : nullptr;
+  if (!o) return nullptr;
+  SMIMSG message;  // the peer needn't keep what it has sent
+  dkx_write_release_instance(s_, message, id);
+  (void)peer_.connection->send(message);
+  return o;
+}
+
+// ---- Into places
+
+bool ValueReader::readInto(OBDATA& place) {
+  OBDATA value;
+  return read(value) && put(place, value);
+}
+
+bool ValueReader::put(OBDATA& place, OBDATA& value) {
+  if (!fits_place(s_, takes_any(place) ? DeclaredType(type_any) : DeclaredType(place), value))
+    return drop_value(s_, value), false;
+  if (!value.is_null() || takes_any(place)) return Arrivals::store(s_, place, value);
+  drop_value(s_, value);
+  const DeclaredType type(place);
+  return ot_set_lvalue(s_, place, type.array ? null_value(s_, type) : node_null(type_any));
+}
+
+bool ValueReader::readArgument(OBDATA& argument, const VariableType* wanted) {
+  const uint8_t tag = in_.readByte();
+  if (tag != tag_variable && !wanted) return value(tag, argument);
+  trace(u"Read Reference:\r\n");
+  const SmiTraceScope indented(*peer_.connection->trace, SMI_TRACE::dump_args);
+  const std::u16string declared = in_.readText();
+  in_.readUShort();  // flags that only the writer's memory knows
+  if (tag != tag_variable) in_.fail();
+  if (failed()) return false;
+  trace(u"asClassName(%s):\r\n", declared);
+  if (wanted) {
+    const OB_CLASS_HNDL type = class_handle(wanted->type.group, wanted->type.type);
+    const OBDATA first = wanted->type.array ? ob_init_array(s_, wanted->bounds.value_or(ArrayBounds()), type)
+                                            : ot_init_node_for_type(s_, type);
+    OBDATA& place = arrivals_.makeVariable(first, argument);
+    if (!wanted->type.array) ot_init_var_node(s_, place);
+    return readInto(place) || (in_.fail(), !failed());
+  }
+  OBDATA value;
+  if (!read(value)) return false;
+  const ClassPlace type = value.is_object() && !value.object ? ob_find_class(s_, declared) : ClassPlace();
+  const OB_CLASS_HNDL handle = type.is_object() ? type.handle() : class_handle(value.group, value.type);
+  const OBDATA first =
+      value.is_array() ? node_array(nullptr, value.type, value.group) : ot_init_node_for_type(s_, handle);
+  return put(arrivals_.makeVariable(first, argument), value);
+}
+
+}  // namespace kx

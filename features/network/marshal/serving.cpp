@@ -1,0 +1,285 @@
+// A call from the other end of a connection, on its object's side.
+//
+// The peer names what it wants, and gets what the application's own classes declare as public. Of what these inherit
+// from built-in classes it gets no function that leads out of the object, and no event that makes or ends one.
+// Functions of other libraries aren't served either: they take numbers for addresses.
+#include "features/network/marshal/serving.h"
+
+#include "features/network/marshal/values.h"
+#include "runtime/engine/calls/from_runtime.h"
+#include "runtime/engine/engine.h"
+#include "runtime/objmgr/sessions/sessions.h"
+#include "runtime/typedef/ids/nonvisualobject.h"
+
+namespace kx {
+namespace {
+
+// clang-format off
+enum TraceLine {
+  line_destroy = 25317, line_release = 25318, line_get = 25319, line_set = 25320, line_invoke = 25321,
+  line_result = 25322, line_runtime_error = 25335, line_succeeded = 25336, line_failed = 25337
+};
+// clang-format on
+
+}  // namespace
+
+bool dkx_may_call(const PrototypePlace& p) {
+  namespace event = ids::nonvisualobject::event;
+  namespace function = ids::nonvisualobject::function;
+  constexpr uint16_t refused[] = {event::create,
+                                  event::destroy,
+                                  event::constructor,
+                                  event::destructor,
+                                  function::getcontextservice,
+                                  function::getclassdefinition};
+  const bool served = p.prototype->kind() <= OB_PROTOTYPE::script1 || p.owner.is_system();
+  return served && p.prototype->access() == access_public && std::ranges::find(refused, p.slot) == std::end(refused);
+}
+
+namespace {
+
+// What the caller passed by reference, and the class that the routine declares for it.
+struct Variable {
+  OBDATA* place;
+  std::u16string_view declared;
+};
+
+// ---- The request
+
+class CallReader {
+ public:
+  CallReader(ObThis* s, DKX_SESSION_SERVICE& service, SMIMSG_READER& in)
+      : arrivals(std::make_unique<Arrivals>(s)), s_(s), service_(service), in_(in),
+        reader_(s, *service.remote(), service.exports, in, *arrivals) {}
+
+  // False when it can't be done, for the reason in `error` or one that is the pending exception.
+  bool read(DKX_Request);
+
+  RemoteCall call;
+  std::unique_ptr<Arrivals> arrivals;
+  std::vector<OBDATA> arguments;
+  std::vector<Variable> variables;
+  std::u16string_view declared;  // the class of the result
+  SmiError error;
+
+ private:
+  bool routine();
+  bool signedRoutine(std::u16string_view name, std::u16string_view signature, uint16_t count);
+  bool namedRoutine(std::u16string_view name, uint16_t count);
+  bool prepare(const PrototypePlace&);
+  bool field(bool to_write);
+  bool fail(SmiError why) {
+    if (!error.failed()) error = std::move(why);
+    return false;
+  }
+  bool failed() {
+    if (in_.failed()) fail(smi_read_error(in_.error()));
+    return error.failed();
+  }
+  SMI_TRACE& trace() const { return *service_.connection()->trace; }
+
+  ObThis* const s_;
+  DKX_SESSION_SERVICE& service_;
+  SMIMSG_READER& in_;
+  ValueReader reader_;
+  OB_RUNTIME_CLASS* type_ = nullptr;  // of the target
+};
+
+bool CallReader::read(DKX_Request kind) {
+  call.target = in_.readULong();
+  call.reply_wanted = kind != invoke_async;
+  if (failed()) return false;
+  if (!service_.exports.find(call.target)) return fail(smi_error(smi_no_instance));
+  OB_OBJECT_BASE* const object = service_.findObject(call.target);
+  type_ = object ? object->getClassInfo() : nullptr;
+  switch (kind) {
+    case delete_instance:
+      call.kind = RemoteCall::destroy;
+      trace().traceMessage(SMI_TRACE::object_life, line_destroy, service_.connection()->id, call.target);
+      return true;
+    case get_property: call.kind = RemoteCall::get_field; break;
+    case set_property: call.kind = RemoteCall::set_field; break;
+    default: call.kind = RemoteCall::call;
+  }
+  if (!type_) return true;  // the call fails for want of an object
+  return call.kind == RemoteCall::call ? routine() : field(call.kind == RemoteCall::set_field);
+}
+
+bool CallReader::routine() {
+  const std::u16string name = in_.readText(), signature = in_.readText();
+  const uint16_t count = in_.readUShort();
+  if (failed()) return false;
+  trace().traceFormat(SMI_TRACE::dump_args, u"Read Invoke Request: %u.%s(%s)\r\n", call.target, name, signature);
+  const SmiTraceScope indented(trace(), SMI_TRACE::dump_args);
+  if (count > in_.remaining()) in_.fail(smi_end_of_data);
+  const bool found =
+      !failed() && (signature.empty() ? namedRoutine(name, count) : signedRoutine(name, signature, count));
+  trace().traceMessage(SMI_TRACE::object_calls, line_invoke, service_.connection()->id, call.target, name, signature,
+                       count, call.reply_wanted ? u"SYNCHRONOUS" : u"ASYNCHRONOUS");
+  return found;
+}
+
+bool CallReader::signedRoutine(std::u16string_view name, std::u16string_view signature, uint16_t count) {
+  const PrototypePlace found = ob_find_method_by_signature(s_, {type_->group, type_->entry}, name, signature, true);
+  if (!found || !dkx_may_call(found)) return fail(smi_error(smi_bad_format, uint32_t(call_no_routine)));
+  const OB_GROUP_DATA& group = *found.owner.group;
+  const auto class_name = [&](uint16_t type) {
+    return type < 0x4000 ? std::u16string_view() : ob_class_name(s_, class_handle(group.id, type));
+  };
+  declared = class_name(found.prototype->return_type);
+  for (int i = 0; i < count; ++i) {
+    const bool known = i < found.prototype->parameter_count();
+    const Parameter parameter = known ? get_parameter(group, *found.prototype, i) : Parameter();
+    VariableType variable{{parameter.type, parameter.type < 0x4000 ? no_group : group.id, parameter.is_array()}, {}};
+    if (parameter.is_array()) variable.bounds = get_array_bounds(group.types.names, parameter.bounds);
+    const bool by_reference = known && parameter.mode() == Parameter::by_reference;
+    OBDATA& argument = arguments.emplace_back();
+    if (!reader_.readArgument(argument, by_reference ? &variable : nullptr)) return fail(reader_.error);
+    if (argument.is_reference()) variables.push_back({argument.ref->target.place, class_name(parameter.type)});
+  }
+  return prepare(found);
+}
+
+// A call by name has references to all variables, since nobody knew the parameters.
+bool CallReader::namedRoutine(std::u16string_view name, uint16_t count) {
+  const bool event = name.starts_with(u'+');
+  if (event) name.remove_prefix(1);
+  for (int i = 0; i < count; ++i) {
+    OBDATA& argument = arguments.emplace_back();
+    if (!reader_.readArgument(argument, nullptr)) return fail(reader_.error);
+    if (argument.is_reference()) variables.push_back({argument.ref->target.place, {}});
+  }
+  PrototypePlace found;
+  const int32_t status = rtRoutineFindProto(s_, *type_, event, name, arguments, found);
+  if (found && dkx_may_call(found)) return prepare(found);
+  return fail(smi_error(smi_bad_format, uint32_t(found ? call_not_accessible : status)));
+}
+
+bool CallReader::prepare(const PrototypePlace& found) {
+  call.number = found.slot;
+  auto matched = ob_prepare_class_call(s_, *found.owner.group, *found.prototype, arguments);
+  if (!matched) return arguments.clear(), fail(smi_error(smi_bad_format, uint32_t(call_wrong_count)));
+  arguments = std::move(*matched);
+  return true;
+}
+
+bool CallReader::field(bool to_write) {
+  const std::u16string name = in_.readText(), type = in_.readText();
+  if (failed()) return false;
+  trace().traceFormat(SMI_TRACE::dump_args,
+                      to_write ? u"Read SetProp Request: %u.%s(%s)\r\n" : u"Read GetProp Request: %u.%s(%s)\r\n",
+                      call.target, name, type);
+  const FieldPlace place = ob_type_field_ref(s_, {type_->group, type_->entry}, name);
+  const bool served = place && !place.owner.is_system() && place.slot < type_->field_count() &&
+                      place.entry->node.flags >> access_shift == access_public &&
+                      (to_write ? place.write_access() : place.read_access()) == access_public &&
+                      same_name(ot_get_class_name(s_, handle_class(place.type), handle_group(place.type)), type);
+  if (!served) return fail(smi_error(smi_bad_format, uint32_t(call_failed)));
+  call.number = place.slot;
+  const OBDATA& declared_field = type_->image()[place.slot];
+  if (declared_field.is_class()) declared = ob_class_name(s_, place.type);
+  if (to_write) {
+    OBDATA& value = arguments.emplace_back();
+    const bool any = declared_field.type == type_any && !declared_field.is_array();
+    if (!reader_.read(value)) return fail(reader_.error);
+    if (!fits_place(s_, any ? DeclaredType(type_any) : DeclaredType(declared_field), value))
+      return fail(smi_error(smi_bad_format, uint32_t(smi_bad_value)));
+  }
+  trace().traceMessage(SMI_TRACE::object_calls, to_write ? line_set : line_get, service_.connection()->id, call.target,
+                       name, type);
+  return true;
+}
+
+// ---- The answer
+
+class DKX_ServedCall final : public OB_MARSHALING {
+ public:
+  DKX_ServedCall(CallReader& request, bool readable, std::shared_ptr<DKX_SESSION_SERVICE> service, uint32_t answered)
+      : OB_MARSHALING(request.call), readable_(readable), answered_(answered), service_(std::move(service)),
+        arrivals_(std::move(request.arrivals)), arguments_(std::move(request.arguments)),
+        variables_(std::move(request.variables)), declared_(request.declared) {}
+
+  OB_OBJECT_BASE* getTarget(ObThis*) override { return service_->findObject(call.target); }
+  std::vector<OBDATA>* getArguments(ObThis*) override { return readable_ ? &arguments_ : nullptr; }
+
+  bool setResult(ObThis* s, const OBDATA& result) override {
+    const bool value = call.kind == RemoteCall::call || call.kind == RemoteCall::get_field;
+    dkx_write_reply_header(reply_, value ? reply_result : reply_done, answered_);
+    if (!value) return true;
+    trace().traceFormat(SMI_TRACE::dump_args, u"Write Invoke Reply:\r\n");
+    const SmiTraceScope indented(trace(), SMI_TRACE::dump_args);
+    ValueWriter writer(s, *service_->remote(), service_->exports, reply_);
+    bool written = writer.write(result, declared_);
+    trace().traceFormat(SMI_TRACE::dump_args, u"Write Returned Reference Args: (%u)\r\n", uint32_t(variables_.size()));
+    if (written) reply_.writeULong(uint32_t(variables_.size()));
+    for (const Variable& variable : variables_) written = written && writer.write(*variable.place, variable.declared);
+    if (!written) dkx_raise(s, writer.error);
+    return written;
+  }
+
+  void sendReply(ObThis* s) override {
+    giveUp(s);
+    if (call.kind == RemoteCall::destroy) service_->exports.takeBack(call.target);
+    trace().traceMessage(SMI_TRACE::object_life, line_succeeded, 0);
+    if (!call.reply_wanted) return;
+    const SmiError error = service_->connection()->send(reply_);
+    trace().traceMessage(SMI_TRACE::object_life, line_result, service_->connection()->id,
+                         error.failed() ? u"FAILED" : u"SUCCEEDED", error.code);
+  }
+
+  void sendErrorReply(ObThis* s, const ErrorStruct& e) override {
+    giveUp(s);
+    trace().traceMessage(SMI_TRACE::object_life, line_failed, uint32_t(call_failed));
+    trace().traceMessage(SMI_TRACE::any, line_runtime_error, service_->connection()->id, e.text, e.number, e.group_name,
+                         e.class_name, e.routine_name, e.line);
+    if (!call.reply_wanted) return;
+    service_->sendError(answered_, {.code = smi_reported,
+                                    .number = uint16_t(e.number),
+                                    .text = e.text,
+                                    .line = e.line,
+                                    .group = e.group_name,
+                                    .object = e.class_name,
+                                    .routine = e.routine_name});
+  }
+
+ private:
+  SMI_TRACE& trace() const { return *service_->connection()->trace; }
+
+  // All that was lent for the call goes first, so that the caller finds its objects free.
+  void giveUp(ObThis* s) {
+    for (OBDATA& argument : arguments_) {
+      if (argument.is_reference() || argument.is_object()) continue;
+      argument.flags &= uint16_t(~mode_mask);
+      ot_free_out_node(s, argument);
+    }
+    arguments_.clear();
+    variables_.clear();
+    arrivals_.reset();
+  }
+
+  const bool readable_;
+  const uint32_t answered_;
+  const std::shared_ptr<DKX_SESSION_SERVICE> service_;
+  std::unique_ptr<Arrivals> arrivals_;
+  std::vector<OBDATA> arguments_;
+  std::vector<Variable> variables_;
+  const std::u16string declared_;
+  SMIMSG reply_;
+};
+
+}  // namespace
+
+void dkx_serve_call(ObThis* s, const std::shared_ptr<DKX_SESSION_SERVICE>& service, DKX_Request kind, uint32_t sequence,
+                    SMIMSG_READER& in) {
+  const RtLevelGuard level(s);
+  CallReader request(s, *service, in);
+  const bool readable = request.read(kind);
+  if (!readable && !s->engine.pending_exception) {
+    free_arguments(s, request.arguments);
+    if (request.call.reply_wanted) service->sendError(sequence, request.error);
+    return;
+  }
+  ObInprocRequest(std::make_shared<DKX_ServedCall>(request, readable, service, sequence)).execute(s);
+}
+
+}  // namespace kx

@@ -1,0 +1,21 @@
+// The first byte of a value in a message; see values.h.
+#pragma once
+#include "runtime/h/value.h"
+
+namespace kx {
+
+// clang-format off
+enum ValueTag : uint8_t {
+  tag_variable = 0x78, tag_array = 0x79, tag_enumerated = 0x7A, tag_structure = 0x7C, tag_nothing = 0x7D,
+  tag_object = 0x7E, tag_null = 0x80
+};
+// clang-format on
+constexpr uint8_t bounded_items = 0x80;  // added to the items' tag of an array with bounds
+constexpr int deepest_value = 64;
+
+// Simple types that a message can hold.
+constexpr bool can_travel(uint16_t type) {
+  return type <= type_objhandle && !(type >= type_cursor && type <= type_basictype);
+}
+
+}  // namespace kx

@@ -1,0 +1,234 @@
+// Values into messages.
+#include "features/network/marshal/tags.h"
+#include "features/network/marshal/values.h"
+#include "runtime/objmgr/objects/objects.h"
+
+namespace kx {
+
+static constexpr uint32_t err_not_nonvisual = 20577;
+
+std::u16string date_for_trace(const DateTime& v) {
+  return format_text(u"%d/%d/%04.4d %d:%d:%d.%04.4d", v.month + 1, v.day, v.year + 1900, v.hour, v.minute, v.second,
+                     v.microseconds);
+}
+
+// The message won't be sent, so the peer has got no object with it.
+bool ValueWriter::fail(SmiError why) {
+  if (!error.failed()) error = std::move(why);
+  for (const uint32_t id : std::exchange(given_, {})) exports_.takeBack(id);
+  return false;
+}
+
+bool ValueWriter::write(const OBDATA& n, std::u16string_view declared) {
+  if (depth_ == deepest_value) return fail(smi_error(smi_bad_format, uint32_t(smi_bad_value)));
+  ++depth_;
+  const bool written = n.is_reference()          ? variable(n, declared)
+                       : n.is_array() && n.array ? array(n, declared)
+                       : !n.is_class()           ? simple(n)
+                       : n.is_enumerated()       ? enumerated(n)
+                                                 : object(n, declared);
+  --depth_;
+  return written;
+}
+
+bool ValueWriter::variable(const OBDATA& n, std::u16string_view declared) {
+  trace(u"Write Reference:\r\n");
+  const SmiTraceScope indented(*peer_.connection->trace, SMI_TRACE::dump_args);
+  const OBDATA* place = ot_ref_place(s_, *n.ref);
+  if (!place) return fail(smi_error(smi_internal));
+  message_.writeByte(tag_variable);
+  message_.writeString(declared);
+  message_.writeUShort(place->flags);
+  return write(*place, declared);
+}
+
+bool ValueWriter::simple(const OBDATA& n) {
+  if (n.is_null() || n.is_array()) {
+    trace(u"Write Simple: type(%d) NULL\r\n", n.type);
+    message_.writeByte(uint8_t(n.type | tag_null));
+    return true;
+  }
+  message_.writeByte(uint8_t(n.type));
+  switch (n.type) {
+    case type_void: trace(u"Write NO TYPE:\r\n"); return true;
+    case type_any: trace(u"Write ANY: (EMPTY)\r\n"); return true;
+    case type_integer:
+      trace(u"Write INT: value(%d)\r\n", int16_t(n.u));
+      message_.writeShort(int16_t(n.u));
+      return true;
+    case type_uint:
+      trace(u"Write UINT: value(%u)\r\n", uint16_t(n.u));
+      message_.writeUShort(uint16_t(n.u));
+      return true;
+    case type_long:
+      trace(u"Write LONG: value(%d)\r\n", int32_t(n.u));
+      message_.writeLong(int32_t(n.u));
+      return true;
+    case type_ulong:
+    case type_objhandle:
+      trace(u"Write ULONG: value(%u)\r\n", uint32_t(n.u));
+      message_.writeULong(uint32_t(n.u));
+      return true;
+    case type_real:
+      trace(u"Write FLOAT:\r\n");
+      message_.writeFloat(n.real());
+      return true;
+    case type_double:
+      trace(u"Write DOUBLE:\r\n");
+      message_.writeDouble(n.d);
+      return true;
+    case type_decimal: {
+      const Decimal value = decimal_of(n);
+      if (peer_.connection->trace->isOn(SMI_TRACE::dump_args))
+        trace(u"Write DECIMAL: value(%s)\r\n", dec_to_string(value));
+      message_.writeDecimal(value);
+      return true;
+    }
+    case type_string:
+      trace(u"Write STRING: value(%.30s)\r\n", text_of(n));
+      message_.writeString(text_of(n));
+      return true;
+    case type_boolean:
+      trace(u"Write BOOL: value(%s)\r\n", n.u ? u"TRUE" : u"FALSE");
+      message_.writeBoolean(n.u);
+      return true;
+    case type_blob:
+      trace(u"Write BLOB: length(%ld)\r\n", uint32_t(bytes_of(n).size()));
+      message_.writeBlob(bytes_of(n));
+      return true;
+    case type_date:
+    case type_time:
+    case type_datetime: {
+      const DateTime value = date_of(n);
+      if (peer_.connection->trace->isOn(SMI_TRACE::dump_args))
+        trace(u"Write DATETIME: value(%s)\r\n", date_for_trace(value));
+      message_.writeDateTime(value);
+      return true;
+    }
+    case type_character:
+      trace(u"Write CHAR: value(%c), ordinal(%d)\r\n", char16_t(n.u), int(n.u));
+      message_.writeChar(char16_t(n.u));
+      return true;
+  }
+  return fail(smi_error(smi_internal));  // the peer couldn't read a longlong, say
+}
+
+bool ValueWriter::enumerated(const OBDATA& n) {
+  if (n.is_null() || n.is_array()) {
+    trace(u"Write Enum: NULL\r\n");
+    message_.writeByte(tag_enumerated | tag_null);
+    return true;
+  }
+  const std::u16string_view name = ob_class_name(s_, class_handle(n.group, n.type));
+  if (name.empty()) return fail(smi_error(smi_no_enumeration, name));
+  trace(u"Write Enum: name(%s), value(%d)\r\n", name, int16_t(n.u));
+  message_.writeByte(tag_enumerated);
+  message_.writeString(name);
+  message_.writeShort(int16_t(n.u));
+  return true;
+}
+
+bool ValueWriter::array(const OBDATA& n, std::u16string_view declared) {
+  const ScriptArray& a = *n.array;
+  const bool named = a.item_type() >= 0x4000;
+  uint8_t items = uint8_t(a.item_type());
+  std::u16string_view name;
+  if (named) {
+    const ClassPlace type = ob_find_class(s_, a.item_class());
+    if (!type) return fail(smi_error(smi_no_class, declared));
+    items = type.is_enum() ? tag_enumerated : type.entry->descriptor.autoinstantiate() ? tag_structure : tag_object;
+    name = type.name();
+    trace(u"Write Array: type(%s), asType(%s), %s, numItems(%u)\r\n", name, declared,
+          a.unbounded ? u"Unbounded" : u"Bounded", a.count);
+  } else if (!can_travel(items)) {
+    return fail(smi_error(smi_internal));
+  } else {
+    trace(u"Write Array: type(%d), %s, numItems(%u)\r\n", items, a.unbounded ? u"Unbounded" : u"Bounded", a.count);
+  }
+  const SmiTraceScope indented(*peer_.connection->trace, SMI_TRACE::dump_args);
+  message_.writeByte(tag_array);
+  message_.writeByte(a.unbounded ? items : uint8_t(items | bounded_items));
+  if (named) {
+    message_.writeString(name);
+    message_.writeString(declared);
+  }
+  message_.writeUShort(uint16_t((a.empty.flags & (named ? style_mask : style_mask | places_mask)) | flag_in_use));
+  if (!a.unbounded) message_.writeShort(int16_t(a.dimensions));
+  for (int dimension = 0; const ArrayBound& bound : a.bounds()) {
+    trace(u"Dimension[%d]: low(%d), high(%d)\r\n", dimension++, bound.lower, bound.upper);
+    message_.writeLong(bound.lower);
+    message_.writeLong(bound.upper);
+  }
+  message_.writeULong(a.count);
+  for (uint32_t i = 0; i < a.count; ++i) {
+    const OBDATA& item = *a.at(i);
+    if (items != tag_structure) {
+      if (!write(item, declared)) return false;
+    } else if (item.object) {
+      if (!structure(*item.object)) return false;
+    } else {  // the array's reader expects the fields of each
+      Arrivals fresh(s_);
+      OB_OBJECT_BASE* const empty = fresh.keep(ob_create_object(s_, a.item_class()));
+      if (!empty) return fail(smi_error(smi_no_object, name));
+      if (!structure(*empty)) return false;
+    }
+  }
+  return true;
+}
+
+bool ValueWriter::object(const OBDATA& n, std::u16string_view declared) {
+  if (n.is_null() || n.is_array() || !n.object) {
+    const bool null = n.is_null() || n.is_array();
+    trace(u"Write Object Reference: %s\r\n", null ? u"NULL" : u"UNDEFINED");
+    message_.writeByte(null ? tag_nothing | tag_null : tag_nothing);
+    return true;
+  }
+  OB_OBJECT_BASE& o = *n.object;
+  const OB_RUNTIME_CLASS* const type = o.getClassInfo();
+  if (ob_is_rtinst_autoinstantiate(o)) {
+    trace(u"Write Structure: name(%s), ", o.getClassName());
+    message_.writeByte(tag_structure);
+    message_.writeString(o.getClassName());
+    return structure(o);
+  }
+  if (!type || !ob_may_be_shared(s_, {type->group, type->entry})) {
+    SmiError refused = smi_error(smi_no_object, o.getClassName());
+    refused.number = err_not_nonvisual - 20500;
+    refused.text = message_text(err_not_nonvisual);
+    return fail(std::move(refused));
+  }
+  // One of the peer's own goes by its number there, too.
+  const auto* const proxy = dynamic_cast<OB_OBJECT_REMOTE*>(&o);
+  const bool home =
+      proxy && proxy->getRemoteInterface().get() == &peer_ && !(proxy->getRemoteHandle() & DKX_Exports::of_peer);
+  const std::shared_ptr<ObExport> object = ob_get_session_object(s_)->getObjectWrapper(o);
+  const uint32_t session = home ? peer_.session_id : peer_.connection->id;
+  const uint32_t id = home ? DKX_Exports::of_peer | proxy->getRemoteHandle() : object->stamp;
+  exports_.give(id, object);
+  given_.push_back(id);
+  message_.writeByte(tag_object);
+  message_.writeBoolean(false);
+  message_.writeULong(session);
+  message_.writeULong(id);
+  message_.writeString(o.getClassName());
+  message_.writeString(declared);
+  trace(u"Write Object Reference: class(%s), asClass(%s), id(%u), session(%u)\r\n", o.getClassName(), declared, id,
+        session);
+  return true;
+}
+
+bool ValueWriter::structure(OB_OBJECT_BASE& o) {
+  const uint32_t count = o.getNumFields();
+  trace(u"numFields(%u)\r\n", count);
+  const SmiTraceScope indented(*peer_.connection->trace, SMI_TRACE::dump_args);
+  message_.writeULong(count);
+  const OBDATA* const declared = o.getClassInfo()->image();
+  for (uint32_t i = 0; i < count; ++i) {
+    const bool named = declared[i].is_class();
+    const OB_CLASS_HNDL type = class_handle(declared[i].group, declared[i].type);
+    if (!write(ob_get_field(&o, i), named ? ob_class_name(s_, type) : std::u16string_view())) return false;
+  }
+  return true;
+}
+
+}  // namespace kx

@@ -1,0 +1,84 @@
+// What a client may ask about the server's connections, and what an administrator may end.
+#include "features/network/session/requests.h"
+
+namespace kx {
+namespace {
+
+// clang-format off
+enum TraceLine { line_connections = 25323, line_stop_server = 25325, line_stop_client = 25326 };
+// clang-format on
+
+std::u16string_view outcome(const SmiError& error) { return error.failed() ? u"FAILED" : u"SUCCEEDED"; }
+std::u16string_view truth(bool value) { return value ? u"TRUE" : u"FALSE"; }
+
+}  // namespace
+
+void DKX_SESSION_SERVICE::addInfo(std::vector<DKX_ConnectionInfo>& all) const {
+  const std::lock_guard lock(mutex_);
+  if (!session_) return;
+  all.push_back({.busy = pending_ > 0,
+                 .client_id = format_text(u"Connection:%d", connection_.id),
+                 .location = client_.location,
+                 .user = client_.user,
+                 .connect_user = client_.connect_user,
+                 .connect_string = client_.connect_string,
+                 .calls = int32_t(calls_),
+                 .connected = connected_,
+                 .last_call = last_call_});
+}
+
+// The asker comes first. Only an administrator learns of the others.
+SmiError DKX_SESSION_SERVICE::sendConnections(uint32_t answer, SMIMSG_READER& in) {
+  const bool all = in.readBoolean();
+  SmiError error;
+  if (in.failed()) error = smi_read_error(in.error());
+  std::vector<DKX_ConnectionInfo> found;
+  addInfo(found);
+  if (all && privilege_ == connectwithadminprivilege)
+    for (const auto& other : connection_.listener->connections())
+      if (const auto service = std::static_pointer_cast<DKX_SESSION_SERVICE>(other->getService()))
+        if (service.get() != this) service->addInfo(found);
+  connection_.trace->traceMessage(SMI_TRACE::object_life, line_connections, connection_.id, truth(all), outcome(error),
+                                  error.code);
+  if (error.failed()) return error;
+  SMIMSG reply;
+  dkx_write_reply_header(reply, reply_connections, answer);
+  dkx_write_connection_info(reply, found);
+  (void)connection_.send(reply);
+  return {};
+}
+
+// "Connection:12", as the information says.
+SmiError DKX_SESSION_SERVICE::stopConnection(uint32_t answer, SMIMSG_READER& in) {
+  const std::u16string requester = in.readText(), client = in.readText();
+  SmiError error;
+  if (privilege_ != connectwithadminprivilege) {
+    error = smi_error(smi_administrators_only);
+  } else {
+    const size_t colon = client.find(u':');
+    const std::u16string id = colon == client.npos ? u"" : client.substr(colon + 1);
+    const auto other = is_number(id) ? connection_.listener->findConnection(uint32_t(parse_longlong(id))) : nullptr;
+    if (other) other->forceDisconnect(requester);
+    else error = smi_error(smi_no_such_connection, client);
+  }
+  connection_.trace->traceMessage(SMI_TRACE::object_life, line_stop_client, connection_.id, client, outcome(error),
+                                  error.code);
+  if (!error.failed()) sendDone(answer);
+  return error;
+}
+
+SmiError DKX_SESSION_SERVICE::stopServer(uint32_t answer, SMIMSG_READER& in) {
+  in.readText();
+  const bool force = in.readBoolean();
+  SmiError error;
+  if (in.failed()) error = smi_read_error(in.error());
+  else if (privilege_ != connectwithadminprivilege) error = smi_error(smi_administrators_only);
+  connection_.trace->traceMessage(SMI_TRACE::object_life, line_stop_server, connection_.id, truth(force),
+                                  outcome(error), error.code);
+  if (error.failed()) return error;
+  sendDone(answer);
+  if (connection_.listener->stopServer) connection_.listener->stopServer();
+  return {};
+}
+
+}  // namespace kx

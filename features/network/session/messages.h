@@ -1,0 +1,90 @@
+// The messages of the session service: a client asks for a session, its objects and their calls; a server answers, and
+// may call the client's objects in turn.
+//
+// Behind the transport's header each has one of 12 bytes: u16 12, "SESNSRVC", a version 0, and the kind. Calls and
+// their answers are in features/network/marshal.
+#pragma once
+#include <memory>
+#include <vector>
+
+#include "features/network/transport/connection.h"
+#include "runtime/distrib/distrib.h"
+
+namespace kx {
+
+class DKX_RemoteSession;    // features/network/connection
+class DKX_SESSION_SERVICE;  // service.h
+
+// clang-format off
+enum DKX_Request : uint8_t {
+  connect_session = 0, create_session = 1, disconnect_session = 2, create_instance = 3, delete_instance = 4,
+  release_instance = 5, invoke = 6, invoke_async = 7, get_property = 8, set_property = 9, lookup_function = 10,
+  check_downcast = 11, get_connection_info = 12, get_session_info = 13, stop_connect = 14, stop_server = 15,
+  was_forced_disconnect = 16, exec_web_kx = 127
+};
+enum DKX_Reply : uint8_t {
+  reply_done = 0x80, reply_failed = 0x81, reply_session = 0x82, reply_instance = 0x83, reply_result = 0x84,
+  reply_connections = 0x85
+};
+// clang-format on
+
+// What an application's event `connectionbegin` answers; the values of the enumeration `connectprivilege`.
+enum DKX_Privilege : uint8_t { noconnectprivilege, connectprivilege, connectwithadminprivilege };
+
+constexpr uint32_t smi_reported = 0x80042135;  // the failure is the other side's, and so are its number and text
+
+// One client of a server, as `getserverinfo` tells.
+struct DKX_ConnectionInfo {
+  bool busy = false;
+  std::u16string client_id, location, user, connect_user, connect_string;
+  int32_t calls = 0;
+  DateTime connected, last_call;
+};
+
+// ---- Headers
+
+void dkx_write_request_header(SMIMSG&, DKX_Request, uint32_t sequence = 0);  // 0: a new number
+void dkx_write_reply_header(SMIMSG&, DKX_Reply, uint32_t sequence);
+void dkx_write_queue_id(ObThis*, SMIMSG&);  // by which the server's calls back are told from others
+struct DKX_BodyHeader {
+  uint8_t kind = 0xFF, version = 0xFF;
+};
+DKX_BodyHeader dkx_read_body_header(SMIMSG_READER&);
+
+// ---- Requests of a client. Each begins the message.
+
+// `session` is the number of the connection at this end.
+void dkx_write_create_session(ObThis*, SMIMSG&, std::u16string_view user, std::u16string_view password,
+                              std::u16string_view connect_string, uint32_t session);
+void dkx_write_disconnect(ObThis*, SMIMSG&);
+void dkx_write_create_instance(ObThis*, SMIMSG&, std::u16string_view class_name);
+void dkx_write_release_instance(ObThis*, SMIMSG&, uint32_t instance);  // no answer
+void dkx_write_get_connection_info(SMIMSG&, bool all);
+void dkx_write_get_session_info(SMIMSG&, bool all);
+void dkx_write_stop_connect(ObThis*, SMIMSG&, std::u16string_view client);
+void dkx_write_stop_server(ObThis*, SMIMSG&, bool force);
+
+// ---- Their answers. An error is the server's own, or says what is wrong with the message.
+
+// For all of them: the reader then stands behind the header of a reply of that kind.
+SmiError dkx_read_reply(const MessagePtr&, SMIMSG_READER&, DKX_Reply expected);
+SmiError dkx_read_session_reply(const MessagePtr&, uint32_t& session, DKX_Privilege&);
+SmiError dkx_read_instance_reply(const MessagePtr&, uint32_t& instance);
+SmiError dkx_read_ok_reply(const MessagePtr&);
+SmiError dkx_read_connection_info_reply(const MessagePtr&, std::vector<DKX_ConnectionInfo>&);
+void dkx_write_connection_info(SMIMSG&, const std::vector<DKX_ConnectionInfo>&);
+
+// ---- Calls of objects at the other end
+
+std::shared_ptr<OB_MARSHALING> dkx_create_channel(ObThis*, RemoteCall, std::shared_ptr<DKX_RemoteSession>);
+// The request of such a channel. What goes wrong, the channel remembers for the call, or makes an error of it.
+int32_t dkx_send_call(OB_MARSHALING&);
+// The failure as a runtime error of the session's script.
+void dkx_raise(ObThis*, const SmiError&);
+
+// ---- The service. Every connection has one after this; a server calls it before it listens.
+
+void dkx_register_session_service();
+DKX_SESSION_SERVICE& dkx_session_service(SMI_CONNECTION&);
+
+}  // namespace kx

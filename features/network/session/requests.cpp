@@ -1,0 +1,216 @@
+// What happens on the session's thread.
+#include "features/network/session/requests.h"
+
+#include "features/network/marshal/serving.h"
+#include "runtime/classes/classes.h"
+#include "runtime/engine/engine.h"
+#include "runtime/h/feature.h"
+#include "runtime/objmgr/objects/objects.h"
+#include "runtime/objmgr/sessions/run.h"
+#include "runtime/objmgr/sessions/sessions.h"
+#include "runtime/typedef/ids/application.h"
+#include "runtime/typedef/ids/types.h"
+#include "runtime/values/values.h"
+
+namespace kx {
+namespace {
+
+// clang-format off
+enum TraceLine {
+  line_disconnect = 25310, line_create = 25316, line_release = 25318, line_memory = 25338
+};
+// clang-format on
+constexpr std::u16string_view begins = u"...";
+
+std::u16string_view outcome(const SmiError& error) { return error.failed() ? u"FAILED" : u"SUCCEEDED"; }
+
+// A session that ends of itself, by a halt in its scripts, takes its connection along.
+struct ServedConnection : FeatureState {
+  std::weak_ptr<SMI_CONNECTION> connection;
+  void run_ends(ObThis*) override {
+    if (const auto open = connection.lock()) open->close();
+  }
+};
+
+SmiError take_exception(ObThis* s) {
+  OB_OBJECT_BASE* const exception = std::exchange(s->engine.pending_exception, nullptr);
+  if (!exception) return {};
+  ErrorStruct e = ob_describe_exception(s, exception);
+  ob_let_go(s, exception);
+  return {.code = smi_reported,
+          .number = uint16_t(e.number),
+          .text = std::move(e.text),
+          .line = e.line,
+          .group = std::move(e.group_name),
+          .object = std::move(e.class_name),
+          .routine = std::move(e.routine_name)};
+}
+
+}  // namespace
+
+void dkx_raise(ObThis* s, const SmiError& error) {
+  rt_error_using_struct(s, {.session = s,
+                            .text = error.text,
+                            .number = int16_t(error.number),
+                            .line = error.line,
+                            .group_name = error.group,
+                            .class_name = error.object,
+                            .routine_name = error.routine});
+}
+
+// ---- The queued request
+
+DKX_SessionRequest::DKX_SessionRequest(std::shared_ptr<SMI_CONNECTION> connection,
+                                       std::shared_ptr<DKX_SESSION_SERVICE> service, DKX_Request kind,
+                                       MessagePtr message, const SMIMSG_READER& reader)
+    : connection_(std::move(connection)), service_(std::move(service)), kind_(kind), message_(std::move(message)),
+      reader_(reader) {
+  ++service_->pending_;
+}
+
+int32_t DKX_SessionRequest::execute(ObThis* s) {
+  switch (kind_) {
+    case create_session: service_->begin(s, sequence()); break;
+    case disconnect_session: service_->end(s, sequence()); break;
+    case create_instance: service_->createInstance(s, sequence(), reader_); break;
+    case release_instance: {
+      const uint32_t instance = reader_.readULong();
+      connection_->trace->traceMessage(SMI_TRACE::object_life, line_release, connection_->id, instance);
+      service_->exports.takeBack(instance);
+      break;
+    }
+    default: dkx_serve_call(s, service_, kind_, sequence(), reader_);
+  }
+  if (connection_->trace->isOn(SMI_TRACE::memory)) service_->traceMemory(s);
+  return queue_done;
+}
+
+// Whoever waits gets an answer. Without its session a connection has nothing to do.
+int32_t DKX_SessionRequest::abort(ObThis*) {
+  if (kind_ == disconnect_session || kind_ == create_session) {
+    service_->sendError(sequence(), smi_error(smi_aborted));
+    connection_->close();
+  } else if (isSync()) {
+    service_->sendError(sequence(), smi_error(smi_aborted));
+  }
+  return queue_done;
+}
+
+int32_t DKX_ConnectionLostRequest::execute(ObThis* s) {
+  const RtLevelGuard level(s);
+  if (const std::shared_ptr<DKX_Connection> user = connection_->user.lock())
+    user->connectionLost(s, smi_error(reason_));
+  return queue_done;
+}
+
+void DKX_SESSION_SERVICE::traceMemory(ObThis* s) {
+  const PoolStats of = s->pool->stats();
+  connection_.trace->traceMessage(SMI_TRACE::memory, line_memory, connection_.id, uint32_t(of.blocks),
+                                  uint32_t(of.total), uint32_t(of.allocated), uint32_t(of.total - of.allocated));
+}
+
+// ---- Coming and going
+
+SmiError dkx_run_connection_event(ObThis* s, uint16_t event, const DKX_Client& client, DKX_Privilege& privilege) {
+  const RtLevelGuard level(s);
+  privilege = connectprivilege;
+  OB_OBJECT_BASE* const application = FN_GetApplicationObInst(s);
+  if (!application || !ob_does_event_script_exist(s, ob_get_obinst_class_hndl(application), event)) return {};
+  const OBDATA arguments[] = {node_string(s, client.connect_user), node_string(s, client.password),
+                              node_string(s, client.connect_string)};
+  const uint32_t status = rtRoutineExec(s, {application, {}}, event, arguments, {.is_event = true});
+  privilege = status == call_ran && !s->engine.pending_exception
+                  ? DKX_Privilege(std::min<uint64_t>(rtReturnValGet(s)->u, connectwithadminprivilege))
+                  : noconnectprivilege;
+  rtReturnValFree(s);
+  SmiError error = take_exception(s);
+  return error.failed() || status == call_ran ? error : smi_error(smi_internal);
+}
+
+void DKX_SESSION_SERVICE::begin(ObThis* s, uint32_t answer) {
+  state_of<ServedConnection>(s).connection = connection_.weak_from_this();
+  DKX_Privilege privilege;
+  const SmiError error = dkx_run_connection_event(s, ids::application::event::connectionbegin, client_, privilege);
+  privilege_ = privilege;
+  if (privilege) connection_.admit();
+  if (error.failed()) {
+    sendError(answer, error);
+  } else {
+    SMIMSG reply;
+    dkx_write_reply_header(reply, reply_session, answer);
+    reply.writeULong(connection_.id);
+    reply.writeByte(privilege);
+    (void)connection_.send(reply);
+  }
+  if (!privilege) leave(s);
+}
+
+// The peer's calls of before have been carried out.
+void DKX_SESSION_SERVICE::end(ObThis* s, uint32_t answer) {
+  const auto report = [&](uint32_t flag, const SmiError& error, std::u16string_view result) {
+    connection_.trace->traceMessage(flag, line_disconnect, connection_.id, client_.connect_user, client_.connect_string,
+                                    connection_.id, result, error.code);
+  };
+  report(SMI_TRACE::smi_calls, {}, begins);
+  releaseObjects(s);
+  DKX_Privilege nothing;
+  SmiError error;
+  if (privilege_.exchange(noconnectprivilege))
+    error = dkx_run_connection_event(s, ids::application::event::connectionend, client_, nothing);
+  report(SMI_TRACE::connection, error, outcome(error));
+  if (answer && error.failed()) sendError(answer, error);
+  else if (answer) sendDone(answer);
+  if (!answer && forced_) {
+    SMIMSG message;
+    dkx_write_request_header(message, was_forced_disconnect);
+    (void)connection_.send(message);
+  }
+  leave(s);
+}
+
+void DKX_SESSION_SERVICE::leave(ObThis* s) {
+  if (const std::shared_ptr<DKX_RemoteSession> remote = this->remote()) remote->closeAll(s);
+  connection_.close();
+  session()->shutdown();
+}
+
+// ---- Objects
+
+OB_OBJECT_BASE* dkx_create_object(ObThis* s, std::u16string_view class_name, SmiError& error) {
+  const RtLevelGuard level(s);
+  const ClassPlace type = ob_find_class(s, class_name);
+  const bool served = type.is_object() && !type.is_system() && !type.entry->descriptor.autoinstantiate() &&
+                      ob_get_ancestor_system_class(s, type).id() == ids::type::nonvisualobject;
+  OB_OBJECT_BASE* const made = served ? ob_create_object(s, type.handle()) : nullptr;
+  error = take_exception(s);
+  if (made && !error.failed()) return made->stacked = true, made;
+  if (made) ob_let_go(s, made);
+  if (!error.failed()) error = smi_error(smi_no_class, class_name);
+  return nullptr;
+}
+
+void DKX_SESSION_SERVICE::createInstance(ObThis* s, uint32_t answer, SMIMSG_READER& in) {
+  const std::u16string name = in.readText();
+  SmiError error;
+  if (in.failed()) error = smi_read_error(in.error());
+  // A client makes nothing for its server.
+  else if (!connection_.listener && !connection_.isLocal()) error = smi_error(smi_no_class, name);
+  connection_.trace->traceMessage(SMI_TRACE::smi_calls, line_create, connection_.id, name, 0, begins, 0);
+  const RtLevelGuard level(s);
+  OB_OBJECT_BASE* const made = error.failed() ? nullptr : dkx_create_object(s, name, error);
+  uint32_t id = 0;
+  if (made) {
+    const std::shared_ptr<ObExport> object = ob_get_session_object(s)->getObjectWrapper(*made);
+    exports.give(id = object->stamp, object);
+    SMIMSG reply;
+    dkx_write_reply_header(reply, reply_instance, answer);
+    reply.writeULong(id);
+    (void)connection_.send(reply);
+  } else {
+    sendError(answer, error);
+  }
+  connection_.trace->traceMessage(SMI_TRACE::object_life, line_create, connection_.id, name, id, outcome(error),
+                                  error.code);
+}
+
+}  // namespace kx

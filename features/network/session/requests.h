@@ -1,0 +1,53 @@
+// Requests of the peer on their way to the session's thread.
+#pragma once
+#include "features/network/session/service.h"
+
+namespace kx {
+
+// The kinds create_session to set_property. A disconnect without a message is the connection's own.
+class DKX_SessionRequest final : public ObRequest {
+ public:
+  DKX_SessionRequest(std::shared_ptr<SMI_CONNECTION>, std::shared_ptr<DKX_SESSION_SERVICE>, DKX_Request, MessagePtr,
+                     const SMIMSG_READER&);
+  ~DKX_SessionRequest() override { --service_->pending_; }
+  int32_t execute(ObThis*) override;
+  int32_t abort(ObThis*) override;
+  void cancel(ObThis* s) override { abort(s); }
+  // What the peer has posted comes before it lets go of an object or leaves.
+  bool isSync() const override {
+    return kind_ != invoke_async && kind_ != release_instance && kind_ != disconnect_session;
+  }
+
+ private:
+  uint32_t sequence() const { return message_ ? message_->getSequenceNumber() : 0; }
+
+  const std::shared_ptr<SMI_CONNECTION> connection_;
+  const std::shared_ptr<DKX_SESSION_SERVICE> service_;
+  const DKX_Request kind_;
+  const MessagePtr message_;
+  SMIMSG_READER reader_;
+};
+
+// Tells a client that its server is gone, or has sent it away.
+class DKX_ConnectionLostRequest final : public ObRequest {
+ public:
+  DKX_ConnectionLostRequest(std::shared_ptr<SMI_CONNECTION> connection, uint32_t reason)
+      : connection_(std::move(connection)), reason_(reason) {}
+  int32_t execute(ObThis*) override;
+  bool isLocal() const override { return true; }
+
+ private:
+  const std::shared_ptr<SMI_CONNECTION> connection_;
+  const uint32_t reason_;
+};
+
+// web.cpp
+SmiError dkx_execute_web_request(std::shared_ptr<SMI_CONNECTION>, const MessagePtr&, SMIMSG_READER&);
+
+// Runs an event of the application object with three texts: connectionbegin, whose answer is a privilege, or
+// connectionend. An application without such a script lets everybody in.
+SmiError dkx_run_connection_event(ObThis*, uint16_t event, const DKX_Client&, DKX_Privilege&);
+// An object for somebody outside: of the application's own classes, those that show nothing. Null after a failure.
+OB_OBJECT_BASE* dkx_create_object(ObThis*, std::u16string_view class_name, SmiError&);
+
+}  // namespace kx

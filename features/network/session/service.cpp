@@ -1,0 +1,237 @@
+// What happens on the connection's reading thread. It runs no script and waits for nobody.
+#include "features/network/session/service.h"
+
+#include "features/network/session/requests.h"
+
+namespace kx {
+namespace {
+
+// clang-format off
+enum TraceLine {
+  line_connect = 25309, line_request = 25313, line_use_session = 25314, line_lost = 25315, line_forced = 25327
+};
+// clang-format on
+constexpr std::u16string_view begins = u"...";
+
+std::u16string_view outcome(const SmiError& error) { return error.failed() ? u"FAILED" : u"SUCCEEDED"; }
+
+std::u16string_view kind_name(uint8_t kind) {
+  constexpr std::u16string_view names[] = {
+      u"CONNECT_SESSION",      u"CREATE_SESSION",   u"DISCONNECT",      u"CREATE_INSTANCE",
+      u"DELETE_INSTANCE",      u"RELEASE_INSTANCE", u"INVOKE",          u"INVOKE_ASYNC",
+      u"GET_PROPERTY",         u"SET_PROPERTY",     u"LOOKUP_FUNCTION", u"CHECK_DOWNCAST",
+      u"GET_CONNECTION_INFO",  u"GET_SESSION_INFO", u"STOP_CONNECT",    u"STOP_SERVER",
+      u"WAS_FORCED_DISCONNECT"};
+  if (kind == exec_web_kx) return u"EXEC_WEB_KX";
+  return kind < std::size(names) ? names[kind] : u"####<UNKNOWN>####";
+}
+
+// Replies go through the session's queue, so that its thread serves calls back while it waits.
+class DKX_SessionReplyWaiter final : public SMI_REPLY_WAITER {
+ public:
+  DKX_SessionReplyWaiter(std::shared_ptr<ObSession> session, const SMI_CONNECTION& connection)
+      : session_(std::move(session)), connection_(connection) {}
+
+  void expectReply(uint32_t sequence) override {
+    rt_get_current_this()->request_queue->expectReply(sequence, &connection_);
+  }
+  void dropReply(uint32_t) override { rt_get_current_this()->request_queue->dropWait(); }
+  void deliverReply(uint32_t sequence, bool, const MessagePtr& message) override {
+    session_->addRequest(std::make_shared<DKX_ReplyRequest>(sequence, connection_, message));
+  }
+  uint32_t waitForReply(uint32_t, MessagePtr& reply) override {
+    RequestPtr request;
+    const int32_t status = ob_wait_for_reply(rt_get_current_this(), request);
+    if (status == queue_aborted) return smi_wait_aborted;
+    if (status < 0 || !request) return smi_failed;
+    reply = static_cast<DKX_ReplyRequest&>(*request).message;
+    return smi_done;
+  }
+  void abortWaits() override { session_->abortWaits(&connection_); }
+
+ private:
+  const std::shared_ptr<ObSession> session_;
+  const SMI_CONNECTION& connection_;  // has this object
+};
+
+}  // namespace
+
+void dkx_register_session_service() {
+  smi_get_service_manager().setServiceFactory(
+      session_service_id, [](SMI_CONNECTION& connection) { return std::make_shared<DKX_SESSION_SERVICE>(connection); });
+}
+
+DKX_SESSION_SERVICE& dkx_session_service(SMI_CONNECTION& connection) {
+  return static_cast<DKX_SESSION_SERVICE&>(*connection.getService());
+}
+
+// ---- The two sessions
+
+DKX_SESSION_SERVICE::~DKX_SESSION_SERVICE() {
+  if (connection_.listener && session_) session_->shutdown();
+}
+
+std::shared_ptr<ObSession> DKX_SESSION_SERVICE::session() const {
+  const std::lock_guard lock(mutex_);
+  return session_;
+}
+
+std::shared_ptr<DKX_RemoteSession> DKX_SESSION_SERVICE::remote() const {
+  const std::lock_guard lock(mutex_);
+  return remote_;
+}
+
+void DKX_SESSION_SERVICE::attach(std::shared_ptr<ObSession> session, std::shared_ptr<DKX_RemoteSession> remote) {
+  connection_.setReplyWaiter(std::make_shared<DKX_SessionReplyWaiter>(session, connection_));
+  connection_.trace->traceMessage(SMI_TRACE::object_life | SMI_TRACE::object_calls, line_use_session, connection_.id,
+                                  u"SUCCEEDED", 0);
+  const std::lock_guard lock(mutex_);
+  session_ = std::move(session);
+  remote_ = std::move(remote);
+  connected_ = datetime_now();
+}
+
+void DKX_SESSION_SERVICE::attachSession(ObThis* s) { attach(ob_get_session_object(s), nullptr); }
+
+void DKX_SESSION_SERVICE::setRemoteSession(std::shared_ptr<DKX_RemoteSession> remote) {
+  const std::lock_guard lock(mutex_);
+  remote_.swap(remote);
+}
+
+OB_OBJECT_BASE* DKX_SESSION_SERVICE::findObject(uint32_t id) const {
+  const std::shared_ptr<ObExport> object = exports.find(id);
+  return object ? object->home->findObject(object->stamp) : nullptr;
+}
+
+// ---- Requests
+
+SmiError DKX_SESSION_SERVICE::handleRequest(const MessagePtr& message) {
+  SMIMSG_READER reader(message);
+  const DKX_BodyHeader header = dkx_read_body_header(reader);
+  SmiError error;
+  if (reader.failed()) error = smi_error(smi_bad_format, reader.error());
+  else if (header.version) error = smi_error(smi_bad_version, header.version);
+  connection_.trace->traceMessage(SMI_TRACE::object_life | SMI_TRACE::object_calls, line_request, connection_.id,
+                                  kind_name(header.kind), header.kind, header.version, outcome(error), error.code);
+  if (!error.failed()) {
+    ++calls_;
+    {
+      const std::lock_guard lock(mutex_);
+      last_call_ = datetime_now();
+    }
+    error = process(message, header.kind, reader);
+  }
+  if (error.failed()) sendError(message->getSequenceNumber(), error);
+  return {};
+}
+
+SmiError DKX_SESSION_SERVICE::process(const MessagePtr& message, uint8_t kind, SMIMSG_READER& in) {
+  const uint32_t sequence = message->getSequenceNumber();
+  switch (kind) {
+    case connect_session: return session() ? smi_error(smi_second_session) : smi_error(smi_internal);
+    case create_session: return createSession(message, in);
+    case get_connection_info: return sendConnections(sequence, in);
+    case get_session_info: return sendDone(sequence), SmiError();  // there is nothing to tell
+    case stop_connect: return stopConnection(sequence, in);
+    case stop_server: return stopServer(sequence, in);
+    case was_forced_disconnect:
+      connection_.trace->traceMessage(SMI_TRACE::smi_calls, line_forced, connection_.id);
+      return connectionLost(smi_forced_off), SmiError();
+    case exec_web_kx:
+      return connection_.listener ? dkx_execute_web_request(connection(), message, in) : smi_error(smi_internal);
+  }
+  return kind <= set_property ? queue(message, DKX_Request(kind), in) : smi_error(smi_internal);
+}
+
+// A client's own requests are for those whom the application has let in. Calls back need no such thing.
+SmiError DKX_SESSION_SERVICE::queue(const MessagePtr& message, DKX_Request kind, SMIMSG_READER& in) {
+  const std::shared_ptr<ObSession> session = this->session();
+  if (!session || !remote() || (connection_.listener && kind != disconnect_session && !privilege_))
+    return smi_error(smi_no_session);
+  const std::u16string caller = in.readText();
+  if (in.failed()) return smi_read_error(in.error());
+  const auto request = std::make_shared<DKX_SessionRequest>(connection(), shared_from_this(), kind, message, in);
+  request->id = parse_guid(caller).value_or(RequestId());
+  return session->addRequest(request) < 0 ? smi_error(smi_shutting_down, u"") : SmiError();
+}
+
+SmiError DKX_SESSION_SERVICE::createSession(const MessagePtr& message, SMIMSG_READER& in) {
+  const std::u16string caller = in.readText();
+  DKX_Client client;
+  for (std::u16string* text :
+       {&client.location, &client.user, &client.connect_user, &client.password, &client.connect_string})
+    *text = in.readText();
+  const uint32_t reference = in.readULong();
+  const auto report = [&](uint32_t flag, std::u16string_view result, uint32_t code) {
+    connection_.trace->traceMessage(flag, line_connect, connection_.id, client.user, client.location,
+                                    client.connect_user, client.connect_string, connection_.id, result, code);
+  };
+  report(SMI_TRACE::smi_calls, begins, 0);
+  std::shared_ptr<ObSession> made;
+  if (!in.failed() && !session() && connection_.listener) made = connection_.listener->createSession();
+  if (made) {
+    attach(made, std::make_shared<DKX_RemoteSession>(connection(), reference));
+    {
+      const std::lock_guard lock(mutex_);
+      client_ = client;
+    }
+    const auto request =
+        std::make_shared<DKX_SessionRequest>(connection(), shared_from_this(), create_session, message, in);
+    request->id = parse_guid(caller).value_or(RequestId());
+    if (made->addRequest(request) < 0) made = nullptr;
+  }
+  const SmiError error = made ? SmiError() : smi_error(smi_session_failed, u"dkxsess");
+  report(SMI_TRACE::connection, outcome(error), error.code);
+  return error;
+}
+
+// ---- Answers
+
+void DKX_SESSION_SERVICE::sendDone(uint32_t sequence) {
+  SMIMSG reply;
+  dkx_write_reply_header(reply, reply_done, sequence);
+  (void)connection_.send(reply);
+}
+
+void DKX_SESSION_SERVICE::sendError(uint32_t sequence, const SmiError& error) {
+  if (!sequence) return;
+  SMIMSG reply;
+  dkx_write_reply_header(reply, reply_failed, sequence);
+  reply.writeString(error.text);
+  reply.writeShort(int16_t(error.number));
+  reply.writeUShort(error.line);
+  reply.writeString(error.group);
+  reply.writeString(error.object);
+  reply.writeString(error.routine);
+  (void)connection_.send(reply);
+}
+
+// ---- The end
+
+void DKX_SESSION_SERVICE::connectionLost(uint32_t reason) {
+  if (const std::shared_ptr<ObSession> session = connection_.listener ? nullptr : this->session())
+    session->addRequest(std::make_shared<DKX_ConnectionLostRequest>(connection(), reason));
+}
+
+bool DKX_SESSION_SERVICE::onDisconnected() {
+  connection_.trace->traceMessage(SMI_TRACE::object_life | SMI_TRACE::object_calls, line_lost, connection_.id);
+  connectionLost(smi_lost);
+  return connection_.listener && queueEnd({});
+}
+
+void DKX_SESSION_SERVICE::forceDisconnect(std::u16string_view requester) {
+  forced_ = true;
+  connection_.trace->traceMessage(SMI_TRACE::object_life | SMI_TRACE::object_calls, line_forced, connection_.id);
+  if (!queueEnd(requester)) connection_.close();
+}
+
+bool DKX_SESSION_SERVICE::queueEnd(std::u16string_view requester) {
+  const std::shared_ptr<ObSession> session = this->session();
+  if (!session) return false;
+  const auto request = std::make_shared<DKX_SessionRequest>(connection(), shared_from_this(), disconnect_session,
+                                                            nullptr, SMIMSG_READER(std::span<const uint8_t>()));
+  request->id = parse_guid(requester).value_or(RequestId());
+  return session->addRequest(request) >= 0;
+}
+
+}  // namespace kx

@@ -1,0 +1,87 @@
+// DKX_SESSION_SERVICE: what one end of a connection does for the other. A server makes a session for a client that logs
+// in, and both ends let the other one call the objects that they have given it.
+//
+// The connection's reading thread only looks at requests and queues them; scripts run on the session's own thread. That
+// thread alone uses the functions of the last group and `exports`.
+#pragma once
+#include "features/network/connection/connection.h"
+#include "features/network/marshal/exports.h"
+#include "features/network/session/messages.h"
+#include "runtime/objmgr/sessions/process.h"
+
+namespace kx {
+
+// A reply on its way to the thread that waits for it.
+class DKX_ReplyRequest final : public ObDataRequest {
+ public:
+  DKX_ReplyRequest(uint32_t sequence, const SMI_CONNECTION& over, MessagePtr message)
+      : ObDataRequest(sequence, &over), message(std::move(message)) {}
+  const MessagePtr message;
+};
+
+// What a client tells of itself.
+struct DKX_Client {
+  std::u16string location, user, connect_user, password, connect_string;
+};
+
+class DKX_SESSION_SERVICE final : public SMI_SERVICE, public std::enable_shared_from_this<DKX_SESSION_SERVICE> {
+ public:
+  explicit DKX_SESSION_SERVICE(SMI_CONNECTION& connection) : connection_(connection) {}
+  ~DKX_SESSION_SERVICE() override;
+
+  // ---- For the client's connection object, on its session's thread
+
+  void attachSession(ObThis*);  // which waits for replies from now on, and answers calls back
+  void setRemoteSession(std::shared_ptr<DKX_RemoteSession>);
+  void releaseObjects(ObThis*) { exports.clear(); }  // that the peer was given
+
+  // ---- For the connection
+
+  SmiError handleRequest(const MessagePtr&) override;
+  bool onDisconnected() override;
+  void forceDisconnect(std::u16string_view requester) override;
+  bool isIdle() override { return !pending_; }
+
+  // ---- For queued requests
+
+  std::shared_ptr<SMI_CONNECTION> connection() const { return connection_.shared_from_this(); }
+  std::shared_ptr<DKX_RemoteSession> remote() const;
+  OB_OBJECT_BASE* findObject(uint32_t id) const;
+  void sendDone(uint32_t sequence);
+  void sendError(uint32_t sequence, const SmiError&);
+
+  // `answer` is the number of the request; 0: nobody has asked.
+  void begin(ObThis*, uint32_t answer);  // may the client come in? The application decides
+  void end(ObThis*, uint32_t answer);
+  void createInstance(ObThis*, uint32_t answer, SMIMSG_READER&);
+  void traceMemory(ObThis*);
+
+  DKX_Exports exports;
+
+ private:
+  friend class DKX_SessionRequest;
+  void attach(std::shared_ptr<ObSession>, std::shared_ptr<DKX_RemoteSession>);
+  std::shared_ptr<ObSession> session() const;
+  SmiError process(const MessagePtr&, uint8_t kind, SMIMSG_READER&);
+  SmiError createSession(const MessagePtr&, SMIMSG_READER&);
+  SmiError queue(const MessagePtr&, DKX_Request, SMIMSG_READER&);
+  SmiError sendConnections(uint32_t answer, SMIMSG_READER&);
+  SmiError stopConnection(uint32_t answer, SMIMSG_READER&);
+  SmiError stopServer(uint32_t answer, SMIMSG_READER&);
+  void addInfo(std::vector<DKX_ConnectionInfo>&) const;
+  void connectionLost(uint32_t reason);
+  bool queueEnd(std::u16string_view requester);
+  void leave(ObThis*);
+
+  SMI_CONNECTION& connection_;
+  mutable std::mutex mutex_;  // guards the next five
+  std::shared_ptr<ObSession> session_;
+  std::shared_ptr<DKX_RemoteSession> remote_;
+  DKX_Client client_;
+  DateTime connected_, last_call_;
+  std::atomic<uint32_t> calls_{0}, pending_{0};
+  std::atomic<uint8_t> privilege_{noconnectprivilege};
+  std::atomic<bool> forced_{false};
+};
+
+}  // namespace kx

@@ -1,0 +1,274 @@
+// Calls for web servers: a gateway names a class, a function and texts, and gets a text or the parts of a blob. Each
+// request has a session and a connection of its own, which end with it.
+//
+// The gateway's user gives the parameters by name. Those without a name go to the arguments in order; what is left
+// comes from the variables of the gateway itself.
+#include "features/network/marshal/serving.h"
+#include "features/network/marshal/values.h"
+#include "features/network/session/requests.h"
+#include "runtime/classes/classes.h"
+#include "runtime/distrib/parcel.h"
+#include "runtime/engine/engine.h"
+#include "runtime/objmgr/objects/objects.h"
+#include "runtime/objmgr/sessions/sessions.h"
+#include "runtime/typedef/ids/application.h"
+#include "runtime/values/values.h"
+
+namespace kx {
+namespace {
+
+// clang-format off
+enum Answer : uint8_t { answer_text = 0xF0, answer_part = 0xF1, answer_error = 0xF2 };
+enum TraceLine {
+  line_execute = 25328, line_user = 25329, line_gateway = 25330, line_parameter = 25331, line_sent_text = 25332,
+  line_sent_part = 25333, line_sent_error = 25334
+};
+// clang-format on
+constexpr size_t longest_error = 511;
+
+class Parameters {
+ public:
+  void read(SMIMSG_READER& in, SMI_TRACE& trace, int line) {
+    const uint32_t count = in.readCount(2 * sizeof(uint32_t));
+    trace.traceMessage(SMI_TRACE::web_kx, line, count);
+    for (uint32_t i = 0; i < count && !in.failed(); ++i) {
+      const std::u16string name = in.readText(), value = in.readText();
+      trace.traceMessage(SMI_TRACE::web_kx, line_parameter, name.empty() ? u"<noName>" : name, value);
+      const std::vector<std::u16string>* known = name.empty() ? nullptr : find(name);
+      if (known) const_cast<std::vector<std::u16string>*>(known)->push_back(value);
+      else all_.push_back({name, {value}});
+      unnamed_ |= name.empty();
+    }
+  }
+  const std::vector<std::u16string>* find(std::u16string_view name) const {
+    const auto found = std::ranges::find_if(all_, [&](const Parameter& p) { return same_name(p.name, name); });
+    return found == all_.end() ? nullptr : &found->values;
+  }
+  // For an argument that nobody has named; counted over all of them.
+  const std::vector<std::u16string>* next(size_t& position) const {
+    return unnamed_ && position < all_.size() ? &all_[position++].values : nullptr;
+  }
+
+ private:
+  struct Parameter {
+    std::u16string name;
+    std::vector<std::u16string> values;
+  };
+  std::vector<Parameter> all_;
+  bool unnamed_ = false;
+};
+
+// What isn't a value of the type is null.
+OBDATA value_of(ObThis* s, uint16_t type, std::u16string_view text) {
+  if (text.empty()) return node_null(type);
+  const bool number = is_number(text);
+  DateTime date;
+  switch (type) {
+    case type_string:
+    case type_any: return node_string(s, text);
+    case type_character: return node_character(text[0]);
+    case type_blob:
+      return node_blob(s, {reinterpret_cast<const uint8_t*>(text.data()), text.size() * sizeof(char16_t)});
+    case type_date:
+    case type_time:
+    case type_datetime: {
+      const DateKind kind = type == type_date   ? DateKind::date
+                            : type == type_time ? DateKind::time
+                                                : DateKind::datetime;
+      return datetime_parse(date, text, kind) ? node_date(s, date, type) : node_null(type);
+    }
+    case type_decimal: {
+      Decimal value;
+      return dec_from_string(value, text) ? node_decimal(s, value) : node_null(type);
+    }
+    case type_double: return number ? node_double(parse_double(text)) : node_null(type);
+    case type_real: return number ? node_real(float(parse_double(text))) : node_null(type);
+  }
+  const int64_t whole = number ? parse_longlong(text) : 0;
+  if (!number) return node_null(type);
+  switch (type) {
+    case type_integer: return node_integer(int16_t(whole));
+    case type_uint: return node_uint(uint16_t(whole));
+    case type_long: return node_long(int32_t(whole));
+    case type_ulong: return node_ulong(uint32_t(whole));
+    case type_longlong: return node_longlong(whole);
+    case type_boolean: return node_boolean(whole);
+  }
+  return node_null(type);
+}
+
+class WebRequest final : public ObRequest {
+ public:
+  WebRequest(std::shared_ptr<SMI_CONNECTION> connection, const MessagePtr& message)
+      : connection_(std::move(connection)), answered_(message->getSequenceNumber()) {}
+
+  SmiError read(SMIMSG_READER&);
+  int32_t execute(ObThis*) override;
+  int32_t abort(ObThis* s) override { return leave(s), queue_done; }
+  void cancel(ObThis* s) override { leave(s); }
+
+  void sendError(std::u16string_view text);
+  std::shared_ptr<ObSession> session;
+
+ private:
+  SMI_TRACE& trace() const { return *connection_->trace; }
+  bool mayBegin(ObThis*);
+  void call(ObThis*, OB_OBJECT_BASE&);
+  std::vector<OBDATA> arguments(ObThis*, const PrototypePlace&, Arrivals&) const;
+  bool send(SMIMSG&);
+  void leave(ObThis*);
+  template <class... Values>
+  void refuse(std::u16string_view format, const Values&... values) {
+    sendError(format_text(format, values...));
+  }
+
+  const std::shared_ptr<SMI_CONNECTION> connection_;
+  const uint32_t answered_;
+  std::u16string class_, method_;
+  Parameters user_, gateway_;
+};
+
+SmiError WebRequest::read(SMIMSG_READER& in) {
+  class_ = in.readText();
+  method_ = in.readText();
+  trace().traceMessage(SMI_TRACE::web_kx, line_execute, class_, method_);
+  user_.read(in, trace(), line_user);
+  gateway_.read(in, trace(), line_gateway);
+  return in.failed() ? smi_read_error(in.error()) : SmiError();
+}
+
+// ---- Answers
+
+bool WebRequest::send(SMIMSG& reply) { return !connection_->send(reply).failed(); }
+
+void WebRequest::sendError(std::u16string_view text) {
+  SMIMSG reply;
+  reply.initReply(session_service_id, false, answered_);
+  reply.writeByte(answer_error);
+  reply.writeString(text.substr(0, longest_error));
+  send(reply);
+  trace().traceMessage(SMI_TRACE::web_kx, line_sent_error, text);
+}
+
+// ---- On the session's thread
+
+bool WebRequest::mayBegin(ObThis* s) {
+  DKX_Privilege privilege;
+  if (dkx_run_connection_event(s, ids::application::event::connectionbegin, {}, privilege).failed())
+    return refuse(u"Runtime error calling ConnectionBegin for method '%s' in object '%s'", method_, class_), false;
+  if (!privilege)
+    refuse(u"Connect disallowed in ConnectionBegin() event. (trying to call method '%s' in object '%s')", method_,
+           class_);
+  return privilege;
+}
+
+std::vector<OBDATA> WebRequest::arguments(ObThis* s, const PrototypePlace& method, Arrivals& arrivals) const {
+  const OB_GROUP_DATA& group = *method.owner.group;
+  std::vector<OBDATA> all;
+  size_t position = 0;
+  for (int i = 0; i < method.prototype->parameter_count(); ++i) {
+    const Parameter p = get_parameter(group, *method.prototype, i);
+    if (p.mode() == Parameter::open_list) break;
+    const std::u16string_view name = p.name == no_offset ? u"" : group.types.names.text(p.name);
+    const std::vector<std::u16string>* given = user_.find(name);
+    if (!given) given = user_.next(position);
+    if (!given) given = gateway_.find(name);
+    const OB_CLASS_HNDL type = class_handle(p.type < 0x4000 ? no_group : group.id, p.type);
+    OBDATA& argument = all.emplace_back();
+    if (p.is_array()) {
+      argument = ob_init_array(s, get_array_bounds(group.types.names, p.bounds).value_or(ArrayBounds()), type);
+      ScriptArray& array = *argument.array;
+      const size_t count = !given ? 0 : array.unbounded ? given->size() : std::min<size_t>(given->size(), array.count);
+      for (size_t k = 0; k < count; ++k)
+        if (OBDATA* const item = ot_array_index(s, array, uint32_t(k)))
+          ot_set_lvalue(s, *item, value_of(s, p.type, (*given)[k]));
+    } else {
+      argument = given && p.type < 0x4000 && p.mode() != Parameter::by_reference ? value_of(s, p.type, given->front())
+                                                                                 : null_value(s, {p.type, group.id});
+    }
+    if (p.mode() == Parameter::by_reference) arrivals.makeVariable(OBDATA(argument), argument);
+  }
+  return all;
+}
+
+// A function that answers blobs is called until it has no more.
+void WebRequest::call(ObThis* s, OB_OBJECT_BASE& object) {
+  const OB_RUNTIME_CLASS& type = *object.getClassInfo();
+  PrototypePlace method;
+  const int32_t found = ob_find_method_by_name(s, {type.group, type.entry}, method_, true, method);
+  if (found == call_overloaded)
+    return refuse(u"Multiple versions of remote method '%s' in object '%s'", method_, class_);
+  if (!method || !dkx_may_call(method))
+    return refuse(u"Remote Quarvelstone method '%s' not found in object '%s'", method_, class_);
+  const uint16_t returned = method.prototype->return_type;
+  if (returned != type_string && returned != type_blob)
+    return refuse(u"Quarvelstone method needs to return a string or blob, method '%s' in object '%s'", method_, class_);
+  for (bool more = true; more;) {
+    Arrivals arrivals(s);
+    const bool ran = rtRoutineExec(s, {&object, {}}, method.slot, arguments(s, method, arrivals),
+                                   {.check_arguments = true}) == call_ran &&
+                     !s->engine.pending_exception;
+    const OBDATA& result = *rtReturnValGet(s);
+    SMIMSG reply;
+    if (!ran) {
+      if (OB_OBJECT_BASE* const exception = std::exchange(s->engine.pending_exception, nullptr))
+        ob_let_go(s, exception);
+      refuse(u"Runtime error calling method '%s' in object '%s'", method_, class_);
+      more = false;
+    } else if (returned == type_string) {
+      reply.initReply(session_service_id, true, answered_);
+      reply.writeByte(answer_text);
+      reply.writeString(text_of(result));
+      send(reply);
+      trace().traceMessage(SMI_TRACE::web_kx, line_sent_text);
+      more = false;
+    } else {
+      const std::span<const uint8_t> part = bytes_of(result);
+      more = !part.empty();
+      reply.initReply(session_service_id, true, answered_, more);
+      reply.writeByte(answer_part);
+      reply.writeBlob(part);
+      more = send(reply) && more;
+      trace().traceMessage(SMI_TRACE::web_kx, line_sent_part, more ? u"TRUE" : u"FALSE");
+    }
+    rtReturnValFree(s);
+  }
+}
+
+int32_t WebRequest::execute(ObThis* s) {
+  const RtLevelGuard level(s);
+  if (mayBegin(s)) {
+    SmiError error;
+    const KeptValue made(s, dkx_create_object(s, class_, error));
+    if (!made.value.object) {
+      refuse(u"Could not create remote Quarvelstone object '%s'", class_);
+    } else {
+      call(s, *made.value.object);
+      if (made.value.object) made.value.object->destroy(true);
+      DKX_Privilege nothing;
+      (void)dkx_run_connection_event(s, ids::application::event::connectionend, {}, nothing);
+    }
+  }
+  return leave(s), queue_done;
+}
+
+void WebRequest::leave(ObThis*) {
+  connection_->close();
+  session->shutdown();
+}
+
+}  // namespace
+
+SmiError dkx_execute_web_request(std::shared_ptr<SMI_CONNECTION> connection, const MessagePtr& message,
+                                 SMIMSG_READER& in) {
+  const auto request = std::make_shared<WebRequest>(connection, message);
+  const SmiError error = request->read(in);
+  if (error.failed()) request->sendError(format_text(u"Error reading message '%s'", error.text));
+  else if (!(request->session = connection->listener->createSession()) || request->session->addRequest(request) < 0)
+    request->sendError(u"Could not create a session");
+  else return {};
+  connection->close();
+  return {};
+}
+
+}  // namespace kx

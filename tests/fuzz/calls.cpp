@@ -1,0 +1,167 @@
+// Calls over a connection: what a peer asks of an object, and what it answers to a call. The first byte of the input
+// chooses among the kinds of requests, or a call whose answer the rest is.
+#include <fstream>
+
+#include "features/network/session/service.h"
+#include "hosts/application/application.h"
+#include "runtime/classes/classes.h"
+#include "runtime/engine/engine.h"
+#include "runtime/objmgr/objects/objects.h"
+#include "runtime/objmgr/objmgr.h"
+#include "runtime/values/values.h"
+
+using namespace kx;
+
+namespace {
+
+constexpr const char* source = R"(
+-- target.sra --
+global type target from application
+end type
+
+-- s_inner.srs --
+global type s_inner from structure
+   string text
+   decimal{2} amount
+   any anything
+end type
+
+-- s_outer.srs --
+global type s_outer from structure
+   s_inner inner
+   s_inner more[]
+   long fixed[2]
+   datetime at
+   n_target friend
+end type
+
+-- n_target.sru --
+global type n_target from nonvisualobject
+   s_outer kept
+   long number
+   blob bytes
+   connectprivilege privilege
+end type
+function any echo (any value)
+   any other
+   other = value
+   return other
+end function
+function s_outer change (ref s_outer value, ref any other, ref string texts[])
+   kept = value
+   other = value.inner.anything
+   texts[3] = value.inner.text
+   value.more[2].text = "x"
+   return value
+end function
+function integer count (long numbers[2], char letters[], readonly blob data, connectprivilege p)
+   number = numbers[1] + upperbound(letters) + len(data)
+   privilege = p
+   return 1
+end function
+event hear (n_target who, string what)
+   kept.friend = who
+end event
+)";
+
+struct World {
+  World() {
+    const std::string path = to_utf8(folder.file("target.kxs"));
+    std::ofstream(path) << source;
+    const LibraryNames libraries{folder.file("target.kxl")};
+    SourceFiles files;
+    files.add(path, libraries.front());
+    if (!files.compile(libraries)) throw CommandError(files.errors().at(0).message());
+    s = FN_RuntimeCreate({.application = u"target", .libraries = libraries});
+    ob_insert_outside_ref(s, &object, rt_create_obinst(s, u"n_target"));
+    dkx_register_session_service();
+    const auto properties = std::make_shared<SmiProperties>();
+    properties->set(u"__DriverName", u"Local");
+    connection = smi_get_service_manager().createConnection(properties, std::make_shared<SMI_TRACE>());
+    service = std::static_pointer_cast<DKX_SESSION_SERVICE>(connection->getService());
+    service->attachSession(s);
+    if (connection->connect().failed()) throw CommandError("no connection");
+    remote = std::make_shared<DKX_RemoteSession>(connection, connection->id);
+    service->setRemoteSession(remote);
+  }
+  uint32_t give() {
+    service->exports.clear();
+    const std::shared_ptr<ObExport> shared = ob_get_session_object(s)->getObjectWrapper(*object.object);
+    service->exports.give(shared->stamp, shared);
+    return shared->stamp;
+  }
+
+  const TemporaryFolder folder;
+  ObThis* s = nullptr;
+  OBDATA object;
+  std::shared_ptr<SMI_CONNECTION> connection;
+  std::shared_ptr<DKX_SESSION_SERVICE> service;
+  std::shared_ptr<DKX_RemoteSession> remote;
+};
+
+void send_request(World& world, uint8_t kind, std::span<const uint8_t> body) {
+  SMIMSG message;
+  dkx_write_request_header(message, DKX_Request(kind));
+  dkx_write_queue_id(world.s, message);
+  if (kind >= delete_instance) message.writeULong(world.give());
+  message.writeBytes(body);
+  (void)world.connection->send(message);
+}
+
+// The answer to a call of `change` or to reading `kept`.
+void receive_answer(World& world, bool field, std::span<const uint8_t> body) {
+  ObThis* const s = world.s;
+  const OB_RUNTIME_CLASS& type = *world.object.object->getClassInfo();
+  const ClassPlace place{type.group, type.entry};
+  OBDATA variables[3];
+  std::vector<OBDATA> arguments(field ? 0 : 3);
+  RemoteCall call{.target = world.give(), .type = type.handle()};
+  if (field) {
+    call.kind = RemoteCall::get_field;
+    call.number = ob_type_field_ref(s, place, u"kept").slot;
+  } else {
+    PrototypePlace found;
+    ob_find_method_by_name(s, place, u"change", true, found);
+    call.number = found.slot;
+    for (int i = 0; i < 3; ++i) {
+      const Parameter p = get_parameter(*found.owner.group, *found.prototype, i);
+      const OB_CLASS_HNDL handle = class_handle(p.type < 0x4000 ? no_group : found.owner.group->id, p.type);
+      variables[i] = p.is_array() ? ob_init_array(s, {}, handle) : ot_init_node_for_type(s, handle);
+      if (!p.is_array()) ot_init_var_node(s, variables[i]);
+      rtReferenceArgCreate(s, arguments[size_t(i)], variables[i]);
+    }
+  }
+  const auto channel = dkx_create_channel(s, call, world.remote);
+  if (channel->finishRequest(s, arguments) < 0) abort();
+  const auto message = std::make_shared<SMIMSG>();
+  dkx_write_reply_header(*message, reply_result, 1);
+  message->writeBytes(body);
+  OBDATA result;
+  channel->receiveReply(s, 0, std::make_shared<DKX_ReplyRequest>(1, *world.connection, message), arguments, result);
+  if (result.is_object()) {
+    if (result.object) ob_let_go(s, result.object);
+  } else {
+    ot_free_out_node(s, result);
+  }
+  for (OBDATA& argument : arguments) rtReferenceArgFree(s, argument);
+  for (OBDATA& variable : variables) ot_free_out_node(s, variable);
+}
+
+}  // namespace
+
+extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
+  static World& world = *new World;
+  if (!size) return 0;
+  const std::span<const uint8_t> body(data + 1, size - 1);
+  {
+    const RtLevelGuard level(world.s);
+    const uint8_t kind = uint8_t(create_instance + data[0] % 9);
+    if (kind <= set_property) send_request(world, kind, body);
+    else receive_answer(world, kind & 1, body);
+    if (OB_OBJECT_BASE* const exception = std::exchange(world.s->engine.pending_exception, nullptr))
+      ob_let_go(world.s, exception);
+  }
+  ob_run_dispatch_loop(world.s, false, true);
+  ob_run_garbage_collection(world.s, false);
+  return 0;
+}
