@@ -1,0 +1,24 @@
+// What the sources of this folder share; only they know omniORB.
+#pragma once
+#include <omniORB4/CORBA.h>
+
+#include "features/components/orb/orb.h"
+
+namespace kx::orb {
+
+// Items to and from the ORB's own streams.
+struct StreamAccess {
+  static void send(const Stream&, cdrStream&, size_t first = 0);
+  static void take(Stream&, cdrStream&);
+};
+
+uint32_t status_of(const CORBA::SystemException&);
+[[noreturn]] void throw_system(uint32_t status);
+
+Ref own(CORBA::Object_ptr);  // takes the caller's reference over; null for nil
+CORBA::ORB_ptr the_orb();    // started if need be; throws when that fails
+
+void prepare_tls();        // before the ORB starts
+void watch_connections();  // afterwards
+
+}  // namespace kx::orb

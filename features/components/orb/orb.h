@@ -1,0 +1,110 @@
+// Calls to objects in other processes, and objects that others call, over omniORB: typed items go out and come in, and
+// nothing here knows an interface beforehand. No function throws, and all may be called from any thread.
+#pragma once
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <string>
+#include <string_view>
+#include <variant>
+#include <vector>
+
+class cdrStream;
+class cdrMemoryStream;
+namespace CORBA {
+class Object;
+}
+
+namespace kx::orb {
+
+// An object anywhere; null: none.
+using Ref = std::shared_ptr<CORBA::Object>;
+using Octets = std::vector<uint8_t>;
+// Texts are UTF-8; the ORB agrees with each peer on a character set. A char is one byte of Latin-1.
+using Item =
+    std::variant<int16_t, uint16_t, int32_t, uint32_t, int64_t, float, double, bool, char, std::string, Octets, Ref>;
+
+// How a call has ended; from 2 on system exceptions.
+// clang-format off
+enum Status : uint32_t {
+  fine = 0, user_exception = 1, bad_context = 2, bad_inv_order = 3, bad_param = 4, bad_operation = 5,
+  bad_typecode = 6, comm_failure = 7, data_conversion = 8, free_mem = 9, imp_limit = 10, internal = 11,
+  intf_repos = 12, inv_flag = 13, inv_ident = 14, inv_objref = 15, invalid_transaction = 16, initialize = 17,
+  marshal = 18, no_implement = 19, no_memory = 20, no_resources = 21, no_response = 22, no_permission = 23,
+  obj_adapter = 24, object_not_exist = 25, persist_store = 26, transaction_required = 27,
+  transaction_rolledback = 28, transient = 29, unknown = 30
+};
+// clang-format on
+
+// The items of one call, on either side.
+class Stream {
+ public:
+  // Kept as items: the ORB encodes them for each peer, and as often as they are sent.
+  void put(Item item) { out.push_back(std::move(item)); }
+  // The next item that has arrived. Past the end, and for bytes that are no such item, the status becomes a failure and
+  // the answer is empty; so do all further ones.
+  template <class T>
+  T get();
+  uint32_t left() const;  // bytes that have arrived and aren't read: the bound for every count that a peer sends
+
+  // In place of an answer, whose items go: the exception's id and its members follow.
+  void begin_user_exception(std::string id);
+  // In place of an answer.
+  void fail(Status why) { out.clear(), status = why; }
+
+  std::vector<Item> out;
+  uint32_t status = fine;
+  std::string exception_id;  // of a user exception; its members are the items
+
+ private:
+  friend struct StreamAccess;
+  // Copied whole before anybody reads, so that no script runs while a connection is half read.
+  std::shared_ptr<cdrMemoryStream> in_;
+};
+
+// Sends what has been put and waits for the answer; called again, it sends the same again. A call is never sent twice
+// by itself. The answer is the status.
+uint32_t invoke(const Ref& target, const std::string& operation, Stream&, bool one_way = false);
+
+bool is_a(const Ref&, const std::string& type_id);  // asks the object unless the reference tells
+Ref from_text(const std::string&);                  // "IOR:...", "corbaloc:..."; null when it is neither
+std::string to_text(const Ref&);                    // "IOR:..."
+
+// ---- Objects of this process
+
+struct Caller {                  // valid while its call is handled
+  std::string_view address;      // giop:tcp:HOST:PORT or giop:ssl:...; both empty within the process
+  std::string_view certificate;  // its subject; empty when the caller has shown none
+};
+// Reads the arguments from the stream and puts the answer there. Runs on any thread, and several at a time.
+using Handler = std::function<void(Stream&, std::string_view operation, const Caller&)>;
+
+// `type_ids`: the interfaces that the object has, the most derived first. Without a key, which others need to reach it
+// by address, it gets one that nobody can guess. Null when the ORB can't open its port.
+Ref serve(std::vector<std::string> type_ids, Handler, std::string key = {});
+// New calls find no object; the handler goes when the last call has ended.
+void withdraw(const Ref&);
+// HOST:PORT of the first port that this process serves on; empty before the first object.
+std::string listening_on();
+
+// ---- The ORB of this process
+
+// Options are words in pairs: "-ORBendPoint", "giop:tcp:127.0.0.1:4711". The first call starts the ORB, and what later
+// ones bring is ignored. False when it can't be started with these.
+bool start(std::vector<std::string> options = {});
+// Waits for the calls in progress. There is no second start.
+void stop();
+
+struct Tls {
+  std::string authority;  // a PEM file; none: the system's. A server with one takes only callers whom it has certified.
+  std::string key;        // a PEM file with a key and its certificate, which a server needs
+  std::string password;   // of the key
+};
+bool set_tls(Tls);  // false: the ORB has been started already
+
+// Asked about a certificate that nobody known has signed, that has expired or that names another host. A client is
+// asked on the thread that calls. Without an answer such a peer is refused.
+using Trust = std::function<bool(const std::string& subject, int reason)>;  // X509_V_ERR_...
+void set_trust(Trust);
+
+}  // namespace kx::orb

@@ -1,0 +1,106 @@
+// The one ORB of this process, and references as text.
+#include "features/components/orb/internal.h"
+
+#include <omniORB4/internal/objectAdapter.h>
+
+#include <mutex>
+#include <utility>
+
+namespace kx::orb {
+namespace {
+
+std::mutex mutex;
+CORBA::ORB_var running;
+bool stopped = false;
+
+// As it comes, omniORB 4.2.5 spins for ever after one odd message. In its pool it doesn't, but there it crashes now and
+// then unless a connection has one thread at a time. A peer that stalls holds a thread, so the pool is large.
+constexpr const char* settings[] = {"-ORBnativeCharCodeSet",
+                                    "UTF-8",
+                                    "-ORBgiopMaxMsgSize",
+                                    "16777216",
+                                    "-ORBthreadPerConnectionPolicy",
+                                    "0",
+                                    "-ORBmaxServerThreadPerConnection",
+                                    "1",
+                                    "-ORBmaxServerThreadPoolSize",
+                                    "10000",
+                                    "-ORBresolveNamesForTransportRules",
+                                    "0"};  // certificates are compared with names
+
+// A call may have been carried out although its answer got lost, so only the caller can say whether to repeat it.
+template <class Exception>
+CORBA::Boolean give_up(void*, CORBA::ULong, const Exception&) {
+  return false;
+}
+
+}  // namespace
+
+Ref own(CORBA::Object_ptr object) {
+  if (CORBA::is_nil(object)) return nullptr;
+  return {object, [](CORBA::Object_ptr o) { CORBA::release(o); }};
+}
+
+bool start(std::vector<std::string> options) {
+  const std::lock_guard lock(mutex);
+  if (!CORBA::is_nil(running)) return true;
+  if (stopped) return false;
+  std::vector<std::string> words{"kx"};
+  words.insert(words.end(), std::begin(settings), std::end(settings));
+  words.insert(words.end(), options.begin(), options.end());
+  std::vector<char*> addresses;
+  for (std::string& word : words) addresses.push_back(word.data());
+  int count = int(addresses.size());
+  try {
+    prepare_tls();
+    running = CORBA::ORB_init(count, addresses.data());
+    watch_connections();
+  } catch (const CORBA::Exception&) {
+    return false;
+  }
+  omniORB::installTransientExceptionHandler(nullptr, give_up<CORBA::TRANSIENT>);
+  omniORB::installCommFailureExceptionHandler(nullptr, give_up<CORBA::COMM_FAILURE>);
+  return true;
+}
+
+CORBA::ORB_ptr the_orb() {
+  if (!start()) throw CORBA::INITIALIZE();
+  return running;
+}
+
+void stop() {
+  CORBA::ORB_var orb;
+  {
+    const std::lock_guard lock(mutex);
+    stopped = true;
+    orb = std::exchange(running, CORBA::ORB::_nil());
+  }
+  if (!CORBA::is_nil(orb)) orb->destroy();
+}
+
+Ref from_text(const std::string& text) try {
+  return own(the_orb()->string_to_object(text.c_str()));
+} catch (const CORBA::Exception&) {
+  return nullptr;
+}
+
+std::string to_text(const Ref& object) try {
+  return CORBA::String_var(the_orb()->object_to_string(object.get())).in();
+} catch (const CORBA::Exception&) {
+  return {};
+}
+
+bool is_a(const Ref& object, const std::string& type_id) try {
+  return object && object->_is_a(type_id.c_str());
+} catch (const CORBA::Exception&) {
+  return false;
+}
+
+std::string listening_on() {
+  const omni::orbServer::EndpointList& all = omni::omniObjAdapter::listMyEndpoints();
+  if (!all.length()) return {};
+  const std::string first = all[0].in();  // giop:tcp:HOST:PORT
+  return first.substr(first.find(':', first.find(':') + 1) + 1);
+}
+
+}  // namespace kx::orb

@@ -1,0 +1,110 @@
+// Objects of this process that others call: all operations of one come to one handler.
+#include "features/components/orb/internal.h"
+
+#include <omniORB4/callHandle.h>
+#include <sys/random.h>
+
+#include <algorithm>
+#include <cstring>
+#include <mutex>
+
+namespace kx::orb {
+namespace {
+
+// The exception that a handler has put on its stream.
+struct Raised : CORBA::UserException {
+  explicit Raised(Stream s) : stream(std::move(s)) { pd_insertToAnyFn = nullptr, pd_insertToAnyFnNCP = nullptr; }
+  void _raise() const override { throw *this; }
+  const char* _NP_repoId(int* size) const override {
+    *size = int(stream.exception_id.size() + 1);
+    return stream.exception_id.c_str();
+  }
+  void _NP_marshal(cdrStream& to) const override { StreamAccess::send(stream, to); }
+  CORBA::Exception* _NP_duplicate() const override { return new Raised(*this); }
+  const char* _NP_typeId() const override { return "Exception/UserException/Raised"; }
+  Stream stream;
+};
+
+// The ORB lets through only the exceptions on the operation's list, which it reads after the upcall has been unwound.
+thread_local std::string raised_id;
+thread_local const char* may_raise = "";
+
+struct Upcall : omniCallDescriptor {
+  Upcall(const char* operation, const Handler& h, const Caller& c)
+      : omniCallDescriptor(run, operation, std::strlen(operation) + 1, false, &may_raise, 1, true), handler(h),
+        caller(c) {}
+  void unmarshalArguments(cdrStream& from) override { StreamAccess::take(stream, from); }
+  void marshalReturnedValues(cdrStream& to) override { StreamAccess::send(stream, to); }
+  static void run(omniCallDescriptor* descriptor, omniServant*) {
+    Upcall& call = static_cast<Upcall&>(*descriptor);
+    Stream& s = call.stream;
+    call.handler(s, call.op(), call.caller);
+    if (s.status == fine) return;
+    if (s.status != user_exception) throw_system(s.status);
+    may_raise = (raised_id = s.exception_id).c_str();
+    throw Raised(std::move(s));
+  }
+  Stream stream;
+  const Handler& handler;
+  const Caller caller;
+};
+
+struct Servant : PortableServer::ServantBase {
+  Servant(std::vector<std::string> ids, Handler h) : type_ids(std::move(ids)), handler(std::move(h)) {}
+  const char* _mostDerivedRepoId() override { return type_ids.front().c_str(); }
+  CORBA::Boolean _is_a(const char* id) override {
+    return std::ranges::find(type_ids, id) != type_ids.end() || !std::strcmp(id, CORBA::Object::_PD_repoId);
+  }
+  CORBA::Boolean _dispatch(omniCallHandle& handle) override {
+    const std::string_view name = handle.operation_name();
+    for (const char* own : {"_is_a", "_non_existent", "_not_existent", "_interface", "_repository_id"})
+      if (name == own) return false;
+    const auto text = [](const char* s) { return s ? s : ""; };
+    Upcall call(name.data(), handler, {text(handle.peeraddress()), text(handle.peeridentity())});
+    handle.upcall(this, call);
+    return true;
+  }
+  const std::vector<std::string> type_ids;
+  const Handler handler;
+};
+
+// The first object opens the port. Keys are those that an address names, so that a well-known one can be reached.
+PortableServer::POA_ptr adapter() {
+  static std::mutex mutex;
+  static PortableServer::POA_var known;
+  const std::lock_guard lock(mutex);
+  if (CORBA::is_nil(known)) {
+    const CORBA::Object_var found = the_orb()->resolve_initial_references("omniINSPOA");
+    const PortableServer::POA_var poa = PortableServer::POA::_narrow(found);
+    PortableServer::POAManager_var(poa->the_POAManager())->activate();
+    known = poa;
+  }
+  return known;
+}
+
+std::string random_key() {
+  uint64_t random[2];
+  if (getentropy(random, sizeof random) != 0) throw CORBA::NO_RESOURCES();
+  return std::to_string(random[0]) + '.' + std::to_string(random[1]);
+}
+
+}  // namespace
+
+Ref serve(std::vector<std::string> type_ids, Handler handler, std::string key) try {
+  const PortableServer::POA_ptr poa = adapter();
+  const PortableServer::ObjectId_var id =
+      PortableServer::string_to_ObjectId((key.empty() ? random_key() : key).c_str());
+  const PortableServer::ServantBase_var servant = new Servant(std::move(type_ids), std::move(handler));
+  poa->activate_object_with_id(id, servant.in());
+  return own(poa->id_to_reference(id));
+} catch (const CORBA::Exception&) {
+  return nullptr;
+}
+
+void withdraw(const Ref& object) try {
+  const PortableServer::POA_ptr poa = adapter();
+  poa->deactivate_object(PortableServer::ObjectId_var(poa->reference_to_id(object.get())));
+} catch (const CORBA::Exception&) {  // it isn't one of ours, or has gone already
+}
+
+}  // namespace kx::orb

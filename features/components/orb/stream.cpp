@@ -1,0 +1,175 @@
+// Typed items as the ORB sends and receives them, and calls made of them.
+#include "features/components/orb/internal.h"
+
+#include <omniORB4/callDescriptor.h>
+#include <omniORB4/IOP_C.h>
+
+namespace kx::orb {
+
+// clang-format off
+#define SYSTEM_EXCEPTIONS(X) \
+  X(bad_context, BAD_CONTEXT) X(bad_inv_order, BAD_INV_ORDER) X(bad_param, BAD_PARAM) X(bad_operation, BAD_OPERATION) \
+  X(bad_typecode, BAD_TYPECODE) X(comm_failure, COMM_FAILURE) X(data_conversion, DATA_CONVERSION) \
+  X(free_mem, FREE_MEM) X(imp_limit, IMP_LIMIT) X(internal, INTERNAL) X(intf_repos, INTF_REPOS) X(inv_flag, INV_FLAG) \
+  X(inv_ident, INV_IDENT) X(inv_objref, INV_OBJREF) X(invalid_transaction, INVALID_TRANSACTION) \
+  X(initialize, INITIALIZE) X(marshal, MARSHAL) X(no_implement, NO_IMPLEMENT) X(no_memory, NO_MEMORY) \
+  X(no_resources, NO_RESOURCES) X(no_response, NO_RESPONSE) X(no_permission, NO_PERMISSION) \
+  X(obj_adapter, OBJ_ADAPTER) X(object_not_exist, OBJECT_NOT_EXIST) X(persist_store, PERSIST_STORE) \
+  X(transaction_required, TRANSACTION_REQUIRED) X(transaction_rolledback, TRANSACTION_ROLLEDBACK) X(transient, TRANSIENT)
+// clang-format on
+
+uint32_t status_of(const CORBA::SystemException& e) {
+#define X(status, name) \
+  if (CORBA::name::_downcast(&e)) return status;
+  SYSTEM_EXCEPTIONS(X)
+  X(no_response, TIMEOUT)
+#undef X
+      return unknown;
+}
+
+void throw_system(uint32_t status) {
+#define X(code, name) \
+  if (status == code) throw CORBA::name(0, CORBA::COMPLETED_MAYBE);
+  SYSTEM_EXCEPTIONS(X)
+#undef X
+  throw CORBA::UNKNOWN(0, CORBA::COMPLETED_MAYBE);
+}
+
+namespace {
+
+template <class T>
+void encode(cdrStream& to, T number) {
+  number >>= to;
+}
+void encode(cdrStream& to, int64_t number) { CORBA::LongLong(number) >>= to; }
+void encode(cdrStream& to, bool value) { to.marshalBoolean(value); }
+void encode(cdrStream& to, char value) { to.marshalOctet(CORBA::Octet(value)); }
+void encode(cdrStream& to, const std::string& text) { to.marshalString(text.c_str()); }
+void encode(cdrStream& to, const Ref& object) { CORBA::Object::_marshalObjRef(object.get(), to); }
+void encode(cdrStream& to, const Octets& bytes) {
+  CORBA::ULong(bytes.size()) >>= to;
+  to.put_octet_array(bytes.data(), int(bytes.size()));
+}
+
+template <class T>
+void decode(cdrStream& from, T& number) {
+  number <<= from;
+}
+void decode(cdrStream& from, int64_t& number) {
+  CORBA::LongLong given;
+  given <<= from;
+  number = given;
+}
+void decode(cdrStream& from, bool& value) { value = from.unmarshalOctet() != 0; }
+void decode(cdrStream& from, char& value) { value = char(from.unmarshalOctet()); }
+void decode(cdrStream& from, std::string& text) { text = CORBA::String_var(from.unmarshalString()).in(); }
+void decode(cdrStream& from, Ref& object) { object = own(CORBA::Object::_unmarshalObjRef(from)); }
+void decode(cdrStream& from, Octets& bytes) {
+  CORBA::ULong size;
+  size <<= from;
+  if (!from.checkInputOverrun(1, size)) throw CORBA::MARSHAL();
+  bytes.resize(size);
+  from.get_octet_array(bytes.data(), int(size));
+}
+
+// How much the ORB has in hand; it tells only its descendants where its buffer ends.
+struct Buffered : cdrStream {
+  static size_t in(cdrStream& s) { return size_t((char*)(s.*&Buffered::pd_inb_end) - (char*)s.inPtr()); }
+};
+
+// Without a local function the ORB encodes a call within the process like any other.
+struct Call : omniCallDescriptor {
+  Call(const std::string& operation, Stream& s, bool one_way)
+      : omniCallDescriptor(nullptr, operation.c_str(), operation.size() + 1, one_way, nullptr, 0, false), stream(s) {}
+  void marshalArguments(cdrStream& to) override { StreamAccess::send(stream, to); }
+  void unmarshalReturnedValues(cdrStream& from) override { StreamAccess::take(stream, from); }
+  void userException(cdrStream& from, omni::IOP_C* client, const char* id) override {
+    stream.exception_id = id;
+    StreamAccess::take(stream, from);
+    stream.status = user_exception;
+    if (client) client->RequestCompleted();
+  }
+  Stream& stream;
+};
+
+}  // namespace
+
+void StreamAccess::send(const Stream& stream, cdrStream& to, size_t first) {
+  for (size_t i = first; i < stream.out.size(); ++i)
+    std::visit([&](const auto& item) { encode(to, item); }, stream.out[i]);
+}
+
+// The copy keeps the body's place within eight bytes, which differs by version of the protocol and decides the padding.
+void StreamAccess::take(Stream& stream, cdrStream& from) {
+  if (!stream.in_) stream.in_ = std::make_shared<cdrMemoryStream>();
+  cdrMemoryStream& in = *stream.in_;
+  const auto phase = [&] { return uintptr_t(from.inPtr()) % 8; };
+  in.rewindPtrs();
+  in.setByteSwapFlag(from.unmarshal_byte_swap() != omni::myByteOrder);
+  in.TCS_C(from.TCS_C());
+  size_t lead = 0;
+  for (bool first = true; from.checkInputOverrun(1, 1); first = false) {
+    CORBA::Octet octet;
+    try {
+      octet = from.unmarshalOctet();  // fetches the next piece
+    } catch (const CORBA::MARSHAL& e) {
+      if (e.minor() != omni::MARSHAL_PassEndOfMessage) throw;
+      break;  // the last fragment was empty
+    }
+    if (first)
+      for (lead = (phase() + 7) % 8; in.bufSize() < lead;) in.marshalOctet(0);
+    in.marshalOctet(octet);
+    if (in.bufSize() % 8 != phase()) throw CORBA::IMP_LIMIT();  // a fragment of GIOP 1.1, which pads each by itself
+    const size_t size = Buffered::in(from);
+    in.put_octet_array(static_cast<CORBA::Octet*>(from.inPtr()), int(size));
+    from.skipInput(CORBA::ULong(size));
+  }
+  in.rewindInputPtr();
+  in.skipInput(CORBA::ULong(lead));
+}
+
+template <class T>
+T Stream::get() {
+  T value{};
+  if (status != fine && status != user_exception) return value;
+  try {
+    if (!in_) throw CORBA::MARSHAL();
+    decode(*in_, value);
+  } catch (const CORBA::SystemException& e) {
+    status = status_of(e);
+  } catch (const std::bad_alloc&) {
+    status = no_memory;
+  }
+  return value;
+}
+#define GET(T) template T Stream::get();
+GET(int16_t)
+GET(uint16_t) GET(int32_t) GET(uint32_t) GET(int64_t) GET(float) GET(double) GET(bool) GET(char) GET(std::string)
+    GET(Octets) GET(Ref)
+#undef GET
+
+        uint32_t Stream::left() const {
+  return in_ ? in_->bufSize() - in_->currentInputPtr() : 0;
+}
+
+void Stream::begin_user_exception(std::string id) {
+  out.clear();
+  exception_id = std::move(id);
+  status = user_exception;
+}
+
+uint32_t invoke(const Ref& target, const std::string& operation, Stream& stream, bool one_way) {
+  stream.status = fine;
+  try {
+    if (!target || !target->_PR_getobj()) throw CORBA::INV_OBJREF();
+    Call call(operation, stream, one_way);
+    target->_PR_getobj()->_invoke(call);
+  } catch (const CORBA::SystemException& e) {
+    stream.status = status_of(e);
+  } catch (const std::bad_alloc&) {
+    stream.status = no_memory;
+  }
+  return stream.status;
+}
+
+}  // namespace kx::orb
