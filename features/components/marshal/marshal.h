@@ -13,16 +13,21 @@ namespace kx {
 
 // ---- References to components
 
-// The way that proxies for components take. Their number names a reference which the link keeps for them.
-class ComponentLink : public ObInterfaceBase {
+// The way that proxies for components take. Their number names a reference which the link keeps for them. Belongs to a
+// session and its thread.
+class ComponentLink : public ObInterfaceBase, public std::enable_shared_from_this<ComponentLink> {
  public:
-  // Nobody holds the proxy yet; null for no reference. `class_name`: by which the other side knows the class.
-  OB_OBJECT_REMOTE* make_proxy(ObThis*, orb::Ref, OB_RUNTIME_CLASS& type, std::u16string_view class_name = {});
-  const orb::Ref& reference(uint32_t handle) const;
+  struct Target {
+    orb::Ref reference;
+    std::u16string component;  // PACKAGE/NAME as far as it is known
+  };
+  // Nobody holds the proxy yet; null for no reference.
+  OB_OBJECT_REMOTE* make_proxy(ObThis*, Target, OB_RUNTIME_CLASS& type);
+  const Target& target(uint32_t handle) const;
   void detachProxy(OB_OBJECT_REMOTE&) override;
 
  private:
-  std::vector<orb::Ref> references_;
+  std::vector<Target> targets_;
   std::vector<uint32_t> free_;
 };
 // What can be sent in place of an object; null unless it is a proxy for a component.
@@ -65,17 +70,17 @@ class ValueWriter {
   // `declared` decides about empty objects. False when the value can't travel: types any, cursor and dbproc, and
   // objects that are neither structures, rows, unions nor proxies for components.
   bool write(const OBDATA& value, const ValueType& declared);
+  bool write_fields(OB_OBJECT_BASE&, uint32_t first = 0);  // of a structure or exception
   // Behind all values. `top` begins with the result's mark, in requests false, and has one for each argument.
   void write_null_marks(const std::vector<bool>& top);
   void leave_out_nested_marks() { nested_wanted_ = false; }  // for a caller that sent none
 
  private:
   bool object(const OBDATA& value, const ValueType& declared);
-  bool structure(OB_OBJECT_BASE&, uint32_t first_field);
-  bool array(const OBDATA& value);
+  bool simple(const OBDATA& value, uint16_t type);
+  bool array(const OBDATA& value, const ValueType& declared);
   bool result_set(OB_OBJECT_BASE*);
   bool corba_union(OB_OBJECT_BASE*);
-  friend void write_exception(ObThis*, orb::Stream&, OB_OBJECT_BASE&, std::u16string_view);
 
   ObThis* const session_;
   orb::Stream& stream_;
@@ -93,20 +98,23 @@ class ValueReader {
   // A new value of that type, which is the caller's. False when what has arrived is no such value; then the stream's
   // status tells why, and nothing is to be freed.
   bool read(const ValueType&, OBDATA& value);
+  bool read_fields(OB_OBJECT_BASE&, uint32_t first = 0);  // of a structure or exception
   // Behind all values. `top` gets the result's mark and one for each argument, all false when the other side sends
   // none; fields and items are marked here.
   bool read_null_marks(size_t arguments, std::vector<bool>& top);
   bool had_nested_marks() const { return had_nested_marks_; }
 
  private:
-  bool fail();
-  bool object(const ValueType&, OBDATA& value);
-  bool structure(const ValueType&, OBDATA& value);
-  bool fields(OB_OBJECT_BASE&, uint32_t first_field);
+  bool fail(orb::Status);
+  bool simple(uint16_t type, OBDATA& value);
+  bool object(const OBDATA& declared, OBDATA& value);
+  bool reference(const OBDATA& declared, OBDATA& value);
+  bool place(OBDATA& place);  // a field or item
   bool array(const ValueType&, OBDATA& value);
-  bool corba_union(const ValueType&, OBDATA& value);
-  bool fits(uint64_t count, const ValueType& item);
-  friend class ExceptionReader;
+  bool result_set(OB_OBJECT_BASE*);
+  bool result_sets(OB_OBJECT_BASE&);
+  bool corba_union(OB_OBJECT_BASE&);
+  bool enough_bytes(uint64_t count, const OBDATA& item);
 
   ObThis* const session_;
   orb::Stream& stream_;
@@ -118,6 +126,8 @@ class ValueReader {
   int depth_ = 0;
 };
 
+void make_null(ObThis*, OBDATA& place);  // the place of a value that has arrived with a null mark
+
 // Rows between any peers; null after damaged ones.
 bool write_rows(orb::Stream&, IKX_NativeResultSet&);
 std::shared_ptr<IKX_NativeResultSet> read_rows(orb::Stream&);
@@ -127,9 +137,15 @@ std::shared_ptr<IKX_NativeResultSet> read_rows(orb::Stream&);
 // What a component's method has thrown; `package` is the component's.
 void write_exception(ObThis*, orb::Stream&, OB_OBJECT_BASE& exception, std::u16string_view package);
 void write_runtime_error(orb::Stream&, const ErrorStruct&);
-// A new exception object of this session, which nobody holds, made of a stream whose status is a failure. `is_script`
-// tells whether the called component is written in scripts; it is asked only when the exception doesn't show it.
-OB_OBJECT_BASE* read_exception(ObThis*, orb::Stream&, Arrivals&, const std::shared_ptr<ComponentLink>&,
-                               const std::function<bool()>& is_script, ErrorStruct& error);
+struct ReceivedException {
+  ErrorStruct error;                 // what error events are told
+  std::u16string class_name = {};    // of the runtime error to be made of it
+  OB_OBJECT_BASE* object = nullptr;  // instead: an exception of the application, which the arrivals keep
+  void raise(ObThis*) const;
+};
+// From a stream whose status is a failure. `is_script` tells whether the called component is written in scripts; it is
+// asked only when the exception doesn't show it.
+ReceivedException read_exception(ObThis*, orb::Stream&, Arrivals&, const std::shared_ptr<ComponentLink>&,
+                                 const std::function<bool()>& is_script);
 
 }  // namespace kx

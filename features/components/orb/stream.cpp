@@ -24,7 +24,7 @@ uint32_t status_of(const CORBA::SystemException& e) {
   SYSTEM_EXCEPTIONS(X)
   X(no_response, TIMEOUT)
 #undef X
-      return unknown;
+  return unknown;
 }
 
 void throw_system(uint32_t status) {
@@ -144,11 +144,12 @@ T Stream::get() {
 }
 #define GET(T) template T Stream::get();
 GET(int16_t)
-GET(uint16_t) GET(int32_t) GET(uint32_t) GET(int64_t) GET(float) GET(double) GET(bool) GET(char) GET(std::string)
-    GET(Octets) GET(Ref)
+GET(uint16_t)
+GET(int32_t)
+GET(uint32_t) GET(int64_t) GET(float) GET(double) GET(bool) GET(char) GET(std::string) GET(Octets) GET(Ref)
 #undef GET
 
-        uint32_t Stream::left() const {
+    uint32_t Stream::left() const {
   return in_ ? in_->bufSize() - in_->currentInputPtr() : 0;
 }
 

@@ -1,0 +1,91 @@
+// What declarations say about the calls of components: types, and the names under which routines go by outside.
+#include "features/components/marshal/marshal.h"
+#include "runtime/h/feature.h"
+#include "runtime/values/values.h"
+
+namespace kx {
+
+ValueType declared_type(ObThis* s, OB_GROUP_DATA& declaring, uint16_t type, bool array, uint32_t bounds) {
+  OB_GROUP_DATA* group = &declaring;
+  if (type >= 0x4000 && !ob_class_indirect(s, group, type)) return {node_null(type_void), {}};
+  ValueType result{ot_init_node_for_type(s, class_handle(type < 0x4000 ? no_group : group->id, type)), {}};
+  if (array) result.array = get_array_bounds(declaring.types.names, bounds).value_or(ArrayBounds());
+  return result;
+}
+
+ValueType type_of_place(const OBDATA& place) {
+  if (!place.is_array()) return {place, {}};
+  if (!place.array) return {make_node(0, uint16_t(place.flags & ~flag_array), place.type, place.group), ArrayBounds()};
+  const std::span<const ArrayBound> bounds = std::as_const(*place.array).bounds();
+  return {place.array->empty,
+          ArrayBounds{place.array->unbounded, place.array->empty.flags, {bounds.begin(), bounds.end()}}};
+}
+
+namespace {
+
+// Brackets, dots and commas can't be part of an operation's name.
+std::string mangled(std::u16string_view signature) {
+  std::string name;
+  for (const char c : to_utf8(signature)) {
+    if (c == '.') name += "__C";
+    else if (c == '[' || c == ']') name += "__";
+    else name += c == ',' ? '_' : c;
+  }
+  return name;
+}
+
+std::string operation_of(const PrototypePlace& routine) {
+  const ConstPool& names = routine.owner.group->types.names;
+  const OB_PROTOTYPE& prototype = *routine.prototype;
+  std::string name = to_utf8(prototype_name(*routine.owner.group, prototype));
+  const std::u16string_view alias = prototype.alias == no_offset ? std::u16string_view() : names.text(prototype.alias);
+  if (!alias.empty()) name = to_utf8(alias);
+  if (prototype.is_event()) name = "KXEVT_" + name;
+  if (alias.empty()) name += "__" + mangled(routine.owner.group->types.arguments.text(prototype.signature));
+  return name;
+}
+
+bool is_out(std::u16string_view name) {
+  return name.size() > 4 + 1 && same_name(name.substr(name.size() - 5), u"__out");
+}
+
+std::shared_ptr<const ComponentRoutine> describe(ObThis* s, OB_RUNTIME_CLASS& type, uint16_t slot) {
+  const PrototypePlace found = ob_get_prototype(s, {type.group, type.entry}, slot);
+  if (!found) return nullptr;
+  OB_GROUP_DATA& group = *found.owner.group;
+  const OB_PROTOTYPE& prototype = *found.prototype;
+  auto routine = std::make_shared<ComponentRoutine>();
+  routine->slot = slot;
+  routine->operation = operation_of(found);
+  routine->null_marks = routine->operation.ends_with("__N");
+  routine->event = prototype.is_event();
+  routine->result = declared_type(s, group, prototype.return_type);
+  for (int i = 0; i < prototype.parameter_count(); ++i) {
+    const Parameter p = get_parameter(group, prototype, i);
+    if (p.mode() == Parameter::open_list) return nullptr;
+    routine->arguments.push_back({declared_type(s, group, p.type, p.is_array(), p.bounds), p.mode(),
+                                  p.mode() == Parameter::by_reference && is_out(group.types.names.text(p.name))});
+  }
+  return routine;
+}
+
+// A class ends with its group, and another may get its address.
+struct KnownRoutines : FeatureState {
+  struct Entry {
+    std::weak_ptr<OB_GROUP_DATA> group;
+    std::shared_ptr<const ComponentRoutine> routine;
+  };
+  std::unordered_map<const OB_RUNTIME_CLASS*, std::unordered_map<uint16_t, Entry>> all;
+};
+
+}  // namespace
+
+std::shared_ptr<const ComponentRoutine> component_routine(ObThis* s, OB_RUNTIME_CLASS& type, uint16_t slot) {
+  KnownRoutines::Entry& known = state_of<KnownRoutines>(s).all[&type][slot];
+  const std::shared_ptr<OB_GROUP_DATA>& group = s->group_table[type.group->id].share;
+  if (!known.routine || known.group.owner_before(group) || group.owner_before(known.group))
+    known = {group, describe(s, type, slot)};
+  return known.routine;
+}
+
+}  // namespace kx

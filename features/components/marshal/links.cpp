@@ -1,0 +1,33 @@
+// References to components, which proxies know by numbers.
+#include "features/components/marshal/marshal.h"
+
+namespace kx {
+
+OB_OBJECT_REMOTE* ComponentLink::make_proxy(ObThis* s, Target target, OB_RUNTIME_CLASS& type) {
+  if (!target.reference) return nullptr;
+  if (free_.empty()) free_.push_back(uint32_t(targets_.size())), targets_.emplace_back();
+  const uint32_t number = free_.back();
+  free_.pop_back();
+  targets_[number] = std::move(target);
+  return OB_OBJECT_REMOTE::create(s, shared_from_this(), number, type);
+}
+
+const ComponentLink::Target& ComponentLink::target(uint32_t handle) const {
+  static const Target none;
+  return handle < targets_.size() ? targets_[handle] : none;
+}
+
+void ComponentLink::detachProxy(OB_OBJECT_REMOTE& proxy) {
+  const uint32_t number = proxy.getRemoteHandle();
+  if (!target(number).reference) return;
+  targets_[number] = {};
+  free_.push_back(number);
+}
+
+orb::Ref component_reference(const OB_OBJECT_BASE* object) {
+  const auto* proxy = dynamic_cast<const OB_OBJECT_REMOTE*>(object);
+  const auto* link = proxy ? dynamic_cast<const ComponentLink*>(proxy->getRemoteInterface().get()) : nullptr;
+  return link ? link->target(proxy->getRemoteHandle()).reference : nullptr;
+}
+
+}  // namespace kx
