@@ -16,7 +16,8 @@ uint32_t status_of(const CORBA::SystemException&);
 [[noreturn]] void throw_system(uint32_t status);
 
 Ref own(CORBA::Object_ptr);  // takes the caller's reference over; null for nil
-CORBA::ORB_ptr the_orb();    // started if need be; throws when that fails
+inline CORBA::Object_ptr address_of(const Ref& object) { return object ? object.get() : CORBA::Object::_nil(); }
+CORBA::ORB_ptr the_orb();  // started if need be; throws when that fails
 
 void prepare_tls();        // before the ORB starts
 void watch_connections();  // afterwards

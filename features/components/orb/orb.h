@@ -82,6 +82,7 @@ using Handler = std::function<void(Stream&, std::string_view operation, const Ca
 // `type_ids`: the interfaces that the object has, the most derived first. Without a key, which others need to reach it
 // by address, it gets one that nobody can guess. Null when the ORB can't open its port.
 Ref serve(std::vector<std::string> type_ids, Handler, std::string key = {});
+Ref served(const std::string& key);  // the object that this process serves with a key of its own; null: there is none
 // New calls find no object; the handler goes when the last call has ended.
 void withdraw(const Ref&);
 // HOST:PORT of the first port that this process serves on; empty before the first object.

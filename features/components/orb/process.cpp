@@ -85,7 +85,7 @@ Ref from_text(const std::string& text) try {
 }
 
 std::string to_text(const Ref& object) try {
-  return CORBA::String_var(the_orb()->object_to_string(object.get())).in();
+  return CORBA::String_var(the_orb()->object_to_string(address_of(object))).in();
 } catch (const CORBA::Exception&) {
   return {};
 }

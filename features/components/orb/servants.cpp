@@ -101,6 +101,12 @@ Ref serve(std::vector<std::string> type_ids, Handler handler, std::string key) t
   return nullptr;
 }
 
+Ref served(const std::string& key) try {
+  return own(adapter()->id_to_reference(PortableServer::ObjectId_var(PortableServer::string_to_ObjectId(key.c_str()))));
+} catch (const CORBA::Exception&) {
+  return nullptr;
+}
+
 void withdraw(const Ref& object) try {
   const PortableServer::POA_ptr poa = adapter();
   poa->deactivate_object(PortableServer::ObjectId_var(poa->reference_to_id(object.get())));

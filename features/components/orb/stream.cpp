@@ -45,7 +45,7 @@ void encode(cdrStream& to, int64_t number) { CORBA::LongLong(number) >>= to; }
 void encode(cdrStream& to, bool value) { to.marshalBoolean(value); }
 void encode(cdrStream& to, char value) { to.marshalOctet(CORBA::Octet(value)); }
 void encode(cdrStream& to, const std::string& text) { to.marshalString(text.c_str()); }
-void encode(cdrStream& to, const Ref& object) { CORBA::Object::_marshalObjRef(object.get(), to); }
+void encode(cdrStream& to, const Ref& object) { CORBA::Object::_marshalObjRef(address_of(object), to); }
 void encode(cdrStream& to, const Octets& bytes) {
   CORBA::ULong(bytes.size()) >>= to;
   to.put_octet_array(bytes.data(), int(bytes.size()));
@@ -142,11 +142,11 @@ T Stream::get() {
   }
   return value;
 }
+// clang-format off
 #define GET(T) template T Stream::get();
-GET(int16_t)
-GET(uint16_t)
-GET(int32_t)
-GET(uint32_t) GET(int64_t) GET(float) GET(double) GET(bool) GET(char) GET(std::string) GET(Octets) GET(Ref)
+GET(int16_t) GET(uint16_t) GET(int32_t) GET(uint32_t) GET(int64_t) GET(float) GET(double) GET(bool) GET(char)
+GET(std::string) GET(Octets) GET(Ref)
+// clang-format on
 #undef GET
 
     uint32_t Stream::left() const {

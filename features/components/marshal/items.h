@@ -1,0 +1,37 @@
+// What reading and writing values share.
+#pragma once
+#include "features/components/marshal/marshal.h"
+
+namespace kx {
+
+constexpr int deepest = 64;  // values within values
+
+// The order in which the items of a bounded array travel: the last subscript varies fastest, in memory the first.
+// `visit` gets an item's place and may answer false to end.
+template <class Visit>
+bool walk_items(const ScriptArray& array, Visit&& visit) {
+  const std::span<const ArrayBound> bounds = array.bounds();
+  if (bounds.size() < 2) {
+    for (uint32_t i = 0; i < array.count; ++i)
+      if (!visit(i)) return false;
+    return true;
+  }
+  std::vector<uint32_t> subscripts(bounds.size());
+  for (uint32_t done = 0; done < array.count; ++done) {
+    uint64_t place = 0;
+    for (size_t i = bounds.size(); i--;) place = place * bounds[i].extent() + subscripts[i];
+    if (!visit(uint32_t(place))) return false;
+    for (size_t i = bounds.size(); i-- && ++subscripts[i] == bounds[i].extent();) subscripts[i] = 0;
+  }
+  return true;
+}
+
+// The built-in class that the declared or real class of an object is or descends from.
+uint16_t built_in_class(ObThis*, const OBDATA& declared);
+uint16_t built_in_class(ObThis*, const OB_OBJECT_BASE&);
+
+bool is_union_member(uint16_t type);  // whether a union can have members of that type
+// Calls a function of the application's own union class; its result is the caller's.
+bool call_union(ObThis*, OB_OBJECT_BASE&, std::u16string_view function, std::span<OBDATA> arguments, OBDATA& result);
+
+}  // namespace kx

@@ -1,0 +1,234 @@
+// Values that have arrived. Whatever the other side claims, memory is only taken for bytes that are there.
+#include "features/components/marshal/items.h"
+#include "runtime/objmgr/objects/objects.h"
+#include "runtime/typedef/ids/resultsets.h"
+#include "runtime/typedef/ids/types.h"
+#include "runtime/values/values.h"
+
+namespace kx {
+
+namespace types = ids::type;
+
+namespace {
+
+constexpr uint32_t most_items_without_bytes = 65536;  // in a message: of enumerated types, whose values don't travel
+
+// The fewest bytes that a value of a place takes on a stream.
+uint64_t least_size(const OBDATA& n, int depth = 0) {
+  if (n.is_array()) return !n.array || n.array->unbounded ? 4 : n.array->count * least_size(n.array->empty, depth);
+  if (n.is_enumerated() || n.type == type_void) return 0;
+  if (!n.is_class()) return n.type == type_boolean || n.type == type_character ? 1 : 2;
+  if (!(n.flags & flag_autoinstantiate) || !n.object || depth == deepest) return 4;
+  uint64_t sum = 0;
+  for (uint32_t i = 0; i < n.object->getNumFields(); ++i) sum += least_size(ob_get_field(n.object, i), depth + 1);
+  return sum;
+}
+
+DateTime only(const DateTime& moment, uint16_t type) {
+  DateTime part = moment;
+  if (type == type_date) part.hour = part.minute = part.second = 0, part.microseconds = 0;
+  if (type == type_time) part.year = 0, part.month = 0, part.day = 0;
+  return part;
+}
+
+}  // namespace
+
+void make_null(ObThis* s, OBDATA& place) {
+  const bool whole = place.is_array() || (place.is_object() && place.flags & flag_autoinstantiate);
+  if (!whole && place.is_object()) ot_assign_lvalue_obinst(s, place, nullptr);
+  else if (!whole) ot_free_out_node(s, place);
+  place.flags |= flag_null;
+}
+
+bool ValueReader::fail(orb::Status why) {
+  if (stream_.status == orb::fine || stream_.status == orb::user_exception) stream_.status = why;
+  return false;
+}
+
+bool ValueReader::read(const ValueType& type, OBDATA& value) {
+  value = type.node;
+  if (type.array) return array(type, value);
+  if (type.node.is_enumerated()) return true;
+  if (type.node.is_class()) return object(type.node, value);
+  return simple(type.node.type, value);
+}
+
+bool ValueReader::simple(uint16_t type, OBDATA& value) {
+  orb::Stream& in = stream_;
+  const auto good = [&] { return in.status == orb::fine || in.status == orb::user_exception; };
+  switch (type) {
+    case type_void: return value = {}, true;
+    case type_integer: value = node_integer(in.get<int16_t>()); break;
+    case type_long: value = node_long(in.get<int32_t>()); break;
+    case type_real: value = node_real(in.get<float>()); break;
+    case type_double: value = node_double(in.get<double>()); break;
+    case type_boolean: value = node_boolean(in.get<bool>()); break;
+    case type_uint: value = node_uint(in.get<uint16_t>()); break;
+    case type_ulong:
+    case type_objhandle: value = node_ulong(in.get<uint32_t>()); break;
+    case type_longlong: value = node_longlong(in.get<int64_t>()); break;
+    case type_character: value = node_character(uint8_t(in.get<char>())); break;
+    case type_string: {
+      const std::string text = in.get<std::string>();
+      if (good()) value = node_string(session_, to_utf16(text));
+      break;
+    }
+    case type_decimal: {
+      const orb::Octets digits = in.get<orb::Octets>();
+      Decimal number;
+      const std::string_view text(reinterpret_cast<const char*>(digits.data()), digits.size());
+      if (good() && !dec_from_string(number, text)) return fail(orb::data_conversion);
+      if (good()) value = node_decimal(session_, number);
+      break;
+    }
+    case type_blob: {
+      const orb::Octets bytes = in.get<orb::Octets>();
+      if (good()) value = node_blob(session_, bytes);
+      break;
+    }
+    case type_date:
+    case type_time:
+    case type_datetime: {
+      const double day = type == type_time ? 0 : in.get<double>();
+      const double fraction = type == type_date ? 0 : in.get<double>();
+      DateTime moment;
+      if (good() && !datetime_from_daynum(moment, day, fraction)) return fail(orb::data_conversion);
+      if (good()) value = node_date(session_, only(moment, type), type);
+      break;
+    }
+    default: return fail(orb::bad_typecode);
+  }
+  return good();
+}
+
+bool ValueReader::object(const OBDATA& declared, OBDATA& value) {
+  const uint16_t kind = declared.flags & flag_autoinstantiate ? no_class : built_in_class(session_, declared);
+  const bool rows = kind == types::resultset || kind == types::adoresultset;
+  if (kind != no_class && !rows && kind != types::resultsets && kind != types::corbaunion)
+    return reference(declared, value);
+  OB_OBJECT_BASE* const o = arrivals_.keep(ob_create_object(session_, class_handle(declared.group, declared.type)));
+  if (!o) return fail(orb::no_implement);
+  value = node_object(o, declared.type, declared.group);
+  if (rows) return result_set(o);
+  if (kind == types::resultsets) return result_sets(*o);
+  return kind == types::corbaunion ? corba_union(*o) : read_fields(*o);
+}
+
+bool ValueReader::reference(const OBDATA& declared, OBDATA& value) {
+  orb::Ref given = stream_.get<orb::Ref>();
+  if (stream_.status != orb::fine && stream_.status != orb::user_exception) return false;
+  value = node_object(nullptr, declared.type, declared.group);
+  if (!given) return true;
+  const ClassPlace type = ob_find_class(session_, class_handle(declared.group, declared.type));
+  OB_RUNTIME_CLASS* const known = type.is_object() ? ob_get_runtime_class(session_, type.group, type.id()) : nullptr;
+  if (!known || !link_) return fail(orb::inv_objref);
+  value = node_object(arrivals_.keep(link_->make_proxy(session_, {std::move(given), known->name}, *known)), known->id,
+                      known->group->id);
+  return true;
+}
+
+bool ValueReader::read_fields(OB_OBJECT_BASE& object, uint32_t first) {
+  if (depth_ == deepest) return fail(orb::marshal);
+  ++depth_;
+  bool done = true;
+  for (uint32_t i = first; i < object.getNumFields() && done; ++i) {
+    OBDATA* const field = object.getFieldRef(i);
+    done = field && place(*field);
+    nested_.push_back(field);
+  }
+  --depth_;
+  return done || fail(orb::marshal);
+}
+
+// A structure within another value exists from the start.
+bool ValueReader::place(OBDATA& place) {
+  if (place.is_object() && place.flags & flag_autoinstantiate && place.object) return read_fields(*place.object);
+  OBDATA value;
+  return read(type_of_place(place), value) && Arrivals::store(session_, place, value);
+}
+
+bool ValueReader::enough_bytes(uint64_t count, const OBDATA& item) {
+  uint64_t size = least_size(item);
+  if (item.is_object() && item.flags & flag_autoinstantiate && !item.object) {
+    OB_OBJECT_BASE* const sample = arrivals_.keep(ob_create_object(session_, class_handle(item.group, item.type)));
+    size = sample ? least_size(node_object(sample, item.type, item.group)) : 1;
+  }
+  if (size) return count <= stream_.left() / size || fail(orb::marshal);
+  items_without_bytes_ = uint32_t(std::min<uint64_t>(items_without_bytes_ + count, most_items_without_bytes + 1));
+  return items_without_bytes_ <= most_items_without_bytes || fail(orb::marshal);
+}
+
+bool ValueReader::array(const ValueType& type, OBDATA& value) {
+  const OB_CLASS_HNDL item = class_handle(type.node.group, type.node.type);
+  value = node_array(nullptr, type.node.type, type.node.group);
+  uint64_t count = 1;
+  if (type.array->unbounded) count = stream_.get<uint32_t>();
+  else
+    for (const ArrayBound& bound : type.array->bounds) count = std::min<uint64_t>(count * bound.extent(), UINT32_MAX);
+  if (depth_ == deepest) return fail(orb::marshal);
+  if ((stream_.status != orb::fine && stream_.status != orb::user_exception) || !enough_bytes(count, type.node))
+    return false;
+  value.array = type.array->unbounded
+                    ? ot_array_create_unbounded(session_, item, type.array->item_flags, uint32_t(count))
+                    : ot_array_create_bounded(session_, item, type.array->item_flags, type.array->bounds);
+  if (!value.array) return fail(orb::no_memory);
+  value.flags &= uint16_t(~flag_null);
+  ++depth_;
+  const bool unmarked = type.array->unbounded && type.node.is_object() && type.node.flags & flag_autoinstantiate;
+  const bool done = walk_items(*value.array, [&](uint32_t i) {
+    OBDATA& at = *value.array->at(i);
+    const bool read = place(at);
+    if (!unmarked) nested_.push_back(&at);
+    return read;
+  });
+  --depth_;
+  if (!done) ot_free_out_node(session_, value);
+  return done || fail(orb::marshal);
+}
+
+bool ValueReader::result_set(OB_OBJECT_BASE* object) {
+  std::shared_ptr<IKX_NativeResultSet> rows = read_rows(stream_);
+  if (!rows) return fail(orb::marshal);
+  attach_result_set(session_, object, std::move(rows));
+  return true;
+}
+
+bool ValueReader::result_sets(OB_OBJECT_BASE& object) {
+  const uint32_t count = stream_.get<uint32_t>();
+  ScriptArray* const all = ob_get_array_field(&object, ids::resultsets::results);
+  constexpr uint32_t least = 8;  // no rows and no columns
+  if (!all || count > stream_.left() / least) return fail(orb::marshal);
+  for (uint32_t i = 0; i < count; ++i) {
+    OB_OBJECT_BASE* const one = arrivals_.keep(create_result_set(session_, nullptr));
+    OBDATA* const place = one ? ot_array_index(session_, *all, i) : nullptr;
+    if (!place || !result_set(one)) return fail(orb::marshal);
+    ot_assign_lvalue_obinst(session_, *place, one);
+  }
+  return true;
+}
+
+bool ValueReader::corba_union(OB_OBJECT_BASE& o) {
+  OBDATA type, tag, kind, member = node_long(0), nothing;
+  bool done = call_union(session_, o, u"getdiscriminatortype", {}, type) && simple(ot_get_uint_value(type), tag) &&
+              call_union(session_, o, u"_d", {&tag, 1}, nothing) && call_union(session_, o, u"_v", {}, kind);
+  if (done && kind.is_null()) stream_.get<int32_t>();  // what stands for no member
+  else if (done)
+    done = text_of(kind).size() == 1 && is_union_member(text_of(kind)[0]) && simple(text_of(kind)[0], member);
+  drop_value(session_, kind);
+  return (done && call_union(session_, o, u"setvalue", {&member, 1}, nothing)) || fail(orb::marshal);
+}
+
+bool ValueReader::read_null_marks(size_t arguments, std::vector<bool>& top) {
+  top.assign(arguments + 1, false);
+  const uint32_t count = stream_.get<uint32_t>();
+  had_nested_marks_ = count == top.size() + nested_.size();
+  if (count && count != top.size() && !had_nested_marks_) return fail(orb::marshal);
+  if (count)
+    for (size_t i = 0; i < top.size(); ++i) top[i] = stream_.get<bool>();
+  if (had_nested_marks_)
+    for (OBDATA* place : nested_)
+      if (stream_.get<bool>()) make_null(session_, *place);
+  return stream_.status == orb::fine || stream_.status == orb::user_exception;
+}
+
+}  // namespace kx

@@ -1,0 +1,203 @@
+// Values on their way out.
+#include "features/components/marshal/items.h"
+#include "runtime/objmgr/objects/objects.h"
+#include "runtime/typedef/ids/resultsets.h"
+#include "runtime/typedef/ids/types.h"
+#include "runtime/values/values.h"
+
+namespace kx {
+
+namespace types = ids::type;
+
+uint16_t built_in_class(ObThis* s, const OBDATA& declared) {
+  const ClassPlace type = ob_find_class(s, class_handle(declared.group, declared.type));
+  return type ? ob_get_ancestor_system_class(s, type).id() : no_class;
+}
+
+uint16_t built_in_class(ObThis* s, const OB_OBJECT_BASE& object) {
+  const OB_RUNTIME_CLASS* type = object.getClassInfo();
+  return type ? ob_get_ancestor_system_class(s, {type->group, type->entry}).id() : no_class;
+}
+
+bool call_union(ObThis* s, OB_OBJECT_BASE& object, std::u16string_view function, std::span<OBDATA> arguments,
+                OBDATA& result) {
+  return object.invokeDynamic(nullptr, false, function, uint32_t(arguments.size()), arguments.data(), result) >= 0 &&
+         !s->engine.pending_exception;
+}
+
+bool is_union_member(uint16_t type) {
+  return type != type_void && type != type_decimal && type != type_objhandle && type < type_code_count;
+}
+
+namespace {
+
+constexpr DateTime default_moment = {};
+
+bool put_simple(orb::Stream& to, const OBDATA& value, uint16_t type) {
+  switch (type) {
+    case type_void: return true;
+    case type_integer: return to.put(int16_t(value.u)), true;
+    case type_long: return to.put(int32_t(value.u)), true;
+    case type_real: return to.put(value.real()), true;
+    case type_double: return to.put(value.d), true;
+    case type_boolean: return to.put(uint16_t(value.u) != 0), true;
+    case type_uint: return to.put(uint16_t(value.u)), true;
+    case type_ulong:
+    case type_objhandle: return to.put(uint32_t(value.u)), true;
+    case type_longlong: return to.put(int64_t(value.i)), true;
+    case type_character:
+      if (uint16_t(value.u) > 0xFF) return to.fail(orb::data_conversion), false;
+      return to.put(char(value.u)), true;
+    case type_string: {
+      std::u16string_view text = text_of(value);
+      if (text.starts_with(u'\uFEFF')) text.remove_prefix(1);
+      return to.put(to_utf8(text)), true;
+    }
+    case type_decimal: {
+      const std::string digits = dec_to_ascii(decimal_of(value));
+      return to.put(orb::Octets(digits.begin(), digits.end())), true;
+    }
+    case type_blob: {
+      const std::span<const uint8_t> bytes = bytes_of(value);
+      return to.put(orb::Octets(bytes.begin(), bytes.end())), true;
+    }
+    case type_date:
+    case type_time:
+    case type_datetime: {
+      double day, fraction;
+      datetime_to_daynum(datetime_normal(value.date ? *value.date : default_moment), day, fraction);
+      if (type != type_time) to.put(day);
+      if (type != type_date) to.put(fraction);
+      return true;
+    }
+    default: return false;
+  }
+}
+
+// What stands for null where there are no null marks.
+OBDATA null_default(uint16_t type) {
+  static const std::u16string blank = u" ";
+  return type == type_character ? node_character(u' ') : node_empty(type);
+}
+
+bool same_shape(const OBDATA& value, const ValueType& declared) {
+  const ScriptArray& a = *value.array;
+  if (a.empty.type != declared.node.type || a.unbounded != declared.array->unbounded) return false;
+  return a.unbounded ||
+         std::ranges::equal(a.bounds(), declared.array->bounds, {}, &ArrayBound::extent, &ArrayBound::extent);
+}
+
+}  // namespace
+
+bool ValueWriter::simple(const OBDATA& value, uint16_t type) {
+  if (value.is_null() && type == type_string) return stream_.put(std::string(" ")), true;
+  if (value.is_null()) return put_simple(stream_, null_default(type), type);
+  if (value.type == type) return put_simple(stream_, value, type);
+  // Scripts pass characters, truth values and the like as numbers.
+  OT_EXPR_STACK_SLOT converted;
+  converted.set(ot_own_value(session_, node_borrowed(value)));
+  const bool done = ot_convert_value(session_, converted, type) && put_simple(stream_, converted.node, type);
+  ot_free_out_node(session_, converted.node);
+  return done;
+}
+
+bool ValueWriter::write(const OBDATA& value, const ValueType& declared) {
+  if (declared.array) return array(value, declared);
+  if (declared.node.is_enumerated()) return true;  // takes no room
+  if (declared.node.is_class()) return object(value, declared);
+  return simple(value, declared.node.type);
+}
+
+bool ValueWriter::object(const OBDATA& value, const ValueType& declared) {
+  OB_OBJECT_BASE* const o = value.is_null() || !value.is_object() ? nullptr : value.object;
+  if (o && ob_is_rtinst_autoinstantiate(*o)) return write_fields(*o);
+  if (!o && declared.node.flags & flag_autoinstantiate) return false;
+  const uint16_t kind = o ? built_in_class(session_, *o) : built_in_class(session_, declared.node);
+  if (kind == types::resultset || kind == types::adoresultset) return result_set(o);
+  if (kind == types::resultsets) {
+    const ScriptArray* all = o ? ob_get_array_field(o, ids::resultsets::results) : nullptr;
+    stream_.put(all ? all->count : 0u);
+    for (uint32_t i = 0; all && i < all->count; ++i)
+      if (!result_set(all->at(i)->object)) return false;
+    return true;
+  }
+  if (kind == types::corbaunion) return o && corba_union(o);
+  orb::Ref reference = component_reference(o);
+  if (o && !reference) return false;
+  return stream_.put(std::move(reference)), true;
+}
+
+bool ValueWriter::write_fields(OB_OBJECT_BASE& object, uint32_t first) {
+  if (depth_ == deepest) return false;
+  ++depth_;
+  const OB_RUNTIME_CLASS& type = *object.getClassInfo();
+  bool done = true;
+  for (uint32_t i = first; i < object.getNumFields() && done; ++i) {
+    const OBDATA field = ob_get_field(&object, i);
+    done = write(field, field.is_array() ? type_of_place(field) : ValueType{type.image()[i], {}});
+    nested_.push_back(field.is_null());
+  }
+  --depth_;
+  return done;
+}
+
+bool ValueWriter::array(const OBDATA& value, const ValueType& declared) {
+  if (depth_ == deepest) return false;
+  if (!value.is_array() || !value.array || !same_shape(value, declared)) {
+    // Another shape, or an array that is null: the declared one travels.
+    const OB_CLASS_HNDL item = class_handle(declared.node.group, declared.node.type);
+    const bool convertible = value.is_array() ? value.array != nullptr : value.type == type_string && !value.is_null();
+    OBDATA shaped = convertible ? node_array(ot_convert_array(session_, ot_own_value(session_, node_borrowed(value)),
+                                                              item, declared.array->bounds),
+                                             declared.node.type, declared.node.group)
+                                : ob_init_array(session_, *declared.array, item);
+    const bool done = shaped.array && array(shaped, {shaped.array->empty, declared.array});
+    ot_free_out_node(session_, shaped);
+    return done;
+  }
+  ++depth_;
+  const ScriptArray& a = *value.array;
+  if (a.unbounded) stream_.put(a.count);
+  const ValueType item{a.empty, {}};
+  const bool unmarked = a.unbounded && a.empty.is_object() && a.empty.flags & flag_autoinstantiate;
+  const bool done = walk_items(a, [&](uint32_t i) {
+    const bool written = write(*a.at(i), item);
+    if (!unmarked) nested_.push_back(a.at(i)->is_null());
+    return written;
+  });
+  --depth_;
+  return done;
+}
+
+// An object without rows, and none at all, are no rows and no columns.
+bool ValueWriter::result_set(OB_OBJECT_BASE* object) {
+  const std::shared_ptr<IKX_NativeResultSet> rows = object ? result_set_of(session_, object) : nullptr;
+  if (rows) return write_rows(stream_, *rows);
+  return stream_.put(0u), stream_.put(0u), true;
+}
+
+// The type of what it tells apart by, that value, and the member of the type that its class tells for it.
+bool ValueWriter::corba_union(OB_OBJECT_BASE* o) {
+  OBDATA type, tag, kind, member;
+  if (!call_union(session_, *o, u"getdiscriminatortype", {}, type) || !call_union(session_, *o, u"_d", {}, tag))
+    return false;
+  bool done = simple(tag, ot_get_uint_value(type)) && call_union(session_, *o, u"_v", {}, kind);
+  if (done && kind.is_null()) {
+    stream_.put(0);
+  } else if (done) {
+    done = text_of(kind).size() == 1 && is_union_member(text_of(kind)[0]) &&
+           call_union(session_, *o, u"getvalue", {}, member) && simple(member, text_of(kind)[0]);
+  }
+  for (OBDATA* value : {&tag, &kind, &member}) drop_value(session_, *value);
+  return done;
+}
+
+void ValueWriter::write_null_marks(const std::vector<bool>& top) {
+  stream_.put(uint32_t(top.size() + (nested_wanted_ ? nested_.size() : 0)));
+  for (const bool mark : top) stream_.put(mark);
+  if (nested_wanted_)
+    for (const bool mark : nested_) stream_.put(mark);
+  nested_.clear();
+}
+
+}  // namespace kx
