@@ -209,8 +209,9 @@ bool ValueReader::result_sets(OB_OBJECT_BASE& object) {
 
 bool ValueReader::corba_union(OB_OBJECT_BASE& o) {
   OBDATA type, tag, kind, member = node_long(0), nothing;
-  bool done = call_union(session_, o, u"getdiscriminatortype", {}, type) && simple(ot_get_uint_value(type), tag) &&
-              call_union(session_, o, u"_d", {&tag, 1}, nothing) && call_union(session_, o, u"_v", {}, kind);
+  bool done = call_union(session_, o, u"getdiscriminatortype", {}, type) && is_union_member(ot_get_uint_value(type)) &&
+              simple(ot_get_uint_value(type), tag) && call_union(session_, o, u"_d", {&tag, 1}, nothing) &&
+              call_union(session_, o, u"_v", {}, kind);
   if (done && kind.is_null()) stream_.get<int32_t>();  // what stands for no member
   else if (done)
     done = text_of(kind).size() == 1 && is_union_member(text_of(kind)[0]) && simple(text_of(kind)[0], member);

@@ -181,7 +181,8 @@ bool ValueWriter::corba_union(OB_OBJECT_BASE* o) {
   OBDATA type, tag, kind, member;
   if (!call_union(session_, *o, u"getdiscriminatortype", {}, type) || !call_union(session_, *o, u"_d", {}, tag))
     return false;
-  bool done = simple(tag, ot_get_uint_value(type)) && call_union(session_, *o, u"_v", {}, kind);
+  bool done = is_union_member(ot_get_uint_value(type)) && simple(tag, ot_get_uint_value(type)) &&
+              call_union(session_, *o, u"_v", {}, kind);
   if (done && kind.is_null()) {
     stream_.put(0);
   } else if (done) {

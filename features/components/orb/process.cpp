@@ -15,18 +15,13 @@ bool stopped = false;
 
 // As it comes, omniORB 4.2.5 spins for ever after one odd message. In its pool it doesn't, but there it crashes now and
 // then unless a connection has one thread at a time. A peer that stalls holds a thread, so the pool is large.
-constexpr const char* settings[] = {"-ORBnativeCharCodeSet",
-                                    "UTF-8",
-                                    "-ORBgiopMaxMsgSize",
-                                    "16777216",
-                                    "-ORBthreadPerConnectionPolicy",
-                                    "0",
-                                    "-ORBmaxServerThreadPerConnection",
-                                    "1",
-                                    "-ORBmaxServerThreadPoolSize",
-                                    "10000",
-                                    "-ORBresolveNamesForTransportRules",
-                                    "0"};  // certificates are compared with names
+// clang-format off
+constexpr const char* settings[] = {
+    "-ORBnativeCharCodeSet", "UTF-8", "-ORBgiopMaxMsgSize", "16777216", "-ORBthreadPerConnectionPolicy", "0",
+    "-ORBmaxServerThreadPerConnection", "1", "-ORBmaxServerThreadPoolSize", "10000",
+    "-ORBresolveNamesForTransportRules", "0",  // certificates are compared with names
+    "-ORBtraceLevel", "0"};                    // peers could fill the log
+// clang-format on
 
 // A call may have been carried out although its answer got lost, so only the caller can say whether to repeat it.
 template <class Exception>

@@ -1,0 +1,126 @@
+// From an address to a component: the server's session manager, a login, the component's factory or home.
+//
+// The server answers for these interfaces, whose operations are called by name:
+//   SessionManager::Manager   createSession(user, password)   a Session, or nothing
+//   SessionManager::Session   lookup("PACKAGE/NAME")          a Factory, which is also the component's home
+//   SessionManager::Factory   create()                        a new object
+#include "features/components/client/client.h"
+
+#include <algorithm>
+
+namespace kx {
+namespace {
+
+constexpr char manager_id[] = "IDL:SessionManager/Manager:1.0", factory_id[] = "IDL:SessionManager/Factory:1.0";
+
+orb::Ref ask(const orb::Ref& target, const std::string& operation, std::initializer_list<std::u16string_view> texts) {
+  orb::Stream stream;
+  for (const std::u16string_view text : texts) stream.put(to_utf8(text));
+  if (!target || orb::invoke(target, operation, stream)) return nullptr;
+  orb::Ref answer = stream.get<orb::Ref>();
+  return stream.status ? nullptr : answer;
+}
+
+bool ends_with(std::u16string_view text, std::u16string_view end) {
+  return text.size() >= end.size() && same_name(text.substr(text.size() - end.size()), end);
+}
+
+// The interfaces that a component's home may have, in the order in which they are tried.
+std::vector<std::string> home_interfaces(std::u16string_view component, std::u16string_view class_name,
+                                         std::u16string_view interface) {
+  if (same_name(class_name, u"factory") || same_name(class_name, u"sessionmanager_factory")) return {factory_id};
+  if (!interface.empty()) {
+    std::string path = to_utf8(interface);
+    for (char& c : path)
+      if (c == '.') c = '/';
+    return {"IDL:" + path + ":1.0"};
+  }
+  // Only the last package counts.
+  const size_t last = component.rfind(u'/');
+  const size_t before = last == component.npos || !last ? component.npos : component.rfind(u'/', last - 1);
+  if (before != component.npos) component.remove_prefix(before + 1);
+  std::vector<std::string> ids{"IDL:" + to_utf8(component) + "Home:1.0"};
+  if (ends_with(component, u"bean"))
+    ids.push_back("IDL:" + to_utf8(component.substr(0, component.size() - 4)) + "Home:1.0");
+  // The class is named after the interface, in small letters.
+  if (ends_with(class_name, u"home")) {
+    std::string name = to_utf8(class_name);
+    name[name.size() - 4] = 'H';
+    const size_t slash = ids.back().find('/');
+    ids.push_back((slash == std::string::npos ? ids.back() : ids.back().substr(0, slash + 1)) + name + ":1.0");
+  }
+  return ids;
+}
+
+uint32_t make(ObThis* s, VekSession& link, orb::Ref reference, std::u16string_view component,
+              std::u16string_view class_name, OB_OBJECT_BASE*& made) {
+  const ClassPlace type = ob_find_class(s, to_lower(class_name));
+  if (!type.is_object()) return smi_no_class;
+  made = link.make_proxy(s, {std::move(reference), std::u16string(component)},
+                         *ob_get_runtime_class(s, type.group, type.id()));
+  return made ? smi_done : smi_no_object;
+}
+
+// Options of the ORB that concern those who call.
+constexpr std::u16string_view client_options[] = {u"-ORBInitRef",
+                                                  u"-ORBDefaultInitRef",
+                                                  u"-ORBclientCallTimeOutPeriod",
+                                                  u"-ORBclientConnectTimeOutPeriod",
+                                                  u"-ORBsupportPerThreadTimeOut",
+                                                  u"-ORBmaxGIOPConnectionPerServer",
+                                                  u"-ORBmaxGIOPVersion",
+                                                  u"-ORBgiopMaxMsgSize",
+                                                  u"-ORBoutConScanPeriod",
+                                                  u"-ORBclientTransportRule",
+                                                  u"-ORBtraceLevel",
+                                                  u"-ORBtraceFile",
+                                                  u"-ORBtraceInvocations",
+                                                  u"-ORBtraceExceptions"};
+
+}  // namespace
+
+bool vek_start_orb(const std::vector<std::u16string>& given) {
+  std::vector<std::string> options;
+  for (size_t i = 0; i + 1 < given.size(); i += 2) {
+    const auto known = std::ranges::find_if(client_options, [&](auto name) { return same_name(name, given[i]); });
+    if (known == std::end(client_options)) continue;
+    options.push_back(to_utf8(*known));
+    options.push_back(to_utf8(given[i + 1]));
+  }
+  return orb::start(std::move(options));
+}
+
+orb::Ref vek_session_manager(const std::string& address) {
+  static const std::string key = "SessionManager";
+  if (address == "iiop://0:0") return orb::served(key);
+  const size_t at = address.find("://");
+  const std::string scheme = address.substr(0, at == std::string::npos ? 0 : at);
+  if (scheme != "iiop" && scheme != "iiops") return orb::from_text(address);
+  std::string place = address.substr(at + 3);
+  if (place.ends_with('/')) place.pop_back();
+  return orb::from_text((scheme == "iiop" ? "corbaloc::1.2@" : "corbaloc:ssliop:1.2@") + place + "/" + key);
+}
+
+orb::Ref vek_log_in(const orb::Ref& manager, std::u16string_view user, std::u16string_view password) {
+  return orb::is_a(manager, manager_id) ? ask(manager, "createSession", {user, password}) : nullptr;
+}
+
+uint32_t vek_create_component(ObThis* s, const std::shared_ptr<VekSession>& link, std::u16string_view component,
+                              std::u16string_view class_name, OB_OBJECT_BASE*& made) {
+  made = nullptr;
+  const orb::Ref factory = ask(link->server, "lookup", {component});
+  orb::Ref object = orb::is_a(factory, factory_id) ? ask(factory, "create", {}) : nullptr;
+  return object ? make(s, *link, std::move(object), component, class_name, made) : uint32_t(smi_no_object);
+}
+
+uint32_t vek_lookup_component(ObThis* s, const std::shared_ptr<VekSession>& link, std::u16string_view component,
+                              std::u16string_view class_name, std::u16string_view interface, OB_OBJECT_BASE*& made) {
+  made = nullptr;
+  const orb::Ref home = ask(link->server, "lookup", {component});
+  if (!home) return smi_no_object;
+  for (const std::string& id : home_interfaces(component, class_name, interface))
+    if (orb::is_a(home, id)) return make(s, *link, home, component, class_name, made);
+  return smi_no_class;
+}
+
+}  // namespace kx

@@ -1,0 +1,212 @@
+// One call of a component and its answer: the request is written into a stream, which the ORB sends.
+#include "features/components/client/client.h"
+#include "runtime/objmgr/objects/objects.h"
+#include "runtime/objmgr/sessions/process.h"
+#include "runtime/typedef/ids/types.h"
+#include "runtime/values/values.h"
+
+namespace kx {
+namespace {
+
+class VEK_MARSHALING final : public OB_MARSHALING {
+ public:
+  VEK_MARSHALING(RemoteCall call, std::shared_ptr<VekSession> session, std::shared_ptr<ObSession> caller)
+      : OB_MARSHALING(std::move(call)), link_(std::move(session)), caller_(std::move(caller)) {}
+
+  int32_t finishRequest(ObThis*, std::span<const OBDATA> arguments) override;
+  int32_t receiveReply(ObThis*, int32_t status, const RequestPtr&, std::span<const OBDATA> arguments,
+                       OBDATA& result) override;
+
+  // On the caller's thread, which waits here; a failure is in the stream then.
+  int32_t send() {
+    if (!local_) orb::invoke(link_->target(call.target).reference, operation_, stream_, !call.reply_wanted);
+    if (!call.reply_wanted) return stream_.status == orb::fine ? queue_done : queue_failed;
+    return caller_->addRequest(std::make_shared<ObDataRequest>(sequence));
+  }
+
+  // Nobody calls this side.
+  bool beginServing() override { return false; }
+  OB_OBJECT_BASE* getTarget(ObThis*) override { return nullptr; }
+  std::vector<OBDATA>* getArguments(ObThis*) override { return nullptr; }
+  bool setResult(ObThis*, const OBDATA&) override { return false; }
+  void sendReply(ObThis*) override {}
+  void sendErrorReply(ObThis*, const ErrorStruct&) override {}
+
+ private:
+  bool writeInvokeRequest(ObThis*, const ClassPlace&, std::span<const OBDATA> arguments);
+  bool writePropertyRequest(ObThis*, const ClassPlace&, std::span<const OBDATA> arguments);
+  bool answer_here(ObThis*, std::span<const OBDATA> arguments);
+  bool readInvokeReply(ObThis*, Arrivals&, std::span<const OBDATA> arguments, OBDATA& result);
+  int32_t failed(ObThis*, Arrivals&, OBDATA& result);
+  void take_declared_type(ObThis*, OBDATA& result) const;
+
+  const std::shared_ptr<VekSession> link_;
+  const std::shared_ptr<ObSession> caller_;
+  std::string operation_;
+  orb::Stream stream_;
+  std::shared_ptr<const ComponentRoutine> routine_;  // null: a field is meant
+  ValueType result_{node_null(type_void), {}};
+  bool local_ = false;  // no request is needed
+  OBDATA local_result_;
+};
+
+// "Bank/Account" and "IDL:Bank/Account:1.0" name the same interface.
+std::string interface_id(std::u16string_view name) {
+  const std::string text = to_utf8(name);
+  return same_name(name.substr(0, 4), u"IDL:") ? "IDL:" + text.substr(4) : "IDL:" + text + ":1.0";
+}
+
+const OBDATA* value_of(ObThis* s, const OBDATA& argument) {
+  return argument.is_reference() ? ot_ref_place(s, *argument.ref) : &argument;
+}
+
+// ---- The request
+
+int32_t VEK_MARSHALING::finishRequest(ObThis* s, std::span<const OBDATA> arguments) {
+  const ClassPlace type = ob_find_class(s, call.type);
+  bool written = false;
+  if (call.kind == RemoteCall::destroy) written = local_ = true;  // only the reference ends, with its proxy
+  else if (!type) written = false;
+  else if (call.kind != RemoteCall::call) written = writePropertyRequest(s, type, arguments);
+  else if (!call.name.empty()) rt_error(s, err_dynamic_function);
+  else written = writeInvokeRequest(s, type, arguments);
+  return written ? call_done : call_failed;
+}
+
+bool VEK_MARSHALING::writeInvokeRequest(ObThis* s, const ClassPlace& type, std::span<const OBDATA> arguments) {
+  routine_ = component_routine(s, *type.entry->runtime, call.number);
+  if (!routine_ || routine_->arguments.size() != arguments.size()) return false;
+  operation_ = routine_->operation;
+  result_ = routine_->result;
+  if (type.is_object() && answer_here(s, arguments)) return local_;
+  ValueWriter writer(s, stream_);
+  std::vector<bool> null_marks{false};
+  for (size_t i = 0; i < arguments.size(); ++i) {
+    const OBDATA* const value = value_of(s, arguments[i]);
+    const ComponentRoutine::Argument& declared = routine_->arguments[i];
+    if (!value || (!declared.out && !writer.write(*value, declared.type))) return false;
+    null_marks.push_back(value->is_null());
+  }
+  if (routine_->null_marks) writer.write_null_marks(null_marks);
+  return true;
+}
+
+// Two functions of every component need no request, or one of the ORB's own. False: it is none of them.
+bool VEK_MARSHALING::answer_here(ObThis* s, std::span<const OBDATA> arguments) {
+  const bool narrow = operation_ == "_narrow__LRCfluxobject__CXS";
+  if (!narrow && operation_ != "_is_a__BXS") return false;
+  const OBDATA* const name = value_of(s, arguments.back());
+  if (!name || name->is_null()) return true;
+  const orb::Ref& target = link_->target(call.target).reference;
+  const bool is_one = orb::is_a(target, interface_id(text_of(*name)));
+  local_ = true;
+  local_result_ = narrow ? node_long(!is_one) : node_boolean(is_one);
+  if (!narrow || !is_one) return true;
+  RefPackage* const variable = arguments[0].ref;
+  const ClassPlace wanted = ob_find_class(s, class_handle(variable->group, variable->type));
+  OB_OBJECT_REMOTE* const proxy = wanted.is_object()
+                                      ? link_->make_proxy(s, {target, std::u16string(wanted.name())},
+                                                          *ob_get_runtime_class(s, wanted.group, wanted.id()))
+                                      : nullptr;
+  if (!proxy) return local_ = false, true;
+  ot_assign_ref_obinst(s, variable, proxy);
+  return true;
+}
+
+bool VEK_MARSHALING::writePropertyRequest(ObThis* s, const ClassPlace& type, std::span<const OBDATA> arguments) {
+  for (const FieldInfo& field : ob_get_type_field_info(s, type, true)) {
+    if (field.slot != call.number) continue;
+    const ValueType declared = type_of_place(type.entry->image[field.slot]);
+    const bool reads = call.kind == RemoteCall::get_field;
+    operation_ = (reads ? "_get_" : "_set_") + to_utf8(field.name);
+    if (reads) return result_ = declared, true;
+    return arguments.size() == 1 && ValueWriter(s, stream_).write(arguments[0], declared);
+  }
+  return false;
+}
+
+// ---- The answer
+
+int32_t VEK_MARSHALING::receiveReply(ObThis* s, int32_t status, const RequestPtr&, std::span<const OBDATA> arguments,
+                                     OBDATA& result) {
+  if (status < 0) return status;
+  if (local_) return result = local_result_, call_done;
+  Arrivals arrivals(s);
+  if (stream_.status == orb::fine && readInvokeReply(s, arrivals, arguments, result)) {
+    arrivals.handOver(result);
+    return call_done;
+  }
+  if (s->engine.pending_exception) return call_failed;
+  if (stream_.status == orb::fine) stream_.status = orb::marshal;
+  return failed(s, arrivals, result);
+}
+
+// Variables only change once everything has been read.
+bool VEK_MARSHALING::readInvokeReply(ObThis* s, Arrivals& arrivals, std::span<const OBDATA> arguments, OBDATA& result) {
+  ValueReader reader(s, stream_, arrivals, link_);
+  std::vector<std::pair<size_t, OBDATA>> changed;
+  std::vector<bool> null_marks;
+  bool done = reader.read(result_, result);
+  for (size_t i = 0; i < arguments.size() && done; ++i) {
+    if (!routine_ || routine_->arguments[i].mode != Parameter::by_reference) continue;
+    OBDATA value;
+    done = reader.read(routine_->arguments[i].type, value);
+    if (done) changed.emplace_back(i, value);
+  }
+  if (done && routine_ && routine_->null_marks) {
+    done = reader.read_null_marks(arguments.size(), null_marks);
+    if (done && null_marks[0]) make_null(s, result);
+  }
+  for (auto& [i, value] : changed) {
+    if (done && !null_marks.empty() && null_marks[i + 1]) make_null(s, value);
+    if (done) ot_assign_ref_any(s, arguments[i].ref, value);
+    else drop_value(s, value);
+  }
+  if (!done) drop_value(s, result), result = node_null(type_any);
+  return done;
+}
+
+// Scripts count on the function's type, whatever the event has put into its variable.
+void VEK_MARSHALING::take_declared_type(ObThis* s, OBDATA& result) const {
+  if (result_.array || result_.node.type == type_void) return;
+  OT_EXPR_STACK_SLOT value;
+  value.set(result);
+  ot_convert_any(s, value, class_handle(result_.node.group, result_.node.type));
+  const OBDATA converted = ot_own_value(s, value.node);
+  if (value.node.mark == mark_borrowed) ot_free_out_node(s, result);
+  result = converted;
+}
+
+int32_t VEK_MARSHALING::failed(ObThis* s, Arrivals& arrivals, OBDATA& result) {
+  const std::shared_ptr<CallOwner> owner = link_->owner.lock();
+  const ReceivedException exception = read_exception(s, stream_, arrivals, link_, [&] {
+    return !owner || owner->isScriptComponent(link_->target(call.target).component);
+  });
+  if (s->engine.pending_exception) return call_failed;
+  result = node_null(type_any);
+  switch (ask_error_event(s, owner ? owner->script() : nullptr, exception.error, result)) {
+    case ErrorAction::fail: break;
+    case ErrorAction::ignore: return result = result_.node, result.flags |= flag_null, call_done;
+    case ErrorAction::retry: return queue_retry;
+    case ErrorAction::substitute: return take_declared_type(s, result), call_done;
+  }
+  if (s->engine.pending_exception) return call_failed;
+  if (exception.object) arrivals.handOver(node_object(exception.object, no_class, no_group));
+  exception.raise(s);
+  return call_failed;
+}
+
+}  // namespace
+
+std::shared_ptr<OB_MARSHALING> VekSession::createChannel(ObThis* s, RemoteCall call) {
+  const std::shared_ptr<ObSession>& caller = ob_get_session_object(s);
+  if (call.reply_wanted && caller->isClosed()) return nullptr;
+  return std::make_shared<VEK_MARSHALING>(std::move(call), std::static_pointer_cast<VekSession>(shared_from_this()),
+                                          caller);
+}
+
+int32_t VekSession::addRequest(const RequestPtr& request) {
+  return static_cast<VEK_MARSHALING&>(*static_cast<ObInprocRequest&>(*request).channel).send();
+}
+
+}  // namespace kx

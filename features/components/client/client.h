@@ -1,0 +1,50 @@
+// Calling components: the link that their proxies use, how they are found and made, and connections of scripts.
+#pragma once
+#include "features/components/marshal/marshal.h"
+#include "features/network/transport/errors.h"
+
+namespace kx {
+
+// Whom a failed call is told to, and who knows more about the called component.
+class CallOwner {
+ public:
+  virtual ~CallOwner() = default;
+  virtual OB_OBJECT_BASE* script() const { return nullptr; }  // a connection or orb, whose event `error` decides
+  virtual bool isScriptComponent(std::u16string_view component) const { return !component.empty(); }
+};
+
+// The way from one session to components. A call is made by the session's own thread, which waits within the ORB.
+class VekSession final : public ComponentLink {
+ public:
+  // `server`: what a login has given, a SessionManager::Session. Without one only references that come otherwise are of
+  // use here.
+  explicit VekSession(orb::Ref server = {}, std::weak_ptr<CallOwner> owner = {})
+      : server(std::move(server)), owner(std::move(owner)) {}
+
+  std::shared_ptr<OB_MARSHALING> createChannel(ObThis*, RemoteCall) override;
+  int32_t addRequest(const RequestPtr&) override;
+
+  const orb::Ref server;
+  const std::weak_ptr<CallOwner> owner;
+};
+
+// A new object of a component, which is named PACKAGE/NAME and gets a proxy of the class. smi_done, or why there is
+// none.
+uint32_t vek_create_component(ObThis*, const std::shared_ptr<VekSession>&, std::u16string_view component,
+                              std::u16string_view class_name, OB_OBJECT_BASE*& made);
+// The component's home. The interface is "Package.Name"; without one it follows from the names.
+uint32_t vek_lookup_component(ObThis*, const std::shared_ptr<VekSession>&, std::u16string_view component,
+                              std::u16string_view class_name, std::u16string_view interface, OB_OBJECT_BASE*& made);
+
+// "iiop://HOST:PORT", "iiops://..." with TLS, "iiop://0:0" for this process, or a reference as text.
+orb::Ref vek_session_manager(const std::string& address);
+// Null unless the server lets this user in.
+orb::Ref vek_log_in(const orb::Ref& manager, std::u16string_view user, std::u16string_view password);
+// Starts the ORB with the options that are for clients: pairs of "-ORBName" and a value.
+bool vek_start_orb(const std::vector<std::u16string>& options);
+
+// What the error event of `script` makes of a failure; fail when there is none.
+enum class ErrorAction { fail, ignore, retry, substitute };
+ErrorAction ask_error_event(ObThis*, OB_OBJECT_BASE* script, const ErrorStruct&, OBDATA& substitute);
+
+}  // namespace kx
