@@ -5,7 +5,7 @@
  * caller's. An object belongs to the thread that made it.
  *
  * An interface is an identifier and a table of functions that begins with the three of IUnknown. Further ones are added
- * beside these, here or in a header of their own; one that has been published never changes. */
+ * beside these, here or in a header of their own (controls.h); one that has been published never changes. */
 #ifndef KX_COM_H
 #define KX_COM_H
 #include <stdint.h>
@@ -40,7 +40,9 @@ enum {
   REGDB_E_CLASSNOTREG = (HRESULT)0x80040180, CO_E_CLASSSTRING, CO_E_DLLNOTFOUND, CO_E_SERVER_EXEC_FAILURE,
   MK_E_UNAVAILABLE, MK_E_CANTOPENFILE, MK_E_INVALIDEXTENSION,
   KX_E_SCRIPT_ERROR = (HRESULT)0x80040200, /* plus the number of a script's runtime error */
-  RPC_E_WRONG_THREAD = (HRESULT)0x8001010E, RPC_E_DISCONNECTED = (HRESULT)0x80010200, RPC_E_CALL_CANCELED
+  RPC_E_WRONG_THREAD = (HRESULT)0x8001010E, RPC_E_DISCONNECTED = (HRESULT)0x80010200, RPC_E_CALL_CANCELED,
+  /* What a busy object answers without having done anything. Its caller asks again until its time-out has passed. */
+  RPC_E_CALL_REJECTED
 };
 
 /* ---- Identifiers */
@@ -53,7 +55,7 @@ KX_CONSTANT IID IID_NULL = {0, 0, 0, {0}};
 KX_CONSTANT IID IID_IUnknown = KX_GUID(1), IID_IClassFactory = KX_GUID(2), IID_IDispatch = KX_GUID(3),
     IID_ITypeInfo = KX_GUID(4), IID_ITypeLib = KX_GUID(5), IID_IErrorInfo = KX_GUID(6),
     IID_ISupportErrorInfo = KX_GUID(7), IID_IPersistFile = KX_GUID(8), IID_IObjectControl = KX_GUID(9),
-    IID_ITransactionContextEx = KX_GUID(10);
+    IID_ITransactionContextEx = KX_GUID(10), IID_IMessageFilter = KX_GUID(11);
 KX_CONSTANT CLSID CLSID_QuarvelstoneApplication = KX_GUID(0x100), CLSID_TransactionContextEx = KX_GUID(0x101);
 
 typedef struct IUnknown IUnknown;
@@ -62,6 +64,7 @@ typedef struct IDispatch IDispatch;
 typedef struct ITypeInfo ITypeInfo;
 typedef struct ITypeLib ITypeLib;
 typedef struct IErrorInfo IErrorInfo;
+typedef struct IMessageFilter IMessageFilter;
 
 /* ---- Texts: UTF-16 with a character 0 behind and the number of bytes in front. Null is the empty text. */
 
@@ -206,6 +209,10 @@ HRESULT RevokeActiveObject(uint32_t cookie);
 /* Waits up to so long for calls and runs them. The number of this thread's objects that others hold afterwards. */
 uint32_t CoServeCalls(uint32_t milliseconds);
 void CoSetCallTimeout(int32_t milliseconds); /* of the thread's calls to other processes; 0 or less: five minutes */
+/* Asked while the calling thread waits for another process. Null takes the filter away; `previous` may be null. */
+enum { PENDINGTYPE_TOPLEVEL = 1, PENDINGTYPE_NESTED }; /* nested: an earlier call of the thread is waiting, too */
+enum { PENDINGMSG_CANCELCALL, PENDINGMSG_WAITNOPROCESS, PENDINGMSG_WAITDEFPROCESS }; /* the last one paints windows */
+HRESULT CoRegisterMessageFilter(IMessageFilter*, IMessageFilter** previous);
 
 /* What a component's library exports; the second one is for `kx register`. */
 HRESULT DllGetClassObject(const CLSID*, const IID*, void** out);
@@ -282,6 +289,11 @@ struct IObjectControl : IUnknown {
   virtual void Deactivate() = 0;
   virtual int32_t CanBePooled() = 0;
 };
+/* For a host that has its own idea of waiting. It is asked about twenty times a second, and replaces the time-out. */
+struct IMessageFilter : IUnknown {
+  static constexpr IID iid = IID_IMessageFilter;
+  virtual uint32_t MessagePending(uint32_t milliseconds_waited, uint32_t pending_type) = 0;
+};
 struct ITransactionContextEx : IUnknown {
   static constexpr IID iid = IID_ITransactionContextEx;
   virtual HRESULT CreateInstance(const CLSID*, const IID*, void** out) = 0;
@@ -316,10 +328,15 @@ typedef struct IErrorInfoVtbl {
   HRESULT (*GetSource)(IErrorInfo*, BSTR* out);
   HRESULT (*GetDescription)(IErrorInfo*, BSTR* out);
 } IErrorInfoVtbl;
+typedef struct IMessageFilterVtbl {
+  KX_IUNKNOWN_FUNCTIONS(IMessageFilter)
+  uint32_t (*MessagePending)(IMessageFilter*, uint32_t milliseconds_waited, uint32_t pending_type);
+} IMessageFilterVtbl;
 struct IUnknown { const IUnknownVtbl* lpVtbl; };
 struct IClassFactory { const IClassFactoryVtbl* lpVtbl; };
 struct IDispatch { const IDispatchVtbl* lpVtbl; };
 struct IErrorInfo { const IErrorInfoVtbl* lpVtbl; };
+struct IMessageFilter { const IMessageFilterVtbl* lpVtbl; };
 
 #endif
 /* clang-format on */

@@ -7,6 +7,8 @@
 #define KX_EXTENSION_H
 #include <stdint.h>
 
+#include "canvas.h"
+
 #ifdef KX_MULTIBYTE
 using KXChar = char;
 #define KX_TEXT(text) text
@@ -411,17 +413,6 @@ static inline const void* KX_ThisModule() {
 }
 
 // ---- Visual classes: those that descend from userobject. Lengths are pixels, colours are 0x00BBGGRR as in scripts.
-
-struct IKX_Canvas {
-  virtual void FillRectangle(int32_t x, int32_t y, int32_t width, int32_t height, uint32_t color) = 0;
-  virtual void DrawLine(int32_t x1, int32_t y1, int32_t x2, int32_t y2, uint32_t color, int32_t width) = 0;
-  virtual void DrawText(int32_t x, int32_t y, int32_t width, int32_t height, const char16_t*, uint32_t color) = 0;
-  // Premultiplied 0xAARRGGBB, row by row.
-  virtual void DrawPixels(int32_t x, int32_t y, int32_t width, int32_t height, const uint32_t*) = 0;
-
- protected:
-  ~IKX_Canvas() = default;
-};
 
 // The extension's side of a control.
 struct IKX_Window {

@@ -10,7 +10,6 @@
 #include <map>
 
 #include "platform/com/compound/compound.h"
-#include "platform/com/filter.h"
 #include "platform/com/processes.h"
 #include "platform/file/paths.h"
 #include "platform/library/modules.h"

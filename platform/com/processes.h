@@ -19,6 +19,8 @@ class Processes {
 };
 extern "C" Processes* kx_com_processes();
 
-uint32_t call_timeout();  // of the calling thread, in milliseconds
+// Of the calling thread.
+uint32_t call_timeout();           // in milliseconds
+IMessageFilter* message_filter();  // or null
 
 }  // namespace kx::com

@@ -5,7 +5,6 @@
 #include <thread>
 
 #include "platform/com/com.h"
-#include "platform/com/filter.h"
 
 using namespace kx::com;
 

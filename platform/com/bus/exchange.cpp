@@ -1,6 +1,5 @@
 #include "platform/com/bus/exchange.h"
 
-#include "platform/com/filter.h"
 #include "platform/com/processes.h"
 
 namespace kx::com {
