@@ -39,6 +39,12 @@ enum {
   CLASS_E_NOAGGREGATION = (HRESULT)0x80040110,
   REGDB_E_CLASSNOTREG = (HRESULT)0x80040180, CO_E_CLASSSTRING, CO_E_DLLNOTFOUND, CO_E_SERVER_EXEC_FAILURE,
   MK_E_UNAVAILABLE, MK_E_CANTOPENFILE, MK_E_INVALIDEXTENSION,
+  /* Of objects in a window (controls.h) and their storages */
+  OLEOBJ_S_CANNOT_DOVERB_NOW = 0x00040181, OLEOBJ_E_NOVERBS = (HRESULT)0x800401A0,
+  OLE_E_CANT_BINDTOSOURCE, /* a link's source is missing */
+  DV_E_FORMATETC, /* there is no data of that type */
+  CONNECT_E_NOCONNECTION, STG_E_FILENOTFOUND, STG_E_DOCFILECORRUPT, STG_E_MEDIUMFULL,
+  STG_E_INVALIDNAME, /* 1 to 31 characters, and none of / \ : ! */
   KX_E_SCRIPT_ERROR = (HRESULT)0x80040200, /* plus the number of a script's runtime error */
   RPC_E_WRONG_THREAD = (HRESULT)0x8001010E, RPC_E_DISCONNECTED = (HRESULT)0x80010200, RPC_E_CALL_CANCELED,
   /* What a busy object answers without having done anything. Its caller asks again until its time-out has passed. */

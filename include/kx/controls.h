@@ -20,19 +20,6 @@ struct POINT { int32_t x, y; };
 struct SIZE { int32_t width, height; };
 struct RECT { int32_t x, y, width, height; };
 
-enum : HRESULT {
-  OLEOBJ_S_CANNOT_DOVERB_NOW = 0x00040181,
-  OLEOBJ_E_NOVERBS = (HRESULT)0x800401A0,
-  OLE_E_CANT_BINDTOSOURCE,  // a link's source is missing
-  OLE_E_CLASSDIFF,          // it has become a document of another class
-  DV_E_FORMATETC,           // there is no data of that type
-  CONNECT_E_NOCONNECTION,
-  STG_E_FILENOTFOUND,
-  STG_E_INVALIDNAME,        // 1 to 31 characters, and none of / \ : !
-  STG_E_DOCFILECORRUPT,
-  STG_E_MEDIUMFULL
-};
-
 #define KX_INTERFACE(name, number) struct name : IUnknown { static constexpr IID iid = KX_GUID(number);
 
 // ---- Storage: a tree of streams, as in a compound file

@@ -89,9 +89,26 @@ std::vector<std::string> words_of(std::u16string_view command) {
   return words;
 }
 
-// The flag is set when the program has failed.
-std::shared_ptr<std::atomic<bool>> start_server(std::u16string_view command) {
-  std::vector<std::string> words = words_of(command);
+HRESULT create_elsewhere(const CLSID& id, Ref<IDispatch>& made) {
+  Processes* const others = processes();
+  HRESULT result = others ? others->obtain(Offer::factory, id, made) : MK_E_UNAVAILABLE;
+  if (result != MK_E_UNAVAILABLE) return result;
+  const std::optional<std::u16string> command = class_value(class_key(id) + u"\\LocalServer32");
+  if (!command) return REGDB_E_CLASSNOTREG;
+  if (!others) return CO_E_SERVER_EXEC_FAILURE;
+  const auto failed = start_program(words_of(*command));
+  const uint32_t start = tick_count(), patience = std::min<uint32_t>(call_timeout(), 60'000);
+  while (result == MK_E_UNAVAILABLE) {
+    if (*failed || tick_count() - start > patience) return CO_E_SERVER_EXEC_FAILURE;
+    others->serve(10);
+    result = others->obtain(Offer::factory, id, made);
+  }
+  return result;
+}
+
+}  // namespace
+
+std::shared_ptr<std::atomic<bool>> start_program(std::vector<std::string> words) {
   std::vector<char*> pointers;
   for (std::string& word : words) pointers.push_back(word.data());
   pointers.push_back(nullptr);
@@ -112,25 +129,6 @@ std::shared_ptr<std::atomic<bool>> start_server(std::u16string_view command) {
     }).detach();
   return failed;
 }
-
-HRESULT create_elsewhere(const CLSID& id, Ref<IDispatch>& made) {
-  Processes* const others = processes();
-  HRESULT result = others ? others->obtain(Offer::factory, id, made) : MK_E_UNAVAILABLE;
-  if (result != MK_E_UNAVAILABLE) return result;
-  const std::optional<std::u16string> command = class_value(class_key(id) + u"\\LocalServer32");
-  if (!command) return REGDB_E_CLASSNOTREG;
-  if (!others) return CO_E_SERVER_EXEC_FAILURE;
-  const auto failed = start_server(*command);
-  const uint32_t start = tick_count(), patience = std::min<uint32_t>(call_timeout(), 60'000);
-  while (result == MK_E_UNAVAILABLE) {
-    if (*failed || tick_count() - start > patience) return CO_E_SERVER_EXEC_FAILURE;
-    others->serve(10);
-    result = others->obtain(Offer::factory, id, made);
-  }
-  return result;
-}
-
-}  // namespace
 
 std::u16string text_of(const GUID& id) { return guid_text(std::bit_cast<Guid>(id)); }
 GUID new_id() { return std::bit_cast<GUID>(new_guid()); }

@@ -1,5 +1,7 @@
 // Objects in other processes. This is a library of its own, libkxcombus, since most programs never need the bus.
 #pragma once
+#include <memory>
+
 #include "platform/com/com.h"
 
 namespace kx::com {
@@ -18,6 +20,9 @@ class Processes {
   ~Processes() = default;
 };
 extern "C" Processes* kx_com_processes();
+
+// Runs a program without a shell and without our files. The flag is set when it has failed.
+std::shared_ptr<std::atomic<bool>> start_program(std::vector<std::string> words);
 
 // Of the calling thread.
 uint32_t call_timeout();           // in milliseconds

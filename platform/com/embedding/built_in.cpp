@@ -1,0 +1,71 @@
+// What all built-in objects share, and the one that keeps the bytes of a class that isn't there.
+#include <bit>
+
+#include "platform/com/embedding/embedding.h"
+#include "platform/text/text.h"
+
+namespace kx::com {
+
+HRESULT BuiltIn::Advise(IAdviseSink* sink, uint32_t* cookie) {
+  if (!sink || !cookie) return E_POINTER;
+  sinks_.emplace_back(*cookie = ++last_cookie_, sink);
+  return S_OK;
+}
+
+HRESULT BuiltIn::Unadvise(uint32_t cookie) {
+  return std::erase_if(sinks_, [&](const auto& one) { return one.first == cookie; }) ? S_OK : CONNECT_E_NOCONNECTION;
+}
+
+void BuiltIn::tell(void (IAdviseSink::*what)()) {
+  const Ref keep(static_cast<IOleObject*>(this));
+  for (const auto& [cookie, sink] : std::vector(sinks_))
+    if (std::ranges::any_of(sinks_, [&](const auto& one) { return one.first == cookie; })) (sink.get()->*what)();
+}
+
+void draw_labelled(IKX_Canvas& canvas, SIZE size, const std::u16string& text, bool paper) {
+  constexpr uint32_t white = 0xFFFFFF, grey = 0x808080, light = 0xC0C0C0, black = 0;
+  const int32_t w = size.width, h = size.height;
+  canvas.FillRectangle(0, 0, w, h, white);
+  canvas.DrawLine(0, 0, w, 0, grey, 1), canvas.DrawLine(0, h - 1, w, h - 1, grey, 1);
+  canvas.DrawLine(0, 0, 0, h, grey, 1), canvas.DrawLine(w - 1, 0, w - 1, h, grey, 1);
+  int32_t left = 6;
+  if (paper && w > 40 && h >= 24) {
+    const int32_t top = (h - 20) / 2;
+    canvas.FillRectangle(left, top, 15, 20, grey), canvas.FillRectangle(left + 1, top + 1, 13, 18, white);
+    for (int32_t line = 4; line < 17; line += 3) canvas.DrawLine(left + 3, top + line, left + 12, top + line, light, 1);
+    left += 22;
+  }
+  if (w > left + 6) canvas.DrawText(left, 0, w - left - 6, h, text.c_str(), black);
+}
+
+std::u16string name_of_class(const CLSID& id) {
+  const std::optional<std::u16string> name = class_value(class_key(id));
+  return name && !name->empty() ? *name : u"Unknown Type";
+}
+
+namespace {
+
+class KeptObject final : public BuiltIn {
+ public:
+  KeptObject(std::shared_ptr<Element> storage, const CLSID& id) : storage_(std::move(storage)), id_(id) {}
+
+  HRESULT GetClassID(CLSID* out) override { return *out = id_, S_OK; }
+  HRESULT GetUserType(uint32_t, BSTR* out) override { return *out = new_text(name_of_class(id_)), S_OK; }
+  HRESULT Draw(IKX_Canvas* canvas, SIZE size) override {
+    return draw_labelled(*canvas, size, name_of_class(id_), false), S_OK;
+  }
+  HRESULT Load(IStorage*) override { return E_UNEXPECTED; }
+  HRESULT Save(IStorage* to, int32_t) override { return storage_on(storage_)->CopyTo(to); }
+
+ private:
+  const std::shared_ptr<Element> storage_;
+  const CLSID id_;
+};
+
+}  // namespace
+
+Ref<IOleObject> new_kept_object(std::shared_ptr<Element> storage, const CLSID& id) {
+  return static_cast<IOleObject*>(new KeptObject(storage->copy(), id));
+}
+
+}  // namespace kx::com

@@ -1,0 +1,82 @@
+// Objects that live in a window, behind the functions of include/kx/controls.h: their storage, the data that copies
+// carry, links, and the built-in classes that stand in for a file without a class and for a class that isn't there.
+#pragma once
+#include <functional>
+#include <string>
+
+#include "include/kx/controls.h"
+#include "platform/com/com.h"
+#include "platform/com/compound/compound.h"
+
+namespace kx::com {
+
+inline constexpr CLSID CLSID_EmbeddedFile = KX_GUID(0x111), CLSID_Link = KX_GUID(0x112);
+
+// ---- Storage. Whoever gives an element that belongs to a file marks its document as changed.
+
+Ref<IStorage> storage_on(std::shared_ptr<Element>);
+std::shared_ptr<Element> element_of(IStorage*);                             // null when the storage is somebody else's
+std::string read_stream(const Element& storage, std::u16string_view name);  // empty when it isn't there
+void write_stream(Element& storage, std::u16string_view name, std::string_view bytes);
+
+// ---- What all built-in objects have in common
+
+class BuiltIn : public Object<IOleObject, IViewObject2, IPersistStorage, IDataObject> {
+ public:
+  HRESULT SetClientSite(IOleClientSite*) override { return S_OK; }
+  HRESULT SetHostNames(const OLECHAR*, const OLECHAR*) override { return S_OK; }
+  HRESULT Close(uint32_t) override { return S_OK; }
+  HRESULT DoVerb(int32_t, const RECT*) override { return OLEOBJ_E_NOVERBS; }
+  HRESULT GetVerb(uint32_t, OLEVERB*) override { return S_FALSE; }
+  HRESULT GetUserClassID(CLSID* out) override { return GetClassID(out); }
+  HRESULT SetExtent(SIZE size) override { return extent_ = size, S_OK; }
+  HRESULT GetExtent(SIZE* out) override { return *out = extent_, S_OK; }
+  HRESULT Advise(IAdviseSink*, uint32_t* cookie) override;
+  HRESULT Unadvise(uint32_t cookie) override;
+  HRESULT GetMiscStatus(uint32_t* out) override { return *out = 0, S_OK; }
+  HRESULT IsDirty() override { return dirty_ ? S_OK : S_FALSE; }
+  HRESULT InitNew() override { return S_OK; }
+  HRESULT GetFormat(uint32_t, BSTR*) override { return S_FALSE; }
+  HRESULT GetData(const OLECHAR*, SAFEARRAY**) override { return DV_E_FORMATETC; }
+  HRESULT SetData(const OLECHAR*, const SAFEARRAY*) override { return DV_E_FORMATETC; }
+
+ protected:
+  // Any sink may take others away.
+  void tell(void (IAdviseSink::*what)());
+  SIZE extent_{};
+  bool dirty_ = false;
+
+ private:
+  std::vector<std::pair<uint32_t, Ref<IAdviseSink>>> sinks_;
+  uint32_t last_cookie_ = 0;
+};
+
+// A frame around a small sheet of paper and a text.
+void draw_labelled(IKX_Canvas&, SIZE, const std::u16string& text, bool paper);
+
+// ---- The built-in objects
+
+Ref<IOleObject> new_file_object();  // an IPersistFile, too
+Ref<IOleObject> new_link(IMoniker*);
+Ref<IOleObject> new_kept_object(std::shared_ptr<Element> storage, const CLSID&);  // of a class that isn't there
+
+std::u16string name_of_class(const CLSID&);  // as the registry has it, else "Unknown Type"
+Ref<IMoniker> moniker_of(IUnknown* link);    // null when it is none
+
+// ---- What is copied and dragged: bytes by MIME type, the best first
+
+inline constexpr const OLECHAR *object_type = u"application/x-kx-object",  // a compound file
+    *object_name_type = u"application/x-kx-object-name",                   // lines: type, source
+        *link_type = u"application/x-kx-link",                             // the name of what it leads to
+            *files_type = u"text/uri-list", *text_type = u"text/plain;charset=utf-8";
+
+struct DataItem {
+  std::u16string type;
+  std::string bytes;
+};
+Ref<IDataObject> data_object(std::vector<DataItem>);
+std::optional<std::string> data_of(IDataObject*, const OLECHAR* type);
+SAFEARRAY* byte_array(std::string_view);
+std::string_view bytes_of(const SAFEARRAY*);  // empty when it holds something else
+
+}  // namespace kx::com

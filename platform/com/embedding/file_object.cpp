@@ -1,0 +1,147 @@
+// A file without a class of its own, as an object: its name and its bytes. Opening it starts the desktop's program for
+// such files on a copy that only the user can read and nobody can run; what the program saves comes back.
+//
+// When the object was made from a path and not from a storage, it stands for that file itself, for links.
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <filesystem>
+#include <system_error>
+
+#include "platform/com/embedding/embedding.h"
+#include "platform/com/processes.h"
+#include "platform/file/paths.h"
+#include "platform/file/safe_update.h"
+#include "platform/file/whole_file.h"
+#include "platform/text/text.h"
+
+namespace kx::com {
+namespace {
+
+constexpr const OLECHAR *name_stream = u"Name", *contents_stream = u"Contents";
+
+// Names come from files and peers: only the last part, without control characters, and never a hidden file.
+std::string safe_name(std::string name) {
+  name = name.substr(name.find_last_of("/\\") + 1);
+  std::erase_if(name, [](unsigned char c) { return c < ' ' || c == 127; });
+  while (name.starts_with('.')) name.erase(0, 1);
+  while (name.size() > 200) name.erase(0, 1);  // its end tells what it is
+  return name.empty() || !is_utf8(name) ? "file" : name;
+}
+
+class FileObject final : public BuiltIn, public IPersistFile {
+ public:
+  ~FileObject() override {
+    std::error_code gone;
+    if (!folder_.empty()) std::filesystem::remove_all(folder_, gone);
+  }
+
+  HRESULT QueryInterface(const IID* id, void** out) override {
+    if (id && out && *id == IID_IPersistFile) return *out = static_cast<IPersistFile*>(this), AddRef(), S_OK;
+    return BuiltIn::QueryInterface(id, out);
+  }
+  uint32_t AddRef() override { return BuiltIn::AddRef(); }
+  uint32_t Release() override { return BuiltIn::Release(); }
+
+  HRESULT GetClassID(CLSID* out) override { return *out = CLSID_EmbeddedFile, S_OK; }
+  HRESULT GetUserType(uint32_t form, BSTR* out) override {
+    return *out = new_text(form == USERCLASSTYPE_SHORT ? u"File" : u"Embedded File"), S_OK;
+  }
+  HRESULT Draw(IKX_Canvas* canvas, SIZE size) override {
+    return draw_labelled(*canvas, size, to_utf16(name_), true), S_OK;
+  }
+
+  HRESULT Load(const OLECHAR* path, uint32_t) override {
+    path_ = native_path(path ? path : u"");
+    std::optional<std::string> bytes;
+    if (std::error_code error; std::filesystem::is_regular_file(path_, error)) bytes = read_whole_file(path_);
+    if (!bytes) return MK_E_CANTOPENFILE;
+    if (bytes->size() > StreamData::longest) return STG_E_MEDIUMFULL;
+    name_ = safe_name(path_), bytes_ = std::move(*bytes), dirty_ = true;
+    return S_OK;
+  }
+  HRESULT Save(const OLECHAR*) override { return E_NOTIMPL; }
+
+  HRESULT Load(IStorage* from) override {
+    const std::shared_ptr<Element> element = element_of(from);
+    if (!element || !element->find(contents_stream)) return STG_E_DOCFILECORRUPT;
+    name_ = safe_name(read_stream(*element, name_stream));
+    bytes_ = read_stream(*element, contents_stream);
+    return S_OK;
+  }
+  HRESULT Save(IStorage* to, int32_t clear_dirty) override {
+    const std::shared_ptr<Element> element = element_of(to);
+    if (!element) return E_INVALIDARG;
+    take_changes();
+    write_stream(*element, name_stream, name_);
+    write_stream(*element, contents_stream, bytes_);
+    if (clear_dirty) dirty_ = false;
+    return S_OK;
+  }
+  HRESULT IsDirty() override { return take_changes(), BuiltIn::IsDirty(); }
+
+  HRESULT GetVerb(uint32_t index, OLEVERB* out) override {
+    return index ? S_FALSE : (*out = {OLEIVERB_PRIMARY, u"&Open"}, S_OK);
+  }
+  HRESULT DoVerb(int32_t verb, const RECT*) override {
+    if (verb != OLEIVERB_PRIMARY && verb != OLEIVERB_OPEN && verb != OLEIVERB_SHOW) return OLEOBJ_S_CANNOT_DOVERB_NOW;
+    if (!std::getenv("DISPLAY") && !std::getenv("WAYLAND_DISPLAY")) return OLEOBJ_S_CANNOT_DOVERB_NOW;
+    if (path_.empty() && copy_.empty() && !write_copy()) return E_ACCESSDENIED;
+    start_program({"xdg-open", path_.empty() ? copy_ : path_});
+    return S_OK;
+  }
+  HRESULT Close(uint32_t) override { return take_changes(), S_OK; }
+
+  // Its bytes under their own type as far as texts go; everything else is "application/octet-stream".
+  HRESULT GetFormat(uint32_t index, BSTR* out) override {
+    const bool text = bytes_.size() < 1 << 20 && is_utf8(bytes_) && bytes_.find('\0') == bytes_.npos;
+    if (index > uint32_t(text)) return S_FALSE;
+    return *out = new_text(index < uint32_t(text) ? text_type : u"application/octet-stream"), S_OK;
+  }
+  HRESULT GetData(const OLECHAR* type, SAFEARRAY** out) override {
+    take_changes();
+    BSTR offered;
+    for (uint32_t i = 0; GetFormat(i, &offered) == S_OK; ++i)
+      if (take_text(offered) == type) return (*out = byte_array(bytes_)) ? S_OK : E_OUTOFMEMORY;
+    return DV_E_FORMATETC;
+  }
+  HRESULT SetData(const OLECHAR* type, const SAFEARRAY* bytes) override {
+    if (type != std::u16string_view(text_type) && type != std::u16string_view(u"application/octet-stream"))
+      return DV_E_FORMATETC;
+    bytes_ = bytes_of(bytes), dirty_ = true;
+    return tell(&IAdviseSink::OnDataChange), S_OK;
+  }
+
+ private:
+  bool write_copy() try {
+    std::string folder = std::filesystem::temp_directory_path() / "kx-XXXXXX";
+    if (!mkdtemp(folder.data())) return false;
+    folder_ = folder, copy_ = folder + "/" + name_;
+    FileReplacement file(copy_, -1, 0600);
+    write_at(file.fd(), std::as_bytes(std::span(bytes_)), 0);
+    return file.commit(), written_ = stamp(), true;
+  } catch (const std::system_error&) {
+    return copy_.clear(), false;
+  }
+  std::filesystem::file_time_type stamp() const {
+    std::error_code missing;
+    return std::filesystem::last_write_time(copy_, missing);
+  }
+  void take_changes() {
+    if (copy_.empty() || stamp() == written_) return;
+    std::optional<std::string> bytes = read_whole_file(copy_);
+    if (!bytes || bytes->size() > StreamData::longest) return;
+    written_ = stamp(), bytes_ = std::move(*bytes), dirty_ = true;
+  }
+
+  std::string path_, name_ = "file", bytes_;
+  std::string folder_, copy_;  // while a program has it
+  std::filesystem::file_time_type written_;
+};
+
+}  // namespace
+
+Ref<IOleObject> new_file_object() { return static_cast<IOleObject*>(new FileObject); }
+
+}  // namespace kx::com

@@ -1,0 +1,183 @@
+// A linked object: it names its source and shows it, following the file's changes. The storage also has a copy of the
+// source, which is shown while the file is missing.
+#include <sys/stat.h>
+
+#include "platform/com/embedding/embedding.h"
+#include "platform/message/queue.h"
+#include "platform/text/text.h"
+
+namespace kx::com {
+namespace {
+
+constexpr const OLECHAR *name_stream = u"Link", *by_hand_stream = u"ByHand", *copy_storage = u"Copy";
+constexpr uint32_t check_every = 1000;  // milliseconds
+
+std::u16string text_from(IMoniker* moniker, HRESULT (IMoniker::*get)(BSTR*)) {
+  BSTR text = nullptr;
+  if (moniker) (moniker->*get)(&text);
+  return take_text(text);
+}
+
+class Link;
+// The thread's links that follow their files by themselves; one timer looks after all.
+thread_local std::vector<Link*> following;
+thread_local uint32_t timer = 0;
+
+class Link final : public BuiltIn, public IOleLink, IAdviseSink {
+ public:
+  explicit Link(IMoniker* moniker) : moniker_(moniker) { follow(); }
+  ~Link() override { leave_source(), stop_following(); }
+
+  HRESULT QueryInterface(const IID* id, void** out) override {
+    if (id && out && *id == IOleLink::iid) return *out = static_cast<IOleLink*>(this), AddRef(), S_OK;
+    return BuiltIn::QueryInterface(id, out);
+  }
+  uint32_t AddRef() override { return BuiltIn::AddRef(); }
+  uint32_t Release() override { return BuiltIn::Release(); }
+
+  // ---- The link
+
+  HRESULT SetUpdateOptions(uint32_t option) override {
+    if (option != OLEUPDATE_ALWAYS && option != OLEUPDATE_ONCALL) return E_INVALIDARG;
+    dirty_ |= option != option_;
+    return option_ = option, follow(), S_OK;
+  }
+  HRESULT GetUpdateOptions(uint32_t* out) override { return *out = option_, S_OK; }
+  HRESULT SetSourceMoniker(IMoniker* moniker) override {
+    moniker_ = moniker, dirty_ = true, stamp_ = {};
+    if (moniker) Update();
+    return tell(&IAdviseSink::OnRename), S_OK;
+  }
+  HRESULT GetSourceMoniker(IMoniker** out) override { return *out = Ref(moniker_).take(), *out ? S_OK : S_FALSE; }
+  HRESULT GetBoundSource(IUnknown** out) override {
+    if (!source_ && moniker_) Update();
+    return *out = Ref<IUnknown>(source_.get()).take(), *out ? S_OK : OLE_E_CANT_BINDTOSOURCE;
+  }
+  HRESULT IsUpToDate() override {
+    if (!moniker_) return S_OK;
+    const Stamp now = stamp();
+    return !now.inode ? OLE_E_CANT_BINDTOSOURCE : now == stamp_ ? S_OK : S_FALSE;
+  }
+  HRESULT Update() override {
+    if (!moniker_) return OLE_E_CANT_BINDTOSOURCE;
+    const Ref keep(static_cast<IOleObject*>(this));
+    const Stamp now = stamp();
+    Ref<IOleObject> found;
+    const HRESULT bound = moniker_->BindToObject(&IOleObject::iid, found.out_any());
+    if (FAILED(bound) || !found) return FAILED(bound) ? bound : OLE_E_CANT_BINDTOSOURCE;
+    leave_source();
+    source_ = found, stamp_ = now, dirty_ = true;
+    source_->Advise(this, &advised_);
+    return tell(&IAdviseSink::OnDataChange), tell(&IAdviseSink::OnViewChange), S_OK;
+  }
+
+  // ---- Everything else is the source's
+
+  HRESULT GetClassID(CLSID* out) override { return *out = CLSID_Link, S_OK; }
+  HRESULT GetUserClassID(CLSID* out) override { return source_ ? source_->GetUserClassID(out) : GetClassID(out); }
+  HRESULT GetUserType(uint32_t form, BSTR* out) override {
+    return source_ ? source_->GetUserType(form, out) : (*out = new_text(u"Link"), S_OK);
+  }
+  HRESULT GetMiscStatus(uint32_t* out) override { return *out = OLEMISC_ISLINKOBJECT, S_OK; }
+  HRESULT GetExtent(SIZE* out) override { return source_ ? source_->GetExtent(out) : BuiltIn::GetExtent(out); }
+  HRESULT GetVerb(uint32_t index, OLEVERB* out) override { return source_ ? source_->GetVerb(index, out) : S_FALSE; }
+  HRESULT DoVerb(int32_t verb, const RECT* position) override {
+    if (!source_) Update();
+    const Ref source = source_;
+    return source ? source->DoVerb(verb, position) : OLE_E_CANT_BINDTOSOURCE;
+  }
+  HRESULT Draw(IKX_Canvas* canvas, SIZE size) override {
+    const Ref view = query<IViewObject2>(source_.get());
+    if (view) return view->Draw(canvas, size);
+    return draw_labelled(*canvas, size, text_from(moniker_.get(), &IMoniker::GetDisplayName), true), S_OK;
+  }
+  HRESULT GetFormat(uint32_t index, BSTR* type) override {
+    const Ref data = query<IDataObject>(source_.get());
+    return data ? data->GetFormat(index, type) : S_FALSE;
+  }
+  HRESULT GetData(const OLECHAR* type, SAFEARRAY** out) override {
+    const Ref data = query<IDataObject>(source_.get());
+    return data ? data->GetData(type, out) : DV_E_FORMATETC;
+  }
+
+  HRESULT Load(IStorage* from) override {
+    const std::shared_ptr<Element> element = element_of(from);
+    if (!element || !element->find(name_stream)) return STG_E_DOCFILECORRUPT;
+    option_ = element->find(by_hand_stream) ? OLEUPDATE_ONCALL : OLEUPDATE_ALWAYS;
+    const std::u16string name = to_utf16(read_stream(*element, name_stream));
+    moniker_ = {};
+    if (!name.empty()) MkParseDisplayName(name.c_str(), moniker_.out());
+    leave_source();
+    if (option_ == OLEUPDATE_ONCALL || FAILED(Update()))
+      if (const auto copy = element->find(copy_storage); copy && copy->is_storage)
+        OleLoad(storage_on(copy).get(), nullptr, source_.out());
+    return dirty_ = false, follow(), S_OK;
+  }
+  HRESULT Save(IStorage* to, int32_t clear_dirty) override {
+    const std::shared_ptr<Element> element = element_of(to);
+    if (!element) return E_INVALIDARG;
+    write_stream(*element, name_stream, to_utf8(text_from(moniker_.get(), &IMoniker::GetDisplayName)));
+    element->remove(by_hand_stream), element->remove(copy_storage);
+    if (option_ == OLEUPDATE_ONCALL) write_stream(*element, by_hand_stream, {});
+    if (const auto copy = std::make_shared<Element>();
+        source_ && SUCCEEDED(OleSave(source_.get(), storage_on(copy).get(), 0)))
+      element->add(copy_storage, copy);
+    if (clear_dirty) dirty_ = false;
+    return S_OK;
+  }
+
+ private:
+  struct Stamp {
+    uint64_t inode = 0;
+    int64_t size = 0, seconds = 0, nanoseconds = 0;
+    bool operator==(const Stamp&) const = default;
+  };
+  Stamp stamp() const {
+    struct stat found;
+    if (stat(to_utf8(text_from(moniker_.get(), &IMoniker::GetFile)).c_str(), &found)) return {};
+    return {found.st_ino, found.st_size, found.st_mtim.tv_sec, found.st_mtim.tv_nsec};
+  }
+
+  void leave_source() {
+    if (source_ && advised_) source_->Unadvise(std::exchange(advised_, 0));
+    source_ = {};
+  }
+
+  void follow() {
+    stop_following();
+    if (option_ != OLEUPDATE_ALWAYS || !moniker_) return;
+    following.push_back(this);
+    if (!timer)
+      timer = MessageQueue::of_thread()->set_timer(0, 0, check_every, [](uint32_t, uint32_t, uint32_t) {
+        for (Link* link : std::vector(following))
+          if (std::ranges::count(following, link) && link->IsUpToDate() == S_FALSE) link->Update();
+      });
+  }
+  void stop_following() {
+    if (!std::erase(following, this) || !following.empty()) return;
+    MessageQueue::of_thread()->kill_timer(0, std::exchange(timer, 0));
+  }
+
+  void OnDataChange() override { tell(&IAdviseSink::OnDataChange); }
+  void OnViewChange() override { tell(&IAdviseSink::OnViewChange); }
+  void OnRename() override {}
+  void OnSave() override {}
+  void OnClose() override {}
+
+  Ref<IMoniker> moniker_;
+  Ref<IOleObject> source_;
+  Stamp stamp_;
+  uint32_t option_ = OLEUPDATE_ALWAYS, advised_ = 0;
+};
+
+}  // namespace
+
+Ref<IOleObject> new_link(IMoniker* moniker) { return static_cast<IOleObject*>(new Link(moniker)); }
+
+Ref<IMoniker> moniker_of(IUnknown* object) {
+  Ref<IMoniker> moniker;
+  if (const Ref link = query<IOleLink>(object)) link->GetSourceMoniker(moniker.out());
+  return moniker;
+}
+
+}  // namespace kx::com

@@ -1,0 +1,97 @@
+// Names of files and of items in them, and the objects that have such a file open.
+#include <algorithm>
+#include <filesystem>
+#include <map>
+
+#include "platform/com/embedding/embedding.h"
+#include "platform/file/paths.h"
+#include "platform/text/text.h"
+
+namespace kx::com {
+namespace {
+
+struct Running {
+  std::u16string name;
+  IUnknown* object;  // held until it is revoked: at the thread's end its library may be gone
+};
+thread_local std::map<uint32_t, Running> running;
+
+IUnknown* find_running(std::u16string_view name) {
+  const auto found =
+      std::ranges::find(running, name, [](const auto& one) { return std::u16string_view(one.second.name); });
+  return found == running.end() ? nullptr : found->second.object;
+}
+
+class Moniker final : public Object<IMoniker> {
+ public:
+  Moniker(std::u16string file, std::u16string item) : file_(std::move(file)), item_(std::move(item)) {}
+
+  HRESULT GetDisplayName(BSTR* out) override { return *out = new_text(name()), S_OK; }
+  HRESULT GetFile(BSTR* out) override { return *out = new_text(file_), S_OK; }
+  HRESULT GetItem(BSTR* out) override { return *out = new_text(item_), item_.empty() ? S_FALSE : S_OK; }
+
+  HRESULT BindToObject(const IID* id, void** out) override {
+    *out = nullptr;
+    if (const Ref open = find_running(name())) return open->QueryInterface(id, out);
+    Ref<IUnknown> document = find_running(file_);
+    if (!document)
+      if (const HRESULT opened = open_file(document); FAILED(opened)) return opened;
+    if (item_.empty()) return document->QueryInterface(id, out);
+    const Ref items = query<IOleItemContainer>(document.get());
+    return items ? items->GetItem(item_.c_str(), id, out) : OLE_E_CANT_BINDTOSOURCE;
+  }
+
+ private:
+  std::u16string name() const { return item_.empty() ? file_ : file_ + u"!" + item_; }
+
+  HRESULT open_file(Ref<IUnknown>& document) {
+    CLSID id;
+    HRESULT made = GetClassFile(file_.c_str(), &id);
+    if (made == MK_E_CANTOPENFILE) return OLE_E_CANT_BINDTOSOURCE;
+    if (SUCCEEDED(made)) made = CoCreateInstance(&id, CLSCTX_INPROC_SERVER, &IID_IUnknown, document.out_any());
+    if (FAILED(made) || !query<IPersistFile>(document.get())) document = new_file_object().get();
+    return query<IPersistFile>(document.get())->Load(file_.c_str(), 0);
+  }
+
+  const std::u16string file_, item_;
+};
+
+}  // namespace
+}  // namespace kx::com
+
+using namespace kx;
+using namespace kx::com;
+
+HRESULT CreateFileMoniker(const OLECHAR* path, const OLECHAR* item, IMoniker** out) {
+  *out = nullptr;
+  if (!path || !*path) return E_INVALIDARG;
+  std::error_code error;
+  const std::filesystem::path whole = std::filesystem::absolute(native_path(path), error).lexically_normal();
+  *out = Ref<IMoniker>(new Moniker(to_utf16(whole.string()), item ? item : u"")).take();
+  return S_OK;
+}
+
+// The whole name if there is such a file, else an item follows the last "!".
+HRESULT MkParseDisplayName(const OLECHAR* given, IMoniker** out) {
+  const std::u16string name = given ? given : u"";
+  const size_t mark = name.rfind(u'!');
+  std::error_code error;
+  if (mark == name.npos || std::filesystem::exists(native_path(name), error))
+    return CreateFileMoniker(name.c_str(), nullptr, out);
+  return CreateFileMoniker(name.substr(0, mark).c_str(), name.substr(mark + 1).c_str(), out);
+}
+
+HRESULT CoRegisterRunning(IMoniker* moniker, IUnknown* object, uint32_t* cookie) {
+  static thread_local uint32_t last = 0;
+  if (!moniker || !object || !cookie) return E_POINTER;
+  BSTR name = nullptr;
+  moniker->GetDisplayName(&name);
+  object->AddRef();
+  running[*cookie = ++last] = {take_text(name), object};
+  return S_OK;
+}
+
+HRESULT CoRevokeRunning(uint32_t cookie) {
+  const auto gone = running.extract(cookie);
+  return gone ? gone.mapped().object->Release(), S_OK : E_INVALIDARG;
+}
