@@ -220,11 +220,13 @@ enum { PENDINGTYPE_TOPLEVEL = 1, PENDINGTYPE_NESTED }; /* nested: an earlier cal
 enum { PENDINGMSG_CANCELCALL, PENDINGMSG_WAITNOPROCESS, PENDINGMSG_WAITDEFPROCESS }; /* the last one paints windows */
 HRESULT CoRegisterMessageFilter(IMessageFilter*, IMessageFilter** previous);
 
-/* What a component's library exports; the second one is for `kx register`. */
+/* What a component's library exports; the second one is for `kx register`, the last two needn't be there. */
 HRESULT DllGetClassObject(const CLSID*, const IID*, void** out);
 HRESULT DllRegisterServer(void);
 HRESULT DllCanUnloadNow(void);
+HRESULT DllUnregisterServer(void);
 HRESULT RegisterClass(const CLSID*, const OLECHAR* progid, const OLECHAR* library); /* writes the registry's keys */
+HRESULT UnregisterClass(const CLSID*);                                              /* takes them all away */
 
 /* ---- Interfaces */
 

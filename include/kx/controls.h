@@ -7,8 +7,7 @@
 //
 // What an object needs: IOleObject, IViewObject2 and IPersistStorage (or IPersistStreamInit). IDataObject lets scripts
 // read and write its contents. IOleInPlaceObject and IOleInPlaceActiveObject let people work in it. A control adds
-// IOleControl, IDispatch, IProvideClassInfo and IConnectionPointContainer, and its class has the key "Control" in the
-// registry; a document's has the key "Insertable".
+// IOleControl, IDispatch, IProvideClassInfo and IConnectionPointContainer.
 #ifndef KX_CONTROLS_H
 #define KX_CONTROLS_H
 #include "canvas.h"
@@ -283,6 +282,11 @@ KX_INTERFACE(IPropertyPage, 0x71)
 #undef KX_INTERFACE
 
 extern "C" {
+
+// RegisterClass for a class that people can choose in dialogs, by this name.
+enum { CLASSKIND_CONTROL = 1, CLASSKIND_INSERTABLE };
+HRESULT RegisterObjectClass(const CLSID*, const OLECHAR* progid, const OLECHAR* library, const OLECHAR* name,
+                            uint32_t kind);
 
 HRESULT StgCreateStorage(IStorage** out);  // in memory
 HRESULT StgOpenBytes(const SAFEARRAY* file, IStorage** out);  // a whole compound file; STG_E_DOCFILECORRUPT

@@ -63,6 +63,16 @@ Ref<IOleObject> new_kept_object(std::shared_ptr<Element> storage, const CLSID&);
 std::u16string name_of_class(const CLSID&);  // as the registry has it, else "Unknown Type"
 Ref<IMoniker> moniker_of(IUnknown* link);    // null when it is none
 
+// ---- The classes from which a person chooses
+
+enum class ClassKind { control = CLASSKIND_CONTROL, insertable, programmable };
+struct ClassEntry {
+  std::u16string name;
+  CLSID id;
+  std::u16string server, picture;  // as registered
+};
+std::vector<ClassEntry> list_classes(ClassKind);  // by name; those whose file is there
+
 // ---- What is copied and dragged: bytes by MIME type, the best first
 
 inline constexpr const OLECHAR *object_type = u"application/x-kx-object",  // a compound file

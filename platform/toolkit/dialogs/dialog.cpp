@@ -6,7 +6,8 @@
 namespace kx::ui {
 namespace {
 
-constexpr int32_t margin = 16, gap = 8, sign_size = 32, strip_height = 44, narrowest = 240, widest_text = 480;
+constexpr int32_t margin = 16, gap = 8, tab_height = 24, sign_size = 32, strip_height = 44, narrowest = 240,
+                  widest_text = 480;
 constexpr Size button_size{75, 23};
 constexpr draw::Label caption_style{.mnemonic = true};
 
@@ -33,7 +34,36 @@ Dialog::Dialog(std::u16string_view title) {
 }
 
 void Dialog::add_text(std::u16string_view text) {
-  rows_.push_back({std::u16string(text), nullptr, size_of_text(text, desktop().work_area())});
+  add({std::u16string(text), nullptr, size_of_text(text, desktop().work_area())});
+}
+
+void Dialog::add(Row row) {
+  row.page = std::max(int32_t(pages_.size()) - 1, 0);
+  rows_.push_back(std::move(row));
+}
+
+void Dialog::add_page(std::u16string_view title) {
+  pages_.push_back({.text = std::u16string(title), .page_color = look::window});
+  if (!tabs_) tabs_ = std::make_shared<TabControl>();
+  tabs_->set_tabs(pages_, tabs_->selected() < 0 ? 0 : tabs_->selected());
+}
+
+void Dialog::show_page(int32_t index) {
+  if (!tabs_ || index < 0 || index >= tabs_->count()) return;
+  tabs_->set_tabs(pages_, index);
+  if (handle()) page_changed();
+}
+
+void Dialog::page_changed() {
+  for (const Row& row : rows_)
+    if (row.field) row.field->set_visible(row.page == page());
+  for (const Row& row : rows_)
+    if (row.field && row.page == page() && row.field->takes_focus && row.field->enabled()) {
+      row.field->focus();
+      break;
+    }
+  invalidate();
+  if (on_page) on_page();
 }
 
 void Dialog::add_row(std::u16string_view label, Ref<Widget> field, Size size) {
@@ -41,7 +71,7 @@ void Dialog::add_row(std::u16string_view label, Ref<Widget> field, Size size) {
   std::erase(name, u'&');
   if (!name.empty()) field->set_accessible(name, {});
   field->set_back_color(look::window);
-  rows_.push_back({std::u16string(label), std::move(field), size});
+  add({std::u16string(label), std::move(field), size});
 }
 
 Ref<Edit> Dialog::add_edit(std::u16string_view label, std::u16string_view text) {
@@ -76,14 +106,19 @@ Size Dialog::lay_out() {
   const int32_t right = std::max({left + width, margin + buttons, narrowest, std::min(title, widest_text)});
 
   // A short text stands level with the middle of the sign.
-  int32_t y = margin + (sign_ && rows_.size() == 1 ? std::max(0, sign_size - rows_[0].size.height) / 2 : 0);
-  for (Row& row : rows_) {
+  const int32_t top = margin + (sign_ && rows_.size() == 1 ? std::max(0, sign_size - rows_[0].size.height) / 2 : 0) +
+                      (tabs_ ? tab_height : 0);
+  int32_t y = top, lowest = top;
+  for (int32_t last_page = 0; Row & row : rows_) {
+    if (std::exchange(last_page, row.page) != row.page) y = top;
     row.text_bounds = row.field ? Rect{left, y, labels, 22} : Rect{left, y, row.size.width, row.size.height};
     const int32_t x = left + indent(row);
     if (row.field) row.field->set_bounds({x, y, row.size.width ? row.size.width : right - x, row.size.height});
     y += row.size.height + gap;
+    lowest = std::max(lowest, y);
   }
-  y = std::max(y - gap, sign_ ? margin + sign_size : 0) + margin;
+  y = std::max(lowest - gap, sign_ ? margin + sign_size : 0) + margin;
+  if (tabs_) tabs_->set_bounds({gap, gap, right + margin - 2 * gap, y - gap}), y += gap;
   int32_t x = right - buttons;
   for (const Action& action : actions_) {
     action.button->set_bounds(
@@ -96,12 +131,22 @@ Size Dialog::lay_out() {
 void Dialog::paint(Canvas& canvas) {
   look::status_line(canvas, client().cut_bottom(strip_height));
   if (sign_) canvas.image(*sign_, {margin, margin, sign_size, sign_size});
+  if (!tabs_) paint_texts(canvas);
+}
+
+// The tabs' page would cover them.
+void Dialog::paint_over(Canvas& canvas) {
+  if (tabs_) paint_texts(canvas);
+}
+
+void Dialog::paint_texts(Canvas& canvas) const {
   const draw::Label body{.align = right_to_left() ? draw::Align::right : draw::Align::left,
                          .vertical = draw::VerticalAlign::top,
                          .wrap = true,
                          .right_to_left = right_to_left()};
   for (const Row& row : rows_)
-    canvas.label(row.text, row.text_bounds, look::font(), look::ink, row.field ? caption_style : body);
+    if (row.page == page())
+      canvas.label(row.text, row.text_bounds, look::font(), look::ink, row.field ? caption_style : body);
 }
 
 std::u16string Dialog::all_text() const {
@@ -139,8 +184,9 @@ int32_t Dialog::run(const std::vector<std::u16string>& buttons, int32_t preferre
   place.y = std::max(room.y, std::min(place.y, room.bottom() - place.height));
   set_bounds(place);
   for (const Row& row : rows_)
-    if (row.field) row.field->begin(this), row.field->set_visible(true);
+    if (row.field) row.field->begin(this), row.field->set_visible(row.page == page());
   for (const Action& action : actions_) action.button->begin(this), action.button->set_visible(true);
+  if (tabs_) tabs_->begin(this), tabs_->set_visible(true);
   const std::vector<Ref<Widget>> all = stops();
   last_focus_ = !all.empty() && !is_button(*all[0]) ? all[0] : preferred_;
 
@@ -171,6 +217,8 @@ int32_t Dialog::on_other(const Message& m) {
   if (m.message == WM_CLOSE) return finish(cancel_), 0;
   if (m.message == WM_ACTIVATE && !low_half(m.wparam))
     if (const Ref<Widget> now = desktop().focus(); now && now.get() != this && contains(*now)) last_focus_ = now;
+  const Notice* const notice = tabs_ && m.message == WM_NOTIFY ? m.attached<Notice>() : nullptr;
+  if (notice && notice->code == TabControl::changed) return page_changed(), 0;
   const Ref<Widget> sender = m.message == WM_COMMAND ? find(uint32_t(m.lparam)) : nullptr;
   if (!sender) return Window::on_other(m);
   const auto action = std::ranges::find_if(actions_, [&](const Action& a) { return a.button == sender; });
@@ -204,6 +252,8 @@ void Dialog::move_focus(bool backward) {
 bool Dialog::take_key(Widget& target, uint32_t key) {
   const Modifiers with = desktop().modifiers();
   const bool on_button = is_button(target), back = key == key_left || key == key_up;
+  if (key == key_tab && with.control && tabs_)
+    return tabs_->select(tabs_->neighbour(page(), with.shift ? -1 : 1)), true;
   if (key == key_tab) return move_focus(with.shift), true;
   if (key == key_escape) return finish(cancel_), true;
   if (key == key_enter && on_button) return static_cast<PushButton&>(target).click(), true;
@@ -215,7 +265,7 @@ bool Dialog::take_key(Widget& target, uint32_t key) {
 
 bool Dialog::take_mnemonic(char16_t letter) {
   for (const Row& row : rows_) {
-    if (!row.field || !row.field->enabled()) continue;
+    if (!row.field || !row.field->enabled() || !row.field->visible()) continue;
     auto* button = dynamic_cast<Button*>(row.field.get());
     if (!has_mnemonic(button ? button->text() : row.text, letter)) continue;
     if (auto* edit = dynamic_cast<Edit*>(row.field.get())) edit->select_all();  // as Tab does

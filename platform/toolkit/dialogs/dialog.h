@@ -10,6 +10,7 @@
 #include "platform/draw/stock.h"
 #include "platform/toolkit/controls/button.h"
 #include "platform/toolkit/frames/window.h"
+#include "platform/toolkit/tabs/tab_control.h"
 #include "platform/toolkit/text/edit.h"
 
 namespace kx::ui {
@@ -26,8 +27,13 @@ class Dialog : public Window {
   void add_row(std::u16string_view label, Ref<Widget> field, Size = {0, 22});
   Ref<Edit> add_edit(std::u16string_view label, std::u16string_view text = {});
   void add_button(std::u16string_view text, std::function<void()> pressed);  // one that leaves the dialog open
+  // The rows that follow lie behind a tab; no row may stand before the first page. Ctrl+Tab changes the page, too.
+  void add_page(std::u16string_view title);
+  int32_t page() const { return tabs_ ? tabs_->selected() : 0; }
+  void show_page(int32_t);
 
   std::function<void(Widget& field, int32_t code)> on_command;  // a field's WM_COMMAND
+  std::function<void()> on_page;                                // another page shows
   std::function<bool(int32_t button)> may_finish;               // not asked for the cancel button
 
   // Waits, while the thread's other windows take no input. The place of the button that was pressed; that of `cancel`
@@ -39,6 +45,7 @@ class Dialog : public Window {
 
  protected:
   void paint(Canvas&) override;
+  void paint_over(Canvas&) override;
   void on_focus(bool) override;
   int32_t on_other(const Message&) override;
 
@@ -48,11 +55,14 @@ class Dialog : public Window {
     Ref<Widget> field;
     Size size;
     Rect text_bounds;
+    int32_t page = 0;
   };
   struct Action {
     Ref<PushButton> button;
     std::function<void()> pressed;
   };
+  void add(Row);
+  void page_changed();
   Size lay_out();
   std::vector<Ref<Widget>> stops() const;
   void move_focus(bool backward);
@@ -60,10 +70,13 @@ class Dialog : public Window {
   bool take_key(Widget& target, uint32_t key);
   bool take_mnemonic(char16_t);
   std::u16string all_text() const;
+  void paint_texts(Canvas&) const;
 
   draw::ImageRef sign_;
   std::vector<Row> rows_;
   std::vector<Action> actions_;
+  std::vector<TabControl::Tab> pages_;
+  Ref<TabControl> tabs_;  // null while there are no pages
   Ref<PushButton> preferred_;
   std::weak_ptr<Widget> last_focus_;
   int32_t cancel_ = none;
