@@ -11,8 +11,17 @@ namespace kx {
 
 class MenuItemData;
 namespace ui {
+class MenuItem;
 class ToolSet;
-}
+}  // namespace ui
+
+// The titles that an object which is active in place brings along. They stand in the bar among the window's own, in the
+// groups of the enumeration menumergeoption.
+struct GuestMenus {
+  static constexpr uint16_t first_command = 0x1000;  // of their items; menus of scripts and lists of sheets have others
+  std::vector<std::pair<int32_t, Ref<ui::MenuItem>>> titles;
+  std::function<void(uint16_t command)> chosen;
+};
 
 enum class WindowKind : uint8_t { main, child, popup, response, frame, sheet };
 
@@ -37,6 +46,7 @@ class WindowRecord final : public CtlData {
 
   Ref<MenuItemData> menu;                   // the root of its own
   std::weak_ptr<MenuItemData> window_list;  // the title in it under which the sheets are listed
+  Ref<const GuestMenus> guest;              // set by FN_MenuSetGuest
 
   // Of a frame
   Ref<ui::ToolSet> tools;

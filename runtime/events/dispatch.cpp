@@ -77,9 +77,20 @@ std::optional<int32_t> FN_TriggerTokenEvent(ObThis* s, OB_OBJECT_BASE* object, S
 }
 
 bool FN_TriggerVtableEvent(ObThis* s, OB_OBJECT_BASE* object, uint16_t slot) {
+  return FN_TriggerVtableEvent(s, object, slot, {}, {});
+}
+
+bool FN_TriggerVtableEvent(ObThis* s, OB_OBJECT_BASE* object, uint16_t slot, std::vector<OBDATA> arguments,
+                           const std::function<void(const OBDATA&)>& take) {
   const OB_RUNTIME_CLASS* const type = object ? object->getClassInfo() : nullptr;
-  if (!type || ob_get_routid_from_vtable_id(*type->entry, slot) == no_slot || !events_may_run(s)) return false;
-  return result_of(s, object, slot, [&] { return run_event(s, object, kxm_none, slot, {}); }).has_value();
+  if (!type || ob_get_routid_from_vtable_id(*type->entry, slot) == no_slot || !events_may_run(s))
+    return free_event_arguments(s, arguments), false;
+  const auto run = [&] {
+    const uint32_t status = run_event(s, object, kxm_none, slot, std::move(arguments));
+    if (take && status == call_ran && !s->engine.pending_exception) take(*rtReturnValGet(s));
+    return status;
+  };
+  return result_of(s, object, slot, run).has_value();
 }
 
 std::optional<int32_t> FN_RunMessageEvent(ObThis* s, OB_OBJECT_BASE* object, const Message& m, SystemEvent event) {

@@ -1,6 +1,7 @@
 // A user object whose picture and behaviour are an extension's. One widget stands for all of them.
 #include "features/extension/modules/module.h"
 #include "features/windows/containers/containers.h"
+#include "features/windows/painter.h"
 #include "runtime/events/dispatch.h"
 #include "runtime/typedef/ids/userobject.h"
 
@@ -10,29 +11,6 @@ extern const ControlClass user_object;
 
 namespace extension {
 namespace {
-
-class Painter final : public IKX_Canvas {
- public:
-  Painter(ui::Canvas& canvas, const ui::Font& font) : canvas_(canvas), font_(font) {}
-  void FillRectangle(int32_t x, int32_t y, int32_t width, int32_t height, uint32_t color) override {
-    canvas_.fill({x, y, width, height}, ui::look::script_color(int32_t(color)));
-  }
-  void DrawLine(int32_t x1, int32_t y1, int32_t x2, int32_t y2, uint32_t color, int32_t width) override {
-    canvas_.line({x1, y1}, {x2, y2}, {ui::look::script_color(int32_t(color)), width});
-  }
-  void DrawText(int32_t x, int32_t y, int32_t width, int32_t height, const char16_t* text, uint32_t color) override {
-    canvas_.label(wide_text(text), {x, y, width, height}, font_, ui::look::script_color(int32_t(color)));
-  }
-  void DrawPixels(int32_t x, int32_t y, int32_t width, int32_t height, const uint32_t* pixels) override {
-    if (!pixels || width < 1 || height < 1 || int64_t(width) * height > draw::Image::most_pixels) return;
-    if (const draw::ImageRef image = draw::Image::from_pixels({width, height}, {pixels, size_t(width) * height}))
-      canvas_.image(*image, {x, y, width, height});
-  }
-
- private:
-  ui::Canvas& canvas_;
-  const ui::Font& font_;
-};
 
 class Adapter final : public ui::Widget {
  public:

@@ -94,7 +94,7 @@ class MenuRegistry::Commands {
   }
 
  private:
-  static constexpr int first = 10001, end = 0xF000;  // the system's commands begin there
+  static constexpr int first = first_command, end = 0xF000;  // the system's commands begin there
   std::vector<bool> used_ = std::vector<bool>(end);
   uint16_t last_ = first - 1;
 };

@@ -34,6 +34,7 @@ using MenuItems = std::vector<Ref<MenuItemData>>;
 
 class MenuRegistry final : public FeatureState {
  public:
+  static constexpr int first_command = 10001;
   explicit MenuRegistry(ObThis* s) : s_(s) {}
   static MenuRegistry& of(ObThis* s) { return state_of<MenuRegistry>(s); }
 

@@ -5,6 +5,7 @@
 #include "platform/toolkit/frames/mdi_client.h"
 #include "platform/toolkit/menus/menu_bar.h"
 #include "runtime/objmgr/objects/objects.h"
+#include "runtime/typedef/ids/enums.h"
 #include "runtime/typedef/ids/menu.h"
 #include "runtime/typedef/ids/window.h"
 
@@ -51,13 +52,29 @@ Ref<WindowRecord> menu_source(WindowRecord& frame) {
   return sheet && sheet->menu ? sheet : frame.self();
 }
 
+// The items stay those of their own menus.
+Ref<ui::MenuItem> merged_menu(const MenuItemData* own, const GuestMenus& guest) {
+  using namespace ids::menumergeoption;
+  auto bar = std::make_shared<ui::MenuItem>();
+  for (int32_t group = mergefile; group < mergeexclude; ++group) {
+    const bool of_window = group == mergefile || group == mergecontainer || group == mergewindow;
+    for (const Ref<ui::MenuItem>& title : own&& of_window ? own->items : std::vector<Ref<ui::MenuItem>>())
+      if (static_cast<MenuItemData&>(*title).number(ids::menu::mergeoption) == group) bar->items.push_back(title);
+    for (const auto& [wanted, title] : guest.titles)
+      if (wanted == group && !of_window) bar->items.push_back(title);
+  }
+  return bar;
+}
+
 }  // namespace
 
 void FN_MenuShowCurrent(WindowRecord& any) {
   const Ref<WindowRecord> w = frame_of(any);
   if (w->widget->ending()) return;
   const Ref<WindowRecord> source = menu_source(*w);
-  const Ref<MenuItemData> menu = source->menu;
+  const Ref<WindowRecord> sheet = active_sheet(*w);
+  const Ref<const GuestMenus> guest = sheet ? sheet->guest : w->guest;
+  const Ref<ui::MenuItem> menu = guest ? merged_menu(source->menu.get(), *guest) : Ref<ui::MenuItem>(source->menu);
   Ref<ui::MenuBar> bar = std::dynamic_pointer_cast<ui::MenuBar>(w->frame().menu_bar());
   if (menu && !bar) bar = std::make_shared<ui::MenuBar>();
   if (menu) {
@@ -66,6 +83,13 @@ void FN_MenuShowCurrent(WindowRecord& any) {
   }
   if (!w->widget->ending() && bool(menu) != bool(w->frame().menu_bar())) w->frame().set_menu_bar(menu ? bar : nullptr);
   FN_ToolSetActivate(*menu_source(*w));
+  if (const Ref<ui::ToolSet> tools = w->tools) tools->show_all(!guest);
+}
+
+void FN_MenuSetGuest(WindowRecord& w, Ref<const GuestMenus> guest) {
+  if (!guest && !w.guest) return;
+  w.guest = std::move(guest);
+  FN_MenuShowCurrent(w);
 }
 
 void FN_MenuAttach(WindowRecord& w) {

@@ -183,8 +183,7 @@ void ToolSet::show_tips(bool on) {
 }
 
 void ToolSet::show_all(bool on) {
-  hidden_ = !on;
-  lay_out();
+  if (std::exchange(hidden_, !on) == on) lay_out();
 }
 
 // ---- Notices
