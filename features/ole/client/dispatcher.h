@@ -44,6 +44,10 @@ class Dispatcher {
   std::unordered_map<std::u16string, Member, NameHash, NameEqual> members_[3];
 };
 
+// Scripts get numbers in place of addresses, which KXOLE_NativePointer understands until they are given back.
+uint32_t lend_pointer(ObThis*, IUnknown*);  // 0: there is none
+bool give_back_pointer(ObThis*, uint32_t);
+
 std::shared_ptr<Dispatcher> dispatcher_of(ObThis*, OB_OBJECT_BASE*);  // null for objects of other classes
 OB_OBJECT_BASE* create_oleobject(ObThis*, IDispatch*);                // held by nobody; null after an error
 

@@ -61,6 +61,13 @@ int32_t end_transaction(ObThis* s, HRESULT (ITransactionContextEx::*how)()) {
 
 }  // namespace
 
+uint32_t ole::lend_pointer(ObThis* s, IUnknown* object) {
+  const uint32_t handle = handle_create(HandleKind::object, com::query<IUnknown>(object).take());
+  if (handle) state_of<Dispatchers>(s).lent.insert(handle);
+  return handle;
+}
+bool ole::give_back_pointer(ObThis* s, uint32_t handle) { return state_of<Dispatchers>(s).give_back(handle); }
+
 std::shared_ptr<Dispatcher> ole::dispatcher_of(ObThis* s, OB_OBJECT_BASE* object) {
   if (!is_a(s, object, ids::type::omobject)) return nullptr;
   const auto& all = state_of<Dispatchers>(s).all;
@@ -163,10 +170,8 @@ int32_t KXROI_DispatchersysGetNativePointer(ObThis* s, uint32_t) {
   Arguments arguments(s);
   RefPackage* const variable = arguments.place();
   return answer(s, arguments, -1, [&](Dispatcher& d) {
-    const uint32_t handle = handle_create(HandleKind::object, com::query<IUnknown>(d.object().get()).take());
-    if (!handle) return -1;
-    state_of<Dispatchers>(s).lent.insert(handle);
-    return ot_assign_ref_ulong(s, variable, handle), 0;
+    const uint32_t handle = lend_pointer(s, d.object().get());
+    return handle ? (ot_assign_ref_ulong(s, variable, handle), 0) : -1;
   });
 }
 
@@ -177,7 +182,7 @@ int32_t KXROI_DispatchersysReleaseNativePointer(ObThis* s, uint32_t) {
   const uint32_t handle = place ? ot_get_ulong_value(*place) : 0;
   return answer(s, arguments, -1, [&](Dispatcher&) {
     if (!handle) return 0;
-    return state_of<Dispatchers>(s).give_back(handle) ? (ot_assign_ref_ulong(s, variable, 0), 0) : -1;
+    return give_back_pointer(s, handle) ? (ot_assign_ref_ulong(s, variable, 0), 0) : -1;
   });
 }
 

@@ -1,0 +1,247 @@
+// A control: a bar that shows a value and can be set with mouse and keys. Its script is told before and can refuse.
+//
+//   c++ -std=c++20 -shared -fPIC $(pkg-config --cflags --libs kx) -o libgauge.so gauge.cpp
+//   kx register ./libgauge.so
+//
+// Then an olecustomcontrol whose `binarykey` is "Sample.Gauge" shows one. In scripts `ole_1.object.value` is its value,
+// and the events `changing(long value, ref boolean refuse)` and `click(long value)` are the control's.
+#include <algorithm>
+
+#include "visible.h"
+
+namespace {
+
+constexpr CLSID gauge_id = {0x7C1E4A10, 0x22B3, 0x4D5E, {0x91, 1, 2, 3, 4, 5, 6, 7}};
+constexpr IID events_id = {0x7C1E4A11, 0x22B3, 0x4D5E, {0x91, 1, 2, 3, 4, 5, 6, 7}};
+
+// ---- What others can find out about it
+
+// clang-format off
+enum Member : DISPID { value_member, maximum_member, half_member, fail_member };
+enum Event : DISPID { changing_event = 1, click_event };
+constexpr const char16_t* names[] = {u"value", u"maximum", u"half", u"fail"};
+
+constexpr ELEMDESC changing_parameters[] = {{u"value", {VT_I4}, PARAMFLAG_FIN}, {u"refuse", {VT_PTR, VT_BOOL}, PARAMFLAG_FOUT}};
+constexpr ELEMDESC click_parameters[] = {{u"value", {VT_I4}, PARAMFLAG_FIN}};
+constexpr ELEMDESC half_parameters[] = {{u"half", {VT_PTR, VT_I4}, PARAMFLAG_FOUT}};
+constexpr ELEMDESC fail_parameters[] = {{u"reason", {VT_BSTR}, PARAMFLAG_FIN}};
+constexpr FUNCDESC functions[] = {
+    {u"half", half_member, INVOKE_FUNC, 1, half_parameters, {u"", {VT_VOID}}, 0},
+    {u"fail", fail_member, INVOKE_FUNC, 1, fail_parameters, {u"", {VT_BOOL}}, 0}};
+constexpr VARDESC properties[] = {{u"value", value_member, {VT_I4}, 0, 0}, {u"maximum", maximum_member, {VT_I4}, 0, 0}};
+constexpr FUNCDESC events[] = {
+    {u"Changing", changing_event, INVOKE_FUNC, 2, changing_parameters, {u"", {VT_VOID}}, 0},
+    {u"Click", click_event, INVOKE_FUNC, 1, click_parameters, {u"", {VT_VOID}}, 0}};
+constexpr IMPLDESC parts[] = {{0, IMPLTYPEFLAG_FDEFAULT}, {1, IMPLTYPEFLAG_FDEFAULT | IMPLTYPEFLAG_FSOURCE}};
+constexpr TYPEATTR types[] = {
+    {u"IGauge", u"", {}, TKIND_DISPATCH, 0, 2, functions, 2, properties, 0, nullptr, {}},
+    {u"GaugeEvents", u"", events_id, TKIND_DISPATCH, 0, 2, events, 0, nullptr, 0, nullptr, {}},
+    {u"Gauge", u"A bar that shows a value", gauge_id, TKIND_COCLASS, 0, 0, nullptr, 0, nullptr, 2, parts, {}}};
+constexpr TLIBATTR tables{u"Gauges", u"", {}, 1, 0, 0, 3, types, nullptr, 0};
+// clang-format on
+
+HRESULT type_information(uint32_t index, ITypeInfo** out) {
+  Held<ITypeLib> library;
+  const HRESULT made = CreateTypeLib(&tables, library.out());
+  return FAILED(made) ? made : library->GetTypeInfo(index, out);
+}
+
+// ---- The control
+
+// Whoever wants to hear of the events, or of changed properties.
+template <class Sink>
+class ConnectionPoint final : public Component<IConnectionPoint> {
+ public:
+  HRESULT Advise(IUnknown* sink, uint32_t* cookie) override {
+    const auto found = Held<Sink>::asked_of(sink);
+    return found ? sinks.emplace(*cookie = ++last_, found), S_OK : E_NOINTERFACE;
+  }
+  HRESULT Unadvise(uint32_t cookie) override { return sinks.erase(cookie) ? S_OK : CONNECT_E_NOCONNECTION; }
+  std::map<uint32_t, Held<Sink>> sinks;
+
+ private:
+  uint32_t last_ = 0;
+};
+
+constexpr uint32_t key_down = 0x100, left_down = 0x201, focus_gained = 7, focus_lost = 8;
+
+class Gauge final
+    : public Visible<IPersistStreamInit, IOleControl, IDispatch, IProvideClassInfo, IConnectionPointContainer> {
+ public:
+  // ---- What the container does with it
+
+  HRESULT GetUserClassID(CLSID* out) override { return *out = gauge_id, S_OK; }
+  HRESULT GetUserType(uint32_t form, BSTR* out) override {
+    return give_text(form == USERCLASSTYPE_SHORT ? u"Gauge" : u"Sample Gauge", out);
+  }
+  HRESULT GetMiscStatus(uint32_t* out) override {
+    return *out = OLEMISC_ACTIVATEWHENVISIBLE | OLEMISC_SETCLIENTSITEFIRST, S_OK;
+  }
+  HRESULT GetVerb(uint32_t, OLEVERB*) override { return S_FALSE; }
+  HRESULT DoVerb(int32_t verb, const RECT*) override {
+    const bool known = verb == OLEIVERB_INPLACEACTIVATE || verb == OLEIVERB_UIACTIVATE || verb == OLEIVERB_SHOW;
+    return !known ? E_NOTIMPL : activate_in_place() ? S_OK : E_FAIL;
+  }
+
+  HRESULT Draw(IKX_Canvas* canvas, SIZE size) override {
+    const int32_t filled = maximum_ ? int32_t(int64_t(size.width - 4) * value_ / maximum_) : 0;
+    canvas->FillRectangle(0, 0, size.width, size.height, back_);
+    canvas->FillRectangle(2, 2, filled, size.height - 4, focused_ ? 0xC08040 : 0xD8B090);
+    for (const int32_t y : {0, size.height - 1}) canvas->DrawLine(0, y, size.width, y, text_, 1);
+    for (const int32_t x : {0, size.width - 1}) canvas->DrawLine(x, 0, x, size.height, text_, 1);
+    const std::string number = std::to_string(value_) + " of " + std::to_string(maximum_);
+    const std::u16string label = (name_.empty() ? u"" : name_ + u": ") + std::u16string(number.begin(), number.end());
+    canvas->DrawText(6, 0, size.width - 12, size.height, label.c_str(), text_);
+    return S_OK;
+  }
+
+  HRESULT OnMessage(uint32_t message, uint32_t wparam, int32_t lparam) override {
+    constexpr uint32_t left_key = 37, right_key = 39;
+    if (message == focus_gained || message == focus_lost) {
+      focused_ = message == focus_gained;
+      return repaint(), S_OK;
+    }
+    if (message == left_down) {
+      set_value(int32_t(int64_t(int16_t(lparam)) * maximum_ / std::max(size_.width, 1)));
+      VARIANT at = {.vt = VT_I4, .lVal = value_};
+      return raise(click_event, &at, 1), S_OK;
+    }
+    if (message != key_down || (wparam != left_key && wparam != right_key)) return S_FALSE;
+    return set_value(value_ + (wparam == right_key ? 1 : -1)), S_OK;
+  }
+
+  // ---- Its surroundings
+
+  HRESULT SetClientSite(IOleClientSite* site) override {
+    Visible::SetClientSite(site);
+    return site ? OnAmbientPropertyChange(DISPID_UNKNOWN) : S_OK;
+  }
+  HRESULT OnAmbientPropertyChange(DISPID) override {
+    const auto surroundings = Held<IDispatch>::asked_of(site_.get());
+    const auto ask = [&](DISPID id, VARIANT& value) {
+      DISPPARAMS none{};
+      return surroundings &&
+             SUCCEEDED(surroundings->Invoke(id, &IID_NULL, 0, DISPATCH_PROPERTYGET, &none, &value, nullptr, nullptr));
+    };
+    VARIANT v{};
+    if (ask(DISPID_AMBIENT_BACKCOLOR, v)) back_ = v.ulVal;
+    if (ask(DISPID_AMBIENT_FORECOLOR, v)) text_ = v.ulVal;
+    name_ = ask(DISPID_AMBIENT_DISPLAYNAME, v) && v.vt == VT_BSTR && v.bstrVal ? v.bstrVal : u"";
+    VariantClear(&v);
+    return repaint(), S_OK;
+  }
+  HRESULT GetControlInfo(CONTROLINFO* out) override { return *out = {}, S_OK; }
+  HRESULT OnMnemonic(OLECHAR) override { return E_NOTIMPL; }
+  HRESULT FreezeEvents(int32_t freeze) override { return frozen_ += freeze ? 1 : -1, S_OK; }
+
+  // ---- Saving
+
+  HRESULT GetClassID(CLSID* out) override { return GetUserClassID(out); }
+  HRESULT IsDirty() override { return dirty_ ? S_OK : S_FALSE; }
+  HRESULT InitNew() override { return S_OK; }
+  HRESULT Load(IStream* from) override {
+    int32_t numbers[2];
+    uint32_t size = 0;
+    if (FAILED(from->Read(numbers, sizeof numbers, &size)) || size != sizeof numbers) return E_FAIL;
+    if (numbers[1] < 0 || numbers[0] < 0 || numbers[0] > numbers[1]) return E_FAIL;
+    return value_ = numbers[0], maximum_ = numbers[1], S_OK;
+  }
+  HRESULT Save(IStream* to, int32_t clear_dirty) override {
+    const int32_t numbers[] = {value_, maximum_};
+    const HRESULT written = to->Write(numbers, sizeof numbers);
+    if (SUCCEEDED(written) && clear_dirty) dirty_ = false;
+    return written;
+  }
+
+  // ---- Members by name
+
+  HRESULT GetTypeInfoCount(uint32_t* count) override { return *count = 1, S_OK; }
+  HRESULT GetTypeInfo(uint32_t, LCID, ITypeInfo** out) override { return type_information(0, out); }
+  HRESULT GetClassInfo(ITypeInfo** out) override { return type_information(2, out); }
+  HRESULT GetIDsOfNames(const IID*, const OLECHAR* const* wanted, uint32_t, LCID, DISPID* id) override {
+    for (*id = 0; *id < DISPID(std::size(names)); ++*id)
+      if (std::u16string_view(names[*id]) == *wanted) return S_OK;
+    return DISP_E_UNKNOWNNAME;
+  }
+  HRESULT Invoke(DISPID id, const IID*, LCID, uint16_t flags, DISPPARAMS* given, VARIANT* result, EXCEPINFO*,
+                 uint32_t*) override {
+    const bool put = flags & DISPATCH_PROPERTYPUT;
+    VARIANT* const first = given->cArgs ? given->rgvarg : nullptr;
+    if (id == half_member && first && first->vt == (VT_BYREF | VT_I4)) return *first->plVal = value_ / 2, S_OK;
+    if (id == fail_member && first) return fail(*first, result);
+    if (id != value_member && id != maximum_member) return DISP_E_MEMBERNOTFOUND;
+    if (!put) {
+      if (!(flags & DISPATCH_PROPERTYGET)) return DISP_E_MEMBERNOTFOUND;
+      if (result) *result = {.vt = VT_I4, .lVal = id == value_member ? value_ : maximum_};
+      return S_OK;
+    }
+    VARIANT number{};
+    if (!first || FAILED(VariantChangeType(&number, first, VT_I4))) return DISP_E_TYPEMISMATCH;
+    if (id == value_member) return set_value(number.lVal), S_OK;
+    maximum_ = std::max(number.lVal, 0);
+    return set_value(value_), repaint(), S_OK;
+  }
+
+  HRESULT FindConnectionPoint(const IID* id, IConnectionPoint** out) override {
+    *out = *id == events_id                  ? static_cast<IConnectionPoint*>(listeners_.get())
+           : *id == IPropertyNotifySink::iid ? static_cast<IConnectionPoint*>(watchers_.get())
+                                             : nullptr;
+    return *out ? ((*out)->AddRef(), S_OK) : CONNECT_E_NOCONNECTION;
+  }
+
+ private:
+  // Arguments stand in reverse.
+  void raise(DISPID event, VARIANT* arguments, uint32_t count) {
+    DISPPARAMS list{arguments, nullptr, count, 0};
+    for (const auto& [cookie, sink] : std::map(listeners_->sinks))
+      if (frozen_ <= 0) sink->Invoke(event, &IID_NULL, 0, DISPATCH_METHOD, &list, nullptr, nullptr, nullptr);
+  }
+
+  void set_value(int32_t wanted) {
+    wanted = std::clamp(wanted, 0, maximum_);
+    if (wanted == value_) return;
+    int16_t refused = VARIANT_FALSE;
+    VARIANT arguments[] = {{.vt = VT_BYREF | VT_BOOL, .byref = &refused}, {.vt = VT_I4, .lVal = wanted}};
+    raise(changing_event, arguments, 2);
+    if (refused) return;
+    value_ = wanted, dirty_ = true;
+    for (const auto& [cookie, sink] : std::map(watchers_->sinks)) sink->OnChanged(value_member);
+    tell(&IAdviseSink::OnViewChange);
+  }
+
+  // Reports a failure to its listeners, and answers whether one of them has dealt with it.
+  HRESULT fail(const VARIANT& reason, VARIANT* result) {
+    int16_t handled = VARIANT_FALSE;
+    VARIANT text{};
+    VariantCopyInd(&text, &reason);
+    VARIANT arguments[] = {{.vt = VT_BYREF | VT_BOOL, .byref = &handled},
+                           {.vt = VT_I4},
+                           {.vt = VT_BSTR},
+                           {.vt = VT_BSTR},
+                           {.vt = VT_I4, .lVal = E_FAIL},
+                           text,
+                           {.vt = VT_I2, .iVal = 12}};
+    raise(DISPID_ERROREVENT, arguments, std::size(arguments));
+    VariantClear(&text);
+    if (result) *result = {.vt = VT_BOOL, .boolVal = handled};
+    return S_OK;
+  }
+
+  const Held<ConnectionPoint<IDispatch>> listeners_{new ConnectionPoint<IDispatch>};
+  const Held<ConnectionPoint<IPropertyNotifySink>> watchers_{new ConnectionPoint<IPropertyNotifySink>};
+  std::u16string name_;
+  uint32_t back_ = 0xFFFFFF, text_ = 0;
+  int32_t value_ = 0, maximum_ = 100, frozen_ = 0;
+  bool focused_ = false, dirty_ = false;
+};
+
+Factory<Gauge> factory;
+
+}  // namespace
+
+HRESULT DllGetClassObject(const CLSID*, const IID* id, void** out) { return factory.QueryInterface(id, out); }
+HRESULT DllCanUnloadNow() { return nothing_lives(); }
+HRESULT DllRegisterServer() {
+  return RegisterObjectClass(&gauge_id, u"Sample.Gauge", own_library(&factory).c_str(), u"Sample Gauge",
+                             CLASSKIND_CONTROL);
+}

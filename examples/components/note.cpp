@@ -1,0 +1,169 @@
+// A document that can be embedded: a note, which is written in its place and brings menus of its own.
+//
+//   c++ -std=c++20 -shared -fPIC $(pkg-config --cflags --libs kx) -o libnote.so note.cpp
+//   kx register ./libnote.so
+//
+// Then `ole_1.insertclass("Sample.Note")` puts a new one into an olecontrol, and `activate(inplace!)` or a double click
+// begins the writing.
+#include <fstream>
+#include <iterator>
+#include <utility>
+
+#include "visible.h"
+
+namespace {
+
+constexpr CLSID note_id = {0x7C1E4A20, 0x22B3, 0x4D5E, {0x91, 1, 2, 3, 4, 5, 6, 7}};
+constexpr const char16_t *text_stream = u"Text", *text_type = u"text/plain;charset=utf-8";
+constexpr uint32_t key_down = 0x100, character = 0x102;
+constexpr int32_t margin = 6, line_height = 18;
+
+// clang-format off
+enum Command : uint32_t { empty_command = 1, capitals_command, framed_command };
+constexpr OLEMENUITEM edit_items[] = {{u"&Empty", empty_command, 0, 0, nullptr}};
+constexpr OLEMENUITEM note_items[] = {{u"&Capitals", capitals_command, 0, 0, nullptr}, {nullptr, 0, 0, 0, nullptr},
+                                      {u"Not &yet", framed_command, MF_GRAYED, 0, nullptr}};
+constexpr OLEMENUITEM menus[] = {{u"&Edit", OLEMENU_EDIT, 0, 1, edit_items}, {u"&Note", OLEMENU_OBJECT, 0, 3, note_items}};
+// clang-format on
+
+class Note final : public Visible<IPersistStorage, IPersistFile, IDataObject, IOleInPlaceActiveObject> {
+ public:
+  // ---- What the container does with it
+
+  HRESULT GetUserClassID(CLSID* out) override { return *out = note_id, S_OK; }
+  HRESULT GetUserType(uint32_t form, BSTR* out) override {
+    return give_text(form == USERCLASSTYPE_SHORT ? u"Note" : u"Sample Note", out);
+  }
+  HRESULT GetMiscStatus(uint32_t* out) override { return *out = 0, S_OK; }
+  HRESULT GetVerb(uint32_t index, OLEVERB* out) override {
+    return index ? S_FALSE : (*out = {OLEIVERB_PRIMARY, u"&Write"}, S_OK);
+  }
+  HRESULT DoVerb(int32_t verb, const RECT*) override {
+    if (verb == OLEIVERB_HIDE) return InPlaceDeactivate();
+    if (verb > OLEIVERB_PRIMARY) return E_INVALIDARG;
+    if (verb < OLEIVERB_INPLACEACTIVATE || verb == OLEIVERB_OPEN) return E_NOTIMPL;
+    if (!activate_in_place()) return OLEOBJ_S_CANNOT_DOVERB_NOW;
+    return verb == OLEIVERB_INPLACEACTIVATE ? S_OK : begin_writing();
+  }
+
+  HRESULT Draw(IKX_Canvas* canvas, SIZE size) override {
+    canvas->FillRectangle(0, 0, size.width, size.height, active_ ? 0xE0FFFF : 0xF0FFFF);
+    int32_t y = margin;
+    for (size_t at = 0; at <= text_.size() && y < size.height; y += line_height) {
+      const size_t end = std::min(text_.find(u'\n', at), text_.size());
+      canvas->DrawText(margin, y, size.width - 2 * margin, line_height, text_.substr(at, end - at).c_str(), 0);
+      at = end + 1;
+    }
+    return S_OK;
+  }
+
+  // ---- Writing
+
+  HRESULT OnMessage(uint32_t message, uint32_t wparam, int32_t) override {
+    constexpr char16_t backspace = 8, enter = 13, escape = 27;
+    if (!writing_ || (message != character && message != key_down)) return S_FALSE;
+    if (message == key_down) return wparam == escape ? InPlaceDeactivate() : S_OK;
+    const auto typed = char16_t(wparam);
+    if (typed == backspace && !text_.empty()) text_.pop_back();
+    else if (typed == enter) text_ += u'\n';
+    else if (typed >= u' ') text_ += typed;
+    return changed(), S_OK;
+  }
+  HRESULT OnCommand(uint32_t id) override {
+    if (id == empty_command) text_.clear();
+    else if (id == capitals_command)
+      for (char16_t& letter : text_) letter = letter >= u'a' && letter <= u'z' ? char16_t(letter - 32) : letter;
+    return changed(), S_OK;
+  }
+  HRESULT TranslateAccelerator(uint32_t, uint32_t, int32_t) override { return S_FALSE; }
+  HRESULT OnFrameWindowActivate(int32_t) override { return S_OK; }
+  HRESULT OnDocWindowActivate(int32_t) override { return S_OK; }
+
+  HRESULT UIDeactivate() override {
+    if (!std::exchange(writing_, false)) return S_OK;
+    frame_->SetMenu(nullptr, 0);
+    frame_->SetActiveObject(nullptr, nullptr);
+    frame_ = {};
+    return place_->OnUIDeactivate();
+  }
+
+  // ---- Saving, and its text for others
+
+  HRESULT GetClassID(CLSID* out) override { return GetUserClassID(out); }
+  HRESULT IsDirty() override { return dirty_ ? S_OK : S_FALSE; }
+  HRESULT InitNew() override { return S_OK; }
+  HRESULT Load(IStorage* from) override {
+    Held<IStream> stream;
+    if (const HRESULT opened = from->OpenStream(text_stream, stream.out()); FAILED(opened)) return opened;
+    uint64_t size = 0;
+    stream->Seek(0, 2, &size), stream->Seek(0, 0, nullptr);
+    if (size % 2 || size > 1 << 20) return STG_E_DOCFILECORRUPT;
+    std::u16string text(size / 2, u' ');
+    const HRESULT read = stream->Read(text.data(), uint32_t(size), nullptr);
+    return SUCCEEDED(read) ? text_ = text, S_OK : read;
+  }
+  HRESULT Save(IStorage* to, int32_t clear_dirty) override {
+    Held<IStream> stream;
+    if (const HRESULT made = to->CreateStream(text_stream, stream.out()); FAILED(made)) return made;
+    const HRESULT written = stream->Write(text_.data(), uint32_t(text_.size() * 2));
+    if (SUCCEEDED(written) && clear_dirty) dirty_ = false;
+    return written;
+  }
+  // Files of its own are plain text; letters beyond ASCII would need a conversion.
+  HRESULT Load(const OLECHAR* path, uint32_t) override {
+    std::ifstream file(std::string(path, path + std::u16string_view(path).size()));
+    if (!file) return MK_E_CANTOPENFILE;
+    text_.assign(std::istreambuf_iterator<char>(file), {});
+    return S_OK;
+  }
+  HRESULT Save(const OLECHAR*) override { return E_NOTIMPL; }
+
+  HRESULT GetFormat(uint32_t index, BSTR* type) override { return index ? S_FALSE : give_text(text_type, type); }
+  HRESULT GetData(const OLECHAR* type, SAFEARRAY** out) override {
+    if (type != std::u16string_view(text_type)) return DV_E_FORMATETC;
+    const SAFEARRAYBOUND size{uint32_t(text_.size()), 0};
+    if (!(*out = SafeArrayCreate(VT_UI1, 1, &size))) return E_OUTOFMEMORY;
+    for (size_t i = 0; i < text_.size(); ++i)
+      static_cast<char*>((*out)->pvData)[i] = text_[i] < 128 ? char(text_[i]) : '?';
+    return S_OK;
+  }
+  HRESULT SetData(const OLECHAR* type, const SAFEARRAY* bytes) override {
+    if (type != std::u16string_view(text_type)) return DV_E_FORMATETC;
+    const auto* const first = static_cast<const char*>(bytes->pvData);
+    text_.assign(first, first + bytes->cElements);
+    return changed(), S_OK;
+  }
+
+ private:
+  HRESULT begin_writing() {
+    if (writing_) return S_OK;
+    RECT position, clip;
+    if (FAILED(place_->OnUIActivate()) || FAILED(place_->GetWindowContext(frame_.out(), &position, &clip)))
+      return E_FAIL;
+    writing_ = true;
+    frame_->SetActiveObject(this, u"Note");
+    frame_->SetMenu(menus, std::size(menus));
+    place_->SetFocus(1);
+    return repaint(), S_OK;
+  }
+  void changed() {
+    dirty_ = true;
+    tell(&IAdviseSink::OnDataChange);
+    tell(&IAdviseSink::OnViewChange);
+  }
+
+  Held<IOleInPlaceFrame> frame_;
+  std::u16string text_;
+  bool writing_ = false, dirty_ = false;
+};
+
+Factory<Note> factory;
+
+}  // namespace
+
+HRESULT DllGetClassObject(const CLSID*, const IID* id, void** out) { return factory.QueryInterface(id, out); }
+HRESULT DllCanUnloadNow() { return nothing_lives(); }
+HRESULT DllRegisterServer() {
+  return RegisterObjectClass(&note_id, u"Sample.Note", own_library(&factory).c_str(), u"Sample Note",
+                             CLASSKIND_INSERTABLE);
+}

@@ -1,0 +1,142 @@
+// What gauge.cpp and note.cpp have in common: counted references, a class factory, and the half of an object that every
+// visible component would write alike. It needs nothing but the public headers.
+#pragma once
+#include <dlfcn.h>
+#include <kx/controls.h>
+
+#include <atomic>
+#include <map>
+#include <string>
+
+static std::atomic<uint32_t> living = 0;  // objects of this library; `inline` would share it with all others
+
+template <class First, class... Others>
+class Component : public First, public Others... {
+ public:
+  Component() { ++living; }
+  Component(const Component&) = delete;
+  virtual ~Component() { --living; }
+
+  HRESULT QueryInterface(const IID* id, void** out) override {
+    *out = nullptr;
+    if (*id == IID_IUnknown || *id == First::iid) *out = static_cast<First*>(this);
+    ((*id == Others::iid ? void(*out = static_cast<Others*>(this)) : void()), ...);
+    return *out ? (AddRef(), S_OK) : E_NOINTERFACE;
+  }
+  uint32_t AddRef() override { return ++references_; }
+  uint32_t Release() override {
+    const uint32_t left = --references_;
+    if (!left) delete this;
+    return left;
+  }
+
+ private:
+  uint32_t references_ = 0;
+};
+
+// Owns one reference.
+template <class T>
+class Held {
+ public:
+  Held() = default;
+  Held(T* object) : object_(object) {
+    if (object_) object_->AddRef();
+  }
+  Held(const Held& other) : Held(other.object_) {}
+  Held& operator=(Held other) { return std::swap(object_, other.object_), *this; }
+  ~Held() {
+    if (object_) object_->Release();
+  }
+  static Held asked_of(IUnknown* object) {
+    Held found;
+    if (object) object->QueryInterface(&T::iid, reinterpret_cast<void**>(&found.object_));
+    return found;
+  }
+  T** out() { return *this = Held(), &object_; }
+  T* operator->() const { return object_; }
+  T* get() const { return object_; }
+  explicit operator bool() const { return object_; }
+
+ private:
+  T* object_ = nullptr;
+};
+
+inline HRESULT give_text(const char16_t* text, BSTR* out) { return *out = SysAllocString(text), S_OK; }
+
+// The container paints it, and sends it keys and mouse while it is active in place.
+template <class... Others>
+class Visible : public Component<IOleObject, IViewObject2, IOleInPlaceObject, Others...> {
+ public:
+  HRESULT SetClientSite(IOleClientSite* site) override {
+    site_ = site;
+    place_ = Held<IOleInPlaceSite>::asked_of(site);
+    return S_OK;
+  }
+  HRESULT SetHostNames(const OLECHAR*, const OLECHAR*) override { return S_OK; }
+  HRESULT Close(uint32_t save) override {
+    if (save == OLECLOSE_SAVEIFDIRTY && site_) site_->SaveObject();
+    return InPlaceDeactivate();
+  }
+  HRESULT SetExtent(SIZE size) override { return size_ = size, S_OK; }
+  HRESULT GetExtent(SIZE* out) override { return *out = size_, S_OK; }
+  HRESULT Advise(IAdviseSink* sink, uint32_t* cookie) override {
+    sinks_.emplace(*cookie = ++last_cookie_, sink);
+    return S_OK;
+  }
+  HRESULT Unadvise(uint32_t cookie) override { return sinks_.erase(cookie) ? S_OK : CONNECT_E_NOCONNECTION; }
+
+  HRESULT SetObjectRects(const RECT*, const RECT*) override { return S_OK; }
+  HRESULT UIDeactivate() override { return S_OK; }
+  HRESULT InPlaceDeactivate() override {
+    if (!active_) return S_OK;
+    active_ = false;
+    UIDeactivate();
+    return place_ ? place_->OnInPlaceDeactivate() : S_OK;
+  }
+
+ protected:
+  bool activate_in_place() {
+    if (!active_ && place_ && place_->CanInPlaceActivate() == S_OK) active_ = SUCCEEDED(place_->OnInPlaceActivate());
+    return active_;
+  }
+  void repaint() {
+    if (place_) place_->Invalidate(nullptr);
+  }
+  // Any sink may go, and the site with it, while it hears of this.
+  void tell(void (IAdviseSink::*what)()) {
+    const Held<IUnknown> keep(static_cast<IOleObject*>(this));
+    for (const auto& [cookie, sink] : std::map(sinks_)) (sink.get()->*what)();
+  }
+
+  Held<IOleClientSite> site_;
+  Held<IOleInPlaceSite> place_;
+  SIZE size_{240, 80};
+  bool active_ = false;
+
+ private:
+  std::map<uint32_t, Held<IAdviseSink>> sinks_;
+  uint32_t last_cookie_ = 0;
+};
+
+template <class Made>
+struct Factory final : IClassFactory {
+  HRESULT QueryInterface(const IID*, void** out) override { return *out = this, S_OK; }
+  uint32_t AddRef() override { return 1; }
+  uint32_t Release() override { return 1; }
+  HRESULT CreateInstance(IUnknown*, const IID* id, void** out) override {
+    const Held<IUnknown> made(static_cast<IOleObject*>(new Made));
+    return made->QueryInterface(id, out);
+  }
+  HRESULT LockServer(int32_t) override { return S_OK; }
+};
+
+// The file in which the given function or variable lies.
+inline std::u16string own_library(const void* something) {
+  Dl_info self;
+  dladdr(something, &self);
+  const std::string path = self.dli_fname;
+  return {path.begin(), path.end()};  // a path with other letters needs a conversion from UTF-8
+}
+
+// Nobody has any object of this library any more.
+inline HRESULT nothing_lives() { return living ? S_FALSE : S_OK; }

@@ -1,0 +1,125 @@
+// Connecting a component, calling it, and letting it go.
+#include "features/ole/containers/component.h"
+
+#include "features/ole/containers/sites.h"
+#include "features/windows/painter.h"
+#include "platform/com/embedding/embedding.h"
+
+namespace kx::ole {
+
+Component::Component(KXOLEIP& owner) : owner_(&owner), s_(owner.site()->session()) {}
+Component::~Component() = default;
+
+// The component may let its control go in the middle of any call, and must live until that has returned.
+HRESULT Component::ask(const std::function<HRESULT()>& work) {
+  const auto self = shared_from_this();
+  Ref<IOleObject> keep = object;
+  HRESULT result = E_UNEXPECTED;
+  if (!guarded(s_, [&] { result = work(); })) result = E_UNEXPECTED;
+  guarded(s_, [&] { keep = {}; });
+  return result;
+}
+
+HRESULT Component::Open(const KXOLEIP::Make& make) {
+  sites_ = new ClientSite(shared_from_this());
+  event_sink_ = new EventSink(shared_from_this());
+  const HRESULT made = ask([&] { return make(sites_.get(), object.out()); });
+  if (FAILED(made)) return made;
+  if (!object) return E_NOINTERFACE;
+  ask([this] {
+    object->GetMiscStatus(&misc_status);
+    view = com::query<IViewObject2>(object.get());
+    control = com::query<IOleControl>(object.get());
+    link = com::query<IOleLink>(object.get());
+    return object->Advise(sites_.get(), &advised_);
+  });
+  if (control) ask([this] { return InitOCX(), S_OK; });
+  return site() ? made : E_UNEXPECTED;
+}
+
+void Component::unadvise(const IID& events, uint32_t& cookie) {
+  if (const uint32_t given = std::exchange(cookie, 0))
+    ask([&] {
+      const Ref points = com::query<IConnectionPointContainer>(object.get());
+      Ref<IConnectionPoint> point;
+      if (points) points->FindConnectionPoint(&events, point.out());
+      return point ? point->Unadvise(given) : S_OK;
+    });
+}
+
+// Each step is a call of its own, so that a fault in one doesn't keep the others from happening.
+void Component::CloseOleObject() {
+  const auto self = shared_from_this();
+  if (!owner_) return;
+  in_place_locks = 0;
+  InPlaceDeactivate();
+  leave_frame(*this);
+  if (!std::exchange(owner_, nullptr) || !object) return;
+  unadvise(IPropertyNotifySink::iid, properties_advised_);
+  unadvise(event_interface_, events_advised_);
+  if (const uint32_t given = std::exchange(advised_, 0)) ask([&] { return object->Unadvise(given); });
+  ask([this] { return object->Close(OLECLOSE_NOSAVE); });
+  ask([this] { return object->SetClientSite(nullptr); });
+  ask([this] { return ui_object = {}, in_place = {}, pages = {}, S_OK; });
+  ask([this] { return control = {}, link = {}, view = {}, S_OK; });
+  ask([this] { return object = {}, S_OK; });
+}
+
+void Component::ReadControlInfo() {
+  CONTROLINFO info{};
+  if (control && SUCCEEDED(ask([&] { return Ref(control)->GetControlInfo(&info); }))) control_info = info;
+}
+
+// ---- In place
+
+bool Component::InPlaceDeactivate() {
+  if (!in_place) return true;
+  if (in_place_locks) return deactivation_waits = true, false;
+  UIDeactivate();
+  const HRESULT result = ask([this] {
+    const Ref target = in_place;
+    return target ? target->InPlaceDeactivate() : S_OK;
+  });
+  if (FAILED(result) && result != E_UNEXPECTED) return false;  // one that faults has no say
+  ask([this] { return in_place = {}, S_OK; });
+  return true;
+}
+
+void Component::UIDeactivate() {
+  if (ui_active && in_place)
+    ask([this] {
+      const Ref target = in_place;
+      return target->UIDeactivate();
+    });
+  ui_active = false;
+  leave_frame(*this);
+}
+
+bool Component::OnMessage(uint32_t message, uint32_t wparam, int32_t lparam) {
+  const Ref target = in_place;
+  return target && ask([&] { return Ref(target)->OnMessage(message, wparam, lparam); }) == S_OK;
+}
+
+void Component::SizeChanged(SIZE size) {
+  const RECT whole{0, 0, size.width, size.height};
+  ask([&] { return object->SetExtent(size); });
+  if (in_place)
+    ask([&] {
+      const Ref target = in_place;
+      return target->SetObjectRects(&whole, &whole);
+    });
+}
+
+void Component::Show(ui::Canvas& canvas, SIZE size, const ui::Font& font) {
+  Painter painter(canvas, font);
+  HRESULT result = E_FAIL;
+  if (view && !faulty_view_) {
+    const bool outer = std::exchange(drawing, true);
+    result = ask([&] { return Ref(view)->Draw(&painter, size); });
+    drawing = outer;
+    faulty_view_ = result == E_UNEXPECTED;
+  }
+  if (FAILED(result) && owner_) com::draw_labelled(painter, size, owner_->UserClassName(USERCLASSTYPE_FULL), false);
+}
+
+}  // namespace kx::ole

@@ -1,0 +1,84 @@
+// One component in a control: the interfaces that it has, and the sites through which it reaches its control.
+//
+// The component may keep references to its sites for ever. They only know the Component weakly, and once that has been
+// closed they answer E_FAIL and do nothing.
+#pragma once
+#include "features/ole/containers/control.h"
+#include "features/windows/window.h"
+#include "runtime/engine/engine.h"
+
+namespace kx::ole {
+
+class ClientSite;
+class EventSink;
+
+class Component final : public std::enable_shared_from_this<Component> {
+ public:
+  explicit Component(KXOLEIP& owner);
+  ~Component();
+
+  HRESULT Open(const KXOLEIP::Make&);
+  void CloseOleObject();
+  KXOLEIP* owner() const { return owner_; }  // null once it has been closed
+  ControlSite* site() const { return owner_ ? owner_->site() : nullptr; }
+  ObThis* session() const { return s_; }
+
+  // Calls into the component. E_UNEXPECTED when it has faulted or thrown; it may be closed afterwards.
+  HRESULT ask(const std::function<HRESULT()>&);
+
+  Ref<IOleObject> object;
+  Ref<IViewObject2> view;       // null: it has no picture
+  Ref<IOleControl> control;     // null: it is a document
+  Ref<IOleLink> link;           // null: it is embedded
+  Ref<IOleDocumentView> pages;  // of a document that fills the control
+  uint32_t misc_status = 0;
+  CONTROLINFO control_info{};
+
+  // ---- Activity in place
+
+  Ref<IOleInPlaceObject> in_place;         // while it takes input
+  Ref<IOleInPlaceActiveObject> ui_object;  // while it has given the frame one
+  ui::Ref<const GuestMenus> menus;         // while they are in the frame
+  bool ui_active = false;
+  bool InPlaceDeactivate();  // false: it refuses
+  void UIDeactivate();
+  bool OnMessage(uint32_t message, uint32_t wparam, int32_t lparam);  // true: used up
+  void SizeChanged(SIZE);
+  void Show(ui::Canvas&, SIZE, const ui::Font&);
+
+  // ---- For the sites
+
+  bool drawing = false;        // nothing may run a script now
+  int32_t freezes = 0;         // events that aren't wanted, counted
+  int32_t in_place_locks = 0;  // the component wants to stay active
+  bool deactivation_waits = false;
+  void ReadControlInfo();
+  HRESULT DispatchEvent(DISPID, DISPPARAMS*, VARIANT* result, EXCEPINFO*);
+  HRESULT PropertyNotice(DISPID, bool asks);
+  bool is_event_interface(const IID& id) const { return id == event_interface_; }
+
+ private:
+  struct Event {
+    DISPID id;
+    uint16_t slot;
+    RT_ROUTINE_INFO routine;
+  };
+  void connect();
+  void InitOCX();
+  void BuildOCXEventMap(ITypeInfo&);
+  uint16_t event_named(std::u16string_view name, size_t arguments, RT_ROUTINE_INFO* found = nullptr) const;
+  HRESULT error_event(DISPPARAMS*);
+  void unadvise(const IID&, uint32_t& cookie);
+
+  KXOLEIP* owner_;
+  ObThis* const s_;
+  Ref<ClientSite> sites_;
+  Ref<EventSink> event_sink_;
+  std::vector<Event> events_;
+  std::vector<std::pair<DISPID, std::u16string>> properties_;
+  IID event_interface_ = IID_NULL;
+  uint32_t advised_ = 0, events_advised_ = 0, properties_advised_ = 0;
+  bool faulty_view_ = false;
+};
+
+}  // namespace kx::ole

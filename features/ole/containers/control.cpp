@@ -1,0 +1,360 @@
+// Putting a component into a control, working it, and saving it.
+#include "features/ole/containers/control.h"
+
+#include <bit>
+#include <cstring>
+#include <filesystem>
+
+#include "features/ole/client/dispatcher.h"
+#include "features/ole/containers/component.h"
+#include "platform/com/embedding/embedding.h"
+#include "platform/file/paths.h"
+#include "runtime/classes/declare.h"
+#include "runtime/typedef/ids/enums.h"
+#include "runtime/typedef/ids/omcontrol.h"
+#include "runtime/typedef/ids/types.h"
+
+namespace kx::ole {
+namespace {
+
+constexpr int16_t other = -9;
+constexpr const OLECHAR* view_stream = u"\x03KXActiveXDocStream";
+
+// What the file system refuses, and damaged files.
+template <class Work>
+bool attempt(Work&& work) {
+  try {
+    return work();
+  } catch (const std::exception&) {
+    return false;
+  }
+}
+
+std::shared_ptr<com::Element> tree_of(std::span<const uint8_t> stored) {
+  uint32_t size = 0;
+  if (stored.size() < sizeof size) return nullptr;
+  std::memcpy(&size, stored.data(), sizeof size);
+  if (size > stored.size() - sizeof size) return nullptr;
+  const auto bytes = std::as_bytes(stored.subspan(sizeof size, size));
+  std::shared_ptr<com::Element> tree;
+  attempt([&] {
+    const auto source = std::make_shared<com::Source>(std::vector(bytes.begin(), bytes.end()));
+    if (com::has_signature(*source)) tree = com::read_compound(source);
+    return true;
+  });
+  return tree;
+}
+
+KXOLEIP::Make loading(const std::shared_ptr<com::Element>& tree) {
+  return [tree](IOleClientSite* site, IOleObject** out) { return OleLoad(com::storage_on(tree).get(), site, out); };
+}
+
+}  // namespace
+
+Ref<IOleObject> KXOLEIP::object() const { return component_ ? component_->object : Ref<IOleObject>(); }
+bool KXOLEIP::is_control() const { return component_ && component_->control; }
+
+RECT KXOLEIP::area() const {
+  const ui::Rect r = site_ ? site_->shown_on().client() : ui::Rect();
+  return {0, 0, r.width, r.height};
+}
+
+// ---- In and out
+
+HRESULT KXOLEIP::Replace(const Make& make) {
+  const auto keep = shared_from_this();
+  if (!site_) return E_UNEXPECTED;
+  const auto next = std::make_shared<Component>(*this);
+  const HRESULT made = next->Open(make);
+  if (FAILED(made) || !site_) return next->CloseOleObject(), FAILED(made) ? made : E_UNEXPECTED;
+  settle({});
+  view_state_ = nullptr;
+  if (const auto old = std::exchange(component_, next)) old->CloseOleObject();
+  // Letting go of the old one may have closed the window, or put in another.
+  if (component_ != next || !site_) return S_OK;
+  next->ask([&] { return next->object->SetHostNames(site_->application_name().c_str(), display_name_.c_str()); });
+  SetLinkUpdateOptions(link_update_);
+  SizeChanged();
+  if (component_ == next && site_) site_->replaced();
+  const bool shows_itself =
+      next->misc_status & OLEMISC_ACTIVATEWHENVISIBLE && !(next->misc_status & OLEMISC_INVISIBLEATRUNTIME);
+  if (component_ == next && shows_itself) DoVerb(OLEIVERB_INPLACEACTIVATE);
+  if (component_ == next && display_type_ == ids::omdisplaytype::displayasactivexdocument) DoVerb(OLEIVERB_SHOW);
+  return S_OK;
+}
+
+void KXOLEIP::Clear() {
+  const auto keep = shared_from_this();
+  settle({});
+  view_state_ = nullptr;
+  const auto old = std::exchange(component_, nullptr);
+  if (!old) return;
+  old->CloseOleObject();
+  if (site_ && !component_) site_->replaced();
+}
+
+void KXOLEIP::site_ends() {
+  settle({});
+  const auto last = std::exchange(component_, nullptr);
+  if (last) last->CloseOleObject(), UpdateDispatcher();
+  site_ = nullptr;
+}
+
+KXOLEIP::~KXOLEIP() {
+  site_ = nullptr;  // it may have gone without a word
+  site_ends();
+}
+
+void KXOLEIP::settle(Home home) {
+  if (home_.storage) std::erase(home_.storage->controls, static_cast<StoredControl*>(this));
+  home_ = std::move(home);
+  if (home_.storage) home_.storage->controls.push_back(this);
+}
+
+int16_t KXOLEIP::InsertClass(const std::u16string& type) {
+  CLSID id;
+  if (FAILED(CLSIDFromProgID(type.c_str(), &id))) return -1;
+  return FAILED(Replace([&](IOleClientSite* s, IOleObject** out) { return OleCreate(&id, s, out); })) ? other : 0;
+}
+
+int16_t KXOLEIP::InsertFile(const std::u16string& file) {
+  const std::u16string path = to_utf16(native_path(file));
+  if (std::error_code error; file.empty() || !std::filesystem::is_regular_file(native_path(file), error)) return -1;
+  return FAILED(Replace([&](IOleClientSite* s, IOleObject** out) { return OleCreateFromFile(path.c_str(), s, out); }))
+             ? other
+             : 0;
+}
+
+int16_t KXOLEIP::LinkTo(const std::u16string& file, const std::u16string& item) {
+  constexpr int16_t no_file = -1, no_item = -2;
+  if (std::error_code error; file.empty() || !std::filesystem::is_regular_file(native_path(file), error))
+    return no_file;
+  const HRESULT linked = Replace([&](IOleClientSite* s, IOleObject** out) {
+    Ref<IMoniker> source;
+    const HRESULT named =
+        CreateFileMoniker(to_utf16(native_path(file)).c_str(), item.empty() ? nullptr : item.c_str(), source.out());
+    return FAILED(named) ? named : OleCreateLink(source.get(), s, out);
+  });
+  return SUCCEEDED(linked) ? 0 : item.empty() ? other : no_item;
+}
+
+int16_t KXOLEIP::Open(const std::u16string& file) {
+  constexpr int16_t no_such_file = -1;
+  std::shared_ptr<com::Document> document;
+  std::error_code error;
+  if (!std::filesystem::is_regular_file(native_path(file), error)) return no_such_file;
+  const bool opened = attempt([&] {
+    document = com::Document::open(native_path(file), {.write = true});
+    return true;
+  });
+  if (!document) return opened ? no_such_file : other;  // no compound file; else damaged, or somebody has it
+  if (FAILED(Replace(loading(document->root)))) return other;
+  view_state_ = document->root->find(view_stream);
+  return settle({document, nullptr, file}), 0;
+}
+
+int16_t KXOLEIP::Open(const std::shared_ptr<KXROISTORAGE>& storage, const std::u16string& member) {
+  constexpr int16_t not_open = -2;
+  if (!storage || !storage->element()) return not_open;
+  const std::shared_ptr<com::Element> found = storage->element()->find(member);
+  if (!found || !found->is_storage || FAILED(Replace(loading(found)))) return other;
+  view_state_ = found->find(view_stream);
+  return settle({nullptr, storage, member}), 0;
+}
+
+// ---- Saving
+
+std::shared_ptr<com::Element> KXOLEIP::SaveToStorage() {
+  const auto c = component_;
+  if (!c) return nullptr;
+  auto tree = std::make_shared<com::Element>();
+  const Ref<IStorage> storage = com::storage_on(tree);
+  if (FAILED(c->ask([&] { return OleSave(c->object.get(), storage.get(), 1); }))) return nullptr;
+  if (Ref<IStream> state; c->pages && SUCCEEDED(storage->CreateStream(view_stream, state.out())))
+    c->ask([&] { return Ref(c->pages)->SaveViewState(state.get()); });
+  return tree;
+}
+
+bool KXOLEIP::put_into(com::Element& storage, const std::u16string& member) {
+  const std::shared_ptr<com::Element> tree = SaveToStorage(), old = storage.find(member);
+  if (!tree || (old && old->in_use) || !com::is_member_name(member)) return false;
+  storage.remove(member);
+  if (storage.add(member, tree)) return true;
+  if (old) storage.add(member, old);
+  return false;
+}
+
+int16_t KXOLEIP::Save() {
+  if (!component_ || !(home_.document || home_.storage)) return 0;
+  const Home home = home_;
+  if (home.storage) {
+    if (!home.storage->element() || !home.storage->writable() || !put_into(*home.storage->element(), home.name))
+      return other;
+    return home.storage->document()->changed = true, 0;
+  }
+  const std::shared_ptr<com::Element> tree = SaveToStorage();
+  if (!tree) return other;
+  com::Element& root = *home.document->root;
+  const com::Element before = root;
+  root.members.swap(tree->members), root.class_id = tree->class_id;
+  home.document->changed = true;
+  if (attempt([&] { return home.document->flush(), true; })) return 0;
+  root = before, home.document->changed = false;
+  return other;
+}
+
+int16_t KXOLEIP::SaveAs(const std::u16string& file) {
+  constexpr int16_t empty = -1;
+  if (!component_) return empty;
+  const std::shared_ptr<com::Element> tree = SaveToStorage();
+  if (!tree || file.empty()) return other;
+  std::shared_ptr<com::Document> document;
+  if (home_.document && native_path(home_.name) == native_path(file)) return Save();
+  if (!attempt([&] { return (document = com::Document::create(native_path(file), tree)) != nullptr; })) return other;
+  return settle({document, nullptr, file}), 0;
+}
+
+int16_t KXOLEIP::SaveAs(const std::shared_ptr<KXROISTORAGE>& storage, const std::u16string& member) {
+  constexpr int16_t empty = -1, not_open = -3, bad_name = -4;
+  if (!component_) return empty;
+  if (!storage || !storage->element()) return not_open;
+  if (!com::is_member_name(member)) return bad_name;
+  if (!storage->writable() || !put_into(*storage->element(), member)) return other;
+  storage->document()->changed = true;
+  return settle({nullptr, storage, member}), 0;
+}
+
+// Its storage has gone on to another file.
+void KXOLEIP::move_to(com::Element& storage) { put_into(storage, home_.name); }
+
+void KXOLEIP::storage_cleared() { Clear(); }
+
+std::vector<uint8_t> KXOLEIP::GetBinary() {
+  std::vector<uint8_t> stored;
+  const std::shared_ptr<com::Element> tree = SaveToStorage();
+  if (!tree) return stored;
+  attempt([&] {
+    const std::vector<std::byte> file = com::compound_bytes(*tree);
+    const auto size = std::bit_cast<std::array<uint8_t, 4>>(uint32_t(file.size()));
+    stored.assign(size.begin(), size.end());
+    const auto* const bytes = reinterpret_cast<const uint8_t*>(file.data());
+    stored.insert(stored.end(), bytes, bytes + file.size());
+    return true;
+  });
+  return stored;
+}
+
+bool KXOLEIP::SetBinary(std::span<const uint8_t> stored) {
+  if (stored.empty()) return Clear(), true;
+  const std::shared_ptr<com::Element> tree = tree_of(stored);
+  if (!tree || FAILED(Replace(loading(tree)))) return false;
+  view_state_ = tree->find(view_stream);
+  return true;
+}
+
+Ref<IStream> KXOLEIP::view_state() {
+  Ref<IStream> state;
+  if (!view_state_) return state;
+  const auto holder = std::make_shared<com::Element>();
+  holder->add(view_stream, view_state_->copy());
+  com::storage_on(holder)->OpenStream(view_stream, state.out());
+  return state;
+}
+
+// ---- Verbs
+
+int16_t KXOLEIP::Activate(int32_t verb) {
+  constexpr int16_t bad_verb = -2, not_implemented = -3, no_verbs = -4, not_now = -5;
+  const auto c = component_;
+  if (!c) return other;
+  if (c->control) verb = OLEIVERB_PROPERTIES;
+  const RECT position = area();
+  HRESULT done = c->ask([&] { return Ref(c->object)->DoVerb(verb, &position); });
+  if (FAILED(done) && c->control) done = ShowPropertyFrame();
+  switch (done) {
+    case E_INVALIDARG: return bad_verb;
+    case E_NOTIMPL: return not_implemented;
+    case OLEOBJ_E_NOVERBS: return no_verbs;
+    case OLEOBJ_S_CANNOT_DOVERB_NOW: return not_now;
+    default: return FAILED(done) ? other : 0;
+  }
+}
+
+void KXOLEIP::DoVerb(int32_t verb) {
+  const RECT position = area();
+  if (const auto c = component_) c->ask([&] { return Ref(c->object)->DoVerb(verb, &position); });
+}
+
+HRESULT KXOLEIP::ShowPropertyFrame() { return E_NOTIMPL; }
+
+// ---- How it is shown
+
+void KXOLEIP::SetDisplayType(uint16_t type) {
+  if (std::exchange(display_type_, type) == type) return;
+  if (component_ && type == ids::omdisplaytype::displayasicon) component_->InPlaceDeactivate();
+  if (site_) site_->shown_on().invalidate();
+}
+
+void KXOLEIP::SetLinkUpdateOptions(uint16_t option) {
+  link_update_ = option;
+  const bool by_hand = option == ids::omlinkupdateoptions::linkupdatemanual;
+  if (const auto c = component_; c && c->link)
+    c->ask([&] { return Ref(c->link)->SetUpdateOptions(by_hand ? OLEUPDATE_ONCALL : OLEUPDATE_ALWAYS); });
+}
+
+void KXOLEIP::SetSizeMode(uint16_t mode) {
+  size_mode_ = mode;
+  if (site_) site_->shown_on().invalidate();
+}
+
+void KXOLEIP::SetDisplayName(const std::u16string& name) {
+  display_name_ = name;
+  if (const auto c = component_; c && site_)
+    c->ask([&] { return Ref(c->object)->SetHostNames(site_->application_name().c_str(), display_name_.c_str()); });
+}
+
+void KXOLEIP::SizeChanged() {
+  const RECT whole = area();
+  if (const auto c = component_; c && (c->control || c->in_place)) c->SizeChanged({whole.width, whole.height});
+}
+
+// A clipped document has its own size; it is cut off where the control ends.
+void KXOLEIP::Show(ui::Canvas& canvas, ui::Size size, const ui::Font& font) {
+  const auto c = component_;
+  if (!c) return;
+  SIZE wanted{size.width, size.height};
+  if (SIZE own{}; !c->control && !c->in_place && size_mode_ == ids::omsizemode::clip && !c->drawing &&
+                  SUCCEEDED(c->ask([&] { return Ref(c->object)->GetExtent(&own); })) && own.width > 0 && own.height > 0)
+    wanted = own;
+  c->Show(canvas, wanted, font);
+}
+
+// ---- What scripts learn of it
+
+void KXOLEIP::UpdateDispatcher() {
+  OB_OBJECT_BASE* const script = site_ ? site_->script() : nullptr;
+  if (!script) return;
+  ObThis* const s = site_->session();
+  OB_OBJECT_BASE* own = ob_get_inst_field(script, ids::omcontrol::object);
+  if (!own) own = ob_instantiate_child_object(s, script, ids::type::oleobject, ids::omcontrol::object);
+  const std::shared_ptr<Dispatcher> dispatcher = dispatcher_of(s, own);
+  if (!dispatcher) return;
+  Ref<IDispatch> members;
+  if (const auto c = component_)
+    c->ask([&] {
+      Ref<IUnknown> source;
+      if (c->link) c->link->GetBoundSource(source.out());
+      return members = com::query<IDispatch>(source ? source.get() : c->object.get()), S_OK;
+    });
+  guarded(s, [&] { dispatcher->Attach(std::move(members)); });
+}
+
+std::u16string KXOLEIP::UserClassName(uint32_t form) const {
+  BSTR name = nullptr;
+  if (const auto c = component_) c->ask([&] { return Ref(c->object)->GetUserType(form, &name); });
+  return com::take_text(name);
+}
+
+std::u16string KXOLEIP::DocFileName() const { return home_.storage ? home_.storage->name() : home_.name; }
+
+}  // namespace kx::ole

@@ -1,0 +1,170 @@
+// A control's events run those of its script: `Click` runs `click`, or `OCX_Click` where that name means something
+// else.
+#include "features/ole/containers/sites.h"
+#include "features/ole/server/server.h"
+#include "runtime/classes/declare.h"
+#include "runtime/events/dispatch.h"
+#include "runtime/typedef/ids/enums.h"
+#include "runtime/typedef/ids/types.h"
+
+namespace kx::ole {
+namespace {
+
+constexpr std::u16string_view other_prefix = u"OCX_";
+
+// The descriptions are the component's own, so this runs under a guard.
+Ref<ITypeInfo> event_description(IUnknown* object) {
+  constexpr uint16_t wanted = IMPLTYPEFLAG_FDEFAULT | IMPLTYPEFLAG_FSOURCE;
+  const Ref provider = com::query<IProvideClassInfo>(object);
+  Ref<ITypeInfo> type, events;
+  if (!provider || FAILED(provider->GetClassInfo(type.out())) || !type) return {};
+  const TYPEATTR& about = *type->GetTypeAttr();
+  for (const IMPLDESC& one : std::span(about.rgImplTypes, about.cImplTypes))
+    if (!events && (one.flags & wanted) == wanted) type->GetRefTypeInfo(one.hreftype, events.out());
+  return events;
+}
+
+HRESULT script_failed(EXCEPINFO* exception, std::u16string_view source) {
+  constexpr int failed = 6;  // its text is 18006
+  if (exception)
+    *exception = {
+        1000 + failed,   com::new_text(source), com::new_text(message_text(18000 + failed)), com::new_text(u""), 0,
+        DISP_E_EXCEPTION};
+  return DISP_E_EXCEPTION;
+}
+
+}  // namespace
+
+void Component::InitOCX() {
+  ReadControlInfo();
+  const Ref points = com::query<IConnectionPointContainer>(object.get());
+  const auto advise = [&](const IID& id, IUnknown* sink, uint32_t& cookie) {
+    Ref<IConnectionPoint> point;
+    if (points && SUCCEEDED(points->FindConnectionPoint(&id, point.out())) && point) point->Advise(sink, &cookie);
+  };
+  if (const Ref events = event_description(object.get())) {
+    event_interface_ = events->GetTypeAttr()->guid;
+    BuildOCXEventMap(*events.get());
+    advise(event_interface_, event_sink_.get(), events_advised_);
+  }
+  Ref<ITypeInfo> members;
+  if (const Ref dispatch = com::query<IDispatch>(object.get())) dispatch->GetTypeInfo(0, 0, members.out());
+  if (members) {
+    const TYPEATTR& about = *members->GetTypeAttr();
+    for (const FUNCDESC& f : std::span(about.rgFuncs, about.cFuncs)) properties_.emplace_back(f.memid, f.name);
+    for (const VARDESC& v : std::span(about.rgVars, about.cVars)) properties_.emplace_back(v.memid, v.name);
+  }
+  advise(IPropertyNotifySink::iid, static_cast<IPropertyNotifySink*>(sites_.get()), properties_advised_);
+}
+
+uint16_t Component::event_named(std::u16string_view name, size_t arguments, RT_ROUTINE_INFO* found) const {
+  const CallReceiver script{site() ? site()->script() : nullptr, {}};
+  const uint16_t slots = script.instance ? rtRoutineCount(s_, script).value_or(RoutineCounts{}).slots : 0;
+  for (uint16_t slot = 0; slot < slots; ++slot) {
+    std::optional<RT_ROUTINE_INFO> routine = rtRoutineInfo(s_, script, slot);
+    if (!routine || !routine->is_event || routine->arguments.size() != arguments || !same_name(routine->name, name))
+      continue;
+    if (found) *found = std::move(*routine);
+    return slot;
+  }
+  return no_slot;
+}
+
+void Component::BuildOCXEventMap(ITypeInfo& events) {
+  const TYPEATTR& about = *events.GetTypeAttr();
+  for (const FUNCDESC& f : std::span(about.rgFuncs, about.cFuncs)) {
+    Event event{f.memid, no_slot, {}};
+    event.slot = event_named(f.name, f.cParams, &event.routine);
+    if (event.slot == no_slot)
+      event.slot = event_named(std::u16string(other_prefix) + f.name, f.cParams, &event.routine);
+    if (event.slot != no_slot) events_.push_back(std::move(event));
+  }
+}
+
+HRESULT Component::DispatchEvent(DISPID id, DISPPARAMS* given, VARIANT* result, EXCEPINFO* exception) {
+  if (freezes || drawing) return S_OK;
+  const auto found = std::ranges::find(events_, id, &Event::id);
+  if (found == events_.end()) return id == DISPID_ERROREVENT ? error_event(given) : DISP_E_MEMBERNOTFOUND;
+  const Event event = *found;  // the script may take this component away
+  const size_t count = event.routine.arguments.size();
+  if (given->cArgs != count) return DISP_E_BADPARAMCOUNT;
+  const std::u16string source = owner_->UserClassName(USERCLASSTYPE_FULL);
+
+  ScriptArguments arguments(s_);
+  for (size_t i = 0; i < count; ++i) {
+    const OBDATA& declared = event.routine.arguments[i];
+    if (!arguments.add(given->rgvarg[count - 1 - i], &declared, declared.is_reference())) return DISP_E_TYPEMISMATCH;
+  }
+  std::optional<Variant> returned;
+  FN_TriggerVtableEvent(s_, site()->script(), event.slot, std::exchange(arguments.nodes, {}),
+                        [&](const OBDATA& value) { returned = KXOLE_ObDataToVariant(s_, value); });
+  if (s_->engine.pending_exception) return script_failed(exception, source);
+  for (size_t i = 0; i < count; ++i) {
+    VARIANT& place = given->rgvarg[count - 1 - i];
+    if (!event.routine.arguments[i].is_reference() || !(place.vt & VT_BYREF)) continue;
+    std::optional<Variant> changed = arguments.changed(i);
+    if (!changed || FAILED(com::store_through(place, std::move(*changed)))) return DISP_E_TYPEMISMATCH;
+  }
+  if (result && returned) *result = returned->take();
+  return S_OK;
+}
+
+// The event by which controls report failures: Number, Description, Scode, Source, HelpFile, HelpContext and
+// CancelDisplay. Scripts get it as `externalexception`.
+HRESULT Component::error_event(DISPPARAMS* given) {
+  enum From { cancel_display, help_context, help_file, source, scode, description, number };
+  constexpr size_t arguments = 8;
+  const uint16_t slot = event_named(u"externalexception", arguments);
+  if (slot == no_slot) return DISP_E_MEMBERNOTFOUND;
+  const auto at = [&](From place, VARTYPE type) {
+    return place < given->cArgs ? com::changed(given->rgvarg[place], type) : std::nullopt;
+  };
+  const auto whole = [&](From place, uint32_t otherwise) {
+    const std::optional<Variant> value = at(place, VT_I4);
+    return node_ulong(value ? value->ulVal : otherwise);
+  };
+  const auto text = [&](From place) {
+    const std::optional<Variant> value = at(place, VT_BSTR);
+    return node_string(s_, value ? com::text_of(value->bstrVal) : u"");
+  };
+  constexpr uint32_t unknown = uint16_t(DISPID_ERROREVENT);
+  Variable action(s_, node_enumerated(0, ids::type::exceptionaction, s_->typedef_group_id));
+  Variable answer(s_, node_null(type_any));
+  FN_TriggerVtableEvent(s_, site()->script(), slot,
+                        {whole(scode, unknown), whole(number, unknown), text(source), text(description),
+                         text(help_file), whole(help_context, 0), action.reference(), answer.reference()},
+                        {});
+  if (uint16_t(action.value.u) != ids::exceptionaction::exceptionsubstitutereturnvalue || !given->cArgs)
+    return DISP_E_EXCEPTION;
+  const bool cancels = !answer.value.is_null() && ot_get_long_value(answer.value);
+  return com::store_through(given->rgvarg[cancel_display], Variant::boolean(cancels));
+}
+
+HRESULT Component::PropertyNotice(DISPID id, bool asks) {
+  const auto property = std::ranges::find(properties_, id, [](const auto& one) { return one.first; });
+  const uint16_t slot = drawing || property == properties_.end() ? no_slot
+                        : asks                                   ? event_named(u"propertyrequestedit", 2)
+                                                                 : event_named(u"propertychanged", 1);
+  if (slot == no_slot) return S_OK;
+  std::vector<OBDATA> arguments{node_string(s_, property->second)};
+  Variable refused(s_, node_boolean(false));
+  if (asks) arguments.push_back(refused.reference());
+  FN_TriggerVtableEvent(s_, site()->script(), slot, std::move(arguments), {});
+  return refused.value.u ? S_FALSE : S_OK;
+}
+
+// ---- The sink
+
+HRESULT EventSink::QueryInterface(const IID* id, void** out) {
+  const std::shared_ptr<Component> c = link_.lock();
+  return Object::QueryInterface(id && c && c->is_event_interface(*id) ? &IID_IDispatch : id, out);
+}
+
+HRESULT EventSink::Invoke(DISPID id, const IID* null, LCID, uint16_t, DISPPARAMS* given, VARIANT* result,
+                          EXCEPINFO* exception, uint32_t*) {
+  if (!given || (given->cArgs && !given->rgvarg) || (null && *null != IID_NULL)) return E_INVALIDARG;
+  const std::shared_ptr<Component> c = link_.lock();
+  return c ? c->DispatchEvent(id, given, result, exception) : E_FAIL;
+}
+
+}  // namespace kx::ole

@@ -1,0 +1,108 @@
+// The frame of an object that is active in place: it takes the object's menus in among its own.
+#include "features/ole/containers/sites.h"
+#include "features/windows/menus/menus.h"
+#include "platform/toolkit/menus/menu.h"
+
+namespace kx::ole {
+namespace {
+
+constexpr int deepest = 8;
+constexpr size_t most_items = 1000;
+
+// The window whose bar shows the menus: the sheet, else the one without a parent.
+ui::Ref<WindowRecord> menu_window(ControlSite& site) {
+  const ui::Ref<CtlData> record = FN_FindRecordOfWindowOrParent(&site.shown_on());
+  const ui::Ref<WindowRecord> window = record ? record->window() : nullptr;
+  if (!window || window->kind != WindowKind::child) return window;
+  return std::dynamic_pointer_cast<WindowRecord>(FN_GetWindowRecord(window->widget->top_level().get()));
+}
+
+class Menus {
+ public:
+  explicit Menus(std::span<const OLEMENUITEM> given) {
+    for (const OLEMENUITEM& title : given) {
+      auto item = std::make_shared<ui::MenuItem>();
+      fill(*item, title, 0);
+      menus_->titles.emplace_back(int32_t(title.id), std::move(item));
+    }
+  }
+
+  ui::Ref<const GuestMenus> ready(const std::shared_ptr<Component>& component) {
+    menus_->chosen = [ids = std::move(ids_), weak = std::weak_ptr(component)](uint16_t command) {
+      const auto c = weak.lock();
+      const size_t index = size_t(command - GuestMenus::first_command);
+      if (!c || !c->ui_object || index >= ids.size()) return;
+      c->ask([&] {
+        const Ref target = c->ui_object;
+        return target->OnCommand(ids[index]);
+      });
+    };
+    return menus_;
+  }
+
+ private:
+  void fill(ui::MenuItem& item, const OLEMENUITEM& from, int depth) {
+    item.text = from.text ? from.text : u"-";
+    item.enabled = !(from.flags & MF_GRAYED);
+    item.checked = from.flags & MF_CHECKED;
+    if (!from.count && from.text && ids_.size() < most_items) {
+      item.command = uint16_t(GuestMenus::first_command + ids_.size());
+      ids_.push_back(from.id);
+    }
+    for (const OLEMENUITEM& below : std::span(from.items, depth < deepest ? from.count : 0)) {
+      if (item.items.size() >= most_items) return;
+      item.items.push_back(std::make_shared<ui::MenuItem>());
+      fill(*item.items.back(), below, depth + 1);
+    }
+  }
+
+  const std::shared_ptr<GuestMenus> menus_ = std::make_shared<GuestMenus>();
+  std::vector<uint32_t> ids_;  // by command
+};
+
+class Frame final : public com::Object<IOleInPlaceFrame> {
+ public:
+  explicit Frame(const std::shared_ptr<Component>& c) : link_(c) {}
+
+  HRESULT GetWindow(uint32_t* handle) override {
+    const auto c = link_.lock();
+    return c ? (*handle = c->site()->shown_on().top_level()->handle(), S_OK) : E_FAIL;
+  }
+  HRESULT SetActiveObject(IOleInPlaceActiveObject* object, const OLECHAR*) override {
+    const auto c = link_.lock();
+    return c ? (c->ui_object = object, S_OK) : E_FAIL;
+  }
+  HRESULT SetMenu(const OLEMENUITEM* menus, uint32_t count) override {
+    const auto c = link_.lock();
+    if (!c || c->drawing) return E_FAIL;
+    if (!menus || !count) return leave_frame(*c), S_OK;
+    const ui::Ref<WindowRecord> window = menu_window(*c->site());
+    if (!window) return E_FAIL;
+    c->menus = Menus({menus, count}).ready(c);
+    return FN_MenuSetGuest(*window, c->menus), S_OK;
+  }
+  HRESULT SetStatusText(const OLECHAR* text) override {
+    const auto c = link_.lock();
+    const ui::Ref<WindowRecord> window = c ? menu_window(*c->site()) : nullptr;
+    return window && FN_SetMicroHelp(*window, text ? text : u"") == 1 ? S_OK : E_FAIL;
+  }
+  HRESULT EnableModeless(int32_t enable) override {
+    const auto c = link_.lock();
+    return c ? c->site()->shown_on().top_level()->set_enabled(enable), S_OK : E_FAIL;
+  }
+
+ private:
+  const ComponentLink link_;
+};
+
+}  // namespace
+
+Ref<IOleInPlaceFrame> in_place_frame(const std::shared_ptr<Component>& c) { return new Frame(c); }
+
+void leave_frame(Component& c) {
+  const ui::Ref<const GuestMenus> menus = std::exchange(c.menus, nullptr);
+  const ui::Ref<WindowRecord> window = menus && c.site() ? menu_window(*c.site()) : nullptr;
+  if (window && window->guest == menus) FN_MenuSetGuest(*window, nullptr);
+}
+
+}  // namespace kx::ole

@@ -1,0 +1,53 @@
+// The record of an olecontrol or olecustomcontrol. Their functions are written as those of every control
+// (features/windows/method.h), with this record in front:
+//
+//   int32_t fnOLECopy(ObThis* s, uint32_t) {
+//     return method<int16_t>(s, [](OleRecord& c) { ... c.control->object() ... }, not_shown);
+//   }
+#pragma once
+#include "features/ole/containers/control.h"
+#include "features/windows/control.h"
+
+namespace kx::ole {
+
+constexpr int16_t not_shown = -99;
+
+class OleRecord : public CtlData, public ControlSite {
+ public:
+  static constexpr uint32_t notice_message = WM_USER + 0x101;  // lparam: the event to run, in its turn
+  static constexpr uint32_t component_timer = 21;
+
+  const std::shared_ptr<KXOLEIP> control = std::make_shared<KXOLEIP>(*this);
+  bool shows_focus = false, activates_on_focus = false, activates_on_double_click = false;
+
+  int32_t procedure(const Message&) override;
+  void created() override;
+  void ending() override;
+  bool set_visible(bool) override;
+  void add_tab_stops(std::vector<ui::Ref<CtlData>>&) override;
+  bool take_mnemonic(char16_t) override;
+  bool show_default(bool) override;
+  bool translate(const Message&) override;
+  bool deactivate_in_place() override;
+
+  ObThis* session() const override { return runtime; }
+  ui::Widget& shown_on() const override { return *widget; }
+  OB_OBJECT_BASE* script() const override { return obj(); }
+  int32_t notify(SystemEvent event) override { return trigger(event).value_or(0); }
+  void replaced() override;
+  void place_changed(ui::Rect) override;
+  com::Variant ambient(DISPID) const override;
+  std::u16string application_name() const override;
+
+  void tell_ambient_change(DISPID);
+  void select(bool on) { selected_ = on, widget->invalidate(); }  // it gets a frame
+  bool selected() const { return selected_; }
+
+ private:
+  std::optional<int32_t> offer(Component&, const Message&);
+  bool invisible_at_run_time() const;
+  void load_stored_data();
+  bool is_default_ = false, selected_ = false;
+};
+
+}  // namespace kx::ole

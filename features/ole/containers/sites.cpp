@@ -1,0 +1,324 @@
+// What a component asks of its control, and tells it.
+#include "features/ole/containers/sites.h"
+
+#include "features/ole/containers/record.h"
+#include "features/windows/window.h"
+#include "runtime/typedef/ids/enums.h"
+#include "runtime/typedef/ids/omcustomcontrol.h"
+#include "runtime/typedef/ids/types.h"
+
+namespace kx::ole {
+namespace {
+
+namespace f = ids::omcustomcontrol;
+constexpr uint16_t no_field = 0xFFFF;
+
+// The components of one window, as each of them sees the others.
+class Neighbours final : public com::Object<IOleContainer> {
+ public:
+  explicit Neighbours(const std::shared_ptr<Component>& c) : link_(c) {}
+  HRESULT GetObject(uint32_t index, IUnknown** out) override {
+    const std::shared_ptr<Component> c = link_.lock();
+    *out = nullptr;
+    if (!c) return E_FAIL;
+    const ui::Ref<CtlData> record = FN_FindRecordOfWindowOrParent(&c->site()->shown_on());
+    std::vector<Ref<IOleObject>> found;
+    if (const ui::Ref<WindowRecord> window = record ? record->window() : nullptr) collect(*window, found);
+    if (index >= found.size()) return S_FALSE;
+    return *out = found[index].take(), S_OK;
+  }
+
+ private:
+  static void collect(const CtlData& container, std::vector<Ref<IOleObject>>& found) {
+    for (const ui::Ref<CtlData>& child : container.children) {
+      const auto* const record = dynamic_cast<OleRecord*>(child.get());
+      if (record && record->control->object()) found.push_back(record->control->object());
+      collect(*child, found);
+    }
+  }
+  const ComponentLink link_;
+};
+
+// What the control's object knows of it: the component can read and set it.
+class ExtendedControl final : public com::Members {
+ public:
+  explicit ExtendedControl(const std::shared_ptr<Component>& c) : link_(c) {}
+
+ private:
+  enum Member { name, visible, parent, cancel, default_, x, left, y, top, width, height, hwnd };
+  std::span<const OLECHAR* const> names() const override {
+    static constexpr const OLECHAR* all[] = {u"name", u"visible", u"parent", u"cancel", u"default", u"x",
+                                             u"left", u"y",       u"top",    u"width",  u"height",  u"hwnd"};
+    return all;
+  }
+  HRESULT call(DISPID id, Call& c) override {
+    const std::shared_ptr<Component> component = link_.lock();
+    const ui::Ref<CtlData> record = component ? FN_GetWindowRecord(&component->site()->shown_on()) : nullptr;
+    if (!record || !record->obj()) return E_FAIL;
+    const bool custom = record->classId == ids::type::olecustomcontrol;
+    const bool boolean = id == visible || id == cancel || id == default_;
+    const uint16_t slot = id == visible              ? f::visible
+                          : id == x || id == left    ? f::x
+                          : id == y || id == top     ? f::y
+                          : id == width              ? f::width
+                          : id == height             ? f::height
+                          : id == cancel && custom   ? f::cancel
+                          : id == default_ && custom ? f::default_
+                                                     : no_field;
+    if (c.put) {
+      if (c.arguments.size() != 1) return DISP_E_BADPARAMCOUNT;
+      if (slot == no_field || id == name || id == parent || id == hwnd) return DISP_E_MEMBERNOTFOUND;
+      const std::optional<Variant> number = com::changed(c.arguments[0], boolean ? VT_BOOL : VT_I4);
+      if (!number) return DISP_E_TYPEMISMATCH;
+      record->store_number(slot, boolean ? number->boolVal != 0 : number->lVal);
+      return record->field_assigned(slot), S_OK;
+    }
+    if (id == name) return c.answer(Variant(record->obj()->getClassName()));
+    if (id == parent) return c.answer(Variant(Ref<IDispatch>()));
+    if (id == hwnd) return c.answer(Variant(int32_t(record->widget->handle())));
+    if (slot == no_field) return DISP_E_MEMBERNOTFOUND;
+    return c.answer(boolean ? Variant::boolean(record->flag(slot)) : Variant(record->number(slot)));
+  }
+  const ComponentLink link_;
+};
+
+}  // namespace
+
+HRESULT ClientSite::QueryInterface(const IID* id, void** out) {
+  if (id && out && *id == IOleDocumentSite::iid) {
+    const std::shared_ptr<Component> c = link_.lock();
+    if (!c || c->owner()->display_type() != ids::omdisplaytype::displayasactivexdocument)
+      return *out = nullptr, E_NOINTERFACE;
+  }
+  return Object::QueryInterface(id, out);
+}
+
+// ---- IAdviseSink
+
+// The script hears of it in its turn, not in the middle of what the component does.
+void ClientSite::OnDataChange() {
+  if (const auto c = link_.lock()) c->site()->shown_on().post(OleRecord::notice_message, 0, kxm_omndatachange);
+}
+
+void ClientSite::OnViewChange() {
+  const auto c = link_.lock();
+  if (!c || c->drawing) return;
+  if (c->site()->notify(kxm_omnviewchange) >= 0 && c->site()) c->site()->shown_on().invalidate();
+}
+
+void ClientSite::OnRename() {
+  if (const auto c = link_.lock()) c->site()->notify(kxm_omnrename);
+}
+void ClientSite::OnSave() {
+  if (const auto c = link_.lock()) c->site()->notify(kxm_omnsave);
+}
+void ClientSite::OnClose() {
+  if (const auto c = link_.lock()) c->site()->notify(kxm_omnclose);
+}
+
+// ---- IOleClientSite
+
+HRESULT ClientSite::SaveObject() {
+  const auto c = link_.lock();
+  if (!c) return E_FAIL;
+  const auto owner = c->owner()->shared_from_this();
+  c->site()->notify(kxm_omnsaveobject);
+  return c->site() && owner->Save() ? E_FAIL : S_OK;
+}
+
+HRESULT ClientSite::GetContainer(IOleContainer** out) {
+  const auto c = link_.lock();
+  *out = c ? Ref<IOleContainer>(new Neighbours(c)).take() : nullptr;
+  return c ? S_OK : E_FAIL;
+}
+
+HRESULT ClientSite::ShowObject() { return Invalidate(nullptr); }
+HRESULT ClientSite::OnShowWindow(int32_t) { return Invalidate(nullptr); }
+
+HRESULT ClientSite::RequestNewObjectLayout() {
+  const auto c = link_.lock();
+  SIZE size{};
+  if (!c || !c->object) return E_FAIL;
+  if (const HRESULT known = Ref(c->object)->GetExtent(&size); FAILED(known)) return known;
+  const RECT wanted{0, 0, size.width, size.height};
+  return OnPosRectChange(&wanted);
+}
+
+// ---- IOleInPlaceSite
+
+HRESULT ClientSite::GetWindow(uint32_t* handle) {
+  const auto c = link_.lock();
+  return c ? (*handle = c->site()->shown_on().handle(), S_OK) : E_FAIL;
+}
+
+HRESULT ClientSite::CanInPlaceActivate() {
+  const auto c = link_.lock();
+  if (!c || c->site()->shown_on().ended()) return E_FAIL;
+  return c->link || c->owner()->display_type() == ids::omdisplaytype::displayasicon ? S_FALSE : S_OK;
+}
+
+HRESULT ClientSite::OnInPlaceActivate() {
+  const auto c = link_.lock();
+  if (!c || !c->object) return E_FAIL;
+  c->in_place = com::query<IOleInPlaceObject>(c->object.get());
+  return c->in_place ? S_OK : E_FAIL;
+}
+
+HRESULT ClientSite::OnUIActivate() {
+  const auto c = link_.lock();
+  if (!c || !c->in_place) return E_FAIL;
+  c->ui_active = true;
+  return S_OK;
+}
+
+HRESULT ClientSite::GetWindowContext(IOleInPlaceFrame** frame, RECT* position, RECT* clip) {
+  const auto c = link_.lock();
+  if (!c) return E_FAIL;
+  const ui::Rect area = c->site()->shown_on().client();
+  if (frame) *frame = in_place_frame(c).take();
+  for (RECT* const rect : {position, clip})
+    if (rect) *rect = {0, 0, area.width, area.height};
+  return S_OK;
+}
+
+HRESULT ClientSite::OnUIDeactivate() {
+  const auto c = link_.lock();
+  if (!c) return E_FAIL;
+  c->ui_active = false;
+  leave_frame(*c);
+  return Invalidate(nullptr);
+}
+
+HRESULT ClientSite::OnInPlaceDeactivate() {
+  const auto c = link_.lock();
+  if (!c) return E_FAIL;
+  leave_frame(*c);
+  c->ui_active = false, c->in_place = {}, c->ui_object = {};
+  ui::Widget& widget = c->site()->shown_on();
+  widget.set_caret({});
+  return widget.invalidate(), S_OK;
+}
+
+HRESULT ClientSite::OnPosRectChange(const RECT* wanted) {
+  const auto c = link_.lock();
+  if (!c || !wanted) return c ? E_POINTER : E_FAIL;
+  return c->site()->place_changed({wanted->x, wanted->y, wanted->width, wanted->height}), S_OK;
+}
+
+HRESULT ClientSite::DeactivateAndUndo() {
+  const auto c = link_.lock();
+  return c && c->InPlaceDeactivate() ? S_OK : E_FAIL;
+}
+
+HRESULT ClientSite::Invalidate(const RECT* part) {
+  const auto c = link_.lock();
+  if (!c) return E_FAIL;
+  std::optional<ui::Rect> damage;
+  if (part) damage = {part->x, part->y, part->width, part->height};
+  return c->site()->shown_on().invalidate(damage), S_OK;
+}
+
+HRESULT ClientSite::SetFocus(int32_t focus) {
+  const auto c = link_.lock();
+  if (!c || c->drawing) return E_FAIL;
+  const ui::Ref<ui::Widget> widget = c->site()->shown_on().ref();
+  if (focus) widget->focus();
+  return focus && !widget->focused() ? S_FALSE : S_OK;
+}
+
+HRESULT ClientSite::SetCapture(int32_t capture) {
+  const auto c = link_.lock();
+  if (!c || c->drawing) return E_FAIL;
+  ui::Widget& widget = c->site()->shown_on();
+  return capture ? widget.capture_mouse() : widget.release_mouse(), S_OK;
+}
+
+HRESULT ClientSite::SetCaret(const RECT* at) {
+  const auto c = link_.lock();
+  if (!c) return E_FAIL;
+  std::optional<ui::Rect> caret;
+  if (at) caret = {at->x, at->y, at->width, at->height};
+  return c->site()->shown_on().set_caret(caret), S_OK;
+}
+
+HRESULT ClientSite::SetTimer(uint32_t milliseconds) {
+  const auto c = link_.lock();
+  if (!c) return E_FAIL;
+  ui::Widget& widget = c->site()->shown_on();
+  if (milliseconds) widget.start_timer(OleRecord::component_timer, milliseconds);
+  else widget.stop_timer(OleRecord::component_timer);
+  return S_OK;
+}
+
+// ---- IOleControlSite
+
+HRESULT ClientSite::OnControlInfoChanged() {
+  const auto c = link_.lock();
+  return c ? c->ReadControlInfo(), S_OK : E_FAIL;
+}
+
+HRESULT ClientSite::LockInPlaceActive(int32_t lock) {
+  const auto c = link_.lock();
+  if (!c) return E_FAIL;
+  if (lock) return ++c->in_place_locks, S_OK;
+  if (c->in_place_locks && --c->in_place_locks == 0 && std::exchange(c->deactivation_waits, false))
+    c->InPlaceDeactivate();
+  return S_OK;
+}
+
+HRESULT ClientSite::GetExtendedControl(IDispatch** out) {
+  const auto c = link_.lock();
+  *out = c ? Ref<IDispatch>(new ExtendedControl(c)).take() : nullptr;
+  return c ? S_OK : E_FAIL;
+}
+
+HRESULT ClientSite::ShowPropertyFrame() {
+  const auto c = link_.lock();
+  return c && !c->drawing ? c->owner()->ShowPropertyFrame() : E_FAIL;
+}
+
+// ---- IPropertyNotifySink
+
+HRESULT ClientSite::OnChanged(DISPID id) {
+  const auto c = link_.lock();
+  return c ? c->PropertyNotice(id, false), S_OK : E_FAIL;
+}
+HRESULT ClientSite::OnRequestEdit(DISPID id) {
+  const auto c = link_.lock();
+  return c ? c->PropertyNotice(id, true) : E_FAIL;
+}
+
+// ---- IOleDocumentSite
+
+HRESULT ClientSite::ActivateMe(IOleDocumentView* given) {
+  const auto c = link_.lock();
+  if (!c || !c->object) return E_FAIL;
+  Ref view(given ? given : c->pages.get());
+  Ref<IStream> state = c->owner()->view_state();
+  if (view) {
+    view->SetInPlaceSite(this);
+    if (state) view->ApplyViewState(state.get());
+  } else if (const Ref document = com::query<IOleDocument>(c->object.get())) {
+    document->CreateView(this, state.get(), view.out());
+  }
+  if (!view) return E_FAIL;
+  c->pages = view;
+  const ui::Rect area = c->site()->shown_on().client();
+  const RECT whole{0, 0, area.width, area.height};
+  return view->UIActivate(1), view->SetRect(&whole), view->Show(1), S_OK;
+}
+
+// ---- The ambient properties
+
+HRESULT ClientSite::Invoke(DISPID id, const IID* null, LCID, uint16_t flags, DISPPARAMS*, VARIANT* result, EXCEPINFO*,
+                           uint32_t*) {
+  if (null && *null != IID_NULL) return E_INVALIDARG;
+  if (flags & DISPATCH_METHOD || !result) return DISP_E_MEMBERNOTFOUND;
+  const auto c = link_.lock();
+  if (!c) return E_FAIL;
+  Variant value = c->site()->ambient(id);
+  if (value.vt == VT_EMPTY) return DISP_E_MEMBERNOTFOUND;
+  return *result = value.take(), S_OK;
+}
+
+}  // namespace kx::ole
