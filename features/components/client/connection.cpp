@@ -1,0 +1,124 @@
+// A script's connection to an application server: the driver "Tamrix" of the class connection.
+#include "features/components/client/client.h"
+#include "features/network/connection/connection.h"
+
+namespace kx {
+namespace {
+
+class VekConnection final : public ObConnection, public CallOwner, public std::enable_shared_from_this<VekConnection> {
+ public:
+  explicit VekConnection(const std::shared_ptr<ObConnectObject>& object)
+      : object_(object), properties_(object->properties) {}
+
+  SmiError connect(ObThis*) override;
+  SmiError disconnect(ObThis*) override;
+  bool isConnected() const override { return session_ != nullptr; }
+  void close(ObThis*) override { session_ = nullptr; }
+  SmiError createInstance(ObThis*, std::u16string_view name, std::u16string_view proxy, OB_OBJECT_BASE*& made) override;
+  SmiError createInstanceFromProxy(ObThis*, OB_OBJECT_BASE&) override { return {.code = smi_failed}; }
+  SmiError lookup(ObThis*, std::optional<std::u16string_view> name, std::u16string_view proxy,
+                  OB_OBJECT_BASE*& made) override;
+
+  OB_OBJECT_BASE* script() const override {
+    const auto object = object_.lock();
+    return object ? object->script : nullptr;
+  }
+  bool isScriptComponent(std::u16string_view component) const override;
+
+ private:
+  // A property that is set to something.
+  std::optional<std::u16string> find(std::u16string_view name) const {
+    std::optional<std::u16string> value = properties_->find(name);
+    return value && !value->empty() ? value : std::nullopt;
+  }
+  std::u16string complete(std::u16string_view name) const;
+  orb::Ref log_in() const;
+
+  const std::weak_ptr<ObConnectObject> object_;
+  const std::shared_ptr<SmiProperties> properties_;
+  std::shared_ptr<VekSession> session_;  // null unless connected
+  std::string address_;
+};
+
+// References and addresses with a protocol are used as they are, all others are HOST:PORT.
+std::string address_of(std::u16string_view location) {
+  const std::string text = to_utf8(location);
+  for (const char* whole : {"IOR:", "corbaloc:", "corbaname:"})
+    if (text.starts_with(whole)) return text;
+  return text.find("//") == std::string::npos ? "iiop://" + text : text;
+}
+
+orb::Ref VekConnection::log_in() const {
+  if (!vek_start_orb(properties_->getOrbArguments())) return nullptr;
+  return vek_log_in(vek_session_manager(address_), properties_->getString(u"__UserId"),
+                    properties_->getString(u"__Password"));
+}
+
+SmiError VekConnection::connect(ObThis*) {
+  if (session_) return {};
+  if (!properties_->find(u"__UserId")) return smi_error(smi_no_property, u"UserId");
+  const std::optional<std::u16string> location = properties_->find(u"__Location");
+  if (!location) return smi_error(smi_no_property, u"Location");
+  address_ = address_of(*location);
+  orb::Ref server = log_in();
+  if (!server) return smi_error(smi_not_connected);
+  session_ = std::make_shared<VekSession>(std::move(server), weak_from_this());
+  return {};
+}
+
+SmiError VekConnection::disconnect(ObThis*) {
+  return std::exchange(session_, nullptr) ? SmiError() : smi_error(smi_not_connected);
+}
+
+// Names without a package belong to the application's.
+std::u16string VekConnection::complete(std::u16string_view name) const {
+  const std::optional<std::u16string> package = find(u"__ApplicationName");
+  return name.find(u'/') != name.npos || !package ? std::u16string(name) : *package + u"/" + std::u16string(name);
+}
+
+SmiError VekConnection::createInstance(ObThis* s, std::u16string_view name, std::u16string_view proxy,
+                                       OB_OBJECT_BASE*& made) {
+  if (!session_) return smi_error(smi_not_connected);
+  if (same_name(name, proxy) && !find(u"__ApplicationName")) return smi_error(smi_no_property, u"ApplicationName");
+  const uint32_t code = vek_create_component(s, session_, complete(name), proxy, made);
+  if (code == smi_no_class) return smi_error(smi_no_class, proxy);
+  return code ? smi_error(smi_no_object, name) : SmiError();
+}
+
+SmiError VekConnection::lookup(ObThis* s, std::optional<std::u16string_view> name, std::u16string_view proxy,
+                               OB_OBJECT_BASE*& made) {
+  if (!session_) return smi_error(smi_not_connected);
+  if (!name && !find(u"__ApplicationName")) return smi_error(smi_no_property, u"ApplicationName");
+  // The class of a home is named after its component.
+  const std::u16string_view own = to_lower(proxy).ends_with(u"home") ? proxy.substr(0, proxy.size() - 4) : proxy;
+  const std::u16string component = complete(name.value_or(own));
+  const uint32_t code = vek_lookup_component(s, session_, component, proxy, properties_->getString(u"EJBHome"), made);
+  if (code == smi_no_class) return smi_error(smi_no_class, proxy);
+  return code ? smi_error(smi_no_object, component) : SmiError();
+}
+
+// The server's repository tells it. True when it can't be asked.
+bool VekConnection::isScriptComponent(std::u16string_view component) const {
+  if (find(u"EJBHome") || (component.find(u'/') == component.npos && !find(u"__ApplicationName"))) return false;
+  if (!find(u"__UserId")) return true;
+  orb::Stream stream;
+  stream.put(std::string("Tamrix/Repository"));
+  if (orb::invoke(log_in(), "create", stream)) return true;
+  const orb::Ref repository = stream.get<orb::Ref>();
+  stream.out = {std::string("component"), to_utf8(complete(component))};
+  if (orb::invoke(repository, "lookup", stream)) return true;
+  bool script = true;
+  for (uint32_t left = stream.get<uint32_t>(); left && !stream.status; --left) {
+    const std::string name = stream.get<std::string>(), value = stream.get<std::string>();
+    if (name == "com.heltrix.tamrix.component.type") script = value == "kx";
+  }
+  return script;
+}
+
+}  // namespace
+}  // namespace kx
+
+extern "C" std::shared_ptr<kx::ObConnection> kx_tamrix_connection(kx::ObThis*,
+                                                                  const std::shared_ptr<kx::ObConnectObject>& object) {
+  return std::make_shared<kx::VekConnection>(object);
+}
