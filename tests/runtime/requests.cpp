@@ -203,6 +203,27 @@ TEST(Requests, ALostLinkEndsOnlyItsOwnWaits) {
   EXPECT_FALSE(queue.replyReady());
 }
 
+// It can't answer before it has its own answer.
+TEST(Requests, WhoWaitsForAPeerServesItsCalls) {
+  struct FromPeer : ObOutsideRequest {
+    using ObOutsideRequest::ObOutsideRequest;
+    int32_t execute(ObThis*) override { return 0; }
+    bool isSync() const override { return true; }
+  };
+  ObThis s;
+  s.owner_thread = std::this_thread::get_id();
+  ObRequestQueue& queue = *s.request_queue;
+  const int peer = 0, other = 0;
+  std::jthread([&] {
+    queue.addRequest(std::make_shared<FromPeer>(&other));
+    queue.addRequest(std::make_shared<FromPeer>(&peer));
+  }).join();
+  EXPECT_FALSE(queue.hasRequests(ObRequestQueue::nested));
+  queue.expectReply(1, &peer);
+  EXPECT_EQ(static_cast<FromPeer&>(*queue.nextRequest(ObRequestQueue::nested)).link, &peer);
+  EXPECT_FALSE(queue.nextRequest(ObRequestQueue::nested));
+}
+
 TEST(Requests, LoopEndsOnQuitExitOrWhenIdle) {
   ObThis s;
   FN_Init(&s, true);

@@ -11,6 +11,15 @@ enum TraceLine { line_connections = 25323, line_stop_server = 25325, line_stop_c
 std::u16string_view outcome(const SmiError& error) { return error.failed() ? u"FAILED" : u"SUCCEEDED"; }
 std::u16string_view truth(bool value) { return value ? u"TRUE" : u"FALSE"; }
 
+// The calendar takes too long to be asked at every call.
+DateTime time_ago(uint32_t milliseconds) {
+  double day = 0, fraction = 0;
+  datetime_to_daynum(datetime_now(), day, fraction);
+  DateTime result;
+  datetime_from_daynum(result, day, fraction - milliseconds / 86'400'000.0);
+  return result;
+}
+
 }  // namespace
 
 void DKX_SESSION_SERVICE::addInfo(std::vector<DKX_ConnectionInfo>& all) const {
@@ -24,7 +33,7 @@ void DKX_SESSION_SERVICE::addInfo(std::vector<DKX_ConnectionInfo>& all) const {
                  .connect_string = client_.connect_string,
                  .calls = int32_t(calls_),
                  .connected = connected_,
-                 .last_call = last_call_});
+                 .last_call = time_ago(tick_count() - last_call_)});
 }
 
 // The asker comes first. Only an administrator learns of the others.

@@ -63,8 +63,8 @@ void dkx_raise(ObThis* s, const SmiError& error) {
 DKX_SessionRequest::DKX_SessionRequest(std::shared_ptr<SMI_CONNECTION> connection,
                                        std::shared_ptr<DKX_SESSION_SERVICE> service, DKX_Request kind,
                                        MessagePtr message, const SMIMSG_READER& reader)
-    : connection_(std::move(connection)), service_(std::move(service)), kind_(kind), message_(std::move(message)),
-      reader_(reader) {
+    : ObOutsideRequest(connection.get()), connection_(std::move(connection)), service_(std::move(service)), kind_(kind),
+      message_(std::move(message)), reader_(reader) {
   ++service_->pending_;
 }
 

@@ -5,7 +5,7 @@
 namespace kx {
 
 // The kinds create_session to set_property. A disconnect without a message is the connection's own.
-class DKX_SessionRequest final : public ObRequest {
+class DKX_SessionRequest final : public ObOutsideRequest {
  public:
   DKX_SessionRequest(std::shared_ptr<SMI_CONNECTION>, std::shared_ptr<DKX_SESSION_SERVICE>, DKX_Request, MessagePtr,
                      const SMIMSG_READER&);

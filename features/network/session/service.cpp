@@ -115,10 +115,7 @@ SmiError DKX_SESSION_SERVICE::handleRequest(const MessagePtr& message) {
                                   kind_name(header.kind), header.kind, header.version, outcome(error), error.code);
   if (!error.failed()) {
     ++calls_;
-    {
-      const std::lock_guard lock(mutex_);
-      last_call_ = datetime_now();
-    }
+    last_call_ = tick_count();
     error = process(message, header.kind, reader);
   }
   if (error.failed()) sendError(message->getSequenceNumber(), error);

@@ -74,12 +74,12 @@ class DKX_SESSION_SERVICE final : public SMI_SERVICE, public std::enable_shared_
   void leave(ObThis*);
 
   SMI_CONNECTION& connection_;
-  mutable std::mutex mutex_;  // guards the next five
+  mutable std::mutex mutex_;  // guards the next four
   std::shared_ptr<ObSession> session_;
   std::shared_ptr<DKX_RemoteSession> remote_;
   DKX_Client client_;
-  DateTime connected_, last_call_;
-  std::atomic<uint32_t> calls_{0}, pending_{0};
+  DateTime connected_;
+  std::atomic<uint32_t> calls_{0}, pending_{0}, last_call_{0};  // the last: in milliseconds, as tick_count() has it
   std::atomic<uint8_t> privilege_{noconnectprivilege};
   std::atomic<bool> forced_{false};
 };

@@ -5,6 +5,11 @@
 
 namespace kx {
 
+static const void* link_of(const ObRequest& request) {
+  const auto* const outside = dynamic_cast<const ObOutsideRequest*>(&request);
+  return outside ? outside->link : nullptr;
+}
+
 ObRequestQueue::ObRequestQueue(ObThis* s) : session_(s), id_(new_guid()) {}
 
 ObRequestQueue::~ObRequestQueue() {
@@ -23,8 +28,7 @@ int32_t ObRequestQueue::addRequest(RequestPtr request) {
     std::lock_guard lock(mutex_);
     if (closed_) return queue_failed;
     if (request->isReply()) {
-      const auto* const answer = dynamic_cast<const ObDataRequest*>(request.get());
-      const void* const link = answer ? answer->link : nullptr;
+      const void* const link = link_of(*request);
       const auto waiting = std::find_if(waits_.rbegin(), waits_.rend(), [&](const Wait& w) {
         return w.sequence == request->sequence && w.link == link && !w.reply;
       });
@@ -76,9 +80,17 @@ void ObRequestQueue::setExternalMessageLoop(bool on) {
 
 // ---- Taking
 
+std::deque<RequestPtr>::const_iterator ObRequestQueue::ofAwaitedPeer() const {
+  const auto awaited = [this](const void* link) {
+    return link && std::ranges::find(waits_, link, &Wait::link) != waits_.end();
+  };
+  return waits_.empty() ? sync_.end()
+                        : std::ranges::find_if(sync_, [&](const RequestPtr& r) { return awaited(link_of(*r)); });
+}
+
 bool ObRequestQueue::has(Mode mode) const {
   if (!nested_.empty()) return true;
-  if (mode == nested) return false;
+  if (mode == nested) return ofAwaitedPeer() != sync_.end();
   return !local_.empty() || (mode == everything && (!sync_.empty() || !remote_.empty()));
 }
 
@@ -90,6 +102,12 @@ bool ObRequestQueue::hasRequests(Mode mode) const {
 RequestPtr ObRequestQueue::nextRequest(Mode mode) {
   std::lock_guard lock(mutex_);
   if (!has(mode)) return nullptr;
+  if (mode == nested && nested_.empty()) {
+    const auto found = ofAwaitedPeer();
+    const RequestPtr request = *found;
+    sync_.erase(found);
+    return request;
+  }
   std::deque<RequestPtr>& from = !nested_.empty()                       ? nested_
                                  : mode == everything && !sync_.empty() ? sync_
                                  : !local_.empty()                      ? local_
@@ -169,7 +187,7 @@ void ObRequestQueue::abortLastWait() {
 
 bool ObRequestQueue::isStuck() const {
   std::lock_guard lock(mutex_);
-  return !closed_ && nested_.empty() && !waits_.empty() && !waits_.back().reply && !waits_.back().aborted;
+  return !closed_ && !has(nested) && !waits_.empty() && !waits_.back().reply && !waits_.back().aborted;
 }
 
 // ---- Ending

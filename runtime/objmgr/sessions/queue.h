@@ -22,7 +22,8 @@ enum QueueStatus : int32_t {
 };
 
 // Any thread may add requests; the session's own takes them out, in this order: what belongs to a call that is running
-// here (nested), synchronous requests, local posts, remote posts.
+// here (nested), synchronous requests, local posts, remote posts. While the session waits for another process, that
+// one's synchronous requests count as nested, too: it can't answer before it has its own answer.
 class ObRequestQueue {
  public:
   enum Mode { everything = 0, local = 1, nested = 2 };  // local: nested requests and local posts
@@ -71,6 +72,7 @@ class ObRequestQueue {
   int32_t signal();
   void onNotify();
   bool has(Mode) const;
+  std::deque<RequestPtr>::const_iterator ofAwaitedPeer() const;
 
   ObThis* const session_;
   mutable std::mutex mutex_;  // guards all that follows
@@ -83,16 +85,23 @@ class ObRequestQueue {
   const std::shared_ptr<Event> ended_ = std::make_shared<Event>();
 };
 
-// The answer to a request, with that request's sequence number. `link` is the connection that it has come over, if it
-// comes from another process; it counts only if the request has gone there.
-class ObDataRequest : public ObRequest {
+// From another process. `link` is the connection that it has come over.
+class ObOutsideRequest : public ObRequest {
  public:
-  explicit ObDataRequest(uint32_t answered, const void* link = nullptr) : link(link) { sequence = answered; }
+  explicit ObOutsideRequest(const void* link) : link(link) {}
+  const void* const link;
+};
+
+// The answer to a request, with that request's sequence number. One from outside counts only if the request has gone
+// there.
+class ObDataRequest : public ObOutsideRequest {
+ public:
+  explicit ObDataRequest(uint32_t answered, const void* link = nullptr) : ObOutsideRequest(link) {
+    sequence = answered;
+  }
   int32_t execute(ObThis*) override { return queue_failed; }
   bool isSync() const override { return true; }
   bool isReply() const override { return true; }
-
-  const void* const link;
 };
 
 // Pumps window messages between two requests.
