@@ -1,5 +1,6 @@
 // Calls over a connection: what a peer asks of an object, and what it answers to a call. The first byte of the input
-// chooses among the kinds of requests, or a call whose answer the rest is.
+// chooses among the kinds of requests, or a call whose answer the rest is. In the rest the bytes from C0 to FE stand
+// for texts that chance would never find: names and signatures.
 #include <fstream>
 
 #include "features/network/session/service.h"
@@ -83,6 +84,27 @@ struct World {
     if (connection->connect().failed()) throw CommandError("no connection");
     remote = std::make_shared<DKX_RemoteSession>(connection, connection->id);
     service->setRemoteSession(remote);
+    find_texts();
+  }
+  void find_texts() {
+    const OB_RUNTIME_CLASS& type = *object.object->getClassInfo();
+    const ClassPlace place{type.group, type.entry};
+    for (const char16_t* name : {u"", u"s_inner", u"s_outer", u"connectprivilege", u"transaction", u"n_target"})
+      texts.emplace_back(name);
+    for (const PrototypePlace& p : ob_get_type_proto_names(s, place, RoutineFilter::both, false)) {
+      texts.emplace_back(p.owner.group->types.names.text(p.prototype->name));
+      texts.emplace_back(p.owner.group->types.arguments.text(p.prototype->signature));
+    }
+    for (const FieldInfo& f : ob_get_type_field_info(s, place, true)) {
+      texts.emplace_back(f.name);
+      texts.emplace_back(ot_get_class_name(s, handle_class(f.type), handle_group(f.type)));
+    }
+  }
+  void write(SMIMSG& message, std::span<const uint8_t> input) const {
+    for (const uint8_t byte : input) {
+      if (byte >= 0xC0 && byte < 0xFF) message.writeString(texts[(byte - 0xC0) % texts.size()]);
+      else message.writeByte(byte);
+    }
   }
   uint32_t give() {
     service->exports.clear();
@@ -97,6 +119,7 @@ struct World {
   std::shared_ptr<SMI_CONNECTION> connection;
   std::shared_ptr<DKX_SESSION_SERVICE> service;
   std::shared_ptr<DKX_RemoteSession> remote;
+  std::vector<std::u16string> texts;
 };
 
 void send_request(World& world, uint8_t kind, std::span<const uint8_t> body) {
@@ -104,7 +127,7 @@ void send_request(World& world, uint8_t kind, std::span<const uint8_t> body) {
   dkx_write_request_header(message, DKX_Request(kind));
   dkx_write_queue_id(world.s, message);
   if (kind >= delete_instance) message.writeULong(world.give());
-  message.writeBytes(body);
+  world.write(message, body);
   (void)world.connection->send(message);
 }
 
@@ -135,7 +158,7 @@ void receive_answer(World& world, bool field, std::span<const uint8_t> body) {
   if (channel->finishRequest(s, arguments) < 0) abort();
   const auto message = std::make_shared<SMIMSG>();
   dkx_write_reply_header(*message, reply_result, 1);
-  message->writeBytes(body);
+  world.write(*message, body);
   OBDATA result;
   channel->receiveReply(s, 0, std::make_shared<DKX_ReplyRequest>(1, *world.connection, message), arguments, result);
   if (result.is_object()) {

@@ -163,6 +163,7 @@ SmiError DKX_MARSHALING::readResult(ObThis* s, SMIMSG_READER& in, std::span<cons
   else if (!fits_place(s, declared_, result)) error = smi_error(smi_bad_format, uint32_t(smi_bad_value));
   else if (result.is_null()) drop_value(s, result), result = null_value(s, declared_);
   const uint32_t count = error.failed() ? 0 : in.readULong();
+  if (!error.failed() && in.failed()) error = smi_read_error(in.error());
   trace().traceFormat(SMI_TRACE::dump_args, u"Read Returned Reference Args: (%u)\r\n", count);
   // In the order of the variables. All are read first, so that an answer counts as a whole or not at all.
   std::vector<std::pair<RefPackage*, OBDATA>> changed;

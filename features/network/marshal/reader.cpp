@@ -12,6 +12,11 @@ constexpr int most_dimensions = 8;
 
 std::u16string_view null_prefix(bool null) { return null ? u"NULL " : u""; }
 
+bool same_shape(const ScriptArray& a, const ScriptArray& b) {
+  const auto same = [](ArrayBound x, ArrayBound y) { return x.lower == y.lower && x.upper == y.upper; };
+  return a.unbounded == b.unbounded && std::ranges::equal(a.bounds(), b.bounds(), same);
+}
+
 bool takes_any(const OBDATA& place) { return place.flags & flag_any || (place.type == type_any && !place.is_array()); }
 
 }  // namespace
@@ -35,7 +40,8 @@ bool fits_place(ObThis* s, const DeclaredType& place, const OBDATA& v) {
   if (place.type == type_any && !place.array) return true;
   if (v.is_null() && !v.is_array()) return true;
   if (place.array != v.is_array()) return false;
-  if (place.type < 0x4000 || !v.is_class()) return place.type == v.type;
+  const bool handle = place.type == type_objhandle && v.type == type_ulong;  // as which handles travel
+  if (place.type < 0x4000 || !v.is_class()) return place.type == v.type || handle;
   const OB_CLASS_HNDL type = class_handle(place.group, place.type);
   if (v.is_array() || v.is_enumerated()) return ot_class_compare(s, type, class_handle(v.group, v.type));
   return !ob_is_type_enum(s, type) && (!v.object || object_is_a(s, v.object, type));
@@ -301,8 +307,12 @@ bool ValueReader::readInto(OBDATA& place) {
 }
 
 bool ValueReader::put(OBDATA& place, OBDATA& value) {
-  if (!fits_place(s_, takes_any(place) ? DeclaredType(type_any) : DeclaredType(place), value))
+  const bool shaped = place.is_array() && place.array && value.is_array() && value.array && !takes_any(place);
+  if (!fits_place(s_, takes_any(place) ? DeclaredType(type_any) : DeclaredType(place), value) ||
+      (shaped && !same_shape(*place.array, *value.array)))
     return drop_value(s_, value), false;
+  const bool fixed_length = place.type == type_blob && place.places();
+  if (fixed_length || place.type == type_objhandle) return ot_set_lvalue(s_, place, value);
   if (!value.is_null() || takes_any(place)) return Arrivals::store(s_, place, value);
   drop_value(s_, value);
   const DeclaredType type(place);

@@ -98,8 +98,8 @@ int32_t DKX_SessionRequest::abort(ObThis*) {
 
 int32_t DKX_ConnectionLostRequest::execute(ObThis* s) {
   const RtLevelGuard level(s);
-  if (const std::shared_ptr<DKX_Connection> user = connection_->user.lock())
-    user->connectionLost(s, smi_error(reason_));
+  const std::shared_ptr<DKX_Connection> user = connection_->user.lock();
+  if (user && dkx_session_service(*connection_).remote() == lost_) user->connectionLost(s, smi_error(reason_));
   return queue_done;
 }
 

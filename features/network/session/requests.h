@@ -28,16 +28,18 @@ class DKX_SessionRequest final : public ObOutsideRequest {
   SMIMSG_READER reader_;
 };
 
-// Tells a client that its server is gone, or has sent it away.
+// Tells a client that its server is gone, or has sent it away. By then it may have connected again.
 class DKX_ConnectionLostRequest final : public ObRequest {
  public:
-  DKX_ConnectionLostRequest(std::shared_ptr<SMI_CONNECTION> connection, uint32_t reason)
-      : connection_(std::move(connection)), reason_(reason) {}
+  DKX_ConnectionLostRequest(std::shared_ptr<SMI_CONNECTION> connection, std::shared_ptr<DKX_RemoteSession> lost,
+                            uint32_t reason)
+      : connection_(std::move(connection)), lost_(std::move(lost)), reason_(reason) {}
   int32_t execute(ObThis*) override;
   bool isLocal() const override { return true; }
 
  private:
   const std::shared_ptr<SMI_CONNECTION> connection_;
+  const std::shared_ptr<DKX_RemoteSession> lost_;
   const uint32_t reason_;
 };
 

@@ -207,7 +207,7 @@ void DKX_SESSION_SERVICE::sendError(uint32_t sequence, const SmiError& error) {
 
 void DKX_SESSION_SERVICE::connectionLost(uint32_t reason) {
   if (const std::shared_ptr<ObSession> session = connection_.listener ? nullptr : this->session())
-    session->addRequest(std::make_shared<DKX_ConnectionLostRequest>(connection(), reason));
+    session->addRequest(std::make_shared<DKX_ConnectionLostRequest>(connection(), remote(), reason));
 }
 
 bool DKX_SESSION_SERVICE::onDisconnected() {

@@ -4,7 +4,6 @@
 // never see each other's.
 #pragma once
 #include <cstdint>
-#include <source_location>
 #include <span>
 #include <string>
 
@@ -47,8 +46,7 @@ struct [[nodiscard]] SmiError {
 
 // Where a failure was noticed. Its text ends with that line's number.
 struct SmiPlace {
-  SmiPlace(uint32_t code, std::source_location place = std::source_location::current())
-      : code(code), line(place.line()) {}
+  SmiPlace(uint32_t code, uint32_t line = __builtin_LINE()) : code(code), line(line) {}
   uint32_t code, line;
 };
 

@@ -124,7 +124,7 @@ std::vector<OB_OBJECT_LOCAL*> condemn(ObThis* s) {
     });
   });
   // Inner objects wait for the destructor of the one around them.
-  std::ranges::stable_partition(garbage, [](const OB_OBJECT_LOCAL* o) { return !o->getParent(); });
+  std::stable_partition(garbage.begin(), garbage.end(), [](const OB_OBJECT_LOCAL* o) { return !o->getParent(); });
   return garbage;
 }
 
