@@ -133,6 +133,7 @@ std::shared_ptr<std::atomic<bool>> start_program(std::vector<std::string> words)
 std::u16string text_of(const GUID& id) { return guid_text(std::bit_cast<Guid>(id)); }
 GUID new_id() { return std::bit_cast<GUID>(new_guid()); }
 uint32_t call_timeout() { return uint32_t(timeout); }
+bool serves_others() { return std::ranges::any_of(offered, [](const auto& one) { return one.second.shared; }); }
 IMessageFilter* message_filter() { return filter; }
 
 std::optional<std::u16string> class_value(std::u16string_view key) {

@@ -15,6 +15,8 @@ int32_t rtdb_start(ObThis*, OB_OBJECT_BASE* transaction);  // CONNECT
 int32_t rtdb_stop(ObThis*, OB_OBJECT_BASE* transaction);   // DISCONNECT
 int32_t rtdb_commit(ObThis*, OB_OBJECT_BASE* transaction);
 int32_t rtdb_rollback(ObThis*, OB_OBJECT_BASE* transaction);
+// COMMIT or ROLLBACK on each of the session's connections; false when one of them has failed.
+bool rtdb_end_work(ObThis*, bool keep);
 
 // ---- Statements. `statement` is the reference to its record in the running script's group, `cursor` the value of a
 // cursor or procedure variable, and `source` the transaction object or, for a dynamic cursor, its staging area.

@@ -191,6 +191,17 @@ int32_t rtdb_rollback(ObThis* s, OB_OBJECT_BASE* object) {
   return end_transaction(s, object, &db::Connection::rollback);
 }
 
+bool rtdb_end_work(ObThis* s, bool keep) {
+  bool done = true;
+  for (Transaction& t : state(s).transactions) {
+    if (t.autocommit) continue;
+    t.statements.clear();
+    done &= (keep ? t.connection->commit() : t.connection->rollback()).ok();
+    done &= t.connection->begin().ok();
+  }
+  return done;
+}
+
 void rtdb_set_transaction(ObThis* s, OB_OBJECT_BASE* object, db::Connection* connection, bool autocommit) {
   if (connection) add(s, object, connection, autocommit);
   else if (Transaction* t = find(s, object)) remove(s, t);

@@ -89,7 +89,34 @@ int32_t release_host_service(ObThis* s) {
   return 1;
 }
 
+// It says nothing else about itself.
+class HostInformation final : public HostService {
+ public:
+  explicit HostInformation(ComponentHost::Kind kind) : kind_(kind) {}
+  int32_t getText(ObThis*, Text which, std::u16string& text) override {
+    struct Names {
+      std::u16string_view full, brief;
+    };
+    static constexpr Names names[] = {{u"Quarvelstone ActiveX Server", u"KXActXSvr"},
+                                      {u"Quarvelstone Tamrix Component", u"KXTamrix"},
+                                      {u"Quarvelstone MTS Component", u"KXMTS"},
+                                      {u"Quarvelstone EJB Component", u"KXEJB"},
+                                      {u"Quarvelstone NORMAL APP Component", u"KXAPP"},
+                                      {u"Quarvelstone NORMAL SERVER Component", u"KXSVR"}};
+    if (which != name && which != short_name) return service_absent;
+    return text = which == name ? names[kind_].full : names[kind_].brief, 0;
+  }
+  int32_t getHostObject(ObThis*, OB_OBJECT_BASE*&) override { return int32_t(0x80004005); }
+
+ private:
+  const ComponentHost::Kind kind_;
+};
+
 }  // namespace
+
+std::shared_ptr<HostService> ob_host_information(ComponentHost::Kind kind) {
+  return std::make_shared<HostInformation>(kind);
+}
 
 void ob_set_session_icontext(ObThis* s, std::shared_ptr<HostContext> context) {
   host_services(s).context = std::move(context);

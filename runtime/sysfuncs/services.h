@@ -36,11 +36,48 @@ class HostService {
   virtual int32_t hyperlinkToUrl(ObThis*, std::u16string_view /*url*/) { return service_absent; }
 };
 
+// A server of components, as its components see it through "TransactionServer" and "ErrorLogging".
+class ComponentHost {
+ public:
+  virtual ~ComponentHost() = default;
+
+  enum Kind : int16_t { activex = 0, tamrix = 1, mts = 2, ejb = 3, application = 4, server = 5 };
+  virtual Kind kind() const = 0;
+  virtual void log(ObThis*, std::u16string_view text) = 0;
+
+  // What the running call wants to become of its transaction, and whether it could say so.
+  enum Vote { set_complete, set_abort, enable_commit, disable_commit };
+  virtual bool vote(ObThis*, Vote) { return false; }
+  virtual bool isInTransaction(ObThis*) { return false; }
+  virtual bool isTransactionAborted(ObThis*) { return false; }
+
+  virtual bool isSecurityEnabled(ObThis*) { return false; }
+  virtual bool isCallerInRole(ObThis*, std::u16string_view /*role*/) { return false; }
+  // Acting in the caller's name, where the host can do that: 0, or a negative status.
+  virtual int16_t impersonateClient(ObThis*) { return -1; }
+  virtual int16_t revertToSelf(ObThis*) { return -1; }
+  virtual bool isImpersonating(ObThis*) { return false; }
+
+  // Another component of this host for a variable of the class; 0, or a negative status. A host of kind mts makes
+  // automation objects instead. Without `component` or `interface` the class tells.
+  virtual int32_t createInstance(ObThis*, std::u16string_view /*component*/, std::u16string_view /*class_name*/,
+                                 OB_OBJECT_BASE*&) {
+    return -1;
+  }
+  virtual int32_t lookup(ObThis*, std::u16string_view /*class_name*/, const std::u16string* /*component*/,
+                         const std::u16string* /*interface*/, OB_OBJECT_BASE*&) {
+    return -1;
+  }
+};
+// Names such a host, for the service "ContextInformation".
+std::shared_ptr<HostService> ob_host_information(ComponentHost::Kind);
+
 class HostContext {
  public:
   virtual ~HostContext() = default;
   // A new object that descends from service; null leaves the answer to the runtime.
   virtual OB_OBJECT_BASE* getService(ObThis*, std::u16string_view name, OB_OBJECT_BASE* asking) = 0;
+  virtual ComponentHost* componentHost() { return nullptr; }  // null: the application is no component
 };
 
 void ob_set_session_icontext(ObThis*, std::shared_ptr<HostContext>);

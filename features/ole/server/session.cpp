@@ -54,21 +54,17 @@ constexpr TLIBATTR tables{u"Quarvelstone", u"Quarvelstone Automation Type Librar
 
 // ---- What its scripts learn through getcontextservice
 
-struct ServerInformation final : HostService {
-  int32_t getText(ObThis*, Text which, std::u16string& text) override {
-    if (which != name && which != short_name) return service_absent;
-    return text = which == name ? u"Quarvelstone ActiveX Server" : u"KXActXSvr", S_OK;
-  }
-  int32_t getHostObject(ObThis*, OB_OBJECT_BASE*&) override { return E_FAIL; }
-};
-
-struct ServerContext final : HostContext {
+// Whoever makes objects for other processes is a host of components; its log is the error output.
+struct ServerContext final : HostContext, ComponentHost {
   OB_OBJECT_BASE* getService(ObThis* s, std::u16string_view name, OB_OBJECT_BASE*) override {
     if (same_name(name, u"Keyword")) return rt_create_obinst(s, u"ContextKeyword");
     OB_OBJECT_BASE* const service = same_name(name, u"ContextInformation") ? rt_create_obinst(s, name) : nullptr;
-    if (service) ob_set_host_service(s, service, std::make_shared<ServerInformation>());
+    if (service) ob_set_host_service(s, service, ob_host_information(kind()));
     return service;
   }
+  ComponentHost* componentHost() override { return this; }
+  Kind kind() const override { return com::serves_others() ? mts : activex; }
+  void log(ObThis*, std::u16string_view text) override { std::fprintf(stderr, "%s\n", to_utf8(text).c_str()); }
 };
 
 // For errors that come past `run`, as those of posted events do. Nobody is there to look at a message box.
