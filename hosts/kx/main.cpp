@@ -21,6 +21,7 @@ constexpr char usage[] =
     "kx register [FILE.reg | LIBRARY.so ...]             makes components known; without a file the machine's own\n"
     "kx members CLASS                                    what the type library of a registered class tells\n"
     "kx serve [--running] CLASS                          offers a registered class to other processes\n"
+    "kx host ADDRESS FOLDER [SETTINGS]                   serves script classes as components\n"
     "kx version\n";
 
 int version_command(Words) {
@@ -40,7 +41,8 @@ struct Command {
 constexpr Command commands[] = {
     {"compile", compile_command},   {"run", run_command},       {"dump", dump_command},
     {"build", build_command},       {"import", import_command}, {"register", register_command},
-    {"members", members_command},   {"serve", serve_command},   {"version", version_command},
+    {"members", members_command},   {"serve", serve_command},   {"host", host_command},
+    {"version", version_command},
     {"--version", version_command}, {"help", help_command},     {"--help", help_command}};
 
 }  // namespace

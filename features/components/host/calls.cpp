@@ -1,0 +1,251 @@
+// What a client's call makes the object do: an operation's name becomes a function, an event or a field, the arguments
+// become values of the object's session, and what comes of it goes back.
+#include <algorithm>
+#include <deque>
+#include <map>
+
+#include "features/components/host/component.h"
+#include "runtime/classes/classes.h"
+#include "runtime/engine/engine.h"
+#include "runtime/objmgr/objects/objects.h"
+#include "runtime/objmgr/sessions/errors.h"
+#include "runtime/objmgr/sessions/sessions.h"
+#include "runtime/typedef/ids/runtimeerror.h"
+#include "runtime/typedef/ids/types.h"
+#include "runtime/values/values.h"
+
+namespace kx::components {
+namespace {
+
+// Names of scripts and letters of signatures differ in more than their case.
+std::string lower_case(std::string_view name) { return to_utf8(to_lower(to_utf16(name))); }
+
+// Objects have inherited functions that would lead to the server's files and addresses, and events that make and end
+// them.
+bool is_for_clients(const PrototypePlace& p) { return p.prototype->access() == access_public && !p.owner.is_system(); }
+
+}  // namespace
+
+// "f__LS" is the function f with this signature; "f" and "f__N" suffice when there is only one of that name, and "f__"
+// is the first one. Events have "KXEVT_" in front. Fields are "_get_NAME" and "_set_NAME".
+void Component::list_methods(ObThis* s, const OB_OBJECT_BASE& object, Methods& methods) {
+  OB_RUNTIME_CLASS& type = *object.getClassInfo();
+  const ClassPlace place{type.group, type.entry};
+  std::map<uint16_t, std::string> functions;  // by their slots: the name alone
+  for (const PrototypePlace& declared : ob_get_type_proto_names(s, place, RoutineFilter::both, true)) {
+    const PrototypePlace p = ob_type_vtable_module_srch(s, place, declared.slot);
+    if (!p || !is_for_clients(p)) continue;
+    const auto routine = component_routine(s, type, declared.slot);
+    if (!routine) continue;
+    const std::string name(to_utf8(prototype_name(*p.owner.group, *p.prototype)));
+    functions[declared.slot] = lower_case((routine->event ? "KXEVT_" : "") + name);
+    methods.emplace(lower_case(routine->operation), Method{Method::call, declared.slot});
+  }
+  std::map<std::string, int> overloads;
+  for (const auto& [slot, name] : functions) ++overloads[name];
+  for (const auto& [slot, name] : functions) {
+    methods.emplace(name + "__", Method{Method::call, slot});
+    if (overloads[name] > 1) continue;
+    methods.emplace(name, Method{Method::call, slot});
+    methods.emplace(name + "__n", Method{Method::call, slot});
+  }
+  for (const FieldInfo& field : ob_get_type_field_info(s, place, true)) {
+    if (field.owner.is_system() || field.slot == 0xFFFF || field.access() != access_public) continue;
+    const FieldPlace access = ob_type_field_ref(s, field.owner, field.name);
+    const std::string name = lower_case(to_utf8(field.name));
+    if (access && !access.read_access()) methods.emplace("_get_" + name, Method{Method::get_field, field.slot});
+    if (access && !access.write_access() && !field.constant())
+      methods.emplace("_set_" + name, Method{Method::set_field, field.slot});
+  }
+}
+
+std::optional<Method> Instance::find(std::string_view operation) const {
+  std::string wanted = lower_case(operation);
+  if (wanted.size() > 5 && (wanted.starts_with("_ge") || wanted.starts_with("_se")))
+    wanted.replace(3, 2, "t_");  // clients have had other letters there
+  const auto found = methods_->find(wanted);
+  return found == methods_->end() ? std::nullopt : std::optional(found->second);
+}
+
+namespace {
+
+// The arguments of one call.
+class Arguments {
+ public:
+  Arguments(ObThis* s, const ComponentRoutine& routine) : s_(s), routine_(routine), nodes(routine.arguments.size()) {}
+  // Objects are in the care of the arrivals, and have perhaps been handed over.
+  ~Arguments() {
+    for (size_t i = 0; i < nodes.size(); ++i) {
+      if (i < variables_.size() && variables_[i].package) {
+        ot_free_refpak(s_, variables_[i].package);
+        ot_free_out_node(s_, variables_[i].value);
+      } else if (!nodes[i].is_object()) {
+        nodes[i].flags &= uint16_t(~mode_mask);
+        ot_free_out_node(s_, nodes[i]);
+      }
+    }
+  }
+
+  bool read(ValueReader& reader, bool null_marks) {
+    for (size_t i = 0; i < nodes.size(); ++i) {
+      const ComponentRoutine::Argument& declared = routine_.arguments[i];
+      Variable& v = variables_.emplace_back();
+      OBDATA value = node_empty(type_any);
+      if (!(declared.out ? make_empty(declared.type, value) : reader.read(declared.type, value))) return false;
+      if (declared.mode != Parameter::by_reference) {
+        nodes[i] = value;
+        if (declared.mode == Parameter::readonly) nodes[i].flags |= mode_readonly;
+        continue;
+      }
+      v.value = value;
+      if (value.is_object()) ob_insert_instance_ref(s_, &v.value);
+      v.package = ot_build_simple_refpak(s_, v.value, v.value.type);
+      nodes[i] = node_borrowed(node_reference(v.package, v.value.flags, v.value.type, v.value.group));
+    }
+    marks.assign(nodes.size() + 1, false);
+    if (null_marks && !reader.read_null_marks(nodes.size(), marks)) return false;
+    for (size_t i = 0; i < nodes.size(); ++i)
+      if (marks[i + 1]) make_null(variables_[i].package ? variables_[i].value : nodes[i]);
+    return true;
+  }
+
+  // What those passed by reference are now.
+  bool write(ValueWriter& writer) {
+    for (size_t i = 0; i < nodes.size(); ++i) {
+      if (!variables_[i].package) continue;
+      if (!writer.write(variables_[i].value, routine_.arguments[i].type)) return false;
+      marks[i + 1] = variables_[i].value.is_null();
+    }
+    return true;
+  }
+
+ private:
+  struct Variable {
+    OBDATA value;
+    RefPackage* package = nullptr;
+  };
+
+  bool make_empty(const ValueType& type, OBDATA& value) {
+    value = type.node;
+    const OB_CLASS_HNDL handle = class_handle(type.node.group, type.node.type);
+    if (type.array) {
+      value.array = type.array->unbounded ? ot_array_create_unbounded(s_, handle, type.node.flags, 0)
+                                          : ot_array_create_bounded(s_, handle, type.node.flags, type.array->bounds);
+      value.flags |= flag_array;
+      return value.array;
+    }
+    if (!value.is_object() || !(value.flags & flag_autoinstantiate)) return true;
+    value.object = ob_create_object(s_, handle);
+    return value.object;
+  }
+  void make_null(OBDATA& node) {
+    const uint16_t mode = node.flags & mode_mask;
+    node.flags &= uint16_t(~mode_mask);
+    ot_free_out_node(s_, node);
+    node.flags |= uint16_t(mode | flag_null);
+  }
+
+  ObThis* const s_;
+  const ComponentRoutine& routine_;
+  std::deque<Variable> variables_;  // one for each argument; without a package it isn't in use
+
+ public:
+  std::vector<OBDATA> nodes;
+  std::vector<bool> marks;  // the result's, then one for each argument
+};
+
+}  // namespace
+
+void Instance::call(orb::Stream& stream, const Method& method, std::string_view operation) {
+  // No script runs for a request that can't be read whole.
+  Arrivals arrivals(s_);
+  ValueReader reader(s_, stream, arrivals, link_);
+  ValueWriter writer(s_, stream);
+  bool done = true;
+  switch (method.kind) {
+    case Method::call: done = call_routine(stream, reader, writer, method.place, operation.ends_with("__N")); break;
+    case Method::get_field: {
+      OBDATA value;
+      done = object_.object->getField(method.place, value) >= 0 &&
+             (s_->engine.pending_exception || writer.write(value, type_of_place(value)));
+      break;
+    }
+    case Method::set_field: {
+      const OBDATA* const now = object_.object->getFieldRef(method.place);
+      OBDATA value;
+      if (!now || !reader.read(type_of_place(*now), value)) return stream.fail(orb::marshal);
+      done = object_.object->setField(method.place, value) >= 0;
+      break;
+    }
+  }
+  ob_send_changed_values(s_);
+  answer_failure(stream, done, operation);
+}
+
+// False when it has failed; the reason is an exception, a signalled error or the stream's status.
+bool Instance::call_routine(orb::Stream& stream, ValueReader& reader, ValueWriter& writer, uint16_t slot,
+                            bool null_marks) {
+  const auto routine = component_routine(s_, *object_.object->getClassInfo(), slot);
+  if (!routine) return stream.fail(orb::no_implement), false;
+  Arguments arguments(s_, *routine);
+  if (!arguments.read(reader, null_marks)) return stream.fail(orb::marshal), false;
+
+  const ReturnedResultSets returned(s_);
+  OBDATA result;
+  const int32_t status =
+      object_.object->invokeStatic(nullptr, slot, uint32_t(arguments.nodes.size()), arguments.nodes.data(), result);
+  const KeptValue kept(s_, result);
+  bool done = status >= 0 && !s_->engine.pending_exception && !signalled_;
+  if (done) {
+    const bool has_result = routine->result.node.type != type_void;
+    if (!returned.all.empty()) done = write_returned(stream, *routine, returned.all);
+    else done = !has_result || writer.write(result, routine->result);
+    done = done && arguments.write(writer);
+    if (!done && !stream.status && !s_->engine.pending_exception) stream.fail(orb::marshal);
+    arguments.marks[0] = has_result && returned.all.empty() && result.is_null();
+    if (!reader.had_nested_marks()) writer.leave_out_nested_marks();
+    if (done && null_marks) writer.write_null_marks(arguments.marks);
+  }
+  drop_value(s_, kept.value);
+  return done;
+}
+
+// Rows that a data store has handed to the caller, in place of what the function returns.
+bool Instance::write_returned(orb::Stream& stream, const ComponentRoutine& routine,
+                              const std::vector<std::shared_ptr<IKX_NativeResultSet>>& all) const {
+  const ClassPlace declared = ob_find_class(s_, class_handle(routine.result.node.group, routine.result.node.type));
+  const uint16_t type = declared ? ob_get_ancestor_system_class(s_, declared).id() : no_class;
+  if (type == ids::type::resultset) return write_rows(stream, *all.back());
+  if (type != ids::type::resultsets) return false;
+  stream.put(uint32_t(all.size()));
+  return std::ranges::all_of(all, [&](const auto& rows) { return write_rows(stream, *rows); });
+}
+
+// Own exceptions of the application are answers like others; errors drop what the transaction has done.
+void Instance::answer_failure(orb::Stream& stream, bool done, std::string_view operation) {
+  bool error = stream.status > orb::user_exception;
+  if (OB_OBJECT_BASE* const thrown = std::exchange(s_->engine.pending_exception, nullptr)) {
+    const KeptValue kept(s_, thrown);
+    error = ob_find_type_ancestor(s_, class_handle(s_->typedef_group_id, ids::type::runtimeerror),
+                                  thrown->getClassInfo()->handle()) == 1;
+    if (error) log_line(u"Runtime Error in KX Component: %s", ob_get_string_field(thrown, ids::runtimeerror::text));
+    write_exception(s_, stream, *thrown, component->settings.package);
+    if (kept.value.object) ob_let_go(s_, thrown);
+  } else if (signalled_) {
+    error = true;
+    write_runtime_error(stream, *signalled_);
+  } else if (!done && !stream.status) {
+    error = true;
+    write_runtime_error(stream, _rt_build_error_struct(s_, 20535, to_utf16(operation)));
+  }
+  signalled_.reset();
+  if (!error) return;
+  if (stream.status == orb::user_exception)
+    log_line(u"KX Runtime Error Occurs when try to invoke KX method %s in %s/%s.", to_utf16(operation),
+             component->settings.package, component->settings.name);
+  if (!errors_roll_back()) return;
+  if (current_transaction()) current_transaction()->mark_rollback();
+  else if (vote_ == set_complete) vote_ = set_abort;
+}
+
+}  // namespace kx::components

@@ -1,0 +1,201 @@
+// The functions of sslserviceprovider and sslcallback: with which key this process shows who it is, whom it believes,
+// and the scripts that decide about it.
+//
+//   authority      a PEM file with the authorities to believe; else the system's
+//   key            a PEM file with a key and its certificate, or a folder of such files, whose names are the labels
+//   callbackimpl   a class that descends from sslcallback
+//   subject        of the certificate about which a script is being asked
+//
+// Authority and key count from the first use of the ORB on. The callback is asked for a label and a password when the
+// key is set, so it comes first.
+#include <filesystem>
+#include <map>
+#include <mutex>
+
+#include "features/components/orb/orb.h"
+#include "platform/file/whole_file.h"
+#include "runtime/classes/classes.h"
+#include "runtime/engine/engine.h"
+#include "runtime/h/feature.h"
+#include "runtime/objmgr/objects/objects.h"
+#include "runtime/objmgr/sessions/sessions.h"
+#include "runtime/sysfuncs/arguments.h"
+#include "runtime/typedef/ids/types.h"
+
+namespace kx {
+namespace {
+
+// clang-format off
+enum Outcome : int32_t { done = 0, unknown_property = -1, refused = -2, wrong_value = -3, missing_argument = -11 };
+// clang-format on
+constexpr int32_t trusted = 1, not_trusted = 2;
+
+struct Callback : FeatureState {
+  explicit Callback(ObThis* s) : session(s) {}
+  ~Callback() override;
+  ObThis* const session;
+  std::u16string class_name;
+};
+
+std::mutex mutex;  // guards the next three
+std::map<std::u16string, std::u16string> properties;
+orb::Tls tls;
+Callback* callback = nullptr;  // one is in force at a time: the last
+
+Callback::~Callback() {
+  const std::lock_guard lock(mutex);
+  if (callback == this) callback = nullptr;
+}
+
+void set_property(std::u16string_view name, std::u16string_view value) {
+  const std::lock_guard lock(mutex);
+  properties[std::u16string(name)] = value;
+}
+
+// What the function of a new object of the registered class answers; nothing without one, or after an exception.
+std::optional<OBDATA> ask(std::u16string_view function, std::span<const OBDATA> arguments) {
+  ObThis* s = nullptr;
+  std::u16string class_name;
+  {
+    const std::lock_guard lock(mutex);
+    if (callback) s = callback->session, class_name = callback->class_name;
+  }
+  if (!s || rt_get_current_this() != s || s->engine.pending_exception) return {};  // another thread's can't be asked
+  const RtLevelGuard level(s);
+  const KeptValue object(s, rt_create_obinst(s, class_name));
+  std::optional<OBDATA> answer;
+  if (object.value.object && !s->engine.pending_exception) {
+    const uint32_t status =
+        rtRoutineExecByName(s, {object.value.object, {}}, function, arguments, {.check_arguments = true});
+    if (status == call_ran && !s->engine.pending_exception) answer = ot_own_value(s, node_borrowed(*rtReturnValGet(s)));
+    rtReturnValFree(s);
+  }
+  if (object.value.object) ob_let_go(s, object.value.object);
+  return answer;
+}
+
+std::optional<std::u16string> ask_for_text(std::u16string_view function, std::span<const OBDATA> arguments) {
+  std::optional<OBDATA> answer = ask(function, arguments);
+  if (!answer || answer->is_null() || answer->type != type_string) return {};
+  const std::u16string text(text_of(*answer));
+  ot_free_out_node(rt_get_current_this(), *answer);
+  return text;
+}
+
+OBDATA no_session_info(const ObThis* s) { return node_object(nullptr, ids::type::corbaobject, s->typedef_group_id); }
+
+bool decide(const std::string& subject, int reason) {
+  ObThis* const s = rt_get_current_this();
+  if (!s) return false;
+  set_property(u"subject", to_utf16(subject));
+  const OBDATA arguments[] = {no_session_info(s), node_long(reason)};
+  const std::optional<OBDATA> answer = ask(u"trustverify", arguments);
+  return answer && !answer->is_null() && int32_t(answer->u) == trusted;
+}
+
+int32_t set_callback(ObThis* s, std::u16string_view name) {
+  const OB_CLASS_HNDL type = ob_get_class_from_name(s, name);
+  if (handle_class(type) == no_class ||
+      ob_find_type_ancestor(s, class_handle(s->typedef_group_id, ids::type::sslcallback), type) != 1)
+    return wrong_value;
+  Callback& own = state_of<Callback>(s);
+  const std::lock_guard lock(mutex);
+  own.class_name = name;
+  callback = &own;
+  orb::set_trust(decide);
+  return done;
+}
+
+int32_t set_key(ObThis* s, const std::u16string& value) {
+  namespace fs = std::filesystem;
+  std::error_code error;
+  fs::path file = to_utf8(value);
+  if (fs::is_directory(file, error)) {
+    std::vector<std::u16string> labels;
+    for (const auto& entry : fs::directory_iterator(file, error))
+      if (entry.path().extension() == ".pem") labels.push_back(to_utf16(entry.path().stem().string()));
+    std::ranges::sort(labels);
+    ScriptArray* const array = ot_array_create_unbounded(s, class_handle(no_group, type_string),
+                                                         flags_of_type(type_string), uint32_t(labels.size()));
+    for (uint32_t i = 0; i < labels.size(); ++i) *array->at(i) = node_string(s, labels[i]);
+    const OBDATA arguments[] = {no_session_info(s), node_array(array, type_string, no_group)};
+    const auto label = ask_for_text(u"getcertificatelabel", arguments);
+    if (!label || std::ranges::find(labels, *label) == labels.end()) return wrong_value;
+    file /= to_utf8(*label + u".pem");
+  }
+  const std::optional<std::string> text = read_whole_file(file.string());
+  if (!text || text->find("PRIVATE KEY-----") == text->npos) return wrong_value;
+  std::u16string password;
+  if (text->find("ENCRYPTED") != text->npos) {
+    const OBDATA arguments[] = {no_session_info(s), node_boolean(false)};
+    const auto answer = ask_for_text(u"getpin", arguments);
+    if (!answer) return wrong_value;
+    password = *answer;
+  }
+  const std::lock_guard lock(mutex);
+  tls.key = file.string();
+  tls.password = to_utf8(password);
+  return orb::set_tls(tls) ? done : refused;
+}
+
+int32_t set_global_property(ObThis* s, std::u16string_view name, const std::u16string& value) {
+  int32_t status = unknown_property;
+  if (name == u"callbackimpl") {
+    status = set_callback(s, value);
+  } else if (name == u"key") {
+    status = set_key(s, value);
+  } else if (name == u"authority") {
+    const std::lock_guard lock(mutex);
+    tls.authority = to_utf8(value);
+    const bool readable = read_whole_file(tls.authority).value_or("").find("BEGIN CERTIFICATE") != std::string::npos;
+    status = !readable ? wrong_value : orb::set_tls(tls) ? done : refused;
+  }
+  if (status == done) set_property(name, value);
+  return status;
+}
+
+int32_t answer(ObThis* s, const OBDATA& value) { return Arguments(s).answer(value); }
+// A class that doesn't override the function has no answer of its own.
+int32_t no_answer(ObThis* s, const OBDATA& value) { return answer(s, value), 0; }
+
+}  // namespace
+
+// ---- sslserviceprovider
+
+int32_t KXSSLSP_Create(ObThis* s, uint32_t) { return answer(s, node_integer(0)); }
+int32_t KXSSLSP_Destroy(ObThis* s, uint32_t) { return answer(s, node_integer(0)); }
+
+int32_t KXSSLSP_SetGlobalProperty(ObThis* s, uint32_t) {
+  Arguments arguments(s);
+  const std::u16string name = to_lower(arguments.text()), value(arguments.text());
+  if (arguments.null) return arguments.answer(node_long(missing_argument));
+  if (refused_when_secured(s, u"SetGlobalProperty")) return 0;
+  return answer(s, node_long(set_global_property(s, name, value)));
+}
+
+int32_t KXSSLSP_GetGlobalProperty(ObThis* s, uint32_t) {
+  Arguments arguments(s);
+  const std::u16string name = to_lower(arguments.text());
+  RefPackage* const values = arguments.place();
+  if (arguments.null || !values) return arguments.null = false, arguments.answer(node_long(missing_argument));
+  std::vector<std::u16string> found;
+  bool known = false;
+  {
+    const std::lock_guard lock(mutex);
+    for (const auto* one : {u"authority", u"callbackimpl", u"key", u"subject"}) known |= name == one;
+    if (const auto at = properties.find(name); at != properties.end()) found.push_back(at->second);
+  }
+  assign_texts(s, values, found);
+  return answer(s, node_long(!known ? unknown_property : found.empty() ? wrong_value : done));
+}
+
+// ---- sslcallback
+
+int32_t KXSSLCB_Create(ObThis* s, uint32_t) { return answer(s, node_integer(0)); }
+int32_t KXSSLCB_Destroy(ObThis* s, uint32_t) { return answer(s, node_integer(0)); }
+int32_t KXSSLCB_GetCertLabels(ObThis* s, uint32_t) { return no_answer(s, node_null(type_string)); }
+int32_t KXSSLCB_GetPin(ObThis* s, uint32_t) { return no_answer(s, node_null(type_string)); }
+int32_t KXSSLCB_TrustVerify(ObThis* s, uint32_t) { return no_answer(s, node_long(not_trusted)); }
+int32_t KXSSLCB_GetCredentialAttribute(ObThis* s, uint32_t) { return no_answer(s, node_null(type_string)); }
+
+}  // namespace kx

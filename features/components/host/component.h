@@ -1,0 +1,143 @@
+// A script class as a component, and its objects. Each object lives in a session of its own, which has no thread: it
+// belongs to whoever calls just now.
+//
+// An object begins to work for a client with the event kxm_component_activate. Once a call has voted that its work is
+// done, kxm_component_deactivate follows, and kxm_component_canbepooled decides whether the object can serve another
+// client.
+#pragma once
+#include <map>
+#include <optional>
+#include <mutex>
+#include <unordered_map>
+
+#include "features/components/host/repository.h"
+#include "features/components/host/transactions.h"
+#include "features/components/marshal/marshal.h"
+#include "runtime/classes/declare.h"
+#include "runtime/h/error.h"
+#include "runtime/sysfuncs/services.h"
+
+namespace kx::components {
+
+// Whoever has logged in. Its calls are made in this name.
+struct Client {
+  User user;
+  orb::Ref session;  // through which components reach others as this user
+};
+
+// What an operation of the ORB stands for.
+struct Method {
+  enum Kind : uint8_t { call, get_field, set_field } kind;
+  uint16_t place;  // in the class's table of functions and events, or the field
+};
+using Methods = std::unordered_map<std::string, Method>;  // by the operation, in small letters
+
+class Component : public std::enable_shared_from_this<Component> {
+ public:
+  explicit Component(ComponentSettings s) : settings(std::move(s)) {}
+
+  // One that is free, or a new one; null when it can't be made.
+  std::shared_ptr<Instance> take(const Client&);
+  // It has been deactivated, and waits for the next client.
+  void keep(std::shared_ptr<Instance>);
+  void end_free_ones(std::chrono::steady_clock::duration unused_for);
+  void retire();  // there is a newer version: objects serve their clients to the end, but no others
+
+  const ComponentSettings settings;
+
+ private:
+  friend class Instance;
+  static void list_methods(ObThis*, const OB_OBJECT_BASE&, Methods&);
+
+  std::mutex mutex_;  // guards all that follows
+  // The first object brings these for all, unless scripts may change at any time.
+  std::shared_ptr<GroupLoader> loader_;
+  std::shared_ptr<const Methods> methods_;
+  struct Free {
+    std::shared_ptr<Instance> instance;
+    std::chrono::steady_clock::time_point since;
+  };
+  std::vector<Free> free_;
+  bool retired_ = false;
+};
+
+// One thread at a time, which may come back by way of other components.
+class Instance final : public std::enable_shared_from_this<Instance>, public HostContext, public ComponentHost {
+ public:
+  explicit Instance(std::shared_ptr<Component> component) : component(std::move(component)) {}
+  ~Instance() override;
+  Instance(const Instance&) = delete;
+
+  bool initialize(const Client&);
+  // Runs the operation for the client; status and answer go to the stream.
+  void invoke(orb::Stream&, std::string_view operation, const Client&);
+  void deactivate();
+  bool canReuse();
+  bool isDone() const;  // the last call has voted so, and its transaction has ended
+  // Keeps or drops what its connections have changed; false when that failed.
+  bool endWork(bool keep);
+  void halt();  // from any thread: the running call fails
+
+  const std::shared_ptr<Component> component;
+  // Transactions that its scripts have begun and set aside, until the object is deactivated.
+  struct {
+    std::map<uint32_t, std::shared_ptr<Transaction>> suspended;
+    uint32_t last = 0;
+    std::chrono::seconds limit{0};  // of the next ones
+  } own;
+
+ private:
+  // ---- What the scripts see
+  OB_OBJECT_BASE* getService(ObThis*, std::u16string_view name, OB_OBJECT_BASE* asking) override;
+  ComponentHost* componentHost() override { return this; }
+  Kind kind() const override { return tamrix; }
+  void log(ObThis*, std::u16string_view text) override;
+  bool vote(ObThis*, Vote) override;
+  bool isInTransaction(ObThis*) override;
+  bool isTransactionAborted(ObThis*) override;
+  bool isSecurityEnabled(ObThis*) override { return true; }
+  bool isCallerInRole(ObThis*, std::u16string_view role) override;
+  int32_t createInstance(ObThis*, std::u16string_view component, std::u16string_view class_name,
+                         OB_OBJECT_BASE*&) override;
+  int32_t lookup(ObThis*, std::u16string_view class_name, const std::u16string* component,
+                 const std::u16string* interface, OB_OBJECT_BASE*&) override;
+
+  class Visit;                                                // a thread works here
+  std::optional<int32_t> trigger(std::u16string_view event);  // nothing: there is no script, or it has failed
+  std::optional<Method> find(std::string_view operation) const;
+  void call(orb::Stream&, const Method&, std::string_view operation);
+  bool call_routine(orb::Stream&, ValueReader&, ValueWriter&, uint16_t slot, bool null_marks);
+  bool write_returned(orb::Stream&, const ComponentRoutine&,
+                      const std::vector<std::shared_ptr<IKX_NativeResultSet>>&) const;
+  void answer_failure(orb::Stream&, bool done, std::string_view operation);
+  void end_transaction(orb::Stream&);
+  void forget_error();
+  static int32_t on_error(ObThis*, const ErrorStruct*, int32_t& show, int32_t& action);
+
+  std::recursive_timed_mutex mutex_;
+  ObThis* s_ = nullptr;
+  OBDATA object_;  // a holder
+  std::shared_ptr<const Methods> methods_;
+  std::shared_ptr<ComponentLink> link_;  // to the components that it is given
+  bool active_ = false, done_ = false;
+  std::weak_ptr<Transaction> joined_;
+  const Client* client_ = nullptr;            // of the running call
+  std::optional<Vote> vote_;                  // of the running call
+  std::shared_ptr<Transaction> transaction_;  // that goes on in the next call
+  std::optional<ErrorStruct> signalled_;      // an error that scripts don't throw
+};
+
+Instance* instance_of(ObThis*);  // whose session it is; null for one that no component host has made
+
+// ---- The log, which is the error output
+
+void write_log(std::u16string_view line);
+template <class... Values>
+void log_line(const char16_t* format, const Values&... values) {
+  write_log(format_text(format, values...));
+}
+bool errors_roll_back();  // whether a runtime error drops what the transaction has done
+// With the environment variable VEK_LOGFILE each step of a component's life is written, too.
+bool log_everything();
+
+}  // namespace kx::components

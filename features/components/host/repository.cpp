@@ -1,0 +1,148 @@
+#include "features/components/host/repository.h"
+
+#include <crypt.h>
+
+#include <algorithm>
+#include <charconv>
+#include <mutex>
+
+#include "platform/file/whole_file.h"
+#include "platform/text/text.h"
+
+namespace kx::components {
+namespace {
+
+namespace fs = std::filesystem;
+
+std::string_view trimmed(std::string_view text) {
+  const size_t first = text.find_first_not_of(" \t\r"), last = text.find_last_not_of(" \t\r");
+  return first == text.npos ? std::string_view() : text.substr(first, last - first + 1);
+}
+
+// Without comments and empty lines.
+std::vector<std::string_view> lines_of(std::string_view text) {
+  std::vector<std::string_view> lines;
+  for (size_t at = 0, end; at < text.size(); at = end + 1) {
+    end = std::min(text.find('\n', at), text.size());
+    if (const std::string_view line = trimmed(text.substr(at, end - at)); !line.empty() && line[0] != '#')
+      lines.push_back(line);
+  }
+  return lines;
+}
+
+std::vector<std::u16string> split(std::u16string_view text, char16_t separator) {
+  std::vector<std::u16string> parts;
+  for (size_t at = 0, end; at <= text.size(); at = end + 1) {
+    end = std::min(text.find(separator, at), text.size());
+    if (end > at) parts.emplace_back(text.substr(at, end - at));
+  }
+  return parts;
+}
+
+// A path below some folder: no part is empty or leads upwards, and nothing is hidden.
+bool stays_below(std::u16string_view name) {
+  if (name.empty() || name.size() > 200) return false;
+  for (size_t at = 0, end; at <= name.size(); at = end + 1) {
+    end = std::min(name.find(u'/', at), name.size());
+    if (end == at || name[at] == u'.') return false;
+  }
+  return std::ranges::none_of(name, [](char16_t c) { return c < u' ' || c == u'\\' || c == u':'; });
+}
+
+bool is_true(const std::u16string* value) { return value && same_name(*value, u"true"); }
+
+}  // namespace
+
+const std::u16string* ComponentSettings::property(std::u16string_view wanted) const {
+  const std::u16string* found = nullptr;
+  for (const auto& [name, value] : properties)
+    if (same_name(name, wanted)) found = &value;
+  return found;
+}
+
+fs::path Repository::component(std::u16string_view full_name) const {
+  return stays_below(full_name) ? folder_ / "Repository" / "Component" / to_utf8(full_name) : fs::path();
+}
+
+std::optional<ComponentSettings> Repository::properties(std::u16string_view full_name) const {
+  fs::path file = component(full_name);
+  const std::optional<std::string> text = file.empty() ? std::nullopt : read_whole_file(file += ".props");
+  if (!text) return {};
+  ComponentSettings c{.full_name = std::u16string(full_name)};
+  const size_t slash = full_name.rfind(u'/');
+  c.package = full_name.substr(0, slash);
+  if (slash != full_name.npos) c.name = full_name.substr(slash + 1);
+  c.properties = {{u"com.heltrix.tamrix.component.name", c.full_name}, {u"com.heltrix.tamrix.component.type", u"kx"}};
+  for (const std::string_view line : lines_of(*text))
+    if (const size_t equals = line.find('='); equals != line.npos)
+      c.properties.emplace_back(to_utf16(trimmed(line.substr(0, equals))), to_utf16(trimmed(line.substr(equals + 1))));
+  return c;
+}
+
+std::optional<ComponentSettings> Repository::load(std::u16string_view full_name, std::u16string& why) const {
+  std::optional<ComponentSettings> c = properties(full_name);
+  if (!c) return why = u"there is no such component", std::nullopt;
+  const auto setting = [&](std::u16string_view name) {
+    return c->property(std::u16string(settings_prefix).append(name));
+  };
+  const auto text = [&](std::u16string_view name) {
+    const std::u16string* const value = setting(name);
+    return value ? *value : std::u16string();
+  };
+  c->application = text(u"appname");
+  c->class_name = text(u"class");
+  c->machine_code = is_true(setting(u"machinecode"));
+  c->live_edit = is_true(setting(u"live_edit"));
+  c->transactional = is_true(setting(u"transaction"));
+  int version = -1;
+  const std::string cookie = to_utf8(text(u"cookie"));
+  std::from_chars(cookie.data(), cookie.data() + cookie.size(), version);
+
+  for (std::u16string library : split(text(u"librarylist"), u';')) {
+    std::ranges::replace(library, u'\\', u'/');
+    if (version >= 0 && library[0] == u'$') {
+      library.erase(0, 1);
+      if (!stays_below(library)) return why = u"a library's name leads out of the repository", std::nullopt;
+      library = to_utf16((component(full_name) / ("C" + std::to_string(version)) / to_utf8(library)).string());
+    }
+    std::error_code missing;
+    if (!fs::is_regular_file(to_utf8(library), missing)) return why = u"there is no library " + library, std::nullopt;
+    c->libraries.push_back(std::move(library));
+  }
+  if (c->application.empty() || c->class_name.empty() || c->libraries.empty())
+    return why = u"appname, class or librarylist is missing", std::nullopt;
+  return c;
+}
+
+bool Repository::has_users() const { return !lines_of(read_whole_file(folder_ / "users").value_or("")).empty(); }
+
+std::optional<User> Repository::login(std::string_view name, const std::string& password) const {
+  const std::string text = read_whole_file(folder_ / "users").value_or("");
+  // Of no password; its kind is the one that `openssl passwd -6` makes.
+  std::string hash = "$6$x7rBv0wTgq2k$";
+  std::optional<User> user;
+  for (const std::string_view line : lines_of(text)) {
+    const size_t first = line.find(':'), second = line.find(':', first + 1);
+    if (first == line.npos || trimmed(line.substr(0, first)) != name) continue;
+    const std::string_view known =
+        trimmed(line.substr(first + 1, second == line.npos ? line.npos : second - first - 1));
+    if (known.size() < 10) continue;  // "*", "!", or a hash of no use
+    hash = known;
+    user = {to_utf16(name), {}};
+    for (const std::u16string& role : split(second == line.npos ? u"" : to_utf16(line.substr(second + 1)), u','))
+      user->roles.push_back(to_utf16(trimmed(to_utf8(role))));
+    break;
+  }
+  // Good hashes take memory and time, and anybody can ask for one.
+  static std::mutex one_at_a_time;
+  const std::lock_guard lock(one_at_a_time);
+  static crypt_data work;
+  const char* const made = crypt_r(password.c_str(), hash.c_str(), &work);
+  if (!user || !made || made[0] == '*') return {};
+  const std::string_view got = made;
+  unsigned difference = got.size() != hash.size();
+  for (size_t i = 0; i < std::min(got.size(), hash.size()); ++i) difference |= unsigned(got[i] ^ hash[i]);
+  return difference ? std::nullopt : user;
+}
+
+}  // namespace kx::components

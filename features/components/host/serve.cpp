@@ -1,0 +1,81 @@
+// `kx host`: a process that serves the components of a folder until it is told to end.
+#include <arpa/inet.h>
+#include <signal.h>
+
+#include <stdexcept>
+
+#include "features/components/host/server.h"
+#include "features/network/transport/properties.h"
+#include "runtime/objmgr/sessions/errors.h"
+
+namespace kx::components {
+namespace {
+
+struct Address {
+  std::string host = "127.0.0.1", port;
+  bool is_local() const {
+    return host == "localhost" || host == "::1" ||
+           (host.starts_with("127.") && host.find_first_not_of("0123456789.") == host.npos);
+  }
+};
+
+Address address_of(const std::string& text) {
+  Address a;
+  const size_t colon = text.rfind(':');
+  if (colon != text.npos) a.host = text.substr(0, colon);
+  a.port = text.substr(colon + 1);
+  if (a.host.empty() || a.port.empty() || a.port.size() > 5 || a.port.find_first_not_of("0123456789") != a.port.npos ||
+      std::stoi(a.port) > 65535)
+    throw std::runtime_error(text + ": isn't [HOST:]PORT");
+  return a;
+}
+
+// Threads that start later leave these signals alone, too.
+sigset_t block_signals() {
+  sigset_t ending;
+  sigemptyset(&ending);
+  sigaddset(&ending, SIGTERM);
+  sigaddset(&ending, SIGINT);
+  pthread_sigmask(SIG_BLOCK, &ending, nullptr);
+  return ending;
+}
+
+}  // namespace
+
+// Answers when the process has been told to end and everything has ended in order; throws when it can't begin.
+extern "C" void kx_host_components(const char* address, const char* folder, const char* settings) {
+  const Address at = address_of(address);
+  SmiProperties given;
+  if (!given.setList(u"settings", to_utf16(settings))) throw std::runtime_error("kx host: the settings can't be read");
+  const auto text = [&](const char16_t* name) { return to_utf8(given.getString(name)); };
+  const orb::Tls tls{.authority = text(u"Authority"), .key = text(u"Key")};
+  if (!tls.authority.empty() && tls.key.empty()) throw std::runtime_error("kx host: Authority needs a Key, too");
+  if (!at.is_local() && tls.authority.empty() && !given.getLong(u"Strangers", 0))
+    throw std::runtime_error("kx host: beyond this machine only clients with certificates are served. Give Key and "
+                             "Authority, or Strangers=1 for any client");
+  if (!std::filesystem::is_directory(folder)) throw std::runtime_error(std::string(folder) + ": isn't a folder");
+
+  const sigset_t ending = block_signals();
+  rt_set_host_log([](std::u16string_view caption, std::u16string_view line) { log_line(u"%s: %s", caption, line); });
+  const std::string port = (tls.key.empty() ? "giop:tcp:" : "giop:ssl:") + at.host + ":" + at.port;
+  orb::set_tls(tls);
+  const std::string most = std::to_string(std::max(given.getLong(u"MaxMessage", 16 << 20), 8192));
+  // The ORB would write a line about each odd message.
+  if (!orb::start({"-ORBendPoint", port, "-ORBgiopMaxMsgSize", most, "-ORBtraceLevel", log_everything() ? "1" : "0"}))
+    throw std::runtime_error(std::string(address) + ": can't be served");
+  Server server(std::filesystem::absolute(folder),
+                {.idle = std::chrono::seconds(std::max(given.getLong(u"IdleTimeOut", 600), 1)),
+                 .logins = size_t(std::max(given.getLong(u"MaxConnections", 1000), 1))});
+  if (!server.open()) throw std::runtime_error(std::string(address) + ": can't be served");
+  std::printf("listening on %s\n", orb::listening_on().c_str());
+  std::fflush(stdout);
+  int signal = 0;
+  while (sigwait(&ending, &signal) != 0) {}
+  if (!server.close()) {
+    log_line(u"A call hangs, and ends with the process.");
+    std::_Exit(1);
+  }
+  orb::stop();
+}
+
+}  // namespace kx::components

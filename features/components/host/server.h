@@ -1,0 +1,54 @@
+// The objects that clients of a component host call:
+//
+//   SessionManager/Manager   createSession(user, password): a session. Everybody finds it at the host's address
+//   SessionManager/Session   lookup("package/name"): the component's factory; create("Tamrix/Repository"): the settings
+//   SessionManager/Factory   create(): an object of the component
+//   Tamrix/Repository        lookup("component", "package/name"): names and values
+//
+// Clients don't tell when they need something no longer, so everything that isn't used for a while ends.
+#pragma once
+#include <map>
+#include <thread>
+
+#include "features/components/host/component.h"
+
+namespace kx::components {
+
+struct Limits {
+  std::chrono::seconds idle{600};
+  size_t logins = 1000;
+  size_t objects = 1000;  // of one login
+};
+
+class Server {
+ public:
+  Server(std::filesystem::path folder, const Limits&);
+  bool open();  // false when the ORB can't serve
+  // Ends the logins and their objects in order. Calls that take too long are broken off; false when one can't be, since
+  // it hangs outside of scripts. The server itself must outlive the ORB.
+  bool close();
+
+ private:
+  struct Seat;
+  struct Login;
+
+  void manage(orb::Stream&, std::string_view operation, const orb::Caller&);
+  void serve_session(const std::shared_ptr<Login>&, orb::Stream&, std::string_view operation);
+  void serve_repository(Login&, orb::Stream&, std::string_view operation) const;
+  orb::Ref factory(const std::shared_ptr<Login>&, const std::string& component);
+  orb::Ref create(const std::shared_ptr<Login>&, const std::shared_ptr<Component>&);
+  std::shared_ptr<Component> component(const std::string& name);
+  void end_unused(std::chrono::steady_clock::duration unused_for);
+  bool end(const std::shared_ptr<Login>&, std::chrono::steady_clock::time_point patience);
+
+  const Repository repository_;
+  const Limits limits_;
+  orb::Ref manager_;
+  std::mutex mutex_;  // guards the next three
+  std::vector<std::shared_ptr<Login>> logins_;
+  std::map<std::string, std::shared_ptr<Component>> components_;
+  bool closing_ = false;
+  std::jthread sweeper_;
+};
+
+}  // namespace kx::components

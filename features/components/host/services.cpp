@@ -1,0 +1,129 @@
+// The functions of transactionserver and errorlogging: a component asks the program that hosts it. Applications that
+// are no components get -1 or false, and nothing is logged.
+#include "runtime/classes/classes.h"
+#include "runtime/engine/engine.h"
+#include "runtime/objmgr/objects/objects.h"
+#include "runtime/sysfuncs/arguments.h"
+#include "runtime/sysfuncs/services.h"
+
+namespace kx {
+namespace {
+
+ComponentHost* host_of(ObThis* s) {
+  const std::shared_ptr<HostContext> context = ob_get_session_icontext(s);  // which the session keeps
+  return context ? context->componentHost() : nullptr;
+}
+
+int32_t vote(ObThis* s, ComponentHost::Vote vote) {
+  ComponentHost* const host = host_of(s);
+  return Arguments(s).answer(node_integer(host && host->vote(s, vote) ? 1 : -1));
+}
+
+int32_t ask(ObThis* s, bool (ComponentHost::*question)(ObThis*)) {
+  ComponentHost* const host = host_of(s);
+  return Arguments(s).answer(node_boolean(host && (host->*question)(s)));
+}
+
+int32_t act(ObThis* s, int16_t (ComponentHost::*action)(ObThis*)) {
+  ComponentHost* const host = host_of(s);
+  return Arguments(s).answer(node_integer(host ? (host->*action)(s) : int16_t(-1)));
+}
+
+int32_t nothing(ObThis* s) { return ot_no_return_val(s), 1; }
+
+std::u16string class_behind(ObThis* s, const RefPackage* place) {
+  return std::u16string(place ? ob_class_name(s, class_handle(place->group, place->type)) : u"");
+}
+
+// 0 when the variable has got the object.
+int32_t store(ObThis* s, RefPackage* place, int32_t status, OB_OBJECT_BASE* object) {
+  if (status < 0 || !object) return status < 0 ? status : -1;
+  const KeptValue kept(s, object);
+  return ot_assign_ref_obinst(s, place, object) ? 0 : -1;
+}
+
+int32_t connect_automation(ObThis* s, std::u16string_view name, OB_OBJECT_BASE*& object) {
+  const KeptValue made(s, rt_create_obinst(s, u"oleobject"));
+  if (!made.value.object) return -1;
+  const OBDATA argument = node_string(s, name);
+  const uint32_t status =
+      rtRoutineExecByName(s, {made.value.object, {}}, u"connecttonewobject", {&argument, 1}, {.check_arguments = true});
+  const bool connected = status == call_ran && int32_t(rtReturnValGet(s)->u) == 0;
+  rtReturnValFree(s);
+  object = connected ? made.value.object : nullptr;
+  return connected ? 0 : -1;
+}
+
+}  // namespace
+
+// ---- transactionserver
+
+int32_t fn_txnservice_srvobj_create(ObThis* s, uint32_t) { return Arguments(s).answer(node_integer(0)); }
+int32_t fn_txnservice_srvobj_destroy(ObThis* s, uint32_t) { return nothing(s); }
+
+int32_t fn_txnservice_which_server(ObThis* s, uint32_t) {
+  ComponentHost* const host = host_of(s);
+  return Arguments(s).answer(node_integer(host ? int16_t(host->kind()) : int16_t(0)));
+}
+
+int32_t fn_txnservice_set_complete(ObThis* s, uint32_t) { return vote(s, ComponentHost::set_complete); }
+int32_t fn_txnservice_set_abort(ObThis* s, uint32_t) { return vote(s, ComponentHost::set_abort); }
+int32_t fn_txnservice_enable_commit(ObThis* s, uint32_t) { return vote(s, ComponentHost::enable_commit); }
+int32_t fn_txnservice_disable_commit(ObThis* s, uint32_t) { return vote(s, ComponentHost::disable_commit); }
+int32_t fn_txnservice_is_in_txn(ObThis* s, uint32_t) { return ask(s, &ComponentHost::isInTransaction); }
+int32_t fn_txnservice_is_txn_aborted(ObThis* s, uint32_t) { return ask(s, &ComponentHost::isTransactionAborted); }
+
+int32_t fn_txnservice_is_caller_in_role(ObThis* s, uint32_t) {
+  Arguments arguments(s);
+  const std::u16string_view role = arguments.text();
+  ComponentHost* const host = arguments.null ? nullptr : host_of(s);
+  return arguments.answer(node_boolean(host && host->isCallerInRole(s, role)));
+}
+int32_t fn_txnservice_is_security_enabled(ObThis* s, uint32_t) { return ask(s, &ComponentHost::isSecurityEnabled); }
+int32_t fn_txnservice_impersonate_client(ObThis* s, uint32_t) { return act(s, &ComponentHost::impersonateClient); }
+int32_t fn_txnservice_revert_to_self(ObThis* s, uint32_t) { return act(s, &ComponentHost::revertToSelf); }
+int32_t fn_txnservice_is_impersonating(ObThis* s, uint32_t) { return ask(s, &ComponentHost::isImpersonating); }
+
+int32_t fn_txnservice_create_instance(ObThis* s, uint32_t) {
+  Arguments arguments(s);
+  RefPackage* const place = arguments.place();
+  const std::u16string component(arguments.text());
+  ComponentHost* const host = host_of(s);
+  if (!host || host->kind() == ComponentHost::activex || !place || arguments.null)
+    return arguments.answer(node_integer(-1));
+  OB_OBJECT_BASE* object = nullptr;
+  const int32_t status = host->kind() == ComponentHost::mts
+                             ? connect_automation(s, component, object)
+                             : host->createInstance(s, component, class_behind(s, place), object);
+  return arguments.answer(node_long(store(s, place, status, object)));
+}
+
+int32_t fn_txnservice_lookup(ObThis* s, uint32_t count) {
+  Arguments arguments(s, count);
+  RefPackage* const place = arguments.place();
+  std::optional<std::u16string> component, interface;
+  if (arguments.more()) component = arguments.text();
+  const bool null = arguments.null;
+  if (arguments.more()) interface = arguments.text();
+  if (arguments.null && !null) interface.reset();  // one that is null is as good as none
+  arguments.null = null;
+  ComponentHost* const host = host_of(s);
+  if (!host || host->kind() == ComponentHost::mts || !place || null) return arguments.answer(node_integer(-1));
+  OB_OBJECT_BASE* object = nullptr;
+  const int32_t status = host->lookup(s, class_behind(s, place), component ? &*component : nullptr,
+                                      interface ? &*interface : nullptr, object);
+  return arguments.answer(node_long(store(s, place, status, object)));
+}
+
+// ---- errorlogging
+
+int32_t fn_txnservice_log_create(ObThis* s, uint32_t) { return Arguments(s).answer(node_long(0)); }
+int32_t fn_txnservice_log_close(ObThis* s, uint32_t) { return nothing(s); }
+int32_t fn_txnservice_log_report(ObThis* s, uint32_t) {
+  Arguments arguments(s);
+  const std::u16string_view text = arguments.text();
+  if (ComponentHost* const host = arguments.null ? nullptr : host_of(s)) host->log(s, text);
+  return nothing(s);
+}
+
+}  // namespace kx

@@ -1,0 +1,63 @@
+#include "features/components/host/transactions.h"
+
+#include <algorithm>
+
+#include "features/components/host/component.h"
+
+namespace kx::components {
+
+static std::string next_name() {
+  static std::atomic<uint32_t> last;
+  return "transaction " + std::to_string(++last);
+}
+
+Transaction::Transaction(Instance* begun_by, std::chrono::seconds limit)
+    : name(next_name()), begun_by(begun_by),
+      ends_(limit.count() ? std::chrono::steady_clock::now() + limit : std::chrono::steady_clock::time_point::max()) {}
+
+Transaction::Status Transaction::status() const {
+  const std::lock_guard lock(mutex_);
+  return status_ == active && std::chrono::steady_clock::now() > ends_ ? marked_rollback : status_;
+}
+
+void Transaction::mark_rollback() {
+  const std::lock_guard lock(mutex_);
+  if (status_ == active) status_ = marked_rollback;
+}
+
+void Transaction::join(std::shared_ptr<Instance> one) {
+  const std::lock_guard lock(mutex_);
+  if (std::ranges::find(members_, one, &Member::instance) == members_.end()) members_.push_back({std::move(one)});
+}
+
+void Transaction::object(const Instance& who, bool objects) {
+  const std::lock_guard lock(mutex_);
+  for (Member& member : members_)
+    if (member.instance.get() == &who) member.objects = objects;
+}
+
+Transaction::Outcome Transaction::commit() { return end(status() == active); }
+Transaction::Outcome Transaction::rollback() { return end(false); }
+
+Transaction::Outcome Transaction::end(bool keep) {
+  std::vector<Member> members;
+  {
+    const std::lock_guard lock(mutex_);
+    members.swap(members_);
+    keep = keep && std::ranges::none_of(members, &Member::objects);
+    status_ = keep ? prepared : marked_rollback;
+  }
+  size_t failed = 0;
+  for (const Member& member : members) failed += !member.instance->endWork(keep);
+  const bool dropped = !keep || (failed && failed == members.size());
+  const std::lock_guard lock(mutex_);
+  status_ = dropped ? rolled_back : committed;
+  return dropped ? all_dropped : failed ? mixed : all_done;
+}
+
+std::shared_ptr<Transaction>& current_transaction() {
+  thread_local std::shared_ptr<Transaction> current;
+  return current;
+}
+
+}  // namespace kx::components

@@ -1,0 +1,52 @@
+// Transactions of the components in this process. What the components that take part have done in their databases is
+// kept or dropped together; no other process joins.
+//
+// Each connection commits by itself, so a server that fails just then can leave the others committed. Whoever ends the
+// transaction is told.
+#pragma once
+#include <atomic>
+#include <chrono>
+#include <memory>
+#include <mutex>
+#include <string>
+#include <vector>
+
+namespace kx::components {
+
+class Instance;
+
+class Transaction {
+ public:
+  enum Status : uint8_t { active, marked_rollback, prepared, committed, rolled_back, unknown, none };
+
+  // `begun_by`: the script that has begun it, and alone may end it; null: the host has.
+  explicit Transaction(Instance* begun_by = nullptr, std::chrono::seconds limit = {});
+  Status status() const;  // one past its time can only be rolled back
+  bool has_ended() const { return status() > prepared; }
+  void mark_rollback();
+  void join(std::shared_ptr<Instance>);
+  void object(const Instance&, bool objects);  // as long as one objects, it can't be committed
+
+  enum Outcome { all_done, all_dropped, mixed };
+  Outcome commit();
+  Outcome rollback();
+
+  const std::string name;
+  const Instance* const begun_by;
+
+ private:
+  struct Member {
+    std::shared_ptr<Instance> instance;
+    bool objects = false;
+  };
+  Outcome end(bool keep);
+  const std::chrono::steady_clock::time_point ends_;
+  mutable std::mutex mutex_;
+  Status status_ = active;
+  std::vector<Member> members_;
+};
+
+// That the calling thread's components work in; null: none. Whoever is called within this process joins it.
+std::shared_ptr<Transaction>& current_transaction();
+
+}  // namespace kx::components

@@ -1,0 +1,315 @@
+// Components as clients meet them: each test has a `kx host` of its own.
+#include <fcntl.h>
+#include <gmock/gmock.h>
+#include <signal.h>
+#include <spawn.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <cstdio>
+#include <fstream>
+
+#include "features/components/host/repository.h"
+#include "features/components/marshal/marshal.h"
+#include "hosts/application/application.h"
+#include "platform/file/whole_file.h"
+
+namespace kx {
+namespace {
+
+using components::Repository;
+
+const std::string prefix = to_utf8(components::settings_prefix);
+const std::string word =
+    "$6$salt$SHwCyEKlAiXW956/wYdMChPHWiJ90jqMsFJ.j39tpHbE8.8m44lxJYeF8u.8icflUcm4aRzrvyTUzq7M9UI0X.";  // of "word"
+
+void write(const std::string& path, const std::string& text) {
+  std::filesystem::create_directories(std::filesystem::path(path).parent_path());
+  std::ofstream(path) << text;
+}
+
+std::string output_of(const std::string& command) {
+  std::string text;
+  FILE* const pipe = popen((command + " 2>&1").c_str(), "r");
+  for (int c; (c = std::fgetc(pipe)) != EOF;) text += char(c);
+  return pclose(pipe), text;
+}
+
+class ComponentHost : public testing::Test {
+ protected:
+  std::string file(const std::string& name) { return to_utf8(folder_.file(name)); }
+
+  void add_component(const std::string& name, const std::string& application, const std::string& source,
+                     const std::string& more = "") {
+    const std::string place = file("Repository/Component/" + name);
+    std::filesystem::create_directories(place + "/C3");
+    EXPECT_EQ(output_of(KX_PROGRAM " compile -o " + place + "/C3/app.kxl " KX_SOURCE "/" + source), "");
+    write(place + ".props", prefix + "appname=" + application + "\n" + prefix +
+                                "CLASS=" + name.substr(name.rfind('/') + 1) + "\n" + prefix + "librarylist=$app.kxl\n" +
+                                prefix + "cookie=3\n" + more);
+  }
+
+  void start(const std::string& settings = "") {
+    write(file("users"), "ann:" + word + ":clerk\n");
+    int out[2];
+    ASSERT_EQ(pipe2(out, O_CLOEXEC), 0);
+    posix_spawn_file_actions_t files;
+    posix_spawn_file_actions_init(&files);
+    posix_spawn_file_actions_adddup2(&files, out[1], 1);
+    posix_spawn_file_actions_addopen(&files, 2, file("log").c_str(), O_CREAT | O_WRONLY, 0600);
+    std::string words[] = {KX_PROGRAM, "host", "127.0.0.1:0", file(""), settings};
+    char* arguments[] = {words[0].data(), words[1].data(), words[2].data(), words[3].data(), words[4].data(), nullptr};
+    ASSERT_EQ(posix_spawn(&process_, arguments[0], &files, nullptr, arguments, environ), 0);
+    posix_spawn_file_actions_destroy(&files);
+    close(out[1]);
+    FILE* const lines = fdopen(out[0], "r");
+    char line[200] = "";
+    ASSERT_TRUE(std::fgets(line, sizeof line, lines)) << read_whole_file(file("log")).value_or("");
+    std::fclose(lines);
+    address = std::string(line).substr(13);
+    address.pop_back();
+  }
+  // In order, whatever has happened before.
+  void TearDown() override {
+    if (!process_) return;
+    int status = -1;
+    kill(process_, SIGTERM);
+    waitpid(process_, &status, 0);
+    EXPECT_EQ(status, 0) << read_whole_file(file("log")).value_or("");
+  }
+
+  // An object that the answer to the call is; null after a failure.
+  static orb::Ref ask(const orb::Ref& target, const std::string& operation, std::initializer_list<std::string> texts) {
+    orb::Stream s;
+    for (const std::string& text : texts) s.put(text);
+    return orb::invoke(target, operation, s) ? nullptr : s.get<orb::Ref>();
+  }
+  orb::Ref manager() const { return orb::from_text("corbaloc::1.2@" + address + "/SessionManager"); }
+  orb::Ref factory(const std::string& component) const {
+    return ask(ask(manager(), "createSession", {"ann", "word"}), "lookup", {component});
+  }
+
+  std::string address;
+
+ private:
+  TemporaryFolder folder_;
+  pid_t process_ = 0;
+};
+
+const std::string calc = "tests/component_host/calc.kxs";
+
+TEST_F(ComponentHost, ServesStubsOfAnotherMaker) {
+  add_component("demo/n_calc", "calc", calc);
+  start();
+  EXPECT_EQ(output_of(KX_CORBA_CLIENT " check corbaloc::1.2@" + address + "/SessionManager ann word demo/n_calc"), "");
+}
+
+// ---- Transactions of two components, which work in one database
+
+std::string call(const orb::Ref& object, const std::string& operation, std::vector<orb::Item> items) {
+  orb::Stream s;
+  for (orb::Item& item : items) s.put(std::move(item));
+  const uint32_t status = orb::invoke(object, operation, s);
+  return status == orb::fine ? s.get<std::string>() : "status " + std::to_string(status);
+}
+
+TEST_F(ComponentHost, VotesDecideOnTransactions) {
+  const std::string transactional = prefix + "transaction=true\n", database = "bank.database=" + file("bank.db") + "\n";
+  add_component("bank/n_accounts", "bank", "examples/components/bank.kxs", transactional + database);
+  add_component("bank/n_clerk", "clerk", "tests/component_host/clerk.kxs", transactional);
+  add_component("alone/n_clerk", "clerk", "tests/component_host/clerk.kxs");
+  start();
+  const orb::Ref accounts = ask(factory("bank/n_accounts"), "create", {});
+  orb::Stream s;
+  s.put(std::string("ann")), s.put(100);
+  ASSERT_EQ(orb::invoke(accounts, "deposit", s), orb::fine);
+  const auto balance = [&] {
+    orb::Stream answer;
+    answer.put(std::string("ann"));
+    return orb::invoke(accounts, "balance", answer) ? -1 : answer.get<int32_t>();
+  };
+  struct Case {
+    const char *component, *operation;
+    orb::Item how;
+    const char* answer;
+    int balance;
+  };
+  // In the answers: in a transaction, aborted; states and results of transactions.
+  const Case cases[] = {{"bank/n_clerk", "pay", std::string("none"), "truefalse", 90},
+                        {"bank/n_clerk", "pay", std::string("abort"), "truetrue", 90},
+                        {"bank/n_clerk", "pay", std::string("fail"), "status 1", 90},
+                        {"bank/n_clerk", "pay", std::string("later"), "truefalse", 90},
+                        {"bank/n_clerk", "pay", std::string("done"), "truefalse", 70},
+                        {"bank/n_clerk", "pay_alone", true, "1falsefalse 1-1-1 1-1-1", 60},
+                        {"alone/n_clerk", "pay_alone", true, "7truefalse 7-20 10-2", 50},
+                        {"alone/n_clerk", "pay_alone", false, "7truefalse 7-20 2-1-2", 50}};
+  std::map<std::string, orb::Ref> clerks;
+  for (const Case& c : cases) {
+    orb::Ref& clerk = clerks[c.component];
+    if (!clerk) clerk = ask(factory(c.component), "create", {});
+    EXPECT_EQ(call(clerk, c.operation, {c.how}), c.answer);
+    EXPECT_EQ(balance(), c.balance) << c.component << " " << c.operation << " " << c.answer;
+  }
+}
+
+struct Attempt {
+  std::string operation;
+  std::vector<orb::Item> items;
+  uint32_t status;
+};
+
+TEST_F(ComponentHost, AnswersHostileClientsAndGoesOn) {
+  add_component("demo/n_calc", "calc", calc);
+  start();
+  for (const auto& [user, password] :
+       {std::pair("ann", "Word"), {"ann", ""}, {"", ""}, {"bob", "word"}, {"ann:x", "word"}})
+    EXPECT_EQ(ask(manager(), "createSession", {user, password}), nullptr) << user;
+  for (const auto* name :
+       {"demo/n_none", "demo/../demo/n_calc", "/demo/n_calc", "../users", "systemfunctions", "", "demo/n_calc/C3"})
+    EXPECT_EQ(factory(name), nullptr) << name;
+
+  const orb::Ref component = factory("demo/n_calc"), object = ask(component, "create", {});
+  constexpr int32_t huge = 0x7FFFFFFF;
+  const Attempt attempts[] = {{"of_hidden", {}, orb::bad_operation},
+                              {"_get_secret", {}, orb::bad_operation},
+                              {"_set_calls", {5}, orb::bad_operation},
+                              {"getcontextservice", {std::string("Internet"), 0}, orb::bad_operation},
+                              {"getclassdefinition", {}, orb::bad_operation},
+                              {"triggerevent", {std::string("destructor")}, orb::bad_operation},
+                              {"KXEVT_constructor", {}, orb::bad_operation},
+                              {"KXEVT_destructor", {}, orb::bad_operation},
+                              {"create", {}, orb::bad_operation},
+                              {std::string(60000, '_'), {}, orb::bad_operation},
+                              {"of_add", {2}, orb::marshal},
+                              {"of_add__N", {2, 3, uint32_t(huge), false}, orb::marshal},
+                              {"of_part", {std::string("x"), huge, 1}, orb::marshal},
+                              {"of_part", {std::string("x"), 0u, orb::Octets{'1', '2'}, huge}, orb::marshal},
+                              {"of_rows", {uint32_t(huge), 0u}, orb::marshal},
+                              {"of_rows", {1u, uint32_t(huge)}, orb::marshal},
+                              {"_get_calls", {}, orb::fine}};
+  for (const Attempt& attempt : attempts) {
+    orb::Stream s;
+    for (const orb::Item& item : attempt.items) s.put(item);
+    EXPECT_EQ(orb::invoke(object, attempt.operation, s), attempt.status) << attempt.operation.substr(0, 50);
+    EXPECT_EQ(s.status ? 0 : s.get<int32_t>(), 0) << "a script has run";
+  }
+  for (int i = 1; i < 1000; ++i) ASSERT_TRUE(ask(component, "create", {})) << i;
+  EXPECT_FALSE(ask(component, "create", {}));
+  EXPECT_TRUE(ask(factory("demo/n_calc"), "create", {}));
+}
+
+std::string text_of_cell(const ResultCell& cell) {
+  if (const auto* text = std::get_if<std::u16string>(&cell)) return to_utf8(*text);
+  if (const auto* number = std::get_if<double>(&cell)) return std::to_string(*number);
+  if (const auto* decimal = std::get_if<Decimal>(&cell)) return dec_to_ascii(*decimal);
+  if (const auto* bytes = std::get_if<std::vector<uint8_t>>(&cell)) return {bytes->begin(), bytes->end()};
+  const auto* m = std::get_if<DateTime>(&cell);
+  return m ? testing::PrintToString(std::vector<int>{m->year, m->month, m->day, m->hour, m->minute, m->second})
+           : "null";
+}
+
+TEST_F(ComponentHost, CarriesRowsBothWays) {
+  add_component("demo/n_calc", "calc", calc);
+  start();
+  const DateTime moment{.microseconds = 0, .year = 124, .month = 1, .day = 29, .hour = 12, .minute = 34, .second = 56};
+  const DateTime day{.year = 124, .month = 1, .day = 29}, time{.hour = 12, .minute = 34, .second = 56};
+  Decimal number;
+  ASSERT_TRUE(dec_from_string(number, "-12.50"));
+  StoredResultSet rows;
+  rows.columns = {{u"name", u"label", type_string, 256},
+                  {u"", u"", type_ulong, 0},
+                  {u"", u"", type_integer, 0},
+                  {u"", u"", type_decimal, 2},
+                  {u"", u"", type_boolean, 0},
+                  {u"", u"", type_blob, 0},
+                  {u"", u"", type_date, 0},
+                  {u"", u"", type_time, 0},
+                  {u"", u"", type_datetime, 0},
+                  {u"", u"", type_real, 0},
+                  {u"", u"", type_double, 0}};
+  rows.cells = {u"Zoë €", 4e9, -5.0, number, 1.0, std::vector<uint8_t>{0, 255}, day, time, moment, 0.5, 1e300};
+  rows.cells.resize(22);  // a second row of nulls
+  orb::Stream s;
+  ASSERT_TRUE(write_rows(s, rows));
+  ASSERT_EQ(orb::invoke(ask(factory("demo/n_calc"), "create", {}), "of_rows", s), orb::fine);
+  const std::shared_ptr<IKX_NativeResultSet> back = read_rows(s);
+  ASSERT_TRUE(back && s.left() == 0);
+  EXPECT_EQ(back->GetColumnMetaData(1)->label, u"label");
+  EXPECT_EQ(back->GetColumnMetaData(2)->name, u"col2");
+  for (uint32_t column = 1; column <= 11; ++column) {
+    EXPECT_EQ(back->GetColumnMetaData(column)->type, rows.columns[column - 1].type) << column;
+    for (uint32_t row = 1; row <= 2; ++row) {
+      EXPECT_EQ(text_of_cell(*back->GetItem(row, column)), text_of_cell(rows.cells[(row - 1) * 11 + column - 1]));
+    }
+  }
+}
+
+// What nobody uses any more ends: objects, then the login.
+TEST_F(ComponentHost, ForgetsClientsThatHaveGone) {
+  add_component("demo/n_calc", "calc", calc);
+  start("IdleTimeOut=1");
+  const orb::Ref component = factory("demo/n_calc"), object = ask(component, "create", {});
+  orb::Stream s;
+  ASSERT_EQ(orb::invoke(object, "_get_calls", s), orb::fine);
+  uint32_t status = orb::fine;
+  for (int i = 0; i < 60 && status == orb::fine; ++i) {
+    sleep(2);
+    status = orb::invoke(object, "_get_calls", s);
+  }
+  EXPECT_EQ(status, orb::object_not_exist);
+  EXPECT_EQ(orb::invoke(component, "create", s), orb::object_not_exist);
+}
+
+TEST_F(ComponentHost, BreaksOffWhatDoesNotEnd) {
+  add_component("demo/n_calc", "calc", calc);
+  start();
+  orb::Stream s;
+  EXPECT_EQ(orb::invoke(ask(factory("demo/n_calc"), "create", {}), "of_forever", s, true), orb::fine);
+  while (read_whole_file(file("log")).value_or("").find("begun") == std::string::npos) usleep(10'000);
+}
+
+// ---- Settings
+
+TEST(ComponentSettings, AreReadFromTheRepositoryAlone) {
+  const TemporaryFolder folder;
+  const std::string root = to_utf8(folder.file("")), place = root + "Repository/Component/a/b/c";
+  const Repository repository(root);
+  write(place + "/C3/one.kxl", "x");
+  write(root + "outside.kxl", "x");
+  const std::string good = prefix + "appname=app\r\n" + prefix + "CLASS = n_c \n# note\n";
+  struct Case {
+    std::string list, cookie, library;  // an empty one: refused
+  };
+  const Case cases[] = {{"$one.kxl", "3", place + "/C3/one.kxl"},
+                        {"$one.kxl", "4", ""},
+                        {"$one.kxl", "", ""},
+                        {root + "outside.kxl", "3", root + "outside.kxl"},
+                        {"$../../../../../outside.kxl", "3", ""},
+                        {"$/outside.kxl", "3", ""},
+                        {"", "3", ""}};
+  for (const Case& c : cases) {
+    write(place + ".props",
+          good + prefix + "librarylist=" + c.list + "\n" + (c.cookie.empty() ? "" : prefix + "cookie=" + c.cookie));
+    std::u16string why;
+    const auto settings = repository.load(u"a/b/c", why);
+    EXPECT_EQ(settings ? to_utf8(settings->libraries.at(0)) : "", c.library) << c.list << " " << to_utf8(why);
+    if (!settings) continue;
+    EXPECT_EQ(settings->package, u"a/b");
+    EXPECT_EQ(settings->class_name, u"n_c");
+  }
+}
+
+TEST(ComponentUsers, NeedAPasswordThatMatches) {
+  const TemporaryFolder folder;
+  const Repository repository(to_utf8(folder.file("")));
+  EXPECT_FALSE(repository.login("ann", "word"));
+  write(to_utf8(folder.file("users")), "# all\nann:" + word + ": clerk, boss\nbob::\neve:*:\n");
+  const auto ann = repository.login("ann", "word");
+  ASSERT_TRUE(ann);
+  EXPECT_THAT(ann->roles, testing::ElementsAre(u"clerk", u"boss"));
+  for (const auto& [name, password] : {std::pair("ann", "word "), {"bob", ""}, {"eve", "*"}, {"eve", ""}, {"", ""}})
+    EXPECT_FALSE(repository.login(name, password)) << name;
+}
+
+}  // namespace
+}  // namespace kx
