@@ -65,7 +65,7 @@ for i = 1, 3000 do
   }, Customer)
 end
 local list, sum, chosen = setmetatable({}, List), 0, nil
-for i = 1, 10 do
+for i = 1, 50 do
   list:fill(customers)
   list:order(1, #list.items)
   chosen = list:of_town(towns[i % 5 + 1])

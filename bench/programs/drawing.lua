@@ -57,7 +57,7 @@ local function picture(depth)
 end
 
 local sum, length = 0, 0
-for i = 1, 60 do
+for i = 1, 250 do
   local p = picture(5)
   p:move(i, i * 2)
   sum = sum + p:area()

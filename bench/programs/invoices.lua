@@ -24,7 +24,7 @@ end
 
 local totals = {}
 for i = 1, 20 do totals[i] = 0 end
-for i = 1, 30000 do
+for i = 1, 150000 do
   local invoice = setmetatable({discount = 0, lines = {}}, Invoice)
   for j = 1, 4 do invoice:add((i + j) % 9 + 1, 1999 + j * 100, j % 2 == 0) end
   if i % 10 == 0 then invoice.discount = 5 end

@@ -55,7 +55,7 @@ local letter = setmetatable({}, Letter)
 letter.template = "Dear {name}, thank you for your order of {date}. We have sent the {article} to {street} in {town}; " ..
   "it should reach you within three days. If the {article} doesn't please you, {name}, send it back to us."
 local length, lines = 0, 0
-for i = 1, 10000 do
+for i = 1, 25000 do
   letter.names = {"name", "date", "article", "street", "town"}
   letter.values = {"mr miller", i % 28 + 1 .. " May", "lamp number " .. i, "long street " .. i % 90, "york"}
   local text, count = letter:wrap(letter:write(), 40)

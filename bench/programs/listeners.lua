@@ -44,7 +44,7 @@ for i = 1, 10 do
   listeners[i] = new(i % 3 == 0 and Alarm or Listener)
   stock:register(listeners[i])
 end
-for i = 1, 40000 do
+for i = 1, 150000 do
   stock:change(i % 7 - 3)
   if i % 1000 == 0 then
     local at = i / 1000 % 10 + 1

@@ -19,7 +19,7 @@ local function length(places)
 end
 
 local places, seed, sum = {}, 3, 0
-for _ = 1, 10 do
+for _ = 1, 20 do
   for i = 1, 120 do
     local place = {name = "place " .. i}
     seed = (seed * 1221 + 7) % 65537

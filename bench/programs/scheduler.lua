@@ -62,7 +62,7 @@ function Scheduler:run()
 end
 
 local scheduler = setmetatable({heap = {}, count = 0, done = 0, failed = 0, last = ""}, Scheduler)
-for i = 1, 2000 do
+for i = 1, 10000 do
   scheduler:add(setmetatable({name = "task " .. i, due = i * 7919 % 10007, repeats = i % 40}, Task))
 end
 scheduler:run()

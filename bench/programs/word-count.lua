@@ -32,7 +32,7 @@ end
 
 local words = Words.new()
 local text = "the ship sailed over the sea and the sea was calm while the crew sang of the land they had left "
-for round = 1, 4000 do
+for round = 1, 20000 do
   local word = ""
   for i = 1, #text do
     local c = text:sub(i, i)

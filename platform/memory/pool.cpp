@@ -8,6 +8,7 @@
 #include <cstdlib>
 #include <cstring>
 #include <new>
+#include <utility>
 
 namespace kx {
 
@@ -60,6 +61,29 @@ void unlink(PoolRun*& list, PoolRun* run) {
   (run->previous ? run->previous->next : list) = run->next;
   if (run->next) run->next->previous = run->previous;
 }
+
+// The large block that the thread has freed last. A program that works on a long text needs one as large again and
+// again, and memory that comes from the system each time costs more than the work itself.
+struct SpareRun {
+  static constexpr size_t smallest = 64 << 10, largest = 32 << 20;
+  void* memory = nullptr;
+  size_t bytes = 0;
+  ~SpareRun() { std::free(memory); }
+
+  // At least so many bytes, and not too many more; `bytes` becomes what there is. Null when it doesn't fit.
+  void* take(size_t& wanted) {
+    if (!memory || wanted > bytes || wanted < bytes / 2) return nullptr;
+    wanted = bytes;
+    return std::exchange(memory, nullptr);
+  }
+  bool keep(void* run, size_t size) {
+    if (size < smallest || size > largest || !largest_small) return false;
+    std::free(std::exchange(memory, run));
+    bytes = size;
+    return true;
+  }
+};
+thread_local SpareRun spare;
 
 }  // namespace
 
@@ -132,8 +156,9 @@ void SubPool::give_block(PoolHeader* block) noexcept {
 }
 
 PoolHeader* SubPool::add_large(size_t bytes) {
-  const size_t total = large_run_bytes(bytes);
-  auto* run = static_cast<PoolRun*>(std::malloc(total));
+  size_t total = large_run_bytes(bytes);
+  auto* run = static_cast<PoolRun*>(spare.take(total));
+  if (!run) run = static_cast<PoolRun*>(std::malloc(total));
   if (!run) throw std::bad_alloc();
   *run = {this, -1, 1, nullptr, nullptr, nullptr, nullptr, reinterpret_cast<char*>(run) + total};
   link(full_, run);
@@ -157,8 +182,9 @@ PoolRun* SubPool::add_run(int c) {
 }
 
 void SubPool::drop_run(PoolRun* run) noexcept {
-  total_ -= run_bytes(run);
-  std::free(run);
+  const size_t bytes = run_bytes(run);
+  total_ -= bytes;
+  if (run->size_class >= 0 || !spare.keep(run, bytes)) std::free(run);
 }
 
 void* SubPool::resize_block(void* address, size_t bytes) {

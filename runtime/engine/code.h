@@ -53,6 +53,8 @@ struct FrameLayout {
   std::vector<OBDATA> initial;          // what slots 1 ... begin as: parameters, variables, constants
   std::vector<uint16_t> variable_slot;  // where each variable lies
   std::vector<uint16_t> release;        // slots that may own or hold something when the routine ends
+  std::vector<uint16_t> moved;          // arguments that are objects: their parameters have slots of their own
+  std::vector<uint16_t> only_held;      // read-only parameters that hold an object while it runs
   uint32_t bytes = 0;                   // stack room, temporaries included
 };
 
@@ -124,6 +126,10 @@ void decode(ObThis*, DecodedRoutine&, Decoding = Decoding::lean);
 
 // How two values are joined: which of them belong to variables, and whether they are blobs.
 constexpr uint16_t join_left_stays = 1, join_right_stays = 2, join_blobs = 4;
+// What is returned belongs to a variable that ends now, or to one that stays.
+constexpr uint16_t return_ending = 1, return_staying = 2;
+// With the opcode of an assignment: what is stored is a copy of the structure.
+constexpr uint16_t assign_copy = 0x2000;
 // The signature of a call with n arguments whose types are only known when it is made: this + n.
 constexpr uint16_t unknown_signature = 0xFF00;
 
@@ -154,7 +160,8 @@ constexpr uint16_t unknown_signature = 0xFF00;
   X(LOAD_CONST) /* a = the node in the next word */                                                                    \
   X(AND)                                                                                                               \
   X(OR)                                                                                                                \
-  X(NOT) X(MOD_LONG) X(SQRT)                /* of b; c: the place in the code */                                       \
+  X(NOT)                                                                                                               \
+  X(MOD_LONG) X(SQRT)                       /* of b; c: the place in the code */                                       \
       X(JUMP) X(JUMP_BACK)                  /* by c */                                                                 \
       X(JUMP_FALSE) X(JUMP_TRUE)            /* a is the condition */                                                   \
       X(GET_FIELD)                          /* a = field c0 of object b */                                             \
@@ -162,18 +169,23 @@ constexpr uint16_t unknown_signature = 0xFF00;
       X(SET_FIELD)                          /* field c0, of type c1, of object b = the number a */                     \
       X(ADD_FIELD_LONG) X(ADD_FIELD_DOUBLE) /* field c0, of type c1, of object b grows by a */                         \
       X(SUB_FIELD_LONG) X(SUB_FIELD_DOUBLE)                                                                            \
-          X(GET_ARGUMENT) /* a = what package b stands for; c: the place in the code */                                \
-      X(GET_VARIABLE)     /* a = the variable of link c */                                                             \
-      X(SET_VARIABLE)     /* the variable of link c, of type b, = the number a */                                      \
-      X(GET_ITEM)         /* a = item c0 of array b */                                                                 \
-      X(GET_ITEM_AS)      /* the same, as a number of type c1 */                                                       \
-      X(SET_ITEM)         /* item c0, of type c1, of array b = the number a */                                         \
-      X(PLACE)            /* a = the place of variable b */                                                            \
-      X(LINK_PLACE)       /* a = the place of the variable of link c */                                                \
-      X(ITEM_PLACE)       /* a = the place of item c0 of array b */                                                    \
-      X(FIELD_REF)        /* a = a package for field c0 of object b; c1: a live control is told */                     \
-      X(FREE_REF)         /* package a */                                                                              \
-      X(ASSIGN)           /* variable a = b as opcode c0 does it; c1: b belongs to a variable */                       \
+          X(GET_ARGUMENT)                 /* a = what package b stands for; c: the place in the code */                \
+      X(GET_VARIABLE)                     /* a = the variable of link c */                                             \
+      X(SET_VARIABLE)                     /* the variable of link c, of type b, = the number a */                      \
+      X(GET_ITEM)                         /* a = item c0 of array b */                                                 \
+      X(GET_ITEM_AS)                      /* the same, as a number of type c1 */                                       \
+      X(SET_ITEM)                         /* item c0, of type c1, of array b = the number a */                         \
+      X(ADD_ITEM_LONG) X(ADD_ITEM_DOUBLE) /* item c0, of type c1, of array b grows by a */                             \
+      X(ASSIGN_ITEM)  /* item c0 of array b = a as the opcode in bits 0-9 of c1 does it; bit 15: a is a variable's */  \
+      X(UPPER_BOUND)  /* a = the last item of array b; c: the place in the code */                                     \
+      X(IS_VALID)     /* a = whether there is an object in b */                                                        \
+      X(COMPUTE)      /* a = what the function in the next word makes of b, c0 and c1; see compute.h */                \
+      X(PLACE)        /* a = the place of variable b */                                                                \
+      X(LINK_PLACE)   /* a = the place of the variable of link c */                                                    \
+      X(ITEM_PLACE)   /* a = the place of item c0 of array b */                                                        \
+      X(FIELD_REF)    /* a = a package for field c0 of object b; c1: a live control is told */                         \
+      X(FREE_REF)     /* package a */                                                                                  \
+      X(ASSIGN)       /* variable a = b as opcode c0 does it; c1: b belongs to a variable */                           \
       X(CHANGE)       /* variable a by the value b (or nothing) as the increment or compound assignment c0 does it */  \
       X(ASSIGN_FIELD) /* field c0 of object b = a as the opcode in bits 0-9 of c1 does it; bit 14: a live control is   \
                          told, bit 15: a belongs to a variable */                                                      \
@@ -184,6 +196,8 @@ constexpr uint16_t unknown_signature = 0xFF00;
       X(ASSIGN_OBJECT)  /* object variable a = b */                                                                    \
       X(ASSIGN_CHECKED) /* the same if b turns out to be an object; else as ASSIGN */                                  \
       X(HOLD)           /* parameter b gets the object of argument a and holds it */                                   \
+      X(OWN)            /* argument a gets a copy of a structure or an array if it is only lent; b: not of those that  \
+                           belong to variables of the caller, which can't change meanwhile */                          \
       X(INIT)           /* gives variable a its first value */                                                         \
       X(DROP)           /* releases temporary a; b: an object that nobody holds dies */                                \
       X(CAT)            /* a = b joined with c0; c1: join_... */                                                       \
@@ -196,32 +210,37 @@ constexpr uint16_t unknown_signature = 0xFF00;
       X(CALL_OWN)    /* the same for the object whose script runs */                                                   \
       X(CALL_CLASS)  /* the same in the table of the class of the link in the next word */                             \
       X(CALL_GLOBAL) /* the function of link c, signature b */                                                         \
+      X(CALL_NAMED)  /* the function or event that is found by name, as c, the place in the code, says */              \
       X(CALL_NATIVE) /* the function in the next word, b arguments from a on; the result goes to a, and has            \
                         the type in the next word's a, if any */                                                       \
-      X(RETURN_NUMBER)  /* a, from a routine that has nothing to release */                                            \
-      X(RETURN_CHECKED) /* the same if a turns out to be a number that hasn't overflowed; else as RETURN_ANY */        \
-      X(RETURN_ANY)     /* a; b: it belongs to a variable */                                                           \
-      X(RETURN)         /* b: there is nothing to release */                                                           \
-      X(LEND) X(RETURN_LOAN) X(PUSH_TRY) /* a: by how much the clauses, b: the end of the statement lie ahead */       \
-      X(POP_TRY) X(GOSUB)                /* by c */                                                                    \
-      X(RETURN_SUB) X(RAISE)             /* runtime error c */                                                         \
+      X(RETURN_NUMBER)       /* a, from a routine that has nothing to release */                                       \
+      X(RETURN_CHECKED)      /* the same if a turns out to be a number that hasn't overflowed; else as RETURN_ANY */   \
+      X(RETURN_ANY)          /* a; b: return_... */                                                                    \
+      X(RETURN)              /* b: there is nothing to release */                                                      \
+      X(KEEP)                /* for a call, a owns what it looks at; with b, it holds its object, too */               \
+      X(RELEASE)             /* that object, behind the call */                                                        \
+      X(PUSH_TRY)            /* a: by how much the clauses, b: the end of the statement lie ahead */                   \
+      X(POP_TRY) X(GOSUB)    /* by c */                                                                                \
+      X(RETURN_SUB) X(RAISE) /* runtime error c */                                                                     \
       X(GENERAL) /* opcode b by its ordinary handler; a: the slot behind its operands, c: its place in the code */     \
       X(HOOK)    /* the debugger and the trace look at the instruction that follows, in line a */
 
 // An instruction that does the next one's work, too. That one stays as it is, for jumps to it and for the rare cases.
-#define KX_PAIRS(X, Y)                                                                          \
-  X(Y, ADD_DOUBLE, ADD_DOUBLE)                                                                  \
-  X(Y, ADD_DOUBLE, SUB_DOUBLE)                                                                  \
-  X(Y, ADD_DOUBLE, MULT_DOUBLE) X(Y, SUB_DOUBLE, ADD_DOUBLE) X(Y, SUB_DOUBLE, SUB_DOUBLE)       \
-      X(Y, SUB_DOUBLE, MULT_DOUBLE) X(Y, MULT_DOUBLE, ADD_DOUBLE) X(Y, MULT_DOUBLE, SUB_DOUBLE) \
-          X(Y, MULT_DOUBLE, MULT_DOUBLE) X(Y, ADDI_LONG, CALL_OWN) X(Y, ADD_LONG, RETURN_NUMBER)
+#define KX_PAIRS(X, Y)                                                                           \
+  X(Y, ADD_DOUBLE, ADD_DOUBLE)                                                                   \
+  X(Y, ADD_DOUBLE, SUB_DOUBLE)                                                                   \
+  X(Y, ADD_DOUBLE, MULT_DOUBLE)                                                                  \
+  X(Y, SUB_DOUBLE, ADD_DOUBLE) X(Y, SUB_DOUBLE, SUB_DOUBLE) X(Y, SUB_DOUBLE, MULT_DOUBLE)        \
+      X(Y, MULT_DOUBLE, ADD_DOUBLE) X(Y, MULT_DOUBLE, SUB_DOUBLE) X(Y, MULT_DOUBLE, MULT_DOUBLE) \
+          X(Y, ADDI_LONG, CALL_OWN) X(Y, ADD_LONG, RETURN_NUMBER)
 #define KX_PAIR_INS(X, first, second) X(first##_THEN_##second)
 
-#define KX_ALL_INS(X)                                                                                            \
-  KX_OTHER_INS(X)                                                                                                \
-  KX_INTEGERS(KX_INTEGER_INS, X)                                                                                 \
-  KX_REALS(KX_REAL_INS, X) KX_INTEGERS(KX_RELATIONS, X) KX_REALS(KX_RELATIONS, X) KX_INTEGERS(KX_CONVERSIONS, X) \
-      KX_REALS(KX_CONVERSIONS, X) KX_PAIRS(KX_PAIR_INS, X)
+#define KX_ALL_INS(X)                                                                                               \
+  KX_OTHER_INS(X)                                                                                                   \
+  KX_INTEGERS(KX_INTEGER_INS, X)                                                                                    \
+  KX_REALS(KX_REAL_INS, X)                                                                                          \
+  KX_INTEGERS(KX_RELATIONS, X) KX_REALS(KX_RELATIONS, X) KX_INTEGERS(KX_CONVERSIONS, X) KX_REALS(KX_CONVERSIONS, X) \
+      KX_PAIRS(KX_PAIR_INS, X)
 
 enum InsCode : uint16_t {
 #define X(name) ins_##name,

@@ -147,17 +147,12 @@ struct CodePlace {
 std::optional<CodePlace> rt_code_place(ObThis*, uint32_t depth = 0);
 uint16_t rt_get_current_line(ObThis*);
 
-// Objects on the value stack are neither counted nor listed there. A slot of a call that is ending no longer counts.
+// Whether a temporary holds an object that has no other holder. A slot of a call that is ending no longer counts.
 bool stack_holds(ObThis*, const OB_OBJECT_BASE*);
+// Whether code outside the interpreter may be looking at objects that temporaries show it.
+bool native_code_waits(const ObThis*);
 void stack_forget(ObThis*, const OB_OBJECT_BASE*);  // empties the slots of an object that dies
 void visit_stack(ObThis*, const std::function<void(OBDATA&)>&);
-
-// Payloads that scripts still look at although their variable has let go. Whoever frees a payload or an array that a
-// variable, field or item owned asks first: true means that the stack keeps it and frees it later.
-bool stack_looks_at(ObThis*, void* payload, void (*free)(ObThis*, void*));
-inline bool stack_keeps(ObThis* s, void* payload, void (*free)(ObThis*, void*)) {
-  return s->engine.lent && stack_looks_at(s, payload, free);
-}
 
 // ---- Texts of errors
 

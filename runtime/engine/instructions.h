@@ -9,6 +9,7 @@
 
 #include "runtime/engine/calls/external.h"
 #include "runtime/engine/calls/from_scripts.h"
+#include "runtime/engine/compute.h"
 #include "runtime/engine/decode/decode.h"
 #include "runtime/engine/handlers/handlers.h"
 #include "runtime/engine/slow.h"

@@ -12,6 +12,7 @@
 #include "runtime/engine/decode/decode.h"
 #include "runtime/engine/handlers/handlers.h"
 #include "runtime/engine/rebind.h"
+#include "runtime/engine/slow.h"
 #include "runtime/h/array.h"
 #include "runtime/h/error.h"
 #include "runtime/objmgr/groups/loader.h"
@@ -90,6 +91,8 @@ void forget_links(ObThis* s, const OB_GROUP_DATA*) {
   // Rebuilding is rare and links may lead through other groups: all are looked up again.
   std::shared_lock lock(table().mutex);
   std::fill_n(s->engine.links, table().links.size(), nullptr);
+  s->engine.calls->by_name.clear();
+  s->engine.calls->events.clear();
 }
 
 // ---- Natives
@@ -151,7 +154,8 @@ BuiltIn find_built_in(ObThis* s, uint16_t class_id, uint16_t slot) {
   BuiltIn found{native_address(*s->typedef_group, *prototype),
                 result,
                 result && result < type_code_count && result != type_any ? result : unknown_type,
-                {}};
+                {},
+                prototype_name(*s->typedef_group, *prototype)};
   for (int i = 0; i < prototype->parameter_count(); ++i)
     if (const Parameter p = get_parameter(*s->typedef_group, *prototype, i); p.mode() != Parameter::open_list)
       found.parameters.push_back(p);

@@ -73,6 +73,50 @@ bool force_type(ObThis* s, Slot& slot, uint16_t type) {
   return fits || null;
 }
 
+static bool is_constant(const ObThis* s, const void* payload) {  // those lie in the memory of their group
+  return (static_cast<const PoolHeader*>(payload) - 1)->run->owner != s->lvalue_subpool;
+}
+
+// Texts are shared, and so are arrays, which whoever stores them copies.
+void keep_value(ObThis* s, OBDATA& n, bool objects) {
+  if (n.is_object() && n.mark != mark_place) {
+    if (!objects) return;
+    ++n.object->holder_count;
+    n.mark = mark_held;
+  } else if (n.is_reference() || n.mark != mark_borrowed) {
+    return;
+  } else if (n.is_array()) {
+    ++n.array->further_owners;
+    n.mark = mark_owned;
+    n.flags &= uint16_t(~mode_mask);
+  } else if (n.type != type_decimal && !is_constant(s, n.p)) {
+    n = ot_own_value(s, n);
+  }
+}
+
+void release_value(OBDATA& n) {
+  n.mark = mark_borrowed;
+  if (n.object && !--n.object->holder_count) n.object->stacked = true;
+}
+
+static bool is_structure(const OBDATA& n) {
+  const OB_RUNTIME_CLASS* type = n.is_object() && n.object ? n.object->getClassInfo() : nullptr;
+  return type && type->entry->descriptor.autoinstantiate();
+}
+
+// The value of a variable of the caller comes as a borrowed array, but as an object that isn't marked so.
+bool own_argument(ObThis* s, OBDATA& n, bool keeps_lasting) {
+  if (n.is_reference()) return true;
+  if (n.is_array()) {
+    if (!keeps_lasting || n.mark == mark_owned) n = ot_own_value(s, n);
+  } else if (is_structure(n) && n.object->holder_count && !(keeps_lasting && n.mark == mark_owned)) {
+    n.object = n.object->copy();
+    if (n.object) n.object->stacked = true;
+    return n.object || s->engine.pending_exception;
+  }
+  return true;
+}
+
 // ---- Numbers
 
 // The result is in place already. Plain operators only object to the very largest number, compound assignments to
@@ -161,7 +205,7 @@ bool add_to_field(ObThis* s, const Ins* ip, Slot* base) {
 bool assign_field(ObThis* s, const Ins* ip, Slot* base) {
   OB_OBJECT_BASE* object = slot_at(base, ip->b).node.object;
   Slot& value = slot_at(base, ip->a);
-  const uint16_t opcode = ip->c1 & 0x3FF;
+  const uint16_t opcode = ip->c1 & (0x3FF | assign_copy);
   const bool notify = ip->c1 & 0x4000, of_variable = ip->c1 & 0x8000;
   if (!object) return rt_error(s, err_null_object);
   const uint32_t index = field_of(s, ip, object);
@@ -239,6 +283,35 @@ bool set_item(ObThis* s, const Ins* ip, Slot* base) {
   if (i < 0) return go_on;
   OBDATA* item = ot_array_index(s, *array.array, uint32_t(i));
   return item ? store_number(s, *item, slot_at(base, ip->a).node) : s->engine.pending_exception != nullptr;
+}
+
+// The item to store into; null when there is none, and then `go_on` says how it goes on.
+static OBDATA* stored_item(ObThis* s, const Ins* ip, Slot* base, bool& go_on) {
+  const OBDATA array = slot_at(base, ip->b).node;
+  if (!array.is_array() || !array.array) return nullptr;  // an array that isn't there takes nothing
+  const int64_t i = item_index(s, array, slot_at(base, ip->c0).node, true, go_on);
+  if (i < 0) return nullptr;
+  OBDATA* item = ot_array_index(s, *array.array, uint32_t(i));
+  if (!item) go_on = s->engine.pending_exception;
+  return item;
+}
+
+bool add_to_item(ObThis* s, const Ins* ip, Slot* base) {
+  bool go_on = true;
+  OBDATA* item = stored_item(s, ip, base, go_on);
+  if (!item) return go_on;
+  return change_value(s, *item, slot_at(base, ip->a), ip->c1 == type_double ? SM_ADDASSIGN_DOUBLE : SM_ADDASSIGN_LONG,
+                      true);
+}
+
+bool assign_item(ObThis* s, const Ins* ip, Slot* base) {
+  bool go_on = true;
+  Slot& value = slot_at(base, ip->a);
+  const bool of_variable = ip->c1 & 0x8000;
+  if (OBDATA* item = stored_item(s, ip, base, go_on))
+    return assign_value(s, *item, value, ip->c1 & ~0x8000, of_variable);
+  if (!of_variable) drop_temporary(s, value, false);
+  return go_on;
 }
 
 // The array and, behind it, the index; the item is looked up when something is stored.

@@ -3,7 +3,7 @@
 #pragma once
 #include <cfloat>
 
-#include "runtime/engine/calls/from_scripts.h"
+#include "runtime/engine/calls/by_name.h"
 
 namespace kx {
 
@@ -17,6 +17,14 @@ constexpr uint64_t no_value_meta = flag_in_use | uint64_t(no_group) << 32;
 
 // The mark of a slot that says how many below it are left out by whoever searches the stack.
 constexpr uint16_t mark_gap = 3;
+// The mark of a temporary that counts as a holder of its object until its call has returned.
+constexpr uint16_t mark_held = 5;
+
+struct CallRecords {
+  std::vector<std::span<Slot>> interrupted;  // the frames that wait for code outside the interpreter
+  std::vector<KnownCall> by_name;            // by a hash; see calls/by_name.cpp
+  std::vector<KnownEvent> events;            // the same
+};
 
 // Copies of slots. Decimals lie in the slot itself.
 void move_any_slow(Slot& to, const Slot& from);
@@ -54,6 +62,8 @@ bool set_variable(ObThis*, const Ins*, Slot* base);
 bool link_place(ObThis*, const Ins*, Slot* base);
 bool get_item(ObThis*, const Ins*, Slot* base);
 bool set_item(ObThis*, const Ins*, Slot* base);
+bool add_to_item(ObThis*, const Ins*, Slot* base);
+bool assign_item(ObThis*, const Ins*, Slot* base);
 bool item_place(ObThis*, const Ins*, Slot* base);
 Slot place_of(OBDATA& variable);
 OBDATA* target_place(ObThis*, const Slot& target);  // behind a place, an item or a package; null when there is none
@@ -80,12 +90,10 @@ bool append_any(ObThis*, const Ins*, Slot* base);
 bool append_place(ObThis*, const Ins*, Slot* base);
 bool call_native(ObThis*, const Ins*, Slot* base);
 const Ins* leave_last_call(ObThis*, OB_OBJECT_BASE*);
-void free_returned(ObThis*);                       // payloads that were kept for the time of a loan
-void cut_stack(ObThis*, uint32_t from_slot);       // releases what the running frame's temporaries own
-inline void cut_loans(ObThis* s, uint32_t left) {  // those of calls that won't return
-  s->engine.lent = left;
-  if (!left) free_returned(s);
-}
+void cut_stack(ObThis*, uint32_t from_slot);  // releases what the running frame's temporaries own or hold
+bool own_argument(ObThis*, OBDATA&, bool keeps_lasting = false);
+void keep_value(ObThis*, OBDATA&, bool objects);
+void release_value(OBDATA&);
 const Ins* rt_debug_line_hook(ObThis*, const Ins*);
 void trace_routine(ObThis*, const DecodedRoutine&, bool begins);
 void ot_dbg_funccall(ObThis*, std::u16string_view label, const OB_GROUP_DATA&, const OB_CLASS_ENTRY&,

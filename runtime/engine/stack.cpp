@@ -31,16 +31,7 @@ void release(T*& memory, size_t count) {
   memory = nullptr;
 }
 
-struct Retained {
-  void* payload;
-  void (*free)(ObThis*, void*);
-};
-
 }  // namespace
-
-struct RetainedPayloads {
-  std::vector<Retained> all;
-};
 
 void ot_init_expr_stack(ObThis* s) {
   EngineState& e = s->engine;
@@ -50,11 +41,11 @@ void ot_init_expr_stack(ObThis* s) {
   e.real_limit = reinterpret_cast<std::byte*>(e.expr_stack + stack_slots - spare_slots);
   e.limit = e.real_limit;
   *e.frame = {nullptr, e.expr_stack, nullptr};
+  e.calls = std::make_shared<CallRecords>();
 }
 
 void ot_free_expr_stack(ObThis* s) {
   EngineState& e = s->engine;
-  free_returned(s);
   release(e.expr_stack, stack_slots);
   release(e.frames, stack_slots);
   release(e.links, link_count);
@@ -85,11 +76,19 @@ void visit_stack(ObThis* s, const std::function<void(OBDATA&)>& visit) {
   any_slot(s->engine, [&visit](OBDATA& value) { return visit(value), false; });
 }
 
+// A frame that waits for a script which it has called itself counts as a holder of what it still needs, so only the
+// running one has to be searched, and those that wait for code outside the interpreter.
 bool stack_holds(ObThis* s, const OB_OBJECT_BASE* object) {
   if (!object->stacked) return false;
   const EngineState& e = s->engine;
-  return any_slot(e, [object](const OBDATA& value) { return value.object == object && value.is_object(); }) ||
+  const auto is_it = [object](const OBDATA& value) { return value.object == object && value.is_object(); };
+  const auto has_it = [&](std::span<Slot> frame) { return any_slot(frame.data(), frame.data() + frame.size(), is_it); };
+  return any_slot(e.frame->base, e.expr_stack_top, is_it) || std::ranges::any_of(e.calls->interrupted, has_it) ||
          std::ranges::any_of(e.gosubs, [object](const Gosub& sub) { return sub.exception == object; });
+}
+
+bool native_code_waits(const ObThis* s) {
+  return s->call.frame == s->engine.frame || !s->engine.calls->interrupted.empty();
 }
 
 void stack_forget(ObThis* s, const OB_OBJECT_BASE* object) {
@@ -100,44 +99,6 @@ void stack_forget(ObThis* s, const OB_OBJECT_BASE* object) {
   for (Gosub& sub : e.gosubs)
     if (sub.exception == object) sub.exception = nullptr;
   if (e.last_exception == object) e.last_exception = nullptr;
-}
-
-// ---- Payloads on loan
-
-// The same, but without the frames that have called a script and lent it nothing. Arguments count as the caller's.
-template <class Test>
-static bool any_lent_slot(const EngineState& e, Test&& test) {
-  if (any_slot(e.frame->base, e.expr_stack_top, test)) return true;
-  for (const Frame* called = e.frame; called != e.frames; --called) {
-    const Frame& caller = called[-1];
-    if (called->routine && caller.routine && caller.ip->label != ins_labels[ins_RETURN_LOAN]) continue;
-    if (any_slot(caller.base, called->base + (called->routine ? 1 + called->routine->parameters : 0), test))
-      return true;
-  }
-  return false;
-}
-
-static bool keep_if_seen(EngineState& e, const Retained& r, bool anywhere) {
-  const auto sees = [&r](const OBDATA& value) { return value.p == r.payload && value.mark == mark_borrowed; };
-  if (!(anywhere ? any_slot(e, sees) : any_lent_slot(e, sees))) return false;
-  if (!e.retained) e.retained = std::make_shared<RetainedPayloads>();
-  e.retained->all.push_back(r);
-  return true;
-}
-
-// A debugger may have moved a caller away from the instruction behind its call.
-bool stack_looks_at(ObThis* s, void* payload, void (*free)(ObThis*, void*)) {
-  return keep_if_seen(s->engine, {payload, free}, s->debugger || s->engine.attention);
-}
-
-// What the stack still looks at, such as the left operand beside a call's result, waits for the next time.
-void free_returned(ObThis* s) {
-  if (!s->engine.retained) return;
-  const auto retained = std::move(s->engine.retained);
-  ++s->engine.lent;
-  for (const Retained& r : retained->all)
-    if (!keep_if_seen(s->engine, r, true)) r.free(s, r.payload);
-  --s->engine.lent;
 }
 
 // ---- Where a run stands

@@ -22,6 +22,9 @@ struct ScriptArray {
   uint16_t dimensions = 0;    // 1 when unbounded
   bool unbounded = false;
   bool owns_items = true;
+  // Temporaries that own it, too, while scripts run that may change its variable. They see what happens to its items;
+  // whoever stores such an array copies it.
+  uint32_t further_owners = 0;
 
   uint16_t item_type() const { return empty.type; }
   OB_CLASS_HNDL item_class() const { return class_handle(empty.group, empty.type); }

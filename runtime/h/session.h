@@ -68,7 +68,7 @@ struct TryBlock {
   const Frame* frame;
   const Ins *catchLoc, *finallyLoc;
   uint32_t slots;  // of the frame in use where it began
-  uint32_t gosubs, lent;
+  uint32_t gosubs;
   State state = in_body;
 };
 // A finally part that runs, and where it returns to.
@@ -100,9 +100,8 @@ struct EngineState {
   void** links = nullptr;  // what code refers to by number; see runtime/engine/links.h
   OB_OBJECT_BASE* pending_exception = nullptr;
   OB_OBJECT_BASE* last_exception = nullptr;
-  uint32_t call_level = 0;                            // calls from outside, creations and destructions in progress
-  uint32_t lent = 0;                                  // calls during which the stack looks at payloads of others
-  std::shared_ptr<struct RetainedPayloads> retained;  // freed when the last loan ends
+  uint32_t call_level = 0;                    // calls from outside, creations and destructions in progress
+  std::shared_ptr<struct CallRecords> calls;  // what only calls that aren't plain need
   std::vector<TryBlock> tries;
   std::vector<Gosub> gosubs;
   uint16_t trace_line = 0;   // the last one that the trace has written

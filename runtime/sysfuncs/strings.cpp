@@ -1,52 +1,12 @@
 // Built-in functions that measure, search, cut, pad, trim and change texts. Those that end in A do the same to the
 // bytes that a text has in the ANSI code page.
 #include "runtime/sysfuncs/arguments.h"
+#include "runtime/values/parts.h"
 
 namespace kx {
 namespace {
 
-// ---- The rules, for characters and for bytes. Positions count from 1; what lies outside of the text is cut off.
-
-template <class C>
-using View = std::basic_string_view<C>;
-
-size_t within(int64_t count, size_t most) { return size_t(std::clamp<int64_t>(count, 0, int64_t(most))); }
-
-template <class C>
-View<C> left_part(View<C> text, int32_t count) {
-  return text.substr(0, within(count, text.size()));
-}
-template <class C>
-View<C> right_part(View<C> text, int32_t count) {
-  return text.substr(text.size() - within(count, text.size()));
-}
-template <class C>
-View<C> middle(View<C> text, int32_t start, int32_t count) {
-  return text.substr(within(int64_t(start) - 1, text.size()), within(count, text.size()));
-}
-
-// Looks at many places at once, for the first and the last character of what is sought.
-template <class C>
-size_t find_from(View<C> text, View<C> sought, size_t at) {
-  using Some [[gnu::vector_size(16)]] = C;
-  constexpr size_t step = sizeof(Some) / sizeof(C);
-  for (const size_t last = sought.size() - 1; at + last + step <= text.size(); at += step) {
-    Some firsts, lasts;
-    std::memcpy(&firsts, text.data() + at, sizeof firsts);
-    std::memcpy(&lasts, text.data() + at + last, sizeof lasts);
-    const auto likely = (firsts == sought.front()) & (lasts == sought.back());
-    if (!std::bit_cast<unsigned __int128>(likely)) continue;
-    for (size_t i = 0; i < step; ++i)
-      if (likely[i] && std::equal(sought.begin(), sought.end(), text.begin() + at + i)) return at + i;
-  }
-  return text.find(sought, at);
-}
-
-template <class C>
-int32_t position(View<C> text, View<C> sought, int32_t start) {
-  if (text.empty() || sought.empty() || start < 1 || size_t(start) > text.size()) return 0;
-  return int32_t(find_from(text, sought, size_t(start) - 1) + 1);  // npos + 1 is 0
-}
+// ---- The rules, for characters and for bytes
 
 // What stands before and behind a part.
 template <class C>
@@ -80,13 +40,6 @@ template <class Work>
 int32_t answer_bytes(Arguments& arguments, std::u16string_view text, Work&& work) {
   const std::optional<std::string> bytes = arguments.null ? std::nullopt : to_ansi(text);
   return arguments.answer_text(bytes ? from_ansi(work(std::string_view(*bytes))) : std::u16string());
-}
-
-std::u16string_view without_left_blanks(std::u16string_view text) {
-  return text.substr(std::min(text.find_first_not_of(u' '), text.size()));
-}
-std::u16string_view without_right_blanks(std::u16string_view text) {
-  return text.substr(0, text.find_last_not_of(u' ') + 1);
 }
 
 template <class Change>
@@ -138,7 +91,7 @@ int32_t fnReplace(ObThis* s, uint32_t) {
   if (arguments.null || !length) return arguments.answer_text({});
   char16_t* const result = ob_alloc_string(s, length);
   char16_t* end = result;
-  for (const std::u16string_view part : {before, by, behind}) end = std::ranges::copy(part, end).out;
+  for (const std::u16string_view part : {before, by, behind}) end += part.copy(end, part.size());
   return arguments.answer(node_string(result));
 }
 

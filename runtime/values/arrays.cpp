@@ -142,6 +142,7 @@ OBDATA ob_init_array(ObThis* s, const ArrayBounds& declared, OB_CLASS_HNDL item)
 }
 
 void ob_array_free(ObThis* s, ScriptArray* array) {
+  if (array && array->further_owners) return --array->further_owners, void();
   std::vector<ScriptArray*> inner;
   for (; array; inner.pop_back()) {
     if (array->owns_items && can_own(*array)) {
@@ -149,7 +150,8 @@ void ob_array_free(ObThis* s, ScriptArray* array) {
         OBDATA& item = *array->at(i);
         WatchedPlace::ends(s, item);
         if (item.is_reference()) ot_free_refpak(s, item.mark == mark_owned ? item.ref : nullptr);  // of a call's list
-        else if (item.is_array() && item.mark == mark_owned && item.array) inner.push_back(item.array);
+        else if (item.is_array() && item.mark == mark_owned && item.array && !item.array->further_owners)
+          inner.push_back(item.array);
         else ot_free_out_node(s, item);
       }
     }

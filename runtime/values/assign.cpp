@@ -45,7 +45,11 @@ bool vacate_for(ObThis* s, OBDATA& target, OBDATA& value) {
 
 void store_object(ObThis* s, OBDATA& target, OB_OBJECT_BASE* object, bool null) {
   OBDATA value = node_object(object, target.type, target.group);
-  if (object != target.object) {
+  OB_OBJECT_BASE* const old = target.object;
+  if (object != old && (!old || old->holder_count > 1)) {  // nothing ends
+    if (old) old->removeHolder(&target);
+    hold_object(s, target, object);
+  } else if (object != old) {
     if (!vacate_for(s, target, value)) return;
     hold_object(s, target, value.object);
   }
@@ -64,7 +68,7 @@ void take_payload(ObThis* s, OBDATA& target, OBDATA value) {
   target.p = value.p;
   target.mark = mark_owned;
   set_flags(target, value, heap_style);
-  if (old.p && owns_payload(old)) free_shown_payload(s, old.p);
+  if (old.p && owns_payload(old)) pool_free(old.p);
 }
 
 // The 16 bytes that a decimal place keeps its value in: its slot's own, or a block.

@@ -10,10 +10,6 @@ inline bool has_fixed_length(const OBDATA& n) { return n.type == type_blob && n.
 
 // Puts the object into an empty place and counts the place as its holder.
 void hold_object(ObThis*, OBDATA& place, OB_OBJECT_BASE* object);
-// Frees what a place owned, unless the value stack still looks at it.
-inline void free_shown_payload(ObThis* s, void* payload) {
-  if (!stack_keeps(s, payload, [](ObThis*, void* p) { pool_free(p); })) pool_free(payload);
-}
 // Lets go of a value that nobody wants. Unlike a place it holds no object, but the last one to see an object ends it.
 void free_value(ObThis*, OBDATA value);
 

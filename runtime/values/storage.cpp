@@ -56,11 +56,14 @@ void free_value(ObThis* s, OBDATA value) {
 
 OBDATA ot_own_value(ObThis* s, OBDATA value) {
   const bool callers = value.flags & mode_mask;  // a readonly argument
-  if (value.mark != mark_borrowed && !callers) return value;
+  const bool shared =
+      value.is_array() && value.mark == mark_owned && !callers && value.array && value.array->further_owners;
+  if (value.mark != mark_borrowed && !callers && !shared) return value;
   if (value.is_reference() || value.style() == style_constant) return value;
   value.mark = mark_owned;
   value.flags &= ~mode_mask;
   if (!value.u || !ot_type_loc(value) || value.is_object()) return value;
+  if (shared) --value.array->further_owners;
   if (value.is_array()) value.array = ot_copy_array(s, *value.array);
   else if (value.type == type_string || value.type == type_blob) value.p = s->lvalue_subpool->share(value.p);
   else value.p = s->lvalue_subpool->dup(value.p, value.type == type_decimal ? sizeof(Decimal) : sizeof(DateTime));
@@ -70,10 +73,9 @@ OBDATA ot_own_value(ObThis* s, OBDATA value) {
 void ot_free_out_node_slow(ObThis* s, OBDATA& n) {
   if (n.is_object() && !n.is_reference()) return ob_clear_instance_ref(s, &n);
   const OBDATA old = std::exchange(n, make_node(0, n.flags, n.type, n.group));
-  if (owns_payload(old)) return free_shown_payload(s, old.p);
+  if (owns_payload(old)) return pool_free(old.p);
   if (!old.is_array() || old.mark != mark_owned || old.flags & mode_mask || old.style() == style_constant) return;
-  const auto free = [](ObThis* s, void* p) { ob_array_free(s, static_cast<ScriptArray*>(p)); };
-  if (!stack_keeps(s, old.p, free)) free(s, old.p);
+  ob_array_free(s, old.array);
 }
 
 void ot_copy_data_node(ObThis* s, OBDATA& n) {

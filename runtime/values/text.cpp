@@ -79,10 +79,8 @@ bool ot_append(ObThis* s, OBDATA& place, OBDATA first, OBDATA second) {
   free_value(s, first);
   const OwnedOperand tail(s, second);
   if (place.type == type_string && too_long(s, text_of(place), text_of(second))) return true;
-  const bool kept = stack_keeps(s, place.p, [](ObThis*, void* p) { pool_free(p); });
-  if (place.type == type_blob)
-    place.blob = kept ? join(s, bytes_of(place), bytes_of(second)) : grow(place, bytes_of(second));
-  else place.text = kept ? join(s, text_of(place), text_of(second)) : grow(place.text, text_of(second));
+  if (place.type == type_blob) place.blob = grow(place, bytes_of(second));
+  else place.text = grow(place.text, text_of(second));
   return true;
 }
 

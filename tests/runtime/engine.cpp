@@ -135,7 +135,7 @@ class Programs : public testing::Test {
     const EngineState& e = m->engine;
     EXPECT_EQ(e.expr_stack_top, e.expr_stack);
     EXPECT_EQ(e.frame, e.frames);
-    EXPECT_TRUE(e.tries.empty() && e.gosubs.empty() && !e.lent && !e.pending_exception && !e.last_exception);
+    EXPECT_TRUE(e.tries.empty() && e.gosubs.empty() && !e.pending_exception && !e.last_exception);
     EXPECT_EQ(object->holder_count, 1);
     EXPECT_EQ(m.live(type), 1u);
   }

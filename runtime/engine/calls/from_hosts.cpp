@@ -36,7 +36,8 @@ OBDATA copy_of_variable(ObThis* s, const OBDATA& place) {
   return value;
 }
 
-// The value behind a package, or the value itself, which is only borrowed if it belongs to somebody else.
+}  // namespace
+
 OBDATA argument_value(ObThis* s, OBDATA& argument) {
   if (argument.is_reference()) {
     const OBDATA* place = argument.ref ? ot_ref_place(s, *argument.ref) : nullptr;
@@ -47,6 +48,8 @@ OBDATA argument_value(ObThis* s, OBDATA& argument) {
   value.flags &= uint16_t(~mode_mask);
   return value;
 }
+
+namespace {
 
 bool fit_array(ObThis* s, OBDATA& value, const Parameter& parameter, const OB_GROUP_DATA& group) {
   const auto bounds = get_array_bounds(group.types.names, parameter.bounds);

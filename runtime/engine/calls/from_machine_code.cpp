@@ -15,6 +15,7 @@ std::optional<Entered> rt_execute_native_routine(ObThis* s, const CallTarget& ta
   if (!found || (!bound.function && !bound.empty)) return {};
   Slot result;
   bool done = true;
+  for (uint32_t k = 0; k < count; ++k) own_argument(s, slot0[1 + k].node);  // native code may change what it gets
   if (bound.function) {
     const TraceSpan traced(s, target, object);
     s->machine_code->called_class = found.owner.handle();

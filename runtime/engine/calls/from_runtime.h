@@ -29,6 +29,9 @@ int32_t rtRoutineFindProto(ObThis*, const OB_RUNTIME_CLASS&, bool event, std::u1
 std::optional<std::vector<OBDATA>> ob_prepare_class_call(ObThis*, const OB_GROUP_DATA&, const OB_PROTOTYPE&,
                                                          std::span<OBDATA>);
 
+// What a parameter gets by value: behind a package a copy, else the value itself, which is only borrowed if it belongs
+// to somebody else.
+OBDATA argument_value(ObThis*, OBDATA& argument);
 void free_arguments(ObThis*, std::span<OBDATA>);  // what is left of a list that was to be handed over
 
 // The row behind SM_PUSH_FUNC_CLASS and a routine number; null after an error.

@@ -166,6 +166,8 @@ Entered run_other_kind(ObThis* s, CallTarget& target, const Implementation& from
     traced.emplace(s, target, object);
   Slot result;
   bool done = false;
+  if (from.prototype->kind() != OB_PROTOTYPE::native)  // foreign code may change what it gets
+    for (uint32_t k = 0; k < count; ++k) own_argument(s, slot0[1 + k].node);
   switch (from.prototype->kind()) {
     case OB_PROTOTYPE::script:
     case OB_PROTOTYPE::script1:
@@ -352,15 +354,21 @@ const Ins* enter_call(ObThis* s, const Ins* call) {
   } else if (!e.pending_exception) {
     rt_error(s, object || code == ins_CALL_GLOBAL ? err_bad_routine : err_null_object);
   }
+  return after_entering(s, call + (code == ins_CALL_CLASS ? 2 : 1), slot0, count, entered);
+}
+
+const Ins* after_entering(ObThis* s, const Ins* next, Slot* slot0, uint32_t count, Entered entered) {
+  EngineState& e = s->engine;
+  if (entered == Entered::frame) {
+    e.frame[-1].ip = next;
+    return e.frame->ip;
+  }
   if (entered == Entered::failed) {
     release_arguments(s, slot0, count + 1);
     slot0->node = node_null(type_any);
   }
-  const Ins* next = call + (code == ins_CALL_CLASS ? 2 : 1);
-  if (entered == Entered::done && !result_fits(s, caller, next, *slot0)) entered = Entered::failed;
-  if (entered != Entered::frame) return look_up(s, next, entered == Entered::failed && !e.pending_exception);
-  caller.ip = next;
-  return e.frame->ip;
+  const bool failed = entered == Entered::failed || !result_fits(s, *e.frame, next, *slot0);
+  return look_up(s, next, failed && !e.pending_exception);
 }
 
 // ---- Natives
@@ -431,8 +439,9 @@ void release_frame(ObThis* s, OB_OBJECT_BASE* object) {
     end_watched_routine(s);
   e.expr_stack_top = frame.base + 1 + routine.frame.initial.size();
   // An object that came as an argument has its own variable here; the argument itself no longer keeps it alive.
-  for (uint16_t k = 0; k < routine.parameters; ++k)
-    if (routine.frame.variable_slot[k] != k + 1) frame.base[k + 1].node.u = 0;
+  for (uint16_t slot : routine.frame.moved) frame.base[slot].node.u = 0;
+  for (uint16_t slot : routine.frame.only_held)
+    if (const OBDATA& value = frame.base[slot].node; value.is_object() && value.object) --value.object->holder_count;
   for (uint16_t slot : routine.frame.release) ot_free_out_node(s, frame.base[slot].node);
   while (!e.tries.empty() && e.tries.back().frame == &frame) e.tries.pop_back(), e.last_exception = nullptr;
   while (!e.gosubs.empty() && e.gosubs.back().frame == &frame) e.gosubs.pop_back();
@@ -441,10 +450,8 @@ void release_frame(ObThis* s, OB_OBJECT_BASE* object) {
 }
 
 // The result leaves its variable if that is going to end anyway.
-void put_result(ObThis* s, const Ins* ip, Slot* base, const DecodedRoutine& routine) {
+void put_result(ObThis* s, const Ins* ip, Slot* base) {
   Slot& from = slot_at(base, ip->a);
-  const auto& ending = routine.frame.release;
-  const bool ends = std::find(ending.begin(), ending.end(), ip->a / slot_words) != ending.end();
   OBDATA value = from.node;
   if (value.is_object()) {
     if (value.object) value.object->stacked = true;
@@ -452,7 +459,7 @@ void put_result(ObThis* s, const Ins* ip, Slot* base, const DecodedRoutine& rout
     return;
   }
   if (value.type == type_decimal && !value.is_array()) return base->set(value);
-  if (ip->b && !ends && value.mark == mark_owned) value.mark = mark_borrowed;
+  if (ip->b == return_staying && value.mark == mark_owned) value.mark = mark_borrowed;
   base->node = ot_own_value(s, value);
   if (value.mark == mark_owned && ot_type_loc(value)) from.node.u = 0;
 }
@@ -474,7 +481,7 @@ const Ins* leave_routine(ObThis* s, const Ins* ip) {
   if (ip->label == ins_labels[ins_RETURN]) {
     frame.base->node = make_node(0, flag_in_use, type_void);
   } else {
-    put_result(s, ip, frame.base, *frame.routine);
+    put_result(s, ip, frame.base);
     too_large = is_largest(frame.base->node);
   }
   release_frame(s, object);
@@ -518,6 +525,7 @@ void cut_stack(ObThis* s, uint32_t from) {
   e.expr_stack_top = base + from;
   for (Slot* slot = base + from; slot < end; ++slot) {
     const OBDATA& value = slot->node;
+    if (value.mark == mark_held) release_value(slot->node);
     if (value.mark == mark_owned && value.u && (value.is_reference() || ot_type_loc(value)))
       drop_temporary(s, *slot, false);
   }
@@ -544,10 +552,8 @@ class ExceptionAside {
 
 void cut_to(ObThis* s, const TryBlock& block) {
   const ExceptionAside aside(s);
-  const uint32_t lent = block.lent;
   s->engine.gosubs.resize(std::min<size_t>(block.gosubs, s->engine.gosubs.size()));
   cut_stack(s, block.slots);
-  cut_loans(s, lent);
 }
 
 // Where the running routine handles the exception; null when it doesn't. An exception in a finally part is kept until
@@ -608,7 +614,7 @@ const Ins* ob_push_exception(ObThis* s, const Ins* at) {
   constexpr size_t most = 100'000;
   if (e.tries.size() >= most) return raise(s, at, err_no_memory);
   const uint32_t live = e.frame->routine->code_of(at).where(at).live;
-  e.tries.push_back({e.frame, at + int16_t(at->a), at + int16_t(at->b), live, uint32_t(e.gosubs.size()), e.lent});
+  e.tries.push_back({e.frame, at + int16_t(at->a), at + int16_t(at->b), live, uint32_t(e.gosubs.size())});
   return at + 1;
 }
 

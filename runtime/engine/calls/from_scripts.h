@@ -13,6 +13,7 @@ struct BuiltIn {
   NativeFunction address = nullptr;  // null while no library has it
   uint16_t return_type = 0, known_type = 0;
   std::vector<Parameter> parameters;  // without an open list
+  std::u16string_view name;
 };
 // A function of a built-in class, by its slot.
 BuiltIn find_built_in(ObThis*, uint16_t class_id, uint16_t slot);
@@ -42,6 +43,9 @@ uint32_t calls_taken_off(const ObThis*);  // by a debugger
 // instruction of the session's current frame, or nowhere (null) when the run is over.
 
 const Ins* enter_call(ObThis*, const Ins* call);
+const Ins* enter_named_call(ObThis*, const Ins* call);
+// What becomes of a call once its arguments have been taken.
+const Ins* after_entering(ObThis*, const Ins* next, Slot* slot0, uint32_t arguments, Entered);
 const Ins* leave_routine(ObThis*, const Ins* at);           // RETURN_ANY, RETURN
 const Ins* look_up(ObThis*, const Ins* next, bool failed);  // after something may have happened
 const Ins* raise(ObThis*, const Ins* at, uint32_t message);

@@ -63,6 +63,7 @@ void Decoder::lay_out_frame() {
     shared_.push_back(false);
     frame_.variable_slot[k] = uint16_t(frame_.initial.size());
     std::erase(frame_.release, uint16_t(k + 1));
+    frame_.moved.push_back(uint16_t(k + 1));
     frame_.release.push_back(frame_.variable_slot[k]);
   }
   changed_.assign(shared_.size(), false);
@@ -96,7 +97,9 @@ void Decoder::lay_out_variable(uint16_t number) {
   frame_.variable_slot.push_back(uint16_t(frame_.initial.size()));
   known_.push_back(type);
   shared_.push_back(false);
+  const bool object = (type == known_object || type == unknown_type) && !node.is_reference();
   if (!is_word(type) && !(parameter && lent)) frame_.release.push_back(uint16_t(frame_.initial.size()));
+  else if (parameter && lent && object) frame_.only_held.push_back(uint16_t(frame_.initial.size()));
 }
 
 // In a routine with loops, constants that instructions can't carry lie in the frame.
@@ -114,6 +117,9 @@ void Decoder::lay_out_constants() {
   for (size_t at = 0; at < code.size(); at += 1 + opcode_info(code[at])->operands) {
     const uint16_t* op = &code[at];
     if (op[0] == SM_PUSH_CONST_DOUBLE || op[0] == SM_PUSH_CONST_LONGLONG) add(pooled_number(op));
+    if (op[0] == SM_PUSH_CONST_STRING)
+      if (void* text = payload_constant(pool(operand32(op)), operand32(op), type_string))
+        add(node_pointer(text, type_string, mark_borrowed));
     if (op[0] == SM_PUSH_CONST_FLOAT) add(node_real(std::bit_cast<float>(operand32(op))));
     if (op[0] == SM_PUSH_CONST_LONG && at + 3 < code.size() && code[at + 3] == SM_MULT_LONG)
       add(node_long(int32_t(operand32(op))));
@@ -134,12 +140,29 @@ OBDATA Decoder::pooled_number(const uint16_t* op) const {
   return op[0] == SM_PUSH_CONST_DOUBLE ? node_double(std::bit_cast<double>(word)) : node_longlong(word);
 }
 
+// Callers lend structures and arrays. A routine that might change one, or see it change, makes a copy first.
+void Decoder::own_parameter(uint16_t number) {
+  const uint16_t type = known_type(frame_.initial[number]);
+  const bool structure = type == known_object && frame_.initial[number].flags & flag_autoinstantiate;
+  if (type != known_array && type != unknown_type && !structure) return;
+  bool reads = type != unknown_type && !changed_[frame_.variable_slot[number]];
+  const std::vector<uint16_t>& code = block_.code;
+  const bool structures = frame_.initial[number].flags & flag_autoinstantiate;
+  for (size_t at = 0; reads && at < code.size(); at += 1 + opcode_info(code[at])->operands) {
+    if (code[at] == SM_PUSH_LOCAL_VAR && code[at + 1] == number) reads = only_reads(&code[at], structures);
+    else if (code[at] == SM_PUSH_LOCAL_VAR_ANY && code[at + 1] == number) reads = false;
+  }
+  if (!reads || !leaves_all_alone()) emit(ins_OWN, off(number + 1u), reads);
+}
+
 void Decoder::emit_prologue() {
   for (uint16_t k = 0; k < frame_.initial.size() && k < frame_.variable_slot.size(); ++k) {
     const OBDATA& node = frame_.initial[k];
     const uint16_t slot = frame_.variable_slot[k];
     if (k < routine_.parameters) {
+      if (std::ranges::count(frame_.only_held, slot)) emit(ins_HOLD, off(slot), off(slot));
       if (node.flags & mode_mask) continue;
+      own_parameter(k);
       if (slot != k + 1 || known_[slot] == unknown_type) emit(ins_HOLD, off(k + 1), off(slot));
       // An argument brings the places or the length of where it came from, which mustn't rule what is stored here.
       const bool decimal = node.type == type_decimal,
@@ -228,7 +251,7 @@ void Decoder::emit_word(int32_t number) {
 void Decoder::finish() {
   if (routine_.is_expression && !stack_.empty()) {
     const uint16_t value = slot_of(stack_.size() - 1);
-    emit(ins_RETURN_ANY, off(value), top().of_variable);
+    emit(ins_RETURN_ANY, off(value), whose_result(top()));
   }
   emit(ins_RETURN, 0, ends_simply());
   fix_jumps();

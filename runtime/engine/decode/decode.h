@@ -3,6 +3,7 @@
 #pragma once
 #include <optional>
 
+#include "runtime/engine/compute.h"
 #include "runtime/engine/links.h"
 #include "runtime/engine/decode/verify.h"
 
@@ -47,6 +48,7 @@ struct Operand {
   OBDATA node;
   bool of_variable = false;  // the slot belongs to a variable: whoever keeps the value copies it
   bool foreign = false;      // other routines can change the variable that the value belongs to
+  bool lasting = false;      // it belongs to a variable of the frame that none of them can change
   bool plain = false;        // of whatever type, it points to nothing outside its slot
   bool owns = false;         // its temporary may own something although its type doesn't say so
   int32_t call = -1;         // the last word of the call whose result it is
@@ -71,6 +73,7 @@ class Decoder {
   void lay_out_constants();
   void lay_out_variable(uint16_t number);
   void emit_prologue();
+  void own_parameter(uint16_t number);
   void begin_instruction();
   void finish();
   void fix_jumps();
@@ -121,6 +124,8 @@ class Decoder {
   void push_pooled(const uint16_t* op, uint16_t type);
   void arithmetic(InsCode, uint16_t type, int sign = 0);
   void unary(InsCode, uint16_t type);
+  void emit_computation(const Computation&, size_t first);
+  void ask(const uint16_t* op, InsCode, uint16_t type);
   void compare(const uint16_t* op, InsCode first, uint16_t type);
   bool counting_loop(const uint16_t* op, InsCode relation, uint16_t type);
   void convert(const uint16_t* op, InsCode, uint16_t type);
@@ -132,7 +137,10 @@ class Decoder {
   void add_any(const uint16_t* op);
   void copy_value(const uint16_t* op);
   void return_value(const uint16_t* op);
-  bool ends_simply() const { return frame_.release.empty() && !has_try_ && kind_ == Decoding::lean; }
+  uint16_t whose_result(const Operand&) const;
+  bool ends_simply() const {
+    return frame_.release.empty() && frame_.only_held.empty() && !has_try_ && kind_ == Decoding::lean;
+  }
 
   // translate_places.cpp: fields, items and assignments
   void read_field(const uint16_t* op);
@@ -145,6 +153,7 @@ class Decoder {
   bool adds_to_field();
   void assign_field(const uint16_t* op);
   void change(const uint16_t* op);
+  bool change_item(const uint16_t* op, InsCode, bool has_value);
   void change_variable(const uint16_t* op, bool has_value);
   uint16_t field_index(const Operand& offset) const;
   uint16_t item_type(const Operand& array) const;
@@ -153,6 +162,7 @@ class Decoder {
 
   // translate_calls.cpp
   void call_object(const uint16_t* op);
+  void call_named(size_t object);
   void call_function(const uint16_t* op);
   void call_native(const uint16_t* op);
   void call_global(const uint16_t* op, uint32_t function);
@@ -161,14 +171,19 @@ class Decoder {
   void take_result(size_t drop);
   void free_argument(const uint16_t* op);
   uint16_t signature(size_t arguments) const;
-  void begin_loan();
-  void end_loan();
+  void keep_operands(size_t holders = 0);
+  void release_operands();
   void create(const uint16_t* op);
 
   uint32_t operand32(const uint16_t* op, int first = 1) const { return op[first] | uint32_t(op[first + 1]) << 16; }
   OB_GROUP_DATA* group() const { return routine_.group_at(pc_); }
   const ConstPool& pool(uint32_t reference) const { return routine_.pool_at(pc_, reference); }
   const uint16_t* next_op(const uint16_t* op) const;  // null when a jump leads there
+  // The instruction that takes the value at that place of the stack; null when a jump comes first.
+  const uint16_t* taker_of(const uint16_t* op, size_t depth, size_t index) const;
+  bool lends(const uint16_t* copy) const;
+  bool only_reads(const uint16_t* push, bool structures) const;
+  bool leaves_all_alone() const;
   void skip_to(const uint16_t* op) { next_ = uint32_t(op - block_.code.data()); }
 
   ObThis* session_;
@@ -192,9 +207,13 @@ class Decoder {
   int64_t movable_ = -1;  // the instruction that made the top temporary and can write elsewhere
   uint16_t result_slot_ = 0, result_type_ = unknown_type;
   int32_t result_call_ = -1;
-  bool loan_ = false, has_try_ = false;
+  std::vector<uint16_t> held_;  // by keep_operands
+  bool has_try_ = false;
+  uint16_t opcode_ = 0;  // of the assignment, perhaps with assign_copy
+  bool copies_ = false;  // the next assignment stores a copy of a structure
 };
 
+constexpr uint16_t class_systemfunctions = 16580;
 uint16_t signature_number(
     const std::vector<uint16_t>& types);  // the same for the same types; 0 when there are too many
 

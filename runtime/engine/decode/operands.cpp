@@ -46,7 +46,7 @@ bool converts_number(const uint16_t* op) {
          op[0] != SM_CNV_CHARARRAY_TO_STRING && op[0] != SM_CNV_OBJECT_TO_DESCENDANT;
 }
 
-// Instructions that may free what variables have, while nothing is on loan.
+// Instructions that may free what variables have: nothing that only looks at it may lie below them.
 bool is_statement(uint16_t op) {
   const OpFamily family = opcode_info(op)->family;
   return family == OpFamily::assign || family == OpFamily::sql || op == SM_CATCH_EXCEPTION || op == SM_DESTROY ||

@@ -3,6 +3,7 @@
 
 #include "runtime/classes/classes.h"
 #include "runtime/engine/decode/decode.h"
+#include "runtime/engine/rebind.h"
 #include "runtime/values/values.h"
 
 namespace kx {
@@ -29,7 +30,8 @@ constexpr std::array<NumberForm, opcode_count> make_number_forms() {
   TYPED(INT, type_integer)
   TYPED(UINT, type_uint)
   TYPED(LONG, type_long)
-  TYPED(ULONG, type_ulong) TYPED(LONGLONG, type_longlong) TYPED(FLOAT, type_real) TYPED(DOUBLE, type_double)
+  TYPED(ULONG, type_ulong)
+  TYPED(LONGLONG, type_longlong) TYPED(FLOAT, type_real) TYPED(DOUBLE, type_double)
 #undef TYPED
       for (uint16_t op : {SM_ADD_INT, SM_ADD_UINT, SM_ADD_LONG, SM_ADD_ULONG, SM_ADD_LONGLONG}) f[op]
           .sign = 1;
@@ -43,23 +45,23 @@ constexpr std::array<NumberForm, opcode_count> make_number_forms() {
   TO(UINT, INT, type_integer)
   TO(LONG, INT, type_integer)
   TO(ULONG, INT, type_integer)
-  TO(LONGLONG, INT, type_integer) TO(FLOAT, INT, type_integer) TO(DOUBLE, INT, type_integer) TO(INT, UINT, type_uint)
-      TO(LONG, UINT, type_uint) TO(ULONG, UINT, type_uint) TO(LONGLONG, UINT, type_uint) TO(FLOAT, UINT, type_uint)
-          TO(DOUBLE, UINT, type_uint) TO(INT, LONG, type_long) TO(UINT, LONG, type_long) TO(ULONG, LONG, type_long)
-              TO(LONGLONG, LONG, type_long) TO(FLOAT, LONG, type_long) TO(DOUBLE, LONG, type_long)
-                  TO(INT, ULONG, type_ulong) TO(UINT, ULONG, type_ulong) TO(LONG, ULONG, type_ulong)
-                      TO(LONGLONG, ULONG, type_ulong) TO(FLOAT, ULONG, type_ulong) TO(DOUBLE, ULONG, type_ulong)
-                          TO(INT, LONGLONG, type_longlong) TO(UINT, LONGLONG, type_longlong)
-                              TO(LONG, LONGLONG, type_longlong) TO(ULONG, LONGLONG, type_longlong)
-                                  TO(FLOAT, LONGLONG, type_longlong) TO(DOUBLE, LONGLONG, type_longlong)
-                                      TO(INT, FLOAT, type_real) TO(UINT, FLOAT, type_real) TO(LONG, FLOAT, type_real)
-                                          TO(ULONG, FLOAT, type_real) TO(LONGLONG, FLOAT, type_real)
-                                              TO(DOUBLE, FLOAT, type_real) TO(INT, DOUBLE, type_double)
-                                                  TO(UINT, DOUBLE, type_double) TO(LONG, DOUBLE, type_double)
-                                                      TO(ULONG, DOUBLE, type_double) TO(LONGLONG, DOUBLE, type_double)
-                                                          TO(FLOAT, DOUBLE, type_double)
+  TO(LONGLONG, INT, type_integer)
+  TO(FLOAT, INT, type_integer) TO(DOUBLE, INT, type_integer) TO(INT, UINT, type_uint) TO(LONG, UINT, type_uint)
+      TO(ULONG, UINT, type_uint) TO(LONGLONG, UINT, type_uint) TO(FLOAT, UINT, type_uint) TO(DOUBLE, UINT, type_uint)
+          TO(INT, LONG, type_long) TO(UINT, LONG, type_long) TO(ULONG, LONG, type_long) TO(LONGLONG, LONG, type_long)
+              TO(FLOAT, LONG, type_long) TO(DOUBLE, LONG, type_long) TO(INT, ULONG, type_ulong)
+                  TO(UINT, ULONG, type_ulong) TO(LONG, ULONG, type_ulong) TO(LONGLONG, ULONG, type_ulong)
+                      TO(FLOAT, ULONG, type_ulong) TO(DOUBLE, ULONG, type_ulong) TO(INT, LONGLONG, type_longlong)
+                          TO(UINT, LONGLONG, type_longlong) TO(LONG, LONGLONG, type_longlong)
+                              TO(ULONG, LONGLONG, type_longlong) TO(FLOAT, LONGLONG, type_longlong)
+                                  TO(DOUBLE, LONGLONG, type_longlong) TO(INT, FLOAT, type_real)
+                                      TO(UINT, FLOAT, type_real) TO(LONG, FLOAT, type_real) TO(ULONG, FLOAT, type_real)
+                                          TO(LONGLONG, FLOAT, type_real) TO(DOUBLE, FLOAT, type_real)
+                                              TO(INT, DOUBLE, type_double) TO(UINT, DOUBLE, type_double)
+                                                  TO(LONG, DOUBLE, type_double) TO(ULONG, DOUBLE, type_double)
+                                                      TO(LONGLONG, DOUBLE, type_double) TO(FLOAT, DOUBLE, type_double)
 #undef TO
-                                                              return f;
+                                                          return f;
 }
 constexpr auto number_forms = make_number_forms();
 
@@ -83,6 +85,11 @@ bool is_whole(uint16_t type) {
   return type == type_integer || type == type_uint || type == type_long || type == type_ulong || type == type_longlong;
 }
 
+// Assignments with an instruction of their own can copy a structure straight into its place.
+bool can_copy_into(const Operand& target) {
+  return target.where == Operand::variable || target.where == Operand::field || target.where == Operand::item;
+}
+
 // Instructions that may run scripts: constructors, destructors, calls.
 bool can_call_out(const uint16_t* op) {
   switch (opcode_info(op[0])->family) {
@@ -104,6 +111,78 @@ bool can_call_out(const uint16_t* op) {
 const uint16_t* Decoder::next_op(const uint16_t* op) const {
   const size_t next = size_t(op - block_.code.data()) + 1 + opcode_info(op[0])->operands;
   return next < block_.code.size() && !verified_.targets[next] ? &block_.code[next] : nullptr;
+}
+
+const uint16_t* Decoder::taker_of(const uint16_t* op, size_t depth, size_t index) const {
+  std::string takes, leaves;
+  for (op = next_op(op); op; op = next_op(op)) {
+    takes.clear(), leaves.clear();
+    expand_stack_use(op, takes, leaves);
+    if (depth < takes.size() + index + 1) return op;
+    depth += leaves.size() - takes.size();
+  }
+  return nullptr;
+}
+
+// Whether the instruction calls a script that gets the value in that place of the stack as an argument.
+bool Decoder::lends(const uint16_t* copy) const {
+  const size_t index = stack_.size() - copy[1];
+  const Operand& o = stack_[index];
+  if (o.where == Operand::frame && o.foreign) return false;
+  const uint16_t* taker = taker_of(copy, stack_.size(), index);
+  for (const uint16_t* op = next_op(copy); o.foreign && taker && op != taker; op = next_op(op))
+    if (can_call_out(op) && opcode_info(op[0])->family != OpFamily::array)
+      return false;  // it may change before the call
+  if (!taker || opcode_info(taker[0])->family != OpFamily::call || taker[0] == SM_EVENTCALL) return false;
+  const std::string_view name = opcode_info(taker[0])->name;
+  if (name.starts_with("SM_DOTFUNCCALL")) return !(taker[4] & (call_posted | call_by_name));
+  return name.starts_with("SM_CLASS_CALL") && !(taker[3] & call_posted) && taker[-3] == SM_PUSH_FUNC_CLASS &&
+         taker[-1] != class_systemfunctions;
+}
+
+// Whether nothing is stored in the structure or array that is pushed here, and nobody else gets hold of it.
+bool Decoder::only_reads(const uint16_t* push, bool structures) const {
+  const uint16_t *next = next_op(push), *taker = taker_of(push, 1, 0);
+  if (!next || !taker) return false;
+  if (opcode_info(next[0])->family == OpFamily::copy && next[1] == 1) return true;
+  // clang-format off
+  switch (taker[0]) {
+    case SM_INDEX_ERR_CHK: return !structures || only_reads(taker, true);
+    case SM_DOT: return only_reads(taker, true);           // what lies in it may be a structure, too
+    case SM_DOT_DOUBLE: case SM_DOT_LONGLONG: case SM_DOT_DEC: case SM_INDEX_ERR_CHK_DBL: case SM_INDEX_ERR_CHK_LONGLONG:
+    case SM_INDEX_ERR_CHK_DEC: case SM_UPPERBOUND: case SM_LOWERBOUND: return true;
+    default: break;
+  }
+  // clang-format on
+  const OpFamily family = opcode_info(taker[0])->family;
+  return family == OpFamily::arithmetic || family == OpFamily::compare || family == OpFamily::inline_function ||
+         family == OpFamily::assign;
+}
+
+// Whether the routine runs no other and stores only into its own variables, so that nothing else changes meanwhile.
+bool Decoder::leaves_all_alone() const {
+  const std::vector<uint16_t>& code = block_.code;
+  for (size_t at = 0; at < code.size(); at += 1 + opcode_info(code[at])->operands) {
+    // clang-format off
+    switch (opcode_info(code[at])->family) {
+      case OpFamily::arithmetic: case OpFamily::compare: case OpFamily::convert: case OpFamily::inline_function:
+      case OpFamily::assign: continue;
+      case OpFamily::array:
+        if (code[at] == SM_INDEX_LV || code[at] == SM_INDEX_RP) return false;
+        continue;
+      default: break;
+    }
+    switch (code[at]) {
+      case SM_PUSH_LOCAL_VAR: case SM_PUSH_LOCAL_VAR_DOUBLE: case SM_PUSH_LOCAL_VAR_LONGLONG: case SM_PUSH_LOCAL_VAR_LV:
+      case SM_PUSH_CONST_INT: case SM_PUSH_CONST_LONG: case SM_PUSH_CONST_DOUBLE: case SM_PUSH_CONST_REF:
+      case SM_PUSH_CONST_BOOL: case SM_PUSH_CONST_STRING: case SM_PUSH_THIS:
+      case SM_DOT: case SM_DOT_DOUBLE: case SM_DOT_LONGLONG: case SM_JUMP: case SM_JUMPTRUE: case SM_JUMPFALSE:
+      case SM_RETURN: continue;
+      default: return false;
+    }
+    // clang-format on
+  }
+  return true;
 }
 
 void Decoder::translate(const uint16_t* op) {
@@ -142,7 +221,7 @@ void Decoder::translate(const uint16_t* op) {
       Operand o;
       o.where = Operand::frame;
       o.type = known_object;
-      o.of_variable = true;
+      o.of_variable = o.lasting = true;
       push(o);
       return;
     }
@@ -178,6 +257,8 @@ void Decoder::translate(const uint16_t* op) {
     case SM_NOT: return unary(ins_NOT, type_boolean);
     case SM_JUMP: return jump_to(op[1] / 2);
     case SM_JUMPTRUE: case SM_JUMPFALSE: return jump_if(op);
+    case SM_ISVALID: return ask(op, ins_IS_VALID, type_boolean);
+    case SM_UPPERBOUND: return op[1] == 1 ? ask(op, ins_UPPER_BOUND, type_long) : general(op);
     case SM_RETURN: return return_value(op);
     case SM_CAT_STRING: case SM_CAT_BINARY: return concatenate(op);
     case SM_ADD_ANY: return add_any(op);
@@ -220,6 +301,12 @@ void Decoder::translate(const uint16_t* op) {
     default: break;
   }
   // clang-format on
+  if (const Computation known = computation_of(op[0]); known.function) {
+    const size_t operands = opcode_info(op[0])->takes.size();
+    emit_computation(known, stack_.size() - operands);
+    pop(operands);
+    return push_result(known.result, false);
+  }
   switch (opcode_info(op[0])->family) {
     case OpFamily::retired: emit(ins_RAISE, 0, 0, err_damaged_code); return;
     case OpFamily::copy: return copy_value(op);
@@ -239,9 +326,8 @@ void Decoder::general(const uint16_t* op) {
   const bool calls = can_call_out(op);
   if (calls) settle();
   flush(first);
-  if (calls) begin_loan();
+  if (calls) keep_operands();
   emit(ins_GENERAL, off(next_slot()), op[0], int32_t(op - block_.code.data()));
-  if (calls) end_loan();
   std::vector<Operand> kept(stack_.end() - takes.size(), stack_.end());
   pop(takes.size());
   for (size_t i = 0; i < leaves.size(); ++i) {
@@ -267,6 +353,7 @@ void Decoder::push_variable(const uint16_t* op) {
   if (o.type == known_reference) throw BadCode("a reference is read as a value");
   o.of_variable = true;
   o.foreign = shared_[o.slot] && !is_word(o.type);
+  o.lasting = !o.foreign;
   push(o);
 }
 
@@ -303,6 +390,7 @@ void Decoder::push_constant(const OBDATA& value) {
   o.type = known_type(value);
   o.where = Operand::constant;
   o.node = value;
+  o.lasting = true;
   const int hidden = hidden_slot(value);
   if (hidden >= 0) {
     o.where = Operand::frame;
@@ -344,6 +432,28 @@ void Decoder::unary(InsCode ins, uint16_t type) {
   emit(ins, off(own_slot(i)), off(slot_of(i)));
   pop();
   push_result(type);
+}
+
+// The operands are read where they lie.
+void Decoder::emit_computation(const Computation& known, size_t first) {
+  const uint16_t result = own_slot(first);
+  uint16_t slots[most_computed] = {}, staying = 0;
+  for (size_t i = 0; first + i < stack_.size(); ++i) {
+    slots[i] = slot_of(first + i);
+    staying |= uint16_t(stack_[first + i].of_variable) << i;
+  }
+  emit(ins_COMPUTE, off(result), off(slots[0]), off(slots[1]), off(slots[2]));
+  emit_pointer(reinterpret_cast<const void*>(known.function));
+  code_.code.back().a = staying;
+}
+
+// A question about a value that nobody has to release.
+void Decoder::ask(const uint16_t* op, InsCode ins, uint16_t type) {
+  const size_t i = stack_.size() - 1;
+  if (stack_[i].owns) return general(op);
+  emit(ins, off(own_slot(i)), off(slot_of(i)), int32_t(pc_));
+  pop();
+  push_result(type, false);
 }
 
 void Decoder::convert(const uint16_t* op, InsCode ins, uint16_t type) {
@@ -473,8 +583,13 @@ void Decoder::return_value(const uint16_t* op) {
   emit(!number                    ? ins_RETURN_ANY
        : real || !is_word(o.type) ? ins_RETURN_CHECKED
                                   : ins_RETURN_NUMBER,
-       off(slot), o.of_variable);
+       off(slot), whose_result(o));
   pop();
+}
+
+uint16_t Decoder::whose_result(const Operand& o) const {
+  if (!o.of_variable) return 0;
+  return std::ranges::count(frame_.release, o.slot) ? return_ending : return_staying;
 }
 
 // ---- Strings and copies
@@ -533,7 +648,7 @@ void Decoder::copy_value(const uint16_t* op) {
   const uint16_t* next = next_op(op);
   switch (op[0]) {
     case SM_COPY_ARRAY_INSTANCE:
-      if (next && next[0] == SM_ASSIGN_ARRAY) return;
+      if ((next && next[0] == SM_ASSIGN_ARRAY) || lends(op)) return;
       break;
     case SM_COPY_LVALUE_BINARY:
       if (next && next[0] == SM_ASSIGN_BLOB) return;
@@ -541,7 +656,13 @@ void Decoder::copy_value(const uint16_t* op) {
     case SM_COPY_LVALUE_ANY:
       if (next && next[0] == SM_ASSIGN_ANY) return;
       break;
-    case SM_COPY_STRUCTURE_INSTANCE: break;
+    case SM_COPY_STRUCTURE_INSTANCE:
+      if (lends(op)) return;
+      if (next && next[0] == SM_ASSIGN_OBINST && op[1] == 1 && can_copy_into(top(1))) {
+        copies_ = true;
+        return;
+      }
+      break;
     default: return;
   }
   const uint16_t type = top(op[1] - 1).type;

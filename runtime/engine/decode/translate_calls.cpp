@@ -9,8 +9,6 @@
 namespace kx {
 namespace {
 
-constexpr uint16_t class_systemfunctions = 16580;
-
 template <class T>
 T read_record(const ConstPool& pool, uint32_t reference) {
   const uint8_t* data = pool.at(reference, sizeof(T));
@@ -36,28 +34,35 @@ uint16_t Decoder::signature(size_t arguments) const {
   return number ? number : no_match;
 }
 
-// A value that lies on the stack during a call may belong to a variable that the called routine changes.
-void Decoder::begin_loan() {
-  loan_ = std::any_of(stack_.begin(), stack_.end(), [](const Operand& o) {
-    if (o.where == Operand::field) return o.foreign;  // nothing holds its object yet
-    return o.kind == 'i' ||
-           (o.foreign && o.kind == 'v' && (o.where == Operand::temporary || o.where == Operand::frame));
-  });
-  if (loan_) emit(ins_LEND);
+// A value that lies on the stack during a call may belong to a variable that the called routine changes. Objects are
+// held only while a script that is called directly runs, and by slots below that one: it holds its own arguments, and
+// other frames are searched.
+void Decoder::keep_operands(size_t holders) {
+  held_.clear();
+  for (size_t i = 0; i < stack_.size(); ++i) {
+    Operand& o = stack_[i];
+    const bool value = o.kind == 'v' && o.where == Operand::temporary && !is_word(o.type) && !o.plain;
+    const bool object = o.where == Operand::field || (value && (o.type == known_object || o.type == unknown_type));
+    if (o.lasting || !(o.kind == 'i' || (value && o.foreign) || (object && i < holders))) continue;
+    emit(ins_KEEP, off(o.slot), object && i < holders);
+    o.owns |= o.where != Operand::field;
+    if (object && i < holders) held_.push_back(o.slot);
+  }
 }
 
-void Decoder::end_loan() {
-  if (loan_) emit(ins_RETURN_LOAN);
+void Decoder::release_operands() {
+  for (uint16_t slot : held_) emit(ins_RELEASE, off(slot));
 }
 
 void Decoder::call_object(const uint16_t* op) {
   const size_t arguments = op[3], object = stack_.size() - 1 - arguments;
-  if (op[4] & 3) return general(op), after_general_call(object);  // posted, or found by name
+  if (op[4] & call_posted) return general(op), after_general_call(object);
+  if (op[4] & call_by_name) return call_named(object);
   const CallRef call = read_record<CallRef>(pool(operand32(op)), operand32(op));
   settle(object);
   flush(object + 1);  // fields passed by reference
   const uint16_t sig = signature(arguments), target = object_slot(object), first = own_slot(object);
-  begin_loan();
+  keep_operands(object);
   if (call.type == no_class) {
     emit(target ? ins_CALL : ins_CALL_OWN, off(first), call.slot, sig, off(target));
   } else {
@@ -65,7 +70,19 @@ void Decoder::call_object(const uint16_t* op) {
     emit_word(int32_t(link_number({Link::object_class, group(), call.type})));
   }
   result_call_ = int32_t(code_.code.size() - 1);
-  end_loan();
+  release_operands();
+  after_call(first, unknown_type);
+}
+
+void Decoder::call_named(size_t object) {
+  settle();
+  flush(object);
+  keep_operands(object);
+  const uint16_t first = own_slot(object);
+  result_call_ = int32_t(emit(ins_CALL_NAMED, off(first), 0, int32_t(pc_)));
+  release_operands();
+  for (size_t i = object; i < stack_.size(); ++i)
+    stack_[i].kind = 'v', stack_[i].type = unknown_type, stack_[i].owns = true;
   after_call(first, unknown_type);
 }
 
@@ -97,7 +114,7 @@ void Decoder::take_result(size_t drop) {
 void Decoder::free_argument(const uint16_t* op) {
   Operand& o = top(op[1] - 1);
   if (o.where == Operand::released || (o.where == Operand::temporary && is_word(o.type) && o.kind == 'v')) return;
-  if (o.where == Operand::temporary) emit(op[0] == SM_FREE_REF_PAK_N ? ins_FREE_REF : ins_DROP, off(o.slot));
+  if (o.where == Operand::temporary) emit(o.kind == 'r' ? ins_FREE_REF : ins_DROP, off(o.slot));
   o.where = Operand::released;
 }
 
@@ -118,10 +135,17 @@ void Decoder::call_function(const uint16_t* op) {
 void Decoder::call_native(const uint16_t* op) {
   const size_t arguments = op[2], begin = stack_.size() - arguments;
   const BuiltIn function = find_built_in(session_, class_systemfunctions, op[1]);
+  const Computation known = computation_of(function.name, uint32_t(arguments));
+  if (known.function && kind_ == Decoding::lean) {
+    const uint16_t result = own_slot(begin);
+    emit_computation(known, begin);
+    for (size_t i = begin; i < stack_.size(); ++i) stack_[i].where = Operand::released;
+    return after_call(result, known.result);
+  }
   settle();
   flush(begin);
   const uint16_t first = own_slot(begin);
-  begin_loan();
+  keep_operands();
   for (size_t i = begin; const Parameter& p : function.parameters) {
     if (i == stack_.size() || (stack_[i].kind == 'r') != (p.mode() == Parameter::by_reference))
       throw BadCode("a built-in function gets other arguments");
@@ -133,7 +157,6 @@ void Decoder::call_native(const uint16_t* op) {
   emit(ins_CALL_NATIVE, off(first), uint32_t(arguments), op[1]);
   emit_pointer(reinterpret_cast<const void*>(function.address));
   if (function.known_type != unknown_type) code_.code.back().a = function.known_type;
-  end_loan();
   for (size_t i = begin; i < stack_.size(); ++i) stack_[i].where = Operand::released;
   after_call(first, function.return_type ? function.known_type : unknown_type);
 }
@@ -158,10 +181,10 @@ void Decoder::call_global(const uint16_t* op, uint32_t function) {
     o.of_variable = false;
     o.slot = to;
   }
-  begin_loan();
+  keep_operands(begin);
   Link link{Link::function, routine_.group, uint16_t(function), op[1], routine_.class_id};
   result_call_ = int32_t(emit(ins_CALL_GLOBAL, off(first), sig, int32_t(link_number(link))));
-  end_loan();
+  release_operands();
   after_call(first, unknown_type);
 }
 
@@ -176,11 +199,10 @@ void Decoder::create(const uint16_t* op) {
   uint16_t type;
   std::memcpy(&type, data + offsetof(ClassRef, type), sizeof type);
   settle();
-  begin_loan();
+  keep_operands();
   const uint16_t* next = next_op(op);
   const bool kept = next && next[0] == SM_ASSIGN_OBINST && !stack_.empty() && top().where == Operand::variable;
   emit(ins_CREATE, off(next_slot()), !kept, int32_t(link_number({Link::object_class, group(), type})));
-  end_loan();
   push_result(known_object, false);
 }
 

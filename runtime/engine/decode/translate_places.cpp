@@ -123,6 +123,7 @@ void Decoder::field_place(const uint16_t* op) {
   field.type = field_type(stack_[i], uint16_t(field.value));
   field.slot = object_slot(i);
   field.foreign = stack_[i].foreign;
+  field.lasting = stack_[i].lasting;
   pop(2);
   if (op[1]) push(field);
 }
@@ -161,6 +162,7 @@ void Decoder::subscript(const uint16_t* op) {
     place.where = Operand::item;
     place.kind = 'i';
     place.type = item;
+    place.lasting = stack_[array].lasting;
     place.slot = from;
     place.index = slot_of(array + 1);
     place.wide = stack_[array + 1].where == Operand::temporary;
@@ -179,6 +181,7 @@ uint16_t Decoder::item_type(const Operand& array) const {
 // ---- Assignments
 
 void Decoder::assign(const uint16_t* op) {
+  opcode_ = op[0] | (std::exchange(copies_, false) ? assign_copy : 0);
   const Operand& target = top(1);
   const uint16_t type = number_type(op[0]);
   if (target.where == Operand::variable) return assign_variable(op);
@@ -190,6 +193,11 @@ void Decoder::assign(const uint16_t* op) {
   }
   if (word && target.where == Operand::item) {
     emit(ins_SET_ITEM, off(slot_of(stack_.size() - 1)), off(target.slot), off(target.index), type);
+    return pop(2);
+  }
+  if (target.where == Operand::item) {
+    const uint16_t value = slot_of(stack_.size() - 1);
+    emit(ins_ASSIGN_ITEM, off(value), off(target.slot), off(target.index), opcode_ | uint32_t(top().of_variable) << 15);
     return pop(2);
   }
   general(op);
@@ -207,11 +215,11 @@ void Decoder::assign_variable(const uint16_t* op) {
   const bool sure = top().type == known_object;
   pop(2);
   before_change(variable);
-  if (object && sure) {
+  if (object && sure && opcode_ == op[0]) {
     emit(ins_ASSIGN_OBJECT, off(variable), off(value));
   } else {
     settle();
-    emit(object ? ins_ASSIGN_CHECKED : ins_ASSIGN, off(variable), off(value), op[0], of_variable);
+    emit(object && opcode_ == op[0] ? ins_ASSIGN_CHECKED : ins_ASSIGN, off(variable), off(value), opcode_, of_variable);
   }
 }
 
@@ -271,7 +279,7 @@ void Decoder::assign_field(const uint16_t* op) {
     return pop(2);
   }
   const uint32_t how =
-      op[0] | uint32_t(field.notify && op[0] != SM_ASSIGN_ARRAY) << 14 | uint32_t(top().of_variable) << 15;
+      opcode_ | uint32_t(field.notify && op[0] != SM_ASSIGN_ARRAY) << 14 | uint32_t(top().of_variable) << 15;
   const uint16_t object = field.slot;
   const uint32_t index = uint32_t(field.value);
   const Operand kept = top();
@@ -289,6 +297,7 @@ void Decoder::change(const uint16_t* op) {
   const Operand target = top(has_value);
   const InsCode ins = change_ins(op[0]);
   if (target.where == Operand::variable) return change_variable(op, has_value);
+  if (target.where == Operand::item && change_item(op, ins, has_value)) return;
   const bool field = target.where == Operand::field && !target.notify;
   if (ins == ins_EXIT || !(field || target.where == Operand::link)) return general(op);
   const uint16_t value = has_value ? slot_of(stack_.size() - 1) : 0;
@@ -310,6 +319,21 @@ void Decoder::change(const uint16_t* op) {
   if (field) emit(ins_SET_FIELD, off(result), off(target.slot), uint32_t(target.value), type);
   else emit(ins_SET_VARIABLE, off(result), type, target.value);
   pop(1 + has_value);
+}
+
+bool Decoder::change_item(const uint16_t* op, InsCode ins, bool has_value) {
+  const Operand& target = top(has_value);
+  const uint16_t type = number_type(op[0]);
+  const bool whole = ins == ins_ADDI_LONG || ins == ins_ADD_LONG || ins == ins_SUB_LONG;
+  if (!whole && ins != ins_ADD_DOUBLE && ins != ins_SUB_DOUBLE) return false;
+  const uint16_t by = uint16_t(own_slot(stack_.size()) + 1), value = has_value ? slot_of(stack_.size() - 1) : by;
+  if (!has_value) emit(ins_LOAD, off(by), type, is_decrement(op[0]) ? -1 : 1);
+  const bool less = ins == ins_SUB_LONG || ins == ins_SUB_DOUBLE;
+  if (less) emit(whole ? ins_NEGATE_LONG : ins_NEGATE_DOUBLE, off(by), off(value));
+  emit(whole ? ins_ADD_ITEM_LONG : ins_ADD_ITEM_DOUBLE, off(less ? by : value), off(target.slot), off(target.index),
+       type);
+  pop(1 + has_value);
+  return true;
 }
 
 void Decoder::change_variable(const uint16_t* op, bool has_value) {

@@ -126,6 +126,7 @@ int32_t item_package(ObThis* s, Slot* top, const uint16_t*) {
     return 0;
   }
   RefPackage* ref = ot_build_item_refpak(s, *variable, index);
+  drop_temporary(s, array, false);
   array.node = node_reference(ref, ref->flags, ref->type, ref->group);
   return 1;
 }

@@ -30,10 +30,10 @@ constexpr std::array<Action, opcode_count> make_actions() {
   CHANGES(INT, type_integer)
   CHANGES(UINT, type_uint)
   CHANGES(LONG, type_long)
-  CHANGES(ULONG, type_ulong) CHANGES(LONGLONG, type_longlong) CHANGES(FLOAT, type_real) CHANGES(DOUBLE, type_double)
-      CHANGES(DEC, type_decimal)
+  CHANGES(ULONG, type_ulong)
+  CHANGES(LONGLONG, type_longlong) CHANGES(FLOAT, type_real) CHANGES(DOUBLE, type_double) CHANGES(DEC, type_decimal)
 #undef CHANGES
-          a[SM_ASSIGN_ENUM] = {Change::assign, type_integer};
+      a[SM_ASSIGN_ENUM] = {Change::assign, type_integer};
   a[SM_INCR_ANY] = {Change::increment, type_any}, a[SM_DECR_ANY] = {Change::decrement, type_any};
   return a;
 }
@@ -184,7 +184,42 @@ OBDATA* target_place(ObThis* s, const Slot& target) {
              : nullptr;
 }
 
+// The structure that is there gets the fields of the other, if no object can end by that.
+static bool fill_structure(ObThis* s, OB_OBJECT_BASE* target, OB_OBJECT_BASE& source) {
+  if (!target || target->type != source.type || source.isNonLocal() || !source.type->light) return false;
+  const uint32_t count = source.getNumFields();
+  OBDATA *to = static_cast<OB_OBJECT_LOCAL*>(target)->fields(), *from = static_cast<OB_OBJECT_LOCAL&>(source).fields();
+  const auto has_parts = [](const OBDATA& n) { return n.is_array() || (n.is_class() && !n.is_enumerated()); };
+  for (uint32_t i = 0; i < count; ++i)
+    if (has_parts(to[i]) || has_parts(from[i])) return false;
+  for (uint32_t i = 0; i < count; ++i) {
+    if (to[i].u == from[i].u && to[i].flags == from[i].flags && to[i].type == from[i].type) continue;
+    if (to[i].type == type_decimal && from[i].type == type_decimal) {
+      ot_assign_lvalue_dec(s, to[i], decimal_of(from[i]), from[i].is_null());
+      continue;
+    }
+    OBDATA old = std::exchange(to[i], from[i]);
+    ot_copy_data_node(s, to[i]);
+    ot_free_out_node(s, old);
+  }
+  return true;
+}
+
+static bool assign_structure(ObThis* s, OBDATA& target, OB_OBJECT_BASE& source) {
+  if (fill_structure(s, target.object, source)) return target.flags &= uint16_t(~flag_null), true;
+  OB_OBJECT_BASE* copy = source.copy();
+  if (!copy) return s->engine.pending_exception;
+  copy->stacked = true;
+  return ot_assign_lvalue_obinst(s, target, copy), true;
+}
+
 bool assign_value(ObThis* s, OBDATA& target, Slot& value, uint16_t opcode, bool of_variable) {
+  if (opcode & assign_copy) {
+    opcode &= uint16_t(~assign_copy);
+    const OBDATA& v = value.node;
+    const bool objects = target.is_object() && v.is_object() && v.object && !v.is_null();
+    if (objects && ob_is_rtinst_autoinstantiate(*v.object)) return assign_structure(s, target, *v.object);
+  }
   const Action& action = actions[opcode];
   const OBDATA& v = value.node;
   if (width(action.type)) {

@@ -33,6 +33,7 @@ void HolderList::add(const Holder& holder) {
   }
   if (single()) {
     auto longer = std::make_unique<Many>();
+    longer->all.reserve(4);
     longer->all.push_back(word_);
     word_ = reinterpret_cast<uintptr_t>(longer.release());
   }
@@ -72,11 +73,7 @@ Holder HolderList::remove(const OBDATA* place) {
     if (m.index) (*m.index)[unpack(m.all[at]).place] = uint32_t(at);
   }
   m.all.pop_back();
-  if (m.all.size() == 1) {
-    const uint64_t last = m.all[0];
-    clear();
-    word_ = last;
-  }
+  if (m.all.empty()) clear();  // not before: many objects often have a second holder for a moment
   return holder;
 }
 
@@ -103,7 +100,7 @@ int32_t OB_OBJECT_BASE::removeHolder(OBDATA* place) {
     const Holder holder = holders.remove(place);
     if (!holder.place) return call_failed;
     counted_holders -= holder.counted;
-    stacked |= session->engine.lent != 0;  // a caller may have read it from this place
+    stacked |= native_code_waits(session);
   }
   --holder_count;
   if (held) place->object = nullptr;
@@ -124,7 +121,7 @@ void OB_OBJECT_BASE::releaseHolders() {
   listed.each([this](const Holder& h) {
     if (h.place->object == this) h.place->object = nullptr;
   });
-  if (stacked || session->engine.lent || ob_has_unlisted_holders(*this, listed)) stack_forget(session, this);
+  if (stacked || native_code_waits(session) || ob_has_unlisted_holders(*this, listed)) stack_forget(session, this);
   while (OBDATA* result = result_with(session, this)) result->object = nullptr;
   holder_count = counted_holders = 0;
 }

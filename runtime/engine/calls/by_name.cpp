@@ -1,0 +1,141 @@
+// Calls whose function or event is looked up by name when they run. What one finds for a class and for arguments of
+// certain types is kept, so that it costs little more than any other call from then on.
+#include "runtime/engine/calls/by_name.h"
+
+#include <cstring>
+
+#include "platform/text/text.h"
+#include "runtime/classes/classes.h"
+#include "runtime/engine/calls/from_runtime.h"
+#include "runtime/engine/engine.h"
+#include "runtime/engine/handlers/handlers.h"
+#include "runtime/engine/rebind.h"
+#include "runtime/engine/references.h"
+#include "runtime/engine/slow.h"
+#include "runtime/values/values.h"
+
+namespace kx {
+namespace {
+
+// The value that is passed; null for what only the usual way can look up, or has to complain about.
+const OBDATA* value_of(const OBDATA& argument) {
+  if (!argument.is_reference()) return &argument;
+  const RefPackage* ref = argument.ref;
+  if (ref && ref->kind == RefPackage::a_node) return ref->target.place;
+  const bool field = ref && ref->kind == RefPackage::a_field && ref->target.object && !ref->target.object->isNonLocal();
+  return field ? ref->target.object->getFieldRef(ref->field) : nullptr;
+}
+
+// All that the choice of a routine and its checks depend on.
+KnownCall::Argument describe(const OBDATA& value) {
+  const uint16_t flags = value.flags & (flag_enumerated | flag_autoinstantiate | flag_array);
+  return {value.is_object() && value.object ? value.object->type : nullptr, value.type, value.group, flags};
+}
+
+// Whether the value can lie where the routine finds its parameter.
+bool fits(ObThis* s, const OB_GROUP_DATA& group, const Parameter& p, const OBDATA& value) {
+  if (p.mode() == Parameter::by_reference || p.mode() == Parameter::open_list) return false;
+  if (value.is_array() || p.is_array() || value.type == type_any) return false;
+  if (p.type < 0x4000) return p.type == type_any || p.type == value.type;
+  const OB_CLASS_HNDL wanted = class_handle(group.id, p.type);
+  if (ot_check_types(s, DeclaredType(p.type, group.id), DeclaredType(value)) != 0) return false;
+  return !value.is_object() || !value.object || object_is_a(s, value.object, wanted);
+}
+
+CallTarget* find(ObThis* s, const uint16_t* op, OB_OBJECT_BASE& object, std::span<const Slot> arguments) {
+  CallBinding binding;
+  const uint32_t reference = op[1] | uint32_t(op[2]) << 16;
+  const DecodedRoutine& here = *s->engine.frame->routine;
+  const ConstPool& pool = here.pool_at(uint32_t(op - here.words), reference);
+  const uint8_t* data = pool.at(reference, sizeof binding.call);
+  if (!data) return nullptr;
+  std::memcpy(&binding.call, data, sizeof binding.call);
+  if (binding.call.type != no_class) return nullptr;
+  std::vector<OBDATA> nodes;
+  for (const Slot& a : arguments) nodes.push_back(node_borrowed(a.node));
+  OB_RUNTIME_CLASS& type = *object.type->shared;
+  PrototypePlace found;
+  rtRoutineFindProto(s, type, op[4] & call_event, pool.text(binding.call.name), nodes, found);
+  if (!found || found.prototype->kind() > OB_PROTOTYPE::script1) return nullptr;
+  if (found.prototype->parameter_count() != int(arguments.size())) return nullptr;
+  for (size_t i = 0; i < arguments.size(); ++i)
+    if (!fits(s, *found.owner.group, get_parameter(*found.owner.group, *found.prototype, int(i)), *value_of(nodes[i])))
+      return nullptr;
+  return find_target(type, found.slot);
+}
+
+CallTarget* known_target(ObThis* s, const uint16_t* op, OB_OBJECT_BASE& object, std::span<const Slot> arguments) {
+  KnownCall call{op, object.type, nullptr, {}};
+  if (arguments.size() > call.arguments.size()) return nullptr;
+  for (size_t i = 0; i < arguments.size(); ++i) {
+    const OBDATA* value = value_of(arguments[i].node);
+    if (!value) return nullptr;
+    call.arguments[i] = describe(*value);
+  }
+  std::vector<KnownCall>& all = s->engine.calls->by_name;
+  if (all.empty()) all.resize(256);
+  KnownCall& known = all[(uintptr_t(op) / 2 + uintptr_t(object.type) / 64) % all.size()];
+  if (known.op == op && known.type == object.type && known.arguments == call.arguments) return known.target;
+  call.target = find(s, op, object, arguments);
+  if (call.target) known = call;
+  return call.target;
+}
+
+KnownEvent describe_event(ObThis* s, const SessionClass& object_type, std::u16string_view name) {
+  OB_RUNTIME_CLASS& type = *object_type.shared;
+  KnownEvent event{&object_type, std::u16string(name), nullptr, {}, 0};
+  const PrototypePlace found = ob_get_event_token_id(s, {type.group, type.entry}, to_lower(name));
+  const bool script = found && found.slot != 0xFFFF && found.prototype->kind() <= OB_PROTOTYPE::script1 &&
+                      ob_get_routid_from_vtable_id(*type.entry, found.slot) != 0xFFFF;
+  if (!script || found.prototype->parameter_count() > int(event.arguments.size())) return event;
+  for (; event.count < uint32_t(found.prototype->parameter_count()); ++event.count) {
+    const Parameter p = get_parameter(*found.owner.group, *found.prototype, int(event.count));
+    if (p.is_array() || p.type >= 0x4000 || (p.mode() != Parameter::by_value && p.mode() != Parameter::readonly))
+      return event;
+    event.arguments[event.count] = node_null(p.type);
+  }
+  event.target = find_target(type, found.slot);
+  return event;
+}
+
+// Variables are read when the call begins.
+void take_values(ObThis* s, std::span<Slot> arguments) {
+  for (Slot& a : arguments) {
+    if (!a.node.is_reference()) continue;
+    const OBDATA value = argument_value(s, a.node);
+    drop_temporary(s, a, false);
+    a.set(value);
+    if (is_single(value, type_decimal)) ot_free_out_node(s, const_cast<OBDATA&>(value));
+  }
+}
+
+}  // namespace
+
+const KnownEvent* find_known_event(ObThis* s, OB_OBJECT_BASE& object, std::u16string_view name) {
+  if (object.isNonLocal() || s->native_mode) return nullptr;
+  std::vector<KnownEvent>& all = s->engine.calls->events;
+  if (all.empty()) all.resize(64);
+  KnownEvent& known = all[(std::hash<std::u16string_view>()(name) + uintptr_t(object.type) / 64) % all.size()];
+  if (known.type != object.type || known.name != name) known = describe_event(s, *object.type, name);
+  return known.target ? &known : nullptr;
+}
+
+const Ins* enter_named_call(ObThis* s, const Ins* call) {
+  const Frame& caller = *s->engine.frame;
+  const uint16_t* op = caller.routine->words + call->c;
+  Slot* const slot0 = &slot_at(caller.base, call->a);
+  const std::span arguments(slot0 + 1, op[3]);
+  s->engine.expr_stack_top = arguments.data() + arguments.size();
+  OB_OBJECT_BASE* const object = slot0->node.is_object() && !slot0->node.is_null() ? slot0->node.object : nullptr;
+  const bool plain = object && !object->isNonLocal() && !s->engine.attention && !s->native_mode;
+  CallTarget* const target = plain ? known_target(s, op, *object, arguments) : nullptr;
+  if (target) {
+    take_values(s, arguments);
+    return after_entering(s, call + 1, slot0, op[3], rt_execute_routine(s, *target, object, slot0, op[3]));
+  }
+  if (s->engine.pending_exception) return after_entering(s, call + 1, slot0, op[3], Entered::failed);
+  const bool done = handlers[op[0]](s, arguments.data() + arguments.size(), op);
+  return done ? after_entering(s, call + 1, slot0, op[3], Entered::done) : look_up(s, call + 1, true);
+}
+
+}  // namespace kx

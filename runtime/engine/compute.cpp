@@ -1,0 +1,106 @@
+// Texts make up most of it: comparing, cutting, searching, measuring.
+#include "runtime/engine/compute.h"
+
+#include "platform/text/text.h"
+#include "runtime/engine/handlers/handlers.h"
+#include "runtime/engine/slow.h"
+#include "runtime/values/parts.h"
+#include "runtime/values/values.h"
+
+namespace kx {
+namespace {
+
+enum class Relation { eq, ne, gt, lt, ge, le };
+
+bool is_text(const OBDATA& n) { return is_single(n, type_string) && !n.is_null(); }
+
+int32_t number(const OBDATA& n) { return n.type == type_long ? int32_t(n.u) : ot_get_long_value(n); }
+bool is_missing(const OBDATA* n) { return n && n->is_null(); }
+
+template <Relation relation>
+OBDATA compare(ObThis*, const OBDATA* const o[3]) {
+  if (!is_text(*o[0]) || !is_text(*o[1])) return node_null(type_boolean);
+  const std::u16string_view a = text_of(*o[0]), b = text_of(*o[1]);
+  if constexpr (relation == Relation::eq) return node_boolean(equal_text(a, b));
+  if constexpr (relation == Relation::ne) return node_boolean(!equal_text(a, b));
+  const int order = compare_text(a, b);
+  switch (relation) {
+    case Relation::gt: return node_boolean(order > 0);
+    case Relation::lt: return node_boolean(order < 0);
+    case Relation::ge: return node_boolean(order >= 0);
+    default: return node_boolean(order <= 0);
+  }
+}
+
+OBDATA length(ObThis*, const OBDATA* const o[3]) {
+  return is_text(*o[0]) ? node_long(int32_t(text_of(*o[0]).size())) : node_null(type_long);
+}
+OBDATA first_unit(ObThis*, const OBDATA* const o[3]) {
+  if (!is_text(*o[0])) return node_null(type_integer);
+  const std::u16string_view text = text_of(*o[0]);
+  return node_integer(text.empty() ? 0 : int16_t(text[0]));
+}
+
+// What `part` leaves of the first operand.
+template <class Part>
+OBDATA cut(ObThis* s, const OBDATA* const o[3], Part&& part) {
+  if (!is_text(*o[0]) || is_missing(o[1]) || is_missing(o[2])) return node_null(type_string);
+  return node_string(s, part(text_of(*o[0])));
+}
+
+OBDATA left(ObThis* s, const OBDATA* const o[3]) {
+  return cut(s, o, [o](auto text) { return left_part(text, number(*o[1])); });
+}
+OBDATA right(ObThis* s, const OBDATA* const o[3]) {
+  return cut(s, o, [o](auto text) { return right_part(text, number(*o[1])); });
+}
+OBDATA mid(ObThis* s, const OBDATA* const o[3]) {
+  return cut(s, o, [o](auto text) { return middle(text, number(*o[1]), o[2] ? number(*o[2]) : INT32_MAX); });
+}
+OBDATA trim(ObThis* s, const OBDATA* const o[3]) {
+  return cut(s, o, [](auto text) { return without_left_blanks(without_right_blanks(text)); });
+}
+
+OBDATA pos(ObThis*, const OBDATA* const o[3]) {
+  if (!is_text(*o[0]) || !is_text(*o[1]) || is_missing(o[2])) return node_null(type_long);
+  return node_long(position(text_of(*o[0]), text_of(*o[1]), o[2] ? number(*o[2]) : 1));
+}
+
+}  // namespace
+
+Computation computation_of(uint16_t opcode) {
+  switch (opcode) {
+    case SM_EQ_STRING: return {compare<Relation::eq>, type_boolean};
+    case SM_NE_STRING: return {compare<Relation::ne>, type_boolean};
+    case SM_GT_STRING: return {compare<Relation::gt>, type_boolean};
+    case SM_LT_STRING: return {compare<Relation::lt>, type_boolean};
+    case SM_GE_STRING: return {compare<Relation::ge>, type_boolean};
+    case SM_LE_STRING: return {compare<Relation::le>, type_boolean};
+    case SM_LEN_STRING: return {length, type_long};
+    case SM_ASC: return {first_unit, type_integer};
+    case SM_TRIM: return {trim, type_string};
+    default: return {};
+  }
+}
+
+Computation computation_of(std::u16string_view function, uint32_t arguments) {
+  if (function == u"mid" && arguments - 2 < 2) return {mid, type_string};
+  if (function == u"pos" && arguments - 2 < 2) return {pos, type_long};
+  if (function == u"left" && arguments == 2) return {left, type_string};
+  if (function == u"right" && arguments == 2) return {right, type_string};
+  return {};
+}
+
+bool compute(ObThis* s, const Ins* ip, Slot* base) {
+  Slot* const slots[most_computed] = {&slot_at(base, ip->b), &slot_at(base, ip->c0), &slot_at(base, ip->c1)};
+  const OBDATA* operands[most_computed];
+  for (uint32_t i = 0; i < most_computed; ++i) operands[i] = slots[i] == base ? nullptr : &slots[i]->node;
+  const auto function = reinterpret_cast<ComputeFunction>(const_cast<void*>(ip[1].label));
+  const OBDATA result = function(s, operands);
+  for (uint32_t i = 0; i < most_computed; ++i)
+    if (!(ip[1].a >> i & 1) && owns_something(slots[i]->node)) drop_temporary(s, *slots[i], false);
+  slot_at(base, ip->a).node = result;
+  return true;
+}
+
+}  // namespace kx

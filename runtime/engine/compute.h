@@ -1,0 +1,22 @@
+// Operators and built-in functions that only compute a value, run no script and store nothing. They get their operands
+// where these lie, without a call.
+#pragma once
+#include "runtime/engine/code.h"
+
+namespace kx {
+
+// The result is a value of its own, or a number. Operands that aren't there are null pointers.
+using ComputeFunction = OBDATA (*)(ObThis*, const OBDATA* const operands[3]);
+constexpr uint32_t most_computed = 3;
+
+struct Computation {
+  ComputeFunction function = nullptr;
+  uint16_t result = 0;  // its type
+};
+Computation computation_of(uint16_t opcode);                                   // nothing for most
+Computation computation_of(std::u16string_view function, uint32_t arguments);  // a global one
+
+// The operator or function in the word behind the instruction; that word's a says which operands stay where they are.
+bool compute(ObThis*, const Ins*, Slot* base);
+
+}  // namespace kx

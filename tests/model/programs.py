@@ -1,0 +1,503 @@
+#!/usr/bin/env python3
+"""Random valid programs beside a model of the language that shares nothing with the machine.
+
+Usage: tests/model/programs.py KX [PROGRAMS [FIRST_SEED]]      KX: a build's program `kx`, best one with sanitizers
+
+The programs' functions call each other with values, references and read-only arguments that are often the same variable.
+There are objects whose destructors write down when they end, structures, arrays, any variables and exceptions. The model
+runs each program, too, and knows every line of its output. One that differs is kept as model-SEED.kxs."""
+import random, re, subprocess, sys, tempfile
+from concurrent.futures import ThreadPoolExecutor
+from pathlib import Path
+
+FIELDS = {"number": "long", "text": "string", "follower": "n_node", "nodes": "n_node[]", "list": "long[]",
+          "names": "string[]", "rec": "s_rec", "whatever": "any"}
+REC = {"a": "long", "t": "string", "o": "n_node"}
+GLOBALS = {"g_n": "long", "g_s": "string", "g_o": "n_node", "g_p": "n_node", "g_nodes": "n_node[]", "g_list": "long[]",
+           "g_names": "string[]", "g_rec": "s_rec", "g_any": "any", "g_recs": "s_rec[]"}
+KINDS = ["long", "string", "n_node", "long[]", "string[]", "n_node[]", "s_rec", "any", "s_rec[]"]
+SHOW = {"long": "string", "string": "", "n_node": "f_show", "long[]": "f_longs", "string[]": "f_texts", "n_node[]": "f_nodes"}
+NULL_OBJECT, BOUNDARY, OWN = 2, 3, -1
+
+
+class Failure(Exception):
+    """A runtime error by its number, or an exception of the program's own."""
+
+
+class Unclear(Exception):
+    """The language doesn't say what such a program does, or it runs too long."""
+
+
+class Object:
+    def __init__(self, number):
+        self.holders, self.live = 0, True
+        self.fields = Fields({name: first(kind) for name, kind in FIELDS.items()} | {"number": number})
+        self.fields.owner = self
+
+
+class Fields(dict):
+    pass
+
+
+class Result(dict):
+    """A structure that a function has answered: it holds its objects until somebody has taken it."""
+
+
+def first(kind):
+    if kind.endswith("[]"): return []
+    if kind == "s_rec": return {name: first(k) for name, k in REC.items()}
+    return {"long": 0, "string": ""}.get(kind)
+
+
+def wrap(n): return (n + 2**31) % 2**32 - 2**31
+
+
+class Model:
+    """Values are int, str, Object or None, list, and dict for a structure."""
+
+    def __init__(self):
+        self.log, self.made, self.steps = "", 0, 0
+        self.globals = {name: first(kind) for name, kind in GLOBALS.items()}
+
+    def copy(self, value):
+        """What a variable keeps of a value: a copy, which holds its objects."""
+        if isinstance(value, Object): value.holders += 1
+        elif isinstance(value, list): return [self.copy(v) for v in value]
+        elif isinstance(value, dict): return {k: self.copy(v) for k, v in value.items()}
+        return value
+
+    def release(self, value):
+        if isinstance(value, Object):
+            value.holders -= 1
+            if not value.holders and value.live: self.end(value)
+        elif isinstance(value, (list, dict)):
+            for v in value if isinstance(value, list) else value.values(): self.release(v)
+
+    def end(self, o):
+        o.live = False
+        self.log += f"~{o.fields['number']}."
+        for name in FIELDS: self.release(o.fields[name])
+
+    def store(self, place, value):
+        container, key, *kind = place
+        if kind: container += [first(*kind) for _ in range(key + 1 - len(container))]     # an array grows
+        old = container[key]
+        if isinstance(value, Object) and value is old: return
+        container[key] = self.copy(value)
+        self.release(old)
+
+    def read(self, place):
+        value = place[0][place[1]]
+        return None if isinstance(value, Object) and not value.live else value
+
+    def step(self):
+        self.steps += 1
+        if self.steps > 3000: raise Unclear()
+
+    def show(self, value):
+        """As the program's f_show does it."""
+        if value is None: return "-"
+        if isinstance(value, Object): return f"#{value.fields['number']}" if value.live else "-"
+        if isinstance(value, list): return "[" + "".join(self.show(v) + "," for v in value) + "]"
+        if isinstance(value, dict): return "{" + "".join(self.show(v) + "," for v in value.values()) + "}"
+        return str(value)
+
+
+class Writer:
+    """Writes a program, and for each expression and statement a function that runs it in the model."""
+
+    def __init__(self, seed):
+        self.r, self.model = random.Random(seed), Model()
+        self.functions, self.text = [], []
+
+    # ---- Places: (text, frame -> (container, key))
+    def variables(self, kind, scope, writable=False):
+        found = [(n, lambda f, n=n: (self.model.globals, n)) for n, k in GLOBALS.items() if k == kind]
+        for name, (k, mode) in scope.items():
+            if k != kind or (writable and mode == "readonly"): continue
+            if mode == "ref": found += [(name, lambda f, n=name: f[n])] * 2
+            else: found += [(name, lambda f, n=name: (f, n))] * 2
+        return found
+
+    def place(self, kind, scope, depth=2, writable=False, inner=False):
+        """A variable, field or item; all that leads there is read without calls."""
+        r, model = self.r, self.model
+        choices = ["variable"] * 4 + ["field"] * (depth > 0) * 2 + ["item"] * (depth > 0 and kind + "[]" in KINDS) * 2
+        if kind in REC.values(): choices += ["member"] * (depth > 0)
+        how = r.choice(choices)
+        if how == "field":
+            owner, get = self.place("n_node", scope, depth - 1)
+            name = r.choice([n for n, k in FIELDS.items() if k == kind] or [None])
+            if name:
+                def field(f):
+                    o = model.read(get(f))
+                    if o is None: raise Failure(NULL_OBJECT)
+                    return o.fields, name
+                return f"{owner}.{name}", field
+        if how == "member":
+            owner, get = self.place("s_rec", scope, depth - 1, writable, True)
+            name = r.choice([n for n, k in REC.items() if k == kind])
+            return f"{owner}.{name}", lambda f: (model.read(get(f)), name)
+        if how == "item":
+            owner, get = self.place(kind + "[]", scope, depth - 1, writable, True)
+            at = r.randint(1, 4)
+            def item(f):
+                array = model.read(get(f))
+                if at > len(array):
+                    if not writable: raise Failure(BOUNDARY)
+                    if not inner: return array, at - 1, kind
+                    array += [first(kind) for _ in range(at - len(array))]
+                return array, at - 1
+            return f"{owner}[{at}]", item
+        return r.choice(self.variables(kind, scope, writable) or [self.place(kind, scope, 0, writable)])
+
+    # ---- Expressions: (text, frame -> value). Nobody holds the value yet.
+    def value(self, kind, scope, depth=2, calls=True):
+        r, model = self.r, self.model
+        callable_ = [f for f in self.functions if f["result"] == kind] if calls and depth > 0 else []
+        if callable_ and r.random() < 0.3: return self.call(r.choice(callable_), scope, depth - 1)
+        if kind == "long" and r.random() < 0.6:
+            how = r.choice(["number", "sum", "length", "count"]) if depth else "number"
+            if how == "number": return (lambda n: (str(n), lambda f: n))(r.randint(0, 9))
+            if how == "sum":
+                (a, x), (b, y) = self.value(kind, scope, depth - 1, calls), self.value(kind, scope, depth - 1, calls)
+                sign = r.choice("+-*")
+                def compute(f):
+                    left = x(f)
+                    right = y(f)
+                    return wrap(left + right if sign == "+" else left - right if sign == "-" else left * right)
+                return f"({a} {sign} {b})", compute
+            if how == "length":
+                a, x = self.value("string", scope, depth - 1, calls)
+                return f"len({a})", lambda f: len(x(f))
+            a, x = self.place(r.choice(["long[]", "n_node[]", "string[]"]), scope, 1)
+            return f"upperbound({a})", lambda f: len(model.read(x(f)))
+        if kind == "string" and r.random() < 0.7:
+            how = r.choice(["literal", "sum", "sum", "number", "part"]) if depth else "literal"
+            if how == "literal": return (lambda t: (f'"{t}"', lambda f: t))("".join(r.choices("abcd", k=r.randint(0, 4))))
+            if how == "sum":
+                (a, x), (b, y) = self.value(kind, scope, depth - 1, calls), self.value(kind, scope, depth - 1, calls)
+                return f"({a} + {b})", lambda f: (lambda left: (left + y(f))[:10**6])(x(f))
+            if how == "number":
+                a, x = self.value("long", scope, depth - 1, calls)
+                return f"string({a})", lambda f: str(x(f))
+            a, x = self.value(kind, scope, depth - 1, calls)
+            at, n = r.randint(1, 3), r.randint(0, 9)
+            return f"mid({a}, {at}, {n})", lambda f: x(f)[at - 1:at - 1 + n]
+        if kind == "any": return self.value(r.choice(["long", "string", "n_node"]), scope, depth, calls)
+        text, get = self.place(kind, scope)
+        return text, lambda f: model.read(get(f))
+
+    def call(self, function, scope, depth):
+        model, texts, gets = self.model, [], []
+        for name, kind, mode in function["parameters"]:
+            if mode == "ref":
+                text, get = self.r.choice(self.variables(kind, scope, True))
+            else:
+                text, get = self.value(kind, scope, depth, kind != "n_node" and depth > 0)
+            texts.append(text)
+            gets.append(get)
+
+        def run(f):
+            model.step()
+            frame, results = {}, []
+            for (name, kind, mode), get in zip(function["parameters"], gets):
+                try: value = get(f)
+                except Failure:
+                    for n, _, m in function["parameters"]:
+                        if m == "value" and n in frame: model.release(frame[n])
+                    raise
+                if isinstance(value, Result): results.append(value)
+                if mode == "value": value = model.copy(value)     # before the next argument is worked out
+                frame[name] = value
+            for name, kind in function["locals"]: frame[name] = first(kind)
+            try: return self.finish(function, frame)
+            finally:
+                for value in results: model.release(value)
+        return f"{function['name']}({', '.join(texts)})", run
+
+    def finish(self, function, frame):
+        model, result = self.model, None
+        try:
+            for statement in function["body"]: statement(frame)
+            if function["result"]: result = function["value"](frame)
+            if isinstance(result, dict): result = Result(model.copy(result))
+            if isinstance(result, Object): result.holders += 1
+        finally:
+            for name, kind in function["locals"]: model.release(frame[name])
+            for name, kind, mode in function["parameters"]:
+                if mode == "value": model.release(frame[name])
+        if isinstance(result, Object): result.holders -= 1
+        return result
+
+    # ---- Statements
+    def statement(self, scope, depth=2):
+        r, model = self.r, self.model
+        how = r.choice(["assign"] * 6 + ["create"] * 3 + ["log", "call", "call", "append", "append", "destroy"] +
+                       ["if", "for", "try", "throw"] * (depth > 0))
+        if how == "assign":
+            kind = r.choice(KINDS)
+            to, place = self.place(kind, scope, 2, True)
+            text, get = self.value(kind, scope)
+            def assign(f):
+                try: where = place(f)
+                except Failure as first:
+                    if re.search(r"\bf\d\(\)$", text): raise
+                    if re.search(r"\bf\d", text): raise Unclear()
+                    try: get(f)
+                    except Failure as second:
+                        if first.args != second.args: raise Unclear()     # which is told?
+                    raise
+                value = get(f)
+                if isinstance(where[0], Fields) and not where[0].owner.live: raise Failure(NULL_OBJECT)
+                model.store(where, value)
+                self.drop(value)
+            if "(" in text and re.search(r"\bf\d|\[", to): return self.statement(scope, depth)    # in which order?
+            return [f"{to} = {text}"], assign
+        if how == "create":
+            to, place = self.place("n_node", scope, 1, True)
+            def create(f):
+                where = place(f)
+                model.made += 1
+                model.store(where, Object(model.made))
+            return [f"{to} = create n_node"], create
+        if how == "append":
+            kind = r.choice(["long", "string", "n_node", "s_rec"])
+            to, place = r.choice(self.variables(kind + "[]", scope, True))
+            text, get = self.value(kind, scope, 1, False)
+            def append(f):
+                container, key = place(f)
+                if len(container[key]) < 6:
+                    value = get(f)
+                    container[key].append(model.copy(value))
+            return [f"if upperbound({to}) < 6 then {to}[upperbound({to}) + 1] = {text}"], append
+        if how == "log":
+            kind = r.choice(["long", "string", "n_node"])
+            text, get = self.value(kind, scope)
+            def log(f):
+                value = get(f)
+                model.log += model.show(value)[:20] + "."
+            return [f'g_log += left({SHOW[kind]}({text}), 20) + "."'], log
+        if how == "call" and self.functions:
+            text, run = self.call(r.choice(self.functions), scope, 1)
+            return [text], lambda f: self.drop(run(f))
+        if how == "destroy":
+            name, place = r.choice(self.variables("n_node", scope, True))
+            def destroy(f):
+                o = model.read(place(f))
+                if o is not None: model.end(o)
+            return [f"destroy {name}"], destroy
+        if how == "if":
+            (a, x), (b, y) = self.value("long", scope, 1), self.value("long", scope, 1)
+            yes, no = self.block(scope, depth - 1), self.block(scope, depth - 1)
+            def choose(f):
+                left = x(f)
+                for s in (yes if left < y(f) else no)[1]: s(f)
+            return [f"if {a} < {b} then", *yes[0], "else", *no[0], "end if"], choose
+        if how == "for":
+            lines, body = self.block(scope, depth - 1)
+            n = r.randint(2, 3)
+            name = f"i{depth}"
+            def loop(f):
+                for _ in range(n):
+                    model.step()
+                    for s in body: s(f)
+            return [f"for {name} = 1 to {n}", *lines, "end for"], loop
+        if how == "throw":
+            def throw(f): raise Failure(OWN)
+            return ["f_throw()"], throw
+        if how == "try":
+            lines, body = self.block(scope, depth - 1)
+            def attempt(f):
+                try:
+                    for s in body: s(f)
+                except Failure as e: model.log += f"!{e.args[0]}."
+                finally: model.log += "F."
+            return ["try", *lines, "catch (runtimeerror e)", '   g_log += "!" + string(e.number) + "."', "catch (n_oops oops)",
+                    '   g_log += "!-1."', "finally", '   g_log += "F."', "end try"], attempt
+        return self.statement(scope, depth)
+
+    def drop(self, result):
+        """Of a value that nobody needs any more."""
+        if isinstance(result, Object) and not result.holders and result.live: self.model.end(result)
+        if isinstance(result, Result): self.model.release(result)
+
+    def block(self, scope, depth, count=None):
+        made = [self.statement(scope, depth) for _ in range(count or self.r.randint(1, 4))]
+        return ["   " + line for lines, _ in made for line in lines], [run for _, run in made]
+
+    def function(self, number):
+        r = self.r
+        parameters = [(f"p{i}", r.choice(KINDS), r.choice(["value", "value", "ref", "readonly"])) for i in range(r.randint(0, 3))]
+        local = [(f"v{i}", r.choice(KINDS)) for i in range(r.randint(1, 4))]
+        scope = {n: (k, m) for n, k, m in parameters} | {n: (k, "value") for n, k in local}
+        lines, body = self.block(scope, 2, r.randint(2, 6))
+        result = r.choice(["long", "string", "n_node", "any", "s_rec", None])
+        text, value = self.value(result, scope, 1) if result else (None, None)
+        declare = lambda kind, name: f"{kind[:-2]} {name}[]" if kind.endswith("[]") else f"{kind} {name}"
+        head = ", ".join((m + " ") * (m != "value") + declare(k, n) for n, k, m in parameters)
+        word = f"function {result}" if result else "subroutine"
+        self.text += [f"-- f{number}.srf --", f"global {word} f{number} ({head})", "   long i0, i1, i2",
+                      *("   " + declare(k, n) for n, k in local), *lines] + ([f"   return {text}"] if result else []) + \
+                     ["end " + word.split()[0], ""]
+        self.functions.append({"name": f"f{number}", "parameters": parameters, "locals": local, "body": body,
+                               "result": result, "value": value})
+
+    def program(self):
+        for i in range(self.r.randint(2, 5)): self.function(i)
+        lines = ["g_o = create n_node", "g_p = create n_node", "g_o.follower = g_p", "g_nodes = {g_o, g_p, g_p.follower}",
+                 "g_list = {3, 1, 2}", 'g_names = {"ab", "", "cde"}', 'g_recs = {g_rec, g_rec}', "g_o.nodes = g_nodes"]
+        o, p, g = Object(1), Object(2), self.model.globals
+        self.model.made = 2
+        nodes = [o, p, None]
+        for where, value in [((g, "g_o"), o), ((g, "g_p"), p), ((o.fields, "follower"), p), ((g, "g_nodes"), nodes),
+                             ((g, "g_list"), [3, 1, 2]), ((g, "g_names"), ["ab", "", "cde"]),
+                             ((g, "g_recs"), [first("s_rec"), first("s_rec")]), ((o.fields, "nodes"), nodes)]:
+            self.model.store(where, value)
+        for _ in range(8):
+            text, run = self.statement({}, 2)
+            try: run({})
+            except Failure as e: self.model.log += f"!{e.args[0]}."
+            lines += ["try", *("   " + line for line in text), "catch (runtimeerror e)", '   g_log += "!" + string(e.number) + "."',
+                      "catch (n_oops oops)", '   g_log += "!-1."', "end try",
+                      f'messagebox("", g_log)        // expect: {self.model.log}', 'g_log = ""']
+            self.model.log = ""
+        for name, kind in GLOBALS.items():
+            if kind in ("any", "s_rec", "s_rec[]"): continue
+            shown = self.model.show(self.model.globals[name])
+            lines.append(f'messagebox("", {SHOW[kind]}({name}))        // expect: {shown}')
+        return FRAME.replace("BODY", "\n".join("   " + line for line in lines)) + "\n".join(self.text)
+
+
+FRAME = """-- bench.sra --
+global type bench from application
+end type
+
+global variables
+   string g_log
+   long g_made
+   long g_n, g_list[]
+   string g_s, g_names[]
+   n_node g_o, g_p, g_nodes[]
+   s_rec g_rec, g_recs[]
+   any g_any
+end variables
+
+event open (string commandline)
+   long i0, i1, i2
+BODY
+end event
+
+-- n_oops.sru --
+global type n_oops from exception
+end type
+
+-- s_rec.srs --
+global type s_rec from structure
+   long a
+   string t
+   n_node o
+end type
+
+-- n_node.sru --
+global type n_node from nonvisualobject
+public:
+   long number
+   string text
+   n_node follower, nodes[]
+   long list[]
+   string names[]
+   s_rec rec
+   any whatever
+end type
+
+event constructor
+   g_made++
+   number = g_made
+end event
+
+event destructor
+   g_log += "~~" + string(number) + "."
+end event
+
+-- f_throw.srf --
+global subroutine f_throw ()
+   n_oops oops
+   oops = create n_oops
+   throw oops
+end subroutine
+
+-- f_show.srf --
+global function string f_show (n_node node)
+   if not isvalid(node) then return "-"
+   return "#" + string(node.number)
+end function
+
+-- f_nodes.srf --
+global function string f_nodes (n_node items[])
+   string text
+   long i
+   for i = 1 to upperbound(items)
+      text += f_show(items[i]) + ","
+   end for
+   return "[" + text + "]"
+end function
+
+-- f_texts.srf --
+global function string f_texts (string items[])
+   string text
+   long i
+   for i = 1 to upperbound(items)
+      text += items[i] + ","
+   end for
+   return "[" + text + "]"
+end function
+
+-- f_longs.srf --
+global function string f_longs (long items[])
+   string text
+   long i
+   for i = 1 to upperbound(items)
+      text += string(items[i]) + ","
+   end for
+   return "[" + text + "]"
+end function
+
+"""
+
+
+def same(expected, printed):
+    """An object that only an argument still held may end later, with the next collection; and neighbours in any order."""
+    ended, wanted = (sorted(re.findall(r"~\d+\.", line)) for line in (printed, expected))
+    rest, other = (re.sub(r"~\d+\.", "", line) for line in (printed, expected))
+    return rest == other and all(ended.count(name) <= wanted.count(name) for name in ended)
+
+
+def check(kx, seed):
+    while True:
+        try:
+            text = Writer(seed).program()
+            break
+        except (Unclear, RecursionError): seed += 1000000
+    expected = re.findall(r"// expect: ?(.*)", text)
+    with tempfile.TemporaryDirectory() as folder:
+        source = Path(folder, "bench.kxs")
+        source.write_text(text)
+        run = subprocess.run([kx, "run", source], capture_output=True, text=True, timeout=120)
+    printed = run.stdout.splitlines()
+    if run.returncode == 0 and len(printed) == len(expected) and all(map(same, expected, printed)) and not run.stderr: return True
+    Path(f"model-{seed}.kxs").write_text(text)
+    for want, got in zip(expected + ["(end)"], printed + ["(end)"]):
+        if not same(want, got):
+            print(f"{seed}: expected {want!r}, printed {got!r}")
+            break
+    print(run.stderr[:2000], end="", flush=True)
+    return False
+
+
+if len(sys.argv) < 2: sys.exit(__doc__)
+count, begin = (list(map(int, sys.argv[2:])) + [1000, 1][len(sys.argv) - 2:])[:2]
+with ThreadPoolExecutor(3) as pool:
+    good = sum(pool.map(lambda seed: check(sys.argv[1], seed), range(begin, begin + count)))
+print(f"{good} of {count} programs agree")
+sys.exit(good < count)
