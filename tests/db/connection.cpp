@@ -152,8 +152,10 @@ TEST_P(Database, ScrollsThroughACursor) {
   }
 }
 
-TEST_P(Database, ChangesTheRowOfACursor) {
-  if (is("mariadb") || is("sqlite_odbc")) GTEST_SKIP() << "this driver can't";
+class PositionedChanges : public Database {};
+DATABASES(PositionedChanges, "sqlite", "postgres");  // the other drivers can't
+
+TEST_P(PositionedChanges, ReachTheRowOfACursor) {
   if (server()) {  // this one needs its cursors on the server
     reconnect(u";UseDeclareFetch=1;Fetch=1", u", positioned=yes");
   }

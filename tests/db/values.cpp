@@ -14,6 +14,8 @@ class Values : public DatabaseTest {};
 DATABASES(Values, EVERY_DATABASE);
 class ServerValues : public DatabaseTest {};
 DATABASES(ServerValues, "postgres", "mariadb");
+class ValuesOfNoType : public DatabaseTest {};
+DATABASES(ValuesOfNoType, "sqlite", "sqlite_odbc", "mariadb");  // PostgreSQL wants to be told the type
 
 DateTime moment(int year, int month, int day, int hour, int minute, int second, int microseconds) {
   DateTime result;
@@ -262,8 +264,7 @@ TEST_P(Values, DescribedBeforeAndAfterRunning) {
 }
 
 // The same statement again, with a value of another kind.
-TEST_P(Values, KeepTheirKindInAKeptStatement) {
-  if (is("postgres")) GTEST_SKIP() << "it wants to be told the type";
+TEST_P(ValuesOfNoType, KeepTheirKindInAKeptStatement) {
   for (const Value& value : std::vector<Value>{int64_t(7), u"\u00DAltima", 0.5, {}, int64_t(8)}) {
     const auto found = query(u"select ?", {value});
     if (value.index() == 1) found->bind(std::vector{Type::int64});
