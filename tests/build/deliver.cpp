@@ -11,6 +11,7 @@
 #include "runtime/objmgr/groups/entries.h"
 #include "runtime/objmgr/groups/loader.h"
 #include "runtime/typedef/binding.h"
+#include "tests/places.h"
 
 using namespace kx;
 

@@ -4,6 +4,7 @@
 #include <random>
 
 #include "tests/compiler/world.h"
+#include "tests/places.h"
 
 using namespace kx;
 using namespace kx::compiler;

@@ -6,6 +6,7 @@
 
 #include "compiler/compiler.h"
 #include "compiler/parse/parser.h"
+#include "tests/places.h"
 
 namespace kx::compiler {
 

@@ -4,6 +4,7 @@
 
 #include "platform/draw/stock.h"
 #include "platform/file/whole_file.h"
+#include "tests/places.h"
 
 namespace kx::draw {
 namespace {

@@ -6,6 +6,7 @@
 #include <cstring>
 
 #include "support.h"
+#include "tests/places.h"
 
 namespace {
 

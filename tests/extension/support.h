@@ -5,6 +5,8 @@
 #include <filesystem>
 #include <fstream>
 
+#include "tests/places.h"
+
 inline const std::string binaries = KX_BINARIES;
 
 inline std::u16string wide(const std::string& ascii) { return {ascii.begin(), ascii.end()}; }

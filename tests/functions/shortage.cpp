@@ -9,6 +9,7 @@
 
 #include "platform/library/library.h"
 #include "tests/functions/script.h"
+#include "tests/places.h"
 
 namespace kx {
 namespace {
@@ -17,7 +18,7 @@ struct Shortage : Script {
   // What it prints, in one line. It inherits the standard descriptors only, and can have a few more. Errors
   // show in its status: the sanitizer's check of types needs a pipe, and without one complains of sound objects.
   static std::string kx(std::vector<const char*> words) {
-    words.insert(words.begin(), KX_PROGRAM);
+    words.insert(words.begin(), KX_BINARIES "/kx");
     words.push_back(nullptr);
     const char* const environment[] = {"TZ=:/proc/self/cwd/zone", "KX_SETTINGS=settings.ini", "KX_REGISTRY=registry",
                                        "PATH=/usr/bin:/bin", nullptr};

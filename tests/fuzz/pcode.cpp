@@ -7,9 +7,10 @@
 #include "hosts/application/application.h"
 #include "platform/library/library.h"
 #include "runtime/engine/opcodes.h"
+#include "runtime/events/dialogs.h"
 #include "runtime/objmgr/objmgr.h"
 #include "runtime/typedef/ids/systemfunctions.h"
-#include "runtime/events/dialogs.h"
+#include "tests/places.h"
 
 using namespace kx;
 

@@ -4,18 +4,19 @@
 #include <fstream>
 
 #include "hosts/application/application.h"
-#include "runtime/typedef/machine_code.h"
 #include "platform/library/modules.h"
 #include "runtime/classes/classes.h"
 #include "runtime/engine/engine.h"
+#include "runtime/events/dialogs.h"
 #include "runtime/objmgr/objmgr.h"
 #include "runtime/typedef/binding.h"
 #include "runtime/typedef/host_context.h"
 #include "runtime/typedef/ids/application.h"
 #include "runtime/typedef/ids/contextinformation.h"
 #include "runtime/typedef/ids/throwable.h"
+#include "runtime/typedef/machine_code.h"
 #include "runtime/values/values.h"
-#include "runtime/events/dialogs.h"
+#include "tests/places.h"
 
 using namespace kx;
 using testing::ElementsAre;
@@ -49,7 +50,7 @@ class MachineCode : public testing::Test {
   std::u16string add_module(const std::string& name) { return libraries.emplace_back(folder.file(name + ".dll")); }
   void add_orders() {
     files.add(KX_SOURCE "/tests/machine_code/module/orders.sru", add_module("app"));
-    std::filesystem::create_symlink(KX_MODULE, folder.file("libapp.so"));
+    std::filesystem::create_symlink(KX_BINARIES "/libsample_module.so", folder.file("libapp.so"));
   }
   void compile_application(const std::string& open, const std::string& others = {}) {
     add_source(

@@ -3,6 +3,7 @@
 
 #include "features/richtext/formats/formats.h"
 #include "platform/file/whole_file.h"
+#include "tests/places.h"
 
 namespace kx::richtext {
 namespace {

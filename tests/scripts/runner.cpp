@@ -20,6 +20,7 @@
 #include "platform/text/text.h"
 #include "runtime/build/compile.h"
 #include "runtime/events/dialogs.h"
+#include "tests/places.h"
 #include "tests/scripts/script_test.h"
 
 using namespace kx;

@@ -11,6 +11,7 @@
 #include "platform/text/text.h"
 #include "runtime/build/compile.h"
 #include "runtime/classes/groups.h"
+#include "tests/places.h"
 
 namespace kx {
 namespace {
