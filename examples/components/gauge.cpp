@@ -1,6 +1,6 @@
 // A control: a bar that shows a value and can be set with mouse and keys. Its script is told before and can refuse.
 //
-//   c++ -std=c++20 -shared -fPIC $(pkg-config --cflags --libs kx) -o libgauge.so gauge.cpp
+//   c++ -std=c++20 -shared -fPIC -o libgauge.so gauge.cpp $(pkg-config --cflags --libs kx) -lkxcom
 //   kx register ./libgauge.so
 //
 // Then an olecustomcontrol whose `binarykey` is "Sample.Gauge" shows one. In scripts `ole_1.object.value` is its value,

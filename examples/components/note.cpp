@@ -1,6 +1,6 @@
 // A document that can be embedded: a note, which is written in its place and brings menus of its own.
 //
-//   c++ -std=c++20 -shared -fPIC $(pkg-config --cflags --libs kx) -o libnote.so note.cpp
+//   c++ -std=c++20 -shared -fPIC -o libnote.so note.cpp $(pkg-config --cflags --libs kx) -lkxcom
 //   kx register ./libnote.so
 //
 // Then `ole_1.insertclass("Sample.Note")` puts a new one into an olecontrol, and `activate(inplace!)` or a double click

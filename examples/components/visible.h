@@ -4,11 +4,12 @@
 #include <dlfcn.h>
 #include <kx/controls.h>
 
-#include <atomic>
 #include <map>
 #include <string>
 
-static std::atomic<uint32_t> living = 0;  // objects of this library; `inline` would share it with all others
+// The calling thread's objects of this library: a component belongs to its thread. `inline` would share the number with
+// all other libraries.
+static thread_local uint32_t living = 0;
 
 template <class First, class... Others>
 class Component : public First, public Others... {
@@ -138,5 +139,5 @@ inline std::u16string own_library(const void* something) {
   return {path.begin(), path.end()};  // a path with other letters needs a conversion from UTF-8
 }
 
-// Nobody has any object of this library any more.
+// The thread has no object of this library any more.
 inline HRESULT nothing_lives() { return living ? S_FALSE : S_OK; }

@@ -21,6 +21,7 @@ struct GuestMenus {
   static constexpr uint16_t first_command = 0x1000;  // of their items; menus of scripts and lists of sheets have others
   std::vector<std::pair<int32_t, Ref<ui::MenuItem>>> titles;
   std::function<void(uint16_t command)> chosen;
+  std::function<void(bool frame, bool active)> activated;  // the window without a parent, or the sheet
 };
 
 enum class WindowKind : uint8_t { main, child, popup, response, frame, sheet };

@@ -25,8 +25,14 @@ constexpr uint32_t setting_changed = 0x1A;
 
 // ---- Activation
 
+void tell_guest(WindowRecord& w, bool frame, bool active) {
+  const Ref<WindowRecord> sheet = frame ? active_sheet(w) : nullptr;
+  if (const Ref<const GuestMenus> guest = sheet ? sheet->guest : w.guest) guest->activated(frame, active);
+}
+
 int32_t activated(WindowRecord& w, const Message& m) {
   if (!w.top_level() || w.closing) return 0;
+  tell_guest(w, true, low_half(m.wparam));
   if (!low_half(m.wparam)) {
     FN_DragCancel(w.runtime);
     FN_SaveFocusControl(w);
@@ -55,6 +61,7 @@ int32_t caption_activated(WindowRecord& w, const Message& m) {
   if (heir && !heir->enabled() && !yields_to_disabled_windows()) return 0;
   const int32_t answer = w.widget->behave(m);
   if (w.kind == WindowKind::sheet && !m.wparam) FN_SaveFocusControl(w);
+  if (w.kind == WindowKind::sheet) tell_guest(w, false, m.wparam);
   if (w.tools) w.tools->repaint();  // the captions of floating bars follow
   if (!w.top_level()) w.trigger(m.wparam ? kxm_activate : kxm_deactivate, m);
   return answer;

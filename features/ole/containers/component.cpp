@@ -57,9 +57,9 @@ void Component::CloseOleObject() {
   if (!std::exchange(owner_, nullptr) || !object) return;
   unadvise(IPropertyNotifySink::iid, properties_advised_);
   unadvise(event_interface_, events_advised_);
-  if (const uint32_t given = std::exchange(advised_, 0)) ask([&] { return object->Unadvise(given); });
-  ask([this] { return object->Close(OLECLOSE_NOSAVE); });
-  ask([this] { return object->SetClientSite(nullptr); });
+  if (const uint32_t given = std::exchange(advised_, 0)) ask(object, [&](auto& it) { return it.Unadvise(given); });
+  ask(object, [](auto& it) { return it.Close(OLECLOSE_NOSAVE); });
+  ask(object, [](auto& it) { return it.SetClientSite(nullptr); });
   ask([this] { return ui_object = {}, in_place = {}, pages = {}, S_OK; });
   ask([this] { return control = {}, link = {}, view = {}, S_OK; });
   ask([this] { return object = {}, S_OK; });
@@ -67,7 +67,7 @@ void Component::CloseOleObject() {
 
 void Component::ReadControlInfo() {
   CONTROLINFO info{};
-  if (control && SUCCEEDED(ask([&] { return Ref(control)->GetControlInfo(&info); }))) control_info = info;
+  if (control && SUCCEEDED(ask(control, [&](auto& it) { return it.GetControlInfo(&info); }))) control_info = info;
 }
 
 // ---- In place
@@ -76,38 +76,27 @@ bool Component::InPlaceDeactivate() {
   if (!in_place) return true;
   if (in_place_locks) return deactivation_waits = true, false;
   UIDeactivate();
-  const HRESULT result = ask([this] {
-    const Ref target = in_place;
-    return target ? target->InPlaceDeactivate() : S_OK;
-  });
+  const HRESULT result = ask(in_place, [](auto& it) { return it.InPlaceDeactivate(); });
   if (FAILED(result) && result != E_UNEXPECTED) return false;  // one that faults has no say
   ask([this] { return in_place = {}, S_OK; });
   return true;
 }
 
 void Component::UIDeactivate() {
-  if (ui_active && in_place)
-    ask([this] {
-      const Ref target = in_place;
-      return target->UIDeactivate();
-    });
+  if (ui_active) ask(in_place, [](auto& it) { return it.UIDeactivate(); });
   ui_active = false;
   leave_frame(*this);
 }
 
 bool Component::OnMessage(uint32_t message, uint32_t wparam, int32_t lparam) {
-  const Ref target = in_place;
-  return target && ask([&] { return Ref(target)->OnMessage(message, wparam, lparam); }) == S_OK;
+  return ask(in_place, [&](auto& it) { return it.OnMessage(message, wparam, lparam); }) == S_OK;
 }
 
 void Component::SizeChanged(SIZE size) {
   const RECT whole{0, 0, size.width, size.height};
-  ask([&] { return object->SetExtent(size); });
-  if (in_place)
-    ask([&] {
-      const Ref target = in_place;
-      return target->SetObjectRects(&whole, &whole);
-    });
+  ask(object, [&](auto& it) { return it.SetExtent(size); });
+  ask(pages, [&](auto& it) { return it.SetRect(&whole); });
+  ask(in_place, [&](auto& it) { return it.SetObjectRects(&whole, &whole); });
 }
 
 void Component::Show(ui::Canvas& canvas, SIZE size, const ui::Font& font) {
@@ -115,7 +104,7 @@ void Component::Show(ui::Canvas& canvas, SIZE size, const ui::Font& font) {
   HRESULT result = E_FAIL;
   if (view && !faulty_view_) {
     const bool outer = std::exchange(drawing, true);
-    result = ask([&] { return Ref(view)->Draw(&painter, size); });
+    result = ask(view, [&](auto& it) { return it.Draw(&painter, size); });
     drawing = outer;
     faulty_view_ = result == E_UNEXPECTED;
   }

@@ -25,6 +25,15 @@ class Component final : public std::enable_shared_from_this<Component> {
 
   // Calls into the component. E_UNEXPECTED when it has faulted or thrown; it may be closed afterwards.
   HRESULT ask(const std::function<HRESULT()>&);
+  // The same for one of its interfaces, which stays until the call has returned. S_FALSE without it. A fault loses what
+  // the function itself holds, so that should be nothing.
+  template <class Interface, class Call>
+  HRESULT ask(const Ref<Interface>& member, const Call& call) {
+    Ref<Interface> target = member;
+    const HRESULT result = target ? ask([&] { return call(*target.get()); }) : HRESULT(S_FALSE);
+    ask([&] { return target = {}, S_OK; });
+    return result;
+  }
 
   Ref<IOleObject> object;
   Ref<IViewObject2> view;       // null: it has no picture
@@ -39,7 +48,7 @@ class Component final : public std::enable_shared_from_this<Component> {
   Ref<IOleInPlaceObject> in_place;         // while it takes input
   Ref<IOleInPlaceActiveObject> ui_object;  // while it has given the frame one
   ui::Ref<const GuestMenus> menus;         // while they are in the frame
-  bool ui_active = false;
+  bool ui_active = false, blocks_window = false;
   bool InPlaceDeactivate();  // false: it refuses
   void UIDeactivate();
   bool OnMessage(uint32_t message, uint32_t wparam, int32_t lparam);  // true: used up

@@ -79,7 +79,6 @@ HRESULT KXOLEIP::Replace(const Make& make) {
   const bool shows_itself =
       next->misc_status & OLEMISC_ACTIVATEWHENVISIBLE && !(next->misc_status & OLEMISC_INVISIBLEATRUNTIME);
   if (component_ == next && shows_itself) DoVerb(OLEIVERB_INPLACEACTIVATE);
-  if (component_ == next && display_type_ == ids::omdisplaytype::displayasactivexdocument) DoVerb(OLEIVERB_SHOW);
   return S_OK;
 }
 
@@ -269,7 +268,7 @@ int16_t KXOLEIP::Activate(int32_t verb) {
   if (!c) return other;
   if (c->control) verb = OLEIVERB_PROPERTIES;
   const RECT position = area();
-  HRESULT done = c->ask([&] { return Ref(c->object)->DoVerb(verb, &position); });
+  HRESULT done = c->ask(c->object, [&](auto& it) { return it.DoVerb(verb, &position); });
   if (FAILED(done) && c->control) done = ShowPropertyFrame();
   switch (done) {
     case E_INVALIDARG: return bad_verb;
@@ -282,7 +281,7 @@ int16_t KXOLEIP::Activate(int32_t verb) {
 
 void KXOLEIP::DoVerb(int32_t verb) {
   const RECT position = area();
-  if (const auto c = component_) c->ask([&] { return Ref(c->object)->DoVerb(verb, &position); });
+  if (const auto c = component_) c->ask(c->object, [&](auto& it) { return it.DoVerb(verb, &position); });
 }
 
 HRESULT KXOLEIP::ShowPropertyFrame() { return E_NOTIMPL; }
@@ -299,7 +298,7 @@ void KXOLEIP::SetLinkUpdateOptions(uint16_t option) {
   link_update_ = option;
   const bool by_hand = option == ids::omlinkupdateoptions::linkupdatemanual;
   if (const auto c = component_; c && c->link)
-    c->ask([&] { return Ref(c->link)->SetUpdateOptions(by_hand ? OLEUPDATE_ONCALL : OLEUPDATE_ALWAYS); });
+    c->ask(c->link, [&](auto& it) { return it.SetUpdateOptions(by_hand ? OLEUPDATE_ONCALL : OLEUPDATE_ALWAYS); });
 }
 
 void KXOLEIP::SetSizeMode(uint16_t mode) {
@@ -310,7 +309,8 @@ void KXOLEIP::SetSizeMode(uint16_t mode) {
 void KXOLEIP::SetDisplayName(const std::u16string& name) {
   display_name_ = name;
   if (const auto c = component_; c && site_)
-    c->ask([&] { return Ref(c->object)->SetHostNames(site_->application_name().c_str(), display_name_.c_str()); });
+    c->ask(c->object,
+           [&](auto& it) { return it.SetHostNames(site_->application_name().c_str(), display_name_.c_str()); });
 }
 
 void KXOLEIP::SizeChanged() {
@@ -324,7 +324,8 @@ void KXOLEIP::Show(ui::Canvas& canvas, ui::Size size, const ui::Font& font) {
   if (!c) return;
   SIZE wanted{size.width, size.height};
   if (SIZE own{}; !c->control && !c->in_place && size_mode_ == ids::omsizemode::clip && !c->drawing &&
-                  SUCCEEDED(c->ask([&] { return Ref(c->object)->GetExtent(&own); })) && own.width > 0 && own.height > 0)
+                  SUCCEEDED(c->ask(c->object, [&](auto& it) { return it.GetExtent(&own); })) && own.width > 0 &&
+                  own.height > 0)
     wanted = own;
   c->Show(canvas, wanted, font);
 }
@@ -351,7 +352,7 @@ void KXOLEIP::UpdateDispatcher() {
 
 std::u16string KXOLEIP::UserClassName(uint32_t form) const {
   BSTR name = nullptr;
-  if (const auto c = component_) c->ask([&] { return Ref(c->object)->GetUserType(form, &name); });
+  if (const auto c = component_) c->ask(c->object, [&](auto& it) { return it.GetUserType(form, &name); });
   return com::take_text(name);
 }
 

@@ -31,11 +31,14 @@ class Menus {
     menus_->chosen = [ids = std::move(ids_), weak = std::weak_ptr(component)](uint16_t command) {
       const auto c = weak.lock();
       const size_t index = size_t(command - GuestMenus::first_command);
-      if (!c || !c->ui_object || index >= ids.size()) return;
-      c->ask([&] {
-        const Ref target = c->ui_object;
-        return target->OnCommand(ids[index]);
-      });
+      if (!c || index >= ids.size()) return;
+      c->ask(c->ui_object, [&](auto& it) { return it.OnCommand(ids[index]); });
+    };
+    menus_->activated = [weak = std::weak_ptr(component)](bool frame, bool active) {
+      const auto c = weak.lock();
+      if (!c) return;
+      c->ask(c->ui_object,
+             [&](auto& it) { return frame ? it.OnFrameWindowActivate(active) : it.OnDocWindowActivate(active); });
     };
     return menus_;
   }
@@ -88,7 +91,11 @@ class Frame final : public com::Object<IOleInPlaceFrame> {
   }
   HRESULT EnableModeless(int32_t enable) override {
     const auto c = link_.lock();
-    return c ? c->site()->shown_on().top_level()->set_enabled(enable), S_OK : E_FAIL;
+    if (!c) return E_FAIL;
+    c->blocks_window = !enable;
+    if (enable) Windows::of(c->session()).enable_script_windows();
+    else c->site()->shown_on().top_level()->set_enabled(false);
+    return S_OK;
   }
 
  private:
@@ -100,6 +107,7 @@ class Frame final : public com::Object<IOleInPlaceFrame> {
 Ref<IOleInPlaceFrame> in_place_frame(const std::shared_ptr<Component>& c) { return new Frame(c); }
 
 void leave_frame(Component& c) {
+  if (std::exchange(c.blocks_window, false)) Windows::of(c.session()).enable_script_windows();
   const ui::Ref<const GuestMenus> menus = std::exchange(c.menus, nullptr);
   const ui::Ref<WindowRecord> window = menus && c.site() ? menu_window(*c.site()) : nullptr;
   if (window && window->guest == menus) FN_MenuSetGuest(*window, nullptr);

@@ -221,6 +221,7 @@ int32_t KXROI_ControlsysGetObjectData(ObThis* s, uint32_t) {
   return Arguments(s).answer(node_blob(s, bytes));
 }
 int32_t KXROI_ControlsysSetObjectData(ObThis* s, uint32_t) {
+  if (refused_when_secured(s, u"ObjectData")) return 0;
   Arguments arguments(s);
   const Bytes bytes = arguments.blob();
   const auto record = std::dynamic_pointer_cast<OleRecord>(FN_GetObjectWindowRecord(ot_get_curr_obinst_expr(s)));

@@ -138,7 +138,7 @@ void OleRecord::created() {
 // a class instead, of which there will be a new component.
 void OleRecord::load_stored_data() {
   const std::u16string key = text(f::binarykey);
-  if (key.empty()) return;
+  if (key.empty() || runtime->restrictions) return;
   const std::optional<std::vector<uint8_t>> entry =
       ob_read_entry_along_list(runtime, key.substr(0, key.find(u'.')) + u".bin");
   if (!entry) return void(control->InsertClass(key));
@@ -158,6 +158,9 @@ void OleRecord::ending() { control->site_ends(); }
 
 void OleRecord::replaced() {
   control->UpdateDispatcher();
+  // In its turn: what is being loaded gets the state of its pages only now.
+  if (control->component() && control->display_type() == ids::omdisplaytype::displayasactivexdocument)
+    widget->post(notice_message);
   if (!widget->ended()) widget->invalidate();
 }
 
@@ -179,7 +182,7 @@ bool OleRecord::set_visible(bool on) {
   if (on && invisible_at_run_time()) return store_number(f::visible, false), false;
   CtlData::set_visible(on);
   if (const auto c = control->component(); c && (!on || c->control))
-    c->ask([&] { return Ref(c->object)->DoVerb(on ? OLEIVERB_SHOW : OLEIVERB_HIDE, nullptr); });
+    c->ask(c->object, [&](auto& it) { return it.DoVerb(on ? OLEIVERB_SHOW : OLEIVERB_HIDE, nullptr); });
   return true;
 }
 
@@ -218,7 +221,7 @@ std::u16string OleRecord::application_name() const {
 
 void OleRecord::tell_ambient_change(DISPID id) {
   if (const auto c = control->component(); c && c->control)
-    c->ask([&] { return Ref(c->control)->OnAmbientPropertyChange(id); });
+    c->ask(c->control, [&](auto& it) { return it.OnAmbientPropertyChange(id); });
 }
 
 bool OleRecord::show_default(bool on) {
@@ -241,14 +244,14 @@ bool OleRecord::take_mnemonic(char16_t letter) {
   const char16_t* const letters = c ? c->control_info.mnemonics : nullptr;
   if (!letters || std::u16string_view(letters).find(letter) == std::u16string_view::npos) return false;
   widget->focus();
-  c->ask([&] { return Ref(c->control)->OnMnemonic(letter); });
+  c->ask(c->control, [&](auto& it) { return it.OnMnemonic(letter); });
   return true;
 }
 
 bool OleRecord::translate(const Message& m) {
   const auto c = control->component();
   if (!c || !c->ui_object) return false;
-  return c->ask([&] { return Ref(c->ui_object)->TranslateAccelerator(m.message, m.wparam, m.lparam); }) == S_OK;
+  return c->ask(c->ui_object, [&](auto& it) { return it.TranslateAccelerator(m.message, m.wparam, m.lparam); }) == S_OK;
 }
 
 // A control stays active; its window need only take documents back.
@@ -287,6 +290,7 @@ int32_t OleRecord::procedure(const Message& m) {
   switch (m.message) {
     case notice_message:
       if (m.lparam == kxm_omndatachange) trigger(kxm_omndatachange);
+      if (!m.lparam) control->DoVerb(OLEIVERB_SHOW);
       return 0;
     case WM_SIZE: {
       const int32_t answer = CtlData::procedure(m);

@@ -14,7 +14,7 @@ constexpr int16_t not_shown = -99;
 
 class OleRecord : public CtlData, public ControlSite {
  public:
-  static constexpr uint32_t notice_message = WM_USER + 0x101;  // lparam: the event to run, in its turn
+  static constexpr uint32_t notice_message = WM_USER + 0x101;  // lparam: an event to run in its turn; 0: show the pages
   static constexpr uint32_t component_timer = 21;
 
   const std::shared_ptr<KXOLEIP> control = std::make_shared<KXOLEIP>(*this);

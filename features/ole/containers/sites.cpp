@@ -194,6 +194,7 @@ HRESULT ClientSite::OnInPlaceDeactivate() {
   if (!c) return E_FAIL;
   leave_frame(*c);
   c->ui_active = false, c->in_place = {}, c->ui_object = {};
+  if (const Ref view = c->pages) view->Show(0), view->UIActivate(0);
   ui::Widget& widget = c->site()->shown_on();
   widget.set_caret({});
   return widget.invalidate(), S_OK;

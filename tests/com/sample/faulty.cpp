@@ -1,4 +1,4 @@
-// A component that faults where it is told to: in the call of that name.
+// A component that faults where it is told to: in the call of that name. Saving throws.
 #include <stdexcept>
 
 #include "examples/components/visible.h"
@@ -38,6 +38,7 @@ class Faulty final : public Visible<IPersistStreamInit, IDispatch> {
 
  private:
   void trip(std::u16string_view here) {
+    if (here == place_of_fault_ && here == u"save") throw std::runtime_error("thrown");
     if (here == place_of_fault_) *static_cast<volatile int*>(nowhere_) = 1;
   }
   std::u16string place_of_fault_;
