@@ -137,8 +137,8 @@ std::optional<User> Repository::login(std::string_view name, const std::string& 
   static std::mutex one_at_a_time;
   const std::lock_guard lock(one_at_a_time);
   static crypt_data work;
-  const char* const made = crypt_r(password.c_str(), hash.c_str(), &work);
-  if (!user || !made || made[0] == '*') return {};
+  const char* const made = crypt_rn(password.c_str(), hash.c_str(), &work, sizeof work);
+  if (!user || !made) return {};
   const std::string_view got = made;
   unsigned difference = got.size() != hash.size();
   for (size_t i = 0; i < std::min(got.size(), hash.size()); ++i) difference |= unsigned(got[i] ^ hash[i]);
