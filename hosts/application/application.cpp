@@ -107,7 +107,8 @@ bool SourceFiles::compile(const LibraryNames& libraries) {
 // ---- Running
 
 std::optional<int> run_application(const LibraryNames& libraries, std::u16string_view name,
-                                   std::u16string_view command_line, bool machine_code) {
+                                   std::u16string_view command_line, bool machine_code,
+                                   std::function<void(ObThis*)> work) {
   ObThis* const s = ob_mgr_init();
   s->native_mode = machine_code;
   ob_set_mode(s, SessionMode::deployed);
@@ -115,7 +116,7 @@ std::optional<int> run_application(const LibraryNames& libraries, std::u16string
   FN_Init(s, false);
   std::optional<int> status;
   if (ob_set_liblist(s, libraries) && ob_open_typedef_group(s))
-    status = FN_RunApplication(s, {.application = name, .command_line = command_line});
+    status = FN_RunApplication(s, {.application = name, .command_line = command_line, .work = std::move(work)});
   FN_Uninit(s);
   ob_mgr_terminate(s);
   return status;

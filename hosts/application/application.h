@@ -1,6 +1,7 @@
 // What programs that compile and run applications have in common.
 #pragma once
 #include <filesystem>
+#include <functional>
 #include <optional>
 #include <span>
 #include <stdexcept>
@@ -61,9 +62,10 @@ class SourceFiles {
 };
 
 // Runs on the calling thread until the application has ended. The answer is its exit status, or nothing when there is
-// no such application.
+// no such application. `work` takes the place of waiting for its windows.
 std::optional<int> run_application(const LibraryNames& libraries, std::u16string_view name,
-                                   std::u16string_view command_line, bool machine_code = false);
+                                   std::u16string_view command_line, bool machine_code = false,
+                                   std::function<void(ObThis*)> work = {});
 
 // A folder that goes with the object.
 class TemporaryFolder {

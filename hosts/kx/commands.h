@@ -16,9 +16,11 @@ int run_command(Words);
 int import_command(Words);
 int dump_command(Words);
 int build_command(Words);
+int proxy_command(Words);
 int register_command(Words);
 int members_command(Words);
-int serve_command(Words);
+int serve_command(Words);      // a class for components, or an application
+int serve_application(Words);  // ADDRESS, ...
 int host_command(Words);
 
 }  // namespace kx

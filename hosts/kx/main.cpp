@@ -21,6 +21,9 @@ constexpr char usage[] =
     "kx register [FILE.reg | LIBRARY.so ...]             makes components known; without a file the machine's own\n"
     "kx members CLASS                                    what the type library of a registered class tells\n"
     "kx serve [--running] CLASS                          offers a registered class to other processes\n"
+    "kx serve [HOST:]PORT app.kxl[:more.kxl] APPLICATION [SETTINGS]    serves an application's objects to clients;\n"
+    "kx serve pipe:NAME FILE.kxs [SETTINGS]                            docs/servers.md has the settings\n"
+    "kx proxy -o client.kxl app.kxl[:more.kxl] CLASS ... their public faces, for clients\n"
     "kx host ADDRESS FOLDER [SETTINGS]                   serves script classes as components\n"
     "kx version\n";
 
@@ -39,11 +42,11 @@ struct Command {
   int (*run)(Words);
 };
 constexpr Command commands[] = {
-    {"compile", compile_command},   {"run", run_command},       {"dump", dump_command},
-    {"build", build_command},       {"import", import_command}, {"register", register_command},
-    {"members", members_command},   {"serve", serve_command},   {"host", host_command},
-    {"version", version_command},
-    {"--version", version_command}, {"help", help_command},     {"--help", help_command}};
+    {"compile", compile_command},   {"run", run_command},           {"dump", dump_command},
+    {"build", build_command},       {"import", import_command},     {"proxy", proxy_command},
+    {"register", register_command}, {"members", members_command},   {"serve", serve_command},
+    {"host", host_command},         {"version", version_command},   {"--version", version_command},
+    {"help", help_command},         {"--help", help_command}};
 
 }  // namespace
 

@@ -42,6 +42,8 @@ class SMI_INCOMING {
   // Room for the next `size` bytes. Null when the message gets longer than it may: end the connection. Ask for no more
   // than is about to arrive, so that a peer can't take memory with a number alone.
   virtual uint8_t* add(size_t size) = 0;
+  // Whether so many bytes may still come.
+  virtual bool fits(size_t size) const = 0;
 
  protected:
   ~SMI_INCOMING() = default;

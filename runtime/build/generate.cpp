@@ -120,10 +120,19 @@ std::u16string public_face(ObThis* s, const ClassPlace& type, const ClassPlace& 
 }  // namespace
 
 std::u16string ob_src_interface_text(ObThis* s, OB_CLASS_HNDL handle) {
-  const ClassPlace type = ob_find_class(s, handle), ancestor = ob_get_parent_class(s, type);
+  const ClassPlace type = ob_find_class(s, handle);
+  if (type.is_enum()) {
+    std::u16string values;
+    for (const EnumValueInfo& v : ob_get_enum_info(s, handle))
+      values += format_text(u"   %s = %d\r\n", v.name, v.value);
+    return format_text(u"\r\nglobal type %s from enumerated\r\n%send type\r\n", type.name(), values);
+  }
+  const ClassPlace ancestor = ob_get_parent_class(s, type);
   if (!type || !ancestor) return {};
-  return format_text(u"\r\nglobal type %s from %s\r\n", type.name(), ancestor.name()) +
-         public_face(s, type, ancestor, format_text(u"   // public scripts from %s\r\n", type.name()));
+  std::u16string text = format_text(u"\r\nglobal type %s from %s\r\n", type.name(), ancestor.name()) +
+                        public_face(s, type, ancestor, format_text(u"   // public scripts from %s\r\n", type.name()));
+  if (ob_get_ancestor_system_class(s, type).id() == ids::type::structure) text.resize(text.find(u"forward prototypes"));
+  return text;
 }
 
 // Every non-visual object has the field for the name, so the proxy only gives it a value.

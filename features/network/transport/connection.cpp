@@ -67,10 +67,11 @@ class Incoming final : public SMI_INCOMING {
  public:
   explicit Incoming(size_t most) : most_(most) {}
   uint8_t* add(size_t size) override {
-    if (size > most_ - bytes.size()) return nullptr;
+    if (!fits(size)) return nullptr;
     bytes.resize(bytes.size() + size);
     return bytes.data() + bytes.size() - size;
   }
+  bool fits(size_t size) const override { return size <= most_ - bytes.size(); }
   std::vector<uint8_t> bytes;
 
  private:
@@ -385,7 +386,8 @@ void SMI_CONNECTION::linkIsDown(const Driver& link) {
   accepting_ = false;
   replyWaiter()->abortWaits();
   bool more_to_do = false;
-  for (const auto& service : services()) more_to_do |= service->onDisconnected();
+  if (!ending_)
+    for (const auto& service : services()) more_to_do |= service->onDisconnected();
   if (!more_to_do && listener) close();
 }
 

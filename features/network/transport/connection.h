@@ -106,6 +106,8 @@ class SMI_CONNECTION : public std::enable_shared_from_this<SMI_CONNECTION> {
   std::shared_ptr<SMI_SERVICE> getService(uint8_t number = session_service_id) const;
   void setService(uint8_t number, std::shared_ptr<SMI_SERVICE>);
 
+  // The peer ends the link now, and everybody knows why: no service has to hear of it.
+  void expectEnd() { ending_ = true; }
   // These end the link on purpose, from any thread, and tell no service. Whoever ends that of an accepted connection
   // calls close() in the end.
   void disconnect();
@@ -143,7 +145,7 @@ class SMI_CONNECTION : public std::enable_shared_from_this<SMI_CONNECTION> {
   std::jthread reader_;
   bool closed_ = false;
   std::mutex sending_;
-  std::atomic<bool> accepting_{true}, admitted_{false}, local_{false};
+  std::atomic<bool> accepting_{true}, admitted_{false}, local_{false}, ending_{false};
   std::atomic<uint32_t> refusal_, last_activity_;
   uint32_t longest_message_ = SmiLimits::default_message;
 };

@@ -195,6 +195,7 @@ bool SocketConnection::read(void* to, size_t size) {
 }
 
 bool SocketConnection::readInto(SMI_INCOMING& message, size_t size) {
+  if (!message.fits(size)) return false;
   for (size_t done = 0; done < size;) {
     const size_t part = std::min(size - done, std::max(first_room, done));
     uint8_t* const room = message.add(part);

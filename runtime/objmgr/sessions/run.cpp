@@ -302,8 +302,10 @@ std::optional<int32_t> FN_RunApplication(ObThis* s, const ApplicationRun& run) {
   OB_CLASS_HNDL type;
   if (begin_hosted_run(s, run, type)) {
     do {
-      if (!FN_StartApplication(s, type) && !s->app_info->restart) break;
-      run_until_idle_or_closed(s);
+      const bool opened = FN_StartApplication(s, type);
+      if (run.work && FN_GetApplicationObInst(s) && !s->engine.halt_flag()) run.work(s);
+      else if (opened || s->app_info->restart) run_until_idle_or_closed(s);
+      else break;
     } while (s->app_info->restart);
     result = FN_CloseApplication(s, true);
   }

@@ -34,6 +34,7 @@ struct ApplicationRun {
   std::u16string_view library = {}, application = {};
   std::u16string_view command_line = {};
   uint32_t flags = 0;  // become those of the AppInfo
+  std::function<void(ObThis*)> work = {};  // the host's, between the open and close events; else windows are waited for
 };
 // The exit value, 1 after an error that nobody handled; nothing when the application couldn't be linked.
 std::optional<int32_t> FN_RunApplication(ObThis*, const ApplicationRun&);

@@ -1,0 +1,299 @@
+#include "features/network/connection/client.h"
+
+#include "features/network/session/service.h"
+#include "runtime/classes/classes.h"
+#include "runtime/engine/engine.h"
+#include "runtime/objmgr/objects/objects.h"
+#include "runtime/objmgr/sessions/process.h"
+#include "runtime/typedef/ids/connection.h"
+#include "runtime/typedef/ids/enums.h"
+#include "runtime/typedef/ids/types.h"
+#include "runtime/values/values.h"
+
+namespace kx {
+namespace {
+
+// clang-format off
+enum TraceLine {
+  line_connect = 25302, line_disconnect = 25303, line_stop_server = 25305, line_connection_info = 25306,
+  line_stop_client = 25308, line_create = 25316
+};
+// clang-format on
+constexpr std::u16string_view begins = u"...";
+constexpr uint32_t no_session_id = 0xFFFFFFFF;
+
+std::u16string_view outcome(const SmiError& error) { return error.failed() ? u"FAILED" : u"SUCCEEDED"; }
+
+// Runs when the calls that were in progress have ended.
+class LaterDisconnect final : public ObRequest {
+ public:
+  explicit LaterDisconnect(std::shared_ptr<DKX_ClientConnection> connection) : connection_(std::move(connection)) {}
+  int32_t execute(ObThis* s) override { return connection_->disconnect(s).failed() ? call_failed : call_done; }
+  bool isLocal() const override { return true; }
+
+ private:
+  const std::shared_ptr<DKX_ClientConnection> connection_;
+};
+
+}  // namespace
+
+// ---- Failures
+
+uint32_t handle_connection_error(ObThis* s, OB_OBJECT_BASE* script, const SmiError& error, bool& retry,
+                                 OBDATA* substitute, bool raise) {
+  using namespace ids::exceptionaction;
+  constexpr uint16_t slot = ids::connection::event::error;
+  retry = false;
+  int16_t action = exceptionfail;
+  if (script && ob_does_event_script_exist(s, ob_find_class(s, script->getClassInfo()->handle()), slot)) {
+    const KeptValue keep(s, script);
+    OBDATA answer = node_enumerated(exceptionfail, ids::type::exceptionaction, s->typedef_group_id);
+    OBDATA result = ot_init_node_for_type(s, class_handle(no_group, type_any));
+    OBDATA arguments[] = {node_uint(error.number),
+                          node_string(s, error.text),
+                          node_null(type_string),
+                          node_null(type_string),
+                          node_null(type_uint),
+                          {},
+                          {}};
+    rtReferenceArgCreate(s, arguments[5], answer);
+    rtReferenceArgCreate(s, arguments[6], result);
+    const bool ran = rtRoutineExec(s, {.instance = script}, slot, arguments, {.is_event = true}) == call_ran;
+    rtReturnValFree(s);
+    rtReferenceArgFree(s, arguments[5]);
+    rtReferenceArgFree(s, arguments[6]);
+    action = ran ? int16_t(answer.u) : int16_t(exceptionfail);
+    raise |= ran;
+    if (action == exceptionsubstitutereturnvalue && substitute) *substitute = std::exchange(result, {});
+    ot_free_out_node(s, result);
+  }
+  switch (action) {
+    case exceptionretry: return retry = true, smi_done;
+    case exceptionignore: return smi_ignored;
+    case exceptionsubstitutereturnvalue: return substitute ? smi_done : smi_ignored;
+  }
+  if (raise) rt_error_using_struct(s, {.session = s, .text = error.text, .number = int16_t(error.number)});
+  return error.code;
+}
+
+OB_RUNTIME_CLASS* proxy_class(ObThis* s, std::u16string_view name, SmiError& error) {
+  const ClassPlace place = ob_find_class(s, to_lower(name));
+  if (place.is_object()) return ob_get_runtime_class(s, place.group, place.id());
+  error = smi_error(smi_no_class, name);
+  return nullptr;
+}
+
+uint32_t DKX_ClientConnection::handleError(ObThis* s, const SmiError& error, bool& retry, OBDATA* substitute,
+                                           bool raise) {
+  const std::shared_ptr<ObConnectObject> object = object_.lock();
+  if (object) object->error = error;
+  return handle_connection_error(s, object ? object->script : nullptr, error, retry, substitute, raise);
+}
+
+// Until the attempt succeeds or the script's event gives up. An error that the event ignores keeps its text.
+SmiError DKX_ClientConnection::attempt(ObThis* s, const std::function<SmiError()>& work) {
+  const auto self = shared_from_this();
+  for (;;) {
+    ++waits_;
+    SmiError error = work();
+    --waits_;
+    bool retry = false;
+    if (!error.failed()) return error;
+    const uint32_t code = handleError(s, error, retry, nullptr, false);
+    if (!retry) return error.code = code, error;
+  }
+}
+
+// ---- Requests
+
+SmiError DKX_ClientConnection::call(const SMIMSG& message, const Read& read) {
+  const auto transport = transport_;
+  MessagePtr reply;
+  SmiError error = transport->send(message, true);
+  if (!error.failed()) error = transport->waitForReply(message.getSequenceNumber(), reply);
+  return error.failed() ? error : read(reply);
+}
+
+SmiError DKX_ClientConnection::check(Needs needs) const {
+  SmiError error;
+  if (!remote_) error = smi_error(smi_not_connected);
+  if (needs >= a_server && transport_->isLocal()) error = smi_error(smi_local_driver);
+  if (needs == an_administrator && !error.failed() && privilege_ != connectwithadminprivilege)
+    error = smi_error(smi_administrators_only);
+  return error;
+}
+
+SmiError DKX_ClientConnection::request(ObThis* s, Needs needs, const Write& write, const Read& read) {
+  return attempt(s, [&] {
+    SmiError error = check(needs);
+    if (error.failed()) return error;
+    SMIMSG message;  // a new one for each attempt, since the answer to the last may still come
+    write(message);
+    return call(message, read);
+  });
+}
+
+// ---- Connecting
+
+DKX_ClientConnection::DKX_ClientConnection(const std::shared_ptr<ObConnectObject>& object)
+    : object_(object), properties_(object->properties), trace_(object->trace) {}
+
+DKX_ClientConnection::~DKX_ClientConnection() {
+  if (transport_) transport_->close();
+}
+
+SmiError DKX_ClientConnection::connect(ObThis* s) {
+  const std::u16string driver = properties_->getString(u"__DriverName"), user = properties_->getString(u"__UserId");
+  const auto report = [&](uint32_t flag, std::u16string_view result, uint32_t code) {
+    trace_->traceMessage(flag, line_connect, transport_->id, properties_->getString(u"__ApplicationName"),
+                         properties_->getString(u"__Location"), driver, result, code);
+  };
+  if (!transport_) {
+    dkx_register_session_service();
+    transport_ = smi_get_service_manager().createConnection(properties_, trace_);
+    transport_->user = weak_from_this();
+    dkx_session_service(*transport_).attachSession(s);
+  }
+  report(SMI_TRACE::object_calls, begins, 0);
+  uint32_t session_id = no_session_id;
+  SmiError error = attempt(s, [&]() -> SmiError {
+    if (remote_) return smi_error(smi_already_connected);
+    // A script that may do little mustn't load a library under the pretext of connecting.
+    if (s->restrictions && driver.find(u'@') != driver.npos) return smi_error(smi_no_driver, driver);
+    SmiError failure = transport_->connect();
+    privilege_ = connectprivilege;
+    if (!failure.failed() && !transport_->isLocal()) {
+      SMIMSG message;
+      dkx_write_create_session(s, message, user, properties_->getString(u"__Password"),
+                               properties_->getString(u"__ConnectString"), transport_->id);
+      failure =
+          call(message, [&](const MessagePtr& reply) { return dkx_read_session_reply(reply, session_id, privilege_); });
+      if (!failure.failed() && privilege_ == noconnectprivilege) failure = smi_error(smi_refused, user);
+      if (failure.failed()) transport_->expectEnd(), transport_->waitForDisconnect();
+    }
+    return failure;
+  });
+  if (error.code == smi_done) {
+    remote_ = std::make_shared<DKX_RemoteSession>(transport_, session_id);
+    dkx_session_service(*transport_).setRemoteSession(remote_);
+  }
+  report(SMI_TRACE::connection, outcome(error), error.code);
+  return error;
+}
+
+// A call back may ask to end the very connection that it came by.
+bool DKX_ClientConnection::postpone(ObThis* s) {
+  if (!waits_ && !(remote_ && remote_->isBusy())) return false;
+  ob_add_request(s, std::make_shared<LaterDisconnect>(shared_from_this()));
+  return true;
+}
+
+void DKX_ClientConnection::finish(ObThis* s) {
+  const std::shared_ptr<DKX_RemoteSession> remote = std::exchange(remote_, nullptr);
+  if (!remote) return;
+  remote->closeAll(s);
+  dkx_session_service(*transport_).releaseObjects(s);
+}
+
+SmiError DKX_ClientConnection::disconnect(ObThis* s) {
+  const auto self = shared_from_this();
+  if (!transport_) return smi_error(smi_not_connected);
+  if (postpone(s)) return {};
+  trace_->traceMessage(SMI_TRACE::object_calls, line_disconnect, transport_->id, begins, 0);
+  const bool connected = remote_ != nullptr;
+  finish(s);
+  SmiError error = attempt(s, [&]() -> SmiError {
+    if (!connected) return smi_error(smi_not_connected);
+    if (transport_->isLocal()) return {};
+    transport_->expectEnd();
+    SMIMSG message;
+    dkx_write_disconnect(s, message);
+    return call(message, dkx_read_ok_reply);
+  });
+  transport_->waitForDisconnect();
+  trace_->traceMessage(SMI_TRACE::connection, line_disconnect, transport_->id, outcome(error), error.code);
+  return error;
+}
+
+void DKX_ClientConnection::close(ObThis* s) {
+  const auto self = shared_from_this();
+  if (remote_ && !postpone(s)) (void)disconnect(s);
+}
+
+void DKX_ClientConnection::connectionLost(ObThis* s, const SmiError& error) {
+  const auto self = shared_from_this();
+  if (!remote_) return;  // it has ended meanwhile
+  finish(s);
+  transport_->waitForDisconnect();
+  bool retry;
+  handleError(s, error, retry, nullptr, false);
+}
+
+// ---- Objects
+
+SmiError DKX_ClientConnection::createInstance(ObThis* s, std::u16string_view name, std::u16string_view proxy,
+                                              OB_OBJECT_BASE*& made) {
+  if (!remote_ || !transport_->isLocal()) return createRemote(s, name, proxy, made);
+  SmiError error;
+  OB_RUNTIME_CLASS* const type = proxy_class(s, name, error);
+  made = type ? ob_create_object(s, type->handle()) : nullptr;
+  return made || error.failed() ? error : smi_error(smi_no_class, name);
+}
+
+SmiError DKX_ClientConnection::createRemote(ObThis* s, std::u16string_view name, std::u16string_view proxy,
+                                            OB_OBJECT_BASE*& made) {
+  uint32_t instance = no_session_id;
+  const uint32_t session = remote_ ? remote_->session_id : no_session_id;
+  trace_->traceMessage(SMI_TRACE::object_calls, line_create, session, name, instance, begins, 0);
+  SmiError error;
+  OB_RUNTIME_CLASS* const type = proxy_class(s, proxy, error);
+  if (type)
+    error = request(
+        s, a_connection, [&](SMIMSG& message) { dkx_write_create_instance(s, message, name); },
+        [&](const MessagePtr& reply) { return dkx_read_instance_reply(reply, instance); });
+  made = error.code == smi_done && remote_ ? OB_OBJECT_REMOTE::create(s, remote_, instance, *type) : nullptr;
+  trace_->traceMessage(SMI_TRACE::object_life, line_create, session, name, instance, outcome(error), error.code);
+  return error;
+}
+
+// The class names the one that it stands for in its first variable.
+SmiError DKX_ClientConnection::createInstanceFromProxy(ObThis* s, OB_OBJECT_BASE& proxy) {
+  OBDATA name;
+  if (proxy.getFirstUserField() >= proxy.getNumFields() || proxy.getField(proxy.getFirstUserField(), name) < 0 ||
+      name.type != type_string || name.is_array())
+    return smi_error(smi_no_class, proxy.getClassName());
+  const KeptValue keep(s, &proxy);
+  OB_OBJECT_BASE* made = nullptr;
+  SmiError error = createRemote(s, std::u16string(text_of(name)), std::u16string(proxy.getClassName()), made);
+  if (made && keep.value.object) proxy.moveHolders(made);
+  return error;
+}
+
+// ---- For administrators
+
+SmiError DKX_ClientConnection::remoteStopConnection(ObThis* s, std::u16string_view client) {
+  trace_->traceMessage(SMI_TRACE::object_calls, line_stop_client, transport_->id, client, begins, 0);
+  SmiError error = request(
+      s, an_administrator, [&](SMIMSG& message) { dkx_write_stop_connect(s, message, client); }, dkx_read_ok_reply);
+  trace_->traceMessage(SMI_TRACE::connection, line_stop_client, transport_->id, client, outcome(error), error.code);
+  return error;
+}
+
+SmiError DKX_ClientConnection::remoteStopListening(ObThis* s) {
+  trace_->traceMessage(SMI_TRACE::object_calls, line_stop_server, transport_->id, begins, 0);
+  SmiError error = request(
+      s, an_administrator, [&](SMIMSG& message) { dkx_write_stop_server(s, message, false); }, dkx_read_ok_reply);
+  trace_->traceMessage(SMI_TRACE::connection, line_stop_server, transport_->id, outcome(error), error.code);
+  return error;
+}
+
+SmiError DKX_ClientConnection::getConnectionInfo(ObThis* s, std::vector<DKX_ConnectionInfo>& found) {
+  trace_->traceMessage(SMI_TRACE::object_calls, line_connection_info, transport_->id, begins, 0);
+  SmiError error = request(
+      s, a_server, [](SMIMSG& message) { dkx_write_get_connection_info(message, true); },
+      [&](const MessagePtr& reply) { return dkx_read_connection_info_reply(reply, found); });
+  trace_->traceMessage(SMI_TRACE::connection, line_connection_info, transport_->id, outcome(error), error.code);
+  return error;
+}
+
+}  // namespace kx

@@ -1,0 +1,52 @@
+// DKX_ClientConnection: a script's connection to a server.
+#pragma once
+#include "features/network/connection/connection.h"
+#include "features/network/session/messages.h"
+
+namespace kx {
+
+class DKX_ClientConnection final : public ObConnection,
+                                   public DKX_Connection,
+                                   public std::enable_shared_from_this<DKX_ClientConnection> {
+ public:
+  explicit DKX_ClientConnection(const std::shared_ptr<ObConnectObject>&);
+  ~DKX_ClientConnection() override;
+
+  SmiError connect(ObThis*) override;
+  SmiError disconnect(ObThis*) override;
+  bool isConnected() const override { return remote_ != nullptr; }
+  void close(ObThis*) override;
+  SmiError createInstance(ObThis*, std::u16string_view name, std::u16string_view proxy, OB_OBJECT_BASE*& made) override;
+  SmiError createInstanceFromProxy(ObThis*, OB_OBJECT_BASE& proxy) override;
+
+  SmiError remoteStopConnection(ObThis*, std::u16string_view client);
+  SmiError remoteStopListening(ObThis*);
+  SmiError getConnectionInfo(ObThis*, std::vector<DKX_ConnectionInfo>&);
+
+  uint32_t handleError(ObThis*, const SmiError&, bool& retry, OBDATA* substitute, bool raise) override;
+  void connectionLost(ObThis*, const SmiError&) override;
+
+ private:
+  // What a request needs; checked in this order, and the last failure counts.
+  enum Needs { a_connection, a_server, an_administrator };
+  using Write = std::function<void(SMIMSG&)>;
+  using Read = std::function<SmiError(const MessagePtr&)>;
+
+  SmiError attempt(ObThis*, const std::function<SmiError()>&);
+  SmiError call(const SMIMSG&, const Read&);
+  SmiError request(ObThis*, Needs, const Write&, const Read&);
+  SmiError check(Needs) const;
+  SmiError createRemote(ObThis*, std::u16string_view name, std::u16string_view proxy, OB_OBJECT_BASE*& made);
+  void finish(ObThis*);  // nothing of the session at the server is left here
+  bool postpone(ObThis*);
+
+  const std::weak_ptr<ObConnectObject> object_;
+  const std::shared_ptr<SmiProperties> properties_;
+  const std::shared_ptr<SMI_TRACE> trace_;
+  std::shared_ptr<SMI_CONNECTION> transport_;
+  std::shared_ptr<DKX_RemoteSession> remote_;  // null unless connected
+  DKX_Privilege privilege_ = noconnectprivilege;
+  int waits_ = 0;  // requests of this object, within each other
+};
+
+}  // namespace kx

@@ -1,0 +1,285 @@
+// The functions of connectobject, connection and remoteobject.
+#include <dlfcn.h>
+
+#include <unordered_map>
+
+#include "features/network/connection/client.h"
+#include "platform/library/modules.h"
+#include "runtime/classes/classes.h"
+#include "runtime/h/feature.h"
+#include "runtime/objmgr/objects/objects.h"
+#include "runtime/objmgr/sessions/sessions.h"
+#include "runtime/sysfuncs/arguments.h"
+#include "runtime/typedef/ids/connection.h"
+#include "runtime/typedef/ids/connectioninfo.h"
+#include "runtime/typedef/ids/types.h"
+
+namespace kx {
+namespace {
+
+constexpr uint16_t general_failure = 50;
+constexpr uint32_t err_old_proxy = 20589;
+
+// Each connection object has a number, which only counts in the very object that it was given to.
+struct Connections : FeatureState {
+  std::unordered_map<uint32_t, std::shared_ptr<ObConnectObject>> all;
+  uint32_t last = 0;
+
+  void run_ends(ObThis* s) override {
+    for (const auto& [number, object] : std::exchange(all, {}))
+      if (object->script = nullptr; object->connection) object->connection->close(s);
+  }
+};
+
+std::shared_ptr<ObConnectObject> connect_object(ObThis* s) {
+  OB_OBJECT_BASE* const script = ot_get_curr_obinst_expr(s);
+  const auto& all = state_of<Connections>(s).all;
+  const auto found = all.find(ob_get_ulong_field(script, ids::connection::__connection));
+  return found != all.end() && found->second->script == script ? found->second : nullptr;
+}
+
+int32_t put_property(ObThis* s, std::u16string_view name) {
+  Arguments arguments(s);
+  const std::u16string_view value = arguments.text();
+  if (const auto object = connect_object(s); object && !arguments.null) {
+    if (name == u"__Options") object->properties->setList(name, value);
+    else object->properties->set(name, value);
+  }
+  return ot_no_return_val(s), 1;
+}
+
+int32_t read_property(ObThis* s, std::u16string_view name) {
+  const auto object = connect_object(s);
+  return ot_set_return_string(s, object ? object->properties->getString(name) : u""), 1;
+}
+
+int32_t answer_number(Arguments& arguments, int32_t number) { return arguments.answer(node_long(number)); }
+
+// Runs what needs a connection, and keeps its failure for errcode and errtext.
+template <class Work>
+uint16_t with_connection(ObThis* s, Work&& work) {
+  const std::shared_ptr<ObConnectObject> object = connect_object(s);
+  if (!object) return general_failure;
+  const std::shared_ptr<ObConnection> connection = object->connection;
+  SmiError error = connection ? work(*connection) : smi_error(smi_not_connected);
+  if (error.failed() && !error.number) error.number = general_failure;
+  object->error = error;
+  return error.number;
+}
+
+template <class Work>
+uint16_t with_client(ObThis* s, Work&& work) {
+  uint16_t number = general_failure;
+  with_connection(s, [&](ObConnection& connection) {
+    auto* const client = dynamic_cast<DKX_ClientConnection*>(&connection);
+    SmiError error = client ? work(*client) : SmiError{.code = smi_failed, .number = general_failure};
+    number = error.number;
+    return error;
+  });
+  return number;
+}
+
+std::shared_ptr<ObConnection> tamrix_connection(ObThis* s, const std::shared_ptr<ObConnectObject>& object) {
+  void* const library = load_own_library("libkxcomponents.so");
+  const auto entry = reinterpret_cast<TamrixEntry>(library ? dlsym(library, "kx_tamrix_connection") : nullptr);
+  return entry ? entry(s, object) : nullptr;
+}
+
+// The driver decides at the first connect that succeeds. "CORBA" only prepares the ORB's own functions.
+SmiError connect(ObThis* s, const std::shared_ptr<ObConnectObject>& object) {
+  if (const auto connection = object->connection) return connection->connect(s);
+  const std::u16string driver = object->properties->getString(u"__DriverName");
+  std::shared_ptr<ObConnection> connection;
+  if (same_name(driver, u"CORBA")) return {};
+  if (same_name(driver, u"Tamrix") || same_name(driver, u"Tamrix_DKX")) connection = tamrix_connection(s, object);
+  else connection = std::make_shared<DKX_ClientConnection>(object);
+  if (!connection) return smi_error(smi_no_driver, driver);
+  SmiError error = connection->connect(s);
+  if (!error.failed() && object->script) object->connection = connection;
+  return error;
+}
+
+std::u16string class_of(ObThis* s, const RefPackage* variable) {
+  const ClassPlace place = ob_find_class(s, class_handle(variable->group, variable->type));
+  return place ? std::u16string(place.name()) : u"";
+}
+
+bool building(ObThis* s) { return ob_get_mode(s) == SessionMode::building; }
+
+}  // namespace
+
+// ---- Properties
+
+// clang-format off
+int32_t DKXApplicationNameSet(ObThis* s, uint32_t) { return put_property(s, u"__ApplicationName"); }
+int32_t DKXApplicationNameGet(ObThis* s, uint32_t) { return read_property(s, u"__ApplicationName"); }
+int32_t DKXDriverNameSet(ObThis* s, uint32_t) { return put_property(s, u"__DriverName"); }
+int32_t DKXDriverNameGet(ObThis* s, uint32_t) { return read_property(s, u"__DriverName"); }
+int32_t DKXLocationNameSet(ObThis* s, uint32_t) { return put_property(s, u"__Location"); }
+int32_t DKXLocationNameGet(ObThis* s, uint32_t) { return read_property(s, u"__Location"); }
+int32_t DKXOptionsSet(ObThis* s, uint32_t) { return put_property(s, u"__Options"); }
+int32_t DKXOptionsGet(ObThis* s, uint32_t) { return read_property(s, u"__Options"); }
+int32_t DKXUserIDSet(ObThis* s, uint32_t) { return put_property(s, u"__UserId"); }
+int32_t DKXUserIDGet(ObThis* s, uint32_t) { return read_property(s, u"__UserId"); }
+int32_t DKXConnectStringSet(ObThis* s, uint32_t) { return put_property(s, u"__ConnectString"); }
+int32_t DKXConnectStringGet(ObThis* s, uint32_t) { return read_property(s, u"__ConnectString"); }
+int32_t DKXPasswordSet(ObThis* s, uint32_t) { return put_property(s, u"__Password"); }
+int32_t DKXPasswordGet(ObThis* s, uint32_t) { return read_property(s, u"__Password"); }
+// clang-format on
+
+int32_t DKXTraceSet(ObThis* s, uint32_t) {
+  Arguments arguments(s);
+  const std::u16string_view options = arguments.text();
+  if (const auto object = connect_object(s); object && !arguments.null) object->trace->setOptions(options);
+  return ot_no_return_val(s), 1;
+}
+
+int32_t DKXTraceGet(ObThis* s, uint32_t) {
+  const auto object = connect_object(s);
+  return ot_set_return_string(s, object ? object->trace->getOptions() : u""), 1;
+}
+
+int32_t DKXDriverErrorStrGet(ObThis* s, uint32_t) {
+  const auto object = connect_object(s);
+  return ot_set_return_string(s, object ? object->error.text : u""), 1;
+}
+
+int32_t DKXDriverErrorCodeGet(ObThis* s, uint32_t) {
+  const auto object = connect_object(s);
+  return ot_set_return_val(s, node_long(object ? object->error.number : 0)), 1;
+}
+
+// ---- connection
+
+int32_t DKXCreateConnectObject(ObThis* s, uint32_t) {
+  if (!building(s)) {
+    OB_OBJECT_BASE* const script = ot_get_curr_obinst_expr(s);
+    Connections& state = state_of<Connections>(s);
+    while (!++state.last || state.all.contains(state.last)) {}
+    const auto object = std::make_shared<ObConnectObject>();
+    object->script = script;
+    state.all[state.last] = object;
+    ob_set_ulong_field(script, ids::connection::__connection, state.last);
+  }
+  return ot_no_return_val(s), 1;
+}
+
+int32_t DKXDestroyConnectObject(ObThis* s, uint32_t) {
+  if (const auto object = connect_object(s)) {
+    state_of<Connections>(s).all.erase(ob_get_ulong_field(object->script, ids::connection::__connection));
+    if (const auto connection = object->connection) connection->close(s);
+    object->script = nullptr;
+    object->connection = nullptr;
+  }
+  return ot_no_return_val(s), 1;
+}
+
+int32_t DKXConnectToRemote(ObThis* s, uint32_t) {
+  Arguments none(s);
+  const std::shared_ptr<ObConnectObject> object = connect_object(s);
+  if (!object) return answer_number(none, general_failure);
+  object->error = connect(s, object);
+  if (object->error.failed() && !object->error.number) object->error.number = general_failure;
+  return answer_number(none, object->error.number);
+}
+
+int32_t DKXDisconnectRemote(ObThis* s, uint32_t) {
+  Arguments none(s);
+  return answer_number(none, with_connection(s, [s](ObConnection& c) { return c.disconnect(s); }));
+}
+
+// The object looks like one of the variable's class. Without a name that is also its class at the server.
+int32_t DKXCreateInstance(ObThis* s, uint32_t count) {
+  Arguments arguments(s, count);
+  RefPackage* const variable = arguments.place();
+  const std::u16string type = variable ? class_of(s, variable) : u"";
+  const std::u16string name = arguments.more() ? std::u16string(arguments.text()) : type;
+  if (arguments.null || !variable) return answer_number(arguments, general_failure);
+  OB_OBJECT_BASE* made = nullptr;
+  const uint16_t number = with_connection(s, [&](ObConnection& c) { return c.createInstance(s, name, type, made); });
+  if (made) ot_assign_ref_obinst(s, variable, made);
+  return answer_number(arguments, number);
+}
+
+int32_t DKXCreateInstanceFromProxy(ObThis* s, uint32_t) {
+  Arguments arguments(s);
+  OB_OBJECT_BASE* const proxy = arguments.object();
+  if (!proxy) arguments.null = true;
+  const uint16_t number =
+      proxy ? with_connection(s, [&](ObConnection& c) { return c.createInstanceFromProxy(s, *proxy); }) : 0;
+  return answer_number(arguments, number);
+}
+
+// The third argument is the component's home for this call only.
+int32_t DKXLookup(ObThis* s, uint32_t count) {
+  Arguments arguments(s, count);
+  RefPackage* const variable = arguments.place();
+  std::optional<std::u16string_view> name;
+  if (arguments.more()) name = arguments.text();
+  std::u16string home;
+  if (arguments.more()) arguments.null = false, home = arguments.text();
+  const std::shared_ptr<ObConnectObject> object = connect_object(s);
+  if (!object || !variable) return answer_number(arguments, general_failure);
+  const std::u16string before = object->properties->getString(u"EJBHome");
+  if (count == 3) object->properties->set(u"EJBHome", home);
+  OB_OBJECT_BASE* made = nullptr;
+  uint16_t number = 0;
+  if (!arguments.null)
+    number = with_connection(s, [&](ObConnection& c) { return c.lookup(s, name, class_of(s, variable), made); });
+  if (made) ot_assign_ref_obinst(s, variable, made);
+  object->properties->set(u"EJBHome", before);
+  return answer_number(arguments, number);
+}
+
+// ---- Information and administration
+
+int32_t DKXRemoteServerStopUserConnection(ObThis* s, uint32_t) {
+  Arguments arguments(s);
+  const std::u16string client(arguments.text());
+  return answer_number(arguments,
+                       with_client(s, [&](DKX_ClientConnection& c) { return c.remoteStopConnection(s, client); }));
+}
+
+int32_t DKXRemoteServerStopListen(ObThis* s, uint32_t) {
+  Arguments none(s);
+  return answer_number(none, with_client(s, [s](DKX_ClientConnection& c) { return c.remoteStopListening(s); }));
+}
+
+int32_t DKXGetConnectionInfo(ObThis* s, uint32_t) {
+  Arguments arguments(s);
+  RefPackage* const variable = arguments.place();
+  std::vector<DKX_ConnectionInfo> found;
+  bool known = false;
+  with_client(s, [&](DKX_ClientConnection& c) {
+    SmiError error = c.getConnectionInfo(s, found);
+    known = error.code == smi_done;
+    return error;
+  });
+  if (!known || !variable) return answer_number(arguments, 0);
+  const OB_CLASS_HNDL type = class_handle(s->typedef_group_id, ids::type::connectioninfo);
+  ScriptArray* const list = ot_array_create_unbounded(s, type, ot_type_node_flags(s, type), uint32_t(found.size()));
+  for (uint32_t i = 0; list && i < found.size(); ++i) {
+    using namespace ids::connectioninfo;
+    const DKX_ConnectionInfo& info = found[i];
+    OB_OBJECT_BASE* const item = list->at(i)->object;
+    const std::pair<uint32_t, const std::u16string*> texts[] = {{location, &info.location},
+                                                                {userid, &info.user},
+                                                                {clientid, &info.client_id},
+                                                                {connectuserid, &info.connect_user},
+                                                                {connectstring, &info.connect_string}};
+    for (const auto& [field, text] : texts) ob_set_field(item, field, node_string(s, *text));
+    ob_set_field(item, connecttime, node_date(s, info.connected, type_datetime));
+    ob_set_field(item, lastcalltime, node_date(s, info.last_call, type_datetime));
+    ob_set_field(item, callcount, node_long(info.calls));
+    ob_set_field(item, busy, node_boolean(info.busy));
+  }
+  ot_assign_ref_array(s, variable, list);
+  return answer_number(arguments, int32_t(found.size()));
+}
+
+// ---- remoteobject: proxies of a time when each had functions of its own
+
+int32_t KXOBJI_oldProxyError(ObThis* s, uint32_t) { return rt_error(s, err_old_proxy), 0; }
+int32_t KXOBJI_oldProxyIgnore(ObThis* s, uint32_t) { return ot_no_return_val(s), 1; }
+
+}  // namespace kx

@@ -1,0 +1,104 @@
+// The work of `kx serve`, between the application's open and close events.
+#include <sys/eventfd.h>
+#include <sys/resource.h>
+#include <unistd.h>
+
+#include <csignal>
+
+#include "features/network/network.h"
+#include "features/network/session/messages.h"
+#include "features/network/transport/connection.h"
+#include "platform/thread/thread.h"
+#include "runtime/objmgr/sessions/process.h"
+#include "runtime/objmgr/sessions/run.h"
+
+namespace kx {
+namespace {
+
+// Set by signals, which can do no more than write to it, and by administrators.
+class StopRequest {
+ public:
+  StopRequest() {
+    event_ = ::eventfd(0, EFD_CLOEXEC);
+    struct sigaction action {};
+    action.sa_handler = [](int) { set(); };
+    action.sa_flags = SA_RESTART;
+    ::sigaction(SIGTERM, &action, &old_[0]);
+    ::sigaction(SIGINT, &action, &old_[1]);
+  }
+  ~StopRequest() {
+    ::sigaction(SIGTERM, &old_[0], nullptr);
+    ::sigaction(SIGINT, &old_[1], nullptr);
+    ::close(event_);
+  }
+  static void set() {
+    const uint64_t one = 1;
+    if (::write(event_, &one, sizeof one) < 0) return;
+  }
+  static void wait() {
+    uint64_t count;
+    while (::read(event_, &count, sizeof count) < 0 && errno == EINTR) {}
+  }
+
+ private:
+  static inline int event_ = -1;
+  struct sigaction old_[2];
+};
+
+class Nothing final : public ObRequest {
+  int32_t execute(ObThis*) override { return 0; }
+};
+
+// Each client needs a descriptor.
+void raise_limit() {
+  rlimit limit;
+  if (::getrlimit(RLIMIT_NOFILE, &limit) != 0) return;
+  limit.rlim_cur = limit.rlim_max;
+  ::setrlimit(RLIMIT_NOFILE, &limit);
+}
+
+void set_address(SmiProperties& properties, std::u16string_view address) {
+  constexpr std::u16string_view pipe = u"pipe:";
+  const bool is_pipe = address.starts_with(pipe);
+  const size_t colon = is_pipe ? pipe.size() - 1 : address.rfind(u':');
+  std::u16string_view host = colon == address.npos || is_pipe ? u"" : address.substr(0, colon);
+  if (host.starts_with(u'[') && host.ends_with(u']')) host = host.substr(1, host.size() - 2);
+  properties.set(u"__DriverName", is_pipe ? u"NamedPipes" : u"Winsock");
+  properties.set(u"__Location", host.empty() && !is_pipe ? u"127.0.0.1" : host);
+  properties.set(u"__ApplicationName", address.substr(colon + 1));
+}
+
+}  // namespace
+
+void kx_serve_clients(ObThis* s, const ServeOptions& options, std::string& failure) {
+  const auto listener = std::make_shared<SMI_LISTENER>();
+  set_address(*listener->properties, options.address);
+  if (!listener->properties->setList(u"__Options", options.settings) ||
+      !listener->trace->setOptions(listener->properties->getString(u"Trace"))) {
+    failure = "These settings are wrong: " + to_utf8(options.settings);
+    return;
+  }
+  raise_limit();
+  StopRequest stop;
+  std::atomic<bool> stopping{false};
+  listener->createSession = [s] { return ob_get_process_mgr(s).createSession(s, ObSession::outside); };
+  listener->stopServer = StopRequest::set;
+  dkx_register_session_service();
+  if (const SmiError error = listener->startListening(); error.failed()) {
+    failure = to_utf8(error.text);
+    return;
+  }
+  options.ready(to_utf8(listener->getAddress()));
+  std::jthread waiting = start_thread("stop", [&, session = ob_get_session_object(s)](std::stop_token) {
+    StopRequest::wait();
+    stopping = true;
+    session->addRequest(std::make_shared<Nothing>());  // the loop looks at the condition after each request
+  });
+  FN_DoMessageLoop(s, [&] { return stopping.load(); });
+  StopRequest::set();
+  waiting.join();
+  listener->stopListening();
+  listener->closeAllConnections();
+}
+
+}  // namespace kx

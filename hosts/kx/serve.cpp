@@ -1,0 +1,42 @@
+// kx serve ADDRESS ...: an application whose objects clients on other machines use.
+#include <cstdio>
+
+#include "features/network/network.h"
+#include "hosts/kx/commands.h"
+#include "platform/library/modules.h"
+#include "platform/text/text.h"
+
+namespace kx {
+
+int serve_application(Words words) {
+  const auto serve =
+      reinterpret_cast<decltype(&kx_serve_clients)>(lasting_function(u"libkxnetwork.so", "kx_serve_clients"));
+  if (!serve) throw CommandError("libkxnetwork.so isn't beside this program");
+  const bool bundle = std::string_view(words[1]).ends_with(".kxs");
+  if (words.size() < (bundle ? 2u : 3u)) throw CommandError("kx serve: the name of the application is missing");
+  const Words settings = words.subspan(bundle ? 2 : 3);
+  if (settings.size() > 1) throw CommandError("kx serve: the settings are one word, in quotes");
+
+  const TemporaryFolder folder;
+  LibraryNames libraries = bundle ? LibraryNames{folder.file("bundle.kxl")} : library_names(words[1]);
+  std::u16string application = bundle ? u"" : to_utf16(words[2]);
+  if (bundle) {
+    SourceFiles files;
+    files.add(words[1], libraries.front());
+    application = files.application();
+    if (!compile_files(files, libraries)) return 1;
+  }
+  std::string failure;
+  const ServeOptions options{to_utf16(words[0]), settings.empty() ? u"" : to_utf16(settings[0]),
+                             [](const std::string& address) {
+                               std::printf("listening on %s\n", address.c_str());
+                               std::fflush(stdout);
+                             }};
+  const std::optional<int> status =
+      run_application(libraries, application, u"", false, [&](ObThis* s) { serve(s, options, failure); });
+  if (!status) throw CommandError("kx serve: there is no application '" + to_utf8(application) + "'");
+  if (!failure.empty()) throw CommandError("kx serve: " + failure);
+  return *status;
+}
+
+}  // namespace kx

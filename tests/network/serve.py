@@ -1,0 +1,115 @@
+#!/usr/bin/env python3
+"""kx serve as a whole: its own clients over each transport, and clients made of bytes, some of which mean harm."""
+import os, random, re, subprocess, sys, tempfile
+from pathlib import Path
+from peer import *
+
+kx, here = sys.argv[1], Path(__file__).resolve().parent
+
+
+def every_kind_of_value():
+    expected = re.findall(r"// expect: ?(.*)", (here / "values.kxs").read_text())
+    for address in "0", "pipe:values":
+        with Server(kx, "values.kxl", "server", address=address) as server:
+            run = subprocess.run([kx, "run", "values.kxl", "client", server.address.removeprefix("127.0.0.1:")],
+                                 capture_output=True, text=True, timeout=120)
+            assert run.stdout.splitlines() == expected and not run.stderr, (run.stdout, run.stderr, server.lines)
+        assert server.status == 0
+
+
+def refused(what, *words, of=Refused):
+    """What the server says to that."""
+    try:
+        answer = what()
+    except of as refusal:
+        told = str(refusal)
+        assert all(word in told for word in words), told
+        return told
+    raise AssertionError(f"the server has answered {answer}")
+
+
+def array(kind, items, count=None, flags=0x1D00, bounds=b""):
+    count = len(items) if count is None else count
+    return struct.pack(">BBH", 0x79, kind | 0x80 * bool(bounds), flags) + bounds + struct.pack(">I", count) + b"".join(items)
+
+
+def hostile_clients():
+    with Server(kx, "values.kxl", "server", "MaxMessage=200000, MaxConnections=50") as server:
+        good, bad = Peer(server.port), Peer(server.port)
+        refused(lambda: bad.create("n_desk"), "E15")
+        assert good.login(password="secret")[1] == 1 and bad.login(password="secret")[1] == 1
+        refused(lambda: bad.login(password="secret"), "E23")
+        desk = good.create("n_desk")
+        refused(lambda: bad.get(desk, "count"), "does not exist")      # another client's object
+
+        for name in "systemfunctions", "transaction", "s_line", "application", "server", "connection", "../n_desk":
+            refused(lambda: bad.create(name), "E10")
+        desk = bad.create("n_desk")
+        for name in "secret", "getcontextservice", "getclassdefinition", "+create", "+destructor", "create", "nothing":
+            refused(lambda: bad.call(desk, name, string("HOME"), string("")))
+            refused(lambda: bad.call(desk, name))
+        for field in "hidden", "proxyname", "nothing":
+            refused(lambda: bad.get(desk, field))
+        refused(lambda: bad.set(desk, "label", string("mine"), "string"))
+
+        structure = lambda name, *fields: b"\x7c" + text(name) + struct.pack(">I", len(fields)) + b"".join(fields)
+        deep = long(1)
+        for _ in range(500):
+            deep = array(8, [deep])
+        for value in (structure("transaction", *[long(1)] * 30), structure("n_desk", long(1)),
+                      structure("s_line", long(1), long(2), long(3)), structure("s_line", string("a")),
+                      array(2, [string("pointer")]), array(6, [long(0x41414141)]), array(2, [], count=0xFFFFFFFF),
+                      array(2, [], bounds=struct.pack(">hii", 1, 1, 0x7FFFFFFF), count=0x7FFFFFFF),
+                      array(2, [], bounds=struct.pack(">h", 30000)), b"\x06\xff\xff\xff\xf0", b"\x0b\x7f\xff\xff\xff",
+                      b"\x05" + b"\xff" * 14, b"\x0c" + b"\xff" * 11, b"\x7b", b"\x14", b"", deep):
+            refused(lambda: bad.call(desk, "same", value))
+        refused(lambda: bad.call(desk, "tell", variable(long(0x41414141))))
+        assert good.call(good.create("n_desk"), "same", long(5)) == 5
+
+        # Frames that are too long, or no messages
+        for frame in (b"\x7f\xff\xff\xff" + b"x" * 1000, b"\x00\x00\x00\x04abcd", b"GET / HTTP/1.1\r\n\r\n"):
+            for known in False, True:
+                peer = Peer(server.port)
+                if known:
+                    peer.login(password="secret")
+                peer.socket.sendall(frame)
+                refused(lambda: [peer.receive() for _ in range(3)], of=(ConnectionError, Refused))
+        peer = Peer(server.port)
+        refused(lambda: peer.ask(CREATE_SESSION, b"x" * 70000), of=ConnectionError)     # more than a login needs
+
+        # Whatever happens to be there
+        chance = random.Random(1)
+        for _ in range(300):
+            peer = Peer(server.port)
+            peer.login(password="secret")
+            peer.create("n_desk")
+            body = bytearray(text(QUEUE) + struct.pack(">I", 1) + text("same") + text("") + b"\0\1" + array(8, [structure(
+                "s_line", string("a"), b"\x05" + bytes(14), array(2, [long(1)])), variable(string("b"))]))
+            for _ in range(chance.randrange(1, 6)):
+                body[chance.randrange(len(body))] = chance.randrange(256)
+            peer.send(chance.choice(range(2, 18)), bytes(body))
+            peer.socket.close()
+
+        # Posts that nobody reads the answers of: the server stops reading, and goes on for the others
+        flood = Peer(server.port)
+        flood.login(password="secret")
+        desk = flood.create("n_desk")
+        flood.socket.settimeout(1)
+        try:
+            for _ in range(100000):
+                flood.send(INVOKE, text(QUEUE) + struct.pack(">I", desk) + text("same") + text("") + b"\0\1" + string("x" * 1000))
+        except TimeoutError:
+            pass
+        flood.socket.close()
+        assert good.call(good.create("n_desk"), "same", long(6)) == 6
+        good.disconnect()
+        resident = int(re.search(r"VmRSS:\s*(\d+)", Path(f"/proc/{server.process.pid}/status").read_text())[1])
+        assert resident < 400_000, f"{resident} KB"
+    assert server.status == 0, server.status
+
+
+with tempfile.TemporaryDirectory() as folder:
+    os.chdir(folder)
+    subprocess.run([kx, "compile", "-o", "values.kxl", here / "values.kxs"], check=True)
+    every_kind_of_value()
+    hostile_clients()
