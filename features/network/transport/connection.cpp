@@ -177,6 +177,11 @@ SMI_CONNECTION::Driver SMI_CONNECTION::driver() const {
   return driver_;
 }
 
+// Asking for the thread's number takes longer than all else that a message needs here.
+void SMI_CONNECTION::traceBlock(uint32_t flag, int line, size_t size) {
+  if (trace->isOn(flag)) trace->traceMessage(flag, line, uint32_t(size), uint32_t(::gettid()));
+}
+
 SmiError SMI_CONNECTION::failed(SmiError error) {
   if (error.failed()) trace->traceMessage(SMI_TRACE::any, line_error, id, error.text, error.code);
   return error;
@@ -254,7 +259,7 @@ SmiError SMI_CONNECTION::send(const SMIMSG& message, bool synchronous) {
     if (synchronous) waiter->dropReply(header.sequence);
   } else {
     ++statistics.messages_sent, statistics.bytes_sent += message.size();
-    trace->traceMessage(SMI_TRACE::send_count, line_sent, uint32_t(message.size()), uint32_t(::gettid()));
+    traceBlock(SMI_TRACE::send_count, line_sent, message.size());
   }
   last_activity_ = tick_count();
   report(outcome(error.code), error.code);
@@ -298,7 +303,7 @@ void SMI_CONNECTION::readMessages(const Driver& link, SmiBacklog& backlog) {
       break;
     }
     ++statistics.messages_received, statistics.bytes_received += incoming.bytes.size();
-    trace->traceMessage(SMI_TRACE::recv_count, line_read, uint32_t(incoming.bytes.size()), uint32_t(::gettid()));
+    traceBlock(SMI_TRACE::recv_count, line_read, incoming.bytes.size());
     const auto message = std::make_shared<SMIMSG>(std::move(incoming.bytes));
     SMIMSG::Header header;
     if (!message->readHeader(header) && !header.reply) message->ticket = backlog.ticket(message->size());

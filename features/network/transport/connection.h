@@ -132,6 +132,7 @@ class SMI_CONNECTION : public std::enable_shared_from_this<SMI_CONNECTION> {
   void linkIsDown(const Driver&);
   void end(bool wait);
   SmiError failed(SmiError);  // which it traces
+  void traceBlock(uint32_t flag, int line, size_t size);
   Driver driver() const;
   std::shared_ptr<SmiBacklog> backlog() const;
   std::shared_ptr<SMI_REPLY_WAITER> replyWaiter() const;
