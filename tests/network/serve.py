@@ -2,9 +2,11 @@
 """kx serve as a whole: its own clients over each transport, and clients made of bytes, some of which mean harm."""
 import os, random, re, subprocess, sys, tempfile
 from pathlib import Path
+
+sys.dont_write_bytecode = True
 from peer import *
 
-kx, here = sys.argv[1], Path(__file__).resolve().parent
+kx, here = Path(sys.argv[1]).resolve(), Path(__file__).resolve().parent
 
 
 def every_kind_of_value():
@@ -15,6 +17,17 @@ def every_kind_of_value():
                                  capture_output=True, text=True, timeout=120)
             assert run.stdout.splitlines() == expected and not run.stderr, (run.stdout, run.stderr, server.lines)
         assert server.status == 0
+
+
+def the_example():
+    """With its classes as clients get them."""
+    folder = here.parent.parent / "examples/server"
+    for command in (["compile", "-o", "stock.kxl", folder / "stock.kxs"], ["proxy", "-o", "faces.kxl", "stock.kxl", "n_stock"],
+                    ["compile", "-o", "client.kxl:faces.kxl", folder / "client.kxs"]):
+        subprocess.run([kx, *command], check=True)
+    with Server(kx, "stock.kxl", "stock") as server:
+        said = subprocess.check_output([kx, "run", "client.kxl:faces.kxl", "client", server.port], text=True, timeout=60)
+    assert said.splitlines() == ["[Changed] bolts: 70", "[Left] 70", "[Refused] There are only 100 of nuts", "[Taken] 30"], said
 
 
 def refused(what, *words, of=Refused):
@@ -112,4 +125,5 @@ with tempfile.TemporaryDirectory() as folder:
     os.chdir(folder)
     subprocess.run([kx, "compile", "-o", "values.kxl", here / "values.kxs"], check=True)
     every_kind_of_value()
+    the_example()
     hostile_clients()
