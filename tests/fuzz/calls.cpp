@@ -23,7 +23,7 @@ end type
 -- s_inner.srs --
 global type s_inner from structure
    string text
-   decimal{2} amount
+   decimal(2) amount
    any anything
 end type
 
@@ -108,6 +108,7 @@ struct World {
   }
   uint32_t give() {
     service->exports.clear();
+    if (!object.object) ob_insert_outside_ref(s, &object, rt_create_obinst(s, u"n_target"));  // it was destroyed
     const std::shared_ptr<ObExport> shared = ob_get_session_object(s)->getObjectWrapper(*object.object);
     service->exports.give(shared->stamp, shared);
     return shared->stamp;
@@ -134,11 +135,12 @@ void send_request(World& world, uint8_t kind, std::span<const uint8_t> body) {
 // The answer to a call of `change` or to reading `kept`.
 void receive_answer(World& world, bool field, std::span<const uint8_t> body) {
   ObThis* const s = world.s;
+  const uint32_t target = world.give();
   const OB_RUNTIME_CLASS& type = *world.object.object->getClassInfo();
   const ClassPlace place{type.group, type.entry};
   OBDATA variables[3];
   std::vector<OBDATA> arguments(field ? 0 : 3);
-  RemoteCall call{.target = world.give(), .type = type.handle()};
+  RemoteCall call{.target = target, .type = type.handle()};
   if (field) {
     call.kind = RemoteCall::get_field;
     call.number = ob_type_field_ref(s, place, u"kept").slot;

@@ -157,7 +157,8 @@ SmiError DKX_ClientConnection::connect(ObThis* s) {
   report(SMI_TRACE::object_calls, begins, 0);
   uint32_t session_id = no_session_id;
   SmiError error = attempt(s, [&]() -> SmiError {
-    if (remote_) return smi_error(smi_already_connected);
+    if (remote_ && transport_->isAccepting()) return smi_error(smi_already_connected);
+    finish(s);  // of a link that was lost
     // A script that may do little mustn't load a library under the pretext of connecting.
     if (s->restrictions && driver.find(u'@') != driver.npos) return smi_error(smi_no_driver, driver);
     SmiError failure = transport_->connect();

@@ -1,0 +1,104 @@
+#!/usr/bin/env python3
+"""Either end of a connection is killed in the middle of a call: the other one gets an error and goes on."""
+import os, subprocess, sys, tempfile, time
+from pathlib import Path
+from peer import *
+
+kx = sys.argv[1]
+source = """
+-- server.sra --
+global type server from application
+end type
+event connectionend
+   messagebox("", "gone")
+end event
+
+-- n_worker.sru --
+global type n_worker from nonvisualobject
+end type
+function long ask (n_listener l)
+   try
+      return l.answer()
+   catch (runtimeerror e)
+      messagebox("", "server: " + e.text)
+   end try
+   return 0
+end function
+
+-- n_listener.sru --
+global type n_listener from nonvisualobject
+end type
+// Nobody comes back from here.
+function long answer ()
+   messagebox("", "in the call")
+   while true
+      yield()
+   end while
+   return 1
+end function
+
+-- n_forever.sru --
+global type n_forever from nonvisualobject
+end type
+function long work ()
+   messagebox("", "at work")
+   while true
+      yield()
+   end while
+   return 1
+end function
+
+-- client.sra --
+global type client from application
+end type
+event open (string commandline)
+   connection c
+   n_worker worker
+   n_forever forever
+   c = create connection
+   c.driver = "Winsock"
+   c.application = mid(commandline, 2)
+   c.connecttoserver()
+   try
+      if left(commandline, 1) = "a" then
+         c.createinstance(worker)
+         worker.ask(create n_listener)
+      else
+         c.createinstance(forever)
+         forever.work()
+      end if
+   catch (runtimeerror e)
+      messagebox("", string(e.number) + " " + string(c.connecttoserver()))
+   end try
+end event
+"""
+
+
+def client(kind, server):
+    return subprocess.Popen([kx, "run", "killed.kxl", "client", kind + server.port], stdout=subprocess.PIPE, text=True)
+
+
+def wait_for(line, lines):
+    while line not in lines:
+        time.sleep(0.01)
+
+
+with tempfile.TemporaryDirectory() as folder:
+    os.chdir(folder)
+    Path("killed.kxs").write_text(source)
+    subprocess.run([kx, "compile", "-o", "killed.kxl", "killed.kxs"], check=True)
+
+    with Server(kx, "killed.kxl", "server") as server:
+        asked = client("a", server)
+        assert asked.stdout.readline() == "in the call\n"
+        asked.kill()
+        wait_for("gone", server.lines)
+        assert server.lines[0].startswith("server: The request caused an abnormal termination"), server.lines
+    assert server.status == 0
+
+    with Server(kx, "killed.kxl", "server") as server:
+        waiting = client("b", server)
+        wait_for("at work", server.lines)
+        server.process.kill()
+        told = waiting.communicate(timeout=60)[0]
+        assert told == "55 53\n", told      # the call was cut off, and nobody is there any more
