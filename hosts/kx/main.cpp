@@ -42,10 +42,10 @@ struct Command {
   int (*run)(Words);
 };
 constexpr Command commands[] = {
-    {"compile", compile_command},   {"run", run_command},           {"dump", dump_command},
-    {"build", build_command},       {"import", import_command},     {"proxy", proxy_command},
-    {"register", register_command}, {"members", members_command},   {"serve", serve_command},
-    {"host", host_command},         {"version", version_command},   {"--version", version_command},
+    {"compile", compile_command},   {"run", run_command},         {"dump", dump_command},
+    {"build", build_command},       {"import", import_command},   {"proxy", proxy_command},
+    {"register", register_command}, {"members", members_command}, {"serve", serve_command},
+    {"host", host_command},         {"version", version_command}, {"--version", version_command},
     {"help", help_command},         {"--help", help_command}};
 
 }  // namespace
