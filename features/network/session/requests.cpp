@@ -69,6 +69,8 @@ DKX_SessionRequest::DKX_SessionRequest(std::shared_ptr<SMI_CONNECTION> connectio
 }
 
 int32_t DKX_SessionRequest::execute(ObThis* s) {
+  // What a post calls back comes in one line with what the client's other calls do.
+  s->request_queue->setId(id);
   switch (kind_) {
     case create_session: service_->begin(s, sequence()); break;
     case disconnect_session: service_->end(s, sequence()); break;
