@@ -11,7 +11,7 @@ kx, here = Path(sys.argv[1]).resolve(), Path(__file__).resolve().parent
 
 def every_kind_of_value():
     expected = re.findall(r"// expect: ?(.*)", (here / "values.kxs").read_text())
-    for address in "0", "pipe:values":
+    for address in "0", f"pipe:values{os.getpid()}":
         with Server(kx, "values.kxl", "server", address=address) as server:
             run = subprocess.run([kx, "run", "values.kxl", "client", server.address.removeprefix("127.0.0.1:")],
                                  capture_output=True, text=True, timeout=120)
