@@ -60,6 +60,36 @@ const OBDATA* value_of(ObThis* s, const OBDATA& argument) {
   return argument.is_reference() ? ot_ref_place(s, *argument.ref) : &argument;
 }
 
+// ---- What the setting DumpArgs of a connection's trace shows
+
+std::u16string shown(const orb::Item& item) {
+  struct {
+    std::u16string operator()(int16_t n) { return format_text(u"INT: value(%d)", n); }
+    std::u16string operator()(uint16_t n) { return format_text(u"UINT: value(%u)", n); }
+    std::u16string operator()(int32_t n) { return format_text(u"LONG: value(%d)", n); }
+    std::u16string operator()(uint32_t n) { return format_text(u"ULONG: value(%u)", n); }
+    std::u16string operator()(int64_t) { return u"LONGLONG:"; }
+    std::u16string operator()(float) { return u"FLOAT:"; }
+    std::u16string operator()(double) { return u"DOUBLE:"; }
+    std::u16string operator()(bool b) { return b ? u"BOOL: value(TRUE)" : u"BOOL: value(FALSE)"; }
+    std::u16string operator()(char c) { return format_text(u"CHAR: value(%d)", int(uint8_t(c))); }
+    std::u16string operator()(const std::string& s) { return format_text(u"STRING: value(%.30s)", to_utf16(s)); }
+    std::u16string operator()(const orb::Octets& b) { return format_text(u"BLOB: length(%u)", uint32_t(b.size())); }
+    std::u16string operator()(const orb::Ref& r) { return r ? u"Object Reference:" : u"Object Reference: NULL"; }
+  } text;
+  return std::visit(text, item);
+}
+
+void trace_items(const VekSession& link, std::u16string_view what, const std::string& operation,
+                 const std::function<const std::vector<orb::Item>&()>& items) {
+  const std::shared_ptr<CallOwner> owner = link.owner.lock();
+  const std::shared_ptr<SMI_TRACE> trace = owner ? owner->trace() : nullptr;
+  if (!trace || !trace->isOn(SMI_TRACE::dump_args)) return;
+  trace->traceFormat(SMI_TRACE::dump_args, u"%s Invoke: %s\r\n", what, to_utf16(operation));
+  const SmiTraceScope indented(*trace, SMI_TRACE::dump_args);
+  for (const orb::Item& item : items()) trace->traceFormat(SMI_TRACE::dump_args, u"%s %s\r\n", what, shown(item));
+}
+
 // ---- The request
 
 int32_t VEK_MARSHALING::finishRequest(ObThis* s, std::span<const OBDATA> arguments) {
@@ -70,6 +100,10 @@ int32_t VEK_MARSHALING::finishRequest(ObThis* s, std::span<const OBDATA> argumen
   else if (call.kind != RemoteCall::call) written = writePropertyRequest(s, type, arguments);
   else if (!call.name.empty()) rt_error(s, err_dynamic_function);
   else written = writeInvokeRequest(s, type, arguments);
+  if (written && !local_)
+    trace_items(
+        *link_, u"Write", operation_, [&]() -> auto& { return stream_.out; });
+  if (!written && !s->engine.pending_exception) rt_error(s, remote_failure(call.kind), to_utf16(operation_));
   return written ? call_done : call_failed;
 }
 
@@ -133,6 +167,10 @@ int32_t VEK_MARSHALING::receiveReply(ObThis* s, int32_t status, const RequestPtr
   if (local_) return result = local_result_, call_done;
   Arrivals arrivals(s);
   if (stream_.status == orb::fine && readInvokeReply(s, arrivals, arguments, result)) {
+    orb::Stream again;  // as it has arrived
+    trace_items(
+        *link_, u"Read",
+        operation_, [&]() -> auto& { return ValueWriter(s, again).write(result, result_), again.out; });
     arrivals.handOver(result);
     return call_done;
   }

@@ -2,6 +2,7 @@
 #pragma once
 #include "features/components/marshal/marshal.h"
 #include "features/network/transport/errors.h"
+#include "features/network/transport/trace.h"
 
 namespace kx {
 
@@ -11,6 +12,7 @@ class CallOwner {
   virtual ~CallOwner() = default;
   virtual OB_OBJECT_BASE* script() const { return nullptr; }  // a connection or orb, whose event `error` decides
   virtual bool isScriptComponent(std::u16string_view component) const { return !component.empty(); }
+  virtual std::shared_ptr<SMI_TRACE> trace() const { return nullptr; }
 };
 
 // The way from one session to components. A call is made by the session's own thread, which waits within the ORB.

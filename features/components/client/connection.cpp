@@ -24,6 +24,10 @@ class VekConnection final : public ObConnection, public CallOwner, public std::e
     return object ? object->script : nullptr;
   }
   bool isScriptComponent(std::u16string_view component) const override;
+  std::shared_ptr<SMI_TRACE> trace() const override {
+    const auto object = object_.lock();
+    return object ? object->trace : nullptr;
+  }
 
  private:
   // A property that is set to something.
