@@ -161,20 +161,23 @@ constexpr uint16_t unknown_signature = 0xFF00;
   X(AND)                                                                                                               \
   X(OR)                                                                                                                \
   X(NOT)                                                                                                               \
-  X(MOD_LONG) X(SQRT)                       /* of b; c: the place in the code */                                       \
-      X(JUMP) X(JUMP_BACK)                  /* by c */                                                                 \
+  X(MOD_LONG)                                                                                                          \
+  X(SQRT) /* of b; c: the place in the code */                                                                         \
+  X(JUMP)                                                                                                              \
+  X(JUMP_BACK)                              /* by c */                                                                 \
       X(JUMP_FALSE) X(JUMP_TRUE)            /* a is the condition */                                                   \
       X(GET_FIELD)                          /* a = field c0 of object b */                                             \
       X(GET_FIELD_AS)                       /* the same, as a number of type c1 */                                     \
       X(SET_FIELD)                          /* field c0, of type c1, of object b = the number a */                     \
       X(ADD_FIELD_LONG) X(ADD_FIELD_DOUBLE) /* field c0, of type c1, of object b grows by a */                         \
       X(SUB_FIELD_LONG) X(SUB_FIELD_DOUBLE)                                                                            \
-          X(GET_ARGUMENT)                 /* a = what package b stands for; c: the place in the code */                \
-      X(GET_VARIABLE)                     /* a = the variable of link c */                                             \
-      X(SET_VARIABLE)                     /* the variable of link c, of type b, = the number a */                      \
-      X(GET_ITEM)                         /* a = item c0 of array b */                                                 \
-      X(GET_ITEM_AS)                      /* the same, as a number of type c1 */                                       \
-      X(SET_ITEM)                         /* item c0, of type c1, of array b = the number a */                         \
+          X(GET_ARGUMENT) /* a = what package b stands for; c: the place in the code */                                \
+      X(GET_VARIABLE)     /* a = the variable of link c */                                                             \
+      X(SET_VARIABLE)     /* the variable of link c, of type b, = the number a */                                      \
+      X(SUBSCRIPT)   /* a = the place that subscript b adds to c0, counted from c1; the next word has the dimension */ \
+      X(GET_ITEM)    /* a = item c0 of array b */                                                                      \
+      X(GET_ITEM_AS) /* the same, as a number of type c1 */                                                            \
+      X(SET_ITEM)    /* item c0, of type c1, of array b = the number a */                                              \
       X(ADD_ITEM_LONG) X(ADD_ITEM_DOUBLE) /* item c0, of type c1, of array b grows by a */                             \
       X(ASSIGN_ITEM)  /* item c0 of array b = a as the opcode in bits 0-9 of c1 does it; bit 15: a is a variable's */  \
       X(UPPER_BOUND)  /* a = the last item of array b; c: the place in the code */                                     \
@@ -215,8 +218,9 @@ constexpr uint16_t unknown_signature = 0xFF00;
                         the type in the next word's a, if any */                                                       \
       X(RETURN_NUMBER)       /* a, from a routine that has nothing to release */                                       \
       X(RETURN_CHECKED)      /* the same if a turns out to be a number that hasn't overflowed; else as RETURN_ANY */   \
+      X(RETURN_RELEASING)    /* the same from a routine whose variables hold objects or own something */               \
       X(RETURN_ANY)          /* a; b: return_... */                                                                    \
-      X(RETURN)              /* b: there is nothing to release */                                                      \
+      X(RETURN)              /* b: 1 there is nothing to release, 2 perhaps */                                         \
       X(KEEP)                /* for a call, a owns what it looks at; with b, it holds its object, too */               \
       X(RELEASE)             /* that object, behind the call */                                                        \
       X(PUSH_TRY)            /* a: by how much the clauses, b: the end of the statement lie ahead */                   \
@@ -226,21 +230,22 @@ constexpr uint16_t unknown_signature = 0xFF00;
       X(HOOK)    /* the debugger and the trace look at the instruction that follows, in line a */
 
 // An instruction that does the next one's work, too. That one stays as it is, for jumps to it and for the rare cases.
-#define KX_PAIRS(X, Y)                                                                           \
-  X(Y, ADD_DOUBLE, ADD_DOUBLE)                                                                   \
-  X(Y, ADD_DOUBLE, SUB_DOUBLE)                                                                   \
-  X(Y, ADD_DOUBLE, MULT_DOUBLE)                                                                  \
-  X(Y, SUB_DOUBLE, ADD_DOUBLE) X(Y, SUB_DOUBLE, SUB_DOUBLE) X(Y, SUB_DOUBLE, MULT_DOUBLE)        \
-      X(Y, MULT_DOUBLE, ADD_DOUBLE) X(Y, MULT_DOUBLE, SUB_DOUBLE) X(Y, MULT_DOUBLE, MULT_DOUBLE) \
-          X(Y, ADDI_LONG, CALL_OWN) X(Y, ADD_LONG, RETURN_NUMBER)
+#define KX_PAIRS(X, Y)                                                                      \
+  X(Y, ADD_DOUBLE, ADD_DOUBLE)                                                              \
+  X(Y, ADD_DOUBLE, SUB_DOUBLE)                                                              \
+  X(Y, ADD_DOUBLE, MULT_DOUBLE)                                                             \
+  X(Y, SUB_DOUBLE, ADD_DOUBLE)                                                              \
+  X(Y, SUB_DOUBLE, SUB_DOUBLE)                                                              \
+  X(Y, SUB_DOUBLE, MULT_DOUBLE) X(Y, MULT_DOUBLE, ADD_DOUBLE) X(Y, MULT_DOUBLE, SUB_DOUBLE) \
+      X(Y, MULT_DOUBLE, MULT_DOUBLE) X(Y, ADDI_LONG, CALL_OWN) X(Y, ADD_LONG, RETURN_NUMBER)
 #define KX_PAIR_INS(X, first, second) X(first##_THEN_##second)
 
-#define KX_ALL_INS(X)                                                                                               \
-  KX_OTHER_INS(X)                                                                                                   \
-  KX_INTEGERS(KX_INTEGER_INS, X)                                                                                    \
-  KX_REALS(KX_REAL_INS, X)                                                                                          \
-  KX_INTEGERS(KX_RELATIONS, X) KX_REALS(KX_RELATIONS, X) KX_INTEGERS(KX_CONVERSIONS, X) KX_REALS(KX_CONVERSIONS, X) \
-      KX_PAIRS(KX_PAIR_INS, X)
+#define KX_ALL_INS(X)            \
+  KX_OTHER_INS(X)                \
+  KX_INTEGERS(KX_INTEGER_INS, X) \
+  KX_REALS(KX_REAL_INS, X)       \
+  KX_INTEGERS(KX_RELATIONS, X)   \
+  KX_REALS(KX_RELATIONS, X) KX_INTEGERS(KX_CONVERSIONS, X) KX_REALS(KX_CONVERSIONS, X) KX_PAIRS(KX_PAIR_INS, X)
 
 enum InsCode : uint16_t {
 #define X(name) ins_##name,

@@ -106,7 +106,10 @@ InsCode ins_code(const void* label, InsCode from) {
 
 const Ins* next_instruction(const Ins* ip) {
   const InsCode code = ins_code(ip->label);
-  return ip + (code == ins_LOAD_CONST || code == ins_CALL_CLASS || code == ins_CALL_NATIVE || code == ins_COMPUTE ? 2 : 1);
+  return ip + (code == ins_LOAD_CONST || code == ins_CALL_CLASS || code == ins_CALL_NATIVE || code == ins_COMPUTE ||
+                      code == ins_SUBSCRIPT
+                  ? 2
+                  : 1);
 }
 
 std::string_view ins_name(InsCode code) {

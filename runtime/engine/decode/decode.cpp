@@ -169,8 +169,10 @@ void Decoder::emit_prologue() {
                  shaped = decimal || node.type == type_blob || node.type == type_any;
       if (node.is_array() ? decimal : (shaped && changed_[slot]) || (decimal && node.places() != any_places))
         emit(ins_INIT, off(slot), 0, k);
-    } else if (node.is_array() || (node.is_object() && node.flags & flag_autoinstantiate) ||
-               (node.type == type_blob && node.style() == style_long)) {
+    } else if (node.is_object() && node.flags & flag_autoinstantiate) {
+      emit(ins_CREATE, off(first_temp_), 0, int32_t(link_number({Link::object_class, routine_.group, node.type})));
+      emit(ins_ASSIGN_OBJECT, off(slot), off(first_temp_));
+    } else if (node.is_array() || (node.type == type_blob && node.style() == style_long)) {
       emit(ins_INIT, off(slot), 0, k);
     }
   }
@@ -253,7 +255,7 @@ void Decoder::finish() {
     const uint16_t value = slot_of(stack_.size() - 1);
     emit(ins_RETURN_ANY, off(value), whose_result(top()));
   }
-  emit(ins_RETURN, 0, ends_simply());
+  emit(ins_RETURN, 0, how_it_ends());
   fix_jumps();
   join_pairs();
   if (kind_ != Decoding::lean) {
@@ -294,7 +296,8 @@ void Decoder::join_pairs() {
     const auto* pair = std::ranges::find_if(pairs, [&](const auto& p) {
       return first.label == ins_labels[p.first] && second.label == ins_labels[p.second];
     });
-    if (first.label == ins_labels[ins_LOAD_CONST]) ++at;  // what follows is any number, no instruction
+    if (first.label == ins_labels[ins_LOAD_CONST] || first.label == ins_labels[ins_SUBSCRIPT])
+      ++at;  // what follows is any number, no instruction
     if (pair == std::end(pairs)) continue;
     if (pair->first >= ins_ADD_DOUBLE) {
       if (second.c == first.a && pair->second != ins_SUB_DOUBLE) second.c = std::exchange(second.b, first.a);

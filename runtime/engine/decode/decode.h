@@ -138,8 +138,10 @@ class Decoder {
   void copy_value(const uint16_t* op);
   void return_value(const uint16_t* op);
   uint16_t whose_result(const Operand&) const;
-  bool ends_simply() const {
-    return frame_.release.empty() && frame_.only_held.empty() && !has_try_ && kind_ == Decoding::lean;
+  // 0: the slow way, 1: there is nothing to release, 2: perhaps not.
+  uint16_t how_it_ends() const {
+    if (!frame_.only_held.empty() || has_try_ || kind_ != Decoding::lean) return 0;
+    return frame_.release.empty() ? 1 : 2;
   }
 
   // translate_places.cpp: fields, items and assignments
@@ -147,6 +149,8 @@ class Decoder {
   void field_place(const uint16_t* op);
   uint16_t field_type(const Operand& object, uint16_t field) const;
   void subscript(const uint16_t* op);
+  void subscript_of_several(const uint16_t* op);
+  void use_item(const uint16_t* next, bool reads);
   void assign(const uint16_t* op);
   void assign_variable(const uint16_t* op);
   void assign_word(const uint16_t* op, uint16_t variable);

@@ -31,7 +31,9 @@ constexpr std::array<NumberForm, opcode_count> make_number_forms() {
   TYPED(UINT, type_uint)
   TYPED(LONG, type_long)
   TYPED(ULONG, type_ulong)
-  TYPED(LONGLONG, type_longlong) TYPED(FLOAT, type_real) TYPED(DOUBLE, type_double)
+  TYPED(LONGLONG, type_longlong)
+  TYPED(FLOAT, type_real)
+  TYPED(DOUBLE, type_double)
 #undef TYPED
       for (uint16_t op : {SM_ADD_INT, SM_ADD_UINT, SM_ADD_LONG, SM_ADD_ULONG, SM_ADD_LONGLONG}) f[op]
           .sign = 1;
@@ -46,20 +48,22 @@ constexpr std::array<NumberForm, opcode_count> make_number_forms() {
   TO(LONG, INT, type_integer)
   TO(ULONG, INT, type_integer)
   TO(LONGLONG, INT, type_integer)
-  TO(FLOAT, INT, type_integer) TO(DOUBLE, INT, type_integer) TO(INT, UINT, type_uint) TO(LONG, UINT, type_uint)
-      TO(ULONG, UINT, type_uint) TO(LONGLONG, UINT, type_uint) TO(FLOAT, UINT, type_uint) TO(DOUBLE, UINT, type_uint)
-          TO(INT, LONG, type_long) TO(UINT, LONG, type_long) TO(ULONG, LONG, type_long) TO(LONGLONG, LONG, type_long)
-              TO(FLOAT, LONG, type_long) TO(DOUBLE, LONG, type_long) TO(INT, ULONG, type_ulong)
-                  TO(UINT, ULONG, type_ulong) TO(LONG, ULONG, type_ulong) TO(LONGLONG, ULONG, type_ulong)
-                      TO(FLOAT, ULONG, type_ulong) TO(DOUBLE, ULONG, type_ulong) TO(INT, LONGLONG, type_longlong)
-                          TO(UINT, LONGLONG, type_longlong) TO(LONG, LONGLONG, type_longlong)
-                              TO(ULONG, LONGLONG, type_longlong) TO(FLOAT, LONGLONG, type_longlong)
-                                  TO(DOUBLE, LONGLONG, type_longlong) TO(INT, FLOAT, type_real)
-                                      TO(UINT, FLOAT, type_real) TO(LONG, FLOAT, type_real) TO(ULONG, FLOAT, type_real)
-                                          TO(LONGLONG, FLOAT, type_real) TO(DOUBLE, FLOAT, type_real)
-                                              TO(INT, DOUBLE, type_double) TO(UINT, DOUBLE, type_double)
-                                                  TO(LONG, DOUBLE, type_double) TO(ULONG, DOUBLE, type_double)
-                                                      TO(LONGLONG, DOUBLE, type_double) TO(FLOAT, DOUBLE, type_double)
+  TO(FLOAT, INT, type_integer)
+  TO(DOUBLE, INT, type_integer)
+  TO(INT, UINT, type_uint) TO(LONG, UINT, type_uint) TO(ULONG, UINT, type_uint) TO(LONGLONG, UINT, type_uint)
+      TO(FLOAT, UINT, type_uint) TO(DOUBLE, UINT, type_uint) TO(INT, LONG, type_long) TO(UINT, LONG, type_long)
+          TO(ULONG, LONG, type_long) TO(LONGLONG, LONG, type_long) TO(FLOAT, LONG, type_long)
+              TO(DOUBLE, LONG, type_long) TO(INT, ULONG, type_ulong) TO(UINT, ULONG, type_ulong)
+                  TO(LONG, ULONG, type_ulong) TO(LONGLONG, ULONG, type_ulong) TO(FLOAT, ULONG, type_ulong)
+                      TO(DOUBLE, ULONG, type_ulong) TO(INT, LONGLONG, type_longlong) TO(UINT, LONGLONG, type_longlong)
+                          TO(LONG, LONGLONG, type_longlong) TO(ULONG, LONGLONG, type_longlong)
+                              TO(FLOAT, LONGLONG, type_longlong) TO(DOUBLE, LONGLONG, type_longlong)
+                                  TO(INT, FLOAT, type_real) TO(UINT, FLOAT, type_real) TO(LONG, FLOAT, type_real)
+                                      TO(ULONG, FLOAT, type_real) TO(LONGLONG, FLOAT, type_real)
+                                          TO(DOUBLE, FLOAT, type_real) TO(INT, DOUBLE, type_double)
+                                              TO(UINT, DOUBLE, type_double) TO(LONG, DOUBLE, type_double)
+                                                  TO(ULONG, DOUBLE, type_double) TO(LONGLONG, DOUBLE, type_double)
+                                                      TO(FLOAT, DOUBLE, type_double)
 #undef TO
                                                           return f;
 }
@@ -281,6 +285,7 @@ void Decoder::translate(const uint16_t* op) {
     case SM_DOT: case SM_DOT_DOUBLE: case SM_DOT_LONGLONG: case SM_DOT_DEC: case SM_DOT_ANY: return read_field(op);
     case SM_DOT_LV: return field_place(op);
     case SM_CALC_UNBOUNDED_ARRAY_BOUND: case SM_CALC_SIMPLE_ARRAY_BOUND: return subscript(op);
+    case SM_CALC_COMPLEX_ARRAY_BOUND: return subscript_of_several(op);
     case SM_DUP_STACKED_LVALUE: return duplicate_target(op);
     case SM_CREATE_EXT_OBJ: return create(op);
     case SM_DOTFUNCCALL: case SM_DOTFUNCCALL_DOUBLE: case SM_DOTFUNCCALL_LONGLONG: case SM_DOTFUNCCALL_DEC:
@@ -573,14 +578,15 @@ void Decoder::return_value(const uint16_t* op) {
     return;
   }
   if (!op[1]) {
-    emit(ins_RETURN, 0, ends_simply());
+    emit(ins_RETURN, 0, how_it_ends());
     return;
   }
   const uint16_t slot = slot_of(stack_.size() - 1);
   const Operand o = top();
   const bool real = routine_.return_type == type_real || routine_.return_type == type_double;
-  const bool number = ends_simply() && (is_word(o.type) || o.type == unknown_type);
+  const bool number = how_it_ends() && (is_word(o.type) || o.type == unknown_type);
   emit(!number                    ? ins_RETURN_ANY
+       : how_it_ends() == 2       ? ins_RETURN_RELEASING
        : real || !is_word(o.type) ? ins_RETURN_CHECKED
                                   : ins_RETURN_NUMBER,
        off(slot), whose_result(o));

@@ -130,24 +130,50 @@ void Decoder::field_place(const uint16_t* op) {
 
 // ---- Array items
 
-// A subscript and the instruction that uses it are one step, unless the array is of several dimensions.
-void Decoder::subscript(const uint16_t* op) {
-  const uint16_t* next = next_op(op);
-  const size_t array = stack_.size() - 2;
-  // Reading an unbounded array without a check makes it grow.
-  const bool bounded = op[0] == SM_CALC_SIMPLE_ARRAY_BOUND;
-  const uint16_t use = next ? next[0] : uint16_t(SM_NOOP);
-  bool reads = false;
-  switch (use) {
+// Reading an unbounded array without a check makes it grow.
+static bool reads_item(const uint16_t* use, bool bounded) {
+  switch (use ? use[0] : uint16_t(SM_NOOP)) {
     case SM_INDEX_ERR_CHK:
     case SM_INDEX_ERR_CHK_DBL:
-    case SM_INDEX_ERR_CHK_LONGLONG: reads = true; break;
+    case SM_INDEX_ERR_CHK_LONGLONG: return true;
     case SM_INDEX:
     case SM_INDEX_DOUBLE:
-    case SM_INDEX_LONGLONG: reads = bounded; break;
-    default: break;
+    case SM_INDEX_LONGLONG: return bounded;
+    default: return false;
   }
-  if (hooked_ || !(reads || use == SM_INDEX_LV) || stack_[array].owns) return general(op);
+}
+
+// A subscript and the instruction that uses it are one step.
+void Decoder::subscript(const uint16_t* op) {
+  const uint16_t* next = next_op(op);
+  const bool reads = reads_item(next, op[0] != SM_CALC_UNBOUNDED_ARRAY_BOUND);
+  if (hooked_ || !(reads || (next && next[0] == SM_INDEX_LV)) || top(1).owns) return general(op);
+  use_item(next, reads);
+}
+
+// One of several subscripts, with the bounds of its dimension. The last one gives the item's place, counted from 1.
+void Decoder::subscript_of_several(const uint16_t* op) {
+  const bool earlier = op[3];
+  const size_t subscript = stack_.size() - 3, result = subscript - earlier;
+  if (hooked_ || has_try_ || top().where != Operand::number || top(1).where != Operand::number || !result)
+    return general(op);
+  const uint16_t* next = next_op(op);
+  const bool reads = reads_item(next, true);
+  const bool last = (reads || (next && next[0] == SM_INDEX_LV)) && !stack_[result - 1].owns;
+  const uint32_t lower = uint32_t(top(1).value), stride = operand32(op);
+  const int32_t upper = top().value;
+  const uint16_t to = own_slot(result), before = earlier ? slot_of(result) : 0, from = slot_of(subscript);
+  emit(ins_SUBSCRIPT, off(to), off(from), off(before), last);
+  emit_pointer(reinterpret_cast<const void*>(uint64_t(stride) << 32 | lower));
+  code_.code.back().c = upper;
+  pop(3 + earlier);
+  push_result(type_long, false);
+  if (last) use_item(next, reads);
+}
+
+// The stack holds an array and a place in it, counted from 1.
+void Decoder::use_item(const uint16_t* next, bool reads) {
+  const size_t array = stack_.size() - 2;
   const uint16_t item = item_type(stack_[array]);
   const uint16_t result = own_slot(array), from = slot_of(array);
   if (reads) {
