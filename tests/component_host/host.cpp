@@ -13,6 +13,7 @@
 #include "features/components/marshal/marshal.h"
 #include "hosts/application/application.h"
 #include "platform/file/whole_file.h"
+#include "tests/places.h"
 
 namespace kx {
 namespace {
@@ -43,7 +44,7 @@ class ComponentHost : public testing::Test {
                      const std::string& more = "") {
     const std::string place = file("Repository/Component/" + name);
     std::filesystem::create_directories(place + "/C3");
-    EXPECT_EQ(output_of(KX_PROGRAM " compile -o " + place + "/C3/app.kxl " KX_SOURCE "/" + source), "");
+    EXPECT_EQ(output_of(KX_BINARIES "/kx compile -o " + place + "/C3/app.kxl " KX_SOURCE "/" + source), "");
     write(place + ".props", prefix + "appname=" + application + "\n" + prefix +
                                 "CLASS=" + name.substr(name.rfind('/') + 1) + "\n" + prefix + "librarylist=$app.kxl\n" +
                                 prefix + "cookie=3\n" + more);
@@ -57,7 +58,7 @@ class ComponentHost : public testing::Test {
     posix_spawn_file_actions_init(&files);
     posix_spawn_file_actions_adddup2(&files, out[1], 1);
     posix_spawn_file_actions_addopen(&files, 2, file("log").c_str(), O_CREAT | O_WRONLY, 0600);
-    std::string words[] = {KX_PROGRAM, "host", "127.0.0.1:0", file(""), settings};
+    std::string words[] = {KX_BINARIES "/kx", "host", "127.0.0.1:0", file(""), settings};
     char* arguments[] = {words[0].data(), words[1].data(), words[2].data(), words[3].data(), words[4].data(), nullptr};
     ASSERT_EQ(posix_spawn(&process_, arguments[0], &files, nullptr, arguments, environ), 0);
     posix_spawn_file_actions_destroy(&files);
@@ -101,7 +102,9 @@ const std::string calc = "tests/component_host/calc.kxs";
 TEST_F(ComponentHost, ServesStubsOfAnotherMaker) {
   add_component("demo/n_calc", "calc", calc);
   start();
-  EXPECT_EQ(output_of(KX_CORBA_CLIENT " check corbaloc::1.2@" + address + "/SessionManager ann word demo/n_calc"), "");
+  EXPECT_EQ(
+      output_of(KX_BINARIES "/corba_client check corbaloc::1.2@" + address + "/SessionManager ann word demo/n_calc"),
+      "");
 }
 
 // ---- Transactions of two components, which work in one database

@@ -5,6 +5,7 @@
 #include "features/components/host/component.h"
 #include "features/components/orb/internal.h"
 #include "hosts/application/application.h"
+#include "tests/places.h"
 
 using namespace kx;
 
@@ -40,7 +41,7 @@ struct World {
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
   static World* const world = new World;
   if (!size) return 0;
-  static omniCodeSet::TCS_C* const utf8 = omniCodeSet::getTCS_C(omniCodeSet::ID_UTF_8, {1, 2});
+  static omni::omniCodeSet::TCS_C* const utf8 = omni::omniCodeSet::getTCS_C(omni::omniCodeSet::ID_UTF_8, {1, 2});
   cdrMemoryStream bytes;
   bytes.TCS_C(utf8);
   bytes.put_octet_array(data + 1, int(size - 1));
