@@ -83,6 +83,15 @@ std::optional<int32_t> MessageQueue::take_quit() {
   return std::exchange(quit_, {});
 }
 
+bool MessageQueue::take_paint(Message& message) { return source_ && source_->next_paint(message, true); }
+
+void MessageQueue::discard_input() {
+  std::unique_lock lock(mutex_);
+  for (const Message& m : std::exchange(input_, {})) note_keys(m);
+  lock.unlock();
+  for (Message m; source_ && source_->next_input(m, true);) {}
+}
+
 void MessageQueue::wait(Event& other) {
   Message message;
   if (peek(message, false) || (before_waiting && before_waiting())) return;

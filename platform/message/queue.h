@@ -55,6 +55,9 @@ class MessageQueue {
   // painting, and timers that are due.
   bool peek(Message&, bool remove);
   std::optional<int32_t> take_quit();
+  // For a thread that waits in the middle of a script, past whatever else is there.
+  bool take_paint(Message&);
+  void discard_input();
   // Until there is a message, or the event is set.
   void wait(Event& other);
   // Handles what is sent to this thread meanwhile, so that two threads can send to each other.

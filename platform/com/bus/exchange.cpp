@@ -40,10 +40,8 @@ int answered(sd_bus_message* m, void* given, sd_bus_error*) {
 void keep_windows_alive(uint32_t waited) {
   MessageQueue& queue = *MessageQueue::of_thread();
   Message m;
-  for (int turn = 0; turn < 100 && queue.peek(m, false); ++turn) {
-    if (m.message != WM_PAINT && !(m.input && waited > input_patience)) return;
-    if (queue.peek(m, true) && m.message == WM_PAINT) dispatch_message(m);
-  }
+  for (int turn = 0; turn < 100 && queue.take_paint(m); ++turn) dispatch_message(m);
+  if (waited > input_patience) queue.discard_input();
 }
 
 // One call, from its first try to its end.
