@@ -40,6 +40,21 @@ Conversation* in_role(std::list<Conversation>& all, uint32_t window, uint32_t pa
   return found == all.end() ? nullptr : &*found;
 }
 
+bool is_between(const Conversation& c, uint32_t window, uint32_t partner) {
+  return c.window == window && c.partner == partner;
+}
+
+// An end holds for one direction, and tells which by what its sender was.
+Packet end_of(bool as_server) {
+  Packet end;
+  end.flags = as_server ? Packet::as_server : Packet::as_client;
+  return end;
+}
+bool ends_role(const Packet& end, bool as_server) {
+  const uint32_t roles = end.flags & (Packet::as_client | Packet::as_server);
+  return !roles || roles == (as_server ? Packet::as_client : Packet::as_server);
+}
+
 void begin(std::list<Conversation>& all, const Conversation& wanted) {
   Conversation* const known = in_role(all, wanted.window, wanted.partner, wanted.as_server);
   if (!known) all.push_back(wanted);
@@ -76,10 +91,8 @@ uint32_t Conversations::stand_in(const Address& address) {
   return known->handle();
 }
 
-Conversation* Conversations::find(uint32_t window, uint32_t partner) {
-  const auto found =
-      std::ranges::find_if(all, [&](const Conversation& c) { return c.window == window && c.partner == partner; });
-  return found == all.end() ? nullptr : &*found;
+Conversation* Conversations::find(uint32_t window, uint32_t partner, bool as_server) {
+  return in_role(all, window, partner, as_server);
 }
 
 // An application without a display may wait as long as another process can give it work.
@@ -93,7 +106,7 @@ void Conversations::count_listeners() {
 uint32_t Conversations::initiate(uint32_t window, const Names& names, bool& existed) {
   const std::optional<Address> server = find_server(names, window, s_->app_info ? s_->app_info->ddeTimeout : 20000);
   const uint32_t partner = server ? stand_in(*server) : 0;
-  existed = find(window, partner);
+  existed = find(window, partner) != nullptr;
   if (partner) begin(all, {window, partner, names, false, {}});
   count_listeners();
   return partner;
@@ -110,7 +123,7 @@ bool Conversations::post(uint32_t window, uint32_t partner, Kind kind, Packet pa
 std::optional<Conversations::Answer> Conversations::ask(uint32_t window, uint32_t partner, Kind kind, Packet& packet) {
   packet.serial = ++last_serial_;
   if (!post(window, partner, kind, packet)) return {};
-  Wait wait{window, partner, packet.serial, kind, packet, {}};
+  Wait wait{window, partner, packet.serial, kind, packet, bool(packet.flags & Packet::as_server), {}};
   MessageQueue& queue = *MessageQueue::of_thread();
   const uint32_t patience = s_->app_info ? s_->app_info->ddeTimeout : 20000, start = queue.ticks();
   const uint32_t alarm = queue.set_timer(0, 0, patience, [](uint32_t, uint32_t, uint32_t) {});
@@ -123,9 +136,10 @@ std::optional<Conversations::Answer> Conversations::ask(uint32_t window, uint32_
   return wait.answer.value_or(none);
 }
 
-bool Conversations::terminate(uint32_t window, uint32_t partner) {
-  if (!all.remove_if([&](const Conversation& c) { return c.window == window && c.partner == partner; })) return false;
-  Packet packet;
+bool Conversations::terminate(uint32_t window, uint32_t partner, bool as_server) {
+  if (!all.remove_if([&](const Conversation& c) { return is_between(c, window, partner) && c.as_server == as_server; }))
+    return false;
+  Packet packet = end_of(as_server);
   const bool done = ask(window, partner, WM_DDE_TERMINATE, packet) == ended;
   count_listeners();
   return done;
@@ -135,8 +149,9 @@ bool Conversations::answers_wait(uint32_t window, uint32_t partner, Kind kind, c
   bool taken = false;
   for (Wait* wait : waits_) {
     if (wait->window != window || wait->partner != partner || wait->answer) continue;
-    if (kind == WM_DDE_TERMINATE) wait->answer = packet.flags & Packet::lost ? none : ended;
-    else if (packet.serial != wait->serial) continue;
+    if (kind == WM_DDE_TERMINATE) {
+      if (ends_role(packet, wait->as_server)) wait->answer = packet.flags & Packet::lost ? none : ended;
+    } else if (packet.serial != wait->serial) continue;
     else if (kind == WM_DDE_ACK)
       wait->answer = packet.flags & Packet::positive && wait->asked != WM_DDE_REQUEST ? accepted : refused;
     else if (kind == WM_DDE_DATA && packet.flags & Packet::response && same_name(packet.item, wait->packet.item))
@@ -190,8 +205,11 @@ std::optional<int32_t> Conversations::take(uint32_t window, const Message& m) {
     begin(all, {window, partner, {packet->item, packet->value}, true, {}});
   } else if (kind == WM_DDE_TERMINATE) {
     // Whoever has begun to end it has forgotten it already, so the answer isn't answered.
-    if (all.remove_if([&](const Conversation& c) { return c.window == window && c.partner == partner; }))
-      post(window, partner, WM_DDE_TERMINATE);
+    for (const bool as_server : {false, true})
+      if (ends_role(*packet, as_server) && all.remove_if([&](const Conversation& c) {
+            return is_between(c, window, partner) && c.as_server == as_server;
+          }))
+        post(window, partner, WM_DDE_TERMINATE, end_of(as_server));
     if (std::ranges::count(all, partner, &Conversation::partner) == 0) stand_ins_.erase(from);
   } else if (kind != WM_DDE_ACK) {
     return serve(window, partner, kind, *packet), 0;
@@ -203,8 +221,9 @@ std::optional<int32_t> Conversations::take(uint32_t window, const Message& m) {
 // Without waiting for the partners: one that hangs mustn't keep the window open.
 void Conversations::window_ends(uint32_t window) {
   if (services.erase(window)) withdraw(window);
-  all.remove_if(
-      [&](const Conversation& c) { return c.window == window && (post(window, c.partner, WM_DDE_TERMINATE), true); });
+  all.remove_if([&](const Conversation& c) {
+    return c.window == window && (post(window, c.partner, WM_DDE_TERMINATE, end_of(c.as_server)), true);
+  });
   forget_on_bus(window);
   count_listeners();
 }

@@ -22,7 +22,9 @@ struct Packet : Attachment {
   enum Flag : uint32_t {
     response = 0x1000,  // data that answers a request
     positive = 0x8000,  // of an acknowledgement; data with it asks for one
-    lost = 0x10000      // an end that the partner didn't announce
+    lost = 0x10000,     // an end that the partner didn't announce
+    as_client = 0x20000,
+    as_server = 0x40000  // of an end: what the sender was. Neither: all between the two ends
   };
   std::u16string item, value;  // of an initiate: application and topic
   uint32_t format = 0, flags = 0;
@@ -86,12 +88,12 @@ class Conversations final : public FeatureState, public WindowTalk {
   Current* current = nullptr;
 
   uint32_t own_window();  // speaks for scripts that run without one
-  Conversation* find(uint32_t window, uint32_t partner);
+  Conversation* find(uint32_t window, uint32_t partner, bool as_server = false);
   uint32_t initiate(uint32_t window, const Names&, bool& existed);  // the server, or 0
   bool post(uint32_t window, uint32_t partner, Kind, Packet = {});
   // Posts and waits, while events go on. Data that answers comes back in the packet.
   std::optional<Answer> ask(uint32_t window, uint32_t partner, Kind, Packet&);
-  bool terminate(uint32_t window, uint32_t partner);
+  bool terminate(uint32_t window, uint32_t partner, bool as_server = false);
   void count_listeners();
 
   std::optional<int32_t> take(uint32_t window, const Message&) override;
@@ -103,6 +105,7 @@ class Conversations final : public FeatureState, public WindowTalk {
     uint32_t window, partner, serial;
     Kind asked;
     Packet& packet;
+    bool as_server;
     std::optional<Answer> answer;
   };
   uint32_t stand_in(const Address&);

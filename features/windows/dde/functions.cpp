@@ -147,11 +147,8 @@ int32_t stop_hot_link(Call call) {
     return call.result(no_partner);
   const uint32_t partner = known->partner;
   const bool taken = call.talk.ask(call.window, partner, WM_DDE_UNADVISE, packet) >= Conversations::accepted;
-  // An end holds for both directions, so it waits while the partner is a client of this window.
-  const bool needed = std::ranges::any_of(call.talk.all, [&](const Conversation& c) {
-    return c.window == call.window && c.partner == partner && (c.as_server || !c.links.empty());
-  });
-  const bool hangs = !needed && call.talk.find(call.window, partner) && !call.talk.terminate(call.window, partner);
+  known = call.talk.find(call.window, partner);
+  const bool hangs = known && known->links.empty() && !call.talk.terminate(call.window, partner);
   return call.result(!taken ? not_taken : hangs ? not_ended : 1);
 }
 
@@ -189,8 +186,8 @@ int32_t stop_server(Call call) {
   withdraw(call.window);
   bool all_ended = true;
   for (const Conversation& c : std::list(call.talk.all))
-    if (c.window == call.window && c.as_server && c.names == names && call.talk.find(c.window, c.partner))
-      all_ended &= call.talk.terminate(c.window, c.partner);
+    if (c.window == call.window && c.as_server && c.names == names && call.talk.find(c.window, c.partner, true))
+      all_ended &= call.talk.terminate(c.window, c.partner, true);
   call.talk.count_listeners();
   return call.result(all_ended ? 1 : not_ended);
 }
