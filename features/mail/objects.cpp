@@ -76,7 +76,11 @@ MailDraft draft_of(OB_OBJECT_BASE* object) {
   for (OB_OBJECT_BASE* item : items(object, message::attachmentfile)) {
     const std::string& path = draft.paths.emplace_back(native_path(ob_get_string_field(item, file::pathname)));
     const std::string given = text(item, file::filename), name = given.empty() ? path : given;
-    draft.letter.attachments.push_back({name.substr(name.find_last_of("/\\") + 1)});
+    const int16_t kind = ob_get_int_field(item, file::filetype);
+    const bool known = kind >= mail::Attachment::file && kind <= mail::Attachment::picture_of_ole;
+    draft.letter.attachments.push_back({.name = name.substr(name.find_last_of("/\\") + 1),
+                                        .kind = known ? mail::Attachment::Kind(kind) : mail::Attachment::file,
+                                        .position = ob_get_ulong_field(item, file::position)});
   }
   return draft;
 }
@@ -112,8 +116,10 @@ void set_message(ObThis* s, OB_OBJECT_BASE* object, const MailDraft& draft, cons
   size_t next = 0;
   for (OB_OBJECT_BASE* item : new_items(s, object, message::attachmentfile, draft.paths.size())) {
     set_text(item, file::pathname, draft.paths[next]);
-    set_text(item, file::filename, letter.attachments[next++].name);
-    ob_set_ulong_field(item, file::position, UINT32_MAX);  // nowhere within the text
+    const mail::Attachment& one = letter.attachments[next++];
+    set_text(item, file::filename, one.name);
+    ob_set_field(item, file::filetype, node_enumerated(one.kind, ids::type::mailfiletype, s->typedef_group_id));
+    ob_set_ulong_field(item, file::position, one.position);
   }
 }
 

@@ -101,7 +101,7 @@ Code log_on(ObThis* s, MailCall& call, mail::Profile profile, bool may_ask) {
 
 // ---- Letters on their way out
 
-Code complete(MailDraft& draft, const mail::Account& account) {
+Code complete(MailDraft& draft, const mail::Account& account, bool is_draft = false) {
   mail::Letter& letter = draft.letter;
   letter.from = account.profile().from;
   // A message that was read and is sent again names its first sender, too.
@@ -109,6 +109,7 @@ Code complete(MailDraft& draft, const mail::Account& account) {
   for (mail::Recipient& who : letter.recipients) {
     if (!who.address.empty()) continue;
     const std::vector<mail::Recipient> meant = resolve_name(who.name);
+    if (meant.size() != 1 && is_draft) continue;
     if (meant.size() != 1) return mailreturnunknownrecipient;
     who = {who.kind, meant[0].name, meant[0].address};
   }
@@ -134,7 +135,7 @@ Code send(MailDraft draft, mail::Account& account) {
 // A letter that was read and is put back stays that of its sender.
 Code save(MailDraft draft, const std::string& id, mail::Account& account) {
   const std::vector<mail::Recipient> people = draft.letter.recipients;
-  if (complete(draft, account)) return mailreturnfailure;
+  if (complete(draft, account, true)) return mailreturnfailure;
   const auto sender = std::ranges::find(people, mail::Recipient::originator, &mail::Recipient::kind);
   if (sender != people.end() && mail::is_address(sender->address)) draft.letter.from = *sender;
   return code_of(account.save(draft.letter, id));

@@ -199,7 +199,7 @@ std::optional<std::string> Account::find(std::string_view id, bool writable) {
 std::optional<std::vector<std::string>> Account::list(std::string_view type, bool unread_only) {
   if (!open_inbox(false)) return {};
   std::string wanted = unread_only ? " UNDELETED UNSEEN" : " UNDELETED";
-  if (!type.empty()) wanted += " HEADER X-Message-Type " + quoted(type);
+  if (!type.empty()) wanted += " HEADER X-Message-Type " + quoted("<" + std::string(type) + ">");
   std::vector<std::string> ids;
   for (uint64_t place = ids_at_once, first = 1, last = 0; letters_ && last != UINT32_MAX; place += ids_at_once) {
     last = UINT32_MAX;

@@ -3,6 +3,7 @@
 #include <gmime/gmime.h>
 
 #include <algorithm>
+#include <charconv>
 #include <mutex>
 
 #include "platform/mail/mail.h"
@@ -10,7 +11,8 @@
 namespace kx::mail {
 namespace {
 
-constexpr char type_header[] = "X-Message-Type", receipt_header[] = "Disposition-Notification-To";
+constexpr char type_header[] = "X-Message-Type", receipt_header[] = "Disposition-Notification-To",
+               kind_parameter[] = "x-kind", position_parameter[] = "x-position";
 constexpr std::pair<Recipient::Kind, GMimeAddressType> lists[] = {{Recipient::to, GMIME_ADDRESS_TYPE_TO},
                                                                   {Recipient::cc, GMIME_ADDRESS_TYPE_CC},
                                                                   {Recipient::bcc, GMIME_ADDRESS_TYPE_BCC}};
@@ -55,6 +57,11 @@ auto attachment_part(const Attachment& file) {
   g_mime_part_set_content(part.get(), content.get());
   g_mime_part_set_content_encoding(part.get(), GMIME_CONTENT_ENCODING_BASE64);
   g_mime_part_set_filename(part.get(), one_line(file.name).c_str());
+  const auto note = [&](const char* name, uint32_t value) {
+    g_mime_object_set_content_disposition_parameter(GMIME_OBJECT(part.get()), name, std::to_string(value).c_str());
+  };
+  if (file.kind) note(kind_parameter, file.kind);
+  if (file.position != Attachment::nowhere) note(position_parameter, file.position);
   return part;
 }
 
@@ -79,7 +86,9 @@ void add_people(InternetAddressList* list, Recipient::Kind kind, std::vector<Rec
   for (int i = 0; list && i < internet_address_list_length(list); ++i) {
     InternetAddress* one = internet_address_list_get_address(list, i);
     if (INTERNET_ADDRESS_IS_GROUP(one)) {
-      add_people(internet_address_group_get_members(INTERNET_ADDRESS_GROUP(one)), kind, people);
+      InternetAddressList* const members = internet_address_group_get_members(INTERNET_ADDRESS_GROUP(one));
+      add_people(members, kind, people);
+      if (!internet_address_list_length(members)) people.push_back({kind, text_of(internet_address_get_name(one)), ""});
       continue;
     }
     const std::string address = text_of(internet_address_mailbox_get_addr(INTERNET_ADDRESS_MAILBOX(one)));
@@ -145,7 +154,16 @@ void add_part(GMimeObject* parent, GMimeObject* part, void* target) {
   }
   g_mime_data_wrapper_write_to_stream(g_mime_part_get_content(GMIME_PART(part)), memory.get());
   const bool page = name.empty() && is_type(part, "text", "html");
-  letter.attachments.push_back({page ? "message.html" : bare_name(name), bytes_in(memory.get())});
+  const auto noted = [&](const char* parameter, uint32_t missing) {
+    const std::string value = text_of(g_mime_object_get_content_disposition_parameter(part, parameter));
+    uint32_t number = missing;
+    std::from_chars(value.data(), value.data() + value.size(), number);
+    return number;
+  };
+  const uint32_t kind = noted(kind_parameter, Attachment::file);
+  letter.attachments.push_back({page ? "message.html" : bare_name(name), bytes_in(memory.get()),
+                                kind <= Attachment::picture_of_ole ? Attachment::Kind(kind) : Attachment::file,
+                                noted(position_parameter, Attachment::nowhere)});
 }
 
 std::string conversation_of(GMimeMessage* message) {
@@ -170,6 +188,11 @@ std::string write_letter(const Letter& letter, bool kept) {
   const auto message = held(g_mime_message_new(true));
   const auto add = [&](GMimeAddressType list, const Recipient& who) {
     const std::string name = who.name == who.address ? "" : one_line(who.name);
+    if (who.address.empty()) {  // an empty group is the form that mail has for a mere name
+      const auto group = held(internet_address_group_new(name.c_str()));
+      internet_address_list_add(g_mime_message_get_addresses(message.get(), list), group.get());
+      return;
+    }
     g_mime_message_add_mailbox(message.get(), list, name.c_str(), one_line(who.address).c_str());
   };
   const auto header = [&](const char* name, const std::string& value) {
@@ -186,7 +209,7 @@ std::string write_letter(const Letter& letter, bool kept) {
   const std::string domain = letter.from.address.substr(letter.from.address.rfind('@') + 1);
   g_mime_message_set_message_id(message.get(), taken(g_mime_utils_generate_message_id(domain.c_str())).c_str());
   if (!letter.conversation.empty()) header("References", "<" + letter.conversation + ">");
-  if (!letter.type.empty()) header(type_header, letter.type);
+  if (!letter.type.empty()) header(type_header, "<" + letter.type + ">");  // so that a search finds only the whole word
   if (letter.wants_receipt) header(receipt_header, letter.from.address);
   set_body(message.get(), letter);
 
@@ -212,6 +235,8 @@ Letter read_letter(std::string_view bytes) {
     add_people(g_mime_message_get_addresses(message.get(), list), kind, letter.recipients);
   letter.subject = text_of(g_mime_message_get_subject(message.get()));
   letter.type = text_of(g_mime_object_get_header(GMIME_OBJECT(message.get()), type_header));
+  if (letter.type.starts_with('<') && letter.type.ends_with('>'))
+    letter.type = letter.type.substr(1, letter.type.size() - 2);
   letter.conversation = conversation_of(message.get());
   letter.wants_receipt = g_mime_object_get_header(GMIME_OBJECT(message.get()), receipt_header);
   Reading reading{letter};

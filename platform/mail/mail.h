@@ -12,11 +12,15 @@ namespace kx::mail {
 struct Recipient {
   enum Kind : uint8_t { to, cc, originator, bcc };  // as scripts number them
   Kind kind = to;
-  std::string name, address;
+  std::string name, address;  // without an address: a name that a draft still has to find one for
 };
 
 struct Attachment {
+  enum Kind : uint8_t { file, ole, picture_of_ole };  // as scripts number them
+  static constexpr uint32_t nowhere = UINT32_MAX;
   std::string name, bytes;
+  Kind kind = file;
+  uint32_t position = nowhere;  // in the letter's text, in characters
 };
 
 struct Letter {
