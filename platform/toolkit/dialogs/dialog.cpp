@@ -217,8 +217,11 @@ int32_t Dialog::on_other(const Message& m) {
   if (m.message == WM_CLOSE) return finish(cancel_), 0;
   if (m.message == WM_ACTIVATE && !low_half(m.wparam))
     if (const Ref<Widget> now = desktop().focus(); now && now.get() != this && contains(*now)) last_focus_ = now;
-  const Notice* const notice = tabs_ && m.message == WM_NOTIFY ? m.attached<Notice>() : nullptr;
-  if (notice && notice->code == TabControl::changed) return page_changed(), 0;
+  if (const Notice* const notice = m.message == WM_NOTIFY ? m.attached<Notice>() : nullptr) {
+    if (tabs_ && uint32_t(m.lparam) == tabs_->handle())
+      return notice->code == TabControl::changed ? page_changed() : void(), 0;
+    if (on_notice) return on_notice(*notice), 0;
+  }
   const Ref<Widget> sender = m.message == WM_COMMAND ? find(uint32_t(m.lparam)) : nullptr;
   if (!sender) return Window::on_other(m);
   const auto action = std::ranges::find_if(actions_, [&](const Action& a) { return a.button == sender; });

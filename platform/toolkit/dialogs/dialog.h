@@ -33,6 +33,7 @@ class Dialog : public Window {
   void show_page(int32_t);
 
   std::function<void(Widget& field, int32_t code)> on_command;  // a field's WM_COMMAND
+  std::function<void(const Notice&)> on_notice;                 // a field's WM_NOTIFY
   std::function<void()> on_page;                                // another page shows
   std::function<bool(int32_t button)> may_finish;               // not asked for the cancel button
 
