@@ -1,5 +1,6 @@
 // The members of a class as its type library tells them, in the words of scripts.
 #include "features/ole/ole.h"
+#include "runtime/build/compile.h"
 
 namespace kx::ole {
 namespace {
@@ -49,8 +50,86 @@ std::u16string function_line(const TLIBATTR& library, const FUNCDESC& f, bool wi
   return line + (with_list ? u")" : u"");
 }
 
+// ---- Events as a script would declare them
+
+std::u16string KXROI_ConvertIfKeyWord(const std::u16string& name) {
+  static constexpr std::u16string_view taken[] = {u"taborder",
+                                                  u"dragicon",
+                                                  u"dragauto",
+                                                  u"bringtotop",
+                                                  u"hscrollbar",
+                                                  u"vscrollbar",
+                                                  u"border",
+                                                  u"objecttype",
+                                                  u"control",
+                                                  u"pointer",
+                                                  u"classname",
+                                                  u"libraryname",
+                                                  u"style",
+                                                  u"unitsperline",
+                                                  u"linesperpage",
+                                                  u"unitspercolumn",
+                                                  u"columnsperpage",
+                                                  u"borderstyle",
+                                                  u"x",
+                                                  u"y",
+                                                  u"width",
+                                                  u"height",
+                                                  u"enabled",
+                                                  u"visible",
+                                                  u"clicked",
+                                                  u"error",
+                                                  u"externalexception",
+                                                  u"propertychanged",
+                                                  u"propertyrequestedit",
+                                                  u"datachange"};
+  const CompilerEntries* const compiler = ob_load_compiler();
+  const bool clashes = std::ranges::any_of(taken, [&](std::u16string_view one) { return same_name(one, name); });
+  return (clashes || (compiler && compiler->is_word_reserved(name)) ? std::u16string(message_text(8042)) : u"") + name;
+}
+
+std::u16string_view script_type(const TLIBATTR& library, TYPEDESC type) {
+  const TYPEATTR* const named = named_type(library, type);
+  switch (type.vt == VT_PTR ? type.inner : type.vt) {
+    case VT_I2: return u"int";
+    case VT_I4:
+    case VT_INT:
+    case VT_ERROR: return u"long";
+    case VT_R4: return u"real";
+    case VT_R8:
+    case VT_CY: return u"double";
+    case VT_DATE: return u"datetime";
+    case VT_BSTR: return u"string";
+    case VT_BOOL: return u"boolean";
+    case VT_UI1: return u"char";
+    case VT_UI2: return u"uint";
+    case VT_UI4:
+    case VT_UINT: return u"ulong";
+    case VT_I8: return u"longlong";
+    case VT_DISPATCH:
+    case VT_UNKNOWN: return u"oleobject";
+    case VT_USERDEFINED: return named && named->typekind == TKIND_ENUM ? u"long" : u"oleobject";
+    default: return u"any";
+  }
+}
+
+std::u16string KXOLE_DeclareTypeInfoEvent(const TLIBATTR& library, const FUNCDESC& f) {
+  std::u16string line = u"event " + KXROI_ConvertIfKeyWord(f.name) + u"(";
+  for (uint32_t i = 0; i < f.cParams; ++i) {
+    const ELEMDESC& parameter = f.rgParams[i];
+    const bool reference = parameter.tdesc.vt == VT_PTR || parameter.tdesc.vt & VT_BYREF;
+    line.append(i ? u", " : u"").append(reference ? u"ref " : u"").append(script_type(library, parameter.tdesc));
+    line += u" " + (*parameter.name ? KXROI_ConvertIfKeyWord(parameter.name) : format_text(u"a%i", i + 1));
+  }
+  return line + u")";
+}
+
 void KXOLE_EnumTypeInfoText(const TLIBATTR& library, const TYPEATTR& type, int32_t kind, const Each& each) {
   for (const FUNCDESC& f : std::span(type.rgFuncs, type.cFuncs)) {
+    if (kind == KXOLE_EVENT_DECLARATIONS) {
+      each(KXOLE_DeclareTypeInfoEvent(library, f));
+      continue;
+    }
     const bool function = f.invkind == INVOKE_FUNC;
     const bool subscripts = f.cParams > (f.invkind != INVOKE_PROPERTYGET);
     const bool wanted = kind == KXOLE_PROPERTIES ? f.invkind == INVOKE_PROPERTYGET && !subscripts
@@ -81,7 +160,8 @@ int32_t KXOLE_EnumTypeInfoOfCLSID(const CLSID* id, int32_t kind, void (*each)(co
   const TLIBATTR& tables = *library->GetLibAttr();
   constexpr uint16_t events = IMPLTYPEFLAG_FDEFAULT | IMPLTYPEFLAG_FSOURCE;
   for (const IMPLDESC& one : std::span(type->GetTypeAttr()->rgImplTypes, type->GetTypeAttr()->cImplTypes))
-    if (one.hreftype < tables.cTypes && ((one.flags & events) == events) == (kind == KXOLE_EVENTS))
+    if (one.hreftype < tables.cTypes &&
+        ((one.flags & events) == events) == (kind == KXOLE_EVENTS || kind == KXOLE_EVENT_DECLARATIONS))
       ole::KXOLE_EnumTypeInfoText(tables, tables.rgTypes[one.hreftype], kind,
                                   [&](const std::u16string& line) { each(line.c_str(), context); });
   return 0;

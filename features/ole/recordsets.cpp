@@ -32,13 +32,21 @@ DateKind date_kind(uint16_t type) {
   return type == type_date ? DateKind::date : type == type_time ? DateKind::time : DateKind::datetime;
 }
 
+// A recordset may be anybody's code.
+HRESULT call_member(IDispatch* object, const OLECHAR* name, uint16_t way, std::span<Variant> arguments,
+                    Variant& result) {
+  HRESULT outcome = E_UNEXPECTED;
+  guarded(rt_get_current_this(), [&] { outcome = com::invoke(object, name, way, arguments, result); });
+  return outcome;
+}
+
 // Nothing after a failure, also of an earlier step: so steps can be chained.
 template <class... Values>
 std::optional<Variant> ask(const std::optional<Variant>& object, const OLECHAR* name, Values&&... values) {
   Variant arguments[] = {Variant(std::forward<Values>(values))..., Variant()}, result;
   if (!object || object->vt != VT_DISPATCH) return {};
   const uint16_t way = DISPATCH_METHOD | DISPATCH_PROPERTYGET;
-  if (FAILED(com::invoke(object->pdispVal, name, way, {arguments, sizeof...(values)}, result))) return {};
+  if (FAILED(call_member(object->pdispVal, name, way, {arguments, sizeof...(values)}, result))) return {};
   return result;
 }
 
@@ -142,7 +150,7 @@ std::shared_ptr<KXADORESULTSET> FromResultSet(const std::shared_ptr<IKX_NativeRe
       const std::optional<Variant> field = target->field(c);
       if (!cell || !field || field->vt != VT_DISPATCH) return nullptr;
       Variant value = variant_of(*cell, columns[c - 1].type), unused;
-      if (FAILED(com::invoke(field->pdispVal, u"Value", DISPATCH_PROPERTYPUT, {&value, 1}, unused))) return nullptr;
+      if (FAILED(call_member(field->pdispVal, u"Value", DISPATCH_PROPERTYPUT, {&value, 1}, unused))) return nullptr;
     }
   }
   ask(made, u"Move", 0, 1);  // whoever gets it begins at the first row

@@ -67,12 +67,9 @@ int register_command(Words words) {
 int members_command(Words words) {
   if (words.size() != 1) throw CommandError("kx members: the name of a registered class, please");
   const CLSID id = class_named(words[0]);
-  const auto print = [](const OLECHAR* line, void* front) {
-    std::printf("%s%s\n", static_cast<char*>(front), to_utf8(line).c_str());
-  };
-  for (const int32_t kind : {KXOLE_PROPERTIES, KXOLE_FUNCTIONS, KXOLE_EVENTS}) {
-    std::string front = kind == KXOLE_EVENTS ? "event " : "";
-    if (const int32_t code = AUTOMATION(KXOLE_EnumTypeInfoOfCLSID)(&id, kind, print, front.data()))
+  const auto print = [](const OLECHAR* line, void*) { std::printf("%s\n", to_utf8(line).c_str()); };
+  for (const int32_t kind : {KXOLE_PROPERTIES, KXOLE_FUNCTIONS, KXOLE_EVENT_DECLARATIONS}) {
+    if (const int32_t code = AUTOMATION(KXOLE_EnumTypeInfoOfCLSID)(&id, kind, print, nullptr))
       throw CommandError(std::string(words[0]) + ": " + to_utf8(AUTOMATION(KXROI_ErrorText)(code)));
   }
   return 0;

@@ -73,10 +73,28 @@ int32_t KXOLE_GetDefaultPropertyString(KXOleSession*, KXOleObject*, char16_t** o
 KXOleObject* KXADO_CreateResultSetFromDISPATCH(KXOleSession*, struct IDispatch* recordset);
 int32_t KXADO_ResultSetToDispatch(KXOleSession*, KXOleObject* result_set, struct IDispatch** out);
 
-/* The members of a registered class, one line each as a script would declare them. 0, or a code of the layer. */
-enum { KXOLE_FUNCTIONS, KXOLE_EVENTS, KXOLE_PROPERTIES };
+/* The members of a registered class, one line each, for people to read. The last kind gives the events as a script of an
+ * olecustomcontrol declares them; names that scripts can't use have OCX_ in front. 0, or a code of the layer. */
+enum { KXOLE_FUNCTIONS, KXOLE_EVENTS, KXOLE_PROPERTIES, KXOLE_EVENT_DECLARATIONS };
 int32_t KXOLE_EnumTypeInfoOfCLSID(const struct GUID*, int32_t kind, void (*each)(const char16_t* line, void* context),
                                   void* context);
+
+/* ---- Connections of the host's own, as an oleobject has them. Connecting answers what `connecttonewobject` and
+ * `connecttoobject` do; calls answer the component's result. One of the two names of Open may be null. */
+typedef struct KXDispatcher KXDispatcher;
+KXDispatcher* KXROI_DispatcherCreate(KXOleSession*);
+void KXROI_DispatcherDestroy(KXDispatcher*);
+int32_t KXROI_DispatcherOpenNew(KXDispatcher*, const char16_t* class_name);
+int32_t KXROI_DispatcherOpen(KXDispatcher*, const char16_t* file, const char16_t* class_name);
+int32_t KXROI_DispatcherAssign(KXDispatcher*, struct IDispatch*);
+int32_t KXROI_DispatcherClear(KXDispatcher*);
+int32_t KXROI_DispatcherGetProperty(KXDispatcher*, const char16_t* name, struct VARIANT* out);
+int32_t KXROI_DispatcherSetProperty(KXDispatcher*, const char16_t* name, const struct VARIANT* value);
+/* The arguments stand in the order of the call. `out` may be null. */
+int32_t KXROI_DispatcherCallMethod(KXDispatcher*, const char16_t* name, const struct VARIANT* arguments, uint32_t count,
+                                   struct VARIANT* out);
+/* A new oleobject with the same connection. Nobody holds it yet. */
+int32_t KXROI_DispatcherCreateObInst(KXDispatcher*, KXOleObject** out);
 
 #ifdef __cplusplus
 }

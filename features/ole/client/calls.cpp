@@ -31,7 +31,7 @@ bool is_script_error(HRESULT result) {
 
 // One server raises an exception when a function that has no result is asked for one.
 bool refuses_to_give_result(const EXCEPINFO& e) {
-  return e.wCode == 5007 && same_name(com::text_of(e.bstrSource), u"Microsoft Word");
+  return e.wCode == 5007 && same_name(com::text_of(e.bstrSource), message_text(8084));
 }
 
 // The arguments of one call. Those by reference point to their values here.
