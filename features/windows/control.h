@@ -168,6 +168,7 @@ class CtlData : public ui::Filter, public std::enable_shared_from_this<CtlData> 
   virtual bool deactivate_in_place() { return true; }            // false: it refuses
 
   virtual DragShape drag_shape() { return {}; }
+  static constexpr int16_t no_drag_mode = -1;                                   // `drag` was called without one
   virtual std::optional<int16_t> drag_content(int16_t /*mode*/) { return {}; }  // in place of the function `drag`
 
  private:

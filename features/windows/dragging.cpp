@@ -186,12 +186,13 @@ void forget_in_drag(CtlData& c) {
 }
 
 int32_t fnDrag(ObThis* s, uint32_t) {
-  return method<int16_t>(s, [s](CtlData& c, OBDATA mode) {
+  return method<int16_t>(s, [s](CtlData& c, std::optional<OBDATA> given) {
     using namespace ids::dragmodes;
-    if (const std::optional<int16_t> own = c.drag_content(int16_t(mode.u))) return *own;
-    const bool done = mode.u == begin ? FN_DragBegin(c)
-                      : mode.u == end ? FN_DragDrop(s)
-                                      : mode.u == cancel && FN_DragCancel(s);
+    const int16_t mode = given ? int16_t(given->u) : CtlData::no_drag_mode;
+    if (const std::optional<int16_t> own = c.drag_content(mode)) return *own;
+    const bool done = mode == begin ? FN_DragBegin(c)
+                      : mode == end ? FN_DragDrop(s)
+                                    : mode == cancel && FN_DragCancel(s);
     return int16_t(done ? 1 : -1);
   });
 }

@@ -6,6 +6,12 @@
 #include "platform/com/embedding/embedding.h"
 
 namespace kx::ole {
+namespace {
+
+const auto guards_links =
+    com::run_component = [](const std::function<void()>& work) { return guarded(rt_get_current_this(), work); };
+
+}  // namespace
 
 Component::Component(KXOLEIP& owner) : owner_(&owner), s_(owner.site()->session()) {}
 Component::~Component() = default;

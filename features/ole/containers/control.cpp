@@ -7,6 +7,7 @@
 
 #include "features/ole/client/dispatcher.h"
 #include "features/ole/containers/component.h"
+#include "features/ole/containers/dialogs/dialogs.h"
 #include "platform/com/embedding/embedding.h"
 #include "platform/file/paths.h"
 #include "runtime/classes/declare.h"
@@ -68,7 +69,7 @@ HRESULT KXOLEIP::Replace(const Make& make) {
   const HRESULT made = next->Open(make);
   if (FAILED(made) || !site_) return next->CloseOleObject(), FAILED(made) ? made : E_UNEXPECTED;
   settle({});
-  view_state_ = nullptr;
+  view_state_ = nullptr, icon_.reset(), class_icon_.reset();
   if (const auto old = std::exchange(component_, next)) old->CloseOleObject();
   // Letting go of the old one may have closed the window, or put in another.
   if (component_ != next || !site_) return S_OK;
@@ -85,7 +86,7 @@ HRESULT KXOLEIP::Replace(const Make& make) {
 void KXOLEIP::Clear() {
   const auto keep = shared_from_this();
   settle({});
-  view_state_ = nullptr;
+  view_state_ = nullptr, icon_.reset(), class_icon_.reset();
   const auto old = std::exchange(component_, nullptr);
   if (!old) return;
   old->CloseOleObject();
@@ -148,7 +149,7 @@ int16_t KXOLEIP::Open(const std::u16string& file) {
   });
   if (!document) return opened ? no_such_file : other;  // no compound file; else damaged, or somebody has it
   if (FAILED(Replace(loading(document->root)))) return other;
-  view_state_ = document->root->find(view_stream);
+  take_with_it(*document->root);
   return settle({document, nullptr, file}), 0;
 }
 
@@ -157,7 +158,7 @@ int16_t KXOLEIP::Open(const std::shared_ptr<KXROISTORAGE>& storage, const std::u
   if (!storage || !storage->element()) return not_open;
   const std::shared_ptr<com::Element> found = storage->element()->find(member);
   if (!found || !found->is_storage || FAILED(Replace(loading(found)))) return other;
-  view_state_ = found->find(view_stream);
+  take_with_it(*found);
   return settle({nullptr, storage, member}), 0;
 }
 
@@ -171,7 +172,13 @@ std::shared_ptr<com::Element> KXOLEIP::SaveToStorage() {
   if (FAILED(c->ask([&] { return OleSave(c->object.get(), storage.get(), 1); }))) return nullptr;
   if (Ref<IStream> state; c->pages && SUCCEEDED(storage->CreateStream(view_stream, state.out())))
     c->ask([&] { return Ref(c->pages)->SaveViewState(state.get()); });
+  if (icon_) save_icon(*tree, *icon_);
   return tree;
+}
+
+void KXOLEIP::take_with_it(const com::Element& tree) {
+  view_state_ = tree.find(view_stream);
+  icon_ = load_icon(tree);
 }
 
 bool KXOLEIP::put_into(com::Element& storage, const std::u16string& member) {
@@ -247,7 +254,7 @@ bool KXOLEIP::SetBinary(std::span<const uint8_t> stored) {
   if (stored.empty()) return Clear(), true;
   const std::shared_ptr<com::Element> tree = tree_of(stored);
   if (!tree || FAILED(Replace(loading(tree)))) return false;
-  view_state_ = tree->find(view_stream);
+  take_with_it(*tree);
   return true;
 }
 
@@ -284,7 +291,18 @@ void KXOLEIP::DoVerb(int32_t verb) {
   if (const auto c = component_) c->ask(c->object, [&](auto& it) { return it.DoVerb(verb, &position); });
 }
 
-HRESULT KXOLEIP::ShowPropertyFrame() { return E_NOTIMPL; }
+HRESULT KXOLEIP::ShowPropertyFrame() {
+  const auto c = component_;
+  std::vector<CLSID> pages;
+  if (!c) return E_UNEXPECTED;
+  const HRESULT asked = c->ask([&] {
+    const Ref specifies = com::query<ISpecifyPropertyPages>(c->object.get());
+    for (CLSID id; specifies && specifies->GetPage(uint32_t(pages.size()), &id) == S_OK;) pages.push_back(id);
+    return specifies ? S_OK : E_NOTIMPL;
+  });
+  if (FAILED(asked)) return asked;
+  return KXPropertySheet(c->session(), message_text(8010), c->object.get(), pages) ? S_OK : E_FAIL;
+}
 
 // ---- How it is shown
 
@@ -292,6 +310,12 @@ void KXOLEIP::SetDisplayType(uint16_t type) {
   if (std::exchange(display_type_, type) == type) return;
   if (component_ && type == ids::omdisplaytype::displayasicon) component_->InPlaceDeactivate();
   if (site_) site_->shown_on().invalidate();
+}
+
+void KXOLEIP::SetIcon(std::optional<Icon> icon) {
+  if (!icon || !component_) return;
+  icon_ = std::move(icon);
+  SetDisplayType(ids::omdisplaytype::displayasicon);
 }
 
 void KXOLEIP::SetLinkUpdateOptions(uint16_t option) {
@@ -322,6 +346,10 @@ void KXOLEIP::SizeChanged() {
 void KXOLEIP::Show(ui::Canvas& canvas, ui::Size size, const ui::Font& font) {
   const auto c = component_;
   if (!c) return;
+  if (display_type_ == ids::omdisplaytype::displayasicon) {
+    if (!icon_ && !class_icon_) c->ask([&] { return class_icon_ = icon_of(c->object.get()), S_OK; });
+    return draw_icon(canvas, size, icon_ ? *icon_ : class_icon_.value_or(Icon()), font, ui::look::ink);
+  }
   SIZE wanted{size.width, size.height};
   if (SIZE own{}; !c->control && !c->in_place && size_mode_ == ids::omsizemode::clip && !c->drawing &&
                   SUCCEEDED(c->ask(c->object, [&](auto& it) { return it.GetExtent(&own); })) && own.width > 0 &&

@@ -10,6 +10,7 @@
 #include <functional>
 #include <memory>
 
+#include "features/ole/containers/icon.h"
 #include "features/ole/ole.h"
 #include "features/ole/storages/storage.h"
 #include "include/kx/controls.h"
@@ -77,6 +78,7 @@ class KXOLEIP final : public std::enable_shared_from_this<KXOLEIP>, private Stor
   uint16_t contents_allowed = 0;
   uint16_t display_type() const { return display_type_; }
   void SetDisplayType(uint16_t);
+  void SetIcon(std::optional<Icon>);  // in place of the component, as long as that is in; nothing: no change
   void SetLinkUpdateOptions(uint16_t);
   uint16_t size_mode() const { return size_mode_; }
   void SetSizeMode(uint16_t);
@@ -102,6 +104,7 @@ class KXOLEIP final : public std::enable_shared_from_this<KXOLEIP>, private Stor
   void storage_cleared() override;
   void settle(Home);
   bool put_into(com::Element& storage, const std::u16string& member);
+  void take_with_it(const com::Element& tree);  // what we have saved beside the component
   RECT area() const;
 
   ControlSite* site_;
@@ -109,6 +112,8 @@ class KXOLEIP final : public std::enable_shared_from_this<KXOLEIP>, private Stor
   std::u16string display_name_;
   uint16_t display_type_ = 0, link_update_ = 0, size_mode_ = 0;
   std::shared_ptr<com::Element> view_state_;
+  std::optional<Icon> icon_;  // that a person has chosen
+  std::optional<Icon> class_icon_;
   Home home_;
 };
 

@@ -29,6 +29,7 @@ class OleRecord : public CtlData, public ControlSite {
   bool show_default(bool) override;
   bool translate(const Message&) override;
   bool deactivate_in_place() override;
+  std::optional<int16_t> drag_content(int16_t mode) override;  // without a mode: the component (dragging.cpp)
 
   ObThis* session() const override { return runtime; }
   ui::Widget& shown_on() const override { return *widget; }

@@ -49,6 +49,10 @@ class Session final : public com::Members {
   HRESULT script_error_ = S_OK;  // of the running call
 };
 
+// The other class that the library makes itself.
+inline constexpr CLSID CLSID_PainterPropertyPage = KX_GUID(0x105);
+Ref<IUnknown> new_property_page();
+
 Session* session_of(ObThis*);                               // null for a runtime that serves nobody
 OB_OBJECT_BASE* script_object_behind(ObThis*, IDispatch*);  // null unless it is one of this runtime
 // Takes the object into its care. One that was `made` for the client ends when that lets go.

@@ -6,6 +6,8 @@
 
 namespace kx::com {
 
+bool (*run_component)(const std::function<void()>&) = [](const std::function<void()>& work) { return work(), true; };
+
 HRESULT BuiltIn::Advise(IAdviseSink* sink, uint32_t* cookie) {
   if (!sink || !cookie) return E_POINTER;
   sinks_.emplace_back(*cookie = ++last_cookie_, sink);

@@ -19,6 +19,9 @@ std::shared_ptr<Element> element_of(IStorage*);                             // n
 std::string read_stream(const Element& storage, std::u16string_view name);  // empty when it isn't there
 void write_stream(Element& storage, std::u16string_view name, std::string_view bytes);
 
+// Runs work of components that nobody has asked for just now. Whoever can catch their faults puts itself in.
+extern bool (*run_component)(const std::function<void()>& work);
+
 // ---- What all built-in objects have in common
 
 class BuiltIn : public Object<IOleObject, IViewObject2, IPersistStorage, IDataObject> {

@@ -3,7 +3,7 @@
 #include <sys/stat.h>
 
 #include "platform/com/embedding/embedding.h"
-#include "platform/message/queue.h"
+#include "platform/message/endpoint.h"
 #include "platform/text/text.h"
 
 namespace kx::com {
@@ -19,14 +19,26 @@ std::u16string text_from(IMoniker* moniker, HRESULT (IMoniker::*get)(BSTR*)) {
 }
 
 class Link;
-// The thread's links that follow their files by themselves; one timer looks after all.
+// The thread's links that follow their files by themselves. One timer looks after all, and keeps no application alive.
 thread_local std::vector<Link*> following;
-thread_local uint32_t timer = 0;
+thread_local std::unique_ptr<Endpoint> clock;
 
-class Link final : public BuiltIn, public IOleLink, IAdviseSink {
+// The source holds its sink, so that mustn't be the link, which holds the source.
+struct SourceSink final : Object<IAdviseSink> {
+  explicit SourceSink(Link* link) : link(link) {}
+  void OnDataChange() override { pass_on(&IAdviseSink::OnDataChange); }
+  void OnViewChange() override { pass_on(&IAdviseSink::OnViewChange); }
+  void OnRename() override {}
+  void OnSave() override {}
+  void OnClose() override {}
+  void pass_on(void (IAdviseSink::*)());
+  Link* link;  // null once that has gone
+};
+
+class Link final : public BuiltIn, public IOleLink {
  public:
   explicit Link(IMoniker* moniker) : moniker_(moniker) { follow(); }
-  ~Link() override { leave_source(), stop_following(); }
+  ~Link() override { sink_->link = nullptr, leave_source(), stop_following(); }
 
   HRESULT QueryInterface(const IID* id, void** out) override {
     if (id && out && *id == IOleLink::iid) return *out = static_cast<IOleLink*>(this), AddRef(), S_OK;
@@ -67,7 +79,7 @@ class Link final : public BuiltIn, public IOleLink, IAdviseSink {
     if (FAILED(bound) || !found) return FAILED(bound) ? bound : OLE_E_CANT_BINDTOSOURCE;
     leave_source();
     source_ = found, stamp_ = now, dirty_ = true;
-    source_->Advise(this, &advised_);
+    source_->Advise(sink_.get(), &advised_);
     return tell(&IAdviseSink::OnDataChange), tell(&IAdviseSink::OnViewChange), S_OK;
   }
 
@@ -147,28 +159,32 @@ class Link final : public BuiltIn, public IOleLink, IAdviseSink {
     stop_following();
     if (option_ != OLEUPDATE_ALWAYS || !moniker_) return;
     following.push_back(this);
-    if (!timer)
-      timer = MessageQueue::of_thread()->set_timer(0, 0, check_every, [](uint32_t, uint32_t, uint32_t) {
-        for (Link* link : std::vector(following))
-          if (std::ranges::count(following, link) && link->IsUpToDate() == S_FALSE) link->Update();
-      });
+    if (!clock) {
+      clock = std::make_unique<Endpoint>(look_after_all, false);
+      MessageQueue::of_thread()->set_timer(clock->handle(), MessageQueue::private_timer, check_every, nullptr);
+    }
   }
   void stop_following() {
-    if (!std::erase(following, this) || !following.empty()) return;
-    MessageQueue::of_thread()->kill_timer(0, std::exchange(timer, 0));
+    if (std::erase(following, this) && following.empty()) clock = nullptr;
+  }
+  static int32_t look_after_all(const Message&) {
+    for (Link* link : std::vector(following))
+      if (std::ranges::count(following, link) && link->IsUpToDate() == S_FALSE)
+        run_component([keep = Ref(static_cast<IOleLink*>(link))] { keep->Update(); });
+    return 0;
   }
 
-  void OnDataChange() override { tell(&IAdviseSink::OnDataChange); }
-  void OnViewChange() override { tell(&IAdviseSink::OnViewChange); }
-  void OnRename() override {}
-  void OnSave() override {}
-  void OnClose() override {}
-
+  friend SourceSink;
+  const Ref<SourceSink> sink_ = new SourceSink(this);
   Ref<IMoniker> moniker_;
   Ref<IOleObject> source_;
   Stamp stamp_;
   uint32_t option_ = OLEUPDATE_ALWAYS, advised_ = 0;
 };
+
+void SourceSink::pass_on(void (IAdviseSink::*what)()) {
+  if (link) link->tell(what);
+}
 
 }  // namespace
 

@@ -274,10 +274,10 @@ bool Viewer::crosstab_dialog() {
   return store && ravelin::crosstab_dialog(*store);
 }
 
-// The library of OLE runs the verb and stores what the object saves.
+// The library of component controls runs the verb and stores what the object saves.
 bool Viewer::activate_ole(int32_t row, int column, int verb) {
   const StorePtr store = store_;
-  void* const library = store ? load_own_library("libkxole.so") : nullptr;
+  void* const library = store ? load_own_library("libkxole_containers.so") : nullptr;
   void* const activate = library ? dlsym(library, "kx_ole_activate_item") : nullptr;
   if (!activate) return store && store->fail(u"OLE objects can't be activated");
   return reinterpret_cast<bool (*)(RavelinObject&, ObThis*, int32_t, int, int)>(activate)(*store, store->session, row,

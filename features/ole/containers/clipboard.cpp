@@ -1,0 +1,127 @@
+// Copying and pasting. The clipboard gets the component's whole storage, its own forms and its picture, so that
+// another program of ours can take the component and any program the rest.
+#include "features/ole/containers/component.h"
+#include "features/ole/containers/dialogs/dialogs.h"
+#include "features/ole/containers/transfer.h"
+#include "features/windows/method.h"
+#include "platform/text/text.h"
+#include "platform/toolkit/services.h"
+#include "runtime/typedef/ids/enums.h"
+
+namespace kx::ole {
+namespace {
+
+class Clipboard final : public com::Object<IDataObject> {
+ public:
+  HRESULT GetFormat(uint32_t index, BSTR* type) override {
+    return index < types_.size() ? *type = com::new_text(to_utf16(types_[index])), S_OK : S_FALSE;
+  }
+  HRESULT GetData(const OLECHAR* type, SAFEARRAY** out) override {
+    const std::optional<std::string> bytes = ui::clipboard(to_utf8(type));
+    if (!bytes) return DV_E_FORMATETC;
+    return (*out = com::byte_array(*bytes)) ? S_OK : E_OUTOFMEMORY;
+  }
+  HRESULT SetData(const OLECHAR*, const SAFEARRAY*) override { return E_ACCESSDENIED; }
+
+ private:
+  const std::vector<std::string> types_ = ui::clipboard_types();
+};
+
+constexpr int16_t empty = -1, not_copied = -2, nothing_there = -1, other = -9, was_cancelled = 1;
+
+int16_t ClipboardCopy(OleRecord& c) {
+  if (!c.control->object()) return empty;
+  const Ref<IDataObject> data = data_of_component(*c.control);
+  if (!data) return not_copied;
+  std::vector<display::Clip> clips;
+  BSTR type;
+  for (uint32_t i = 0; data->GetFormat(i, &type) == S_OK; ++i) {
+    const std::u16string name = com::take_text(type);
+    if (std::optional<std::string> bytes = com::data_of(data.get(), name.c_str()))
+      clips.push_back({to_utf8(name), std::move(*bytes)});
+  }
+  const draw::ImageRef picture = c.widget->ended() ? nullptr : ui::picture_of(*c.widget);
+  if (picture && !std::ranges::count(clips, "image/png", &display::Clip::type)) {
+    const std::vector<uint8_t> png = picture->png();
+    clips.push_back({"image/png", std::string(png.begin(), png.end())});
+  }
+  return ui::set_clipboard(std::move(clips)), 0;
+}
+
+int16_t paste(OleRecord& c, bool link) {
+  const Ref<IDataObject> data = clipboard_data();
+  if (OleQueryCreateFromData(data.get(), link) != S_OK) return nothing_there;
+  return SUCCEEDED(put_in(*c.control, data.get(), link)) ? 0 : other;
+}
+
+int16_t ClipboardPasteSpecial(OleRecord& c) {
+  const Ref<IDataObject> data = clipboard_data();
+  const std::shared_ptr<KXOLEIP> control = c.control;
+  const bool whole = accepts(*control, data.get(), false), link = accepts(*control, data.get(), true);
+  if (!whole && !link) return nothing_there;
+  const std::optional<PasteChoice> choice = ask_how_to_paste(data.get(), whole, link);
+  if (!choice) return was_cancelled;
+  if (FAILED(put_in(*control, data.get(), choice->link))) return other;
+  if (choice->as_icon) control->SetDisplayType(ids::omdisplaytype::displayasicon);
+  return 0;
+}
+
+}  // namespace
+
+Ref<IDataObject> clipboard_data() { return new Clipboard; }
+
+bool accepts(const KXOLEIP& control, IDataObject* data, bool link) {
+  using namespace ids::omcontentsallowed;
+  return control.contents_allowed != (link ? containsembeddedonly : containslinkedonly) &&
+         OleQueryCreateFromData(data, link) == S_OK;
+}
+
+HRESULT put_in(KXOLEIP& control, IDataObject* data, bool link) {
+  const Ref held(data);
+  return control.Replace(
+      [&](IOleClientSite* site, IOleObject** out) { return OleCreateFromData(held.get(), link, site, out); });
+}
+
+Ref<IDataObject> data_of_component(KXOLEIP& control) {
+  const std::shared_ptr<Component> component = control.component();
+  Ref<IDataObject> data;
+  if (!component) return {};
+  const HRESULT made =
+      component->ask([&] { return OleGetData(component->object.get(), message_text(8009).data(), data.out()); });
+  return SUCCEEDED(made) ? data : Ref<IDataObject>();
+}
+
+}  // namespace kx::ole
+
+namespace kx {
+
+using ole::OleRecord, ole::not_shown;
+
+int32_t fnOLECopy(ObThis* s, uint32_t) {
+  return method<int16_t>(
+      s, [](OleRecord& c) { return ole::ClipboardCopy(c); }, not_shown);
+}
+int32_t fnOLECut(ObThis* s, uint32_t) {
+  return method<int16_t>(
+      s,
+      [](OleRecord& c) {
+        const int16_t copied = ole::ClipboardCopy(c);
+        if (!copied) c.control->Clear();
+        return copied;
+      },
+      not_shown);
+}
+int32_t fnOLEPaste(ObThis* s, uint32_t) {
+  return method<int32_t>(
+      s, [](OleRecord& c) { return int32_t(ole::paste(c, false)); }, not_shown);
+}
+int32_t fnPasteLink(ObThis* s, uint32_t) {
+  return method<int16_t>(
+      s, [](OleRecord& c) { return ole::paste(c, true); }, not_shown);
+}
+int32_t fnPasteSpecial(ObThis* s, uint32_t) {
+  return method<int16_t>(
+      s, [](OleRecord& c) { return ole::ClipboardPasteSpecial(c); }, not_shown);
+}
+
+}  // namespace kx

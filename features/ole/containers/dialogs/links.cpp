@@ -1,0 +1,83 @@
+// Where a linked component comes from: shown, updated, changed, or forgotten.
+#include "features/ole/containers/component.h"
+#include "features/ole/containers/dialogs/dialogs.h"
+#include "platform/text/text.h"
+#include "platform/toolkit/controls/choice.h"
+#include "platform/toolkit/controls/label.h"
+#include "platform/toolkit/desktop.h"
+#include "platform/toolkit/dialogs/dialog.h"
+#include "runtime/events/file_dialogs.h"
+
+namespace kx::ole {
+namespace {
+
+std::u16string source_of(Component& component) {
+  BSTR name = nullptr;
+  component.ask([&] {
+    const Ref<IMoniker> source = com::moniker_of(component.object.get());
+    return source ? source->GetDisplayName(&name) : S_FALSE;
+  });
+  return com::take_text(name);
+}
+
+void edit_link(const std::shared_ptr<Component>& component) {
+  const auto dialog = std::make_shared<ui::Dialog>(u"Links");
+  const std::shared_ptr<ui::Edit> source = dialog->add_edit(u"&Source", source_of(*component));
+  const auto automatic = std::make_shared<ui::CheckBox>();
+  const auto state = std::make_shared<ui::Label>();
+  automatic->set_text(u"Follow the source &automatically");
+  uint32_t option = OLEUPDATE_ALWAYS;
+  component->ask([&] { return component->link->GetUpdateOptions(&option); });
+  automatic->set_state(option == OLEUPDATE_ALWAYS ? ui::Choice::State::on : ui::Choice::State::off);
+  state->takes_focus = false;
+  dialog->add_row({}, automatic, {380, 20});
+  dialog->add_row({}, state, {380, 20});
+
+  const auto show_state = [&] {
+    const HRESULT now = component->ask([&] { return component->link->IsUpToDate(); });
+    state->set_text(source_of(*component).empty() ? u"The link has been cut."
+                    : now == S_OK                 ? u"The link is up to date."
+                    : now == S_FALSE              ? u"The source has changed."
+                                                  : u"The source isn't available.");
+  };
+  const auto take_source = [&] {
+    if (source->text() == source_of(*component)) return true;
+    const HRESULT set = component->ask([&] {
+      Ref<IMoniker> moniker;
+      if (source->text().empty()) return component->link->SetSourceMoniker(nullptr);
+      const HRESULT named = MkParseDisplayName(source->text().c_str(), moniker.out());
+      return FAILED(named) ? named : component->link->SetSourceMoniker(moniker.get());
+    });
+    return show_state(), SUCCEEDED(set);
+  };
+  dialog->add_button(u"&Update Now", [&] {
+    take_source();
+    component->ask([&] { return component->link->Update(); });
+    show_state();
+  });
+  dialog->add_button(u"&Change Source...", [&] {
+    const FileAnswer answer =
+        FN_AskForFiles(component->session(), {.title = u"Change Source", .flags = file_must_exist});
+    if (answer && !answer->empty()) source->set_text(answer->front()), take_source();
+  });
+  dialog->add_button(u"&Break Link", [&] { source->set_text({}), take_source(); });
+  dialog->may_finish = [&](int32_t) { return take_source(); };
+  show_state();
+  if (dialog->run({u"OK", u"Cancel"}) != 0) return;
+  const bool follows = automatic->state() == ui::Choice::State::on;
+  component->ask([&] { return component->link->SetUpdateOptions(follows ? OLEUPDATE_ALWAYS : OLEUPDATE_ONCALL); });
+}
+
+}  // namespace
+
+void UpdateLinksDialog(KXOLEIP& control) {
+  const std::shared_ptr<Component> component = control.component();
+  if (!component || !component->link) return;
+  const bool updated = SUCCEEDED(component->ask([&] { return component->link->Update(); }));
+  if (updated || !ui::desktop().has_user()) return;
+  const auto dialog = std::make_shared<ui::Dialog>(u"Link Connection Invalid");
+  dialog->add_text(u"Some links could not be updated because their sources are presently unavailable.");
+  if (dialog->run({u"OK", u"&Links..."}, 0, 0) == 1) edit_link(component);
+}
+
+}  // namespace kx::ole

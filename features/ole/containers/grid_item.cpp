@@ -1,0 +1,99 @@
+// A component that a grid has in a blob column. It is worked in a dialog, and stored when the person accepts it. What
+// another program does with it meanwhile, as with an embedded file, is stored as well.
+#include "features/ole/containers/component.h"
+#include "features/ole/containers/record.h"
+#include "platform/text/text.h"
+#include "platform/toolkit/desktop.h"
+#include "platform/toolkit/dialogs/dialog.h"
+#include "runtime/h/ravelin.h"
+
+namespace kx::ole {
+namespace {
+
+constexpr uint32_t begin_work = WM_USER + 1;
+
+class ItemView final : public ui::Widget, public ControlSite {
+ public:
+  ItemView(ObThis* s, int16_t verb) : s_(s), verb_(verb) { takes_focus = true; }
+  const std::shared_ptr<KXOLEIP> control = std::make_shared<KXOLEIP>(*this);
+
+  ObThis* session() const override { return s_; }
+  ui::Widget& shown_on() const override { return const_cast<ItemView&>(*this); }
+  OB_OBJECT_BASE* script() const override { return nullptr; }
+  int32_t notify(SystemEvent) override { return 0; }
+  void replaced() override { invalidate(); }
+  void place_changed(ui::Rect) override {}  // the dialog has its size
+  com::Variant ambient(DISPID id) const override {
+    return id == DISPID_AMBIENT_USERMODE ? Variant::boolean(true) : Variant();
+  }
+  std::u16string application_name() const override { return std::u16string(message_text(8009)); }
+
+ private:
+  // In front of the widget, since a component gets messages as they are.
+  struct Input final : ui::Filter {
+    explicit Input(ItemView& view) : view(view) {}
+    int32_t procedure(const Message& m) override {
+      const auto keep = view.ref();
+      const auto c = view.control->component();
+      const bool input = (m.message >= WM_KEYDOWN && m.message <= WM_SYSCHAR) ||
+                         (m.message >= WM_MOUSEMOVE && m.message <= WM_MOUSEHWHEEL) || m.message == WM_SETFOCUS ||
+                         m.message == WM_KILLFOCUS;
+      if (m.message == begin_work) return view.control->Activate(view.verb_), 0;
+      if (input && c && c->OnMessage(m.message, m.wparam, m.lparam)) return 1;
+      return view.ended() ? 0 : view.behave(m);
+    }
+    ItemView& view;
+  };
+
+  void on_begin() override { set_filter(std::make_shared<Input>(*this)); }
+  void on_show(bool shown) override {
+    if (shown) post(begin_work);
+  }
+  void on_end() override { control->site_ends(); }
+  void paint(ui::Canvas& canvas) override { control->Show(canvas, {client().width, client().height}, font()); }
+  void restyled() override { control->SizeChanged(); }
+  void on_timer(uint32_t id) override {
+    if (const auto c = id == OleRecord::component_timer ? control->component() : nullptr) c->OnMessage(WM_TIMER, 0, 0);
+  }
+
+  ObThis* const s_;
+  const int16_t verb_;
+};
+
+// The forms in which applications have stored objects: as `objectdata` gives them, or the file alone.
+std::vector<uint8_t> stored_form(db::Bytes bytes) {
+  std::vector<uint8_t> stored;
+  if (com::has_signature(com::Source(std::vector(std::as_bytes(bytes).begin(), std::as_bytes(bytes).end())))) {
+    const auto size = std::bit_cast<std::array<uint8_t, 4>>(uint32_t(bytes.size()));
+    stored.assign(size.begin(), size.end());
+  }
+  stored.insert(stored.end(), bytes.begin(), bytes.end());
+  return stored;
+}
+
+}  // namespace
+}  // namespace kx::ole
+
+// For the grid. False: the item has no such component, or the person doesn't want to keep what has been done.
+extern "C" bool kx_ole_activate_item(kx::RavelinObject& rows, kx::ObThis* s, int32_t row, int column, int verb) {
+  using namespace kx;
+  using namespace kx::ole;
+  const db::Value value = rows.item(row, column);
+  const auto* const bytes = std::get_if<db::Bytes>(&value);
+  if (!bytes || !ui::desktop().has_user()) return false;
+  const std::vector<uint8_t> before = stored_form(*bytes);
+  const int32_t id = rows.row_id(row);
+  const auto view = std::make_shared<ItemView>(s, int16_t(verb));
+  if (!view->control->SetBinary(before) || !view->control->component()) return false;
+
+  const auto dialog = std::make_shared<ui::Dialog>(view->control->UserClassName(USERCLASSTYPE_FULL));
+  SIZE size{};
+  view->control->component()->ask([&] { return view->control->object()->GetExtent(&size); });
+  view->set_border(ui::Border::lowered);
+  dialog->add_row({}, view, {std::clamp(size.width, 320, 900), std::clamp(size.height, 60, 600)});
+  std::vector<uint8_t> after;
+  dialog->may_finish = [&](int32_t) { return after = view->control->GetBinary(), !after.empty(); };
+  const bool accepted = dialog->run({u"OK", u"Cancel"}, ui::Dialog::none) == 0;  // Enter is the component's
+  const int32_t now = accepted && rows.attached() ? rows.row_of_id(id) : 0;
+  return now && (after == before || rows.set_item(now, column, db::Bytes(after)));
+}

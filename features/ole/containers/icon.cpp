@@ -1,0 +1,81 @@
+#include "features/ole/containers/icon.h"
+
+#include "platform/com/embedding/embedding.h"
+#include "platform/file/paths.h"
+#include "platform/file/whole_file.h"
+#include "platform/text/text.h"
+
+namespace kx::ole {
+namespace {
+
+constexpr int32_t side = 32, gap = 4;
+constexpr const OLECHAR *picture_stream = u"KXICON", *label_stream = u"KXICONLABEL";
+
+draw::ImageRef decoded(std::string_view bytes) {
+  return draw::Image::decode({reinterpret_cast<const uint8_t*>(bytes.data()), bytes.size()});
+}
+
+}  // namespace
+
+draw::ImageRef picture_in(const std::optional<std::u16string>& path) {
+  const std::optional<std::string> bytes = path && !path->empty() ? read_whole_file(native_path(*path)) : std::nullopt;
+  return bytes ? decoded(*bytes) : nullptr;
+}
+
+namespace {
+
+draw::ImageRef themed(std::string_view name) {
+  const draw::ImageRef found = draw::Image::themed(name, side);
+  return found ? found : draw::Image::themed("unknown", side);
+}
+
+std::u16string last_part(const std::u16string& path) { return path.substr(path.find_last_of(u"/\\") + 1); }
+
+}  // namespace
+
+Icon icon_of_class(const CLSID& id, std::u16string_view label) {
+  const std::u16string key = com::class_key(id);
+  draw::ImageRef picture = picture_in(com::class_value(key + u"\\DefaultIcon"));
+  if (!picture) picture = picture_in(com::class_value(key + u"\\ToolboxBitmap32"));
+  if (!picture) picture = themed(id == com::CLSID_EmbeddedFile ? "text-x-generic" : "x-office-document");
+  return {picture, std::u16string(label)};
+}
+
+Icon icon_of_file(const std::u16string& path) {
+  CLSID id = com::CLSID_EmbeddedFile;
+  GetClassFile(path.c_str(), &id);
+  return icon_of_class(id, last_part(path));
+}
+
+Icon icon_of(IOleObject* object) {
+  CLSID id{};
+  BSTR type = nullptr, file = nullptr;
+  if (!object) return {};
+  object->GetUserClassID(&id), object->GetUserType(USERCLASSTYPE_SHORT, &type);
+  std::u16string label = com::take_text(type);
+  if (const Ref<IMoniker> source = com::moniker_of(object))
+    if (source->GetFile(&file), file) label = last_part(com::take_text(file));
+  return icon_of_class(id, label);
+}
+
+void draw_icon(ui::Canvas& canvas, ui::Size size, const Icon& icon, const ui::Font& font, ui::Color text) {
+  const draw::Label centred{
+      .align = draw::Align::center, .vertical = draw::VerticalAlign::top, .wrap = true, .ellipsis = true};
+  const int32_t label = icon.label.empty() ? 0 : draw::measure(icon.label, font, centred, size.width).height + gap;
+  const int32_t top = std::max((size.height - side - label) / 2, 0);
+  if (icon.picture) canvas.image(*icon.picture, {(size.width - side) / 2, top, side, side});
+  canvas.label(icon.label, {0, top + side + gap, size.width, size.height - top - side - gap}, font, text, centred);
+}
+
+void save_icon(com::Element& storage, const Icon& icon) {
+  const std::vector<uint8_t> png = icon.picture ? icon.picture->png() : std::vector<uint8_t>();
+  com::write_stream(storage, picture_stream, {reinterpret_cast<const char*>(png.data()), png.size()});
+  com::write_stream(storage, label_stream, to_utf8(icon.label));
+}
+
+std::optional<Icon> load_icon(const com::Element& storage) {
+  if (!storage.find(picture_stream)) return {};
+  return Icon{decoded(com::read_stream(storage, picture_stream)), to_utf16(com::read_stream(storage, label_stream))};
+}
+
+}  // namespace kx::ole

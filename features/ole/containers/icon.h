@@ -1,0 +1,26 @@
+// The icon that stands for a component where a control doesn't show its contents.
+#pragma once
+#include "features/ole/ole.h"
+#include "include/kx/controls.h"
+#include "platform/com/compound/compound.h"
+#include "platform/toolkit/widget.h"
+
+namespace kx::ole {
+
+struct Icon {
+  draw::ImageRef picture;
+  std::u16string label;
+};
+
+draw::ImageRef picture_in(const std::optional<std::u16string>& path);  // null unless it is a picture
+Icon icon_of_class(const CLSID&, std::u16string_view label);           // a registered picture, else the desktop's
+Icon icon_of_file(const std::u16string& path);
+Icon icon_of(IOleObject*);  // by what it is
+
+void draw_icon(ui::Canvas&, ui::Size, const Icon&, const ui::Font&, ui::Color text);
+
+// One that a person has chosen goes with the component.
+void save_icon(com::Element& storage, const Icon&);
+std::optional<Icon> load_icon(const com::Element& storage);
+
+}  // namespace kx::ole

@@ -1,0 +1,19 @@
+// Components on their way between controls and programs: over the clipboard, or with the mouse.
+#pragma once
+#include "features/ole/containers/record.h"
+#include "platform/com/embedding/embedding.h"
+
+namespace kx::ole {
+
+Ref<IDataObject> clipboard_data();  // what lies there now; never null
+// Whether a component, or a link to one, can be made of the data in this control.
+bool accepts(const KXOLEIP&, IDataObject*, bool link);
+// In place of what the control has, which stays after a failure.
+HRESULT put_in(KXOLEIP&, IDataObject*, bool link);
+Ref<IDataObject> data_of_component(KXOLEIP&);  // null after a failure
+
+// Lets a person drag the component to another control, until the button is up: 0 copied or left where it was, 1
+// cancelled, 2 moved; else a failure.
+int16_t DoDragDrop(OleRecord&);
+
+}  // namespace kx::ole
