@@ -11,6 +11,10 @@ namespace kx::ole {
 using com::Ref;
 using com::Variant;
 
+// The classes by which other programs reach an application's windows.
+inline constexpr CLSID CLSID_RuntimeWindows = KX_GUID(0x130), CLSID_RuntimeGrid = KX_GUID(0x131),
+                       CLSID_RuntimeRichText = KX_GUID(0x132);
+
 // What keeps a thread's use of the library alive.
 struct ThreadCounts {
   int32_t uses = 0, locks = 0, sessions = 0, connections = 0;

@@ -20,6 +20,7 @@ class Factory final : public com::Object<IClassFactory> {
     if (outer) return CLASS_E_NOAGGREGATION;
     if (!out) return E_POINTER;
     *out = nullptr;
+    if (id == CLSID_PainterPropertyPage) return new_property_page()->QueryInterface(wanted, out);
     const Ref session(new Session);
     const Ref<IDispatch> made = id == CLSID_QuarvelstoneApplication ? session.get() : session->CreateObjectInstance(id);
     return made ? made->QueryInterface(wanted, out) : E_OUTOFMEMORY;
@@ -44,7 +45,7 @@ using namespace kx::ole;
 HRESULT DllGetClassObject(const CLSID* id, const IID* wanted, void** out) {
   if (!id || !wanted || !out) return E_POINTER;
   *out = nullptr;
-  if (*id != CLSID_QuarvelstoneApplication &&
+  if (*id != CLSID_QuarvelstoneApplication && *id != CLSID_PainterPropertyPage &&
       com::class_value(com::class_key(*id) + u"\\Quarvelstone\\ClassName").value_or(u"").empty())
     return E_FAIL;
   const auto known = std::ranges::find(factories, *id, &Factory::id);
@@ -69,12 +70,19 @@ HRESULT DllRegisterServer() {
       {versioned, u"Quarvelstone 10.0 Automation"}, {versioned + u"\\CLSID", id}, {versioned + u"\\NotInsertable", u""},
       {own, title}, {own + u"\\ProgID", versioned}, {own + u"\\VersionIndependentProgID", name},
       {own + u"\\InProcServer32", u"kxvm100.dll"}, {own + u"\\NotInsertable", u""}, {own + u"\\Programmable", u""},
-      {own + u"\\TypeLib", library}, {types, title + u" Type Library"}, {types + u"\\0\\Win32", path},
+      {own + u"\\TypeLib", library},
+      {u"CLSID\\" + com::text_of(CLSID_PainterPropertyPage) + u"\\InProcServer32", u"kxvm100.dll"}, {types, title + u" Type Library"}, {types + u"\\0\\Win32", path},
       {types + u"\\9\\Win32", path}};
   // clang-format on
   const std::u16string root = u"HKEY_CLASSES_ROOT\\";
   bool done = registry().set(root + own + u"\\InProcServer32", u"ThreadingModel", registry_text(u"Apartment"));
   for (const auto& [key, text] : rows) done = done && registry().set(root + key, u"", registry_text(text));
+  // Windows are offered by the application that has them, so there is no library.
+  const std::pair<std::u16string, CLSID> windows[] = {{u"Quarvelstone.Windows", CLSID_RuntimeWindows},
+                                                      {u"Quarvelstone.Grid", CLSID_RuntimeGrid},
+                                                      {u"Quarvelstone.RichText", CLSID_RuntimeRichText}};
+  for (const auto& [program_name, window_id] : windows)
+    done = done && registry().set(root + program_name + u"\\CLSID", u"", registry_text(com::text_of(window_id)));
   std::error_code ignored;
   std::filesystem::create_directories(file.parent_path(), ignored);
   return done ? SaveTypeLib(session_type_library().get(), path.c_str()) : E_ACCESSDENIED;

@@ -1,6 +1,7 @@
 // What keys, the mouse and the clipboard do in the view. Telling the parent runs scripts, which may change the text:
 // so it is done first or last, and no place is kept across it.
 #include "features/richtext/formats/formats.h"
+#include "features/richtext/outside.h"
 #include "features/richtext/view/view.h"
 #include "platform/toolkit/dialogs/dialog.h"
 #include "platform/toolkit/menus/menu.h"
@@ -307,6 +308,20 @@ int32_t View::paste() {
 }
 
 // These are messages so that a script can stop them. Only a person is kept from sending them by `display_only`.
+int32_t View::answer_format(const Message& m) const {
+  const auto* const question = m.attached<FormatQuestion>();
+  if (!question) return 0;
+  const Style style = content_->style();
+  question->answer = {.bold = style.has(bold),
+                      .italic = style.has(italic),
+                      .underline = style.has(underline),
+                      .strikeout = style.has(strikeout),
+                      .color = uint32_t(style.color.number()),
+                      .height = style.half_points / 2};
+  style.face.copy(question->answer.face, std::size(question->answer.face) - 1);
+  return 1;
+}
+
 int32_t View::on_other(const Message& m) {
   int32_t result = 0;
   switch (m.message) {
@@ -318,6 +333,7 @@ int32_t View::on_other(const Message& m) {
       break;
     case WM_PASTE: result = paste(); break;
     case WM_UNDO: result = content_->undo(); break;
+    case ask_format: return answer_format(m);
     case WM_CONTEXTMENU:
       if (std::exchange(menu_refused_, false) || !options_.pop_menu || previewing()) return 0;
       show_menu(m.lparam == -1 ? to_screen(caret_bounds().value_or(Rect()).origin())

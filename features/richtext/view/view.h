@@ -48,6 +48,7 @@ class View : public ui::Widget {
   void refresh();     // after work on the text. It runs no script
   void fetch_soon();  // the rows have changed
   bool take_errand(const Message&);
+  int32_t answer_format(const Message&) const;  // of outside.h
 
   // Both give the first line that shows, from 1; in the preview, the page.
   int32_t scroll_lines(int32_t by);

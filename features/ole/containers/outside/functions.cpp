@@ -1,0 +1,292 @@
+// include/kx/windows.h: what scripts can ask a window's object, for callers that only have the window's number.
+#include "features/ole/containers/dialogs/dialogs.h"
+#include "features/ole/containers/record.h"
+#include "features/richtext/outside.h"
+#include "features/windows/control.h"
+#include "include/kx/controls.h"
+#include "platform/message/endpoint.h"
+#include "platform/settings/settings.h"
+#include "runtime/classes/classes.h"
+#include "runtime/engine/engine.h"
+#include "runtime/objmgr/sessions/errors.h"
+#include "runtime/objmgr/sessions/sessions.h"
+#include "runtime/typedef/ids/enums.h"
+#include "runtime/typedef/ids/types.h"
+
+namespace kx::ole {
+namespace {
+
+int32_t whole_value(const OBDATA& value) {
+  const bool small = value.type == type_boolean || value.is_enumerated();
+  return small ? int32_t(uint16_t(value.u)) : ot_get_long_value(value);
+}
+
+// One call of a function of the window's object. An error in it concerns the caller, not the application.
+class Asked {
+ public:
+  Asked(uint32_t window, uint16_t class_id) : record_(Endpoint::is_own(window) ? FN_GetWindowRecord(window) : nullptr) {
+    if (record_ && (record_->classId != class_id || !record_->obj())) record_.reset();
+  }
+  explicit operator bool() const { return record_ != nullptr; }
+  CtlData& record() const { return *record_; }
+  ObThis* session() const { return record_->runtime; }
+  OBDATA text(const char16_t* value) const { return node_string(session(), value ? value : u""); }
+  OBDATA choice(uint16_t value, uint16_t type) const {
+    return node_enumerated(value, type, session()->typedef_group_id);
+  }
+
+  // The value is given to `read`, unless the function has failed or answered null.
+  template <class Read>
+  bool call(std::u16string_view name, std::vector<OBDATA> arguments, const Read& read) const {
+    if (!record_ || !record_->obj()) return false;
+    ObThis* const s = session();
+    const ThreadBinding binding(s);
+    const RtLevelGuard level(s);
+    OBDATA value;
+    const bool ran = call_by_name(s, record_->obj(), false, name, arguments, value) == call_done;
+    const bool failed = s->engine.pending_exception != nullptr;
+    if (failed) rt_take_exception(s);
+    const bool good = ran && !failed && !value.is_null();
+    if (good) read(value);
+    return drop(s, value), good;
+  }
+  int32_t number(std::u16string_view name, std::vector<OBDATA> arguments = {}, int32_t failed = -1) const {
+    call(name, std::move(arguments), [&](const OBDATA& value) { failed = whole_value(value); });
+    return failed;
+  }
+  std::u16string read_text(std::u16string_view name, std::vector<OBDATA> arguments = {}) const {
+    std::u16string text;
+    call(name, std::move(arguments), [&](const OBDATA& value) { text = ot_get_string_value(value); });
+    return text;
+  }
+
+ private:
+  std::shared_ptr<CtlData> record_;
+};
+
+int32_t give(std::u16string_view text, char16_t* buffer, int32_t size) {
+  if (!buffer || size < 1) return 0;
+  const size_t fits = std::min(text.size(), size_t(size) - 1);
+  text.copy(buffer, fits);
+  return buffer[fits] = 0, int32_t(text.size());
+}
+
+Asked grid(uint32_t window) { return {window, ids::type::ravelin}; }
+Asked rich_text(uint32_t window) { return {window, ids::type::richtextedit}; }
+
+int32_t outcome(int32_t answer) { return answer < 0 ? -1 : 1; }
+
+bool column_holds(const Asked& g, int16_t column, std::u16string_view types) {
+  const std::u16string type = g.read_text(u"describe", {g.text(format_text(u"#%i.type", column).c_str())});
+  return !type.empty() && (u" " + std::u16string(types) + u" ").find(u" " + type + u" ") != types.npos;
+}
+
+struct Selection {
+  int32_t from_line = 0, from_character = 0, to_line = 0, to_character = 0;
+};
+
+Selection selection_of(const Asked& t) {
+  if (!t) return {};
+  ObThis* const s = t.session();
+  Variable places[4] = {{s, node_long(0)}, {s, node_long(0)}, {s, node_long(0)}, {s, node_long(0)}};
+  std::vector<OBDATA> arguments;
+  for (Variable& place : places) arguments.push_back(place.reference());
+  if (!t.call(u"position", std::move(arguments), [](const OBDATA&) {})) return {};
+  const auto value = [&](int i) { return whole_value(places[i].value); };
+  return {value(0), value(1), value(2), value(3)};
+}
+
+int32_t select(const Asked& t, const Selection& s) {
+  return t.number(u"selecttext", {node_long(s.from_line), node_long(s.from_character), node_long(s.to_line),
+                                  node_long(s.to_character)});
+}
+
+// With the caret in that line for as long as it takes.
+template <class Read>
+auto in_line(const Asked& t, int32_t line, const Read& read) -> decltype(read()) {
+  const Selection before = selection_of(t);
+  if (line < 1 || select(t, {line, 1, 0, 0}) < 0) return {};
+  auto answer = read();
+  return select(t, before), answer;
+}
+
+}  // namespace
+}  // namespace kx::ole
+
+using namespace kx;
+using namespace kx::ole;
+
+int32_t FNX_IsFluxObject(uint32_t window) { return Endpoint::is_own(window) && FN_GetWindowRecord(window); }
+
+int32_t FNX_ObjectClassName(uint32_t window, char16_t* buffer, int32_t size) {
+  const std::shared_ptr<CtlData> record = Endpoint::is_own(window) ? FN_GetWindowRecord(window) : nullptr;
+  if (!record || !record->obj()) return 0;
+  return give(ob_get_obinst_class_hndl(record->obj()).name(), buffer, size);
+}
+
+int32_t FNX_ObjectIUnknown(uint32_t window, IUnknown** out) {
+  const auto record =
+      std::dynamic_pointer_cast<OleRecord>(Endpoint::is_own(window) ? FN_GetWindowRecord(window) : nullptr);
+  if (!out || !record) return -1;
+  return *out = com::Ref<IUnknown>(record->control->object().get()).take(), 1;
+}
+
+// ---- Grids
+
+int32_t FNX_RavelinDescribe(uint32_t window, const char16_t* request, char16_t* buffer, int32_t size) {
+  const Asked g = grid(window);
+  return g && request ? give(g.read_text(u"describe", {g.text(request)}), buffer, size) : 0;
+}
+int32_t FNX_RavelinGetBandAtPointer(uint32_t window, char16_t* buffer, int32_t size) {
+  return give(grid(window).read_text(u"getbandatpointer"), buffer, size);
+}
+int32_t FNX_RavelinGetObjectAtPointer(uint32_t window, char16_t* buffer, int32_t size) {
+  return give(grid(window).read_text(u"getobjectatpointer"), buffer, size);
+}
+int32_t FNX_RavelinGetChild(uint32_t window, const char16_t* name) {
+  const Asked g = grid(window);
+  if (!g || !name) return 0;
+  Variable child(g.session(), node_null(ids::type::ravelinchild, g.session()->typedef_group_id));
+  return g.number(u"getchild", {g.text(name), child.reference()}) == 1;
+}
+int16_t FNX_RavelinGetCurrentColumn(uint32_t window) { return int16_t(grid(window).number(u"getcolumn", {}, 0)); }
+int32_t FNX_RavelinGetCurrentRow(uint32_t window) { return grid(window).number(u"getrow", {}, 0); }
+int32_t FNX_RavelinGetRowCount(uint32_t window) { return grid(window).number(u"rowcount", {}, 0); }
+
+int32_t FNX_RavelinGetItemString(uint32_t window, int32_t row, int16_t column, char16_t* buffer, int16_t size) {
+  const Asked g = grid(window);
+  if (!g || !buffer || size < 1 || !column_holds(g, column, u"char varchar string")) return -1;
+  std::u16string text;
+  const auto read = [&](const OBDATA& value) { text = ot_get_string_value(value); };
+  if (!g.call(u"getitemstring", {node_long(row), node_integer(column)}, read)) return -1;
+  return give(text, buffer, size), 1;
+}
+int32_t FNX_RavelinGetItemNumber(uint32_t window, int32_t row, int16_t column, double* out) {
+  const Asked g = grid(window);
+  if (!g || !out || !column_holds(g, column, u"bit int uint long ulong bigint decimal money real double")) return -1;
+  const auto read = [&](const OBDATA& value) { *out = ot_get_double_value(value); };
+  return g.call(u"getitemnumber", {node_long(row), node_integer(column)}, read) ? 1 : -1;
+}
+int32_t FNX_RavelinGetItemDateTime(uint32_t window, int32_t row, int16_t column, FNX_DateTime* out) {
+  const Asked g = grid(window);
+  if (!g || !out) return -1;
+  const std::u16string_view name = column_holds(g, column, u"datetime timestamp") ? u"getitemdatetime"
+                                   : column_holds(g, column, u"date")   ? u"getitemdate"
+                                   : column_holds(g, column, u"time")   ? u"getitemtime"
+                                                                        : u"";
+  const auto read = [&](const OBDATA& value) {
+    const DateTime d = *value.date;
+    *out = {d.year + 1900, d.month, d.day, d.hour, d.minute, d.second, int32_t(d.microseconds)};
+  };
+  return !name.empty() && g.call(name, {node_long(row), node_integer(column)}, read) ? 1 : -1;
+}
+int32_t FNX_RavelinSaveAs(uint32_t window, int32_t type, const char16_t* file, int32_t headings) {
+  const Asked g = grid(window);
+  if (!g || !file) return -1;
+  const auto kind = uint16_t(type < 1 || type > 15 ? ids::saveastype::textfile : type);
+  return outcome(g.number(u"saveas", {g.text(file), g.choice(kind, ids::type::saveastype), node_boolean(headings)}));
+}
+int32_t FNX_RavelinSelectRow(uint32_t window, int32_t row, int32_t on) {
+  return outcome(grid(window).number(u"selectrow", {node_long(row), node_boolean(on)}));
+}
+int32_t FNX_RavelinGetSelectedRow(uint32_t window) {
+  return std::max(grid(window).number(u"getselectedrow", {node_long(0)}, 0), 0);
+}
+int32_t FNX_RavelinIsSelected(uint32_t window, int32_t row) {
+  return grid(window).number(u"isselected", {node_long(row)}, 0) == 1;
+}
+int32_t FNX_RavelinSetCurrentColumn(uint32_t window, int16_t column) {
+  return outcome(grid(window).number(u"setcolumn", {node_integer(column)}));
+}
+int32_t FNX_RavelinSetCurrentRow(uint32_t window, int32_t row) {
+  return outcome(grid(window).number(u"setrow", {node_long(row)}));
+}
+int32_t FNX_RavelinSetAllEvents(uint32_t window) { return grid(window) ? 1 : -1; }
+
+// ---- Rich text
+
+int32_t FNX_RteLineCount(uint32_t window) { return rich_text(window).number(u"linecount", {}, 0); }
+int32_t FNX_RteLineLength(uint32_t window, int32_t line) {
+  const Asked t = rich_text(window);
+  return t ? in_line(t, line, [&] { return t.number(u"linelength", {}, 0); }) : 0;
+}
+int32_t FNX_RteGetLine(uint32_t window, int32_t line, char16_t* buffer, int32_t size) {
+  const Asked t = rich_text(window);
+  return give(t ? in_line(t, line, [&] { return t.read_text(u"textline"); }) : std::u16string(), buffer, size);
+}
+int32_t FNX_RteGetSelection(uint32_t window, int32_t* from_line, int32_t* from_character, int32_t* to_line,
+                            int32_t* to_character) {
+  const Asked t = rich_text(window);
+  if (!t || !from_line || !from_character || !to_line || !to_character) return -1;
+  const Selection now = selection_of(t);
+  *from_line = now.from_line, *from_character = now.from_character;
+  *to_line = now.to_line, *to_character = now.to_character;
+  return 1;
+}
+int32_t FNX_RteSetSelection(uint32_t window, int32_t from_line, int32_t from_character, int32_t to_line,
+                            int32_t to_character) {
+  const bool wrong =
+      from_line < 1 || from_character < 1 || to_line < 0 || to_character < 0 || !to_line != !to_character;
+  return wrong ? -1 : select(rich_text(window), {from_line, from_character, to_line, to_character});
+}
+int32_t FNX_RteGetCharFormat(uint32_t window, FNX_CharFormat* out) {
+  const Asked t = rich_text(window);
+  if (!t || !out) return -1;
+  const auto question = std::make_shared<richtext::FormatQuestion>(*out);
+  return t.record().widget->send(richtext::ask_format, 0, 0, question) == 1 ? 1 : -1;
+}
+int32_t FNX_RteGetCurrentBand(uint32_t window) {
+  const Asked t = rich_text(window);
+  if (!t) return -1;
+  Variable line(t.session(), node_long(0)), character(t.session(), node_long(0));
+  const int32_t band = t.number(u"position", {line.reference(), character.reference()});
+  return band == ids::band::detail ? 3 : band;
+}
+int32_t FNX_RteSetCurrentBand(uint32_t window, int32_t band) {
+  const Asked t = rich_text(window);
+  if (!t || band < 1 || band > 3) return -1;
+  const uint16_t value = band == 3 ? ids::band::detail : uint16_t(band);
+  return outcome(t.number(u"selecttext",
+                          {node_long(1), node_long(1), node_long(0), node_long(0), t.choice(value, ids::type::band)}));
+}
+
+// ---- Lists of components and their members
+
+namespace {
+
+constexpr int32_t no_window = -4075;
+
+Asked list_in(uint32_t window) {
+  const Asked list(window, ids::type::listbox);
+  return list ? list : Asked(window, ids::type::dropdownlistbox);
+}
+
+void fill(const Asked& list, const std::vector<std::u16string>& lines) {
+  list.number(u"reset");
+  for (const std::u16string& line : lines) list.number(u"additem", {list.text(line.c_str())});
+  list.number(u"selectitem", {node_integer(1)});
+}
+
+}  // namespace
+
+int32_t KXOLE_EnumTypeInfoToListBox(uint32_t window, const GUID* component, int32_t kind) {
+  const Asked list = list_in(window);
+  std::vector<std::u16string> lines;
+  const auto add = [](const char16_t* line, void* to) { static_cast<decltype(&lines)>(to)->emplace_back(line); };
+  if (!list) return no_window;
+  if (const int32_t code = KXOLE_EnumTypeInfoOfCLSID(component, kind, add, &lines)) return code;
+  return fill(list, lines), 0;
+}
+
+int32_t KXROI_DispatcherClassNameListBox(uint32_t window) {
+  const Asked list = list_in(window);
+  if (!list) return no_window;
+  std::vector<std::u16string> names;
+  for (const std::u16string& key : registry().keys(u"HKEY_CLASSES_ROOT").value_or(std::vector<std::u16string>()))
+    if (com::class_value(key + u"\\CLSID")) names.push_back(key);
+  return fill(list, names), 0;
+}
+
+int32_t KXOLE_ShowBrowseControlSheet(const GUID* component) {
+  return component ? KXOLE_BrowseControlSheet(*component) : no_window;
+}
