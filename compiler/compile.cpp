@@ -4,6 +4,7 @@
 
 #include "compiler/compiler.h"
 #include "compiler/declare/declare.h"
+#include "compiler/generate/build.h"
 #include "runtime/h/hooks.h"
 
 namespace kx {
@@ -113,9 +114,10 @@ void cm_free_error_list(ObThis* session) {
 
 // The runtime finds the compiler here as soon as its library is loaded.
 namespace {
-const CompilerEntries entries = {cm_compile_lock,        cm_split_bundle,   scn_source, cm_src_block_compile,
-                                 cm_evaluate_expression, cm_compiler_error, cm_errors,  cm_free_error_list,
-                                 cm_is_word_reserved,    cm_report_error};
+const CompilerEntries entries = {cm_compile_lock,        cm_split_bundle,   scn_source,       cm_src_block_compile,
+                                 cm_evaluate_expression, cm_compiler_error, cm_errors,        cm_free_error_list,
+                                 cm_is_word_reserved,    cm_report_error,   cm_gen_exe_setup, cm_gen_group_code,
+                                 cm_gen_finish_up};
 [[maybe_unused]] const bool offered = (hooks.compiler = &entries, true);
 }  // namespace
 

@@ -122,19 +122,4 @@ std::optional<int> run_application(const LibraryNames& libraries, std::u16string
   return status;
 }
 
-// ---- Files
-
-TemporaryFolder::TemporaryFolder() {
-  std::string name = std::filesystem::temp_directory_path() / "kx-XXXXXX";
-  if (!mkdtemp(name.data())) throw CommandError(name + ": this folder can't be made");
-  path_ = name;
-}
-
-std::u16string TemporaryFolder::file(const std::string& name) const { return to_utf16((path_ / name).string()); }
-
-TemporaryFolder::~TemporaryFolder() {
-  std::error_code ignored;
-  std::filesystem::remove_all(path_, ignored);
-}
-
 }  // namespace kx

@@ -8,6 +8,7 @@
 #include <string>
 #include <vector>
 
+#include "platform/file/temporary_folder.h"
 #include "runtime/h/session.h"
 
 namespace kx {
@@ -66,18 +67,5 @@ class SourceFiles {
 std::optional<int> run_application(const LibraryNames& libraries, std::u16string_view name,
                                    std::u16string_view command_line, bool machine_code = false,
                                    std::function<void(ObThis*)> work = {});
-
-// A folder that goes with the object.
-class TemporaryFolder {
- public:
-  TemporaryFolder();
-  ~TemporaryFolder();
-  TemporaryFolder(const TemporaryFolder&) = delete;
-  TemporaryFolder& operator=(const TemporaryFolder&) = delete;
-  std::u16string file(const std::string& name) const;
-
- private:
-  std::filesystem::path path_;
-};
 
 }  // namespace kx

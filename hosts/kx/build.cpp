@@ -1,4 +1,7 @@
 // kx build: programs and libraries to be given away.
+#include <unistd.h>
+
+#include <csignal>
 #include <cstdio>
 
 #include "hosts/kx/commands.h"
@@ -12,7 +15,18 @@
 namespace kx {
 namespace {
 
+// Who interrupts a build gets a tidy end: the old output, and nothing left over.
+volatile std::sig_atomic_t interrupted = 0;
+
+// Machine code takes a while to compile.
+bool show_compiling(size_t done, size_t of) {
+  if (::isatty(STDERR_FILENO))
+    std::fprintf(stderr, "\rcompiling machine code: %zu of %zu%s", done, of, done == of ? "\n" : "");
+  return !interrupted;
+}
+
 int tell(const BuildResult& result) {
+  if (!result && interrupted) return std::fputs("\nThe build was cancelled.\n", stderr), 1;
   for (const std::u16string& message : result.messages) std::fprintf(stderr, "%s\n", to_utf8(message).c_str());
   return result ? 0 : 1;
 }
@@ -24,17 +38,23 @@ bool is_delivered(const std::u16string& library) {
 }  // namespace
 
 int build_command(Words words) {
+  OB_BUILD_REQUEST request;
+  request.machine_code = !words.empty() && std::string_view(words[0]) == "--machine-code";
+  if (request.machine_code) words = words.subspan(1);
   if (words.size() < 3 || std::string_view(words[0]) != "-o")
     throw CommandError("kx build: -o OUTPUT, libraries and, for a program, its application are needed");
-  OB_BUILD_REQUEST request;
   request.output = to_utf16(words[1]);
+  request.compiling = show_compiling;
+  request.progress = [](std::u16string_view, std::u16string_view) { return !interrupted; };
+  for (const int signal : {SIGINT, SIGTERM}) std::signal(signal, [](int) { interrupted = 1; });
   const LibraryNames libraries = library_names(words[2]);
   for (const std::u16string& library : libraries)
     if (!std::filesystem::exists(to_utf8(library))) throw CommandError(to_utf8(library) + ": there is no such library");
   const ApplicationSession session(libraries);
   if (words.size() == 3) {
     std::vector<ConsolidatedInput> inputs;
-    for (const std::u16string& library : libraries) inputs.push_back({library, ConsolidatedInput::everything});
+    for (const std::u16string& library : libraries)
+      if (!request.machine_code || !is_delivered(library)) inputs.push_back({library, ConsolidatedInput::everything});
     return tell(ob_create_consolidated_library(session.get(), request, inputs));
   }
   const LocalLauncher launcher;

@@ -17,6 +17,7 @@ constexpr char usage[] =
     "kx dump FILE                                        a trace as text\n"
     "kx build -o demo app.kxl[:more.kxl] APPLICATION     a program that needs nothing but the runtime's libraries\n"
     "kx build -o app.kxd app.kxl[:more.kxl]              a library without sources\n"
+    "kx build --machine-code -o ...                      the same with scripts as machine code; its library is app.dll\n"
     "kx import -o app.kxl MODULE ...                     the classes of extensions into a library\n"
     "kx register [FILE.reg | LIBRARY.so ...]             makes components known; without a file the machine's own\n"
     "kx members CLASS                                    what the type library of a registered class tells\n"

@@ -21,6 +21,8 @@ typedef struct OBBuildRequest {
   size_t object_count;
   int (*progress)(const char* entry, const char* library, void* context); /* may be null; 0 cancels */
   void* context;
+  int machine_code; /* scripts also become machine code, in a module beside the output: docs/machine-code.md */
+  int (*compiling)(size_t done, size_t of, void* context); /* its progress, now and then; may be null; 0 cancels */
 } OBBuildRequest;
 
 /* A failure's text has a line for each message. */

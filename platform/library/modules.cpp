@@ -1,8 +1,11 @@
 #include "platform/library/modules.h"
 
 #include <dlfcn.h>
+#include <link.h>
 
+#include <cstring>
 #include <filesystem>
+#include <fstream>
 #include <map>
 #include <mutex>
 #include <optional>
@@ -82,17 +85,24 @@ std::vector<std::string> file_names(const Name& name) {
   return names;
 }
 
-// A file that is there but can't be loaded tells more than one that is missing.
-void* open_library(const Name& name, std::vector<std::string> folders, std::string& why) {
+std::vector<std::string> existing_files(const Name& name, std::vector<std::string> folders) {
+  std::vector<std::string> paths;
   if (!name.folder.empty()) folders = {name.folder};
   for (const std::string& folder : folders) {
     for (const std::string& file : file_names(name)) {
       const std::string path = folder + (folder.ends_with('/') ? "" : "/") + file;
       std::error_code ignored;
-      if (!std::filesystem::exists(path, ignored)) continue;
-      if (void* library = ::dlopen(path.c_str(), RTLD_NOW)) return library;
-      why = ::dlerror();
+      if (std::filesystem::exists(path, ignored)) paths.push_back(path);
     }
+  }
+  return paths;
+}
+
+// A file that is there but can't be loaded tells more than one that is missing.
+void* open_library(const Name& name, const std::vector<std::string>& folders, std::string& why) {
+  for (const std::string& path : existing_files(name, folders)) {
+    if (void* library = ::dlopen(path.c_str(), RTLD_NOW)) return library;
+    why = ::dlerror();
   }
   if (!name.folder.empty()) return nullptr;
   for (const std::string& file : file_names(name)) {
@@ -152,6 +162,31 @@ std::shared_ptr<Module> load_module(std::u16string_view name, std::string* why) 
   if (std::shared_ptr<Module> other = slot.lock()) return other;
   slot = module;
   return module;
+}
+
+std::string read_module_note(std::u16string_view name, std::string_view owner) {
+  const std::vector<std::string> paths = existing_files(split_name(name), module_folders());
+  std::ifstream file(paths.empty() ? "" : paths[0], std::ios::binary);
+  const auto read = [&](auto& record, uint64_t at) {
+    return bool(file.seekg(std::streamoff(at)).read(reinterpret_cast<char*>(&record), sizeof record));
+  };
+  ElfW(Ehdr) header;
+  if (!read(header, 0) || std::memcmp(header.e_ident, ELFMAG, SELFMAG) != 0) return "";
+  for (uint32_t i = 0; i < header.e_phnum; ++i) {
+    ElfW(Phdr) part;
+    if (!read(part, header.e_phoff + uint64_t(i) * header.e_phentsize)) return "";
+    if (part.p_type != PT_NOTE) continue;
+    const auto whole = [](uint64_t size) { return (size + 3) & ~uint64_t(3); };
+    ElfW(Nhdr) note;
+    for (uint64_t at = part.p_offset, end = at + part.p_filesz; at < end && read(note, at);
+         at += sizeof note + whole(note.n_namesz) + whole(note.n_descsz)) {
+      if (note.n_namesz != owner.size() + 1 || note.n_descsz > 4096) continue;
+      std::string text(whole(note.n_namesz) + note.n_descsz, 0);
+      if (file.read(text.data(), std::streamsize(text.size())) && text.compare(0, note.n_namesz - 1, owner) == 0)
+        return text.substr(whole(note.n_namesz));
+    }
+  }
+  return "";
 }
 
 void keep_loaded(const std::shared_ptr<Module>& module) {

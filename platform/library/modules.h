@@ -20,6 +20,10 @@ class Module {
 // when there is no such library; `why` then gets the loader's reason.
 std::shared_ptr<Module> load_module(std::u16string_view name, std::string* why = nullptr);
 
+// What the library's file says of itself in an ELF note of that owner, before anything in it is bound or run. Empty
+// when it has none, or isn't in the folders where this program looks for libraries first.
+std::string read_module_note(std::u16string_view name, std::string_view owner);
+
 // A function of a library that stays loaded from then on. Null when there is none; the next call tries again.
 void* lasting_function(std::u16string_view library, std::string_view function);
 // For whoever keeps addresses of its functions.

@@ -23,6 +23,9 @@ OB_BUILD_REQUEST request_of(const OBBuildRequest& r) {
     request.progress = [&r](std::u16string_view entry, std::u16string_view library) {
       return r.progress(to_utf8(entry).c_str(), to_utf8(library).c_str(), r.context) != 0;
     };
+  request.machine_code = r.machine_code;
+  if (r.compiling)
+    request.compiling = [&r](size_t done, size_t of) { return r.compiling(done, of, r.context) != 0; };
   return request;
 }
 

@@ -10,12 +10,14 @@
 #include "platform/library/library.h"
 #include "platform/thread/thread.h"
 #include "runtime/build/compile.h"
+#include "runtime/build/machine_code.h"
 #include "runtime/build/resources.h"
 #include "runtime/build/stale.h"
 #include "runtime/classes/classes.h"
 #include "runtime/objmgr/groups/entries.h"
 #include "runtime/objmgr/groups/group_loader.h"
 #include "runtime/objmgr/groups/loader.h"
+#include "runtime/objmgr/groups/program.h"
 #include "runtime/objmgr/sessions/sessions.h"
 #include "runtime/values/values.h"
 #include "runtime/typedef/binding.h"
@@ -26,8 +28,6 @@ namespace {
 constexpr uint32_t referenced_from = 25800, unresolved_class = 25903, unresolved_function = 25904,
                    unresolved_variable = 25905, no_executable = 25951, missing_application = 25952,
                    objects_not_written = 25955, duplicate_objects = 25961;
-
-struct Cancelled {};
 
 // A session for the build alone, with the libraries and the application of the one that asks for it.
 class BuildSession {
@@ -327,6 +327,8 @@ BuildResult ob_create_executable(ObThis* from, const OB_BUILD_REQUEST& request) 
   return attempt([&](BuildResult& result) {
     trace_step(from, u"Starting .exe generation");
     tell(request, {}, {});
+    std::optional<MachineCode> code;
+    if (request.machine_code) code.emplace(from, request, native_path(request.output));
     if (!ob_renew_stale_objects(from, request.separate, result)) return false;
     LinkedApplication application(from, request);
     if (!application.link(result)) return false;
@@ -338,9 +340,15 @@ BuildResult ob_create_executable(ObThis* from, const OB_BUILD_REQUEST& request) 
     Library out(draft.path(), Library::read_write);
     result.messages.back() = message_text(objects_not_written);
     application.write(out);
+    if (code) out.write(program_module_entry, std::as_bytes(std::span(code->file_name())));
     out.commit();
-    draft.commit();
     result.messages.pop_back();
+    if (code) {
+      code->add_program(draft.path(), request.separate);
+      code->compile();
+      code->commit();
+    }
+    draft.commit();
     trace_step(from, u"Finished .exe generation");
     return true;
   });
@@ -377,15 +385,46 @@ class Consolidation {
 
 }  // namespace
 
-BuildResult ob_create_library(ObThis*, const OB_BUILD_REQUEST& request, const std::u16string& source) {
+namespace {
+
+// The module of a library whose objects come from these; it may refer to the others of the session's list.
+class LibraryCode {
+ public:
+  LibraryCode(ObThis* from, const OB_BUILD_REQUEST& request, std::span<const std::u16string> sources)
+      : others_(ob_get_liblist(from)) {
+    if (!request.machine_code) return;
+    if (!same_name(entry_extension(request.output), u".dll"))
+      throw std::runtime_error("a library with machine code needs a name that ends in .dll");
+    std::erase_if(others_, [&](const std::u16string& one) {
+      return std::ranges::any_of(sources, [&](const std::u16string& source) { return same_name(source, one); });
+    });
+    code_.emplace(from, request, native_path(request.output));
+  }
+  void make(const std::string& library) {
+    if (!code_) return;
+    code_->add_library(library, others_);
+    code_->compile();
+    code_->commit();
+  }
+
+ private:
+  std::vector<std::u16string> others_;
+  std::optional<MachineCode> code_;
+};
+
+}  // namespace
+
+BuildResult ob_create_library(ObThis* from_session, const OB_BUILD_REQUEST& request, const std::u16string& source) {
   return attempt([&](BuildResult&) {
     tell(request, {}, {});
+    LibraryCode code(from_session, request, {&source, 1});
     const Library from(native_path(source));
     Draft draft(request.output);
     Library::create(draft.path(), from.comment());
     Library out(draft.path(), Library::read_write);
     Consolidation(request, out).copy(source, from, delivered_entries(from));
     out.commit();
+    code.make(draft.path());
     draft.commit();
     return true;
   });
@@ -403,6 +442,10 @@ BuildResult ob_create_consolidated_library(ObThis* from, const OB_BUILD_REQUEST&
     }
     const bool links = std::ranges::any_of(
         inputs, [](auto& i) { return i.what == What::used || i.what == What::used_and_data_objects; });
+    std::vector<std::u16string> sources;
+    for (const ConsolidatedInput& input : inputs)
+      if (input.what != What::separate) sources.push_back(input.library);
+    LibraryCode code(from, request, sources);
     if (!ob_renew_stale_objects(from, {}, result)) return false;
     LinkedApplication application(from, link);
     if (links && (!application.link(result) || !application.ob_build_collect_resources(result))) return false;
@@ -425,6 +468,7 @@ BuildResult ob_create_consolidated_library(ObThis* from, const OB_BUILD_REQUEST&
       for (const std::u16string& file : files) write_file(out, file, ob_resource_path(from, file));
       consolidation.tell_duplicates(result);
       out.commit();
+      code.make(draft.path());
       draft.commit();
     }
 

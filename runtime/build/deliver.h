@@ -23,6 +23,10 @@ struct OB_BUILD_REQUEST {
   std::vector<std::u16string> objects;
   // Called for each object with its entry and library; false cancels the build.
   std::function<bool(std::u16string_view entry, std::u16string_view library)> progress;
+  // Scripts also become machine code, in a module beside the output: docs/machine-code.md.
+  bool machine_code = false;
+  // Called again and again while its parts are compiled, which takes a while; false cancels.
+  std::function<bool(size_t done, size_t of)> compiling;
 };
 
 struct BuildResult {

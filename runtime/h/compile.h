@@ -2,6 +2,8 @@
 // points at its entries.
 #pragma once
 #include <cstdint>
+#include <functional>
+#include <memory>
 #include <mutex>
 #include <span>
 #include <string>
@@ -62,6 +64,16 @@ struct BundleFile {
   uint32_t first_line;
 };
 
+// Machine code for what is being built (docs/machine-code.md). The compiler first looks whether it can make any, then
+// takes one group after the other, as they will be when the application runs, and last compiles them all; that also
+// ends a build that has failed. Each step answers whether it has succeeded; `error` is empty when it was cancelled.
+struct MachineCodeBuild {
+  std::string output;                                    // the module
+  std::function<bool(size_t done, size_t of)> progress;  // of the last step, now and then; false cancels
+  std::u16string error;
+  std::shared_ptr<struct MachineCodeWork> work;  // the compiler's
+};
+
 struct CompilerEntries {
   // One compile at a time in a process: whoever compiles holds this lock for all passes.
   std::recursive_mutex& (*lock)();
@@ -77,6 +89,9 @@ struct CompilerEntries {
   void (*free_error_list)(ObThis*);
   bool (*is_word_reserved)(std::u16string_view word);
   void (*report)(ObThis*, CompileError);  // one that somebody else has found, in a source that is no script
+  bool (*gen_exe_setup)(ObThis*, MachineCodeBuild&);
+  bool (*gen_group_code)(ObThis*, MachineCodeBuild&, uint16_t group);
+  bool (*gen_finish_up)(ObThis*, MachineCodeBuild&, bool failed);
 };
 
 }  // namespace kx

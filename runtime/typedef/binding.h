@@ -1,6 +1,7 @@
 // Sessions that run machine code: which function stands in which slot. Groups are shared with sessions that interpret
 // them, so all of this is the session's own.
 #pragma once
+#include <map>
 #include <optional>
 #include <vector>
 
@@ -17,12 +18,20 @@ struct BoundGroup {
 };
 
 struct MachineCodeState {
+  std::u16string program_module;                         // beside a program, for the objects that it carries
+  std::map<std::u16string, bool, NameLess> handwritten;  // by library: its module has functions in place of p-code
+  bool has_handwritten = false;
   std::vector<uint16_t> MachineCodeGroupMap;  // by GroupIndex: the group's number in this session
   std::vector<BoundGroup> groups;             // by that number
   std::vector<uint16_t> unbound;              // loaded just now
   OB_CLASS_HNDL called_class = 0;             // the routine that is about to make its frame
   uint16_t called_prototype = 0xFFFF;
 };
+
+// Calls then all go the slow way, since the short one can lead past a function of a module.
+inline bool has_handwritten_code(const ObThis* s) { return s->machine_code && s->machine_code->has_handwritten; }
+// The program's own objects have a module beside it.
+void ob_set_program_module(ObThis*, std::u16string_view path);
 
 // The loader tells which groups have come, and has them bound when it is free again: modules run code of their own.
 void ob_group_awaits_binding(ObThis*, uint16_t group);

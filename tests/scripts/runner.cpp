@@ -4,8 +4,8 @@
 //   test_scripts [--WAY ... | --all-ways] [NAME ...]
 //
 // A name is a script or a folder: a path, or named from tests/scripts, with or without ".kxs". The ways are those of
-// ways.cpp: --plain, which is taken when none is given, --machine-code, --built, --kxd, --debugger; and
-// --hostile, for the sanitizers.
+// ways.cpp: --plain, which is taken when none is given, --machine-code, --built, --kxd, --debugger; --generated, which
+// compiles each script to machine code and takes a while; and --hostile, for the sanitizers.
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -51,7 +51,7 @@ void add_scripts(std::vector<std::string>& scripts, const std::string& name) {
 void add_ways(std::vector<const Way*>& chosen, const std::string& name) {
   const size_t before = chosen.size();
   for (const Way& way : ways())
-    if (name == way.name || (name == "all-ways" && !way.only_survives)) chosen.push_back(&way);
+    if (name == way.name || (name == "all-ways" && !way.takes_long)) chosen.push_back(&way);
   if (chosen.size() == before) throw CommandError("there is no option --" + name);
 }
 

@@ -9,6 +9,7 @@
 #include "runtime/build/compile.h"
 #include "runtime/build/deliver.h"
 #include "runtime/engine/debug/debugger.h"
+#include "runtime/engine/machine/machine.h"
 #include "runtime/events/desktop_services.h"
 #include "runtime/events/dispatch.h"
 #include "runtime/events/window_layer.h"
@@ -17,6 +18,7 @@
 #include "runtime/objmgr/groups/loader.h"
 #include "runtime/objmgr/sessions/run.h"
 #include "runtime/objmgr/sessions/sessions.h"
+#include "tests/places.h"
 
 namespace kx {
 namespace {
@@ -62,6 +64,22 @@ std::optional<int> built_with_kxd(const CompiledApplication& app) {
   require(ob_create_library(ApplicationSession({app.library}).get(), library, app.library));
   program.separate = {library.output};
   return build_and_run(app, library.output, program);
+}
+
+// As machine code, which another process has made: what belongs to a process must not get into it.
+std::optional<int> generated(const CompiledApplication& app) {
+  const std::u16string program = app.folder.file("program");
+  std::string command = "'" KX_BINARIES "/kx' build --machine-code -o '" + to_utf8(program) + "' '" + to_utf8(app.library) +
+                        "' " + to_utf8(app.name);
+  const Library library(to_utf8(app.library));
+  for (const LibraryEntry& entry : library.entries())
+    if (!ob_compiled_entry_name(entry.name).empty()) command += " " + to_utf8(object_name(entry.name));
+  if (std::system(command.c_str()) != 0) throw CommandError("can't be built");
+  const size_t before = routines_without_function();
+  const std::optional<int> status = FN_RunExecutableEx({.path = program, .command_line = app.command_line});
+  if (const size_t missed = routines_without_function() - before)
+    throw CommandError(std::to_string(missed) + " routines have no function");
+  return status;
 }
 
 // ---- Under a debugger that steps into everything
@@ -131,9 +149,13 @@ std::optional<int> attacked(const CompiledApplication& app) {
   return status;
 }
 
-constexpr Way all[] = {{"plain", plain},       {"machine-code", on_machine_code},
-                       {"built", built},       {"kxd", built_with_kxd},
-                       {"debugger", debugged}, {"hostile", attacked, true}};
+constexpr Way all[] = {{"plain", plain},
+                       {"machine-code", on_machine_code},
+                       {"built", built},
+                       {"kxd", built_with_kxd},
+                       {"debugger", debugged},
+                       {"generated", generated, true},
+                       {"hostile", attacked, true, true}};
 
 }  // namespace
 

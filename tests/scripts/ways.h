@@ -17,7 +17,8 @@ struct Way {
   std::string_view name;
   // On the calling thread. The exit status; nothing when the application didn't start.
   std::optional<int> (*run)(const CompiledApplication&);
-  bool only_survives = false;  // what it prints doesn't matter, and --all-ways leaves it out
+  bool takes_long = false;     // --all-ways leaves it out
+  bool only_survives = false;  // what it prints doesn't matter
 };
 
 std::span<const Way> ways();  // the plain one first

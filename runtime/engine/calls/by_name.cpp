@@ -12,6 +12,7 @@
 #include "runtime/engine/rebind.h"
 #include "runtime/engine/references.h"
 #include "runtime/engine/slow.h"
+#include "runtime/typedef/binding.h"
 #include "runtime/values/values.h"
 
 namespace kx {
@@ -127,7 +128,7 @@ const Ins* enter_named_call(ObThis* s, const Ins* call) {
   const std::span arguments(slot0 + 1, op[3]);
   s->engine.expr_stack_top = arguments.data() + arguments.size();
   OB_OBJECT_BASE* const object = slot0->node.is_object() && !slot0->node.is_null() ? slot0->node.object : nullptr;
-  const bool plain = object && !object->isNonLocal() && !s->engine.attention && !s->native_mode;
+  const bool plain = object && !object->isNonLocal() && !s->engine.attention && !has_handwritten_code(s);
   CallTarget* const target = plain ? known_target(s, op, *object, arguments) : nullptr;
   if (target) {
     take_values(s, arguments);

@@ -10,6 +10,8 @@
 #include "runtime/objmgr/groups/entries.h"
 #include "runtime/objmgr/groups/group_loader.h"
 #include "runtime/objmgr/groups/loader.h"
+#include "runtime/objmgr/groups/program.h"
+#include "runtime/typedef/binding.h"
 #include "runtime/typedef/typedef.h"
 
 namespace kx {
@@ -181,6 +183,7 @@ struct ProgramTable {
   bool trace_enabled = true;
   std::u16string application;
   std::vector<std::u16string> libraries, groups;
+  std::u16string module;  // from another entry: the file beside the program that has machine code for its objects
 };
 
 std::u16string read_text(ByteReader& in) {
@@ -196,13 +199,18 @@ std::vector<std::u16string> read_texts(ByteReader& in) {
 
 std::optional<ProgramTable> ob_read_exe_table(std::u16string_view path) {
   try {
-    const LibraryData data = Library(native_path(path)).read(u"ob.exe");
+    const Library program(native_path(path));
+    const LibraryData data = program.read(u"ob.exe");
     ByteReader in({reinterpret_cast<const uint8_t*>(data.bytes.data()), data.bytes.size()});
     ProgramTable table;
     table.trace_enabled = in.get<uint16_t>();
     table.application = read_text(in);
     table.libraries = read_texts(in);
     table.groups = read_texts(in);
+    if (program.find(program_module_entry)) {
+      const LibraryData name = program.read(program_module_entry);
+      table.module = to_utf16({reinterpret_cast<const char*>(name.bytes.data()), name.bytes.size()});
+    }
     return table;
   } catch (const LibraryError&) {
     return {};  // no library, or none with that entry
@@ -239,6 +247,18 @@ OB_CLASS_HNDL find_application(ObThis* s, std::u16string_view program, const std
 
 }  // namespace
 
+static bool open_libraries(ObThis* s, std::u16string_view program, const ProgramTable& table,
+                           std::vector<std::u16string> libraries) {
+  libraries.insert(libraries.begin(), std::u16string(program));
+  ob_set_liblist(s, libraries);
+  return number_groups(s, program, table.groups) && ob_open_typedef_group(s);
+}
+
+bool ob_open_program(ObThis* s, std::u16string_view path, const std::vector<std::u16string>& libraries) {
+  const std::optional<ProgramTable> table = ob_read_exe_table(path);
+  return table && open_libraries(s, path, *table, libraries);
+}
+
 bool ob_is_program_group(const ObThis* s, uint16_t group) { return s->liblist && group < s->liblist->program_groups; }
 
 // Libraries are delivered beside the program; they may also lie where it is started.
@@ -252,12 +272,14 @@ OB_CLASS_HNDL ob_init_executable(ObThis* s, std::u16string_view path) {
   if (!table) return class_handle(no_group, no_class);
   s->module_path = path;
   s->trace_disabled |= !table->trace_enabled;
-  std::vector<std::u16string> libraries{std::u16string(path)};
+  std::vector<std::u16string> libraries;
   for (const std::u16string& name : table->libraries) libraries.push_back(delivered_library(path, name));
-  s->native_mode |=
-      std::ranges::any_of(table->libraries, [](const std::u16string& name) { return name.ends_with(u".dll"); });
-  ob_set_liblist(s, libraries);
-  if (!number_groups(s, path, table->groups) || !ob_open_typedef_group(s)) {
+  s->native_mode |= !table->module.empty() || std::ranges::any_of(table->libraries, [](const std::u16string& name) {
+    return name.ends_with(u".dll");
+  });
+  if (!table->module.empty())
+    ob_set_program_module(s, std::u16string(path.substr(0, path.rfind(u'/') + 1)) + table->module);
+  if (!open_libraries(s, path, *table, libraries)) {
     rt_error(s, err_no_library);
     return class_handle(no_group, no_class);
   }

@@ -1,0 +1,204 @@
+#include "compiler/generate/build.h"
+
+#include <fcntl.h>
+#include <signal.h>
+#include <spawn.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <fstream>
+#include <iterator>
+#include <sstream>
+#include <thread>
+
+#include "compiler/generate/writer.h"
+#include "platform/file/temporary_folder.h"
+#include "platform/file/whole_file.h"
+#include "platform/library/modules.h"
+#include "runtime/objmgr/groups/loader.h"
+
+extern char** environ;
+
+namespace kx {
+
+extern const char module_headers[], module_options[];  // written by tools/machine_code
+
+namespace {
+
+using Words = std::vector<std::string>;
+
+Words split(const std::string& text) {
+  std::istringstream in(text);
+  return {std::istream_iterator<std::string>(in), {}};
+}
+
+bool is_program(const std::string& name) {
+  if (name.find('/') != name.npos) return ::access(name.c_str(), X_OK) == 0;
+  std::istringstream folders(std::getenv("PATH") ? std::getenv("PATH") : "");
+  for (std::string folder; std::getline(folders, folder, ':');)
+    if (::access((folder + "/" + name).c_str(), X_OK) == 0) return true;
+  return false;
+}
+
+// The user's choice, or the first that is there; empty when there is none.
+Words find_cxx() {
+  if (const char* wanted = std::getenv("CXX"); wanted && *wanted) {
+    const Words words = split(wanted);
+    return !words.empty() && is_program(words[0]) ? words : Words{};
+  }
+  for (const char* name : {"g++", "clang++", "c++"})
+    if (is_program(name)) return {name};
+  return {};
+}
+
+// Programs run side by side, without a shell. Whatever is left of them ends with the object.
+class Jobs {
+ public:
+  explicit Jobs(const std::filesystem::path& folder) : folder_(folder) {}
+  ~Jobs() {
+    for (const Job& job : running_) {
+      ::kill(-job.process, SIGKILL);  // the C++ compiler starts programs of its own
+      ::waitpid(job.process, nullptr, 0);
+    }
+  }
+  Jobs(const Jobs&) = delete;
+
+  size_t running() const { return running_.size(); }
+  bool start(Words words) {
+    Job job{0, folder_ / ("output" + std::to_string(++started_))};
+    std::vector<char*> arguments;
+    for (std::string& word : words) arguments.push_back(word.data());
+    arguments.push_back(nullptr);
+    posix_spawnattr_t attributes;
+    ::posix_spawnattr_init(&attributes);
+    ::posix_spawnattr_setflags(&attributes, POSIX_SPAWN_SETPGROUP);
+    posix_spawn_file_actions_t files;
+    ::posix_spawn_file_actions_init(&files);
+    ::posix_spawn_file_actions_addopen(&files, STDOUT_FILENO, job.output.c_str(), O_WRONLY | O_CREAT, 0600);
+    ::posix_spawn_file_actions_adddup2(&files, STDOUT_FILENO, STDERR_FILENO);
+    ::posix_spawn_file_actions_addclosefrom_np(&files, STDERR_FILENO + 1);
+    const int error = ::posix_spawnp(&job.process, arguments[0], &files, &attributes, arguments.data(), environ);
+    ::posix_spawn_file_actions_destroy(&files);
+    ::posix_spawnattr_destroy(&attributes);
+    if (error) return failure_ = std::generic_category().message(error), false;
+    running_.push_back(job);
+    return true;
+  }
+  // Takes away those that have ended. False when one has failed.
+  bool look() {
+    for (size_t i = running_.size(); i-- > 0;) {
+      int status = 0;
+      if (::waitpid(running_[i].process, &status, WNOHANG) == 0) continue;
+      const Job job = running_[i];
+      running_.erase(running_.begin() + ptrdiff_t(i));
+      if (status == 0) continue;
+      failure_ = read_whole_file(job.output).value_or("");
+      if (failure_.empty()) failure_ = "status " + std::to_string(status);
+      return false;
+    }
+    return true;
+  }
+  const std::string& failure() const { return failure_; }
+
+ private:
+  struct Job {
+    pid_t process;
+    std::string output;
+  };
+  const std::filesystem::path folder_;
+  std::vector<Job> running_;
+  size_t started_ = 0;
+  std::string failure_;
+};
+
+}  // namespace
+
+struct MachineCodeWork {
+  Words cxx;
+  compiler::ModuleWriter writer;
+};
+
+namespace {
+
+// The errors of a C++ compiler go on and on; the first lines tell why.
+std::u16string first_lines(const std::string& text) {
+  size_t end = 0;
+  for (int lines = 0; lines < 5 && end != text.npos; ++lines) end = text.find('\n', end + 1);
+  return to_utf16(text.substr(0, end));
+}
+
+// False after an error, and when it is cancelled.
+bool compile(MachineCodeBuild& build, const Words& cxx, const std::vector<std::string>& units) {
+  const TemporaryFolder folder;
+  const std::filesystem::path& path = folder.path();
+  const auto write = [&](const std::string& name, const std::string& text) {
+    std::ofstream file(path / name);
+    if (!(file << text).flush()) throw std::system_error(errno, std::generic_category(), (path / name).string());
+  };
+  write("module.h", module_headers);
+  Words link = cxx;
+  const Words options = split(module_options);
+  link.insert(link.end(), options.begin(), options.end());
+  Words each = link;
+  link.insert(link.end(), {"-shared", "-Wl,--no-undefined", "-o", build.output});
+
+  Jobs jobs(path);
+  const size_t at_once = std::max(1u, std::thread::hardware_concurrency());
+  // The last one is the table, which is nothing to speak of.
+  const size_t parts = units.size() - 1;
+  const auto wait = [&](size_t started, size_t most) {
+    while (jobs.running() > most) {
+      if (build.progress && !build.progress(std::min(started - jobs.running(), parts), parts)) return false;
+      if (!jobs.look()) break;
+      std::this_thread::sleep_for(std::chrono::milliseconds(20));
+    }
+    return jobs.failure().empty();
+  };
+  const auto failed = [&] {
+    if (!jobs.failure().empty())
+      build.error = u"The C++ compiler " + to_utf16(cxx[0]) + u" has failed:\n" + first_lines(jobs.failure());
+    return false;
+  };
+  for (size_t i = 0; i < units.size(); ++i) {
+    const std::string name = std::to_string(i), object = path / (name + ".o");
+    write(name + ".cpp", units[i]);
+    Words words = each;
+    words.insert(words.end(), {"-c", "-o", object, path / (name + ".cpp")});
+    link.push_back(object);
+    if (!wait(i, at_once - 1) || !jobs.start(words)) return failed();
+  }
+  if (!wait(units.size(), 0)) return failed();
+  for (const char* library : {"libkxvm100.so", "libkxshr100.so"}) link.push_back(runtime_folder() + library);
+  return (jobs.start(link) && wait(units.size() + 1, 0)) || failed();
+}
+
+}  // namespace
+
+bool cm_gen_exe_setup(ObThis*, MachineCodeBuild& build) {
+  const Words cxx = find_cxx();
+  if (cxx.empty()) {
+    build.error = u"Machine code needs a C++ compiler. Install g++, or name another in the variable CXX.";
+    return false;
+  }
+  build.work = std::make_shared<MachineCodeWork>(cxx);
+  return true;
+}
+
+bool cm_gen_group_code(ObThis* s, MachineCodeBuild& build, uint16_t group) try {
+  OB_GROUP_DATA* const data = ob_group_data_srch(s, group);
+  if (data) build.work->writer.add_group(s, data);
+  return data;
+} catch (const BadCode& error) {
+  build.error = u"The code of " + s->group_table[group].name + u" is damaged: " + to_utf16(error.what());
+  return false;
+}
+
+bool cm_gen_finish_up(ObThis*, MachineCodeBuild& build, bool failed) try {
+  const std::shared_ptr<MachineCodeWork> work = std::exchange(build.work, nullptr);
+  return failed || !work || compile(build, work->cxx, work->writer.finish());
+} catch (const std::exception& error) {
+  build.error = to_utf16(error.what());
+  return false;
+}
+
+}  // namespace kx

@@ -1,0 +1,11 @@
+// Machine code for a program or a library that is being built: written as C++, compiled by the system's compiler.
+#pragma once
+#include "runtime/h/compile.h"
+
+namespace kx {
+
+bool cm_gen_exe_setup(ObThis*, MachineCodeBuild&);
+bool cm_gen_group_code(ObThis*, MachineCodeBuild&, uint16_t group);
+bool cm_gen_finish_up(ObThis*, MachineCodeBuild&, bool failed);
+
+}  // namespace kx

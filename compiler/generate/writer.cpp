@@ -1,0 +1,103 @@
+#include "compiler/generate/writer.h"
+
+#include <cstdio>
+
+#include "runtime/classes/classes.h"
+#include "runtime/engine/machine/machine.h"
+
+namespace kx::compiler {
+namespace {
+
+// Each unit takes a second for the headers, and some 70 KB of memory for each hundred instructions.
+constexpr size_t instructions_of_unit = 4000;
+
+std::string name_of(const Fingerprint& print) {
+  char name[40];
+  std::snprintf(name, sizeof name, "r%016lx%016lx", print.high, print.low);
+  return name;
+}
+
+// What only calls the runtime, and neither jumps nor returns.
+bool only_calls_out(InsCode code) {
+  switch (code) {
+    case ins_GENERAL:
+    case ins_CALL_NATIVE:
+    case ins_CALL_CLASS:
+    case ins_LINK_PLACE:
+    case ins_ITEM_PLACE:
+    case ins_FIELD_REF:
+    case ins_ASSIGN:
+    case ins_CHANGE:
+    case ins_ASSIGN_FIELD:
+    case ins_ASSIGN_ITEM:
+    case ins_COMPUTE:
+    case ins_INIT:
+    case ins_CAT:
+    case ins_APPEND:
+    case ins_APPEND_FIELD:
+    case ins_APPEND_PLACE:
+    case ins_PUSH_TRY:
+    case ins_POP_TRY: return true;
+    default: return false;
+  }
+}
+
+std::string line_of(const Step& step) {
+  using std::to_string;
+  const std::string at = to_string(step.at), own = "code[" + at + "]", name(ins_name(step.code));
+  if (only_calls_out(step.code)) return "  SHARED(" + at + ", " + name + ", " + to_string(step.live) + ")\n";
+  std::string b = to_string(step.b), c = to_string(step.c);
+  if (step.open == Step::in_b_and_c) b = own + ".b";
+  if (step.open == Step::in_c0) c += " | " + own + ".c0";
+  else if (step.open != Step::none) c = own + ".c";
+  return (step.distance ? "  BRANCH(" : "  DO(") + at + ", " + name + ", " + to_string(step.a) + ", " + b + ", " + c +
+         ", " + to_string(step.live) + (step.distance ? ", " + to_string(int64_t(step.at) + step.distance) : "") +
+         ")\n";
+}
+
+}  // namespace
+
+void ModuleWriter::add_group(ObThis* s, OB_GROUP_DATA* group) {
+  for (const ClassSlot& slot : group->types.classes) {
+    OB_GROUP_DATA* owner = group;
+    OB_CLASS_ENTRY* const type = slot.get() ? ob_get_class_entry(s, owner, slot->descriptor.id) : nullptr;
+    if (!type || owner != group) continue;
+    for (uint16_t prototype = 0; prototype < type->prototypes.size(); ++prototype)
+      if (const auto routine = decode_apart(s, group, type, prototype)) add(*routine);
+  }
+}
+
+void ModuleWriter::add(const DecodedRoutine& routine) {
+  const std::vector<Step> steps = steps_of(routine.lean);
+  const Fingerprint print = fingerprint_of(steps);
+  if (!fingerprints_.insert(print).second) return;
+  if (steps.size() > room_) {
+    units_.emplace_back("#include \"module.h\"\nusing namespace kx;\n");
+    room_ = std::max(steps.size(), instructions_of_unit);
+  }
+  room_ -= steps.size();
+  std::string& out = units_.back();
+  out += "ROUTINE(" + name_of(print) + ") {\n";
+  for (const uint32_t entry : entries_of(steps))
+    if (entry) out += "  ENTRY(" + std::to_string(entry) + ")\n";
+  for (const Step& step : steps) out += line_of(step);
+  out += "  __builtin_trap();\n}\n";
+}
+
+std::vector<std::string> ModuleWriter::finish() {
+  const std::string stamp = machine_code_stamp, owner = machine_code_note;
+  std::string table = "asm(\".pushsection .note.kx,\\\"a\\\",%note\\n.balign 4\\n.long " +
+                      std::to_string(owner.size() + 1) + ", " + std::to_string(stamp.size()) + ", 1\\n.asciz \\\"" +
+                      owner + "\\\"\\n.balign 4\\n.ascii \\\"" + stamp + "\\\"\\n.balign 4\\n.popsection\\n\");\n" +
+                      "struct Row { unsigned long high, low; bool (*function)(); };\nextern \"C\" {\n";
+  std::string rows;
+  for (const Fingerprint& print : fingerprints_) {
+    const std::string name = name_of(print);
+    table += "[[gnu::visibility(\"hidden\")]] bool " + name + "();\n";
+    rows += "  {" + std::to_string(print.high) + "u, " + std::to_string(print.low) + "u, " + name + "},\n";
+  }
+  units_.push_back(table + "extern const Row kx_generated[] = {\n" + rows + "  {}};\n}\n");
+  return std::move(units_);
+}
+
+}  // namespace kx::compiler

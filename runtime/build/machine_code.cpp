@@ -1,0 +1,89 @@
+#include "runtime/build/machine_code.h"
+
+#include <filesystem>
+
+#include "platform/library/library.h"
+#include "platform/text/text.h"
+#include "runtime/build/compile.h"
+#include "runtime/classes/classes.h"
+#include "runtime/objmgr/groups/entries.h"
+#include "runtime/objmgr/groups/loader.h"
+#include "runtime/objmgr/groups/program.h"
+#include "runtime/objmgr/sessions/sessions.h"
+
+namespace kx {
+namespace {
+
+const CompilerEntries& compiler() {
+  const CompilerEntries* const entries = ob_load_compiler();
+  if (!entries) throw std::runtime_error("the compiler, libkxcmp100.so, is missing");
+  return *entries;
+}
+
+// "libapp.so" for "app.dll" and for the program "app".
+std::string module_of(const std::filesystem::path& output) {
+  const std::u16string name = to_utf16(output.filename().string());
+  return "lib" + to_utf8(same_name(entry_extension(name), u".dll") ? object_name(name) : name) + ".so";
+}
+
+}  // namespace
+
+// Like one in which the application runs.
+class MachineCode::Session {
+ public:
+  explicit Session(const ObThis* from) : s(ob_mgr_init(from->system_library)) { ob_set_mode(s, SessionMode::deployed); }
+  ~Session() { ob_mgr_terminate(s); }
+  Session(const Session&) = delete;
+  ObThis* const s;
+};
+
+MachineCode::MachineCode(ObThis* s, const OB_BUILD_REQUEST& request, const std::string& output)
+    : session_(s), compiler_(compiler()), name_(module_of(output)),
+      path_(std::filesystem::path(output).replace_filename(name_)) {
+  build_.output = path_ + ".new";
+  build_.progress = request.compiling;
+  check(compiler_.gen_exe_setup(s, build_));
+}
+
+MachineCode::~MachineCode() {
+  if (build_.work) compiler_.gen_finish_up(session_, build_, true);
+  std::error_code ignored;
+  std::filesystem::remove(build_.output, ignored);
+}
+
+void MachineCode::check(bool succeeded) {
+  if (succeeded) return;
+  if (build_.error.empty()) throw Cancelled();
+  throw std::runtime_error(to_utf8(build_.error));
+}
+
+void MachineCode::add_groups(ObThis* s, const std::string& path) {
+  const std::u16string name = to_utf16(path);
+  const Library library(path);
+  for (const LibraryEntry& entry : library.entries()) {
+    if (!same_name(ob_compiled_entry_name(ob_src_entry_name(entry.name)), entry.name)) continue;  // no object
+    const OB_GROUP_DATA* const group = ob_loader_open_group(s, name, entry.name);
+    if (!group) throw std::runtime_error(to_utf8(entry.name) + " can't be read");
+    check(compiler_.gen_group_code(s, build_, group->id));
+  }
+}
+
+void MachineCode::add_program(const std::string& path, const std::vector<std::u16string>& libraries) {
+  const Session session(session_);
+  if (!ob_open_program(session.s, to_utf16(path), libraries)) throw std::runtime_error(path + " can't be read");
+  add_groups(session.s, path);
+}
+
+void MachineCode::add_library(const std::string& path, std::vector<std::u16string> libraries) {
+  const Session session(session_);
+  libraries.insert(libraries.begin(), to_utf16(path));
+  ob_set_liblist(session.s, libraries);
+  ob_open_typedef_group(session.s);
+  add_groups(session.s, path);
+}
+
+void MachineCode::compile() { check(compiler_.gen_finish_up(session_, build_, false)); }
+
+void MachineCode::commit() { std::filesystem::rename(build_.output, path_); }
+
+}  // namespace kx

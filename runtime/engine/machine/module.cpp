@@ -1,0 +1,85 @@
+// Finding the functions of routines, and going between them and the loop.
+#include <map>
+#include <mutex>
+
+#include "runtime/engine/machine/machine.h"
+#include "runtime/engine/machine/steps.h"
+#include "runtime/engine/slow.h"
+
+namespace kx {
+namespace {
+
+struct Known {
+  std::mutex mutex;
+  std::set<const GeneratedRoutine*> modules;
+  std::map<Fingerprint, GeneratedFunction> functions;
+};
+Known& known() {
+  static Known* const all = new Known;  // threads may still decode while the process ends
+  return *all;
+}
+
+GeneratedFunction find_function(const std::vector<Step>& steps) {
+  const auto found = known().functions.find(fingerprint_of(steps));
+  return found == known().functions.end() ? nullptr : found->second;
+}
+
+}  // namespace
+
+void add_generated(const GeneratedRoutine* table) {
+  const std::lock_guard lock(known().mutex);
+  if (!known().modules.insert(table).second) return;
+  for (; table->function; ++table) known().functions.emplace(table->fingerprint, table->function);
+}
+
+static thread_local size_t without_function = 0;
+size_t routines_without_function() { return without_function; }
+
+void bind_generated(DecodedRoutine& routine) {
+  const std::lock_guard lock(known().mutex);
+  if (known().functions.empty()) return;
+  const std::vector<Step> steps = steps_of(routine.lean);
+  routine.generated = find_function(steps);
+  without_function += !routine.generated;
+  if (!routine.generated) return;
+  for (const uint32_t entry : entries_of(steps)) routine.lean.code[entry].label = ins_labels[ins_MACHINE];
+}
+
+// ---- Running
+
+// All that a caller needs is in its frame, so a deep recursion simply drops the thread's stack and begins it again.
+const Ins* run_generated(ObThis* s, const Ins* at) {
+  constexpr uintptr_t room = 32 << 10;
+  Frame* const frame = s->engine.frame;
+  const Ins* const code = frame->routine->lean.code.data();
+  const uintptr_t floor = reinterpret_cast<uintptr_t>(__builtin_frame_address(0)) - room;
+  const Ins* const to = frame->routine->generated(s, frame, frame->base, code, uint32_t(at - code), floor);
+  if (to != has_returned) return to;
+  s->engine.frame = frame - 1;
+  return frame[-1].ip;
+}
+
+void generated_sync(ObThis* s, Frame* frame, const Ins* at) {
+  frame->ip = at;
+  s->engine.frame = frame;
+  sync_top(s->engine, *frame, at);
+}
+
+const Ins* generated_look_up(ObThis* s, const Ins* next, bool failed) { return look_up(s, next, failed); }
+
+const Ins* generated_attention(ObThis* s, Frame* frame, const Ins* next) {
+  generated_sync(s, frame, next);
+  return look_up(s, next, false);
+}
+
+const Ins* generated_slow_call(ObThis* s, Frame* frame, const Ins* call, uintptr_t floor) {
+  generated_sync(s, frame, call);
+  const Ins* const to = enter_call(s, call);
+  Frame* const inner = s->engine.frame;
+  const DecodedRoutine* const called = inner == frame + 1 ? inner->routine : nullptr;
+  const bool has_room = reinterpret_cast<uintptr_t>(__builtin_frame_address(0)) > floor;
+  if (!called || !called->generated || to != called->lean.code.data() || !has_room) return to;
+  return called->generated(s, inner, inner->base, to, 0, floor);
+}
+
+}  // namespace kx

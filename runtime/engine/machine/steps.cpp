@@ -1,0 +1,99 @@
+// Whoever adds an instruction finds here what generated code must know of it: `open_operands`, `distance_of` and
+// `is_looked_at`. Forgetting the first costs functions that nobody finds; the second, time; the third, faults.
+#include "runtime/engine/machine/steps.h"
+
+#include <algorithm>
+#include <unordered_map>
+
+namespace kx {
+namespace {
+
+// Generated code has no pairs: a C++ compiler joins instructions by itself.
+InsCode code_of(const Ins& ins) {
+  static const auto codes = [] {
+    std::unordered_map<const void*, InsCode> all;
+    for (int code = 0; code < ins_count; ++code) all.emplace(ins_labels[code], InsCode(code));
+#define PAIR(unused, first, second) all[ins_labels[ins_##first##_THEN_##second]] = ins_##first;
+    KX_PAIRS(PAIR, )
+#undef PAIR
+    return all;
+  }();
+  return codes.at(ins.label);
+}
+
+// Numbers of links and signatures are given out by each process. (The second words of instructions are never constants,
+// either.)
+Step::Open open_operands(InsCode code) {
+  switch (code) {
+    case ins_GET_VARIABLE:
+    case ins_SET_VARIABLE:
+    case ins_LINK_PLACE:
+    case ins_CREATE: return Step::in_c;
+    case ins_CALL:
+    case ins_CALL_OWN:
+    case ins_CALL_CLASS: return Step::in_c0;
+    case ins_CALL_GLOBAL: return Step::in_b_and_c;
+    default: return Step::none;
+  }
+}
+
+// Where a body jumps elsewhere, the loop goes on.
+int32_t distance_of(InsCode code, const Ins& ins) {
+  if ((code >= ins_JUMP && code <= ins_JUMP_TRUE) || code == ins_GOSUB) return ins.c;
+  return ins_name(code).starts_with('J') || ins_name(code).starts_with("NEXT") ? int16_t(ins.b) : 0;
+}
+
+// By its label in decoded code, which MACHINE must not replace: in slow.cpp and calls/from_scripts.cpp.
+bool is_looked_at(InsCode code) {
+  switch (code) {
+    case ins_CALL:
+    case ins_CALL_OWN:
+    case ins_CALL_CLASS:
+    case ins_CALL_GLOBAL:
+    case ins_CALL_NATIVE:
+    case ins_RETURN:
+    case ins_SUB_FIELD_LONG:
+    case ins_SUB_FIELD_DOUBLE: return true;
+    default: return false;
+  }
+}
+
+}  // namespace
+
+std::vector<Step> steps_of(const DecodedCode& decoded) {
+  std::vector<Step> steps;
+  for (uint32_t at = 0; at < decoded.code.size(); ++at) {
+    const Ins& ins = decoded.code[at];
+    const InsCode code = code_of(ins);
+    Step step{at, code, ins.a, ins.b, decoded.at[at].live, ins.c, distance_of(code, ins), open_operands(code)};
+    if (step.open == Step::in_c0) step.c &= ~0xFFFF;
+    else if (step.open != Step::none) step.c = 0;
+    if (step.open == Step::in_b_and_c) step.b = 0;
+    steps.push_back(step);
+    at += words_of(code) - 1;
+  }
+  return steps;
+}
+
+Fingerprint fingerprint_of(const std::vector<Step>& steps) {
+  std::vector<uint64_t> words;
+  for (const Step& step : steps)
+    words.insert(words.end(), {uint64_t(step.code) << 32 | uint32_t(step.c),
+                               uint64_t(step.live) << 32 | uint32_t(step.a) << 16 | step.b});
+  return fingerprint_of(std::as_bytes(std::span(words)));
+}
+
+std::set<uint32_t> entries_of(const std::vector<Step>& steps) {
+  std::set<uint32_t> entries;
+  const auto add = [&](uint32_t at) {
+    auto step = std::ranges::lower_bound(steps, at, {}, &Step::at);
+    while (step != steps.end() && is_looked_at(step->code)) ++step;
+    if (step != steps.end()) entries.insert(step->at);
+  };
+  add(0);
+  for (const Step& step : steps)
+    if (step.distance < 0) add(step.at + step.distance);
+  return entries;
+}
+
+}  // namespace kx

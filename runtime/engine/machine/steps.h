@@ -1,0 +1,24 @@
+// What a generated function is made of: the decoded instructions of a routine without what belongs to the process.
+#pragma once
+#include <set>
+#include <vector>
+
+#include "runtime/engine/machine/module.h"
+
+namespace kx {
+
+struct Step {
+  uint32_t at;  // in the decoded code
+  InsCode code;
+  uint16_t a, b, live;
+  int32_t c, distance;  // of its jump, or 0
+  // Operands that are read from the decoded instruction when it runs: c, the low half of c, or b and c.
+  enum Open : uint8_t { none, in_c, in_c0, in_b_and_c } open;
+};
+
+std::vector<Step> steps_of(const DecodedCode&);        // made by the loop's decoder, and not bound yet
+Fingerprint fingerprint_of(const std::vector<Step>&);  // of everything that goes into the function
+// Where the loop hands a routine over to its function: at the beginning and at the heads of loops.
+std::set<uint32_t> entries_of(const std::vector<Step>&);
+
+}  // namespace kx

@@ -1,0 +1,81 @@
+// Puts a header and all headers of ours that it includes into one text, as C++ source that carries it: modules of
+// machine code are compiled with it on machines that have nothing of this source tree. What the text and the compiler's
+// options come to is the stamp by which a runtime knows its modules.
+//
+//   kx_module_headers HEADER OPTIONS OUTPUT.cpp STAMP.cpp DEPFILE FOLDER ...
+#include <filesystem>
+#include <fstream>
+#include <iostream>
+#include <set>
+#include <sstream>
+#include <stdexcept>
+#include <vector>
+
+#include "runtime/engine/machine/fingerprint.h"
+
+namespace {
+
+std::vector<std::string> folders;
+std::set<std::string> included;
+
+std::string find(const std::string& name) {
+  for (const std::string& folder : folders)
+    if (std::string path = folder + "/" + name; std::filesystem::exists(path)) return path;
+  throw std::runtime_error(name + ": no such header");
+}
+
+// Headers come once, others (lists to be read with a macro) each time.
+void add(const std::string& name, std::string& text) {
+  const std::string path = find(name);
+  const bool again = !included.insert(path).second;
+  std::ifstream file(path);
+  std::string part;
+  for (std::string line; std::getline(file, line);) {
+    constexpr std::string_view include = "#include \"";
+    if (line == "#pragma once") {
+      if (again) return;
+    } else if (line.starts_with(include)) {
+      text += part;
+      part.clear();
+      add(line.substr(include.size(), line.rfind('"') - include.size()), text);
+    } else {
+      part += line + "\n";
+    }
+  }
+  text += part;
+}
+
+void write(const char* path, const std::string& text) {
+  std::ofstream file(path);
+  if (!(file << text).flush()) throw std::runtime_error(std::string(path) + ": can't be written");
+}
+
+std::string literal(const std::string& text) {
+  std::string result;
+  for (size_t at = 0; at < text.size(); at += 16000) result += "R\"---(" + text.substr(at, 16000) + ")---\"\n";
+  return result;
+}
+
+}  // namespace
+
+int main(int count, char** words) try {
+  if (count < 7) throw std::runtime_error("kx_module_headers: too few arguments");
+  const std::string options = words[2];
+  folders.assign(words + 6, words + count);
+  std::string text;
+  add(words[1], text);
+  const std::string all = text + options;
+  const kx::Fingerprint stamp = kx::fingerprint_of(std::as_bytes(std::span(all)));
+  std::ostringstream digits;
+  digits << std::hex << stamp.high << '-' << stamp.low;
+  write(words[3], "namespace kx {\nextern const char module_headers[] =\n" + literal(text) +
+                      ";\nextern const char module_options[] = " + literal(options) + ";\n}\n");
+  write(words[4], "namespace kx {\nextern const char machine_code_stamp[] = \"" + digits.str() + "\";\n}\n");
+  std::string dependencies = std::string(words[3]) + ":";
+  for (const std::string& path : included) dependencies += " " + path;
+  write(words[5], dependencies + "\n");
+  return 0;
+} catch (const std::exception& error) {
+  std::cerr << error.what() << '\n';
+  return 1;
+}
