@@ -3,7 +3,7 @@
 
 namespace kx {
 
-#define NATIVE(name) [[gnu::weak]] int32_t name(ObThis*, uint32_t);
+#define NATIVE(name) int32_t name(ObThis*, uint32_t);
 #include "runtime/typedef/feature_natives.inc"
 #undef NATIVE
 

@@ -15,8 +15,8 @@
 
 namespace kx {
 
-// Natives that don't exist yet have the address 0.
-#define NATIVE(name) [[gnu::weak]] int32_t name(ObThis*, uint32_t);
+// What is declared and has no body is an error of the linker.
+#define NATIVE(name) int32_t name(ObThis*, uint32_t);
 #define ELSEWHERE(name, declared, library)
 #include "runtime/typedef/natives.inc"
 #undef NATIVE

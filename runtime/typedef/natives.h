@@ -8,7 +8,7 @@ namespace kx {
 
 struct Native {
   const char* name;
-  NativeFunction function;  // null: it doesn't exist yet
+  NativeFunction function;
 };
 
 // Sorted by name. A feature's library exports `void kx_natives(NativeTable&)`.
