@@ -79,7 +79,11 @@ OBDATA node_of(OB_OBJECT_BASE* object) {
 }
 
 std::optional<OBDATA> given_handle(Context& c, const void* handle, uint16_t type) {
-  if (!handle) return type == code::Array ? node_array(nullptr, type_any) : node_null(type);
+  if (!handle) {
+    OBDATA null = type == code::Array ? node_array(nullptr, type_any) : node_null(type);
+    null.flags |= flag_null;
+    return null;
+  }
   if (type == code::Object) {
     OB_OBJECT_BASE* const object = c.object(as<KXObject>(token(handle)));
     return object ? std::optional(node_of(object)) : std::nullopt;
@@ -115,6 +119,7 @@ int32_t store(Context& c, const Place& place, std::optional<OBDATA> given) {
   if (!any && !fits(c, target, value)) return drop(c, value), KXR_TYPE_MISMATCH;
   if (place.readonly) return drop(c, value), KXR_READ_ONLY;
   if (!any && value.is_null()) return store_null(c, place);
+  if (value.is_array() && !value.array) value = node_null(type_any);
 
   const WatchedPlace watched(c.s, target);  // constructors of structures may run
   if (!any && target.is_array() && !reshape(c.s, target, value)) return KXR_TYPE_MISMATCH;
@@ -130,16 +135,27 @@ int32_t store(Context& c, const Place& place, std::optional<OBDATA> given) {
   return KXR_OK;
 }
 
-// Scripts take for granted that an array variable has its array, and a structure its fields.
+// Scripts take for granted that an array variable has its array, and a structure its fields: those begin anew.
 int32_t store_null(Context& c, const Place& place) {
   if (!place) return KXR_INVALID_ARGUMENT;
   if (place.readonly) return KXR_READ_ONLY;
   OBDATA& target = *place.node;
   const bool any = takes_any(place);
-  const bool lasting = target.is_array() || (target.is_object() && target.flags & flag_autoinstantiate);
+  const bool lasting = !any && (target.is_array() || (target.is_object() && target.flags & flag_autoinstantiate));
+  if (lasting && target.is_array() && target.array) {
+    const ScriptArray& old = *target.array;
+    const ArrayBounds bounds{.unbounded = bool(old.unbounded), .bounds = {old.bounds().begin(), old.bounds().end()}};
+    return store(c, place, ob_init_array(c.s, bounds, old.item_class()));
+  }
+  if (lasting && target.is_object() && target.object) {
+    const WatchedPlace watched(c.s, target);  // the constructor may be a script
+    OB_OBJECT_BASE* const fresh = ob_create_object(c.s, class_handle(target.group, target.type));
+    c.framed(fresh);
+    return fresh && watched.exists() ? store(c, place, node_of(fresh)) : int32_t(KXR_INVALID_ARGUMENT);
+  }
   OBDATA null = node_null(target.is_array() ? uint16_t(type_any) : target.type, target.group);
   if (target.is_enumerated()) null.flags = flags_enumerated | flag_null;
-  if (lasting && !any) target.flags |= flag_null;
+  if (lasting) target.flags |= flag_null;
   else if (place.ref) ot_assign_ref_any(c.s, place.ref, null);
   else ot_set_lvalue(c.s, target, null);
   return KXR_OK;
@@ -258,7 +274,8 @@ template <uint16_t type, class T>
 T Value::get_as() {
   if constexpr (std::is_integral_v<T>)
     if (is_plain() && own.type == type && !(own.flags & (flag_null | flag_array))) return T(own.u);
-  return read<T>(context_, place(), type);
+  const Place where = place();
+  return where && where.node->is_null() ? T() : read<T>(context_, where, type);
 }
 
 template <uint16_t type, class T>

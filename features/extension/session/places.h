@@ -20,11 +20,13 @@ Token read_handle(Context&, const Place&, uint16_t type);
 int64_t read_whole(Context&, const OBDATA&);
 double read_real(Context&, const OBDATA&);
 
+// A null string or blob has a handle all the same, through which it gets a value.
 template <class T>
 T read(Context& c, const Place& place, uint16_t type, KXBool* null = nullptr) {
+  constexpr bool has_text = std::is_same_v<T, KXString*> || std::is_same_v<T, KXBlob*>;
   const bool absent = !place || place.node->is_null();
   if (null) *null = absent;
-  if (absent) return T();
+  if (absent && !(has_text && place && place.node->type == type && !place.node->is_array())) return T();
   if constexpr (std::is_pointer_v<T>) return reinterpret_cast<T>(read_handle(c, place, type));
   else if constexpr (std::is_floating_point_v<T>) return T(read_real(c, *place.node));
   else if (place.node->type == type && !place.node->is_array()) return T(place.node->u);

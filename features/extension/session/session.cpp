@@ -123,6 +123,7 @@ class CKX_Session final : public KXSessionOf<Char> {
   }
 #define KX_SET(Name, Type)                                                          \
   int32_t Add##Name##Argument(KXCallInfo* info, Type value, KXBool null) override { \
+    if (null) value = {};                                                           \
     return add_argument(c, info, given(c, value, code::Name), null);                \
   }                                                                                 \
   int32_t Set##Name##Field(KXObject* object, KXId id, Type value) override {        \

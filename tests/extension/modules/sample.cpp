@@ -59,7 +59,8 @@ void check_fields(KXSession* s, KXObject* o) {
   CHECK(s->GetIntField(o, id(T("count")), &null) == -7 && !null && s->SetIntField(o, id(T("count")), 8) == KXR_OK);
   CHECK(s->SetDoubleField(o, id(T("name")), 1) == KXR_TYPE_MISMATCH);
   KXString* const name = s->GetStringField(o, id(T("name")));
-  s->SetStringTextField(o, id(T("name")), T("größer €"));
+  s->SetFieldToNull(o, id(T("name")));
+  CHECK(s->GetStringField(o, id(T("name")), &null) == name && null && !s->SetString(name, T("größer €")));
   CHECK(same(s->GetString(name), T("größer €")) && s->GetStringLength(name) == 8);
   s->SetLongField(o, id(T("side")), 5);
   s->SetFieldToNull(o, id(T("big")));
@@ -103,6 +104,7 @@ void check_arrays(KXSession* s, KXObject* o) {
   s->ReleaseArrayInfo(info);
   CHECK(s->SetArrayField(o, s->GetFieldID(s->GetClass(o), T("name")), grid) == KXR_TYPE_MISMATCH);
   CHECK(s->SetArrayField(o, s->GetFieldID(s->GetClass(o), T("grid")), grid) == KXR_OK);
+  CHECK(s->SetArrayField(o, s->GetFieldID(s->GetClass(o), T("marks")), nullptr) == KXR_OK);
 
   KXArray* const list = s->NewUnboundedSimpleArray(KXT_INT);
   CHECK(s->SetLongArrayItem(list, &six, 1) == KXR_TYPE_MISMATCH && !s->SetIntArrayItem(list, &five, 9));
