@@ -124,7 +124,8 @@ int32_t store(Context& c, const Place& place, std::optional<OBDATA> given) {
   const WatchedPlace watched(c.s, target);  // constructors of structures may run
   if (!any && target.is_array() && !reshape(c.s, target, value)) return KXR_TYPE_MISMATCH;
   if (!watched.exists()) return drop(c, value), KXR_INVALID_ARGUMENT;
-  if (!any && target.is_enumerated()) value = node_enumerated(uint16_t(value.u), target.type, target.group);
+  if (!any && !target.is_array() && target.is_enumerated())
+    value = node_enumerated(uint16_t(value.u), target.type, target.group);
   if (value.is_object() && value.object && value.object != target.object &&
       ob_is_rtinst_autoinstantiate(*value.object)) {
     value.object = ob_copy_rtinst(c.s, value.object);

@@ -106,6 +106,11 @@ void check_arrays(KXSession* s, KXObject* o) {
   CHECK(s->SetArrayField(o, s->GetFieldID(s->GetClass(o), T("grid")), grid) == KXR_OK);
   CHECK(s->SetArrayField(o, s->GetFieldID(s->GetClass(o), T("marks")), nullptr) == KXR_OK);
 
+  const KXId sides = s->GetFieldID(s->GetClass(o), T("sides"));
+  KXArray* const enumerated = s->GetArrayField(o, sides);
+  CHECK(!s->SetLongArrayItem(enumerated, &five, 5) && !s->SetArrayField(o, sides, enumerated));
+  CHECK(s->GetLongArrayItem(s->GetArrayField(o, sides), &five) == 5);
+
   KXArray* const list = s->NewUnboundedSimpleArray(KXT_INT);
   CHECK(s->SetLongArrayItem(list, &six, 1) == KXR_TYPE_MISMATCH && !s->SetIntArrayItem(list, &five, 9));
   CHECK(s->GetArrayLength(list) == 5 && !s->GetIntArrayItem(list, &six, &null) && null);
