@@ -1,5 +1,6 @@
 // The members of a class as its type library tells them, in the words of scripts.
 #include "features/ole/ole.h"
+#include "platform/com/embedding/embedding.h"
 #include "runtime/build/compile.h"
 
 namespace kx::ole {
@@ -145,6 +146,17 @@ void KXOLE_EnumTypeInfoText(const TLIBATTR& library, const TYPEATTR& type, int32
   }
 }
 
+// Controls seldom have a registered library: they bring their description along.
+bool ask_for_description(const CLSID& id, Ref<ITypeLib>& library, Ref<ITypeInfo>& type) {
+  com::run_component([&] {
+    Ref<IProvideClassInfo> control;
+    if (SUCCEEDED(CoCreateInstance(&id, CLSCTX_INPROC_SERVER, &IProvideClassInfo::iid, control.out_any())) && control &&
+        SUCCEEDED(control->GetClassInfo(type.out())) && type)
+      type->GetContainingTypeLib(library.out());
+  });
+  return library && library->GetLibAttr();
+}
+
 }  // namespace
 }  // namespace kx::ole
 
@@ -154,9 +166,12 @@ int32_t KXOLE_EnumTypeInfoOfCLSID(const CLSID* id, int32_t kind, void (*each)(co
   com::Ref<ITypeLib> library;
   com::Ref<ITypeInfo> type;
   if (!id || !each) return -1;
-  if (!com::class_value(com::class_key(*id) + u"\\TypeLib")) return none_registered;
-  if (FAILED(com::load_type_library_of(*id, library.out()))) return not_loaded;
-  if (FAILED(library->GetTypeInfoOfGuid(id, type.out()))) return class_not_described;
+  if (!com::class_value(com::class_key(*id) + u"\\TypeLib")) {
+    if (!ole::ask_for_description(*id, library, type)) return none_registered;
+  } else {
+    if (FAILED(com::load_type_library_of(*id, library.out()))) return not_loaded;
+    if (FAILED(library->GetTypeInfoOfGuid(id, type.out()))) return class_not_described;
+  }
   const TLIBATTR& tables = *library->GetLibAttr();
   constexpr uint16_t events = IMPLTYPEFLAG_FDEFAULT | IMPLTYPEFLAG_FSOURCE;
   for (const IMPLDESC& one : std::span(type->GetTypeAttr()->rgImplTypes, type->GetTypeAttr()->cImplTypes))

@@ -267,6 +267,7 @@ struct ITypeInfo : IUnknown {
   virtual const FUNCDESC* GetFuncDesc(DISPID, uint16_t invkind) = 0;
   virtual HRESULT GetIDsOfNames(const OLECHAR* const* names, uint32_t count, DISPID* ids) = 0;
   virtual HRESULT GetRefTypeInfo(uint16_t hreftype, ITypeInfo** out) = 0;
+  virtual HRESULT GetContainingTypeLib(ITypeLib** out) = 0;
 };
 struct ITypeLib : IUnknown {
   static constexpr IID iid = IID_ITypeLib;

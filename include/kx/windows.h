@@ -71,6 +71,8 @@ struct GUID;
 int32_t KXOLE_EnumTypeInfoToListBox(uint32_t window, const struct GUID* component, int32_t kind); /* of automation.h */
 int32_t KXROI_DispatcherClassNameListBox(uint32_t window); /* the names by which components can be made */
 int32_t KXOLE_ShowBrowseControlSheet(const struct GUID* component); /* shows a person what it can do */
+/* Shows all classes with their members. What a script writes for the one that was chosen; answers its length. */
+int32_t KXOLE_ShowObjectBrowser(char16_t* buffer, int32_t size);
 
 #ifdef __cplusplus
 }

@@ -162,6 +162,7 @@ class TypeInfo final : public Object<ITypeInfo> {
     if (other < HREF_IUNKNOWN) return library_->GetTypeInfo(other, out);
     return *out = Ref(new TypeInfo(library_.get(), known[other - HREF_IUNKNOWN])).take(), S_OK;
   }
+  HRESULT GetContainingTypeLib(ITypeLib** out) override { return *out = Ref(library_).take(), S_OK; }
 
  private:
   std::vector<const TYPEATTR*> with_interfaces() const {

@@ -67,13 +67,19 @@ USER_FUNCTION(user_cursor) {
 }
 USER_FUNCTION(user_signals) { arguments.answer_text(to_utf16(std::exchange(user.signals, {}))); }
 
+static bool is_above(const Widget& window, const Ref<Widget>& other) {
+  Ref<Widget> owner = window.owner();
+  while (owner && owner != other) owner = owner->owner();
+  return owner != nullptr;
+}
+
 USER_FUNCTION(user_picture) {
   const Ref<Widget> target = widget_of(arguments.object());
   const std::string name = to_utf8(arguments.text());
   std::vector<Ref<Widget>> layers{target};  // from the bottom
   Rect all = target->screen_bounds();
   for (const Ref<Widget>& window : user.desk.windows | std::views::reverse)
-    if (window != target && window->visible() && (never_active(*window) || window->owner() == target))
+    if (window != target && window->visible() && (never_active(*window) || is_above(*window, target)))
       layers.push_back(window), all = all.united(window->bounds());
   draw::Surface surface(all.size(), name.ends_with("@2") ? 2 : 1);
   Canvas canvas = surface.canvas();

@@ -129,6 +129,7 @@ int32_t act(ObThis* s, void (*body)(User&, Arguments&)) {
 }
 
 USER_FUNCTION(user_arrive) {}
+USER_FUNCTION(user_distrust) { rt_get_current_this()->restrictions = arguments.boolean() ? ~0u : 0; }
 USER_FUNCTION(user_answer) { user.answers.push_back(to_utf8(arguments.text())); }
 
 USER_FUNCTION(user_wait) {

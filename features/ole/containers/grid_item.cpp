@@ -80,7 +80,7 @@ extern "C" bool kx_ole_activate_item(kx::RavelinObject& rows, kx::ObThis* s, int
   using namespace kx::ole;
   const db::Value value = rows.item(row, column);
   const auto* const bytes = std::get_if<db::Bytes>(&value);
-  if (!bytes || !ui::desktop().has_user()) return false;
+  if (!bytes || s->restrictions || !ui::desktop().has_user()) return false;
   const std::vector<uint8_t> before = stored_form(*bytes);
   const int32_t id = rows.row_id(row);
   const auto view = std::make_shared<ItemView>(s, int16_t(verb));
@@ -96,4 +96,31 @@ extern "C" bool kx_ole_activate_item(kx::RavelinObject& rows, kx::ObThis* s, int
   const bool accepted = dialog->run({u"OK", u"Cancel"}, ui::Dialog::none) == 0;  // Enter is the component's
   const int32_t now = accepted && rows.attached() ? rows.row_of_id(id) : 0;
   return now && (after == before || rows.set_item(now, column, db::Bytes(after)));
+}
+
+// The component as it looks in a cell of this size. A grid paints often and making one takes a while, so pictures are
+// kept. False: it can't be shown.
+extern "C" bool kx_ole_draw_item(kx::ObThis* s, const kx::db::Bytes& bytes, kx::ui::Canvas& canvas, kx::ui::Rect box) {
+  using namespace kx;
+  using namespace kx::ole;
+  constexpr size_t most_pictures = 200;
+  using Key = std::tuple<size_t, size_t, int32_t, int32_t>;
+  thread_local std::map<Key, draw::ImageRef> pictures;
+  if (s->restrictions || !ui::desktop().has_user() || box.width < 1 || box.height < 1) return false;
+  const std::string_view all(reinterpret_cast<const char*>(bytes.data()), bytes.size());
+  const Key key{std::hash<std::string_view>()(all), all.size(), box.width, box.height};
+  auto found = pictures.find(key);
+  if (found == pictures.end()) {
+    draw::Surface surface(box.size(), 2);
+    const auto view = std::make_shared<ItemView>(s, int16_t(0));
+    const bool there = view->control->SetBinary(stored_form(bytes)) && view->control->component();
+    if (there) {
+      ui::Canvas own = surface.canvas();
+      view->control->Show(own, box.size(), view->font());
+    }
+    view->control->site_ends();
+    if (pictures.size() >= most_pictures) pictures.clear();
+    found = pictures.emplace(key, there ? surface.image() : nullptr).first;
+  }
+  return found->second && (canvas.image(*found->second, box), true);
 }

@@ -69,6 +69,7 @@ int32_t fnzqCrosstabDialog(ObThis* s, uint32_t count) {
 }
 
 int32_t fnzqOleActivate(ObThis* s, uint32_t count) {
+  if (refused_when_secured(s, u"OleActivate")) return 0;
   Call call(s, count);
   const int32_t row = call.whole();
   const int column = call.column(), verb = call.integer();

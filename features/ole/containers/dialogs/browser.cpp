@@ -35,9 +35,16 @@ bool is_common(const std::u16string& member) {
   return false;
 }
 
+// Takes items only once it has begun.
+struct ClassTree final : ui::TreeView {
+  std::function<void()> fill;
+  void on_begin() override { TreeView::on_begin(), fill(); }
+};
+
 class Browser {
  public:
   Browser(const CLSID* only) {
+    tree_->fill = [this, only] { fill(only); };
     tree_->set_border(ui::Border::lowered);
     tree_->set_accessible(u"Classes", {});
     dialog_->add_row({}, tree_, {420, 300});
@@ -48,17 +55,6 @@ class Browser {
       if (notice.code == ui::TreeView::populate) KXROI_TreeViewExpand(notice.item);
     };
     dialog_->add_button(u"&Copy", [this] { ui::set_clipboard_text(script_->text()); });
-    constexpr std::pair<int, ClassKind> roots[] = {
-        {8028, ClassKind::insertable}, {8029, ClassKind::control}, {8030, ClassKind::programmable}};
-    for (const auto& [text, kind] : roots) {
-      const Item root =
-          only ? ui::TreeView::none
-               : add(ui::TreeView::none, std::u16string(message_text(text)), {.kind = kind, .folder = true});
-      for (const ClassEntry& entry : com::list_classes(kind))
-        if (!only || (entry.id == *only && nodes_.empty()))
-          add(root, entry.name, {.kind = kind, .id = entry.id, .is_class = true, .folder = true});
-    }
-    if (only && !nodes_.empty()) tree_->expand(nodes_.begin()->first);
   }
 
   std::u16string run() {
@@ -73,6 +69,23 @@ class Browser {
     bool is_class = false, folder = false;
     std::u16string member{};
   };
+
+  void fill(const CLSID* only) {
+    constexpr std::pair<int, ClassKind> roots[] = {
+        {8028, ClassKind::insertable}, {8029, ClassKind::control}, {8030, ClassKind::programmable}};
+    for (const auto& [text, kind] : roots) {
+      const Item root =
+          only ? ui::TreeView::none
+               : add(ui::TreeView::none, std::u16string(message_text(text)), {.kind = kind, .folder = true});
+      for (const ClassEntry& entry : com::list_classes(kind))
+        if (!only || (entry.id == *only && nodes_.empty()))
+          add(root, entry.name, {.kind = kind, .id = entry.id, .is_class = true, .folder = true});
+    }
+    if (nodes_.empty()) return;
+    const Item first = nodes_.begin()->first;
+    tree_->select(first);
+    if (only) tree_->expand(first);
+  }
 
   Item add(Item parent, const std::u16string& label, Node node) {
     const Item item = tree_->insert(parent, ui::TreeView::Where::last, {.label = label, .has_children = node.is_class});
@@ -124,14 +137,14 @@ class Browser {
   }
 
   const std::shared_ptr<ui::Dialog> dialog_ = std::make_shared<ui::Dialog>(u"OLE Object Browser");
-  const std::shared_ptr<ui::TreeView> tree_ = std::make_shared<ui::TreeView>();
+  const std::shared_ptr<ClassTree> tree_ = std::make_shared<ClassTree>();
   std::shared_ptr<ui::Edit> script_;
   std::map<Item, Node> nodes_;
 };
 
 }  // namespace
 
-std::u16string browse_classes(ObThis*, const CLSID* only) {
+std::u16string browse_classes(const CLSID* only) {
   return ui::desktop().has_user() ? Browser(only).run() : std::u16string();
 }
 

@@ -25,7 +25,7 @@ std::optional<Icon> ask_for_icon(ObThis*, const Icon& now);
 void UpdateLinksDialog(KXOLEIP&);  // for a link; nothing for anything else
 
 // Classes and their members, as a tree. Answers the text by which a script names what was chosen; empty: nothing.
-std::u16string browse_classes(ObThis*, const CLSID* only = nullptr);
+std::u16string browse_classes(const CLSID* only = nullptr);
 int32_t KXOLE_BrowseControlSheet(const CLSID&);  // one class on three pages; 0, or -4150 to -4152
 
 // The pages, which are components themselves, in one sheet. False: none of them could be shown.

@@ -88,6 +88,7 @@ class InsertDialog {
     classes_.list = add_list(d, u"Classes");
     class_as_icon_ = add_button<CheckBox>(d, u"&Display As Icon");
     class_icon_button_ = add_button<PushButton>(d, u"Change &Icon...", 110);
+    class_members_ = add_button<PushButton>(d, u"&Browse...", 110);
     class_result_ = add_label(d);
     d.add_page(message_text(8039));
     file_ = d.add_edit(u"&File");
@@ -143,7 +144,7 @@ class InsertDialog {
     class_icon_button_->set_enabled(made && is_on(class_as_icon_));
     for (const Field<CheckBox>& box : {link_, file_as_icon_}) box->set_enabled(!nothing);
     file_icon_button_->set_enabled(!nothing && file_icon);
-    unregister_->set_enabled(control), members_->set_enabled(control);
+    class_members_->set_enabled(made), unregister_->set_enabled(control), members_->set_enabled(control);
   }
 
   void command(ui::Widget& field, int32_t code) {
@@ -155,7 +156,8 @@ class InsertDialog {
       if (std::optional<Icon> chosen = ask_for_icon(s_, icon())) icon_ = std::move(chosen);
     if (&field == register_.get()) KXROI_ProcessDlgCmdRegisterOCX();
     if (&field == unregister_.get()) KXROI_ProcessDlgCmdUnregisterOCX();
-    if (&field == members_.get() && controls_.chosen()) browse_classes(s_, &controls_.chosen()->id);
+    for (const auto& [button, classes] : {std::pair(&class_members_, &classes_), {&members_, &controls_}})
+      if (&field == button->get() && classes->chosen()) browse_classes(&classes->chosen()->id);
     update();
   }
 
@@ -220,7 +222,7 @@ class InsertDialog {
   Classes classes_, controls_;
   Field<ui::Edit> file_;
   Field<CheckBox> class_as_icon_, link_, file_as_icon_;
-  Field<PushButton> class_icon_button_, browse_, file_icon_button_, register_, unregister_, members_;
+  Field<PushButton> class_icon_button_, browse_, file_icon_button_, class_members_, register_, unregister_, members_;
   Field<ui::Label> class_result_, file_result_, control_result_;
   std::optional<Icon> icon_;
 };
@@ -313,10 +315,13 @@ namespace kx {
 using namespace ole;
 
 int32_t KXROI_ControlsysUpdateLinksDialog(ObThis* s, uint32_t) {
-  return method<int16_t>(s, [](OleRecord& c) -> int16_t {
-    const std::shared_ptr<KXOLEIP> control = c.control;
-    return control->component() ? UpdateLinksDialog(*control), 0 : -1;
-  }, not_shown);
+  return method<int16_t>(
+      s,
+      [](OleRecord& c) -> int16_t {
+        const std::shared_ptr<KXOLEIP> control = c.control;
+        return control->component() ? UpdateLinksDialog(*control), 0 : -1;
+      },
+      not_shown);
 }
 
 }  // namespace kx

@@ -287,6 +287,8 @@ int32_t KXROI_DispatcherClassNameListBox(uint32_t window) {
   return fill(list, names), 0;
 }
 
+int32_t KXOLE_ShowObjectBrowser(char16_t* buffer, int32_t size) { return give(browse_classes(), buffer, size); }
+
 int32_t KXOLE_ShowBrowseControlSheet(const GUID* component) {
   return component ? KXOLE_BrowseControlSheet(*component) : no_window;
 }

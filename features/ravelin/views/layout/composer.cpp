@@ -2,10 +2,12 @@
 #include "features/ravelin/views/layout/composer.h"
 
 #include <cairo.h>
+#include <dlfcn.h>
 
 #include <cmath>
 
 #include "features/ravelin/charts/elements.h"
+#include "platform/library/modules.h"
 #include "platform/toolkit/look.h"
 
 namespace kx::ravelin {
@@ -15,6 +17,14 @@ const LayoutPtr& current_layout(Store& store, LayoutPtr& layout) {
   if (!layout || layout->definition != store.hold_definition())
     layout = std::make_shared<Layout>(store.session, store.hold_definition());
   return layout;
+}
+
+// False: nobody here knows how.
+bool draw_component(ObThis* s, const db::Bytes& bytes, Canvas& canvas, Rect box) {
+  using Draw = bool (*)(ObThis*, const db::Bytes&, Canvas&, Rect);
+  static void* const library = load_own_library("libkxole_containers.so");
+  static const auto draw = reinterpret_cast<Draw>(library ? dlsym(library, "kx_ole_draw_item") : nullptr);
+  return draw && draw(s, bytes, canvas, box);
 }
 
 // Half a number is another number: it gets smaller, or isn't shown at all.
@@ -176,8 +186,11 @@ void Composer::fill_field(Piece& piece, const Item& item, Place place) {
   }
   if (item.editor == Editor::check || item.editor == Editor::radio)
     return add_options(piece, calculator_.field(item.field, place));
-  if (item.editor == Editor::ole && !is_null(calculator_.field(item.field, place)))
-    piece.drawing = [](Canvas& canvas, Rect box) { ui::look::placeholder(canvas, box.inset(2)); };
+  if (item.editor == Editor::ole)
+    if (const Value value = calculator_.field(item.field, place); const auto* bytes = std::get_if<db::Bytes>(&value))
+      piece.drawing = [s = store_.session, bytes = *bytes](Canvas& canvas, Rect box) {
+        if (!draw_component(s, bytes, canvas, box.inset(2))) ui::look::placeholder(canvas, box.inset(2));
+      };
   if (!item.mask || field.block->find(u"format") || field.block->formula(u"format")) {
     piece.text = calculator_.shown(item.field, place);
   } else if (const Value value = calculator_.field(item.field, place); !is_null(value)) {
