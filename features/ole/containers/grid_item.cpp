@@ -106,7 +106,7 @@ extern "C" bool kx_ole_draw_item(kx::ObThis* s, const kx::db::Bytes& bytes, kx::
   constexpr size_t most_pictures = 200;
   using Key = std::tuple<size_t, size_t, int32_t, int32_t>;
   thread_local std::map<Key, draw::ImageRef> pictures;
-  if (s->restrictions || !ui::desktop().has_user() || box.width < 1 || box.height < 1) return false;
+  if (s->restrictions || box.width < 1 || box.height < 1) return false;
   const std::string_view all(reinterpret_cast<const char*>(bytes.data()), bytes.size());
   const Key key{std::hash<std::string_view>()(all), all.size(), box.width, box.height};
   auto found = pictures.find(key);
