@@ -3,6 +3,7 @@
 
 #include "runtime/classes/classes.h"
 #include "runtime/h/array.h"
+#include "runtime/objmgr/objects/search.h"
 #include "runtime/objmgr/objmgr.h"
 #include "tests/runtime/machine.h"
 
@@ -67,6 +68,34 @@ TEST_F(Objects, RingsAreCollectedAndTheirMemoryIsUsedAgain) {
     if (!round) slabs = type.slabs.size();
   }
   EXPECT_EQ(type.slabs.size(), slabs);
+}
+
+// Between calls, too, but only when something may have come loose.
+TEST_F(Objects, RingsAreCollectedUnasked) {
+  RingSearch& search = state_of<RingSearch>(s);
+  const auto left_by_a_pause = [&] {
+    s->objects.gc_last_tick = tick_count() - 1000;
+    s->gc_interval = 500;
+    search.duration = 0;
+    ob_run_garbage_collection(s, false);
+    return s.live(node);
+  };
+  const auto ring = [this] {
+    OB_OBJECT_LOCAL *a = create(node), *b = create(node);
+    hold(a->fields()[0], b);
+    hold(b->fields()[0], a);
+    return a;
+  };
+  OBDATA old;
+  ob_insert_outside_ref(s, &old, ring());
+  ring();
+  EXPECT_EQ(left_by_a_pause(), 2u);
+  EXPECT_FALSE(search.needed);
+  ob_clear_instance_ref(s, &old);  // one that was there at the last search
+  EXPECT_EQ(left_by_a_pause(), 0u);
+  ring();  // nothing listed lets go of this one
+  EXPECT_EQ(left_by_a_pause(), 0u);
+  EXPECT_FALSE(search.needed);
 }
 
 // What may hold a ring: variables of the group, arrays, places outside, the value stack, native code, requests.

@@ -10,6 +10,7 @@
 #include "runtime/h/feature.h"
 #include "runtime/objmgr/groups/loader.h"
 #include "runtime/objmgr/objects/objects.h"
+#include "runtime/objmgr/objects/search.h"
 #include "runtime/objmgr/sessions/queue.h"
 #include "runtime/objmgr/sessions/sessions.h"
 #include "runtime/trace/trace.h"
@@ -184,17 +185,49 @@ std::vector<uint16_t> ob_get_groups_in_use(ObThis* s) {
   return groups;
 }
 
-int32_t ob_run_garbage_collection(ObThis* s, bool force) {
-  ObjectState& o = s->objects;
-  if (!s->running || o.gc_running || (!force && tick_count() - o.gc_last_tick <= s->gc_interval)) return 0;
+namespace {
+
+uint32_t count_instances(ObThis* s) {
+  uint32_t count = 0;
+  each_class(s, [&count](const SessionClass& type) { count += type.live; });
+  return count;
+}
+
+// A search takes as long as there are objects, so it must be worth it: something may have come loose, and either the
+// searches take a hundredth of the time at most, or there are twice as many objects as the last one has left.
+bool is_search_due(ObThis* s) {
+  constexpr uint64_t pause = 100;
+  RingSearch& last = state_of<RingSearch>(s);
+  const uint32_t count = count_instances(s);
+  last.left = std::min(last.left, count);
+  if (!last.needed && count <= last.left) return false;
+  return tick_count() - last.end >= pause * last.duration || count / 2 >= last.left;
+}
+
+void end_unreachable_objects(ObThis* s) {
   const TraceSpan traced(s, Activity::collect);
-  o.gc_running = true;
+  const uint32_t start = tick_count();
   {
     Marker marker(s);
     mark_all(s, marker);
   }
-  for (OB_OBJECT_LOCAL* garbage : condemn(s))
+  const std::vector<OB_OBJECT_LOCAL*> all = condemn(s);
+  RingSearch& search = state_of<RingSearch>(s);
+  search.end = tick_count();
+  search.duration = search.end - start;
+  search.needed = rt_nesting_level(s);  // what running scripts hold comes loose without a word
+  for (OB_OBJECT_LOCAL* garbage : all)
     if (garbage->live && garbage->used) garbage->destroy(true);
+  search.left = count_instances(s);
+}
+
+}  // namespace
+
+int32_t ob_run_garbage_collection(ObThis* s, bool force) {
+  ObjectState& o = s->objects;
+  if (!s->running || o.gc_running || (!force && tick_count() - o.gc_last_tick <= s->gc_interval)) return 0;
+  o.gc_running = true;
+  if (force || is_search_due(s)) end_unreachable_objects(s);
   ob_collect_proxies(s);
   collect_groups(s);
   o.gc_last_tick = tick_count();

@@ -5,6 +5,7 @@
 #include "runtime/h/extensions.h"
 #include "runtime/objmgr/groups/loader.h"
 #include "runtime/objmgr/objects/objects.h"
+#include "runtime/objmgr/objects/search.h"
 
 namespace kx {
 
@@ -100,6 +101,7 @@ int32_t OB_OBJECT_BASE::removeHolder(OBDATA* place) {
     const Holder holder = holders.remove(place);
     if (!holder.place) return call_failed;
     counted_holders -= holder.counted;
+    if (counted_holders > 0 && !used) need_ring_search(session);  // a marked one is being collected
     stacked |= native_code_waits(session);
   }
   --holder_count;

@@ -8,6 +8,7 @@
 #include "runtime/objmgr/groups/loader.h"
 #include "runtime/objmgr/objects/light.h"
 #include "runtime/objmgr/objects/objects.h"
+#include "runtime/objmgr/objects/search.h"
 #include "runtime/objmgr/sessions/run.h"
 #include "runtime/objmgr/sessions/sessions.h"
 #include "runtime/trace/trace.h"
@@ -225,6 +226,7 @@ OB_OBJECT_BASE* ob_create_object(ObThis* s, SessionClass& type, OB_OBJECT_BASE* 
   if (type.light) return o;
   const TraceSpan traced(Activity::create, *o);
   if (traces_objects(s) && is_light(type)) return o;
+  need_ring_search(s);
   ++o->holder_count;  // its own scripts may let go of it, and garbage may be collected
   bool made;
   {

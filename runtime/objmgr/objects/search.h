@@ -1,0 +1,19 @@
+// When the collector last looked for objects that only refer to each other, and whether it is worth doing again.
+#pragma once
+#include "runtime/h/feature.h"
+
+namespace kx {
+
+struct RingSearch : FeatureState {
+  uint32_t end = 0, duration = 0;  // in milliseconds
+  uint32_t left = 0;               // the fewest objects that there have been since
+  // Since then an object with scripts of its own was made, or one has lost a listed holder and kept others. Other new
+  // objects only cost memory, and are counted when the next search is considered.
+  bool needed = true;
+};
+
+inline void need_ring_search(ObThis* s) {
+  if (RingSearch* search = find_state<RingSearch>(s)) search->needed = true;
+}
+
+}  // namespace kx
