@@ -1,6 +1,6 @@
 // Reading and writing places, and the value objects that do it for extensions.
-#include "features/extension/session/places.h"
-
+#include "features/extension/session/operations.h"
+#include "runtime/engine/engine.h"
 #include "runtime/objmgr/objects/objects.h"
 
 namespace kx::extension {
@@ -122,7 +122,11 @@ int32_t store(Context& c, const Place& place, std::optional<OBDATA> given) {
   if (value.is_array() && !value.array) value = node_null(type_any);
 
   const WatchedPlace watched(c.s, target);  // constructors of structures may run
-  if (!any && target.is_array() && !reshape(c.s, target, value)) return KXR_TYPE_MISMATCH;
+  const bool waits = c.s->engine.pending_exception;
+  if (!any && target.is_array() && !reshape(c.s, target, value)) {
+    if (!waits) set_exception(c, nullptr);  // the answer says it
+    return KXR_TYPE_MISMATCH;
+  }
   if (!watched.exists()) return drop(c, value), KXR_INVALID_ARGUMENT;
   if (!any && !target.is_array() && target.is_enumerated())
     value = node_enumerated(uint16_t(value.u), target.type, target.group);

@@ -119,6 +119,9 @@ void check_arrays(KXSession* s, KXObject* o) {
   s->SetArrayItemValue(things, &six, item);
   s->ReleaseValue(item);
   CHECK(s->GetArrayItemAsValue(things, &six)->GetInt() == 9 && !s->GetArrayItemAsValue(list, &five));
+  s->SetStringTextArrayItem(things, &five, T("no number"));
+  CHECK(s->SetArrayField(o, s->GetFieldID(s->GetClass(o), T("marks")), things) == KXR_TYPE_MISMATCH);
+  CHECK(!s->HasExceptionThrown());
   KXArray* const objects = s->NewUnboundedObjectArray(s->GetSuperclass(s->GetClass(o)));
   CHECK(!s->SetObjectArrayItem(objects, &five, o) && s->GetObjectArrayItem(objects, &five) == o);
   CHECK(s->SetObjectArrayItem(objects, &six, s->NewObject(s->GetSystemClass(s->GetClass(o)))) == KXR_TYPE_MISMATCH);
