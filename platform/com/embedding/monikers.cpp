@@ -76,7 +76,7 @@ HRESULT MkParseDisplayName(const OLECHAR* given, IMoniker** out) {
   const std::u16string name = given ? given : u"";
   const size_t mark = name.rfind(u'!');
   std::error_code error;
-  if (mark == name.npos || std::filesystem::exists(native_path(name), error))
+  if (mark == name.npos || mark + 1 == name.size() || std::filesystem::exists(native_path(name), error))
     return CreateFileMoniker(name.c_str(), nullptr, out);
   return CreateFileMoniker(name.substr(0, mark).c_str(), name.substr(mark + 1).c_str(), out);
 }
