@@ -24,6 +24,8 @@ event closequery
    if answer = 3 then return 1
    if answer = 1 then
       if not save() then return 1
+   else
+      rows.reset()                            // else a refused text would keep the window open
    end if
 end event
 

@@ -134,7 +134,7 @@ FileReplacement::FileReplacement(const std::string& path, int old, unsigned perm
   // Nobody else may open it before it has the permissions of the old version.
   constexpr int flags = O_RDWR | O_CREAT | O_EXCL | O_NOFOLLOW | O_CLOEXEC;
   file_ = FileDescriptor(::open(draft_.c_str(), flags, replaces_ ? 0600 : permissions));
-  if (!file_) fail(errno, draft_);
+  if (!file_) fail(errno, path_);  // whoever asked knows nothing of the draft
   if (!replaces_) return;
   const bool same_owner = ::fchown(file_.get(), status.st_uid, status.st_gid) == 0;
   // With another owner a set-user-id bit would mean something else.

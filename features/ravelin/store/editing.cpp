@@ -108,11 +108,17 @@ void Store::drop_text() {
   if (std::exchange(pending_, std::nullopt)) tell({Change::text, current_row_, 1, current_column_});
 }
 
+// A label in a sentence, without the mark of its mnemonic.
+static std::u16string spoken(std::u16string label) {
+  for (size_t at = 0; (at = label.find(u'&', at)) != std::u16string::npos; ++at) label.erase(at, 1);
+  return label;
+}
+
 // What speaks against the text for the current item; else its value.
 std::optional<std::u16string> Store::objection(Text text, Value& value) {
   Calculator calculator(*this);
   const Field& field = calculator.definition().field(current_column_ - 1);
-  const std::u16string label = calculator.definition().effective_text(*field.block, u"label");
+  const std::u16string label = spoken(calculator.definition().effective_text(*field.block, u"label"));
   if (text.find_first_not_of(field.type == type_string ? u"" : u" ") == Text::npos) {
     if (!field.nullable) return format_text(u"%s needs a value.", label);
   } else if (!parse(text, field, value)) {
