@@ -3,6 +3,7 @@
 
 #include <csignal>
 #include <cstdio>
+#include <utility>
 
 #include "hosts/kx/commands.h"
 #include "platform/text/text.h"
@@ -18,15 +19,20 @@ namespace {
 // Who interrupts a build gets a tidy end: the old output, and nothing left over.
 volatile std::sig_atomic_t interrupted = 0;
 
-// Machine code takes a while to compile.
+// Machine code takes a while to compile. Called several times a second.
+size_t shown = SIZE_MAX;
+bool in_line = false;
 bool show_compiling(size_t done, size_t of) {
-  if (::isatty(STDERR_FILENO))
-    std::fprintf(stderr, "\rcompiling machine code: %zu of %zu%s", done, of, done == of ? "\n" : "");
+  if (::isatty(STDERR_FILENO) && std::exchange(shown, done) != done) {
+    in_line = done != of;
+    std::fprintf(stderr, "\rcompiling machine code: %zu of %zu%s", done, of, in_line ? "" : "\n");
+  }
   return !interrupted;
 }
 
 int tell(const BuildResult& result) {
-  if (!result && interrupted) return std::fputs("\nThe build was cancelled.\n", stderr), 1;
+  if (in_line) std::fputc('\n', stderr);
+  if (!result && interrupted) return std::fputs("The build was cancelled.\n", stderr), 1;
   for (const std::u16string& message : result.messages) std::fprintf(stderr, "%s\n", to_utf8(message).c_str());
   return result ? 0 : 1;
 }
