@@ -167,6 +167,26 @@ bool ob_has_changed_for(const OB_GROUP_DATA& used, const OB_GROUP_DATA& user) {
   return used.edit_time > user.compile_time || knows_another(user, {key_of(used), 0});
 }
 
+void FacesMet::add(const OB_GROUP_DATA& group) {
+  const auto meet = [this](const Face& face) {
+    const auto [known, is_new] = hashes_.emplace(face.key, face.hash);
+    if (!is_new && known->second != face.hash) known->second = 0;
+  };
+  meet(group.face);
+  if (group.types.stored) return;  // a built-in group, which uses no other
+  only_times_ |= !group.face;
+  std::ranges::for_each(group.known_faces, meet);
+}
+
+bool FacesMet::agree_on(const Face& face) const {
+  const auto known = hashes_.find(face.key);
+  return face && !only_times_ && known != hashes_.end() && known->second == face.hash;
+}
+
+bool FacesMet::agree_with(const OB_GROUP_DATA& user) const {
+  return !only_times_ && std::ranges::all_of(user.known_faces, [this](const Face& face) { return agree_on(face); });
+}
+
 bool ob_has_variable_changed_for(const OB_GROUP_DATA& declaring, uint16_t variable, const OB_GROUP_DATA& user) {
   return variable < declaring.shared.entries.size() && knows_another(user, variable_face(declaring, variable));
 }

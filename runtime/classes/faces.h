@@ -5,6 +5,8 @@
 // hash of all that it declares, and remembers the faces of the groups that it uses. A change within scripts leaves the
 // face as it is.
 #pragma once
+#include <unordered_map>
+
 #include "runtime/h/group.h"
 
 namespace kx {
@@ -20,6 +22,19 @@ void ob_note_known_faces(ObThis*, OB_GROUP_DATA&);
 bool ob_has_changed_for(const OB_GROUP_DATA& used, const OB_GROUP_DATA& user);
 // The same for a global variable's type.
 bool ob_has_variable_changed_for(const OB_GROUP_DATA& declaring, uint16_t variable, const OB_GROUP_DATA& user);
+
+// All faces that the groups of a session have or know. While they agree on a class, nobody needs to ask each group
+// whether it was compiled against another version. Groups that have gone still count, so a dispute may be over.
+class FacesMet {
+ public:
+  void add(const OB_GROUP_DATA&);
+  bool agree_on(const Face&) const;             // of a group that was added
+  bool agree_with(const OB_GROUP_DATA&) const;  // on all that it knows
+
+ private:
+  std::unordered_map<uint64_t, uint64_t> hashes_;  // by key; 0: there are several
+  bool only_times_ = false;                        // tell the age of some group
+};
 
 // A hash of the type of a field or variable, array bounds included. It is the same in every group.
 uint32_t ob_shape_of(const OB_GROUP_DATA&, const SymbolTable&, const LookupEntry&);

@@ -14,10 +14,12 @@
 #include <string>
 #include <string_view>
 #include <unordered_map>
+#include <unordered_set>
 #include <vector>
 
 #include "platform/library/library.h"
 #include "platform/text/text.h"
+#include "runtime/classes/faces.h"
 #include "runtime/h/session.h"
 
 namespace kx {
@@ -100,7 +102,8 @@ struct Belongings {
 };
 struct LibraryList {
   std::vector<LibraryNode> nodes;                       // the system library first
-  std::vector<uint16_t> making;                         // groups that exist in this session only
+  std::unordered_set<uint16_t> making;                  // groups that exist in this session only
+  FacesMet faces;                                       // by the groups of this session
   std::unordered_map<uint16_t, Belongings> belongings;  // of those that are copies, until they are saved
   std::shared_ptr<OB_GROUP_DATA> working;               // a version that was set aside
   class Completion* completion = nullptr;               // of the groups that have just been read

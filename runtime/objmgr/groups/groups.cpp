@@ -47,6 +47,7 @@ void put_in_slot(ObThis* s, const std::shared_ptr<OB_GROUP_DATA>& group, std::u1
   slot.name = name;
   slot.data = group.get();
   slot.share = group;
+  s->liblist->faces.add(*group);
   if (s->native_mode) ob_group_awaits_binding(s, group->id);
 }
 
@@ -69,8 +70,8 @@ void offer(ObThis* s, const std::shared_ptr<OB_GROUP_DATA>& group) {
   const LibraryList& list = *s->liblist;
   const auto is_published = [&](const auto& one) { return loader.info(one->id)->data.lock() == one; };
   const auto is_common = [&](const auto& one) {
-    return is_published(one) || (std::ranges::count(list.arrived, one->id) &&
-                                 !std::ranges::count(list.making, one->id) && loader.info(one->id)->data.expired());
+    return is_published(one) || (std::ranges::count(list.arrived, one->id) && !list.making.contains(one->id) &&
+                                 loader.info(one->id)->data.expired());
   };
   if (!is_published(group) && std::ranges::all_of(with_ancestors(group), is_common)) loader.publish(group);
 }
@@ -151,11 +152,11 @@ bool has_entry(ObThis* s, GroupLibrary& library, std::u16string_view entry) {
 }
 
 OB_GROUP_DATA* find_own_group(ObThis* s, const GroupLibrary& library, std::u16string_view entry) {
-  const std::vector<uint16_t>& making = s->liblist->making;
+  const std::unordered_set<uint16_t>& making = s->liblist->making;
   if (making.empty()) return nullptr;
   std::lock_guard lock(s->group_loader->mutex);
   const uint16_t group = s->group_loader->find(library, entry);
-  return std::ranges::find(making, group) == making.end() ? nullptr : s->group_table[group].data;
+  return making.contains(group) ? s->group_table[group].data : nullptr;
 }
 
 OB_GROUP_DATA* open_entry(ObThis* s, GroupLibrary& library, std::u16string_view entry) {
@@ -182,7 +183,7 @@ void ob_remove_group(ObThis* s, uint16_t group) {
   slot.data = nullptr;
   slot.validated = false;
   if (!slot.linked) slot.globals.clear();
-  if (s->liblist) std::erase(s->liblist->making, group), s->liblist->belongings.erase(group);
+  if (s->liblist) s->liblist->making.erase(group), s->liblist->belongings.erase(group);
   slot.share.reset();
 }
 
@@ -324,7 +325,7 @@ OB_GROUP_DATA* ob_new_group(ObThis* s, std::u16string_view library, std::u16stri
   data->modified = true;
   ob_stamp_group_time(*data);
   put_in_slot(s, data, entry);
-  s->liblist->making.push_back(group);
+  s->liblist->making.insert(group);
   return data.get();
 }
 
@@ -335,7 +336,7 @@ void ob_replace_group(ObThis* s, uint16_t group, std::shared_ptr<OB_GROUP_DATA> 
   data->id = group;
   data->entry_name = name;
   put_in_slot(s, data, name);
-  s->liblist->making.push_back(group);
+  s->liblist->making.insert(group);
   const auto is_complete = [](const auto& type) { return type->runtime != nullptr; };
   if (std::ranges::none_of(data->types.classes, is_complete)) ob_group_complete(s, *data);
   arrive(s, group);

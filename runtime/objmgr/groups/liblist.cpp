@@ -52,7 +52,7 @@ void move_groups(ObThis* s, GroupLoader& loader) {
   loader.take_over(*s->group_loader);
   for (const uint16_t id : ob_get_groups(s)) {
     GroupSlot& slot = s->group_table[id];
-    if (!std::ranges::count(s->liblist->making, id)) loader.info(id)->data = slot.share;
+    if (!s->liblist->making.contains(id)) loader.info(id)->data = slot.share;
     slot.globals.clear();  // what they stand for is sought along the new list
   }
   forget_links(s, nullptr);

@@ -106,8 +106,7 @@ class GroupLinker {
                                [&](const std::u16string& other) { return same_name(library, other); });
   }
   bool can_go(uint16_t group) const {
-    const std::vector<uint16_t>& making = s_->liblist->making;
-    return s_->group_table[group].lock == GroupSlot::unlocked && std::ranges::find(making, group) == making.end();
+    return s_->group_table[group].lock == GroupSlot::unlocked && !s_->liblist->making.contains(group);
   }
 
   ObThis* const s_;
