@@ -69,9 +69,11 @@ void SourceFiles::add(const std::string& path, const std::u16string& library) {
   }
   for (size_t i = first; i < files_.size(); ++i) {
     const File& file = files_[i];
-    for (const File& other : std::span(files_).first(i))
-      if (same_name(object_name(other.name), object_name(file.name)) && same_name(other.library, library))
-        throw CommandError(path + ": '" + to_utf8(object_name(file.name)) + "' is in " + other.path + ", too");
+    const auto [known, is_new] =
+        objects_.emplace(std::u16string(library).append(u":").append(object_name(file.name)), i);
+    if (!is_new)
+      throw CommandError(path + ": '" + to_utf8(object_name(file.name)) + "' is in " + files_[known->second].path +
+                         ", too");
     if (ob_compiled_entry_name(file.name).empty() && !ob_is_definition(file.name))
       throw CommandError(file.path + ": '" + to_utf8(file.name) +
                          "' is no source: a name, then .sra .srw .sru .srm .srs .srf .srd or .srp");

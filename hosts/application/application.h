@@ -6,9 +6,11 @@
 #include <span>
 #include <stdexcept>
 #include <string>
+#include <unordered_map>
 #include <vector>
 
 #include "platform/file/temporary_folder.h"
+#include "platform/text/text.h"
 #include "runtime/h/session.h"
 
 namespace kx {
@@ -59,6 +61,7 @@ class SourceFiles {
   };
   void keep_errors(ObThis*);
   std::vector<File> files_;
+  std::unordered_map<std::u16string, size_t, NameHash, NameEqual> objects_;  // their files, by "library:object"
   std::vector<Error> errors_;
 };
 
