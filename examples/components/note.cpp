@@ -3,7 +3,7 @@
 //   c++ -std=c++20 -shared -fPIC -o libnote.so note.cpp $(pkg-config --cflags --libs kx) -lkxcom
 //   kx register ./libnote.so
 //
-// Then `ole_1.insertclass("Sample.Note")` puts a new one into an olecontrol, and `activate(inplace!)` or a double click
+// Then `ole_1.insertclass("Sample.Note")` puts a new one into an olecontrol, and `activate(inplace)` or a double click
 // begins the writing.
 #include <fstream>
 #include <iterator>
