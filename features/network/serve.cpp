@@ -73,6 +73,12 @@ void set_address(SmiProperties& properties, std::u16string_view address) {
 void kx_serve_clients(ObThis* s, const ServeOptions& options, std::string& failure) {
   const auto listener = std::make_shared<SMI_LISTENER>();
   set_address(*listener->properties, options.address);
+  if (const std::u16string wrong = find_wrong_setting(
+          options.settings, {u"MaxConnections", u"MaxMessage", u"IdleTimeOut"}, {u"PipeFolder", u"Trace"});
+      !wrong.empty()) {
+    failure = "this setting is wrong: " + to_utf8(wrong);
+    return;
+  }
   if (!listener->properties->setList(u"__Options", options.settings) ||
       !listener->trace->setOptions(listener->properties->getString(u"Trace"))) {
     failure = "These settings are wrong: " + to_utf8(options.settings);

@@ -64,6 +64,10 @@ int32_t carry_out(ObThis* s, OB_MARSHALING& channel, OBDATA& result) {
   const uint32_t count = uint32_t(arguments->size());
   switch (call.kind) {
     case RemoteCall::call:
+      // A post that is only passed on stays one: waiting for its end would hold up those behind it.
+      if (auto* const proxy = call.reply_wanted ? nullptr : dynamic_cast<OB_OBJECT_REMOTE*>(object))
+        return call.name.empty() ? proxy->invokeStaticAsync(nullptr, call.number, count, arguments->data())
+                                 : proxy->invokeDynamicAsync(nullptr, call.event, call.name, count, arguments->data());
       lend_readonly(s, *object, call, *arguments);
       return call.name.empty()
                  ? object->invokeStatic(nullptr, call.number, count, arguments->data(), result)

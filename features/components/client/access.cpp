@@ -13,10 +13,13 @@ namespace {
 
 constexpr char manager_id[] = "IDL:SessionManager/Manager:1.0", factory_id[] = "IDL:SessionManager/Factory:1.0";
 
-orb::Ref ask(const orb::Ref& target, const std::string& operation, std::initializer_list<std::u16string_view> texts) {
+orb::Ref ask(const orb::Ref& target, const std::string& operation, std::initializer_list<std::u16string_view> texts,
+             uint32_t* why = nullptr) {
   orb::Stream stream;
   for (const std::u16string_view text : texts) stream.put(to_utf8(text));
-  if (!target || orb::invoke(target, operation, stream)) return nullptr;
+  const uint32_t status = target ? orb::invoke(target, operation, stream) : uint32_t(orb::inv_objref);
+  if (why) *why = status;
+  if (status) return nullptr;
   orb::Ref answer = stream.get<orb::Ref>();
   return stream.status ? nullptr : answer;
 }
@@ -101,8 +104,8 @@ orb::Ref vek_session_manager(const std::string& address) {
   return orb::from_text((scheme == "iiop" ? "corbaloc::1.2@" : "corbaloc:ssliop:1.2@") + place + "/" + key);
 }
 
-orb::Ref vek_log_in(const orb::Ref& manager, std::u16string_view user, std::u16string_view password) {
-  return orb::is_a(manager, manager_id) ? ask(manager, "createSession", {user, password}) : nullptr;
+orb::Ref vek_log_in(const orb::Ref& manager, std::u16string_view user, std::u16string_view password, uint32_t* why) {
+  return orb::is_a(manager, manager_id, why) ? ask(manager, "createSession", {user, password}, why) : nullptr;
 }
 
 uint32_t vek_create_component(ObThis* s, const std::shared_ptr<VekSession>& link, std::u16string_view component,

@@ -40,8 +40,9 @@ uint32_t vek_lookup_component(ObThis*, const std::shared_ptr<VekSession>&, std::
 
 // "iiop://HOST:PORT", "iiops://..." with TLS, "iiop://0:0" for this process, or a reference as text.
 orb::Ref vek_session_manager(const std::string& address);
-// Null unless the server lets this user in.
-orb::Ref vek_log_in(const orb::Ref& manager, std::u16string_view user, std::u16string_view password);
+// Null unless the server lets this user in. `why` gets the status of the call that has failed.
+orb::Ref vek_log_in(const orb::Ref& manager, std::u16string_view user, std::u16string_view password,
+                    uint32_t* why = nullptr);
 // Starts the ORB with the options that are for clients: pairs of "-ORBName" and a value.
 bool vek_start_orb(const std::vector<std::u16string>& options);
 

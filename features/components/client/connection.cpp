@@ -36,7 +36,7 @@ class VekConnection final : public ObConnection, public CallOwner, public std::e
     return value && !value->empty() ? value : std::nullopt;
   }
   std::u16string complete(std::u16string_view name) const;
-  orb::Ref log_in() const;
+  orb::Ref log_in(uint32_t* why = nullptr) const;
 
   const std::weak_ptr<ObConnectObject> object_;
   const std::shared_ptr<SmiProperties> properties_;
@@ -52,10 +52,10 @@ std::string address_of(std::u16string_view location) {
   return text.find("//") == std::string::npos ? "iiop://" + text : text;
 }
 
-orb::Ref VekConnection::log_in() const {
+orb::Ref VekConnection::log_in(uint32_t* why) const {
   if (!vek_start_orb(properties_->getOrbArguments())) return nullptr;
   return vek_log_in(vek_session_manager(address_), properties_->getString(u"__UserId"),
-                    properties_->getString(u"__Password"));
+                    properties_->getString(u"__Password"), why);
 }
 
 SmiError VekConnection::connect(ObThis*) {
@@ -64,14 +64,25 @@ SmiError VekConnection::connect(ObThis*) {
   const std::optional<std::u16string> location = properties_->find(u"__Location");
   if (!location) return smi_error(smi_no_property, u"Location");
   address_ = address_of(*location);
-  orb::Ref server = log_in();
+  uint32_t why = orb::fine;
+  orb::Ref server = log_in(&why);
+  if (why == orb::no_permission) return smi_error(smi_refused, *properties_->find(u"__UserId"));
+  if (why == orb::transient || why == orb::comm_failure) return smi_error(smi_not_found, *location);
   if (!server) return smi_error(smi_not_connected);
   session_ = std::make_shared<VekSession>(std::move(server), weak_from_this());
   return {};
 }
 
-SmiError VekConnection::disconnect(ObThis*) {
-  return std::exchange(session_, nullptr) ? SmiError() : smi_error(smi_not_connected);
+// Proxies that came over the connection end with it. `kx host` also ends the objects; other servers know no such call,
+// and keep them until they are tired of waiting.
+SmiError VekConnection::disconnect(ObThis* s) {
+  const std::shared_ptr<VekSession> session = std::exchange(session_, nullptr);
+  if (!session) return smi_error(smi_not_connected);
+  for (OB_OBJECT_BASE* proxy : ob_get_proxies(s))
+    if (proxy->live && static_cast<OB_OBJECT_REMOTE*>(proxy)->getRemoteInterface() == session) proxy->discard();
+  orb::Stream nothing;
+  orb::invoke(session->server, "disconnect", nothing, true);
+  return {};
 }
 
 // Names without a package belong to the application's.

@@ -46,7 +46,11 @@ sigset_t block_signals() {
 extern "C" void kx_host_components(const char* address, const char* folder, const char* settings) {
   const Address at = address_of(address);
   SmiProperties given;
-  if (!given.setList(u"settings", to_utf16(settings))) throw std::runtime_error("kx host: the settings can't be read");
+  if (const std::u16string wrong = find_wrong_setting(
+          to_utf16(settings), {u"IdleTimeOut", u"MaxConnections", u"MaxMessage", u"Strangers"}, {u"Key", u"Authority"});
+      !wrong.empty())
+    throw std::runtime_error("kx host: this setting is wrong: " + to_utf8(wrong));
+  given.setList(u"settings", to_utf16(settings));
   const auto text = [&](const char16_t* name) { return to_utf8(given.getString(name)); };
   const orb::Tls tls{.authority = text(u"Authority"), .key = text(u"Key")};
   if (!tls.authority.empty() && tls.key.empty()) throw std::runtime_error("kx host: Authority needs a Key, too");

@@ -138,6 +138,12 @@ void Server::manage(orb::Stream& stream, std::string_view operation, const orb::
 
 void Server::serve_session(const std::shared_ptr<Login>& login, orb::Stream& stream, std::string_view operation) {
   login->last_use.now();
+  if (operation == "disconnect") {
+    end(login, SteadyClock::now());
+    const std::lock_guard lock(mutex_);
+    std::erase(logins_, login);
+    return;
+  }
   const std::string name = stream.get<std::string>();
   if (operation != "lookup" && operation != "create") return stream.fail(orb::bad_operation);
   if (stream.status) return;

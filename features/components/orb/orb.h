@@ -66,9 +66,10 @@ class Stream {
 // by itself. The answer is the status.
 uint32_t invoke(const Ref& target, const std::string& operation, Stream&, bool one_way = false);
 
-bool is_a(const Ref&, const std::string& type_id);  // asks the object unless the reference tells
-Ref from_text(const std::string&);                  // "IOR:...", "corbaloc:..."; null when it is neither
-std::string to_text(const Ref&);                    // "IOR:..."
+// Asks the object unless the reference tells. `why` gets the status of a question that has failed.
+bool is_a(const Ref&, const std::string& type_id, uint32_t* why = nullptr);
+Ref from_text(const std::string&);  // "IOR:...", "corbaloc:..."; null when it is neither
+std::string to_text(const Ref&);    // "IOR:..."
 
 // ---- Objects of this process
 

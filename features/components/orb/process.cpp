@@ -85,8 +85,11 @@ std::string to_text(const Ref& object) try {
   return {};
 }
 
-bool is_a(const Ref& object, const std::string& type_id) try {
+bool is_a(const Ref& object, const std::string& type_id, uint32_t* why) try {
   return object && object->_is_a(type_id.c_str());
+} catch (const CORBA::SystemException& e) {
+  if (why) *why = status_of(e);
+  return false;
 } catch (const CORBA::Exception&) {
   return false;
 }

@@ -72,7 +72,7 @@ uint32_t handle_connection_error(ObThis* s, OB_OBJECT_BASE* script, const SmiErr
     case exceptionignore: return smi_ignored;
     case exceptionsubstitutereturnvalue: return substitute ? smi_done : smi_ignored;
   }
-  if (raise) rt_error_using_struct(s, {.session = s, .text = error.text, .number = int16_t(error.number)});
+  if (raise) dkx_raise(s, error);
   return error.code;
 }
 

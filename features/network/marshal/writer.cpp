@@ -12,6 +12,15 @@ std::u16string date_for_trace(const DateTime& v) {
                      v.microseconds);
 }
 
+// The other end couldn't read a longlong, say.
+static SmiError unknown_there(ObThis* s, uint16_t type) {
+  constexpr int service_error = 20550;
+  SmiError error = smi_error(smi_internal);
+  error.text =
+      format_message(service_error, format_text(u"A value of the type %s can't travel.", ot_get_class_name(s, type)));
+  return error;
+}
+
 // The message won't be sent, so the peer has got no object with it.
 bool ValueWriter::fail(SmiError why) {
   if (!error.failed()) error = std::move(why);
@@ -110,7 +119,7 @@ bool ValueWriter::simple(const OBDATA& n) {
       message_.writeChar(char16_t(n.u));
       return true;
   }
-  return fail(smi_error(smi_internal));  // the peer couldn't read a longlong, say
+  return fail(unknown_there(s_, n.type));
 }
 
 bool ValueWriter::enumerated(const OBDATA& n) {
@@ -141,7 +150,7 @@ bool ValueWriter::array(const OBDATA& n, std::u16string_view declared) {
     trace(u"Write Array: type(%s), asType(%s), %s, numItems(%u)\r\n", name, declared,
           a.unbounded ? u"Unbounded" : u"Bounded", a.count);
   } else if (!can_travel(items)) {
-    return fail(smi_error(smi_internal));
+    return fail(unknown_there(s_, items));
   } else {
     trace(u"Write Array: type(%d), %s, numItems(%u)\r\n", items, a.unbounded ? u"Unbounded" : u"Bounded", a.count);
   }

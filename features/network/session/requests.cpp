@@ -6,6 +6,7 @@
 #include "runtime/engine/engine.h"
 #include "runtime/h/feature.h"
 #include "runtime/objmgr/objects/objects.h"
+#include "runtime/objmgr/sessions/errors.h"
 #include "runtime/objmgr/sessions/run.h"
 #include "runtime/objmgr/sessions/sessions.h"
 #include "runtime/typedef/ids/application.h"
@@ -49,13 +50,16 @@ SmiError take_exception(ObThis* s) {
 }  // namespace
 
 void dkx_raise(ObThis* s, const SmiError& error) {
-  rt_error_using_struct(s, {.session = s,
-                            .text = error.text,
-                            .number = int16_t(error.number),
-                            .line = error.line,
-                            .group_name = error.group,
-                            .class_name = error.object,
-                            .routine_name = error.routine});
+  ErrorStruct e{.session = s,
+                .text = error.text,
+                .number = int16_t(error.number),
+                .line = error.line,
+                .group_name = error.group,
+                .class_name = error.object,
+                .routine_name = error.routine};
+  // What no script of the other side has met belongs to the script that calls.
+  if (!e.line && e.class_name.empty()) rt_fill_error_location(s, e, error.text, error.number);
+  rt_error_using_struct(s, e);
 }
 
 // ---- The queued request

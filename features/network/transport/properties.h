@@ -18,6 +18,11 @@ class SMI_TRACE;
 // Reads `Name=value, Other='its value'`. False for a wrong text; `found` has then got what stands before the fault.
 bool parse_settings(std::u16string_view, const std::function<void(std::u16string_view name, const TextToken&)>& found);
 
+// For whoever starts a server: the first setting that has another name than these, or no number where one belongs.
+// Empty: there is none.
+std::u16string find_wrong_setting(std::u16string_view settings, std::initializer_list<std::u16string_view> numbers,
+                                  std::initializer_list<std::u16string_view> texts);
+
 // Its owner's threads may all use it.
 class SmiProperties final : public SMI_SETTINGS {
  public:
