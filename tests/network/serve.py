@@ -121,9 +121,17 @@ def hostile_clients():
     assert server.status == 0, server.status
 
 
+def wrong_settings():
+    """A limit that is misspelt mustn't leave the server without one."""
+    for wrong in "MaxConection=5", "MaxConnections=many", "MaxConnections 5":
+        run = subprocess.run([kx, "serve", "0", "values.kxl", "server", wrong], capture_output=True, text=True, timeout=60)
+        assert run.returncode and wrong in run.stderr, (run.stdout, run.stderr)
+
+
 with tempfile.TemporaryDirectory() as folder:
     os.chdir(folder)
     subprocess.run([kx, "compile", "-o", "values.kxl", here / "values.kxs"], check=True)
     every_kind_of_value()
     the_example()
     hostile_clients()
+    wrong_settings()
