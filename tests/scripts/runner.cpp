@@ -65,7 +65,7 @@ Options read_options(std::span<char*> words) {
   if (options.scripts.empty()) add_scripts(options.scripts, "");
 #ifdef __SANITIZE_THREAD__
   // It can't follow processor faults.
-  for (const char* faulting : {"/external.kxs", "/extensions/faults.kxs", "/automation/client.kxs"})
+  for (const char* faulting : {"/external.kxs", "/faults.kxs", "/automation/client.kxs"})
     std::erase_if(options.scripts, [&](const std::string& path) { return path.ends_with(faulting); });
 #endif
   std::ranges::sort(options.scripts);
