@@ -2,7 +2,11 @@
 
 #include <unistd.h>
 
+#include <cstring>
+
+#include "platform/file/paths.h"
 #include "platform/file/whole_file.h"
+#include "platform/library/library.h"
 #include "platform/text/text.h"
 #include "runtime/build/compile.h"
 #include "runtime/build/definitions.h"
@@ -14,13 +18,27 @@
 namespace kx {
 namespace {
 
-std::u16string read_text(const std::string& path) {
+std::string read_bytes(const std::string& path) {
   std::optional<std::string> bytes = read_whole_file(path);
   if (!bytes) throw CommandError(path + ": can't be read");
-  if (bytes->starts_with("\xEF\xBB\xBF")) bytes->erase(0, 3);
-  std::u16string text = to_utf16(*bytes);
-  if (to_utf8(text) != *bytes) throw CommandError(path + ": isn't UTF-8");
+  return std::move(*bytes);
+}
+
+std::u16string read_text(const std::string& path) {
+  std::string bytes = read_bytes(path);
+  if (bytes.starts_with("\xEF\xBB\xBF")) bytes.erase(0, 3);
+  std::u16string text = to_utf16(bytes);
+  if (to_utf8(text) != bytes) throw CommandError(path + ": isn't UTF-8");
   return text;
+}
+
+bool holds_components(std::string_view bytes) {
+  for (uint32_t size; bytes.size() >= sizeof size; bytes.remove_prefix(size)) {
+    std::memcpy(&size, bytes.data(), sizeof size);
+    bytes.remove_prefix(sizeof size);
+    if (size > bytes.size()) return false;
+  }
+  return bytes.empty();
 }
 
 const CompilerEntries& compiler() {
@@ -57,6 +75,12 @@ std::string SourceFiles::Error::message() const {
 }
 
 void SourceFiles::add(const std::string& path, const std::u16string& library) {
+  if (path.ends_with(".bin")) {
+    components_.push_back({path, library, to_utf16(std::filesystem::path(path).filename().string()), read_bytes(path)});
+    if (!holds_components(components_.back().bytes))
+      throw CommandError(path + ": isn't a list of stored components, each after its size");
+    return;
+  }
   std::u16string text = read_text(path);
   const size_t first = files_.size();
   if (path.ends_with(".kxs")) {
@@ -103,7 +127,19 @@ bool SourceFiles::compile(const LibraryNames& libraries) {
   for (const File& file : files_) sources.push_back({{file.library, file.name}, file.text});
   const bool compiled = ob_compile_sources(session.get(), sources);
   keep_errors(session.get());
+  if (compiled) write_components();
   return compiled;
+}
+
+void SourceFiles::write_components() const {
+  for (const Components& one : components_) {
+    Library library(native_path(one.library), Library::read_write);
+    const std::u16string object(object_name(one.entry));
+    if (!library.find(object + u".win") && !library.find(object + u".udo"))
+      throw CommandError(one.path + ": the library has no window or user object '" + to_utf8(object) + "'");
+    library.write(to_lower(one.entry), std::as_bytes(std::span(one.bytes)));
+    library.commit();
+  }
 }
 
 // ---- Running

@@ -46,7 +46,7 @@ class SourceFiles {
     std::string message() const;  // FILE:LINE: text
   };
 
-  // Sources or bundles (.kxs), to become part of that library.
+  // Sources, bundles (.kxs) and stored components (.bin), to become part of that library.
   void add(const std::string& path, const std::u16string& library);
   // Whether all is well and in the libraries, which may refer to each other.
   bool compile(const LibraryNames& libraries);
@@ -59,8 +59,15 @@ class SourceFiles {
     std::u16string library, name, text;
     uint32_t first_line;
   };
+  struct Components {
+    std::string path;
+    std::u16string library, entry;
+    std::string bytes;
+  };
   void keep_errors(ObThis*);
+  void write_components() const;
   std::vector<File> files_;
+  std::vector<Components> components_;                                       // of a window or user object each
   std::unordered_map<std::u16string, size_t, NameHash, NameEqual> objects_;  // their files, by "library:object"
   std::vector<Error> errors_;
 };

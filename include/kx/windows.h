@@ -25,8 +25,9 @@ int32_t FNX_ObjectIUnknown(uint32_t window, struct IUnknown** out);
 int32_t FNX_RavelinDescribe(uint32_t window, const char16_t* request, char16_t* buffer, int32_t size); /* the length */
 int32_t FNX_RavelinGetBandAtPointer(uint32_t window, char16_t* buffer, int32_t size);                  /* the length */
 int32_t FNX_RavelinGetObjectAtPointer(uint32_t window, char16_t* buffer, int32_t size);                /* the length */
-int32_t FNX_RavelinGetChild(uint32_t window, const char16_t* name); /* not 0: the column has rows to look values up in */
-int16_t FNX_RavelinGetCurrentColumn(uint32_t window);               /* 0: none */
+int32_t FNX_RavelinGetChild(uint32_t window,
+                            const char16_t* name);    /* not 0: the column has rows to look values up in */
+int16_t FNX_RavelinGetCurrentColumn(uint32_t window); /* 0: none */
 int32_t FNX_RavelinGetCurrentRow(uint32_t window);
 int32_t FNX_RavelinGetRowCount(uint32_t window);
 /* What the items are now. A column of another type is a failure. */
@@ -38,7 +39,7 @@ typedef struct FNX_DateTime { /* months count from 0 */
 int32_t FNX_RavelinGetItemDateTime(uint32_t window, int32_t row, int16_t column, FNX_DateTime* out);
 int32_t FNX_RavelinSaveAs(uint32_t window, int32_t type, const char16_t* file, int32_t headings); /* a `saveastype` */
 int32_t FNX_RavelinSelectRow(uint32_t window, int32_t row, int32_t select);
-int32_t FNX_RavelinGetSelectedRow(uint32_t window); /* the first; 0: none */
+int32_t FNX_RavelinGetSelectedRow(uint32_t window);          /* the first; 0: none */
 int32_t FNX_RavelinIsSelected(uint32_t window, int32_t row); /* 1 or 0 */
 int32_t FNX_RavelinSetCurrentColumn(uint32_t window, int16_t column);
 int32_t FNX_RavelinSetCurrentRow(uint32_t window, int32_t row);
@@ -64,13 +65,19 @@ int32_t FNX_RteGetCharFormat(uint32_t window, FNX_CharFormat* out); /* at the ca
 int32_t FNX_RteGetCurrentBand(uint32_t window);                     /* 1 header, 2 footer, 3 the text; or -1 */
 int32_t FNX_RteSetCurrentBand(uint32_t window, int32_t band);
 
-/* ---- For tools that work with components: they fill a listbox or dropdownlistbox of the application. 0, or a code that
- * KXROI_ErrorText explains (automation.h). */
+/* ---- For tools that work with components: they fill a listbox or dropdownlistbox of the application. 0, or a code
+ * that KXROI_ErrorText explains (automation.h). */
 
 struct GUID;
 int32_t KXOLE_EnumTypeInfoToListBox(uint32_t window, const struct GUID* component, int32_t kind); /* of automation.h */
-int32_t KXROI_DispatcherClassNameListBox(uint32_t window); /* the names by which components can be made */
+int32_t KXROI_DispatcherClassNameListBox(uint32_t window);          /* the names by which components can be made */
 int32_t KXOLE_ShowBrowseControlSheet(const struct GUID* component); /* shows a person what it can do */
+/* The same in a treeview of the application: all classes, or one if it isn't null. Its event itempopulate calls Expand
+ * with its item; GetPasteText gives what a script writes for the selected one. A thread has one such tree at a time. */
+int32_t KXROI_FindListLoadTree(uint32_t window, const struct GUID* component);
+int32_t KXROI_TreeViewExpand(uint32_t window, int32_t item);
+int32_t KXROI_TreeViewGetPasteText(uint32_t window, char16_t* buffer, int32_t size); /* the length */
+void KXROI_TreeViewCleanup(uint32_t window);
 /* Shows all classes with their members. What a script writes for the one that was chosen; answers its length. */
 int32_t KXOLE_ShowObjectBrowser(char16_t* buffer, int32_t size);
 

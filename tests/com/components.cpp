@@ -209,6 +209,40 @@ TEST_F(Served, AHostLendsItsObjectsAndAsksAboutScripts) {
   FN_RuntimeDestroy(s);
 }
 
+// By way of a recordset with one column and row.
+TEST_F(Served, AHostHasConnectionsOfItsOwn) {
+  ObThis* const s = FN_RuntimeCreate({.libraries = libraries});
+  const auto connection = KXROI_DispatcherCreate(s);
+  Variant maker, rows, value;
+  EXPECT_EQ(KXROI_DispatcherOpenNew(connection, u"No.Such"), -2);
+  EXPECT_EQ(KXROI_DispatcherOpen(connection, u"/no/such", nullptr), -6);
+  EXPECT_EQ(KXROI_DispatcherGetProperty(connection, u"RecordCount", &value), RPC_E_DISCONNECTED);
+  ASSERT_EQ(KXROI_DispatcherOpenNew(connection, u"RDS.DataSpace"), 0);
+  const Variant factory[] = {Variant(u"RDSServer.DataFactory"), Variant(u"")};
+  ASSERT_EQ(KXROI_DispatcherCallMethod(connection, u"CreateObject", factory, 2, &maker), S_OK);
+  ASSERT_EQ(KXROI_DispatcherAssign(connection, maker.pdispVal), S_OK);
+  Variant column[] = {Variant(u"n"), Variant(3), Variant(4)}, columns[] = {list_of(column)};
+  const Variant shape = list_of(columns);
+  ASSERT_EQ(KXROI_DispatcherCallMethod(connection, u"CreateRecordSet", &shape, 1, &rows), S_OK);
+  KXROI_DispatcherAssign(connection, rows.pdispVal);
+  EXPECT_EQ(KXROI_DispatcherCallMethod(connection, u"AddNew", nullptr, 0, nullptr), S_OK);
+  EXPECT_EQ(KXROI_DispatcherGetProperty(connection, u"RecordCount", &value), S_OK);
+  EXPECT_EQ(value.lVal, 1);
+  EXPECT_TRUE(FAILED(KXROI_DispatcherSetProperty(connection, u"RecordCount", &value)));
+
+  OBDATA object;
+  OB_OBJECT_BASE* made;
+  ASSERT_EQ(KXROI_DispatcherCreateObInst(connection, &made), S_OK);
+  ob_insert_outside_ref(s, &object, made);
+  KXROI_DispatcherClear(connection);
+  EXPECT_EQ(KXROI_DispatcherGetProperty(connection, u"RecordCount", &value), RPC_E_DISCONNECTED);
+  KXROI_DispatcherDestroy(connection);
+  EXPECT_EQ(KXROI_GetActiveObjectCount(), 1);  // the oleobject's
+  ob_clear_instance_ref(s, &object);
+  EXPECT_EQ(KXROI_GetActiveObjectCount(), 0);
+  FN_RuntimeDestroy(s);
+}
+
 TEST_F(Served, APostedEventRunsThoughItsClientLetsGoMeanwhile) {
   struct Client final : Members {
     std::span<const OLECHAR* const> names() const override { return all; }

@@ -173,6 +173,16 @@ std::shared_ptr<com::Element> KXOLEIP::SaveToStorage() {
   if (Ref<IStream> state; c->pages && SUCCEEDED(storage->CreateStream(view_stream, state.out())))
     c->ask([&] { return Ref(c->pages)->SaveViewState(state.get()); });
   if (icon_) save_icon(*tree, *icon_);
+  // Those without a size of their own stand for a file, or for a class that isn't there.
+  SIZE size{};
+  c->ask(c->object, [&](auto& it) { return it.GetExtent(&size); });
+  if (site_ && size.width > 0 && size.height > 0 && !c->drawing) {
+    draw::Surface look({std::min(size.width, largest_look.width), std::min(size.height, largest_look.height)},
+                       look_scale);
+    ui::Canvas canvas = look.canvas();
+    c->Show(canvas, size, site_->shown_on().font());
+    save_look(*tree, *look.image());
+  }
   return tree;
 }
 

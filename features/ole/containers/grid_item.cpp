@@ -2,6 +2,8 @@
 // another program does with it meanwhile, as with an embedded file, is stored as well.
 #include "features/ole/containers/component.h"
 #include "features/ole/containers/record.h"
+#include "features/windows/painter.h"
+#include "platform/com/embedding/embedding.h"
 #include "platform/text/text.h"
 #include "platform/toolkit/desktop.h"
 #include "platform/toolkit/dialogs/dialog.h"
@@ -71,6 +73,36 @@ std::vector<uint8_t> stored_form(db::Bytes bytes) {
   return stored;
 }
 
+// Null for a damaged one.
+std::shared_ptr<com::Element> tree_in(db::Bytes bytes) {
+  const std::vector<uint8_t> stored = stored_form(bytes);
+  const std::string_view file(reinterpret_cast<const char*>(stored.data()), stored.size());
+  const Variant array(com::byte_array(file.substr(std::min<size_t>(file.size(), 4))));
+  Ref<IStorage> storage;
+  return SUCCEEDED(StgOpenBytes(array.parray, storage.out())) ? com::element_of(storage.get()) : nullptr;
+}
+
+// Nothing of the component runs: the rows may come from anywhere.
+void draw_stored(const com::Element& tree, ui::Canvas& canvas, ui::Size size, const ui::Font& font) {
+  if (const std::optional<Icon> icon = load_icon(tree)) return draw_icon(canvas, size, *icon, font, ui::look::ink);
+  if (const draw::ImageRef look = load_look(tree)) {
+    const auto [width, height] = look->size();
+    return canvas.image(*look, {0, 0, width / look_scale, height / look_scale});
+  }
+  Painter painter(canvas, font);
+  com::draw_name(painter, {size.width, size.height}, tree);
+}
+
+// Apart from how they looked: that depends on the room which they had.
+bool same_component(const std::vector<uint8_t>& a, const std::vector<uint8_t>& b) {
+  const auto contents = [](db::Bytes bytes) {
+    const std::shared_ptr<com::Element> tree = tree_in(bytes);
+    if (tree) forget_look(*tree);
+    return tree ? com::compound_bytes(*tree) : std::vector<std::byte>();
+  };
+  return a == b || contents(a) == contents(b);
+}
+
 }  // namespace
 }  // namespace kx::ole
 
@@ -95,32 +127,30 @@ extern "C" bool kx_ole_activate_item(kx::RavelinObject& rows, kx::ObThis* s, int
   dialog->may_finish = [&](int32_t) { return after = view->control->GetBinary(), !after.empty(); };
   const bool accepted = dialog->run({u"OK", u"Cancel"}, ui::Dialog::none) == 0;  // Enter is the component's
   const int32_t now = accepted && rows.attached() ? rows.row_of_id(id) : 0;
-  return now && (after == before || rows.set_item(now, column, db::Bytes(after)));
+  return now && (same_component(after, before) || rows.set_item(now, column, db::Bytes(after)));
 }
 
-// The component as it looks in a cell of this size. A grid paints often and making one takes a while, so pictures are
-// kept. False: it can't be shown.
-extern "C" bool kx_ole_draw_item(kx::ObThis* s, const kx::db::Bytes& bytes, kx::ui::Canvas& canvas, kx::ui::Rect box) {
+// The component as it was when it was saved, in a cell of this size. A grid paints often, so pictures are kept. False:
+// it is damaged.
+extern "C" bool kx_ole_draw_item(const kx::db::Bytes& bytes, kx::ui::Canvas& canvas, kx::ui::Rect box) {
   using namespace kx;
   using namespace kx::ole;
   constexpr size_t most_pictures = 200;
   using Key = std::tuple<size_t, size_t, int32_t, int32_t>;
   thread_local std::map<Key, draw::ImageRef> pictures;
-  if (s->restrictions || box.width < 1 || box.height < 1) return false;
+  if (box.width < 1 || box.height < 1) return false;
   const std::string_view all(reinterpret_cast<const char*>(bytes.data()), bytes.size());
   const Key key{std::hash<std::string_view>()(all), all.size(), box.width, box.height};
   auto found = pictures.find(key);
   if (found == pictures.end()) {
-    draw::Surface surface(box.size(), 2);
-    const auto view = std::make_shared<ItemView>(s, int16_t(0));
-    const bool there = view->control->SetBinary(stored_form(bytes)) && view->control->component();
-    if (there) {
+    draw::Surface surface(box.size(), look_scale);
+    const std::shared_ptr<com::Element> tree = tree_in(bytes);
+    if (tree) {
       ui::Canvas own = surface.canvas();
-      view->control->Show(own, box.size(), view->font());
+      draw_stored(*tree, own, box.size(), ui::look::font());
     }
-    view->control->site_ends();
     if (pictures.size() >= most_pictures) pictures.clear();
-    found = pictures.emplace(key, there ? surface.image() : nullptr).first;
+    found = pictures.emplace(key, tree ? surface.image() : nullptr).first;
   }
   return found->second && (canvas.image(*found->second, box), true);
 }

@@ -9,7 +9,7 @@ namespace kx::ole {
 namespace {
 
 constexpr int32_t side = 32, gap = 4;
-constexpr const OLECHAR *picture_stream = u"KXICON", *label_stream = u"KXICONLABEL";
+constexpr const OLECHAR *picture_stream = u"KXICON", *label_stream = u"KXICONLABEL", *look_stream = u"KXLOOK";
 
 draw::ImageRef decoded(std::string_view bytes) {
   return draw::Image::decode({reinterpret_cast<const uint8_t*>(bytes.data()), bytes.size()});
@@ -67,9 +67,22 @@ void draw_icon(ui::Canvas& canvas, ui::Size size, const Icon& icon, const ui::Fo
   canvas.label(icon.label, {0, top + side + gap, size.width, size.height - top - side - gap}, font, text, centred);
 }
 
+namespace {
+
+void save_png(com::Element& storage, const OLECHAR* name, const std::vector<uint8_t>& png) {
+  com::write_stream(storage, name, {reinterpret_cast<const char*>(png.data()), png.size()});
+}
+
+}  // namespace
+
+void save_look(com::Element& storage, const draw::Image& look) { save_png(storage, look_stream, look.png()); }
+
+draw::ImageRef load_look(const com::Element& storage) { return decoded(com::read_stream(storage, look_stream)); }
+
+void forget_look(com::Element& storage) { storage.remove(look_stream); }
+
 void save_icon(com::Element& storage, const Icon& icon) {
-  const std::vector<uint8_t> png = icon.picture ? icon.picture->png() : std::vector<uint8_t>();
-  com::write_stream(storage, picture_stream, {reinterpret_cast<const char*>(png.data()), png.size()});
+  save_png(storage, picture_stream, icon.picture ? icon.picture->png() : std::vector<uint8_t>());
   com::write_stream(storage, label_stream, to_utf8(icon.label));
 }
 

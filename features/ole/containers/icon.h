@@ -23,4 +23,11 @@ void draw_icon(ui::Canvas&, ui::Size, const Icon&, const ui::Font&, ui::Color te
 void save_icon(com::Element& storage, const Icon&);
 std::optional<Icon> load_icon(const com::Element& storage);
 
+// How the component looked when it was saved, so that a grid can show it without making it. Beyond this size it is cut.
+constexpr ui::Size largest_look{480, 240};
+constexpr int32_t look_scale = 2;  // pixels of the picture to one of the screen
+void save_look(com::Element& storage, const draw::Image&);
+draw::ImageRef load_look(const com::Element& storage);
+void forget_look(com::Element& storage);
+
 }  // namespace kx::ole

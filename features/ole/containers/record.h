@@ -18,6 +18,7 @@ class OleRecord : public CtlData, public ControlSite {
   static constexpr uint32_t component_timer = 21;
 
   const std::shared_ptr<KXOLEIP> control = std::make_shared<KXOLEIP>(*this);
+  std::u16string missing_class;  // that the window names for this control; shown as long as that is empty
   bool shows_focus = false, activates_on_focus = false, activates_on_double_click = false;
 
   int32_t procedure(const Message&) override;

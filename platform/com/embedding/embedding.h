@@ -56,6 +56,8 @@ class BuiltIn : public Object<IOleObject, IViewObject2, IPersistStorage, IDataOb
 
 // A frame around a small sheet of paper and a text.
 void draw_labelled(IKX_Canvas&, SIZE, const std::u16string& text, bool paper);
+// The same for a stored object, which isn't made for that: with the name of its file or class.
+void draw_name(IKX_Canvas&, SIZE, const Element& storage);
 
 // ---- The built-in objects
 

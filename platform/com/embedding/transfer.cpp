@@ -79,6 +79,12 @@ HRESULT place(IOleObject* object, IOleClientSite* site, Load&& load) {
   return S_OK;
 }
 
+CLSID class_in(const Element& storage) {
+  const std::shared_ptr<Element> own = storage.find(control_storage);
+  const bool control = own && own->is_storage && storage.find(control_stream);
+  return std::bit_cast<CLSID>(control ? own->class_id : storage.class_id);
+}
+
 HRESULT load(IOleObject* object, IStorage* storage, IStream* stream) {
   if (const Ref persist = query<IPersistStorage>(object)) return persist->Load(storage);
   const Ref persist = query<IPersistStreamInit>(object);
@@ -88,6 +94,14 @@ HRESULT load(IOleObject* object, IStorage* storage, IStream* stream) {
 }  // namespace
 
 Ref<IDataObject> data_object(std::vector<DataItem> items) { return new Data(std::move(items)); }
+
+void draw_name(IKX_Canvas& canvas, SIZE size, const Element& storage) {
+  const CLSID id = class_in(storage);
+  const bool file = id == CLSID_EmbeddedFile;
+  if (!file && id != CLSID_Link) return draw_labelled(canvas, size, name_of_class(id), false);
+  const std::u16string name = to_utf16(read_stream(storage, file ? u"Name" : u"Link"));
+  draw_labelled(canvas, size, name.substr(name.find_last_of(u'/') + 1), true);
+}
 
 std::optional<std::string> data_of(IDataObject* data, const OLECHAR* type) {
   SAFEARRAY* bytes = nullptr;
@@ -139,7 +153,7 @@ HRESULT OleLoad(IStorage* storage, IOleClientSite* site, IOleObject** out) {
   if (!element) return E_INVALIDARG;
   const std::shared_ptr<Element> own = element->find(control_storage);
   const bool control = element->find(control_stream) && own && own->is_storage;
-  const CLSID id = std::bit_cast<CLSID>(control ? own->class_id : element->class_id);
+  const CLSID id = class_in(*element);
   Ref<IOleObject> object;
   const HRESULT made = make(id, object);
   if (FAILED(made)) return *out = new_kept_object(element, id).take(), S_OK;

@@ -5,7 +5,8 @@ import os, subprocess, sys, tempfile
 from pathlib import Path
 
 kx, here = sys.argv[1], Path(__file__).parent
-SEEN = ["0", "w_a grid letter", "2 Zoë", "42[true]", "1999 11 31", "true", "one two 2122"]
+SEEN = ["0", "w_a grid letter", "2 Zoë", "42[true]", "1999 11 31", "true", "one two 2122",
+        "10000 0 10 Arial"]
 
 with tempfile.TemporaryDirectory() as folder:
     settings = Path(folder, "settings.ini")

@@ -1,13 +1,17 @@
 // What classes there are and what they can do: as a tree of all, or one class on three pages.
 #include "features/ole/containers/dialogs/dialogs.h"
+#include "features/ole/containers/outside/give.h"
+#include "features/windows/tree/tree_record.h"
 #include "include/kx/automation.h"
+#include "include/kx/windows.h"
+#include "platform/message/endpoint.h"
 #include "platform/settings/settings.h"
 #include "platform/text/text.h"
 #include "platform/toolkit/desktop.h"
 #include "platform/toolkit/dialogs/dialog.h"
 #include "platform/toolkit/lists/list_box.h"
 #include "platform/toolkit/services.h"
-#include "platform/toolkit/tree/tree_view.h"
+#include "runtime/typedef/ids/types.h"
 
 namespace kx::ole {
 namespace {
@@ -23,10 +27,33 @@ std::vector<std::u16string> members(const CLSID& id, int32_t kind, int32_t* code
   return lines;
 }
 
-// "long measure(string text)" without its type.
+// "long measure(string text)" or "long sizes[]" without its type.
 std::u16string declaration(const std::u16string& line) {
-  const size_t bracket = line.find_last_of(u"([");
-  return line.substr(line.find_last_of(u' ', bracket) + 1);
+  return line.substr(line.find_last_of(u' ', line.find(u'(')) + 1);
+}
+
+std::u16string fact(const std::u16string& name, const std::u16string& value) {
+  return value.empty() ? name : name + u" = " + value;
+}
+
+// What the registry has in the class's key.
+std::vector<std::u16string> facts_of(const CLSID& id) {
+  const std::u16string key = com::class_key(id);
+  const auto below = [](const std::u16string& of) {
+    return registry().keys(u"HKEY_CLASSES_ROOT\\" + of).value_or(std::vector<std::u16string>());
+  };
+  std::vector<std::u16string> facts{u"GUID = " + com::text_of(id)};
+  for (const std::u16string& name : below(key)) {
+    const std::u16string own = key + u"\\" + name, value = com::class_value(own).value_or(u"");
+    const bool library = same_name(name, u"TypeLib");
+    facts.push_back(fact(library ? name + u" - GUID" : name, value));
+    if (Ref<ITypeLib> found; library && SUCCEEDED(com::load_type_library_of(id, found.out())))
+      facts.push_back(fact(name, found->GetLibAttr()->name));
+    if (same_name(name, message_text(8070)))
+      for (const std::u16string& inner : below(own))
+        facts.push_back(fact(inner, com::class_value(own + u"\\" + inner).value_or(u"")));
+  }
+  return facts;
 }
 
 bool is_common(const std::u16string& member) {
@@ -35,117 +62,127 @@ bool is_common(const std::u16string& member) {
   return false;
 }
 
-// Takes items only once it has begun.
-struct ClassTree final : ui::TreeView {
-  std::function<void()> fill;
-  void on_begin() override { TreeView::on_begin(), fill(); }
-};
-
-class Browser {
+// The classes and their members in a tree, which may belong to the application.
+class ClassBrowser {
  public:
-  Browser(const CLSID* only) {
-    tree_->fill = [this, only] { fill(only); };
-    tree_->set_border(ui::Border::lowered);
-    tree_->set_accessible(u"Classes", {});
-    dialog_->add_row({}, tree_, {420, 300});
-    script_ = dialog_->add_edit(u"&Script");
-    script_->set_read_only(true);
-    dialog_->on_notice = [this](const ui::Notice& notice) {
-      if (notice.code == ui::TreeView::selected) script_->set_text(paste_text(notice.item));
-      if (notice.code == ui::TreeView::populate) KXROI_TreeViewExpand(notice.item);
-    };
-    dialog_->add_button(u"&Copy", [this] { ui::set_clipboard_text(script_->text()); });
-  }
+  ClassBrowser() = default;
+  explicit ClassBrowser(const draw::ImageRef& folder) : pictures_{{16, 16}, {folder}} {}  // with pictures
 
-  std::u16string run() {
-    dialog_->run({u"Close"});
-    return script_->text();
-  }
-
- private:
-  struct Node {
-    ClassKind kind;
-    CLSID id{};
-    bool is_class = false, folder = false;
-    std::u16string member{};
-  };
-
-  void fill(const CLSID* only) {
+  // All classes by their kind, or only one, opened.
+  void load(ui::TreeView& tree, const CLSID* only) {
     constexpr std::pair<int, ClassKind> roots[] = {
         {8028, ClassKind::insertable}, {8029, ClassKind::control}, {8030, ClassKind::programmable}};
+    Item first = ui::TreeView::none;
     for (const auto& [text, kind] : roots) {
       const Item root =
-          only ? ui::TreeView::none
-               : add(ui::TreeView::none, std::u16string(message_text(text)), {.kind = kind, .folder = true});
+          only ? ui::TreeView::none : add(tree, first, std::u16string(message_text(text)), {kind}, folder_picture);
       for (const ClassEntry& entry : com::list_classes(kind))
         if (!only || (entry.id == *only && nodes_.empty()))
-          add(root, entry.name, {.kind = kind, .id = entry.id, .is_class = true, .folder = true});
+          add(tree, root, entry.name, {kind, Node::a_class, entry.id}, picture_of(entry.id));
     }
+    if (!pictures_.images.empty()) tree.set_pictures(pictures_);
     if (nodes_.empty()) return;
-    const Item first = nodes_.begin()->first;
-    tree_->select(first);
-    if (only) tree_->expand(first);
+    first = nodes_.begin()->first;
+    tree.select(first);
+    if (only) tree.expand(first);
   }
 
-  Item add(Item parent, const std::u16string& label, Node node) {
-    const Item item = tree_->insert(parent, ui::TreeView::Where::last, {.label = label, .has_children = node.is_class});
-    return nodes_.emplace(item, std::move(node)), item;
-  }
-
-  // The first time that a class is opened.
-  void KXROI_TreeViewExpand(Item item) {
-    const Node node = nodes_.at(item);
-    if (!node.is_class) return;
-    const Node folder{.kind = node.kind, .id = node.id, .folder = true};
-    const std::u16string key = u"HKEY_CLASSES_ROOT\\" + com::class_key(node.id);
-    const Item facts = add(item, std::u16string(message_text(8083)), folder);
-    add(facts, u"GUID = " + com::text_of(node.id), folder);
-    for (const std::u16string& name : registry().keys(key).value_or(std::vector<std::u16string>())) {
-      const std::u16string value = com::class_value(com::class_key(node.id) + u"\\" + name).value_or(u"");
-      add(facts, value.empty() ? name : name + u" = " + value, folder);
-    }
+  // For a class that is being opened; only the first time.
+  void expand(ui::TreeView& tree, Item item) {
+    const auto found = nodes_.find(item);
+    if (found == nodes_.end() || found->second.what != Node::a_class || std::exchange(found->second.opened, true))
+      return;
+    const Node node = found->second, folder{node.kind, Node::part, node.id};
+    const Item facts = add(tree, item, std::u16string(message_text(8083)), folder, folder_picture);
+    for (const std::u16string& one : facts_of(node.id)) add(tree, facts, one, folder);
     constexpr std::pair<int, int32_t> kinds[] = {
         {8082, KXOLE_PROPERTIES}, {8081, KXOLE_EVENTS}, {8080, KXOLE_FUNCTIONS}};
     for (const auto& [text, kind] : kinds) {
       int32_t code;
       std::vector<std::u16string> lines = members(node.id, kind, &code);
       if (code) return;
-      const Item list = add(item, std::u16string(message_text(text)), folder);
+      const Node::What what = kind == KXOLE_EVENTS ? Node::event : Node::part;
+      const Item list = add(tree, item, std::u16string(message_text(text)), {node.kind, what, node.id}, folder_picture);
       std::ranges::transform(lines, lines.begin(), declaration);
       std::ranges::sort(lines, NameLess());
       lines.erase(std::ranges::unique(lines).begin(), lines.end());
       for (const std::u16string& line : lines)
-        if (!is_common(line))
-          add(list, line, {.kind = node.kind, .id = node.id, .member = kind == KXOLE_EVENTS ? u"" : line});
+        if (!is_common(line)) add(tree, list, line, {node.kind, what, node.id, line});
     }
   }
 
-  // How a script refers to it.
+  // How a script refers to it. Events belong to the control itself, all else to the component in it.
   std::u16string paste_text(Item item) const {
     const auto found = nodes_.find(item);
     if (found == nodes_.end()) return {};
     const Node& node = found->second;
     const bool programmable = node.kind == ClassKind::programmable;
-    const std::u16string front(message_text(programmable ? 8033 : node.kind == ClassKind::control ? 8032 : 8031));
-    const std::u16string object(programmable ? u"" : message_text(8035));
-    if (!node.member.empty()) return front + object + u"." + node.member;
-    if (!node.is_class) return {};
+    std::u16string text(message_text(programmable ? 8033 : node.kind == ClassKind::control ? 8032 : 8031));
+    if (!programmable && (node.what == Node::a_class || node.what == Node::part)) text += message_text(8035);
+    if (!node.member.empty()) return text + u"." + node.member;
+    if (node.what != Node::a_class) return text;
     const std::u16string key = com::class_key(node.id);
     std::optional<std::u16string> name = com::class_value(key + u"\\VersionIndependentProgID");
     if (!name) name = com::class_value(key + u"\\ProgID");
-    return front + object + u"." + name.value_or(std::u16string(message_text(8034)));
+    return text + u"." + name.value_or(std::u16string(message_text(8034)));
   }
 
-  const std::shared_ptr<ui::Dialog> dialog_ = std::make_shared<ui::Dialog>(u"OLE Object Browser");
-  const std::shared_ptr<ClassTree> tree_ = std::make_shared<ClassTree>();
-  std::shared_ptr<ui::Edit> script_;
+ private:
+  struct Node {
+    enum What { root, a_class, part, event };  // a part is a folder of the class, or something in one
+    ClassKind kind;
+    What what = root;
+    CLSID id{};
+    std::u16string member{};
+    bool opened = false;
+  };
+
+  static constexpr int16_t folder_picture = 1;
+
+  int16_t picture_of(const CLSID& id) {
+    if (pictures_.images.empty()) return 0;
+    return pictures_.images.push_back(icon_of_class(id, {}).picture), int16_t(pictures_.images.size());
+  }
+
+  Item add(ui::TreeView& tree, Item parent, const std::u16string& label, Node node, int16_t picture = 0) {
+    const bool has_children = node.what == Node::a_class;
+    const Item item =
+        tree.insert(parent, ui::TreeView::Where::last,
+                    {.label = label, .picture = picture, .selected_picture = picture, .has_children = has_children});
+    return nodes_.emplace(item, std::move(node)), item;
+  }
+
   std::map<Item, Node> nodes_;
+  ui::TreeView::Pictures pictures_;  // a folder, and one for each class; none in an application's tree
+};
+
+// Takes items only once it has begun.
+struct ClassTree final : ui::TreeView {
+  std::function<void()> fill;
+  void on_begin() override { TreeView::on_begin(), fill(); }
 };
 
 }  // namespace
 
 std::u16string browse_classes(const CLSID* only) {
-  return ui::desktop().has_user() ? Browser(only).run() : std::u16string();
+  if (!ui::desktop().has_user()) return {};
+  const auto dialog = std::make_shared<ui::Dialog>(u"OLE Object Browser");
+  const auto tree = std::make_shared<ClassTree>();
+  ClassBrowser browser(draw::Image::themed("folder", 16));
+  tree->fill = [&] { browser.load(*tree, only); };
+  tree->set_border(ui::Border::lowered);
+  tree->set_accessible(u"Classes", {});
+  dialog->add_row({}, tree, {420, 300});
+  const std::shared_ptr<ui::Edit> script = dialog->add_edit(u"&Script");
+  script->set_read_only(true);
+  dialog->on_notice = [&](const ui::Notice& notice) {
+    if (notice.code == ui::TreeView::selected) script->set_text(browser.paste_text(notice.item));
+    if (notice.code == ui::TreeView::populate) browser.expand(*tree, notice.item);
+    if (notice.code == ui::TreeView::expanded) tree->select(notice.item);
+  };
+  dialog->add_button(u"&Copy", [&] { ui::set_clipboard_text(script->text()); });
+  dialog->run({u"Close"});
+  return script->text();
 }
 
 int32_t KXOLE_BrowseControlSheet(const CLSID& id) {
@@ -168,3 +205,50 @@ int32_t KXOLE_BrowseControlSheet(const CLSID& id) {
 }
 
 }  // namespace kx::ole
+
+// ---- For an application that shows the classes in a tree of its own
+
+namespace {
+
+using namespace kx;
+
+constexpr int32_t no_window = -4075;
+
+struct Shown : ole::ClassBrowser {
+  explicit Shown(uint32_t window) : window(window) {}
+  const uint32_t window;
+};
+thread_local std::shared_ptr<Shown> shown;  // scripts that hear of new items can take it away
+
+std::shared_ptr<TreeRecord> tree_in(uint32_t window) {
+  const std::shared_ptr<CtlData> record = Endpoint::is_own(window) ? FN_GetWindowRecord(window) : nullptr;
+  return record && record->classId == ids::type::treeview ? std::static_pointer_cast<TreeRecord>(record) : nullptr;
+}
+
+}  // namespace
+
+int32_t KXROI_FindListLoadTree(uint32_t window, const GUID* component) {
+  const std::shared_ptr<TreeRecord> record = tree_in(window);
+  if (!record) return no_window;
+  record->remove(ui::TreeView::none);
+  const auto browser = shown = std::make_shared<Shown>(window);
+  return browser->load(record->tree(), component), 0;
+}
+
+int32_t KXROI_TreeViewExpand(uint32_t window, int32_t item) {
+  const std::shared_ptr<TreeRecord> record = tree_in(window);
+  const auto browser = shown;
+  if (!record || !browser || browser->window != window) return no_window;
+  browser->expand(record->tree(), item);
+  return record->tree().select(item), 0;
+}
+
+int32_t KXROI_TreeViewGetPasteText(uint32_t window, char16_t* buffer, int32_t size) {
+  const std::shared_ptr<TreeRecord> record = tree_in(window);
+  const bool there = record && shown && shown->window == window;
+  return ole::give(there ? shown->paste_text(record->tree().current()) : u"", buffer, size);
+}
+
+void KXROI_TreeViewCleanup(uint32_t window) {
+  if (shown && shown->window == window) shown.reset();
+}

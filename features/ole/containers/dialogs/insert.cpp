@@ -1,6 +1,7 @@
 // What to put into a control, and how a paste is to be done. Controls can also be registered here.
-#include <dlfcn.h>
+#include <unistd.h>
 
+#include <cerrno>
 #include <filesystem>
 
 #include "features/ole/containers/component.h"
@@ -56,7 +57,22 @@ Field<ui::Label> add_label(ui::Dialog& dialog) {
 
 bool is_on(const Field<CheckBox>& box) { return box->state() == ui::Choice::State::on; }
 
-// A list of classes with their pictures.
+// What a component will look like that is shown as an icon.
+struct IconBox final : ui::Widget {
+  std::optional<Icon> icon;
+  void show(std::optional<Icon> now) { icon = std::move(now), invalidate(); }
+  void paint(ui::Canvas& canvas) override {
+    if (icon) draw_icon(canvas, client().size(), *icon, font(), ui::look::ink);
+  }
+};
+
+Field<IconBox> add_icon_box(ui::Dialog& dialog) {
+  const auto box = std::make_shared<IconBox>();
+  dialog.add_row({}, box, {width, 56});
+  return box;
+}
+
+// A list of classes with their pictures. Of two with one name only the first is offered.
 struct Classes {
   Field<ListBox> list;
   std::vector<ClassEntry> entries;
@@ -64,6 +80,8 @@ struct Classes {
   void fill(ClassKind kind) {
     ui::ItemPictures pictures{{16, 16}, {}};
     entries = com::list_classes(kind);
+    const auto alike = [](const ClassEntry& a, const ClassEntry& b) { return same_name(a.name, b.name); };
+    entries.erase(std::ranges::unique(entries, alike).begin(), entries.end());
     list->clear();
     for (const ClassEntry& entry : entries) {
       pictures.images.push_back(icon_of_class(entry.id, {}).picture);
@@ -87,6 +105,7 @@ class InsertDialog {
     d.add_page(message_text(8038));
     classes_.list = add_list(d, u"Classes");
     class_as_icon_ = add_button<CheckBox>(d, u"&Display As Icon");
+    class_icon_ = add_icon_box(d);
     class_icon_button_ = add_button<PushButton>(d, u"Change &Icon...", 110);
     class_members_ = add_button<PushButton>(d, u"&Browse...", 110);
     class_result_ = add_label(d);
@@ -95,6 +114,7 @@ class InsertDialog {
     browse_ = add_button<PushButton>(d, u"&Browse...", 110);
     link_ = add_button<CheckBox>(d, u"&Link");
     file_as_icon_ = add_button<CheckBox>(d, u"&Display As Icon");
+    file_icon_ = add_icon_box(d);
     file_icon_button_ = add_button<PushButton>(d, u"Change &Icon...", 110);
     file_result_ = add_label(d);
     d.add_page(message_text(8040));
@@ -142,6 +162,8 @@ class InsertDialog {
     file_result_->set_text(std::u16string(message_text(first)).append(message_text(second)));
     control_result_->set_text(control ? format_message(32409, control->name) : std::u16string(message_text(32411)));
     class_icon_button_->set_enabled(made && is_on(class_as_icon_));
+    const Field<IconBox>& shown = dialog_->page() == from_file ? file_icon_ : class_icon_;
+    shown->show(is_on(as_icon()) ? std::optional(icon()) : std::nullopt);
     for (const Field<CheckBox>& box : {link_, file_as_icon_}) box->set_enabled(!nothing);
     file_icon_button_->set_enabled(!nothing && file_icon);
     class_members_->set_enabled(made), unregister_->set_enabled(control), members_->set_enabled(control);
@@ -152,6 +174,8 @@ class InsertDialog {
     if (in_list && code == ListBox::double_clicked) return dialog_->finish(0);
     if (&field == classes_.list.get() || &field == file_.get()) icon_.reset();
     if (&field == browse_.get()) ask_for_file();
+    if (&field == file_as_icon_.get() && is_on(file_as_icon_) && !check())
+      file_as_icon_->set_state(ui::Choice::State::off);
     if (&field == class_icon_button_.get() || &field == file_icon_button_.get())
       if (std::optional<Icon> chosen = ask_for_icon(s_, icon())) icon_ = std::move(chosen);
     if (&field == register_.get()) KXROI_ProcessDlgCmdRegisterOCX();
@@ -168,11 +192,12 @@ class InsertDialog {
     const std::filesystem::path path = native_path(name);
     const bool there = !name.empty() && std::filesystem::is_regular_file(path, error);
     if (there && !access(path.c_str(), R_OK)) return true;
-    tell(format_message(there ? 32432 : error && error != std::errc::no_such_file_or_directory ? 32434 : 32431, name));
+    const int problem = there ? 32432 : access(path.c_str(), F_OK) && errno == ENOENT ? 32431 : 32434;
+    tell(8039, format_message(problem, name));
     return file_->select_all(), file_->focus(), false;
   }
 
-  void tell(std::u16string_view text) { FN_MessageBox(s_, dialog_->text(), text, box_exclamation); }
+  void tell(int title, std::u16string_view text) { FN_MessageBox(s_, message_text(title), text, box_exclamation); }
 
   void ask_for_file() {
     const FileAnswer answer = FN_AskForFiles(s_, {.title = std::u16string(message_text(32322)),
@@ -183,36 +208,44 @@ class InsertDialog {
 
   // ---- Registration. Whoever chooses a library here wants it to run.
 
-  // Its answer; nothing, after a message, when it isn't there or fails.
-  bool call_library(const std::u16string& path, const char* function, int missing, int failed) {
+  struct Registration {
+    const char* function;
+    int title, missing, failed;
+  };
+  enum class Outcome { done, failed, not_loaded };
+
+  // Tells why it hasn't been done; `name` is what the person has chosen.
+  Outcome call_library(const std::u16string& path, std::u16string name, const Registration& what) {
     const std::shared_ptr<Module> library = load_module(path);
-    if (!library) return tell(path + std::u16string(message_text(32319))), false;
-    void* const entry = library->find(function);
-    if (!entry) return tell(path + std::u16string(message_text(missing))), false;
+    if (!library) return tell(what.title, name.append(message_text(32319))), Outcome::not_loaded;
+    void* const entry = library->find(what.function);
+    if (!entry) return tell(what.title, name.append(message_text(what.missing))), Outcome::failed;
     keep_loaded(library);
     HRESULT result = E_UNEXPECTED;
     guarded(s_, [&] { result = reinterpret_cast<decltype(&DllRegisterServer)>(entry)(); });
-    if (FAILED(result)) tell(format_text(u"%s <SCODE=%i>%s", path, result, message_text(failed)));
-    return SUCCEEDED(result);
+    if (SUCCEEDED(result)) return Outcome::done;
+    return tell(what.title, format_text(u"%s <SCODE=%i>%s", name, result, message_text(what.failed))), Outcome::failed;
   }
 
   void KXROI_ProcessDlgCmdRegisterOCX() {
-    for (;;) {
+    for (Outcome outcome = Outcome::failed; outcome == Outcome::failed;) {
       const FileAnswer answer =
           FN_AskForFiles(s_, {.title = std::u16string(message_text(32322)),
                               .filters = {{u"OLE Controls (*.so)", u"*.so"}, {u"All Files (*.*)", u"*.*"}},
                               .flags = file_must_exist});
       if (!answer || answer->empty()) return;
-      if (call_library(answer->front(), "DllRegisterServer", 32315, 32312)) return controls_.fill(ClassKind::control);
+      outcome = call_library(answer->front(), answer->front(), {"DllRegisterServer", 8036, 32315, 32312});
+      if (outcome == Outcome::done) controls_.fill(ClassKind::control);
     }
   }
 
   // A library that can't do it itself loses only this class.
   void KXROI_ProcessDlgCmdUnregisterOCX() {
     const ClassEntry entry = *controls_.chosen();
+    const Registration itself{"DllUnregisterServer", 8037, 32316, 32313};
     const std::shared_ptr<Module> library = load_module(entry.server);
-    const bool done = library && library->find("DllUnregisterServer")
-                          ? call_library(entry.server, "DllUnregisterServer", 32316, 32313)
+    const bool done = library && library->find(itself.function)
+                          ? call_library(entry.server, entry.name, itself) == Outcome::done
                           : SUCCEEDED(UnregisterClass(&entry.id));
     if (done) controls_.fill(ClassKind::control);
   }
@@ -223,6 +256,7 @@ class InsertDialog {
   Field<ui::Edit> file_;
   Field<CheckBox> class_as_icon_, link_, file_as_icon_;
   Field<PushButton> class_icon_button_, browse_, file_icon_button_, class_members_, register_, unregister_, members_;
+  Field<IconBox> class_icon_, file_icon_;
   Field<ui::Label> class_result_, file_result_, control_result_;
   std::optional<Icon> icon_;
 };

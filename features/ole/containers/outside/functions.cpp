@@ -1,5 +1,6 @@
 // include/kx/windows.h: what scripts can ask a window's object, for callers that only have the window's number.
 #include "features/ole/containers/dialogs/dialogs.h"
+#include "features/ole/containers/outside/give.h"
 #include "features/ole/containers/record.h"
 #include "features/richtext/outside.h"
 #include "features/windows/control.h"
@@ -64,13 +65,6 @@ class Asked {
   std::shared_ptr<CtlData> record_;
 };
 
-int32_t give(std::u16string_view text, char16_t* buffer, int32_t size) {
-  if (!buffer || size < 1) return 0;
-  const size_t fits = std::min(text.size(), size_t(size) - 1);
-  text.copy(buffer, fits);
-  return buffer[fits] = 0, int32_t(text.size());
-}
-
 Asked grid(uint32_t window) { return {window, ids::type::ravelin}; }
 Asked rich_text(uint32_t window) { return {window, ids::type::richtextedit}; }
 
@@ -120,7 +114,7 @@ int32_t FNX_IsFluxObject(uint32_t window) { return Endpoint::is_own(window) && F
 
 int32_t FNX_ObjectClassName(uint32_t window, char16_t* buffer, int32_t size) {
   const std::shared_ptr<CtlData> record = Endpoint::is_own(window) ? FN_GetWindowRecord(window) : nullptr;
-  if (!record || !record->obj()) return 0;
+  if (!record || !record->obj()) return give({}, buffer, size);
   return give(ob_get_obinst_class_hndl(record->obj()).name(), buffer, size);
 }
 
@@ -135,7 +129,7 @@ int32_t FNX_ObjectIUnknown(uint32_t window, IUnknown** out) {
 
 int32_t FNX_RavelinDescribe(uint32_t window, const char16_t* request, char16_t* buffer, int32_t size) {
   const Asked g = grid(window);
-  return g && request ? give(g.read_text(u"describe", {g.text(request)}), buffer, size) : 0;
+  return give(g && request ? g.read_text(u"describe", {g.text(request)}) : std::u16string(), buffer, size);
 }
 int32_t FNX_RavelinGetBandAtPointer(uint32_t window, char16_t* buffer, int32_t size) {
   return give(grid(window).read_text(u"getbandatpointer"), buffer, size);
@@ -171,9 +165,9 @@ int32_t FNX_RavelinGetItemDateTime(uint32_t window, int32_t row, int16_t column,
   const Asked g = grid(window);
   if (!g || !out) return -1;
   const std::u16string_view name = column_holds(g, column, u"datetime timestamp") ? u"getitemdatetime"
-                                   : column_holds(g, column, u"date")   ? u"getitemdate"
-                                   : column_holds(g, column, u"time")   ? u"getitemtime"
-                                                                        : u"";
+                                   : column_holds(g, column, u"date")             ? u"getitemdate"
+                                   : column_holds(g, column, u"time")             ? u"getitemtime"
+                                                                                  : u"";
   const auto read = [&](const OBDATA& value) {
     const DateTime d = *value.date;
     *out = {d.year + 1900, d.month, d.day, d.hour, d.minute, d.second, int32_t(d.microseconds)};
@@ -183,7 +177,7 @@ int32_t FNX_RavelinGetItemDateTime(uint32_t window, int32_t row, int16_t column,
 int32_t FNX_RavelinSaveAs(uint32_t window, int32_t type, const char16_t* file, int32_t headings) {
   const Asked g = grid(window);
   if (!g || !file) return -1;
-  const auto kind = uint16_t(type < 1 || type > 15 ? ids::saveastype::textfile : type);
+  const auto kind = uint16_t(type < 0 || type > 15 ? ids::saveastype::textfile : type);
   return outcome(g.number(u"saveas", {g.text(file), g.choice(kind, ids::type::saveastype), node_boolean(headings)}));
 }
 int32_t FNX_RavelinSelectRow(uint32_t window, int32_t row, int32_t on) {

@@ -211,8 +211,8 @@ class FNX_RichTextObject final : public Outside {
       case get_char_format: {  // the last argument gets the name of the font
         FNX_CharFormat f{};
         const bool good = FNX_RteGetCharFormat(w, &f) == 1;
-        if (c.arguments.size() > 6) com::store_through(c.place(6), Variant(std::u16string_view(f.face)));
-        return results(c, 0, good, {f.bold, f.italic, f.underline, f.strikeout, int32_t(f.color), f.height});
+        if (c.arguments.size() > 7) com::store_through(c.place(7), Variant(std::u16string_view(f.face)));
+        return results(c, 0, good, {1, f.bold, f.italic, f.underline, f.strikeout, int32_t(f.color), f.height});
       }
       case set_caret_position:
         return c.answer(Variant::boolean(FNX_RteSetSelection(w, given.number(0), given.number(1), 0, 0) >= 0));

@@ -20,11 +20,11 @@ const LayoutPtr& current_layout(Store& store, LayoutPtr& layout) {
 }
 
 // False: nobody here knows how.
-bool draw_component(ObThis* s, const db::Bytes& bytes, Canvas& canvas, Rect box) {
-  using Draw = bool (*)(ObThis*, const db::Bytes&, Canvas&, Rect);
+bool draw_component(const db::Bytes& bytes, Canvas& canvas, Rect box) {
+  using Draw = bool (*)(const db::Bytes&, Canvas&, Rect);
   static void* const library = load_own_library("libkxole_containers.so");
   static const auto draw = reinterpret_cast<Draw>(library ? dlsym(library, "kx_ole_draw_item") : nullptr);
-  return draw && draw(s, bytes, canvas, box);
+  return draw && draw(bytes, canvas, box);
 }
 
 // Half a number is another number: it gets smaller, or isn't shown at all.
@@ -188,8 +188,8 @@ void Composer::fill_field(Piece& piece, const Item& item, Place place) {
     return add_options(piece, calculator_.field(item.field, place));
   if (item.editor == Editor::ole)
     if (const Value value = calculator_.field(item.field, place); const auto* bytes = std::get_if<db::Bytes>(&value))
-      piece.drawing = [s = store_.session, bytes = *bytes](Canvas& canvas, Rect box) {
-        if (!draw_component(s, bytes, canvas, box.inset(2))) ui::look::placeholder(canvas, box.inset(2));
+      piece.drawing = [bytes = *bytes](Canvas& canvas, Rect box) {
+        if (!draw_component(bytes, canvas, box.inset(2))) ui::look::placeholder(canvas, box.inset(2));
       };
   if (!item.mask || field.block->find(u"format") || field.block->formula(u"format")) {
     piece.text = calculator_.shown(item.field, place);
