@@ -3,8 +3,9 @@
 //   c++ -std=c++20 -shared -fPIC -o libgauge.so gauge.cpp $(pkg-config --cflags --libs kx) -lkxcom
 //   kx register ./libgauge.so
 //
-// Then an olecustomcontrol whose `binarykey` is "Sample.Gauge" shows one. In scripts `ole_1.object.value` is its value,
-// and the events `changing(long value, ref boolean refuse)` and `click(long value)` are the control's.
+// Then an olecustomcontrol whose `binarykey` is "Sample.Gauge" shows one. In scripts `ole_1.object.value` is its value.
+// The events `changing(long value, ref boolean refuse)`, `click(long value)` and `context(long xpos, long ypos)` are the
+// control's; the last one tells where a menu should open. Scrolling messages that it is sent change the value.
 #include <algorithm>
 
 #include "visible.h"
@@ -18,11 +19,12 @@ constexpr IID events_id = {0x7C1E4A11, 0x22B3, 0x4D5E, {0x91, 1, 2, 3, 4, 5, 6, 
 
 // clang-format off
 enum Member : DISPID { value_member, maximum_member, half_member, fail_member };
-enum Event : DISPID { changing_event = 1, click_event };
+enum Event : DISPID { changing_event = 1, click_event, context_event };
 constexpr const char16_t* names[] = {u"value", u"maximum", u"half", u"fail"};
 
 constexpr ELEMDESC changing_parameters[] = {{u"value", {VT_I4}, PARAMFLAG_FIN}, {u"refuse", {VT_PTR, VT_BOOL}, PARAMFLAG_FOUT}};
 constexpr ELEMDESC click_parameters[] = {{u"value", {VT_I4}, PARAMFLAG_FIN}};
+constexpr ELEMDESC context_parameters[] = {{u"xpos", {VT_I4}, PARAMFLAG_FIN}, {u"ypos", {VT_I4}, PARAMFLAG_FIN}};
 constexpr ELEMDESC half_parameters[] = {{u"half", {VT_PTR, VT_I4}, PARAMFLAG_FOUT}};
 constexpr ELEMDESC fail_parameters[] = {{u"reason", {VT_BSTR}, PARAMFLAG_FIN}};
 constexpr FUNCDESC functions[] = {
@@ -31,11 +33,12 @@ constexpr FUNCDESC functions[] = {
 constexpr VARDESC properties[] = {{u"value", value_member, {VT_I4}, 0, 0}, {u"maximum", maximum_member, {VT_I4}, 0, 0}};
 constexpr FUNCDESC events[] = {
     {u"Changing", changing_event, INVOKE_FUNC, 2, changing_parameters, {u"", {VT_VOID}}, 0},
-    {u"Click", click_event, INVOKE_FUNC, 1, click_parameters, {u"", {VT_VOID}}, 0}};
+    {u"Click", click_event, INVOKE_FUNC, 1, click_parameters, {u"", {VT_VOID}}, 0},
+    {u"Context", context_event, INVOKE_FUNC, 2, context_parameters, {u"", {VT_VOID}}, 0}};
 constexpr IMPLDESC parts[] = {{0, IMPLTYPEFLAG_FDEFAULT}, {1, IMPLTYPEFLAG_FDEFAULT | IMPLTYPEFLAG_FSOURCE}};
 constexpr TYPEATTR types[] = {
     {u"IGauge", u"", {}, TKIND_DISPATCH, 0, 2, functions, 2, properties, 0, nullptr, {}},
-    {u"GaugeEvents", u"", events_id, TKIND_DISPATCH, 0, 2, events, 0, nullptr, 0, nullptr, {}},
+    {u"GaugeEvents", u"", events_id, TKIND_DISPATCH, 0, 3, events, 0, nullptr, 0, nullptr, {}},
     {u"Gauge", u"A bar that shows a value", gauge_id, TKIND_COCLASS, 0, 0, nullptr, 0, nullptr, 2, parts, {}}};
 constexpr TLIBATTR tables{u"Gauges", u"", {}, 1, 0, 0, 3, types, nullptr, 0};
 // clang-format on
@@ -63,7 +66,7 @@ class ConnectionPoint final : public Component<IConnectionPoint> {
   uint32_t last_ = 0;
 };
 
-constexpr uint32_t key_down = 0x100, left_down = 0x201, focus_gained = 7, focus_lost = 8;
+constexpr uint32_t key_down = 0x100, left_down = 0x201, right_up = 0x205, focus_gained = 7, focus_lost = 8;
 
 class Gauge final
     : public Visible<IPersistStreamInit, IOleControl, IDispatch, IProvideClassInfo, IConnectionPointContainer> {
@@ -87,11 +90,10 @@ class Gauge final
     const int32_t filled = maximum_ ? int32_t(int64_t(size.width - 4) * value_ / maximum_) : 0;
     canvas->FillRectangle(0, 0, size.width, size.height, back_);
     canvas->FillRectangle(2, 2, filled, size.height - 4, focused_ ? 0xC08040 : 0xD8B090);
-    for (const int32_t y : {0, size.height - 1}) canvas->DrawLine(0, y, size.width, y, text_, 1);
-    for (const int32_t x : {0, size.width - 1}) canvas->DrawLine(x, 0, x, size.height, text_, 1);
+    draw_outline(*canvas, 0, 0, size.width, size.height, text_);
     const std::string number = std::to_string(value_) + " of " + std::to_string(maximum_);
     const std::u16string label = (name_.empty() ? u"" : name_ + u": ") + std::u16string(number.begin(), number.end());
-    canvas->DrawText(6, 0, size.width - 12, size.height, label.c_str(), text_);
+    canvas->DrawText(font_size_ / 2, 0, size.width - font_size_, size.height, label.c_str(), text_);
     return S_OK;
   }
 
@@ -106,6 +108,19 @@ class Gauge final
       VARIANT at = {.vt = VT_I4, .lVal = value_};
       return raise(click_event, &at, 1), S_OK;
     }
+    if (message == right_up) {
+      POINT at{int16_t(lparam), lparam >> 16};
+      if (const auto container = Held<IOleControlSite>::asked_of(site_.get()))
+        container->TransformCoords(&at, XFORMCOORDS_UNITS);
+      VARIANT place[] = {{.vt = VT_I4, .lVal = at.y}, {.vt = VT_I4, .lVal = at.x}};
+      return raise(context_event, place, 2), S_OK;
+    }
+    if (message == OCM_HSCROLL) {
+      enum { line_left, line_right, page_left, page_right };
+      constexpr int32_t steps[] = {-1, 1, -10, 10};
+      if ((wparam & 0xFFFF) <= page_right) set_value(value_ + steps[wparam & 0xFFFF]);
+      return S_OK;
+    }
     if (message != key_down || (wparam != left_key && wparam != right_key)) return S_FALSE;
     return set_value(value_ + (wparam == right_key ? 1 : -1)), S_OK;
   }
@@ -117,22 +132,19 @@ class Gauge final
     return site ? OnAmbientPropertyChange(DISPID_UNKNOWN) : S_OK;
   }
   HRESULT OnAmbientPropertyChange(DISPID) override {
-    const auto surroundings = Held<IDispatch>::asked_of(site_.get());
-    const auto ask = [&](DISPID id, VARIANT& value) {
-      DISPPARAMS none{};
-      return surroundings &&
-             SUCCEEDED(surroundings->Invoke(id, &IID_NULL, 0, DISPATCH_PROPERTYGET, &none, &value, nullptr, nullptr));
+    const auto number = [&](DISPID id, auto& into) {
+      if (const VARIANT value = ambient(id); value.vt == VT_I4) into = value.lVal;
     };
-    VARIANT v{};
-    if (ask(DISPID_AMBIENT_BACKCOLOR, v)) back_ = v.ulVal;
-    if (ask(DISPID_AMBIENT_FORECOLOR, v)) text_ = v.ulVal;
-    name_ = ask(DISPID_AMBIENT_DISPLAYNAME, v) && v.vt == VT_BSTR && v.bstrVal ? v.bstrVal : u"";
-    VariantClear(&v);
+    number(DISPID_AMBIENT_BACKCOLOR, back_);
+    number(DISPID_AMBIENT_FORECOLOR, text_);
+    number(DISPID_AMBIENT_FONTSIZE, font_size_);
+    VARIANT name = ambient(DISPID_AMBIENT_DISPLAYNAME);
+    name_ = name.vt == VT_BSTR && name.bstrVal ? name.bstrVal : u"";
+    VariantClear(&name);
     return repaint(), S_OK;
   }
   HRESULT GetControlInfo(CONTROLINFO* out) override { return *out = {}, S_OK; }
   HRESULT OnMnemonic(OLECHAR) override { return E_NOTIMPL; }
-  HRESULT FreezeEvents(int32_t freeze) override { return frozen_ += freeze ? 1 : -1, S_OK; }
 
   // ---- Saving
 
@@ -194,7 +206,7 @@ class Gauge final
   void raise(DISPID event, VARIANT* arguments, uint32_t count) {
     DISPPARAMS list{arguments, nullptr, count, 0};
     for (const auto& [cookie, sink] : std::map(listeners_->sinks))
-      if (frozen_ <= 0) sink->Invoke(event, &IID_NULL, 0, DISPATCH_METHOD, &list, nullptr, nullptr, nullptr);
+      sink->Invoke(event, &IID_NULL, 0, DISPATCH_METHOD, &list, nullptr, nullptr, nullptr);
   }
 
   void set_value(int32_t wanted) {
@@ -231,7 +243,7 @@ class Gauge final
   const Held<ConnectionPoint<IPropertyNotifySink>> watchers_{new ConnectionPoint<IPropertyNotifySink>};
   std::u16string name_;
   uint32_t back_ = 0xFFFFFF, text_ = 0;
-  int32_t value_ = 0, maximum_ = 100, frozen_ = 0;
+  int32_t value_ = 0, maximum_ = 100, font_size_ = 12;
   bool focused_ = false, dirty_ = false;
 };
 

@@ -16,7 +16,8 @@ namespace {
 constexpr CLSID note_id = {0x7C1E4A20, 0x22B3, 0x4D5E, {0x91, 1, 2, 3, 4, 5, 6, 7}};
 constexpr const char16_t *text_stream = u"Text", *text_type = u"text/plain;charset=utf-8";
 constexpr uint32_t key_down = 0x100, character = 0x102;
-constexpr int32_t margin = 6, line_height = 18;
+constexpr uint32_t left_down = 0x201;
+constexpr int32_t margin = 6, line_height = 18, bar_height = 24, button_width = 80;
 
 // clang-format off
 enum Command : uint32_t { empty_command = 1, capitals_command, framed_command };
@@ -26,7 +27,8 @@ constexpr OLEMENUITEM note_items[] = {{u"&Capitals", capitals_command, 0, 0, nul
 constexpr OLEMENUITEM menus[] = {{u"&Edit", OLEMENU_EDIT, 0, 1, edit_items}, {u"&Note", OLEMENU_OBJECT, 0, 3, note_items}};
 // clang-format on
 
-class Note final : public Visible<IPersistStorage, IPersistFile, IDataObject, IOleInPlaceActiveObject> {
+class Note final
+    : public Visible<IPersistStorage, IPersistFile, IDataObject, IOleInPlaceActiveObject, IOleInPlaceBars> {
  public:
   // ---- What the container does with it
 
@@ -78,6 +80,26 @@ class Note final : public Visible<IPersistStorage, IPersistFile, IDataObject, IO
   HRESULT TranslateAccelerator(uint32_t, uint32_t, int32_t) override { return S_FALSE; }
   HRESULT OnFrameWindowActivate(int32_t) override { return S_OK; }
   HRESULT OnDocWindowActivate(int32_t) override { return S_OK; }
+
+  // ---- A bar at the foot of the frame, with a button and the number of letters
+
+  HRESULT DrawBar(uint32_t, IKX_Canvas* canvas, SIZE size) override {
+    canvas->FillRectangle(0, 0, size.width, size.height, 0xF0F0F0);
+    canvas->DrawLine(0, 0, size.width, 0, 0xC0C0C0, 1);
+    canvas->FillRectangle(margin, 4, button_width, size.height - 7, 0xFFFFFF);
+    draw_outline(*canvas, margin, 4, button_width, size.height - 7, 0xC0C0C0);
+    canvas->DrawText(2 * margin, 4, button_width - 2 * margin, size.height - 7, u"Capitals", 0);
+    const std::string letters = std::to_string(text_.size()) + " letters";
+    canvas->DrawText(button_width + 3 * margin, 4, size.width, size.height - 7,
+                     std::u16string(letters.begin(), letters.end()).c_str(), 0);
+    return S_OK;
+  }
+  HRESULT OnBarMessage(uint32_t, uint32_t message, uint32_t, int32_t lparam) override {
+    const int32_t x = int16_t(lparam);
+    const bool pressed = message == left_down && x >= margin && x < margin + button_width;
+    return pressed ? OnCommand(capitals_command) : S_OK;
+  }
+  HRESULT ResizeBorder(SIZE) override { return S_OK; }  // the bar follows by itself
 
   HRESULT UIDeactivate() override {
     if (!std::exchange(writing_, false)) return S_OK;
@@ -143,6 +165,8 @@ class Note final : public Visible<IPersistStorage, IPersistFile, IDataObject, IO
     writing_ = true;
     frame_->SetActiveObject(this, u"Note");
     frame_->SetMenu(menus, std::size(menus));
+    constexpr BORDERWIDTHS bar{0, 0, 0, bar_height};
+    frame_->SetBorderSpace(&bar);  // without room there is none: the menus have the same
     place_->SetFocus(1);
     return repaint(), S_OK;
   }

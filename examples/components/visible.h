@@ -62,6 +62,11 @@ class Held {
   T* object_ = nullptr;
 };
 
+inline void draw_outline(IKX_Canvas& canvas, int32_t x, int32_t y, int32_t width, int32_t height, uint32_t color) {
+  for (const int32_t row : {y, y + height - 1}) canvas.DrawLine(x, row, x + width, row, color, 1);
+  for (const int32_t column : {x, x + width - 1}) canvas.DrawLine(column, y, column, y + height, color, 1);
+}
+
 inline HRESULT give_text(const char16_t* text, BSTR* out) { return *out = SysAllocString(text), S_OK; }
 
 // The container paints it, and sends it keys and mouse while it is active in place.
@@ -102,6 +107,14 @@ class Visible : public Component<IOleObject, IViewObject2, IOleInPlaceObject, Ot
   }
   void repaint() {
     if (place_) place_->Invalidate(nullptr);
+  }
+  // A property of the surroundings, or an empty value.
+  VARIANT ambient(DISPID id) const {
+    VARIANT value{};
+    DISPPARAMS none{};
+    if (const auto surroundings = Held<IDispatch>::asked_of(site_.get()))
+      surroundings->Invoke(id, &IID_NULL, 0, DISPATCH_PROPERTYGET, &none, &value, nullptr, nullptr);
+    return value;
   }
   // Any sink may go, and the site with it, while it hears of this.
   void tell(void (IAdviseSink::*what)()) {

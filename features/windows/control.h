@@ -165,7 +165,8 @@ class CtlData : public ui::Filter, public std::enable_shared_from_this<CtlData> 
   virtual bool cycle_pages(bool /*backward*/) { return false; }  // Ctrl+Tab; true from a tab control
   virtual bool show_default(bool) { return false; }              // true from a button that Enter can press
   virtual bool translate(const Message&) { return false; }       // input, before shortcuts see it
-  virtual bool deactivate_in_place() { return true; }            // false: it refuses
+  // False: it refuses, but will be asked once more. If it agrees then, the window gets the message `then` again.
+  virtual bool deactivate_in_place(uint32_t /*then*/ = 0) { return true; }
 
   virtual DragShape drag_shape() { return {}; }
   static constexpr int16_t no_drag_mode = -1;                                   // `drag` was called without one

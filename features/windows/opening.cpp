@@ -167,10 +167,10 @@ void WindowRecord::trigger_on_controls(SystemEvent event) {
   for (const Ref<CtlData>& child : std::vector(children)) child->trigger_on_controls(event);
 }
 
-bool WindowRecord::deactivate_in_place() {
-  const auto agrees = [](const auto& again, CtlData& c) -> bool {
+bool WindowRecord::deactivate_in_place(uint32_t then) {
+  const auto agrees = [then](const auto& again, CtlData& c) -> bool {
     return std::ranges::all_of(std::vector(c.children), [&](const Ref<CtlData>& child) {
-      return child->deactivate_in_place() && again(again, *child);
+      return child->deactivate_in_place(then) && again(again, *child);
     });
   };
   return agrees(agrees, *this);

@@ -104,14 +104,33 @@ void FN_FrameCreate(WindowRecord& w) {
   FN_FrameLayout(w);
 }
 
+ui::Rect FN_FrameRoom(const WindowRecord& w) {
+  ui::Rect room = w.widget->client();
+  room.cut_bottom(w.bottom_reserve);
+  return room;
+}
+
 void FN_FrameLayout(WindowRecord& w) {
   const Ref<MdiClient> client = w.frame().mdi_client();
   if (!client || w.minimized()) return;
   ui::Rect room = w.widget->client();
   const ui::Rect foot = room.cut_bottom(w.bottom_reserve);
+  const ui::Insets border = w.guest_border;
   if (const Ref<ui::StatusLine> line = status_line_of(w)) line->set_bounds(foot);
-  if (const Ref<ui::ToolSet> tools = w.tools) tools->lay_out();
-  else client->fill(room);
+  if (const Ref<ui::ToolSet> tools = w.tools) {
+    tools->reserve = {border.left, border.top, border.right, border.bottom + w.bottom_reserve};
+    tools->lay_out();
+    if (tools->moves_client || border == ui::Insets()) return;
+  }
+  room.cut_left(border.left), room.cut_top(border.top), room.cut_right(border.right), room.cut_bottom(border.bottom);
+  client->fill(room);
+}
+
+void FN_FrameSetBorder(WindowRecord& w, ui::Insets border) {
+  if (std::exchange(w.guest_border, border) == border) return;
+  FN_FrameLayout(w);
+  // Then a script has placed the client before, and does so again.
+  if (w.tools && !w.tools->moves_client && border == ui::Insets()) w.trigger(kxm_size, Message{});
 }
 
 // ---- Micro-help

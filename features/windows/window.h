@@ -15,13 +15,14 @@ class MenuItem;
 class ToolSet;
 }  // namespace ui
 
-// The titles that an object which is active in place brings along. They stand in the bar among the window's own, in the
-// groups of the enumeration menumergeoption.
-struct GuestMenus {
+// An object that is active in place in a window. Its titles stand in the menu bar among the window's own, in the groups
+// of the enumeration menumergeoption; without any, the bar stays as it is. The frame's toolbars are hidden meanwhile.
+struct Guest {
   static constexpr uint16_t first_command = 0x1000;  // of their items; menus of scripts and lists of sheets have others
   std::vector<std::pair<int32_t, Ref<ui::MenuItem>>> titles;
   std::function<void(uint16_t command)> chosen;
   std::function<void(bool frame, bool active)> activated;  // the window without a parent, or the sheet
+  std::function<void()> resized;                           // the window without a parent
 };
 
 enum class WindowKind : uint8_t { main, child, popup, response, frame, sheet };
@@ -36,6 +37,7 @@ class WindowRecord final : public CtlData {
   std::weak_ptr<ui::Widget> remembered_focus;  // gets the focus when the window is activated
   ui::Size designed_size;                      // as its script has last set it
   int32_t bottom_reserve = 0;                  // of a frame: the pixels that micro-help takes
+  ui::Insets guest_border;                     // of a frame: the room that a guest's bars take
   int32_t window_list_position = -1;           // of a sheet: the title of its menu that lists the sheets, from 0
 
   // Escape presses the first. Enter presses the last, which is the default button unless another button has the focus.
@@ -47,7 +49,7 @@ class WindowRecord final : public CtlData {
 
   Ref<MenuItemData> menu;                   // the root of its own
   std::weak_ptr<MenuItemData> window_list;  // the title in it under which the sheets are listed
-  Ref<const GuestMenus> guest;              // set by FN_MenuSetGuest
+  Ref<const Guest> guest;                   // set by FN_SetGuest
 
   // Of a frame
   Ref<ui::ToolSet> tools;
@@ -58,7 +60,7 @@ class WindowRecord final : public CtlData {
   void ended() override;
   void trigger_on_controls(SystemEvent) override;
   bool set_visible(bool) override;
-  bool deactivate_in_place() override;
+  bool deactivate_in_place(uint32_t then = 0) override;
 
   ui::Window& frame() const { return as<ui::Window>(); }
   bool top_level() const { return kind != WindowKind::child && kind != WindowKind::sheet; }

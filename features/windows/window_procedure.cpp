@@ -25,14 +25,15 @@ constexpr uint32_t setting_changed = 0x1A;
 
 // ---- Activation
 
-void tell_guest(WindowRecord& w, bool frame, bool active) {
-  const Ref<WindowRecord> sheet = frame ? active_sheet(w) : nullptr;
-  if (const Ref<const GuestMenus> guest = sheet ? sheet->guest : w.guest) guest->activated(frame, active);
+// That of the active sheet, when the window is a frame.
+Ref<const Guest> guest_within(const WindowRecord& w) {
+  const Ref<WindowRecord> sheet = active_sheet(w);
+  return sheet && sheet->guest ? sheet->guest : w.guest;
 }
 
 int32_t activated(WindowRecord& w, const Message& m) {
   if (!w.top_level() || w.closing) return 0;
-  tell_guest(w, true, low_half(m.wparam));
+  if (const Ref<const Guest> guest = guest_within(w)) guest->activated(true, low_half(m.wparam));
   if (!low_half(m.wparam)) {
     FN_DragCancel(w.runtime);
     FN_SaveFocusControl(w);
@@ -61,7 +62,7 @@ int32_t caption_activated(WindowRecord& w, const Message& m) {
   if (heir && !heir->enabled() && !yields_to_disabled_windows()) return 0;
   const int32_t answer = w.widget->behave(m);
   if (w.kind == WindowKind::sheet && !m.wparam) FN_SaveFocusControl(w);
-  if (w.kind == WindowKind::sheet) tell_guest(w, false, m.wparam);
+  if (const Ref<const Guest> guest = w.kind == WindowKind::sheet ? w.guest : nullptr) guest->activated(false, m.wparam);
   if (w.tools) w.tools->repaint();  // the captions of floating bars follow
   if (!w.top_level()) w.trigger(m.wparam ? kxm_activate : kxm_deactivate, m);
   return answer;
@@ -91,7 +92,7 @@ int32_t asked_to_end(WindowRecord& w, const Message& m) {
 // 1: it stays.
 int32_t asked_to_close(WindowRecord& w) {
   if (w.closing || w.in_close_query) return 0;
-  if (!w.deactivate_in_place() || !w.widget->send(WM_QUERYENDSESSION)) return !w.widget->ended();
+  if (!w.deactivate_in_place(WM_CLOSE) || !w.widget->send(WM_QUERYENDSESSION)) return !w.widget->ended();
   FN_CloseWindow(w);
   return 0;
 }
@@ -104,6 +105,7 @@ int32_t resized(WindowRecord& w, const Message& m) {
   w.trigger(kxm_size, m);
   if (w.kind == WindowKind::frame) FN_FrameLayout(w);
   else FN_SetupScrollBars(w);
+  if (const Ref<const Guest> guest = w.minimized() ? nullptr : guest_within(w)) guest->resized();
   // A minimized window has no focus, and may have stayed active: then no activation brings it back.
   if (ui::desktop().active() == w.widget && !w.minimized() && !ui::desktop().focus()) FN_RestoreFocusControl(w);
   return w.widget->behave(m);

@@ -45,6 +45,7 @@ enum {
   DV_E_FORMATETC, /* there is no data of that type */
   CONNECT_E_NOCONNECTION, STG_E_FILENOTFOUND, STG_E_DOCFILECORRUPT, STG_E_MEDIUMFULL,
   STG_E_INVALIDNAME, /* 1 to 31 characters, and none of / \ : ! */
+  INPLACE_E_NOTOOLSPACE, /* the frame has no room for such bars */
   KX_E_SCRIPT_ERROR = (HRESULT)0x80040200, /* plus the number of a script's runtime error */
   RPC_E_WRONG_THREAD = (HRESULT)0x8001010E, RPC_E_DISCONNECTED = (HRESULT)0x80010200, RPC_E_CALL_CANCELED,
   /* What a busy object answers without having done anything. Its caller asks again until its time-out has passed. */

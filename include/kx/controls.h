@@ -164,8 +164,11 @@ KX_INTERFACE(IOleInPlaceObject, 0x50)
   virtual HRESULT UIDeactivate() = 0;
   virtual HRESULT SetObjectRects(const RECT* position, const RECT* clip) = 0;
   // Keys, mouse, focus and timer, with the numbers that scripts see in the event `other`. S_OK: it is used up.
+  // What scripts and controls send to the object's window as if that were a parent's, comes with OCM__BASE added.
   virtual HRESULT OnMessage(uint32_t message, uint32_t wparam, int32_t lparam) = 0;
 };
+enum { OCM__BASE = 0x2000, OCM_NOTIFY = 0x204E, OCM_COMMAND = 0x2111, OCM_HSCROLL = 0x2114, OCM_VSCROLL };
+
 // Of an object that has the frame's menus.
 KX_INTERFACE(IOleInPlaceActiveObject, 0x51)
   virtual HRESULT OnCommand(uint32_t id) = 0;
@@ -173,12 +176,23 @@ KX_INTERFACE(IOleInPlaceActiveObject, 0x51)
   virtual HRESULT OnFrameWindowActivate(int32_t active) = 0;
   virtual HRESULT OnDocWindowActivate(int32_t active) = 0;
 };
+// Of an active object that has bars at the edges of the frame. They are there until it is no longer active.
+enum { BORDER_LEFT, BORDER_TOP, BORDER_RIGHT, BORDER_BOTTOM };
+struct BORDERWIDTHS { int32_t left, top, right, bottom; };
+KX_INTERFACE(IOleInPlaceBars, 0x57)
+  virtual HRESULT DrawBar(uint32_t border, IKX_Canvas*, SIZE) = 0;  // must call nobody but the canvas
+  virtual HRESULT OnBarMessage(uint32_t border, uint32_t message, uint32_t wparam, int32_t lparam) = 0;  // of the mouse
+  virtual HRESULT ResizeBorder(SIZE frame) = 0;  // the frame has another size: the time to ask for more or less
+};
 KX_INTERFACE(IOleInPlaceFrame, 0x52)
   virtual HRESULT GetWindow(uint32_t* handle) = 0;
   virtual HRESULT SetActiveObject(IOleInPlaceActiveObject*, const OLECHAR* name) = 0;
   virtual HRESULT SetMenu(const OLEMENUITEM* menus, uint32_t count) = 0;  // copied; none gives the frame its own back
   virtual HRESULT SetStatusText(const OLECHAR*) = 0;
   virtual HRESULT EnableModeless(int32_t enable) = 0;  // while the object shows a dialog
+  virtual HRESULT GetBorder(SIZE* frame) = 0;          // the area at whose edges there can be bars
+  virtual HRESULT RequestBorderSpace(const BORDERWIDTHS*) = 0;  // S_OK, or INPLACE_E_NOTOOLSPACE
+  virtual HRESULT SetBorderSpace(const BORDERWIDTHS*) = 0;      // takes it, after SetActiveObject; zeros give it back
 };
 // An object goes through OnInPlaceActivate, and OnUIActivate when it also wants focus and menus; then back.
 KX_INTERFACE(IOleInPlaceSite, 0x53)
@@ -193,7 +207,7 @@ KX_INTERFACE(IOleInPlaceSite, 0x53)
   virtual HRESULT Scroll(int32_t dx, int32_t dy) = 0;
   virtual HRESULT DeactivateAndUndo() = 0;
   virtual HRESULT DiscardUndoState() = 0;
-  virtual HRESULT Invalidate(const RECT* part) = 0;  // null: all
+  virtual HRESULT Invalidate(const RECT* part) = 0;  // null: all, with its bars
   virtual HRESULT SetFocus(int32_t focus) = 0;
   virtual HRESULT SetCapture(int32_t capture) = 0;  // all input of the mouse
   virtual HRESULT SetCaret(const RECT*) = 0;        // null: none
@@ -221,7 +235,11 @@ KX_INTERFACE(IOleDocumentSite, 0x56)
 enum {  // the ambient properties
   DISPID_AMBIENT_BACKCOLOR = -701, DISPID_AMBIENT_DISPLAYNAME = -702, DISPID_AMBIENT_FONT = -703,
   DISPID_AMBIENT_FORECOLOR = -704, DISPID_AMBIENT_LOCALEID = -705, DISPID_AMBIENT_TEXTALIGN = -708,
-  DISPID_AMBIENT_USERMODE = -709, DISPID_AMBIENT_UIDEAD = -710, DISPID_AMBIENT_DISPLAYASDEFAULT = -713
+  DISPID_AMBIENT_USERMODE = -709, DISPID_AMBIENT_UIDEAD = -710, DISPID_AMBIENT_DISPLAYASDEFAULT = -713,
+  // FONT is the name of the font in which DrawText writes; empty: the desktop's. These are the rest of it: size in pixels,
+  // weight (400 is normal, 700 bold), and two booleans. Who hears of a change of FONT asks for them again.
+  DISPID_AMBIENT_FONTSIZE = -750, DISPID_AMBIENT_FONTWEIGHT = -751, DISPID_AMBIENT_FONTITALIC = -752,
+  DISPID_AMBIENT_FONTUNDERLINE = -753
 };
 // An event with which a control reports a failure: number, description, result, source, help file, help context, and
 // a boolean by reference that stops it from being shown.
@@ -234,12 +252,13 @@ KX_INTERFACE(IOleControl, 0x60)
   virtual HRESULT GetControlInfo(CONTROLINFO*) = 0;
   virtual HRESULT OnMnemonic(OLECHAR) = 0;
   virtual HRESULT OnAmbientPropertyChange(DISPID) = 0;
-  virtual HRESULT FreezeEvents(int32_t freeze) = 0;
 };
+enum { XFORMCOORDS_PIXELS, XFORMCOORDS_UNITS };  // pixels, and the units of scripts in which `x` and `width` count
 KX_INTERFACE(IOleControlSite, 0x61)
   virtual HRESULT OnControlInfoChanged() = 0;
   virtual HRESULT LockInPlaceActive(int32_t lock) = 0;
   virtual HRESULT GetExtendedControl(IDispatch** out) = 0;  // name, place and size, as the container keeps them
+  virtual HRESULT TransformCoords(POINT*, uint32_t to) = 0;  // an XFORMCOORDS_
   virtual HRESULT OnFocus(int32_t focus) = 0;
   virtual HRESULT ShowPropertyFrame() = 0;
 };

@@ -149,6 +149,10 @@ class Connection final : public Display {
 
   std::vector<std::string> clipboard_types() override { return await<std::vector<std::string>>(1, request_clip_types); }
 
+  void welcome_files(Welcome how) override {
+    post([how] { answer_files(how); });
+  }
+
   void beep() override {
     post([] { gdk_display_beep(gdk_display_get_default()); });
   }

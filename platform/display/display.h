@@ -92,13 +92,16 @@ struct Event {
     commit,   // text that no single key typed
     focus_in,
     focus_out,
-    close,      // a request: the window stays until it is hidden
-    configure,  // the desktop chose otherwise. at: content; code: State
-    dismiss,    // the open menus must close
-    invoke,     // code: id of the AccessNode to press
-    answered,   // a dialog has ended. code: its request; choice: the answer
-    rescaled,   // code: the window's new scale
-    lost,       // the desktop is gone for good
+    close,          // a request: the window stays until it is hidden
+    configure,      // the desktop chose otherwise. at: content; code: State
+    dismiss,        // the open menus must close
+    invoke,         // code: id of the AccessNode to press
+    answered,       // a dialog has ended. code: its request; choice: the answer
+    rescaled,       // code: the window's new scale
+    files_over,     // dragged here from another program. at: in the window; welcome_files answers
+    files_out,      // they have left it
+    files_dropped,  // at; text: their URIs, one a line
+    lost,           // the desktop is gone for good
   } kind = lost;
   WindowId window = 0;
   Rect at;
@@ -165,6 +168,9 @@ class Display {
   virtual void set_clipboard(std::vector<Clip>) = 0;
   virtual std::optional<std::string> clipboard(std::string type = plain_text) = 0;
   virtual std::vector<std::string> clipboard_types() = 0;
+
+  enum class Welcome : uint8_t { none, copy, link };
+  virtual void welcome_files(Welcome) = 0;  // what would become of those that are dragged here now
 
   virtual void beep() = 0;
   virtual void open_link(std::string uri) = 0;  // in the program that the desktop has for it

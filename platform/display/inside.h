@@ -101,6 +101,11 @@ void request_clip(const std::string& type, std::function<void(std::optional<std:
 void request_clip_types(std::function<void(std::vector<std::string>)>);
 void leave_clips_to_desktop();
 
+// ---- drops.cpp
+
+void listen_to_drops(Window&);
+void answer_files(Display::Welcome);
+
 // ---- dialogs.cpp
 
 void open_file_dialog(const ClientRef&, int32_t request, WindowId owner, const FileRequest&);

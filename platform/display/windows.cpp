@@ -206,6 +206,7 @@ Window::Window(ClientRef to, WindowId number, WindowSpec first)
   gtk_window_set_type_hint(GTK_WINDOW(top), hints[size_t(spec.role)]);
   gtk_window_set_gravity(GTK_WINDOW(top), GDK_GRAVITY_STATIC);  // positions name the content, whatever the frame
   listen_to_input(*this);
+  if (!is_popup()) listen_to_drops(*this);
   g_signal_connect(top, "event", G_CALLBACK(on_window_event), this);
   g_signal_connect(canvas, "draw", G_CALLBACK(on_draw), this);
   g_signal_connect(canvas, "size-allocate", G_CALLBACK(on_allocated), this);

@@ -1,4 +1,6 @@
 // What the user does with mouse, keys and the desktop.
+#include <filesystem>
+
 #include "platform/text/text.h"
 #include "platform/toolkit/frames/window.h"
 #include "tests/user/user.h"
@@ -152,6 +154,26 @@ USER_FUNCTION(user_mouse) {
   const Place place{target->top_level(), target->to_screen({x, y})};
   for (const std::string& chord : split(to_utf8(arguments.text()), ' '))
     with_keys(user, chord, [&](const std::string& action) { mouse_action(user, place, action); });
+}
+
+USER_FUNCTION(user_drag_files) {
+  const Ref<Widget> target = widget_of(arguments.object());
+  std::string uris;
+  for (const std::string& path : split(to_utf8(arguments.text()), '|'))
+    uris += "file://" + std::filesystem::absolute(path).string() + "\r\n";
+  const Place place{target->top_level(), target->to_screen({5, 5})};
+  const auto step = [&](Event::Kind kind) {
+    const Point at = place.on_screen - Inside::content(*place.top).origin();
+    user.give({.kind = kind, .window = place.top->handle(), .at = {at.x, at.y}, .text = uris});
+  };
+  for (const std::string& chord : split(to_utf8(arguments.text()), ' '))
+    with_keys(user, chord, [&](const std::string& action) {
+      if (action == "over") return step(Event::files_over);
+      const bool drops = action == "drop" && user.welcome != display::Display::Welcome::none;
+      step(drops ? Event::files_dropped : Event::files_out);
+    });
+  constexpr std::u16string_view shapes[] = {u"none", u"copy", u"link"};
+  arguments.answer_text(std::u16string(shapes[size_t(user.welcome)]));
 }
 
 USER_FUNCTION(user_pick) {

@@ -43,6 +43,8 @@ class Unseen final : public Display {
     return types;
   }
 
+  void welcome_files(Welcome how) override { user_.welcome = how; }
+
   void beep() override { signal("beep"); }
   void open_link(std::string uri) override { signal(uri); }
 

@@ -28,6 +28,7 @@ class User final : public FeatureState {
   std::deque<RequestPtr> later;
   std::deque<std::string> answers;
   std::string signals;
+  display::Display::Welcome welcome{};  // of the files that the user drags here
 
  private:
   ObThis* const session_;

@@ -66,7 +66,7 @@ void Component::CloseOleObject() {
   if (const uint32_t given = std::exchange(advised_, 0)) ask(object, [&](auto& it) { return it.Unadvise(given); });
   ask(object, [](auto& it) { return it.Close(OLECLOSE_NOSAVE); });
   ask(object, [](auto& it) { return it.SetClientSite(nullptr); });
-  ask([this] { return ui_object = {}, in_place = {}, pages = {}, S_OK; });
+  ask([this] { return ui_object = {}, bars_ = {}, in_place = {}, pages = {}, S_OK; });
   ask([this] { return control = {}, link = {}, view = {}, S_OK; });
   ask([this] { return object = {}, S_OK; });
 }
@@ -109,9 +109,7 @@ void Component::Show(ui::Canvas& canvas, SIZE size, const ui::Font& font) {
   Painter painter(canvas, font);
   HRESULT result = E_FAIL;
   if (view && !faulty_view_) {
-    const bool outer = std::exchange(drawing, true);
-    result = ask(view, [&](auto& it) { return it.Draw(&painter, size); });
-    drawing = outer;
+    result = paint(view, [&](auto& it) { return it.Draw(&painter, size); });
     faulty_view_ = result == E_UNEXPECTED;
   }
   if (FAILED(result) && owner_) com::draw_labelled(painter, size, owner_->UserClassName(USERCLASSTYPE_FULL), false);

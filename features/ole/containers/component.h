@@ -12,6 +12,8 @@ namespace kx::ole {
 class ClientSite;
 class EventSink;
 
+inline bool is_mouse(uint32_t message) { return message >= WM_MOUSEMOVE && message <= WM_MOUSEHWHEEL; }
+
 class Component final : public std::enable_shared_from_this<Component> {
  public:
   explicit Component(KXOLEIP& owner);
@@ -35,6 +37,15 @@ class Component final : public std::enable_shared_from_this<Component> {
     return result;
   }
 
+  // The same while it paints, when it may call nobody but its canvas.
+  template <class Interface, class Call>
+  HRESULT paint(const Ref<Interface>& member, const Call& call) {
+    const bool outer = std::exchange(drawing, true);
+    const HRESULT result = ask(member, call);
+    drawing = outer;
+    return result;
+  }
+
   Ref<IOleObject> object;
   Ref<IViewObject2> view;       // null: it has no picture
   Ref<IOleControl> control;     // null: it is a document
@@ -47,7 +58,7 @@ class Component final : public std::enable_shared_from_this<Component> {
 
   Ref<IOleInPlaceObject> in_place;         // while it takes input
   Ref<IOleInPlaceActiveObject> ui_object;  // while it has given the frame one
-  ui::Ref<const GuestMenus> menus;         // while they are in the frame
+  ui::Ref<const Guest> guest;              // what its window knows of it meanwhile, and of its menus
   bool ui_active = false, blocks_window = false;
   bool InPlaceDeactivate();  // false: it refuses
   void UIDeactivate();
@@ -55,10 +66,19 @@ class Component final : public std::enable_shared_from_this<Component> {
   void SizeChanged(SIZE);
   void Show(ui::Canvas&, SIZE, const ui::Font&);
 
+  // ---- Its bars at the edges of the frame (border.cpp)
+
+  ui::Size BorderArea() const;
+  bool RequestBorderSpace(ui::Insets) const;
+  HRESULT SetBorderSpace(ui::Insets);
+  void ResizeBorder();  // the frame has another size
+  void InvalidateBars();
+  void DrawBar(uint32_t border, ui::Canvas&, SIZE, const ui::Font&);
+  void OnBarMessage(uint32_t border, const Message&);
+
   // ---- For the sites
 
   bool drawing = false;        // nothing may run a script now
-  int32_t freezes = 0;         // events that aren't wanted, counted
   int32_t in_place_locks = 0;  // the component wants to stay active
   bool deactivation_waits = false;
   void ReadControlInfo();
@@ -75,18 +95,24 @@ class Component final : public std::enable_shared_from_this<Component> {
   void connect();
   void InitOCX();
   void BuildOCXEventMap(ITypeInfo&);
-  uint16_t event_named(std::u16string_view name, size_t arguments, RT_ROUTINE_INFO* found = nullptr) const;
+  uint16_t event_for(std::u16string_view name, const FUNCDESC&) const;
+  uint16_t event_named(std::u16string_view name, size_t arguments) const;
   HRESULT error_event(DISPPARAMS*);
   void unadvise(const IID&, uint32_t& cookie);
 
   KXOLEIP* owner_;
   ObThis* const s_;
+  void place_bars();
+
   Ref<ClientSite> sites_;
   Ref<EventSink> event_sink_;
   std::vector<Event> events_;
   std::vector<std::pair<DISPID, std::u16string>> properties_;
   IID event_interface_ = IID_NULL;
   uint32_t advised_ = 0, events_advised_ = 0, properties_advised_ = 0;
+  Ref<IOleInPlaceBars> bars_;  // who paints and works them
+  ui::Insets border_;
+  std::array<ui::Ref<ui::Widget>, 4> strips_;  // that show them, by BORDER_
   bool faulty_view_ = false;
 };
 

@@ -126,16 +126,16 @@ int16_t KXOLEIP::InsertFile(const std::u16string& file) {
 }
 
 int16_t KXOLEIP::LinkTo(const std::u16string& file, const std::u16string& item) {
-  constexpr int16_t no_file = -1, no_item = -2;
+  constexpr int16_t no_source = -1, no_item = -2;
   if (std::error_code error; file.empty() || !std::filesystem::is_regular_file(native_path(file), error))
-    return no_file;
+    return no_source;
   const HRESULT linked = Replace([&](IOleClientSite* s, IOleObject** out) {
     Ref<IMoniker> source;
     const HRESULT named =
         CreateFileMoniker(to_utf16(native_path(file)).c_str(), item.empty() ? nullptr : item.c_str(), source.out());
     return FAILED(named) ? named : OleCreateLink(source.get(), s, out);
   });
-  return SUCCEEDED(linked) ? 0 : item.empty() ? other : no_item;
+  return SUCCEEDED(linked) ? 0 : item.empty() ? no_source : no_item;
 }
 
 int16_t KXOLEIP::Open(const std::u16string& file) {
@@ -287,6 +287,7 @@ int16_t KXOLEIP::Activate(int32_t verb) {
   const RECT position = area();
   HRESULT done = c->ask(c->object, [&](auto& it) { return it.DoVerb(verb, &position); });
   if (FAILED(done) && c->control) done = ShowPropertyFrame();
+  if (verb == OLEIVERB_PROPERTIES && SUCCEEDED(done) && site_) site_->notify(kxm_omnsave);
   switch (done) {
     case E_INVALIDARG: return bad_verb;
     case E_NOTIMPL: return not_implemented;
@@ -318,7 +319,7 @@ HRESULT KXOLEIP::ShowPropertyFrame() {
 
 void KXOLEIP::SetDisplayType(uint16_t type) {
   if (std::exchange(display_type_, type) == type) return;
-  if (component_ && type == ids::omdisplaytype::displayasicon) component_->InPlaceDeactivate();
+  if (component_ && !component_->control && type == ids::omdisplaytype::displayasicon) component_->InPlaceDeactivate();
   if (site_) site_->shown_on().invalidate();
 }
 
@@ -356,7 +357,7 @@ void KXOLEIP::SizeChanged() {
 void KXOLEIP::Show(ui::Canvas& canvas, ui::Size size, const ui::Font& font) {
   const auto c = component_;
   if (!c) return;
-  if (display_type_ == ids::omdisplaytype::displayasicon) {
+  if (!c->control && display_type_ == ids::omdisplaytype::displayasicon) {
     if (!icon_ && !class_icon_) c->ask([&] { return class_icon_ = icon_of(c->object.get()), S_OK; });
     return draw_icon(canvas, size, icon_ ? *icon_ : class_icon_.value_or(Icon()), font, ui::look::ink);
   }

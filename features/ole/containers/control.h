@@ -79,6 +79,7 @@ class KXOLEIP final : public std::enable_shared_from_this<KXOLEIP>, private Stor
   uint16_t display_type() const { return display_type_; }
   void SetDisplayType(uint16_t);
   void SetIcon(std::optional<Icon>);  // in place of the component, as long as that is in; nothing: no change
+  uint16_t link_update() const { return link_update_; }
   void SetLinkUpdateOptions(uint16_t);
   uint16_t size_mode() const { return size_mode_; }
   void SetSizeMode(uint16_t);

@@ -8,6 +8,11 @@
 #include "runtime/typedef/ids/types.h"
 
 namespace kx::ole {
+
+bool OleRecord::is_drag_target() const {
+  return classId == ids::type::olecontrol && flag(ids::omcontrol::isdragtarget);
+}
+
 namespace {
 
 enum class Effect { none, copy, move, link };
@@ -61,9 +66,8 @@ class Drag {
     const ui::Ref<CtlData> found =
         FN_FindRecordOfWindowOrParent(ui::desktop().widget_at(ui::desktop().pointer()).get());
     const auto target = std::dynamic_pointer_cast<OleRecord>(found);
-    const bool takes = target && target != source_ && target->runtime == source_->runtime &&
-                       target->classId != ids::type::olecustomcontrol && target->flag(ids::omcontrol::isdragtarget);
-    return takes ? target : nullptr;
+    return target && target != source_ && target->runtime == source_->runtime && target->is_drag_target() ? target
+                                                                                                          : nullptr;
   }
 
   void move() {
@@ -104,6 +108,30 @@ int16_t DoDragDrop(OleRecord& source) {
 
 std::optional<int16_t> OleRecord::drag_content(int16_t mode) {
   return mode == no_drag_mode ? std::optional(DoDragDrop(*this)) : std::nullopt;
+}
+
+// ---- Files from another program. No control is dragged then, so the events get none.
+
+bool OleRecord::tell_of_files(SystemEvent event) {
+  return trigger(event, {node_reference_to(runtime, nullptr, ids::type::dragobject)}).value_or(0) >= 0;
+}
+
+bool OleRecord::files_over(bool first) {
+  if (first) takes_files_ = live && is_drag_target() && !runtime->restrictions && tell_of_files(kxm_omndragenter);
+  return takes_files_ && (first || tell_of_files(kxm_omndragwithin));
+}
+
+void OleRecord::files_left() {
+  if (std::exchange(takes_files_, false)) tell_of_files(kxm_omndragleave);
+}
+
+void OleRecord::files_dropped(const std::string& uris, bool link) {
+  const auto keep = self();
+  takes_files_ = false;
+  const Ref<IDataObject> data = com::data_object({{com::files_type, uris}});
+  if (OleQueryCreateFromData(data.get(), link) != S_OK || FAILED(put_in(*control, data.get(), link)))
+    return void(tell_of_files(kxm_omndragleave));
+  tell_of_files(kxm_omndragdrop);
 }
 
 }  // namespace kx::ole

@@ -57,32 +57,49 @@ void Component::InitOCX() {
   advise(IPropertyNotifySink::iid, static_cast<IPropertyNotifySink*>(sites_.get()), properties_advised_);
 }
 
-uint16_t Component::event_named(std::u16string_view name, size_t arguments, RT_ROUTINE_INFO* found) const {
+uint16_t Component::event_named(std::u16string_view name, size_t arguments) const {
   const CallReceiver script{site() ? site()->script() : nullptr, {}};
   const uint16_t slots = script.instance ? rtRoutineCount(s_, script).value_or(RoutineCounts{}).slots : 0;
   for (uint16_t slot = 0; slot < slots; ++slot) {
     std::optional<RT_ROUTINE_INFO> routine = rtRoutineInfo(s_, script, slot);
     if (!routine || !routine->is_event || routine->arguments.size() != arguments || !same_name(routine->name, name))
       continue;
-    if (found) *found = std::move(*routine);
     return slot;
   }
   return no_slot;
 }
 
+// An event of the script's that takes what the control gives.
+uint16_t Component::event_for(std::u16string_view name, const FUNCDESC& f) const {
+  std::deque<Variable> variables;
+  std::vector<OBDATA> arguments;
+  for (const ELEMDESC& parameter : std::span(f.rgParams, f.cParams)) {
+    const TYPEDESC& given = parameter.tdesc;
+    const auto kind = VARTYPE((given.vt == VT_PTR ? given.inner : given.vt) & ~VT_BYREF);
+    uint16_t type = KXOLE_VarTypeToType(kind == VT_USERDEFINED ? VARTYPE(VT_I4) : kind);
+    if (!type) type = type_any;
+    OBDATA value = node_null(type);
+    if (type == ids::type::oleobject) value.group = s_->typedef_group_id;
+    const bool reference = given.vt == VT_PTR || given.vt & VT_BYREF;
+    arguments.push_back(reference ? variables.emplace_back(s_, value).reference() : value);
+  }
+  return rtRoutineSearch(s_, {site()->script(), {}}, name, arguments, true);
+}
+
 void Component::BuildOCXEventMap(ITypeInfo& events) {
   const TYPEATTR& about = *events.GetTypeAttr();
+  if (!site() || !site()->script()) return;
   for (const FUNCDESC& f : std::span(about.rgFuncs, about.cFuncs)) {
-    Event event{f.memid, no_slot, {}};
-    event.slot = event_named(f.name, f.cParams, &event.routine);
-    if (event.slot == no_slot)
-      event.slot = event_named(std::u16string(other_prefix) + f.name, f.cParams, &event.routine);
-    if (event.slot != no_slot) events_.push_back(std::move(event));
+    uint16_t slot = event_for(f.name, f);
+    if (slot == no_slot) slot = event_for(std::u16string(other_prefix) + f.name, f);
+    if (slot == no_slot) continue;
+    if (auto routine = rtRoutineInfo(s_, {site()->script(), {}}, slot))
+      events_.push_back({f.memid, slot, std::move(*routine)});
   }
 }
 
 HRESULT Component::DispatchEvent(DISPID id, DISPPARAMS* given, VARIANT* result, EXCEPINFO* exception) {
-  if (freezes || drawing) return S_OK;
+  if (drawing) return S_OK;
   const auto found = std::ranges::find(events_, id, &Event::id);
   if (found == events_.end()) return id == DISPID_ERROREVENT ? error_event(given) : DISP_E_MEMBERNOTFOUND;
   const Event event = *found;  // the script may take this component away

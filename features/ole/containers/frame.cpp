@@ -9,14 +9,6 @@ namespace {
 constexpr int deepest = 8;
 constexpr size_t most_items = 1000;
 
-// The window whose bar shows the menus: the sheet, else the one without a parent.
-ui::Ref<WindowRecord> menu_window(ControlSite& site) {
-  const ui::Ref<CtlData> record = FN_FindRecordOfWindowOrParent(&site.shown_on());
-  const ui::Ref<WindowRecord> window = record ? record->window() : nullptr;
-  if (!window || window->kind != WindowKind::child) return window;
-  return std::dynamic_pointer_cast<WindowRecord>(FN_GetWindowRecord(window->widget->top_level().get()));
-}
-
 class Menus {
  public:
   explicit Menus(std::span<const OLEMENUITEM> given) {
@@ -27,10 +19,10 @@ class Menus {
     }
   }
 
-  ui::Ref<const GuestMenus> ready(const std::shared_ptr<Component>& component) {
+  ui::Ref<const Guest> ready(const std::shared_ptr<Component>& component) {
     menus_->chosen = [ids = std::move(ids_), weak = std::weak_ptr(component)](uint16_t command) {
       const auto c = weak.lock();
-      const size_t index = size_t(command - GuestMenus::first_command);
+      const size_t index = size_t(command - Guest::first_command);
       if (!c || index >= ids.size()) return;
       c->ask(c->ui_object, [&](auto& it) { return it.OnCommand(ids[index]); });
     };
@@ -39,6 +31,9 @@ class Menus {
       if (!c) return;
       c->ask(c->ui_object,
              [&](auto& it) { return frame ? it.OnFrameWindowActivate(active) : it.OnDocWindowActivate(active); });
+    };
+    menus_->resized = [weak = std::weak_ptr(component)] {
+      if (const auto c = weak.lock()) c->ResizeBorder();
     };
     return menus_;
   }
@@ -49,7 +44,7 @@ class Menus {
     item.enabled = !(from.flags & MF_GRAYED);
     item.checked = from.flags & MF_CHECKED;
     if (!from.count && from.text && ids_.size() < most_items) {
-      item.command = uint16_t(GuestMenus::first_command + ids_.size());
+      item.command = uint16_t(Guest::first_command + ids_.size());
       ids_.push_back(from.id);
     }
     for (const OLEMENUITEM& below : std::span(from.items, depth < deepest ? from.count : 0)) {
@@ -59,7 +54,7 @@ class Menus {
     }
   }
 
-  const std::shared_ptr<GuestMenus> menus_ = std::make_shared<GuestMenus>();
+  const std::shared_ptr<Guest> menus_ = std::make_shared<Guest>();
   std::vector<uint32_t> ids_;  // by command
 };
 
@@ -78,11 +73,8 @@ class Frame final : public com::Object<IOleInPlaceFrame> {
   HRESULT SetMenu(const OLEMENUITEM* menus, uint32_t count) override {
     const auto c = link_.lock();
     if (!c || c->drawing) return E_FAIL;
-    if (!menus || !count) return leave_frame(*c), S_OK;
-    const ui::Ref<WindowRecord> window = menu_window(*c->site());
-    if (!window) return E_FAIL;
-    c->menus = Menus({menus, count}).ready(c);
-    return FN_MenuSetGuest(*window, c->menus), S_OK;
+    if (!menus) count = 0;
+    return !count && !c->guest ? S_OK : enter_frame(c, {menus, count}) ? S_OK : E_FAIL;
   }
   HRESULT SetStatusText(const OLECHAR* text) override {
     const auto c = link_.lock();
@@ -97,6 +89,23 @@ class Frame final : public com::Object<IOleInPlaceFrame> {
     else c->site()->shown_on().top_level()->set_enabled(false);
     return S_OK;
   }
+  HRESULT GetBorder(SIZE* frame) override {
+    const auto c = link_.lock();
+    if (!c) return E_FAIL;
+    const ui::Size area = c->BorderArea();
+    return *frame = {area.width, area.height}, S_OK;
+  }
+  HRESULT RequestBorderSpace(const BORDERWIDTHS* wanted) override {
+    const auto c = link_.lock();
+    if (!c || !wanted) return c ? E_POINTER : E_FAIL;
+    return c->RequestBorderSpace({wanted->left, wanted->top, wanted->right, wanted->bottom}) ? S_OK
+                                                                                             : INPLACE_E_NOTOOLSPACE;
+  }
+  HRESULT SetBorderSpace(const BORDERWIDTHS* wanted) override {
+    const auto c = link_.lock();
+    if (!c || !wanted || c->drawing) return c && !wanted ? E_POINTER : E_FAIL;
+    return c->SetBorderSpace({wanted->left, wanted->top, wanted->right, wanted->bottom});
+  }
 
  private:
   const ComponentLink link_;
@@ -104,13 +113,28 @@ class Frame final : public com::Object<IOleInPlaceFrame> {
 
 }  // namespace
 
+ui::Ref<WindowRecord> menu_window(ControlSite& site) {
+  const ui::Ref<CtlData> record = FN_FindRecordOfWindowOrParent(&site.shown_on());
+  const ui::Ref<WindowRecord> window = record ? record->window() : nullptr;
+  if (!window || window->kind != WindowKind::child) return window;
+  return std::dynamic_pointer_cast<WindowRecord>(FN_GetWindowRecord(window->widget->top_level().get()));
+}
+
 Ref<IOleInPlaceFrame> in_place_frame(const std::shared_ptr<Component>& c) { return new Frame(c); }
+
+bool enter_frame(const std::shared_ptr<Component>& c, std::span<const OLEMENUITEM> menus) {
+  const ui::Ref<WindowRecord> window = menu_window(*c->site());
+  if (!window) return false;
+  c->guest = Menus(menus).ready(c);
+  return FN_SetGuest(*window, c->guest), true;
+}
 
 void leave_frame(Component& c) {
   if (std::exchange(c.blocks_window, false)) Windows::of(c.session()).enable_script_windows();
-  const ui::Ref<const GuestMenus> menus = std::exchange(c.menus, nullptr);
-  const ui::Ref<WindowRecord> window = menus && c.site() ? menu_window(*c.site()) : nullptr;
-  if (window && window->guest == menus) FN_MenuSetGuest(*window, nullptr);
+  c.SetBorderSpace({});
+  const ui::Ref<const Guest> guest = std::exchange(c.guest, nullptr);
+  const ui::Ref<WindowRecord> window = guest && c.site() ? menu_window(*c.site()) : nullptr;
+  if (window && window->guest == guest) FN_SetGuest(*window, nullptr);
 }
 
 }  // namespace kx::ole

@@ -7,14 +7,20 @@
 #pragma once
 #include "features/ole/containers/control.h"
 #include "features/windows/control.h"
+#include "platform/toolkit/drops.h"
 
 namespace kx::ole {
 
 constexpr int16_t not_shown = -99;
 
-class OleRecord : public CtlData, public ControlSite {
+class OleRecord : public CtlData, public ControlSite, public ui::FileTarget {
  public:
-  static constexpr uint32_t notice_message = WM_USER + 0x101;  // lparam: an event to run in its turn; 0: show the pages
+  // What has to wait its turn. lparam: kxm_omndatachange runs that event, kxm_omnrename asks a person where a link's
+  // file is, 0 shows the pages of a document.
+  static constexpr uint32_t notice_message = WM_USER + 0x101;
+  // A component has refused to be deactivated and is asked again. wparam: the window, lparam: a message for it if that
+  // works
+  static constexpr uint32_t deactivate_again = WM_USER + 0x100;
   static constexpr uint32_t component_timer = 21;
 
   const std::shared_ptr<KXOLEIP> control = std::make_shared<KXOLEIP>(*this);
@@ -29,8 +35,12 @@ class OleRecord : public CtlData, public ControlSite {
   bool take_mnemonic(char16_t) override;
   bool show_default(bool) override;
   bool translate(const Message&) override;
-  bool deactivate_in_place() override;
-  std::optional<int16_t> drag_content(int16_t mode) override;  // without a mode: the component (dragging.cpp)
+  bool deactivate_in_place(uint32_t then) override;
+  // In dragging.cpp
+  std::optional<int16_t> drag_content(int16_t mode) override;  // without a mode: the component
+  bool files_over(bool first) override;
+  void files_left() override;
+  void files_dropped(const std::string& uris, bool link) override;
 
   ObThis* session() const override { return runtime; }
   ui::Widget& shown_on() const override { return *widget; }
@@ -41,6 +51,7 @@ class OleRecord : public CtlData, public ControlSite {
   com::Variant ambient(DISPID) const override;
   std::u16string application_name() const override;
 
+  bool is_drag_target() const;  // a person may drop components on it
   void tell_ambient_change(DISPID);
   void select(bool on) { selected_ = on, widget->invalidate(); }  // it gets a frame
   bool selected() const { return selected_; }
@@ -49,7 +60,8 @@ class OleRecord : public CtlData, public ControlSite {
   std::optional<int32_t> offer(Component&, const Message&);
   bool invisible_at_run_time() const;
   void load_stored_data();
-  bool is_default_ = false, selected_ = false;
+  bool tell_of_files(SystemEvent);  // false: the script refuses
+  bool is_default_ = false, selected_ = false, takes_files_ = false;
 };
 
 }  // namespace kx::ole

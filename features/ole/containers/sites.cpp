@@ -103,7 +103,7 @@ void ClientSite::OnDataChange() {
 void ClientSite::OnViewChange() {
   const auto c = link_.lock();
   if (!c || c->drawing) return;
-  if (c->site()->notify(kxm_omnviewchange) >= 0 && c->site()) c->site()->shown_on().invalidate();
+  if (c->site()->notify(kxm_omnviewchange) >= 0) Invalidate(nullptr);
 }
 
 void ClientSite::OnRename() {
@@ -154,7 +154,8 @@ HRESULT ClientSite::GetWindow(uint32_t* handle) {
 HRESULT ClientSite::CanInPlaceActivate() {
   const auto c = link_.lock();
   if (!c || c->site()->shown_on().ended()) return E_FAIL;
-  return c->link || c->owner()->display_type() == ids::omdisplaytype::displayasicon ? S_FALSE : S_OK;
+  const bool is_icon = !c->control && c->owner()->display_type() == ids::omdisplaytype::displayasicon;
+  return c->link || is_icon ? S_FALSE : S_OK;
 }
 
 HRESULT ClientSite::OnInPlaceActivate() {
@@ -168,6 +169,7 @@ HRESULT ClientSite::OnUIActivate() {
   const auto c = link_.lock();
   if (!c || !c->in_place) return E_FAIL;
   c->ui_active = true;
+  if (!c->control) enter_frame(c, {});
   return S_OK;
 }
 
@@ -216,6 +218,7 @@ HRESULT ClientSite::Invalidate(const RECT* part) {
   if (!c) return E_FAIL;
   std::optional<ui::Rect> damage;
   if (part) damage = {part->x, part->y, part->width, part->height};
+  else c->InvalidateBars();
   return c->site()->shown_on().invalidate(damage), S_OK;
 }
 
@@ -271,6 +274,13 @@ HRESULT ClientSite::GetExtendedControl(IDispatch** out) {
   const auto c = link_.lock();
   *out = c ? Ref<IDispatch>(new ExtendedControl(c)).take() : nullptr;
   return c ? S_OK : E_FAIL;
+}
+
+HRESULT ClientSite::TransformCoords(POINT* point, uint32_t to) {
+  if (!point || to > XFORMCOORDS_UNITS) return point ? E_INVALIDARG : E_POINTER;
+  *point = to == XFORMCOORDS_UNITS ? POINT{units_x(point->x), units_y(point->y)}
+                                   : POINT{pixels_x(point->x), pixels_y(point->y)};
+  return S_OK;
 }
 
 HRESULT ClientSite::ShowPropertyFrame() {

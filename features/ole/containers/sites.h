@@ -60,6 +60,7 @@ class ClientSite final : public com::Object<IOleClientSite, IAdviseSink, IOleInP
   HRESULT LockInPlaceActive(int32_t lock) override;
   HRESULT GetExtendedControl(IDispatch** out) override;
   HRESULT OnFocus(int32_t) override { return S_OK; }
+  HRESULT TransformCoords(POINT*, uint32_t to) override;
   HRESULT ShowPropertyFrame() override;
 
   HRESULT OnChanged(DISPID) override;
@@ -89,7 +90,11 @@ class EventSink final : public com::Object<IDispatch> {
   const ComponentLink link_;
 };
 
+// The window whose bar shows a component's menus: the sheet, else the one without a parent.
+ui::Ref<WindowRecord> menu_window(ControlSite&);
 Ref<IOleInPlaceFrame> in_place_frame(const std::shared_ptr<Component>&);
-void leave_frame(Component&);  // takes the component's menus out of it
+bool enter_frame(const std::shared_ptr<Component>&,
+                 std::span<const OLEMENUITEM> menus);  // in place of those from before
+void leave_frame(Component&);                          // takes the component's menus and bars out of it
 
 }  // namespace kx::ole

@@ -54,9 +54,9 @@ OB_OBJECT_BASE* Windows::menu_item_of(const Message& m) {
 }
 
 int32_t FN_MenuCommand(WindowRecord& w, const Message& m) {
-  const Ref<const GuestMenus> guest = w.guest;
+  const Ref<const Guest> guest = w.guest;
   if (const auto command = uint16_t(m.wparam);
-      guest && m.message == WM_COMMAND && command >= GuestMenus::first_command && command < MenuRegistry::first_command)
+      guest && m.message == WM_COMMAND && command >= Guest::first_command && command < MenuRegistry::first_command)
     return guest->chosen(command), 1;
   const Ref<MenuItemData> item = item_meant(MenuRegistry::of(w.runtime), m);
   const Ref<WindowRecord> sheet = active_sheet(w);

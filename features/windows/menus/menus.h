@@ -13,8 +13,8 @@ void FN_MenuDetach(WindowRecord&);  // when it ends
 // `window_list`: which title of the bar, from 0, lists the sheets; -1: the last but one; nothing: the same as before.
 void FN_WindowChangeMenu(WindowRecord&, OB_OBJECT_BASE* menu, std::optional<int32_t> window_list);
 void FN_MenuShowCurrent(WindowRecord&);  // after the active sheet has changed
-// Those of an object in the window, which must be a sheet or top-level window; null gives it its own menu back.
-void FN_MenuSetGuest(WindowRecord&, Ref<const GuestMenus>);
+// The window must be a sheet or top-level window; null gives it its own menu and toolbars back.
+void FN_SetGuest(WindowRecord&, Ref<const Guest>);
 void FN_FieldSetMenuName(CtlData&, const Field&);
 void FN_FieldSetMenuDirection(CtlData&, const Field&);
 

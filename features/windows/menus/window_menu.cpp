@@ -52,14 +52,17 @@ Ref<WindowRecord> menu_source(WindowRecord& frame) {
   return sheet && sheet->menu ? sheet : frame.self();
 }
 
-// The items stay those of their own menus.
-Ref<ui::MenuItem> merged_menu(const MenuItemData* own, const GuestMenus& guest) {
+// The items stay those of their own menus. Of the file and the window menus there is one each.
+Ref<ui::MenuItem> merged_menu(const MenuItemData* own, const Guest& guest) {
   using namespace ids::menumergeoption;
   auto bar = std::make_shared<ui::MenuItem>();
   for (int32_t group = mergefile; group < mergeexclude; ++group) {
     const bool of_window = group == mergefile || group == mergecontainer || group == mergewindow;
-    for (const Ref<ui::MenuItem>& title : own&& of_window ? own->items : std::vector<Ref<ui::MenuItem>>())
-      if (static_cast<MenuItemData&>(*title).number(ids::menu::mergeoption) == group) bar->items.push_back(title);
+    for (const Ref<ui::MenuItem>& title : own&& of_window ? own->items : std::vector<Ref<ui::MenuItem>>()) {
+      if (static_cast<MenuItemData&>(*title).number(ids::menu::mergeoption) != group || !title->has_popup()) continue;
+      bar->items.push_back(title);
+      if (group != mergecontainer && title->visible) break;
+    }
     for (const auto& [wanted, title] : guest.titles)
       if (wanted == group && !of_window) bar->items.push_back(title);
   }
@@ -73,8 +76,9 @@ void FN_MenuShowCurrent(WindowRecord& any) {
   if (w->widget->ending()) return;
   const Ref<WindowRecord> source = menu_source(*w);
   const Ref<WindowRecord> sheet = active_sheet(*w);
-  const Ref<const GuestMenus> guest = sheet ? sheet->guest : w->guest;
-  const Ref<ui::MenuItem> menu = guest ? merged_menu(source->menu.get(), *guest) : Ref<ui::MenuItem>(source->menu);
+  const Ref<const Guest> guest = sheet ? sheet->guest : w->guest;
+  const bool merges = guest && !guest->titles.empty();
+  const Ref<ui::MenuItem> menu = merges ? merged_menu(source->menu.get(), *guest) : Ref<ui::MenuItem>(source->menu);
   Ref<ui::MenuBar> bar = std::dynamic_pointer_cast<ui::MenuBar>(w->frame().menu_bar());
   if (menu && !bar) bar = std::make_shared<ui::MenuBar>();
   if (menu) {
@@ -86,7 +90,7 @@ void FN_MenuShowCurrent(WindowRecord& any) {
   if (const Ref<ui::ToolSet> tools = w->tools) tools->show_all(!guest);
 }
 
-void FN_MenuSetGuest(WindowRecord& w, Ref<const GuestMenus> guest) {
+void FN_SetGuest(WindowRecord& w, Ref<const Guest> guest) {
   if (!guest && !w.guest) return;
   w.guest = std::move(guest);
   FN_MenuShowCurrent(w);

@@ -33,7 +33,7 @@ void apply_application_field(ToolSet& set, OB_OBJECT_BASE* application, uint16_t
 void make_set(WindowRecord& frame) {
   const auto set = std::make_shared<ToolSet>(*frame.widget, frame.frame().mdi_client());
   frame.tools = set;
-  set->bottom_reserve = frame.bottom_reserve;
+  set->reserve.bottom = frame.bottom_reserve;
   set->room_changed = [weak = std::weak_ptr(frame.self())] {
     const Ref<WindowRecord> w = weak.lock();
     if (w && w->opened && w->tools && !w->tools->moves_client) w->trigger(kxm_size, Message{});

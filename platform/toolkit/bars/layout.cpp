@@ -52,7 +52,8 @@ int32_t far_edge(const BarPlace& place) {
 
 Rect ToolSet::area() const {
   Rect area = frame_->client();
-  area.cut_bottom(bottom_reserve);
+  area.cut_left(reserve.left), area.cut_top(reserve.top);
+  area.cut_right(reserve.right), area.cut_bottom(reserve.bottom);
   return area;
 }
 

@@ -38,7 +38,7 @@ class ToolSet : public std::enable_shared_from_this<ToolSet> {
   ToolSet(Widget& frame, Ref<MdiClient> client) : frame_(frame.ref()), client_(std::move(client)) {}
   void close();  // before it is let go of: the bars hold it
 
-  int32_t bottom_reserve = 0;
+  Insets reserve;  // of the frame's client area, for others
   bool moves_client = true;
   std::function<void()> room_changed;  // for whoever places the client instead
   bool shares_places = false;          // a sheet's bars take the places of the frame's

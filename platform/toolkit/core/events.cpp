@@ -64,7 +64,8 @@ void lose_display() {
 void Desktop::State::Inbox::put(Event event) {
   {
     const std::lock_guard lock(mutex);
-    const bool outdates = event.kind == Event::pointer_move || event.kind == Event::configure;
+    const bool outdates =
+        event.kind == Event::pointer_move || event.kind == Event::configure || event.kind == Event::files_over;
     if (outdates && !events.empty() && events.back().kind == event.kind && events.back().window == event.window)
       events.pop_back();
     events.push_back(std::move(event));
@@ -133,6 +134,9 @@ void Desktop::State::handle(const Event& event) {
       if (auto* framed = dynamic_cast<Window*>(window.get())) framed->configured(Window::State(event.code), event.at);
       return;
     case Event::invoke: return invoke(*window, uint32_t(event.code));
+    case Event::files_over:
+    case Event::files_out:
+    case Event::files_dropped: return drag_files(window, event);
     case Event::rescaled:
       Inside::pane(*window).scale = std::max(event.code, 1);
       damaged = true;

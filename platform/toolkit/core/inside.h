@@ -120,6 +120,11 @@ struct Desktop::State final : MessageSource {
   void choose_cursor();
   void dismiss_popups(const Widget* pressed = nullptr);
 
+  // ---- drops.cpp
+  std::weak_ptr<Filter> files_for;  // over which some are dragged
+  bool files_welcome = false;       // there
+  void drag_files(const Ref<Widget>& window, const display::Event&);
+
   // ---- tips.cpp
   std::weak_ptr<Widget> tip;
   void follow_with_tip(Widget* under_pointer);

@@ -1,4 +1,4 @@
-// A component that faults where it is told to: in the call of that name. Saving throws.
+// A component that faults where it is told to: in the call of that name. Saving throws. Told "leave", it refuses that once.
 #include <stdexcept>
 
 #include "examples/components/visible.h"
@@ -20,6 +20,10 @@ class Faulty final : public Visible<IPersistStreamInit, IDispatch> {
   }
   HRESULT OnMessage(uint32_t, uint32_t, int32_t) override { return trip(u"message"), S_OK; }
   HRESULT Close(uint32_t save) override { return trip(u"close"), Visible::Close(save); }
+
+  HRESULT InPlaceDeactivate() override {
+    return place_of_fault_ == u"leave" ? place_of_fault_.clear(), E_FAIL : Visible::InPlaceDeactivate();
+  }
 
   HRESULT GetClassID(CLSID* out) override { return GetUserClassID(out); }
   HRESULT IsDirty() override { return S_OK; }

@@ -25,7 +25,6 @@ class Handled final : public Visible<IPersistStreamInit, IOleControl, IDispatch,
   HRESULT GetControlInfo(CONTROLINFO* out) override { return *out = {}, S_OK; }
   HRESULT OnMnemonic(OLECHAR) override { return E_NOTIMPL; }
   HRESULT OnAmbientPropertyChange(DISPID) override { return S_OK; }
-  HRESULT FreezeEvents(int32_t) override { return S_OK; }
   HRESULT GetClassID(CLSID* out) override { return GetUserClassID(out); }
   HRESULT IsDirty() override { return S_FALSE; }
   HRESULT InitNew() override { return S_OK; }

@@ -17,6 +17,9 @@ subroutine choose_named (string name) native "libkxuser.so" alias for "user_clic
 // Actions, with blanks between: move down up click double right rightdown rightup rightdouble middle wheelup wheeldown
 // leave, each perhaps with keys in front: "ctrl+shift+click". "pen" (pressed hard), "eraser" and "mouse" change hands.
 subroutine mouse (graphicobject target, long x, long y, string actions) native "libkxuser.so" alias for "user_mouse"
+// From a file manager, paths with "|" between: "over", "out", "drop", perhaps with keys in front. Answers what would become
+// of them where they are now or were last: copy, link or none.
+function string drag_files (graphicobject target, string files, string actions) native "libkxuser.so" alias for "user_drag_files"
 // "File/Save" in the menu bar; a path that begins with "/" in the popup that is open.
 subroutine pick (window target, string path) native "libkxuser.so" alias for "user_pick"
 

@@ -1,0 +1,131 @@
+// Bars that an active component has at the edges of its frame: the room for them, their painting, and the mouse.
+#include "features/ole/containers/sites.h"
+#include "features/windows/painter.h"
+#include "features/windows/sheets.h"
+#include "platform/toolkit/frames/mdi_client.h"
+
+namespace kx::ole {
+namespace {
+
+class Strip final : public ui::Widget {
+ public:
+  Strip(const std::shared_ptr<Component>& c, uint32_t border) : component_(c), border_(border) {
+    outside_client = true;  // it stays where it is when the window scrolls
+    set_back_color(ui::look::face);
+    set_cursor({"default"});
+  }
+
+ private:
+  // In front of the widget, since a component gets messages as they are.
+  struct Input final : ui::Filter {
+    explicit Input(Strip& strip) : strip(strip) {}
+    int32_t procedure(const Message& m) override {
+      const auto keep = strip.ref();
+      const auto c = strip.component_.lock();
+      if (c && (is_mouse(m.message) || m.message == WM_MOUSELEAVE)) return c->OnBarMessage(strip.border_, m), 0;
+      return strip.behave(m);
+    }
+    Strip& strip;
+  };
+
+  void on_begin() override { set_filter(std::make_shared<Input>(*this)); }
+  void paint(ui::Canvas& canvas) override {
+    if (const auto c = component_.lock()) c->DrawBar(border_, canvas, {client().width, client().height}, font());
+  }
+
+  const std::weak_ptr<Component> component_;
+  const uint32_t border_;
+};
+
+}  // namespace
+
+ui::Size Component::BorderArea() const {
+  const ui::Ref<WindowRecord> window = site() ? menu_window(*site()) : nullptr;
+  return window ? FN_FrameRoom(*frame_of(*window)).size() : ui::Size();
+}
+
+// A frame takes the room from its sheets, and the component must still be in sight. In any other window the bars lie
+// over what is beside the control.
+bool Component::RequestBorderSpace(ui::Insets wanted) const {
+  const ui::Ref<WindowRecord> window = site() ? menu_window(*site()) : nullptr;
+  if (!window || std::min({wanted.left, wanted.top, wanted.right, wanted.bottom}) < 0) return false;
+  const ui::Ref<WindowRecord> frame = frame_of(*window);
+  const ui::Rect control = site()->shown_on().screen_bounds();
+  if (frame == window) {
+    const ui::Rect room = FN_FrameRoom(*window);
+    const ui::Point corner = window->widget->from_screen(control.origin());
+    return corner.x >= wanted.left && corner.y >= wanted.top && room.width - corner.x - control.width >= wanted.right &&
+           room.height - corner.y - control.height >= wanted.bottom;
+  }
+  const ui::Ref<ui::MdiClient> client = frame->frame().mdi_client();
+  const ui::Point corner = client->from_screen(control.origin());
+  const int32_t right = client->client().width - corner.x - control.width + border_.left + border_.right;
+  const int32_t below = client->client().height - corner.y - control.height + border_.top + border_.bottom;
+  return right >= wanted.left + wanted.right && below >= wanted.top + wanted.bottom;
+}
+
+HRESULT Component::SetBorderSpace(ui::Insets wanted) {
+  const auto self = shared_from_this();
+  const ui::Ref<WindowRecord> window = site() ? menu_window(*site()) : nullptr;
+  const bool none = wanted == ui::Insets();
+  if (none && border_ == wanted) return S_OK;
+  if (!none) {
+    ask([this] { return bars_ = com::query<IOleInPlaceBars>(ui_object.get()), S_OK; });
+    if (!bars_) return E_NOINTERFACE;
+    if (!RequestBorderSpace(wanted)) return INPLACE_E_NOTOOLSPACE;
+  }
+  border_ = wanted;
+  const ui::Ref<WindowRecord> frame = window ? frame_of(*window) : nullptr;
+  if (frame && frame != window) FN_FrameSetBorder(*frame, wanted);  // which may run scripts
+  place_bars();
+  if (border_ == ui::Insets()) ask([this] { return bars_ = {}, S_OK; });
+  return border_ == wanted ? S_OK : E_FAIL;
+}
+
+void Component::place_bars() {
+  const ui::Ref<WindowRecord> window = site() ? menu_window(*site()) : nullptr;
+  if (!window) border_ = {};
+  ui::Rect rest = window ? FN_FrameRoom(*frame_of(*window)) : ui::Rect();
+  for (const uint32_t border : {BORDER_TOP, BORDER_BOTTOM, BORDER_LEFT, BORDER_RIGHT}) {
+    const ui::Rect place = border == BORDER_TOP      ? rest.cut_top(border_.top)
+                           : border == BORDER_BOTTOM ? rest.cut_bottom(border_.bottom)
+                           : border == BORDER_LEFT   ? rest.cut_left(border_.left)
+                                                     : rest.cut_right(border_.right);
+    ui::Ref<ui::Widget>& strip = strips_[border];
+    if (place.empty()) {
+      if (const ui::Ref<ui::Widget> gone = std::exchange(strip, nullptr)) gone->end();
+      continue;
+    }
+    if (!strip) {
+      strip = std::make_shared<Strip>(shared_from_this(), border);
+      strip->begin(frame_of(*window)->widget.get());
+      strip->place_behind(nullptr);
+      strip->set_visible(true);
+    }
+    strip->set_bounds(place);
+  }
+}
+
+void Component::ResizeBorder() {
+  if (border_ == ui::Insets()) return;
+  place_bars();
+  const ui::Size area = BorderArea();
+  ask(bars_, [&](auto& it) { return it.ResizeBorder({area.width, area.height}); });
+}
+
+void Component::InvalidateBars() {
+  for (const ui::Ref<ui::Widget>& strip : strips_)
+    if (strip) strip->invalidate();
+}
+
+void Component::DrawBar(uint32_t border, ui::Canvas& canvas, SIZE size, const ui::Font& font) {
+  Painter painter(canvas, font);
+  if (paint(bars_, [&](auto& it) { return it.DrawBar(border, &painter, size); }) == E_UNEXPECTED)
+    ask([this] { return bars_ = {}, S_OK; });  // one that faults isn't asked again
+}
+
+void Component::OnBarMessage(uint32_t border, const Message& m) {
+  ask(bars_, [&](auto& it) { return it.OnBarMessage(border, m.message, m.wparam, m.lparam); });
+}
+
+}  // namespace kx::ole
