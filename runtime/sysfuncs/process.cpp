@@ -86,6 +86,14 @@ bool open_on_desktop(const std::string& target) {
   return (std::getenv("DISPLAY") || std::getenv("WAYLAND_DISPLAY")) && start_program({"xdg-open", target});
 }
 
+bool only_shows(std::u16string_view address) {
+  static constexpr std::u16string_view schemes[] = {u"http:", u"https:", u"ftp:", u"mailto:", u"file:"};
+  const auto begins = [address](std::u16string_view scheme) {
+    return same_name(address.substr(0, scheme.size()), scheme);
+  };
+  return std::ranges::any_of(schemes, begins);
+}
+
 int32_t fnRun(ObThis* s, uint32_t count) {
   if (refused_when_secured(s, u"Run")) return 0;
   Arguments arguments(s, count);

@@ -1,6 +1,7 @@
 // Starting other programs.
 #pragma once
 #include <string>
+#include <string_view>
 #include <vector>
 
 namespace kx {
@@ -12,5 +13,7 @@ std::vector<std::string> words_of(std::u16string_view command);
 bool start_program(std::vector<std::string> words);
 // Opens a file or an address with the program that the person's desktop has for it. False without a desktop.
 bool open_on_desktop(const std::string& target);
+// Whether an address begins with one of the schemes that only show something. Scripts can open no others.
+bool only_shows(std::u16string_view address);
 
 }  // namespace kx

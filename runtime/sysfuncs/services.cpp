@@ -283,15 +283,12 @@ int32_t ob_put_url(ObThis* s, uint32_t count) {
   });
 }
 
-// Opens the address as the desktop does, if it is one of those that only show something.
 int32_t ob_hlink_to_url(ObThis* s, uint32_t) {
-  static constexpr std::u16string_view schemes[] = {u"http:", u"https:", u"ftp:", u"mailto:", u"file:"};
   Arguments arguments(s);
   const std::u16string_view url = arguments.text();
   if (arguments.null) return arguments.answer(node_integer(-1));
   return answer_fetched(arguments, host_service(s)->hyperlinkToUrl(s, url), [url]() -> int16_t {
-    const auto begins = [url](std::u16string_view scheme) { return same_name(url.substr(0, scheme.size()), scheme); };
-    return std::ranges::any_of(schemes, begins) && open_on_desktop(to_utf8(url)) ? 1 : -1;
+    return only_shows(url) && open_on_desktop(to_utf8(url)) ? 1 : -1;
   });
 }
 int32_t ob_destroy_inet(ObThis* s, uint32_t) { return release_host_service(s); }

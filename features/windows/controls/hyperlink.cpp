@@ -1,19 +1,30 @@
 #include "features/windows/controls/hyperlink.h"
 
+#include <cstdio>
+
 #include "features/windows/sheets.h"
 #include "platform/display/display.h"
 #include "platform/text/text.h"
 #include "platform/toolkit/desktop.h"
+#include "runtime/sysfuncs/process.h"
 
 namespace kx {
 namespace {
 
-// Without a scheme it is a path, or else a site.
+// Without a scheme it is a path, or else a site. Empty for an address that would do more than show something.
 std::string uri_of(std::u16string_view address) {
   const std::string text = to_utf8(address);
-  const size_t end = text.find_first_of(":/.");
-  if (end != std::string::npos && text[end] == ':') return text;
-  return (end == 0 && text[0] == '/' ? "file://" : "https://") + text;
+  if (address.empty() || only_shows(address)) return text;
+  if (text[0] != '/') return text[std::min(text.find_first_of(":/."), text.size() - 1)] == ':' ? "" : "https://" + text;
+  std::string uri = "file://";
+  for (const char c : text) {
+    const bool plain = (c >= '0' && c <= '9') || (c >= 'A' && c <= 'Z') || (c >= 'a' && c <= 'z') ||
+                       std::string_view("/-._~").find(c) != std::string_view::npos;
+    char code[4];
+    std::snprintf(code, sizeof code, "%%%02X", uint8_t(c));
+    plain ? uri += c : uri += code;
+  }
+  return uri;
 }
 
 }  // namespace
@@ -21,10 +32,10 @@ std::string uri_of(std::u16string_view address) {
 int32_t LinkRecord::notified(const ui::Notice& notice, const Message& m) {
   const int32_t result = CtlData::notified(notice, m);
   if (notice.code != button_code::clicked || !live || runtime->restrictions) return result;
-  const std::u16string address = text(url_field_);
-  display::Display* const display = address.empty() ? nullptr : ui::desktop().display();
+  const std::string uri = uri_of(text(url_field_));
+  display::Display* const display = uri.empty() ? nullptr : ui::desktop().display();
   if (!display) return result;
-  display->open_link(uri_of(address));
+  display->open_link(uri);
   return 1;
 }
 

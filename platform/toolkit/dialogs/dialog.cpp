@@ -111,7 +111,8 @@ Size Dialog::lay_out() {
   int32_t y = top, lowest = top;
   for (int32_t last_page = 0; Row & row : rows_) {
     if (std::exchange(last_page, row.page) != row.page) y = top;
-    row.text_bounds = row.field ? Rect{left, y, labels, 22} : Rect{left, y, row.size.width, row.size.height};
+    const int32_t text_left = right_to_left() ? right - row.size.width : left;
+    row.text_bounds = row.field ? Rect{left, y, labels, 22} : Rect{text_left, y, row.size.width, row.size.height};
     const int32_t x = left + indent(row);
     if (row.field) row.field->set_bounds({x, y, row.size.width ? row.size.width : right - x, row.size.height});
     y += row.size.height + gap;
