@@ -22,8 +22,9 @@ Rect PictureButton::take_picture_place(Rect& content) const {
   if (fit_ == Fit::original) return {content.x, content.y, size.width, size.height};
   const int32_t side = std::min({size.height, content.width, content.height});
   if (text().empty()) return content.middle(side, side);
-  if (label_.vertical != draw::VerticalAlign::middle && content.height >= side + draw::metrics(font()).height) {
-    const int32_t room = content.height - draw::metrics(font()).height;
+  const int32_t lines = draw::measure(text(), font(), label_, content.width - 4).height;
+  if (label_.vertical != draw::VerticalAlign::middle && content.height >= side + lines) {
+    const int32_t room = content.height - lines;
     return (label_.vertical == draw::VerticalAlign::top ? Rect(content).cut_bottom(room) : Rect(content).cut_top(room))
         .middle(side, side);
   }
