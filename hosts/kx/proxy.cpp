@@ -1,31 +1,37 @@
 // kx proxy: the public faces of a server's classes in a library of their own, for the clients.
 #include <algorithm>
 
+#include <set>
+
 #include "hosts/kx/commands.h"
+#include "platform/file/paths.h"
+#include "platform/library/library.h"
 #include "platform/text/text.h"
 #include "runtime/build/compile.h"
 #include "runtime/build/generate.h"
 #include "runtime/classes/classes.h"
 #include "runtime/classes/info.h"
 #include "runtime/h/compile.h"
+#include "runtime/typedef/ids/types.h"
 
 namespace kx {
 namespace {
 
 // The classes that clients name, and those without which their faces mean nothing: ancestors, and what fields,
-// parameters and results are made of.
+// parameters and results are made of. Objects that travel by value need their whole class: all fields and the scripts.
 class Faces {
  public:
-  explicit Faces(ObThis* s) : s_(s) {}
+  Faces(ObThis* s, const LibraryNames& libraries) : s_(s), libraries_(libraries) {}
 
   void add(const ClassPlace& type) {
-    if (!type || type.is_system() || std::ranges::find(types, type.handle()) != types.end()) return;
-    types.push_back(type.handle());
+    if (!type || type.is_system() || !known_.insert(type.handle()).second) return;
+    const bool whole = travels(type) && add_source(type.name());
+    if (!whole) types.push_back(type.handle());
     if (type.is_enum()) return;
     const ClassPlace ancestor = ob_get_parent_class(s_, type);
     add(ancestor);
     for (const FieldInfo& field : ob_get_type_field_info(s_, type))
-      if (field.access() == access_public) add(ob_find_class(s_, field.type));
+      if (whole || field.access() == access_public) add(ob_find_class(s_, field.type));
     for (size_t slot = ancestor.entry->vtable.size(); slot < type.entry->vtable.size(); ++slot) {
       const std::optional<PrototypeInfo> p = ob_get_proto_info(s_, type, uint16_t(slot));
       if (!p || !(p->event || p->access == access_public)) continue;
@@ -35,10 +41,32 @@ class Faces {
     }
   }
 
-  std::vector<OB_CLASS_HNDL> types;
+  std::vector<OB_CLASS_HNDL> types;   // their faces are made
+  std::vector<ObjectSource> sources;  // as they are
 
  private:
+  bool travels(const ClassPlace& type) const {
+    const auto is_a = [&](uint16_t built_in) {
+      return ob_is_an_ancestor(s_, type, ob_find_class(s_, class_handle(s_->typedef_group_id, built_in)));
+    };
+    return !type.is_enum() && (type.entry->descriptor.autoinstantiate() || is_a(ids::type::throwable) ||
+                               is_a(ids::type::corbaunion));
+  }
+  // Libraries that were built for delivery have none.
+  bool add_source(std::u16string_view name) {
+    for (const std::u16string& library : libraries_) {
+      const Library file(native_path(library));
+      for (const char16_t* kind : {u".sru", u".srs", u".srx"}) {
+        std::optional<std::u16string> text = ob_read_source_entry(file, std::u16string(name) + kind);
+        if (text) return sources.push_back({{{}, std::u16string(name) + kind}, std::move(*text)}), true;
+      }
+    }
+    return false;
+  }
+
   ObThis* const s_;
+  const LibraryNames& libraries_;
+  std::set<OB_CLASS_HNDL> known_;
 };
 
 }  // namespace
@@ -50,13 +78,15 @@ int proxy_command(Words words) {
   for (const std::u16string& library : libraries)
     if (!std::filesystem::exists(to_utf8(library))) throw CommandError(to_utf8(library) + ": there is no such library");
   const ApplicationSession session(libraries);
-  Faces faces(session.get());
+  Faces faces(session.get(), libraries);
   for (const char* word : words.subspan(3)) {
     const ClassPlace type = ob_find_class(session.get(), to_lower(to_utf16(word)));
     if (!type.is_object() || type.is_system()) throw CommandError(std::string(word) + ": there is no such class");
     faces.add(type);
   }
-  if (ob_create_interface_in_library(session.get(), faces.types, to_utf16(words[1]), true)) return 0;
+  const std::u16string output = to_utf16(words[1]);
+  for (ObjectSource& source : faces.sources) source.library = output;
+  if (ob_create_interface_in_library(session.get(), faces.types, output, true, std::move(faces.sources))) return 0;
   std::string why = std::string(words[1]) + ": couldn't be written";
   for (const CompileError& error : ob_load_compiler()->errors(session.get()))
     why += to_utf8(format_text(u"\n%s:%u: %s", error.file, error.line, error.text));

@@ -129,7 +129,9 @@ std::u16string ob_src_interface_text(ObThis* s, OB_CLASS_HNDL handle) {
   }
   const ClassPlace ancestor = ob_get_parent_class(s, type);
   if (!type || !ancestor) return {};
-  std::u16string text = format_text(u"\r\nglobal type %s from %s\r\n", type.name(), ancestor.name()) +
+  const bool by_value = type.entry->descriptor.autoinstantiate() && !ancestor.entry->descriptor.autoinstantiate();
+  std::u16string text = format_text(u"\r\nglobal type %s from %s%s\r\n", type.name(), ancestor.name(),
+                                    by_value ? u" autoinstantiate" : u"") +
                         public_face(s, type, ancestor, format_text(u"   // public scripts from %s\r\n", type.name()));
   if (ob_get_ancestor_system_class(s, type).id() == ids::type::structure) text.resize(text.find(u"forward prototypes"));
   return text;
@@ -186,8 +188,7 @@ bool ob_create_interface_class(ObThis* s, OB_CLASS_HNDL type, std::u16string_vie
 }
 
 bool ob_create_interface_in_library(ObThis* s, std::span<const OB_CLASS_HNDL> types, const std::u16string& library,
-                                    bool renew) {
-  std::vector<ObjectSource> sources;
+                                    bool renew, std::vector<ObjectSource> sources) {
   for (const OB_CLASS_HNDL type : types) {
     const std::u16string name(ob_class_name(s, type));
     if (!is_name(name)) return false;

@@ -4,7 +4,7 @@
 #include <string>
 #include <string_view>
 
-#include "runtime/h/session.h"
+#include "runtime/build/compile.h"
 
 namespace kx {
 
@@ -20,9 +20,9 @@ std::u16string ob_src_proxy_text(ObThis*, OB_CLASS_HNDL type, std::u16string_vie
 // Writes such a class into a library and compiles it there; the compiler's list has the errors.
 bool ob_create_interface_class(ObThis*, OB_CLASS_HNDL type, std::u16string_view name, const std::u16string& library,
                                std::u16string_view proxy_name = {});
-// Interfaces of several classes. `renew`: the library has nothing else afterwards.
+// Interfaces of several classes, and other sources that go with them. `renew`: the library has nothing else afterwards.
 bool ob_create_interface_in_library(ObThis*, std::span<const OB_CLASS_HNDL> types, const std::u16string& library,
-                                    bool renew);
+                                    bool renew, std::vector<ObjectSource> sources = {});
 
 // After a compile: an object with a value for `proxyname` gets its proxy, and a remote object is written anew.
 bool ob_create_nvo_proxy(ObThis*, uint16_t group, const std::u16string& library);

@@ -139,7 +139,9 @@ void free_replaced(ObThis* s, bool all) {
 
 bool may_travel(ObThis* s, const OB_OBJECT_BASE& object) {
   const OB_RUNTIME_CLASS* type = object.getClassInfo();
-  return type && (ob_is_rtinst_autoinstantiate(object) || ob_may_be_shared(s, {type->group, type->entry}));
+  if (!type || ob_is_rtinst_autoinstantiate(object)) return type;
+  const ClassPlace place{type->group, type->entry};
+  return ob_may_be_shared(s, place) || ob_get_ancestor_system_class(s, place).id() == ids::type::corbaunion;
 }
 
 // A call by name has packages for all variables, since nobody knew the parameters; a post sends their values.

@@ -107,6 +107,28 @@ TEST_F(ComponentHost, ServesStubsOfAnotherMaker) {
       "");
 }
 
+TEST_F(ComponentHost, ServesScriptsThatHaveTheClassesFromItsLibrary) {
+  add_component("demo/n_desk", "desk", "tests/component_host/desk.kxs");
+  start();
+  const std::string kx = KX_BINARIES "/kx ", faces = file("faces.kxl"), client = file("client.kxl:") + faces;
+  EXPECT_EQ(output_of(kx + "proxy -o " + faces + " " + file("Repository/Component/demo/n_desk/C3/app.kxl n_desk")), "");
+  EXPECT_EQ(output_of(kx + "compile -o " + client + " " KX_SOURCE "/tests/component_host/visitor.kxs"), "");
+  EXPECT_EQ(output_of(kx + "run " + client + " visitor " + address), R"([connected] 0
+[no application] 92 Required property ApplicationName is missing.
+[wrong class] 50
+[made] 00
+[sum] 42
+[either] 0 0
+[either] 1 -5
+[either] 2 -text
+[filled] 2 rest
+[full] shelf3
+[blank] ' ' b
+[null] truetrue
+[ended] 0
+)");
+}
+
 // ---- Transactions of two components, which work in one database
 
 std::string call(const orb::Ref& object, const std::string& operation, std::vector<orb::Item> items) {

@@ -3,6 +3,7 @@
 
 #include <atomic>
 #include <cstdio>
+#include <cstring>
 #include <string>
 
 #include "peer.hh"
@@ -51,6 +52,12 @@ class Servant : public POA_Demo::Probe {
   }
   CORBA::Long sum(const Demo::Grid g) override { return g[0][0] + 10 * g[0][2] + 100 * g[1][0]; }
   Demo::Bytes* echo(const Demo::Bytes& given) override { return new Demo::Bytes(given); }
+  Demo::Size* other_size(const Demo::Size& given) override {
+    auto* const other = new Demo::Size;
+    if (given._d() == 1) other->name((std::to_string(given.cm()) + " cm").c_str());
+    else other->cm(CORBA::Long(std::strlen(given.name())));
+    return other;
+  }
   Demo::Probe_ptr another(Demo::Probe_ptr previous) override {
     auto* const made = new Servant;
     if (!CORBA::is_nil(previous)) made->level_ = previous->level() + 1;

@@ -8,6 +8,8 @@
 
 #include <algorithm>
 
+#include "runtime/typedef/ids/types.h"
+
 namespace kx {
 namespace {
 
@@ -59,6 +61,9 @@ uint32_t make(ObThis* s, VekSession& link, orb::Ref reference, std::u16string_vi
               std::u16string_view class_name, OB_OBJECT_BASE*& made) {
   const ClassPlace type = ob_find_class(s, to_lower(class_name));
   if (!type.is_object()) return smi_no_class;
+  const ClassPlace remote = ob_find_class(s, class_handle(s->typedef_group_id, ids::type::corbaobject));
+  if (type.is_system() && !ob_is_an_ancestor(s, type, remote) && !ob_is_an_ancestor(s, remote, type))
+    return smi_no_object;  // a data store, say, is none of the server's objects
   made = link.make_proxy(s, {std::move(reference), std::u16string(component)},
                          *ob_get_runtime_class(s, type.group, type.id()));
   return made ? smi_done : smi_no_object;

@@ -226,7 +226,10 @@ int32_t VEK_MARSHALING::failed(ObThis* s, Arrivals& arrivals, OBDATA& result) {
     case ErrorAction::fail: break;
     case ErrorAction::ignore: return result = result_.node, result.flags |= flag_null, call_done;
     case ErrorAction::retry: return queue_retry;
-    case ErrorAction::substitute: return take_declared_type(s, result), call_done;
+    case ErrorAction::substitute:
+      take_declared_type(s, result);
+      if (!s->engine.pending_exception) return call_done;
+      drop_value(s, result), result = node_null(type_any);
   }
   if (s->engine.pending_exception) return call_failed;
   if (exception.object) arrivals.handOver(node_object(exception.object, no_class, no_group));

@@ -14,7 +14,8 @@ class VekConnection final : public ObConnection, public CallOwner, public std::e
   SmiError disconnect(ObThis*) override;
   bool isConnected() const override { return session_ != nullptr; }
   void close(ObThis*) override { session_ = nullptr; }
-  SmiError createInstance(ObThis*, std::u16string_view name, std::u16string_view proxy, OB_OBJECT_BASE*& made) override;
+  SmiError createInstance(ObThis*, std::optional<std::u16string_view> name, std::u16string_view proxy,
+                          OB_OBJECT_BASE*& made) override;
   SmiError createInstanceFromProxy(ObThis*, OB_OBJECT_BASE&) override { return {.code = smi_failed}; }
   SmiError lookup(ObThis*, std::optional<std::u16string_view> name, std::u16string_view proxy,
                   OB_OBJECT_BASE*& made) override;
@@ -36,12 +37,10 @@ class VekConnection final : public ObConnection, public CallOwner, public std::e
     return value && !value->empty() ? value : std::nullopt;
   }
   std::u16string complete(std::u16string_view name) const;
-  orb::Ref log_in(uint32_t* why = nullptr) const;
 
   const std::weak_ptr<ObConnectObject> object_;
   const std::shared_ptr<SmiProperties> properties_;
   std::shared_ptr<VekSession> session_;  // null unless connected
-  std::string address_;
 };
 
 // References and addresses with a protocol are used as they are, all others are HOST:PORT.
@@ -52,20 +51,16 @@ std::string address_of(std::u16string_view location) {
   return text.find("//") == std::string::npos ? "iiop://" + text : text;
 }
 
-orb::Ref VekConnection::log_in(uint32_t* why) const {
-  if (!vek_start_orb(properties_->getOrbArguments())) return nullptr;
-  return vek_log_in(vek_session_manager(address_), properties_->getString(u"__UserId"),
-                    properties_->getString(u"__Password"), why);
-}
-
 SmiError VekConnection::connect(ObThis*) {
   if (session_) return {};
   if (!properties_->find(u"__UserId")) return smi_error(smi_no_property, u"UserId");
   const std::optional<std::u16string> location = properties_->find(u"__Location");
   if (!location) return smi_error(smi_no_property, u"Location");
-  address_ = address_of(*location);
   uint32_t why = orb::fine;
-  orb::Ref server = log_in(&why);
+  orb::Ref server = vek_start_orb(properties_->getOrbArguments())
+                        ? vek_log_in(vek_session_manager(address_of(*location)), properties_->getString(u"__UserId"),
+                                     properties_->getString(u"__Password"), &why)
+                        : nullptr;
   if (why == orb::no_permission) return smi_error(smi_refused, *properties_->find(u"__UserId"));
   if (why == orb::transient || why == orb::comm_failure) return smi_error(smi_not_found, *location);
   if (!server) return smi_error(smi_not_connected);
@@ -91,13 +86,13 @@ std::u16string VekConnection::complete(std::u16string_view name) const {
   return name.find(u'/') != name.npos || !package ? std::u16string(name) : *package + u"/" + std::u16string(name);
 }
 
-SmiError VekConnection::createInstance(ObThis* s, std::u16string_view name, std::u16string_view proxy,
+SmiError VekConnection::createInstance(ObThis* s, std::optional<std::u16string_view> name, std::u16string_view proxy,
                                        OB_OBJECT_BASE*& made) {
   if (!session_) return smi_error(smi_not_connected);
-  if (same_name(name, proxy) && !find(u"__ApplicationName")) return smi_error(smi_no_property, u"ApplicationName");
-  const uint32_t code = vek_create_component(s, session_, complete(name), proxy, made);
+  if (!name && !find(u"__ApplicationName")) return smi_error(smi_no_property, u"ApplicationName");
+  const uint32_t code = vek_create_component(s, session_, complete(name.value_or(proxy)), proxy, made);
   if (code == smi_no_class) return smi_error(smi_no_class, proxy);
-  return code ? smi_error(smi_no_object, name) : SmiError();
+  return code ? smi_error(smi_no_object, name.value_or(proxy)) : SmiError();
 }
 
 SmiError VekConnection::lookup(ObThis* s, std::optional<std::u16string_view> name, std::u16string_view proxy,
@@ -115,10 +110,10 @@ SmiError VekConnection::lookup(ObThis* s, std::optional<std::u16string_view> nam
 // The server's repository tells it. True when it can't be asked.
 bool VekConnection::isScriptComponent(std::u16string_view component) const {
   if (find(u"EJBHome") || (component.find(u'/') == component.npos && !find(u"__ApplicationName"))) return false;
-  if (!find(u"__UserId")) return true;
+  if (!session_) return true;
   orb::Stream stream;
   stream.put(std::string("Tamrix/Repository"));
-  if (orb::invoke(log_in(), "create", stream)) return true;
+  if (orb::invoke(session_->server, "create", stream)) return true;
   const orb::Ref repository = stream.get<orb::Ref>();
   stream.out = {std::string("component"), to_utf8(complete(component))};
   if (orb::invoke(repository, "lookup", stream)) return true;

@@ -156,14 +156,14 @@ class Arguments {
 
 }  // namespace
 
-void Instance::call(orb::Stream& stream, const Method& method, std::string_view operation) {
+void Instance::call(orb::Stream& stream, const Method& method, std::u16string_view operation) {
   // No script runs for a request that can't be read whole.
   Arrivals arrivals(s_);
   ValueReader reader(s_, stream, arrivals, link_);
   ValueWriter writer(s_, stream);
   bool done = true;
   switch (method.kind) {
-    case Method::call: done = call_routine(stream, reader, writer, method.place, operation.ends_with("__N")); break;
+    case Method::call: done = call_routine(stream, reader, writer, method.place, operation.ends_with(u"__N")); break;
     case Method::get_field: {
       OBDATA value;
       done = object_.object->getField(method.place, value) >= 0 &&
@@ -222,26 +222,29 @@ bool Instance::write_returned(orb::Stream& stream, const ComponentRoutine& routi
 }
 
 // Own exceptions of the application are answers like others; errors drop what the transaction has done.
-void Instance::answer_failure(orb::Stream& stream, bool done, std::string_view operation) {
+void Instance::answer_failure(orb::Stream& stream, bool done, std::u16string_view operation) {
   bool error = stream.status > orb::user_exception;
   if (OB_OBJECT_BASE* const thrown = std::exchange(s_->engine.pending_exception, nullptr)) {
     const KeptValue kept(s_, thrown);
     error = ob_find_type_ancestor(s_, class_handle(s_->typedef_group_id, ids::type::runtimeerror),
                                   thrown->getClassInfo()->handle()) == 1;
-    if (error) log_line(u"Runtime Error in KX Component: %s", ob_get_string_field(thrown, ids::runtimeerror::text));
     write_exception(s_, stream, *thrown, component->settings.package);
+    if (stream.status > orb::user_exception)
+      log_line(u"CORBA System Exception in KX Component: %s", thrown->getClassName());
+    else if (error)
+      log_line(u"Runtime Error in KX Component: %s", ob_get_string_field(thrown, ids::runtimeerror::text));
     if (kept.value.object) ob_let_go(s_, thrown);
   } else if (signalled_) {
     error = true;
     write_runtime_error(stream, *signalled_);
   } else if (!done && !stream.status) {
     error = true;
-    write_runtime_error(stream, _rt_build_error_struct(s_, 20535, to_utf16(operation)));
+    write_runtime_error(stream, _rt_build_error_struct(s_, 20535, operation));
   }
   signalled_.reset();
   if (!error) return;
   if (stream.status == orb::user_exception)
-    log_line(u"KX Runtime Error Occurs when try to invoke KX method %s in %s/%s.", to_utf16(operation),
+    log_line(u"KX Runtime Error Occurs when try to invoke KX method %s in %s/%s.", operation,
              component->settings.package, component->settings.name);
   if (!errors_roll_back()) return;
   if (current_transaction()) current_transaction()->mark_rollback();

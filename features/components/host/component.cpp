@@ -31,7 +31,7 @@ std::u16string setting(const char* name) {
 }
 
 void fatal_error(const Component& c, std::u16string_view doing, std::string_view what) {
-  log_line(u"Fatal Error Occurs when try to %s KX Component %s/%s.", doing, c.settings.package, c.settings.name);
+  log_line(u"Fatal Error Occurs when try to %s %s/%s.", doing, c.settings.package, c.settings.name);
   log_line(u"%s", to_utf16(what));
   static const std::u16string policy = setting("KXOnFatalError");
   if (const auto& current = current_transaction()) current->mark_rollback();
@@ -166,7 +166,7 @@ bool Instance::initialize(const Client& client) {
   const ComponentSettings& c = component->settings;
   if (c.machine_code) return log_line(u"KX Unable to create machine code session for %s", c.class_name), false;
   bool made = false;
-  guarded(*component, u"initialize", [&] {
+  guarded(*component, u"initialize KX Object", [&] {
     std::shared_ptr<GroupLoader> loader;
     {
       const std::lock_guard shared(component->mutex_);
@@ -209,7 +209,7 @@ bool Instance::initialize(const Client& client) {
 
 Instance::~Instance() {
   if (!s_) return;
-  guarded(*component, u"destroy", [this] {
+  guarded(*component, u"destroy KX Component", [this] {
     {
       const Visit visit(*this);
       if (object_.object) object_.object->destroy(true);
@@ -221,7 +221,7 @@ Instance::~Instance() {
     ob_set_session_icontext(s_, nullptr);
     FN_RuntimeDestroy(s_);
   });
-  if (log_everything()) log_line(u"CKX_Object::destroy succeeded for %s", component->settings.class_name);
+  log_step(u"destroy", true);
 }
 
 // ---- The events of its life. Only the class and its parent are asked.
@@ -251,7 +251,8 @@ std::optional<int32_t> Instance::trigger(std::u16string_view event) {
 void Instance::deactivate() {
   const Visit visit(*this);
   if (!visit || !std::exchange(active_, false)) return;
-  guarded(*component, u"deActivate", [this] { trigger(u"kxm_component_deactivate"); });
+  guarded(*component, u"deActivate KX Component",
+          [this] { log_step(u"deactivate", trigger(u"kxm_component_deactivate").value_or(0) >= 0); });
   forget_error();
   done_ = false;
   // They hold this object, and nobody can go on with them.
@@ -264,8 +265,9 @@ bool Instance::canReuse() {
   const Visit visit(*this);
   if (!visit) return false;
   bool reusable = false;
-  guarded(*component, u"determine resuability of",
+  guarded(*component, u"determine resuability of KX Component",
           [&] { reusable = trigger(u"kxm_component_canbepooled").value_or(0) != 0; });
+  log_step(u"canreuse", !signalled_);
   forget_error();
   return reusable;
 }
@@ -285,8 +287,11 @@ void Instance::invoke(orb::Stream& stream, std::string_view operation, const Cli
   const std::shared_ptr<Instance> self = shared_from_this();
   const Visit visit(*this);
   if (!visit || !object_.object) return stream.fail(visit ? orb::object_not_exist : orb::transient);
+  const std::u16string name = to_utf16(operation);
   const std::optional<Method> method = find(operation);
-  if (!method) return stream.fail(orb::bad_operation);
+  if (!method) return log_refusal(name), stream.fail(orb::bad_operation);
+  static constexpr std::u16string_view steps[] = {u"method invocation", u"property get", u"property set"};
+  if (log_everything()) log_line(u"CKX_Object::invoke: %s for %s", steps[method->kind], name);
 
   // A call that comes back by way of others belongs to the one that is running.
   const Client* const outer_client = std::exchange(client_, &client);
@@ -299,22 +304,35 @@ void Instance::invoke(orb::Stream& stream, std::string_view operation, const Cli
   if (current) current->join(self), joined_ = current;
   const std::shared_ptr<Transaction> ours = current;
 
-  guarded(*component, u"invoke", [&] {
-    if (!active_ && (trigger(u"kxm_component_activate").value_or(0) < 0 || signalled_))
-      return answer_failure(stream, false, operation);
-    active_ = true;
-    call(stream, *method, operation);
+  const bool was_active = active_;
+  guarded(*component, u"activate KX Component", [&] {
+    if (!active_) active_ = trigger(u"kxm_component_activate").value_or(0) >= 0 && !signalled_;
   });
+  if (!was_active) log_step(u"activate", active_);
+  guarded(*component, u"invoke KX method " + name + u" in",
+          [&] { active_ ? call(stream, *method, name) : answer_failure(stream, false, name); });
   if (current && current != ours) current->rollback();  // a script has begun it and forgotten it
   current = ours;
   if (owner) end_transaction(stream);
   else if (!ours && !outer_client && done_ && !endWork(vote_ == set_complete) && vote_ == set_complete)
     stream.fail(orb::transaction_rolledback);
+  if (stream.status > orb::user_exception) log_refusal(name);
+  log_step(u"invoke", stream.status <= orb::user_exception);
   current = outer;
   client_ = outer_client;
   if (outer_client) return;
   ob_run_waiting_work(s_);  // what its scripts have posted
   forget_error();
+}
+
+void Instance::log_refusal(std::u16string_view operation) const {
+  log_line(u"CORBA Runtime Error Occurs when try to invoke KX method %s in %s/%s.", operation.substr(0, 200),
+           component->settings.package, component->settings.name);
+}
+
+void Instance::log_step(std::u16string_view step, bool succeeded) const {
+  if (log_everything())
+    log_line(u"CKX_Object::%s %s for %s", step, succeeded ? u"succeeded" : u"failed", component->settings.class_name);
 }
 
 // Of scripts that run for no caller.
@@ -385,7 +403,9 @@ int32_t Instance::createInstance(ObThis* s, std::u16string_view name, std::u16st
 
 int32_t Instance::lookup(ObThis* s, std::u16string_view class_name, const std::u16string* name,
                          const std::u16string* interface, OB_OBJECT_BASE*& object) {
-  std::u16string wanted = name ? *name : component->settings.package + u"/" + std::u16string(class_name);
+  const ComponentSettings& own = component->settings;
+  std::u16string wanted = name ? *name : std::u16string(class_name);
+  if (!name && !own.name.empty()) wanted.insert(0, own.package + u"/");
   if (!name && wanted.size() > 4 && same_name(std::u16string_view(wanted).substr(wanted.size() - 4), u"home"))
     wanted.resize(wanted.size() - 4);
   const auto way = std::make_shared<VekSession>(client_ ? client_->session : nullptr);

@@ -105,13 +105,15 @@ class Instance final : public std::enable_shared_from_this<Instance>, public Hos
   class Visit;                                                // a thread works here
   std::optional<int32_t> trigger(std::u16string_view event);  // nothing: there is no script, or it has failed
   std::optional<Method> find(std::string_view operation) const;
-  void call(orb::Stream&, const Method&, std::string_view operation);
+  void call(orb::Stream&, const Method&, std::u16string_view operation);
   bool call_routine(orb::Stream&, ValueReader&, ValueWriter&, uint16_t slot, bool null_marks);
   bool write_returned(orb::Stream&, const ComponentRoutine&,
                       const std::vector<std::shared_ptr<IKX_NativeResultSet>>&) const;
-  void answer_failure(orb::Stream&, bool done, std::string_view operation);
+  void answer_failure(orb::Stream&, bool done, std::u16string_view operation);
   void end_transaction(orb::Stream&);
   void forget_error();
+  void log_refusal(std::u16string_view operation) const;  // the caller gets a system exception
+  void log_step(std::u16string_view step, bool succeeded) const;
   static int32_t on_error(ObThis*, const ErrorStruct*, int32_t& show, int32_t& action);
 
   std::recursive_timed_mutex mutex_;

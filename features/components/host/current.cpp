@@ -2,6 +2,7 @@
 // components of this process, so programs that host none find no transaction service, also when they are connected to a
 // host.
 #include "features/components/host/component.h"
+#include "features/network/connection/connection.h"
 #include "runtime/sysfuncs/arguments.h"
 #include "runtime/typedef/ids/corbacurrent.h"
 
@@ -12,7 +13,7 @@ using namespace components;
 
 // Negative answers of the functions.
 constexpr int16_t fine = 0, failed = -1, no_transaction = -2, all_rolled_back = -4, partly_rolled_back = -5,
-                  not_hosted = -2, no_service = -4;
+                  not_hosted = -2, not_connected = -2, no_service = -4;
 
 // The component whose object this corbacurrent serves; null before `init`.
 Instance* ready(ObThis* s) {
@@ -35,8 +36,13 @@ int32_t fnCORBACurrentInit(ObThis* s, uint32_t count) {
   OB_OBJECT_BASE* const self = ot_get_curr_obinst_expr(s);
   ob_set_ulong_field(self, ids::corbacurrent::__current, 0);
   Arguments arguments(s, count);
-  if (count && (arguments.any(), arguments.null))
-    return arguments.null = false, arguments.answer(node_integer(failed)), 0;
+  const OBDATA given = count ? arguments.any() : OBDATA();
+  if (arguments.null) return arguments.null = false, arguments.answer(node_integer(failed)), 0;
+  if (given.is_object()) {
+    const std::shared_ptr<ObConnectObject> object = connect_object_of(s, given.object);
+    if (!object || !object->connection) return answer(s, failed);
+    if (!object->connection->isConnected()) return answer(s, not_connected);
+  }
   if (!instance_of(s)) return answer(s, count ? no_service : not_hosted);
   ob_set_ulong_field(self, ids::corbacurrent::__current, 1);
   return answer(s, 0);

@@ -46,7 +46,7 @@ std::string operation_of(const PrototypePlace& routine) {
 }
 
 bool is_out(std::u16string_view name) {
-  return name.size() > 4 + 1 && same_name(name.substr(name.size() - 5), u"__out");
+  return name.size() > 4 && same_name(name.substr(name.size() - 5), u"__out");
 }
 
 std::shared_ptr<const ComponentRoutine> describe(ObThis* s, OB_RUNTIME_CLASS& type, uint16_t slot) {

@@ -232,8 +232,9 @@ void DKX_ClientConnection::connectionLost(ObThis* s, const SmiError& error) {
 
 // ---- Objects
 
-SmiError DKX_ClientConnection::createInstance(ObThis* s, std::u16string_view name, std::u16string_view proxy,
-                                              OB_OBJECT_BASE*& made) {
+SmiError DKX_ClientConnection::createInstance(ObThis* s, std::optional<std::u16string_view> given,
+                                              std::u16string_view proxy, OB_OBJECT_BASE*& made) {
+  const std::u16string_view name = given.value_or(proxy);
   if (!remote_ || !transport_->isLocal()) return createRemote(s, name, proxy, made);
   SmiError error;
   OB_RUNTIME_CLASS* const type = proxy_class(s, name, error);

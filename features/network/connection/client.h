@@ -16,7 +16,8 @@ class DKX_ClientConnection final : public ObConnection,
   SmiError disconnect(ObThis*) override;
   bool isConnected() const override { return remote_ != nullptr; }
   void close(ObThis*) override;
-  SmiError createInstance(ObThis*, std::u16string_view name, std::u16string_view proxy, OB_OBJECT_BASE*& made) override;
+  SmiError createInstance(ObThis*, std::optional<std::u16string_view> name, std::u16string_view proxy,
+                          OB_OBJECT_BASE*& made) override;
   SmiError createInstanceFromProxy(ObThis*, OB_OBJECT_BASE& proxy) override;
 
   SmiError remoteStopConnection(ObThis*, std::u16string_view client);

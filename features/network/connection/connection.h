@@ -20,8 +20,9 @@ class ObConnection {
   virtual bool isConnected() const = 0;
   virtual void close(ObThis*) = 0;  // the script's object has gone
 
-  // An object of the server's class `name`. Here it looks like one of the class `proxy`. Nobody holds it yet.
-  virtual SmiError createInstance(ObThis*, std::u16string_view name, std::u16string_view proxy,
+  // An object of the server's class `name` (nothing: the same as here). Here it looks like one of the class `proxy`.
+  // Nobody holds it yet.
+  virtual SmiError createInstance(ObThis*, std::optional<std::u16string_view> name, std::u16string_view proxy,
                                   OB_OBJECT_BASE*& made) = 0;
   // For an object of a class that was made for clients: what holds it gets the real object.
   virtual SmiError createInstanceFromProxy(ObThis*, OB_OBJECT_BASE& proxy) = 0;
@@ -40,6 +41,9 @@ struct ObConnectObject {
   OB_OBJECT_BASE* script = nullptr;
   std::shared_ptr<ObConnection> connection = {};  // null until the script has connected
 };
+
+// Of a script's object from the class connectobject; null for any other.
+std::shared_ptr<ObConnectObject> connect_object_of(ObThis*, const OB_OBJECT_BASE* script);
 
 // The library of features/components has this function, for the drivers "Tamrix" and "Tamrix_DKX".
 using TamrixEntry = std::shared_ptr<ObConnection> (*)(ObThis*, const std::shared_ptr<ObConnectObject>&);

@@ -32,10 +32,7 @@ struct Connections : FeatureState {
 };
 
 std::shared_ptr<ObConnectObject> connect_object(ObThis* s) {
-  OB_OBJECT_BASE* const script = ot_get_curr_obinst_expr(s);
-  const auto& all = state_of<Connections>(s).all;
-  const auto found = all.find(ob_get_ulong_field(script, ids::connection::__connection));
-  return found != all.end() && found->second->script == script ? found->second : nullptr;
+  return connect_object_of(s, ot_get_curr_obinst_expr(s));
 }
 
 int32_t put_property(ObThis* s, std::u16string_view name) {
@@ -107,6 +104,12 @@ std::u16string class_of(ObThis* s, const RefPackage* variable) {
 bool building(ObThis* s) { return ob_get_mode(s) == SessionMode::building; }
 
 }  // namespace
+
+std::shared_ptr<ObConnectObject> connect_object_of(ObThis* s, const OB_OBJECT_BASE* script) {
+  const auto& all = state_of<Connections>(s).all;
+  const auto found = std::ranges::find(all, script, [](const auto& known) { return known.second->script; });
+  return found != all.end() ? found->second : nullptr;
+}
 
 // ---- Properties
 
@@ -193,7 +196,8 @@ int32_t DKXCreateInstance(ObThis* s, uint32_t count) {
   Arguments arguments(s, count);
   RefPackage* const variable = arguments.place();
   const std::u16string type = variable ? class_of(s, variable) : u"";
-  const std::u16string name = arguments.more() ? std::u16string(arguments.text()) : type;
+  std::optional<std::u16string> name;
+  if (arguments.more()) name = arguments.text();
   if (arguments.null || !variable) return answer_number(arguments, general_failure);
   OB_OBJECT_BASE* made = nullptr;
   const uint16_t number = with_connection(s, [&](ObConnection& c) { return c.createInstance(s, name, type, made); });

@@ -20,7 +20,7 @@ constexpr Row rows[] = {
     {smi_second_session, service_error, 26016}, {smi_administrators_only, service_error, 26017},
     {smi_local_driver, service_error, 26018}, {smi_no_driver, service_error, 26019}, {smi_no_listener, service_error, 26019},
     {smi_refused, service_error, 26020}, {smi_no_such_connection, service_error, 26021},
-    {smi_session_failed, service_error, 26023}, {smi_no_property, 20592, 26024},
+    {smi_session_failed, service_error, 26023}, {smi_no_property, 20592, 0},
     {smi_communication, 20552, 0}, {smi_not_found, 20553, 0}, {smi_shutting_down, 20554, 0}, {smi_aborted, 20555, 0},
     {smi_cut_short, 20556, 0}, {smi_not_connected, 20557, 0}, {smi_no_instance, 20558, 0}, {smi_busy, 20562, 0},
     {smi_forced_off, 20575, 0}, {smi_timed_out, 20580, 0}, {smi_lost, 20587, 0},
