@@ -203,6 +203,8 @@ TEST_F(ComponentHost, AnswersHostileClientsAndGoesOn) {
                               {"triggerevent", {std::string("destructor")}, orb::bad_operation},
                               {"KXEVT_constructor", {}, orb::bad_operation},
                               {"KXEVT_destructor", {}, orb::bad_operation},
+                              {"KXEVT_create", {}, orb::bad_operation},
+                              {"getpid", {}, orb::bad_operation},
                               {"create", {}, orb::bad_operation},
                               {std::string(60000, '_'), {}, orb::bad_operation},
                               {"of_add", {2}, orb::marshal},

@@ -1,5 +1,6 @@
 // One call of a component and its answer: the request is written into a stream, which the ORB sends.
 #include "features/components/client/client.h"
+#include "features/components/marshal/items.h"
 #include "runtime/objmgr/objects/objects.h"
 #include "runtime/objmgr/sessions/process.h"
 #include "runtime/typedef/ids/types.h"
@@ -11,7 +12,9 @@ namespace {
 class VEK_MARSHALING final : public OB_MARSHALING {
  public:
   VEK_MARSHALING(RemoteCall call, std::shared_ptr<VekSession> session, std::shared_ptr<ObSession> caller)
-      : OB_MARSHALING(std::move(call)), link_(std::move(session)), caller_(std::move(caller)) {}
+      : OB_MARSHALING(std::move(call)), link_(std::move(session)), caller_(std::move(caller)) {
+    if (const std::shared_ptr<CallOwner> owner = link_->owner.lock()) trace_ = owner->trace();
+  }
 
   int32_t finishRequest(ObThis*, std::span<const OBDATA> arguments) override;
   int32_t receiveReply(ObThis*, int32_t status, const RequestPtr&, std::span<const OBDATA> arguments,
@@ -42,6 +45,7 @@ class VEK_MARSHALING final : public OB_MARSHALING {
 
   const std::shared_ptr<VekSession> link_;
   const std::shared_ptr<ObSession> caller_;
+  std::shared_ptr<SMI_TRACE> trace_;  // may be null
   std::string operation_;
   orb::Stream stream_;
   std::shared_ptr<const ComponentRoutine> routine_;  // null: a field is meant
@@ -60,36 +64,6 @@ const OBDATA* value_of(ObThis* s, const OBDATA& argument) {
   return argument.is_reference() ? ot_ref_place(s, *argument.ref) : &argument;
 }
 
-// ---- What the setting DumpArgs of a connection's trace shows
-
-std::u16string shown(const orb::Item& item) {
-  struct {
-    std::u16string operator()(int16_t n) { return format_text(u"INT: value(%d)", n); }
-    std::u16string operator()(uint16_t n) { return format_text(u"UINT: value(%u)", n); }
-    std::u16string operator()(int32_t n) { return format_text(u"LONG: value(%d)", n); }
-    std::u16string operator()(uint32_t n) { return format_text(u"ULONG: value(%u)", n); }
-    std::u16string operator()(int64_t) { return u"LONGLONG:"; }
-    std::u16string operator()(float) { return u"FLOAT:"; }
-    std::u16string operator()(double) { return u"DOUBLE:"; }
-    std::u16string operator()(bool b) { return b ? u"BOOL: value(TRUE)" : u"BOOL: value(FALSE)"; }
-    std::u16string operator()(char c) { return format_text(u"CHAR: value(%d)", int(uint8_t(c))); }
-    std::u16string operator()(const std::string& s) { return format_text(u"STRING: value(%.30s)", to_utf16(s)); }
-    std::u16string operator()(const orb::Octets& b) { return format_text(u"BLOB: length(%u)", uint32_t(b.size())); }
-    std::u16string operator()(const orb::Ref& r) { return r ? u"Object Reference:" : u"Object Reference: NULL"; }
-  } text;
-  return std::visit(text, item);
-}
-
-void trace_items(const VekSession& link, std::u16string_view what, const std::string& operation,
-                 const std::function<const std::vector<orb::Item>&()>& items) {
-  const std::shared_ptr<CallOwner> owner = link.owner.lock();
-  const std::shared_ptr<SMI_TRACE> trace = owner ? owner->trace() : nullptr;
-  if (!trace || !trace->isOn(SMI_TRACE::dump_args)) return;
-  trace->traceFormat(SMI_TRACE::dump_args, u"%s Invoke: %s\r\n", what, to_utf16(operation));
-  const SmiTraceScope indented(*trace, SMI_TRACE::dump_args);
-  for (const orb::Item& item : items()) trace->traceFormat(SMI_TRACE::dump_args, u"%s %s\r\n", what, shown(item));
-}
-
 // ---- The request
 
 int32_t VEK_MARSHALING::finishRequest(ObThis* s, std::span<const OBDATA> arguments) {
@@ -100,9 +74,6 @@ int32_t VEK_MARSHALING::finishRequest(ObThis* s, std::span<const OBDATA> argumen
   else if (call.kind != RemoteCall::call) written = writePropertyRequest(s, type, arguments);
   else if (!call.name.empty()) rt_error(s, err_dynamic_function);
   else written = writeInvokeRequest(s, type, arguments);
-  if (written && !local_)
-    trace_items(
-        *link_, u"Write", operation_, [&]() -> auto& { return stream_.out; });
   if (!written && !s->engine.pending_exception) rt_error(s, remote_failure(call.kind), to_utf16(operation_));
   return written ? call_done : call_failed;
 }
@@ -113,7 +84,8 @@ bool VEK_MARSHALING::writeInvokeRequest(ObThis* s, const ClassPlace& type, std::
   operation_ = routine_->operation;
   result_ = routine_->result;
   if (type.is_object() && answer_here(s, arguments)) return local_;
-  ValueWriter writer(s, stream_);
+  const TracedValue traced(trace_.get(), u"Write Invoke Request: %s\r\n", to_utf16(operation_));
+  ValueWriter writer(s, stream_, trace_.get());
   std::vector<bool> null_marks{false};
   for (size_t i = 0; i < arguments.size(); ++i) {
     const OBDATA* const value = value_of(s, arguments[i]);
@@ -153,8 +125,11 @@ bool VEK_MARSHALING::writePropertyRequest(ObThis* s, const ClassPlace& type, std
     const ValueType declared = type_of_place(type.entry->image[field.slot]);
     const bool reads = call.kind == RemoteCall::get_field;
     operation_ = (reads ? "_get_" : "_set_") + to_utf8(field.name);
+    const TracedValue traced(trace_.get(), reads ? u"Write GetProp Request: %u.%s(%s)\r\n"
+                                                 : u"Write SetProp Request: %u.%s(%s)\r\n",
+                             call.target, field.name, ot_get_class_name(s, declared.node));
     if (reads) return result_ = declared, true;
-    return arguments.size() == 1 && ValueWriter(s, stream_).write(arguments[0], declared);
+    return arguments.size() == 1 && ValueWriter(s, stream_, trace_.get()).write(arguments[0], declared);
   }
   return false;
 }
@@ -166,14 +141,8 @@ int32_t VEK_MARSHALING::receiveReply(ObThis* s, int32_t status, const RequestPtr
   if (status < 0) return status;
   if (local_) return result = local_result_, call_done;
   Arrivals arrivals(s);
-  if (stream_.status == orb::fine && readInvokeReply(s, arrivals, arguments, result)) {
-    orb::Stream again;  // as it has arrived
-    trace_items(
-        *link_, u"Read",
-        operation_, [&]() -> auto& { return ValueWriter(s, again).write(result, result_), again.out; });
-    arrivals.handOver(result);
-    return call_done;
-  }
+  if (stream_.status == orb::fine && readInvokeReply(s, arrivals, arguments, result))
+    return arrivals.handOver(result), call_done;
   if (s->engine.pending_exception) return call_failed;
   if (stream_.status == orb::fine) stream_.status = orb::marshal;
   return failed(s, arrivals, result);
@@ -181,7 +150,8 @@ int32_t VEK_MARSHALING::receiveReply(ObThis* s, int32_t status, const RequestPtr
 
 // Variables only change once everything has been read.
 bool VEK_MARSHALING::readInvokeReply(ObThis* s, Arrivals& arrivals, std::span<const OBDATA> arguments, OBDATA& result) {
-  ValueReader reader(s, stream_, arrivals, link_);
+  const TracedValue traced(trace_.get(), u"Read Invoke Reply:\r\n");
+  ValueReader reader(s, stream_, arrivals, link_, trace_.get());
   std::vector<std::pair<size_t, OBDATA>> changed;
   std::vector<bool> null_marks;
   bool done = reader.read(result_, result);

@@ -5,6 +5,7 @@
 #include <map>
 
 #include "features/components/host/component.h"
+#include "features/network/marshal/serving.h"
 #include "runtime/classes/classes.h"
 #include "runtime/engine/engine.h"
 #include "runtime/objmgr/objects/objects.h"
@@ -20,9 +21,9 @@ namespace {
 // Names of scripts and letters of signatures differ in more than their case.
 std::string lower_case(std::string_view name) { return to_utf8(to_lower(to_utf16(name))); }
 
-// Objects have inherited functions that would lead to the server's files and addresses, and events that make and end
-// them.
-bool is_for_clients(const PrototypePlace& p) { return p.prototype->access() == access_public && !p.owner.is_system(); }
+// Objects have inherited functions that would lead to the server's files and addresses. Nor may clients run the events
+// that make and end an object, which it may have scripts for.
+bool is_for_clients(const PrototypePlace& p) { return !p.owner.is_system() && dkx_may_call(p); }
 
 }  // namespace
 

@@ -165,9 +165,12 @@ void Server::serve_repository(Login& login, orb::Stream& stream, std::string_vie
   if (stream.status) return;
   const std::optional<ComponentSettings> found =
       category == "component" ? repository_.properties(to_utf16(name)) : std::nullopt;
-  stream.put(uint32_t(found ? found->properties.size() : 0));
-  if (!found) return;
-  for (const auto& [property, value] : found->properties) stream.put(to_utf8(property)), stream.put(to_utf8(value));
+  // The others are between the component and its host: paths, databases, perhaps passwords.
+  constexpr std::u16string_view for_clients[] = {u"com.heltrix.tamrix.component.name",
+                                                 u"com.heltrix.tamrix.component.type"};
+  stream.put(uint32_t(found ? std::size(for_clients) : 0));
+  for (const std::u16string_view property : for_clients)
+    if (found) stream.put(to_utf8(property)), stream.put(to_utf8(*found->property(property)));
 }
 
 // A change of the settings, such as a new version, counts from the next lookup on.

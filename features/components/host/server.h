@@ -1,9 +1,9 @@
 // The objects that clients of a component host call:
 //
 //   SessionManager/Manager   createSession(user, password): a session. Everybody finds it at the host's address
-//   SessionManager/Session   lookup("package/name"): the component's factory; create("Tamrix/Repository"): the settings
+//   SessionManager/Session   lookup("package/name"): the component's factory; create("Tamrix/Repository")
 //   SessionManager/Factory   create(): an object of the component
-//   Tamrix/Repository        lookup("component", "package/name"): names and values
+//   Tamrix/Repository        lookup("component", "package/name"): what clients may know of it
 //
 // Clients don't tell when they need something no longer, so everything that isn't used for a while ends.
 #pragma once

@@ -1,6 +1,7 @@
 // What reading and writing values share.
 #pragma once
 #include "features/components/marshal/marshal.h"
+#include "features/network/transport/trace.h"
 
 namespace kx {
 
@@ -25,6 +26,25 @@ bool walk_items(const ScriptArray& array, Visit&& visit) {
   }
   return true;
 }
+
+// ---- What the setting DumpArgs of a connection's trace shows
+
+// Lines about what a value holds are indented below its own until the end of the scope.
+class TracedValue {
+ public:
+  template <class... Values>
+  TracedValue(SMI_TRACE* trace, std::u16string_view format, const Values&... values) {
+    if (!trace || !trace->isOn(SMI_TRACE::dump_args)) return;
+    trace->traceFormat(SMI_TRACE::dump_args, format, values...);
+    indented_ = std::make_unique<SmiTraceScope>(*trace, SMI_TRACE::dump_args);
+  }
+
+ private:
+  std::unique_ptr<SmiTraceScope> indented_;
+};
+void trace_simple(SMI_TRACE*, bool written, const OBDATA& value);
+
+// ----
 
 // The built-in class that the declared or real class of an object is or descends from.
 uint16_t built_in_class(ObThis*, const OBDATA& declared);

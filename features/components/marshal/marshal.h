@@ -11,6 +11,8 @@
 
 namespace kx {
 
+class SMI_TRACE;
+
 // ---- References to components
 
 // The way that proxies for components take. Their number names a reference which the link keeps for them. Belongs to a
@@ -61,11 +63,11 @@ struct ComponentRoutine {
 // Null when there is no such routine, or it takes a list of any length. The session remembers it.
 std::shared_ptr<const ComponentRoutine> component_routine(ObThis*, OB_RUNTIME_CLASS&, uint16_t slot);
 
-// ---- Values. Where null marks aren't in use, a null arrives as a space, 0 or 1900-01-01.
+// ---- Values. Where null marks aren't in use, a null arrives as a space, 0 or 1900-01-01. The trace shows each.
 
 class ValueWriter {
  public:
-  ValueWriter(ObThis* s, orb::Stream& to) : session_(s), stream_(to) {}
+  ValueWriter(ObThis* s, orb::Stream& to, SMI_TRACE* trace = nullptr) : session_(s), stream_(to), trace_(trace) {}
 
   // `declared` decides about empty objects. False when the value can't travel: types any, cursor and dbproc, and
   // objects that are neither structures, rows, unions nor proxies for components.
@@ -84,6 +86,7 @@ class ValueWriter {
 
   ObThis* const session_;
   orb::Stream& stream_;
+  SMI_TRACE* const trace_;    // may be null
   std::vector<bool> nested_;  // marks of fields and items
   bool nested_wanted_ = true;
   int depth_ = 0;
@@ -92,8 +95,9 @@ class ValueWriter {
 class ValueReader {
  public:
   // Objects that it makes stay as long as `arrivals`, and references become proxies of the link.
-  ValueReader(ObThis* s, orb::Stream& from, Arrivals& arrivals, std::shared_ptr<ComponentLink> link)
-      : session_(s), stream_(from), arrivals_(arrivals), link_(std::move(link)) {}
+  ValueReader(ObThis* s, orb::Stream& from, Arrivals& arrivals, std::shared_ptr<ComponentLink> link,
+              SMI_TRACE* trace = nullptr)
+      : session_(s), stream_(from), arrivals_(arrivals), link_(std::move(link)), trace_(trace) {}
 
   // A new value of that type, which is the caller's. False when what has arrived is no such value; then the stream's
   // status tells why, and nothing is to be freed.
@@ -120,6 +124,7 @@ class ValueReader {
   orb::Stream& stream_;
   Arrivals& arrivals_;
   const std::shared_ptr<ComponentLink> link_;
+  SMI_TRACE* const trace_;       // may be null
   std::vector<OBDATA*> nested_;  // fields and items, which may be null
   bool had_nested_marks_ = true;
   uint32_t items_without_bytes_ = 0;

@@ -57,7 +57,7 @@ bool ValueReader::simple(uint16_t type, OBDATA& value) {
   orb::Stream& in = stream_;
   const auto good = [&] { return in.status == orb::fine || in.status == orb::user_exception; };
   switch (type) {
-    case type_void: return value = {}, true;
+    case type_void: value = {}; break;
     case type_integer: value = node_integer(in.get<int16_t>()); break;
     case type_long: value = node_long(in.get<int32_t>()); break;
     case type_real: value = node_real(in.get<float>()); break;
@@ -98,7 +98,9 @@ bool ValueReader::simple(uint16_t type, OBDATA& value) {
     }
     default: return fail(orb::bad_typecode);
   }
-  return good();
+  if (!good()) return false;
+  trace_simple(trace_, false, value);
+  return true;
 }
 
 bool ValueReader::object(const OBDATA& declared, OBDATA& value) {
@@ -117,6 +119,7 @@ bool ValueReader::object(const OBDATA& declared, OBDATA& value) {
 bool ValueReader::reference(const OBDATA& declared, OBDATA& value) {
   orb::Ref given = stream_.get<orb::Ref>();
   if (stream_.status != orb::fine && stream_.status != orb::user_exception) return false;
+  const TracedValue traced(trace_, u"Read Object Reference: %s\r\n", given ? u"IOR" : u"NULL");
   value = node_object(nullptr, declared.type, declared.group);
   if (!given) return true;
   const ClassPlace type = ob_find_class(session_, class_handle(declared.group, declared.type));
@@ -130,6 +133,8 @@ bool ValueReader::reference(const OBDATA& declared, OBDATA& value) {
 bool ValueReader::read_fields(OB_OBJECT_BASE& object, uint32_t first) {
   if (depth_ == deepest) return fail(orb::marshal);
   ++depth_;
+  const TracedValue traced(trace_, u"Read Structure: name(%s), numFields(%u)\r\n", object.getClassName(),
+                           object.getNumFields());
   bool done = true;
   for (uint32_t i = first; i < object.getNumFields() && done; ++i) {
     OBDATA* const field = object.getFieldRef(i);
@@ -174,6 +179,7 @@ bool ValueReader::array(const ValueType& type, OBDATA& value) {
   if (!value.array) return fail(orb::no_memory);
   value.flags &= uint16_t(~flag_null);
   ++depth_;
+  const TracedValue traced(trace_, u"Read Array: NumItems(%u)\r\n", uint32_t(count));
   const bool unmarked = type.array->unbounded && type.node.is_object() && type.node.flags & flag_autoinstantiate;
   const bool done = walk_items(*value.array, [&](uint32_t i) {
     OBDATA& at = *value.array->at(i);
@@ -187,6 +193,7 @@ bool ValueReader::array(const ValueType& type, OBDATA& value) {
 }
 
 bool ValueReader::result_set(OB_OBJECT_BASE* object) {
+  const TracedValue traced(trace_, u"Read ResultSet:\r\n");
   std::shared_ptr<IKX_NativeResultSet> rows = read_rows(stream_);
   if (!rows) return fail(orb::marshal);
   attach_result_set(session_, object, std::move(rows));
@@ -208,6 +215,7 @@ bool ValueReader::result_sets(OB_OBJECT_BASE& object) {
 }
 
 bool ValueReader::corba_union(OB_OBJECT_BASE& o) {
+  const TracedValue traced(trace_, u"Read CORBAUnion:\r\n");
   OBDATA type, tag, kind, member = node_long(0), nothing;
   bool done = call_union(session_, o, u"getdiscriminatortype", {}, type) && is_union_member(ot_get_uint_value(type)) &&
               simple(ot_get_uint_value(type), tag) && call_union(session_, o, u"_d", {&tag, 1}, nothing) &&

@@ -90,13 +90,17 @@ bool same_shape(const OBDATA& value, const ValueType& declared) {
 }  // namespace
 
 bool ValueWriter::simple(const OBDATA& value, uint16_t type) {
-  if (value.is_null() && type == type_string) return stream_.put(std::string(" ")), true;
-  if (value.is_null()) return put_simple(stream_, null_default(type), type);
-  if (value.type == type) return put_simple(stream_, value, type);
+  if (value.is_null()) {
+    const TracedValue traced(trace_, u"Write Simple: type(%d) NULL\r\n", int32_t(type));
+    if (type == type_string) return stream_.put(std::string(" ")), true;
+    return put_simple(stream_, null_default(type), type);
+  }
+  if (value.type == type) return trace_simple(trace_, true, value), put_simple(stream_, value, type);
   // Scripts pass characters, truth values and the like as numbers.
   OT_EXPR_STACK_SLOT converted;
   converted.set(ot_own_value(session_, node_borrowed(value)));
   const bool done = ot_convert_value(session_, converted, type) && put_simple(stream_, converted.node, type);
+  if (done) trace_simple(trace_, true, converted.node);
   ot_free_out_node(session_, converted.node);
   return done;
 }
@@ -114,7 +118,9 @@ bool ValueWriter::object(const OBDATA& value, const ValueType& declared) {
   if (!o && declared.node.flags & flag_autoinstantiate) return false;
   const uint16_t kind = o ? built_in_class(session_, *o) : built_in_class(session_, declared.node);
   if (kind == types::resultset || kind == types::adoresultset) return result_set(o);
+  const auto nil = value.is_null() ? u"NULL" : u"UNDEFINED";
   if (kind == types::resultsets) {
+    const TracedValue traced(trace_, o ? u"Write ResultSet:\r\n" : u"Write ResultSets: %s\r\n", nil);
     const ScriptArray* all = o ? ob_get_array_field(o, ids::resultsets::results) : nullptr;
     stream_.put(all ? all->count : 0u);
     for (uint32_t i = 0; all && i < all->count; ++i)
@@ -123,6 +129,8 @@ bool ValueWriter::object(const OBDATA& value, const ValueType& declared) {
   }
   if (kind == types::corbaunion) return o && corba_union(o);
   orb::Ref reference = component_reference(o);
+  const TracedValue traced(trace_, u"Write Object Reference: %s\r\n",
+                           reference ? u"IOR" : o ? u"Object type error" : nil);
   if (o && !reference) return false;
   return stream_.put(std::move(reference)), true;
 }
@@ -131,6 +139,7 @@ bool ValueWriter::write_fields(OB_OBJECT_BASE& object, uint32_t first) {
   if (depth_ == deepest) return false;
   ++depth_;
   const OB_RUNTIME_CLASS& type = *object.getClassInfo();
+  const TracedValue traced(trace_, u"Write Structure: name(%s), numFields(%u)\r\n", type.name, object.getNumFields());
   bool done = true;
   for (uint32_t i = first; i < object.getNumFields() && done; ++i) {
     const OBDATA field = ob_get_field(&object, i);
@@ -157,6 +166,9 @@ bool ValueWriter::array(const OBDATA& value, const ValueType& declared) {
   }
   ++depth_;
   const ScriptArray& a = *value.array;
+  const TracedValue traced(trace_, u"Write Array: type(%s), %s, numItems(%u)\r\n",
+                           ot_get_class_name(session_, a.empty.type, a.empty.group),
+                           a.unbounded ? u"Unbounded" : u"Bounded", a.count);
   if (a.unbounded) stream_.put(a.count);
   const ValueType item{a.empty, {}};
   const bool unmarked = a.unbounded && a.empty.is_object() && a.empty.flags & flag_autoinstantiate;
@@ -171,6 +183,7 @@ bool ValueWriter::array(const OBDATA& value, const ValueType& declared) {
 
 // An object without rows, and none at all, are no rows and no columns.
 bool ValueWriter::result_set(OB_OBJECT_BASE* object) {
+  const TracedValue traced(trace_, object ? u"Write ResultSet:\r\n" : u"Write ResultSet: NULL\r\n");
   const std::shared_ptr<IKX_NativeResultSet> rows = object ? result_set_of(session_, object) : nullptr;
   if (rows) return write_rows(stream_, *rows);
   return stream_.put(0u), stream_.put(0u), true;
