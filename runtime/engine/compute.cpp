@@ -1,6 +1,10 @@
 // Texts make up most of it: comparing, cutting, searching, measuring.
 #include "runtime/engine/compute.h"
 
+#include <cfloat>
+#include <cmath>
+#include <functional>
+
 #include "platform/text/text.h"
 #include "runtime/engine/handlers/handlers.h"
 #include "runtime/engine/slow.h"
@@ -66,7 +70,77 @@ OBDATA pos(ObThis*, const OBDATA* const o[3]) {
   return node_long(position(text_of(*o[0]), text_of(*o[1]), o[2] ? number(*o[2]) : 1));
 }
 
+// ---- Values of type any, when they are numbers of the usual types
+
+bool is_plain(const OBDATA& n) { return !(n.flags & (flag_null | flag_array | mode_mask)); }
+bool is_long(const OBDATA& n) { return (n.type == type_long || n.type == type_integer) && is_plain(n); }
+bool is_real(const OBDATA& n) { return (n.type == type_double && is_plain(n)) || is_long(n); }
+int64_t whole(const OBDATA& n) { return n.type == type_long ? int32_t(n.u) : int16_t(n.u); }
+double real(const OBDATA& n) { return n.type == type_double ? n.d : double(whole(n)); }
+
+template <class Operation>
+bool calculate(const OBDATA& x, const OBDATA& y, OBDATA& result) {
+  if (is_long(x) && is_long(y)) {
+    result = node_long(int32_t(Operation()(whole(x), whole(y))));
+    return true;
+  }
+  if (!is_real(x) || !is_real(y)) return false;
+  const double value = Operation()(real(x), real(y));
+  if (!(std::fabs(value) < DBL_MAX)) return false;
+  result = node_double(value);
+  return true;
+}
+
+bool divide(const OBDATA& x, const OBDATA& y, OBDATA& result) {
+  if (!is_real(x) || !is_real(y) || !real(y)) return false;
+  const double value = real(x) / real(y);
+  if (!(std::fabs(value) < DBL_MAX)) return false;
+  result = node_double(value);
+  return true;
+}
+
+template <class Operation>
+bool relate(const OBDATA& x, const OBDATA& y, OBDATA& result) {
+  if (!is_real(x) || !is_real(y)) return false;
+  result = node_boolean(Operation()(real(x), real(y)));
+  return true;
+}
+
+// A text still belongs to the variable that had it.
+template <uint16_t type>
+bool convert(const OBDATA& x, const OBDATA&, OBDATA& result) {
+  if (type == type_long && is_long(x)) return result = node_long(int32_t(whole(x))), true;
+  if (type == type_double && is_real(x)) return result = node_double(real(x)), true;
+  if (x.type != type || !is_plain(x)) return false;
+  const bool stays = &x == &result;
+  result = x;
+  result.flags &= uint16_t(~flag_any);
+  if (!stays) result.mark = mark_borrowed;
+  return true;
+}
+
 }  // namespace
+
+AnyFunction any_function_of(uint16_t opcode) {
+  switch (opcode) {
+    case SM_ADD_ANY: return calculate<std::plus<>>;
+    case SM_SUB_ANY: return calculate<std::minus<>>;
+    case SM_MULT_ANY: return calculate<std::multiplies<>>;
+    case SM_DIV_ANY: return divide;
+    case SM_EQ_ANY: return relate<std::equal_to<>>;
+    case SM_NE_ANY: return relate<std::not_equal_to<>>;
+    case SM_GT_ANY: return relate<std::greater<>>;
+    case SM_LT_ANY: return relate<std::less<>>;
+    case SM_GE_ANY: return relate<std::greater_equal<>>;
+    case SM_LE_ANY: return relate<std::less_equal<>>;
+    case SM_CNV_ANY_TO_INT: return convert<type_integer>;
+    case SM_CNV_ANY_TO_LONG: return convert<type_long>;
+    case SM_CNV_ANY_TO_DOUBLE: return convert<type_double>;
+    case SM_CNV_ANY_TO_BOOL: return convert<type_boolean>;
+    case SM_CNV_ANY_TO_STRING: return convert<type_string>;
+    default: return nullptr;
+  }
+}
 
 Computation computation_of(uint16_t opcode) {
   switch (opcode) {

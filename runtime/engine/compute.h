@@ -16,6 +16,11 @@ struct Computation {
 Computation computation_of(uint16_t opcode);                                   // nothing for most
 Computation computation_of(std::u16string_view function, uint32_t arguments);  // a global one
 
+// Operators on values of type any, and conversions of them. False: the values aren't of the usual types, and nothing has
+// been done. Nothing of the operands needs to be released after the short way; `right` is missing when there is only one.
+using AnyFunction = bool (*)(const OBDATA& left, const OBDATA& right, OBDATA& result);
+AnyFunction any_function_of(uint16_t opcode);  // null for most
+
 // The operator or function in the word behind the instruction; that word's a says which operands stay where they are.
 bool compute(ObThis*, const Ins*, Slot* base);
 

@@ -93,6 +93,7 @@ void forget_links(ObThis* s, const OB_GROUP_DATA*) {
   std::fill_n(s->engine.links, table().links.size(), nullptr);
   s->engine.calls->by_name.clear();
   s->engine.calls->events.clear();
+  s->engine.calls->natives.clear();
 }
 
 // ---- Natives

@@ -99,6 +99,12 @@ void release_value(OBDATA& n) {
   if (n.object && !--n.object->holder_count) n.object->stacked = true;
 }
 
+bool free_texts(const FrameLayout& layout, Slot* base) {
+  for (uint16_t slot : layout.release)
+    if (OBDATA& n = base[slot].node; owns_payload(n)) ot_free_val_ptr(n);
+  return true;
+}
+
 static bool is_structure(const OBDATA& n) {
   const OB_RUNTIME_CLASS* type = n.is_object() && n.object ? n.object->getClassInfo() : nullptr;
   return type && type->entry->descriptor.autoinstantiate();
@@ -143,9 +149,16 @@ bool divide_by_zero(ObThis* s, const Ins* ip, Slot* base) {
 // ---- Places
 
 Slot place_of(OBDATA& variable) {
-  Slot slot;
+  Slot slot{};
   slot.node =
       make_node(reinterpret_cast<uintptr_t>(&variable), variable.flags, variable.type, variable.group, mark_place);
+  return slot;
+}
+
+// Behind the place lies what a package for the field needs.
+Slot place_of_field(OB_OBJECT_LOCAL& object, uint32_t field) {
+  Slot slot = place_of(object.fields()[field]);
+  slot.payload = {reinterpret_cast<uintptr_t>(&object), field};
   return slot;
 }
 

@@ -22,8 +22,9 @@ constexpr uint16_t mark_held = 5;
 
 struct CallRecords {
   std::vector<std::span<Slot>> interrupted;  // the frames that wait for code outside the interpreter
-  std::vector<KnownCall> by_name;            // by a hash; see calls/by_name.cpp
-  std::vector<KnownEvent> events;            // the same
+  std::vector<KnownCall> by_name;            // see calls/by_name.h
+  std::vector<KnownEvent> events;
+  std::vector<KnownNative> natives;
 };
 
 // Copies of slots. Decimals lie in the slot itself.
@@ -66,6 +67,7 @@ bool add_to_item(ObThis*, const Ins*, Slot* base);
 bool assign_item(ObThis*, const Ins*, Slot* base);
 bool item_place(ObThis*, const Ins*, Slot* base);
 Slot place_of(OBDATA& variable);
+Slot place_of_field(OB_OBJECT_LOCAL&, uint32_t field);
 OBDATA* target_place(ObThis*, const Slot& target);  // behind a place, an item or a package; null when there is none
 void free_reference(ObThis*, Slot&);
 
@@ -94,6 +96,7 @@ void cut_stack(ObThis*, uint32_t from_slot);  // releases what the running frame
 bool own_argument(ObThis*, OBDATA&, bool keeps_lasting = false);
 void keep_value(ObThis*, OBDATA&, bool objects);
 void release_value(OBDATA&);
+bool free_texts(const FrameLayout&, Slot* base);  // and what else variables own that has no parts
 const Ins* rt_debug_line_hook(ObThis*, const Ins*);
 void trace_routine(ObThis*, const DecodedRoutine&, bool begins);
 void ot_dbg_funccall(ObThis*, std::u16string_view label, const OB_GROUP_DATA&, const OB_CLASS_ENTRY&,

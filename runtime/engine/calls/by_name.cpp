@@ -20,6 +20,7 @@ namespace {
 
 // The value that is passed; null for what only the usual way can look up, or has to complain about.
 const OBDATA* value_of(const OBDATA& argument) {
+  if (argument.mark == mark_place) return argument.place;
   if (!argument.is_reference()) return &argument;
   const RefPackage* ref = argument.ref;
   if (ref && ref->kind == RefPackage::a_node) return ref->target.place;
@@ -29,8 +30,19 @@ const OBDATA* value_of(const OBDATA& argument) {
 
 // All that the choice of a routine and its checks depend on.
 KnownCall::Argument describe(const OBDATA& value) {
-  const uint16_t flags = value.flags & (flag_enumerated | flag_autoinstantiate | flag_array);
-  return {value.is_object() && value.object ? value.object->type : nullptr, value.type, value.group, flags};
+  const uint64_t flags = value.flags & (flag_enumerated | flag_autoinstantiate | flag_array);
+  return {value.is_object() && value.object ? value.object->type : nullptr,
+          flags << 32 | uint64_t(value.group) << 16 | value.type};
+}
+
+bool is_same_call(const KnownCall& known, const uint16_t* op, const OB_OBJECT_BASE& object,
+                  std::span<const Slot> arguments) {
+  if (known.op != op || known.type != object.type) return false;
+  for (size_t i = 0; i < arguments.size(); ++i) {
+    const OBDATA* value = value_of(arguments[i].node);
+    if (!value || known.arguments[i] != describe(*value)) return false;
+  }
+  return true;
 }
 
 // Whether the value can lie where the routine finds its parameter.
@@ -65,18 +77,37 @@ CallTarget* find(ObThis* s, const uint16_t* op, OB_OBJECT_BASE& object, std::spa
   return find_target(type, found.slot);
 }
 
-CallTarget* known_target(ObThis* s, const uint16_t* op, OB_OBJECT_BASE& object, std::span<const Slot> arguments) {
+uint16_t declared_type(const Frame& frame, const OBDATA& variable) {
+  const std::vector<uint16_t>& slots = frame.routine->frame.variable_slot;
+  const auto found = std::ranges::find(slots, reinterpret_cast<const Slot*>(&variable) - frame.base);
+  const uint16_t type = frame.routine->source->locals.entries[size_t(found - slots.begin())].node.type;
+  return type < 0x4000 ? type : variable.type;
+}
+
+// A routine that may change its arguments gets packages for them.
+void make_packages(ObThis* s, const Frame& caller, std::span<Slot> arguments) {
+  for (Slot& a : arguments) {
+    if (a.node.mark != mark_place) continue;
+    auto* object = reinterpret_cast<OB_OBJECT_BASE*>(a.payload.head);
+    RefPackage* ref = object ? ot_build_field_refpak(s, object, uint32_t(a.payload.tail), false)
+                             : ot_build_simple_refpak(s, *a.node.place, declared_type(caller, *a.node.place));
+    a.node = node_reference(ref, ref->flags, ref->type, ref->group);
+  }
+}
+
+CallTarget* known_target(ObThis* s, const uint16_t* op, OB_OBJECT_BASE& object, std::span<Slot> arguments) {
+  std::vector<KnownCall>& all = s->engine.calls->by_name;
+  if (all.empty()) all.resize(known_calls);
+  KnownCall& known = all[(uintptr_t(op) / 2 + uintptr_t(object.type) / 64) % known_calls];
+  if (arguments.size() > known.arguments.size()) return nullptr;
+  if (is_same_call(known, op, object, arguments)) return known.target;
   KnownCall call{op, object.type, nullptr, {}};
-  if (arguments.size() > call.arguments.size()) return nullptr;
+  make_packages(s, *s->engine.frame, arguments);
   for (size_t i = 0; i < arguments.size(); ++i) {
     const OBDATA* value = value_of(arguments[i].node);
     if (!value) return nullptr;
     call.arguments[i] = describe(*value);
   }
-  std::vector<KnownCall>& all = s->engine.calls->by_name;
-  if (all.empty()) all.resize(256);
-  KnownCall& known = all[(uintptr_t(op) / 2 + uintptr_t(object.type) / 64) % all.size()];
-  if (known.op == op && known.type == object.type && known.arguments == call.arguments) return known.target;
   call.target = find(s, op, object, arguments);
   if (call.target) known = call;
   return call.target;
@@ -99,15 +130,20 @@ KnownEvent describe_event(ObThis* s, const SessionClass& object_type, std::u16st
   return event;
 }
 
-// Variables are read when the call begins.
+void take_value(ObThis* s, Slot& argument) {
+  const OBDATA value = argument_value(s, argument.node);
+  drop_temporary(s, argument, false);
+  argument.set(value);
+  if (is_single(value, type_decimal)) ot_free_out_node(s, const_cast<OBDATA&>(value));
+}
+
+// Variables are read when the call begins. Places come first, since releasing a package may run a script.
 void take_values(ObThis* s, std::span<Slot> arguments) {
-  for (Slot& a : arguments) {
-    if (!a.node.is_reference()) continue;
-    const OBDATA value = argument_value(s, a.node);
-    drop_temporary(s, a, false);
-    a.set(value);
-    if (is_single(value, type_decimal)) ot_free_out_node(s, const_cast<OBDATA&>(value));
-  }
+  for (Slot& a : arguments)
+    if (a.node.mark == mark_place && !ot_type_loc(*a.node.place)) a.node = *a.node.place;
+    else if (a.node.mark == mark_place) take_value(s, a);
+  for (Slot& a : arguments)
+    if (a.node.is_reference()) take_value(s, a);
 }
 
 }  // namespace
@@ -115,8 +151,8 @@ void take_values(ObThis* s, std::span<Slot> arguments) {
 const KnownEvent* find_known_event(ObThis* s, OB_OBJECT_BASE& object, std::u16string_view name) {
   if (object.isNonLocal() || s->native_mode) return nullptr;
   std::vector<KnownEvent>& all = s->engine.calls->events;
-  if (all.empty()) all.resize(64);
-  KnownEvent& known = all[(std::hash<std::u16string_view>()(name) + uintptr_t(object.type) / 64) % all.size()];
+  if (all.empty()) all.resize(known_events);
+  KnownEvent& known = all[(std::hash<std::u16string_view>()(name) + uintptr_t(object.type) / 64) % known_events];
   if (known.type != object.type || known.name != name) known = describe_event(s, *object.type, name);
   return known.target ? &known : nullptr;
 }
@@ -134,6 +170,7 @@ const Ins* enter_named_call(ObThis* s, const Ins* call) {
     take_values(s, arguments);
     return after_entering(s, call + 1, slot0, op[3], rt_execute_routine(s, *target, object, slot0, op[3]));
   }
+  make_packages(s, caller, arguments);
   if (s->engine.pending_exception) return after_entering(s, call + 1, slot0, op[3], Entered::failed);
   const bool done = handlers[op[0]](s, arguments.data() + arguments.size(), op);
   return done ? after_entering(s, call + 1, slot0, op[3], Entered::done) : look_up(s, call + 1, true);

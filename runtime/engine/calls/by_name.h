@@ -9,7 +9,7 @@ namespace kx {
 struct KnownCall {
   struct Argument {
     const SessionClass* object = nullptr;
-    uint16_t type = 0, group = 0, flags = 0;
+    uint64_t kind = 0;  // type, group and flags
     bool operator==(const Argument&) const = default;
   };
   const uint16_t* op = nullptr;  // the instruction
@@ -26,6 +26,17 @@ struct KnownEvent {
   std::array<OBDATA, 4> arguments;
   uint32_t count = 0;
 };
+// A function of the runtime itself, which has no row that calls could take.
+struct KnownNative {
+  const CallTarget* target = nullptr;
+  OB_GROUP_DATA* group = nullptr;
+  OB_CLASS_ENTRY* type = nullptr;
+  const OB_PROTOTYPE* prototype = nullptr;
+};
+
+// Tables of what was found. An entry gives way to another one whose hash is the same.
+constexpr size_t known_calls = 256, known_events = 64, known_natives = 64;
+
 const KnownEvent* find_known_event(ObThis*, OB_OBJECT_BASE&, std::u16string_view name);
 
 }  // namespace kx

@@ -39,6 +39,7 @@ OBDATA copy_of_variable(ObThis* s, const OBDATA& place) {
 }  // namespace
 
 OBDATA argument_value(ObThis* s, OBDATA& argument) {
+  if (argument.mark == mark_place) return copy_of_variable(s, *argument.place);
   if (argument.is_reference()) {
     const OBDATA* place = argument.ref ? ot_ref_place(s, *argument.ref) : nullptr;
     return place ? copy_of_variable(s, *place) : node_null(type_any);

@@ -36,6 +36,10 @@ struct Implementation {
 };
 
 Implementation find_implementation(ObThis* s, const CallTarget& target) {
+  std::vector<KnownNative>& natives = s->engine.calls->natives;
+  if (natives.empty()) natives.resize(known_natives);
+  KnownNative& known = natives[uintptr_t(&target) / sizeof target % known_natives];
+  if (known.target == &target) return {known.group, known.type, known.prototype};
   const OB_RUNTIME_CLASS& type = *target.type;
   const PrototypePlace p =
       ob_type_vtable_module_srch(s, {type.group, type.entry}, uint16_t(&target - type.targets.data()));
@@ -43,6 +47,7 @@ Implementation find_implementation(ObThis* s, const CallTarget& target) {
   Implementation found{p.owner.group, p.owner.entry, p.prototype, nullptr, p.owner.id(), p.index};
   const uint16_t index = p.prototype->routine;
   const Routine* routine = index == 0xFFFF ? nullptr : ob_fetch_routine(*p.owner.entry, index);
+  if (p.prototype->kind() == OB_PROTOTYPE::native) known = {&target, found.group, found.type, found.prototype};
   if (!routine || !routine->kind) return found;
   found.routine = routine;
   found.routine_index = index & 0x7FFF;

@@ -125,6 +125,7 @@ class Decoder {
   void arithmetic(InsCode, uint16_t type, int sign = 0);
   void unary(InsCode, uint16_t type);
   void emit_computation(const Computation&, size_t first);
+  void compute_any(const uint16_t* op);
   void ask(const uint16_t* op, InsCode, uint16_t type);
   void compare(const uint16_t* op, InsCode first, uint16_t type);
   bool counting_loop(const uint16_t* op, InsCode relation, uint16_t type);
@@ -167,6 +168,8 @@ class Decoder {
   // translate_calls.cpp
   void call_object(const uint16_t* op);
   void call_named(size_t object);
+  bool is_for_named_call(const uint16_t* push) const;
+  void push_place(const uint16_t* op);
   void call_function(const uint16_t* op);
   void call_native(const uint16_t* op);
   void call_global(const uint16_t* op, uint32_t function);

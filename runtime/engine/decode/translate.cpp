@@ -135,7 +135,7 @@ bool Decoder::lends(const uint16_t* copy) const {
   if (o.where == Operand::frame && o.foreign) return false;
   const uint16_t* taker = taker_of(copy, stack_.size(), index);
   for (const uint16_t* op = next_op(copy); o.foreign && taker && op != taker; op = next_op(op))
-    if (can_call_out(op) && opcode_info(op[0])->family != OpFamily::array)
+    if (can_call_out(op) && op[0] != SM_COPY_STRUCTURE_INSTANCE && opcode_info(op[0])->family != OpFamily::array)
       return false;  // it may change before the call
   if (!taker || opcode_info(taker[0])->family != OpFamily::call || taker[0] == SM_EVENTCALL) return false;
   const std::string_view name = opcode_info(taker[0])->name;
@@ -155,6 +155,7 @@ bool Decoder::only_reads(const uint16_t* push, bool structures) const {
     case SM_DOT: return only_reads(taker, true);           // what lies in it may be a structure, too
     case SM_DOT_DOUBLE: case SM_DOT_LONGLONG: case SM_DOT_DEC: case SM_INDEX_ERR_CHK_DBL: case SM_INDEX_ERR_CHK_LONGLONG:
     case SM_INDEX_ERR_CHK_DEC: case SM_UPPERBOUND: case SM_LOWERBOUND: return true;
+    case SM_RETURN: return routine_.return_type < type_code_count && routine_.return_type != type_any;
     default: break;
   }
   // clang-format on
@@ -203,6 +204,7 @@ void Decoder::translate(const uint16_t* op) {
     case SM_PUSH_LOCAL_VAR: case SM_PUSH_LOCAL_VAR_DOUBLE: case SM_PUSH_LOCAL_VAR_LONGLONG: case SM_PUSH_LOCAL_VAR_DEC:
     case SM_PUSH_LOCAL_VAR_ANY: return push_variable(op);
     case SM_PUSH_LOCAL_VAR_LV: return push_variable_place(op);
+    case SM_PUSH_LOCAL_VAR_RP: return push_place(op);
     case SM_PUSH_SHARED_VAR: case SM_PUSH_SHARED_VAR_DOUBLE: case SM_PUSH_SHARED_VAR_LONGLONG:
     case SM_PUSH_SHARED_VAR_DEC: case SM_PUSH_SHARED_VAR_ANY:
       return push_link({Link::shared_variable, group(), op[1]}, 'v');
@@ -316,7 +318,7 @@ void Decoder::translate(const uint16_t* op) {
     case OpFamily::retired: emit(ins_RAISE, 0, 0, err_damaged_code); return;
     case OpFamily::copy: return copy_value(op);
     case OpFamily::assign: return is_plain_assignment(op[0]) ? assign(op) : change(op);
-    default: return general(op);
+    default: return any_function_of(op[0]) ? compute_any(op) : general(op);
   }
 }
 
@@ -450,6 +452,21 @@ void Decoder::emit_computation(const Computation& known, size_t first) {
   emit(ins_COMPUTE, off(result), off(slots[0]), off(slots[1]), off(slots[2]));
   emit_pointer(reinterpret_cast<const void*>(known.function));
   code_.code.back().a = staying;
+}
+
+// The general form is there for all values; most are numbers, which a short function in front of it can do.
+void Decoder::compute_any(const uint16_t* op) {
+  const bool converts = opcode_info(op[0])->family == OpFamily::convert;
+  const AnyFunction function = any_function_of(op[0]);
+  const size_t left = stack_.size() - (converts ? 1 : 2), right = stack_.size() - 1;
+  const uint16_t result = own_slot(left);
+  const bool in_place = stack_[left].where != Operand::temporary || stack_[left].slot == result;
+  if (!function || !in_place || (converts && op[1] != 1)) return general(op);
+  const uint16_t a = slot_of(left), b = slot_of(right);
+  const uint32_t at = emit(ins_COMPUTE_ANY, off(result), off(a), off(b), 0);
+  emit_pointer(reinterpret_cast<const void*>(function));
+  general(op);
+  code_.code[at].c1 = uint16_t(code_.code.size() - at);
 }
 
 // A question about a value that nobody has to release.
@@ -645,7 +662,7 @@ void Decoder::add_any(const uint16_t* op) {
     flush(variable);
     emit(ins_APPEND_ANY, off(stack_[1].slot), off(stack_[0].slot), !variable);
   }
-  general(op);
+  compute_any(op);
 }
 
 // Values know whether they are their holder's own, and whoever keeps one copies it then. So copies need only be made of
@@ -664,6 +681,7 @@ void Decoder::copy_value(const uint16_t* op) {
       break;
     case SM_COPY_STRUCTURE_INSTANCE:
       if (lends(op)) return;
+      if (next && next[0] == SM_RETURN && op[1] == 1 && whose_result(top()) == return_ending) return;
       if (next && next[0] == SM_ASSIGN_OBINST && op[1] == 1 && can_copy_into(top(1))) {
         copies_ = true;
         return;

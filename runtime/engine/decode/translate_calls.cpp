@@ -74,8 +74,31 @@ void Decoder::call_object(const uint16_t* op) {
   after_call(first, unknown_type);
 }
 
+// Such a call gets places of variables and fields, since it can't be known before whether it changes them.
+bool Decoder::is_for_named_call(const uint16_t* push) const {
+  const uint16_t* taker = taker_of(push, stack_.size() + 1, stack_.size());
+  return taker && std::string_view(opcode_info(taker[0])->name).starts_with("SM_DOTFUNCCALL") &&
+         (taker[4] & call_by_name) && !(taker[4] & call_posted);
+}
+
+void Decoder::push_place(const uint16_t* op) {
+  if (!is_for_named_call(op)) return general(op);
+  if (op[1] >= frame_.variable_slot.size()) throw BadCode("a variable that doesn't exist");
+  emit(ins_PLACE, off(next_slot()), off(frame_.variable_slot[op[1]]));
+  push_result(unknown_type, false);
+  top().kind = 'r';
+}
+
 void Decoder::call_named(size_t object) {
   settle();
+  for (size_t i = object + 1; i < stack_.size(); ++i) {
+    Operand& o = stack_[i];
+    if (o.where != Operand::field || !o.lasting || o.notify) continue;  // a passing object needs a holder
+    field_ = o.reference;
+    emit(ins_FIELD_PLACE, off(own_slot(i)), off(o.slot), uint32_t(o.value), 0);
+    o.slot = own_slot(i);
+    o.where = Operand::temporary;
+  }
   flush(object);
   keep_operands(object);
   const uint16_t first = own_slot(object);

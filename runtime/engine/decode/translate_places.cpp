@@ -308,10 +308,13 @@ void Decoder::assign_field(const uint16_t* op) {
       opcode_ | uint32_t(field.notify && op[0] != SM_ASSIGN_ARRAY) << 14 | uint32_t(top().of_variable) << 15;
   const uint16_t object = field.slot;
   const uint32_t index = uint32_t(field.value);
-  const Operand kept = top();
-  pop();
-  settle();
-  push(kept);
+  const bool has_parts = op[0] != SM_ASSIGN_STRING && op[0] != SM_ASSIGN_TIME && op[0] != SM_ASSIGN_DEC;
+  if (field.notify || has_parts) {  // scripts may run
+    const Operand kept = top();
+    pop();
+    settle();
+    push(kept);
+  }
   field_ = reference;
   emit(ins_ASSIGN_FIELD, off(value), off(object), index, how);
   pop(2);

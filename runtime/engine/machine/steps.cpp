@@ -40,6 +40,7 @@ Step::Open open_operands(InsCode code) {
 // Where a body jumps elsewhere, the loop goes on.
 int32_t distance_of(InsCode code, const Ins& ins) {
   if ((code >= ins_JUMP && code <= ins_JUMP_TRUE) || code == ins_GOSUB) return ins.c;
+  if (code == ins_COMPUTE_ANY) return ins.c1;
   return ins_name(code).starts_with('J') || ins_name(code).starts_with("NEXT") ? int16_t(ins.b) : 0;
 }
 
