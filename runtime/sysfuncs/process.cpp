@@ -231,7 +231,7 @@ int32_t fnSetActionCode(ObThis* s, uint32_t) {
   const int32_t code = arguments.whole();
   OB_OBJECT_BASE* message = s->app_info ? s->app_info->messageObject.object : nullptr;
   if (!message || arguments.null) return arguments.answer(node_integer(-1));
-  ob_set_int_field(message, ids::message::processed, 1);
+  ob_set_field(message, ids::message::processed, node_boolean(true));
   ob_set_long_field(message, ids::message::returnvalue, code);
   return arguments.answer(node_integer(1));
 }

@@ -73,8 +73,8 @@ OB_OBJECT_BASE* create_exception(ObThis* s, const ErrorStruct& e, std::u16string
   ob_set_string_field(object, exception_class, e.class_name);
   ob_set_string_field(object, exception_routine, e.routine_name);
   ob_set_string_field(object, exception_text, e.text);
-  ob_set_long_field(object, exception_line, e.line);
-  ob_set_long_field(object, exception_number, e.number);
+  ob_set_int_field(object, exception_line, int16_t(e.line));
+  ob_set_int_field(object, exception_number, int16_t(e.number));
   return object;
 }
 
@@ -246,12 +246,12 @@ bool run_systemerror(ObThis* s) {
 void fill_global_error(ObThis* s, const ErrorStruct& e) {
   OB_OBJECT_BASE* error = has_application(s) ? ob_get_global_object(s, u"error") : nullptr;
   if (!error) return;
-  ob_set_long_field(error, error_number, e.number);
+  ob_set_int_field(error, error_number, int16_t(e.number));
   ob_set_string_field(error, error_text, e.text);
   ob_set_string_field(error, error_group, e.group_name);
   ob_set_string_field(error, error_class, e.class_name);
   ob_set_string_field(error, error_routine, e.routine_name);
-  ob_set_long_field(error, error_line, e.line);
+  ob_set_int_field(error, error_line, int16_t(e.line));
 }
 
 struct EndingError : FeatureState {
