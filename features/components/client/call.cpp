@@ -216,6 +216,11 @@ std::shared_ptr<OB_MARSHALING> VekSession::createChannel(ObThis* s, RemoteCall c
                                           caller);
 }
 
+void VekSession::endLogin() {
+  orb::Stream nothing;
+  if (std::exchange(owns_login_, false)) orb::invoke(server, "disconnect", nothing, true);
+}
+
 int32_t VekSession::addRequest(const RequestPtr& request) {
   return static_cast<VEK_MARSHALING&>(*static_cast<ObInprocRequest&>(*request).channel).send();
 }

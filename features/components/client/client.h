@@ -22,12 +22,21 @@ class VekSession final : public ComponentLink {
   // use here.
   explicit VekSession(orb::Ref server = {}, std::weak_ptr<CallOwner> owner = {})
       : server(std::move(server)), owner(std::move(owner)) {}
+  ~VekSession() override { endLogin(); }
+
+  // Makes the login end with this session at the latest, and its objects with it. `kx host` listens to that; other
+  // servers know no such call, and keep everything until they are tired of waiting.
+  void ownLogin() { owns_login_ = server != nullptr; }
+  void endLogin();
 
   std::shared_ptr<OB_MARSHALING> createChannel(ObThis*, RemoteCall) override;
   int32_t addRequest(const RequestPtr&) override;
 
   const orb::Ref server;
   const std::weak_ptr<CallOwner> owner;
+
+ private:
+  bool owns_login_ = false;
 };
 
 // A new object of a component, which is named PACKAGE/NAME and gets a proxy of the class. smi_done, or why there is

@@ -65,18 +65,17 @@ SmiError VekConnection::connect(ObThis*) {
   if (why == orb::transient || why == orb::comm_failure) return smi_error(smi_not_found, *location);
   if (!server) return smi_error(smi_not_connected);
   session_ = std::make_shared<VekSession>(std::move(server), weak_from_this());
+  session_->ownLogin();
   return {};
 }
 
-// Proxies that came over the connection end with it. `kx host` also ends the objects; other servers know no such call,
-// and keep them until they are tired of waiting.
+// Proxies that came over the connection end with it. Without this the last of them does it.
 SmiError VekConnection::disconnect(ObThis* s) {
   const std::shared_ptr<VekSession> session = std::exchange(session_, nullptr);
   if (!session) return smi_error(smi_not_connected);
   for (OB_OBJECT_BASE* proxy : ob_get_proxies(s))
     if (proxy->live && static_cast<OB_OBJECT_REMOTE*>(proxy)->getRemoteInterface() == session) proxy->discard();
-  orb::Stream nothing;
-  orb::invoke(session->server, "disconnect", nothing, true);
+  session->endLogin();
   return {};
 }
 
