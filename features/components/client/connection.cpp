@@ -63,6 +63,7 @@ SmiError VekConnection::connect(ObThis*) {
                         : nullptr;
   if (why == orb::no_permission) return smi_error(smi_refused, *properties_->find(u"__UserId"));
   if (why == orb::transient || why == orb::comm_failure) return smi_error(smi_not_found, *location);
+  if (why == orb::no_resources || why == orb::no_response) return smi_error(smi_busy, *location);
   if (!server) return smi_error(smi_not_connected);
   session_ = std::make_shared<VekSession>(std::move(server), weak_from_this());
   session_->ownLogin();

@@ -261,7 +261,7 @@ void Instance::deactivate() {
 }
 
 bool Instance::canReuse() {
-  if (component->settings.live_edit) return false;
+  if (component->settings.live_edit || halted_) return false;
   const Visit visit(*this);
   if (!visit) return false;
   bool reusable = false;
@@ -278,6 +278,7 @@ bool Instance::endWork(bool keep) {
 }
 
 void Instance::halt() {
+  halted_ = true;
   if (s_) s_->engine.set_halt_flag(true);
 }
 

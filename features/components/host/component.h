@@ -122,6 +122,7 @@ class Instance final : public std::enable_shared_from_this<Instance>, public Hos
   std::shared_ptr<const Methods> methods_;
   std::shared_ptr<ComponentLink> link_;  // to the components that it is given
   bool active_ = false, done_ = false;
+  std::atomic<bool> halted_ = false;
   std::weak_ptr<Transaction> joined_;
   const Client* client_ = nullptr;            // of the running call
   std::optional<Vote> vote_;                  // of the running call

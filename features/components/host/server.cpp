@@ -45,7 +45,7 @@ struct Server::Seat {
     if (!instance) return stream.fail(orb::object_not_exist);
     ++depth;
     instance->invoke(stream, operation, client);
-    if (!--depth && instance->isDone()) vacate();
+    if (!--depth && (ended || instance->isDone())) vacate();
     last_use.now();
   }
 
@@ -70,10 +70,10 @@ struct Server::Seat {
   orb::Ref reference;
   LastUse last_use;
   std::mutex replacing;
+  std::atomic<bool> ended = false;   // whoever holds the next one then lets the object go
   std::recursive_timed_mutex mutex;  // guards the others during a whole call; one may come back by way of others
   std::shared_ptr<Instance> instance;
   uint32_t depth = 0;
-  bool ended = false;
 };
 
 struct Server::Login {
@@ -139,7 +139,7 @@ void Server::manage(orb::Stream& stream, std::string_view operation, const orb::
 void Server::serve_session(const std::shared_ptr<Login>& login, orb::Stream& stream, std::string_view operation) {
   login->last_use.now();
   if (operation == "disconnect") {
-    end(login, SteadyClock::now());
+    end(login);
     const std::lock_guard lock(mutex_);
     std::erase(logins_, login);
     return;
@@ -229,7 +229,7 @@ orb::Ref Server::create(const std::shared_ptr<Login>& login, const std::shared_p
 // ---- The end
 
 // The servant of each object keeps it until its last call has ended.
-bool Server::end(const std::shared_ptr<Login>& login, SteadyClock::time_point patience) {
+bool Server::end(const std::shared_ptr<Login>& login, std::optional<SteadyClock::time_point> patience) {
   std::vector<std::shared_ptr<Seat>> seats;
   {
     const std::lock_guard lock(login->mutex);
@@ -242,11 +242,11 @@ bool Server::end(const std::shared_ptr<Login>& login, SteadyClock::time_point pa
   }
   for (const auto& seat : seats) {
     orb::withdraw(seat->reference);
-    std::unique_lock lock(seat->mutex, patience);
-    if (!lock) seat->halt();
-    if (!lock && !lock.try_lock_until(patience + std::chrono::seconds(5))) return false;
     seat->ended = true;
-    seat->vacate();
+    std::unique_lock lock(seat->mutex, patience.value_or(SteadyClock::now()));
+    if (!lock) seat->halt();
+    if (!lock && patience && !lock.try_lock_until(*patience + std::chrono::seconds(5))) return false;
+    if (lock) seat->vacate();
   }
   return true;
 }
@@ -282,7 +282,7 @@ void Server::end_unused(SteadyClock::duration unused_for) {
       const std::lock_guard lock(login->mutex);
       if (!login->seats.empty()) continue;
     }
-    end(login, SteadyClock::now());
+    end(login);
     const std::lock_guard lock(mutex_);
     std::erase(logins_, login);
   }

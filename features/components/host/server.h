@@ -39,7 +39,8 @@ class Server {
   orb::Ref create(const std::shared_ptr<Login>&, const std::shared_ptr<Component>&);
   std::shared_ptr<Component> component(const std::string& name);
   void end_unused(std::chrono::steady_clock::duration unused_for);
-  bool end(const std::shared_ptr<Login>&, std::chrono::steady_clock::time_point patience);
+  // Calls in progress have until then, and are broken off. Without a time nobody waits for them. False: one goes on.
+  bool end(const std::shared_ptr<Login>&, std::optional<std::chrono::steady_clock::time_point> patience = {});
 
   const Repository repository_;
   const Limits limits_;
