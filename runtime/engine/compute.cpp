@@ -1,13 +1,15 @@
-// Texts make up most of it: comparing, cutting, searching, measuring.
+// Texts: comparing, cutting, searching, measuring. Decimals. Values of type any, as far as they are numbers.
 #include "runtime/engine/compute.h"
 
 #include <cfloat>
 #include <cmath>
 #include <functional>
 
+#include "platform/number/number.h"
 #include "platform/text/text.h"
 #include "runtime/engine/handlers/handlers.h"
 #include "runtime/engine/slow.h"
+#include "runtime/h/error.h"
 #include "runtime/values/parts.h"
 #include "runtime/values/values.h"
 
@@ -21,25 +23,30 @@ bool is_text(const OBDATA& n) { return is_single(n, type_string) && !n.is_null()
 int32_t number(const OBDATA& n) { return n.type == type_long ? int32_t(n.u) : ot_get_long_value(n); }
 bool is_missing(const OBDATA* n) { return n && n->is_null(); }
 
+constexpr bool holds(Relation relation, int order) {
+  switch (relation) {
+    case Relation::eq: return order == 0;
+    case Relation::ne: return order != 0;
+    case Relation::gt: return order > 0;
+    case Relation::lt: return order < 0;
+    case Relation::ge: return order >= 0;
+    default: return order <= 0;
+  }
+}
+
 template <Relation relation>
-OBDATA compare(ObThis*, const OBDATA* const o[3]) {
+OBDATA compare(ObThis*, const Operands& o) {
   if (!is_text(*o[0]) || !is_text(*o[1])) return node_null(type_boolean);
   const std::u16string_view a = text_of(*o[0]), b = text_of(*o[1]);
   if constexpr (relation == Relation::eq) return node_boolean(equal_text(a, b));
   if constexpr (relation == Relation::ne) return node_boolean(!equal_text(a, b));
-  const int order = compare_text(a, b);
-  switch (relation) {
-    case Relation::gt: return node_boolean(order > 0);
-    case Relation::lt: return node_boolean(order < 0);
-    case Relation::ge: return node_boolean(order >= 0);
-    default: return node_boolean(order <= 0);
-  }
+  return node_boolean(holds(relation, compare_text(a, b)));
 }
 
-OBDATA length(ObThis*, const OBDATA* const o[3]) {
+OBDATA length(ObThis*, const Operands& o) {
   return is_text(*o[0]) ? node_long(int32_t(text_of(*o[0]).size())) : node_null(type_long);
 }
-OBDATA first_unit(ObThis*, const OBDATA* const o[3]) {
+OBDATA first_unit(ObThis*, const Operands& o) {
   if (!is_text(*o[0])) return node_null(type_integer);
   const std::u16string_view text = text_of(*o[0]);
   return node_integer(text.empty() ? 0 : int16_t(text[0]));
@@ -47,28 +54,66 @@ OBDATA first_unit(ObThis*, const OBDATA* const o[3]) {
 
 // What `part` leaves of the first operand.
 template <class Part>
-OBDATA cut(ObThis* s, const OBDATA* const o[3], Part&& part) {
+OBDATA cut(ObThis* s, const Operands& o, Part&& part) {
   if (!is_text(*o[0]) || is_missing(o[1]) || is_missing(o[2])) return node_null(type_string);
   return node_string(s, part(text_of(*o[0])));
 }
 
-OBDATA left(ObThis* s, const OBDATA* const o[3]) {
-  return cut(s, o, [o](auto text) { return left_part(text, number(*o[1])); });
+OBDATA left(ObThis* s, const Operands& o) {
+  return cut(s, o, [&o](auto text) { return left_part(text, number(*o[1])); });
 }
-OBDATA right(ObThis* s, const OBDATA* const o[3]) {
-  return cut(s, o, [o](auto text) { return right_part(text, number(*o[1])); });
+OBDATA right(ObThis* s, const Operands& o) {
+  return cut(s, o, [&o](auto text) { return right_part(text, number(*o[1])); });
 }
-OBDATA mid(ObThis* s, const OBDATA* const o[3]) {
-  return cut(s, o, [o](auto text) { return middle(text, number(*o[1]), o[2] ? number(*o[2]) : INT32_MAX); });
+OBDATA mid(ObThis* s, const Operands& o) {
+  return cut(s, o, [&o](auto text) { return middle(text, number(*o[1]), o[2] ? number(*o[2]) : INT32_MAX); });
 }
-OBDATA trim(ObThis* s, const OBDATA* const o[3]) {
+OBDATA trim(ObThis* s, const Operands& o) {
   return cut(s, o, [](auto text) { return without_left_blanks(without_right_blanks(text)); });
 }
 
-OBDATA pos(ObThis*, const OBDATA* const o[3]) {
+OBDATA pos(ObThis*, const Operands& o) {
   if (!is_text(*o[0]) || !is_text(*o[1]) || is_missing(o[2])) return node_null(type_long);
   return node_long(position(text_of(*o[0]), text_of(*o[1]), o[2] ? number(*o[2]) : 1));
 }
+
+// ---- Decimals
+
+Decimal decimal(const OBDATA& n) {
+  if (n.is_array() || n.is_reference() || n.is_null()) return {};
+  return n.type == type_decimal ? decimal_of(n) : ot_get_dec_value(n);
+}
+
+OBDATA answer(const Operands& o, const Decimal& value, bool null = false) {
+  *o.room = value;
+  OBDATA result = node_decimal(o.room, mark_borrowed);
+  result.flags |= null;
+  return result;
+}
+
+template <bool (*operation)(Decimal&, const Decimal&, const Decimal&)>
+OBDATA calculate(ObThis* s, const Operands& o) {
+  const bool null = o[0]->is_null() || o[1]->is_null();
+  Decimal value{};
+  if (!null && !operation(value, decimal(*o[0]), decimal(*o[1]))) rt_error(s, err_overflow);
+  return answer(o, value, null);
+}
+
+template <bool (*change)(Decimal&, const Decimal&, int places)>
+OBDATA change_places(ObThis*, const Operands& o) {
+  const bool null = o[0]->is_null() || o[1]->is_null();
+  Decimal value{};
+  const bool fits = !null && change(value, decimal(*o[0]), int16_t(number(*o[1])));
+  return answer(o, fits ? value : Decimal{}, !fits);
+}
+
+template <Relation relation>
+OBDATA compare_decimals(ObThis*, const Operands& o) {
+  if (o[0]->is_null() || o[1]->is_null()) return node_null(type_boolean);
+  return node_boolean(holds(relation, dec_compare(decimal(*o[0]), decimal(*o[1]))));
+}
+
+OBDATA to_decimal(ObThis*, const Operands& o) { return answer(o, decimal(*o[0]), o[0]->is_null()); }
 
 // ---- Values of type any, when they are numbers of the usual types
 
@@ -153,6 +198,22 @@ Computation computation_of(uint16_t opcode) {
     case SM_LEN_STRING: return {length, type_long};
     case SM_ASC: return {first_unit, type_integer};
     case SM_TRIM: return {trim, type_string};
+    case SM_ADD_DEC: return {calculate<dec_add>, type_decimal};
+    case SM_SUB_DEC: return {calculate<dec_sub>, type_decimal};
+    case SM_MULT_DEC: return {calculate<dec_mul>, type_decimal};
+    case SM_EQ_DEC: return {compare_decimals<Relation::eq>, type_boolean};
+    case SM_NE_DEC: return {compare_decimals<Relation::ne>, type_boolean};
+    case SM_GT_DEC: return {compare_decimals<Relation::gt>, type_boolean};
+    case SM_LT_DEC: return {compare_decimals<Relation::lt>, type_boolean};
+    case SM_GE_DEC: return {compare_decimals<Relation::ge>, type_boolean};
+    case SM_LE_DEC: return {compare_decimals<Relation::le>, type_boolean};
+    case SM_CNV_INT_TO_DEC:
+    case SM_CNV_UINT_TO_DEC:
+    case SM_CNV_LONG_TO_DEC:
+    case SM_CNV_ULONG_TO_DEC:
+    case SM_CNV_LONGLONG_TO_DEC:
+    case SM_CNV_FLOAT_TO_DEC:
+    case SM_CNV_DOUBLE_TO_DEC: return {to_decimal, type_decimal};
     default: return {};
   }
 }
@@ -162,18 +223,21 @@ Computation computation_of(std::u16string_view function, uint32_t arguments) {
   if (function == u"pos" && arguments - 2 < 2) return {pos, type_long};
   if (function == u"left" && arguments == 2) return {left, type_string};
   if (function == u"right" && arguments == 2) return {right, type_string};
+  if (function == u"round" && arguments == 2) return {change_places<dec_round>, type_decimal};
+  if (function == u"truncate" && arguments == 2) return {change_places<dec_truncate>, type_decimal};
   return {};
 }
 
 bool compute(ObThis* s, const Ins* ip, Slot* base) {
   Slot* const slots[most_computed] = {&slot_at(base, ip->b), &slot_at(base, ip->c0), &slot_at(base, ip->c1)};
-  const OBDATA* operands[most_computed];
-  for (uint32_t i = 0; i < most_computed; ++i) operands[i] = slots[i] == base ? nullptr : &slots[i]->node;
+  Decimal room;
+  Operands operands{{}, &room};
+  for (uint32_t i = 0; i < most_computed; ++i) operands.all[i] = slots[i] == base ? nullptr : &slots[i]->node;
   const auto function = reinterpret_cast<ComputeFunction>(const_cast<void*>(ip[1].label));
   const OBDATA result = function(s, operands);
-  for (uint32_t i = 0; i < most_computed; ++i)
-    if (!(ip[1].a >> i & 1) && owns_something(slots[i]->node)) drop_temporary(s, *slots[i], false);
-  slot_at(base, ip->a).node = result;
+  for (uint32_t i = 0, staying = ip[1].a; staying != nothing_to_release; staying |= 1u << i++)
+    if (!(staying >> i & 1) && owns_something(slots[i]->node)) drop_temporary(s, *slots[i], false);
+  slot_at(base, ip->a).set(result);
   return true;
 }
 

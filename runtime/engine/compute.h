@@ -5,9 +5,15 @@
 
 namespace kx {
 
-// The result is a value of its own, or a number. Operands that aren't there are null pointers.
-using ComputeFunction = OBDATA (*)(ObThis*, const OBDATA* const operands[3]);
 constexpr uint32_t most_computed = 3;
+struct Operands {
+  const OBDATA* all[most_computed];  // null for those that aren't there
+  Decimal* room;                     // for a result that is a decimal
+  const OBDATA* operator[](size_t i) const { return all[i]; }
+};
+
+// The result is a value of its own, or a number.
+using ComputeFunction = OBDATA (*)(ObThis*, const Operands&);
 
 struct Computation {
   ComputeFunction function = nullptr;
@@ -21,7 +27,9 @@ Computation computation_of(std::u16string_view function, uint32_t arguments);  /
 using AnyFunction = bool (*)(const OBDATA& left, const OBDATA& right, OBDATA& result);
 AnyFunction any_function_of(uint16_t opcode);  // null for most
 
-// The operator or function in the word behind the instruction; that word's a says which operands stay where they are.
+// The operator or function in the word behind the instruction; that word's a has a bit for each operand that stays where
+// it is or owns nothing.
+constexpr uint16_t nothing_to_release = (1 << most_computed) - 1;
 bool compute(ObThis*, const Ins*, Slot* base);
 
 }  // namespace kx

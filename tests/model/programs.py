@@ -30,7 +30,7 @@ class Unclear(Exception):
 
 class Object:
     def __init__(self, number):
-        self.holders, self.live = 0, True
+        self.holders, self.live, self.destroyed = 0, True, False
         self.fields = Fields({name: first(kind) for name, kind in FIELDS.items()} | {"number": number})
         self.fields.owner = self
 
@@ -249,7 +249,9 @@ class Writer:
                         if first.args != second.args: raise Unclear()     # which is told?
                     raise
                 value = get(f)
-                if isinstance(where[0], Fields) and not where[0].owner.live: raise Failure(NULL_OBJECT)
+                if isinstance(where[0], Fields) and not where[0].owner.live:
+                    if not where[0].owner.destroyed: raise Unclear()     # the statement may still hold it
+                    raise Failure(NULL_OBJECT)
                 model.store(where, value)
                 self.drop(value)
             if "(" in text and re.search(r"\bf\d|\[", to): return self.statement(scope, depth)    # in which order?
@@ -285,7 +287,9 @@ class Writer:
             name, place = r.choice(self.variables("n_node", scope, True))
             def destroy(f):
                 o = model.read(place(f))
-                if o is not None: model.end(o)
+                if o is not None:
+                    o.destroyed = True
+                    model.end(o)
             return [f"destroy {name}"], destroy
         if how == "if":
             (a, x), (b, y) = self.value("long", scope, 1), self.value("long", scope, 1)

@@ -95,24 +95,6 @@ void make_packages(ObThis* s, const Frame& caller, std::span<Slot> arguments) {
   }
 }
 
-CallTarget* known_target(ObThis* s, const uint16_t* op, OB_OBJECT_BASE& object, std::span<Slot> arguments) {
-  std::vector<KnownCall>& all = s->engine.calls->by_name;
-  if (all.empty()) all.resize(known_calls);
-  KnownCall& known = all[(uintptr_t(op) / 2 + uintptr_t(object.type) / 64) % known_calls];
-  if (arguments.size() > known.arguments.size()) return nullptr;
-  if (is_same_call(known, op, object, arguments)) return known.target;
-  KnownCall call{op, object.type, nullptr, {}};
-  make_packages(s, *s->engine.frame, arguments);
-  for (size_t i = 0; i < arguments.size(); ++i) {
-    const OBDATA* value = value_of(arguments[i].node);
-    if (!value) return nullptr;
-    call.arguments[i] = describe(*value);
-  }
-  call.target = find(s, op, object, arguments);
-  if (call.target) known = call;
-  return call.target;
-}
-
 KnownEvent describe_event(ObThis* s, const SessionClass& object_type, std::u16string_view name) {
   OB_RUNTIME_CLASS& type = *object_type.shared;
   KnownEvent event{&object_type, std::u16string(name), nullptr, {}, 0};
@@ -148,6 +130,24 @@ void take_values(ObThis* s, std::span<Slot> arguments) {
 
 }  // namespace
 
+CallTarget* find_named_target(ObThis* s, const uint16_t* op, OB_OBJECT_BASE& object, std::span<Slot> arguments) {
+  std::vector<KnownCall>& all = s->engine.calls->by_name;
+  if (all.empty()) all.resize(known_calls);
+  KnownCall& known = all[(uintptr_t(op) / 2 + uintptr_t(object.type) / 64) % known_calls];
+  if (arguments.size() > known.arguments.size()) return nullptr;
+  if (is_same_call(known, op, object, arguments)) return known.target;
+  KnownCall call{op, object.type, nullptr, {}};
+  make_packages(s, *s->engine.frame, arguments);
+  for (size_t i = 0; i < arguments.size(); ++i) {
+    const OBDATA* value = value_of(arguments[i].node);
+    if (!value) return nullptr;
+    call.arguments[i] = describe(*value);
+  }
+  call.target = find(s, op, object, arguments);
+  if (call.target) known = call;
+  return call.target;
+}
+
 const KnownEvent* find_known_event(ObThis* s, OB_OBJECT_BASE& object, std::u16string_view name) {
   if (object.isNonLocal() || s->native_mode) return nullptr;
   std::vector<KnownEvent>& all = s->engine.calls->events;
@@ -165,7 +165,7 @@ const Ins* enter_named_call(ObThis* s, const Ins* call) {
   s->engine.expr_stack_top = arguments.data() + arguments.size();
   OB_OBJECT_BASE* const object = slot0->node.is_object() && !slot0->node.is_null() ? slot0->node.object : nullptr;
   const bool plain = object && !object->isNonLocal() && !s->engine.attention && !has_handwritten_code(s);
-  CallTarget* const target = plain ? known_target(s, op, *object, arguments) : nullptr;
+  CallTarget* const target = plain ? find_named_target(s, op, *object, arguments) : nullptr;
   if (target) {
     take_values(s, arguments);
     return after_entering(s, call + 1, slot0, op[3], rt_execute_routine(s, *target, object, slot0, op[3]));

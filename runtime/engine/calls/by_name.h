@@ -37,6 +37,8 @@ struct KnownNative {
 // Tables of what was found. An entry gives way to another one whose hash is the same.
 constexpr size_t known_calls = 256, known_events = 64, known_natives = 64;
 
+// What such a call would enter; null when only the usual way can tell.
+CallTarget* find_named_target(ObThis*, const uint16_t* op, OB_OBJECT_BASE&, std::span<Slot> arguments);
 const KnownEvent* find_known_event(ObThis*, OB_OBJECT_BASE&, std::u16string_view name);
 
 }  // namespace kx

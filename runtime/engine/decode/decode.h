@@ -130,6 +130,7 @@ class Decoder {
   void compare(const uint16_t* op, InsCode first, uint16_t type);
   bool counting_loop(const uint16_t* op, InsCode relation, uint16_t type);
   void convert(const uint16_t* op, InsCode, uint16_t type);
+  void convert_by(const Computation&, const uint16_t* op);
   void jump_if(const uint16_t* op);
   void jump_to(uint32_t target);
   std::optional<uint32_t> test_of_loop(uint32_t head) const;

@@ -309,10 +309,13 @@ void Decoder::translate(const uint16_t* op) {
   }
   // clang-format on
   if (const Computation known = computation_of(op[0]); known.function) {
+    if (opcode_info(op[0])->family == OpFamily::convert) return convert_by(known, op);
     const size_t operands = opcode_info(op[0])->takes.size();
     emit_computation(known, stack_.size() - operands);
     pop(operands);
-    return push_result(known.result, false);
+    push_result(known.result, false);
+    top().plain = known.result == type_decimal;
+    return;
   }
   switch (opcode_info(op[0])->family) {
     case OpFamily::retired: emit(ins_RAISE, 0, 0, err_damaged_code); return;
@@ -444,14 +447,15 @@ void Decoder::unary(InsCode ins, uint16_t type) {
 // The operands are read where they lie.
 void Decoder::emit_computation(const Computation& known, size_t first) {
   const uint16_t result = own_slot(first);
-  uint16_t slots[most_computed] = {}, staying = 0;
+  uint16_t slots[most_computed] = {}, staying = uint16_t(nothing_to_release << (stack_.size() - first));
   for (size_t i = 0; first + i < stack_.size(); ++i) {
     slots[i] = slot_of(first + i);
-    staying |= uint16_t(stack_[first + i].of_variable) << i;
+    const Operand& o = stack_[first + i];
+    if (o.of_variable || o.plain || is_word(o.type)) staying |= uint16_t(1 << i);
   }
   emit(ins_COMPUTE, off(result), off(slots[0]), off(slots[1]), off(slots[2]));
   emit_pointer(reinterpret_cast<const void*>(known.function));
-  code_.code.back().a = staying;
+  code_.code.back().a = staying & nothing_to_release;
 }
 
 // The general form is there for all values; most are numbers, which a short function in front of it can do.
@@ -489,6 +493,19 @@ void Decoder::convert(const uint16_t* op, InsCode ins, uint16_t type) {
   o.slot = own;
   o.type = type;
   if (op[1] == 1) movable_ = int64_t(code_.code.size()) - 1;
+}
+
+void Decoder::convert_by(const Computation& known, const uint16_t* op) {
+  if (!op[1] || op[1] > stack_.size()) throw BadCode("a conversion reaches below the stack");
+  const size_t i = stack_.size() - op[1];
+  const uint16_t own = own_slot(i);
+  emit(ins_COMPUTE, off(own), off(slot_of(i)));
+  emit_pointer(reinterpret_cast<const void*>(known.function));
+  code_.code.back().a = nothing_to_release;
+  stack_[i] = Operand();
+  stack_[i].slot = own;
+  stack_[i].type = known.result;
+  stack_[i].plain = true;
 }
 
 void Decoder::compare(const uint16_t* op, InsCode relation, uint16_t type) {

@@ -135,12 +135,20 @@ static bool reads_item(const uint16_t* use, bool bounded) {
   switch (use ? use[0] : uint16_t(SM_NOOP)) {
     case SM_INDEX_ERR_CHK:
     case SM_INDEX_ERR_CHK_DBL:
-    case SM_INDEX_ERR_CHK_LONGLONG: return true;
+    case SM_INDEX_ERR_CHK_LONGLONG:
+    case SM_INDEX_ERR_CHK_DEC:
+    case SM_INDEX_ERR_CHK_ANY: return true;
     case SM_INDEX:
     case SM_INDEX_DOUBLE:
-    case SM_INDEX_LONGLONG: return bounded;
+    case SM_INDEX_LONGLONG:
+    case SM_INDEX_DEC:
+    case SM_INDEX_ANY: return bounded;
     default: return false;
   }
+}
+
+static bool may_be_decimal(uint16_t use) {
+  return use == SM_INDEX_ERR_CHK_DEC || use == SM_INDEX_ERR_CHK_ANY || use == SM_INDEX_DEC || use == SM_INDEX_ANY;
 }
 
 // A subscript and the instruction that uses it are one step.
@@ -183,6 +191,7 @@ void Decoder::use_item(const uint16_t* next, bool reads) {
     pop(2);
     push_result(item);
     top().foreign = !is_word(item);
+    if (may_be_decimal(next[0])) emit(ins_MOVE_ANY, off(result), off(result));  // it changes where it lies
   } else {
     Operand place;
     place.where = Operand::item;

@@ -11,6 +11,7 @@
 #include "runtime/h/error.h"
 #include "runtime/objmgr/groups/loader.h"
 #include "runtime/objmgr/objects/objects.h"
+#include "runtime/typedef/binding.h"
 #include "runtime/values/values.h"
 
 namespace kx {
@@ -133,6 +134,11 @@ int32_t finish_call(ObThis* s, Slot* slot, Slot* top, int32_t status, OBDATA res
   return status >= 0 || s->engine.pending_exception;
 }
 
+const CallTarget* known_post(ObThis* s, const uint16_t* op, OB_OBJECT_BASE& object, Slot* first) {
+  if (object.isNonLocal() || has_handwritten_code(s)) return nullptr;
+  return find_named_target(s, op, object, {first, op[3]});
+}
+
 int32_t ot_process_dotfunccall(ObThis* s, Slot* top, const uint16_t* op) {
   CallRef call;
   const ConstPool& constants = pool(s, operand32(op));
@@ -152,6 +158,8 @@ int32_t ot_process_dotfunccall(ObThis* s, Slot* top, const uint16_t* op) {
   int32_t status;
   if (!(op[4] & call_posted)) {
     status = object->invokeDynamic(type, event, name, op[3], arguments.data(), result);
+  } else if (const CallTarget* known = op[4] & call_by_name ? known_post(s, op, *object, &target + 1) : nullptr) {
+    status = object->invokeStaticAsync(nullptr, uint16_t(known - object->type->targets), op[3], arguments.data());
   } else if (op[4] & call_by_name) {
     status = object->invokeDynamicAsync(type, event, name, op[3], arguments.data());
   } else if (const std::optional<uint16_t> slot = referenced_slot(s, op, object, &target + 1)) {
