@@ -32,7 +32,7 @@ class DropDownRecord : public ListRecord {
   void pictures_changed() override {
     ListRecord::pictures_changed();
     set_bounds(bounds());
-    widget->invalidate();
+    field().list_changed();
   }
 
   ui::Rect bounds() const override {

@@ -177,7 +177,11 @@ bool DropDown::choose(int32_t index) {
   return list_->has(index);
 }
 
-void DropDown::list_changed() { invalidate(field()); }
+// A picture may have made the field higher.
+void DropDown::list_changed() {
+  if (shows_list_ && list_->bounds().y != field().bottom() + 1) restyled();
+  invalidate(field());
+}
 
 // What is typed is no item any more, but the list shows the first that begins so.
 void DropDown::edited(Edit::Code code) {

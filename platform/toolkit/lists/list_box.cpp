@@ -36,6 +36,7 @@ void ListBox::set_sorted(bool on) {
   for (const int32_t from : order) items_.insert(count(), std::move(all[from]));
   if (current_ >= 0) current_ = int32_t(std::ranges::find(order, current_) - order.begin());
   anchor_ = current_;
+  reveal(current_);
   invalidate();
 }
 
