@@ -237,6 +237,7 @@ void Instance::answer_failure(orb::Stream& stream, bool done, std::u16string_vie
     if (kept.value.object) ob_let_go(s_, thrown);
   } else if (signalled_) {
     error = true;
+    log_line(u"Runtime Error in KX Component: %s", signalled_->text);
     write_runtime_error(stream, *signalled_);
   } else if (!done && !stream.status) {
     error = true;

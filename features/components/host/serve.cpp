@@ -59,6 +59,8 @@ extern "C" void kx_host_components(const char* address, const char* folder, cons
                              "Authority, or Strangers=1 for any client");
   if (!std::filesystem::is_directory(folder)) throw std::runtime_error(std::string(folder) + ": isn't a folder");
 
+  // A message box on the server's screen would hold up the client.
+  for (const char* screen : {"DISPLAY", "WAYLAND_DISPLAY"}) unsetenv(screen);
   const sigset_t ending = block_signals();
   rt_set_host_log([](std::u16string_view caption, std::u16string_view line) { log_line(u"%s: %s", caption, line); });
   const std::string port = (tls.key.empty() ? "giop:tcp:" : "giop:ssl:") + at.host + ":" + at.port;

@@ -11,7 +11,7 @@
 //     case -1: case 1: case 12: sequence<string> texts;
 //     case -4: case -3: case -2: sequence<Octets> binaries;
 //     case -5: case 2: case 3: sequence<Octets> decimals;   // as text
-//     case 91: case 92: sequence<double> days;              // since 1899-12-30, or parts of one
+//     case 91: case 92: sequence<double> days;              // since 1858-11-17, or parts of one
 //     case 93: sequence<Moment> moments;
 //   };
 //   struct Column { octet flags; long size, places; string name, label; Values values; Octets nulls; };
