@@ -1,6 +1,5 @@
 // kx proxy: the public faces of a server's classes in a library of their own, for the clients.
 #include <algorithm>
-
 #include <set>
 
 #include "hosts/kx/commands.h"
@@ -9,6 +8,7 @@
 #include "platform/text/text.h"
 #include "runtime/build/compile.h"
 #include "runtime/build/generate.h"
+#include "runtime/build/source.h"
 #include "runtime/classes/classes.h"
 #include "runtime/classes/info.h"
 #include "runtime/h/compile.h"
@@ -17,15 +17,25 @@
 namespace kx {
 namespace {
 
+std::u16string without_scripts(std::u16string source) {
+  ObjectText text(std::move(source));
+  const auto next = [&] { return std::ranges::find(text.blocks(), SourceKind::script, &SourceBlock::kind); };
+  for (auto found = next(); found != text.blocks().end(); found = next()) {
+    const SourceBlock script = *found;
+    text.store({SourceKind::script, script.owner, script.name, script.is_event}, u"");
+  }
+  return text.text();
+}
+
 // The classes that clients name, and those without which their faces mean nothing: ancestors, and what fields,
-// parameters and results are made of. Objects that travel by value need their whole class: all fields and the scripts.
+// parameters and results are made of. Objects that travel by value need the class itself, with all fields.
 class Faces {
  public:
   Faces(ObThis* s, const LibraryNames& libraries) : s_(s), libraries_(libraries) {}
 
   void add(const ClassPlace& type) {
     if (!type || type.is_system() || !known_.insert(type.handle()).second) return;
-    const bool whole = travels(type) && add_source(type.name());
+    const bool whole = travels(type) && add_source(type);
     if (!whole) types.push_back(type.handle());
     if (type.is_enum()) return;
     const ClassPlace ancestor = ob_get_parent_class(s_, type);
@@ -41,8 +51,18 @@ class Faces {
     }
   }
 
-  std::vector<OB_CLASS_HNDL> types;   // their faces are made
-  std::vector<ObjectSource> sources;  // as they are
+  // Scripts stay away if they mention what clients haven't got.
+  std::vector<ObjectSource> sources(const std::u16string& library) {
+    for (auto& [type, source] : whole_) {
+      source.library = library;
+      if (!stands_alone(*type.group)) source.text = without_scripts(std::move(source.text));
+    }
+    std::vector<ObjectSource> all;
+    for (auto& [type, source] : whole_) all.push_back(std::move(source));
+    return all;
+  }
+
+  std::vector<OB_CLASS_HNDL> types;  // their faces are made
 
  private:
   bool travels(const ClassPlace& type) const {
@@ -53,20 +73,28 @@ class Faces {
                                is_a(ids::type::corbaunion));
   }
   // Libraries that were built for delivery have none.
-  bool add_source(std::u16string_view name) {
+  bool add_source(const ClassPlace& type) {
     for (const std::u16string& library : libraries_) {
       const Library file(native_path(library));
       for (const char16_t* kind : {u".sru", u".srs", u".srx"}) {
-        std::optional<std::u16string> text = ob_read_source_entry(file, std::u16string(name) + kind);
-        if (text) return sources.push_back({{{}, std::u16string(name) + kind}, std::move(*text)}), true;
+        const std::u16string entry = std::u16string(type.name()) + kind;
+        std::optional<std::u16string> text = ob_read_source_entry(file, entry);
+        if (text) return whole_.push_back({type, {{{}, entry}, std::move(*text)}}), true;
       }
     }
     return false;
+  }
+  bool stands_alone(const OB_GROUP_DATA& group) const {
+    return std::ranges::all_of(group.globals, [&](const GlobalSymbol& g) {
+      const ClassPlace type = ob_find_class(s_, group.constants.text(g.name));
+      return g.is_declaration() || (type && (type.is_system() || known_.contains(type.handle())));
+    });
   }
 
   ObThis* const s_;
   const LibraryNames& libraries_;
   std::set<OB_CLASS_HNDL> known_;
+  std::vector<std::pair<ClassPlace, ObjectSource>> whole_;
 };
 
 }  // namespace
@@ -85,8 +113,8 @@ int proxy_command(Words words) {
     faces.add(type);
   }
   const std::u16string output = to_utf16(words[1]);
-  for (ObjectSource& source : faces.sources) source.library = output;
-  if (ob_create_interface_in_library(session.get(), faces.types, output, true, std::move(faces.sources))) return 0;
+  ob_load_compiler();
+  if (ob_create_interface_in_library(session.get(), faces.types, output, true, faces.sources(output))) return 0;
   std::string why = std::string(words[1]) + ": couldn't be written";
   for (const CompileError& error : ob_load_compiler()->errors(session.get()))
     why += to_utf8(format_text(u"\n%s:%u: %s", error.file, error.line, error.text));
