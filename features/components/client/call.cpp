@@ -217,8 +217,10 @@ std::shared_ptr<OB_MARSHALING> VekSession::createChannel(ObThis* s, RemoteCall c
 }
 
 void VekSession::endLogin() {
+  if (!std::exchange(owns_login_, false)) return;
   orb::Stream nothing;
-  if (std::exchange(owns_login_, false)) orb::invoke(server, "disconnect", nothing, true);
+  orb::limit_calls(server, std::chrono::seconds(5));  // the machine may have gone
+  orb::invoke(server, "disconnect", nothing, true);
 }
 
 int32_t VekSession::addRequest(const RequestPtr& request) {

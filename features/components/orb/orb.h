@@ -1,6 +1,7 @@
 // Calls to objects in other processes, and objects that others call, over omniORB: typed items go out and come in, and
 // nothing here knows an interface beforehand. No function throws, and all may be called from any thread.
 #pragma once
+#include <chrono>
 #include <cstdint>
 #include <functional>
 #include <memory>
@@ -65,6 +66,8 @@ class Stream {
 // Sends what has been put and waits for the answer; called again, it sends the same again. A call is never sent twice
 // by itself. The answer is the status.
 uint32_t invoke(const Ref& target, const std::string& operation, Stream&, bool one_way = false);
+// The object's next calls fail when they take longer.
+void limit_calls(const Ref& target, std::chrono::milliseconds);
 
 // Asks the object unless the reference tells. `why` gets the status of a question that has failed.
 bool is_a(const Ref&, const std::string& type_id, uint32_t* why = nullptr);

@@ -173,4 +173,8 @@ uint32_t invoke(const Ref& target, const std::string& operation, Stream& stream,
   return stream.status;
 }
 
+void limit_calls(const Ref& target, std::chrono::milliseconds time) {
+  omniORB::setClientCallTimeout(target.get(), CORBA::ULong(time.count()));
+}
+
 }  // namespace kx::orb
