@@ -58,8 +58,8 @@ FileDescriptor open_file(const std::string& path, int flags) {
   return file;
 }
 
-FileDescriptor open_locked(const std::string& path, int flags, std::chrono::milliseconds patience) {
-  const auto deadline = std::chrono::steady_clock::now() + patience;
+FileDescriptor open_locked(const std::string& path, int flags) {
+  const auto deadline = std::chrono::steady_clock::now() + std::chrono::seconds(10);
   for (;;) {
     FileDescriptor file(::open(path.c_str(), flags | O_CLOEXEC, 0666));
     if (!file && errno == ETXTBSY) file = FileDescriptor(::open(path.c_str(), O_RDONLY | O_CLOEXEC));

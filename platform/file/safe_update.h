@@ -1,7 +1,6 @@
 // Changing a file that others read or change at the same time: writers exclude each other, and a new version takes
 // the old one's place whole or not at all. What fails throws a std::system_error.
 #pragma once
-#include <chrono>
 #include <cstddef>
 #include <cstdint>
 #include <span>
@@ -28,10 +27,9 @@ class FileDescriptor {
 
 FileDescriptor open_file(const std::string& path, int flags);
 
-// Waits for whoever holds the lock; errc::timed_out after `patience`. The lock ends with the descriptor. A program
+// Waits for whoever holds the lock; errc::timed_out after ten seconds. The lock ends with the descriptor. A program
 // that is running can be locked too, but then only be replaced.
-FileDescriptor open_locked(const std::string& path, int flags,
-                           std::chrono::milliseconds patience = std::chrono::seconds(10));
+FileDescriptor open_locked(const std::string& path, int flags);
 
 uint64_t file_size(int fd);
 size_t read_at(int fd, std::span<std::byte> buffer, uint64_t offset);  // fewer bytes only at the end of the file

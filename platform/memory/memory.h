@@ -3,7 +3,6 @@
 #include <cstddef>
 #include <cstdint>
 #include <memory>
-#include <memory_resource>
 #include <mutex>
 #include <string>
 #include <string_view>
@@ -146,18 +145,6 @@ class Pool {
   const bool locked_;
   mutable std::mutex mutex_;
   std::vector<std::unique_ptr<SubPool>> subpools_;
-};
-
-// Lets standard containers live in a sub-pool.
-class PoolResource final : public std::pmr::memory_resource {
- public:
-  explicit PoolResource(SubPool& subpool) : subpool_(subpool) {}
-
- private:
-  void* do_allocate(size_t bytes, size_t alignment) override;
-  void do_deallocate(void* block, size_t, size_t) override { pool_free(block); }
-  bool do_is_equal(const memory_resource& other) const noexcept override { return this == &other; }
-  SubPool& subpool_;
 };
 
 // What a script may hold as a number: a 32-bit handle, always positive. A stale handle, one of another kind or any

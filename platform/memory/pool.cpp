@@ -292,9 +292,4 @@ PoolStats Pool::stats() const {
   return sum;
 }
 
-void* PoolResource::do_allocate(size_t bytes, size_t alignment) {
-  if (alignment > 16) throw std::bad_alloc();
-  return subpool_.alloc(bytes);
-}
-
 }  // namespace kx

@@ -1,6 +1,7 @@
 // Values in constant pools: what nodes borrow while the machine runs, and live values on their way into a file.
 #include <cstring>
 #include <mutex>
+#include <unordered_map>
 
 #include "platform/date/date.h"
 #include "platform/number/number.h"
@@ -33,16 +34,28 @@ std::span<const uint8_t> pooled_value(const ConstPool& pool, uint32_t reference,
   }
 }
 
+struct PooledPayloads::Blocks {
+  std::unordered_map<uint64_t, void*> by_key;  // offset and type
+};
+
+PooledPayloads::~PooledPayloads() {
+  if (!blocks) return;
+  for (const auto& [key, block] : blocks->by_key) pool_free(block);
+  delete blocks;
+}
+
 void* payload_constant(const ConstPool& pool, uint32_t reference, uint16_t type) {
   static std::mutex mutex;                                      // asked once for each constant of a routine
   static SubPool& memory = *new SubPool(0, "constants", true);  // outlives every group
   std::lock_guard lock(mutex);
   const uint64_t key = uint64_t(type) << 32 | ConstPool::offset(reference);
-  const auto known = pool.payloads.blocks.find(key);
-  if (known != pool.payloads.blocks.end()) return known->second;
+  PooledPayloads::Blocks*& blocks = pool.payloads.blocks;
+  if (!blocks) blocks = new PooledPayloads::Blocks;
+  void*& block = blocks->by_key[key];
+  if (block) return block;
   const std::span<const uint8_t> bytes = pooled_value(pool, reference, type);
-  if (bytes.empty()) return nullptr;
-  return pool.payloads.blocks[key] = memory.dup(bytes.data(), bytes.size());
+  if (!bytes.empty()) block = memory.dup(bytes.data(), bytes.size());
+  return block;
 }
 
 // ---- Array bounds: u16 number of dimensions, with bit 14 set for a bounded array; u16 item flags; pairs of bounds

@@ -84,10 +84,6 @@ const uint8_t* ConstPool::at(uint32_t reference, size_t size) const {
   return begin <= all.size() && size <= all.size() - begin ? all.data() + begin : nullptr;
 }
 
-PooledPayloads::~PooledPayloads() {
-  for (const auto& [offset, block] : blocks) pool_free(block);
-}
-
 uint32_t ob_add_const_data(ConstPool& pool, const void* data, PoolKind kind, uint16_t count, size_t size) {
   if (!pool.fixed.empty()) {
     pool.data.assign(pool.fixed.begin(), pool.fixed.end());

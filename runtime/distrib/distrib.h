@@ -87,7 +87,7 @@ class ObInterfaceBase {
   virtual ~ObInterfaceBase() = default;
   virtual std::shared_ptr<OB_MARSHALING> createChannel(ObThis* caller, RemoteCall) = 0;  // null: the link is closing
   virtual int32_t addRequest(const RequestPtr&) = 0;
-  virtual std::thread::id thread() { return {}; }  // that answers, if it is one of this process
+  virtual pthread_t thread() { return 0; }  // that answers, if it is one of this process
   virtual std::shared_ptr<ObExport> exported() {
     return nullptr;
   }  // the object as its session in this process shares it

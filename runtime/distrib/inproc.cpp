@@ -121,7 +121,7 @@ class ObInprocLink final : public ObInterfaceBase {
     return std::make_shared<ObInprocChannel>(std::move(call), from, object_);
   }
   int32_t addRequest(const RequestPtr& request) override { return object_->home->addRequest(request); }
-  std::thread::id thread() override { return object_->home->thread(); }
+  pthread_t thread() override { return object_->home->thread(); }
   std::shared_ptr<ObExport> exported() override { return object_; }
 
  private:

@@ -74,7 +74,7 @@ bool rt_execute_pcode(ObThis* s) {
     const OBDATA &x = R(ip->b), &y = R(ip->c), &z = R(ip[1].c);                \
     const double v = x.d op y.d;                                               \
     const double w = v next_op z.d;                                            \
-    if ((meta(x) | meta(y) | meta(z)) & null_bit || !(std::fabs(v) + std::fabs(w) < DBL_MAX)) [[unlikely]] \
+    if ((meta(x) | meta(y) | meta(z)) & null_bit || !(magnitude(v) + magnitude(w) < DBL_MAX)) [[unlikely]] \
       goto L_##first##_DOUBLE;                                                 \
     put(R(ip->a), WORD_DOUBLE(v), META_DOUBLE);                                \
     put(R(ip[1].a), WORD_DOUBLE(w), META_DOUBLE);                              \

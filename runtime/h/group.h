@@ -9,7 +9,6 @@
 #include <span>
 #include <string>
 #include <string_view>
-#include <unordered_map>
 #include <utility>
 #include <vector>
 
@@ -77,10 +76,11 @@ class PooledPayloads {
  public:
   PooledPayloads() = default;
   PooledPayloads(const PooledPayloads&) {}  // a copied pool makes its own
-  PooledPayloads(PooledPayloads&& other) noexcept : blocks(std::move(other.blocks)) { other.blocks.clear(); }
-  PooledPayloads& operator=(PooledPayloads other) noexcept { return blocks.swap(other.blocks), *this; }
+  PooledPayloads(PooledPayloads&& other) noexcept : blocks(std::exchange(other.blocks, nullptr)) {}
+  PooledPayloads& operator=(PooledPayloads other) noexcept { return std::swap(blocks, other.blocks), *this; }
   ~PooledPayloads();
-  std::unordered_map<uint64_t, void*> blocks;  // by offset and type
+  struct Blocks;
+  Blocks* blocks = nullptr;  // made with the first one
 };
 
 struct ConstPool {

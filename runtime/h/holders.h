@@ -2,7 +2,6 @@
 #pragma once
 #include <cstdint>
 #include <memory>
-#include <unordered_map>
 #include <vector>
 
 #include "runtime/h/value.h"
@@ -45,9 +44,12 @@ class HolderList {
   }
   static Holder unpack(uint64_t w) { return {reinterpret_cast<OBDATA*>(w & ~uint64_t(7)), (w & 2) != 0, (w & 4) != 0}; }
   static constexpr size_t indexed_from = 32;
+  struct Index;
   struct Many {
+    Many();
+    ~Many();
     std::vector<uint64_t> all;
-    std::unique_ptr<std::unordered_map<const OBDATA*, uint32_t>> index;  // of long lists
+    std::unique_ptr<Index> index;  // of long lists
   };
   bool single() const { return word_ & 1; }
   Many* many() const { return reinterpret_cast<Many*>(word_); }

@@ -8,12 +8,12 @@
 //   call_level        routine nesting level                 a group's id       group index
 //   last_exception    caught exception
 #pragma once
+#include <pthread.h>
+
 #include <atomic>
 #include <memory>
 #include <mutex>
-#include <random>
 #include <string>
-#include <thread>
 #include <utility>
 #include <vector>
 
@@ -182,11 +182,11 @@ struct ObThis {
   ObDispatchHandler* dispatch_handler = nullptr;
   std::recursive_mutex critical_section;  // of the root session; see ob_enter_critical_section
   ObThis* parent = nullptr;
-  std::atomic<std::thread::id> owner_thread{};  // none: whoever comes may run the session
+  std::atomic<pthread_t> owner_thread{0};  // 0: whoever comes may run the session
   std::atomic<bool> on_own_thread{false}, delete_on_exit{false};
   std::shared_ptr<SessionLinks> links;
 
-  std::minstd_rand random;     // of the script function rand
+  uint32_t random = 1;         // the last number behind the script function rand
   uint32_t gc_interval = 500;  // least milliseconds between two collections
 
   uint32_t restrictions = 0;

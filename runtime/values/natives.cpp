@@ -1,5 +1,7 @@
 // The contract between scripts and built-in functions: reading arguments and setting the result. And the functions of
 // this folder that scripts call.
+#include <random>
+
 #include "runtime/values/internal.h"
 
 namespace kx {
@@ -133,8 +135,12 @@ int32_t ot_halt(ObThis* s, bool run_close_event) {
   return 0;
 }
 
-void ot_randomize(ObThis* s, uint32_t seed) { s->random.seed(seed); }
-int32_t ot_rand(ObThis* s, int32_t n) { return n < 1 ? 0 : int32_t(s->random() & 0x7FFF) % n + 1; }
+void ot_randomize(ObThis* s, uint32_t seed) { s->random = seed; }
+int32_t ot_rand(ObThis* s, int32_t n) {
+  if (n < 1) return 0;
+  s->random = uint32_t(std::minstd_rand(s->random)());
+  return int32_t(s->random & 0x7FFF) % n + 1;
+}
 
 // ---- Natives
 

@@ -211,7 +211,7 @@ TEST(Requests, WhoWaitsForAPeerServesItsCalls) {
     bool isSync() const override { return true; }
   };
   ObThis s;
-  s.owner_thread = std::this_thread::get_id();
+  s.owner_thread = ::pthread_self();
   ObRequestQueue& queue = *s.request_queue;
   const int peer = 0, other = 0;
   std::jthread([&] {

@@ -138,10 +138,10 @@ class Instance::Visit {
   struct Inside {
     explicit Inside(ObThis* s) : owner(s), binding(s), level(s) {}
     struct Owner {
-      explicit Owner(ObThis* s) : s(s), outer(s->owner_thread.exchange(std::this_thread::get_id())) {}
+      explicit Owner(ObThis* s) : s(s), outer(s->owner_thread.exchange(::pthread_self())) {}
       ~Owner() { s->owner_thread = outer; }
       ObThis* const s;
-      const std::thread::id outer;
+      const pthread_t outer;
     } owner;
     const ThreadBinding binding;
     const RtLevelGuard level;
@@ -217,7 +217,7 @@ Instance::~Instance() {
       ob_clear_instance_ref(s_, &object_);
     }
     const ThreadBinding binding(s_);
-    s_->owner_thread = std::this_thread::get_id();
+    s_->owner_thread = ::pthread_self();
     ob_set_session_icontext(s_, nullptr);
     FN_RuntimeDestroy(s_);
   });

@@ -1,5 +1,7 @@
 // Who holds an object. Places in variables of groups, fields, items and packages are listed with the object, so that it
 // can empty them when it dies; the value stack is searched instead.
+#include <unordered_map>
+
 #include "runtime/engine/engine.h"
 #include "runtime/classes/declare.h"
 #include "runtime/h/extensions.h"
@@ -27,6 +29,10 @@ OBDATA* result_with(ObThis* s, const OB_OBJECT_BASE* object) {
 
 // ---- The list
 
+struct HolderList::Index : std::unordered_map<const OBDATA*, uint32_t> {};
+HolderList::Many::Many() = default;
+HolderList::Many::~Many() = default;
+
 void HolderList::add(const Holder& holder) {
   if (!word_) {
     word_ = pack(holder);
@@ -43,7 +49,7 @@ void HolderList::add(const Holder& holder) {
   if (m.index) {
     (*m.index)[holder.place] = uint32_t(m.all.size() - 1);
   } else if (m.all.size() == indexed_from) {
-    m.index = std::make_unique<std::unordered_map<const OBDATA*, uint32_t>>();
+    m.index = std::make_unique<Index>();
     for (uint32_t i = 0; i < m.all.size(); ++i) (*m.index)[unpack(m.all[i]).place] = i;
   }
 }

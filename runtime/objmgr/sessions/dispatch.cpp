@@ -166,9 +166,9 @@ namespace {
 // Threads that sleep until another one answers. When they form a ring and none of them has anything to do, nobody will.
 class Sleepers {
  public:
-  void add(ObRequestQueue& queue, std::thread::id from) {
+  void add(ObRequestQueue& queue, pthread_t from) {
     std::lock_guard lock(mutex_);
-    const Sleeper* const first = &(all_[std::this_thread::get_id()] = {&queue, from});
+    const Sleeper* const first = &(all_[::pthread_self()] = {&queue, from});
     const Sleeper *at = first, *loser = nullptr;
     for (size_t steps = 0; steps < all_.size(); ++steps) {
       const auto next = all_.find(at->from);
@@ -181,20 +181,20 @@ class Sleepers {
   }
   void remove() {
     std::lock_guard lock(mutex_);
-    all_.erase(std::this_thread::get_id());
+    all_.erase(::pthread_self());
   }
 
  private:
   struct Sleeper {
     ObRequestQueue* queue;
-    std::thread::id from;
+    pthread_t from;
   };
   std::mutex mutex_;  // taken before that of a queue
-  std::map<std::thread::id, Sleeper> all_;
+  std::map<pthread_t, Sleeper> all_;
 };
 
 // False when nothing can come any more.
-bool sleep_for_reply(ObRequestQueue& queue, std::thread::id from) {
+bool sleep_for_reply(ObRequestQueue& queue, pthread_t from) {
   static Sleepers* const sleepers = new Sleepers;
   sleepers->add(queue, from);
   const bool woken = queue.wait(ObRequestQueue::nested);
@@ -204,7 +204,7 @@ bool sleep_for_reply(ObRequestQueue& queue, std::thread::id from) {
 
 }  // namespace
 
-int32_t ob_wait_for_reply(ObThis* s, RequestPtr& reply, std::thread::id from) {
+int32_t ob_wait_for_reply(ObThis* s, RequestPtr& reply, pthread_t from) {
   reply.reset();
   if (!on_owner_thread(s)) return queue_failed;
   ObRequestQueue& queue = *s->request_queue;
@@ -219,7 +219,7 @@ int32_t ob_wait_for_reply(ObThis* s, RequestPtr& reply, std::thread::id from) {
 }
 
 int32_t ob_send_and_wait(ObThis* s, ObRequest& request, const std::function<int32_t()>& send, RequestPtr& reply,
-                         std::thread::id from, const void* link) {
+                         pthread_t from, const void* link) {
   if (!on_owner_thread(s)) return queue_failed;
   if (s->request_queue->isClosed()) return queue_aborted;  // no reply would get in
   request.id = ob_get_queue_id(s);
@@ -253,7 +253,7 @@ void ob_start_of_seperate_thread(ObThis* s, std::atomic<bool>& ending) {
   const std::shared_ptr<Event> ended = s->request_queue->shutDownDone();
   s->on_own_thread = false;
   ending = true;
-  if (!destroy) s->owner_thread = std::thread::id();
+  if (!destroy) s->owner_thread = 0;
   ended->set();  // a session that stays may go from here on
   if (destroy) FN_RuntimeDestroy(s);
   rt_clear_thread();
@@ -263,12 +263,12 @@ void ob_start_of_seperate_thread(ObThis* s, std::atomic<bool>& ending) {
 
 int32_t ob_activate_session(ObThis* s, std::jthread* thread) {
   const SessionLock lock(s);
-  if (s->owner_thread.load() != std::thread::id()) return queue_failed;
+  if (s->owner_thread) return queue_failed;
   SessionThread started;
   const auto ready = std::make_shared<Event>();
   try {
     started.thread = start_thread("session", [s, ready, ending = started.ending](std::stop_token) {
-      s->owner_thread = std::this_thread::get_id();
+      s->owner_thread = ::pthread_self();
       ready->set();
       ob_start_of_seperate_thread(s, *ending);
     });

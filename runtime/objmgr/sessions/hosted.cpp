@@ -55,7 +55,7 @@ ObThis* FN_RunHelperApp(const RuntimeOptions& options, std::u16string_view comma
   ObThis* const s = FN_RuntimeCreate(options);
   if (!s) return nullptr;
   s->app_info->commandLine = command_line;
-  s->owner_thread = std::thread::id();
+  s->owner_thread = 0;
   ob_add_request(s, create_posted_call_info(s, {FN_GetApplicationObInst(s), {}}, ids::application::event::open,
                                             {node_string(s, command_line)}, as_event));
   std::unique_lock lock(helpers_guard);
@@ -81,7 +81,7 @@ PluginStatus FN_PluginStart(const PluginOptions& options, Plugin& plugin) {
   ObThis* const s = plugin.runtime = FN_RuntimeCreate(secured);
   if (!s) return plugin_no_runtime;
   s->plugin = true;
-  s->owner_thread = std::this_thread::get_id();
+  s->owner_thread = ::pthread_self();
   ob_set_external_message_loop(s, true);
   s->app_info->commandLine = options.command_line;
   const OBDATA nothing = node_empty(type_string);

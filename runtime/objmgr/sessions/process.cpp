@@ -58,9 +58,9 @@ bool ObSession::isClosed() {
   return !session_;
 }
 
-std::thread::id ObSession::thread() {
+pthread_t ObSession::thread() {
   std::lock_guard lock(mutex_);
-  return session_ ? session_->owner_thread.load() : std::thread::id();
+  return session_ ? session_->owner_thread.load() : 0;
 }
 
 void ObSession::shutdown() {
@@ -87,8 +87,8 @@ void ObSession::detach() {
 const std::shared_ptr<ObSession>& ob_get_session_object(ObThis* s) {
   std::shared_ptr<ObSession>& object = s->links->session_object;
   if (object) return object;
-  std::thread::id nobody;
-  s->owner_thread.compare_exchange_strong(nobody, std::this_thread::get_id());
+  pthread_t nobody = 0;
+  s->owner_thread.compare_exchange_strong(nobody, ::pthread_self());
   return object = std::make_shared<ObSession>(s);
 }
 
@@ -221,7 +221,7 @@ std::shared_ptr<ObSession> ObProcessMgr::createSession(ObThis* asker, ObSession:
   if (const std::shared_ptr<ObSession> early = s->links->session_object) {  // made for this thread by those scripts
     early->detach();
     early->releaseAll();
-    s->owner_thread = std::thread::id();
+    s->owner_thread = 0;
   }
   Running started{s->links->session_object = std::make_shared<ObSession>(s, purpose), {}};
   const std::shared_ptr<ObSession> session = started.session;
@@ -300,7 +300,7 @@ void ObProcessMgr::shutdown() {
 }
 
 void ob_register_main_session(ObThis* s, OB_CLASS_HNDL application) {
-  s->owner_thread = std::this_thread::get_id();
+  s->owner_thread = ::pthread_self();
   if (!s->parent) s->links->manager.attachMainSession(s, application);
 }
 

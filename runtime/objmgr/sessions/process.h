@@ -48,7 +48,7 @@ class ObSession : public std::enable_shared_from_this<ObSession> {
 
   int32_t addRequest(const RequestPtr&);
   bool isClosed();
-  std::thread::id thread();  // that runs the session
+  pthread_t thread();  // that runs the session
   void shutdown();           // no new requests; the session's thread ends after the others
   void refuseLocalPosts();
   void abortWaits(const void* link);     // a link is lost: its calls get queue_aborted

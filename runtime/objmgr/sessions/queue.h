@@ -141,10 +141,10 @@ int32_t ob_execute_single_message(ObThis*, bool local_only, bool allow_pump, boo
 bool ob_run_waiting_work(ObThis*);
 // Runs nested requests only. Sessions that wait for each other in a ring would never end: if they say from which thread
 // they expect the answer, the last one whose request hasn't been begun gets queue_aborted.
-int32_t ob_wait_for_reply(ObThis*, RequestPtr& reply, std::thread::id from = {});
+int32_t ob_wait_for_reply(ObThis*, RequestPtr& reply, pthread_t from = 0);
 // Hands a synchronous request over with `send`, and waits for its reply.
 int32_t ob_send_and_wait(ObThis*, ObRequest&, const std::function<int32_t()>& send, RequestPtr& reply,
-                         std::thread::id from, const void* link = nullptr);
+                         pthread_t from, const void* link = nullptr);
 int32_t ob_expect_reply(ObThis*, uint32_t sequence);
 RequestId ob_get_queue_id(ObThis*);
 int32_t ob_abort_reply_waits(ObThis*);

@@ -38,8 +38,8 @@ class SessionLock {
 
 // Whether the calling thread may run the session's scripts and requests.
 inline bool on_owner_thread(const ObThis* s) {
-  const std::thread::id owner = s->owner_thread;
-  return owner == std::thread::id() || owner == std::this_thread::get_id();
+  const pthread_t owner = s->owner_thread;
+  return !owner || owner == ::pthread_self();
 }
 
 // ---- The session of a thread

@@ -1,0 +1,21 @@
+// What is known of a value's type: a simple type code, or one of these.
+#pragma once
+#include "runtime/h/value.h"
+
+namespace kx {
+
+constexpr uint16_t known_object = 0x4000, known_enumerated = 0x4001, known_array = 0x4002, known_reference = 0x4003,
+                   unknown_type = 0xFFFF;
+inline uint16_t known_type(const OBDATA& declared) {
+  if (declared.is_reference()) return known_reference;
+  if (declared.is_array()) return known_array;
+  if (declared.type < 0x4000) return declared.type == type_any ? unknown_type : declared.type;
+  return declared.is_enumerated() ? known_enumerated : known_object;
+}
+// Held in the value word; nothing to release.
+inline bool is_word(uint16_t type) {
+  return type < type_code_count ? !held_by_pointer(type) && type != type_any && type != type_void
+                                : type == known_enumerated;
+}
+
+}  // namespace kx
