@@ -175,12 +175,13 @@ bool compile(MachineCodeBuild& build, const Words& cxx, const std::vector<std::s
 }  // namespace
 
 bool cm_gen_exe_setup(ObThis*, MachineCodeBuild& build) {
-  const Words cxx = find_cxx();
+  Words cxx = find_cxx();
   if (cxx.empty()) {
     build.error = u"Machine code needs a C++ compiler. Install g++, or name another in the variable CXX.";
     return false;
   }
-  build.work = std::make_shared<MachineCodeWork>(cxx);
+  build.work = std::make_shared<MachineCodeWork>();
+  build.work->cxx = std::move(cxx);
   return true;
 }
 

@@ -17,9 +17,11 @@ struct Nowhere final : IKX_Canvas {
 
 std::vector<std::byte> passed_on(std::vector<std::byte> bytes) {
   Ref<IOleObject> object;
-  const Ref storage = storage_on(read_compound(std::make_shared<Source>(std::move(bytes))));
-  if (FAILED(OleLoad(storage.get(), nullptr, object.out()))) return {};
   Nowhere canvas;
+  const auto tree = read_compound(std::make_shared<Source>(std::move(bytes)));
+  draw_name(canvas, {100, 50}, *tree);
+  const Ref storage = storage_on(tree);
+  if (FAILED(OleLoad(storage.get(), nullptr, object.out()))) return {};
   if (const Ref view = query<IViewObject2>(object.get())) view->Draw(&canvas, {100, 50});
   BSTR type;
   if (SUCCEEDED(object->GetUserType(USERCLASSTYPE_FULL, &type))) take_text(type);

@@ -1,6 +1,7 @@
 #include "features/ole/containers/icon.h"
 
 #include "platform/com/embedding/embedding.h"
+#include "platform/draw/encode.h"
 #include "platform/file/paths.h"
 #include "platform/file/whole_file.h"
 #include "platform/text/text.h"
@@ -69,20 +70,23 @@ void draw_icon(ui::Canvas& canvas, ui::Size size, const Icon& icon, const ui::Fo
 
 namespace {
 
-void save_png(com::Element& storage, const OLECHAR* name, const std::vector<uint8_t>& png) {
-  com::write_stream(storage, name, {reinterpret_cast<const char*>(png.data()), png.size()});
+void write_bytes(com::Element& storage, const OLECHAR* name, const std::vector<uint8_t>& bytes) {
+  com::write_stream(storage, name, {reinterpret_cast<const char*>(bytes.data()), bytes.size()});
 }
 
 }  // namespace
 
-void save_look(com::Element& storage, const draw::Image& look) { save_png(storage, look_stream, look.png()); }
+// As a GIF, which takes a fraction of the time of a PNG.
+void save_look(com::Element& storage, const draw::Image& look) {
+  write_bytes(storage, look_stream, draw::encode(look, draw::FileType::gif));
+}
 
 draw::ImageRef load_look(const com::Element& storage) { return decoded(com::read_stream(storage, look_stream)); }
 
 void forget_look(com::Element& storage) { storage.remove(look_stream); }
 
 void save_icon(com::Element& storage, const Icon& icon) {
-  save_png(storage, picture_stream, icon.picture ? icon.picture->png() : std::vector<uint8_t>());
+  write_bytes(storage, picture_stream, icon.picture ? icon.picture->png() : std::vector<uint8_t>());
   com::write_stream(storage, label_stream, to_utf8(icon.label));
 }
 

@@ -246,7 +246,7 @@ com::Variant OleRecord::ambient(DISPID id) const {
 
 std::u16string OleRecord::application_name() const {
   OB_OBJECT_BASE* const object = runtime->app_info->applicationObject.object;
-  if (!object) return {};
+  if (!object) return std::u16string(message_text(325));
   const std::u16string_view shown = ob_get_string_field(object, ids::application::displayname);
   return std::u16string(shown.empty() ? ob_get_string_field(object, ids::application::appname) : shown);
 }

@@ -20,8 +20,9 @@ HRESULT BuiltIn::Unadvise(uint32_t cookie) {
 
 void BuiltIn::tell(void (IAdviseSink::*what)()) {
   const Ref keep(static_cast<IOleObject*>(this));
-  for (const auto& [cookie, sink] : std::vector(sinks_))
-    if (std::ranges::any_of(sinks_, [&](const auto& one) { return one.first == cookie; })) (sink.get()->*what)();
+  for (const auto& told : std::vector(sinks_))
+    if (std::ranges::any_of(sinks_, [&](const auto& one) { return one.first == told.first; }))
+      (told.second.get()->*what)();
 }
 
 void draw_labelled(IKX_Canvas& canvas, SIZE size, const std::u16string& text, bool paper) {

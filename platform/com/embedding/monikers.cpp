@@ -64,9 +64,10 @@ using namespace kx::com;
 
 HRESULT CreateFileMoniker(const OLECHAR* path, const OLECHAR* item, IMoniker** out) {
   *out = nullptr;
-  if (!path || !*path) return E_INVALIDARG;
+  const std::string name = path ? native_path(path) : std::string();
+  if (name.empty()) return E_INVALIDARG;  // also a drive alone
   std::error_code error;
-  const std::filesystem::path whole = std::filesystem::absolute(native_path(path), error).lexically_normal();
+  const std::filesystem::path whole = std::filesystem::absolute(name, error).lexically_normal();
   *out = Ref<IMoniker>(new Moniker(to_utf16(whole.string()), item ? item : u"")).take();
   return S_OK;
 }
