@@ -1,10 +1,12 @@
 #include "platform/thread/thread.h"
 
 #include <pthread.h>
+#include <semaphore.h>
 #include <time.h>
 
 #include <atomic>
-#include <condition_variable>
+#include <cerrno>
+#include <memory>
 #include <utility>
 
 namespace kx {
@@ -24,6 +26,27 @@ std::atomic<const Clock*> installed_clock = &real_clock;
 // A thread that sleeps until one of its events is set.
 class Event::Waiter {
  public:
+  // Whoever sets an event wakes its threads only after giving up its lock, which they are going to want. By then they
+  // may have gone on by themselves, so this part is shared. A condition variable would take three calls of the system
+  // for what a semaphore does with two.
+  class Alarm {
+   public:
+    Alarm() { ::sem_init(&rings_, 0, 0); }
+    ~Alarm() { ::sem_destroy(&rings_); }
+    Alarm(const Alarm&) = delete;
+    void ring() { ::sem_post(&rings_); }
+    // False when the time is over; null: for ever.
+    bool wait(const timespec* until) {
+      int result;
+      do result = until ? ::sem_clockwait(&rings_, CLOCK_MONOTONIC, until) : ::sem_wait(&rings_);
+      while (result != 0 && errno == EINTR);
+      return result == 0;
+    }
+
+   private:
+    sem_t rings_;
+  };
+
   explicit Waiter(std::span<Event* const> events) : events_(events) {}
   ~Waiter() {
     for (Event* event : events_) {
@@ -37,27 +60,20 @@ class Event::Waiter {
       event->waiters_.push_back(this);
     }
   }
-  void wake() {
-    if (std::lock_guard lock(mutex_); std::exchange(woken_, true)) return;
-    changed_.notify_one();
-  }
-  // False when the time is over.
-  bool sleep(std::chrono::steady_clock::time_point until) {
-    std::unique_lock lock(mutex_);
-    return changed_.wait_until(lock, until, [&] { return std::exchange(woken_, false); });
-  }
+  const std::shared_ptr<Alarm> alarm = std::make_shared<Alarm>();
 
  private:
   const std::span<Event* const> events_;
-  std::mutex mutex_;
-  std::condition_variable changed_;
-  bool woken_ = false;
 };
 
 void Event::set() {
-  std::lock_guard lock(mutex_);
-  set_ = true;
-  for (Waiter* waiter : waiters_) waiter->wake();
+  std::vector<std::shared_ptr<Waiter::Alarm>> alarms;
+  {
+    std::lock_guard lock(mutex_);
+    set_ = true;
+    for (const Waiter* waiter : waiters_) alarms.push_back(waiter->alarm);
+  }
+  for (const auto& alarm : alarms) alarm->ring();
 }
 
 void Event::reset() {
@@ -76,14 +92,14 @@ bool Event::wait(std::optional<std::chrono::milliseconds> time) {
 }
 
 int wait_any(std::span<Event* const> events, std::optional<std::chrono::milliseconds> time) {
-  using std::chrono::steady_clock;
-  const auto until = time ? steady_clock::now() + *time : steady_clock::time_point::max();
+  const int64_t end = time ? read_clock(CLOCK_MONOTONIC) + std::chrono::nanoseconds(*time).count() : 0;
+  const timespec until{.tv_sec = end / 1'000'000'000, .tv_nsec = end % 1'000'000'000};
   Event::Waiter waiter(events);
   waiter.listen();
   do {
     for (size_t i = 0; i < events.size(); ++i)
       if (events[i]->take()) return int(i);
-  } while (waiter.sleep(until));
+  } while (waiter.alarm->wait(time ? &until : nullptr));
   return -1;
 }
 

@@ -24,6 +24,13 @@ ObRequestQueue::~ObRequestQueue() {
 // ---- Adding
 
 int32_t ObRequestQueue::addRequest(RequestPtr request) {
+  std::shared_ptr<Event> wake;
+  const int32_t status = addRequest(std::move(request), wake);
+  if (wake) wake->set();  // by now the session may have done its work and be gone
+  return status;
+}
+
+int32_t ObRequestQueue::addRequest(RequestPtr request, std::shared_ptr<Event>& wake) {
   {
     std::lock_guard lock(mutex_);
     if (closed_) return queue_failed;
@@ -35,7 +42,8 @@ int32_t ObRequestQueue::addRequest(RequestPtr request) {
       if (waiting == waits_.rend()) return queue_nobody_waits;
       waiting->reply = std::move(request);
       waiting->aborted = false;
-      return signal();
+      wake = wake_;
+      return notify(), queue_done;
     }
     if (no_local_ && request->isLocal()) return queue_failed;
     std::deque<RequestPtr>* list = &sync_;
@@ -43,21 +51,25 @@ int32_t ObRequestQueue::addRequest(RequestPtr request) {
     else if (request->id == id_) list = &nested_;
     if (list != &sync_ || !on_owner_thread(session_)) {
       list->push_back(std::move(request));
-      return signal();
+      wake = wake_;
+      return notify(), queue_done;
     }
   }
   const ThreadBinding binding(session_);  // synchronous, and from a session on the same thread
   return request->execute(session_);
 }
 
-// The thread may wait for the queue or be in somebody else's message loop. Called with the lock held: once it is free,
-// the session may have done its work and be gone.
-int32_t ObRequestQueue::signal() {
-  wake_.set();
-  if (in_own_loop_ || !notify_ || notify_pending_) return queue_done;
+// The thread may wait for the queue or be in somebody else's message loop. Both are called with the lock held: once it
+// is free, the session may have done its work and be gone.
+void ObRequestQueue::signal() {
+  wake_->set();
+  notify();
+}
+
+void ObRequestQueue::notify() {
+  if (in_own_loop_ || !notify_ || notify_pending_) return;
   notify_pending_ = true;
   notify_->post_call([](void* queue) { static_cast<ObRequestQueue*>(queue)->onNotify(); }, this);
-  return queue_done;
 }
 
 void ObRequestQueue::onNotify() {
@@ -123,8 +135,8 @@ bool ObRequestQueue::wait(Mode mode) {
     if (has(mode)) return true;
     if (closed_) return false;
   }
-  if (mode == nested) wake_.wait();
-  else MessageQueue::of_thread()->wait(wake_);
+  if (mode == nested) wake_->wait();
+  else MessageQueue::of_thread()->wait(*wake_);
   return true;
 }
 

@@ -32,6 +32,8 @@ class ObRequestQueue {
   ~ObRequestQueue();
 
   int32_t addRequest(RequestPtr);
+  // For whoever holds a lock that the session's thread may want: the event that wakes it, to be set after that.
+  int32_t addRequest(RequestPtr, std::shared_ptr<Event>& wake);
   RequestPtr nextRequest(Mode);
   bool hasRequests(Mode) const;
   // Until there is a request of the mode or, unless the mode is nested, a window message. False when nothing can come.
@@ -69,7 +71,8 @@ class ObRequestQueue {
     RequestPtr reply;
     bool aborted;
   };
-  int32_t signal();
+  void signal();
+  void notify();
   void onNotify();
   bool has(Mode) const;
   std::deque<RequestPtr>::const_iterator ofAwaitedPeer() const;
@@ -81,7 +84,7 @@ class ObRequestQueue {
   RequestId id_;
   bool closed_ = false, no_local_ = false, in_own_loop_ = false, notify_pending_ = false;
   std::shared_ptr<class MessageQueue> notify_;  // of the thread with a foreign loop
-  Event wake_{true};
+  const std::shared_ptr<Event> wake_ = std::make_shared<Event>(true);
   const std::shared_ptr<Event> ended_ = std::make_shared<Event>();
 };
 
