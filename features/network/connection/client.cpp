@@ -235,7 +235,9 @@ void DKX_ClientConnection::connectionLost(ObThis* s, const SmiError& error) {
 SmiError DKX_ClientConnection::createInstance(ObThis* s, std::optional<std::u16string_view> given,
                                               std::u16string_view proxy, OB_OBJECT_BASE*& made) {
   const std::u16string_view name = given.value_or(proxy);
-  if (!remote_ || !transport_->isLocal()) return createRemote(s, name, proxy, made);
+  // The object is of the server's class if that is known here, too, and else only looks like one of the variable's.
+  if (!remote_ || !transport_->isLocal())
+    return createRemote(s, name, ob_find_class(s, to_lower(name)).is_object() ? name : proxy, made);
   SmiError error;
   OB_RUNTIME_CLASS* const type = proxy_class(s, name, error);
   made = type ? ob_create_object(s, type->handle()) : nullptr;

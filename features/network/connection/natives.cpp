@@ -191,7 +191,7 @@ int32_t DKXDisconnectRemote(ObThis* s, uint32_t) {
   return answer_number(none, with_connection(s, [s](ObConnection& c) { return c.disconnect(s); }));
 }
 
-// The object looks like one of the variable's class. Without a name that is also its class at the server.
+// Without a name the variable's class is also the object's class at the server.
 int32_t DKXCreateInstance(ObThis* s, uint32_t count) {
   Arguments arguments(s, count);
   RefPackage* const variable = arguments.place();
@@ -201,7 +201,10 @@ int32_t DKXCreateInstance(ObThis* s, uint32_t count) {
   if (arguments.null || !variable) return answer_number(arguments, general_failure);
   OB_OBJECT_BASE* made = nullptr;
   const uint16_t number = with_connection(s, [&](ObConnection& c) { return c.createInstance(s, name, type, made); });
+  OBDATA keep;  // ends the object if the variable is of an unrelated class
+  ob_insert_outside_ref(s, &keep, made);
   if (made) ot_assign_ref_obinst(s, variable, made);
+  ob_clear_instance_ref(s, &keep);
   return answer_number(arguments, number);
 }
 
