@@ -134,8 +134,8 @@ std::string passed_on(World& world, Bytes bytes, const ValueType& type, bool mar
   std::string result;
   {
     Arrivals arrivals(s);
-    ValueReader reader(s, in, arrivals, world.link);
-    ValueWriter writer(s, out);
+    ComponentValueReader reader(s, in, arrivals, world.link);
+    ComponentValueWriter writer(s, out);
     OBDATA value;
     std::vector<bool> top;
     if (reader.read(type, value)) {

@@ -114,7 +114,7 @@ TEST(Graphs, LabelsKeepApartAndAllStaysInThePicture) {
         for (size_t k = 0; k < i; ++k)
           ASSERT_FALSE(overlap(scene.captions[i], scene.captions[k])) << to_utf8(scene.captions[i].text);
       for (const Shape& shape : scene.shapes)
-        for (const Spot p : shape.points)
+        for (const ScenePoint p : shape.points)
           ASSERT_TRUE(p.x >= 0 && p.x <= 340 && p.y >= 0 && p.y <= 230) << p.x << ' ' << p.y;
       EXPECT_GT(scene.captions.size(), c.series ? 1u : 0u);
       draw::Canvas canvas = sheet.canvas();
@@ -165,7 +165,7 @@ TEST(Graphs, AnySettingsAndValuesGiveAPicture) {
         if (random() % 2) c.chosen[axis + field] = any();
     const Scene scene = scene_of(c, round % 16 + 1, {int(random() % 200), int(random() % 200)});
     for (const Shape& shape : scene.shapes)
-      for (const Spot p : shape.points) ASSERT_LT(std::abs(p.x) + std::abs(p.y), 1e4) << round;
+      for (const ScenePoint p : shape.points) ASSERT_LT(std::abs(p.x) + std::abs(p.y), 1e4) << round;
     draw::Canvas canvas = surface.canvas();
     scene.paint(canvas);
   }

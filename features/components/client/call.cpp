@@ -85,7 +85,7 @@ bool VEK_MARSHALING::writeInvokeRequest(ObThis* s, const ClassPlace& type, std::
   result_ = routine_->result;
   if (type.is_object() && answer_here(s, arguments)) return local_;
   const TracedValue traced(trace_.get(), u"Write Invoke Request: %s\r\n", to_utf16(operation_));
-  ValueWriter writer(s, stream_, trace_.get());
+  ComponentValueWriter writer(s, stream_, trace_.get());
   std::vector<bool> null_marks{false};
   for (size_t i = 0; i < arguments.size(); ++i) {
     const OBDATA* const value = value_of(s, arguments[i]);
@@ -125,11 +125,11 @@ bool VEK_MARSHALING::writePropertyRequest(ObThis* s, const ClassPlace& type, std
     const ValueType declared = type_of_place(type.entry->image[field.slot]);
     const bool reads = call.kind == RemoteCall::get_field;
     operation_ = (reads ? "_get_" : "_set_") + to_utf8(field.name);
-    const TracedValue traced(trace_.get(), reads ? u"Write GetProp Request: %u.%s(%s)\r\n"
-                                                 : u"Write SetProp Request: %u.%s(%s)\r\n",
+    const TracedValue traced(trace_.get(),
+                             reads ? u"Write GetProp Request: %u.%s(%s)\r\n" : u"Write SetProp Request: %u.%s(%s)\r\n",
                              call.target, field.name, ot_get_class_name(s, declared.node));
     if (reads) return result_ = declared, true;
-    return arguments.size() == 1 && ValueWriter(s, stream_, trace_.get()).write(arguments[0], declared);
+    return arguments.size() == 1 && ComponentValueWriter(s, stream_, trace_.get()).write(arguments[0], declared);
   }
   return false;
 }
@@ -151,7 +151,7 @@ int32_t VEK_MARSHALING::receiveReply(ObThis* s, int32_t status, const RequestPtr
 // Variables only change once everything has been read.
 bool VEK_MARSHALING::readInvokeReply(ObThis* s, Arrivals& arrivals, std::span<const OBDATA> arguments, OBDATA& result) {
   const TracedValue traced(trace_.get(), u"Read Invoke Reply:\r\n");
-  ValueReader reader(s, stream_, arrivals, link_, trace_.get());
+  ComponentValueReader reader(s, stream_, arrivals, link_, trace_.get());
   std::vector<std::pair<size_t, OBDATA>> changed;
   std::vector<bool> null_marks;
   bool done = reader.read(result_, result);

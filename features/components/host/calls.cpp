@@ -87,7 +87,7 @@ class Arguments {
     }
   }
 
-  bool read(ValueReader& reader, bool null_marks) {
+  bool read(ComponentValueReader& reader, bool null_marks) {
     for (size_t i = 0; i < nodes.size(); ++i) {
       const ComponentRoutine::Argument& declared = routine_.arguments[i];
       Variable& v = variables_.emplace_back();
@@ -111,7 +111,7 @@ class Arguments {
   }
 
   // What those passed by reference are now.
-  bool write(ValueWriter& writer) {
+  bool write(ComponentValueWriter& writer) {
     for (size_t i = 0; i < nodes.size(); ++i) {
       if (!variables_[i].package) continue;
       if (!writer.write(variables_[i].value, routine_.arguments[i].type)) return false;
@@ -160,8 +160,8 @@ class Arguments {
 void Instance::call(orb::Stream& stream, const Method& method, std::u16string_view operation) {
   // No script runs for a request that can't be read whole.
   Arrivals arrivals(s_);
-  ValueReader reader(s_, stream, arrivals, link_);
-  ValueWriter writer(s_, stream);
+  ComponentValueReader reader(s_, stream, arrivals, link_);
+  ComponentValueWriter writer(s_, stream);
   bool done = true;
   switch (method.kind) {
     case Method::call: done = call_routine(stream, reader, writer, method.place, operation.ends_with(u"__N")); break;
@@ -184,8 +184,8 @@ void Instance::call(orb::Stream& stream, const Method& method, std::u16string_vi
 }
 
 // False when it has failed; the reason is an exception, a signalled error or the stream's status.
-bool Instance::call_routine(orb::Stream& stream, ValueReader& reader, ValueWriter& writer, uint16_t slot,
-                            bool null_marks) {
+bool Instance::call_routine(orb::Stream& stream, ComponentValueReader& reader, ComponentValueWriter& writer,
+                            uint16_t slot, bool null_marks) {
   const auto routine = component_routine(s_, *object_.object->getClassInfo(), slot);
   if (!routine) return stream.fail(orb::no_implement), false;
   Arguments arguments(s_, *routine);

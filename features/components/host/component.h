@@ -106,7 +106,7 @@ class Instance final : public std::enable_shared_from_this<Instance>, public Hos
   std::optional<int32_t> trigger(std::u16string_view event);  // nothing: there is no script, or it has failed
   std::optional<Method> find(std::string_view operation) const;
   void call(orb::Stream&, const Method&, std::u16string_view operation);
-  bool call_routine(orb::Stream&, ValueReader&, ValueWriter&, uint16_t slot, bool null_marks);
+  bool call_routine(orb::Stream&, ComponentValueReader&, ComponentValueWriter&, uint16_t slot, bool null_marks);
   bool write_returned(orb::Stream&, const ComponentRoutine&,
                       const std::vector<std::shared_ptr<IKX_NativeResultSet>>&) const;
   void answer_failure(orb::Stream&, bool done, std::u16string_view operation);

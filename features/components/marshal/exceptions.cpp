@@ -136,7 +136,7 @@ void write_exception(ObThis* s, orb::Stream& to, OB_OBJECT_BASE& exception, std:
     return write_runtime_error(to, e);
   }
   to.begin_user_exception("IDL:" + to_utf8(package) + "/" + to_utf8(exception.getClassName()) + ":1.0");
-  if (ValueWriter(s, to).write_fields(exception, field::text)) return;
+  if (ComponentValueWriter(s, to).write_fields(exception, field::text)) return;
   to.fail(orb::marshal);  // a member that can't travel
 }
 
@@ -158,7 +158,8 @@ ReceivedException read_exception(ObThis* s, orb::Stream& from, Arrivals& arrival
   if (!type) type = exception_class(s, path.substr(path.rfind(u'/') + 1));
   if (!type) return received;
   OB_OBJECT_BASE* const object = arrivals.keep(ob_create_object(s, type.handle()));
-  if (object && ValueReader(s, from, arrivals, link).read_fields(*object, first_member(s, type, path, is_script)))
+  if (object &&
+      ComponentValueReader(s, from, arrivals, link).read_fields(*object, first_member(s, type, path, is_script)))
     received.object = object;
   return received;
 }

@@ -65,9 +65,10 @@ std::shared_ptr<const ComponentRoutine> component_routine(ObThis*, OB_RUNTIME_CL
 
 // ---- Values. Where null marks aren't in use, a null arrives as a space, 0 or 1900-01-01. The trace shows each.
 
-class ValueWriter {
+class ComponentValueWriter {
  public:
-  ValueWriter(ObThis* s, orb::Stream& to, SMI_TRACE* trace = nullptr) : session_(s), stream_(to), trace_(trace) {}
+  ComponentValueWriter(ObThis* s, orb::Stream& to, SMI_TRACE* trace = nullptr)
+      : session_(s), stream_(to), trace_(trace) {}
 
   // `declared` decides about empty objects. False when the value can't travel: types any, cursor and dbproc, and
   // objects that are neither structures, rows, unions nor proxies for components.
@@ -92,11 +93,11 @@ class ValueWriter {
   int depth_ = 0;
 };
 
-class ValueReader {
+class ComponentValueReader {
  public:
   // Objects that it makes stay as long as `arrivals`, and references become proxies of the link.
-  ValueReader(ObThis* s, orb::Stream& from, Arrivals& arrivals, std::shared_ptr<ComponentLink> link,
-              SMI_TRACE* trace = nullptr)
+  ComponentValueReader(ObThis* s, orb::Stream& from, Arrivals& arrivals, std::shared_ptr<ComponentLink> link,
+                       SMI_TRACE* trace = nullptr)
       : session_(s), stream_(from), arrivals_(arrivals), link_(std::move(link)), trace_(trace) {}
 
   // A new value of that type, which is the caller's. False when what has arrived is no such value; then the stream's

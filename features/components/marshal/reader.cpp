@@ -40,12 +40,12 @@ void make_null(ObThis* s, OBDATA& place) {
   place.flags |= flag_null;
 }
 
-bool ValueReader::fail(orb::Status why) {
+bool ComponentValueReader::fail(orb::Status why) {
   if (stream_.status == orb::fine || stream_.status == orb::user_exception) stream_.status = why;
   return false;
 }
 
-bool ValueReader::read(const ValueType& type, OBDATA& value) {
+bool ComponentValueReader::read(const ValueType& type, OBDATA& value) {
   value = type.node;
   if (type.array) return array(type, value);
   if (type.node.is_enumerated()) return true;
@@ -53,7 +53,7 @@ bool ValueReader::read(const ValueType& type, OBDATA& value) {
   return simple(type.node.type, value);
 }
 
-bool ValueReader::simple(uint16_t type, OBDATA& value) {
+bool ComponentValueReader::simple(uint16_t type, OBDATA& value) {
   orb::Stream& in = stream_;
   const auto good = [&] { return in.status == orb::fine || in.status == orb::user_exception; };
   switch (type) {
@@ -103,7 +103,7 @@ bool ValueReader::simple(uint16_t type, OBDATA& value) {
   return true;
 }
 
-bool ValueReader::object(const OBDATA& declared, OBDATA& value) {
+bool ComponentValueReader::object(const OBDATA& declared, OBDATA& value) {
   const uint16_t kind = declared.flags & flag_autoinstantiate ? no_class : built_in_class(session_, declared);
   const bool rows = kind == types::resultset || kind == types::adoresultset;
   if (kind != no_class && !rows && kind != types::resultsets && kind != types::corbaunion)
@@ -116,7 +116,7 @@ bool ValueReader::object(const OBDATA& declared, OBDATA& value) {
   return kind == types::corbaunion ? corba_union(*o) : read_fields(*o);
 }
 
-bool ValueReader::reference(const OBDATA& declared, OBDATA& value) {
+bool ComponentValueReader::reference(const OBDATA& declared, OBDATA& value) {
   orb::Ref given = stream_.get<orb::Ref>();
   if (stream_.status != orb::fine && stream_.status != orb::user_exception) return false;
   const TracedValue traced(trace_, u"Read Object Reference: %s\r\n", given ? u"IOR" : u"NULL");
@@ -130,7 +130,7 @@ bool ValueReader::reference(const OBDATA& declared, OBDATA& value) {
   return true;
 }
 
-bool ValueReader::read_fields(OB_OBJECT_BASE& object, uint32_t first) {
+bool ComponentValueReader::read_fields(OB_OBJECT_BASE& object, uint32_t first) {
   if (depth_ == deepest) return fail(orb::marshal);
   ++depth_;
   const TracedValue traced(trace_, u"Read Structure: name(%s), numFields(%u)\r\n", object.getClassName(),
@@ -146,13 +146,13 @@ bool ValueReader::read_fields(OB_OBJECT_BASE& object, uint32_t first) {
 }
 
 // A structure within another value exists from the start.
-bool ValueReader::place(OBDATA& place) {
+bool ComponentValueReader::place(OBDATA& place) {
   if (place.is_object() && place.flags & flag_autoinstantiate && place.object) return read_fields(*place.object);
   OBDATA value;
   return read(type_of_place(place), value) && Arrivals::store(session_, place, value);
 }
 
-bool ValueReader::enough_bytes(uint64_t count, const OBDATA& item) {
+bool ComponentValueReader::enough_bytes(uint64_t count, const OBDATA& item) {
   uint64_t size = least_size(item);
   if (item.is_object() && item.flags & flag_autoinstantiate && !item.object) {
     OB_OBJECT_BASE* const sample = arrivals_.keep(ob_create_object(session_, class_handle(item.group, item.type)));
@@ -163,7 +163,7 @@ bool ValueReader::enough_bytes(uint64_t count, const OBDATA& item) {
   return items_without_bytes_ <= most_items_without_bytes || fail(orb::marshal);
 }
 
-bool ValueReader::array(const ValueType& type, OBDATA& value) {
+bool ComponentValueReader::array(const ValueType& type, OBDATA& value) {
   const OB_CLASS_HNDL item = class_handle(type.node.group, type.node.type);
   value = node_array(nullptr, type.node.type, type.node.group);
   uint64_t count = 1;
@@ -192,7 +192,7 @@ bool ValueReader::array(const ValueType& type, OBDATA& value) {
   return done || fail(orb::marshal);
 }
 
-bool ValueReader::result_set(OB_OBJECT_BASE* object) {
+bool ComponentValueReader::result_set(OB_OBJECT_BASE* object) {
   const TracedValue traced(trace_, u"Read ResultSet:\r\n");
   std::shared_ptr<IKX_NativeResultSet> rows = read_rows(stream_);
   if (!rows) return fail(orb::marshal);
@@ -200,7 +200,7 @@ bool ValueReader::result_set(OB_OBJECT_BASE* object) {
   return true;
 }
 
-bool ValueReader::result_sets(OB_OBJECT_BASE& object) {
+bool ComponentValueReader::result_sets(OB_OBJECT_BASE& object) {
   const uint32_t count = stream_.get<uint32_t>();
   ScriptArray* const all = ob_get_array_field(&object, ids::resultsets::results);
   constexpr uint32_t least = 8;  // no rows and no columns
@@ -214,7 +214,7 @@ bool ValueReader::result_sets(OB_OBJECT_BASE& object) {
   return true;
 }
 
-bool ValueReader::corba_union(OB_OBJECT_BASE& o) {
+bool ComponentValueReader::corba_union(OB_OBJECT_BASE& o) {
   const TracedValue traced(trace_, u"Read CORBAUnion:\r\n");
   OBDATA type, tag, kind, member = node_long(0), nothing;
   bool done = call_union(session_, o, u"getdiscriminatortype", {}, type) && is_union_member(ot_get_uint_value(type)) &&
@@ -227,7 +227,7 @@ bool ValueReader::corba_union(OB_OBJECT_BASE& o) {
   return (done && call_union(session_, o, u"setvalue", {&member, 1}, nothing)) || fail(orb::marshal);
 }
 
-bool ValueReader::read_null_marks(size_t arguments, std::vector<bool>& top) {
+bool ComponentValueReader::read_null_marks(size_t arguments, std::vector<bool>& top) {
   top.assign(arguments + 1, false);
   const uint32_t count = stream_.get<uint32_t>();
   had_nested_marks_ = count == top.size() + nested_.size();

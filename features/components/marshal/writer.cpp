@@ -89,7 +89,7 @@ bool same_shape(const OBDATA& value, const ValueType& declared) {
 
 }  // namespace
 
-bool ValueWriter::simple(const OBDATA& value, uint16_t type) {
+bool ComponentValueWriter::simple(const OBDATA& value, uint16_t type) {
   if (value.is_null()) {
     const TracedValue traced(trace_, u"Write Simple: type(%d) NULL\r\n", int32_t(type));
     if (type == type_string) return stream_.put(std::string(" ")), true;
@@ -105,14 +105,14 @@ bool ValueWriter::simple(const OBDATA& value, uint16_t type) {
   return done;
 }
 
-bool ValueWriter::write(const OBDATA& value, const ValueType& declared) {
+bool ComponentValueWriter::write(const OBDATA& value, const ValueType& declared) {
   if (declared.array) return array(value, declared);
   if (declared.node.is_enumerated()) return true;  // takes no room
   if (declared.node.is_class()) return object(value, declared);
   return simple(value, declared.node.type);
 }
 
-bool ValueWriter::object(const OBDATA& value, const ValueType& declared) {
+bool ComponentValueWriter::object(const OBDATA& value, const ValueType& declared) {
   OB_OBJECT_BASE* const o = value.is_null() || !value.is_object() ? nullptr : value.object;
   if (o && ob_is_rtinst_autoinstantiate(*o)) return write_fields(*o);
   if (!o && declared.node.flags & flag_autoinstantiate) return false;
@@ -130,12 +130,14 @@ bool ValueWriter::object(const OBDATA& value, const ValueType& declared) {
   if (kind == types::corbaunion) return o && corba_union(o);
   orb::Ref reference = component_reference(o);
   const TracedValue traced(trace_, u"Write Object Reference: %s\r\n",
-                           reference ? u"IOR" : o ? u"Object type error" : nil);
+                           reference ? u"IOR"
+                           : o       ? u"Object type error"
+                                     : nil);
   if (o && !reference) return false;
   return stream_.put(std::move(reference)), true;
 }
 
-bool ValueWriter::write_fields(OB_OBJECT_BASE& object, uint32_t first) {
+bool ComponentValueWriter::write_fields(OB_OBJECT_BASE& object, uint32_t first) {
   if (depth_ == deepest) return false;
   ++depth_;
   const OB_RUNTIME_CLASS& type = *object.getClassInfo();
@@ -150,7 +152,7 @@ bool ValueWriter::write_fields(OB_OBJECT_BASE& object, uint32_t first) {
   return done;
 }
 
-bool ValueWriter::array(const OBDATA& value, const ValueType& declared) {
+bool ComponentValueWriter::array(const OBDATA& value, const ValueType& declared) {
   if (depth_ == deepest) return false;
   if (!value.is_array() || !value.array || !same_shape(value, declared)) {
     // Another shape, or an array that is null: the declared one travels.
@@ -182,7 +184,7 @@ bool ValueWriter::array(const OBDATA& value, const ValueType& declared) {
 }
 
 // An object without rows, and none at all, are no rows and no columns.
-bool ValueWriter::result_set(OB_OBJECT_BASE* object) {
+bool ComponentValueWriter::result_set(OB_OBJECT_BASE* object) {
   const TracedValue traced(trace_, object ? u"Write ResultSet:\r\n" : u"Write ResultSet: NULL\r\n");
   const std::shared_ptr<IKX_NativeResultSet> rows = object ? result_set_of(session_, object) : nullptr;
   if (rows) return write_rows(stream_, *rows);
@@ -190,7 +192,7 @@ bool ValueWriter::result_set(OB_OBJECT_BASE* object) {
 }
 
 // The type of what it tells apart by, that value, and the member of the type that its class tells for it.
-bool ValueWriter::corba_union(OB_OBJECT_BASE* o) {
+bool ComponentValueWriter::corba_union(OB_OBJECT_BASE* o) {
   OBDATA type, tag, kind, member;
   if (!call_union(session_, *o, u"getdiscriminatortype", {}, type) || !call_union(session_, *o, u"_d", {}, tag))
     return false;
@@ -206,7 +208,7 @@ bool ValueWriter::corba_union(OB_OBJECT_BASE* o) {
   return done;
 }
 
-void ValueWriter::write_null_marks(const std::vector<bool>& top) {
+void ComponentValueWriter::write_null_marks(const std::vector<bool>& top) {
   stream_.put(uint32_t(top.size() + (nested_wanted_ ? nested_.size() : 0)));
   for (const bool mark : top) stream_.put(mark);
   if (nested_wanted_)

@@ -121,12 +121,12 @@ class Legend {
     }
   }
 
-  void add_swatch(size_t index, Spot at, GraphHit hit) {
+  void add_swatch(size_t index, ScenePoint at, GraphHit hit) {
     const bool pie = is_pie(look_.type);
     const Paint paint = pie ? Paint(model_, 0, index) : Paint(model_, index, {});
     if (look_.type == GraphType::line || look_.type == GraphType::scatter ||
         (!pie && model_.style(index, {}, Style::overlay))) {
-      scene_.add_line(at - Spot{6, .01}, at + Spot{6, 0}, {paint.line.dashes, paint.color, 2}, hit);
+      scene_.add_line(at - ScenePoint{6, .01}, at + ScenePoint{6, 0}, {paint.line.dashes, paint.color, 2}, hit);
       return scene_.add_symbol(at, paint.symbol, paint.color, 3, hit);
     }
     const Stroke edge{paint.edge.dashes, paint.edge.color};

@@ -10,10 +10,10 @@ struct Depth {
 };
 
 double cut(double place) { return std::clamp(place, 0., 1.); }
-bool in_box(Spot p) { return std::abs(p.x - .5) <= .5 + 1e-9 && std::abs(p.y - .5) <= .5 + 1e-9; }
+bool in_box(ScenePoint p) { return std::abs(p.x - .5) <= .5 + 1e-9 && std::abs(p.y - .5) <= .5 + 1e-9; }
 
 // The part of a line that lies in the box.
-std::optional<std::pair<Spot, Spot>> clipped(Spot a, Spot b) {
+std::optional<std::pair<ScenePoint, ScenePoint>> clipped(ScenePoint a, ScenePoint b) {
   double first = 0, last = 1;
   for (const auto& [from, way] : {std::pair(a.x, b.x - a.x), std::pair(a.y, b.y - a.y)}) {
     if (!way && std::abs(from - .5) > .5 + 1e-9) return {};
@@ -60,11 +60,11 @@ class Marks {
   }
 
   // Places in the box travel as spots: x is u, y is v.
-  Spot place_of(const Plotted::Point& p) const { return {plot_.categories.at(p.x), plot_.values.at(p.value)}; }
-  static bool shown(Spot place) { return !std::isnan(place.x) && !std::isnan(place.y); }
-  Spot seen(Spot place, double z) const { return project_(place.x, place.y, z); }
+  ScenePoint place_of(const Plotted::Point& p) const { return {plot_.categories.at(p.x), plot_.values.at(p.value)}; }
+  static bool shown(ScenePoint place) { return !std::isnan(place.x) && !std::isnan(place.y); }
+  ScenePoint seen(ScenePoint place, double z) const { return project_(place.x, place.y, z); }
   Outline seen(Outline places, double z) const {
-    for (Spot& place : places) place = seen(place, z);
+    for (ScenePoint& place : places) place = seen(place, z);
     return places;
   }
   double slot() const { return 1 / double(std::max<size_t>(plot_.model.categories().size(), 1)); }
@@ -83,8 +83,8 @@ class Marks {
   }
 
   // What lies farther from the vanishing point is hidden by what lies nearer, so it comes first.
-  std::pair<double, double> turn_of(Spot place) const {
-    const Spot off = seen(place, 0) - project_.vanishing_point();
+  std::pair<double, double> turn_of(ScenePoint place) const {
+    const ScenePoint off = seen(place, 0) - project_.vanishing_point();
     return project_.lying ? std::pair(-std::abs(off.y), -std::abs(off.x))
                           : std::pair(-std::abs(off.x), -std::abs(off.y));
   }
@@ -96,7 +96,7 @@ class Marks {
       Outline side{seen(line[i], z.front), seen(line[i - 1], z.front), seen(line[i - 1], z.back),
                    seen(line[i], z.back)};
       if (facing && signed_area(side) * facing <= 0) continue;
-      const Spot way = side[0] - side[1];
+      const ScenePoint way = side[0] - side[1];
       const bool top = facing ? std::abs(way.x) > std::abs(way.y) * .5 : signed_area(side) > 0;
       const Color color = !top ? paint.shade : facing ? lit(paint.color) : paint.color;
       sides.push_back({turn_of((line[i] + line[i - 1]) * .5),
@@ -113,7 +113,7 @@ class Marks {
     add_shape({std::move(front), true, paint.fill, paint.edge, paint.hit});
   }
 
-  void add_drop_lines(Spot place, double z) {
+  void add_drop_lines(ScenePoint place, double z) {
     const GraphLook& look = plot_.look;
     if (!in_box(place)) return;
     plot_.scene.add_line(seen(place, z), seen({place.x, 0}, z), {look.category.drop, look.faint(.3)});
@@ -130,7 +130,7 @@ class Marks {
   };
 
   void add_flat_bar(const Bar& bar, bool apart) {
-    Spot a = seen({bar.left, bar.foot}, 0), b = seen({bar.right, bar.end}, 0);
+    ScenePoint a = seen({bar.left, bar.foot}, 0), b = seen({bar.right, bar.end}, 0);
     double &near = project_.lying ? a.y : a.x, &far = project_.lying ? b.y : b.x;
     if (far - near >= 4) {
       if (!plot_.scene.for_paper) a = {std::round(a.x), std::round(a.y)}, b = {std::round(b.x), std::round(b.y)};
@@ -148,7 +148,7 @@ class Marks {
     for (size_t i = 0; i < all.size(); ++i) {
       const Paint usual(plot_.model, all[i].index, {});
       for (size_t point = 0; point < all[i].points.size(); ++point) {
-        const Spot place = place_of(all[i].points[point]);
+        const ScenePoint place = place_of(all[i].points[point]);
         if (!shown(place)) continue;
         const double left = place.x + width * (double(i) * step - (1 + beside * step) / 2),
                      foot = plot_.values.at(all[i].points[point].foot);
@@ -174,12 +174,12 @@ class Marks {
     const double origin = plot_.values.origin();
     Outline outline{{run.front().x, origin}};
     const auto finish = [&](double u) {
-      if (outline.back() != Spot{u, origin}) outline.push_back({u, origin});
+      if (outline.back() != ScenePoint{u, origin}) outline.push_back({u, origin});
       if (outline.size() > 2) pieces_.push_back(outline);
       outline = {{u, origin}};
     };
     for (size_t i = 0; i < run.size(); ++i) {
-      const Spot from = run[i ? i - 1 : 0], to = run[i];
+      const ScenePoint from = run[i ? i - 1 : 0], to = run[i];
       for (const double level : {double(to.y < from.y), origin, double(to.y > from.y)}) {
         if ((from.y - level) * (to.y - level) >= 0) continue;
         const double u = std::lerp(from.x, to.x, (level - from.y) / (to.y - from.y));
@@ -201,11 +201,12 @@ class Marks {
       paint.fill.color = paint.fill.color.faded(.75);  // none hides another
     Outline run;
     for (size_t point = 0; point <= series.points.size(); ++point) {
-      if (const Spot place = point < series.points.size() ? place_of(series.points[point]) : Spot{NAN}; shown(place)) {
+      if (const ScenePoint place = point < series.points.size() ? place_of(series.points[point]) : ScenePoint{NAN};
+          shown(place)) {
         run.push_back(place);
         continue;
       }
-      if (run.size() == 1) run = {run[0] - Spot{slot() / 4}, run[0] + Spot{slot() / 4}};
+      if (run.size() == 1) run = {run[0] - ScenePoint{slot() / 4}, run[0] + ScenePoint{slot() / 4}};
       if (!run.empty()) add_area_run(run, z, paint);
       if (project_.flat() && !run.empty()) add_run(run, {}, usual, {draw::Dashes::solid, usual.color, 1.5});
       run.clear();
@@ -237,7 +238,7 @@ class Marks {
     const Paint usual(plot_.model, series.index, {});
     Outline run;
     for (size_t point = 0; point < series.points.size(); ++point) {
-      const Spot place = place_of(series.points[point]);
+      const ScenePoint place = place_of(series.points[point]);
       if (!shown(place) || plot_.model.has_own_style(series.index, point)) {
         add_run(run, z, usual, usual.line);
         if (const Paint own = paint_of(series, point, usual); shown(place) && !run.empty())
@@ -257,7 +258,7 @@ class Marks {
       return point < series.points.size() && shown(place_of(series.points[point]));
     };
     for (size_t point = 0; point < series.points.size(); ++point) {
-      const Spot place = place_of(series.points[point]);
+      const ScenePoint place = place_of(series.points[point]);
       if (!shown(place) || !in_box(place)) continue;
       const bool alone = data_.form != Plotted::area && !is_shown(point - 1) && !is_shown(point + 1);
       const Paint paint = paint_of(series, point, usual);

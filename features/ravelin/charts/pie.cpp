@@ -90,11 +90,13 @@ class Pie {
   }
 
   // Of a place on the pie's top, in radii from its middle.
-  Spot seen(Spot p) const { return middle_ + Spot{p.x * (1 + shrink_ * p.y), p.y * squash_} * radius_; }
-  static Spot toward(double angle) { return {std::sin(angle), -std::cos(angle)}; }
-  static Spot tip(const Slice& slice) { return toward(slice.middle()) * (slice.share() > .9999 ? 0 : slice.out); }
+  ScenePoint seen(ScenePoint p) const {
+    return middle_ + ScenePoint{p.x * (1 + shrink_ * p.y), p.y * squash_} * radius_;
+  }
+  static ScenePoint toward(double angle) { return {std::sin(angle), -std::cos(angle)}; }
+  static ScenePoint tip(const Slice& slice) { return toward(slice.middle()) * (slice.share() > .9999 ? 0 : slice.out); }
 
-  Outline rim(Spot tip, double from, double to) const {
+  Outline rim(ScenePoint tip, double from, double to) const {
     const int steps = int((to - from) * std::sqrt(radius_) * 2) + 1;
     Outline points;
     for (int i = 0; i <= steps; ++i) points.push_back(seen(tip + toward(std::lerp(from, to, double(i) / steps))));
@@ -109,7 +111,7 @@ class Pie {
       Outline edge = rim(tip(slice), slice.from, slice.to);
       edge.insert(edge.begin(), seen(tip(slice))), edge.push_back(seen(tip(slice)));
       for (size_t i = 1; i < edge.size(); ++i) {
-        const Spot a = edge[i - 1], b = edge[i], down{0, thickness_};
+        const ScenePoint a = edge[i - 1], b = edge[i], down{0, thickness_};
         const bool cut_face = i == 1 || i + 1 == edge.size();
         if (a.x > b.x)
           sides.push_back(
@@ -136,11 +138,12 @@ class Pie {
     std::ranges::stable_sort(slices_, std::greater(), &Slice::share);
     for (Slice& slice : slices_) {
       if (!slice.label) continue;
-      const Spot way = toward(slices_.size() > 1 ? slice.middle() : full_turn / 4);
+      const ScenePoint way = toward(slices_.size() > 1 ? slice.middle() : full_turn / 4);
       const draw::Size size = slice.label->extent();
-      const Spot edge = seen(tip(slice) + way) + Spot{0, way.y > 0 ? thickness_ * std::min(1., way.y * 4) : 0};
-      slice.label->middle = edge + Spot{std::clamp(way.x * 2, -1., 1.) * (size.width / 2. + 4),
-                                        std::clamp(way.y * 1.5, -1., 1.) * (size.height / 2. + 3)};
+      const ScenePoint edge =
+          seen(tip(slice) + way) + ScenePoint{0, way.y > 0 ? thickness_ * std::min(1., way.y * 4) : 0};
+      slice.label->middle = edge + ScenePoint{std::clamp(way.x * 2, -1., 1.) * (size.width / 2. + 4),
+                                              std::clamp(way.y * 1.5, -1., 1.) * (size.height / 2. + 3)};
       scene_.add_if_free(*slice.label);
     }
   }
@@ -150,7 +153,7 @@ class Pie {
   const GraphLook& look_;
   const size_t series_;
   std::vector<Slice> slices_;
-  Spot middle_;
+  ScenePoint middle_;
   double radius_ = 0, squash_ = 1, shrink_ = 0, thickness_ = 0;
 };
 

@@ -54,10 +54,10 @@ class Axis {
     if (title.text.empty() || (below_ ? size.height > room.height / 4 : size.width > room.width / 4)) return;
     const Rect strip = below_ ? room.cut_bottom(size.height + 3) : cut_beside(room, size.width + 3);
     const double along = int(title.align) / 2.;
-    title.middle =
-        below_ ? Spot{strip.x + (strip.width - size.width) * along + size.width / 2., strip.bottom() - size.height / 2.}
-               : Spot{strip.x + 3 * right_ + size.width / 2.,
-                      strip.bottom() - (strip.height - size.height) * along - size.height / 2.};
+    title.middle = below_ ? ScenePoint{strip.x + (strip.width - size.width) * along + size.width / 2.,
+                                       strip.bottom() - size.height / 2.}
+                          : ScenePoint{strip.x + 3 * right_ + size.width / 2.,
+                                       strip.bottom() - (strip.height - size.height) * along - size.height / 2.};
     scene_.add_if_free(std::move(title));
   }
 
@@ -108,9 +108,9 @@ class Axis {
     scene_.add_line(at(p, 0, 1, 1), at(p, 1, 1, 1), {look_.secondary, color});
     if (scale.has_zero() && (scale.origin() > 0 || p.flat())) add_across(p, scale.origin(), {look_.origin, color});
     const auto add_ticks = [&](AxisLook::Ticks ticks, double length, const std::vector<double>& places) {
-      const Spot out = outward() * length;
+      const ScenePoint out = outward() * length;
       for (const double place : places)
-        if (const Spot foot = at(p, place, 0, 0); ticks)
+        if (const ScenePoint foot = at(p, place, 0, 0); ticks)
           scene_.add_line(foot - out * (ticks != AxisLook::outside), foot + out * (ticks != AxisLook::inside),
                           {draw::Dashes::solid, color});
     };
@@ -122,10 +122,10 @@ class Axis {
     const int32_t column = largest().width;
     for (Label& label : labels_) {
       Caption& c = label.caption;
-      const Spot foot = at(p, label.place, 0, 0);
-      if (below_ && c.degrees) hang(c, foot + Spot{0, label_gap});
+      const ScenePoint foot = at(p, label.place, 0, 0);
+      if (below_ && c.degrees) hang(c, foot + ScenePoint{0, label_gap});
       else if (below_)
-        c.middle = foot + Spot{(1 - int(c.align)) * c.size.width / 2., label_gap + 1 + c.size.height / 2.};
+        c.middle = foot + ScenePoint{(1 - int(c.align)) * c.size.width / 2., label_gap + 1 + c.size.height / 2.};
       else
         c.middle = foot + outward() * (label_gap + (c.align == (right_ ? draw::Align::right : draw::Align::left)
                                                         ? column - c.extent().width / 2.
@@ -191,13 +191,14 @@ class Axis {
   }
 
   // A slanted label points at its place with its upper end, and is cut short before the picture's edge.
-  void hang(Caption& c, Spot foot) const {
+  void hang(Caption& c, ScenePoint foot) const {
     const double angle = c.degrees * std::numbers::pi / 180, sin = std::abs(std::sin(angle)),
                  cos = std::abs(std::cos(angle));
     const bool leftward = std::sin(angle) * std::cos(angle) > 0;
     const double room = (leftward ? foot.x : scene_.area.right() - foot.x) - c.size.height * sin / 2 - 1;
     c.size.width = int32_t(std::max(1., std::min<double>(c.size.width, room / std::max(cos, .01))));
-    c.middle = foot + Spot{(leftward ? -cos : cos) * c.size.width / 2, (c.size.width * sin + c.size.height * cos) / 2};
+    c.middle =
+        foot + ScenePoint{(leftward ? -cos : cos) * c.size.width / 2, (c.size.width * sin + c.size.height * cos) / 2};
   }
 
   std::vector<double> major_places(const Scale& scale) const {
@@ -210,11 +211,11 @@ class Axis {
     return places;
   }
 
-  Spot at(const Projection& p, double along, double away, double z) const {
+  ScenePoint at(const Projection& p, double along, double away, double z) const {
     if (p.lying && !below_) along = 1 - along;
     return below_ ? p.in_box(along, away, z) : p.in_box(right_ ? 1 - away : away, along, z);
   }
-  Spot outward() const { return below_ ? Spot{0, 1} : Spot{right_ ? 1. : -1., 0}; }
+  ScenePoint outward() const { return below_ ? ScenePoint{0, 1} : ScenePoint{right_ ? 1. : -1., 0}; }
 
   // Over the back wall, and on to the front over the floor or the side wall.
   void add_across(const Projection& p, double place, Stroke stroke) const {
@@ -276,7 +277,7 @@ class SeriesAxis {
     const double side = p.shift.x < 0;
     for (const auto& [label, z] : labels_) {
       scene_.add_line(p.in_box(0, 0, z), p.in_box(1, 0, z), {look_.major_grid, graph_.faint(.15)});
-      const Spot foot = p.in_box(1 - side, 0, z), out{side ? -4. : 4., 0};
+      const ScenePoint foot = p.in_box(1 - side, 0, z), out{side ? -4. : 4., 0};
       if (const auto ticks = look_.major_ticks)
         scene_.add_line(foot - out * (ticks != AxisLook::outside), foot + out * (ticks != AxisLook::inside),
                         {draw::Dashes::solid, graph_.faint(.38)});
@@ -290,7 +291,8 @@ class SeriesAxis {
   void add_labels(const Projection& p) {
     const double side = p.shift.x < 0;
     const auto add = [&](Caption caption, double z, double gap, double down) {
-      caption.middle = p.in_box(1 - side, 0, z) + Spot{(side ? -1 : 1) * (gap + caption.extent().width / 2.), down};
+      caption.middle =
+          p.in_box(1 - side, 0, z) + ScenePoint{(side ? -1 : 1) * (gap + caption.extent().width / 2.), down};
       scene_.add_if_free(std::move(caption));
     };
     for (const auto& [label, z] : labels_) add(label, z, 2 * label_gap - 2, 2);
@@ -306,22 +308,22 @@ class SeriesAxis {
   std::optional<Caption> title_;
 };
 
-Spot depth_shift(const GraphLook& look, const Plotted& data, Rect room) {
+ScenePoint depth_shift(const GraphLook& look, const Plotted& data, Rect room) {
   if (!look.is_3d()) return {};
   const double rows = data.in_rows ? std::clamp<double>(double(data.series.size()), 1, 4) : 1;
   const double length = std::min(room.width, room.height) * .2 * rows * look.depth;
-  const Spot shift{length * std::sin(look.rotation), -length * std::sin(look.elevation)};
+  const ScenePoint shift{length * std::sin(look.rotation), -length * std::sin(look.elevation)};
   return shift * std::min({1., room.width * .35 / std::abs(shift.x), room.height * .35 / std::abs(shift.y)});
 }
 
 }  // namespace
 
-Spot Projection::in_box(double across, double up, double z) const {
-  const Spot middle{front.x + front.width / 2., front.y + front.height / 2.};
-  return middle + Spot{(across - .5) * front.width, (.5 - up) * front.height} * (1 - shrink * z) + shift * z;
+ScenePoint Projection::in_box(double across, double up, double z) const {
+  const ScenePoint middle{front.x + front.width / 2., front.y + front.height / 2.};
+  return middle + ScenePoint{(across - .5) * front.width, (.5 - up) * front.height} * (1 - shrink * z) + shift * z;
 }
 
-Spot Projection::vanishing_point() const { return in_box(.5, .5, 0) + shift * (1 / std::max(shrink, 1e-4)); }
+ScenePoint Projection::vanishing_point() const { return in_box(.5, .5, 0) + shift * (1 / std::max(shrink, 1e-4)); }
 
 Plotted::Plotted(const GraphModel& model, const GraphLook& look) {
   using enum GraphType;
@@ -363,7 +365,7 @@ void add_plot(Scene& scene, const GraphModel& model, const GraphLook& look, Rect
   below.add_title(room), beside.add_title(room);
 
   const int32_t edge = (room.right() + std::min(room.right() + 8, scene.area.right())) / 2;  // for labels
-  const Spot shift = depth_shift(look, data, room);
+  const ScenePoint shift = depth_shift(look, data, room);
   SeriesAxis series(scene, model, look, data, room.width / 5);
   const int32_t sideways = int32_t(std::abs(shift.x)), line = draw::metrics(look.values.text.font).height;
   if (shift.x >= 0) room.cut_right(sideways + series.room_needed(shift.x));

@@ -10,13 +10,13 @@ namespace kx::ravelin {
 struct Projection {
   Rect front;
   bool lying = false;  // the categories run down and the values across
-  Spot shift;          // of the back
+  ScenePoint shift;    // of the back
   double shrink = 0;   // of the back
 
-  bool flat() const { return shift == Spot() && !shrink; }
-  Spot operator()(double u, double v, double z = 0) const { return in_box(lying ? v : u, lying ? 1 - u : v, z); }
-  Spot in_box(double across, double up, double z) const;
-  Spot vanishing_point() const;  // sides are seen that face it
+  bool flat() const { return shift == ScenePoint() && !shrink; }
+  ScenePoint operator()(double u, double v, double z = 0) const { return in_box(lying ? v : u, lying ? 1 - u : v, z); }
+  ScenePoint in_box(double across, double up, double z) const;
+  ScenePoint vanishing_point() const;  // sides are seen that face it
 };
 
 // The numbers as they are plotted: summed up, as shares, stacked.

@@ -10,22 +10,22 @@ namespace {
 
 constexpr double degree = std::numbers::pi / 180;
 
-double cross(Spot a, Spot b) { return a.x * b.y - a.y * b.x; }
-double dot(Spot a, Spot b) { return a.x * b.x + a.y * b.y; }
+double cross(ScenePoint a, ScenePoint b) { return a.x * b.y - a.y * b.x; }
+double dot(ScenePoint a, ScenePoint b) { return a.x * b.x + a.y * b.y; }
 
-bool encloses(const Outline& outline, Spot p) {
+bool encloses(const Outline& outline, ScenePoint p) {
   bool inside = false;
   for (size_t i = 0; i < outline.size(); ++i) {
-    const Spot a = outline[i], b = outline[(i + 1) % outline.size()];
+    const ScenePoint a = outline[i], b = outline[(i + 1) % outline.size()];
     inside ^= (a.y > p.y) != (b.y > p.y) && p.x < a.x + (b.x - a.x) * (p.y - a.y) / (b.y - a.y);
   }
   return inside;
 }
 
-bool passes_near(const Outline& line, Spot p, double reach) {
+bool passes_near(const Outline& line, ScenePoint p, double reach) {
   for (size_t i = 1; i < line.size(); ++i) {
-    const Spot along = line[i] - line[i - 1], to = p - line[i - 1];
-    const Spot off = to - along * std::clamp(dot(to, along) / std::max(dot(along, along), 1e-9), 0., 1.);
+    const ScenePoint along = line[i] - line[i - 1], to = p - line[i - 1];
+    const ScenePoint off = to - along * std::clamp(dot(to, along) / std::max(dot(along, along), 1e-9), 0., 1.);
     if (dot(off, off) <= reach * reach) return true;
   }
   return false;
@@ -34,12 +34,13 @@ bool passes_near(const Outline& line, Spot p, double reach) {
 // Of two rectangles that run with the clock: whether an edge of the first has all of the second outside.
 bool keeps_off(const Outline& a, const Outline& b) {
   for (size_t i = 0; i < a.size(); ++i)
-    if (std::ranges::all_of(b, [&](Spot p) { return cross(a[(i + 1) % a.size()] - a[i], p - a[i]) <= 0; })) return true;
+    if (std::ranges::all_of(b, [&](ScenePoint p) { return cross(a[(i + 1) % a.size()] - a[i], p - a[i]) <= 0; }))
+      return true;
   return false;
 }
 
 void trace(cairo_t* cr, const Shape& shape) {
-  for (const Spot p : shape.points) cairo_line_to(cr, p.x, p.y);
+  for (const ScenePoint p : shape.points) cairo_line_to(cr, p.x, p.y);
   if (shape.closed) cairo_close_path(cr);
 }
 
@@ -79,11 +80,11 @@ void paint_caption(draw::Canvas& canvas, const Caption& c, bool for_paper) {
                {.align = c.align, .wrap = has_lines(c.text), .ellipsis = true, .for_paper = for_paper});
 }
 
-Outline regular(Spot middle, double radius, int corners, double first_degrees) {
+Outline regular(ScenePoint middle, double radius, int corners, double first_degrees) {
   Outline outline;
   for (int i = 0; i < corners; ++i) {
     const double angle = (first_degrees + 360. * i / corners) * degree;
-    outline.push_back(middle + Spot{std::sin(angle), -std::cos(angle)} * radius);
+    outline.push_back(middle + ScenePoint{std::sin(angle), -std::cos(angle)} * radius);
   }
   return outline;
 }
@@ -103,7 +104,7 @@ double signed_area(const Outline& outline) {
 
 Outline Caption::outline() const {
   const double cos = std::cos(degrees * degree), sin = std::sin(degrees * degree);
-  const Spot across = Spot{cos, -sin} * (size.width / 2.), down = Spot{sin, cos} * (size.height / 2.);
+  const ScenePoint across = ScenePoint{cos, -sin} * (size.width / 2.), down = ScenePoint{sin, cos} * (size.height / 2.);
   return {middle - across - down, middle + across - down, middle + across + down, middle - across + down};
 }
 
@@ -123,7 +124,7 @@ Caption Scene::caption(std::u16string text, const TextLook& look, int32_t widest
 bool Scene::add_if_free(Caption caption) {
   if (caption.text.empty()) return false;
   const Outline own = caption.outline();
-  const auto outside = [this](Spot p) {
+  const auto outside = [this](ScenePoint p) {
     return p.x < area.x - .5 || p.y < area.y - .5 || p.x > area.right() + .5 || p.y > area.bottom() + .5;
   };
   const auto touches = [&](const Caption& other) {
@@ -135,14 +136,14 @@ bool Scene::add_if_free(Caption caption) {
 }
 
 // One that runs along the pixels covers whole ones.
-void Scene::add_line(Spot from, Spot to, Stroke stroke, GraphHit hit) {
+void Scene::add_line(ScenePoint from, ScenePoint to, Stroke stroke, GraphHit hit) {
   if (!stroke.dashes) return;
   if (from.x == to.x && !for_paper) from.x = to.x = std::round(from.x) - .5;
   if (from.y == to.y && !for_paper) from.y = to.y = std::round(from.y) + .5;
   shapes.push_back({{from, to}, false, {}, stroke, hit});
 }
 
-void Scene::add_symbol(Spot at, int symbol, Color color, double radius, GraphHit hit) {
+void Scene::add_symbol(ScenePoint at, int symbol, Color color, double radius, GraphHit hit) {
   enum { none, box, circle, diamond, up, down, hollow_box, plus = 11, cross, star };
   const Stroke stroke{draw::Dashes::solid, color, 1.5};
   if (symbol < box || symbol >= plus) {  // the pointer finds it all the same
@@ -171,7 +172,7 @@ void Scene::paint(draw::Canvas& canvas) const {
   for (const Caption& each : captions) paint_caption(canvas, each, for_paper);
 }
 
-GraphHit Scene::at(Spot p) const {
+GraphHit Scene::at(ScenePoint p) const {
   for (const Caption& each : captions)
     if (encloses(each.outline(), p)) return each.hit;
   for (auto shape = shapes.rbegin(); shape != shapes.rend(); ++shape)

@@ -6,14 +6,14 @@
 
 namespace kx::ravelin {
 
-struct Spot {
+struct ScenePoint {
   double x = 0, y = 0;
-  Spot operator+(Spot other) const { return {x + other.x, y + other.y}; }
-  Spot operator-(Spot other) const { return {x - other.x, y - other.y}; }
-  Spot operator*(double factor) const { return {x * factor, y * factor}; }
-  bool operator==(const Spot&) const = default;
+  ScenePoint operator+(ScenePoint other) const { return {x + other.x, y + other.y}; }
+  ScenePoint operator-(ScenePoint other) const { return {x - other.x, y - other.y}; }
+  ScenePoint operator*(double factor) const { return {x * factor, y * factor}; }
+  bool operator==(const ScenePoint&) const = default;
 };
-using Outline = std::vector<Spot>;
+using Outline = std::vector<ScenePoint>;
 Outline outline_of(Rect);
 double signed_area(const Outline&);  // positive when it runs with the clock
 
@@ -34,7 +34,7 @@ struct Shape {
 struct Caption {
   std::u16string text;
   draw::Size size;  // a longer text is cut short
-  Spot middle;
+  ScenePoint middle;
   double degrees;
   draw::Font font;
   Color color;
@@ -56,11 +56,11 @@ struct Scene {
   // Not yet placed or added. Lines end where the text says so.
   Caption caption(std::u16string, const TextLook&, int32_t widest, GraphHit) const;
   bool add_if_free(Caption);  // not over another one, nor beyond the area
-  void add_line(Spot from, Spot to, Stroke, GraphHit = {});
-  void add_symbol(Spot, int symbol, Color, double radius, GraphHit);
+  void add_line(ScenePoint from, ScenePoint to, Stroke, GraphHit = {});
+  void add_symbol(ScenePoint, int symbol, Color, double radius, GraphHit);
 
   void paint(draw::Canvas&) const;
-  GraphHit at(Spot) const;
+  GraphHit at(ScenePoint) const;
 };
 
 Scene compose(const GraphModel&, const GraphLook&, draw::Size);
