@@ -67,6 +67,9 @@ void free_image(ObThis*, std::vector<OBDATA>& image);
 // Whether two types as two groups name them are the same.
 bool same_type(ObThis*, OB_GROUP_DATA& a_group, uint16_t a, OB_GROUP_DATA& b_group, uint16_t b);
 
+// Of the routines of that name those that the class itself declares.
+std::vector<PrototypePlace> ob_lookup_own_routine(ObThis*, const ClassPlace&, std::u16string_view name, RoutineFilter);
+
 // Whether two declarations take arguments of the same types.
 enum class Likeness : uint8_t { different, same, passed_otherwise };
 Likeness compare_parameters(ObThis*, OB_GROUP_DATA& a_group, const OB_PROTOTYPE& a, OB_GROUP_DATA& b_group,

@@ -107,11 +107,12 @@ std::vector<PrototypePlace> ob_get_type_proto_names(ObThis* s, const ClassPlace&
   return result;
 }
 
-std::vector<PrototypePlace> ob_lookup_routine_by_name(ObThis* s, const ClassPlace& type, std::u16string_view name,
-                                                      RoutineFilter filter) {
+namespace {
+
+// The slots of what these classes declare by that name, as the last of them sees them.
+std::vector<PrototypePlace> find_declared(ObThis* s, std::span<const ClassPlace> line, std::u16string_view name,
+                                          RoutineFilter filter) {
   std::vector<uint16_t> slots;
-  std::vector<ClassPlace> line = ancestors_of(s, type);
-  line.push_back(type);
   const std::u16string stored[] = {std::u16string(name), u"+" + std::u16string(name)};
   for (const ClassPlace& c : line) {
     if (!c.is_object()) continue;
@@ -126,8 +127,24 @@ std::vector<PrototypePlace> ob_lookup_routine_by_name(ObThis* s, const ClassPlac
   slots.erase(std::unique(slots.begin(), slots.end()), slots.end());
   std::vector<PrototypePlace> result;
   for (const uint16_t slot : slots)
-    if (const PrototypePlace p = ob_type_vtable_module_srch(s, type, slot)) result.push_back(p);
+    if (const PrototypePlace p = ob_type_vtable_module_srch(s, line.back(), slot)) result.push_back(p);
   return result;
+}
+
+}  // namespace
+
+std::vector<PrototypePlace> ob_lookup_routine_by_name(ObThis* s, const ClassPlace& type, std::u16string_view name,
+                                                      RoutineFilter filter) {
+  std::vector<ClassPlace> line = ancestors_of(s, type);
+  line.push_back(type);
+  return find_declared(s, line, name, filter);
+}
+
+std::vector<PrototypePlace> ob_lookup_own_routine(ObThis* s, const ClassPlace& type, std::u16string_view name,
+                                                  RoutineFilter filter) {
+  std::vector<PrototypePlace> found = find_declared(s, {&type, 1}, name, filter);
+  std::erase_if(found, [&](const PrototypePlace& p) { return p.owner != type; });
+  return found;
 }
 
 int32_t ob_find_method_by_name(ObThis* s, const ClassPlace& type, std::u16string_view name, bool public_only,

@@ -193,8 +193,7 @@ bool ob_proto_overload_search(ObThis* s, const PrototypePlace& chosen) {
     parameters.push_back(get_parameter(group, *chosen.prototype, i));
   const std::u16string_view name = prototype_name(group, *chosen.prototype);
   for (const ClassPlace& c : ancestors_of(s, chosen.owner)) {
-    for (const PrototypePlace& p : ob_lookup_routine_by_name(s, c, name, RoutineFilter::functions)) {
-      if (p.owner != c) continue;
+    for (const PrototypePlace& p : ob_lookup_own_routine(s, c, name, RoutineFilter::functions)) {
       const Likeness found = compare_parameters(s, *c.group, *p.prototype, group, parameters);
       if (found == Likeness::different) continue;
       if (found == Likeness::passed_otherwise ||

@@ -3,6 +3,7 @@
 // ever completed on top of a half-made one.
 #include <algorithm>
 #include <list>
+#include <unordered_map>
 
 #include "runtime/classes/internal.h"
 #include "runtime/h/error.h"
@@ -83,17 +84,19 @@ class Completion {
 
   ObThis* const s_;
   std::list<Member> members_;
+  std::unordered_map<const OB_GROUP_DATA*, Member*> by_group_;
   bool over_ = false;
 };
 
 Completion::Member* Completion::find(const OB_GROUP_DATA* group) {
-  const auto at = std::ranges::find_if(members_, [&](const Member& one) { return one.group.get() == group; });
-  return at == members_.end() ? nullptr : &*at;
+  const auto at = by_group_.find(group);
+  return at == by_group_.end() ? nullptr : at->second;
 }
 
 // What can be told before any class is complete.
 bool Completion::add(OB_GROUP_DATA& group) {
   Member& member = members_.emplace_back(Member{s_->group_table[group.id].share});
+  by_group_.emplace(&group, &member);
   const bool built_in = &group == s_->typedef_group;
   const bool fits = ob_check_group(group, built_in);
   if (fits && (built_in || (ob_group_resolve_inherited(s_, group) && has_main_class(s_, group)))) return true;

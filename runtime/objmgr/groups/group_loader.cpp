@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cstdio>
 #include <filesystem>
+#include <unordered_set>
 
 #include "platform/file/paths.h"
 #include "runtime/typedef/typedef.h"
@@ -127,9 +128,10 @@ void GroupLoader::take_over(GroupLoader& old) {
 
 std::vector<std::shared_ptr<OB_GROUP_DATA>> with_ancestors(const std::shared_ptr<OB_GROUP_DATA>& group) {
   std::vector<std::shared_ptr<OB_GROUP_DATA>> all{group};
+  std::unordered_set<const OB_GROUP_DATA*> seen{group.get()};
   for (size_t i = 0; i < all.size(); ++i)
     for (const auto& ancestor : all[i]->ancestors)
-      if (std::ranges::find(all, ancestor) == all.end()) all.push_back(ancestor);
+      if (seen.insert(ancestor.get()).second) all.push_back(ancestor);
   return all;
 }
 
