@@ -49,7 +49,7 @@ bool field_failed(ObThis* s) { return s->engine.pending_exception || rt_error(s,
 // ---- Slots
 
 void move_any_slow(Slot& to, const Slot& from) {
-  to.node = from.node;
+  copy_node(to.node, from.node);
   if (from.node.is_reference() || from.node.is_array()) {
     to.node.mark = mark_borrowed;
   } else if (from.node.type == type_decimal) {
@@ -61,7 +61,8 @@ void move_any_slow(Slot& to, const Slot& from) {
 
 void move_out(Slot& to, Slot& from) {
   const bool inside = from.node.type == type_decimal && from.node.dec == &from.payload;
-  to = from;
+  copy_node(to.node, from.node);
+  to.payload = from.payload;
   if (inside) to.node.dec = &to.payload;
   from.node = OBDATA{};
 }
@@ -148,18 +149,17 @@ bool divide_by_zero(ObThis* s, const Ins* ip, Slot* base) {
 
 // ---- Places
 
-Slot place_of(OBDATA& variable) {
-  Slot slot{};
-  slot.node =
-      make_node(reinterpret_cast<uintptr_t>(&variable), variable.flags, variable.type, variable.group, mark_place);
-  return slot;
+void put_place(Slot& slot, OBDATA& variable) {
+  const uint64_t address = reinterpret_cast<uintptr_t>(&variable);
+  slot.node = make_node(address, variable.flags, variable.type, variable.group, mark_place);
+  slot.payload.head = 0;
 }
 
 // Behind the place lies what a package for the field needs.
-Slot place_of_field(OB_OBJECT_LOCAL& object, uint32_t field) {
-  Slot slot = place_of(object.fields()[field]);
-  slot.payload = {reinterpret_cast<uintptr_t>(&object), field};
-  return slot;
+void put_field_place(Slot& slot, OB_OBJECT_LOCAL& object, uint32_t field) {
+  put_place(slot, object.fields()[field]);
+  slot.payload.head = reinterpret_cast<uintptr_t>(&object);
+  slot.payload.tail = field;
 }
 
 // A field or an item, with the type that the instruction asks for, if it does.
@@ -264,7 +264,8 @@ bool set_variable(ObThis* s, const Ins* ip, Slot* base) {
 
 bool link_place(ObThis* s, const Ins* ip, Slot* base) {
   OBDATA* variable = linked_variable(s, uint32_t(ip->c));
-  slot_at(base, ip->a) = variable ? place_of(*variable) : Slot{};
+  if (variable) put_place(slot_at(base, ip->a), *variable);
+  else slot_at(base, ip->a).node = OBDATA{};
   return variable || s->engine.pending_exception;
 }
 

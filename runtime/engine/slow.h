@@ -2,6 +2,7 @@
 // false when the run has to end.
 #pragma once
 #include <cfloat>
+#include <cstring>
 
 #include "runtime/engine/calls/by_name.h"
 
@@ -27,11 +28,23 @@ struct CallRecords {
   std::vector<KnownNative> natives;
 };
 
+// In two halves, as nodes are written: a move of the whole would wait until both are stored. The empty asm keeps
+// compilers from merging them.
+[[gnu::always_inline]] inline void copy_node(OBDATA& to, const OBDATA& from) {
+  uint64_t word = from.u, meta;
+  std::memcpy(&meta, &from.flags, sizeof meta);
+#ifndef KX_GENERATED
+  asm("" : "+r"(word));
+#endif
+  to.u = word;
+  std::memcpy(&to.flags, &meta, sizeof meta);
+}
+
 // Copies of slots. Decimals lie in the slot itself.
 void move_any_slow(Slot& to, const Slot& from);
 inline void move_any(Slot& to, const Slot& from) {
   if (from.node.type != type_decimal && from.node.type < 0x4000 && !from.node.is_array()) {
-    to.node = from.node;
+    copy_node(to.node, from.node);
     if (to.node.mark == mark_owned) to.node.mark = mark_borrowed;
   } else {
     move_any_slow(to, from);
@@ -66,8 +79,8 @@ bool set_item(ObThis*, const Ins*, Slot* base);
 bool add_to_item(ObThis*, const Ins*, Slot* base);
 bool assign_item(ObThis*, const Ins*, Slot* base);
 bool item_place(ObThis*, const Ins*, Slot* base);
-Slot place_of(OBDATA& variable);
-Slot place_of_field(OB_OBJECT_LOCAL&, uint32_t field);
+void put_place(Slot&, OBDATA& variable);
+void put_field_place(Slot&, OB_OBJECT_LOCAL&, uint32_t field);
 OBDATA* target_place(ObThis*, const Slot& target);  // behind a place, an item or a package; null when there is none
 void free_reference(ObThis*, Slot&);
 

@@ -250,7 +250,7 @@ class PostedCall final : public ObRequest {
 
   // Without the object that it was meant for, or when the application has been ended, the call has nothing to do.
   int32_t execute(ObThis* s) override {
-    s->debug_trace.write(30, u"Starting posted function or event\n");
+    if (s->debug_trace.on(30)) s->debug_trace.write(30, u"Starting posted function or event\n");
     uint32_t status = call_ran;
     const bool ended = s->engine.halt_flag() && FN_RtSuspended(s);
     if (!ended && (!has_object_ || object_.object)) {
