@@ -111,5 +111,7 @@ bool set_tls(Tls);  // false: the ORB has been started already
 // asked on the thread that calls. Without an answer such a peer is refused.
 using Trust = std::function<bool(const std::string& subject, int reason)>;  // X509_V_ERR_...
 void set_trust(Trust);
+// The certificate that this thread's calls have refused since the last question, and why; empty: none.
+std::string refused_certificate();
 
 }  // namespace kx::orb
