@@ -91,6 +91,9 @@ class ObInterfaceBase {
   virtual std::shared_ptr<ObExport> exported() {
     return nullptr;
   }  // the object as its session in this process shares it
+  // Two proxies with the same place stand for one object.
+  using Place = std::pair<const void*, uint32_t>;
+  virtual Place placeOf(uint32_t handle) const { return {this, handle}; }
   // The proxy has ended, and the other side needn't keep the object for it any longer.
   virtual void detachProxy(OB_OBJECT_REMOTE&) {}
 };
@@ -102,6 +105,8 @@ class OB_OBJECT_REMOTE final : public OB_OBJECT_BASE {
   using OB_OBJECT_BASE::OB_OBJECT_BASE;
   // `type` is the class that the object has here. Nobody holds the proxy yet.
   static OB_OBJECT_REMOTE* create(ObThis*, std::shared_ptr<ObInterfaceBase>, uint32_t handle, OB_RUNTIME_CLASS& type);
+  // The one that there is already, so that scripts see that it is the same object; or null.
+  static OB_OBJECT_REMOTE* find(ObThis*, const ObInterfaceBase&, uint32_t handle, const OB_RUNTIME_CLASS& type);
 
   int32_t destroy(bool even_on_failure) override;
   void discard() override;
@@ -136,7 +141,8 @@ class OB_OBJECT_REMOTE final : public OB_OBJECT_BASE {
 // Whether sessions may hold each other's objects of that class.
 bool ob_may_be_shared(ObThis*, const ClassPlace&);
 
-// For an object of a session of this process; null when this session doesn't know its class.
+// For an object of a session of this process: the one that there is, or a new one. Null when this session doesn't know
+// its class.
 OB_OBJECT_REMOTE* ob_create_proxy(ObThis*, const std::shared_ptr<ObExport>&);
 
 // `far.list[2] = 9` changes a copy of the field. Such copies go back before the session sends anything else, and when

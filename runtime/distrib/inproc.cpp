@@ -123,6 +123,7 @@ class ObInprocLink final : public ObInterfaceBase {
   int32_t addRequest(const RequestPtr& request) override { return object_->home->addRequest(request); }
   pthread_t thread() override { return object_->home->thread(); }
   std::shared_ptr<ObExport> exported() override { return object_; }
+  Place placeOf(uint32_t) const override { return {object_.get(), 0}; }
 
  private:
   const std::shared_ptr<ObExport> object_;
@@ -133,7 +134,10 @@ class ObInprocLink final : public ObInterfaceBase {
 OB_OBJECT_REMOTE* ob_create_proxy(ObThis* s, const std::shared_ptr<ObExport>& object) {
   const ClassPlace place = object->type.find(s);
   OB_RUNTIME_CLASS* const type = place.is_object() ? ob_get_runtime_class(s, place.group, place.id()) : nullptr;
-  return type ? OB_OBJECT_REMOTE::create(s, std::make_shared<ObInprocLink>(object), object->stamp, *type) : nullptr;
+  if (!type) return nullptr;
+  auto link = std::make_shared<ObInprocLink>(object);
+  OB_OBJECT_REMOTE* const known = OB_OBJECT_REMOTE::find(s, *link, object->stamp, *type);
+  return known ? known : OB_OBJECT_REMOTE::create(s, std::move(link), object->stamp, *type);
 }
 
 }  // namespace kx

@@ -1,5 +1,6 @@
 // Proxies: every operation becomes a round trip to the object's session, or a post.
 #include <algorithm>
+#include <map>
 
 #include "runtime/distrib/distrib.h"
 #include "runtime/distrib/parcel.h"
@@ -25,7 +26,8 @@ struct Fetched {
 struct Proxies {
   std::vector<std::unique_ptr<OB_OBJECT_REMOTE>> all;
   std::vector<OB_OBJECT_REMOTE*> spare;
-  std::vector<std::shared_ptr<Fetched>> replaced;  // which an expression may still be looking at
+  std::map<ObInterfaceBase::Place, OB_OBJECT_REMOTE*> by_place;  // the last one for each object
+  std::vector<std::shared_ptr<Fetched>> replaced;                // which an expression may still be looking at
   std::vector<std::shared_ptr<Fetched>> changeable;
   uint32_t waits = 0;  // round trips within each other
 };
@@ -203,8 +205,19 @@ OB_OBJECT_REMOTE* OB_OBJECT_REMOTE::create(ObThis* s, std::shared_ptr<ObInterfac
   proxy->link_ = std::move(link);
   proxy->handle_ = handle;
   proxy->class_ = &type;
+  proxies.by_place[proxy->link_->placeOf(handle)] = proxy;
   const TraceSpan traced(Activity::create, *proxy);
   return proxy;
+}
+
+OB_OBJECT_REMOTE* OB_OBJECT_REMOTE::find(ObThis* s, const ObInterfaceBase& link, uint32_t handle,
+                                         const OB_RUNTIME_CLASS& type) {
+  if (!proxies_of(s)) return nullptr;
+  const auto& all = proxies_of(s)->by_place;
+  const auto found = all.find(link.placeOf(handle));
+  if (found == all.end() || found->second->class_ != &type) return nullptr;
+  found->second->stacked = true;
+  return found->second;
 }
 
 int32_t OB_OBJECT_REMOTE::destroy(bool even_on_failure) {
@@ -220,6 +233,9 @@ void OB_OBJECT_REMOTE::discard() {
   if (!std::exchange(live, false)) return;
   const TraceSpan traced(Activity::destroy, *this);
   Proxies& proxies = *proxies_of(session);
+  if (const auto found = proxies.by_place.find(link_->placeOf(handle_));
+      found != proxies.by_place.end() && found->second == this)
+    proxies.by_place.erase(found);
   std::exchange(link_, nullptr)->detachProxy(*this);
   releaseHolders();
   const size_t before = proxies.replaced.size();

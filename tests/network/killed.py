@@ -48,6 +48,23 @@ function long work ()
    return 1
 end function
 
+-- n_faithful.sru --
+// When its server is gone it goes on with another one, and tries again what has failed.
+global type n_faithful from connection
+public:
+   string other
+end type
+event error
+   n_forever fresh
+   messagebox("", errornumber)
+   if errornumber = 50 then action = exceptionignore
+   if errornumber <> 55 then return
+   application = other
+   connecttoserver()
+   createinstance(fresh)
+   action = exceptionretry
+end event
+
 -- client.sra --
 global type client from application
 end type
@@ -55,9 +72,15 @@ event open (string commandline)
    connection c
    n_worker worker
    n_forever forever
+   n_faithful faithful
    c = create connection
+   if left(commandline, 1) = "c" then
+      faithful = create n_faithful
+      faithful.other = mid(commandline, pos(commandline, " ") + 1)
+      c = faithful
+   end if
    c.driver = "Winsock"
-   c.application = mid(commandline, 2)
+   c.application = mid(commandline, 2, pos(commandline + " ", " ") - 2)
    c.connecttoserver()
    try
       if left(commandline, 1) = "a" then
@@ -74,8 +97,9 @@ end event
 """
 
 
-def client(kind, server):
-    return subprocess.Popen([kx, "run", "killed.kxl", "client", kind + server.port], stdout=subprocess.PIPE, text=True)
+def client(kind, server, *words):
+    return subprocess.Popen([kx, "run", "killed.kxl", "client", kind + server.port, *words],
+                            stdout=subprocess.PIPE, text=True)
 
 
 def wait_for(line, lines):
@@ -102,3 +126,11 @@ with tempfile.TemporaryDirectory() as folder:
         server.process.kill()
         told = waiting.communicate(timeout=60)[0]
         assert told == "55 53\n", told      # the call was cut off, and nobody is there any more
+
+    # The numbers of objects mean others at another server, so what is tried again there must reach none.
+    with Server(kx, "killed.kxl", "server") as first, Server(kx, "killed.kxl", "server") as second:
+        waiting = client("c", first, second.port)
+        wait_for("at work", first.lines)
+        first.process.kill()
+        told = waiting.communicate(timeout=60)[0]
+        assert told == "55\n58\n50\n58 50\n" and "at work" not in second.lines, (told, second.lines)

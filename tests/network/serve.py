@@ -58,9 +58,11 @@ def hostile_clients():
         for name in "systemfunctions", "transaction", "s_line", "application", "server", "connection", "../n_desk":
             refused(lambda: bad.create(name), "E10")
         desk = bad.create("n_desk")
-        for name in "secret", "getcontextservice", "getclassdefinition", "+create", "+destructor", "create", "nothing":
+        for name in "secret", "getcontextservice", "getclassdefinition", "create", "nothing":
             refused(lambda: bad.call(desk, name, string("HOME"), string("")))
             refused(lambda: bad.call(desk, name))
+        for name in "+create", "+destructor":
+            refused(lambda: bad.call(desk, name), "not accessible")
         for field in "hidden", "proxyname", "nothing":
             refused(lambda: bad.get(desk, field))
         refused(lambda: bad.set(desk, "label", string("mine"), "string"))

@@ -3,6 +3,8 @@
 #include <gmock/gmock.h>
 
 #include "features/network/session/messages.h"
+#include "platform/file/temporary_folder.h"
+#include "platform/file/whole_file.h"
 #include "runtime/objmgr/sessions/process.h"
 #include "tests/hosts/hosted.h"
 
@@ -172,6 +174,28 @@ class CalledObject : public Sessions {
     return std::string(kind) + client.queue + object + text(name) + text(type) + std::string(value);
   }
 
+  std::string change() {
+    return call("change", "IRIRSRCs_point.L[2]",
+                "0004"
+                "78" +
+                    text("") +
+                    "0500"
+                    "010005"
+                    "78" +
+                    text("") +
+                    "0D00"
+                    "06" +
+                    text("so") + "78" + text("s_point") + "0D00" + point +
+                    "7982"
+                    "1D00"
+                    "0001"
+                    "00000001"
+                    "00000002"
+                    "00000002"
+                    "0200000003"
+                    "0200000004");
+  }
+
   Client client;
   std::string object;
   const std::string nothing = "00000000", point = "7C" + text("s_point") +
@@ -223,25 +247,7 @@ TEST_F(CalledObject, GetsAndGivesValuesOfAllKinds) {
 }
 
 TEST_F(CalledObject, ChangesVariablesAndFields) {
-  const std::string changed = client.ask(call("change", "IRIRSRCs_point.L[2]",
-                                              "0004"
-                                              "78" +
-                                                  text("") +
-                                                  "0500"
-                                                  "010005"
-                                                  "78" +
-                                                  text("") +
-                                                  "0D00"
-                                                  "06" +
-                                                  text("so") + "78" + text("s_point") + "0D00" + point +
-                                                  "7982"
-                                                  "1D00"
-                                                  "0001"
-                                                  "00000001"
-                                                  "00000002"
-                                                  "00000002"
-                                                  "0200000003"
-                                                  "0200000004"));
+  const std::string changed = client.ask(change());
   EXPECT_EQ(changed, "84"
                      "010007"
                      "00000003"
@@ -261,6 +267,42 @@ TEST_F(CalledObject, ChangesVariablesAndFields) {
   EXPECT_THAT(client.failure(call("fail", "L", "0000")), testing::HasSubstr("Array boundary exceeded"));
 }
 
+TEST_F(CalledObject, IsTracedWithItsValues) {
+  const TemporaryFolder folder;
+  const std::u16string log = folder.file("log");
+  listener->trace->setOptions(u"DumpArgs=1, Log='" + log + u"'");
+  client.ask(change());
+  listener->trace->setOptions(u"");
+  std::string lines = to_utf8(decode(read_whole_file(to_utf8(log)).value_or(""), Encoding::utf16le));
+  std::erase(lines, '\r');
+  EXPECT_EQ(lines, R"(  Read Invoke Request: 1.change(IRIRSRCs_point.L[2])
+    Read Reference:
+      asClassName():
+      Read INT: value(5)
+    Read Reference:
+      asClassName():
+      Read STRING: value(so)
+    Read Reference:
+      asClassName(s_point):
+      Read Structure: name(s_point), numFields(2)
+        Read INT: value(7)
+        Read STRING: value(home)
+    Read Array: type(2), Bounded
+      Dimension[0]: low(1), high(2)
+      NumItems(2)
+      Read LONG: value(3)
+      Read LONG: value(4)
+  Write Invoke Reply:
+    Write INT: value(7)
+    Write Returned Reference Args: (3)
+      Write INT: value(7)
+      Write STRING: value(so!)
+      Write Structure: name(s_point), numFields(2)
+        Write INT: value(7)
+        Write STRING: value(home)
+)");
+}
+
 TEST_F(CalledObject, RefusesWhatItShouldNotDo) {
   const std::string one_long = "0001"
                                "0200000001";
@@ -272,11 +314,12 @@ TEST_F(CalledObject, RefusesWhatItShouldNotDo) {
       {"03" + client.queue + text("s_point"), "E10"},
       {"03" + client.queue + text("demo"), "E10"},
       {call("hidden", "L", "0000"), "E07"},
-      {call("hidden", "", "0000"), "E07"},
-      {call("destroy", "", "0000"), "E07"},
-      {call("+destructor", "", "0000"), "E07"},
-      {call("getcontextservice", "", "0000"), "E07"},
-      {call("getclassdefinition", "", "0000"), "E07"},
+      {call("hidden", "", "0000"), "not accessible"},
+      {call("destroy", "", "0000"), "function not found"},
+      {call("+destructor", "", "0000"), "not accessible"},
+      {call("getcontextservice", "", "0000"), "Wrong number of arguments"},
+      {call("getclassdefinition", "", "0000"), "not accessible"},
+      {call("+unheard_of", "", "0000"), ""},
       {field("08", "secret", "long"), "E07"},
       {field("09", "guarded", "long", "0200000001"), "E07"},
       {field("08", "proxyname", "string"), "E07"},

@@ -49,6 +49,7 @@ uint32_t handle_connection_error(ObThis* s, OB_OBJECT_BASE* script, const SmiErr
     const KeptValue keep(s, script);
     OBDATA answer = node_enumerated(exceptionfail, ids::type::exceptionaction, s->typedef_group_id);
     OBDATA result = ot_init_node_for_type(s, class_handle(no_group, type_any));
+    result.flags |= flag_null;
     OBDATA arguments[] = {node_uint(error.number),
                           node_string(s, error.text),
                           node_null(type_string),
@@ -120,7 +121,7 @@ SmiError DKX_ClientConnection::check(Needs needs) const {
   if (needs >= a_server && transport_->isLocal()) error = smi_error(smi_local_driver);
   if (needs == an_administrator && !error.failed() && privilege_ != connectwithadminprivilege)
     error = smi_error(smi_administrators_only);
-  return error;
+  return transport_->failed(std::move(error));
 }
 
 SmiError DKX_ClientConnection::request(ObThis* s, Needs needs, const Write& write, const Read& read) {
@@ -157,10 +158,11 @@ SmiError DKX_ClientConnection::connect(ObThis* s) {
   report(SMI_TRACE::object_calls, begins, 0);
   uint32_t session_id = no_session_id;
   SmiError error = attempt(s, [&]() -> SmiError {
-    if (remote_ && transport_->isAccepting()) return smi_error(smi_already_connected);
+    if (remote_ && transport_->isAccepting()) return transport_->failed(smi_error(smi_already_connected));
     finish(s);  // of a link that was lost
     // A script that may do little mustn't load a library under the pretext of connecting.
-    if (s->restrictions && driver.find(u'@') != driver.npos) return smi_error(smi_no_driver, driver);
+    if (s->restrictions && driver.find(u'@') != driver.npos)
+      return transport_->failed(smi_error(smi_no_driver, driver));
     SmiError failure = transport_->connect();
     privilege_ = connectprivilege;
     if (!failure.failed() && !transport_->isLocal()) {
@@ -169,7 +171,8 @@ SmiError DKX_ClientConnection::connect(ObThis* s) {
                                properties_->getString(u"__ConnectString"), transport_->id);
       failure =
           call(message, [&](const MessagePtr& reply) { return dkx_read_session_reply(reply, session_id, privilege_); });
-      if (!failure.failed() && privilege_ == noconnectprivilege) failure = smi_error(smi_refused, user);
+      if (!failure.failed() && privilege_ == noconnectprivilege)
+        failure = transport_->failed(smi_error(smi_refused, user));
       if (failure.failed()) transport_->expectEnd(), transport_->waitForDisconnect();
     }
     return failure;
@@ -204,7 +207,7 @@ SmiError DKX_ClientConnection::disconnect(ObThis* s) {
   const bool connected = remote_ != nullptr;
   finish(s);
   SmiError error = attempt(s, [&]() -> SmiError {
-    if (!connected) return smi_error(smi_not_connected);
+    if (!connected) return transport_->failed(smi_error(smi_not_connected));
     if (transport_->isLocal()) return {};
     transport_->expectEnd();
     SMIMSG message;

@@ -80,6 +80,7 @@ class DKX_RemoteSession final : public ObInterfaceBase, public std::enable_share
 
   bool isBusy() const { return busy_.use_count() > 1; }  // a call is waiting for its end
   void closeAll(ObThis*);                                // the connection ends, and so do the proxies
+  bool isClosed() const { return closing_; }
 
   const std::shared_ptr<SMI_CONNECTION> connection;
   const uint32_t session_id;

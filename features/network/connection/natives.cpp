@@ -130,7 +130,9 @@ int32_t DKXPasswordSet(ObThis* s, uint32_t) { return put_property(s, u"__Passwor
 int32_t DKXPasswordGet(ObThis* s, uint32_t) { return read_property(s, u"__Password"); }
 // clang-format on
 
+// It names a file that is written anew.
 int32_t DKXTraceSet(ObThis* s, uint32_t) {
+  if (refused_when_secured(s, u"Trace")) return 0;
   Arguments arguments(s);
   const std::u16string_view options = arguments.text();
   if (const auto object = connect_object(s); object && !arguments.null) object->trace->setOptions(options);

@@ -4,6 +4,8 @@
 
 namespace kx {
 
+static constexpr int line_release = 25318;  // of the trace
+
 // The channel lasts as long as the call.
 std::shared_ptr<OB_MARSHALING> DKX_RemoteSession::createChannel(ObThis* s, RemoteCall call) {
   if (closing_) return nullptr;
@@ -14,12 +16,15 @@ std::shared_ptr<OB_MARSHALING> DKX_RemoteSession::createChannel(ObThis* s, Remot
 
 int32_t DKX_RemoteSession::addRequest(const RequestPtr& request) {
   OB_MARSHALING& channel = *static_cast<ObInprocRequest&>(*request).channel;
-  if (channel.call.reply_wanted) connection->expectReply();
+  if (channel.call.reply_wanted && !closing_) connection->expectReply();
   return dkx_send_call(channel);
 }
 
 void DKX_RemoteSession::detachProxy(OB_OBJECT_REMOTE& proxy) {
   if (closing_) return;
+  SMI_TRACE& trace = *connection->trace;
+  SmiTraceBlock(trace, u"Write Release Request: %u\r\n", proxy.getRemoteHandle());
+  trace.traceMessage(SMI_TRACE::object_life, line_release, session_id, proxy.getRemoteHandle());
   SMIMSG message;
   dkx_write_release_instance(proxy.session, message, proxy.getRemoteHandle());
   (void)connection->send(message);

@@ -70,10 +70,10 @@ SmiError DKX_MARSHALING::writeCall(ObThis* s, const ClassPlace& type, std::span<
     signature = group.types.arguments.text(found.prototype->signature);
     declared_ = {found.prototype->return_type, group.id};
   }
-  trace().traceFormat(SMI_TRACE::dump_args, u"Write Invoke Request: %u.%s(%s)\r\n", call.target, name, signature);
   message_.writeString(name);
   message_.writeString(signature);
   message_.writeUShort(uint16_t(arguments.size()));
+  SmiTraceBlock traced(trace(), u"Write Invoke Request: %u.%s(%s)\r\n", call.target, name, signature);
   ValueWriter writer(s, *peer_, service_->exports, message_);
   const int parameters = found ? found.prototype->parameter_count() : 0;
   for (size_t i = 0; i < arguments.size(); ++i) {
@@ -82,11 +82,12 @@ SmiError DKX_MARSHALING::writeCall(ObThis* s, const ClassPlace& type, std::span<
       const Parameter parameter = get_parameter(*found.owner.group, *found.prototype, int(i));
       as = class_name(s, {parameter.type, found.owner.group->id});
     }
-    if (!writer.write(arguments[i], as)) return writer.error;
+    if (!writer.write(arguments[i], as)) break;
   }
+  traced.end();
   trace().traceMessage(SMI_TRACE::object_calls, line_invoke, peer_->session_id, call.target, name, signature,
                        uint32_t(arguments.size()), call.reply_wanted ? u"SYNCHRONOUS" : u"ASYNCHRONOUS");
-  return {};
+  return writer.error;
 }
 
 SmiError DKX_MARSHALING::writeField(ObThis* s, const ClassPlace& type, std::span<const OBDATA> arguments) {
@@ -96,16 +97,16 @@ SmiError DKX_MARSHALING::writeField(ObThis* s, const ClassPlace& type, std::span
   declared_ = {handle_class(field->type), handle_group(field->type), bool(field->bounds)};
   const std::u16string_view as = ot_get_class_name(s, declared_.type, declared_.group);
   const bool set = call.kind == RemoteCall::set_field;
-  trace().traceFormat(SMI_TRACE::dump_args,
-                      set ? u"Write SetProp Request: %u.%s(%s)\r\n" : u"Write GetProp Request: %u.%s(%s)\r\n",
-                      call.target, field->name, as);
   message_.writeString(field->name);
   message_.writeString(as);
+  SmiTraceBlock traced(trace(), set ? u"Write SetProp Request: %u.%s(%s)\r\n" : u"Write GetProp Request: %u.%s(%s)\r\n",
+                       call.target, field->name, as);
+  ValueWriter writer(s, *peer_, service_->exports, message_);
+  if (set) writer.write(arguments.front(), as);
+  traced.end();
   trace().traceMessage(SMI_TRACE::object_calls, set ? line_set : line_get, peer_->session_id, call.target, field->name,
                        as);
-  if (!set) return {};
-  ValueWriter writer(s, *peer_, service_->exports, message_);
-  return writer.write(arguments.front(), as) ? SmiError() : writer.error;
+  return writer.error;
 }
 
 int32_t DKX_MARSHALING::finishRequest(ObThis* s, std::span<const OBDATA> arguments) {
@@ -114,19 +115,21 @@ int32_t DKX_MARSHALING::finishRequest(ObThis* s, std::span<const OBDATA> argumen
   message_.writeULong(call.target);
   const ClassPlace type = ob_find_class(s, call.type);
   SmiError error;
-  if (call.kind == RemoteCall::destroy)
+  if (call.kind == RemoteCall::destroy) {
+    SmiTraceBlock(trace(), u"Write Destroy Request: %u\r\n", call.target);
     trace().traceMessage(SMI_TRACE::object_life, line_destroy, peer_->session_id, call.target);
-  else if (!type) error = smi_error(smi_no_class, u"");
+  } else if (!type) error = smi_error(smi_no_class, u"");
   else error = call.kind == RemoteCall::call ? writeCall(s, type, arguments) : writeField(s, type, arguments);
   if (!error.failed()) return call_done;
   dkx_raise(s, error);
   return call_failed;
 }
 
-// The message's number is that of the request, which is made later.
+// The message's number is that of the request, which is made later. When a script's error event connects again and asks
+// for another try, the object is gone: its number may mean any other in the new session.
 int32_t DKX_MARSHALING::send() {
   message_.replaceULong(sequence_place, sequence);
-  not_sent_ = peer_->connection->send(message_);
+  not_sent_ = peer_->isClosed() ? smi_error(smi_no_instance) : peer_->connection->send(message_);
   if (!not_sent_.failed()) return call_done;
   if (!call.reply_wanted) dkx_raise(session_, not_sent_);
   return call_failed;
@@ -153,8 +156,7 @@ int32_t DKX_MARSHALING::receiveReply(ObThis* s, int32_t status, const RequestPtr
 }
 
 SmiError DKX_MARSHALING::readResult(ObThis* s, SMIMSG_READER& in, std::span<const OBDATA> arguments, OBDATA& result) {
-  trace().traceFormat(SMI_TRACE::dump_args, u"Read Invoke Reply:\r\n");
-  const SmiTraceScope indented(trace(), SMI_TRACE::dump_args);
+  const SmiTraceBlock traced(trace(), u"Read Invoke Reply:\r\n");
   Arrivals arrivals(s);
   ValueReader reader(s, *peer_, service_->exports, in, arrivals);
   if (!reader.read(result)) return reader.error;
@@ -165,6 +167,7 @@ SmiError DKX_MARSHALING::readResult(ObThis* s, SMIMSG_READER& in, std::span<cons
   const uint32_t count = error.failed() ? 0 : in.readULong();
   if (!error.failed() && in.failed()) error = smi_read_error(in.error());
   trace().traceFormat(SMI_TRACE::dump_args, u"Read Returned Reference Args: (%u)\r\n", count);
+  const SmiTraceScope indented(trace(), SMI_TRACE::dump_args);
   // In the order of the variables. All are read first, so that an answer counts as a whole or not at all.
   std::vector<std::pair<RefPackage*, OBDATA>> changed;
   for (const OBDATA& argument : arguments)

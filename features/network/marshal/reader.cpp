@@ -187,11 +187,12 @@ bool ValueReader::enumerated(OBDATA& out) {
 bool ValueReader::array(OBDATA& out) {
   const uint8_t tag = in_.readByte(), items_tag = tag & ~bounded_items;
   const bool bounded = tag & bounded_items, structures = items_tag == tag_structure;
+  const std::u16string_view shape = bounded ? u"Bounded" : u"Unbounded";
   OB_CLASS_HNDL items_type = class_handle(no_group, items_tag);
   if (structures || items_tag == tag_enumerated || items_tag == tag_object) {
     const std::u16string name = in_.readText(), declared = in_.readText();
     if (failed()) return false;
-    trace(u"Read Array: type(%s), asType(%s)", name, declared);
+    trace(u"Read Array: type(%s), asType(%s)%s\r\n", name, declared, shape);
     ClassPlace type = ob_find_class(s_, name);
     if (!type) type = ob_find_class(s_, declared);
     if (!type) return fail(smi_error(smi_no_class, declared.empty() ? name : declared));
@@ -200,11 +201,10 @@ bool ValueReader::array(OBDATA& out) {
       return fail(smi_error(smi_no_object, name));
     items_type = type.handle();
   } else {
-    trace(u"Read Array: type(%d), ", items_tag);
+    trace(u"Read Array: type(%d), %s\r\n", items_tag, shape);
     if (!can_travel(items_tag) || items_tag == type_void) return fail(smi_error(smi_internal));
     if (items_tag == type_objhandle) items_type = class_handle(no_group, type_ulong);
   }
-  trace(u"%s\r\n", bounded ? u"Bounded" : u"Unbounded");
   const SmiTraceScope indented(*peer_.connection->trace, SMI_TRACE::dump_args);
   in_.readUShort();  // flags that only the writer's memory knows
   std::vector<ArrayBound> bounds;
@@ -280,7 +280,8 @@ bool ValueReader::object(OBDATA& out) {
     if (!type.is_object() || type.entry->descriptor.autoinstantiate() || !ob_may_be_shared(s_, type))
       return fail(smi_error(smi_no_class, name));
     OB_RUNTIME_CLASS* const runtime = ob_get_runtime_class(s_, type.group, type.id());
-    o = OB_OBJECT_REMOTE::create(s_, peer_.shared_from_this(), id, *runtime);
+    if ((o = OB_OBJECT_REMOTE::find(s_, peer_, id, *runtime))) giveBack(id);
+    else o = OB_OBJECT_REMOTE::create(s_, peer_.shared_from_this(), id, *runtime);
   }
   out = node_object(arrivals_.keep(o), o->getClassInfo()->id, o->getClassInfo()->group->id);
   return true;
@@ -292,11 +293,15 @@ OB_OBJECT_BASE* ValueReader::own(uint32_t session, uint32_t id) {
   if (!addressed || !(id & DKX_Exports::of_peer)) return nullptr;
   const std::shared_ptr<ObExport> known = exports_.find(id & ~DKX_Exports::of_peer);
   OB_OBJECT_BASE* const o = known ? known->home->findObject(known->stamp) : nullptr;
-  if (!o) return nullptr;
-  SMIMSG message;  // the peer needn't keep what it has sent
+  if (o) giveBack(id);
+  return o;
+}
+
+// The peer counts how often it has sent an object, and needn't keep it for this time.
+void ValueReader::giveBack(uint32_t id) {
+  SMIMSG message;
   dkx_write_release_instance(s_, message, id);
   (void)peer_.connection->send(message);
-  return o;
 }
 
 // ---- Into places

@@ -95,6 +95,7 @@ bool CallReader::read(DKX_Request kind) {
   switch (kind) {
     case delete_instance:
       call.kind = RemoteCall::destroy;
+      SmiTraceBlock(trace(), u"Read Destroy Request: %u\r\n", call.target);
       trace().traceMessage(SMI_TRACE::object_life, line_destroy, service_.connection()->id, call.target);
       return true;
     case get_property: call.kind = RemoteCall::get_field; break;
@@ -109,11 +110,11 @@ bool CallReader::routine() {
   const std::u16string name = in_.readText(), signature = in_.readText();
   const uint16_t count = in_.readUShort();
   if (failed()) return false;
-  trace().traceFormat(SMI_TRACE::dump_args, u"Read Invoke Request: %u.%s(%s)\r\n", call.target, name, signature);
-  const SmiTraceScope indented(trace(), SMI_TRACE::dump_args);
   if (count > in_.remaining()) in_.fail(smi_end_of_data);
+  SmiTraceBlock traced(trace(), u"Read Invoke Request: %u.%s(%s)\r\n", call.target, name, signature);
   const bool found =
       !failed() && (signature.empty() ? namedRoutine(name, count) : signedRoutine(name, signature, count));
+  traced.end();
   trace().traceMessage(SMI_TRACE::object_calls, line_invoke, service_.connection()->id, call.target, name, signature,
                        count, call.reply_wanted ? u"SYNCHRONOUS" : u"ASYNCHRONOUS");
   return found;
@@ -150,9 +151,13 @@ bool CallReader::namedRoutine(std::u16string_view name, uint16_t count) {
     if (argument.is_reference()) variables.push_back({argument.ref->target.place, {}});
   }
   PrototypePlace found;
-  const int32_t status = rtRoutineFindProto(s_, *type_, event, name, arguments, found);
+  int32_t status = rtRoutineFindProto(s_, *type_, event, name, arguments, found);
   if (found && dkx_may_call(found)) return prepare(found);
-  return fail(smi_error(smi_bad_format, uint32_t(found ? call_not_accessible : status)));
+  if (found) status = call_not_accessible;
+  call.name = name, call.event = event;
+  if (status >= 0) return true;  // as anywhere, an event that nobody has declared does nothing
+  rt_report_call(s_, status, err_dynamic_function);
+  return false;
 }
 
 bool CallReader::prepare(const PrototypePlace& found) {
@@ -166,9 +171,9 @@ bool CallReader::prepare(const PrototypePlace& found) {
 bool CallReader::field(bool to_write) {
   const std::u16string name = in_.readText(), type = in_.readText();
   if (failed()) return false;
-  trace().traceFormat(SMI_TRACE::dump_args,
-                      to_write ? u"Read SetProp Request: %u.%s(%s)\r\n" : u"Read GetProp Request: %u.%s(%s)\r\n",
-                      call.target, name, type);
+  SmiTraceBlock traced(trace(),
+                       to_write ? u"Read SetProp Request: %u.%s(%s)\r\n" : u"Read GetProp Request: %u.%s(%s)\r\n",
+                       call.target, name, type);
   const FieldPlace place = ob_type_field_ref(s_, {type_->group, type_->entry}, name);
   const bool served = place && !place.owner.is_system() && place.slot < type_->field_count() &&
                       place.entry->node.flags >> access_shift == access_public &&
@@ -185,6 +190,7 @@ bool CallReader::field(bool to_write) {
     if (!fits_place(s_, any ? DeclaredType(type_any) : DeclaredType(declared_field), value))
       return fail(smi_error(smi_bad_format, uint32_t(smi_bad_value)));
   }
+  traced.end();
   trace().traceMessage(SMI_TRACE::object_calls, to_write ? line_set : line_get, service_.connection()->id, call.target,
                        name, type);
   return true;
@@ -204,13 +210,14 @@ class DKX_ServedCall final : public OB_MARSHALING {
 
   bool setResult(ObThis* s, const OBDATA& result) override {
     const bool value = call.kind == RemoteCall::call || call.kind == RemoteCall::get_field;
+    trace().traceMessage(SMI_TRACE::object_life, line_succeeded, 0);
     dkx_write_reply_header(reply_, value ? reply_result : reply_done, answered_);
     if (!value) return true;
-    trace().traceFormat(SMI_TRACE::dump_args, u"Write Invoke Reply:\r\n");
-    const SmiTraceScope indented(trace(), SMI_TRACE::dump_args);
+    const SmiTraceBlock traced(trace(), u"Write Invoke Reply:\r\n");
     ValueWriter writer(s, *service_->remote(), service_->exports, reply_);
     bool written = writer.write(result, declared_);
     trace().traceFormat(SMI_TRACE::dump_args, u"Write Returned Reference Args: (%u)\r\n", uint32_t(variables_.size()));
+    const SmiTraceScope indented(trace(), SMI_TRACE::dump_args);
     if (written) reply_.writeULong(uint32_t(variables_.size()));
     for (const Variable& variable : variables_) written = written && writer.write(*variable.place, variable.declared);
     if (!written) dkx_raise(s, writer.error);
@@ -220,8 +227,7 @@ class DKX_ServedCall final : public OB_MARSHALING {
   void sendReply(ObThis* s) override {
     giveUp(s);
     if (call.kind == RemoteCall::destroy) service_->exports.takeBack(call.target);
-    trace().traceMessage(SMI_TRACE::object_life, line_succeeded, 0);
-    if (!call.reply_wanted) return;
+    if (!call.reply_wanted) return trace().traceMessage(SMI_TRACE::object_life, line_succeeded, 0);
     const SmiError error = service_->connection()->send(reply_);
     trace().traceMessage(SMI_TRACE::object_life, line_result, service_->connection()->id,
                          error.failed() ? u"FAILED" : u"SUCCEEDED", error.code);

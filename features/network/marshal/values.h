@@ -34,7 +34,7 @@ class ValueWriter {
   bool simple(const OBDATA&);
   bool enumerated(const OBDATA&);
   bool object(const OBDATA&, std::u16string_view declared);
-  bool structure(OB_OBJECT_BASE&);
+  bool structure(OB_OBJECT_BASE&, bool named);  // the array around it has named its class otherwise
   bool fail(SmiError);
   template <class... Values>
   void trace(std::u16string_view format, const Values&... values) {
@@ -78,6 +78,7 @@ class ValueReader {
   bool items(ScriptArray&, bool structures);
   bool object(OBDATA&);
   OB_OBJECT_BASE* own(uint32_t session, uint32_t id);
+  void giveBack(uint32_t id);
   bool structure(const ClassPlace&, OBDATA&, OB_OBJECT_BASE* ready);
   bool put(OBDATA& place, OBDATA& value);
   bool fail(SmiError);

@@ -174,12 +174,12 @@ bool ValueWriter::array(const OBDATA& n, std::u16string_view declared) {
     if (items != tag_structure) {
       if (!write(item, declared)) return false;
     } else if (item.object) {
-      if (!structure(*item.object)) return false;
+      if (!structure(*item.object, false)) return false;
     } else {  // the array's reader expects the fields of each
       Arrivals fresh(s_);
       OB_OBJECT_BASE* const empty = fresh.keep(ob_create_object(s_, a.item_class()));
       if (!empty) return fail(smi_error(smi_no_object, name));
-      if (!structure(*empty)) return false;
+      if (!structure(*empty, false)) return false;
     }
   }
   return true;
@@ -195,10 +195,9 @@ bool ValueWriter::object(const OBDATA& n, std::u16string_view declared) {
   OB_OBJECT_BASE& o = *n.object;
   const OB_RUNTIME_CLASS* const type = o.getClassInfo();
   if (ob_is_rtinst_autoinstantiate(o)) {
-    trace(u"Write Structure: name(%s), ", o.getClassName());
     message_.writeByte(tag_structure);
     message_.writeString(o.getClassName());
-    return structure(o);
+    return structure(o, true);
   }
   if (!type || !ob_may_be_shared(s_, {type->group, type->entry})) {
     SmiError refused = smi_error(smi_no_object, o.getClassName());
@@ -226,16 +225,17 @@ bool ValueWriter::object(const OBDATA& n, std::u16string_view declared) {
   return true;
 }
 
-bool ValueWriter::structure(OB_OBJECT_BASE& o) {
+bool ValueWriter::structure(OB_OBJECT_BASE& o, bool named) {
   const uint32_t count = o.getNumFields();
-  trace(u"numFields(%u)\r\n", count);
+  if (named) trace(u"Write Structure: name(%s), numFields(%u)\r\n", o.getClassName(), count);
+  else trace(u"Write Structure: numFields(%u)\r\n", count);
   const SmiTraceScope indented(*peer_.connection->trace, SMI_TRACE::dump_args);
   message_.writeULong(count);
   const OBDATA* const declared = o.getClassInfo()->image();
   for (uint32_t i = 0; i < count; ++i) {
-    const bool named = declared[i].is_class();
     const OB_CLASS_HNDL type = class_handle(declared[i].group, declared[i].type);
-    if (!write(ob_get_field(&o, i), named ? ob_class_name(s_, type) : std::u16string_view())) return false;
+    const std::u16string_view as = declared[i].is_class() ? ob_class_name(s_, type) : std::u16string_view();
+    if (!write(ob_get_field(&o, i), as)) return false;
   }
   return true;
 }

@@ -5,8 +5,12 @@ namespace kx {
 namespace {
 
 // clang-format off
-enum TraceLine { line_connections = 25323, line_stop_server = 25325, line_stop_client = 25326 };
+enum TraceLine {
+  line_connections = 25323, line_sessions = 25324, line_stop_server = 25325, line_stop_client = 25326
+};
 // clang-format on
+
+constexpr std::u16string_view begins = u"...";
 
 std::u16string_view outcome(const SmiError& error) { return error.failed() ? u"FAILED" : u"SUCCEEDED"; }
 std::u16string_view truth(bool value) { return value ? u"TRUE" : u"FALSE"; }
@@ -41,6 +45,7 @@ SmiError DKX_SESSION_SERVICE::sendConnections(uint32_t answer, SMIMSG_READER& in
   const bool all = in.readBoolean();
   SmiError error;
   if (in.failed()) error = smi_read_error(in.error());
+  connection_.trace->traceMessage(SMI_TRACE::smi_calls, line_connections, connection_.id, truth(all), begins, 0);
   std::vector<DKX_ConnectionInfo> found;
   addInfo(found);
   if (all && privilege_ == connectwithadminprivilege)
@@ -57,9 +62,20 @@ SmiError DKX_SESSION_SERVICE::sendConnections(uint32_t answer, SMIMSG_READER& in
   return {};
 }
 
+// There is nothing to tell of sessions that their connections don't say.
+SmiError DKX_SESSION_SERVICE::sendSessions(uint32_t answer, SMIMSG_READER& in) {
+  const bool all = in.readBoolean();
+  const SmiError error = in.failed() ? smi_read_error(in.error()) : SmiError();
+  connection_.trace->traceMessage(SMI_TRACE::object_life, line_sessions, connection_.id, truth(all), outcome(error),
+                                  error.code);
+  if (!error.failed()) sendDone(answer);
+  return error;
+}
+
 // "Connection:12", as the information says.
 SmiError DKX_SESSION_SERVICE::stopConnection(uint32_t answer, SMIMSG_READER& in) {
   const std::u16string requester = in.readText(), client = in.readText();
+  connection_.trace->traceMessage(SMI_TRACE::smi_calls, line_stop_client, connection_.id, client, begins, 0);
   SmiError error;
   if (privilege_ != connectwithadminprivilege) {
     error = smi_error(smi_administrators_only);
@@ -79,6 +95,7 @@ SmiError DKX_SESSION_SERVICE::stopConnection(uint32_t answer, SMIMSG_READER& in)
 SmiError DKX_SESSION_SERVICE::stopServer(uint32_t answer, SMIMSG_READER& in) {
   in.readText();
   const bool force = in.readBoolean();
+  connection_.trace->traceMessage(SMI_TRACE::smi_calls, line_stop_server, connection_.id, truth(force), begins, 0);
   SmiError error;
   if (in.failed()) error = smi_read_error(in.error());
   else if (privilege_ != connectwithadminprivilege) error = smi_error(smi_administrators_only);

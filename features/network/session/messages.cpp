@@ -100,11 +100,6 @@ void dkx_write_get_connection_info(SMIMSG& message, bool all) {
   message.writeBoolean(all);
 }
 
-void dkx_write_get_session_info(SMIMSG& message, bool all) {
-  dkx_write_request_header(message, get_session_info);
-  message.writeBoolean(all);
-}
-
 void dkx_write_stop_connect(ObThis* s, SMIMSG& message, std::u16string_view client) {
   begin(s, message, stop_connect);
   message.writeString(client);

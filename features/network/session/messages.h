@@ -60,7 +60,6 @@ void dkx_write_disconnect(ObThis*, SMIMSG&);
 void dkx_write_create_instance(ObThis*, SMIMSG&, std::u16string_view class_name);
 void dkx_write_release_instance(ObThis*, SMIMSG&, uint32_t instance);  // no answer
 void dkx_write_get_connection_info(SMIMSG&, bool all);
-void dkx_write_get_session_info(SMIMSG&, bool all);
 void dkx_write_stop_connect(ObThis*, SMIMSG&, std::u16string_view client);
 void dkx_write_stop_server(ObThis*, SMIMSG&, bool force);
 

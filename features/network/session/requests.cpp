@@ -1,6 +1,8 @@
 // What happens on the session's thread.
 #include "features/network/session/requests.h"
 
+#include <malloc.h>
+
 #include "features/network/marshal/serving.h"
 #include "runtime/classes/classes.h"
 #include "runtime/engine/engine.h"
@@ -18,7 +20,7 @@ namespace {
 
 // clang-format off
 enum TraceLine {
-  line_disconnect = 25310, line_create = 25316, line_release = 25318, line_memory = 25338
+  line_disconnect = 25310, line_create = 25316, line_release = 25318, line_memory = 25338, line_process_memory = 25339
 };
 // clang-format on
 constexpr std::u16string_view begins = u"...";
@@ -81,6 +83,7 @@ int32_t DKX_SessionRequest::execute(ObThis* s) {
     case create_instance: service_->createInstance(s, sequence(), reader_); break;
     case release_instance: {
       const uint32_t instance = reader_.readULong();
+      SmiTraceBlock(*connection_->trace, u"Read Release Request: %u\r\n", instance);
       connection_->trace->traceMessage(SMI_TRACE::object_life, line_release, connection_->id, instance);
       service_->exports.takeBack(instance);
       break;
@@ -113,6 +116,10 @@ void DKX_SESSION_SERVICE::traceMemory(ObThis* s) {
   const PoolStats of = s->pool->stats();
   connection_.trace->traceMessage(SMI_TRACE::memory, line_memory, connection_.id, uint32_t(of.blocks),
                                   uint32_t(of.total), uint32_t(of.allocated), uint32_t(of.total - of.allocated));
+  const struct mallinfo2 all = ::mallinfo2();
+  connection_.trace->traceMessage(SMI_TRACE::memory, line_process_memory, uint32_t(all.hblks),
+                                  uint32_t(all.arena + all.hblkhd), uint32_t(all.uordblks + all.hblkhd),
+                                  uint32_t(all.fordblks));
 }
 
 // ---- Coming and going

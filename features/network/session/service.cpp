@@ -8,7 +8,8 @@ namespace {
 
 // clang-format off
 enum TraceLine {
-  line_connect = 25309, line_request = 25313, line_use_session = 25314, line_lost = 25315, line_forced = 25327
+  line_connect = 25309, line_request = 25313, line_use_session = 25314, line_lost = 25315,
+  line_forced = 25327, line_made_session = 26324
 };
 // clang-format on
 constexpr std::u16string_view begins = u"...";
@@ -118,7 +119,7 @@ SmiError DKX_SESSION_SERVICE::handleRequest(const MessagePtr& message) {
     last_call_ = tick_count();
     error = process(message, header.kind, reader);
   }
-  if (error.failed()) sendError(message->getSequenceNumber(), error);
+  if (error.failed()) sendError(message->getSequenceNumber(), connection_.failed(std::move(error)));
   return {};
 }
 
@@ -128,7 +129,7 @@ SmiError DKX_SESSION_SERVICE::process(const MessagePtr& message, uint8_t kind, S
     case connect_session: return session() ? smi_error(smi_second_session) : smi_error(smi_internal);
     case create_session: return createSession(message, in);
     case get_connection_info: return sendConnections(sequence, in);
-    case get_session_info: return sendDone(sequence), SmiError();  // there is nothing to tell
+    case get_session_info: return sendSessions(sequence, in);
     case stop_connect: return stopConnection(sequence, in);
     case stop_server: return stopServer(sequence, in);
     case was_forced_disconnect:
@@ -161,11 +162,16 @@ SmiError DKX_SESSION_SERVICE::createSession(const MessagePtr& message, SMIMSG_RE
   const uint32_t reference = in.readULong();
   const auto report = [&](uint32_t flag, std::u16string_view result, uint32_t code) {
     connection_.trace->traceMessage(flag, line_connect, connection_.id, client.user, client.location,
-                                    client.connect_user, client.connect_string, connection_.id, result, code);
+                                    client.connect_user, client.connect_string,
+                                    flag == SMI_TRACE::connection && !code ? connection_.id : UINT32_MAX, result, code);
   };
   report(SMI_TRACE::smi_calls, begins, 0);
   std::shared_ptr<ObSession> made;
-  if (!in.failed() && !session() && connection_.listener) made = connection_.listener->createSession();
+  if (!in.failed() && !session() && connection_.listener) {
+    made = connection_.listener->createSession();
+    connection_.trace->traceMessage(SMI_TRACE::smi_calls, line_made_session, 0, connection_.id,
+                                    made ? u"SUCCEEDED" : u"FAILED", made ? smi_done : smi_failed);
+  }
   if (made) {
     attach(made, std::make_shared<DKX_RemoteSession>(connection(), reference));
     {

@@ -66,6 +66,7 @@ class DKX_SESSION_SERVICE final : public SMI_SERVICE, public std::enable_shared_
   SmiError createSession(const MessagePtr&, SMIMSG_READER&);
   SmiError queue(const MessagePtr&, DKX_Request, SMIMSG_READER&);
   SmiError sendConnections(uint32_t answer, SMIMSG_READER&);
+  SmiError sendSessions(uint32_t answer, SMIMSG_READER&);
   SmiError stopConnection(uint32_t answer, SMIMSG_READER&);
   SmiError stopServer(uint32_t answer, SMIMSG_READER&);
   void addInfo(std::vector<DKX_ConnectionInfo>&) const;

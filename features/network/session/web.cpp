@@ -108,18 +108,19 @@ class WebRequest final : public ObRequest {
   void cancel(ObThis* s) override { leave(s); }
 
   void sendError(std::u16string_view text);
+  void refuseClass() { refuse(u"Could not create remote Quarvelstone object '%s'", class_); }
   std::shared_ptr<ObSession> session;
 
  private:
   SMI_TRACE& trace() const { return *connection_->trace; }
   bool mayBegin(ObThis*);
-  void call(ObThis*, OB_OBJECT_BASE&);
+  bool call(ObThis*, OB_OBJECT_BASE&);
   std::vector<OBDATA> arguments(ObThis*, const PrototypePlace&, Arrivals&) const;
   bool send(SMIMSG&);
   void leave(ObThis*);
   template <class... Values>
-  void refuse(std::u16string_view format, const Values&... values) {
-    sendError(format_text(format, values...));
+  bool refuse(std::u16string_view format, const Values&... values) {
+    return sendError(format_text(format, values...)), false;
   }
 
   const std::shared_ptr<SMI_CONNECTION> connection_;
@@ -155,7 +156,7 @@ void WebRequest::sendError(std::u16string_view text) {
 bool WebRequest::mayBegin(ObThis* s) {
   DKX_Privilege privilege;
   if (dkx_run_connection_event(s, ids::application::event::connectionbegin, {}, privilege).failed())
-    return refuse(u"Runtime error calling ConnectionBegin for method '%s' in object '%s'", method_, class_), false;
+    return refuse(u"Runtime error calling ConnectionBegin for method '%s' in object '%s'", method_, class_);
   if (!privilege)
     refuse(u"Connect disallowed in ConnectionBegin() event. (trying to call method '%s' in object '%s')", method_,
            class_);
@@ -192,7 +193,7 @@ std::vector<OBDATA> WebRequest::arguments(ObThis* s, const PrototypePlace& metho
 }
 
 // A function that answers blobs is called until it has no more.
-void WebRequest::call(ObThis* s, OB_OBJECT_BASE& object) {
+bool WebRequest::call(ObThis* s, OB_OBJECT_BASE& object) {
   const OB_RUNTIME_CLASS& type = *object.getClassInfo();
   PrototypePlace method;
   const int32_t found = ob_find_method_by_name(s, {type.group, type.entry}, method_, true, method);
@@ -213,12 +214,13 @@ void WebRequest::call(ObThis* s, OB_OBJECT_BASE& object) {
     if (!ran) {
       if (OB_OBJECT_BASE* const exception = std::exchange(s->engine.pending_exception, nullptr))
         ob_let_go(s, exception);
-      refuse(u"Runtime error calling method '%s' in object '%s'", method_, class_);
-      more = false;
+      rtReturnValFree(s);
+      return refuse(u"Runtime error calling method '%s' in object '%s'", method_, class_);
     } else if (returned == type_string) {
       reply.initReply(session_service_id, true, answered_);
       reply.writeByte(answer_text);
-      reply.writeString(text_of(result));
+      if (result.is_null()) reply.writeNullString();
+      else reply.writeString(text_of(result));
       send(reply);
       trace().traceMessage(SMI_TRACE::web_kx, line_sent_text);
       more = false;
@@ -233,6 +235,7 @@ void WebRequest::call(ObThis* s, OB_OBJECT_BASE& object) {
     }
     rtReturnValFree(s);
   }
+  return true;
 }
 
 int32_t WebRequest::execute(ObThis* s) {
@@ -241,12 +244,12 @@ int32_t WebRequest::execute(ObThis* s) {
     SmiError error;
     const KeptValue made(s, dkx_create_object(s, class_, error));
     if (!made.value.object) {
-      refuse(u"Could not create remote Quarvelstone object '%s'", class_);
+      refuseClass();
     } else {
-      call(s, *made.value.object);
+      const bool called = call(s, *made.value.object);
       if (made.value.object) made.value.object->destroy(true);
       DKX_Privilege nothing;
-      (void)dkx_run_connection_event(s, ids::application::event::connectionend, {}, nothing);
+      if (called) (void)dkx_run_connection_event(s, ids::application::event::connectionend, {}, nothing);
     }
   }
   return leave(s), queue_done;
@@ -265,7 +268,7 @@ SmiError dkx_execute_web_request(std::shared_ptr<SMI_CONNECTION> connection, con
   const SmiError error = request->read(in);
   if (error.failed()) request->sendError(format_text(u"Error reading message '%s'", error.text));
   else if (!(request->session = connection->listener->createSession()) || request->session->addRequest(request) < 0)
-    request->sendError(u"Could not create a session");
+    request->refuseClass();
   else return {};
   connection->close();
   return {};

@@ -182,7 +182,7 @@ void SMI_CONNECTION::traceBlock(uint32_t flag, int line, size_t size) {
   if (trace->isOn(flag)) trace->traceMessage(flag, line, uint32_t(size), uint32_t(::gettid()));
 }
 
-SmiError SMI_CONNECTION::failed(SmiError error) {
+SmiError SMI_CONNECTION::failed(SmiError error) const {
   if (error.failed()) trace->traceMessage(SMI_TRACE::any, line_error, id, error.text, error.code);
   return error;
 }
@@ -416,11 +416,13 @@ void SMI_CONNECTION::end(bool wait) {
 void SMI_CONNECTION::disconnect() {
   trace->traceMessage(SMI_TRACE::smi_calls, line_disconnect, id, begins, 0);
   end(false);
+  trace->traceMessage(SMI_TRACE::smi_calls, line_disconnect, id, outcome(smi_done), 0);
 }
 
 void SMI_CONNECTION::waitForDisconnect() {
   trace->traceMessage(SMI_TRACE::smi_calls, line_wait_for_disconnect, id, begins, 0);
   end(true);
+  trace->traceMessage(SMI_TRACE::smi_calls, line_wait_for_disconnect, id, outcome(smi_done), 0);
 }
 
 void SMI_CONNECTION::close() {

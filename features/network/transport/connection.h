@@ -95,6 +95,9 @@ class SMI_CONNECTION : public std::enable_shared_from_this<SMI_CONNECTION> {
   SmiError waitForReply(uint32_t sequence, MessagePtr& reply);
   void setReplyWaiter(std::shared_ptr<SMI_REPLY_WAITER>);
 
+  // Traces a failure, and answers it.
+  SmiError failed(SmiError) const;
+
   // Somebody has sent a request and waits for the reply by other means than waitForReply().
   void expectReply();
 
@@ -131,7 +134,6 @@ class SMI_CONNECTION : public std::enable_shared_from_this<SMI_CONNECTION> {
   void replyWithError(uint32_t sequence, const SmiError&);
   void linkIsDown(const Driver&);
   void end(bool wait);
-  SmiError failed(SmiError);  // which it traces
   void traceBlock(uint32_t flag, int line, size_t size);
   Driver driver() const;
   std::shared_ptr<SmiBacklog> backlog() const;

@@ -22,6 +22,10 @@ SMI_LISTENER::~SMI_LISTENER() { stopListening(); }
 SmiError SMI_LISTENER::startListening() {
   const std::u16string name = properties->getString(u"__DriverName"), location = properties->getString(u"__Location"),
                        application = properties->getString(u"__ApplicationName");
+  const auto report = [&](std::u16string_view result, uint32_t code) {
+    trace->traceMessage(SMI_TRACE::smi_calls, line_start, 0, location, application, name, result, code);
+  };
+  report(u"...", 0);
   properties->trace(*trace);
   std::shared_ptr<SMI_DRIVER_LISTENER> made;
   SmiError error =
@@ -29,8 +33,7 @@ SmiError SMI_LISTENER::startListening() {
   SMI_DRIVER_ERROR reason;
   if (!error.failed() && !made->startListening({location.c_str(), application.c_str()}, reason))
     error = smi_driver_error(reason);
-  trace->traceMessage(SMI_TRACE::smi_calls, line_start, 0, location, application, name,
-                      error.failed() ? u"FAILED" : u"SUCCEEDED", error.code);
+  report(error.failed() ? u"FAILED" : u"SUCCEEDED", error.code);
   if (error.failed()) {
     trace->traceMessage(SMI_TRACE::any, line_error, 0, error.text, error.code);
     return error;
@@ -54,6 +57,7 @@ void SMI_LISTENER::stopListening() {
   driver->stopListening();
   accepting_.join();
   watching_ = {};
+  trace->traceMessage(SMI_TRACE::smi_calls, line_stop, 0, u"SUCCEEDED", 0);
 }
 
 std::u16string SMI_LISTENER::getAddress() const {

@@ -3,9 +3,9 @@
 // Everything that passes is a block: 24 bytes that tell what it is, then, in a data block, a message. Whoever wants to
 // end the connection asks the other end, which answers when it isn't sending any more.
 //
-//   0  u32  bytes that follow; 0 in a control block     12  u32  token of a request to disconnect; its answer repeats
-//   it 4  u32  1 data, 0 control                           16  u32  0 8  u32  1 request to disconnect, 2 its answer 20
-//   u32  0                                  (low bytes first)
+//   0  u32  bytes that follow; 0 in a control block      12  u32  token of a request to disconnect, as in its answer
+//   4  u32  1 data, 0 control                            16  u32  0
+//   8  u32  1 request to disconnect, 2 its answer        20  u32  0, and the low byte is always the first
 //
 // Pipes lie in a folder that is the user's own. With the property PipeFolder at both ends they lie there, and whoever
 // may use that folder may connect.

@@ -5,6 +5,7 @@
 #include <mutex>
 #include <span>
 #include <string>
+#include <utility>
 
 #include "platform/file/safe_update.h"
 #include "platform/text/text.h"
@@ -40,6 +41,7 @@ class SMI_TRACE {
 
  private:
   friend class SmiTraceScope;
+  friend class SmiTraceBlock;
   void write(std::u16string_view line);
 
   std::atomic<uint32_t> flags_{0};
@@ -60,6 +62,26 @@ class SmiTraceScope {
  private:
   SMI_TRACE& trace_;
   const int steps_;
+};
+
+// The values of a message: a line that says what they belong to, and they themselves below it.
+class SmiTraceBlock {
+ public:
+  template <class... Values>
+  SmiTraceBlock(SMI_TRACE& trace, std::u16string_view heading, const Values&... values)
+      : trace_(trace), step_(trace.isOn(SMI_TRACE::dump_args)) {
+    trace_.depth_ += step_;
+    trace_.traceFormat(SMI_TRACE::dump_args, heading, values...);
+    trace_.depth_ += step_;
+  }
+  ~SmiTraceBlock() { end(); }
+  SmiTraceBlock(const SmiTraceBlock&) = delete;
+  SmiTraceBlock& operator=(const SmiTraceBlock&) = delete;
+  void end() { trace_.depth_ -= 2 * std::exchange(step_, 0); }
+
+ private:
+  SMI_TRACE& trace_;
+  int step_;
 };
 
 }  // namespace kx
