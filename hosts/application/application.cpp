@@ -68,6 +68,13 @@ LibraryNames library_names(std::string_view list) {
   return names;
 }
 
+LibraryNames existing_libraries(std::string_view list) {
+  LibraryNames names = library_names(list);
+  for (const std::u16string& name : names)
+    if (!std::filesystem::exists(to_utf8(name))) throw CommandError(to_utf8(name) + ": there is no such library");
+  return names;
+}
+
 // ---- Sources
 
 std::string SourceFiles::Error::message() const {

@@ -53,9 +53,7 @@ int build_command(Words words) {
   request.compiling = show_compiling;
   request.progress = [](std::u16string_view, std::u16string_view) { return !interrupted; };
   for (const int signal : {SIGINT, SIGTERM}) std::signal(signal, [](int) { interrupted = 1; });
-  const LibraryNames libraries = library_names(words[2]);
-  for (const std::u16string& library : libraries)
-    if (!std::filesystem::exists(to_utf8(library))) throw CommandError(to_utf8(library) + ": there is no such library");
+  const LibraryNames libraries = existing_libraries(words[2]);
   const ApplicationSession session(libraries);
   if (words.size() == 3) {
     std::vector<ConsolidatedInput> inputs;

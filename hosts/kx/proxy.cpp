@@ -102,9 +102,7 @@ class Faces {
 int proxy_command(Words words) {
   if (words.size() < 4 || std::string_view(words[0]) != "-o")
     throw CommandError("kx proxy: -o OUTPUT, libraries and the names of classes are needed");
-  const LibraryNames libraries = library_names(words[2]);
-  for (const std::u16string& library : libraries)
-    if (!std::filesystem::exists(to_utf8(library))) throw CommandError(to_utf8(library) + ": there is no such library");
+  const LibraryNames libraries = existing_libraries(words[2]);
   const ApplicationSession session(libraries);
   Faces faces(session.get(), libraries);
   for (const char* word : words.subspan(3)) {

@@ -26,11 +26,7 @@ int run_command(Words words) {
   const std::string first = words[0];
   if (!first.ends_with(".kxs")) {
     if (words.size() < 2) throw CommandError("kx run: the name of the application is missing");
-    const LibraryNames libraries = library_names(first);
-    for (const std::u16string& library : libraries)
-      if (!std::filesystem::exists(to_utf8(library)))
-        throw CommandError(to_utf8(library) + ": there is no such library");
-    return run(libraries, to_utf16(words[1]), words.subspan(2));
+    return run(existing_libraries(first), to_utf16(words[1]), words.subspan(2));
   }
   const TemporaryFolder folder;
   const LibraryNames libraries{folder.file("bundle.kxl")};

@@ -12,13 +12,14 @@ int serve_application(Words words) {
   const auto serve =
       reinterpret_cast<decltype(&kx_serve_clients)>(lasting_function(u"libkxnetwork.so", "kx_serve_clients"));
   if (!serve) throw CommandError("libkxnetwork.so isn't beside this program");
-  const bool bundle = std::string_view(words[1]).ends_with(".kxs");
-  if (words.size() < (bundle ? 2u : 3u)) throw CommandError("kx serve: the name of the application is missing");
+  const bool bundle = words.size() > 1 && std::string_view(words[1]).ends_with(".kxs");
+  if (words.size() < (bundle ? 2u : 3u))
+    throw CommandError("kx serve: after the address come the libraries and the name of the application");
   const Words settings = words.subspan(bundle ? 2 : 3);
   if (settings.size() > 1) throw CommandError("kx serve: the settings are one word, in quotes");
 
   const TemporaryFolder folder;
-  LibraryNames libraries = bundle ? LibraryNames{folder.file("bundle.kxl")} : library_names(words[1]);
+  LibraryNames libraries = bundle ? LibraryNames{folder.file("bundle.kxl")} : existing_libraries(words[1]);
   std::u16string application = bundle ? u"" : to_utf16(words[2]);
   if (bundle) {
     SourceFiles files;

@@ -7,6 +7,7 @@
 #include "runtime/objmgr/sessions/process.h"
 #include "runtime/typedef/ids/connection.h"
 #include "runtime/typedef/ids/enums.h"
+#include "runtime/typedef/ids/nonvisualobject.h"
 #include "runtime/typedef/ids/types.h"
 #include "runtime/values/values.h"
 
@@ -263,15 +264,14 @@ SmiError DKX_ClientConnection::createRemote(ObThis* s, std::u16string_view name,
   return error;
 }
 
-// The class names the one that it stands for in its first variable.
+// The class names the one that it stands for.
 SmiError DKX_ClientConnection::createInstanceFromProxy(ObThis* s, OB_OBJECT_BASE& proxy) {
-  OBDATA name;
-  if (proxy.getFirstUserField() >= proxy.getNumFields() || proxy.getField(proxy.getFirstUserField(), name) < 0 ||
-      name.type != type_string || name.is_array())
-    return smi_error(smi_no_class, proxy.getClassName());
+  const OB_CLASS_HNDL nonvisual = class_handle(s->typedef_group_id, ids::type::nonvisualobject);
+  if (!object_is_a(s, &proxy, nonvisual)) return smi_error(smi_no_class, proxy.getClassName());
+  const std::u16string name(ob_get_string_field(&proxy, ids::nonvisualobject::proxyname));
   const KeptValue keep(s, &proxy);
   OB_OBJECT_BASE* made = nullptr;
-  SmiError error = createRemote(s, std::u16string(text_of(name)), std::u16string(proxy.getClassName()), made);
+  SmiError error = createRemote(s, name, std::u16string(proxy.getClassName()), made);
   if (made && keep.value.object) proxy.moveHolders(made);
   return error;
 }

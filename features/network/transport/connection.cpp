@@ -71,8 +71,12 @@ class Incoming final : public SMI_INCOMING {
     bytes.resize(bytes.size() + size);
     return bytes.data() + bytes.size() - size;
   }
-  bool fits(size_t size) const override { return size <= most_ - bytes.size(); }
+  bool fits(size_t size) const override {
+    too_long |= size > most_ - bytes.size();
+    return !too_long;
+  }
   std::vector<uint8_t> bytes;
+  mutable bool too_long = false;
 
  private:
   const size_t most_;
@@ -300,6 +304,7 @@ void SMI_CONNECTION::readMessages(const Driver& link, SmiBacklog& backlog) {
     SMI_DRIVER_ERROR reason;
     if (!link->receive(incoming, reason)) {
       if (reason.reason) (void)failed(smi_driver_error(reason));
+      else if (incoming.too_long) (void)failed(smi_error(smi_no_memory, u"a message longer than MaxMessage"));
       break;
     }
     ++statistics.messages_received, statistics.bytes_received += incoming.bytes.size();

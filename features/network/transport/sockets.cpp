@@ -40,13 +40,17 @@ struct Addresses {
     addrinfo hints{};
     hints.ai_socktype = SOCK_STREAM;
     hints.ai_flags = flags;
-    if (::getaddrinfo(host.c_str(), to_utf8(address.service).c_str(), &hints, &list) != 0) list = nullptr;
+    failure = parse_longlong(address.service) > UINT16_MAX  // of which it would take what is left in 16 bits
+                  ? EAI_SERVICE
+                  : ::getaddrinfo(host.c_str(), to_utf8(address.service).c_str(), &hints, &list);
+    if (failure) list = nullptr;
   }
   ~Addresses() {
     if (list) ::freeaddrinfo(list);
   }
   Addresses(const Addresses&) = delete;
   addrinfo* list = nullptr;
+  int failure;
 };
 
 std::u16string server_name(const SMI_ADDRESS& address) {
@@ -58,7 +62,10 @@ class TcpListener final : public SocketListener {
   bool startListening(const SMI_ADDRESS& given, SMI_DRIVER_ERROR& error) override {
     if (!has_service(given, error)) return false;
     const Addresses found(given, AI_PASSIVE);
-    if (!found.list) return set_error(error, SMI_DRIVER_ERROR::not_found, server_name(given)), false;
+    if (!found.list) {
+      const std::u16string why = server_name(given) + u": " + to_utf16(::gai_strerror(found.failure));
+      return set_error(error, SMI_DRIVER_ERROR::other, why), false;
+    }
     int failure = 0;
     for (const addrinfo* a = found.list; a && !socket_; a = a->ai_next) {
       FileDescriptor socket(::socket(a->ai_family, a->ai_socktype | SOCK_CLOEXEC, a->ai_protocol));
