@@ -275,14 +275,16 @@ bool is_among(const LibraryObject& object, const auto& objects) {
   });
 }
 
-// `stored` have their sources in their libraries. With `follow`, so has whatever the changes concern.
+// `stored` have their sources in their libraries. With `follow`, so has whatever the changes concern, in the library
+// `only` or in all.
 bool compile_all(ObThis* s, std::span<const ObjectSource> edited, std::vector<LibraryObject> stored, bool follow,
-                 std::span<const ObjectSource> definitions = {}) {
+                 std::span<const ObjectSource> definitions = {}, std::u16string_view only = {}) {
   std::vector<LibraryObject> changed(edited.begin(), edited.end());
   for (;; follow = true) {
     if (follow)
       for (const LibraryObject& object : ob_build_ordered_compile_list(s, CompileExtent::changed, changed).entries)
-        if (!is_among(object, edited) && !is_among(object, stored)) stored.push_back(object);
+        if (!is_among(object, edited) && !is_among(object, stored) && (only.empty() || same_name(object.library, only)))
+          stored.push_back(object);
     Compilation compilation(s);
     for (const ObjectSource& source : edited) compilation.add(source, true, true);
     Shelves shelves;
@@ -303,7 +305,7 @@ bool compile_all(ObThis* s, std::span<const ObjectSource> edited, std::vector<Li
 
 }  // namespace
 
-bool ob_compile_sources(ObThis* s, std::span<const ObjectSource> sources) {
+bool ob_compile_sources(ObThis* s, std::span<const ObjectSource> sources, std::u16string_view only) {
   const CompilerEntries* compiler = ob_load_compiler();
   if (!compiler) return false;
   std::lock_guard lock(compiler->lock());
@@ -315,7 +317,7 @@ bool ob_compile_sources(ObThis* s, std::span<const ObjectSource> sources) {
     if (shelves.text(source) != source.text) (ob_is_definition(source.source) ? definitions : edited).push_back(source);
   }
   choose_application(s, given);
-  return compile_all(s, edited, {}, true, definitions);
+  return compile_all(s, edited, {}, true, definitions, only);
 }
 
 bool ob_compile_lib_entries(ObThis* s, std::span<const LibraryObject> objects) {

@@ -31,7 +31,8 @@ struct ObjectSource : LibraryObject {
 // are compiled together with what depends on them; sources that are in their library already change nothing. When all
 // is well, the libraries have the new objects; otherwise they are as before, and the compiler's list of errors tells
 // why. Throws a LibraryError when a library can't be written, and a std::length_error when an object is too large.
-bool ob_compile_sources(ObThis*, std::span<const ObjectSource>);
+// With `only`, nothing outside of that library is compiled.
+bool ob_compile_sources(ObThis*, std::span<const ObjectSource>, std::u16string_view only = {});
 
 // The same for objects whose sources are in their libraries, such as those of a CompileList.
 bool ob_compile_lib_entries(ObThis*, std::span<const LibraryObject>);

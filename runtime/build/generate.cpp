@@ -195,12 +195,12 @@ bool ob_create_interface_in_library(ObThis* s, std::span<const OB_CLASS_HNDL> ty
     sources.push_back({{library, name + u".srx"}, ob_src_interface_text(s, type)});
   }
   if (renew) delete_library(native_path(library));
-  // The interfaces stand in for the classes themselves, so their library comes first.
+  // The interfaces stand in for the classes themselves, so their library comes first. The others stay as they are.
   const std::vector<std::u16string> before = ob_get_liblist(s);
   std::vector<std::u16string> libraries{library};
   libraries.insert(libraries.end(), before.begin(), before.end());
   ob_set_liblist(s, libraries);
-  const bool written = ob_compile_sources(s, sources);
+  const bool written = ob_compile_sources(s, sources, library);
   ob_set_liblist(s, before);
   return written;
 }

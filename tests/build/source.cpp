@@ -2,6 +2,7 @@
 #include "runtime/build/source.h"
 
 #include "hosts/application/application.h"
+#include "platform/file/whole_file.h"
 #include "platform/library/library.h"
 #include "platform/text/text.h"
 #include "runtime/build/generate.h"
@@ -80,7 +81,11 @@ TEST_F(Written, ClassesWithThePublicFaceOfAnother) {
       "end prototypes\r\n\r\npublic function long SetConnect (connection theConnection)\r\n"
       "   return theConnection.CreateInstanceFromProxy(this)\r\nend function\r\n");
   const std::u16string faces = folder.file("faces.kxl");
+  // Whoever uses the class itself isn't compiled against its face.
+  ASSERT_EQ(compile(s, u"n_user.sru", u"global type n_user from nonvisualobject\n   n_service s\nend type\n"), "");
+  const std::optional<std::string> before = read_whole_file(to_utf8(library));
   ASSERT_TRUE(ob_create_interface_in_library(s, {&type, 1}, faces, true)) << errors(s);
+  EXPECT_EQ(read_whole_file(to_utf8(library)), before);
   EXPECT_FALSE(ob_create_interface_class(s, type, u"n x\nend type", library)) << "this is no name";
 }
 

@@ -329,7 +329,7 @@ SmiError SMI_CONNECTION::processMessage(const MessagePtr& message) {
     replyWaiter()->deliverReply(header.sequence, header.more, message);
     if (!header.more) backlog()->awaited(-1);
   } else if (!accepting_) {
-    error = smi_error(refusal_.load(), u"");
+    error = smi_error(refusal_.load(), refusal_ == smi_busy && listener ? listener->getAddress() : u"");
   } else if (const std::shared_ptr<SMI_SERVICE> service = getService(header.service)) {
     error = service->handleRequest(message);
   }
