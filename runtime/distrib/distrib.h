@@ -153,8 +153,9 @@ void ob_send_changed_values(ObThis*);
 
 std::vector<OB_OBJECT_BASE*> ob_get_proxies(ObThis*);
 void ob_mark_fetched_values(ObThis*);
-void ob_collect_proxies(ObThis*);                  // those that nobody ever came to hold
-void ob_discard_proxies(ObThis*, uint16_t group);  // with a class of that group; no_group: all
-void ob_discard_orphans(ObThis*);                  // those for objects of sessions that have ended their run
+void ob_collect_proxies(ObThis*);                          // those that nobody ever came to hold
+void ob_discard_proxies(ObThis*, uint16_t group);          // with a class of that group; no_group: all
+void ob_discard_proxies(ObThis*, const ObInterfaceBase&);  // of a link that has ended
+void ob_discard_orphans(ObThis*);                          // those for objects of sessions that have ended their run
 
 }  // namespace kx

@@ -396,6 +396,17 @@ void ob_discard_proxies(ObThis* s, uint16_t group) {
   free_replaced(s, group == no_group);
 }
 
+// Values of their fields that still lie here can't go anywhere any more.
+void ob_discard_proxies(ObThis* s, const ObInterfaceBase& link) {
+  if (!proxies_of(s)) return;
+  std::vector<std::shared_ptr<Fetched>>& changeable = proxies_of(s)->changeable;
+  for (const std::shared_ptr<Fetched>& copy : changeable)
+    if (copy->link.get() == &link) copy->link.reset();
+  std::erase_if(changeable, [](const std::shared_ptr<Fetched>& copy) { return !copy->link; });
+  for (OB_OBJECT_BASE* proxy : ob_get_proxies(s))
+    if (proxy->live && static_cast<OB_OBJECT_REMOTE*>(proxy)->getRemoteInterface().get() == &link) proxy->discard();
+}
+
 void ob_discard_orphans(ObThis* s) {
   for (OB_OBJECT_BASE* object : ob_get_proxies(s)) {
     const auto* proxy = static_cast<OB_OBJECT_REMOTE*>(object);

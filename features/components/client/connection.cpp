@@ -76,10 +76,10 @@ SmiError VekConnection::connect(ObThis*) {
 
 // Proxies that came over the connection end with it. Without this the last of them does it.
 SmiError VekConnection::disconnect(ObThis* s) {
+  ob_send_changed_values(s);  // of the objects that end here
   const std::shared_ptr<VekSession> session = std::exchange(session_, nullptr);
   if (!session) return smi_error(smi_not_connected);
-  for (OB_OBJECT_BASE* proxy : ob_get_proxies(s))
-    if (proxy->live && static_cast<OB_OBJECT_REMOTE*>(proxy)->getRemoteInterface() == session) proxy->discard();
+  ob_discard_proxies(s, *session);
   session->endLogin();
   return {};
 }

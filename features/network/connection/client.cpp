@@ -204,6 +204,7 @@ SmiError DKX_ClientConnection::disconnect(ObThis* s) {
   const auto self = shared_from_this();
   if (!transport_) return smi_error(smi_not_connected);
   if (postpone(s)) return {};
+  ob_send_changed_values(s);  // of the objects that end here
   trace_->traceMessage(SMI_TRACE::object_calls, line_disconnect, transport_->id, begins, 0);
   const bool connected = remote_ != nullptr;
   finish(s);

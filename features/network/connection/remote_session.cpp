@@ -32,8 +32,7 @@ void DKX_RemoteSession::detachProxy(OB_OBJECT_REMOTE& proxy) {
 
 void DKX_RemoteSession::closeAll(ObThis* s) {
   closing_ = true;
-  for (OB_OBJECT_BASE* proxy : ob_get_proxies(s))
-    if (proxy->live && static_cast<OB_OBJECT_REMOTE*>(proxy)->getRemoteInterface().get() == this) proxy->discard();
+  ob_discard_proxies(s, *this);
 }
 
 }  // namespace kx
