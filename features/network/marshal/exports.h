@@ -3,6 +3,7 @@
 #pragma once
 #include <memory>
 #include <unordered_map>
+#include <vector>
 
 #include "runtime/objmgr/sessions/process.h"
 
@@ -24,18 +25,37 @@ class DKX_Exports {
       const auto last = all_.extract(found);  // its end may run scripts
     }
   }
+  // The same for an object that the peer may have posted something for before.
+  void takeBackLater(uint32_t id) {
+    const auto found = all_.find(id);
+    if (found == all_.end() || found->second.returned == found->second.times) return;
+    if (!found->second.returned++) returned_.push_back(id);
+  }
+  bool takeBackReturned() {
+    const std::vector<uint32_t> all = std::exchange(returned_, {});
+    for (const uint32_t id : all) {
+      const auto found = all_.find(id);
+      for (uint32_t times = found == all_.end() ? 0 : std::exchange(found->second.returned, 0); times; --times)
+        takeBack(id);
+    }
+    return !all.empty();
+  }
   std::shared_ptr<ObExport> find(uint32_t id) const {
     const auto found = all_.find(id);
     return found == all_.end() ? nullptr : found->second.object;
   }
-  void clear() { const auto last = std::exchange(all_, {}); }
+  void clear() {
+    returned_.clear();
+    const auto last = std::exchange(all_, {});
+  }
 
  private:
   struct Given {
     std::shared_ptr<ObExport> object;
-    uint32_t times = 0;
+    uint32_t times = 0, returned = 0;
   };
   std::unordered_map<uint32_t, Given> all_;
+  std::vector<uint32_t> returned_;
 };
 
 }  // namespace kx

@@ -72,6 +72,12 @@ DKX_SessionRequest::DKX_SessionRequest(std::shared_ptr<SMI_CONNECTION> connectio
     : ObOutsideRequest(connection.get()), connection_(std::move(connection)), service_(std::move(service)), kind_(kind),
       message_(std::move(message)), reader_(reader) {
   ++service_->pending_;
+  service_->posts_ += kind_ == invoke_async;
+}
+
+DKX_SessionRequest::~DKX_SessionRequest() {
+  service_->posts_ -= kind_ == invoke_async;
+  --service_->pending_;
 }
 
 int32_t DKX_SessionRequest::execute(ObThis* s) {
@@ -85,11 +91,14 @@ int32_t DKX_SessionRequest::execute(ObThis* s) {
       const uint32_t instance = reader_.readULong();
       SmiTraceBlock(*connection_->trace, u"Read Release Request: %u\r\n", instance);
       connection_->trace->traceMessage(SMI_TRACE::object_life, line_release, connection_->id, instance);
-      service_->exports.takeBack(instance);
+      // A session that only ever waits for answers would otherwise do this too late, and posts may need the object.
+      service_->exports.takeBackLater(instance);
       break;
     }
     default: dkx_serve_call(s, service_, kind_, sequence(), reader_);
   }
+  if (service_->posts_ <= (kind_ == invoke_async) && service_->exports.takeBackReturned())
+    ob_get_session_object(s)->releaseUnused();
   if (connection_->trace->isOn(SMI_TRACE::memory)) service_->traceMemory(s);
   return queue_done;
 }
@@ -99,7 +108,7 @@ int32_t DKX_SessionRequest::abort(ObThis*) {
   if (kind_ == disconnect_session || kind_ == create_session) {
     service_->sendError(sequence(), smi_error(smi_aborted));
     connection_->close();
-  } else if (isSync()) {
+  } else if (isSync() && kind_ != release_instance) {
     service_->sendError(sequence(), smi_error(smi_aborted));
   }
   return queue_done;

@@ -9,14 +9,12 @@ class DKX_SessionRequest final : public ObOutsideRequest {
  public:
   DKX_SessionRequest(std::shared_ptr<SMI_CONNECTION>, std::shared_ptr<DKX_SESSION_SERVICE>, DKX_Request, MessagePtr,
                      const SMIMSG_READER&);
-  ~DKX_SessionRequest() override { --service_->pending_; }
+  ~DKX_SessionRequest() override;
   int32_t execute(ObThis*) override;
   int32_t abort(ObThis*) override;
   void cancel(ObThis* s) override { abort(s); }
-  // What the peer has posted comes before it lets go of an object or leaves.
-  bool isSync() const override {
-    return kind_ != invoke_async && kind_ != release_instance && kind_ != disconnect_session;
-  }
+  // What the peer has posted comes before it leaves.
+  bool isSync() const override { return kind_ != invoke_async && kind_ != disconnect_session; }
 
  private:
   uint32_t sequence() const { return message_ ? message_->getSequenceNumber() : 0; }

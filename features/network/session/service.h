@@ -80,7 +80,8 @@ class DKX_SESSION_SERVICE final : public SMI_SERVICE, public std::enable_shared_
   std::shared_ptr<DKX_RemoteSession> remote_;
   DKX_Client client_;
   DateTime connected_;
-  std::atomic<uint32_t> calls_{0}, pending_{0}, last_call_{0};  // the last: in milliseconds, as tick_count() has it
+  std::atomic<uint32_t> calls_{0}, pending_{0}, posts_{0};  // the last two: not done with
+  std::atomic<uint32_t> last_call_{0};                      // in milliseconds, as tick_count() has it
   std::atomic<uint8_t> privilege_{noconnectprivilege};
   std::atomic<bool> forced_{false};
 };

@@ -105,6 +105,10 @@ class SmiBacklog : public std::enable_shared_from_this<SmiBacklog> {
     changed_.wait(lock, [&] { return ended_ || awaited_ > 0 || below(1); });
     return !ended_ && below(awaited_ > 0 ? patience : 1);
   }
+  bool hasEnded() {
+    const std::lock_guard lock(mutex_);
+    return ended_;
+  }
   void awaited(int change) {
     const std::lock_guard lock(mutex_);
     awaited_ = std::max(awaited_ + change, 0);
@@ -299,7 +303,11 @@ std::shared_ptr<SmiBacklog> SMI_CONNECTION::backlog() const {
 
 void SMI_CONNECTION::readMessages(const Driver& link, SmiBacklog& backlog) {
   bool good = true;
-  while (good && backlog.waitForRoom(longest_message_)) {
+  while (good) {
+    if (!backlog.waitForRoom(longest_message_)) {
+      if (!backlog.hasEnded()) (void)failed(smi_error(smi_no_memory, u"requests that nobody carries out"));
+      break;
+    }
     Incoming incoming(listener && !admitted_ ? uint32_t(SmiLimits::before_login) : longest_message_);
     SMI_DRIVER_ERROR reason;
     if (!link->receive(incoming, reason)) {
