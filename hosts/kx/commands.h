@@ -11,6 +11,9 @@ using Words = std::span<const char* const>;
 // Tells all errors on standard error.
 bool compile_files(SourceFiles&, const LibraryNames& libraries);
 
+// Whether they were built as machine code, which lies beside them; they then get whole paths.
+bool has_machine_code(LibraryNames& libraries);
+
 int compile_command(Words);
 int run_command(Words);
 int import_command(Words);

@@ -81,7 +81,8 @@ int serve_command(Words words) {
   const bool running = words.size() == 2 && !std::strcmp(words[0], "--running");
   const bool address = words.size() == 1 && (std::strchr(words[0], ':') || std::isdigit(uint8_t(*words[0])));
   if (address || (words.size() > 1 && !running)) return serve_application(words);
-  if (words.size() != 1u + running) throw CommandError("kx serve: a registered class, or an address, libraries and an application");
+  if (words.size() != 1u + running)
+    throw CommandError("kx serve: a registered class, or an address, libraries and an application");
   const CLSID id = class_named(words.back());
   void* offered = nullptr;
   uint32_t cookie = 0;

@@ -69,8 +69,8 @@ class Faces {
     const auto is_a = [&](uint16_t built_in) {
       return ob_is_an_ancestor(s_, type, ob_find_class(s_, class_handle(s_->typedef_group_id, built_in)));
     };
-    return !type.is_enum() && (type.entry->descriptor.autoinstantiate() || is_a(ids::type::throwable) ||
-                               is_a(ids::type::corbaunion));
+    return !type.is_enum() &&
+           (type.entry->descriptor.autoinstantiate() || is_a(ids::type::throwable) || is_a(ids::type::corbaunion));
   }
   // Libraries that were built for delivery have none.
   bool add_source(const ClassPlace& type) {

@@ -5,15 +5,21 @@
 #include "runtime/objmgr/sessions/run.h"
 
 namespace kx {
+
+bool has_machine_code(LibraryNames& libraries) {
+  bool found = false;
+  for (std::u16string& library : libraries) {
+    if (!same_name(entry_extension(library), u".dll")) continue;
+    library = to_utf16(std::filesystem::absolute(to_utf8(library)).string());  // not beside kx
+    found = true;
+  }
+  return found;
+}
+
 namespace {
 
 int run(LibraryNames libraries, const std::u16string& application, Words arguments) {
-  bool machine_code = false;
-  for (std::u16string& library : libraries) {
-    if (!same_name(entry_extension(library), u".dll")) continue;
-    library = to_utf16(std::filesystem::absolute(to_utf8(library)).string());  // its code lies beside it, not beside kx
-    machine_code = true;
-  }
+  const bool machine_code = has_machine_code(libraries);
   const std::optional<int> status = run_application(libraries, application, command_line_of(arguments), machine_code);
   if (!status) throw CommandError("kx run: there is no application '" + to_utf8(application) + "'");
   return *status;

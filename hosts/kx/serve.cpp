@@ -33,8 +33,9 @@ int serve_application(Words words) {
                                std::printf("listening on %s\n", address.c_str());
                                std::fflush(stdout);
                              }};
+  const bool machine_code = has_machine_code(libraries);
   const std::optional<int> status =
-      run_application(libraries, application, u"", false, [&](ObThis* s) { serve(s, options, failure); });
+      run_application(libraries, application, u"", machine_code, [&](ObThis* s) { serve(s, options, failure); });
   if (!status) throw CommandError("kx serve: there is no application '" + to_utf8(application) + "'");
   if (!failure.empty()) throw CommandError("kx serve: " + failure);
   return *status;

@@ -31,9 +31,7 @@ struct Connections : FeatureState {
   }
 };
 
-std::shared_ptr<ObConnectObject> connect_object(ObThis* s) {
-  return connect_object_of(s, ot_get_curr_obinst_expr(s));
-}
+std::shared_ptr<ObConnectObject> connect_object(ObThis* s) { return connect_object_of(s, ot_get_curr_obinst_expr(s)); }
 
 int32_t put_property(ObThis* s, std::u16string_view name) {
   Arguments arguments(s);
