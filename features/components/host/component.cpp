@@ -404,9 +404,9 @@ int32_t Instance::createInstance(ObThis* s, std::u16string_view name, std::u16st
 
 int32_t Instance::lookup(ObThis* s, std::u16string_view class_name, const std::u16string* name,
                          const std::u16string* interface, OB_OBJECT_BASE*& object) {
-  const ComponentSettings& own = component->settings;
+  const ComponentSettings& c = component->settings;
   std::u16string wanted = name ? *name : std::u16string(class_name);
-  if (!name && !own.name.empty()) wanted.insert(0, own.package + u"/");
+  if (!name && !c.name.empty()) wanted.insert(0, c.package + u"/");
   if (!name && wanted.size() > 4 && same_name(std::u16string_view(wanted).substr(wanted.size() - 4), u"home"))
     wanted.resize(wanted.size() - 4);
   const auto way = std::make_shared<VekSession>(client_ ? client_->session : nullptr);
