@@ -17,42 +17,71 @@ std::string name_of(const Fingerprint& print) {
   return name;
 }
 
-// What only calls the runtime, and neither jumps nor returns.
-bool only_calls_out(InsCode code) {
+// Whether an instruction stands in the code, or is a function of the runtime. A body that does much more than to look
+// at its operands takes a C++ compiler milliseconds each time.
+bool is_inline(InsCode code) {
   switch (code) {
-    case ins_GENERAL:
-    case ins_CALL_NATIVE:
-    case ins_CALL_CLASS:
+    case ins_MOVE_OUT:
+    case ins_GET_ARGUMENT:
+    case ins_COMPUTE:
+    case ins_COMPUTE_ANY:
+    case ins_PLACE:
     case ins_LINK_PLACE:
     case ins_ITEM_PLACE:
     case ins_FIELD_REF:
+    case ins_FIELD_PLACE:
+    case ins_FREE_REF:
     case ins_ASSIGN:
     case ins_CHANGE:
     case ins_ASSIGN_FIELD:
     case ins_ASSIGN_ITEM:
-    case ins_COMPUTE:
+    case ins_CREATE:
+    case ins_ASSIGN_OBJECT:
+    case ins_ASSIGN_CHECKED:
+    case ins_HOLD:
+    case ins_DROP:
     case ins_INIT:
     case ins_CAT:
     case ins_APPEND:
     case ins_APPEND_FIELD:
     case ins_APPEND_PLACE:
+    case ins_APPEND_ANY:
+    case ins_CALL:
+    case ins_CALL_OWN:
+    case ins_CALL_CLASS:
+    case ins_CALL_GLOBAL:
+    case ins_CALL_NAMED:
+    case ins_CALL_NATIVE:
     case ins_PUSH_TRY:
-    case ins_POP_TRY: return true;
-    default: return false;
+    case ins_POP_TRY:
+    case ins_GOSUB:
+    case ins_RETURN_SUB:
+    case ins_RAISE:
+    case ins_GENERAL: return false;
+    default: return true;
   }
 }
 
+bool returns(InsCode code) { return ins_name(code).starts_with("RETURN") && code != ins_RETURN_SUB; }
+
 std::string line_of(const Step& step) {
-  using std::to_string;
-  const std::string at = to_string(step.at), own = "code[" + at + "]", name(ins_name(step.code));
-  if (only_calls_out(step.code)) return "  SHARED(" + at + ", " + name + ", " + to_string(step.live) + ")\n";
-  std::string b = to_string(step.b), c = to_string(step.c);
-  if (step.open == Step::in_b_and_c) b = own + ".b";
-  if (step.open == Step::in_c0) c += " | " + own + ".c0";
-  else if (step.open != Step::none) c = own + ".c";
-  return (step.distance ? "  BRANCH(" : "  DO(") + at + ", " + name + ", " + to_string(step.a) + ", " + b + ", " + c +
-         ", " + to_string(step.live) + (step.distance ? ", " + to_string(int64_t(step.at) + step.distance) : "") +
-         ")\n";
+  std::string line = "  ";
+  const auto add = [&](auto... words) { ((line += words), ...); };
+  const auto number = [](int64_t n) { return std::to_string(n); };
+  const std::string at = number(step.at), own = "code[" + at + "]", name(ins_name(step.code)), live = number(step.live);
+  if (step.code == ins_RETURN_NUMBER || (step.code == ins_RETURN && step.b == 1)) {
+    add("RETURN(", at, ", ", name, ", ", number(step.a), ", ", live);
+  } else if (returns(step.code)) {
+    add("LAST(", at, ", ", name, ", ", live);
+  } else if (!is_inline(step.code)) {
+    add(step.jump ? "CALL_BRANCH(" : "CALL(", at, ", ", name, ", ", live);
+  } else {
+    std::string b = number(step.b), c = number(step.c);
+    if (step.open == Step::in_c) c = own + ".c";
+    add(step.jump ? "BRANCH(" : "DO(", at, ", ", name, ", ", number(step.a), ", ", b, ", ", c, ", ", live);
+  }
+  if (step.jump) add(", ", number(int64_t(step.at) + *step.jump));
+  return line + ")\n";
 }
 
 }  // namespace

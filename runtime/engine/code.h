@@ -254,10 +254,10 @@ constexpr uint16_t unknown_signature = 0xFF00;
       X(Y, ADD_LONG, RETURN_NUMBER)
 #define KX_PAIR_INS(X, first, second) X(first##_THEN_##second)
 
+// Those that don't just compare or convert numbers.
+#define KX_LONG_INS(X) KX_OTHER_INS(X) KX_INTEGERS(KX_INTEGER_INS, X) KX_REALS(KX_REAL_INS, X)
 #define KX_ALL_INS(X)            \
-  KX_OTHER_INS(X)                \
-  KX_INTEGERS(KX_INTEGER_INS, X) \
-  KX_REALS(KX_REAL_INS, X)       \
+  KX_LONG_INS(X)                 \
   KX_INTEGERS(KX_RELATIONS, X)   \
   KX_REALS(KX_RELATIONS, X) KX_INTEGERS(KX_CONVERSIONS, X) KX_REALS(KX_CONVERSIONS, X) KX_PAIRS(KX_PAIR_INS, X)
 

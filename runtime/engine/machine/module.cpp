@@ -59,27 +59,18 @@ const Ins* run_generated(ObThis* s, const Ins* at) {
   return frame[-1].ip;
 }
 
-void generated_sync(ObThis* s, Frame* frame, const Ins* at) {
-  frame->ip = at;
+const Ins* generated_rest(ObThis* s, Frame* frame, const Ins* at, uint32_t live, InsCode code) {
+  const Ins* const to = instruction_functions[code](s, frame, at, live, 0);
+  if (to != has_returned) return to;
   s->engine.frame = frame;
-  sync_top(s->engine, *frame, at);
+  return at + words_of(code);
 }
-
-const Ins* generated_look_up(ObThis* s, const Ins* next, bool failed) { return look_up(s, next, failed); }
 
 const Ins* generated_attention(ObThis* s, Frame* frame, const Ins* next) {
-  generated_sync(s, frame, next);
+  frame->ip = next;
+  s->engine.frame = frame;
+  sync_top(s->engine, *frame, next);
   return look_up(s, next, false);
-}
-
-const Ins* generated_slow_call(ObThis* s, Frame* frame, const Ins* call, uintptr_t floor) {
-  generated_sync(s, frame, call);
-  const Ins* const to = enter_call(s, call);
-  Frame* const inner = s->engine.frame;
-  const DecodedRoutine* const called = inner == frame + 1 ? inner->routine : nullptr;
-  const bool has_room = reinterpret_cast<uintptr_t>(__builtin_frame_address(0)) > floor;
-  if (!called || !called->generated || to != called->lean.code.data() || !has_room) return to;
-  return called->generated(s, inner, inner->base, to, 0, floor);
 }
 
 }  // namespace kx

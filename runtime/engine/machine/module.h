@@ -14,11 +14,14 @@ struct GeneratedRoutine {
   GeneratedFunction function;
 };
 
-// ---- For generated code. The answers are those of a GeneratedFunction.
+// ---- For generated code. The answers are those of a GeneratedFunction; `has_returned` says here, too, that the caller
+// goes on as usual, behind the instruction.
 
-[[gnu::cold]] void generated_sync(ObThis*, Frame*, const Ins* at);
-[[gnu::cold]] const Ins* generated_look_up(ObThis*, const Ins* next, bool failed);
+// What instructions do that aren't inline, by code; those that compare and convert numbers always are.
+using InstructionFunction = const Ins* (*)(ObThis*, Frame*, const Ins* at, uint32_t live, uintptr_t floor);
+extern const InstructionFunction instruction_functions[];
+[[gnu::cold]] const Ins* generated_rest(ObThis*, Frame*, const Ins* at, uint32_t live,
+                                        InsCode);  // never `has_returned`
 [[gnu::cold]] const Ins* generated_attention(ObThis*, Frame*, const Ins* next);
-const Ins* generated_slow_call(ObThis*, Frame*, const Ins* call, uintptr_t floor);
 
 }  // namespace kx

@@ -1,4 +1,4 @@
-// Whoever adds an instruction finds here what generated code must know of it: `open_operands`, `distance_of` and
+// Whoever adds an instruction finds here what generated code must know of it: `open_operands`, `jump_of` and
 // `is_looked_at`. Forgetting the first costs functions that nobody finds; the second, time; the third, faults.
 #include "runtime/engine/machine/steps.h"
 
@@ -38,10 +38,11 @@ Step::Open open_operands(InsCode code) {
 }
 
 // Where a body jumps elsewhere, the loop goes on.
-int32_t distance_of(InsCode code, const Ins& ins) {
+std::optional<int32_t> jump_of(InsCode code, const Ins& ins) {
   if ((code >= ins_JUMP && code <= ins_JUMP_TRUE) || code == ins_GOSUB) return ins.c;
   if (code == ins_COMPUTE_ANY) return ins.c1;
-  return ins_name(code).starts_with('J') || ins_name(code).starts_with("NEXT") ? int16_t(ins.b) : 0;
+  if (ins_name(code).starts_with('J') || ins_name(code).starts_with("NEXT")) return int16_t(ins.b);
+  return std::nullopt;
 }
 
 // By its label in decoded code, which MACHINE must not replace: in slow.cpp and calls/from_scripts.cpp.
@@ -66,7 +67,7 @@ std::vector<Step> steps_of(const DecodedCode& decoded) {
   for (uint32_t at = 0; at < decoded.code.size(); ++at) {
     const Ins& ins = decoded.code[at];
     const InsCode code = code_of(ins);
-    Step step{at, code, ins.a, ins.b, decoded.at[at].live, ins.c, distance_of(code, ins), open_operands(code)};
+    Step step{at, code, ins.a, ins.b, decoded.at[at].live, ins.c, jump_of(code, ins), open_operands(code)};
     if (step.open == Step::in_c0) step.c &= ~0xFFFF;
     else if (step.open != Step::none) step.c = 0;
     if (step.open == Step::in_b_and_c) step.b = 0;
@@ -93,7 +94,7 @@ std::set<uint32_t> entries_of(const std::vector<Step>& steps) {
   };
   add(0);
   for (const Step& step : steps)
-    if (step.distance < 0) add(step.at + step.distance);
+    if (step.jump && *step.jump <= 0) add(step.at + *step.jump);
   return entries;
 }
 

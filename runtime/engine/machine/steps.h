@@ -1,5 +1,6 @@
 // What a generated function is made of: the decoded instructions of a routine without what belongs to the process.
 #pragma once
+#include <optional>
 #include <set>
 #include <vector>
 
@@ -11,7 +12,8 @@ struct Step {
   uint32_t at;  // in the decoded code
   InsCode code;
   uint16_t a, b, live;
-  int32_t c, distance;  // of its jump, or 0
+  int32_t c;
+  std::optional<int32_t> jump;  // how far it may jump
   // Operands that are read from the decoded instruction when it runs: c, the low half of c, or b and c.
   enum Open : uint8_t { none, in_c, in_c0, in_b_and_c } open;
 };

@@ -1,0 +1,96 @@
+// The instructions as functions of the runtime, for generated code: all of those that are too long to stand in it, and
+// the long halves of the others. They read their operands from the decoded instruction.
+#include "runtime/engine/instructions.h"
+#include "runtime/engine/machine/module.h"
+
+namespace kx {
+namespace {
+
+KX_INLINE uintptr_t stack_address() { return reinterpret_cast<uintptr_t>(__builtin_frame_address(0)); }
+
+// Where a call leads that wasn't plain: into the routine's function if it has one, and back when it is over already.
+const Ins* enter(ObThis* s, Frame* frame, const Ins* next, const Ins* to, uintptr_t floor) {
+  Frame* const inner = s->engine.frame;
+  if (inner == frame) return to == next ? has_returned : to;
+  const DecodedRoutine* const called = inner == frame + 1 ? inner->routine : nullptr;
+  if (!called || !called->generated || to != called->lean.code.data() || stack_address() < floor) return to;
+  return called->generated(s, inner, inner->base, to, 0, floor);
+}
+
+// Apart, so that plain calls have no registers to save.
+[[gnu::noinline]] const Ins* slow_call(ObThis* s, Frame* frame, const Ins* ip, uint32_t words, uint32_t live,
+                                       uintptr_t floor) {
+  frame->ip = ip, s->engine.frame = frame, s->engine.expr_stack_top = frame->base + live;
+  const Ins* const to = enter_call(s, ip);
+  return enter(s, frame, ip + words, to, floor);
+}
+
+// A routine has returned when the loop would go on behind its call.
+const Ins* after_return(const ObThis* s, const Frame* frame, const Ins* to) {
+  return s->engine.frame == frame - 1 && to == frame[-1].ip ? has_returned : to;
+}
+
+// clang-format off
+#define PARAMETERS [[maybe_unused]] ObThis *s, [[maybe_unused]] EngineState &e, [[maybe_unused]] Frame *frame,        \
+                   [[maybe_unused]] Slot *base, [[maybe_unused]] const Ins *ip, [[maybe_unused]] const uint32_t words, \
+                   [[maybe_unused]] uint32_t live, [[maybe_unused]] uintptr_t floor
+#define INS(name) KX_INLINE const Ins* do_##name(PARAMETERS)
+#define X(name) KX_INLINE const Ins* do_##name(PARAMETERS);
+KX_LONG_INS(X)   // for AS
+#undef X
+
+#define AS(name) return do_##name(s, e, frame, base, ip, words, live, floor)
+#define NEXT return has_returned
+#define SKIP(words) NEXT
+#define SYNC() (frame->ip = ip, e.frame = frame, e.expr_stack_top = base + live)
+#define JUMP_BY(by) return e.frame = frame, ip + (by)
+#define JUMP_BACK_BY JUMP_BY              // generated code has looked up
+#define AFTER(words, call)                                                                         \
+  do {                                                                                             \
+    SYNC();                                                                                        \
+    const bool failed = !(call);                                                                   \
+    if (failed || interrupted(e)) [[unlikely]] return look_up(s, ip + (words), failed);            \
+    NEXT;                                                                                          \
+  } while (0)
+#define RARELY AFTER
+#define FOLLOW(call) return SYNC(), after_return(s, frame, call)
+#define PROCEED(call)                                                                              \
+  do {                                                                                             \
+    SYNC();                                                                                        \
+    const Ins* const to = (call);                                                                  \
+    return to == ip + 1 && e.frame == frame ? has_returned : to;                                   \
+  } while (0)
+#define CALL_BY(call)                                                                              \
+  do {                                                                                             \
+    SYNC();                                                                                        \
+    const Ins* const to = (call);                                                                  \
+    return enter(s, frame, ip + words, to, floor);                                                 \
+  } while (0)
+#define SLOW_CALL return slow_call(s, frame, ip, words, live, floor)
+#define ENTER(called, slot0, code)                                                                 \
+  do {                                                                                             \
+    frame[1].base = (slot0), frame[1].routine = (called);                                          \
+    if ((called)->generated && stack_address() >= floor) [[likely]]                                \
+      return (called)->generated(s, frame + 1, slot0, code, 0, floor);                             \
+    e.frame = frame + 1;                                                                           \
+    return (code);                                                                                 \
+  } while (0)
+#define LEAVE return has_returned
+
+#include "runtime/engine/instructions.inc"
+INS(EXIT) { return ip; }     // no routine has these
+INS(MACHINE) { return ip; }
+INS(HOOK) { return ip; }
+
+}  // namespace
+
+const InstructionFunction instruction_functions[] = {
+#define X(name)                                                                                    \
+  [](ObThis* s, Frame* frame, const Ins* at, uint32_t live, uintptr_t floor) -> const Ins* {       \
+    return do_##name(s, s->engine, frame, frame->base, at, words_of(ins_##name), live, floor);     \
+  },
+  KX_LONG_INS(X)
+#undef X
+};
+
+}  // namespace kx
