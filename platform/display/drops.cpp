@@ -8,8 +8,9 @@ namespace {
 GdkDragContext* current = nullptr;
 guint current_time = 0;
 uint64_t steps = 0;
+bool dropped = false;  // and the data are on their way
 
-// Ctrl and Shift ask for a link, on any desktop; some tell only what they make of the keys.
+// Ctrl and Shift ask for a link. Wayland has none, and tells nobody the keys meanwhile.
 Event about_files(Event::Kind kind, const Window& w, int x, int y) {
   GdkModifierType held{};
   if (seat())
@@ -21,6 +22,7 @@ Event about_files(Event::Kind kind, const Window& w, int x, int y) {
 
 void remember(GdkDragContext* context, guint time) {
   ++steps;
+  dropped = false;
   g_set_object(&current, context);
   current_time = time;
 }
@@ -32,8 +34,9 @@ gboolean on_motion(GtkWidget* canvas, GdkDragContext* context, int x, int y, gui
   return true;  // the session answers in its turn
 }
 
-// GTK announces a drop as a departure first.
+// GTK announces a drop as a departure first, and Wayland lets one follow.
 void on_leave(GtkWidget*, GdkDragContext*, guint, Window* w) {
+  if (dropped) return;
   post([step = ++steps, client = w->client, id = w->id] {
     if (step == steps) client->send({.kind = Event::files_out, .window = id});
   });
@@ -43,6 +46,7 @@ gboolean on_drop(GtkWidget* canvas, GdkDragContext* context, int, int, guint tim
   const GdkAtom files = gtk_drag_dest_find_target(canvas, context, nullptr);
   if (files == GDK_NONE) return false;
   remember(context, time);
+  dropped = true;
   gtk_drag_get_data(canvas, context, files, time);
   return true;
 }
@@ -55,6 +59,7 @@ void on_data(GtkWidget*, GdkDragContext* context, int x, int y, GtkSelectionData
   if (length > 0) event.text.assign(uris, uris + length);
   w->send(std::move(event));
   gtk_drag_finish(context, length > 0, false, time);
+  dropped = false;
   g_clear_object(&current);
 }
 

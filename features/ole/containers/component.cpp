@@ -78,12 +78,13 @@ void Component::ReadControlInfo() {
 
 // ---- In place
 
+// One that refuses keeps its menus, so they go only afterwards.
 bool Component::InPlaceDeactivate() {
   if (!in_place) return true;
   if (in_place_locks) return deactivation_waits = true, false;
-  UIDeactivate();
   const HRESULT result = ask(in_place, [](auto& it) { return it.InPlaceDeactivate(); });
   if (FAILED(result) && result != E_UNEXPECTED) return false;  // one that faults has no say
+  UIDeactivate();
   ask([this] { return in_place = {}, S_OK; });
   return true;
 }

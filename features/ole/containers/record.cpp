@@ -178,7 +178,8 @@ void OleRecord::ending() { control->site_ends(); }
 
 void OleRecord::replaced() {
   control->UpdateDispatcher();
-  if (obj() && classId == ids::type::olecontrol) ob_set_obinst_field(obj(), f::parentstorage, nullptr);
+  if (obj() && classId == ids::type::olecontrol)
+    store(f::parentstorage, node_reference_to(runtime, nullptr, ids::type::omstorage));
   // In its turn: what is being loaded gets the state of its pages only now.
   if (control->component() && control->display_type() == ids::omdisplaytype::displayasactivexdocument)
     widget->post(notice_message);
@@ -348,7 +349,7 @@ int32_t OleRecord::procedure(const Message& m) {
     case WM_KILLFOCUS:
       if (c) c->OnMessage(m.message, m.wparam, m.lparam);
       if (c && c->control) c->UIDeactivate();
-      else if (c && same_window(*widget, m.wparam)) c->InPlaceDeactivate();
+      else if (c && same_window(*widget, m.wparam)) deactivate_in_place(0);
       break;
     case WM_LBUTTONDOWN:
       // Whatever else is active in place in this window takes its leave.
