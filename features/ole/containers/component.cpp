@@ -86,6 +86,9 @@ bool Component::InPlaceDeactivate() {
   if (FAILED(result) && result != E_UNEXPECTED) return false;  // one that faults has no say
   UIDeactivate();
   ask([this] { return in_place = {}, S_OK; });
+  // A document that fills the control saves itself when it is left, unless the control lets go of it.
+  if (pages && owner_ && owner_->component().get() == this)
+    ask(object, [](auto& it) { return it.Close(OLECLOSE_SAVEIFDIRTY); });
   return true;
 }
 
