@@ -92,18 +92,16 @@ class Component final : public std::enable_shared_from_this<Component> {
     uint16_t slot;
     RT_ROUTINE_INFO routine;
   };
-  void connect();
   void InitOCX();
   void BuildOCXEventMap(ITypeInfo&);
   uint16_t event_for(std::u16string_view name, const FUNCDESC&) const;
   uint16_t event_named(std::u16string_view name, size_t arguments) const;
   HRESULT error_event(DISPPARAMS*);
   void unadvise(const IID&, uint32_t& cookie);
+  void place_bars();
 
   KXOLEIP* owner_;
   ObThis* const s_;
-  void place_bars();
-
   Ref<ClientSite> sites_;
   Ref<EventSink> event_sink_;
   std::vector<Event> events_;

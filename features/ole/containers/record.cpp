@@ -3,6 +3,7 @@
 
 #include <cstring>
 
+#include "features/ole/client/dispatcher.h"
 #include "features/ole/containers/component.h"
 #include "features/ole/containers/dialogs/dialogs.h"
 #include "features/ole/containers/transfer.h"
@@ -228,7 +229,7 @@ com::Variant OleRecord::ambient(DISPID id) const {
     case DISPID_AMBIENT_UIDEAD: return Variant::boolean(false);
     case DISPID_AMBIENT_USERMODE: return Variant::boolean(true);
     case DISPID_AMBIENT_TEXTALIGN: return Variant::of_type(VT_I2, custom ? number(g::alignment) + 1 : 1);
-    case DISPID_AMBIENT_LOCALEID: return Variant(1024);
+    case DISPID_AMBIENT_LOCALEID: return Variant(int32_t(locale()));
     case DISPID_AMBIENT_FORECOLOR: return color(widget->text_color());
     case DISPID_AMBIENT_BACKCOLOR: return color(widget->back_color());
     case DISPID_AMBIENT_FONT: return Variant(font.face);
@@ -243,6 +244,14 @@ com::Variant OleRecord::ambient(DISPID id) const {
     default: return Variant();
   }
   // clang-format on
+}
+
+// The one in which the script speaks with the component, if it has chosen one.
+LCID OleRecord::locale() const {
+  constexpr LCID of_user = 1024, of_system = 2048;
+  OB_OBJECT_BASE* const members = obj() ? ob_get_inst_field(obj(), f::object) : nullptr;
+  const std::shared_ptr<Dispatcher> dispatcher = members ? dispatcher_of(runtime, members) : nullptr;
+  return dispatcher && dispatcher->locale != of_system ? dispatcher->locale : of_user;
 }
 
 std::u16string OleRecord::application_name() const {

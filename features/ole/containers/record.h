@@ -59,6 +59,7 @@ class OleRecord : public CtlData, public ControlSite, public ui::FileTarget {
  private:
   std::optional<int32_t> offer(Component&, const Message&);
   bool invisible_at_run_time() const;
+  LCID locale() const;
   void load_stored_data();
   bool tell_of_files(SystemEvent);  // false: the script refuses
   bool is_default_ = false, selected_ = false, takes_files_ = false;

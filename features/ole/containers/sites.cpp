@@ -170,7 +170,7 @@ HRESULT ClientSite::OnUIActivate() {
   if (!c || !c->in_place) return E_FAIL;
   c->ui_active = true;
   if (!c->control) enter_frame(c, {});
-  return S_OK;
+  return c->site() ? S_OK : E_FAIL;
 }
 
 HRESULT ClientSite::GetWindowContext(IOleInPlaceFrame** frame, RECT* position, RECT* clip) {
