@@ -48,7 +48,9 @@ ui::Size Component::BorderArea() const {
 // over what is beside the control.
 bool Component::RequestBorderSpace(ui::Insets wanted) const {
   const ui::Ref<WindowRecord> window = site() ? menu_window(*site()) : nullptr;
-  if (!window || std::min({wanted.left, wanted.top, wanted.right, wanted.bottom}) < 0) return false;
+  constexpr int32_t widest = 10'000;
+  const auto [least, most] = std::minmax({wanted.left, wanted.top, wanted.right, wanted.bottom});
+  if (!window || least < 0 || most > widest) return false;
   const ui::Ref<WindowRecord> frame = frame_of(*window);
   const ui::Rect control = site()->shown_on().screen_bounds();
   if (frame == window) {
