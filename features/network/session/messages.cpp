@@ -75,6 +75,7 @@ DKX_BodyHeader dkx_read_body_header(SMIMSG_READER& reader) {
 void dkx_write_create_session(ObThis* s, SMIMSG& message, std::u16string_view user, std::u16string_view password,
                               std::u16string_view connect_string, uint32_t session) {
   begin(s, message, create_session);
+  message.secret = true;
   message.writeString(computer_name());
   message.writeString(user_name());
   message.writeString(user);

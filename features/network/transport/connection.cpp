@@ -8,9 +8,9 @@ namespace {
 
 // clang-format off
 enum TraceLine {
-  line_add_ref = 26300, line_release = 26301, line_sent = 26302, line_read = 26304, line_error = 26308,
-  line_send = 26309, line_wait = 26312, line_reply = 26313, line_process = 26314, line_connect = 26315,
-  line_disconnect = 26316, line_wait_for_disconnect = 26317
+  line_add_ref = 26300, line_release = 26301, line_sent = 26302, line_sent_data = 26303, line_read = 26304,
+  line_read_data = 26305, line_error = 26308, line_send = 26309, line_wait = 26312, line_reply = 26313,
+  line_process = 26314, line_connect = 26315, line_disconnect = 26316, line_wait_for_disconnect = 26317
 };
 // clang-format on
 constexpr std::u16string_view begins = u"...";
@@ -186,8 +186,14 @@ SMI_CONNECTION::Driver SMI_CONNECTION::driver() const {
 }
 
 // Asking for the thread's number takes longer than all else that a message needs here.
-void SMI_CONNECTION::traceBlock(uint32_t flag, int line, size_t size) {
-  if (trace->isOn(flag)) trace->traceMessage(flag, line, uint32_t(size), uint32_t(::gettid()));
+void SMI_CONNECTION::traceBlock(bool sent, std::span<const uint8_t> bytes, bool secret) {
+  const uint32_t size = sent ? SMI_TRACE::send_count : SMI_TRACE::recv_count,
+                 data = sent ? SMI_TRACE::send_data : SMI_TRACE::recv_data;
+  if (!trace->isOn(size | data)) return;
+  trace->traceMessage(size, sent ? line_sent : line_read, uint32_t(bytes.size()), uint32_t(::gettid()));
+  if (secret) return;
+  trace->traceMessage(data, sent ? line_sent_data : line_read_data);
+  trace->hexDump(data, bytes);
 }
 
 SmiError SMI_CONNECTION::failed(SmiError error) const {
@@ -267,7 +273,7 @@ SmiError SMI_CONNECTION::send(const SMIMSG& message, bool synchronous) {
     if (synchronous) waiter->dropReply(header.sequence);
   } else {
     ++statistics.messages_sent, statistics.bytes_sent += message.size();
-    traceBlock(SMI_TRACE::send_count, line_sent, message.size());
+    traceBlock(true, message.bytes(), message.secret);
   }
   last_activity_ = tick_count();
   report(outcome(error.code), error.code);
@@ -316,7 +322,7 @@ void SMI_CONNECTION::readMessages(const Driver& link, SmiBacklog& backlog) {
       break;
     }
     ++statistics.messages_received, statistics.bytes_received += incoming.bytes.size();
-    traceBlock(SMI_TRACE::recv_count, line_read, incoming.bytes.size());
+    traceBlock(false, incoming.bytes, listener && !admitted_);
     const auto message = std::make_shared<SMIMSG>(std::move(incoming.bytes));
     SMIMSG::Header header;
     if (!message->readHeader(header) && !header.reply) message->ticket = backlog.ticket(message->size());

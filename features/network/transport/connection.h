@@ -134,7 +134,7 @@ class SMI_CONNECTION : public std::enable_shared_from_this<SMI_CONNECTION> {
   void replyWithError(uint32_t sequence, const SmiError&);
   void linkIsDown(const Driver&);
   void end(bool wait);
-  void traceBlock(uint32_t flag, int line, size_t size);
+  void traceBlock(bool sent, std::span<const uint8_t>, bool secret);
   Driver driver() const;
   std::shared_ptr<SmiBacklog> backlog() const;
   std::shared_ptr<SMI_REPLY_WAITER> replyWaiter() const;

@@ -73,6 +73,7 @@ class SMIMSG {
   void replaceULong(size_t place, uint32_t v);
   void cutBack(size_t size) { bytes_.resize(size); }  // forgets what was written since size() was this
 
+  bool secret = false;           // it has a password in it, which no trace may show
   std::shared_ptr<void> ticket;  // a received request counts as its connection's work until the message ends
 
  private:
