@@ -18,6 +18,7 @@ namespace kx {
 namespace {
 
 constexpr uint16_t general_failure = 50;
+constexpr int line_error = 26308;  // of the trace
 constexpr uint32_t err_old_proxy = 20589;
 
 // Each connection object has a number, which only counts in the very object that it was given to.
@@ -57,6 +58,7 @@ uint16_t with_connection(ObThis* s, Work&& work) {
   if (!object) return general_failure;
   const std::shared_ptr<ObConnection> connection = object->connection;
   SmiError error = connection ? work(*connection) : smi_error(smi_not_connected);
+  if (!connection) object->trace->traceMessage(SMI_TRACE::any, line_error, 0, error.text, error.code);
   if (error.failed() && !error.number) error.number = general_failure;
   object->error = error;
   return error.number;

@@ -119,7 +119,7 @@ SmiError DKX_SESSION_SERVICE::handleRequest(const MessagePtr& message) {
     last_call_ = tick_count();
     error = process(message, header.kind, reader);
   }
-  if (error.failed()) sendError(message->getSequenceNumber(), connection_.failed(std::move(error)));
+  if (error.failed()) sendError(message->getSequenceNumber(), error);
   return {};
 }
 
@@ -197,6 +197,7 @@ void DKX_SESSION_SERVICE::sendDone(uint32_t sequence) {
 }
 
 void DKX_SESSION_SERVICE::sendError(uint32_t sequence, const SmiError& error) {
+  if (error.code != smi_reported) (void)connection_.failed(error);
   if (!sequence) return;
   SMIMSG reply;
   dkx_write_reply_header(reply, reply_failed, sequence);
