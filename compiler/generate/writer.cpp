@@ -18,11 +18,15 @@ std::string name_of(const Fingerprint& print) {
 }
 
 // Whether an instruction stands in the code, or is a function of the runtime. A body that does much more than to look
-// at its operands takes a C++ compiler milliseconds each time.
-bool is_inline(InsCode code) {
+// at its operands takes a C++ compiler milliseconds each time; where code runs often, some of them are worth it.
+bool is_inline(InsCode code, bool runs_often) {
   switch (code) {
-    case ins_MOVE_OUT:
+    case ins_CALL:
+    case ins_CALL_OWN:
+    case ins_CALL_GLOBAL:
     case ins_GET_ARGUMENT:
+    case ins_DROP: return runs_often;
+    case ins_MOVE_OUT:
     case ins_COMPUTE:
     case ins_COMPUTE_ANY:
     case ins_PLACE:
@@ -39,17 +43,13 @@ bool is_inline(InsCode code) {
     case ins_ASSIGN_OBJECT:
     case ins_ASSIGN_CHECKED:
     case ins_HOLD:
-    case ins_DROP:
     case ins_INIT:
     case ins_CAT:
     case ins_APPEND:
     case ins_APPEND_FIELD:
     case ins_APPEND_PLACE:
     case ins_APPEND_ANY:
-    case ins_CALL:
-    case ins_CALL_OWN:
     case ins_CALL_CLASS:
-    case ins_CALL_GLOBAL:
     case ins_CALL_NAMED:
     case ins_CALL_NATIVE:
     case ins_PUSH_TRY:
@@ -64,7 +64,7 @@ bool is_inline(InsCode code) {
 
 bool returns(InsCode code) { return ins_name(code).starts_with("RETURN") && code != ins_RETURN_SUB; }
 
-std::string line_of(const Step& step) {
+std::string line_of(const Step& step, bool runs_often) {
   std::string line = "  ";
   const auto add = [&](auto... words) { ((line += words), ...); };
   const auto number = [](int64_t n) { return std::to_string(n); };
@@ -73,15 +73,32 @@ std::string line_of(const Step& step) {
     add("RETURN(", at, ", ", name, ", ", number(step.a), ", ", live);
   } else if (returns(step.code)) {
     add("LAST(", at, ", ", name, ", ", live);
-  } else if (!is_inline(step.code)) {
+  } else if (!is_inline(step.code, runs_often)) {
     add(step.jump ? "CALL_BRANCH(" : "CALL(", at, ", ", name, ", ", live);
   } else {
     std::string b = number(step.b), c = number(step.c);
-    if (step.open == Step::in_c) c = own + ".c";
-    add(step.jump ? "BRANCH(" : "DO(", at, ", ", name, ", ", number(step.a), ", ", b, ", ", c, ", ", live);
+    if (step.open == Step::in_b_and_c) b = own + ".b";
+    if (step.open == Step::in_c0) c += " | " + own + ".c0";
+    else if (step.open != Step::none) c = own + ".c";
+    const bool calls = name.starts_with("CALL");
+    add(step.jump ? "BRANCH("
+        : calls   ? "INLINE_CALL("
+                  : "DO(",
+        at, ", ", name, ", ", number(step.a), ", ", b, ", ", c, ", ", live);
   }
   if (step.jump) add(", ", number(int64_t(step.at) + *step.jump));
   return line + ")\n";
+}
+
+// In a loop, or in a short routine, which loops may call.
+std::vector<bool> often_run(const std::vector<Step>& steps) {
+  constexpr size_t is_short = 12;
+  std::vector<bool> often(steps.size(), steps.size() <= is_short);
+  for (size_t end = 0; end < steps.size(); ++end)
+    if (steps[end].jump && *steps[end].jump <= 0)
+      for (size_t i = end + 1; i-- > 0 && int64_t(steps[i].at) >= int64_t(steps[end].at) + *steps[end].jump;)
+        often[i] = true;
+  return often;
 }
 
 }  // namespace
@@ -109,7 +126,8 @@ void ModuleWriter::add(const DecodedRoutine& routine) {
   out += "ROUTINE(" + name_of(print) + ") {\n";
   for (const uint32_t entry : entries_of(steps))
     if (entry) out += "  ENTRY(" + std::to_string(entry) + ")\n";
-  for (const Step& step : steps) out += line_of(step);
+  const std::vector<bool> often = often_run(steps);
+  for (size_t i = 0; i < steps.size(); ++i) out += line_of(steps[i], often[i]);
   out += "  __builtin_trap();\n}\n";
 }
 

@@ -14,13 +14,15 @@ struct Here {
   const Ins* at;
   Ins known;
   int32_t distance;  // of its jump
+  uintptr_t floor;   // of a call
+  const Ins** to;    // the same: where its routine has led
   KX_INLINE const Ins* operator->() const { return &known; }
   KX_INLINE operator const Ins*() const { return at; }
 };
 
-// What is left to do after an inline body. The last three: by the runtime's function; by that, and on in the loop; to
+// What is left to do after an inline body. The last ones: by the runtime's function; by that, and on in the loop; to
 // look up before the jump.
-enum Way { next, jump, function, loop, look };
+enum Way { next, jump, called, function, loop, look };
 
 // An atomic load would make the C++ compiler forget what it knows about the frame.
 KX_INLINE bool has_attention(const EngineState& e) {
@@ -50,7 +52,14 @@ KX_ALL_INS(X)   // for AS
 #define PROCEED(call) return function
 #define CALL_BY(call) return function
 #define SLOW_CALL return function
-#define ENTER(called, slot0, code) return function
+#define ENTER(routine, slot0, code)                                                                            \
+  do {                                                                                                         \
+    frame[1].base = (slot0), frame[1].routine = (routine);                                                     \
+    const bool goes_on = (routine)->generated && reinterpret_cast<uintptr_t>(__builtin_frame_address(0)) >= ip.floor; \
+    if (goes_on) [[likely]] *ip.to = (routine)->generated(s, frame + 1, slot0, code, 0, ip.floor);              \
+    else e.frame = frame + 1, *ip.to = (code);                                                                 \
+    return called;                                                                                             \
+  } while (0)
 #define LEAVE return next
 
 #include "runtime/engine/instructions.inc"
@@ -74,6 +83,13 @@ KX_ALL_INS(X)   // for AS
   INLINE(at, name, a, b, c, live, to_at - at, if (way == jump) goto i##to_at;                                  \
          if (way == look) return generated_attention(s, frame, code + to_at);)
 #define CALL(at, name, live) i##at: if (const Ins* to = FUNCTION(at, name, live); to != has_returned) return to;
+#define INLINE_CALL(at, name, a, b, c, live)                                                                   \
+  i##at: {                                                                                                     \
+    const Ins* to;                                                                                             \
+    if (do_##name(s, s->engine, frame, base, {code + at, {nullptr, a, b, {int32_t(c)}}, 0, floor, &to}) != called) \
+      to = FUNCTION(at, name, live);                                                                           \
+    if (to != has_returned) return to;                                                                         \
+  }
 #define CALL_BRANCH(at, name, live, to_at)                                                                     \
   i##at: if (const Ins* to = FUNCTION(at, name, live); to != has_returned) {                                   \
     if (to == code + to_at && s->engine.frame == frame) goto i##to_at;                                         \
