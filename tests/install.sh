@@ -26,5 +26,7 @@ tools/bin/kx build -o shipped/hello hello.kxl hello
 rm -r tools
 cmake --install "$1" --component runtime --prefix "$folder/shipped" >/dev/null
 [ "$(shipped/hello | xargs)" = "started 0 windows" ]
+rm shipped/lib/kx/libkxtoolkit.so
+{ shipped/hello 2>&1 || true; } | grep 'libkxwindows.so (libkxtoolkit.so'
 rm shipped/lib/kx/libkxwindows.so
 { shipped/hello 2>&1 || true; } | grep libkxwindows.so

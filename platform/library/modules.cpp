@@ -189,6 +189,12 @@ std::string read_module_note(std::u16string_view name, std::string_view owner) {
   return "";
 }
 
+std::u16string missing_library(std::u16string_view name) {
+  std::string why;
+  const bool tells_more = !load_module(name, &why) && why.find(split_name(name).stem) == why.npos;
+  return std::u16string(name) + (tells_more ? u" (" + to_utf16(why) + u")" : u"");
+}
+
 void keep_loaded(const std::shared_ptr<Module>& module) {
   const std::lock_guard lock(state().mutex);
   state().kept.insert(module);

@@ -20,6 +20,10 @@ class Module {
 // when there is no such library; `why` then gets the loader's reason.
 std::shared_ptr<Module> load_module(std::u16string_view name, std::string* why = nullptr);
 
+// The name of a library that can't be loaded, as errors tell it: with the reason if the file is there, but not all that
+// it needs.
+std::u16string missing_library(std::u16string_view name);
+
 // What the library's file says of itself in an ELF note of that owner, before anything in it is bound or run. Empty
 // when it has none, or isn't in the folders where this program looks for libraries first.
 std::string read_module_note(std::u16string_view name, std::string_view owner);

@@ -29,13 +29,13 @@ bool is_set(const char* variable) {
 
 void* feature_symbol(ObThis* s, std::u16string_view library, std::string_view name) {
   void* const address = lasting_function(library, name);
-  if (!address) rt_error(s, err_external_library, library);
+  if (!address) rt_error(s, err_external_library, missing_library(library));
   return address;
 }
 
 DesktopServices* desktop_services(ObThis* s) {
   DesktopServices* const services = load_services();
-  if (!services && s) rt_error(s, err_external_library, windows_library);
+  if (!services && s) rt_error(s, err_external_library, missing_library(windows_library));
   return services;
 }
 

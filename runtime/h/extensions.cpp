@@ -13,7 +13,7 @@ bool rt_call_extension(ObThis* s, const ExtensionRoutine& routine, OB_OBJECT_BAS
   if (!call) [[unlikely]] {
     constexpr std::u16string_view library = u"libkxextension.so";
     bound = call = reinterpret_cast<ExtensionCall*>(lasting_function(library, "kx_call_extension"));
-    if (!call) return rt_error(s, err_external_library, library), false;
+    if (!call) return rt_error(s, err_external_library, missing_library(library)), false;
   }
   return call(s, routine, object, arguments, result);
 }

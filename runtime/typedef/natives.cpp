@@ -81,7 +81,7 @@ std::atomic<NativeFunction> behind_gate[std::size(elsewhere)];
   if (load_module(library)) rt_error(s, err_external_call, to_utf16(wanted.name));
   else
     rt_error(s, err_external_library,
-             library + u".dll" == wanted.declared ? wanted.declared : u"lib" + library + u".so");
+             missing_library(library + u".dll" == wanted.declared ? wanted.declared : u"lib" + library + u".so"));
   return 0;
 }
 

@@ -49,7 +49,7 @@ void* ot_resolve_dllfunc_address(ObThis* s, std::u16string_view library, std::u1
   if (void* const known = known_function(root, library, alias)) return known;
   const std::shared_ptr<Module> module =
       load_module(library);  // without the lock: its constructors may take their time
-  if (!module) return rt_error(s, err_external_library, library), nullptr;
+  if (!module) return rt_error(s, err_external_library, missing_library(library)), nullptr;
   void* const address = module->find(to_utf8(alias.substr(0, alias.find(u';'))));
   {
     std::lock_guard lock(cache().mutex);

@@ -82,7 +82,8 @@ Pages* Store::pages() {
 }
 
 Pages* Store::pages_or_error() {
-  if (!pages()) rt_error(session, err_external_library, is_document() ? letters_library : pages_library);
+  if (!pages())
+    rt_error(session, err_external_library, missing_library(to_utf16(is_document() ? letters_library : pages_library)));
   return pages();
 }
 

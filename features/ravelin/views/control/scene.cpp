@@ -14,11 +14,14 @@ bool calls_scripts(Store& store) {
   return false;
 }
 
-// A text that waits to be accepted is seen also while the focus is elsewhere.
-void show_pending(Stripe& stripe, const Store& store) {
-  for (Piece& piece : stripe.pieces)
-    if (piece.column() == store.current_column() && !piece.caption && piece.options.empty())
-      piece.text = *store.pending_text(), piece.lines = nullptr;
+// A text that waits to be accepted is seen also while the focus is elsewhere, and looks as it does in the editor.
+void show_pending(Stripe& stripe, const Layout& layout, const Store& store) {
+  const Item* const item = layout.item_of(*layout.definition->field(store.current_column() - 1).block);
+  for (Piece& piece : stripe.pieces) {
+    if (piece.column() != store.current_column() || piece.caption || !piece.options.empty()) continue;
+    piece.text = item && item->mask ? item->mask->show(*store.pending_text()) : *store.pending_text();
+    piece.lines = nullptr;
+  }
 }
 
 }  // namespace
@@ -50,7 +53,7 @@ void Viewer::compose() {
     if (!composer.height(spot)) continue;
     Stripe stripe = composer.compose(spot);
     const bool detail = stripe.band == &layout.detail;
-    if (detail && spot.row == current && store->pending_text()) show_pending(stripe, *store);
+    if (detail && spot.row == current && store->pending_text()) show_pending(stripe, layout, *store);
     add_strips(scene, stripe, y, scene.body);
     for (Strip& strip : std::span(scene.strips).last(size_t(panes()))) {
       strip.current = detail && spot.row == current;
