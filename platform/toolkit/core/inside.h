@@ -76,6 +76,7 @@ struct Desktop::State final : MessageSource {
 
   // ---- events.cpp
   struct Inbox {  // any thread
+    explicit Inbox(Ref<MessageQueue> queue) : queue(std::move(queue)) {}
     void put(display::Event);
     Ref<MessageQueue> queue;
     std::mutex mutex;

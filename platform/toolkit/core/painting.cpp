@@ -180,8 +180,8 @@ void Inside::paint_client(Widget& w, Canvas& canvas) {
   if (!covered) {
     if (w.opaque) canvas.fill(area, w.back_color_);
     w.paint(canvas);
-    for (const Ref<Widget>& child : w.children_ | std::views::reverse)
-      if (child->backdrop) render_child(*child, canvas);
+    for (size_t i = w.children_.size(); i-- > 0;)
+      if (Widget& child = *w.children_[i]; child.backdrop) render_child(child, canvas);
   }
   for (size_t i = covered ? cover - w.children_.begin() + 1 : w.children_.size(); i-- > 0;)
     if (Widget& child = *w.children_[i]; !child.backdrop && !child.outside_client) render_child(child, canvas);
@@ -199,8 +199,8 @@ void Widget::render(Canvas& canvas) {
     const Canvas::Within within(canvas, inner);
     Inside::paint_client(*this, canvas);
   }
-  for (const Ref<Widget>& child : children_ | std::views::reverse)
-    if (child->outside_client) render_child(*child, canvas, inner.origin());
+  for (size_t i = children_.size(); i-- > 0;)
+    if (Widget& child = *children_[i]; child.outside_client) render_child(child, canvas, inner.origin());
 }
 
 draw::Surface& Desktop::State::pixels(Widget& top, std::vector<Rect>* repainted) {

@@ -79,7 +79,9 @@ display::Display* Desktop::State::open_display() {
 void Desktop::State::present() {
   damaged = false;
   if (std::ranges::none_of(windows, &Widget::visible) || !open_display()) return void(to_activate = 0);
-  for (const Ref<Widget>& top : desktop.windows() | std::views::reverse) {  // owners first
+  const std::vector<Ref<Widget>> tops = desktop.windows();
+  for (size_t i = tops.size(); i-- > 0;) {  // owners first
+    const Ref<Widget>& top = tops[i];
     if (!top->visible_) continue;
     Pane& pane = Inside::pane(*top);
     std::vector<Rect> repainted;

@@ -174,7 +174,8 @@ std::vector<Ref<Window>> MdiClient::sheets_to_arrange() {
 void MdiClient::cascade() {
   const std::vector<Ref<Window>> all = sheets_to_arrange();
   cascade_step_ = 0;
-  for (const Ref<Window>& sheet : all | std::views::reverse) {
+  for (size_t i = all.size(); i-- > 0;) {
+    const Ref<Window>& sheet = all[i];
     Rect place = next_place();
     if (sheet->frame().edge != Frame::sizing) place = {place.x, place.y, sheet->bounds().width, sheet->bounds().height};
     sheet->set_bounds(place);
