@@ -113,9 +113,10 @@ void Component::keep(std::shared_ptr<Instance> one) {
 void Component::end_free_ones(Clock::duration unused_for) {
   std::vector<Free> gone;  // they end without the lock: their destructors run
   const std::lock_guard lock(mutex_);
-  const auto used = std::ranges::partition(free_, [&](const Free& f) { return Clock::now() - f.since < unused_for; });
-  std::ranges::move(used, std::back_inserter(gone));
-  free_.erase(used.begin(), used.end());
+  const auto stays = [&](const Free& f) { return Clock::now() - f.since < unused_for; };
+  const auto unused = std::partition(free_.begin(), free_.end(), stays);
+  std::move(unused, free_.end(), std::back_inserter(gone));
+  free_.erase(unused, free_.end());
 }
 
 void Component::retire() {

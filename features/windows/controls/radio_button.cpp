@@ -63,7 +63,7 @@ void FN_RadioGroupCheck(CtlData& button, const ui::Notice& = {}) {
 Ref<CtlData> FN_RadioArrowTarget(CtlData& button, bool onward) {
   Records group = FN_GroupRadioButtons(button);
   if (!onward) std::ranges::reverse(group);
-  std::ranges::rotate(group, std::ranges::find(group, button.self()));
+  std::rotate(group.begin(), std::ranges::find(group, button.self()), group.end());
   const auto next = std::find_if(group.begin() + !group.empty(), group.end(), can_be_reached);
   return next == group.end() ? nullptr : *next;
 }

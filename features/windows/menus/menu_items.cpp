@@ -106,7 +106,8 @@ void MenuRegistry::add_children(const Ref<MenuItemData>& menu, bool inherited, C
     if (OB_OBJECT_BASE* object = array->at(i)->object; is_menu(s_, object) && can_be_below(menu, object))
       objects.push_back(object);
   // A descendant's items come after its ancestor's, but for those that want to stay at the end.
-  if (inherited) std::ranges::stable_partition(objects, [](auto* o) { return !ob_get_int_field(o, f::shifttoright); });
+  const auto stays = [](auto* object) { return !ob_get_int_field(object, f::shifttoright); };
+  if (inherited) std::stable_partition(objects.begin(), objects.end(), stays);
 
   for (OB_OBJECT_BASE* object : objects) {
     const auto item = std::make_shared<MenuItemData>();
