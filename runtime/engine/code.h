@@ -186,6 +186,7 @@ constexpr uint16_t unknown_signature = 0xFF00;
       X(SUBSCRIPT)   /* a = the place that subscript b adds to c0, counted from c1; the next word has the dimension */ \
       X(GET_ITEM)    /* a = item c0 of array b */                                                                      \
       X(GET_ITEM_AS) /* the same, as a number of type c1 */                                                            \
+      X(GET_OBJECT)  /* the same, as an object or none */                                                              \
       X(SET_ITEM)    /* item c0, of type c1, of array b = the number a */                                              \
       X(ADD_ITEM_LONG) X(ADD_ITEM_DOUBLE) /* item c0, of type c1, of array b grows by a */                             \
       X(ASSIGN_ITEM)  /* item c0 of array b = a as the opcode in bits 0-9 of c1 does it; bit 15: a is a variable's */  \

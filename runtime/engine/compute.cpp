@@ -77,6 +77,8 @@ OBDATA pos(ObThis*, const Operands& o) {
   return node_long(position(text_of(*o[0]), text_of(*o[1]), o[2] ? number(*o[2]) : 1));
 }
 
+OBDATA class_name(ObThis* s, const Operands& o) { return ot_class_name_text(s, *o[0]); }
+
 // ---- Decimals
 
 Decimal decimal(const OBDATA& n) {
@@ -223,6 +225,7 @@ Computation computation_of(std::u16string_view function, uint32_t arguments) {
   if (function == u"pos" && arguments - 2 < 2) return {pos, type_long};
   if (function == u"left" && arguments == 2) return {left, type_string};
   if (function == u"right" && arguments == 2) return {right, type_string};
+  if (function == u"classname" && arguments == 1) return {class_name, type_string};
   if (function == u"round" && arguments == 2) return {change_places<dec_round>, type_decimal};
   if (function == u"truncate" && arguments == 2) return {change_places<dec_truncate>, type_decimal};
   return {};

@@ -289,6 +289,14 @@ bool get_item(ObThis* s, const Ins* ip, Slot* base) {
   return put_read(s, ip, base, i < 0 ? nothing_of(array) : *array.array->at(uint32_t(i))) && go_on;
 }
 
+bool get_object(ObThis* s, const Ins* ip, Slot* base) {
+  const bool go_on = get_item(s, ip, base);
+  OBDATA& item = slot_at(base, ip->a).node;
+  if (item.is_object()) return go_on;
+  item = node_null(no_class);
+  return s->engine.pending_exception || rt_error(s, err_damaged_code);
+}
+
 bool set_item(ObThis* s, const Ins* ip, Slot* base) {
   const OBDATA array = slot_at(base, ip->b).node;
   if (!array.is_array() || !array.array) return true;  // an array that isn't there takes nothing

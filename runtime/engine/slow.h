@@ -75,6 +75,7 @@ bool get_variable(ObThis*, const Ins*, Slot* base);
 bool set_variable(ObThis*, const Ins*, Slot* base);
 bool link_place(ObThis*, const Ins*, Slot* base);
 bool get_item(ObThis*, const Ins*, Slot* base);
+bool get_object(ObThis*, const Ins*, Slot* base);
 bool set_item(ObThis*, const Ins*, Slot* base);
 bool add_to_item(ObThis*, const Ins*, Slot* base);
 bool assign_item(ObThis*, const Ins*, Slot* base);

@@ -22,19 +22,7 @@ int32_t fnSetNull(ObThis* s, uint32_t) {
 }
 
 int32_t fnClassName(ObThis* s, uint32_t) {
-  const OBDATA value = *ot_get_next_evaled_arg_no_convert(s);
-  if (value.is_null()) {
-    ot_set_null_return_val(s, type_string);
-  } else if (!value.is_class()) {
-    ot_set_return_string(s, ot_get_class_name(s, value.type));
-  } else if (!value.is_object()) {
-    ot_set_return_string(s, {});
-  } else if (!value.object) {
-    rt_error(s, 20502);
-    ot_set_return_string(s, {});
-  } else {
-    ot_set_return_string(s, value.object->getClassName());
-  }
+  ot_set_return_val(s, ot_class_name_text(s, *ot_get_next_evaled_arg_no_convert(s)));
   return 1;
 }
 

@@ -224,6 +224,12 @@ int32_t ot_assign_obinst_checked(ObThis* s, OBDATA& target, OB_OBJECT_BASE* obje
 // A place of type any takes the value's type along.
 void ot_assign_lvalue_any(ObThis* s, OBDATA& target, OBDATA value) {
   constexpr uint16_t taken = flag_null | places_mask | style_mask | flag_array;
+  if (!ot_type_loc(target) && !ot_type_loc(value) && !value.is_reference()) {  // nothing ends, nothing is held
+    const uint16_t any = target.type == type_any ? flag_any : 0;
+    const uint16_t flags = uint16_t((target.flags & ~(taken | mode_mask)) | (value.flags & taken) | any);
+    target = make_node(value.u, flags, value.type, value.group);
+    return;
+  }
   const bool decimal = value.type == type_decimal && !value.is_array();
   const Decimal number = decimal ? decimal_of(value) : Decimal{};
   if (!decimal) value = ot_own_value(s, value);

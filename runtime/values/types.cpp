@@ -79,6 +79,12 @@ std::u16string_view ot_get_class_name(ObThis* s, const OBDATA& n) {
   return n.is_object() && n.object ? n.object->getClassName() : ot_get_class_name(s, n.type, n.group);
 }
 
+OBDATA ot_class_name_text(ObThis* s, const OBDATA& n) {
+  if (n.is_null()) return node_null(type_string);
+  if (n.is_object() && !n.object) rt_error(s, err_null_object);
+  return n.is_class() && !(n.is_object() && n.object) ? node_empty(type_string) : node_string(s, ot_get_class_name(s, n));
+}
+
 uint16_t ot_type_node_flags(ObThis* s, OB_CLASS_HNDL type) {
   const uint16_t id = handle_class(type);
   if (id < 0x4000) return simple_type_flags(id);

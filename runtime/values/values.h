@@ -33,6 +33,7 @@ OBDATA node_date(ObThis*, const DateTime& value, uint16_t type);
 uint16_t ot_type_srch(std::u16string_view keyword);  // 0xFFFF: no simple type
 std::u16string_view ot_get_class_name(ObThis*, uint16_t type, uint16_t group = no_group);
 std::u16string_view ot_get_class_name(ObThis*, const OBDATA&);  // of an object: its own class
+OBDATA ot_class_name_text(ObThis*, const OBDATA&);              // as scripts get it: also of nulls and missing objects
 // Flag word and empty value of a variable, field or item of a declared type.
 uint16_t ot_type_node_flags(ObThis*, OB_CLASS_HNDL type);
 OBDATA ot_init_node_for_type(ObThis*, OB_CLASS_HNDL type);

@@ -10,6 +10,14 @@
 
 namespace kx {
 
+// What is known of the items of an array that is declared so; the run still looks at them.
+inline uint16_t known_items(OBDATA declared) {
+  if (!declared.is_array() || declared.is_reference()) return unknown_type;
+  declared.flags &= uint16_t(~flag_array);
+  const uint16_t type = known_type(declared);
+  return type == known_object || (type < type_code_count && is_word(type)) ? type : uint16_t(unknown_type);
+}
+
 struct Operand {
   enum Where : uint8_t {
     temporary,  // in `slot`
@@ -27,6 +35,7 @@ struct Operand {
   Where where = temporary;
   char kind = 'v';
   uint16_t type = unknown_type;
+  uint16_t items = unknown_type;  // of an array
   uint16_t slot = 0;
   uint16_t index = 0;
   int32_t value = 0;
@@ -148,7 +157,6 @@ class Decoder {
   bool change_item(const uint16_t* op, InsCode, bool has_value);
   void change_variable(const uint16_t* op, bool has_value);
   uint16_t field_index(const Operand& offset) const;
-  uint16_t item_type(const Operand& array) const;
   bool make_read_as(uint16_t type);
   void duplicate_target(const uint16_t* op);
 
@@ -157,6 +165,7 @@ class Decoder {
   void call_named(size_t object);
   bool is_for_named_call(const uint16_t* push) const;
   void push_place(const uint16_t* op);
+  void take_place(size_t field);
   void call_function(const uint16_t* op);
   void call_native(const uint16_t* op);
   void call_global(const uint16_t* op, uint32_t function);

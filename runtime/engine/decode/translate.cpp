@@ -362,6 +362,7 @@ void Decoder::push_variable(const uint16_t* op) {
   o.type = known_[o.slot];
   if (o.type == known_reference) throw BadCode("a reference is read as a value");
   o.of_variable = true;
+  if (o.type == known_array) o.items = known_items(frame_.initial[o.slot - 1]);
   o.foreign = shared_[o.slot] && !is_word(o.type);
   o.lasting = !o.foreign;
   push(o);

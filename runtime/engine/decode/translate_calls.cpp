@@ -43,7 +43,8 @@ void Decoder::keep_operands(size_t holders) {
     Operand& o = stack_[i];
     const bool value = o.kind == 'v' && o.where == Operand::temporary && !is_word(o.type) && !o.plain;
     const bool object = o.where == Operand::field || (value && (o.type == known_object || o.type == unknown_type));
-    if (o.lasting || !(o.kind == 'i' || (value && o.foreign) || (object && i < holders))) continue;
+    const bool changes = value && o.foreign && o.type != known_object;
+    if (o.lasting || !(o.kind == 'i' || changes || (object && i < holders))) continue;
     emit(ins_KEEP, off(o.slot), object && i < holders);
     o.owns |= o.where != Operand::field;
     if (object && i < holders) held_.push_back(o.slot);
@@ -81,6 +82,16 @@ bool Decoder::is_for_named_call(const uint16_t* push) const {
          (taker[4] & call_by_name) && !(taker[4] & call_posted);
 }
 
+// Nothing runs until the place is used. An object that is only passing needs a holder, so its field gets a package.
+void Decoder::take_place(size_t i) {
+  Operand& o = stack_[i];
+  if (o.where != Operand::field || !o.lasting || o.notify) return;
+  field_ = o.reference;
+  emit(ins_FIELD_PLACE, off(own_slot(i)), off(o.slot), uint32_t(o.value), 0);
+  o.slot = own_slot(i);
+  o.where = Operand::temporary;
+}
+
 void Decoder::push_place(const uint16_t* op) {
   if (!is_for_named_call(op)) return general(op);
   if (op[1] >= frame_.variable_slot.size()) throw BadCode("a variable that doesn't exist");
@@ -91,14 +102,7 @@ void Decoder::push_place(const uint16_t* op) {
 
 void Decoder::call_named(size_t object) {
   settle();
-  for (size_t i = object + 1; i < stack_.size(); ++i) {
-    Operand& o = stack_[i];
-    if (o.where != Operand::field || !o.lasting || o.notify) continue;  // a passing object needs a holder
-    field_ = o.reference;
-    emit(ins_FIELD_PLACE, off(own_slot(i)), off(o.slot), uint32_t(o.value), 0);
-    o.slot = own_slot(i);
-    o.where = Operand::temporary;
-  }
+  for (size_t i = object + 1; i < stack_.size(); ++i) take_place(i);
   flush(object);
   keep_operands(object);
   const uint16_t first = own_slot(object);

@@ -110,6 +110,7 @@ void Decoder::read_field(const uint16_t* op) {
   pop(2);
   push_result(type);
   top().foreign = !is_word(type);
+  if (type == known_array) top().items = known_items(routine_.type->image[index]);
 }
 
 void Decoder::field_place(const uint16_t* op) {
@@ -182,12 +183,12 @@ void Decoder::subscript_of_several(const uint16_t* op) {
 // The stack holds an array and a place in it, counted from 1.
 void Decoder::use_item(const uint16_t* next, bool reads) {
   const size_t array = stack_.size() - 2;
-  const uint16_t item = item_type(stack_[array]);
+  const uint16_t item = stack_[array].items;
   const uint16_t result = own_slot(array), from = slot_of(array);
   if (reads) {
     const uint16_t index = slot_of(array + 1);
-    emit(ins_GET_ITEM, off(result), off(from), off(index), 0);
-    if (item != unknown_type) make_read_as(item);
+    emit(item == known_object ? ins_GET_OBJECT : ins_GET_ITEM, off(result), off(from), off(index), 0);
+    if (is_word(item)) make_read_as(item);
     pop(2);
     push_result(item);
     top().foreign = !is_word(item);
@@ -205,12 +206,6 @@ void Decoder::use_item(const uint16_t* next, bool reads) {
     push(place);
   }
   skip_to(next + 1);
-}
-
-uint16_t Decoder::item_type(const Operand& array) const {
-  if (array.where != Operand::frame || array.type != known_array || !array.slot) return unknown_type;
-  const uint16_t type = frame_.initial[array.slot - 1].type;
-  return type < type_code_count && is_word(type) ? type : unknown_type;
 }
 
 // ---- Assignments
@@ -337,6 +332,7 @@ void Decoder::change(const uint16_t* op) {
   if (target.where == Operand::variable) return change_variable(op, has_value);
   if (target.where == Operand::item && change_item(op, ins, has_value)) return;
   const bool field = target.where == Operand::field && !target.notify;
+  if (ins == ins_EXIT && field) take_place(stack_.size() - 1 - has_value);
   if (ins == ins_EXIT || !(field || target.where == Operand::link)) return general(op);
   const uint16_t value = has_value ? slot_of(stack_.size() - 1) : 0;
   field_ = target.reference;
