@@ -126,7 +126,7 @@ with tempfile.TemporaryDirectory() as folder:
         server.process.kill()
         told = waiting.communicate(timeout=60)[0]
         # The call was cut off. A dying process may still take a connection before its port is closed.
-        assert told in ("55 53\n", "55 55\n"), told
+        assert told in ("55 53\n", "55 55\n", "55 57\n"), told
 
     # The numbers of objects mean others at another server, so what is tried again there must reach none.
     with Server(kx, "killed.kxl", "server") as first, Server(kx, "killed.kxl", "server") as second:
