@@ -127,19 +127,19 @@ Calendar::Spot Calendar::spot_at(Point p) const {
 void Calendar::paint_day(Canvas& canvas, Day day, Rect cell, bool trailing) const {
   const Rect plate{cell.x, cell.y, cell.width - 1, cell.height - 1};
   const bool possible = allowed().contains(day);
-  const unsigned state = look::when(selection().contains(day), look::on) | look::when(!usable(), look::disabled) |
+  const unsigned state = look::when(selection().contains(day), look::on) | look::when(!enabled(), look::disabled) |
                          look::when(day == caret_ && focused(), look::focused) |
                          look::when(hot_ == Spot{Spot::day, day}, look::hot);
   const Color usual = !possible ? colors_.trailing.faded(.45) : trailing ? colors_.trailing : text_color();
   const Color ink = look::row(canvas, plate, state, colors_.month_back, usual, 3);
-  if (style_.today_ring && day == today()) canvas.ring(plate, usable() ? look::accent : look::grey_text, 3);
+  if (style_.today_ring && day == today()) canvas.ring(plate, enabled() ? look::accent : look::grey_text, 3);
   const int32_t number = int32_t(unsigned(time::year_month_day(day).day()));
   canvas.label(digits(number), plate, bold(day) ? heavier(font(), 700) : font(), ink, centered);
 }
 
 void Calendar::paint_sheet(Canvas& canvas, int32_t index) const {
   const Sheet s = sheet(index);
-  const unsigned state = look::when(!usable(), look::disabled);
+  const unsigned state = look::when(!enabled(), look::disabled);
   const Color faint = look::ink_for(state, mix(text_color(), colors_.month_back, .4));
   canvas.fill(s.whole.inset(1), colors_.month_back);
   canvas.fill(s.title.inset(1), colors_.title_back);
@@ -171,7 +171,7 @@ void Calendar::paint(Canvas& canvas) {
   if (!style_.today_line) return;
   Font link = font();
   link.underline |= hot_.kind == Spot::today;
-  canvas.label(today_text(today()), today_line(), link, usable() ? look::accent : look::grey_text, centered);
+  canvas.label(today_text(today()), today_line(), link, enabled() ? look::accent : look::grey_text, centered);
 }
 
 // ---- For screen readers. The parts of days count from the first cell.

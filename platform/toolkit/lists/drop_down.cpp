@@ -29,12 +29,12 @@ class DropDown::List : public ListBox {
   // It has no colours of its own.
   void paint(Canvas& canvas) override {
     if (!field) return;
-    canvas.fill(client(), look::field_back(look::when(!usable(), look::disabled), back()));
+    canvas.fill(client(), look::field_back(look::when(!field->enabled(), look::disabled), back()));
     ListBox::paint(canvas);
   }
 
   void paint_row(Canvas& canvas, int32_t index, Rect row) const override {
-    const unsigned state = look::when(index == marked(), look::on) | look::when(!usable(), look::disabled) |
+    const unsigned state = look::when(index == marked(), look::on) | look::when(!field->enabled(), look::disabled) |
                            look::when(field->is_open() || field->focused(), look::focused);
     paint_item(canvas, index, scrolled(row), look::row(canvas, row, state, back(), field->text_color()));
   }

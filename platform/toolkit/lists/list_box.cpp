@@ -253,7 +253,7 @@ void ListBox::paint_item(Canvas& canvas, int32_t index, Rect row, Color ink) con
     const Rect strip = cut(room.width + 2 * picture_gap), place = strip.middle(room.width, room.height);
     if (ink == look::selected_text && ink != text_color())
       look::row(canvas, strip, look::on);  // pictures want a light ground
-    if (const draw::Image* image = pictures_.at(it.picture)) canvas.image(*image, place, 0, !usable());
+    if (const draw::Image* image = pictures_.at(it.picture)) canvas.image(*image, place, 0, ink == look::grey_text);
   }
   cut(margin);
   if (it.text.find(u'\t') == it.text.npos)

@@ -125,7 +125,7 @@ void TabControl::paint_label(Canvas& canvas, Rect room, int32_t index, Color ink
   if (style_.pictures && tab.picture) {
     const auto cut = [&](int32_t n) { return style_.picture_right ? room.cut_right(n) : room.cut_left(n); };
     const auto [w, h] = style_.picture_size;
-    canvas.image(*tab.picture, cut(w).middle(w, h), 0, !tab.enabled || !usable());
+    canvas.image(*tab.picture, cut(w).middle(w, h), 0, !tab.enabled || !enabled());
     cut(picture_gap);
   }
   if (style_.texts) canvas.label(tab.text, room, letters, ink, {.mnemonic = true, .ellipsis = true});
@@ -136,7 +136,7 @@ void TabControl::paint_tab(Canvas& canvas, int32_t index) const {
   if (r.empty()) return;
   const Tab& tab = tabs_[index];
   const unsigned state = look::when(index == selected_, look::on) | look::when(index == hot_, look::hot) |
-                         look::when(focused(), look::focused) | look::when(!tab.enabled || !usable(), look::disabled);
+                         look::when(focused(), look::focused) | look::when(!tab.enabled || !enabled(), look::disabled);
   const Color ink = look::tab(canvas, r, side, state, tab.back_color, tab.text_color);
   const Canvas::Within within(canvas, r);
   if (!turned(side)) return paint_label(canvas, {0, 0, r.width, r.height}, index, ink);
@@ -151,7 +151,7 @@ void TabControl::paint(Canvas& canvas) {
   look::tab_page(canvas, frame_, selected_ < 0 ? back_color() : tabs_[selected_].page_color);
   for (int32_t i = 0; i < count(); ++i) paint_tab(canvas, i);
   for (const Arrow& arrow : arrows_)
-    look::scroll_arrow(canvas, arrow.bounds, arrow.points, look::when(!arrow.possible || !usable(), look::disabled));
+    look::scroll_arrow(canvas, arrow.bounds, arrow.points, look::when(!arrow.possible || !enabled(), look::disabled));
 }
 
 void TabControl::describe(Accessible& self) const {

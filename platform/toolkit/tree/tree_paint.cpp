@@ -129,23 +129,23 @@ void TreeView::paint_pictures(Canvas& canvas, Item item, const Row& r) const {
     if (!image) return;
     const Rect place = room.middle(list.size.width, list.size.height);
     if (it.cut) canvas.faded_image(*image, place, .45);
-    else canvas.image(*image, place, 0, !usable());
+    else canvas.image(*image, place, 0, !enabled());
   };
   if (!state_pictures_.images.empty()) draw(state_pictures_, it.state_picture, r.state);
   else if (!r.state.empty())
     look::check_mark(canvas, r.state.middle(look::mark_size, look::mark_size),
-                     look::when(it.state_picture == 2, look::on) | look::when(!usable(), look::disabled));
+                     look::when(it.state_picture == 2, look::on) | look::when(!enabled(), look::disabled));
   draw(pictures_, it.selected ? it.selected_picture : it.picture, r.picture);
   if (it.overlay) draw(pictures_, overlays_[it.overlay & 15], r.picture);
 }
 
 void TreeView::paint_row(Canvas& canvas, Item item, const Row& r) const {
   const Content& it = content(item);
-  const Color back = look::field_back(look::when(!usable(), look::disabled), back_color());
+  const Color back = look::field_back(look::when(!enabled(), look::disabled), back_color());
   const bool target = it.drop_highlighted, chosen = target || looks_selected(item);
   const bool strong = target || (focused() && !drop_target_);
   const unsigned state = look::when(chosen, look::on) | look::when(style_.tracks && item == hot_, look::hot) |
-                         look::when(!usable(), look::disabled);
+                         look::when(!enabled(), look::disabled);
   // Pictures and buttons are made for a light ground, so a whole row is only tinted.
   if (style_.full_row) look::row(canvas, r.whole, state, back);
   const Color ink = look::row(canvas, r.label, state | look::when(strong, look::focused), back, text_color(), 2);
@@ -166,7 +166,7 @@ void TreeView::paint_row(Canvas& canvas, Item item, const Row& r) const {
 
 void TreeView::paint(Canvas& canvas) {
   const Rect area = canvas.clip();
-  if (!usable()) canvas.fill(area, look::field_back(look::disabled, back_color()));
+  if (!enabled()) canvas.fill(area, look::field_back(look::disabled, back_color()));
   const int32_t first = scroll(Axis::vertical).position;
   for (int32_t number = first + area.y / row_height_; (number - first) * row_height_ < area.bottom(); ++number)
     if (const Item item = branches_.at_row(number)) paint_row(canvas, item, row(item, number));
