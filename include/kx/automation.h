@@ -1,5 +1,6 @@
 /* For programs that host the machine and want to speak to its scripts in VARIANTs. The functions are in libkxole, and
- * are called on the session's own thread. docs/automation.md has more. */
+ * are called on the session's own thread. A session is what GetRuntime of object_model.h answers, an object what
+ * GetRuntimeInstance does: cast them. docs/automation.md has more. */
 #ifndef KX_AUTOMATION_H
 #define KX_AUTOMATION_H
 #include <stdint.h>
@@ -38,7 +39,8 @@ int32_t KXROI_GetActiveObjectCount(void); /* the thread's oleobjects that are co
 /* The text of one of the layer's codes, which lives as long as the program; "" when it has none. */
 const char16_t* KXROI_ErrorText(int32_t code);
 
-/* Runs a function or event with the first `count` elements of an array of VARIANTs, which get what it has changed.
+/* Runs a function or event. `arguments` is one VARIANT with a SAFEARRAY of VT_VARIANT; its first `count` elements are
+ * given, and get what has been changed.
  * S_OK whatever the script did: `result` is only set when it has run, and errors go the session's own way. */
 int32_t KXOLE_InvokeKXFunction(KXOleSession*, KXOleObject*, void* reserved, int32_t is_event, const char16_t* name,
                                int32_t count, struct VARIANT* arguments, struct VARIANT* result);

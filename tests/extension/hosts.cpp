@@ -107,6 +107,8 @@ TEST_F(Host, RunsAnApplicationAndWhatItPosts) {
   // Another session takes none of this one's handles.
   IKX_Session* other = nullptr;
   EXPECT_EQ(vm->CreateSession(u"missing", libraries, 1, &other), KXR_NO_RUNTIME);
+  const char16_t* const misspelt[] = {u"missing.kxl"};
+  EXPECT_EQ(vm->CreateSession(nullptr, misspelt, 1, &other), KXR_NO_RUNTIME);
   ASSERT_EQ(vm->RunApplication(nullptr, libraries, 1, u"", &other), KXR_NO_APPLICATION);
   other->NewString(u"a"), other->NewString(u"b");
   EXPECT_EQ(other->GetString(heard), nullptr);

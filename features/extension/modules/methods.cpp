@@ -14,7 +14,7 @@ void report(ObThis* s, Failure failure, const NativeCall& call, std::u16string_v
             std::u16string_view routine) {
   if (s->engine.halt_flag()) return;
   std::u16string text(message_text(failure));
-  if (call.mistake) text.append(u": ").append(call.mistake);
+  if (!call.mistake.empty()) text.append(u": ").append(call.mistake);
   if (OB_OBJECT_BASE* const earlier = std::exchange(s->engine.pending_exception, nullptr)) ob_let_go(s, earlier);
   rt_create_kxx_runtime_error(s, text, module, type, routine);
 }
@@ -161,7 +161,7 @@ void create_native(Context& c, const ExtensionRoutine& routine, OB_OBJECT_BASE& 
   } else if (exists) {
     call.run([made] { made->Destroy(); });
   }
-  if (!returned || call.mistake || (!exists && !c.s->engine.pending_exception))
+  if (!returned || !call.mistake.empty() || (!exists && !c.s->engine.pending_exception))
     report(c, failed_creation, call, routine);
 }
 
@@ -211,7 +211,7 @@ bool call_routine(Context& c, const ExtensionRoutine& routine, OB_OBJECT_BASE* o
     const ModuleText name(prototype_name(*routine.group, *routine.prototype), module.wide);
     call.run([&] { status = module.invoke_global(call.session(), name, &info); });
   }
-  if (status || call.mistake) report(c, failed_method, call, routine);
+  if (status || !call.mistake.empty()) report(c, failed_method, call, routine);
   call.release();  // while the result still holds its object
   info.take_result(result);
   return !c.s->engine.halt_flag();

@@ -100,7 +100,7 @@ bool introduce_session(Context& c, Context::ModuleInUse& used, std::u16string_vi
   if (!used.module->notify || used.told || std::ranges::any_of(c.modules, is_told)) return true;
   used.told = true;
   NativeCall call(c, used.module->wide, nullptr);
-  if (call.run([&] { used.module->notify(call.session(), KXN_SESSION_BEGINS); }) && !call.mistake) return true;
+  if (call.run([&] { used.module->notify(call.session(), KXN_SESSION_BEGINS); }) && call.mistake.empty()) return true;
   used.told = false;
   report(c.s, failed_loading, call, name, {}, {});
   return false;

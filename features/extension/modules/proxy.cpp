@@ -147,7 +147,7 @@ int32_t OB_OBJECT_PROXY::call(uint16_t slot, std::span<OBDATA> arguments, OBDATA
   KXObject* const self = context_.handle(this);
   int32_t status = KXR_INVOKE_FAILED;
   if (target) call.run([&] { status = target->native->Invoke(call.session(), self, name, &info); });
-  if (status || call.mistake) report(s, failed_method, call, {}, type, own_name);
+  if (status || !call.mistake.empty()) report(s, failed_method, call, {}, type, own_name);
   call.release();
   Slot value;
   info.take_result(value);

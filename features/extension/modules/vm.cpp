@@ -1,6 +1,8 @@
 // The door for programs that embed the machine.
 #include "features/extension/modules/module.h"
 #include "features/extension/session/operations.h"
+#include "platform/file/paths.h"
+#include "platform/library/library.h"
 #include "runtime/engine/engine.h"
 #include "runtime/objmgr/sessions/process.h"
 #include "runtime/objmgr/sessions/run.h"
@@ -16,6 +18,7 @@ int32_t create_session(const Char* application, const Char* const* names, uint16
   try {
     std::vector<std::u16string> libraries;
     for (const Char* name : std::span(names, count)) libraries.emplace_back(wide_text(name));
+    for (const std::u16string& library : libraries) Library{native_path(library)};  // one that can't be read throws
     const std::u16string name = to_lower(wide_text(application));
     ObThis* const s = FN_RuntimeCreate({.application = name, .libraries = libraries});
     if (!s) return KXR_NO_RUNTIME;

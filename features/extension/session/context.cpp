@@ -194,6 +194,8 @@ bool NativeCall::guarded(void (*foreign)(void*), void* argument) {
     s->engine.run_stopped = true;
   } catch (const abi::__forced_unwind&) {
     throw;  // the thread is being cancelled
+  } catch (const std::exception& e) {
+    if (mistake.empty()) mistake = to_utf16(e.what());
   } catch (...) {}
   s->engine.call_level = level;
   if (context_.frames_.size() > first_frame_) context_.frames_.resize(first_frame_);

@@ -211,7 +211,7 @@ class NativeCall {
 
   const bool wide;
   OB_GROUP_DATA* const group;
-  const char16_t* mistake = nullptr;  // the first thing that it has done wrong
+  std::u16string mistake;  // the first thing that it has done wrong, or what it has thrown
 
  private:
   friend class Context;
@@ -242,7 +242,7 @@ class Context final : public FeatureState {
   bool wide() const { return call_ ? call_->wide : host_is_wide; }
   // Foreign code has broken a rule. The operation does nothing, and the script that called the extension gets an error.
   void refuse(const char16_t* mistake) {
-    if (call_ && !call_->mistake) call_->mistake = mistake;
+    if (call_ && call_->mistake.empty()) call_->mistake = mistake;
   }
 
   // ---- To handles and back. A null handle gives nothing; a stale one is refused, too.
