@@ -67,6 +67,7 @@ struct SmiLimits {
   static constexpr uint32_t requests = 1000;             // received and not done with
   static constexpr uint32_t default_connections = 1000;  // the property MaxConnections
   static constexpr uint32_t login_seconds = 30, send_seconds = 60;
+  static constexpr uint32_t answer_seconds = 120;  // to the login
 };
 
 struct SmiStatistics {

@@ -80,7 +80,7 @@ class PipeConnection final : public SocketConnection {
       return set_error(error, SMI_DRIVER_ERROR::not_found, pipe_name(address)), false;
     socket_ = FileDescriptor(::socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0));
     limit_waiting(socket_.get());
-    if (::connect(socket_.get(), reinterpret_cast<sockaddr*>(&path), sizeof path) == 0) return true;
+    if (::connect(socket_.get(), reinterpret_cast<sockaddr*>(&path), sizeof path) == 0) return limitFirstAnswer(), true;
     if (errno == ENOENT || errno == ECONNREFUSED) set_error(error, SMI_DRIVER_ERROR::not_found, pipe_name(address));
     else if (errno == EAGAIN) set_error(error, SMI_DRIVER_ERROR::busy, pipe_name(address));
     else set_system_error(error, errno);

@@ -105,9 +105,16 @@ void set_system_error(SMI_DRIVER_ERROR& error, int number) {
   set_error(error, SMI_DRIVER_ERROR::other, to_utf16(::strerror_r(number, text, sizeof text)));
 }
 
-void limit_waiting(int socket) {
-  const timeval time{.tv_sec = SmiLimits::send_seconds, .tv_usec = 0};
-  ::setsockopt(socket, SOL_SOCKET, SO_SNDTIMEO, &time, sizeof time);
+static void set_limit(int socket, int option, uint32_t seconds) {
+  const timeval time{.tv_sec = seconds, .tv_usec = 0};
+  ::setsockopt(socket, SOL_SOCKET, option, &time, sizeof time);
+}
+
+void limit_waiting(int socket) { set_limit(socket, SO_SNDTIMEO, SmiLimits::send_seconds); }
+
+void SocketConnection::limitFirstAnswer() {
+  set_limit(socket_.get(), SO_RCVTIMEO, SmiLimits::answer_seconds);
+  limited_ = true;
 }
 
 SMI_DRIVER_CONNECTION* get_tcp_connection(const SMI_SETTINGS&) { return new SocketConnection; }
@@ -135,7 +142,7 @@ bool SocketConnection::connect(const SMI_ADDRESS& address, SMI_DRIVER_ERROR& err
     int result;
     do result = ::connect(socket.get(), a->ai_addr, a->ai_addrlen);
     while (result != 0 && errno == EINTR);
-    if (result == 0) return socket_ = std::move(socket), true;
+    if (result == 0) return socket_ = std::move(socket), limitFirstAnswer(), true;
     failure = errno;
   }
   if (failure == EINPROGRESS || failure == ETIMEDOUT) set_error(error, SMI_DRIVER_ERROR::busy, server_name(address));
@@ -178,6 +185,7 @@ size_t SocketConnection::take(void* to, size_t most) {
     ssize_t got;
     do got = ::recv(socket_.get(), buffer, size, 0);
     while (got < 0 && errno == EINTR);
+    if (std::exchange(limited_, false)) set_limit(socket_.get(), SO_RCVTIMEO, 0);
     return size_t(std::max<ssize_t>(got, 0));
   };
   if (taken_ == held_) {

@@ -21,6 +21,8 @@ class SocketConnection : public SMI_DRIVER_CONNECTION {
   bool write(std::initializer_list<std::pair<const void*, size_t>> parts, SMI_DRIVER_ERROR&);
   bool read(void* to, size_t size);  // all of it
   bool readInto(SMI_INCOMING&, size_t size);
+  // What listens there may be no server of ours, and say nothing for ever.
+  void limitFirstAnswer();
 
   FileDescriptor socket_;
 
@@ -28,6 +30,7 @@ class SocketConnection : public SMI_DRIVER_CONNECTION {
   size_t take(void* to, size_t most);
   std::vector<uint8_t> ahead_;  // of which the part from taken_ to held_ is received, but not yet taken
   size_t taken_ = 0, held_ = 0;
+  bool limited_ = false;
 };
 
 // Waits for peers on a socket that its descendant has bound.
