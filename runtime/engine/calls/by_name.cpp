@@ -149,7 +149,7 @@ CallTarget* find_named_target(ObThis* s, const uint16_t* op, OB_OBJECT_BASE& obj
 }
 
 const KnownEvent* find_known_event(ObThis* s, OB_OBJECT_BASE& object, std::u16string_view name) {
-  if (object.isNonLocal() || s->native_mode) return nullptr;
+  if (object.isNonLocal() || has_handwritten_code(s)) return nullptr;
   std::vector<KnownEvent>& all = s->engine.calls->events;
   if (all.empty()) all.resize(known_events);
   KnownEvent& known = all[(std::hash<std::u16string_view>()(name) + uintptr_t(object.type) / 64) % known_events];

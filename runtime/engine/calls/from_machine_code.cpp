@@ -6,8 +6,8 @@
 
 namespace kx {
 
-std::optional<Entered> rt_execute_native_routine(ObThis* s, const CallTarget& target, OB_OBJECT_BASE* object,
-                                                 Slot* slot0, uint32_t count) {
+std::optional<Entered> rt_execute_native_routine(ObThis* s, CallTarget& target, OB_OBJECT_BASE* object, Slot* slot0,
+                                                 uint32_t count) {
   const OB_RUNTIME_CLASS& type = *target.type;
   const uint16_t slot = uint16_t(&target - type.targets.data());
   const BoundSlot bound = ob_bound_slot(s, type, slot);
@@ -15,12 +15,15 @@ std::optional<Entered> rt_execute_native_routine(ObThis* s, const CallTarget& ta
   if (!found || (!bound.function && !bound.empty)) return {};
   Slot result;
   bool done = true;
-  for (uint32_t k = 0; k < count; ++k) own_argument(s, slot0[1 + k].node);  // native code may change what it gets
+  const bool is_native = found.prototype->kind() == OB_PROTOTYPE::native;
+  if (is_native && !has_handwritten_code(s)) target.native = bound.function;  // from now on as in any session
+  if (!is_native)  // code written by hand may change what it gets
+    for (uint32_t k = 0; k < count; ++k) own_argument(s, slot0[1 + k].node);
   if (bound.function) {
     const TraceSpan traced(s, target, object);
     s->machine_code->called_class = found.owner.handle();
     s->machine_code->called_prototype = found.index;
-    done = found.prototype->kind() != OB_PROTOTYPE::native ||
+    done = !is_native ||
            check_native_call(s, *found.owner.group, *found.owner.entry, *found.prototype, object, {slot0 + 1, count});
     if (done) done = rt_call_native_method(s, bound.function, object, slot0 + 1, count, result);
     else

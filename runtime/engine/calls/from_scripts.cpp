@@ -320,7 +320,9 @@ void prepare_targets(OB_RUNTIME_CLASS& type) {
 }
 
 Entered rt_execute_routine(ObThis* s, CallTarget& target, OB_OBJECT_BASE* object, Slot* slot0, uint32_t count) {
-  if (s->native_mode) [[unlikely]]
+  // What is known runs as in every session, unless a module written by hand replaces it.
+  const bool known = target.sig.load(std::memory_order_acquire) || target.native;
+  if (s->native_mode && (!known || has_handwritten_code(s))) [[unlikely]]
     if (const auto entered = rt_execute_native_routine(s, target, object, slot0, count)) return *entered;
   if (!target.sig.load(std::memory_order_acquire)) {
     const Implementation from = find_implementation(s, target);

@@ -24,7 +24,7 @@ int32_t built_in_missing(ObThis*, uint16_t class_id, uint16_t slot);  // the run
 enum class Entered { frame, done, failed };  // a routine waits to be run; the result lies in slot 0; an error
 Entered rt_execute_routine(ObThis*, CallTarget&, OB_OBJECT_BASE*, Slot* slot0, uint32_t arguments);
 // The same through the tables of a session that runs machine code; nothing when the slot runs as in any other session.
-std::optional<Entered> rt_execute_native_routine(ObThis*, const CallTarget&, OB_OBJECT_BASE*, Slot* slot0,
+std::optional<Entered> rt_execute_native_routine(ObThis*, CallTarget&, OB_OBJECT_BASE*, Slot* slot0,
                                                  uint32_t arguments);
 Entered push_frame(ObThis*, const DecodedRoutine&, OB_OBJECT_BASE*, Slot* slot0);  // the arguments fit
 // Whether a native of that class gets an object and arguments that it can trust; a runtime error if not.
