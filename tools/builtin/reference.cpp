@@ -95,7 +95,20 @@ class ClassPage {
       if (fits(f) && !f.text.empty() && text.find(f.text) == text.npos) text += f.text + "\n\n";
     if (!text.empty()) return text;
     text = text_of(d_, type_, &TypeLines::functions, fits);
+    if (text.empty())
+      for (const FunctionLine& f : type_.functions)
+        if (fits(f)) text = plain_text(f);
     return text.empty() ? "" : text + "\n\n";
+  }
+
+  // Functions behind properties, and old names: those begin with the two letters of their area.
+  std::string plain_text(const FunctionLine& function) const {
+    for (const PropertyLine& p : type_.properties)
+      for (const auto& [use, name] : p.functions)
+        if (name == function.name) return (use == "set" ? "Sets `" : "Reads `") + p.name + "`.";
+    const std::string today = function.name.substr(std::min<size_t>(2, function.name.size()));
+    const bool renamed = function.obsolete && std::ranges::count(type_.functions, today, &FunctionLine::name);
+    return renamed ? "The old name of `" + today + "`." : "";
   }
 
   static std::string event_form(const FunctionLine& f) {
