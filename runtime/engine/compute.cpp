@@ -95,18 +95,16 @@ OBDATA answer(const Operands& o, const Decimal& value, bool null = false) {
 
 template <bool (*operation)(Decimal&, const Decimal&, const Decimal&)>
 OBDATA calculate(ObThis* s, const Operands& o) {
-  const bool null = o[0]->is_null() || o[1]->is_null();
-  Decimal value{};
-  if (!null && !operation(value, decimal(*o[0]), decimal(*o[1]))) rt_error(s, err_overflow);
-  return answer(o, value, null);
+  if (o[0]->is_null() || o[1]->is_null()) return answer(o, {}, true);
+  if (!operation(*o.room, decimal(*o[0]), decimal(*o[1]))) rt_error(s, err_overflow);
+  return node_decimal(o.room, mark_borrowed);
 }
 
 template <bool (*change)(Decimal&, const Decimal&, int places)>
 OBDATA change_places(ObThis*, const Operands& o) {
   const bool null = o[0]->is_null() || o[1]->is_null();
-  Decimal value{};
-  const bool fits = !null && change(value, decimal(*o[0]), int16_t(number(*o[1])));
-  return answer(o, fits ? value : Decimal{}, !fits);
+  if (null || !change(*o.room, decimal(*o[0]), int16_t(number(*o[1])))) return answer(o, {}, true);
+  return node_decimal(o.room, mark_borrowed);
 }
 
 template <Relation relation>
@@ -233,14 +231,14 @@ Computation computation_of(std::u16string_view function, uint32_t arguments) {
 
 bool compute(ObThis* s, const Ins* ip, Slot* base) {
   Slot* const slots[most_computed] = {&slot_at(base, ip->b), &slot_at(base, ip->c0), &slot_at(base, ip->c1)};
-  Decimal room;
-  Operands operands{{}, &room};
+  Slot& target = slot_at(base, ip->a);
+  Operands operands{{}, &target.payload};
   for (uint32_t i = 0; i < most_computed; ++i) operands.all[i] = slots[i] == base ? nullptr : &slots[i]->node;
   const auto function = reinterpret_cast<ComputeFunction>(const_cast<void*>(ip[1].label));
   const OBDATA result = function(s, operands);
   for (uint32_t i = 0, staying = ip[1].a; staying != nothing_to_release; staying |= 1u << i++)
     if (!(staying >> i & 1) && owns_something(slots[i]->node)) drop_temporary(s, *slots[i], false);
-  slot_at(base, ip->a).set(result);
+  target.node = result;
   return true;
 }
 

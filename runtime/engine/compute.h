@@ -8,7 +8,7 @@ namespace kx {
 constexpr uint32_t most_computed = 3;
 struct Operands {
   const OBDATA* all[most_computed];  // null for those that aren't there
-  Decimal* room;                     // for a result that is a decimal
+  Decimal* room;                     // for a result that is a decimal; an operand may lie there
   const OBDATA* operator[](size_t i) const { return all[i]; }
 };
 

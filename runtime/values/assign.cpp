@@ -84,8 +84,13 @@ Decimal* decimal_room(ObThis* s, OBDATA& place) {
   return place.dec = static_cast<Decimal*>(s->lvalue_subpool->alloc(sizeof(Decimal)));
 }
 
+// `value` stays in registers: a copy of 16 bytes would wait for both halves.
 void store_decimal(ObThis* s, OBDATA& target, Decimal value) {
-  if (has_fixed_places(target)) dec_round(value, value, target.places());
+  if (has_fixed_places(target)) {
+    Decimal rounded;
+    dec_round(rounded, Decimal(value), target.places());
+    value = rounded;
+  }
   *decimal_room(s, target) = value;
   target.flags = uint16_t((target.flags & ~(flag_null | style_mask)) | heap_style);
 }

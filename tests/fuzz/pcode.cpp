@@ -22,7 +22,8 @@ constexpr const char* scripts[] = {
     "array_properties", "arrays", "borrowed", "edges", "events", "exceptions", "failed_assignments", "functions_dates",
     "functions_numbers", "functions_text", "functions_values", "null", "numbers", "objects", "overloads", "statements",
     "structures", "text", "variables", "appending", "builtin_scripts", "connections", "cursors", "database", "finally",
-    "functions_all", "functions_services", "host_variables", "lifetimes", "shared_values", "triggers", "relations"};
+    "functions_all", "functions_services", "host_variables", "lifetimes", "shared_values", "triggers", "relations",
+    "dynamic_calls", "lent_arguments", "null_any"};
 // clang-format on
 
 struct Application {
@@ -37,6 +38,7 @@ std::vector<Application> compile_all() {
     const LibraryNames libraries{folder.file(script + ".kxl")};
     SourceFiles files;
     files.add(KX_SOURCE "/tests/scripts/" + script + ".kxs", libraries[0]);
+    files.add(KX_SOURCE "/tests/scripts/f_choose_database.srf", libraries[0]);  // some use it
     if (!files.compile(libraries)) throw CommandError(files.errors().at(0).message());
     all.push_back({libraries, files.application()});
   }
