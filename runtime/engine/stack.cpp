@@ -92,8 +92,9 @@ bool native_code_waits(const ObThis* s) {
 }
 
 void stack_forget(ObThis* s, const OB_OBJECT_BASE* object) {
-  visit_stack(s, [object](OBDATA& value) {
+  any_slot(s->engine, [object](OBDATA& value) {
     if (value.object == object && value.is_object()) value.object = nullptr;
+    return false;
   });
   EngineState& e = s->engine;
   for (Gosub& sub : e.gosubs)
