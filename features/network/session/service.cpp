@@ -92,7 +92,10 @@ void DKX_SESSION_SERVICE::attach(std::shared_ptr<ObSession> session, std::shared
   connected_ = datetime_now();
 }
 
-void DKX_SESSION_SERVICE::attachSession(ObThis* s) { attach(ob_get_session_object(s), nullptr); }
+void DKX_SESSION_SERVICE::attachSession(ObThis* s) {
+  attach(ob_get_session_object(s), nullptr);
+  s->request_queue->addReceiver(&connection_, weak_from_this());
+}
 
 void DKX_SESSION_SERVICE::setRemoteSession(std::shared_ptr<DKX_RemoteSession> remote) {
   const std::lock_guard lock(mutex_);

@@ -24,7 +24,9 @@ struct DKX_Client {
   std::u16string location, user, connect_user, password, connect_string;
 };
 
-class DKX_SESSION_SERVICE final : public SMI_SERVICE, public std::enable_shared_from_this<DKX_SESSION_SERVICE> {
+class DKX_SESSION_SERVICE final : public SMI_SERVICE,
+                                  public ObReceiver,
+                                  public std::enable_shared_from_this<DKX_SESSION_SERVICE> {
  public:
   explicit DKX_SESSION_SERVICE(SMI_CONNECTION& connection) : connection_(connection) {}
   ~DKX_SESSION_SERVICE() override;
@@ -41,6 +43,11 @@ class DKX_SESSION_SERVICE final : public SMI_SERVICE, public std::enable_shared_
   bool onDisconnected() override;
   void forceDisconnect(std::u16string_view requester) override;
   bool isIdle() override { return !pending_; }
+
+  // ---- For a client's session that waits for a reply
+
+  int beginReceiving() override { return connection_.beginReading(); }
+  void endReceiving(bool arrived) override { connection_.endReading(arrived); }
 
   // ---- For queued requests
 

@@ -1,6 +1,7 @@
 // One end of a conversation: sending, the thread that reads, and the way to the end.
 #include "features/network/transport/connection.h"
 
+#include "features/network/transport/sockets.h"
 #include "platform/thread/thread.h"
 
 namespace kx {
@@ -108,6 +109,10 @@ class SmiBacklog : public std::enable_shared_from_this<SmiBacklog> {
   bool hasEnded() {
     const std::lock_guard lock(mutex_);
     return ended_;
+  }
+  bool hasRoom(size_t most_bytes) {
+    const std::lock_guard lock(mutex_);
+    return !ended_ && requests_ < SmiLimits::requests && bytes_ < most_bytes;
   }
   void awaited(int change) {
     const std::lock_guard lock(mutex_);
@@ -308,30 +313,46 @@ std::shared_ptr<SmiBacklog> SMI_CONNECTION::backlog() const {
 // ---- Receiving
 
 void SMI_CONNECTION::readMessages(const Driver& link, SmiBacklog& backlog) {
-  bool good = true;
-  while (good) {
-    if (!backlog.waitForRoom(longest_message_)) {
-      if (!backlog.hasEnded()) (void)failed(smi_error(smi_no_memory, u"requests that nobody carries out"));
-      break;
-    }
-    Incoming incoming(listener && !admitted_ ? uint32_t(SmiLimits::before_login) : longest_message_);
-    SMI_DRIVER_ERROR reason;
-    if (!link->receive(incoming, reason)) {
-      if (reason.reason) (void)failed(smi_driver_error(reason));
-      else if (incoming.too_long) (void)failed(smi_error(smi_no_memory, u"a message longer than MaxMessage"));
-      break;
-    }
-    ++statistics.messages_received, statistics.bytes_received += incoming.bytes.size();
-    traceBlock(false, incoming.bytes, listener && !admitted_);
-    const auto message = std::make_shared<SMIMSG>(std::move(incoming.bytes));
-    SMIMSG::Header header;
-    if (!message->readHeader(header) && !header.reply) message->ticket = backlog.ticket(message->size());
-    const uint32_t code = processMessage(message).code;
-    // Where the message after a damaged one begins is anybody's guess.
-    good = code != smi_bad_header && code != smi_busy;
-  }
+  bool good = true, room = true;
+  while (good && (room = backlog.waitForRoom(longest_message_))) good = readMessage(*link, backlog);
+  if (!room && !backlog.hasEnded()) (void)failed(smi_error(smi_no_memory, u"requests that nobody carries out"));
   link->disconnect();
   linkIsDown(link);
+}
+
+// False when it was the last one.
+bool SMI_CONNECTION::readMessage(SMI_DRIVER_CONNECTION& link, SmiBacklog& backlog) {
+  Incoming incoming(listener && !admitted_ ? uint32_t(SmiLimits::before_login) : longest_message_);
+  SMI_DRIVER_ERROR reason;
+  if (!link.receive(incoming, reason)) {
+    if (reason.reason) (void)failed(smi_driver_error(reason));
+    else if (incoming.too_long) (void)failed(smi_error(smi_no_memory, u"a message longer than MaxMessage"));
+    return false;
+  }
+  ++statistics.messages_received, statistics.bytes_received += incoming.bytes.size();
+  traceBlock(false, incoming.bytes, listener && !admitted_);
+  const auto message = std::make_shared<SMIMSG>(std::move(incoming.bytes));
+  SMIMSG::Header header;
+  if (!message->readHeader(header) && !header.reply) message->ticket = backlog.ticket(message->size());
+  const uint32_t code = processMessage(message).code;
+  // Where the message after a damaged one begins is anybody's guess.
+  return code != smi_bad_header && code != smi_busy;
+}
+
+int SMI_CONNECTION::beginReading() {
+  auto link = std::dynamic_pointer_cast<SharedConnection>(driver());
+  const int descriptor = link && backlog()->hasRoom(longest_message_) ? link->beginTurn() : -1;
+  if (descriptor >= 0) turn_ = std::move(link);
+  return descriptor;
+}
+
+// The reading thread sees to the end of the link, if this is it.
+void SMI_CONNECTION::endReading(bool arrived) {
+  const std::shared_ptr<SharedConnection> link = std::move(turn_);
+  const std::shared_ptr<SmiBacklog> backlog = this->backlog();
+  const std::unique_ptr<SharedConnection, void (*)(SharedConnection*)> end(link.get(), [](auto* l) { l->endTurn(); });
+  for (bool more = arrived; more && link->hasMessage(); more = !link->held().empty())
+    if (!readMessage(*link, *backlog)) return link->disconnect();
 }
 
 SmiError SMI_CONNECTION::processMessage(const MessagePtr& message) {

@@ -99,6 +99,10 @@ class SMI_CONNECTION : public std::enable_shared_from_this<SMI_CONNECTION> {
   // Traces a failure, and answers it.
   SmiError failed(SmiError) const;
 
+  // For a client's session that waits for a reply, and so can read in place of the reading thread: see ObReceiver.
+  int beginReading();
+  void endReading(bool arrived);
+
   // Somebody has sent a request and waits for the reply by other means than waitForReply().
   void expectReply();
 
@@ -131,6 +135,7 @@ class SMI_CONNECTION : public std::enable_shared_from_this<SMI_CONNECTION> {
  private:
   using Driver = std::shared_ptr<SMI_DRIVER_CONNECTION>;
   void readMessages(const Driver&, SmiBacklog&);
+  bool readMessage(SMI_DRIVER_CONNECTION&, SmiBacklog&);
   SmiError processMessage(const MessagePtr&);
   void replyWithError(uint32_t sequence, const SmiError&);
   void linkIsDown(const Driver&);
@@ -148,6 +153,7 @@ class SMI_CONNECTION : public std::enable_shared_from_this<SMI_CONNECTION> {
   std::shared_ptr<SMI_REPLY_WAITER> waiter_;
   std::jthread reader_;
   bool closed_ = false;
+  std::shared_ptr<class SharedConnection> turn_;  // of the session's thread, as long as that reads
   std::mutex sending_;
   std::atomic<bool> accepting_{true}, admitted_{false}, local_{false}, ending_{false};
   std::atomic<uint32_t> refusal_, last_activity_;

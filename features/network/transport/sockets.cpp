@@ -4,6 +4,7 @@
 #include <netinet/in.h>
 #include <netinet/tcp.h>
 #include <poll.h>
+#include <sys/epoll.h>
 #include <sys/socket.h>
 #include <sys/uio.h>
 
@@ -117,7 +118,7 @@ void SocketConnection::limitFirstAnswer() {
   limited_ = true;
 }
 
-SMI_DRIVER_CONNECTION* get_tcp_connection(const SMI_SETTINGS&) { return new SocketConnection; }
+SMI_DRIVER_CONNECTION* get_tcp_connection(const SMI_SETTINGS&) { return new SharedConnection; }
 SMI_DRIVER_LISTENER* get_tcp_listener(const SMI_SETTINGS&) { return new TcpListener; }
 
 bool has_service(const SMI_ADDRESS& address, SMI_DRIVER_ERROR& error) {
@@ -200,6 +201,14 @@ size_t SocketConnection::take(void* to, size_t most) {
   return size;
 }
 
+void SocketConnection::lookAhead() {
+  ahead_.resize(read_ahead);
+  std::memmove(ahead_.data(), held().data(), held().size());
+  held_ -= std::exchange(taken_, 0);
+  const ssize_t got = ::recv(socket_.get(), ahead_.data() + held_, read_ahead - held_, MSG_DONTWAIT);
+  held_ += size_t(std::max<ssize_t>(got, 0));
+}
+
 bool SocketConnection::read(void* to, size_t size) {
   for (size_t done = 0; done < size;) {
     const size_t got = take(static_cast<char*>(to) + done, size - done);
@@ -226,6 +235,90 @@ bool SocketConnection::receive(SMI_INCOMING& message, SMI_DRIVER_ERROR&) {
 }
 
 void SocketConnection::disconnect() { ::shutdown(socket_.get(), SHUT_RDWR); }
+
+// ---- Connections that two threads read
+
+// Without descriptors to spare the reading thread does it all.
+bool SharedConnection::connect(const SMI_ADDRESS& address, SMI_DRIVER_ERROR& error) {
+  if (!SocketConnection::connect(address, error)) return false;
+  FileDescriptor set(::epoll_create1(EPOLL_CLOEXEC));
+  epoll_event event{.events = EPOLLIN, .data = {}};
+  if (set && ::epoll_ctl(set.get(), EPOLL_CTL_ADD, socket_.get(), &event) == 0) readable_ = std::move(set);
+  return true;
+}
+
+void SharedConnection::wakeReader(uint32_t on) {
+  epoll_event event{.events = on, .data = {}};
+  ::epoll_ctl(readable_.get(), EPOLL_CTL_MOD, socket_.get(), &event);
+}
+
+void SharedConnection::free() {
+  {
+    const std::lock_guard lock(mutex_);
+    turn_ = nobody;
+  }
+  changed_.notify_one();
+}
+
+// By the reading thread, until there is something to read and the other one hasn't been faster. False: it is all over.
+bool SharedConnection::awaitTurn() {
+  for (pollfd now{.fd = socket_.get(), .events = POLLIN, .revents = 0}; !now.revents; ::poll(&now, 1, 0)) {
+    free();
+    epoll_event event;
+    while (::epoll_wait(readable_.get(), &event, 1, -1) < 0 && errno == EINTR) {}
+    std::unique_lock lock(mutex_);
+    changed_.wait(lock, [this] { return turn_ == nobody || over_; });
+    if (over_) return false;
+    turn_ = reading_thread;
+    if (std::exchange(incomplete_, false)) return wakeReader(EPOLLIN), true;
+  }
+  return true;
+}
+
+// The reading thread keeps its turn until it comes for the next message. The first answer is its own, since it waits
+// for that no longer than the socket allows.
+bool SharedConnection::receive(SMI_INCOMING& message, SMI_DRIVER_ERROR& error) {
+  std::unique_lock lock(mutex_);
+  const bool wait = readable_ && turn_ == reading_thread && !limited_ && held().empty();
+  lock.unlock();
+  return (!wait || awaitTurn()) && SocketConnection::receive(message, error);
+}
+
+int SharedConnection::beginTurn() {
+  const std::lock_guard lock(mutex_);
+  if (!readable_ || over_ || incomplete_ || turn_ != nobody) return -1;
+  turn_ = session;
+  wakeReader(0);
+  return socket_.get();
+}
+
+bool SharedConnection::hasMessage() {
+  const auto whole = [this] {
+    uint32_t length;
+    if (held().size() < sizeof length) return false;
+    std::memcpy(&length, held().data(), sizeof length);
+    return held().size() - sizeof length >= big_endian(length);
+  };
+  if (whole() || (lookAhead(), whole())) return true;
+  const std::lock_guard lock(mutex_);
+  incomplete_ = true;
+  return false;
+}
+
+// A part of a message is in our hands, so that nothing may be left to read; but one can always write.
+void SharedConnection::endTurn() {
+  wakeReader(incomplete_ ? EPOLLIN | EPOLLOUT : EPOLLIN);
+  free();
+}
+
+void SharedConnection::disconnect() {
+  {
+    const std::lock_guard lock(mutex_);
+    over_ = true;
+  }
+  changed_.notify_one();
+  SocketConnection::disconnect();
+}
 
 // ---- Listeners
 

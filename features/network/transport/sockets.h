@@ -1,7 +1,11 @@
 // What the transports of this system are made of: a stream socket that carries one message after the other. TCP puts
 // the length in front of each, 4 bytes, the high one first; pipes have blocks of their own (pipes.cpp).
 #pragma once
+#include <condition_variable>
+#include <mutex>
+#include <span>
 #include <string>
+#include <thread>
 #include <vector>
 
 #include "include/kx/transport.h"
@@ -23,14 +27,47 @@ class SocketConnection : public SMI_DRIVER_CONNECTION {
   bool readInto(SMI_INCOMING&, size_t size);
   // What listens there may be no server of ours, and say nothing for ever.
   void limitFirstAnswer();
+  std::span<const uint8_t> held() const { return {ahead_.data() + taken_, held_ - taken_}; }  // after the last message
+  void lookAhead();  // takes in what has arrived, as far as there is room, without waiting
 
   FileDescriptor socket_;
+  bool limited_ = false;  // until the first answer has come
 
  private:
   size_t take(void* to, size_t most);
   std::vector<uint8_t> ahead_;  // of which the part from taken_ to held_ is received, but not yet taken
   size_t taken_ = 0, held_ = 0;
-  bool limited_ = false;
+};
+
+// A client's connection over TCP. While the session's own thread waits for an answer, it reads in place of the reading
+// thread: taking each message over from that one would cost more than all the rest of a short call. The two take turns,
+// and a turn lasts until its messages have been dealt with, so that these stay in their order.
+class SharedConnection final : public SocketConnection {
+ public:
+  bool connect(const SMI_ADDRESS&, SMI_DRIVER_ERROR&) override;
+  bool receive(SMI_INCOMING&, SMI_DRIVER_ERROR&) override;
+  void disconnect() override;
+
+  // For the session's thread. A descriptor to wait for, or -1 when the other thread has to read.
+  int beginTurn();
+  // Whether receive() can give a message without waiting for a peer that may never send the rest. What is there of
+  // others is left to the reading thread.
+  bool hasMessage();
+  using SocketConnection::held;
+  void endTurn();
+
+ private:
+  enum Turn : uint8_t { nobody, reading_thread, session };
+  bool awaitTurn();
+  void free();
+  void wakeReader(uint32_t on);
+
+  FileDescriptor readable_;  // an epoll set, in which the reading thread waits unless it's the other one's turn
+  std::mutex mutex_;         // guards the next three
+  Turn turn_ = reading_thread;
+  bool incomplete_ = false;  // the reading thread has to have the next one
+  bool over_ = false;
+  std::condition_variable changed_;
 };
 
 // Waits for peers on a socket that its descendant has bound.

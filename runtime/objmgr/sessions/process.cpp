@@ -45,7 +45,7 @@ ObExport::~ObExport() { home->unused(stamp); }
 
 // The lock keeps the session from going. Its own thread needs none, and may run the request at once.
 int32_t ObSession::addRequest(const RequestPtr& request) {
-  std::shared_ptr<Event> wake;
+  std::shared_ptr<ObRequestQueue::Waker> wake;
   std::unique_lock lock(mutex_);
   if (!session_) return queue_failed;
   if (on_owner_thread(session_)) return lock.unlock(), ++added_, ob_add_request(own_, request);

@@ -1,5 +1,11 @@
 #include "runtime/objmgr/sessions/queue.h"
 
+#include <poll.h>
+#include <sys/eventfd.h>
+#include <unistd.h>
+
+#include <cerrno>
+
 #include "runtime/objmgr/sessions/sessions.h"
 #include "platform/message/queue.h"
 
@@ -24,13 +30,13 @@ ObRequestQueue::~ObRequestQueue() {
 // ---- Adding
 
 int32_t ObRequestQueue::addRequest(RequestPtr request) {
-  std::shared_ptr<Event> wake;
+  std::shared_ptr<Waker> wake;
   const int32_t status = addRequest(std::move(request), wake);
   if (wake) wake->set();  // by now the session may have done its work and be gone
   return status;
 }
 
-int32_t ObRequestQueue::addRequest(RequestPtr request, std::shared_ptr<Event>& wake) {
+int32_t ObRequestQueue::addRequest(RequestPtr request, std::shared_ptr<Waker>& wake) {
   {
     std::lock_guard lock(mutex_);
     if (closed_) return queue_failed;
@@ -49,7 +55,7 @@ int32_t ObRequestQueue::addRequest(RequestPtr request, std::shared_ptr<Event>& w
     std::deque<RequestPtr>* list = &sync_;
     if (!request->isSync()) list = request->isLocal() ? &local_ : &remote_;
     else if (request->id == id_) list = &nested_;
-    if (list != &sync_ || !on_owner_thread(session_)) {
+    if (list != &sync_ || !on_owner_thread(session_) || link_of(*request)) {
       list->push_back(std::move(request));
       wake = wake_;
       return notify(), queue_done;
@@ -135,8 +141,44 @@ bool ObRequestQueue::wait(Mode mode) {
     if (has(mode)) return true;
     if (closed_) return false;
   }
-  if (mode == nested) wake_->wait();
-  else MessageQueue::of_thread()->wait(*wake_);
+  if (mode != nested) MessageQueue::of_thread()->wait(wake_->event_);
+  else if (!receive()) wake_->event_.wait();
+  return true;
+}
+
+void ObRequestQueue::Waker::set() {
+  constexpr uint64_t one = 1;
+  event_.set();
+  if (receiving_) (void)!::write(interrupt_.get(), &one, sizeof one);
+}
+
+void ObRequestQueue::addReceiver(const void* link, std::weak_ptr<ObReceiver> receiver) {
+  std::erase_if(receivers_, [link](const auto& known) { return known.first == link || known.second.expired(); });
+  receivers_.emplace_back(link, std::move(receiver));
+}
+
+// Whoever waits for an answer reads it, if that is possible.
+bool ObRequestQueue::receive() {
+  const void* link = nullptr;
+  {
+    std::lock_guard lock(mutex_);
+    if (!waits_.empty()) link = waits_.back().link;
+  }
+  const auto found = std::ranges::find(receivers_, link, [](const auto& known) { return known.first; });
+  const std::shared_ptr<ObReceiver> receiver = found == receivers_.end() ? nullptr : found->second.lock();
+  if (!receiver) return false;
+  FileDescriptor& interrupt = wake_->interrupt_;
+  if (!interrupt) interrupt = FileDescriptor(::eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK));
+  const int descriptor = interrupt ? receiver->beginReceiving() : -1;
+  if (descriptor < 0) return false;
+  pollfd ends[] = {{descriptor, POLLIN, 0}, {interrupt.get(), POLLIN, 0}};
+  wake_->receiving_ = true;
+  if (isStuck())
+    while (::poll(ends, std::size(ends), -1) < 0 && errno == EINTR) {}
+  wake_->receiving_ = false;
+  uint64_t count;
+  if (ends[1].revents) (void)!::read(interrupt.get(), &count, sizeof count);
+  receiver->endReceiving(ends[0].revents != 0);
   return true;
 }
 

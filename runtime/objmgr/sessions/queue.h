@@ -6,6 +6,7 @@
 #include <mutex>
 #include <vector>
 
+#include "platform/file/safe_update.h"
 #include "platform/thread/thread.h"
 #include "runtime/h/request.h"
 #include "runtime/h/session.h"
@@ -21,6 +22,15 @@ enum QueueStatus : int32_t {
   queue_idle = 0x40C73
 };
 
+// A way to another process that the session's thread can read itself while it waits for an answer from there.
+class ObReceiver {
+ public:
+  virtual ~ObReceiver() = default;
+  // The descriptor that tells when something has arrived; -1: another thread has to read.
+  virtual int beginReceiving() = 0;
+  virtual void endReceiving(bool arrived) = 0;  // after beginReceiving; what has arrived, it adds to the queue
+};
+
 // Any thread may add requests; the session's own takes them out, in this order: what belongs to a call that is running
 // here (nested), synchronous requests, local posts, remote posts. While the session waits for another process, that
 // one's synchronous requests count as nested, too: it can't answer before it has its own answer.
@@ -28,12 +38,24 @@ class ObRequestQueue {
  public:
   enum Mode { everything = 0, local = 1, nested = 2 };  // local: nested requests and local posts
 
+  // Ends the sleep of the session's thread.
+  class Waker {
+   public:
+    void set();
+
+   private:
+    friend ObRequestQueue;
+    Event event_{true};
+    FileDescriptor interrupt_;  // for a thread that waits for a receiver
+    std::atomic<bool> receiving_{false};
+  };
+
   explicit ObRequestQueue(ObThis*);
   ~ObRequestQueue();
 
   int32_t addRequest(RequestPtr);
-  // For whoever holds a lock that the session's thread may want: the event that wakes it, to be set after that.
-  int32_t addRequest(RequestPtr, std::shared_ptr<Event>& wake);
+  // For whoever holds a lock that the session's thread may want: its waker, to be set after that.
+  int32_t addRequest(RequestPtr, std::shared_ptr<Waker>& wake);
   RequestPtr nextRequest(Mode);
   bool hasRequests(Mode) const;
   // Until there is a request of the mode or, unless the mode is nested, a window message. False when nothing can come.
@@ -48,8 +70,9 @@ class ObRequestQueue {
   int32_t takeReply(RequestPtr& reply);
   void abortWaits(const void* link = nullptr);  // for what that link hasn't answered; null: all
   void abortLastWait();
-  bool isStuck() const;  // only another thread can end the last wait
-  void dropWait();       // the last one, which has been given up
+  void addReceiver(const void* link, std::weak_ptr<ObReceiver>);  // for that link's replies; by the session's thread
+  bool isStuck() const;                                           // only another thread can end the last wait
+  void dropWait();                                                // the last one, which has been given up
 
   // Refuses new requests and ends the loop. From another thread it waits for that end.
   int32_t shutDown();
@@ -75,6 +98,7 @@ class ObRequestQueue {
   void notify();
   void onNotify();
   bool has(Mode) const;
+  bool receive();
   std::deque<RequestPtr>::const_iterator ofAwaitedPeer() const;
 
   ObThis* const session_;
@@ -84,8 +108,10 @@ class ObRequestQueue {
   RequestId id_;
   bool closed_ = false, no_local_ = false, in_own_loop_ = false, notify_pending_ = false;
   std::shared_ptr<class MessageQueue> notify_;  // of the thread with a foreign loop
-  const std::shared_ptr<Event> wake_ = std::make_shared<Event>(true);
+  const std::shared_ptr<Waker> wake_ = std::make_shared<Waker>();
   const std::shared_ptr<Event> ended_ = std::make_shared<Event>();
+  // Only the session's thread uses them.
+  std::vector<std::pair<const void*, std::weak_ptr<ObReceiver>>> receivers_;
 };
 
 // From another process. `link` is the connection that it has come over.
@@ -146,8 +172,8 @@ bool ob_run_waiting_work(ObThis*);
 // they expect the answer, the last one whose request hasn't been begun gets queue_aborted.
 int32_t ob_wait_for_reply(ObThis*, RequestPtr& reply, pthread_t from = 0);
 // Hands a synchronous request over with `send`, and waits for its reply.
-int32_t ob_send_and_wait(ObThis*, ObRequest&, const std::function<int32_t()>& send, RequestPtr& reply,
-                         pthread_t from, const void* link = nullptr);
+int32_t ob_send_and_wait(ObThis*, ObRequest&, const std::function<int32_t()>& send, RequestPtr& reply, pthread_t from,
+                         const void* link = nullptr);
 int32_t ob_expect_reply(ObThis*, uint32_t sequence);
 RequestId ob_get_queue_id(ObThis*);
 int32_t ob_abort_reply_waits(ObThis*);
