@@ -10,9 +10,10 @@ std::optional<Entered> rt_execute_native_routine(ObThis* s, CallTarget& target, 
                                                  uint32_t count) {
   const OB_RUNTIME_CLASS& type = *target.type;
   const uint16_t slot = uint16_t(&target - type.targets.data());
-  const BoundSlot bound = ob_bound_slot(s, type, slot);
   const PrototypePlace found = ob_type_vtable_module_srch(s, {type.group, type.entry}, slot);
-  if (!found || (!bound.function && !bound.empty)) return {};
+  if (!found || (found.prototype->kind() == OB_PROTOTYPE::extension && !has_handwritten_code(s))) return {};
+  const BoundSlot bound = ob_bound_slot(s, type, slot);
+  if (!bound.function && !bound.empty) return {};
   Slot result;
   bool done = true;
   const bool is_native = found.prototype->kind() == OB_PROTOTYPE::native;
