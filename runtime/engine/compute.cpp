@@ -11,28 +11,16 @@
 #include "runtime/engine/slow.h"
 #include "runtime/h/error.h"
 #include "runtime/values/parts.h"
+#include "runtime/values/relation.h"
 #include "runtime/values/values.h"
 
 namespace kx {
 namespace {
 
-enum class Relation { eq, ne, gt, lt, ge, le };
-
 bool is_text(const OBDATA& n) { return is_single(n, type_string) && !n.is_null(); }
 
 int32_t number(const OBDATA& n) { return n.type == type_long ? int32_t(n.u) : ot_get_long_value(n); }
 bool is_missing(const OBDATA* n) { return n && n->is_null(); }
-
-constexpr bool holds(Relation relation, int order) {
-  switch (relation) {
-    case Relation::eq: return order == 0;
-    case Relation::ne: return order != 0;
-    case Relation::gt: return order > 0;
-    case Relation::lt: return order < 0;
-    case Relation::ge: return order >= 0;
-    default: return order <= 0;
-  }
-}
 
 template <Relation relation>
 OBDATA compare(ObThis*, const Operands& o) {

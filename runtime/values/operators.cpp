@@ -3,6 +3,7 @@
 #include <cmath>
 
 #include "runtime/values/internal.h"
+#include "runtime/values/relation.h"
 
 namespace kx {
 namespace {
@@ -254,19 +255,6 @@ int32_t ot_decr_any(ObThis* s, OBDATA& place) { return step(s, place, -1); }
 // ---- Comparison
 
 namespace {
-
-enum class Relation { eq, ne, gt, lt, ge, le };
-
-bool holds(Relation r, int sign) {
-  switch (r) {
-    case Relation::eq: return sign == 0;
-    case Relation::ne: return sign != 0;
-    case Relation::gt: return sign > 0;
-    case Relation::lt: return sign < 0;
-    case Relation::ge: return sign >= 0;
-    default: return sign <= 0;
-  }
-}
 
 template <class T>
 int sign_of(T x, T y) {

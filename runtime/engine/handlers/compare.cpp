@@ -2,24 +2,11 @@
 #include "platform/text/text.h"
 #include "runtime/engine/handlers/handlers.h"
 #include "runtime/engine/slow.h"
+#include "runtime/values/relation.h"
 #include "runtime/values/values.h"
 
 namespace kx {
 namespace {
-
-enum class Relation { eq, ne, gt, lt, ge, le };
-
-constexpr bool holds(Relation relation, int order) {
-  switch (relation) {
-    case Relation::eq: return order == 0;
-    case Relation::ne: return order != 0;
-    case Relation::gt: return order > 0;
-    case Relation::lt: return order < 0;
-    case Relation::ge: return order >= 0;
-    case Relation::le: return order <= 0;
-  }
-  return false;
-}
 
 int32_t answer(ObThis* s, Slot* top, bool value, bool null) {
   drop_temporary(s, top[-1], false);
