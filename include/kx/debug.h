@@ -87,6 +87,29 @@ int ob_dbg_push_call_stack_ntimes(FNRuntime*, uint32_t count);
 int rt_set_run_to_line(FNRuntime*, uint32_t line);   /* for the answer RT_RUN_TO_LINE */
 int rt_set_pcode_to_line(FNRuntime*, uint32_t line); /* go on there, if it is within the same try statements */
 
+/* ---- A trace of what the runtime's scripts do, as they can write it themselves: docs/tracing.md. No debugger needed.
+ */
+
+enum OBTraceTimer { OB_TIMER_NONE = 1, OB_TIMER_CLOCK = 2, OB_TIMER_PROCESS = 3, OB_TIMER_THREAD = 4 };
+enum OBTraceKind {
+  OB_TRACE_ROUTINES = 1,
+  OB_TRACE_LINES = 2, /* and routines */
+  OB_TRACE_ESQL = 4,
+  OB_TRACE_CREATE = 5,
+  OB_TRACE_DESTROY = 6,
+  OB_TRACE_USER = 7, /* on from the start */
+  OB_TRACE_ERRORS = 8,
+  OB_TRACE_COLLECT = 10
+};
+
+int ob_open_trace(FNRuntime*, const char* file, int timer);
+int ob_enable_event_trace(FNRuntime*, int kind); /* between runs of the next two */
+int ob_disable_event_trace(FNRuntime*, int kind);
+int ob_begin_trace(FNRuntime*, const char* title);
+int ob_end_trace(FNRuntime*);
+int ob_trace_event(FNRuntime*, int32_t number, const char* text); /* a user event, as by traceuser() */
+int ob_close_trace(FNRuntime*);
+
 #ifdef __cplusplus
 }
 #endif

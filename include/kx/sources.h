@@ -92,6 +92,27 @@ int32_t ob_get_curr_function(FNRuntime*, OBClass); /* the slot of the function t
 /* Notes it in the library, as storing does, until the object is compiled again. */
 int obUpdateSrcLastEdit(FNRuntime*, OBClass, uint16_t slot);
 
+/* ---- Named texts that tools attach to a class, its fields and functions, and the arguments of those
+ *
+ * They lie in its library until the object is compiled again. */
+
+enum OBPropertyOf { OB_OF_CLASS = 0, OB_OF_FIELD = 1, OB_OF_ROUTINE = 2, OB_OF_ARGUMENT = 3 };
+typedef struct OBPropertyOwner {
+  OBClass type;
+  int of;
+  const char* field; /* that the class declares itself */
+  uint16_t slot;     /* of the function or event, also for its arguments */
+  uint32_t argument; /* from 0 */
+} OBPropertyOwner;
+
+typedef struct OBProperty {
+  const char *name, *value;
+} OBProperty;
+
+/* But for fields also those of the ancestors, the topmost first. A name may come several times. */
+const OBProperty* ob_get_property_set(FNRuntime*, const OBPropertyOwner*, size_t* count);
+int ob_add_property(FNRuntime*, const OBPropertyOwner*, const char* name, const char* value);
+
 /* ---- Whole objects, with all their entries */
 
 int ob_copy_group_with_name(FNRuntime*, const char* entry, const char* from, const char* to);

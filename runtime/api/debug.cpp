@@ -2,6 +2,7 @@
 #include "runtime/api/api.h"
 #include "runtime/build/compile.h"
 #include "runtime/engine/engine.h"
+#include "runtime/trace/trace.h"
 
 using namespace kx;
 using namespace kx::api;
@@ -194,3 +195,48 @@ int rt_set_pcode_to_line(FNRuntime* runtime, uint32_t line) {
   return at_stop(runtime,
                  [&](ObThis* s) { return need(kx::rt_set_pcode_to_line(s, line), "the script can't go on there"); });
 }
+
+// ---- Traces
+
+namespace {
+
+template <class Work>
+int tracing(FNRuntime* runtime, Work&& work) {
+  return with(runtime, [&](ObThis* s) {
+    const TraceResult result = work(s);
+    need(result != TraceResult::started, "the trace has begun");
+    need(result != TraceResult::not_started && result != TraceResult::general_error, "the trace hasn't begun");
+    need(result != TraceResult::not_open, "no trace is open");
+    need(result != TraceResult::already_open, "a trace is open already");
+    return need(result == TraceResult::success, "the trace can't be written");
+  });
+}
+
+}  // namespace
+
+int ob_open_trace(FNRuntime* runtime, const char* file, int timer) {
+  return tracing(runtime, [&](ObThis* s) { return kx::ob_open_trace(s, wide(file), uint32_t(timer)); });
+}
+
+int ob_enable_event_trace(FNRuntime* runtime, int kind) {
+  return tracing(runtime, [&](ObThis* s) { return kx::ob_enable_event_trace(s, uint32_t(kind)); });
+}
+
+int ob_disable_event_trace(FNRuntime* runtime, int kind) {
+  return tracing(runtime, [&](ObThis* s) { return kx::ob_disable_event_trace(s, uint32_t(kind)); });
+}
+
+int ob_begin_trace(FNRuntime* runtime, const char* title) {
+  return tracing(runtime, [&](ObThis* s) { return kx::ob_begin_trace(s, wide(title)); });
+}
+
+int ob_end_trace(FNRuntime* runtime) { return tracing(runtime, kx::ob_end_trace); }
+
+int ob_trace_event(FNRuntime* runtime, int32_t number, const char* text) {
+  return tracing(runtime, [&](ObThis* s) {
+    if (!is_traced(s, Activity::user)) return s->trace ? TraceResult::not_started : TraceResult::not_open;
+    return kx::ob_trace_event(s, Activity::user, TraceCategory::atomic, {uint32_t(number)}, wide(text));
+  });
+}
+
+int ob_close_trace(FNRuntime* runtime) { return tracing(runtime, kx::ob_close_trace); }

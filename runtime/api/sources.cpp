@@ -9,6 +9,8 @@
 #include "runtime/build/generate.h"
 #include "runtime/build/source.h"
 #include "runtime/build/symbols.h"
+#include "runtime/classes/groups.h"
+#include "runtime/classes/properties.h"
 #include "runtime/objmgr/groups/entries.h"
 
 using namespace kx;
@@ -101,6 +103,21 @@ void save_copy(ObThis* s, const ClassPlace& type, const char* name, const std::u
   const OB_GROUP_DATA* const copy = kx::ob_copy_group(s, type.group->id, object_name(entry), library);
   need(copy, "the object uses a type " + quoted(name) + " already");
   need(ob_group_save(s, copy->id, library), to_utf8(library) + " can't be written");
+}
+
+PropertyOwner member_of(ObThis* s, const ClassPlace& type, const OBPropertyOwner& owner) {
+  if (owner.of == OB_OF_CLASS) return {};
+  if (owner.of == OB_OF_FIELD) {
+    const uint16_t field = ob_looksym_reference(type.entry->fields, wide(owner.field));
+    need(field != 0xFFFF, "the class declares no field " + quoted(owner.field));
+    return {PropertyOwner::field, field};
+  }
+  need(owner.of == OB_OF_ROUTINE || owner.of == OB_OF_ARGUMENT, "only classes and their members have properties");
+  const std::optional<PrototypeInfo> routine = ob_get_proto_info(s, type, owner.slot);
+  need(routine.has_value(), "the class has nothing in that slot");
+  if (owner.of == OB_OF_ROUTINE) return {PropertyOwner::routine, owner.slot};
+  need(owner.argument < routine->arguments.size(), "it has no such argument");
+  return {PropertyOwner::argument, owner.slot, owner.argument};
 }
 
 }  // namespace
@@ -265,6 +282,27 @@ int32_t ob_get_curr_function(FNRuntime* runtime, OBClass handle) {
 
 int obUpdateSrcLastEdit(FNRuntime* runtime, OBClass type, uint16_t slot) {
   return as_tool(runtime, [&](ObThis* s) { return note_last_edit(s, object_class_of(s, type), slot), 1; });
+}
+
+// ---- Named texts
+
+const OBProperty* ob_get_property_set(FNRuntime* runtime, const OBPropertyOwner* owner, size_t* count) {
+  return with(runtime, [&](ObThis* s) {
+    const ClassPlace type = object_class_of(s, given(owner).type);
+    const PropertySet all = kx::ob_get_property_set(s, type.handle(), member_of(s, type, *owner));
+    return answer_list(all.items, count, [](Answer& answer, const auto& property) {
+      return OBProperty{answer.text(property.first), answer.text(property.second)};
+    });
+  });
+}
+
+int ob_add_property(FNRuntime* runtime, const OBPropertyOwner* owner, const char* name, const char* value) {
+  return as_tool(runtime, [&](ObThis* s) {
+    const ClassPlace type = object_class_of(s, given(owner).type);
+    const LibraryObject object = object_of(s, type);
+    return need(kx::ob_add_property(s, type.handle(), member_of(s, type, *owner), wide(name), wide(value)),
+                to_utf8(object.library) + " can't be written");
+  });
 }
 
 // ---- Whole objects

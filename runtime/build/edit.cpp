@@ -9,7 +9,6 @@
 #include "runtime/build/compile.h"
 #include "runtime/build/source.h"
 #include "runtime/classes/classes.h"
-#include "runtime/classes/properties.h"
 #include "runtime/objmgr/groups/entries.h"
 #include "runtime/objmgr/groups/group_loader.h"
 #include "runtime/objmgr/sessions/sessions.h"
@@ -236,6 +235,26 @@ OB_GROUP_DATA* ob_move_group(ObThis* s, uint16_t group, std::u16string_view libr
   if (!ob_group_data_srch(s, group)) return nullptr;
   const std::u16string entry = s->group_table[group].name;
   return copy_in_place(s, group, library, entry);
+}
+
+// In a version of the session's own: others may share the one that was loaded.
+bool ob_add_property(ObThis* s, OB_CLASS_HNDL type, PropertyOwner owner, std::u16string_view name,
+                     std::u16string_view value) {
+  const std::u16string library = ob_get_group_lib(s, handle_group(type));
+  OB_GROUP_DATA* const group = ob_move_group(s, handle_group(type), library);
+  if (!group) return false;
+  const auto set = [&]() -> PropertySet& {
+    const uint16_t id = handle_class(type);
+    switch (owner.kind) {
+      case PropertyOwner::field: return ob_create_field_properties(s, *group, id, owner.id).properties;
+      case PropertyOwner::routine: return ob_create_routine_properties(s, *group, id, uint16_t(owner.id)).properties;
+      case PropertyOwner::argument:
+        return ob_create_routine_arg_properties(s, *group, id, uint16_t(owner.id), owner.argument_id).properties;
+      default: return ob_create_class_properties(s, *group, id).properties;
+    }
+  };
+  set().Add(name, value);
+  return ob_group_save(s, group->id, library);
 }
 
 bool ob_save_working_group(ObThis* s, uint16_t group) {

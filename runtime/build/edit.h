@@ -5,6 +5,7 @@
 #include <string>
 #include <string_view>
 
+#include "runtime/classes/properties.h"
 #include "runtime/objmgr/groups/loader.h"
 
 namespace kx {
@@ -27,6 +28,9 @@ void ob_group_write_entries(ObThis*, Library&, OB_GROUP_DATA&, std::optional<std
 bool ob_group_save(ObThis*, uint16_t group, std::u16string_view library, std::u16string_view comment = {});
 // The same; a window keeps a flag of its editor.
 bool ob_group_save_win(ObThis*, uint16_t group, std::u16string_view library, std::u16string_view comment, bool option);
+
+// Stores another named text for the class or one of its members.
+bool ob_add_property(ObThis*, OB_CLASS_HNDL, PropertyOwner, std::u16string_view name, std::u16string_view value);
 
 // The same object under another name or in another library, in the making until it is saved; its source has the new
 // name, too. Null when it can't be loaded, when it uses a type of that name, or when there are too many groups.

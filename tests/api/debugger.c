@@ -112,6 +112,7 @@ static void watch(void) {
   FAILS(rt_create_watchpoint(rt, local("this")), "can't be watched");
 }
 
+static void run_past_the_loop(void) { CHECK(rt_set_run_to_line(rt, 8)); }
 static void skip_the_loop(void) { CHECK(rt_set_pcode_to_line(rt, 8)); }
 
 int main(void) {
@@ -134,6 +135,7 @@ int main(void) {
   old_local = NULL;
   SAME(run(set("demo", "open", 6, 3, NULL), watch, ""),
        "break open 6; changed twice 3; changed open 9; expired; expired; 12");
+  SAME(run(set("demo", "open", 4, 0, NULL), run_past_the_loop, "6"), "break open 4; step open 8; 12");
   SAME(run(set("demo", "open", 5, 0, NULL), skip_the_loop, ""), "break open 5; 0");
 
   answers = "";

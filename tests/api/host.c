@@ -1,5 +1,6 @@
 /* A host: it runs an application, calls its scripts, and is told what went wrong. */
 #include <kx/classes.h>
+#include <kx/debug.h>
 #include <kx/values.h>
 #include <string.h>
 
@@ -23,6 +24,12 @@ static const OBSource sources[] = {
      "event logged (string text)\n g_log += text\nend event\n"
      "event destructor\n g_log += 'gone '\nend event\n"},
     {"app.kxl", "f_same.srf", "global function any f_same (any a)\n garbagecollect()\n return a\nend function\n"},
+    {"app.kxl", "f_shared.srf",
+     "global function n_order f_shared ()\n n_order o\n sharedobjectregister('n_order', 'order')\n"
+     " sharedobjectget('order', o)\n return o\nend function\n"},
+    {"app.kxl", "f_activities.srf",
+     "global function long f_activities (string name)\n tracefile f\n f = create tracefile\n f.open(name)\n"
+     " return f.numberofactivities\nend function\n"},
     {"app.kxl", "f_peek.srf", "global function boolean f_peek ()\n return fileopen('app.kxl') > 0\nend function\n"}};
 
 static const char* const library = "app.kxl";
@@ -139,6 +146,32 @@ static void objects_live_as_long_as_their_values(OBValue* order) {
   FAILS(rtRoutineExecByName(rt, order, "share", NULL, 0, 0), "no object");
 }
 
+/* The object is another session's. */
+static void calls_through_a_proxy(void) {
+  OBValue *proxy = rtRoutineExecByName(rt, NULL, "f_shared", NULL, 0, 0), *one = rt_value_of_number(rt, 5);
+  OBValue* arguments[] = {rt_value_of_array(rt, "long", &one, 1), rt_value_of_string(rt, "note")};
+  SAME(text(rtRoutineExecByName(rt, proxy, "add", arguments, 2, 0)), "5");
+  SAME(text(arguments[1]), "note!");
+  CHECK(ob_set_variable_value(rt, field(proxy, "total"), rt_value_of_number(rt, 7)));
+  SAME(text(rtRoutineExecByName(rt, proxy, "add", arguments, 2, 0)), "12");
+  SAME(field(proxy, "total")->text, "12");
+  OBValue* zero = rt_value_of_number(rt, 0);
+  FAILS(rtRoutineExecByName(rt, proxy, "share", &zero, 1, 0), "Divide by zero");
+}
+
+static void traces(void) {
+  FAILS(ob_begin_trace(rt, "run"), "no trace is open");
+  CHECK(ob_open_trace(rt, "host.trace", OB_TIMER_CLOCK) && ob_enable_event_trace(rt, OB_TRACE_ROUTINES));
+  CHECK(ob_begin_trace(rt, "run"));
+  FAILS(ob_enable_event_trace(rt, OB_TRACE_ESQL), "has begun");
+  OBValue* value = rt_value_of_number(rt, 1);
+  CHECK(rtRoutineExecByName(rt, NULL, "f_same", &value, 1, 0) && ob_trace_event(rt, 7, "mark"));
+  CHECK(ob_end_trace(rt) && ob_close_trace(rt));
+  FAILS(ob_trace_event(rt, 7, "mark"), "no trace is open");
+  value = rt_value_of_string(rt, "host.trace");
+  SAME(text(rtRoutineExecByName(rt, NULL, "f_activities", &value, 1, 0)), "7"); /* two calls, the mark, and the ends */
+}
+
 static void beside_the_host(void) {
   OBValue *order = NULL, *word;
   FAILS(FN_PluginStart(&(FNPluginOptions){.runtime = shop, .object_class = "n_none"}, &order), "n_none");
@@ -162,6 +195,8 @@ int main(void) {
   calls(order);
   fields(order);
   objects_live_as_long_as_their_values(order);
+  calls_through_a_proxy();
+  traces();
   field(rt_create_obinst(rt, "n_order"), "next"); /* both outlast the runtime */
   CHECK(FN_RuntimeDestroy(rt));
   beside_the_host();

@@ -108,6 +108,27 @@ static void editing(void) {
   FAILS(type("n_other"), "no class");
 }
 
+static void attached_texts(void) {
+  const OBClass base = type("n_base");
+  const uint16_t slot = (uint16_t)ob_find_method_by_signature(tool, base, "size", "LS");
+  const OBPropertyOwner owners[] = {
+      {base}, {base, OB_OF_FIELD, "hidden"}, {base, OB_OF_ROUTINE, NULL, slot}, {base, OB_OF_ARGUMENT, NULL, slot, 0}};
+  for (size_t i = 0; i < COUNT(owners); ++i) CHECK(ob_add_property(tool, &owners[i], "help", i ? "member" : "class"));
+  CHECK(ob_add_property(tool, &(OBPropertyOwner){type("n_child")}, "help", "child"));
+  FAILS(ob_add_property(tool, &(OBPropertyOwner){base, OB_OF_FIELD, "size"}, "help", ""), "no field 'size'");
+  FAILS(ob_add_property(tool, &(OBPropertyOwner){base, OB_OF_ARGUMENT, NULL, slot, 1}, "help", ""), "no such argument");
+  FAILS(ob_add_property(tool, &(OBPropertyOwner){type("window")}, "help", ""), "built-in");
+  CHECK(FN_RuntimeDestroy(tool) && (tool = ob_mgr_init(&library, 1)));
+  size_t count = 0;
+  for (size_t i = 0; i < COUNT(owners); ++i) {
+    OBPropertyOwner owner = owners[i];
+    owner.type = type(i == 1 ? "n_base" : "n_child");
+    const OBProperty* p = kept(ob_get_property_set(tool, &owner, &count));
+    for (size_t k = 0; k < count; ++k) note("%s %s", p[k].name, p[k].value);
+  }
+  SAME(notes(), "help class; help child; help member; help member; help member");
+}
+
 static int cancel(const char* entry, const char* from, void* context) {
   (void)entry, (void)from, (void)context;
   FAILS(ob_delete_group_with_name(tool, library, "n_base", OB_USER_OBJECT), "at work");
@@ -135,6 +156,7 @@ int main(void) {
   symbols();
   fields_in_a_text();
   editing();
+  attached_texts();
   building();
   CHECK(FN_RuntimeDestroy(tool));
   return end();
