@@ -79,7 +79,7 @@ class ElementPicture final : public GraphPicture {
 
  private:
   GraphElement element(std::pair<int32_t, int32_t> rows, bool for_paper) const {
-    const draw::Font usual = draw::read_font(definition_->root().text(u"font"), {u"Sans", 10.f * 96 / 72});
+    const draw::Font usual = draw::read_font(definition_->root().text(u"font"), {});
     return {*store_,
             block_,
             rows.first,

@@ -77,7 +77,7 @@ void Table::add_head() {
   add_words(u"processing", u"- grid form document", u"grid");
   add_words(u"units", u"pixels mm mils");
   add(u"color", color, white);
-  add(u"font", text, u"Sans 10");
+  add(u"font", text, u"Roboto 9");  // as in controls
   add(u"sort", sort);
   add(u"filter", condition);
   add(u"locked selected.mouse row.resize", yes_no);

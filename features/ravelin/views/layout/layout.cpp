@@ -56,8 +56,7 @@ void Attributes::restyle(Look& look, const Block& block) const {
 Layout::Layout(ObThis* s, DefinitionPtr given)
     : session(s), definition(std::move(given)),
       form(definition->root().choice<Processing>(u"processing") == Processing::form),
-      font(read_font(definition->root().text(u"font"), {u"Sans", 10.f * 96 / 72})),
-      ground(color_of(definition->root().number(u"color"))) {
+      font(read_font(definition->root().text(u"font"), {})), ground(color_of(definition->root().number(u"color"))) {
   detail = band(definition->part(Kind::detail), u"detail");  // first: the others stand under its columns
   header = band(definition->part(Kind::header), u"header");
   footer = band(definition->part(Kind::footer), u"footer");
