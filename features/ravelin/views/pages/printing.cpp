@@ -9,9 +9,15 @@
 namespace kx::ravelin {
 namespace {
 
+// What a person knows it by: the control's title, else the headline, else the definition's name.
 std::u16string title_of(const Store& store) {
   OB_OBJECT_BASE* const object = store.object();
   const bool control = object && ob_get_obinst_system_class(store.session, object) == ids::type::ravelin;
+  if (control && !ob_get_string_field(object, ids::ravelin::title).empty())
+    return std::u16string(ob_get_string_field(object, ids::ravelin::title));
+  const std::vector<Block>& header = store.definition().part(Kind::header).children;
+  if (!header.empty() && header[0].kind == Kind::label && !header[0].text(u"text").empty())
+    return std::u16string(header[0].text(u"text"));
   Text name =
       object ? ob_get_string_field(object, control ? +ids::ravelin::dataobject : +ids::datastore::dataobject) : Text();
   if (name.empty()) name = store.definition().part(Kind::source).text(u"name");
