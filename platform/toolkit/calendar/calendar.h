@@ -67,13 +67,13 @@ class Calendar : public Widget {
  private:
   static constexpr int32_t weeks = 6;
 
-  // Where one month lies.
+  // Where one month lies. Its cells keep room for their text, so one that is too small lacks the last of them.
   struct Sheet {
     Month month;
     Day start;  // in its first cell
     Rect whole, title, grid;
     int32_t columns;
-    Rect cell(int32_t column, int32_t row) const;  // row 0 has the names; column -1 the numbers of the weeks
+    Rect cell(int32_t column, int32_t row) const;  // row 0 has the names, column -1 the weeks' numbers; may be empty
   };
   struct Spot {
     enum Kind : uint8_t { nothing, day, back, on, today } kind = nothing;

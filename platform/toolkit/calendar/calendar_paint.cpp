@@ -76,7 +76,8 @@ Rect Calendar::today_line() const { return client().cut_bottom(style_.today_line
 Rect Calendar::Sheet::cell(int32_t column, int32_t row) const {
   const auto x = [&](int32_t c) { return grid.x + grid.width * (c + columns - 7) / columns; };
   const auto y = [&](int32_t r) { return grid.y + grid.height * r / (weeks + 1); };
-  return {x(column), y(row), x(column + 1) - x(column), y(row + 1) - y(row)};
+  const Rect cell{x(column), y(row), x(column + 1) - x(column), y(row + 1) - y(row)};
+  return cell.right() <= whole.right() && cell.bottom() <= whole.bottom() ? cell : Rect();
 }
 
 // A month begins with at least one day of the one before, so that a click can lead there.
@@ -87,9 +88,12 @@ Calendar::Sheet Calendar::sheet(int32_t index) const {
   const int32_t width = client().width, height = today_line().y, column = index % columns_, row = index / columns_;
   const int32_t x = width * column / columns_, y = height * row / rows_;
   s.grid = s.whole = {x, y, width * (column + 1) / columns_ - x, height * (row + 1) / rows_ - y};
-  s.title = s.grid.cut_top(std::min(cell_size().height + title_extra, s.whole.height / 5));
+  const Size text{draw::measure(u"00", heavier(font(), 700)).width + 3, draw::metrics(font()).height};
+  s.title = s.grid.cut_top(std::clamp(s.whole.height / 5, text.height, cell_size().height + title_extra));
   s.grid = s.grid.inset(margin, 0);
   s.grid.cut_bottom(margin / 2);
+  s.grid.width = std::max(s.grid.width, s.columns * text.width);
+  s.grid.height = std::max(s.grid.height, (weeks + 1) * text.height);
   return s;
 }
 
@@ -105,8 +109,9 @@ void Calendar::each_day(int32_t index, const Visit& visit) const {
   for (int32_t i = 0; i < 7 * weeks; ++i) {
     const Day day = s.start + days(i);
     const Month month = month_of(day);
-    if ((month >= s.month || index == 0) && (month <= s.month || index == months() - 1))
-      visit(day, s.cell(i % 7, i / 7 + 1), month != s.month);
+    const Rect cell = s.cell(i % 7, i / 7 + 1);
+    if (!cell.empty() && (month >= s.month || index == 0) && (month <= s.month || index == months() - 1))
+      visit(day, cell, month != s.month);
   }
 }
 
@@ -153,6 +158,7 @@ void Calendar::paint_sheet(Canvas& canvas, int32_t index) const {
     const bool empty =
         (index > 0 && month_of(first + days(6)) < s.month) || (index < months() - 1 && month_of(first) > s.month);
     Rect cell = s.cell(-1, week + 1);
+    if (cell.empty()) break;
     canvas.fill(cell.cut_right(3).cut_left(1), look::branch_line);
     if (!empty) canvas.label(digits(week_number(first)), cell.cut_top(cell.height - 1), font(), faint, centered);
   }
