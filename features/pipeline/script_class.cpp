@@ -3,6 +3,7 @@
 #include <cstring>
 
 #include "features/pipeline/error_grid.h"
+#include "features/pipeline/source.h"
 #include "features/ravelin/views/arguments_dialog.h"
 #include "runtime/events/desktop_services.h"
 #include "runtime/events/dispatch.h"
@@ -97,7 +98,14 @@ class ScriptHost final : public Host {
     std::vector<AskedArgument> arguments;
     for (const pipeline::Parameter& parameter : parameters) {
       const std::u16string type(parameter_words[parameter.kind - 1]);
-      arguments.push_back({parameter.name, parameter.array ? type + u" array" : type});
+      const auto valid = [&parameter](const std::u16string& text) {
+        try {
+          return pipeline::parse_argument(text, parameter), true;
+        } catch (const Failure&) {
+          return false;
+        }
+      };
+      arguments.push_back({parameter.name, parameter.array ? type + u" array" : type, {}, valid});
     }
     void* const dialog = feature_symbol(s_, arguments_dialog_library, arguments_dialog_function);
     if (!dialog || !reinterpret_cast<AskForArguments*>(dialog)(s_, arguments)) return {};

@@ -34,7 +34,19 @@ extern "C" bool kx_ravelin_ask_for_arguments(ObThis* s, std::vector<AskedArgumen
   dialog->add_row({}, viewer,
                   {layout.width + 4 + (rows > shown ? ui::Scroller::thickness : 0),
                    layout.header.height + shown * layout.detail.height + 4});
-  dialog->may_finish = [&](int32_t) { return store->accept_text(); };
+  dialog->may_finish = [&](int32_t) {
+    if (!store->accept_text()) return false;
+    for (int32_t row = 1; const AskedArgument& argument : arguments) {
+      if (!argument.valid(store->shown(row, value_column))) {
+        viewer->complain(u"The value of " + argument.name + u" is no " + argument.type + u".");
+        viewer->scroll(Scroll::to_row, row);
+        if (const ui::Ref<ui::Edit> edit = viewer->editor()) edit->select_all();
+        return false;
+      }
+      ++row;
+    }
+    return true;
+  };
   // Tab goes through the rows before the dialog takes it on to the buttons.
   const auto watcher = ui::desktop().watch_input([&](ui::Widget& target, const Message& m) {
     if (m.message != WM_KEYDOWN || m.wparam != ui::key_tab || !viewer->contains(target)) return false;

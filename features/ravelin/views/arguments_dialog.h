@@ -1,5 +1,6 @@
 // The dialog in which a person types the retrieval arguments of a statement. Its users load it by these names.
 #pragma once
+#include <functional>
 #include <string>
 #include <vector>
 
@@ -10,6 +11,7 @@ struct ObThis;
 struct AskedArgument {
   std::u16string name, type;
   std::u16string text;  // the answer
+  std::function<bool(const std::u16string&)> valid;
 };
 
 // False when it is cancelled.
