@@ -1,9 +1,11 @@
 #include "features/windows/controls/hyperlink.h"
 
 #include <cstdio>
+#include <filesystem>
 
 #include "features/windows/sheets.h"
 #include "platform/display/display.h"
+#include "platform/file/shared_file.h"
 #include "platform/text/text.h"
 #include "platform/toolkit/desktop.h"
 #include "runtime/sysfuncs/process.h"
@@ -11,10 +13,13 @@
 namespace kx {
 namespace {
 
-// Without a scheme it is a path, or else a site. Empty for an address that would do more than show something.
+// Without a scheme it is a path if that file exists, or else a site. Empty for an address that would do more than show
+// something.
 std::string uri_of(std::u16string_view address) {
-  const std::string text = to_utf8(address);
+  std::string text = to_utf8(address);
   if (address.empty() || only_shows(address)) return text;
+  std::error_code error;
+  if (const auto path = full_path(address); path && std::filesystem::is_regular_file(*path, error)) text = *path;
   if (text[0] != '/') return text[std::min(text.find_first_of(":/."), text.size() - 1)] == ':' ? "" : "https://" + text;
   std::string uri = "file://";
   for (const char c : text) {
