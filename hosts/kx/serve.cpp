@@ -9,6 +9,8 @@
 namespace kx {
 
 int serve_application(Words words) {
+  // A message box on the server's screen would hold up the client.
+  for (const char* screen : {"DISPLAY", "WAYLAND_DISPLAY"}) unsetenv(screen);
   const auto serve =
       reinterpret_cast<decltype(&kx_serve_clients)>(lasting_function(u"libkxnetwork.so", "kx_serve_clients"));
   if (!serve) throw CommandError("libkxnetwork.so isn't beside this program");
