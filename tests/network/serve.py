@@ -123,6 +123,55 @@ def hostile_clients():
     assert server.status == 0, server.status
 
 
+PAGES = """
+-- pages.sra --
+global type pages from application
+end type
+-- n_page.sru --
+global type n_page from nonvisualobject
+   long part
+end type
+function string show (string who, long n, boolean b, date d, any a, string many[], readonly string host)
+   return who + "|" + string(n) + "|" + string(b) + "|" + string(d, "yyyy-mm-dd") + "|" + a + "|" + many[2] + "|" + host
+end function
+function blob parts ()
+   part++
+   if part > 2 then return blob("")
+   return blob("part" + string(part))
+end function
+function string fails ()
+   return string(1 / part)
+end function
+private function string hidden ()
+   return ""
+end function
+"""
+
+
+def web_gateway():
+    """One call for each connection, with the parameters of a page as texts."""
+    def ask(name, method, user=(), gateway=()):
+        peer = Peer(server.port)
+        pairs = [struct.pack(">I", len(all)) + b"".join(text(a) + text(b) for a, b in all) for all in (user, gateway)]
+        peer.send(127, text(name) + text(method) + b"".join(pairs))
+        answers, more = [], True
+        while more:
+            message = peer.read(struct.unpack(">I", peer.read(4))[0])
+            more, reader = message[8] & 4, Reader(message[19:])
+            answers.append(message[23:].decode("utf-16-le") if message[18] == 0xF1 else reader.text())
+        assert peer.socket.recv(1) == b""                              # the server closes the connection
+        return answers
+
+    Path("pages.kxs").write_text(PAGES)
+    with Server(kx, "pages.kxs") as server:
+        page = [("WHO", "ann"), ("n", "12"), ("b", "1"), ("d", "2004-03-05"), ("a", "x"), ("many", "1"), ("Many", "2")]
+        assert ask("n_page", "show", page, [("n", "99"), ("host", "h")]) == ["ann|12|true|2004-03-05|x|2|h"]
+        assert ask("n_page", "parts") == ["part1", "part2", ""]
+        for name, method, words in (("n_page", "fails", "Runtime error"), ("n_page", "hidden", "not found"),
+                                    ("transaction", "f", "Could not create")):
+            assert words in ask(name, method)[0]
+
+
 def wrong_settings():
     """A limit that is misspelt mustn't leave the server without one."""
     for wrong in "MaxConection=5", "MaxConnections=many", "MaxConnections 5":
@@ -136,4 +185,5 @@ with tempfile.TemporaryDirectory() as folder:
     every_kind_of_value()
     the_example()
     hostile_clients()
+    web_gateway()
     wrong_settings()
