@@ -106,9 +106,11 @@ class ClassPage {
     for (const PropertyLine& p : type_.properties)
       for (const auto& [use, name] : p.functions)
         if (name == function.name) return (use == "set" ? "Sets `" : "Reads `") + p.name + "`.";
-    const std::string today = function.name.substr(std::min<size_t>(2, function.name.size()));
-    const bool renamed = function.obsolete && std::ranges::count(type_.functions, today, &FunctionLine::name);
-    return renamed ? "The old name of `" + today + "`." : "";
+    const std::string rest = function.name.substr(std::min<size_t>(2, function.name.size()));
+    for (const std::string& today : {rest, "get" + rest})
+      if (function.obsolete && std::ranges::count(type_.functions, today, &FunctionLine::name))
+        return "The old name of `" + today + "`.";
+    return "";
   }
 
   static std::string event_form(const FunctionLine& f) {
