@@ -21,12 +21,15 @@ struct Fetched;
 struct ObExport;    // runtime/objmgr
 struct ClassPlace;  // runtime/classes
 
+enum class MemberAccess : uint8_t;  // runtime/classes/declare.h
+
 // What is asked of an object.
 struct RemoteCall {
   enum Kind : uint8_t { call = 1, set_field = 2, get_field = 3, destroy = 4 };
   Kind kind = call;
   uint16_t number = 0xFFFF;  // the field, or the slot of the routine
   std::u16string name = {};  // of a routine that is found by name
+  MemberAccess caller = {};  // how the calling script is related to its class
   bool event = false;
   bool reply_wanted = true;
   uint32_t target = 0;

@@ -160,6 +160,12 @@ bool prepare_arguments(ObThis* s, const RemoteCall& call, std::vector<OBDATA>& a
   return true;
 }
 
+MemberAccess caller_of(ObThis* s, const OB_RUNTIME_CLASS& type) {
+  const auto here = rt_code_place(s);
+  return here && here->type ? ob_get_proto_access_type(s, {type.group, type.entry}, {here->group, here->type})
+                            : MemberAccess::open;
+}
+
 void trace_call(ObThis* s, const OB_RUNTIME_CLASS& type, const RemoteCall& call) {
   if (!s->debug_trace.on(30)) return;
   const auto* label = call.reply_wanted ? u"Executing remote function" : u"Executing POSTED remote function";
@@ -350,7 +356,8 @@ int32_t OB_OBJECT_REMOTE::invokeStatic(OB_RUNTIME_CLASS*, uint16_t slot, uint32_
 
 int32_t OB_OBJECT_REMOTE::invokeDynamic(OB_RUNTIME_CLASS*, bool event, std::u16string_view name, uint32_t count,
                                         OBDATA* arguments, OBDATA& result) {
-  return invoke({.name = std::u16string(name), .event = event}, {arguments, count}, result);
+  return invoke({.name = std::u16string(name), .caller = caller_of(session, *class_), .event = event},
+                {arguments, count}, result);
 }
 
 int32_t OB_OBJECT_REMOTE::invokeStaticAsync(OB_RUNTIME_CLASS*, uint16_t slot, uint32_t count, OBDATA* arguments) {
@@ -361,7 +368,9 @@ int32_t OB_OBJECT_REMOTE::invokeStaticAsync(OB_RUNTIME_CLASS*, uint16_t slot, ui
 int32_t OB_OBJECT_REMOTE::invokeDynamicAsync(OB_RUNTIME_CLASS*, bool event, std::u16string_view name, uint32_t count,
                                              OBDATA* arguments) {
   OBDATA nothing;
-  return invoke({.name = std::u16string(name), .event = event, .reply_wanted = false}, {arguments, count}, nothing);
+  return invoke(
+      {.name = std::u16string(name), .caller = caller_of(session, *class_), .event = event, .reply_wanted = false},
+      {arguments, count}, nothing);
 }
 
 // ---- All proxies of a session

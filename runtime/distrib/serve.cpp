@@ -42,16 +42,20 @@ ErrorStruct ob_describe_exception(ObThis* s, OB_OBJECT_BASE* exception, RemoteCa
 
 namespace {
 
-// A routine doesn't take over what it only reads.
-void lend_readonly(ObThis* s, OB_OBJECT_BASE& object, const RemoteCall& call, std::span<OBDATA> arguments) {
+// A routine doesn't take over what it only reads. False after an error: the caller may not reach the routine.
+bool lend_readonly(ObThis* s, OB_OBJECT_BASE& object, const RemoteCall& call, std::span<OBDATA> arguments) {
   const OB_RUNTIME_CLASS& type = *object.getClassInfo();
   const uint16_t slot =
       call.name.empty() ? call.number : rtRoutineSearch(s, {&object, {}}, call.name, arguments, call.event);
   const PrototypePlace found = ob_type_vtable_module_srch(s, {type.group, type.entry}, slot);
+  const bool inherited = found && found.owner.group != type.group;
+  if (found && !ob_is_class_member_accessable(found.prototype->access(), call.caller, inherited))
+    return rt_error(s, err_not_accessible), false;
   for (int i = 0; found && i < std::min<int>(found.prototype->parameter_count(), int(arguments.size())); ++i)
     if (get_parameter(*found.owner.group, *found.prototype, i).mode() == Parameter::readonly &&
         !arguments[i].is_reference())
       arguments[i].flags |= mode_readonly;
+  return true;
 }
 
 int32_t carry_out(ObThis* s, OB_MARSHALING& channel, OBDATA& result) {
@@ -68,7 +72,7 @@ int32_t carry_out(ObThis* s, OB_MARSHALING& channel, OBDATA& result) {
       if (auto* const proxy = call.reply_wanted ? nullptr : dynamic_cast<OB_OBJECT_REMOTE*>(object))
         return call.name.empty() ? proxy->invokeStaticAsync(nullptr, call.number, count, arguments->data())
                                  : proxy->invokeDynamicAsync(nullptr, call.event, call.name, count, arguments->data());
-      lend_readonly(s, *object, call, *arguments);
+      if (!lend_readonly(s, *object, call, *arguments)) return call_failed;
       return call.name.empty()
                  ? object->invokeStatic(nullptr, call.number, count, arguments->data(), result)
                  : object->invokeDynamic(nullptr, call.event, call.name, count, arguments->data(), result);
