@@ -210,6 +210,7 @@ TEST_F(Import, TellsWhatIsWrongAndWritesNothing) {
       {head + "subroutine f(int a)\nfunction int f(int b)", "Duplicate routine:f in class:n_a"},
       {head + "function n_none f()", "Undeclared type: n_none \nAn exception throwed"},
       {head + "end class\nclass n_b from n_none", "Can not find parent class:n_none"},
+      {"", "It describes no classes or functions"},
       {"class n_a from n_a", "Can not find parent class:n_a"},
       {"class window from nonvisualobject", "Can not declare class:window"}};
   for (const auto& [description, message] : cases) {

@@ -185,6 +185,7 @@ bool import_module(const fs::path& module, const fs::path& library) {
   try {
     const Description description = parse_description(read_description(module));
     if (!description.error.empty()) refuse(description.error.ends_with(u'\n') ? u"%s" : u"%s\n", description.error);
+    if (description.classes.empty() && description.functions.empty()) refuse(u"It describes no classes or functions\n");
     ObZorvImporter importer(to_utf16(library.string()), stored_name(module, library));
     importer.build(description);
     importer.save();
