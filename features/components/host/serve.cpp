@@ -66,12 +66,14 @@ extern "C" void kx_host_components(const char* address, const char* folder, cons
   const std::string port = (tls.key.empty() ? "giop:tcp:" : "giop:ssl:") + at.host + ":" + at.port;
   orb::set_tls(tls);
   const std::string most = std::to_string(std::max(given.getLong(u"MaxMessage", 16 << 20), 8192));
-  // The ORB would write a line about each odd message.
-  if (!orb::start({"-ORBendPoint", port, "-ORBgiopMaxMsgSize", most, "-ORBtraceLevel", log_everything() ? "1" : "0"}))
+  const int32_t idle = std::clamp(given.getLong(u"IdleTimeOut", 600), 1, INT32_MAX / 1000);
+  // The ORB would write a line about each odd message. A client whose object never answers holds up nobody for ever.
+  if (!orb::start({"-ORBendPoint", port, "-ORBgiopMaxMsgSize", most, "-ORBclientCallTimeOutPeriod",
+                   std::to_string(idle * 1000), "-ORBtraceLevel", log_everything() ? "1" : "0"}))
     throw std::runtime_error(std::string(address) + ": can't be served");
-  Server server(std::filesystem::absolute(folder),
-                {.idle = std::chrono::seconds(std::max(given.getLong(u"IdleTimeOut", 600), 1)),
-                 .logins = size_t(std::max(given.getLong(u"MaxConnections", 1000), 1))});
+  Server server(
+      std::filesystem::absolute(folder),
+      {.idle = std::chrono::seconds(idle), .logins = size_t(std::max(given.getLong(u"MaxConnections", 1000), 1))});
   if (!server.open()) throw std::runtime_error(std::string(address) + ": can't be served");
   std::printf("listening on %s\n", orb::listening_on().c_str());
   std::fflush(stdout);
