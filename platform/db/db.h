@@ -106,6 +106,7 @@ struct Capabilities {
   bool primary_keys = false;  // a new table gets its key as a primary key, else as a unique index
   bool owners = false;        // table names can have an owner in front
   bool read_only = false;
+  bool long_integers = false;             // what is declared as an integer of 32 bits can hold 64
   bool batches = false;                   // one INSERT of many rows is much quicker than many
   bool fails_whole = true;                // else a table can be declared to keep the rows before the one that fails
   bool commit_at_disconnect = false;      // open work is kept when the connection ends, else rolled back

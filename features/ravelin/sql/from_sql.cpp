@@ -74,8 +74,10 @@ std::vector<std::u16string> writable_key(db::Connection& connection, Text statem
   return key;
 }
 
-void add_result_column(Block& root, const db::Column& column, std::span<const std::u16string> key, bool written) {
-  const ColumnType type = column_type(column.type);
+void add_result_column(Block& root, const db::Column& column, std::span<const std::u16string> key, bool written,
+                       bool long_integers) {
+  const ColumnType type =
+      long_integers && column.type == db::Type::integer ? ColumnType::bigint : column_type(column.type);
   Block& block = add_column(root, column.name, type);
   if (!written) return block.set(u"write", u"no");
   if (column.length > 0 && (type == ColumnType::char_ || type == ColumnType::varchar || type == ColumnType::decimal)) {
@@ -120,7 +122,8 @@ std::u16string syntax_from_sql(ObThis* s, db::Connection& connection, Text state
     const auto twin = [&](const db::Column& other) {
       return other.table == column->table && other.origin == column->origin;
     };
-    add_result_column(root, *column, key, !column->table.empty() && std::none_of(columns.begin(), column, twin));
+    add_result_column(root, *column, key, !column->table.empty() && std::none_of(columns.begin(), column, twin),
+                      connection.capabilities().long_integers);
   }
   root.own_child(Kind::retrieve).set(u"statement", std::u16string(statement));
   std::stable_partition(root.children.begin(), root.children.end(),

@@ -68,6 +68,7 @@ SqliteConnection::SqliteConnection(const Settings& settings, sqlite3* database)
   if (settings.secured) sqlite3_limit(database, SQLITE_LIMIT_ATTACHED, 0);  // ATTACH and VACUUM INTO make files, too
   capabilities_.positioned = capabilities_.batches = true;
   capabilities_.fails_whole = false;
+  capabilities_.long_integers = true;
   capabilities_.read_only = sqlite3_db_readonly(database, "main") == 1;
   capabilities_.transactional_ddl = true;
   capabilities_.fetch_first = capabilities_.fetch_last = capabilities_.fetch_prior = is_on(settings.dbparm, u"scroll");
