@@ -14,6 +14,8 @@ struct Hooks {
   // Called after a script has set a field of a built-in class that notifies.
   int32_t (*field_update)(ObThis*, OB_OBJECT_BASE*, uint32_t field, uint32_t item) = nullptr;
   const CompilerEntries* compiler = nullptr;
+  // What an oleobject's component calls its value, if that is a text.
+  std::u16string (*component_text)(ObThis*, OB_OBJECT_BASE*) = nullptr;
 };
 
 extern Hooks hooks;

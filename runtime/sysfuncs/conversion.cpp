@@ -3,6 +3,7 @@
 #include <unistd.h>
 
 #include "platform/file/shortage.h"
+#include "runtime/h/hooks.h"
 #include "runtime/sysfuncs/format.h"
 #include "runtime/values/values.h"
 
@@ -140,6 +141,8 @@ int32_t fnString(ObThis* s, uint32_t count) {
   const std::u16string_view format = count > 1 ? ot_get_stringarg(s, null_format) : std::u16string_view();
   if (null_format || (value.is_null() && count < 2)) ot_set_null_return_val(s, type_string);
   else if (value.is_array()) ot_set_return_string(s, {});
+  else if (value.is_object() && value.object && hooks.component_text)
+    ot_set_return_string(s, hooks.component_text(s, value.object));
   else if (format.empty()) ot_set_return_string(s, value.is_null() ? u"" : FN_FormatData(value).value_or(u""));
   else ot_set_return_string(s, text_by_format(s, value, format));
   return 1;

@@ -7,6 +7,7 @@
 
 #include "features/ole/client/dispatcher.h"
 #include "runtime/h/feature.h"
+#include "runtime/h/hooks.h"
 #include "runtime/objmgr/objects/objects.h"
 #include "runtime/sysfuncs/arguments.h"
 #include "runtime/typedef/ids/extobject.h"
@@ -52,6 +53,15 @@ Connected check_host(ObThis* s, std::u16string_view host) {
   const bool here = host == u"." || host == u"127.0.0.1" || same_name(host, u"localhost");
   return here || same_name(host, to_utf16(own)) ? connected : host_unavailable;
 }
+
+std::u16string component_text(ObThis* s, OB_OBJECT_BASE* object) {
+  BSTR text = nullptr;
+  if (FAILED(KXOLE_GetDefaultPropertyString(s, object, &text))) return {};
+  std::u16string copy(com::text_of(text));
+  SysFreeString(text);
+  return copy;
+}
+[[maybe_unused]] const bool known = (hooks.component_text = component_text, true);
 
 int32_t end_transaction(ObThis* s, HRESULT (ITransactionContextEx::*how)()) {
   Arguments arguments(s);
