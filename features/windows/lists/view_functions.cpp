@@ -39,7 +39,7 @@ void FN_ListViewItemToObject(ObThis* s, const ListView& view, int32_t index, int
   const ListView::Item& item = view.item(index);
   for (const auto& [field, bit] : flags) ob_set_field(object, field, node_boolean(item.state & bit));
   ob_set_string_field(object, f::label, ui::column_text(item.label, column));
-  ob_set_int_field(object, f::pictureindex, item.picture);
+  ob_set_int_field(object, f::pictureindex, item.picture_in(column));
   ob_set_int_field(object, f::overlaypictureindex, item.state >> 8 & 15);
   ob_set_int_field(object, f::statepictureindex, item.state >> 12);
   ob_set_int_field(object, f::itemx, int16_t(units_x(view.place_of(index).x)));
@@ -78,8 +78,11 @@ int32_t set_item(ObThis* s, ListView& view, int32_t index, int32_t column, OB_OB
   const bool moves = ob_get_int_field(object, f::itemx) != int16_t(units_x(before.x)) ||
                      ob_get_int_field(object, f::itemy) != int16_t(units_y(before.y));
   const std::u16string text = std::exchange(item.label, view.item(index).label);
-  // Picture and states are those of the first column; the text of another one leaves them alone.
-  if (column > 0) item.picture = view.item(index).picture, item.state = view.item(index).state;
+  item.more_pictures = view.item(index).more_pictures;
+  if (column > 0) {  // states are the whole item's, and only the first column changes them
+    item.set_picture(column, std::exchange(item.picture, view.item(index).picture));
+    item.state = view.item(index).state;
+  }
   if (!ui::set_column_text(item.label, column, text) || !view.replace(index, std::move(item))) return -1;
   if (moves) view.move_item(index, place);
   return 1;

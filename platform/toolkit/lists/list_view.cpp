@@ -190,13 +190,22 @@ bool ListView::set_text(int32_t index, int32_t column, std::u16string_view text)
   return true;
 }
 
+void ListView::Item::set_picture(int32_t column, int16_t number) {
+  if (column == 0) picture = number;
+  else if (number || size_t(column) <= more_pictures.size())
+    more_pictures.resize(std::max(more_pictures.size(), size_t(column))), more_pictures[size_t(column) - 1] = number;
+}
+
 bool ListView::replace(int32_t index, Item given) {
   if (!has(index)) return false;
   if (options_.check_boxes && !(given.state & state_picture)) given.state |= unchecked;
   std::swap(items_[index]->data, given.data);  // the old value goes last
-  if (given.label == item(index).label && given.picture == item(index).picture)
+  const Item& now = item(index);
+  if (given.label == now.label && given.picture == now.picture && given.more_pictures == now.more_pictures)
     return set_state(index, 0xFFFF, given.state);
-  return change(index, 0xFFFF, given.state, [&](Item& it) { it.label = given.label, it.picture = given.picture; });
+  return change(index, 0xFFFF, given.state, [&](Item& it) {
+    it.label = given.label, it.picture = given.picture, it.more_pictures = given.more_pictures;
+  });
 }
 
 int32_t ListView::find(std::u16string_view text, int32_t after, bool partly, bool round) const {
@@ -329,6 +338,8 @@ int32_t ListView::insert_column(int32_t index, Column column) {
   items_.each([=](const Ref<Item>& it) {
     if (const size_t start = column_start(it->label, index); start != it->label.npos) it->label.insert(start, 1, u'\t');
     else if (column_start(it->label, index - 1) != it->label.npos) it->label += u'\t';
+    if (const auto at = size_t(std::max(index - 1, 0)); at < it->more_pictures.size())
+      it->more_pictures.insert(it->more_pictures.begin() + ptrdiff_t(at), 0);
   });
   columns_changed();
   return index;
@@ -348,6 +359,8 @@ bool ListView::remove_column(int32_t index) {
   items_.each([=](const Ref<Item>& it) {
     if (const size_t start = column_start(it->label, index); index > 0 && start != it->label.npos)
       it->label.erase(start - 1, column_text(it->label, index).size() + 1);
+    if (index > 0 && size_t(index) <= it->more_pictures.size())
+      it->more_pictures.erase(it->more_pictures.begin() + index - 1);
   });
   columns_changed();
   return true;
@@ -356,7 +369,10 @@ bool ListView::remove_column(int32_t index) {
 void ListView::remove_columns() {
   columns_.clear();
   shown_order_.clear();
-  items_.each([](const Ref<Item>& it) { it->label.resize(column_text(it->label, 0).size()); });
+  items_.each([](const Ref<Item>& it) {
+    it->label.resize(column_text(it->label, 0).size());
+    it->more_pictures.clear();
+  });
   columns_changed();
 }
 

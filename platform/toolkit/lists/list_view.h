@@ -56,9 +56,16 @@ class ListView : public Widget {
     std::u16string label;
     int16_t picture = 0;
     uint16_t state = 0;
-    bool leaving = false;        // its deletion is being told
-    Point place;                 // counts once an icon has been moved
-    std::shared_ptr<void> data;  // letting go of it may run a script
+    bool leaving = false;                // its deletion is being told
+    Point place;                         // counts once an icon has been moved
+    std::shared_ptr<void> data;          // letting go of it may run a script
+    std::vector<int16_t> more_pictures;  // of the second and later columns, as far as they have any
+
+    int16_t picture_in(int32_t column) const {
+      if (column == 0) return picture;
+      return size_t(column) <= more_pictures.size() ? more_pictures[size_t(column) - 1] : int16_t(0);
+    }
+    void set_picture(int32_t column, int16_t number);
   };
   struct Column {
     std::u16string title;

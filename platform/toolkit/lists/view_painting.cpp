@@ -41,10 +41,11 @@ void ListView::paint_item(Canvas& canvas, int32_t index) const {
   const bool has_pictures = !parts.picture.empty() || !parts.state.empty();
   const bool edited = editor_ && edited_.lock().get() == &it;
   const Color ink = look::row(canvas, mark, edited && !whole ? 0 : state, back, text_color(), whole ? 0 : 2);
-  if (whole && has_pictures && state & look::on && state & look::focused) {
-    const Rect pictures = parts.picture.united(parts.state);
-    look::row(canvas, seen({pictures.x - 4, mark.y, pictures.width + 6, mark.height}), look::on, back);
-  }
+  const bool dark = whole && state & look::on && state & look::focused;
+  const auto lighten = [&](Rect pictures) {
+    if (dark) look::row(canvas, seen({pictures.x - 4, mark.y, pictures.width + 6, mark.height}), look::on, back);
+  };
+  if (has_pictures) lighten(parts.picture.united(parts.state));
   if (index == focus_ && focused() && !(state & look::on)) look::focus_ring(canvas, mark);
   {
     const Rect first = report ? header_bounds(0) : parts.cell;
@@ -54,10 +55,18 @@ void ListView::paint_item(Canvas& canvas, int32_t index) const {
   }
   const Color other_ink = whole ? ink : look::ink_for(state, text_color());
   for (int32_t column = 1; report && column < int32_t(columns_.size()); ++column) {
-    const Rect head = header_bounds(column), cell = seen({head.x, parts.cell.y, head.width, parts.cell.height});
-    if (const std::u16string_view text = column_text(it.label, column); !text.empty() && canvas.shows(cell))
-      canvas.label(text, cell.inset(6, 0), whole ? font_of(index) : font(), other_ink,
-                   label_style(columns_[column].align));
+    const Rect head = header_bounds(column), cell{head.x, parts.cell.y, head.width, parts.cell.height};
+    if (!canvas.shows(seen(cell))) continue;
+    Rect rest = cell.inset(6, 0);
+    if (const draw::Image* image = pictures().at(it.picture_in(column))) {
+      const Size room = pictures().room();
+      const Rect place = rest.cut_left(room.width + 4).middle(room.width, room.height);
+      const Canvas::Clipped clipped(canvas, seen(cell));
+      lighten(place);
+      canvas.image(*image, seen(place), 0, !enabled());
+    }
+    if (const std::u16string_view text = column_text(it.label, column); !text.empty())
+      canvas.label(text, seen(rest), whole ? font_of(index) : font(), other_ink, label_style(columns_[column].align));
   }
 }
 
