@@ -101,16 +101,26 @@ std::u16string ob_src_prototype_decl(const PrototypeInfo& p) {
   return text + u")\r\n";
 }
 
+// Only the class's own file can name it.
+bool is_inner(ObThis* s, const ClassPlace& type) { return type.is_object() && ob_get_within_class(s, type); }
+
+bool names_inner_class(ObThis* s, OB_GROUP_DATA& group, const PrototypeInfo& p) {
+  const auto inner = [&](std::u16string_view name) { return is_inner(s, ob_find_class(s, group, name)); };
+  return inner(p.return_type) || std::ranges::any_of(p.arguments, inner, &ArgumentInfo::type_name);
+}
+
 // What the class has more than that ancestor, for everybody: from "public:" to the last of its functions.
 std::u16string public_face(ObThis* s, const ClassPlace& type, const ClassPlace& ancestor,
-                           std::u16string_view before_functions) {
+                           std::u16string_view before_functions, bool with_inner) {
   std::u16string fields, events, functions;
   for (const FieldInfo& field : ob_get_type_field_info(s, type))
-    if (field.access() == access_public && !ob_type_field_ref(s, ancestor, field.name))
+    if (field.access() == access_public && !ob_type_field_ref(s, ancestor, field.name) &&
+        (with_inner || !is_inner(s, ob_find_class(s, field.type))))
       fields += ob_src_variable_decl(s, field);
   for (size_t slot = ancestor.entry->vtable.size(); slot < type.entry->vtable.size(); ++slot) {
     const std::optional<PrototypeInfo> p = ob_get_proto_info(s, type, uint16_t(slot));
-    if (p && (p->event || p->access == access_public)) (p->event ? events : functions) += ob_src_prototype_decl(*p);
+    if (p && (p->event || p->access == access_public) && (with_inner || !names_inner_class(s, *type.group, *p)))
+      (p->event ? events : functions) += ob_src_prototype_decl(*p);
   }
   return u"public:\r\n// public instance variables\r\n" + fields + u"// events\r\n" + events +
          u"end type\r\n\r\nforward prototypes\r\npublic:\r\n" + std::u16string(before_functions) + functions +
@@ -130,9 +140,10 @@ std::u16string ob_src_interface_text(ObThis* s, OB_CLASS_HNDL handle) {
   const ClassPlace ancestor = ob_get_parent_class(s, type);
   if (!type || !ancestor) return {};
   const bool by_value = type.entry->descriptor.autoinstantiate() && !ancestor.entry->descriptor.autoinstantiate();
-  std::u16string text = format_text(u"\r\nglobal type %s from %s%s\r\n", type.name(), ancestor.name(),
-                                    by_value ? u" autoinstantiate" : u"") +
-                        public_face(s, type, ancestor, format_text(u"   // public scripts from %s\r\n", type.name()));
+  std::u16string text =
+      format_text(u"\r\nglobal type %s from %s%s\r\n", type.name(), ancestor.name(),
+                  by_value ? u" autoinstantiate" : u"") +
+      public_face(s, type, ancestor, format_text(u"   // public scripts from %s\r\n", type.name()), true);
   if (ob_get_ancestor_system_class(s, type).id() == ids::type::structure) text.resize(text.find(u"forward prototypes"));
   return text;
 }
@@ -147,7 +158,8 @@ std::u16string ob_src_proxy_text(ObThis* s, OB_CLASS_HNDL handle, std::u16string
   const std::u16string comment(known_as.substr(0, known_as.find_first_of(u"\r\n")));
   return format_text(u"\r\nglobal type %s from NonVisualObject\r\n   ProxyName = %s\r\n", name,
                      ob_src_string_literal(known_as)) +
-         public_face(s, type, built_in, u"   " + connect + u"\r\n   // public scripts from " + comment + u"\r\n") +
+         public_face(s, type, built_in, u"   " + connect + u"\r\n   // public scripts from " + comment + u"\r\n",
+                     false) +
          u"public " + connect + u"   return theConnection.CreateInstanceFromProxy(this)\r\nend function\r\n";
 }
 

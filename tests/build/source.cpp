@@ -93,6 +93,8 @@ TEST_F(Written, ObjectsThatAskForAProxyGetOne) {
   const ApplicationSession session({library});
   std::u16string text = service;
   text.insert(text.find(u"private:"), u"   proxyname = \"n_there\"\n");
+  text += u"function n_part part ()\n   return n_part\nend function\n"  // which nobody else can name
+          u"type n_part from nonvisualobject within n_service\nend type\n";
   ASSERT_EQ(compile(session.get(), u"n_service.sru", text), "");
   EXPECT_NE(source(u"n_there.srx").find("ProxyName = \"n_service\""), std::string::npos);
 }
