@@ -57,15 +57,24 @@ void raise_limit() {
   ::setrlimit(RLIMIT_NOFILE, &limit);
 }
 
+// [HOST:]PORT, pipe:NAME, or DRIVER@LIBRARY:[LOCATION:]SERVICE
 void set_address(SmiProperties& properties, std::u16string_view address) {
-  constexpr std::u16string_view pipe = u"pipe:";
-  const bool is_pipe = address.starts_with(pipe);
-  const size_t colon = is_pipe ? pipe.size() - 1 : address.rfind(u':');
-  std::u16string_view host = colon == address.npos || is_pipe ? u"" : address.substr(0, colon);
+  const size_t first = address.find(u':');
+  const std::u16string_view way = first == address.npos ? u"" : address.substr(0, first);
+  const bool is_pipe = way == u"pipe", own_driver = way.find(u'@') != way.npos;
+  if (is_pipe || own_driver) address.remove_prefix(first + 1);
+  const size_t colon = is_pipe ? address.npos : address.rfind(u':');
+  std::u16string_view host = colon == address.npos ? u"" : address.substr(0, colon);
   if (host.starts_with(u'[') && host.ends_with(u']')) host = host.substr(1, host.size() - 2);
-  properties.set(u"__DriverName", is_pipe ? u"NamedPipes" : u"Winsock");
-  properties.set(u"__Location", host.empty() && !is_pipe ? u"127.0.0.1" : host);
+  properties.set(u"__DriverName", own_driver ? way : is_pipe ? u"NamedPipes" : u"Winsock");
+  properties.set(u"__Location", host.empty() && !is_pipe && !own_driver ? u"127.0.0.1" : host);
   properties.set(u"__ApplicationName", address.substr(colon + 1));
+}
+
+// What a driver of one's own knows beside these, only it can tell.
+std::u16string wrong_setting(const SmiProperties& properties, std::u16string_view settings) {
+  if (properties.getString(u"__DriverName").find(u'@') != std::u16string::npos) return {};
+  return find_wrong_setting(settings, {u"MaxConnections", u"MaxMessage", u"IdleTimeOut"}, {u"PipeFolder", u"Trace"});
 }
 
 }  // namespace
@@ -73,9 +82,7 @@ void set_address(SmiProperties& properties, std::u16string_view address) {
 void kx_serve_clients(ObThis* s, const ServeOptions& options, std::string& failure) {
   const auto listener = std::make_shared<SMI_LISTENER>();
   set_address(*listener->properties, options.address);
-  if (const std::u16string wrong = find_wrong_setting(
-          options.settings, {u"MaxConnections", u"MaxMessage", u"IdleTimeOut"}, {u"PipeFolder", u"Trace"});
-      !wrong.empty()) {
+  if (const std::u16string wrong = wrong_setting(*listener->properties, options.settings); !wrong.empty()) {
     failure = "this setting is wrong: " + to_utf8(wrong);
     return;
   }

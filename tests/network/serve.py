@@ -6,14 +6,15 @@ from pathlib import Path
 sys.dont_write_bytecode = True
 from peer import *
 
-kx, here = Path(sys.argv[1]).resolve(), Path(__file__).resolve().parent
+kx, radio, here = Path(sys.argv[1]).resolve(), Path(sys.argv[2]).resolve(), Path(__file__).resolve().parent
 
 
 def every_kind_of_value():
     expected = re.findall(r"// expect: ?(.*)", (here / "values.kxs").read_text())
-    for address in "0", f"pipe:values{os.getpid()}":
+    for address in "0", f"pipe:values{os.getpid()}", f"radio@{radio}:socket":
         with Server(kx, "values.kxl", "server", address=address) as server:
-            run = subprocess.run([kx, "run", "values.kxl", "client", server.address.removeprefix("127.0.0.1:")],
+            where = address if "@" in address else server.address.removeprefix("127.0.0.1:")
+            run = subprocess.run([kx, "run", "values.kxl", "client", where],
                                  capture_output=True, text=True, timeout=120)
             assert run.stdout.splitlines() == expected and not run.stderr, (run.stdout, run.stderr, server.lines)
         assert server.status == 0

@@ -1,0 +1,109 @@
+// A transport of one's own, over a socket that is a file. Each message goes behind its length.
+//
+//   c++ -std=c++17 -shared -fPIC $(pkg-config --cflags kx) -o libradio.so radio.cpp
+//   kx serve radio@libradio.so:/run/stock stock.kxl stock        a script: driver = "radio@libradio.so"
+//                                                                          application = "/run/stock"
+#include <kx/transport.h>
+#include <sys/socket.h>
+#include <sys/un.h>
+#include <unistd.h>
+
+#include <cstring>
+#include <string>
+
+using namespace kx;
+
+namespace {
+
+std::string path_of(const SMI_ADDRESS& address) {
+  const std::u16string service = address.service;
+  return {service.begin(), service.end()};
+}
+
+template <class Function>
+bool with_address(const std::string& path, Function&& function) {
+  sockaddr_un name{};
+  name.sun_family = AF_UNIX;
+  if (path.size() >= sizeof name.sun_path) return false;
+  path.copy(name.sun_path, path.size());
+  return function(reinterpret_cast<const sockaddr*>(&name), socklen_t(sizeof name)) == 0;
+}
+
+bool fail(SMI_DRIVER_ERROR& error, SMI_DRIVER_ERROR::Reason reason, const std::u16string& text) {
+  error.reason = reason;
+  text.copy(error.text, std::size(error.text) - 1);
+  return false;
+}
+
+class Connection final : public SMI_DRIVER_CONNECTION {
+ public:
+  explicit Connection(int socket) : socket_(socket) {}
+  ~Connection() override { ::close(socket_); }
+
+  bool connect(const SMI_ADDRESS& address, SMI_DRIVER_ERROR& error) override {
+    return with_address(path_of(address), [&](auto... name) { return ::connect(socket_, name...); }) ||
+           fail(error, SMI_DRIVER_ERROR::not_found, address.service);
+  }
+
+  bool send(const uint8_t* message, size_t size, SMI_DRIVER_ERROR& error) override {
+    const uint32_t length = uint32_t(size);
+    return (write(&length, sizeof length) && write(message, size)) || fail(error, SMI_DRIVER_ERROR::cut_short, u"");
+  }
+
+  bool receive(SMI_INCOMING& message, SMI_DRIVER_ERROR&) override {
+    uint32_t left = 0;
+    if (!read(&left, sizeof left) || !message.fits(left)) return false;
+    while (left) {
+      const size_t part = left < 65536 ? left : 65536;
+      uint8_t* const room = message.add(part);
+      if (!room || !read(room, part)) return false;
+      left -= uint32_t(part);
+    }
+    return true;
+  }
+
+  void disconnect() override { ::shutdown(socket_, SHUT_RDWR); }
+
+ private:
+  bool write(const void* from, size_t size) {
+    for (ssize_t n; size; size -= size_t(n), from = static_cast<const char*>(from) + n)
+      if ((n = ::send(socket_, from, size, MSG_NOSIGNAL)) <= 0) return false;
+    return true;
+  }
+  bool read(void* to, size_t size) { return ::recv(socket_, to, size, MSG_WAITALL) == ssize_t(size); }
+
+  const int socket_;
+};
+
+class Listener final : public SMI_DRIVER_LISTENER {
+ public:
+  ~Listener() override { ::close(socket_); }
+
+  bool startListening(const SMI_ADDRESS& address, SMI_DRIVER_ERROR& error) override {
+    path_ = path_of(address);
+    address_ = address.service;
+    return (with_address(path_, [&](auto... name) { return ::bind(socket_, name...); }) && !::listen(socket_, 64)) ||
+           fail(error, SMI_DRIVER_ERROR::other, u"can't listen there");
+  }
+  SMI_DRIVER_CONNECTION* accept() override {
+    const int peer = ::accept(socket_, nullptr, nullptr);
+    return peer < 0 ? nullptr : new Connection(peer);
+  }
+  void stopListening() override {
+    ::shutdown(socket_, SHUT_RDWR);
+    ::unlink(path_.c_str());
+  }
+  const char16_t* getAddress() override { return address_.c_str(); }
+
+ private:
+  const int socket_ = ::socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0);
+  std::string path_;
+  std::u16string address_;
+};
+
+}  // namespace
+
+extern "C" SMI_DRIVER_CONNECTION* GetConnection_radio(const SMI_SETTINGS&) {
+  return new Connection(::socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0));
+}
+extern "C" SMI_DRIVER_LISTENER* GetListener_radio(const SMI_SETTINGS&) { return new Listener; }
