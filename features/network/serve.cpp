@@ -80,7 +80,7 @@ std::u16string wrong_setting(const SmiProperties& properties, std::u16string_vie
 }  // namespace
 
 void kx_serve_clients(ObThis* s, const ServeOptions& options, std::string& failure) {
-  const auto listener = std::make_shared<SMI_LISTENER>();
+  const auto listener = std::make_shared<SMI_LISTENER>(), inner = std::make_shared<SMI_LISTENER>();
   set_address(*listener->properties, options.address);
   if (const std::u16string wrong = wrong_setting(*listener->properties, options.settings); !wrong.empty()) {
     failure = "this setting is wrong: " + to_utf8(wrong);
@@ -94,13 +94,17 @@ void kx_serve_clients(ObThis* s, const ServeOptions& options, std::string& failu
   raise_limit();
   StopRequest stop;
   std::atomic<bool> stopping{false};
-  listener->createSession = [s] { return ob_get_process_mgr(s).createSession(s, ObSession::outside); };
-  listener->stopServer = StopRequest::set;
-  dkx_register_session_service();
-  if (const SmiError error = listener->startListening(); error.failed()) {
-    failure = to_utf8(error.text);
-    return;
+  inner->properties->set(u"__DriverName", u"Inproc");  // for the server's own scripts
+  for (const auto& one : {listener, inner}) {
+    one->createSession = [s] { return ob_get_process_mgr(s).createSession(s, ObSession::outside); };
+    one->stopServer = StopRequest::set;
   }
+  dkx_register_session_service();
+  for (const auto& one : {listener, inner})
+    if (const SmiError error = one->startListening(); error.failed()) {
+      failure = to_utf8(error.text);
+      return;
+    }
   options.ready(to_utf8(listener->getAddress()));
   std::jthread waiting = start_thread("stop", [&, session = ob_get_session_object(s)](std::stop_token) {
     StopRequest::wait();
@@ -110,8 +114,8 @@ void kx_serve_clients(ObThis* s, const ServeOptions& options, std::string& failu
   FN_DoMessageLoop(s, [&] { return stopping.load(); });
   StopRequest::set();
   waiting.join();
-  listener->stopListening();
-  listener->closeAllConnections();
+  for (const auto& one : {inner, listener}) one->stopListening();
+  for (const auto& one : {inner, listener}) one->closeAllConnections();
 }
 
 }  // namespace kx
