@@ -1,15 +1,17 @@
 // Pages on their way to a printer, into a script's job, or into a file.
 #include "features/ravelin/views/pages/report.h"
+#include "features/windows/window.h"
 #include "runtime/classes/info.h"
 #include "runtime/typedef/ids/datastore.h"
 #include "runtime/typedef/ids/ravelin.h"
 #include "runtime/typedef/ids/types.h"
+#include "runtime/typedef/ids/window.h"
 #include "runtime/values/values.h"
 
 namespace kx::ravelin {
 namespace {
 
-// What a person knows it by: the control's title, else the headline, else the definition's name.
+// What a person knows it by: the control's title, the headline, or the window's title; else the definition's name.
 std::u16string title_of(const Store& store) {
   OB_OBJECT_BASE* const object = store.object();
   const bool control = object && ob_get_obinst_system_class(store.session, object) == ids::type::ravelin;
@@ -18,6 +20,8 @@ std::u16string title_of(const Store& store) {
   const std::vector<Block>& header = store.definition().part(Kind::header).children;
   if (!header.empty() && header[0].kind == Kind::label && !header[0].text(u"text").empty())
     return std::u16string(header[0].text(u"text"));
+  if (const Ref<CtlData> record = control ? FN_GetObjectWindowRecord(object) : nullptr)
+    if (const std::u16string title(record->window()->text(ids::window::title)); !title.empty()) return title;
   Text name =
       object ? ob_get_string_field(object, control ? +ids::ravelin::dataobject : +ids::datastore::dataobject) : Text();
   if (name.empty()) name = store.definition().part(Kind::source).text(u"name");
