@@ -88,7 +88,13 @@ void check_fields(KXSession* s, KXObject* o) {
   KXGroup* const group = s->FindGroup(T("n_data"), KXG_USER_OBJECT);
   const KXId made = s->GetSharedVarID(group, T("made")), title = s->GetGlobalVarID(T("Title"));
   CHECK(s->GetSharedVarType(group, made) == KXT_LONG && s->GetLongSharedVar(group, made) == 2);
-  CHECK(same(s->GetString(s->GetStringGlobalVar(title)), T("before")) && !s->SetStringTextGlobalVar(title, T("after")));
+  CHECK(!s->IsSharedVarArray(group, made) && !s->IsSharedVarObject(group, made) && !s->IsSharedVarNull(group, made));
+  s->SetSharedVarToNull(group, made);
+  CHECK(s->IsSharedVarNull(group, made) && !s->SetLongSharedVar(group, made, 2));
+  CHECK(same(s->GetString(s->GetStringGlobalVar(title)), T("before")) && s->GetGlobalVarType(title) == KXT_STRING);
+  s->SetGlobalVarToNull(title);
+  CHECK(s->IsGlobalVarNull(title) && !s->IsGlobalVarArray(title) && !s->IsGlobalVarObject(title));
+  CHECK(!s->GetGlobalVarAsValue(title, &null) && null && !s->SetStringTextGlobalVar(title, T("after")));
 }
 
 void check_arrays(KXSession* s, KXObject* o) {
@@ -139,7 +145,15 @@ void check_dates(KXSession* s, KXObject* o) {
   const KXChar* const text = s->GetTimeString(time);
   CHECK(same(text, T("12:30:15")));
   s->ReleaseTimeString(text);
-  KXBlob* const blob = s->NewBlob("a\0b", 3);
+  KXDateTime* const copy = s->NewDateTime();
+  CHECK(!s->CopyDateTime(copy, field) && !s->SplitDateTime(copy, &year, &month, &day, &hour, &minute, &second));
+  CHECK(year == 2007 && second == 30 && !s->CopyDateTime(copy, reinterpret_cast<KXDateTime*>(time)));
+  const KXChar* const both = s->GetDateTimeString(copy);
+  CHECK(same(both, T("1/1/1900 12:30:15")) && !s->ReleaseDateTime(copy) && !s->ReleaseTime(time));
+  s->ReleaseDateTimeString(both);
+  KXBlob* const blob = s->NewBlob("x", 1);
+  CHECK(!s->ReleaseBlob(blob) && !s->GetBlobLength(blob) && !s->SetBlob(blob, "a\0b", 3));
+  CHECK(!std::memcmp(s->GetBlob(blob), "a\0b", 3));
   CHECK(s->GetBlobLength(blob) == 3 && !std::memcmp(s->GetHandleData(blob), "\3\0\0\0a\0b", 7));
 }
 
