@@ -173,6 +173,52 @@ def web_gateway():
             assert words in ask(name, method)[0]
 
 
+SHOP = """
+-- shop.sra --
+global type shop from application
+end type
+event connectionbegin
+   if userid = "boss" then return connectwithadminprivilege
+   return connectprivilege
+end event
+-- boss.sra --
+global type boss from application
+end type
+event open (string commandline)
+   connection boss, ann
+   connectioninfo all[]
+   boss = f_connect(commandline, "boss")
+   ann = f_connect(commandline, "ann")
+   messagebox("", string(boss.getserverinfo(all)) + all[2].connectuserid + all[2].connectstring + string(ann.getserverinfo(all)))
+   messagebox("", string(ann.remotestopconnection(all[1].clientid)) + string(ann.remotestoplistening()))
+   messagebox("", string(boss.remotestopconnection("nobody")) + string(boss.remotestopconnection(all[1].clientid)))
+   while ann.getserverinfo(all) > 0 or ann.errcode <> 57
+   end while
+   messagebox("", string(ann.connecttoserver()) + string(boss.remotestoplistening()))
+end event
+-- f_connect.srf --
+global function connection f_connect (string port, string user)
+   connection c
+   c = create connection
+   c.driver = "Winsock"
+   c.application = port
+   c.userid = user
+   c.connectstring = "of " + user
+   c.connecttoserver()
+   return c
+end function
+"""
+
+
+def administrators():
+    """They see all clients, end one and at last the server; others see themselves."""
+    Path("shop.kxs").write_text(SHOP)
+    subprocess.run([kx, "compile", "-o", "shop.kxl", "shop.kxs"], check=True)
+    with Server(kx, "shop.kxl", "shop") as server:
+        said = subprocess.check_output([kx, "run", "shop.kxl", "boss", server.port], text=True, timeout=60).splitlines()
+        assert said == ["2annof ann1", "5050", "500", "00"] and server.process.wait(60) == 0, said
+
+
 def wrong_settings():
     """A limit that is misspelt mustn't leave the server without one."""
     for wrong in "MaxConection=5", "MaxConnections=many", "MaxConnections 5":
@@ -187,4 +233,5 @@ with tempfile.TemporaryDirectory() as folder:
     the_example()
     hostile_clients()
     web_gateway()
+    administrators()
     wrong_settings()
