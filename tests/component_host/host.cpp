@@ -123,11 +123,44 @@ TEST_F(ComponentHost, ServesScriptsThatHaveTheClassesFromItsLibrary) {
 [either] 2 -text
 [filled] 2 rest
 [full] shelf3
+[failed] n_desk share 2
+[home] 050
+[share] 25
 [lists] 2 article 2
 [blank] ' ' b
 [null] truetrue
 [ended] 0
 )");
+}
+
+// ---- Certificates
+
+TEST_F(ComponentHost, HostsAndClientsShowCertificates) {
+  const std::string make = "cd " + file("") + " && openssl req -x509 -newkey rsa:2048 -subj /CN=";
+  const auto certify = [&](const std::string& name, const std::string& more) {
+    output_of(make + name + " -addext subjectAltName=DNS:" + name + ",IP:127.0.0.1 -keyout key -out " + name + ".crt " +
+              more + " && mkdir -p keys && cat key " + name + ".crt > keys/" + name + ".pem && cp key " + name +
+              ".key");
+  };
+  certify("authority", "-nodes");
+  const std::string by_authority = "-CA authority.crt -CAkey authority.key ";
+  certify("host", by_authority + "-nodes"), certify("ann", by_authority + "-nodes");
+  certify("zoe", by_authority + "-passout pass:pin"), certify("stranger", "-nodes");
+  const std::string client = file("guest.kxl"), ours = " " + file("authority.crt ");
+  EXPECT_EQ(output_of(KX_BINARIES "/kx compile -o " + client + " " KX_SOURCE "/tests/component_host/guest.kxs"), "");
+  const auto guest = [&](const std::string& words) {
+    return output_of(KX_BINARIES "/kx run " + client + " guest " + address + words);
+  };
+
+  start("Key='" + file("keys/host.pem") + "', Authority='" + file("authority.crt") + "'");
+  EXPECT_EQ(guest(ours + file("keys/ann.pem")), "[authority] 0\n[key] 0\n[connected] 0\n");
+  EXPECT_EQ(guest(ours + file("keys n_decides")), "[authority] 0\n[key] 0\n[connected] 0\n");  // the last: zoe's
+  EXPECT_EQ(guest(ours + file("keys/zoe.pem")), "[authority] 0\n[key] -3\n[connected] 52\n");  // nobody has the pin
+  EXPECT_EQ(guest(ours + file("keys/stranger.pem")), "[authority] 0\n[key] 0\n[connected] 52\n");
+  TearDown();
+  start("Key='" + file("keys/stranger.pem") + "'");
+  EXPECT_EQ(guest(ours + "-"), "[authority] 0\n[connected] 52\n");
+  EXPECT_EQ(guest(ours + "- n_decides"), "[authority] 0\n[/CN=stranger] 18\n[connected] 0\n");
 }
 
 // ---- Transactions of two components, which work in one database
