@@ -13,6 +13,7 @@ class CallOwner {
   virtual OB_OBJECT_BASE* script() const { return nullptr; }  // a connection or orb, whose event `error` decides
   virtual bool isScriptComponent(std::u16string_view component) const { return !component.empty(); }
   virtual std::shared_ptr<SMI_TRACE> trace() const { return nullptr; }
+  virtual void forgetError() {}  // of the connection: a call begins
 };
 
 // The way from one session to components. A call is made by the session's own thread, which waits within the ORB.

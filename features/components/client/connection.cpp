@@ -29,6 +29,9 @@ class VekConnection final : public ObConnection, public CallOwner, public std::e
     const auto object = object_.lock();
     return object ? object->trace : nullptr;
   }
+  void forgetError() override {
+    if (const auto object = object_.lock()) object->error = {};
+  }
 
  private:
   // A property that is set to something.

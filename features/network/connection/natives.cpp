@@ -51,17 +51,22 @@ int32_t read_property(ObThis* s, std::u16string_view name) {
 
 int32_t answer_number(Arguments& arguments, int32_t number) { return arguments.answer(node_long(number)); }
 
-// Runs what needs a connection, and keeps its failure for errcode and errtext.
+// For errcode and errtext. Transports have traced their errors themselves.
+uint16_t keep_error(ObConnectObject& object, const ObConnection* connection, SmiError error) {
+  if (error.failed() && !error.number) error.number = general_failure;
+  if (error.failed() && !dynamic_cast<const DKX_ClientConnection*>(connection))
+    object.trace->traceMessage(SMI_TRACE::any, line_error, 0, error.text, error.code);
+  object.error = error;
+  return error.number;
+}
+
+// Runs what needs a connection.
 template <class Work>
 uint16_t with_connection(ObThis* s, Work&& work) {
   const std::shared_ptr<ObConnectObject> object = connect_object(s);
   if (!object) return general_failure;
   const std::shared_ptr<ObConnection> connection = object->connection;
-  SmiError error = connection ? work(*connection) : smi_error(smi_not_connected);
-  if (!connection) object->trace->traceMessage(SMI_TRACE::any, line_error, 0, error.text, error.code);
-  if (error.failed() && !error.number) error.number = general_failure;
-  object->error = error;
-  return error.number;
+  return keep_error(*object, connection.get(), connection ? work(*connection) : smi_error(smi_not_connected));
 }
 
 template <class Work>
@@ -83,17 +88,17 @@ std::shared_ptr<ObConnection> tamrix_connection(ObThis* s, const std::shared_ptr
 }
 
 // The driver decides at the first connect that succeeds. "CORBA" only prepares the ORB's own functions.
-SmiError connect(ObThis* s, const std::shared_ptr<ObConnectObject>& object) {
-  if (const auto connection = object->connection) return connection->connect(s);
+uint16_t connect(ObThis* s, const std::shared_ptr<ObConnectObject>& object) {
   const std::u16string driver = object->properties->getString(u"__DriverName");
-  std::shared_ptr<ObConnection> connection;
-  if (same_name(driver, u"CORBA")) return {};
-  if (same_name(driver, u"Tamrix") || same_name(driver, u"Tamrix_DKX")) connection = tamrix_connection(s, object);
-  else connection = std::make_shared<DKX_ClientConnection>(object);
-  if (!connection) return smi_error(smi_no_driver, driver);
-  SmiError error = connection->connect(s);
+  std::shared_ptr<ObConnection> connection = object->connection;
+  if (!connection && same_name(driver, u"CORBA")) return keep_error(*object, nullptr, {});
+  if (!connection) {
+    const bool tamrix = same_name(driver, u"Tamrix") || same_name(driver, u"Tamrix_DKX");
+    connection = tamrix ? tamrix_connection(s, object) : std::make_shared<DKX_ClientConnection>(object);
+  }
+  const SmiError error = connection ? connection->connect(s) : smi_error(smi_no_driver, driver);
   if (!error.failed() && object->script) object->connection = connection;
-  return error;
+  return keep_error(*object, connection.get(), error);
 }
 
 std::u16string class_of(ObThis* s, const RefPackage* variable) {
@@ -182,10 +187,7 @@ int32_t DKXDestroyConnectObject(ObThis* s, uint32_t) {
 int32_t DKXConnectToRemote(ObThis* s, uint32_t) {
   Arguments none(s);
   const std::shared_ptr<ObConnectObject> object = connect_object(s);
-  if (!object) return answer_number(none, general_failure);
-  object->error = connect(s, object);
-  if (object->error.failed() && !object->error.number) object->error.number = general_failure;
-  return answer_number(none, object->error.number);
+  return answer_number(none, object ? connect(s, object) : general_failure);
 }
 
 int32_t DKXDisconnectRemote(ObThis* s, uint32_t) {
