@@ -116,6 +116,8 @@ global type n_account from nonvisualobject
    privatewrite string owner = "Ann"
    long doubled get getdoubled set setdoubled
    private long secret
+   n_account next
+   alignment side
 end type
 private function long getdoubled ()
    return 2 * balance
@@ -243,6 +245,15 @@ TEST_F(Component, ArraysAndObjectsAsArguments) {
   const Ptr<KXIArray> grid = ask(history, &KXIValue::GetArray);
   EXPECT_EQ(grid->GetItem(corner, 1, item.out()), KXRESULT_FAIL);
   EXPECT_EQ(grid->GetItem(corner, 2, item.out()), 0);
+  EXPECT_EQ(grid->SetItem(corner, 2, number(8)) + history->SetArray(grid) +
+                account->SetPropertyByName(str("history"), history), 0);
+  account->GetPropertyByName(str("history"), history.out());
+  ask(history, &KXIValue::GetArray)->GetItem(corner, 2, item.out());
+  EXPECT_EQ(ask(item, &KXIValue::GetLong), 8);
+  EXPECT_EQ(account->SetPropertyByName(str("next"), object) + account->SetPropertyByName(str("side"), number(2)), 0);
+  EXPECT_EQ(account->SetPropertyByName(str("next"), history), KXRESULT_FAIL);
+  account->GetPropertyByName(str("side"), item.out());
+  EXPECT_EQ(ask(item, &KXIValue::GetKind), 0);
 
   // What outlives its runtime fails, and the session starts another.
   EXPECT_EQ(session.as<KXISessionRuntime>()->Shutdown(), 0);
