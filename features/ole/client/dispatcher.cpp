@@ -29,6 +29,7 @@ Connected Dispatcher::connect(IUnknown* object) {
 }
 
 Connected Dispatcher::OpenNew(std::u16string_view type, bool in_transaction) {
+  if (fixed) return of_a_control;
   const std::optional<CLSID> id = class_named(type);
   if (!id) return no_such_class;
   Attach({});
@@ -51,6 +52,7 @@ Connected Dispatcher::load(const CLSID& id, std::u16string_view file, Connected 
 }
 
 Connected Dispatcher::Open(std::u16string_view file, std::u16string_view type) {
+  if (fixed) return of_a_control;
   Attach({});
   if (CLSID id; type.empty() && !file.empty()) {
     const HRESULT result = GetClassFile(std::u16string(file).c_str(), &id);

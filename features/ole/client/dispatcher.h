@@ -10,7 +10,7 @@ namespace kx::ole {
 // What connecting answers to scripts.
 // clang-format off
 enum Connected : int16_t {
-  connected = 0, no_such_class = -2, not_created = -3, not_callable = -4, not_running = -5, no_such_file = -6,
+  connected = 0, of_a_control = -1, no_such_class = -2, not_created = -3, not_callable = -4, not_running = -5, no_such_file = -6,
   file_without_object = -7, takes_no_files = -8, other_connect_failure = -9, no_host_name = -11, host_unavailable = -14,
   no_transaction_context = -15, not_for_transactions = -16
 };
@@ -33,6 +33,7 @@ class Dispatcher {
   Connected Open(std::u16string_view file, std::u16string_view type);
   std::optional<Member> LookUpMember(Access, std::u16string_view name);
 
+  bool fixed = false;  // it is a control's, and stays with that one's component
   LCID locale = 2048;
   Ref<ITransactionContextEx> transaction;
 

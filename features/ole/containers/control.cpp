@@ -231,7 +231,7 @@ int16_t KXOLEIP::SaveAs(const std::u16string& file) {
 }
 
 int16_t KXOLEIP::SaveAs(const std::shared_ptr<KXROISTORAGE>& storage, const std::u16string& member) {
-  constexpr int16_t empty = -1, not_open = -3, bad_name = -4;
+  constexpr int16_t empty = -1, bad_name = -3, not_open = -4;
   if (!component_) return empty;
   if (!storage || !storage->element()) return not_open;
   if (!com::is_member_name(member)) return bad_name;
@@ -379,6 +379,7 @@ void KXOLEIP::UpdateDispatcher() {
   if (!own) own = ob_instantiate_child_object(s, script, ids::type::oleobject, ids::omcontrol::object);
   const std::shared_ptr<Dispatcher> dispatcher = dispatcher_of(s, own);
   if (!dispatcher) return;
+  dispatcher->fixed = true;
   Ref<IDispatch> members;
   if (const auto c = component_)
     c->ask([&] {
