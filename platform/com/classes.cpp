@@ -136,8 +136,8 @@ uint32_t call_timeout() { return uint32_t(timeout); }
 bool serves_others() { return std::ranges::any_of(offered, [](const auto& one) { return one.second.shared; }); }
 IMessageFilter* message_filter() { return filter; }
 
-std::optional<std::u16string> class_value(std::u16string_view key) {
-  const std::optional<RegistryValue> value = registry().get(std::u16string(classes_root).append(key), u"");
+std::optional<std::u16string> class_value(std::u16string_view key, std::u16string_view name) {
+  const std::optional<RegistryValue> value = registry().get(std::u16string(classes_root).append(key), name);
   return value ? std::optional(registry_text(*value)) : std::nullopt;
 }
 

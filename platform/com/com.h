@@ -152,8 +152,8 @@ class Members : public Object<IDispatch, ISupportErrorInfo> {
 
 std::u16string text_of(const GUID&);
 GUID new_id();
-// The default value of a key below HKEY_CLASSES_ROOT.
-std::optional<std::u16string> class_value(std::u16string_view key);
+// A value of a key below HKEY_CLASSES_ROOT; without a name its default one.
+std::optional<std::u16string> class_value(std::u16string_view key, std::u16string_view name = u"");
 bool serves_others();  // this thread offers objects to other processes
 inline std::u16string class_key(const CLSID& id) { return u"CLSID\\" + text_of(id); }
 HRESULT load_type_library_of(const CLSID&, ITypeLib** out);

@@ -39,7 +39,12 @@ HRESULT Component::Open(const KXOLEIP::Make& make) {
     link = com::query<IOleLink>(object.get());
     return object->Advise(sites_.get(), &advised_);
   });
-  if (control) ask([this] { return InitOCX(), S_OK; });
+  if (control) {
+    CLSID id{};
+    ask(object, [&](auto& it) { return it.GetUserClassID(&id); });
+    keeps_size = com::class_value(com::class_key(id) + u"\\DisplayMode", u"SizeMode").value_or(u"").starts_with(u'1');
+    ask([this] { return InitOCX(), S_OK; });
+  }
   return site() ? made : E_UNEXPECTED;
 }
 

@@ -52,6 +52,7 @@ class Component final : public std::enable_shared_from_this<Component> {
   Ref<IOleLink> link;           // null: it is embedded
   Ref<IOleDocumentView> pages;  // of a document that fills the control
   uint32_t misc_status = 0;
+  bool keeps_size = false;  // its class is registered as one that doesn't choose its own place
   CONTROLINFO control_info{};
 
   // ---- Activity in place

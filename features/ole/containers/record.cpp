@@ -193,7 +193,9 @@ void OleRecord::replaced() {
 
 // In its own size a document is cut off where the control ends.
 void OleRecord::place_changed(ui::Rect wanted) {
-  if (classId == ids::type::olecontrol && control->size_mode() == ids::omsizemode::clip) return widget->invalidate();
+  const auto c = control->component();
+  if ((c && c->keeps_size) || (classId == ids::type::olecontrol && control->size_mode() == ids::omsizemode::clip))
+    return widget->invalidate();
   const ui::Rect old = bounds();
   const ui::Insets edge = widget->insets();
   set_bounds({old.x + wanted.x, old.y + wanted.y, wanted.width + edge.left + edge.right,

@@ -1,5 +1,6 @@
 // A control as painters handle it: the property page for such controls shows its members `attributes` and `readonly`.
 // It is also its own second page, with a list to choose from; that one refuses the last choice.
+// A number above 20 is the size that it asks for.
 #include "examples/components/visible.h"
 
 namespace {
@@ -49,6 +50,7 @@ class Handled final : public Visible<IPersistStreamInit, IOleControl, IDispatch,
     if (given->cArgs != 1) return DISP_E_BADPARAMCOUNT;
     if (id == attributes_member && given->rgvarg->vt == VT_BSTR) attributes_ = given->rgvarg->bstrVal;
     else if (FAILED(VariantChangeType(&value, given->rgvarg, VT_I4))) return DISP_E_TYPEMISMATCH;
+    else if (const RECT wanted{0, 0, value.lVal, value.lVal}; value.lVal > 20) return place_->OnPosRectChange(&wanted);
     else (id == readonly_member ? readonly_ : shape_) = value.lVal;
     return repaint(), S_OK;
   }
