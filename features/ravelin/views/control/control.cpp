@@ -140,10 +140,21 @@ int32_t with_editor(ObThis* s, const Body& body) {
 int32_t counted(size_t number) { return int32_t(std::min<size_t>(number, INT16_MAX)); }
 ui::Range selection(const Edit& edit) { return edit.editor().selection(); }
 
+// These five act on a document, too, which takes messages for them.
+template <class Body>
+int32_t send_for_editing(ObThis* s, uint32_t message, const Body& body) {
+  return method<int16_t>(s, [&](Viewer& viewer) -> int32_t {
+    if (const Ref<ui::Widget> document = viewer.document())
+      return counted(size_t(std::max(document->send(message), 0)));
+    const Ref<Edit> edit = viewer.editor();
+    return edit && (message == WM_COPY || !edit->read_only()) ? body(*edit) : -1;
+  });
+}
+
 int32_t send_for_selection(ObThis* s, uint32_t message) {
-  return with_editor<int16_t>(s, [=](Edit& edit) {
+  return send_for_editing(s, message, [=](Edit& edit) {
     const int32_t length = counted(selection(edit).size());
-    return message != WM_COPY && edit.read_only() ? -1 : (edit.send(message), length);
+    return edit.send(message), length;
   });
 }
 
@@ -168,9 +179,9 @@ int32_t ZQ_Copy(ObThis* s, uint32_t) { return send_for_selection(s, WM_COPY); }
 int32_t ZQ_Cut(ObThis* s, uint32_t) { return send_for_selection(s, WM_CUT); }
 
 int32_t ZQ_Paste(ObThis* s, uint32_t) {
-  return with_editor<int16_t>(s, [](Edit& edit) {
+  return send_for_editing(s, WM_PASTE, [](Edit& edit) {
     const size_t before = selection(edit).start;
-    return edit.read_only() ? -1 : (edit.send(WM_PASTE), counted(std::max(selection(edit).start, before) - before));
+    return edit.send(WM_PASTE), counted(std::max(selection(edit).start, before) - before);
   });
 }
 
@@ -200,7 +211,11 @@ int32_t ZQ_SelectText(ObThis* s, uint32_t) {
 }
 
 int32_t ZQ_Undo(ObThis* s, uint32_t) {
-  return with_editor<int16_t>(s, [](Edit& edit) { return edit.can_undo() ? (edit.undo(), 1) : -1; });
+  return method<int16_t>(s, [](Viewer& viewer) {
+    if (const Ref<ui::Widget> document = viewer.document()) return document->send(WM_UNDO) ? 1 : -1;
+    const Ref<Edit> edit = viewer.editor();
+    return edit && edit->can_undo() ? (edit->undo(), 1) : -1;
+  });
 }
 
 int32_t ZQ_CanUndo(ObThis* s, uint32_t) {

@@ -76,7 +76,8 @@ class Viewer final : public ui::Window, public View {
   int32_t raise_at(SystemEvent, const Found&, std::vector<OBDATA> arguments);
   int32_t raise(SystemEvent, std::vector<OBDATA> arguments = {});
 
-  Ref<ui::Edit> editor();  // of the current item; null when it has none
+  Ref<ui::Edit> editor();                             // of the current item; null when it has none
+  Ref<Widget> document() const { return document_; }  // of `processing=document`, else null
   void enter(bool backward);
   bool take_mnemonic(char16_t);
   void close_list();
