@@ -148,7 +148,10 @@ class Call {
     set_result(node_null(type_any));
     arguments.insert(arguments.end(), {action.reference(), result_.reference()});
     OBDATA unused;
-    if (self_.value.object) call_by_name(s_, self_.value.object, true, event, arguments, unused);
+    const std::shared_ptr<Dispatcher> dispatcher = dispatcher_of(s_, self_.value.object);
+    OB_OBJECT_BASE* const control = dispatcher ? dispatcher->control() : nullptr;
+    if (OB_OBJECT_BASE* const hears = control ? control : self_.value.object)
+      call_by_name(s_, hears, true, event, arguments, unused);
     else
       for (OBDATA& argument : std::span(arguments).first(6)) drop(s_, argument);
     drop(s_, unused);
@@ -214,7 +217,7 @@ class Call {
       com::Exception exception;
       const HRESULT answer = invoke(object.get(), member->id, dispatcher->locale, parameters, value, exception);
       if (interrupted()) return failed;
-      if (SUCCEEDED(answer)) return parameters.write_back(s_) ? take(value) : wrong_type;
+      if (SUCCEEDED(answer)) return parameters.write_back(s_) ? take(value, dispatcher->control()) : wrong_type;
       if (answer != DISP_E_EXCEPTION) return outcome_of(answer);
       if (access_ == Access::method && asks_result_ && refuses_to_give_result(exception)) {
         asks_result_ = false;
@@ -226,9 +229,12 @@ class Call {
     }
   }
 
-  Outcome take(const VARIANT& given) {
+  // What a control's component gives belongs to the control, too.
+  Outcome take(const VARIANT& given, OB_OBJECT_BASE* control) {
     const std::optional<OBDATA> value = asks_result_ ? KXOLE_VariantToObData(s_, given, true) : node_null(type_integer);
     if (value) set_result(*value);
+    if (OBDATA& result = result_.value; control && result.is_object())
+      if (const auto made = dispatcher_of(s_, result.object)) made->belong_to(control);
     return value ? done : failed;
   }
 

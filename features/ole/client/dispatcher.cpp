@@ -23,13 +23,20 @@ void Dispatcher::Attach(Ref<IDispatch> object) {
   for (auto& known : members_) known.clear();
 }
 
+void Dispatcher::belong_to(OB_OBJECT_BASE* control) {
+  if (control_.object) control_.object->removeHolder(&control_);
+  control_ = control ? node_object(control, no_class, no_group) : OBDATA();
+  if (control) control->addHolder(&control_, false, false);
+  fixed_ = control;
+}
+
 Connected Dispatcher::connect(IUnknown* object) {
   Attach(com::query<IDispatch>(object));
   return object_ ? connected : not_callable;
 }
 
 Connected Dispatcher::OpenNew(std::u16string_view type, bool in_transaction) {
-  if (fixed) return of_a_control;
+  if (fixed_) return of_a_control;
   const std::optional<CLSID> id = class_named(type);
   if (!id) return no_such_class;
   Attach({});
@@ -52,7 +59,7 @@ Connected Dispatcher::load(const CLSID& id, std::u16string_view file, Connected 
 }
 
 Connected Dispatcher::Open(std::u16string_view file, std::u16string_view type) {
-  if (fixed) return of_a_control;
+  if (fixed_) return of_a_control;
   Attach({});
   if (CLSID id; type.empty() && !file.empty()) {
     const HRESULT result = GetClassFile(std::u16string(file).c_str(), &id);

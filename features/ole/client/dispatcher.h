@@ -25,7 +25,7 @@ class Dispatcher {
     const FUNCDESC* function = nullptr;  // null: its parameters aren't known
   };
 
-  ~Dispatcher() { Attach({}); }
+  ~Dispatcher() { Attach({}), belong_to(nullptr); }
   const Ref<IDispatch>& object() const { return object_; }
   void Attach(Ref<IDispatch>);  // null disconnects
 
@@ -33,7 +33,10 @@ class Dispatcher {
   Connected Open(std::u16string_view file, std::u16string_view type);
   std::optional<Member> LookUpMember(Access, std::u16string_view name);
 
-  bool fixed = false;  // it is a control's, and stays with that one's component
+  // A control's stays with that one's component, and its failures run that one's events.
+  void belong_to(OB_OBJECT_BASE* control);
+  bool fixed() const { return fixed_; }
+  OB_OBJECT_BASE* control() const { return control_.object; }  // null when there is none, or it has gone
   LCID locale = 2048;
   Ref<ITransactionContextEx> transaction;
 
@@ -42,6 +45,8 @@ class Dispatcher {
   Connected load(const CLSID&, std::u16string_view file, Connected without_object);
 
   Ref<IDispatch> object_;
+  OBDATA control_;
+  bool fixed_ = false;
   std::unordered_map<std::u16string, Member, NameHash, NameEqual> members_[3];
 };
 

@@ -142,7 +142,7 @@ int32_t KXROI_Open_RemoteObject(ObThis* s, uint32_t count) {
 
 int32_t KXROI_Clear_Object(ObThis* s, uint32_t) {
   Arguments arguments(s);
-  return answer(s, arguments, -1, [](Dispatcher& d) { return d.fixed ? of_a_control : (d.Attach({}), connected); });
+  return answer(s, arguments, -1, [](Dispatcher& d) { return d.fixed() ? of_a_control : (d.Attach({}), connected); });
 }
 
 int32_t KXROI_DispatchersysSetAutomationPointer(ObThis* s, uint32_t) {

@@ -379,7 +379,7 @@ void KXOLEIP::UpdateDispatcher() {
   if (!own) own = ob_instantiate_child_object(s, script, ids::type::oleobject, ids::omcontrol::object);
   const std::shared_ptr<Dispatcher> dispatcher = dispatcher_of(s, own);
   if (!dispatcher) return;
-  dispatcher->fixed = true;
+  dispatcher->belong_to(script);
   Ref<IDispatch> members;
   if (const auto c = component_)
     c->ask([&] {
