@@ -5,6 +5,9 @@
 
 namespace kx::compiler {
 
+static constexpr std::u16string_view posted_reference =
+    u"a posted call can't fill in a ref parameter: nobody waits for it";
+
 bool Checker::check_arguments(Expr& e, std::vector<GivenArgument>& given) {
   bool known = true;
   for (Expr*& x : e.items) {
@@ -153,7 +156,7 @@ Type Checker::member_call(Expr& e, std::vector<GivenArgument>& given) {
       return bind_call(e, Binding::method, *t, 0);
   } while (miss != Miss::unknown && use_values_for_names(e, given));
   Type outside = miss == Miss::unknown && !event ? outside_call(e, object) : Type(type_void);
-  if (!outside.is_void()) return outside;
+  if (!outside.is_void()) return e.flags & call_post ? Type(type_void) : outside;
   return no_function(e, given, miss, &object);
 }
 
@@ -166,8 +169,7 @@ Type Checker::bind_call(Expr& e, Binding::Kind kind, const Target& target, uint1
     const Argument* argument = target.argument(i);
     if (!argument) continue;
     if (argument->mode != Parameter::by_reference) value_for(e.items[i], argument->type, u"this parameter");
-    else if (e.flags & call_post)
-      errors_.add(e.items[i]->place.line, u"a posted call can't fill in a ref parameter: nobody waits for it");
+    else if (e.flags & call_post) errors_.add(e.items[i]->place.line, posted_reference);
   }
   return e.flags & call_post ? Type(type_void) : target.result;
 }
@@ -186,6 +188,8 @@ Type Checker::outside_call(Expr& e, const Type& object) {
   if (t) {
     bind(e, Binding::outside_member)->target = t;
     e.calls_out = true;
+    for (const Expr* x : e.items)
+      if (x->by_ref && e.flags & call_post) errors_.add(x->place.line, posted_reference);
     return type_any;
   }
   if (call) return type_void;

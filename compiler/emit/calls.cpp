@@ -163,10 +163,13 @@ CodeWriter::Hold CodeWriter::outside(Expr& e, const char* function, Expr* value)
   } else {
     code_.add(SM_PUSH_CONST_BOOL, 1);
   }
-  code_.add32(t->result.is_any() ? SM_DOTFUNCCALL_ANY : SM_DOTFUNCCALL, call_reference(*t, class_of_object), count, 0);
+  const uint8_t posted = call ? e.flags & call_post : 0;  // which takes the arguments along
+  const bool answers = t->result.is_any() && !posted;
+  code_.add32(answers ? SM_DOTFUNCCALL_ANY : SM_DOTFUNCCALL, call_reference(*t, class_of_object), count, posted);
+  if (posted) lent.clear();
   for (int position : lent) code_.add(SM_FREE_NODE_N, count - position + 1);
   code_.add(SM_POP_N_TIMES, count + 1);
-  return t->result.is_any() ? Hold::temporary : Hold::word;
+  return answers ? Hold::temporary : Hold::word;
 }
 
 }  // namespace kx::compiler
