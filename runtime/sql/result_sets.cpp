@@ -1,6 +1,7 @@
 // Which rows each object of the class resultset has.
 #include <unordered_map>
 
+#include "runtime/h/extensions.h"
 #include "runtime/h/feature.h"
 #include "runtime/h/result_set.h"
 #include "runtime/typedef/ids/resultset.h"
@@ -16,9 +17,7 @@ struct ResultSets : FeatureState {
   struct Entry {
     OBDATA object;
     std::shared_ptr<IKX_NativeResultSet> rows;
-    ~Entry() {
-      if (object.object) object.object->removeHolder(&object);
-    }
+    ~Entry() { ob_stop_watching(object); }
   };
   std::unordered_map<const OB_OBJECT_BASE*, Entry> entries;
   ReturnedResultSets* caller = nullptr;
@@ -69,8 +68,7 @@ void attach_result_set(ObThis* s, OB_OBJECT_BASE* object, std::shared_ptr<IKX_Na
   ob_set_ulong_field(object, ids::resultset::__resultset, rows != nullptr);
   if (!rows) return;
   ResultSets::Entry& entry = entries[object];
-  entry.object = node_object(object, no_class, no_group);
-  object->addHolder(&entry.object, false, false);
+  ob_watch_object(entry.object, *object);
   entry.rows = std::move(rows);
 }
 

@@ -7,6 +7,7 @@
 #include "runtime/classes/declare.h"
 #include "runtime/classes/info.h"
 #include "runtime/events/dispatch.h"
+#include "runtime/h/extensions.h"
 #include "runtime/h/feature.h"
 #include "runtime/objmgr/groups/entries.h"
 #include "runtime/objmgr/groups/loader.h"
@@ -37,7 +38,7 @@ struct Stores : FeatureState {
   }
   static void end(Host& host) {
     if (host.store) host.store->detach();
-    if (host.object.object) host.object.object->removeHolder(&host.object);
+    ob_stop_watching(host.object);
   }
 };
 
@@ -132,8 +133,7 @@ Host* find_host(ObThis* s, const OB_OBJECT_BASE* object) {
 bool FN_ZQBeginHost(ObThis* s, OB_OBJECT_BASE* object, std::shared_ptr<View> view) {
   if (find_host(s, object)) return false;
   Host& host = state_of<Stores>(s).hosts[object];
-  host.object = node_object(object, no_class, no_group);
-  object->addHolder(&host.object, false, false);
+  ob_watch_object(host.object, *object);
   host.view = std::move(view);
   FN_ZQLoadDataObject(s, object);
   return true;

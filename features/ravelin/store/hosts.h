@@ -7,7 +7,7 @@ namespace kx::ravelin {
 
 // A data store or a control.
 struct Host {
-  OBDATA object;               // a holder that doesn't keep it alive
+  OBDATA object;               // watched: it ends with its last variable
   StorePtr store;              // null without a definition
   std::shared_ptr<View> view;  // of a control
   std::u16string error;        // why `dataobject` or `create` gave no definition
