@@ -73,6 +73,9 @@ std::optional<Variant> variant_of(ObThis* s, const OBDATA& n, bool wrap, int dep
     case type_date: return Variant(com::ole_date(date_of(n), DateKind::date), VT_DATE);
     case type_time: return Variant(com::ole_date(date_of(n), DateKind::time), VT_DATE);
     case type_datetime: return Variant(com::ole_date(date_of(n), DateKind::datetime), VT_DATE);
+    case type_character:
+      if (uint16_t(n.u) > 0xFF) return {};  // it would arrive as another one
+      break;
   }
   const VARTYPE type = KXOLE_TypeToVarType(n.type);  // the others have the same bits on both sides
   if (type == VT_NULL && n.u) return {};
