@@ -137,7 +137,8 @@ TEST_F(ComponentHost, ServesScriptsThatHaveTheClassesFromItsLibrary) {
 // ---- Certificates
 
 TEST_F(ComponentHost, HostsAndClientsShowCertificates) {
-  const std::string make = "cd " + file("") + " && openssl req -x509 -newkey rsa:2048 -subj /CN=";
+  const std::string make =
+      "cd " + file("") + " && openssl req -x509 -newkey ec -pkeyopt ec_paramgen_curve:prime256v1 -subj /CN=";
   const auto certify = [&](const std::string& name, const std::string& more) {
     output_of(make + name + " -addext subjectAltName=DNS:" + name + ",IP:127.0.0.1 -keyout key -out " + name + ".crt " +
               more + " && mkdir -p keys && cat key " + name + ".crt > keys/" + name + ".pem && cp key " + name +

@@ -246,7 +246,8 @@ TEST_F(Component, ArraysAndObjectsAsArguments) {
   EXPECT_EQ(grid->GetItem(corner, 1, item.out()), KXRESULT_FAIL);
   EXPECT_EQ(grid->GetItem(corner, 2, item.out()), 0);
   EXPECT_EQ(grid->SetItem(corner, 2, number(8)) + history->SetArray(grid) +
-                account->SetPropertyByName(str("history"), history), 0);
+                account->SetPropertyByName(str("history"), history),
+            0);
   account->GetPropertyByName(str("history"), history.out());
   ask(history, &KXIValue::GetArray)->GetItem(corner, 2, item.out());
   EXPECT_EQ(ask(item, &KXIValue::GetLong), 8);

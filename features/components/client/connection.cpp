@@ -60,15 +60,17 @@ SmiError VekConnection::connect(ObThis*) {
   const std::optional<std::u16string> location = properties_->find(u"__Location");
   if (!location) return smi_error(smi_no_property, u"Location");
   uint32_t why = orb::fine;
-  orb::refused_certificate();
+  orb::opened_connections();
   orb::Ref server = vek_start_orb(properties_->getOrbArguments())
                         ? vek_log_in(vek_session_manager(address_of(*location)), properties_->getString(u"__UserId"),
                                      properties_->getString(u"__Password"), &why)
                         : nullptr;
   if (why == orb::no_permission) return smi_error(smi_refused, *properties_->find(u"__UserId"));
-  if (const std::string refused = orb::refused_certificate(); !refused.empty())
-    return smi_error(smi_communication, u"the server's certificate is refused: " + to_utf16(refused));
-  if (why == orb::comm_failure) return smi_error(smi_communication, u"the server has closed the connection");
+  const orb::Opened opened = orb::opened_connections();
+  if (!opened.refused.empty())
+    return smi_error(smi_communication, u"the server's certificate is refused: " + to_utf16(opened.refused));
+  if (why == orb::comm_failure || (why == orb::transient && opened.any))
+    return smi_error(smi_communication, u"the server has closed the connection");
   if (why == orb::transient) return smi_error(smi_not_found, *location);
   if (why == orb::no_resources || why == orb::no_response) return smi_error(smi_busy, *location);
   if (!server) return smi_error(smi_not_connected);

@@ -111,7 +111,11 @@ bool set_tls(Tls);  // false: the ORB has been started already
 // asked on the thread that calls. Without an answer such a peer is refused.
 using Trust = std::function<bool(const std::string& subject, int reason)>;  // X509_V_ERR_...
 void set_trust(Trust);
-// The certificate that this thread's calls have refused since the last question, and why; empty: none.
-std::string refused_certificate();
+// What has become of the connections that this thread's calls have opened since the last question.
+struct Opened {
+  bool any = false;     // a server was there, even if it hung up at once
+  std::string refused;  // the certificate that was refused, and why; empty: none
+};
+Opened opened_connections();
 
 }  // namespace kx::orb
