@@ -267,6 +267,8 @@ bool ob_update_event(ObThis*, const ClassPlace&, uint16_t slot, const PrototypeD
 bool ob_delete_event(ObThis*, const ClassPlace&, std::u16string_view name);
 
 bool ob_build_proto_vtable(ObThis*, OB_GROUP_DATA&, OB_CLASS_ENTRY&);
+// Unless KX_WARNING_FOR_NODECLARATION says no: about scripts that nothing has declared.
+bool ob_warns_of_undeclared();
 
 // ---- Completing a group that was read, before other sessions see it; ancestors first
 

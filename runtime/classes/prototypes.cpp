@@ -242,15 +242,15 @@ bool ob_delete_event(ObThis* s, const ClassPlace& type, std::u16string_view name
 
 // ---- Slots
 
-namespace {
-
-bool warns_of_undeclared() {
+bool ob_warns_of_undeclared() {
   const char* setting = std::getenv("KX_WARNING_FOR_NODECLARATION");
   if (!setting) return true;
   const std::u16string value = to_lower(to_utf16(setting));
   constexpr std::u16string_view off[] = {u"false", u"f", u"no", u"n", u"0"};
   return std::ranges::find(off, value) == std::end(off);
 }
+
+namespace {
 
 // Signatures name classes without their files. A file's own version of an inner object stands for the inherited one.
 bool names_same_classes(ObThis* s, OB_GROUP_DATA& group, const OB_PROTOTYPE& p, OB_GROUP_DATA& above,
@@ -315,7 +315,7 @@ bool ob_build_proto_vtable(ObThis* s, OB_GROUP_DATA& group, OB_CLASS_ENTRY& entr
       p.slot = uint16_t(entry.vtable.size());
       entry.vtable.emplace_back();
       ++(p.is_event() ? header.event_slots : header.function_slots);
-      if (!(p.state & state_local) && hooks.compiler && warns_of_undeclared())
+      if (!(p.state & state_local) && hooks.compiler && ob_warns_of_undeclared())
         hooks.compiler->error(s, compile_not_declared, prototype_name(group, p));
     }
     entry.vtable[p.slot] = {p.routine, uint16_t(i), group.id, entry.descriptor.id};

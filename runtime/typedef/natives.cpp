@@ -10,8 +10,10 @@
 #include "platform/text/text.h"
 #include "runtime/engine/debug/remote_debug.h"
 #include "runtime/h/error.h"
+#include "runtime/classes/groups.h"
 #include "runtime/sql/synchronization.h"
 #include "runtime/typedef/typedef.h"
+#include "runtime/values/values.h"
 
 namespace kx {
 
@@ -22,7 +24,6 @@ namespace kx {
 #undef NATIVE
 #undef ELSEWHERE
 
-// No built-in class has these: scripts declare them.
 int32_t fnListAnsiLibraryEntries(ObThis*, uint32_t);
 int32_t fnGetKXLBinaryType(ObThis*, uint32_t);
 
@@ -35,6 +36,12 @@ const Native own[] = {
 #undef NATIVE
 #undef ELSEWHERE
 };
+
+// No built-in class has these: scripts declare them.
+constexpr Native declared_by_scripts[] = {{"fnGetKXLBinaryType", fnGetKXLBinaryType},
+                                          {"fnListAnsiLibraryEntries", fnListAnsiLibraryEntries},
+                                          {"ob_extern_dump_group", ob_extern_dump_group},
+                                          {"ot_system_memory", ot_system_memory}};
 
 struct FeatureNative {
   const char* name;
@@ -104,12 +111,10 @@ NativeFunction find_native(std::u16string_view library, std::u16string_view alia
   if (const FeatureNative* row = find_row<FeatureNative>(elsewhere, name); row && same_name(library, row->declared))
     return gates[size_t(row - elsewhere)];
   if (!same_name(library, builtin_library)) return find_in_library(library, name);
-  const Native* row = find_row<Native>(own, name);
-  if (row) return row->function;
-  if (name == "fnListAnsiLibraryEntries") return fnListAnsiLibraryEntries;
-  if (name == "fnGetKXLBinaryType") return fnGetKXLBinaryType;
-  const NativeFunction declared_by_scripts = find_synchronization_native(name);
-  return declared_by_scripts ? declared_by_scripts : find_remote_debug_native(name);
+  if (const Native* row = find_row<Native>(own, name)) return row->function;
+  if (const Native* row = find_row<Native>(declared_by_scripts, name)) return row->function;
+  const NativeFunction synchronization = find_synchronization_native(name);
+  return synchronization ? synchronization : find_remote_debug_native(name);
 }
 
 NativeFunction ot_get_dll_funcptr_by_name(ObThis* s, std::u16string_view library, std::u16string_view alias) {

@@ -110,6 +110,7 @@ bool take_loaded(ObThis* s, const GroupInfo& info) {
 }
 
 std::shared_ptr<OB_GROUP_DATA> read(ObThis* s, const GroupInfo& info) {
+  s->debug_trace.write(27, u"Loading group %s of %s", info.name, info.library->path);
   const Library* library = info.library->open();
   GroupResult result;
   if (library) result = ob_read_group(*library, info.name, s->mode);

@@ -172,7 +172,10 @@ void collect_groups(ObThis* s) {
     if (slot.lock != GroupSlot::unlocked || !slot.shared.empty() || is_structure(s, *slot.data)) marker.mark(id);
   }
   for (uint16_t id = 0; id < s->group_table.size(); ++id)
-    if (s->group_table[id].share && s->group_table[id].data && !s->group_table[id].used) ob_remove_group(s, id);
+    if (const GroupSlot& slot = s->group_table[id]; slot.share && slot.data && !slot.used) {
+      s->debug_trace.write(111, u"Collecting unused group %s", slot.name);
+      ob_remove_group(s, id);
+    }
 }
 
 }  // namespace
@@ -217,7 +220,10 @@ void end_unreachable_objects(ObThis* s) {
   search.duration = search.end - start;
   search.needed = rt_nesting_level(s);  // what running scripts hold comes loose without a word
   for (OB_OBJECT_LOCAL* garbage : all)
-    if (garbage->live && garbage->used) garbage->destroy(true);
+    if (garbage->live && garbage->used) {
+      s->debug_trace.write(111, u"Collecting unused instance of class %s", garbage->getClassName());
+      garbage->destroy(true);
+    }
   search.left = count_instances(s);
 }
 

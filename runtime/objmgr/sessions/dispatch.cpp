@@ -106,6 +106,8 @@ Pass executeOneRequest(ObThis* s, ObRequestQueue::Mode mode, bool allow_pump, bo
     const RequestId outer = queue.getId();
     if (request->isSync()) queue.setId(request->id);  // its sender may call back meanwhile
     pass.result = run_request(s, *request);
+    s->debug_trace.write(38, u"Queue(%08X) ExecutedRequest: (%08X) result(%08X)", uint32_t(uintptr_t(s)),
+                         uint32_t(uintptr_t(request.get())), uint32_t(pass.result));
     queue.setId(outer);
     if (!rt_nesting_level(s)) ob_run_garbage_collection(s, false);
   } else if (!exit && mode != ObRequestQueue::nested && allow_pump) {

@@ -37,8 +37,7 @@ enum ErrorObjectField : uint32_t { error_number = 1, error_text, error_group, er
 
 // ---- The error
 
-void fill_place(ObThis* s, ErrorStruct& e) {
-  const auto place = rt_code_place(s);
+void fill_place(ObThis* s, ErrorStruct& e, const std::optional<CodePlace>& place) {
   e.session = s;
   e.line = place ? place->line : 0;
   e.group_name = place && place->group ? place->group->group_name() : u"<no group>";
@@ -137,14 +136,14 @@ std::u16string rt_build_error_context_text(ObThis* s, std::u16string_view text, 
 }
 
 void rt_fill_error_location(ObThis* s, ErrorStruct& e, std::u16string_view text, int32_t number) {
-  fill_place(s, e);
+  fill_place(s, e, rt_code_place(s));
   e.text = text;
   e.number = int16_t(number);
 }
 
 ErrorStruct rt_fill_error_struct(ObThis* s, uint32_t id, std::u16string_view text) {
   ErrorStruct e;
-  fill_place(s, e);
+  fill_place(s, e, rt_code_place(s));
   if (s->raw_errors) {
     e.number = int16_t(id);
     e.text = text;
@@ -211,7 +210,9 @@ ErrorStruct describe_own_exception(ObThis* s, OB_OBJECT_BASE* exception) {
   std::u16string what(exception->getClassName());
   if (const std::u16string_view text = ob_get_string_field(exception, exception_text); !text.empty())
     what.append(u": ").append(text);
-  e.details = with_place(what, place_of_throw(s, exception), s->engine.thrown.line);
+  const std::optional<CodePlace> thrown = place_of_throw(s, exception);
+  if (thrown) fill_place(s, e, thrown);
+  e.details = with_place(what, thrown, s->engine.thrown.line);
   return e;
 }
 

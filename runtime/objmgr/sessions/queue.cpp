@@ -16,6 +16,10 @@ static const void* link_of(const ObRequest& request) {
   return outside ? outside->link : nullptr;
 }
 
+static void trace(ObThis* s, const ObRequest& request, std::u16string_view what) {
+  s->debug_trace.write(38, u"Queue(%08X) %s: (%08X)", uint32_t(uintptr_t(s)), what, uint32_t(uintptr_t(&request)));
+}
+
 ObRequestQueue::ObRequestQueue(ObThis* s) : session_(s), id_(new_guid()) {}
 
 ObRequestQueue::~ObRequestQueue() {
@@ -39,8 +43,9 @@ int32_t ObRequestQueue::addRequest(RequestPtr request) {
 int32_t ObRequestQueue::addRequest(RequestPtr request, std::shared_ptr<Waker>& wake) {
   {
     std::lock_guard lock(mutex_);
-    if (closed_) return queue_failed;
+    if (closed_) return trace(session_, *request, u"Ignoring Request"), queue_failed;
     if (request->isReply()) {
+      trace(session_, *request, u"Got Reply");
       const void* const link = link_of(*request);
       const auto waiting = std::find_if(waits_.rbegin(), waits_.rend(), [&](const Wait& w) {
         return w.sequence == request->sequence && w.link == link && !w.reply;
@@ -55,6 +60,11 @@ int32_t ObRequestQueue::addRequest(RequestPtr request, std::shared_ptr<Waker>& w
     std::deque<RequestPtr>* list = &sync_;
     if (!request->isSync()) list = request->isLocal() ? &local_ : &remote_;
     else if (request->id == id_) list = &nested_;
+    trace(session_, *request,
+          list == &nested_  ? u"Add NESTED Request"
+          : list == &sync_  ? u"Add SYNC Request"
+          : list == &local_ ? u"Add Local ASYNC Request"
+                            : u"Add Remote ASYNC Request");
     if (list != &sync_ || !on_owner_thread(session_) || link_of(*request)) {
       list->push_back(std::move(request));
       wake = wake_;
@@ -188,7 +198,10 @@ bool ObRequestQueue::isClosed() const {
 }
 
 void ObRequestQueue::cancelAll() {
-  while (const RequestPtr request = nextRequest(everything)) request->cancel(session_);
+  while (const RequestPtr request = nextRequest(everything)) {
+    trace(session_, *request, u"Cancel Request");
+    request->cancel(session_);
+  }
 }
 
 void ObRequestQueue::markReferences() {

@@ -4,8 +4,8 @@
 #include "platform/file/paths.h"
 #include "runtime/classes/classes.h"
 #include "runtime/engine/debug/debugger.h"
-#include "runtime/engine/debug/debugger.h"
 #include "runtime/engine/engine.h"
+#include "runtime/engine/slow.h"
 #include "runtime/engine/calls/external.h"
 #include "runtime/objmgr/objmgr.h"
 #include "runtime/h/feature.h"
@@ -36,20 +36,27 @@ bool rt_set_current_task_info(int32_t word, void* value) {
   return true;
 }
 
-void rt_dbg_outfile(std::u16string_view path) {
-  if (current_this) current_this->debug_trace.open(native_path(path));
+// Scripts that are called from then on are watched.
+template <class Change>
+static void change_trace(const Change& change) {
+  if (!current_this) return;
+  change(current_this->debug_trace);
+  watch_trace(current_this);
 }
-void rt_dbg_set(int level) {
-  if (current_this) current_this->debug_trace.set_level(level, true);
+void rt_dbg_outfile(const char16_t* path) {
+  change_trace([path](DebugTrace& trace) { trace.open(native_path(path ? path : u"")); });
 }
-void rt_dbg_del(int level) {
-  if (current_this) current_this->debug_trace.set_level(level, false);
+void rt_dbg_set(int32_t level) {
+  change_trace([level](DebugTrace& trace) { trace.set_level(level, true); });
+}
+void rt_dbg_del(int32_t level) {
+  change_trace([level](DebugTrace& trace) { trace.set_level(level, false); });
 }
 void rt_dbg_on() {
-  if (current_this) current_this->debug_trace.switch_on(true);
+  change_trace([](DebugTrace& trace) { trace.switch_on(true); });
 }
 void rt_dbg_off() {
-  if (current_this) current_this->debug_trace.switch_on(false);
+  change_trace([](DebugTrace& trace) { trace.switch_on(false); });
 }
 
 // ---- Creation and end

@@ -52,12 +52,14 @@ void rt_clear_thread();
 void* rt_get_current_task_info(int32_t word);
 bool rt_set_current_task_info(int32_t word, void* value);
 
-// The debug trace of the thread's session, if it has one.
-void rt_dbg_outfile(std::u16string_view path);
-void rt_dbg_set(int level);
-void rt_dbg_del(int level);
+// The debug trace of the thread's session, if it has one. Scripts declare these as functions of kxvm100.dll.
+extern "C" {
+void rt_dbg_outfile(const char16_t* path);
+void rt_dbg_set(int32_t level);
+void rt_dbg_del(int32_t level);
 void rt_dbg_on();
 void rt_dbg_off();
+}
 
 // The thread works for another session until the end of the scope.
 class ThreadBinding {
