@@ -23,9 +23,9 @@ std::u16string_view extension_of(std::u16string_view name) {
   const size_t dot = name.rfind(u'.');
   return dot == name.npos ? std::u16string_view() : name.substr(dot + 1);
 }
-bool is_compiled(std::u16string_view library) {
-  const std::u16string_view extension = extension_of(library);
-  return same_name(extension, u"exe") || same_name(extension, u"kxd");
+// Without sources: programs, which have an entry of this name, and `.kxd`.
+bool is_compiled(std::u16string_view path, const Library& library) {
+  return same_name(extension_of(path), u"kxd") || library.find(u"ob.exe");
 }
 
 std::u16string when(int64_t time) {
@@ -49,9 +49,9 @@ std::u16string FN_LibraryEntryList(const LibraryEntry& entry, std::u16string_vie
 }
 
 std::u16string FN_LibraryDirectoryList(std::u16string_view library, uint16_t type, bool kinds_too) {
-  const bool compiled = is_compiled(library), all = type == 0 || type > 10;
-  std::u16string lines;
   const Library file(native_path(library));
+  const bool compiled = is_compiled(library, file), all = type == 0 || type > 10;
+  std::u16string lines;
   for (const LibraryEntry& entry : file.entries()) {
     const std::u16string_view extension = entry.name.substr(entry.name.find(u'.') + 1);
     for (const EntryKind& kind : kinds) {
