@@ -2,6 +2,7 @@
 #include <charconv>
 
 #include "runtime/api/api.h"
+#include "runtime/engine/calls/from_runtime.h"
 #include "runtime/engine/engine.h"
 #include "runtime/objmgr/objects/objects.h"
 #include "runtime/sysfuncs/format.h"
@@ -108,6 +109,15 @@ class Arguments {
   ObThis* const session_;
 };
 
+// Where scripts would find it, too. One that doesn't fit says what is wrong.
+ClassPlace owner_of_function(ObThis* s, std::u16string_view name, std::span<const OBDATA> arguments) {
+  std::vector<CallArgument> types;
+  for (const OBDATA& argument : arguments) types.push_back(ob_get_arg_type_info(s, argument));
+  CallMatch match;
+  const PrototypePlace found = ob_func_search(s, name, types, match);
+  return found ? found.owner : kx::ob_get_global_func_index(s, name).owner;
+}
+
 int32_t invoke(ObThis* s, const OBValue* receiver, std::u16string_view name, std::span<OBDATA> arguments, int flags,
                OBDATA& result) {
   const bool event = flags & RT_EVENT, posted = flags & RT_POST;
@@ -116,7 +126,7 @@ int32_t invoke(ObThis* s, const OBValue* receiver, std::u16string_view name, std
   if (object && object->isNonLocal())
     return posted ? object->invokeDynamicAsync(object->getClassInfo(), event, name, count, arguments.data())
                   : object->invokeDynamic(object->getClassInfo(), event, name, count, arguments.data(), result);
-  const ClassPlace owner = object ? kx::ob_get_obinst_class_hndl(object) : kx::ob_get_global_func_index(s, name).owner;
+  const ClassPlace owner = object ? kx::ob_get_obinst_class_hndl(object) : owner_of_function(s, name, arguments);
   if (!owner) return call_no_routine;
   OB_RUNTIME_CLASS& type = *ob_get_runtime_class(s, owner.group, owner.id());
   return posted ? type.invokeDynamicAsync(s, object, event, name, arguments)

@@ -97,6 +97,7 @@ static void calls(OBValue* order) {
   OBValue* arguments[] = {rt_value_of_array(rt, "long", numbers, 2), rt_value_of_string(rt, "note")};
   SAME(text(rtRoutineExecByName(rt, order, "add", arguments, 2, 0)), "12");
   SAME(text(arguments[1]), "note!");
+  SAME(text(rtRoutineExecByName(rt, NULL, "upper", &arguments[1], 1, 0)), "NOTE!"); /* a built-in function */
   FAILS(rtRoutineExecByName(rt, order, "share", &zero, 1, 0), "Divide by zero");
   SAME(FN_GetLastError()->routine, "share");
   SAME(text(rtRoutineExecByName(rt, order, "share", numbers, 1, 0)), "3"); /* the application lives on */
