@@ -8,7 +8,6 @@
 
 #include <cstdio>
 #include <fstream>
-#include <regex>
 
 #include "features/components/host/repository.h"
 #include "features/components/marshal/marshal.h"
@@ -153,16 +152,12 @@ TEST_F(ComponentHost, HostsAndClientsShowCertificates) {
   const auto guest = [&](const std::string& words) {
     return output_of(KX_BINARIES "/kx run " + client + " guest " + address + words);
   };
-  // A host that refuses a guest hangs up: the guest may be about to send, and then finds nobody there (53).
-  const auto refused = [&](const std::string& words) {
-    return std::regex_replace(guest(words), std::regex("53\n$"), "52\n");
-  };
 
   start("Key='" + file("keys/host.pem") + "', Authority='" + file("authority.crt") + "'");
   EXPECT_EQ(guest(ours + file("keys/ann.pem")), "[authority] 0\n[key] 0\n[connected] 0\n");
   EXPECT_EQ(guest(ours + file("keys n_decides")), "[authority] 0\n[key] 0\n[connected] 0\n");  // the last: zoe's
-  EXPECT_EQ(refused(ours + file("keys/zoe.pem")), "[authority] 0\n[key] -3\n[connected] 52\n");  // nobody has the pin
-  EXPECT_EQ(refused(ours + file("keys/stranger.pem")), "[authority] 0\n[key] 0\n[connected] 52\n");
+  EXPECT_EQ(guest(ours + file("keys/zoe.pem")), "[authority] 0\n[key] -3\n[connected] 52\n");  // nobody has the pin
+  EXPECT_EQ(guest(ours + file("keys/stranger.pem")), "[authority] 0\n[key] 0\n[connected] 52\n");
   TearDown();
   start("Key='" + file("keys/stranger.pem") + "'");
   EXPECT_EQ(guest(ours + "-"), "[authority] 0\n[connected] 52\n");
