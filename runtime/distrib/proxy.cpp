@@ -75,7 +75,7 @@ class StackView {
  public:
   StackView(ObThis* s, bool in_call) {
     const EngineState& e = s->engine;
-    const Slot* end = e.expr_stack_top;
+    const Slot* end = stack_top(e);
     if (!in_call && e.frame->routine)
       end = std::max<const Slot*>(end, e.frame->base + e.frame->routine->frame.bytes / sizeof(Slot));
     for (const Slot* slot = e.expr_stack; slot < end; ++slot) addresses_.push_back(slot->node.p);

@@ -19,6 +19,7 @@ namespace kx {
 
 void ot_init_expr_stack(ObThis*);  // reserves its address space; slots never move
 void ot_free_expr_stack(ObThis*);
+OT_EXPR_STACK_SLOT* stack_top(const EngineState&);  // behind the last slot in use
 
 // ---- Running routines
 

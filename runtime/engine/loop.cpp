@@ -10,8 +10,8 @@ const void* const* labels;
 // clang-format off
 #define GO goto *ip->label
 #define NEXT do { ++ip; GO; } while (0)
-// Everything outside the loop finds the frame and the top of the stack in the session.
-#define SYNC() (frame->ip = ip, e.frame = frame, sync_top(e, *frame, ip))
+// Everything outside the loop finds the frame in the session, and by the instruction the top of the stack.
+#define SYNC() (frame->ip = ip, e.frame = frame, e.expr_stack_top = nullptr)
 // Goes on where a function says.
 #define FOLLOW(call)                                   \
   do {                                                 \

@@ -8,11 +8,6 @@
 
 namespace kx {
 
-// The top of the stack as it is before the instruction.
-inline void sync_top(EngineState& e, const Frame& frame, const Ins* ip) {
-  e.expr_stack_top = frame.routine ? frame.base + frame.routine->code_of(ip).where(ip).live : frame.base;
-}
-
 constexpr uint64_t no_object_meta = flags_heap | uint64_t(no_class) << 16 | uint64_t(no_group) << 32;
 constexpr uint64_t no_value_meta = flag_in_use | uint64_t(no_group) << 32;
 

@@ -54,6 +54,12 @@ void ot_free_expr_stack(ObThis* s) {
   e.limit = e.real_limit = nullptr;
 }
 
+OT_EXPR_STACK_SLOT* stack_top(const EngineState& e) {
+  if (e.expr_stack_top) return e.expr_stack_top;
+  const Frame& frame = *e.frame;
+  return frame.routine ? frame.base + frame.routine->code_of(frame.ip).where(frame.ip).live : frame.base;
+}
+
 // ---- Objects on the stack
 
 // Whether the test holds for a slot that is in use.
@@ -69,7 +75,7 @@ static bool any_slot(Slot* first, Slot* end, Test&& test) {
 
 template <class Test>
 static bool any_slot(const EngineState& e, Test&& test) {
-  return any_slot(e.expr_stack, e.expr_stack_top, test);
+  return any_slot(e.expr_stack, stack_top(e), test);
 }
 
 void visit_stack(ObThis* s, const std::function<void(OBDATA&)>& visit) {
@@ -83,7 +89,7 @@ bool stack_holds(ObThis* s, const OB_OBJECT_BASE* object) {
   const EngineState& e = s->engine;
   const auto is_it = [object](const OBDATA& value) { return value.object == object && value.is_object(); };
   const auto has_it = [&](std::span<Slot> frame) { return any_slot(frame.data(), frame.data() + frame.size(), is_it); };
-  return any_slot(e.frame->base, e.expr_stack_top, is_it) || std::ranges::any_of(e.calls->interrupted, has_it) ||
+  return any_slot(e.frame->base, stack_top(e), is_it) || std::ranges::any_of(e.calls->interrupted, has_it) ||
          std::ranges::any_of(e.gosubs, [object](const Gosub& sub) { return sub.exception == object; });
 }
 

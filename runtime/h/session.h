@@ -94,7 +94,8 @@ struct EngineState {
   std::atomic<std::byte*> limit{nullptr};  // end of the value stack; null sends every call to its slow path
   std::byte* real_limit = nullptr;
   OT_EXPR_STACK_SLOT* expr_stack = nullptr;
-  OT_EXPR_STACK_SLOT* expr_stack_top = nullptr;  // exact whenever anything outside the loop runs
+  // Behind what is in use. Null while an instruction of the loop runs: stack_top() then works it out.
+  OT_EXPR_STACK_SLOT* expr_stack_top = nullptr;
   Frame* frames = nullptr;
   Frame* frame = nullptr;  // the running one
   void** links = nullptr;  // what code refers to by number; see runtime/engine/links.h

@@ -1,6 +1,7 @@
 // The frame of a routine in machine code, and what such routines call where p-code has an instruction.
 #include "runtime/classes/classes.h"
 #include "runtime/engine/code.h"
+#include "runtime/engine/engine.h"
 #include "runtime/objmgr/groups/loader.h"
 #include "runtime/objmgr/objects/objects.h"
 #include "runtime/typedef/binding.h"
@@ -21,9 +22,11 @@ OB_GROUP_DATA* group_of(ObThis* s, const GroupIndex& index) {
 
 Slot* take_slots(EngineState& e, size_t count) {
   constexpr size_t always = 64;  // the stack has some to spare, for natives
-  if (count > always && reinterpret_cast<std::byte*>(e.expr_stack_top + count) > e.real_limit) throw std::bad_alloc();
-  std::fill_n(e.expr_stack_top, count, Slot{});
-  return std::exchange(e.expr_stack_top, e.expr_stack_top + count);
+  Slot* const first = stack_top(e);
+  if (count > always && reinterpret_cast<std::byte*>(first + count) > e.real_limit) throw std::bad_alloc();
+  std::fill_n(first, count, Slot{});
+  e.expr_stack_top = first + count;
+  return first;
 }
 
 void discard(ObThis* s, OBDATA& value) {

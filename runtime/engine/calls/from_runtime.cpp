@@ -134,8 +134,8 @@ bool thread_stack_is_full() {
 // A script that is interrupted by an error or a destructor may have temporaries beyond the top, so all its slots are
 // left alone. Those in between may hold anything.
 Slot* first_free_slot(const EngineState& e) {
-  Slot* const end = e.frame->routine ? e.frame->base + e.frame->routine->frame.bytes / sizeof(Slot) : e.expr_stack_top;
-  return std::max(end, e.expr_stack_top);
+  Slot* const end = e.frame->routine ? e.frame->base + e.frame->routine->frame.bytes / sizeof(Slot) : stack_top(e);
+  return std::max(end, stack_top(e));
 }
 
 // `enter` puts the routine's frame behind one that ends the run.
@@ -143,7 +143,7 @@ template <class Enter>
 int32_t run_from_outside(ObThis* s, std::span<OBDATA> arguments, Slot& result, Enter&& enter) {
   EngineState& e = s->engine;
   Frame* const outer = e.frame;
-  Slot* const outer_top = e.expr_stack_top;
+  Slot* const outer_top = stack_top(e);
   Slot* const gap = first_free_slot(e);
   Slot* const top = gap + 1;
   const bool has_room = reinterpret_cast<std::byte*>(top + arguments.size() + 8) <= e.real_limit;

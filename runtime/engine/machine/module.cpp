@@ -69,7 +69,7 @@ const Ins* generated_rest(ObThis* s, Frame* frame, const Ins* at, uint32_t live,
 const Ins* generated_attention(ObThis* s, Frame* frame, const Ins* next) {
   frame->ip = next;
   s->engine.frame = frame;
-  sync_top(s->engine, *frame, next);
+  s->engine.expr_stack_top = nullptr;
   return look_up(s, next, false);
 }
 
