@@ -15,6 +15,7 @@
 #include "platform/text/icu.h"
 #include "platform/text/sort_key.h"
 #include "platform/text/text.h"
+#include "platform/text/weight.h"
 
 namespace kx {
 namespace {
@@ -133,7 +134,7 @@ const Language& language() {
 
 // ---- The way past the collator
 
-size_t common_prefix(std::u16string_view a, std::u16string_view b) {
+[[gnu::always_inline]] inline size_t common_prefix(std::u16string_view a, std::u16string_view b) {
   size_t count = std::min(a.size(), b.size()), at = 0;
   for (; at + 4 <= count; at += 4) {
     uint64_t v, w;
@@ -144,9 +145,6 @@ size_t common_prefix(std::u16string_view a, std::u16string_view b) {
   while (at < count && a[at] == b[at]) ++at;
   return at;
 }
-
-// Has weight in every language, so two texts that first differ in such characters are never equal.
-bool has_weight(char16_t c) { return (c >= u' ' && c < 0x7F) || (c >= u'\t' && c <= u'\r'); }
 
 constexpr int undecided = 2;
 

@@ -1,4 +1,4 @@
-// Texts: comparing, cutting, searching, measuring. Decimals. Values of type any, as far as they are numbers.
+// Texts: comparing, cutting, searching, measuring. Dates, decimals. Values of type any, as far as they are numbers.
 #include "runtime/engine/compute.h"
 
 #include <cfloat>
@@ -7,6 +7,7 @@
 
 #include "platform/number/number.h"
 #include "platform/text/text.h"
+#include "platform/text/weight.h"
 #include "runtime/engine/handlers/handlers.h"
 #include "runtime/engine/slow.h"
 #include "runtime/h/error.h"
@@ -17,6 +18,33 @@
 namespace kx {
 namespace {
 
+// Where the operands lie. The result is a value of its own, or a number.
+struct Operands {
+  const Ins* ip;
+  Slot* base;
+  const OBDATA* operator[](size_t i) const {  // null for one that isn't there
+    const uint16_t at = i == 0 ? ip->b : i == 1 ? ip->c0 : ip->c1;
+    return i && !at ? nullptr : &slot_at(base, at).node;
+  }
+  Decimal* room() const { return &slot_at(base, ip->a).payload; }  // for a decimal; an operand may lie there
+};
+
+void release_operand(ObThis* s, Slot& slot) {
+  if (!owns_something(slot.node)) return;
+  if (owns_payload(slot.node)) pool_free(slot.node.p);
+  else drop_temporary(s, slot, false);
+}
+
+template <auto function>
+void step(ObThis* s, const Ins* ip, Slot* base) {
+  const OBDATA result = function(s, Operands{ip, base});
+  const uint16_t staying = ip[1].a;
+  if (!(staying & 1)) release_operand(s, slot_at(base, ip->b));
+  if (!(staying & 2)) release_operand(s, slot_at(base, ip->c0));
+  if (!(staying & 4)) release_operand(s, slot_at(base, ip->c1));
+  copy_node(slot_at(base, ip->a).node, result);
+}
+
 bool is_text(const OBDATA& n) { return is_single(n, type_string) && !n.is_null(); }
 
 int32_t number(const OBDATA& n) { return n.type == type_long ? int32_t(n.u) : ot_get_long_value(n); }
@@ -26,9 +54,19 @@ template <Relation relation>
 OBDATA compare(ObThis*, const Operands& o) {
   if (!is_text(*o[0]) || !is_text(*o[1])) return node_null(type_boolean);
   const std::u16string_view a = text_of(*o[0]), b = text_of(*o[1]);
-  if constexpr (relation == Relation::eq) return node_boolean(equal_text(a, b));
-  if constexpr (relation == Relation::ne) return node_boolean(!equal_text(a, b));
+  if constexpr (relation == Relation::eq || relation == Relation::ne) {
+    const FirstLook look = first_look(a, b);
+    const bool equal = look == FirstLook::undecided ? equal_text(a, b) : look == FirstLook::equal;
+    return node_boolean(equal == (relation == Relation::eq));
+  }
   return node_boolean(holds(relation, compare_text(a, b)));
+}
+
+template <Relation relation>
+OBDATA compare_dates(ObThis*, const Operands& o) {
+  const bool values =
+      is_single(*o[0], type_date) && is_single(*o[1], type_date) && !o[0]->is_null() && !o[1]->is_null();
+  return values ? node_boolean(holds(relation, ot_compare_values(*o[0], *o[1]))) : node_null(type_boolean);
 }
 
 OBDATA length(ObThis*, const Operands& o) {
@@ -75,8 +113,9 @@ Decimal decimal(const OBDATA& n) {
 }
 
 OBDATA answer(const Operands& o, const Decimal& value, bool null = false) {
-  *o.room = value;
-  OBDATA result = node_decimal(o.room, mark_borrowed);
+  Decimal* const room = o.room();
+  *room = value;
+  OBDATA result = node_decimal(room, mark_borrowed);
   result.flags |= null;
   return result;
 }
@@ -84,15 +123,15 @@ OBDATA answer(const Operands& o, const Decimal& value, bool null = false) {
 template <bool (*operation)(Decimal&, const Decimal&, const Decimal&)>
 OBDATA calculate(ObThis* s, const Operands& o) {
   if (o[0]->is_null() || o[1]->is_null()) return answer(o, {}, true);
-  if (!operation(*o.room, decimal(*o[0]), decimal(*o[1]))) rt_error(s, err_overflow);
-  return node_decimal(o.room, mark_borrowed);
+  if (!operation(*o.room(), decimal(*o[0]), decimal(*o[1]))) rt_error(s, err_overflow);
+  return node_decimal(o.room(), mark_borrowed);
 }
 
 template <bool (*change)(Decimal&, const Decimal&, int places)>
 OBDATA change_places(ObThis*, const Operands& o) {
   const bool null = o[0]->is_null() || o[1]->is_null();
-  if (null || !change(*o.room, decimal(*o[0]), int16_t(number(*o[1])))) return answer(o, {}, true);
-  return node_decimal(o.room, mark_borrowed);
+  if (null || !change(*o.room(), decimal(*o[0]), int16_t(number(*o[1])))) return answer(o, {}, true);
+  return node_decimal(o.room(), mark_borrowed);
 }
 
 template <Relation relation>
@@ -177,57 +216,50 @@ AnyFunction any_function_of(uint16_t opcode) {
 
 Computation computation_of(uint16_t opcode) {
   switch (opcode) {
-    case SM_EQ_STRING: return {compare<Relation::eq>, type_boolean};
-    case SM_NE_STRING: return {compare<Relation::ne>, type_boolean};
-    case SM_GT_STRING: return {compare<Relation::gt>, type_boolean};
-    case SM_LT_STRING: return {compare<Relation::lt>, type_boolean};
-    case SM_GE_STRING: return {compare<Relation::ge>, type_boolean};
-    case SM_LE_STRING: return {compare<Relation::le>, type_boolean};
-    case SM_LEN_STRING: return {length, type_long};
-    case SM_ASC: return {first_unit, type_integer};
-    case SM_TRIM: return {trim, type_string};
-    case SM_ADD_DEC: return {calculate<dec_add>, type_decimal};
-    case SM_SUB_DEC: return {calculate<dec_sub>, type_decimal};
-    case SM_MULT_DEC: return {calculate<dec_mul>, type_decimal};
-    case SM_EQ_DEC: return {compare_decimals<Relation::eq>, type_boolean};
-    case SM_NE_DEC: return {compare_decimals<Relation::ne>, type_boolean};
-    case SM_GT_DEC: return {compare_decimals<Relation::gt>, type_boolean};
-    case SM_LT_DEC: return {compare_decimals<Relation::lt>, type_boolean};
-    case SM_GE_DEC: return {compare_decimals<Relation::ge>, type_boolean};
-    case SM_LE_DEC: return {compare_decimals<Relation::le>, type_boolean};
+    case SM_EQ_STRING: return {step<compare<Relation::eq>>, type_boolean};
+    case SM_NE_STRING: return {step<compare<Relation::ne>>, type_boolean};
+    case SM_GT_STRING: return {step<compare<Relation::gt>>, type_boolean};
+    case SM_LT_STRING: return {step<compare<Relation::lt>>, type_boolean};
+    case SM_GE_STRING: return {step<compare<Relation::ge>>, type_boolean};
+    case SM_LE_STRING: return {step<compare<Relation::le>>, type_boolean};
+    case SM_EQ_DATE: return {step<compare_dates<Relation::eq>>, type_boolean};
+    case SM_NE_DATE: return {step<compare_dates<Relation::ne>>, type_boolean};
+    case SM_GT_DATE: return {step<compare_dates<Relation::gt>>, type_boolean};
+    case SM_LT_DATE: return {step<compare_dates<Relation::lt>>, type_boolean};
+    case SM_GE_DATE: return {step<compare_dates<Relation::ge>>, type_boolean};
+    case SM_LE_DATE: return {step<compare_dates<Relation::le>>, type_boolean};
+    case SM_LEN_STRING: return {step<length>, type_long};
+    case SM_ASC: return {step<first_unit>, type_integer};
+    case SM_TRIM: return {step<trim>, type_string};
+    case SM_ADD_DEC: return {step<calculate<dec_add>>, type_decimal};
+    case SM_SUB_DEC: return {step<calculate<dec_sub>>, type_decimal};
+    case SM_MULT_DEC: return {step<calculate<dec_mul>>, type_decimal};
+    case SM_EQ_DEC: return {step<compare_decimals<Relation::eq>>, type_boolean};
+    case SM_NE_DEC: return {step<compare_decimals<Relation::ne>>, type_boolean};
+    case SM_GT_DEC: return {step<compare_decimals<Relation::gt>>, type_boolean};
+    case SM_LT_DEC: return {step<compare_decimals<Relation::lt>>, type_boolean};
+    case SM_GE_DEC: return {step<compare_decimals<Relation::ge>>, type_boolean};
+    case SM_LE_DEC: return {step<compare_decimals<Relation::le>>, type_boolean};
     case SM_CNV_INT_TO_DEC:
     case SM_CNV_UINT_TO_DEC:
     case SM_CNV_LONG_TO_DEC:
     case SM_CNV_ULONG_TO_DEC:
     case SM_CNV_LONGLONG_TO_DEC:
     case SM_CNV_FLOAT_TO_DEC:
-    case SM_CNV_DOUBLE_TO_DEC: return {to_decimal, type_decimal};
+    case SM_CNV_DOUBLE_TO_DEC: return {step<to_decimal>, type_decimal};
     default: return {};
   }
 }
 
 Computation computation_of(std::u16string_view function, uint32_t arguments) {
-  if (function == u"mid" && arguments - 2 < 2) return {mid, type_string};
-  if (function == u"pos" && arguments - 2 < 2) return {pos, type_long};
-  if (function == u"left" && arguments == 2) return {left, type_string};
-  if (function == u"right" && arguments == 2) return {right, type_string};
-  if (function == u"classname" && arguments == 1) return {class_name, type_string};
-  if (function == u"round" && arguments == 2) return {change_places<dec_round>, type_decimal};
-  if (function == u"truncate" && arguments == 2) return {change_places<dec_truncate>, type_decimal};
+  if (function == u"mid" && arguments - 2 < 2) return {step<mid>, type_string};
+  if (function == u"pos" && arguments - 2 < 2) return {step<pos>, type_long};
+  if (function == u"left" && arguments == 2) return {step<left>, type_string};
+  if (function == u"right" && arguments == 2) return {step<right>, type_string};
+  if (function == u"classname" && arguments == 1) return {step<class_name>, type_string};
+  if (function == u"round" && arguments == 2) return {step<change_places<dec_round>>, type_decimal};
+  if (function == u"truncate" && arguments == 2) return {step<change_places<dec_truncate>>, type_decimal};
   return {};
-}
-
-bool compute(ObThis* s, const Ins* ip, Slot* base) {
-  Slot* const slots[most_computed] = {&slot_at(base, ip->b), &slot_at(base, ip->c0), &slot_at(base, ip->c1)};
-  Slot& target = slot_at(base, ip->a);
-  Operands operands{{}, &target.payload};
-  for (uint32_t i = 0; i < most_computed; ++i) operands.all[i] = slots[i] == base ? nullptr : &slots[i]->node;
-  const auto function = reinterpret_cast<ComputeFunction>(const_cast<void*>(ip[1].label));
-  const OBDATA result = function(s, operands);
-  for (uint32_t i = 0, staying = ip[1].a; staying != nothing_to_release; staying |= 1u << i++)
-    if (!(staying >> i & 1) && owns_something(slots[i]->node)) drop_temporary(s, *slots[i], false);
-  target.node = result;
-  return true;
 }
 
 }  // namespace kx

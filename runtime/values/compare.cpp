@@ -72,6 +72,14 @@ bool finish(Outcome outcome, std::vector<Level>& levels, bool& null) {
   return outcome == Outcome::equal;
 }
 
+// Which of two days is earlier; how many lie between them takes longer to find out.
+int compare_days(const DateTime& a, const DateTime& b) {
+  const auto place = [](const DateTime& value) {
+    return value.has_date() ? (value.year * 12 + std::min<int>(value.month, 11)) * 32 + std::max<int>(value.day, 1) : 1;
+  };
+  return place(a) - place(b);
+}
+
 }  // namespace
 
 int ot_compare_values(const OBDATA& a, const OBDATA& b) {
@@ -86,10 +94,10 @@ int ot_compare_values(const OBDATA& a, const OBDATA& b) {
       return sign_of(std::string_view(reinterpret_cast<const char*>(x.data()), x.size()),
                      std::string_view(reinterpret_cast<const char*>(y.data()), y.size()));
     }
-    case type_date: return date_diff_days(date_of(a), date_of(b));
+    case type_date: return compare_days(date_of(a), date_of(b));
     case type_time: return time_diff_seconds(date_of(a), date_of(b));
     case type_datetime: {
-      const int days = date_diff_days(date_of(a), date_of(b));
+      const int days = compare_days(date_of(a), date_of(b));
       return days ? days : time_diff_seconds(date_of(a), date_of(b));
     }
     case type_integer:
