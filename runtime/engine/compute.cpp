@@ -103,6 +103,17 @@ OBDATA pos(ObThis*, const Operands& o) {
   return node_long(position(text_of(*o[0]), text_of(*o[1]), o[2] ? number(*o[2]) : 1));
 }
 
+OBDATA digits(ObThis* s, const Operands& o) {
+  if (o[0]->is_null()) return node_null(type_string);
+  const int32_t value = number(*o[0]);
+  char16_t text[11], *at = std::end(text);
+  uint32_t left = value < 0 ? 0 - uint32_t(value) : uint32_t(value);
+  do *--at = char16_t(u'0' + left % 10);
+  while (left /= 10);
+  if (value < 0) *--at = u'-';
+  return node_string(s, {at, size_t(std::end(text) - at)});
+}
+
 OBDATA class_name(ObThis* s, const Operands& o) { return ot_class_name_text(s, *o[0]); }
 
 // ---- Decimals
@@ -251,7 +262,9 @@ Computation computation_of(uint16_t opcode) {
   }
 }
 
-Computation computation_of(std::u16string_view function, uint32_t arguments) {
+Computation computation_of(std::u16string_view function, uint32_t arguments, uint16_t type) {
+  if (function == u"string" && arguments == 1 && (type == type_long || type == type_integer))
+    return {step<digits>, type_string};
   if (function == u"mid" && arguments - 2 < 2) return {step<mid>, type_string};
   if (function == u"pos" && arguments - 2 < 2) return {step<pos>, type_long};
   if (function == u"left" && arguments == 2) return {step<left>, type_string};

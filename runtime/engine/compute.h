@@ -14,8 +14,9 @@ struct Computation {
   ComputeFunction function = nullptr;
   uint16_t result = 0;  // its type
 };
-Computation computation_of(uint16_t opcode);                                   // nothing for most
-Computation computation_of(std::u16string_view function, uint32_t arguments);  // a global one
+Computation computation_of(uint16_t opcode);  // nothing for most
+// A global one. `type`: what is known of its first argument.
+Computation computation_of(std::u16string_view function, uint32_t arguments, uint16_t type);
 
 // Operators on values of type any, and conversions of them. False: the values aren't of the usual types, and nothing
 // has been done. Nothing of the operands needs to be released after the short way; `right` is missing when there is

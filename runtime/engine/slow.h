@@ -106,6 +106,25 @@ bool own_argument(ObThis*, OBDATA&, bool keeps_lasting = false);
 void keep_value(ObThis*, OBDATA&, bool objects);
 void release_value(OBDATA&);
 bool free_texts(const FrameLayout&, Slot* base);  // and what else variables own that has no parts
+// Lets go of what the variables of a routine that ends hold, if nothing but texts is to be freed by that; else nothing
+// has changed.
+inline bool release_simply(const FrameLayout& layout, Slot* base) {
+  const std::vector<uint16_t>& slots = layout.release;
+  size_t done = 0;
+  bool texts = false;
+  for (; done < slots.size(); ++done) {
+    const OBDATA& n = base[slots[done]].node;
+    if (!n.u || !ot_type_loc(n)) continue;
+    const bool last = n.is_object() && n.object->holder_count == 1 && n.object != base->node.object;  // not the result
+    if (n.is_object() ? last : n.mark == mark_owned && n.flags & (flag_array | mode_mask)) break;
+    if (n.is_object()) --n.object->holder_count;
+    else texts |= n.mark == mark_owned;
+  }
+  if (done == slots.size()) return !texts || free_texts(layout, base);
+  while (done-- > 0)
+    if (const OBDATA& n = base[slots[done]].node; n.u && n.is_object()) ++n.object->holder_count;
+  return false;
+}
 const Ins* rt_debug_line_hook(ObThis*, const Ins*);
 void trace_routine(ObThis*, const DecodedRoutine&, bool begins);
 void ot_dbg_funccall(ObThis*, std::u16string_view label, const OB_GROUP_DATA&, const OB_CLASS_ENTRY&,

@@ -33,6 +33,8 @@ void Decoder::run() {
     next_ = pc_ + 1 + opcode_info(op[0])->operands;
     if (!verified_.reached[pc_]) continue;
     begin_instruction();
+    if (settled_.contains(pc_)) continue;
+    if (stack_.empty()) unchanged_from_ = pc_;
     const auto line_before = behind_line;
     while (behind_line != block_.lines.end() && behind_line->pc <= pc_ * 2u) ++behind_line;
     const bool line_may_begin = behind_line != line_before || verified_.targets[pc_];
@@ -41,6 +43,7 @@ void Decoder::run() {
     check_operands(op);
     translate(op);
     describe_result(op);
+    settle_early(op);
   }
   begin_instruction();
   finish();
@@ -282,7 +285,8 @@ void Decoder::fix_jumps() {
   }
 }
 
-// Of two operations on reals, the second must have the first one's result as its left operand, and only there.
+// The second must work on what the first one has made, or read, and leave its result there. Of two operations on reals
+// it must be the left operand, and only that.
 void Decoder::join_pairs() {
   static constexpr struct {
     InsCode first, second, both;
@@ -292,13 +296,19 @@ void Decoder::join_pairs() {
 #undef PAIR
   };
   for (size_t at = 0; at + 1 < code_.code.size(); ++at) {
-    Ins &first = code_.code[at], &second = code_.code[at + 1];
+    Ins& first = code_.code[at];
+    const size_t next = at + (first.label == ins_labels[ins_COMPUTE] ? 2 : 1);
+    if (next == code_.code.size()) break;
+    Ins& second = code_.code[next];
     const auto* pair = std::ranges::find_if(pairs, [&](const auto& p) {
       return first.label == ins_labels[p.first] && second.label == ins_labels[p.second];
     });
     if (first.label == ins_labels[ins_LOAD_CONST] || first.label == ins_labels[ins_SUBSCRIPT])
       ++at;  // what follows is any number, no instruction
     if (pair == std::end(pairs)) continue;
+    const bool reads = pair->first == ins_GET_FIELD || pair->first == ins_GET_OBJECT;
+    if (reads && (second.b != first.a || second.a != first.a)) continue;
+    if (pair->first == ins_COMPUTE && second.a != first.a) continue;
     if (pair->first >= ins_ADD_DOUBLE) {
       if (second.c == first.a && pair->second != ins_SUB_DOUBLE) second.c = std::exchange(second.b, first.a);
       if (second.b != first.a || second.c == first.a) continue;

@@ -2,6 +2,7 @@
 // copied: the instruction that uses it names the slot where it lies anyway.
 #pragma once
 #include <optional>
+#include <set>
 
 #include "runtime/engine/compute.h"
 #include "runtime/engine/decode/known_type.h"
@@ -141,6 +142,18 @@ class Decoder {
     return frame_.release.empty() ? 1 : 2;
   }
 
+  // conditions.cpp: `and` and `or`
+  struct Early {
+    uint32_t joined = 0;  // the `and` or `or` that the rest takes the place of
+    uint32_t target = 0;  // where the condition leads; 0: it settles nothing
+    bool when = false;    // it is true, or false
+    explicit operator bool() const { return target; }
+  };
+  Early settles_condition() const;
+  void settle_early(const uint16_t* op);
+  uint32_t end_of_part(uint32_t at) const;
+  bool has_run(uint32_t begin, uint32_t end) const;
+
   // translate_places.cpp: fields, items and assignments
   void read_field(const uint16_t* op);
   void field_place(const uint16_t* op);
@@ -206,8 +219,10 @@ class Decoder {
   size_t hidden_from_ = SIZE_MAX;  // constants in the frame
   uint32_t first_temp_ = 1;
   uint32_t pc_ = 0, next_ = 0;
-  uint32_t field_ = 0;    // the reference of the field that the next instructions work on
-  int64_t movable_ = -1;  // the instruction that made the top temporary and can write elsewhere
+  uint32_t unchanged_from_ = 0;  // since there nothing but reading and computing has been done
+  std::set<uint32_t> settled_;  // each `and` and `or` whose first part has led elsewhere, or is true or false as needed
+  uint32_t field_ = 0;          // the reference of the field that the next instructions work on
+  int64_t movable_ = -1;        // the instruction that made the top temporary and can write elsewhere
   uint16_t result_slot_ = 0, result_type_ = unknown_type;
   int32_t result_call_ = -1;
   std::vector<uint16_t> held_;  // by keep_operands

@@ -35,12 +35,14 @@ constexpr std::array<NumberForm, opcode_count> make_number_forms() {
   TYPED(FLOAT, type_real)
   TYPED(DOUBLE, type_double)
 #undef TYPED
-      for (uint16_t op : {SM_ADD_INT, SM_ADD_UINT, SM_ADD_LONG, SM_ADD_ULONG, SM_ADD_LONGLONG}) f[op]
-          .sign = 1;
+  for (uint16_t op : {SM_ADD_INT, SM_ADD_UINT, SM_ADD_LONG, SM_ADD_ULONG, SM_ADD_LONGLONG}) f[op].sign = 1;
   for (uint16_t op : {SM_SUB_INT, SM_SUB_UINT, SM_SUB_LONG, SM_SUB_ULONG, SM_SUB_LONGLONG}) f[op].sign = -1;
   f[SM_DIV_FLOAT] = {NumberForm::binary, ins_DIV_FLOAT, type_real};
   f[SM_DIV_DOUBLE] = {NumberForm::binary, ins_DIV_DOUBLE, type_double};
   f[SM_MOD_LONG] = {NumberForm::binary, ins_MOD_LONG, type_long};
+  f[SM_MIN_LONG] = {NumberForm::binary, ins_MIN_LONG, type_long};
+  f[SM_MAX_LONG] = {NumberForm::binary, ins_MAX_LONG, type_long};
+  f[SM_INT] = {NumberForm::unary, ins_FLOOR, type_integer};
   for (uint16_t op : {SM_EQ_BOOL, SM_EQ_CHAR, SM_EQ_ENUM}) f[op] = f[SM_EQ_INT];
   for (uint16_t op : {SM_NE_BOOL, SM_NE_CHAR, SM_NE_ENUM}) f[op] = f[SM_NE_INT];
 #define TO(F, T, code) f[SM_CNV_##F##_TO_##T] = {NumberForm::conversion, ins_##F##_TO_##T, code};
@@ -50,22 +52,23 @@ constexpr std::array<NumberForm, opcode_count> make_number_forms() {
   TO(LONGLONG, INT, type_integer)
   TO(FLOAT, INT, type_integer)
   TO(DOUBLE, INT, type_integer)
-  TO(INT, UINT, type_uint) TO(LONG, UINT, type_uint) TO(ULONG, UINT, type_uint) TO(LONGLONG, UINT, type_uint)
-      TO(FLOAT, UINT, type_uint) TO(DOUBLE, UINT, type_uint) TO(INT, LONG, type_long) TO(UINT, LONG, type_long)
-          TO(ULONG, LONG, type_long) TO(LONGLONG, LONG, type_long) TO(FLOAT, LONG, type_long)
-              TO(DOUBLE, LONG, type_long) TO(INT, ULONG, type_ulong) TO(UINT, ULONG, type_ulong)
-                  TO(LONG, ULONG, type_ulong) TO(LONGLONG, ULONG, type_ulong) TO(FLOAT, ULONG, type_ulong)
-                      TO(DOUBLE, ULONG, type_ulong) TO(INT, LONGLONG, type_longlong) TO(UINT, LONGLONG, type_longlong)
-                          TO(LONG, LONGLONG, type_longlong) TO(ULONG, LONGLONG, type_longlong)
-                              TO(FLOAT, LONGLONG, type_longlong) TO(DOUBLE, LONGLONG, type_longlong)
-                                  TO(INT, FLOAT, type_real) TO(UINT, FLOAT, type_real) TO(LONG, FLOAT, type_real)
-                                      TO(ULONG, FLOAT, type_real) TO(LONGLONG, FLOAT, type_real)
-                                          TO(DOUBLE, FLOAT, type_real) TO(INT, DOUBLE, type_double)
-                                              TO(UINT, DOUBLE, type_double) TO(LONG, DOUBLE, type_double)
-                                                  TO(ULONG, DOUBLE, type_double) TO(LONGLONG, DOUBLE, type_double)
-                                                      TO(FLOAT, DOUBLE, type_double)
+  TO(INT, UINT, type_uint)
+  TO(LONG, UINT, type_uint)
+  TO(ULONG, UINT, type_uint) TO(LONGLONG, UINT, type_uint) TO(FLOAT, UINT, type_uint) TO(DOUBLE, UINT, type_uint)
+      TO(INT, LONG, type_long) TO(UINT, LONG, type_long) TO(ULONG, LONG, type_long) TO(LONGLONG, LONG, type_long)
+          TO(FLOAT, LONG, type_long) TO(DOUBLE, LONG, type_long) TO(INT, ULONG, type_ulong) TO(UINT, ULONG, type_ulong)
+              TO(LONG, ULONG, type_ulong) TO(LONGLONG, ULONG, type_ulong) TO(FLOAT, ULONG, type_ulong)
+                  TO(DOUBLE, ULONG, type_ulong) TO(INT, LONGLONG, type_longlong) TO(UINT, LONGLONG, type_longlong)
+                      TO(LONG, LONGLONG, type_longlong) TO(ULONG, LONGLONG, type_longlong)
+                          TO(FLOAT, LONGLONG, type_longlong) TO(DOUBLE, LONGLONG, type_longlong)
+                              TO(INT, FLOAT, type_real) TO(UINT, FLOAT, type_real) TO(LONG, FLOAT, type_real)
+                                  TO(ULONG, FLOAT, type_real) TO(LONGLONG, FLOAT, type_real)
+                                      TO(DOUBLE, FLOAT, type_real) TO(INT, DOUBLE, type_double)
+                                          TO(UINT, DOUBLE, type_double) TO(LONG, DOUBLE, type_double)
+                                              TO(ULONG, DOUBLE, type_double) TO(LONGLONG, DOUBLE, type_double)
+                                                  TO(FLOAT, DOUBLE, type_double)
 #undef TO
-                                                          return f;
+                                                      return f;
 }
 constexpr auto number_forms = make_number_forms();
 
@@ -430,6 +433,8 @@ void Decoder::arithmetic(InsCode ins, uint16_t type, int sign) {
   if (sign && r.where == Operand::number && r.value != INT32_MIN) {
     const InsCode add = InsCode(sign > 0 ? ins + 1 : ins - 1);
     emit(add, off(result), off(slot_of(left)), sign * r.value);
+  } else if (ins == ins_MOD_LONG && r.where == Operand::number && r.value > 0) {
+    emit(ins_MODI_LONG, off(result), off(slot_of(left)), r.value);
   } else {
     const uint16_t a = slot_of(left), b = slot_of(right);
     emit(ins, off(result), off(a), int32_t(off(b)));
@@ -513,12 +518,14 @@ void Decoder::compare(const uint16_t* op, InsCode relation, uint16_t type) {
   if (!hooked_ && counting_loop(op, relation, type)) return;
   const size_t right = stack_.size() - 1, left = right - 1;
   const uint16_t* next = next_op(op);
+  while (next && settled_.contains(uint32_t(next - block_.code.data()))) next = next_op(next);
+  const Early early = hooked_ || left ? Early() : settles_condition();
   const bool forward = next && next[0] == SM_JUMPFALSE && next[1] / 2 > pc_;
   const bool back = next && next[0] == SM_JUMPTRUE && next[1] / 2 <= pc_;
   const bool number = stack_[right].where == Operand::number && hidden_slot(node_long(stack_[right].value)) < 0;
   const uint16_t result = own_slot(left);
   const uint16_t a = slot_of(left);
-  if (hooked_ || !(forward || back)) {
+  if (hooked_ || !(forward || back || early)) {
     const uint16_t b = slot_of(right);
     emit(relation, off(result), off(a), int32_t(off(b)));
     pop(2);
@@ -527,7 +534,11 @@ void Decoder::compare(const uint16_t* op, InsCode relation, uint16_t type) {
   const int32_t c = number ? stack_[right].value : int32_t(off(slot_of(right)));
   pop(2);
   flush();
-  const int form = (forward ? jump_not : jump_back) + (number ? with_number : 0);
+  const int form = (forward || (early && !early.when) ? jump_not : jump_back) + (number ? with_number : 0);
+  if (early) {
+    settled_.insert(early.joined);
+    return jump(emit(InsCode(relation + form), off(a), 0, c), early.target, Fix::b);
+  }
   jump(emit(InsCode(relation + form), off(a), 0, c), next[1] / 2, Fix::b);
   skip_to(next + 2);
 }
@@ -624,7 +635,7 @@ void Decoder::return_value(const uint16_t* op) {
        : how_it_ends() == 2       ? ins_RETURN_RELEASING
        : real || !is_word(o.type) ? ins_RETURN_CHECKED
                                   : ins_RETURN_NUMBER,
-       off(slot), whose_result(o));
+       off(slot), whose_result(o), how_it_ends() != 0);
   pop();
 }
 

@@ -162,7 +162,7 @@ void Decoder::call_function(const uint16_t* op) {
 void Decoder::call_native(const uint16_t* op) {
   const size_t arguments = op[2], begin = stack_.size() - arguments;
   const BuiltIn function = find_built_in(session_, class_systemfunctions, op[1]);
-  const Computation known = computation_of(function.name, uint32_t(arguments));
+  const Computation known = computation_of(function.name, uint32_t(arguments), arguments ? top(arguments - 1).type : 0);
   if (known.function && kind_ == Decoding::lean) {
     const uint16_t result = own_slot(begin);
     emit_computation(known, begin);

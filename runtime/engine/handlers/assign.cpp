@@ -31,7 +31,8 @@ constexpr std::array<Action, opcode_count> make_actions() {
   CHANGES(UINT, type_uint)
   CHANGES(LONG, type_long)
   CHANGES(ULONG, type_ulong)
-  CHANGES(LONGLONG, type_longlong) CHANGES(FLOAT, type_real) CHANGES(DOUBLE, type_double) CHANGES(DEC, type_decimal)
+  CHANGES(LONGLONG, type_longlong)
+  CHANGES(FLOAT, type_real) CHANGES(DOUBLE, type_double) CHANGES(DEC, type_decimal)
 #undef CHANGES
       a[SM_ASSIGN_ENUM] = {Change::assign, type_integer};
   a[SM_INCR_ANY] = {Change::increment, type_any}, a[SM_DECR_ANY] = {Change::decrement, type_any};
@@ -220,8 +221,10 @@ bool assign_value(ObThis* s, OBDATA& target, Slot& value, uint16_t opcode, bool 
     const bool objects = target.is_object() && v.is_object() && v.object && !v.is_null();
     if (objects && ob_is_rtinst_autoinstantiate(*v.object)) return assign_structure(s, target, *v.object);
   }
-  const Action& action = actions[opcode];
   const OBDATA& v = value.node;
+  if (opcode == SM_ASSIGN_STRING && is_single(target, type_string) && is_single(v, type_string)) [[likely]]
+    return ot_assign_lvalue_string(s, target, taken(value, of_variable)), true;
+  const Action& action = actions[opcode];
   if (width(action.type)) {
     if (target.type == type_any && !target.is_array())
       return ot_assign_lvalue_any(s, target, taken(value, of_variable)), true;

@@ -1,0 +1,106 @@
+// Conditions that are settled by their first part. Scripts evaluate both sides of `and` and `or`; nobody notices
+// whether the second one was, when it only computes and can't fail.
+#include "runtime/engine/decode/decode.h"
+
+namespace kx {
+
+// Whether an instruction does no more than to compute its result, from numbers, texts and variables of the frame.
+static bool only_computes(const uint16_t* op) {
+  // clang-format off
+  switch (op[0]) {
+    case SM_PUSH_LOCAL_VAR: case SM_PUSH_LOCAL_VAR_DOUBLE: case SM_PUSH_LOCAL_VAR_LONGLONG: case SM_PUSH_THIS:
+    case SM_PUSH_CONST_INT: case SM_PUSH_CONST_UINT: case SM_PUSH_CONST_BOOL: case SM_PUSH_CONST_LONG:
+    case SM_PUSH_CONST_ULONG: case SM_PUSH_CONST_FLOAT: case SM_PUSH_CONST_DOUBLE: case SM_PUSH_CONST_LONGLONG:
+    case SM_PUSH_CONST_ENUM: case SM_PUSH_CONST_STRING: case SM_PUSH_CONST_REF: case SM_AND: case SM_OR: case SM_NOT:
+    case SM_EQ_INT: case SM_NE_INT: case SM_GT_INT: case SM_LT_INT: case SM_GE_INT: case SM_LE_INT:
+    case SM_EQ_LONG: case SM_NE_LONG: case SM_GT_LONG: case SM_LT_LONG: case SM_GE_LONG: case SM_LE_LONG:
+    case SM_EQ_DOUBLE: case SM_NE_DOUBLE: case SM_GT_DOUBLE: case SM_LT_DOUBLE: case SM_GE_DOUBLE: case SM_LE_DOUBLE:
+    case SM_EQ_STRING: case SM_NE_STRING: case SM_GT_STRING: case SM_LT_STRING: case SM_GE_STRING: case SM_LE_STRING:
+    case SM_EQ_DATE: case SM_NE_DATE: case SM_GT_DATE: case SM_LT_DATE: case SM_GE_DATE: case SM_LE_DATE:
+    case SM_EQ_BOOL: case SM_NE_BOOL: case SM_EQ_CHAR: case SM_NE_CHAR: case SM_EQ_ENUM: case SM_NE_ENUM:
+    case SM_ADD_INT: case SM_SUB_INT: case SM_ADD_LONG: case SM_SUB_LONG: case SM_MULT_LONG: case SM_NEGATE_LONG:
+    case SM_CNV_INT_TO_LONG: case SM_CNV_INT_TO_DOUBLE: case SM_CNV_LONG_TO_DOUBLE: case SM_LEN_STRING: return true;
+    default: return false;
+  }
+  // clang-format on
+}
+
+static bool reads_member(uint16_t op) {
+  return op == SM_DOT || op == SM_DOT_DOUBLE || op == SM_DOT_LONGLONG || op == SM_INDEX_ERR_CHK ||
+         op == SM_INDEX_ERR_CHK_DBL || op == SM_INDEX_ERR_CHK_LONGLONG;
+}
+
+static bool is_subscript(uint16_t op) {
+  return op == SM_CALC_UNBOUNDED_ARRAY_BOUND || op == SM_CALC_SIMPLE_ARRAY_BOUND;
+}
+
+// Whether this part of the code has just run, word for word, so that it wouldn't fail now either.
+bool Decoder::has_run(uint32_t begin, uint32_t end) const {
+  const std::vector<uint16_t>& code = block_.code;
+  for (uint32_t at = unchanged_from_; at + (end - begin) <= next_; at += 1 + opcode_info(code[at])->operands)
+    if (std::equal(code.begin() + begin, code.begin() + end, code.begin() + at)) return true;
+  return false;
+}
+
+// The `and` or `or` whose second part begins there and may be left out; or 0.
+uint32_t Decoder::end_of_part(uint32_t at) const {
+  std::vector<uint32_t> begins;  // of what the values on the stack come from
+  std::string takes, leaves;
+  while (at < block_.code.size() && !verified_.targets[at]) {
+    const uint16_t* op = &block_.code[at];
+    const uint32_t end = at + 1 + opcode_info(op[0])->operands;
+    takes.clear(), leaves.clear();
+    expand_stack_use(op, takes, leaves);
+    if (takes.size() > begins.size()) return begins.size() == 1 && (op[0] == SM_AND || op[0] == SM_OR) ? at : 0;
+    const size_t first = begins.size() - takes.size();
+    const uint32_t begin = takes.empty() ? at : begins[first];
+    if (!only_computes(op) && !is_subscript(op[0]) && !(reads_member(op[0]) && has_run(begin, end))) return 0;
+    begins.resize(first);
+    begins.resize(first + leaves.size(), begin);
+    at = end;
+  }
+  return 0;
+}
+
+// The stack holds nothing but a condition. If it can settle the whole, there is a jump then, and what follows stands
+// for the rest alone.
+Decoder::Early Decoder::settles_condition() const {
+  Early early;
+  for (uint32_t at = next_; at < block_.code.size() && !verified_.targets[at];) {
+    const uint16_t* op = &block_.code[at];
+    if (settled_.contains(at)) {
+      ++at;
+      continue;
+    }
+    if (op[0] == SM_JUMPFALSE) {
+      if (!early.joined || op[1] / 2u <= at) return {};
+      early.target = early.when ? at + 2 : op[1] / 2u;
+      return early;
+    }
+    const uint32_t joined = end_of_part(at);
+    if (!joined) return {};
+    const bool when = block_.code[joined] == SM_OR;
+    if (!early.joined) early = {joined, 0, when};
+    else if (early.when != when) return {};
+    at = joined + 1;
+  }
+  return {};
+}
+
+void Decoder::settle_early(const uint16_t* op) {
+  if (!only_computes(op) && !reads_member(op[0]) && !is_subscript(op[0])) unchanged_from_ = next_;
+  if (hooked_ || stack_.size() != 1 || top().kind != 'v' || (top().type != type_boolean && top().type != unknown_type))
+    return;
+  const Early early = settles_condition();
+  const OpFamily family = opcode_info(op[0])->family;
+  const bool made_here =
+      family == OpFamily::compare || family == OpFamily::control || family == OpFamily::inline_function;
+  if (!early || (early.when && !made_here)) return;  // what comes from elsewhere may be true without being 1
+  expect_number(top(), op);
+  const uint16_t condition = slot_of(0);
+  pop();
+  jump(emit(early.when ? ins_JUMP_TRUE : ins_JUMP_FALSE, off(condition)), early.target, Fix::c);
+  settled_.insert(early.joined);
+}
+
+}  // namespace kx
