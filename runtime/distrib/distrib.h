@@ -34,6 +34,9 @@ struct RemoteCall {
   bool reply_wanted = true;
   uint32_t target = 0;
   OB_CLASS_HNDL type = 0;  // of the target, as the caller has it: further away, fields and routines go by name
+  static constexpr uint32_t whole_field = 0xFFFFFFFF, upper_bound = 0xFFFFFFFE;
+  uint32_t item = whole_field;  // or only that item of its array, from 0; or where that ends
+  bool to_change = false;       // an item that isn't there yet is made
 };
 
 // One call and its answer. A channel between processes is made at each end, and has only the side that is there.
@@ -90,7 +93,8 @@ class ObInterfaceBase {
   virtual ~ObInterfaceBase() = default;
   virtual std::shared_ptr<OB_MARSHALING> createChannel(ObThis* caller, RemoteCall) = 0;  // null: the link is closing
   virtual int32_t addRequest(const RequestPtr&) = 0;
-  virtual pthread_t thread() { return 0; }  // that answers, if it is one of this process
+  virtual pthread_t thread() { return 0; }           // that answers, if it is one of this process
+  virtual bool sendsItems() const { return false; }  // of array fields, one by one
   virtual std::shared_ptr<ObExport> exported() {
     return nullptr;
   }  // the object as its session in this process shares it
@@ -126,6 +130,12 @@ class OB_OBJECT_REMOTE final : public OB_OBJECT_BASE {
   int32_t invokeStaticAsync(OB_RUNTIME_CLASS*, uint16_t, uint32_t, OBDATA*) override;
   int32_t invokeDynamicAsync(OB_RUNTIME_CLASS*, bool, std::u16string_view, uint32_t, OBDATA*) override;
 
+  // Single items of an array field, counted from 0, without the others. One that isn't there is made if it is to
+  // change; else, or in a bounded array, it is an error.
+  OBDATA* getItemRef(uint32_t field, uint32_t item, bool to_change);
+  int32_t setItem(uint32_t field, uint32_t item, const OBDATA& value);
+  OBDATA getUpperBound(uint32_t field);
+
   const std::shared_ptr<ObInterfaceBase>& getRemoteInterface() const { return link_; }
   uint32_t getRemoteHandle() const { return handle_; }
 
@@ -133,13 +143,17 @@ class OB_OBJECT_REMOTE final : public OB_OBJECT_BASE {
   friend void ob_mark_fetched_values(ObThis*);
   int32_t invoke(RemoteCall, std::span<OBDATA> arguments, OBDATA& result);
   int32_t send(RemoteCall, std::span<const OBDATA> arguments, OBDATA& result);
-  OBDATA* fetch(uint32_t field, bool to_change);
+  OBDATA* fetch(uint32_t field, bool to_change, uint32_t item = RemoteCall::whole_field);
+  int32_t store(uint32_t field, uint32_t item, OBDATA value);
 
   std::shared_ptr<ObInterfaceBase> link_;
   uint32_t handle_ = 0;
   OB_RUNTIME_CLASS* class_ = nullptr;
   std::vector<std::shared_ptr<Fetched>> fetched_;  // by field
 };
+
+// The object as one from which items of that field's array come alone; null when the whole array has to.
+OB_OBJECT_REMOTE* ob_sends_items(OB_OBJECT_BASE*, uint32_t field);
 
 // Whether sessions may hold each other's objects of that class.
 bool ob_may_be_shared(ObThis*, const ClassPlace&);

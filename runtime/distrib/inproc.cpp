@@ -122,6 +122,7 @@ class ObInprocLink final : public ObInterfaceBase {
   }
   int32_t addRequest(const RequestPtr& request) override { return object_->home->addRequest(request); }
   pthread_t thread() override { return object_->home->thread(); }
+  bool sendsItems() const override { return true; }
   std::shared_ptr<ObExport> exported() override { return object_; }
   Place placeOf(uint32_t) const override { return {object_.get(), 0}; }
 

@@ -17,7 +17,7 @@ namespace kx {
 
 // The copy of a field that scripts work with.
 struct Fetched {
-  OBDATA value;
+  OBDATA value;                           // or that of one item
   std::shared_ptr<ObInterfaceBase> link;  // as long as scripts may change the value
   RemoteCall store;
   Parcel known;  // what the other side has
@@ -268,15 +268,19 @@ int32_t OB_OBJECT_REMOTE::send(RemoteCall call, std::span<const OBDATA> argument
 
 // ---- Fields
 
-OBDATA* OB_OBJECT_REMOTE::fetch(uint32_t field, bool to_change) {
+// A value of no type says that there is no such item.
+static bool item_is_there(ObThis* s, uint32_t item, const OBDATA& answer) {
+  return item == RemoteCall::whole_field || answer.type != type_void || (rt_error(s, err_array_boundary), false);
+}
+
+OBDATA* OB_OBJECT_REMOTE::fetch(uint32_t field, bool to_change, uint32_t item) {
   if (field >= getNumFields()) return nullptr;
   ObThis* const s = session;
   const Waiting waiting(this);
   auto copy = std::make_shared<Fetched>();
   OBDATA& value = copy->value;
-  if (reported(s, RemoteCall::get_field, send({.kind = RemoteCall::get_field, .number = uint16_t(field)}, {}, value)) <
-      0)
-    return nullptr;
+  const RemoteCall get{.kind = RemoteCall::get_field, .number = uint16_t(field), .item = item, .to_change = to_change};
+  if (reported(s, get.kind, send(get, {}, value)) < 0 || !item_is_there(s, item, value)) return nullptr;
   if (value.is_object()) ob_insert_instance_ref(s, &value);
   const std::shared_ptr<Fetched> fresh = copy;
   if (!waiting.destroyed()) {
@@ -288,8 +292,11 @@ OBDATA* OB_OBJECT_REMOTE::fetch(uint32_t field, bool to_change) {
   if (waiting.destroyed()) return nullptr;
   if ((to_change || value.is_array() || is_structure(value)) && fresh->known.pack(s, value)) {
     fresh->link = link_;
-    fresh->store = {
-        .kind = RemoteCall::set_field, .number = uint16_t(field), .target = handle_, .type = class_->handle()};
+    fresh->store = {.kind = RemoteCall::set_field,
+                    .number = uint16_t(field),
+                    .target = handle_,
+                    .type = class_->handle(),
+                    .item = item};
     proxies_of(s)->changeable.push_back(fresh);
   }
   return &value;
@@ -303,23 +310,54 @@ int32_t OB_OBJECT_REMOTE::getField(uint32_t field, OBDATA& value) {
   return fetched ? call_done : call_failed;
 }
 
-int32_t OB_OBJECT_REMOTE::setField(uint32_t field, const OBDATA& given) {
+int32_t OB_OBJECT_REMOTE::setField(uint32_t field, const OBDATA& value) {
+  return store(field, RemoteCall::whole_field, value);
+}
+
+int32_t OB_OBJECT_REMOTE::store(uint32_t field, uint32_t item, OBDATA value) {
   ObThis* const s = session;
-  OBDATA value = given, nothing;
+  OBDATA answer;
   int32_t status = call_failed;
   if (field < getNumFields()) {
     // Code stores characters, truth values and enumerated values as it does integers.
     const OBDATA& declared = class_->image()[field];
     const bool word = declared.type == type_boolean || declared.type == type_character || declared.is_enumerated();
-    if (word && !declared.is_array() && (value.type == type_integer || value.type == type_uint))
-      value =
-          make_node(value.u, uint16_t((declared.flags & ~flag_null) | value.is_null()), declared.type, declared.group);
+    const bool array = declared.is_array() && item == RemoteCall::whole_field;
+    if (word && !array && (value.type == type_integer || value.type == type_uint))
+      value = make_node(value.u, uint16_t((declared.flags & ~(flag_null | flag_array)) | value.is_null()),
+                        declared.type, declared.group);
     const Waiting waiting(this);
-    status = send({.kind = RemoteCall::set_field, .number = uint16_t(field)}, {&value, 1}, nothing);
+    status = send({.kind = RemoteCall::set_field, .number = uint16_t(field), .item = item}, {&value, 1}, answer);
+    if (status >= 0 && !item_is_there(s, item, answer)) status = call_failed;
   }
   if (value.is_object()) value.mark = mark_owned;  // a structure's copy that nobody holds ends here
   drop_value(s, value);
   return reported(s, RemoteCall::set_field, status);
+}
+
+// ---- Items of array fields
+
+OB_OBJECT_REMOTE* ob_sends_items(OB_OBJECT_BASE* object, uint32_t field) {
+  auto* const proxy = object && object->isNonLocal() ? dynamic_cast<OB_OBJECT_REMOTE*>(object) : nullptr;
+  const bool sends = proxy && proxy->live && proxy->getRemoteInterface()->sendsItems() &&
+                     field < proxy->getNumFields() && proxy->getClassInfo()->image()[field].is_array();
+  return sends ? proxy : nullptr;
+}
+
+OBDATA* OB_OBJECT_REMOTE::getItemRef(uint32_t field, uint32_t item, bool to_change) {
+  return fetch(field, to_change, item);
+}
+
+int32_t OB_OBJECT_REMOTE::setItem(uint32_t field, uint32_t item, const OBDATA& value) {
+  return store(field, item, value);
+}
+
+OBDATA OB_OBJECT_REMOTE::getUpperBound(uint32_t field) {
+  OBDATA bound;
+  const Waiting waiting(this);
+  const int32_t status =
+      send({.kind = RemoteCall::get_field, .number = uint16_t(field), .item = RemoteCall::upper_bound}, {}, bound);
+  return reported(session, RemoteCall::get_field, status) >= 0 ? bound : node_null(type_long);
 }
 
 void ob_send_changed_values(ObThis* s) {

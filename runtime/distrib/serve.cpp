@@ -58,6 +58,29 @@ bool lend_readonly(ObThis* s, OB_OBJECT_BASE& object, const RemoteCall& call, st
   return true;
 }
 
+// One item of an array field, so that the others can stay here. The answer has no type if there is no such item; an
+// array that isn't there takes nothing.
+int32_t use_item(ObThis* s, OB_OBJECT_BASE& object, const RemoteCall& call, OBDATA* given, OBDATA& result) {
+  OBDATA* const field = object.getFieldRef(call.number);
+  if (!field || !field->is_array()) return call_failed;
+  ScriptArray* const array = field->array;
+  if (call.item == RemoteCall::upper_bound) {
+    result = node_long(!array ? 0 : array->unbounded ? int32_t(array->count) : array->bounds().front().upper);
+    result.flags |= field->flags & flag_null;
+    return call_done;
+  }
+  if (!array) return result = node_null(field->type, field->group), call_done;
+  const bool grows = array->unbounded && (given || call.to_change);
+  if (call.item >= array->count && !grows) return result = OBDATA{}, call_done;
+  OBDATA* const item = ot_array_index(s, *array, call.item);
+  if (!item) return call_failed;
+  if (!given) return result = node_borrowed(*item), call_done;
+  const OBDATA value = std::exchange(*given, {});
+  if (array->item_type() != type_any) return ot_set_lvalue(s, *item, value) ? call_done : call_failed;
+  ot_assign_lvalue_any(s, *item, value);
+  return call_done;
+}
+
 int32_t carry_out(ObThis* s, OB_MARSHALING& channel, OBDATA& result) {
   const RemoteCall& call = channel.call;
   std::vector<OBDATA>* const arguments = channel.getArguments(s);
@@ -66,6 +89,8 @@ int32_t carry_out(ObThis* s, OB_MARSHALING& channel, OBDATA& result) {
   if (!object && call.kind == RemoteCall::call) rt_error(s, err_null_object);
   if (!object) return call.kind == RemoteCall::destroy ? call_done : call_failed;
   const uint32_t count = uint32_t(arguments->size());
+  if (call.item != RemoteCall::whole_field && (call.kind == RemoteCall::get_field || count == 1))
+    return use_item(s, *object, call, count ? arguments->data() : nullptr, result);
   switch (call.kind) {
     case RemoteCall::call:
       // A post that is only passed on stays one: waiting for its end would hold up those behind it.

@@ -40,6 +40,7 @@ struct At {
   uint16_t pc, live;
   uint32_t field;             // the reference of the field that it works on, if it does
   bool wants_number = false;  // a call whose result is read as a number, and never released
+  bool wants_item = false;    // a field of which only an item is used, or the upper bound
 };
 
 struct DecodedCode {

@@ -5,6 +5,7 @@
 #include <cmath>
 
 #include "runtime/classes/classes.h"
+#include "runtime/distrib/distrib.h"
 #include "runtime/engine/engine.h"
 #include "runtime/engine/handlers/handlers.h"
 #include "runtime/engine/links.h"
@@ -169,10 +170,35 @@ static bool put_read(ObThis* s, const Ins* ip, Slot* base, const OBDATA& value) 
   return !ip->c1 || force_type(s, result, ip->c1) || rt_error(s, err_damaged_code);
 }
 
+OB_OBJECT_REMOTE* far_array(const Slot& slot) {
+  const bool object = slot.node.is_object() && slot.node.mark != mark_place;
+  return object ? ob_sends_items(slot.node.object, uint32_t(slot.payload.head)) : nullptr;
+}
+
+OBDATA* far_item(const Slot& array, uint32_t index, bool to_change) {
+  return far_array(array)->getItemRef(uint32_t(array.payload.head), index, to_change);
+}
+
+bool put_far_item(ObThis* s, Slot& result, const Slot& array, uint32_t index) {
+  OBDATA* const item = far_item(array, index, true);
+  if (item) put_place(result, *item);
+  else result.node = OBDATA{};
+  return item || s->engine.pending_exception;
+}
+
+static bool put_far_array(Slot& slot, OB_OBJECT_BASE* object, uint32_t field) {
+  slot.node = node_borrowed(node_object(object, no_class, no_group));
+  slot.payload.head = field;
+  return object->stacked = true;
+}
+
 bool get_field(ObThis* s, const Ins* ip, Slot* base) {
   OB_OBJECT_BASE* object = slot_at(base, ip->b).node.object;
+  const uint32_t index = object ? field_of(s, ip, object) : 0;
   OBDATA value;
-  if (object && object->getField(field_of(s, ip, object), value) >= 0) return put_read(s, ip, base, value);
+  if (object && s->engine.frame->routine->code_of(ip).where(ip).wants_item && ob_sends_items(object, index))
+    return put_far_array(slot_at(base, ip->a), object, index);
+  if (object && object->getField(index, value) >= 0) return put_read(s, ip, base, value);
   put_read(s, ip, base, node_null(type_any));
   return object ? field_failed(s) : rt_error(s, err_null_object);
 }
@@ -281,9 +307,22 @@ static int64_t item_index(ObThis* s, const OBDATA& array, const OBDATA& subscrip
   return -1;
 }
 
+// Those arrays tell themselves whether they have the item.
+static int64_t far_index(ObThis* s, const OBDATA& subscript, bool& go_on) {
+  const int64_t i = int64_t(int32_t(subscript.u)) - 1;
+  if (!subscript.is_null() && i >= 0) return i;
+  go_on = rt_error(s, subscript.is_null() ? err_null_subscript : err_array_boundary);
+  return -1;
+}
+
 bool get_item(ObThis* s, const Ins* ip, Slot* base) {
   const OBDATA array = slot_at(base, ip->b).node;
   bool go_on = true;
+  if (far_array(slot_at(base, ip->b))) {
+    const int64_t i = far_index(s, slot_at(base, ip->c0).node, go_on);
+    const OBDATA* item = i < 0 ? nullptr : far_item(slot_at(base, ip->b), uint32_t(i), false);
+    return put_read(s, ip, base, item ? *item : node_null(type_any)) && (item || s->engine.pending_exception);
+  }
   const int64_t i =
       array.is_array() && array.array ? item_index(s, array, slot_at(base, ip->c0).node, false, go_on) : -1;
   return put_read(s, ip, base, i < 0 ? nothing_of(array) : *array.array->at(uint32_t(i))) && go_on;
@@ -297,7 +336,19 @@ bool get_object(ObThis* s, const Ins* ip, Slot* base) {
   return s->engine.pending_exception || rt_error(s, err_damaged_code);
 }
 
+static bool store_far_item(ObThis* s, const Ins* ip, Slot* base, bool of_variable) {
+  const Slot& array = slot_at(base, ip->b);
+  Slot& value = slot_at(base, ip->a);
+  bool go_on = true;
+  const int64_t i = far_index(s, slot_at(base, ip->c0).node, go_on);
+  if (i < 0) return (of_variable || drop_temporary(s, value, false)) && go_on;
+  const OBDATA given = of_variable ? node_borrowed(value.node) : std::exchange(value.node, {});
+  const int32_t status = far_array(array)->setItem(uint32_t(array.payload.head), uint32_t(i), given);
+  return status >= 0 || s->engine.pending_exception;
+}
+
 bool set_item(ObThis* s, const Ins* ip, Slot* base) {
+  if (far_array(slot_at(base, ip->b))) return store_far_item(s, ip, base, true);
   const OBDATA array = slot_at(base, ip->b).node;
   if (!array.is_array() || !array.array) return true;  // an array that isn't there takes nothing
   bool go_on = true;
@@ -310,6 +361,12 @@ bool set_item(ObThis* s, const Ins* ip, Slot* base) {
 // The item to store into; null when there is none, and then `go_on` says how it goes on.
 static OBDATA* stored_item(ObThis* s, const Ins* ip, Slot* base, bool& go_on) {
   const OBDATA array = slot_at(base, ip->b).node;
+  if (far_array(slot_at(base, ip->b))) {
+    const int64_t i = far_index(s, slot_at(base, ip->c0).node, go_on);
+    OBDATA* item = i < 0 ? nullptr : far_item(slot_at(base, ip->b), uint32_t(i), true);
+    if (!item) go_on = s->engine.pending_exception;
+    return item;
+  }
   if (!array.is_array() || !array.array) return nullptr;  // an array that isn't there takes nothing
   const int64_t i = item_index(s, array, slot_at(base, ip->c0).node, true, go_on);
   if (i < 0) return nullptr;
@@ -330,6 +387,7 @@ bool assign_item(ObThis* s, const Ins* ip, Slot* base) {
   bool go_on = true;
   Slot& value = slot_at(base, ip->a);
   const bool of_variable = ip->c1 & 0x8000;
+  if (far_array(slot_at(base, ip->b))) return store_far_item(s, ip, base, of_variable);
   if (OBDATA* item = stored_item(s, ip, base, go_on))
     return assign_value(s, *item, value, ip->c1 & ~0x8000, of_variable);
   if (!of_variable) drop_temporary(s, value, false);
@@ -341,6 +399,11 @@ bool item_place(ObThis* s, const Ins* ip, Slot* base) {
   const Slot array = slot_at(base, ip->b);
   Slot& result = slot_at(base, ip->a);
   bool go_on = true;
+  if (far_array(array)) {
+    const int64_t index = far_index(s, slot_at(base, ip->c0).node, go_on);
+    if (index >= 0) return put_far_item(s, result, array, uint32_t(index));
+    return result.node = OBDATA{}, go_on;
+  }
   int64_t i = -1;
   if (array.node.is_array() && array.node.array) i = item_index(s, array.node, slot_at(base, ip->c0).node, true, go_on);
   result.node = node_borrowed(array.node);

@@ -75,6 +75,11 @@ bool set_item(ObThis*, const Ins*, Slot* base);
 bool add_to_item(ObThis*, const Ins*, Slot* base);
 bool assign_item(ObThis*, const Ins*, Slot* base);
 bool item_place(ObThis*, const Ins*, Slot* base);
+// Of an array in another session only that item travels which is used. Until then the array's slot has the object, and
+// behind it the number of the field. Null: the slot has an array, or nothing.
+class OB_OBJECT_REMOTE* far_array(const Slot&);
+OBDATA* far_item(const Slot& array, uint32_t index, bool to_change);          // counted from 0; null: an error
+bool put_far_item(ObThis*, Slot& result, const Slot& array, uint32_t index);  // its place
 void put_place(Slot&, OBDATA& variable);
 void put_field_place(Slot&, OB_OBJECT_LOCAL&, uint32_t field);
 OBDATA* target_place(ObThis*, const Slot& target);  // behind a place, an item or a package; null when there is none

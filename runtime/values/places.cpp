@@ -1,4 +1,5 @@
 // Places that are reached through an object or passed by reference, and the fields of objects by index.
+#include "runtime/distrib/distrib.h"
 #include "runtime/h/hooks.h"
 #include "runtime/values/internal.h"
 
@@ -181,6 +182,7 @@ OBDATA* ot_get_field_lv(ObThis* s, OB_OBJECT_BASE* object, uint32_t field) {
 
 OBDATA* ot_get_field_item_lv(ObThis* s, OB_OBJECT_BASE* object, uint32_t field, uint32_t item) {
   if (!object) return ot_get_field_lv(s, object, field);
+  if (OB_OBJECT_REMOTE* far = ob_sends_items(object, field)) return far->getItemRef(field, item, true);
   ScriptArray* array = ob_get_array_field(object, field);
   return array ? ot_array_index(s, *array, item) : nullptr;
 }

@@ -48,6 +48,7 @@ struct Operand {
   bool plain = false;        // of whatever type, it points to nothing outside its slot
   bool owns = false;         // its temporary may own something although its type doesn't say so
   int32_t call = -1;         // the last word of the call whose result it is
+  int32_t field_read = -1;   // the instruction that has read it from a field
   bool notify = false;       // a field whose assignment a live control is told of
   bool checked = false;      // a field whose object was there
   bool wide = false;         // an item whose computed index lies in the temporary behind its own
@@ -161,6 +162,7 @@ class Decoder {
   void subscript(const uint16_t* op);
   void subscript_of_several(const uint16_t* op);
   void use_item(const uint16_t* next, bool reads);
+  void uses_part(const Operand& array);
   void assign(const uint16_t* op);
   void assign_variable(const uint16_t* op);
   void assign_word(const uint16_t* op, uint16_t variable);

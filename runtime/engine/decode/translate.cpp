@@ -335,6 +335,7 @@ void Decoder::general(const uint16_t* op) {
   size_t first = stack_.size() - takes.size();
   const std::string_view pattern = opcode_info(op[0])->takes;
   const size_t depth = stack_.size();
+  if (opcode_info(op[0])->name.starts_with("SM_INDEX") && op[0] != SM_INDEX_RP) uses_part(top(1));
   if (!pattern.empty() && (pattern[0] == '@' || pattern[0] == '&')) first = std::min(first, stack_.size() - op[1]);
   const bool calls = can_call_out(op);
   if (calls) settle();
@@ -482,6 +483,7 @@ void Decoder::compute_any(const uint16_t* op) {
 // A question about a value that nobody has to release.
 void Decoder::ask(const uint16_t* op, InsCode ins, uint16_t type) {
   const size_t i = stack_.size() - 1;
+  if (op[0] == SM_UPPERBOUND) uses_part(stack_[i]);
   if (stack_[i].owns) return general(op);
   emit(ins, off(own_slot(i)), off(slot_of(i)), int32_t(pc_));
   pop();

@@ -107,8 +107,10 @@ void Decoder::read_field(const uint16_t* op) {
   emit(ins_GET_FIELD, off(result), off(object), index, 0);
   if (type == unknown_type && (op[0] == SM_DOT_DOUBLE || op[0] == SM_DOT_LONGLONG))
     make_read_as(type = op[0] == SM_DOT_DOUBLE ? type_double : type_longlong);
+  const int32_t read = int32_t(code_.code.size()) - 1;
   pop(2);
   push_result(type);
+  top().field_read = read;
   top().foreign = !is_word(type);
   if (type == known_array) top().items = known_items(routine_.type->image[index]);
 }
@@ -180,10 +182,16 @@ void Decoder::subscript_of_several(const uint16_t* op) {
   if (last) use_item(next, reads);
 }
 
+// An object in another session then keeps the other items.
+void Decoder::uses_part(const Operand& array) {
+  if (array.field_read >= 0) code_.at[size_t(array.field_read)].wants_item = true;
+}
+
 // The stack holds an array and a place in it, counted from 1.
 void Decoder::use_item(const uint16_t* next, bool reads) {
   const size_t array = stack_.size() - 2;
   const uint16_t item = stack_[array].items;
+  uses_part(stack_[array]);
   const uint16_t result = own_slot(array), from = slot_of(array);
   if (reads) {
     const uint16_t index = slot_of(array + 1);

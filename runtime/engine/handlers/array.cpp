@@ -1,4 +1,5 @@
 // Arrays: subscripts, items, literals, and arrays of one shape for variables of another.
+#include "runtime/distrib/distrib.h"
 #include "runtime/engine/engine.h"
 #include "runtime/engine/handlers/handlers.h"
 #include "runtime/engine/slow.h"
@@ -71,9 +72,16 @@ int32_t read_item(ObThis* s, Slot& slot, ScriptArray& items, uint32_t index) {
   return 1;
 }
 
+int32_t read_far_item(ObThis* s, Slot& slot, uint32_t index, bool to_change) {
+  const OBDATA* item = index == no_item ? nullptr : far_item(slot, index, to_change);
+  slot.set(item ? node_borrowed(*item) : node_null(type_any));
+  return item || index == no_item || s->engine.pending_exception;
+}
+
 int32_t item(ObThis* s, Slot* top, const uint16_t*) {
   const OBDATA& array = top[-2].node;
   const uint32_t index = index_of(top[-1]);
+  if (far_array(top[-2])) return read_far_item(s, top[-2], index, true);
   if (!array.is_array() || !array.array || index == no_item) return no_value(s, top[-2]);
   ScriptArray& items = *array.array;
   if (!ot_array_index(s, items, index)) return no_value(s, top[-2]), s->engine.pending_exception != nullptr;
@@ -83,6 +91,7 @@ int32_t item(ObThis* s, Slot* top, const uint16_t*) {
 int32_t checked_item(ObThis* s, Slot* top, const uint16_t*) {
   const OBDATA& array = top[-2].node;
   const uint32_t index = index_of(top[-1]);
+  if (far_array(top[-2])) return read_far_item(s, top[-2], index, false);
   if (!array.is_array() || !array.array || index == no_item) return no_value(s, top[-2]);
   if (index < array.array->count) return read_item(s, top[-2], *array.array, index);
   no_value(s, top[-2]);
@@ -90,8 +99,10 @@ int32_t checked_item(ObThis* s, Slot* top, const uint16_t*) {
 }
 
 // The array stays in its slot, with the index behind it; the item is looked up when something is stored.
-int32_t item_to_store(ObThis*, Slot* top, const uint16_t*) {
-  top[-2].payload = {index_of(top[-1]), 0};
+int32_t item_to_store(ObThis* s, Slot* top, const uint16_t*) {
+  const uint32_t index = index_of(top[-1]);
+  if (far_array(top[-2]) && index != no_item) return put_far_item(s, top[-2], top[-2], index);
+  top[-2].payload = {index, 0};
   return 1;
 }
 
@@ -192,6 +203,10 @@ int32_t push_bounds(ObThis*, Slot* top, const uint16_t* op) {
 template <bool upper>
 int32_t bound(ObThis* s, Slot* top, const uint16_t* op) {
   Slot& slot = top[-int(op[1])];
+  if (OB_OBJECT_REMOTE* far = far_array(slot)) {
+    slot.node = far->getUpperBound(uint32_t(slot.payload.head));
+    return 1;
+  }
   const OBDATA dimension = op[1] == 2 ? top[-1].node : node_integer(1);
   const bool null = dimension.is_null() || slot.node.is_null();
   const int d = int16_t(dimension.u);
