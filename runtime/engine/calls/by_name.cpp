@@ -7,12 +7,15 @@
 #include "platform/text/text.h"
 #include "runtime/classes/classes.h"
 #include "runtime/engine/calls/from_runtime.h"
+#include "runtime/engine/decode/known_type.h"
 #include "runtime/engine/engine.h"
 #include "runtime/engine/handlers/handlers.h"
 #include "runtime/engine/rebind.h"
 #include "runtime/engine/references.h"
 #include "runtime/engine/slow.h"
+#include "runtime/objmgr/sessions/events.h"
 #include "runtime/typedef/binding.h"
+#include "runtime/typedef/ids/fluxobject.h"
 #include "runtime/values/values.h"
 
 namespace kx {
@@ -152,14 +155,46 @@ const KnownEvent* find_known_event(ObThis* s, OB_OBJECT_BASE& object, std::u16st
   if (object.isNonLocal() || has_handwritten_code(s)) return nullptr;
   std::vector<KnownEvent>& all = s->engine.calls->events;
   if (all.empty()) all.resize(known_events);
-  KnownEvent& known = all[(std::hash<std::u16string_view>()(name) + uintptr_t(object.type) / 64) % known_events];
+  const size_t hash = name.empty() ? 0 : name.size() * 7 + name.front() + name.back() * 3u;
+  KnownEvent& known = all[(hash + uintptr_t(object.type) / 64) % known_events];
   if (known.type != object.type || known.name != name) known = describe_event(s, *object.type, name);
   return known.target ? &known : nullptr;
+}
+
+// What is known runs without a further look when its arguments lie there as it wants them.
+static Entered enter_known(ObThis* s, CallTarget& target, OB_OBJECT_BASE* object, Slot* slot0, uint32_t count) {
+  bool fits = target.sig.load(std::memory_order_acquire) && target.parameters == count;
+  for (uint32_t k = 0; k < count && fits; ++k) {
+    const OBDATA& value = slot0[1 + k].node;
+    fits = value.type != type_any && !(value.flags & flag_any) &&
+           known_type(target.routine->frame.initial[k]) == known_type(value);
+  }
+  return fits ? push_frame(s, *target.routine, object, slot0) : rt_execute_routine(s, target, object, slot0, count);
+}
+
+// Runs the event like a function. Behind the instruction the decoder has put what makes the answer of `triggerevent`
+// from the event's, and then the usual call for all other cases.
+static const Ins* enter_event(ObThis* s, const Ins* call) {
+  constexpr uint16_t trigger = ids::fluxobject::function::triggerevent;
+  constexpr int usual_call = 4;
+  const Frame& caller = *s->engine.frame;
+  Slot* const slot0 = &slot_at(caller.base, call->a);
+  OB_OBJECT_BASE* const object = slot_at(caller.base, call->b).node.object;
+  const bool is_native = object && !object->isNonLocal() && trigger < object->type->slots &&
+                         object->type->targets[trigger].native == fnTriggerEvent;
+  const KnownEvent* event = is_native && !s->engine.attention ? event_to_call(s, *object, slot0[1].node) : nullptr;
+  if (!event) return call + usual_call;
+  drop_temporary(s, slot0[1], false);
+  for (uint32_t k = 0; k < event->count; ++k) slot0[1 + k].node = event->arguments[k];
+  s->engine.expr_stack_top = slot0 + 1 + event->count;
+  const Entered entered = enter_known(s, *event->target, object, slot0, event->count);
+  return after_entering(s, call + 1, slot0, event->count, entered);
 }
 
 const Ins* enter_named_call(ObThis* s, const Ins* call) {
   const Frame& caller = *s->engine.frame;
   const uint16_t* op = caller.routine->words + call->c;
+  if (!(op[4] & call_by_name)) return enter_event(s, call);
   Slot* const slot0 = &slot_at(caller.base, call->a);
   const std::span arguments(slot0 + 1, op[3]);
   s->engine.expr_stack_top = arguments.data() + arguments.size();
@@ -168,7 +203,7 @@ const Ins* enter_named_call(ObThis* s, const Ins* call) {
   CallTarget* const target = plain ? find_named_target(s, op, *object, arguments) : nullptr;
   if (target) {
     take_values(s, arguments);
-    return after_entering(s, call + 1, slot0, op[3], rt_execute_routine(s, *target, object, slot0, op[3]));
+    return after_entering(s, call + 1, slot0, op[3], enter_known(s, *target, object, slot0, op[3]));
   }
   make_packages(s, caller, arguments);
   if (s->engine.pending_exception) return after_entering(s, call + 1, slot0, op[3], Entered::failed);

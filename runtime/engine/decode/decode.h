@@ -178,6 +178,7 @@ class Decoder {
   // translate_calls.cpp
   void call_object(const uint16_t* op);
   void call_named(size_t object);
+  void trigger_event(uint16_t first, uint16_t object);
   bool is_for_named_call(const uint16_t* push) const;
   void push_place(const uint16_t* op);
   void take_place(size_t field);

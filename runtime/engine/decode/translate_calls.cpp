@@ -5,6 +5,7 @@
 #include "runtime/engine/calls/from_scripts.h"
 #include "runtime/engine/decode/decode.h"
 #include "runtime/engine/rebind.h"
+#include "runtime/typedef/ids/fluxobject.h"
 
 namespace kx {
 namespace {
@@ -55,6 +56,14 @@ void Decoder::release_operands() {
   for (uint16_t slot : held_) emit(ins_RELEASE, off(slot));
 }
 
+// Most events need no more than a function that is called by name. The usual call follows, for all others.
+void Decoder::trigger_event(uint16_t first, uint16_t object) {
+  emit(ins_CALL_NAMED, off(first), off(object), int32_t(pc_));
+  emit(ins_DROP, off(first), 1);  // the event's own result
+  emit(ins_LOAD, off(first), type_integer, 1);
+  emit(ins_JUMP, 0, 0, 2);
+}
+
 void Decoder::call_object(const uint16_t* op) {
   const size_t arguments = op[3], object = stack_.size() - 1 - arguments;
   if (op[4] & call_posted) return general(op), after_general_call(object);
@@ -64,6 +73,9 @@ void Decoder::call_object(const uint16_t* op) {
   flush(object + 1);  // fields passed by reference
   const uint16_t sig = signature(arguments), target = object_slot(object), first = own_slot(object);
   keep_operands(object);
+  if (kind_ == Decoding::lean && call.type == no_class && arguments == 1 &&
+      call.slot == ids::fluxobject::function::triggerevent)
+    trigger_event(first, target);
   if (call.type == no_class) {
     emit(target ? ins_CALL : ins_CALL_OWN, off(first), call.slot, sig, off(target));
   } else {

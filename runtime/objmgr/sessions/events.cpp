@@ -205,12 +205,21 @@ int32_t fnPostEvent(ObThis* s, uint32_t count) {
   return 1;
 }
 
-int32_t fnTriggerEvent(ObThis* s, uint32_t count) {
+static bool runs_events(const ObThis* s) {
   const SessionMode mode = s->mode;
-  if (mode == SessionMode::building || (mode == SessionMode::idle && !s->debugger) ||
-      mode == SessionMode::appl_report || mode == SessionMode::object_report || mode == SessionMode::no_scripts) {
-    return 1;
-  }
+  return mode != SessionMode::building && (mode != SessionMode::idle || s->debugger) &&
+         mode != SessionMode::appl_report && mode != SessionMode::object_report && mode != SessionMode::no_scripts;
+}
+
+const KnownEvent* event_to_call(ObThis* s, OB_OBJECT_BASE& object, const OBDATA& name) {
+  if (name.type != type_string || name.is_array() || name.is_reference() || name.is_null()) return nullptr;
+  if (!runs_events(s) || FN_RtSuspended(s)) return nullptr;
+  if (s->app_info && s->app_info->windows && s->app_info->windows->window_around(&object)) return nullptr;
+  return find_known_event(s, object, text_of(name));
+}
+
+int32_t fnTriggerEvent(ObThis* s, uint32_t count) {
+  if (!runs_events(s)) return 1;
   if (std::u16string_view name; const KnownEvent* known = named_event(s, count, name)) {
     const uint32_t status = run_known_event(s, ot_get_curr_obinst_expr(s), *known);
     return ot_set_return_val(s, node_integer(status == call_ran ? 1 : -1)), 1;

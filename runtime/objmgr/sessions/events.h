@@ -7,6 +7,8 @@ namespace kx {
 // Natives: (event name or trigevent value [, word, long or string])
 int32_t fnPostEvent(ObThis*, uint32_t count);     // whether it was queued
 int32_t fnTriggerEvent(ObThis*, uint32_t count);  // 1 when it ran, else -1
+// The event that fnTriggerEvent would run for this name, if all that it has to do is to call the script; or null.
+const struct KnownEvent* event_to_call(ObThis*, OB_OBJECT_BASE&, const OBDATA& name);
 // For ob_add_request. Null when the object has no event of that name or number.
 std::shared_ptr<class ObRequest> event_request(OB_OBJECT_BASE*, const OBDATA& event);
 
