@@ -1,17 +1,19 @@
 #include "platform/library/modules.h"
 
 #include <dlfcn.h>
+#include <fcntl.h>
 #include <link.h>
+#include <unistd.h>
 
 #include <cstring>
 #include <filesystem>
-#include <fstream>
 #include <map>
 #include <mutex>
 #include <optional>
 #include <set>
 #include <vector>
 
+#include "platform/file/safe_update.h"
 #include "platform/text/text.h"
 
 namespace kx {
@@ -166,10 +168,12 @@ std::shared_ptr<Module> load_module(std::u16string_view name, std::string* why) 
 
 std::string read_module_note(std::u16string_view name, std::string_view owner) {
   const std::vector<std::string> paths = existing_files(split_name(name), module_folders());
-  std::ifstream file(paths.empty() ? "" : paths[0], std::ios::binary);
-  const auto read = [&](auto& record, uint64_t at) {
-    return bool(file.seekg(std::streamoff(at)).read(reinterpret_cast<char*>(&record), sizeof record));
+  // Not a stream: the first one of a program costs it more than all the rest here.
+  const FileDescriptor file(paths.empty() ? -1 : ::open(paths[0].c_str(), O_RDONLY | O_CLOEXEC));
+  const auto read_bytes = [&](void* to, size_t size, uint64_t at) {
+    return file && ::pread(file.get(), to, size, off_t(at)) == ssize_t(size);
   };
+  const auto read = [&](auto& record, uint64_t at) { return read_bytes(&record, sizeof record, at); };
   ElfW(Ehdr) header;
   if (!read(header, 0) || std::memcmp(header.e_ident, ELFMAG, SELFMAG) != 0) return "";
   for (uint32_t i = 0; i < header.e_phnum; ++i) {
@@ -182,7 +186,7 @@ std::string read_module_note(std::u16string_view name, std::string_view owner) {
          at += sizeof note + whole(note.n_namesz) + whole(note.n_descsz)) {
       if (note.n_namesz != owner.size() + 1 || note.n_descsz > 4096) continue;
       std::string text(whole(note.n_namesz) + note.n_descsz, 0);
-      if (file.read(text.data(), std::streamsize(text.size())) && text.compare(0, note.n_namesz - 1, owner) == 0)
+      if (read_bytes(text.data(), text.size(), at + sizeof note) && text.compare(0, note.n_namesz - 1, owner) == 0)
         return text.substr(whole(note.n_namesz));
     }
   }

@@ -50,6 +50,7 @@ bool open_module(ObThis* s, std::u16string_view library) {
   const std::u16string_view name = module_name(s, library);
   const std::string stamp = name.empty() ? "" : read_module_note(name, machine_code_note);
   if (stamp.empty()) return true;
+  s->machine_code->has_generated = true;
   if (stamp != machine_code_stamp) {
     s->debug_trace.write(31, u"The module of %s was made for another runtime, so its scripts are interpreted.\n",
                          library);
@@ -114,12 +115,14 @@ bool belongs_to_another(ObThis* s, const TypedefGroupDescriptor* descriptor, std
   });
 }
 
-// The group can be used after an error, too, but its scripts have no functions.
-void bind_group(ObThis* s, const OB_GROUP_DATA& group) {
+// The group can be used after an error, too, but its scripts have no functions. Those of the machine's own library wait
+// unless `now`: there are thousands of functions.
+void bind_group(ObThis* s, const OB_GROUP_DATA& group, bool now) {
   const std::u16string library = ob_get_group_lib(s, group.id), name(object_name(s->group_table[group.id].name));
   std::vector<BoundGroup>& groups = s->machine_code->groups;
   if (group.id >= groups.size()) groups.resize(group.id + size_t(1));
   const bool with_machine = same_name(library, builtin_library);
+  if (with_machine && !now) return s->machine_code->built_in.push_back(group.id);
   groups[group.id] = {with_machine || is_handwritten(s, library)};
   if (!groups[group.id].machine_code) return;
   if (!with_machine) s->machine_code->has_handwritten = true, s->engine.limit = nullptr;
@@ -188,14 +191,18 @@ void ob_group_awaits_binding(ObThis* s, uint16_t group) { state_of(s).unbound.pu
 
 void ob_set_program_module(ObThis* s, std::u16string_view path) { state_of(s).program_module = path; }
 
-void ob_bind_group_classes(ObThis* s) {
+static void bind_groups(ObThis* s, std::vector<uint16_t>& loaded, bool now) {
   ++s->engine.call_level;  // making an error must not end with a collection of groups
-  for (const uint16_t id : std::exchange(state_of(s).unbound, {}))
-    if (const OB_GROUP_DATA* group = s->group_table[id].data) bind_group(s, *group);
+  for (const uint16_t id : std::exchange(loaded, {}))
+    if (const OB_GROUP_DATA* group = s->group_table[id].data) bind_group(s, *group, now);
   --s->engine.call_level;
 }
 
+void ob_bind_group_classes(ObThis* s) { bind_groups(s, state_of(s).unbound, false); }
+
 BoundSlot ob_bound_slot(ObThis* s, const OB_RUNTIME_CLASS& type, uint16_t slot) {
+  if (!has_function_tables(s)) return {};
+  if (!s->machine_code->built_in.empty()) bind_groups(s, s->machine_code->built_in, true);
   const std::vector<NativeFunction>& table = table_of(s, type);
   if (slot < table.size() && table[slot]) return {table[slot]};
   const PrototypePlace found = ob_type_vtable_module_srch(s, {type.group, type.entry}, slot);

@@ -20,16 +20,22 @@ struct BoundGroup {
 struct MachineCodeState {
   std::u16string program_module;                         // beside a program, for the objects that it carries
   std::map<std::u16string, bool, NameLess> handwritten;  // by library: its module has functions in place of p-code
-  bool has_handwritten = false;
+  bool has_handwritten = false, has_generated = false;
   std::vector<uint16_t> MachineCodeGroupMap;  // by GroupIndex: the group's number in this session
   std::vector<BoundGroup> groups;             // by that number
   std::vector<uint16_t> unbound;              // loaded just now
+  std::vector<uint16_t> built_in;             // the same of the machine's own, which wait until tables are used
   OB_CLASS_HNDL called_class = 0;             // the routine that is about to make its frame
   uint16_t called_prototype = 0xFFFF;
 };
 
 // Calls then all go the slow way, since the short one can lead past a function of a module.
 inline bool has_handwritten_code(const ObThis* s) { return s->machine_code && s->machine_code->has_handwritten; }
+// Whether functions stand in place of scripts. Where all modules are generated ones, nobody needs the tables, and calls
+// run as in any session.
+inline bool has_function_tables(const ObThis* s) {
+  return s->machine_code && (s->machine_code->has_handwritten || !s->machine_code->has_generated);
+}
 // The program's own objects have a module beside it.
 void ob_set_program_module(ObThis*, std::u16string_view path);
 

@@ -14,10 +14,12 @@
 #include "runtime/engine/slow.h"
 #include "runtime/h/error.h"
 #include "runtime/h/extensions.h"
+#include "runtime/objmgr/groups/loader.h"
 #include "runtime/objmgr/objects/objects.h"
 #include "runtime/trace/trace.h"
 #include "runtime/typedef/binding.h"
 #include "runtime/typedef/ids/types.h"
+#include "runtime/typedef/typedef.h"
 #include "runtime/values/values.h"
 
 namespace kx {
@@ -82,10 +84,11 @@ std::unique_ptr<DecodedRoutine> make_decoded(ObThis* s, const Implementation& fr
 // Decodes the routine for all sessions. Throws BadCode.
 const DecodedRoutine* decoded(ObThis* s, const Implementation& from) {
   auto embedded = find_embedded(s, from.group, from.routine->code);  // loads groups, so without the lock
+  const bool built_in = same_name(ob_get_group_lib(s, from.group->id), builtin_library);  // those are in no module
   std::lock_guard lock(decoding);
   if (const DecodedRoutine* known = from.routine->decoded.routine) return known;
   auto routine = make_decoded(s, from, std::move(embedded));
-  bind_generated(*routine);
+  if (!built_in) bind_generated(*routine);
   from.routine->decoded.routine = routine.get();
   return routine.release();
 }
@@ -321,7 +324,7 @@ void prepare_targets(OB_RUNTIME_CLASS& type) {
 Entered rt_execute_routine(ObThis* s, CallTarget& target, OB_OBJECT_BASE* object, Slot* slot0, uint32_t count) {
   // What is known runs as in every session, unless a module written by hand replaces it.
   const bool known = target.sig.load(std::memory_order_acquire) || target.native;
-  if (s->native_mode && (!known || has_handwritten_code(s))) [[unlikely]]
+  if (has_function_tables(s) && (!known || has_handwritten_code(s))) [[unlikely]]
     if (const auto entered = rt_execute_native_routine(s, target, object, slot0, count)) return *entered;
   if (!target.sig.load(std::memory_order_acquire)) {
     const Implementation from = find_implementation(s, target);
