@@ -25,7 +25,7 @@ bool is_inline(InsCode code, bool runs_often) {
     case ins_CALL_OWN:
     case ins_CALL_GLOBAL:
     case ins_GET_ARGUMENT:
-    case ins_DROP: return runs_often;
+    case ins_DROP:
     case ins_MOVE_OUT:
     case ins_COMPUTE:
     case ins_COMPUTE_ANY:
@@ -42,22 +42,21 @@ bool is_inline(InsCode code, bool runs_often) {
     case ins_CREATE:
     case ins_ASSIGN_OBJECT:
     case ins_ASSIGN_CHECKED:
-    case ins_HOLD:
     case ins_INIT:
     case ins_CAT:
     case ins_APPEND:
     case ins_APPEND_FIELD:
     case ins_APPEND_PLACE:
     case ins_APPEND_ANY:
+    case ins_CALL_NATIVE:
+    case ins_GENERAL: return runs_often;
     case ins_CALL_CLASS:
     case ins_CALL_NAMED:
-    case ins_CALL_NATIVE:
     case ins_PUSH_TRY:
     case ins_POP_TRY:
     case ins_GOSUB:
     case ins_RETURN_SUB:
-    case ins_RAISE:
-    case ins_GENERAL: return false;
+    case ins_RAISE: return false;
     default: return true;
   }
 }
@@ -69,8 +68,9 @@ std::string line_of(const Step& step, bool runs_often) {
   const auto add = [&](auto... words) { ((line += words), ...); };
   const auto number = [](int64_t n) { return std::to_string(n); };
   const std::string at = number(step.at), own = "code[" + at + "]", name(ins_name(step.code)), live = number(step.live);
-  if (step.code == ins_RETURN_NUMBER || (step.code == ins_RETURN && step.b == 1)) {
-    add("RETURN(", at, ", ", name, ", ", number(step.a), ", ", live);
+  const bool plain_return = step.code == ins_RETURN_NUMBER || (step.code == ins_RETURN && step.b == 1);
+  if (plain_return || (returns(step.code) && runs_often)) {
+    add("RETURN(", at, ", ", name, ", ", number(step.a), ", ", number(step.b), ", ", live);
   } else if (returns(step.code)) {
     add("LAST(", at, ", ", name, ", ", live);
   } else if (!is_inline(step.code, runs_often)) {
@@ -80,11 +80,7 @@ std::string line_of(const Step& step, bool runs_often) {
     if (step.open == Step::in_b_and_c) b = own + ".b";
     if (step.open == Step::in_c0) c += " | " + own + ".c0";
     else if (step.open != Step::none) c = own + ".c";
-    const bool calls = name.starts_with("CALL");
-    add(step.jump ? "BRANCH("
-        : calls   ? "INLINE_CALL("
-                  : "DO(",
-        at, ", ", name, ", ", number(step.a), ", ", b, ", ", c, ", ", live);
+    add(step.jump ? "BRANCH(" : "DO(", at, ", ", name, ", ", number(step.a), ", ", b, ", ", c, ", ", live);
   }
   if (step.jump) add(", ", number(int64_t(step.at) + *step.jump));
   return line + ")\n";
@@ -92,7 +88,7 @@ std::string line_of(const Step& step, bool runs_often) {
 
 // In a loop, or in a short routine, which loops may call.
 std::vector<bool> often_run(const std::vector<Step>& steps) {
-  constexpr size_t is_short = 12;
+  constexpr size_t is_short = 34;
   std::vector<bool> often(steps.size(), steps.size() <= is_short);
   for (size_t end = 0; end < steps.size(); ++end)
     if (steps[end].jump && *steps[end].jump <= 0)

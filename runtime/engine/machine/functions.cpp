@@ -25,11 +25,6 @@ const Ins* enter(ObThis* s, Frame* frame, const Ins* next, const Ins* to, uintpt
   return enter(s, frame, ip + words, to, floor);
 }
 
-// A routine has returned when the loop would go on behind its call.
-const Ins* after_return(const ObThis* s, const Frame* frame, const Ins* to) {
-  return s->engine.frame == frame - 1 && to == frame[-1].ip ? has_returned : to;
-}
-
 // clang-format off
 #define PARAMETERS [[maybe_unused]] ObThis *s, [[maybe_unused]] EngineState &e, [[maybe_unused]] Frame *frame,        \
                    [[maybe_unused]] Slot *base, [[maybe_unused]] const Ins *ip, [[maybe_unused]] const uint32_t words, \
@@ -82,13 +77,18 @@ INS(EXIT) { return ip; }     // no routine has these
 INS(MACHINE) { return ip; }
 INS(HOOK) { return ip; }
 
+// With names, since profiles of programs as machine code show them.
+#define X(name)                                                                                    \
+  const Ins* run_##name(ObThis* s, Frame* frame, const Ins* at, uint32_t live, uintptr_t floor) {  \
+    return do_##name(s, s->engine, frame, frame->base, at, words_of(ins_##name), live, floor);     \
+  }
+KX_LONG_INS(X)
+#undef X
+
 }  // namespace
 
 const InstructionFunction instruction_functions[] = {
-#define X(name)                                                                                    \
-  [](ObThis* s, Frame* frame, const Ins* at, uint32_t live, uintptr_t floor) -> const Ins* {       \
-    return do_##name(s, s->engine, frame, frame->base, at, words_of(ins_##name), live, floor);     \
-  },
+#define X(name) run_##name,
   KX_LONG_INS(X)
 #undef X
 };

@@ -13,15 +13,15 @@ namespace {
 struct Here {
   const Ins* at;
   Ins known;
-  int32_t distance;  // of its jump
-  uintptr_t floor;   // of a call
-  const Ins** to;    // the same: where its routine has led
+  uint32_t live;
+  uintptr_t floor;
+  const Ins** to;  // where `called` has led
   KX_INLINE const Ins* operator->() const { return &known; }
   KX_INLINE operator const Ins*() const { return at; }
 };
 
-// What is left to do after an inline body. The last ones: by the runtime's function; by that, and on in the loop; to
-// look up before the jump.
+// What is left to do after an inline body. The last ones: to go where a call has led; to begin again, as the runtime's
+// function; the same, and on in the loop; to look up before the jump.
 enum Way { next, jump, called, function, loop, look };
 
 // An atomic load would make the C++ compiler forget what it knows about the frame.
@@ -46,9 +46,16 @@ KX_ALL_INS(X)   // for AS
 #define SKIP(words) return next
 #define JUMP_BY(by) return jump
 #define JUMP_BACK_BY(by) return (by) <= 0 && has_attention(e) ? look : jump
-#define AFTER(words, call) return function
+#define SYNC() (frame->ip = ip, e.frame = frame, e.expr_stack_top = base + ip.live)
+#define AFTER(words, call)                                                                                     \
+  do {                                                                                                         \
+    SYNC();                                                                                                    \
+    const bool failed = !(call);                                                                               \
+    if (failed || interrupted(e)) [[unlikely]] return *ip.to = look_up(s, ip.at + (words), failed), called;    \
+    return next;                                                                                               \
+  } while (0)
 #define RARELY(words, call) return loop   // so that nothing leads back into the short way
-#define FOLLOW(call) return function
+#define FOLLOW(call) return SYNC(), *ip.to = after_return(s, frame, call), called
 #define PROCEED(call) return function
 #define CALL_BY(call) return function
 #define SLOW_CALL return function
@@ -71,33 +78,33 @@ KX_ALL_INS(X)   // for AS
   const Ins* name(ObThis* s, Frame* frame, Slot* base, const Ins* code, uint32_t entry, uintptr_t floor)
 #define ENTRY(at) if (entry == at) [[unlikely]] goto i##at;
 #define FUNCTION(at, name, live) instruction_functions[ins_##name](s, frame, code + at, live, floor)
-#define INLINE(at, name, a, b, c, live, distance, jumps)                                                       \
-  i##at: if (const Way way = do_##name(s, s->engine, frame, base, {code + at, {nullptr, a, b, {int32_t(c)}}, distance}); \
-             way != next) {                                                                                    \
-    jumps                                                                                                      \
-    if (way == loop) return generated_rest(s, frame, code + at, live, ins_##name);                             \
-    if (const Ins* to = FUNCTION(at, name, live); to != has_returned) return to;                               \
-  }
-#define DO(at, name, a, b, c, live) INLINE(at, name, a, b, c, live, 0, )
-#define BRANCH(at, name, a, b, c, live, to_at)                                                                 \
-  INLINE(at, name, a, b, c, live, to_at - at, if (way == jump) goto i##to_at;                                  \
-         if (way == look) return generated_attention(s, frame, code + to_at);)
-#define CALL(at, name, live) i##at: if (const Ins* to = FUNCTION(at, name, live); to != has_returned) return to;
-#define INLINE_CALL(at, name, a, b, c, live)                                                                   \
+#define BODY(at, name, a, b, c, live) \
+  do_##name(s, s->engine, frame, base, {code + at, {nullptr, a, b, {int32_t(c)}}, live, floor, &to})
+#define INLINE(at, name, a, b, c, live, jumps)                                                                 \
   i##at: {                                                                                                     \
     const Ins* to;                                                                                             \
-    if (do_##name(s, s->engine, frame, base, {code + at, {nullptr, a, b, {int32_t(c)}}, 0, floor, &to}) != called) \
-      to = FUNCTION(at, name, live);                                                                           \
-    if (to != has_returned) return to;                                                                         \
+    if (const Way way = BODY(at, name, a, b, c, live); way != next) {                                          \
+      jumps                                                                                                    \
+      if (way == loop) return generated_rest(s, frame, code + at, live, ins_##name);                           \
+      if (way != called) to = FUNCTION(at, name, live);                                                        \
+      if (to != has_returned) return to;                                                                       \
+    }                                                                                                          \
   }
+#define DO(at, name, a, b, c, live) INLINE(at, name, a, b, c, live, )
+#define BRANCH(at, name, a, b, c, live, to_at)                                                                 \
+  INLINE(at, name, a, b, c, live, if (way == jump) goto i##to_at;                                              \
+         if (way == look) return generated_attention(s, frame, code + to_at);)
+#define CALL(at, name, live) i##at: if (const Ins* to = FUNCTION(at, name, live); to != has_returned) return to;
 #define CALL_BRANCH(at, name, live, to_at)                                                                     \
   i##at: if (const Ins* to = FUNCTION(at, name, live); to != has_returned) {                                   \
     if (to == code + to_at && s->engine.frame == frame) goto i##to_at;                                         \
     return to;                                                                                                 \
   }
-#define RETURN(at, name, a, live)                                                                              \
-  i##at: if (do_##name(s, s->engine, frame, base, {code + at, {nullptr, a, 1}}) == next) return has_returned;  \
-         return FUNCTION(at, name, live);
+#define RETURN(at, name, a, b, live)                                                                           \
+  i##at: {                                                                                                     \
+    const Ins* to;                                                                                             \
+    return BODY(at, name, a, b, 0, live) == next ? has_returned : to;                                          \
+  }
 #define LAST(at, name, live) i##at: return FUNCTION(at, name, live);
 
 }  // namespace

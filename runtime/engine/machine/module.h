@@ -17,6 +17,11 @@ struct GeneratedRoutine {
 // ---- For generated code. The answers are those of a GeneratedFunction; `has_returned` says here, too, that the caller
 // goes on as usual, behind the instruction.
 
+// A routine has returned when the loop would go on behind its call.
+inline const Ins* after_return(const ObThis* s, const Frame* frame, const Ins* to) {
+  return s->engine.frame == frame - 1 && to == frame[-1].ip ? has_returned : to;
+}
+
 // What instructions do that aren't inline, by code; those that compare and convert numbers always are.
 using InstructionFunction = const Ins* (*)(ObThis*, Frame*, const Ins* at, uint32_t live, uintptr_t floor);
 extern const InstructionFunction instruction_functions[];
