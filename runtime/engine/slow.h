@@ -113,21 +113,23 @@ void release_value(OBDATA&);
 bool free_texts(const FrameLayout&, Slot* base);  // and what else variables own that has no parts
 // Lets go of what the variables of a routine that ends hold, if nothing but texts is to be freed by that; else nothing
 // has changed.
-inline bool release_simply(const FrameLayout& layout, Slot* base) {
-  const std::vector<uint16_t>& slots = layout.release;
-  size_t done = 0;
+[[gnu::always_inline]] inline bool release_simply(const FrameLayout& layout, Slot* base) {
+  const uint16_t *const first = layout.release.data(), *const end = first + layout.release.size(), *slot = first;
   bool texts = false;
-  for (; done < slots.size(); ++done) {
-    const OBDATA& n = base[slots[done]].node;
+  for (; slot != end; ++slot) {
+    const OBDATA& n = base[*slot].node;
     if (!n.u || !ot_type_loc(n)) continue;
-    const bool last = n.is_object() && n.object->holder_count == 1 && n.object != base->node.object;  // not the result
-    if (n.is_object() ? last : n.mark == mark_owned && n.flags & (flag_array | mode_mask)) break;
-    if (n.is_object()) --n.object->holder_count;
-    else texts |= n.mark == mark_owned;
+    if (n.is_object()) {
+      if (n.object->holder_count == 1 && n.object != base->node.object) break;  // unless it is the result
+      --n.object->holder_count;
+    } else if (n.mark == mark_owned) {
+      if (n.flags & (flag_array | mode_mask)) break;
+      texts = true;
+    }
   }
-  if (done == slots.size()) return !texts || free_texts(layout, base);
-  while (done-- > 0)
-    if (const OBDATA& n = base[slots[done]].node; n.u && n.is_object()) ++n.object->holder_count;
+  if (slot == end) return !texts || free_texts(layout, base);
+  while (slot-- != first)
+    if (const OBDATA& n = base[*slot].node; n.u && n.is_object()) ++n.object->holder_count;
   return false;
 }
 const Ins* rt_debug_line_hook(ObThis*, const Ins*);
