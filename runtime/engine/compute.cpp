@@ -31,7 +31,7 @@ struct Operands {
 
 void release_operand(ObThis* s, Slot& slot) {
   if (!owns_something(slot.node)) return;
-  if (owns_payload(slot.node)) pool_free(slot.node.p);
+  if (owns_payload(slot.node)) ot_free_val_ptr(slot.node);
   else drop_temporary(s, slot, false);
 }
 
