@@ -94,6 +94,7 @@ void forget_links(ObThis* s, const OB_GROUP_DATA*) {
   s->engine.calls->by_name.clear();
   s->engine.calls->events.clear();
   s->engine.calls->natives.clear();
+  s->engine.calls->classes = {};
 }
 
 // ---- Natives

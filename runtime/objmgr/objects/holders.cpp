@@ -192,6 +192,7 @@ namespace {
 
 void end_object(OB_OBJECT_BASE* object) {
   if (!object->type->light || object->holders) {
+    object->stacked = false;  // nobody looks at it, or it would be in use
     object->discard();
     return;
   }

@@ -5,6 +5,7 @@
 #include "runtime/engine/calls/from_scripts.h"
 #include "runtime/engine/engine.h"
 #include "runtime/engine/rebind.h"
+#include "runtime/engine/slow.h"
 #include "runtime/objmgr/groups/loader.h"
 #include "runtime/objmgr/objects/light.h"
 #include "runtime/objmgr/objects/objects.h"
@@ -102,9 +103,12 @@ void add_slab(ObThis* s, SessionClass& type) {
 // ---- Creating
 
 OB_OBJECT_BASE* ob_create_object(ObThis* s, OB_CLASS_HNDL type) {
-  const ClassPlace place =
-      handle_group(type) == no_group ? ob_find_class(s, s->current_group, handle_class(type)) : ob_find_class(s, type);
+  const bool complete = handle_group(type) != no_group;  // else it depends on the group whose script runs
+  auto& known = s->engine.calls->classes[type % s->engine.calls->classes.size()];
+  if (complete && known.second && known.first == type) return ob_create_object(s, *known.second);
+  const ClassPlace place = complete ? ob_find_class(s, type) : ob_find_class(s, s->current_group, handle_class(type));
   SessionClass* found = place.is_object() ? ob_session_class(s, place.group, place.id()) : nullptr;
+  if (complete && found) known = {type, found};
   return found ? ob_create_object(s, *found) : nullptr;
 }
 
@@ -307,6 +311,8 @@ int32_t OB_OBJECT_LOCAL::destroy(bool) {
   if (!live) return call_failed;
   ObThis* const s = session;
   int32_t status = call_done;
+  const auto is_unheld = [this] { return !holder_count && !stacked && !holders; };
+  const bool was_unheld = is_unheld();  // its destructor may change that
   {
     const RtLevelGuard level(s);
     const TraceSpan traced(Activity::destroy, *this);
@@ -320,8 +326,8 @@ int32_t OB_OBJECT_LOCAL::destroy(bool) {
       if (suspended) FN_RtSuspend(s, true);
       if (halted) s->engine.set_halt_flag(true);
     }
-    if (holders) destroy_inner_objects(*this);  // they are among the holders
-    releaseHolders();
+    if (holders) destroy_inner_objects(*this);          // they are among the holders
+    if (!was_unheld || !is_unheld()) releaseHolders();  // which searches the whole stack
     if (s->call.curr_rtinst == this) s->call.curr_rtinst = nullptr;
     if (parent.object) ob_clear_instance_ref_no_del(s, &parent);
     release_fields();
