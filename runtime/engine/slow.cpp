@@ -187,7 +187,8 @@ bool put_far_item(ObThis* s, Slot& result, const Slot& array, uint32_t index) {
 }
 
 static bool put_far_array(Slot& slot, OB_OBJECT_BASE* object, uint32_t field) {
-  slot.node = node_borrowed(node_object(object, no_class, no_group));
+  const OB_RUNTIME_CLASS& type = *object->getClassInfo();
+  slot.node = node_borrowed(node_object(object, type.id, type.group->id));  // calls hold it
   slot.payload.head = field;
   return object->stacked = true;
 }

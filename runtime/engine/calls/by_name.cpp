@@ -184,11 +184,12 @@ static const Ins* enter_event(ObThis* s, const Ins* call) {
                          object->type->targets[trigger].native == fnTriggerEvent;
   const KnownEvent* event = is_native && !s->engine.attention ? event_to_call(s, *object, slot0[1].node) : nullptr;
   if (!event) return call + usual_call;
+  const uint32_t count = event->count;  // another one may take its place in the table
   drop_temporary(s, slot0[1], false);
-  for (uint32_t k = 0; k < event->count; ++k) slot0[1 + k].node = event->arguments[k];
-  s->engine.expr_stack_top = slot0 + 1 + event->count;
-  const Entered entered = enter_known(s, *event->target, object, slot0, event->count);
-  return after_entering(s, call + 1, slot0, event->count, entered);
+  for (uint32_t k = 0; k < count; ++k) slot0[1 + k].node = event->arguments[k];
+  s->engine.expr_stack_top = slot0 + 1 + count;
+  const Entered entered = enter_known(s, *event->target, object, slot0, count);
+  return after_entering(s, call + 1, slot0, count, entered);
 }
 
 const Ins* enter_named_call(ObThis* s, const Ins* call) {
