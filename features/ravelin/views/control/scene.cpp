@@ -143,8 +143,10 @@ void Viewer::paint(Canvas& canvas) {
     if (strip.clip.empty() || !canvas.shows(strip.clip)) continue;
     const Canvas::Clipped clipped(canvas, strip.clip);
     Manner manner{.right_to_left = right_to_left()};
-    if (strip.selected) manner.tint = look::accent.faded(.32);
-    else if (strip.current && !layout.form && (focus || !is_report))
+    // The one row that fills a form may be selected in a list that shares the rows.
+    if (layout.form) manner.tint = draw::transparent;
+    else if (strip.selected) manner.tint = look::accent.faded(.32);
+    else if (strip.current && (focus || !is_report))
       manner.tint = look::accent.faded(layout.definition->root().on(u"selected.mouse") ? .07 : .15);
     if (drag_.kind == Drag::button && drag_.target.band_row == strip.stripe.row && drag_.target.box.contains(drag_.to))
       manner.pressed = drag_.target.block;
