@@ -23,10 +23,12 @@ std::vector<Ref<ToolItem>> ToolGroup::choices_of(const ToolItem& drop_down) cons
   return choices;
 }
 
-// Buttons with texts are measured for nine digits of six points. The labels are painted a little larger, to be legible.
+// Buttons with texts have room for nine digits, and the height for six points. The labels are painted a little larger,
+// to be legible.
 ToolMetrics ToolMetrics::of(bool with_text) {
   if (!with_text) return {};
-  const Size text = draw::measure(u" 123456789 ", {.face = u"Small Fonts", .height = 8});
+  const Size text{draw::measure(u" 123456789 ", label_font()).width,
+                  draw::measure(u"1", {.face = u"Small Fonts", .height = 8}).height};
   const Size button{5 + std::max(picture_side, text.width), text.height + 2 * (text.height / 3) + 5 + picture_side};
   return {true, button, {button.width + 1, button.height + 2}, 0, 0, 2 + text.height / 3};
 }
