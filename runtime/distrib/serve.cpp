@@ -1,5 +1,5 @@
 // What the session of an object does with the request of a proxy. Errors never reach its own error handling: they go to
-// the caller, and those of posts end here.
+// the caller, and those of posts to standard error or the host's log.
 #include "runtime/distrib/parcel.h"
 #include "runtime/engine/engine.h"
 #include "runtime/objmgr/sessions/errors.h"
@@ -86,7 +86,7 @@ int32_t carry_out(ObThis* s, OB_MARSHALING& channel, OBDATA& result) {
   std::vector<OBDATA>* const arguments = channel.getArguments(s);
   OB_OBJECT_BASE* const object = channel.getTarget(s);
   if (!arguments) return call_failed;
-  if (!object && call.kind == RemoteCall::call) rt_error(s, err_null_object);
+  if (!object && call.kind == RemoteCall::call && call.reply_wanted) rt_error(s, err_null_object);
   if (!object) return call.kind == RemoteCall::destroy ? call_done : call_failed;
   const uint32_t count = uint32_t(arguments->size());
   if (call.item != RemoteCall::whole_field && (call.kind == RemoteCall::get_field || count == 1))
@@ -130,12 +130,12 @@ int32_t ObInprocRequest::execute(ObThis* s) {
   ob_send_changed_values(s);
   done = done && !s->engine.pending_exception;
   if (done) return channel->sendReply(s), queue_done;
+  if (!isSync() && s->engine.pending_exception) rt_report_failed_post(s);
   OB_OBJECT_BASE* const exception = std::exchange(s->engine.pending_exception, nullptr);
   const bool sent = exception && isSync() && channel->sendException(s, *exception);
   const ErrorStruct error = ob_describe_exception(s, exception, channel->call.kind);
   if (exception) ob_let_go(s, exception);
   if (sent) return queue_done;
-  if (!isSync()) s->debug_trace.write(30, u"A posted remote function failed: %s\n", error.text);
   channel->sendErrorReply(s, error);
   return queue_done;
 }

@@ -139,8 +139,31 @@ event open
       failure.text = "no luck"
       throw failure
    end if
+   if commandline = "post" then
+      n_worker worker
+      sharedobjectregister("n_worker", "worker")
+      sharedobjectget("worker", worker)
+      worker.post fail()
+      worker.post finish()
+      while not worker.finished
+      end while
+      return
+   end if
    messagebox("", commandline)
-end event)");
+end event
+-- n_worker.sru --
+global type n_worker from nonvisualobject
+   boolean finished
+end type
+public subroutine finish ()
+   finished = true
+end subroutine
+public subroutine fail ()
+   exception failure
+   failure = create exception
+   failure.text = "no paper"
+   throw failure
+end subroutine)");
   SourceFiles files;
   files.add(to_utf8(folder.file("app.kxs")), app);
   ASSERT_TRUE(files.compile({app, more}) && build(request(), {app}));
@@ -149,6 +172,10 @@ end event)");
       {"signal", {"Error 7: no input at line 3 in open event of object demo.\nsignal\n", 1}},
       {"throw",
        {"Exception Thrown has not been handled\nexception: no luck at line 7 in open event of object demo.\n", 1}},
+      {"post",
+       {"Error 96: Exception Thrown has not been handled\n"
+        "exception: no paper at line 5 in function fail of object n_worker.\n",
+        0}},
       {"full >/dev/full", {"", 1}}};
   for (const auto& [arguments, expected] : cases) EXPECT_EQ(run(arguments), expected);
 }

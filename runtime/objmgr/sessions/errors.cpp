@@ -8,6 +8,7 @@
 #include "runtime/engine/engine.h"
 #include "runtime/h/feature.h"
 #include "runtime/objmgr/objects/objects.h"
+#include "runtime/objmgr/sessions/process.h"
 #include "runtime/objmgr/sessions/run.h"
 #include "runtime/trace/trace.h"
 #include "runtime/typedef/ids/types.h"
@@ -302,12 +303,23 @@ void rt_handle_uncaught_exception(ObThis* s) {
 
 // ---- The global error object
 
+static void print_unheard(const ErrorStruct& e, std::u16string_view text) {
+  std::fprintf(stderr, "Error %d: %s\n", e.number, to_utf8(text).c_str());
+}
+
 void rt_report_unheard_signal(ObThis* s, const ErrorStruct& e) {
   if (s->host_error_callback || has_systemerror_script(s)) return;
   for (ObThis* one = s; one; one = one->parent)  // a shared object's is the application's, too
     std::atomic_ref(one->error_signalled) = true;
-  const std::u16string text = rt_build_error_context_text(s, e.text, rt_get_current_line(s));
-  std::fprintf(stderr, "Error %d: %s\n", e.number, to_utf8(text).c_str());
+  print_unheard(e, rt_build_error_context_text(s, e.text, rt_get_current_line(s)));
+}
+
+void rt_report_failed_post(ObThis* s) {
+  const ErrorStruct e = rt_take_exception(s);
+  if (ob_get_process_mgr(s).isEnding()) return;  // it may have missed what the end has taken away
+  const std::u16string text = e.details.empty() ? e.text : e.text + u"\n" + e.details;
+  if (const HostLog log = host_log) log(format_message(20100, int(e.number)), text);
+  else if (!s->suppress_messages) print_unheard(e, text);
 }
 
 bool rt_user_error(ObThis* s, int32_t number, std::u16string_view text, bool run_event) {

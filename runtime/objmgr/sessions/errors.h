@@ -39,5 +39,7 @@ void rt_error_message_box(ObThis*, std::u16string_view text, std::u16string_view
 // What a script signals when there is neither a systemerror script nor a host to hear it goes to standard error. The
 // script goes on, but the run doesn't count as a success.
 void rt_report_unheard_signal(ObThis*, const ErrorStruct&);
+// So does the pending exception of a call that another session has posted: nobody waits for its answer.
+void rt_report_failed_post(ObThis*);
 
 }  // namespace kx

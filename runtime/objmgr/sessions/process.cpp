@@ -298,7 +298,7 @@ void ObProcessMgr::shutdown() {
   for (ObSession* session : sessions) session->shutdown();
   running.clear();
   std::lock_guard lock(mutex_);
-  closing_ = false;
+  closing_ = ending_ = false;
   main_.reset();
 }
 
@@ -309,6 +309,7 @@ void ob_register_main_session(ObThis* s, OB_CLASS_HNDL application) {
 
 // Nobody may wait for this session when it begins to wait for the others.
 void ob_destroy_process_mgr(ObThis* s) {
+  s->links->manager.beginEnding();
   const std::shared_ptr<ObSession> session = s->links->session_object;
   if (s->request_queue->isClosed()) ob_discard_proxies(s, no_group);  // no answer would get in
   if (session) {

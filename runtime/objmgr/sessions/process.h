@@ -1,6 +1,7 @@
 // Sessions side by side: how one session is known to the others, the objects that it lets them use, and the manager of
 // the sessions that an application starts.
 #pragma once
+#include <atomic>
 #include <map>
 #include <unordered_map>
 
@@ -49,7 +50,7 @@ class ObSession : public std::enable_shared_from_this<ObSession> {
   int32_t addRequest(const RequestPtr&);
   bool isClosed();
   pthread_t thread();  // that runs the session
-  void shutdown();           // no new requests; the session's thread ends after the others
+  void shutdown();     // no new requests; the session's thread ends after the others
   void refuseLocalPosts();
   void abortWaits(const void* link);     // a link is lost: its calls get queue_aborted
   bool isLive() const { return live_; }  // what it was started for exists
@@ -105,6 +106,8 @@ class ObProcessMgr {
   std::shared_ptr<ObSession> createSession(ObThis* asker, ObSession::Purpose = ObSession::its_objects);
   bool hasSessions();        // that have been started and not ended
   void notifyConnections();  // proxies for sessions whose run has ended are no longer valid
+  void beginEnding() { ending_ = true; }
+  bool isEnding() const { return ending_; }  // from here on, calls to the main session fail
   // The sessions do what they have been asked for so far, and what that leads to, and end.
   void shutdown();
 
@@ -137,6 +140,7 @@ class ObProcessMgr {
   std::vector<Running> sessions_;
   std::map<std::u16string, Shared, NameLess> shared_;
   bool closing_ = false;
+  std::atomic<bool> ending_{false};
 };
 
 ObProcessMgr& ob_get_process_mgr(ObThis*);
