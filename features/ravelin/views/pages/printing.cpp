@@ -20,8 +20,9 @@ std::u16string title_of(const Store& store) {
   const std::vector<Block>& header = store.definition().part(Kind::header).children;
   if (!header.empty() && header[0].kind == Kind::label && !header[0].text(u"text").empty())
     return std::u16string(header[0].text(u"text"));
-  if (const Ref<CtlData> record = control ? FN_GetObjectWindowRecord(object) : nullptr)
-    if (const std::u16string title(record->window()->text(ids::window::title)); !title.empty()) return title;
+  const Ref<CtlData> record = control ? FN_GetObjectWindowRecord(object) : nullptr;
+  if (const Ref<WindowRecord> window = record ? record->window() : nullptr)
+    if (const std::u16string title(window->text(ids::window::title)); !title.empty()) return title;
   Text name =
       object ? ob_get_string_field(object, control ? +ids::ravelin::dataobject : +ids::datastore::dataobject) : Text();
   if (name.empty()) name = store.definition().part(Kind::source).text(u"name");
