@@ -8,7 +8,7 @@
 #include <sys/un.h>
 #include <unistd.h>
 
-#include <cstring>
+#include <cerrno>
 #include <string>
 
 using namespace kx;
@@ -86,8 +86,12 @@ class Listener final : public SMI_DRIVER_LISTENER {
            fail(error, SMI_DRIVER_ERROR::other, u"can't listen there");
   }
   SMI_DRIVER_CONNECTION* accept() override {
-    const int peer = ::accept(socket_, nullptr, nullptr);
-    return peer < 0 ? nullptr : new Connection(peer);
+    for (;;) {
+      const int peer = ::accept4(socket_, nullptr, nullptr, SOCK_CLOEXEC);
+      if (peer >= 0) return new Connection(peer);
+      if (errno == EINVAL) return nullptr;  // stopListening() was called
+      ::usleep(100000);                     // too many files are open: until somebody leaves
+    }
   }
   void stopListening() override {
     ::shutdown(socket_, SHUT_RDWR);
