@@ -49,8 +49,9 @@ OBValue* const* ob_get_group_instlist_as_shlist(FNRuntime*, OBClass, size_t* cou
 
 enum RTCallFlags { RT_EVENT = 1, RT_POST = 2 };
 /* A function or event of the object, or without one a global function: an external one of the application, one of a
- * script, or a built-in one. `ref` parameters change the values that are given. Without a result the answer is a value that is null, and not a null pointer: that is a failure, such as an
- * exception that no script has caught. The application goes on. */
+ * script, or a built-in one. `ref` parameters change the values that are given. Without a result the answer is a value
+ * that is null, and not a null pointer: that is a failure, such as an exception that no script has caught. The
+ * application goes on. */
 OBValue* rtRoutineExecByName(FNRuntime*, const OBValue* object, const char* name, OBValue* const* arguments,
                              size_t count, int flags);
 
