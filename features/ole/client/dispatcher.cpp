@@ -1,6 +1,7 @@
 #include "features/ole/client/dispatcher.h"
 
 #include "platform/file/paths.h"
+#include "runtime/h/extensions.h"
 
 namespace kx::ole {
 namespace {
@@ -24,9 +25,8 @@ void Dispatcher::Attach(Ref<IDispatch> object) {
 }
 
 void Dispatcher::belong_to(OB_OBJECT_BASE* control) {
-  if (control_.object) control_.object->removeHolder(&control_);
-  control_ = control ? node_object(control, no_class, no_group) : OBDATA();
-  if (control) control->addHolder(&control_, false, false);
+  ob_stop_watching(control_);
+  if (control) ob_watch_object(control_, *control);
   fixed_ = control;
 }
 

@@ -45,7 +45,7 @@ class Dispatcher {
   Connected load(const CLSID&, std::u16string_view file, Connected without_object);
 
   Ref<IDispatch> object_;
-  OBDATA control_;
+  OBDATA control_;  // watched
   bool fixed_ = false;
   std::unordered_map<std::u16string, Member, NameHash, NameEqual> members_[3];
 };
