@@ -30,7 +30,7 @@ local streets = {"High Street", "HIGH STR.", "Station road", "station  rd.", "Mi
 local towns = {"4021 Linz", "8010 GRAZ", " 5020  salzburg", "Wien"}
 local address = setmetatable({}, Address)
 local doubles, faults, size, last = 0, 0, 0, ""
-for i = 1, 30000 do
+for i = 1, 60000 do
   local line = "miller, ann;" .. streets[i % 6 + 1] .. " " .. i // 2 % 40 + 1 .. "; " .. towns[i // 8 % 4 + 1]
   if address:parse(line) then
     local key = address:key()

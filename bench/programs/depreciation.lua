@@ -28,7 +28,7 @@ end
 local by_year = {}
 for i = 1, 12 do by_year[i] = 0 end
 local rest = 0
-for i = 1, 60000 do
+for i = 1, 200000 do
   local price = (500 + i * 13 % 9000) * 100 + 99
   local asset = Asset.buy(price, i % 8 + 3, i % 2 == 0)
   local year = 1

@@ -51,7 +51,7 @@ for i = 1, 60 do
   if i % 3 == 0 then class = Truck elseif i % 3 == 1 then class = Van end
   fleet[i] = Vehicle.new(class, "KX-" .. i)
 end
-for day = 1, 6000 do
+for day = 1, 18000 do
   for i = 1, #fleet do fleet[i]:drive(50 + day * i % 200) end
 end
 local cost, services = 0, 0

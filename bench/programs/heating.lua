@@ -22,7 +22,7 @@ local function heat_needed(thickness)
 end
 
 local best, lowest, first
-for thickness = 2, 81 do
+for thickness = 2, 161 do
   local heat = heat_needed(thickness)
   local cost = heat * 0.11 + thickness * 38
   if thickness == 2 then first = heat end

@@ -63,7 +63,7 @@ local stations = {
   setmetatable({waiter = waiter, heat = 0}, Grill),
   setmetatable({waiter = waiter, bottles = 500}, Bar),
 }
-for i = 1, 400000 do
+for i = 1, 1200000 do
   stations[i % 3 + 1]:ordered(i % 40 + 1, i % 4 + 1)
   if i % 1000 == 0 then stations[3]:delivered(600) end
 end

@@ -52,7 +52,7 @@ end
 
 local marked, changed = 0, 0
 local now, before
-for i = 1, 40000 do
+for i = 1, 120000 do
   now = setmetatable({names = {}, values = {}}, Findings)
   now:put("iron", i * 7 % 30 + 0.5)
   now:put("leucocytes", 3000 + i * 37 % 9000)

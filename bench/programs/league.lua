@@ -57,7 +57,7 @@ end
 local names = {"Aston", "Burnley", "Chester", "Derby", "Exeter", "Fulham", "Grimsby", "Hull", "Ipswich", "Kendal"}
 local best
 local titles = 0
-for season = 1, 500 do
+for season = 1, 4000 do
   local league = setmetatable({teams = {}}, League)
   for _, name in ipairs(names) do league:enter(name) end
   league:play(season)
