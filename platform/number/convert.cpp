@@ -140,6 +140,10 @@ bool from_real(Decimal& result, Real value) {
 }  // namespace
 
 bool dec_from_double(Decimal& result, double value) {
+  if (std::abs(value) < 1e15 && double(int64_t(value)) == value) {
+    result = dec_from_longlong(int64_t(value));
+    return true;
+  }
   // Up to 15 digits there is one decimal for a double: found without text when it has few places.
   if (const double hundreds = std::nearbyint(value * 100); std::abs(hundreds) < 1e15 && hundreds / 100 == value) {
     const int64_t digits = int64_t(hundreds);
@@ -159,6 +163,10 @@ bool dec_from_string(Decimal& result, std::string_view text) {
 }
 
 int64_t dec_to_longlong(const Decimal& value) {
+  if (value.places() == 0) {
+    const uint64_t low = value.tail << 32 | value.head >> 32;
+    return int64_t(value.negative() ? 0 - low : low);
+  }
   uint128 digits = value.digits();
   if (const int places = std::min(value.places(), max_decimal_places); places > 0) digits /= powers[places];
   return int64_t(value.negative() ? 0 - uint64_t(digits) : uint64_t(digits));

@@ -152,6 +152,10 @@ bool dec_round_any(Decimal& result, const Decimal& value, int places, bool half_
   if (places < 0 || places > max_decimal_places) return overflow(result);
   const int drop = safe_places(value) - places;
   uint128 digits = value.digits();
+  if (drop == 0) {
+    result = Decimal::make(value.negative(), places, digits);
+    return true;
+  }
   if (drop > 0 && drop < 20 && is_word(value)) {
     const uint64_t power = uint64_t(powers[drop]), word = uint64_t(digits), shorter = word / power;
     digits = shorter + (half_up && word - shorter * power >= power / 2);
