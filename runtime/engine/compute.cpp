@@ -11,6 +11,7 @@
 #include "runtime/engine/handlers/handlers.h"
 #include "runtime/engine/slow.h"
 #include "runtime/h/error.h"
+#include "runtime/values/dates.h"
 #include "runtime/values/parts.h"
 #include "runtime/values/relation.h"
 #include "runtime/values/values.h"
@@ -116,6 +117,35 @@ OBDATA digits(ObThis* s, const Operands& o) {
 
 OBDATA class_name(ObThis* s, const Operands& o) { return ot_class_name_text(s, *o[0]); }
 
+// ---- Dates
+
+DateTime date(const OBDATA& n) {
+  const bool value = !n.is_array() && !n.is_reference() && n.type >= type_date && n.type <= type_datetime;
+  return value ? date_of(n) : DateTime{};
+}
+
+template <int (*part)(const DateTime&)>
+OBDATA part_of_date(ObThis*, const Operands& o) {
+  return o[0]->is_null() ? node_null(type_integer) : node_integer(int16_t(part(date(*o[0]))));
+}
+
+OBDATA days_after(ObThis*, const Operands& o) {
+  if (o[0]->is_null() || o[1]->is_null()) return node_null(type_long);
+  return node_long(date_diff_days(date(*o[1]), date(*o[0])));
+}
+
+OBDATA relative_date(ObThis* s, const Operands& o) {
+  if (o[0]->is_null() || o[1]->is_null()) return node_null(type_date);
+  return node_date(s, date_add_days(date(*o[0]), int16_t(number(*o[1]))), type_date);
+}
+
+OBDATA make_date(ObThis* s, const Operands& o) {  // only a year that is null makes the date so
+  if (o[0]->is_null()) return node_null(type_date);
+  const bool missing = o[1]->is_null() || o[2]->is_null();
+  const auto part = [&o](size_t i) { return int16_t(number(*o[i])); };
+  return node_date(s, missing ? first_day : made_date(part(0), part(1), part(2)), type_date);
+}
+
 // ---- Decimals
 
 Decimal decimal(const OBDATA& n) {
@@ -152,6 +182,15 @@ OBDATA compare_decimals(ObThis*, const Operands& o) {
 }
 
 OBDATA to_decimal(ObThis*, const Operands& o) { return answer(o, decimal(*o[0]), o[0]->is_null()); }
+
+template <auto make, auto read>
+OBDATA from_decimal(ObThis*, const Operands& o) {
+  const OBDATA& n = *o[0];
+  const bool value = n.type == type_decimal && !n.is_array() && !n.is_reference() && !n.is_null();
+  OBDATA result = make(value ? read(n) : 0);
+  if (!value) result.flags |= flag_null;
+  return result;
+}
 
 // ---- Values of type any, when they are numbers of the usual types
 
@@ -258,6 +297,10 @@ Computation computation_of(uint16_t opcode) {
     case SM_CNV_LONGLONG_TO_DEC:
     case SM_CNV_FLOAT_TO_DEC:
     case SM_CNV_DOUBLE_TO_DEC: return {step<to_decimal>, type_decimal};
+    case SM_CNV_DEC_TO_INT: return {step<from_decimal<node_integer, ot_get_int_value>>, type_integer};
+    case SM_CNV_DEC_TO_LONG: return {step<from_decimal<node_long, ot_get_long_value>>, type_long};
+    case SM_CNV_DEC_TO_LONGLONG: return {step<from_decimal<node_longlong, ot_get_longlong_value>>, type_longlong};
+    case SM_CNV_DEC_TO_DOUBLE: return {step<from_decimal<node_double, ot_get_double_value>>, type_double};
     default: return {};
   }
 }
@@ -271,6 +314,12 @@ Computation computation_of(std::u16string_view function, uint32_t arguments, uin
   if (function == u"right" && arguments == 2) return {step<right>, type_string};
   if (function == u"classname" && arguments == 1) return {step<class_name>, type_string};
   if (function == u"round" && arguments == 2) return {step<change_places<dec_round>>, type_decimal};
+  if (function == u"year" && arguments == 1) return {step<part_of_date<year_of>>, type_integer};
+  if (function == u"month" && arguments == 1) return {step<part_of_date<month_of>>, type_integer};
+  if (function == u"day" && arguments == 1) return {step<part_of_date<day_of>>, type_integer};
+  if (function == u"daysafter" && arguments == 2) return {step<days_after>, type_long};
+  if (function == u"relativedate" && arguments == 2) return {step<relative_date>, type_date};
+  if (function == u"date" && arguments == 3) return {step<make_date>, type_date};
   if (function == u"truncate" && arguments == 2) return {step<change_places<dec_truncate>>, type_decimal};
   return {};
 }

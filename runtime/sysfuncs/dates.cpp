@@ -1,10 +1,9 @@
 // Built-in functions that take dates and times apart, put them together and calculate with them.
 #include "runtime/sysfuncs/arguments.h"
+#include "runtime/values/dates.h"
 
 namespace kx {
 namespace {
-
-const DateTime first_day{.day = 1};  // what a date becomes that doesn't exist
 
 template <class Part>
 int32_t answer_part(ObThis* s, Part&& part) {
@@ -13,18 +12,10 @@ int32_t answer_part(ObThis* s, Part&& part) {
   return arguments.answer(node_integer(int16_t(part(value))));
 }
 
-int year_of(const DateTime& value) {
-  const int year = value.year + 1900;
-  return year < 1000 || year > 9999 ? -1 : year;
-}
-
 bool is_time(int hour, int minute, int second, int32_t microseconds) {
   return hour < 24 && minute < 60 && second < 60 && microseconds >= 0 && microseconds <= 999999;
 }
 
-DateTime date_part(const DateTime& value) {
-  return value.day ? DateTime{.year = value.year, .month = value.month, .day = value.day} : first_day;
-}
 DateTime time_part(const DateTime& value) {
   return {.microseconds = value.microseconds, .hour = value.hour, .minute = value.minute, .second = value.second};
 }
@@ -60,12 +51,8 @@ std::optional<DateTime> to_date(const OBDATA& value, DateKind kind) {
 // ---- Parts
 
 int32_t fnYear(ObThis* s, uint32_t) { return answer_part(s, year_of); }
-int32_t fnMonth(ObThis* s, uint32_t) {
-  return answer_part(s, [](const DateTime& d) { return d.month + 1; });
-}
-int32_t fnDay(ObThis* s, uint32_t) {
-  return answer_part(s, [](const DateTime& d) { return date_part(d).day; });
-}
+int32_t fnMonth(ObThis* s, uint32_t) { return answer_part(s, month_of); }
+int32_t fnDay(ObThis* s, uint32_t) { return answer_part(s, day_of); }
 int32_t fnHour(ObThis* s, uint32_t) {
   return answer_part(s, [](const DateTime& d) { return d.hour; });
 }
@@ -125,8 +112,7 @@ int32_t fnDate(ObThis* s, uint32_t count) {
   const int16_t year = arguments.integer();
   const bool null = arguments.null;
   const int16_t month = arguments.integer(), day = arguments.integer();
-  DateTime date;
-  if (arguments.null || !month || !day || !datetime_set(date, year, month, day)) date = first_day;
+  const DateTime date = arguments.null ? first_day : made_date(year, month, day);
   arguments.null = null;
   return arguments.answer_date(date, type_date);
 }

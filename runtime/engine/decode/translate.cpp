@@ -506,10 +506,12 @@ void Decoder::convert(const uint16_t* op, InsCode ins, uint16_t type) {
 void Decoder::convert_by(const Computation& known, const uint16_t* op) {
   if (!op[1] || op[1] > stack_.size()) throw BadCode("a conversion reaches below the stack");
   const size_t i = stack_.size() - op[1];
-  const uint16_t own = own_slot(i);
-  emit(ins_COMPUTE, off(own), off(slot_of(i)));
+  const uint16_t own = own_slot(i), from = slot_of(i);
+  const Operand& o = stack_[i];
+  const bool stays = o.of_variable || o.plain || is_word(o.type);
+  emit(ins_COMPUTE, off(own), off(from));
   emit_pointer(reinterpret_cast<const void*>(known.function));
-  code_.code.back().a = nothing_to_release;
+  code_.code.back().a = stays ? nothing_to_release : nothing_to_release & ~1;
   stack_[i] = Operand();
   stack_[i].slot = own;
   stack_[i].type = known.result;

@@ -1,0 +1,25 @@
+// Taking dates apart and putting them together as scripts see them.
+#pragma once
+#include "platform/date/date.h"
+
+namespace kx {
+
+inline constexpr DateTime first_day{.day = 1};  // what a date becomes that doesn't exist
+
+inline int year_of(const DateTime& value) {
+  const int year = value.year + 1900;
+  return year < 1000 || year > 9999 ? -1 : year;
+}
+inline int month_of(const DateTime& value) { return value.month + 1; }
+inline int day_of(const DateTime& value) { return value.day ? value.day : first_day.day; }
+
+inline DateTime date_part(const DateTime& value) {
+  return value.day ? DateTime{.year = value.year, .month = value.month, .day = value.day} : first_day;
+}
+
+inline DateTime made_date(int16_t year, int16_t month, int16_t day) {
+  DateTime date;
+  return month && day && datetime_set(date, year, month, day) ? date : first_day;
+}
+
+}  // namespace kx
