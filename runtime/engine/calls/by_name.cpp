@@ -155,8 +155,7 @@ const KnownEvent* find_known_event(ObThis* s, OB_OBJECT_BASE& object, std::u16st
   if (object.isNonLocal() || has_handwritten_code(s)) return nullptr;
   std::vector<KnownEvent>& all = s->engine.calls->events;
   if (all.empty()) all.resize(known_events);
-  const size_t hash = name.empty() ? 0 : name.size() * 7 + name.front() + name.back() * 3u;
-  KnownEvent& known = all[(hash + uintptr_t(object.type) / 64) % known_events];
+  KnownEvent& known = all[(hash_name(name) + uintptr_t(object.type) / 64) % known_events];
   if (known.type != object.type || known.name != name) known = describe_event(s, *object.type, name);
   return known.target ? &known : nullptr;
 }
