@@ -292,8 +292,15 @@ Answer arrays(ObThis* s, OT_EXPR_STACK_SLOT& result, Relation r, const OBDATA& a
   return give(result, node_boolean(equal == (r == Relation::eq)), null);
 }
 
+bool is_string(const OBDATA& n) { return n.type == type_string && !n.is_array() && !n.is_null(); }
+
+bool compare_texts(Relation r, std::u16string_view a, std::u16string_view b) {
+  return r <= Relation::ne ? equal_text(a, b) == (r == Relation::eq) : holds(r, compare_text(a, b));
+}
+
 Answer compare(ObThis* s, OT_EXPR_STACK_SLOT& result, Relation r, OBDATA first, OBDATA second) {
   const OwnedOperand a(s, first), b(s, second);
+  if (is_string(*a) && is_string(*b)) return give(result, node_boolean(compare_texts(r, text_of(*a), text_of(*b))));
   if (a->is_array() || b->is_array()) return arrays(s, result, r, *a, *b);
   const bool null = a->is_null() || b->is_null(), equality = r <= Relation::ne;
   const bool both_numbers = is_numeric(a->type) && is_numeric(b->type);
