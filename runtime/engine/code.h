@@ -139,8 +139,9 @@ constexpr uint16_t join_left_stays = 1, join_right_stays = 2, join_blobs = 4;
 constexpr uint16_t return_ending = 1, return_staying = 2;
 // With the opcode of an assignment: what is stored is a copy of the structure.
 constexpr uint16_t assign_copy = 0x2000;
-// The signature of a call with n arguments whose types are only known when it is made: this + n.
-constexpr uint16_t unknown_signature = 0xFF00;
+// A signature has the number of arguments in its upper 4 bits, and below them a number for the list of their types. The
+// last two stand for calls that learn a type only when they are made, and for routines that come when all are given out.
+constexpr uint16_t most_counted = 15, unknown_types = 0xFFF, unnumbered_types = 0xFFE;
 
 #define KX_INTEGERS(X, Y) X(Y, INT) X(Y, UINT) X(Y, LONG) X(Y, ULONG) X(Y, LONGLONG)
 #define KX_REALS(X, Y) X(Y, FLOAT) X(Y, DOUBLE)

@@ -56,15 +56,14 @@ KX_INLINE bool interrupted(const EngineState& e) {
   return e.pending_exception || e.attention.load(std::memory_order_relaxed);
 }
 
-// A call whose types the decoder didn't know, with arguments that need no conversion.
-[[gnu::noinline]] inline bool arguments_fit(const CallTarget& target, uint16_t sig, const Slot* slot0) {
-  if (!target.sig.load(std::memory_order_acquire) || sig == 0xFFFF || sig != unknown_signature + target.parameters)
-    return false;
+// Arguments that need no conversion, although the call's signature isn't the routine's: one has a type that the decoder
+// didn't know, or the parameter is an any.
+[[gnu::noinline]] inline bool arguments_fit(const CallTarget& target, uint16_t sig, Slot* slot0) {
+  const uint16_t count = sig >> 12;
+  if (!target.sig.load(std::memory_order_acquire) || count == most_counted || count != target.parameters) return false;
   const OBDATA* declared = target.routine->frame.initial.data();
-  for (uint16_t k = 0; k < target.parameters; ++k) {
-    const OBDATA& value = slot0[1 + k].node;
-    if (known_type(declared[k]) != known_type(value) || value.type == type_any || value.flags & flag_any) return false;
-  }
+  for (uint16_t k = 0; k < target.parameters; ++k)
+    if (!fits_parameter(declared[k], slot0[1 + k].node)) return false;
   return true;
 }
 

@@ -163,11 +163,8 @@ const KnownEvent* find_known_event(ObThis* s, OB_OBJECT_BASE& object, std::u16st
 // What is known runs without a further look when its arguments lie there as it wants them.
 static Entered enter_known(ObThis* s, CallTarget& target, OB_OBJECT_BASE* object, Slot* slot0, uint32_t count) {
   bool fits = target.sig.load(std::memory_order_acquire) && target.parameters == count;
-  for (uint32_t k = 0; k < count && fits; ++k) {
-    const OBDATA& value = slot0[1 + k].node;
-    fits = value.type != type_any && !(value.flags & flag_any) &&
-           known_type(target.routine->frame.initial[k]) == known_type(value);
-  }
+  for (uint32_t k = 0; k < count && fits; ++k)
+    fits = fits_parameter(target.routine->frame.initial[k], slot0[1 + k].node);
   return fits ? push_frame(s, *target.routine, object, slot0) : rt_execute_routine(s, target, object, slot0, count);
 }
 

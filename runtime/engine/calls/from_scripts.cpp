@@ -116,14 +116,11 @@ int32_t damaged(ObThis* s, const Implementation& from, const BadCode& error) {
 
 // ---- Arguments
 
-// Whether the argument can lie where the routine finds its parameter; numbers are converted.
+// An error unless the argument can lie where the routine finds its parameter; numbers are converted.
 uint32_t match_argument(ObThis* s, const OBDATA& declared, Slot& argument) {
   OBDATA& value = argument.node;
   if (declared.is_reference() != value.is_reference()) return err_reference_argument;
-  if (declared.is_reference()) return 0;
-  if (declared.type == type_any && !declared.is_array()) return value.flags |= flag_any, 0;
-  value.flags &= uint16_t(~flag_any);
-  if (known_type(declared) == known_type(value)) return 0;
+  if (fits_parameter(declared, value)) return 0;
   if (value.is_null()) {
     drop_temporary(s, argument, false);
     value = declared;

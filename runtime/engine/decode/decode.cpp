@@ -1,6 +1,7 @@
 // Decoding: the layout of frames, where operands lie, and how instructions and jumps are put down.
 #include "runtime/engine/decode/decode.h"
 
+#include <array>
 #include <map>
 #include <mutex>
 
@@ -12,11 +13,13 @@ namespace kx {
 uint16_t signature_number(const std::vector<uint16_t>& types) {
   static std::mutex mutex;
   static std::map<std::vector<uint16_t>, uint16_t> numbers;
+  static std::array<uint16_t, most_counted + 1> given_out;
   std::lock_guard lock(mutex);
   auto found = numbers.find(types);
   if (found != numbers.end()) return found->second;
-  if (numbers.size() + 1 >= unknown_signature) return 0;
-  return numbers[types] = uint16_t(numbers.size() + 1);
+  const uint16_t count = uint16_t(std::min<size_t>(types.size(), most_counted));
+  if (given_out[count] + 1 == unnumbered_types) return uint16_t(count << 12 | unnumbered_types);
+  return numbers[types] = uint16_t(count << 12 | ++given_out[count]);
 }
 
 Decoder::Decoder(ObThis* session, DecodedRoutine& routine, const OB_PCODE_BLK& block, Decoding kind)

@@ -235,7 +235,6 @@ class Decoder {
 };
 
 constexpr uint16_t class_systemfunctions = 16580;
-uint16_t signature_number(
-    const std::vector<uint16_t>& types);  // the same for the same types; 0 when there are too many
+uint16_t signature_number(const std::vector<uint16_t>& types);  // the same for the same types; never 0
 
 }  // namespace kx

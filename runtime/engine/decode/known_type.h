@@ -12,6 +12,13 @@ inline uint16_t known_type(const OBDATA& declared) {
   if (declared.type < 0x4000) return declared.type == type_any ? unknown_type : declared.type;
   return declared.is_enumerated() ? known_enumerated : known_object;
 }
+// Whether the argument can lie as it is where a routine finds its parameter; it learns whether that is an any.
+inline bool fits_parameter(const OBDATA& declared, OBDATA& argument) {
+  if (declared.is_reference() || argument.is_reference()) return declared.is_reference() && argument.is_reference();
+  const bool any = declared.type == type_any && !declared.is_array();
+  argument.flags = uint16_t(any ? argument.flags | flag_any : argument.flags & ~flag_any);
+  return any || known_type(declared) == known_type(argument);
+}
 // Held in the value word; nothing to release.
 inline bool is_word(uint16_t type) {
   return type < type_code_count ? !held_by_pointer(type) && type != type_any && type != type_void

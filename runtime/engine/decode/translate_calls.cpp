@@ -21,10 +21,9 @@ T read_record(const ConstPool& pool, uint32_t reference) {
 
 }  // namespace
 
-// Signatures number the types of a call's arguments. An argument of unknown type is compared when the call is made: the
-// call then has a number that no routine has. It isn't 0, which stands for routines that aren't decoded yet.
+// An argument of unknown type is compared when the call is made: the call then has a signature that no routine has.
 uint16_t Decoder::signature(size_t arguments) const {
-  const uint16_t no_match = uint16_t(unknown_signature + std::min<size_t>(arguments, 0xFF));
+  const uint16_t no_match = uint16_t(std::min<size_t>(arguments, most_counted) << 12 | unknown_types);
   std::vector<uint16_t> types;
   for (size_t i = stack_.size() - arguments; i < stack_.size(); ++i) {
     const Operand& o = stack_[i];
@@ -32,7 +31,7 @@ uint16_t Decoder::signature(size_t arguments) const {
     types.push_back(o.kind == 'r' ? uint16_t(known_reference) : o.type);
   }
   const uint16_t number = signature_number(types);
-  return number ? number : no_match;
+  return (number & unknown_types) == unnumbered_types ? no_match : number;
 }
 
 // A value that lies on the stack during a call may belong to a variable that the called routine changes. Objects are
