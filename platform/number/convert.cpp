@@ -146,10 +146,9 @@ bool dec_from_double(Decimal& result, double value) {
   }
   // Up to 15 digits there is one decimal for a double: found without text when it has few places.
   if (const double hundreds = std::nearbyint(value * 100); std::abs(hundreds) < 1e15 && hundreds / 100 == value) {
-    const int64_t digits = int64_t(hundreds);
-    const int places = digits % 100 == 0 ? 0 : digits % 10 == 0 ? 1 : 2;
-    constexpr uint64_t divisors[] = {100, 10, 1};
-    result = Decimal::make(digits < 0, places, uint64_t(std::abs(digits)) / divisors[places]);
+    const uint64_t digits = uint64_t(std::abs(hundreds));
+    const bool short_one = digits % 10 == 0;
+    result = Decimal::make(value < 0, short_one ? 1 : 2, short_one ? digits / 10 : digits);
     return true;
   }
   return from_real(result, value);
