@@ -179,8 +179,11 @@ constexpr uint16_t most_counted = 15, unknown_types = 0xFFF, unnumbered_types = 
   X(SQRT)  /* of b; c: the place in the code */                                                                        \
   X(JUMP)                                                                                                              \
   X(JUMP_BACK) /* by c */                                                                                              \
-  X(JUMP_FALSE)                                                                                                        \
-  X(JUMP_TRUE)    /* a is the condition */                                                                             \
+  X(JUMP_FALSE)   /* unless a is true */                                                                               \
+  X(JUMP_IF)      /* if a is true */                                                                                   \
+  X(JUMP_NOT)     /* unless `not a` is true */                                                                         \
+  X(JUMP_IF_NOT)  /* if `not a` is true */                                                                             \
+  X(JUMP_TRUE)    /* if a is 1 */                                                                                      \
   X(GET_FIELD)    /* a = field c0 of object b */                                                                       \
   X(GET_FIELD_AS) /* the same, as a number of type c1 */                                                               \
   X(SET_FIELD)    /* field c0, of type c1, of object b = the number a */                                               \
@@ -262,7 +265,7 @@ constexpr uint16_t most_counted = 15, unknown_types = 0xFFF, unnumbered_types = 
   X(Y, MULT_DOUBLE, SUB_DOUBLE)                                                                                    \
   X(Y, MULT_DOUBLE, MULT_DOUBLE) X(Y, ADDI_LONG, CALL_OWN) X(Y, ADD_LONG, RETURN_NUMBER) X(Y, GET_FIELD, GET_ITEM) \
       X(Y, GET_FIELD, GET_ITEM_AS) X(Y, GET_FIELD, GET_OBJECT) X(Y, GET_OBJECT, GET_FIELD)                         \
-          X(Y, GET_OBJECT, GET_FIELD_AS) X(Y, COMPUTE, JUMP_FALSE)
+          X(Y, GET_OBJECT, GET_FIELD_AS) X(Y, COMPUTE, JUMP_FALSE) X(Y, COMPUTE, JUMP_IF)
 #define KX_PAIR_INS(X, first, second) X(first##_THEN_##second)
 
 // Those that don't just compare or convert numbers.

@@ -128,14 +128,17 @@ bool rt_execute_pcode(ObThis* s) {
   FIELD_OF_ITEM(GET_FIELD, true, borrowed)
   FIELD_OF_ITEM(GET_FIELD_AS, is_typed(field, ip[1].c1), 0)
 
-  L_COMPUTE_THEN_JUMP_FALSE: {
-    SYNC();
-    compute(s, ip, base);
-    if (interrupted(e)) [[unlikely]] FOLLOW(look_up(s, ip + 2, false));
-    const OBDATA& x = R(ip->a);
-    if (!(meta(x) & null_bit) && uint16_t(x.u)) JUMP_BY(3);
-    JUMP_BACK_BY(2 + ip[2].c);
+#define JUMP_ON_RESULT(name, when)                                                                             \
+  L_COMPUTE_THEN_##name: {                                                                                     \
+    SYNC();                                                                                                    \
+    compute(s, ip, base);                                                                                      \
+    if (interrupted(e)) [[unlikely]] FOLLOW(look_up(s, ip + 2, false));                                        \
+    const OBDATA& x = R(ip->a);                                                                                \
+    if ((!(meta(x) & null_bit) && uint16_t(x.u)) != (when)) JUMP_BY(3);                                        \
+    JUMP_BACK_BY(2 + ip[2].c);                                                                                 \
   }
+  JUMP_ON_RESULT(JUMP_FALSE, false)
+  JUMP_ON_RESULT(JUMP_IF, true)
 
   slow_call: FOLLOW(enter_call(s, ip));
   L_EXIT: e.frame = frame; return true;

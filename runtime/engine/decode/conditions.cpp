@@ -5,7 +5,7 @@
 namespace kx {
 
 // Whether an instruction does no more than to compute its result, from numbers, texts and variables of the frame.
-static bool only_computes(const uint16_t* op) {
+static bool only_computes(const uint16_t* op, const uint16_t* before = nullptr) {
   // clang-format off
   switch (op[0]) {
     case SM_PUSH_LOCAL_VAR: case SM_PUSH_LOCAL_VAR_DOUBLE: case SM_PUSH_LOCAL_VAR_LONGLONG: case SM_PUSH_THIS:
@@ -19,7 +19,9 @@ static bool only_computes(const uint16_t* op) {
     case SM_EQ_DATE: case SM_NE_DATE: case SM_GT_DATE: case SM_LT_DATE: case SM_GE_DATE: case SM_LE_DATE:
     case SM_EQ_BOOL: case SM_NE_BOOL: case SM_EQ_CHAR: case SM_NE_CHAR: case SM_EQ_ENUM: case SM_NE_ENUM:
     case SM_ADD_INT: case SM_SUB_INT: case SM_ADD_LONG: case SM_SUB_LONG: case SM_MULT_LONG: case SM_NEGATE_LONG:
-    case SM_CNV_INT_TO_LONG: case SM_CNV_INT_TO_DOUBLE: case SM_CNV_LONG_TO_DOUBLE: case SM_LEN_STRING: return true;
+    case SM_CNV_INT_TO_LONG: case SM_CNV_INT_TO_DOUBLE: case SM_CNV_LONG_TO_DOUBLE: case SM_LEN_STRING:
+    case SM_ISVALID: return true;
+    case SM_MOD_LONG: return before && before[0] == SM_PUSH_CONST_LONG && (before[1] || before[2]);
     default: return false;
   }
   // clang-format on
@@ -46,7 +48,7 @@ bool Decoder::has_run(uint32_t begin, uint32_t end) const {
 uint32_t Decoder::end_of_part(uint32_t at) const {
   std::vector<uint32_t> begins;  // of what the values on the stack come from
   std::string takes, leaves;
-  while (at < block_.code.size() && !verified_.targets[at]) {
+  for (const uint16_t* before = nullptr; at < block_.code.size() && !verified_.targets[at];) {
     const uint16_t* op = &block_.code[at];
     const uint32_t end = at + 1 + opcode_info(op[0])->operands;
     takes.clear(), leaves.clear();
@@ -54,10 +56,11 @@ uint32_t Decoder::end_of_part(uint32_t at) const {
     if (takes.size() > begins.size()) return begins.size() == 1 && (op[0] == SM_AND || op[0] == SM_OR) ? at : 0;
     const size_t first = begins.size() - takes.size();
     const uint32_t begin = takes.empty() ? at : begins[first];
-    if (!only_computes(op) && !is_subscript(op[0]) && !(reads_member(op[0]) && has_run(begin, end))) return 0;
+    if (!only_computes(op, before) && !is_subscript(op[0]) && !(reads_member(op[0]) && has_run(begin, end))) return 0;
     begins.resize(first);
     begins.resize(first + leaves.size(), begin);
     at = end;
+    before = op;
   }
   return 0;
 }
@@ -92,14 +95,9 @@ void Decoder::settle_early(const uint16_t* op) {
   if (hooked_ || stack_.size() != 1 || top().kind != 'v' || (top().type != type_boolean && top().type != unknown_type))
     return;
   const Early early = settles_condition();
-  const OpFamily family = opcode_info(op[0])->family;
-  const bool made_here =
-      family == OpFamily::compare || family == OpFamily::control || family == OpFamily::inline_function;
-  if (!early || (early.when && !made_here)) return;  // what comes from elsewhere may be true without being 1
+  if (!early) return;
   expect_number(top(), op);
-  const uint16_t condition = slot_of(0);
-  pop();
-  jump(emit(early.when ? ins_JUMP_TRUE : ins_JUMP_FALSE, off(condition)), early.target, Fix::c);
+  jump_on_top(early.when, early.target);
   settled_.insert(early.joined);
 }
 

@@ -129,6 +129,8 @@ class Decoder {
   void convert(const uint16_t* op, InsCode, uint16_t type);
   void convert_by(const Computation&, const uint16_t* op);
   void jump_if(const uint16_t* op);
+  void jump_on_top(bool when, uint32_t target);
+  std::optional<uint32_t> way_out(const uint16_t* jump);
   void jump_to(uint32_t target);
   std::optional<uint32_t> test_of_loop(uint32_t head) const;
   void concatenate(const uint16_t* op);

@@ -538,13 +538,15 @@ void Decoder::compare(const uint16_t* op, InsCode relation, uint16_t type) {
   const int32_t c = number ? stack_[right].value : int32_t(off(slot_of(right)));
   pop(2);
   flush();
-  const int form = (forward || (early && !early.when) ? jump_not : jump_back) + (number ? with_number : 0);
+  const std::optional<uint32_t> out = forward && !early ? way_out(next) : std::nullopt;
+  const bool when_not = early ? !early.when : forward && !out;
+  const int form = (when_not ? jump_not : jump_back) + (number ? with_number : 0);
   if (early) {
     settled_.insert(early.joined);
     return jump(emit(InsCode(relation + form), off(a), 0, c), early.target, Fix::b);
   }
-  jump(emit(InsCode(relation + form), off(a), 0, c), next[1] / 2, Fix::b);
-  skip_to(next + 2);
+  jump(emit(InsCode(relation + form), off(a), 0, c), out.value_or(next[1] / 2), Fix::b);
+  skip_to(next + (out ? 4 : 2));
 }
 
 // The end of a for loop: compares the variable with its limit, steps it by one, and goes back.
@@ -580,21 +582,59 @@ bool Decoder::counting_loop(const uint16_t* op, InsCode relation, uint16_t type)
 // ---- Control
 
 void Decoder::jump_if(const uint16_t* op) {
-  const uint16_t condition = slot_of(stack_.size() - 1);
-  pop();
-  flush();
-  jump(emit(op[0] == SM_JUMPTRUE ? ins_JUMP_TRUE : ins_JUMP_FALSE, off(condition)), op[1] / 2, Fix::c);
+  if (op[0] == SM_JUMPTRUE) {
+    const uint16_t condition = slot_of(stack_.size() - 1);
+    pop();
+    flush();
+    return jump(emit(ins_JUMP_TRUE, off(condition)), op[1] / 2, Fix::c);
+  }
+  const std::optional<uint32_t> out = hooked_ ? std::nullopt : way_out(op);
+  jump_on_top(out.has_value(), out.value_or(op[1] / 2));
+  if (out) skip_to(op + 4);
 }
 
-// The comparison that leads out of the loop which begins here, behind at most a few sums; or nothing.
+// A jump when the condition on top is true, or when it isn't.
+void Decoder::jump_on_top(bool when, uint32_t target) {
+  if (const Operand condition = top(); condition.where == Operand::number) {      // `while true`
+    pop();
+    flush();
+    if (when == bool(uint16_t(condition.value))) jump(emit(target > pc_ ? ins_JUMP : ins_JUMP_BACK), target, Fix::c);
+    return;
+  }
+  uint16_t condition = off(slot_of(stack_.size() - 1));
+  const bool negated = just_made(top()) && code_.code.back().label == ins_labels[ins_NOT];
+  if (negated) {
+    condition = code_.code.back().b;
+    code_.code.pop_back();
+    code_.at.pop_back();
+  }
+  pop();
+  flush();
+  const InsCode code = negated ? when ? ins_JUMP_IF_NOT : ins_JUMP_NOT : when ? ins_JUMP_IF : ins_JUMP_FALSE;
+  jump(emit(code, condition), target, Fix::c);
+}
+
+// `if x then exit` steps over a jump: where that leads, so that one instruction does for both; or nothing.
+std::optional<uint32_t> Decoder::way_out(const uint16_t* jump) {
+  const uint16_t* next = next_op(jump);
+  const uint32_t at = uint32_t(jump + 2 - block_.code.data());
+  if (!next || next[0] != SM_JUMP || jump[1] / 2u != at + 2) return {};
+  for (Fix& fix : fixes_)
+    if (fix.target == at) fix.target = next[1] / 2;  // the first part of an `or`
+  return next[1] / 2;
+}
+
+// The jump that leads out of the loop which begins here, behind a few instructions that only read and compute; or
+// nothing.
 std::optional<uint32_t> Decoder::test_of_loop(uint32_t head) const {
-  for (uint32_t at = head; at < std::min(head + 4, uint32_t(code_.code.size())); ++at) {
+  for (uint32_t at = head; at < std::min(head + 6, uint32_t(code_.code.size()));) {
     const InsCode code = ins_code(code_.code[at].label);
     const int form = relation_form(code);
-    if (form == jump_not || form == jump_not + with_number) return at;
-    constexpr InsCode reads[] = {ins_MOVE,         ins_GET_FIELD, ins_GET_FIELD_AS,
-                                 ins_GET_ARGUMENT, ins_GET_ITEM,  ins_GET_ITEM_AS};
+    if (form == jump_not || form == jump_not + with_number || code == ins_JUMP_FALSE || code == ins_JUMP_NOT) return at;
+    constexpr InsCode reads[] = {ins_MOVE,     ins_GET_FIELD,   ins_GET_FIELD_AS, ins_GET_VARIABLE, ins_GET_ARGUMENT,
+                                 ins_GET_ITEM, ins_GET_ITEM_AS, ins_GET_OBJECT,   ins_UPPER_BOUND,  ins_COMPUTE,      ins_LOAD};
     if (!is_sum(code) && !std::ranges::count(reads, code)) break;
+    at += words_of(code);
   }
   return {};
 }
@@ -612,10 +652,12 @@ void Decoder::jump_to(uint32_t target) {
     const Ins test = code_.code[*last];
     const auto leads = std::find_if(fixes_.begin(), fixes_.end(), [&](const Fix& f) { return f.at == *last; });
     const uint32_t out = leads->target;
+    const bool compares = relation_form(ins_code(test.label)) >= 0;
     const uint32_t at = emit(InsCode(ins_code(test.label) + jump_back - jump_not), test.a, 0, test.c);
     const int32_t distance = int32_t(*last) + 1 - int32_t(at);
-    if (distance != int16_t(distance)) throw BadCode("a loop is too long");
-    code_.code[at].b = uint16_t(distance);
+    if (compares && distance != int16_t(distance)) throw BadCode("a loop is too long");
+    if (compares) code_.code[at].b = uint16_t(distance);
+    else code_.code[at].c = distance;
     if (out != next_) jump(emit(ins_JUMP), out, Fix::c);
     return;
   }
