@@ -196,6 +196,27 @@ event open (string commandline)
    end while
    messagebox("", string(ann.connecttoserver()) + string(boss.remotestoplistening()))
 end event
+-- keeper.sra --
+global type keeper from application
+end type
+global variables
+   connection kept
+end variables
+event open (string commandline)
+   n_keeper other
+   kept = f_connect(commandline, "ann")
+   sharedobjectregister("n_keeper", "other")
+   sharedobjectget("other", other)
+   messagebox("", string(kept.errcode) + string(other.keep(commandline)))
+end event
+-- n_keeper.sru --
+global type n_keeper from nonvisualobject
+   connection kept
+end type
+function long keep (string port)
+   kept = f_connect(port, "bob")
+   return kept.errcode
+end function
 -- f_connect.srf --
 global function connection f_connect (string port, string user)
    connection c
@@ -219,6 +240,12 @@ def administrators():
         assert said == ["2annof ann1", "5050", "500", "00"] and server.process.wait(60) == 0, said
 
 
+def kept_connections():
+    """A client that ends without disconnecting does end, and so do its threads."""
+    with Server(kx, "shop.kxl", "shop") as server:
+        assert subprocess.check_output([kx, "run", "shop.kxl", "keeper", server.port], text=True, timeout=60) == "00\n"
+
+
 def wrong_settings():
     """A limit that is misspelt mustn't leave the server without one."""
     for wrong in "MaxConection=5", "MaxConnections=many", "MaxConnections 5":
@@ -234,4 +261,5 @@ with tempfile.TemporaryDirectory() as folder:
     hostile_clients()
     web_gateway()
     administrators()
+    kept_connections()
     wrong_settings()

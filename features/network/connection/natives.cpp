@@ -26,7 +26,8 @@ struct Connections : FeatureState {
   std::unordered_map<uint32_t, std::shared_ptr<ObConnectObject>> all;
   uint32_t last = 0;
 
-  void run_ends(ObThis* s) override {
+  void run_ends(ObThis* s) override { leaves_others(s); }  // those that destructors have made
+  void leaves_others(ObThis* s) override {
     for (const auto& [number, object] : std::exchange(all, {}))
       if (object->script = nullptr; object->connection) object->connection->close(s);
   }

@@ -4,6 +4,7 @@
 
 #include "runtime/distrib/distrib.h"
 #include "runtime/engine/engine.h"
+#include "runtime/h/feature.h"
 #include "runtime/objmgr/groups/loader.h"
 #include "runtime/objmgr/objects/objects.h"
 #include "runtime/objmgr/sessions/run.h"
@@ -309,6 +310,7 @@ void ob_register_main_session(ObThis* s, OB_CLASS_HNDL application) {
 
 // Nobody may wait for this session when it begins to wait for the others.
 void ob_destroy_process_mgr(ObThis* s) {
+  tell_features(s, &FeatureState::leaves_others);
   s->links->manager.beginEnding();
   const std::shared_ptr<ObSession> session = s->links->session_object;
   if (s->request_queue->isClosed()) ob_discard_proxies(s, no_group);  // no answer would get in
