@@ -54,7 +54,6 @@ struct FrameLayout {
   std::vector<OBDATA> initial;          // what slots 1 ... begin as: parameters, variables, constants
   std::vector<uint16_t> variable_slot;  // where each variable lies
   std::vector<uint16_t> release;        // slots that may own or hold something when the routine ends
-  std::vector<uint16_t> moved;          // arguments that are objects: their parameters have slots of their own
   std::vector<uint16_t> only_held;      // read-only parameters that hold an object while it runs
   uint32_t bytes = 0;                   // stack room, temporaries included
 };

@@ -56,7 +56,7 @@ class Model:
     """Values are int, str, Object or None, list, and dict for a structure."""
 
     def __init__(self):
-        self.log, self.made, self.steps = "", 0, 0
+        self.log, self.made, self.steps, self.lent = "", 0, 0, {}
         self.globals = {name: first(kind) for name, kind in GLOBALS.items()}
 
     def copy(self, value):
@@ -66,8 +66,23 @@ class Model:
         elif isinstance(value, dict): return {k: self.copy(v) for k, v in value.items()}
         return value
 
+    def lend(self, value):
+        """To a read-only parameter, which keeps it when the variable gets another."""
+        if isinstance(value, Object): value.holders += 1
+        elif isinstance(value, (list, dict)): self.lent.setdefault(id(value), [0, False])[0] += 1
+
+    def give_back(self, value):
+        if isinstance(value, Object): return self.release(value)
+        if not isinstance(value, (list, dict)): return
+        loan = self.lent[id(value)]
+        loan[0] -= 1
+        if loan[0]: return
+        del self.lent[id(value)]
+        if loan[1]: self.release(value)
+
     def release(self, value):
-        if isinstance(value, Object):
+        if id(value) in self.lent: self.lent[id(value)][1] = True
+        elif isinstance(value, Object):
             value.holders -= 1
             if not value.holders and value.live: self.end(value)
         elif isinstance(value, (list, dict)):
@@ -205,16 +220,21 @@ class Writer:
                 try: value = get(f)
                 except Failure:
                     for n, _, m in function["parameters"]:
-                        if m == "value" and n in frame: model.release(frame[n])
+                        if n in frame: self.end_argument(m, frame[n])
                     raise
                 if isinstance(value, Result): results.append(value)
                 if mode == "value": value = model.copy(value)     # before the next argument is worked out
+                elif mode == "readonly": model.lend(value)
                 frame[name] = value
             for name, kind in function["locals"]: frame[name] = first(kind)
             try: return self.finish(function, frame)
             finally:
                 for value in results: model.release(value)
         return f"{function['name']}({', '.join(texts)})", run
+
+    def end_argument(self, mode, value):
+        if mode == "value": self.model.release(value)
+        elif mode == "readonly": self.model.give_back(value)
 
     def finish(self, function, frame):
         model, result = self.model, None
@@ -226,7 +246,7 @@ class Writer:
         finally:
             for name, kind in function["locals"]: model.release(frame[name])
             for name, kind, mode in function["parameters"]:
-                if mode == "value": model.release(frame[name])
+                self.end_argument(mode, frame[name])
         if isinstance(result, Object): result.holders -= 1
         return result
 
@@ -278,7 +298,9 @@ class Writer:
             text, get = self.value(kind, scope)
             def log(f):
                 value = get(f)
-                model.log += model.show(value)[:20] + "."
+                text = model.show(value)[:20]
+                self.drop(value)     # when f_show has ended
+                model.log += text + "."
             return [f'g_log += left({SHOW[kind]}({text}), 20) + "."'], log
         if how == "call" and self.functions:
             text, run = self.call(r.choice(self.functions), scope, 1)
@@ -471,10 +493,9 @@ end function
 
 
 def same(expected, printed):
-    """An object that only an argument still held may end later, with the next collection; and neighbours in any order."""
-    ended, wanted = (sorted(re.findall(r"~\d+\.", line)) for line in (printed, expected))
-    rest, other = (re.sub(r"~\d+\.", "", line) for line in (printed, expected))
-    return rest == other and all(ended.count(name) <= wanted.count(name) for name in ended)
+    """Objects that end together may do so in any order."""
+    in_order = lambda line: re.sub(r"(~\d+\.)+", lambda ended: "".join(sorted(ended[0].split("."))), line)
+    return in_order(expected) == in_order(printed)
 
 
 def check(kx, seed):

@@ -467,10 +467,9 @@ void release_frame(ObThis* s, OB_OBJECT_BASE* object) {
   if (e.attention) [[unlikely]]
     end_watched_routine(s);
   e.expr_stack_top = frame.base + 1 + routine.frame.initial.size();
-  // An object that came as an argument has its own variable here; the argument itself no longer keeps it alive.
-  for (uint16_t slot : routine.frame.moved) frame.base[slot].node.u = 0;
   for (uint16_t slot : routine.frame.only_held)
-    if (const OBDATA& value = frame.base[slot].node; value.is_object() && value.object) --value.object->holder_count;
+    if (OBDATA& value = frame.base[slot].node; value.is_object() && value.object && !--value.object->holder_count)
+      ob_let_go(s, std::exchange(value.object, nullptr));
   for (uint16_t slot : routine.frame.release) ot_free_out_node(s, frame.base[slot].node);
   while (!e.tries.empty() && e.tries.back().frame == &frame) e.tries.pop_back(), e.last_exception = nullptr;
   while (!e.gosubs.empty() && e.gosubs.back().frame == &frame) e.gosubs.pop_back();
@@ -556,8 +555,10 @@ void cut_stack(ObThis* s, uint32_t from) {
   e.expr_stack_top = base + from;
   for (Slot* slot = base + from; slot < end; ++slot) {
     const OBDATA& value = slot->node;
-    if (value.mark == mark_held) release_value(slot->node);
-    if (value.mark == mark_owned && value.u && (value.is_reference() || ot_type_loc(value)))
+    if (value.mark == mark_held) {
+      release_value(slot->node);
+      drop_temporary(s, *slot, true);
+    } else if (value.mark == mark_owned && value.u && (value.is_reference() || ot_type_loc(value)))
       drop_temporary(s, *slot, false);
   }
 }

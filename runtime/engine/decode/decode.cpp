@@ -61,7 +61,7 @@ void Decoder::lay_out_frame() {
   shared_.assign(1, false);
   for (uint16_t k = 0; k < variables.size(); ++k) lay_out_variable(k);
   for (uint16_t k = 0; k < routine_.parameters; ++k) {
-    // An object parameter gets a variable of its own: the argument must outlive an assignment to the parameter.
+    // An object parameter gets a variable of its own, of the declared class.
     const OBDATA declared = frame_.initial[k];
     if (known_[k + 1] != known_object || (declared.flags & mode_mask)) continue;
     frame_.initial.push_back(declared);
@@ -69,7 +69,6 @@ void Decoder::lay_out_frame() {
     shared_.push_back(false);
     frame_.variable_slot[k] = uint16_t(frame_.initial.size());
     std::erase(frame_.release, uint16_t(k + 1));
-    frame_.moved.push_back(uint16_t(k + 1));
     frame_.release.push_back(frame_.variable_slot[k]);
   }
   changed_.assign(shared_.size(), false);

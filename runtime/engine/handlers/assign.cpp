@@ -185,9 +185,11 @@ OBDATA* target_place(ObThis* s, const Slot& target) {
              : nullptr;
 }
 
-// The structure that is there gets the fields of the other, if no object can end by that.
+// The structure that is there gets the fields of the other, if no object can end by that. A read-only parameter that it
+// was lent to keeps it as it was.
 static bool fill_structure(ObThis* s, OB_OBJECT_BASE* target, OB_OBJECT_BASE& source) {
   if (!target || target->type != source.type || source.isNonLocal() || !source.type->light) return false;
+  if (target->holder_count > 1) return false;
   const uint32_t count = source.getNumFields();
   OBDATA *to = static_cast<OB_OBJECT_LOCAL*>(target)->fields(), *from = static_cast<OB_OBJECT_LOCAL&>(source).fields();
   const auto has_parts = [](const OBDATA& n) { return n.is_array() || (n.is_class() && !n.is_enumerated()); };
