@@ -13,6 +13,7 @@ class RowListener : public ravelin::Listener {
   void changed(const ravelin::Change&) override {
     if (const auto view = text_.view.lock()) view->fetch_soon();
   }
+  void followed_by(const ravelin::StorePtr& store) override { text_.set_source(store); }
 
  private:
   RichText& text_;
@@ -34,6 +35,7 @@ void RichText::set_source(const ravelin::StorePtr& store) {
   listener_ = std::make_shared<RowListener>(*this);
   store->listeners.push_back(listener_);
   fetched_ = {};
+  if (const auto shown = view.lock()) shown->fetch_soon();
 }
 
 int32_t RichText::current_row() const { return source() ? source()->current_row() : 0; }

@@ -55,9 +55,12 @@ HostFields fields_of(ObThis* s, const OB_OBJECT_BASE* object) {
 void replace_store(ObThis* s, Host& host, const StorePtr& store, bool keep_part) {
   OB_OBJECT_BASE* const object = host.object.object;
   const uint16_t field = fields_of(s, object).object;
-  if (host.store) host.store->detach();
-  host.store = store;
+  const StorePtr last = std::exchange(host.store, store);
+  if (last) last->detach();
   if (store) store->host = &host;
+  if (last && store)
+    for (const auto& listener : last->listeners)
+      if (const auto listening = listener.lock()) listening->followed_by(store);
   if (host.view) host.view->replaced(store);
   OB_OBJECT_BASE* const old = ob_get_inst_field(object, field);
   Part* const part = find_part(s, old);

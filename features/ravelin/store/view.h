@@ -14,6 +14,8 @@ class Listener {
  public:
   virtual ~Listener() = default;
   virtual void changed(const Change&) = 0;
+  // The store has ended, and its object has got this one: another definition or state.
+  virtual void followed_by(const std::shared_ptr<Store>&) {}
 };
 
 // A store laid out on pages. Store::pages makes it when first needed, by the function that `pages_library` exports as
