@@ -188,9 +188,10 @@ bool LinkedApplication::link(BuildResult& result) {
   for (const std::u16string& name : request_.objects) {
     const OB_CLASS_HNDL type = ob_find_class_in_liblist(s_, name);
     if (handle_class(type) != no_class) ob_link_group_refs(s_, handle_group(type));
-    else if (ob_find_lib_of_group(s_, ob_get_qualified_name(name, kind_data_object)).empty())
-      result.messages.push_back(format_message(int(unresolved_class), name));
-    else ob_collect_data_object(s_, name, resources_);
+    else if (!ob_find_lib_of_group(s_, ob_get_qualified_name(name, kind_data_object)).empty())
+      ob_collect_data_object(s_, name, resources_);
+    else if (!ob_resource_path(s_, name).empty()) ob_collect_file(s_, name, resources_);
+    else result.messages.push_back(format_message(int(unresolved_class), name));
   }
   trace_step(from_, u"After doing link");
   const bool all_found = result.messages.size() == told_before;

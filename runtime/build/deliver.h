@@ -18,8 +18,7 @@ struct OB_BUILD_REQUEST {
   // Libraries of the session's list that are delivered beside the program, as .kxd, or as .dll if they belong to a
   // module of machine code; their objects are found when it runs.
   std::vector<std::u16string> separate;
-  // Objects, also data-presentation objects, that no other mentions, because
-  // their names are put together by scripts.
+  // Objects, also data-presentation objects, and files that only scripts name.
   std::vector<std::u16string> objects;
   // Called for each object with its entry and library; false cancels the build.
   std::function<bool(std::u16string_view entry, std::u16string_view library)> progress;

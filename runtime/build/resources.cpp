@@ -31,13 +31,6 @@ constexpr std::u16string_view file_fields[] = {u"animationname",
                                                u"toolbaritemdownname",
                                                u"toolbaritemname"};
 
-// Names that end with ! are pictures and pointers of the system.
-void collect_file(ObThis* s, std::u16string_view name, Resources& found) {
-  if (name.empty() || name.ends_with(u'!') || std::ranges::find(found.files, name) != found.files.end()) return;
-  if (ob_resource_path(s, name).empty()) found.messages.push_back(format_message(unresolved_file, name));
-  else found.files.emplace_back(name);
-}
-
 // The files, other definitions and global functions that a definition names.
 void collect_names_used(ObThis* s, std::u16string_view entry, Resources& found) {
   RavelinEngine* const engine = FN_ZQBindEngine();
@@ -50,7 +43,7 @@ void collect_names_used(ObThis* s, std::u16string_view entry, Resources& found) 
     } else if (same_name(entry_extension(name), u".fun")) {
       ob_link_group_refs(s, ob_group_reference(s, {}, object_name(name), kind_function));
     } else {
-      collect_file(s, name, found);
+      ob_collect_file(s, name, found);
     }
   }
 }
@@ -80,7 +73,7 @@ class Collector {
       found_.messages.push_back(format_message(unresolved_data_object, name));
   }
 
-  void file(std::u16string_view name) { collect_file(s_, name, found_); }
+  void file(std::u16string_view name) { ob_collect_file(s_, name, found_); }
 
   ObThis* const s_;
   Resources& found_;
@@ -97,9 +90,15 @@ std::string ob_resource_path(ObThis* s, std::u16string_view name) {
   return std::filesystem::is_regular_file(beside, ignored) ? beside : std::string();
 }
 
+void ob_collect_file(ObThis* s, std::u16string_view name, Resources& found) {
+  if (name.empty() || name.ends_with(u'!') || std::ranges::find(found.files, name) != found.files.end()) return;
+  if (ob_resource_path(s, name).empty()) found.messages.push_back(format_message(unresolved_file, name));
+  else found.files.emplace_back(name);
+}
+
 void ob_collect_data_object(ObThis* s, std::u16string_view name, Resources& found) {
   if (name.empty()) return;
-  if (same_name(entry_extension(name), u".vqr")) return collect_file(s, name, found);
+  if (same_name(entry_extension(name), u".vqr")) return ob_collect_file(s, name, found);
   const std::u16string entry = ob_get_qualified_name(name, kind_data_object);
   const std::u16string library = ob_find_lib_of_group(s, entry);
   if (library.empty()) return found.messages.push_back(format_message(unresolved_data_object, name));

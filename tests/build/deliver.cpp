@@ -230,16 +230,20 @@ TEST_F(Deliver, ProgramWithALibraryBeside) {
   EXPECT_EQ(run("x").status, 1);
 }
 
-TEST_F(Deliver, FilesThatObjectsName) {
+TEST_F(Deliver, FilesThatObjectsAndTheRequestName) {
   OB_BUILD_REQUEST with_window = request();
-  with_window.objects = {u"w_main"};
+  with_window.objects = {u"w_main", u"letter.rtf"};
+  write("letter.rtf", "a text");
   EXPECT_FALSE(build(with_window, {app, more}));
   EXPECT_EQ(messages, "Unresolved resource 'app.ico'\n");
   EXPECT_FALSE(std::filesystem::exists(request().output));
   write("app.ico", "a picture");
   ASSERT_TRUE(build(with_window, {app, more})) << messages;
-  const LibraryData icon = Library(to_utf8(request().output)).read(u"app.ico");
-  EXPECT_EQ(std::string(reinterpret_cast<const char*>(icon.bytes.data()), icon.bytes.size()), "a picture");
+  const Library program(to_utf8(request().output));
+  for (const auto& [file, text] : {std::pair(u"app.ico", "a picture"), std::pair(u"letter.rtf", "a text")}) {
+    const LibraryData carried = program.read(file);
+    EXPECT_EQ(std::string(reinterpret_cast<const char*>(carried.bytes.data()), carried.bytes.size()), text);
+  }
 }
 
 TEST_F(Deliver, SeveralLibrariesInOne) {
