@@ -240,7 +240,10 @@ uint16_t GroupCompiler::declare_event_script(const ClassPlace& type, const Proto
   if (own != none) return own;
   const PrototypePlace inherited = ob_find_first_event(s_, ob_get_parent_class(s_, type), h.name->text);
   if (inherited) return ob_new_event(s_, type, {.name = h.name->text, .event = true});
-  if (!h.has_parameters && !h.has_result && ob_warns_of_undeclared()) {
+  if (h.token) {  // its system event would never run it
+    errors_.add(h.place.line, u"'event %s %s' belongs into the type block; its script begins with 'event %s'",
+                h.name->text, h.token->text, h.name->text);
+  } else if (!h.has_parameters && !h.has_result && ob_warns_of_undeclared()) {
     errors_.warn(h.place.line, u"%s has no event '%s'; if a new one is meant, write 'event %s ()'", type.name(),
                  h.name->text, h.name->text);
     errors_.about(h.name->text);
