@@ -95,6 +95,7 @@ void forget_links(ObThis* s, const OB_GROUP_DATA*) {
   s->engine.calls->events.clear();
   s->engine.calls->natives.clear();
   s->engine.calls->classes = {};
+  s->engine.calls->named_classes.clear();
 }
 
 // ---- Natives

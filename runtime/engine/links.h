@@ -23,6 +23,7 @@ struct Link {
 // too many.
 uint32_t link_number(const Link&);
 void* resolve_link(ObThis*, uint32_t number);      // also enters it in the session's table; null after an error
-void forget_links(ObThis*, const OB_GROUP_DATA*);  // the session has dropped or rebuilt the group
+// The session has dropped or rebuilt the group, or (null) names may lead elsewhere.
+void forget_links(ObThis*, const OB_GROUP_DATA*);
 
 }  // namespace kx

@@ -22,6 +22,7 @@ struct CallRecords {
   std::vector<KnownEvent> events;
   std::vector<KnownNative> natives;
   std::array<std::pair<OB_CLASS_HNDL, SessionClass*>, 16> classes{};  // of objects that weren't made by CREATE
+  std::vector<NamedClass> named_classes;                              // of those that CREATE USING makes
 };
 
 // In two halves, as nodes are written: a move of the whole would wait until both are stored. The empty asm keeps

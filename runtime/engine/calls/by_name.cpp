@@ -21,6 +21,13 @@
 namespace kx {
 namespace {
 
+// Where a table keeps what has that hash. A search that loads groups can empty the tables.
+template <class Known>
+Known& place_in(std::vector<Known>& all, size_t size, size_t hash) {
+  if (all.empty()) all.resize(size);
+  return all[hash % size];
+}
+
 // The value that is passed; null for what only the usual way can look up, or has to complain about.
 const OBDATA* value_of(const OBDATA& argument) {
   if (argument.mark == mark_place) return argument.place;
@@ -33,9 +40,10 @@ const OBDATA* value_of(const OBDATA& argument) {
 
 // All that the choice of a routine and its checks depend on.
 KnownCall::Argument describe(const OBDATA& value) {
-  const uint64_t flags = value.flags & (flag_enumerated | flag_autoinstantiate | flag_array);
-  return {value.is_object() && value.object ? value.object->type : nullptr,
-          flags << 32 | uint64_t(value.group) << 16 | value.type};
+  constexpr uint64_t flags = flag_enumerated | flag_autoinstantiate | flag_array, type_and_group = 0xFFFFFFFF0000;
+  uint64_t kind;
+  std::memcpy(&kind, &value.flags, sizeof kind);
+  return {value.is_object() && value.object ? value.object->type : nullptr, kind & (flags | type_and_group)};
 }
 
 bool is_same_call(const KnownCall& known, const uint16_t* op, const OB_OBJECT_BASE& object,
@@ -56,6 +64,21 @@ bool fits(ObThis* s, const OB_GROUP_DATA& group, const Parameter& p, const OBDAT
   const OB_CLASS_HNDL wanted = class_handle(group.id, p.type);
   if (ot_check_types(s, DeclaredType(p.type, group.id), DeclaredType(value)) != 0) return false;
   return !value.is_object() || !value.object || object_is_a(s, value.object, wanted);
+}
+
+// The routine is decoded by its first call. What is known then holds for all arguments of the same types.
+template <class Argument>
+void check_fit(KnownRoutine& routine, uint32_t count, Argument&& argument) {
+  const CallTarget& target = *routine.target;
+  if (!target.sig.load(std::memory_order_acquire) || target.parameters != count) return;
+  uint8_t any = 0;
+  for (uint32_t k = 0; k < count; ++k) {
+    OBDATA value = argument(k);
+    if (!fits_parameter(target.routine->frame.initial[k], value)) return;
+    if (value.flags & flag_any) any |= uint8_t(1 << k);
+  }
+  routine.any = any;
+  routine.fits = true;
 }
 
 CallTarget* find(ObThis* s, const uint16_t* op, OB_OBJECT_BASE& object, std::span<const Slot> arguments) {
@@ -100,7 +123,7 @@ void make_packages(ObThis* s, const Frame& caller, std::span<Slot> arguments) {
 
 KnownEvent describe_event(ObThis* s, const SessionClass& object_type, std::u16string_view name) {
   OB_RUNTIME_CLASS& type = *object_type.shared;
-  KnownEvent event{&object_type, std::u16string(name), nullptr, {}, 0};
+  KnownEvent event{&object_type, std::u16string(name), {}, {}, 0};
   const PrototypePlace found = ob_get_event_token_id(s, {type.group, type.entry}, to_lower(name));
   const bool script = found && found.slot != 0xFFFF && found.prototype->kind() <= OB_PROTOTYPE::script1 &&
                       ob_get_routid_from_vtable_id(*type.entry, found.slot) != 0xFFFF;
@@ -111,7 +134,7 @@ KnownEvent describe_event(ObThis* s, const SessionClass& object_type, std::u16st
       return event;
     event.arguments[event.count] = node_null(p.type);
   }
-  event.target = find_target(type, found.slot);
+  event.routine.target = find_target(type, found.slot);
   return event;
 }
 
@@ -122,50 +145,65 @@ void take_value(ObThis* s, Slot& argument) {
   if (is_single(value, type_decimal)) ot_free_out_node(s, const_cast<OBDATA&>(value));
 }
 
-// Variables are read when the call begins. Places come first, since releasing a package may run a script.
-void take_values(ObThis* s, std::span<Slot> arguments) {
+// Variables are read when the call begins. Places come first, since releasing a package may run a script, which changes
+// what others stand for. Whether there was none.
+bool take_values(ObThis* s, std::span<Slot> arguments) {
+  bool packages = false;
   for (Slot& a : arguments)
-    if (a.node.mark == mark_place && !ot_type_loc(*a.node.place)) a.node = *a.node.place;
-    else if (a.node.mark == mark_place) take_value(s, a);
+    if (a.node.mark != mark_place) packages |= a.node.is_reference();
+    else if (!ot_type_loc(*a.node.place)) copy_node(a.node, *a.node.place);
+    else take_value(s, a);
+  if (!packages) return true;
   for (Slot& a : arguments)
     if (a.node.is_reference()) take_value(s, a);
+  return false;
 }
 
 }  // namespace
 
-CallTarget* find_named_target(ObThis* s, const uint16_t* op, OB_OBJECT_BASE& object, std::span<Slot> arguments) {
+KnownRoutine* find_named_routine(ObThis* s, const uint16_t* op, OB_OBJECT_BASE& object, std::span<Slot> arguments) {
   std::vector<KnownCall>& all = s->engine.calls->by_name;
-  if (all.empty()) all.resize(known_calls);
-  KnownCall& known = all[(uintptr_t(op) / 2 + uintptr_t(object.type) / 64) % known_calls];
+  const size_t hash = uintptr_t(op) / 2 + uintptr_t(object.type) / 64;
+  KnownCall& known = place_in(all, known_calls, hash);
   if (arguments.size() > known.arguments.size()) return nullptr;
-  if (is_same_call(known, op, object, arguments)) return known.target;
-  KnownCall call{op, object.type, nullptr, {}};
+  if (is_same_call(known, op, object, arguments)) {
+    const auto value = [&](uint32_t k) { return *value_of(arguments[k].node); };
+    if (!known.routine.fits) check_fit(known.routine, uint32_t(arguments.size()), value);
+    return &known.routine;
+  }
+  KnownCall call{op, object.type, {}, {}};
   make_packages(s, *s->engine.frame, arguments);
   for (size_t i = 0; i < arguments.size(); ++i) {
     const OBDATA* value = value_of(arguments[i].node);
     if (!value) return nullptr;
     call.arguments[i] = describe(*value);
   }
-  call.target = find(s, op, object, arguments);
-  if (call.target) known = call;
-  return call.target;
+  call.routine.target = find(s, op, object, arguments);
+  if (!call.routine.target) return nullptr;
+  return &(place_in(all, known_calls, hash) = call).routine;
 }
 
 const KnownEvent* find_known_event(ObThis* s, OB_OBJECT_BASE& object, std::u16string_view name) {
   if (object.isNonLocal() || has_handwritten_code(s)) return nullptr;
   std::vector<KnownEvent>& all = s->engine.calls->events;
-  if (all.empty()) all.resize(known_events);
-  KnownEvent& known = all[(hash_name(name) + uintptr_t(object.type) / 64) % known_events];
-  if (known.type != object.type || known.name != name) known = describe_event(s, *object.type, name);
-  return known.target ? &known : nullptr;
+  const size_t hash = hash_spelling(name) + uintptr_t(object.type) / 64;
+  KnownEvent* known = &place_in(all, known_events, hash);
+  if (known->type != object.type || !same_spelling(known->name, name)) {
+    KnownEvent event = describe_event(s, *object.type, name);
+    known = &(place_in(all, known_events, hash) = std::move(event));
+  }
+  if (!known->routine.target) return nullptr;
+  if (!known->routine.fits) check_fit(known->routine, known->count, [&](uint32_t k) { return known->arguments[k]; });
+  return known;
 }
 
-// What is known runs without a further look when its arguments lie there as it wants them.
-static Entered enter_known(ObThis* s, CallTarget& target, OB_OBJECT_BASE* object, Slot* slot0, uint32_t count) {
-  bool fits = target.sig.load(std::memory_order_acquire) && target.parameters == count;
-  for (uint32_t k = 0; k < count && fits; ++k)
-    fits = fits_parameter(target.routine->frame.initial[k], slot0[1 + k].node);
-  return fits ? push_frame(s, *target.routine, object, slot0) : rt_execute_routine(s, target, object, slot0, count);
+static Entered enter_known(ObThis* s, const KnownRoutine& known, OB_OBJECT_BASE* object, Slot* slot0, uint32_t count) {
+  if (!known.fits) return rt_execute_routine(s, *known.target, object, slot0, count);
+  for (uint32_t k = 0; k < count; ++k) {
+    uint16_t& flags = slot0[1 + k].node.flags;
+    flags = uint16_t(known.any >> k & 1 ? flags | flag_any : flags & ~flag_any);
+  }
+  return push_frame(s, *known.target->routine, object, slot0);
 }
 
 // Runs the event like a function. Behind the instruction the decoder has put what makes the answer of `triggerevent`
@@ -180,11 +218,11 @@ static const Ins* enter_event(ObThis* s, const Ins* call) {
                          object->type->targets[trigger].native == fnTriggerEvent;
   const KnownEvent* event = is_native && !s->engine.attention ? event_to_call(s, *object, slot0[1].node) : nullptr;
   if (!event) return call + usual_call;
-  const uint32_t count = event->count;  // another one may take its place in the table
+  const uint32_t count = event->count;
   drop_temporary(s, slot0[1], false);
   for (uint32_t k = 0; k < count; ++k) slot0[1 + k].node = event->arguments[k];
   s->engine.expr_stack_top = slot0 + 1 + count;
-  const Entered entered = enter_known(s, *event->target, object, slot0, count);
+  const Entered entered = enter_known(s, event->routine, object, slot0, count);
   return after_entering(s, call + 1, slot0, count, entered);
 }
 
@@ -197,10 +235,10 @@ const Ins* enter_named_call(ObThis* s, const Ins* call) {
   s->engine.expr_stack_top = arguments.data() + arguments.size();
   OB_OBJECT_BASE* const object = slot0->node.is_object() && !slot0->node.is_null() ? slot0->node.object : nullptr;
   const bool plain = object && !object->isNonLocal() && !s->engine.attention && !has_handwritten_code(s);
-  CallTarget* const target = plain ? find_named_target(s, op, *object, arguments) : nullptr;
-  if (target) {
-    take_values(s, arguments);
-    return after_entering(s, call + 1, slot0, op[3], enter_known(s, *target, object, slot0, op[3]));
+  if (const KnownRoutine* found = plain ? find_named_routine(s, op, *object, arguments) : nullptr) {
+    KnownRoutine known = *found;  // another one may take its place in the table
+    known.fits &= take_values(s, arguments);
+    return after_entering(s, call + 1, slot0, op[3], enter_known(s, known, object, slot0, op[3]));
   }
   make_packages(s, caller, arguments);
   if (s->engine.pending_exception) return after_entering(s, call + 1, slot0, op[3], Entered::failed);

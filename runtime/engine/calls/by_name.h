@@ -1,10 +1,20 @@
 // What calls by name have found.
 #pragma once
 #include <array>
+#include <cstring>
+#include <string>
+#include <string_view>
 
 #include "runtime/engine/calls/from_scripts.h"
 
 namespace kx {
+
+// A routine, and whether arguments of the types that it is called with can lie as they are.
+struct KnownRoutine {
+  CallTarget* target = nullptr;
+  bool fits = false;
+  uint8_t any = 0;  // the parameters that are told that they hold any values
+};
 
 struct KnownCall {
   struct Argument {
@@ -14,15 +24,15 @@ struct KnownCall {
   };
   const uint16_t* op = nullptr;  // the instruction
   const SessionClass* type = nullptr;
-  CallTarget* target = nullptr;
+  KnownRoutine routine;
   std::array<Argument, 6> arguments;  // of calls with more nothing is kept
 };
 
 // An event that has been triggered by name, without arguments: its parameters are null.
 struct KnownEvent {
   const SessionClass* type = nullptr;
-  std::u16string name;           // as the script writes it
-  CallTarget* target = nullptr;  // null: it has no script, or parameters that need more care
+  std::u16string name;   // as the script writes it
+  KnownRoutine routine;  // no target: it has no script, or parameters that need more care
   std::array<OBDATA, 4> arguments;
   uint32_t count = 0;
 };
@@ -34,11 +44,30 @@ struct KnownNative {
   const OB_PROTOTYPE* prototype = nullptr;
 };
 
+// What a name stands for in a script of an object of that class.
+struct NamedClass {
+  const SessionClass* near = nullptr;
+  std::u16string name;  // as the script writes it
+  SessionClass* type = nullptr;
+};
+
 // Tables of what was found. An entry gives way to another one whose hash is the same.
-constexpr size_t known_calls = 256, known_events = 64, known_natives = 64;
+constexpr size_t known_calls = 256, known_events = 256, known_natives = 64, named_classes = 64;
+
+// Names as scripts write them: most are written the same way each time.
+inline size_t hash_spelling(std::u16string_view name) {
+  uint64_t first = 0, last = 0;
+  const size_t count = std::min<size_t>(name.size(), 4);
+  std::memcpy(&first, name.data(), count * sizeof(char16_t));
+  std::memcpy(&last, name.data() + name.size() - count, count * sizeof(char16_t));
+  return ((first * 31 ^ last) + name.size()) * 0x9E3779B97F4A7C15u >> 32;
+}
+inline bool same_spelling(std::u16string_view a, std::u16string_view b) {
+  return a.size() == b.size() && !std::memcmp(a.data(), b.data(), a.size() * sizeof(char16_t));
+}
 
 // What such a call would enter; null when only the usual way can tell.
-CallTarget* find_named_target(ObThis*, const uint16_t* op, OB_OBJECT_BASE&, std::span<Slot> arguments);
+KnownRoutine* find_named_routine(ObThis*, const uint16_t* op, OB_OBJECT_BASE&, std::span<Slot> arguments);
 const KnownEvent* find_known_event(ObThis*, OB_OBJECT_BASE&, std::u16string_view name);
 
 }  // namespace kx

@@ -46,9 +46,9 @@ int32_t create_by_name(ObThis* s, Slot* top, const uint16_t* op) {
 int32_t create_using(ObThis* s, Slot* top, const uint16_t*) {
   Slot& slot = top[-1];
   if (slot.node.is_null() || slot.node.type != type_string || slot.node.is_array()) return rt_error(s, err_null_object);
-  const std::u16string name(text_of(slot.node));
+  OB_OBJECT_BASE* const made = ob_create_object_using(s, ob_current_instance(s), text_of(slot.node));
   drop_temporary(s, slot, false);
-  return put_object(s, slot, ob_create_object_using(s, ob_current_instance(s), name));
+  return put_object(s, slot, made);
 }
 
 // Object, field, item: a place that tells a live control.
@@ -136,7 +136,8 @@ int32_t finish_call(ObThis* s, Slot* slot, Slot* top, int32_t status, OBDATA res
 
 const CallTarget* known_post(ObThis* s, const uint16_t* op, OB_OBJECT_BASE& object, Slot* first) {
   if (object.isNonLocal() || has_handwritten_code(s)) return nullptr;
-  return find_named_target(s, op, object, {first, op[3]});
+  const KnownRoutine* known = find_named_routine(s, op, object, {first, op[3]});
+  return known ? known->target : nullptr;
 }
 
 int32_t ot_process_dotfunccall(ObThis* s, Slot* top, const uint16_t* op) {

@@ -102,6 +102,7 @@ bool ob_add_liblist(ObThis* s, std::span<const std::u16string> libraries) {
   if (libraries.empty()) return false;
   for (const std::u16string& library : libraries)
     if (LibraryNode& node = library_node(s, library); node.kind == LibraryNode::found) node.kind = LibraryNode::listed;
+  forget_links(s, nullptr);
   return true;
 }
 
@@ -122,12 +123,14 @@ void ob_liblist_free_cached_lists(ObThis* s) {
   if (!s->group_loader) return;
   std::lock_guard lock(s->group_loader->mutex);
   s->group_loader->refresh();
+  forget_links(s, nullptr);
 }
 
 void ob_set_default_appl(ObThis* s, std::u16string_view library, std::u16string_view name) {
   LibraryList& list = library_list(s);
   list.appl_entry = ob_get_qualified_name(name, kind_application);
   list.appl_library = library.empty() ? ob_find_lib_of_group(s, list.appl_entry) : std::u16string(library);
+  forget_links(s, nullptr);
 }
 
 }  // namespace kx

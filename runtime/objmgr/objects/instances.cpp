@@ -6,6 +6,7 @@
 #include "runtime/engine/engine.h"
 #include "runtime/engine/rebind.h"
 #include "runtime/engine/slow.h"
+#include "runtime/objmgr/groups/group_loader.h"
 #include "runtime/objmgr/groups/loader.h"
 #include "runtime/objmgr/objects/light.h"
 #include "runtime/objmgr/objects/objects.h"
@@ -118,7 +119,7 @@ static ClassPlace ot_find_new_class(ObThis* s, const ClassPlace& from, std::u16s
   return from ? ob_find_class(s, *from.group, name) : ob_find_class(s, name);
 }
 
-OB_OBJECT_BASE* ob_create_object_using(ObThis* s, OB_OBJECT_BASE* near, std::u16string_view class_name) {
+static SessionClass* find_class_to_create(ObThis* s, OB_OBJECT_BASE* near, std::u16string_view class_name) {
   const ClassPlace place = ot_find_new_class(s, ob_get_obinst_class_hndl(near), to_lower(class_name));
   if (!place.is_object()) {
     if (place || !ob_report_unusable_group(s, class_name)) rt_error(s, err_no_data_type, class_name);
@@ -128,8 +129,24 @@ OB_OBJECT_BASE* ob_create_object_using(ObThis* s, OB_OBJECT_BASE* near, std::u16
     rt_error(s, err_create_structure, class_name);
     return nullptr;
   }
-  SessionClass* type = ob_session_class(s, place.group, place.id());
-  return type ? ob_create_object(s, *type) : nullptr;
+  return ob_session_class(s, place.group, place.id());
+}
+
+// While groups are being written, any name may come to mean something else.
+OB_OBJECT_BASE* ob_create_object_using(ObThis* s, OB_OBJECT_BASE* near, std::u16string_view class_name) {
+  const SessionClass* from = near ? near->type : nullptr;
+  const bool lasting = from != &foreign_class && s->liblist && s->liblist->making.empty();
+  const size_t place = (hash_spelling(class_name) + uintptr_t(from) / 64) % named_classes;
+  std::vector<NamedClass>& known = s->engine.calls->named_classes;
+  known.resize(named_classes);
+  if (const NamedClass& k = known[place]; lasting && k.type && k.near == from && same_spelling(k.name, class_name))
+    return ob_create_object(s, *k.type);
+  const std::u16string name(class_name);  // loading a class can run scripts, which change what has the text
+  SessionClass* const type = find_class_to_create(s, near, name);
+  if (!type) return nullptr;
+  known.resize(named_classes);
+  if (lasting) known[place] = {from, name, type};
+  return ob_create_object(s, *type);
 }
 
 namespace {

@@ -23,7 +23,7 @@ uint32_t run_known_event(ObThis* s, OB_OBJECT_BASE* object, const KnownEvent& kn
   auto arguments = known.arguments;
   Slot result;
   const CurrentWindow current(s, object);
-  const int32_t status = run_slot(s, *known.target, object, std::span(arguments).first(known.count), result);
+  const int32_t status = run_slot(s, *known.routine.target, object, std::span(arguments).first(known.count), result);
   drop_temporary(s, result, true);
   return status >= 0 ? call_ran : call_went_wrong;
 }
