@@ -4,10 +4,12 @@
 #include <cfloat>
 #include <cmath>
 #include <functional>
+#include <optional>
 
 #include "platform/number/number.h"
 #include "platform/text/text.h"
 #include "platform/text/weight.h"
+#include "runtime/engine/decode/known_type.h"
 #include "runtime/engine/handlers/handlers.h"
 #include "runtime/engine/slow.h"
 #include "runtime/h/error.h"
@@ -52,15 +54,19 @@ int32_t number(const OBDATA& n) { return n.type == type_long ? int32_t(n.u) : ot
 bool is_missing(const OBDATA* n) { return n && n->is_null(); }
 
 template <Relation relation>
-OBDATA compare(ObThis*, const Operands& o) {
-  if (!is_text(*o[0]) || !is_text(*o[1])) return node_null(type_boolean);
-  const std::u16string_view a = text_of(*o[0]), b = text_of(*o[1]);
+bool are_related(std::u16string_view a, std::u16string_view b) {
   if constexpr (relation == Relation::eq || relation == Relation::ne) {
     const FirstLook look = first_look(a, b);
     const bool equal = look == FirstLook::undecided ? equal_text(a, b) : look == FirstLook::equal;
-    return node_boolean(equal == (relation == Relation::eq));
+    return equal == (relation == Relation::eq);
   }
-  return node_boolean(holds(relation, compare_text(a, b)));
+  return holds(relation, compare_text(a, b));
+}
+
+template <Relation relation>
+OBDATA compare(ObThis*, const Operands& o) {
+  if (!is_text(*o[0]) || !is_text(*o[1])) return node_null(type_boolean);
+  return node_boolean(are_related<relation>(text_of(*o[0]), text_of(*o[1])));
 }
 
 template <Relation relation>
@@ -69,6 +75,8 @@ OBDATA compare_dates(ObThis*, const Operands& o) {
       is_single(*o[0], type_date) && is_single(*o[1], type_date) && !o[0]->is_null() && !o[1]->is_null();
   return values ? node_boolean(holds(relation, ot_compare_values(*o[0], *o[1]))) : node_null(type_boolean);
 }
+
+OBDATA is_null(ObThis*, const Operands& o) { return node_boolean(o[0]->is_null()); }
 
 OBDATA length(ObThis*, const Operands& o) {
   return is_text(*o[0]) ? node_long(int32_t(text_of(*o[0]).size())) : node_null(type_long);
@@ -116,6 +124,12 @@ OBDATA digits(ObThis* s, const Operands& o) {
 }
 
 OBDATA class_name(ObThis* s, const Operands& o) { return ot_class_name_text(s, *o[0]); }
+
+OBDATA lend_items(ObThis* s, const Operands& o) {
+  const OBDATA& n = *o[0];
+  if (!n.is_array() || !n.array) return rt_error(s, err_null_array), node_array(nullptr, n.type, n.group);
+  return node_array(ot_lend_items(s, *n.array), n.type, n.group);
+}
 
 // ---- Dates
 
@@ -221,10 +235,48 @@ bool divide(const OBDATA& x, const OBDATA& y, OBDATA& result) {
   return true;
 }
 
-template <class Operation>
+// Whether the operand can be left as it is: a variable, which lies below all temporaries, or one that owns nothing.
+bool stays(const OBDATA& operand, const OBDATA& result) { return &operand < &result || !owns_something(operand); }
+
+template <Relation relation>
+bool are_related(double x, double y) {
+  switch (relation) {
+    case Relation::eq: return x == y;
+    case Relation::ne: return x != y;
+    case Relation::gt: return x > y;
+    case Relation::lt: return x < y;
+    case Relation::ge: return x >= y;
+    case Relation::le: return x <= y;
+  }
+}
+
+// How two values of one type stand to each other; nothing for types that need more care.
+template <Relation relation>
+std::optional<bool> relate_values(const OBDATA& x, const OBDATA& y) {
+  constexpr bool equality = relation == Relation::eq || relation == Relation::ne;
+  if (x.type != y.type || !is_plain(x) || !is_plain(y)) return {};
+  switch (x.type) {
+    case type_string: return are_related<relation>(text_of(x), text_of(y));
+    case type_decimal: return holds(relation, dec_compare(decimal_of(x), decimal_of(y)));
+    case type_date:
+    case type_time:
+    case type_datetime: return holds(relation, ot_compare_values(x, y));
+    case type_boolean:
+      if (equality) return (x.u == y.u) == (relation == Relation::eq);
+      return {};
+    default: return {};
+  }
+}
+
+template <Relation relation>
 bool relate(const OBDATA& x, const OBDATA& y, OBDATA& result) {
-  if (!is_real(x) || !is_real(y)) return false;
-  result = node_boolean(Operation()(real(x), real(y)));
+  if (is_real(x) && is_real(y)) {
+    result = node_boolean(are_related<relation>(real(x), real(y)));
+    return true;
+  }
+  const std::optional<bool> answer = relate_values<relation>(x, y);
+  if (!answer || !stays(x, result) || !stays(y, result)) return false;
+  result = node_boolean(*answer);
   return true;
 }
 
@@ -249,12 +301,12 @@ AnyFunction any_function_of(uint16_t opcode) {
     case SM_SUB_ANY: return calculate<std::minus<>>;
     case SM_MULT_ANY: return calculate<std::multiplies<>>;
     case SM_DIV_ANY: return divide;
-    case SM_EQ_ANY: return relate<std::equal_to<>>;
-    case SM_NE_ANY: return relate<std::not_equal_to<>>;
-    case SM_GT_ANY: return relate<std::greater<>>;
-    case SM_LT_ANY: return relate<std::less<>>;
-    case SM_GE_ANY: return relate<std::greater_equal<>>;
-    case SM_LE_ANY: return relate<std::less_equal<>>;
+    case SM_EQ_ANY: return relate<Relation::eq>;
+    case SM_NE_ANY: return relate<Relation::ne>;
+    case SM_GT_ANY: return relate<Relation::gt>;
+    case SM_LT_ANY: return relate<Relation::lt>;
+    case SM_GE_ANY: return relate<Relation::ge>;
+    case SM_LE_ANY: return relate<Relation::le>;
     case SM_CNV_ANY_TO_INT: return convert<type_integer>;
     case SM_CNV_ANY_TO_LONG: return convert<type_long>;
     case SM_CNV_ANY_TO_DOUBLE: return convert<type_double>;
@@ -280,7 +332,9 @@ Computation computation_of(uint16_t opcode) {
     case SM_LE_DATE: return {step<compare_dates<Relation::le>>, type_boolean};
     case SM_LEN_STRING: return {step<length>, type_long};
     case SM_ASC: return {step<first_unit>, type_integer};
+    case SM_ISNULL: return {step<is_null>, type_boolean};
     case SM_TRIM: return {step<trim>, type_string};
+    case SM_TRANSFORM_BOUNDED_TO_UNBOUNDED: return {step<lend_items>, known_array};
     case SM_ADD_DEC: return {step<calculate<dec_add>>, type_decimal};
     case SM_SUB_DEC: return {step<calculate<dec_sub>>, type_decimal};
     case SM_MULT_DEC: return {step<calculate<dec_mul>>, type_decimal};

@@ -116,7 +116,7 @@ static bool is_structure(const OBDATA& n) {
 bool own_argument(ObThis* s, OBDATA& n, bool keeps_lasting) {
   if (n.is_reference()) return true;
   if (n.is_array()) {
-    if (!keeps_lasting || n.mark == mark_owned) n = ot_own_value(s, n);
+    if (!keeps_lasting || (n.mark == mark_owned && !is_view(n))) n = ot_own_value(s, n);
   } else if (is_structure(n) && n.object->holder_count && !(keeps_lasting && n.mark == mark_owned)) {
     n.object = n.object->copy();
     if (n.object) n.object->stacked = true;
@@ -388,6 +388,10 @@ bool assign_item(ObThis* s, const Ins* ip, Slot* base) {
   bool go_on = true;
   Slot& value = slot_at(base, ip->a);
   const bool of_variable = ip->c1 & 0x8000;
+  const OBDATA &array = slot_at(base, ip->b).node, &index = slot_at(base, ip->c0).node;
+  const uint32_t i = uint32_t(index.u) - 1;
+  if (array.is_array() && array.array && !index.is_null() && i < array.array->count)
+    return assign_value(s, *array.array->at(i), value, ip->c1 & ~0x8000, of_variable);
   if (far_array(slot_at(base, ip->b))) return store_far_item(s, ip, base, of_variable);
   if (OBDATA* item = stored_item(s, ip, base, go_on))
     return assign_value(s, *item, value, ip->c1 & ~0x8000, of_variable);

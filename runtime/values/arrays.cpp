@@ -55,7 +55,7 @@ void make_room(SubPool& pool, ScriptArray& array, uint32_t count) {
 }
 
 void free_memory(ScriptArray* array) {
-  if (array->unbounded) {
+  if (array->unbounded && array->owns_items) {
     pool_free(array->items);
     for (int i = 0; array->chunks && i < most_chunks; ++i) pool_free(array->chunks[i]);
     pool_free(array->chunks);
@@ -182,6 +182,14 @@ ScriptArray* ot_copy_array(ObThis* s, const ScriptArray& source) {
     }
     if (inner.empty()) return result;
   }
+}
+
+ScriptArray* ot_lend_items(ObThis* s, ScriptArray& source) {
+  ScriptArray* const view = new_array(*s->lvalue_subpool, source.empty, {}, 0);
+  view->items = source.items;
+  view->count = view->first_size = source.count;
+  view->owns_items = false;
+  return view;
 }
 
 void ot_reset_array(ObThis* s, OBDATA& node, uint32_t count) {

@@ -55,6 +55,11 @@ void free_value(ObThis* s, OBDATA value) {
 }
 
 OBDATA ot_own_value(ObThis* s, OBDATA value) {
+  if (is_view(value) && value.mark == mark_owned) {
+    const OBDATA own = ot_own_value(s, node_borrowed(value));
+    ob_array_free(s, value.array);
+    return own;
+  }
   const bool callers = value.flags & mode_mask;  // a readonly argument
   const bool shared =
       value.is_array() && value.mark == mark_owned && !callers && value.array && value.array->further_owners;

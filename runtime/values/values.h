@@ -223,6 +223,10 @@ OBDATA ob_init_array(ObThis*, const ArrayBounds&, OB_CLASS_HNDL item);  // a dec
 void ob_array_free(ObThis*, ScriptArray*);
 void ot_free_array(ObThis*, OBDATA& node);
 ScriptArray* ot_copy_array(ObThis*, const ScriptArray&);
+// The same items without bounds, for a script to look at: they still belong to the array, which must outlast the view
+// and stay as it is. Whoever keeps a view gets a copy.
+ScriptArray* ot_lend_items(ObThis*, ScriptArray&);
+inline bool is_view(const OBDATA& n) { return n.is_array() && !n.is_reference() && n.array && !n.array->owns_items; }
 
 // Makes an unbounded array at least this long; false after an error (bounded, or too long).
 bool ot_array_grow(ObThis*, ScriptArray&, uint64_t count);

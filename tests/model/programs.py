@@ -45,6 +45,7 @@ class Result(dict):
 
 def first(kind):
     if kind.endswith("[]"): return []
+    if kind.endswith("[3]"): return [first(kind[:-3]) for _ in range(3)]
     if kind == "s_rec": return {name: first(k) for name, k in REC.items()}
     return {"long": 0, "string": ""}.get(kind)
 
@@ -199,6 +200,8 @@ class Writer:
             a, x = self.value(kind, scope, depth - 1, calls)
             at, n = r.randint(1, 3), r.randint(0, 9)
             return f"mid({a}, {at}, {n})", lambda f: x(f)[at - 1:at - 1 + n]
+        bounded = [name for name, (k, _) in scope.items() if k == kind.replace("[]", "[3]") != kind]
+        if bounded and r.random() < 0.7: return (lambda name: (name, lambda f: f[name]))(r.choice(bounded))
         if kind == "any": return self.value(r.choice(["long", "string", "n_node"]), scope, depth, calls)
         text, get = self.place(kind, scope)
         return text, lambda f: model.read(get(f))
@@ -253,7 +256,8 @@ class Writer:
     # ---- Statements
     def statement(self, scope, depth=2):
         r, model = self.r, self.model
-        how = r.choice(["assign"] * 6 + ["create"] * 3 + ["log", "call", "call", "append", "append", "destroy"] +
+        bounded = [(name, k[:-3]) for name, (k, _) in scope.items() if k.endswith("[3]")]
+        how = r.choice(["assign"] * 6 + ["fill"] * 3 * len(bounded) + ["create"] * 3 + ["log", "call", "call", "append", "append", "destroy"] +
                        ["if", "for", "try", "throw"] * (depth > 0))
         if how == "assign":
             kind = r.choice(KINDS)
@@ -276,6 +280,10 @@ class Writer:
                 self.drop(value)
             if "(" in text and re.search(r"\bf\d|\[", to): return self.statement(scope, depth)    # in which order?
             return [f"{to} = {text}"], assign
+        if how == "fill":
+            (name, kind), at = r.choice(bounded), r.randint(1, 3)
+            text, get = self.value(kind, scope, 1, False)
+            return [f"{name}[{at}] = {text}"], lambda f: model.store((f[name], at - 1), get(f))
         if how == "create":
             to, place = self.place("n_node", scope, 1, True)
             def create(f):
@@ -356,11 +364,12 @@ class Writer:
         r = self.r
         parameters = [(f"p{i}", r.choice(KINDS), r.choice(["value", "value", "ref", "readonly"])) for i in range(r.randint(0, 3))]
         local = [(f"v{i}", r.choice(KINDS)) for i in range(r.randint(1, 4))]
+        local += [(f"b{i}", r.choice(["long", "string", "n_node", "s_rec"]) + "[3]") for i in range(r.randint(0, 1))]
         scope = {n: (k, m) for n, k, m in parameters} | {n: (k, "value") for n, k in local}
         lines, body = self.block(scope, 2, r.randint(2, 6))
         result = r.choice(["long", "string", "n_node", "any", "s_rec", None])
         text, value = self.value(result, scope, 1) if result else (None, None)
-        declare = lambda kind, name: f"{kind[:-2]} {name}[]" if kind.endswith("[]") else f"{kind} {name}"
+        declare = lambda kind, name: re.sub(r"^(\w+)(.*)", rf"\1 {name}\2", kind)
         head = ", ".join((m + " ") * (m != "value") + declare(k, n) for n, k, m in parameters)
         word = f"function {result}" if result else "subroutine"
         self.text += [f"-- f{number}.srf --", f"global {word} f{number} ({head})", "   long i0, i1, i2",

@@ -319,6 +319,8 @@ void prepare_targets(OB_RUNTIME_CLASS& type) {
 }
 
 Entered rt_execute_routine(ObThis* s, CallTarget& target, OB_OBJECT_BASE* object, Slot* slot0, uint32_t count) {
+  for (uint32_t k = 0; k < count; ++k)  // only scripts know how to treat one
+    if (OBDATA& value = slot0[1 + k].node; is_view(value)) value = ot_own_value(s, value);
   // What is known runs as in every session, unless a module written by hand replaces it.
   const bool known = target.sig.load(std::memory_order_acquire) || target.native;
   if (has_function_tables(s) && (!known || has_handwritten_code(s))) [[unlikely]]

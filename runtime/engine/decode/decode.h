@@ -202,7 +202,8 @@ class Decoder {
   const uint16_t* next_op(const uint16_t* op) const;  // null when a jump leads there
   // The instruction that takes the value at that place of the stack; null when a jump comes first.
   const uint16_t* taker_of(const uint16_t* op, size_t depth, size_t index) const;
-  bool lends(const uint16_t* copy) const;
+  bool lends(const uint16_t* copy, size_t index) const;
+  bool lends_items(const uint16_t* op) const;
   bool only_reads(const uint16_t* push, bool structures) const;
   bool leaves_all_alone() const;
   void skip_to(const uint16_t* op) { next_ = uint32_t(op - block_.code.data()); }

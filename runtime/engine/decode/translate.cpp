@@ -131,9 +131,8 @@ const uint16_t* Decoder::taker_of(const uint16_t* op, size_t depth, size_t index
   return nullptr;
 }
 
-// Whether the instruction calls a script that gets the value in that place of the stack as an argument.
-bool Decoder::lends(const uint16_t* copy) const {
-  const size_t index = stack_.size() - copy[1];
+// Whether a script is called that gets the value in that place of the stack as an argument.
+bool Decoder::lends(const uint16_t* copy, size_t index) const {
   const Operand& o = stack_[index];
   if (o.where == Operand::frame && o.foreign) return false;
   const uint16_t* taker = taker_of(copy, stack_.size(), index);
@@ -145,6 +144,17 @@ bool Decoder::lends(const uint16_t* copy) const {
   if (name.starts_with("SM_DOTFUNCCALL")) return !(taker[4] & (call_posted | call_by_name));
   return name.starts_with("SM_CLASS_CALL") && !(taker[3] & call_posted) && taker[-3] == SM_PUSH_FUNC_CLASS &&
          taker[-1] != class_systemfunctions;
+}
+
+// Whether the array with bounds can be shown to a script as one without, instead of a copy of the items. Those with a
+// shape of their own must take that of the parameter.
+bool Decoder::lends_items(const uint16_t* op) const {
+  const Operand& array = stack_.back();
+  if (array.where != Operand::frame || !array.lasting || array.slot > frame_.initial.size()) return false;
+  const OBDATA& declared = frame_.initial[array.slot - 1];
+  const bool shaped = declared.type == type_decimal || declared.type == type_blob;
+  const bool structures = declared.flags & flag_autoinstantiate;
+  return declared.is_array() && declared.type == op[1] && !shaped && !structures && lends(op, stack_.size() - 1);
 }
 
 // Whether nothing is stored in the structure or array that is pushed here, and nobody else gets hold of it.
@@ -311,13 +321,16 @@ void Decoder::translate(const uint16_t* op) {
     default: break;
   }
   // clang-format on
-  if (const Computation known = computation_of(op[0]); known.function) {
+  const bool general_form = (op[0] == SM_ISNULL && top().owns) ||  // that may end an object
+                            (op[0] == SM_TRANSFORM_BOUNDED_TO_UNBOUNDED && !lends_items(op));
+  if (const Computation known = computation_of(op[0]); known.function && !general_form) {
     if (opcode_info(op[0])->family == OpFamily::convert) return convert_by(known, op);
     const size_t operands = opcode_info(op[0])->takes.size();
     emit_computation(known, stack_.size() - operands);
     pop(operands);
     push_result(known.result, false);
     top().plain = known.result == type_decimal;
+    top().owns = known.result == known_array;
     return;
   }
   switch (opcode_info(op[0])->family) {
@@ -746,7 +759,7 @@ void Decoder::copy_value(const uint16_t* op) {
   const uint16_t* next = next_op(op);
   switch (op[0]) {
     case SM_COPY_ARRAY_INSTANCE:
-      if ((next && next[0] == SM_ASSIGN_ARRAY) || lends(op)) return;
+      if ((next && next[0] == SM_ASSIGN_ARRAY) || lends(op, stack_.size() - op[1])) return;
       break;
     case SM_COPY_LVALUE_BINARY:
       if (next && next[0] == SM_ASSIGN_BLOB) return;
@@ -755,7 +768,7 @@ void Decoder::copy_value(const uint16_t* op) {
       if (next && next[0] == SM_ASSIGN_ANY) return;
       break;
     case SM_COPY_STRUCTURE_INSTANCE:
-      if (lends(op)) return;
+      if (lends(op, stack_.size() - op[1])) return;
       if (next && next[0] == SM_RETURN && op[1] == 1 && whose_result(top()) == return_ending) return;
       if (next && next[0] == SM_ASSIGN_OBINST && op[1] == 1 && can_copy_into(top(1))) {
         copies_ = true;

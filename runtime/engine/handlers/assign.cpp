@@ -226,6 +226,8 @@ bool assign_value(ObThis* s, OBDATA& target, Slot& value, uint16_t opcode, bool 
   const OBDATA& v = value.node;
   if (opcode == SM_ASSIGN_STRING && is_single(target, type_string) && is_single(v, type_string)) [[likely]]
     return ot_assign_lvalue_string(s, target, taken(value, of_variable)), true;
+  if (opcode == SM_ASSIGN_ANY && target.flags & flag_any)
+    return ot_assign_lvalue_any(s, target, taken(value, of_variable)), true;
   const Action& action = actions[opcode];
   if (width(action.type)) {
     if (target.type == type_any && !target.is_array())
