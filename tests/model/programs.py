@@ -1,7 +1,8 @@
 #!/usr/bin/env python3
 """Random valid programs beside a model of the language that shares nothing with the machine.
 
-Usage: tests/model/programs.py KX [PROGRAMS [FIRST_SEED]]      KX: a build's program `kx`, best one with sanitizers
+Usage: tests/model/programs.py [--machine-code] KX [PROGRAMS [FIRST_SEED]]
+                                                 KX: a build's program `kx`, best one with sanitizers
 
 The programs' functions call each other with values, references and read-only arguments that are often the same variable.
 There are objects whose destructors write down when they end, structures, arrays, any variables and exceptions. The model
@@ -507,6 +508,16 @@ def same(expected, printed):
     return in_order(expected) == in_order(printed)
 
 
+def run(kx, source):
+    command = [kx, "run", source]
+    if as_machine_code:      # takes seconds
+        library, program = source.with_suffix(".kxl"), source.with_suffix("")
+        subprocess.run([kx, "compile", "-o", library, source], check=True)
+        subprocess.run([kx, "build", "--machine-code", "-o", program, library, "bench"], check=True)
+        command = [program]
+    return subprocess.run(command, capture_output=True, text=True, timeout=120)
+
+
 def check(kx, seed):
     while True:
         try:
@@ -517,18 +528,20 @@ def check(kx, seed):
     with tempfile.TemporaryDirectory() as folder:
         source = Path(folder, "bench.kxs")
         source.write_text(text)
-        run = subprocess.run([kx, "run", source], capture_output=True, text=True, timeout=120)
-    printed = run.stdout.splitlines()
-    if run.returncode == 0 and len(printed) == len(expected) and all(map(same, expected, printed)) and not run.stderr: return True
+        end = run(kx, source)
+    printed = end.stdout.splitlines()
+    if end.returncode == 0 and len(printed) == len(expected) and all(map(same, expected, printed)) and not end.stderr: return True
     Path(f"model-{seed}.kxs").write_text(text)
     for want, got in zip(expected + ["(end)"], printed + ["(end)"]):
         if not same(want, got):
             print(f"{seed}: expected {want!r}, printed {got!r}")
             break
-    print(run.stderr[:2000], end="", flush=True)
+    print(end.stderr[:2000], end="", flush=True)
     return False
 
 
+as_machine_code = sys.argv[1:2] == ["--machine-code"]
+if as_machine_code: del sys.argv[1]
 if len(sys.argv) < 2: sys.exit(__doc__)
 count, begin = (list(map(int, sys.argv[2:])) + [1000, 1][len(sys.argv) - 2:])[:2]
 with ThreadPoolExecutor(3) as pool:

@@ -20,9 +20,10 @@ struct Here {
   KX_INLINE operator const Ins*() const { return at; }
 };
 
-// What is left to do after an inline body. The last ones: to go where a call has led; to begin again, as the runtime's
-// function; the same, and on in the loop; to look up before the jump.
-enum Way { next, jump, called, function, loop, look };
+// What is left to do after an inline body. The last ones: to go where a call has led; to go on in the loop, there or
+// wherever something that has happened leads; to begin again, as the runtime's function; the same, and on in the loop;
+// to look up before the jump.
+enum Way { next, jump, called, stop, function, loop, look };
 
 // An atomic load would make the C++ compiler forget what it knows about the frame.
 KX_INLINE bool has_attention(const EngineState& e) {
@@ -51,7 +52,7 @@ KX_ALL_INS(X)   // for AS
   do {                                                                                                         \
     SYNC();                                                                                                    \
     const bool failed = !(call);                                                                               \
-    if (failed || interrupted(e)) [[unlikely]] return *ip.to = look_up(s, ip.at + (words), failed), called;    \
+    if (failed || interrupted(e)) [[unlikely]] return *ip.to = generated_stop(s, ip.at + (words), failed), stop; \
     return next;                                                                                               \
   } while (0)
 #define RARELY(words, call) return loop   // so that nothing leads back into the short way
@@ -85,16 +86,17 @@ KX_ALL_INS(X)   // for AS
     const Ins* to;                                                                                             \
     if (const Way way = BODY(at, name, a, b, c, live); way != next) {                                          \
       jumps                                                                                                    \
+      if (way == stop) return to;                                                                              \
       if (way == loop) return generated_rest(s, frame, code + at, live, ins_##name);                           \
       if (way != called) to = FUNCTION(at, name, live);                                                        \
-      if (to != has_returned) return to;                                                                       \
+      if (to != has_returned) [[unlikely]] return to;                                                          \
     }                                                                                                          \
   }
 #define DO(at, name, a, b, c, live) INLINE(at, name, a, b, c, live, )
 #define BRANCH(at, name, a, b, c, live, to_at)                                                                 \
   INLINE(at, name, a, b, c, live, if (way == jump) goto i##to_at;                                              \
          if (way == look) return generated_attention(s, frame, code + to_at);)
-#define CALL(at, name, live) i##at: if (const Ins* to = FUNCTION(at, name, live); to != has_returned) return to;
+#define CALL(at, name, live) i##at: if (const Ins* to = FUNCTION(at, name, live); to != has_returned) [[unlikely]] return to;
 #define CALL_BRANCH(at, name, live, to_at)                                                                     \
   i##at: if (const Ins* to = FUNCTION(at, name, live); to != has_returned) {                                   \
     if (to == code + to_at && s->engine.frame == frame) goto i##to_at;                                         \

@@ -66,6 +66,8 @@ const Ins* generated_rest(ObThis* s, Frame* frame, const Ins* at, uint32_t live,
   return at + words_of(code);
 }
 
+const Ins* generated_stop(ObThis* s, const Ins* next, bool failed) { return look_up(s, next, failed); }
+
 const Ins* generated_attention(ObThis* s, Frame* frame, const Ins* next) {
   frame->ip = next;
   s->engine.frame = frame;

@@ -27,6 +27,7 @@ using InstructionFunction = const Ins* (*)(ObThis*, Frame*, const Ins* at, uint3
 extern const InstructionFunction instruction_functions[];
 [[gnu::cold]] const Ins* generated_rest(ObThis*, Frame*, const Ins* at, uint32_t live,
                                         InsCode);  // never `has_returned`
+[[gnu::cold]] const Ins* generated_stop(ObThis*, const Ins* next, bool failed);
 [[gnu::cold]] const Ins* generated_attention(ObThis*, Frame*, const Ins* next);
 
 }  // namespace kx
