@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <charconv>
+#include <cstdio>
 #include <ctime>
 #include <sstream>
 
@@ -115,7 +116,9 @@ class Account::Link {
     for (const char c : text) escaped += c == '%' ? "%25" : std::string(1, c);
     return perform(path, escaped.c_str(), {});
   }
+  // Scripts get no more than a code, which is too little for whoever has to mend the settings.
   Outcome outcome() const {
+    if (code_ != CURLE_OK) std::fprintf(stderr, "mail: %s\n", *complaint_ ? complaint_ : curl_easy_strerror(code_));
     return code_ == CURLE_OK ? Outcome::done : code_ == CURLE_LOGIN_DENIED ? Outcome::login_refused : Outcome::failed;
   }
   // The server's reply is the same for a sender as for a recipient; only libcurl's words tell which it was.
@@ -150,8 +153,14 @@ Account::Account(Profile profile) : profile_(std::move(profile)) {
 Account::~Account() = default;
 
 Outcome Account::log_in() {
-  if (imap_) return open_inbox(false) || imap_->outcome() != Outcome::done ? imap_->outcome() : Outcome::failed;
-  return smtp_ ? (smtp_->command("", "NOOP"), smtp_->outcome()) : Outcome::failed;
+  if (imap_) {
+    const bool opened = open_inbox(false);
+    const Outcome outcome = imap_->outcome();
+    return opened || outcome != Outcome::done ? outcome : Outcome::failed;
+  }
+  if (smtp_) return smtp_->command("", "NOOP"), smtp_->outcome();
+  std::fputs("mail: the settings name no server\n", stderr);
+  return Outcome::failed;
 }
 
 Outcome Account::send(const Letter& letter) {
