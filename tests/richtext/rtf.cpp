@@ -37,6 +37,15 @@ TEST(Rtf, ReadsWhatLibreOfficeWrites) {
   }
 }
 
+TEST(Rtf, GapsBetweenParagraphsAddUp) {
+  const auto read = read_rtf(std::string_view(R"({\rtf1\pard\sb80\sa100 a\par\pard\sb60 b\par})"), Extent::file);
+  for (const Document& document : {read.value(), read_rtf(write_rtf(*read, Extent::file), Extent::file).value()}) {
+    ASSERT_EQ(document.bands[detail].size(), 2u);
+    EXPECT_EQ(document.bands[detail][0]->format.gap, 160);
+    EXPECT_EQ(document.bands[detail][1]->format.gap, 0);
+  }
+}
+
 TEST(Rtf, Texts) {
   const std::pair<const char*, const char*> cases[] = {
       {R"(a\{\\\}\~\'e9\'80\emdash b)", "a{\\}\u00A0é€—b"},

@@ -48,8 +48,8 @@ std::u16string paragraph_html(const Paragraph& paragraph, const Values& values) 
   constexpr Text alignments[] = {u"left", u"center", u"right"};
   const Format& f = paragraph.format;
   std::u16string out = format_text(
-      u"<p style=\"text-align:%s;line-height:%g;margin:0 %gpt 0 %gpt;text-indent:%gpt%s\">", alignments[int(f.align)],
-      f.spacing * .012, f.right / 20., f.left / 20., f.first / 20., f.new_page ? u";break-before:page" : u"");
+      u"<p style=\"text-align:%s;line-height:%g;margin:0 %gpt %gpt %gpt;text-indent:%gpt%s\">", alignments[int(f.align)],
+      f.spacing * .012, f.right / 20., f.gap / 20., f.left / 20., f.first / 20., f.new_page ? u";break-before:page" : u"");
   if (paragraph.runs.empty()) out += styled(u"<br>", paragraph.end_style);
   paragraph.each_run(0, paragraph.size(), [&](size_t start, size_t end, const Run& run) {
     if (!run.object) out += styled(escaped(Text(paragraph.text).substr(start, end - start)), run.style);

@@ -85,6 +85,7 @@ class Reader {
     std::optional<int32_t> font;  // none: the document's
     int32_t substitutes = 1;      // characters behind \u for readers that don't know it
     int32_t line = 0;             // of \sl, in 240ths if it is a multiple, else in twips
+    int32_t gap_above = 0;
     bool is_multiple = false, hidden = false;
     bool opens_field = false, opens_picture = false, opens_band = false;
   };
@@ -270,10 +271,12 @@ bool Reader::paragraph_word(std::string_view name, std::optional<int32_t> number
   Group& g = group();
   const int32_t length = std::clamp(number.value_or(0), -longest_length, longest_length);
   if (const draw::Align* align = look_up(alignments, name)) g.format.align = *align;
-  else if (name == "pard") g.format = {}, g.line = 0, g.is_multiple = false;
+  else if (name == "pard") g.format = {}, g.line = g.gap_above = 0, g.is_multiple = false;
   else if (name == "fi") g.format.first = length;
   else if (name == "li") g.format.left = std::max(length, 0);
   else if (name == "ri") g.format.right = std::max(length, 0);
+  else if (name == "sa") g.format.gap = std::max(length, 0);
+  else if (name == "sb") g.gap_above = std::max(length, 0);
   else if (name == "sl") g.line = length;
   else if (name == "slmult") g.is_multiple = length != 0;
   else if (name == "tx") g.format.add_tab_stop(length);
@@ -369,8 +372,14 @@ void Reader::end_paragraph() {
   const int32_t single = g.is_multiple ? 240 : 12 * made.style_at(0).half_points;
   if (g.line)
     made.format.spacing = std::clamp((std::abs(g.line) * 100 + single / 2) / single, g.is_multiple ? 50 : 100, 1000);
-  stories_[g.band].done.push_back(share(std::move(made)));
-  if (stories_[g.band].done.size() > most_paragraphs) throw BadRtf();
+  std::vector<ParagraphRef>& done = stories_[g.band].done;
+  if (g.gap_above && !done.empty()) {  // it belongs to the paragraph before
+    Paragraph above = *done.back();
+    above.format.gap = std::min(above.format.gap + g.gap_above, longest_length);
+    done.back() = share(std::move(above));
+  }
+  done.push_back(share(std::move(made)));
+  if (done.size() > most_paragraphs) throw BadRtf();
 }
 
 void Reader::end_story(Extent extent) {

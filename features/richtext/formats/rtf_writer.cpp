@@ -63,6 +63,7 @@ void Writer::format(const Format& format) {
   if (format.first) word("fi", format.first);
   if (format.left) word("li", format.left);
   if (format.right) word("ri", format.right);
+  if (format.gap) word("sa", format.gap);
   if (format.spacing != 100) word("sl", (format.spacing * 240 + 50) / 100), word("slmult", 1);
   for (const int32_t stop : format.tab_stops) word("tx", stop);
   if (format.new_page) out_ += "\\pagebb";

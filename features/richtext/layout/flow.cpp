@@ -20,7 +20,8 @@ void Flow::set_room(const Room& room) {
 int32_t Flow::guess(const Paragraph& paragraph) const {
   const double em = paragraph.end_style.half_points * 96. / 144;
   const double lines = room_.wraps ? double(paragraph.size()) * em * .47 / std::max(room_.width, 1) : 0;
-  return int32_t(std::min((int64_t(lines) + 1) * (em * 1.15 + .5) * paragraph.format.spacing / 100, 1e8));
+  const double height = (int64_t(lines) + 1) * (em * 1.15 + .5) * paragraph.format.spacing / 100;
+  return int32_t(std::min(height + pixels(paragraph.format.gap), 1e8));
 }
 
 void Flow::set_height(size_t paragraph, int32_t height) {

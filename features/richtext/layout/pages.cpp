@@ -58,6 +58,7 @@ void Pages::break_pages(const Document& document, int32_t expected_count) {
       ++pages_.back().back().end;
       y += bounds.height;
     }
+    y += shape->gap;
   }
 }
 

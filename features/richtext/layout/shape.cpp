@@ -83,7 +83,8 @@ ShapeRef make_shape(const Paragraph& paragraph, const Room& room, const Values& 
                            .line_spacing = float(format.spacing) / 100},
                           runs);
   if (!room.wraps) x += std::max(width - layout.size().width, 0) * int32_t(format.align) / 2;
-  return std::make_shared<Shape>(Shape{room, std::move(shown), std::move(spots), std::move(layout), x, font});
+  return std::make_shared<Shape>(
+      Shape{room, std::move(shown), std::move(spots), std::move(layout), x, font, pixels(format.gap)});
 }
 
 }  // namespace

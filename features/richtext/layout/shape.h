@@ -37,8 +37,9 @@ struct Shape {
   draw::TextLayout layout;
   int32_t x = 0;  // of the layout
   draw::Font font;
+  int32_t gap = 0;  // below the lines
 
-  int32_t height() const { return layout.size().height; }
+  int32_t height() const { return layout.size().height + gap; }
   int32_t width() const;
   size_t line_count() const { return layout.lines().size(); }
   draw::Rect line_bounds(size_t line) const { return layout.lines()[line].bounds.moved(x, 0); }

@@ -64,6 +64,7 @@ struct Format {
   draw::Align align = draw::Align::left;
   int32_t spacing = 100;                   // per cent of a line
   int32_t first = 0, left = 0, right = 0;  // `first` counts from `left`
+  int32_t gap = 0;                         // below it
   std::vector<int32_t> tab_stops;          // ascending, from the margin
   bool new_page = false;
 
