@@ -8,6 +8,9 @@
 namespace kx::db {
 namespace {
 
+// By the class of states that the standard has for it.
+bool is_of_link(const Diagnostic& failure) { return failure.state.starts_with(u"08"); }
+
 // "commit" or "rollback" as a whole statement, not "rollback to a".
 bool ends_transaction(std::u16string_view text) {
   if (!begins_with(text, {u"commit", u"rollback"})) return false;
@@ -73,7 +76,7 @@ bool OdbcConnection::alive() {
     link_->diagnostic(SQL_HANDLE_STMT, probe.handle, 1, failure);
   }
   SQLGetConnectAttr(link_->handle(), SQL_ATTR_CONNECTION_DEAD, &dead, sizeof dead, nullptr);
-  return dead != SQL_CD_TRUE && !failure.state.starts_with(u"08");
+  return dead != SQL_CD_TRUE && !is_of_link(failure);
 }
 
 std::optional<std::u16string> OdbcConnection::ask(std::u16string_view text) {
@@ -103,6 +106,7 @@ std::u16string failure_text(const Link& link, SQLSMALLINT kind, SQLHANDLE handle
 const Outcome& OdbcConnection::fail_here(SQLSMALLINT kind, SQLHANDLE handle) {
   Diagnostic first;
   std::u16string message = failure_text(*link_, kind, handle, first);
+  link_broken_ |= is_of_link(first);
   if (begun_ || (in_transaction_ && manual_)) {
     failed_ = true;
     lost_ = lost_ || gave_up(first);
@@ -127,9 +131,9 @@ const Outcome& OdbcConnection::begin() {
   return succeed();
 }
 
-// The classes of states that the standard has for a rollback and for a broken link.
+// A rollback has a class of its own.
 bool OdbcConnection::gave_up(const Diagnostic& failure) {
-  return failure.state.starts_with(u"40") || failure.state.starts_with(u"08");
+  return is_of_link(failure) || failure.state.starts_with(u"40");
 }
 
 bool OdbcConnection::enter(std::u16string_view) {
@@ -173,7 +177,7 @@ const Outcome& OdbcConnection::end_transaction(SQLSMALLINT how) {
 // ---- Statements
 
 bool OdbcConnection::admit(std::u16string_view text, std::span<const Value> values) {
-  if (lost_) return fail(code_refused, lost_message), false;
+  if (lost_) return fail(code_refused, link_broken_ ? u"The connection to the server is lost" : lost_message), false;
   for (const Value& value : values) {
     if (std::u16string reason = refusal(value); !reason.empty()) return fail(code_conversion, std::move(reason)), false;
   }

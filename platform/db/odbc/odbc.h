@@ -193,6 +193,7 @@ class OdbcConnection : public Connection {
   std::vector<Slot> called_;  // what the last procedure gave back
   std::deque<std::u16string> called_texts_;
   bool manual_ = false;  // the driver waits for commits
+  bool link_broken_ = false;
   bool static_cursors_ = false;
   bool one_at_a_time_ = false;  // unless its cursor is static
   bool free_columns_ = false;   // bound columns and others can stand in any order
