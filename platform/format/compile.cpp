@@ -1,4 +1,5 @@
 // Compiles display formats.
+#include <algorithm>
 #include <array>
 
 #include "platform/format/picture.h"
@@ -170,6 +171,9 @@ class Compiler {
         section.exponent = true;
       }
     }
+    section.only_digits = section.whole + section.fraction > 0 && std::ranges::all_of(section.items, [](auto& item) {
+      return item.is == Is::digit || item.is == Is::zero || item.is == Is::point;
+    });
     return true;
   }
 
@@ -200,7 +204,7 @@ struct Remembered {
 
 std::optional<DisplayFormat> compile(std::u16string_view text, Kind kind) {
   if (text.empty()) text = u"[GENERAL]";
-  if (kind != Kind::datetime && (text == u"[GENERAL]" || same_name(text, u"[general]"))) return DisplayFormat();
+  if (kind != Kind::datetime && text[0] == u'[' && same_name(text, u"[general]")) return DisplayFormat();
   thread_local std::array<Remembered, 8> memory;
   thread_local size_t oldest = 0;
   const DisplaySettings* settings = &display_settings();

@@ -54,11 +54,12 @@ struct Number {
   }
 };
 
-Number number_of(int64_t value) {
+Number number_of(int64_t value, int places = 0) {
   Number number;
   char text[24];
   number.negative = value < 0;
-  number.set(text, std::to_chars(text, text + sizeof text, value < 0 ? 0 - uint64_t(value) : uint64_t(value)).ptr, 0);
+  const char* end = std::to_chars(text, text + sizeof text, value < 0 ? 0 - uint64_t(value) : uint64_t(value)).ptr;
+  number.set(text, end, places);
   return number;
 }
 
@@ -72,8 +73,10 @@ Number number_of(const Decimal& value) {
   return number;
 }
 
-// The 15 digits that every double holds.
+// The 15 digits that every double holds. One with two places, as prices have, shows them without much ado.
 Number number_of(double value) {
+  if (const double hundreds = std::nearbyint(value * 100); std::abs(hundreds) < 1e15 && hundreds / 100 == value)
+    return number_of(int64_t(hundreds), 2);
   Number number;
   char text[32];
   const char* end = std::to_chars(text, text + sizeof text, std::abs(value), std::chars_format::scientific, 14).ptr;
@@ -173,6 +176,27 @@ class NumberWriter {
   bool behind_point_ = false;
 };
 
+// The same for a section that has nothing else, and a number that isn't long.
+void write_digits(std::u16string& text, const Section& section, const Number& number, const DisplaySettings& settings) {
+  char16_t room[64], *to = room;
+  const int whole = std::max(number.point, section.fewest_whole);
+  const int behind = std::max(section.fewest_fraction, number.count - number.point);
+  for (int place = whole - 1; place >= 0; --place) {
+    *to++ = char16_t(number.digit(place));
+    if (section.grouped && place > 0 && place % 3 == 0) *to++ = settings.group_separator[0];
+  }
+  const bool point = section.items.size() > size_t(section.whole + section.fraction);
+  if (point && (behind > 0 || section.fraction == 0)) *to++ = settings.decimal_separator[0];
+  for (int place = -1; place >= -behind; --place) *to++ = char16_t(number.digit(place));
+  text.append(room, to);
+}
+
+bool fits_digits(const Section& section, const Number& number, const DisplaySettings& settings) {
+  constexpr int most = 20;
+  return section.only_digits && std::max(number.point, section.fewest_whole) <= most && section.fraction <= most &&
+         settings.group_separator.size() == 1 && settings.decimal_separator.size() == 1;
+}
+
 // Rounds to what a section shows, unless it has no digits of its own. With an exponent, the digits before the point
 // fill their places.
 int fit(Number& number, const Section& section) {
@@ -217,6 +241,7 @@ void format_number(std::u16string& text, const DisplayFormat& format, const Numb
   const DisplaySettings& settings = display_settings();
   if (number.negative && format.picture->sections.size() == 1) text += u'-';
   number.negative = false;
+  if (fits_digits(*section, number, settings)) return write_digits(text, *section, number, settings);
   NumberWriter writer(text, *section, number, exponent);
   for (const Picture::Item& item : section->items) {
     if (item.is == Is::general) {

@@ -30,6 +30,7 @@ struct DisplayFormat::Picture {
     bool coloured = false;
     bool grouped = false;  // thousands are separated
     bool exponent = false;
+    bool only_digits = false;                   // a number's: nothing but places for digits, and perhaps a point
     bool half_days = false;                     // hours count from 1 to 12
     int whole = 0, fraction = 0;                // places for digits before and behind the point
     int fewest_whole = 0, fewest_fraction = 0;  // of them always shown
