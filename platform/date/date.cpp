@@ -14,13 +14,12 @@ constexpr int first_day = -719162, last_day = 2932896;  // 0001-01-01, 9999-12-3
 constexpr int first_day_number = -40587;                // 1858-11-17
 constexpr double microseconds_of_day = 86400e6;
 
-// The algorithm counts years from March, so that the leap day comes last.
+// The algorithm counts years from March, so that the leap day comes last, and from long ago, so that none is negative.
 int days_from_civil(int year, int month, int day) {
-  year -= month <= 2;
-  const int era = (year >= 0 ? year : year - 399) / 400;
-  const int year_of_era = year - era * 400;
-  const int day_of_year = (153 * (month > 2 ? month - 3 : month + 9) + 2) / 5 + day - 1;
-  return era * 146097 + year_of_era * 365 + year_of_era / 4 - year_of_era / 100 + day_of_year - 719468;
+  constexpr unsigned earlier = 40000;
+  const unsigned years = unsigned(year + int(earlier)) - (month <= 2), months = unsigned(month > 2 ? month - 3 : month + 9);
+  const unsigned days = years * 365 + years / 4 - years / 100 + years / 400 + (153 * months + 2) / 5 + unsigned(day);
+  return int(days - earlier / 400 * 146097) - 719469;
 }
 
 void civil_from_days(DateTime& result, int days) {
@@ -104,6 +103,12 @@ DateTime datetime_normal(const DateTime& value) {
 
 DateTime date_add_days(const DateTime& value, int days) {
   DateTime result = value;
+  const int64_t day = int64_t(value.day) + days;
+  const bool ordinary = value.day && value.month < 12 && value.year > -1900 && value.year < 8100;
+  if (ordinary && day >= 1 && day <= 28) {  // the month stays
+    result.day = uint8_t(day);
+    return result;
+  }
   civil_from_days(result, int(std::clamp<int64_t>(int64_t(days_of(value)) + days, first_day, last_day)));
   return result;
 }
