@@ -17,7 +17,8 @@ constexpr double microseconds_of_day = 86400e6;
 // The algorithm counts years from March, so that the leap day comes last, and from long ago, so that none is negative.
 int days_from_civil(int year, int month, int day) {
   constexpr unsigned earlier = 40000;
-  const unsigned years = unsigned(year + int(earlier)) - (month <= 2), months = unsigned(month > 2 ? month - 3 : month + 9);
+  const unsigned years = unsigned(year + int(earlier)) - (month <= 2),
+                 months = unsigned(month > 2 ? month - 3 : month + 9);
   const unsigned days = years * 365 + years / 4 - years / 100 + years / 400 + (153 * months + 2) / 5 + unsigned(day);
   return int(days - earlier / 400 * 146097) - 719469;
 }

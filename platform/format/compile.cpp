@@ -172,8 +172,8 @@ class Compiler {
       }
     }
     section.only_digits = section.whole + section.fraction > 0 && std::ranges::all_of(section.items, [](auto& item) {
-      return item.is == Is::digit || item.is == Is::zero || item.is == Is::point;
-    });
+                            return item.is == Is::digit || item.is == Is::zero || item.is == Is::point;
+                          });
     return true;
   }
 

@@ -61,6 +61,7 @@ class SubPool {
  private:
   friend void pool_free(void*) noexcept;
   friend void* pool_resize(void*, size_t);
+  friend void* pool_resize_slow(void*, size_t);
   static constexpr int class_count = 24;
   static constexpr uint32_t most_recent = 15;
 
@@ -92,6 +93,7 @@ class SubPool {
 // By the block's address alone. Null is allowed; a resize keeps the contents and may move the block.
 void pool_free(void* block) noexcept;
 void* pool_resize(void* block, size_t bytes);
+void* pool_resize_slow(void* block, size_t bytes);
 // The bytes asked for.
 inline size_t pool_block_size(const void* block) { return (static_cast<const PoolHeader*>(block) - 1)->bytes(); }
 
@@ -129,6 +131,14 @@ inline void pool_free(void* address) noexcept {
   block->next() = recent.first;
   recent.first = block;
   ++recent.count;
+}
+
+// There is always room for a multiple of 16 bytes. The size of a shared block is never that small.
+inline void* pool_resize(void* address, size_t bytes) {
+  PoolHeader* block = static_cast<PoolHeader*>(address) - 1;
+  if ((block->size - 1) / 16 != (bytes - 1) / 16 || block->run->owner->locked_) return pool_resize_slow(address, bytes);
+  block->size = bytes;
+  return address;
 }
 
 // The memory of a session or a loader: its own blocks and any number of sub-pools. Everything goes with the pool.

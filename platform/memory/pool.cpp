@@ -101,8 +101,11 @@ void* SubPool::dup(const void* data, size_t bytes) {
 
 char16_t* SubPool::dup(std::u16string_view text) {
   auto* copy = static_cast<char16_t*>(alloc((text.size() + 1) * sizeof(char16_t)));
-  std::copy(text.begin(), text.end(), copy);
-  copy[text.size()] = 0;
+  char16_t* end = copy;
+  if (text.size() < 4)  // a call would take longer
+    for (char16_t c : text) *end++ = c;
+  else end = std::copy(text.begin(), text.end(), copy);
+  *end = 0;
   return copy;
 }
 
@@ -253,7 +256,7 @@ PoolStats SubPool::stats() const {
   return stats;
 }
 
-void* pool_resize(void* block, size_t bytes) {
+void* pool_resize_slow(void* block, size_t bytes) {
   SubPool* owner = (static_cast<PoolHeader*>(block) - 1)->run->owner;
   const auto lock = owner->guard();
   return owner->resize_block(block, bytes);

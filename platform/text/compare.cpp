@@ -4,7 +4,6 @@
 
 #include <algorithm>
 #include <atomic>
-#include <bit>
 #include <cstdlib>
 #include <cstring>
 #include <memory>
@@ -134,18 +133,6 @@ const Language& language() {
 
 // ---- The way past the collator
 
-[[gnu::always_inline]] inline size_t common_prefix(std::u16string_view a, std::u16string_view b) {
-  size_t count = std::min(a.size(), b.size()), at = 0;
-  for (; at + 4 <= count; at += 4) {
-    uint64_t v, w;
-    std::memcpy(&v, a.data() + at, 8);
-    std::memcpy(&w, b.data() + at, 8);
-    if (v != w) return at + std::countr_zero(v ^ w) / 16;
-  }
-  while (at < count && a[at] == b[at]) ++at;
-  return at;
-}
-
 constexpr int undecided = 2;
 
 int compare_latin(const Language& language, std::u16string_view a, std::u16string_view b, size_t at, int lower_first) {
@@ -170,12 +157,24 @@ int compare_latin(const Language& language, std::u16string_view a, std::u16strin
 
 }  // namespace
 
-int compare_text(std::u16string_view a, std::u16string_view b) {
-  size_t at = common_prefix(a, b);
+// What begins to differ at that place.
+[[gnu::noinline]] static int compare_rest(std::u16string_view a, std::u16string_view b, size_t at) {
   if (at == a.size() && at == b.size()) return 0;
   const Language& known = language();
   int result = compare_latin(known, a, b, at, known.lower_first);
   return result != undecided ? result : compare(known.full.get(), a, b);
+}
+
+// Mostly the first two letters that differ are different ones, and settle it.
+int compare_text(std::u16string_view a, std::u16string_view b) {
+  const size_t at = common_prefix(a, b), next = at + 1;
+  const Language* known = current.load(std::memory_order_acquire);
+  if (!known || at == a.size() || at == b.size()) return compare_rest(a, b, at);
+  const auto rank = [known](char16_t c) { return c < latin_end ? known->rank[c] : 0; };
+  const int x = rank(a[at]), y = rank(b[at]);
+  const bool alone = (next == a.size() || rank(a[next])) && (next == b.size() || rank(b[next]));
+  if (!x || !y || x == y || !alone) return compare_rest(a, b, at);
+  return x < y ? -1 : 1;
 }
 
 int compare_text_nocase(std::u16string_view a, std::u16string_view b) {
@@ -187,10 +186,8 @@ int compare_text_nocase(std::u16string_view a, std::u16string_view b) {
 }
 
 bool equal_text(std::u16string_view a, std::u16string_view b) {
-  size_t at = common_prefix(a, b);
-  if (at == a.size() && at == b.size()) return true;
-  if ((at == a.size() || has_weight(a[at])) && (at == b.size() || has_weight(b[at]))) return false;
-  return compare(language().full.get(), a, b) == UCOL_EQUAL;
+  const Equality known = equality(a, b);
+  return known == Equality::undecided ? compare(language().full.get(), a, b) == UCOL_EQUAL : known == Equality::equal;
 }
 
 void append_sort_key(std::u16string_view text, std::string& keys) {

@@ -1,5 +1,9 @@
 // Comparing texts before anybody asks the language.
 #pragma once
+#include <algorithm>
+#include <bit>
+#include <cstdint>
+#include <cstring>
 #include <string_view>
 
 namespace kx {
@@ -7,13 +11,33 @@ namespace kx {
 // Has weight in every language, so two texts that first differ in such characters are never equal.
 inline bool has_weight(char16_t c) { return (c >= u' ' && c < 0x7F) || (c >= u'\t' && c <= u'\r'); }
 
-// What the first characters tell of whether the texts are equal: mostly enough.
-enum class FirstLook { equal, different, undecided };
-inline FirstLook first_look(std::u16string_view a, std::u16string_view b) {
-  if (a.empty() && b.empty()) return FirstLook::equal;
-  if (a.empty() || b.empty()) return has_weight(a.empty() ? b[0] : a[0]) ? FirstLook::different : FirstLook::undecided;
-  if (a[0] == b[0]) return a.size() == 1 && b.size() == 1 ? FirstLook::equal : FirstLook::undecided;
-  return has_weight(a[0]) && has_weight(b[0]) ? FirstLook::different : FirstLook::undecided;
+// How many characters the texts have in common at the beginning. Looks at four at a time, the last four perhaps again.
+[[gnu::always_inline]] inline size_t common_prefix(std::u16string_view a, std::u16string_view b) {
+  const size_t count = std::min(a.size(), b.size());
+  const auto difference = [&](size_t at) {
+    uint64_t v, w;
+    std::memcpy(&v, a.data() + at, sizeof v);
+    std::memcpy(&w, b.data() + at, sizeof w);
+    return v ^ w;
+  };
+  size_t at = 0;
+  if (count < 4) {
+    while (at < count && a[at] == b[at]) ++at;
+    return at;
+  }
+  for (; at + 4 < count; at += 4)
+    if (const uint64_t bits = difference(at)) return at + std::countr_zero(bits) / 16;
+  const uint64_t bits = difference(count - 4);
+  return bits ? count - 4 + std::countr_zero(bits) / 16 : count;
+}
+
+// Whether the texts are equal, as far as that is the same in every language.
+enum class Equality { equal, different, undecided };
+[[gnu::always_inline]] inline Equality equality(std::u16string_view a, std::u16string_view b) {
+  const size_t at = common_prefix(a, b);
+  if (at == a.size() && at == b.size()) return Equality::equal;
+  const bool different = (at == a.size() || has_weight(a[at])) && (at == b.size() || has_weight(b[at]));
+  return different ? Equality::different : Equality::undecided;
 }
 
 }  // namespace kx

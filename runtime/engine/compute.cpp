@@ -16,7 +16,7 @@
 #include "runtime/values/dates.h"
 #include "runtime/values/parts.h"
 #include "runtime/values/relation.h"
-#include "runtime/values/values.h"
+#include "runtime/values/text.h"
 
 namespace kx {
 namespace {
@@ -38,26 +38,30 @@ void release_operand(ObThis* s, Slot& slot) {
   else drop_temporary(s, slot, false);
 }
 
-template <auto function>
-void step(ObThis* s, const Ins* ip, Slot* base) {
-  const OBDATA result = function(s, Operands{ip, base});
+[[gnu::noinline]] void release_operands(ObThis* s, const Ins* ip, Slot* base) {
   const uint16_t staying = ip[1].a;
   if (!(staying & 1)) release_operand(s, slot_at(base, ip->b));
   if (!(staying & 2)) release_operand(s, slot_at(base, ip->c0));
   if (!(staying & 4)) release_operand(s, slot_at(base, ip->c1));
+}
+
+template <auto function>
+void step(ObThis* s, const Ins* ip, Slot* base) {
+  const OBDATA result = function(s, Operands{ip, base});
+  if (ip[1].a != nothing_to_release) release_operands(s, ip, base);
   copy_node(slot_at(base, ip->a).node, result);
 }
 
-bool is_text(const OBDATA& n) { return is_single(n, type_string) && !n.is_null(); }
-
-int32_t number(const OBDATA& n) { return n.type == type_long ? int32_t(n.u) : ot_get_long_value(n); }
+[[gnu::always_inline]] inline int32_t number(const OBDATA& n) {
+  return n.type == type_long ? int32_t(n.u) : n.type == type_integer ? int16_t(n.u) : ot_get_long_value(n);
+}
 bool is_missing(const OBDATA* n) { return n && n->is_null(); }
 
 template <Relation relation>
 bool are_related(std::u16string_view a, std::u16string_view b) {
   if constexpr (relation == Relation::eq || relation == Relation::ne) {
-    const FirstLook look = first_look(a, b);
-    const bool equal = look == FirstLook::undecided ? equal_text(a, b) : look == FirstLook::equal;
+    const Equality known = equality(a, b);
+    const bool equal = known == Equality::undecided ? equal_text(a, b) : known == Equality::equal;
     return equal == (relation == Relation::eq);
   }
   return holds(relation, compare_text(a, b));
@@ -71,9 +75,10 @@ OBDATA compare(ObThis*, const Operands& o) {
 
 template <Relation relation>
 OBDATA compare_dates(ObThis*, const Operands& o) {
-  const bool values =
-      is_single(*o[0], type_date) && is_single(*o[1], type_date) && !o[0]->is_null() && !o[1]->is_null();
-  return values ? node_boolean(holds(relation, ot_compare_values(*o[0], *o[1]))) : node_null(type_boolean);
+  const uint16_t type = o[0]->type;
+  const bool dates = type >= type_date && type <= type_datetime && is_single(*o[0], type) && is_single(*o[1], type);
+  const bool values = dates && !o[0]->is_null() && !o[1]->is_null();
+  return values ? node_boolean(holds(relation, compare_moments(*o[0], *o[1], relation))) : node_null(type_boolean);
 }
 
 OBDATA is_null(ObThis*, const Operands& o) { return node_boolean(o[0]->is_null()); }
@@ -91,7 +96,8 @@ OBDATA first_unit(ObThis*, const Operands& o) {
 template <class Part>
 OBDATA cut(ObThis* s, const Operands& o, Part&& part) {
   if (!is_text(*o[0]) || is_missing(o[1]) || is_missing(o[2])) return node_null(type_string);
-  return node_string(s, part(text_of(*o[0])));
+  const std::u16string_view left = part(text_of(*o[0]));
+  return left.empty() ? node_empty(type_string) : node_string(s->lvalue_subpool->dup(left));
 }
 
 OBDATA left(ObThis* s, const Operands& o) {
@@ -105,6 +111,34 @@ OBDATA mid(ObThis* s, const Operands& o) {
 }
 OBDATA trim(ObThis* s, const Operands& o) {
   return cut(s, o, [](auto text) { return without_left_blanks(without_right_blanks(text)); });
+}
+OBDATA left_trim(ObThis* s, const Operands& o) { return cut(s, o, without_left_blanks); }
+OBDATA right_trim(ObThis* s, const Operands& o) { return cut(s, o, without_right_blanks); }
+
+template <void (*change)(std::span<char16_t>)>
+OBDATA change_text(ObThis* s, const Operands& o) {
+  return is_text(*o[0]) ? changed_text(s, text_of(*o[0]), change) : node_null(type_string);
+}
+
+OBDATA fill(ObThis* s, const Operands& o) {
+  if (!is_text(*o[0]) || o[1]->is_null()) return node_null(type_string);
+  return filled_text(s, text_of(*o[0]), number(*o[1]));
+}
+OBDATA space(ObThis* s, const Operands& o) {
+  return o[0]->is_null() ? node_null(type_string) : filled_text(s, u" ", number(*o[0]));
+}
+
+OBDATA is_number_text(ObThis*, const Operands& o) {
+  if (!is_text(*o[0])) return node_null(type_boolean);
+  const std::u16string_view text = text_of(*o[0]);
+  return node_boolean(!text.empty() && is_number(text));
+}
+
+template <OBDATA (*convert)(const OBDATA&)>
+OBDATA to_number(ObThis* s, const Operands& o) {
+  const OBDATA result = convert(*o[0]);
+  if (is_largest(result)) rt_error(s, err_overflow);
+  return result;
 }
 
 OBDATA pos(ObThis*, const Operands& o) {
@@ -133,15 +167,21 @@ OBDATA lend_items(ObThis* s, const Operands& o) {
 
 // ---- Dates
 
-DateTime date(const OBDATA& n) {
-  const bool value = !n.is_array() && !n.is_reference() && n.type >= type_date && n.type <= type_datetime;
-  return value ? date_of(n) : DateTime{};
+[[gnu::always_inline]] inline const DateTime& date(const OBDATA& n) {
+  static constexpr DateTime none;
+  const bool value = !n.is_array() && !n.is_reference() && n.type >= type_date && n.type <= type_datetime && n.date;
+  return value ? *n.date : none;
 }
 
 template <int (*part)(const DateTime&)>
 OBDATA part_of_date(ObThis*, const Operands& o) {
   return o[0]->is_null() ? node_null(type_integer) : node_integer(int16_t(part(date(*o[0]))));
 }
+
+int hour_of(const DateTime& value) { return value.hour; }
+int minute_of(const DateTime& value) { return value.minute; }
+int second_of(const DateTime& value) { return value.second; }
+int day_number_of(const DateTime& value) { return date_weekday(value) + 1; }
 
 OBDATA days_after(ObThis*, const Operands& o) {
   if (o[0]->is_null() || o[1]->is_null()) return node_null(type_long);
@@ -158,6 +198,23 @@ OBDATA make_date(ObThis* s, const Operands& o) {  // only a year that is null ma
   const bool missing = o[1]->is_null() || o[2]->is_null();
   const auto part = [&o](size_t i) { return int16_t(number(*o[i])); };
   return node_date(s, missing ? first_day : made_date(part(0), part(1), part(2)), type_date);
+}
+
+OBDATA relative_time(ObThis* s, const Operands& o) {
+  if (o[0]->is_null() || o[1]->is_null()) return node_null(type_time);
+  return node_date(s, time_add_seconds(date(*o[0]), number(*o[1])), type_time);
+}
+
+OBDATA seconds_after(ObThis*, const Operands& o) {
+  if (o[0]->is_null() || o[1]->is_null()) return node_null(type_long);
+  return node_long(time_diff_seconds(date(*o[1]), date(*o[0])));
+}
+
+OBDATA make_time(ObThis* s, const Operands& o) {  // only an hour that is null makes the time so
+  if (o[0]->is_null()) return node_null(type_time);
+  const bool missing = o[1]->is_null() || o[2]->is_null();
+  const auto part = [&o](size_t i) { return uint8_t(number(*o[i])); };
+  return node_date(s, missing ? DateTime() : made_time(part(0), part(1), part(2)), type_time);
 }
 
 // ---- Decimals
@@ -193,6 +250,10 @@ template <Relation relation>
 OBDATA compare_decimals(ObThis*, const Operands& o) {
   if (o[0]->is_null() || o[1]->is_null()) return node_null(type_boolean);
   return node_boolean(holds(relation, dec_compare(decimal(*o[0]), decimal(*o[1]))));
+}
+
+OBDATA decimal_digits(ObThis* s, const Operands& o) {
+  return o[0]->is_null() ? node_null(type_string) : node_string(s, dec_to_string(decimal(*o[0])));
 }
 
 OBDATA to_decimal(ObThis*, const Operands& o) { return answer(o, decimal(*o[0]), o[0]->is_null()); }
@@ -324,17 +385,34 @@ Computation computation_of(uint16_t opcode) {
     case SM_LT_STRING: return {step<compare<Relation::lt>>, type_boolean};
     case SM_GE_STRING: return {step<compare<Relation::ge>>, type_boolean};
     case SM_LE_STRING: return {step<compare<Relation::le>>, type_boolean};
-    case SM_EQ_DATE: return {step<compare_dates<Relation::eq>>, type_boolean};
-    case SM_NE_DATE: return {step<compare_dates<Relation::ne>>, type_boolean};
-    case SM_GT_DATE: return {step<compare_dates<Relation::gt>>, type_boolean};
-    case SM_LT_DATE: return {step<compare_dates<Relation::lt>>, type_boolean};
-    case SM_GE_DATE: return {step<compare_dates<Relation::ge>>, type_boolean};
-    case SM_LE_DATE: return {step<compare_dates<Relation::le>>, type_boolean};
+    case SM_EQ_TIME:
+    case SM_EQ_DATE:
+    case SM_EQ_DATETIME: return {step<compare_dates<Relation::eq>>, type_boolean};
+    case SM_NE_TIME:
+    case SM_NE_DATE:
+    case SM_NE_DATETIME: return {step<compare_dates<Relation::ne>>, type_boolean};
+    case SM_GT_TIME:
+    case SM_GT_DATE:
+    case SM_GT_DATETIME: return {step<compare_dates<Relation::gt>>, type_boolean};
+    case SM_LT_TIME:
+    case SM_LT_DATE:
+    case SM_LT_DATETIME: return {step<compare_dates<Relation::lt>>, type_boolean};
+    case SM_GE_TIME:
+    case SM_GE_DATE:
+    case SM_GE_DATETIME: return {step<compare_dates<Relation::ge>>, type_boolean};
+    case SM_LE_TIME:
+    case SM_LE_DATE:
+    case SM_LE_DATETIME: return {step<compare_dates<Relation::le>>, type_boolean};
     case SM_LEN_STRING: return {step<length>, type_long};
     case SM_ASC: return {step<first_unit>, type_integer};
     case SM_ISNULL: return {step<is_null>, type_boolean};
     case SM_TRIM: return {step<trim>, type_string};
     case SM_TRANSFORM_BOUNDED_TO_UNBOUNDED: return {step<lend_items>, known_array};
+    case SM_LEFTTRIM: return {step<left_trim>, type_string};
+    case SM_RIGHTTRIM: return {step<right_trim>, type_string};
+    case SM_LOWER: return {step<change_text<lower_in_place>>, type_string};
+    case SM_UPPER: return {step<change_text<upper_in_place>>, type_string};
+    case SM_ISNUMBER: return {step<is_number_text>, type_boolean};
     case SM_ADD_DEC: return {step<calculate<dec_add>>, type_decimal};
     case SM_SUB_DEC: return {step<calculate<dec_sub>>, type_decimal};
     case SM_MULT_DEC: return {step<calculate<dec_mul>>, type_decimal};
@@ -359,22 +437,50 @@ Computation computation_of(uint16_t opcode) {
   }
 }
 
+namespace {
+
+struct Named {
+  std::u16string_view function;
+  uint32_t fewest, most;  // arguments
+  Computation computation;
+};
+const Named functions[] = {
+    {u"classname", 1, 1, {step<class_name>, type_string}},
+    {u"date", 3, 3, {step<make_date>, type_date}},
+    {u"day", 1, 1, {step<part_of_date<day_of>>, type_integer}},
+    {u"daynumber", 1, 1, {step<part_of_date<day_number_of>>, type_integer}},
+    {u"daysafter", 2, 2, {step<days_after>, type_long}},
+    {u"double", 1, 1, {step<to_number<to_double>>, type_double}},
+    {u"fill", 2, 2, {step<fill>, type_string}},
+    {u"hour", 1, 1, {step<part_of_date<hour_of>>, type_integer}},
+    {u"integer", 1, 1, {step<to_number<to_integer>>, type_integer}},
+    {u"left", 2, 2, {step<left>, type_string}},
+    {u"long", 1, 1, {step<to_number<to_long>>, type_long}},
+    {u"mid", 2, 3, {step<mid>, type_string}},
+    {u"minute", 1, 1, {step<part_of_date<minute_of>>, type_integer}},
+    {u"month", 1, 1, {step<part_of_date<month_of>>, type_integer}},
+    {u"pos", 2, 3, {step<pos>, type_long}},
+    {u"relativedate", 2, 2, {step<relative_date>, type_date}},
+    {u"relativetime", 2, 2, {step<relative_time>, type_time}},
+    {u"right", 2, 2, {step<right>, type_string}},
+    {u"round", 2, 2, {step<change_places<dec_round>>, type_decimal}},
+    {u"second", 1, 1, {step<part_of_date<second_of>>, type_integer}},
+    {u"secondsafter", 2, 2, {step<seconds_after>, type_long}},
+    {u"space", 1, 1, {step<space>, type_string}},
+    {u"time", 3, 3, {step<make_time>, type_time}},
+    {u"truncate", 2, 2, {step<change_places<dec_truncate>>, type_decimal}},
+    {u"year", 1, 1, {step<part_of_date<year_of>>, type_integer}},
+};
+
+}  // namespace
+
 Computation computation_of(std::u16string_view function, uint32_t arguments, uint16_t type) {
-  if (function == u"string" && arguments == 1 && (type == type_long || type == type_integer))
-    return {step<digits>, type_string};
-  if (function == u"mid" && arguments - 2 < 2) return {step<mid>, type_string};
-  if (function == u"pos" && arguments - 2 < 2) return {step<pos>, type_long};
-  if (function == u"left" && arguments == 2) return {step<left>, type_string};
-  if (function == u"right" && arguments == 2) return {step<right>, type_string};
-  if (function == u"classname" && arguments == 1) return {step<class_name>, type_string};
-  if (function == u"round" && arguments == 2) return {step<change_places<dec_round>>, type_decimal};
-  if (function == u"year" && arguments == 1) return {step<part_of_date<year_of>>, type_integer};
-  if (function == u"month" && arguments == 1) return {step<part_of_date<month_of>>, type_integer};
-  if (function == u"day" && arguments == 1) return {step<part_of_date<day_of>>, type_integer};
-  if (function == u"daysafter" && arguments == 2) return {step<days_after>, type_long};
-  if (function == u"relativedate" && arguments == 2) return {step<relative_date>, type_date};
-  if (function == u"date" && arguments == 3) return {step<make_date>, type_date};
-  if (function == u"truncate" && arguments == 2) return {step<change_places<dec_truncate>>, type_decimal};
+  if (function == u"string" && arguments == 1) {
+    if (type == type_long || type == type_integer) return {step<digits>, type_string};
+    return type == type_decimal ? Computation{step<decimal_digits>, type_string} : Computation{};
+  }
+  for (const Named& known : functions)
+    if (known.function == function && arguments >= known.fewest && arguments <= known.most) return known.computation;
   return {};
 }
 

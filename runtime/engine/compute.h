@@ -18,6 +18,10 @@ Computation computation_of(uint16_t opcode);  // nothing for most
 // A global one. `type`: what is known of its first argument.
 Computation computation_of(std::u16string_view function, uint32_t arguments, uint16_t type);
 
+enum class Relation;
+// Two dates, two times or two of both, neither null: negative, 0, positive.
+int compare_moments(const OBDATA&, const OBDATA&, Relation);
+
 // Operators on values of type any, and conversions of them. False: the values aren't of the usual types, and nothing
 // has been done. Nothing of the operands needs to be released after the short way; `right` is missing when there is
 // only one.

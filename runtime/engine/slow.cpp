@@ -450,7 +450,9 @@ bool init_variable(ObThis* s, OBDATA& variable, uint16_t number) {
 
 void drop_value(ObThis* s, Slot& slot, bool object_dies) {
   OBDATA value = std::exchange(slot.node, {});
-  if (value.is_reference()) {
+  if (owns_payload(value)) {
+    pool_free(value.p);
+  } else if (value.is_reference()) {
     if (value.mark == mark_owned) ot_free_refpak(s, value.ref);
   } else if (value.is_object()) {
     if (object_dies && value.object) ob_let_go(s, value.object);
@@ -465,8 +467,34 @@ static OBDATA text_operand(ObThis* s, Slot& slot, bool of_variable, uint16_t typ
   return node_null(type);
 }
 
+// The usual case: two texts, neither of them empty. False when it is another one, and nothing has been done. The left
+// text grows when nobody else has it, or when it is that of the place for which the result is; then the result is
+// there.
+static bool join_texts(ObThis* s, OBDATA* place, Slot& left, Slot& right, uint16_t how, Slot& result) {
+  const OBDATA &a = left.node, &b = right.node;
+  if (!is_plain_text(a) || !is_plain_text(b) || !a.text || !b.text || a.text == b.text) return false;
+  const size_t head = text_length(a.text), tail = text_length(b.text), bytes = (head + tail + 1) * sizeof(char16_t);
+  if (head + tail > INT32_MAX) return false;
+  const bool own = !(how & join_left_stays) && a.mark == mark_owned;
+  const bool in_place = !own && place && place->text == a.text && owns_payload(*place);
+  char16_t* text;
+  if (own || in_place) {
+    text = static_cast<char16_t*>(pool_resize(a.text, bytes));
+  } else {
+    text = static_cast<char16_t*>(s->lvalue_subpool->alloc(bytes));
+    std::memcpy(text, a.text, head * sizeof(char16_t));
+  }
+  std::memcpy(text + head, b.text, (tail + 1) * sizeof(char16_t));
+  if (!(how & join_right_stays) && b.mark == mark_owned) pool_free(b.text), right.node = OBDATA{};
+  if (own) left.node = OBDATA{};
+  if (in_place) place->text = text;
+  result.node = in_place ? OBDATA{} : node_string(text);
+  return true;
+}
+
 // False when the result is still to be assigned; true when the place has grown instead, or after an error.
 static bool join(ObThis* s, OBDATA* place, Slot& left, Slot& right, uint16_t how, Slot& result) {
+  if (!(how & join_blobs) && join_texts(s, place, left, right, how, result)) return result.node.type == type_void;
   const uint16_t type = how & join_blobs ? type_blob : type_string;
   const OBDATA a = text_operand(s, left, how & join_left_stays, type),
                b = text_operand(s, right, how & join_right_stays, type);

@@ -5,81 +5,19 @@
 #include "platform/file/shortage.h"
 #include "runtime/h/hooks.h"
 #include "runtime/sysfuncs/format.h"
-#include "runtime/values/values.h"
+#include "runtime/values/text.h"
 
 namespace kx {
-namespace {
-
-constexpr size_t longest_number = 100;
-
-// 0 unless all of the text is a number. Most are a few digits, perhaps with a point: they and the power of ten are
-// exact in a double, so one division rounds correctly.
-double number_or_zero(std::u16string_view text) {
-  static constexpr double powers[] = {1, 1e1, 1e2, 1e3, 1e4, 1e5, 1e6, 1e7, 1e8, 1e9, 1e10, 1e11, 1e12, 1e13, 1e14};
-  if (text.size() <= std::size(powers)) {
-    const bool negative = text.starts_with(u'-');
-    size_t at = negative;
-    int64_t digits = 0;
-    const auto take_digits = [&] {
-      for (; at < text.size() && text[at] >= u'0' && text[at] <= u'9'; ++at) digits = digits * 10 + (text[at] - u'0');
-      return double(negative ? -digits : digits);
-    };
-    if (const double whole = take_digits(); at == text.size()) return whole;
-    const size_t point = at++;
-    if (const double all = take_digits(); at == text.size() && text[point] == u'.') return all / powers[at - point - 1];
-  }
-  return is_number(text) ? parse_double(text) : 0;
-}
-
-template <class T>
-T from_bytes(const OBDATA& blob) {
-  T value{};
-  const std::span<const uint8_t> bytes = bytes_of(blob);
-  if (bytes.size() >= sizeof value) std::memcpy(&value, bytes.data(), sizeof value);
-  return value;
-}
-
-// Answers the conversion of the one argument. `parse` reads a text, `get` a number.
-template <class T, class Get, class Parse, class Node>
-int32_t convert(ObThis* s, uint16_t type, Get&& get, Parse&& parse, Node&& node) {
-  const OBDATA& value = *ot_get_next_evaled_arg(s);
-  if (value.is_null()) {
-    ot_set_null_return_val(s, type);
-    return 1;
-  }
-  T result{};
-  if (value.is_array()) result = T{};
-  else if (value.type == type_string) result = text_of(value).size() <= longest_number ? parse(text_of(value)) : T{};
-  else if (value.type == type_blob) result = from_bytes<T>(value);
-  else if (is_numeric(value.type)) result = get(value);
-  ot_set_return_val(s, node(result));
+static int32_t answer(ObThis* s, const OBDATA& value) {
+  ot_set_return_val(s, value);
   return 1;
 }
 
-int64_t whole(std::u16string_view text) { return int64_t(std::clamp(number_or_zero(text), -9.2e18, 9.2e18)); }
-
-}  // namespace
-
-int32_t fnInteger(ObThis* s, uint32_t) {
-  return convert<int16_t>(
-      s, type_integer, ot_get_int_value, [](auto text) { return int16_t(whole(text)); }, node_integer);
-}
-int32_t fnLong(ObThis* s, uint32_t) {
-  return convert<int32_t>(
-      s, type_long, ot_get_long_value, [](auto text) { return int32_t(whole(text)); }, node_long);
-}
-int32_t fnLonglong(ObThis* s, uint32_t) {
-  return convert<int64_t>(
-      s, type_longlong, ot_get_longlong_value, [](auto text) { return is_number(text) ? parse_longlong(text) : 0; },
-      node_longlong);
-}
-int32_t fnReal(ObThis* s, uint32_t) {
-  return convert<float>(
-      s, type_real, ot_get_float_value, [](auto text) { return float(number_or_zero(text)); }, node_real);
-}
-int32_t fnDouble(ObThis* s, uint32_t) {
-  return convert<double>(s, type_double, ot_get_double_value, number_or_zero, node_double);
-}
+int32_t fnInteger(ObThis* s, uint32_t) { return answer(s, to_integer(*ot_get_next_evaled_arg(s))); }
+int32_t fnLong(ObThis* s, uint32_t) { return answer(s, to_long(*ot_get_next_evaled_arg(s))); }
+int32_t fnLonglong(ObThis* s, uint32_t) { return answer(s, to_longlong(*ot_get_next_evaled_arg(s))); }
+int32_t fnReal(ObThis* s, uint32_t) { return answer(s, to_real(*ot_get_next_evaled_arg(s))); }
+int32_t fnDouble(ObThis* s, uint32_t) { return answer(s, to_double(*ot_get_next_evaled_arg(s))); }
 
 namespace {
 

@@ -12,10 +12,6 @@ int32_t answer_part(ObThis* s, Part&& part) {
   return arguments.answer(node_integer(int16_t(part(value))));
 }
 
-bool is_time(int hour, int minute, int second, int32_t microseconds) {
-  return hour < 24 && minute < 60 && second < 60 && microseconds >= 0 && microseconds <= 999999;
-}
-
 DateTime time_part(const DateTime& value) {
   return {.microseconds = value.microseconds, .hour = value.hour, .minute = value.minute, .second = value.second};
 }
@@ -125,9 +121,7 @@ int32_t fnTime(ObThis* s, uint32_t count) {
   const bool null = arguments.null;
   const uint8_t minute = uint8_t(arguments.integer()), second = uint8_t(arguments.integer());
   const int32_t microseconds = arguments.more() ? arguments.whole() : 0;
-  DateTime time;
-  if (!arguments.null && is_time(hour, minute, second, microseconds))
-    time = {.microseconds = uint32_t(microseconds), .hour = hour, .minute = minute, .second = second};
+  const DateTime time = arguments.null ? DateTime() : made_time(hour, minute, second, microseconds);
   arguments.null = null;
   return arguments.answer_date(time, type_time);
 }

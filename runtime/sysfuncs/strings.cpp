@@ -2,37 +2,15 @@
 // bytes that a text has in the ANSI code page.
 #include "runtime/sysfuncs/arguments.h"
 #include "runtime/values/parts.h"
+#include "runtime/values/text.h"
 
 namespace kx {
 namespace {
 
-// ---- The rules, for characters and for bytes
-
-// What stands before and behind a part.
-template <class C>
-std::pair<View<C>, View<C>> around(View<C> text, int32_t start, int32_t count) {
-  const size_t begin = within(int64_t(start) - 1, text.size());
-  return {text.substr(0, begin), text.substr(begin + within(count, text.size() - begin))};
-}
-
-template <class C>
-void fill_with(std::span<C> room, View<C> pattern) {
-  for (size_t done = 0; done < room.size(); done += pattern.size())
-    std::copy_n(pattern.data(), std::min(pattern.size(), room.size() - done), room.data() + done);
-}
-
 // ---- Answers
 
 int32_t answer_filled(ObThis* s, Arguments& arguments, std::u16string_view pattern, int32_t count) {
-  if (arguments.null || pattern.empty() || count <= 0) return arguments.answer_text({});
-  try {
-    char16_t* text = ob_alloc_string(s, size_t(count));
-    fill_with(std::span(text, size_t(count)), pattern);
-    return arguments.answer(node_string(text));
-  } catch (const std::bad_alloc&) {
-    rt_error(s, err_no_memory);
-    return arguments.answer_text({});
-  }
+  return arguments.null ? arguments.answer_text({}) : arguments.answer(filled_text(s, pattern, count));
 }
 
 // Answers what `work` makes of the texts' bytes; an empty text when one has characters that the code page lacks.
@@ -42,15 +20,10 @@ int32_t answer_bytes(Arguments& arguments, std::u16string_view text, Work&& work
   return arguments.answer_text(bytes ? from_ansi(work(std::string_view(*bytes))) : std::u16string());
 }
 
-template <class Change>
-int32_t answer_changed(ObThis* s, Change&& change) {
+int32_t answer_changed(ObThis* s, void (*change)(std::span<char16_t>)) {
   Arguments arguments(s);
   const std::u16string_view text = arguments.text();
-  if (arguments.null || text.empty()) return arguments.answer_text({});
-  char16_t* copy = ob_alloc_string(s, text.size());
-  std::ranges::copy(text, copy);
-  change(std::span(copy, text.size()));
-  return arguments.answer(node_string(copy));
+  return arguments.null ? arguments.answer_text({}) : arguments.answer(changed_text(s, text, change));
 }
 
 void capitalize_words(std::span<char16_t> text) {
@@ -86,13 +59,7 @@ int32_t fnReplace(ObThis* s, uint32_t) {
   const std::u16string_view text = arguments.text();
   const int32_t start = arguments.whole(), count = arguments.whole();
   const std::u16string_view by = arguments.text();
-  const auto [before, behind] = around(text, start, count);
-  const size_t length = before.size() + by.size() + behind.size();
-  if (arguments.null || !length) return arguments.answer_text({});
-  char16_t* const result = ob_alloc_string(s, length);
-  char16_t* end = result;
-  for (const std::u16string_view part : {before, by, behind}) end += part.copy(end, part.size());
-  return arguments.answer(node_string(result));
+  return arguments.null ? arguments.answer_text({}) : arguments.answer(replaced_text(s, text, start, count, by));
 }
 
 int32_t fnLeftA(ObThis* s, uint32_t) {

@@ -1,7 +1,11 @@
 // Reading numbers and text out of nodes of any type, and turning values into another type.
+#include <algorithm>
 #include <cmath>
+#include <cstring>
 
+#include "platform/text/text.h"
 #include "runtime/values/internal.h"
+#include "runtime/values/text.h"
 
 namespace kx {
 namespace {
@@ -159,6 +163,76 @@ int32_t ot_convert_any(ObThis* s, OT_EXPR_STACK_SLOT& slot, OB_CLASS_HNDL type) 
   }
   return rt_error(s, value.type == type_any ? err_any_uninitialized : err_any_conversion, ot_get_class_name(s, value),
                   ot_get_class_name(s, id, group));
+}
+
+// ---- Any value as a number
+
+namespace {
+
+constexpr size_t longest_number = 100;
+
+// 0 unless all of the text is a number. Most are a few digits, perhaps with a point: they and the power of ten are
+// exact in a double, so one division rounds correctly.
+double number_or_zero(std::u16string_view text) {
+  static constexpr double powers[] = {1, 1e1, 1e2, 1e3, 1e4, 1e5, 1e6, 1e7, 1e8, 1e9, 1e10, 1e11, 1e12, 1e13, 1e14};
+  if (text.size() <= std::size(powers)) {
+    const bool negative = text.starts_with(u'-');
+    size_t at = negative;
+    int64_t digits = 0;
+    const auto take_digits = [&] {
+      for (; at < text.size() && text[at] >= u'0' && text[at] <= u'9'; ++at) digits = digits * 10 + (text[at] - u'0');
+      return double(negative ? -digits : digits);
+    };
+    if (const double whole = take_digits(); at == text.size()) return whole;
+    const size_t point = at++;
+    if (const double all = take_digits(); at == text.size() && text[point] == u'.') return all / powers[at - point - 1];
+  }
+  return is_number(text) ? parse_double(text) : 0;
+}
+
+template <class T>
+T from_bytes(const OBDATA& blob) {
+  T value{};
+  const std::span<const uint8_t> bytes = bytes_of(blob);
+  if (bytes.size() >= sizeof value) std::memcpy(&value, bytes.data(), sizeof value);
+  return value;
+}
+
+// `parse` reads a text, `get` a number.
+template <class T, class Get, class Parse>
+T to(const OBDATA& value, Get&& get, Parse&& parse) {
+  const char16_t c = value.type == type_character ? char16_t(value.u) : u'\0';
+  if (value.is_array() || value.is_reference()) return T{};
+  if (value.type == type_character) return parse(std::u16string_view(&c, c != 0));
+  if (value.type == type_string) return text_of(value).size() <= longest_number ? parse(text_of(value)) : T{};
+  if (value.type == type_blob) return from_bytes<T>(value);
+  return is_numeric(value.type) ? T(get(value)) : T{};
+}
+
+int64_t whole(std::u16string_view text) { return int64_t(std::clamp(number_or_zero(text), -9.2e18, 9.2e18)); }
+
+}  // namespace
+
+OBDATA to_integer(const OBDATA& value) {
+  if (value.is_null()) return node_null(type_integer);
+  return node_integer(to<int16_t>(value, ot_get_int_value, [](auto text) { return int16_t(whole(text)); }));
+}
+OBDATA to_long(const OBDATA& value) {
+  if (value.is_null()) return node_null(type_long);
+  return node_long(to<int32_t>(value, ot_get_long_value, [](auto text) { return int32_t(whole(text)); }));
+}
+OBDATA to_longlong(const OBDATA& value) {
+  if (value.is_null()) return node_null(type_longlong);
+  const auto parse = [](auto text) { return is_number(text) ? parse_longlong(text) : 0; };
+  return node_longlong(to<int64_t>(value, ot_get_longlong_value, parse));
+}
+OBDATA to_real(const OBDATA& value) {
+  if (value.is_null()) return node_null(type_real);
+  return node_real(to<float>(value, ot_get_float_value, [](auto text) { return float(number_or_zero(text)); }));
+}
+OBDATA to_double(const OBDATA& value) {
+  if (value.is_null()) return node_null(type_double);
+  return node_double(to<double>(value, ot_get_double_value, number_or_zero));
 }
 
 }  // namespace kx

@@ -22,4 +22,10 @@ inline DateTime made_date(int16_t year, int16_t month, int16_t day) {
   return month && day && datetime_set(date, year, month, day) ? date : first_day;
 }
 
+// Midnight when there is no such time.
+inline DateTime made_time(uint8_t hour, uint8_t minute, uint8_t second, int32_t microseconds = 0) {
+  if (hour >= 24 || minute >= 60 || second >= 60 || microseconds < 0 || microseconds > 999999) return {};
+  return {.microseconds = uint32_t(microseconds), .hour = hour, .minute = minute, .second = second};
+}
+
 }  // namespace kx

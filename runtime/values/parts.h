@@ -4,7 +4,9 @@
 #include <bit>
 #include <cstdint>
 #include <cstring>
+#include <span>
 #include <string_view>
+#include <utility>
 
 namespace kx {
 
@@ -26,21 +28,44 @@ View<C> middle(View<C> text, int32_t start, int32_t count) {
   return text.substr(within(int64_t(start) - 1, text.size()), within(count, text.size()));
 }
 
+// What stands before and behind a part.
+template <class C>
+std::pair<View<C>, View<C>> around(View<C> text, int32_t start, int32_t count) {
+  const size_t begin = within(int64_t(start) - 1, text.size());
+  return {text.substr(0, begin), text.substr(begin + within(count, text.size() - begin))};
+}
+
+template <class C>
+void fill_with(std::span<C> room, View<C> pattern) {
+  for (size_t done = 0; done < room.size(); done += pattern.size())
+    std::copy_n(pattern.data(), std::min(pattern.size(), room.size() - done), room.data() + done);
+}
+
 // Looks at many places at once, for the first and the last character of what is sought.
 template <class C>
 size_t find_from(View<C> text, View<C> sought, size_t at) {
   using Some [[gnu::vector_size(16)]] = C;
-  constexpr size_t step = sizeof(Some) / sizeof(C);
-  for (const size_t last = sought.size() - 1; at + last + step <= text.size(); at += step) {
+  constexpr size_t step = sizeof(Some) / sizeof(C), width = 8 * sizeof(C);
+  const size_t last = sought.size() - 1;
+  if (text.size() < last + step || at + last >= text.size()) return text.find(sought, at);
+  const auto look = [&](size_t from) {
     Some firsts, lasts;
-    std::memcpy(&firsts, text.data() + at, sizeof firsts);
-    std::memcpy(&lasts, text.data() + at + last, sizeof lasts);
-    const auto likely = (firsts == sought.front()) & (lasts == sought.back());
-    if (!std::bit_cast<unsigned __int128>(likely)) continue;
-    for (size_t i = 0; i < step; ++i)
-      if (likely[i] && std::equal(sought.begin(), sought.end(), text.begin() + at + i)) return at + i;
-  }
-  return text.find(sought, at);
+    std::memcpy(&firsts, text.data() + from, sizeof firsts);
+    std::memcpy(&lasts, text.data() + from + last, sizeof lasts);
+    auto likely = std::bit_cast<unsigned __int128>((firsts == sought.front()) & (lasts == sought.back()));
+    while (likely) [[unlikely]] {
+        const uint64_t half = uint64_t(likely);
+        const int bit = half ? std::countr_zero(half) : 64 + std::countr_zero(uint64_t(likely >> 64));
+        const size_t place = from + size_t(bit) / width;
+        if (place >= at && std::equal(sought.begin(), sought.end(), text.begin() + place)) return place;
+        likely &= ~((((unsigned __int128)1 << width) - 1) << bit);
+      }
+    return text.npos;
+  };
+  const size_t end = text.size() - last - step;  // the last places are looked at together, some of them again
+  for (; at < end; at += step)
+    if (const size_t found = look(at); found != text.npos) return found;
+  return look(end);
 }
 
 template <class C>

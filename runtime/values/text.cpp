@@ -1,7 +1,11 @@
 // Joining texts and blobs. One that nobody else sees grows in place, so that building one up takes linear time.
+// And other texts made from texts.
+#include "runtime/values/text.h"
+
 #include <cstring>
 
 #include "runtime/values/internal.h"
+#include "runtime/values/parts.h"
 
 namespace kx {
 namespace {
@@ -82,6 +86,35 @@ bool ot_append(ObThis* s, OBDATA& place, OBDATA first, OBDATA second) {
   if (place.type == type_blob) place.blob = grow(place, bytes_of(second));
   else place.text = grow(place.text, text_of(second));
   return true;
+}
+
+OBDATA filled_text(ObThis* s, std::u16string_view pattern, int32_t count) {
+  if (pattern.empty() || count <= 0) return node_empty(type_string);
+  try {
+    char16_t* text = ob_alloc_string(s, size_t(count));
+    if (pattern.size() == 1) std::fill_n(text, count, pattern[0]);
+    else fill_with(std::span(text, size_t(count)), pattern);
+    return node_string(text);
+  } catch (const std::bad_alloc&) {
+    rt_error(s, err_no_memory);
+    return node_empty(type_string);
+  }
+}
+
+OBDATA replaced_text(ObThis* s, std::u16string_view text, int32_t start, int32_t count, std::u16string_view by) {
+  const auto [before, behind] = around(text, start, count);
+  const size_t length = before.size() + by.size() + behind.size();
+  if (!length) return node_empty(type_string);
+  char16_t* const result = ob_alloc_string(s, length);
+  char16_t* end = result;
+  for (const std::u16string_view part : {before, by, behind}) end += part.copy(end, part.size());
+  return node_string(result);
+}
+
+OBDATA changed_text(ObThis* s, std::u16string_view text, void (*change)(std::span<char16_t>)) {
+  const OBDATA result = node_string(s, text);
+  change({result.text, text.size()});
+  return result;
 }
 
 }  // namespace kx

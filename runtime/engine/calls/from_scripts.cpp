@@ -441,17 +441,15 @@ bool rt_call_native_method(ObThis* s, NativeFunction native, OB_OBJECT_BASE* obj
 
 bool call_native(ObThis* s, const Ins* ip, Slot* base) {
   auto native = reinterpret_cast<NativeFunction>(const_cast<void*>(ip[1].label));
-  Slot* first = &slot_at(base, ip->a);
-  Slot result;
+  Slot* first = &slot_at(base, ip->a);  // the arguments; then the result
   if (!native) {
     release_arguments(s, first, ip->b);
     first->node = node_null(ip[1].a ? ip[1].a : uint16_t(type_any));
     return built_in_missing(s, ids::type::systemfunctions, uint16_t(ip->c));
   }
   const bool done = s->engine.attention & attention_routines
-                        ? call_traced(s, ip, native, first, result)
-                        : rt_call_native_method(s, native, nullptr, first, ip->b, result);
-  move_out(*first, result);
+                        ? call_traced(s, ip, native, first, *first)
+                        : rt_call_native_method(s, native, nullptr, first, ip->b, *first);
   if (ip[1].a && !is_single(first->node, ip[1].a)) force_type(s, *first, ip[1].a);
   if (!done && !s->engine.pending_exception && !s->engine.halt_flag()) return rt_error(s, err_bad_routine);
   return !is_largest(first->node) || rt_error(s, err_overflow);

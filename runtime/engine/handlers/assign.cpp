@@ -216,7 +216,8 @@ static bool assign_structure(ObThis* s, OBDATA& target, OB_OBJECT_BASE& source) 
   return ot_assign_lvalue_obinst(s, target, copy), true;
 }
 
-bool assign_value(ObThis* s, OBDATA& target, Slot& value, uint16_t opcode, bool of_variable) {
+[[gnu::noinline]] static bool assign_any_value(ObThis* s, OBDATA& target, Slot& value, uint16_t opcode,
+                                               bool of_variable) {
   if (opcode & assign_copy) {
     opcode &= uint16_t(~assign_copy);
     const OBDATA& v = value.node;
@@ -224,8 +225,6 @@ bool assign_value(ObThis* s, OBDATA& target, Slot& value, uint16_t opcode, bool 
     if (objects && ob_is_rtinst_autoinstantiate(*v.object)) return assign_structure(s, target, *v.object);
   }
   const OBDATA& v = value.node;
-  if (opcode == SM_ASSIGN_STRING && is_single(target, type_string) && is_single(v, type_string)) [[likely]]
-    return ot_assign_lvalue_string(s, target, taken(value, of_variable)), true;
   if (opcode == SM_ASSIGN_ANY && target.flags & flag_any)
     return ot_assign_lvalue_any(s, target, taken(value, of_variable)), true;
   const Action& action = actions[opcode];
@@ -266,6 +265,37 @@ bool assign_value(ObThis* s, OBDATA& target, Slot& value, uint16_t opcode, bool 
     default: break;
   }
   return rt_error(s, err_damaged_code);
+}
+
+static bool assign_text(ObThis* s, OBDATA& target, Slot& value, bool of_variable) {
+  char16_t* text = value.node.text;
+  if (value.node.mark == mark_owned && !of_variable) value.node = OBDATA{};
+  else if (text) text = static_cast<char16_t*>(s->lvalue_subpool->share(text));
+  char16_t* const old = owns_payload(target) ? target.text : nullptr;
+  target.text = text;
+  target.flags = uint16_t((target.flags & ~(flag_null | style_mask)) | style_heap << style_shift);
+  target.mark = mark_owned;
+  pool_free(old);
+  return true;
+}
+
+// One that takes the place of another needs no memory of its own.
+static bool assign_date(OBDATA& target, Slot& value, bool of_variable) {
+  const DateTime* date = value.node.date;
+  *target.date = *date;
+  if (value.node.mark == mark_owned && !of_variable) pool_free(take(value).date);
+  return true;
+}
+
+// Most of what isn't a number is a text or a date, and then nothing can fail.
+bool assign_value(ObThis* s, OBDATA& target, Slot& value, uint16_t opcode, bool of_variable) {
+  const OBDATA& v = value.node;
+  if (opcode == SM_ASSIGN_STRING && is_plain_text(v) && is_single(target, type_string))
+    return assign_text(s, target, value, of_variable);
+  const bool dates = opcode == SM_ASSIGN_TIME && v.type >= type_date && v.type <= type_datetime;
+  if (dates && is_plain(v, v.type) && is_plain(target, v.type) && v.date && target.date && target.mark == mark_owned)
+    return assign_date(target, value, of_variable);
+  return assign_any_value(s, target, value, opcode, of_variable);
 }
 
 bool change_value(ObThis* s, OBDATA& target, Slot& value, uint16_t opcode, bool) {

@@ -1,5 +1,6 @@
 // Comparisons of everything but plain numbers, which the loop compares itself. Temporary operands are released here.
 #include "platform/text/text.h"
+#include "runtime/engine/compute.h"
 #include "runtime/engine/handlers/handlers.h"
 #include "runtime/engine/slow.h"
 #include "runtime/values/relation.h"
@@ -16,15 +17,14 @@ int32_t answer(ObThis* s, Slot* top, bool value, bool null) {
   return 1;
 }
 
-// Values of one type, neither null: negative, 0, positive. The fraction of a time only counts for "not equal".
+// Values of one type, neither null: negative, 0, positive.
 template <uint16_t type>
 int order(const OBDATA& a, const OBDATA& b, Relation relation) {
+  if constexpr (type >= type_date && type <= type_datetime) return compare_moments(a, b, relation);
   if constexpr (type == type_string) {
     if (relation <= Relation::ne) return !equal_text(text_of(a), text_of(b));
   }
-  const int values = ot_compare_values(a, b);
-  const bool fraction = type == type_datetime || (type == type_time && relation == Relation::ne);
-  return values || !fraction ? values : time_diff_micro(date_of(a), date_of(b));
+  return ot_compare_values(a, b);
 }
 
 template <Relation relation, uint16_t type>
@@ -95,6 +95,13 @@ constexpr HandlerEntry entries[] = {
 };
 
 }  // namespace
+
+// The fraction of a time only counts for "not equal".
+int compare_moments(const OBDATA& a, const OBDATA& b, Relation relation) {
+  const int values = ot_compare_values(a, b);
+  const bool fraction = a.type == type_datetime || (a.type == type_time && relation == Relation::ne);
+  return values || !fraction ? values : time_diff_micro(date_of(a), date_of(b));
+}
 
 std::span<const HandlerEntry> compare_handlers() { return entries; }
 

@@ -1,5 +1,6 @@
 // Instructions without a form of their own in the loop. Each family of the instruction table has a file of handlers.
 #pragma once
+#include <cstring>
 #include <span>
 #include <utility>
 
@@ -38,8 +39,17 @@ extern const Handler* const handlers;
 
 // Code from damaged libraries puts anything anywhere: whoever follows a pointer asks for the type first.
 inline bool is_single(const OBDATA& n, uint16_t type) { return n.type == type && !n.is_array() && !n.is_reference(); }
+// A text or date that is there, in its usual form: a block of memory, or none for the empty one.
+inline bool is_plain(const OBDATA& n, uint16_t type) {
+  uint32_t head;
+  std::memcpy(&head, &n.flags, sizeof head);
+  constexpr uint32_t telling = 0xFFFF0000 | flag_null | flag_array | mode_mask | style_mask;
+  return (head & telling) == (uint32_t(type) << 16 | style_heap << style_shift);
+}
+inline bool is_plain_text(const OBDATA& n) { return is_plain(n, type_string); }
+inline bool is_text(const OBDATA& n) { return is_plain_text(n) || (is_single(n, type_string) && !n.is_null()); }
 inline std::u16string_view text_in(const Slot& slot) {
-  return is_single(slot.node, type_string) && !slot.node.is_null() ? text_of(slot.node) : std::u16string_view();
+  return is_text(slot.node) ? text_of(slot.node) : std::u16string_view();
 }
 
 inline OBDATA take(Slot& slot) {
